@@ -36,7 +36,7 @@ void fuellen(Speicher& speicher) {
 class Wuerfel : public Einbetter {
 public:
   const std::string& raum() const override { return raum_; }
-  Ergebnis<std::vector<Vektor>> einbetten(const std::vector<std::string>& texte) override {
+  Result<std::vector<Vektor>> einbetten(const std::vector<std::string>& texte) override {
     std::vector<Vektor> alle;
     for (const std::string& text : texte) {
       std::mt19937 zufall(static_cast<unsigned>(std::hash<std::string>()(text)));

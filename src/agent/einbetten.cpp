@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/fehler.h"
@@ -39,7 +40,7 @@ Verbrauch verbrauch(const Json& antwort, const std::vector<std::string>& texte) 
               static_cast<uint32_t>(std::min<uint64_t>(*token, std::numeric_limits<uint32_t>::max()))};
 }
 
-std::expected<std::vector<float>, std::string> vektor(const Json& zahlen) {
+base::Result<std::vector<float>> vektor(const Json& zahlen) {
   if (!zahlen.is_list()) return std::unexpected("Ein Eintrag der Antwort trägt kein `embedding`");
   std::vector<float> vektor;
   vektor.reserve(zahlen.size());
@@ -53,7 +54,7 @@ std::expected<std::vector<float>, std::string> vektor(const Json& zahlen) {
 }
 
 // One vector for each text, or the German reason why not.
-std::expected<std::vector<std::vector<float>>, std::string> vektoren_aus(const Json& antwort, size_t anzahl) {
+base::Result<std::vector<std::vector<float>>> vektoren_aus(const Json& antwort, size_t anzahl) {
   const Json& liste = antwort["data"];
   if (!liste.is_list()) return std::unexpected("Antwort ohne `data`");
   const std::string texte = std::to_string(anzahl) + " Texte";
@@ -74,8 +75,8 @@ std::expected<std::vector<std::vector<float>>, std::string> vektoren_aus(const J
 
 }  // namespace
 
-std::expected<Einbettungen, LlmError> EinbettAnbieter::einbetten(const std::vector<std::string>& texte,
-                                                                 std::stop_token stop) const {
+base::Result<Einbettungen, LlmError> EinbettAnbieter::einbetten(const std::vector<std::string>& texte,
+                                                                std::stop_token stop) const {
   if (texte.empty()) return Einbettungen{};
   auto anfrage =
       anfrage_an(endpunkt_, "/embeddings", Json::object({{"model", endpunkt_.modell}, {"input", texte}}));
@@ -101,7 +102,7 @@ std::expected<Einbettungen, LlmError> EinbettAnbieter::einbetten(const std::vect
   return Einbettungen{std::move(*vektoren), verbrauch(*json, texte)};
 }
 
-std::expected<uint64_t, LlmError> EinbettAnbieter::breite_erfragen(std::stop_token stop) const {
+base::Result<uint64_t, LlmError> EinbettAnbieter::breite_erfragen(std::stop_token stop) const {
   const auto probe = TRY(einbetten({"Test"}, std::move(stop)));
   return probe.vektoren.front().size();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agent/openai.h"
+#include "base/result.h"
 
 namespace tamrek_agent {
 
@@ -17,9 +18,9 @@ public:
       : endpunkt_(std::move(endpunkt)), zeitlimit_(zeitlimit) {}
 
   const std::string& modell() const { return endpunkt_.modell; }
-  std::expected<Einbettungen, LlmError> einbetten(const std::vector<std::string>& texte,
-                                                  std::stop_token stop = {}) const;
-  std::expected<uint64_t, LlmError> breite_erfragen(
+  base::Result<Einbettungen, LlmError> einbetten(const std::vector<std::string>& texte,
+                                                 std::stop_token stop = {}) const;
+  base::Result<uint64_t, LlmError> breite_erfragen(
       std::stop_token stop = {}) const;  // components of its vectors
 
 private:

@@ -1,12 +1,12 @@
 #pragma once
 
-#include <expected>
 #include <string>
 #include <utility>
 
 #include "agent/provider.h"
 #include "agent/text.h"
 #include "base/record.h"
+#include "base/result.h"
 
 namespace tamrek_agent {
 
@@ -40,11 +40,11 @@ private:
 
 // What became of a task, and what it cost.
 template <class T>
-using AgentErgebnis = std::expected<std::pair<T, Verbrauch>, AgentError>;
+using AgentErgebnis = base::Result<std::pair<T, Verbrauch>, AgentError>;
 
 // Reads a model's answer as a record. The error is the message for AgentError::form.
 template <class T>
-std::expected<T, std::string> antwort_lesen(std::string_view antwort) {
+base::Result<T> antwort_lesen(std::string_view antwort) {
   auto gelesen = base::from_json<T>(antwort);
   if (gelesen) return std::move(*gelesen);
   return std::unexpected(gelesen.error().text() + " — Antwort war: " + kurz(antwort, 200));

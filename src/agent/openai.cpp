@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "agent/strom.h"
+#include "base/result.h"
 #include "base/unicode.h"
 #include "core/fehler.h"
 
@@ -83,7 +84,7 @@ bool hat_die_form(const Json& schema, const Json& antwort) {
   return true;
 }
 
-LlmErgebnis antwort_aus(const StromLeser& leser, const Verbrauch& verbrauch) {
+base::Result<LlmAntwort, LlmError> antwort_aus(const StromLeser& leser, const Verbrauch& verbrauch) {
   using base::Grund;
   const auto unlesbar = [&](std::string meldung, Grund grund) {
     return std::unexpected(LlmError::unlesbar(std::move(meldung), verbrauch, grund));
@@ -190,20 +191,21 @@ uint32_t OpenAiCompatible::fenster_erfragen(std::stop_token stop) const {
 
 // How one request went.
 struct OpenAiCompatible::Gespraech {
-  LlmErgebnis ergebnis;
+  base::Result<LlmAntwort, LlmError> ergebnis;
   std::string klage;         // of an endpoint that doesn't take the request as it is
   bool andere_form = false;  // a whole answer, but not what was asked for
 };
 
-LlmErgebnis OpenAiCompatible::fragen(const JsonRequest& gewuenscht, const Vorschau& vorschau,
-                                     std::stop_token stop) const {
+base::Result<LlmAntwort, LlmError> OpenAiCompatible::fragen(const JsonRequest& gewuenscht,
+                                                            const Vorschau& vorschau,
+                                                            std::stop_token stop) const {
   std::optional<LlmError> erste_klage;
   Verbrauch bisher;
   JsonRequest request = gewuenscht;
   request.max_tokens = antwortgrenze(gewuenscht, fenster_);
   for (uint32_t eigenheiten = eigenheiten_;;) {
     Gespraech gespraech = einmal_fragen(request, eigenheiten, vorschau, stop);
-    LlmErgebnis& ergebnis = gespraech.ergebnis;
+    base::Result<LlmAntwort, LlmError>& ergebnis = gespraech.ergebnis;
     uint32_t weitere = eigenheiten;
     if (!gespraech.klage.empty()) {
       if (!erste_klage) erste_klage = ergebnis.error();

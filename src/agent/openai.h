@@ -7,6 +7,7 @@
 
 #include "agent/provider.h"
 #include "base/http.h"
+#include "base/result.h"
 
 namespace tamrek_agent {
 
@@ -61,8 +62,8 @@ public:
 
 private:
   struct Gespraech;
-  LlmErgebnis fragen(const JsonRequest& request, const Vorschau& vorschau,
-                     std::stop_token stop) const override;
+  base::Result<LlmAntwort, LlmError> fragen(const JsonRequest& request, const Vorschau& vorschau,
+                                            std::stop_token stop) const override;
   Gespraech einmal_fragen(const JsonRequest& request, uint32_t eigenheiten, const Vorschau& vorschau,
                           std::stop_token stop) const;
 

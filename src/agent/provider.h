@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <expected>
 #include <functional>
 #include <optional>
 #include <stop_token>
@@ -13,6 +12,7 @@
 #include "base/grund.h"
 #include "base/json.h"
 #include "base/record.h"
+#include "base/result.h"
 
 // What everything that asks a language model is built on.
 namespace tamrek_agent {
@@ -96,8 +96,6 @@ private:
   std::chrono::seconds warten_{0};
 };
 
-using LlmErgebnis = std::expected<LlmAntwort, LlmError>;
-
 // A language model. It has no state: any number of threads may ask it at the same time, and whoever holds a
 // reference can go on asking it after the settings name another one. Calls block until the whole answer is
 // there, which may take minutes; another thread can end them through the stop token. Never hold a lock
@@ -112,17 +110,18 @@ public:
   virtual std::string name() const = 0;           // of the model; stored beside its results
   virtual uint32_t fenster() const { return 0; }  // tokens that it can hold; 0: nobody has said
 
-  LlmErgebnis complete_json(const JsonRequest& request, std::stop_token stop = {}) const {
+  base::Result<LlmAntwort, LlmError> complete_json(const JsonRequest& request,
+                                                   std::stop_token stop = {}) const {
     return fragen(request, nullptr, std::move(stop));
   }
-  LlmErgebnis complete_json_live(const JsonRequest& request, const Vorschau& vorschau,
-                                 std::stop_token stop = {}) const {
+  base::Result<LlmAntwort, LlmError> complete_json_live(const JsonRequest& request, const Vorschau& vorschau,
+                                                        std::stop_token stop = {}) const {
     return fragen(request, vorschau, std::move(stop));
   }
 
 private:
-  virtual LlmErgebnis fragen(const JsonRequest& request, const Vorschau& vorschau,
-                             std::stop_token stop) const = 0;
+  virtual base::Result<LlmAntwort, LlmError> fragen(const JsonRequest& request, const Vorschau& vorschau,
+                                                    std::stop_token stop) const = 0;
 };
 
 // Somebody who waits for an answer.

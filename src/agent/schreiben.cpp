@@ -5,6 +5,7 @@
 #include "agent/schema.h"
 #include "agent/schreiben_auftrag.h"
 #include "agent/zahlen.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/grenzen.h"
@@ -24,7 +25,7 @@ struct Betreffantwort {
   FIELDS(betreff)
 };
 
-std::expected<std::string, std::string> ergebnistext(const Schreibhilfe& hilfe, std::string_view antwort) {
+base::Result<std::string> ergebnistext(const Schreibhilfe& hilfe, std::string_view antwort) {
   if (hilfe.art != Schreibart::betreff) return TRY(antwort_lesen<Textantwort>(antwort)).text;
   return std::string(base::trim(TRY(antwort_lesen<Betreffantwort>(antwort)).betreff));
 }
@@ -38,8 +39,8 @@ struct Mangel {
       : text(std::move(text)), grund(grund) {}
 };
 
-std::expected<Schreibergebnis, Mangel> geprueft(const Schreibhilfe& hilfe, std::string_view antwort,
-                                                const Schreibeingabe& eingabe) {
+base::Result<Schreibergebnis, Mangel> geprueft(const Schreibhilfe& hilfe, std::string_view antwort,
+                                               const Schreibeingabe& eingabe) {
   const bool ist_betreff = hilfe.art == Schreibart::betreff;
   std::string text = TRY(ergebnistext(hilfe, antwort));
   if (base::blank(text))
@@ -65,7 +66,7 @@ uint32_t max_tokens(Schreibart art) {
 
 }  // namespace
 
-std::expected<Schreibhilfe, base::ReadError> Schreibhilfe::read_json(const Json& json) {
+base::Result<Schreibhilfe, base::ReadError> Schreibhilfe::read_json(const Json& json) {
   Schreibhilfe hilfe;
   hilfe.art = TRY(base::read_field<Schreibart>(json, "art"));
   if (hilfe.art == Schreibart::ausformulieren)

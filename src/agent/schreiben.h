@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "agent/tasks.h"
+#include "base/result.h"
 
 // Help with what the user writes: their own text, not a received one.
 namespace tamrek_agent {
@@ -18,7 +19,7 @@ struct Schreibhilfe {
   ReplyLength laenge = ReplyLength::mittel;
   Schreibton ton = Schreibton::freundlicher;
 
-  static std::expected<Schreibhilfe, base::ReadError> read_json(const base::Json& json);
+  static base::Result<Schreibhilfe, base::ReadError> read_json(const base::Json& json);
 };
 
 struct Schreibeingabe {

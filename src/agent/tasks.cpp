@@ -5,6 +5,7 @@
 
 #include "agent/schema.h"
 #include "agent/tasks_auftrag.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/texte.h"
@@ -71,7 +72,7 @@ Signaturkontakt bereinigt(Signaturkontakt kontakt) {
 }
 
 template <class Form>
-std::expected<AssistResult, std::string> lesen(std::string_view antwort) {
+base::Result<AssistResult> lesen(std::string_view antwort) {
   if constexpr (std::same_as<Form, Contact>) {
     return Contact{bereinigt(TRY(antwort_lesen<Signaturkontakt>(antwort)))};
   } else {
@@ -96,7 +97,7 @@ struct Aufgabenart {
   uint32_t max_tokens;
   std::string_view verbrauchsanlass;
   Json antwortform;
-  std::expected<AssistResult, std::string> (*lesen)(std::string_view antwort);
+  base::Result<AssistResult> (*lesen)(std::string_view antwort);
 };
 
 const Aufgabenart& aufgabenart(AssistArt art) {
@@ -138,7 +139,7 @@ std::string_view verbrauchsanlass(AssistArt art) {
   return aufgabenart(art).verbrauchsanlass;
 }
 
-std::expected<AssistTask, ReadError> AssistTask::read_json(const Json& json) {
+base::Result<AssistTask, ReadError> AssistTask::read_json(const Json& json) {
   AssistTask task;
   task.art = TRY(base::read_field<AssistArt>(json, "art"));
   if (task.art == AssistArt::drafts) task.tone = TRY(base::read_field<std::string>(json, "tone"));

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "agent/assist.h"
+#include "base/result.h"
 #include "core/signaturkontakt.h"
 
 // What a user can have done with a received message, one question to the model each.
@@ -25,7 +26,7 @@ struct AssistTask {
   std::string choice, details;  // of a reply: what the user decided, and what they add to it
   ReplyLength length = ReplyLength::mittel;
 
-  static std::expected<AssistTask, base::ReadError> read_json(const base::Json& json);
+  static base::Result<AssistTask, base::ReadError> read_json(const base::Json& json);
 };
 
 struct Draft {

@@ -15,7 +15,7 @@
 
 namespace tamrek_app {
 
-ApiResult<tamrek_store::Store> store_oeffnen(const std::filesystem::path& datenverzeichnis) {
+Result<tamrek_store::Store> store_oeffnen(const std::filesystem::path& datenverzeichnis) {
   // Without a trailing slash, so that the last part is the directory itself.
   const auto pfad = datenverzeichnis.has_filename() ? datenverzeichnis : datenverzeichnis.parent_path();
   std::error_code fehler;
@@ -29,7 +29,7 @@ ApiResult<tamrek_store::Store> store_oeffnen(const std::filesystem::path& datenv
   return TRY(tamrek_store::Store::open(pfad / "tamrek.db"));
 }
 
-ApiResult<void> kernrecht_nehmen(const std::filesystem::path& datenverzeichnis) {
+Result<void> kernrecht_nehmen(const std::filesystem::path& datenverzeichnis) {
   static base::Sperre<std::set<std::filesystem::path>> unsere;
   const auto genommen = unsere.lock_trotzdem();
   if (genommen->contains(datenverzeichnis)) return {};

@@ -2,6 +2,7 @@
 
 #include "app/fehler.h"
 #include "base/leistung.h"
+#include "base/result.h"
 #include "core/fehler.h"
 
 // How the failure of a provider reaches the user. Operations that only fetch or pass on something report it
@@ -9,7 +10,7 @@
 namespace tamrek_app {
 
 template <class T>
-ApiResult<T> vom_abgleich(tamrek_core::Result<T> ergebnis) {
+Result<T> vom_abgleich(tamrek_core::Result<T> ergebnis) {
   if (!ergebnis) return std::unexpected(ApiError::abgleich(ergebnis.error()));
   if constexpr (std::is_void_v<T>)
     return {};
@@ -18,7 +19,7 @@ ApiResult<T> vom_abgleich(tamrek_core::Result<T> ergebnis) {
 }
 
 template <class T>
-ApiResult<T> vom_anbieter(tamrek_core::Result<T> ergebnis) {
+Result<T> vom_anbieter(tamrek_core::Result<T> ergebnis) {
   if (!ergebnis) return std::unexpected(ApiError::anbieter(ergebnis.error()));
   if constexpr (std::is_void_v<T>)
     return {};
@@ -30,7 +31,7 @@ ApiResult<T> vom_anbieter(tamrek_core::Result<T> ergebnis) {
 // change has succeeded all the same: whoever was told otherwise would repeat it, create an entry or invite
 // people a second time. The next sync brings what is missing here.
 template <class T, class E>
-void nur_vermerken(const std::expected<T, E>& ergebnis) {
+void nur_vermerken(const base::Result<T, E>& ergebnis) {
   if (!ergebnis)
     tamrek::leistung::fehler("Beim Anbieter gespeichert, hier nicht: " + ergebnis.error().text());
 }
@@ -46,7 +47,7 @@ inline bool gibt_es_schon(const tamrek_core::Error& error) {
 // For new folders. The user may not see the one that has the name already: it came from another device a
 // moment ago, or it is of another kind.
 template <class T>
-ApiResult<T> neuer_ordner(const std::string& name, tamrek_core::Result<T> ergebnis) {
+Result<T> neuer_ordner(const std::string& name, tamrek_core::Result<T> ergebnis) {
   if (!ergebnis && gibt_es_schon(ergebnis.error())) return ordner_schon_da(name);
   return vom_anbieter(std::move(ergebnis));
 }

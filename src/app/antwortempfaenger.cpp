@@ -10,8 +10,8 @@
 
 namespace tamrek_app {
 
-ApiResult<EmpfaengerDto> antwort_empfaenger(Leser& leser, const Kontowahl& konto, std::string_view id,
-                                            bool allen) {
+Result<EmpfaengerDto> antwort_empfaenger(Leser& leser, const Kontowahl& konto, std::string_view id,
+                                         bool allen) {
   const std::string hier = TRY(leser.sicht(konto)).account;
   const auto nachricht = TRY(leser.message(konto, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));

@@ -18,7 +18,7 @@ struct EmpfaengerDto {
 
 // Who gets an answer to this message: its sender, or with `allen` everybody who is in it. The user's own goes
 // to those who got it.
-ApiResult<EmpfaengerDto> antwort_empfaenger(Leser& leser, const Kontowahl& konto, std::string_view id,
-                                            bool allen);
+Result<EmpfaengerDto> antwort_empfaenger(Leser& leser, const Kontowahl& konto, std::string_view id,
+                                         bool allen);
 
 }  // namespace tamrek_app

@@ -9,6 +9,7 @@
 
 #include "app/eingaben.h"
 #include "app/fehler.h"
+#include "base/result.h"
 #include "core/backend.h"
 #include "core/postfachart.h"
 #include "store/store.h"
@@ -44,14 +45,14 @@ public:
 
   // For what takes long: `kern` gives the kernel to each single short step, and everybody else may have it in
   // between.
-  using Schritt = std::function<ApiResult<void>(Api&)>;
-  using Zugriff = std::function<ApiResult<void>(const Schritt&)>;
+  using Schritt = std::function<Result<void>(Api&)>;
+  using Zugriff = std::function<Result<void>(const Schritt&)>;
 
   // ---- building it (api.cpp). Only one kernel may be open on a data directory.
-  static ApiResult<Api> mit_backend(const Verzeichnis& datenverzeichnis,
-                                    std::unique_ptr<tamrek_core::Backend> backend, const std::string& konto,
-                                    const std::string& anzeigename);
-  static ApiResult<Api> ohne_konto(const Verzeichnis& datenverzeichnis);
+  static Result<Api> mit_backend(const Verzeichnis& datenverzeichnis,
+                                 std::unique_ptr<tamrek_core::Backend> backend, const std::string& konto,
+                                 const std::string& anzeigename);
+  static Result<Api> ohne_konto(const Verzeichnis& datenverzeichnis);
   Api(Api&&) noexcept;
   Api& operator=(Api&&) noexcept;
   ~Api();
@@ -65,98 +66,98 @@ public:
   void postfaecher_setzen(std::shared_ptr<Postfaecher> postfaecher) { postfaecher_ = std::move(postfaecher); }
   void bekanntgeben();
 
-  ApiResult<std::optional<std::string>> konto();  // the remembered main account
-  ApiResult<std::vector<std::string>> konten();
-  ApiResult<void> store_schreiben(const std::string& schluessel, const std::string& wert);
-  ApiResult<uint32_t> aufbewahrung();  // days, 0 = no limit
-  ApiResult<void> set_aufbewahrung(uint32_t tage);
+  Result<std::optional<std::string>> konto();  // the remembered main account
+  Result<std::vector<std::string>> konten();
+  Result<void> store_schreiben(const std::string& schluessel, const std::string& wert);
+  Result<uint32_t> aufbewahrung();  // days, 0 = no limit
+  Result<void> set_aufbewahrung(uint32_t tage);
 
   // ---- vectors of mail (einbetten.cpp)
   const std::shared_ptr<Einbetter>& einbetter() const { return einbetter_; }  // null: the built-in one
   // Null takes the model away; the vectors stay for its return. Answers how many were dropped because they
   // are another model's. Without a width it stays as it is.
-  static ApiResult<uint64_t> einbetter_setzen(const Zugriff& kern, const std::shared_ptr<Einbetter>& neu,
-                                              std::optional<uint64_t> breite);
+  static Result<uint64_t> einbetter_setzen(const Zugriff& kern, const std::shared_ptr<Einbetter>& neu,
+                                           std::optional<uint64_t> breite);
   // Who embeds the texts that wait. Null: they go on waiting, until the model of this index is set up again.
   std::shared_ptr<tamrek_search::Embedder> text_einbetter();
   void einbettverbrauch_buchen(Einbetter& einbetter, int64_t now);
   // Queues all mail of an account that has no vector; answers how many.
-  static ApiResult<uint64_t> einbettungen_nachtragen(tamrek_store::Store& store,
-                                                     const tamrek_search::Vektorindex& vektoren,
-                                                     const std::string& konto, int64_t now);
+  static Result<uint64_t> einbettungen_nachtragen(tamrek_store::Store& store,
+                                                  const tamrek_search::Vektorindex& vektoren,
+                                                  const std::string& konto, int64_t now);
 
   // ---- search by meaning (bedeutung.cpp). A question becomes a vector first. That may take a model long, so
   // it is done without holding the kernel.
-  ApiResult<std::shared_ptr<Einbetter>> frage_einbetter();  // null while mail lacks its vector
+  Result<std::shared_ptr<Einbetter>> frage_einbetter();  // null while mail lacks its vector
   // The mail that passes the filter and is nearer than `unsinn` comes to any, the nearest first, without
   // trash and junk; the empty account or folder means all.
-  static ApiResult<std::vector<SuchtrefferDto>> bedeutung_suchen(
+  static Result<std::vector<SuchtrefferDto>> bedeutung_suchen(
       tamrek_store::Store& store, const tamrek_search::Vektorindex& vektoren, const std::vector<float>& frage,
       const std::vector<std::vector<float>>& unsinn, const std::string& konto, const std::string& ordner,
       const tamrek_store::Suchfilter& filter, uint64_t grenze);
 
   // ---- syncing (sync.cpp)
-  static ApiResult<SyncResultDto> abgleichen(const Zugriff& kern, const Melder& fortschritt, int64_t now);
+  static Result<SyncResultDto> abgleichen(const Zugriff& kern, const Melder& fortschritt, int64_t now);
   // Only one mail folder; answers how many messages are new or changed.
-  static ApiResult<uint64_t> ordner_abgleichen(const Zugriff& kern, const std::string& konto,
-                                               const std::string& ordner, int64_t now);
+  static Result<uint64_t> ordner_abgleichen(const Zugriff& kern, const std::string& konto,
+                                            const std::string& ordner, int64_t now);
   // The same for those who keep the kernel meanwhile.
-  ApiResult<SyncResultDto> sync_now(int64_t now);
-  ApiResult<SyncResultDto> sync_now_mit_meldung(const Melder& fortschritt, int64_t now);
-  ApiResult<uint64_t> sync_ordner_von(const std::string& konto, const std::string& ordner, int64_t now);
+  Result<SyncResultDto> sync_now(int64_t now);
+  Result<SyncResultDto> sync_now_mit_meldung(const Melder& fortschritt, int64_t now);
+  Result<uint64_t> sync_ordner_von(const std::string& konto, const std::string& ordner, int64_t now);
   // The core's part of deleting messages.
-  static ApiResult<void> aus_dem_index(const Zugriff& kern, const std::string& konto,
-                                       const std::vector<std::string>& nachrichten);
+  static Result<void> aus_dem_index(const Zugriff& kern, const std::string& konto,
+                                    const std::vector<std::string>& nachrichten);
 
   // ---- connections (verbindungen.cpp); those that need no kernel are in app/verbindungen.h
-  ApiResult<void> geteilt_anbinden(const std::string& konto, std::unique_ptr<tamrek_core::Backend> backend);
-  ApiResult<void> geteilt_merken_fuer(const std::string& konto, tamrek_core::Postfachart art,
-                                      const std::string& server, const std::string& benutzer,
-                                      const std::string& geraet, const std::string& haupt);
+  Result<void> geteilt_anbinden(const std::string& konto, std::unique_ptr<tamrek_core::Backend> backend);
+  Result<void> geteilt_merken_fuer(const std::string& konto, tamrek_core::Postfachart art,
+                                   const std::string& server, const std::string& benutzer,
+                                   const std::string& geraet, const std::string& haupt);
   // A mailbox that the user removes is not attached by itself again, only by geteilt_merken_fuer().
-  ApiResult<void> freigabe_abwaehlen(const std::string& konto);
-  ApiResult<void> konto_merken(const std::string& konto);
-  ApiResult<void> konto_vergessen();
-  ApiResult<void> haupt_auf_ews_merken(const std::string& server);  // drops the mail kept from Graph
+  Result<void> freigabe_abwaehlen(const std::string& konto);
+  Result<void> konto_merken(const std::string& konto);
+  Result<void> konto_vergessen();
+  Result<void> haupt_auf_ews_merken(const std::string& server);  // drops the mail kept from Graph
   // These two drop the mail of the main account when another kind of provider kept it before.
-  ApiResult<void> graph_verbindung_merken();
-  ApiResult<void> ews_verbindung_merken(const std::string& server, const std::string& benutzer);
+  Result<void> graph_verbindung_merken();
+  Result<void> ews_verbindung_merken(const std::string& server, const std::string& benutzer);
   // Removing accounts. They are gone for everybody at once, with the mailboxes that others share with them,
   // whose ids are the answer; the next of the user's own accounts becomes the main one. All that is stored of
   // them goes afterwards, which may take minutes and goes on with the next start if need be.
-  ApiResult<std::vector<std::string>> konten_abmelden(const std::vector<std::string>& konten);
-  static ApiResult<void> abgemeldete_loeschen(const Zugriff& kern);
+  Result<std::vector<std::string>> konten_abmelden(const std::vector<std::string>& konten);
+  static Result<void> abgemeldete_loeschen(const Zugriff& kern);
   // To be called before an account is connected: it may be one of them. `dauert` is called if so.
-  static ApiResult<void> platz_schaffen(
+  static Result<void> platz_schaffen(
       const Zugriff& kern, const std::string& konto, const std::function<void()>& dauert = [] {});
   // Also before that: when the account comes from another kind of provider, what was kept from there goes.
-  static ApiResult<void> anderes_leeren(const Zugriff& kern, const std::string& konto,
-                                        tamrek_core::Postfachweg weg);
-  ApiResult<StatusDto> status();
+  static Result<void> anderes_leeren(const Zugriff& kern, const std::string& konto,
+                                     tamrek_core::Postfachweg weg);
+  Result<StatusDto> status();
 
 private:
-  friend std::expected<void, std::string> kern_tauschen(
-      Api&, const std::filesystem::path&, const std::function<std::expected<Api, std::string>()>&);
+  friend base::Result<void> kern_tauschen(Api&, const std::filesystem::path&,
+                                          const std::function<base::Result<Api>()>&);
   using Engine = std::unique_ptr<tamrek_sync::SyncEngine>;
 
   Api(Engine haupt, Verzeichnis datenverzeichnis, uint64_t breite);
-  static ApiResult<Api> bauen(const Verzeichnis& datenverzeichnis,
-                              std::unique_ptr<tamrek_core::Backend> backend, const std::string& konto);
+  static Result<Api> bauen(const Verzeichnis& datenverzeichnis, std::unique_ptr<tamrek_core::Backend> backend,
+                           const std::string& konto);
   void jede_engine(const auto& tun) {
     tun(*haupt_);
     for (const Engine& jede : teilkonten_) tun(*jede);
   }
   tamrek_sync::SyncEngine* engine_von(const std::string& konto);  // null when not attached
-  using Arbeit = std::function<ApiResult<void>(const Zugriff&, const std::vector<tamrek_sync::SyncEngine*>&)>;
+  using Arbeit = std::function<Result<void>(const Zugriff&, const std::vector<tamrek_sync::SyncEngine*>&)>;
   // Calls `arbeit` with an engine for each mailbox, the main one first, or for `konto` alone.
-  static ApiResult<void> mit_engines(const Zugriff& kern, const Kontowahl& konto, const Arbeit& arbeit);
+  static Result<void> mit_engines(const Zugriff& kern, const Kontowahl& konto, const Arbeit& arbeit);
   void textindex_anstossen();
   // The account, if it comes from another kind of provider, and those shared with it.
-  static ApiResult<std::vector<std::string>> andere_herkunft(tamrek_store::Store& store,
-                                                             const std::string& konto,
-                                                             tamrek_core::Postfachweg weg);
-  ApiResult<void> neu_holen(tamrek_core::Postfachweg weg);
-  ApiResult<void> weg_merken(tamrek_core::Postfachweg weg);
+  static Result<std::vector<std::string>> andere_herkunft(tamrek_store::Store& store,
+                                                          const std::string& konto,
+                                                          tamrek_core::Postfachweg weg);
+  Result<void> neu_holen(tamrek_core::Postfachweg weg);
+  Result<void> weg_merken(tamrek_core::Postfachweg weg);
 
   Engine haupt_;
   std::vector<Engine> teilkonten_;  // further mailboxes, in the order they were attached
@@ -173,7 +174,7 @@ const std::vector<std::string>& unsinnsworte();  // to be embedded together with
 // Replaces a kernel by another one over the same data directory. The old one is closed before `bauen` opens
 // the same files; the models go over to the new one. When `bauen` fails, its text is the result and a kernel
 // without account takes the place, so that nothing the user saves is lost.
-std::expected<void, std::string> kern_tauschen(Api& kern, const std::filesystem::path& datenverzeichnis,
-                                               const std::function<std::expected<Api, std::string>()>& bauen);
+base::Result<void> kern_tauschen(Api& kern, const std::filesystem::path& datenverzeichnis,
+                                 const std::function<base::Result<Api>()>& bauen);
 
 }  // namespace tamrek_app

@@ -6,13 +6,13 @@
 
 namespace tamrek_app {
 
-ApiResult<std::optional<KiUmfang>> ki_umfang(tamrek_store::Store& store, std::string_view konto) {
+Result<std::optional<KiUmfang>> ki_umfang(tamrek_store::Store& store, std::string_view konto) {
   const std::string text = TRY(store.konto_wert(konto, "ki_umfang")).value_or("");
   if (base::blank(text)) return std::nullopt;
   return base::enum_from<KiUmfang>(base::lower_ascii(base::trim(text))).value_or(KiUmfang::knopf);
 }
 
-ApiResult<std::vector<std::string>> ki_gesperrt(tamrek_store::Store& store) {
+Result<std::vector<std::string>> ki_gesperrt(tamrek_store::Store& store) {
   std::vector<std::string> liste;
   const std::string text = TRY(store.meta("ki_gesperrt")).value_or("");
   for (const std::string_view zeile : base::split(text, '\n'))
@@ -20,7 +20,7 @@ ApiResult<std::vector<std::string>> ki_gesperrt(tamrek_store::Store& store) {
   return liste;
 }
 
-ApiResult<Ausgenommene> Ausgenommene::lesen(tamrek_store::Store& store) {
+Result<Ausgenommene> Ausgenommene::lesen(tamrek_store::Store& store) {
   Ausgenommene alle;
   for (const std::string& konto : TRY(store.accounts()))
     if (TRY(ki_umfang(store, konto)) == KiUmfang::aus) alle.postfaecher_.insert(konto);

@@ -12,14 +12,14 @@
 
 namespace tamrek_app {
 
-ApiResult<std::optional<KiUmfang>> ki_umfang(tamrek_store::Store& store, std::string_view konto);  // its own
-ApiResult<std::vector<std::string>> ki_gesperrt(tamrek_store::Store& store);
+Result<std::optional<KiUmfang>> ki_umfang(tamrek_store::Store& store, std::string_view konto);  // its own
+Result<std::vector<std::string>> ki_gesperrt(tamrek_store::Store& store);
 
 // Whose mail never goes to a language model by itself: mailboxes that are switched off for it, and the
 // senders that the user has named. What the user asks for is another matter.
 class Ausgenommene {
 public:
-  static ApiResult<Ausgenommene> lesen(tamrek_store::Store& store);
+  static Result<Ausgenommene> lesen(tamrek_store::Store& store);
 
   bool postfach(std::string_view konto) const { return postfaecher_.contains(std::string(konto)); }
   const std::set<std::string>& postfaecher() const { return postfaecher_; }

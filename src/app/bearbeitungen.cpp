@@ -64,8 +64,7 @@ void Bearbeitungen::wiederfinden() {
   }
 }
 
-ApiResult<std::string> Bearbeitungen::inhalt_von(const std::string& schluessel,
-                                                 const Sitzung& sitzung) const {
+Result<std::string> Bearbeitungen::inhalt_von(const std::string& schluessel, const Sitzung& sitzung) const {
   if (sitzung.inhalt) return *sitzung.inhalt;
   auto inhalt = base::datei_lesen(datei(schluessel));
   if (!inhalt) return ablehnung("„" + sitzung.angaben.name + "“ liess sich nicht lesen: " + inhalt.error());
@@ -73,7 +72,7 @@ ApiResult<std::string> Bearbeitungen::inhalt_von(const std::string& schluessel,
   return std::move(*inhalt);
 }
 
-ApiResult<Bearbeitungen::Sitzung> Bearbeitungen::finden(const std::string& schluessel) const {
+Result<Bearbeitungen::Sitzung> Bearbeitungen::finden(const std::string& schluessel) const {
   auto tabelle = tabelle_.lock();
   if (!tabelle)
     return ablehnung(
@@ -121,7 +120,7 @@ void Bearbeitungen::platz_schaffen(Tabelle& tabelle, uint64_t bytes, int64_t jet
   }
 }
 
-ApiResult<std::string> Bearbeitungen::beginnen(Dokument dokument, Herkunft herkunft, int64_t jetzt) {
+Result<std::string> Bearbeitungen::beginnen(Dokument dokument, Herkunft herkunft, int64_t jetzt) {
   const uint64_t groesse = dokument.inhalt.size();
   if (groesse > dokument_hoechstens)
     return ablehnung("„" + dokument.name + "“ ist " + std::to_string(groesse / mb) +
@@ -165,7 +164,7 @@ BearbeitungStandDto Bearbeitungen::als_dto(const std::string& schluessel, const 
           .pfad = angaben.pfad};
 }
 
-ApiResult<BearbeitungStandDto> Bearbeitungen::stand(const std::string& schluessel) const {
+Result<BearbeitungStandDto> Bearbeitungen::stand(const std::string& schluessel) const {
   return als_dto(schluessel, TRY(finden(schluessel)));
 }
 
@@ -181,7 +180,7 @@ std::vector<BearbeitungStandDto> Bearbeitungen::offene() const {
   return dtos;
 }
 
-ApiResult<Bearbeitungen::Dokument> Bearbeitungen::quelle(const std::string& schluessel) const {
+Result<Bearbeitungen::Dokument> Bearbeitungen::quelle(const std::string& schluessel) const {
   Sitzung sitzung = TRY(finden(schluessel));
   return Dokument{sitzung.angaben.name, sitzung.angaben.art, TRY(inhalt_von(schluessel, sitzung)),
                   sitzung.fassung};
@@ -215,7 +214,7 @@ void Bearbeitungen::wiederbeleben(const std::string& schluessel) {
   weg.erase(gefunden);
 }
 
-ApiResult<void> Bearbeitungen::ergebnis_ablegen(const std::string& schluessel, std::string inhalt) {
+Result<void> Bearbeitungen::ergebnis_ablegen(const std::string& schluessel, std::string inhalt) {
   const std::lock_guard aendern(aendern_);
   if (!inhalt.empty()) wiederbeleben(schluessel);
   const Sitzung sitzung = TRY(finden(schluessel));
@@ -234,7 +233,7 @@ ApiResult<void> Bearbeitungen::ergebnis_ablegen(const std::string& schluessel, s
   return {};
 }
 
-ApiResult<Bearbeitungen::Dokument> Bearbeitungen::ergebnis(const std::string& schluessel) const {
+Result<Bearbeitungen::Dokument> Bearbeitungen::ergebnis(const std::string& schluessel) const {
   Dokument dokument = TRY(quelle(schluessel));
   if (dokument.fassung == 0)
     return ablehnung("„" + dokument.name +
@@ -266,8 +265,8 @@ void Bearbeitungen::abgelegt(const std::string& schluessel, Dokument dokument, s
   geaendert_();
 }
 
-ApiResult<std::string> Bearbeitungen::abschliessen(
-    const std::string& schluessel, const std::function<ApiResult<std::string>(Dokument)>& anhaengen) {
+Result<std::string> Bearbeitungen::abschliessen(
+    const std::string& schluessel, const std::function<Result<std::string>(Dokument)>& anhaengen) {
   const std::lock_guard aendern(aendern_);
   Dokument dokument = TRY(quelle(schluessel));
   if (dokument.fassung == 0)

@@ -52,26 +52,26 @@ public:
   Bearbeitungen(std::filesystem::path ordner, std::function<void()> geaendert);
 
   // Answers the key by which the editor's window knows the document.
-  ApiResult<std::string> beginnen(Dokument dokument, Herkunft herkunft, int64_t jetzt);
-  ApiResult<BearbeitungStandDto> stand(const std::string& schluessel) const;
+  Result<std::string> beginnen(Dokument dokument, Herkunft herkunft, int64_t jetzt);
+  Result<BearbeitungStandDto> stand(const std::string& schluessel) const;
   std::vector<BearbeitungStandDto> offene() const;  // saved, but put nowhere yet; the oldest first
 
   // ---- for the editor
-  ApiResult<Dokument> quelle(const std::string& schluessel) const;  // as it was saved last
-  ApiResult<void> ergebnis_ablegen(const std::string& schluessel, std::string inhalt);
+  Result<Dokument> quelle(const std::string& schluessel) const;  // as it was saved last
+  Result<void> ergebnis_ablegen(const std::string& schluessel, std::string inhalt);
 
   // What didn't fit on the disk when it was saved: there may be room now. For the end of the program.
   void nachsichern();
 
   // ---- what becomes of the saved document
-  ApiResult<Dokument> ergebnis(const std::string& schluessel) const;
+  Result<Dokument> ergebnis(const std::string& schluessel) const;
   void abgelegt(const std::string& schluessel, Dokument dokument, std::string pfad);
   // Whether the user's file has another content than the document knows of. Asked again, it knows this one.
   bool fremd_geaendert(const std::string& schluessel, std::string_view auf_platte);
   // Lets `anhaengen` put it into a new message and answers the mark that it gives. The document stays on disk
   // until that message is on its way.
-  ApiResult<std::string> abschliessen(const std::string& schluessel,
-                                      const std::function<ApiResult<std::string>(Dokument)>& anhaengen);
+  Result<std::string> abschliessen(const std::string& schluessel,
+                                   const std::function<Result<std::string>(Dokument)>& anhaengen);
   void versandt(const std::string& marke);
   void zurueckgeben(const std::string& marke);  // the message was given up
   void verwerfen(const std::string& schluessel);
@@ -109,10 +109,10 @@ private:
   std::filesystem::path datei(const std::string& schluessel) const { return ordner_ / schluessel; }
   void wiederfinden();
   bool sichern(const std::string& schluessel, const Angaben& angaben, const std::string& inhalt) const;
-  ApiResult<std::string> inhalt_von(const std::string& schluessel, const Sitzung& sitzung) const;
+  Result<std::string> inhalt_von(const std::string& schluessel, const Sitzung& sitzung) const;
   static BearbeitungStandDto als_dto(const std::string& schluessel, const Sitzung& sitzung);
   // A copy of the session; only a large content is shared.
-  ApiResult<Sitzung> finden(const std::string& schluessel) const;
+  Result<Sitzung> finden(const std::string& schluessel) const;
   // Its window may still be open and the user at work in it.
   void wiederbeleben(const std::string& schluessel);
   void platz_schaffen(Tabelle& tabelle, uint64_t bytes, int64_t jetzt);

@@ -7,6 +7,7 @@
 #include <iostream>
 
 #include "base/datei.h"
+#include "base/result.h"
 #include "base/systemfehler.h"
 #include "base/unicode.h"
 
@@ -31,18 +32,18 @@ bool vorhanden(const Pfad& datei) {
   return fs::is_regular_file(datei, egal);
 }
 
-Ergebnis als_ergebnis(const std::error_code& fehler) {
+base::Result<void> als_ergebnis(const std::error_code& fehler) {
   if (fehler) return std::unexpected(base::systemfehler(fehler));
   return {};
 }
 
-Ergebnis anlegen(const Pfad& verzeichnis) {
+base::Result<void> anlegen(const Pfad& verzeichnis) {
   std::error_code fehler;
   fs::create_directories(verzeichnis, fehler);
   return als_ergebnis(fehler);
 }
 
-Ergebnis entfernen(const Pfad& datei) {  // a missing file is fine
+base::Result<void> entfernen(const Pfad& datei) {  // a missing file is fine
   std::error_code fehler;
   fs::remove(datei, fehler);
   return als_ergebnis(fehler);
@@ -57,7 +58,7 @@ Stand stand(const Pfad& verzeichnis) {
   return stand;
 }
 
-Ergebnis anfordern(const Pfad& verzeichnis, const Schutz& schutz) {
+base::Result<void> anfordern(const Pfad& verzeichnis, const Schutz& schutz) {
   TRY(anlegen(verzeichnis));
   const auto jetzt = std::chrono::system_clock::now().time_since_epoch();
   const auto nanosekunden = std::chrono::duration_cast<std::chrono::nanoseconds>(jetzt).count();
@@ -67,13 +68,13 @@ Ergebnis anfordern(const Pfad& verzeichnis, const Schutz& schutz) {
   if (!datei) return als_ergebnis({errno, std::generic_category()});
   std::fclose(datei);
   const auto geschuetzt = schutz(probe);
-  const Ergebnis entfernt = entfernen(probe);
+  const base::Result<void> entfernt = entfernen(probe);
   if (!geschuetzt) return std::unexpected(geschuetzt.error().text);
   TRY(entfernt);
   return base::datei_ersetzen(wunsch(verzeichnis), "1");
 }
 
-Ergebnis baum(const Pfad& pfad, const Schutz& schutz) {
+base::Result<void> baum(const Pfad& pfad, const Schutz& schutz) {
   std::error_code fehler;
   const fs::file_status art = fs::symlink_status(pfad, fehler);
   if (fehler) return std::unexpected(base::systemfehler(fehler));
@@ -87,10 +88,10 @@ Ergebnis baum(const Pfad& pfad, const Schutz& schutz) {
   return als_ergebnis(fehler);
 }
 
-Ergebnis beim_start(const Pfad& verzeichnis, const Schutz& schutz) {
+base::Result<void> beim_start(const Pfad& verzeichnis, const Schutz& schutz) {
   const Stand vorher = stand(verzeichnis);
   if (!vorher.aktiv && !vorher.angefordert) return {};
-  Ergebnis geschuetzt = anlegen(verzeichnis);
+  base::Result<void> geschuetzt = anlegen(verzeichnis);
   if (geschuetzt) geschuetzt = baum(verzeichnis, schutz);
   if (geschuetzt) {
     TRY(base::datei_ersetzen(vollzug(verzeichnis), "1"));
@@ -103,7 +104,7 @@ Ergebnis beim_start(const Pfad& verzeichnis, const Schutz& schutz) {
 }
 
 bool vorbereiten(const Pfad& verzeichnis) {
-  const Ergebnis geschuetzt = beim_start(verzeichnis);
+  const base::Result<void> geschuetzt = beim_start(verzeichnis);
   if (geschuetzt) return true;
   std::cerr
       << "QXV Vemra konnte das Datenverzeichnis nicht mit Windows EFS schützen.\n\n"

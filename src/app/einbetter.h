@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "agent/einbetten.h"
+#include "base/result.h"
 #include "base/sperre.h"
 #include "search/queue.h"
 
@@ -24,11 +25,11 @@ class Endpunkteinbetter : public Einbetter {
 public:
   explicit Endpunkteinbetter(tamrek_agent::Endpunkt endpunkt) : anbieter_(std::move(endpunkt)) {}
 
-  std::expected<uint64_t, tamrek_agent::LlmError> breite_erfragen(std::stop_token stop) const {
+  base::Result<uint64_t, tamrek_agent::LlmError> breite_erfragen(std::stop_token stop) const {
     return anbieter_.breite_erfragen(std::move(stop));
   }
-  std::expected<Vektoren, tamrek_search::EmbedError> embed(const std::vector<std::string>& texte,
-                                                           std::stop_token stop = {}) override;
+  base::Result<Vektoren, tamrek_search::EmbedError> embed(const std::vector<std::string>& texte,
+                                                          std::stop_token stop = {}) override;
   std::string modellname() const override { return anbieter_.modell(); }
   std::vector<tamrek_agent::Verbrauch> verbrauch_nehmen() override {
     return std::exchange(*verbrauch_.lock_trotzdem(), {});

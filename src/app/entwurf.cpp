@@ -41,9 +41,9 @@ std::string dateikennung(std::string_view name) {
   return "datei " + std::string(name);
 }
 
-ApiResult<std::optional<Message>> vorlaeufiger_entwurf(Store& store, const std::string& konto,
-                                                       const std::string& marke, const NeueSendung& sendung,
-                                                       std::string text, int64_t now) {
+Result<std::optional<Message>> vorlaeufiger_entwurf(Store& store, const std::string& konto,
+                                                    const std::string& marke, const NeueSendung& sendung,
+                                                    std::string text, int64_t now) {
   const auto alle = TRY(store.folders(konto));
   const auto ordner = std::ranges::find(alle, FolderRole::drafts, &Folder::role);
   if (ordner == alle.end()) return std::nullopt;
@@ -70,8 +70,8 @@ ApiResult<std::optional<Message>> vorlaeufiger_entwurf(Store& store, const std::
   return entwurf;
 }
 
-ApiResult<std::optional<AnhangInhalt>> datei_des_entwurfs(Store& store, std::string_view marke,
-                                                          std::string_view kennung) {
+Result<std::optional<AnhangInhalt>> datei_des_entwurfs(Store& store, std::string_view marke,
+                                                       std::string_view kennung) {
   const auto inhalt = TRY(store.outbox_inhalt(marke));
   if (!inhalt) return std::nullopt;
   for (const Datei& datei : zerlegen(inhalt->payload).dateien)
@@ -81,12 +81,12 @@ ApiResult<std::optional<AnhangInhalt>> datei_des_entwurfs(Store& store, std::str
   return std::nullopt;
 }
 
-ApiResult<std::string> heutiger_stand(Store& store, std::string_view konto, std::string_view id) {
+Result<std::string> heutiger_stand(Store& store, std::string_view konto, std::string_view id) {
   const auto zeile = Store::nur_hier(id) ? std::nullopt : TRY(store.message_row(konto, id));
   return zeile ? stand_von(*zeile, TRY(store.empfaenger_von(konto, id))) : "";
 }
 
-ApiResult<void> noch_gueltig(Store& store, const Vorgaenger& entwurf) {
+Result<void> noch_gueltig(Store& store, const Vorgaenger& entwurf) {
   auto nach = TRY(store.ersetzt_durch(entwurf.konto, entwurf.id));
   if (!nach)
     nach = TRY(store.ersetzt_durch(entwurf.konto, TRY(store.heutige_kennung(entwurf.konto, entwurf.id))));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/result.h"
 #include "base/try.h"
 #include "store/store.h"
 
@@ -25,7 +26,7 @@ std::string schluessel(const CalendarEvent& termin, const std::string& id) {
 
 }  // namespace
 
-Ergebnis<Speicher> Speicher::lesen(Store& store, std::string_view konto, bool hauptkonto) {
+base::Result<Speicher> Speicher::lesen(Store& store, std::string_view konto, bool hauptkonto) {
   const auto text = store.konto_wert(konto, wert);
   if (!text) return std::unexpected(text.error().text());
   if (!*text) return Speicher{.minuten = hauptkonto ? 15 : -1};
@@ -34,7 +35,7 @@ Ergebnis<Speicher> Speicher::lesen(Store& store, std::string_view konto, bool ha
   return std::move(*speicher);
 }
 
-Ergebnis<void> Speicher::speichern(Store& store, std::string_view konto) const {
+base::Result<void> Speicher::speichern(Store& store, std::string_view konto) const {
   const std::string neu = base::to_json(*this);
   const auto text = store.konto_wert(konto, wert);
   if (!text) return std::unexpected(text.error().text());
@@ -44,10 +45,10 @@ Ergebnis<void> Speicher::speichern(Store& store, std::string_view konto) const {
   return {};
 }
 
-Ergebnis<void> Speicher::aendern(Store& store, std::string_view konto, bool hauptkonto,
-                                 const std::function<Ergebnis<void>(Speicher&)>& tun) {
-  Ergebnis<void> ergebnis;
-  const auto in_einem = [&]() -> Ergebnis<void> {
+base::Result<void> Speicher::aendern(Store& store, std::string_view konto, bool hauptkonto,
+                                     const std::function<base::Result<void>(Speicher&)>& tun) {
+  base::Result<void> ergebnis;
+  const auto in_einem = [&]() -> base::Result<void> {
     Speicher speicher = TRY(lesen(store, konto, hauptkonto));
     TRY(tun(speicher));
     return speicher.speichern(store, konto);
@@ -60,15 +61,15 @@ Ergebnis<void> Speicher::aendern(Store& store, std::string_view konto, bool haup
   return ergebnis;
 }
 
-Ergebnis<void> Speicher::einstellen(int32_t neu) {
+base::Result<void> Speicher::einstellen(int32_t neu) {
   if (neu < -1 || neu > laengster_vorlauf)
     return std::unexpected("Der Vorlauf muss zwischen 0 und 1440 Minuten liegen (-1 schaltet aus).");
   minuten = neu;
   return {};
 }
 
-Ergebnis<void> Speicher::quittieren(const std::string& schluessel, std::optional<uint32_t> schlummer_minuten,
-                                    int64_t jetzt) {
+base::Result<void> Speicher::quittieren(const std::string& schluessel,
+                                        std::optional<uint32_t> schlummer_minuten, int64_t jetzt) {
   if (schlummer_minuten && (*schlummer_minuten < 1 || *schlummer_minuten > 1440))
     return std::unexpected("Schlummerzeit muss zwischen 1 und 1440 Minuten liegen.");
   const auto gefunden = quittungen.find(schluessel);

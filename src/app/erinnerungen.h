@@ -7,6 +7,7 @@
 
 #include "app/eingaben.h"
 #include "base/record.h"
+#include "base/result.h"
 #include "base/zeit.h"
 #include "core/modell.h"
 
@@ -16,9 +17,6 @@ class Store;
 // Reminders of appointments. What the user did with them is kept for each account in the store; several
 // connections to it may be used at the same time. Errors are German sentences.
 namespace tamrek_app::erinnerungen {
-
-template <class T>
-using Ergebnis = std::expected<T, std::string>;
 
 // A reminder that is due.
 struct Erinnerung {
@@ -46,16 +44,16 @@ struct Speicher {
   FIELDS(minuten, quittungen)
 
   // An account without settings reminds 15 minutes before when it is the main one, and else not at all.
-  static Ergebnis<Speicher> lesen(tamrek_store::Store& store, std::string_view konto, bool hauptkonto);
-  Ergebnis<void> speichern(tamrek_store::Store& store, std::string_view konto) const;
+  static base::Result<Speicher> lesen(tamrek_store::Store& store, std::string_view konto, bool hauptkonto);
+  base::Result<void> speichern(tamrek_store::Store& store, std::string_view konto) const;
   // Reads, lets `tun` change and writes back, while nobody else can.
-  static Ergebnis<void> aendern(tamrek_store::Store& store, std::string_view konto, bool hauptkonto,
-                                const std::function<Ergebnis<void>(Speicher&)>& tun);
+  static base::Result<void> aendern(tamrek_store::Store& store, std::string_view konto, bool hauptkonto,
+                                    const std::function<base::Result<void>(Speicher&)>& tun);
 
-  Ergebnis<void> einstellen(int32_t minuten);
+  base::Result<void> einstellen(int32_t minuten);
   // Closes the reminder, or lets it come back after some minutes.
-  Ergebnis<void> quittieren(const std::string& schluessel, std::optional<uint32_t> schlummer_minuten,
-                            int64_t jetzt);
+  base::Result<void> quittieren(const std::string& schluessel, std::optional<uint32_t> schlummer_minuten,
+                                int64_t jetzt);
   void gemeldet(const std::string& schluessel);
   // The due reminders among these appointments, earliest first; notes which were found due.
   std::vector<Erinnerung> faellig(const std::vector<tamrek_core::CalendarEvent>& termine, int64_t jetzt);
@@ -69,11 +67,11 @@ int64_t ortsdatum(int64_t ms, const std::string& zone = "");
 using Melden = std::function<bool(const std::string& titel, const std::string& text)>;
 
 // The due reminders of all accounts, earliest first. With `melden` those that are new are shown.
-Ergebnis<std::vector<Erinnerung>> abfragen(tamrek_store::Store& store, const base::Clock& uhr,
-                                           const Melden& melden = nullptr);
+base::Result<std::vector<Erinnerung>> abfragen(tamrek_store::Store& store, const base::Clock& uhr,
+                                               const Melden& melden = nullptr);
 
 // The account that a reminder command is about: the given one or else the main one, if it is connected.
-Ergebnis<std::string> konto_fuer(tamrek_store::Store& store, const Kontowahl& konto);
+base::Result<std::string> konto_fuer(tamrek_store::Store& store, const Kontowahl& konto);
 
 // Hears after each pass what went wrong, or none.
 using Klagen = std::function<void(std::optional<std::string>)>;

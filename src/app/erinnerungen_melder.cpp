@@ -4,6 +4,7 @@
 #include "app/ablage.h"
 #include "app/erinnerungen.h"
 #include "app/konto.h"
+#include "base/result.h"
 #include "base/shutdown.h"
 #include "base/try.h"
 
@@ -16,16 +17,16 @@ namespace {
 
 constexpr int64_t zwei_tage = 2 * 86'400'000;  // whatever is due now lies within two days of now
 
-ApiResult<std::vector<std::string>> konten(Store& store) {
+Result<std::vector<std::string>> konten(Store& store) {
   return TRY(store.accounts());
 }
 
-Ergebnis<std::vector<Erinnerung>> eines_kontos(Store& store, const std::string& konto, bool hauptkonto,
-                                               int64_t jetzt, const Melden& melden) {
+base::Result<std::vector<Erinnerung>> eines_kontos(Store& store, const std::string& konto, bool hauptkonto,
+                                                   int64_t jetzt, const Melden& melden) {
   const auto termine = store.termine_zwischen(konto, jetzt - zwei_tage, jetzt + zwei_tage);
   if (!termine) return std::unexpected(termine.error().text());
   std::vector<Erinnerung> faellige;
-  TRY(Speicher::aendern(store, konto, hauptkonto, [&](Speicher& speicher) -> Ergebnis<void> {
+  TRY(Speicher::aendern(store, konto, hauptkonto, [&](Speicher& speicher) -> base::Result<void> {
     faellige = speicher.faellig(*termine, jetzt);
     return {};
   }));
@@ -37,7 +38,7 @@ Ergebnis<std::vector<Erinnerung>> eines_kontos(Store& store, const std::string& 
     if (!jede.gemeldet && melden("Kalendererinnerung", jede.titel + " · " + jede.konto))
       gezeigt.push_back(jede.schluessel);
   if (gezeigt.empty()) return faellige;
-  TRY(Speicher::aendern(store, konto, hauptkonto, [&](Speicher& speicher) -> Ergebnis<void> {
+  TRY(Speicher::aendern(store, konto, hauptkonto, [&](Speicher& speicher) -> base::Result<void> {
     for (const std::string& jede : gezeigt) speicher.gemeldet(jede);
     return {};
   }));
@@ -46,7 +47,7 @@ Ergebnis<std::vector<Erinnerung>> eines_kontos(Store& store, const std::string& 
 
 }  // namespace
 
-Ergebnis<std::vector<Erinnerung>> abfragen(Store& store, const base::Clock& uhr, const Melden& melden) {
+base::Result<std::vector<Erinnerung>> abfragen(Store& store, const base::Clock& uhr, const Melden& melden) {
   const auto haupt = TRY(hauptkonto(store));
   std::vector<Erinnerung> alle;
   for (const std::string& konto : TRY(konten(store)))
@@ -56,7 +57,7 @@ Ergebnis<std::vector<Erinnerung>> abfragen(Store& store, const base::Clock& uhr,
   return alle;
 }
 
-Ergebnis<std::string> konto_fuer(Store& store, const Kontowahl& konto) {
+base::Result<std::string> konto_fuer(Store& store, const Kontowahl& konto) {
   const auto gemeint = konto ? konto : TRY(hauptkonto(store));
   if (!gemeint) return std::unexpected("Kein Postfach verbunden.");
   if (!std::ranges::count(TRY(konten(store)), *gemeint)) return std::unexpected("Postfach nicht verbunden.");
@@ -68,7 +69,7 @@ void bewachen(const std::filesystem::path& datenverzeichnis, const Melden& melde
               std::chrono::milliseconds abstand) {
   std::optional<Store> store;
   std::vector<std::string> bisher;
-  const auto durchgang = [&]() -> Ergebnis<void> {
+  const auto durchgang = [&]() -> base::Result<void> {
     if (!store) store = TRY(store_oeffnen(datenverzeichnis));
     std::vector<std::string> faellige;
     for (Erinnerung& jede : TRY(abfragen(*store, uhr, melden)))

@@ -1,10 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <string>
 #include <utility>
 
+#include "base/result.h"
 #include "core/fehler.h"
 #include "store/fehler.h"
 
@@ -58,7 +58,7 @@ private:
   std::string text_;
 };
 
-template <class T>
-using ApiResult = std::expected<T, ApiError>;
+template <class T, class E = ApiError>
+using Result = base::Result<T, E>;
 
 }  // namespace tamrek_app

@@ -16,6 +16,7 @@
 #include "app/jsonzeiger.h"
 #include "base/bytes.h"
 #include "base/record.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -24,7 +25,6 @@ namespace {
 
 using base::Json;
 using Art = Json::Art;
-using Ergebnis = std::expected<void, std::string>;
 
 // ---- values as JSON Schema sees them: 1 and 1.0 are the same integer
 
@@ -160,9 +160,9 @@ bool alle_elemente(const Json& liste, F gilt) {
 
 const Json* ziel(const Json& wurzel, std::string_view verweis);
 
-Ergebnis schema_pruefen(const Json& wurzel, const Json& schema);
+base::Result<void> schema_pruefen(const Json& wurzel, const Json& schema);
 
-Ergebnis wort_pruefen(const Json& wurzel, const Wort& wort, const Json& wert) {
+base::Result<void> wort_pruefen(const Json& wurzel, const Wort& wort, const Json& wert) {
   const auto falsch = [&] { return std::unexpected("not usable: \"" + std::string(wort.name) + "\""); };
   bool gut = true;
   switch (wort.form) {
@@ -205,7 +205,7 @@ Ergebnis wort_pruefen(const Json& wurzel, const Wort& wort, const Json& wert) {
   return {};
 }
 
-Ergebnis schema_pruefen(const Json& wurzel, const Json& schema) {
+base::Result<void> schema_pruefen(const Json& wurzel, const Json& schema) {
   if (schema.boolean()) return {};
   if (!schema.is_object()) return std::unexpected(std::string("a schema is an object or a boolean"));
   for (const Wort& wort : worte)
@@ -269,7 +269,7 @@ public:
   explicit Pruefung(const Json& wurzel) : wurzel_(wurzel) {}
 
   // An error is the place below `ort`.
-  Ergebnis gilt(const Json& schema, const Json& wert, const std::string& ort) {
+  base::Result<void> gilt(const Json& schema, const Json& wert, const std::string& ort) {
     if (!schritt()) return std::unexpected(std::string());
     if (const auto immer = schema.boolean()) return wenn(*immer, ort);
     ++tiefe_;
@@ -287,7 +287,7 @@ private:
       erschoepft_ = true;
     return !erschoepft_;
   }
-  static Ergebnis wenn(bool bedingung, const std::string& ort) {
+  static base::Result<void> wenn(bool bedingung, const std::string& ort) {
     if (!bedingung) return std::unexpected(ort);
     return {};
   }
@@ -301,7 +301,7 @@ private:
   }
   bool passt_zu(const Json& schema, const Json& wert) { return gilt(schema, wert, "").has_value(); }
 
-  Ergebnis alle_worte(const Json& schema, const Json& wert, const std::string& ort) {
+  base::Result<void> alle_worte(const Json& schema, const Json& wert, const std::string& ort) {
     TRY(wenn(allgemein(schema, wert), ort));
     if (ist_zahl(wert)) TRY(wenn(zahl(schema, wert), ort));
     if (const std::string* text = wert.text()) TRY(wenn(zeichenfolge(schema, *text), ort));
@@ -350,7 +350,7 @@ private:
            (!muster || passt_muster(*muster, text));
   }
 
-  Ergebnis liste(const Json& schema, const Json& wert, const std::string& ort) {
+  base::Result<void> liste(const Json& schema, const Json& wert, const std::string& ort) {
     TRY(wenn(anzahl(schema, "minItems", "maxItems", wert.size()), ort));
     if (schema["uniqueItems"].boolean() == true) {
       std::set<std::string> verschiedene;
@@ -375,7 +375,7 @@ private:
                 ort);
   }
 
-  Ergebnis objekt(const Json& schema, const Json& wert, const std::string& ort) {
+  base::Result<void> objekt(const Json& schema, const Json& wert, const std::string& ort) {
     TRY(wenn(anzahl(schema, "minProperties", "maxProperties", wert.members().size()), ort));
     const Glieder glieder(wert), eigenschaften(schema["properties"]);
     const auto alle_da = [&](const Json& namen) {
@@ -412,7 +412,7 @@ private:
     return {};
   }
 
-  Ergebnis verbunden(const Json& schema, const Json& wert, const std::string& ort) {
+  base::Result<void> verbunden(const Json& schema, const Json& wert, const std::string& ort) {
     if (const std::string* verweis = schema["$ref"].text()) {
       const Json* dort = ziel(wurzel_, *verweis);
       if (!dort) return std::unexpected(ort);
@@ -444,11 +444,11 @@ private:
 
 }  // namespace
 
-Ergebnis pruefen(const Json& schema) {
+base::Result<void> pruefen(const Json& schema) {
   return schema_pruefen(schema, schema);
 }
 
-Ergebnis erfuellt(const Json& schema, const Json& wert) {
+base::Result<void> erfuellt(const Json& schema, const Json& wert) {
   return Pruefung(schema).gilt(schema, wert, "");
 }
 

@@ -9,7 +9,7 @@ namespace tamrek_app {
 
 using tamrek_store::Store;
 
-ApiResult<std::optional<std::string>> hauptkonto(Store& store) {
+Result<std::optional<std::string>> hauptkonto(Store& store) {
   std::optional<std::string> konto = TRY(store.meta("ms_konto"));
   if (konto && base::blank(*konto)) konto.reset();
   return konto;
@@ -20,7 +20,7 @@ std::string konto_oder_verbundenes(const Kontowahl& konto, std::string_view haup
   return std::string(genannt.empty() ? haupt : genannt);
 }
 
-ApiResult<uint32_t> aufbewahrung(Store& store, std::string_view konto) {
+Result<uint32_t> aufbewahrung(Store& store, std::string_view konto) {
   const std::optional<std::string> wert = TRY(store.konto_wert(konto, "aufbewahrung_tage"));
   return wert ? base::parse_u32(*wert).value_or(0) : 0;
 }
@@ -28,7 +28,7 @@ ApiResult<uint32_t> aufbewahrung(Store& store, std::string_view konto) {
 namespace {
 
 // The account and the shared mailboxes that hang on it.
-ApiResult<std::vector<std::string>> mit_angehaengten(Store& store, std::string_view konto) {
+Result<std::vector<std::string>> mit_angehaengten(Store& store, std::string_view konto) {
   std::vector<std::string> alle{std::string(konto)};
   for (const std::string& jedes : TRY(store.accounts()))
     if (jedes != konto && TRY(store.konto_wert(jedes, "eas_haupt")) == konto) alle.push_back(jedes);
@@ -37,13 +37,13 @@ ApiResult<std::vector<std::string>> mit_angehaengten(Store& store, std::string_v
 
 }  // namespace
 
-ApiResult<void> aufbewahrung_setzen(Store& store, std::string_view konto, uint32_t tage) {
+Result<void> aufbewahrung_setzen(Store& store, std::string_view konto, uint32_t tage) {
   for (const std::string& jedes : TRY(mit_angehaengten(store, konto)))
     TRY(store.set_konto_wert(jedes, "aufbewahrung_tage", std::to_string(tage)));
   return {};
 }
 
-ApiResult<std::vector<std::string>> eigene_adressen(Store& store) {
+Result<std::vector<std::string>> eigene_adressen(Store& store) {
   std::vector<std::string> adressen = TRY(store.accounts());
   std::ranges::move(TRY(store.eigene_adressen()), std::back_inserter(adressen));
   for (std::string& adresse : adressen) adresse = base::lower(base::trim(adresse));

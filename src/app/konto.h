@@ -13,17 +13,17 @@
 namespace tamrek_app {
 
 // The remembered main account; none when there is none or it is blank.
-ApiResult<std::optional<std::string>> hauptkonto(tamrek_store::Store& store);
+Result<std::optional<std::string>> hauptkonto(tamrek_store::Store& store);
 
 // The account that an operation means: the named one, trimmed, or `haupt` when none is named.
 std::string konto_oder_verbundenes(const Kontowahl& konto, std::string_view haupt);
 
 // How many days of mail an account keeps here; 0 keeps everything.
-ApiResult<uint32_t> aufbewahrung(tamrek_store::Store& store, std::string_view konto);
-ApiResult<void> aufbewahrung_setzen(tamrek_store::Store& store, std::string_view konto,
-                                    uint32_t tage);  // also for the mailboxes shared with the account
+Result<uint32_t> aufbewahrung(tamrek_store::Store& store, std::string_view konto);
+Result<void> aufbewahrung_setzen(tamrek_store::Store& store, std::string_view konto,
+                                 uint32_t tage);  // also for the mailboxes shared with the account
 
 // The user's own addresses in lower case, sorted, each once.
-ApiResult<std::vector<std::string>> eigene_adressen(tamrek_store::Store& store);
+Result<std::vector<std::string>> eigene_adressen(tamrek_store::Store& store);
 
 }  // namespace tamrek_app

@@ -19,7 +19,7 @@ std::optional<std::string> umgebung(const char* name) {
   return wert;
 }
 
-ApiResult<uint32_t> zahl(tamrek_store::Store& store, std::string_view schluessel) {
+Result<uint32_t> zahl(tamrek_store::Store& store, std::string_view schluessel) {
   return base::parse_u32(TRY(store.meta(schluessel)).value_or("")).value_or(0);
 }
 
@@ -29,7 +29,7 @@ bool ModellEinstellung::eingerichtet() const {
   return !base::blank(url);
 }
 
-ApiResult<void> modell_merken(tamrek_store::Store& store, const ModellEinstellung& einstellung) {
+Result<void> modell_merken(tamrek_store::Store& store, const ModellEinstellung& einstellung) {
   TRY(store.set_meta("llm_url", base::trim(einstellung.url)));
   TRY(store.set_meta("llm_modell", base::trim(einstellung.modell)));
   TRY(store.set_meta("llm_denken", einstellung.denken ? "1" : "0"));
@@ -54,7 +54,7 @@ bool Modellzugang::gleicher_dienst(const Modellzugang& anderer) const {
   return adresse(einstellung.url) == adresse(anderer.einstellung.url);
 }
 
-ApiResult<Modellzugang> geltendes_modell(tamrek_store::Store& store) {
+Result<Modellzugang> geltendes_modell(tamrek_store::Store& store) {
   const auto gemerkt = TRY(store.meta("llm_url"));
   const auto url = umgebung("TAMREK_LLM_URL");
   // A blank one was stored when the user switched the model off.

@@ -20,7 +20,7 @@ struct ModellEinstellung {
   bool eingerichtet() const;
 };
 
-ApiResult<void> modell_merken(tamrek_store::Store& store, const ModellEinstellung& einstellung);
+Result<void> modell_merken(tamrek_store::Store& store, const ModellEinstellung& einstellung);
 
 // A setting with the key that belongs to it.
 struct Modellzugang {
@@ -37,6 +37,6 @@ struct Modellzugang {
 
 // The stored setting, without its key. Until the user has set up a model or switched it off, it is what
 // TAMREK_LLM_URL, TAMREK_LLM_MODEL and TAMREK_LLM_KEY name.
-ApiResult<Modellzugang> geltendes_modell(tamrek_store::Store& store);
+Result<Modellzugang> geltendes_modell(tamrek_store::Store& store);
 
 }  // namespace tamrek_app

@@ -20,7 +20,7 @@ void Postfaecher::setzen(std::vector<Anschluss> anschluesse) {
   wiederhergestellt_.notify_all();
 }
 
-ApiResult<Postfach> Postfaecher::oeffnen(const Kontowahl& konto) {
+Result<Postfach> Postfaecher::oeffnen(const Kontowahl& konto) {
   auto alle = anschluesse();
   auto store = TRY(store_oeffnen(datenverzeichnis_));
   std::string id = konto_oder_verbundenes(konto, alle.front().konto);

@@ -19,7 +19,7 @@ public:
       : datenverzeichnis_(std::move(datenverzeichnis)) {}
 
   // Without an account, or with a blank one: the main account.
-  ApiResult<Postfach> oeffnen(const Kontowahl& konto);
+  Result<Postfach> oeffnen(const Kontowahl& konto);
   std::vector<std::string> konten();  // the attached ones
   // By the clock of a mailbox's server, which nobody here can set; none until one has answered. Never waits.
   std::optional<int64_t> serverzeit();

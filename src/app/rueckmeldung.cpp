@@ -1,5 +1,6 @@
 #include "app/rueckmeldung.h"
 
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/fehler.h"
@@ -19,7 +20,7 @@ struct Sendung {
 
 }  // namespace
 
-std::expected<void, std::string> Rueckmeldung::taugt() const {
+base::Result<void> Rueckmeldung::taugt() const {
   if (base::blank(titel))
     return std::unexpected("Ohne Überschrift lässt sich der Vorgang später nicht wiederfinden.");
   if (base::char_count(titel) > tamrek_core::grenzen::rueckmeldungstitel)
@@ -44,8 +45,8 @@ std::string Rueckmeldung::rumpf() const {
   return rumpf;
 }
 
-std::expected<Vorgang, std::string> senden(const base::http::Client& netz, std::string_view ziel,
-                                           const Rueckmeldung& meldung) {
+base::Result<Vorgang> senden(const base::http::Client& netz, std::string_view ziel,
+                             const Rueckmeldung& meldung) {
   ziel = base::trim(ziel);
   if (ziel.empty())
     return std::unexpected(

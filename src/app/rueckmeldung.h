@@ -2,6 +2,7 @@
 
 #include "base/http.h"
 #include "base/record.h"
+#include "base/result.h"
 
 namespace tamrek_app {
 
@@ -12,8 +13,8 @@ struct Rueckmeldung {
   std::string fassung, system, postfaecher;  // circumstances, one line each
   std::string protokoll;                     // shortened, or "" when the user leaves it out
 
-  std::expected<void, std::string> taugt() const;  // the error tells the user what is missing
-  std::string rumpf() const;                       // the report in Markdown
+  base::Result<void> taugt() const;  // the error tells the user what is missing
+  std::string rumpf() const;         // the report in Markdown
 };
 
 // The end of the performance log, as much as goes into a report.
@@ -27,7 +28,7 @@ struct Vorgang {
 };
 
 // Hands a report to the service at this address. Nothing leaves the computer that isn't in the report.
-std::expected<Vorgang, std::string> senden(const base::http::Client& netz, std::string_view ziel,
-                                           const Rueckmeldung& meldung);
+base::Result<Vorgang> senden(const base::http::Client& netz, std::string_view ziel,
+                             const Rueckmeldung& meldung);
 
 }  // namespace tamrek_app

@@ -38,11 +38,11 @@ std::string anhangname(std::string_view name) {
 
 }  // namespace
 
-ApiResult<std::optional<std::string>> Sicht::konto() const {
+Result<std::optional<std::string>> Sicht::konto() const {
   return hauptkonto(store);
 }
 
-ApiResult<std::vector<KontoDto>> Sicht::konten_uebersicht() const {
+Result<std::vector<KontoDto>> Sicht::konten_uebersicht() const {
   const std::string haupt = TRY(hauptkonto(store)).value_or("");
   std::vector<KontoDto> konten;
   for (tamrek_store::KontoUebersicht& konto : TRY(store.account_uebersicht())) {
@@ -62,7 +62,7 @@ ApiResult<std::vector<KontoDto>> Sicht::konten_uebersicht() const {
   return konten;
 }
 
-ApiResult<std::vector<FolderDto>> Sicht::folders() const {
+Result<std::vector<FolderDto>> Sicht::folders() const {
   auto zaehler = TRY(store.ordner_zaehler(account));
   auto einstellungen = TRY(store.folder_settings(account));
   auto folders = TRY(store.folders(account));
@@ -89,15 +89,14 @@ ApiResult<std::vector<FolderDto>> Sicht::folders() const {
   });
 }
 
-ApiResult<std::vector<MessageDto>> Sicht::messages(const std::optional<std::string>& folder,
-                                                   uint32_t n) const {
+Result<std::vector<MessageDto>> Sicht::messages(const std::optional<std::string>& folder, uint32_t n) const {
   std::vector<MessageDto> messages;
   TRY(store.liste(account, folder, n,
                   [&](tamrek_store::MessageRow zeile) { messages.push_back(to_dto(std::move(zeile))); }));
   return messages;
 }
 
-ApiResult<std::optional<MessageDetailDto>> Sicht::message(std::string_view id) const {
+Result<std::optional<MessageDetailDto>> Sicht::message(std::string_view id) const {
   auto zeile = TRY(store.message_row(account, id));
   if (!zeile) {
     // Whoever asks may have had it before their eyes when it was filed.
@@ -120,7 +119,7 @@ ApiResult<std::optional<MessageDetailDto>> Sicht::message(std::string_view id) c
   return dto;
 }
 
-ApiResult<uint32_t> Sicht::aufbewahrung() const {
+Result<uint32_t> Sicht::aufbewahrung() const {
   return tamrek_app::aufbewahrung(store, account);
 }
 

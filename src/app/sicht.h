@@ -18,17 +18,17 @@ struct Sicht {
   tamrek_core::AccountId account;
   tamrek_store::Store& store;
 
-  ApiResult<std::optional<std::string>> konto() const;  // the current main account, whatever this one is
-  ApiResult<std::vector<KontoDto>> konten_uebersicht() const;
+  Result<std::optional<std::string>> konto() const;  // the current main account, whatever this one is
+  Result<std::vector<KontoDto>> konten_uebersicht() const;
 
-  ApiResult<std::vector<FolderDto>> folders() const;
-  ApiResult<std::vector<MessageDto>> messages(const std::optional<std::string>& folder, uint32_t n) const;
-  ApiResult<std::optional<MessageDetailDto>> message(std::string_view id) const;
+  Result<std::vector<FolderDto>> folders() const;
+  Result<std::vector<MessageDto>> messages(const std::optional<std::string>& folder, uint32_t n) const;
+  Result<std::optional<MessageDetailDto>> message(std::string_view id) const;
 
-  ApiResult<uint32_t> aufbewahrung() const;  // days; 0 keeps everything
+  Result<uint32_t> aufbewahrung() const;  // days; 0 keeps everything
 
   // Queues a message for sending, or as a draft; answers the job's mark.
-  ApiResult<std::string> auftrag_einreihen(NeueSendung sendung, int64_t now, bool senden) const;
+  Result<std::string> auftrag_einreihen(NeueSendung sendung, int64_t now, bool senden) const;
 };
 
 }  // namespace tamrek_app

@@ -28,7 +28,7 @@ struct Kontaktwissen {
   std::map<std::string, tamrek_store::AnredeEintrag> anreden;  // by address key
   std::set<std::string> eigene_adressen;                       // in lower case
 };
-ApiResult<Kontaktwissen> kontaktwissen(tamrek_store::Store& store, std::string_view account);
+Result<Kontaktwissen> kontaktwissen(tamrek_store::Store& store, std::string_view account);
 
 TerminDto termin_dto(tamrek_core::CalendarEvent termin);
 KontaktDto kontakt_dto(tamrek_core::Contact kontakt, const Kontaktwissen& wissen);

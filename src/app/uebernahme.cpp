@@ -47,8 +47,8 @@ auto Uebernahmen::mit(const std::string& marke, F tun) -> decltype(tun(std::decl
 }
 
 template <class F>
-ApiResult<void> Uebernahmen::mit_posten(const std::string& marke, const std::string& anhang, F tun) {
-  return mit(marke, [&](Vorrat& vorrat) -> ApiResult<void> {
+Result<void> Uebernahmen::mit_posten(const std::string& marke, const std::string& anhang, F tun) {
+  return mit(marke, [&](Vorrat& vorrat) -> Result<void> {
     const auto posten = std::ranges::find(vorrat.posten, anhang, &Posten::id);
     if (posten == vorrat.posten.end())
       return ablehnung("Anhang " + anhang + " gehört nicht zu " + marke + ".");
@@ -57,7 +57,7 @@ ApiResult<void> Uebernahmen::mit_posten(const std::string& marke, const std::str
   });
 }
 
-ApiResult<std::string> Uebernahmen::aufnehmen(const std::string& quelle, Vorrat vorrat) {
+Result<std::string> Uebernahmen::aufnehmen(const std::string& quelle, Vorrat vorrat) {
   static std::atomic<uint64_t> lauf = 0;
   const int64_t jetzt = vorrat.angelegt;
   std::string marke =
@@ -75,16 +75,16 @@ ApiResult<std::string> Uebernahmen::aufnehmen(const std::string& quelle, Vorrat 
   return marke;
 }
 
-ApiResult<std::string> Uebernahmen::anlegen(const Kontowahl& konto, const std::string& nachricht,
-                                            const std::vector<AnhangDto>& anhaenge, bool liste_fehlt,
-                                            int64_t jetzt) {
+Result<std::string> Uebernahmen::anlegen(const Kontowahl& konto, const std::string& nachricht,
+                                         const std::vector<AnhangDto>& anhaenge, bool liste_fehlt,
+                                         int64_t jetzt) {
   Vorrat vorrat{.nachricht = nachricht, .konto = konto, .angelegt = jetzt, .liste_fehlt = liste_fehlt};
   vorrat.nachtragen(anhaenge);
   return aufnehmen(nachricht, std::move(vorrat));
 }
 
-ApiResult<std::string> Uebernahmen::aus_datei(std::string name, std::string art, std::string inhalt,
-                                              int64_t jetzt) {
+Result<std::string> Uebernahmen::aus_datei(std::string name, std::string art, std::string inhalt,
+                                           int64_t jetzt) {
   const std::string quelle = "bearbeitung:" + name;
   Vorrat vorrat{.nachricht = {}, .konto = {}, .angelegt = jetzt};
   const uint64_t groesse = inhalt.size();
@@ -97,8 +97,8 @@ ApiResult<std::string> Uebernahmen::aus_datei(std::string name, std::string art,
   return aufnehmen(quelle, std::move(vorrat));
 }
 
-ApiResult<UebernahmeStandDto> Uebernahmen::stand(const std::string& marke) {
-  return mit(marke, [&](Vorrat& vorrat) -> ApiResult<UebernahmeStandDto> {
+Result<UebernahmeStandDto> Uebernahmen::stand(const std::string& marke) {
+  return mit(marke, [&](Vorrat& vorrat) -> Result<UebernahmeStandDto> {
     UebernahmeStandDto stand{.marke = marke, .laeuft = vorrat.liste_fehlt};
     bool fehler = false;
     for (const Posten& posten : vorrat.posten) {
@@ -120,8 +120,8 @@ ApiResult<UebernahmeStandDto> Uebernahmen::stand(const std::string& marke) {
   });
 }
 
-ApiResult<uint32_t> Uebernahmen::erneut(const std::string& marke) {
-  return mit(marke, [](Vorrat& vorrat) -> ApiResult<uint32_t> {
+Result<uint32_t> Uebernahmen::erneut(const std::string& marke) {
+  return mit(marke, [](Vorrat& vorrat) -> Result<uint32_t> {
     uint32_t anzahl = 0;
     if (std::erase_if(vorrat.posten,
                       [](const Posten& p) { return p.id.empty() && p.zustand == Zustand::fehler; })) {
@@ -137,12 +137,12 @@ ApiResult<uint32_t> Uebernahmen::erneut(const std::string& marke) {
   });
 }
 
-ApiResult<void> Uebernahmen::verwerfen(const std::string& marke, const std::string& anhang) {
+Result<void> Uebernahmen::verwerfen(const std::string& marke, const std::string& anhang) {
   return mit_posten(marke, anhang, [](Posten& posten) { posten.setzen(Zustand::verworfen, {}, {}); });
 }
 
-ApiResult<std::vector<mime::NeuerAnhang>> Uebernahmen::abholen(const std::string& marke) {
-  return mit(marke, [](Vorrat& vorrat) -> ApiResult<std::vector<mime::NeuerAnhang>> {
+Result<std::vector<mime::NeuerAnhang>> Uebernahmen::abholen(const std::string& marke) {
+  return mit(marke, [](Vorrat& vorrat) -> Result<std::vector<mime::NeuerAnhang>> {
     if (vorrat.liste_fehlt)
       return ablehnung(
           "Die Anhänge dieser Nachricht werden gerade nachgeschlagen — einen Moment, dann geht sie mit allem "
@@ -168,23 +168,22 @@ void Uebernahmen::freigeben(const std::string& marke) {
   if (auto tabelle = tabelle_.lock()) (*tabelle)->erase(marke);
 }
 
-ApiResult<Uebernahmen::Auftrag> Uebernahmen::auftrag(const std::string& marke) {
-  return mit(marke, [](Vorrat& vorrat) -> ApiResult<Auftrag> {
+Result<Uebernahmen::Auftrag> Uebernahmen::auftrag(const std::string& marke) {
+  return mit(marke, [](Vorrat& vorrat) -> Result<Auftrag> {
     return Auftrag{vorrat.nachricht, vorrat.konto, vorrat.liste_fehlt};
   });
 }
 
-ApiResult<void> Uebernahmen::liste_nachtragen(const std::string& marke,
-                                              const std::vector<AnhangDto>& anhaenge) {
-  return mit(marke, [&](Vorrat& vorrat) -> ApiResult<void> {
+Result<void> Uebernahmen::liste_nachtragen(const std::string& marke, const std::vector<AnhangDto>& anhaenge) {
+  return mit(marke, [&](Vorrat& vorrat) -> Result<void> {
     vorrat.liste_fehlt = false;
     vorrat.nachtragen(anhaenge);
     return {};
   });
 }
 
-ApiResult<void> Uebernahmen::liste_gescheitert(const std::string& marke, const std::string& klage) {
-  return mit(marke, [&](Vorrat& vorrat) -> ApiResult<void> {
+Result<void> Uebernahmen::liste_gescheitert(const std::string& marke, const std::string& klage) {
+  return mit(marke, [&](Vorrat& vorrat) -> Result<void> {
     vorrat.liste_fehlt = false;
     if (!std::ranges::count(vorrat.posten, "", &Posten::id))
       vorrat.posten.push_back(
@@ -193,8 +192,8 @@ ApiResult<void> Uebernahmen::liste_gescheitert(const std::string& marke, const s
   });
 }
 
-ApiResult<std::optional<Uebernahmen::Offener>> Uebernahmen::naechster_offener(const std::string& marke) {
-  return mit(marke, [](Vorrat& vorrat) -> ApiResult<std::optional<Offener>> {
+Result<std::optional<Uebernahmen::Offener>> Uebernahmen::naechster_offener(const std::string& marke) {
+  return mit(marke, [](Vorrat& vorrat) -> Result<std::optional<Offener>> {
     const auto posten = std::ranges::find(vorrat.posten, Zustand::offen, &Posten::zustand);
     if (posten == vorrat.posten.end()) return std::nullopt;
     posten->zustand = Zustand::holt;
@@ -202,8 +201,8 @@ ApiResult<std::optional<Uebernahmen::Offener>> Uebernahmen::naechster_offener(co
   });
 }
 
-ApiResult<void> Uebernahmen::eingetroffen(const std::string& marke, const std::string& anhang,
-                                          std::string art, std::string inhalt) {
+Result<void> Uebernahmen::eingetroffen(const std::string& marke, const std::string& anhang, std::string art,
+                                       std::string inhalt) {
   return mit_posten(marke, anhang, [&](Posten& posten) {
     if (posten.zustand == Zustand::verworfen) return;
     if (!base::blank(art)) posten.art = std::move(art);
@@ -212,8 +211,8 @@ ApiResult<void> Uebernahmen::eingetroffen(const std::string& marke, const std::s
   });
 }
 
-ApiResult<void> Uebernahmen::gescheitert(const std::string& marke, const std::string& anhang,
-                                         const std::string& klage) {
+Result<void> Uebernahmen::gescheitert(const std::string& marke, const std::string& anhang,
+                                      const std::string& klage) {
   return mit_posten(marke, anhang, [&](Posten& posten) {
     if (posten.zustand != Zustand::verworfen) posten.setzen(Zustand::fehler, {}, klage);
   });

@@ -37,24 +37,24 @@ public:
   };
 
   // ---- for the compose window. `jetzt` is the current time. The first two answer the new mark.
-  ApiResult<std::string> anlegen(const Kontowahl& konto, const std::string& nachricht,
-                                 const std::vector<AnhangDto>& anhaenge, bool liste_fehlt, int64_t jetzt);
-  ApiResult<std::string> aus_datei(std::string name, std::string art, std::string inhalt, int64_t jetzt);
-  ApiResult<UebernahmeStandDto> stand(const std::string& marke);
-  ApiResult<uint32_t> erneut(const std::string& marke);  // how much a worker has to do again
-  ApiResult<void> verwerfen(const std::string& marke, const std::string& anhang);
+  Result<std::string> anlegen(const Kontowahl& konto, const std::string& nachricht,
+                              const std::vector<AnhangDto>& anhaenge, bool liste_fehlt, int64_t jetzt);
+  Result<std::string> aus_datei(std::string name, std::string art, std::string inhalt, int64_t jetzt);
+  Result<UebernahmeStandDto> stand(const std::string& marke);
+  Result<uint32_t> erneut(const std::string& marke);  // how much a worker has to do again
+  Result<void> verwerfen(const std::string& marke, const std::string& anhang);
   // All attachments that the user has not left out; refuses as long as one of them is missing.
-  ApiResult<std::vector<mime::NeuerAnhang>> abholen(const std::string& marke);
+  Result<std::vector<mime::NeuerAnhang>> abholen(const std::string& marke);
   void freigeben(const std::string& marke);
 
   // ---- for the workers; several may serve one takeover
-  ApiResult<Auftrag> auftrag(const std::string& marke);
-  ApiResult<void> liste_nachtragen(const std::string& marke, const std::vector<AnhangDto>& anhaenge);
-  ApiResult<void> liste_gescheitert(const std::string& marke, const std::string& klage);
-  ApiResult<std::optional<Offener>> naechster_offener(const std::string& marke);  // hands out each one once
-  ApiResult<void> eingetroffen(const std::string& marke, const std::string& anhang, std::string art,
-                               std::string inhalt);
-  ApiResult<void> gescheitert(const std::string& marke, const std::string& anhang, const std::string& klage);
+  Result<Auftrag> auftrag(const std::string& marke);
+  Result<void> liste_nachtragen(const std::string& marke, const std::vector<AnhangDto>& anhaenge);
+  Result<void> liste_gescheitert(const std::string& marke, const std::string& klage);
+  Result<std::optional<Offener>> naechster_offener(const std::string& marke);  // hands out each one once
+  Result<void> eingetroffen(const std::string& marke, const std::string& anhang, std::string art,
+                            std::string inhalt);
+  Result<void> gescheitert(const std::string& marke, const std::string& anhang, const std::string& klage);
 
 private:
   enum class Zustand { offen, holt, bereit, fehler, verworfen };
@@ -78,12 +78,12 @@ private:
   };
   using Tabelle = std::map<std::string, Vorrat>;
 
-  ApiResult<std::string> aufnehmen(const std::string& quelle, Vorrat vorrat);
+  Result<std::string> aufnehmen(const std::string& quelle, Vorrat vorrat);
   // Lets `tun` work with the takeover, or with one attachment of it, while nobody else can.
   template <class F>
   auto mit(const std::string& marke, F tun) -> decltype(tun(std::declval<Vorrat&>()));
   template <class F>
-  ApiResult<void> mit_posten(const std::string& marke, const std::string& anhang, F tun);
+  Result<void> mit_posten(const std::string& marke, const std::string& anhang, F tun);
 
   base::Sperre<Tabelle> tabelle_;
 };

@@ -23,24 +23,24 @@ struct Verbindung {
 // Enters an account with the way to it, when it isn't there yet, before anything is attached to it: whoever
 // finds it, also after a kill, knows what it is. `haupt`: itself, or the account that it is shared with. The
 // first one of the user's own becomes the main account.
-ApiResult<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, const std::string& konto,
-                                tamrek_core::Postfachart art, const std::string& server,
-                                const std::string& benutzer, const std::string& haupt);
+Result<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, const std::string& konto,
+                             tamrek_core::Postfachart art, const std::string& server,
+                             const std::string& benutzer, const std::string& haupt);
 
-ApiResult<std::optional<std::string>> gemerktes_konto(const std::filesystem::path& datenverzeichnis);
-ApiResult<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::path& datenverzeichnis);
+Result<std::optional<std::string>> gemerktes_konto(const std::filesystem::path& datenverzeichnis);
+Result<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::path& datenverzeichnis);
 // The mailboxes that others share with the account `haupt`.
-ApiResult<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::path& datenverzeichnis,
-                                                         const std::string& haupt);
+Result<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::path& datenverzeichnis,
+                                                      const std::string& haupt);
 // Those of them that the user has removed.
-ApiResult<std::vector<std::string>> abgewaehlte_freigaben(const std::filesystem::path& datenverzeichnis,
-                                                          const std::string& haupt);
+Result<std::vector<std::string>> abgewaehlte_freigaben(const std::filesystem::path& datenverzeichnis,
+                                                       const std::string& haupt);
 // The user's own accounts besides `haupt`.
-ApiResult<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesystem::path& datenverzeichnis,
-                                                               const std::string& haupt);
+Result<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesystem::path& datenverzeichnis,
+                                                            const std::string& haupt);
 
 // Counts signs that a shared mailbox was withdrawn, since the last entzug_verwerfen().
-ApiResult<uint32_t> entzug_zaehlen(const std::filesystem::path& datenverzeichnis, const std::string& konto);
-ApiResult<void> entzug_verwerfen(const std::filesystem::path& datenverzeichnis, const std::string& konto);
+Result<uint32_t> entzug_zaehlen(const std::filesystem::path& datenverzeichnis, const std::string& konto);
+Result<void> entzug_verwerfen(const std::filesystem::path& datenverzeichnis, const std::string& konto);
 
 }  // namespace tamrek_app

@@ -48,7 +48,7 @@ AuthError ablehnung(int status, std::string_view body) {
 
 }  // namespace
 
-AuthResult<Anmeldung> anmeldung_aus_json(std::string_view body, int64_t now_ms, const Anmeldung* previous) {
+Result<Anmeldung> anmeldung_aus_json(std::string_view body, int64_t now_ms, const Anmeldung* previous) {
   const auto json = Json::parse(body);
   if (!json) return std::unexpected(AuthError::unlesbar(json.error()));
   if (!json->is_object()) return std::unexpected(AuthError::unlesbar("Die Antwort ist kein Objekt."));
@@ -81,8 +81,8 @@ Anmelder::Anmelder(Registrierung registrierung, const base::http::Options& optio
 Anmelder::Anmelder(Anmelder&&) noexcept = default;
 Anmelder::~Anmelder() = default;
 
-AuthResult<Anmeldung> Anmelder::code_einloesen(const std::string& code, const std::string& redirect_uri,
-                                               const std::string& verifier, int64_t now_ms) const {
+Result<Anmeldung> Anmelder::code_einloesen(const std::string& code, const std::string& redirect_uri,
+                                           const std::string& verifier, int64_t now_ms) const {
   return anfragen({{"client_id", registrierung_.client_id},
                    {"grant_type", "authorization_code"},
                    {"code", code},
@@ -92,7 +92,7 @@ AuthResult<Anmeldung> Anmelder::code_einloesen(const std::string& code, const st
                   now_ms, nullptr);
 }
 
-AuthResult<Anmeldung> Anmelder::erneuern(const Anmeldung& previous, int64_t now_ms) const {
+Result<Anmeldung> Anmelder::erneuern(const Anmeldung& previous, int64_t now_ms) const {
   return anfragen({{"client_id", registrierung_.client_id},
                    {"grant_type", "refresh_token"},
                    {"refresh_token", previous.erneuerung.value_or("")},
@@ -100,7 +100,7 @@ AuthResult<Anmeldung> Anmelder::erneuern(const Anmeldung& previous, int64_t now_
                   now_ms, &previous);
 }
 
-AuthResult<Anmeldung> Anmelder::anfragen(const Form& form, int64_t now_ms, const Anmeldung* previous) const {
+Result<Anmeldung> Anmelder::anfragen(const Form& form, int64_t now_ms, const Anmeldung* previous) const {
   base::http::Request anfrage;
   anfrage.method = "POST";
   anfrage.url =

@@ -30,8 +30,8 @@ struct Anmeldung {
 };
 
 // Reads a token answer. What it leaves out is taken from the previous sign-in.
-AuthResult<Anmeldung> anmeldung_aus_json(std::string_view body, int64_t now_ms,
-                                         const Anmeldung* previous = nullptr);
+Result<Anmeldung> anmeldung_aus_json(std::string_view body, int64_t now_ms,
+                                     const Anmeldung* previous = nullptr);
 
 // The client of the identity platform's token endpoint. Calls block, 30 s at most; any thread may call.
 class Anmelder {
@@ -43,13 +43,13 @@ public:
 
   const Registrierung& registrierung() const { return registrierung_; }
 
-  AuthResult<Anmeldung> code_einloesen(const std::string& code, const std::string& redirect_uri,
-                                       const std::string& verifier, int64_t now_ms) const;
-  AuthResult<Anmeldung> erneuern(const Anmeldung& previous, int64_t now_ms) const;
+  Result<Anmeldung> code_einloesen(const std::string& code, const std::string& redirect_uri,
+                                   const std::string& verifier, int64_t now_ms) const;
+  Result<Anmeldung> erneuern(const Anmeldung& previous, int64_t now_ms) const;
 
 private:
   using Form = std::vector<std::pair<std::string, std::string>>;
-  AuthResult<Anmeldung> anfragen(const Form& form, int64_t now_ms, const Anmeldung* previous) const;
+  Result<Anmeldung> anfragen(const Form& form, int64_t now_ms, const Anmeldung* previous) const;
 
   Registrierung registrierung_;
   std::unique_ptr<base::http::Client> client_;

@@ -20,7 +20,7 @@ Pkce Pkce::neu() {
   return pkce;
 }
 
-AuthResult<void> im_browser_oeffnen(const std::string& url) {
+Result<void> im_browser_oeffnen(const std::string& url) {
   const std::string anfang = base::lower_ascii(url.substr(0, 8));
   if (!anfang.starts_with("https://") && !anfang.starts_with("http://"))
     return std::unexpected(AuthError::ein_ausgabe("Diese Adresse kann kein Browser öffnen."));

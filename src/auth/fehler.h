@@ -1,11 +1,11 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <string>
 #include <utility>
 
 #include "base/grund.h"
+#include "base/result.h"
 
 namespace tamrek_auth {
 
@@ -47,7 +47,7 @@ private:
   base::Grund grund_ = {};  // of Speicher
 };
 
-template <class T>
-using AuthResult = std::expected<T, AuthError>;
+template <class T, class E = AuthError>
+using Result = base::Result<T, E>;
 
 }  // namespace tamrek_auth

@@ -65,7 +65,7 @@ std::string kurz(std::string_view text, size_t n) {
   return std::string(anfang) + (anfang.size() < text.size() ? "…" : "");
 }
 
-AuthResult<std::string> mandant_aus_adresse(std::string_view address) {
+Result<std::string> mandant_aus_adresse(std::string_view address) {
   const size_t at = address.rfind('@');
   const std::string mandant =
       at == std::string_view::npos ? "" : base::lower_ascii(base::trim(address.substr(at + 1)));
@@ -77,7 +77,7 @@ AuthResult<std::string> mandant_aus_adresse(std::string_view address) {
   return mandant;
 }
 
-AuthResult<std::string> mandant_fuer_freigabe(std::string_view address) {
+Result<std::string> mandant_fuer_freigabe(std::string_view address) {
   if (base::blank(address)) return "organizations";
   return mandant_aus_adresse(address);
 }

@@ -30,10 +30,10 @@ struct Registrierung {
 // variable, so that no other program can redirect sign-ins.
 Registrierung registrierung_aus_umgebung(std::string plattform = "https://login.microsoftonline.com");
 
-bool ist_anwendungs_id(std::string_view text);                          // 8-4-4-4-12 hexadecimal digits
-std::string kurz(std::string_view text, size_t n);                      // at most n characters, then "…"
-AuthResult<std::string> mandant_aus_adresse(std::string_view address);  // its domain
+bool ist_anwendungs_id(std::string_view text);                      // 8-4-4-4-12 hexadecimal digits
+std::string kurz(std::string_view text, size_t n);                  // at most n characters, then "…"
+Result<std::string> mandant_aus_adresse(std::string_view address);  // its domain
 // The same; without an address the one that the administrator signs in to.
-AuthResult<std::string> mandant_fuer_freigabe(std::string_view address);
+Result<std::string> mandant_fuer_freigabe(std::string_view address);
 
 }  // namespace tamrek_auth

@@ -36,7 +36,7 @@ Abfrage abfrage_lesen(std::string_view target) {
 }
 
 // The rules that hold for every redirect, whatever it grants.
-AuthResult<void> rueckruf_pruefen(const Abfrage& abfrage, const std::string& state) {
+Result<void> rueckruf_pruefen(const Abfrage& abfrage, const std::string& state) {
   const std::string* eigener = wert(abfrage, "state");
   const std::string* fehler = wert(abfrage, "error");
   // The platform leaves the state out when an administrator refuses; such an answer grants nothing.
@@ -85,8 +85,8 @@ struct Rueckrufserver::Zustand {
     if (!neues.wait_for(sperre, anfrage.stop, std::chrono::seconds(10),
                         [this] { return pruefer != nullptr; }))
       return Server::Response{.status = 404};
-    const AuthResult<void> urteil = std::exchange(pruefer, nullptr)(abfrage);
-    ergebnis = urteil ? AuthResult<Abfrage>(abfrage) : std::unexpected(urteil.error());
+    const Result<void> urteil = std::exchange(pruefer, nullptr)(abfrage);
+    ergebnis = urteil ? Result<Abfrage>(abfrage) : std::unexpected(urteil.error());
     neues.notify_all();
     return Server::Response{
         .headers = {{"Cache-Control", "no-store"}, {"Content-Type", "text/html; charset=utf-8"}},
@@ -95,8 +95,8 @@ struct Rueckrufserver::Zustand {
 
   std::mutex mutex;
   std::condition_variable_any neues;
-  std::function<AuthResult<void>(const Abfrage&)> pruefer;  // set while somebody waits for the redirect
-  std::optional<AuthResult<Abfrage>> ergebnis;
+  std::function<Result<void>(const Abfrage&)> pruefer;  // set while somebody waits for the redirect
+  std::optional<Result<Abfrage>> ergebnis;
   std::optional<Server> server;  // the last member: it ends first
 };
 
@@ -105,7 +105,7 @@ Rueckrufserver::Rueckrufserver(Rueckrufserver&&) noexcept = default;
 Rueckrufserver& Rueckrufserver::operator=(Rueckrufserver&&) noexcept = default;
 Rueckrufserver::~Rueckrufserver() = default;
 
-AuthResult<Rueckrufserver> Rueckrufserver::neu() {
+Result<Rueckrufserver> Rueckrufserver::neu() {
   auto zustand = std::make_unique<Zustand>();
   // Browsers open connections on stock, which must not keep the redirect out.
   auto server = Server::start({.full = Server::Options::Full::replace_waiting},
@@ -119,13 +119,12 @@ uint16_t Rueckrufserver::port() const {
   return zustand_->server->port();
 }
 
-AuthResult<Abfrage> Rueckrufserver::empfangen(
-    const std::string& state, uint32_t seconds, std::stop_token stop,
-    const std::function<AuthResult<void>(const Abfrage&)>& pruefen) {
+Result<Abfrage> Rueckrufserver::empfangen(const std::string& state, uint32_t seconds, std::stop_token stop,
+                                          const std::function<Result<void>(const Abfrage&)>& pruefen) {
   Zustand& z = *zustand_;
   std::unique_lock sperre(z.mutex);
   z.ergebnis.reset();
-  z.pruefer = [&](const Abfrage& abfrage) -> AuthResult<void> {
+  z.pruefer = [&](const Abfrage& abfrage) -> Result<void> {
     TRY(rueckruf_pruefen(abfrage, state));
     return pruefen(abfrage);
   };
@@ -137,15 +136,13 @@ AuthResult<Abfrage> Rueckrufserver::empfangen(
                                                : AuthError::zeit(seconds));
 }
 
-AuthResult<Abfrage> Rueckrufserver::antwort(const std::string& state, uint32_t seconds,
-                                            std::stop_token stop) {
-  return empfangen(state, seconds, std::move(stop), [](const Abfrage&) { return AuthResult<void>(); });
+Result<Abfrage> Rueckrufserver::antwort(const std::string& state, uint32_t seconds, std::stop_token stop) {
+  return empfangen(state, seconds, std::move(stop), [](const Abfrage&) { return Result<void>(); });
 }
 
-AuthResult<std::string> Rueckrufserver::warten(const std::string& state, uint32_t seconds,
-                                               std::stop_token stop) {
+Result<std::string> Rueckrufserver::warten(const std::string& state, uint32_t seconds, std::stop_token stop) {
   const Abfrage abfrage =
-      TRY(empfangen(state, seconds, std::move(stop), [](const Abfrage& abfrage) -> AuthResult<void> {
+      TRY(empfangen(state, seconds, std::move(stop), [](const Abfrage& abfrage) -> Result<void> {
         const std::string* code = wert(abfrage, "code");
         if (!code || code->empty())
           return std::unexpected(AuthError::unlesbar("Im Rückruf fehlt der Anmeldecode."));

@@ -19,17 +19,17 @@ struct Pkce {
 };
 
 // Opens an address in a browser. The program uses im_browser_oeffnen; whoever drives it by hand another one.
-using Browser = std::function<AuthResult<void>(const std::string& url)>;
+using Browser = std::function<Result<void>(const std::string& url)>;
 
 // Hands http and https addresses to the system's default browser and does not wait for it.
-AuthResult<void> im_browser_oeffnen(const std::string& url);
+Result<void> im_browser_oeffnen(const std::string& url);
 
 // Listens on 127.0.0.1 for the redirect that ends a sign-in. The destructor closes everything.
 class Rueckrufserver {
 public:
   using Abfrage = std::vector<std::pair<std::string, std::string>>;
 
-  static AuthResult<Rueckrufserver> neu();
+  static Result<Rueckrufserver> neu();
   Rueckrufserver(Rueckrufserver&&) noexcept;
   Rueckrufserver& operator=(Rueckrufserver&&) noexcept;
   ~Rueckrufserver();
@@ -37,16 +37,16 @@ public:
   uint16_t port() const;
 
   // The authorisation code of the redirect that carries this state.
-  AuthResult<std::string> warten(const std::string& state, uint32_t seconds, std::stop_token stop = {});
+  Result<std::string> warten(const std::string& state, uint32_t seconds, std::stop_token stop = {});
   // The same redirect's decoded query, whatever it grants.
-  AuthResult<Abfrage> antwort(const std::string& state, uint32_t seconds, std::stop_token stop = {});
+  Result<Abfrage> antwort(const std::string& state, uint32_t seconds, std::stop_token stop = {});
 
 private:
   struct Zustand;
   explicit Rueckrufserver(std::unique_ptr<Zustand> zustand);
   // Decides by `pruefen` what the browser is told, and gives the query.
-  AuthResult<Abfrage> empfangen(const std::string& state, uint32_t seconds, std::stop_token stop,
-                                const std::function<AuthResult<void>(const Abfrage&)>& pruefen);
+  Result<Abfrage> empfangen(const std::string& state, uint32_t seconds, std::stop_token stop,
+                            const std::function<Result<void>(const Abfrage&)>& pruefen);
   friend class Freigabevorgang;
 
   std::unique_ptr<Zustand> zustand_;

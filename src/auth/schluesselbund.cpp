@@ -2,6 +2,7 @@
 
 #include <libsecret/secret.h>
 
+#include "base/result.h"
 #include "base/shutdown.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -55,7 +56,7 @@ GCancellable* programmende() {
 // The library keeps its connection for good. When the keychain was restarted meanwhile, as updates do, the
 // connection has to be made anew.
 template <class F>
-std::expected<std::invoke_result_t<F, GError**>, std::string> versuchen(const F& f) {
+base::Result<std::invoke_result_t<F, GError**>> versuchen(const F& f) {
   GError* fehler = nullptr;
   auto ergebnis = f(&fehler);
   if (fehler && fehler->domain != SECRET_ERROR) {
@@ -68,7 +69,7 @@ std::expected<std::invoke_result_t<F, GError**>, std::string> versuchen(const F&
 }
 
 template <class F>
-Ergebnis<std::invoke_result_t<F, GError**>> rufen(const F& f) {
+Result<std::invoke_result_t<F, GError**>> rufen(const F& f) {
   auto ergebnis = versuchen(f);
   if (!ergebnis) return gescheitert(ergebnis.error());
   return *ergebnis;
@@ -81,7 +82,7 @@ struct Fund {
 
 // libsecret's own lookup answers "no such entry" when the user leaves the keychain locked; that would make us
 // forget a sign-in that is still there.
-Ergebnis<Fund> suchen(const std::string& service, const std::string& account, int flags) {
+Result<Fund> suchen(const std::string& service, const std::string& account, int flags) {
   GList* liste = TRY(rufen([&](GError** fehler) {
     return secret_password_searchv_sync(&schema, attribute(service, account).get(),
                                         static_cast<SecretSearchFlags>(flags), programmende(), fehler);
@@ -108,7 +109,7 @@ Ergebnis<Fund> suchen(const std::string& service, const std::string& account, in
 
 }  // namespace
 
-Ergebnis<Eintrag> eintrag(std::string service, std::string account) {
+Result<Eintrag> eintrag(std::string service, std::string account) {
   const auto dienst = versuchen(
       [](GError** fehler) { return secret_service_get_sync(SECRET_SERVICE_NONE, programmende(), fehler); });
   if (!dienst)
@@ -119,7 +120,7 @@ Ergebnis<Eintrag> eintrag(std::string service, std::string account) {
   return Eintrag(std::move(service), std::move(account));
 }
 
-Ergebnis<void> Eintrag::setzen(const std::string& text) const {
+Result<void> Eintrag::setzen(const std::string& text) const {
   if (text.contains('\0')) return std::unexpected(base::Klage{"Der Text enthält ein Nullzeichen."});
   const std::string name = service_ + ": " + account_;
   const bool gesetzt = TRY(rufen([&](GError** fehler) {
@@ -131,14 +132,14 @@ Ergebnis<void> Eintrag::setzen(const std::string& text) const {
   return {};
 }
 
-Ergebnis<std::optional<std::string>> Eintrag::lesen() const {
+Result<std::optional<std::string>> Eintrag::lesen() const {
   auto fund = suchen(service_, account_, SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS);
   if (!fund) return std::unexpected(std::move(fund).error());
   if (fund->gesperrt) return gesperrt();
   return std::move(fund->text);
 }
 
-Ergebnis<bool> Eintrag::loeschen() const {
+Result<bool> Eintrag::loeschen() const {
   const bool geloescht = TRY(rufen([&](GError** fehler) {
     return secret_password_clearv_sync(&schema, attribute(service_, account_).get(), programmende(), fehler);
   }));

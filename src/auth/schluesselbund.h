@@ -1,6 +1,5 @@
 #pragma once
 
-#include <expected>
 #include <memory>
 #include <optional>
 #include <string>
@@ -8,29 +7,30 @@
 #include <vector>
 
 #include "base/grund.h"
+#include "base/result.h"
 
 // The operating system's keychain (Secret Service). Calls block, may come from any thread, and may make the
 // system ask the user to unlock it. Values are UTF-8 without U+0000.
 namespace tamrek_auth::schluesselbund {
 
-template <class T>
-using Ergebnis = std::expected<T, base::Klage>;
+template <class T, class E = base::Klage>
+using Result = base::Result<T, E>;
 
 class Eintrag {
 public:
-  Ergebnis<void> setzen(const std::string& text) const;  // replaces what was there
-  Ergebnis<std::optional<std::string>> lesen() const;    // none: no such entry
-  Ergebnis<bool> loeschen() const;                       // whether there was an entry
+  Result<void> setzen(const std::string& text) const;  // replaces what was there
+  Result<std::optional<std::string>> lesen() const;    // none: no such entry
+  Result<bool> loeschen() const;                       // whether there was an entry
 
 private:
-  friend Ergebnis<Eintrag> eintrag(std::string service, std::string account);
+  friend Result<Eintrag> eintrag(std::string service, std::string account);
   Eintrag(std::string service, std::string account)
       : service_(std::move(service)), account_(std::move(account)) {}
   std::string service_, account_;
 };
 
 // Fails when there is no keychain.
-Ergebnis<Eintrag> eintrag(std::string service, std::string account);
+Result<Eintrag> eintrag(std::string service, std::string account);
 
 // Cuts a text into pieces that every keychain takes, never through a character. There is at least one.
 std::vector<std::string> stuecke(std::string_view text);

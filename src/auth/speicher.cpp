@@ -44,19 +44,19 @@ public:
   Eintraege(const std::string& service, const std::string& name) : service_(service), name_(name) {}
 
   using Text = std::optional<std::string>;
-  AuthResult<Text> lesen(const std::string& zusatz = "") const {
+  Result<Text> lesen(const std::string& zusatz = "") const {
     return als_fehler(TRY(eintrag(zusatz)).lesen());
   }
-  AuthResult<void> setzen(const std::string& zusatz, const std::string& text) const {
+  Result<void> setzen(const std::string& zusatz, const std::string& text) const {
     return als_fehler(TRY(eintrag(zusatz)).setzen(text));
   }
-  AuthResult<bool> loeschen(const std::string& zusatz = "") const {
+  Result<bool> loeschen(const std::string& zusatz = "") const {
     return als_fehler(TRY(eintrag(zusatz)).loeschen());
   }
 
   // Removes the pieces of a letter from this number on. Highest first: what an interruption leaves is still
   // found by counting up.
-  AuthResult<void> stuecke_loeschen(char satz, uint32_t ab) const {
+  Result<void> stuecke_loeschen(char satz, uint32_t ab) const {
     uint32_t ende = ab;
     while (TRY(lesen(zusatz(satz, ende)))) ++ende;
     while (ende > ab) TRY(loeschen(zusatz(satz, --ende)));
@@ -68,11 +68,11 @@ public:
   }
 
 private:
-  AuthResult<schluesselbund::Eintrag> eintrag(const std::string& zusatz) const {
+  Result<schluesselbund::Eintrag> eintrag(const std::string& zusatz) const {
     return als_fehler(schluesselbund::eintrag(service_, name_ + zusatz));
   }
   template <class T>
-  static AuthResult<T> als_fehler(schluesselbund::Ergebnis<T> ergebnis) {
+  static Result<T> als_fehler(schluesselbund::Result<T> ergebnis) {
     if (!ergebnis)
       return std::unexpected(AuthError::speicher(std::move(ergebnis.error().text), ergebnis.error().grund));
     if constexpr (std::is_void_v<T>)
@@ -91,7 +91,7 @@ std::unexpected<AuthError> beschaedigt() {
 
 }  // namespace
 
-AuthResult<std::optional<Anmeldung>> Anmeldespeicher::gelesen(const std::string& name) const {
+Result<std::optional<Anmeldung>> Anmeldespeicher::gelesen(const std::string& name) const {
   const Eintraege eintraege(service_, name);
   const auto erster = TRY(eintraege.lesen());
   if (!erster) return std::nullopt;
@@ -108,7 +108,7 @@ AuthResult<std::optional<Anmeldung>> Anmeldespeicher::gelesen(const std::string&
   return Anmeldung{name, "", std::move(inhalt->refresh_token), 0, inhalt->oauth};
 }
 
-AuthResult<void> Anmeldespeicher::geschrieben(const Anmeldung& anmeldung) const {
+Result<void> Anmeldespeicher::geschrieben(const Anmeldung& anmeldung) const {
   const auto stuecke = schluesselbund::stuecke(base::to_json(Inhalt{anmeldung.erneuerung, anmeldung.oauth}));
   if (stuecke.size() > max_stuecke) return std::unexpected(AuthError::speicher("Der Eintrag ist zu lang."));
   const auto anzahl = static_cast<uint32_t>(stuecke.size());
@@ -127,17 +127,17 @@ AuthResult<void> Anmeldespeicher::geschrieben(const Anmeldung& anmeldung) const 
   return {};
 }
 
-AuthResult<std::optional<Anmeldung>> Anmeldespeicher::lesen(const std::string& name) {
+Result<std::optional<Anmeldung>> Anmeldespeicher::lesen(const std::string& name) {
   std::lock_guard sperre(mutex_);
   return gelesen(name);
 }
 
-AuthResult<void> Anmeldespeicher::schreiben(const Anmeldung& anmeldung) {
+Result<void> Anmeldespeicher::schreiben(const Anmeldung& anmeldung) {
   std::lock_guard sperre(mutex_);
   return geschrieben(anmeldung);
 }
 
-AuthResult<void> Anmeldespeicher::loeschen(const std::string& name) {
+Result<void> Anmeldespeicher::loeschen(const std::string& name) {
   std::lock_guard sperre(mutex_);
   const Eintraege eintraege(service_, name);
   TRY(eintraege.loeschen());
@@ -145,8 +145,7 @@ AuthResult<void> Anmeldespeicher::loeschen(const std::string& name) {
   return eintraege.stuecke_loeschen('b', 1);
 }
 
-AuthResult<bool> Anmeldespeicher::austauschen(const Anmeldung& anmeldung,
-                                              const std::string& alte_erneuerung) {
+Result<bool> Anmeldespeicher::austauschen(const Anmeldung& anmeldung, const std::string& alte_erneuerung) {
   std::lock_guard sperre(mutex_);
   const auto jetzt = TRY(gelesen(anmeldung.konto));
   if (!jetzt || !jetzt->oauth || jetzt->erneuerung != alte_erneuerung) return false;

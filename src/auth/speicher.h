@@ -20,16 +20,16 @@ class Anmeldespeicher {
 public:
   explicit Anmeldespeicher(std::string service = schluesselbund_dienst) : service_(std::move(service)) {}
 
-  AuthResult<std::optional<Anmeldung>> lesen(const std::string& name);
-  AuthResult<void> schreiben(const Anmeldung& anmeldung);  // under anmeldung.konto
-  AuthResult<void> loeschen(const std::string& name);      // a missing entry is no error
+  Result<std::optional<Anmeldung>> lesen(const std::string& name);
+  Result<void> schreiben(const Anmeldung& anmeldung);  // under anmeldung.konto
+  Result<void> loeschen(const std::string& name);      // a missing entry is no error
   // Writes only while the entry still holds this refresh token, and tells whether it did: a refresh under way
   // must not bring back an account that the user has removed, nor overwrite a new password.
-  AuthResult<bool> austauschen(const Anmeldung& anmeldung, const std::string& alte_erneuerung);
+  Result<bool> austauschen(const Anmeldung& anmeldung, const std::string& alte_erneuerung);
 
 private:
-  AuthResult<std::optional<Anmeldung>> gelesen(const std::string& name) const;
-  AuthResult<void> geschrieben(const Anmeldung& anmeldung) const;
+  Result<std::optional<Anmeldung>> gelesen(const std::string& name) const;
+  Result<void> geschrieben(const Anmeldung& anmeldung) const;
 
   std::string service_;
   std::mutex mutex_;

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <expected>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -10,6 +9,7 @@
 #include "auth/anmelder.h"
 #include "auth/rueckruf.h"
 #include "auth/speicher.h"
+#include "base/result.h"
 #include "base/zeit.h"
 
 namespace tamrek_auth {
@@ -19,7 +19,7 @@ struct Tokenfehler {
   std::string text;
   base::Grund grund = {};
 };
-using Token = std::expected<std::string, Tokenfehler>;
+using Token = base::Result<std::string, Tokenfehler>;
 
 // Where the Graph transport asks for an access token before every request, from any number of threads.
 class TokenQuelle {

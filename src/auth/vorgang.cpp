@@ -14,8 +14,8 @@ std::string rueckruf_adresse(const Registrierung& registrierung, const Rueckrufs
 
 }  // namespace
 
-AuthResult<Anmeldevorgang> Anmeldevorgang::starten(const Registrierung& registrierung,
-                                                   const std::optional<std::string>& login_hint) {
+Result<Anmeldevorgang> Anmeldevorgang::starten(const Registrierung& registrierung,
+                                               const std::optional<std::string>& login_hint) {
   Anmeldevorgang vorgang(TRY(Rueckrufserver::neu()));
   vorgang.pkce_ = Pkce::neu();
   vorgang.state_ = Pkce::neu().verifier;
@@ -33,17 +33,17 @@ AuthResult<Anmeldevorgang> Anmeldevorgang::starten(const Registrierung& registri
   return vorgang;
 }
 
-AuthResult<std::string> Anmeldevorgang::warten(uint32_t seconds, std::stop_token stop) {
+Result<std::string> Anmeldevorgang::warten(uint32_t seconds, std::stop_token stop) {
   return server_.warten(state_, seconds, std::move(stop));
 }
 
-AuthResult<Anmeldung> Anmeldevorgang::einloesen(const Anmelder& anmelder, const std::string& code,
-                                                int64_t now_ms) const {
+Result<Anmeldung> Anmeldevorgang::einloesen(const Anmelder& anmelder, const std::string& code,
+                                            int64_t now_ms) const {
   return anmelder.code_einloesen(code, redirect_uri_, pkce_.verifier, now_ms);
 }
 
-AuthResult<Freigabevorgang> Freigabevorgang::starten(const Registrierung& registrierung,
-                                                     const std::string& address) {
+Result<Freigabevorgang> Freigabevorgang::starten(const Registrierung& registrierung,
+                                                 const std::string& address) {
   const std::string tenant = TRY(mandant_fuer_freigabe(address));
   Freigabevorgang vorgang(TRY(Rueckrufserver::neu()));
   vorgang.state_ = Pkce::neu().verifier;
@@ -52,8 +52,8 @@ AuthResult<Freigabevorgang> Freigabevorgang::starten(const Registrierung& regist
   return vorgang;
 }
 
-AuthResult<void> Freigabevorgang::warten(uint32_t seconds, std::stop_token stop) {
-  TRY(server_.empfangen(state_, seconds, std::move(stop), [](const Paare& abfrage) -> AuthResult<void> {
+Result<void> Freigabevorgang::warten(uint32_t seconds, std::stop_token stop) {
+  TRY(server_.empfangen(state_, seconds, std::move(stop), [](const Paare& abfrage) -> Result<void> {
     const std::string* zustimmung = wert(abfrage, "admin_consent");
     if (!zustimmung || !base::equal_ignoring_ascii_case(*zustimmung, "true"))
       return std::unexpected(AuthError::abgelehnt("access_denied", "Die Freigabe wurde nicht erteilt."));

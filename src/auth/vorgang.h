@@ -14,13 +14,13 @@ namespace tamrek_auth {
 // One sign-in in the browser: start it, open adresse(), wait for the code, redeem it.
 class Anmeldevorgang {
 public:
-  static AuthResult<Anmeldevorgang> starten(const Registrierung& registrierung,
-                                            const std::optional<std::string>& login_hint);
+  static Result<Anmeldevorgang> starten(const Registrierung& registrierung,
+                                        const std::optional<std::string>& login_hint);
 
   const std::string& adresse() const { return adresse_; }
   const std::string& redirect_uri() const { return redirect_uri_; }
-  AuthResult<std::string> warten(uint32_t seconds, std::stop_token stop = {});
-  AuthResult<Anmeldung> einloesen(const Anmelder& anmelder, const std::string& code, int64_t now_ms) const;
+  Result<std::string> warten(uint32_t seconds, std::stop_token stop = {});
+  Result<Anmeldung> einloesen(const Anmelder& anmelder, const std::string& code, int64_t now_ms) const;
 
 private:
   explicit Anmeldevorgang(Rueckrufserver server) : server_(std::move(server)) {}
@@ -32,10 +32,10 @@ private:
 // An administrator's consent for the whole tenant. Nothing is stored.
 class Freigabevorgang {
 public:
-  static AuthResult<Freigabevorgang> starten(const Registrierung& registrierung, const std::string& address);
+  static Result<Freigabevorgang> starten(const Registrierung& registrierung, const std::string& address);
 
   const std::string& adresse() const { return adresse_; }
-  AuthResult<void> warten(uint32_t seconds, std::stop_token stop = {});
+  Result<void> warten(uint32_t seconds, std::stop_token stop = {});
 
 private:
   explicit Freigabevorgang(Rueckrufserver server) : server_(std::move(server)) {}

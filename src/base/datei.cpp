@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/result.h"
 #include "base/systemfehler.h"
 #include "base/try.h"
 
@@ -38,13 +39,13 @@ private:
   int fd_;
 };
 
-std::expected<Descriptor, std::string> open_file(const std::filesystem::path& path, int flags) {
+base::Result<Descriptor> open_file(const std::filesystem::path& path, int flags) {
   Descriptor file(::open(path.c_str(), flags | O_CLOEXEC, 0600));
   if (file.get() < 0) return system_error();
   return file;
 }
 
-std::expected<void, std::string> write_all(const Descriptor& file, std::string_view content) {
+base::Result<void> write_all(const Descriptor& file, std::string_view content) {
   while (!content.empty()) {
     const ssize_t written = ::write(file.get(), content.data(), content.size());
     if (written >= 0)
@@ -55,14 +56,14 @@ std::expected<void, std::string> write_all(const Descriptor& file, std::string_v
   return {};
 }
 
-std::expected<void, std::string> write_and_sync(const Descriptor& file, std::string_view content) {
+base::Result<void> write_and_sync(const Descriptor& file, std::string_view content) {
   TRY(write_all(file, content));
   if (::fsync(file.get()) != 0) return system_error();
   return {};
 }
 
-std::expected<void, std::string> write_synced(const std::filesystem::path& path, std::string_view content,
-                                              mode_t mode = 0600) {
+base::Result<void> write_synced(const std::filesystem::path& path, std::string_view content,
+                                mode_t mode = 0600) {
   // A leftover of a crash may have other rights or be a link: start afresh.
   if (::unlink(path.c_str()) != 0 && errno != ENOENT) return system_error();
   const Descriptor file = TRY(open_file(path, O_WRONLY | O_CREAT | O_EXCL));
@@ -89,7 +90,7 @@ bool move_to_free_name(const std::filesystem::path& from, const std::filesystem:
 
 }  // namespace
 
-std::expected<std::string, std::string> datei_lesen(const std::filesystem::path& pfad, uint64_t hoechstens) {
+base::Result<std::string> datei_lesen(const std::filesystem::path& pfad, uint64_t hoechstens) {
   const Descriptor file = TRY(open_file(pfad, O_RDONLY));
   std::string content;
   struct stat info {};
@@ -107,16 +108,15 @@ std::expected<std::string, std::string> datei_lesen(const std::filesystem::path&
   }
 }
 
-std::expected<void, std::string> datei_nachruecken(const std::filesystem::path& neu,
-                                                   const std::filesystem::path& pfad) {
+base::Result<void> datei_nachruecken(const std::filesystem::path& neu, const std::filesystem::path& pfad) {
   const Descriptor file = TRY(open_file(neu, O_RDONLY));
   if (::fsync(file.get()) != 0 || ::rename(neu.c_str(), pfad.c_str()) != 0) return system_error();
   sync_folder(pfad);
   return {};
 }
 
-std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt,
-                                                unsigned rechte) {
+base::Result<void> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt,
+                                  unsigned rechte) {
   // Two threads replacing one file would share the file beside it.
   static std::mutex one_at_a_time;
   const std::lock_guard lock(one_at_a_time);
@@ -136,8 +136,7 @@ std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfa
   return {};
 }
 
-std::expected<void, std::string> datei_fortsetzen(const std::filesystem::path& pfad, uint64_t ab,
-                                                  std::string_view inhalt) {
+base::Result<void> datei_fortsetzen(const std::filesystem::path& pfad, uint64_t ab, std::string_view inhalt) {
   const Descriptor file = TRY(open_file(pfad, O_WRONLY));
   const auto stelle = static_cast<off_t>(ab);
   if (::ftruncate(file.get(), stelle) != 0 || ::lseek(file.get(), stelle, SEEK_SET) != stelle)
@@ -145,15 +144,14 @@ std::expected<void, std::string> datei_fortsetzen(const std::filesystem::path& p
   return write_and_sync(file, inhalt);
 }
 
-std::expected<void, std::string> datei_anhaengen(const std::filesystem::path& pfad, std::string_view inhalt) {
+base::Result<void> datei_anhaengen(const std::filesystem::path& pfad, std::string_view inhalt) {
   Descriptor file = TRY(open_file(pfad, O_WRONLY | O_CREAT | O_APPEND));
   TRY(write_all(file, inhalt));
   if (!file.close()) return system_error();
   return {};
 }
 
-std::expected<bool, std::string> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt,
-                                               bool ersetzen) {
+base::Result<bool> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt, bool ersetzen) {
   const auto neu = pfad.parent_path() / ("." + hex(random_bytes(8)) + ".neu");
   auto written = write_synced(neu, inhalt);
   // Who could read or change the file can still do so.

@@ -1,39 +1,36 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <filesystem>
 #include <string>
 #include <string_view>
+
+#include "base/result.h"
 
 namespace base {
 
 // The error is the operating system's own text. Files of strangers need a bound: a few kilobytes can unpack
 // to gigabytes.
-std::expected<std::string, std::string> datei_lesen(const std::filesystem::path& pfad,
-                                                    uint64_t hoechstens = UINT64_MAX);
+base::Result<std::string> datei_lesen(const std::filesystem::path& pfad, uint64_t hoechstens = UINT64_MAX);
 
 // Writes beside the target with the extension ".neu", syncs, and moves it over the target: readers see the
 // old content or the new one, never a part, also after a crash. Without `rechte` the new file is readable by
 // the user only.
-std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt,
-                                                unsigned rechte = 0600);
+base::Result<void> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt,
+                                  unsigned rechte = 0600);
 // The last two of these steps, for a file that others have written.
-std::expected<void, std::string> datei_nachruecken(const std::filesystem::path& neu,
-                                                   const std::filesystem::path& pfad);
+base::Result<void> datei_nachruecken(const std::filesystem::path& neu, const std::filesystem::path& pfad);
 
 // Continues a file at this place, cuts off what was behind it, and syncs. After a crash any part of the new
 // content may be there.
-std::expected<void, std::string> datei_fortsetzen(const std::filesystem::path& pfad, uint64_t ab,
-                                                  std::string_view inhalt);
+base::Result<void> datei_fortsetzen(const std::filesystem::path& pfad, uint64_t ab, std::string_view inhalt);
 
 // Adds to the end of a file, or begins it, readable by the user only. Leaves the time of syncing to the
 // system.
-std::expected<void, std::string> datei_anhaengen(const std::filesystem::path& pfad, std::string_view inhalt);
+base::Result<void> datei_anhaengen(const std::filesystem::path& pfad, std::string_view inhalt);
 
 // The same as datei_ersetzen for a file in a folder that others use as well: never touches another file than
 // this one, and answers false, without having written, when it exists and must not be replaced.
-std::expected<bool, std::string> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt,
-                                               bool ersetzen);
+base::Result<bool> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt, bool ersetzen);
 
 }  // namespace base

@@ -12,6 +12,7 @@
 
 #include "base/bytes.h"
 #include "base/http_line.h"
+#include "base/result.h"
 #include "base/shutdown.h"
 #include "base/unicode.h"
 
@@ -127,8 +128,8 @@ public:
     line_.end();
   }
 
-  std::expected<Response, Error> run(CURLU* url, bool loopback, bool may_redirect,
-                                     const std::stop_token& stop) {
+  base::Result<Response, Error> run(CURLU* url, bool loopback, bool may_redirect,
+                                    const std::stop_token& stop) {
     may_redirect_ = may_redirect;
     prepare(url, loopback);
     // The callback outlives nothing it uses: it is gone before the line serves anybody else.
@@ -318,7 +319,7 @@ private:
     return !enough_;
   }
 
-  std::expected<Response, Error> result(CURLcode code) {
+  base::Result<Response, Error> result(CURLcode code) {
     if (code == CURLE_OK || enough_) return std::move(response_);
     broken_ = line_.given_up();
     if (too_large_)
@@ -350,7 +351,7 @@ private:
   }
 
   // Until the next limit is reached.
-  std::expected<milliseconds, Error> time_left() {
+  base::Result<milliseconds, Error> time_left() {
     curl_off_t uploaded = 0;
     curl_easy_getinfo(line_.easy, CURLINFO_SIZE_UPLOAD_T, &uploaded);
     moved(static_cast<uint64_t>(uploaded - std::exchange(uploaded_, uploaded)));
@@ -464,13 +465,13 @@ struct Client::State {
     }
   }
 
-  std::expected<Response, Error> exchange(CURLU* url, const Request& request, const Url& target,
-                                          bool may_redirect, Instant begin, const std::stop_token& stop) {
+  base::Result<Response, Error> exchange(CURLU* url, const Request& request, const Url& target,
+                                         bool may_redirect, Instant begin, const std::stop_token& stop) {
     const std::string origin = target.origin();
     const bool loopback = is_one_of(target.host, {"localhost", "127.0.0.1", "[::1]"});
     auto line = take_living(origin, request);
     std::optional<bool> out_of_date;
-    const auto attempt = [&](milliseconds unheard, bool& broken) -> std::expected<Response, Error> {
+    const auto attempt = [&](milliseconds unheard, bool& broken) -> base::Result<Response, Error> {
       if (!line) line = Line::open(origin);
       if (!line) return std::unexpected(no_files());
       Exchange exchange(options, *line, request, begin, unheard);
@@ -501,7 +502,7 @@ Client::Client(Options options) : state_(std::make_unique<State>()) {
 }
 Client::~Client() = default;
 
-std::expected<Response, Error> Client::send(const Request& first, const std::stop_token& stop) const {
+base::Result<Response, Error> Client::send(const Request& first, const std::stop_token& stop) const {
   const auto fail = [](Error::Kind kind, const char* text) { return std::unexpected(Error{kind, text}); };
   const Instant begin = std::chrono::steady_clock::now();
   const StopSign sign(stop);

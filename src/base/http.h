@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <expected>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -11,6 +10,8 @@
 #include <string_view>
 #include <utility>
 #include <vector>
+
+#include "base/result.h"
 
 // The program's HTTP client. Calls block; another thread can end them through the stop token at any time,
 // and so does the end of the program.
@@ -89,7 +90,7 @@ public:
   Client(const Client&) = delete;
   Client& operator=(const Client&) = delete;
 
-  std::expected<Response, Error> send(const Request& request, const std::stop_token& stop = {}) const;
+  base::Result<Response, Error> send(const Request& request, const std::stop_token& stop = {}) const;
 
 private:
   struct State;

@@ -22,6 +22,7 @@
 
 #include "base/leistung.h"
 #include "base/pool.h"
+#include "base/result.h"
 #include "base/systemfehler.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -142,7 +143,7 @@ struct Server::State {
     bool waiting = true;  // for its request, which we haven't got yet
   };
 
-  std::expected<void, std::string> listen() {
+  base::Result<void> listen() {
     listener = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     const int yes = 1;
     sockaddr_in address{};
@@ -358,7 +359,7 @@ struct Server::State {
   Pool pool;
 };
 
-std::expected<Server, std::string> Server::start(Options options, Handler handler) {
+base::Result<Server> Server::start(Options options, Handler handler) {
   auto state = std::make_unique<State>(std::move(options), std::move(handler));
   TRY(state->listen());
   return Server(std::move(state));

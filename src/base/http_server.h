@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <expected>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -11,6 +10,7 @@
 #include <string_view>
 
 #include "base/http.h"
+#include "base/result.h"
 #include "base/stream.h"
 
 // The program's HTTP server, for browsers and programs on the same machine. It listens on 127.0.0.1 only.
@@ -58,7 +58,7 @@ public:
   };
 
   // The error is the operating system's text.
-  static std::expected<Server, std::string> start(Options options, Handler handler);
+  static base::Result<Server> start(Options options, Handler handler);
   Server(Server&&) noexcept;
   Server& operator=(Server&&) noexcept;
   ~Server();  // stops with a second of patience

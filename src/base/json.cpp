@@ -8,6 +8,7 @@
 #include <nlohmann/json.hpp>
 #include <unordered_map>
 
+#include "base/result.h"
 #include "base/unicode.h"
 
 namespace base {
@@ -121,7 +122,7 @@ Json Json::list(std::initializer_list<Json> elements) {
   return json;
 }
 
-std::expected<Json, std::string> Json::parse(std::string_view text) {
+base::Result<Json> Json::parse(std::string_view text) {
   JsonBuilder builder;
   if (nlohmann::json::sax_parse(text.begin(), text.end(), &builder)) return std::move(builder.result);
   return std::unexpected(builder.error.empty() ? "invalid JSON" : std::move(builder.error));

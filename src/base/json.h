@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <initializer_list>
 #include <optional>
 #include <string>
@@ -9,6 +8,8 @@
 #include <utility>
 #include <variant>
 #include <vector>
+
+#include "base/result.h"
 
 namespace base {
 
@@ -47,7 +48,7 @@ public:
   static Json list(std::initializer_list<Json> elements = {});
 
   // Reads one complete JSON text. The error is one English sentence with the position.
-  static std::expected<Json, std::string> parse(std::string_view text);
+  static base::Result<Json> parse(std::string_view text);
 
   Art art() const;
   const char* art_text() const;  // "a string", "an integer", … for error texts

@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "base/json.h"
+#include "base/result.h"
 #include "base/try.h"
 
 // Records are declared once:
@@ -17,14 +18,14 @@
 //   };
 //
 //   std::string json = base::to_json(dto);                       // {"adresse":…,"anrede":…,"gesetzt":…}
-//   std::expected<AnredeDto, base::ReadError> dto = base::from_json<AnredeDto>(text);
+//   base::Result<AnredeDto, base::ReadError> dto = base::from_json<AnredeDto>(text);
 //
 // Writing keeps the declared order, writes every key, and null for an absent optional. Reading is strict:
 // exact types, no repeated keys, no missing ones. std::optional fields may be missing or null. Fields named
 // in DEFAULTED(…) may be missing and then keep their initial value. Unknown keys are ignored, unless the
 // record has `static constexpr bool only_known_keys = true;`. The key is the field's name without trailing
 // underscores. Enumerations get their words with ENUM_TEXTS(Type, a, b, …) beside the enumeration. A type
-// with another form has the members `void write_json(std::string& out) const` and `static std::expected<T,
+// with another form has the members `void write_json(std::string& out) const` and `static base::Result<T,
 // base::ReadError> read_json(const base::Json&)`.
 
 #define TAMREK_PARENS ()
@@ -211,11 +212,11 @@ Json as_json(const T& value) {
 // ---- reading
 
 template <class T>
-std::expected<T, ReadError> read_json(const Json& json);
+base::Result<T, ReadError> read_json(const Json& json);
 
 namespace detail {
 template <class T>
-std::expected<T, ReadError> read_record(const Json& json) {
+base::Result<T, ReadError> read_record(const Json& json) {
   if (!json.is_object()) return std::unexpected(ReadError::type("an object", json));
   T record{};
   std::optional<ReadError> error;
@@ -262,7 +263,7 @@ std::expected<T, ReadError> read_record(const Json& json) {
 }  // namespace detail
 
 template <class T>
-std::expected<T, ReadError> read_json(const Json& json) {
+base::Result<T, ReadError> read_json(const Json& json) {
   if constexpr (requires { T::read_json(json); }) {
     return T::read_json(json);
   } else if constexpr (std::same_as<T, Json>) {
@@ -327,8 +328,8 @@ std::expected<T, ReadError> read_json(const Json& json) {
 
 // One field of an object whose other fields depend on it. Without `otherwise` it must be there.
 template <class T>
-std::expected<T, ReadError> read_field(const Json& json, std::string_view key,
-                                       std::optional<T> otherwise = std::nullopt) {
+base::Result<T, ReadError> read_field(const Json& json, std::string_view key,
+                                      std::optional<T> otherwise = std::nullopt) {
   if (!json.is_object()) return std::unexpected(ReadError::type("an object", json));
   const Json* found = json.find(key);
   if (!found && otherwise) return std::move(*otherwise);
@@ -341,7 +342,7 @@ std::expected<T, ReadError> read_field(const Json& json, std::string_view key,
 }
 
 template <class T>
-std::expected<T, ReadError> from_json(std::string_view text) {
+base::Result<T, ReadError> from_json(std::string_view text) {
   auto json = Json::parse(text);
   if (!json) return std::unexpected(ReadError{ReadError::Kind::syntax, "", std::move(json).error()});
   return read_json<T>(*json);

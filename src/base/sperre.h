@@ -3,11 +3,12 @@
 #include <atomic>
 #include <chrono>
 #include <exception>
-#include <expected>
 #include <mutex>
 #include <optional>
 #include <string_view>
 #include <utility>
+
+#include "base/result.h"
 
 namespace base {
 
@@ -47,27 +48,26 @@ public:
     Sperre* sperre_;
     int ausnahmen_;
   };
-  using Ergebnis = std::expected<Griff, SperreFehler>;
 
   template <class... Args>
   explicit Sperre(Args&&... args) : wert_(std::forward<Args>(args)...) {}
   Sperre(const Sperre&) = delete;
   Sperre& operator=(const Sperre&) = delete;
 
-  Ergebnis lock() {
+  Result<Griff, SperreFehler> lock() {
     mutex_.lock();
     return geprueft();
   }
 
   // As lock(), and reports the wait under this name to the performance log.
-  Ergebnis lock(std::string_view name) {
+  Result<Griff, SperreFehler> lock(std::string_view name) {
     const auto beginn = std::chrono::steady_clock::now();
     mutex_.lock();
     if (auto melder = wartemelder.load()) melder(name, std::chrono::steady_clock::now() - beginn);
     return geprueft();
   }
 
-  Ergebnis try_lock() {
+  Result<Griff, SperreFehler> try_lock() {
     if (!mutex_.try_lock()) return std::unexpected(SperreFehler::belegt);
     return geprueft();
   }
@@ -79,7 +79,7 @@ public:
   }
 
 private:
-  Ergebnis geprueft() {
+  Result<Griff, SperreFehler> geprueft() {
     Griff griff(*this);
     if (beschaedigt_) return std::unexpected(SperreFehler::beschaedigt);
     return griff;

@@ -10,6 +10,7 @@
 #include <memory>
 #include <utility>
 
+#include "base/result.h"
 #include "base/systemfehler.h"
 #include "base/unicode.h"
 
@@ -43,7 +44,7 @@ std::optional<Range> parse_range(std::string_view value, uint64_t size) {
   return Range{*first, std::min(*last, size - 1)};
 }
 
-std::expected<OpenFile, std::string> OpenFile::open(const std::filesystem::path& path) {
+base::Result<OpenFile> OpenFile::open(const std::filesystem::path& path) {
   // Without O_NONBLOCK a pipe of that name would hold us here.
   const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
   if (handle < 0) return std::unexpected(systemfehler());

@@ -1,12 +1,13 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
+
+#include "base/result.h"
 
 // Content that is sent while it is made: a file, a part of one, an answer that grows.
 namespace base {
@@ -35,7 +36,7 @@ struct OpenFile {
   int handle = -1;
   uint64_t size = 0;
 
-  static std::expected<OpenFile, std::string> open(const std::filesystem::path& path);  // regular files only
+  static base::Result<OpenFile> open(const std::filesystem::path& path);  // regular files only
   OpenFile(OpenFile&& other) noexcept;
   OpenFile& operator=(OpenFile&&) = delete;
   ~OpenFile();

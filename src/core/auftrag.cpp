@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/result.h"
 #include "base/unicode.h"
 
 namespace tamrek_core {
@@ -29,7 +30,7 @@ base::Json mit_heutiger_antwort(base::Json felder) {
 }
 
 template <size_t I = 0>
-std::expected<Mutation, std::string> lesen(std::string_view name, const base::Json& felder) {
+base::Result<Mutation> lesen(std::string_view name, const base::Json& felder) {
   if constexpr (I == std::size(namen)) {
     return std::unexpected("unknown variant `" + std::string(name) + "`");
   } else if (name != namen[I].second) {
@@ -77,7 +78,7 @@ std::string mutation_json(const Mutation& mutation) {
   return text;
 }
 
-std::expected<Mutation, std::string> mutation_from_json(std::string_view text) {
+base::Result<Mutation> mutation_from_json(std::string_view text) {
   const base::Json json = TRY(base::Json::parse(text));
   if (!json.is_object() || json.size() != 1)
     return std::unexpected("expected an object with one member, the kind of the job");
@@ -96,9 +97,8 @@ std::string auftragsinhalt(Mutation mutation) {
       mutation);
 }
 
-std::expected<Mutation, std::string> auftrag_lesen(Auftragsart art, std::string client_token,
-                                                   const ItemId& nachricht, const FolderId& ziel,
-                                                   std::string inhalt) {
+base::Result<Mutation> auftrag_lesen(Auftragsart art, std::string client_token, const ItemId& nachricht,
+                                     const FolderId& ziel, std::string inhalt) {
   if (art == Auftragsart::Send) return Send{std::move(client_token), std::move(inhalt)};
   if (art == Auftragsart::SaveDraft) return SaveDraft{std::move(client_token), std::move(inhalt)};
   Mutation mutation = TRY(mutation_from_json(inhalt));

@@ -1,12 +1,12 @@
 #pragma once
 
-#include <expected>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <variant>
 #include <vector>
 
+#include "base/result.h"
 #include "core/fehler.h"
 #include "core/modell.h"
 
@@ -93,14 +93,13 @@ int64_t auftragszeit(std::string_view client_token);
 // {"MarkRead":{"id":"…","read":true}}
 std::string mutation_json(const Mutation& mutation);
 // The error is the JSON reader's text. `antwort` is read whatever its case and underscores.
-std::expected<Mutation, std::string> mutation_from_json(std::string_view text);
+base::Result<Mutation> mutation_from_json(std::string_view text);
 
 // What the outbox keeps of a job beside its kind, its mark and the ids of its message and target: of mail
 // that is yet to be made its MIME text, of an edit its JSON text.
 std::string auftragsinhalt(Mutation mutation);
-std::expected<Mutation, std::string> auftrag_lesen(Auftragsart art, std::string client_token,
-                                                   const ItemId& nachricht, const FolderId& ziel,
-                                                   std::string inhalt);
+base::Result<Mutation> auftrag_lesen(Auftragsart art, std::string client_token, const ItemId& nachricht,
+                                     const FolderId& ziel, std::string inhalt);
 
 struct MutationResult {
   bool ok = false;

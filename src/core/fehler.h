@@ -2,9 +2,10 @@
 
 #include <chrono>
 #include <cstdint>
-#include <expected>
 #include <string>
 #include <string_view>
+
+#include "base/result.h"
 
 namespace base {
 enum class Grund : uint8_t;  // base/grund.h
@@ -79,7 +80,7 @@ bool ist_webseite(std::string_view text);
 std::string netzursache(const base::http::Error& fehler);
 base::Grund netzgrund(const base::http::Error& fehler);
 
-template <class T>
-using Result = std::expected<T, Error>;
+template <class T, class E = Error>
+using Result = base::Result<T, E>;
 
 }  // namespace tamrek_core

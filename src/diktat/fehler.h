@@ -1,7 +1,8 @@
 #pragma once
 
-#include <expected>
 #include <string>
+
+#include "base/result.h"
 
 namespace tamrek_diktat {
 
@@ -12,8 +13,8 @@ struct HoerFehler {
   std::string text() const;  // for the user
 };
 
-template <class T>
-using Ergebnis = std::expected<T, HoerFehler>;
+template <class T, class E = HoerFehler>
+using Result = base::Result<T, E>;
 
 inline std::unexpected<HoerFehler> unbrauchbar(std::string angabe) {
   return std::unexpected(HoerFehler{HoerFehler::Art::unbrauchbar, std::move(angabe)});

@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "base/record.h"
+#include "base/result.h"
 #include "base/systemfehler.h"
 
 namespace tamrek_diktat {
@@ -25,7 +26,7 @@ std::string gezeigt(std::string_view name, size_t zeilen, size_t spalten) {
 
 }  // namespace
 
-Gelesen<Gewichte> Gewichte::oeffnen(const std::filesystem::path& datei) {
+base::Result<Gewichte> Gewichte::oeffnen(const std::filesystem::path& datei) {
   const int fd = open(datei.c_str(), O_RDONLY | O_CLOEXEC);
   struct stat stand {};
   if (fd < 0 || fstat(fd, &stand) != 0) {
@@ -53,7 +54,7 @@ Gewichte::~Gewichte() {
   if (daten_) munmap(const_cast<char*>(daten_), laenge_);
 }
 
-Gelesen<void> Gewichte::kopf_lesen() {
+base::Result<void> Gewichte::kopf_lesen() {
   uint64_t kopf = 0;
   std::memcpy(&kopf, daten_, 8);  // little-endian, as the numbers themselves
   if (kopf > laenge_ - 8) return std::unexpected("die Datei ist abgeschnitten");
@@ -93,7 +94,7 @@ Gelesen<void> Gewichte::kopf_lesen() {
   return {};
 }
 
-Gelesen<Matrix> Gewichte::matrix(std::string_view name, size_t zeilen, size_t spalten) const {
+base::Result<Matrix> Gewichte::matrix(std::string_view name, size_t zeilen, size_t spalten) const {
   const auto gefunden = tensoren_.find(name);
   if (gefunden == tensoren_.end()) return std::unexpected(gezeigt(name, zeilen, spalten) + " fehlt");
   const Matrix& da = gefunden->second;
@@ -102,7 +103,7 @@ Gelesen<Matrix> Gewichte::matrix(std::string_view name, size_t zeilen, size_t sp
   return da;
 }
 
-Gelesen<std::vector<float>> Gewichte::reihe(std::string_view name, size_t laenge) const {
+base::Result<std::vector<float>> Gewichte::reihe(std::string_view name, size_t laenge) const {
   const Matrix matrix = TRY(this->matrix(name, laenge, 1));
   std::vector<float> werte(laenge);
   matrix.auspacken(0, laenge, werte.data());

@@ -6,29 +6,27 @@
 #include <string_view>
 #include <vector>
 
+#include "base/result.h"
 #include "diktat/rechnen.h"
 
 namespace tamrek_diktat {
-
-template <class T>
-using Gelesen = std::expected<T, std::string>;  // the error is a phrase
 
 // The weights of a model: a header in JSON that names the tensors, and their numbers behind it. They are
 // mapped into memory and read where the network needs them, so matrices are valid as long as this is.
 class Gewichte {
 public:
-  static Gelesen<Gewichte> oeffnen(const std::filesystem::path& datei);
+  static base::Result<Gewichte> oeffnen(const std::filesystem::path& datei);
   Gewichte(Gewichte&& andere) noexcept;
   Gewichte& operator=(Gewichte&&) = delete;
   ~Gewichte();
 
   // All dimensions behind the first one count as columns.
-  Gelesen<Matrix> matrix(std::string_view name, size_t zeilen, size_t spalten) const;
-  Gelesen<std::vector<float>> reihe(std::string_view name, size_t laenge) const;
+  base::Result<Matrix> matrix(std::string_view name, size_t zeilen, size_t spalten) const;
+  base::Result<std::vector<float>> reihe(std::string_view name, size_t laenge) const;
 
 private:
   Gewichte(const char* daten, size_t laenge) : daten_(daten), laenge_(laenge) {}
-  Gelesen<void> kopf_lesen();
+  base::Result<void> kopf_lesen();
 
   const char* daten_;
   size_t laenge_;

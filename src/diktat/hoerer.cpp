@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "base/datei.h"
+#include "base/result.h"
 #include "base/unicode.h"
 
 namespace tamrek_diktat {
@@ -11,7 +12,7 @@ namespace {
 
 // Adds which file it was, or what was being done.
 template <class T>
-Ergebnis<T> oder_unbrauchbar(const std::string& davor, Gelesen<T> gelesen) {
+Result<T> oder_unbrauchbar(const std::string& davor, base::Result<T> gelesen) {
   if (!gelesen) return unbrauchbar(davor + ": " + gelesen.error());
   return std::move(*gelesen);
 }
@@ -24,7 +25,7 @@ int32_t rang(float wert) {
 
 }  // namespace
 
-Ergebnis<Hoerer> Hoerer::laden(const Modellpfade& pfade) {
+Result<Hoerer> Hoerer::laden(const Modellpfade& pfade) {
   for (const auto* pfad : {&pfade.gewichte, &pfade.tokenizer, &pfade.konfiguration})
     if (std::error_code egal; !std::filesystem::is_regular_file(*pfad, egal))
       return std::unexpected(HoerFehler{HoerFehler::Art::kein_modell});
@@ -38,7 +39,7 @@ Ergebnis<Hoerer> Hoerer::laden(const Modellpfade& pfade) {
   auto netz =
       TRY(oder_unbrauchbar("Das Netz liess sich nicht aufbauen", Netz::bauen(std::move(gewichte), *aufbau)));
 
-  const auto nummer = [&](const char* zeichen) -> Ergebnis<uint32_t> {
+  const auto nummer = [&](const char* zeichen) -> Result<uint32_t> {
     if (const auto gefunden = wortschatz.nummer(zeichen)) return *gefunden;
     return unbrauchbar("Im Wortschatz fehlt " + std::string(zeichen) + ".");
   };
@@ -61,8 +62,8 @@ Ergebnis<Hoerer> Hoerer::laden(const Modellpfade& pfade) {
   return hoerer;
 }
 
-Ergebnis<std::string> Hoerer::umschreiben(std::span<const float> aufnahme,
-                                          const std::function<void(std::string_view)>& weiter) const {
+Result<std::string> Hoerer::umschreiben(std::span<const float> aufnahme,
+                                        const std::function<void(std::string_view)>& weiter) const {
   if (aufnahme.empty()) return std::unexpected(HoerFehler{HoerFehler::Art::leer});
   Kerne kerne;
   const std::vector<float> bilder = klang_.bilder(kerne, aufnahme);
@@ -80,9 +81,9 @@ Ergebnis<std::string> Hoerer::umschreiben(std::span<const float> aufnahme,
   return text;
 }
 
-Ergebnis<std::string> Hoerer::fenster_umschreiben(Kerne& kerne, const float* bilder) const {
+Result<std::string> Hoerer::fenster_umschreiben(Kerne& kerne, const float* bilder) const {
   Netz::Mitschrift mitschrift = netz_.hoeren(kerne, bilder);
-  const auto schreiben = [&](uint32_t stueck) -> Ergebnis<void> {
+  const auto schreiben = [&](uint32_t stueck) -> Result<void> {
     if (const auto getan = netz_.schreiben(kerne, mitschrift, stueck); !getan)
       return std::unexpected(HoerFehler{HoerFehler::Art::rechnen, getan.error()});
     return {};

@@ -14,11 +14,11 @@ namespace tamrek_diktat {
 // A loaded model. It writes down what it hears, in German.
 class Hoerer {
 public:
-  static Ergebnis<Hoerer> laden(const Modellpfade& pfade);
+  static Result<Hoerer> laden(const Modellpfade& pfade);
 
   // "" when nobody speaks. `weiter` gets each piece of the text as soon as it stands.
-  Ergebnis<std::string> umschreiben(std::span<const float> aufnahme,
-                                    const std::function<void(std::string_view stueck)>& weiter = {}) const;
+  Result<std::string> umschreiben(std::span<const float> aufnahme,
+                                  const std::function<void(std::string_view stueck)>& weiter = {}) const;
 
 private:
   struct Zeichen {
@@ -30,7 +30,7 @@ private:
         wortschatz_(std::move(wortschatz)),
         zeichen_(zeichen),
         klang_(std::move(klang)) {}
-  Ergebnis<std::string> fenster_umschreiben(Kerne& kerne, const float* bilder) const;
+  Result<std::string> fenster_umschreiben(Kerne& kerne, const float* bilder) const;
 
   Netz netz_;
   Wortschatz wortschatz_;

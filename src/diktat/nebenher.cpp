@@ -12,6 +12,7 @@
 
 #include <csignal>
 
+#include "base/result.h"
 #include "base/systemfehler.h"
 #include "base/unicode.h"
 #include "diktat/hoerer.h"
@@ -58,7 +59,7 @@ bool schreiben(int datei, const char* daten, size_t laenge) {
   return true;
 }
 
-std::expected<pid_t, int> starten(const Modellpfade& pfade, int eingang, int ausgang) {
+base::Result<pid_t, int> starten(const Modellpfade& pfade, int eingang, int ausgang) {
   std::string worte[] = {"tamrek-diktat", std::string(auftrag), pfade.gewichte, pfade.tokenizer,
                          pfade.konfiguration};
   char* argv[] = {worte[0].data(), worte[1].data(), worte[2].data(),
@@ -97,9 +98,9 @@ std::optional<std::string> mitlesen(int ausgang, const std::stop_token& stop,
 
 }  // namespace
 
-std::expected<std::string, std::string> nebenher_umschreiben(
-    const Modellpfade& pfade, std::span<const float> aufnahme, const std::stop_token& stop,
-    const std::function<void(const std::string&)>& zeigen) {
+base::Result<std::string> nebenher_umschreiben(const Modellpfade& pfade, std::span<const float> aufnahme,
+                                               const std::stop_token& stop,
+                                               const std::function<void(const std::string&)>& zeigen) {
   const Datei ton(memfd_create("aufnahme", MFD_CLOEXEC));
   int enden[2];
   if (ton < 0 || !schreiben(ton, reinterpret_cast<const char*>(aufnahme.data()), aufnahme.size_bytes()) ||

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/result.h"
 #include "diktat/klang.h"
 
 namespace tamrek_diktat {
@@ -44,20 +45,20 @@ struct Netz::Leser {
   size_t breite;
 
   // One member after the other: g++ 12 forgets to free a half-filled initialiser that TRY leaves.
-  Gelesen<Norm> norm(const std::string& name) const {
+  base::Result<Norm> norm(const std::string& name) const {
     Norm norm;
     norm.gewichte = TRY(gewichte.reihe(name + ".weight", breite));
     norm.versatz = TRY(gewichte.reihe(name + ".bias", breite));
     return norm;
   }
-  Gelesen<Linear> linear(const std::string& name, size_t zeilen, size_t spalten,
-                         bool mit_versatz = true) const {
+  base::Result<Linear> linear(const std::string& name, size_t zeilen, size_t spalten,
+                              bool mit_versatz = true) const {
     Linear linear;
     linear.gewichte = TRY(gewichte.matrix(name + ".weight", zeilen, spalten));
     if (mit_versatz) linear.versatz = TRY(gewichte.reihe(name + ".bias", zeilen));
     return linear;
   }
-  Gelesen<Aufmerksamkeit> aufmerksamkeit(const std::string& name) const {
+  base::Result<Aufmerksamkeit> aufmerksamkeit(const std::string& name) const {
     Aufmerksamkeit a;
     a.norm = TRY(norm(name + "_layer_norm"));
     a.q = TRY(linear(name + ".q_proj", breite, breite));
@@ -66,8 +67,8 @@ struct Netz::Leser {
     a.ergebnis = TRY(linear(name + ".out_proj", breite, breite));
     return a;
   }
-  Gelesen<std::vector<Schicht>> schichten(const std::string& name, size_t anzahl, size_t innen,
-                                          bool hoert) const {
+  base::Result<std::vector<Schicht>> schichten(const std::string& name, size_t anzahl, size_t innen,
+                                               bool hoert) const {
     std::vector<Schicht> alle;
     for (size_t i = 0; i < anzahl; ++i) {
       const std::string eine = name + ".layers." + std::to_string(i);
@@ -83,7 +84,7 @@ struct Netz::Leser {
   }
 };
 
-Gelesen<Netz> Netz::bauen(Gewichte gewichte, const Aufbau& a) {
+base::Result<Netz> Netz::bauen(Gewichte gewichte, const Aufbau& a) {
   for (const uint32_t koepfe : {a.encoder_attention_heads, a.decoder_attention_heads})
     if (koepfe == 0 || a.d_model == 0 || a.d_model % koepfe != 0 || a.d_model % 2 != 0)
       return std::unexpected("d_model " + std::to_string(a.d_model) + " passt nicht zu " +
@@ -147,7 +148,7 @@ Netz::Mitschrift Netz::hoeren(Kerne& kerne, const float* bilder) const {
   return mitschrift;
 }
 
-Gelesen<void> Netz::schreiben(Kerne& kerne, Mitschrift& m, uint32_t stueck) const {
+base::Result<void> Netz::schreiben(Kerne& kerne, Mitschrift& m, uint32_t stueck) const {
   if (stueck >= stuecke_.gewichte.zeilen)
     return std::unexpected("das Netz kennt kein Wort " + std::to_string(stueck));
   if (m.laenge >= plaetze_.zeilen)

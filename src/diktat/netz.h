@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "base/record.h"
+#include "base/result.h"
 #include "diktat/gewichte.h"
 
 namespace tamrek_diktat {
@@ -22,7 +23,7 @@ struct Aufbau {
 // of text after the other.
 class Netz {
 public:
-  static Gelesen<Netz> bauen(Gewichte gewichte, const Aufbau& aufbau);
+  static base::Result<Netz> bauen(Gewichte gewichte, const Aufbau& aufbau);
 
   // What is known of one window: what was heard, and all that was written about it.
   struct Mitschrift {
@@ -35,7 +36,7 @@ public:
   };
 
   Mitschrift hoeren(Kerne& kerne, const float* bilder) const;  // fenster_bilder of them
-  Gelesen<void> schreiben(Kerne& kerne, Mitschrift& mitschrift, uint32_t stueck) const;
+  base::Result<void> schreiben(Kerne& kerne, Mitschrift& mitschrift, uint32_t stueck) const;
   std::vector<float> naechstes(Kerne& kerne, const Mitschrift& mitschrift) const;  // a logit for each piece
 
 private:

@@ -9,6 +9,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "base/result.h"
+
 // The same function for several generations of processors; the right one is chosen when the program starts,
 // which is too early for the sanitizers.
 #if defined(__x86_64__) && !defined(__SANITIZE_THREAD__) && !defined(__SANITIZE_ADDRESS__)
@@ -199,7 +201,7 @@ void zeilen_mal(Kerne& kerne, const Linear& schicht, const float* x, size_t zeil
 
 }  // namespace
 
-std::expected<void, std::string> rechenwerk_laden() {
+base::Result<void> rechenwerk_laden() {
   if (dgemm) return {};
   // The work is shared out here, in Kerne. Threads of the library's own would come on top.
   setenv("OPENBLAS_NUM_THREADS", "1", 1);

@@ -2,10 +2,10 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <expected>
 #include <string>
 #include <vector>
 
+#include "base/result.h"
 #include "diktat/kerne.h"
 
 // The arithmetic of the network. Matrices lie in memory row after row.
@@ -34,7 +34,7 @@ struct Norm {
 };
 
 // Loads the library for products of matrices. Must be called before anything below; again does no harm.
-std::expected<void, std::string> rechenwerk_laden();
+base::Result<void> rechenwerk_laden();
 
 enum class Danach : uint8_t { nichts, gelu };
 // ziel = x times the matrix, for so many rows of x.

@@ -14,7 +14,7 @@ uint32_t zahl(std::string_view bytes, size_t stelle, size_t breite) {
 
 }  // namespace
 
-Ergebnis<std::vector<float>> pcm_aus_wav(std::string_view datei) {
+Result<std::vector<float>> pcm_aus_wav(std::string_view datei) {
   const auto abgelehnt = [](const std::string& grund) {
     return std::unexpected(HoerFehler{HoerFehler::Art::aufnahme, grund});
   };

@@ -11,6 +11,6 @@ inline constexpr unsigned abtastrate = 16000;  // samples a second
 
 // The samples of a WAV file, from -1 to 1. It must have the one form that the model hears: 16,000 Hz, one
 // channel, 16 bits.
-Ergebnis<std::vector<float>> pcm_aus_wav(std::string_view datei);
+Result<std::vector<float>> pcm_aus_wav(std::string_view datei);
 
 }  // namespace tamrek_diktat

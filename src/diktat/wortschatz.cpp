@@ -2,6 +2,7 @@
 
 #include "base/datei.h"
 #include "base/record.h"
+#include "base/result.h"
 #include "base/unicode.h"
 
 namespace tamrek_diktat {
@@ -48,7 +49,7 @@ std::string als_bytes(std::string_view stueck) {
 
 }  // namespace
 
-Gelesen<Wortschatz> Wortschatz::oeffnen(const std::filesystem::path& datei) {
+base::Result<Wortschatz> Wortschatz::oeffnen(const std::filesystem::path& datei) {
   const std::string text = TRY(base::datei_lesen(datei, angaben_hoechstens));
   const auto gelesen = base::from_json<Datei>(text);
   if (!gelesen) return std::unexpected(gelesen.error().text());

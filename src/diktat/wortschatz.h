@@ -8,6 +8,7 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "base/result.h"
 #include "diktat/gewichte.h"
 
 namespace tamrek_diktat {
@@ -17,7 +18,7 @@ inline constexpr uint64_t angaben_hoechstens = 64 << 20;  // of each file beside
 // The pieces of text that the network writes with, each by its number.
 class Wortschatz {
 public:
-  static Gelesen<Wortschatz> oeffnen(const std::filesystem::path& datei);
+  static base::Result<Wortschatz> oeffnen(const std::filesystem::path& datei);
 
   std::optional<uint32_t> nummer(const std::string& stueck) const;  // also of the signs
   std::string text(std::span<const uint32_t> nummern) const;        // without the signs

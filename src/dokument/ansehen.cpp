@@ -1,5 +1,6 @@
 #include "dokument/ansehen.h"
 
+#include "base/result.h"
 #include "base/unicode.h"
 #include "dokument/docx.h"
 #include "dokument/klartext.h"
@@ -25,9 +26,8 @@ std::string nicht_zeigbar(std::string_view name) {
          "und Videos.";
 }
 
-std::expected<Ansicht, std::string> ansehen(const std::string& name, std::string bytes,
-                                            const Grenzen& grenzen) {
-  const auto als_ansicht = [&](auto gelesen) -> std::expected<Ansicht, std::string> {
+base::Result<Ansicht> ansehen(const std::string& name, std::string bytes, const Grenzen& grenzen) {
+  const auto als_ansicht = [&](auto gelesen) -> base::Result<Ansicht> {
     if (!gelesen) return std::unexpected(gelesen.error().text());
     return Ansicht{name, std::move(*gelesen)};
   };

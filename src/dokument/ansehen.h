@@ -1,10 +1,10 @@
 #pragma once
 
-#include <expected>
 #include <optional>
 #include <string>
 #include <string_view>
 
+#include "base/result.h"
 #include "dokument/ansicht.h"
 #include "dokument/grenzen.h"
 
@@ -19,8 +19,7 @@ enum class Sorte { docx, xlsx, klartext, bild, pdf, video };
 std::optional<Sorte> sorte_aus(std::string_view name);
 
 // The error is a German sentence for the user.
-std::expected<Ansicht, std::string> ansehen(const std::string& name, std::string bytes,
-                                            const Grenzen& grenzen = {});
+base::Result<Ansicht> ansehen(const std::string& name, std::string bytes, const Grenzen& grenzen = {});
 std::string nicht_zeigbar(std::string_view name);  // that sentence for a name without a kind
 
 }  // namespace tamrek_dokument

@@ -354,7 +354,7 @@ bool an(const std::optional<std::string>& wert) {
   return wert != "0" && wert != "off" && wert != "false";
 }
 
-Ergebnis<Dokument> lesen(std::string bytes, const Grenzen& grenzen) {
+Result<Dokument> lesen(std::string bytes, const Grenzen& grenzen) {
   Paket paket = TRY(Paket::oeffnen(std::move(bytes), grenzen));
   std::string text = TRY(paket.teil("word/document.xml"));
   Aufbau aufbau(grenzen, Nummerierung::lesen(paket, grenzen));

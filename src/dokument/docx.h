@@ -11,7 +11,7 @@
 // notes, comments and pictures are left out; fields show what they last showed.
 namespace tamrek_dokument::docx {
 
-Ergebnis<Dokument> lesen(std::string bytes, const Grenzen& grenzen);
+Result<Dokument> lesen(std::string bytes, const Grenzen& grenzen);
 
 // An on/off property is on when it is there and doesn't say otherwise.
 bool an(const std::optional<std::string>& wert);

@@ -1,7 +1,8 @@
 #pragma once
 
-#include <expected>
 #include <string>
+
+#include "base/result.h"
 
 namespace tamrek_dokument {
 
@@ -13,8 +14,8 @@ struct Fehler {
   std::string text() const;  // for the user
 };
 
-template <class T>
-using Ergebnis = std::expected<T, Fehler>;
+template <class T, class E = Fehler>
+using Result = base::Result<T, E>;
 
 inline std::unexpected<Fehler> scheitern(Fehler::Art art, std::string angabe = {}) {
   return std::unexpected(Fehler{art, std::move(angabe)});

@@ -46,7 +46,7 @@ std::string windows1252(std::string_view bytes) {
 
 }  // namespace
 
-Ergebnis<Klartext> lesen(std::string bytes, const Grenzen& grenzen) {
+Result<Klartext> lesen(std::string bytes, const Grenzen& grenzen) {
   if (bytes.size() > grenzen.datei_bytes) return datei_zu_gross(bytes.size(), grenzen.datei_bytes);
   const std::string_view alles = bytes;
   std::string kodierung = "UTF-8", text;

@@ -9,6 +9,6 @@
 // Text files in UTF-8, UTF-16 with its mark, or else what older Windows programs write.
 namespace tamrek_dokument::klartext {
 
-Ergebnis<Klartext> lesen(std::string bytes, const Grenzen& grenzen);
+Result<Klartext> lesen(std::string bytes, const Grenzen& grenzen);
 
 }  // namespace tamrek_dokument::klartext

@@ -17,8 +17,8 @@ bool endet_auf(std::string_view name, std::initializer_list<std::string_view> en
   return std::ranges::any_of(endungen, [&](std::string_view jede) { return klein.ends_with(jede); });
 }
 
-Ergebnis<void> groesse_pruefen(std::string_view bytes, size_t mb, std::string_view was,
-                               std::string_view gezeigt, std::string_view rat = "") {
+Result<void> groesse_pruefen(std::string_view bytes, size_t mb, std::string_view was,
+                             std::string_view gezeigt, std::string_view rat = "") {
   if (bytes.size() <= mb << 20) return {};
   return scheitern(Art::zu_gross, std::string(was) + " — " + std::to_string(bytes.size() >> 20) + " MB, " +
                                       std::string(gezeigt) + " werden bis " + std::to_string(mb) + " MB" +
@@ -33,7 +33,7 @@ bool nach_endung(std::string_view name) {
   return endet_auf(name, {".pdf"});
 }
 
-Ergebnis<Pdf> lesen(std::string bytes) {
+Result<Pdf> lesen(std::string bytes) {
   TRY(groesse_pruefen(bytes, 48, "das PDF", "gezeigt"));
   if (std::string_view(bytes).substr(0, 1024).find("%PDF-") ==
       std::string::npos)  // scanners put bytes before
@@ -63,7 +63,7 @@ std::optional<std::string_view> art_aus_bytes(std::string_view bytes) {
   return std::nullopt;
 }
 
-Ergebnis<Bild> lesen(std::string bytes) {
+Result<Bild> lesen(std::string bytes) {
   TRY(groesse_pruefen(bytes, 24, "das Bild", "gezeigt"));
   const auto art = art_aus_bytes(bytes);
   if (!art)
@@ -95,7 +95,7 @@ std::optional<std::string_view> art_aus_bytes(std::string_view bytes) {
   return std::nullopt;
 }
 
-Ergebnis<Video> lesen(std::string bytes) {
+Result<Video> lesen(std::string bytes) {
   TRY(groesse_pruefen(bytes, 64, "das Video", "abgespielt",
                       ". Grössere Videos gehen über den Knopf daneben ins Standardprogramm"));
   const auto art = art_aus_bytes(bytes);

@@ -13,7 +13,7 @@ namespace tamrek_dokument {
 
 namespace pdf {
 bool nach_endung(std::string_view name);
-Ergebnis<Pdf> lesen(std::string bytes);
+Result<Pdf> lesen(std::string bytes);
 }  // namespace pdf
 
 namespace bild {
@@ -24,13 +24,13 @@ struct Mass {
 };
 Mass mass_aus_bytes(std::string_view bytes);  // 0 where the file doesn't say it
 // Refuses pictures of a few kilobytes that become gigabytes when they are painted.
-Ergebnis<Bild> lesen(std::string bytes);
+Result<Bild> lesen(std::string bytes);
 }  // namespace bild
 
 namespace video {
 bool nach_endung(std::string_view name);
 std::optional<std::string_view> art_aus_bytes(std::string_view bytes);
-Ergebnis<Video> lesen(std::string bytes);
+Result<Video> lesen(std::string bytes);
 }  // namespace video
 
 }  // namespace tamrek_dokument

@@ -50,7 +50,7 @@ Nummerierung Nummerierung::lesen(Paket& paket, const Grenzen& grenzen) {
   return neu;
 }
 
-Ergebnis<void> Nummerierung::listen_lesen(string teil, const Grenzen& grenzen) {
+Result<void> Nummerierung::listen_lesen(string teil, const Grenzen& grenzen) {
   xml::Leser leser(std::move(teil), grenzen.tiefe);
   Vorlage* vorlage = nullptr;
   Liste* liste = nullptr;
@@ -94,7 +94,7 @@ Ergebnis<void> Nummerierung::listen_lesen(string teil, const Grenzen& grenzen) {
   return {};
 }
 
-Ergebnis<void> Nummerierung::stile_lesen(string teil, const Grenzen& grenzen) {
+Result<void> Nummerierung::stile_lesen(string teil, const Grenzen& grenzen) {
   xml::Leser leser(std::move(teil), grenzen.tiefe);
   Stil* stil = nullptr;
   while (const auto stueck = TRY(leser.weiter())) {

@@ -50,8 +50,8 @@ private:
     std::string grundlage;
   };
 
-  Ergebnis<void> listen_lesen(std::string teil, const Grenzen& grenzen);
-  Ergebnis<void> stile_lesen(std::string teil, const Grenzen& grenzen);
+  Result<void> listen_lesen(std::string teil, const Grenzen& grenzen);
+  Result<void> stile_lesen(std::string teil, const Grenzen& grenzen);
   Stelle stelle_aus(const std::string& stil) const;
   static std::string text_aus(const Vorlage& vorlage, uint32_t ebene);
 

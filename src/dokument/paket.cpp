@@ -41,7 +41,7 @@ void Paket::Schliessen::operator()(zip* archiv) const {
   zip_discard(archiv);
 }
 
-Ergebnis<Paket> Paket::oeffnen(std::string bytes, const Grenzen& grenzen) {
+Result<Paket> Paket::oeffnen(std::string bytes, const Grenzen& grenzen) {
   if (bytes.size() > grenzen.datei_bytes) return datei_zu_gross(bytes.size(), grenzen.datei_bytes);
   if (bytes.starts_with(verbunddatei)) return scheitern(Art::kennwort);
   if (!bytes.starts_with("PK\x03\x04"))
@@ -69,7 +69,7 @@ Ergebnis<Paket> Paket::oeffnen(std::string bytes, const Grenzen& grenzen) {
   return paket;
 }
 
-Ergebnis<std::string> Paket::teil(std::string_view name) {
+Result<std::string> Paket::teil(std::string_view name) {
   if (!ist_teilname(name))
     return scheitern(Art::unlesbar, "ein Teil des Dokuments heisst „" + std::string(name) +
                                         "“ — das ist kein Name, den ein Dokument vergibt");

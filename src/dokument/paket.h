@@ -17,10 +17,10 @@ namespace tamrek_dokument {
 // An office file: a ZIP archive of named parts. Nothing of it is ever written to disk.
 class Paket {
 public:
-  static Ergebnis<Paket> oeffnen(std::string bytes, const Grenzen& grenzen);
+  static Result<Paket> oeffnen(std::string bytes, const Grenzen& grenzen);
 
   // Every call counts towards the limit for all parts.
-  Ergebnis<std::string> teil(std::string_view name);
+  Result<std::string> teil(std::string_view name);
   bool hat(std::string_view name) const { return nummern_.contains(name); }
   size_t anzahl_mit(std::string_view anfang) const;  // parts whose names begin so
   void makros_vermerken(Warnkorb& korb) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/result.h"
 #include "base/unicode.h"
 
 namespace tamrek_dokument {
@@ -180,7 +181,7 @@ uint32_t zahl(string_view bytes, size_t ab, size_t laenge) {
   return wert;
 }
 
-std::expected<std::vector<Schnitt>, string> schnitte_lesen(string_view datei, uint32_t nummer) {
+base::Result<std::vector<Schnitt>, string> schnitte_lesen(string_view datei, uint32_t nummer) {
   const bool sammlung = datei.size() >= 12 && datei.starts_with("ttcf");
   // However many it claims to have, each needs an entry.
   const size_t zahl_der = sammlung ? std::min<size_t>(zahl(datei, 8, 4), (datei.size() - 12) / 4) : 1;

@@ -2,10 +2,11 @@
 
 #include <array>
 #include <cstdint>
-#include <expected>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "base/result.h"
 
 // The faces in a font file, and how the office editor writes them down in its list of fonts.
 namespace tamrek_dokument {
@@ -24,7 +25,7 @@ struct Schnitt {
   bool fett = false, kursiv = false, feste_breite = false;
 };
 
-std::expected<std::vector<Schnitt>, std::string> schnitte_lesen(std::string_view datei, uint32_t nummer);
+base::Result<std::vector<Schnitt>> schnitte_lesen(std::string_view datei, uint32_t nummer);
 
 std::string satz_schreiben(const Schnitt& schnitt, std::string_view pfad);
 

@@ -11,6 +11,7 @@
 
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/result.h"
 #include "base/systemfehler.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -60,7 +61,7 @@ void teilen(string_view text, char trenner, F tun) {
   }
 }
 
-Ergebnis<Bestand> bestand_lesen(string_view text) {
+base::Result<Bestand> bestand_lesen(string_view text) {
   Bestand bestand;
   const auto dateien = zwischen(text, anfang_dateien, "];");
   if (!dateien) return std::unexpected("In AllFonts.js fehlt __fonts_files.");
@@ -112,7 +113,7 @@ string auswahl_lesen(string_view text) {
   return base::base64_decode(rein).value_or("");
 }
 
-Ergebnis<string> auswahl_ergaenzen(string_view paket, uint64_t neue, string_view saetze) {
+base::Result<string> auswahl_ergaenzen(string_view paket, uint64_t neue, string_view saetze) {
   string auswahl = auswahl_lesen(paket);
   if (auswahl.size() < 4)
     return std::unexpected("Die Schriftliste in AllFonts.js ist zu kurz für ihre Satzzahl.");
@@ -256,9 +257,9 @@ std::vector<fs::path> dateien() {
   return {alle.begin(), alle.end()};
 }
 
-Ergebnis<Katalog> erzeugen(string_view paketliste, const fs::path& paketschriften,
-                           const std::vector<fs::path>& dateien, const string& kennzeichen,
-                           const Fortschritt& fortschritt) {
+base::Result<Katalog> erzeugen(string_view paketliste, const fs::path& paketschriften,
+                               const std::vector<fs::path>& dateien, const string& kennzeichen,
+                               const Fortschritt& fortschritt) {
   if (kennzeichen.empty() || kennzeichen.size() > 16 ||
       kennzeichen.find_first_not_of("0123456789abcdefghijklmnopqrstuvwxyz") != kennzeichen.npos)
     return std::unexpected("„" + kennzeichen +
@@ -342,8 +343,8 @@ string paket_summe(string_view paketliste) {
   return base::hex(base::sha256(paketliste)).substr(0, 16);
 }
 
-Ergebnis<void> ablegen(const fs::path& wurzel, const Katalog& katalog, const string& kennzeichen,
-                       const string& paket, const string& summe) {
+base::Result<void> ablegen(const fs::path& wurzel, const Katalog& katalog, const string& kennzeichen,
+                           const string& paket, const string& summe) {
   std::error_code fehler;
   fs::create_directories(wurzel, fehler);
   if (fehler)
@@ -369,7 +370,7 @@ std::optional<Katalog> abgelegt_holen(const fs::path& wurzel, const string& pake
   return Katalog{std::move(*text), std::move(liste->dateien), {}, liste->neue_familien, liste->neue_dateien};
 }
 
-Ergebnis<void> verwerfen(const fs::path& wurzel) {
+base::Result<void> verwerfen(const fs::path& wurzel) {
   for (const char* name : {katalogdatei, listendatei}) {
     std::error_code fehler;
     fs::remove(wurzel / name, fehler);

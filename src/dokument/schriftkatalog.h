@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <filesystem>
 #include <functional>
 #include <optional>
@@ -10,13 +9,11 @@
 #include <vector>
 
 #include "base/record.h"
+#include "base/result.h"
 
 // The office editor's list of fonts, completed with those of this computer. The editor's package brings a
 // list of its own, the script AllFonts.js, and fonts whose first bytes are scrambled.
 namespace tamrek_dokument::schriftkatalog {
-
-template <class T>
-using Ergebnis = std::expected<T, std::string>;
 
 struct Eintrag {
   std::string id;  // by which the editor asks for the file
@@ -41,19 +38,20 @@ std::vector<std::filesystem::path> dateien();
 
 using Fortschritt = std::function<void(size_t gelesen, size_t von)>;
 // `kennzeichen` begins the ids of all files; it must be another one each time.
-Ergebnis<Katalog> erzeugen(std::string_view paketliste, const std::filesystem::path& paketschriften,
-                           const std::vector<std::filesystem::path>& dateien, const std::string& kennzeichen,
-                           const Fortschritt& fortschritt = {});
+base::Result<Katalog> erzeugen(std::string_view paketliste, const std::filesystem::path& paketschriften,
+                               const std::vector<std::filesystem::path>& dateien,
+                               const std::string& kennzeichen, const Fortschritt& fortschritt = {});
 std::string kennzeichen(int64_t jetzt);
 
 // ---- kept for the next start. `paket` and `summe` tell for which package.
 
 std::string paket_summe(std::string_view paketliste);
-Ergebnis<void> ablegen(const std::filesystem::path& wurzel, const Katalog& katalog,
-                       const std::string& kennzeichen, const std::string& paket, const std::string& summe);
+base::Result<void> ablegen(const std::filesystem::path& wurzel, const Katalog& katalog,
+                           const std::string& kennzeichen, const std::string& paket,
+                           const std::string& summe);
 std::optional<Katalog> abgelegt_holen(const std::filesystem::path& wurzel, const std::string& paket,
                                       const std::string& summe);
-Ergebnis<void> verwerfen(const std::filesystem::path& wurzel);
+base::Result<void> verwerfen(const std::filesystem::path& wurzel);
 
 // ---- scrambling
 

@@ -165,7 +165,7 @@ private:
 
 }  // namespace
 
-Ergebnis<Mappe> lesen(std::string daten, const Grenzen& grenzen) {
+Result<Mappe> lesen(std::string daten, const Grenzen& grenzen) {
   Paket paket = TRY(Paket::oeffnen(std::move(daten), grenzen));
   Arbeitsmappe mappe{.grenzen = grenzen,
                      .texte = TRY(Textvorrat::lesen(paket, grenzen)),

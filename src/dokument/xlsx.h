@@ -10,6 +10,6 @@
 // German, all other numbers stay as they are stored.
 namespace tamrek_dokument::xlsx {
 
-Ergebnis<Mappe> lesen(std::string daten, const Grenzen& grenzen);
+Result<Mappe> lesen(std::string daten, const Grenzen& grenzen);
 
 }  // namespace tamrek_dokument::xlsx

@@ -16,7 +16,7 @@ using xml::Stueck;
 
 // ---- texts
 
-Ergebnis<Textvorrat> Textvorrat::lesen(Paket& paket, const Grenzen& grenzen) {
+Result<Textvorrat> Textvorrat::lesen(Paket& paket, const Grenzen& grenzen) {
   constexpr size_t hoechstens = 32'768;  // no cell of Excel holds more
   constexpr std::string_view name = "xl/sharedStrings.xml";
   Textvorrat vorrat;
@@ -162,7 +162,7 @@ std::unordered_map<std::string, std::string> beziehungen(Paket& paket, const Gre
 
 }  // namespace
 
-Ergebnis<Verzeichnis> verzeichnis(Paket& paket, const Grenzen& grenzen) {
+Result<Verzeichnis> verzeichnis(Paket& paket, const Grenzen& grenzen) {
   std::vector<Blattplatz> genannte;
   Verzeichnis verzeichnis;
   if (auto teil = paket.teil("xl/workbook.xml")) {

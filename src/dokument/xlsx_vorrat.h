@@ -14,7 +14,7 @@ namespace tamrek_dokument::xlsx {
 // The texts that cells refer to by number.
 class Textvorrat {
 public:
-  static Ergebnis<Textvorrat> lesen(Paket& paket, const Grenzen& grenzen);
+  static Result<Textvorrat> lesen(Paket& paket, const Grenzen& grenzen);
   std::string_view operator[](size_t nummer) const;  // empty beyond the last
 
 private:
@@ -41,7 +41,7 @@ struct Verzeichnis {
   std::vector<Blattplatz> blaetter;  // the parts exist, each stands here once
   bool ab_1904 = false;              // from when days are counted
 };
-Ergebnis<Verzeichnis> verzeichnis(Paket& paket, const Grenzen& grenzen);
+Result<Verzeichnis> verzeichnis(Paket& paket, const Grenzen& grenzen);
 
 // "15.03.2023", "15.03.2023 18:00", "08:30" or "42:30". None when the number stands for no day or time.
 std::optional<std::string> zeittext(double tage, Zahlenformat format, bool ab_1904);

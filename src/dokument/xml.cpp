@@ -56,7 +56,7 @@ Leser::Leser(std::string teil, uint64_t tiefe)
   if (rest_.starts_with("\xEF\xBB\xBF")) rest_.remove_prefix(3);
 }
 
-Ergebnis<std::optional<Stueck>> Leser::weiter() {
+Result<std::optional<Stueck>> Leser::weiter() {
   if (leer_) {
     const Stueck ende{Stueck::Art::ende, *leer_};
     leer_.reset();
@@ -96,7 +96,7 @@ Leser::Moeglich Leser::verweis() {
 }
 
 // Takes what begins after `anfang` characters and ends with `ende`.
-Ergebnis<std::string_view> Leser::abschnitt(size_t anfang, std::string_view ende) {
+Result<std::string_view> Leser::abschnitt(size_t anfang, std::string_view ende) {
   const size_t schluss = rest_.find(ende, anfang);
   if (schluss == rest_.npos) return unlesbar("unexpected end of the part within markup");
   const std::string_view dazwischen = rest_.substr(anfang, schluss - anfang);
@@ -164,7 +164,7 @@ Leser::Moeglich Leser::starten() {
   return Stueck{Stueck::Art::start, ohne_praefix(name), {}, attribute_};
 }
 
-Ergebnis<void> Leser::attribut() {
+Result<void> Leser::attribut() {
   const std::string_view name = name_nehmen();
   leerraum();
   if (name.empty() || !rest_.starts_with('=')) return unlesbar("malformed tag");
@@ -178,7 +178,7 @@ Ergebnis<void> Leser::attribut() {
   return {};
 }
 
-Ergebnis<void> Leser::keines_doppelt() {
+Result<void> Leser::keines_doppelt() {
   std::ranges::sort(volle_namen_);
   const auto doppelt = std::ranges::adjacent_find(volle_namen_);
   if (doppelt == volle_namen_.end()) return {};

@@ -35,18 +35,18 @@ public:
 
   // None at the end. An empty element comes as its start and its end. Text comes in several pieces when there
   // are references in it; a reference to an unknown entity is left out.
-  Ergebnis<std::optional<Stueck>> weiter();
+  Result<std::optional<Stueck>> weiter();
 
 private:
-  using Moeglich = Ergebnis<std::optional<Stueck>>;  // none: there was nothing to tell
+  using Moeglich = Result<std::optional<Stueck>>;  // none: there was nothing to tell
 
   Moeglich marke();
   Moeglich starten();
   Moeglich beenden();
   Moeglich verweis();
-  Ergebnis<std::string_view> abschnitt(size_t anfang, std::string_view ende);
-  Ergebnis<void> attribut();
-  Ergebnis<void> keines_doppelt();
+  Result<std::string_view> abschnitt(size_t anfang, std::string_view ende);
+  Result<void> attribut();
+  Result<void> keines_doppelt();
   Stueck text(std::string_view inhalt);
   std::string_view name_nehmen();
   void leerraum();

@@ -1,5 +1,6 @@
 #include "ews/adressen.h"
 
+#include "base/result.h"
 #include "base/unicode.h"
 #include "ews/xml.h"
 
@@ -16,7 +17,7 @@ std::string endpunkt(std::string_view wirt) {
 }
 }  // namespace
 
-std::expected<std::string, std::string> adresse_normalisieren(std::string_view text) {
+base::Result<std::string> adresse_normalisieren(std::string_view text) {
   text = base::trim(text);
   if (text.empty()) return std::unexpected("Es fehlt die Serveradresse.");
   std::string_view rest = text;
@@ -39,7 +40,7 @@ std::expected<std::string, std::string> adresse_normalisieren(std::string_view t
   return endpunkt(wirt);
 }
 
-std::expected<std::string, std::string> endpunkt_vom_wirt(std::string_view adresse) {
+base::Result<std::string> endpunkt_vom_wirt(std::string_view adresse) {
   if (!adresse.starts_with("https://")) return keine_https(adresse);
   const std::string_view rest = adresse.substr(8);
   const std::string_view wirt = rest.substr(0, rest.find('/'));

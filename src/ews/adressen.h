@@ -1,17 +1,18 @@
 #pragma once
 
-#include <expected>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "base/result.h"
 
 // Server addresses as people type them, and the mailboxes that a server offers by itself.
 namespace tamrek_ews {
 
 // The https address of the EWS endpoint, or a German sentence saying what is wrong with the text.
-std::expected<std::string, std::string> adresse_normalisieren(std::string_view text);
+base::Result<std::string> adresse_normalisieren(std::string_view text);
 // The same for a stored https address; nothing but the host is taken over.
-std::expected<std::string, std::string> endpunkt_vom_wirt(std::string_view adresse);
+base::Result<std::string> endpunkt_vom_wirt(std::string_view adresse);
 
 struct Entdeckt {
   std::string adresse;  // lower case

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -99,8 +100,8 @@ Fehlschlag fehlschlag(std::string_view kontext, std::string_view postfach, std::
 Dienst::Dienst(std::shared_ptr<Uebergang> uebergang, std::string postfach)
     : uebergang_(std::move(uebergang)), postfach_(std::move(postfach)) {}
 
-std::expected<Ergebnis, Fehlschlag> Dienst::beurteilen(std::string_view kontext, Antwort antwort,
-                                                       size_t erwartet) const {
+base::Result<Ergebnis, Fehlschlag> Dienst::beurteilen(std::string_view kontext, Antwort antwort,
+                                                      size_t erwartet) const {
   const auto scheitern = [](Error error) { return std::unexpected(Fehlschlag{std::move(error)}); };
   const std::string k(kontext);
   const auto http = [&] {
@@ -157,15 +158,15 @@ std::string Dienst::umschlag(xml::Stueck anfrage) {
   return xml;
 }
 
-std::expected<Ergebnis, Fehlschlag> Dienst::fragen(std::string_view kontext, xml::Stueck anfrage,
-                                                   size_t erwartet, std::stop_token stop) const {
+base::Result<Ergebnis, Fehlschlag> Dienst::fragen(std::string_view kontext, xml::Stueck anfrage,
+                                                  size_t erwartet, std::stop_token stop) const {
   auto antwort = uebergang_->rufen(umschlag(std::move(anfrage)), std::move(stop));
   if (!antwort) return std::unexpected(Fehlschlag{als_error(std::move(antwort).error())});
   return beurteilen(kontext, std::move(*antwort), erwartet);
 }
 
-std::expected<Ergebnis, Fehlschlag> Dienst::verlangen(std::string_view kontext, xml::Stueck anfrage,
-                                                      std::stop_token stop) const {
+base::Result<Ergebnis, Fehlschlag> Dienst::verlangen(std::string_view kontext, xml::Stueck anfrage,
+                                                     std::stop_token stop) const {
   auto ergebnis = TRY(fragen(kontext, std::move(anfrage), 1, stop));
   for (Meldung& meldung : ergebnis.meldungen)
     if (meldung.fehler) return std::unexpected(std::move(*meldung.fehler));

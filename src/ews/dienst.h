@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/portionen.h"
+#include "base/result.h"
 #include "core/fehler.h"
 #include "core/modell.h"
 #include "ews/felder.h"
@@ -87,13 +88,13 @@ public:
   Uebergang& uebergang() const { return *uebergang_; }
 
   // Fails when the request as a whole failed. Each of the `erwartet` messages may still be a failure.
-  std::expected<Ergebnis, Fehlschlag> fragen(std::string_view kontext, xml::Stueck anfrage,
-                                             size_t erwartet = 1, std::stop_token stop = {}) const;
+  base::Result<Ergebnis, Fehlschlag> fragen(std::string_view kontext, xml::Stueck anfrage,
+                                            size_t erwartet = 1, std::stop_token stop = {}) const;
   // As fragen(), and the first failed message fails the call.
-  std::expected<Ergebnis, Fehlschlag> verlangen(std::string_view kontext, xml::Stueck anfrage,
-                                                std::stop_token stop = {}) const;
-  std::expected<Ergebnis, Fehlschlag> beurteilen(std::string_view kontext, Antwort antwort,
-                                                 size_t erwartet) const;
+  base::Result<Ergebnis, Fehlschlag> verlangen(std::string_view kontext, xml::Stueck anfrage,
+                                               std::stop_token stop = {}) const;
+  base::Result<Ergebnis, Fehlschlag> beurteilen(std::string_view kontext, Antwort antwort,
+                                                size_t erwartet) const;
 
   static std::string umschlag(xml::Stueck anfrage);  // the complete request
 

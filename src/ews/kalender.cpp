@@ -2,6 +2,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/texte.h"
@@ -69,8 +70,8 @@ int64_t tag_hier(int64_t ms, const Zeitzone& zone) {
   return zone.tagesbeginn(nah + ein_tag) == ms ? nah + ein_tag : nah;
 }
 
-std::expected<CalendarEvent, std::string> termin_lesen(const Dienst& dienst, const Zeitzone& zone,
-                                                       const ItemId& id, const xml::Element& e) {
+base::Result<CalendarEvent> termin_lesen(const Dienst& dienst, const Zeitzone& zone, const ItemId& id,
+                                         const xml::Element& e) {
   CalendarEvent termin;
   termin.id = id;
   termin.account = dienst.postfach();

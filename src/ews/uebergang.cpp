@@ -5,6 +5,7 @@
 #include <map>
 
 #include "base/http.h"
+#include "base/result.h"
 #include "base/sperre.h"
 #include "base/unicode.h"
 #include "core/fehler.h"
@@ -19,8 +20,8 @@ std::string TransportFehler::text() const {
          ursache;
 }
 
-std::expected<int, TransportFehler> Uebergang::strom(std::string, std::function<bool(std::string_view)>,
-                                                     std::stop_token) {
+base::Result<int, TransportFehler> Uebergang::strom(std::string, std::function<bool(std::string_view)>,
+                                                    std::stop_token) {
   return std::unexpected(TransportFehler{TransportFehler::Art::Netz, "Dieser Weg kann nicht mitlesen."});
 }
 
@@ -76,9 +77,9 @@ struct HttpUebergang::Zustand {
     return std::nullopt;
   }
 
-  std::expected<base::http::Response, TransportFehler> senden(std::string xml, milliseconds stille,
-                                                              std::function<bool(std::string_view)> teil,
-                                                              const std::stop_token& stop) {
+  base::Result<base::http::Response, TransportFehler> senden(std::string xml, milliseconds stille,
+                                                             std::function<bool(std::string_view)> teil,
+                                                             const std::stop_token& stop) {
     if (auto grund = hindernis()) return std::unexpected(std::move(*grund));
     base::http::Request anfrage{.method = "POST", .url = url, .body = std::move(xml)};
     anfrage.headers = {{"Content-Type", "text/xml; charset=utf-8"}};
@@ -121,7 +122,7 @@ struct HttpUebergang::Zustand {
   }
 
   // How the server wants users to sign in. A server that names no way is taken to mean the usual one.
-  static std::expected<SignIn, TransportFehler> angebotene_art(const base::http::Headers& kopfzeilen) {
+  static base::Result<SignIn, TransportFehler> angebotene_art(const base::http::Headers& kopfzeilen) {
     constexpr std::pair<std::string_view, SignIn> arten[] = {
         {"Basic", SignIn::basic}, {"NTLM", SignIn::ntlm}, {"Negotiate", SignIn::negotiate}};
     std::vector<std::string> angebote;
@@ -177,7 +178,7 @@ std::shared_ptr<HttpUebergang> HttpUebergang::neu(std::string url, std::string b
 HttpUebergang::HttpUebergang(std::unique_ptr<Zustand> zustand) : zustand_(std::move(zustand)) {}
 HttpUebergang::~HttpUebergang() = default;
 
-std::expected<Antwort, TransportFehler> HttpUebergang::rufen(std::string xml, std::stop_token stop) {
+base::Result<Antwort, TransportFehler> HttpUebergang::rufen(std::string xml, std::stop_token stop) {
   auto antwort = zustand_->senden(std::move(xml), zustand_->einstellungen.stille, nullptr, stop);
   if (!antwort) return std::unexpected(std::move(antwort).error());
   // Only Exchange knows its time. What stands in its way may have any.
@@ -189,9 +190,9 @@ std::optional<int64_t> HttpUebergang::serverzeit() const {
   return zustand_->uhr.jetzt();
 }
 
-std::expected<int, TransportFehler> HttpUebergang::strom(std::string xml,
-                                                         std::function<bool(std::string_view)> teil,
-                                                         std::stop_token stop) {
+base::Result<int, TransportFehler> HttpUebergang::strom(std::string xml,
+                                                        std::function<bool(std::string_view)> teil,
+                                                        std::stop_token stop) {
   auto antwort =
       zustand_->senden(std::move(xml), zustand_->einstellungen.strom_stille, std::move(teil), stop);
   if (!antwort) return std::unexpected(std::move(antwort).error());

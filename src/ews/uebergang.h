@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <expected>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -13,6 +12,7 @@
 
 #include "base/grund.h"
 #include "base/http.h"
+#include "base/result.h"
 
 // How requests reach an Exchange server.
 namespace tamrek_ews {
@@ -36,15 +36,15 @@ public:
   virtual ~Uebergang() = default;
 
   // Every status is an answer, 401 included.
-  virtual std::expected<Antwort, TransportFehler> rufen(std::string xml, std::stop_token stop = {}) = 0;
+  virtual base::Result<Antwort, TransportFehler> rufen(std::string xml, std::stop_token stop = {}) = 0;
 
   virtual std::optional<int64_t> serverzeit() const { return std::nullopt; }
 
   virtual bool kann_strom() const { return false; }
   // Gives each piece of a 200 body to `teil`, which ends the reading with false; the result is the status.
-  virtual std::expected<int, TransportFehler> strom(std::string xml,
-                                                    std::function<bool(std::string_view)> teil,
-                                                    std::stop_token stop);
+  virtual base::Result<int, TransportFehler> strom(std::string xml,
+                                                   std::function<bool(std::string_view)> teil,
+                                                   std::stop_token stop);
 };
 
 class HttpUebergang final : public Uebergang {
@@ -61,11 +61,11 @@ public:
   static std::shared_ptr<HttpUebergang> neu(std::string url, std::string benutzer, std::string kennwort);
 
   ~HttpUebergang() override;
-  std::expected<Antwort, TransportFehler> rufen(std::string xml, std::stop_token stop = {}) override;
+  base::Result<Antwort, TransportFehler> rufen(std::string xml, std::stop_token stop = {}) override;
   std::optional<int64_t> serverzeit() const override;
   bool kann_strom() const override { return true; }
-  std::expected<int, TransportFehler> strom(std::string xml, std::function<bool(std::string_view)> teil,
-                                            std::stop_token stop) override;
+  base::Result<int, TransportFehler> strom(std::string xml, std::function<bool(std::string_view)> teil,
+                                           std::stop_token stop) override;
 
 private:
   struct Zustand;

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <deque>
 
+#include "base/result.h"
 #include "base/unicode.h"
 #include "base/xml.h"
 
@@ -62,7 +63,7 @@ public:
     rest_ = inhalt_->quelle;
   }
 
-  std::expected<Baum, std::string> lesen() {
+  base::Result<Baum> lesen() {
     if (rest_.starts_with("\xEF\xBB\xBF")) rest_.remove_prefix(3);
     while (!rest_.empty()) {
       const size_t klammer = rest_.find('<');
@@ -214,7 +215,7 @@ const Element& Baum::wurzel() const {
   return inhalt_->elemente.front();
 }
 
-std::expected<Baum, std::string> lesen(std::string text) {
+base::Result<Baum> lesen(std::string text) {
   return Leser(std::move(text)).lesen();
 }
 

@@ -2,12 +2,13 @@
 
 #include <concepts>
 #include <cstdint>
-#include <expected>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <type_traits>
 #include <vector>
+
+#include "base/result.h"
 
 // The XML that Exchange speaks: a reader for its answers and a writer for the requests. Namespaces and
 // prefixes are left out of account in reading.
@@ -65,7 +66,7 @@ private:
 
 // Bounded for hostile text: no document types, 200 levels, 2 million elements; time is linear. The error is
 // an English sentence.
-std::expected<Baum, std::string> lesen(std::string text);
+base::Result<Baum> lesen(std::string text);
 
 // For content and attribute values. Drops the characters that XML does not allow: one of them would make the
 // server refuse the whole request.

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -10,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/result.h"
 #include "base/stream.h"
 
 // What the program needs of the desktop around it: windows that show pages, schemes that serve them, and a
@@ -87,21 +87,20 @@ public:
   virtual void schema(std::string name, Schema bedienen) = 0;
 
   // The errors are texts of the window system.
-  virtual std::expected<void, std::string> oeffnen(const Fenster& fenster) = 0;
-  virtual std::expected<void, std::string> schliessen(const std::string& label) = 0;
+  virtual base::Result<void> oeffnen(const Fenster& fenster) = 0;
+  virtual base::Result<void> schliessen(const std::string& label) = 0;
   virtual std::vector<std::string> offene() = 0;  // labels of the windows
   // Shows an open window before the others. `marke` is what the desktop gave to whoever asks for it, or "".
-  virtual std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) = 0;
+  virtual base::Result<void> nach_vorn(const std::string& label, const std::string& marke) = 0;
 
   // Says whom the window shows now. When they keep its page from answering, the user may end it.
   virtual void gaeste(const std::string& label, std::vector<Gast> alle) = 0;
 
   // Starts to drag a file out of the window into another program; the pointer must be pressed in it.
-  virtual std::expected<void, std::string> datei_ziehen(const std::string& label,
-                                                        const std::filesystem::path& datei) = 0;
+  virtual base::Result<void> datei_ziehen(const std::string& label, const std::filesystem::path& datei) = 0;
 
   // Hands an address, a file or a folder to the system's program for it and doesn't wait for that program.
-  virtual std::expected<void, std::string> im_system_oeffnen(const std::string& ziel) = 0;
+  virtual base::Result<void> im_system_oeffnen(const std::string& ziel) = 0;
 
   // Shows a notification of the desktop; plain text. False when the desktop did not take it. Waits for the
   // desktop, so it is not for the main thread.
@@ -111,9 +110,7 @@ public:
   virtual bool posten(std::function<void()> aufgabe) = 0;
 
   // Serves the windows until the last one is closed and `fertig` agrees. It is asked again after each task.
-  virtual std::expected<void, std::string> laufen(const std::function<bool()>& fertig = [] {
-    return true;
-  }) = 0;
+  virtual base::Result<void> laufen(const std::function<bool()>& fertig = [] { return true; }) = 0;
 };
 
 }  // namespace fenster

@@ -1,13 +1,13 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "base/json.h"
+#include "base/result.h"
 #include "core/modell.h"
 #include "core/wiederholung.h"
 #include "core/zeitzone.h"
@@ -30,17 +30,17 @@ Zusage zusage_aus_json(const Json& event);
 
 // modell_zeit.cpp
 // Wall clock as if it were UTC, and the offset in minutes when the text carries one.
-std::expected<std::pair<int64_t, std::optional<int>>, std::string> wanduhr(const Json& json);
-std::expected<int64_t, std::string> zeit_aus_graph(const Json& json);  // refuses zones other than UTC
-std::expected<int64_t, std::string> tag_aus_graph(const Json& json);   // UTC midnight of the day meant
+base::Result<std::pair<int64_t, std::optional<int>>> wanduhr(const Json& json);
+base::Result<int64_t> zeit_aus_graph(const Json& json);  // refuses zones other than UTC
+base::Result<int64_t> tag_aus_graph(const Json& json);   // UTC midnight of the day meant
 Json zeit_nach_graph(int64_t ms, const Zeitzone& zone);
 
 // modell_termin.cpp
-std::expected<CalendarEvent, std::string> termin_aus_json(const Json& json, const AccountId& account,
-                                                          const CollectionId& kalender);
+base::Result<CalendarEvent> termin_aus_json(const Json& json, const AccountId& account,
+                                            const CollectionId& kalender);
 // What differs from `alt`, or everything without one.
-std::expected<Json, std::string> termin_nach_json(const CalendarEvent& event, const CalendarEvent* alt,
-                                                  const Zeitzone& zone);
+base::Result<Json> termin_nach_json(const CalendarEvent& event, const CalendarEvent* alt,
+                                    const Zeitzone& zone);
 Json teilnehmer_nach_json(const std::vector<Address>& teilnehmer);
 std::optional<Wiederholung> wiederholung_aus_json(const Json& json);
 Json wiederholung_nach_json(const Wiederholung& wiederholung, const Datum& beginn, const Zeitzone& zone);

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/result.h"
 #include "base/unicode.h"
 #include "core/texte.h"
 #include "core/zeit.h"
@@ -31,8 +32,8 @@ std::optional<Inhalt> inhalt_aus_json(const Json& body) {
   return Inhalt{*inhalt, ""};
 }
 
-std::expected<CalendarEvent, std::string> termin_aus_json(const Json& json, const AccountId& account,
-                                                          const CollectionId& kalender) {
+base::Result<CalendarEvent> termin_aus_json(const Json& json, const AccountId& account,
+                                            const CollectionId& kalender) {
   const std::string* id = json["id"].text();
   if (!id) return std::unexpected("Termin ohne id");
 
@@ -68,8 +69,8 @@ std::expected<CalendarEvent, std::string> termin_aus_json(const Json& json, cons
   return termin;
 }
 
-std::expected<Json, std::string> termin_nach_json(const CalendarEvent& event, const CalendarEvent* alt,
-                                                  const Zeitzone& zone) {
+base::Result<Json> termin_nach_json(const CalendarEvent& event, const CalendarEvent* alt,
+                                    const Zeitzone& zone) {
   Json json = Json::object();
   if (!alt || event.titel != alt->titel) json.set("subject", event.titel);
   if (!alt || !gleicher_text(event.ort, alt->ort))

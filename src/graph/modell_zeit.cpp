@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/result.h"
 #include "core/zeit.h"
 #include "graph/modell.h"
 
@@ -14,7 +15,7 @@ std::unexpected<std::string> fehler(std::string_view vorn, std::string_view zita
 }
 
 // "" has none; "Z", "+0200" and "+02:00" have one.
-std::expected<std::optional<int>, std::string> versatz_minuten(std::string_view text) {
+base::Result<std::optional<int>> versatz_minuten(std::string_view text) {
   if (text.empty()) return std::nullopt;
   if (text == "Z" || text == "z") return 0;
   std::string ziffern(text.substr(1));
@@ -29,7 +30,7 @@ std::expected<std::optional<int>, std::string> versatz_minuten(std::string_view 
 
 }  // namespace
 
-std::expected<std::pair<int64_t, std::optional<int>>, std::string> wanduhr(const Json& json) {
+base::Result<std::pair<int64_t, std::optional<int>>> wanduhr(const Json& json) {
   const std::string* text = json["dateTime"].text();
   if (!text) return std::unexpected("Zeitangabe ohne dateTime");
   const auto ms = zeit::wanduhr_aus_iso(*text);
@@ -42,7 +43,7 @@ std::expected<std::pair<int64_t, std::optional<int>>, std::string> wanduhr(const
   return std::pair(*ms, TRY(versatz_minuten(rest)));
 }
 
-std::expected<int64_t, std::string> zeit_aus_graph(const Json& json) {
+base::Result<int64_t> zeit_aus_graph(const Json& json) {
   const auto [ms, versatz] = TRY(wanduhr(json));
   if (versatz) return ms - *versatz * 60'000;
   if (const std::string* zone = json["timeZone"].text(); zone && *zone != "UTC")
@@ -51,7 +52,7 @@ std::expected<int64_t, std::string> zeit_aus_graph(const Json& json) {
 }
 
 // Days arrive as midnight in whatever zone, so the nearest midnight is the one meant.
-std::expected<int64_t, std::string> tag_aus_graph(const Json& json) {
+base::Result<int64_t> tag_aus_graph(const Json& json) {
   using namespace std::chrono;
   const auto [ms, versatz] = TRY(wanduhr(json));
   const milliseconds mittag(ms - versatz.value_or(0) * 60'000 + 43'200'000);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -55,7 +56,7 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
   request.on_headers = [&](int gemeldet, const base::http::Headers&) { status = gemeldet; };
 
   std::string token;
-  const auto senden = [&]() -> Result<std::expected<base::http::Response, base::http::Error>> {
+  const auto senden = [&]() -> Result<base::Result<base::http::Response, base::http::Error>> {
     status = 0;
     if (anfrage.mit_token) {
       auto neuer = token_->token();

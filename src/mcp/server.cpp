@@ -6,6 +6,7 @@
 
 #include "base/bytes.h"
 #include "base/http_server.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "mcp/sitzungen.h"
@@ -56,7 +57,7 @@ Response fehler(const Json& id, int nummer, std::string_view text) {
       {{"error", Json::object({{"code", nummer}, {"message", text}})}, {"id", id}, {"jsonrpc", "2.0"}}));
 }
 
-Json werkzeugantwort(const Ergebnis<Json>& antwort) {
+Json werkzeugantwort(const base::Result<Json>& antwort) {
   const std::string text = antwort ? antwort->write() : antwort.error();
   return Json::object(
       {{"content", Json::list({Json::object({{"text", text}, {"type", "text"}})})}, {"isError", !antwort}});
@@ -74,7 +75,7 @@ std::string genannt(std::string_view name) {
 struct Arbeit {
   std::mutex mutex;
   std::condition_variable_any fertig;
-  std::optional<Ergebnis<Json>> ergebnis;
+  std::optional<base::Result<Json>> ergebnis;
 };
 
 }  // namespace
@@ -232,7 +233,7 @@ struct Server::State {
     const std::stop_callback mit_der_sitzung(abgebrochen, [&] { aufgeben.request_stop(); });
     const auto arbeit = std::make_shared<Arbeit>();
     pool.post([arbeit, backend = backend, ruf = std::move(ruf)] {
-      Ergebnis<Json> antwort = std::unexpected("Der Aufruf brach ab.");
+      base::Result<Json> antwort = std::unexpected("Der Aufruf brach ab.");
       try {
         antwort = backend->call(ruf);
       } catch (const std::exception& ausnahme) {
@@ -272,7 +273,7 @@ struct Server::State {
   std::optional<base::http::Server> http;  // ends first
 };
 
-Ergebnis<Server> Server::start(Options options, std::shared_ptr<Backend> backend, base::Pool& pool) {
+base::Result<Server> Server::start(Options options, std::shared_ptr<Backend> backend, base::Pool& pool) {
   if (options.token.size() < 32)
     return std::unexpected("MCP benötigt Loopback und einen starken Zugriffsschlüssel.");
   const base::http::Server::Options http{.port = options.port,

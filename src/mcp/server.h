@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <expected>
 #include <functional>
 #include <memory>
 #include <stop_token>
@@ -11,6 +10,7 @@
 
 #include "base/json.h"
 #include "base/pool.h"
+#include "base/result.h"
 
 // The Model Context Protocol for agents on the same machine: sessions, rules and answers. What the tools are
 // and do is the backend's business.
@@ -18,9 +18,6 @@
 // Each request is one POST to "/mcp" and is answered by one JSON document; nothing is streamed. Whoever has
 // the access key may ask, except browsers: those say where a page comes from and are refused.
 namespace tamrek_mcp {
-
-template <class T>
-using Ergebnis = std::expected<T, std::string>;  // or a German sentence
 
 struct Call {
   std::string agent;  // as it calls itself
@@ -34,8 +31,8 @@ class Backend {
 public:
   virtual ~Backend() = default;
   // The tools as the protocol describes them; each has a "name".
-  virtual Ergebnis<std::vector<base::Json>> tools() = 0;
-  virtual Ergebnis<base::Json> call(const Call& call) = 0;
+  virtual base::Result<std::vector<base::Json>> tools() = 0;
+  virtual base::Result<base::Json> call(const Call& call) = 0;
 };
 
 struct Options {
@@ -51,7 +48,7 @@ std::string secret();  // 64 hexadecimal digits that nobody can guess
 class Server {
 public:
   // Calls run on the pool and may outlive the server.
-  static Ergebnis<Server> start(Options options, std::shared_ptr<Backend> backend, base::Pool& pool);
+  static base::Result<Server> start(Options options, std::shared_ptr<Backend> backend, base::Pool& pool);
   Server(Server&&) noexcept;
   Server& operator=(Server&&) noexcept;
   ~Server();  // ends all sessions and whoever is connected, within three seconds

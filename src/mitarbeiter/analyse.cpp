@@ -82,7 +82,7 @@ public:
   Aufnahme(Speicher& speicher, const Analyseherkunft& herkunft, int64_t jetzt)
       : speicher_(speicher), db_(speicher.db()), herkunft_(herkunft), jetzt_(jetzt) {}
 
-  Ergebnis<void> alles(const ThemenAnalyse& analyse) {
+  Result<void> alles(const ThemenAnalyse& analyse) {
     auto text = TRY(
         db_.first<std::string>("SELECT text FROM nachrichten WHERE id=? AND gespraech=? AND rolle='nutzer'",
                                herkunft_.nachricht, speicher_.gespraech));
@@ -98,7 +98,7 @@ public:
 
 private:
   // What the model has got wrong costs itself only.
-  Ergebnis<void> zuordnen(const ThemenVorschlag& vorschlag) {
+  Result<void> zuordnen(const ThemenVorschlag& vorschlag) {
     const std::string_view titel = base::trim(vorschlag.titel);
     if (!hoechstens(titel, 120) || !sicher(vorschlag.sicherheit)) return {};
     const auto bekannt =
@@ -118,7 +118,7 @@ private:
     return {};
   }
 
-  Ergebnis<void> aufnehmen(const FaktVorschlag& vorschlag) {
+  Result<void> aufnehmen(const FaktVorschlag& vorschlag) {
     const auto faden = faeden_.find(base::lower(base::trim(vorschlag.thema)));
     const auto zitat = woertlich(nachricht_, vorschlag.zitat);
     if (!sicher(vorschlag.sicherheit) || faden == faeden_.end() || !zitat ||
@@ -155,8 +155,8 @@ private:
   }
 
   // None when the model names one that it can't mean.
-  Ergebnis<std::optional<int64_t>> fakt_fuer(const FaktVorschlag& vorschlag, const std::string& schluessel,
-                                             int64_t faden) {
+  Result<std::optional<int64_t>> fakt_fuer(const FaktVorschlag& vorschlag, const std::string& schluessel,
+                                           int64_t faden) {
     const auto gleicher =
         TRY(db_.first<int64_t>("SELECT e.id FROM gedaechtnis_erinnerungen e JOIN gespraech_themen g ON "
                                "g.gespraech=e.gespraech WHERE g.thema=(SELECT thema FROM gespraech_themen "
@@ -177,7 +177,7 @@ private:
   }
 
   // Of an excluded fact every value is known that it ever had.
-  Ergebnis<bool> bekannt(int64_t erinnerung, std::string_view text, const Faktstand& stand) {
+  Result<bool> bekannt(int64_t erinnerung, std::string_view text, const Faktstand& stand) {
     return TRY(db_.one<bool>(
         "SELECT EXISTS(SELECT 1 FROM gedaechtnis_versionen v WHERE v.erinnerung=? AND v.text=? AND (? OR "
         "v.id=? OR EXISTS(SELECT 1 FROM gedaechtnis_konflikte k WHERE k.neu=v.id AND k.status='offen')))",
@@ -194,18 +194,18 @@ private:
 
 }  // namespace
 
-Ergebnis<bool> analyse_fertig(Speicher& speicher, int64_t nachricht) {
+Result<bool> analyse_fertig(Speicher& speicher, int64_t nachricht) {
   return TRY(speicher.db().one<bool>("SELECT EXISTS(SELECT 1 FROM gedaechtnis_analysen WHERE nachricht=?)",
                                      nachricht));
 }
 
-Ergebnis<void> analyse_speichern(Speicher& speicher, const Analyseherkunft& herkunft,
-                                 const ThemenAnalyse& analyse, int64_t jetzt) {
+Result<void> analyse_speichern(Speicher& speicher, const Analyseherkunft& herkunft,
+                               const ThemenAnalyse& analyse, int64_t jetzt) {
   if (!TRY(ged_beleg_erlaubt(speicher, herkunft.nachricht)))
     return std::unexpected("Die ursprüngliche Nachricht wurde aus der Gedächtnisnutzung entfernt.");
   if (analyse.themen.size() > 4 || analyse.fakten.size() > 8)
     return std::unexpected("Zu viele Themen oder Erinnerungen in einer Analyse.");
-  return speicher.db().transaction([&]() -> Ergebnis<void> {
+  return speicher.db().transaction([&]() -> Result<void> {
     if (TRY(speicher.gedaechtnis_revision()) != herkunft.revision ||
         TRY(speicher.abgebrochen(herkunft.arbeit)))
       return std::unexpected("Gedächtnis oder Auftrag hat sich geändert; Analyse verworfen.");
@@ -214,7 +214,7 @@ Ergebnis<void> analyse_speichern(Speicher& speicher, const Analyseherkunft& herk
   });
 }
 
-Ergebnis<int64_t> version_einfuegen(Speicher& speicher, const Fakt& fakt) {
+Result<int64_t> version_einfuegen(Speicher& speicher, const Fakt& fakt) {
   return TRY(speicher.db().one<int64_t>(
       "INSERT INTO gedaechtnis_versionen(erinnerung,nummer,text,beleg,zitat,quelle,zeit) SELECT "
       "?1,coalesce(max(nummer),0)+1,?2,?3,?4,?5,?6 FROM gedaechtnis_versionen WHERE erinnerung=?1 RETURNING "
@@ -222,9 +222,9 @@ Ergebnis<int64_t> version_einfuegen(Speicher& speicher, const Fakt& fakt) {
       fakt.erinnerung, fakt.text, fakt.beleg, fakt.zitat, fakt.quelle, fakt.zeit));
 }
 
-Ergebnis<void> thema_verbinden(Speicher& speicher, int64_t thema, int64_t jetzt) {
+Result<void> thema_verbinden(Speicher& speicher, int64_t thema, int64_t jetzt) {
   auto& db = speicher.db();
-  return db.transaction([&]() -> Ergebnis<void> {
+  return db.transaction([&]() -> Result<void> {
     if (!TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM gedaechtnis_themen WHERE id=?)", thema)))
       return std::unexpected("Thema nicht gefunden.");
     if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech=? AND status IN "

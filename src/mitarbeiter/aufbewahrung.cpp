@@ -62,7 +62,7 @@ constexpr Schutzfrage schutzfragen[] = {
      "NOT IN " ARCHIV " AND json_extract(f.value,'$[1]') IN " ARCHIV,
      Schutz::bezuege, bezuege}};
 
-Ergebnis<Umfang> umfang(Speicher& speicher) {
+Result<Umfang> umfang(Speicher& speicher) {
   return TRY(speicher.db().one<Umfang>(
       "SELECT (SELECT count(*) FROM gedaechtnis_erinnerungen e WHERE gespraech IN " ARCHIV
       " AND NOT EXISTS(SELECT 1 FROM gedaechtnis_entfernt x WHERE x.art='erinnerung' AND x.id=e.id)),"
@@ -82,7 +82,7 @@ Ergebnis<Umfang> umfang(Speicher& speicher) {
 }
 
 // When anything in the archive last changed.
-Ergebnis<int64_t> zuletzt(Speicher& speicher) {
+Result<int64_t> zuletzt(Speicher& speicher) {
   return TRY(speicher.db().one<int64_t>(
       "SELECT max(zeit) FROM (SELECT coalesce(max(zeit),0) AS zeit FROM nachrichten WHERE gespraech "
       "IN " ARCHIV " UNION ALL SELECT coalesce(max(zeit),0) FROM wissen WHERE gespraech IN " ARCHIV
@@ -104,7 +104,7 @@ int64_t spaeter(int64_t zeit, uint32_t tage) {
 
 }  // namespace
 
-Ergebnis<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t jetzt) {
+Result<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t jetzt) {
   auto& db = speicher.db();
   Aufbewahrung stand{
       .regel =
@@ -149,10 +149,10 @@ Ergebnis<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t jetzt) {
   return stand;
 }
 
-Ergebnis<void> aufbewahrung_einstellen(Speicher& speicher, const Regel& regel, int64_t revision) {
+Result<void> aufbewahrung_einstellen(Speicher& speicher, const Regel& regel, int64_t revision) {
   if (regel.tage == 0 || regel.tage > 36'500)
     return std::unexpected("Aufbewahrung: 1 bis 36.500 Tage wählen.");
-  return speicher.db().transaction([&]() -> Ergebnis<void> {
+  return speicher.db().transaction([&]() -> Result<void> {
     if (TRY(speicher.gedaechtnis_revision()) != revision)
       return std::unexpected(Fehler::veraltet("Gedächtnis wurde geändert. Bitte neu laden."));
     TRY(speicher.db().run(
@@ -164,7 +164,7 @@ Ergebnis<void> aufbewahrung_einstellen(Speicher& speicher, const Regel& regel, i
   });
 }
 
-Ergebnis<std::vector<FaelligesArchiv>> aufbewahrung_faellige(Speicher& speicher, int64_t jetzt) {
+Result<std::vector<FaelligesArchiv>> aufbewahrung_faellige(Speicher& speicher, int64_t jetzt) {
   struct Zurueck {
     Speicher& speicher;
     const int64_t gespraech = speicher.gespraech;

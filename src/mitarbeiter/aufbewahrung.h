@@ -56,17 +56,17 @@ struct FaelligesArchiv {
 
 // ---- the rule (aufbewahrung.cpp)
 
-Ergebnis<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t jetzt);
-Ergebnis<void> aufbewahrung_einstellen(Speicher& speicher, const Regel& regel, int64_t revision);
+Result<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t jetzt);
+Result<void> aufbewahrung_einstellen(Speicher& speicher, const Regel& regel, int64_t revision);
 // At most five archives of other topics that could be cleaned up now.
-Ergebnis<std::vector<FaelligesArchiv>> aufbewahrung_faellige(Speicher& speicher, int64_t jetzt);
+Result<std::vector<FaelligesArchiv>> aufbewahrung_faellige(Speicher& speicher, int64_t jetzt);
 
 // ---- deleting (bereinigung.cpp)
 
 // The state with "marke" and "ablauf": what the user confirms, and until when.
-Ergebnis<base::Json> bereinigung_vorschau(Speicher& speicher, int64_t jetzt);
+Result<base::Json> bereinigung_vorschau(Speicher& speicher, int64_t jetzt);
 // Deletes what that preview showed, unless anything has changed since. Answers the same again when repeated.
-Ergebnis<base::Json> bereinigung_ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetzt);
+Result<base::Json> bereinigung_ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetzt);
 
 }  // namespace tamrek::mitarbeiter
 

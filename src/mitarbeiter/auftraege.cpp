@@ -28,17 +28,17 @@ struct Ausgang {
 
 }  // namespace
 
-Ergebnis<void> Speicher::auftrag(std::string_view art, const Json& inhalt, int64_t now) {
+Result<void> Speicher::auftrag(std::string_view art, const Json& inhalt, int64_t now) {
   TRY(db_->run("INSERT INTO arbeit(art,inhalt,zeit,gespraech) VALUES (?,?,?,?)", art, inhalt.write(), now,
                gespraech));
   return {};
 }
 
-Ergebnis<void> Speicher::nebenarbeit_ruht_bis(int64_t zeit) {
+Result<void> Speicher::nebenarbeit_ruht_bis(int64_t zeit) {
   return setzen("nebenarbeitRuhtBis", std::to_string(zeit));
 }
-Ergebnis<void> Speicher::nebenarbeit_geht_weiter() {
-  return db_->transaction([&]() -> Ergebnis<void> {
+Result<void> Speicher::nebenarbeit_geht_weiter() {
+  return db_->transaction([&]() -> Result<void> {
     TRY(db_->run("DELETE FROM meta WHERE id='nebenarbeitRuhtBis'"));
     TRY(
         db_->run("UPDATE arbeit SET inhalt=json_set(inhalt,'$.bereitMs',0) WHERE status='wartet' AND CASE "
@@ -46,20 +46,20 @@ Ergebnis<void> Speicher::nebenarbeit_geht_weiter() {
     return setzen("status", "Bereit");
   });
 }
-Ergebnis<void> Speicher::modell_hat_geantwortet() {
+Result<void> Speicher::modell_hat_geantwortet() {
   TRY(db_->run("DELETE FROM meta WHERE id='nebenarbeitRuhtBis'"));
   TRY(
       db_->run("INSERT INTO meta VALUES('modellantworten','1') ON CONFLICT(id) DO UPDATE SET "
                "wert=CAST(wert AS INTEGER)+1"));
   return {};
 }
-Ergebnis<int64_t> Speicher::modellantworten() {
+Result<int64_t> Speicher::modellantworten() {
   return TRY(
       db_->one<int64_t>("SELECT coalesce((SELECT CAST(wert AS INTEGER) FROM meta WHERE "
                         "id='modellantworten'),0)"));
 }
 
-Ergebnis<std::optional<Arbeit>> Speicher::naechster(const Belegung& belegung) {
+Result<std::optional<Arbeit>> Speicher::naechster(const Belegung& belegung) {
   for (;;) {
     // Approved actions go first, then what the user waits for, then what he has told. A clock that was set
     // back must not make a pause longer, so one that lies too far ahead counts as over.
@@ -79,7 +79,7 @@ Ergebnis<std::optional<Arbeit>> Speicher::naechster(const Belegung& belegung) {
       return Arbeit{zeile->id, zeile->art, std::move(*inhalt)};
     }
     // One that can't be read fails alone, or no other would ever have its turn.
-    TRY(db_->transaction([&]() -> Ergebnis<void> {
+    TRY(db_->transaction([&]() -> Result<void> {
       TRY(status(zeile->id, "fehler"));
       TRY(db_->run("INSERT INTO nachrichten(rolle,text,zeit,gespraech) VALUES('assistent',?,?,?)",
                    "Auftrag " + std::to_string(zeile->id) +
@@ -90,32 +90,32 @@ Ergebnis<std::optional<Arbeit>> Speicher::naechster(const Belegung& belegung) {
   }
 }
 
-Ergebnis<bool> Speicher::spaeter_etwas() {
+Result<bool> Speicher::spaeter_etwas() {
   return TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status IN ('wartet','lernt'))"));
 }
 
-Ergebnis<void> Speicher::fortsetzen(int64_t arbeit, const Json& inhalt) {
+Result<void> Speicher::fortsetzen(int64_t arbeit, const Json& inhalt) {
   TRY(db_->run("UPDATE arbeit SET inhalt=?,status='wartet' WHERE id=? AND status!='abgebrochen'",
                inhalt.write(), arbeit));
   return {};
 }
-Ergebnis<void> Speicher::vormerken(int64_t arbeit, const Json& inhalt) {
+Result<void> Speicher::vormerken(int64_t arbeit, const Json& inhalt) {
   TRY(db_->run("UPDATE arbeit SET inhalt=? WHERE id=?", inhalt.write(), arbeit));
   return {};
 }
-Ergebnis<void> Speicher::status(int64_t arbeit, std::string_view status) {
+Result<void> Speicher::status(int64_t arbeit, std::string_view status) {
   TRY(db_->run("UPDATE arbeit SET status=? WHERE id=? AND status!='abgebrochen'", status, arbeit));
   return {};
 }
 
-Ergebnis<bool> Speicher::abgebrochen(int64_t arbeit) {
+Result<bool> Speicher::abgebrochen(int64_t arbeit) {
   const auto ja = TRY(db_->first<bool>("SELECT status='abgebrochen' FROM arbeit WHERE id=?", arbeit));
   if (!ja) return std::unexpected("Diesen Auftrag gibt es nicht.");
   return *ja;
 }
 
-Ergebnis<void> Speicher::abbrechen(int64_t now) {
-  return db_->transaction([&]() -> Ergebnis<void> {
+Result<void> Speicher::abbrechen(int64_t now) {
+  return db_->transaction([&]() -> Result<void> {
     // What the work on the side found in the mailboxes he has not asked for here, and it stands here only
     // because there is no other place. But a yes that he gave to it is taken back, and its card is open
     // again.
@@ -136,7 +136,7 @@ Ergebnis<void> Speicher::abbrechen(int64_t now) {
   });
 }
 
-Ergebnis<std::optional<Json>> Speicher::live() {
+Result<std::optional<Json>> Speicher::live() {
   auto stand = Json::parse(TRY(meta("live:" + std::to_string(gespraech))).value_or(""));
   if (!stand) return std::nullopt;
   if (!TRY(
@@ -146,8 +146,8 @@ Ergebnis<std::optional<Json>> Speicher::live() {
   return std::move(*stand);
 }
 
-Ergebnis<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int64_t now) {
-  return db_->transaction([&]() -> Ergebnis<bool> {
+Result<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int64_t now) {
+  return db_->transaction([&]() -> Result<bool> {
     // Nothing is learned from a sentence that the assistant has put into his mouth.
     if (!TRY(db_->changed("UPDATE arbeit SET status=CASE WHEN json_extract(inhalt,'$.nachricht')>=0 AND "
                           "json_extract(inhalt,'$.vorgeschlagen') IS NULL THEN 'lernt' ELSE 'erledigt' END "
@@ -163,9 +163,9 @@ Ergebnis<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int
   });
 }
 
-Ergebnis<void> Speicher::wiederanlauf(int64_t now) {
+Result<void> Speicher::wiederanlauf(int64_t now) {
   // All of it or nothing: the chat reads the same tables, and the process may end again at any moment.
-  return db_->transaction([&]() -> Ergebnis<void> {
+  return db_->transaction([&]() -> Result<void> {
     TRY(db_->run("DELETE FROM meta WHERE id LIKE 'live:%'"));
     // "Vemra denkt …": not any more.
     TRY(db_->run("UPDATE meta SET wert='Bereit' WHERE id='status' AND wert LIKE 'Vemra %'"));

@@ -91,9 +91,9 @@ struct Fehlender {
   std::string text, hash;
 };
 
-Ergebnis<std::vector<Vektor>> nachholen(Speicher& speicher, const std::vector<Fakt>& fakten,
-                                        const std::vector<Fehlender>& fehlende, Einbetter& einbetter,
-                                        const std::string& raum, size_t breite, int64_t revision) {
+Result<std::vector<Vektor>> nachholen(Speicher& speicher, const std::vector<Fakt>& fakten,
+                                      const std::vector<Fehlender>& fehlende, Einbetter& einbetter,
+                                      const std::string& raum, size_t breite, int64_t revision) {
   std::vector<std::string> texte;
   for (const Fehlender& jeder : fehlende) texte.push_back(jeder.text);
   std::vector<Vektor> vektoren = TRY(einbetter.einbetten(texte));
@@ -103,7 +103,7 @@ Ergebnis<std::vector<Vektor>> nachholen(Speicher& speicher, const std::vector<Fa
     if (jeder.size() != breite)
       return std::unexpected("Einbettungsdimension hat sich geändert. Index wurde nicht vermischt.");
   }
-  TRY(speicher.db().transaction([&]() -> Ergebnis<void> {
+  TRY(speicher.db().transaction([&]() -> Result<void> {
     if (TRY(speicher.gedaechtnis_revision()) != revision)
       return std::unexpected("Gedächtnis geändert. Suche bitte wiederholen.");
     for (size_t i = 0; i < fehlende.size(); ++i)
@@ -122,7 +122,7 @@ std::string faktentext(const Fakt& fakt) {
   return fakt.thema + "\n" + fakt.schluessel + "\n" + fakt.text;
 }
 
-Ergebnis<Vektor> normalisieren(const Vektor& werte) {
+Result<Vektor> normalisieren(const Vektor& werte) {
   if (werte.empty() || werte.size() > 65'536 ||
       !std::ranges::all_of(werte, [](float wert) { return std::isfinite(wert); }))
     return std::unexpected("Ungültiger Einbettungsvektor.");
@@ -133,8 +133,8 @@ Ergebnis<Vektor> normalisieren(const Vektor& werte) {
   return normal;
 }
 
-Ergebnis<Bedeutungstreffer> nach_bedeutung(Speicher& speicher, const std::vector<Fakt>& fakten,
-                                           std::string_view frage, Einbetter& einbetter, int64_t revision) {
+Result<Bedeutungstreffer> nach_bedeutung(Speicher& speicher, const std::vector<Fakt>& fakten,
+                                         std::string_view frage, Einbetter& einbetter, int64_t revision) {
   if (fakten.empty()) return Bedeutungstreffer();
   const auto gefragt = TRY(einbetter.einbetten({std::string(frage)}));
   if (gefragt.size() != 1) return std::unexpected(falsche_anzahl);

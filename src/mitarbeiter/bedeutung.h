@@ -12,7 +12,7 @@ public:
   // Vectors of one space can be compared.
   virtual const std::string& raum() const = 0;
   // One vector for each text. The error is a sentence for the user.
-  virtual Ergebnis<std::vector<Vektor>> einbetten(const std::vector<std::string>& texte) = 0;
+  virtual Result<std::vector<Vektor>> einbetten(const std::vector<std::string>& texte) = 0;
 };
 
 struct Bedeutungstreffer {
@@ -21,10 +21,10 @@ struct Bedeutungstreffer {
 };
 // The vectors of facts are kept. A search adds at most 32, so the first ones don't see all facts. `revision`
 // is that of the memory when the facts were read.
-Ergebnis<Bedeutungstreffer> nach_bedeutung(Speicher& speicher, const std::vector<Fakt>& fakten,
-                                           std::string_view frage, Einbetter& einbetter, int64_t revision);
+Result<Bedeutungstreffer> nach_bedeutung(Speicher& speicher, const std::vector<Fakt>& fakten,
+                                         std::string_view frage, Einbetter& einbetter, int64_t revision);
 
 std::string faktentext(const Fakt& fakt);  // what is searched of it
-Ergebnis<Einbetter::Vektor> normalisieren(const Einbetter::Vektor& werte);
+Result<Einbetter::Vektor> normalisieren(const Einbetter::Vektor& werte);
 
 }  // namespace tamrek::mitarbeiter

@@ -40,7 +40,7 @@ constexpr Sql zeilen[] = {
     "SELECT json_array(erinnerung,wichtig,gueltig_bis,intervall,referenz,stand,geprueft,version,zugeordnet,"
     "status,hinweis) FROM gedaechtnis_pflege WHERE erinnerung IN " FAKTEN " ORDER BY erinnerung"};
 
-Ergebnis<std::string> abdruck(Speicher& speicher, const Aufbewahrung& stand) {
+Result<std::string> abdruck(Speicher& speicher, const Aufbewahrung& stand) {
   constexpr size_t genug = 1'000'000;
   std::string gelesen = base::to_json(stand);
   const auto zeile = [&](tamrek_store::Row& row) {
@@ -99,7 +99,7 @@ struct Vorschau {
   FIELDS(thema, abdruck, ablauf, ergebnis)
 };
 
-Ergebnis<Json> ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetzt) {
+Result<Json> ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetzt) {
   auto& db = speicher.db();
   const auto vorschau = TRY(db.first<Vorschau>(
       "SELECT thema,abdruck,ablauf,ergebnis FROM gedaechtnis_loeschvorschau WHERE marke=? AND gespraech=?",
@@ -135,8 +135,8 @@ Ergebnis<Json> ausfuehren(Speicher& speicher, std::string_view marke, int64_t je
 
 }  // namespace
 
-Ergebnis<Json> bereinigung_vorschau(Speicher& speicher, int64_t jetzt) {
-  return speicher.db().transaction([&]() -> Ergebnis<Json> {
+Result<Json> bereinigung_vorschau(Speicher& speicher, int64_t jetzt) {
+  return speicher.db().transaction([&]() -> Result<Json> {
     const Aufbewahrung stand = TRY(aufbewahrung_stand(speicher, jetzt));
     const std::string marke = base::hex(base::random_bytes(32));
     const int64_t ablauf = jetzt + vorschau_gilt_ms;
@@ -148,7 +148,7 @@ Ergebnis<Json> bereinigung_vorschau(Speicher& speicher, int64_t jetzt) {
   });
 }
 
-Ergebnis<Json> bereinigung_ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetzt) {
+Result<Json> bereinigung_ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetzt) {
   Json ergebnis = TRY(speicher.db().transaction([&] { return ausfuehren(speicher, marke, jetzt); }));
   TRY(restlos(speicher, "Das Gedächtnis ist bereinigt"));
   return ergebnis;

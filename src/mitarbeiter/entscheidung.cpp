@@ -14,7 +14,7 @@ struct Beleg {
 };
 
 // The chosen version becomes the newest one, so the history tells who decided.
-Ergebnis<void> gelten_lassen(Speicher& speicher, const Entscheid& entscheid, int64_t jetzt) {
+Result<void> gelten_lassen(Speicher& speicher, const Entscheid& entscheid, int64_t jetzt) {
   auto& db = speicher.db();
   auto gewaehlt =
       TRY(db.first<Beleg>("SELECT text,beleg,zitat FROM gedaechtnis_versionen WHERE id=? AND erinnerung=?",
@@ -37,7 +37,7 @@ Ergebnis<void> gelten_lassen(Speicher& speicher, const Entscheid& entscheid, int
 
 }  // namespace
 
-Ergebnis<Verlauf> erinnerung_verlauf(Speicher& speicher, int64_t erinnerung) {
+Result<Verlauf> erinnerung_verlauf(Speicher& speicher, int64_t erinnerung) {
   if (TRY(speicher.bereinigt("erinnerung", erinnerung)))
     return std::unexpected("Diese Erinnerung wurde bereinigt.");
   auto& db = speicher.db();
@@ -60,11 +60,11 @@ Ergebnis<Verlauf> erinnerung_verlauf(Speicher& speicher, int64_t erinnerung) {
                                         erinnerung))};
 }
 
-Ergebnis<void> erinnerung_entscheiden(Speicher& speicher, const Entscheid& entscheid, int64_t jetzt) {
+Result<void> erinnerung_entscheiden(Speicher& speicher, const Entscheid& entscheid, int64_t jetzt) {
   if (TRY(speicher.bereinigt("erinnerung", entscheid.id)))
     return std::unexpected("Diese Erinnerung wurde bereinigt.");
   auto& db = speicher.db();
-  return db.transaction([&]() -> Ergebnis<void> {
+  return db.transaction([&]() -> Result<void> {
     if (TRY(speicher.gedaechtnis_revision()) != entscheid.revision)
       return std::unexpected(
           Fehler::veraltet("Gedächtnis wurde inzwischen geändert. Bitte neu laden und erneut prüfen."));

@@ -33,7 +33,7 @@ int64_t zahl_oder(const std::optional<std::string>& text, int64_t sonst) {
 
 // Nearly everything has been seen before: it is neither read as a whole nor holds up the chat, which waits
 // for whoever writes.
-Ergebnis<std::vector<Ort>> ungesehene(Datenbank& assistent, Einblick& haupt, Eintragsart art, int64_t seit) {
+Result<std::vector<Ort>> ungesehene(Datenbank& assistent, Einblick& haupt, Eintragsart art, int64_t seit) {
   std::set<Ort> gesehene;
   for (Ort& jeder : TRY(assistent.all<Ort>("SELECT konto,id FROM gesehen WHERE art=? ORDER BY konto,id",
                                            base::text_of(art))))
@@ -46,7 +46,7 @@ Ergebnis<std::vector<Ort>> ungesehene(Datenbank& assistent, Einblick& haupt, Ein
 
 // The same message may come again under another id, after it was moved. Its Message-ID stays; those from
 // before that was kept are known by their heads.
-Ergebnis<bool> ist_neue_mail(Speicher& speicher, std::string_view konto, const Kurzfassung& mail) {
+Result<bool> ist_neue_mail(Speicher& speicher, std::string_view konto, const Kurzfassung& mail) {
   constexpr const char* art = "mail-identitaet";
   const std::string kopf = mail.titel + "\n" + mail.inhalt.substr(0, mail.inhalt.find("; Inhalt: "));
   if (mail.internet_id.empty()) return speicher.gesehen(art, konto, kopf);
@@ -72,7 +72,7 @@ Json als_ereignis(Eintragsart art, const Ort& ort, const Kurzfassung& eintrag) {
 
 }  // namespace
 
-Ergebnis<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis, int64_t now) {
+Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis, int64_t now) {
   Einblick haupt = TRY(Einblick::oeffnen(datenverzeichnis));
   int64_t seit = zahl_oder(TRY(meta("seit")), now);
   // The clock was ahead when this was written. What is here by now is no news; the next mail is.
@@ -81,12 +81,12 @@ Ergebnis<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichni
 
   std::vector<std::vector<Ort>> ungesehen;
   for (const Eintragsart art : arten) ungesehen.push_back(TRY(ungesehene(*db_, haupt, art, seit)));
-  return db_->transaction([&]() -> Ergebnis<void> {
+  return db_->transaction([&]() -> Result<void> {
     for (size_t nummer = 0; nummer < std::size(arten); ++nummer) {
       const std::string art(base::text_of(arten[nummer]));
       const bool mail = arten[nummer] == Eintragsart::mail;
       Json gruppe = Json::list();
-      const auto einreihen = [&]() -> Ergebnis<void> {
+      const auto einreihen = [&]() -> Result<void> {
         if (!gruppe.size()) return {};
         TRY(db_->run("INSERT INTO arbeit(art,inhalt,zeit) VALUES ('ereignis',?,?)",
                      Json::object({{"ereignisse", std::exchange(gruppe, Json::list())}}).write(), now));

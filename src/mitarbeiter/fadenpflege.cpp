@@ -1,5 +1,6 @@
 #include "mitarbeiter/fadenpflege.h"
 
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "mitarbeiter/quellen.h"
@@ -15,7 +16,7 @@ namespace {
 #define NACHRICHTEN "(SELECT id FROM nachrichten WHERE gespraech IN " ARCHIV ")"
 
 // Everything that the changes below touch.
-Ergebnis<std::string> stand(Speicher& speicher) {
+Result<std::string> stand(Speicher& speicher) {
   return TRY(speicher.db().one<std::string>(
       "SELECT json_object("
       "'faeden',json((SELECT json_group_array(json_array(id,gespraech,titel)) FROM gedaechtnis_faeden WHERE "
@@ -30,7 +31,7 @@ Ergebnis<std::string> stand(Speicher& speicher) {
       speicher.gespraech));
 }
 
-Ergebnis<void> titel_pruefen(Speicher& speicher, std::string_view titel, int64_t eigener_faden) {
+Result<void> titel_pruefen(Speicher& speicher, std::string_view titel, int64_t eigener_faden) {
   if (base::blank(titel) || base::char_count(titel) > 120)
     return std::unexpected("Thementitel braucht 1–120 Zeichen.");
   if (TRY(speicher.db().one<bool>("SELECT EXISTS(SELECT 1 FROM gedaechtnis_faeden WHERE gespraech IN " ARCHIV
@@ -41,7 +42,7 @@ Ergebnis<void> titel_pruefen(Speicher& speicher, std::string_view titel, int64_t
 }
 
 // Its messages come along, but stay in the old thread, too, when another fact there rests on them.
-Ergebnis<void> faden_zuordnen(Speicher& speicher, int64_t erinnerung, int64_t faden) {
+Result<void> faden_zuordnen(Speicher& speicher, int64_t erinnerung, int64_t faden) {
   auto& db = speicher.db();
   const auto alt = TRY(db.one<int64_t>("SELECT faden FROM gedaechtnis_erinnerungen WHERE id=?", erinnerung));
   TRY(db.run("UPDATE gedaechtnis_erinnerungen SET faden=? WHERE id=?", faden, erinnerung));
@@ -66,11 +67,11 @@ struct Pflegegang {
   int64_t jetzt;
 };
 
-Ergebnis<void> tun(const Pflegegang& gang, const Einstellen& was) {
+Result<void> tun(const Pflegegang& gang, const Einstellen& was) {
   return pflege_einstellen(gang.speicher, was.id, was.einstellung, gang.ort.datenverzeichnis);
 }
 
-Ergebnis<void> tun(const Pflegegang& gang, const Umbenennen& was) {
+Result<void> tun(const Pflegegang& gang, const Umbenennen& was) {
   TRY(faden_im_bereich(gang.speicher, was.faden));
   TRY(titel_pruefen(gang.speicher, was.titel, was.faden));
   TRY(gang.speicher.db().run("UPDATE gedaechtnis_faeden SET titel=? WHERE id=?", base::trim(was.titel),
@@ -78,7 +79,7 @@ Ergebnis<void> tun(const Pflegegang& gang, const Umbenennen& was) {
   return {};
 }
 
-Ergebnis<void> tun(const Pflegegang& gang, const Zusammenfuehren& was) {
+Result<void> tun(const Pflegegang& gang, const Zusammenfuehren& was) {
   Speicher& speicher = gang.speicher;
   TRY(faden_im_bereich(speicher, was.quelle));
   TRY(faden_im_bereich(speicher, was.ziel));
@@ -97,13 +98,13 @@ Ergebnis<void> tun(const Pflegegang& gang, const Zusammenfuehren& was) {
   return {};
 }
 
-Ergebnis<void> tun(const Pflegegang& gang, const Zuordnen& was) {
+Result<void> tun(const Pflegegang& gang, const Zuordnen& was) {
   TRY(erinnerung_im_bereich(gang.speicher, was.id));
   TRY(faden_im_bereich(gang.speicher, was.ziel));
   return faden_zuordnen(gang.speicher, was.id, was.ziel);
 }
 
-Ergebnis<void> tun(const Pflegegang& gang, const Abtrennen& was) {
+Result<void> tun(const Pflegegang& gang, const Abtrennen& was) {
   TRY(erinnerung_im_bereich(gang.speicher, was.id));
   TRY(titel_pruefen(gang.speicher, was.titel, 0));
   const auto neuer = TRY(gang.speicher.db().one<int64_t>(
@@ -112,7 +113,7 @@ Ergebnis<void> tun(const Pflegegang& gang, const Abtrennen& was) {
   return faden_zuordnen(gang.speicher, was.id, neuer);
 }
 
-Ergebnis<void> tun(const Pflegegang& gang, const Rueckgaengig& was) {
+Result<void> tun(const Pflegegang& gang, const Rueckgaengig& was) {
   Speicher& speicher = gang.speicher;
   auto& db = speicher.db();
   const auto vorher = TRY(db.first<std::string>(
@@ -150,7 +151,7 @@ Ergebnis<void> tun(const Pflegegang& gang, const Rueckgaengig& was) {
   return {};
 }
 
-Ergebnis<void> tun(const Pflegegang& gang, const IndexLeeren&) {
+Result<void> tun(const Pflegegang& gang, const IndexLeeren&) {
   TRY(gang.speicher.db().run(
       "DELETE FROM gedaechtnis_vektoren WHERE version IN (SELECT v.id FROM gedaechtnis_versionen v JOIN "
       "gedaechtnis_erinnerungen e ON e.id=v.erinnerung WHERE e.gespraech IN " ARCHIV ")",
@@ -177,7 +178,7 @@ constexpr const char* titel_von(const auto&) {
 
 }  // namespace
 
-std::expected<Pflegebefehl, base::ReadError> Pflegebefehl::read_json(const Json& json) {
+base::Result<Pflegebefehl, base::ReadError> Pflegebefehl::read_json(const Json& json) {
   const auto art = TRY(base::read_field<std::string>(json, "art"));
   Json felder = Json::object();
   for (const auto& [name, wert] : json.members()) {
@@ -187,7 +188,7 @@ std::expected<Pflegebefehl, base::ReadError> Pflegebefehl::read_json(const Json&
           base::ReadError{base::ReadError::Kind::repeated, "", "duplicate field `" + name + "`"});
     felder.set(name, wert);
   }
-  std::expected<Pflegebefehl, base::ReadError> befehl =
+  base::Result<Pflegebefehl, base::ReadError> befehl =
       std::unexpected(base::ReadError{base::ReadError::Kind::type, "art", "unknown variant `" + art + "`"});
   const auto versuchen = [&]<class T>(std::in_place_type_t<T>) {
     if (T::art != art) return;
@@ -203,9 +204,9 @@ std::expected<Pflegebefehl, base::ReadError> Pflegebefehl::read_json(const Json&
   return befehl;
 }
 
-Ergebnis<void> pflege_befehl(Speicher& speicher, const Pflegebefehl& befehl, const Pflegeort& ort,
-                             int64_t jetzt) {
-  return speicher.db().transaction([&]() -> Ergebnis<void> {
+Result<void> pflege_befehl(Speicher& speicher, const Pflegebefehl& befehl, const Pflegeort& ort,
+                           int64_t jetzt) {
+  return speicher.db().transaction([&]() -> Result<void> {
     if (TRY(speicher.gedaechtnis_revision()) != ort.revision)
       return std::unexpected(Fehler::veraltet("Gedächtnis wurde inzwischen geändert. Bitte neu laden."));
     const char* titel = std::visit([](const auto& was) { return titel_von(was); }, befehl.was);
@@ -221,7 +222,7 @@ Ergebnis<void> pflege_befehl(Speicher& speicher, const Pflegebefehl& befehl, con
   });
 }
 
-Ergebnis<std::vector<Protokollzeile>> pflege_protokoll(Speicher& speicher) {
+Result<std::vector<Protokollzeile>> pflege_protokoll(Speicher& speicher) {
   return TRY(speicher.db().all<Protokollzeile>(
       "SELECT id,art,zeit,revision=? AND rueckgaengig=0 FROM gedaechtnis_pflege_protokoll WHERE gespraech=? "
       "ORDER BY id DESC LIMIT 20",

@@ -2,6 +2,7 @@
 
 #include <variant>
 
+#include "base/result.h"
 #include "mitarbeiter/gedaechtnisstand.h"
 
 // The user puts the threads of a topic in order. The last such change can be undone until anything else
@@ -56,15 +57,15 @@ struct IndexLeeren {  // the vectors of the topic's facts; a search makes them a
 // As JSON: the fields of what is to be done, and its name under "art".
 struct Pflegebefehl {
   std::variant<Einstellen, Umbenennen, Zusammenfuehren, Zuordnen, Abtrennen, Rueckgaengig, IndexLeeren> was;
-  static std::expected<Pflegebefehl, base::ReadError> read_json(const base::Json& json);
+  static base::Result<Pflegebefehl, base::ReadError> read_json(const base::Json& json);
 };
 
 struct Pflegeort {
   int64_t revision = 0;  // of the memory that the user saw
   std::filesystem::path datenverzeichnis;
 };
-Ergebnis<void> pflege_befehl(Speicher& speicher, const Pflegebefehl& befehl, const Pflegeort& ort,
-                             int64_t jetzt);
-Ergebnis<std::vector<Protokollzeile>> pflege_protokoll(Speicher& speicher);  // the newest 20
+Result<void> pflege_befehl(Speicher& speicher, const Pflegebefehl& befehl, const Pflegeort& ort,
+                           int64_t jetzt);
+Result<std::vector<Protokollzeile>> pflege_protokoll(Speicher& speicher);  // the newest 20
 
 }  // namespace tamrek::mitarbeiter

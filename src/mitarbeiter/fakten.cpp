@@ -11,7 +11,7 @@ namespace tamrek::mitarbeiter {
 
 using base::Json;
 
-Ergebnis<std::vector<Fakt>> fakten(Speicher& speicher) {
+Result<std::vector<Fakt>> fakten(Speicher& speicher) {
   std::vector<Fakt> alle;
   const auto zeile = [&](tamrek_store::Row& row) {
     Fakt& f = alle.emplace_back();
@@ -38,7 +38,7 @@ Ergebnis<std::vector<Fakt>> fakten(Speicher& speicher) {
   return alle;
 }
 
-Ergebnis<std::vector<Faden>> faeden(Speicher& speicher) {
+Result<std::vector<Faden>> faeden(Speicher& speicher) {
   return TRY(speicher.db().all<Faden>(
       "SELECT f.id,f.titel,count(z.nachricht) FROM gedaechtnis_faeden f JOIN gespraech_themen g ON "
       "g.gespraech=f.gespraech LEFT JOIN gedaechtnis_zuordnung z ON z.faden=f.id WHERE g.thema=(SELECT thema "
@@ -48,13 +48,13 @@ Ergebnis<std::vector<Faden>> faeden(Speicher& speicher) {
       speicher.gespraech));
 }
 
-Ergebnis<void> faden_im_bereich(Speicher& speicher, int64_t faden) {
+Result<void> faden_im_bereich(Speicher& speicher, int64_t faden) {
   const auto alle = TRY(faeden(speicher));
   if (std::ranges::find(alle, faden, &Faden::id) != alle.end()) return {};
   return std::unexpected("Themenfaden gehört nicht zum aktiven Gesprächsbereich.");
 }
 
-Ergebnis<int64_t> faden_ziel(Speicher& speicher, int64_t faden) {
+Result<int64_t> faden_ziel(Speicher& speicher, int64_t faden) {
   for (int i = 0; i < 100; ++i) {
     const auto ziel =
         TRY(speicher.db().first<int64_t>("SELECT ziel FROM gedaechtnis_faden_alias WHERE quelle=?", faden));
@@ -67,7 +67,7 @@ Ergebnis<int64_t> faden_ziel(Speicher& speicher, int64_t faden) {
   return std::unexpected("Ungültige Themenverknüpfung.");
 }
 
-Ergebnis<bool> ged_beleg_erlaubt(Speicher& speicher, int64_t nachricht) {
+Result<bool> ged_beleg_erlaubt(Speicher& speicher, int64_t nachricht) {
   return TRY(speicher.db().one<bool>(
       "SELECT EXISTS(SELECT 1 FROM nachrichten n WHERE id=? AND n.id>coalesce((SELECT bis FROM "
       "gedaechtnis_bereinigt WHERE gespraech=n.gespraech),0) AND " UNVERGESSEN("n.") ")",
@@ -92,7 +92,7 @@ Json seite_von(std::string_view text, uint64_t start, Json nachricht, Json objek
 
 }  // namespace
 
-Ergebnis<Json> gedaechtnis_lesen(Speicher& speicher, const Json& argumente) {
+Result<Json> gedaechtnis_lesen(Speicher& speicher, const Json& argumente) {
   const auto nachricht = argumente["nachricht"].int64(), objekt = argumente["objekt"].int64(),
              erinnerung = argumente["erinnerung"].int64();
   if ((nachricht && !ged_beleg_erlaubt(speicher, *nachricht).value_or(false)) ||

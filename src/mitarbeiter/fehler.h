@@ -1,10 +1,10 @@
 #pragma once
 
-#include <expected>
 #include <string>
 
 #include "base/grund.h"
 #include "base/record.h"
+#include "base/result.h"
 #include "store/fehler.h"
 
 namespace tamrek::mitarbeiter {
@@ -36,7 +36,7 @@ private:
   base::Grund grund_ = base::Grund::sonst;
 };
 
-template <class T>
-using Ergebnis = std::expected<T, Fehler>;
+template <class T, class E = Fehler>
+using Result = base::Result<T, E>;
 
 }  // namespace tamrek::mitarbeiter

@@ -112,20 +112,20 @@ std::string ohne_zustimmungen(std::string antwort) {
   return antwort;
 }
 
-Ergebnis<int64_t> Speicher::aktion(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
-                                   std::string_view status, int64_t now) {
+Result<int64_t> Speicher::aktion(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
+                                 std::string_view status, int64_t now) {
   return TRY(
       db_->one<int64_t>("INSERT INTO aktionen(arbeit,werkzeug,argumente,status,zeit,gespraech,gefragt) "
                         "VALUES (?,?,?,?,?,?,?) RETURNING id",
                         arbeit, werkzeug, argumente.write(), status, now, gespraech, laufzeit()));
 }
 
-Ergebnis<void> Speicher::aktion_ende(int64_t aktion, std::string_view status, const Json& ergebnis) {
+Result<void> Speicher::aktion_ende(int64_t aktion, std::string_view status, const Json& ergebnis) {
   TRY(db_->run("UPDATE aktionen SET status=?,ergebnis=? WHERE id=?", status, ergebnis.write(), aktion));
   return {};
 }
 
-Ergebnis<std::vector<Aktion>> Speicher::aktionen() {
+Result<std::vector<Aktion>> Speicher::aktionen() {
   std::vector<Aktion> alle;
   // A company system may have answered a megabyte, and the chat asks for this several times a second.
   for (Aktionszeile& jede :
@@ -137,8 +137,8 @@ Ergebnis<std::vector<Aktion>> Speicher::aktionen() {
   return alle;
 }
 
-Ergebnis<std::optional<Aktion>> Speicher::bisher(int64_t arbeit, std::string_view werkzeug,
-                                                 const Json& argumente) {
+Result<std::optional<Aktion>> Speicher::bisher(int64_t arbeit, std::string_view werkzeug,
+                                               const Json& argumente) {
   auto zeile = TRY(db_->first<Aktionszeile>(
       "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE "
       "arbeit=? AND werkzeug=? AND argumente=? AND status!='nicht_ausgefuehrt' ORDER "
@@ -148,7 +148,7 @@ Ergebnis<std::optional<Aktion>> Speicher::bisher(int64_t arbeit, std::string_vie
   return std::move(*zeile).lesen();
 }
 
-Ergebnis<Aktion> Speicher::freigabe(int64_t aktion, bool verfallene) {
+Result<Aktion> Speicher::freigabe(int64_t aktion, bool verfallene) {
   auto zeile =
       TRY(db_->first<Aktionszeile>("SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE "
                                    "id=? AND gespraech=? AND CASE WHEN ? THEN status IN "
@@ -159,14 +159,14 @@ Ergebnis<Aktion> Speicher::freigabe(int64_t aktion, bool verfallene) {
   return std::move(*zeile).lesen();
 }
 
-Ergebnis<bool> Speicher::freigabe_beginnen(int64_t aktion, bool wiederholbar) {
+Result<bool> Speicher::freigabe_beginnen(int64_t aktion, bool wiederholbar) {
   return TRY(db_->changed("UPDATE aktionen SET status='laeuft',ergebnis=? WHERE id=? AND status='bestaetigt'",
                           wiederholbar ? "\"wiederholbar\"" : "null", aktion)) == 1;
 }
 
-Ergebnis<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
-                                  int64_t now) {
-  return db_->transaction([&]() -> Ergebnis<bool> {
+Result<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
+                                int64_t now) {
+  return db_->transaction([&]() -> Result<bool> {
     if (!TRY(
             db_->changed("UPDATE arbeit SET status='freigabe' WHERE id=? AND status!='abgebrochen'", arbeit)))
       return false;
@@ -182,7 +182,7 @@ Ergebnis<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, con
   });
 }
 
-Ergebnis<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t now) {
+Result<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t now) {
   // A no is never too late: the job that asked may have more to do.
   const auto gefragt =
       TRY(db_->first<int64_t>("SELECT gefragt FROM aktionen WHERE id=? AND (status='freigabe' OR ?=0 AND "
@@ -210,15 +210,15 @@ Ergebnis<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t now) {
   return {};
 }
 
-Ergebnis<void> Speicher::entscheiden(int64_t aktion, bool ja, int64_t now) {
+Result<void> Speicher::entscheiden(int64_t aktion, bool ja, int64_t now) {
   if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen WHERE id=? AND gespraech=?)", aktion,
                           gespraech)))
     return std::unexpected("Diese Freigabe gehört zu einem anderen Gespräch.");
   return db_->transaction([&] { return entscheidung(aktion, ja, now); });
 }
 
-Ergebnis<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
-  return db_->transaction([&]() -> Ergebnis<bool> {
+Result<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
+  return db_->transaction([&]() -> Result<bool> {
     const auto zeile =
         TRY(db_->first<Wartende>("SELECT a.arbeit,a.werkzeug,a.argumente,b.inhalt FROM aktionen a JOIN "
                                  "arbeit b ON b.id=a.arbeit WHERE a.id=? AND b.status='freigabe'",
@@ -242,9 +242,9 @@ Ergebnis<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
   });
 }
 
-Ergebnis<void> Speicher::chat_kontext(std::string_view text, const std::optional<Json>& kontext, int64_t now,
-                                      int64_t gesehen, bool vorgeschlagen) {
-  return db_->transaction([&]() -> Ergebnis<void> {
+Result<void> Speicher::chat_kontext(std::string_view text, const std::optional<Json>& kontext, int64_t now,
+                                    int64_t gesehen, bool vorgeschlagen) {
+  return db_->transaction([&]() -> Result<void> {
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
       return std::unexpected("Bitte das Gespräch vor dem Fortsetzen wieder öffnen.");
     const auto gelesen = vorgeschlagen ? std::nullopt : entscheidung_lesen(text);
@@ -257,7 +257,7 @@ Ergebnis<void> Speicher::chat_kontext(std::string_view text, const std::optional
       if (vorgeschlagen) inhalt.set("vorgeschlagen", true);
       return auftrag("chat", inhalt, now);
     };
-    const auto sagen = [&](const std::string& antwort) -> Ergebnis<void> {
+    const auto sagen = [&](const std::string& antwort) -> Result<void> {
       TRY(nachricht("assistent", antwort, now));
       return {};
     };

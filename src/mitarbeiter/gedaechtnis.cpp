@@ -7,18 +7,18 @@
 
 namespace tamrek::mitarbeiter {
 
-Ergebnis<int64_t> Speicher::gedaechtnis_revision() {
+Result<int64_t> Speicher::gedaechtnis_revision() {
   const auto text = TRY(meta("gedaechtnisRevision"));
   int64_t revision = 0;
   if (text) std::from_chars(text->data(), text->data() + text->size(), revision);
   return revision;
 }
 
-Ergebnis<void> Speicher::neue_revision() {
+Result<void> Speicher::neue_revision() {
   return setzen("gedaechtnisRevision", std::to_string(TRY(gedaechtnis_revision()) + 1));
 }
 
-Ergebnis<void> Speicher::revision_erhoehen(int64_t now) {
+Result<void> Speicher::revision_erhoehen(int64_t now) {
   TRY(
       db_->run("INSERT INTO gedaechtnis_aktivitaet VALUES(?,?) ON CONFLICT(gespraech) DO UPDATE SET "
                "zeit=excluded.zeit",
@@ -26,7 +26,7 @@ Ergebnis<void> Speicher::revision_erhoehen(int64_t now) {
   return neue_revision();
 }
 
-Ergebnis<Thema> Speicher::thema() {
+Result<Thema> Speicher::thema() {
   auto thema = TRY(db_->first<Thema>(
       "SELECT t.id,t.titel FROM gespraech_themen g JOIN gedaechtnis_themen t ON t.id=g.thema WHERE "
       "g.gespraech=?",
@@ -35,12 +35,12 @@ Ergebnis<Thema> Speicher::thema() {
   return std::move(*thema);
 }
 
-Ergebnis<bool> Speicher::bereinigt(std::string_view art, int64_t id) {
+Result<bool> Speicher::bereinigt(std::string_view art, int64_t id) {
   return TRY(
       db_->one<bool>("SELECT EXISTS(SELECT 1 FROM gedaechtnis_entfernt WHERE art=? AND id=?)", art, id));
 }
 
-Ergebnis<int64_t> Speicher::kompakt_grenze() {
+Result<int64_t> Speicher::kompakt_grenze() {
   // A job that waits for the user's yes has all that it needs with it, and he may never decide.
   return TRY(db_->one<int64_t>(
       "SELECT coalesce(min(coalesce(json_extract(inhalt,'$.nachricht'),0)),9223372036854775807) FROM arbeit "

@@ -72,18 +72,18 @@ struct Faden {
 
 // ---- reading (fakten.cpp, pflege.cpp)
 
-Ergebnis<std::vector<Fakt>> fakten(Speicher& speicher);   // the newest versions first
-Ergebnis<std::vector<Faden>> faeden(Speicher& speicher);  // those with the newest messages first
-Ergebnis<void> faden_im_bereich(Speicher& speicher, int64_t faden);
-Ergebnis<int64_t> faden_ziel(Speicher& speicher, int64_t faden);  // the one that it was merged into
-Ergebnis<bool> ged_beleg_erlaubt(Speicher& speicher, int64_t nachricht);
-Ergebnis<int64_t> erinnerung_im_bereich(Speicher& speicher, int64_t erinnerung);  // its version in force
-Ergebnis<void> pflege_anreichern(Speicher& speicher, std::vector<Fakt>& fakten, int64_t jetzt);
+Result<std::vector<Fakt>> fakten(Speicher& speicher);   // the newest versions first
+Result<std::vector<Faden>> faeden(Speicher& speicher);  // those with the newest messages first
+Result<void> faden_im_bereich(Speicher& speicher, int64_t faden);
+Result<int64_t> faden_ziel(Speicher& speicher, int64_t faden);  // the one that it was merged into
+Result<bool> ged_beleg_erlaubt(Speicher& speicher, int64_t nachricht);
+Result<int64_t> erinnerung_im_bereich(Speicher& speicher, int64_t erinnerung);  // its version in force
+Result<void> pflege_anreichern(Speicher& speicher, std::vector<Fakt>& fakten, int64_t jetzt);
 
 // The care of all facts, as it is at one moment.
 class Pflegeleser {
 public:
-  static Ergebnis<Pflegeleser> oeffnen(Speicher& speicher);
+  static Result<Pflegeleser> oeffnen(Speicher& speicher);
   // `version` is the one in force.
   Pflege lesen(int64_t erinnerung, int64_t version, int64_t jetzt) const;
 
@@ -108,17 +108,17 @@ inline constexpr const char* nachpruefen_hinweis =
 
 // ---- searching (suche.cpp): what has the most words in common with the question comes first
 
-Ergebnis<std::vector<Fakt>> fakten_suchen(Speicher& speicher, std::string_view frage);
-Ergebnis<std::vector<base::Json>> erinnerungen_suchen(Speicher& speicher,
-                                                      std::string_view frage);  // compacted
+Result<std::vector<Fakt>> fakten_suchen(Speicher& speicher, std::string_view frage);
+Result<std::vector<base::Json>> erinnerungen_suchen(Speicher& speicher,
+                                                    std::string_view frage);  // compacted
 // Messages, compacted sections and facts, as the model gets them. With an `einbetter` also facts that use
 // other words; the answer tells under "suchHinweis" when that did not work.
 class Einbetter;  // bedeutung.h
-Ergebnis<base::Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage,
-                                        Einbetter* einbetter = nullptr);
+Result<base::Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage,
+                                      Einbetter* einbetter = nullptr);
 
 // One fact, or a page of a message or of an archived result, as the model asks for it.
-Ergebnis<base::Json> gedaechtnis_lesen(Speicher& speicher, const base::Json& argumente);
+Result<base::Json> gedaechtnis_lesen(Speicher& speicher, const base::Json& argumente);
 
 // ---- learning (analyse.cpp)
 
@@ -154,10 +154,10 @@ struct Analyseherkunft {
   std::string modell;
 };
 
-Ergebnis<bool> analyse_fertig(Speicher& speicher, int64_t nachricht);
-Ergebnis<void> analyse_speichern(Speicher& speicher, const Analyseherkunft& herkunft,
-                                 const ThemenAnalyse& analyse, int64_t jetzt);
-Ergebnis<int64_t> version_einfuegen(Speicher& speicher, const Fakt& fakt);  // answers the version's id
-Ergebnis<void> thema_verbinden(Speicher& speicher, int64_t thema, int64_t jetzt);
+Result<bool> analyse_fertig(Speicher& speicher, int64_t nachricht);
+Result<void> analyse_speichern(Speicher& speicher, const Analyseherkunft& herkunft,
+                               const ThemenAnalyse& analyse, int64_t jetzt);
+Result<int64_t> version_einfuegen(Speicher& speicher, const Fakt& fakt);  // answers the version's id
+Result<void> thema_verbinden(Speicher& speicher, int64_t thema, int64_t jetzt);
 
 }  // namespace tamrek::mitarbeiter

@@ -11,7 +11,7 @@ using tamrek_store::Row;
 
 namespace {
 
-Ergebnis<std::vector<Abschnitt>> abschnitte(Speicher& speicher) {
+Result<std::vector<Abschnitt>> abschnitte(Speicher& speicher) {
   std::vector<Abschnitt> alle;
   const auto zeile = [&](Row& row) {
     Abschnitt& a = alle.emplace_back();
@@ -29,11 +29,11 @@ Ergebnis<std::vector<Abschnitt>> abschnitte(Speicher& speicher) {
   return alle;
 }
 
-Ergebnis<std::vector<Erinnerungszeile>> erinnerungen(Speicher& speicher, int64_t jetzt,
-                                                     std::optional<uint32_t> erste) {
-  std::vector<Erinnerungszeile> alle;
+Result<std::vector<Gedaechtniszeile>> erinnerungen(Speicher& speicher, int64_t jetzt,
+                                                   std::optional<uint32_t> erste) {
+  std::vector<Gedaechtniszeile> alle;
   const auto zeile = [&](Row& row) {
-    Erinnerungszeile& e = alle.emplace_back();
+    Gedaechtniszeile& e = alle.emplace_back();
     row.read(e.id, e.schluessel, e.aktuell, e.gesperrt, e.thema, e.offeneKonflikte, e.faden, e.text);
   };
   TRY(speicher.db().each(
@@ -46,14 +46,14 @@ Ergebnis<std::vector<Erinnerungszeile>> erinnerungen(Speicher& speicher, int64_t
       "gedaechtnis_versionen v ON v.id=e.aktuell ORDER BY w.offen DESC,e.id DESC",
       zeile, speicher.gespraech, erste));
   const Pflegeleser leser = TRY(Pflegeleser::oeffnen(speicher));
-  for (Erinnerungszeile& jede : alle) {
+  for (Gedaechtniszeile& jede : alle) {
     jede.pflege = leser.lesen(jede.id, jede.aktuell, jetzt);
     if (jede.pflege.erneutPruefen) jede.hinweis = nachpruefen_hinweis;
   }
   return alle;
 }
 
-Ergebnis<std::vector<Wissensstand>> manuell(Speicher& speicher) {
+Result<std::vector<Wissensstand>> manuell(Speicher& speicher) {
   return TRY(speicher.db().all<Wissensstand>(
       "SELECT v.id,v.version,v.art,v.text,v.quelle,v.zeit,v.vorgang FROM wissen_versionen v JOIN wissen w ON "
       "w.id=v.id WHERE w.gespraech=0 OR w.gespraech IN " ARCHIV " ORDER BY v.version DESC LIMIT 200",
@@ -62,8 +62,7 @@ Ergebnis<std::vector<Wissensstand>> manuell(Speicher& speicher) {
 
 }  // namespace
 
-Ergebnis<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt,
-                                             std::optional<uint32_t> erste) {
+Result<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt, std::optional<uint32_t> erste) {
   const auto kontext = TRY(speicher.meta("kontextStand:" + std::to_string(speicher.gespraech)));
   return Gedaechtnisstand{
       .einstellungen = TRY(speicher.einstellungen()).kontext,
@@ -80,11 +79,11 @@ Ergebnis<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt,
       .aufbewahrung = TRY(aufbewahrung_stand(speicher, jetzt))};
 }
 
-Ergebnis<void> abschnitt_sperren(Speicher& speicher, int64_t id, bool gesperrt, int64_t jetzt) {
+Result<void> abschnitt_sperren(Speicher& speicher, int64_t id, bool gesperrt, int64_t jetzt) {
   if (TRY(speicher.bereinigt("abschnitt", id)))
     return std::unexpected("Dieser Abschnitt wurde bereinigt und kann nicht wieder aktiviert werden.");
   auto& db = speicher.db();
-  return db.transaction([&]() -> Ergebnis<void> {
+  return db.transaction([&]() -> Result<void> {
     const auto wo = TRY(db.first<int64_t>(
         "UPDATE gedaechtnis_abschnitte SET gesperrt=? WHERE id=? RETURNING gespraech", gesperrt, id));
     if (!wo) return std::unexpected("Abschnitt nicht gefunden.");

@@ -13,7 +13,7 @@ struct Abschnitt {
   bool gesperrt = false;
   FIELDS(id, gespraech, von, bis, inhalt, zeit, gesperrt)
 };
-struct Erinnerungszeile {
+struct Gedaechtniszeile {
   int64_t id = 0;
   std::string schluessel;
   int64_t aktuell = 0;  // the version in force
@@ -42,7 +42,7 @@ struct Protokollzeile {
 struct Intelligenz {
   int64_t revision = 0;
   std::vector<Faden> faeden;
-  std::vector<Erinnerungszeile> erinnerungen;  // those with open contradictions first
+  std::vector<Gedaechtniszeile> erinnerungen;  // those with open contradictions first
   std::vector<Wissensstand> manuell;
   std::vector<Protokollzeile> pflegeProtokoll;
   std::optional<std::string> hinweis;  // how the last analysis went
@@ -60,9 +60,9 @@ struct Gedaechtnisstand {
 };
 
 // With `erste` only as many facts, for a page that shall stand at once.
-Ergebnis<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt,
-                                             std::optional<uint32_t> erste = {});
+Result<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt,
+                                           std::optional<uint32_t> erste = {});
 // Keeps a compacted section and its messages out of the memory, or takes them back.
-Ergebnis<void> abschnitt_sperren(Speicher& speicher, int64_t id, bool gesperrt, int64_t jetzt);
+Result<void> abschnitt_sperren(Speicher& speicher, int64_t id, bool gesperrt, int64_t jetzt);
 
 }  // namespace tamrek::mitarbeiter

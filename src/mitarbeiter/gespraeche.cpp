@@ -4,16 +4,16 @@
 
 namespace tamrek::mitarbeiter {
 
-Ergebnis<std::vector<Gespraech>> Speicher::gespraeche() {
+Result<std::vector<Gespraech>> Speicher::gespraeche() {
   return TRY(
       db_->all<Gespraech>("SELECT id,titel,zeit,archiviert FROM gespraeche ORDER BY archiviert,id DESC"));
 }
 
-Ergebnis<int64_t> Speicher::gespraech_neu(std::string_view titel, int64_t now) {
+Result<int64_t> Speicher::gespraech_neu(std::string_view titel, int64_t now) {
   titel = base::trim(titel);
   if (titel.empty() || base::char_count(titel) > 200)
     return std::unexpected("Ein Gespräch braucht einen Titel mit höchstens 200 Zeichen.");
-  return db_->transaction([&]() -> Ergebnis<int64_t> {
+  return db_->transaction([&]() -> Result<int64_t> {
     const auto id =
         TRY(db_->one<int64_t>("INSERT INTO gespraeche(titel,zeit) VALUES(?,?) RETURNING id", titel, now));
     const auto thema =
@@ -23,7 +23,7 @@ Ergebnis<int64_t> Speicher::gespraech_neu(std::string_view titel, int64_t now) {
   });
 }
 
-Ergebnis<void> Speicher::gespraech_aendern(int64_t id, std::string_view titel, bool archiviert) {
+Result<void> Speicher::gespraech_aendern(int64_t id, std::string_view titel, bool archiviert) {
   if (base::char_count(titel) > 200 || base::blank(titel))
     return std::unexpected("Bitte einen Titel mit höchstens 200 Zeichen eingeben.");
   if (!TRY(db_->changed("UPDATE gespraeche SET titel=?,archiviert=? WHERE id=?", base::trim(titel),
@@ -32,28 +32,28 @@ Ergebnis<void> Speicher::gespraech_aendern(int64_t id, std::string_view titel, b
   return {};
 }
 
-Ergebnis<void> Speicher::gespraech_waehlen(int64_t id) {
+Result<void> Speicher::gespraech_waehlen(int64_t id) {
   if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM gespraeche WHERE id=?)", id)))
     return std::unexpected(Fehler::fehlend("Dieses Gespräch ist nicht vorhanden."));
   gespraech = id;
   return {};
 }
 
-Ergebnis<int64_t> Speicher::nachricht(std::string_view rolle, std::string_view text, int64_t zeit) {
+Result<int64_t> Speicher::nachricht(std::string_view rolle, std::string_view text, int64_t zeit) {
   return TRY(db_->one<int64_t>(
       "INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage,arbeit) VALUES (?,?,?,?,?,?) RETURNING id",
       rolle, text, zeit, gespraech, frage, nebenarbeit));
 }
 
-Ergebnis<std::vector<Chatnachricht>> Speicher::verlauf(int64_t anzahl) {
+Result<std::vector<Chatnachricht>> Speicher::verlauf(int64_t anzahl) {
   return TRY(db_->all<Chatnachricht>(
       "SELECT id,rolle,text,zeit FROM (SELECT * FROM nachrichten WHERE gespraech=? ORDER BY id DESC LIMIT ?) "
       "ORDER BY CASE frage WHEN 0 THEN id ELSE frage END,id",
       gespraech, anzahl));
 }
 
-Ergebnis<void> Speicher::merken(std::string_view art, std::string_view text, std::string_view quelle,
-                                int64_t zeit) {
+Result<void> Speicher::merken(std::string_view art, std::string_view text, std::string_view quelle,
+                              int64_t zeit) {
   if ((art != "regel" && art != "erinnerung") || base::blank(text) || text.size() > 8000)
     return std::unexpected("Ungültiger Gedächtniseintrag.");
   const int64_t wo = art == "regel" ? 0 : gespraech;  // rules hold in every conversation
@@ -64,7 +64,7 @@ Ergebnis<void> Speicher::merken(std::string_view art, std::string_view text, std
   return {};
 }
 
-Ergebnis<std::vector<Wissen>> Speicher::wissen() {
+Result<std::vector<Wissen>> Speicher::wissen() {
   return TRY(db_->all<Wissen>(
       "SELECT id,art,text,quelle,zeit FROM wissen WHERE art IN ('regel','erinnerung') AND (gespraech=0 OR "
       "gespraech IN (SELECT gespraech FROM gespraech_themen WHERE thema=(SELECT thema FROM gespraech_themen "

@@ -83,7 +83,7 @@ Vorschlag zur_bereinigung(const FaelligesArchiv& archiv) {
 }
 
 // Not while the user has something else to decide, or has just said no.
-Ergebnis<bool> erwuenscht(Speicher& speicher, int64_t arbeit, std::string_view antwort) {
+Result<bool> erwuenscht(Speicher& speicher, int64_t arbeit, std::string_view antwort) {
   if (!TRY(speicher.einstellungen()).proaktiv || antwort.contains('?') || antwort.contains(block))
     return false;
   const std::string auftrag = base::lower(TRY(speicher.db().one<std::string>(
@@ -101,7 +101,7 @@ public:
   Auswahl(Speicher& speicher, int64_t thema, int64_t jetzt)
       : speicher_(speicher), thema_(thema), jetzt_(jetzt) {}
 
-  Ergebnis<bool> neu(const Vorschlag& vorschlag) {
+  Result<bool> neu(const Vorschlag& vorschlag) {
     if (vorschlag.art == "pflege" && TRY(zu_frueh())) return false;
     const int64_t wo = vorschlag.art == "bereinigung" ? vorschlag.ziel : thema_;
     const std::string platz = "initiative:" + std::to_string(wo) + ":" + std::string(vorschlag.art) + ":" +
@@ -115,7 +115,7 @@ public:
 
 private:
   std::string zuletzt() const { return "initiativeZuletzt:" + std::to_string(thema_); }
-  Ergebnis<bool> zu_frueh() {
+  Result<bool> zu_frueh() {
     const std::string text = TRY(speicher_.meta(zuletzt())).value_or("");
     int64_t zeit = 0;
     const bool gab_es = std::from_chars(text.data(), text.data() + text.size(), zeit).ec == std::errc();
@@ -126,8 +126,8 @@ private:
   const int64_t thema_, jetzt_;
 };
 
-Ergebnis<std::optional<Vorschlag>> vorschlag_fuer(Speicher& speicher, const std::vector<int64_t>& geladen,
-                                                  int64_t jetzt) {
+Result<std::optional<Vorschlag>> vorschlag_fuer(Speicher& speicher, const std::vector<int64_t>& geladen,
+                                                int64_t jetzt) {
   Auswahl auswahl(speicher, TRY(speicher.thema()).id, jetzt);
   for (Vorschlag& jeder : kandidaten(TRY(fakten(speicher)), geladen))
     if (TRY(auswahl.neu(jeder))) return std::move(jeder);
@@ -138,8 +138,8 @@ Ergebnis<std::optional<Vorschlag>> vorschlag_fuer(Speicher& speicher, const std:
 }
 
 // Adds at most one to the stored answer.
-Ergebnis<void> vorschlagen(Speicher& speicher, int64_t arbeit, std::string_view antwort,
-                           const std::vector<int64_t>& geladen, int64_t jetzt) {
+Result<void> vorschlagen(Speicher& speicher, int64_t arbeit, std::string_view antwort,
+                         const std::vector<int64_t>& geladen, int64_t jetzt) {
   if (!TRY(erwuenscht(speicher, arbeit, antwort))) return {};
   const auto vorschlag = TRY(vorschlag_fuer(speicher, geladen, jetzt));
   if (vorschlag)
@@ -188,18 +188,18 @@ std::vector<int64_t> geladene_erinnerungen(const Json& auftrag) {
   return alle;
 }
 
-Ergebnis<bool> antwort_speichern(Speicher& speicher, int64_t arbeit, std::string antwort,
-                                 const std::vector<int64_t>& geladen, int64_t jetzt) {
-  return speicher.db().transaction([&]() -> Ergebnis<bool> {
+Result<bool> antwort_speichern(Speicher& speicher, int64_t arbeit, std::string antwort,
+                               const std::vector<int64_t>& geladen, int64_t jetzt) {
+  return speicher.db().transaction([&]() -> Result<bool> {
     if (!TRY(speicher.antworten(arbeit, antwort, jetzt))) return false;
     TRY(vorschlagen(speicher, arbeit, antwort, geladen, jetzt));
     return true;
   });
 }
 
-Ergebnis<void> widerspruch_melden(Speicher& speicher, int64_t arbeit, int64_t nachricht, int64_t jetzt) {
+Result<void> widerspruch_melden(Speicher& speicher, int64_t arbeit, int64_t nachricht, int64_t jetzt) {
   auto& db = speicher.db();
-  return db.transaction([&]() -> Ergebnis<void> {
+  return db.transaction([&]() -> Result<void> {
     const auto strittige = TRY(db.all<int64_t>(
         "SELECT k.erinnerung FROM gedaechtnis_konflikte k JOIN gedaechtnis_versionen v ON v.id=k.neu WHERE "
         "k.status='offen' AND v.beleg=?",

@@ -19,7 +19,7 @@ struct Karte {
   FIELDS(id, werkzeug, argumente, gefragt, bestellt)
 };
 
-Ergebnis<std::vector<Karte>> offene(Speicher& speicher) {
+Result<std::vector<Karte>> offene(Speicher& speicher) {
   return TRY(speicher.db().all<Karte>(
       "SELECT a.id,a.werkzeug,a.argumente,a.gefragt,b.art='chat' FROM aktionen a JOIN arbeit b ON "
       "b.id=a.arbeit WHERE a.status='freigabe' AND a.gespraech=? ORDER BY a.id",
@@ -47,7 +47,7 @@ bool gleiches_vorhaben(const Json& eine, const Json& andere) {
 
 }  // namespace
 
-Ergebnis<Json> offene_karten(Speicher& speicher) {
+Result<Json> offene_karten(Speicher& speicher) {
   Json karten = Json::list();
   for (const Karte& jede : TRY(offene(speicher)))
     karten.push_back(
@@ -64,8 +64,8 @@ Ergebnis<Json> offene_karten(Speicher& speicher) {
         "Angaben neu auf und gib im Argument ersetzt die Nummer der Freigabe an."}});
 }
 
-Ergebnis<std::optional<int64_t>> gleiche_karte(Speicher& speicher, std::string_view werkzeug,
-                                               const Json& argumente) {
+Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, std::string_view werkzeug,
+                                             const Json& argumente) {
   for (const Karte& jede : TRY(offene(speicher)))
     if (jede.werkzeug == werkzeug && flaches_json(jede.argumente) == argumente &&
         speicher.laufzeit() - jede.gefragt <= freigabe_gilt_ms)
@@ -73,8 +73,8 @@ Ergebnis<std::optional<int64_t>> gleiche_karte(Speicher& speicher, std::string_v
   return std::nullopt;
 }
 
-Ergebnis<void> karten_ersetzen(Speicher& speicher, std::string_view werkzeug, const Json& argumente,
-                               std::optional<int64_t> genannte) {
+Result<void> karten_ersetzen(Speicher& speicher, std::string_view werkzeug, const Json& argumente,
+                             std::optional<int64_t> genannte) {
   for (const Karte& jede : TRY(offene(speicher))) {
     const bool gemeint =
         jede.id == genannte || (jede.werkzeug == werkzeug &&

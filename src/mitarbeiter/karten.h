@@ -8,15 +8,15 @@ namespace tamrek::mitarbeiter {
 inline constexpr int64_t freigabe_gilt_ms = 900'000;  // after that a card has to be prepared again
 
 // For the model, which would prepare the same once more when the user only says "ok". Null: there are none.
-Ergebnis<base::Json> offene_karten(Speicher& speicher);
+Result<base::Json> offene_karten(Speicher& speicher);
 
 // The card that shows just this call already.
-Ergebnis<std::optional<int64_t>> gleiche_karte(Speicher& speicher, std::string_view werkzeug,
-                                               const base::Json& argumente);
+Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, std::string_view werkzeug,
+                                             const base::Json& argumente);
 
 // Before a card is shown that corrects others: the one that the model names, and those about the same thing.
 // They can't be approved any more, and nobody waits for them.
-Ergebnis<void> karten_ersetzen(Speicher& speicher, std::string_view werkzeug, const base::Json& argumente,
-                               std::optional<int64_t> genannte);
+Result<void> karten_ersetzen(Speicher& speicher, std::string_view werkzeug, const base::Json& argumente,
+                             std::optional<int64_t> genannte);
 
 }  // namespace tamrek::mitarbeiter

@@ -41,7 +41,7 @@ std::vector<Runde> runden(std::vector<Chatnachricht> nachrichten) {
   return alle;
 }
 
-Ergebnis<std::vector<Chatnachricht>> kontext_nachrichten(Speicher& speicher, std::optional<int64_t> bis) {
+Result<std::vector<Chatnachricht>> kontext_nachrichten(Speicher& speicher, std::optional<int64_t> bis) {
   auto& db = speicher.db();
   const int64_t ab = TRY(db.one<int64_t>(
       "SELECT max(coalesce((SELECT bis FROM gedaechtnis_bereinigt WHERE gespraech=?1),0),coalesce((SELECT "
@@ -98,8 +98,8 @@ struct Gruppe {
 };
 
 // Pinned facts first, then what the search found, then by words in common and age.
-Ergebnis<std::vector<Gruppe>> faktengruppen(Speicher& speicher, std::string_view frage,
-                                            const Json& suchtreffer) {
+Result<std::vector<Gruppe>> faktengruppen(Speicher& speicher, std::string_view frage,
+                                          const Json& suchtreffer) {
   constexpr size_t hoechstens = 30;
   std::vector<Gruppe> alle;
   std::unordered_map<int64_t, size_t> plaetze;
@@ -250,8 +250,8 @@ std::pair<Json, Json> treffer_herausnehmen(const Json& auftrag) {
 
 }  // namespace
 
-Ergebnis<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellungen& grenzen,
-                                      JsonRequest anfrage, Json auftrag, std::optional<int64_t> bis) {
+Result<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellungen& grenzen,
+                                    JsonRequest anfrage, Json auftrag, std::optional<int64_t> bis) {
   if (!grenzen.passt(grenzen.kleinstes_modell)) return std::unexpected(kontext_grenzen);
   Json suchtreffer;
   std::tie(auftrag, suchtreffer) = treffer_herausnehmen(auftrag);
@@ -396,8 +396,8 @@ Json mit_kuerzeren_listen(Json ergebnis, size_t bytes, std::string_view auftrag)
   return ergebnis;
 }
 
-Ergebnis<Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, int64_t arbeit,
-                      const Json& schritte, std::string_view auftrag) {
+Result<Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, int64_t arbeit,
+                    const Json& schritte, std::string_view auftrag) {
   const size_t kurz = std::min(800u, grenzen.fensterToken / 25),  // tokens
       letzter_hoechstens = std::min(6'000u, grenzen.fensterToken / 5);
   size_t platz = grenzen.fensterToken / 4;

@@ -58,7 +58,7 @@ std::vector<Fakt> vergleichsfakten(std::vector<Fakt> alle) {
   return alle;
 }
 
-Ergebnis<std::vector<Chatnachricht>> davor(Speicher& speicher, int64_t nachricht) {
+Result<std::vector<Chatnachricht>> davor(Speicher& speicher, int64_t nachricht) {
   std::vector<Chatnachricht> letzte;
   auto alle = TRY(kontext_nachrichten(speicher, nachricht));
   for (auto jede = alle.rbegin(); jede != alle.rend() && letzte.size() < 4; ++jede) {
@@ -80,8 +80,8 @@ std::string analysehinweis(const Speicher& speicher) {
   return "analyseHinweis:" + std::to_string(speicher.gespraech);
 }
 
-Ergebnis<bool> analysieren(Speicher& speicher, const tamrek_agent::LlmProvider& modell,
-                           const NeueNachricht& neue, const Buchung& buchen, const std::stop_token& stop) {
+Result<bool> analysieren(Speicher& speicher, const tamrek_agent::LlmProvider& modell,
+                         const NeueNachricht& neue, const Buchung& buchen, const std::stop_token& stop) {
   const KontextEinstellungen grenzen = TRY(speicher.einstellungen()).kontext;
   if (!grenzen.themenAutomatisch || TRY(analyse_fertig(speicher, neue.nachricht))) return true;
   if (!TRY(ged_beleg_erlaubt(speicher, neue.nachricht)))

@@ -45,7 +45,7 @@ bool noch_frisch(int64_t geprueft, int64_t tage, int64_t jetzt) {
 
 }  // namespace
 
-Ergebnis<Pflegeleser> Pflegeleser::oeffnen(Speicher& speicher) {
+Result<Pflegeleser> Pflegeleser::oeffnen(Speicher& speicher) {
   Pflegeleser leser;
   leser.konfiguration_ = pflege_konfiguration(speicher);
   const auto zeile = [&](tamrek_store::Row& row) {
@@ -92,7 +92,7 @@ Pflege Pflegeleser::lesen(int64_t erinnerung, int64_t version, int64_t jetzt) co
   return pflege;
 }
 
-Ergebnis<int64_t> erinnerung_im_bereich(Speicher& speicher, int64_t erinnerung) {
+Result<int64_t> erinnerung_im_bereich(Speicher& speicher, int64_t erinnerung) {
   if (TRY(speicher.bereinigt("erinnerung", erinnerung)))
     return std::unexpected("Diese Erinnerung wurde bereinigt.");
   const auto aktuell = TRY(speicher.db().first<int64_t>(
@@ -103,7 +103,7 @@ Ergebnis<int64_t> erinnerung_im_bereich(Speicher& speicher, int64_t erinnerung) 
   return *aktuell;
 }
 
-Ergebnis<void> pflege_anreichern(Speicher& speicher, std::vector<Fakt>& fakten, int64_t jetzt) {
+Result<void> pflege_anreichern(Speicher& speicher, std::vector<Fakt>& fakten, int64_t jetzt) {
   if (fakten.empty()) return {};
   const Pflegeleser leser = TRY(Pflegeleser::oeffnen(speicher));
   for (Fakt& fakt : fakten) {

@@ -37,7 +37,7 @@ std::array<Zuordnung, 3> zuordnungen(const Fachreferenz& r) {
            {r.konto, r.kontoArgument, r.kontoPfad}}};
 }
 
-Ergebnis<void> pruefen(const Fachreferenz& r) {
+Result<void> pruefen(const Fachreferenz& r) {
   const auto name = [](const std::string& text) {
     return !base::blank(text) && base::char_count(text) <= 200;
   };
@@ -103,10 +103,10 @@ class AnbindungenLeser : public Quellenleser {
 public:
   explicit AnbindungenLeser(std::filesystem::path ort) : ort_(std::move(ort)) {}
 
-  Ergebnis<std::string> stand(const Fachreferenz& referenz) override {
+  Result<std::string> stand(const Fachreferenz& referenz) override {
     return TRY(gewaehlt(referenz)).first.stand();
   }
-  Ergebnis<Json> lesen(const Fachreferenz& referenz, const std::string& stand) override {
+  Result<Json> lesen(const Fachreferenz& referenz, const std::string& stand) override {
     const auto [verbindung, werkzeug] = TRY(gewaehlt(referenz));
     if (verbindung.stand() != stand) return std::unexpected("Anbindung hat sich geändert.");
     anbindungen::Schluessel schluessel;
@@ -118,7 +118,7 @@ public:
   }
 
 private:
-  Ergebnis<std::pair<Verbindung, Werkzeug>> gewaehlt(const Fachreferenz& referenz) {
+  Result<std::pair<Verbindung, Werkzeug>> gewaehlt(const Fachreferenz& referenz) {
     Konfiguration alle = TRY(Konfiguration::laden(ort_));
     if (Verbindung* verbindung = alle.verbindung(referenz.anbindung); verbindung && verbindung->aktiv)
       for (const Werkzeug& jedes : verbindung->werkzeuge) {
@@ -134,8 +134,8 @@ private:
 };
 
 // Of the connection as it is while the user sets the reference up.
-Ergebnis<std::string> stand_bei_einrichtung(const Fachreferenz& referenz,
-                                            const std::filesystem::path& datenverzeichnis) {
+Result<std::string> stand_bei_einrichtung(const Fachreferenz& referenz,
+                                          const std::filesystem::path& datenverzeichnis) {
   TRY(pruefen(referenz));
   Konfiguration alle = TRY(Konfiguration::laden(datenverzeichnis));
   const Verbindung* verbindung = alle.verbindung(referenz.anbindung);
@@ -161,8 +161,8 @@ std::unique_ptr<Quellenleser> anbindungen_leser(std::filesystem::path datenverze
   return std::make_unique<AnbindungenLeser>(std::move(datenverzeichnis));
 }
 
-Ergebnis<void> pflege_einstellen(Speicher& speicher, int64_t erinnerung, const PflegeEinstellung& einstellung,
-                                 const std::filesystem::path& datenverzeichnis) {
+Result<void> pflege_einstellen(Speicher& speicher, int64_t erinnerung, const PflegeEinstellung& einstellung,
+                               const std::filesystem::path& datenverzeichnis) {
   constexpr int64_t jahr_10000 = 253'402'300'800'000;
   const int64_t version = TRY(erinnerung_im_bereich(speicher, erinnerung));
   const int64_t bis = einstellung.gueltigBis.value_or(0);
@@ -186,7 +186,7 @@ Ergebnis<void> pflege_einstellen(Speicher& speicher, int64_t erinnerung, const P
   return {};
 }
 
-Ergebnis<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t erinnerung, Quellenleser& quellen) {
+Result<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t erinnerung, Quellenleser& quellen) {
   const int64_t revision = TRY(speicher.gedaechtnis_revision());
   const int64_t version = TRY(erinnerung_im_bereich(speicher, erinnerung));
   const auto benutzte = TRY(fakten(speicher));
@@ -208,7 +208,7 @@ Ergebnis<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t erinnerung,
   const Befund befund = fragen(referenz, (*quelle)->stand, quellen);
   const int64_t jetzt = now_ms();
   Quellenpruefung ergebnis{.erinnerung = erinnerung, .hinweis = befund.text};
-  ergebnis.revision = TRY(speicher.db().transaction([&]() -> Ergebnis<int64_t> {
+  ergebnis.revision = TRY(speicher.db().transaction([&]() -> Result<int64_t> {
     if (TRY(speicher.gedaechtnis_revision()) != revision ||
         TRY(erinnerung_im_bereich(speicher, erinnerung)) != version)
       return std::unexpected("Erinnerung wurde während der Quellenprüfung geändert; Ergebnis verworfen.");

@@ -12,15 +12,15 @@ namespace tamrek::mitarbeiter {
 class Quellenleser {
 public:
   virtual ~Quellenleser() = default;
-  virtual Ergebnis<std::string> stand(const Fachreferenz& referenz) = 0;  // changes with the connection
+  virtual Result<std::string> stand(const Fachreferenz& referenz) = 0;  // changes with the connection
   // Only while the connection is as it was.
-  virtual Ergebnis<base::Json> lesen(const Fachreferenz& referenz, const std::string& stand) = 0;
+  virtual Result<base::Json> lesen(const Fachreferenz& referenz, const std::string& stand) = 0;
 };
 std::unique_ptr<Quellenleser> anbindungen_leser(std::filesystem::path datenverzeichnis);
 
 // Stores what the user has set. Part of a transaction that the caller begins.
-Ergebnis<void> pflege_einstellen(Speicher& speicher, int64_t erinnerung, const PflegeEinstellung& einstellung,
-                                 const std::filesystem::path& datenverzeichnis);
+Result<void> pflege_einstellen(Speicher& speicher, int64_t erinnerung, const PflegeEinstellung& einstellung,
+                               const std::filesystem::path& datenverzeichnis);
 
 struct Quellenpruefung {
   int64_t erinnerung = 0, revision = 0;
@@ -29,6 +29,6 @@ struct Quellenpruefung {
   FIELDS(erinnerung, revision, pflege, hinweis)
 };
 // Asks the system that the user has named for the fact.
-Ergebnis<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t erinnerung, Quellenleser& quellen);
+Result<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t erinnerung, Quellenleser& quellen);
 
 }  // namespace tamrek::mitarbeiter

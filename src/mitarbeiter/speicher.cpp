@@ -23,14 +23,14 @@ constexpr const char* suche_neu = "INSERT INTO gedaechtnis_suche(gedaechtnis_suc
 constexpr const char* dateiname = "mitarbeiter.db";
 
 template <class... P>
-Ergebnis<void> spalte_ergaenzen(Datenbank& db, tamrek_store::Sql fehlt, const std::string& aendern,
-                                const P&... parameter) {
+Result<void> spalte_ergaenzen(Datenbank& db, tamrek_store::Sql fehlt, const std::string& aendern,
+                              const P&... parameter) {
   if (!TRY(db.one<bool>(fehlt, parameter...))) TRY(db.script(aendern));
   return {};
 }
 
 // Files of older versions lack some columns. The memory needs them, so they come first.
-Ergebnis<void> spalten_ergaenzen(Datenbank& db) {
+Result<void> spalten_ergaenzen(Datenbank& db) {
   struct Spalte {
     const char *tabelle, *name, *vorgabe;
   };
@@ -46,7 +46,7 @@ Ergebnis<void> spalten_ergaenzen(Datenbank& db) {
   return {};
 }
 
-Ergebnis<void> einrichten(Datenbank& db) {
+Result<void> einrichten(Datenbank& db) {
   TRY(db.script(schema_grund));
   TRY(spalten_ergaenzen(db));
   TRY(db.script(schema_gedaechtnis));
@@ -85,7 +85,7 @@ tamrek_store::Rettung rettungsplan() {
 
 }  // namespace
 
-Ergebnis<Speicher> Speicher::oeffnen(const std::filesystem::path& datenverzeichnis) {
+Result<Speicher> Speicher::oeffnen(const std::filesystem::path& datenverzeichnis) {
   const auto datei = datenverzeichnis / dateiname;
   const bool fertig = eingerichtete.enthaelt(datei);
   auto db = TRY(Datenbank::open(datei));
@@ -113,8 +113,8 @@ std::optional<Json> flaches_json(std::string_view text) {
   return std::move(*gelesen);
 }
 
-Ergebnis<std::optional<tamrek_store::Gerettet>> Speicher::retten(
-    const std::filesystem::path& datenverzeichnis, int64_t jetzt) {
+Result<std::optional<tamrek_store::Gerettet>> Speicher::retten(const std::filesystem::path& datenverzeichnis,
+                                                               int64_t jetzt) {
   const auto datei = datenverzeichnis / dateiname;
   tamrek_store::Rettung rettung = rettungsplan();
   std::error_code fehlt;
@@ -131,39 +131,39 @@ Ergebnis<std::optional<tamrek_store::Gerettet>> Speicher::retten(
   return gerettet;
 }
 
-Ergebnis<void> Speicher::sichern(const std::filesystem::path& datenverzeichnis) {
+Result<void> Speicher::sichern(const std::filesystem::path& datenverzeichnis) {
   TRY(tamrek_store::sicherheitskopie_erneuern(datenverzeichnis / dateiname, rettungsplan()));
   return {};
 }
 
-Ergebnis<std::optional<std::string>> Speicher::meta(std::string_view schluessel) {
+Result<std::optional<std::string>> Speicher::meta(std::string_view schluessel) {
   return TRY(db_->first<std::string>("SELECT wert FROM meta WHERE id=?", schluessel));
 }
-Ergebnis<void> Speicher::setzen(std::string_view schluessel, std::string_view wert) {
+Result<void> Speicher::setzen(std::string_view schluessel, std::string_view wert) {
   TRY(db_->run("INSERT INTO meta VALUES (?1,?2) ON CONFLICT(id) DO UPDATE SET wert=excluded.wert", schluessel,
                wert));
   return {};
 }
 
-Ergebnis<Einstellungen> Speicher::einstellungen() {
+Result<Einstellungen> Speicher::einstellungen() {
   const auto text = TRY(meta("einstellungen"));
   if (!text) return Einstellungen{};
   return TRY(base::from_json<Einstellungen>(*text));
 }
 
-Ergebnis<bool> Speicher::budget(int64_t now, uint32_t grenze) {
+Result<bool> Speicher::budget(int64_t now, uint32_t grenze) {
   const int64_t tag = now / 86'400'000;
   TRY(db_->run("INSERT OR IGNORE INTO verbrauch(tag) VALUES (?)", tag));
   return TRY(db_->changed("UPDATE verbrauch SET aufrufe=aufrufe+1 WHERE tag=? AND aufrufe<?", tag, grenze)) ==
          1;
 }
 
-Ergebnis<void> Speicher::budget_zurueck(int64_t now) {
+Result<void> Speicher::budget_zurueck(int64_t now) {
   TRY(db_->run("UPDATE verbrauch SET aufrufe=aufrufe-1 WHERE tag=? AND aufrufe>0", now / 86'400'000));
   return {};
 }
 
-Ergebnis<bool> Speicher::gesehen(std::string_view art, std::string_view konto, std::string_view id) {
+Result<bool> Speicher::gesehen(std::string_view art, std::string_view konto, std::string_view id) {
   return TRY(db_->changed("INSERT OR IGNORE INTO gesehen VALUES (?,?,?)", art, konto, id)) == 1;
 }
 

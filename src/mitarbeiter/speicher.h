@@ -71,13 +71,13 @@ struct Thema {
 class Speicher {
 public:
   // The first opening in this process also brings the schema up to date.
-  static Ergebnis<Speicher> oeffnen(const std::filesystem::path& datenverzeichnis);
+  static Result<Speicher> oeffnen(const std::filesystem::path& datenverzeichnis);
 
   // Makes a damaged file whole again, and a missing one from its safety copy. Before anybody opens it.
-  static Ergebnis<std::optional<tamrek_store::Gerettet>> retten(const std::filesystem::path& datenverzeichnis,
-                                                                int64_t jetzt);
+  static Result<std::optional<tamrek_store::Gerettet>> retten(const std::filesystem::path& datenverzeichnis,
+                                                              int64_t jetzt);
   // Brings the safety copy of conversations, rules and memory up to date.
-  static Ergebnis<void> sichern(const std::filesystem::path& datenverzeichnis);
+  static Result<void> sichern(const std::filesystem::path& datenverzeichnis);
 
   int64_t gespraech = 1;
   int64_t frage = 0;        // the user's message that new ones belong to; 0: they stand for themselves
@@ -87,89 +87,88 @@ public:
   tamrek_store::Datenbank& db() { return *db_; }
 
   // ---- settings and small things (speicher.cpp)
-  Ergebnis<std::optional<std::string>> meta(std::string_view schluessel);
-  Ergebnis<void> setzen(std::string_view schluessel, std::string_view wert);
-  Ergebnis<Einstellungen> einstellungen();
+  Result<std::optional<std::string>> meta(std::string_view schluessel);
+  Result<void> setzen(std::string_view schluessel, std::string_view wert);
+  Result<Einstellungen> einstellungen();
   // Counts one call of the model, unless today's limit is reached.
-  Ergebnis<bool> budget(int64_t now, uint32_t grenze);
-  Ergebnis<void> budget_zurueck(int64_t now);  // that call came to nothing
+  Result<bool> budget(int64_t now, uint32_t grenze);
+  Result<void> budget_zurueck(int64_t now);  // that call came to nothing
   // Registers an item; true when it was new.
-  Ergebnis<bool> gesehen(std::string_view art, std::string_view konto, std::string_view id);
+  Result<bool> gesehen(std::string_view art, std::string_view konto, std::string_view id);
 
   // ---- conversations and what the user told it to remember (gespraeche.cpp)
-  Ergebnis<std::vector<Gespraech>> gespraeche();
-  Ergebnis<int64_t> gespraech_neu(std::string_view titel, int64_t now);
-  Ergebnis<void> gespraech_aendern(int64_t id, std::string_view titel, bool archiviert);
-  Ergebnis<void> gespraech_waehlen(int64_t id);
-  Ergebnis<int64_t> nachricht(std::string_view rolle, std::string_view text, int64_t zeit);
+  Result<std::vector<Gespraech>> gespraeche();
+  Result<int64_t> gespraech_neu(std::string_view titel, int64_t now);
+  Result<void> gespraech_aendern(int64_t id, std::string_view titel, bool archiviert);
+  Result<void> gespraech_waehlen(int64_t id);
+  Result<int64_t> nachricht(std::string_view rolle, std::string_view text, int64_t zeit);
   // The last ones as they are read: each question with what was said to it, whenever that came.
-  Ergebnis<std::vector<Chatnachricht>> verlauf(int64_t anzahl);
-  Ergebnis<void> merken(std::string_view art, std::string_view text, std::string_view quelle, int64_t zeit);
-  Ergebnis<std::vector<Wissen>> wissen();
+  Result<std::vector<Chatnachricht>> verlauf(int64_t anzahl);
+  Result<void> merken(std::string_view art, std::string_view text, std::string_view quelle, int64_t zeit);
+  Result<std::vector<Wissen>> wissen();
 
   // ---- jobs (auftraege.cpp, ereignisse.cpp)
-  Ergebnis<void> auftrag(std::string_view art, const base::Json& inhalt, int64_t now);
-  Ergebnis<std::optional<Arbeit>> naechster(const Belegung& belegung = {});
-  Ergebnis<bool> spaeter_etwas();  // whether a job waits for its time or for the model
+  Result<void> auftrag(std::string_view art, const base::Json& inhalt, int64_t now);
+  Result<std::optional<Arbeit>> naechster(const Belegung& belegung = {});
+  Result<bool> spaeter_etwas();  // whether a job waits for its time or for the model
   // Without a model the work on the side waits as a whole, instead of failing job by job.
-  Ergebnis<void> nebenarbeit_ruht_bis(int64_t zeit);
-  Ergebnis<void> nebenarbeit_geht_weiter();  // the user has seen to the model
-  Ergebnis<void> modell_hat_geantwortet();
-  Ergebnis<int64_t> modellantworten();  // how often it has
-  Ergebnis<void> fortsetzen(int64_t arbeit, const base::Json& inhalt);
-  Ergebnis<void> vormerken(int64_t arbeit, const base::Json& inhalt);  // the same, as it stands
-  Ergebnis<void> status(int64_t arbeit, std::string_view status);      // a stopped job stays stopped
-  Ergebnis<void> abbrechen(int64_t now);  // what the user has asked for in this conversation
-  Ergebnis<bool> abgebrochen(int64_t arbeit);
-  Ergebnis<std::optional<base::Json>> live();  // while the job in it runs
+  Result<void> nebenarbeit_ruht_bis(int64_t zeit);
+  Result<void> nebenarbeit_geht_weiter();  // the user has seen to the model
+  Result<void> modell_hat_geantwortet();
+  Result<int64_t> modellantworten();  // how often it has
+  Result<void> fortsetzen(int64_t arbeit, const base::Json& inhalt);
+  Result<void> vormerken(int64_t arbeit, const base::Json& inhalt);  // the same, as it stands
+  Result<void> status(int64_t arbeit, std::string_view status);      // a stopped job stays stopped
+  Result<void> abbrechen(int64_t now);  // what the user has asked for in this conversation
+  Result<bool> abgebrochen(int64_t arbeit);
+  Result<std::optional<base::Json>> live();  // while the job in it runs
   // Ends a chat job with its answer; what the user has told is learned afterwards. False when it was stopped
   // or finished meanwhile: then nothing is stored.
-  Ergebnis<bool> antworten(int64_t arbeit, std::string_view antwort, int64_t now);
+  Result<bool> antworten(int64_t arbeit, std::string_view antwort, int64_t now);
   // After a start: nothing that may have happened is done again.
-  Ergebnis<void> wiederanlauf(int64_t now);
+  Result<void> wiederanlauf(int64_t now);
   // Makes jobs of what is new in the mailboxes.
-  Ergebnis<void> ereignisse(const std::filesystem::path& datenverzeichnis, int64_t now);
+  Result<void> ereignisse(const std::filesystem::path& datenverzeichnis, int64_t now);
 
   // ---- actions and approvals (freigaben.cpp)
-  Ergebnis<int64_t> aktion(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente,
-                           std::string_view status, int64_t now);
-  Ergebnis<void> aktion_ende(int64_t aktion, std::string_view status, const base::Json& ergebnis);
-  Ergebnis<std::vector<Aktion>> aktionen();  // the newest 100
+  Result<int64_t> aktion(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente,
+                         std::string_view status, int64_t now);
+  Result<void> aktion_ende(int64_t aktion, std::string_view status, const base::Json& ergebnis);
+  Result<std::vector<Aktion>> aktionen();  // the newest 100
   // The first action of the job with the same call, whatever became of it.
-  Ergebnis<std::optional<Aktion>> bisher(int64_t arbeit, std::string_view werkzeug,
-                                         const base::Json& argumente);
+  Result<std::optional<Aktion>> bisher(int64_t arbeit, std::string_view werkzeug,
+                                       const base::Json& argumente);
   // One that the user approved, or one that he can't approve any more.
-  Ergebnis<Aktion> freigabe(int64_t aktion, bool verfallene = false);
+  Result<Aktion> freigabe(int64_t aktion, bool verfallene = false);
   // Marks it as running; false when it was stopped in between, and then it must not run. What is
   // `wiederholbar` happens once however often it is called, so the next start finishes it.
-  Ergebnis<bool> freigabe_beginnen(int64_t aktion, bool wiederholbar = false);
+  Result<bool> freigabe_beginnen(int64_t aktion, bool wiederholbar = false);
   // Shows the call to the user and lets the job wait. False when the job was stopped meanwhile.
-  Ergebnis<bool> vorschau(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente,
-                          int64_t now);
-  Ergebnis<void> entscheiden(int64_t aktion, bool ja, int64_t now);
+  Result<bool> vorschau(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente, int64_t now);
+  Result<void> entscheiden(int64_t aktion, bool ja, int64_t now);
   // Feeds an outcome into the job that waits for it; false when none does any more.
-  Ergebnis<bool> rueckmeldung(int64_t aktion, const base::Json& ergebnis);
+  Result<bool> rueckmeldung(int64_t aktion, const base::Json& ergebnis);
   // Takes a message of the user: a decision on an approval, or something to answer.
   // `gesehen`: the last message that stood in front of him. A bare "ja" can only mean what he has seen.
   // `vorgeschlagen`: he clicked on a sentence that an answer offered. It approves nothing, whatever it says,
   // and counts as the assistant's words wherever only the user's own do.
-  Ergebnis<void> chat_kontext(std::string_view text, const std::optional<base::Json>& kontext, int64_t now,
-                              int64_t gesehen = 0, bool vorgeschlagen = false);
+  Result<void> chat_kontext(std::string_view text, const std::optional<base::Json>& kontext, int64_t now,
+                            int64_t gesehen = 0, bool vorgeschlagen = false);
 
   // ---- memory (gedaechtnis.cpp)
   // Counts the changes of all memory. Who changes it on the ground of what was shown or read before compares
   // the revision inside the writing transaction.
-  Ergebnis<int64_t> gedaechtnis_revision();
-  Ergebnis<void> neue_revision();
-  Ergebnis<void> revision_erhoehen(int64_t now);  // … through work in this conversation
-  Ergebnis<Thema> thema();
-  Ergebnis<bool> bereinigt(std::string_view art, int64_t id);
+  Result<int64_t> gedaechtnis_revision();
+  Result<void> neue_revision();
+  Result<void> revision_erhoehen(int64_t now);  // … through work in this conversation
+  Result<Thema> thema();
+  Result<bool> bereinigt(std::string_view art, int64_t id);
   // Messages from this id on are still being answered and never compacted.
-  Ergebnis<int64_t> kompakt_grenze();
+  Result<int64_t> kompakt_grenze();
 
 private:
   explicit Speicher(std::unique_ptr<tamrek_store::Datenbank> db) : db_(std::move(db)) {}
-  Ergebnis<void> entscheidung(int64_t aktion, bool ja, int64_t now);
+  Result<void> entscheidung(int64_t aktion, bool ja, int64_t now);
 
   std::unique_ptr<tamrek_store::Datenbank> db_;
 };

@@ -56,7 +56,7 @@ private:
 
 }  // namespace
 
-Ergebnis<std::vector<Fakt>> fakten_suchen(Speicher& speicher, std::string_view frage) {
+Result<std::vector<Fakt>> fakten_suchen(Speicher& speicher, std::string_view frage) {
   const auto worte = suchwoerter(frage);
   std::vector<Fakt> alle = TRY(fakten(speicher));
   struct Wert {
@@ -77,7 +77,7 @@ Ergebnis<std::vector<Fakt>> fakten_suchen(Speicher& speicher, std::string_view f
   return sortiert;
 }
 
-Ergebnis<std::vector<Json>> erinnerungen_suchen(Speicher& speicher, std::string_view frage) {
+Result<std::vector<Json>> erinnerungen_suchen(Speicher& speicher, std::string_view frage) {
   const auto worte = suchwoerter(frage);
   std::vector<std::pair<size_t, Json>> alle;
   for (const Abschnitt& jeder : TRY(speicher.db().all<Abschnitt>(
@@ -101,7 +101,7 @@ Ergebnis<std::vector<Json>> erinnerungen_suchen(Speicher& speicher, std::string_
   return werte;
 }
 
-Ergebnis<Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage, Einbetter* einbetter) {
+Result<Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage, Einbetter* einbetter) {
   if (base::char_count(base::trim(frage)) < 3 || base::char_count(frage) > 2'000)
     return std::unexpected("Suchfrage bitte mit 3–2.000 Zeichen angeben.");
   const auto worte = suchwoerter(frage);

@@ -66,11 +66,11 @@ std::vector<Chatnachricht> auswahl(const std::vector<Runde>& runden, int64_t gre
   return gewaehlte;
 }
 
-Ergebnis<size_t> verlauf_token(Speicher& speicher) {
+Result<size_t> verlauf_token(Speicher& speicher) {
   return token(base::to_json(TRY(kontext_nachrichten(speicher, std::nullopt))).size());
 }
 
-Ergebnis<std::vector<Chatnachricht>> verdichtbare(Speicher& speicher, const KontextEinstellungen& grenzen) {
+Result<std::vector<Chatnachricht>> verdichtbare(Speicher& speicher, const KontextEinstellungen& grenzen) {
   return auswahl(runden(TRY(kontext_nachrichten(speicher, std::nullopt))), TRY(speicher.kompakt_grenze()),
                  grenzen);
 }
@@ -79,7 +79,7 @@ Ergebnis<std::vector<Chatnachricht>> verdichtbare(Speicher& speicher, const Kont
 std::string vergeblich_bei(const Speicher& speicher) {
   return "kompressionVergeblich:" + std::to_string(speicher.gespraech);
 }
-Ergebnis<size_t> vergeblich(Speicher& speicher) {
+Result<size_t> vergeblich(Speicher& speicher) {
   return base::parse_u32(TRY(speicher.meta(vergeblich_bei(speicher))).value_or("0")).value_or(0);
 }
 
@@ -100,7 +100,7 @@ std::vector<int64_t> kennungen(const std::vector<Chatnachricht>& nachrichten) {
   return alle;
 }
 
-Ergebnis<void> pruefen(const Verdichtung& verdichtung, const std::vector<int64_t>& gezeigte) {
+Result<void> pruefen(const Verdichtung& verdichtung, const std::vector<int64_t>& gezeigte) {
   if (gezeigte.empty() || verdichtung.behandelteNachrichten != gezeigte ||
       !hoechstens(verdichtung.zusammenfassung, 4'000) || verdichtung.notizen.size() > 24)
     return std::unexpected("Die Verdichtung deckt die Originalnachrichten nicht vollständig ab.");
@@ -118,17 +118,17 @@ struct Grundlage {
   int64_t bisher = 0, revision = 0;  // the end of the last section
 };
 
-Ergebnis<int64_t> letzte_verdichtung(Speicher& speicher) {
+Result<int64_t> letzte_verdichtung(Speicher& speicher) {
   return TRY(speicher.db().one<int64_t>(
       "SELECT coalesce(max(bis),0) FROM gedaechtnis_abschnitte WHERE gespraech=?", speicher.gespraech));
 }
 
-Ergebnis<void> speichern(Speicher& speicher, const Grundlage& grundlage, const Verdichtung& verdichtung,
-                         const std::string& modell, int64_t jetzt) {
+Result<void> speichern(Speicher& speicher, const Grundlage& grundlage, const Verdichtung& verdichtung,
+                       const std::string& modell, int64_t jetzt) {
   TRY(pruefen(verdichtung, kennungen(grundlage.nachrichten)));
   const int64_t von = grundlage.nachrichten.front().id, bis = grundlage.nachrichten.back().id;
   const std::string originale = base::to_json(grundlage.nachrichten);
-  return speicher.db().transaction([&]() -> Ergebnis<void> {
+  return speicher.db().transaction([&]() -> Result<void> {
     if (TRY(letzte_verdichtung(speicher)) != grundlage.bisher ||
         TRY(speicher.gedaechtnis_revision()) != grundlage.revision)
       return std::unexpected(
@@ -157,23 +157,23 @@ std::string verbrauchsplatz(const Speicher& speicher) {
   return "kompressionVerbrauch:" + std::to_string(speicher.gespraech);
 }
 
-Ergebnis<bool> verdichten_lohnt(Speicher& speicher, const KontextEinstellungen& grenzen) {
+Result<bool> verdichten_lohnt(Speicher& speicher, const KontextEinstellungen& grenzen) {
   const size_t budget = verlaufsbudget(grenzen);
   if (!grenzen.automatisch || TRY(verlauf_token(speicher)) < budget + TRY(vergeblich(speicher))) return false;
   return token(base::to_json(TRY(verdichtbare(speicher, grenzen))).size()) >= budget / 2;
 }
 
-Ergebnis<bool> automatisch_noetig(Speicher& speicher, const KontextEinstellungen& grenzen,
-                                  std::string_view system, const Json& auftrag) {
+Result<bool> automatisch_noetig(Speicher& speicher, const KontextEinstellungen& grenzen,
+                                std::string_view system, const Json& auftrag) {
   if (!grenzen.automatisch) return false;
   const size_t verlauf = TRY(verlauf_token(speicher));
   const size_t belegt = token(system.size()) + token(auftrag.write().size()) + verlauf + grenzen.antwortToken;
   return belegt >= size_t{grenzen.fensterToken} * grenzen.verdichtenAbProzent / 100;
 }
 
-Ergebnis<bool> verdichten(Speicher& speicher, const tamrek_agent::LlmProvider& modell,
-                          const KontextEinstellungen& grenzen, const Verdichtungsauftrag& auftrag,
-                          std::stop_token stop) {
+Result<bool> verdichten(Speicher& speicher, const tamrek_agent::LlmProvider& modell,
+                        const KontextEinstellungen& grenzen, const Verdichtungsauftrag& auftrag,
+                        std::stop_token stop) {
   if (!auftrag.ausdruecklich && !grenzen.automatisch) return false;
   Grundlage grundlage{.bisher = TRY(letzte_verdichtung(speicher)),
                       .revision = TRY(speicher.gedaechtnis_revision())};

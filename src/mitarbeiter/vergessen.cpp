@@ -99,7 +99,7 @@ Rest ohne(const Json& inhalt, const Postfachnennung& fremd) {
 
 }  // namespace
 
-Ergebnis<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& konten) {
+Result<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& konten) {
   Herkunft gefunden;
   const Postfachnennung fremd(konten);
   std::set<int64_t> zuletzt;  // conversations whose last answer was one of them
@@ -127,8 +127,8 @@ Ergebnis<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& 
 namespace {
 
 // Jobs that still wait end; news of other mailboxes goes on in a job of its own.
-Ergebnis<void> arbeiten_bereinigen(Speicher& speicher, const Postfachnennung& fremd, int64_t jetzt,
-                                   bool nur_offene = false) {
+Result<void> arbeiten_bereinigen(Speicher& speicher, const Postfachnennung& fremd, int64_t jetzt,
+                                 bool nur_offene = false) {
   auto& db = speicher.db();
   std::vector<Arbeitszeile> betroffene;
   TRY(db.each(alle_arbeiten, [&](tamrek_store::Row& row) {
@@ -190,9 +190,9 @@ constexpr Sql aussagen[] = {
 
 }  // namespace
 
-Ergebnis<void> postfach_vergessen(Speicher& speicher, const std::string& konto, int64_t jetzt) {
+Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, int64_t jetzt) {
   auto& db = speicher.db();
-  return db.transaction([&]() -> Ergebnis<void> {
+  return db.transaction([&]() -> Result<void> {
     const Herkunft ihre = TRY(herkunft(speicher, {konto}));
     const std::string arbeiten = base::to_json(ihre.arbeiten), fragen = base::to_json(ihre.fragen),
                       nennung = R"("konto":)" + Json(konto).write();
@@ -208,9 +208,9 @@ Ergebnis<void> postfach_vergessen(Speicher& speicher, const std::string& konto, 
   });
 }
 
-Ergebnis<void> verbergen(Speicher& speicher, const std::vector<std::string>& konten, int64_t jetzt) {
+Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konten, int64_t jetzt) {
   auto& db = speicher.db();
-  return db.transaction([&]() -> Ergebnis<void> {
+  return db.transaction([&]() -> Result<void> {
     TRY(db.run("DELETE FROM gedaechtnis_entfernt WHERE art='postfach'"));
     if (!konten.empty()) {
       const Herkunft ihre = TRY(herkunft(speicher, konten));
@@ -227,7 +227,7 @@ Ergebnis<void> verbergen(Speicher& speicher, const std::vector<std::string>& kon
 
 // ---- facts and single memories
 
-Ergebnis<void> fakten_leeren(Speicher& speicher, const std::vector<int64_t>& erinnerungen) {
+Result<void> fakten_leeren(Speicher& speicher, const std::vector<int64_t>& erinnerungen) {
 #define DIESE "(SELECT value FROM json_each(?1))"
   for (const Sql& jeder :
        {Sql("INSERT OR IGNORE INTO gedaechtnis_entfernt SELECT 'erinnerung',value FROM json_each(?1)"),
@@ -260,8 +260,8 @@ struct Aussage {
 };
 // Which of the rows say it.
 template <class... P>
-Ergebnis<std::vector<int64_t>> die_es_sagen(Speicher& speicher, const std::string& text, double anteil,
-                                            Sql zeilen, const P&... parameter) {
+Result<std::vector<int64_t>> die_es_sagen(Speicher& speicher, const std::string& text, double anteil,
+                                          Sql zeilen, const P&... parameter) {
   std::vector<int64_t> alle;
   const auto pruefen = [&, worte = suchwoerter(text)](tamrek_store::Row& row) {
     Aussage jede;
@@ -283,9 +283,9 @@ Json ohne_vergessenes(const Json& inhalt, const std::string& text) {
   return Json::parse(ersetzt(text, inhalt.write())).value_or(inhalt);
 }
 
-Ergebnis<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id) {
+Result<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id) {
   auto& db = speicher.db();
-  return db.transaction([&]() -> Ergebnis<std::optional<std::string>> {
+  return db.transaction([&]() -> Result<std::optional<std::string>> {
     auto text = TRY(db.first<std::string>("DELETE FROM wissen WHERE id=? RETURNING text", id));
     if (!text) return text;
     // Where it stands as a whole value: in calls, their results and cards.
@@ -323,11 +323,11 @@ Ergebnis<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id) {
 
 // ---- the files
 
-Ergebnis<void> spuren_merken(Speicher& speicher) {
+Result<void> spuren_merken(Speicher& speicher) {
   return speicher.setzen(spuren, base::hex(base::random_bytes(8)));
 }
 
-Ergebnis<void> restlos(Speicher& speicher, std::string_view getan) {
+Result<void> restlos(Speicher& speicher, std::string_view getan) {
   if (const auto getilgt = spuren_tilgen(speicher); !getilgt)
     return std::unexpected(std::string(getan) +
                            ", aber Reste davon liegen noch in der Datenbankdatei. Vemra überschreibt sie, "
@@ -336,7 +336,7 @@ Ergebnis<void> restlos(Speicher& speicher, std::string_view getan) {
   return {};
 }
 
-Ergebnis<void> spuren_tilgen(Speicher& speicher) {
+Result<void> spuren_tilgen(Speicher& speicher) {
   // The worker looks for leftovers, too, and would only wait for the same locks.
   static std::mutex einer;
   const std::lock_guard sperre(einer);

@@ -10,32 +10,32 @@ namespace tamrek::mitarbeiter {
 struct Herkunft {
   std::vector<int64_t> arbeiten, fragen;
 };
-Ergebnis<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& konten);
+Result<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& konten);
 
 // Of a mailbox that was removed: ends its waiting jobs and cards, and takes out its texts, the results of
 // tools, and what was said and remembered on the ground of them. What the user himself has written stays, and
 // so does work for other mailboxes.
-Ergebnis<void> postfach_vergessen(Speicher& speicher, const std::string& konto, int64_t jetzt);
+Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, int64_t jetzt);
 
 // Of mailboxes that are switched off for models, and of no others: the model no longer sees what was said on
 // the ground of their texts, and work that knows them ends. The user does, and all comes back with them.
-Ergebnis<void> verbergen(Speicher& speicher, const std::vector<std::string>& konten, int64_t jetzt);
+Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konten, int64_t jetzt);
 
 // Deletes a rule or memory that the user has told it to keep, and answers its text; none when there is none.
 // The chat in which it was told stays, but the model no longer sees that, nor the text anywhere else.
 // `restlos` has to follow.
-Ergebnis<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id);
+Result<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id);
 
 // … a tool's result or a job that isn't stored yet, without a text that is to be forgotten.
 base::Json ohne_vergessenes(const base::Json& inhalt, const std::string& text);
 
 // Takes everything out of facts. Their rows stay, so that nothing else ever gets their numbers.
-Ergebnis<void> fakten_leeren(Speicher& speicher, const std::vector<int64_t>& erinnerungen);
+Result<void> fakten_leeren(Speicher& speicher, const std::vector<int64_t>& erinnerungen);
 
 // Overwrites what a deletion has left in the database's files. Does nothing when that is done.
-Ergebnis<void> spuren_tilgen(Speicher& speicher);
-Ergebnis<void> spuren_merken(Speicher& speicher);  // … that there is something to overwrite
+Result<void> spuren_tilgen(Speicher& speicher);
+Result<void> spuren_merken(Speicher& speicher);  // … that there is something to overwrite
 // The same for a user who was just told that it is `getan`: a failure says what is still there.
-Ergebnis<void> restlos(Speicher& speicher, std::string_view getan);
+Result<void> restlos(Speicher& speicher, std::string_view getan);
 
 }  // namespace tamrek::mitarbeiter

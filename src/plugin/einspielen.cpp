@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "base/datei.h"
+#include "base/result.h"
 #include "base/systemfehler.h"
 #include "base/unicode.h"
 #include "plugin/lager.h"
@@ -45,7 +46,7 @@ string zipfehler(zip_error_t* fehler) {
 
 class Archiv {
 public:
-  static Ergebnis<Archiv> oeffnen(const fs::path& pfad) {
+  static tamrek_app::Result<Archiv> oeffnen(const fs::path& pfad) {
     std::ifstream lesbar(pfad, std::ios::binary);
     if (!lesbar) return scheitern(gezeigt(pfad) + " liess sich nicht öffnen: " + base::systemfehler());
     int grund = 0;
@@ -70,7 +71,7 @@ public:
     std::unique_ptr<zip_file_t, Schliessen> datei;
     uint64_t groesse = 0;  // as the archive says
   };
-  std::expected<Eintrag, string> eintrag(int64_t nummer) const {
+  base::Result<Eintrag, string> eintrag(int64_t nummer) const {
     zip_stat_t angaben;
     zip_stat_init(&angaben);
     const auto i = static_cast<uint64_t>(nummer);
@@ -89,8 +90,8 @@ private:
 };
 
 // What the archive says about the size is no more than a claim, which must hold to the byte.
-std::expected<void, string> auspacken(const Archiv::Eintrag& eintrag,
-                                      const std::function<bool(string_view)>& schreiben) {
+base::Result<void, string> auspacken(const Archiv::Eintrag& eintrag,
+                                     const std::function<bool(string_view)>& schreiben) {
   char stueck[64 << 10];
   for (uint64_t gelesen = 0;;) {
     const int64_t bytes = zip_fread(eintrag.datei.get(), stueck, sizeof stueck);
@@ -102,7 +103,7 @@ std::expected<void, string> auspacken(const Archiv::Eintrag& eintrag,
   }
 }
 
-Ergebnis<string> manifest_text(const Archiv& archiv) {
+tamrek_app::Result<string> manifest_text(const Archiv& archiv) {
   const string datei(manifestdatei);
   const int64_t nummer = archiv.nummer(datei);
   auto eintrag = nummer < 0 ? std::unexpected(string()) : archiv.eintrag(nummer);
@@ -116,15 +117,15 @@ Ergebnis<string> manifest_text(const Archiv& archiv) {
   return text;
 }
 
-Ergebnis<void> ordner_anlegen(const fs::path& ordner) {
+tamrek_app::Result<void> ordner_anlegen(const fs::path& ordner) {
   std::error_code fehler;
   fs::create_directories(ordner, fehler);
   if (fehler) return scheitern(gezeigt(ordner) + " liess sich nicht anlegen: " + base::systemfehler(fehler));
   return {};
 }
 
-Ergebnis<void> alles_auspacken(const Archiv& archiv, const fs::path& ordner, Eingespielt& stand,
-                               const std::stop_token& stop) {
+tamrek_app::Result<void> alles_auspacken(const Archiv& archiv, const fs::path& ordner, Eingespielt& stand,
+                                         const std::stop_token& stop) {
   for (int64_t i = 0; i < archiv.anzahl(); ++i) {
     const auto eintrag = archiv.eintrag(i);
     if (!eintrag)
@@ -160,7 +161,8 @@ Ergebnis<void> alles_auspacken(const Archiv& archiv, const fs::path& ordner, Ein
   return {};
 }
 
-Ergebnis<void> vollstaendig(const fs::path& ordner, const Manifest& manifest, string_view manifest_text) {
+tamrek_app::Result<void> vollstaendig(const fs::path& ordner, const Manifest& manifest,
+                                      string_view manifest_text) {
   // An archive can hold two files of one name, of which only the first was checked.
   if (base::datei_lesen(ordner / manifestdatei, manifest_hoechstens) != manifest_text)
     return scheitern(string(manifestdatei) + " im Archiv ist unbrauchbar: mehrfach vorhanden");
@@ -187,8 +189,8 @@ void auf_die_platte(const fs::path& ordner) {
 
 }  // namespace
 
-Ergebnis<void> Lager::an_seinen_platz(const fs::path& neu, const fs::path& ziel,
-                                      const Manifest& manifest) const {
+tamrek_app::Result<void> Lager::an_seinen_platz(const fs::path& neu, const fs::path& ziel,
+                                                const Manifest& manifest) const {
   std::error_code fehler;
   if (fs::exists(ziel, fehler)) {
     fs::remove_all(beiseite(ziel), fehler);
@@ -207,8 +209,8 @@ Ergebnis<void> Lager::an_seinen_platz(const fs::path& neu, const fs::path& ziel,
   return scheitern(gezeigt(neu) + " liess sich nicht an seinen Platz legen: " + base::systemfehler(fehler));
 }
 
-Ergebnis<Eingespielt> Lager::einspielen(const fs::path& pfad, std::stop_token stop,
-                                        const Zulassen& zulassen) {
+tamrek_app::Result<Eingespielt> Lager::einspielen(const fs::path& pfad, std::stop_token stop,
+                                                  const Zulassen& zulassen) {
   const auto archiv = TRY(Archiv::oeffnen(pfad));
   const string text = TRY(manifest_text(archiv));
   auto gelesen = base::from_json<Manifest>(text);
@@ -225,7 +227,7 @@ Ergebnis<Eingespielt> Lager::einspielen(const fs::path& pfad, std::stop_token st
   TRY(ordner_anlegen(plugin));
   std::error_code egal;
   fs::remove_all(neu, egal);
-  auto geprueft = [&]() -> Ergebnis<uint64_t> {
+  auto geprueft = [&]() -> tamrek_app::Result<uint64_t> {
     TRY(alles_auspacken(archiv, neu, stand, stop));
     const uint64_t dateien = TRY(pruefsummen_pruefen(neu, manifest, stop));
     TRY(vollstaendig(neu, manifest, text));

@@ -10,6 +10,7 @@
 
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/result.h"
 #include "base/systemfehler.h"
 #include "base/unicode.h"
 #include "plugin/ordner.h"
@@ -26,7 +27,7 @@ string genannt(string_view name) {
 }
 
 // Packages with models have files of gigabytes.
-std::expected<string, string> sha256_hex(const fs::path& datei, const std::stop_token& stop) {
+base::Result<string, string> sha256_hex(const fs::path& datei, const std::stop_token& stop) {
   std::error_code fehler;
   if (!fs::is_regular_file(datei, fehler))
     return std::unexpected(fehler ? base::systemfehler(fehler) : string("keine Datei"));
@@ -58,7 +59,7 @@ string gezeigt(const fs::path& pfad) {
   return base::valid_utf8(pfad.string());
 }
 
-Ergebnis<Manifest> manifest_lesen(const fs::path& ordner) {
+tamrek_app::Result<Manifest> manifest_lesen(const fs::path& ordner) {
   const fs::path pfad = ordner / manifestdatei;
   const auto text = base::datei_lesen(pfad, angaben_hoechstens);
   if (!text) return scheitern(gezeigt(pfad) + " liess sich nicht lesen: " + text.error());
@@ -75,7 +76,8 @@ Ergebnis<Manifest> manifest_lesen(const fs::path& ordner) {
   return std::move(*manifest);
 }
 
-Ergebnis<std::vector<Pruefzeile>> pruefliste_lesen(const fs::path& ordner, const Manifest& manifest) {
+tamrek_app::Result<std::vector<Pruefzeile>> pruefliste_lesen(const fs::path& ordner,
+                                                             const Manifest& manifest) {
   const fs::path pfad = ordner / pruefliste;
   const auto liste = base::datei_lesen(pfad, angaben_hoechstens);
   if (!liste) return scheitern(gezeigt(pfad) + " liess sich nicht lesen: " + liste.error());
@@ -104,8 +106,8 @@ Ergebnis<std::vector<Pruefzeile>> pruefliste_lesen(const fs::path& ordner, const
   return zeilen;
 }
 
-Ergebnis<uint64_t> pruefsummen_pruefen(const fs::path& ordner, const Manifest& manifest,
-                                       const std::stop_token& stop) {
+tamrek_app::Result<uint64_t> pruefsummen_pruefen(const fs::path& ordner, const Manifest& manifest,
+                                                 const std::stop_token& stop) {
   const auto zeilen = TRY(pruefliste_lesen(ordner, manifest));
   for (const auto& [summe, pfad] : zeilen) {
     const auto gefunden = sha256_hex(ordner / pfad, stop);
@@ -130,7 +132,7 @@ uint64_t groesse_von(const fs::path& ordner) {
   return bytes;
 }
 
-Ergebnis<Geladen> Lager::laden(string_view kennung) const {
+tamrek_app::Result<Geladen> Lager::laden(string_view kennung) const {
   const fs::path plugin = wurzel_ / kennung, aktuell = plugin / aktuelldatei;
   const auto text = base::datei_lesen(aktuell);
   if (!text)
@@ -155,8 +157,8 @@ Ergebnis<Geladen> Lager::laden(string_view kennung) const {
   return Geladen{std::move(ordner), std::move(manifest)};
 }
 
-std::vector<Ergebnis<Geladen>> Lager::liste() const {
-  std::vector<Ergebnis<Geladen>> alle;
+std::vector<tamrek_app::Result<Geladen>> Lager::liste() const {
+  std::vector<tamrek_app::Result<Geladen>> alle;
   for (const string& name : unterordner(wurzel_))
     if (!name.starts_with('.')) alle.push_back(laden(name));
   return alle;
@@ -169,7 +171,7 @@ std::optional<Geladen> Lager::diktatmodell() const {
   return std::nullopt;
 }
 
-Ergebnis<string> Lager::lizenzdatei(string_view kennung, string_view datei) const {
+tamrek_app::Result<string> Lager::lizenzdatei(string_view kennung, string_view datei) const {
   if (std::ranges::count(lizenzdateien, datei) == 0)
     return scheitern(genannt(datei) + " ist keine Lizenzdatei eines Plugins.");
   const auto geladen = TRY(laden(kennung));
@@ -210,7 +212,7 @@ void Lager::aufraeumen() {
   }
 }
 
-Ergebnis<Entfernt> Lager::entfernen(string_view kennung) {
+tamrek_app::Result<Entfernt> Lager::entfernen(string_view kennung) {
   TRY(kennung_pruefen(kennung, "kennung"));
   const std::lock_guard einer_nach_dem_anderen(aendern_);
   reste_entfernen();

@@ -51,17 +51,17 @@ public:
 
   const std::filesystem::path& wurzel() const { return wurzel_; }
 
-  Ergebnis<Geladen> laden(std::string_view kennung) const;  // the version in use
-  std::vector<Ergebnis<Geladen>> liste() const;             // the unusable ones with the reason
+  tamrek_app::Result<Geladen> laden(std::string_view kennung) const;  // the version in use
+  std::vector<tamrek_app::Result<Geladen>> liste() const;             // the unusable ones with the reason
   std::optional<Geladen> diktatmodell() const;
-  Ergebnis<std::string> lizenzdatei(std::string_view kennung, std::string_view datei) const;
+  tamrek_app::Result<std::string> lizenzdatei(std::string_view kennung, std::string_view datei) const;
 
   // Installs a zip archive and makes it the version in use. Whenever the process is killed, the version
   // before or the new one is there, complete. Others stay beside it. An error of `zulassen` prevents it.
-  using Zulassen = std::function<Ergebnis<void>(const Manifest& neu)>;
-  Ergebnis<Eingespielt> einspielen(const std::filesystem::path& archiv, std::stop_token stop = {},
-                                   const Zulassen& zulassen = nullptr);
-  Ergebnis<Entfernt> entfernen(std::string_view kennung);  // with all versions
+  using Zulassen = std::function<tamrek_app::Result<void>(const Manifest& neu)>;
+  tamrek_app::Result<Eingespielt> einspielen(const std::filesystem::path& archiv, std::stop_token stop = {},
+                                             const Zulassen& zulassen = nullptr);
+  tamrek_app::Result<Entfernt> entfernen(std::string_view kennung);  // with all versions
 
   // Puts right what an installation or a removal left that was cut off. Called first, before others work
   // here.
@@ -69,8 +69,8 @@ public:
 
 private:
   void reste_entfernen() const;
-  Ergebnis<void> an_seinen_platz(const std::filesystem::path& neu, const std::filesystem::path& ziel,
-                                 const Manifest& manifest) const;
+  tamrek_app::Result<void> an_seinen_platz(const std::filesystem::path& neu,
+                                           const std::filesystem::path& ziel, const Manifest& manifest) const;
 
   const std::filesystem::path wurzel_;
   std::mutex aendern_;
@@ -80,17 +80,17 @@ inline constexpr std::string_view manifestdatei = "plugin.json";
 inline constexpr std::string_view pruefliste = "dateien.sha256";
 inline constexpr std::string_view lizenzdateien[] = {"LIZENZ.txt", "LIZENZEN.md"};
 
-Ergebnis<Manifest> manifest_lesen(const std::filesystem::path& ordner);
+tamrek_app::Result<Manifest> manifest_lesen(const std::filesystem::path& ordner);
 
 struct Pruefzeile {
   std::string summe, pfad;  // hexadecimal; path below the version's folder
 };
 // What the list of checksums names, once the manifest has confirmed the list itself.
-Ergebnis<std::vector<Pruefzeile>> pruefliste_lesen(const std::filesystem::path& ordner,
-                                                   const Manifest& manifest);
+tamrek_app::Result<std::vector<Pruefzeile>> pruefliste_lesen(const std::filesystem::path& ordner,
+                                                             const Manifest& manifest);
 // Answers the number of files that were compared with the list. Others are not looked at.
-Ergebnis<uint64_t> pruefsummen_pruefen(const std::filesystem::path& ordner, const Manifest& manifest,
-                                       const std::stop_token& stop = {});
+tamrek_app::Result<uint64_t> pruefsummen_pruefen(const std::filesystem::path& ordner,
+                                                 const Manifest& manifest, const std::stop_token& stop = {});
 
 // All files below the folder together. Links count as themselves.
 uint64_t groesse_von(const std::filesystem::path& ordner);

@@ -33,7 +33,7 @@ std::unexpected<tamrek_app::ApiError> falsche_zeichen(string_view wert, string_v
                      ").");
 }
 
-Ergebnis<void> nur(string_view wert, string_view erlaubt, size_t hoechstens, string_view feld) {
+tamrek_app::Result<void> nur(string_view wert, string_view erlaubt, size_t hoechstens, string_view feld) {
   if (wert.empty() || wert.size() > hoechstens)
     return unbrauchbar(genannt(feld) + " ist leer oder länger als " + std::to_string(hoechstens) +
                        " Zeichen.");
@@ -52,7 +52,7 @@ bool ist_titel(string_view titel) {
   return !base::blank(titel) && base::char_count(titel) <= 60 && ist_lesbar(titel);
 }
 
-Ergebnis<void> ui_pruefen(const Manifest& manifest) {
+tamrek_app::Result<void> ui_pruefen(const Manifest& manifest) {
   const PluginUi& ui = *manifest.ui;
   if (manifest.vertrag != 2 || ui.vertrag != 1 || manifest.art != Art::editor ||
       !manifest.schema.starts_with("plug") || manifest.schema.size() < 5 || ui.beitraege.empty() ||
@@ -76,7 +76,7 @@ Ergebnis<void> ui_pruefen(const Manifest& manifest) {
   return {};
 }
 
-Ergebnis<void> art_pruefen(const Manifest& manifest) {
+tamrek_app::Result<void> art_pruefen(const Manifest& manifest) {
   if (manifest.art == Art::editor) {
     TRY(nur(manifest.schema, kleine, 20, "schema"));
     TRY(im_paket(manifest.einstieg, "einstieg"));
@@ -94,7 +94,7 @@ Ergebnis<void> art_pruefen(const Manifest& manifest) {
   return {};
 }
 
-Ergebnis<void> rechte_pruefen(const std::vector<string>& rechte) {
+tamrek_app::Result<void> rechte_pruefen(const std::vector<string>& rechte) {
   for (const string& recht : rechte) {
     if (base::enum_from<Recht>(recht)) continue;
     std::vector<string> alle;
@@ -112,17 +112,17 @@ std::unexpected<tamrek_app::ApiError> scheitern(const string& satz) {
   return std::unexpected(tamrek_app::ApiError::ablage(satz));
 }
 
-Ergebnis<void> kennung_pruefen(string_view kennung, string_view feld) {
+tamrek_app::Result<void> kennung_pruefen(string_view kennung, string_view feld) {
   return nur(kennung, fuer_kennungen, 40, feld);
 }
 
-Ergebnis<void> fassung_pruefen(string_view fassung, string_view feld) {
+tamrek_app::Result<void> fassung_pruefen(string_view fassung, string_view feld) {
   TRY(nur(fassung, fuer_fassungen, 60, feld));
   if (fassung.starts_with('.') || fassung.starts_with("aktuell.txt")) return falsche_zeichen(fassung, feld);
   return {};
 }
 
-Ergebnis<void> im_paket(string_view pfad, string_view feld) {
+tamrek_app::Result<void> im_paket(string_view pfad, string_view feld) {
   if (pfad.empty()) return unbrauchbar(genannt(feld) + " fehlt.");
   if (pfad.size() > 200)
     return unbrauchbar(genannt(feld) + " ist zu lang (" + string(base::first_chars(pfad, 60)) + " …).");
@@ -133,7 +133,7 @@ Ergebnis<void> im_paket(string_view pfad, string_view feld) {
   return {};
 }
 
-Ergebnis<void> Manifest::pruefen() const {
+tamrek_app::Result<void> Manifest::pruefen() const {
   if (ui) TRY(ui_pruefen(*this));
   TRY(kennung_pruefen(kennung, "kennung"));
   if (kennung.starts_with('-') || kennung.ends_with('-'))

@@ -14,9 +14,6 @@
 // What a plugin says about itself: the file plugin.json at the root of its package.
 namespace tamrek_plugin {
 
-template <class T>
-using Ergebnis = tamrek_app::ApiResult<T>;
-
 enum class Art : uint8_t { editor, modell };  // pages of its own, or nothing but the files of a model
 ENUM_TEXTS(Art, editor, modell)
 
@@ -61,7 +58,7 @@ struct Manifest {
             nachschub)
   bool operator==(const Manifest&) const = default;
 
-  Ergebnis<void> pruefen() const;  // names the first thing that is wrong
+  tamrek_app::Result<void> pruefen() const;  // names the first thing that is wrong
 
   std::vector<tamrek_app::Recht> rechte() const;  // each once, however often it is asked for
   bool bearbeitet(std::string_view dateiname) const;
@@ -79,11 +76,11 @@ std::string ursprung(std::string_view schema);
 
 // ---- what names and paths may look like. `feld` says in the error which one it is.
 
-Ergebnis<void> kennung_pruefen(std::string_view kennung, std::string_view feld);
+tamrek_app::Result<void> kennung_pruefen(std::string_view kennung, std::string_view feld);
 // A version is also the name of a folder, so it can't be one that has another meaning there.
-Ergebnis<void> fassung_pruefen(std::string_view fassung, std::string_view feld);
-Ergebnis<void> im_paket(std::string_view pfad,
-                        std::string_view feld);  // a path that stays inside the package
+tamrek_app::Result<void> fassung_pruefen(std::string_view fassung, std::string_view feld);
+tamrek_app::Result<void> im_paket(std::string_view pfad,
+                                  std::string_view feld);  // a path that stays inside the package
 
 std::unexpected<tamrek_app::ApiError> scheitern(const std::string& satz);
 inline constexpr const char* abgebrochen = "Das Einspielen wurde abgebrochen.";

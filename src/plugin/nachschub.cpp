@@ -36,7 +36,8 @@ uint64_t angekuendigt(const base::http::Headers& kopf) {
 
 }  // namespace
 
-Ergebnis<std::optional<Nachschub>> nachschub_lesen(const string& text, const Manifest& installiert) {
+tamrek_app::Result<std::optional<Nachschub>> nachschub_lesen(const string& text,
+                                                             const Manifest& installiert) {
   const string auskunft = "Die Auskunft unter " + installiert.nachschub;
   auto gelesen = base::from_json<Nachschub>(text);
   if (!gelesen) return scheitern(auskunft + " ist unlesbar: " + gelesen.error().text());
@@ -50,8 +51,8 @@ Ergebnis<std::optional<Nachschub>> nachschub_lesen(const string& text, const Man
   return std::move(*gelesen);
 }
 
-Ergebnis<std::optional<Nachschub>> nachschub_fragen(const base::http::Client& netz,
-                                                    const Manifest& installiert) {
+tamrek_app::Result<std::optional<Nachschub>> nachschub_fragen(const base::http::Client& netz,
+                                                              const Manifest& installiert) {
   const string& adresse = installiert.nachschub;
   if (!ist_https(adresse))
     return scheitern("Die Nachschubadresse von „" + installiert.kennung +
@@ -70,9 +71,9 @@ Ergebnis<std::optional<Nachschub>> nachschub_fragen(const base::http::Client& ne
   return nachschub_lesen(antwort->body, installiert);
 }
 
-Ergebnis<uint64_t> herunterladen(const base::http::Client& netz, const string& adresse,
-                                 const std::filesystem::path& ziel, const Fortschritt& fortschritt,
-                                 std::stop_token stop) {
+tamrek_app::Result<uint64_t> herunterladen(const base::http::Client& netz, const string& adresse,
+                                           const std::filesystem::path& ziel, const Fortschritt& fortschritt,
+                                           std::stop_token stop) {
   if (!ist_https(adresse))
     return scheitern(
         "Ein Plugin wird nur über `https` geholt. Die Prüfsummen liegen im Archiv — sie zeigen, dass nichts "

@@ -22,16 +22,17 @@ struct Nachschub {
 };
 
 // None when the version offered is the installed one. Any other counts, an older one too.
-Ergebnis<std::optional<Nachschub>> nachschub_fragen(const base::http::Client& netz,
-                                                    const Manifest& installiert);
-Ergebnis<std::optional<Nachschub>> nachschub_lesen(const std::string& text, const Manifest& installiert);
+tamrek_app::Result<std::optional<Nachschub>> nachschub_fragen(const base::http::Client& netz,
+                                                              const Manifest& installiert);
+tamrek_app::Result<std::optional<Nachschub>> nachschub_lesen(const std::string& text,
+                                                             const Manifest& installiert);
 
 // Called after each piece with the bytes there so far and those announced, 0 when the server announces none.
 using Fortschritt = std::function<void(uint64_t geholt, uint64_t gesamt)>;
 
 // Answers the size. After a failure a part of the file may be there.
-Ergebnis<uint64_t> herunterladen(const base::http::Client& netz, const std::string& adresse,
-                                 const std::filesystem::path& ziel, const Fortschritt& fortschritt,
-                                 std::stop_token stop = {});
+tamrek_app::Result<uint64_t> herunterladen(const base::http::Client& netz, const std::string& adresse,
+                                           const std::filesystem::path& ziel, const Fortschritt& fortschritt,
+                                           std::stop_token stop = {});
 
 }  // namespace tamrek_plugin

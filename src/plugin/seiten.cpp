@@ -91,7 +91,7 @@ string mit_einbindung(string inhalt) {
 
 }  // namespace
 
-Ergebnis<Seiten::Paket> Seiten::paket(const Geladen& plugin) {
+tamrek_app::Result<Seiten::Paket> Seiten::paket(const Geladen& plugin) {
   Paket paket{plugin.manifest, {}};
   std::error_code fehler;
   const fs::path wurzel = fs::canonical(plugin.ordner, fehler);
@@ -178,7 +178,7 @@ fenster::Antwort Seiten::antwort(const string& schema, const fenster::Anfrage& a
 }
 
 fenster::Antwort quarantaeneseite(const Lager& lager, const fenster::Anfrage& anfrage) {
-  const auto datei = [&]() -> Ergebnis<std::pair<string, string>> {
+  const auto datei = [&]() -> tamrek_app::Result<std::pair<string, string>> {
     const string name = anfrage.pfad == "/" ? "index.html" : anfrage.pfad.substr(1);
     const bool vorgesehen = name == "index.html" || name == "app.js" || name == "style.css";
     if (anfrage.methode != "GET" || !vorgesehen) return scheitern("Diese Seite gibt es nicht.");

@@ -31,7 +31,7 @@ private:
     Manifest manifest;
     std::map<std::string, std::string, std::less<>> dateien;  // content by path
   };
-  static Ergebnis<Paket> paket(const Geladen& plugin);
+  static tamrek_app::Result<Paket> paket(const Geladen& plugin);
 
   std::map<std::string, Paket, std::less<>> pakete_;  // by scheme
   std::vector<std::pair<Manifest, std::string>> abgewiesene_;

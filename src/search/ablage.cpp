@@ -8,6 +8,7 @@
 #include "base/bytes.h"
 #include "base/datei.h"
 #include "base/record.h"
+#include "base/result.h"
 #include "base/systemfehler.h"
 #include "base/try.h"
 
@@ -96,15 +97,14 @@ void wiederholen(Vektorbestand& bestand, std::string_view satz) {
   (void)bestand.einsetzen(*nummer, std::string(*key), vektor);
 }
 
-std::expected<void, std::string> grosse_dateien(const std::filesystem::path& ordner,
-                                                const std::filesystem::path& vektoren,
-                                                const std::string& zuordnung) {
+base::Result<void> grosse_dateien(const std::filesystem::path& ordner, const std::filesystem::path& vektoren,
+                                  const std::string& zuordnung) {
   // The library trusts its file: one that a power cut left half empty would end the program at every start.
   TRY(base::datei_nachruecken(vektoren, ordner / vektordatei));
   return base::datei_ersetzen(ordner / schluesseldatei, zuordnung);
 }
 
-SearchResult<void> als_io(std::expected<void, std::string> ergebnis) {
+Result<void> als_io(base::Result<void> ergebnis) {
   if (!ergebnis) return std::unexpected(SearchError::io(std::move(ergebnis).error()));
   return {};
 }
@@ -150,7 +150,7 @@ void Vektorablage::nachlesen(Vektorbestand& bestand, uint64_t zuordnung) {
   }
 }
 
-Vektorablage::Ergebnis Vektorablage::schreiben(std::string_view saetze) {
+base::Result<void> Vektorablage::schreiben(std::string_view saetze) {
   if (beginn_.empty() && ab_ == 0) {
     TRY(base::datei_fortsetzen(ordner_ / journaldatei, bis_, saetze));
     bis_ += saetze.size();
@@ -166,7 +166,7 @@ Vektorablage::Ergebnis Vektorablage::schreiben(std::string_view saetze) {
   return {};
 }
 
-SearchResult<void> Vektorablage::sichern(const Vektorbestand& bestand) {
+Result<void> Vektorablage::sichern(const Vektorbestand& bestand) {
   const auto gefaltet = gefaltetes_uebernehmen();
   if (beginn_.empty() && bis_ == 0) return ganz_sichern(bestand);
   std::string saetze;
@@ -178,7 +178,7 @@ SearchResult<void> Vektorablage::sichern(const Vektorbestand& bestand) {
   return gefaltet;
 }
 
-SearchResult<void> Vektorablage::falten(const Vektorbestand& bestand) {
+Result<void> Vektorablage::falten(const Vektorbestand& bestand) {
   const auto paare = bestand.paare();
   if (paare.empty()) return ganz_sichern(bestand);
   std::string zuordnung = base::to_json(paare);
@@ -198,14 +198,14 @@ SearchResult<void> Vektorablage::falten(const Vektorbestand& bestand) {
   return {};
 }
 
-SearchResult<void> Vektorablage::gefaltetes_uebernehmen() {
+Result<void> Vektorablage::gefaltetes_uebernehmen() {
   if (!falten_.valid() || falten_.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return {};
   TRY(als_io(falten_.get()));
   ab_ = falten_marke_;  // what was before is cut off with the next change
   return {};
 }
 
-SearchResult<void> Vektorablage::ganz_sichern(const Vektorbestand& bestand) {
+Result<void> Vektorablage::ganz_sichern(const Vektorbestand& bestand) {
   if (falten_.valid()) (void)falten_.get();
   // It goes first: its vectors may come from another model than those that are written now.
   std::error_code fehler;

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <unordered_set>
 
+#include "base/result.h"
 #include "search/bestand.h"
 #include "search/index.h"
 
@@ -26,17 +27,15 @@ public:
 
   Vektorstand laden(Vektorbestand& bestand);  // the set is empty; after Verworfen it has to be made anew
   void geaendert(std::string_view key) { geaendert_.emplace(key); }
-  SearchResult<void> sichern(const Vektorbestand& bestand);  // what changed
+  Result<void> sichern(const Vektorbestand& bestand);  // what changed
   // Writes everything at once. Nothing is left of what was removed.
-  SearchResult<void> ganz_sichern(const Vektorbestand& bestand);
+  Result<void> ganz_sichern(const Vektorbestand& bestand);
 
 private:
-  using Ergebnis = std::expected<void, std::string>;
-
   void nachlesen(Vektorbestand& bestand, uint64_t zuordnung);
-  Ergebnis schreiben(std::string_view saetze);
-  SearchResult<void> falten(const Vektorbestand& bestand);
-  SearchResult<void> gefaltetes_uebernehmen();
+  base::Result<void> schreiben(std::string_view saetze);
+  Result<void> falten(const Vektorbestand& bestand);
+  Result<void> gefaltetes_uebernehmen();
 
   std::filesystem::path ordner_;
   uint64_t falten_ab_;
@@ -44,8 +43,8 @@ private:
   // The part of the journal that counts; without a beginning there is no journal for the large files.
   std::string beginn_;  // of a journal that is not written yet
   uint64_t ab_ = 0, bis_ = 0;
-  uint64_t anzahl_ = 0;           // changes in it
-  std::future<Ergebnis> falten_;  // waits when it goes
+  uint64_t anzahl_ = 0;                     // changes in it
+  std::future<base::Result<void>> falten_;  // waits when it goes
   uint64_t falten_marke_ = 0;
 };
 

@@ -2,11 +2,12 @@
 
 #include <algorithm>
 
+#include "base/result.h"
 #include "base/try.h"
 
 namespace tamrek_search {
 
-Vektorbestand::Ergebnis<Vektorbestand> Vektorbestand::neu(uint64_t breite, VectorScalar scalar) {
+base::Result<Vektorbestand> Vektorbestand::neu(uint64_t breite, VectorScalar scalar) {
   return Vektorbestand(TRY(Vektormenge::neu(breite, scalar)), breite, scalar);
 }
 
@@ -15,7 +16,7 @@ void Vektorbestand::eintragen(uint64_t nummer, std::string_view key) {
   buch_.eintragen(nummer, key);
 }
 
-Vektorbestand::Ergebnis<void> Vektorbestand::ablegen(std::string_view key, const std::vector<float>& vektor) {
+base::Result<void> Vektorbestand::ablegen(std::string_view key, const std::vector<float>& vektor) {
   const auto vorhanden = nummer(key);
   uint64_t nummer = vorhanden.value_or(naechste_);
   if (!vorhanden)
@@ -35,15 +36,15 @@ bool Vektorbestand::entfernen(std::string_view key) {
   return true;
 }
 
-Vektorbestand::Ergebnis<void> Vektorbestand::laden(const std::filesystem::path& menge, Paare paare) {
+base::Result<void> Vektorbestand::laden(const std::filesystem::path& menge, Paare paare) {
   TRY(menge_.load(menge));
   for (const auto& [nummer, key] : paare)
     if (menge_.contains(nummer) && !buch_.hat(nummer) && !buch_.nummer(key)) eintragen(nummer, key);
   return {};
 }
 
-Vektorbestand::Ergebnis<void> Vektorbestand::einsetzen(uint64_t nummer, const std::string& key,
-                                                       const std::vector<float>& vektor) {
+base::Result<void> Vektorbestand::einsetzen(uint64_t nummer, const std::string& key,
+                                            const std::vector<float>& vektor) {
   if (vektor.size() != breite_) return std::unexpected("vector of another width");
   entfernen(key);
   if (const auto anderer = buch_.key(nummer)) entfernen(*anderer);
@@ -53,7 +54,7 @@ Vektorbestand::Ergebnis<void> Vektorbestand::einsetzen(uint64_t nummer, const st
   return {};
 }
 
-Vektorbestand::Ergebnis<void> Vektorbestand::spuren_tilgen(const std::function<bool()>& weiter) {
+base::Result<void> Vektorbestand::spuren_tilgen(const std::function<bool()>& weiter) {
   const auto abgebrochen = [] { return std::unexpected("ended before its time"); };
   const uint64_t luecken = menge_.luecken();
   if (luecken > buch_.groesse() / 4) {
@@ -67,7 +68,7 @@ Vektorbestand::Ergebnis<void> Vektorbestand::spuren_tilgen(const std::function<b
   }
   // A few are written over with copies of others, which are found as well as before.
   uint64_t kopien = 0;
-  Ergebnis<void> ergebnis;
+  base::Result<void> ergebnis;
   const auto andere = buch_.nummern();
   for (auto nummer = andere.begin(); ergebnis && kopien < luecken; ++nummer) {
     const auto vektor = menge_.get(*nummer);
@@ -79,8 +80,7 @@ Vektorbestand::Ergebnis<void> Vektorbestand::spuren_tilgen(const std::function<b
   return ergebnis;
 }
 
-Vektorbestand::Ergebnis<std::vector<Hit>> Vektorbestand::suchen(const std::vector<float>& query,
-                                                                uint64_t k) const {
+base::Result<std::vector<Hit>> Vektorbestand::suchen(const std::vector<float>& query, uint64_t k) const {
   std::vector<Hit> hits;
   if (menge_.size() == 0) return hits;
   for (const auto& [nummer, abstand] : TRY(menge_.search(query, k)))

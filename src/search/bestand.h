@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/result.h"
 #include "search/nummernbuch.h"
 #include "search/vektoren.h"
 
@@ -15,27 +16,26 @@ namespace tamrek_search {
 // Vectors under the keys of their mails. Each key has a number, under which its vector lies in the set.
 class Vektorbestand {
 public:
-  template <class T>
-  using Ergebnis = Vektormenge::Ergebnis<T>;
   using Paare = Nummernbuch::Paare;
 
-  static Ergebnis<Vektorbestand> neu(uint64_t breite, VectorScalar scalar);
-  Ergebnis<Vektorbestand> leerer(uint64_t breite) const { return neu(breite, scalar_); }
+  static base::Result<Vektorbestand> neu(uint64_t breite, VectorScalar scalar);
+  base::Result<Vektorbestand> leerer(uint64_t breite) const { return neu(breite, scalar_); }
 
-  Ergebnis<void> ablegen(std::string_view key, const std::vector<float>& vektor);  // replaces an older one
-  bool entfernen(std::string_view key);                                            // whether there was one
+  base::Result<void> ablegen(std::string_view key,
+                             const std::vector<float>& vektor);  // replaces an older one
+  bool entfernen(std::string_view key);                          // whether there was one
   // What was stored in earlier times: a set with its keys, and a single one.
-  Ergebnis<void> laden(const std::filesystem::path& menge, Paare paare);
-  Ergebnis<void> einsetzen(uint64_t nummer, const std::string& key, const std::vector<float>& vektor);
+  base::Result<void> laden(const std::filesystem::path& menge, Paare paare);
+  base::Result<void> einsetzen(uint64_t nummer, const std::string& key, const std::vector<float>& vektor);
   // Nothing stays of what was removed. With many vectors that takes minutes: `weiter` is called again and
   // again, may search, and answers false when it has to end. Then all is as before.
-  Ergebnis<void> spuren_tilgen(const std::function<bool()>& weiter);
+  base::Result<void> spuren_tilgen(const std::function<bool()>& weiter);
 
   std::optional<uint64_t> nummer(std::string_view key) const { return buch_.nummer(key); }
   Paare paare() const { return buch_.paare(); }
   const Vektormenge& menge() const { return menge_; }
   uint64_t breite() const { return breite_; }
-  Ergebnis<std::vector<Hit>> suchen(const std::vector<float>& query, uint64_t k) const;
+  base::Result<std::vector<Hit>> suchen(const std::vector<float>& query, uint64_t k) const;
 
 private:
   Vektorbestand(Vektormenge menge, uint64_t breite, VectorScalar scalar)

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "base/result.h"
 #include "search/queue.h"
 #include "search/worte.h"
 
@@ -30,8 +31,8 @@ std::vector<float> embed_text(std::string_view text) {
   return vektor;
 }
 
-std::expected<Embedder::Vektoren, EmbedError> DemoEmbedder::embed(const std::vector<std::string>& texte,
-                                                                  std::stop_token) {
+base::Result<Embedder::Vektoren, EmbedError> DemoEmbedder::embed(const std::vector<std::string>& texte,
+                                                                 std::stop_token) {
   Vektoren vektoren;
   vektoren.reserve(texte.size());
   for (const std::string& text : texte) vektoren.push_back(embed_text(text));

@@ -2,13 +2,14 @@
 
 #include <chrono>
 #include <cstdint>
-#include <expected>
 #include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
+
+#include "base/result.h"
 
 // What the two halves of the search index of all mail have in common: full text, and under the same keys one
 // vector a mail. Each half has a thread of its own, on which alone its library works: that may take long, or
@@ -63,7 +64,7 @@ private:
   std::string cause_;
 };
 
-template <class T>
-using SearchResult = std::expected<T, SearchError>;
+template <class T, class E = SearchError>
+using Result = base::Result<T, E>;
 
 }  // namespace tamrek_search

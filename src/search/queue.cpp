@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "base/portionen.h"
+#include "base/result.h"
 #include "core/texte.h"
 #include "search/vektorindex.h"
 
@@ -18,7 +19,8 @@ constexpr const char* geputzt = "embed_autoantwort_geputzt";
 
 }  // namespace
 
-QueueResult<QueueReport> run_once(Store& store, Vektorindex& vektoren, Embedder& embedder, uint32_t limit) {
+base::Result<QueueReport, QueueError> run_once(Store& store, Vektorindex& vektoren, Embedder& embedder,
+                                               uint32_t limit) {
   return ablegen(store, vektoren, rechnen(embedder, TRY(store.embed_pending(limit, Store::haengt_ab))));
 }
 
@@ -46,14 +48,14 @@ Ladung rechnen(Embedder& embedder, std::vector<tamrek_store::EinbettAuftrag> auf
   return ladung;
 }
 
-QueueResult<QueueReport> ablegen(Store& store, Vektorindex& vektoren, const Ladung& ladung,
-                                 const Pruefer& wenn_gueltig) {
+base::Result<QueueReport, QueueError> ablegen(Store& store, Vektorindex& vektoren, const Ladung& ladung,
+                                              const Pruefer& wenn_gueltig) {
   QueueReport report;
   // While the model worked, the message may have gone or changed; and again while its vector is entered.
   std::vector<size_t> wartende;
   for (size_t i = 0; i < ladung.texte.size(); ++i)
     if (TRY(store.embed_wartet(ladung.texte[i].key, ladung.texte[i].text))) wartende.push_back(i);
-  std::vector<SearchResult<void>> abgelegt(ladung.texte.size());
+  std::vector<Result<void>> abgelegt(ladung.texte.size());
   bool gueltig = false;
   wenn_gueltig([&] {
     gueltig = true;
@@ -86,8 +88,9 @@ QueueResult<QueueReport> ablegen(Store& store, Vektorindex& vektoren, const Ladu
   return report;
 }
 
-QueueResult<uint64_t> nachtragen(Store& store, const Vektorindex& vektoren, std::string_view account,
-                                 int64_t now, const std::set<std::string>& ordner_auslassen) {
+base::Result<uint64_t, QueueError> nachtragen(Store& store, const Vektorindex& vektoren,
+                                              std::string_view account, int64_t now,
+                                              const std::set<std::string>& ordner_auslassen) {
   // Nearly all mails have their vector, and this runs at every start: so it looks at the others only.
   std::vector<std::string> ohne_vektor;
   TRY(store.jede_kennung(account, [&](std::string_view id) {
@@ -117,7 +120,7 @@ QueueResult<uint64_t> nachtragen(Store& store, const Vektorindex& vektoren, std:
   return nach_alter.size();
 }
 
-QueueResult<uint64_t> autoantworten_austragen(Store& store) {
+base::Result<uint64_t, QueueError> autoantworten_austragen(Store& store) {
   if (TRY(store.meta(geputzt))) return 0;
   uint64_t anzahl = 0;
   for (std::string zuletzt;;) {

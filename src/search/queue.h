@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <expected>
 #include <functional>
 #include <set>
 #include <stop_token>
@@ -12,6 +11,7 @@
 #include <vector>
 
 #include "base/grund.h"
+#include "base/result.h"
 #include "search/index.h"
 #include "store/store.h"
 
@@ -62,8 +62,8 @@ class Embedder {
 public:
   using Vektoren = std::vector<std::vector<float>>;
   virtual ~Embedder() = default;
-  virtual std::expected<Vektoren, EmbedError> embed(const std::vector<std::string>& texte,
-                                                    std::stop_token stop = {}) = 0;
+  virtual base::Result<Vektoren, EmbedError> embed(const std::vector<std::string>& texte,
+                                                   std::stop_token stop = {}) = 0;
 };
 
 // Works without a model: a hashed bag of words, 64 wide, the same on every machine.
@@ -71,8 +71,8 @@ inline constexpr uint64_t demo_breite = 64;
 std::vector<float> embed_text(std::string_view text);
 class DemoEmbedder : public Embedder {
 public:
-  std::expected<Vektoren, EmbedError> embed(const std::vector<std::string>& texte,
-                                            std::stop_token = {}) override;
+  base::Result<Vektoren, EmbedError> embed(const std::vector<std::string>& texte,
+                                           std::stop_token = {}) override;
 };
 
 // The store's or the index's error.
@@ -85,8 +85,6 @@ public:
 private:
   std::string text_;
 };
-template <class T>
-using QueueResult = std::expected<T, QueueError>;
 
 struct QueueReport {
   uint64_t embedded = 0;  // got their vector
@@ -101,25 +99,25 @@ namespace queue {
 // Some texts of the queue, each with its vector or why it has none.
 struct Ladung {
   std::vector<tamrek_store::EinbettAuftrag> texte;
-  std::vector<std::expected<std::vector<float>, EmbedError>> vektoren;
+  std::vector<base::Result<std::vector<float>, EmbedError>> vektoren;
 };
 // May take long. A text that the model refuses does not take the others with it.
 Ladung rechnen(Embedder& embedder, std::vector<tamrek_store::EinbettAuftrag> texte);
 // `wenn_gueltig` calls what it gets, which enters the vectors at once; not when another model was chosen
 // meanwhile.
 using Pruefer = std::function<void(const std::function<void()>&)>;
-QueueResult<QueueReport> ablegen(
+base::Result<QueueReport, QueueError> ablegen(
     tamrek_store::Store& store, Vektorindex& vektoren, const Ladung& ladung,
     const Pruefer& wenn_gueltig = [](const auto& eintragen) { eintragen(); });
 // Both together: has at most `limit` texts embedded.
-QueueResult<QueueReport> run_once(tamrek_store::Store& store, Vektorindex& vektoren, Embedder& embedder,
-                                  uint32_t limit);
+base::Result<QueueReport, QueueError> run_once(tamrek_store::Store& store, Vektorindex& vektoren,
+                                               Embedder& embedder, uint32_t limit);
 // Queues the account's mails that have neither a vector nor a try left in the queue; answers how many.
-QueueResult<uint64_t> nachtragen(tamrek_store::Store& store, const Vektorindex& vektoren,
-                                 std::string_view account, int64_t now,
-                                 const std::set<std::string>& ordner_auslassen);
+base::Result<uint64_t, QueueError> nachtragen(tamrek_store::Store& store, const Vektorindex& vektoren,
+                                              std::string_view account, int64_t now,
+                                              const std::set<std::string>& ordner_auslassen);
 // Takes automatic messages out of the queue, once for each store; answers how many.
-QueueResult<uint64_t> autoantworten_austragen(tamrek_store::Store& store);
+base::Result<uint64_t, QueueError> autoantworten_austragen(tamrek_store::Store& store);
 
 }  // namespace queue
 

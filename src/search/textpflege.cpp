@@ -15,14 +15,15 @@
 
 #include "base/leistung.h"
 #include "base/pool.h"
+#include "base/result.h"
 #include "core/texte.h"
 #include "search/ordnerrecht.h"
 
 namespace tamrek_search {
 
-QueueResult<void> textindex_nachziehen(tamrek_store::Store& store, Volltext& volltext,
-                                       const std::function<void(const std::function<void()>&)>& arbeit,
-                                       const std::function<bool()>& halt) {
+base::Result<void, QueueError> textindex_nachziehen(
+    tamrek_store::Store& store, Volltext& volltext,
+    const std::function<void(const std::function<void()>&)>& arbeit, const std::function<bool()>& halt) {
   constexpr uint32_t portion = 500;    // messages held in memory
   constexpr uint32_t ladung = 20'000;  // written at once: small ones make the index rewrite itself often
   TRY(store.textindex_alles(volltext.neu_begonnen()));
@@ -34,7 +35,7 @@ QueueResult<void> textindex_nachziehen(tamrek_store::Store& store, Volltext& vol
     if (offen == 0) break;
     if (!zeilen.empty()) bis = zeilen.back().lauf;
     const bool schreiben = offen && (offen >= ladung || gelesen < portion);
-    SearchResult<void> ergebnis;
+    Result<void> ergebnis;
     arbeit([&] {
       for (const auto& zeile : zeilen) {
         if (!ergebnis || halt()) return;
@@ -79,7 +80,7 @@ struct Textpflege::Werkstatt {
   mutable std::mutex mutex;  // never held while the library works
   std::condition_variable neues, fertig;
   bool gewuenscht = false, ende = false, beendet = false;
-  std::vector<std::promise<SearchResult<void>>> leerungen;
+  std::vector<std::promise<Result<void>>> leerungen;
   std::chrono::milliseconds geduld{10'000};  // for those who close it
   std::atomic<int> ruhende = 0;
   std::atomic<bool> gestoert = false;  // somebody wants something else than the current work
@@ -168,8 +169,8 @@ std::shared_ptr<void> Textpflege::ruhe() {
           }};
 }
 
-SearchResult<void> Textpflege::leeren(std::chrono::milliseconds hoechstens) {
-  std::promise<SearchResult<void>> auftrag;
+Result<void> Textpflege::leeren(std::chrono::milliseconds hoechstens) {
+  std::promise<Result<void>> auftrag;
   auto bald = auftrag.get_future();
   {
     const std::lock_guard lock(werkstatt_->mutex);

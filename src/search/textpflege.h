@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 
+#include "base/result.h"
 #include "search/queue.h"
 #include "search/volltext.h"
 
@@ -13,9 +14,9 @@ namespace tamrek_search {
 
 // Brings the text index in line with the store. `arbeit` is called with what takes long. Ends early, without
 // losing anything, when `halt` answers true.
-QueueResult<void> textindex_nachziehen(tamrek_store::Store& store, Volltext& volltext,
-                                       const std::function<void(const std::function<void()>&)>& arbeit,
-                                       const std::function<bool()>& halt);
+base::Result<void, QueueError> textindex_nachziehen(
+    tamrek_store::Store& store, Volltext& volltext,
+    const std::function<void(const std::function<void()>&)>& arbeit, const std::function<bool()>& halt);
 
 // The text half of the index: keeps it in line with the store in the background, with time that nobody else
 // wants. Any thread may use it, and only who asks for an answer waits for the library.
@@ -33,7 +34,7 @@ public:
   std::shared_ptr<void> ruhe();
   // Starts over with new files, so that the old ones keep nothing of what was removed. Waits until they are
   // gone; the new ones are filled later.
-  SearchResult<void> leeren(std::chrono::milliseconds hoechstens = std::chrono::minutes(5));
+  Result<void> leeren(std::chrono::milliseconds hoechstens = std::chrono::minutes(5));
   void loslassen();  // the end needn't wait until it has let go of the folder
 
 private:

@@ -10,6 +10,8 @@
 #include <optional>
 #include <usearch/index_dense.hpp>
 
+#include "base/result.h"
+
 namespace tamrek_search {
 namespace {
 
@@ -122,7 +124,7 @@ struct Vektormenge::Inneres {
     benutzt = index.size();
     return index.try_reserve(us::index_limits_t(anzahl, 1));
   }
-  Ergebnis<void> passt(const std::vector<float>& vektor) const {
+  base::Result<void> passt(const std::vector<float>& vektor) const {
     if (vektor.size() == breite) return {};
     return std::unexpected("vector has " + std::to_string(vektor.size()) + " components instead of " +
                            std::to_string(breite));
@@ -134,8 +136,8 @@ Vektormenge::Vektormenge(Vektormenge&&) noexcept = default;
 Vektormenge& Vektormenge::operator=(Vektormenge&&) noexcept = default;
 Vektormenge::~Vektormenge() = default;
 
-Vektormenge::Ergebnis<Vektormenge> Vektormenge::neu(uint64_t breite, VectorScalar scalar) {
-  return gefangen([&]() -> Ergebnis<Vektormenge> {
+base::Result<Vektormenge> Vektormenge::neu(uint64_t breite, VectorScalar scalar) {
+  return gefangen([&]() -> base::Result<Vektormenge> {
     auto zustand = Index::make(us::metric_punned_t(breite, us::metric_kind_t::cos_k, art(scalar)));
     if (!zustand) return fehler(zustand.error);
     auto inneres = std::make_unique<Inneres>(std::move(zustand.index), breite);
@@ -155,8 +157,8 @@ uint64_t Vektormenge::luecken() const {
   return inneres_->index.stats(0).nodes - size();
 }
 
-Vektormenge::Ergebnis<void> Vektormenge::add(uint64_t label, const std::vector<float>& vektor) {
-  return gefangen([&]() -> Ergebnis<void> {
+base::Result<void> Vektormenge::add(uint64_t label, const std::vector<float>& vektor) {
+  return gefangen([&]() -> base::Result<void> {
     if (auto passt = inneres_->passt(vektor); !passt) return passt;
     Index& index = inneres_->index;
     if (++inneres_->benutzt >= index.capacity() &&
@@ -168,25 +170,25 @@ Vektormenge::Ergebnis<void> Vektormenge::add(uint64_t label, const std::vector<f
   });
 }
 
-Vektormenge::Ergebnis<void> Vektormenge::remove(uint64_t label) {
-  return gefangen([&]() -> Ergebnis<void> {
+base::Result<void> Vektormenge::remove(uint64_t label) {
+  return gefangen([&]() -> base::Result<void> {
     auto ergebnis = inneres_->index.remove(label);
     if (!ergebnis) return fehler(ergebnis.error);
     return {};
   });
 }
 
-Vektormenge::Ergebnis<std::vector<float>> Vektormenge::get(uint64_t label) const {
-  return gefangen([&]() -> Ergebnis<std::vector<float>> {
+base::Result<std::vector<float>> Vektormenge::get(uint64_t label) const {
+  return gefangen([&]() -> base::Result<std::vector<float>> {
     std::vector<float> vektor(inneres_->breite);
     if (!inneres_->index.get(label, vektor.data())) return std::unexpected("no such vector");
     return vektor;
   });
 }
 
-Vektormenge::Ergebnis<std::vector<std::pair<uint64_t, float>>> Vektormenge::search(
-    const std::vector<float>& query, uint64_t k) const {
-  return gefangen([&]() -> Ergebnis<std::vector<std::pair<uint64_t, float>>> {
+base::Result<std::vector<std::pair<uint64_t, float>>> Vektormenge::search(const std::vector<float>& query,
+                                                                          uint64_t k) const {
+  return gefangen([&]() -> base::Result<std::vector<std::pair<uint64_t, float>>> {
     if (auto passt = inneres_->passt(query); !passt) return std::unexpected(passt.error());
     auto ergebnis = inneres_->index.search(query.data(), std::min<uint64_t>(k, size()), Index::any_thread(),
                                            /*exact=*/size() <= alle_vergleichen);
@@ -198,8 +200,8 @@ Vektormenge::Ergebnis<std::vector<std::pair<uint64_t, float>>> Vektormenge::sear
   });
 }
 
-Vektormenge::Ergebnis<void> Vektormenge::save(const std::filesystem::path& pfad) const {
-  return gefangen([&]() -> Ergebnis<void> {
+base::Result<void> Vektormenge::save(const std::filesystem::path& pfad) const {
+  return gefangen([&]() -> base::Result<void> {
     auto ergebnis = inneres_->index.save(pfad.c_str());
     if (!ergebnis) return fehler(ergebnis.error);
     return {};
@@ -212,8 +214,8 @@ void Vektormenge::ruhen() const {
 
 // The vectors, by far the largest part of most files, stay in the file; only the ways between them are
 // copied.
-Vektormenge::Ergebnis<void> Vektormenge::load(const std::filesystem::path& pfad) {
-  return gefangen([&]() -> Ergebnis<void> {
+base::Result<void> Vektormenge::load(const std::filesystem::path& pfad) {
+  return gefangen([&]() -> base::Result<void> {
     // The file begins with the number of vectors and the bytes of each. Behind the vectors comes a head, and
     // then the number again with two bytes for each. The library believes all of it, whatever the file's
     // length and the width that our vectors have.

@@ -11,6 +11,7 @@
 
 #include "base/bytes.h"
 #include "base/pool.h"
+#include "base/result.h"
 #include "base/shutdown.h"
 #include "base/try.h"
 #include "search/ablage.h"
@@ -27,7 +28,7 @@ constexpr uint64_t sichern_ab = 5000;  // changes
 constexpr auto antwort_in = 10s;
 
 template <class T>
-SearchResult<T> als_vektorfehler(std::expected<T, std::string> ergebnis) {
+Result<T> als_vektorfehler(base::Result<T> ergebnis) {
   if (!ergebnis) return std::unexpected(SearchError::vector(std::move(ergebnis).error()));
   if constexpr (std::is_void_v<T>)
     return {};
@@ -40,13 +41,13 @@ struct Werk {
   Vektorbestand bestand;
   std::unique_ptr<Vektorablage> ablage = nullptr;  // none: in memory
 
-  SearchResult<void> ganz_sichern() { return ablage ? ablage->ganz_sichern(bestand) : SearchResult<void>(); }
+  Result<void> ganz_sichern() { return ablage ? ablage->ganz_sichern(bestand) : Result<void>(); }
 };
 
 }  // namespace
 
 struct Vektorindex::Werkstatt {
-  using Arbeit = std::move_only_function<SearchResult<void>(Werk&)>;
+  using Arbeit = std::move_only_function<Result<void>(Werk&)>;
   struct Auftrag {
     Arbeit arbeit;
     bool frage;  // changes nothing
@@ -84,7 +85,7 @@ struct Vektorindex::Werkstatt {
     std::unique_lock lock(mutex);
     for (Auftrag& auftrag : auftraege)
       if (std::exchange(auftrag.frage, false))
-        fragen.push_back(std::exchange(auftrag.arbeit, [](Werk&) -> SearchResult<void> { return {}; }));
+        fragen.push_back(std::exchange(auftrag.arbeit, [](Werk&) -> Result<void> { return {}; }));
     const bool weiter = !ende && !base::shutdown_token().stop_requested();
     lock.unlock();
     for (Arbeit& frage : fragen) (void)frage(werk);
@@ -104,8 +105,7 @@ struct Vektorindex::Werkstatt {
         });
   }
 
-  SearchResult<Werk> laden(const std::optional<std::filesystem::path>& ordner,
-                           const IndexSettings& settings) {
+  Result<Werk> laden(const std::optional<std::filesystem::path>& ordner, const IndexSettings& settings) {
     Werk werk{TRY(als_vektorfehler(Vektorbestand::neu(settings.dimensions, settings.scalar)))};
     Vektorstand gelesen;
     if (ordner) {
@@ -201,7 +201,7 @@ Vektorstand Vektorindex::stand() const {
   return werkstatt_->stand;
 }
 
-SearchResult<void> Vektorindex::ablegen(std::string_view key, std::vector<float> vektor) {
+Result<void> Vektorindex::ablegen(std::string_view key, std::vector<float> vektor) {
   const std::lock_guard lock(werkstatt_->mutex);
   if (vektor.size() != werkstatt_->breite)
     return std::unexpected(SearchError::dimension(werkstatt_->breite, vektor.size()));
@@ -217,15 +217,15 @@ void Vektorindex::entfernen(std::string_view key) {
   const std::lock_guard lock(werkstatt_->mutex);
   if (werkstatt_->geladen && !werkstatt_->bekannte.contains(base::fnv1a(key))) return;
   werkstatt_->aendern(key, false);
-  werkstatt_->beauftragen([key = std::string(key)](Werk& werk) -> SearchResult<void> {
+  werkstatt_->beauftragen([key = std::string(key)](Werk& werk) -> Result<void> {
     if (werk.bestand.entfernen(key) && werk.ablage) werk.ablage->geaendert(key);
     return {};
   });
 }
 
-std::future<SearchResult<void>> Vektorindex::konto_entfernen(std::string_view konto) {
-  std::packaged_task<SearchResult<void>(Werk&)> arbeit(
-      [werkstatt = werkstatt_.get(), beginn = std::string(konto) + "/"](Werk& werk) -> SearchResult<void> {
+std::future<Result<void>> Vektorindex::konto_entfernen(std::string_view konto) {
+  std::packaged_task<Result<void>(Werk&)> arbeit(
+      [werkstatt = werkstatt_.get(), beginn = std::string(konto) + "/"](Werk& werk) -> Result<void> {
         std::vector<uint64_t> marken;
         for (const auto& [nummer, key] : werk.bestand.paare())
           if (key.starts_with(beginn) && werk.bestand.entfernen(key)) marken.push_back(base::fnv1a(key));
@@ -238,7 +238,7 @@ std::future<SearchResult<void>> Vektorindex::konto_entfernen(std::string_view ko
       });
   auto entfernt = arbeit.get_future();
   const std::lock_guard lock(werkstatt_->mutex);
-  werkstatt_->beauftragen([arbeit = std::move(arbeit)](Werk& werk) mutable -> SearchResult<void> {
+  werkstatt_->beauftragen([arbeit = std::move(arbeit)](Werk& werk) mutable -> Result<void> {
     arbeit(werk);
     return {};
   });
@@ -250,7 +250,7 @@ bool Vektorindex::sichern(bool force) {
   const uint64_t anzahl = werkstatt_->ungesichert;
   if (anzahl == 0 || (anzahl < sichern_ab && !force)) return false;
   werkstatt_->schreiben([](Werk& werk) {
-    auto gesichert = werk.ablage ? werk.ablage->sichern(werk.bestand) : SearchResult<void>();
+    auto gesichert = werk.ablage ? werk.ablage->sichern(werk.bestand) : Result<void>();
     werk.bestand.menge().ruhen();
     return gesichert;
   });
@@ -265,15 +265,15 @@ bool Vektorindex::breite_setzen(uint64_t breite, bool auf_jeden_fall) {
   werkstatt_->geladen = true;
   werkstatt_->stand = {Vektorstand::Art::Verworfen,
                        "Vektorbreite auf " + std::to_string(breite) + " umgestellt"};
-  werkstatt_->schreiben([breite](Werk& werk) -> SearchResult<void> {
+  werkstatt_->schreiben([breite](Werk& werk) -> Result<void> {
     werk.bestand = TRY(als_vektorfehler(werk.bestand.leerer(breite)));
     return werk.ganz_sichern();
   });
   return true;
 }
 
-SearchResult<std::vector<Hit>> Vektorindex::suchen(const std::vector<float>& query, uint64_t k) const {
-  std::packaged_task<SearchResult<std::vector<Hit>>(Werk&)> suche(
+Result<std::vector<Hit>> Vektorindex::suchen(const std::vector<float>& query, uint64_t k) const {
+  std::packaged_task<Result<std::vector<Hit>>(Werk&)> suche(
       [query, k](Werk& werk) { return als_vektorfehler(werk.bestand.suchen(query, k)); });
   auto treffer = suche.get_future();
   {
@@ -281,7 +281,7 @@ SearchResult<std::vector<Hit>> Vektorindex::suchen(const std::vector<float>& que
     if (query.size() != werkstatt_->breite)
       return std::unexpected(SearchError::dimension(werkstatt_->breite, query.size()));
     werkstatt_->beauftragen(
-        [suche = std::move(suche)](Werk& werk) mutable -> SearchResult<void> {
+        [suche = std::move(suche)](Werk& werk) mutable -> Result<void> {
           suche(werk);
           return {};
         },
@@ -292,11 +292,11 @@ SearchResult<std::vector<Hit>> Vektorindex::suchen(const std::vector<float>& que
   return abgeholt(treffer);
 }
 
-SearchResult<void> Vektorindex::abwarten(std::chrono::milliseconds hoechstens) const {
+Result<void> Vektorindex::abwarten(std::chrono::milliseconds hoechstens) const {
   std::promise<void> durch;
   const auto bald = durch.get_future();
   std::unique_lock lock(werkstatt_->mutex);
-  werkstatt_->beauftragen([durch = std::move(durch)](Werk&) mutable -> SearchResult<void> {
+  werkstatt_->beauftragen([durch = std::move(durch)](Werk&) mutable -> Result<void> {
     durch.set_value();
     return {};
   });

@@ -15,7 +15,7 @@ namespace tamrek_search {
 
 // The answer of a task that may have been dropped, because the index was closed.
 template <class T>
-SearchResult<T> abgeholt(std::future<SearchResult<T>>& antwort) {
+Result<T> abgeholt(std::future<Result<T>>& antwort) {
   try {
     return antwort.get();
   } catch (const std::future_error&) {
@@ -41,20 +41,20 @@ public:
   bool geladen() const;
   Vektorstand stand() const;
 
-  SearchResult<void> ablegen(std::string_view key, std::vector<float> vektor);  // replaces an older one
+  Result<void> ablegen(std::string_view key, std::vector<float> vektor);  // replaces an older one
   void entfernen(std::string_view key);
   // Writes the changes when they are many, or any at all with `force`; answers whether it does.
   bool sichern(bool force);
   // All vectors of an account, whether anybody still knows its mail or not; the files keep nothing of them.
   // With many others that takes its time, and fails when the program ends before.
-  std::future<SearchResult<void>> konto_entfernen(std::string_view konto);
+  std::future<Result<void>> konto_entfernen(std::string_view konto);
   // Starts over without vectors when the width is another one, or in any case; answers whether it does.
   bool breite_setzen(uint64_t breite, bool auf_jeden_fall = false);
 
   // Waits for the library.
-  SearchResult<std::vector<Hit>> suchen(const std::vector<float>& query, uint64_t k) const;
+  Result<std::vector<Hit>> suchen(const std::vector<float>& query, uint64_t k) const;
   // Until all changes so far are done. Answers the first failure since the last call.
-  SearchResult<void> abwarten(std::chrono::milliseconds hoechstens = std::chrono::minutes(5)) const;
+  Result<void> abwarten(std::chrono::milliseconds hoechstens = std::chrono::minutes(5)) const;
   // Take no more changes, and let go of the folder once those so far are done. The second doesn't wait for
   // that, as the end otherwise does.
   void schliessen();

@@ -86,8 +86,8 @@ struct Volltext::Inneres {
   // A damaged index starts afresh: it is only a copy of what the store holds, and must keep neither the
   // program from starting nor mail from coming in.
   template <class F>
-  SearchResult<void> versuchen(F&& arbeit) {
-    return gefangen([&]() -> SearchResult<void> {
+  Result<void> versuchen(F&& arbeit) {
+    return gefangen([&]() -> Result<void> {
       try {
         arbeit();
       } catch (const Xapian::DatabaseCorruptError&) {
@@ -114,8 +114,8 @@ Volltext::Volltext(Volltext&&) noexcept = default;
 Volltext& Volltext::operator=(Volltext&&) noexcept = default;
 Volltext::~Volltext() = default;
 
-SearchResult<Volltext> Volltext::open(const std::filesystem::path& dir, uint64_t heap) {
-  return gefangen([&]() -> SearchResult<Volltext> {
+Result<Volltext> Volltext::open(const std::filesystem::path& dir, uint64_t heap) {
+  return gefangen([&]() -> Result<Volltext> {
     auto inneres = std::make_unique<Inneres>();
     inneres->dir = dir.string();
     inneres->heap = heap;
@@ -134,7 +134,7 @@ SearchResult<Volltext> Volltext::open(const std::filesystem::path& dir, uint64_t
   });
 }
 
-SearchResult<void> Volltext::upsert(const Document& document) {
+Result<void> Volltext::upsert(const Document& document) {
   return inneres_->versuchen([&] {
     const bool englisch = lang::detect(document.subject + " " + document.body) == lang::Sprache::Englisch;
     const Xapian::Stem& stamm = englisch ? inneres_->englisch : inneres_->deutsch;
@@ -163,24 +163,24 @@ SearchResult<void> Volltext::upsert(const Document& document) {
   });
 }
 
-SearchResult<void> Volltext::remove(std::string_view key) {
+Result<void> Volltext::remove(std::string_view key) {
   return inneres_->versuchen([&] { inneres_->db.delete_document(ganz(feld_schluessel, key)); });
 }
 
-SearchResult<void> Volltext::commit() {
+Result<void> Volltext::commit() {
   return inneres_->versuchen([&] { inneres_->schreiben(); });
 }
 
 void Volltext::verwerfen() {
-  (void)gefangen([&]() -> SearchResult<void> {
+  (void)gefangen([&]() -> Result<void> {
     inneres_->db.cancel_transaction();
     inneres_->beginnen();
     return {};
   });
 }
 
-SearchResult<void> Volltext::leeren() {
-  return gefangen([&]() -> SearchResult<void> {
+Result<void> Volltext::leeren() {
+  return gefangen([&]() -> Result<void> {
     inneres_->oeffnen(Xapian::DB_CREATE_OR_OVERWRITE);
     return {};
   });

@@ -1,8 +1,9 @@
 #pragma once
 
-#include <expected>
 #include <string>
 #include <utility>
+
+#include "base/result.h"
 
 namespace tamrek_store {
 
@@ -34,7 +35,7 @@ private:
   std::string meldung_;
 };
 
-template <class T>
-using Result = std::expected<T, StoreError>;
+template <class T, class E = StoreError>
+using Result = base::Result<T, E>;
 
 }  // namespace tamrek_store

@@ -1,9 +1,10 @@
 #pragma once
 
-#include <expected>
 #include <filesystem>
 #include <string>
 #include <system_error>
+
+#include "base/result.h"
 
 namespace tamrek_store::verschluesselung {
 
@@ -13,6 +14,6 @@ struct EaFehler {
 };
 
 // Asks the operating system to encrypt a file or folder with its file-system encryption.
-std::expected<void, EaFehler> verschluesseln(const std::filesystem::path& pfad);
+base::Result<void, EaFehler> verschluesseln(const std::filesystem::path& pfad);
 
 }  // namespace tamrek_store::verschluesselung

@@ -89,7 +89,7 @@ public:
         embed_(embed),
         nach_seite_(nach_seite) {}
 
-  SyncResult<SyncReport> laufen() {
+  Result<SyncReport> laufen() {
     const auto allein = engine_.absprache->ordner(collection_);
     state_ = TRY(store_.sync_state(engine_.account, collection_));
     offen_ = TRY(store_.baseline_offen(engine_.account, collection_));
@@ -131,7 +131,7 @@ private:
 
   // The page and its token get in together or not at all. A message that was stored without the token, and
   // then deleted at the provider before we ask again, would never be reported as deleted.
-  SyncResult<void> speichern(Seite& seite, const Absprache::Abruf& abruf) {
+  Result<void> speichern(Seite& seite, const Absprache::Abruf& abruf) {
     ChangeBatch& batch = seite.batch;
     if (batch.reset) offen_ = true;
     std::vector<ItemId> genannt;
@@ -165,7 +165,7 @@ private:
     return {};
   }
 
-  SyncResult<Absprache::Schreibrecht> schreibrecht() {
+  Result<Absprache::Schreibrecht> schreibrecht() {
     auto recht = engine_.absprache->eingriff({});
     if (!recht) return std::unexpected(Error::other("Das Postfach wurde inzwischen entfernt."));
     return recht;
@@ -193,7 +193,7 @@ private:
 
   // Asks again for what could not be delivered, and for rows that hold nothing but an id because only a
   // reference was known. What is gone by now may never be named as deleted.
-  SyncResult<void> nachholen() {
+  Result<void> nachholen() {
     const auto fehlende = TRY(fehlende_.lesen());
     report_.fehlen = fehlende.size();
     auto ids = TRY(store_.unvollstaendige_nachrichten(engine_.account, collection_, max_platzhalter));
@@ -225,7 +225,7 @@ private:
   }
 
   // What was brought here and is gone again without ever having been named.
-  SyncResult<void> spurlose_entfernen(const std::set<ItemId>& mitgebracht) {
+  Result<void> spurlose_entfernen(const std::set<ItemId>& mitgebracht) {
     Lieferung da;
     if (!ungenannte_.empty())
       da = TRY(liefern(*engine_.backend, {ungenannte_.begin(), ungenannte_.end()}, ungenannte_.size()));
@@ -247,7 +247,7 @@ private:
 
   // After a listing from scratch: what is stored and was not named is gone, unless the provider still has it.
   // Nothing is removed before every doubtful message was asked for.
-  SyncResult<void> ungenannte_entfernen() {
+  Result<void> ungenannte_entfernen() {
     const auto kandidaten = TRY(store_.nicht_genannte(
         engine_.account, collection_, TRY(store_.baseline_stand(engine_.account, collection_))));
     std::unordered_set<ItemId> noch_da;
@@ -293,9 +293,9 @@ private:
 
 }  // namespace
 
-SyncResult<SyncReport> SyncEngine::sync_collection(const CollectionId& collection,
-                                                   std::optional<int64_t> since, int64_t now, bool embed,
-                                                   const std::function<void()>& nach_seite) {
+Result<SyncReport> SyncEngine::sync_collection(const CollectionId& collection, std::optional<int64_t> since,
+                                               int64_t now, bool embed,
+                                               const std::function<void()>& nach_seite) {
   return Abgleich(*this, collection, since, now, embed, nach_seite).laufen();
 }
 

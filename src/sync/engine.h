@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -9,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/result.h"
 #include "core/backend.h"
 #include "store/store.h"
 #include "sync/absprache.h"
@@ -28,8 +28,8 @@ private:
   std::optional<tamrek_core::Error> backend_;
 };
 
-template <class T>
-using SyncResult = std::expected<T, SyncError>;
+template <class T, class E = SyncError>
+using Result = base::Result<T, E>;
 
 struct SyncReport {
   std::vector<std::string> deleted_ids;   // what a full listing no longer named
@@ -63,12 +63,12 @@ struct SyncEngine {
 
   // Brings one mail folder up to date. `embed` queues the stored messages for their vector; messages received
   // before `since` are left out. `nach_seite` runs whenever some of them are stored.
-  SyncResult<SyncReport> sync_collection(const tamrek_core::CollectionId& collection,
-                                         std::optional<int64_t> since, int64_t now, bool embed,
-                                         const std::function<void()>& nach_seite = {});
+  Result<SyncReport> sync_collection(const tamrek_core::CollectionId& collection,
+                                     std::optional<int64_t> since, int64_t now, bool embed,
+                                     const std::function<void()>& nach_seite = {});
   // Hands the oldest open jobs of the outbox to the provider, one after the other, and stores what became of
   // the messages. Waits while another engine does so for this mailbox.
-  SyncResult<FlushReport> flush_outbox(uint32_t limit, int64_t now);
+  Result<FlushReport> flush_outbox(uint32_t limit, int64_t now);
 };
 
 }  // namespace tamrek_sync

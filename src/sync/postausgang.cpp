@@ -32,7 +32,7 @@ class Versand {
 public:
   Versand(SyncEngine& engine, int64_t now) : engine_(engine), store_(engine.store), now_(now) {}
 
-  SyncResult<FlushReport> laufen(uint32_t limit) {
+  Result<FlushReport> laufen(uint32_t limit) {
     auto auftraege = TRY(store_.pending(engine_.account, limit));
     // The mail that the last run ended at goes last, or one that never gets an answer would hold up all
     // others.
@@ -49,7 +49,7 @@ public:
   }
 
 private:
-  SyncResult<void> erledigen(const Auftrag& auftrag) {
+  Result<void> erledigen(const Auftrag& auftrag) {
     // One at a time: there may be many large attachments in them.
     const bool aufgegeben = auftrag.attempts >= Store::haengt_ab;
     if (aufgegeben && ist_post(auftrag.art)) return gescheitert();
@@ -98,7 +98,7 @@ private:
 
   // A draft stays until the letter that takes its place is through, and what is done with a draft that only
   // this computer has waits until the provider has it, too.
-  SyncResult<bool> ist_so_weit(const Auftrag& auftrag, const Mutation& aenderung) {
+  Result<bool> ist_so_weit(const Auftrag& auftrag, const Mutation& aenderung) {
     const ItemId* const id = betrifft(aenderung);
     if (std::holds_alternative<DropDraft>(aenderung)) {
       const auto nach = TRY(store_.outbox_stand_von(Store::ersatz_fuer(auftrag.client_token)));
@@ -112,13 +112,13 @@ private:
     return !id || !Store::nur_hier(*id);
   }
 
-  SyncResult<void> gescheitert() {
+  Result<void> gescheitert() {
     ++report_.given_up;
     return {};
   }
 
   // Whether somebody has written on in the draft since the user saw it: then both versions stay.
-  Result<bool> inzwischen_anders(const Mutation& aenderung) {
+  tamrek_core::Result<bool> inzwischen_anders(const Mutation& aenderung) {
     const auto* alter = std::get_if<DropDraft>(&aenderung);
     if (!alter || alter->stand.empty()) return false;
     const auto da = TRY(engine_.backend->fetch({alter->id}));
@@ -147,8 +147,8 @@ private:
   // The message of an edit is gone under its id. It was filed a moment before, an earlier try has moved it
   // and its answer got lost, another device has moved it, or the whole mailbox lies on another server and got
   // new ids. If it is nowhere, there is nothing left to do, and nothing the user could do about the job.
-  SyncResult<MutationResult> nachgehen(std::vector<Mutation>& aenderung,
-                                       const tamrek_store::Auftragsinhalt& auftrag) {
+  Result<MutationResult> nachgehen(std::vector<Mutation>& aenderung,
+                                   const tamrek_store::Auftragsinhalt& auftrag) {
     Mutation& diese = aenderung.front();
     MutationResult ergebnis{.ok = true, .new_id = {}, .text = {}};
     const ItemId id = *betrifft(diese);
@@ -207,8 +207,8 @@ private:
     return bester == funde.end() || rang(*bester) == 4 ? nullptr : &*bester;
   }
 
-  SyncResult<void> gelungen(const Auftrag& auftrag, const Mutation& aenderung,
-                            const std::optional<ItemId>& new_id) {
+  Result<void> gelungen(const Auftrag& auftrag, const Mutation& aenderung,
+                        const std::optional<ItemId>& new_id) {
     const ItemId* const id = betrifft(aenderung);
     if (std::holds_alternative<SaveDraft>(aenderung))
       TRY(store_.entwurf_angekommen(engine_.account, auftrag.client_token, new_id));
@@ -249,8 +249,7 @@ private:
     return {};
   }
 
-  SyncResult<void> misslungen(const Auftrag& auftrag, const Mutation& aenderung,
-                              const MutationResult& ergebnis) {
+  Result<void> misslungen(const Auftrag& auftrag, const Mutation& aenderung, const MutationResult& ergebnis) {
     const ItemId* const id = betrifft(aenderung);
     if (ergebnis.error) tamrek::leistung::fehler("Postausgang: " + ergebnis.error->text());
     const std::string text = ergebnis.error ? ergebnis.error->klartext() : ergebnis.text;
@@ -275,14 +274,14 @@ private:
   }
 
   // Jobs of earlier versions took their message out of the store.
-  SyncResult<void> zurueckholen(const Mutation& aenderung) {
+  Result<void> zurueckholen(const Mutation& aenderung) {
     if (nimmt_weg(aenderung) && !TRY(store_.message_row(engine_.account, *betrifft(aenderung))))
       holen_.insert(*betrifft(aenderung));
     return {};
   }
 
   // What stands elsewhere now than before is fetched once more: its attachments have other ids, too.
-  SyncResult<void> nachlesen() {
+  Result<void> nachlesen() {
     if (holen_.empty()) return {};
     const Absprache::Abruf abruf(*engine_.absprache);
     auto items = engine_.backend->fetch({holen_.begin(), holen_.end()});
@@ -331,7 +330,7 @@ private:
 
 }  // namespace
 
-SyncResult<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
+Result<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
   const std::lock_guard allein(absprache->versand);
   const auto ruhe = absprache->ruhe_bis - std::chrono::steady_clock::now();
   if (ruhe.count() > 0)

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/result.h"
 #include "base/try.h"
 
 namespace tamrek_update {
@@ -32,7 +33,7 @@ const unsigned char* bytes(std::string_view text) {
 
 }  // namespace
 
-Ergebnis<Pruefschluessel> Pruefschluessel::lesen(std::string_view datei) {
+base::Result<Pruefschluessel> Pruefschluessel::lesen(std::string_view datei) {
   const auto alle = zeilen(datei);
   const auto roh = alle.size() >= 2 ? base::base64_decode(alle[1]) : std::nullopt;
   if (!roh || roh->size() != art_laenge + nummer_laenge + crypto_sign_PUBLICKEYBYTES ||
@@ -45,7 +46,7 @@ Ergebnis<Pruefschluessel> Pruefschluessel::lesen(std::string_view datei) {
   return schluessel;
 }
 
-Ergebnis<std::string> Pruefschluessel::pruefen(std::string_view inhalt, std::string_view signatur) const {
+base::Result<std::string> Pruefschluessel::pruefen(std::string_view inhalt, std::string_view signatur) const {
   const auto alle = zeilen(signatur);
   const auto roh = alle.size() >= 4 ? base::base64_decode(alle[1]) : std::nullopt;
   const auto rahmen = alle.size() >= 4 ? base::base64_decode(alle[3]) : std::nullopt;

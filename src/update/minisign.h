@@ -1,23 +1,21 @@
 #pragma once
 
 #include <array>
-#include <expected>
 #include <string>
 #include <string_view>
+
+#include "base/result.h"
 
 // Signatures as the tool minisign makes them.
 namespace tamrek_update {
 
-template <class T>
-using Ergebnis = std::expected<T, std::string>;  // the error is a German sentence without its end
-
 class Pruefschluessel {
 public:
   // The text of the public key's file.
-  static Ergebnis<Pruefschluessel> lesen(std::string_view datei);
+  static base::Result<Pruefschluessel> lesen(std::string_view datei);
 
   // Checks content against the text of its .minisig file. Answers the comment that is signed along with it.
-  Ergebnis<std::string> pruefen(std::string_view inhalt, std::string_view signatur) const;
+  base::Result<std::string> pruefen(std::string_view inhalt, std::string_view signatur) const;
 
 private:
   std::string nummer_;  // tells keys apart

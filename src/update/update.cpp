@@ -11,6 +11,7 @@
 #include "base/bytes.h"
 #include "base/datei.h"
 #include "base/record.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -67,8 +68,8 @@ std::optional<std::array<uint32_t, 3>> zahlen(string_view fassung) {
   return alle;
 }
 
-Ergebnis<string> abrufen(const base::http::Client& netz, const string& adresse,
-                         const base::http::Limits& grenzen) {
+base::Result<string> abrufen(const base::http::Client& netz, const string& adresse,
+                             const base::http::Limits& grenzen) {
   auto antwort = netz.send({.url = adresse, .limits = grenzen, .max_redirects = 10});
   if (!antwort)
     return std::unexpected(antwort.error().kind == base::http::Error::Kind::timeout
@@ -90,14 +91,15 @@ bool ist_was_es_heisst(string_view kommentar, string_view was, string_view erwar
 
 }  // namespace
 
-Ergebnis<Quelle> Quelle::einrichten(string adresse, string_view schluessel) {
+base::Result<Quelle> Quelle::einrichten(string adresse, string_view schluessel) {
   if (adresse.empty()) return std::unexpected("es ist keine Adresse dafür eingebaut");
   if (!taugt(base::http::parse_url(adresse))) return std::unexpected("die Adresse ist keine https-Adresse");
   const auto datei = base::base64_decode_lenient(schluessel);
   return Quelle(std::move(adresse), TRY(Pruefschluessel::lesen(datei.value_or(""))));
 }
 
-Ergebnis<std::optional<Angebot>> Quelle::fragen(const base::http::Client& netz, string_view jetzige) const {
+base::Result<std::optional<Angebot>> Quelle::fragen(const base::http::Client& netz,
+                                                    string_view jetzige) const {
   const string text = TRY(abrufen(netz, adresse_, {.total = 20s, .max_body = auskunft_hoechstens}));
   auto auskunft = base::from_json<Auskunft>(text);
   if (!auskunft) return std::unexpected("die Auskunft ist unlesbar: " + auskunft.error().text());
@@ -110,7 +112,7 @@ Ergebnis<std::optional<Angebot>> Quelle::fragen(const base::http::Client& netz, 
                  std::move(signatur).value_or("")};
 }
 
-Ergebnis<string> Quelle::holen(const base::http::Client& netz, const Angebot& angebot) const {
+base::Result<string> Quelle::holen(const base::http::Client& netz, const Angebot& angebot) const {
   if (!taugt(base::http::parse_url(angebot.paket)))
     return std::unexpected("die neue Fassung liegt nicht über https bereit");
   string neues =
@@ -122,7 +124,7 @@ Ergebnis<string> Quelle::holen(const base::http::Client& netz, const Angebot& an
   return neues;
 }
 
-Ergebnis<void> ersetzbar(const std::filesystem::path& programm) {
+base::Result<void> ersetzbar(const std::filesystem::path& programm) {
   struct stat angaben {};
   if (::stat(programm.c_str(), &angaben) == 0 && ::access(programm.parent_path().c_str(), W_OK | X_OK) == 0)
     return {};
@@ -130,7 +132,7 @@ Ergebnis<void> ersetzbar(const std::filesystem::path& programm) {
                          " darf nur ersetzen, wer QXV Vemra auf diesem Rechner installiert hat");
 }
 
-Ergebnis<void> ersetzen(const std::filesystem::path& programm, string_view neues) {
+base::Result<void> ersetzen(const std::filesystem::path& programm, string_view neues) {
   struct stat angaben {};
   const mode_t rechte = ::stat(programm.c_str(), &angaben) == 0 ? angaben.st_mode & 0777 : 0;
   return base::datei_ersetzen(programm, neues, rechte | 0700);

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/http.h"
+#include "base/result.h"
 #include "update/minisign.h"
 
 // New versions of the program. The maker's server says which is the newest and where it lies; only the
@@ -21,13 +22,13 @@ struct Angebot {
 class Quelle {
 public:
   // `schluessel` is the public key's file as Base64. Fails when one of them is missing or unusable.
-  static Ergebnis<Quelle> einrichten(std::string adresse, std::string_view schluessel);
+  static base::Result<Quelle> einrichten(std::string adresse, std::string_view schluessel);
 
   // None when there is nothing newer for this system.
-  Ergebnis<std::optional<Angebot>> fragen(const base::http::Client& netz, std::string_view jetzige) const;
+  base::Result<std::optional<Angebot>> fragen(const base::http::Client& netz, std::string_view jetzige) const;
 
   // The new program as it was signed.
-  Ergebnis<std::string> holen(const base::http::Client& netz, const Angebot& angebot) const;
+  base::Result<std::string> holen(const base::http::Client& netz, const Angebot& angebot) const;
 
 private:
   Quelle(std::string adresse, Pruefschluessel schluessel)
@@ -38,10 +39,10 @@ private:
 };
 
 // Says so when the user may not replace this file.
-Ergebnis<void> ersetzbar(const std::filesystem::path& programm);
+base::Result<void> ersetzbar(const std::filesystem::path& programm);
 
 // Puts the new program in the place of the old one in one step: whenever this is interrupted, one of the two
 // is there whole.
-Ergebnis<void> ersetzen(const std::filesystem::path& programm, std::string_view neues);
+base::Result<void> ersetzen(const std::filesystem::path& programm, std::string_view neues);
 
 }  // namespace tamrek_update

@@ -20,7 +20,8 @@ struct Modell : LlmProvider {
   mutable JsonRequest frage;
 
 private:
-  LlmErgebnis fragen(const JsonRequest& request, const Vorschau&, std::stop_token) const override {
+  base::Result<LlmAntwort, LlmError> fragen(const JsonRequest& request, const Vorschau&,
+                                            std::stop_token) const override {
     frage = request;
     return LlmAntwort{antwort, {10, 5}};
   }

@@ -57,7 +57,7 @@ const std::string ende =
 
 const JsonRequest frage{"System", "Nutzer", base::Json::object({{"type", "object"}}), 4000};
 
-std::string ergebnis(const LlmErgebnis& antwort) {
+std::string ergebnis(const base::Result<LlmAntwort, LlmError>& antwort) {
   return antwort ? antwort->text : antwort.error().text();
 }
 

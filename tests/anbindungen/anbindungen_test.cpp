@@ -27,7 +27,7 @@ Json json(std::string_view text) {
 }
 
 template <class T>
-std::string klage(const Ergebnis<T>& ergebnis) {
+std::string klage(const base::Result<T>& ergebnis) {
   return ergebnis ? "" : ergebnis.error();
 }
 
@@ -63,7 +63,7 @@ struct Anbindungen : testing::Test {
     ASSERT_EQ(klage(speichern(ort, verbindung, {.neu = schluessel})), "");
   }
   // Prepared and carried out at once.
-  Ergebnis<Json> rufen(std::string_view name, std::string_view argumente) {
+  base::Result<Json> rufen(std::string_view name, std::string_view argumente) {
     Json werte = json(argumente);
     if (auto bereit = vorbereiten(ort, name, werte); !bereit) return std::unexpected(bereit.error());
     return ausfuehren(ort, name, werte);

@@ -9,7 +9,7 @@ namespace tamrek_app {
 inline Api::Zugriff gehalten(Api& api) {
   return [&api](const Api::Schritt& schritt) { return schritt(api); };
 }
-inline ApiResult<SyncResultDto> sync_now(Api& api, int64_t now) {
+inline Result<SyncResultDto> sync_now(Api& api, int64_t now) {
   return Api::abgleichen(
       gehalten(api), [](const FortschrittDto&) {}, now);
 }

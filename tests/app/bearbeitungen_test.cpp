@@ -47,10 +47,10 @@ TEST_F(ImEditor, a_saved_document_stays_until_it_is_somewhere_else) {
 
   // A message has it, but is given up, then lost, then sent.
   std::string angehaengt;
-  const auto anhaengen = [&](Bearbeitungen::Dokument dokument) -> tamrek_app::ApiResult<std::string> {
+  const auto anhaengen = [&](Bearbeitungen::Dokument dokument) -> tamrek_app::Result<std::string> {
     return marke_geben(&angehaengt, std::move(dokument));
   };
-  const auto voll = [](const auto&) -> tamrek_app::ApiResult<std::string> {
+  const auto voll = [](const auto&) -> tamrek_app::Result<std::string> {
     return std::unexpected(tamrek_app::ApiError::ablage("voll"));
   };
   EXPECT_FALSE(tabelle->abschliessen(schluessel, voll));

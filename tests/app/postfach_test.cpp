@@ -30,39 +30,41 @@ struct Langsam : KeinKonto {
   std::atomic<size_t> einzeln_gefragt = 0;  // messages
 
   template <class T>
-  Result<T> antworten(T antwort) {
+  tamrek_core::Result<T> antworten(T antwort) {
     std::exchange(unterwegs, [] {})();
     return antwort;
   }
   Capabilities capabilities() const override { return {.mail = true, .tasks = kann_aufgaben}; }
-  Result<std::vector<Task>> tasks() override { return antworten(aufgaben); }
-  Result<std::vector<Sammelordner>> task_folders() override { return std::vector<Sammelordner>(); }
-  Result<TaskId> task_create(const Task& task, const Neuanlage&) override {
+  tamrek_core::Result<std::vector<Task>> tasks() override { return antworten(aufgaben); }
+  tamrek_core::Result<std::vector<Sammelordner>> task_folders() override {
+    return std::vector<Sammelordner>();
+  }
+  tamrek_core::Result<TaskId> task_create(const Task& task, const Neuanlage&) override {
     if (task.title == "Viel zu lang") return std::unexpected(Error::server(400, "Titel zu lang"));
     return "neu-" + task.title;
   }
-  Result<Task> task_save(const Task& task, const Task&) override { return task; }
-  Result<void> task_delete(const Task&) override { return {}; }
+  tamrek_core::Result<Task> task_save(const Task& task, const Task&) override { return task; }
+  tamrek_core::Result<void> task_delete(const Task&) override { return {}; }
 
-  Result<std::vector<Folder>> folders(std::stop_token) override {
+  tamrek_core::Result<std::vector<Folder>> folders(std::stop_token) override {
     return std::vector{Folder{.id = "eingang", .account = anna, .name = "Eingang", .total = 1}};
   }
-  Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
+  tamrek_core::Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
     einzeln_gefragt += ids.size();
     return {};
   }
-  Result<void> folder_empty(const FolderId&) override {
+  tamrek_core::Result<void> folder_empty(const FolderId&) override {
     mails.clear();
-    return antworten(Result<void>()).value();
+    return antworten(tamrek_core::Result<void>()).value();
   }
-  Result<ChangeBatch> sync(const CollectionId&, const SyncRequest& frage) override {
+  tamrek_core::Result<ChangeBatch> sync(const CollectionId&, const SyncRequest& frage) override {
     ChangeBatch seite{.state = "s"};
     if (!nur_neue || !frage.state) genannte.clear();
     for (const Message& mail : mails)
       if (genannte.insert(mail.id).second) seite.changes.push_back({.id = mail.id, .item = mail});
     return antworten(std::move(seite));
   }
-  Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& auftraege) override {
+  tamrek_core::Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& auftraege) override {
     return std::vector<MutationResult>(auftraege.size(), {.ok = true});
   }
 };

@@ -38,8 +38,8 @@ private:
     antwortet(Json::object({{"antwort", antwort}, {"werkzeug", werkzeug}, {"argumente", argumente.write()}})
                   .write());
   }
-  tamrek_agent::LlmErgebnis fragen(const tamrek_agent::JsonRequest& anfrage, const Vorschau& vorschau,
-                                   std::stop_token) const override {
+  base::Result<tamrek_agent::LlmAntwort, tamrek_agent::LlmError> fragen(
+      const tamrek_agent::JsonRequest& anfrage, const Vorschau& vorschau, std::stop_token) const override {
     if (anfrage.system.starts_with("Ordne eine neue Nutzernachricht"))
       return tamrek_agent::LlmAntwort{gelernt, {100, 10}};
     gefragt.push_back(anfrage);
@@ -50,7 +50,7 @@ private:
     kommt_.pop_front();
     return naechste;
   }
-  mutable std::deque<tamrek_agent::LlmErgebnis> kommt_;
+  mutable std::deque<base::Result<tamrek_agent::LlmAntwort, tamrek_agent::LlmError>> kommt_;
 };
 
 // The assistant with a mailbox on a simulated Exchange server, a step at a time.

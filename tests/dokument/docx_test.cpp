@@ -10,7 +10,7 @@ namespace {
 using testing::HasSubstr;
 using testing::StartsWith;
 
-Ergebnis<Dokument> versuchen(const std::string& rumpf, const Grenzen& grenzen = {}) {
+Result<Dokument> versuchen(const std::string& rumpf, const Grenzen& grenzen = {}) {
   return docx::lesen(
       server::zip({{"word/document.xml", "<w:document><w:body>" + rumpf + "</w:body></w:document>"}}),
       grenzen);

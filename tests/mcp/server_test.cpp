@@ -16,10 +16,10 @@ using testing::HasSubstr;
 
 // Echoes its arguments; "warten" answers when it is let go.
 struct Echo : Backend {
-  Ergebnis<std::vector<Json>> tools() override {
+  base::Result<std::vector<Json>> tools() override {
     return std::vector{Json::object({{"name", "echo"}}), Json::object({{"name", "warten"}})};
   }
-  Ergebnis<Json> call(const Call& call) override {
+  base::Result<Json> call(const Call& call) override {
     if (call.name == "echo") {
       if (call.arguments.find("fehler")) return std::unexpected(call.arguments["fehler"].text_or());
       return call.arguments;

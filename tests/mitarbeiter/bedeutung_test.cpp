@@ -12,7 +12,7 @@ using testing::HasSubstr;
 class Probemodell : public Einbetter {
 public:
   const std::string& raum() const override { return raum_; }
-  Ergebnis<std::vector<Vektor>> einbetten(const std::vector<std::string>& texte) override {
+  Result<std::vector<Vektor>> einbetten(const std::vector<std::string>& texte) override {
     ++fragen;
     gefragt = texte.size();
     if (waehrenddessen) waehrenddessen();

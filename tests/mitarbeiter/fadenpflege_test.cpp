@@ -12,7 +12,7 @@ struct Fadenpflege : Gedaechtnis {
   int64_t budget = lernen({"Atlas", "atlas/budget", "Das Budget ist 5.000 Euro."});
   int64_t termin = lernen({"Borealis", "borealis/termin", "Der Termin ist am Montag."});
 
-  Ergebnis<void> tun(const std::string& befehl, std::optional<int64_t> gesehen = {}) {
+  Result<void> tun(const std::string& befehl, std::optional<int64_t> gesehen = {}) {
     return pflege_befehl(speicher, TRY(base::from_json<Pflegebefehl>(befehl)),
                          {.revision = gesehen.value_or(revision()), .datenverzeichnis = ordner}, jetzt);
   }

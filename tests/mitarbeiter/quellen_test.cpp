@@ -13,8 +13,8 @@ struct Probesystem : Quellenleser {
   std::string kennung;
   Json antwort;
   std::function<void()> waehrenddessen;
-  Ergebnis<std::string> stand(const Fachreferenz&) override { return kennung; }
-  Ergebnis<Json> lesen(const Fachreferenz&, const std::string&) override {
+  Result<std::string> stand(const Fachreferenz&) override { return kennung; }
+  Result<Json> lesen(const Fachreferenz&, const std::string&) override {
     if (waehrenddessen) waehrenddessen();
     if (antwort.is_null()) return std::unexpected("geheime Einzelheit");
     return antwort;
@@ -42,7 +42,7 @@ struct Quellen : Gedaechtnis {
               (std::expected<void, std::string>()));
     system.kennung = crm.stand();
   }
-  Ergebnis<void> einrichten(const std::string& aendern = "") {
+  Result<void> einrichten(const std::string& aendern = "") {
     Json referenz =
         Json::parse(
             R"({"anbindung":"crm","werkzeug":"projekt","mandant":"","konto":"","objekttyp":"Projekt",)"

@@ -10,12 +10,12 @@
 namespace tamrek::mitarbeiter {
 
 template <class T>
-T ok(Ergebnis<T> ergebnis) {
+T ok(Result<T> ergebnis) {
   if (!ergebnis) throw std::runtime_error(ergebnis.error().text());
   if constexpr (!std::is_void_v<T>) return std::move(*ergebnis);
 }
 template <class T>
-std::string fehler(const Ergebnis<T>& ergebnis) {
+std::string fehler(const Result<T>& ergebnis) {
   return ergebnis ? "" : ergebnis.error().text();
 }
 

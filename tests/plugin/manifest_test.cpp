@@ -45,7 +45,8 @@ TEST(Manifest, TheFirstThingThatIsWrongIsNamed) {
   };
   for (const auto& fall : faelle) {
     const auto gelesen = base::from_json<Manifest>(base::replace_all(gutes, fall.alt, fall.neu));
-    const auto geprueft = gelesen ? gelesen->pruefen() : Ergebnis<void>(scheitern(gelesen.error().text()));
+    const auto geprueft =
+        gelesen ? gelesen->pruefen() : tamrek_app::Result<void>(scheitern(gelesen.error().text()));
     ASSERT_FALSE(geprueft) << fall.neu;
     EXPECT_THAT(geprueft.error().text(), HasSubstr(fall.grund));
   }

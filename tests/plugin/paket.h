@@ -52,7 +52,9 @@ protected:
     std::ofstream(pfad, std::ios::binary) << inhalt;
     return pfad;
   }
-  Ergebnis<Eingespielt> einspielen(const Paket& paket) { return lager().einspielen(datei(paket.zip())); }
+  tamrek_app::Result<Eingespielt> einspielen(const Paket& paket) {
+    return lager().einspielen(datei(paket.zip()));
+  }
   Lager& lager() {
     if (!lager_) lager_.emplace(ordner / "plugins");
     return *lager_;

@@ -21,7 +21,7 @@ using Kind = server::Fault::Kind;
 constexpr int64_t tag = 86'400;
 
 template <class T>
-std::string klage(const Ergebnis<T>& ergebnis) {
+std::string klage(const base::Result<T>& ergebnis) {
   return ergebnis ? "" : ergebnis.error();
 }
 
@@ -45,7 +45,7 @@ struct Spamfilter : testing::Test {
   // The program after a restart has a new one.
   std::unique_ptr<Sperrwerk> programm() {
     return std::make_unique<Sperrwerk>(
-        [this](const std::string& adresse) -> tamrek_auth::AuthResult<void> {
+        [this](const std::string& adresse) -> tamrek_auth::Result<void> {
           besuchen(adresse);
           return {};
         },
@@ -255,7 +255,7 @@ TEST_F(Spamfilter, goes_on_while_the_user_is_at_the_browser) {
   angemeldet();
   std::promise<std::string> offen;
   Sperrwerk wartend(
-      [&](const std::string& adresse) -> tamrek_auth::AuthResult<void> {
+      [&](const std::string& adresse) -> tamrek_auth::Result<void> {
         offen.set_value(adresse);
         return {};
       },

@@ -23,17 +23,19 @@ Message mail(const ItemId& id, int64_t received_at = 1000) {
 // Answers the pages it is given; what `fetch` may find lies in `vorhanden`.
 struct Anbieter : Backend {
   Capabilities capabilities() const override { return {}; }
-  Result<std::vector<Folder>> folders(std::stop_token) override { return {}; }
-  Result<std::vector<MutationResult>> apply(const std::vector<Mutation>&) override { return {}; }
-  Result<std::vector<Notification>> watch(const CollectionId&, std::stop_token) override { return {}; }
-  Result<ChangeBatch> sync(const CollectionId&, const SyncRequest& request) override {
+  tamrek_core::Result<std::vector<Folder>> folders(std::stop_token) override { return {}; }
+  tamrek_core::Result<std::vector<MutationResult>> apply(const std::vector<Mutation>&) override { return {}; }
+  tamrek_core::Result<std::vector<Notification>> watch(const CollectionId&, std::stop_token) override {
+    return {};
+  }
+  tamrek_core::Result<ChangeBatch> sync(const CollectionId&, const SyncRequest& request) override {
     zeichen.push_back(request.state.value_or("-"));
     if (seiten.empty()) return ChangeBatch{.changes = {}, .state = "ende", .more = endlos, .reset = false};
     auto seite = std::move(seiten.front());
     seiten.erase(seiten.begin());
     return seite;
   }
-  Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
+  tamrek_core::Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
     if (stoerung) return std::unexpected(Error::network("weg"));
     for (const ItemId& id : ids)
       if (kaputt.contains(id)) return std::unexpected(Error::server(500, "ErrorInternalServerError"));
@@ -51,7 +53,7 @@ struct Anbieter : Backend {
 
 struct Abgleichen : testing::Test {
   Abgleichen() { EXPECT_TRUE(engine.store.ensure_account(anna, "Anna", anna, "ews")); }
-  SyncResult<SyncReport> abgleichen(std::optional<int64_t> since = {}) {
+  Result<SyncReport> abgleichen(std::optional<int64_t> since = {}) {
     return engine.sync_collection("eingang", since, 5, true);
   }
   std::vector<ItemId> ids() {

@@ -13,16 +13,18 @@ constexpr const char* anna = "anna@firma.example";
 // Carries out what it is told to, and notes the order.
 struct Anbieter : Backend {
   Capabilities capabilities() const override { return {}; }
-  Result<std::vector<Folder>> folders(std::stop_token) override { return {}; }
-  Result<ChangeBatch> sync(const CollectionId&, const SyncRequest&) override { return {}; }
-  Result<std::vector<Notification>> watch(const CollectionId&, std::stop_token) override { return {}; }
-  Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
+  tamrek_core::Result<std::vector<Folder>> folders(std::stop_token) override { return {}; }
+  tamrek_core::Result<ChangeBatch> sync(const CollectionId&, const SyncRequest&) override { return {}; }
+  tamrek_core::Result<std::vector<Notification>> watch(const CollectionId&, std::stop_token) override {
+    return {};
+  }
+  tamrek_core::Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
     std::vector<Item> da;
     if (vorhanden)
       da.push_back(Message{.id = ids.at(0), .folder = ids.at(0) == "neu" ? "ablage" : "eingang"});
     return da;
   }
-  Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override {
+  tamrek_core::Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override {
     getan.push_back(mutation_json(mutations.at(0)));
     if (vorher) vorher();
     if (antworten.empty()) {
@@ -34,7 +36,7 @@ struct Anbieter : Backend {
     antworten.erase(antworten.begin());
     return antwort;
   }
-  std::vector<Result<std::vector<MutationResult>>> antworten;  // then success
+  std::vector<tamrek_core::Result<std::vector<MutationResult>>> antworten;  // then success
   std::function<void()> vorher;
   std::vector<std::string> getan;
   bool vorhanden = true;
@@ -220,7 +222,7 @@ TEST_F(Postausgang, AMessageThatAnotherDeviceDeletesRightAfterAMoveIsGoneHereToo
 }
 
 TEST_F(Postausgang, OutcomesOfOneJob) {
-  using Antwort = Result<std::vector<MutationResult>>;
+  using Antwort = tamrek_core::Result<std::vector<MutationResult>>;
   const auto abgelehnt = [](bool retry) {
     return std::vector{MutationResult{.ok = false, .new_id = {}, .text = "nein", .retry = retry}};
   };

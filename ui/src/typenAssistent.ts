@@ -75,7 +75,7 @@ export interface Pflege extends P.Pflege {
 }
 
 /** `hinweis` says when it should not be relied on. */
-export interface Gedaechtniseintrag extends P.Erinnerungszeile {
+export interface Gedaechtniseintrag extends P.Gedaechtniszeile {
   pflege: Pflege;
 }
 

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "app/anbindungen/aufruf.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
@@ -23,7 +24,7 @@ struct Gewaehlt {
   Werkzeug werkzeug;
 };
 
-Ergebnis<Gewaehlt> suchen(const Ort& ort, std::string_view name) {
+base::Result<Gewaehlt> suchen(const Ort& ort, std::string_view name) {
   const Konfiguration alle = TRY(Konfiguration::laden(ort));
   for (const Verbindung& verbindung : alle.verbindungen)
     for (const Werkzeug& werkzeug : verbindung.werkzeuge)
@@ -32,12 +33,12 @@ Ergebnis<Gewaehlt> suchen(const Ort& ort, std::string_view name) {
   return std::unexpected("Diese Unternehmensfunktion ist nicht eingerichtet oder wurde deaktiviert.");
 }
 
-Ergebnis<Schluessel> schluessel_von(const Ort& ort, const Verbindung& verbindung) {
+base::Result<Schluessel> schluessel_von(const Ort& ort, const Verbindung& verbindung) {
   if (verbindung.schluesselHeader.empty()) return std::nullopt;
   return schluessel_lesen(ort, verbindung.kennung);
 }
 
-Ergebnis<Verbindung> gespeicherte(const Ort& ort, std::string_view kennung) {
+base::Result<Verbindung> gespeicherte(const Ort& ort, std::string_view kennung) {
   Konfiguration alle = TRY(Konfiguration::laden(ort));
   if (Verbindung* gefunden = alle.verbindung(kennung)) return std::move(*gefunden);
   return std::unexpected("Bitte die Verbindung zuerst speichern.");
@@ -45,7 +46,7 @@ Ergebnis<Verbindung> gespeicherte(const Ort& ort, std::string_view kennung) {
 
 }  // namespace
 
-Ergebnis<Json> katalog(const Ort& ort) {
+base::Result<Json> katalog(const Ort& ort) {
   const Konfiguration alle = TRY(Konfiguration::laden(ort));
   Json liste = Json::list();
   for (const Verbindung& verbindung : alle.verbindungen) {
@@ -68,7 +69,7 @@ bool ist_werkzeugname(std::string_view name) {
   return teile.size() == 3 && teile[0] == "anbindung" && ist_kennung(teile[1]) && ist_kennung(teile[2]);
 }
 
-Ergebnis<void> vorbereiten(const Ort& ort, std::string_view name, Json& argumente) {
+base::Result<void> vorbereiten(const Ort& ort, std::string_view name, Json& argumente) {
   const auto [verbindung, werkzeug] = TRY(suchen(ort, name));
   return vorbereiten(verbindung, werkzeug, argumente);
 }
@@ -78,7 +79,7 @@ bool lesend(const Ort& ort, std::string_view name) {
   return gewaehlt && gewaehlt->werkzeug.wirkung == Wirkung::lesen;
 }
 
-Ergebnis<Json> ausfuehren(const Ort& ort, std::string_view name, const Json& argumente) {
+base::Result<Json> ausfuehren(const Ort& ort, std::string_view name, const Json& argumente) {
   std::unique_lock sperre(beides);
   const auto [verbindung, werkzeug] = TRY(suchen(ort, name));
   const Schluessel schluessel = TRY(schluessel_von(ort, verbindung));
@@ -86,7 +87,7 @@ Ergebnis<Json> ausfuehren(const Ort& ort, std::string_view name, const Json& arg
   return ausfuehren(verbindung, werkzeug, argumente, schluessel);
 }
 
-Ergebnis<Json> uebersicht(const Ort& ort) {
+base::Result<Json> uebersicht(const Ort& ort) {
   const Konfiguration alle = TRY(Konfiguration::laden(ort));
   Json liste = Json::list();
   for (const Verbindung& verbindung : alle.verbindungen)
@@ -95,7 +96,7 @@ Ergebnis<Json> uebersicht(const Ort& ort) {
   return Json::object({{"verbindungen", std::move(liste)}});
 }
 
-Ergebnis<void> speichern(const Ort& ort, Verbindung verbindung, const Schluesselwechsel& schluessel) {
+base::Result<void> speichern(const Ort& ort, Verbindung verbindung, const Schluesselwechsel& schluessel) {
   const std::lock_guard sperre(beides);
   TRY(verbindung.pruefen());
   Konfiguration alle = TRY(Konfiguration::laden(ort));
@@ -117,7 +118,7 @@ Ergebnis<void> speichern(const Ort& ort, Verbindung verbindung, const Schluessel
   return alle.speichern(ort);
 }
 
-Ergebnis<void> entfernen(const Ort& ort, std::string_view verbindung) {
+base::Result<void> entfernen(const Ort& ort, std::string_view verbindung) {
   const std::lock_guard sperre(beides);
   Konfiguration alle = TRY(Konfiguration::laden(ort));
   const auto entfernt =
@@ -127,7 +128,7 @@ Ergebnis<void> entfernen(const Ort& ort, std::string_view verbindung) {
   return schluessel_setzen(ort, std::string(verbindung), std::nullopt);
 }
 
-Ergebnis<std::vector<Werkzeug>> entdecken(const Ort& ort, std::string_view verbindung) {
+base::Result<std::vector<Werkzeug>> entdecken(const Ort& ort, std::string_view verbindung) {
   std::unique_lock sperre(beides);
   const Verbindung gewaehlt = TRY(gespeicherte(ort, verbindung));
   const Schluessel schluessel = TRY(schluessel_von(ort, gewaehlt));
@@ -135,7 +136,8 @@ Ergebnis<std::vector<Werkzeug>> entdecken(const Ort& ort, std::string_view verbi
   return entdecken(gewaehlt, schluessel);
 }
 
-Ergebnis<Json> probe(const Ort& ort, std::string_view verbindung, std::string_view werkzeug, Json argumente) {
+base::Result<Json> probe(const Ort& ort, std::string_view verbindung, std::string_view werkzeug,
+                         Json argumente) {
   std::unique_lock sperre(beides);
   Verbindung gewaehlt = TRY(gespeicherte(ort, verbindung));
   const Schluessel schluessel = TRY(schluessel_von(ort, gewaehlt));

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/anbindungen/konfiguration.h"
+#include "base/result.h"
 
 // What the assistant does with the connected systems. A tool has the name "anbindung.VERBINDUNG.WERKZEUG".
 // Any thread may call; a call waits for the system, at most some minutes.
@@ -14,24 +15,24 @@ namespace tamrek_app::anbindungen {
 using Ort = std::filesystem::path;  // the data directory
 
 // A list of {"name", "beschreibung", "schema"}: the active tools of all active connections.
-Ergebnis<base::Json> katalog(const Ort& ort);
+base::Result<base::Json> katalog(const Ort& ort);
 bool ist_werkzeugname(std::string_view name);  // by its form; there need not be such a tool
-Ergebnis<void> vorbereiten(const Ort& ort, std::string_view name, base::Json& argumente);
+base::Result<void> vorbereiten(const Ort& ort, std::string_view name, base::Json& argumente);
 bool lesend(const Ort& ort, std::string_view name);  // false also when there is no such tool
-Ergebnis<base::Json> ausfuehren(const Ort& ort, std::string_view name, const base::Json& argumente);
+base::Result<base::Json> ausfuehren(const Ort& ort, std::string_view name, const base::Json& argumente);
 
 // ---- the settings page
 
-Ergebnis<base::Json> uebersicht(const Ort& ort);  // {"verbindungen": [{"verbindung", "hatSchluessel"}]}
+base::Result<base::Json> uebersicht(const Ort& ort);  // {"verbindungen": [{"verbindung", "hatSchluessel"}]}
 struct Schluesselwechsel {
   std::optional<std::string> neu;
   bool loeschen = false;  // also when there is a new one
 };
-Ergebnis<void> speichern(const Ort& ort, Verbindung verbindung, const Schluesselwechsel& schluessel);
-Ergebnis<void> entfernen(const Ort& ort, std::string_view verbindung);
-Ergebnis<std::vector<Werkzeug>> entdecken(const Ort& ort, std::string_view verbindung);
+base::Result<void> speichern(const Ort& ort, Verbindung verbindung, const Schluesselwechsel& schluessel);
+base::Result<void> entfernen(const Ort& ort, std::string_view verbindung);
+base::Result<std::vector<Werkzeug>> entdecken(const Ort& ort, std::string_view verbindung);
 // Calls a reading tool, also one that is switched off; its connection has to be on.
-Ergebnis<base::Json> probe(const Ort& ort, std::string_view verbindung, std::string_view werkzeug,
-                           base::Json argumente);
+base::Result<base::Json> probe(const Ort& ort, std::string_view verbindung, std::string_view werkzeug,
+                               base::Json argumente);
 
 }  // namespace tamrek_app::anbindungen

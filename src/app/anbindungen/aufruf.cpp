@@ -6,6 +6,7 @@
 #include "app/jsonschema.h"
 #include "app/jsonzeiger.h"
 #include "base/bytes.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -34,7 +35,7 @@ std::optional<std::string_view> platzhalter(std::string_view text, std::string_v
 }
 
 // Each argument becomes exactly one segment, so it can neither leave its place nor make it disappear.
-Ergebnis<std::string> segment(std::string_view teil, const Json& argumente) {
+base::Result<std::string> segment(std::string_view teil, const Json& argumente) {
   std::string wert(teil);
   if (const auto name = platzhalter(teil, "{", "}")) {
     wert = argumente[*name].text_or();
@@ -45,8 +46,8 @@ Ergebnis<std::string> segment(std::string_view teil, const Json& argumente) {
   return "/" + base::url_encode(wert);
 }
 
-Ergebnis<std::string> rest_url(const Verbindung& verbindung, const Werkzeug& werkzeug,
-                               const Json& argumente) {
+base::Result<std::string> rest_url(const Verbindung& verbindung, const Werkzeug& werkzeug,
+                                   const Json& argumente) {
   const base::http::Url basis = TRY(verbindung.url());
   std::string url = basis.origin() + basis.path;
   if (url.ends_with('/')) url.pop_back();
@@ -66,7 +67,7 @@ Ergebnis<std::string> rest_url(const Verbindung& verbindung, const Werkzeug& wer
   return url;
 }
 
-Ergebnis<Json> ausfuellen(const Json& vorlage, const Json& argumente) {
+base::Result<Json> ausfuellen(const Json& vorlage, const Json& argumente) {
   if (const std::string* text = vorlage.text()) {
     const auto name = platzhalter(*text, "{{", "}}");
     if (!name) return vorlage;
@@ -87,8 +88,8 @@ Ergebnis<Json> ausfuellen(const Json& vorlage, const Json& argumente) {
   return vorlage;
 }
 
-Ergebnis<Json> rest_rufen(const Verbindung& verbindung, const Werkzeug& werkzeug, const Json& argumente,
-                          const Schluessel& schluessel) {
+base::Result<Json> rest_rufen(const Verbindung& verbindung, const Werkzeug& werkzeug, const Json& argumente,
+                              const Schluessel& schluessel) {
   const Transport transport(verbindung, schluessel);
   auto anfrage = TRY(transport.anfrage(werkzeug.methode, TRY(rest_url(verbindung, werkzeug, argumente))));
   if (!werkzeug.rumpf.is_null()) {
@@ -107,8 +108,8 @@ std::string remote_stand(const Json& eintrag) {
   return base::hex(base::sha256(gesehen.write()));
 }
 
-Ergebnis<Json> mcp_rufen(const Verbindung& verbindung, const Werkzeug& werkzeug, const Json& argumente,
-                         const Schluessel& schluessel) {
+base::Result<Json> mcp_rufen(const Verbindung& verbindung, const Werkzeug& werkzeug, const Json& argumente,
+                             const Schluessel& schluessel) {
   Mcp mcp(verbindung, schluessel);
   TRY(mcp.verbinden());
   const std::vector<Json> angebot = TRY(mcp.werkzeuge());
@@ -152,7 +153,7 @@ Json quellen_lesen(const Json& inhalt, const Quellen& wo) {
 
 }  // namespace
 
-Ergebnis<void> argumente_pruefen(const Json& schema, const Json& argumente) {
+base::Result<void> argumente_pruefen(const Json& schema, const Json& argumente) {
   if (!argumente.is_object() || argumente.write().size() > 256'000)
     return std::unexpected("Werkzeugargumente sind ungültig oder zu groß.");
   if (!jsonschema::pruefen(schema)) return std::unexpected("Werkzeugschema ist ungültig.");
@@ -161,7 +162,7 @@ Ergebnis<void> argumente_pruefen(const Json& schema, const Json& argumente) {
   return {};
 }
 
-Ergebnis<void> vorbereiten(const Verbindung& verbindung, const Werkzeug& werkzeug, Json& argumente) {
+base::Result<void> vorbereiten(const Verbindung& verbindung, const Werkzeug& werkzeug, Json& argumente) {
   if (!argumente.is_object()) return std::unexpected("Werkzeugargumente müssen ein Objekt sein.");
   Json rein = ohne_marke(argumente);
   TRY(argumente_pruefen(werkzeug.schema, rein));
@@ -170,8 +171,8 @@ Ergebnis<void> vorbereiten(const Verbindung& verbindung, const Werkzeug& werkzeu
   return {};
 }
 
-Ergebnis<Json> ausfuehren(const Verbindung& verbindung, const Werkzeug& werkzeug, const Json& argumente,
-                          const Schluessel& schluessel) {
+base::Result<Json> ausfuehren(const Verbindung& verbindung, const Werkzeug& werkzeug, const Json& argumente,
+                              const Schluessel& schluessel) {
   TRY(verbindung.pruefen());
   if (!verbindung.aktiv || !werkzeug.aktiv)
     return std::unexpected("Die Unternehmensfunktion ist deaktiviert.");
@@ -199,7 +200,7 @@ Ergebnis<Json> ausfuehren(const Verbindung& verbindung, const Werkzeug& werkzeug
        {"quellen", quellen}});
 }
 
-Ergebnis<std::vector<Werkzeug>> entdecken(const Verbindung& verbindung, const Schluessel& schluessel) {
+base::Result<std::vector<Werkzeug>> entdecken(const Verbindung& verbindung, const Schluessel& schluessel) {
   TRY(verbindung.pruefen());
   if (verbindung.protokoll != Protokoll::mcp)
     return std::unexpected("Die Werkzeugerkennung ist für MCP-Verbindungen verfügbar.");

@@ -6,6 +6,7 @@
 #include "app/jsonschema.h"
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -17,7 +18,7 @@ using base::Json;
 constexpr size_t datei_hoechstens = 2 << 20;
 constexpr std::string_view datei_zu_gross = "Die Anbindungskonfiguration ist zu groß.";
 
-Ergebnis<void> wenn(bool bedingung, std::string_view sonst) {
+base::Result<void> wenn(bool bedingung, std::string_view sonst) {
   if (!bedingung) return std::unexpected(std::string(sonst));
   return {};
 }
@@ -32,7 +33,7 @@ bool ist_headername(std::string_view text) {
   });
 }
 
-Ergebnis<void> schluesselheader_pruefen(const std::string& header) {
+base::Result<void> schluesselheader_pruefen(const std::string& header) {
   if (header.empty()) return {};
   const std::string name = base::lower_ascii(header);
   TRY(wenn(name != "x-forwarded-for" && name != "x-forwarded-host",
@@ -51,7 +52,7 @@ bool bleibt_unten(std::string_view pfad) {
                               [](std::string_view teil) { return teil == "." || teil == ".."; });
 }
 
-Ergebnis<void> rest_pruefen(const Werkzeug& werkzeug) {
+base::Result<void> rest_pruefen(const Werkzeug& werkzeug) {
   static constexpr std::string_view methoden[] = {"GET", "POST", "PUT", "PATCH", "DELETE"};
   TRY(wenn(std::ranges::count(methoden, werkzeug.methode) != 0 &&
                (werkzeug.methode != "DELETE" || werkzeug.wirkung == Wirkung::schreiben),
@@ -62,14 +63,14 @@ Ergebnis<void> rest_pruefen(const Werkzeug& werkzeug) {
               "GET-Werkzeuge verwenden Parameter statt eines Anfragekörpers.");
 }
 
-Ergebnis<void> quellen_pruefen(const Quellen& quellen) {
+base::Result<void> quellen_pruefen(const Quellen& quellen) {
   bool zeiger = !quellen.text.empty();
   Quellen::each_field(
       quellen, [&](std::string_view, const std::string& jeder) { zeiger = zeiger && ist_zeiger(jeder); });
   return wenn(zeiger, "Quellen brauchen einen Text-Pointer; alle Pfade müssen JSON-Pointer sein.");
 }
 
-Ergebnis<void> werkzeug_pruefen(const Werkzeug& werkzeug, Protokoll protokoll) {
+base::Result<void> werkzeug_pruefen(const Werkzeug& werkzeug, Protokoll protokoll) {
   TRY(schema_pruefen(werkzeug.schema));
   TRY(wenn(ist_zeiger(werkzeug.ergebnisPfad), "Ergebnis-Pfade sind JSON-Pointer, z. B. /data."));
   if (werkzeug.quellen) TRY(quellen_pruefen(*werkzeug.quellen));
@@ -138,7 +139,7 @@ bool ist_kennung(std::string_view text) {
   });
 }
 
-Ergebnis<void> schema_pruefen(const Json& schema) {
+base::Result<void> schema_pruefen(const Json& schema) {
   TRY(wenn(schema["type"].text_or() == "object" && schema.write().size() <= 64'000,
            "Das Eingabeschema muss ein JSON-Objektschema sein (maximal 64 KB)."));
   TRY(wenn(nur_eigene_verweise(schema),
@@ -148,7 +149,7 @@ Ergebnis<void> schema_pruefen(const Json& schema) {
 
 // ---- a connection
 
-Ergebnis<void> Verbindung::pruefen() const {
+base::Result<void> Verbindung::pruefen() const {
   TRY(wenn(ist_kennung(kennung) && !base::blank(name) && name.size() <= 120 && werkzeuge.size() <= 128,
            "Anbindung braucht eine eindeutige Kennung (a–z, 0–9, _) und einen Namen; höchstens 128 "
            "Werkzeuge."));
@@ -164,7 +165,7 @@ Ergebnis<void> Verbindung::pruefen() const {
   return {};
 }
 
-Ergebnis<base::http::Url> Verbindung::url() const {
+base::Result<base::http::Url> Verbindung::url() const {
   auto url = base::http::parse_url(basisUrl);
   TRY(wenn(url && basisUrl.contains("://"), "Bitte eine vollständige HTTP(S)-Basisadresse eingeben."));
   TRY(wenn(url->user.empty() && url->password.empty() && !url->host.empty() &&
@@ -187,7 +188,7 @@ std::string Verbindung::stand() const {
 
 // ---- the file
 
-Ergebnis<Konfiguration> Konfiguration::laden(const std::filesystem::path& datenverzeichnis) {
+base::Result<Konfiguration> Konfiguration::laden(const std::filesystem::path& datenverzeichnis) {
   constexpr std::string_view unlesbar = "Anbindungen konnten nicht gelesen werden.";
   std::error_code fehler;
   const auto stand = std::filesystem::status(datei(datenverzeichnis), fehler);
@@ -222,7 +223,7 @@ std::optional<std::filesystem::path> Konfiguration::retten(const std::filesystem
   return beiseite;
 }
 
-Ergebnis<void> Konfiguration::speichern(const std::filesystem::path& datenverzeichnis) const {
+base::Result<void> Konfiguration::speichern(const std::filesystem::path& datenverzeichnis) const {
   TRY(pruefen());
   const std::string text = eingerueckt(base::to_json(*this));
   TRY(wenn(text.size() <= datei_hoechstens, datei_zu_gross));
@@ -230,7 +231,7 @@ Ergebnis<void> Konfiguration::speichern(const std::filesystem::path& datenverzei
               "Anbindungen konnten nicht gespeichert werden.");
 }
 
-Ergebnis<void> Konfiguration::pruefen() const {
+base::Result<void> Konfiguration::pruefen() const {
   TRY(wenn(version == 1 && verbindungen.size() <= 32,
            "Anbindungsversion oder Anzahl wird nicht unterstützt."));
   std::set<std::string_view> kennungen;

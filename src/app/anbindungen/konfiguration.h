@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <filesystem>
 #include <map>
 #include <optional>
@@ -11,13 +10,11 @@
 
 #include "base/http.h"
 #include "base/record.h"
+#include "base/result.h"
 
 // The company systems that the user has connected, as they stand in anbindungen.json. Their keys are in the
 // keychain (schluessel.h).
 namespace tamrek_app::anbindungen {
-
-template <class T>
-using Ergebnis = std::expected<T, std::string>;  // the error is a German sentence for the user
 
 enum class Art { rag, crm, sonstige };
 ENUM_TEXTS(Art, rag, crm, sonstige)
@@ -74,8 +71,8 @@ struct Verbindung {
   static constexpr bool may_be_missing(std::string_view key) { return key != "kennung" && key != "name"; }
   static constexpr bool only_known_keys = true;
 
-  Ergebnis<void> pruefen() const;
-  Ergebnis<base::http::Url> url() const;
+  base::Result<void> pruefen() const;
+  base::Result<base::http::Url> url() const;
   std::string werkzeugname(const Werkzeug& werkzeug) const;  // "anbindung.crm.kunde"
   std::string stand() const;                                 // changes with any setting of the connection
 };
@@ -89,18 +86,18 @@ struct Konfiguration {
 
   // Only a file that doesn't exist is an empty configuration: the next save would overwrite one that merely
   // could not be read.
-  static Ergebnis<Konfiguration> laden(const std::filesystem::path& datenverzeichnis);
-  Ergebnis<void> speichern(const std::filesystem::path& datenverzeichnis) const;
+  static base::Result<Konfiguration> laden(const std::filesystem::path& datenverzeichnis);
+  base::Result<void> speichern(const std::filesystem::path& datenverzeichnis) const;
   // Puts an unreadable file aside and writes a new one with the connections that can still be read. Answers
   // where the old one lies, none when nothing was wrong.
   static std::optional<std::filesystem::path> retten(const std::filesystem::path& datenverzeichnis,
                                                      int64_t jetzt);
-  Ergebnis<void> pruefen() const;
+  base::Result<void> pruefen() const;
 
   Verbindung* verbindung(std::string_view kennung);  // null pointer when there is none
 };
 
-bool ist_kennung(std::string_view text);                  // of a connection or a tool
-Ergebnis<void> schema_pruefen(const base::Json& schema);  // for the arguments of a tool
+bool ist_kennung(std::string_view text);                      // of a connection or a tool
+base::Result<void> schema_pruefen(const base::Json& schema);  // for the arguments of a tool
 
 }  // namespace tamrek_app::anbindungen

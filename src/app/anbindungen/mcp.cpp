@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -36,7 +37,7 @@ std::string header(const base::http::Headers& headers, std::string_view name) {
 
 }  // namespace
 
-Ergebnis<std::optional<Json>> ereignis(std::string_view text, uint64_t id) {
+base::Result<std::optional<Json>> ereignis(std::string_view text, uint64_t id) {
   std::vector<std::string> daten;
   for (std::string_view zeile : base::split(text, '\n')) {
     if (zeile.ends_with('\r')) zeile.remove_suffix(1);
@@ -58,7 +59,7 @@ Ergebnis<std::optional<Json>> ereignis(std::string_view text, uint64_t id) {
   return std::nullopt;
 }
 
-Ergebnis<base::http::Request> Mcp::anfrage(std::string methode) const {
+base::Result<base::http::Request> Mcp::anfrage(std::string methode) const {
   const base::http::Url url = TRY(transport_.verbindung().url());
   auto anfrage = TRY(transport_.anfrage(std::move(methode), url.origin() + url.path));
   anfrage.headers.emplace_back("MCP-Protocol-Version", fassung_);
@@ -70,10 +71,10 @@ Ergebnis<base::http::Request> Mcp::anfrage(std::string methode) const {
   return anfrage;
 }
 
-Ergebnis<Json> Mcp::austausch(base::http::Request anfrage, uint64_t id) {
+base::Result<Json> Mcp::austausch(base::http::Request anfrage, uint64_t id) {
   bool strom = false;
   std::string angekommen;
-  Ergebnis<std::optional<Json>> gefunden;
+  base::Result<std::optional<Json>> gefunden;
   anfrage.on_headers = [&](int, const base::http::Headers& headers) {
     strom = header(headers, "Content-Type").starts_with("text/event-stream");
     if (id == 1) sitzung_ = header(headers, "MCP-Session-Id");  // the answer to "initialize"
@@ -95,7 +96,7 @@ Ergebnis<Json> Mcp::austausch(base::http::Request anfrage, uint64_t id) {
   return saeubern(*nachricht, transport_.schluessel());
 }
 
-Ergebnis<Json> Mcp::rufen(std::string_view methode, Json parameter) {
+base::Result<Json> Mcp::rufen(std::string_view methode, Json parameter) {
   const uint64_t id = ++letzte_id_;
   auto post = TRY(anfrage("POST"));
   post.body =
@@ -111,7 +112,7 @@ Ergebnis<Json> Mcp::rufen(std::string_view methode, Json parameter) {
   return *ergebnis;
 }
 
-Ergebnis<void> Mcp::verbinden() {
+base::Result<void> Mcp::verbinden() {
   const Json begruessung = TRY(rufen(
       "initialize",
       Json::object({{"protocolVersion", fassung_},
@@ -130,7 +131,7 @@ Ergebnis<void> Mcp::verbinden() {
   return {};
 }
 
-Ergebnis<std::vector<Json>> Mcp::werkzeuge() {
+base::Result<std::vector<Json>> Mcp::werkzeuge() {
   std::vector<Json> liste;
   Json seite = Json::object();
   for (int i = 0; i < 20; ++i) {

@@ -4,11 +4,12 @@
 #include <vector>
 
 #include "app/anbindungen/transport.h"
+#include "base/result.h"
 
 namespace tamrek_app::anbindungen {
 
 // One event of a stream that answers a call: none when it has nothing to do with the call.
-Ergebnis<std::optional<base::Json>> ereignis(std::string_view text, uint64_t id);
+base::Result<std::optional<base::Json>> ereignis(std::string_view text, uint64_t id);
 
 // A session with a remote MCP server, over its streamable HTTP transport. It ends with the object.
 class Mcp {
@@ -18,14 +19,14 @@ public:
   ~Mcp();
   Mcp(const Mcp&) = delete;
 
-  Ergebnis<void> verbinden();  // before any other call
-  Ergebnis<std::vector<base::Json>> werkzeuge();
-  Ergebnis<base::Json> rufen(std::string_view methode, base::Json parameter);  // answers the "result"
+  base::Result<void> verbinden();  // before any other call
+  base::Result<std::vector<base::Json>> werkzeuge();
+  base::Result<base::Json> rufen(std::string_view methode, base::Json parameter);  // answers the "result"
 
 private:
-  Ergebnis<base::http::Request> anfrage(std::string methode) const;
+  base::Result<base::http::Request> anfrage(std::string methode) const;
   // The message that answers the call with this id.
-  Ergebnis<base::Json> austausch(base::http::Request anfrage, uint64_t id);
+  base::Result<base::Json> austausch(base::http::Request anfrage, uint64_t id);
 
   Transport transport_;
   std::string fassung_ = "2025-11-25";  // of the protocol

@@ -2,6 +2,7 @@
 
 #include "auth/schluesselbund.h"
 #include "base/bytes.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -17,7 +18,7 @@ constexpr uint32_t stuecke_hoechstens = 64;
 constexpr std::string_view nicht_gespeichert = "Der Verbindungsschlüssel konnte nicht gespeichert werden.";
 
 template <class T>
-Ergebnis<T> sonst(tamrek_auth::schluesselbund::Ergebnis<T> ergebnis, std::string_view satz) {
+base::Result<T> sonst(tamrek_auth::schluesselbund::Result<T> ergebnis, std::string_view satz) {
   if (!ergebnis) return std::unexpected(std::string(satz));
   if constexpr (std::is_void_v<T>)
     return {};
@@ -27,8 +28,8 @@ Ergebnis<T> sonst(tamrek_auth::schluesselbund::Ergebnis<T> ergebnis, std::string
 
 class Tresor {
 public:
-  static Ergebnis<Tresor> oeffnen(const std::filesystem::path& datenverzeichnis,
-                                  const std::string& verbindung) {
+  static base::Result<Tresor> oeffnen(const std::filesystem::path& datenverzeichnis,
+                                      const std::string& verbindung) {
     std::error_code fehler;
     const auto pfad = std::filesystem::canonical(datenverzeichnis, fehler);
     if (fehler) return std::unexpected("Das Vemra-Profil ist nicht verfügbar.");
@@ -36,17 +37,17 @@ public:
     return Tresor(profil + ":" + verbindung);
   }
 
-  Ergebnis<Eintrag> erster() const { return eintrag(""); }
-  Ergebnis<Eintrag> stueck(uint32_t nummer) const { return eintrag("#" + std::to_string(nummer)); }
+  base::Result<Eintrag> erster() const { return eintrag(""); }
+  base::Result<Eintrag> stueck(uint32_t nummer) const { return eintrag("#" + std::to_string(nummer)); }
 
-  Ergebnis<void> stuecke_loeschen(uint32_t ab, std::string_view klage) const {
+  base::Result<void> stuecke_loeschen(uint32_t ab, std::string_view klage) const {
     for (uint32_t i = ab; i < stuecke_hoechstens; ++i) TRY(sonst(TRY(stueck(i)).loeschen(), klage));
     return {};
   }
 
 private:
   explicit Tresor(std::string name) : name_(std::move(name)) {}
-  Ergebnis<Eintrag> eintrag(const std::string& zusatz) const {
+  base::Result<Eintrag> eintrag(const std::string& zusatz) const {
     return sonst(tamrek_auth::schluesselbund::eintrag("QXV-Vemra-Anbindungen", name_ + zusatz),
                  "Der Anmeldespeicher ist nicht verfügbar.");
   }
@@ -55,8 +56,8 @@ private:
 
 }  // namespace
 
-Ergebnis<Schluessel> schluessel_lesen(const std::filesystem::path& datenverzeichnis,
-                                      const std::string& verbindung) {
+base::Result<Schluessel> schluessel_lesen(const std::filesystem::path& datenverzeichnis,
+                                          const std::string& verbindung) {
   const Tresor tresor = TRY(Tresor::oeffnen(datenverzeichnis, verbindung));
   auto erster =
       TRY(sonst(TRY(tresor.erster()).lesen(), "Der Verbindungsschlüssel konnte nicht gelesen werden."));
@@ -77,8 +78,8 @@ Ergebnis<Schluessel> schluessel_lesen(const std::filesystem::path& datenverzeich
   return schluessel;
 }
 
-Ergebnis<void> schluessel_setzen(const std::filesystem::path& datenverzeichnis, const std::string& verbindung,
-                                 const Schluessel& schluessel) {
+base::Result<void> schluessel_setzen(const std::filesystem::path& datenverzeichnis,
+                                     const std::string& verbindung, const Schluessel& schluessel) {
   const Tresor tresor = TRY(Tresor::oeffnen(datenverzeichnis, verbindung));
   const Eintrag erster = TRY(tresor.erster());
   if (!schluessel) {

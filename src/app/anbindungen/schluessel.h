@@ -5,16 +5,17 @@
 #include <string>
 
 #include "app/anbindungen/konfiguration.h"
+#include "base/result.h"
 
 // The access keys of the connections. They lie in the keychain, apart for each data directory.
 namespace tamrek_app::anbindungen {
 
 using Schluessel = std::optional<std::string>;
 
-Ergebnis<Schluessel> schluessel_lesen(const std::filesystem::path& datenverzeichnis,
-                                      const std::string& verbindung);
+base::Result<Schluessel> schluessel_lesen(const std::filesystem::path& datenverzeichnis,
+                                          const std::string& verbindung);
 // Replaces the key; without one it is deleted.
-Ergebnis<void> schluessel_setzen(const std::filesystem::path& datenverzeichnis, const std::string& verbindung,
-                                 const Schluessel& schluessel);
+base::Result<void> schluessel_setzen(const std::filesystem::path& datenverzeichnis,
+                                     const std::string& verbindung, const Schluessel& schluessel);
 
 }  // namespace tamrek_app::anbindungen

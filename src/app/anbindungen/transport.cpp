@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -31,7 +32,7 @@ Json saeubern(const Json& wert, const Schluessel& schluessel) {
   return wert;
 }
 
-Ergebnis<base::http::Request> Transport::anfrage(std::string methode, std::string url) const {
+base::Result<base::http::Request> Transport::anfrage(std::string methode, std::string url) const {
   base::http::Request anfrage{.method = std::move(methode),
                               .url = std::move(url),
                               .limits = {.connect = 10s, .total = 45s, .max_body = 2 << 20}};
@@ -45,7 +46,8 @@ Ergebnis<base::http::Request> Transport::anfrage(std::string methode, std::strin
   return anfrage;
 }
 
-Ergebnis<base::http::Response> Transport::senden(base::http::Request anfrage, const Klagen& klagen) const {
+base::Result<base::http::Response> Transport::senden(base::http::Request anfrage,
+                                                     const Klagen& klagen) const {
   int status = 0;
   anfrage.on_headers = [&status, weiter = std::move(anfrage.on_headers)](int neu, const auto& headers) {
     status = neu;
@@ -65,7 +67,7 @@ Ergebnis<base::http::Response> Transport::senden(base::http::Request anfrage, co
   return std::move(*antwort);
 }
 
-Ergebnis<Json> Transport::json(std::string_view koerper) const {
+base::Result<Json> Transport::json(std::string_view koerper) const {
   if (koerper.empty()) return Json::object({{"erfolgreich", true}});
   const auto gelesen = Json::parse(koerper);
   if (!gelesen)

@@ -5,6 +5,7 @@
 
 #include "app/anbindungen/schluessel.h"
 #include "base/http.h"
+#include "base/result.h"
 
 // Requests to a connected system: with its key, without redirects, limited in time and size, never repeated.
 // Nothing that a system answers is handed on with the key in it, and none of its texts get into an error.
@@ -24,12 +25,12 @@ public:
   Transport(const Verbindung& verbindung, const Schluessel& schluessel)
       : verbindung_(verbindung), schluessel_(schluessel) {}
 
-  Ergebnis<base::http::Request> anfrage(std::string methode, std::string url) const;  // with the key
+  base::Result<base::http::Request> anfrage(std::string methode, std::string url) const;  // with the key
 
   // Succeeds with a 2xx status only.
-  Ergebnis<base::http::Response> senden(base::http::Request anfrage, const Klagen& klagen = {}) const;
+  base::Result<base::http::Response> senden(base::http::Request anfrage, const Klagen& klagen = {}) const;
 
-  Ergebnis<base::Json> json(std::string_view koerper) const;  // the answer's body, without the key
+  base::Result<base::Json> json(std::string_view koerper) const;  // the answer's body, without the key
 
   const Verbindung& verbindung() const { return verbindung_; }
   const Schluessel& schluessel() const { return schluessel_; }

@@ -1,4 +1,5 @@
 #include "app/api.h"
+#include "base/result.h"
 
 #include <algorithm>
 #include <map>
@@ -35,8 +36,8 @@ Api::Api(Api&&) noexcept = default;
 Api& Api::operator=(Api&&) noexcept = default;
 Api::~Api() = default;
 
-ApiResult<Api> Api::bauen(const Verzeichnis& datenverzeichnis, std::unique_ptr<Backend> backend,
-                          const std::string& konto) {
+Result<Api> Api::bauen(const Verzeichnis& datenverzeichnis, std::unique_ptr<Backend> backend,
+                       const std::string& konto) {
   Store store = datenverzeichnis ? TRY(store_oeffnen(*datenverzeichnis)) : TRY(Store::open_in_memory());
   TRY(store.fuer_kleine_aenderungen());
   if (datenverzeichnis) TRY(kernrecht_nehmen(*datenverzeichnis));
@@ -45,15 +46,15 @@ ApiResult<Api> Api::bauen(const Verzeichnis& datenverzeichnis, std::unique_ptr<B
              datenverzeichnis, breite ? breite : tamrek_search::demo_breite);
 }
 
-ApiResult<Api> Api::mit_backend(const Verzeichnis& datenverzeichnis, std::unique_ptr<Backend> backend,
-                                const std::string& konto, const std::string& anzeigename) {
+Result<Api> Api::mit_backend(const Verzeichnis& datenverzeichnis, std::unique_ptr<Backend> backend,
+                             const std::string& konto, const std::string& anzeigename) {
   Api api = TRY(bauen(datenverzeichnis, std::move(backend), konto));
   // The kind of provider that counts is the account's value "protokoll".
   TRY(api.store().ensure_account(konto, anzeigename, konto, "graph"));
   return api;
 }
 
-ApiResult<Api> Api::ohne_konto(const Verzeichnis& datenverzeichnis) {
+Result<Api> Api::ohne_konto(const Verzeichnis& datenverzeichnis) {
   return bauen(datenverzeichnis, std::make_unique<KeinKonto>(), "");
 }
 
@@ -77,26 +78,25 @@ void Api::bekanntgeben() {
   postfaecher_->setzen(std::move(alle));
 }
 
-ApiResult<std::optional<std::string>> Api::konto() {
+Result<std::optional<std::string>> Api::konto() {
   return hauptkonto(store());
 }
-ApiResult<std::vector<std::string>> Api::konten() {
+Result<std::vector<std::string>> Api::konten() {
   return TRY(store().accounts());
 }
-ApiResult<void> Api::store_schreiben(const std::string& schluessel, const std::string& wert) {
+Result<void> Api::store_schreiben(const std::string& schluessel, const std::string& wert) {
   TRY(store().set_meta(schluessel, wert));
   return {};
 }
-ApiResult<uint32_t> Api::aufbewahrung() {
+Result<uint32_t> Api::aufbewahrung() {
   return tamrek_app::aufbewahrung(store(), konto_id());
 }
-ApiResult<void> Api::set_aufbewahrung(uint32_t tage) {
+Result<void> Api::set_aufbewahrung(uint32_t tage) {
   return aufbewahrung_setzen(store(), konto_id(), tage);
 }
 
-std::expected<void, std::string> kern_tauschen(
-    Api& kern, const std::filesystem::path& datenverzeichnis,
-    const std::function<std::expected<Api, std::string>()>& bauen) {
+base::Result<void> kern_tauschen(Api& kern, const std::filesystem::path& datenverzeichnis,
+                                 const std::function<base::Result<Api>()>& bauen) {
   // Whoever works with a mailbox goes on during the exchange, and must still hear of the new kernel's work.
   std::map<std::string, std::shared_ptr<tamrek_sync::Absprache>> absprachen;
   kern.jede_engine([&](auto& engine) { absprachen[engine.account] = engine.absprache; });

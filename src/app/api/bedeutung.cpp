@@ -23,10 +23,10 @@ bool passt(const tamrek_store::Suchfilter& filter, const tamrek_store::MessageRo
 }
 
 // The first of them that may be shown, at most `grenze`.
-ApiResult<std::vector<SuchtrefferDto>> passende(tamrek_store::Store& store,
-                                                const std::vector<tamrek_search::Hit>& nahe,
-                                                const std::string& konto, const std::string& ordner,
-                                                const tamrek_store::Suchfilter& filter, uint64_t grenze) {
+Result<std::vector<SuchtrefferDto>> passende(tamrek_store::Store& store,
+                                             const std::vector<tamrek_search::Hit>& nahe,
+                                             const std::string& konto, const std::string& ordner,
+                                             const tamrek_store::Suchfilter& filter, uint64_t grenze) {
   const auto konten = TRY(store.accounts());
   std::map<std::string, std::vector<tamrek_core::Folder>> ordner_von;
   std::vector<SuchtrefferDto> treffer;
@@ -63,7 +63,7 @@ ApiResult<std::vector<SuchtrefferDto>> passende(tamrek_store::Store& store,
 
 }  // namespace
 
-ApiResult<std::shared_ptr<Einbetter>> Api::frage_einbetter() {
+Result<std::shared_ptr<Einbetter>> Api::frage_einbetter() {
   const auto offen = TRY(store().embed_pending(1, tamrek_store::Store::haengt_ab));
   // The built-in vectors know words, not meanings: with them everything would be related to everything.
   if (vektoren()->anzahl() == 0 || !offen.empty()) return nullptr;
@@ -77,7 +77,7 @@ const std::vector<std::string>& unsinnsworte() {
   return worte;
 }
 
-ApiResult<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(
+Result<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(
     tamrek_store::Store& store, const tamrek_search::Vektorindex& vektoren, const std::vector<float>& frage,
     const std::vector<std::vector<float>>& unsinn, const std::string& konto, const std::string& ordner,
     const tamrek_store::Suchfilter& filter, uint64_t grenze) {

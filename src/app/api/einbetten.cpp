@@ -6,6 +6,7 @@
 #include "app/ausgenommen.h"
 #include "app/einbetter.h"
 #include "base/leistung.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "search/vektorindex.h"
 #include "sync/aufnahme.h"
@@ -16,7 +17,7 @@ namespace tamrek_app {
 using tamrek_search::EmbedError;
 namespace queue = tamrek_search::queue;
 
-std::expected<Endpunkteinbetter::Vektoren, EmbedError> Endpunkteinbetter::embed(
+base::Result<Endpunkteinbetter::Vektoren, EmbedError> Endpunkteinbetter::embed(
     const std::vector<std::string>& texte, std::stop_token stop) {
   std::stop_source eines_von_beiden;
   const auto anhalten = [&] { eines_von_beiden.request_stop(); };
@@ -35,14 +36,14 @@ std::expected<Endpunkteinbetter::Vektoren, EmbedError> Endpunkteinbetter::embed(
   return std::move(ergebnis->vektoren);
 }
 
-ApiResult<uint64_t> Api::einbetter_setzen(const Zugriff& kern, const std::shared_ptr<Einbetter>& neu,
-                                          std::optional<uint64_t> breite) {
+Result<uint64_t> Api::einbetter_setzen(const Zugriff& kern, const std::shared_ptr<Einbetter>& neu,
+                                       std::optional<uint64_t> breite) {
   constexpr const char* herkunft = "llm_einbett_herkunft";  // the model that made the vectors
   const std::string modell = neu ? neu->modellname() : "";
   uint64_t verworfen = 0;
   std::shared_ptr<tamrek_search::Vektorindex> vektoren;
   bool geleert = false;
-  TRY(kern([&](Api& api) -> ApiResult<void> {
+  TRY(kern([&](Api& api) -> Result<void> {
     // The vectors stay when the model goes: with the same one they are good again.
     if (neu) {
       vektoren = api.vektoren();
@@ -61,12 +62,11 @@ ApiResult<uint64_t> Api::einbetter_setzen(const Zugriff& kern, const std::shared
     return {};
   }));
   if (!neu) return 0;
-  if (const auto geschrieben = geleert ? vektoren->abwarten() : tamrek_search::SearchResult<void>();
-      !geschrieben) {
+  if (const auto geschrieben = geleert ? vektoren->abwarten() : tamrek_search::Result<void>(); !geschrieben) {
     tamrek::leistung::fehler(geschrieben.error().text());
     return verworfen;
   }
-  TRY(kern([&](Api& api) -> ApiResult<void> {
+  TRY(kern([&](Api& api) -> Result<void> {
     if (api.einbetter_ == neu) TRY(api.store().set_meta(herkunft, modell));
     return {};
   }));
@@ -87,9 +87,9 @@ std::shared_ptr<tamrek_search::Embedder> Api::text_einbetter() {
   return std::make_shared<tamrek_search::DemoEmbedder>();
 }
 
-ApiResult<uint64_t> Api::einbettungen_nachtragen(tamrek_store::Store& store,
-                                                 const tamrek_search::Vektorindex& vektoren,
-                                                 const std::string& konto, int64_t now) {
+Result<uint64_t> Api::einbettungen_nachtragen(tamrek_store::Store& store,
+                                              const tamrek_search::Vektorindex& vektoren,
+                                              const std::string& konto, int64_t now) {
   if (!vektoren.geladen() || TRY(Ausgenommene::lesen(store)).postfach(konto)) return 0;
   std::set<std::string> auslassen;
   for (const auto& ordner : TRY(store.folders(konto)))

@@ -41,7 +41,7 @@ constexpr size_t genannte_ordner = 3;
 constexpr size_t portion = 2000;  // of messages: others need the store and the kernel, too
 
 // For a provider that counts nothing itself: what is stored, and its estimate for folders never read.
-ApiResult<void> ordner_zaehlen(SyncEngine& engine, std::vector<Folder>& ordner, std::optional<int64_t> seit) {
+Result<void> ordner_zaehlen(SyncEngine& engine, std::vector<Folder>& ordner, std::optional<int64_t> seit) {
   const auto gezaehlt = TRY(engine.store.ordner_zaehler(engine.account));
   for (Folder& jeder : ordner) {
     if (const auto zahl = gezaehlt.find(jeder.id); zahl != gezaehlt.end()) {
@@ -96,8 +96,7 @@ public:
   Kontolauf(const Api::Zugriff& kern, SyncEngine& engine, int64_t now)
       : kern_(kern), engine_(engine), store_(engine.store), konto_(engine.account), now_(now) {}
 
-  ApiResult<SyncResultDto> laufen(const std::string& praefix, const Api::Melder& fortschritt,
-                                  bool nachtragen) {
+  Result<SyncResultDto> laufen(const std::string& praefix, const Api::Melder& fortschritt, bool nachtragen) {
     const std::vector<Folder> ordner = TRY(ordner_holen());
     const std::optional<int64_t> seit = TRY(grenze());
     const Verlauf verlauf(fortschritt, praefix, ordner, TRY(store_.message_count(konto_)));
@@ -119,7 +118,7 @@ public:
     }
     if (nachtragen) {
       std::shared_ptr<tamrek_search::Vektorindex> vektoren;
-      TRY(kern_([&](Api& api) -> ApiResult<void> {
+      TRY(kern_([&](Api& api) -> Result<void> {
         vektoren = api.vektoren();
         return {};
       }));
@@ -130,7 +129,7 @@ public:
     return std::move(ergebnis_);
   }
 
-  ApiResult<uint64_t> nur(const std::string& id) {
+  Result<uint64_t> nur(const std::string& id) {
     const auto alle = TRY(store_.folders(konto_));
     const auto gemeint = std::ranges::find(alle, id, &Folder::id);
     if (gemeint == alle.end()) return 0;  // the next full pass brings it
@@ -147,14 +146,14 @@ private:
     return engine_.backend->serverzeit().value_or(now_);
   }
   // From when on messages are kept here; none: all of them.
-  ApiResult<std::optional<int64_t>> grenze() const {
+  Result<std::optional<int64_t>> grenze() const {
     const uint32_t tage = TRY(aufbewahrung(store_, konto_));
     return tage ? std::optional(serverzeit() - tage * tag_ms) : std::nullopt;
   }
 
   // One folder that the provider fails to deliver must not keep those after it from ever syncing.
-  ApiResult<void> ordner_versuchen(const Folder& ordner, std::optional<int64_t> seit,
-                                   const std::function<void()>& melden) {
+  Result<void> ordner_versuchen(const Folder& ordner, std::optional<int64_t> seit,
+                                const std::function<void()>& melden) {
     const auto ergebnis = ordner_abgleichen(ordner, seit, melden);
     if (ergebnis) return {};
     if (!ordnerfehler_ || !tamrek_sync::liegt_an_der_frage(*engine_.backend, *ordnerfehler_)) return ergebnis;
@@ -180,7 +179,7 @@ private:
     if (!saetze.empty()) ergebnis_.teilFehler = {konto_, {base::join(saetze, " ")}};
   }
 
-  ApiResult<std::vector<Folder>> ordner_holen() {
+  Result<std::vector<Folder>> ordner_holen() {
     const Absprache::Abruf abruf(*engine_.absprache);
     std::vector<Folder> ordner =
         TRY(vom_abgleich(tamrek_sync::mit_geduld([&] { return engine_.backend->folders(); })));
@@ -209,7 +208,7 @@ private:
   }
 
   // What lies in a folder that could not be listed is as it was before.
-  ApiResult<void> unbekannte_ergaenzen(std::vector<Folder>& ordner) {
+  Result<void> unbekannte_ergaenzen(std::vector<Folder>& ordner) {
     std::set<std::string> da, oben;
     for (const Folder& jeder : ordner) {
       da.insert(jeder.id);
@@ -228,8 +227,8 @@ private:
     return {};
   }
 
-  ApiResult<void> ordner_abgleichen(const Folder& ordner, std::optional<int64_t> seit,
-                                    const std::function<void()>& melden) {
+  Result<void> ordner_abgleichen(const Folder& ordner, std::optional<int64_t> seit,
+                                 const std::function<void()>& melden) {
     const bool suchbar = durchsuchbar(ordner);
     const auto abgleich = engine_.sync_collection(ordner.id, seit, now_, suchbar, melden);
     ordnerfehler_ = abgleich ? std::nullopt : abgleich.error().backend();
@@ -248,7 +247,7 @@ private:
   }
 
   // Takes messages out of the index and out of the queue for it.
-  ApiResult<void> vergessen(const std::vector<std::string>& nachrichten) {
+  Result<void> vergessen(const std::vector<std::string>& nachrichten) {
     for (const auto& teil : base::portionen(nachrichten, portion))
       TRY(store_.gebuendelt([&]() -> tamrek_store::Result<void> {
         for (const std::string& id : teil) TRY(store_.embed_cancel(doc_key(konto_, id)));
@@ -258,10 +257,10 @@ private:
   }
 
   // A real model is asked in the background, where nobody waits for it.
-  ApiResult<void> einbetten() {
+  Result<void> einbetten() {
     std::shared_ptr<tamrek_search::Vektorindex> vektoren;
     std::shared_ptr<tamrek_search::Embedder> eingebauter;
-    TRY(kern_([&](Api& api) -> ApiResult<void> {
+    TRY(kern_([&](Api& api) -> Result<void> {
       vektoren = api.vektoren();
       if (!api.einbetter()) eingebauter = api.text_einbetter();
       return {};
@@ -271,7 +270,7 @@ private:
       const auto ladung =
           queue::rechnen(*eingebauter, TRY(store_.embed_pending(texte_je_lauf, Store::haengt_ab)));
       bericht = TRY(queue::ablegen(store_, *vektoren, ladung, [&](const auto& eintragen) {
-        (void)kern_([&](Api& api) -> ApiResult<void> {
+        (void)kern_([&](Api& api) -> Result<void> {
           if (!api.einbetter()) eintragen();
           return {};
         });
@@ -305,7 +304,7 @@ void dazuzaehlen(SyncResultDto& summe, const SyncResultDto& teil) {
 }  // namespace
 
 // A kernel without files is the only one who can read its store, so it is kept for the whole time.
-ApiResult<void> Api::mit_engines(const Zugriff& kern, const Kontowahl& konto, const Arbeit& arbeit) {
+Result<void> Api::mit_engines(const Zugriff& kern, const Kontowahl& konto, const Arbeit& arbeit) {
   struct Postfach {
     std::shared_ptr<tamrek_core::Backend> backend;
     std::string account;
@@ -313,7 +312,7 @@ ApiResult<void> Api::mit_engines(const Zugriff& kern, const Kontowahl& konto, co
   };
   std::vector<Postfach> postfaecher;
   Verzeichnis datenverzeichnis;
-  TRY(kern([&](Api& api) -> ApiResult<void> {
+  TRY(kern([&](Api& api) -> Result<void> {
     if (!api.datenverzeichnis_) {
       if (api.konto_id().empty() || (konto && *konto != api.konto_id())) return {};
       return arbeit([&](const Schritt& schritt) { return schritt(api); }, {api.haupt_.get()});
@@ -338,16 +337,16 @@ ApiResult<void> Api::mit_engines(const Zugriff& kern, const Kontowahl& konto, co
   return arbeit(kern, alle);
 }
 
-ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fortschritt, int64_t now) {
+Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fortschritt, int64_t now) {
   SyncResultDto summe;
-  TRY(mit_engines(zugriff, std::nullopt, [&](const Zugriff& kern, const auto& engines) -> ApiResult<void> {
+  TRY(mit_engines(zugriff, std::nullopt, [&](const Zugriff& kern, const auto& engines) -> Result<void> {
     // One after the other: a second pass would only do the same once more.
     const std::lock_guard allein(engines.front()->absprache->abgleich);
     std::optional<ApiError> hauptfehler;  // the other mailboxes may lie on another server
     bool nachtragen = false;
     std::shared_ptr<void> textpflege_ruht;
     std::shared_ptr<tamrek_search::Vektorindex> vektoren;
-    TRY(kern([&](Api& api) -> ApiResult<void> {
+    TRY(kern([&](Api& api) -> Result<void> {
       if (api.textpflege_) textpflege_ruht = api.textpflege_->ruhe();
       nachtragen = api.einbettungen_nachtragen_;
       vektoren = api.vektoren();
@@ -370,7 +369,7 @@ ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& f
     if (hauptfehler) return std::unexpected(*hauptfehler);
     summe.haengtImPostausgang = TRY(engines.front()->store.outbox_stand(Store::haengt_ab)).offen;
     textpflege_ruht.reset();
-    TRY(kern([&](Api& api) -> ApiResult<void> {
+    TRY(kern([&](Api& api) -> Result<void> {
       if (nachtragen) api.einbettungen_nachtragen_ = false;
       vektoren = api.vektoren();
       api.textindex_anstossen();
@@ -384,13 +383,13 @@ ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& f
   return summe;
 }
 
-ApiResult<uint64_t> Api::ordner_abgleichen(const Zugriff& zugriff, const std::string& konto,
-                                           const std::string& ordner, int64_t now) {
+Result<uint64_t> Api::ordner_abgleichen(const Zugriff& zugriff, const std::string& konto,
+                                        const std::string& ordner, int64_t now) {
   uint64_t neue = 0;
   if (konto.empty()) return neue;
-  TRY(mit_engines(zugriff, konto, [&](const Zugriff& kern, const auto& engines) -> ApiResult<void> {
+  TRY(mit_engines(zugriff, konto, [&](const Zugriff& kern, const auto& engines) -> Result<void> {
     neue = TRY(Kontolauf(kern, *engines.front(), now).nur(ordner));
-    return kern([](Api& api) -> ApiResult<void> {
+    return kern([](Api& api) -> Result<void> {
       api.textindex_anstossen();
       return {};
     });
@@ -398,22 +397,22 @@ ApiResult<uint64_t> Api::ordner_abgleichen(const Zugriff& zugriff, const std::st
   return neue;
 }
 
-ApiResult<SyncResultDto> Api::sync_now(int64_t now) {
+Result<SyncResultDto> Api::sync_now(int64_t now) {
   return sync_now_mit_meldung([](const FortschrittDto&) {}, now);
 }
-ApiResult<SyncResultDto> Api::sync_now_mit_meldung(const Melder& fortschritt, int64_t now) {
+Result<SyncResultDto> Api::sync_now_mit_meldung(const Melder& fortschritt, int64_t now) {
   return abgleichen([this](const Schritt& schritt) { return schritt(*this); }, fortschritt, now);
 }
-ApiResult<uint64_t> Api::sync_ordner_von(const std::string& konto, const std::string& ordner, int64_t now) {
+Result<uint64_t> Api::sync_ordner_von(const std::string& konto, const std::string& ordner, int64_t now) {
   return ordner_abgleichen([this](const Schritt& schritt) { return schritt(*this); }, konto, ordner, now);
 }
 
 // ---- the index
 
-ApiResult<void> Api::aus_dem_index(const Zugriff& kern, const std::string& konto,
-                                   const std::vector<std::string>& nachrichten) {
+Result<void> Api::aus_dem_index(const Zugriff& kern, const std::string& konto,
+                                const std::vector<std::string>& nachrichten) {
   for (const auto& teil : base::portionen(nachrichten, portion))
-    TRY(kern([&](Api& api) -> ApiResult<void> {
+    TRY(kern([&](Api& api) -> Result<void> {
       for (const std::string& id : teil) api.vektoren()->entfernen(doc_key(konto, id));
       return {};
     }));

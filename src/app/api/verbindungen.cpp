@@ -26,7 +26,7 @@ using Text = std::optional<std::string>;
 namespace {
 
 // None when another version of the program has noted what this one doesn't know.
-ApiResult<std::optional<Postfachart>> postfachart(Store& store, const std::string& konto) {
+Result<std::optional<Postfachart>> postfachart(Store& store, const std::string& konto) {
   return Postfachart::aus(TRY(store.konto_wert(konto, "protokoll")).value_or("graph"));
 }
 
@@ -35,7 +35,7 @@ struct Gemerkt {
   std::optional<Postfachart> art;
   Text haupt, server, benutzer, geraet;
 };
-ApiResult<Gemerkt> gemerkt(Store& store, const std::string& konto) {
+Result<Gemerkt> gemerkt(Store& store, const std::string& konto) {
   return Gemerkt{.art = TRY(postfachart(store, konto)),
                  .haupt = TRY(store.konto_wert(konto, "eas_haupt")),
                  .server = TRY(store.konto_wert(konto, "eas_server")),
@@ -57,7 +57,7 @@ std::unexpected<ApiError> fehlt(const char* art, const std::string& konto, const
                                           " fehlt " + was + ". Bitte neu verbinden."));
 }
 
-ApiResult<std::vector<std::string>> abgewaehlt(Store& store, const std::string& haupt) {
+Result<std::vector<std::string>> abgewaehlt(Store& store, const std::string& haupt) {
   std::vector<std::string> liste;
   const std::string zeilen = TRY(store.konto_wert(haupt, "freigaben_abgewaehlt")).value_or("");
   for (const std::string_view zeile : base::split(zeilen, '\n'))
@@ -66,7 +66,7 @@ ApiResult<std::vector<std::string>> abgewaehlt(Store& store, const std::string& 
 }
 
 // Whether the mailbox `konto`, shared with `haupt`, is among those that the user has removed.
-ApiResult<void> abwaehlen(Store& store, const std::string& haupt, const std::string& konto, bool ja) {
+Result<void> abwaehlen(Store& store, const std::string& haupt, const std::string& konto, bool ja) {
   std::vector<std::string> liste = TRY(abgewaehlt(store, haupt));
   const bool vorher = std::erase_if(
       liste, [&](const std::string& jede) { return base::equal_ignoring_ascii_case(jede, konto); });
@@ -95,9 +95,9 @@ int32_t ganzzahl(const Text& text) {
 
 // ---- without a kernel
 
-ApiResult<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, const std::string& konto,
-                                Postfachart art, const std::string& server, const std::string& benutzer,
-                                const std::string& haupt) {
+Result<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, const std::string& konto,
+                             Postfachart art, const std::string& server, const std::string& benutzer,
+                             const std::string& haupt) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
   if (std::ranges::count(TRY(store.accounts()), konto)) return {};
   const bool erstes = haupt == konto && !TRY(hauptkonto(store));
@@ -115,12 +115,12 @@ ApiResult<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, c
   return {};
 }
 
-ApiResult<Text> gemerktes_konto(const std::filesystem::path& datenverzeichnis) {
+Result<Text> gemerktes_konto(const std::filesystem::path& datenverzeichnis) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
   return hauptkonto(store);
 }
 
-ApiResult<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::path& datenverzeichnis) {
+Result<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::path& datenverzeichnis) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
   const Text konto = TRY(hauptkonto(store));
   if (!konto) return std::nullopt;
@@ -138,8 +138,8 @@ ApiResult<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::
   return Verbindung{.konto = *konto};
 }
 
-ApiResult<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::path& datenverzeichnis,
-                                                         const std::string& haupt) {
+Result<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::path& datenverzeichnis,
+                                                      const std::string& haupt) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
   std::vector<Verbindung> liste;
   for (const std::string& id : TRY(store.accounts())) {
@@ -150,14 +150,14 @@ ApiResult<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::
   return liste;
 }
 
-ApiResult<std::vector<std::string>> abgewaehlte_freigaben(const std::filesystem::path& datenverzeichnis,
-                                                          const std::string& haupt) {
+Result<std::vector<std::string>> abgewaehlte_freigaben(const std::filesystem::path& datenverzeichnis,
+                                                       const std::string& haupt) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
   return abgewaehlt(store, haupt);
 }
 
-ApiResult<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesystem::path& datenverzeichnis,
-                                                               const std::string& haupt) {
+Result<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesystem::path& datenverzeichnis,
+                                                            const std::string& haupt) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
   std::vector<Verbindung> liste;
   for (const std::string& id : TRY(store.accounts())) {
@@ -170,7 +170,7 @@ ApiResult<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesy
   return liste;
 }
 
-ApiResult<uint32_t> entzug_zaehlen(const std::filesystem::path& datenverzeichnis, const std::string& konto) {
+Result<uint32_t> entzug_zaehlen(const std::filesystem::path& datenverzeichnis, const std::string& konto) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
   const Text bisher = TRY(store.konto_wert(konto, "entzug_verdacht"));
   const uint32_t anzahl = base::parse_u32(bisher.value_or("")).value_or(0) + 1;
@@ -178,7 +178,7 @@ ApiResult<uint32_t> entzug_zaehlen(const std::filesystem::path& datenverzeichnis
   return anzahl;
 }
 
-ApiResult<void> entzug_verwerfen(const std::filesystem::path& datenverzeichnis, const std::string& konto) {
+Result<void> entzug_verwerfen(const std::filesystem::path& datenverzeichnis, const std::string& konto) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
   TRY(store.set_konto_wert(konto, "entzug_verdacht", "0"));
   return {};
@@ -186,8 +186,7 @@ ApiResult<void> entzug_verwerfen(const std::filesystem::path& datenverzeichnis, 
 
 // ---- attaching and remembering
 
-ApiResult<void> Api::geteilt_anbinden(const std::string& konto,
-                                      std::unique_ptr<tamrek_core::Backend> backend) {
+Result<void> Api::geteilt_anbinden(const std::string& konto, std::unique_ptr<tamrek_core::Backend> backend) {
   if (!datenverzeichnis_)
     return std::unexpected(ApiError::ablage("Freigegebene Postfächer brauchen eine Ablage auf der Platte."));
   if (engine_von(konto)) return std::unexpected(ApiError::ablage(konto + " ist bereits angebunden."));
@@ -198,9 +197,9 @@ ApiResult<void> Api::geteilt_anbinden(const std::string& konto,
   return {};
 }
 
-ApiResult<void> Api::geteilt_merken_fuer(const std::string& konto, Postfachart art, const std::string& server,
-                                         const std::string& benutzer, const std::string& geraet,
-                                         const std::string& haupt) {
+Result<void> Api::geteilt_merken_fuer(const std::string& konto, Postfachart art, const std::string& server,
+                                      const std::string& benutzer, const std::string& geraet,
+                                      const std::string& haupt) {
   TRY(store().set_konto_wert(konto, "protokoll", art.text()));
   TRY(store().set_konto_wert(konto, "eas_haupt", haupt));
   TRY(store().set_konto_wert(konto, "eas_server", server));
@@ -212,7 +211,7 @@ ApiResult<void> Api::geteilt_merken_fuer(const std::string& konto, Postfachart a
   return {};
 }
 
-ApiResult<void> Api::freigabe_abwaehlen(const std::string& konto) {
+Result<void> Api::freigabe_abwaehlen(const std::string& konto) {
   // Whichever of the user's own accounts it is shared with would bring it back.
   for (const std::string& jedes : TRY(store().accounts())) {
     const bool eigenes = TRY(store().konto_wert(jedes, "eas_haupt")).value_or(jedes) == jedes;
@@ -221,18 +220,18 @@ ApiResult<void> Api::freigabe_abwaehlen(const std::string& konto) {
   return {};
 }
 
-ApiResult<void> Api::konto_merken(const std::string& konto) {
+Result<void> Api::konto_merken(const std::string& konto) {
   TRY(haupt_merken(store(), konto));
   return {};
 }
-ApiResult<void> Api::konto_vergessen() {
+Result<void> Api::konto_vergessen() {
   return store_schreiben("ms_konto", "");
 }
 
 // Each provider has ids of its own: what was kept from another one would never be brought up to date again.
 // That goes for the mailboxes shared with the account as well, which are reached the same way from now on.
-ApiResult<std::vector<std::string>> Api::andere_herkunft(Store& store, const std::string& konto,
-                                                         Postfachweg weg) {
+Result<std::vector<std::string>> Api::andere_herkunft(Store& store, const std::string& konto,
+                                                      Postfachweg weg) {
   std::vector<std::string> betroffen;
   const std::vector<std::string> alle = TRY(store.accounts());
   if (!std::ranges::count(alle, konto) || TRY(postfachart(store, konto)) == Postfachart{weg})
@@ -243,10 +242,10 @@ ApiResult<std::vector<std::string>> Api::andere_herkunft(Store& store, const std
   return betroffen;
 }
 
-ApiResult<void> Api::anderes_leeren(const Zugriff& kern, const std::string& konto, Postfachweg weg) {
+Result<void> Api::anderes_leeren(const Zugriff& kern, const std::string& konto, Postfachweg weg) {
   std::vector<std::string> betroffen;
   Verzeichnis datenverzeichnis;
-  TRY(kern([&](Api& api) -> ApiResult<void> {
+  TRY(kern([&](Api& api) -> Result<void> {
     datenverzeichnis = api.datenverzeichnis_;
     betroffen = TRY(andere_herkunft(api.store(), konto, weg));
     for (const std::string& jedes : betroffen)
@@ -262,7 +261,7 @@ ApiResult<void> Api::anderes_leeren(const Zugriff& kern, const std::string& kont
   return {};
 }
 
-ApiResult<void> Api::neu_holen(Postfachweg weg) {
+Result<void> Api::neu_holen(Postfachweg weg) {
   haupt_->absprache->beenden();  // nothing that is still under way with the old one may be stored
   haupt_->absprache = std::make_shared<tamrek_sync::Absprache>();
   bekanntgeben();
@@ -278,14 +277,14 @@ ApiResult<void> Api::neu_holen(Postfachweg weg) {
   return {};
 }
 
-ApiResult<void> Api::haupt_auf_ews_merken(const std::string& server) {
+Result<void> Api::haupt_auf_ews_merken(const std::string& server) {
   TRY(neu_holen(Postfachweg::ews));
   TRY(store().set_konto_wert(konto_id(), "protokoll", Postfachart{Postfachweg::ews}.text()));
   TRY(store().set_konto_wert(konto_id(), "eas_server", server));
   return {};
 }
 
-ApiResult<void> Api::weg_merken(Postfachweg weg) {
+Result<void> Api::weg_merken(Postfachweg weg) {
   if (TRY(postfachart(store(), konto_id())) != Postfachart{weg}) TRY(neu_holen(weg));
   TRY(store().set_konto_wert(konto_id(), "protokoll", Postfachart{weg}.text()));
   // It may have been shared by another account before.
@@ -293,11 +292,11 @@ ApiResult<void> Api::weg_merken(Postfachweg weg) {
   return {};
 }
 
-ApiResult<void> Api::graph_verbindung_merken() {
+Result<void> Api::graph_verbindung_merken() {
   return weg_merken(Postfachweg::graph);
 }
 
-ApiResult<void> Api::ews_verbindung_merken(const std::string& server, const std::string& benutzer) {
+Result<void> Api::ews_verbindung_merken(const std::string& server, const std::string& benutzer) {
   TRY(weg_merken(Postfachweg::ews));
   // The mailboxes shared with it are on the same server.
   for (const std::string& jedes : TRY(store().accounts())) {
@@ -310,7 +309,7 @@ ApiResult<void> Api::ews_verbindung_merken(const std::string& server, const std:
 
 // ---- removing
 
-ApiResult<std::vector<std::string>> Api::konten_abmelden(const std::vector<std::string>& konten) {
+Result<std::vector<std::string>> Api::konten_abmelden(const std::vector<std::string>& konten) {
   std::vector<std::string> betroffen = konten;
   const std::vector<std::string> alle = TRY(store().accounts());
   std::string nachfolger;
@@ -332,13 +331,13 @@ ApiResult<std::vector<std::string>> Api::konten_abmelden(const std::vector<std::
   return betroffen;
 }
 
-ApiResult<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
+Result<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
   static std::mutex einer_zugleich;
   std::unique_lock lock(einer_zugleich);
   Verzeichnis datenverzeichnis;
   std::shared_ptr<tamrek_search::Vektorindex> vektoren;
   std::shared_ptr<tamrek_search::Textpflege> textpflege;
-  TRY(kern([&](Api& api) -> ApiResult<void> {
+  TRY(kern([&](Api& api) -> Result<void> {
     datenverzeichnis = api.datenverzeichnis_;
     vektoren = api.vektoren_;
     textpflege = api.textpflege_;
@@ -351,7 +350,7 @@ ApiResult<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
   TRY(store.fuer_das_entfernen());
   const auto datei = store.datei();
   TRY(tamrek_store::sicherheitskopie_erneuern(datei));  // or the accounts would come back with it
-  std::vector<std::future<tamrek_search::SearchResult<void>>> vektoren_weg;
+  std::vector<std::future<tamrek_search::Result<void>>> vektoren_weg;
   for (const std::string& konto : konten) {
     TRY(store.konto_leeren(konto));
     vektoren_weg.push_back(vektoren->konto_entfernen(konto));
@@ -359,7 +358,7 @@ ApiResult<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
   const auto text_leer = textpflege->leeren();
   for (const auto& jede : vektoren_weg) jede.wait();
   bool dieselben = false;
-  TRY(kern([&](Api& api) -> ApiResult<void> {
+  TRY(kern([&](Api& api) -> Result<void> {
     dieselben = api.vektoren_ == vektoren;
     return {};
   }));
@@ -379,10 +378,10 @@ ApiResult<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
   return {};
 }
 
-ApiResult<void> Api::platz_schaffen(const Zugriff& kern, const std::string& konto,
-                                    const std::function<void()>& dauert) {
+Result<void> Api::platz_schaffen(const Zugriff& kern, const std::string& konto,
+                                 const std::function<void()>& dauert) {
   bool belegt = false;
-  TRY(kern([&](Api& api) -> ApiResult<void> {
+  TRY(kern([&](Api& api) -> Result<void> {
     belegt = std::ranges::count(TRY(api.store().entfernte_konten()), konto) > 0;
     return {};
   }));
@@ -391,7 +390,7 @@ ApiResult<void> Api::platz_schaffen(const Zugriff& kern, const std::string& kont
   return abgemeldete_loeschen(kern);
 }
 
-ApiResult<StatusDto> Api::status() {
+Result<StatusDto> Api::status() {
   static constexpr const char* vektorstand[] = {"neu", "geladen", "verworfen"};
   StatusDto status{.account = konto_id(),
                    .messageCount = TRY(store().message_count(konto_id())),

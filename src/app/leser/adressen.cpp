@@ -39,25 +39,25 @@ std::optional<std::string> name_vor_adresse(std::string_view text) {
   return std::string(name);
 }
 
-ApiResult<std::optional<AnredeEintrag>> Leser::anrede(const Kontowahl& konto, std::string_view adresse) {
+Result<std::optional<AnredeEintrag>> Leser::anrede(const Kontowahl& konto, std::string_view adresse) {
   return store_.anrede_lesen(TRY(sicht(konto)).account, adresse);
 }
 
-ApiResult<std::vector<AnredeEintrag>> Leser::anreden(const Kontowahl& konto) {
+Result<std::vector<AnredeEintrag>> Leser::anreden(const Kontowahl& konto) {
   return store_.anreden(TRY(sicht(konto)).account);
 }
 
-ApiResult<bool> Leser::anrede_setzen(const Kontowahl& konto, std::string_view adresse, Anrede anrede,
-                                     int64_t now) {
+Result<bool> Leser::anrede_setzen(const Kontowahl& konto, std::string_view adresse, Anrede anrede,
+                                  int64_t now) {
   return TRY(store_.anrede_setzen(TRY(sicht(konto)).account, adresse, anrede, now));
 }
 
-ApiResult<bool> Leser::anrede_vergessen(const Kontowahl& konto, std::string_view adresse) {
+Result<bool> Leser::anrede_vergessen(const Kontowahl& konto, std::string_view adresse) {
   return TRY(store_.anrede_vergessen(TRY(sicht(konto)).account, adresse));
 }
 
-ApiResult<std::optional<Anrede>> Leser::anrede_erschliessen(const Kontowahl& konto, std::string_view id,
-                                                            int64_t now) {
+Result<std::optional<Anrede>> Leser::anrede_erschliessen(const Kontowahl& konto, std::string_view id,
+                                                         int64_t now) {
   const std::string account = TRY(sicht(konto)).account;
   const auto nachricht = TRY(store_.message_row(account, id));
   if (!nachricht || base::equal_ignoring_ascii_case(nachricht->from_email, account)) return std::nullopt;
@@ -69,17 +69,17 @@ ApiResult<std::optional<Anrede>> Leser::anrede_erschliessen(const Kontowahl& kon
   return anrede;
 }
 
-ApiResult<void> Leser::bin_ich_setzen(const std::vector<std::string>& adressen, bool eigen, int64_t now) {
+Result<void> Leser::bin_ich_setzen(const std::vector<std::string>& adressen, bool eigen, int64_t now) {
   for (const std::string& adresse : adressen)
     TRY(eigen ? store_.eigene_adresse_setzen(adresse, now) : store_.eigene_adresse_vergessen(adresse));
   return {};
 }
 
-ApiResult<std::vector<std::string>> Leser::eigene_adressen() {
+Result<std::vector<std::string>> Leser::eigene_adressen() {
   return tamrek_app::eigene_adressen(store_);
 }
 
-ApiResult<std::vector<AdresseDto>> Leser::adressen() {
+Result<std::vector<AdresseDto>> Leser::adressen() {
   TRY(store_.adressen_nachtragen());
   return je(TRY(store_.bekannte_adressen(20'000)), adresse_dto);
 }

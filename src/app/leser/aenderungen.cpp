@@ -23,8 +23,8 @@ namespace {
 // Changes the stored message with `setzen` and queues the job that tells the provider; answers the job's
 // mark. Both happen or neither: a change that was never queued would stay here alone for good.
 template <class F>
-ApiResult<std::string> einreihen(Store& store, std::string_view art, const std::string& account,
-                                 const Mutation& aenderung, int64_t now, F&& setzen) {
+Result<std::string> einreihen(Store& store, std::string_view art, const std::string& account,
+                              const Mutation& aenderung, int64_t now, F&& setzen) {
   static std::atomic<uint64_t> zaehler = 0;
   const auto auftrag =
       tamrek_store::NeuerAuftrag::aus(auftragsmarke(art, now, zaehler), account, aenderung, now);
@@ -38,8 +38,8 @@ ApiResult<std::string> einreihen(Store& store, std::string_view art, const std::
 // Gives the message the new value, here with `setzen` and at the provider with the edit. It may have been
 // filed since a window showed it, or while an answer to it was being written, and has another id then.
 template <class M, class F, class T>
-ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view art, M aenderung,
-                          int64_t now, F setzen, const T& wert) {
+Result<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view art, M aenderung, int64_t now,
+                       F setzen, const T& wert) {
   const std::string account = konto_oder_verbundenes(konto, TRY(leser.sicht()).account);
   if (account.empty()) return {};
   Store& store = leser.store();
@@ -49,14 +49,14 @@ ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view
   return {};
 }
 
-ApiResult<std::string> umziehen(Store& store, std::string_view art, const std::string& account,
-                                const std::string& id, const std::string& ziel, int64_t now) {
+Result<std::string> umziehen(Store& store, std::string_view art, const std::string& account,
+                             const std::string& id, const std::string& ziel, int64_t now) {
   return einreihen(store, art, account, tamrek_core::Move{id, ziel}, now,
                    [&](const auto& auftrag) { return store.umzug_zeigen(auftrag.client_token); });
 }
 
 // "" when the account has none.
-ApiResult<std::string> ordner_mit_rolle(Store& store, std::string_view account, FolderRole rolle) {
+Result<std::string> ordner_mit_rolle(Store& store, std::string_view account, FolderRole rolle) {
   for (tamrek_core::Folder& ordner : TRY(store.folders(account)))
     if (ordner.role == rolle) return std::move(ordner.id);
   return "";
@@ -97,38 +97,37 @@ Beschreibung beschreiben(const tamrek_store::OffenerAuftrag& auftrag, std::strin
 
 }  // namespace
 
-ApiResult<void> Leser::gelesen_setzen(const Kontowahl& konto, std::string_view id, bool read, int64_t now) {
+Result<void> Leser::gelesen_setzen(const Kontowahl& konto, std::string_view id, bool read, int64_t now) {
   return vermerken(*this, konto, "lese", tamrek_core::MarkRead{std::string(id), read}, now, &Store::set_read,
                    read);
 }
 
-ApiResult<void> Leser::markiert_setzen(const Kontowahl& konto, std::string_view id, bool flagged,
-                                       int64_t now) {
+Result<void> Leser::markiert_setzen(const Kontowahl& konto, std::string_view id, bool flagged, int64_t now) {
   return vermerken(*this, konto, "stern", tamrek_core::Flag{std::string(id), flagged}, now,
                    &Store::set_flagged, flagged);
 }
 
-ApiResult<void> Leser::antwort_setzen(const Kontowahl& konto, std::string_view id,
-                                      tamrek_core::Antwort antwort, int64_t now) {
+Result<void> Leser::antwort_setzen(const Kontowahl& konto, std::string_view id, tamrek_core::Antwort antwort,
+                                   int64_t now) {
   return vermerken(*this, konto, "antwort", tamrek_core::MarkAnswered{std::string(id), antwort}, now,
                    &Store::set_antwort, antwort);
 }
 
-ApiResult<void> Leser::kategorien_setzen(const Kontowahl& konto, std::string_view id,
-                                         const std::vector<std::string>& namen, int64_t now) {
+Result<void> Leser::kategorien_setzen(const Kontowahl& konto, std::string_view id,
+                                      const std::vector<std::string>& namen, int64_t now) {
   return vermerken(*this, konto, "etikett", tamrek_core::SetCategories{std::string(id), namen}, now,
                    &Store::set_kategorien, namen);
 }
 
-ApiResult<std::string> Leser::verschieben(const Kontowahl& konto, std::string_view id, std::string_view ziel,
-                                          int64_t now) {
+Result<std::string> Leser::verschieben(const Kontowahl& konto, std::string_view id, std::string_view ziel,
+                                       int64_t now) {
   const std::string account = konto_oder_verbundenes(konto, TRY(sicht()).account);
   if (account.empty()) return "";
   const auto heute = TRY(store_.heutige_kennung(account, id));
   return umziehen(store_, "ruecke", account, heute, std::string(ziel), now);
 }
 
-ApiResult<std::string> Leser::loeschen(const Kontowahl& konto, std::string_view id, int64_t now) {
+Result<std::string> Leser::loeschen(const Kontowahl& konto, std::string_view id, int64_t now) {
   const std::string account = konto_oder_verbundenes(konto, TRY(sicht()).account);
   if (account.empty()) return "";
   const auto heute = TRY(store_.heutige_kennung(account, id));
@@ -142,7 +141,7 @@ ApiResult<std::string> Leser::loeschen(const Kontowahl& konto, std::string_view 
 
 // ---- the outbox
 
-ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
+Result<std::vector<PostausgangDto>> Leser::postausgang() {
   std::vector<PostausgangDto> liste;
   for (const std::string& konto : TRY(store_.accounts())) {
     const std::string papierkorb = TRY(ordner_mit_rolle(store_, konto, FolderRole::trash));
@@ -166,7 +165,7 @@ ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
   return liste;
 }
 
-ApiResult<void> Leser::postausgang_erneut(std::string_view marke) {
+Result<void> Leser::postausgang_erneut(std::string_view marke) {
   return store_.outbox_zuruecksetzen(marke);
 }
 
@@ -174,7 +173,7 @@ namespace {
 
 // A message that was moved stands where it was. What else was undone only the provider knows, and the next
 // sync asks it.
-ApiResult<void> nachfragen(Store& store, const tamrek_store::Betroffene& nachricht) {
+Result<void> nachfragen(Store& store, const tamrek_store::Betroffene& nachricht) {
   if (Store::nur_hier(nachricht.id)) return {};
   std::string ordner = nachricht.ordner;
   if (ordner.empty()) ordner = TRY(ordner_mit_rolle(store, nachricht.konto, FolderRole::inbox));
@@ -183,7 +182,7 @@ ApiResult<void> nachfragen(Store& store, const tamrek_store::Betroffene& nachric
 
 }  // namespace
 
-ApiResult<std::optional<tamrek_store::Betroffene>> Leser::postausgang_verwerfen(std::string_view marke) {
+Result<std::optional<tamrek_store::Betroffene>> Leser::postausgang_verwerfen(std::string_view marke) {
   auto betroffen = TRY(store_.outbox_betroffene(marke));
   if (TRY(auftrag_verwerfen_falls_offen(marke))) return betroffen;
   const auto stand = TRY(store_.outbox_stand_von(marke));
@@ -191,10 +190,10 @@ ApiResult<std::optional<tamrek_store::Betroffene>> Leser::postausgang_verwerfen(
     return std::unexpected(ApiError::ungueltig("Der Auftrag wird gerade ausgeführt."));
   return std::nullopt;
 }
-ApiResult<std::optional<tamrek_store::AuftragStand>> Leser::auftrag_stand(std::string_view marke) {
+Result<std::optional<tamrek_store::AuftragStand>> Leser::auftrag_stand(std::string_view marke) {
   return TRY(store_.outbox_stand_von(marke));
 }
-ApiResult<bool> Leser::auftrag_verwerfen_falls_offen(std::string_view marke) {
+Result<bool> Leser::auftrag_verwerfen_falls_offen(std::string_view marke) {
   const auto betroffen = TRY(store_.outbox_betroffene(marke));
   if (!TRY(store_.outbox_verwerfen_falls_offen(marke))) return false;
   if (betroffen) TRY(nachfragen(store_, *betroffen));

@@ -30,7 +30,7 @@ std::string_view schalter(bool an) {
 }
 
 // An unreadable palette counts as empty, so that the next change mends it.
-ApiResult<Palette> palette(tamrek_store::Store& store, std::string_view schluessel) {
+Result<Palette> palette(tamrek_store::Store& store, std::string_view schluessel) {
   const Wert text = TRY(store.meta(schluessel));
   return base::from_json<Palette>(text.value_or("{}")).value_or(Palette());
 }
@@ -44,36 +44,36 @@ bool ist_farbwert(std::string_view text) {
 
 // ---- switches
 
-ApiResult<bool> Leser::klick_liest() {
+Result<bool> Leser::klick_liest() {
   return TRY(store_.meta("klick_liest")) != "0";
 }
-ApiResult<void> Leser::klick_liest_setzen(bool an) {
+Result<void> Leser::klick_liest_setzen(bool an) {
   return store_.set_meta("klick_liest", schalter(an));
 }
 
-ApiResult<bool> Leser::telefon_waehlt() {
+Result<bool> Leser::telefon_waehlt() {
   return TRY(store_.meta("telefon_waehlt")) == "1";
 }
-ApiResult<void> Leser::telefon_waehlt_setzen(bool an) {
+Result<void> Leser::telefon_waehlt_setzen(bool an) {
   return store_.set_meta("telefon_waehlt", schalter(an));
 }
 
-ApiResult<bool> Leser::meldungen_an() {
+Result<bool> Leser::meldungen_an() {
   return TRY(store_.meta("meldungen_an")) != "0";
 }
-ApiResult<void> Leser::meldungen_setzen(bool an) {
+Result<void> Leser::meldungen_setzen(bool an) {
   return store_.set_meta("meldungen_an", schalter(an));
 }
 
-ApiResult<bool> Leser::meldungen_fuer(std::string_view konto) {
+Result<bool> Leser::meldungen_fuer(std::string_view konto) {
   if (!TRY(meldungen_an())) return false;
   return TRY(store_.konto_wert(konto, "meldungen_an")) != "0";
 }
-ApiResult<void> Leser::meldungen_fuer_setzen(std::string_view konto, bool an) {
+Result<void> Leser::meldungen_fuer_setzen(std::string_view konto, bool an) {
   return store_.set_konto_wert(konto, "meldungen_an", schalter(an));
 }
 
-ApiResult<std::vector<MeldungKontoDto>> Leser::meldungen_postfaecher() {
+Result<std::vector<MeldungKontoDto>> Leser::meldungen_postfaecher() {
   std::vector<MeldungKontoDto> postfaecher;
   for (KontoDto& konto : TRY(konten_uebersicht())) {
     const bool an = TRY(store_.konto_wert(konto.adresse, "meldungen_an")) != "0";
@@ -84,12 +84,12 @@ ApiResult<std::vector<MeldungKontoDto>> Leser::meldungen_postfaecher() {
 
 // ---- colours
 
-ApiResult<Palette> Leser::kalender_farben() {
+Result<Palette> Leser::kalender_farben() {
   return palette(store_, "kalender_farben");
 }
 
-ApiResult<void> Leser::kalender_farbe_setzen(std::string_view kalender,
-                                             const std::optional<std::string>& farbe) {
+Result<void> Leser::kalender_farbe_setzen(std::string_view kalender,
+                                          const std::optional<std::string>& farbe) {
   const std::string schluessel(base::trim(kalender));
   if (schluessel.empty()) return std::unexpected(ApiError::ungueltig("Kein Kalender genannt."));
   Palette farben = TRY(kalender_farben());
@@ -103,7 +103,7 @@ ApiResult<void> Leser::kalender_farbe_setzen(std::string_view kalender,
   return store_.set_meta("kalender_farben", base::to_json(farben));
 }
 
-ApiResult<std::vector<KategorieDto>> Leser::kategorie_farben() {
+Result<std::vector<KategorieDto>> Leser::kategorie_farben() {
   TRY(store_.kategorien_nachtragen());
   const Palette farben = TRY(palette(store_, "kategorie_farben"));
   std::set<std::string> namen;
@@ -120,7 +120,7 @@ ApiResult<std::vector<KategorieDto>> Leser::kategorie_farben() {
   return kategorien;
 }
 
-ApiResult<void> Leser::kategorie_farbe_setzen(std::string_view name, std::string_view farbe) {
+Result<void> Leser::kategorie_farbe_setzen(std::string_view name, std::string_view farbe) {
   name = base::trim(name);
   if (name.empty()) return std::unexpected(ApiError::ablage("Eine Kategorie braucht einen Namen."));
   Palette farben = TRY(palette(store_, "kategorie_farben"));
@@ -128,7 +128,7 @@ ApiResult<void> Leser::kategorie_farbe_setzen(std::string_view name, std::string
   return store_.set_meta("kategorie_farben", base::to_json(farben));
 }
 
-ApiResult<void> Leser::kategorie_vergessen(std::string_view name) {
+Result<void> Leser::kategorie_vergessen(std::string_view name) {
   Palette farben = TRY(palette(store_, "kategorie_farben"));
   farben.erase(std::string(name));
   return store_.set_meta("kategorie_farben", base::to_json(farben));
@@ -136,21 +136,21 @@ ApiResult<void> Leser::kategorie_vergessen(std::string_view name) {
 
 // ---- others
 
-ApiResult<std::string> Leser::rueckmeldung_ziel() {
+Result<std::string> Leser::rueckmeldung_ziel() {
   return TRY(store_.meta("rueckmeldung_ziel")).value_or("");
 }
-ApiResult<void> Leser::rueckmeldung_ziel_setzen(std::string_view ziel) {
+Result<void> Leser::rueckmeldung_ziel_setzen(std::string_view ziel) {
   return store_.set_meta("rueckmeldung_ziel", base::trim(ziel));
 }
 
-ApiResult<uint32_t> Leser::aufbewahrung() {
+Result<uint32_t> Leser::aufbewahrung() {
   return TRY(sicht()).aufbewahrung();
 }
-ApiResult<void> Leser::set_aufbewahrung(uint32_t tage) {
+Result<void> Leser::set_aufbewahrung(uint32_t tage) {
   for (const std::string& konto : TRY(store_.accounts())) TRY(aufbewahrung_setzen(store_, konto, tage));
   return {};
 }
-ApiResult<uint64_t> Leser::aufbewahrung_loescht(int64_t grenze) {
+Result<uint64_t> Leser::aufbewahrung_loescht(int64_t grenze) {
   uint64_t anzahl = 0;
   for (const std::string& konto : TRY(store_.accounts()))
     anzahl += TRY(store_.messages_older_than(konto, grenze));

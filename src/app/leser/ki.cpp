@@ -25,12 +25,12 @@ namespace {
 constexpr const char* einschaetzung = "einschaetzung/2";  // the kind of stored result
 
 // The account that is meant; an empty one counts as none.
-ApiResult<std::string> account(tamrek_store::Store& store, const Kontowahl& konto) {
+Result<std::string> account(tamrek_store::Store& store, const Kontowahl& konto) {
   return konto_oder_verbundenes(konto, TRY(hauptkonto(store)).value_or(""));
 }
 
-ApiResult<Anredeform> gemerkte_anrede(tamrek_store::Store& store, std::string_view konto,
-                                      std::string_view adresse) {
+Result<Anredeform> gemerkte_anrede(tamrek_store::Store& store, std::string_view konto,
+                                   std::string_view adresse) {
   const auto eintrag = TRY(store.anrede_lesen(konto, adresse));
   if (!eintrag) return Anredeform::offen;
   return eintrag->anrede == tamrek_store::Anrede::du ? Anredeform::du : Anredeform::sie;
@@ -59,45 +59,45 @@ std::string zeitpunkt(int64_t ms) {
 
 // ---- what they are allowed to do
 
-ApiResult<std::vector<std::string>> Leser::ki_gesperrt() {
+Result<std::vector<std::string>> Leser::ki_gesperrt() {
   return tamrek_app::ki_gesperrt(store_);
 }
-ApiResult<void> Leser::ki_gesperrt_setzen(const std::vector<std::string>& liste) {
+Result<void> Leser::ki_gesperrt_setzen(const std::vector<std::string>& liste) {
   std::vector<std::string> zeilen;
   for (const std::string& eintrag : liste)
     if (!base::blank(eintrag)) zeilen.push_back(base::lower(base::trim(eintrag)));
   return store_.set_meta("ki_gesperrt", base::join(zeilen, "\n"));
 }
 
-ApiResult<bool> Leser::ki_automatisch() {
+Result<bool> Leser::ki_automatisch() {
   return TRY(store_.meta("ki_automatisch")) != "0";
 }
-ApiResult<void> Leser::ki_automatisch_setzen(bool an) {
+Result<void> Leser::ki_automatisch_setzen(bool an) {
   return store_.set_meta("ki_automatisch", an ? "1" : "0");
 }
 
-ApiResult<ReplyLength> Leser::ki_laenge() {
+Result<ReplyLength> Leser::ki_laenge() {
   return base::enum_from<ReplyLength>(TRY(store_.meta("ki_laenge")).value_or(""))
       .value_or(ReplyLength::mittel);
 }
-ApiResult<void> Leser::ki_laenge_setzen(ReplyLength laenge) {
+Result<void> Leser::ki_laenge_setzen(ReplyLength laenge) {
   return store_.set_meta("ki_laenge", base::text_of(laenge));
 }
 
-ApiResult<std::optional<KiUmfang>> Leser::ki_umfang(std::string_view konto) {
+Result<std::optional<KiUmfang>> Leser::ki_umfang(std::string_view konto) {
   return tamrek_app::ki_umfang(store_, konto);
 }
-ApiResult<void> Leser::ki_umfang_setzen(std::string_view konto, std::optional<KiUmfang> umfang) {
+Result<void> Leser::ki_umfang_setzen(std::string_view konto, std::optional<KiUmfang> umfang) {
   return store_.set_konto_wert(konto, "ki_umfang", umfang ? base::text_of(*umfang) : "");
 }
-ApiResult<KiUmfang> Leser::ki_umfang_wirksam(std::string_view konto) {
+Result<KiUmfang> Leser::ki_umfang_wirksam(std::string_view konto) {
   if (const auto eigener = TRY(ki_umfang(konto))) return *eigener;
   return TRY(ki_automatisch()) ? KiUmfang::voll : KiUmfang::knopf;
 }
 
 // ---- assessments
 
-ApiResult<std::optional<std::string>> Leser::assist_uebergehen(const Kontowahl& konto, std::string_view id) {
+Result<std::optional<std::string>> Leser::assist_uebergehen(const Kontowahl& konto, std::string_view id) {
   const auto nachricht = TRY(store_.message_row(TRY(account(store_, konto)), id));
   if (!nachricht) return std::nullopt;
   tamrek_agent::vorpruefung::Eingang eingang{
@@ -109,8 +109,8 @@ ApiResult<std::optional<std::string>> Leser::assist_uebergehen(const Kontowahl& 
   return tamrek_agent::vorpruefung::ausschluss(eingang, TRY(ki_gesperrt()), TRY(eigene_adressen()));
 }
 
-ApiResult<void> Leser::assist_merken(const Kontowahl& konto, std::string_view id, const AssistDto& inhalt,
-                                     std::string_view modell, int64_t now) {
+Result<void> Leser::assist_merken(const Kontowahl& konto, std::string_view id, const AssistDto& inhalt,
+                                  std::string_view modell, int64_t now) {
   const std::string wessen = TRY(account(store_, konto));
   const auto nachricht = TRY(store_.message_row(wessen, id));
   if (!nachricht) return {};
@@ -119,7 +119,7 @@ ApiResult<void> Leser::assist_merken(const Kontowahl& konto, std::string_view id
                               base::to_json(inhalt), modell, now);
 }
 
-ApiResult<std::optional<AssistDto>> Leser::assist_gemerkt(const Kontowahl& konto, std::string_view id) {
+Result<std::optional<AssistDto>> Leser::assist_gemerkt(const Kontowahl& konto, std::string_view id) {
   const std::string wessen = TRY(account(store_, konto));
   const auto nachricht = TRY(store_.message_row(wessen, id));
   if (!nachricht) return std::nullopt;
@@ -132,12 +132,12 @@ ApiResult<std::optional<AssistDto>> Leser::assist_gemerkt(const Kontowahl& konto
   return std::move(*inhalt);
 }
 
-ApiResult<std::vector<tamrek_core::ItemId>> Leser::assist_vorhanden(const Kontowahl& konto,
-                                                                    std::string_view ordner) {
+Result<std::vector<tamrek_core::ItemId>> Leser::assist_vorhanden(const Kontowahl& konto,
+                                                                 std::string_view ordner) {
   return TRY(store_.assist_vorhanden(TRY(sicht(konto)).account, ordner, einschaetzung));
 }
 
-ApiResult<std::vector<AssistMarkeDto>> Leser::assist_marken(const Kontowahl& konto, std::string_view ordner) {
+Result<std::vector<AssistMarkeDto>> Leser::assist_marken(const Kontowahl& konto, std::string_view ordner) {
   std::vector<AssistMarkeDto> marken;
   for (const auto& [id, inhalt] :
        TRY(store_.assist_inhalte(TRY(sicht(konto)).account, ordner, einschaetzung)))
@@ -146,7 +146,7 @@ ApiResult<std::vector<AssistMarkeDto>> Leser::assist_marken(const Kontowahl& kon
   return marken;
 }
 
-ApiResult<ModellreichweiteDto> Leser::modell_reichweite() {
+Result<ModellreichweiteDto> Leser::modell_reichweite() {
   ModellreichweiteDto weite;
   const Ausgenommene ausgenommene = TRY(Ausgenommene::lesen(store_));
   for (const std::string& konto : TRY(store_.accounts()))
@@ -159,7 +159,7 @@ ApiResult<ModellreichweiteDto> Leser::modell_reichweite() {
   return weite;
 }
 
-ApiResult<std::vector<tamrek_core::ItemId>> Leser::assist_warteschlange(uint32_t limit) {
+Result<std::vector<tamrek_core::ItemId>> Leser::assist_warteschlange(uint32_t limit) {
   const std::string konto = TRY(sicht()).account;
   if (TRY(ki_umfang_wirksam(konto)) != KiUmfang::voll) return std::vector<tamrek_core::ItemId>{};
   for (const auto& ordner : TRY(store_.folders(konto)))
@@ -168,14 +168,14 @@ ApiResult<std::vector<tamrek_core::ItemId>> Leser::assist_warteschlange(uint32_t
   return std::vector<tamrek_core::ItemId>{};
 }
 
-ApiResult<uint64_t> Leser::assist_ausmisten() {
+Result<uint64_t> Leser::assist_ausmisten() {
   return TRY(store_.assist_verwaiste_ausmisten());
 }
 
 // ---- what they are given
 
-ApiResult<Modellauftrag<tamrek_agent::AssistEingabe>> Leser::assist_eingabe(const Kontowahl& konto,
-                                                                            std::string_view id) {
+Result<Modellauftrag<tamrek_agent::AssistEingabe>> Leser::assist_eingabe(const Kontowahl& konto,
+                                                                         std::string_view id) {
   constexpr uint32_t laengster_faden = 20;
   constexpr size_t laengster_verlauf = 8'000, laengster_fadenteil = 2'000;  // characters
   const std::string wessen = TRY(sicht(konto)).account;
@@ -216,10 +216,10 @@ ApiResult<Modellauftrag<tamrek_agent::AssistEingabe>> Leser::assist_eingabe(cons
   return Modellauftrag<tamrek_agent::AssistEingabe>{wessen, std::move(eingabe)};
 }
 
-ApiResult<Modellauftrag<tamrek_agent::Schreibeingabe>> Leser::schreibeingabe(const Kontowahl& konto,
-                                                                             std::string_view text,
-                                                                             std::string_view betreff,
-                                                                             std::string_view empfaenger) {
+Result<Modellauftrag<tamrek_agent::Schreibeingabe>> Leser::schreibeingabe(const Kontowahl& konto,
+                                                                          std::string_view text,
+                                                                          std::string_view betreff,
+                                                                          std::string_view empfaenger) {
   const std::string wessen = TRY(sicht(konto)).account;
   std::vector<std::string_view> adressen;
   for (const std::string_view teil : base::split(empfaenger, ','))
@@ -233,14 +233,13 @@ ApiResult<Modellauftrag<tamrek_agent::Schreibeingabe>> Leser::schreibeingabe(con
 
 // ---- what it cost
 
-ApiResult<void> Leser::verbrauch_buchen(std::string_view konto, std::string_view anlass,
-                                        std::string_view modell, const tamrek_agent::Verbrauch& verbrauch,
-                                        int64_t now) {
+Result<void> Leser::verbrauch_buchen(std::string_view konto, std::string_view anlass, std::string_view modell,
+                                     const tamrek_agent::Verbrauch& verbrauch, int64_t now) {
   return store_.verbrauch_buchen(konto, anlass, modell, verbrauch.eingabe_token, verbrauch.ausgabe_token, now,
                                  verbrauch.geschaetzt);
 }
 
-ApiResult<VerbrauchDto> Leser::verbrauch(int64_t ab_ms) {
+Result<VerbrauchDto> Leser::verbrauch(int64_t ab_ms) {
   const auto summe = TRY(store_.verbrauch_summe(ab_ms));
   return VerbrauchDto{summe.eingabe, summe.ausgabe, summe.anfragen,
                       je(TRY(store_.verbrauch_seit(ab_ms)),

@@ -7,26 +7,26 @@ namespace tamrek_app {
 
 using tamrek_store::Store;
 
-ApiResult<Leser> Leser::oeffnen(const std::filesystem::path& datenverzeichnis) {
+Result<Leser> Leser::oeffnen(const std::filesystem::path& datenverzeichnis) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
   TRY(store.fuer_kleine_aenderungen());
   return Leser(std::move(store));
 }
 
-ApiResult<Leser> Leser::fluechtig() {
+Result<Leser> Leser::fluechtig() {
   return Leser(TRY(Store::open_in_memory()));
 }
 
-ApiResult<Sicht> Leser::sicht(const Kontowahl& konto) {
+Result<Sicht> Leser::sicht(const Kontowahl& konto) {
   if (konto) return Sicht{*konto, store_};
   return Sicht{TRY(hauptkonto(store_)).value_or(""), store_};
 }
 
-ApiResult<std::optional<std::string>> Leser::konto() {
+Result<std::optional<std::string>> Leser::konto() {
   return hauptkonto(store_);
 }
 
-ApiResult<uint64_t> Leser::volltext_aufbau_schritt(uint32_t batch) {
+Result<uint64_t> Leser::volltext_aufbau_schritt(uint32_t batch) {
   return TRY(store_.volltext_aufbau_schritt(batch));
 }
 

@@ -12,11 +12,11 @@
 // Accounts, mail lists, and the folder tree as the user arranged it.
 namespace tamrek_app {
 
-ApiResult<std::vector<KontoDto>> Leser::konten_uebersicht() {
+Result<std::vector<KontoDto>> Leser::konten_uebersicht() {
   return TRY(sicht()).konten_uebersicht();
 }
 
-ApiResult<std::string> Leser::postfacharten() {
+Result<std::string> Leser::postfacharten() {
   std::map<std::string, size_t> arten;
   for (const auto& konto : TRY(store_.account_uebersicht())) {
     const auto art = tamrek_core::Postfachart::aus(konto.protokoll);
@@ -30,7 +30,7 @@ ApiResult<std::string> Leser::postfacharten() {
   return text.empty() ? "keins verbunden" : text;
 }
 
-ApiResult<StatusDto> Leser::status_ohne_index() {
+Result<StatusDto> Leser::status_ohne_index() {
   StatusDto status;
   status.account = TRY(konto()).value_or("");
   status.messageCount = TRY(store_.message_count(status.account));
@@ -44,17 +44,17 @@ ApiResult<StatusDto> Leser::status_ohne_index() {
 
 // ---- lists
 
-ApiResult<std::vector<FolderDto>> Leser::folders(const Kontowahl& konto) {
+Result<std::vector<FolderDto>> Leser::folders(const Kontowahl& konto) {
   return TRY(sicht(konto)).folders();
 }
 
-ApiResult<std::vector<MessageDto>> Leser::messages(const Kontowahl& konto,
-                                                   const std::optional<std::string>& folder, uint32_t n) {
+Result<std::vector<MessageDto>> Leser::messages(const Kontowahl& konto,
+                                                const std::optional<std::string>& folder, uint32_t n) {
   return TRY(sicht(konto)).messages(folder, n);
 }
 
-ApiResult<Jsonliste> Leser::messages_json(const Kontowahl& konto, const std::optional<std::string>& folder,
-                                          uint32_t n, uint32_t ab) {
+Result<Jsonliste> Leser::messages_json(const Kontowahl& konto, const std::optional<std::string>& folder,
+                                       uint32_t n, uint32_t ab) {
   Jsonliste liste{"["};
   liste.text.reserve(std::min<size_t>(n, 10'000) * 1000);  // memory that isn't written to costs nothing
   const auto anhaengen = [&](tamrek_store::MessageRow zeile) {
@@ -66,11 +66,11 @@ ApiResult<Jsonliste> Leser::messages_json(const Kontowahl& konto, const std::opt
   return liste;
 }
 
-ApiResult<std::optional<MessageDetailDto>> Leser::message(const Kontowahl& konto, std::string_view id) {
+Result<std::optional<MessageDetailDto>> Leser::message(const Kontowahl& konto, std::string_view id) {
   return TRY(sicht(konto)).message(id);
 }
 
-ApiResult<BestandDto> Leser::bestand(const Kontowahl& konto, int64_t now) {
+Result<BestandDto> Leser::bestand(const Kontowahl& konto, int64_t now) {
   const auto bestand = TRY(store_.bestand(TRY(sicht(konto)).account, now));
   return BestandDto{
       .kontakte = bestand.kontakte,
@@ -83,30 +83,30 @@ ApiResult<BestandDto> Leser::bestand(const Kontowahl& konto, int64_t now) {
 
 // ---- the folder tree
 
-ApiResult<bool> Leser::eingeklappt() {
+Result<bool> Leser::eingeklappt() {
   return TRY(store_.konto_wert(TRY(sicht()).account, "postfach_eingeklappt")) == "ja";
 }
-ApiResult<void> Leser::set_eingeklappt(bool ja) {
+Result<void> Leser::set_eingeklappt(bool ja) {
   return store_.set_konto_wert(TRY(sicht()).account, "postfach_eingeklappt", ja ? "ja" : "nein");
 }
 
-ApiResult<void> Leser::folder_favorit(const Kontowahl& konto, std::string_view folder, bool favorit) {
+Result<void> Leser::folder_favorit(const Kontowahl& konto, std::string_view folder, bool favorit) {
   return store_.set_folder_favorit(TRY(sicht(konto)).account, folder, favorit);
 }
 
-ApiResult<void> Leser::folder_reihenfolge(const std::vector<std::string>& folders) {
+Result<void> Leser::folder_reihenfolge(const std::vector<std::string>& folders) {
   const std::string account = TRY(sicht()).account;
   for (int64_t rang = 0; const std::string& folder : folders)
     TRY(store_.set_folder_rang(account, folder, rang++));
   return {};
 }
 
-ApiResult<std::vector<std::string>> Leser::favoriten_reihe() {
+Result<std::vector<std::string>> Leser::favoriten_reihe() {
   const auto text = TRY(store_.meta("favoriten_reihe"));
   return base::from_json<std::vector<std::string>>(text.value_or("[]")).value_or(std::vector<std::string>());
 }
 
-ApiResult<void> Leser::favoriten_reihe_setzen(const std::vector<std::string>& folders) {
+Result<void> Leser::favoriten_reihe_setzen(const std::vector<std::string>& folders) {
   if (folders.size() > tamrek_core::grenzen::favoriten)
     return std::unexpected(ApiError::ablage("Mehr als 200 Favoriten sind keine Favoriten mehr."));
   for (const std::string& folder : folders)

@@ -43,12 +43,12 @@ std::string markenende(std::string_view kennung, bool senden) {
   return (senden ? "-" : "-e") + base::fnv1a_hex(kennung);
 }
 
-ApiResult<bool> eingereiht(tamrek_store::Store& store, std::string_view kennung, bool senden) {
+Result<bool> eingereiht(tamrek_store::Store& store, std::string_view kennung, bool senden) {
   return !kennung.empty() && TRY(store.outbox_kennt(markenende(kennung, senden)));
 }
 // Neither the letter nor the draft that it goes on with.
-ApiResult<void> noch_ungesendet(tamrek_store::Store& store, std::string_view kennung,
-                                const std::optional<Vorgaenger>& entwurf) {
+Result<void> noch_ungesendet(tamrek_store::Store& store, std::string_view kennung,
+                             const std::optional<Vorgaenger>& entwurf) {
   if (TRY(eingereiht(store, kennung, true)))
     return std::unexpected(ApiError::ablage("Diese Nachricht ist schon im Postausgang oder gesendet."));
   if (entwurf) TRY(noch_gueltig(store, *entwurf));
@@ -57,7 +57,7 @@ ApiResult<void> noch_ungesendet(tamrek_store::Store& store, std::string_view ken
 
 }  // namespace
 
-ApiResult<void> Leser::empfaenger_pruefen(const NeueSendung& sendung, bool senden) {
+Result<void> Leser::empfaenger_pruefen(const NeueSendung& sendung, bool senden) {
   if (senden && blanke_adressen(sendung.an).empty())
     return std::unexpected(ApiError::ablage("Es fehlt ein Empfänger."));
   for (const auto* liste : {&sendung.an, &sendung.cc, &sendung.bcc})
@@ -67,7 +67,7 @@ ApiResult<void> Leser::empfaenger_pruefen(const NeueSendung& sendung, bool sende
   return {};
 }
 
-ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now, bool senden) const {
+Result<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now, bool senden) const {
   if (account.empty())
     return std::unexpected(ApiError::ablage("Ohne verbundenes Postfach gibt es keinen Absender."));
   if (const auto konten = TRY(store.accounts()); !std::ranges::count(konten, account))
@@ -113,7 +113,7 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
       tamrek::leistung::fehler("Sicherheitskopie: " + sicherung.error().text());
   }
   // Looked up and written at once: two windows may hold the same letter.
-  ApiResult<void> ungesendet;
+  Result<void> ungesendet;
   TRY(store.dauerhaft([&]() -> tamrek_store::Result<void> {
     if (senden) ungesendet = noch_ungesendet(store, sendung.kennung, sendung.ersetzt);
     if (!ungesendet) return {};
@@ -137,25 +137,25 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
   return marke;
 }
 
-ApiResult<bool> Leser::eingereiht(std::string_view kennung, bool senden) {
+Result<bool> Leser::eingereiht(std::string_view kennung, bool senden) {
   return tamrek_app::eingereiht(store_, kennung, senden);
 }
-ApiResult<void> Leser::noch_ungesendet(std::string_view kennung, const std::optional<Vorgaenger>& entwurf) {
+Result<void> Leser::noch_ungesendet(std::string_view kennung, const std::optional<Vorgaenger>& entwurf) {
   return tamrek_app::noch_ungesendet(store_, kennung, entwurf);
 }
-ApiResult<std::string> Leser::senden_voll(const Kontowahl& konto, NeueSendung sendung, int64_t now) {
+Result<std::string> Leser::senden_voll(const Kontowahl& konto, NeueSendung sendung, int64_t now) {
   return Sicht{konto_oder_verbundenes(konto, TRY(sicht()).account), store_}.auftrag_einreihen(
       std::move(sendung), now, true);
 }
-ApiResult<std::string> Leser::entwurf_speichern(const Kontowahl& konto, NeueSendung sendung, int64_t now) {
+Result<std::string> Leser::entwurf_speichern(const Kontowahl& konto, NeueSendung sendung, int64_t now) {
   return Sicht{konto_oder_verbundenes(konto, TRY(sicht()).account), store_}.auftrag_einreihen(
       std::move(sendung), now, false);
 }
 
 // ---- the note that a drafted answer exists
 
-ApiResult<void> Leser::entwurf_vermerken(const Kontowahl& konto, std::string_view id,
-                                         std::string_view betreff, std::string_view text, int64_t now) {
+Result<void> Leser::entwurf_vermerken(const Kontowahl& konto, std::string_view id, std::string_view betreff,
+                                      std::string_view text, int64_t now) {
   const std::string account = TRY(sicht(konto)).account;
   const auto nachricht = TRY(store_.message_row(account, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
@@ -165,16 +165,14 @@ ApiResult<void> Leser::entwurf_vermerken(const Kontowahl& konto, std::string_vie
                               base::to_json(vermerk), "uebernommen", now);
 }
 
-ApiResult<std::optional<EntwurfVermerkDto>> Leser::entwurf_vermerk(const Kontowahl& konto,
-                                                                   std::string_view id) {
+Result<std::optional<EntwurfVermerkDto>> Leser::entwurf_vermerk(const Kontowahl& konto, std::string_view id) {
   for (const auto& ergebnis : TRY(store_.assist_alles(TRY(sicht(konto)).account, id)))
     if (ergebnis.art == entwurf_art)
       if (auto vermerk = base::from_json<EntwurfVermerkDto>(ergebnis.inhalt)) return std::move(*vermerk);
   return std::nullopt;
 }
 
-ApiResult<std::vector<std::string>> Leser::entwuerfe_vorhanden(const Kontowahl& konto,
-                                                               std::string_view folder) {
+Result<std::vector<std::string>> Leser::entwuerfe_vorhanden(const Kontowahl& konto, std::string_view folder) {
   return TRY(store_.assist_vorhanden(TRY(sicht(konto)).account, folder, entwurf_art));
 }
 

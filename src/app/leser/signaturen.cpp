@@ -40,12 +40,12 @@ std::vector<SignaturDto> bereinigt(std::vector<SignaturDto> liste) {
 
 }  // namespace
 
-ApiResult<std::vector<SignaturDto>> Leser::signaturen() {
+Result<std::vector<SignaturDto>> Leser::signaturen() {
   const std::string text = TRY(store_.meta("signaturen")).value_or("");
   return bereinigt(base::from_json<std::vector<SignaturDto>>(text).value_or(std::vector<SignaturDto>()));
 }
 
-ApiResult<void> Leser::signaturen_setzen(const std::vector<SignaturDto>& liste) {
+Result<void> Leser::signaturen_setzen(const std::vector<SignaturDto>& liste) {
   for (const SignaturDto& signatur : liste)
     if (base::blank(signatur.name))
       return std::unexpected(ApiError::ablage("Jede Signatur braucht einen Namen."));
@@ -58,12 +58,12 @@ ApiResult<void> Leser::signaturen_setzen(const std::vector<SignaturDto>& liste) 
   return store_.set_meta("signaturen", base::to_json(bereinigt(liste)));
 }
 
-ApiResult<SignaturAngabenDto> Leser::signatur_angaben() {
+Result<SignaturAngabenDto> Leser::signatur_angaben() {
   const std::string text = TRY(store_.meta("signatur_angaben")).value_or("");
   return base::from_json<SignaturAngabenDto>(text).value_or(SignaturAngabenDto());
 }
 
-ApiResult<void> Leser::signatur_angaben_setzen(const SignaturAngabenDto& angaben) {
+Result<void> Leser::signatur_angaben_setzen(const SignaturAngabenDto& angaben) {
   if (!angaben.farbe.empty() && !ist_farbwert(angaben.farbe))
     return std::unexpected(ApiError::ablage("„" + angaben.farbe + "\" ist keine Farbe der Form #rrggbb."));
   if (!angaben.logo.empty() && !ist_bildadresse(angaben.logo))

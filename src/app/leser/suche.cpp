@@ -11,10 +11,10 @@ namespace tamrek_app {
 using tamrek_core::Folder;
 using tamrek_core::FolderRole;
 
-ApiResult<SuchergebnisDto> Leser::suche(std::string_view anfrage, std::string_view weite,
-                                        const Kontowahl& konto, const std::optional<std::string>& ordner,
-                                        const tamrek_store::Suchfilter& filter, uint32_t grenze,
-                                        bool nach_datum) {
+Result<SuchergebnisDto> Leser::suche(std::string_view anfrage, std::string_view weite, const Kontowahl& konto,
+                                     const std::optional<std::string>& ordner,
+                                     const tamrek_store::Suchfilter& filter, uint32_t grenze,
+                                     bool nach_datum) {
   const std::string wort = base::lower_ascii(base::trim(weite));
   SuchergebnisDto ergebnis;
   ergebnis.bereich = wort == "ordner" || wort == "alles" ? wort : "postfach";
@@ -70,7 +70,7 @@ std::string antwort_hinweis(const Folder* gesendet, uint32_t lokal, bool gefunde
 
 }  // namespace
 
-ApiResult<AntwortSucheDto> Leser::antwort_suchen(const Kontowahl& konto, std::string_view id) {
+Result<AntwortSucheDto> Leser::antwort_suchen(const Kontowahl& konto, std::string_view id) {
   const std::string account = TRY(sicht(konto)).account;
   const auto nachricht = TRY(store_.message_row(account, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));

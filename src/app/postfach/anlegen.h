@@ -21,7 +21,7 @@ template <class T>
 struct Formular {
   std::optional<std::string> nummer;  // tells that it is the same one, also after a new start of the program
   // Brings what an earlier attempt has made up to date.
-  std::function<ApiResult<T>(const T& neu, const T& vorher)> aendern;
+  std::function<Result<T>(const T& neu, const T& vorher)> aendern;
 };
 template <class T>
 Formular<T> formular(std::optional<std::string> nummer, tamrek_core::Backend& backend,
@@ -40,9 +40,9 @@ std::vector<T> bisherige(const std::string& stand) {
 }
 
 // The mark of what a provider is about to make or move, on disk before it is asked.
-inline ApiResult<tamrek_core::Neuanlage> vormerken(tamrek_store::Store& store, const std::string& konto,
-                                                   std::string_view inhalt,
-                                                   const std::optional<std::string>& nummer = {}) {
+inline Result<tamrek_core::Neuanlage> vormerken(tamrek_store::Store& store, const std::string& konto,
+                                                std::string_view inhalt,
+                                                const std::optional<std::string>& nummer = {}) {
   auto anlage = TRY(store.neuanlage_beginnen(konto, inhalt, nummer));
   if (store.auf_platte()) nur_vermerken(tamrek_store::sicherheitskopie_erneuern(store.datei(), "neuanlagen"));
   return anlage;
@@ -51,14 +51,14 @@ inline ApiResult<tamrek_core::Neuanlage> vormerken(tamrek_store::Store& store, c
 // Has the provider make something that has no form, a folder or a rule, once. `was` tells it from all others.
 template <class F>
 auto einmal(tamrek_store::Store& store, const std::string& konto, const std::string& was, F&& machen)
-    -> ApiResult<decltype(machen(tamrek_core::Neuanlage()))> {
+    -> Result<decltype(machen(tamrek_core::Neuanlage()))> {
   const auto anlage = TRY(vormerken(store, konto, was));
   auto ergebnis = machen(anlage);
   if (ergebnis)
     nur_vermerken(store.neuanlage_geklaert(anlage.marke));
   else if (gibt_es_schon(ergebnis.error()))  // before this attempt: a repetition is refused, too
     nur_vermerken(store.neuanlage_vergessen(anlage.marke));
-  return ApiResult<decltype(ergebnis)>(std::in_place, std::move(ergebnis));
+  return Result<decltype(ergebnis)>(std::in_place, std::move(ergebnis));
 }
 
 // Has the provider make a new entry, once: the mark of the attempt is on disk before, so that whoever got no
@@ -66,7 +66,7 @@ auto einmal(tamrek_store::Store& store, const std::string& konto, const std::str
 // nobody knows the outcome, and that of a form for as long as it may come back. `eintrag` holds only what the
 // user entered; the answer is the entry as it is now.
 template <class T>
-ApiResult<T> anlegen(
+Result<T> anlegen(
     tamrek_store::Store& store, tamrek_core::Backend& backend, T eintrag,
     tamrek_core::Result<std::string> (tamrek_core::Backend::*bei)(const T&, const tamrek_core::Neuanlage&),
     const Formular<T>& formular = {}) {
@@ -121,18 +121,17 @@ ApiResult<T> anlegen(
 // Whoever saves a form has it do so again until they hear that all is well. That can be days later, when the
 // window was closed at once, and what became of the entry since must stay as it is. Answers the entry's id.
 template <class T>
-ApiResult<std::optional<std::string>> schon_gespeichert(tamrek_store::Store& store, const std::string& konto,
-                                                        const std::optional<std::string>& formular,
-                                                        const T& inhalt) {
+Result<std::optional<std::string>> schon_gespeichert(tamrek_store::Store& store, const std::string& konto,
+                                                     const std::optional<std::string>& formular,
+                                                     const T& inhalt) {
   if (!formular) return std::nullopt;
   return TRY(store.neuanlage_erledigt(konto, *formular, base::to_json(inhalt)));
 }
 
 // Has the provider change an entry, and notes for schon_gespeichert() that the form has done so.
 template <class T, class E>
-ApiResult<T> aendern(tamrek_store::Store& store, tamrek_core::Backend& backend, const T& neu, const T& vorher,
-                     tamrek_core::Result<T> (tamrek_core::Backend::*bei)(const T&, const T&),
-                     const E& eingabe) {
+Result<T> aendern(tamrek_store::Store& store, tamrek_core::Backend& backend, const T& neu, const T& vorher,
+                  tamrek_core::Result<T> (tamrek_core::Backend::*bei)(const T&, const T&), const E& eingabe) {
   const std::string inhalt = base::to_json(eingabe);
   std::string marke;
   if (eingabe.formular) marke = TRY(store.neuanlage_beginnen(neu.account, inhalt, eingabe.formular)).marke;

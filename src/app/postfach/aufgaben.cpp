@@ -7,7 +7,7 @@ namespace tamrek_app {
 
 using tamrek_core::Task;
 
-ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, int64_t jetzt) {
+Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, int64_t jetzt) {
   const std::string titel(base::trim(eingabe.titel));
   if (titel.empty()) return std::unexpected(ApiError::ungueltig("Eine Aufgabe braucht einen Titel."));
   const std::string id(base::trim(eingabe.id.value_or("")));
@@ -67,7 +67,7 @@ ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe
   return aufgabe.id;
 }
 
-ApiResult<bool> Postfach::aufgabe_entfernen(const std::string& id) {
+Result<bool> Postfach::aufgabe_entfernen(const std::string& id) {
   const auto aufgabe = TRY(store().aufgabe(konto(), id));
   if (!aufgabe) return false;
   if (Backend* backend = anbieter_fuer<Task>(*this, id))

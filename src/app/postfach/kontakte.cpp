@@ -56,14 +56,14 @@ std::unexpected<ApiError> keiner_genannt() {
 
 }  // namespace
 
-ApiResult<std::string> Postfach::ordner_aufloesen(const std::optional<std::string>& ordner) {
+Result<std::string> Postfach::ordner_aufloesen(const std::optional<std::string>& ordner) {
   if (ordner && !base::blank(*ordner)) return std::string(base::trim(*ordner));
   const auto alle = TRY(store().kontaktordner(konto()));
   const auto standard = std::ranges::find_if(alle, &tamrek_core::Sammelordner::standard);
   return standard == alle.end() ? "" : standard->id;
 }
 
-ApiResult<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
+Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
   const std::string name(base::trim(eingabe.name));
   const std::string firma(base::trim(eingabe.firma.value_or("")));
   auto adressen = saeubern(eingabe.adressen);
@@ -100,7 +100,7 @@ ApiResult<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe
   return kontakt.id;
 }
 
-ApiResult<void> Postfach::kontakt_entfernen(const std::string& rohe_id) {
+Result<void> Postfach::kontakt_entfernen(const std::string& rohe_id) {
   const std::string id(base::trim(rohe_id));
   if (id.empty()) return keiner_genannt();
   const auto kontakt = TRY(store().kontakt(konto(), id));
@@ -111,8 +111,8 @@ ApiResult<void> Postfach::kontakt_entfernen(const std::string& rohe_id) {
   return {};
 }
 
-ApiResult<std::string> Postfach::kontakt_verschieben(const std::string& rohe_id,
-                                                     const std::optional<std::string>& nach) {
+Result<std::string> Postfach::kontakt_verschieben(const std::string& rohe_id,
+                                                  const std::optional<std::string>& nach) {
   const std::string id(base::trim(rohe_id));
   if (id.empty()) return keiner_genannt();
   auto kontakt = TRY(store().kontakt(konto(), id));

@@ -10,19 +10,18 @@ namespace tamrek_app {
 using namespace tamrek_core;
 using tamrek_store::Store;
 
-ApiResult<Backend*> Postfach::backend() const {
+Result<Backend*> Postfach::backend() const {
   if (zugang_.backend) return zugang_.backend.get();
   return std::unexpected(ApiError::nicht_angebunden(konto()));
 }
 
-ApiResult<tamrek_sync::Absprache::Schreibrecht> Postfach::eingriff(
-    std::initializer_list<std::string_view> ids) {
+Result<tamrek_sync::Absprache::Schreibrecht> Postfach::eingriff(std::initializer_list<std::string_view> ids) {
   auto recht = zugang_.absprache->eingriff(ids);
   if (!recht) return std::unexpected(ApiError::ablage(konto() + " wurde inzwischen entfernt."));
   return recht;
 }
 
-ApiResult<AnhangInhalt> Postfach::anhang_holen(const std::string& nachricht, const std::string& anhang) {
+Result<AnhangInhalt> Postfach::anhang_holen(const std::string& nachricht, const std::string& anhang) {
   if (!Store::nur_hier(nachricht)) return vom_abgleich(TRY(backend())->attachment(nachricht, anhang));
   if (auto datei = TRY(datei_des_entwurfs(store(), nachricht, anhang))) return std::move(*datei);
   // The provider has it by now, and calls its files something else.
@@ -33,7 +32,7 @@ ApiResult<AnhangInhalt> Postfach::anhang_holen(const std::string& nachricht, con
   return std::unexpected(ApiError::not_found(nachricht));
 }
 
-ApiResult<bool> Postfach::nachricht_auffrischen(const std::string& id) {
+Result<bool> Postfach::nachricht_auffrischen(const std::string& id) {
   if (konto().empty() || !zugang_.backend || Store::nur_hier(id)) return false;
   const tamrek_sync::Absprache::Abruf abruf(*zugang_.absprache);
   std::vector<Item> geholt = TRY(vom_abgleich(zugang_.backend->fetch({id})));
@@ -48,7 +47,7 @@ ApiResult<bool> Postfach::nachricht_auffrischen(const std::string& id) {
   return true;
 }
 
-ApiResult<bool> Postfach::entwurf_auffrischen(const std::string& id) {
+Result<bool> Postfach::entwurf_auffrischen(const std::string& id) {
   if (!zugang_.backend || Store::nur_hier(id)) return false;
   const std::string vorher = TRY(heutiger_stand(store(), konto(), id));
   if (!TRY(nachricht_auffrischen(id))) {
@@ -58,7 +57,7 @@ ApiResult<bool> Postfach::entwurf_auffrischen(const std::string& id) {
   return TRY(heutiger_stand(store(), konto(), id)) != vorher;
 }
 
-ApiResult<tamrek_sync::FlushReport> Postfach::postausgang_leeren(int64_t jetzt) {
+Result<tamrek_sync::FlushReport> Postfach::postausgang_leeren(int64_t jetzt) {
   if (!zugang_.backend) return tamrek_sync::FlushReport{};
   return TRY(zugang_.flush_outbox(ladung, jetzt));
 }

@@ -12,8 +12,7 @@ using tamrek_core::Note;
 
 // Where others have changed the text as well, theirs becomes a note of its own before ours takes its place.
 // Its mark stays until both are done, so that a repetition doesn't make another one.
-ApiResult<Note> Postfach::notiz_aendern(Backend& backend, const std::optional<Note>& bisher,
-                                        const Note& notiz) {
+Result<Note> Postfach::notiz_aendern(Backend& backend, const std::optional<Note>& bisher, const Note& notiz) {
   const auto jetzt = TRY(vom_anbieter(backend.note_by_id(notiz.id)));
   if (!jetzt)
     return std::unexpected(ApiError::anbieter(Error::not_found("Notiz speichern: ErrorItemNotFound")));
@@ -36,7 +35,7 @@ ApiResult<Note> Postfach::notiz_aendern(Backend& backend, const std::optional<No
   return neu;
 }
 
-ApiResult<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64_t jetzt) {
+Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64_t jetzt) {
   const std::string id(base::trim(eingabe.id.value_or("")));
   const auto bisher = id.empty() ? std::nullopt : TRY(store().notiz(konto(), id));
 
@@ -66,7 +65,7 @@ ApiResult<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, in
   return notiz.id;
 }
 
-ApiResult<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
+Result<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
   NotizWegDto antwort;
   Backend* backend = anbieter_fuer<Note>(*this, id);
   if (backend && TRY(store().notiz(konto(), id))) {
@@ -82,7 +81,7 @@ ApiResult<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
   return antwort;
 }
 
-ApiResult<VerlustDto> Postfach::verlust() {
+Result<VerlustDto> Postfach::verlust() {
   const auto [notizen, aufgaben] = TRY(store().notizen_und_aufgaben(konto()));
   const auto anbieter = backend();
   const auto kann = anbieter ? (*anbieter)->capabilities() : tamrek_core::Capabilities{};

@@ -30,8 +30,8 @@ std::vector<std::string> darunter(const std::vector<Folder>& alle, const std::st
 
 }  // namespace
 
-ApiResult<FolderDto> Postfach::ordner_anlegen(const std::string& roher_name,
-                                              const std::optional<std::string>& eltern) {
+Result<FolderDto> Postfach::ordner_anlegen(const std::string& roher_name,
+                                           const std::optional<std::string>& eltern) {
   const std::string name(base::trim(roher_name));
   if (name.empty()) return std::unexpected(ApiError::ungueltig("Ein Ordner braucht einen Namen."));
   std::vector<Folder> ordner = TRY(store().folders(konto()));
@@ -58,7 +58,7 @@ ApiResult<FolderDto> Postfach::ordner_anlegen(const std::string& roher_name,
   return FolderDto{.id = neu.id, .name = neu.name, .konto = konto(), .parent = neu.parent, .role = "other"};
 }
 
-ApiResult<std::vector<std::string>> Postfach::ordner_leeren(const std::string& rohe_id) {
+Result<std::vector<std::string>> Postfach::ordner_leeren(const std::string& rohe_id) {
   const std::string id(base::trim(rohe_id));
   if (id.empty()) return std::unexpected(ApiError::ungueltig("Kein Ordner genannt."));
   const std::vector<Folder> alle = TRY(store().folders(konto()));

@@ -10,24 +10,24 @@ namespace tamrek_app {
 
 using namespace tamrek_core;
 
-ApiResult<std::vector<Regel>> Postfach::regeln() {
+Result<std::vector<Regel>> Postfach::regeln() {
   return vom_abgleich(TRY(backend())->rules());
 }
-ApiResult<void> Postfach::regel_anlegen(const NeueRegel& regel) {
+Result<void> Postfach::regel_anlegen(const NeueRegel& regel) {
   Backend& anbieter = *TRY(backend());
   return vom_abgleich(
       TRY(einmal(store(), konto(), "Regel " + base::to_json(regel),
                  [&](const Neuanlage& anlage) { return anbieter.rule_create(regel, anlage); })));
 }
-ApiResult<void> Postfach::regel_loeschen(const std::string& id) {
+Result<void> Postfach::regel_loeschen(const std::string& id) {
   return vom_abgleich(TRY(backend())->rule_delete(id));
 }
 
-ApiResult<bool> Postfach::kann_abwesenheit() {
+Result<bool> Postfach::kann_abwesenheit() {
   const auto anbieter = backend();
   return anbieter && (*anbieter)->capabilities().abwesenheit;
 }
-ApiResult<AbwesenheitDto> Postfach::abwesenheit() {
+Result<AbwesenheitDto> Postfach::abwesenheit() {
   const Abwesenheit stand = TRY(vom_abgleich(TRY(backend())->abwesenheit()));
   return AbwesenheitDto{.stand = std::string(base::text_of(stand.stand)),
                         .vonMs = stand.beginn,
@@ -37,7 +37,7 @@ ApiResult<AbwesenheitDto> Postfach::abwesenheit() {
                         .aussenkreis = std::string(base::text_of(stand.aussenkreis))};
 }
 
-ApiResult<void> Postfach::abwesenheit_setzen(const AbwesenheitDto& einstellung) {
+Result<void> Postfach::abwesenheit_setzen(const AbwesenheitDto& einstellung) {
   const auto stand = base::enum_from<Abwesenheitsstand>(einstellung.stand);
   if (!stand)
     return std::unexpected(

@@ -8,7 +8,7 @@ using tamrek_core::Note;
 using tamrek_core::Task;
 
 template <class T>
-ApiResult<std::string> Postfach::ablegen(const std::string& id, const std::string& ordner) {
+Result<std::string> Postfach::ablegen(const std::string& id, const std::string& ordner) {
   using A = Ablage<T>;
   auto eintrag = TRY((store().*A::eintrag)(konto(), id));
   if (!eintrag)
@@ -23,7 +23,7 @@ ApiResult<std::string> Postfach::ablegen(const std::string& id, const std::strin
 }
 
 template <class T>
-ApiResult<SammelordnerDto> Postfach::sammelordner_anlegen(const std::string& name) {
+Result<SammelordnerDto> Postfach::sammelordner_anlegen(const std::string& name) {
   Backend& anbieter = *TRY(backend());
   const auto ordner =
       TRY(neuer_ordner(name, TRY(einmal(store(), konto(), std::string(Ablage<T>::ordnerart) + " " + name,
@@ -36,7 +36,7 @@ ApiResult<SammelordnerDto> Postfach::sammelordner_anlegen(const std::string& nam
 }
 
 template <class T>
-ApiResult<void> Postfach::sammelordner_entfernen(const std::string& id) {
+Result<void> Postfach::sammelordner_entfernen(const std::string& id) {
   const auto geloescht = (TRY(backend())->*Ablage<T>::ordner_loeschen)(id);
   if (!geloescht && geloescht.error().kind() != tamrek_core::ErrorKind::NotFound)
     return std::unexpected(ApiError::anbieter(geloescht.error()));
@@ -45,22 +45,22 @@ ApiResult<void> Postfach::sammelordner_entfernen(const std::string& id) {
   return {};
 }
 
-ApiResult<std::string> Postfach::aufgabe_ablegen(const std::string& id, const std::string& ordner) {
+Result<std::string> Postfach::aufgabe_ablegen(const std::string& id, const std::string& ordner) {
   return ablegen<Task>(id, ordner);
 }
-ApiResult<std::string> Postfach::notiz_ablegen(const std::string& id, const std::string& ordner) {
+Result<std::string> Postfach::notiz_ablegen(const std::string& id, const std::string& ordner) {
   return ablegen<Note>(id, ordner);
 }
-ApiResult<SammelordnerDto> Postfach::aufgabenordner_anlegen(const std::string& name) {
+Result<SammelordnerDto> Postfach::aufgabenordner_anlegen(const std::string& name) {
   return sammelordner_anlegen<Task>(name);
 }
-ApiResult<SammelordnerDto> Postfach::notizordner_anlegen(const std::string& name) {
+Result<SammelordnerDto> Postfach::notizordner_anlegen(const std::string& name) {
   return sammelordner_anlegen<Note>(name);
 }
-ApiResult<void> Postfach::aufgabenordner_entfernen(const std::string& id) {
+Result<void> Postfach::aufgabenordner_entfernen(const std::string& id) {
   return sammelordner_entfernen<Task>(id);
 }
-ApiResult<void> Postfach::notizordner_entfernen(const std::string& id) {
+Result<void> Postfach::notizordner_entfernen(const std::string& id) {
   return sammelordner_entfernen<Note>(id);
 }
 

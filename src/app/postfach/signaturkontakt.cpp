@@ -58,8 +58,8 @@ struct Gefunden {
   std::optional<Contact> kontakt;
   std::string absender;  // of the message, "" when there is none
 };
-ApiResult<Gefunden> finden(Store& store, const std::string& konto, std::string_view nachricht,
-                           const Signaturkontakt& signatur) {
+Result<Gefunden> finden(Store& store, const std::string& konto, std::string_view nachricht,
+                        const Signaturkontakt& signatur) {
   Gefunden gefunden;
   if (const auto id = base::trim(nachricht); !id.empty())
     if (const auto zeile = TRY(store.message_row(konto, id))) gefunden.absender = zeile->from_email;
@@ -147,8 +147,8 @@ Verschmolzen verschmelzen(const std::optional<Contact>& bestehend, const Signatu
 
 }  // namespace
 
-ApiResult<SignaturAbgleichDto> Leser::signaturkontakt_abgleich(const Kontowahl& konto, std::string_view id,
-                                                               const Signaturkontakt& signatur) {
+Result<SignaturAbgleichDto> Leser::signaturkontakt_abgleich(const Kontowahl& konto, std::string_view id,
+                                                            const Signaturkontakt& signatur) {
   const std::string account = konto_oder_verbundenes(konto, TRY(hauptkonto(store_)).value_or(""));
   const auto kontakt = TRY(finden(store_, account, id, signatur)).kontakt;
   SignaturAbgleichDto abgleich;
@@ -191,8 +191,9 @@ ApiResult<SignaturAbgleichDto> Leser::signaturkontakt_abgleich(const Kontowahl& 
   return abgleich;
 }
 
-ApiResult<KontaktUebernahmeDto> Postfach::signaturkontakt_uebernehmen(
-    const std::string& nachricht, const Signaturkontakt& signatur, const std::optional<std::string>& ordner) {
+Result<KontaktUebernahmeDto> Postfach::signaturkontakt_uebernehmen(const std::string& nachricht,
+                                                                   const Signaturkontakt& signatur,
+                                                                   const std::optional<std::string>& ordner) {
   if (signatur.ist_leer())
     return std::unexpected(ApiError::ungueltig(
         "In dieser Signatur steht nichts, was sich in einen Kontakt uebernehmen liesse."));

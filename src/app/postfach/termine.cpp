@@ -34,8 +34,7 @@ bool eingeladen(const CalendarEvent& termin, const Address& gast) {
 
 // What a form says by now, for the appointment that it may have made before. Whoever is invited stays
 // invited, and a second appointment for the others would invite the first ones twice.
-ApiResult<CalendarEvent> nachbessern(Backend& anbieter, const CalendarEvent& neu,
-                                     const CalendarEvent& vorher) {
+Result<CalendarEvent> nachbessern(Backend& anbieter, const CalendarEvent& neu, const CalendarEvent& vorher) {
   const auto fehlt_in = [](const CalendarEvent& termin) {
     return [&](const Address& gast) { return !eingeladen(termin, gast); };
   };
@@ -55,13 +54,13 @@ ApiResult<CalendarEvent> nachbessern(Backend& anbieter, const CalendarEvent& neu
 
 }  // namespace
 
-ApiResult<std::optional<TerminDto>> Postfach::termin_holen(const std::string& id) {
+Result<std::optional<TerminDto>> Postfach::termin_holen(const std::string& id) {
   auto termin = TRY(vom_anbieter(TRY(backend())->event_by_id(id)));
   if (!termin) return std::nullopt;
   return termin_dto(std::move(*termin));
 }
 
-ApiResult<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
+Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
   if (base::blank(eingabe.titel))
     return std::unexpected(ApiError::ungueltig("Ein Termin braucht einen Titel."));
   if (eingabe.endeMs < eingabe.beginnMs)
@@ -108,7 +107,7 @@ ApiResult<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) 
   return termin.id;
 }
 
-ApiResult<void> Postfach::termin_entfernen(const std::string& id) {
+Result<void> Postfach::termin_entfernen(const std::string& id) {
   if (base::blank(id)) return std::unexpected(ApiError::ungueltig("Kein Termin genannt."));
   TRY(vom_anbieter(TRY(backend())->event_delete(id)));
   const auto recht = TRY(eingriff({id}));
@@ -116,8 +115,8 @@ ApiResult<void> Postfach::termin_entfernen(const std::string& id) {
   return {};
 }
 
-ApiResult<void> Postfach::einladung_beantworten(const std::string& nachricht, Einladungsantwort antwort,
-                                                const std::optional<std::string>& kommentar, bool senden) {
+Result<void> Postfach::einladung_beantworten(const std::string& nachricht, Einladungsantwort antwort,
+                                             const std::optional<std::string>& kommentar, bool senden) {
   if (base::blank(nachricht)) return std::unexpected(ApiError::ungueltig("Keine Nachricht genannt."));
   Backend& anbieter = *TRY(backend());
   if (!anbieter.capabilities().einladungen)

@@ -36,7 +36,7 @@ bool ohne_ausgang(const Error& error) {
 
 // One attempt. Answers the entry's id from now on.
 template <class T>
-ApiResult<std::string> Postfach::umziehen(T eintrag, const std::string& ziel, const Neuanlage& umzug) {
+Result<std::string> Postfach::umziehen(T eintrag, const std::string& ziel, const Neuanlage& umzug) {
   using B = Beweglich<T>;
   const std::string id = eintrag.id;
   auto neu = (TRY(backend())->*B::verschieben)(eintrag, ziel, umzug);
@@ -54,7 +54,7 @@ ApiResult<std::string> Postfach::umziehen(T eintrag, const std::string& ziel, co
 }
 
 template <class T>
-ApiResult<std::string> Postfach::verlegen(const T& eintrag, const std::string& ziel) {
+Result<std::string> Postfach::verlegen(const T& eintrag, const std::string& ziel) {
   using B = Beweglich<T>;
   auto umzug = TRY(vormerken(store(), konto(), base::to_json(Umzug{B::art, eintrag.id, ziel}),
                              std::string(B::art) + " " + eintrag.id));
@@ -68,7 +68,7 @@ ApiResult<std::string> Postfach::verlegen(const T& eintrag, const std::string& z
 }
 
 template <class T>
-ApiResult<void> Postfach::umzug_beenden(Neuanlage umzug, const std::string& id, const std::string& ziel) {
+Result<void> Postfach::umzug_beenden(Neuanlage umzug, const std::string& id, const std::string& ziel) {
   umzug.nur_beenden = true;
   if (const auto eintrag = TRY((store().*Beweglich<T>::eintrag)(konto(), id)))
     TRY(umziehen(*eintrag, ziel, umzug));
@@ -77,7 +77,7 @@ ApiResult<void> Postfach::umzug_beenden(Neuanlage umzug, const std::string& id, 
   return {};
 }
 
-ApiResult<void> Postfach::umzuege_beenden() {
+Result<void> Postfach::umzuege_beenden() {
   for (const Neuanlage& offen : TRY(store().neuanlagen_offen(konto(), anfang))) {
     const auto umzug = base::from_json<Umzug>(offen.stand);
     if (!umzug) continue;
@@ -88,8 +88,8 @@ ApiResult<void> Postfach::umzuege_beenden() {
   return {};
 }
 
-template ApiResult<std::string> Postfach::verlegen(const Contact&, const std::string&);
-template ApiResult<std::string> Postfach::verlegen(const Task&, const std::string&);
-template ApiResult<std::string> Postfach::verlegen(const Note&, const std::string&);
+template Result<std::string> Postfach::verlegen(const Contact&, const std::string&);
+template Result<std::string> Postfach::verlegen(const Task&, const std::string&);
+template Result<std::string> Postfach::verlegen(const Note&, const std::string&);
 
 }  // namespace tamrek_app

@@ -66,7 +66,7 @@ struct Zubehoerlauf {
     gelungen(store.kontaktordner_ausser(konto, behalten), "Kontaktordner aufraeumen");
   }
 
-  ApiResult<void> adressbuch_holen(const Sammelordner& ordner) {
+  Result<void> adressbuch_holen(const Sammelordner& ordner) {
     const Abruf abruf(absprache);
     const auto vorher = TRY(store.kontaktbestand(konto, ordner.id));
     const std::string was = mit("Adressbuch", ordner.name);
@@ -94,7 +94,7 @@ struct Zubehoerlauf {
     return {};
   }
 
-  ApiResult<void> kontakte() {
+  Result<void> kontakte() {
     kontaktordner_holen();
     auto ordner = store.kontaktordner(konto);
     if (!gelungen(ordner, "Adressbuecher lesen")) ordner.emplace();
@@ -174,7 +174,7 @@ struct Zubehoerlauf {
 
 }  // namespace
 
-ApiResult<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
+Result<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   Backend& anbieter = *TRY(backend());
   const std::lock_guard allein(zugang_.absprache->zubehoer);
   const Capabilities kann = anbieter.capabilities();
@@ -189,7 +189,7 @@ ApiResult<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   return std::move(lauf.ergebnis);
 }
 
-ApiResult<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const std::string& id) {
+Result<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const std::string& id) {
   using enum tamrek_store::Eintragsart;
   Backend& anbieter = *TRY(backend());
   Zubehoerlauf lauf{anbieter, store(), konto(), *zugang_.absprache};

@@ -11,9 +11,6 @@
 
 namespace tamrek_app::sperrwerk {
 
-template <class T>
-using Ergebnis = std::expected<T, std::string>;  // the error is a German sentence for the user
-
 // What came of a request: nothing (status 0), the whole answer, or a part of it.
 struct Antwort {
   enum class Rest : uint8_t { vollstaendig, abgebrochen, zu_gross } rest = Rest::vollstaendig;

@@ -6,6 +6,7 @@
 #include "auth/schluesselbund.h"
 #include "base/bytes.h"
 #include "base/record.h"
+#include "base/result.h"
 #include "base/unicode.h"
 #include "core/zeit.h"
 
@@ -45,9 +46,9 @@ struct Zugang {
 };
 
 using tamrek_auth::schluesselbund::Eintrag;
-using Gelesen = Ergebnis<std::optional<std::string>>;
+using Gelesen = base::Result<std::optional<std::string>>;
 
-Ergebnis<Eintrag> eintrag(std::string dienst = "QXV Vemra Sperrwerk") {
+base::Result<Eintrag> eintrag(std::string dienst = "QXV Vemra Sperrwerk") {
   auto offen = tamrek_auth::schluesselbund::eintrag(std::move(dienst), "connection");
   if (!offen) return std::unexpected("Anmeldespeicher nicht verfügbar.");
   return std::move(*offen);
@@ -59,7 +60,7 @@ Gelesen lesen(const Eintrag& aus) {
   return std::move(*text);
 }
 
-Ergebnis<void> schreiben(const std::string& text) {
+base::Result<void> schreiben(const std::string& text) {
   if (!TRY(eintrag()).setzen(text))
     return std::unexpected("Anmeldung konnte nicht sicher gespeichert werden.");
   return {};
@@ -77,7 +78,7 @@ Gelesen gespeichert() {
 
 }  // namespace
 
-Ergebnis<std::string> basis(std::string_view text) {
+base::Result<std::string> basis(std::string_view text) {
   const auto url = base::http::parse_url(base::trim(text));
   if (!url) return std::unexpected("Ungültige Serveradresse.");
   if (url->scheme != "https" || url->host.empty() || !url->user.empty() || !url->password.empty() ||
@@ -93,8 +94,8 @@ bool ist_zugriff(std::string_view text) {
 
 // ---- requests
 
-std::expected<Json, Anmeldung::Absage> Anmeldung::anfragen(const std::string& server, std::string_view weg,
-                                                           Json koerper) const {
+base::Result<Json, Anmeldung::Absage> Anmeldung::anfragen(const std::string& server, std::string_view weg,
+                                                          Json koerper) const {
   koerper.set("client_id", client_id);
   const Antwort antwort = senden(client_, {.url = server + "api/mailbox/oauth/" + std::string(weg),
                                            .koerper = std::move(koerper),
@@ -114,14 +115,14 @@ std::expected<Json, Anmeldung::Absage> Anmeldung::anfragen(const std::string& se
   return absage("Anmeldung abgelehnt (HTTP " + std::to_string(antwort.status) + ").");
 }
 
-std::expected<Json, Anmeldung::Absage> Anmeldung::widerrufen(const std::string& server,
-                                                             const std::string& token) const {
+base::Result<Json, Anmeldung::Absage> Anmeldung::widerrufen(const std::string& server,
+                                                            const std::string& token) const {
   return anfragen(server, "revoke", Json::object({{"token", token}}));
 }
 
 // ---- signing in
 
-Ergebnis<Json> Anmeldung::im_browser(const std::string& server) const {
+base::Result<Json> Anmeldung::im_browser(const std::string& server) const {
   const auto pkce = tamrek_auth::Pkce::neu();
   const std::string state = tamrek_auth::Pkce::neu().verifier;
   auto rueckruf = tamrek_auth::Rueckrufserver::neu();
@@ -146,9 +147,9 @@ Ergebnis<Json> Anmeldung::im_browser(const std::string& server) const {
                                     {"redirect_uri", ziel}})));
 }
 
-Ergebnis<Verbindung> Anmeldung::uebernehmen(const std::string& server, const Json& antwort,
-                                            uint64_t nummer) const {
-  auto neu = [&]() -> Ergebnis<Verbindung> {
+base::Result<Verbindung> Anmeldung::uebernehmen(const std::string& server, const Json& antwort,
+                                                uint64_t nummer) const {
+  auto neu = [&]() -> base::Result<Verbindung> {
     TRY(trennen());
     return speichern(server, antwort, nummer);
   }();
@@ -158,8 +159,8 @@ Ergebnis<Verbindung> Anmeldung::uebernehmen(const std::string& server, const Jso
   return neu;
 }
 
-Ergebnis<Verbindung> Anmeldung::speichern(const std::string& server, const Json& antwort,
-                                          uint64_t nummer) const {
+base::Result<Verbindung> Anmeldung::speichern(const std::string& server, const Json& antwort,
+                                              uint64_t nummer) const {
   const std::string zugriff = antwort["access_token"].text_or(),
                     erneuerung = antwort["refresh_token"].text_or(),
                     bis = antwort["confirmation_expires_at"].text_or();
@@ -173,7 +174,7 @@ Ergebnis<Verbindung> Anmeldung::speichern(const std::string& server, const Json&
   return Verbindung{server, zugriff, std::min(ende, jetzt() + dauer), bis, nummer};
 }
 
-Ergebnis<Verbindung> Anmeldung::erneuern(uint64_t nummer) const {
+base::Result<Verbindung> Anmeldung::erneuern(uint64_t nummer) const {
   const auto text = TRY(gespeichert());
   if (!text) return std::unexpected("Bitte unter Einstellungen → Spamfilter mit Sperrwerk verbinden.");
   const auto zugang = base::from_json<Zugang>(*text);
@@ -189,7 +190,7 @@ Ergebnis<Verbindung> Anmeldung::erneuern(uint64_t nummer) const {
   return speichern(server, antwort, nummer);
 }
 
-Ergebnis<void> Anmeldung::trennen() const {
+base::Result<void> Anmeldung::trennen() const {
   const auto text = TRY(gespeichert());
   if (!text) return {};
   // What can't be read can't be revoked either, and must not stand in the way of a new sign-in.

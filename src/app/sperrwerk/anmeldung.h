@@ -2,6 +2,7 @@
 
 #include "app/sperrwerk/anfrage.h"
 #include "auth/rueckruf.h"
+#include "base/result.h"
 #include "base/zeit.h"
 
 // How the program gets access to the mailbox at the spam filter and keeps it: the user confirms once in the
@@ -18,7 +19,7 @@ struct Verbindung {
 };
 
 // The address that the user typed, with a final slash.
-Ergebnis<std::string> basis(std::string_view text);
+base::Result<std::string> basis(std::string_view text);
 // Whether the text has the form of a mailbox key, which access tokens have, too.
 bool ist_zugriff(std::string_view text);
 
@@ -30,13 +31,13 @@ public:
   int64_t jetzt() const { return uhr_() / 1000; }
 
   // Waits up to five minutes for the user. Nothing has changed then; uebernehmen() makes use of the answer.
-  Ergebnis<base::Json> im_browser(const std::string& server) const;
+  base::Result<base::Json> im_browser(const std::string& server) const;
   // Takes the place of the former sign-in.
-  Ergebnis<Verbindung> uebernehmen(const std::string& server, const base::Json& antwort,
-                                   uint64_t nummer) const;
-  Ergebnis<Verbindung> erneuern(uint64_t nummer) const;
+  base::Result<Verbindung> uebernehmen(const std::string& server, const base::Json& antwort,
+                                       uint64_t nummer) const;
+  base::Result<Verbindung> erneuern(uint64_t nummer) const;
   // Revokes and forgets the sign-in. Succeeds when there is none.
-  Ergebnis<void> trennen() const;
+  base::Result<void> trennen() const;
 
 private:
   // The server's refusal; `hinfaellig` when the sign-in is worth nothing any more.
@@ -45,10 +46,11 @@ private:
     bool hinfaellig = false;
     operator std::string() const { return text; }
   };
-  std::expected<base::Json, Absage> anfragen(const std::string& server, std::string_view weg,
-                                             base::Json koerper) const;
-  std::expected<base::Json, Absage> widerrufen(const std::string& server, const std::string& token) const;
-  Ergebnis<Verbindung> speichern(const std::string& server, const base::Json& antwort, uint64_t nummer) const;
+  base::Result<base::Json, Absage> anfragen(const std::string& server, std::string_view weg,
+                                            base::Json koerper) const;
+  base::Result<base::Json, Absage> widerrufen(const std::string& server, const std::string& token) const;
+  base::Result<Verbindung> speichern(const std::string& server, const base::Json& antwort,
+                                     uint64_t nummer) const;
 
   tamrek_auth::Browser browser_;
   const base::http::Client& client_;

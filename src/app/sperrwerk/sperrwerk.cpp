@@ -4,6 +4,7 @@
 
 #include "app/anbindungen/transport.h"
 #include "app/dto/mail.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "core/zeit.h"
 
@@ -42,7 +43,7 @@ std::optional<std::string> zeitpunkt(int64_t ms) {
 Sperrwerk::Sperrwerk(tamrek_auth::Browser browser, base::http::Options http, base::Clock uhr)
     : client_(std::move(http)), anmeldung_(std::move(browser), client_, std::move(uhr)) {}
 
-Ergebnis<Sperrwerk::Griff> Sperrwerk::sperren() {
+base::Result<Sperrwerk::Griff> Sperrwerk::sperren() {
   auto sitzung = sitzung_.lock();
   if (!sitzung) return std::unexpected("Verbindung nicht verfügbar.");
   return std::move(*sitzung);
@@ -50,8 +51,8 @@ Ergebnis<Sperrwerk::Griff> Sperrwerk::sperren() {
 
 // ---- requests
 
-Ergebnis<Json> Sperrwerk::anfragen(const Verbindung& verbindung, const std::string& weg, bool post,
-                                   std::optional<Json> koerper) const {
+base::Result<Json> Sperrwerk::anfragen(const Verbindung& verbindung, const std::string& weg, bool post,
+                                       std::optional<Json> koerper) const {
   const Antwort antwort = senden(client_, {.url = verbindung.server + "api/mailbox/v1/" + weg,
                                            .koerper = std::move(koerper),
                                            .post = post,
@@ -77,7 +78,7 @@ Ergebnis<Json> Sperrwerk::anfragen(const Verbindung& verbindung, const std::stri
   return anbindungen::saeubern(*json, verbindung.token);
 }
 
-Ergebnis<Json> Sperrwerk::seite(const Verbindung& verbindung, const std::string& auswahl) const {
+base::Result<Json> Sperrwerk::seite(const Verbindung& verbindung, const std::string& auswahl) const {
   Json seite = TRY(anfragen(verbindung, "quarantine" + auswahl));
   if (!seite.is_object() && !seite.is_null())
     return std::unexpected("Die Postfach-API hat ein unerwartetes Format.");
@@ -89,7 +90,7 @@ Ergebnis<Json> Sperrwerk::seite(const Verbindung& verbindung, const std::string&
 
 // ---- the connection
 
-Ergebnis<Json> Sperrwerk::anmelden(std::string_view server) {
+base::Result<Json> Sperrwerk::anmelden(std::string_view server) {
   const std::string adresse = TRY(basis(server));
   const Json antwort = TRY(anmeldung_.im_browser(adresse));
   auto sitzung = TRY(sperren());
@@ -97,7 +98,7 @@ Ergebnis<Json> Sperrwerk::anmelden(std::string_view server) {
   return seite(*sitzung->verbindung);
 }
 
-Ergebnis<Json> Sperrwerk::verbinden(std::string_view server, const std::string& schluessel) {
+base::Result<Json> Sperrwerk::verbinden(std::string_view server, const std::string& schluessel) {
   if (!ist_zugriff(schluessel))
     return std::unexpected("Ein postfachgebundener Sperrwerk-Schlüssel ist erforderlich.");
   const std::string adresse = TRY(basis(server));
@@ -111,14 +112,14 @@ Ergebnis<Json> Sperrwerk::verbinden(std::string_view server, const std::string& 
   return erste;
 }
 
-Ergebnis<void> Sperrwerk::trennen() {
+base::Result<void> Sperrwerk::trennen() {
   auto sitzung = TRY(sperren());
   TRY(anmeldung_.trennen());
   sitzung->verbindung.reset();
   return {};
 }
 
-Ergebnis<Verbindung> Sperrwerk::aktuell(Griff& sitzung) const {
+base::Result<Verbindung> Sperrwerk::aktuell(Griff& sitzung) const {
   auto& verbindung = sitzung->verbindung;
   const bool gilt = verbindung && (!verbindung->ablauf || anmeldung_.jetzt() + 60 < *verbindung->ablauf);
   if (!gilt) {
@@ -131,14 +132,14 @@ Ergebnis<Verbindung> Sperrwerk::aktuell(Griff& sitzung) const {
 
 // ---- held mail, and mail that came through
 
-Ergebnis<Json> Sperrwerk::liste(uint64_t nummer) {
+base::Result<Json> Sperrwerk::liste(uint64_t nummer) {
   auto sitzung = TRY(sperren());
   const Verbindung verbindung = TRY(aktuell(sitzung));
   if (nummer < 1 || nummer > 100'000) return std::unexpected("Ungültige Seite.");
   return seite(verbindung, "?page=" + std::to_string(nummer));
 }
 
-Ergebnis<Json> Sperrwerk::ausfuehren(Aktion aktion, std::optional<uint64_t> nummer, uint64_t id) {
+base::Result<Json> Sperrwerk::ausfuehren(Aktion aktion, std::optional<uint64_t> nummer, uint64_t id) {
   auto sitzung = TRY(sperren());
   const Verbindung verbindung = TRY(aktuell(sitzung));
   if (nummer != verbindung.nummer)
@@ -147,8 +148,8 @@ Ergebnis<Json> Sperrwerk::ausfuehren(Aktion aktion, std::optional<uint64_t> numm
   return anfragen(verbindung, "quarantine/" + std::to_string(id) + "/" + std::string(wort(aktion)), true);
 }
 
-Ergebnis<Json> Sperrwerk::mail_feedback(std::string_view aktion, const std::string& postfach,
-                                        const MessageDetailDto& nachricht) {
+base::Result<Json> Sperrwerk::mail_feedback(std::string_view aktion, const std::string& postfach,
+                                            const MessageDetailDto& nachricht) {
   if (aktion != wort(Aktion::absender_blockieren) && aktion != wort(Aktion::spam_melden))
     return std::unexpected("Unbekannte Aktion.");
   auto sitzung = TRY(sperren());

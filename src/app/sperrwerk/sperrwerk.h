@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/sperrwerk/anmeldung.h"
+#include "base/result.h"
 #include "base/sperre.h"
 
 namespace tamrek_app {
@@ -21,17 +22,18 @@ public:
                      base::Clock uhr = base::system_clock());
 
   // These answer the first page of held mail.
-  Ergebnis<base::Json> anmelden(std::string_view server);
-  Ergebnis<base::Json> verbinden(std::string_view server, const std::string& schluessel);  // for this session
-  Ergebnis<void> trennen();
+  base::Result<base::Json> anmelden(std::string_view server);
+  base::Result<base::Json> verbinden(std::string_view server,
+                                     const std::string& schluessel);  // for this session
+  base::Result<void> trennen();
 
-  Ergebnis<base::Json> liste(uint64_t seite);
+  base::Result<base::Json> liste(uint64_t seite);
   // `verbindung` is the number that came with the list. After a new sign-in the ids may belong to another
   // mailbox.
-  Ergebnis<base::Json> ausfuehren(Aktion aktion, std::optional<uint64_t> verbindung, uint64_t id);
+  base::Result<base::Json> ausfuehren(Aktion aktion, std::optional<uint64_t> verbindung, uint64_t id);
   // About mail that came through. "report-spam" or "block-sender".
-  Ergebnis<base::Json> mail_feedback(std::string_view aktion, const std::string& postfach,
-                                     const MessageDetailDto& nachricht);
+  base::Result<base::Json> mail_feedback(std::string_view aktion, const std::string& postfach,
+                                         const MessageDetailDto& nachricht);
 
 private:
   struct Sitzung {
@@ -40,11 +42,11 @@ private:
   };
   using Griff = base::Sperre<Sitzung>::Griff;
 
-  Ergebnis<Griff> sperren();
-  Ergebnis<Verbindung> aktuell(Griff& sitzung) const;  // renewed when it runs out within a minute
-  Ergebnis<base::Json> anfragen(const Verbindung& verbindung, const std::string& weg, bool post = false,
-                                std::optional<base::Json> koerper = {}) const;
-  Ergebnis<base::Json> seite(const Verbindung& verbindung, const std::string& auswahl = "") const;
+  base::Result<Griff> sperren();
+  base::Result<Verbindung> aktuell(Griff& sitzung) const;  // renewed when it runs out within a minute
+  base::Result<base::Json> anfragen(const Verbindung& verbindung, const std::string& weg, bool post = false,
+                                    std::optional<base::Json> koerper = {}) const;
+  base::Result<base::Json> seite(const Verbindung& verbindung, const std::string& auswahl = "") const;
 
   base::http::Client client_;
   Anmeldung anmeldung_;

@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "base/heap.h"
+#include "base/result.h"
 #include "fenster/webkit/ansicht.h"
 #include "fenster/webkit/frage.h"
 #include "fenster/webkit/masse.h"
@@ -79,12 +80,12 @@ public:
     webkit_security_manager_register_uri_scheme_as_cors_enabled(sicherheit, name.c_str());
   }
 
-  std::expected<void, std::string> oeffnen(const Fenster& fenster) override {
+  base::Result<void> oeffnen(const Fenster& fenster) override {
     return am_hauptfaden([this, fenster] { return hier_oeffnen(fenster); });
   }
 
-  std::expected<void, std::string> schliessen(const std::string& label) override {
-    return am_hauptfaden([this, label]() -> std::expected<void, std::string> {
+  base::Result<void> schliessen(const std::string& label) override {
+    return am_hauptfaden([this, label]() -> base::Result<void> {
       const auto gefunden = fenster_.find(label);
       if (gefunden == fenster_.end()) return std::unexpected("window not found");
       endgueltig_schliessen(gefunden->second);
@@ -94,15 +95,15 @@ public:
 
   std::vector<std::string> offene() override {
     std::vector<std::string> alle;
-    (void)am_hauptfaden([this, &alle]() -> std::expected<void, std::string> {
+    (void)am_hauptfaden([this, &alle]() -> base::Result<void> {
       for (const auto& [label, rahmen] : fenster_) alle.push_back(label);
       return {};
     });
     return alle;
   }
 
-  std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) override {
-    return am_hauptfaden([this, label, marke]() -> std::expected<void, std::string> {
+  base::Result<void> nach_vorn(const std::string& label, const std::string& marke) override {
+    return am_hauptfaden([this, label, marke]() -> base::Result<void> {
       const auto gefunden = fenster_.find(label);
       if (gefunden != fenster_.end()) vorstellen(gefunden->second);
       // An invisible one is about to go.
@@ -122,12 +123,11 @@ public:
     });
   }
 
-  std::expected<void, std::string> datei_ziehen(const std::string& label,
-                                                const std::filesystem::path& datei) override {
+  base::Result<void> datei_ziehen(const std::string& label, const std::filesystem::path& datei) override {
     return am_hauptfaden([this, label, datei] { return hier_ziehen(label, datei); });
   }
 
-  std::expected<void, std::string> im_system_oeffnen(const std::string& ziel) override {
+  base::Result<void> im_system_oeffnen(const std::string& ziel) override {
     std::string befehl = "xdg-open", argument = ziel;
     char* argumente[] = {befehl.data(), argument.data(), nullptr};
     GError* fehler = nullptr;
@@ -181,7 +181,7 @@ public:
     return true;
   }
 
-  std::expected<void, std::string> laufen(const std::function<bool()>& fertig) override {
+  base::Result<void> laufen(const std::function<bool()>& fertig) override {
     if (!bildschirm_) return std::unexpected(kein_bildschirm);
     // At the end of a session, or of the terminal.
     for (const int signal : {SIGTERM, SIGINT, SIGHUP})
@@ -218,9 +218,9 @@ private:
     std::string label;
   };
 
-  std::expected<void, std::string> am_hauptfaden(std::function<std::expected<void, std::string>()> aufgabe) {
+  base::Result<void> am_hauptfaden(std::function<base::Result<void>()> aufgabe) {
     if (std::this_thread::get_id() == hauptfaden_) return aufgabe();
-    auto fertig = std::make_shared<std::promise<std::expected<void, std::string>>>();
+    auto fertig = std::make_shared<std::promise<base::Result<void>>>();
     auto ergebnis = fertig->get_future();
     if (!posten([fertig, aufgabe = std::move(aufgabe)] { fertig->set_value(aufgabe()); }))
       return std::unexpected("the event loop has ended");
@@ -274,7 +274,7 @@ private:
     return sitzung_;
   }
 
-  std::expected<void, std::string> hier_oeffnen(const Fenster& gewuenscht) {
+  base::Result<void> hier_oeffnen(const Fenster& gewuenscht) {
     if (!bildschirm_) return std::unexpected(kein_bildschirm);
     const Fenster fenster = fuer_den_bildschirm(gewuenscht);
     if (fenster_.contains(fenster.label))
@@ -475,7 +475,7 @@ private:
     return TRUE;
   }
 
-  std::expected<void, std::string> hier_ziehen(const std::string& label, const std::filesystem::path& datei) {
+  base::Result<void> hier_ziehen(const std::string& label, const std::filesystem::path& datei) {
     const auto gefunden = fenster_.find(label);
     if (gefunden == fenster_.end()) return std::unexpected("window not found");
     GdkSurface* flaeche = gtk_native_get_surface(GTK_NATIVE(gefunden->second));

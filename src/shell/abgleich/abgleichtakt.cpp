@@ -26,7 +26,7 @@ namespace {
 constexpr std::chrono::milliseconds meldeabstand{500};
 
 // What a page shows of a sync apart from new mail: what went wrong, and the folders with their numbers.
-std::string bild(AppState& state, const tamrek_app::ApiResult<SyncResultDto>& ergebnis) {
+std::string bild(AppState& state, const tamrek_app::Result<SyncResultDto>& ergebnis) {
   std::string text =
       ergebnis ? base::to_json(ergebnis->teilFehler) + "\n" + std::to_string(ergebnis->haengtImPostausgang)
                : ergebnis.error().text();
@@ -37,7 +37,7 @@ std::string bild(AppState& state, const tamrek_app::ApiResult<SyncResultDto>& er
 
 }  // namespace
 
-Antwort<SyncResultDto> abgleichen(AppState& state) {
+Result<SyncResultDto> abgleichen(AppState& state) {
   if (state.anderswo)
     return std::unexpected("QXV Vemra läuft bereits in einem anderen Fenster; abgeglichen wird dort.");
   if (!TRY(sperren(*state.kern))->datenverzeichnis())

@@ -27,7 +27,7 @@ struct Abgleichbericht {
 };
 
 // All mail, now.
-Antwort<tamrek_app::SyncResultDto> abgleichen(AppState& state);
+Result<tamrek_app::SyncResultDto> abgleichen(AppState& state);
 
 // From now on after each such time, and every third time also appointments, contacts, tasks and notes.
 void abgleichtakt_starten(AppState& state, std::chrono::milliseconds abstand);

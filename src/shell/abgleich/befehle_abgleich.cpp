@@ -17,16 +17,16 @@ using tamrek_app::Leser;
 using tamrek_app::StatusDto;
 using tamrek_app::ZubehoerDto;
 
-Antwort<bool> erreichbar(AppState& state, tamrek_app::Kontowahl konto) {
+Result<bool> erreichbar(AppState& state, tamrek_app::Kontowahl konto) {
   return TRY(TRY(state.postfaecher->oeffnen(konto)).backend())->erreichbar();
 }
 
-tamrek_app::ApiResult<ZubehoerDto> sync_zubehoer(AppState& state, tamrek_app::Kontowahl konto) {
+tamrek_app::Result<ZubehoerDto> sync_zubehoer(AppState& state, tamrek_app::Kontowahl konto) {
   return TRY(state.postfaecher->oeffnen(konto)).sync_zubehoer(now_ms());
 }
 
 // Never waits for a sync: meanwhile the store tells what it can, and the rest is as it was before.
-Antwort<StatusDto> status(AppState& state) {
+Result<StatusDto> status(AppState& state) {
   if (auto kern = state.kern->try_lock()) {
     StatusDto stand = TRY((*kern)->status());
     *state.abgleich->letzter_status.lock_trotzdem() = stand;

@@ -58,7 +58,7 @@ void nachlesen(AppState& state, const std::string& konto, const std::set<std::st
 
 }  // namespace
 
-tamrek_app::ApiResult<uint64_t> postausgang_leeren(AppState& state, const std::string& konto) {
+tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::string& konto) {
   const auto bericht = TRY(TRY(state.postfaecher->oeffnen(konto)).postausgang_leeren(now_ms()));
   if (bericht.ohne_antwort) spaeter_nochmal(state, konto, *bericht.ohne_antwort);
   nachlesen(state, konto, bericht.nachzulesen);

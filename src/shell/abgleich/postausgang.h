@@ -38,6 +38,6 @@ bool postausgang_laeuft(AppState& state);
 void postausgang_melden(AppState& state);
 
 // Hands the open jobs of one mailbox to its provider and answers how many it carried out.
-tamrek_app::ApiResult<uint64_t> postausgang_leeren(AppState& state, const std::string& konto);
+tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::string& konto);
 
 }  // namespace tamrek

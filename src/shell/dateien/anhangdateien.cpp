@@ -10,6 +10,7 @@
 #include "base/bytes.h"
 #include "base/datei.h"
 #include "base/leistung.h"
+#include "base/result.h"
 #include "base/systemfehler.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -30,7 +31,7 @@ std::unexpected<std::string> absage(const std::string& name, const std::string& 
 }
 
 // A folder that nobody else can read or put links into.
-std::expected<void, std::string> eigener_ordner(const fs::path& ordner) {
+base::Result<void> eigener_ordner(const fs::path& ordner) {
   struct stat stand {};
   int fehler = 0;
   if (::mkdir(ordner.c_str(), 0700) != 0 && errno != EEXIST)
@@ -48,7 +49,7 @@ std::expected<void, std::string> eigener_ordner(const fs::path& ordner) {
 }
 
 // When something was last put into the compartment or changed there.
-std::expected<system_clock::time_point, std::error_code> juengste_aenderung(const fs::path& fach) {
+base::Result<system_clock::time_point, std::error_code> juengste_aenderung(const fs::path& fach) {
   const auto aenderung = [](const fs::path& pfad) -> std::optional<system_clock::time_point> {
     struct stat stand {};
     if (::lstat(pfad.c_str(), &stand) != 0) return std::nullopt;
@@ -73,8 +74,8 @@ bool ist_fach(const fs::directory_entry& eintrag) {
 
 }  // namespace
 
-Antwort<std::string> datei_ablegen(const std::string& ordner, const std::string& name,
-                                   std::string_view inhalt, bool ueberschreiben) {
+Result<std::string> datei_ablegen(const std::string& ordner, const std::string& name, std::string_view inhalt,
+                                  bool ueberschreiben) {
   std::error_code fehler;
   if (!fs::is_directory(ordner, fehler)) return absage(ordner, "ist kein Ordner.");
   if (name.empty() || name == "." || name == ".." || name.contains('/'))
@@ -112,19 +113,19 @@ void herkunftsmarke_setzen(const fs::path& datei) {
     leistung::fehler("Herkunftsmarke fuer „" + marke.string() + "“ liess sich nicht setzen");
 }
 
-Antwort<std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
-                                  const std::string& nachricht, const std::string& anhang) {
-  const auto holen = [&]() -> Anhangholungen::Ergebnis {
+Result<std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
+                                 const std::string& nachricht, const std::string& anhang) {
+  const auto holen = [&]() -> base::Result<std::string> {
     return TRY(TRY(state.postfaecher->oeffnen(konto)).anhang_holen(nachricht, anhang)).bytes;
   };
   if (!state.anhangholungen) return holen();
   return state.anhangholungen->gemeinsam(konto.value_or("") + '\n' + nachricht + '\n' + anhang, holen);
 }
 
-Anhangholungen::Ergebnis Anhangholungen::gemeinsam(const std::string& schluessel,
-                                                   const std::function<Ergebnis()>& holen) {
-  std::packaged_task<Ergebnis()> aufgabe(holen);
-  std::shared_future<Ergebnis> ergebnis;
+base::Result<std::string> Anhangholungen::gemeinsam(const std::string& schluessel,
+                                                    const std::function<base::Result<std::string>()>& holen) {
+  std::packaged_task<base::Result<std::string>()> aufgabe(holen);
+  std::shared_future<base::Result<std::string>> ergebnis;
   bool selbst = false;
   {
     const auto laufende = laufende_.lock_trotzdem();
@@ -150,9 +151,9 @@ fs::path anhangablage() {
   return ablage;
 }
 
-Antwort<fs::path> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& konto,
-                                  const std::string& nachricht, const std::string& anhang,
-                                  std::string_view name) {
+Result<fs::path> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& konto,
+                                 const std::string& nachricht, const std::string& anhang,
+                                 std::string_view name) {
   const std::string inhalt = TRY(anhang_holen(state, konto, nachricht, anhang));
   const fs::path ablage = anhangablage(), fach = ablage / base::fnv1a_hex(nachricht + "-" + anhang);
   TRY(eigener_ordner(ablage));

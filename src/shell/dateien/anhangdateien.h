@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstddef>
-#include <expected>
 #include <filesystem>
 #include <functional>
 #include <future>
@@ -14,6 +13,7 @@
 
 #include "app/eingaben.h"
 #include "base/record.h"
+#include "base/result.h"
 #include "base/sperre.h"
 #include "shell/rahmen/absage.h"
 #include "shell/rahmen/sperren.h"
@@ -31,14 +31,14 @@ std::optional<std::string_view> gefaehrliche_endung(std::string_view name);
 // The extension when the desktop that we run on might start such a file instead of showing it.
 std::optional<std::string_view> startende_endung(std::string_view name);
 // The cleaned name for a file that the user saves; `ersatz` is taken when the wish is blank.
-std::expected<std::string, std::string> ablagename(std::string_view wunsch, std::string_view ersatz);
+base::Result<std::string> ablagename(std::string_view wunsch, std::string_view ersatz);
 
 // ---- files
 
 // Writes into a folder that the user chose and answers the path. A file of this name that must not be
 // replaced is refused as Grund::schon_da.
-Antwort<std::string> datei_ablegen(const std::string& ordner, const std::string& name,
-                                   std::string_view inhalt, bool ueberschreiben);
+Result<std::string> datei_ablegen(const std::string& ordner, const std::string& name, std::string_view inhalt,
+                                  bool ueberschreiben);
 bool liegt_in(const std::filesystem::path& pfad, const std::filesystem::path& ordner);  // both canonical
 // Marks a file as coming from the internet; failing that is only reported on standard error.
 void herkunftsmarke_setzen(const std::filesystem::path& datei);
@@ -52,26 +52,26 @@ struct Anhangwahl {
 };
 
 // The content from the provider.
-Antwort<std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
-                                  const std::string& nachricht, const std::string& anhang);
+Result<std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
+                                 const std::string& nachricht, const std::string& anhang);
 
 // Pressing the button on an attachment already fetches it, in case it is dragged. The click that follows
 // takes the same content instead of fetching it once more.
 class Anhangholungen {
 public:
-  using Ergebnis = Antwort<std::string>;
-  Ergebnis gemeinsam(const std::string& schluessel, const std::function<Ergebnis()>& holen);
+  base::Result<std::string> gemeinsam(const std::string& schluessel,
+                                      const std::function<base::Result<std::string>()>& holen);
 
 private:
-  base::Sperre<std::map<std::string, std::shared_future<Ergebnis>>> laufende_;
+  base::Sperre<std::map<std::string, std::shared_future<base::Result<std::string>>>> laufende_;
 };
 
 // The folder for attachments that other programs open. Each lies in a compartment of its own below it.
 std::filesystem::path anhangablage();
 // Fetches an attachment into its compartment and answers the path, the same one each time.
-Antwort<std::filesystem::path> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& konto,
-                                               const std::string& nachricht, const std::string& anhang,
-                                               std::string_view name);
+Result<std::filesystem::path> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& konto,
+                                              const std::string& nachricht, const std::string& anhang,
+                                              std::string_view name);
 
 struct Aufraeumbericht {
   std::vector<std::string> fehler;

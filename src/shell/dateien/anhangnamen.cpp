@@ -2,6 +2,7 @@
 #include <array>
 #include <span>
 
+#include "base/result.h"
 #include "base/unicode.h"
 #include "shell/dateien/anhangdateien.h"
 
@@ -77,7 +78,7 @@ std::optional<std::string_view> startende_endung(std::string_view name) {
   return endung_aus(name, endungen);
 }
 
-std::expected<std::string, std::string> ablagename(std::string_view wunsch, std::string_view ersatz) {
+base::Result<std::string> ablagename(std::string_view wunsch, std::string_view ersatz) {
   std::string name = anhang_name_saeubern(base::blank(wunsch) ? ersatz : wunsch);
   if (const auto endung = gefaehrliche_endung(name))
     return std::unexpected("„" + name + "“ traegt die Endung " + std::string(*endung) +

@@ -19,12 +19,12 @@ std::unexpected<std::string> nicht_abgelegt(const std::string& ursache) {
 
 // Each lies in a compartment of its own, like the attachments that other programs open. A mark never leads
 // out of the folder.
-Antwort<fs::path> inhalt_von(const fs::path& ordner, const std::string& marke) {
+Result<fs::path> inhalt_von(const fs::path& ordner, const std::string& marke) {
   if (!ist_marke(marke)) return std::unexpected("„" + marke + "“ bezeichnet keinen Anhang.");
   return ordner / marke / "inhalt";
 }
 
-Antwort<std::string> neues_fach(const fs::path& ordner) {
+Result<std::string> neues_fach(const fs::path& ordner) {
   const std::string marke = base::hex(base::random_bytes(8));
   std::error_code fehler;
   fs::create_directories(ordner / marke, fehler);
@@ -42,7 +42,7 @@ fs::path ordner(const fs::path& datenverzeichnis) {
   return datenverzeichnis / "anlagen";
 }
 
-Antwort<std::string> anfuegen(const fs::path& ordner, const std::string& marke, std::string_view stueck) {
+Result<std::string> anfuegen(const fs::path& ordner, const std::string& marke, std::string_view stueck) {
   const std::string hier = marke.empty() ? TRY(neues_fach(ordner)) : marke;
   if (const auto geschrieben = base::datei_anhaengen(TRY(inhalt_von(ordner, hier)), stueck); !geschrieben) {
     freigeben(ordner, hier);  // half a file is of no use
@@ -51,7 +51,7 @@ Antwort<std::string> anfuegen(const fs::path& ordner, const std::string& marke, 
   return hier;
 }
 
-Antwort<Anlage> aus_datei(const fs::path& ordner, const std::string& pfad) {
+Result<Anlage> aus_datei(const fs::path& ordner, const std::string& pfad) {
   dateien::Anhanginhalt datei = TRY(dateien::anhang_inhalt(pfad));
   return Anlage{.marke = TRY(anfuegen(ordner, "", datei.inhalt)),
                 .name = std::move(datei.name),
@@ -59,7 +59,7 @@ Antwort<Anlage> aus_datei(const fs::path& ordner, const std::string& pfad) {
                 .groesse = datei.inhalt.size()};
 }
 
-Antwort<std::string> lesen(const fs::path& ordner, const Anlage& anlage) {
+Result<std::string> lesen(const fs::path& ordner, const Anlage& anlage) {
   auto inhalt = base::datei_lesen(TRY(inhalt_von(ordner, anlage.marke)));
   // Never without the file, and never with half of it.
   if (!inhalt || inhalt->size() != anlage.groesse)

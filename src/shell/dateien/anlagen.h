@@ -27,11 +27,11 @@ bool ist_marke(std::string_view text);
 // The folder for them. What nobody has sent or discarded is cleared from it when it has become very old.
 std::filesystem::path ordner(const std::filesystem::path& datenverzeichnis);
 
-Antwort<Anlage> aus_datei(const std::filesystem::path& ordner, const std::string& pfad);
+Result<Anlage> aus_datei(const std::filesystem::path& ordner, const std::string& pfad);
 // For files that only the page has: begins one without a mark, else adds to it, and answers the mark.
-Antwort<std::string> anfuegen(const std::filesystem::path& ordner, const std::string& marke,
-                              std::string_view stueck);
-Antwort<std::string> lesen(const std::filesystem::path& ordner, const Anlage& anlage);
+Result<std::string> anfuegen(const std::filesystem::path& ordner, const std::string& marke,
+                             std::string_view stueck);
+Result<std::string> lesen(const std::filesystem::path& ordner, const Anlage& anlage);
 void freigeben(const std::filesystem::path& ordner, const std::string& marke);
 
 }  // namespace tamrek::anlagen

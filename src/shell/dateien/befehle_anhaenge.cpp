@@ -20,7 +20,7 @@ struct Anhangziel {
   DEFAULTED(wunschname)
 };
 
-Antwort<std::string> anhang_ablegen(AppState& state, Anhangziel ziel) {
+Result<std::string> anhang_ablegen(AppState& state, Anhangziel ziel) {
   const std::string dateiname = TRY(ablagename(ziel.wunschname, anhang_name_saeubern(ziel.name)));
   const std::string inhalt = TRY(anhang_holen(state, ziel.konto, ziel.id, ziel.anhang));
   const std::string ordner = dateien::auf_platte(ziel.ordner);
@@ -30,7 +30,7 @@ Antwort<std::string> anhang_ablegen(AppState& state, Anhangziel ziel) {
   return base::valid_utf8(pfad);
 }
 
-Antwort<void> kein_programm(const std::string& dateiname) {
+Result<void> kein_programm(const std::string& dateiname) {
   if (const auto endung = startende_endung(dateiname))
     return std::unexpected("„" + dateiname + "“ ist eine ausführbare Datei (" + std::string(*endung) +
                            ") — die öffnet QXV Vemra nicht. Wenn du dem Absender wirklich traust, öffne sie "
@@ -38,13 +38,13 @@ Antwort<void> kein_programm(const std::string& dateiname) {
   return {};
 }
 
-Antwort<void> im_standardprogramm(fenster::Plattform& plattform, const std::filesystem::path& datei) {
+Result<void> im_standardprogramm(fenster::Plattform& plattform, const std::filesystem::path& datei) {
   if (auto offen = plattform.im_system_oeffnen(datei.string()); !offen)
     return std::unexpected("Das Standardprogramm liess sich nicht starten: " + offen.error());
   return {};
 }
 
-Antwort<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, Anhangwahl wahl) {
+Result<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, Anhangwahl wahl) {
   const std::string dateiname = anhang_name_saeubern(wahl.name);
   TRY(kein_programm(dateiname));
   return im_standardprogramm(plattform,
@@ -52,7 +52,7 @@ Antwort<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, Anh
 }
 
 // A file on this computer that the viewer can't show.
-Antwort<void> datei_oeffnen(fenster::Plattform& plattform, std::string pfad) {
+Result<void> datei_oeffnen(fenster::Plattform& plattform, std::string pfad) {
   std::error_code fehler;
   const auto datei = std::filesystem::canonical(dateien::auf_platte(pfad), fehler);
   if (fehler || !std::filesystem::is_regular_file(datei, fehler))
@@ -61,12 +61,12 @@ Antwort<void> datei_oeffnen(fenster::Plattform& plattform, std::string pfad) {
   return im_standardprogramm(plattform, datei);
 }
 
-Antwort<std::string> anhang_bereitstellen(AppState& state, Anhangwahl wahl) {
+Result<std::string> anhang_bereitstellen(AppState& state, Anhangwahl wahl) {
   return base::valid_utf8(TRY(anhang_ins_fach(state, wahl.konto, wahl.id, wahl.anhang, wahl.name)).string());
 }
 
 // Pages may say any path, so only what was put into the compartments can leave the window.
-Antwort<void> anhang_ziehen(fenster::Plattform& plattform, const Rufer& rufer, std::string pfad) {
+Result<void> anhang_ziehen(fenster::Plattform& plattform, const Rufer& rufer, std::string pfad) {
   std::error_code fehler;
   const auto datei = std::filesystem::canonical(pfad, fehler);
   if (fehler) return std::unexpected("Der Anhang liegt nicht mehr bereit — noch einmal versuchen.");

@@ -16,7 +16,7 @@ using tamrek_dokument::Ansicht;
 using tamrek_dokument::Sorte;
 
 // Windows don't play films that a page holds in its memory, so those come from an address, too.
-Antwort<Ansicht> inhalt_ansehen(AppState& state, const std::string& name, std::string inhalt) {
+Result<Ansicht> inhalt_ansehen(AppState& state, const std::string& name, std::string inhalt) {
   if (tamrek_dokument::sorte_aus(name) != Sorte::video)
     return tamrek_dokument::ansehen(name, std::move(inhalt));
   Ansicht ansicht = TRY(tamrek_dokument::ansehen(name, inhalt));
@@ -26,23 +26,23 @@ Antwort<Ansicht> inhalt_ansehen(AppState& state, const std::string& name, std::s
   return ansicht;
 }
 
-Antwort<Ansicht> datei_ansehen(AppState& state, std::string name, std::vector<uint8_t> inhalt) {
+Result<Ansicht> datei_ansehen(AppState& state, std::string name, std::vector<uint8_t> inhalt) {
   return inhalt_ansehen(state, name, std::string(inhalt.begin(), inhalt.end()));
 }
 
-Antwort<Ansicht> anhang_ansehen(AppState& state, Anhangwahl wahl) {
+Result<Ansicht> anhang_ansehen(AppState& state, Anhangwahl wahl) {
   if (!dateien::zeigbar(wahl.name)) return std::unexpected(tamrek_dokument::nicht_zeigbar(wahl.name));
   return inhalt_ansehen(state, wahl.name, TRY(anhang_holen(state, wahl.konto, wahl.id, wahl.anhang)));
 }
 
-Antwort<Ansicht> anlage_ansehen(AppState& state, anlagen::Anlage anlage) {
+Result<Ansicht> anlage_ansehen(AppState& state, anlagen::Anlage anlage) {
   if (!dateien::zeigbar(anlage.name)) return std::unexpected(tamrek_dokument::nicht_zeigbar(anlage.name));
   return inhalt_ansehen(state, anlage.name,
                         TRY(anlagen::lesen(anlagen::ordner(state.datenverzeichnis), anlage)));
 }
 
 // Films stay on the disk and are played from there.
-Antwort<Ansicht> film(AppState& state, const std::string& pfad) {
+Result<Ansicht> film(AppState& state, const std::string& pfad) {
   const auto art = tamrek_dokument::video::art_aus_bytes(TRY(dateien::anfang_lesen(pfad, 16)));
   if (!art)
     return std::unexpected(
@@ -58,7 +58,7 @@ Antwort<Ansicht> film(AppState& state, const std::string& pfad) {
                                         .url = TRY(state.medien->freigeben(platte, *art))}};
 }
 
-Antwort<Ansicht> dokument_lesen(AppState& state, std::string pfad) {
+Result<Ansicht> dokument_lesen(AppState& state, std::string pfad) {
   const std::string name = dateien::dateiname(pfad);
   if (tamrek_dokument::sorte_aus(name) == Sorte::video) return film(state, pfad);
   std::string inhalt = TRY(dateien::datei_lesen(pfad, tamrek_dokument::Grenzen().datei_bytes));

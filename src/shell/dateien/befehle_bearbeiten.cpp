@@ -75,21 +75,21 @@ string art_fuer(const string& name) {
   return "application/octet-stream";
 }
 
-Antwort<Geladen> editorpaket(const AppState& state) {
+Result<Geladen> editorpaket(const AppState& state) {
   if (!state.editor->paket)
     return std::unexpected("Der eingebaute Editor steht nicht bereit: " + state.editor->paket.error());
   return *state.editor->paket;
 }
 
-Antwort<void> bearbeitbar(const AppState& state, const string& name) {
+Result<void> bearbeitbar(const AppState& state, const string& name) {
   const Manifest manifest = TRY(editorpaket(state)).manifest;
   if (manifest.bearbeitet(name)) return {};
   return std::unexpected("„" + manifest.name + "“ bearbeitet " + name + " nicht — es kann " +
                          aufzaehlung(manifest.endungen) + ".");
 }
 
-Antwort<BearbeitungStandDto> beginnen(AppState& state, Bearbeitungen::Dokument dokument,
-                                      Bearbeitungen::Herkunft herkunft = {}) {
+Result<BearbeitungStandDto> beginnen(AppState& state, Bearbeitungen::Dokument dokument,
+                                     Bearbeitungen::Herkunft herkunft = {}) {
   return TRY(state.bearbeitungen->stand(
       TRY(state.bearbeitungen->beginnen(std::move(dokument), std::move(herkunft), now_ms()))));
 }
@@ -101,7 +101,7 @@ struct Anhangwahl {
   FIELDS(id, konto, anhang, name)
 };
 
-Antwort<BearbeitungStandDto> bearbeitung_beginnen(AppState& state, Anhangwahl wahl) {
+Result<BearbeitungStandDto> bearbeitung_beginnen(AppState& state, Anhangwahl wahl) {
   TRY(bearbeitbar(state, wahl.name));
   string inhalt = TRY(anhang_holen(state, wahl.konto, wahl.id, wahl.anhang));
   return beginnen(
@@ -110,7 +110,7 @@ Antwort<BearbeitungStandDto> bearbeitung_beginnen(AppState& state, Anhangwahl wa
       {.nachricht = wahl.id, .konto = wahl.konto, .anhang = wahl.anhang});
 }
 
-Antwort<BearbeitungStandDto> bearbeitung_datei(AppState& state, string pfad) {
+Result<BearbeitungStandDto> bearbeitung_datei(AppState& state, string pfad) {
   TRY(editorpaket(state));
   const string name = base::valid_utf8(std::filesystem::path(pfad).filename().string());
   TRY(bearbeitbar(state, name));
@@ -119,7 +119,7 @@ Antwort<BearbeitungStandDto> bearbeitung_datei(AppState& state, string pfad) {
                   {.pfad = std::move(pfad)});
 }
 
-Antwort<BearbeitungStandDto> bearbeitung_neu(AppState& state, string endung, std::optional<string> name) {
+Result<BearbeitungStandDto> bearbeitung_neu(AppState& state, string endung, std::optional<string> name) {
   const Geladen editor = TRY(editorpaket(state));
   endung = base::trim(endung);
   endung = base::lower_ascii(endung.erase(0, endung.find_first_not_of('.')));
@@ -156,7 +156,7 @@ bool inzwischen_geaendert(AppState& state, const string& schluessel, const std::
   return auf_platte && state.bearbeitungen->fremd_geaendert(schluessel, *auf_platte);
 }
 
-Antwort<string> bearbeitung_ablegen(AppState& state, Ablageziel ziel) {
+Result<string> bearbeitung_ablegen(AppState& state, Ablageziel ziel) {
   auto dokument = TRY(state.bearbeitungen->ergebnis(ziel.schluessel));
   const string name = TRY(ablagename(ziel.name, dokument.name));
   const auto ordner = dateien::auf_platte(ziel.ordner);
@@ -170,14 +170,14 @@ Antwort<string> bearbeitung_ablegen(AppState& state, Ablageziel ziel) {
   return gezeigt;
 }
 
-tamrek_app::ApiResult<string> bearbeitung_abschliessen(AppState& state, string schluessel) {
+tamrek_app::Result<string> bearbeitung_abschliessen(AppState& state, string schluessel) {
   return state.bearbeitungen->abschliessen(schluessel, [&](Bearbeitungen::Dokument dokument) {
     return state.uebernahmen->aus_datei(std::move(dokument.name), std::move(dokument.art),
                                         std::move(dokument.inhalt), now_ms());
   });
 }
 
-Antwort<SchriftenStandDto> schriften_bauen(AppState& state, Leitung& leitung) {
+Result<SchriftenStandDto> schriften_bauen(AppState& state, Leitung& leitung) {
   return state.schriften->bauen(TRY(state.editor->paket), [&](size_t gelesen, size_t von) {
     if (gelesen % 10 == 0)
       leitung.zeigen(std::to_string(gelesen) + " von " + std::to_string(von) + " Schriftdateien gelesen");

@@ -38,7 +38,7 @@ std::unexpected<std::string> keine_datei(std::string_view name) {
 }
 
 // No more than this many bytes, however long the file says or turns out to be.
-Antwort<std::string> bytes_lesen(const fs::path& pfad, std::string_view name, uint64_t hoechstens) {
+Result<std::string> bytes_lesen(const fs::path& pfad, std::string_view name, uint64_t hoechstens) {
   std::error_code unbekannt;
   // Opening a pipe or a terminal waits until somebody writes into it.
   if (fs::is_other(pfad, unbekannt)) return keine_datei(name);
@@ -182,7 +182,7 @@ std::vector<Ort> orte() {
   return orte;
 }
 
-Antwort<Ordnerinhalt> ordner(const std::string& pfad) {
+Result<Ordnerinhalt> ordner(const std::string& pfad) {
   constexpr size_t hoechstens = 5000;
   std::error_code fehler;
   const fs::path platte = auf_platte(pfad);
@@ -220,7 +220,7 @@ std::string dateiname(const std::string& pfad) {
   return als_text(ort.has_filename() ? ort.filename() : ort);
 }
 
-Antwort<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens) {
+Result<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens) {
   const std::string name = als_text(fs::path(pfad).filename());
   if (!zeigbar(name)) return std::unexpected(tamrek_dokument::nicht_zeigbar(name));
   std::error_code fehler;
@@ -240,13 +240,13 @@ Antwort<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens) {
   return inhalt;
 }
 
-Antwort<std::string> anfang_lesen(const std::string& pfad, uint64_t bytes) {
+Result<std::string> anfang_lesen(const std::string& pfad, uint64_t bytes) {
   const std::string name = als_text(fs::path(pfad).filename());
   if (!zeigbar(name)) return std::unexpected(genannt(name) + " kann QXV Vemra nicht selbst anzeigen.");
   return bytes_lesen(auf_platte(pfad), name, bytes);
 }
 
-Antwort<Anhanginhalt> anhang_inhalt(const std::string& pfad) {
+Result<Anhanginhalt> anhang_inhalt(const std::string& pfad) {
   constexpr uint64_t hoechstens = 25 * mb;
   std::error_code fehler;
   const fs::path platte = auf_platte(pfad);
@@ -266,7 +266,7 @@ Antwort<Anhanginhalt> anhang_inhalt(const std::string& pfad) {
   return Anhanginhalt{name, std::string(medienart(base::lower(name))), std::move(inhalt)};
 }
 
-Antwort<Anhangdatei> anhang_lesen(const std::string& pfad) {
+Result<Anhangdatei> anhang_lesen(const std::string& pfad) {
   Anhanginhalt datei = TRY(anhang_inhalt(pfad));
   return Anhangdatei{.name = std::move(datei.name),
                      .art = std::move(datei.art),

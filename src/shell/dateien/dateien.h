@@ -40,14 +40,14 @@ struct Ordnerinhalt {
   bool gekuerzt = false;           // there are more than 5000
   FIELDS(pfad, name, aufwaerts, eintraege, gekuerzt)
 };
-Antwort<Ordnerinhalt> ordner(const std::string& pfad);  // without hidden entries
+Result<Ordnerinhalt> ordner(const std::string& pfad);  // without hidden entries
 
 // The last part of the path; the whole path when it has none.
 std::string dateiname(const std::string& pfad);
 bool zeigbar(std::string_view name);  // whether the viewer can show such a file
 // A file for the viewer, as long as it is no larger than the limit.
-Antwort<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens);
-Antwort<std::string> anfang_lesen(const std::string& pfad, uint64_t bytes);
+Result<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens);
+Result<std::string> anfang_lesen(const std::string& pfad, uint64_t bytes);
 
 struct Anhangdatei {
   std::string name, art;  // media type
@@ -58,7 +58,7 @@ struct Anhangdatei {
 struct Anhanginhalt {
   std::string name, art, inhalt;
 };
-Antwort<Anhanginhalt> anhang_inhalt(const std::string& pfad);  // refuses what no server would take
-Antwort<Anhangdatei> anhang_lesen(const std::string& pfad);
+Result<Anhanginhalt> anhang_inhalt(const std::string& pfad);  // refuses what no server would take
+Result<Anhangdatei> anhang_lesen(const std::string& pfad);
 
 }  // namespace tamrek::dateien

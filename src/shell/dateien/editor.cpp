@@ -121,7 +121,7 @@ fenster::Antwort paketdatei(const fs::path& ordner, const string& pfad) {
   return bytes_antwort(typ, std::move(*entpackt));
 }
 
-Antwort<tamrek_plugin::Geladen> laden(const tamrek_plugin::Lager& lager) {
+Result<tamrek_plugin::Geladen> laden(const tamrek_plugin::Lager& lager) {
   auto paket = TRY(lager.laden(Editor::kennung));
   const auto& manifest = paket.manifest;
   if (manifest.schema != Editor::schema)

@@ -17,7 +17,7 @@ struct Editor {
   static constexpr std::string_view schema = "editor";
 
   // As it was when the program started, or why there is none.
-  const Antwort<tamrek_plugin::Geladen> paket;
+  const Result<tamrek_plugin::Geladen> paket;
   const std::string pluginordner;  // as texts name it
 
   explicit Editor(const tamrek_plugin::Lager& lager);

@@ -8,6 +8,7 @@
 
 #include "base/bytes.h"
 #include "base/leistung.h"
+#include "base/result.h"
 
 namespace tamrek {
 
@@ -30,12 +31,11 @@ std::optional<Server::Response> Medienausgabe::beantworten(const Server::Request
   return base::http::file_response(std::move(*datei), eintrag->art, anfrage.header("Range").value_or(""));
 }
 
-std::expected<std::string, std::string> Medienausgabe::freigeben(const fs::path& pfad, std::string_view art) {
+base::Result<std::string> Medienausgabe::freigeben(const fs::path& pfad, std::string_view art) {
   return eintragen({.marke = {}, .pfad = pfad, .art = std::string(art)});
 }
 
-std::expected<std::string, std::string> Medienausgabe::freigeben_inhalt(std::string_view inhalt,
-                                                                        std::string_view art) {
+base::Result<std::string> Medienausgabe::freigeben_inhalt(std::string_view inhalt, std::string_view art) {
   const std::unexpected voll("Für das Video ist nicht genug Speicher frei.");
   const int datei = ::memfd_create("film", MFD_CLOEXEC);
   if (datei < 0) return voll;
@@ -52,7 +52,7 @@ std::expected<std::string, std::string> Medienausgabe::freigeben_inhalt(std::str
                     .halter = std::move(halter)});
 }
 
-std::expected<std::string, std::string> Medienausgabe::eintragen(Eintrag eintrag) {
+base::Result<std::string> Medienausgabe::eintragen(Eintrag eintrag) {
   uint16_t port = 0;
   {
     const auto server = server_.lock_trotzdem();

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <deque>
-#include <expected>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -9,6 +8,7 @@
 #include <string_view>
 
 #include "base/http_server.h"
+#include "base/result.h"
 #include "base/sperre.h"
 
 namespace tamrek {
@@ -19,9 +19,9 @@ class Medienausgabe {
 public:
   // The address of the file, valid until it is revoked or eight others were published after it. The error is
   // a German sentence.
-  std::expected<std::string, std::string> freigeben(const std::filesystem::path& pfad, std::string_view art);
+  base::Result<std::string> freigeben(const std::filesystem::path& pfad, std::string_view art);
   // The same for what lies in no file; it stays in memory until then.
-  std::expected<std::string, std::string> freigeben_inhalt(std::string_view inhalt, std::string_view art);
+  base::Result<std::string> freigeben_inhalt(std::string_view inhalt, std::string_view art);
   void sperren(std::string_view url);
 
 private:
@@ -31,12 +31,12 @@ private:
     std::string art;                       // media type
     std::shared_ptr<const void> halter{};  // keeps a file without a name
   };
-  std::expected<std::string, std::string> eintragen(Eintrag eintrag);
+  base::Result<std::string> eintragen(Eintrag eintrag);
   std::optional<base::http::Server::Response> beantworten(const base::http::Server::Request& anfrage);
 
   base::Sperre<std::deque<Eintrag>> eintraege_;
   // The last member: its threads use the others.
-  base::Sperre<std::optional<std::expected<base::http::Server, std::string>>> server_;
+  base::Sperre<std::optional<base::Result<base::http::Server>>> server_;
 };
 
 }  // namespace tamrek

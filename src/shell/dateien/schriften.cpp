@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "base/datei.h"
+#include "base/result.h"
 #include "base/zeit.h"
 
 namespace tamrek {
@@ -25,7 +26,7 @@ struct Paketliste {
   string text, paket, summe;
 };
 
-Antwort<Paketliste> paketliste(const Geladen& editor) {
+Result<Paketliste> paketliste(const Geladen& editor) {
   const fs::path datei = editor.ordner / "sdkjs" / "common" / "AllFonts.js";
   auto text = base::datei_lesen(datei);
   if (!text)
@@ -37,7 +38,7 @@ Antwort<Paketliste> paketliste(const Geladen& editor) {
 
 // These errors are shown as those of everything that is stored.
 template <class T>
-Antwort<T> als_ablage(katalog::Ergebnis<T> ergebnis) {
+Result<T> als_ablage(base::Result<T> ergebnis) {
   if (!ergebnis) return std::unexpected("Ablage: " + ergebnis.error());
   return ergebnis;
 }
@@ -78,7 +79,7 @@ void Schriften::wiederfinden(const Geladen& editor) {
     abloesen(std::move(abgelegt));
 }
 
-Antwort<SchriftenStandDto> Schriften::bauen(const Geladen& editor, const katalog::Fortschritt& fortschritt) {
+Result<SchriftenStandDto> Schriften::bauen(const Geladen& editor, const katalog::Fortschritt& fortschritt) {
   const std::lock_guard bauen(bauen_);
   const Paketliste liste = TRY(paketliste(editor));
   if (katalog::ordner().empty())
@@ -94,7 +95,7 @@ Antwort<SchriftenStandDto> Schriften::bauen(const Geladen& editor, const katalog
   return dto;
 }
 
-Antwort<SchriftenStandDto> Schriften::verwerfen() {
+Result<SchriftenStandDto> Schriften::verwerfen() {
   const std::lock_guard bauen(bauen_);
   TRY(als_ablage(katalog::verwerfen(wurzel_)));
   abloesen(std::nullopt);
@@ -107,7 +108,7 @@ std::optional<string> Schriften::katalog() const {
   return aktuell->text;
 }
 
-std::optional<Antwort<string>> Schriften::datei(const string& id, const Geladen* editor) {
+std::optional<Result<string>> Schriften::datei(const string& id, const Geladen* editor) {
   const auto eintrag = [&]() -> std::optional<katalog::Eintrag> {
     const auto staende = staende_.lock_trotzdem();
     auto alle = staende->fruehere;

@@ -29,13 +29,13 @@ public:
 
   SchriftenStandDto stand() const;
   void wiederfinden(const tamrek_plugin::Geladen& editor);  // what an earlier run has built
-  Antwort<SchriftenStandDto> bauen(const tamrek_plugin::Geladen& editor,
-                                   const tamrek_dokument::schriftkatalog::Fortschritt& fortschritt);
-  Antwort<SchriftenStandDto> verwerfen();
+  Result<SchriftenStandDto> bauen(const tamrek_plugin::Geladen& editor,
+                                  const tamrek_dokument::schriftkatalog::Fortschritt& fortschritt);
+  Result<SchriftenStandDto> verwerfen();
 
   // ---- for the editor's pages; none: the package has it
   std::optional<std::string> katalog() const;
-  std::optional<Antwort<std::string>> datei(const std::string& id, const tamrek_plugin::Geladen* editor);
+  std::optional<Result<std::string>> datei(const std::string& id, const tamrek_plugin::Geladen* editor);
 
 private:
   struct Stand {

@@ -10,14 +10,14 @@ namespace {
 using std::string;
 using tamrek_app::Postfach;
 
-Antwort<string> aufgabe_merken(AppState& state, tamrek_app::AufgabeEingabe eingabe, Kontowahl konto) {
+Result<string> aufgabe_merken(AppState& state, tamrek_app::AufgabeEingabe eingabe, Kontowahl konto) {
   if (base::blank(eingabe.titel))
     return std::unexpected("Eine Aufgabe ohne Titel wäre in der Liste nicht wiederzufinden.");
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
   return TRY(listen_neu(state, postfach.aufgabe_speichern(eingabe, now_ms())));
 }
 
-Antwort<string> notiz_merken(AppState& state, tamrek_app::NotizEingabe eingabe, Kontowahl konto) {
+Result<string> notiz_merken(AppState& state, tamrek_app::NotizEingabe eingabe, Kontowahl konto) {
   if (base::blank(eingabe.titel) && base::blank(eingabe.text)) return std::unexpected("Die Notiz ist leer.");
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
   return TRY(listen_neu(state, postfach.notiz_speichern(eingabe, now_ms())));

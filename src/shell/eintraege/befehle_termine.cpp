@@ -19,7 +19,7 @@ struct Einladungsbescheid {
   FIELDS(id, antwort, kommentar, senden)
 };
 
-Antwort<void> beantworten(AppState& state, Einladungsbescheid bescheid, Kontowahl konto) {
+Result<void> beantworten(AppState& state, Einladungsbescheid bescheid, Kontowahl konto) {
   const string& wort = bescheid.antwort;
   using enum tamrek_core::Einladungsantwort;
   optional<tamrek_core::Einladungsantwort> antwort;
@@ -31,10 +31,10 @@ Antwort<void> beantworten(AppState& state, Einladungsbescheid bescheid, Kontowah
 }
 
 // The colours are asked for beside the calendar; that one waits for another is nothing to log.
-Antwort<std::map<string, string>> kalender_farben(AppState& state) {
+Result<std::map<string, string>> kalender_farben(AppState& state) {
   return TRY(sperren(*state.leser))->kalender_farben();
 }
-Antwort<void> kalender_farbe_setzen(AppState& state, string adresse, optional<string> farbe) {
+Result<void> kalender_farbe_setzen(AppState& state, string adresse, optional<string> farbe) {
   return TRY(sperren(*state.leser))->kalender_farbe_setzen(adresse, farbe);
 }
 
@@ -44,19 +44,19 @@ namespace erinnerungen = tamrek_app::erinnerungen;
 
 using erinnerungen::Speicher;
 
-Antwort<int32_t> erinnerung_vorlauf(Leser& leser, Kontowahl konto) {
+Result<int32_t> erinnerung_vorlauf(Leser& leser, Kontowahl konto) {
   const string account = TRY(erinnerungen::konto_fuer(leser.store(), konto));
   return TRY(Speicher::lesen(leser.store(), account, TRY(leser.konto()) == account)).minuten;
 }
 
-Antwort<void> erinnerung_einstellen(Leser& leser, Kontowahl konto, int32_t minuten) {
+Result<void> erinnerung_einstellen(Leser& leser, Kontowahl konto, int32_t minuten) {
   const string account = TRY(erinnerungen::konto_fuer(leser.store(), konto));
   return Speicher::aendern(leser.store(), account, false,
                            [&](Speicher& speicher) { return speicher.einstellen(minuten); });
 }
 
-Antwort<void> erinnerung_quittieren(Leser& leser, string konto, string schluessel,
-                                    optional<uint32_t> schlummer_minuten) {
+Result<void> erinnerung_quittieren(Leser& leser, string konto, string schluessel,
+                                   optional<uint32_t> schlummer_minuten) {
   const string account = TRY(erinnerungen::konto_fuer(leser.store(), konto));
   return Speicher::aendern(leser.store(), account, false, [&](Speicher& speicher) {
     return speicher.quittieren(schluessel, schlummer_minuten, now_ms());

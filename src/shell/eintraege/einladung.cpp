@@ -11,7 +11,7 @@ namespace {
 
 // Exchange has done so itself when the answer came, Microsoft 365 leaves it to its programs. For the outbox
 // it is the same.
-tamrek_app::ApiResult<void> wegwerfen(Leser& leser, const std::string& konto, const std::string& nachricht) {
+tamrek_app::Result<void> wegwerfen(Leser& leser, const std::string& konto, const std::string& nachricht) {
   tamrek_store::Store& store = leser.store();
   const auto zeile = TRY(store.message_row(konto, TRY(store.heutige_kennung(konto, nachricht))));
   if (!zeile) return {};  // on its way there
@@ -24,9 +24,9 @@ tamrek_app::ApiResult<void> wegwerfen(Leser& leser, const std::string& konto, co
 
 }  // namespace
 
-Antwort<void> einladung_beantworten(AppState& state, const Kontowahl& konto, const std::string& nachricht,
-                                    tamrek_core::Einladungsantwort antwort,
-                                    const std::optional<std::string>& kommentar, bool senden) {
+Result<void> einladung_beantworten(AppState& state, const Kontowahl& konto, const std::string& nachricht,
+                                   tamrek_core::Einladungsantwort antwort,
+                                   const std::optional<std::string>& kommentar, bool senden) {
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
   TRY(postfach.einladung_beantworten(nachricht, antwort, kommentar, senden));
   // Whatever fails from here on, the answer is out.

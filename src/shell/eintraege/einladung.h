@@ -10,8 +10,8 @@ namespace tamrek {
 
 // Answers an invitation by the id of its message, which then lies in the bin, as on every device of the user.
 // The answer can be changed there, or by the id that the message had before.
-Antwort<void> einladung_beantworten(AppState& state, const Kontowahl& konto, const std::string& nachricht,
-                                    tamrek_core::Einladungsantwort antwort,
-                                    const std::optional<std::string>& kommentar, bool senden);
+Result<void> einladung_beantworten(AppState& state, const Kontowahl& konto, const std::string& nachricht,
+                                   tamrek_core::Einladungsantwort antwort,
+                                   const std::optional<std::string>& kommentar, bool senden);
 
 }  // namespace tamrek

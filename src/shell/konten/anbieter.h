@@ -1,6 +1,5 @@
 #pragma once
 
-#include <expected>
 #include <map>
 #include <memory>
 #include <optional>
@@ -9,6 +8,7 @@
 
 #include "auth/tokenquelle.h"
 #include "base/http.h"
+#include "base/result.h"
 #include "base/sperre.h"
 #include "core/backend.h"
 #include "ews/uebergang.h"
@@ -34,7 +34,7 @@ public:
   std::shared_ptr<tamrek_ews::Uebergang> ews_uebergang(const EwsZugang& zugang) const;
 
   // The stored password of an Exchange account, none when there is none. The error is a German sentence.
-  using Kennwort = std::expected<std::optional<std::string>, std::string>;
+  using Kennwort = base::Result<std::optional<std::string>>;
   Kennwort kennwort(const std::string& konto) const;
   // Reads passwords beforehand: the keychain may ask the user something, and whoever holds the kernel must
   // not wait for that. For as long as the answer lives, kennwort() gives what was read.

@@ -20,13 +20,13 @@ using tamrek_app::Api;
 using tamrek_app::Leser;
 using Kern = base::Sperre<Api>::Griff;
 
-Antwort<void> ohne_konto_weiter(AppState& state, Api& kern) {
+Result<void> ohne_konto_weiter(AppState& state, Api& kern) {
   return tamrek_app::kern_tauschen(kern, state.datenverzeichnis,
                                    [&] { return Api::ohne_konto(state.datenverzeichnis); });
 }
 
 // A kernel that had to start in memory doesn't know the accounts; removing them there would do nothing.
-Antwort<Kern> kern_zum_entfernen(AppState& state) {
+Result<Kern> kern_zum_entfernen(AppState& state) {
   auto kern = kern_abwarten(state);
   if (!kern)
     return std::unexpected(kern.error() == base::SperreFehler::beschaedigt
@@ -39,11 +39,11 @@ Antwort<Kern> kern_zum_entfernen(AppState& state) {
 
 // Deletes the secrets of accounts that are gone. Answers the first error after having tried them all; what is
 // left over gets its next try with the next call.
-Antwort<void> vergessen(AppState& state, std::vector<std::string> konten) {
+Result<void> vergessen(AppState& state, std::vector<std::string> konten) {
   auto uebrig = state.konten->unvergessen.lock_trotzdem();
   for (std::string& jedes : *uebrig) konten.push_back(std::move(jedes));
   uebrig->clear();
-  Antwort<void> ergebnis;
+  Result<void> ergebnis;
   for (std::string& jedes : konten) {
     auto geloescht = state.anmeldedienst->speicher.loeschen(jedes);
     if (geloescht) continue;
@@ -53,7 +53,7 @@ Antwort<void> vergessen(AppState& state, std::vector<std::string> konten) {
   return ergebnis;
 }
 
-Antwort<void> konto_trennen(AppState& state) {
+Result<void> konto_trennen(AppState& state) {
   std::vector<std::string> konten;
   {
     auto kern = TRY(kern_zum_entfernen(state));
@@ -67,7 +67,7 @@ Antwort<void> konto_trennen(AppState& state) {
   return vergessen(state, std::move(konten));
 }
 
-Antwort<void> konto_entfernen(AppState& state, std::string adresse) {
+Result<void> konto_entfernen(AppState& state, std::string adresse) {
   {
     const auto kennwoerter = kennwoerter_bereitlegen(state);
     auto kern = TRY(kern_zum_entfernen(state));
@@ -92,7 +92,7 @@ Antwort<void> konto_entfernen(AppState& state, std::string adresse) {
   return {};
 }
 
-Antwort<std::vector<tamrek_app::VerlustDto>> trennen_verlust(AppState& state) {
+Result<std::vector<tamrek_app::VerlustDto>> trennen_verlust(AppState& state) {
   std::vector<tamrek_app::VerlustDto> verluste;
   for (const auto& konto : TRY(TRY(sperren(*state.leser, "leser"))->konten_uebersicht())) {
     auto verlust = TRY(TRY(state.postfaecher->oeffnen(konto.adresse)).verlust());

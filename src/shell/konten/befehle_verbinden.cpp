@@ -3,6 +3,7 @@
 #include "app/postfaecher.h"
 #include "app/verbindungen.h"
 #include "auth/vorgang.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "ews/adressen.h"
@@ -23,14 +24,12 @@ using tamrek_app::Verbindung;
 using tamrek_auth::Anmeldung;
 using tamrek_auth::Registrierung;
 using tamrek_core::Postfachweg;
-template <class T>
-using Ergebnis = std::expected<T, VerbindenFehler>;
 
 constexpr uint32_t wartezeit_s = 300;  // for the user in the browser
 
 // For errors that need no consent: texts, and whatever has one.
 template <class T, class E>
-Ergebnis<T> schlicht(std::expected<T, E> ergebnis) {
+base::Result<T, VerbindenFehler> schlicht(base::Result<T, E> ergebnis) {
   if (!ergebnis) return std::unexpected(VerbindenFehler::schlicht(std::move(ergebnis).error()));
   if constexpr (std::is_void_v<T>)
     return {};
@@ -38,7 +37,7 @@ Ergebnis<T> schlicht(std::expected<T, E> ergebnis) {
     return std::move(*ergebnis);
 }
 
-Ergebnis<void> anwendungs_id_pruefen(const Registrierung& registrierung) {
+base::Result<void, VerbindenFehler> anwendungs_id_pruefen(const Registrierung& registrierung) {
   const std::string& id = registrierung.client_id;
   if (tamrek_auth::ist_anwendungs_id(id)) {
     if (registrierung.eingetragen()) return {};
@@ -54,9 +53,9 @@ Ergebnis<void> anwendungs_id_pruefen(const Registrierung& registrierung) {
 }
 
 // Makes this account the main one. `zugang`: where an Exchange account is.
-Antwort<void> kern_mit(AppState& state, Api& kern, const std::string& konto,
-                       std::unique_ptr<tamrek_core::Backend> backend, const EwsZugang* zugang = nullptr) {
-  return tamrek_app::kern_tauschen(kern, state.datenverzeichnis, [&]() -> Antwort<Api> {
+Result<void> kern_mit(AppState& state, Api& kern, const std::string& konto,
+                      std::unique_ptr<tamrek_core::Backend> backend, const EwsZugang* zugang = nullptr) {
+  return tamrek_app::kern_tauschen(kern, state.datenverzeichnis, [&]() -> Result<Api> {
     TRY(tamrek_app::konto_eintragen(state.datenverzeichnis, konto,
                                     {zugang ? Postfachweg::ews : Postfachweg::graph},
                                     zugang ? zugang->server : "", zugang ? zugang->benutzer : "", konto));
@@ -74,7 +73,8 @@ std::function<void()> entfernung_zeigen(Leitung& leitung) {
 }
 
 // Stores the secret. What takes long for somebody who was here before is done without the kernel.
-Ergebnis<void> raum_schaffen(AppState& state, Leitung& leitung, const Anmeldung& anmeldung, Postfachweg weg) {
+base::Result<void, VerbindenFehler> raum_schaffen(AppState& state, Leitung& leitung,
+                                                  const Anmeldung& anmeldung, Postfachweg weg) {
   const auto kern = kern_schrittweise(state, "kern");
   // First, or the end of a removal would take the new secret along.
   TRY(schlicht(Api::platz_schaffen(kern, anmeldung.konto, entfernung_zeigen(leitung))));
@@ -85,14 +85,14 @@ Ergebnis<void> raum_schaffen(AppState& state, Leitung& leitung, const Anmeldung&
 }
 
 void restliche_anbinden(AppState& state, Api& kern) {
-  anbindung_melden(state, uebrige_anbinden(kern, *state.anbieter));
+  anschluss_melden(state, uebrige_anschliessen(kern, *state.anbieter));
   postausgang_im_hintergrund(state, true);  // what has waited for its mailbox
 }
 
 // ---- Microsoft 365
 
-Ergebnis<Anmeldung> im_browser_anmelden(AppState& state, const Leitung& leitung,
-                                        const std::optional<std::string>& adresse) {
+base::Result<Anmeldung, VerbindenFehler> im_browser_anmelden(AppState& state, const Leitung& leitung,
+                                                             const std::optional<std::string>& adresse) {
   tamrek_auth::Anmeldedienst& dienst = *state.anmeldedienst;
   const Registrierung& registrierung = dienst.anmelder.registrierung();
   TRY(anwendungs_id_pruefen(registrierung));
@@ -110,8 +110,8 @@ Ergebnis<Anmeldung> im_browser_anmelden(AppState& state, const Leitung& leitung,
 
 // A browser in which somebody else is signed in may answer for them. An address may differ from the one that
 // was asked for, since mailboxes have several; but a mailbox that is here already is not what was meant.
-Ergebnis<void> gemeintes_pruefen(AppState& state, const std::string& konto,
-                                 const std::optional<std::string>& adresse) {
+base::Result<void, VerbindenFehler> gemeintes_pruefen(AppState& state, const std::string& konto,
+                                                      const std::optional<std::string>& adresse) {
   if (!adresse || base::lower(*adresse) == base::lower(konto)) return {};
   const auto verbundene = state.postfaecher->konten();
   if (std::ranges::count(verbundene, konto) == 0) return {};
@@ -121,8 +121,9 @@ Ergebnis<void> gemeintes_pruefen(AppState& state, const std::string& konto,
                                                    *adresse + "."));
 }
 
-Ergebnis<std::string> konto_verbinden(AppState& state, Leitung& leitung, std::optional<std::string> adresse,
-                                      uint32_t aufbewahrung) {
+base::Result<std::string, VerbindenFehler> konto_verbinden(AppState& state, Leitung& leitung,
+                                                           std::optional<std::string> adresse,
+                                                           uint32_t aufbewahrung) {
   if (adresse) adresse = base::trim(*adresse);
   if (adresse && adresse->empty()) adresse.reset();
   const Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, adresse));
@@ -141,7 +142,7 @@ Ergebnis<std::string> konto_verbinden(AppState& state, Leitung& leitung, std::op
   return konto;
 }
 
-Ergebnis<void> freigabe_starten(AppState& state, Leitung& leitung, std::string adresse) {
+base::Result<void, VerbindenFehler> freigabe_starten(AppState& state, Leitung& leitung, std::string adresse) {
   const Registrierung& registrierung = state.anmeldedienst->anmelder.registrierung();
   TRY(anwendungs_id_pruefen(registrierung));
   adresse = base::trim(adresse);
@@ -158,8 +159,8 @@ Ergebnis<void> freigabe_starten(AppState& state, Leitung& leitung, std::string a
 
 // ---- Exchange
 
-Antwort<std::string> exchange_adresse(const std::string& adresse, bool windows, const std::string& kennwort,
-                                      const std::string& server) {
+Result<std::string> exchange_adresse(const std::string& adresse, bool windows, const std::string& kennwort,
+                                     const std::string& server) {
   if (!adresse.contains('@'))
     return std::unexpected("Es fehlt die E-Mail-Adresse des Postfachs — sie wird der Absender.");
   if (windows) return std::unexpected("Windows-Anmeldung ist hier nicht verfügbar.");
@@ -175,7 +176,8 @@ struct ExchangeEingabe {
   DEFAULTED(windowsAnmeldung)
 };
 
-Ergebnis<std::string> exchange_verbinden(AppState& state, Leitung& leitung, ExchangeEingabe eingabe) {
+base::Result<std::string, VerbindenFehler> exchange_verbinden(AppState& state, Leitung& leitung,
+                                                              ExchangeEingabe eingabe) {
   const std::string adresse(base::trim(eingabe.adresse)), benutzer(base::trim(eingabe.benutzer));
   const std::string& kennwort = eingabe.kennwort;
   const std::string endpunkt =
@@ -204,8 +206,8 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, Leitung& leitung, Exch
 // ---- mailboxes of others
 
 // The account that may open the mailbox: the named one, or the main account.
-std::expected<std::optional<Verbindung>, tamrek_app::ApiError> besitzer(const AppState& state,
-                                                                        const tamrek_app::Kontowahl& konto) {
+base::Result<std::optional<Verbindung>, tamrek_app::ApiError> besitzer(const AppState& state,
+                                                                       const tamrek_app::Kontowahl& konto) {
   auto haupt = TRY(tamrek_app::gemerkte_verbindung(state.datenverzeichnis));
   if (!konto || (haupt && haupt->konto == *konto)) return haupt;
   const std::string ausser = TRY(tamrek_app::gemerktes_konto(state.datenverzeichnis)).value_or("");
@@ -217,8 +219,9 @@ std::expected<std::optional<Verbindung>, tamrek_app::ApiError> besitzer(const Ap
 // ---- an account whose sign-in has expired
 
 // What the server takes instead of the old secret.
-Ergebnis<Anmeldung> neues_geheimnis(AppState& state, const Leitung& leitung, const Verbindung& konto,
-                                    const std::string& kennwort) {
+base::Result<Anmeldung, VerbindenFehler> neues_geheimnis(AppState& state, const Leitung& leitung,
+                                                         const Verbindung& konto,
+                                                         const std::string& kennwort) {
   if (konto.weg == Postfachweg::graph) {
     Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, konto.konto));
     // Somebody else's mail must not get into this mailbox.
@@ -237,8 +240,8 @@ Ergebnis<Anmeldung> neues_geheimnis(AppState& state, const Leitung& leitung, con
 }
 
 // The account stays what it is, with all that is stored of it.
-Ergebnis<void> neu_anmelden(AppState& state, Leitung& leitung, std::string adresse,
-                            std::optional<std::string> kennwort) {
+base::Result<void, VerbindenFehler> neu_anmelden(AppState& state, Leitung& leitung, std::string adresse,
+                                                 std::optional<std::string> kennwort) {
   const auto konto = TRY(schlicht(besitzer(state, adresse)));
   if (!konto || konto->konto != adresse)
     return std::unexpected(VerbindenFehler::schlicht(adresse + " ist hier kein Konto."));
@@ -250,8 +253,8 @@ Ergebnis<void> neu_anmelden(AppState& state, Leitung& leitung, std::string adres
   return {};
 }
 
-Antwort<void> ews_postfach(AppState& state, Leitung& leitung, const Verbindung& haupt,
-                           const std::string& adresse) {
+Result<void> ews_postfach(AppState& state, Leitung& leitung, const Verbindung& haupt,
+                          const std::string& adresse) {
   const auto kennwort = TRY(state.anbieter->kennwort(haupt.konto));
   if (!kennwort)
     return std::unexpected("Für " + haupt.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden.");
@@ -270,8 +273,8 @@ Antwort<void> ews_postfach(AppState& state, Leitung& leitung, const Verbindung& 
   return {};
 }
 
-Antwort<void> graph_postfach(AppState& state, Leitung& leitung, const Verbindung& haupt,
-                             const std::string& adresse) {
+Result<void> graph_postfach(AppState& state, Leitung& leitung, const Verbindung& haupt,
+                            const std::string& adresse) {
   auto backend = state.anbieter->graph(haupt.konto, adresse);
   if (auto probe = backend->folders(); !probe)
     return std::unexpected("Der Graph-Zugriff auf " + adresse + " wurde abgelehnt: " + probe.error().text() +
@@ -284,8 +287,9 @@ Antwort<void> graph_postfach(AppState& state, Leitung& leitung, const Verbindung
   return {};
 }
 
-Ergebnis<std::string> geteiltes_postfach(AppState& state, Leitung& leitung, std::string adresse,
-                                         std::optional<std::string> hauptkonto) {
+base::Result<std::string, VerbindenFehler> geteiltes_postfach(AppState& state, Leitung& leitung,
+                                                              std::string adresse,
+                                                              std::optional<std::string> hauptkonto) {
   adresse = base::lower(base::trim(adresse));
   if (!adresse.contains('@'))
     return std::unexpected(

@@ -10,6 +10,7 @@
 #include "app/dto/abgleich.h"
 #include "app/verbindungen.h"
 #include "base/leistung.h"
+#include "base/result.h"
 #include "base/shutdown.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -40,9 +41,8 @@ bool bekannt(const std::string& adresse, const EwsZugang& zugang, const std::vec
 }
 
 // Asks the Exchange server which mailboxes it offers the user. Those that the user has removed stay out.
-std::expected<std::vector<tamrek_ews::Entdeckt>, std::string> angebotene(const AppState& state,
-                                                                         const EwsZugang& zugang,
-                                                                         const std::stop_token& stop) {
+base::Result<std::vector<tamrek_ews::Entdeckt>> angebotene(const AppState& state, const EwsZugang& zugang,
+                                                           const std::stop_token& stop) {
   constexpr std::string_view schema = "http://schemas.microsoft.com/exchange/autodiscover/outlook/";
   const std::string endpunkt = TRY(tamrek_ews::endpunkt_vom_wirt(zugang.server));
   const std::string frage = R"(<?xml version="1.0" encoding="utf-8"?><Autodiscover xmlns=")" +
@@ -77,10 +77,10 @@ std::string geraetekennung() {
   return text;
 }
 
-std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const Freigabe& freigabe,
-                                                         std::unique_ptr<tamrek_core::Backend>& backend,
-                                                         const std::stop_token& stop,
-                                                         const std::function<void()>& dauert) {
+base::Result<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const Freigabe& freigabe,
+                                                        std::unique_ptr<tamrek_core::Backend>& backend,
+                                                        const std::stop_token& stop,
+                                                        const std::function<void()>& dauert) {
   if (auto platz = tamrek_app::Api::platz_schaffen(kern_schrittweise(state), freigabe.adresse, dauert);
       !platz)
     return std::unexpected(FreigabeFehler{platz.error().text()});

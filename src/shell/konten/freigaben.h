@@ -1,11 +1,11 @@
 #pragma once
 
-#include <expected>
 #include <memory>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "base/result.h"
 #include "core/postfachart.h"
 #include "shell/konten/anbieter.h"
 #include "shell/rahmen/zustand.h"
@@ -33,7 +33,7 @@ struct FreigabeFehler {
 // Attaches and remembers the mailbox and begins its first sync. `backend` stays here when
 // the kernel was in use. A background task passes its stop token, since the account may go meanwhile.
 // `dauert` is called when an earlier removal of the mailbox has to end first.
-std::expected<void, FreigabeFehler> freigabe_uebernehmen(
+base::Result<void, FreigabeFehler> freigabe_uebernehmen(
     AppState& state, const Freigabe& freigabe, std::unique_ptr<tamrek_core::Backend>& backend,
     const std::stop_token& stop = {}, const std::function<void()>& dauert = [] {});
 

@@ -7,6 +7,7 @@
 #include "app/leser.h"
 #include "app/verbindungen.h"
 #include "base/leistung.h"
+#include "base/result.h"
 #include "base/shutdown.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -51,8 +52,8 @@ struct Schluessel {
   Verbindung eigen;
   std::string kennwort;  // of an Exchange account
 
-  static std::expected<Schluessel, std::string> holen(const Anbieter& anbieter, const Verbindung& eigen,
-                                                      bool haupt, Anbindung& bericht) {
+  static base::Result<Schluessel> holen(const Anbieter& anbieter, const Verbindung& eigen, bool haupt,
+                                        Anschluss& bericht) {
     Schluessel schluessel{anbieter, eigen, ""};
     if (eigen.weg == Postfachweg::graph) return schluessel;
     auto kennwort = anbieter.kennwort(eigen.konto);
@@ -74,7 +75,7 @@ struct Schluessel {
     if (eigen.weg == Postfachweg::graph) return anbieter.graph(eigen.konto);
     return anbieter.ews({eigen.konto, eigen.server, eigen.benutzer, kennwort}, eigen.konto);
   }
-  std::expected<Backend, std::string> backend(const Verbindung& geteilt) const {
+  base::Result<Backend> backend(const Verbindung& geteilt) const {
     if (geteilt.weg == Postfachweg::graph) return anbieter.graph(eigen.konto, geteilt.konto);
     if (eigen.weg == Postfachweg::graph)
       return std::unexpected(eigen.konto + " ist kein Exchange-Konto mehr.");
@@ -83,8 +84,8 @@ struct Schluessel {
 };
 
 // A mailbox that the account of `schluessel` may open, too.
-std::expected<void, std::string> geteiltes_anbinden(Api& kern, const Schluessel& schluessel,
-                                                    const Verbindung& geteilt, bool haupt) {
+base::Result<void> geteiltes_anbinden(Api& kern, const Schluessel& schluessel, const Verbindung& geteilt,
+                                      bool haupt) {
   if (geteilt.weg == Postfachweg::eas)
     return std::unexpected("Das freigegebene Postfach " + geteilt.konto +
                            " war über ActiveSync angebunden — bitte in den Einstellungen entfernen und neu "
@@ -101,8 +102,8 @@ std::expected<void, std::string> geteiltes_anbinden(Api& kern, const Schluessel&
 }
 
 // One of the user's own accounts with the mailboxes shared with it, as far as they aren't attached yet.
-std::expected<void, std::string> eigenes_anbinden(Api& kern, const Anbieter& anbieter,
-                                                  const Verbindung& eigen, Anbindung& bericht) {
+base::Result<void> eigenes_anbinden(Api& kern, const Anbieter& anbieter, const Verbindung& eigen,
+                                    Anschluss& bericht) {
   const bool haupt = kern.konto_id() == eigen.konto;
   const auto geteilte = tamrek_app::geteilte_verbindungen(*kern.datenverzeichnis(), eigen.konto);
   if (!geteilte) bericht.klagen.push_back("Freigegebene Postfächer nicht lesbar: " + geteilte.error().text());
@@ -120,8 +121,8 @@ std::expected<void, std::string> eigenes_anbinden(Api& kern, const Anbieter& anb
 
 }  // namespace
 
-Anbindung uebrige_anbinden(Api& kern, const Anbieter& anbieter, const std::string& ausser) {
-  Anbindung bericht;
+Anschluss uebrige_anschliessen(Api& kern, const Anbieter& anbieter, const std::string& ausser) {
+  Anschluss bericht;
   if (!kern.datenverzeichnis()) return bericht;
   const auto eigene = tamrek_app::weitere_eigene_verbindungen(*kern.datenverzeichnis(), "");
   if (!eigene)
@@ -141,28 +142,27 @@ Anbindung uebrige_anbinden(Api& kern, const Anbieter& anbieter, const std::strin
 namespace {
 
 // Puts the kernel of the remembered main account into `kern`.
-Anbindung wiederherstellen(AppState& state, Api& kern) {
+Anschluss wiederherstellen(AppState& state, Api& kern) {
   const auto& datenverzeichnis = state.datenverzeichnis;
-  Anbindung bericht;
+  Anschluss bericht;
   const auto gemerkt = tamrek_app::gemerkte_verbindung(datenverzeichnis);
   if (!gemerkt) bericht.klagen.push_back(gemerkt.error().text());
   const auto haupt = gemerkt.value_or(std::nullopt);
 
-  const auto gebaut =
-      tamrek_app::kern_tauschen(kern, datenverzeichnis, [&]() -> std::expected<Api, std::string> {
-        if (!haupt) return Api::ohne_konto(datenverzeichnis);
-        const auto schluessel = Schluessel::holen(*state.anbieter, *haupt, true, bericht);
-        if (!schluessel) {
-          bericht.klagen.push_back(schluessel.error());
-          return Api::ohne_konto(datenverzeichnis);
-        }
-        Api neu = TRY(Api::mit_backend(datenverzeichnis, schluessel->backend(), haupt->konto, haupt->konto));
-        if (haupt->weg == Postfachweg::eas) {
-          TRY(neu.haupt_auf_ews_merken(schluessel->eigen.server));
-          bericht.klagen.emplace_back(umzug);
-        }
-        return neu;
-      });
+  const auto gebaut = tamrek_app::kern_tauschen(kern, datenverzeichnis, [&]() -> base::Result<Api> {
+    if (!haupt) return Api::ohne_konto(datenverzeichnis);
+    const auto schluessel = Schluessel::holen(*state.anbieter, *haupt, true, bericht);
+    if (!schluessel) {
+      bericht.klagen.push_back(schluessel.error());
+      return Api::ohne_konto(datenverzeichnis);
+    }
+    Api neu = TRY(Api::mit_backend(datenverzeichnis, schluessel->backend(), haupt->konto, haupt->konto));
+    if (haupt->weg == Postfachweg::eas) {
+      TRY(neu.haupt_auf_ews_merken(schluessel->eigen.server));
+      bericht.klagen.emplace_back(umzug);
+    }
+    return neu;
+  });
   if (!gebaut) {
     // The user must know, too: what is saved now is gone at the end.
     bericht.klagen.push_back("Die Ablage unter " + datenverzeichnis.string() +
@@ -172,7 +172,7 @@ Anbindung wiederherstellen(AppState& state, Api& kern) {
     bericht.spaeter = true;
   }
   const bool ohne_haupt = haupt && kern.konto_id() != haupt->konto;
-  Anbindung uebrige = uebrige_anbinden(kern, *state.anbieter, ohne_haupt ? haupt->konto : "");
+  Anschluss uebrige = uebrige_anschliessen(kern, *state.anbieter, ohne_haupt ? haupt->konto : "");
   std::ranges::move(uebrige.klagen, std::back_inserter(bericht.klagen));
   bericht.spaeter |= uebrige.spaeter;
   return bericht;
@@ -195,7 +195,7 @@ void entfernte_vergessen(const AppState& state, Api& kern) {
       leistung::fehler(weg.error().text());
 }
 
-mitarbeiter::Ergebnis<void> assistent_vergisst(AppState& state) {
+mitarbeiter::Result<void> assistent_vergisst(AppState& state) {
   const auto konten = TRY(TRY(sperren(*state.leser, "leser"))->store().entfernte_konten());
   if (konten.empty()) return {};
   auto speicher = TRY(mitarbeiter::Speicher::oeffnen(state.datenverzeichnis));
@@ -222,7 +222,7 @@ void nachholen(AppState& state) {
 
 }  // namespace
 
-void anbindung_melden(AppState& state, const Anbindung& bericht) {
+void anschluss_melden(AppState& state, const Anschluss& bericht) {
   std::optional<std::string> text;
   if (!bericht.klagen.empty()) text = base::join(bericht.klagen, "\n");
   state.hinweise->setzen(Hinweisquelle::start, std::move(text));
@@ -236,9 +236,9 @@ std::shared_ptr<void> kennwoerter_bereitlegen(const AppState& state, std::vector
 }
 
 void kern_erneuern(AppState& state, Api& kern) {
-  const Anbindung bericht = wiederherstellen(state, kern);
+  const Anschluss bericht = wiederherstellen(state, kern);
   for (const std::string& klage : bericht.klagen) leistung::fehler(klage);
-  anbindung_melden(state, bericht);
+  anschluss_melden(state, bericht);
   state.konten->unvollstaendig = bericht.spaeter;
   waechter_starten(state);
   postausgang_im_hintergrund(state, true);  // what was written while a mailbox was missing
@@ -249,7 +249,7 @@ void entfernte_loeschen(AppState& state) {
   // The assistant's next request must not send what it knows of them. And once they are deleted nobody could
   // tell which there were.
   state.pool->post("Entfernte Postfächer", [&state, vergessen = assistent_vergisst(state)] {
-    const auto weg = [&]() -> Antwort<void> {
+    const auto weg = [&]() -> Result<void> {
       if (!vergessen) return std::unexpected(vergessen.error().text());
       TRY(Api::abgemeldete_loeschen(kern_schrittweise(state)));
       return {};
@@ -264,7 +264,7 @@ void entfernte_loeschen(AppState& state) {
   });
 }
 
-base::Sperre<tamrek_app::Api>::Ergebnis kern_abwarten(AppState& state) {
+base::Result<base::Sperre<tamrek_app::Api>::Griff, base::SperreFehler> kern_abwarten(AppState& state) {
   const auto beginn = std::chrono::steady_clock::now();
   while (true) {
     auto kern = state.kern->try_lock();

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "app/api.h"
+#include "base/result.h"
 #include "shell/konten/anbieter.h"
 #include "shell/rahmen/zustand.h"
 
@@ -12,18 +13,19 @@ namespace tamrek {
 
 // The kernel, for changes of accounts. Others keep it for moments only, so it is waited for; refused as in
 // use is who would have to wait long for a sync.
-base::Sperre<tamrek_app::Api>::Ergebnis kern_abwarten(AppState& state);
+base::Result<base::Sperre<tamrek_app::Api>::Griff, base::SperreFehler> kern_abwarten(AppState& state);
 
-struct Anbindung {
+struct Anschluss {
   std::vector<std::string> klagen;  // German sentences about mailboxes that are not attached
   bool spaeter = false;             // another try may succeed without the user
 };
 
 // Attaches all that are not attached yet, but for the account `ausser` and the mailboxes shared with it.
-Anbindung uebrige_anbinden(tamrek_app::Api& kern, const Anbieter& anbieter, const std::string& ausser = "");
+Anschluss uebrige_anschliessen(tamrek_app::Api& kern, const Anbieter& anbieter,
+                               const std::string& ausser = "");
 
 // Leaves what is wrong as a notice, in place of what was wrong before.
-void anbindung_melden(AppState& state, const Anbindung& bericht);
+void anschluss_melden(AppState& state, const Anschluss& bericht);
 
 // Makes the kernel, whose lock the caller holds, the one of the remembered main account, with all other
 // mailboxes and their watchers. What is wrong is left as a notice.

@@ -12,8 +12,8 @@ enum class Danach { still, listen_neu };
 
 template <auto operation, Danach danach, class... Wert>
 auto aendern(AppState& state, std::string id, Kontowahl konto, Wert... wert)
-    -> Antwort<typename std::invoke_result_t<decltype(operation), Leser&, Kontowahl, std::string, Wert...,
-                                             int64_t>::value_type> {
+    -> Result<typename std::invoke_result_t<decltype(operation), Leser&, Kontowahl, std::string, Wert...,
+                                            int64_t>::value_type> {
   auto leser = TRY(sperren(*state.leser, "leser"));
   auto ergebnis = ((*leser).*operation)(konto, id, wert..., now_ms());
   leser.loslassen();
@@ -22,7 +22,7 @@ auto aendern(AppState& state, std::string id, Kontowahl konto, Wert... wert)
   return ergebnis;
 }
 
-Antwort<void> beantwortet(AppState& state, std::string id, Kontowahl konto, std::string art) {
+Result<void> beantwortet(AppState& state, std::string id, Kontowahl konto, std::string art) {
   using enum tamrek_core::Antwort;
   const auto antwort = art == "geantwortet"      ? geantwortet
                        : art == "allen"          ? allen_geantwortet
@@ -42,7 +42,7 @@ struct AuftragstandDto {
 };
 
 // Of a letter that was written here the `kennung` will do, too.
-Antwort<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
+Result<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
   const auto stand = TRY(leser.auftrag_stand(marke));
   if (!stand) {
     const bool gesendet = TRY(leser.eingereiht(marke, true));
@@ -52,7 +52,7 @@ Antwort<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
   return AuftragstandDto{true, stand->erledigt, stand->new_id.value_or("")};
 }
 
-Antwort<bool> auftrag_verwerfen(AppState& state, std::string marke) {
+Result<bool> auftrag_verwerfen(AppState& state, std::string marke) {
   const bool verworfen = TRY(TRY(sperren(*state.leser, "leser"))->auftrag_verwerfen_falls_offen(marke));
   if (verworfen) postausgang_melden(state);
   return verworfen;

@@ -23,17 +23,17 @@ AnredeDto anrede_dto(AnredeEintrag eintrag) {
           eintrag.herkunft == tamrek_store::AnredeHerkunft::gesetzt};
 }
 
-Antwort<std::optional<AnredeDto>> anrede(Leser& leser, std::string adresse, Kontowahl konto) {
+Result<std::optional<AnredeDto>> anrede(Leser& leser, std::string adresse, Kontowahl konto) {
   return TRY(leser.anrede(konto, adresse)).transform(anrede_dto);
 }
 
-Antwort<std::vector<AnredeDto>> anreden(Leser& leser, Kontowahl konto) {
+Result<std::vector<AnredeDto>> anreden(Leser& leser, Kontowahl konto) {
   std::vector<AnredeDto> liste;
   for (AnredeEintrag& eintrag : TRY(leser.anreden(konto))) liste.push_back(anrede_dto(std::move(eintrag)));
   return liste;
 }
 
-Antwort<void> anrede_setzen(AppState& state, std::string adresse, std::string anrede, Kontowahl konto) {
+Result<void> anrede_setzen(AppState& state, std::string adresse, std::string anrede, Kontowahl konto) {
   if (anrede != "du" && anrede != "sie") return std::unexpected("Unbekannte Anrede: " + anrede);
   auto leser = TRY(sperren(*state.leser, "leser"));
   if (!TRY(leser->anrede_setzen(konto, adresse, anrede == "du" ? Anrede::du : Anrede::sie, now_ms())))
@@ -54,8 +54,8 @@ struct Uebernahme {
   DEFAULTED(id)
 };
 
-Antwort<tamrek_app::KontaktUebernahmeDto> signaturkontakt_uebernehmen(AppState& state, Uebernahme neu,
-                                                                      Kontowahl konto) {
+Result<tamrek_app::KontaktUebernahmeDto> signaturkontakt_uebernehmen(AppState& state, Uebernahme neu,
+                                                                     Kontowahl konto) {
   return TRY(
       TRY(state.postfaecher->oeffnen(konto)).signaturkontakt_uebernehmen(neu.id, neu.kontakt, neu.ordner));
 }

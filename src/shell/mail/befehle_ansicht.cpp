@@ -8,18 +8,18 @@
 namespace tamrek {
 namespace {
 
-tamrek_app::ApiResult<void> folder_favorit(Leser& leser, std::string folder, bool favorit, Kontowahl konto) {
+tamrek_app::Result<void> folder_favorit(Leser& leser, std::string folder, bool favorit, Kontowahl konto) {
   return leser.folder_favorit(konto, folder, favorit);
 }
 
-Antwort<void> bin_ich_setzen(AppState& state, std::vector<std::string> adressen, bool wert) {
+Result<void> bin_ich_setzen(AppState& state, std::vector<std::string> adressen, bool wert) {
   for (const std::string& adresse : adressen)
     if (!adresse.contains('@')) return std::unexpected("„" + adresse + "“ ist keine Mailadresse.");
   return TRY(sperren(*state.leser, "leser"))->bin_ich_setzen(adressen, wert, now_ms());
 }
 
 // The colours are read for every list; that one waits for another is nothing to log.
-Antwort<std::vector<tamrek_app::KategorieDto>> kategorie_farben(AppState& state) {
+Result<std::vector<tamrek_app::KategorieDto>> kategorie_farben(AppState& state) {
   return TRY(sperren(*state.leser))->kategorie_farben();
 }
 

@@ -1,4 +1,5 @@
 // Lists of mail, single messages and the search.
+#include "base/result.h"
 #include "shell/mail/suchlauf.h"
 
 #include <algorithm>
@@ -34,13 +35,13 @@ using tamrek_app::SuchtrefferDto;
 
 constexpr uint32_t listenlaenge = 10'000;
 
-Antwort<std::vector<FolderDto>> folders(AppState& state, Kontowahl konto) {
+Result<std::vector<FolderDto>> folders(AppState& state, Kontowahl konto) {
   return TRY(sperren(*state.ansicht))->folders(konto);
 }
 
 // Due dates lie on the UTC midnights of their days. By the clock on the wall a task is due when its day
 // begins here.
-tamrek_app::ApiResult<tamrek_app::BestandDto> bestand(Leser& leser, Kontowahl konto) {
+tamrek_app::Result<tamrek_app::BestandDto> bestand(Leser& leser, Kontowahl konto) {
   const int64_t jetzt = now_ms();
   const auto wanduhr = tamrek_core::zeit::wanduhr_aus_iso(tamrek_core::Zeitzone("").wanduhr(jetzt));
   return leser.bestand(konto, wanduhr.value_or(jetzt));
@@ -56,14 +57,14 @@ struct Listenwahl {
 struct Nachrichtenliste : Jsonliste {
   using Inhalt = std::vector<tamrek_app::MessageDto>;
 };
-Antwort<Nachrichtenliste> messages(AppState& state, Listenwahl wahl) {
+Result<Nachrichtenliste> messages(AppState& state, Listenwahl wahl) {
   const uint32_t anzahl = std::min(wahl.anzahl.value_or(listenlaenge), listenlaenge);
   return Nachrichtenliste{
       TRY(TRY(sperren(*state.ansicht))->messages_json(wahl.konto, wahl.folder, anzahl, wahl.ab.value_or(0)))};
 }
 
 // Has a connection of its own, for gathering the addresses may take a while.
-Antwort<std::vector<AdresseDto>> adressen(AppState& state) {
+Result<std::vector<AdresseDto>> adressen(AppState& state) {
   return TRY(sperren(*state.zweitleser))->adressen();
 }
 
@@ -76,7 +77,7 @@ bool ist_unvollstaendig(const MessageDetailDto& nachricht) {
          (nachricht.anlass && nachricht.anlass->art == "termin" && !nachricht.anlass->einladung);
 }
 
-Antwort<std::optional<MessageDetailDto>> message(AppState& state, std::string id, Kontowahl konto) {
+Result<std::optional<MessageDetailDto>> message(AppState& state, std::string id, Kontowahl konto) {
   auto leser = TRY(sperren(*state.ansicht, "ansicht"));
   auto nachricht = TRY(leser->message(konto, id));
   leser.loslassen();
@@ -99,10 +100,10 @@ struct OhneBedeutung {
   std::optional<base::Klage> klage = {};
 };
 
-std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
+base::Result<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
     AppState& state, const std::string& anfrage, const std::string& konto, const std::string& ordner,
     const tamrek_store::Suchfilter& filter, std::stop_token stop) {
-  const auto kern_nehmen = [&]() -> std::expected<base::Sperre<tamrek_app::Api>::Griff, OhneBedeutung> {
+  const auto kern_nehmen = [&]() -> base::Result<base::Sperre<tamrek_app::Api>::Griff, OhneBedeutung> {
     auto kern = state.kern->try_lock();
     if (kern) return std::move(*kern);
     if (kern.error() == base::SperreFehler::belegt) return std::unexpected(OhneBedeutung{"besetzt"});
@@ -150,7 +151,7 @@ struct Suchanfrage {
   DEFAULTED(nurAnhang, vonAdresse, nurBetreff, nachDatum)
 };
 
-Antwort<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage anfrage) {
+Result<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage anfrage) {
   const tamrek_store::Suchfilter filter{.von_ms = anfrage.vonMs,
                                         .bis_ms = anfrage.bisMs,
                                         .von_adresse = std::string(base::trim(anfrage.vonAdresse)),

@@ -12,10 +12,9 @@
 namespace tamrek {
 namespace {
 
-using tamrek_app::ApiResult;
 using tamrek_app::Postfach;
 
-Antwort<uint64_t> ordner_leeren(AppState& state, std::string ordner, Kontowahl konto) {
+Result<uint64_t> ordner_leeren(AppState& state, std::string ordner, Kontowahl konto) {
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
   (void)postausgang_leeren(state, postfach.konto());  // what the user has just thrown away goes with the rest
   auto geloescht = TRY(listen_neu(state, postfach.ordner_leeren(ordner)));
@@ -29,14 +28,14 @@ Antwort<uint64_t> ordner_leeren(AppState& state, std::string ordner, Kontowahl k
   return anzahl;
 }
 
-Antwort<uint64_t> ordner_nachziehen(AppState& state, std::string ordner, Kontowahl konto) {
+Result<uint64_t> ordner_nachziehen(AppState& state, std::string ordner, Kontowahl konto) {
   std::string account = tamrek_app::konto_oder_verbundenes(konto, "");
   if (account.empty()) account = TRY(TRY(sperren(*state.leser, "leser"))->konto()).value_or("");
   return listen_neu(state,
                     tamrek_app::Api::ordner_abgleichen(kern_schrittweise(state), account, ordner, now_ms()));
 }
 
-ApiResult<bool> nachricht_zurueckholen(AppState& state, std::string id, Kontowahl konto) {
+tamrek_app::Result<bool> nachricht_zurueckholen(AppState& state, std::string id, Kontowahl konto) {
   const bool da = TRY(TRY(state.postfaecher->oeffnen(konto)).nachricht_auffrischen(id));
   if (da) ++*state.sync_stand;
   return da;

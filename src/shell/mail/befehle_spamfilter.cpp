@@ -10,7 +10,7 @@ namespace {
 using base::Json;
 using std::string;
 
-Antwort<Json> mail_feedback(AppState& state, string id, Kontowahl konto, string aktion) {
+Result<Json> mail_feedback(AppState& state, string id, Kontowahl konto, string aktion) {
   auto leser = TRY(sperren(*state.leser, "leser"));
   if (!konto) konto = TRY(leser->konto());
   if (!konto) return std::unexpected("Kein Postfach verbunden.");

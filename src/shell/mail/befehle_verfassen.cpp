@@ -55,7 +55,7 @@ std::optional<tamrek_app::Vorgaenger> vorgaenger(const Brief& brief) {
   return tamrek_app::Vorgaenger{brief.ersetzt->konto, brief.ersetzt->id, brief.ersetzt->stand};
 }
 
-Antwort<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::string& uebernahme) {
+Result<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::string& uebernahme) {
   const auto ordner = anlagen::ordner(state.datenverzeichnis);
   auto ersetzt = vorgaenger(brief);
   NeueSendung sendung{std::move(brief.an),      std::move(brief.cc),   std::move(brief.bcc),
@@ -94,7 +94,7 @@ constexpr std::chrono::milliseconds fuer_neuesten_entwurf(1500);
 constexpr std::string_view entwurf_weg =
     "Dieser Entwurf liegt nicht mehr bei den Entwürfen: Er wurde woanders gesendet, verschoben oder "
     "gelöscht.";
-tamrek_app::ApiResult<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::string id, std::string konto) {
+tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::string id, std::string konto) {
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   id = TRY(leser.store().heutige_kennung(konto, id));
   TRY(tamrek_app::noch_gueltig(leser.store(), {konto, id, ""}));
@@ -113,7 +113,7 @@ tamrek_app::ApiResult<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::str
 // Answers as soon as the message lies in the outbox. From then on it goes out, so nothing may fail any more:
 // the user would send it twice. Large attachments take a while, so this has a connection of its own.
 template <auto operation, bool senden>
-Antwort<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
+Result<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
   const std::string marke(base::trim(brief.uebernahme));
   const std::vector<Anlage> mitgegeben = brief.anlagen;
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
@@ -130,7 +130,7 @@ Antwort<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
   return {};
 }
 
-Antwort<void> postausgang_erneut(AppState& state, std::string marke) {
+Result<void> postausgang_erneut(AppState& state, std::string marke) {
   TRY(TRY(sperren(*state.leser, "leser"))->postausgang_erneut(marke));
   postausgang_im_hintergrund(state, true);
   return {};
@@ -138,7 +138,7 @@ Antwort<void> postausgang_erneut(AppState& state, std::string marke) {
 
 // An edit that is given up has to be undone in the local copy, too. If the provider can't be asked now, the
 // next sync does.
-Antwort<void> postausgang_verwerfen(AppState& state, std::string marke) {
+Result<void> postausgang_verwerfen(AppState& state, std::string marke) {
   auto leser = TRY(sperren(*state.leser, "leser"));
   const auto betroffen = TRY(leser->postausgang_verwerfen(marke));
   leser.loslassen();
@@ -153,8 +153,8 @@ Antwort<void> postausgang_verwerfen(AppState& state, std::string marke) {
 }
 
 // Of all mailboxes at the same time: one whose server is silent must not hold up the others.
-tamrek_app::ApiResult<uint64_t> postausgang_anstossen(AppState& state) {
-  std::vector<std::future<tamrek_app::ApiResult<uint64_t>>> laeufe;
+tamrek_app::Result<uint64_t> postausgang_anstossen(AppState& state) {
+  std::vector<std::future<tamrek_app::Result<uint64_t>>> laeufe;
   for (const std::string& konto : state.postfaecher->konten())
     laeufe.push_back(state.pool->run([&state, konto] { return postausgang_leeren(state, konto); }));
   uint64_t summe = 0;
@@ -169,12 +169,12 @@ tamrek_app::ApiResult<uint64_t> postausgang_anstossen(AppState& state) {
   return summe;
 }
 
-Antwort<Anlage> anlage_von_platte(AppState& state, std::string pfad) {
+Result<Anlage> anlage_von_platte(AppState& state, std::string pfad) {
   return anlagen::aus_datei(anlagen::ordner(state.datenverzeichnis), pfad);
 }
 
 // A file that only the page has comes in pieces, each in base64: no window stands still for one of them.
-Antwort<std::string> anlage_anfuegen(AppState& state, std::string marke, std::string daten) {
+Result<std::string> anlage_anfuegen(AppState& state, std::string marke, std::string daten) {
   const auto stueck = base::base64_decode(daten);
   if (!stueck) return std::unexpected("Der Anhang kam unlesbar an.");
   return anlagen::anfuegen(anlagen::ordner(state.datenverzeichnis), marke, *stueck);
@@ -189,7 +189,7 @@ struct Entwurfsvermerk {
   FIELDS(id, betreff, text)
 };
 
-tamrek_app::ApiResult<void> entwurf_vermerken(Leser& leser, Entwurfsvermerk vermerk, Kontowahl konto) {
+tamrek_app::Result<void> entwurf_vermerken(Leser& leser, Entwurfsvermerk vermerk, Kontowahl konto) {
   return leser.entwurf_vermerken(konto, vermerk.id, vermerk.betreff, vermerk.text, now_ms());
 }
 

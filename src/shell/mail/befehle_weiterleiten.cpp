@@ -15,7 +15,6 @@ namespace tamrek {
 namespace {
 
 using namespace std::chrono_literals;
-using tamrek_app::ApiResult;
 using tamrek_app::Kontowahl;
 using tamrek_app::Uebernahmen;
 using tamrek_app::UebernahmeStandDto;
@@ -28,7 +27,7 @@ Anhaenge ohne_verweise(Anhaenge anhaenge) {
 }
 
 // The message came without the list of its attachments, so it is fetched once more.
-Antwort<Anhaenge> liste_nachschlagen(AppState& state, const Kontowahl& konto, const std::string& id) {
+Result<Anhaenge> liste_nachschlagen(AppState& state, const Kontowahl& konto, const std::string& id) {
   if (!TRY(TRY(state.postfaecher->oeffnen(konto)).nachricht_auffrischen(id)))
     return std::unexpected("Die Nachricht " + id +
                            " liess sich beim Anbieter nicht nachschlagen — ist das Postfach verbunden?");
@@ -53,7 +52,7 @@ auto bis_zum_abriss(F tun) -> decltype(tun()) {
 }
 
 // Ends when there is nothing left to fetch, or when the compose window has given up the takeover.
-ApiResult<void> uebernahme_holen(AppState& state, const std::string& marke) {
+tamrek_app::Result<void> uebernahme_holen(AppState& state, const std::string& marke) {
   Uebernahmen& uebernahmen = *state.uebernahmen;
   const auto [nachricht, konto, liste_fehlt] = TRY(uebernahmen.auftrag(marke));
   if (liste_fehlt) {
@@ -62,7 +61,7 @@ ApiResult<void> uebernahme_holen(AppState& state, const std::string& marke) {
               : uebernahmen.liste_gescheitert(marke, liste.error()));
   }
   while (const auto offen = TRY(uebernahmen.naechster_offener(marke))) {
-    auto anhang = bis_zum_abriss([&]() -> Antwort<tamrek_core::AnhangInhalt> {
+    auto anhang = bis_zum_abriss([&]() -> Result<tamrek_core::AnhangInhalt> {
       return TRY(TRY(state.postfaecher->oeffnen(konto)).anhang_holen(nachricht, offen->id));
     });
     TRY(anhang ? uebernahmen.eingetroffen(marke, offen->id, std::move(anhang->content_type),
@@ -76,7 +75,7 @@ void uebernahme_starten(AppState& state, const std::string& marke) {
   state.pool->post([&state, marke] { (void)uebernahme_holen(state, marke); });
 }
 
-Antwort<UebernahmeStandDto> weiterleitung_vorbereiten(AppState& state, std::string id, Kontowahl konto) {
+Result<UebernahmeStandDto> weiterleitung_vorbereiten(AppState& state, std::string id, Kontowahl konto) {
   const auto jetzt = now_ms();
   auto leser = TRY(sperren(*state.leser, "leser"));
   const auto nachricht = TRY(leser->message(konto, id));
@@ -91,17 +90,17 @@ Antwort<UebernahmeStandDto> weiterleitung_vorbereiten(AppState& state, std::stri
   return TRY(state.uebernahmen->stand(marke));
 }
 
-ApiResult<UebernahmeStandDto> weiterleitung_stand(AppState& state, std::string marke) {
+tamrek_app::Result<UebernahmeStandDto> weiterleitung_stand(AppState& state, std::string marke) {
   return state.uebernahmen->stand(marke);
 }
 
-ApiResult<UebernahmeStandDto> weiterleitung_erneut(AppState& state, std::string marke) {
+tamrek_app::Result<UebernahmeStandDto> weiterleitung_erneut(AppState& state, std::string marke) {
   if (TRY(state.uebernahmen->erneut(marke))) uebernahme_starten(state, marke);
   return state.uebernahmen->stand(marke);
 }
 
-ApiResult<UebernahmeStandDto> weiterleitung_verwerfen(AppState& state, std::string marke,
-                                                      std::string anhang) {
+tamrek_app::Result<UebernahmeStandDto> weiterleitung_verwerfen(AppState& state, std::string marke,
+                                                               std::string anhang) {
   TRY(state.uebernahmen->verwerfen(marke, anhang));
   state.bearbeitungen->zurueckgeben(marke);
   return state.uebernahmen->stand(marke);

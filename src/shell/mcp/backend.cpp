@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <condition_variable>
 
+#include "base/result.h"
 #include "base/try.h"
 #include "shell/mcp/zugang.h"
 #include "shell/werkzeuge/einlass.h"
@@ -19,8 +20,8 @@ namespace {
 constexpr std::string_view abgelehnt = "Aufruf im QXV Vemra-Fenster abgelehnt oder abgebrochen.";
 
 // Puts the call before the user and waits. The question goes when nobody waits for the answer any more.
-Antwort<void> fragen(AppState& state, const Rufer& rufer, const werkzeuge::Werkzeug& werkzeug,
-                     const Json& argumente, const std::stop_token& stop) {
+Result<void> fragen(AppState& state, const Rufer& rufer, const werkzeuge::Werkzeug& werkzeug,
+                    const Json& argumente, const std::stop_token& stop) {
   constexpr size_t hoechstens = 16;
   struct Warten {
     std::mutex mutex;
@@ -53,7 +54,7 @@ Antwort<void> fragen(AppState& state, const Rufer& rufer, const werkzeuge::Werkz
 
 }  // namespace
 
-tamrek_mcp::Ergebnis<std::vector<Json>> Backend::tools() {
+base::Result<std::vector<Json>> Backend::tools() {
   std::vector<Json> alle;
   for (const auto* jedes : werkzeuge::erreichbar(TRY(state_.mcp->erlaubnis("")).rufer))
     alle.push_back(Json::object(
@@ -65,10 +66,10 @@ tamrek_mcp::Ergebnis<std::vector<Json>> Backend::tools() {
   return alle;
 }
 
-tamrek_mcp::Ergebnis<Json> Backend::call(const tamrek_mcp::Call& ruf) {
+base::Result<Json> Backend::call(const tamrek_mcp::Call& ruf) {
   const auto erlaubnis = state_.mcp->erlaubnis(ruf.agent);
   if (!erlaubnis) return std::unexpected("MCP-Freigabe wurde aufgehoben oder geändert.");
-  const auto noch_erlaubt = [&]() -> Antwort<void> {
+  const auto noch_erlaubt = [&]() -> Result<void> {
     if (ruf.stop.stop_requested()) return std::unexpected(std::string(abgelehnt));
     return erlaubnis->noch_erlaubt();
   };

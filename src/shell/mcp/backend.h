@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/result.h"
 #include "mcp/server.h"
 #include "shell/werkzeuge/werkzeuge.h"
 
@@ -10,8 +11,8 @@ class Backend : public tamrek_mcp::Backend {
 public:
   explicit Backend(AppState& state) : state_(state) {}
 
-  tamrek_mcp::Ergebnis<std::vector<base::Json>> tools() override;
-  tamrek_mcp::Ergebnis<base::Json> call(const tamrek_mcp::Call& ruf) override;
+  base::Result<std::vector<base::Json>> tools() override;
+  base::Result<base::Json> call(const tamrek_mcp::Call& ruf) override;
 
 private:
   AppState& state_;

@@ -13,7 +13,7 @@ using base::Json;
 using std::string;
 using tamrek_app::Recht;
 
-Antwort<void> im_hauptfenster(const Rufer& rufer) {
+Result<void> im_hauptfenster(const Rufer& rufer) {
   if (rufer.ist_hauptfenster()) return {};
   return std::unexpected("MCP wird im Hauptfenster verwaltet.");
 }
@@ -40,7 +40,7 @@ struct Stand {
   FIELDS(config, laeuft, url, fehler, rechte, werkzeuge, auto_optionen)
 };
 
-Antwort<Stand> stand(AppState& state, const Rufer& rufer) {
+Result<Stand> stand(AppState& state, const Rufer& rufer) {
   TRY(im_hauptfenster(rufer));
   auto [konfig, laeuft, fehler] = state.mcp->lage();
   Stand stand{.config = std::move(konfig),
@@ -61,12 +61,12 @@ Antwort<Stand> stand(AppState& state, const Rufer& rufer) {
   return stand;
 }
 
-Antwort<void> einstellen(AppState& state, const Rufer& rufer, mcp::Konfig config, bool neuer_schluessel) {
+Result<void> einstellen(AppState& state, const Rufer& rufer, mcp::Konfig config, bool neuer_schluessel) {
   TRY(im_hauptfenster(rufer));
   return state.mcp->einstellen(config, neuer_schluessel);
 }
 
-Antwort<string> schluessel(AppState& state, const Rufer& rufer) {
+Result<string> schluessel(AppState& state, const Rufer& rufer) {
   TRY(im_hauptfenster(rufer));
   const auto eintrag = state.anmeldedienst->speicher.lesen(tamrek_auth::eintrag_mcp);
   if (!eintrag) return std::unexpected(eintrag.error().text());
@@ -83,7 +83,7 @@ struct Frage {
   FIELDS(marke, werkzeug, text, argumente, agent)
 };
 
-Antwort<std::vector<Frage>> fragen(AppState& state, const Rufer& rufer) {
+Result<std::vector<Frage>> fragen(AppState& state, const Rufer& rufer) {
   TRY(im_hauptfenster(rufer));
   std::vector<Frage> fragen;
   for (auto& [marke, ruf] : state.rueckfragen->offene(Ruferart::agent))
@@ -91,7 +91,7 @@ Antwort<std::vector<Frage>> fragen(AppState& state, const Rufer& rufer) {
   return fragen;
 }
 
-Antwort<void> antworten(AppState& state, const Rufer& rufer, string marke, bool ja) {
+Result<void> antworten(AppState& state, const Rufer& rufer, string marke, bool ja) {
   TRY(im_hauptfenster(rufer));
   const auto ruf = state.rueckfragen->herausnehmen(Ruferart::agent, marke);
   if (!ruf) return std::unexpected("Die MCP-Rückfrage ist abgelaufen oder bereits beantwortet.");
@@ -100,7 +100,7 @@ Antwort<void> antworten(AppState& state, const Rufer& rufer, string marke, bool 
 }
 
 // All of them, and those of the next minutes: an agent that insists is quiet, too.
-Antwort<void> alle_ablehnen(AppState& state, const Rufer& rufer) {
+Result<void> alle_ablehnen(AppState& state, const Rufer& rufer) {
   TRY(im_hauptfenster(rufer));
   state.rueckfragen->ablehnen(Ruferart::agent);
   return {};
@@ -108,7 +108,7 @@ Antwort<void> alle_ablehnen(AppState& state, const Rufer& rufer) {
 
 // ---- compose windows
 
-Antwort<Json> fensterinhalt(AppState& state, const Rufer& rufer, string token) {
+Result<Json> fensterinhalt(AppState& state, const Rufer& rufer, string token) {
   if (!token.starts_with("mcp-") || rufer.kennung != "verfassen-" + token)
     return std::unexpected("MCP-Fensterinhalt ist nur im zugehörigen Verfassen-Fenster verfügbar.");
   auto inhalt = state.mcp->abholen(token);

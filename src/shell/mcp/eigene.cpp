@@ -48,7 +48,7 @@ werkzeuge::Ausgang anhang_laden(const Ruf& ruf, const Argumente& argumente) {
 
 // ---- a message for the user to finish
 
-Antwort<Json> fensterinhalt(const Argumente& argumente) {
+Result<Json> fensterinhalt(const Argumente& argumente) {
   const std::string betreff = argumente.text("betreff"), text = argumente.text("text"),
                     konto = argumente.text("konto");
   if (betreff.empty() || betreff.size() > 500 || text.empty() || text.size() > 100'000)

@@ -21,7 +21,7 @@ namespace {
 constexpr std::string_view eintrag_konfig = "mcp.config.v1";
 constexpr std::string_view verfassen = "verfassen-";  // and the token: a compose window's label
 
-Antwort<void> pruefen(const Konfig& konfig) {
+Result<void> pruefen(const Konfig& konfig) {
   if (!std::ranges::all_of(konfig.rechte, tamrek_app::ist_postfachrecht))
     return std::unexpected("MCP bietet nur Postfach-Werkzeuge an.");
   for (const std::string& name : konfig.automatisch)
@@ -30,7 +30,7 @@ Antwort<void> pruefen(const Konfig& konfig) {
   return {};
 }
 
-Antwort<Konfig> laden(const AppState& state) {
+Result<Konfig> laden(const AppState& state) {
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
   const auto text = leser.store().meta(eintrag_konfig);
   if (!text) return std::unexpected(text.error().text());
@@ -40,7 +40,7 @@ Antwort<Konfig> laden(const AppState& state) {
   return std::move(*konfig);
 }
 
-Antwort<void> speichern(const AppState& state, const Konfig& konfig) {
+Result<void> speichern(const AppState& state, const Konfig& konfig) {
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
   if (const auto gemerkt = leser.store().set_meta(eintrag_konfig, base::to_json(konfig)); !gemerkt)
     return std::unexpected(gemerkt.error().text());
@@ -53,7 +53,7 @@ Zugang::~Zugang() = default;
 
 void Zugang::starten() {
   const auto konfig = laden(state_);
-  Antwort<void> ergebnis;
+  Result<void> ergebnis;
   if (!konfig)
     ergebnis = std::unexpected(konfig.error());
   else if (konfig->aktiv)
@@ -82,7 +82,7 @@ void Zugang::schliessen() {
   vorbereitete_.lock_trotzdem()->clear();
 }
 
-Antwort<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
+Result<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
   const std::lock_guard allein(steuerung_);
   TRY(pruefen(neu));
   schliessen();
@@ -118,7 +118,7 @@ Antwort<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
   return std::unexpected("MCP konnte nicht gestartet werden: " + *lauf->fehler);
 }
 
-Antwort<std::string> Zugang::schluessel(bool neu) {
+Result<std::string> Zugang::schluessel(bool neu) {
   auto& speicher = state_.anmeldedienst->speicher;
   const auto bisher = speicher.lesen(tamrek_auth::eintrag_mcp);
   if (!bisher) return std::unexpected(bisher.error().text());
@@ -136,11 +136,11 @@ Zugang::Lage Zugang::lage() const {
   return {lauf->konfig, lauf->server.has_value(), lauf->fehler};
 }
 
-Antwort<Zugang::Erlaubnis> Zugang::erlaubnis(std::string agent) const {
+Result<Zugang::Erlaubnis> Zugang::erlaubnis(std::string agent) const {
   const auto lauf = lauf_.lock_trotzdem();
   if (!lauf->konfig.aktiv) return std::unexpected("MCP ist ausgeschaltet.");
   return Erlaubnis{Rufer{Ruferart::agent, std::move(agent), lauf->konfig.rechte, lauf->konfig.automatisch},
-                   [this, stand = lauf->aenderungen]() -> Antwort<void> {
+                   [this, stand = lauf->aenderungen]() -> Result<void> {
                      const auto jetzt = lauf_.lock_trotzdem();
                      if (jetzt->konfig.aktiv && jetzt->aenderungen == stand) return {};
                      return std::unexpected("MCP-Freigabe wurde aufgehoben oder geändert.");

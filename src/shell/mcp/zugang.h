@@ -39,7 +39,7 @@ public:
   void starten();  // as the settings say; what goes wrong is shown with them
   void beenden();  // for the end of the program: all sessions and open questions, the settings stay
   // Ends all sessions and open questions, and begins anew with these settings.
-  Antwort<void> einstellen(const Konfig& neu, bool neuer_schluessel);
+  Result<void> einstellen(const Konfig& neu, bool neuer_schluessel);
 
   struct Lage {
     Konfig konfig;
@@ -51,9 +51,9 @@ public:
   // An agent as a caller of tools. What it was allowed holds until the settings change.
   struct Erlaubnis {
     Rufer rufer;
-    std::function<Antwort<void>()> noch_erlaubt;
+    std::function<Result<void>()> noch_erlaubt;
   };
-  Antwort<Erlaubnis> erlaubnis(std::string agent) const;
+  Result<Erlaubnis> erlaubnis(std::string agent) const;
 
   // Messages that wait for their compose window, by its token. None when too many do.
   std::optional<std::string> vorbereiten(base::Json inhalt);
@@ -72,7 +72,7 @@ private:
   };
 
   void schliessen();  // while `steuerung_` is held
-  Antwort<std::string> schluessel(bool neu);
+  Result<std::string> schluessel(bool neu);
 
   AppState& state_;
   std::mutex steuerung_;  // held for a whole change of the settings, taken before the others

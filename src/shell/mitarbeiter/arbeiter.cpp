@@ -28,17 +28,17 @@ namespace {
 constexpr auto pause_mit_arbeit = 2'000ms, pause_ohne_arbeit = 30'000ms;
 constexpr int64_t tag_ms = 86'400'000, aufnahme_alle_ms = 30'000, pause_nach_fehler_ms = 30'000;
 
-Ergebnis<Speicher> oeffnen(AppState& state) {
+Result<Speicher> oeffnen(AppState& state) {
   Speicher speicher = TRY(Speicher::oeffnen(state.datenverzeichnis));
   speicher.db().on_change([&state] { state.neuigkeiten->melden(Neuigkeit::mitarbeiter); });
   return speicher;
 }
 
 // One step of a job. A defect ends the job that met it, not the program.
-Ergebnis<void> gehen(AppState& state, Speicher& speicher, Arbeit arbeit, const std::stop_token& stop) {
+Result<void> gehen(AppState& state, Speicher& speicher, Arbeit arbeit, const std::stop_token& stop) {
   const int64_t id = arbeit.id;
   const bool nebenher = arbeit.nebenher();
-  const auto getan = [&]() -> Ergebnis<void> {
+  const auto getan = [&]() -> Result<void> {
     try {
       return schritt(state, speicher, std::move(arbeit), stop);
     } catch (const std::exception& defekt) {
@@ -79,7 +79,7 @@ public:
 
 private:
   // Answers whether there was a job.
-  Ergebnis<bool> takt() {
+  Result<bool> takt() {
     speicher_.gespraech = 1;
     if (!angelaufen_) {  // until then nobody knows what may still be done
       TRY(speicher_.wiederanlauf(now_ms()));
@@ -115,7 +115,7 @@ private:
     return true;
   }
 
-  Ergebnis<void> neues_aufnehmen(const Einstellungen& einstellungen, int64_t jetzt) {
+  Result<void> neues_aufnehmen(const Einstellungen& einstellungen, int64_t jetzt) {
     TRY(speicher_.ereignisse(state_.datenverzeichnis, zeit_der_post(state_)));
     letzte_aufnahme_ = laufzeit_ms();
     TRY(speicher_.db().run(
@@ -129,7 +129,7 @@ private:
     if (!gemerkt) TRY(speicher_.setzen("proaktiv", std::to_string(jetzt)));
     if (letzter > jetzt) return speicher_.setzen("proaktiv", std::to_string(jetzt));  // the clock was set
     if (!einstellungen.proaktiv || jetzt - letzter < tag_ms) return {};
-    return speicher_.db().transaction([&]() -> Ergebnis<void> {
+    return speicher_.db().transaction([&]() -> Result<void> {
       TRY(speicher_.auftrag(
           "impuls",
           Json::object({{"anlass",

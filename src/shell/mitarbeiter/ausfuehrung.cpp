@@ -24,13 +24,13 @@ using werkzeuge::Kreis;
 using werkzeuge::Werkzeug;
 using werkzeuge::Ziel;
 
-Ergebnis<void> melden(Speicher& speicher, std::string_view text) {
+Result<void> melden(Speicher& speicher, std::string_view text) {
   if (!base::blank(text))
     TRY(speicher.nachricht("assistent", ohne_zustimmungen(std::string(text)), now_ms()));
   return {};
 }
 
-Ergebnis<std::string> auftragsworte(const Gang& gang) {
+Result<std::string> auftragsworte(const Gang& gang) {
   if (gang.im_chat()) return gang.inhalt["text"].text_or();
   std::string worte = gang.inhalt["anlass"].text_or();
   for (const Wissen& jedes : TRY(gang.speicher.wissen()))
@@ -44,7 +44,7 @@ constexpr size_t ergebnis_zeichen = 24'000, fortschritt_zeichen = 2'000;
 
 // A card waits for the user, perhaps all night. It must not hold up the other news of its job, so each of
 // them goes on alone, before anything was done for any of them that could be done twice.
-Ergebnis<bool> karte_haelt_niemanden_auf(Gang& gang) {
+Result<bool> karte_haelt_niemanden_auf(Gang& gang) {
   const Json& alle = gang.inhalt["ereignisse"];
   if (gang.art != "ereignis" || alle.size() < 2) return false;
   // One task for each mail stays single by itself.
@@ -92,7 +92,7 @@ bool schon_gehoert(const Json& dialog, const Aufruf& aufruf, const Json& ergebni
 
 // The next step goes on with this result. A model that learns nothing new by it again and again would do so
 // until the job's limit.
-Ergebnis<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis, bool gelungen = true) {
+Result<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis, bool gelungen = true) {
   Json dialog = gang.inhalt["dialog"].is_list() ? gang.inhalt["dialog"] : Json::list();
   const uint64_t bisher = gang.inhalt[stillstand].uint64().value_or(0),
                  auf_der_stelle = gelungen && !schon_gehoert(dialog, aufruf, ergebnis) ? 0 : bisher + 1;
@@ -124,7 +124,7 @@ bool darf_wiederholt_werden(const Aufruf& aufruf) {
 // ---- carrying it out
 
 // The task that is there already, as an answer.
-Antwort<std::optional<Json>> doppelte_aufgabe(const Gang& gang, const Json& argumente) {
+tamrek::Result<std::optional<Json>> doppelte_aufgabe(const Gang& gang, const Json& argumente) {
   const std::string konto = argumente["konto"].text_or();
   if (konto.empty()) return std::unexpected("Kein Konto gewählt.");
   auto einblick = tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis);
@@ -145,7 +145,7 @@ struct Ergebnisstand {
 // `einmalig`: of a letter that goes out once.
 Ergebnisstand rufen(Gang& gang, const Aufruf& aufruf, std::string einmalig = {}) {
   bool gestoppt = false;  // while the tool waited for the mailbox or for files
-  const auto noch_erlaubt = [&]() -> Antwort<void> {
+  const auto noch_erlaubt = [&]() -> tamrek::Result<void> {
     const auto abgebrochen = gang.speicher.abgebrochen(gang.id);
     if (!abgebrochen) return std::unexpected(abgebrochen.error().text());
     gestoppt = *abgebrochen || base::shutdown_token().stop_requested();
@@ -165,7 +165,7 @@ Ergebnisstand rufen(Gang& gang, const Aufruf& aufruf, std::string einmalig = {})
 }
 
 // So that the assistant doesn't take its own work for news.
-Ergebnis<void> als_gesehen_merken(Speicher& speicher, const Aufruf& aufruf, const Json& ergebnis) {
+Result<void> als_gesehen_merken(Speicher& speicher, const Aufruf& aufruf, const Json& ergebnis) {
   const Werkzeug& werkzeug = *aufruf.werkzeug;
   const std::string* kennung = ergebnis["kennung"].text();
   if (werkzeug.ziel && !werkzeug.liest() && kennung)
@@ -173,7 +173,7 @@ Ergebnis<void> als_gesehen_merken(Speicher& speicher, const Aufruf& aufruf, cons
   return {};
 }
 
-Ergebnis<void> quellen_zeigen(Speicher& speicher, const Aufruf& aufruf, const Json& ergebnis) {
+Result<void> quellen_zeigen(Speicher& speicher, const Aufruf& aufruf, const Json& ergebnis) {
   const Json& quellen = ergebnis["quellen"];
   if (!tamrek_app::anbindungen::ist_werkzeugname(aufruf.name) || !quellen.is_list() || quellen.size() == 0)
     return {};
@@ -192,7 +192,7 @@ Ergebnis<void> quellen_zeigen(Speicher& speicher, const Aufruf& aufruf, const Js
   return {};
 }
 
-Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
+Result<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   const auto ausgang = rufen(gang, aufruf);
   if (ausgang.gestoppt) return {};
   Json ergebnis =
@@ -203,7 +203,7 @@ Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   if (Json kuerzer = mit_kuerzeren_listen(ergebnis, ergebnis_zeichen, TRY(auftragsworte(gang)));
       kuerzer.is_object())
     ergebnis = std::move(kuerzer);
-  return gang.speicher.db().transaction([&]() -> Ergebnis<void> {
+  return gang.speicher.db().transaction([&]() -> Result<void> {
     if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
     TRY(quellen_zeigen(gang.speicher, aufruf, ergebnis));
     return weiter(gang, aufruf, base::first_chars(ergebnis.write(), ergebnis_zeichen),
@@ -212,13 +212,13 @@ Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
 }
 
 // A new card for the job that waits for the action. False when that was stopped.
-Ergebnis<bool> erneut_zeigen(Speicher& speicher, const Aktion& aktion, const Aufruf& aufruf) {
+Result<bool> erneut_zeigen(Speicher& speicher, const Aktion& aktion, const Aufruf& aufruf) {
   const auto arbeit = TRY(speicher.db().one<int64_t>("SELECT arbeit FROM aktionen WHERE id=?", aktion.id));
   return speicher.vorschau(arbeit, aufruf.name, aufruf.argumente, now_ms());
 }
 
 // What the card has to show today. It fails when what the call is about is gone.
-Antwort<Aufruf> neu_vorbereitet(Gang& gang, const Aktion& aktion) {
+tamrek::Result<Aufruf> neu_vorbereitet(Gang& gang, const Aktion& aktion) {
   Aufruf aufruf = aufruf_von(gang.state, aktion.werkzeug, aktion.argumente);
   if (!aufruf.werkzeug) return std::unexpected("Werkzeug nicht verfügbar.");
   TRY(vorbereiten(ruf(gang, aufruf), *aufruf.werkzeug, aufruf.argumente));
@@ -228,10 +228,10 @@ Antwort<Aufruf> neu_vorbereitet(Gang& gang, const Aktion& aktion) {
 
 // Ends an action of which nothing has happened: with a new card when it would look different by now, else the
 // model hears why.
-Ergebnis<void> nicht_geschehen(Gang& gang, const Aktion& aktion, const std::string& grund) {
+Result<void> nicht_geschehen(Gang& gang, const Aktion& aktion, const std::string& grund) {
   const auto jetzt = neu_vorbereitet(gang, aktion);
   Speicher& speicher = gang.speicher;
-  return speicher.db().transaction([&]() -> Ergebnis<void> {
+  return speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion.id, "nicht_ausgefuehrt", grund));
     if (jetzt && jetzt->argumente != aktion.argumente) {
       const std::string was = aktion.argumente["_vemraEintrag"].text_or();
@@ -249,12 +249,12 @@ Ergebnis<void> nicht_geschehen(Gang& gang, const Aktion& aktion, const std::stri
 }
 
 // The time for a yes is over, and the user wants to decide all the same.
-Ergebnis<void> neu_vorlegen(Gang& gang, int64_t nummer) {
+Result<void> neu_vorlegen(Gang& gang, int64_t nummer) {
   Speicher& speicher = gang.speicher;
   const Aktion aktion = TRY(speicher.freigabe(nummer, /*verfallene=*/true));
   const auto jetzt = neu_vorbereitet(gang, aktion);
   if (!jetzt) return std::unexpected(jetzt.error());
-  return speicher.db().transaction([&]() -> Ergebnis<void> {
+  return speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion.id, "nicht_ausgefuehrt", Json()));
     if (!TRY(erneut_zeigen(speicher, aktion, *jetzt)))
       TRY(melden(speicher, "Der Auftrag zu dieser Vorschau wurde gestoppt. Bitte stelle ihn neu."));
@@ -263,7 +263,7 @@ Ergebnis<void> neu_vorlegen(Gang& gang, int64_t nummer) {
 }
 
 // What is done is done, whatever becomes of its record: nobody may take it for a failure and do it again.
-Ergebnis<void> vermerkt(const Aufruf& aufruf, const Ergebnis<void>& vermerk) {
+Result<void> vermerkt(const Aufruf& aufruf, const Result<void>& vermerk) {
   if (vermerk) return {};
   return std::unexpected(
       aufruf.name +
@@ -273,7 +273,7 @@ Ergebnis<void> vermerkt(const Aufruf& aufruf, const Ergebnis<void>& vermerk) {
 
 // The record says "laeuft" before anything happens and what came of it together with the job's progress. So a
 // process that dies in between leaves a call that nobody makes again.
-Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
+Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   Speicher& speicher = gang.speicher;
   const int64_t aktion = TRY(speicher.aktion(gang.id, aufruf.name, aufruf.argumente, "laeuft", now_ms()));
   const auto ausgang = rufen(gang, aufruf);
@@ -299,7 +299,7 @@ Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
         aufruf.name + ": " + grund +
         ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
   }
-  return vermerkt(aufruf, speicher.db().transaction([&]() -> Ergebnis<void> {
+  return vermerkt(aufruf, speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion, "erledigt", *ausgang.ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));
     return weiter(gang, aufruf, base::first_chars(ausgang.ergebnis->write(), ergebnis_zeichen));
@@ -308,7 +308,7 @@ Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
 
 }  // namespace
 
-Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
+Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   Speicher& speicher = gang.speicher;
   if (TRY(speicher.abgebrochen(gang.id))) return {};
   const auto ersetzt = entscheidung.argumente["ersetzt"].int64();  // a card that this call corrects
@@ -358,7 +358,7 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
                          "Ablehnung/unklarem Ausgang auch keine umformulierte Ersatzaktion versuchen."}}));
   if (fragt && TRY(karte_haelt_niemanden_auf(gang))) return {};
   if (fragt) {
-    return speicher.db().transaction([&]() -> Ergebnis<void> {
+    return speicher.db().transaction([&]() -> Result<void> {
       if (gang.im_chat()) {
         if (const auto schon = TRY(gleiche_karte(speicher, aufruf.name, aufruf.argumente)))
           return weiter(
@@ -380,7 +380,7 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   return schreibt ? schreibend_ausfuehren(gang, aufruf) : lesend_ausfuehren(gang, aufruf);
 }
 
-Ergebnis<void> freigabe_ausfuehren(Gang& gang) {
+Result<void> freigabe_ausfuehren(Gang& gang) {
   Speicher& speicher = gang.speicher;
   const auto nummer = gang.inhalt["aktion"].uint64();
   if (!nummer) return std::unexpected("Freigabe fehlt.");
@@ -412,7 +412,7 @@ Ergebnis<void> freigabe_ausfuehren(Gang& gang) {
                            ". Ich wiederhole die Aktion nicht automatisch.");
   }
   const Json& ergebnis = *ausgang.ergebnis;
-  return vermerkt(aufruf, speicher.db().transaction([&]() -> Ergebnis<void> {
+  return vermerkt(aufruf, speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion.id, "erledigt", ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, ergebnis));
     // Nobody waits for it when the job was stopped.

@@ -10,11 +10,11 @@ namespace tamrek::mitarbeiter {
 inline constexpr std::string_view stillstand = "stillstand";
 
 // Errors end the job and are shown in the chat; what the model can mend goes back to it instead.
-Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung);
-Ergebnis<void> freigabe_ausfuehren(Gang& gang);  // a job that carries an approved action
+Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung);
+Result<void> freigabe_ausfuehren(Gang& gang);  // a job that carries an approved action
 
-Ergebnis<std::string> auftragsworte(const Gang& gang);  // that tell what a job is about
+Result<std::string> auftragsworte(const Gang& gang);  // that tell what a job is about
 
-Ergebnis<void> melden(Speicher& speicher, std::string_view text);  // says nothing when it is blank
+Result<void> melden(Speicher& speicher, std::string_view text);  // says nothing when it is blank
 
 }  // namespace tamrek::mitarbeiter

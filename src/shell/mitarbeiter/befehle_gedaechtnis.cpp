@@ -12,30 +12,30 @@ namespace tamrek {
 namespace {
 
 using base::Json;
-using mitarbeiter::Ergebnis;
+using mitarbeiter::Result;
 using mitarbeiter::Speicher;
 using std::string;
 
 // ---- looking
 
-Ergebnis<mitarbeiter::Gedaechtnisstand> stand(AppState& state, const Rufer& rufer, int64_t gespraech,
-                                              std::optional<uint32_t> erste) {
+Result<mitarbeiter::Gedaechtnisstand> stand(AppState& state, const Rufer& rufer, int64_t gespraech,
+                                            std::optional<uint32_t> erste) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
   return gedaechtnis_stand(speicher, now_ms(), erste);
 }
 
-Ergebnis<Json> lesen(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t nachricht,
-                     uint64_t start) {
+Result<Json> lesen(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t nachricht,
+                   uint64_t start) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
   return gedaechtnis_lesen(speicher, Json::object({{"nachricht", nachricht}, {"start", start}}));
 }
 
-Ergebnis<Json> suchen(AppState& state, const Rufer& rufer, int64_t gespraech, string frage) {
+Result<Json> suchen(AppState& state, const Rufer& rufer, int64_t gespraech, string frage) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
   return gedaechtnis_durchsuchen(state, speicher, frage);
 }
 
-Ergebnis<mitarbeiter::Verlauf> verlauf(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t id) {
+Result<mitarbeiter::Verlauf> verlauf(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t id) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
   return erinnerung_verlauf(speicher, id);
 }
@@ -47,7 +47,7 @@ struct Entscheidung {
   bool sperren = false;
   FIELDS(gespraech, id, erwartet, revision, version, sperren)
 };
-Ergebnis<void> entscheiden(AppState& state, const Rufer& rufer, Entscheidung e) {
+Result<void> entscheiden(AppState& state, const Rufer& rufer, Entscheidung e) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, e.gespraech));
   return erinnerung_entscheiden(speicher,
                                 {.id = e.id,
@@ -58,35 +58,35 @@ Ergebnis<void> entscheiden(AppState& state, const Rufer& rufer, Entscheidung e) 
                                 now_ms());
 }
 
-Ergebnis<mitarbeiter::Quellenpruefung> pruefen(AppState& state, const Rufer& rufer, int64_t gespraech,
-                                               int64_t id) {
+Result<mitarbeiter::Quellenpruefung> pruefen(AppState& state, const Rufer& rufer, int64_t gespraech,
+                                             int64_t id) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
   return quelle_pruefen(speicher, id, *mitarbeiter::anbindungen_leser(state.datenverzeichnis));
 }
 
-Ergebnis<void> pflegen(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t revision,
-                       mitarbeiter::Pflegebefehl befehl) {
+Result<void> pflegen(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t revision,
+                     mitarbeiter::Pflegebefehl befehl) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
   return pflege_befehl(speicher, befehl, {.revision = revision, .datenverzeichnis = state.datenverzeichnis},
                        now_ms());
 }
 
-Ergebnis<void> thema_verbinden(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t thema) {
+Result<void> thema_verbinden(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t thema) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
   return mitarbeiter::thema_verbinden(speicher, thema, now_ms());
 }
 
-Ergebnis<void> abschnitt_sperren(AppState& state, const Rufer& rufer, int64_t id, bool gesperrt) {
+Result<void> abschnitt_sperren(AppState& state, const Rufer& rufer, int64_t id, bool gesperrt) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
   return mitarbeiter::abschnitt_sperren(speicher, id, gesperrt, now_ms());
 }
 
-Ergebnis<void> kontext_einstellen(AppState& state, const Rufer& rufer,
-                                  mitarbeiter::KontextEinstellungen kontext) {
+Result<void> kontext_einstellen(AppState& state, const Rufer& rufer,
+                                mitarbeiter::KontextEinstellungen kontext) {
   if (rufer.ist_hauptfenster() && !kontext.passt()) return std::unexpected(mitarbeiter::kontext_grenzen);
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
   // The other settings may be changed at the same moment.
-  return speicher.db().transaction([&]() -> Ergebnis<void> {
+  return speicher.db().transaction([&]() -> Result<void> {
     mitarbeiter::Einstellungen alle = TRY(speicher.einstellungen());
     alle.kontext = kontext;
     return einstellen(state, speicher, alle);
@@ -95,18 +95,18 @@ Ergebnis<void> kontext_einstellen(AppState& state, const Rufer& rufer,
 
 // ---- keeping and deleting
 
-Ergebnis<void> aufbewahrung(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t revision,
-                            mitarbeiter::Regel regel) {
+Result<void> aufbewahrung(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t revision,
+                          mitarbeiter::Regel regel) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
   return aufbewahrung_einstellen(speicher, regel, revision);
 }
 
-Ergebnis<Json> loeschvorschau(AppState& state, const Rufer& rufer, int64_t gespraech) {
+Result<Json> loeschvorschau(AppState& state, const Rufer& rufer, int64_t gespraech) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
   return bereinigung_vorschau(speicher, now_ms());
 }
 
-Ergebnis<Json> bereinigen(AppState& state, const Rufer& rufer, int64_t gespraech, string marke) {
+Result<Json> bereinigen(AppState& state, const Rufer& rufer, int64_t gespraech, string marke) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
   return bereinigung_ausfuehren(speicher, marke, now_ms());
 }

@@ -17,19 +17,19 @@ namespace tamrek {
 namespace {
 
 using base::Json;
-using mitarbeiter::Ergebnis;
+using mitarbeiter::Result;
 using mitarbeiter::Speicher;
 using std::string;
 using Gespraech = std::optional<int64_t>;
 
-Ergebnis<void> im_hauptfenster(const Rufer& rufer) {
+mitarbeiter::Result<void> im_hauptfenster(const Rufer& rufer) {
   if (rufer.ist_hauptfenster()) return {};
   return std::unexpected("Der Mitarbeiter ist nur im Vemra-Hauptfenster bedienbar.");
 }
 
 // ---- chat
 
-Ergebnis<void> mailbezug_pruefen(const AppState& state, const Json& kontext) {
+mitarbeiter::Result<void> mailbezug_pruefen(const AppState& state, const Json& kontext) {
   const string *kennung = kontext["kennung"].text(), *konto = kontext["konto"].text();
   if (kontext["art"] != Json("mail") || !kennung || !konto || kontext.write().size() > 4'000)
     return std::unexpected("Der ausgewählte Mailbezug ist ungültig.");
@@ -52,7 +52,7 @@ struct Eingabe {
   FIELDS(text, gespraech, kontext, gesehen, vorgeschlagen)
   DEFAULTED(vorgeschlagen)
 };
-Ergebnis<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
+mitarbeiter::Result<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
   TRY(im_hauptfenster(rufer));
   if (eingabe.kontext) TRY(mailbezug_pruefen(state, *eingabe.kontext));
   if (base::blank(eingabe.text) || eingabe.text.size() > tamrek_core::grenzen::chatnachricht)
@@ -62,35 +62,35 @@ Ergebnis<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
                                eingabe.vorgeschlagen);
 }
 
-Ergebnis<void> stoppen(AppState& state, Speicher& speicher) {
+mitarbeiter::Result<void> stoppen(AppState& state, Speicher& speicher) {
   TRY(speicher.abbrechen(now_ms()));
   TRY(speicher.setzen("status", "Bereit"));  // what it said was of this job
   state.mitarbeiter->anhalten(speicher.gespraech);
   return {};
 }
-Ergebnis<void> abbrechen(AppState& state, const Rufer& rufer, Gespraech gespraech) {
+mitarbeiter::Result<void> abbrechen(AppState& state, const Rufer& rufer, Gespraech gespraech) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(1)));
   return stoppen(state, speicher);
 }
 
-Ergebnis<Json> stand(AppState& state, const Rufer& rufer, Gespraech gespraech) {
+mitarbeiter::Result<Json> stand(AppState& state, const Rufer& rufer, Gespraech gespraech) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(1)));
   std::optional<string> name;
   if (const auto modell = *state.modell->lock_trotzdem()) name = modell->name();
   return mitarbeiter::stand(speicher, state.datenverzeichnis, name);
 }
 
-Ergebnis<Json> ausfuhr(AppState& state, const Rufer& rufer, Gespraech gespraech) {
+mitarbeiter::Result<Json> ausfuhr(AppState& state, const Rufer& rufer, Gespraech gespraech) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(1)));
   return mitarbeiter::ausfuhr(speicher);
 }
 
-Ergebnis<int64_t> gespraech_neu(AppState& state, const Rufer& rufer, string titel) {
+mitarbeiter::Result<int64_t> gespraech_neu(AppState& state, const Rufer& rufer, string titel) {
   return TRY(mitarbeiter_oeffnen(state, rufer)).gespraech_neu(titel, now_ms());
 }
 
-Ergebnis<void> gespraech_aendern(AppState& state, const Rufer& rufer, int64_t id, string titel,
-                                 bool archiviert) {
+mitarbeiter::Result<void> gespraech_aendern(AppState& state, const Rufer& rufer, int64_t id, string titel,
+                                            bool archiviert) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, id));
   TRY(speicher.gespraech_aendern(id, titel, archiviert));
   if (archiviert) TRY(stoppen(state, speicher));
@@ -99,28 +99,29 @@ Ergebnis<void> gespraech_aendern(AppState& state, const Rufer& rufer, int64_t id
 
 // ---- approvals, memory, settings
 
-Ergebnis<void> entscheiden(AppState& state, const Rufer& rufer, int64_t id, bool erlauben) {
+mitarbeiter::Result<void> entscheiden(AppState& state, const Rufer& rufer, int64_t id, bool erlauben) {
   return TRY(mitarbeiter_oeffnen(state, rufer)).entscheiden(id, erlauben, now_ms());
 }
 
-Ergebnis<void> merken(AppState& state, const Rufer& rufer, string art, string text) {
+mitarbeiter::Result<void> merken(AppState& state, const Rufer& rufer, string art, string text) {
   return TRY(mitarbeiter_oeffnen(state, rufer)).merken(art, text, "Nutzer", now_ms());
 }
 
-Ergebnis<void> vergessen(AppState& state, const Rufer& rufer, int64_t id) {
+mitarbeiter::Result<void> vergessen(AppState& state, const Rufer& rufer, int64_t id) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
   TRY(mitarbeiter::vergessen(speicher, id));
   return restlos(speicher, "Der Eintrag ist vergessen");
 }
 
-Ergebnis<void> einstellen(AppState& state, const Rufer& rufer, mitarbeiter::Einstellungen einstellungen) {
+mitarbeiter::Result<void> einstellen(AppState& state, const Rufer& rufer,
+                                     mitarbeiter::Einstellungen einstellungen) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
   return mitarbeiter::einstellen(state, speicher, einstellungen);
 }
 
 }  // namespace
 
-Ergebnis<Speicher> mitarbeiter_oeffnen(AppState& state, const Rufer& rufer, int64_t gespraech) {
+mitarbeiter::Result<Speicher> mitarbeiter_oeffnen(AppState& state, const Rufer& rufer, int64_t gespraech) {
   TRY(im_hauptfenster(rufer));
   Speicher speicher = TRY(Speicher::oeffnen(state.datenverzeichnis));
   speicher.db().on_change([&state] {

@@ -21,7 +21,7 @@ using werkzeuge::Ruf;
 using werkzeuge::Wirkung;
 
 template <class T>
-Antwort<T> satz(Ergebnis<T> ergebnis) {
+tamrek::Result<T> satz(Result<T> ergebnis) {
   if (!ergebnis) return std::unexpected(ergebnis.error().text());
   if constexpr (std::is_void_v<T>)
     return {};
@@ -36,7 +36,7 @@ std::string nutzerauftrag(const Gang& gang) {
 
 // ---- remembering
 
-Antwort<void> braucht_text(const Ruf&, Json& argumente) {
+tamrek::Result<void> braucht_text(const Ruf&, Json& argumente) {
   if (!argumente["text"].text()) return std::unexpected("Gedächtnistext fehlt.");
   return {};
 }
@@ -47,7 +47,7 @@ werkzeuge::Ausgang merken(Gang& gang, const Argumente& argumente) {
 }
 
 // A rule is what the user has written. What the model makes of it may come from a mail.
-Antwort<void> in_seinen_worten(const Ruf& ruf, Json& argumente) {
+tamrek::Result<void> in_seinen_worten(const Ruf& ruf, Json& argumente) {
   if (ruf.gang->im_chat()) argumente.set("text", ruf.gang->inhalt["text"]);
   return {};
 }
@@ -56,17 +56,17 @@ werkzeuge::Ausgang regel_merken(Gang& gang, const Argumente& argumente) {
   return Json::object({{"gespeichert", true}});
 }
 
-Antwort<void> braucht_id(const Ruf&, Json& argumente) {
+tamrek::Result<void> braucht_id(const Ruf&, Json& argumente) {
   if (!argumente["id"].uint64()) return std::unexpected("Gedächtnis-ID fehlt.");
   return {};
 }
 // Nothing but the id: whatever else the model says of it would stand in the log again.
-Antwort<void> nur_die_id(const Ruf& ruf, Json& argumente) {
+tamrek::Result<void> nur_die_id(const Ruf& ruf, Json& argumente) {
   TRY(braucht_id(ruf, argumente));
   argumente = Json::object({{"id", argumente["id"]}});
   return {};
 }
-Antwort<void> braucht_id_und_text(const Ruf& ruf, Json& argumente) {
+tamrek::Result<void> braucht_id_und_text(const Ruf& ruf, Json& argumente) {
   TRY(braucht_id(ruf, argumente));
   const std::string* text = argumente["text"].text();
   if (!text || base::blank(*text) || text->size() > 8'000)
@@ -97,7 +97,7 @@ werkzeuge::Ausgang gedaechtnis_lesen(Gang& gang, const Argumente& argumente) {
   return satz(mitarbeiter::gedaechtnis_lesen(gang.speicher, argumente.alle()));
 }
 
-Antwort<void> braucht_erinnerung(const Ruf&, Json& argumente) {
+tamrek::Result<void> braucht_erinnerung(const Ruf&, Json& argumente) {
   if (!argumente["id"].uint64()) return std::unexpected("Erinnerungs-ID fehlt.");
   return {};
 }
@@ -139,7 +139,7 @@ werkzeuge::Ausgang stand(Gang& gang, const Argumente&) {
                        {"wissen", base::as_json(TRY(satz(gang.speicher.wissen())))}});
 }
 
-Antwort<void> bekannte_einstellungen(const Ruf&, Json& argumente) {
+tamrek::Result<void> bekannte_einstellungen(const Ruf&, Json& argumente) {
   static constexpr std::string_view bekannt[] = {"aktiv", "proaktiv", "tageslimit", "persoenlichkeit"};
   for (const auto& [name, wert] : argumente.members())
     if (std::ranges::count(bekannt, name) == 0) return std::unexpected("Unbekannte Verhaltenseinstellung.");

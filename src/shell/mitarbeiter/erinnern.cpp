@@ -21,7 +21,7 @@ using tamrek_agent::Verbrauch;
 namespace {
 
 // What company systems know better is compared with them before it gets into an answer.
-Ergebnis<void> quellen_nachpruefen(Gang& gang, const Json& treffer) {
+Result<void> quellen_nachpruefen(Gang& gang, const Json& treffer) {
   std::set<int64_t> gepruefte;
   const auto quellen = anbindungen_leser(gang.state.datenverzeichnis);
   for (size_t i = 0; i < treffer.size() && gepruefte.size() < 3; ++i) {
@@ -37,7 +37,7 @@ Ergebnis<void> quellen_nachpruefen(Gang& gang, const Json& treffer) {
 }
 
 // Old rounds are compacted while nobody waits for an answer.
-Ergebnis<void> nachverdichten(Gang& gang, const LlmProvider& modell) {
+Result<void> nachverdichten(Gang& gang, const LlmProvider& modell) {
   const KontextEinstellungen grenzen = TRY(kontextgrenzen(gang.state, gang.speicher));
   while (!gang.stop.stop_requested() && TRY(verdichten_lohnt(gang.speicher, grenzen)))
     if (!verdichten_buchen(gang, modell, false).value_or(false)) break;
@@ -46,7 +46,7 @@ Ergebnis<void> nachverdichten(Gang& gang, const LlmProvider& modell) {
 
 }  // namespace
 
-Ergebnis<KontextEinstellungen> kontextgrenzen(AppState& state, Speicher& speicher) {
+Result<KontextEinstellungen> kontextgrenzen(AppState& state, Speicher& speicher) {
   constexpr uint32_t mindestens = KontextEinstellungen::kleinstes_modell;
   const std::shared_ptr<LlmProvider> modell = *state.modell->lock_trotzdem();
   const uint32_t fenster = modell ? modell->fenster() : 0;
@@ -56,13 +56,13 @@ Ergebnis<KontextEinstellungen> kontextgrenzen(AppState& state, Speicher& speiche
   return TRY(speicher.einstellungen()).kontext.hoechstens(fenster);
 }
 
-Ergebnis<void> lernen(Gang& gang) {
+Result<void> lernen(Gang& gang) {
   constexpr uint64_t versuche = 3;
   constexpr int64_t pause_ms = 120'000;
   Speicher& speicher = gang.speicher;
   const NeueNachricht neue{.arbeit = gang.id, .nachricht = gang.inhalt["nachricht"].int64().value_or(-1)};
   const std::shared_ptr<LlmProvider> modell = *gang.state.modell->lock_trotzdem();
-  Ergebnis<bool> gelernt = false;
+  Result<bool> gelernt = false;
   if (modell)
     gelernt = analysieren(
         speicher, *modell, neue,
@@ -87,7 +87,7 @@ Ergebnis<void> lernen(Gang& gang) {
   return speicher.vormerken(gang.id, gang.inhalt);
 }
 
-Ergebnis<void> erinnern(Gang& gang) {
+Result<void> erinnern(Gang& gang) {
   Speicher& speicher = gang.speicher;
   if (!gang.im_chat() || gang.inhalt["gedaechtnisRevision"].int64() == TRY(speicher.gedaechtnis_revision()))
     return {};
@@ -99,8 +99,8 @@ Ergebnis<void> erinnern(Gang& gang) {
   return quellen_nachpruefen(gang, (*gefunden)["erinnerungen"]);
 }
 
-Ergebnis<void> platz_schaffen(Gang& gang, const LlmProvider& modell, std::string_view system,
-                              const Json& auftrag) {
+Result<void> platz_schaffen(Gang& gang, const LlmProvider& modell, std::string_view system,
+                            const Json& auftrag) {
   Speicher& speicher = gang.speicher;
   if (!gang.im_chat() || gang.inhalt["kompressionVersucht"] == Json(true) ||
       !TRY(automatisch_noetig(speicher, TRY(kontextgrenzen(gang.state, speicher)), system, auftrag)))
@@ -112,7 +112,7 @@ Ergebnis<void> platz_schaffen(Gang& gang, const LlmProvider& modell, std::string
   return {};
 }
 
-Ergebnis<bool> verdichten_buchen(Gang& gang, const LlmProvider& modell, bool ausdruecklich) {
+Result<bool> verdichten_buchen(Gang& gang, const LlmProvider& modell, bool ausdruecklich) {
   Speicher& speicher = gang.speicher;
   TRY(speicher.setzen(verbrauchsplatz(speicher), ""));
   const auto verdichtet = verdichten(speicher, modell, TRY(kontextgrenzen(gang.state, speicher)),

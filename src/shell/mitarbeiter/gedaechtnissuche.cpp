@@ -4,6 +4,7 @@
 #include "app/leser.h"
 #include "auth/tokenquelle.h"
 #include "base/bytes.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "shell/modell/modell.h"
@@ -28,7 +29,7 @@ public:
         endpunkt_(std::move(endpunkt)) {}
 
   const std::string& raum() const override { return raum_; }
-  Ergebnis<std::vector<Vektor>> einbetten(const std::vector<std::string>& texte) override {
+  Result<std::vector<Vektor>> einbetten(const std::vector<std::string>& texte) override {
     const auto rest = std::chrono::ceil<std::chrono::seconds>(bis_ - Uhr::now());
     if (rest.count() <= 0) return std::unexpected(nicht_verfuegbar);
     auto einbettungen = tamrek_agent::EinbettAnbieter(endpunkt_, rest).einbetten(texte);
@@ -53,8 +54,8 @@ private:
 };
 
 // Searches with the model, or says why it could not be used.
-Ergebnis<Json> mit_modell(AppState& state, Speicher& speicher, std::string_view frage,
-                          std::chrono::seconds hoechstens) {
+Result<Json> mit_modell(AppState& state, Speicher& speicher, std::string_view frage,
+                        std::chrono::seconds hoechstens) {
   const auto einbetter = gedaechtnis_einbetter(state, hoechstens);
   Json ergebnis = TRY(gedaechtnis_suchen(speicher, frage, einbetter ? einbetter->get() : nullptr));
   if (!einbetter) ergebnis.set("suchHinweis", einbetter.error());
@@ -63,8 +64,8 @@ Ergebnis<Json> mit_modell(AppState& state, Speicher& speicher, std::string_view 
 
 }  // namespace
 
-std::expected<std::unique_ptr<Einbetter>, std::string> gedaechtnis_einbetter(
-    AppState& state, std::chrono::seconds hoechstens) {
+base::Result<std::unique_ptr<Einbetter>> gedaechtnis_einbetter(AppState& state,
+                                                               std::chrono::seconds hoechstens) {
   auto leser = TRY(sperren(*state.leser, "leser"));
   const std::string modell = leser->store().meta("llm_einbett_modell").value_or("").value_or("");
   leser.loslassen();
@@ -75,12 +76,12 @@ std::expected<std::unique_ptr<Einbetter>, std::string> gedaechtnis_einbetter(
   return std::make_unique<Gedaechtniseinbetter>(state, zugang.endpunkt(modell), hoechstens);
 }
 
-Ergebnis<Json> gedaechtnis_suchen(AppState& state, Speicher& speicher, std::string_view frage) {
+Result<Json> gedaechtnis_suchen(AppState& state, Speicher& speicher, std::string_view frage) {
   if (!TRY(speicher.einstellungen()).kontext.semantischeSuche) return gedaechtnis_suchen(speicher, frage);
   return mit_modell(state, speicher, frage, std::chrono::seconds(3));
 }
 
-Ergebnis<Json> gedaechtnis_durchsuchen(AppState& state, Speicher& speicher, std::string_view frage) {
+Result<Json> gedaechtnis_durchsuchen(AppState& state, Speicher& speicher, std::string_view frage) {
   return mit_modell(state, speicher, frage, std::chrono::seconds(45));
 }
 

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <memory>
 
+#include "base/result.h"
 #include "mitarbeiter/bedeutung.h"
 #include "shell/rahmen/zustand.h"
 
@@ -10,12 +11,12 @@
 namespace tamrek::mitarbeiter {
 
 // Null when there is none. Doesn't wait for a busy core; the error says why only words are searched.
-std::expected<std::unique_ptr<Einbetter>, std::string> gedaechtnis_einbetter(AppState& state,
-                                                                             std::chrono::seconds hoechstens);
+base::Result<std::unique_ptr<Einbetter>> gedaechtnis_einbetter(AppState& state,
+                                                               std::chrono::seconds hoechstens);
 
 // As the assistant searches while it works: the user waits for an answer, so the model gets a moment only.
-Ergebnis<base::Json> gedaechtnis_suchen(AppState& state, Speicher& speicher, std::string_view frage);
+Result<base::Json> gedaechtnis_suchen(AppState& state, Speicher& speicher, std::string_view frage);
 // As the user does in the settings, who wants to know what is wrong with the model.
-Ergebnis<base::Json> gedaechtnis_durchsuchen(AppState& state, Speicher& speicher, std::string_view frage);
+Result<base::Json> gedaechtnis_durchsuchen(AppState& state, Speicher& speicher, std::string_view frage);
 
 }  // namespace tamrek::mitarbeiter

@@ -7,6 +7,7 @@
 #include "app/dto/ablage.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "base/result.h"
 #include "base/unicode.h"
 #include "core/modell.h"
 #include "mitarbeiter/aufbewahrung.h"
@@ -22,7 +23,7 @@ using werkzeuge::Ziel;
 namespace {
 
 template <class T>
-Ergebnis<T> gelesen(std::expected<T, tamrek_app::ApiError> ergebnis) {
+Result<T> gelesen(base::Result<T, tamrek_app::ApiError> ergebnis) {
   if (!ergebnis) return std::unexpected(ergebnis.error().text());
   return std::move(*ergebnis);
 }
@@ -42,7 +43,7 @@ const std::set<std::string_view>& lesende() {
 
 // Earlier jobs count, too: the model sees their answers, and what they remembered in any conversation of the
 // topic.
-Ergebnis<bool> fremdes_gelesen(const Gang& gang) {
+Result<bool> fremdes_gelesen(const Gang& gang) {
   if (gang.art == "ereignis" || !gang.inhalt["kontext"].is_null()) return true;
   const Json& dialog = gang.inhalt["dialog"];
   for (size_t i = 0; dialog.is_list() && i < dialog.size(); ++i)
@@ -60,7 +61,7 @@ Ergebnis<bool> fremdes_gelesen(const Gang& gang) {
 }
 
 // The user's own words of this moment name the change, or are what is to be remembered.
-Ergebnis<bool> genannt(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
+Result<bool> genannt(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
   if (!gang.im_chat() || gang.inhalt["vorgeschlagen"] == Json(true)) return false;
   const std::string worte = gang.inhalt["text"].text_or();
   if (!werkzeug.zitat.empty()) {
@@ -90,7 +91,7 @@ bool ist_eigene_mail(const Gang& gang, const std::string& konto, const std::stri
 }
 
 // Filing is no other word for throwing away.
-Ergebnis<bool> bleibt_auffindbar(Leser& leser, const std::string& konto, const std::string& ordner) {
+Result<bool> bleibt_auffindbar(Leser& leser, const std::string& konto, const std::string& ordner) {
   if (ordner.empty()) return true;
   for (const auto& jeder : TRY(gelesen(leser.folders(konto)))) {
     const auto rolle = tamrek_core::folder_role_from(jeder.role);
@@ -101,7 +102,7 @@ Ergebnis<bool> bleibt_auffindbar(Leser& leser, const std::string& konto, const s
   return false;
 }
 
-Ergebnis<bool> nennt_quelle(const Gang& gang, Leser& leser, const std::string& konto, const Json& argumente) {
+Result<bool> nennt_quelle(const Gang& gang, Leser& leser, const std::string& konto, const Json& argumente) {
   for (const char* feld : {"quelle", "antwortAuf", "weiterleitungVon"}) {
     const std::string quelle = argumente[feld].text_or();
     if (quelle.empty()) continue;
@@ -116,7 +117,7 @@ Ergebnis<bool> nennt_quelle(const Gang& gang, Leser& leser, const std::string& k
 // ---- what would be lost
 
 // Mail goes to whatever address stands behind a known name, in any mailbox.
-Ergebnis<bool> kennt_namen(const Gang& gang, Leser& leser, const std::string& name) {
+Result<bool> kennt_namen(const Gang& gang, Leser& leser, const std::string& name) {
   const Personenname gesucht(name);
   auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
   for (const std::string& konto : TRY(einblick.konten()))
@@ -126,14 +127,14 @@ Ergebnis<bool> kennt_namen(const Gang& gang, Leser& leser, const std::string& na
 }
 
 // Nothing brings back a note's text once another stands in its place. Adding to it needs no yes.
-Ergebnis<bool> ersetzt_text(Leser& leser, const std::string& konto, const Json& argumente) {
+Result<bool> ersetzt_text(Leser& leser, const std::string& konto, const Json& argumente) {
   const auto notiz = TRY(leser.store().notiz(konto, std::string(base::trim(argumente["kennung"].text_or()))));
   return notiz &&
          !base::collapse_space(argumente["text"].text_or()).contains(base::collapse_space(notiz->body));
 }
 
-Ergebnis<bool> ersetzt(const Gang& gang, Leser& leser, const Werkzeug& werkzeug, const std::string& konto,
-                       const Json& argumente) {
+Result<bool> ersetzt(const Gang& gang, Leser& leser, const Werkzeug& werkzeug, const std::string& konto,
+                     const Json& argumente) {
   if (!werkzeug.legt_an) return false;
   const bool neu = werkzeug.macht_neues(argumente);
   if (werkzeug.ziel == Ziel::kontakt)
@@ -145,7 +146,7 @@ Ergebnis<bool> ersetzt(const Gang& gang, Leser& leser, const Werkzeug& werkzeug,
 
 }  // namespace
 
-Ergebnis<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
+Result<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
   werkzeuge::Lage lage{.im_gespraech = gang.im_chat()};
   if (werkzeug.liest()) return lage;
   auto leser = TRY(gelesen(Leser::oeffnen(gang.state.datenverzeichnis)));

@@ -7,6 +7,6 @@ namespace tamrek::mitarbeiter {
 
 // What the gate has to know of a call beside its arguments: whose words may be behind it, and what it would
 // do to what is there.
-Ergebnis<werkzeuge::Lage> lage(const Gang& gang, const werkzeuge::Werkzeug& werkzeug, const Json& argumente);
+Result<werkzeuge::Lage> lage(const Gang& gang, const werkzeuge::Werkzeug& werkzeug, const Json& argumente);
 
 }  // namespace tamrek::mitarbeiter

@@ -10,7 +10,7 @@ using base::Json;
 
 namespace {
 
-Ergebnis<Json> ereignisse_von(Speicher& speicher, int64_t arbeit) {
+Result<Json> ereignisse_von(Speicher& speicher, int64_t arbeit) {
   const auto inhalt = TRY(speicher.db().first<std::string>(
       "SELECT inhalt FROM arbeit WHERE id=? AND art='ereignis' AND status!='abgebrochen'", arbeit));
   return Json::parse(inhalt.value_or("")).value_or(Json())["ereignisse"];
@@ -47,8 +47,8 @@ std::string ausgelassen(const Json& ereignis, const std::string& grund) {
 
 }  // namespace
 
-Ergebnis<bool> einzeln_weiter(Speicher& speicher, int64_t arbeit) {
-  return speicher.db().transaction([&]() -> Ergebnis<bool> {
+Result<bool> einzeln_weiter(Speicher& speicher, int64_t arbeit) {
+  return speicher.db().transaction([&]() -> Result<bool> {
     const Json alle = TRY(ereignisse_von(speicher, arbeit));
     if (!alle.is_list() || alle.size() < 2) return false;
     const auto getan = TRY(speicher.db().all<Getan>(
@@ -71,7 +71,7 @@ Ergebnis<bool> einzeln_weiter(Speicher& speicher, int64_t arbeit) {
   });
 }
 
-Ergebnis<bool> gescheitert(Speicher& speicher, int64_t arbeit, const std::string& grund) {
+Result<bool> gescheitert(Speicher& speicher, int64_t arbeit, const std::string& grund) {
   if (TRY(einzeln_weiter(speicher, arbeit))) return false;
   const Json ereignisse = TRY(ereignisse_von(speicher, arbeit));
   TRY(speicher.status(arbeit, "fehler"));

@@ -4,6 +4,7 @@
 
 #include "agent/provider.h"
 #include "app/anbindungen/anbindungen.h"
+#include "base/result.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "mitarbeiter/initiative.h"
@@ -33,7 +34,7 @@ public:
   Schritt(Gang& gang, Einstellungen einstellungen)
       : gang_(gang), speicher_(gang.speicher), einstellungen_(std::move(einstellungen)) {}
 
-  Ergebnis<void> gehen() {
+  Result<void> gehen() {
     if (gang_.inhalt["dialog"].size() > hoechstens_eintraege)
       return std::unexpected(
           "Arbeitsgrenze erreicht. Die bisherigen Aktionen stehen im Protokoll; bitte den nächsten Schritt "
@@ -95,7 +96,7 @@ private:
   bool erster_versuch() const { return gang_.inhalt["formatversuche"].uint64().value_or(0) == 0; }
 
   // Background work that is beyond today's limit goes on tomorrow.
-  Ergebnis<void> parken() {
+  Result<void> parken() {
     gang_.inhalt.set("budgetTag", now_ms() / 86'400'000);
     TRY(speicher_.fortsetzen(gang_.id, gang_.inhalt));
     TRY(speicher_.status(gang_.id, "budget"));
@@ -107,7 +108,7 @@ private:
                             "du im Chat anpassen.");
   }
 
-  Ergebnis<JsonRequest> anfragen(const LlmProvider& modell) {
+  Result<JsonRequest> anfragen(const LlmProvider& modell) {
     const Json& inhalt = gang_.inhalt;
     const KontextEinstellungen grenzen = TRY(kontextgrenzen(gang_.state, speicher_));
     const Json alle = TRY(werkzeuge());
@@ -143,7 +144,7 @@ private:
   }
 
   // The company's tools must be the same for all of a job.
-  Ergebnis<Json> werkzeuge() {
+  Result<Json> werkzeuge() {
     const auto& ort = gang_.state.datenverzeichnis;
     using tamrek_app::anbindungen::Konfiguration;
     const auto anbindungen = Konfiguration::laden(ort);  // none can be used while the file can't be read
@@ -161,7 +162,7 @@ private:
   }
 
   // What the job is about, as far as its words tell.
-  Ergebnis<Gruppen> betroffene(const Json& alle) {
+  Result<Gruppen> betroffene(const Json& alle) {
     const Json& inhalt = gang_.inhalt;
     Gruppen gruppen;
     if (!inhalt["kontext"].is_null()) dazu(gruppen, "mail");  // which the user has before him
@@ -173,7 +174,7 @@ private:
 
   // The tools that this step describes. What a conversation has needed once it may need again, and services
   // reuse what they have read of it; but a small model keeps only what this job is about.
-  Ergebnis<Gruppen> gruppen(const Json& alle, const KontextEinstellungen& grenzen) {
+  Result<Gruppen> gruppen(const Json& alle, const KontextEinstellungen& grenzen) {
     const Gruppen jetzt = TRY(betroffene(alle));
     const std::string platz = "werkzeuge:" + std::to_string(speicher_.gespraech);
     Gruppen gezeigte;
@@ -191,10 +192,11 @@ private:
 
   // ---- the question
 
-  Ergebnis<void> vorschau_leeren() { return speicher_.setzen(vorschauplatz(), ""); }
+  Result<void> vorschau_leeren() { return speicher_.setzen(vorschauplatz(), ""); }
   std::string vorschauplatz() const { return "live:" + std::to_string(speicher_.gespraech); }
 
-  tamrek_agent::LlmErgebnis fragen(const LlmProvider& modell, const JsonRequest& anfrage) {
+  base::Result<tamrek_agent::LlmAntwort, tamrek_agent::LlmError> fragen(const LlmProvider& modell,
+                                                                        const JsonRequest& anfrage) {
     if (!gang_.im_chat()) return modell.complete_json(anfrage, gang_.stop);
     const Modellarbeit nutzer_wartet(gang_.state);
     using Uhr = std::chrono::steady_clock;
@@ -216,13 +218,13 @@ private:
 
   // The user's own job comes first. It may change the memory, which this step then reads anew. But a call
   // that is broken off costs as much as any other, so it happens once to a job.
-  Ergebnis<void> platz_machen() {
+  Result<void> platz_machen() {
     gang_.inhalt.set("gewichen", true);
     gang_.inhalt.set("gedaechtnisRevision", nullptr);
     return speicher_.fortsetzen(gang_.id, gang_.inhalt);
   }
 
-  Ergebnis<void> mit_neuem_gedaechtnis() {
+  Result<void> mit_neuem_gedaechtnis() {
     const uint64_t versuche = gang_.inhalt["gedaechtnisversuche"].uint64().value_or(0);
     if (versuche > 2)
       return std::unexpected(
@@ -249,7 +251,7 @@ private:
   // Everything on the side waits. This job waits longer, so that the next attempt is another one's: it may
   // be what the model can't cope with. When others were answered meanwhile it is. Then its news goes on
   // singly, and what fails alone, too, is left out in the end.
-  Ergebnis<void> auf_modell_warten(const LlmError& fehler) {
+  Result<void> auf_modell_warten(const LlmError& fehler) {
     constexpr uint64_t hoechstens = 3, allein_schuld = 8;  // a quarter of an hour, half a day
     const auto ausfall = fehler.ausfall();                 // none: it speaks of this very question
     const int64_t antworten = TRY(speicher_.modellantworten());
@@ -284,13 +286,13 @@ private:
                        : "Mit einer Nachricht kam die KI nicht zurecht. Ich versuche es später noch einmal.");
   }
 
-  Ergebnis<void> spaeter(int64_t ms, const std::string& status) {
+  Result<void> spaeter(int64_t ms, const std::string& status) {
     gang_.inhalt.set("bereitMs", now_ms() + ms / gang_.state.zeitraffer);
     TRY(speicher_.fortsetzen(gang_.id, gang_.inhalt));
     return speicher_.setzen("status", status);
   }
 
-  Ergebnis<void> noch_einmal() {
+  Result<void> noch_einmal() {
     const uint64_t versuche = gang_.inhalt["formatversuche"].uint64().value_or(0);
     if (versuche > 1) {
       const char* grund =
@@ -303,7 +305,7 @@ private:
     return spaeter(1'500, "Die KI-Antwort war unvollständig. Vemra fordert den nächsten Schritt erneut an …");
   }
 
-  Ergebnis<void> gescheitert(const LlmError& fehler) {
+  Result<void> gescheitert(const LlmError& fehler) {
     if (fehler.art() == LlmError::Art::Unlesbar) return noch_einmal();
     if (!gang_.im_chat()) return auf_modell_warten(fehler);
     const bool voruebergehend =
@@ -320,9 +322,9 @@ private:
                                          std::to_string(sekunden) + " Sekunden.");
   }
 
-  Ergebnis<void> abschliessen(const std::string& antwort, const JsonRequest& anfrage) {
+  Result<void> abschliessen(const std::string& antwort, const JsonRequest& anfrage) {
     const auto geladen = geladene_erinnerungen(TRY(Json::parse(anfrage.user)));
-    return speicher_.db().transaction([&]() -> Ergebnis<void> {
+    return speicher_.db().transaction([&]() -> Result<void> {
       if (gang_.im_chat()) {
         if (!TRY(antwort_speichern(speicher_, gang_.id, antwort, geladen, now_ms()))) return {};
       } else {
@@ -340,7 +342,7 @@ private:
 
 }  // namespace
 
-Ergebnis<void> schritt(AppState& state, Speicher& speicher, Arbeit arbeit, const std::stop_token& stop) {
+Result<void> schritt(AppState& state, Speicher& speicher, Arbeit arbeit, const std::stop_token& stop) {
   Gang gang{state, speicher, arbeit.id, std::move(arbeit.art), std::move(arbeit.inhalt), stop};
   const auto frage = gang.inhalt["frage"].int64();  // of a job that went on after a decision
   speicher.frage = std::max<int64_t>(frage ? *frage : gang.inhalt["nachricht"].int64().value_or(0), 0);

@@ -11,7 +11,7 @@ int64_t zeit_der_post(const AppState& state) {
   return (state.postfaecher ? state.postfaecher->serverzeit() : std::nullopt).value_or(now_ms());
 }
 
-Ergebnis<void> einstellen(const AppState& state, Speicher& speicher, const Einstellungen& neu) {
+Result<void> einstellen(const AppState& state, Speicher& speicher, const Einstellungen& neu) {
   if (neu.tageslimit < 10 || neu.tageslimit > 2000 || base::char_count(neu.persoenlichkeit) > 8000)
     return std::unexpected("Tageslimit: 10–2000; Persönlichkeit: höchstens 8000 Zeichen.");
   if (!neu.kontext.passt()) return std::unexpected(kontext_grenzen);
@@ -31,8 +31,8 @@ Ergebnis<void> einstellen(const AppState& state, Speicher& speicher, const Einst
   return {};
 }
 
-Ergebnis<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeichnis,
-                     const std::optional<std::string>& modell) {
+Result<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeichnis,
+                   const std::optional<std::string>& modell) {
   auto& db = speicher.db();
   const auto wartend =
       TRY(db.one<int64_t>("SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft') AND art IN "
@@ -64,7 +64,7 @@ Ergebnis<Json> stand(Speicher& speicher, const std::filesystem::path& datenverze
                        {"wissen", base::as_json(TRY(speicher.wissen()))}});
 }
 
-Ergebnis<Json> ausfuhr(Speicher& speicher) {
+Result<Json> ausfuhr(Speicher& speicher) {
   return Json::object({{"aktionen", base::as_json(TRY(speicher.aktionen()))},
                        {"nachrichten", base::as_json(TRY(speicher.verlauf(100'000)))}});
 }

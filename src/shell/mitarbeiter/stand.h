@@ -6,14 +6,14 @@
 namespace tamrek::mitarbeiter {
 
 // Checks and stores the settings. What had to wait for a change in them goes on.
-Ergebnis<void> einstellen(const AppState& state, Speicher& speicher, const Einstellungen& neu);
+Result<void> einstellen(const AppState& state, Speicher& speicher, const Einstellungen& neu);
 
 // What the times of mail are compared with: the servers' clock, as far as it is known.
 int64_t zeit_der_post(const AppState& state);
 
 // `modell` is the name of the language model, none when there is none.
-Ergebnis<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeichnis,
-                     const std::optional<std::string>& modell);
-Ergebnis<Json> ausfuhr(Speicher& speicher);  // the whole conversation
+Result<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeichnis,
+                   const std::optional<std::string>& modell);
+Result<Json> ausfuhr(Speicher& speicher);  // the whole conversation
 
 }  // namespace tamrek::mitarbeiter

@@ -59,7 +59,7 @@ private:
   std::set<std::string> verschwiegene_;
 };
 
-Antwort<tamrek_app::Ausgenommene> ausgenommene(tamrek_app::Leser& leser) {
+tamrek::Result<tamrek_app::Ausgenommene> ausgenommene(tamrek_app::Leser& leser) {
   return TRY(tamrek_app::Ausgenommene::lesen(leser.store()));
 }
 
@@ -69,7 +69,7 @@ std::string ausgeschaltet(const std::string& konto) {
   return "Für das Postfach " + konto + " ist die KI ausgeschaltet (Einstellungen → KI).";
 }
 
-Ergebnis<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse) {
+Result<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse) {
   auto einblick = TRY(tamrek_store::Einblick::oeffnen(state.datenverzeichnis));
   Json vorhandene = Json::list();
   for (size_t i = 0; i < ereignisse.size(); ++i) {
@@ -85,7 +85,8 @@ Ergebnis<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse) {
   return sieb.gesiebt(vorhandene, "");
 }
 
-Antwort<void> postfach_erlaubt(AppState& state, const werkzeuge::Werkzeug& werkzeug, const Json& argumente) {
+tamrek::Result<void> postfach_erlaubt(AppState& state, const werkzeuge::Werkzeug& werkzeug,
+                                      const Json& argumente) {
   // What is new there says nothing of what lies there.
   static constexpr std::string_view bezuege[] = {"kennung", "antwortAuf", "weiterleitungVon", "quelle"};
   const auto alle = TRY(ausgenommene(*TRY(sperren(*state.leser, "leser"))));
@@ -101,7 +102,7 @@ Antwort<void> postfach_erlaubt(AppState& state, const werkzeuge::Werkzeug& werkz
   return {};
 }
 
-Antwort<Json> erlaubtes(const Gang& gang, const Json& argumente, const Json& gelesen) {
+tamrek::Result<Json> erlaubtes(const Gang& gang, const Json& argumente, const Json& gelesen) {
   auto leser = TRY(sperren(*gang.state.leser, "leser"));
   Sieb sieb(leser->store(), TRY(ausgenommene(*leser)), gang.im_chat());
   const std::string konto = argumente["konto"].text_or();

@@ -11,14 +11,15 @@ namespace tamrek::mitarbeiter {
 
 // The news that a job may be about: neither what is kept from models nor what the user has thrown away before
 // its turn came. None: nothing is left of them.
-Ergebnis<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse);
+Result<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse);
 
 std::string ausgeschaltet(const std::string& konto);  // what a user is told who asks for it all the same
 
 // Refuses a call whose result would hold texts of a mailbox that is switched off.
-Antwort<void> postfach_erlaubt(AppState& state, const werkzeuge::Werkzeug& werkzeug, const Json& argumente);
+tamrek::Result<void> postfach_erlaubt(AppState& state, const werkzeuge::Werkzeug& werkzeug,
+                                      const Json& argumente);
 
 // What a tool has read, without the entries that are kept from the model.
-Antwort<Json> erlaubtes(const Gang& gang, const Json& argumente, const Json& gelesen);
+tamrek::Result<Json> erlaubtes(const Gang& gang, const Json& argumente, const Json& gelesen);
 
 }  // namespace tamrek::mitarbeiter

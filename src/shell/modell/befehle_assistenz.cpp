@@ -26,8 +26,8 @@ auto assist(AppState& state, Leitung& leitung, std::string id, Kontowahl konto,
   return einschaetzung(state, id, konto, erzwingen.value_or(false), wartender(leitung));
 }
 
-Antwort<tamrek_agent::AssistResult> assist_task(AppState& state, Leitung& leitung, std::string id,
-                                                AssistTask task, Kontowahl konto) {
+Result<tamrek_agent::AssistResult> assist_task(AppState& state, Leitung& leitung, std::string id,
+                                               AssistTask task, Kontowahl konto) {
   const Modellarbeit arbeit(state);
   const auto modell = TRY(modell_nehmen(state));
   const auto auftrag = TRY(TRY(sperren(*state.leser, "leser"))->assist_eingabe(konto, id));
@@ -42,7 +42,7 @@ struct Schreibbitte {
   FIELDS(hilfe, text, betreff, empfaenger, konto)
 };
 
-Antwort<tamrek_agent::Schreibergebnis> schreibhilfe(AppState& state, Leitung& leitung, Schreibbitte bitte) {
+Result<tamrek_agent::Schreibergebnis> schreibhilfe(AppState& state, Leitung& leitung, Schreibbitte bitte) {
   const Modellarbeit arbeit(state);
   const auto modell = TRY(modell_nehmen(state));
   const auto auftrag = TRY(TRY(sperren(*state.leser, "leser"))
@@ -53,8 +53,8 @@ Antwort<tamrek_agent::Schreibergebnis> schreibhilfe(AppState& state, Leitung& le
                  auftrag.konto, base::text_of(bitte.hilfe.art), modell->name());
 }
 
-Antwort<tamrek_agent::Wunschergebnis> schreibwunsch(AppState& state, Leitung& leitung, std::string anweisung,
-                                                    std::optional<std::string> vorlage, Kontowahl konto) {
+Result<tamrek_agent::Wunschergebnis> schreibwunsch(AppState& state, Leitung& leitung, std::string anweisung,
+                                                   std::optional<std::string> vorlage, Kontowahl konto) {
   const Modellarbeit arbeit(state);
   const auto modell = TRY(modell_nehmen(state));
   const std::string wessen = TRY(TRY(sperren(*state.leser, "leser"))->sicht(konto)).account;
@@ -66,7 +66,7 @@ Antwort<tamrek_agent::Wunschergebnis> schreibwunsch(AppState& state, Leitung& le
 
 // ---- how far they may go
 
-Antwort<void> ki_laenge_setzen(AppState& state, std::string laenge) {
+Result<void> ki_laenge_setzen(AppState& state, std::string laenge) {
   const auto bekannt = base::enum_from<ReplyLength>(laenge);
   if (!bekannt) return std::unexpected("Unbekannte Länge: " + laenge);
   return TRY(sperren(*state.leser, "leser"))->ki_laenge_setzen(*bekannt);
@@ -79,7 +79,7 @@ struct KiUmfangDto {
   FIELDS(konto, wirksam, eigen)
 };
 
-Antwort<std::vector<KiUmfangDto>> ki_umfaenge(Leser& leser) {
+Result<std::vector<KiUmfangDto>> ki_umfaenge(Leser& leser) {
   std::vector<KiUmfangDto> umfaenge;
   for (const tamrek_app::KontoDto& konto : TRY(leser.konten_uebersicht()))
     umfaenge.push_back({konto.adresse, TRY(leser.ki_umfang_wirksam(konto.adresse)),
@@ -87,7 +87,7 @@ Antwort<std::vector<KiUmfangDto>> ki_umfaenge(Leser& leser) {
   return umfaenge;
 }
 
-Antwort<void> ki_umfang_setzen(AppState& state, std::string konto, std::optional<std::string> umfang) {
+Result<void> ki_umfang_setzen(AppState& state, std::string konto, std::optional<std::string> umfang) {
   const std::string_view wort = base::trim(umfang ? std::string_view(*umfang) : "");
   const auto bekannt = base::enum_from<KiUmfang>(wort);
   if (!bekannt && !wort.empty()) return std::unexpected("Unbekannter Umfang: " + std::string(wort));

@@ -19,7 +19,7 @@ Diktatlage diktat_lage(AppState& state) {
   return modell ? Diktatlage{true, modell->manifest.name} : Diktatlage{};
 }
 
-Antwort<std::string> diktat_hier(AppState& state, Leitung& leitung, std::vector<uint8_t> aufnahme) {
+Result<std::string> diktat_hier(AppState& state, Leitung& leitung, std::vector<uint8_t> aufnahme) {
   const auto modell = state.plugins->lager.diktatmodell();
   if (!modell)
     return std::unexpected(

@@ -4,6 +4,7 @@
 #include "app/api.h"
 #include "app/einbetter.h"
 #include "base/http.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "shell/modell/einbetten.h"
@@ -30,8 +31,8 @@ void buchen(AppState& state, std::string_view anlass, const Modellzugang& zugang
 }
 
 // One small question, which shows whether address, model and key go together. It is paid like any other.
-std::expected<Verbrauch, LlmError> modell_probe(AppState& state, const Modellzugang& zugang,
-                                                const LlmProvider& modell, const Leitung& leitung) {
+base::Result<Verbrauch, LlmError> modell_probe(AppState& state, const Modellzugang& zugang,
+                                               const LlmProvider& modell, const Leitung& leitung) {
   const auto antwort = modell.complete_json(
       {"Antworte ausschliesslich mit dem geforderten JSON.", "Sage hallo.",
        tamrek_agent::schema::objekt({{"gruss", tamrek_agent::schema::text()}}), /*max_tokens=*/4000},
@@ -42,7 +43,7 @@ std::expected<Verbrauch, LlmError> modell_probe(AppState& state, const Modellzug
   return verbrauch;
 }
 
-Antwort<void> merken(AppState& state, const tamrek_app::ModellEinstellung& einstellung) {
+Result<void> merken(AppState& state, const tamrek_app::ModellEinstellung& einstellung) {
   auto leser = TRY(sperren(*state.leser, "leser"));
   return tamrek_app::modell_merken(leser->store(), einstellung);
 }
@@ -65,14 +66,14 @@ const tamrek_agent::AssistEingabe& probenachricht() {
 
 // ---- the text model
 
-Antwort<void> modell_abschalten(AppState& state) {
+Result<void> modell_abschalten(AppState& state) {
   TRY(merken(state, {}));
   modell_einsetzen(state, nullptr);
   return einbetter_abschalten(state);
 }
 
 // Key and setting go together: a new key must never reach the old endpoint.
-Antwort<void> uebernehmen(AppState& state, const Modellzugang& zugang) {
+Result<void> uebernehmen(AppState& state, const Modellzugang& zugang) {
   const auto bisher = modellschluessel(state);
   if (zugang.schluessel) TRY(modellschluessel_merken(state, *zugang.schluessel, zugang.einstellung.url));
   if (auto gemerkt = merken(state, zugang.einstellung); !gemerkt) {
@@ -97,8 +98,8 @@ std::optional<std::string> bekannter_schluessel(AppState& state, const Modellzug
   return hinterlegt->schluessel;
 }
 
-Antwort<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, std::string modell,
-                            std::optional<std::string> schluessel) {
+Result<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, std::string modell,
+                           std::optional<std::string> schluessel) {
   const Modellzugang bisher = TRY(modellzugang(state));
   Modellzugang zugang{{std::string(base::trim(url)), std::string(base::trim(modell)), /*denken=*/false}, {}};
   if (zugang.einstellung.url.empty()) return modell_abschalten(state);
@@ -138,7 +139,7 @@ Antwort<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, 
   return zugang.gleicher_dienst(bisher) ? einbetter_einsetzen(state, zugang) : einbetter_abschalten(state);
 }
 
-Antwort<std::string> modell_pruefen(AppState& state, Leitung& leitung) {
+Result<std::string> modell_pruefen(AppState& state, Leitung& leitung) {
   const Modellzugang zugang = TRY(modellzugang(state));
   if (!zugang.einstellung.eingerichtet()) return std::unexpected("Es ist noch kein Modell eingerichtet.");
   const auto modell = zugang.anbieter();
@@ -149,7 +150,7 @@ Antwort<std::string> modell_pruefen(AppState& state, Leitung& leitung) {
 }
 
 // What is set up goes on without it, if it can.
-Antwort<void> modell_schluessel_entfernen(AppState& state) {
+Result<void> modell_schluessel_entfernen(AppState& state) {
   TRY(modellschluessel_loeschen(state));
   const Modellzugang zugang = TRY(modellzugang(state));
   if (!zugang.einstellung.eingerichtet() || zugang.aus_umgebung) return {};
@@ -168,7 +169,7 @@ struct VarianteDto {
   FIELDS(name, denken, dauerMs, eingabeToken, ausgabeToken, probe, fehler)
 };
 
-Antwort<std::vector<VarianteDto>> modell_vergleichen(AppState& state, Leitung& leitung) {
+Result<std::vector<VarianteDto>> modell_vergleichen(AppState& state, Leitung& leitung) {
   Modellzugang zugang = TRY(modellzugang(state));
   if (!zugang.einstellung.eingerichtet()) return std::unexpected(kein_endpunkt);
   std::vector<VarianteDto> varianten;
@@ -197,7 +198,7 @@ Antwort<std::vector<VarianteDto>> modell_vergleichen(AppState& state, Leitung& l
   return varianten;
 }
 
-Antwort<void> modell_denkmodus_setzen(AppState& state, bool denken) {
+Result<void> modell_denkmodus_setzen(AppState& state, bool denken) {
   Modellzugang zugang = TRY(modellzugang(state));
   if (!zugang.einstellung.eingerichtet()) return std::unexpected(kein_endpunkt);
   zugang.einstellung.denken = denken;
@@ -212,7 +213,7 @@ struct EinbettDto {
   FIELDS(breite, verworfen)
 };
 
-Antwort<EinbettDto> einbett_modell_setzen(AppState& state, Leitung& leitung, std::string modell) {
+Result<EinbettDto> einbett_modell_setzen(AppState& state, Leitung& leitung, std::string modell) {
   modell = base::trim(modell);
   if (modell.empty()) {
     TRY(einbetter_abschalten(state));
@@ -247,7 +248,7 @@ struct ModellDto {
          einbettRueckstand, fenster)
 };
 
-Antwort<ModellDto> modell_lesen(AppState& state) {
+Result<ModellDto> modell_lesen(AppState& state) {
   const Modellzugang zugang = TRY(modellzugang(state));
   const auto hinterlegt = modellschluessel(state);
   ModellDto dto{.url = zugang.einstellung.url,

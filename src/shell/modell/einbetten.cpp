@@ -44,7 +44,7 @@ private:
 };
 
 // Without those that the user keeps from models: they leave the queue.
-tamrek_app::ApiResult<Texte> erlaubte(tamrek_store::Store& store, uint32_t hoechstens) {
+tamrek_app::Result<Texte> erlaubte(tamrek_store::Store& store, uint32_t hoechstens) {
   const auto ausgenommene = TRY(tamrek_app::Ausgenommene::lesen(store));
   for (;;) {
     Texte texte = TRY(store.embed_pending(hoechstens, tamrek_store::Store::haengt_ab));
@@ -172,9 +172,9 @@ void vektoren_sichern(AppState& state) {
 
 }  // namespace
 
-tamrek_app::ApiResult<void> alles_einbetten(AppState& state) {
+tamrek_app::Result<void> alles_einbetten(AppState& state) {
   std::shared_ptr<tamrek_search::Vektorindex> vektoren;
-  TRY(kern_schrittweise(state, "kern")([&](tamrek_app::Api& kern) -> tamrek_app::ApiResult<void> {
+  TRY(kern_schrittweise(state, "kern")([&](tamrek_app::Api& kern) -> tamrek_app::Result<void> {
     if (kern.einbetter()) vektoren = kern.vektoren();
     return {};
   }));

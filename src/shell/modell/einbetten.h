@@ -10,6 +10,6 @@ namespace tamrek {
 void einbetten_starten(AppState& state);
 
 // Queues what has no vector, of all accounts.
-tamrek_app::ApiResult<void> alles_einbetten(AppState& state);
+tamrek_app::Result<void> alles_einbetten(AppState& state);
 
 }  // namespace tamrek

@@ -5,6 +5,7 @@
 #include "agent/assist.h"
 #include "app/leser.h"
 #include "base/leistung.h"
+#include "base/result.h"
 #include "base/shutdown.h"
 #include "base/try.h"
 #include "base/zeit.h"
@@ -22,7 +23,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-using Ergebnis = std::expected<AssistDto, Einschaetzfehler>;
 using Konto = std::optional<std::string>;
 
 AssistDto uebergangen(std::string grund, bool abgeschaltet = false) {
@@ -34,8 +34,8 @@ bool verweilt(const std::stop_token& weg) {
   return base::rest(1500ms, weg);
 }
 
-Ergebnis einschaetzen(AppState& state, const std::string& id, const Konto& konto,
-                      const Wartender& wartender) {
+base::Result<AssistDto, Einschaetzfehler> einschaetzen(AppState& state, const std::string& id,
+                                                       const Konto& konto, const Wartender& wartender) {
   const auto modell = TRY(modell_nehmen(state));
   const auto auftrag = TRY(TRY(sperren(*state.leser, "leser"))->assist_eingabe(konto, id));
   auto antwort = tamrek_agent::assess(*modell, auftrag.eingabe, wartender);
@@ -56,8 +56,9 @@ Ergebnis einschaetzen(AppState& state, const std::string& id, const Konto& konto
 
 }  // namespace
 
-Ergebnis einschaetzung(AppState& state, const std::string& id, const Konto& konto, bool erzwingen,
-                       const Wartender& wartender) {
+base::Result<AssistDto, Einschaetzfehler> einschaetzung(AppState& state, const std::string& id,
+                                                        const Konto& konto, bool erzwingen,
+                                                        const Wartender& wartender) {
   {
     auto leser = TRY(sperren(*state.leser, "leser"));
     if (!erzwingen)

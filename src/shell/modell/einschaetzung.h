@@ -1,6 +1,5 @@
 #pragma once
 
-#include <expected>
 #include <optional>
 #include <string>
 
@@ -8,6 +7,7 @@
 #include "app/dto/assistent.h"
 #include "app/eingaben.h"
 #include "app/fehler.h"
+#include "base/result.h"
 #include "shell/rahmen/absage.h"
 #include "shell/rahmen/zustand.h"
 
@@ -25,7 +25,7 @@ struct Einschaetzfehler : Absage {
 
 // The stored assessment, or a new one, or why there is none. With `erzwingen` the user has asked for a new
 // one; otherwise a model is called only for a `wartender` who stays for a moment.
-std::expected<tamrek_app::AssistDto, Einschaetzfehler> einschaetzung(
+base::Result<tamrek_app::AssistDto, Einschaetzfehler> einschaetzung(
     AppState& state, const std::string& id, const tamrek_app::Kontowahl& konto, bool erzwingen,
     const tamrek_agent::Wartender& wartender = {});
 

@@ -8,6 +8,7 @@
 #include "auth/tokenquelle.h"
 #include "base/http.h"
 #include "base/leistung.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
@@ -21,13 +22,13 @@ namespace tamrek {
 using tamrek_app::Modellzugang;
 using Modell = std::shared_ptr<tamrek_agent::LlmProvider>;
 
-std::expected<Modell, std::string> modell_nehmen(AppState& state) {
+base::Result<Modell> modell_nehmen(AppState& state) {
   Modell modell = *state.modell->lock_trotzdem();
   if (!modell) return std::unexpected("Es ist kein Modell eingerichtet.");
   return modell;
 }
 
-std::expected<Modellzugang, std::string> modellzugang(AppState& state) {
+base::Result<Modellzugang> modellzugang(AppState& state) {
   Modellzugang zugang = TRY(tamrek_app::geltendes_modell(TRY(sperren(*state.leser, "leser"))->store()));
   if (zugang.aus_umgebung) return zugang;
   if (auto hinterlegt = modellschluessel(state); hinterlegt && hinterlegt->gilt_fuer(zugang.einstellung.url))
@@ -38,7 +39,7 @@ std::expected<Modellzugang, std::string> modellzugang(AppState& state) {
 namespace {
 constexpr const char* schluessel_fuer = "llm_schluessel_fuer";
 
-std::expected<void, std::string> zuordnen(AppState& state, const std::string& dienst) {
+base::Result<void> zuordnen(AppState& state, const std::string& dienst) {
   const auto gemerkt = TRY(sperren(*state.leser, "leser"))->store().set_meta(schluessel_fuer, dienst);
   if (!gemerkt) return std::unexpected(gemerkt.error().text());
   return {};
@@ -63,8 +64,8 @@ std::optional<Modellschluessel> modellschluessel(AppState& state) {
 }
 
 // In between it is nobody's, so that no crash gives a key to another service.
-std::expected<void, std::string> modellschluessel_merken(AppState& state, const std::string& schluessel,
-                                                         std::string_view url) {
+base::Result<void> modellschluessel_merken(AppState& state, const std::string& schluessel,
+                                           std::string_view url) {
   TRY(zuordnen(state, ""));
   auto gemerkt = state.anmeldedienst->speicher.schreiben(
       {.konto = tamrek_auth::eintrag_modell, .erneuerung = schluessel});
@@ -72,7 +73,7 @@ std::expected<void, std::string> modellschluessel_merken(AppState& state, const 
   return zuordnen(state, dienst(url));
 }
 
-std::expected<void, std::string> modellschluessel_loeschen(AppState& state) {
+base::Result<void> modellschluessel_loeschen(AppState& state) {
   auto geloescht = state.anmeldedienst->speicher.loeschen(tamrek_auth::eintrag_modell);
   if (!geloescht) return std::unexpected(geloescht.error().text());
   return zuordnen(state, "");
@@ -85,7 +86,7 @@ void modell_einsetzen(AppState& state, Modell modell) {
   state.neuigkeiten->melden(Neuigkeit::mitarbeiter);  // the chat names its model
 }
 
-std::expected<void, std::string> einbetter_einsetzen(AppState& state, const Modellzugang& zugang) {
+base::Result<void> einbetter_einsetzen(AppState& state, const Modellzugang& zugang) {
   const std::string modell =
       TRY(sperren(*state.leser, "leser"))->store().meta("llm_einbett_modell").value_or("").value_or("");
   if (base::blank(modell)) return {};
@@ -94,7 +95,7 @@ std::expected<void, std::string> einbetter_einsetzen(AppState& state, const Mode
       std::make_shared<tamrek_app::Endpunkteinbetter>(zugang.endpunkt(modell)), std::nullopt));
   return {};
 }
-std::expected<void, std::string> einbetter_abschalten(AppState& state) {
+base::Result<void> einbetter_abschalten(AppState& state) {
   const auto kern = kern_schrittweise(state, "kern");
   TRY(tamrek_app::Api::einbetter_setzen(kern, nullptr, std::nullopt));
   TRY(kern([](tamrek_app::Api& api) { return api.store_schreiben("llm_einbett_modell", ""); }));

@@ -1,12 +1,12 @@
 #pragma once
 
-#include <expected>
 #include <memory>
 #include <string>
 #include <string_view>
 
 #include "agent/fehler.h"
 #include "app/modell.h"
+#include "base/result.h"
 #include "shell/rahmen/leitung.h"
 #include "shell/rahmen/sperren.h"
 #include "shell/rahmen/zustand.h"
@@ -15,10 +15,10 @@
 namespace tamrek {
 
 // To be asked without holding any lock. Whoever has it may go on with it when the settings change.
-std::expected<std::shared_ptr<tamrek_agent::LlmProvider>, std::string> modell_nehmen(AppState& state);
+base::Result<std::shared_ptr<tamrek_agent::LlmProvider>> modell_nehmen(AppState& state);
 
 // What is set up: the stored setting, else what the environment names, else an empty one. Reads the keychain.
-std::expected<tamrek_app::Modellzugang, std::string> modellzugang(AppState& state);
+base::Result<tamrek_app::Modellzugang> modellzugang(AppState& state);
 
 std::string dienst(std::string_view url);  // scheme, host and port; "" when it is no address
 
@@ -30,14 +30,14 @@ struct Modellschluessel {
   bool gilt_fuer(std::string_view url) const { return !dienst.empty() && dienst == tamrek::dienst(url); }
 };
 std::optional<Modellschluessel> modellschluessel(AppState& state);
-std::expected<void, std::string> modellschluessel_merken(AppState& state, const std::string& schluessel,
-                                                         std::string_view url);
-std::expected<void, std::string> modellschluessel_loeschen(AppState& state);
+base::Result<void> modellschluessel_merken(AppState& state, const std::string& schluessel,
+                                           std::string_view url);
+base::Result<void> modellschluessel_loeschen(AppState& state);
 
 void modell_einsetzen(AppState& state, std::shared_ptr<tamrek_agent::LlmProvider> modell);  // null: none
 // The model for the search by meaning is one of the same service.
-std::expected<void, std::string> einbetter_einsetzen(AppState& state, const tamrek_app::Modellzugang& zugang);
-std::expected<void, std::string> einbetter_abschalten(AppState& state);
+base::Result<void> einbetter_einsetzen(AppState& state, const tamrek_app::Modellzugang& zugang);
+base::Result<void> einbetter_abschalten(AppState& state);
 void modell_starten(AppState& state);  // at start, in the background: the keychain may ask the user
 
 // When a model has failed too often, nobody asks it unbidden any more, also after a restart, until the user
@@ -52,8 +52,8 @@ void verbrauch_buchen(AppState& state, std::string_view konto, std::string_view 
 
 // Books a task and answers its result, or what to tell the user.
 template <class T>
-Antwort<T> gebucht(AppState& state, tamrek_agent::AgentErgebnis<T> ergebnis, std::string_view konto,
-                   std::string_view anlass, std::string_view modell) {
+Result<T> gebucht(AppState& state, tamrek_agent::AgentErgebnis<T> ergebnis, std::string_view konto,
+                  std::string_view anlass, std::string_view modell) {
   verbrauch_buchen(state, konto, anlass, modell, ergebnis ? ergebnis->second : ergebnis.error().verbrauch());
   if (ergebnis) return std::move(ergebnis->first);
   return std::unexpected(tamrek_app::ApiError::agent(ergebnis.error().text(), ergebnis.error().grund()));

@@ -1,5 +1,6 @@
 // Connections to company systems: the settings page.
 #include "app/anbindungen/anbindungen.h"
+#include "base/result.h"
 #include "base/try.h"
 #include "shell/rahmen/befehl.h"
 
@@ -7,27 +8,26 @@ namespace tamrek {
 namespace {
 
 namespace anbindungen = tamrek_app::anbindungen;
-using anbindungen::Ergebnis;
 using std::string;
 
-Ergebnis<void> im_hauptfenster(const Rufer& rufer) {
+base::Result<void> im_hauptfenster(const Rufer& rufer) {
   if (rufer.ist_hauptfenster()) return {};
   return std::unexpected("Der Mitarbeiter ist nur im Vemra-Hauptfenster bedienbar.");
 }
 
-Ergebnis<base::Json> stand(AppState& state, const Rufer& rufer) {
+base::Result<base::Json> stand(AppState& state, const Rufer& rufer) {
   TRY(im_hauptfenster(rufer));
   return anbindungen::uebersicht(state.datenverzeichnis);
 }
 
-Ergebnis<void> speichern(AppState& state, const Rufer& rufer, anbindungen::Verbindung verbindung,
-                         std::optional<string> schluessel, bool schluessel_loeschen) {
+base::Result<void> speichern(AppState& state, const Rufer& rufer, anbindungen::Verbindung verbindung,
+                             std::optional<string> schluessel, bool schluessel_loeschen) {
   TRY(im_hauptfenster(rufer));
   return anbindungen::speichern(state.datenverzeichnis, std::move(verbindung),
                                 {std::move(schluessel), schluessel_loeschen});
 }
 
-Ergebnis<void> entfernen(AppState& state, const Rufer& rufer, string kennung) {
+base::Result<void> entfernen(AppState& state, const Rufer& rufer, string kennung) {
   TRY(im_hauptfenster(rufer));
   return anbindungen::entfernen(state.datenverzeichnis, kennung);
 }
@@ -37,13 +37,13 @@ struct Angebot {
   FIELDS(werkzeuge)
 };
 
-Ergebnis<Angebot> entdecken(AppState& state, const Rufer& rufer, string kennung) {
+base::Result<Angebot> entdecken(AppState& state, const Rufer& rufer, string kennung) {
   TRY(im_hauptfenster(rufer));
   return Angebot{TRY(anbindungen::entdecken(state.datenverzeichnis, kennung))};
 }
 
-Ergebnis<base::Json> pruefen(AppState& state, const Rufer& rufer, string kennung, string werkzeug,
-                             base::Json argumente) {
+base::Result<base::Json> pruefen(AppState& state, const Rufer& rufer, string kennung, string werkzeug,
+                                 base::Json argumente) {
   TRY(im_hauptfenster(rufer));
   return anbindungen::probe(state.datenverzeichnis, kennung, werkzeug, std::move(argumente));
 }

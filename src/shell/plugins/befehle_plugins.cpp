@@ -99,7 +99,7 @@ void gezeigt(AppState& state, const Rufer& rufer, const std::vector<string>& plu
 
 // ---- installing
 
-tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(
+tamrek_app::Result<tamrek_plugin::Eingespielt> holen_und_einspielen(
     AppState& state, const string& quelle, const std::stop_token& stop,
     const tamrek_plugin::Lager::Zulassen& zulassen) {
   Plugins& plugins = *state.plugins;
@@ -127,7 +127,7 @@ tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(
           gesamt ? megabyte(geholt) + " von " + megabyte(gesamt) + " MB" : megabyte(geholt) + " MB geholt";
     });
   };
-  auto eingespielt = [&]() -> tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> {
+  auto eingespielt = [&]() -> tamrek_app::Result<tamrek_plugin::Eingespielt> {
     TRY(tamrek_plugin::herunterladen(plugins.netz, quelle, archiv, fortschritt, stop));
     return entpacken(archiv);
   }();
@@ -141,7 +141,7 @@ void einspielen_und_melden(AppState& state, const string& quelle, const std::vec
   state.neuigkeiten->melden(Neuigkeit::plugins);
   PluginHolStand ende{.phase = "fehler"};
   // Nothing gets a right that the user hasn't read and agreed to, neither at first nor with a later version.
-  const auto zulassen = [&](const Manifest& neu) -> tamrek_plugin::Ergebnis<void> {
+  const auto zulassen = [&](const Manifest& neu) -> tamrek_app::Result<void> {
     const auto installiert = state.plugins->lager.laden(neu.kennung);
     const auto bisher = installiert ? installiert->manifest.rechte() : std::vector<Recht>();
     std::vector<Recht> weitere = neu.rechte();
@@ -182,7 +182,7 @@ void einspielen_und_melden(AppState& state, const string& quelle, const std::vec
 }
 
 // `zugestimmt`: rights that the installed version doesn't have, or there is none.
-Antwort<void> einspielen(AppState& state, string quelle, std::optional<std::vector<Recht>> zugestimmt) {
+Result<void> einspielen(AppState& state, string quelle, std::optional<std::vector<Recht>> zugestimmt) {
   quelle = string(base::trim(quelle));
   if (quelle.empty()) return std::unexpected("Ohne Adresse oder Pfad gibt es nichts einzuspielen.");
   auto stand = TRY(sperren(state.plugins->holstand));
@@ -197,7 +197,7 @@ Antwort<void> einspielen(AppState& state, string quelle, std::optional<std::vect
   return {};
 }
 
-Antwort<void> abbrechen(AppState& state) {
+Result<void> abbrechen(AppState& state) {
   {
     const auto stand = TRY(sperren(state.plugins->holstand));
     state.plugins->einspielen_beenden.request_stop();
@@ -208,17 +208,17 @@ Antwort<void> abbrechen(AppState& state) {
   return {};
 }
 
-Antwort<PluginHolStand> hol_stand(AppState& state) {
+Result<PluginHolStand> hol_stand(AppState& state) {
   return *TRY(sperren(state.plugins->holstand));
 }
 
 // ---- what can be done with an installed one
 
-Antwort<tamrek_plugin::Entfernt> entfernen(AppState& state, string kennung) {
+Result<tamrek_plugin::Entfernt> entfernen(AppState& state, string kennung) {
   return state.plugins->lager.entfernen(kennung);
 }
 
-Antwort<string> pruefen(AppState& state, string kennung) {
+Result<string> pruefen(AppState& state, string kennung) {
   const Geladen plugin = TRY(state.plugins->lager.laden(kennung));
   const uint64_t dateien =
       TRY(tamrek_plugin::pruefsummen_pruefen(plugin.ordner, plugin.manifest, base::shutdown_token()));
@@ -226,7 +226,7 @@ Antwort<string> pruefen(AppState& state, string kennung) {
          " Dateien geprüft, keine Abweichung.";
 }
 
-Antwort<string> lizenzdatei(AppState& state, string kennung, string datei) {
+Result<string> lizenzdatei(AppState& state, string kennung, string datei) {
   return state.plugins->lager.lizenzdatei(kennung, datei);
 }
 
@@ -236,7 +236,7 @@ struct PluginNachschubDto {
   FIELDS(da, fassung, paket, hinweise)
 };
 
-Antwort<PluginNachschubDto> nachschub(AppState& state, string kennung) {
+Result<PluginNachschubDto> nachschub(AppState& state, string kennung) {
   const Manifest manifest = TRY(state.plugins->lager.laden(kennung)).manifest;
   if (manifest.nachschub.empty()) return PluginNachschubDto{};
   auto neues = TRY(tamrek_plugin::nachschub_fragen(state.plugins->netz, manifest));

@@ -34,12 +34,12 @@ struct Rufantwort {
   FIELDS(ergebnis, rueckfrage)
 };
 
-Antwort<Rufer> als_plugin(const AppState& state, string plugin) {
+Result<Rufer> als_plugin(const AppState& state, string plugin) {
   auto rechte = TRY(rechte_von(state, plugin));
   return Rufer{Ruferart::plugin, std::move(plugin), std::move(rechte)};
 }
 
-Antwort<std::vector<Werkzeugangabe>> liste(AppState& state, string plugin) {
+Result<std::vector<Werkzeugangabe>> liste(AppState& state, string plugin) {
   std::vector<Werkzeugangabe> angaben;
   for (const auto* jedes : werkzeuge::erreichbar(TRY(als_plugin(state, std::move(plugin)))))
     angaben.push_back({jedes->name, jedes->beschreibung, jedes->recht.value(),
@@ -47,7 +47,7 @@ Antwort<std::vector<Werkzeugangabe>> liste(AppState& state, string plugin) {
   return angaben;
 }
 
-Antwort<Rufantwort> rufen(AppState& state, string plugin, string name, Json argumente) {
+Result<Rufantwort> rufen(AppState& state, string plugin, string name, Json argumente) {
   Rufer rufer = TRY(als_plugin(state, std::move(plugin)));
   const auto [werkzeug, fragt] = TRY(werkzeuge::annehmen({state}, rufer, name, argumente));
   if (!fragt) return Rufantwort{.ergebnis = TRY(werkzeuge::ausfuehren({state}, *werkzeug, argumente))};
@@ -61,7 +61,7 @@ Antwort<Rufantwort> rufen(AppState& state, string plugin, string name, Json argu
 }
 
 // Whatever the answer, the question is gone: a call is carried out once at most.
-Antwort<Rufantwort> freigeben(AppState& state, string marke, bool ja) {
+Result<Rufantwort> freigeben(AppState& state, string marke, bool ja) {
   const std::optional<OffenerRuf> ruf = state.rueckfragen->herausnehmen(Ruferart::plugin, marke);
   if (!ruf)
     return std::unexpected(
@@ -83,7 +83,7 @@ BEFEHLE(werkzeuge) {
       befehl("werkzeug_liste", liste, "plugin"),
       befehl(
           "werkzeug_rechte",
-          [](AppState& state, string plugin) -> Antwort<std::vector<std::pair<string, string>>> {
+          [](AppState& state, string plugin) -> Result<std::vector<std::pair<string, string>>> {
             return erklaert(TRY(rechte_von(state, plugin)));
           },
           "plugin"),

@@ -40,7 +40,7 @@ tamrek_plugin::Seiten Plugins::seiten_laden(bool allein) {
   }
 }
 
-Antwort<std::vector<Recht>> rechte_von(const AppState& state, std::string_view plugin) {
+Result<std::vector<Recht>> rechte_von(const AppState& state, std::string_view plugin) {
   const auto geladen = state.plugins->lager.laden(plugin);
   // Without its plugin the spam filter has a page of the program's own.
   if (!geladen && plugin == "sperr-werk")

@@ -55,7 +55,7 @@ std::filesystem::path archivdatei();
 
 // What the plugin of this id may do. An error when it isn't installed, or another version than that whose
 // pages are shown.
-Antwort<std::vector<tamrek_app::Recht>> rechte_von(const AppState& state, std::string_view plugin);
+Result<std::vector<tamrek_app::Recht>> rechte_von(const AppState& state, std::string_view plugin);
 
 // Each right with what the user is told about it.
 std::vector<std::pair<std::string, std::string>> erklaert(const std::vector<tamrek_app::Recht>& rechte);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <expected>
 #include <functional>
 #include <optional>
 #include <span>
@@ -11,6 +10,7 @@
 #include <vector>
 
 #include "base/record.h"
+#include "base/result.h"
 #include "base/typescript.h"
 #include "shell/rahmen/leitung.h"
 #include "shell/rahmen/rufer.h"
@@ -28,7 +28,7 @@
 //   namespace tamrek {
 //   namespace {
 //
-//   std::expected<void, std::string> anrede_setzen(AppState& state, std::string adresse, std::string anrede,
+//   base::Result<void> anrede_setzen(AppState& state, std::string adresse, std::string anrede,
 //                                                  std::optional<std::string> konto) {
 //     if (…) return std::unexpected("Unbekannte Anrede: " + anrede);
 //     auto leser = TRY(sperren(*state.leser, "leser"));
@@ -63,7 +63,7 @@
 //     FIELDS(id, titel, teilnehmer)
 //     DEFAULTED(teilnehmer)  // may be missing or null and then keeps its initial value
 //   };
-//   std::expected<std::string, std::string> termin_speichern(AppState& state, TerminEingabe eingabe,
+//   base::Result<std::string> termin_speichern(AppState& state, TerminEingabe eingabe,
 //                                                            std::optional<std::string> konto);
 //
 // Parameters with these types don't come from the arguments:
@@ -80,7 +80,7 @@
 // std::span included. std::optional may be missing or null. An argument that doesn't fit is answered before
 // the body runs and before anything is locked.
 //
-// The body returns T, void, or std::expected<T, E>. T is written by base/record.h; nothing is null. E is the
+// The body returns T, void, or base::Result<T, E>. T is written by base/record.h; nothing is null. E is the
 // German sentence, an error with text(), or a record that is written as it is (VerbindenFehler). Where a page
 // acts on the kind of failure, the error has a grund(), which the page gets beside the sentence.
 //
@@ -284,7 +284,7 @@ struct Parameter<T&> {
 template <class T>
 inline constexpr bool ist_expected = false;
 template <class T, class E>
-inline constexpr bool ist_expected<std::expected<T, E>> = true;
+inline constexpr bool ist_expected<base::Result<T, E>> = true;
 
 template <class E>
 Befehlsantwort ablehnung(const E& fehler) {

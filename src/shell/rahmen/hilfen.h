@@ -37,7 +37,7 @@ auto am_postfach(R (tamrek_app::Postfach::*operation)(P...)) {
 
 // Has the lists read again when the change went well.
 template <class T>
-tamrek_app::ApiResult<T> listen_neu(AppState& state, tamrek_app::ApiResult<T> ergebnis) {
+tamrek_app::Result<T> listen_neu(AppState& state, tamrek_app::Result<T> ergebnis) {
   if (ergebnis) ++*state.sync_stand;
   return ergebnis;
 }

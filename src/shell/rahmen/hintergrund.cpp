@@ -6,7 +6,7 @@
 namespace tamrek {
 
 tamrek_app::Api::Zugriff kern_schrittweise(AppState& state, std::string_view name) {
-  return [&state, name](const tamrek_app::Api::Schritt& schritt) -> tamrek_app::ApiResult<void> {
+  return [&state, name](const tamrek_app::Api::Schritt& schritt) -> tamrek_app::Result<void> {
     auto kern = sperren(*state.kern, name);
     if (!kern) return std::unexpected(tamrek_app::ApiError::ungueltig(std::move(kern).error()));
     return schritt(**kern);

@@ -1,17 +1,17 @@
 #pragma once
 
-#include <expected>
 #include <string>
 #include <string_view>
 
+#include "base/result.h"
 #include "base/sperre.h"
 #include "shell/rahmen/absage.h"
 
 namespace tamrek {
 
 // What nearly all commands answer: the result, or why there is none.
-template <class T>
-using Antwort = std::expected<T, Absage>;
+template <class T, class E = Absage>
+using Result = base::Result<T, E>;
 
 inline constexpr std::string_view unklarer_zustand =
     "Der Kern befindet sich in einem unklaren Zustand. Bitte neu starten.";
@@ -21,7 +21,7 @@ inline constexpr std::string_view unklarer_zustand =
 //   auto kern = TRY(sperren(*state.kern, "kern"));
 //   kern->…
 template <class T>
-Antwort<typename base::Sperre<T>::Griff> sperren(base::Sperre<T>& sperre, std::string_view name = "") {
+Result<typename base::Sperre<T>::Griff> sperren(base::Sperre<T>& sperre, std::string_view name = "") {
   auto griff = name.empty() ? sperre.lock() : sperre.lock(name);
   if (!griff) return std::unexpected(std::string(unklarer_zustand));
   return std::move(*griff);

@@ -31,7 +31,7 @@ ProtokollDto protokoll_stand() {
           leistung::laengste_blockade_ms()};
 }
 
-Antwort<void> protokoll_zeigen(fenster::Plattform& plattform) {
+Result<void> protokoll_zeigen(fenster::Plattform& plattform) {
   const auto pfad = leistung::pfad();
   if (!pfad) return std::unexpected("Es wird gerade kein Protokoll geschrieben.");
   if (auto offen = plattform.im_system_oeffnen(pfad->parent_path().string()); !offen)
@@ -72,7 +72,7 @@ struct RueckmeldungUmstaendeDto {
   FIELDS(fassung, system, postfaecher, protokoll, ziel)
 };
 
-tamrek_app::ApiResult<RueckmeldungUmstaendeDto> rueckmeldung_umstaende(tamrek_app::Leser& leser) {
+tamrek_app::Result<RueckmeldungUmstaendeDto> rueckmeldung_umstaende(tamrek_app::Leser& leser) {
   RueckmeldungUmstaendeDto umstaende{.system = systemzeile()};
   umstaende.postfaecher = TRY(leser.postfacharten());
   umstaende.protokoll = protokollauszug();
@@ -88,8 +88,8 @@ struct Meldung {
   FIELDS(titel, text, art, mitProtokoll, protokoll)
 };
 
-Antwort<tamrek_app::Vorgang> rueckmeldung_senden(AppState& state, Meldung meldung) {
-  const auto [ziel, postfaecher] = TRY([&]() -> Antwort<std::pair<string, string>> {
+Result<tamrek_app::Vorgang> rueckmeldung_senden(AppState& state, Meldung meldung) {
+  const auto [ziel, postfaecher] = TRY([&]() -> Result<std::pair<string, string>> {
     const auto leser = TRY(sperren(*state.leser, "leser"));
     return std::pair{TRY(leser->rueckmeldung_ziel()), TRY(leser->postfacharten())};
   }());
@@ -107,7 +107,7 @@ Antwort<tamrek_app::Vorgang> rueckmeldung_senden(AppState& state, Meldung meldun
 
 // ---- protection of the stored data
 
-Antwort<void> datenschutz_anfordern(AppState& state) {
+Result<void> datenschutz_anfordern(AppState& state) {
   if (auto angefordert = tamrek_app::datenschutz::anfordern(state.datenverzeichnis); !angefordert)
     return std::unexpected("EFS konnte nicht aktiviert werden: " + angefordert.error() +
                            ". Bitte die EFS-Verfügbarkeit und das Wiederherstellungszertifikat durch die IT "

@@ -14,8 +14,8 @@
 namespace tamrek {
 namespace {
 
-Antwort<void> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad, std::string titel,
-                              std::string art) {
+Result<void> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad, std::string titel,
+                             std::string art) {
   if (art != "mail" && art != "notizen" && art != "verfassen" && art != "bearbeiten")
     return std::unexpected("Unbekannte Fensterart „" + art + "“.");
   if (!pfad.starts_with("index.html")) return std::unexpected("Ein eigenes Fenster zeigt nur eigene Seiten.");
@@ -47,14 +47,14 @@ Antwort<void> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad, s
   return {};
 }
 
-Antwort<void> fenster_schliessen(fenster::Plattform& plattform, const Rufer& rufer) {
+Result<void> fenster_schliessen(fenster::Plattform& plattform, const Rufer& rufer) {
   if (rufer.ist_hauptfenster()) return {};
   if (auto zu = plattform.schliessen(rufer.kennung); !zu)
     return std::unexpected("Das Fenster liess sich nicht schliessen: " + zu.error());
   return {};
 }
 
-Antwort<void> link_oeffnen(fenster::Plattform& plattform, std::string url) {
+Result<void> link_oeffnen(fenster::Plattform& plattform, std::string url) {
   const std::string_view link = base::trim(url);
   const bool steuerzeichen = std::ranges::any_of(base::chars(link), [](char32_t c) {
     return c < 0x20 || (c >= 0x7f && c <= 0x9f) || c == U'"' || c == U'\'';
@@ -69,7 +69,7 @@ Antwort<void> link_oeffnen(fenster::Plattform& plattform, std::string url) {
   return plattform.im_system_oeffnen(std::string(link));
 }
 
-Antwort<void> ordner_zeigen(fenster::Plattform& plattform, std::string pfad) {
+Result<void> ordner_zeigen(fenster::Plattform& plattform, std::string pfad) {
   std::error_code fehler;
   const auto platte = dateien::auf_platte(pfad);
   if (!std::filesystem::is_directory(platte, fehler)) return std::unexpected("Das ist kein Ordner.");

@@ -1,4 +1,5 @@
 // New versions of the program.
+#include "base/result.h"
 #include "shell/start/updates.h"
 
 #include <unistd.h>
@@ -57,17 +58,17 @@ struct UpdateDto {
 
 // Puts a text before an error.
 template <class T>
-Antwort<T> oder(string text, tamrek_update::Ergebnis<T> ergebnis) {
+Result<T> oder(string text, base::Result<T> ergebnis) {
   if (!ergebnis) return std::unexpected(std::move(text) + ergebnis.error());
   return ergebnis;
 }
 
-Antwort<std::optional<tamrek_update::Angebot>> suchen(const AppState& state,
-                                                      const tamrek_update::Quelle& quelle) {
+Result<std::optional<tamrek_update::Angebot>> suchen(const AppState& state,
+                                                     const tamrek_update::Quelle& quelle) {
   return oder("Die Suche nach Aktualisierungen ging nicht: ", quelle.fragen(*state.netz, fassung));
 }
 
-Antwort<UpdateDto> update_pruefen(AppState& state) {
+Result<UpdateDto> update_pruefen(AppState& state) {
   if (!state.updates->quelle) return UpdateDto{.eingerichtet = false};
   auto angebot = TRY(suchen(state, *state.updates->quelle));
   if (!angebot) return UpdateDto{};
@@ -76,7 +77,7 @@ Antwort<UpdateDto> update_pruefen(AppState& state) {
 }
 
 // The editor keeps its changes to itself until they are saved there.
-tamrek_update::Ergebnis<void> nichts_offen(fenster::Plattform& plattform) {
+base::Result<void> nichts_offen(fenster::Plattform& plattform) {
   if (std::ranges::none_of(plattform.offene(), [](const string& f) { return f.starts_with("bearbeiten-"); }))
     return {};
   return std::unexpected(
@@ -93,12 +94,12 @@ void zum_neustart(AppState& state) {
   for (const string& label : state.plattform->offene()) (void)state.plattform->schliessen(label);
 }
 
-Antwort<void> update_einspielen(AppState& state) {
+Result<void> update_einspielen(AppState& state) {
   const Updates& updates = *state.updates;
   const auto quelle = TRY(oder("Der Update-Weg ist nicht eingerichtet: ", updates.quelle));
   const auto angebot = TRY(suchen(state, quelle));
   if (!angebot) return std::unexpected("Es liegt keine neuere Fassung bereit.");
-  TRY(oder("Die Aktualisierung liess sich nicht einspielen: ", [&]() -> tamrek_update::Ergebnis<void> {
+  TRY(oder("Die Aktualisierung liess sich nicht einspielen: ", [&]() -> base::Result<void> {
     TRY(tamrek_update::ersetzbar(updates.programm));
     TRY(nichts_offen(*state.plattform));
     const string neues = TRY(quelle.holen(*state.netz, *angebot));

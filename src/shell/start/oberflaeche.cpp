@@ -1,6 +1,7 @@
 #include "shell/start/oberflaeche.h"
 
 #include "base/grund.h"
+#include "base/result.h"
 #include "base/unicode.h"
 #include "fenster/dateien.h"
 #include "shell/rahmen/fassung.h"
@@ -74,7 +75,7 @@ void aufrufe_anbinden(fenster::Plattform& plattform, Verteiler& verteiler, Neuig
                    });
 }
 
-std::expected<void, std::string> hauptfenster_oeffnen(fenster::Plattform& plattform) {
+base::Result<void> hauptfenster_oeffnen(fenster::Plattform& plattform) {
   return plattform.oeffnen({.label = std::string(fenster::hauptfenster),
                             .seite = "index.html",
                             .titel = std::string(anzeigename),

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "base/result.h"
 #include "shell/rahmen/verteiler.h"
 
 namespace tamrek {
@@ -15,6 +16,6 @@ void seiten_anbinden(fenster::Plattform& plattform, Verteiler& verteiler, Neuigk
 // Takes the calls of the user interface at aufruf://localhost/NAME.
 void aufrufe_anbinden(fenster::Plattform& plattform, Verteiler& verteiler, Neuigkeiten& neuigkeiten);
 
-std::expected<void, std::string> hauptfenster_oeffnen(fenster::Plattform& plattform);
+base::Result<void> hauptfenster_oeffnen(fenster::Plattform& plattform);
 
 }  // namespace tamrek

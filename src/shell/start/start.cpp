@@ -70,7 +70,7 @@ Geteilt<T> geteilt(Args&&... args) {
 
 // For what cannot fail as long as there is memory.
 template <class T>
-T muss(tamrek_app::ApiResult<T> ergebnis, const char* text) {
+T muss(tamrek_app::Result<T> ergebnis, const char* text) {
   if (ergebnis) return std::move(*ergebnis);
   std::cerr << text << ": " << ergebnis.error().text() << "\n";
   std::_Exit(101);
@@ -127,7 +127,7 @@ void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
                            ? tamrek_auth::registrierung_aus_umgebung()
                            : tamrek_auth::registrierung_aus_umgebung(optionen.identitaet);
   const auto im_browser = [&plattform =
-                               *state.plattform](const std::string& url) -> tamrek_auth::AuthResult<void> {
+                               *state.plattform](const std::string& url) -> tamrek_auth::Result<void> {
     auto offen = plattform.im_system_oeffnen(url);
     if (!offen) return std::unexpected(tamrek_auth::AuthError::ein_ausgabe(offen.error()));
     return {};

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/result.h"
 #include "shell/start/start.h"
 #include "update/update.h"
 
@@ -17,7 +18,7 @@ struct Updates {
   // Starts the program's file again in the place of this process. Comes back only when that fails.
   void neu_starten() const;
 
-  const tamrek_update::Ergebnis<tamrek_update::Quelle> quelle;
+  const base::Result<tamrek_update::Quelle> quelle;
   std::filesystem::path programm;
   std::vector<std::string> argumente;
   std::atomic<bool> neustart = false;  // to follow the end of the program

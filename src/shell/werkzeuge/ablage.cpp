@@ -1,3 +1,4 @@
+#include "base/result.h"
 #include "base/zeit.h"
 #include "core/modell.h"
 #include "shell/werkzeuge/ruempfe.h"
@@ -16,7 +17,7 @@ Ausgang eintrag(Leser& leser, const Argumente& argumente, std::string_view art) 
 
 // As it is stored here; an empty one when there is none.
 template <class T>
-Antwort<T> gespeichert(std::expected<std::optional<T>, tamrek_store::StoreError> gelesen) {
+Result<T> gespeichert(base::Result<std::optional<T>, tamrek_store::StoreError> gelesen) {
   if (!gelesen) return std::unexpected(gelesen.error().text());
   return std::move(*gelesen).value_or(T{});
 }
@@ -30,7 +31,7 @@ Json liste(const std::vector<T>& eintraege, size_t grenze, F zeigen) {
 }
 
 // The members that aren't named stay, too.
-Antwort<std::optional<tamrek_core::Anschrift>> anschrift_aus(
+Result<std::optional<tamrek_core::Anschrift>> anschrift_aus(
     const Json& genannte, const std::optional<tamrek_core::Anschrift>& bisherige) {
   if (genannte.is_null()) return std::nullopt;
   Json ganze = as_json(bisherige.value_or(tamrek_core::Anschrift{}));
@@ -45,7 +46,7 @@ struct Quelle {
   string titel;
   bool mail = false;
 };
-Antwort<Quelle> quelle_lesen(Postfach& postfach, const string& kennung) {
+Result<Quelle> quelle_lesen(Postfach& postfach, const string& kennung) {
   const auto mail = postfach.store().message_row(postfach.konto(), kennung);
   if (!mail) return std::unexpected(mail.error().text());
   if (*mail) return Quelle{(*mail)->subject + " (" + (*mail)->from_email + ")", true};
@@ -81,7 +82,7 @@ Ausgang kontakte_suchen(Leser& leser, const Argumente& argumente) {
                         })}});
 }
 
-Antwort<void> kontakt_vorbereiten(const Ruf&, Json& argumente) {
+Result<void> kontakt_vorbereiten(const Ruf&, Json& argumente) {
   TRY(anschrift_aus(argumente["anschrift"], {}));
   return {};
 }

@@ -13,7 +13,7 @@ using base::Json;
 
 namespace {
 
-Antwort<void> vorbereiten(const Ruf& ruf, Json& argumente) {
+Result<void> vorbereiten(const Ruf& ruf, Json& argumente) {
   return anbindungen::vorbereiten(ruf.state.datenverzeichnis, ruf.name, argumente);
 }
 

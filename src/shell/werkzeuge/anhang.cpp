@@ -13,7 +13,7 @@ namespace tamrek::werkzeuge {
 
 using base::Json;
 
-Antwort<Anhang> anhang_info(AppState& state, const Argumente& argumente) {
+Result<Anhang> anhang_info(AppState& state, const Argumente& argumente) {
   Anhang anhang{.nachricht = TRY(argumente.pflicht("kennung"))};
   const std::string kennung = TRY(argumente.pflicht("anhang"));
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
@@ -32,7 +32,7 @@ Antwort<Anhang> anhang_info(AppState& state, const Argumente& argumente) {
   return anhang;
 }
 
-Antwort<std::string> Anhang::holen(AppState& state) const {
+Result<std::string> Anhang::holen(AppState& state) const {
   return anhang_holen(state, konto, nachricht, datei.id);
 }
 
@@ -40,7 +40,7 @@ namespace {
 
 // Names and places come from a model that has read strangers' mail. Hidden folders hold what the system
 // trusts and starts by itself.
-Antwort<void> ablage_pruefen(const std::string& ordner, const std::string& name) {
+Result<void> ablage_pruefen(const std::string& ordner, const std::string& name) {
   if (ordner.starts_with("\\\\") || ordner.starts_with("//"))
     return std::unexpected(
         "Der Agent speichert Anhänge in lokalen Ordnern. Bitte für Netzwerkablagen den Explorer verwenden.");
@@ -64,7 +64,7 @@ struct Ablage {
   Anhang anhang;
   std::string ordner, name;
 };
-Antwort<Ablage> ablage(AppState& state, const Argumente& argumente) {
+Result<Ablage> ablage(AppState& state, const Argumente& argumente) {
   Ablage wohin{.anhang = TRY(anhang_info(state, argumente)), .ordner = argumente["ordner"].text_or()};
   if (wohin.ordner.empty()) return std::unexpected("Zielordner fehlt.");
   wohin.name =
@@ -75,7 +75,7 @@ Antwort<Ablage> ablage(AppState& state, const Argumente& argumente) {
 
 }  // namespace
 
-Antwort<void> anhang_ablegbar(const Ruf& ruf, Json& argumente) {
+Result<void> anhang_ablegbar(const Ruf& ruf, Json& argumente) {
   argumente.set("dateiname", TRY(ablage(ruf.state, Argumente(argumente))).name);
   return {};
 }

@@ -14,13 +14,13 @@ struct Anhang {
   std::string nachricht;
   tamrek_app::AnhangDto datei;  // with the size as the provider tells it
 
-  Antwort<std::string> holen(AppState& state) const;
+  Result<std::string> holen(AppState& state) const;
 };
 // From the arguments "konto", "kennung" (of the message) and "anhang".
-Antwort<Anhang> anhang_info(AppState& state, const Argumente& argumente);
+Result<Anhang> anhang_info(AppState& state, const Argumente& argumente);
 
 // Saves it in the folder "ordner", under the name "dateiname" if there is one. Nothing is replaced.
-Antwort<void> anhang_ablegbar(const Ruf& ruf, base::Json& argumente);  // … before anybody is asked
+Result<void> anhang_ablegbar(const Ruf& ruf, base::Json& argumente);  // … before anybody is asked
 Ausgang anhang_speichern(const Ruf& ruf, const Argumente& argumente);
 
 }  // namespace tamrek::werkzeuge

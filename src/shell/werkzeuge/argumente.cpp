@@ -37,12 +37,12 @@ uint32_t Argumente::grenze(uint32_t sonst) const {
   return static_cast<uint32_t>(std::clamp<uint64_t>(werte_["grenze"].uint64().value_or(sonst), 1, 100));
 }
 
-Antwort<std::string> Argumente::pflicht(std::string_view feld) const {
+Result<std::string> Argumente::pflicht(std::string_view feld) const {
   if (auto wert = gefuellt(feld)) return std::move(*wert);
   return std::unexpected("Das Feld „" + std::string(feld) + "\" fehlt oder ist leer.");
 }
 
-Antwort<int64_t> Argumente::zahl(std::string_view feld) const {
+Result<int64_t> Argumente::zahl(std::string_view feld) const {
   if (const auto wert = ganzzahl(feld)) return *wert;
   return std::unexpected("Das Feld „" + std::string(feld) + "\" fehlt oder ist keine Zahl.");
 }

@@ -31,8 +31,8 @@ public:
   uint32_t grenze(uint32_t sonst) const;                        // 1 to 100
 
   // These two refuse the call when there is nothing usable.
-  Antwort<std::string> pflicht(std::string_view feld) const;
-  Antwort<int64_t> zahl(std::string_view feld) const;
+  Result<std::string> pflicht(std::string_view feld) const;
+  Result<int64_t> zahl(std::string_view feld) const;
 
   std::optional<std::string> konto() const { return gefuellt("konto"); }
 

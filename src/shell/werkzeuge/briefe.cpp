@@ -37,7 +37,7 @@ struct Bezug {
   Json merkmal;  // changes with what the message says
 };
 
-Antwort<std::optional<Bezug>> bezug(const AppState& state, const Argumente& argumente) {
+Result<std::optional<Bezug>> bezug(const AppState& state, const Argumente& argumente) {
   const std::string antwort = argumente.text("antwortAuf"),
                     weiterleitung = argumente.text("weiterleitungVon");
   if (!antwort.empty() && !weiterleitung.empty())
@@ -61,7 +61,7 @@ struct Anhaenge {
   Json merkmal = Json::list();
 };
 
-Antwort<Anhaenge> laden(AppState& state, const Argumente& argumente) {
+Result<Anhaenge> laden(AppState& state, const Argumente& argumente) {
   constexpr uint64_t hoechstens = 20 * 1024 * 1024;
   Anhaenge alle;
   const Json& gewaehlte = argumente["anhaenge"];
@@ -154,7 +154,7 @@ void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const Argumente& 
 }  // namespace
 
 template <bool senden>
-Antwort<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
+Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
   const auto gefunden = TRY(bezug(ruf.state, Argumente(argumente)));
   if (gefunden) {
     argumente.set(merkmal_bezug, gefunden->merkmal);
@@ -207,8 +207,8 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   return Json::object({{"entwurf", marke}, {"anhaenge", std::move(merkmal)}});
 }
 
-template Antwort<void> brief_vorbereiten<true>(const Ruf&, Json&);
-template Antwort<void> brief_vorbereiten<false>(const Ruf&, Json&);
+template Result<void> brief_vorbereiten<true>(const Ruf&, Json&);
+template Result<void> brief_vorbereiten<false>(const Ruf&, Json&);
 template Ausgang brief_schreiben<true>(const Ruf&, const Argumente&);
 template Ausgang brief_schreiben<false>(const Ruf&, const Argumente&);
 

@@ -9,7 +9,7 @@ namespace tamrek::werkzeuge {
 
 // Says now what would be refused later.
 template <bool senden>
-Antwort<void> brief_vorbereiten(const Ruf& ruf, base::Json& argumente);
+Result<void> brief_vorbereiten(const Ruf& ruf, base::Json& argumente);
 // What is sent under the same `ruf.einmalig` goes out once, however often this is called.
 template <bool senden>
 Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente);

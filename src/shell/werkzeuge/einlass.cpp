@@ -106,7 +106,7 @@ Urteil urteilen(const Rufer& rufer, const Werkzeug& werkzeug, const Json& argume
   return {fragt(rufer, werkzeug, argumente, lage) ? Entscheid::fragt : Entscheid::ja};
 }
 
-Antwort<Zugang> einlassen(const Rufer& rufer, std::string_view name, const Json& argumente) {
+Result<Zugang> einlassen(const Rufer& rufer, std::string_view name, const Json& argumente) {
   const Werkzeug* werkzeug = finden(name);
   if (!werkzeug)
     return std::unexpected("Das Werkzeug „" + std::string(name) +
@@ -117,7 +117,7 @@ Antwort<Zugang> einlassen(const Rufer& rufer, std::string_view name, const Json&
   return Zugang{werkzeug, entscheid == Entscheid::fragt};
 }
 
-Antwort<Zugang> annehmen(const Ruf& ruf, const Rufer& rufer, std::string_view name, Json& argumente) {
+Result<Zugang> annehmen(const Ruf& ruf, const Rufer& rufer, std::string_view name, Json& argumente) {
   const Zugang zugang = TRY(einlassen(rufer, name, argumente));
   TRY(vorbereiten(ruf, *zugang.werkzeug, argumente));
   if (zugang.fragt) TRY(benennen(ruf, *zugang.werkzeug, argumente));

@@ -36,9 +36,9 @@ struct Zugang {
 };
 
 // For callers that wait for the result. An error when the tool isn't there for them or the call can't work.
-Antwort<Zugang> einlassen(const Rufer& rufer, std::string_view name, const base::Json& argumente);
+Result<Zugang> einlassen(const Rufer& rufer, std::string_view name, const base::Json& argumente);
 // … and has the call prepared, and named for the user when he is asked.
-Antwort<Zugang> annehmen(const Ruf& ruf, const Rufer& rufer, std::string_view name, base::Json& argumente);
+Result<Zugang> annehmen(const Ruf& ruf, const Rufer& rufer, std::string_view name, base::Json& argumente);
 std::vector<const Werkzeug*> erreichbar(const Rufer& rufer);  // in the catalogue's order
 
 }  // namespace tamrek::werkzeuge

@@ -21,7 +21,7 @@ using tamrek_app::Leser;
 
 namespace {
 
-Antwort<std::vector<string>> postfaecher(Leser& leser) {
+Result<std::vector<string>> postfaecher(Leser& leser) {
   auto konten = leser.store().accounts();
   if (!konten) return std::unexpected(konten.error().text());
   return std::move(*konten);
@@ -29,7 +29,7 @@ Antwort<std::vector<string>> postfaecher(Leser& leser) {
 
 }  // namespace
 
-Antwort<string> postfach_namens(Leser& leser, std::string_view genannt) {
+Result<string> postfach_namens(Leser& leser, std::string_view genannt) {
   const string gesucht = base::lower(base::trim(genannt));
   for (const string& adresse : TRY(postfaecher(leser)))
     if (base::lower(adresse) == gesucht) return adresse;
@@ -69,7 +69,7 @@ string termintitel(const tamrek_app::TerminDto& termin) {
   return termin.titel + (ganze_serie ? " (ganze Serie ab " : " (") + string(text, laenge) + ")";
 }
 
-using Fund = Antwort<std::optional<Eintrag>>;
+using Fund = Result<std::optional<Eintrag>>;
 
 Fund termin(AppState& state, Leser& leser, const string& konto, const string& kennung, bool beim_anbieter) {
   auto hier = leser.store().termin(konto, kennung);
@@ -99,7 +99,7 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, c
   if (!titel) return std::unexpected(titel.error().meldung());
   if (!*titel) return std::nullopt;
   Json inhalt;
-  const auto lesen = [&](auto gelesen, auto zeigen) -> Antwort<void> {
+  const auto lesen = [&](auto gelesen, auto zeigen) -> Result<void> {
     if (!gelesen) return std::unexpected(gelesen.error().text());
     if (*gelesen) inhalt = zeigen(**gelesen);
     return {};
@@ -127,8 +127,8 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, c
 
 }  // namespace
 
-Antwort<Eintrag> eintrag_finden(AppState& state, Leser& leser, Ziel art, const string& konto,
-                                const string& kennung) {
+Result<Eintrag> eintrag_finden(AppState& state, Leser& leser, Ziel art, const string& konto,
+                               const string& kennung) {
   if (!konto.empty()) {
     if (auto gefunden = TRY(in_postfach(state, leser, art, konto, kennung, true)))
       return std::move(*gefunden);

@@ -8,7 +8,7 @@
 namespace tamrek::werkzeuge {
 
 // The mailbox with this address, in any case, or this name. The error names those that there are.
-Antwort<std::string> postfach_namens(tamrek_app::Leser& leser, std::string_view genannt);
+Result<std::string> postfach_namens(tamrek_app::Leser& leser, std::string_view genannt);
 
 struct Eintrag {
   std::string konto;  // "" when it belongs to no mailbox
@@ -17,7 +17,7 @@ struct Eintrag {
 };
 // `konto` as postfach_namens() answers it; "" when none was named: then it may lie in any. What isn't stored
 // here, such as an appointment of next year, is asked for at the provider.
-Antwort<Eintrag> eintrag_finden(AppState& state, tamrek_app::Leser& leser, Ziel art, const std::string& konto,
-                                const std::string& kennung);
+Result<Eintrag> eintrag_finden(AppState& state, tamrek_app::Leser& leser, Ziel art, const std::string& konto,
+                               const std::string& kennung);
 
 }  // namespace tamrek::werkzeuge

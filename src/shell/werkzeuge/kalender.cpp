@@ -64,7 +64,7 @@ Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
 }
 
 // When it will be, as the user has to see it. Who names a new beginning alone moves the appointment as it is.
-Antwort<void> termin_vorbereiten(const Ruf& ruf, Json& argumente) {
+Result<void> termin_vorbereiten(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
   auto beginn = genannt.ganzzahl("beginnMs"), ende = genannt.ganzzahl("endeMs");
   if (!beginn && !ende) return {};
@@ -128,7 +128,7 @@ std::optional<date::local_seconds> ortszeit_lesen(const string& text) {
   return std::nullopt;
 }
 
-Antwort<Zeitpunkt> zeitpunkt(const Argumente& argumente, const date::time_zone& zone) {
+Result<Zeitpunkt> zeitpunkt(const Argumente& argumente, const date::time_zone& zone) {
   if (const auto ms = argumente.ganzzahl("zeitMs")) {
     // Beyond these the year has no four digits.
     constexpr int64_t fruehestens = -62'167'132'800'000, spaetestens = 253'402'214'400'000;

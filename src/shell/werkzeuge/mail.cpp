@@ -18,7 +18,7 @@ struct Fund {
 };
 
 // The message that the call is about.
-Antwort<Fund> genannte(Leser& leser, const Argumente& argumente) {
+Result<Fund> genannte(Leser& leser, const Argumente& argumente) {
   const string kennung = TRY(argumente.pflicht("kennung"));
   string konto = argumente.konto() ? *argumente.konto() : TRY(leser.konto()).value_or("");
   auto nachricht = TRY(leser.message(konto, kennung));
@@ -125,7 +125,7 @@ Ausgang mail_entfernen(Leser& leser, const Argumente& argumente) {
       {{"entfernenEingereiht", true}, {"marke", TRY(leser.loeschen(konto, nachricht.id, now_ms()))}});
 }
 
-Antwort<void> markierung_vorbereiten(const Ruf&, Json& argumente) {
+Result<void> markierung_vorbereiten(const Ruf&, Json& argumente) {
   if (argumente["gelesen"].boolean() || argumente["markiert"].boolean()) return {};
   return std::unexpected("Weder „gelesen\" noch „markiert\" genannt — es gäbe nichts zu tun.");
 }

@@ -22,7 +22,7 @@ Ausgang buero_funktionen(AppState& state, const Argumente& argumente) {
 
 namespace {
 
-Antwort<std::string> pfad_aus(const Argumente& argumente) {
+Result<std::string> pfad_aus(const Argumente& argumente) {
   const auto pfad = argumente.gefuellt("pfad");
   if (!pfad) return std::unexpected("Das Feld „pfad“ fehlt oder ist leer.");
   return *pfad;

@@ -12,7 +12,7 @@ constexpr std::chrono::minutes frage_gilt(5), ruhe(5);
 
 }  // namespace
 
-Antwort<std::string> Rueckfragen::stellen(OffenerRuf ruf, size_t hoechstens) {
+Result<std::string> Rueckfragen::stellen(OffenerRuf ruf, size_t hoechstens) {
   const auto jetzt = uhr_();
   std::unique_lock sperre(mutex_);
   if (const auto bis = ruhe_bis_.find(ruf.rufer.art); bis != ruhe_bis_.end() && jetzt < bis->second)

@@ -36,7 +36,7 @@ public:
 
   // The mark of the new question. An error when callers of this kind have so many open already, or when the
   // user wants to be left alone.
-  Antwort<std::string> stellen(OffenerRuf ruf, size_t hoechstens = std::numeric_limits<size_t>::max());
+  Result<std::string> stellen(OffenerRuf ruf, size_t hoechstens = std::numeric_limits<size_t>::max());
   // Takes the call out, whatever the answer is. None: answered before, withdrawn or too old.
   std::optional<OffenerRuf> herausnehmen(Ruferart art, const std::string& marke);
   // In the order in which they were asked.

@@ -29,10 +29,10 @@ Ausgang mail_postausgang(Leser& leser, const Argumente& argumente);
 Ausgang mail_suchen(Leser& leser, const Argumente& argumente);
 Ausgang mail_verschieben(Leser& leser, const Argumente& argumente);
 
-Antwort<void> markierung_vorbereiten(const Ruf& ruf, Json& argumente);
+Result<void> markierung_vorbereiten(const Ruf& ruf, Json& argumente);
 
 // ---- kalender.cpp
-Antwort<void> termin_vorbereiten(const Ruf& ruf, Json& argumente);
+Result<void> termin_vorbereiten(const Ruf& ruf, Json& argumente);
 Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente);
 Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente);
 Ausgang kalender_einladung_beantworten(AppState& state, const Argumente& argumente);
@@ -49,7 +49,7 @@ Ausgang aufgaben_speichern(Postfach& postfach, const Argumente& argumente);
 Ausgang kontakte_lesen(Leser& leser, const Argumente& argumente);
 Ausgang kontakte_liste(Leser& leser, const Argumente& argumente);
 Ausgang kontakte_speichern(Postfach& postfach, const Argumente& argumente);
-Antwort<void> kontakt_vorbereiten(const Ruf& ruf, Json& argumente);
+Result<void> kontakt_vorbereiten(const Ruf& ruf, Json& argumente);
 Ausgang kontakte_suchen(Leser& leser, const Argumente& argumente);
 Ausgang notizen_lesen(Leser& leser, const Argumente& argumente);
 Ausgang notizen_speichern(Postfach& postfach, const Argumente& argumente);

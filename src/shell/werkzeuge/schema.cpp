@@ -2,6 +2,7 @@
 
 #include "app/jsonschema.h"
 #include "base/record.h"
+#include "base/result.h"
 #include "base/unicode.h"
 
 namespace tamrek::werkzeuge {
@@ -19,7 +20,7 @@ std::string schema_aus(const std::vector<Argument>& argumente) {
   return schema + "}" + (noetige.empty() ? "" : R"(,"required":[)" + noetige + "]") + "}";
 }
 
-std::expected<void, std::string> passend(const std::vector<Argument>& argumente, const base::Json& werte) {
+base::Result<void> passend(const std::vector<Argument>& argumente, const base::Json& werte) {
   for (const Argument& jedes : argumente) {
     const base::Json& wert = werte[jedes.name];
     const auto schema = base::Json::parse("{" + std::string(jedes.schema) + "}");

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <expected>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/json.h"
+#include "base/result.h"
 
 // How tools say what arguments they take, whoever offers them.
 //
@@ -51,6 +51,6 @@ std::string schema_aus(const std::vector<Argument>& argumente);  // JSON Schema,
 
 // The German error names the first argument that is missing or no use. As forgiving as the tools themselves:
 // null counts as absent, and a text can stand for a list.
-std::expected<void, std::string> passend(const std::vector<Argument>& argumente, const base::Json& werte);
+base::Result<void> passend(const std::vector<Argument>& argumente, const base::Json& werte);
 
 }  // namespace tamrek::werkzeuge

@@ -38,7 +38,7 @@ bool nimmt(const Werkzeug& werkzeug, std::string_view argument) {
 // Where none is named, what the call is about says it, and else the main mailbox is meant. What changes
 // something names it in any case, so that the user sees it and nothing depends on the window. So does what
 // the assistant reads: it keeps the texts, and has to know whose they are.
-Antwort<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
+Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   if (!nimmt(werkzeug, "konto")) return {};
   AppState& state = ruf.state;
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
@@ -60,8 +60,7 @@ Antwort<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& ar
   return {};
 }
 
-Antwort<std::string> ordnername(Leser& leser, Ziel art, const std::string& konto,
-                                const std::string& kennung) {
+Result<std::string> ordnername(Leser& leser, Ziel art, const std::string& konto, const std::string& kennung) {
   std::optional<std::string> name;
   const auto suchen = [&](const auto& alle) {
     const auto gefunden = std::ranges::find_if(alle, [&](const auto& jeder) { return jeder.id == kennung; });
@@ -76,7 +75,7 @@ Antwort<std::string> ordnername(Leser& leser, Ziel art, const std::string& konto
 }
 
 // An entry of the assistant's memory.
-Antwort<void> gemerktes_benennen(mitarbeiter::Gang& gang, int64_t id, Json& argumente) {
+Result<void> gemerktes_benennen(mitarbeiter::Gang& gang, int64_t id, Json& argumente) {
   const auto text = gang.speicher.db().first<std::string>("SELECT text FROM wissen WHERE id=?", id);
   if (!text || !*text) return std::unexpected("Diesen Eintrag gibt es im Gedächtnis nicht.");
   argumente.set(eintrag, **text);
@@ -94,13 +93,13 @@ void auffrischen(AppState& state, const Werkzeug& werkzeug, const Json& argument
 
 }  // namespace
 
-Antwort<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
+Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   argumente = ohne_vermerke(argumente);
   TRY(postfach_binden(ruf, werkzeug, argumente));
-  return werkzeug.vorbereiten ? werkzeug.vorbereiten(ruf, argumente) : Antwort<void>();
+  return werkzeug.vorbereiten ? werkzeug.vorbereiten(ruf, argumente) : Result<void>();
 }
 
-Antwort<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
+Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   if (const auto id = argumente["id"].int64(); id && ruf.gang && nimmt(werkzeug, "id"))
     return gemerktes_benennen(*ruf.gang, *id, argumente);
   if (!werkzeug.ziel) return {};
@@ -117,7 +116,7 @@ Antwort<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente
   return {};
 }
 
-Antwort<void> noch_wie_gefragt(const Ruf& ruf, const Werkzeug& werkzeug, const Json& argumente) {
+Result<void> noch_wie_gefragt(const Ruf& ruf, const Werkzeug& werkzeug, const Json& argumente) {
   Json jetzt = argumente;
   auffrischen(ruf.state, werkzeug, argumente);
   TRY(benennen(ruf, werkzeug, jetzt));

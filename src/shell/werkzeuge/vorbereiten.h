@@ -8,12 +8,12 @@
 namespace tamrek::werkzeuge {
 
 // Finds the mailbox that is meant, and has the tool complete the rest or say what it would refuse later.
-Antwort<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente);
+Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente);
 
 // For a call that the user is asked about: what its ids stand for, and a print of all that it would change.
-Antwort<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente);
+Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente);
 
 // Before it is carried out: the user's yes was for what he saw.
-Antwort<void> noch_wie_gefragt(const Ruf& ruf, const Werkzeug& werkzeug, const base::Json& argumente);
+Result<void> noch_wie_gefragt(const Ruf& ruf, const Werkzeug& werkzeug, const base::Json& argumente);
 
 }  // namespace tamrek::werkzeuge

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <expected>
 #include <functional>
 #include <optional>
 #include <string>
@@ -11,6 +10,7 @@
 #include "app/fehler.h"
 #include "app/recht.h"
 #include "base/json.h"
+#include "base/result.h"
 #include "shell/rahmen/sperren.h"
 #include "shell/rahmen/zustand.h"
 #include "shell/werkzeuge/schema.h"
@@ -62,7 +62,7 @@ enum class Kreis {
 class Argumente;  // argumente.h
 
 // Asked just before a tool acts: what the caller was allowed may have changed while it waited.
-using Einspruch = std::function<std::expected<void, std::string>()>;
+using Einspruch = std::function<base::Result<void>()>;
 
 struct Ruf {
   AppState& state;
@@ -71,9 +71,7 @@ struct Ruf {
   std::string_view name = {};         // of a company system's tool
   std::string einmalig = {};          // of a letter that goes out once, however often it is asked for
 
-  std::expected<void, std::string> weiter() const {
-    return noch_erlaubt ? noch_erlaubt() : std::expected<void, std::string>();
-  }
+  base::Result<void> weiter() const { return noch_erlaubt ? noch_erlaubt() : base::Result<void>(); }
 };
 
 // Why a call came to nothing, in a sentence. Whoever reads no more takes it for a refusal, which the caller
@@ -92,7 +90,7 @@ struct Fehlschlag {
         spaeter(fehler.art() == tamrek_app::ApiError::Art::Ablage) {}
   operator Absage() const { return text; }
 };
-using Ausgang = std::expected<base::Json, Fehlschlag>;
+using Ausgang = base::Result<base::Json, Fehlschlag>;
 
 // A view of the stored data, a mailbox together with its provider, the program, the assistant's job; or the
 // call itself, for what has to fetch something first and then asks `weiter()` by itself.
@@ -111,7 +109,7 @@ struct Werkzeug {
   std::vector<Argument> argumente = {};
   std::string_view beschreibung = {};
   // Completes the arguments, or says now what would be refused later.
-  Antwort<void> (*vorbereiten)(const Ruf&, base::Json& argumente) = nullptr;
+  Result<void> (*vorbereiten)(const Ruf&, base::Json& argumente) = nullptr;
 
   // What the user is asked. "{name}" stands for an argument, and "[…]" is left out when the argument in it is
   // missing.
