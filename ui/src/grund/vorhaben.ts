@@ -1,7 +1,7 @@
 // What can be under way several times and in any window: letters, appointments, tasks. The window that has one holds
 // its lock; what a closed window or a killed program leaves behind, the main window takes over.
 
-import { alle, liesEines, merke, merkeBald } from "./angefangenes";
+import { alle, geladen, liesEines, merke, merkeBald } from "./angefangenes";
 
 interface Botschaft<T> {
   nummer: string;
@@ -85,9 +85,12 @@ export function vorhaben<T>(art: string) {
         if (hier) warteAuf(nummer);
       };
       kanal.addEventListener("message", hoere);
-      void alle<T>(art).then((da) => {
-        for (const nummer of da.keys()) if (!meine.has(nummer)) warteAuf(nummer);
-      });
+      // What an earlier version has kept elsewhere is among them by then.
+      void geladen
+        .then(() => alle<T>(art))
+        .then((da) => {
+          for (const nummer of da.keys()) if (!meine.has(nummer)) warteAuf(nummer);
+        });
       return () => kanal.removeEventListener("message", hoere);
     },
   };
