@@ -64,6 +64,8 @@ TEST_F(Mail, goes_out_once_whatever_happens) {
   }));
   EXPECT_EQ(wartend().at(0)["an"], Json("bernd@kunde.example"));
   EXPECT_NE(wartend().at(0)["fehler"], Json());
+  EXPECT_TRUE(
+      bald([&] { return rufen("hinweis").text_or().contains("„Server gestört“ ging nicht hinaus"); }));
   ews.clear_faults();
   EXPECT_EQ(rufen("postausgang_anstossen"), Json(0));
   rufen("postausgang_erneut", {{"marke", wartend().at(0)["marke"]}});

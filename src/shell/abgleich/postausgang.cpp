@@ -62,6 +62,7 @@ tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::stri
   const auto bericht = TRY(TRY(state.postfaecher->oeffnen(konto)).postausgang_leeren(now_ms()));
   if (bericht.ohne_antwort) spaeter_nochmal(state, konto, *bericht.ohne_antwort);
   nachlesen(state, konto, bericht.nachzulesen);
+  postausgang_melden(state);
   return bericht.sent;
 }
 
@@ -125,8 +126,6 @@ void laufen(AppState& state, const std::string& konto) {
       state.hinweise->setzen(Hinweisquelle::postausgang,
                              "Die Nachricht liegt im Postausgang, ging aber noch nicht hinaus. Es wird von "
                              "selbst weiter versucht.");
-    else if (versandt)
-      postausgang_melden(state);
     if (auftrag.zaehlen && versandt.value_or(0)) ++*state.sync_stand;
     // It needn't ask the user whether this mail was sent, should it ever be needed.
     if (auftrag.klagen && versandt.value_or(0)) {
