@@ -92,6 +92,22 @@ test("Control+Enter saves from a selection list, too, and leaves none open", asy
   await formular.waitFor({ state: "detached" });
 });
 
+test("Esc in a filled form asks, and the question waits for its answer", async () => {
+  const ansicht = (name) =>
+    seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name });
+  await ansicht("Kontakte").click();
+  await knopf("Neuer Kontakt").click();
+  const name = seite.getByRole("form", { name: "Neuer Kontakt" }).getByLabel("Name", { exact: true });
+  await name.click();
+  await tippe("Greta Halb");
+  await druecke("Escape");
+  await knopf("Weiter bearbeiten").click();
+  await name.hatWert("Greta Halb");
+  await druecke("Escape");
+  await knopf("Verwerfen").click();
+  await name.waitFor({ state: "detached" });
+});
+
 test("absence replies don't end on a day that nobody entered", async () => {
   const konto = p.gegenstellen.address;
   await seite

@@ -37,6 +37,7 @@ export function beiEsc(verlasse: () => unknown) {
     // A list of suggestions or a menu closes first.
     if (e.key !== "Escape" || e.defaultPrevented) return;
     e.stopPropagation();
+    e.preventDefault(); // or the same key closes the question that it has just opened
     void verlasse();
   };
 }
