@@ -142,6 +142,7 @@ export function Kalender() {
       farbe: farbe(t.konto),
       kalender: (konten?.length ?? 0) > 1 ? kalendername(t.konto) : undefined,
       fokussierbar: schluesselVon(t) === erreichbar,
+      offen: karte !== null && schluesselVon(karte.termin) === schluesselVon(t),
       onOeffne: (termin, anker) => setKarte({ termin, anker: anker.getBoundingClientRect() }),
       onMenue: (termin, e) => zeigeMenue(e, menueAus(TERMINAKTIONEN, termin)),
     }),

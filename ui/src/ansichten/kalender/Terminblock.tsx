@@ -48,6 +48,8 @@ export interface Blockeigenschaften {
   /** Of several calendars: said to who cannot see the colour. */
   kalender?: string | undefined;
   fokussierbar: boolean;
+  /** Its card is open and says it all. */
+  offen: boolean;
   onOeffne: (t: Termin, anker: HTMLElement) => void;
   onMenue: (t: Termin, e: React.MouseEvent<HTMLElement>) => void;
   onZiehe: (e: PointerEvent, t: Termin, griff: "anfang" | "ende" | "ganz") => void;
@@ -59,6 +61,7 @@ export function Terminblock({
   farbe,
   kalender,
   fokussierbar,
+  offen,
   onOeffne,
   onMenue,
   onZiehe,
@@ -105,7 +108,7 @@ export function Terminblock({
       )}
       style={{ ...stil, "--farbe": farbe } as CSSProperties}
       aria-label={name.join(", ")}
-      title={[titelVon(t), zeitraum(t), t.ort, lage(t)].filter(Boolean).join("\n")}
+      title={offen ? undefined : [titelVon(t), zeitraum(t), t.ort, lage(t)].filter(Boolean).join("\n")}
       tabIndex={fokussierbar ? 0 : -1}
       data-termin={schluesselVon(t)}
       onPointerDown={(e) => {
