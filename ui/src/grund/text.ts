@@ -11,6 +11,11 @@ export function mehrzahl(n: number, eins: string, viele: string): string {
   return `${zahl(n)} ${n === 1 ? eins : viele}`;
 }
 
+/** "a, b und c" */
+export function aufzaehlung(worte: readonly string[]): string {
+  return worte.length < 2 ? (worte[0] ?? "") : `${worte.slice(0, -1).join(", ")} und ${worte.at(-1)}`;
+}
+
 export function groesse(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`;
   if (bytes < 1024 * 1024) return `${zahl(Math.round(bytes / 1024))} KB`;

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import type { Grund, Klage } from "../../programm";
 import type { Kontoangabe } from "../typen";
 import { postfaecher } from "./postfach";
-import { hinweise, hinweiseDesProgramms, meldeAbgleich, schliesseHinweis } from "./hinweise";
+import { hinweise, hinweiseDesProgramms, hinweiszeilen, meldeAbgleich, schliesseHinweis } from "./hinweise";
 
 const offene = () => hinweise.lies().flatMap((h) => (h.zu ? [] : [h.text]));
 const klage = (text: string, grund: Grund): Klage => ({ text, grund });
@@ -25,6 +25,18 @@ it("says once that a mailbox is out of reach, and what else is wrong beside it",
   ]);
   meldeAbgleich("zubehoer", "a@b.example", []);
   expect(offene()).toEqual([]);
+});
+
+it("says in one line that several mailboxes are out of reach", () => {
+  const konten = ["a@b.example", "c@b.example", "d@b.example"];
+  const zeilen = () => hinweiszeilen(hinweise.lies()).map((z) => z.map((h) => h.von?.konto));
+  for (const konto of konten) meldeAbgleich("post", konto, [NETZ]);
+  expect(zeilen()).toEqual([konten]);
+  // Once closed it doesn't come back because one of them answers again.
+  konten.forEach((konto) => schliesseHinweis(`netz:${konto}`));
+  meldeAbgleich("post", konten[0]!, []);
+  expect(zeilen()).toEqual([]);
+  for (const konto of konten) meldeAbgleich("post", konto, []);
 });
 
 it("asks once for a new sign-in, whatever it keeps from working", () => {

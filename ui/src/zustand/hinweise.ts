@@ -16,6 +16,8 @@ export interface Hinweis {
   /** What only some want to read, behind a button. */
   einzelheiten?: string;
   symbol?: string;
+  /** What it says of a mailbox. Those that share it stand in one line. */
+  von?: { konto: string; satz: (konten: string) => string };
   /** Closed by the user; the same text stays away until it changes. */
   zu: boolean;
 }
@@ -68,13 +70,26 @@ function meldeVerbindung(konto: string, klagen: readonly Klage[]): void {
   const quelle = `netz:${konto}`;
   const lage = VORUEBERGEHEND.find(([gruende]) => klagen.some((k) => gruende.includes(k.grund)));
   if (!lage) return hebeHinweisAuf(quelle);
+  const satz = (konten: string) => `${lage[1](konten)} Nachrichten und Änderungen daran gehen später hinaus.`;
   zeigeHinweis({
     quelle,
-    text: `${lage[1](konto)} Nachrichten und Änderungen daran gehen später hinaus.`,
+    text: satz(konto),
+    von: { konto, satz },
     taten: [],
     einzelheiten: klagen.map((k) => k.text).join("\n"),
     symbol: "cloud-slash",
   });
+}
+
+/** The open notices as they are shown: without a network one line for all mailboxes. */
+export function hinweiszeilen(alle: readonly Hinweis[]): Hinweis[][] {
+  const zeilen = new Map<string, Hinweis[]>();
+  for (const h of alle) {
+    if (h.zu) continue;
+    const was = h.von?.satz("") ?? h.quelle;
+    zeilen.set(was, [...(zeilen.get(was) ?? []), h]);
+  }
+  return [...zeilen.values()];
 }
 
 /** The mailboxes that are out of reach. */

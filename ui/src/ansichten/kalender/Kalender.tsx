@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
 import { menueAus, tasteAus, useTasten } from "../../teile/aktionen";
 import { useSpeicher } from "../../grund/speicher";
+import { aufzaehlung } from "../../grund/text";
 import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Ladebalken, Leiste } from "../../teile/Zustand";
 import type { Termin } from "../../typen";
@@ -175,7 +176,7 @@ export function Kalender() {
       {k.geladen && ungeholt.length > 0 && (
         <Leiste>
           {ungeholt.length === 1 ? "Der Kalender" : "Die Kalender"} von{" "}
-          {ungeholt.map(kalendername).join(" und ")} {ungeholt.length === 1 ? "ist" : "sind"} noch nicht
+          {aufzaehlung(ungeholt.map(kalendername))} {ungeholt.length === 1 ? "ist" : "sind"} noch nicht
           abgeglichen.
         </Leiste>
       )}

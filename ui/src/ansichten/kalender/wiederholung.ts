@@ -1,6 +1,6 @@
 // Repetition rules: the text that the program keeps, what the form edits, and how it reads in German.
 
-import { mehrzahl } from "../../grund/text";
+import { aufzaehlung, mehrzahl } from "../../grund/text";
 import { TAG_MS } from "../../grund/zeit";
 import { montag, plusMonate, tagtext, wochentag, type Tag } from "./tage";
 
@@ -69,10 +69,6 @@ export const WOCHENTAGE = [
   ["Sa", "Samstag"],
   ["So", "Sonntag"],
 ] as const;
-
-function aufzaehlung(worte: readonly string[]): string {
-  return worte.length < 2 ? (worte[0] ?? "") : `${worte.slice(0, -1).join(", ")} und ${worte.at(-1)}`;
-}
 
 /** "Jede 2. Woche am Montag und Mittwoch, bis 31.12.2026" */
 export function beschreibe({ takt, jede, tage, ende }: Wiederholung, beginn: Tag): string {
