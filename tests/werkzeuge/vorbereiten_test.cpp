@@ -122,6 +122,36 @@ TEST_F(Werkzeuge, ask_the_provider_before_a_yes_counts) {
   }
 }
 
+TEST_F(Werkzeuge, ask_the_provider_what_became_of_a_mail) {
+  const struct {
+    const char* was;
+    std::function<void(const std::string&)> woanders;
+  } faelle[] = {
+      {"flagged",
+       [&](auto& id) { box.change(id, [](server::Item& mail) { mail.properties["0x1090"] = "2"; }); }},
+      {"categorised",
+       [&](auto& id) { box.change(id, [](server::Item& mail) { mail.categories = {"Behalten"}; }); }},
+      {"written on",
+       [&](auto& id) {
+         box.change(id, [&](server::Item& mail) {
+           box.set_content(mail, [](auto& inhalt) { inhalt.text = "Doch!"; });
+         });
+       }},
+      {"moved", [&](auto& id) { box.move(box.item(id)->id, box.folder("deleteditems")->id); }},
+  };
+  const Werkzeug& werkzeug = *finden("mail.entfernen");
+  for (const auto& [was, woanders] : faelle) {
+    const std::string dort = box.deliver("bernd@kunde.example", was, "Zu teuer.");
+    OK(sync_now(api, now_ms()));
+    Json gefragt = Json::object({{"kennung", rufen("mail.liste")["nachrichten"].at(0)["kennung"]}});
+    ASSERT_TRUE(vorbereiten({state}, werkzeug, gefragt)) << was;
+    ASSERT_TRUE(benennen({state}, werkzeug, gefragt)) << was;
+    EXPECT_TRUE(noch_wie_gefragt({state}, werkzeug, gefragt)) << was;
+    woanders(dort);
+    EXPECT_FALSE(noch_wie_gefragt({state}, werkzeug, gefragt)) << was;
+  }
+}
+
 // Only weeks around today are here; of a series its single days.
 TEST_F(Werkzeuge, reach_what_only_the_provider_has) {
   const int64_t beginn = 1'900'000'800'000;

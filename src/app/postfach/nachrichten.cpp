@@ -50,7 +50,8 @@ Result<bool> Postfach::nachricht_auffrischen(const std::string& id) {
 Result<bool> Postfach::entwurf_auffrischen(const std::string& id) {
   if (!zugang_.backend || Store::nur_hier(id)) return false;
   const std::string vorher = TRY(heutiger_stand(store(), konto(), id));
-  if (!TRY(nachricht_auffrischen(id))) {
+  // Perhaps our own move was carried out and its answer got lost: then its job finds the message again.
+  if (!TRY(nachricht_auffrischen(id)) && !TRY(store().zieht_um(konto(), id))) {
     const auto recht = TRY(eingriff({id}));
     TRY(store().delete_message(konto(), id));
   }

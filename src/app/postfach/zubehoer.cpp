@@ -193,7 +193,9 @@ Result<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const 
   using enum tamrek_store::Eintragsart;
   Backend& anbieter = *TRY(backend());
   Zubehoerlauf lauf{anbieter, store(), konto(), *zugang_.absprache};
-  if (art == termin) {
+  if (art == mail) {
+    TRY(entwurf_auffrischen(id));  // which does as much for any message
+  } else if (art == termin) {
     const auto bisher = TRY(store().termin(konto(), id));
     if (!bisher) return {};
     auto jetzt = TRY(vom_anbieter(anbieter.event_by_id(id)));

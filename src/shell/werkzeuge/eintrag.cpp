@@ -104,9 +104,15 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, c
     if (*gelesen) inhalt = zeigen(**gelesen);
     return {};
   };
-  if (art == Ziel::mail)  // not with whether it was read: the user may look at it before he decides
+  // Not with whether it was read: the user may look at it before he decides. Nor with its files, of which a
+  // listing tells less than the message alone.
+  if (art == Ziel::mail)
     TRY(lesen(leser.message(konto, kennung), [](const tamrek_app::MessageDetailDto& mail) {
-      return Json::list({mail.subject, mail.fromEmail, Json(mail.body), Json(mail.kategorien)});
+      Json wer = Json::list();
+      for (const auto* liste : {&mail.anListe, &mail.ccListe, &mail.bccListe})
+        for (const auto& jeder : *liste) wer.push_back(jeder.email);
+      return Json::list({mail.subject, mail.fromEmail, std::move(wer), Json(mail.body), Json(mail.kategorien),
+                         mail.isFlagged, mail.folder});
     }));
   // Nor with the folder: a new entry learns only from the next sync which one it is in.
   if (art == Ziel::kontakt)

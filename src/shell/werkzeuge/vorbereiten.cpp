@@ -1,10 +1,12 @@
 #include "shell/werkzeuge/vorbereiten.h"
 
 #include <algorithm>
+#include <chrono>
 
 #include "app/dto/ablage.h"
 #include "app/dto/mail.h"
 #include "app/postfaecher.h"
+#include "base/pool.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "shell/werkzeuge/eintrag.h"
@@ -82,13 +84,16 @@ Result<void> gemerktes_benennen(mitarbeiter::Gang& gang, int64_t id, Json& argum
   return {};
 }
 
-// What other devices did since the question is known to the provider alone. Where it can't be reached, what
-// is stored here has to do.
+// What other devices did since the question is known to the provider alone. Where it can't be reached or
+// keeps the user waiting, what is stored here has to do.
+constexpr std::chrono::seconds fuer_den_anbieter(10);
 void auffrischen(AppState& state, const Werkzeug& werkzeug, const Json& argumente) {
   const std::string kennung = wert(argumente, "kennung"), konto = wert(argumente, "konto");
   if (!werkzeug.ziel || kennung.empty() || konto.empty()) return;
-  if (auto postfach = state.postfaecher->oeffnen(konto))
-    (void)postfach->eintrag_auffrischen(*werkzeug.ziel, kennung);
+  const auto gefragt = state.pool->run([&state, art = *werkzeug.ziel, kennung, konto] {
+    if (auto postfach = state.postfaecher->oeffnen(konto)) (void)postfach->eintrag_auffrischen(art, kennung);
+  });
+  gefragt.wait_for(fuer_den_anbieter);
 }
 
 }  // namespace
