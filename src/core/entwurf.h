@@ -10,4 +10,7 @@ namespace tamrek_core {
 // here or on another device.
 std::string entwurfsstand(const Message& entwurf);
 
+// The extension of a draft that holds the Message-IDs of the conversation it goes on with, between blanks.
+constexpr const char* entwurf_bezug = "bezug";
+
 }  // namespace tamrek_core

@@ -1,5 +1,7 @@
 #include <algorithm>
 
+#include "base/unicode.h"
+#include "core/entwurf.h"
 #include "store/datenbank.h"
 #include "store/loeschen.h"
 #include "store/spalten.h"
@@ -36,6 +38,18 @@ Result<std::optional<MessageRow>> Store::message_row(std::string_view account, s
 }
 
 Result<std::vector<std::string>> Store::verweise(std::string_view account, std::string_view id) {
+  const ItemId heutige = heutige_kennung(account, id).value_or(ItemId(id));
+  // A draft has none of its own: it goes on with those that it was begun with.
+  const auto entwurf = TRY(db_->first<std::string>(
+      "SELECT coalesce(extensions ->> ?3, '') FROM messages WHERE account = ?1 AND id = ?2 AND folder IN "
+      "(SELECT id FROM folders WHERE account = ?1 AND role = 'drafts')",
+      account, heutige, tamrek_core::entwurf_bezug));
+  if (entwurf) {
+    std::vector<std::string> alle;
+    for (const std::string_view jeder : base::split(*entwurf, ' '))
+      if (!jeder.empty()) alle.emplace_back(jeder);
+    return alle;
+  }
   // They stand in lines of a header, so nothing else may look like one.
   return db_->all<std::string>(
       "SELECT internet_id FROM (SELECT m.internet_id, m.received_at, m.nr, m.id = ?2 AS letzte FROM messages "
@@ -45,7 +59,7 @@ Result<std::vector<std::string>> Store::verweise(std::string_view account, std::
       "diese.internet_id <> '' ORDER BY letzte DESC, m.received_at DESC, m.nr DESC LIMIT 20) ORDER BY "
       "letzte, "
       "received_at, nr",
-      account, heutige_kennung(account, id).value_or(ItemId(id)));
+      account, heutige);
 }
 
 Result<std::optional<std::string>> Store::absender_von(std::string_view account, std::string_view id) {

@@ -109,7 +109,8 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
         message.account, message.id, message.subject, message.body_text));
     const bool bekannt = gleich.has_value();
     // No provider delivers the answered state always, and nobody can take it back: "none" keeps the stored
-    // one. So it is with the answer to an invitation, which providers forget with a declined appointment.
+    // one. So it is with the answer to an invitation, which providers forget with a declined appointment, and
+    // with what a draft answers.
     TRY(db_->run(
         R"(INSERT INTO messages (account, id, folder, thread, received_at, is_read, is_flagged, has_attachments,
              antwort, from_email, from_name, subject, kategorien, anlass_art, anlass_start, anlass_ende, anlass_ort,
@@ -129,7 +130,8 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
              einladung_zusage = CASE excluded.einladung_zusage WHEN 0 THEN einladung_zusage
                ELSE excluded.einladung_zusage END, vorschau = excluded.vorschau,
              empfaenger = excluded.empfaenger, anhaenge = excluded.anhaenge, an_liste = excluded.an_liste,
-             cc_liste = excluded.cc_liste, extensions = excluded.extensions, body_text = excluded.body_text,
+             cc_liste = excluded.cc_liste, extensions = CASE excluded.extensions WHEN '{}' THEN extensions
+               ELSE excluded.extensions END, body_text = excluded.body_text,
              body_html = excluded.body_html, bcc_liste = excluded.bcc_liste,
              internet_id = excluded.internet_id)",
         message.account, message.id, message.folder,

@@ -8,6 +8,7 @@
 #include "app/dto/abgleich.h"
 #include "app/dto/mail.h"
 #include "app/dto/sendung.h"
+#include "app/entwurf.h"
 #include "app/leser.h"
 #include "core/auftrag.h"
 #include "kern_hilfen.h"
@@ -89,6 +90,36 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
   const auto kopie = this->box.content(this->box.items("sentitems").at(0));
   ASSERT_EQ(kopie->files.size(), 1u);
   EXPECT_EQ(kopie->files[0].name, "Köln.txt");
+}
+
+// Other programs keep the conversation together by these lines.
+TYPED_TEST(Auftraege, ADraftGoesOnAnsweringWhatItAnswered) {
+  this->box.deliver("bernd@kunde.example", "Kran", "Passt Montag?");
+  OK(sync_now(this->api, this->jetzt));
+  Leser leser = OK(Leser::oeffnen(this->daten.pfad));
+  const auto in = [&](FolderRole rolle) {
+    return OK(leser.store().liste_in_folder(anna, this->ordner(rolle), 10)).at(0).id;
+  };
+  const std::string frage = in(FolderRole::inbox), bezug = OK(leser.store().verweise(anna, frage)).at(0);
+  NeueSendung antwort{.an = {"bernd@kunde.example"}, .betreff = "AW: Kran", .html = "Montag"};
+  antwort.antwort_auf = {anna, frage};
+  OK(leser.entwurf_speichern(anna, antwort, this->jetzt));
+  antwort.antwort_auf = {};
+  for (const char* text :
+       {"Montag passt", "Montag passt."}) {  // first from here, then as the provider has it
+    const std::string entwurf = in(FolderRole::drafts);
+    antwort.ersetzt = {anna, entwurf, OK(heutiger_stand(leser.store(), anna, entwurf))};
+    antwort.html = text;
+    OK(leser.entwurf_speichern(anna, antwort, this->jetzt));
+    OK(sync_now(this->api, this->jetzt));
+  }
+  const std::string entwurf = in(FolderRole::drafts);
+  antwort.ersetzt = {anna, entwurf, OK(heutiger_stand(leser.store(), anna, entwurf))};
+  OK(leser.senden_voll(anna, antwort, this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
+  ASSERT_EQ(this->site.sent().size(), 1u);
+  EXPECT_THAT(this->site.sent().at(0).mime, testing::AllOf(testing::HasSubstr("In-Reply-To: " + bezug),
+                                                           testing::HasSubstr("References: " + bezug)));
 }
 
 // ---- without provider

@@ -11,7 +11,9 @@
 #include "base/bytes.h"
 #include "base/leistung.h"
 #include "base/try.h"
+#include "base/unicode.h"
 #include "core/auftrag.h"
+#include "core/entwurf.h"
 #include "core/texte.h"
 #include "store/rettung.h"
 
@@ -83,6 +85,8 @@ Result<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now, b
   std::vector<std::string> verweise;
   if (const auto& davor = sendung.antwort_auf)
     verweise = TRY(store.verweise(davor->konto.empty() ? account : davor->konto, davor->id));
+  else if (const auto& entwurf = sendung.ersetzt)
+    verweise = TRY(store.verweise(entwurf->konto, entwurf->id));
   std::string nachricht = mime::nachricht({.von = account,
                                            .an = an,
                                            .cc = cc,
@@ -97,6 +101,7 @@ Result<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now, b
   if (!senden) kopie = TRY(vorlaeufiger_entwurf(store, account, marke, sendung, std::move(text), now));
   // The files and the message are equally large.
   sendung.anhaenge.clear();
+  if (kopie && !verweise.empty()) kopie->extensions[tamrek_core::entwurf_bezug] = base::join(verweise, " ");
   const tamrek_store::NeuerAuftrag auftrag{
       .client_token = marke,
       .account = account,
