@@ -5,6 +5,7 @@
 
 #include "agent/strom.h"
 #include "base/result.h"
+#include "base/retry_after.h"
 #include "base/unicode.h"
 #include "core/fehler.h"
 
@@ -154,8 +155,7 @@ base::Grund modellgrund(const base::http::Error& fehler) {
 }
 
 std::chrono::seconds wartezeit(const base::http::Response& ablehnung) {
-  const auto angabe = ablehnung.header("Retry-After");
-  return std::chrono::seconds(angabe ? base::parse_u32(base::trim(*angabe)).value_or(0) : 0);
+  return std::chrono::seconds(base::http::retry_after(ablehnung).value_or(0));
 }
 
 OpenAiCompatible::OpenAiCompatible(Endpunkt endpunkt, bool denken, uint32_t eigenheiten, Grenzen grenzen)

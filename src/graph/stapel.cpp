@@ -1,8 +1,10 @@
 #include <algorithm>
 
+#include "base/retry_after.h"
 #include "base/shutdown.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "base/zeit.h"
 #include "graph/zugang.h"
 
 namespace tamrek_graph {
@@ -21,7 +23,8 @@ std::unexpected<Error> unerwartet(const char* text) {
 
 std::optional<uint64_t> wartezeit(const Json& koepfe) {
   for (const auto& [name, wert] : koepfe.members())
-    if (base::equal_ignoring_ascii_case(name, "Retry-After")) return base::parse_u32(wert.text_or());
+    if (base::equal_ignoring_ascii_case(name, "Retry-After"))
+      return base::http::retry_after(wert.text_or(), tamrek::now_ms());
   return std::nullopt;
 }
 

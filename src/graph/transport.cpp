@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/result.h"
+#include "base/retry_after.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -79,8 +80,7 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
     return std::unexpected(fehler(antwort.error()));
   }
   if (antwort->ok() && !tamrek_core::ist_webseite(antwort->body)) uhr_.stellen(antwort->date());
-  std::optional<uint64_t> wartezeit;
-  if (const auto angabe = antwort->header("Retry-After")) wartezeit = base::parse_u32(base::trim(*angabe));
+  const std::optional<uint64_t> wartezeit = base::http::retry_after(*antwort);
   if (anfrage.roh && antwort->ok())
     return Antwort{
         .status = antwort->status, .koerper = {}, .wartezeit = {}, .datei = std::move(antwort->body)};

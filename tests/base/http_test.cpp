@@ -11,6 +11,7 @@
 #include "base/open_files.h"
 #include "base/pool.h"
 #include "base/raw_server.h"
+#include "base/retry_after.h"
 #include "server/vanish.h"
 
 namespace {
@@ -349,6 +350,25 @@ TEST(Http, WithoutFileHandlesACallFailsAtOnceAndSaysSo) {
     ASSERT_FALSE(response);
     EXPECT_EQ(response.error().kind, Kind::files) << left << ": " << response.error().text;
   }
+}
+
+TEST(Http, TheTimeToWaitIsANumberOrADate) {
+  constexpr int64_t now = 1'798'365'600'500;  // Sun, 27 Dec 2026 10:00:00.5 GMT
+  const std::pair<const char*, std::optional<uint32_t>> cases[] = {
+      {" 2 ", 2},
+      {"Sun, 27 Dec 2026 10:00:30 GMT", 30},
+      {"Sunday, 27-Dec-26 10:02:00 GMT", 120},
+      {"Sun, 27 Dec 2026 09:00:00 GMT", 0},
+      {"soon", std::nullopt},
+      {"", std::nullopt},
+  };
+  for (const auto& [value, expected] : cases) EXPECT_EQ(retry_after(value, now), expected) << value;
+  // The server's own clock counts, not this computer's.
+  EXPECT_EQ(retry_after({.headers = {{"Date", "Sat, 01 Jan 2000 00:00:00 GMT"},
+                                     {"Retry-After", "Sat, 01 Jan 2000 00:00:07 GMT"}},
+                         .body = {},
+                         .url = {}}),
+            7);
 }
 
 TEST(Url, TakesAddressesApart) {
