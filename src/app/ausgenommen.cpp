@@ -12,6 +12,15 @@ Result<std::optional<KiUmfang>> ki_umfang(tamrek_store::Store& store, std::strin
   return base::enum_from<KiUmfang>(base::lower_ascii(base::trim(text))).value_or(KiUmfang::knopf);
 }
 
+std::string ki_ausgeschaltet(const std::string& konto) {
+  return "Für das Postfach " + konto + " ist die KI ausgeschaltet (Einstellungen → KI).";
+}
+
+Result<void> ki_erlaubt(tamrek_store::Store& store, const std::string& konto) {
+  if (TRY(ki_umfang(store, konto)) != KiUmfang::aus) return {};
+  return std::unexpected(ApiError::ungueltig(ki_ausgeschaltet(konto)));
+}
+
 Result<std::vector<std::string>> ki_gesperrt(tamrek_store::Store& store) {
   std::vector<std::string> liste;
   const std::string text = TRY(store.meta("ki_gesperrt")).value_or("");

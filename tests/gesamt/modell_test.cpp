@@ -229,6 +229,13 @@ TEST_F(Modell, assesses_and_helps_and_books_what_it_costs) {
   rufen("ki_umfang_setzen", {{"konto", anna}, {"umfang", "aus"}});
   EXPECT_EQ(rufen("assist", {{"id", essen}, {"erzwingen", true}})["uebergangen"],
             Json("Für dieses Postfach ist der Assistent abgeschaltet"));
+  const Json zusammenfassen = Json::object({{"art", "context"}}),
+             kuerzen = Json::object({{"art", "kuerzen"}});
+  for (const std::string& grund :
+       {klage("assist_task", {{"id", rechnung}, {"task", zusammenfassen}}),
+        klage("schreibhilfe", {{"hilfe", kuerzen}, {"text", "Das ist Standart"}, {"konto", anna}}),
+        klage("schreibwunsch", {{"anweisung", "Kürzer"}, {"vorlage", "Aus einem Anhang"}, {"konto", anna}})})
+    EXPECT_THAT(grund, HasSubstr("ist die KI ausgeschaltet"));
   EXPECT_EQ(klage("ki_umfang_setzen", {{"konto", anna}, {"umfang", "Voll"}}), "Unbekannter Umfang: Voll");
   EXPECT_EQ(klage("ki_laenge_setzen", {{"laenge", "Kurz"}}), "Unbekannte Länge: Kurz");
 }

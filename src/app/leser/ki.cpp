@@ -179,6 +179,7 @@ Result<Modellauftrag<tamrek_agent::AssistEingabe>> Leser::assist_eingabe(const K
   constexpr uint32_t laengster_faden = 20;
   constexpr size_t laengster_verlauf = 8'000, laengster_fadenteil = 2'000;  // characters
   const std::string wessen = TRY(sicht(konto)).account;
+  TRY(ki_erlaubt(store_, wessen));
   auto nachricht = TRY(store_.message_row(wessen, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   const auto absender = [](const tamrek_store::MessageRow& zeile) {
@@ -221,6 +222,7 @@ Result<Modellauftrag<tamrek_agent::Schreibeingabe>> Leser::schreibeingabe(const 
                                                                           std::string_view betreff,
                                                                           std::string_view empfaenger) {
   const std::string wessen = TRY(sicht(konto)).account;
+  TRY(ki_erlaubt(store_, wessen));
   std::vector<std::string_view> adressen;
   for (const std::string_view teil : base::split(empfaenger, ','))
     for (const std::string_view eine : base::split(teil, ';'))

@@ -1,7 +1,7 @@
 // The assistant: its conversations, approvals and settings.
 #include "shell/mitarbeiter/befehle_mitarbeiter.h"
 #include "agent/provider.h"
-#include "app/dto/assistent.h"
+#include "app/ausgenommen.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
 #include "base/unicode.h"
@@ -38,8 +38,8 @@ mitarbeiter::Result<void> mailbezug_pruefen(const AppState& state, const Json& k
   const auto nachricht = leser->message(*konto, *kennung);
   if (!nachricht) return std::unexpected(nachricht.error().text());
   if (!*nachricht) return std::unexpected("Die ausgewählte Nachricht ist nicht mehr vorhanden.");
-  if (leser->ki_umfang(*konto) == tamrek_app::KiUmfang::aus)
-    return std::unexpected(mitarbeiter::ausgeschaltet(*konto));
+  if (const auto erlaubt = tamrek_app::ki_erlaubt(leser->store(), *konto); !erlaubt)
+    return std::unexpected(erlaubt.error().text());
   return {};
 }
 

@@ -65,10 +65,6 @@ tamrek::Result<tamrek_app::Ausgenommene> ausgenommene(tamrek_app::Leser& leser) 
 
 }  // namespace
 
-std::string ausgeschaltet(const std::string& konto) {
-  return "Für das Postfach " + konto + " ist die KI ausgeschaltet (Einstellungen → KI).";
-}
-
 Result<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse) {
   auto einblick = TRY(tamrek_store::Einblick::oeffnen(state.datenverzeichnis));
   Json vorhandene = Json::list();
@@ -94,11 +90,11 @@ tamrek::Result<void> postfach_erlaubt(AppState& state, const werkzeuge::Werkzeug
   if (alle.postfach(konto) && (werkzeug.liest() || std::ranges::any_of(bezuege, [&](std::string_view jeder) {
                                  return !base::blank(argumente[jeder].text_or());
                                })))
-    return std::unexpected(ausgeschaltet(konto));
+    return std::unexpected(tamrek_app::ki_ausgeschaltet(konto));
   const Json& anhaenge = argumente["anhaenge"];
   for (size_t i = 0; anhaenge.is_list() && i < anhaenge.size(); ++i)
     if (const std::string ihres = anhaenge.at(i)["konto"].text_or(konto); alle.postfach(ihres))
-      return std::unexpected(ausgeschaltet(ihres));
+      return std::unexpected(tamrek_app::ki_ausgeschaltet(ihres));
   return {};
 }
 
@@ -110,7 +106,7 @@ tamrek::Result<Json> erlaubtes(const Gang& gang, const Json& argumente, const Js
   Json rest = sieb.gesiebt(gelesen, konto);
   if (gang.im_chat() && !sieb.verschwiegene().empty() && rest.is_object())
     rest.set("hinweis",
-             ausgeschaltet(base::join(
+             tamrek_app::ki_ausgeschaltet(base::join(
                  std::vector<std::string>(sieb.verschwiegene().begin(), sieb.verschwiegene().end()), ", ")));
   return rest;
 }

@@ -13,8 +13,6 @@ namespace tamrek::mitarbeiter {
 // its turn came. None: nothing is left of them.
 Result<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse);
 
-std::string ausgeschaltet(const std::string& konto);  // what a user is told who asks for it all the same
-
 // Refuses a call whose result would hold texts of a mailbox that is switched off.
 tamrek::Result<void> postfach_erlaubt(AppState& state, const werkzeuge::Werkzeug& werkzeug,
                                       const Json& argumente);

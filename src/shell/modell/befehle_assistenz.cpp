@@ -57,7 +57,10 @@ Result<tamrek_agent::Wunschergebnis> schreibwunsch(AppState& state, Leitung& lei
                                                    std::optional<std::string> vorlage, Kontowahl konto) {
   const Modellarbeit arbeit(state);
   const auto modell = TRY(modell_nehmen(state));
-  const std::string wessen = TRY(TRY(sperren(*state.leser, "leser"))->sicht(konto)).account;
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  const std::string wessen = TRY(leser->sicht(konto)).account;
+  if (konto) TRY(tamrek_app::ki_erlaubt(leser->store(), wessen));  // the text is from one of its files
+  leser.loslassen();
   return gebucht(state,
                  tamrek_agent::run_schreibwunsch(*modell, {std::move(anweisung), vorlage.value_or("")},
                                                  wartender(leitung)),

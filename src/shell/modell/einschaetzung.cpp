@@ -61,12 +61,12 @@ base::Result<AssistDto, Einschaetzfehler> einschaetzung(AppState& state, const s
                                                         const Wartender& wartender) {
   {
     auto leser = TRY(sperren(*state.leser, "leser"));
-    if (!erzwingen)
-      if (auto gemerkt = TRY(leser->assist_gemerkt(konto, id)); gemerkt && !gemerkt->uebergangen)
-        return std::move(*gemerkt);
     const KiUmfang umfang = TRY(leser->ki_umfang_wirksam(TRY(leser->sicht(konto)).account));
     if (umfang == KiUmfang::aus)
       return uebergangen("Für dieses Postfach ist der Assistent abgeschaltet", /*abgeschaltet=*/true);
+    if (!erzwingen)
+      if (auto gemerkt = TRY(leser->assist_gemerkt(konto, id)); gemerkt && !gemerkt->uebergangen)
+        return std::move(*gemerkt);
     if (!erzwingen) {
       if (umfang == KiUmfang::knopf)
         return uebergangen("Für dieses Postfach rechnet der Assistent nur auf Klick");

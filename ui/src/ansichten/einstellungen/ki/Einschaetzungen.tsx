@@ -27,7 +27,10 @@ export function Einschaetzungen() {
   const { wert: umfaenge, neu } = useLaden("umfaenge", befehle.ki_umfaenge);
   return (
     <>
-      <Abschnitt titel="Einschätzungen und Antworten">
+      <Abschnitt
+        titel="Einschätzungen und Antworten"
+        text="Steht ein Postfach auf „Aus“, geht nichts daraus an die KI: auch nicht, wenn du darum bittest."
+      >
         <Schalter
           an={von.wert ?? false}
           disabled={von.wert === undefined}
