@@ -184,12 +184,12 @@ Result<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, const
 
 Result<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t now) {
   // A no is never too late: the job that asked may have more to do.
-  const auto gefragt =
-      TRY(db_->first<int64_t>("SELECT gefragt FROM aktionen WHERE id=? AND (status='freigabe' OR ?=0 AND "
-                              "status='abgelaufen')",
-                              aktion, ja));
+  const auto gefragt = TRY(db_->first<std::optional<int64_t>>(
+      "SELECT iif(status='freigabe',gefragt,NULL) FROM aktionen WHERE id=? AND status IN "
+      "('freigabe','abgelaufen')",
+      aktion));
   if (!gefragt) return std::unexpected("Diese Freigabe ist nicht mehr offen.");
-  if (ja && laufzeit() - *gefragt > freigabe_gilt_ms)
+  if (ja && (!*gefragt || laufzeit() - **gefragt > freigabe_gilt_ms))
     return std::unexpected("Die Freigabe ist abgelaufen. Bitte im Chat neu vorbereiten lassen.");
   TRY(db_->run("UPDATE aktionen SET status=? WHERE id=?", ja ? "bestaetigt" : "abgelehnt", aktion));
   if (ja) {

@@ -44,13 +44,30 @@ std::vector<std::string> worte(std::string_view text) {
   return alle;
 }
 
+// "Schreib mir bitte, was bei der Aufgabe steht" asks, and changes nothing.
+bool will_wissen(std::span<const std::string> ab_schreib) {
+  static constexpr std::string_view dazwischen[] = {"mir", "uns", "bitte", "mal", "doch", "kurz", "einfach"},
+                                    fragen[] = {"was",   "wer",   "wen",     "wem",   "wann",
+                                                "wo",    "wie",   "ob",      "warum", "wofür",
+                                                "woran", "worum", "wieviel", "wieso"};
+  if (!ab_schreib.front().starts_with("schreib")) return false;
+  const auto danach = std::ranges::find_if(ab_schreib.subspan(1), [](const std::string& wort) {
+    return std::ranges::count(dazwischen, wort) == 0;
+  });
+  return danach != ab_schreib.end() &&
+         (danach->starts_with("welch") || std::ranges::count(fragen, *danach) != 0);
+}
+
 bool verlangt(const std::vector<std::string>& auftrag, Verben verben) {
   static constexpr std::string_view endungen[] = {"", "e", "en", "n"};
-  return std::ranges::any_of(auftrag, [&](const std::string_view wort) {
-    return std::ranges::any_of(verben, [&](std::string_view verb) {
+  for (size_t i = 0; i < auftrag.size(); ++i) {
+    const std::string_view wort = auftrag[i];
+    const bool ist_verb = std::ranges::any_of(verben, [&](std::string_view verb) {
       return wort.starts_with(verb) && std::ranges::count(endungen, wort.substr(verb.size())) != 0;
     });
-  });
+    if (ist_verb && !will_wissen(std::span(auftrag).subspan(i))) return true;
+  }
+  return false;
 }
 
 bool will_ueberblick(std::string_view auftrag) {
