@@ -14,6 +14,7 @@
 #include <thread>
 #include <utility>
 
+#include "base/haltung.h"
 #include "base/leistung.h"
 #include "base/shutdown.h"
 
@@ -63,8 +64,11 @@ struct Pool::State {
       lock.unlock();
       // Tools that look at the program from outside tell its threads apart by what they do; 15 bytes fit.
       ::pthread_setname_np(::pthread_self(), std::string(task.name.substr(0, 15)).c_str());
-      run_guarded(task.name, task.work);
-      task.work = nullptr;  // what it holds may take time to go, too
+      {
+        const tamrek::leistung::Taetigkeit taetigkeit(task.name);
+        run_guarded(task.name, task.work);
+        task.work = nullptr;  // what it holds may take time to go, too
+      }
       lock.lock();
       running.erase(mine);
       if (ending) done.notify_all();

@@ -1,14 +1,12 @@
 #include "search/queue.h"
 
 #include <algorithm>
-#include <chrono>
 #include <iterator>
-#include <thread>
 
-#include "base/portionen.h"
 #include "base/result.h"
 #include "core/texte.h"
 #include "search/vektorindex.h"
+#include "store/einige.h"
 
 namespace tamrek_search::queue {
 namespace {
@@ -107,16 +105,10 @@ base::Result<uint64_t, QueueError> nachtragen(Store& store, const Vektorindex& v
       nach_alter.emplace_back(-kopf.received_at, kopf.id);
   }
   std::ranges::sort(nach_alter);
-  // Others want to write meanwhile, and SQLite lets them try every now and then only.
-  constexpr size_t buendel = 2000;
-  for (const auto& teil : base::portionen(nach_alter, buendel)) {
-    if (teil.data() != nach_alter.data()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
-      for (const auto& [alter, id] : teil)
-        TRY(store.enqueue_embedding(tamrek_core::doc_key(account, id), account, "", now));
-      return {};
+  for (size_t i = 0; i < nach_alter.size();)
+    i = TRY(tamrek_store::einige(store, i, nach_alter.size(), [&](size_t j) {
+      return store.enqueue_embedding(tamrek_core::doc_key(account, nach_alter[j].second), account, "", now);
     }));
-  }
   return nach_alter.size();
 }
 

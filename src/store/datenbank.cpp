@@ -4,10 +4,13 @@
 
 #include <atomic>
 #include <chrono>
+#include <map>
 #include <mutex>
 #include <shared_mutex>
 #include <thread>
 
+#include "base/haltung.h"
+#include "base/sperre.h"
 #include "store/rang.h"
 #include "store/rettung.h"
 
@@ -67,13 +70,50 @@ struct Datenbank::Verbindung {
   sqlite3* db;  // null: closed
 };
 
+namespace {
+
+// How many connections of this process wait to write into a file. SQLite lets them try every now and then,
+// and whoever writes much would begin again before that. So he lets those go first who wait already.
+std::atomic<int>& wartende_auf(const std::string& name) {
+  static auto& alle = *new base::Sperre<std::map<std::string, std::atomic<int>>>;  // outlives all connections
+  return (*alle.lock_trotzdem())[name];
+}
+
+}  // namespace
+
+void Datenbank::anstellen() const {
+  for (int i = 0; i < 50 && wartende_ > 0; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
+void Datenbank::nicht_mehr_warten() {
+  if (std::exchange(wartet_, false)) --wartende_;
+}
+
 // While somebody else writes, for some five seconds. By itself SQLite would soon try ten times a second only,
 // and miss most of the moments in which long work lets others in.
 int Datenbank::anstehen(void* selbst, int versuche) {
   constexpr std::chrono::milliseconds abstand(2), geduld(5000);
-  if (versuche >= geduld / abstand || static_cast<Datenbank*>(selbst)->ausgetauscht()) return 0;
+  auto& datenbank = *static_cast<Datenbank*>(selbst);
+  if (versuche >= geduld / abstand || datenbank.ausgetauscht()) return 0;
+  if (!std::exchange(datenbank.wartet_, true)) ++datenbank.wartende_;
   std::this_thread::sleep_for(abstand);
+  datenbank.schreibt_seit_ = std::chrono::steady_clock::now();
   return 1;
+}
+
+void Datenbank::freigegeben() {
+  if (!schreibt_seit_) return;
+  gehalten_ = std::chrono::steady_clock::now() - *std::exchange(schreibt_seit_, std::nullopt);
+  if (gehalten_ >= tamrek::leistung::kurz_gehalten && on_disk())
+    tamrek::leistung::gehalten(file().filename().string(), gehalten_);
+}
+
+// The change is stored, and others may write again while this one empties the log.
+int Datenbank::nach_dem_schreiben(void* selbst, sqlite3* db, const char* name, int seiten) {
+  auto& datenbank = *static_cast<Datenbank*>(selbst);
+  datenbank.freigegeben();
+  if (seiten >= datenbank.protokoll_bis_) sqlite3_wal_checkpoint(db, name);
+  return SQLITE_OK;
 }
 
 void Datenbank::austauschen(const std::function<void()>& tausch) {
@@ -138,6 +178,7 @@ void Datenbank::neu_verbinden() {
 
 int Datenbank::einrichten() {
   sqlite3_busy_handler(db_, anstehen, this);
+  sqlite3_wal_hook(db_, nach_dem_schreiben, this);
   sqlite3_db_config(db_, SQLITE_DBCONFIG_ENABLE_TRIGGER, mit_ausloesern_ ? 1 : 0, nullptr);
   // SQLite calls just before the change is stored, when nobody can read it yet.
   const auto bald = [](void* marke) { return *static_cast<bool*>(marke) = true, 0; };
@@ -188,7 +229,8 @@ Datenbank::Datenbank(sqlite3* db, std::string name, int flags, uint64_t austausc
       name_(std::move(name)),
       flags_(flags),
       austausch_(austausch),
-      verbindung_(std::make_shared<Verbindung>()) {
+      verbindung_(std::make_shared<Verbindung>()),
+      wartende_(wartende_auf(name_)) {
   verbindung_->db = db;
 }
 
@@ -218,6 +260,7 @@ Datenbank::~Datenbank() {
   }
   for (auto& [sql, stmt] : bereit_) sqlite3_finalize(stmt);
   trennen(db_);
+  nicht_mehr_warten();
 }
 
 std::filesystem::path Datenbank::file() const {
@@ -227,8 +270,10 @@ std::filesystem::path Datenbank::file() const {
 
 Result<void> Datenbank::script(const std::string& sql) {
   if (ausgetauscht()) neu_verbinden();
-  if (sqlite3_exec(db_, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
-    return std::unexpected(fehler());
+  if (!in_transaction()) schreibt_seit_ = std::chrono::steady_clock::now();
+  const int rc = sqlite3_exec(db_, sql.c_str(), nullptr, nullptr, nullptr);
+  nicht_mehr_warten();
+  if (rc != SQLITE_OK) return std::unexpected(fehler());
   melden();
   return {};
 }
@@ -240,6 +285,7 @@ void Datenbank::Reset::operator()(sqlite3_stmt* stmt) const {
 
 Result<Datenbank::Lauf> Datenbank::start(Sql sql) {
   if (ausgetauscht()) neu_verbinden();
+  if (!in_transaction()) schreibt_seit_ = std::chrono::steady_clock::now();
   if (*sql.text() == 'P' && std::string_view(sql.text()).contains(" = ")) {  // a PRAGMA that sets something
     std::erase(einstellungen_, sql.text());
     einstellungen_.push_back(sql.text());
@@ -252,10 +298,14 @@ Result<Datenbank::Lauf> Datenbank::start(Sql sql) {
 }
 
 Result<bool> Datenbank::step(Lauf& lauf) {
-  switch (sqlite3_step(lauf.get())) {
+  const bool mehreres = in_transaction();
+  const int rc = sqlite3_step(lauf.get());
+  nicht_mehr_warten();
+  switch (rc) {
     case SQLITE_ROW:
       return true;
     case SQLITE_DONE:
+      if (mehreres && !in_transaction()) freigegeben();  // also when nothing was changed
       melden();
       return false;
     default:
@@ -277,7 +327,9 @@ void Datenbank::ohne_ausloeser() {
 }
 
 void Datenbank::rollback() {
-  if (!sqlite3_get_autocommit(db_)) sqlite3_exec(db_, "ROLLBACK", nullptr, nullptr, nullptr);
+  if (!in_transaction()) return;
+  sqlite3_exec(db_, "ROLLBACK", nullptr, nullptr, nullptr);
+  freigegeben();
 }
 
 StoreError Datenbank::fehler() const {

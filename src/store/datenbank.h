@@ -1,9 +1,12 @@
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <concepts>
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 
 #include "base/record.h"
@@ -132,6 +135,8 @@ public:
   bool on_disk() const { return !file().empty(); }
   std::filesystem::path file() const;  // empty: in memory
   Result<void> use_write_ahead_log();
+  // After a change, a log of so many pages is emptied into the file.
+  void protokoll_bis(int seiten) { protokoll_bis_ = seiten; }
 
   // Parameters are texts, integers, booleans, and optionals of them for NULL.
   template <class... P>
@@ -191,6 +196,7 @@ public:
   template <class F>
   auto transaction(F&& arbeit) -> decltype(arbeit()) {
     if (in_transaction()) return arbeit();
+    anstellen();
     TRY(run("BEGIN IMMEDIATE"));
     struct Ende {
       Datenbank& db;
@@ -202,6 +208,8 @@ public:
   }
 
   bool in_transaction() const;
+  // How long the last change kept others from writing.
+  std::chrono::steady_clock::duration zuletzt_gehalten() const { return gehalten_; }
   void ohne_ausloeser();  // no triggers on this connection
 
   // For whoever puts another file in the place of one that others have open: nobody opens one meanwhile, and
@@ -290,6 +298,16 @@ private:
   uint64_t neuanfaenge_ = 0, eingepraegt_ = 0;
   std::shared_ptr<Verbindung> verbindung_;  // what abbrecher() hands out
   std::unordered_map<const char*, sqlite3_stmt*> bereit_;
+  int protokoll_bis_ = 1000;
+  // Since when nobody else can write, while this connection does; how long that was the last time.
+  std::optional<std::chrono::steady_clock::time_point> schreibt_seit_;
+  std::chrono::steady_clock::duration gehalten_{};
+  void freigegeben();
+  std::atomic<int>& wartende_;  // of all connections to the file
+  bool wartet_ = false;
+  void anstellen() const;
+  void nicht_mehr_warten();
+  static int nach_dem_schreiben(void* selbst, sqlite3* db, const char* name, int seiten);
   void melden();
   std::function<void()> geaendert_;
   bool zu_melden_ = false;

@@ -78,14 +78,17 @@ Result<std::vector<KontoUebersicht>> Store::account_uebersicht() {
 
 namespace {
 
-// All mail of a large account may be in it.
-Result<void> warteschlange_leeren(Datenbank& db, std::string_view account) {
-  return schrittweise([&] {
-    return db.changed(
-        "DELETE FROM embed_queue WHERE rowid IN "
-        "(SELECT rowid FROM embed_queue WHERE account = ?1 LIMIT 5000)",
-        account);
-  });
+// Tables that may hold as much as there is mail, or nearly.
+#define EINIGE_DES_KONTOS(tabelle, schluessel)                                             \
+  "DELETE FROM " tabelle " WHERE (" schluessel ") IN (SELECT " schluessel " FROM " tabelle \
+  " WHERE account = ?1 LIMIT ?2)"
+
+Result<void> grosses_leeren(Datenbank& db, std::string_view account, std::initializer_list<Sql> einige) {
+  for (const Sql sql : einige)
+    TRY(schrittweise(db, 5000, [&](uint32_t zeilen) -> Result<bool> {
+      return TRY(db.changed(sql, account, zeilen)) == zeilen;
+    }));
+  return {};
 }
 
 }  // namespace
@@ -94,6 +97,10 @@ Result<void> warteschlange_leeren(Datenbank& db, std::string_view account) {
 
 Result<std::vector<ItemId>> Store::delete_account(std::string_view account) {
   TRY(db_->run("DELETE FROM sync_state WHERE account = ?1", account));
+  TRY(grosses_leeren(*db_, account,
+                     {EINIGE_DES_KONTOS("embed_queue", "rowid"), EINIGE_DES_KONTOS("termine", "rowid"),
+                      EINIGE_DES_KONTOS("assist_ergebnis", "rowid"), EINIGE_DES_KONTOS("kontakte", "rowid"),
+                      EINIGE_DES_KONTOS("baseline", "account, collection, id")}));
   auto ids = TRY(nachrichten_vorab_loeschen(*db_, alle_des_kontos, account));
   TRY(db_->transaction([&]() -> Result<void> {
     TRY(nachrichten_loeschen(*db_, alle_des_kontos, ids, account));
@@ -104,7 +111,10 @@ Result<std::vector<ItemId>> Store::delete_account(std::string_view account) {
 
 Result<std::vector<ItemId>> Store::konto_leeren(std::string_view account) {
   TRY(db_->run("DELETE FROM sync_state WHERE account = ?1", account));
-  TRY(warteschlange_leeren(*db_, account));
+  TRY(grosses_leeren(
+      *db_, account,
+      {EINIGE_DES_KONTOS("embed_queue", "rowid"), EINIGE_DES_KONTOS("termine", "rowid"),
+       EINIGE_DES_KONTOS("kontakte", "rowid"), EINIGE_DES_KONTOS("baseline", "account, collection, id")}));
   auto ids = TRY(nachrichten_vorab_loeschen(*db_, alle_des_kontos, account));
   TRY(db_->transaction([&]() -> Result<void> {
     TRY(nachrichten_loeschen(*db_, alle_des_kontos, ids, account));

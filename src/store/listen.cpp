@@ -131,7 +131,7 @@ Result<std::vector<ItemId>> Store::unvollstaendige_nachrichten(std::string_view 
 }
 
 Result<std::vector<ItemId>> Store::delete_messages_older_than(std::string_view account, int64_t cutoff) {
-  constexpr Loeschmenge menge = LOESCHMENGE("account = ?1 AND received_at < ?2");
+  constexpr Loeschmenge menge = LOESCHMENGE("account = ?2 AND received_at < ?3");
   auto ids = TRY(nachrichten_vorab_loeschen(*db_, menge, account, cutoff));
   TRY(nachrichten_loeschen(*db_, menge, ids, account, cutoff));
   return ids;
@@ -182,9 +182,13 @@ Result<std::vector<Textindexzeile>> Store::textindex_offen(int64_t nach, uint32_
 }
 
 Result<void> Store::textindex_erledigt(int64_t bis) {
-  return db_->transaction([&]() -> Result<void> {
-    if (!db_->dieselbe()) return {};
-    return db_->run("DELETE FROM textindex_offen WHERE lauf <= ?1", bis);
+  return schrittweise(*db_, 5000, [&](uint32_t zeilen) {
+    return db_->transaction([&]() -> Result<bool> {
+      if (!db_->dieselbe()) return false;
+      return TRY(db_->changed("DELETE FROM textindex_offen WHERE lauf IN (SELECT lauf FROM textindex_offen "
+                              "WHERE lauf <= ?1 ORDER BY lauf LIMIT ?2)",
+                              bis, zeilen)) == zeilen;
+    });
   });
 }
 
@@ -192,12 +196,12 @@ Result<void> Store::textindex_alles(bool von_vorn) {
   constexpr const char* marke = "textindex_ab";  // the last one noted, for as long as there are more
   if (von_vorn) TRY(set_meta(marke, "0"));
   if (!TRY(meta(marke))) return {};
-  const auto schritt = [&]() -> Result<bool> {
+  const auto schritt = [&](uint32_t zeilen) -> Result<bool> {
     const auto ab = TRY(meta(marke));
     if (!ab) return false;
     if (*ab == "0") TRY(db_->run("DELETE FROM textindex_offen"));
     const auto bis = TRY(db_->one<std::optional<int64_t>>(
-        "SELECT MAX(nr) FROM (SELECT nr FROM messages WHERE nr > ?1 ORDER BY nr LIMIT 5000)", *ab));
+        "SELECT MAX(nr) FROM (SELECT nr FROM messages WHERE nr > ?1 ORDER BY nr LIMIT ?2)", *ab, zeilen));
     if (!bis) {
       TRY(db_->run("DELETE FROM meta WHERE key = ?1", marke));
       return false;
@@ -209,7 +213,8 @@ Result<void> Store::textindex_alles(bool von_vorn) {
     TRY(set_meta(marke, std::to_string(*bis)));
     return true;
   };
-  return schrittweise([&] { return db_->transaction(schritt); });
+  return schrittweise(*db_, 5000,
+                      [&](uint32_t zeilen) { return db_->transaction([&] { return schritt(zeilen); }); });
 }
 
 }  // namespace tamrek_store

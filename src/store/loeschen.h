@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/schrittweite.h"
 #include "base/shutdown.h"
 #include "store/datenbank.h"
 #include "store/saetze.h"
@@ -18,14 +19,24 @@ inline Result<void> andere_vorlassen() {
   return std::unexpected(StoreError::datenbank("Das Programm wird beendet."));
 }
 
-// Does so until a step says that it was the last.
+// How many rows a step takes, so that nobody waits for it for longer than a moment.
+inline base::Schrittweite schrittweite(uint32_t hoechstens) {
+  return {(hoechstens + 3) / 4, hoechstens, std::chrono::milliseconds(40)};
+}
+
+// Takes steps of so many rows at most, until one says that it was the last.
 template <class F>
-Result<void> schrittweise(F&& schritt) {
-  while (TRY(schritt())) TRY(andere_vorlassen());
+Result<void> schrittweise(const Datenbank& db, uint32_t hoechstens, F&& schritt) {
+  auto zeilen = schrittweite(hoechstens);
+  while (TRY(schritt(zeilen.weite()))) {
+    zeilen.geschafft(zeilen.weite(), db.zuletzt_gehalten());
+    TRY(andere_vorlassen());
+  }
   return {};
 }
 
-// What is to be deleted, as the three statements that need the same condition.
+// What is to be deleted, as the three statements that need the same condition. Its parameters begin with ?2,
+// for the first is the number of rows of a step.
 struct Loeschmenge {
   Sql viele;    // whether it takes several steps
   Sql schritt;  // some of them
@@ -33,22 +44,24 @@ struct Loeschmenge {
 };
 #define LOESCHMENGE(bedingung)                                                       \
   Loeschmenge {                                                                      \
-    "SELECT EXISTS (SELECT 1 FROM messages WHERE " bedingung " LIMIT 1 OFFSET 200)", \
+    "SELECT EXISTS (SELECT 1 FROM messages WHERE " bedingung " LIMIT 1 OFFSET ?1)",  \
         "DELETE FROM messages WHERE nr IN (SELECT nr FROM messages WHERE " bedingung \
-        " LIMIT 200) RETURNING id",                                                  \
+        " LIMIT ?1) RETURNING id",                                                   \
         "DELETE FROM messages WHERE " bedingung " RETURNING id"                      \
   }
-inline constexpr Loeschmenge alle_des_kontos = LOESCHMENGE("account = ?1");
+inline constexpr Loeschmenge alle_des_kontos = LOESCHMENGE("account = ?2");
 
 // Deletes in steps until few enough are left for one transaction. Answers the ids.
 template <class... P>
 Result<std::vector<ItemId>> nachrichten_vorab_loeschen(Datenbank& db, const Loeschmenge& menge,
                                                        const P&... parameter) {
   std::vector<ItemId> ids;
-  while (TRY(db.one<bool>(menge.viele, parameter...))) {
+  auto zeilen = schrittweite(200);
+  while (TRY(db.one<bool>(menge.viele, zeilen.weite(), parameter...))) {
     if (!ids.empty()) TRY(andere_vorlassen());
     TRY(db.each(
-        menge.schritt, [&](Row& row) { row.read(ids.emplace_back()); }, parameter...));
+        menge.schritt, [&](Row& row) { row.read(ids.emplace_back()); }, zeilen.weite(), parameter...));
+    zeilen.geschafft(zeilen.weite(), db.zuletzt_gehalten());
   }
   return ids;
 }
@@ -58,7 +71,7 @@ template <class... P>
 Result<void> nachrichten_loeschen(Datenbank& db, const Loeschmenge& menge, std::vector<ItemId>& ids,
                                   const P&... parameter) {
   return db.each(
-      menge.rest, [&](Row& row) { row.read(ids.emplace_back()); }, parameter...);
+      menge.rest, [&](Row& row) { row.read(ids.emplace_back()); }, 0, parameter...);
 }
 
 }  // namespace tamrek_store

@@ -9,6 +9,10 @@ namespace tamrek_store {
 
 using tamrek_core::Folder;
 
+// Without its mark the rest of an inventory means nothing, and has time.
+static constexpr Sql baseline_marke_weg =
+    "DELETE FROM baseline WHERE account = ?1 AND collection = ?2 AND id = ''";
+
 Result<std::vector<Folder>> Store::folders(std::string_view account) {
   std::vector<Folder> folders;
   TRY(db_->each(
@@ -40,7 +44,7 @@ Result<void> Store::set_folders(std::string_view account, const std::vector<Fold
 Result<std::vector<ItemId>> Store::ordner_leeren(std::string_view account,
                                                  const std::vector<FolderId>& leeren,
                                                  const std::vector<FolderId>& entfernen) {
-  constexpr Loeschmenge menge = LOESCHMENGE("account = ?1 AND folder IN (SELECT value FROM json_each(?2))");
+  constexpr Loeschmenge menge = LOESCHMENGE("account = ?2 AND folder IN (SELECT value FROM json_each(?3))");
   const std::string ordner = base::to_json(leeren);
   auto ids = TRY(nachrichten_vorab_loeschen(*db_, menge, account, ordner));
   TRY(db_->transaction([&]() -> Result<void> {
@@ -49,10 +53,11 @@ Result<std::vector<ItemId>> Store::ordner_leeren(std::string_view account,
       TRY(db_->run("DELETE FROM folders WHERE account = ?1 AND id = ?2", account, id));
     for (const FolderId& id : leeren) {
       TRY(db_->run("DELETE FROM sync_state WHERE account = ?1 AND collection = ?2", account, id));
-      TRY(baseline_abschliessen(account, id));
+      TRY(db_->run(baseline_marke_weg, account, id));
     }
     return {};
   }));
+  for (const FolderId& id : leeren) TRY(baseline_abschliessen(account, id));
   return ids;
 }
 
@@ -169,15 +174,14 @@ Result<std::vector<ItemId>> Store::nicht_genannte(std::string_view account, std:
 }
 
 Result<void> Store::baseline_abschliessen(std::string_view account, std::string_view collection) {
-  // Without its mark the rest means nothing, and has time.
-  TRY(db_->run("DELETE FROM baseline WHERE account = ?1 AND collection = ?2 AND id = ''", account,
-               collection));
-  while (TRY(
-      db_->changed("DELETE FROM baseline WHERE (account, collection, id) IN (SELECT account, collection, id "
-                   "FROM baseline WHERE account = ?1 AND collection = ?2 LIMIT 5000)",
-                   account, collection)))
-    if (!db_->in_transaction()) TRY(andere_vorlassen());
-  return {};
+  TRY(db_->run(baseline_marke_weg, account, collection));
+  constexpr uint32_t alle = INT32_MAX, viele = 5000;
+  return schrittweise(*db_, db_->in_transaction() ? alle : viele, [&](uint32_t zeilen) -> Result<bool> {
+    return TRY(db_->changed(
+               "DELETE FROM baseline WHERE (account, collection, id) IN (SELECT account, collection, id "
+               "FROM baseline WHERE account = ?1 AND collection = ?2 LIMIT ?3)",
+               account, collection, zeilen)) == zeilen;
+  });
 }
 
 }  // namespace tamrek_store

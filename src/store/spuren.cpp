@@ -18,7 +18,7 @@ Result<void> volltext_bereinigen(Store& store, Datenbank& db) {
     return true;
   }));
   if (erledigt) return {};
-  return schrittweise([&]() -> Result<bool> {
+  return schrittweise(db, 1, [&](uint32_t) -> Result<bool> {
     const auto vorher = TRY(db.one<int64_t>("SELECT total_changes()"));
     TRY(db.run("INSERT INTO mail_fts (mail_fts, rank) VALUES ('merge', -50)"));  // pages
     return TRY(db.one<int64_t>("SELECT total_changes()")) - vorher > 1;
@@ -35,7 +35,11 @@ Result<void> Store::fuer_das_entfernen() {
 }
 
 Result<void> Store::spuren_tilgen() {
-  TRY(db_->run("DELETE FROM textindex_offen WHERE account IN (SELECT account FROM " ENTFERNTE_KONTEN ")"));
+  TRY(schrittweise(*db_, 5000, [&](uint32_t zeilen) -> Result<bool> {
+    return TRY(db_->changed("DELETE FROM textindex_offen WHERE lauf IN (SELECT lauf FROM textindex_offen "
+                            "WHERE account IN (SELECT account FROM " ENTFERNTE_KONTEN ") LIMIT ?1)",
+                            zeilen)) == zeilen;
+  }));
   TRY(volltext_bereinigen(*this, *db_));
   if (!TRY(db_->one<bool>("PRAGMA auto_vacuum"))) {
     // Files from before new ones could shrink in steps have to be written anew for that.
@@ -46,8 +50,8 @@ Result<void> Store::spuren_tilgen() {
     TRY(db_->run(SCHRUMPFBAR));
     TRY(db_->run("VACUUM"));
   }
-  return schrittweise([&]() -> Result<bool> {
-    TRY(db_->run("PRAGMA incremental_vacuum(500)"));
+  return schrittweise(*db_, 1, [&](uint32_t) -> Result<bool> {
+    TRY(db_->run("PRAGMA incremental_vacuum(200)"));
     return TRY(db_->one<int64_t>("PRAGMA freelist_count")) > 0;
   });
 }

@@ -25,7 +25,7 @@ Result<Store> Store::einrichten(std::unique_ptr<Datenbank> db, base::Clock uhr) 
   TRY(db->run("PRAGMA synchronous = NORMAL"));
   TRY(db->run("PRAGMA temp_store = MEMORY"));
   // Emptying the log every 16 MB instead of every 4 stores mail about a fifth faster.
-  TRY(db->run("PRAGMA wal_autocheckpoint = 4000"));
+  db->protokoll_bis(4000);
   // A first sync beside long reads lets the log grow to hundreds of megabytes, which it gives back
   // afterwards.
   TRY(db->run("PRAGMA journal_size_limit = 67108864"));
@@ -53,7 +53,8 @@ Result<void> Store::fuer_grosse_mengen() {
 }
 
 Result<void> Store::fuer_kleine_aenderungen() {
-  return db_->run("PRAGMA wal_autocheckpoint = 16000");  // in case that nobody else does it
+  db_->protokoll_bis(16000);  // in case that nobody else does it
+  return {};
 }
 
 std::function<void()> Store::abbrecher() const {

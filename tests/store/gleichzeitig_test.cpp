@@ -4,10 +4,13 @@
 #include <algorithm>
 #include <atomic>
 #include <csignal>
+#include <future>
 #include <random>
 #include <thread>
 
 #include "base/bald.h"
+#include "base/haltung.h"
+#include "base/leistung.h"
 #include "hilfen.h"
 #include "store/loeschen.h"
 #include "store/rettung.h"
@@ -39,6 +42,32 @@ TEST(Gleichzeitig, ManyConnectionsOpenANewFileAtOnce) {
     }
     EXPECT_EQ(sql(ordner.datei(), "SELECT COUNT(*) FROM meta"), "6");
   }
+}
+
+// By its longest hold. Who had to wait kept nobody from anything.
+TEST(Gleichzeitig, TheLogNamesWhoKeepsOthersFromWriting) {
+  const Ordner ordner;
+  tamrek::leistung::oeffnen(ordner.pfad);
+  Store langer = ok(Store::open(ordner.datei())), kurzer = ok(Store::open(ordner.datei()));
+  const auto log = [] { return tamrek::leistung::auszug().value_or(""); };
+  int versuche = 0;  // a busy machine may stop the short one for long, too
+  EXPECT_TRUE(bald([&] {
+    const std::string name = "kurz-" + std::to_string(++versuche);
+    std::promise<void> gesperrt;
+    std::jthread faden([&] {
+      const tamrek::leistung::Taetigkeit taetigkeit("lang");
+      ok(langer.gebuendelt([&]() -> Result<void> {
+        gesperrt.set_value();
+        std::this_thread::sleep_for(milliseconds(100));
+        return {};
+      }));
+    });
+    gesperrt.get_future().wait();
+    const tamrek::leistung::Taetigkeit taetigkeit(name);
+    ok(kurzer.set_meta("a", name));
+    return !log().contains(name);
+  }));
+  EXPECT_THAT(log(), testing::ContainsRegex("\tgehalten\t[1-9][0-9][0-9]+\ttamrek.db: lang\n"));
 }
 
 TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {

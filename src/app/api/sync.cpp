@@ -15,6 +15,7 @@
 #include "core/texte.h"
 #include "search/textpflege.h"
 #include "search/vektorindex.h"
+#include "store/einige.h"
 #include "sync/aufnahme.h"
 #include "sync/geduld.h"
 #include "sync/ordnerwechsel.h"
@@ -248,10 +249,9 @@ private:
 
   // Takes messages out of the index and out of the queue for it.
   Result<void> vergessen(const std::vector<std::string>& nachrichten) {
-    for (const auto& teil : base::portionen(nachrichten, portion))
-      TRY(store_.gebuendelt([&]() -> tamrek_store::Result<void> {
-        for (const std::string& id : teil) TRY(store_.embed_cancel(doc_key(konto_, id)));
-        return {};
+    for (size_t i = 0; i < nachrichten.size();)
+      i = TRY(tamrek_store::einige(store_, i, nachrichten.size(), [&](size_t j) {
+        return store_.embed_cancel(doc_key(konto_, nachrichten[j]));
       }));
     return Api::aus_dem_index(kern_, konto_, nachrichten);
   }

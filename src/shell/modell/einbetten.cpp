@@ -7,6 +7,7 @@
 #include "app/einbetter.h"
 #include "app/leser.h"
 #include "base/leistung.h"
+#include "base/schrittweite.h"
 #include "base/try.h"
 #include "base/zeit.h"
 #include "search/queue.h"
@@ -25,23 +26,6 @@ namespace {
 enum class Runde { leer, weiter, spaeter };
 
 using Texte = std::vector<tamrek_store::EinbettAuftrag>;
-
-// How many texts go into one request. A model on an ordinary computer may need a second for each, and an
-// answer that takes too long is lost with all its work.
-class Stapel {
-public:
-  uint32_t groesse() const { return groesse_; }
-  void gelungen(size_t texte, std::chrono::duration<double> dauer) {
-    const double passend = static_cast<double>(texte) * (soll / std::max(dauer, kuerzeste));
-    groesse_ = static_cast<uint32_t>(std::clamp(passend, 1.0, std::min(2.0 * groesse_, hoechstens)));
-  }
-  void gescheitert() { groesse_ = std::max(1u, groesse_ / 4); }
-
-private:
-  static constexpr std::chrono::duration<double> soll = 10s, kuerzeste = 1ms;
-  static constexpr double hoechstens = 64;
-  uint32_t groesse_ = 64;
-};
 
 // Without those that the user keeps from models: they leave the queue.
 tamrek_app::Result<Texte> erlaubte(tamrek_store::Store& store, uint32_t hoechstens) {
@@ -123,8 +107,8 @@ private:
   std::shared_ptr<tamrek_app::Einbetter> abgewiesen_;
 };
 
-Runde runde(AppState& state, Stapel& stapel, Geduld& geduld) {
-  auto texte = wartende(state, stapel.groesse());
+Runde runde(AppState& state, base::Schrittweite& stapel, Geduld& geduld) {
+  auto texte = wartende(state, stapel.weite());
   if (texte.empty()) return Runde::leer;
   auto kern = state.kern->lock();
   if (!kern) return Runde::leer;
@@ -146,7 +130,7 @@ Runde runde(AppState& state, Stapel& stapel, Geduld& geduld) {
     geduld.gescheitert(modell, *fehler);
     return Runde::spaeter;
   }
-  stapel.gelungen(ladung.texte.size(), std::chrono::steady_clock::now() - beginn);
+  stapel.geschafft(ladung.texte.size(), std::chrono::steady_clock::now() - beginn);
   geduld.gelungen();
 
   wieder->loslassen();
@@ -188,7 +172,9 @@ tamrek_app::Result<void> alles_einbetten(AppState& state) {
 
 void einbetten_starten(AppState& state) {
   state.pool->keep("Einbettungen", [&state] {
-    Stapel stapel;
+    // How many texts go into one request. A model on an ordinary computer may need a second for each, and an
+    // answer that takes too long is lost with all its work.
+    base::Schrittweite stapel(64, 64, 10s);
     Geduld geduld(state);
     Freigegebenes freigegebenes;
     constexpr auto anfangs = 3s, laengstens = 30s;  // a sync takes the new ones itself

@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "base/grund.h"
+#include "base/haltung.h"
 #include "base/leistung.h"
 
 namespace tamrek {
@@ -58,6 +59,7 @@ Befehlsantwort Verteiler::ausfuehren(const Befehl& befehl, const std::string& ar
     return Befehlsantwort::falsch_gerufen("invalid args for command `" + std::string(befehl.name) +
                                           "`: " + json.error());
   Befehlslauf lauf{befehl.name, *json, rufer, plattform_, leitung, state_};
+  const leistung::Taetigkeit taetigkeit(befehl.name);
   std::string ursache = "unbekannte Ursache";
   try {
     return befehl.rumpf(lauf);
