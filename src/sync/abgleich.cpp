@@ -7,6 +7,7 @@
 #include "base/leistung.h"
 #include "base/portionen.h"
 #include "core/texte.h"
+#include "store/einige.h"
 #include "sync/aufnahme.h"
 #include "sync/geduld.h"
 
@@ -129,40 +130,64 @@ private:
             })};
   }
 
-  // The page and its token get in together or not at all. A message that was stored without the token, and
-  // then deleted at the provider before we ask again, would never be reported as deleted.
+  // In steps, for others want to write meanwhile, and a slow computer takes long for a page. Its token comes
+  // with the last one. A message that was stored before that, and then deleted at the provider before we ask
+  // again, would never be reported as deleted: until then it counts as one that nobody has named.
   Result<void> speichern(Seite& seite, const Absprache::Abruf& abruf) {
-    ChangeBatch& batch = seite.batch;
-    if (batch.reset) offen_ = true;
+    if (seite.batch.reset) offen_ = true;
+    std::set<ItemId> vorab;
+    for (size_t fertig = 0, alle = seite.batch.changes.size();;) {
+      const auto recht = TRY(schreibrecht());
+      TRY(store_.gebuendelt([&]() -> StoreResult<void> {
+        const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
+        const size_t ab = fertig;
+        fertig = TRY(tamrek_store::einige(
+            store_, ab, alle, [&](size_t i) { return uebernehmen(seite, seite.batch.changes[i], offene); }));
+        if (fertig == alle) return abschliessen(seite.batch, seite.verweigert, vorab);
+        auto ungenannte = TRY(mitgebrachte_.lesen());
+        for (size_t i = ab; i < fertig; ++i)
+          if (const Change& change = seite.batch.changes[i];
+              change.art == Change::Art::upsert && ungenannte.insert(change.id).second)
+            vorab.insert(change.id);
+        return mitgebrachte_.schreiben(ungenannte);
+      }));
+      if (fertig == alle) return {};
+    }
+  }
+
+  StoreResult<void> uebernehmen(Seite& seite, Change& change, const OffeneAenderungen& offene) {
+    ungenannte_.erase(change.id);
+    if (change.art == Change::Art::remove) {
+      TRY(entfernen(change.id));
+      ++report_.deleted;
+      report_.reported_ids.push_back(change.id);
+    } else if (change.item) {
+      TRY(aufnehmen(change.id, *change.item, offene));
+    } else if (const auto fund = seite.geholt.find(change.id); fund != seite.geholt.end()) {
+      TRY(aufnehmen(change.id, fund->second, offene));
+    }
+    return {};
+  }
+
+  StoreResult<void> abschliessen(const ChangeBatch& batch, const std::vector<ItemId>& verweigert,
+                                 const std::set<ItemId>& vorab) {
+    if (batch.reset) TRY(store_.baseline_beginnen(engine_.account, collection_));
     std::vector<ItemId> genannt;
     if (offen_)
       for (const Change& change : batch.changes)
         if (change.art == Change::Art::upsert) genannt.push_back(change.id);
-    const auto recht = TRY(schreibrecht());
-    TRY(store_.gebuendelt([&]() -> StoreResult<void> {
-      if (batch.reset) TRY(store_.baseline_beginnen(engine_.account, collection_));
-      if (!genannt.empty()) TRY(store_.baseline_merken(engine_.account, collection_, genannt));
-      const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
-      for (Change& change : batch.changes) {
-        ungenannte_.erase(change.id);
-        if (change.art == Change::Art::remove) {
-          TRY(entfernen(change.id));
-          ++report_.deleted;
-          report_.reported_ids.push_back(change.id);
-        } else if (change.item) {
-          TRY(aufnehmen(change.id, *change.item, offene));
-        } else if (const auto fund = seite.geholt.find(change.id); fund != seite.geholt.end()) {
-          TRY(aufnehmen(change.id, fund->second, offene));
-        }
-      }
-      // A listing from scratch names them all again.
-      auto fehlende = batch.reset ? std::set<ItemId>() : TRY(fehlende_.lesen());
-      fehlende.insert(seite.verweigert.begin(), seite.verweigert.end());
-      fehlende.merge(verfruehte_);
-      TRY(fehlende_.schreiben(fehlende));
-      return store_.set_sync_state(engine_.account, collection_, batch.state, now_);
-    }));
-    return {};
+    if (!genannt.empty()) TRY(store_.baseline_merken(engine_.account, collection_, genannt));
+    if (!vorab.empty()) {
+      auto ungenannte = TRY(mitgebrachte_.lesen());
+      std::erase_if(ungenannte, [&](const ItemId& id) { return vorab.contains(id); });
+      TRY(mitgebrachte_.schreiben(ungenannte));
+    }
+    // A listing from scratch names them all again.
+    auto fehlende = batch.reset ? std::set<ItemId>() : TRY(fehlende_.lesen());
+    fehlende.insert(verweigert.begin(), verweigert.end());
+    fehlende.merge(verfruehte_);
+    TRY(fehlende_.schreiben(fehlende));
+    return store_.set_sync_state(engine_.account, collection_, batch.state, now_);
   }
 
   Result<Absprache::Schreibrecht> schreibrecht() {
@@ -261,12 +286,10 @@ private:
     std::vector<ItemId> entfernt;
     std::ranges::copy_if(kandidaten, std::back_inserter(entfernt),
                          [&](const ItemId& id) { return !noch_da.contains(id) && !ungewisse.contains(id); });
-    for (const auto& teil : base::portionen(entfernt, portion)) {
+    for (size_t i = 0; i < entfernt.size();) {
       const auto recht = TRY(schreibrecht());  // whoever removes the mailbox waits for it
-      TRY(store_.gebuendelt([&]() -> StoreResult<void> {
-        for (const ItemId& id : teil) TRY(entfernen(id));
-        return {};
-      }));
+      i = TRY(
+          tamrek_store::einige(store_, i, entfernt.size(), [&](size_t j) { return entfernen(entfernt[j]); }));
     }
     TRY(fehlende_.ergaenzen(ungewisse));
     TRY(store_.baseline_abschliessen(engine_.account, collection_));

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "sync/engine.h"
 
 namespace tamrek_sync {
@@ -91,6 +93,33 @@ TEST_F(Abgleichen, ListingFromScratchRemovesOnlyWhatIsGoneForSure) {
   EXPECT_THAT(ids(), UnorderedElementsAre("1", "2"));
   EXPECT_EQ(engine.store.embed_backlog(), 2u);
   EXPECT_THAT(anbieter->zeichen, ElementsAre("-", "a", "b", "c"));
+}
+
+// What a slow computer had stored of a page when the program ended, and what is gone when that page comes
+// again.
+TEST_F(Abgleichen, APageThatWasInterruptedLeavesNothingBehind) {
+  SyncEngine* langsame = nullptr;
+  int gespeichert = 0;
+  auto store = tamrek_store::Store::open_in_memory([&] {
+    if (langsame && ++gespeichert == 2) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(60));
+      langsame->absprache->beenden();
+    }
+    return int64_t{0};
+  });
+  engine.store = std::move(*store);
+  ASSERT_TRUE(engine.store.ensure_account(anna, "Anna", anna, "ews"));
+  langsame = &engine;
+  anbieter->seiten = {{.changes = {ganz(mail("1")), ganz(mail("2")), ganz(mail("3"))}, .state = "a"}};
+  EXPECT_FALSE(abgleichen());
+  EXPECT_THAT(ids(), UnorderedElementsAre("1", "2"));
+
+  engine.absprache = std::make_shared<Absprache>();
+  anbieter->vorhanden = {{"1", mail("1")}, {"3", mail("3")}};
+  anbieter->seiten = {{.changes = {ganz(mail("1")), ganz(mail("3"))}, .state = "a"}};
+  ASSERT_TRUE(abgleichen());
+  EXPECT_THAT(ids(), UnorderedElementsAre("1", "3"));
+  EXPECT_THAT(anbieter->zeichen, ElementsAre("-", "-"));
 }
 
 TEST_F(Abgleichen, LeavesOutOldMailAndFillsPlaceholders) {
