@@ -60,6 +60,10 @@ it("says in one sentence that a mailbox is no longer shared", () => {
   expect(offene()).toEqual(["Das Postfach team@b.example ist nicht mehr für dich freigegeben."]);
   meldeAbgleich("post", "team@b.example", []);
   expect(offene()).toEqual([]);
+  // Nor does it say so of one that the user has removed for this.
+  meldeAbgleich("post", "team@b.example", [verwehrt]);
+  postfaecher.setze((p) => ({ ...p, konten: [] }));
+  expect(offene()).toEqual([]);
 });
 
 it("closes one line of the program without the others", () => {

@@ -135,13 +135,27 @@ function meldeAnmeldung(konto: string, noetig: boolean): void {
 /** The user has just signed in again; the next sync needs a while to find that out. */
 export const angemeldet = (konto: string) => meldeAnmeldung(konto, false);
 
+const BEREICHE = ["post", "zubehoer"] as const;
+const gemeldet = new Set<string>();
+
+// Of a mailbox that was removed there is nothing to say any more.
+postfaecher.horche(() => {
+  const { konten } = postfaecher.lies();
+  for (const konto of konten ? [...gemeldet] : [])
+    if (!konten!.some((k) => k.adresse === konto)) {
+      for (const bereich of BEREICHE) meldeAbgleich(bereich, konto, []);
+      gemeldet.delete(konto);
+    }
+});
+
 /** What went wrong in fetching a part of a mailbox. Without complaints it went well. */
 export function meldeAbgleich(
-  bereich: string,
+  bereich: (typeof BEREICHE)[number],
   konto: string,
   klagen: readonly Klage[],
   ...taten: Hinweistat[]
 ): void {
+  if (konto && klagen.length) gemeldet.add(konto);
   // Somebody else decides what of a shared mailbox is open. Without its mail it is of no use any more.
   const verwehrt = istGeteilt(konto) ? klagen.filter(istVerwehrt) : [];
   if (bereich === "post" && !klagen.some(vergeht))
