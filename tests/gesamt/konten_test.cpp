@@ -93,6 +93,7 @@ TEST_F(Konten, mailboxes_of_others_come_and_go_with_their_permission) {
   };
   ASSERT_TRUE(exchange());
   EXPECT_THAT(von_hand().error()["text"].text_or(), HasSubstr("mit Vollzugriff freigegeben"));
+  EXPECT_EQ(von_hand().error()["grund"], Json("verboten"));
 
   // Found by itself, withdrawn, and found again.
   site.grant(anna, team);

@@ -267,7 +267,7 @@ Result<void> ews_postfach(AppState& state, Leitung& leitung, const Verbindung& h
   auto backend = state.anbieter->ews(zugang, adresse);
   if (auto probe = backend->folders(); !probe)
     return std::unexpected("Der Server hat den Zugriff auf " + adresse + " nicht angenommen: " +
-                           probe.error().text() + " | Das Postfach muss für " + haupt.konto +
+                           Absage(probe.error()) + " | Das Postfach muss für " + haupt.konto +
                            " mit Vollzugriff freigegeben sein — eine frisch erteilte Freigabe braucht beim "
                            "Server manchmal bis zu einer Stunde.");
   auto fertig = freigabe_uebernehmen(
@@ -281,7 +281,7 @@ Result<void> graph_postfach(AppState& state, Leitung& leitung, const Verbindung&
                             const std::string& adresse) {
   auto backend = state.anbieter->graph(haupt.konto, adresse);
   if (auto probe = backend->folders(); !probe)
-    return std::unexpected("Der Graph-Zugriff auf " + adresse + " wurde abgelehnt: " + probe.error().text() +
+    return std::unexpected("Der Graph-Zugriff auf " + adresse + " wurde abgelehnt: " + Absage(probe.error()) +
                            ". Das Postfach muss für " + haupt.konto +
                            " freigegeben sein; danach das Hauptkonto neu verbinden, um die "
                            "Shared-Berechtigungen zu erteilen.");

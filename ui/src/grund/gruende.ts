@@ -80,6 +80,13 @@ export const BEIM_VERBINDEN: Saetze = {
   anmeldung: "Benutzer oder Kennwort stimmen nicht.",
 };
 
+/** Whoever attaches somebody else's mailbox depends on them. */
+export const BEIM_EINBINDEN: Saetze = {
+  verboten:
+    "Dieses Postfach ist nicht für dich freigegeben. Eine neue Freigabe wirkt manchmal erst nach einer Stunde.",
+  weg: "Ein Postfach mit dieser Adresse gibt es dort nicht.",
+};
+
 // The program's texts begin with the part of it that they come from.
 const BESTANDTEILE =
   /(^|: )(?:(?:Ablage|Adapter|Datenbankfehler|Einbettungen|Index|Postfach|Speicher|Synchronisierung): )+/g;

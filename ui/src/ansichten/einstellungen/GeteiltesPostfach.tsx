@@ -1,11 +1,12 @@
 import { useState } from "react";
-import { fehlertext } from "../../aufruf";
+import { klageVon } from "../../aufruf";
+import { BEIM_EINBINDEN, erklaere, type Erklaert } from "../../grund/gruende";
 import { leitung } from "../../leitung";
 import { Abschnitt } from "../../teile/Abschnitt";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
-import { Leiste } from "../../teile/Zustand";
+import { Erklaerung, Leiste } from "../../teile/Zustand";
 import type { Kontoangabe } from "../../typen";
 import { ladeAlleOrdner, ladeKonten } from "../../zustand/postfach";
 import { gleicheNeuesAb } from "../../zustand/takte";
@@ -15,7 +16,7 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
   const eigene = konten.filter((k) => !k.geteilt);
   const [adresse, setAdresse] = useState("");
   const [haupt, setHaupt] = useState("");
-  const [fehler, setFehler] = useState<string | null>(null);
+  const [fehler, setFehler] = useState<Erklaert | null>(null);
   const [stand, setStand] = useState("");
   const [arbeitet, arbeite] = useArbeit();
   const hauptkonto = eigene.find((k) => k.adresse === haupt) ?? eigene.find((k) => k.verbunden) ?? eigene[0];
@@ -33,7 +34,7 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
       await ladeAlleOrdner();
       void gleicheNeuesAb();
     } catch (e) {
-      setFehler(fehlertext(e));
+      setFehler(erklaere(klageVon(e), BEIM_EINBINDEN));
     } finally {
       setStand("");
     }
@@ -61,7 +62,7 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
         </Knopf>
       </form>
       {stand && <Leiste>{stand}</Leiste>}
-      {fehler && <p className="qd-fehlertext">{fehler}</p>}
+      {fehler && <Erklaerung {...fehler} />}
     </Abschnitt>
   );
 }
