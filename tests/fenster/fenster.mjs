@@ -249,6 +249,20 @@ class Seite extends Ort {
         0,
         { left: 1, middle: 2, right: 3 }[button],
       ),
+    /** Pulls something with the button held down, and lets go of it as soon as it has `arrived`. */
+    drag: async (von, nach, arrived) => {
+      const { flaeche, massstab, ...ecke } = await this.lage();
+      await this.mouse.move(von, "mousedown", 1);
+      let schritt = 0;
+      await bis(async () => {
+        // At its end a hand isn't still, either.
+        const weit = Math.min(++schritt / 10, 1);
+        const ort = ["x", "y"].map((r) => ecke[r] + von[r] + (nach[r] - von[r]) * weit + (schritt % 2));
+        await x("mousemove", "--window", flaeche, ...ort.map((wert) => Math.round(wert * massstab)));
+        return weit === 1 && arrived();
+      }, "what is dragged arrives");
+      await x("mouseup", 1);
+    },
   };
 }
 

@@ -32,6 +32,18 @@ test("after a click into a message's text its keys still work", async () => {
   await seite.locator("[data-termin]").first().waitFor();
 });
 
+test("after a message was dragged into a folder an appointment follows the mouse", async () => {
+  await seite.keyboard.press("Control+1");
+  const zeile = seite.locator(".qd-zeile", { hasText: "Technik & Praxis" });
+  const ordner = seite.getByRole("treeitem", { name: "Reisen" });
+  const ziel = seite.locator("[class*=qd-ziel-]", { hasText: "Reisen" });
+  await seite.mouse.drag(await zeile.stelle(), await ordner.stelle(), () => ziel.count());
+  await seite.getByText("1 Nachricht nach „Reisen“ verschoben").waitFor();
+  await seite.keyboard.press("Control+2");
+  const von = await seite.locator(".qd-termin-block").first().stelle();
+  await seite.mouse.drag(von, { ...von, y: von.y + 60 }, () => seite.locator(".qd-schwebt").count());
+});
+
 test("Strg+1 leads out of a plugin's page", async () => {
   const wurzel = new URL("../..", import.meta.url).pathname;
   const quelle = join(process.env.HOME, "kundenakte.zip");

@@ -9,6 +9,7 @@ import { holeFrueheres } from "./grund/angefangenes";
 import { oeffneLink } from "./teile/fenster";
 import { nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
+import { ergaenzeDruck } from "./grund/zeiger";
 import "./stil/stil.css";
 import { Buehne } from "./teile/Buehne";
 import { sprichDeutsch } from "./teile/klagen";
@@ -29,6 +30,7 @@ if (!wurzel) throw new Error("Wurzelelement #root fehlt");
 
 starteThema();
 nimmTastenAusRahmen();
+ergaenzeDruck();
 sprichDeutsch();
 
 // The window hands over clicks on links in mail frames, which run no scripts.

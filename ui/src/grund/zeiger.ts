@@ -1,0 +1,39 @@
+/**
+ * After something was dragged and dropped the window's engine takes the next press for a second button and sends no
+ * `pointerdown`: a menu wouldn't close, and an appointment wouldn't follow the mouse. Here it comes all the same.
+ */
+export function ergaenzeDruck(): void {
+  let angesagt = false;
+  addEventListener("pointerdown", () => (angesagt = true), true);
+  addEventListener(
+    "mousedown",
+    (e) => {
+      const allein = (e.buttons & (e.buttons - 1)) === 0;
+      const fehlt = !angesagt && allein && e.isTrusted;
+      if (fehlt && !e.target?.dispatchEvent(druck(e))) e.preventDefault();
+      angesagt = false;
+    },
+    true,
+  );
+}
+
+/** The pointer of the mouse is always the first. */
+const druck = (e: MouseEvent) =>
+  new PointerEvent("pointerdown", {
+    bubbles: true,
+    cancelable: true,
+    composed: true,
+    pointerId: 1,
+    pointerType: "mouse",
+    isPrimary: true,
+    button: e.button,
+    buttons: e.buttons,
+    clientX: e.clientX,
+    clientY: e.clientY,
+    screenX: e.screenX,
+    screenY: e.screenY,
+    ctrlKey: e.ctrlKey,
+    shiftKey: e.shiftKey,
+    altKey: e.altKey,
+    metaKey: e.metaKey,
+  });
