@@ -342,6 +342,17 @@ test("a deleted message comes back, before and after the provider has heard of i
   }
 });
 
+test("a message that nobody has read is still unread when its deletion is taken back", async () => {
+  await bekommt("Ungelesen zurück");
+  await zeile("Ungelesen zurück").click({ button: "right" });
+  await seite.getByRole("menuitem", { name: "Löschen" }).click();
+  await zeile("Ungelesen zurück").waitFor({ state: "detached" });
+  await seite.getByRole("button", { name: "Rückgängig" }).last().click();
+  await zeile("Ungelesen zurück").waitFor();
+  await bis(async () => !(await p.rufe("postausgang")).length); // whatever would mark it has gone out
+  await zeile("Ungelesen zurück").getByText("Ungelesen:").waitFor({ state: "attached" });
+});
+
 test("clearing the inbox by keyboard never loses the place", async () => {
   for (const betreff of ["Dritte", "Zweite", "Erste"]) await bekommt(`${betreff} zum Aufräumen`);
   const offen = (text) => seite.locator(".qd-nachrichtkopf h1", { hasText: text }).waitFor();

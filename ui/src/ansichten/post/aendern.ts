@@ -10,7 +10,7 @@ import { meldeAnderenFenstern } from "../../zustand/takte";
 import { detail } from "./detail";
 import { aendereZeile, ladeListe, mitAenderung, nimmHeraus, zaehleNeu } from "./liste";
 import { alsSchritt, bieteRueckgaengig, type Schritt } from "./rueckgaengig";
-import type { Bezug } from "./stand";
+import { offen, type Bezug } from "./stand";
 import { frischeTrefferAuf } from "./suche";
 
 /** What an edit needs to know of a message, from a row, a hit or the reading pane. */
@@ -72,6 +72,7 @@ function entferne(
   sende: () => Promise<string>,
 ): Promise<boolean> {
   return alsSchritt(async (davor) => {
+    const warOffen = offen.lies()?.id === post.id;
     nimmHeraus(post);
     try {
       const marke = await mitAenderung(sende);
@@ -83,6 +84,7 @@ function entferne(
           ziel,
           marke,
           post: { id: post.id, konto: post.konto, ordner: post.ordner },
+          offen: warOffen,
         });
       else melde(was === "geloescht" ? "Gelöscht." : "Verschoben.");
       for (const tu of nachWeg) tu();

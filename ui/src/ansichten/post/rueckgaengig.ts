@@ -13,6 +13,8 @@ export interface Schritt {
   ziel: string;
   marke: string;
   post: Bezug & { ordner: string };
+  /** It was being read, and is again afterwards. Opening any other would mark it as read. */
+  offen: boolean;
 }
 
 const FRIST = 10_000;
@@ -41,7 +43,7 @@ async function nimmZurueck(welche: readonly Schritt[]): Promise<void> {
   schritte = schritte.filter((s) => !welche.includes(s));
   frische.setze((alle) => alle.filter((s) => !welche.includes(s)));
   // The newest first, as they would go one by one.
-  for (const { marke, post } of [...welche].reverse()) await macheRueckgaengig(marke, post);
+  for (const schritt of [...welche].reverse()) await macheRueckgaengig(schritt);
 }
 
 /** Takes back everything that the bar counts. */
@@ -82,12 +84,12 @@ export function nimmAngeboteAn(): () => void {
 }
 
 /** Calls the job back. When the server has it already, the message goes the same way back. */
-async function macheRueckgaengig(marke: string, post: Bezug & { ordner: string }): Promise<void> {
+async function macheRueckgaengig({ marke, post, offen: warOffen }: Schritt): Promise<void> {
   const { id, konto, ordner } = post;
   try {
     if (!(await befehle.auftrag_verwerfen({ marke }))) await befehle.verschieben({ id, konto, ziel: ordner });
     const da = liste.lies();
-    if (da?.ordner === ordner && da.konto === konto) offen.setze({ id, konto });
+    if (warOffen && da?.ordner === ordner && da.konto === konto) offen.setze({ id, konto });
   } catch (e) {
     melde(fehlertext(e), "fehler");
   }
