@@ -8,6 +8,7 @@
 
 #include "base/json.h"
 #include "fenster/webkit/ablage.h"
+#include "fenster/webkit/kurzhinweise.h"
 #include "fenster/webkit/leinwand.h"
 #include "fenster/webkit/reihenfolge.h"
 #include "fenster/webkit/tasten.h"
@@ -191,6 +192,7 @@ WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung,
   ablage_einrichten(ansicht);
   menuetaste_freigeben(ansicht);
   reihenfolge_halten(ansicht);
+  kurzhinweise_nach_klick_halten(ansicht);
   return ansicht;
 }
 
