@@ -178,7 +178,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
             </>
           }
         >
-          {z.fehler}
+          {z.fehler} Dein Text bleibt hier und wird gespeichert, sobald es geht.
         </Leiste>
       )}
       {fremd && beruehrt.current && (
