@@ -83,7 +83,6 @@ async function nutzer() {
 const offene = () => Number(db("SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft','budget')"));
 let gut = false;
 try {
-  await p.verbinde();
   await p.rufe("exchange_verbinden", {
     server: ews,
     adresse: zweites,
@@ -92,6 +91,7 @@ try {
     windowsAnmeldung: false,
     aufbewahrungTage: 0,
   });
+  await p.verbinde(); // the last one is the main one
   await p.steuere("model", { pace: 0 }, "POST", model);
   await p.rufe("modell_setzen", { url: dienste[0].url, modell: "Probemodell" });
   await p.rufe("ki_automatisch_setzen", { an: false }); // assessments are another matter
