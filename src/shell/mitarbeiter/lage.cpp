@@ -44,7 +44,8 @@ const std::set<std::string_view>& lesende() {
 // Earlier jobs count, too: the model sees their answers, and what they remembered in any conversation of the
 // topic.
 Result<bool> fremdes_gelesen(const Gang& gang) {
-  if (gang.art == "ereignis" || !gang.inhalt["kontext"].is_null()) return true;
+  if (gang.art == "ereignis" || !gang.inhalt["kontext"].is_null() || gang.inhalt["fremdes"] == Json(true))
+    return true;
   const Json& dialog = gang.inhalt["dialog"];
   for (size_t i = 0; dialog.is_list() && i < dialog.size(); ++i)
     if (const std::string name = dialog.at(i)["werkzeug"].text_or();
@@ -54,7 +55,8 @@ Result<bool> fremdes_gelesen(const Gang& gang) {
   return TRY(gang.speicher.db().one<bool>(
       "SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech IN " ARCHIV
       " AND id<?2 AND CASE WHEN json_valid(inhalt) THEN art='ereignis' OR json_extract(inhalt,'$.kontext') "
-      "IS NOT NULL OR EXISTS(SELECT 1 FROM json_each(inhalt,'$.dialog') WHERE json_extract(value,"
+      "IS NOT NULL OR json_extract(inhalt,'$.fremdes') OR EXISTS(SELECT 1 FROM json_each(inhalt,'$.dialog') "
+      "WHERE json_extract(value,"
       "'$.werkzeug') IN (SELECT value FROM json_each(?3)) OR json_extract(value,'$.werkzeug') LIKE "
       "'anbindung.%') END)",
       gang.speicher.gespraech, gang.id, base::to_json(namen)));

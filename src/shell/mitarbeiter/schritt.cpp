@@ -27,6 +27,7 @@ using tamrek_agent::LlmProvider;
 namespace {
 
 constexpr size_t hoechstens_eintraege = 63;         // a call and its result are two
+constexpr size_t laengste_antwort = 100'000;        // characters: some models never end
 constexpr int64_t laengste_nebenruhe_ms = 600'000;  // a longer one counts as over
 
 class Schritt {
@@ -89,7 +90,7 @@ public:
     gang_.inhalt.set("modellantworten", nullptr);
     gang_.inhalt.set("formatversuche", 0);
     if (!entscheidung->werkzeug.empty()) return entscheidung_ausfuehren(gang_, std::move(*entscheidung));
-    return abschliessen(entscheidung->antwort, anfrage);
+    return abschliessen(std::move(entscheidung->antwort), anfrage);
   }
 
 private:
@@ -322,7 +323,9 @@ private:
                                          std::to_string(sekunden) + " Sekunden.");
   }
 
-  Result<void> abschliessen(const std::string& antwort, const JsonRequest& anfrage) {
+  Result<void> abschliessen(std::string antwort, const JsonRequest& anfrage) {
+    if (const auto anfang = base::first_chars(antwort, laengste_antwort); anfang.size() < antwort.size())
+      antwort = std::string(anfang) + " …";
     const auto geladen = geladene_erinnerungen(TRY(Json::parse(anfrage.user)));
     return speicher_.db().transaction([&]() -> Result<void> {
       if (gang_.im_chat()) {
