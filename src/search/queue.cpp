@@ -61,7 +61,7 @@ base::Result<QueueReport, QueueError> ablegen(Store& store, Vektorindex& vektore
       if (ladung.vektoren[i]) abgelegt[i] = vektoren.ablegen(ladung.texte[i].key, *ladung.vektoren[i]);
   });
   if (!gueltig) wartende.clear();
-  for (const size_t i : wartende) {
+  const auto abschliessen = [&](size_t i) -> tamrek_store::Result<void> {
     const auto& [key, account, text, attempts] = ladung.texte[i];
     const auto& vektor = ladung.vektoren[i];
     if (!TRY(store.embed_wartet(key, text))) {
@@ -78,7 +78,12 @@ base::Result<QueueReport, QueueError> ablegen(Store& store, Vektorindex& vektore
       TRY(store.embed_done(key));
       ++report.embedded;
     }
-  }
+    return {};
+  };
+  // One by one, each would have to wait for its turn beside a first sync, and keep that waiting.
+  for (size_t i = 0; i < wartende.size();)
+    i = TRY(
+        tamrek_store::einige(store, i, wartende.size(), [&](size_t j) { return abschliessen(wartende[j]); }));
   // Only many at once: whoever searches by meaning now would wait for the disk. The rest is
   // saved when the queue is empty.
   if (report.embedded > 0) vektoren.sichern(/*force=*/false);
