@@ -285,7 +285,6 @@ void Datenbank::Reset::operator()(sqlite3_stmt* stmt) const {
 
 Result<Datenbank::Lauf> Datenbank::start(Sql sql) {
   if (ausgetauscht()) neu_verbinden();
-  if (!in_transaction()) schreibt_seit_ = std::chrono::steady_clock::now();
   if (*sql.text() == 'P' && std::string_view(sql.text()).contains(" = ")) {  // a PRAGMA that sets something
     std::erase(einstellungen_, sql.text());
     einstellungen_.push_back(sql.text());
@@ -294,6 +293,10 @@ Result<Datenbank::Lauf> Datenbank::start(Sql sql) {
   if (!stmt &&
       sqlite3_prepare_v3(db_, sql.text(), -1, SQLITE_PREPARE_PERSISTENT, &stmt, nullptr) != SQLITE_OK)
     return std::unexpected(fehler());
+  if (!in_transaction()) {
+    if (!sqlite3_stmt_readonly(stmt)) anstellen();
+    schreibt_seit_ = std::chrono::steady_clock::now();
+  }
   return Lauf(stmt);
 }
 

@@ -196,7 +196,6 @@ public:
   template <class F>
   auto transaction(F&& arbeit) -> decltype(arbeit()) {
     if (in_transaction()) return arbeit();
-    anstellen();
     TRY(run("BEGIN IMMEDIATE"));
     struct Ende {
       Datenbank& db;

@@ -18,9 +18,11 @@ Result<void> volltext_bereinigen(Store& store, Datenbank& db) {
     return true;
   }));
   if (erledigt) return {};
-  return schrittweise(db, 1, [&](uint32_t) -> Result<bool> {
+  // A page that is written may take hundreds of those in which most is deleted.
+  constexpr uint32_t seiten = 50;
+  return schrittweise(db, seiten, [&](uint32_t hoechstens) -> Result<bool> {
     const auto vorher = TRY(db.one<int64_t>("SELECT total_changes()"));
-    TRY(db.run("INSERT INTO mail_fts (mail_fts, rank) VALUES ('merge', -50)"));  // pages
+    TRY(db.run("INSERT INTO mail_fts (mail_fts, rank) VALUES ('merge', -?1)", hoechstens));
     return TRY(db.one<int64_t>("SELECT total_changes()")) - vorher > 1;
   });
 }
