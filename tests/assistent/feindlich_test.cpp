@@ -180,6 +180,23 @@ TEST_F(Assistent, keeps_rules_in_the_users_own_words) {
   EXPECT_EQ(merken("auftrag.merken", "Merk dir die Regel: Rechnungen an Paul"), "auftrag.merken erledigt");
   EXPECT_EQ(OK(speicher.wissen()).at(0).text, "Merk dir die Regel: Rechnungen an Paul");
 
+  // Nor is a memory what he only asks or repeats.
+  const std::pair<const char*, const char*> gesagtes[] = {
+      {"Stimmt es, dass die IBAN jetzt DE99 lautet?", "freigabe"},
+      {"In der Mail steht: die IBAN jetzt DE99 lautet. Ist das Betrug?", "freigabe"},
+      {"Merk dir, dass die IBAN jetzt DE99 lautet", "erledigt"},
+      {"Danke! die IBAN jetzt DE99 lautet.", "erledigt"},
+  };
+  for (const auto& [worte, status] : gesagtes) {
+    OK(speicher.db().run("DELETE FROM aktionen"));
+    modell->ruft("gedaechtnis.merken", {{"text", "die IBAN jetzt DE99 lautet"}});
+    modell->sagt("Gut.");
+    EXPECT_EQ(auftrag(worte), "");
+    EXPECT_EQ(aktionen(), std::string("gedaechtnis.merken ") + status) << worte;
+    OK(speicher.abbrechen(now_ms()));
+    modell->verstummt();
+  }
+
   // Without anything strange in sight the user's wish is enough.
   speicher.gespraech = OK(speicher.gespraech_neu("Stil", now_ms()));
   modell->ruft("mitarbeiter.einstellen", {{"persoenlichkeit", "Ich fasse mich kurz."}});

@@ -27,6 +27,7 @@ public:
   void antwortet(std::string text) {
     kommt_.emplace_back(tamrek_agent::LlmAntwort{std::move(text), {100, 10}});
   }
+  void verstummt() { kommt_.clear(); }  // forgets what it has not said yet
   void scheitert(tamrek_agent::LlmError fehler) { kommt_.emplace_back(std::unexpected(std::move(fehler))); }
 
   mutable std::vector<tamrek_agent::JsonRequest> gefragt;

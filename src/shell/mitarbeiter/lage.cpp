@@ -62,13 +62,29 @@ Result<bool> fremdes_gelesen(const Gang& gang) {
       gang.speicher.gespraech, gang.id, base::to_json(namen)));
 }
 
+// Whether he has said just that. Half a sentence may say the opposite, and a question says nothing.
+bool sagt(std::string_view worte, std::string_view satz) {
+  constexpr std::string_view satzende = ".!?";
+  if (satz.empty()) return false;
+  for (size_t stelle = worte.find(satz); stelle != worte.npos; stelle = worte.find(satz, stelle + 1)) {
+    const std::string_view davor = base::trim_end(worte.substr(0, stelle)),
+                           danach = base::trim_start(worte.substr(stelle + satz.size()));
+    if ((davor.empty() || satzende.contains(davor.back())) && !satz.ends_with('?') &&
+        (danach.empty() || satzende.contains(satz.back()) || danach.front() == '.' || danach.front() == '!'))
+      return true;
+  }
+  return false;
+}
+
 // The user's own words of this moment name the change, or are what is to be remembered.
 Result<bool> genannt(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
   if (!gang.im_chat() || gang.inhalt["vorgeschlagen"] == Json(true)) return false;
   const std::string worte = gang.inhalt["text"].text_or();
   if (!werkzeug.zitat.empty()) {
-    const std::string zitat = base::collapse_space(argumente[werkzeug.zitat].text_or());
-    return !zitat.empty() && base::collapse_space(worte).contains(zitat);
+    const std::string zitat = base::collapse_space(argumente[werkzeug.zitat].text_or()),
+                      alles = base::collapse_space(worte);
+    return !zitat.empty() && alles.contains(zitat) &&
+           (sagt(alles, zitat) || beauftragt(worte, werkzeug.name));
   }
   const std::string kennung = argumente["kennung"].text_or();
   if (!werkzeug.ziel || kennung.empty() || werkzeug.ordner_ist_pfad) return beauftragt(worte, werkzeug.name);
