@@ -101,10 +101,6 @@ public:
   // Only one mail folder; answers how many messages are new or changed.
   static Result<uint64_t> ordner_abgleichen(const Zugriff& kern, const std::string& konto,
                                             const std::string& ordner, int64_t now);
-  // The same for those who keep the kernel meanwhile.
-  Result<SyncResultDto> sync_now(int64_t now);
-  Result<SyncResultDto> sync_now_mit_meldung(const Melder& fortschritt, int64_t now);
-  Result<uint64_t> sync_ordner_von(const std::string& konto, const std::string& ordner, int64_t now);
   // The core's part of deleting messages.
   static Result<void> aus_dem_index(const Zugriff& kern, const std::string& konto,
                                     const std::vector<std::string>& nachrichten);

@@ -17,11 +17,6 @@ constexpr const char* geputzt = "embed_autoantwort_geputzt";
 
 }  // namespace
 
-base::Result<QueueReport, QueueError> run_once(Store& store, Vektorindex& vektoren, Embedder& embedder,
-                                               uint32_t limit) {
-  return ablegen(store, vektoren, rechnen(embedder, TRY(store.embed_pending(limit, Store::haengt_ab))));
-}
-
 Ladung rechnen(Embedder& embedder, std::vector<tamrek_store::EinbettAuftrag> auftraege) {
   Ladung ladung{std::move(auftraege), {}};
   if (ladung.texte.empty()) return ladung;

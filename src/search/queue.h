@@ -109,9 +109,6 @@ using Pruefer = std::function<void(const std::function<void()>&)>;
 base::Result<QueueReport, QueueError> ablegen(
     tamrek_store::Store& store, Vektorindex& vektoren, const Ladung& ladung,
     const Pruefer& wenn_gueltig = [](const auto& eintragen) { eintragen(); });
-// Both together: has at most `limit` texts embedded.
-base::Result<QueueReport, QueueError> run_once(tamrek_store::Store& store, Vektorindex& vektoren,
-                                               Embedder& embedder, uint32_t limit);
 // Queues the account's mails that have neither a vector nor a try left in the queue; answers how many.
 base::Result<uint64_t, QueueError> nachtragen(tamrek_store::Store& store, const Vektorindex& vektoren,
                                               std::string_view account, int64_t now,

@@ -83,19 +83,6 @@ Result<void> Store::liste(std::string_view account, const std::optional<std::str
                    lesen, account, n, ab);
 }
 
-Result<std::vector<MessageRow>> Store::liste_in_folder(std::string_view account, std::string_view folder,
-                                                       uint32_t n) {
-  std::vector<MessageRow> zeilen;
-  TRY(liste(account, std::string(folder), n, [&](MessageRow zeile) { zeilen.push_back(std::move(zeile)); }));
-  return zeilen;
-}
-
-Result<std::vector<MessageRow>> Store::liste_in_account(std::string_view account, uint32_t n) {
-  std::vector<MessageRow> zeilen;
-  TRY(liste(account, std::nullopt, n, [&](MessageRow zeile) { zeilen.push_back(std::move(zeile)); }));
-  return zeilen;
-}
-
 Result<std::vector<MessageRow>> Store::faden(std::string_view account, std::string_view thread, uint32_t n,
                                              int64_t bis) {
   return aelteste_zuerst(db_->all<MessageRow>(ZEILE

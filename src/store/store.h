@@ -123,12 +123,8 @@ public:
                               const std::vector<std::string>& namen);
   Result<void> set_zusage(std::string_view account, std::string_view id, tamrek_core::Zusage zusage);
 
-  // Newest first, at most n, with the beginning of the text only.
-  Result<std::vector<MessageRow>> liste_in_folder(std::string_view account, std::string_view folder,
-                                                  uint32_t n);
-  Result<std::vector<MessageRow>> liste_in_account(std::string_view account, uint32_t n);
-  // The same lists row by row, for those who turn each into something else. Without a folder: the account's.
-  // `ab` passes over the newest ones.
+  // Row by row, newest first, at most n, with the beginning of the text only. Without a folder: the
+  // account's. `ab` passes over the newest ones.
   Result<void> liste(std::string_view account, const std::optional<std::string>& folder, uint32_t n,
                      const std::function<void(MessageRow)>& zeile, uint32_t ab = 0);
   // The newest n of a conversation, oldest first; with the whole text, or like a list.

@@ -35,7 +35,7 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
   Leser leser = OK(Leser::oeffnen(this->daten.pfad));
   OK(leser.store().set_meta("ms_konto", anna));
   const auto id = [&](std::string_view betreff) {
-    for (const auto& zeile : OK(leser.store().liste_in_account(anna, 10)))
+    for (const auto& zeile : OK(mailliste(leser.store(), anna)))
       if (zeile.subject == betreff) return zeile.id;
     return std::string();
   };
@@ -98,7 +98,7 @@ TYPED_TEST(Auftraege, ADraftGoesOnAnsweringWhatItAnswered) {
   OK(sync_now(this->api, this->jetzt));
   Leser leser = OK(Leser::oeffnen(this->daten.pfad));
   const auto in = [&](FolderRole rolle) {
-    return OK(leser.store().liste_in_folder(anna, this->ordner(rolle), 10)).at(0).id;
+    return OK(mailliste(leser.store(), anna, this->ordner(rolle))).at(0).id;
   };
   const std::string frage = in(FolderRole::inbox), bezug = OK(leser.store().verweise(anna, frage)).at(0);
   NeueSendung antwort{.an = {"bernd@kunde.example"}, .betreff = "AW: Kran", .html = "Montag"};

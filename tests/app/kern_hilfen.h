@@ -10,6 +10,7 @@
 #include "app/postfaecher.h"
 #include "base/testordner.h"
 #include "postfach/anbieter.h"
+#include "store/liste.h"
 
 namespace tamrek_app {
 

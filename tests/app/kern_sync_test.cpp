@@ -231,7 +231,7 @@ TYPED_TEST(KernSync, HoltEinzelneOrdnerNachrichtenUndAnhaenge) {
   EXPECT_EQ(OK(Api::ordner_abgleichen(gehalten(this->api), anna, "unbekannt", this->jetzt)), 0u);
   EXPECT_EQ(OK(Api::ordner_abgleichen(gehalten(this->api), "fremd@firma.example", eingang, this->jetzt)), 0u);
 
-  const auto zeilen = OK(this->api.store().liste_in_account(anna, 10));
+  const auto zeilen = OK(mailliste(this->api.store(), anna));
   ASSERT_EQ(zeilen.size(), 1u);
   OK(this->api.store().delete_message(anna, zeilen[0].id));
   EXPECT_TRUE(OK(this->postfach("  " + std::string(anna) + " ").nachricht_auffrischen(zeilen[0].id)));

@@ -29,7 +29,7 @@ TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
     this->box.deliver("bernd@kunde.example", "Nr. " + std::to_string(i), "Text");
   OK(sync_now(this->api, this->jetzt));
   const std::string eingang = this->ordner(FolderRole::inbox);
-  const auto gespeichert = OK(this->api.store().liste_in_account(anna, 100));
+  const auto gespeichert = OK(mailliste(this->api.store(), anna));
   ASSERT_EQ(gespeichert.size(), size_t{mails});
   this->postfach();  // announces it
   base::Sperre<Api> kern(std::move(this->api));

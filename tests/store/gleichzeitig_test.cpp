@@ -92,7 +92,7 @@ TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
   std::jthread leser([&] {
     Store store = ok(Store::open(ordner.datei()));
     while (!fertig) {
-      EXPECT_GE(ok(store.liste_in_folder("konto", "eingang", 1000)).size(), 200u);
+      EXPECT_GE(ok(mailliste(store, "konto", "eingang")).size(), 200u);
       EXPECT_GE(ok(store.volltext_suchen("betreff", "", "", {}, 1, false)).gesamt, 200u);
     }
   });
@@ -214,7 +214,8 @@ TEST(Gleichzeitig, AKilledProcessLosesNothingCommitted) {
     for (size_t i = 0, ende; (ende = gemeldet.find('\n', i)) != gemeldet.npos; i = ende + 1)
       bestaetigt.insert(gemeldet.substr(i, ende - i));
 
-    const auto vorhanden = ids(ok(ok(Store::open(ordner.datei())).liste_in_account("konto", 1'000'000)));
+    Store danach = ok(Store::open(ordner.datei()));
+    const auto vorhanden = ids(ok(mailliste(danach, "konto")));
     const std::set<std::string> gespeichert(vorhanden.begin(), vorhanden.end());
     EXPECT_TRUE(std::ranges::includes(gespeichert, bestaetigt)) << "round " << runde;
     ASSERT_EQ(befund(ordner.datei()), "ok") << "round " << runde;

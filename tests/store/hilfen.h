@@ -7,6 +7,7 @@
 #include <filesystem>
 
 #include "base/testordner.h"
+#include "store/liste.h"
 #include "store/store.h"
 
 using testing::ElementsAre;

@@ -81,13 +81,13 @@ TEST_F(Nachrichten, ListsAreNewestFirstAndHoldOnlyTheBeginningOfTheText) {
   ok(store.upsert_message(nachricht("anderswo", 3000, "archiv")));
   ok(store.set_read("konto", "c", true));
 
-  const auto liste = ok(store.liste_in_folder("konto", "eingang", 10));
+  const auto liste = ok(mailliste(store, "konto", "eingang"));
   EXPECT_THAT(ids(liste), ElementsAre("lang", "a", "c", "b"));  // reading "c" does not move it
   EXPECT_THAT(*liste[0].body_text, testing::StartsWith("Hallo Welt xxx"));
   EXPECT_LT(liste[0].body_text->size(), 1000u);
   EXPECT_FALSE(liste[0].body_html);
-  EXPECT_THAT(ids(ok(store.liste_in_account("konto", 3))), ElementsAre("lang", "anderswo", "a"));
-  EXPECT_THAT(ok(store.liste_in_account("konto", 0)), IsEmpty());
+  EXPECT_THAT(ids(ok(mailliste(store, "konto", {}, 3))), ElementsAre("lang", "anderswo", "a"));
+  EXPECT_THAT(ok(mailliste(store, "konto", {}, 0)), IsEmpty());
 
   const auto zaehler = ok(store.ordner_zaehler("konto"));
   EXPECT_EQ(zaehler.at("eingang").gesamt, 4u);

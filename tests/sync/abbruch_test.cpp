@@ -14,6 +14,7 @@
 #include "base/bytes.h"
 #include "core/texte.h"
 #include "postfach/anbieter.h"
+#include "store/liste.h"
 #include "sync/engine.h"
 
 extern char** environ;
@@ -180,7 +181,7 @@ struct Abbruch : testing::Test {
       (senden ? gesendet : entworfen).insert(betreff);
       return senden ? auftrag(Send{marke, mime}) : auftrag(SaveDraft{marke, mime});
     }
-    const auto liste = OK(store.liste_in_account(anna, 1000));
+    const auto liste = OK(mailliste(store, anna));
     if (liste.empty()) return;
     const auto& mail = liste[zahl(liste.size())];
     const auto bild = erwartet.find(mail.subject);
@@ -227,7 +228,7 @@ struct Abbruch : testing::Test {
   // it.
   void immer_richtig(tamrek_store::Store& store) {
     std::map<std::string, std::vector<Bild>> da;
-    for (const auto& zeile : OK(store.liste_in_account(anna, 100'000)))
+    for (const auto& zeile : OK(mailliste(store, anna)))
       if (zeile.subject.starts_with("Alt "))
         da[zeile.subject].push_back({zeile.folder, zeile.is_read, zeile.is_flagged, zeile.kategorien});
     for (const auto& [betreff, bilder] : da) gesehen.insert(betreff);
@@ -245,7 +246,7 @@ struct Abbruch : testing::Test {
   using Zeilen = std::map<ItemId, tamrek_store::MessageRow>;
   static Zeilen alles(tamrek_store::Store& store) {
     Zeilen zeilen;
-    for (auto& zeile : OK(store.liste_in_account(anna, 100'000))) zeilen[zeile.id] = std::move(zeile);
+    for (auto& zeile : OK(mailliste(store, anna))) zeilen[zeile.id] = std::move(zeile);
     return zeilen;
   }
 

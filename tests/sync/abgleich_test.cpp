@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "store/liste.h"
 #include "sync/engine.h"
 
 namespace tamrek_sync {
@@ -60,7 +61,7 @@ struct Abgleichen : testing::Test {
   }
   std::vector<ItemId> ids() {
     std::vector<ItemId> alle;
-    const auto liste = engine.store.liste_in_account(anna, 1000);
+    const auto liste = mailliste(engine.store, anna);
     for (const auto& zeile : *liste) alle.push_back(zeile.id);
     return alle;
   }

@@ -397,16 +397,6 @@ Result<uint64_t> Api::ordner_abgleichen(const Zugriff& zugriff, const std::strin
   return neue;
 }
 
-Result<SyncResultDto> Api::sync_now(int64_t now) {
-  return sync_now_mit_meldung([](const FortschrittDto&) {}, now);
-}
-Result<SyncResultDto> Api::sync_now_mit_meldung(const Melder& fortschritt, int64_t now) {
-  return abgleichen([this](const Schritt& schritt) { return schritt(*this); }, fortschritt, now);
-}
-Result<uint64_t> Api::sync_ordner_von(const std::string& konto, const std::string& ordner, int64_t now) {
-  return ordner_abgleichen([this](const Schritt& schritt) { return schritt(*this); }, konto, ordner, now);
-}
-
 // ---- the index
 
 Result<void> Api::aus_dem_index(const Zugriff& kern, const std::string& konto,
