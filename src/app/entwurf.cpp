@@ -50,7 +50,6 @@ Result<std::optional<Message>> vorlaeufiger_entwurf(Store& store, const std::str
   Message entwurf{.id = marke,
                   .account = konto,
                   .folder = ordner->id,
-                  .thread = {},
                   .from = {konto, std::nullopt},
                   .to = adressen(sendung.an),
                   .cc = adressen(sendung.cc),
@@ -61,7 +60,6 @@ Result<std::optional<Message>> vorlaeufiger_entwurf(Store& store, const std::str
                   .received_at = now,
                   .is_read = true,
                   .has_attachments = !sendung.anhaenge.empty(),
-                  .kategorien = {},
                   .attachments = {},
                   .extensions = {},
                   .anlass = {}};

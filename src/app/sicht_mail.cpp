@@ -47,6 +47,7 @@ std::optional<AnlassDto> anlass_dto(const std::optional<tamrek_core::Anlass>& an
 
 MessageDto to_dto(tamrek_store::MessageRow zeile) {
   MessageDto dto;
+  static_cast<tamrek_core::Listenfelder&>(dto) = std::move(zeile);
   dto.fromLabel = zeile.from_name ? std::move(*zeile.from_name) : zeile.from_email;
   dto.initials = initials(dto.fromLabel);
   if (zeile.body_text) dto.preview = preview(*zeile.body_text, 90);
@@ -54,7 +55,6 @@ MessageDto to_dto(tamrek_store::MessageRow zeile) {
   dto.anlass = anlass_dto(zeile.anlass);
   dto.id = std::move(zeile.id);
   dto.folder = std::move(zeile.folder);
-  dto.thread = std::move(zeile.thread);
   dto.fromEmail = std::move(zeile.from_email);
   dto.an = std::move(zeile.empfaenger);
   dto.subject = std::move(zeile.subject);
@@ -62,7 +62,6 @@ MessageDto to_dto(tamrek_store::MessageRow zeile) {
   dto.isRead = zeile.is_read;
   dto.isFlagged = zeile.is_flagged;
   dto.hasAttachments = zeile.has_attachments;
-  dto.kategorien = std::move(zeile.kategorien);
   return dto;
 }
 

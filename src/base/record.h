@@ -20,6 +20,8 @@
 //   std::string json = base::to_json(dto);                       // {"adresse":…,"anrede":…,"gesetzt":…}
 //   base::Result<AnredeDto, base::ReadError> dto = base::from_json<AnredeDto>(text);
 //
+// One with a base has FIELDS_AFTER(Base, …) and names only its own.
+//
 // Writing keeps the declared order, writes every key, and null for an absent optional. Reading is strict:
 // exact types, no repeated keys, no missing ones. std::optional fields may be missing or null. Fields named
 // in DEFAULTED(…) may be missing and then keep their initial value. Unknown keys are ignored, unless the
@@ -42,6 +44,14 @@
 #define FIELDS(...)                                               \
   template <class Self, class Visitor>                            \
   static constexpr void each_field(Self& self, Visitor&& visit) { \
+    TAMREK_EACH(TAMREK_FIELD, , __VA_ARGS__)                      \
+  }
+
+// For a record with a base: its fields come after those of the base.
+#define FIELDS_AFTER(Base, ...)                                   \
+  template <class Self, class Visitor>                            \
+  static constexpr void each_field(Self& self, Visitor&& visit) { \
+    Base::each_field(self, visit);                                \
     TAMREK_EACH(TAMREK_FIELD, , __VA_ARGS__)                      \
   }
 

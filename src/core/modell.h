@@ -93,11 +93,21 @@ struct AnlassAufgabe {
 // The occasion a message carries.
 using Anlass = std::variant<AnlassTermin, AnlassAufgabe>;
 
-struct Message {
+// What a line of the mail list shows just as the provider gives it. A new one is named here, and read in
+// graph/modell_mail.cpp and ews/nachrichten.cpp: its column in the store, the view's record and the page's
+// type follow from that. Mail that is stored already has the initial value until it changes.
+#define LISTENFELDER thread, kategorien
+struct Listenfelder {
+  std::string thread;  // conversation key
+  std::vector<std::string> kategorien;
+  FIELDS(LISTENFELDER)
+  bool operator==(const Listenfelder&) const = default;
+};
+
+struct Message : Listenfelder {
   ItemId id;
   AccountId account;
   FolderId folder;
-  std::string thread;  // conversation key
   Address from;
   std::vector<Address> to, cc, bcc;  // bcc only of drafts and own mail
   std::string subject;
@@ -105,7 +115,6 @@ struct Message {
   int64_t received_at = 0;  // 0 in a placeholder row
   bool is_read = false, is_flagged = false, has_attachments = false;
   Antwort antwort = Antwort::keine;
-  std::vector<std::string> kategorien;
   std::vector<Attachment> attachments;
   Extensions extensions;
   std::optional<Anlass> anlass;

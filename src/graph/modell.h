@@ -20,6 +20,7 @@ using namespace tamrek_core;
 using base::Json;
 
 // modell_mail.cpp
+extern const char* const mailfelder;  // what message_aus_json() reads, as $select names it
 std::optional<Message> message_aus_json(const Json& json, const AccountId& account);
 bool vollstaendige_mail(const Json& json);      // whether a change carries all that a stored message needs
 bool ist_ereignis_nachricht(const Json& json);  // an invitation, its answer or its cancellation

@@ -89,6 +89,10 @@ bool vollstaendige_mail(const Json& json) {
          json["isRead"].boolean();
 }
 
+const char* const mailfelder =
+    "id,conversationId,subject,receivedDateTime,isRead,hasAttachments,parentFolderId,flag,from,toRecipients,"
+    "ccRecipients,bccRecipients,body,bodyPreview,categories,internetMessageId";
+
 std::optional<Message> message_aus_json(const Json& json, const AccountId& account) {
   const std::string* id = json["id"].text();
   if (!id) return std::nullopt;

@@ -12,9 +12,6 @@ namespace tamrek_graph {
 
 namespace {
 
-constexpr const char* alle_felder =
-    "id,conversationId,subject,receivedDateTime,isRead,hasAttachments,parentFolderId,flag,from,toRecipients,"
-    "ccRecipients,bccRecipients,body,bodyPreview,categories,internetMessageId";
 constexpr const char* anhangfelder = "id,name,contentType,size,isInline";
 constexpr const char* antwortvermerk = "singleValueExtendedProperties($filter=id%20eq%20'Integer%200x1081')";
 constexpr size_t mit_bildern = 5;  // as many ids at most: an opened message, or mail that has just come
@@ -135,7 +132,7 @@ Result<ChangeBatch> GraphBackend::seite(const CollectionId& collection, const Sy
 
 Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
   const auto pfad = [&](const ItemId& id) {
-    return zugang_.wurzel() + "/messages/" + segment(id) + "?$select=" + alle_felder +
+    return zugang_.wurzel() + "/messages/" + segment(id) + "?$select=" + mailfelder +
            "&$expand=attachments($select=" + anhangfelder + ")," + antwortvermerk;
   };
   std::vector<std::string> pfade;

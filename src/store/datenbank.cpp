@@ -357,4 +357,8 @@ void Datenbank::bind_text(sqlite3_stmt* stmt, int nummer, std::string_view wert)
   sqlite3_bind_text64(stmt, nummer, wert.data() ? wert.data() : "", wert.size(), SQLITE_STATIC, SQLITE_UTF8);
 }
 
+void Datenbank::bind_copy(sqlite3_stmt* stmt, int nummer, const std::string& wert) {
+  sqlite3_bind_text64(stmt, nummer, wert.data(), wert.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+}
+
 }  // namespace tamrek_store

@@ -56,8 +56,13 @@ JsonSpalte<T> json_oder_leer(T& ziel) {
   return {ziel, true};
 }
 
+// The names of columns: SPALTEN(id, folder) is "id, folder".
+#define SPALTEN(...) SPALTEN_TEXT(__VA_ARGS__)
+#define SPALTEN_TEXT(...) #__VA_ARGS__
+
 // The current row. Fields take the columns from left to right: read(a, b) reads the next two. A record with
-// FIELDS takes one column for each; other records have a function `void read_row(Row&, T&)` beside them.
+// FIELDS takes one column for each; other records have a function `void read_row(Row&, T&)` beside them. The
+// column of a list holds JSON text; one that can't be read counts as empty.
 class Row {
 public:
   template <class... T>
@@ -94,6 +99,9 @@ private:
       } else {
         read_one(ziel.emplace());
       }
+    } else if constexpr (base::detail::is_vector<T>) {
+      auto spalte = json_oder_leer(ziel);
+      read_one(spalte);
     } else if constexpr (base::NamedEnum<T>) {
       const std::string_view text = next_text();
       if (auto wert = base::enum_from<T>(text))
@@ -138,7 +146,8 @@ public:
   // After a change, a log of so many pages is emptied into the file.
   void protokoll_bis(int seiten) { protokoll_bis_ = seiten; }
 
-  // Parameters are texts, integers, booleans, and optionals of them for NULL.
+  // Parameters are texts, integers, booleans, optionals of them for NULL, lists, and records for as many of
+  // them as they have FIELDS.
   template <class... P>
   Result<void> run(Sql sql, const P&... parameter) {
     return each(
@@ -266,8 +275,15 @@ private:
 
   template <class... P>
   static void bind(Lauf& lauf, const P&... parameter) {
-    int nummer = 0;
-    (bind_one(lauf.get(), ++nummer, parameter), ...);
+    [[maybe_unused]] int nummer = 0;
+    (bind_next(lauf.get(), nummer, parameter), ...);
+  }
+  template <class T>
+  static void bind_next(sqlite3_stmt* stmt, int& nummer, const T& wert) {
+    if constexpr (base::Record<const T>)
+      T::each_field(wert, [&](std::string_view, const auto& feld) { bind_next(stmt, nummer, feld); });
+    else
+      bind_one(stmt, ++nummer, wert);
   }
   template <class T>
   static void bind_one(sqlite3_stmt* stmt, int nummer, const T& wert) {
@@ -277,6 +293,8 @@ private:
       bind_integer(stmt, nummer, static_cast<int64_t>(wert));
     } else if constexpr (base::NamedEnum<T>) {
       bind_text(stmt, nummer, base::text_of(wert));
+    } else if constexpr (base::detail::is_vector<T>) {
+      bind_copy(stmt, nummer, base::to_json(wert));
     } else if constexpr (std::same_as<T, Bytes>) {
       bind_bytes(stmt, nummer, wert.inhalt);
     } else {
@@ -286,6 +304,7 @@ private:
   static void bind_bytes(sqlite3_stmt* stmt, int nummer, std::string_view wert);
   static void bind_integer(sqlite3_stmt* stmt, int nummer, int64_t wert);
   static void bind_text(sqlite3_stmt* stmt, int nummer, std::string_view wert);
+  static void bind_copy(sqlite3_stmt* stmt, int nummer, const std::string& wert);
 
   struct Verbindung;
   sqlite3* db_;

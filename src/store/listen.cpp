@@ -12,10 +12,10 @@ namespace tamrek_store {
 
 // The columns of a MessageRow. Lists leave out the body, which can be megabytes, and the attachments; they
 // take the beginning of the text.
-#define KOPFSPALTEN                                                                                     \
-  "SELECT id, folder, thread, received_at, is_read, is_flagged, has_attachments, antwort, from_email, " \
-  "from_name, subject, empfaenger, kategorien, anlass_art, anlass_start, anlass_ende, anlass_ort, "     \
-  "einladung_art, einladung_zusage, "
+#define EINFACHE SPALTEN(LISTENFELDER, KOPFFELDER)
+#define KOPFSPALTEN                                                                         \
+  "SELECT " EINFACHE ", anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, " \
+                     "einladung_zusage, "
 #define ZEILE KOPFSPALTEN "anhaenge, body_text, body_html FROM messages "
 #define LISTENZEILE KOPFSPALTEN "'', vorschau, NULL FROM messages "
 

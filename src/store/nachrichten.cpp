@@ -77,16 +77,29 @@ void read_row(Row& row, std::optional<tamrek_core::Anlass>& anlass) {
   anlass = std::move(termin);
 }
 
-void read_row(Row& row, MessageRow& zeile) {
-  std::string antwort;
-  row.read(zeile.id, zeile.folder, zeile.thread, zeile.received_at, zeile.is_read, zeile.is_flagged,
-           zeile.has_attachments, antwort, zeile.from_email, zeile.from_name, zeile.subject, zeile.empfaenger,
-           json_oder_leer(zeile.kategorien), zeile.anlass, json_oder_leer(zeile.anhaenge), zeile.body_text,
-           zeile.body_html);
-  if (zeile.body_html) zeile.body_html = entpackt(*zeile.body_html);
+void read_row(Row& row, Antwort& antwort) {
+  std::string text;
+  row.read(text);
   for (size_t i = 0; i < std::size(antwort_texte); ++i)
-    if (antwort == antwort_texte[i]) zeile.antwort = static_cast<Antwort>(i);
+    if (text == antwort_texte[i]) antwort = static_cast<Antwort>(i);
 }
+
+void read_row(Row& row, MessageRow& zeile) {
+  MessageRow::each_field(zeile, [&](std::string_view, auto& feld) { row.read(feld); });
+  row.read(zeile.anlass, zeile.anhaenge, zeile.body_text, zeile.body_html);
+  if (zeile.body_html) zeile.body_html = entpackt(*zeile.body_html);
+}
+
+// The columns that take what comes, in the order of their parameters.
+#define INHALTSSPALTEN                                                                                     \
+  LISTENFELDER, folder, received_at, is_read, is_flagged, has_attachments, from_email, from_name, subject, \
+      anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, vorschau, empfaenger, anhaenge,    \
+      an_liste, cc_liste, bcc_liste, body_text, body_html, internet_id
+#define NAMEN SPALTEN(INHALTSSPALTEN)
+#define EIN_PARAMETER(x, spalte) ", ?"
+#define PARAMETER TAMREK_EACH(EIN_PARAMETER, , INHALTSSPALTEN)
+#define EINE_UEBERNAHME(x, spalte) ", " #spalte " = excluded." #spalte
+#define UEBERNAHMEN TAMREK_EACH(EINE_UEBERNAHME, , INHALTSSPALTEN)
 
 Result<void> Store::upsert_message(const Message& message) {
   TRY(nachricht_aufnehmen(message));
@@ -98,9 +111,11 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
   const std::string an = TRY(json_spalte("Empfängerliste", message.to));
   const std::string cc = TRY(json_spalte("Kopie-Liste", message.cc));
   const std::string bcc = TRY(json_spalte("Blindkopie-Liste", message.bcc));
-  const std::string kategorien = TRY(json_spalte("Kategorien", message.kategorien));
+  TRY(json_spalte("Kategorien", message.kategorien));
   const std::string anhaenge = TRY(json_spalte("Anhänge", message.attachments));
   const AnlassSpalten anlass(message.anlass);
+  tamrek_core::Listenfelder liste = message;
+  if (liste.thread.empty()) liste.thread = message.id;  // those without a conversation must not form one
   const std::string html = message.body_html ? gepackt(*message.body_html) : "";
   bool neuer_text = true;
   TRY(gebuendelt([&]() -> Result<void> {
@@ -111,37 +126,20 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
     // No provider delivers the answered state always, and nobody can take it back: "none" keeps the stored
     // one. So it is with the answer to an invitation, which providers forget with a declined appointment, and
     // with what a draft answers.
-    TRY(db_->run(
-        R"(INSERT INTO messages (account, id, folder, thread, received_at, is_read, is_flagged, has_attachments,
-             antwort, from_email, from_name, subject, kategorien, anlass_art, anlass_start, anlass_ende, anlass_ort,
-             einladung_art, einladung_zusage, vorschau, empfaenger, anhaenge, an_liste, cc_liste, extensions,
-             body_text, body_html, bcc_liste, internet_id)
-           VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14, ?15, ?16, ?17, ?18, ?19, ?20, ?21,
-             ?22, ?23, ?24, ?25, ?26, ?27, ?28, ?29)
-           ON CONFLICT(account, id) DO UPDATE SET
-             folder = excluded.folder, thread = excluded.thread, received_at = excluded.received_at,
-             is_read = excluded.is_read, is_flagged = excluded.is_flagged,
-             has_attachments = excluded.has_attachments,
-             antwort = CASE excluded.antwort WHEN '' THEN antwort ELSE excluded.antwort END,
-             from_email = excluded.from_email, from_name = excluded.from_name, subject = excluded.subject,
-             kategorien = excluded.kategorien, anlass_art = excluded.anlass_art,
-             anlass_start = excluded.anlass_start, anlass_ende = excluded.anlass_ende,
-             anlass_ort = excluded.anlass_ort, einladung_art = excluded.einladung_art,
-             einladung_zusage = CASE excluded.einladung_zusage WHEN 0 THEN einladung_zusage
-               ELSE excluded.einladung_zusage END, vorschau = excluded.vorschau,
-             empfaenger = excluded.empfaenger, anhaenge = excluded.anhaenge, an_liste = excluded.an_liste,
-             cc_liste = excluded.cc_liste, extensions = CASE excluded.extensions WHEN '{}' THEN extensions
-               ELSE excluded.extensions END, body_text = excluded.body_text,
-             body_html = excluded.body_html, bcc_liste = excluded.bcc_liste,
-             internet_id = excluded.internet_id)",
-        message.account, message.id, message.folder,
-        // Messages without a conversation must not form one together.
-        message.thread.empty() ? message.id : message.thread, message.received_at, message.is_read,
-        message.is_flagged, message.has_attachments, antwort_texte[static_cast<size_t>(message.antwort)],
-        message.from.email, message.from.name, message.subject, kategorien, anlass.art, anlass.start,
-        anlass.ende, anlass.ort, anlass.einladung, anlass.zusage, vorschau(message.body_text),
-        empfaengerzeile(message.to), anhaenge, an, cc, extensions, message.body_text,
-        message.body_html ? std::optional(Bytes{html}) : std::nullopt, bcc, message.internet_id));
+    TRY(db_->run("INSERT INTO messages (account, id, antwort, einladung_zusage, extensions, " NAMEN
+                 ") VALUES (?, ?, ?, ?, ?" PARAMETER ") ON CONFLICT(account, id) DO UPDATE SET "
+                 "antwort = CASE excluded.antwort WHEN '' THEN antwort ELSE excluded.antwort END, "
+                 "einladung_zusage = CASE excluded.einladung_zusage WHEN 0 THEN einladung_zusage "
+                 "ELSE excluded.einladung_zusage END, "
+                 "extensions = CASE excluded.extensions WHEN '{}' THEN extensions "
+                 "ELSE excluded.extensions END" UEBERNAHMEN,
+                 message.account, message.id, antwort_texte[static_cast<size_t>(message.antwort)],
+                 anlass.zusage, extensions, liste, message.folder, message.received_at, message.is_read,
+                 message.is_flagged, message.has_attachments, message.from.email, message.from.name,
+                 message.subject, anlass.art, anlass.start, anlass.ende, anlass.ort, anlass.einladung,
+                 vorschau(message.body_text), empfaengerzeile(message.to), anhaenge, an, cc, bcc,
+                 message.body_text, message.body_html ? std::optional(Bytes{html}) : std::nullopt,
+                 message.internet_id));
     TRY(korrespondenten_merken(*db_, message, !bekannt));
     TRY(kategorien_merken(*db_, message.kategorien, uhr_()));
     neuer_text = !gleich.value_or(false);

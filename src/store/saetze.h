@@ -51,10 +51,12 @@ struct OrdnerEinstellung {
 
 // One stored message. Lists have neither body_html nor anhaenge, and of body_text only the beginning, its
 // white space joined.
-struct MessageRow {
+#define KOPFFELDER                                                                                        \
+  id, folder, received_at, is_read, is_flagged, has_attachments, antwort, from_email, from_name, subject, \
+      empfaenger
+struct MessageRow : tamrek_core::Listenfelder {
   ItemId id;
   FolderId folder;
-  std::string thread;
   int64_t received_at = 0;
   bool is_read = false, is_flagged = false, has_attachments = false;
   tamrek_core::Antwort antwort = tamrek_core::Antwort::keine;
@@ -62,7 +64,8 @@ struct MessageRow {
   std::optional<std::string> from_name;
   std::string subject;
   std::string empfaenger;  // the recipient line
-  std::vector<std::string> kategorien;
+  FIELDS_AFTER(tamrek_core::Listenfelder, KOPFFELDER)
+  // These take more than their column.
   std::optional<tamrek_core::Anlass> anlass;
   std::vector<tamrek_core::Attachment> anhaenge;
   std::optional<std::string> body_text, body_html;

@@ -1,5 +1,9 @@
 #include "store/schema.h"
 
+#include <algorithm>
+
+#include "core/modell.h"
+
 namespace tamrek_store {
 
 namespace {
@@ -36,6 +40,33 @@ Result<int64_t> stand(Datenbank& db) {
   return db.one<int64_t>("PRAGMA user_version");
 }
 
+// The type of a field's column, and what older rows have in it.
+template <class T>
+std::string spaltenart(const T& anfang) {
+  if constexpr (base::detail::is_optional<T>)
+    return std::integral<typename T::value_type> ? "INTEGER" : "TEXT";
+  else if constexpr (std::integral<T>)
+    return "INTEGER NOT NULL DEFAULT " + std::to_string(anfang);
+  else if constexpr (base::NamedEnum<T>)
+    return "TEXT NOT NULL DEFAULT '" + std::string(base::text_of(anfang)) + "'";
+  else if constexpr (base::detail::is_vector<T>)
+    return "TEXT NOT NULL DEFAULT '[]'";
+  else
+    return "TEXT NOT NULL DEFAULT ''";
+}
+
+// Adds the columns of fields that the mail list has gained since.
+Result<std::string> fehlende_spalten(Datenbank& db) {
+  const auto da = TRY(db.all<std::string>("SELECT name FROM pragma_table_info('messages')"));
+  std::string sql;
+  const tamrek_core::Listenfelder anfang;
+  tamrek_core::Listenfelder::each_field(anfang, [&](std::string_view name, const auto& feld) {
+    if (std::ranges::count(da, name) > 0) return;
+    sql += "ALTER TABLE messages ADD COLUMN " + std::string(name) + " " + spaltenart(feld) + ";";
+  });
+  return sql;
+}
+
 }  // namespace
 
 Result<void> fassung_pruefen(Datenbank& db) {
@@ -52,13 +83,13 @@ Result<void> fassung_pruefen(Datenbank& db) {
 }
 
 Result<void> schema_einrichten(Datenbank& db) {
-  if (TRY(stand(db)) == bekannt) return {};
+  if (TRY(stand(db)) == bekannt && TRY(fehlende_spalten(db)).empty()) return {};
   return db.transaction([&]() -> Result<void> {
     // Another connection may have been faster, or of a newer program.
     TRY(fassung_pruefen(db));
     for (int64_t schritt = TRY(stand(db)); schritt < bekannt; ++schritt)
       TRY(db.script(schritte[schritt] + ("; PRAGMA user_version = " + std::to_string(schritt + 1))));
-    return {};
+    return db.script(TRY(fehlende_spalten(db)));
   });
 }
 

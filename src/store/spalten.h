@@ -15,6 +15,7 @@ Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag);
 
 // Reads the six columns anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, einladung_zusage.
 void read_row(Row& row, std::optional<tamrek_core::Anlass>& anlass);
+void read_row(Row& row, tamrek_core::Antwort& antwort);
 // Reads the columns that listen.cpp selects.
 void read_row(Row& row, MessageRow& zeile);
 

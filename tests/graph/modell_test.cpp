@@ -32,25 +32,25 @@ TEST(Mail, TakesWhatIsThereAndNeedsOnlyTheId) {
   ASSERT_TRUE(mail);
   const AnlassTermin termin{
       ms("2024-05-02T08:00:00Z"), {}, "Raum 1", Einladungsart::anfrage, Zusage::abgesagt};
-  EXPECT_EQ(*mail, (Message{.id = "m1",
-                            .account = "konto",
-                            .folder = "f",
-                            .thread = "m1",
-                            .from = {"eva@x.de", {}},
-                            .to = {{"max@x.de", "Max"}},
-                            .cc = {},
-                            .subject = "",
-                            .body_text = "Hallo",
-                            .body_html = "<b>Hallo</b>",
-                            .received_at = ms("2024-05-01T08:00:00Z"),
-                            .is_read = true,
-                            .is_flagged = true,
-                            .has_attachments = false,
-                            .antwort = tamrek_core::Antwort::allen_geantwortet,
-                            .kategorien = {"Rot"},
-                            .attachments = {},
-                            .extensions = {},
-                            .anlass = termin}));
+  Message erwartet{.id = "m1",
+                   .account = "konto",
+                   .folder = "f",
+                   .from = {"eva@x.de", {}},
+                   .to = {{"max@x.de", "Max"}},
+                   .cc = {},
+                   .subject = "",
+                   .body_text = "Hallo",
+                   .body_html = "<b>Hallo</b>",
+                   .received_at = ms("2024-05-01T08:00:00Z"),
+                   .is_read = true,
+                   .is_flagged = true,
+                   .has_attachments = false,
+                   .antwort = tamrek_core::Antwort::allen_geantwortet,
+                   .attachments = {},
+                   .extensions = {},
+                   .anlass = termin};
+  static_cast<tamrek_core::Listenfelder&>(erwartet) = {.thread = "m1", .kategorien = {"Rot"}};
+  EXPECT_EQ(*mail, erwartet);
   EXPECT_FALSE(message_aus_json(json(R"({"id":1})"), "konto"));
   EXPECT_EQ(message_aus_json(json(R"({"id":"x"})"), "konto")->thread, "x");
 }

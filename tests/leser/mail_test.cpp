@@ -79,11 +79,12 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
   ok(store.upsert_message(message));
 
   const std::string kopf =
-      R"({"id":"1","folder":"eingang","thread":"1","fromLabel":"","fromEmail":"Eva@Firma.de","initials":"?",)"
+      R"({"thread":"1","kategorien":[],"id":"1","folder":"eingang",)"
+      R"("fromLabel":"","fromEmail":"Eva@Firma.de","initials":"?",)"
       R"("an":"ich@firma.de","subject":"Betreff 1","preview":"Hallo zwei Worte weiter","receivedAt":5,)"
       R"("isRead":false,"isFlagged":false,"hasAttachments":false,"antwort":"allen","anlass":{"art":"termin",)"
       R"("start":7,"ende":null,"ort":null,"einladung":"aktualisierung","zusage":"organisator",)"
-      R"("beantwortbar":false},"kategorien":[])";
+      R"("beantwortbar":false})";
   EXPECT_EQ(base::to_json(ok(leser.messages({}, std::nullopt, 10))), "[" + kopf + "}]");
   EXPECT_EQ(ok(leser.messages_json({}, "eingang", 10)).text, "[" + kopf + "}]");
   EXPECT_EQ(ok(leser.messages_json({}, "eingang", 10, 1)).text, "[]");

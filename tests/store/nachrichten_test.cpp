@@ -33,10 +33,22 @@ TEST_F(Nachrichten, ComeBackAsTheyWereStored) {
     ok(store.upsert_message(message));
     const MessageRow row = ok(store.message_row("konto", "m1")).value();
     EXPECT_EQ(row.anlass, anlass);
-    EXPECT_EQ(
-        row, (MessageRow{"m1", "eingang", "faden", 1000, false, true, true, Antwort::allen_geantwortet,
-                         "Eva@Firma.de", "Eva Muster", "Betreff m1", "ich@firma.de, Max <max@firma.de>",
-                         message.kategorien, anlass, message.attachments, "Text von m1", message.body_html}));
+    EXPECT_EQ(row, (MessageRow{{"faden", message.kategorien},
+                               "m1",
+                               "eingang",
+                               1000,
+                               false,
+                               true,
+                               true,
+                               Antwort::allen_geantwortet,
+                               "Eva@Firma.de",
+                               "Eva Muster",
+                               "Betreff m1",
+                               "ich@firma.de, Max <max@firma.de>",
+                               anlass,
+                               message.attachments,
+                               "Text von m1",
+                               message.body_html}));
   }
   const Empfaenger empfaenger = ok(store.empfaenger_von("konto", "m1"));
   EXPECT_EQ(empfaenger.to, message.to);

@@ -57,6 +57,18 @@ TEST(Oeffnen, KeepsWhatWasStored) {
   EXPECT_FALSE(ok(Store::open_in_memory()).auf_platte());
 }
 
+TEST(Oeffnen, FilesFromBeforeAFieldOfTheMailListGetItsColumn) {
+  Ordner ordner;
+  tamrek_core::Message message = nachricht("m1");
+  message.kategorien = {"Rot"};
+  ok(ok(Store::open(ordner.datei())).upsert_message(message));
+  sql(ordner.datei(), "ALTER TABLE messages DROP COLUMN kategorien");
+  Store store = ok(Store::open(ordner.datei()));
+  EXPECT_THAT(ok(store.message_row("konto", "m1"))->kategorien, IsEmpty());
+  ok(store.upsert_message(message));
+  EXPECT_THAT(ok(store.message_row("konto", "m1"))->kategorien, ElementsAre("Rot"));
+}
+
 TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
   Ordner ordner;
   std::ofstream(ordner.pfad / "muell.db") << std::string(5000, 'x');

@@ -2,6 +2,7 @@
 
 #include "base/grund.h"
 #include "base/record.h"
+#include "core/modell.h"
 
 // Mail as the user interface and the assistant's tools see it.
 namespace tamrek_app {
@@ -32,8 +33,8 @@ struct AnlassDto {
 };
 
 // A line of a message list.
-struct MessageDto {
-  std::string id, folder, thread;
+struct MessageDto : tamrek_core::Listenfelder {
+  std::string id, folder;
   std::string fromLabel;  // the sender's name, else the address
   std::string fromEmail, initials;
   std::string an;  // the recipient line
@@ -42,9 +43,8 @@ struct MessageDto {
   bool isRead = false, isFlagged = false, hasAttachments = false;
   std::string antwort;  // "", "geantwortet", "allen", "weitergeleitet"
   std::optional<AnlassDto> anlass;
-  std::vector<std::string> kategorien;
-  FIELDS(id, folder, thread, fromLabel, fromEmail, initials, an, subject, preview, receivedAt, isRead,
-         isFlagged, hasAttachments, antwort, anlass, kategorien)
+  FIELDS_AFTER(tamrek_core::Listenfelder, id, folder, fromLabel, fromEmail, initials, an, subject, preview,
+               receivedAt, isRead, isFlagged, hasAttachments, antwort, anlass)
 };
 
 // Records that are written as JSON already. A command answers a long list this way, so that it never exists
@@ -59,9 +59,7 @@ struct MessageDetailDto : MessageDto {
   std::optional<std::string> html;
   std::vector<AdresseDto> anListe, ccListe, bccListe;
   std::vector<AnhangDto> anhaenge;
-  FIELDS(id, folder, thread, fromLabel, fromEmail, initials, an, subject, preview, receivedAt, isRead,
-         isFlagged, hasAttachments, antwort, anlass, kategorien, body, html, anListe, ccListe, bccListe,
-         anhaenge)
+  FIELDS_AFTER(MessageDto, body, html, anListe, ccListe, bccListe, anhaenge)
 };
 
 struct FolderDto {
