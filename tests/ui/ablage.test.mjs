@@ -39,7 +39,7 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
 
       await seite.keyboard.press("Control+f");
       await seite.keyboard.type("quast");
-      await seite.waitForFunction(() => document.querySelectorAll("[role=option]").length === 1);
+      await bis(async () => (await seite.getByRole("option").count()) === 1);
       await seite.keyboard.press("ArrowDown");
       await seite.keyboard.press("F2");
       await seite.getByLabel("Firma").fill("Quast & Söhne");

@@ -23,7 +23,7 @@ test("the sign-in in the browser goes on while the user looks at other pages", (
     await knopf(seite, "Anmelden").click();
     await wartet.waitFor();
     await seite.getByRole("button", { name: /^Notizen/ }).click();
-    await wartet.waitFor({ state: "detached" });
+    await wartet.waitFor({ state: "hidden" });
     await seite.getByRole("button", { name: /^E-Mail/ }).click();
     await wartet.waitFor();
     assert.equal(await seite.getByLabel("E-Mail-Adresse").inputValue(), p.gegenstellen.address);
@@ -53,7 +53,7 @@ test("who connects an account that is still being removed sees why it takes long
     const grund = seite.getByText("Wird noch gelöscht.");
     await grund.waitFor();
     await seite.getByRole("button", { name: /^Notizen/ }).click();
-    await grund.waitFor({ state: "detached" });
+    await grund.waitFor({ state: "hidden" });
     await seite.getByRole("button", { name: /^E-Mail/ }).click();
     await seite.getByRole("tab", { name: /^Exchange/ }).click();
     await grund.waitFor();

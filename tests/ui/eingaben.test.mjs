@@ -69,7 +69,7 @@ test("a zoom of 200 % in a small window leaves the side bars their symbols, and 
   await seite.setViewportSize({ width: 550, height: 350 });
   for (const name of ["Kalender", "Kontakte", "Aufgaben", "Notizen"]) {
     await ansicht(name);
-    await bis(async () => (await seite.locator("main").boundingBox()).width >= 400, name);
+    await bis(async () => (await seite.getByRole("main").boundingBox()).width >= 400, name);
   }
   // Where to search is still to be chosen.
   await ansicht("E-Mail");

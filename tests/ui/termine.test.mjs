@@ -65,7 +65,7 @@ for (const [art, verbinde] of Object.entries(anmelden))
 
     await seite.getByRole("button", { name: "Einstellungen" }).click();
     await seite.getByText("Ansicht", { exact: true }).click();
-    const vorlauf = seite.getByLabel(p.gegenstellen.address);
+    const vorlauf = seite.getByRole("combobox", { name: p.gegenstellen.address });
     await seite.waitForFunction(() => document.querySelector("select:disabled") === null);
     await bis(async () => (await vorlauf.inputValue()) === "15");
     const gesetzt = seite.waitForResponse(/erinnerung_einstellen/);

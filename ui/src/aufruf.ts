@@ -1,6 +1,7 @@
 // The road to the program: one POST for each command.
 
 import type { Grund, Klage } from "../programm";
+import { kommendesBild } from "./grund/bild";
 import { erklaere } from "./grund/gruende";
 
 /** A command that the program refused. Its message is the sentence to show. */
@@ -56,11 +57,13 @@ function mitKlaremKonto(args: object): object {
 
 /** With a mark of its own the call can be followed and ended; see leitung.ts. */
 export function sende(pfad: string, inhalt: unknown, marke?: string): Promise<Response> {
-  return fetch(`${BASIS}/${pfad}${ZUSATZ}`, {
-    method: "POST",
-    headers: { "Content-Type": "application/json", ...(marke && { Leitung: marke }) },
-    body: JSON.stringify(inhalt),
-  });
+  const frage = () =>
+    fetch(`${BASIS}/${pfad}${ZUSATZ}`, {
+      method: "POST",
+      headers: { "Content-Type": "application/json", ...(marke && { Leitung: marke }) },
+      body: JSON.stringify(inhalt),
+    });
+  return kommendesBild()?.then(frage) ?? frage();
 }
 
 export async function invoke(name: string, args: object = {}, marke?: string): Promise<unknown> {

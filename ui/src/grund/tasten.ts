@@ -6,6 +6,12 @@ export function reicheWeiter(e: KeyboardEvent, element: HTMLElement): void {
   if (!element.dispatchEvent(new KeyboardEvent(e.type, e))) e.preventDefault();
 }
 
+/** The first such element in the view that is shown: those that were left rest behind it. */
+export function findeGezeigtes(wahl: string): HTMLElement | undefined {
+  const alle = [...document.querySelectorAll<HTMLElement>(wahl)];
+  return alle.find((e) => !e.closest("[data-ruht], [style*='display: none']"));
+}
+
 /**
  * Keys pressed while nothing has the focus, such as after a click beside everything or on a button that
  * has gone with its message, are meant for the element that `ziel` selects.
@@ -14,7 +20,7 @@ export function useHerrenloseTasten(ziel: string): void {
   useEffect(() => {
     const taste = (e: KeyboardEvent) => {
       if (e.target !== document.body || e.key === "Tab" || document.querySelector("dialog[open]")) return;
-      const element = document.querySelector<HTMLElement>(ziel);
+      const element = findeGezeigtes(ziel);
       if (!element) return;
       e.stopImmediatePropagation();
       reicheWeiter(e, element);

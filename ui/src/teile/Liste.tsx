@@ -28,6 +28,8 @@ interface ListenEigenschaften<T> {
   alleGewaehlten?: ReadonlySet<string>;
   /** Click instead of `onWahl`, where choosing ends the matter. */
   onKlick?: (eintrag: T) => void;
+  /** Will probably be chosen next: stands below the chosen one, or has the pointer over it. */
+  onAbsehbar?: (eintrag: T) => void;
   /** Double click and Enter. */
   onOeffnen?: (eintrag: T) => void;
   onMenue?: (ereignis: MouseEvent | KeyboardEvent, eintrag: T) => void;
@@ -143,6 +145,21 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     // Only a new choice may move the view, once its entry is there.
   }, [gewaehlt, stelle >= 0]);
 
+  const uhr = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const melde = (e: T | undefined, nach: number) => {
+    clearTimeout(uhr.current);
+    if (e && p.onAbsehbar) uhr.current = setTimeout(() => p.onAbsehbar!(e), nach);
+  };
+  useEffect(() => {
+    // What was chosen comes first.
+    if (stelle >= 0)
+      melde(
+        eintraege.slice(stelle + 1).find((e) => !p.istUeberschrift?.(e)),
+        300,
+      );
+    return () => clearTimeout(uhr.current);
+  }, [gewaehlt]);
+
   // "3 of 17" counts entries only.
   const nummern = useMemo(() => {
     if (!p.istUeberschrift) return null;
@@ -215,6 +232,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
         className={klassen("qd-zeile", an && "qd-an", gemeint === kennung(e) && "qd-gemeint")}
         style={ort}
         draggable={Boolean(p.onZiehen)}
+        onPointerEnter={() => an || melde(e, 40)}
         onDragStart={(ev) => p.onZiehen?.(ev, e)}
         onClick={() => {
           selbst.current = kennung(e);

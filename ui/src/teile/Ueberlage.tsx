@@ -28,9 +28,11 @@ export function Ueberlage({
   const dialog = useRef<HTMLDialogElement>(null);
   useEffect(() => {
     const vorher = document.activeElement;
-    dialog.current?.showModal();
-    dialog.current?.querySelector<HTMLElement>("[data-fokus]")?.focus();
+    const d = dialog.current;
+    d?.showModal();
+    d?.querySelector<HTMLElement>("[data-fokus]")?.focus();
     return () => {
+      d?.close(); // its view may only be hidden
       if (vorher instanceof HTMLElement) vorher.focus({ preventScroll: true });
     };
   }, []);

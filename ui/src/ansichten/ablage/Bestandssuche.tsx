@@ -1,6 +1,6 @@
 import { useRef, type RefObject } from "react";
 import { useSpeicher } from "../../grund/speicher";
-import { reicheWeiter } from "../../grund/tasten";
+import { findeGezeigtes, reicheWeiter } from "../../grund/tasten";
 import { useTasten, type Aktionen } from "../../teile/aktionen";
 import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
@@ -35,7 +35,7 @@ export function Bestandssuche<E extends Eintrag>({ name, bestand }: { name: stri
         value={text}
         onChange={(e) => bestand.suche(e.target.value)}
         onKeyDown={(e) => {
-          const liste = document.querySelector<HTMLElement>(".qd-rahmen-liste .qd-liste");
+          const liste = findeGezeigtes(".qd-rahmen-liste .qd-liste");
           if (e.key === "ArrowDown" && liste) reicheWeiter(e.nativeEvent, liste);
           else if (e.key === "Escape") {
             if (text) bestand.suche("");

@@ -70,14 +70,21 @@ function Titelfeld({ a }: { a: Aufgabe }) {
   const aufgabe = schluessel(a);
   const text = useSpeicher(titelzeile, (t) => (t?.aufgabe === aufgabe ? t.text : null));
   const offen = useRef<() => void>(() => undefined);
+  const wirdGesichert = useRef("");
   const uebernimm = () => {
-    if (text === null) return;
+    // Who leaves the view with a key leaves the field, too.
+    if (text === null || wirdGesichert.current === text) return;
     const geschrieben = titelzeile.lies();
     const vergiss = () => titelzeile.setze((t) => (t === geschrieben ? null : t));
     const titel = text.trim();
     // Not before it is saved: a window that closes takes the cursor away, too, and finishes nothing any more.
-    if (titel && titel !== a.titel) void aendere(a, { titel }).then((gut) => gut && vergiss());
-    else vergiss();
+    if (titel && titel !== a.titel) {
+      wirdGesichert.current = text;
+      void aendere(a, { titel }).then((gut) => {
+        wirdGesichert.current = "";
+        if (gut) vergiss();
+      });
+    } else vergiss();
   };
   offen.current = uebernimm;
   // Another task was chosen while this one was being written.

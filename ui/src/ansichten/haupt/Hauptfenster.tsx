@@ -1,5 +1,18 @@
-import { Activity, memo, Suspense, useEffect, useState, type ComponentType, type ReactNode } from "react";
+import {
+  Activity,
+  memo,
+  Suspense,
+  useEffect,
+  useInsertionEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type ComponentType,
+  type ReactNode,
+} from "react";
 import { useTasten, type Aktionen } from "../../teile/aktionen";
+import { erstDasBild } from "../../grund/bild";
 import { useSpeicher } from "../../grund/speicher";
 import { Auffang } from "../../teile/Auffang";
 import { setzeEntfernen } from "../../zustand/hinweise";
@@ -61,6 +74,12 @@ const AKTIONEN: Aktionen<Hauptansicht> = [
   },
 ];
 
+type Gruppe = readonly [Hauptansicht, ...Hauptansicht[]];
+
+/** Each view of the rail with those that are reached from it. */
+const gruppiert = (ansichten: readonly Hauptansicht[]): Gruppe[] =>
+  ansichten.filter((a) => !a.in).map((a) => [a, ...ansichten.filter((b) => b.in === a.id)]);
+
 /** What the window itself changes draws no view anew. */
 const Inhaltsplatz = memo(function Inhaltsplatz({ Inhalt }: { Inhalt: ComponentType }) {
   return (
@@ -72,18 +91,82 @@ const Inhaltsplatz = memo(function Inhaltsplatz({ Inhalt }: { Inhalt: ComponentT
   );
 });
 
-/** Comes with its first showing and is only hidden afterwards. */
-function Bleibend({ an, children }: { an: boolean; children: ReactNode }) {
+/** Comes with its first showing. Then it is only hidden while others are shown, if it stays at all. */
+function Platz({ an, bleibt, children }: { an: boolean; bleibt?: boolean; children: ReactNode }) {
   const [gezeigt, setGezeigt] = useState(an);
   if (an && !gezeigt) setGezeigt(true);
-  return gezeigt && <Activity mode={an ? "visible" : "hidden"}>{children}</Activity>;
+  return (an || (gezeigt && bleibt)) && <Activity mode={an ? "visible" : "hidden"}>{children}</Activity>;
 }
+
+/**
+ * React hides with `display: none`. That throws away where everything stands, and to find it again takes longer than
+ * to paint it. So what rests keeps its place, beside the window, unless that gets another size meanwhile.
+ */
+function lasseRuhen(ort: HTMLElement | null, gezeigt: string): (() => void) | undefined {
+  const ansichten = [...(ort?.children ?? [])] as HTMLElement[];
+  const ruhende = ansichten.filter((a) => a.dataset.gruppe !== gezeigt);
+  for (const a of ansichten) {
+    const ruht = ruhende.includes(a);
+    a.toggleAttribute("data-ruht", ruht);
+    if (!ruht) a.style.visibility = "";
+    else if (a.style.getPropertyPriority("display")) a.style.display = ""; // React's, not the one from below
+  }
+  if (!ruhende.length) return undefined;
+  // Neither keys nor a screen reader find it there. That takes a while to work out.
+  let giltNoch = true;
+  void erstDasBild().then(() => giltNoch && ruhende.forEach((a) => (a.style.visibility = "hidden")));
+  const vergissPlaetze = () => ruhende.forEach((a) => (a.style.display = "none"));
+  addEventListener("resize", vergissPlaetze, { once: true });
+  return () => {
+    giltNoch = false;
+    removeEventListener("resize", vergissPlaetze);
+  };
+}
+
+/** A view, its side bar, and the views that share it. While hidden they stay as they are. */
+const Ansichtsgruppe = memo(function Ansichtsgruppe({
+  gruppe,
+  gezeigt,
+}: {
+  gruppe: Gruppe;
+  gezeigt: string;
+}) {
+  const { id, Spalte, faltet } = gruppe[0];
+  const flaeche = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const f = flaeche.current!;
+    // Otherwise what is hidden would go on taking the keys.
+    return () => void (f.contains(document.activeElement) && (document.activeElement as HTMLElement).blur());
+  }, []);
+  return (
+    <div ref={flaeche} className="qd-haupt-ansicht" data-gruppe={id}>
+      {Spalte && (
+        <Seitenspalte faltet={faltet}>
+          <Auffang text="Diese Leiste lässt sich nicht zeigen.">
+            <Spalte />
+          </Auffang>
+        </Seitenspalte>
+      )}
+      <main className="qd-haupt-inhalt">
+        {gruppe.map((a) => (
+          <Platz key={a.id} an={a.id === gezeigt} bleibt={a.bleibt}>
+            <Inhaltsplatz Inhalt={a.Inhalt} />
+          </Platz>
+        ))}
+      </main>
+    </div>
+  );
+});
 
 export function Hauptfenster() {
   const { id } = useSpeicher(weg);
   const ansichten = useSpeicher(alleAnsichten);
   const ansicht = ansichten.find((a) => a.id === id) ?? ansichten[0]!;
-  const { Spalte } = ansicht;
+  const gruppen = useMemo(() => gruppiert(ansichten), [ansichten]);
+  const hier = gruppen.find((g) => g.includes(ansicht))!;
+  const zuletzt = useRef(new Map<string, string>());
+  const ansichtsort = useRef<HTMLDivElement>(null);
+  useInsertionEffect(() => lasseRuhen(ansichtsort.current, hier[0].id), [hier]);
   useEffect(starteHaupttakte, []);
   useEffect(starteGastgeber, []);
   useEffect(ladeAnsichten, []);
@@ -107,24 +190,16 @@ export function Hauptfenster() {
         <Hinweisleiste />
         <NeuAnmelden />
         <div className="qd-haupt-mitte">
-          <div className="qd-haupt-ansicht">
-            {Spalte && (
-              <Seitenspalte faltet={ansicht.faltet}>
-                <Auffang key={ansicht.in ?? ansicht.id} text="Diese Leiste lässt sich nicht zeigen.">
-                  <Spalte />
-                </Auffang>
-              </Seitenspalte>
-            )}
-            <main className="qd-haupt-inhalt">
-              {ansichten
-                .filter((a) => a.bleibt)
-                .map((a) => (
-                  <Bleibend key={a.id} an={a === ansicht}>
-                    <Inhaltsplatz Inhalt={a.Inhalt} />
-                  </Bleibend>
-                ))}
-              {!ansicht.bleibt && <Inhaltsplatz key={ansicht.id} Inhalt={ansicht.Inhalt} />}
-            </main>
+          <div ref={ansichtsort} className="qd-haupt-ansichten">
+            {gruppen.map((gruppe) => {
+              const an = gruppe === hier;
+              if (an) zuletzt.current.set(gruppe[0].id, ansicht.id);
+              return (
+                <Platz key={gruppe[0].id} an={an} bleibt={gruppe.some((a) => a.bleibt)}>
+                  <Ansichtsgruppe gruppe={gruppe} gezeigt={zuletzt.current.get(gruppe[0].id) ?? ""} />
+                </Platz>
+              );
+            })}
           </div>
           <div className="qd-oben-rechts">
             {OBEN_RECHTS.map((Tafel, i) => (

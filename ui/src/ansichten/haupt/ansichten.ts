@@ -49,7 +49,7 @@ export interface Hauptansicht {
   /** In a narrow window the side bar shows its symbols only, until the pointer comes. */
   faltet?: boolean;
   Inhalt: ComponentType;
-  /** Once shown it stays in the page, hidden while others are shown: for what takes long to build. */
+  /** Once shown it stays in the page, hidden while others are shown, and comes back as it was painted. */
   bleibt?: boolean;
   /** The number at the symbol. A hook. */
   useZahl?: () => Zahl;
@@ -96,10 +96,10 @@ const einstellungen = () => import("../einstellungen/Einstellungen");
 
 /** Fetches the other views once the window stands. */
 export function ladeAnsichten(): () => void {
-  const uhr = setTimeout(
-    () => ladeVor([kalender, termineditor, kontakte, aufgaben, notizen, dateien, einstellungen]),
-    500,
-  );
+  const uhr = setTimeout(() => {
+    ladeVor([kalender, termineditor, kontakte, aufgaben, notizen, dateien, einstellungen]);
+    mit(kalender, (m) => m.ladeVoraus());
+  }, 500);
   return () => clearTimeout(uhr);
 }
 
@@ -115,6 +115,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     Spalte: Ordnerspalte,
     faltet: true,
     Inhalt: Mailinhalt,
+    bleibt: true,
     useZahl: useUngelesene,
   },
   {
@@ -144,6 +145,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(kontakte, "Kontaktspalte"),
     Inhalt: teil(kontakte, "Kontakte"),
+    bleibt: true,
     useZahl: anzahlVon("kontakte"),
   },
   {
@@ -155,6 +157,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(aufgaben, "Aufgabenspalte"),
     Inhalt: teil(aufgaben, "Aufgaben"),
+    bleibt: true,
     useZahl: useAufgaben,
   },
   {

@@ -78,8 +78,10 @@ function Hilfe({ n, konto }: { n: NachrichtVoll; konto: string }) {
       ki.assist({ id: n.id, konto, erzwingen }),
     );
   const bitte = (h: Hilfe) => hilfe.stelle(h.was, (ki) => ki.assist_task({ id: n.id, konto, task: h.task }));
-  // eslint-disable-next-line react-hooks/exhaustive-deps
-  useLayoutEffect(() => schaetze(false), []);
+  useLayoutEffect(() => {
+    if (!einschaetzung.wert) schaetze(false);
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, []);
 
   const e = einschaetzung.wert;
   useEffect(() => {

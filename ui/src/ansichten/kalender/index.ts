@@ -4,3 +4,4 @@ export { Kalender } from "./Kalender";
 export { Kalenderkopf } from "./Kalenderkopf";
 export { Kalenderspalte } from "./Kalenderspalte";
 export { tagVon } from "./tage";
+export { ladeVoraus } from "./vorrat";

@@ -1,5 +1,6 @@
 import { useEffect, useRef, type KeyboardEvent } from "react";
 import { useTasten, type Aktionen } from "../../teile/aktionen";
+import { erstDasBild } from "../../grund/bild";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { Symbolknopf } from "../../teile/Knopf";
@@ -12,7 +13,7 @@ import { Lesebereich } from "../lesen/Lesebereich";
 import { Start } from "../start/Start";
 import { setzeGelesen } from "../post/aendern";
 import { ladeListe, listeVeraltet } from "../post/liste";
-import { offen } from "../post/stand";
+import { offen, type Bezug } from "../post/stand";
 import { Nachrichtdialoge } from "../lesen/Nachrichtdialoge";
 import { Nachrichtenliste } from "./Nachrichtenliste";
 import { nimmAngeboteAn, nimmLetztenZurueck } from "../post/rueckgaengig";
@@ -37,6 +38,7 @@ export function Mailinhalt() {
   const suchtNoch = useSpeicher(suche, (s) => s.laedt);
   const bezug = useSpeicher(offen);
   const zuletzt = useRef(-Infinity);
+  const geoeffnet = useRef<Bezug | null>(null);
   const [breite, setBreite] = useBreite("ansicht.liste", 392, 300, 640);
 
   useEffect(() => {
@@ -44,7 +46,7 @@ export function Mailinhalt() {
       void ladeListe();
       void ladeDetailNach(offen.setze);
     };
-    if (listeVeraltet()) lade();
+    if (listeVeraltet()) void erstDasBild().then(lade);
     return beiAenderung(lade);
   }, []);
   useEffect(nimmAngeboteAn, []);
@@ -55,13 +57,17 @@ export function Mailinhalt() {
       detail.setze({ id: "", konto: "", fehler: null });
       return;
     }
+    // The view has come back with it.
+    if (geoeffnet.current === bezug && detail.lies().wert) return;
     // Whoever holds an arrow key passes messages by: neither fetch nor mark them.
     const eilig = performance.now() - zuletzt.current < 150;
     zuletzt.current = performance.now();
-    const uhr = setTimeout(
-      () => void oeffneDetail(bezug.id, bezug.konto, (id) => void setzeGelesen({ ...bezug, id }, true)),
-      eilig ? 150 : 0,
-    );
+    const oeffne = () => {
+      geoeffnet.current = bezug;
+      void oeffneDetail(bezug.id, bezug.konto, (id) => void setzeGelesen({ ...bezug, id }, true));
+    };
+    if (!eilig) return oeffne();
+    const uhr = setTimeout(oeffne, 150);
     return () => clearTimeout(uhr);
   }, [bezug]);
 

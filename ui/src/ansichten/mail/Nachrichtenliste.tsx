@@ -14,6 +14,7 @@ import { useNamen } from "../../zustand/namen";
 import { postfaecher } from "../../zustand/postfach";
 import { postausgang } from "../postausgang/auftraege";
 import { Kategoriemarken } from "../lesen/Kategorien";
+import { halteBereit } from "../post/detail";
 import { ladeKategorien } from "../post/kategorienliste";
 import { ladeListe } from "../post/liste";
 import { liste, offen } from "../post/stand";
@@ -85,6 +86,7 @@ export function Nachrichtenliste() {
           ueberschrifthoehe={GRUPPENHOEHE}
           gewaehlt={gewaehlt?.konto === l.konto ? gewaehlt.id : null}
           onWahl={(e) => "id" in e && waehle(e)}
+          onAbsehbar={(e) => "id" in e && void halteBereit(e.id, l.konto)}
           onOeffnen={(e) => "id" in e && oeffne(e)}
           onMenue={(ev, e) => "id" in e && zeigeMenue(ev, menueAus(NACHRICHTAKTIONEN, post(e)))}
           onTaste={(ev, e) => "id" in e && tasteAus(ev, NACHRICHTAKTIONEN, post(e))}

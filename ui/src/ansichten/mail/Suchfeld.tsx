@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState, type ReactNode, type RefObject } from "react";
 import { useSpeicher } from "../../grund/speicher";
-import { reicheWeiter } from "../../grund/tasten";
+import { findeGezeigtes, reicheWeiter } from "../../grund/tasten";
 import { useTasten, type Aktionen } from "../../teile/aktionen";
 import { Auswahl, Feld, Schalter, Textfeld } from "../../teile/Feld";
 import { Fristfeld } from "../../teile/Fristfeld";
@@ -87,7 +87,7 @@ export function Suchfeld() {
         onChange={(e) => aendere({ text: e.target.value })}
         onKeyDown={(e) => {
           if (e.key === "Enter") void sucheJetzt();
-          const treffer = document.querySelector<HTMLElement>(".qd-haupt-inhalt .qd-liste");
+          const treffer = findeGezeigtes(".qd-haupt-inhalt .qd-liste");
           if (e.key === "ArrowDown" && treffer) reicheWeiter(e.nativeEvent, treffer);
         }}
       />

@@ -17,7 +17,7 @@ import { useNamen } from "../../zustand/namen";
 import { postfaecher } from "../../zustand/postfach";
 import { ziehe } from "../baum/ziehen";
 import { NACHRICHTAKTIONEN, type Zeilenpost } from "../lesen/nachrichtaktionen";
-import { detail } from "../post/detail";
+import { detail, halteBereit } from "../post/detail";
 import { offen } from "../post/stand";
 import { aendereSuche, schliesseSuche, suche, sucheJetzt, treffstellen } from "../post/suche";
 import { absenderZeile, empfaengerZeile, GRUPPENHOEHE, Marke, Postzeile, useZeilenhoehe } from "./Postzeile";
@@ -57,6 +57,7 @@ export function Trefferliste() {
           istUeberschrift={(e) => "gruppe" in e}
           ueberschrifthoehe={GRUPPENHOEHE}
           gewaehlt={gewaehlt && `${gewaehlt.konto}/${gewaehlt.id}`}
+          onAbsehbar={(t) => "id" in t && void halteBereit(t.id, t.konto)}
           onWahl={(t) => "id" in t && offen.setze({ id: t.id, konto: t.konto })}
           onOeffnen={(t) => "id" in t && oeffneNachricht(t.id, t.konto, t.subject)}
           onMenue={(e, t) =>

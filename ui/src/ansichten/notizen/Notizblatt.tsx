@@ -2,6 +2,7 @@ import type { Editor } from "@tiptap/react";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { bereinigen, ohneInnereBilder } from "../../grund/reinigen";
+import { findeGezeigtes } from "../../grund/tasten";
 import { absatzHtml } from "../../grund/text";
 import { kurzzeit } from "../../grund/zeit";
 import { Aktionsknopf } from "../../teile/Aktionsknopf";
@@ -140,7 +141,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
       className="qd-notizblatt"
       onKeyDown={(e) => {
         if (e.key !== "Escape" || e.defaultPrevented) return;
-        document.querySelector<HTMLElement>(".qd-rahmen-liste .qd-liste")?.focus();
+        findeGezeigtes(".qd-rahmen-liste .qd-liste")?.focus();
       }}
     >
       <div className="qd-rahmen-leiste">

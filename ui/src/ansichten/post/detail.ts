@@ -2,6 +2,7 @@
 
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { erstDasBild } from "../../grund/bild";
 import { behalte, speicher } from "../../grund/speicher";
 import type { NachrichtVoll } from "../../typen";
 import { findeOrdner } from "../../zustand/postfach";
@@ -61,6 +62,20 @@ export async function folgeUmbenannter(
   return wert.id;
 }
 
+/** Messages that will probably be opened next, by account and id: they can be shown at once. */
+const bereite = new Map<string, NachrichtVoll>();
+const HOECHSTENS_BEREIT = 2;
+
+/** Reads a message before it is opened. */
+export async function halteBereit(id: string, konto: string): Promise<void> {
+  const name = `${konto}/${id}`;
+  if (detail.lies().id === id || bereite.has(name)) return;
+  const wert = await befehle.message({ id, konto }).catch(() => null);
+  if (!wert) return;
+  bereite.set(name, wert);
+  if (bereite.size > HOECHSTENS_BEREIT) bereite.delete(bereite.keys().next().value!);
+}
+
 /** Shows a message; `liestEs` gets its present id when opening it counts as reading it. */
 export async function oeffneDetail(
   id: string,
@@ -69,7 +84,12 @@ export async function oeffneDetail(
 ): Promise<void> {
   const d = detail.lies();
   nachgeladen = false;
-  if (d.id !== id || d.konto !== konto) {
+  const bereit = bereite.get(`${konto}/${id}`);
+  bereite.delete(`${konto}/${id}`);
+  if ((d.id !== id || d.konto !== konto) && bereit) {
+    void erstDasBild();
+    detail.setze({ id: bereit.id, zuerst: id, konto, wert: bereit, fehler: null });
+  } else if (d.id !== id || d.konto !== konto) {
     detail.setze(d.wert ? { ...d, veraltet: true } : { id, konto, fehler: null });
     const meiner = lauf + 1;
     setTimeout(() => {

@@ -32,7 +32,14 @@ export function useFrage<T>(): Frage<T> {
     offen.current?.lege();
     offen.current = null;
   };
-  useEffect(() => lege, []);
+  useEffect(
+    () => () => {
+      lege();
+      // A view that is only hidden comes back without the question.
+      setStand((s) => (s.wartet === null ? s : NICHTS));
+    },
+    [],
+  );
   return {
     ...stand,
     stelle(was, hole) {
