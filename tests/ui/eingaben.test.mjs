@@ -261,9 +261,11 @@ test("a contact whose mailbox was removed meanwhile goes to one that is still th
   const buch = seite.getByLabel("Adressbuch", { exact: true });
   await buch.selectOption(await buch.locator("option", { hasText: fort }).first().innerText());
   await p.rufe("konto_entfernen", { adresse: fort });
+  const weiter = await halteAuf(seite, "konten");
   await seite.reload();
   assert.equal(await name.inputValue(), "Heimatlos");
-  await knopf("Speichern").click();
+  await knopf("Speichern").click(); // before the page knows which mailboxes there are
+  await weiter();
   await name.waitFor({ state: "detached" });
   assert.ok((await p.rufe("kontakte", { konto: hier })).some((k) => k.name === "Heimatlos"));
 });

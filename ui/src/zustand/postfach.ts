@@ -21,7 +21,8 @@ export async function ladeKonten(): Promise<void> {
   const lauf = ++kontenLauf;
   try {
     const [konten, aktuell] = await Promise.all([befehle.konten(), befehle.konto_aktuell()]);
-    if (lauf !== kontenLauf) return;
+    // The first answer is better than none.
+    if (lauf !== kontenLauf && postfaecher.lies().konten) return;
     // Nobody counts the unread mail of an account that is gone.
     const bleibt = ([konto]: [string, unknown]) => konten.some((k) => k.adresse === konto);
     postfaecher.setze((p) => {
@@ -39,6 +40,11 @@ export function bleibendesKonto(konto: string): string {
   const { konten, aktuell } = postfaecher.lies();
   const fort = konten?.length && !konten.some((k) => k.adresse === konto);
   return fort ? (aktuell ?? konten[0]!.adresse) : konto;
+}
+
+/** Before something is saved: a window that has just come up doesn't know yet which accounts are left. */
+export async function kenneKonten(): Promise<void> {
+  if (!postfaecher.lies().konten) await ladeKonten();
 }
 
 const ordnerLauf = new Map<string, number>();

@@ -1,6 +1,6 @@
 import { fehlertext } from "../../aufruf";
 import { melde } from "../../teile/Meldungen";
-import { bleibendesKonto } from "../../zustand/postfach";
+import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
 import { adresseVon } from "../verfassen/empfaenger";
 import { angefangene, editor, type Editorstand } from "./formular";
 import { aendereTermin, legeAn } from "./taten";
@@ -12,12 +12,14 @@ export async function speichere(stand: Editorstand): Promise<void> {
   await angefangene.sichere(nummer, { ...stand, unterwegs: true });
   try {
     if (alt) await aendereTermin(alt, eingabe, ganz);
-    else
+    else {
+      await kenneKonten();
       await legeAn({
         ...eingabe,
         konto: bleibendesKonto(eingabe.konto),
         teilnehmer: eingabe.teilnehmer.map(adresseVon),
       });
+    }
     await angefangene.sichere(nummer, null);
   } catch (grund) {
     const offen = { ...stand, unterwegs: false, ungesichert: true };

@@ -44,11 +44,11 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
     formular.setze((alt) => alt && { ...alt, angaben: { ...alt.angaben, ...neu } });
   const sichere = async () => {
     try {
-      const id = await speichere(f);
+      const { konto, id } = await speichere(f);
       formular.setze(null);
       await kontakte.lade();
-      if (f.kontakt) kontakte.wahl.setze(schluessel({ konto: f.konto, id }));
-      else zeigeKontakt(f.konto, id);
+      if (f.kontakt) kontakte.wahl.setze(schluessel({ konto, id }));
+      else zeigeKontakt(konto, id);
     } catch (e) {
       setFehler(fehlertext(e));
     }

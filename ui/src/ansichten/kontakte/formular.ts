@@ -7,7 +7,7 @@ import { formularplatz } from "../../grund/formularplatz";
 import { verlasseFormular } from "../../teile/formularende";
 import { melde } from "../../teile/Meldungen";
 import type { Anschrift, Kontakt, Nummernart } from "../../typen";
-import { bleibendesKonto } from "../../zustand/postfach";
+import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
 
 export const HOECHSTENS: Grenzen["kontaktadressen"] = 3;
 
@@ -113,10 +113,11 @@ export function mitZiel(f: Formular): Formular {
   return konto === f.konto ? f : { ...f, konto, ordner: "" };
 }
 
-/** Answers the id under which the contact is stored. */
-export function speichere(f: Formular): Promise<string> {
+/** Answers where the contact is stored. */
+export async function speichere(f: Formular): Promise<{ konto: string; id: string }> {
+  await kenneKonten();
   const { nummer, kontakt, konto, ordner, anfang, angaben } = mitZiel(f);
-  return befehle.kontakt_speichern({
+  const id = await befehle.kontakt_speichern({
     id: kontakt?.id,
     ...bereinigt(angaben),
     ordner,
@@ -124,6 +125,7 @@ export function speichere(f: Formular): Promise<string> {
     formular: nummer,
     konto,
   });
+  return { konto, id };
 }
 
 /** Closes the form, after a question when something would be lost. False when the user stays in it. */
