@@ -1,7 +1,7 @@
 // What somebody types and changes stays, and goes where it was meant.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { bis, halteAuf, starteProgramm } from "./programm.mjs";
+import { bis, gezeichnet, halteAuf, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 const knopf = (name, wo = seite) => wo.getByRole("button", { name, exact: true });
@@ -46,6 +46,36 @@ test("a message can be archived from a window that doesn't know the folders yet"
   await weiter();
   await zeile.waitFor({ state: "detached" });
   await fenster.close();
+});
+
+test("a view that was left takes no keys, loads nothing, and knows then what became of its message", async () => {
+  const konto = p.gegenstellen.address;
+  const ordner = await p.rufe("folders", { konto });
+  const mit = (rolle) => ordner.find((o) => o.role === rolle).id;
+  const [{ id, subject }] = await p.rufe("messages", { folder: mit("inbox"), konto, ab: 0, anzahl: 1 });
+  const offene = seite.locator(".qd-lesen", { hasText: subject });
+  await seite.locator(".qd-mail-liste .qd-zeile", { hasText: subject }).first().click();
+  await offene.waitFor();
+  await ansicht("Kalender");
+  await offene.waitFor({ state: "hidden" });
+  const gefragt = [];
+  const merke = (r) => gefragt.push(new URL(r.url()).pathname);
+  seite.on("request", merke);
+  await seite.keyboard.press("Delete");
+  await gezeichnet(seite);
+  assert.equal((await p.rufe("message", { id, konto })).folder, mit("inbox"));
+  const neues = seite.waitForRequest(/aufruf\/folders/);
+  await p.rufe("loeschen", { id, konto });
+  await p.rufe("sync_now");
+  await p.rufe("ordner_leeren", { ordner: mit("trash"), konto });
+  await neues;
+  seite.off("request", merke);
+  assert.deepEqual(
+    gefragt.filter((pfad) => /\/messages?$/.test(pfad)),
+    [],
+  );
+  await ansicht("E-Mail");
+  await seite.getByText("Die Nachricht liegt hier nicht mehr.").waitFor();
 });
 
 test("folders keep their names for a screen reader where only their symbols show", async () => {

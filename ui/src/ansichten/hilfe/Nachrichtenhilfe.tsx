@@ -73,15 +73,16 @@ function Hilfe({ n, konto }: { n: NachrichtVoll; konto: string }) {
   const [sprachfrage, setSprachfrage] = useState(false);
   const einschaetzung = useFrage<Einschaetzung>();
   const hilfe = useFrage<Hilfsergebnis>();
-  const schaetze = (erzwingen: boolean) =>
-    einschaetzung.stelle("Die Nachricht wird zusammengefasst", (ki) =>
-      ki.assist({ id: n.id, konto, erzwingen }),
+  const schaetze = (erzwingen: boolean, leise = false) =>
+    einschaetzung.stelle(
+      "Die Nachricht wird zusammengefasst",
+      (ki) => ki.assist({ id: n.id, konto, erzwingen }),
+      leise,
     );
   const bitte = (h: Hilfe) => hilfe.stelle(h.was, (ki) => ki.assist_task({ id: n.id, konto, task: h.task }));
-  useLayoutEffect(() => {
-    if (!einschaetzung.wert) schaetze(false);
-    // eslint-disable-next-line react-hooks/exhaustive-deps
-  }, []);
+  // Who comes back to it may have changed the settings meanwhile.
+  // eslint-disable-next-line react-hooks/exhaustive-deps
+  useLayoutEffect(() => schaetze(false, einschaetzung.wert !== null), []);
 
   const e = einschaetzung.wert;
   useEffect(() => {

@@ -42,11 +42,11 @@ export function Mailinhalt() {
   const [breite, setBreite] = useBreite("ansicht.liste", 392, 300, 640);
 
   useEffect(() => {
-    const lade = () => {
+    const lade = (verpasst = false) => {
       void ladeListe();
-      void ladeDetailNach(offen.setze);
+      void ladeDetailNach(offen.setze, verpasst);
     };
-    if (listeVeraltet()) void erstDasBild().then(lade);
+    if (listeVeraltet()) void erstDasBild().then(() => lade(true));
     return beiAenderung(lade);
   }, []);
   useEffect(nimmAngeboteAn, []);

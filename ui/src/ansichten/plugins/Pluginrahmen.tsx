@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect } from "react";
+import { useEffect, useLayoutEffect, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { Symbolknopf } from "../../teile/Knopf";
 import { gaeste, type Gast } from "./gaeste";
@@ -29,6 +29,13 @@ export function Pluginrahmen({ gast, kontext = {} }: { gast: Gast; kontext?: Rec
 /** What plugins have to say about the open message. */
 export function Pluginauskunft({ id, konto }: { id: string; konto: string }) {
   const alle = useSpeicher(gaeste);
+  const [gezeigt, setGezeigt] = useState(true);
+  // Its page would go on working while another view is shown.
+  useLayoutEffect(() => {
+    setGezeigt(true);
+    return () => setGezeigt(false);
+  }, []);
+  if (!gezeigt) return null;
   return alle
     .filter((g) => g.ort === "mail-kontext")
     .map((g) => (

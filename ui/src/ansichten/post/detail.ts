@@ -66,6 +66,9 @@ export async function folgeUmbenannter(
 const bereite = new Map<string, NachrichtVoll>();
 const HOECHSTENS_BEREIT = 2;
 
+/** What is known of them is no longer so. */
+export const vergissBereite = (): void => bereite.clear();
+
 /** Reads a message before it is opened. */
 export async function halteBereit(id: string, konto: string): Promise<void> {
   const name = `${konto}/${id}`;
@@ -114,14 +117,16 @@ function unvollstaendig(n: NachrichtVoll): boolean {
  * Each reading can start another fetch, so this reloads a message once only.
  * A draft may have been written on or sent since, and whoever goes on with it must not see the old one: `folge`
  * hears of the newest version, or null when there is none any more.
+ * `verpasst`: it wasn't shown for a while, and anything may have become of it.
  */
 export async function ladeDetailNach(
   folge?: (neu: { id: string; konto: string } | null) => void,
+  verpasst = false,
 ): Promise<void> {
   const { id, konto, wert, veraltet } = detail.lies();
   if (!wert || veraltet) return;
   const entwurf = findeOrdner(konto, wert.folder)?.role === "drafts";
-  if (!entwurf && (nachgeladen || !unvollstaendig(wert))) return;
+  if (!entwurf && !verpasst && (nachgeladen || !unvollstaendig(wert))) return;
   nachgeladen = true;
   const meiner = lauf + 1;
   await lade(id, konto);

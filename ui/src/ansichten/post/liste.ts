@@ -7,7 +7,7 @@ import type { Nachricht } from "../../typen";
 import type { Einschaetzung } from "../../typenDienste";
 import { findeOrdner, ladeOrdner, postfaecher } from "../../zustand/postfach";
 import { aenderungsstand, meldeAnderenFenstern } from "../../zustand/takte";
-import { detail, folgeUmbenannter } from "./detail";
+import { detail, folgeUmbenannter, vergissBereite } from "./detail";
 import { liste, offen, type Bezug, type Liste } from "./stand";
 import { aendereTreffer, nimmTreffer, schliesseSuche } from "./suche";
 
@@ -161,6 +161,7 @@ export function waehleEingang(): void {
 }
 
 export function aendereZeile(bezug: Bezug, neu: Partial<Nachricht>): void {
+  vergissBereite();
   if (neu.isRead !== undefined) aendereTreffer(bezug, neu.isRead);
   liste.setze((l) => {
     if (!l?.zeilen || l.konto !== bezug.konto) return l;

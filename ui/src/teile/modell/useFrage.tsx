@@ -17,7 +17,8 @@ interface Stand<T> {
 }
 
 export interface Frage<T> extends Stand<T> {
-  stelle(was: string, hole: (befehle: Gerufen) => Promise<T>): void;
+  /** `leise`: what is shown stays until the answer is there. */
+  stelle(was: string, hole: (befehle: Gerufen) => Promise<T>, leise?: boolean): void;
   /** Also stops waiting: the call is ended. */
   raeume(): void;
 }
@@ -42,7 +43,7 @@ export function useFrage<T>(): Frage<T> {
   );
   return {
     ...stand,
-    stelle(was, hole) {
+    stelle(was, hole, leise = false) {
       lege();
       const meine = leitung((bisher) => {
         if (meine === offen.current) setStand((s) => ({ ...s, bisher }));
@@ -53,7 +54,7 @@ export function useFrage<T>(): Frage<T> {
         offen.current = null;
         setStand({ ...NICHTS, ...neu });
       };
-      setStand({ ...NICHTS, wartet: was });
+      if (!leise) setStand({ ...NICHTS, wartet: was });
       hole(meine.befehle).then(
         (wert) => fertig({ wert }),
         (e: unknown) => fertig({ fehler: erklaere(klageVon(e)) }),
