@@ -55,14 +55,22 @@ function mitKlaremKonto(args: object): object {
   return { ...args, konto: args.konto.trim() || null };
 }
 
+/** Long answers come packed. */
+function entpackt(antwort: Response): Response {
+  if (antwort.headers.get("Content-Type") !== "application/zlib" || !antwort.body) return antwort;
+  return new Response(antwort.body.pipeThrough(new DecompressionStream("deflate")), {
+    status: antwort.status,
+  });
+}
+
 /** With a mark of its own the call can be followed and ended; see leitung.ts. */
 export function sende(pfad: string, inhalt: unknown, marke?: string): Promise<Response> {
   const frage = () =>
     fetch(`${BASIS}/${pfad}${ZUSATZ}`, {
       method: "POST",
-      headers: { "Content-Type": "application/json", ...(marke && { Leitung: marke }) },
+      headers: { "Content-Type": "application/json", Gepackt: "ja", ...(marke && { Leitung: marke }) },
       body: JSON.stringify(inhalt),
-    });
+    }).then(entpackt);
   return kommendesBild()?.then(frage) ?? frage();
 }
 

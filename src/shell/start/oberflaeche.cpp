@@ -1,5 +1,7 @@
 #include "shell/start/oberflaeche.h"
 
+#include <zlib.h>
+
 #include "base/grund.h"
 #include "base/result.h"
 #include "base/unicode.h"
@@ -13,8 +15,27 @@ const fenster::Kopfzeilen fuer_eigene_seiten = {
     {"Content-Type", "application/json"},
     {"Access-Control-Allow-Origin", std::string(fenster::eigener_ursprung)},
     {"Access-Control-Allow-Methods", "POST"},
-    {"Access-Control-Allow-Headers", "Content-Type, Leitung"},
+    {"Access-Control-Allow-Headers", "Content-Type, Leitung, Gepackt"},
 };
+
+// The window's engine hands a page its answer in pieces of 8 KB, and ten thousand rows in seven hundred of
+// them take it most of a second. Packed they are a tenth. The page says in the header "Gepackt" that it can
+// take that.
+fenster::Antwort antwort_fuer(int status, std::string json, bool gepackt) {
+  constexpr size_t lohnt_ab = 64 << 10;
+  fenster::Antwort antwort{status, fuer_eigene_seiten, std::move(json)};
+  if (!gepackt || antwort.koerper.size() < lohnt_ab) return antwort;
+  uLongf laenge = compressBound(antwort.koerper.size());
+  std::string klein(laenge, '\0');
+  if (compress2(reinterpret_cast<Bytef*>(klein.data()), &laenge,
+                reinterpret_cast<const Bytef*>(antwort.koerper.data()), antwort.koerper.size(),
+                Z_BEST_SPEED) != Z_OK)
+    return antwort;
+  klein.resize(laenge);
+  antwort.koerper = std::move(klein);
+  antwort.kopf.front().second = "application/zlib";
+  return antwort;
+}
 
 // Besides the commands there is "neues", which is answered when there is news, and there are two calls for
 // those that take long, whose page gives each a mark of its own in the header "Leitung": leitung/hoeren
@@ -43,9 +64,9 @@ void aufruf_bedienen(Verteiler& verteiler, Neuigkeiten& neuigkeiten, fenster::An
   }
   verteiler.rufen(
       name, std::move(anfrage.koerper), std::move(anfrage.fenster),
-      [antworten](Befehlsantwort antwort) {
+      [antworten, gepackt = !anfrage.kopfzeile("Gepackt").empty()](Befehlsantwort antwort) {
         const bool fehlt = antwort.grund == base::Grund::fehlt;
-        antworten({antwort.gelungen ? 200 : fehlt ? 404 : 400, fuer_eigene_seiten, std::move(antwort.json)});
+        antworten(antwort_fuer(antwort.gelungen ? 200 : fehlt ? 404 : 400, std::move(antwort.json), gepackt));
       },
       marke);
 }

@@ -2,6 +2,7 @@
 
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { erstDasBild } from "../../grund/bild";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import type { Nachricht } from "../../typen";
 import type { Einschaetzung } from "../../typenDienste";
@@ -73,7 +74,9 @@ export async function ladeListe(): Promise<void> {
       { folder: ordner, konto },
       () => meiner === lauf && stand === aenderungen,
       (erste) => {
-        if (!vorher.zeilen && !unterwegs) setze({ zeilen: erste, fehler: null });
+        if (vorher.zeilen || unterwegs) return;
+        setze({ zeilen: erste, fehler: null });
+        void erstDasBild(); // the others are a hundred times as many
       },
     );
     if (meiner !== lauf) return;
