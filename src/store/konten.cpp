@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iterator>
 
 #include "store/datenbank.h"
 #include "store/loeschen.h"
@@ -91,6 +92,20 @@ Result<void> grosses_leeren(Datenbank& db, std::string_view account, std::initia
   return {};
 }
 
+// Where nearly all mail goes, its words go before the last thousand messages do: later that would keep others
+// from writing for seconds.
+Result<std::vector<ItemId>> fast_alle_loeschen(Datenbank& db, std::string_view account) {
+  Loeschmenge fast_alle = alle_des_kontos;
+  fast_alle.bleiben = 1000;
+  auto ids = TRY(nachrichten_vorab_loeschen(db, fast_alle, account));
+  if (TRY(db.one<bool>(
+          "SELECT EXISTS (SELECT 1 FROM messages LIMIT 1 OFFSET 500) "
+          "AND NOT EXISTS (SELECT 1 FROM messages LIMIT 1 OFFSET 1700) "
+          "AND EXISTS (SELECT 1 FROM mail_fts_idx LIMIT 1 OFFSET 1000)")))  // a row for each page
+    TRY(woerter_aussortieren(db));
+  return ids;
+}
+
 }  // namespace
 
 // Both begin with the sync state: should the removal be interrupted, the next sync fetches everything again.
@@ -115,7 +130,8 @@ Result<std::vector<ItemId>> Store::konto_leeren(std::string_view account) {
       *db_, account,
       {EINIGE_DES_KONTOS("embed_queue", "rowid"), EINIGE_DES_KONTOS("termine", "rowid"),
        EINIGE_DES_KONTOS("kontakte", "rowid"), EINIGE_DES_KONTOS("baseline", "account, collection, id")}));
-  auto ids = TRY(nachrichten_vorab_loeschen(*db_, alle_des_kontos, account));
+  auto ids = TRY(fast_alle_loeschen(*db_, account));
+  std::ranges::move(TRY(nachrichten_vorab_loeschen(*db_, alle_des_kontos, account)), std::back_inserter(ids));
   TRY(db_->transaction([&]() -> Result<void> {
     TRY(nachrichten_loeschen(*db_, alle_des_kontos, ids, account));
     for (const Sql sql :

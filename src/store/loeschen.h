@@ -38,9 +38,10 @@ Result<void> schrittweise(const Datenbank& db, uint32_t hoechstens, F&& schritt)
 // What is to be deleted, as the three statements that need the same condition. Its parameters begin with ?2,
 // for the first is the number of rows of a step.
 struct Loeschmenge {
-  Sql viele;    // whether it takes several steps
-  Sql schritt;  // some of them
-  Sql rest;     // all of them
+  Sql viele;             // whether it takes several steps
+  Sql schritt;           // some of them
+  Sql rest;              // all of them
+  uint32_t bleiben = 0;  // so many at least, until the rest goes
 };
 #define LOESCHMENGE(bedingung)                                                       \
   Loeschmenge {                                                                      \
@@ -57,7 +58,7 @@ Result<std::vector<ItemId>> nachrichten_vorab_loeschen(Datenbank& db, const Loes
                                                        const P&... parameter) {
   std::vector<ItemId> ids;
   auto zeilen = schrittweite(200);
-  while (TRY(db.one<bool>(menge.viele, zeilen.weite(), parameter...))) {
+  while (TRY(db.one<bool>(menge.viele, menge.bleiben + zeilen.weite(), parameter...))) {
     if (!ids.empty()) TRY(andere_vorlassen());
     TRY(db.each(
         menge.schritt, [&](Row& row) { row.read(ids.emplace_back()); }, zeilen.weite(), parameter...));
@@ -73,5 +74,9 @@ Result<void> nachrichten_loeschen(Datenbank& db, const Loeschmenge& menge, std::
   return db.each(
       menge.rest, [&](Row& row) { row.read(ids.emplace_back()); }, 0, parameter...);
 }
+
+// Takes the words of deleted mail out of the full-text table. The steps are small only beside mail that is
+// there: words that nobody has any more go all at once.
+Result<void> woerter_aussortieren(Datenbank& db);
 
 }  // namespace tamrek_store

@@ -18,6 +18,12 @@ Result<void> volltext_bereinigen(Store& store, Datenbank& db) {
     return true;
   }));
   if (erledigt) return {};
+  return woerter_aussortieren(db);
+}
+
+}  // namespace
+
+Result<void> woerter_aussortieren(Datenbank& db) {
   // A page that is written may take hundreds of those in which most is deleted.
   constexpr uint32_t seiten = 50;
   return schrittweise(db, seiten, [&](uint32_t hoechstens) -> Result<bool> {
@@ -26,8 +32,6 @@ Result<void> volltext_bereinigen(Store& store, Datenbank& db) {
     return TRY(db.one<int64_t>("SELECT total_changes()")) - vorher > 1;
   });
 }
-
-}  // namespace
 
 Result<void> Store::fuer_das_entfernen() {
   TRY(fuer_grosse_mengen());

@@ -22,13 +22,14 @@ void fuellen(Store& store, const std::string& konto, int i, const std::string& w
 
 struct Fall {
   const char* name;
-  int andere;  // messages of the account that stays
-  bool alt;    // the file is from before they could shrink
+  int andere;       // messages of the account that stays
+  bool alt;         // the file is from before they could shrink
+  int woerter = 0;  // beside the one that is looked for
 };
 class Entfernen : public testing::TestWithParam<Fall> {};
 INSTANTIATE_TEST_SUITE_P(, Entfernen,
                          testing::Values(Fall{"FewOthers", 3, false}, Fall{"ManyOthers", 700, false},
-                                         Fall{"OldFile", 700, true}),
+                                         Fall{"OldFile", 700, true}, Fall{"LongMail", 3, false, 500}),
                          [](const auto& fall) { return fall.param.name; });
 
 TEST_P(Entfernen, NothingStaysInTheFileThatBecomesSmaller) {
@@ -39,7 +40,9 @@ TEST_P(Entfernen, NothingStaysInTheFileThatBecomesSmaller) {
   for (const char* konto : {"bleibt", "geht"}) ok(zuschauer.ensure_account(konto, konto, konto, "graph"));
   ok(zuschauer.gebuendelt([&]() -> Result<void> {  // side by side on the same pages
     for (int i = 0; i < 1400; ++i) {
-      fuellen(zuschauer, "geht", i, "Quittengelee");
+      std::string text = "Quittengelee";
+      for (int j = 0; j < GetParam().woerter; ++j) text += " wort" + std::to_string(j * i % 9973);
+      fuellen(zuschauer, "geht", i, text);
       if (i < GetParam().andere) fuellen(zuschauer, "bleibt", i, "Blaubeere");
     }
     return {};
