@@ -41,6 +41,9 @@ std::optional<uint64_t> Backend::estimate(const CollectionId&, const SyncRequest
 Result<std::vector<Fundort>> Backend::finden(const std::string&, const std::vector<FolderId>&) {
   return {};
 }
+Result<std::map<ItemId, std::string>> Backend::internet_ids(const FolderId&) {
+  return {};
+}
 Result<void> Backend::folder_empty(const FolderId&) {
   return unsupported("Dieser Anbieter kann keinen Ordner leeren.");
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <stop_token>
 #include <string_view>
 #include <utility>
@@ -55,6 +56,8 @@ public:
   // All messages with this Message-ID in these folders, whatever their ids are by now.
   virtual Result<std::vector<Fundort>> finden(const std::string& internet_id,
                                               const std::vector<FolderId>& ordner);
+  // The Message-IDs of a folder's messages, of all that have one.
+  virtual Result<std::map<ItemId, std::string>> internet_ids(const FolderId& ordner);
   // One result for each mutation, in order. A SaveDraft or Send happens at most once per client_token.
   virtual Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) = 0;
   virtual Result<void> folder_empty(const FolderId& folder);  // messages and sub-folders, for good

@@ -49,6 +49,7 @@ public:
   Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override;
   Result<std::vector<tamrek_core::Fundort>> finden(const std::string& internet_id,
                                                    const std::vector<FolderId>& ordner) override;
+  Result<std::map<ItemId, std::string>> internet_ids(const FolderId& ordner) override;
 
   // auftraege.cpp
   Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override;

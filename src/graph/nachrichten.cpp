@@ -175,6 +175,15 @@ Result<std::vector<tamrek_core::Fundort>> GraphBackend::finden(const std::string
   return funde;
 }
 
+Result<std::map<ItemId, std::string>> GraphBackend::internet_ids(const FolderId& ordner) {
+  std::map<ItemId, std::string> alle;
+  for (const Json& mail : TRY(zugang_.alle_seiten(zugang_.wurzel() + "/mailFolders/" + segment(ordner) +
+                                                  "/messages?$select=id,internetMessageId&$top=1000")))
+    if (auto internet_id = kennung(mail, "internetMessageId"))
+      alle.emplace(mail["id"].text_or(), *std::move(internet_id));
+  return alle;
+}
+
 Result<Json> GraphBackend::einzeln_nachladen(const ItemId& id, const std::string& pfad) const {
   Json json = TRY(zugang_.hole(pfad, {}, "Nachricht einzeln nachladen"));
   if (json["id"].text_or() != id)

@@ -212,6 +212,29 @@ Result<std::optional<Betroffene>> Store::outbox_betroffene(std::string_view clie
       client_token);
 }
 
+Result<bool> Store::internet_ids_fehlen(std::string_view account) {
+  return db_->one<bool>(
+      "SELECT EXISTS (SELECT 1 FROM outbox WHERE account = ?1 AND done_at IS NULL AND internet_id = '' "
+      "AND NOT " IST_POST ") OR EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND internet_id = '')",
+      account);
+}
+
+Result<void> Store::internet_ids_ergaenzen(std::string_view account,
+                                           const std::map<ItemId, std::string>& alle) {
+  constexpr size_t auf_einmal = 300;
+  for (auto ab = alle.begin(); ab != alle.end();)
+    TRY(gebuendelt([&]() -> Result<void> {
+      for (size_t n = 0; n < auf_einmal && ab != alle.end(); ++n, ++ab)
+        for (const Sql sql :
+             {Sql("UPDATE messages SET internet_id = ?3 WHERE account = ?1 AND id = ?2 AND internet_id = ''"),
+              Sql("UPDATE outbox SET internet_id = ?3 WHERE account = ?1 AND nachricht = ?2 "
+                  "AND done_at IS NULL AND internet_id = ''")})
+          TRY(db_->run(sql, account, ab->first, ab->second));
+      return {};
+    }));
+  return {};
+}
+
 Result<void> Store::outbox_ordner_umbenennen(std::string_view account, std::string_view alt,
                                              std::string_view neu) {
   return db_->run(

@@ -209,6 +209,10 @@ public:
   // The message that the job changes, or the draft whose place its letter takes.
   Result<std::optional<Betroffene>> outbox_betroffene(std::string_view client_token);
 
+  // Mail that earlier versions have stored has no Message-ID, nor have the jobs that change it.
+  Result<bool> internet_ids_fehlen(std::string_view account);
+  Result<void> internet_ids_ergaenzen(std::string_view account, const std::map<ItemId, std::string>& alle);
+
   // For a mailbox whose ids are all others by now. Of a message without a Message-ID the new one can't be
   // found.
   Result<void> outbox_ordner_umbenennen(std::string_view account, std::string_view alt, std::string_view neu);

@@ -35,9 +35,11 @@ public:
   Result<FlushReport> laufen(uint32_t limit) {
     auto auftraege = TRY(store_.pending(engine_.account, limit));
     // The mail that the last run ended at goes last, or one that never gets an answer would hold up all
-    // others.
+    // others. After it comes only the removal of the draft whose place it takes.
     std::ranges::stable_partition(auftraege, [&](const Auftrag& auftrag) {
-      return auftrag.client_token != engine_.absprache->ohne_antwort;
+      const std::string_view marke = auftrag.client_token;
+      return (auftrag.art == Auftragsart::DropDraft ? Store::ersatz_fuer(marke) : marke) !=
+             engine_.absprache->ohne_antwort;
     });
     engine_.absprache->ohne_antwort.clear();
     for (const Auftrag& auftrag : auftraege) {
@@ -63,9 +65,7 @@ private:
     }
     if (!mutation) {
       tamrek::leistung::fehler("Auftrag unlesbar: " + mutation.error());
-      TRY(store_.mark_dead(auftrag.client_token, "Dieser Auftrag ist beschädigt.", Store::haengt_ab));
-      TRY(store_.umzug_verbergen(auftrag.client_token));
-      return gescheitert();
+      return aufgeben(auftrag, "Dieser Auftrag ist beschädigt.");
     }
     std::vector<Mutation> aenderung;  // filled by moving: a braced list would copy the attachments
     aenderung.push_back(std::move(*mutation));
@@ -81,6 +81,10 @@ private:
 
     MutationResult ergebnis = ausfuehren(aenderung);
     if (verschwunden_) ergebnis = TRY(nachgehen(aenderung, *inhalt));
+    if (unauffindbar_) {
+      holen_.insert(*id);
+      return aufgeben(auftrag, unauffindbar_);
+    }
     if (ergebnis.error && ergebnis.error->unbeantwortet()) {
       if (!id) engine_.absprache->ohne_antwort = auftrag.client_token;
       engine_.absprache->ruhe_bis = std::chrono::steady_clock::now() + ergebnis.error->wartezeit();
@@ -92,6 +96,8 @@ private:
       TRY(store_.outbox_verwerfen(auftrag.client_token));
       return {};
     }
+    if (ergebnis.ok && !ergebnis.new_id && auftrag.art == Auftragsart::Move && !verschwunden_)
+      ergebnis.new_id = am_ziel(*inhalt);
     if (ergebnis.ok) return gelungen(auftrag, aenderung.front(), ergebnis.new_id);
     return misslungen(auftrag, aenderung.front(), ergebnis);
   }
@@ -112,6 +118,13 @@ private:
     return !id || !Store::nur_hier(*id);
   }
 
+  // Another try would change nothing; the user is told.
+  Result<void> aufgeben(const Auftrag& auftrag, std::string_view grund) {
+    TRY(store_.mark_dead(auftrag.client_token, grund, Store::haengt_ab));
+    TRY(store_.umzug_verbergen(auftrag.client_token));
+    return gescheitert();
+  }
+
   Result<void> gescheitert() {
     ++report_.given_up;
     return {};
@@ -128,6 +141,7 @@ private:
 
   MutationResult ausfuehren(const std::vector<Mutation>& aenderung) {
     verschwunden_ = anders_ = false;
+    unauffindbar_ = nullptr;
     const auto anders = inzwischen_anders(aenderung.front());
     if (!anders) return MutationResult::from(anders.error());
     if ((anders_ = *anders)) return {.ok = true, .new_id = {}, .text = {}};
@@ -166,7 +180,13 @@ private:
       return MutationResult::from(jetzige ? Error::server(503, "Das Postfach ist umgezogen.")
                                           : jetzige.error());
     }
-    if (auftrag.internet_id.empty()) return ergebnis;
+    if (auftrag.internet_id.empty()) {
+      if (!entwurf)
+        unauffindbar_ =
+            "Diese Nachricht wurde inzwischen woanders verschoben oder gelöscht und war nicht "
+            "wiederzufinden. Falls es sie noch gibt, ändere sie bitte noch einmal.";
+      return ergebnis;
+    }
 
     std::vector<FolderId> ordner;  // of mail to oneself the copy among the sent ones is another message
     for (const Folder& jeder : *jetzige)
@@ -179,7 +199,7 @@ private:
       return MutationResult::from(funde.error());
     }
     const Fundort* fund = TRY(auswaehlen(*funde, ordner, auftrag));
-    if (!fund) return ergebnis;
+    if (!fund || unauffindbar_) return ergebnis;
     verschwunden_ = false;
     if (std::holds_alternative<Move>(diese) && fund->folder == auftrag.ziel)
       return MutationResult{.ok = true, .new_id = fund->id, .text = {}};
@@ -189,7 +209,17 @@ private:
     return ausfuehren(aenderung);
   }
 
+  // The id of a message whose move was carried out, though the answer broke off before it told.
+  std::optional<ItemId> am_ziel(const tamrek_store::Auftragsinhalt& auftrag) {
+    if (auftrag.internet_id.empty()) return {};
+    auto funde = engine_.backend->finden(auftrag.internet_id, {auftrag.ziel});
+    if (!funde) return {};
+    std::erase_if(*funde, [&](const Fundort& fund) { return fund.folder != auftrag.ziel; });
+    return funde->size() == 1 ? std::optional(std::move(funde->front().id)) : std::nullopt;
+  }
+
   // There may be several copies. One that isn't known here yet has just come to where the job takes it.
+  // Otherwise nobody but the user can tell apart those in one place.
   tamrek_store::Result<const Fundort*> auswaehlen(const std::vector<Fundort>& funde,
                                                   const std::vector<FolderId>& ordner,
                                                   const tamrek_store::Auftragsinhalt& auftrag) {
@@ -204,7 +234,12 @@ private:
       return std::ranges::count(ordner, fund.folder) ? 3 : 4;
     };
     const auto bester = std::ranges::min_element(funde, {}, rang);
-    return bester == funde.end() || rang(*bester) == 4 ? nullptr : &*bester;
+    if (bester == funde.end() || rang(*bester) == 4) return nullptr;
+    if (rang(*bester) > 0 && std::ranges::count(funde, rang(*bester), rang) > 1)
+      unauffindbar_ =
+          "Diese Nachricht wurde inzwischen woanders verschoben, und es gibt sie mehrfach. Bitte ändere die "
+          "richtige noch einmal.";
+    return &*bester;
   }
 
   Result<void> gelungen(const Auftrag& auftrag, const Mutation& aenderung,
@@ -320,8 +355,9 @@ private:
   Store& store_;
   int64_t now_;
   FlushReport report_;
-  bool anders_ = false;        // the draft of the job just tried says something else by now
-  bool verschwunden_ = false;  // the message of the job just carried out is gone at the provider
+  bool anders_ = false;                 // the draft of the job just tried says something else by now
+  bool verschwunden_ = false;           // the message of the job just carried out is gone at the provider
+  const char* unauffindbar_ = nullptr;  // … and why nobody knows where it is by now
   // Messages with a job that the next run tries again. What follows for them must wait, too: after a move the
   // earlier job would no longer find its message, and an older edit would replace a newer one.
   std::set<ItemId> wartend_;

@@ -5,6 +5,7 @@
 #include "app/dto/sendung.h"
 #include "app/leser.h"
 #include "kern_hilfen.h"
+#include "store/hilfen.h"
 
 // Mail that is moved or deleted without a connection stands where it goes, and arrives there later.
 namespace tamrek_app {
@@ -121,6 +122,32 @@ TYPED_TEST(Umzug, WaitingEditsFindTheirMessagesInAMailboxThatWasMoved) {
   EXPECT_EQ(this->box.items("inbox").size(), 1u);
   EXPECT_EQ(this->box.items("inbox").at(0).properties.at("0x1090"), "2") << "flagged";
   EXPECT_EQ(OK(this->leser->messages(anna, std::nullopt, 10)).size(), 2u);
+}
+
+// Their mail has no Message-ID here, by which a message is known again wherever another device has put it.
+TYPED_TEST(Umzug, ChangesOfMailFromEarlierVersionsArriveOrTheUserHears) {
+  const auto wie_frueher = [&] {
+    tamrek_store::sql(
+        this->daten.pfad / "tamrek.db",
+        "UPDATE messages SET internet_id = ''; DELETE FROM account_settings WHERE key = 'internet-ids'");
+  };
+  for (const bool nachgetragen : {true, false}) {
+    const std::string betreff = nachgetragen ? "Angebot" : "Rechnung";
+    wie_frueher();
+    if (nachgetragen) this->abgleichen();
+    this->offline();
+    OK(this->leser->loeschen({}, this->id(betreff), this->jetzt));
+    for (const auto& mail : this->box.items("inbox"))
+      if (mail.subject == betreff) this->box.move(mail.id, this->box.folder(this->projekte)->id);
+    this->online();
+    for (int i = 0; i < 3; ++i) this->abgleichen();
+    EXPECT_EQ(this->box.count("deleteditems"), 1u);
+    EXPECT_EQ(OK(this->leser->postausgang()).size(), nachgetragen ? 0u : 1u);
+  }
+  EXPECT_THAT(this->in(this->projekte), ElementsAre("Rechnung"));
+  const auto genannt = OK(this->leser->postausgang()).at(0);
+  EXPECT_TRUE(genannt.haengt);
+  EXPECT_EQ(genannt.text, "Rechnung");
 }
 
 TYPED_TEST(Umzug, AFullMailboxKeepsMailWaitingUntilThereIsRoom) {

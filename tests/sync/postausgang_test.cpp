@@ -36,6 +36,11 @@ struct Anbieter : Backend {
     antworten.erase(antworten.begin());
     return antwort;
   }
+  tamrek_core::Result<std::vector<Fundort>> finden(const std::string&,
+                                                   const std::vector<FolderId>&) override {
+    return funde;
+  }
+  std::vector<Fundort> funde;
   std::vector<tamrek_core::Result<std::vector<MutationResult>>> antworten;  // then success
   std::function<void()> vorher;
   std::vector<std::string> getan;
@@ -103,6 +108,31 @@ TEST_F(Postausgang, TasksAndPreparedAnswersFollowTheirMessageIntoItsFolder) {
   // Windows that show it still know the old id.
   EXPECT_EQ(*store.heutige_kennung(anna, "1"), "neu");
   EXPECT_EQ(*store.heutige_kennung(anna, "fremd"), "fremd");
+}
+
+TEST_F(Postausgang, AMovedMessageIsKnownAgainWhenTheAnswerBrokeOff) {
+  auto& store = engine.store;
+  ASSERT_TRUE(
+      store.upsert_message({.id = "1", .account = anna, .folder = "eingang", .internet_id = "<a@b>"}));
+  ASSERT_TRUE(store.aufgabe_merken({.id = "t", .account = anna, .title = "Anrufen", .source_message = "1"}));
+  auftrag("a", weg);
+  anbieter->antworten = {std::vector{MutationResult{.ok = true, .new_id = {}, .text = {}}}};
+  anbieter->funde = {{"kopie", "eingang"}, {"neu", "ablage"}};
+  leeren();
+  EXPECT_EQ(store.aufgabe(anna, "t")->value().source_message, "neu");
+}
+
+// The one that the user meant is gone, and each of the others is another message to them.
+TEST_F(Postausgang, OfSeveralCopiesNoneIsTouched) {
+  ASSERT_TRUE(engine.store.upsert_message(
+      {.id = "1", .account = anna, .folder = "eingang", .subject = "Rede", .internet_id = "<a@b>"}));
+  auftrag("a", R"({"Delete":{"id":"1"}})");
+  anbieter->vorhanden = false;
+  anbieter->antworten = {std::vector{MutationResult{.new_id = {}, .text = "Nicht gefunden."}}};
+  anbieter->funde = {{"2", "eingang"}, {"3", "eingang"}};
+  EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
+  EXPECT_EQ(anbieter->getan.size(), 1u);
+  EXPECT_EQ(engine.store.outbox_offen(anna)->at(0).betreff, "Rede");
 }
 
 // Another window still showed it where it was, and both jobs waited for the network.
@@ -237,6 +267,8 @@ TEST_F(Postausgang, OutcomesOfOneJob) {
       {abgelehnt(false), {0, 0, 1}, "nein"},
       {abgelehnt(true), {0, 0, 1}, "nein"},  // the fifth
   };
+  const Message nachricht{.id = "1", .account = anna, .folder = "eingang", .internet_id = "<a@b>"};
+  ASSERT_TRUE(engine.store.upsert_message(nachricht));
   auftrag("a", weg);
   for (const auto& fall : faelle) {
     anbieter->antworten = {fall.antwort};
@@ -248,8 +280,8 @@ TEST_F(Postausgang, OutcomesOfOneJob) {
 
   // The message is gone: moved by the first try, or deleted on another device.
   ASSERT_TRUE(engine.store.outbox_zuruecksetzen("a"));
+  ASSERT_TRUE(engine.store.upsert_message(nachricht));
   auftrag("b", lesen);
-  ASSERT_TRUE(engine.store.upsert_message({.id = "1", .account = anna, .folder = "eingang"}));
   anbieter->vorhanden = false;
   anbieter->antworten = {abgelehnt(false), abgelehnt(false)};
   EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));

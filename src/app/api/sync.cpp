@@ -126,6 +126,8 @@ public:
       ergebnis_.restored = TRY(Api::einbettungen_nachtragen(store_, *vektoren, konto_, now_));
     }
     TRY(einbetten());
+    if (const auto nachgetragen = engine_.internet_ids_nachtragen(); !nachgetragen)
+      tamrek::leistung::fehler("Kennungen nachtragen: " + nachgetragen.error().text());
     ergebnis_.versandt = TRY(engine_.flush_outbox(auftraege_je_lauf, now_)).sent;
     return std::move(ergebnis_);
   }
