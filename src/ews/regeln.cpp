@@ -88,9 +88,13 @@ Result<void> EwsBackend::rule_create(const NeueRegel& regel, const Neuanlage& an
 }
 
 Result<void> EwsBackend::rule_delete(const std::string& id) {
-  return regeln_aendern(
+  auto geloescht = regeln_aendern(
       *dienst_, "Regel löschen",
       xml::stueck("<t:DeleteRuleOperation><t:RuleId>{}</t:RuleId></t:DeleteRuleOperation>", id));
+  if (geloescht || geloescht.error().unbeantwortet()) return geloescht;
+  const auto da = rules();  // one that is gone already is refused, too
+  if (da && std::ranges::find(*da, id, &Regel::id) == da->end()) return {};
+  return geloescht;
 }
 
 Result<Abwesenheit> EwsBackend::abwesenheit() {

@@ -8,8 +8,11 @@
 #include "app/dto/konto.h"
 #include "app/dto/mail.h"
 #include "app/dto/sendung.h"
+#include "app/dto/signatur.h"
+#include "app/entwurf.h"
 #include "app/leser.h"
 #include "app/postfach.h"
+#include "core/signaturkontakt.h"
 #include "core/zeit.h"
 #include "kern_hilfen.h"
 
@@ -32,8 +35,9 @@ struct Lage {
   Testordner daten{"/dev/shm"};  // hundreds of databases, and nobody cuts the power
   std::optional<Postfach> postfach;
   std::shared_ptr<Backend> backend;
+  bool um_mail = false;     // it is about mail, which a sync fetches then
   bool eingereiht = false;  // the user's edit is in the outbox, or was
-  std::string einladung;
+  std::string gezeigt;      // the id of what the user has before them
 
   Lage() {
     anbieter.unsichtbar = std::chrono::milliseconds(0);
@@ -57,6 +61,12 @@ struct Lage {
   void abgleichen() {
     OK(postfach->sync_zubehoer(jetzt));
     OK(postfach->postausgang_leeren(jetzt));
+    if (!um_mail) return;
+    for (const Folder& jeder : ordner_) OK(mail_holen(jeder.id));
+  }
+  auto mail_holen(const FolderId& aus) {
+    tamrek_sync::SyncEngine engine{backend, OK(tamrek_store::Store::open(daten.pfad / "tamrek.db")), anna};
+    return engine.sync_collection(aus, {}, jetzt, false);
   }
   tamrek_store::Store& store() { return postfach->store(); }
   Leser leser() { return OK(Leser::oeffnen(daten.pfad)); }
@@ -79,6 +89,7 @@ struct Lage {
     }
     for (const server::Rule& regel : box.rules) alles.insert("Regel " + regel.name);
     for (const server::SentMail& mail : site.sent()) alles.insert("gesendet " + mail.subject);
+    alles.insert("abwesend " + box.out_of_office.state + box.out_of_office.internal);
     return alles;
   }
   std::string beschreibung(const server::Item& item) {
@@ -87,6 +98,15 @@ struct Lage {
       text += kontakt->fields.at("DisplayName") + std::to_string(kontakt->phones.size());
     if (const auto* aufgabe = item.template as<server::Task>()) text += aufgabe->status;
     if (const auto* mail = item.template as<server::Mail>()) text += mail->read ? "gelesen" : "neu";
+    if (const auto* termin = item.template as<server::Event>()) {
+      text += std::to_string((termin->end - termin->start) / 60'000) + "min" + termin->location;
+      for (const uint32_t fehlt : termin->deleted) text += " ohne " + std::to_string(fehlt);
+      for (const auto& [nummer, andere] : termin->exceptions)
+        text += " statt " + std::to_string(nummer) + " " + beschreibung(*andere);
+    }
+    for (const std::string& kategorie : item.categories) text += "#" + kategorie;
+    for (const auto& [name, wert] : item.properties)
+      if (name == "0x1090") text += " markiert " + wert;
     if (const auto schritte = item.members.find("/checklistItems"); schritte != item.members.end())
       for (size_t i = 0; (i = schritte->second.find("displayName", i)) != std::string::npos; ++i) text += "+";
     return text;
@@ -103,14 +123,24 @@ struct Lage {
         alles.insert(std::string(art) + " " + jeder.name);
       }
       for (const auto& jeder : eintraege)
-        alles.insert(std::string(art) + " " + namen[jeder.collection] + "/" + jeder.*name);
+        alles.insert(std::string(art) + " " + namen[jeder.collection] + "/" + name(jeder));
     };
-    ablage("Aufgabe", OK(store().aufgabenordner(anna)), OK(store().aufgaben(anna, 99)), &Task::title);
-    ablage("Notiz", OK(store().notizordner(anna)), OK(store().notizen(anna, 99)), &Note::title);
-    ablage("Kontakt", OK(store().kontaktordner(anna)),
-           OK(store().kontakte_suchen(anna, "", std::nullopt, 99)), &Contact::display_name);
+    ablage("Aufgabe", OK(store().aufgabenordner(anna)), OK(store().aufgaben(anna, 99)),
+           [](const Task& aufgabe) { return aufgabe.title + (aufgabe.completed ? " erledigt" : ""); });
+    ablage("Notiz", OK(store().notizordner(anna)), OK(store().notizen(anna, 99)),
+           [](const Note& notiz) { return notiz.title + "|" + notiz.body; });
+    ablage(
+        "Kontakt", OK(store().kontaktordner(anna)), OK(store().kontakte_suchen(anna, "", std::nullopt, 99)),
+        [](const Contact& kontakt) { return kontakt.display_name + std::to_string(kontakt.phones.size()); });
     for (const CalendarEvent& termin : OK(store().termine_zwischen(anna, 0, 2 * jetzt)))
-      alles.insert("Termin " + termin.titel);
+      alles.insert("Termin " + termin.titel + " " + std::to_string(termin.beginn_ms - jetzt) + "-" +
+                   std::to_string(termin.ende_ms - jetzt));
+    if (!eingereiht) return alles;  // what the provider does with mail by itself is seen after a sync
+    for (const Folder& jeder : ordner_)
+      if (jeder.role != FolderRole::sent)
+        for (const auto& mail : OK(store().liste_in_folder(anna, jeder.id, 99)))
+          alles.insert("Mail " + jeder.name + "/" + mail.subject + (mail.is_read ? " gelesen" : "") +
+                       (mail.is_flagged ? " markiert" : "") + std::to_string(mail.kategorien.size()));
     return alles;
   }
 
@@ -124,6 +154,7 @@ struct Handgriff {
   std::function<void(L&)> vorher;
   // What the user does, and does again for as long as it fails.
   std::function<bool(L&)> tun;
+  bool erst_nach_abgleich = false;  // the program learns from the provider what came of it
 };
 
 template <class T>
@@ -156,24 +187,56 @@ std::vector<Handgriff<L>> handgriffe() {
     OK(l.backend->event_create(neu, {"vorher"}));
     l.abgleichen();
   };
+  const auto serie = [](L& l) {
+    OK(l.backend->event_create({.titel = "Runde",
+                                .beginn_ms = jetzt,
+                                .ende_ms = jetzt + 3'600'000,
+                                .wiederholung = "FREQ=DAILY;COUNT=3"},
+                               {"vorher"}));
+    l.abgleichen();
+  };
+  // Single appointments of the series, and the series itself.
+  const auto einzelne = [](L& l) { return OK(l.leser().termine(anna, 0, 2 * jetzt)); };
+  const auto reihe = [](L& l, auto&& tun) {
+    const auto alle = OK(l.leser().termine(anna, 0, 2 * jetzt));
+    return alle.empty() || tun(alle.at(0).serienMaster.value());
+  };
   const auto mail = [](L& l) {
-    const auto id = l.box.deliver("bernd@kunde.example", "Angebot", "Text");
-    if (!OK(l.postfach->nachricht_auffrischen(id))) throw std::runtime_error("no mail");
+    l.box.deliver("bernd@kunde.example", "Angebot", "Text");
+    l.um_mail = true;
+    l.abgleichen();
+  };
+  const auto erste_mail = [](L& l, FolderRole wo) {
+    return OK(l.store().liste_in_folder(anna, l.ordner(wo), 9)).at(0).id;
   };
   // An edit waits in the outbox, which is tried again by itself.
   const auto auftrag = [](L& l, auto&& einreihen) {
-    if (OK(l.store().outbox_stand(99)).offen == 0 && !l.eingereiht) {
+    if (!l.eingereiht) {
       Leser leser = l.leser();
       einreihen(leser);
-      l.eingereiht = true;
+      l.um_mail = l.eingereiht = true;
     }
-    OK(l.postfach->postausgang_leeren(jetzt));
-    return OK(l.store().outbox_stand(99)).offen == 0;
+    for (const FolderId& jeder : OK(l.postfach->postausgang_leeren(jetzt)).nachzulesen)
+      (void)l.mail_holen(jeder);
+    return OK(l.store().pending(anna, 9)).empty();
   };
   const auto mit_mail = [=](auto&& einreihen) {
     return [=](L& l) {
-      return auftrag(l, [&](Leser& leser) { einreihen(l, leser, l.box.text(l.box.items("inbox").at(0))); });
+      return auftrag(l, [&](Leser& leser) { einreihen(l, leser, erste_mail(l, FolderRole::inbox)); });
     };
+  };
+  const auto entwurf = [](L& l) {
+    OK(l.leser().entwurf_speichern(
+        anna, {.an = {"bernd@kunde.example"}, .betreff = "Anfang", .html = "<p>Lieber</p>"}, jetzt));
+    l.um_mail = true;
+    l.abgleichen();
+  };
+  const auto weiter = [=](L& l) {
+    const std::string id = erste_mail(l, FolderRole::drafts);
+    return NeueSendung{.an = {"bernd@kunde.example"},
+                       .betreff = "Ende",
+                       .html = "<p>Lieber Bernd</p>",
+                       .ersetzt = Vorgaenger{anna, id, OK(heutiger_stand(l.store(), anna, id))}};
   };
   const NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Hallo", .html = "<p>Text</p>"};
 
@@ -187,6 +250,12 @@ std::vector<Handgriff<L>> handgriffe() {
          const auto alle = OK(l.store().aufgaben(anna, 9));
          const Task* da = benannt(alle, &Task::title, "Anrufen");
          return !da || l.postfach->aufgabe_speichern({.id = da->id, .titel = "Absagen"}, jetzt).has_value();
+       }},
+      {"tick off a task", aufgabe,
+       [](L& l) {
+         const Task da = OK(l.store().aufgaben(anna, 9)).at(0);
+         return l.postfach->aufgabe_speichern({.id = da.id, .titel = da.title, .erledigt = true}, jetzt)
+             .has_value();
        }},
       {"move a task", aufgabe,
        [](L& l) {
@@ -266,6 +335,39 @@ std::vector<Handgriff<L>> handgriffe() {
          const auto alle = OK(l.store().termine_zwischen(anna, 0, 2 * jetzt));
          return alle.empty() || l.postfach->termin_entfernen(alle[0].id).has_value();
        }},
+      {"change a series", serie,
+       [=](L& l) {
+         return reihe(l, [&](const std::string& id) {
+           const auto da = l.postfach->termin_holen(id);
+           return da && *da &&
+                  l.postfach
+                      ->termin_speichern({.id = id,
+                                          .titel = "Kreis",
+                                          .beginnMs = (*da)->beginnMs,
+                                          .endeMs = (*da)->endeMs,
+                                          .serie = (*da)->wiederholung})
+                      .has_value();
+         });
+       },
+       true},
+      {"delete a series", serie,
+       [=](L& l) {
+         return reihe(l, [&](const std::string& id) { return l.postfach->termin_entfernen(id).has_value(); });
+       },
+       true},
+      {"change one of a series", serie,
+       [=](L& l) {
+         const auto der = einzelne(l).at(1);
+         return l.postfach
+             ->termin_speichern(
+                 {.id = der.id, .titel = "Ausnahme", .beginnMs = der.beginnMs, .endeMs = der.endeMs})
+             .has_value();
+       }},
+      {"delete one of a series", serie,
+       [=](L& l) {
+         const auto alle = einzelne(l);
+         return alle.size() < 3 || l.postfach->termin_entfernen(alle.at(1).id).has_value();
+       }},
       {"answer an invitation",
        [](L& l) {
          const auto bernd = l.anbieter.backend("bernd@firma.example");
@@ -273,10 +375,10 @@ std::vector<Handgriff<L>> handgriffe() {
          neu.teilnehmer = {{anna, {}}};
          OK(bernd->event_create(neu, {"vorher"}));
          l.abgleichen();
-         l.einladung = l.box.text(l.box.items("inbox").at(0));
+         l.gezeigt = l.box.text(l.box.items("inbox").at(0));
        },
        [](L& l) {
-         return l.postfach->einladung_beantworten(l.einladung, Einladungsantwort::zusagen, "Gern", true)
+         return l.postfach->einladung_beantworten(l.gezeigt, Einladungsantwort::zusagen, "Gern", true)
              .has_value();
        }},
       {"make a folder", nichts,
@@ -300,13 +402,47 @@ std::vector<Handgriff<L>> handgriffe() {
       {"delete a rule",
        [](L& l) {
          OK(l.postfach->regel_anlegen({"Alt", "b@kunde.example", l.ordner("Ablage")}));
+         l.gezeigt = OK(l.postfach->regeln()).at(0).id;
        },
+       [](L& l) { return l.postfach->regel_loeschen(l.gezeigt).has_value(); }},
+      {"set the absence reply", nichts,
        [](L& l) {
-         const auto regeln = l.postfach->regeln();
-         return regeln && (regeln->empty() || l.postfach->regel_loeschen(regeln->at(0).id));
+         return l.postfach
+             ->abwesenheit_setzen({.stand = "an", .innen = "Weg", .aussen = "Weg", .aussenkreis = "alle"})
+             .has_value();
+       }},
+      {"empty the junk folder",
+       [](L& l) {
+         l.box.deliver("bernd@kunde.example", "Gewinn", "Text");
+         l.box.move(l.box.items("inbox").at(0).id, l.box.folder("junkemail")->id);
+         l.abgleichen();
+       },
+       [](L& l) { return l.postfach->ordner_leeren(l.ordner(FolderRole::junk)).has_value(); }},
+      {"take over a contact from a signature",
+       [=](L& l) {
+         kontakt(l);
+         mail(l);
+       },
+       [=](L& l) {
+         return l.postfach
+             ->signaturkontakt_uebernehmen(erste_mail(l, FolderRole::inbox),
+                                           {.name = "Bernd Kunde", .telefon = "123"}, {})
+             .has_value();
        }},
       {"mark a mail", mail, mit_mail([](L&, Leser& leser, const std::string& id) {
          OK(leser.gelesen_setzen(anna, id, true, jetzt));
+       })},
+      {"flag a mail", mail, mit_mail([](L&, Leser& leser, const std::string& id) {
+         OK(leser.markiert_setzen(anna, id, true, jetzt));
+       })},
+      {"put a mail into a category", mail, mit_mail([](L&, Leser& leser, const std::string& id) {
+         OK(leser.kategorien_setzen(anna, id, {"Haus"}, jetzt));
+       })},
+      {"read, flag and move a mail", mail, mit_mail([](L& l, Leser& leser, const std::string& id) {
+         OK(leser.gelesen_setzen(anna, id, true, jetzt));
+         OK(leser.markiert_setzen(anna, id, true, jetzt));
+         OK(leser.verschieben(anna, id, l.ordner("Ablage"), jetzt));
+         OK(leser.kategorien_setzen(anna, id, {"Haus"}, jetzt));
        })},
       {"move a mail", mail, mit_mail([](L& l, Leser& leser, const std::string& id) {
          OK(leser.verschieben(anna, id, l.ordner("Ablage"), jetzt));
@@ -318,6 +454,14 @@ std::vector<Handgriff<L>> handgriffe() {
       {"save a draft", nichts,
        [=](L& l) {
          return auftrag(l, [&](Leser& leser) { OK(leser.entwurf_speichern(anna, brief, jetzt)); });
+       }},
+      {"write on in a draft", entwurf,
+       [=](L& l) {
+         return auftrag(l, [&](Leser& leser) { OK(leser.entwurf_speichern(anna, weiter(l), jetzt)); });
+       }},
+      {"send a draft", entwurf,
+       [=](L& l) {
+         return auftrag(l, [&](Leser& leser) { OK(leser.senden_voll(anna, weiter(l), jetzt)); });
        }},
   };
 }
@@ -333,6 +477,7 @@ const Unfall unfaelle[] = {
     {"done, but answered with an error", {.kind = Kind::fail, .status = 500}},
     {"done, but answered with a refusal", {.kind = Kind::fail, .status = 400}},
     {"answer lost", {.kind = Kind::lose}},
+    {"half an answer", {.kind = Kind::cut}},
     {"nobody there", {.kind = Kind::hang_up}},
 };
 
@@ -353,7 +498,8 @@ struct Unfaelle : testing::Test {
       if (handgriff.tun(lage)) return true;
     return false;
   }
-  static std::multiset<std::string> stand(L& lage) {
+  static std::multiset<std::string> stand(L& lage, const Handgriff<L>& handgriff) {
+    if (handgriff.erst_nach_abgleich) lage.abgleichen();
     auto alles = lage.dort();
     alles.merge(lage.hier());
     return alles;
@@ -374,9 +520,9 @@ struct Unfaelle : testing::Test {
     const auto vorher = glatt->dort();
     ASSERT_TRUE(handgriff.tun(*glatt));
     const int anfragen = static_cast<int>(glatt->anbieter.http.log().size());
-    const auto danach = stand(*glatt);
+    const auto danach = stand(*glatt, handgriff);
     glatt->abgleichen();
-    EXPECT_EQ(unterschied(stand(*glatt), danach), "") << "shows something else after a sync";
+    EXPECT_EQ(unterschied(stand(*glatt, handgriff), danach), "") << "shows something else after a sync";
 
     for (int i = 0; i < anfragen; ++i) {
       SCOPED_TRACE("request " + std::to_string(i + 1) + " " + glatt->anbieter.http.log()[i].operation);
@@ -387,9 +533,9 @@ struct Unfaelle : testing::Test {
         stoerung.skip = i;
         lage->anbieter.http.fault(stoerung);
         EXPECT_TRUE(wiederholen(handgriff, *lage));
-        EXPECT_EQ(unterschied(stand(*lage), danach), "");
+        EXPECT_EQ(unterschied(stand(*lage, handgriff), danach), "");
         lage->abgleichen();
-        EXPECT_EQ(unterschied(stand(*lage), danach), "") << "after a sync";
+        EXPECT_EQ(unterschied(stand(*lage, handgriff), danach), "") << "after a sync";
         ++laeufe;
       }
       for (const bool nochmal : {true, false}) {
@@ -402,11 +548,11 @@ struct Unfaelle : testing::Test {
         lage->starten();
         if (nochmal) {
           EXPECT_TRUE(wiederholen(handgriff, *lage));
-          EXPECT_EQ(unterschied(stand(*lage), danach), "");
+          EXPECT_EQ(unterschied(stand(*lage, handgriff), danach), "");
         }
         lage->abgleichen();
         if (nochmal || lage->dort() != vorher) {
-          EXPECT_EQ(unterschied(stand(*lage), danach), "") << "after a sync";
+          EXPECT_EQ(unterschied(stand(*lage, handgriff), danach), "") << "after a sync";
         }
         ++laeufe;
       }
