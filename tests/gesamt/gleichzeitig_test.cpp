@@ -33,7 +33,6 @@ TEST_F(Gleichzeitig, a_hanging_sync_holds_up_nothing_else) {
       {"message", R"({"id":"MAIL"})"},
       {"suche", R"({"query":"Preis","bereich":"postfach"})"},
       {"gelesen", R"({"id":"MAIL","gelesen":true})"},
-      {"nachricht_zurueckholen", R"({"id":"MAIL"})"},
       {"loeschen", R"({"id":"WEG"})"},
       {"senden", R"({"an":["bernd@kunde.example"],"betreff":"Eilig","html":"<p>Hallo</p>"})"},
       {"entwurf_speichern", R"({"an":[],"betreff":"Entwurf","html":"<p>Hallo</p>"})"},

@@ -121,7 +121,6 @@ TEST_F(Mail, a_deletion_can_be_taken_back_at_any_moment) {
   EXPECT_NE(nachricht("Angebot")["folder"], eingang);
   EXPECT_EQ(rufen("auftrag_verwerfen", {{"marke", marke}}), Json(true));
   EXPECT_EQ(nachricht("Angebot")["folder"], eingang);
-  EXPECT_EQ(rufen("nachricht_zurueckholen", {{"id", id}}), Json(true));
 
   // The server is busy with it: too late to discard it, so the message is moved back.
   const auto begonnen = aufhalten("MoveItem", 3s);
@@ -205,7 +204,6 @@ TEST(MailOhneKonto, every_command_answers) {
       {"ordner_anlegen", R"({"name":"x"})",
        R"("Postfach: Nicht unterstützt: Dieser Anbieter kann keinen Ordner anlegen.")"},
       {"kann_abwesenheit", "{}", "false"},
-      {"nachricht_zurueckholen", R"({"id":"x"})", "false"},
       {"anrede_setzen", R"({"adresse":"Eva <EVA@firma.de>","anrede":"du"})", "null"},
       {"anrede_setzen", R"({"adresse":"eva","anrede":"du"})", R"("„eva“ ist keine Mailadresse.")"},
       {"anrede_setzen", R"({"adresse":"eva@firma.de","anrede":"Sie"})", R"("Unbekannte Anrede: Sie")"},

@@ -180,11 +180,19 @@ Result<void> nachfragen(Store& store, const tamrek_store::Betroffene& nachricht)
   return tamrek_sync::Merkliste::fehlende(store, nachricht.konto, ordner).ergaenzen({nachricht.id});
 }
 
+// False: it is through, or being carried out.
+Result<bool> verwerfen(Store& store, std::string_view marke,
+                       const std::optional<tamrek_store::Betroffene>& betroffen) {
+  if (!TRY(store.outbox_verwerfen_falls_offen(marke))) return false;
+  if (betroffen) TRY(nachfragen(store, *betroffen));
+  return true;
+}
+
 }  // namespace
 
 Result<std::optional<tamrek_store::Betroffene>> Leser::postausgang_verwerfen(std::string_view marke) {
   auto betroffen = TRY(store_.outbox_betroffene(marke));
-  if (TRY(auftrag_verwerfen_falls_offen(marke))) return betroffen;
+  if (TRY(verwerfen(store_, marke, betroffen))) return betroffen;
   const auto stand = TRY(store_.outbox_stand_von(marke));
   if (stand && !stand->erledigt)  // a mail would go out that the user believes discarded
     return std::unexpected(ApiError::ungueltig("Der Auftrag wird gerade ausgeführt."));
@@ -194,10 +202,7 @@ Result<std::optional<tamrek_store::AuftragStand>> Leser::auftrag_stand(std::stri
   return TRY(store_.outbox_stand_von(marke));
 }
 Result<bool> Leser::auftrag_verwerfen_falls_offen(std::string_view marke) {
-  const auto betroffen = TRY(store_.outbox_betroffene(marke));
-  if (!TRY(store_.outbox_verwerfen_falls_offen(marke))) return false;
-  if (betroffen) TRY(nachfragen(store_, *betroffen));
-  return true;
+  return verwerfen(store_, marke, TRY(store_.outbox_betroffene(marke)));
 }
 
 }  // namespace tamrek_app
