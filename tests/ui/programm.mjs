@@ -111,16 +111,21 @@ export const freierPort = (ab) =>
     });
   }, "a free port");
 
-/** `schneller`: by this factor the pauses of the program's background tasks are shorter. */
-export async function starteProgramm({ nachrichten = 60, kontakte = 70, schneller = 1 } = {}) {
+/**
+ * `schneller`: by this factor the pauses of the program's background tasks are shorter.
+ * `neben`: another program, whose servers this one uses, as on a second computer. It ends first.
+ */
+export async function starteProgramm({ nachrichten = 60, kontakte = 70, schneller = 1, neben } = {}) {
   const daten = await mkdtemp(join(tmpdir(), "tamrek-ui-"));
   const angebot = join(daten, "angebot");
   await mkdir(angebot);
-  const server = starte("tamrek-gegenstellen", [
-    ...["--nachrichten", nachrichten, "--kontakte", kontakte],
-    ...["--dateien", angebot],
-  ]);
-  const gegenstellen = await server.erste;
+  const server = neben
+    ? null
+    : starte("tamrek-gegenstellen", [
+        ...["--nachrichten", nachrichten, "--kontakte", kontakte],
+        ...["--dateien", angebot],
+      ]);
+  const gegenstellen = neben?.gegenstellen ?? (await server.erste);
 
   const seitenport = await freierPort(11_000);
   const agentenport = await freierPort(21_000);
@@ -310,7 +315,7 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       endet = true;
       await browser.close();
       await programm.beende();
-      await server.beende();
+      await server?.beende();
       await rm(daten, { recursive: true, force: true });
     },
   };
