@@ -49,13 +49,16 @@ NeueKennung ausfuehren(const Dienst& dienst, const Move& job) {
   return dienst.verschieben("Nachricht verschieben", job.id, dienst.ordner(job.to, "inbox"));
 }
 
+// The program moves what the user deletes. Only while it doesn't know the folders does it leave that to the
+// server.
 NeueKennung ausfuehren(const Dienst& dienst, const Delete& job) {
-  TRY(dienst.loeschen("Nachricht löschen", job.id, "SoftDelete"));
+  TRY(dienst.loeschen("Nachricht löschen", job.id, "MoveToDeletedItems"));
   return std::nullopt;
 }
 
 NeueKennung ausfuehren(const Dienst& dienst, const DropDraft& job) {
-  return ausfuehren(dienst, Delete{job.id});
+  TRY(dienst.loeschen("Früheren Entwurf entfernen", job.id, "SoftDelete"));
+  return std::nullopt;
 }
 
 // ---- Drafts and sending. An answer can get lost after the server has acted, and the outbox then repeats the

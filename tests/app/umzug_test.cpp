@@ -150,6 +150,16 @@ TYPED_TEST(Umzug, ChangesOfMailFromEarlierVersionsArriveOrTheUserHears) {
   EXPECT_EQ(genannt.text, "Rechnung");
 }
 
+// After damage to the database the list of folders comes later than the user's next click.
+TYPED_TEST(Umzug, WhatIsDeletedWhileTheFoldersAreUnknownLiesInTheBin) {
+  const std::string angebot = this->id("Angebot");
+  OK(this->leser->store().set_folders(anna, {}));
+  OK(this->leser->loeschen({}, angebot, this->jetzt));
+  for (int i = 0; i < 2; ++i) this->abgleichen();
+  EXPECT_EQ(this->box.count("deleteditems"), 1u);
+  EXPECT_THAT(this->in(this->papierkorb), ElementsAre("Angebot"));
+}
+
 TYPED_TEST(Umzug, AFullMailboxKeepsMailWaitingUntilThereIsRoom) {
   this->box.full = true;
   OK(this->leser->senden_voll({}, {.an = {"bernd@kunde.example"}, .betreff = "Angebot 2"}, this->jetzt));

@@ -60,7 +60,10 @@ void nachlesen(AppState& state, const std::string& konto, const std::set<std::st
 
 tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::string& konto) {
   const auto bericht = TRY(TRY(state.postfaecher->oeffnen(konto)).postausgang_leeren(now_ms()));
-  if (bericht.ohne_antwort) spaeter_nochmal(state, konto, *bericht.ohne_antwort);
+  if (bericht.ohne_antwort) {
+    spaeter_nochmal(state, konto, *bericht.ohne_antwort);
+    sicherheitskopie_erneuern(state, "outbox");  // what waits exists only here
+  }
   nachlesen(state, konto, bericht.nachzulesen);
   postausgang_melden(state);
   return bericht.sent;
