@@ -3,7 +3,9 @@
 // twice.
 //
 //   scripts/mit-schluesselbund node bench/geraete.mjs [seed] ["Microsoft 365"]
+import { truncate } from "node:fs/promises";
 import { connect, createServer } from "node:net";
+import { join } from "node:path";
 import { anmelden, bis, starteProgramm } from "../tests/ui/programm.mjs";
 
 const saat = Number(process.argv[2] ?? 1);
@@ -128,7 +130,9 @@ let nummer = 0;
 const ende = Date.now() + 8 * STUNDE;
 for (let stunde = 0; Date.now() < ende; stunde++) {
   netz.schalte(stunde % 2 === 0);
-  if (stunde === 5) await unterwegs.starteNachAbsturz(); // without a network
+  // Without a network; and the other one has nothing left but its safety copy.
+  if (stunde === 5) await unterwegs.starteNachAbsturz();
+  if (stunde === 6) await buero.starteNachAbsturz(() => truncate(join(buero.daten, "tamrek.db"), 0));
   const bald = Date.now() + STUNDE;
   await Promise.all(
     Object.entries(geraete).map(async ([name, p]) => {
