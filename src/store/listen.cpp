@@ -13,9 +13,8 @@ namespace tamrek_store {
 // The columns of a MessageRow. Lists leave out the body, which can be megabytes, and the attachments; they
 // take the beginning of the text.
 #define EINFACHE SPALTEN(LISTENFELDER, KOPFFELDER)
-#define KOPFSPALTEN                                                                         \
-  "SELECT " EINFACHE ", anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, " \
-                     "einladung_zusage, "
+#define ANLASS "anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, einladung_zusage"
+#define KOPFSPALTEN "SELECT " EINFACHE ", " ANLASS ", "
 #define ZEILE KOPFSPALTEN "anhaenge, body_text, body_html FROM messages "
 #define LISTENZEILE KOPFSPALTEN "'', vorschau, NULL FROM messages "
 
