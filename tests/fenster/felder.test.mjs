@@ -92,6 +92,32 @@ test("Control+Enter saves from a selection list, too, and leaves none open", asy
   await formular.waitFor({ state: "detached" });
 });
 
+test("Esc closes the suggestions and takes back a date, but doesn't leave the form", async () => {
+  await druecke("Control+n");
+  await formular.waitFor();
+  await tippe("Begehung");
+  await feld("Teilnehmer").click();
+  await tippe("ber");
+  const vorschlag = formular.locator("[role=option]").first(); // selection lists have others
+  await vorschlag.waitFor();
+  await druecke("Escape");
+  await vorschlag.waitFor({ state: "detached" });
+  const tag = await feld("Beginn, Tag").inputValue();
+  await feld("Beginn, Tag").click();
+  await tippe("irgendwann");
+  await druecke("Escape");
+  await feld("Beginn, Tag").hatWert(tag);
+  await druecke("ArrowDown");
+  const monat = seite.getByRole("dialog", { name: "Beginn, Tag wählen" });
+  await monat.waitFor();
+  await druecke("Escape");
+  await monat.waitFor({ state: "detached" });
+  assert.equal(await knopf("Weiter bearbeiten").count(), 0);
+  await druecke("Escape");
+  await knopf("Verwerfen").click();
+  await formular.waitFor({ state: "detached" });
+});
+
 test("Esc in a filled form asks, and the question waits for its answer", async () => {
   const ansicht = (name) =>
     seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name });

@@ -109,6 +109,7 @@ export function Fristfeld({
           if (e.key === "Enter") {
             uebernimm();
           } else if (e.key === "Escape" && text !== null) {
+            e.preventDefault();
             e.stopPropagation();
             setText(null);
           } else if (e.key === "ArrowDown") {
@@ -136,7 +137,12 @@ export function Fristfeld({
           role="dialog"
           aria-label={`${name} wählen`}
           onToggle={(e) => e.newState === "closed" && setOffen(false)}
-          onKeyDown={(e) => e.key === "Escape" && e.stopPropagation()}
+          onKeyDown={(e) => {
+            if (e.key !== "Escape") return;
+            e.preventDefault(); // else it closes the dialogue around it as well
+            e.stopPropagation();
+            blatt.current?.hidePopover();
+          }}
         >
           <div className="qd-frist-nahe">
             {nahe.map(([t, ms]) => (

@@ -80,6 +80,7 @@ export function Empfaengerfeld({
       const weiter = e.key === "ArrowDown" ? stelle + 1 : Math.max(stelle, 0) - 1;
       setStelle((weiter + vorschlaege.length) % vorschlaege.length);
     } else if (e.key === "Escape" && vorschlaege.length) {
+      e.preventDefault(); // the dialogue around it would take the key, too
       e.stopPropagation();
       setOffen(false);
     } else if ((e.key === "Enter" || (e.key === "Tab" && !e.shiftKey)) && wert.text.trim()) {
