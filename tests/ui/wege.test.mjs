@@ -339,6 +339,9 @@ test("a deleted message comes back, before and after the provider has heard of i
     await seite.waitForTimeout(pause);
     await seite.getByRole("button", { name: "Rückgängig" }).last().click();
     await zeile(betreff).waitFor();
+    // It is open again, and the keys are for it: whoever changes their mind once more deletes it at once.
+    await bis(async () => !(await p.rufe("postausgang")).length);
+    await seite.locator(".qd-zeile[aria-selected=true]", { hasText: betreff }).waitFor();
   }
 });
 

@@ -57,7 +57,8 @@ export async function folgeUmbenannter(
 ): Promise<string | null> {
   const wert = await befehle.message({ id: alt, konto });
   const d = detail.lies();
-  if (!wert || !heutige.has(wert.id) || d.id !== alt || d.konto !== konto || !d.wert) return null;
+  const zeigtSie = (d.id === alt || d.id === wert?.id) && d.konto === konto;
+  if (!wert || !heutige.has(wert.id) || !zeigtSie || !d.wert) return null;
   detail.setze({ ...d, id: wert.id, zuerst: d.zuerst ?? alt, wert });
   return wert.id;
 }

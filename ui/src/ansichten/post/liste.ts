@@ -87,7 +87,7 @@ export async function ladeListe(): Promise<void> {
     if (stand !== aenderungen) return ladeListe();
     setze({ zeilen, fehler: null, laedt: false });
     frischeDetailAuf(zeilen);
-    void folgeDerOffenen(konto, vorher.zeilen ?? [], zeilen);
+    void folgeDerOffenen(konto, zeilen);
   } catch (e) {
     setze({ fehler: fehlertext(e), laedt: false });
     return;
@@ -104,14 +104,9 @@ export async function ladeListe(): Promise<void> {
 }
 
 /** The server gives a message another id when it files it. The open one stays open. */
-async function folgeDerOffenen(
-  konto: string,
-  vorher: readonly Nachricht[],
-  zeilen: readonly Nachricht[],
-): Promise<void> {
+async function folgeDerOffenen(konto: string, zeilen: readonly Nachricht[]): Promise<void> {
   const o = offen.lies();
-  const in_ = (liste: readonly Nachricht[]) => liste.some((z) => z.id === o?.id);
-  if (!o || o.konto !== konto || !in_(vorher) || in_(zeilen)) return;
+  if (!o || o.konto !== konto || zeilen.some((z) => z.id === o.id)) return;
   const id = await folgeUmbenannter(o.id, konto, new Set(zeilen.map((z) => z.id))).catch(() => null);
   if (id && offen.lies() === o) offen.setze({ id, konto });
 }
