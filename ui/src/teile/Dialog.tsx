@@ -69,9 +69,12 @@ export function Fragen() {
   const erste = useSpeicher(offene, (alle) => alle[0]);
   if (!erste) return null;
   const { frage: f, antworte } = erste;
+  const nein = f.nein ?? "Abbrechen";
+  const knoepfe = [f.sonst, nein, f.ja].join("");
   return (
     <Dialog
       titel={f.titel}
+      breite={knoepfe.length > 45 ? 580 : 440} // so that they stand in one row
       onSchliessen={() => antworte("nein")}
       fuss={
         <>
@@ -81,7 +84,7 @@ export function Fragen() {
             </Knopf>
           )}
           <Knopf data-fokus={f.gefahr || undefined} onClick={() => antworte("nein")}>
-            {f.nein ?? "Abbrechen"}
+            {nein}
           </Knopf>
           <Knopf
             data-fokus={!f.gefahr || undefined}

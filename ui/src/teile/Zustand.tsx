@@ -71,10 +71,11 @@ export function Leer({ symbol, tat, children }: { symbol?: string; tat?: ReactNo
 }
 
 /** A search without a hit, the same words in every view. */
-export function NichtsGefunden({ text, tat }: { text: string; tat?: ReactNode }) {
+export function NichtsGefunden({ text, ohne, tat }: { text: string; ohne?: string; tat?: ReactNode }) {
   return (
     <Leer symbol="magnifying-glass" tat={tat}>
       Nichts gefunden zu „{text.trim()}“.
+      {ohne && <small>{ohne}</small>}
     </Leer>
   );
 }

@@ -95,6 +95,7 @@ function Nichts({ text, bereich }: { text: string; bereich: Suchbereich }) {
   return (
     <NichtsGefunden
       text={text}
+      ohne="Gelöschte Elemente und Junk-E-Mail werden nicht durchsucht."
       tat={
         bereich !== "alles" && (
           <Knopf onClick={() => aendereSuche({ bereich: "alles" })}>In allen Postfächern suchen</Knopf>
