@@ -7,6 +7,7 @@
 #include "auth/rueckruf.h"
 #include "base/bytes.h"
 #include "base/systemfehler.h"
+#include "base/umgebung.h"
 #include "base/unicode.h"
 
 extern char** environ;
@@ -24,11 +25,7 @@ Result<void> im_browser_oeffnen(const std::string& url) {
   const std::string anfang = base::lower_ascii(url.substr(0, 8));
   if (!anfang.starts_with("https://") && !anfang.starts_with("http://"))
     return std::unexpected(AuthError::ein_ausgabe("Diese Adresse kann kein Browser öffnen."));
-#ifdef __APPLE__
-  const char* programm = "open";
-#else
   const char* programm = "xdg-open";
-#endif
   // Our own standard output may be a protocol, and the browser outlives the terminal we were started from.
   posix_spawn_file_actions_t dateien;
   posix_spawn_file_actions_init(&dateien);
@@ -45,7 +42,7 @@ Result<void> im_browser_oeffnen(const std::string& url) {
   std::string name = programm, argument = url;
   char* argv[] = {name.data(), argument.data(), nullptr};
   pid_t pid = 0;
-  const int fehler = posix_spawnp(&pid, programm, &dateien, &attribute, argv, environ);
+  const int fehler = posix_spawnp(&pid, programm, &dateien, &attribute, argv, base::Umgebung().data());
   posix_spawnattr_destroy(&attribute);
   posix_spawn_file_actions_destroy(&dateien);
   if (fehler) return std::unexpected(AuthError::ein_ausgabe(name + ": " + base::systemfehler(fehler)));

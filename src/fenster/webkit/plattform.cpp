@@ -8,16 +8,19 @@
 #include <future>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <utility>
 
 #include "base/heap.h"
 #include "base/result.h"
+#include "base/umgebung.h"
 #include "fenster/webkit/ansicht.h"
 #include "fenster/webkit/frage.h"
 #include "fenster/webkit/masse.h"
 #include "fenster/webkit/seitenwacht.h"
 #include "fenster/webkit/tasten.h"
+#include "fenster/webkit/vorlesen.h"
 
 extern "C" void beigaben_register_resource();  // made from beigaben.gresource.xml
 
@@ -35,7 +38,6 @@ constexpr const char* kommt = "tamrek-kommt";  // a window that isn't shown yet 
 // Milliseconds. A window shown before its page is complete would wait for it, and all others with it.
 constexpr guint laengstens_unsichtbar = 700;
 
-constexpr const char* gtk_schalter = "GDK_DEBUG";
 constexpr const char* kein_bildschirm = "Es ist kein Bildschirm erreichbar (DISPLAY, WAYLAND_DISPLAY).";
 
 class WebkitPlattform : public Plattform {
@@ -45,14 +47,16 @@ public:
     g_set_application_name("QXV Vemra");
     if (!hat_grafikkarte()) {
       // GTK would emulate a graphics card, too, here and in the process of the pages.
-      g_setenv(gtk_schalter, "gl-disable", FALSE);
+      base::nur_hier_setzen("GDK_DEBUG", "gl-disable");
       // The picture of a window is copied for each frame. When its memory comes from the system anew each
       // time, that takes six times as long as the copying. The regular tidying up gives back what is left
       // over.
       base::heap_grosses_behalten();
     }
+    base::nur_hier_setzen("GTK_A11Y", "none");
     bildschirm_ = gtk_init_check();
     if (!bildschirm_) return;
+    vorleser_.emplace();
     beigaben_register_resource();
     gtk_icon_theme_add_resource_path(gtk_icon_theme_get_for_display(gdk_display_get_default()),
                                      "/tamrek/symbole");
@@ -131,12 +135,10 @@ public:
     std::string befehl = "xdg-open", argument = ziel;
     char* argumente[] = {befehl.data(), argument.data(), nullptr};
     GError* fehler = nullptr;
-    char** umgebung = g_environ_unsetenv(g_get_environ(), gtk_schalter);  // meant for this program alone
     const bool gestartet = g_spawn_async(
-        nullptr, argumente, umgebung,
+        nullptr, argumente, base::Umgebung().data(),
         GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL), nullptr,
         nullptr, nullptr, &fehler);
-    g_strfreev(umgebung);
     if (gestartet) return {};
     std::string text = g_error_matches(fehler, G_SPAWN_ERROR, G_SPAWN_ERROR_NOENT)
                            ? "Das Programm xdg-open fehlt auf diesem Rechner"
@@ -524,6 +526,7 @@ private:
   std::chrono::microseconds geoeffnet_{}, bedient_{};
   Stroeme stroeme_;
   Seitenwacht seitenwacht_;
+  std::optional<Vorleser> vorleser_;
 };
 
 }  // namespace
