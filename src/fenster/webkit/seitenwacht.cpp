@@ -23,7 +23,10 @@ constexpr gint64 bald_wieder = 600 * G_USEC_PER_SEC;
 Seitenwacht::~Seitenwacht() {
   *selbst_ = nullptr;
   if (kontext_) g_signal_handlers_disconnect_by_data(kontext_, this);
-  for (auto& [_, seite] : seiten_) beruhigt(seite);
+  for (auto& [ansicht, seite] : seiten_) {
+    beruhigt(seite);
+    g_signal_handlers_disconnect_by_data(ansicht, this);
+  }
 }
 
 void Seitenwacht::langlaeufer_melden_lassen(WebKitWebContext* kontext, const std::filesystem::path& ordner) {
@@ -63,6 +66,8 @@ void Seitenwacht::bewachen(WebKitWebView* ansicht) {
   g_signal_connect_swapped(ansicht, "destroy", G_CALLBACK(+[](Seitenwacht* wacht, WebKitWebView* gehende) {
                              wacht->beruhigt(wacht->seiten_[gehende]);
                              wacht->seiten_.erase(gehende);
+                             // An open question keeps it for a while, and its process may end then.
+                             g_signal_handlers_disconnect_by_data(gehende, wacht);
                            }),
                            this);
 }
