@@ -138,7 +138,7 @@ struct Lage {
     if (!eingereiht) return alles;  // what the provider does with mail by itself is seen after a sync
     for (const Folder& jeder : ordner_)
       if (jeder.role != FolderRole::sent)
-        for (const auto& mail : OK(store().liste_in_folder(anna, jeder.id, 99)))
+        for (const auto& mail : OK(mailliste(store(), anna, jeder.id)))
           alles.insert("Mail " + jeder.name + "/" + mail.subject + (mail.is_read ? " gelesen" : "") +
                        (mail.is_flagged ? " markiert" : "") + std::to_string(mail.kategorien.size()));
     return alles;
@@ -207,7 +207,7 @@ std::vector<Handgriff<L>> handgriffe() {
     l.abgleichen();
   };
   const auto erste_mail = [](L& l, FolderRole wo) {
-    return OK(l.store().liste_in_folder(anna, l.ordner(wo), 9)).at(0).id;
+    return OK(mailliste(l.store(), anna, l.ordner(wo))).at(0).id;
   };
   // An edit waits in the outbox, which is tried again by itself.
   const auto auftrag = [](L& l, auto&& einreihen) {
