@@ -2,7 +2,8 @@
 
 #include "base/http.h"
 
-// When a server wants to be asked again. It says so in seconds or as a date.
+// When a server wants to be asked again. It says so in seconds or as a date; after an hour at the latest it
+// is.
 namespace base::http {
 
 // What the header says: so many seconds from `now`, which is in epoch milliseconds.

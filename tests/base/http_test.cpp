@@ -359,6 +359,8 @@ TEST(Http, TheTimeToWaitIsANumberOrADate) {
       {"Sun, 27 Dec 2026 10:00:30 GMT", 30},
       {"Sunday, 27-Dec-26 10:02:00 GMT", 120},
       {"Sun, 27 Dec 2026 09:00:00 GMT", 0},
+      {"Thu, 27 Dec 2096 10:00:00 GMT", 3600},
+      {"4000000000", 3600},
       {"soon", std::nullopt},
       {"", std::nullopt},
   };
