@@ -50,12 +50,14 @@ TEST(Gleichzeitig, TheLogNamesWhoKeepsOthersFromWriting) {
   tamrek::leistung::oeffnen(ordner.pfad);
   Store langer = ok(Store::open(ordner.datei())), kurzer = ok(Store::open(ordner.datei()));
   const auto log = [] { return tamrek::leistung::auszug().value_or(""); };
+  static int lauf = 0;  // of a test that is repeated: the log gets new records only
+  const std::string lang = "lang-" + std::to_string(++lauf);
   int versuche = 0;  // a busy machine may stop the short one for long, too
   EXPECT_TRUE(bald([&] {
-    const std::string name = "kurz-" + std::to_string(++versuche);
+    const std::string name = "kurz-" + std::to_string(++versuche) + "/" + std::to_string(lauf);
     std::promise<void> gesperrt;
     std::jthread faden([&] {
-      const tamrek::leistung::Taetigkeit taetigkeit("lang");
+      const tamrek::leistung::Taetigkeit taetigkeit(lang);
       ok(langer.gebuendelt([&]() -> Result<void> {
         gesperrt.set_value();
         std::this_thread::sleep_for(milliseconds(100));
@@ -67,7 +69,7 @@ TEST(Gleichzeitig, TheLogNamesWhoKeepsOthersFromWriting) {
     ok(kurzer.set_meta("a", name));
     return !log().contains(name);
   }));
-  EXPECT_THAT(log(), testing::ContainsRegex("\tgehalten\t[1-9][0-9][0-9]+\ttamrek.db: lang\n"));
+  EXPECT_THAT(log(), testing::ContainsRegex("\tgehalten\t[1-9][0-9][0-9]+\ttamrek.db: " + lang + "\n"));
 }
 
 TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
