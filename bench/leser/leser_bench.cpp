@@ -6,6 +6,8 @@
 
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "app/leser/mail.h"
+#include "app/leser/suche.h"
 #include "postfach.h"
 #include "vergleich.h"
 
@@ -57,12 +59,12 @@ private:
 void messen(bench::Vergleich& vergleich, tamrek_app::Leser& leser, BlankeListe& blank,
             const std::string& folder, const std::string& wann) {
   vergleich(("messages: 10,000 rows as JSON" + wann).c_str(), 2,
-            [&] { ok(leser.messages_json({}, folder, 10'000)).json(); }, blank);
+            [&] { ok(messages_json(leser, {}, folder, 10'000)).json(); }, blank);
   const std::string wort = bench::Post::wort(1);  // in nearly every mail
   for (const bool nach_datum : {false, true})
     vergleich.zeitgrenze(
         ((nach_datum ? "suche: common word, newest" : "suche: common word, best") + wann).c_str(), 0.1,
-        [&] { ok(leser.suche(wort, "postfach", {}, {}, {}, 60, nach_datum)); });
+        [&] { ok(suche(leser, wort, "postfach", {}, {}, {}, 60, nach_datum)); });
 }
 
 }  // namespace

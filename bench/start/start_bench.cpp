@@ -4,6 +4,7 @@
 //   bench_start [FOLDER]    keeps the mailbox in this folder and uses it again, as bench_leser does
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "app/leser/mail.h"
 #include "gesamt/programm.h"
 #include "postfach.h"
 #include "vergleich.h"
@@ -28,7 +29,7 @@ int main(int argc, char** argv) {
       },
       [&] {
         auto leser = ok(tamrek_app::Leser::oeffnen(daten));
-        base::Json::parse(base::to_json(ok(leser.messages(bench::konto, {}, 10'000)))).value();
+        base::Json::parse(base::to_json(ok(messages(leser, bench::konto, {}, 10'000)))).value();
       });
   return vergleich.ergebnis();
 }

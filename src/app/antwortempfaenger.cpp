@@ -4,7 +4,9 @@
 #include <string>
 
 #include "app/dto/konto.h"
+#include "app/konto.h"
 #include "app/leser.h"
+#include "app/leser/mail.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -12,13 +14,13 @@ namespace tamrek_app {
 
 Result<EmpfaengerDto> antwort_empfaenger(Leser& leser, const Kontowahl& konto, std::string_view id,
                                          bool allen) {
-  const std::string hier = TRY(leser.sicht(konto)).account;
-  const auto nachricht = TRY(leser.message(konto, id));
+  const std::string hier = TRY(gemeintes_konto(leser, konto));
+  const auto nachricht = TRY(message(leser, konto, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   std::set<std::string> vergeben;  // who gets nothing (more)
-  for (std::string& eigene : TRY(leser.eigene_adressen())) vergeben.insert(std::move(eigene));
+  for (std::string& eigene : TRY(eigene_adressen(leser))) vergeben.insert(std::move(eigene));
   // A shared mailbox is read by others, too. Only in its own mail does it stand for the user.
-  for (const KontoDto& jedes : TRY(leser.konten_uebersicht()))
+  for (const KontoDto& jedes : TRY(konten_uebersicht(leser)))
     if (jedes.geteilt && jedes.adresse != hier) vergeben.erase(base::lower(jedes.adresse));
 
   const AdresseDto absender{nachricht->fromLabel, nachricht->fromEmail};

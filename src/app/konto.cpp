@@ -15,6 +15,11 @@ Result<std::optional<std::string>> hauptkonto(Store& store) {
   return konto;
 }
 
+Result<std::string> gemeintes_konto(Store& store, const Kontowahl& konto) {
+  if (konto) return *konto;
+  return TRY(hauptkonto(store)).value_or("");
+}
+
 std::string konto_oder_verbundenes(const Kontowahl& konto, std::string_view haupt) {
   const std::string_view genannt = konto ? base::trim(*konto) : std::string_view();
   return std::string(genannt.empty() ? haupt : genannt);

@@ -15,6 +15,10 @@ namespace tamrek_app {
 // The remembered main account; none when there is none or it is blank.
 Result<std::optional<std::string>> hauptkonto(tamrek_store::Store& store);
 
+// The account that a view is of: the named one just as it is, even an empty one, or the main one. "" without
+// any.
+Result<std::string> gemeintes_konto(tamrek_store::Store& store, const Kontowahl& konto = {});
+
 // The account that an operation means: the named one, trimmed, or `haupt` when none is named.
 std::string konto_oder_verbundenes(const Kontowahl& konto, std::string_view haupt);
 

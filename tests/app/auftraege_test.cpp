@@ -10,6 +10,8 @@
 #include "app/dto/sendung.h"
 #include "app/entwurf.h"
 #include "app/leser.h"
+#include "app/leser/aenderungen.h"
+#include "app/leser/senden.h"
 #include "core/auftrag.h"
 #include "kern_hilfen.h"
 #include "store/rettung.h"
@@ -48,28 +50,28 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
   auto abgleich = std::async(std::launch::async, [&] { return OK(sync_now(this->api, this->jetzt)); });
   while (this->anbieter.http.log().empty()) std::this_thread::yield();
 
-  OK(leser.gelesen_setzen({}, id("Gelesen"), true, this->jetzt));
-  OK(leser.markiert_setzen({}, id("Gemerkt"), true, this->jetzt));
-  OK(leser.kategorien_setzen({}, id("Gemerkt"), {"Wichtig"}, this->jetzt));
-  OK(leser.loeschen({}, id("Weg"), this->jetzt));
-  OK(leser.antwort_setzen({}, id("Verschoben"), tamrek_core::Antwort::geantwortet, this->jetzt));
-  OK(leser.verschieben({}, id("Verschoben"), ordner, this->jetzt));
-  const std::string gesendet = OK(leser.senden_voll({},
-                                                    {.an = {"Bernd <bernd@kunde.example>"},
-                                                     .bcc = {"still@kunde.example"},
-                                                     .betreff = "Übersicht",
-                                                     .html = "<p>Grüße</p>",
-                                                     .anhaenge = {{"Köln.txt", "text/plain", "Anhang"}}},
-                                                    this->jetzt));
-  OK(leser.entwurf_speichern({}, {.betreff = "Entwurf", .html = "Später"}, this->jetzt));
+  OK(gelesen_setzen(leser, {}, id("Gelesen"), true, this->jetzt));
+  OK(markiert_setzen(leser, {}, id("Gemerkt"), true, this->jetzt));
+  OK(kategorien_setzen(leser, {}, id("Gemerkt"), {"Wichtig"}, this->jetzt));
+  OK(loeschen(leser, {}, id("Weg"), this->jetzt));
+  OK(antwort_setzen(leser, {}, id("Verschoben"), tamrek_core::Antwort::geantwortet, this->jetzt));
+  OK(verschieben(leser, {}, id("Verschoben"), ordner, this->jetzt));
+  const std::string gesendet = OK(senden_voll(leser, {},
+                                              {.an = {"Bernd <bernd@kunde.example>"},
+                                               .bcc = {"still@kunde.example"},
+                                               .betreff = "Übersicht",
+                                               .html = "<p>Grüße</p>",
+                                               .anhaenge = {{"Köln.txt", "text/plain", "Anhang"}}},
+                                              this->jetzt));
+  OK(entwurf_speichern(leser, {}, {.betreff = "Entwurf", .html = "Später"}, this->jetzt));
   EXPECT_EQ(OK(leser.store().message_row(anna, id("Weg")))->folder,
             this->ordner(tamrek_core::FolderRole::trash));
-  EXPECT_EQ(OK(leser.postausgang()).size(), 8u);
+  EXPECT_EQ(OK(postausgang(leser)).size(), 8u);
   ASSERT_EQ(abgleich.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << "edits waited for it";
   EXPECT_EQ(abgleich.get().versandt, 8u);
 
-  EXPECT_TRUE(OK(leser.postausgang()).empty());
-  EXPECT_TRUE(OK(leser.auftrag_stand(gesendet))->erledigt);
+  EXPECT_TRUE(OK(postausgang(leser)).empty());
+  EXPECT_TRUE(OK(auftrag_stand(leser, gesendet))->erledigt);
   EXPECT_EQ(this->box.count("inbox"), 2u);
   EXPECT_EQ(this->box.items("deleteditems").at(0).subject, "Weg");
   EXPECT_EQ(this->box.items(projekte).at(0).subject, "Verschoben");
@@ -103,19 +105,19 @@ TYPED_TEST(Auftraege, ADraftGoesOnAnsweringWhatItAnswered) {
   const std::string frage = in(FolderRole::inbox), bezug = OK(leser.store().verweise(anna, frage)).at(0);
   NeueSendung antwort{.an = {"bernd@kunde.example"}, .betreff = "AW: Kran", .html = "Montag"};
   antwort.antwort_auf = {anna, frage};
-  OK(leser.entwurf_speichern(anna, antwort, this->jetzt));
+  OK(entwurf_speichern(leser, anna, antwort, this->jetzt));
   antwort.antwort_auf = {};
   for (const char* text :
        {"Montag passt", "Montag passt."}) {  // first from here, then as the provider has it
     const std::string entwurf = in(FolderRole::drafts);
     antwort.ersetzt = {anna, entwurf, OK(heutiger_stand(leser.store(), anna, entwurf))};
     antwort.html = text;
-    OK(leser.entwurf_speichern(anna, antwort, this->jetzt));
+    OK(entwurf_speichern(leser, anna, antwort, this->jetzt));
     OK(sync_now(this->api, this->jetzt));
   }
   const std::string entwurf = in(FolderRole::drafts);
   antwort.ersetzt = {anna, entwurf, OK(heutiger_stand(leser.store(), anna, entwurf))};
-  OK(leser.senden_voll(anna, antwort, this->jetzt));
+  OK(senden_voll(leser, anna, antwort, this->jetzt));
   OK(sync_now(this->api, this->jetzt));
   ASSERT_EQ(this->site.sent().size(), 1u);
   EXPECT_THAT(this->site.sent().at(0).mime, testing::AllOf(testing::HasSubstr("In-Reply-To: " + bezug),
@@ -144,41 +146,41 @@ struct Postausgang : testing::Test {
 
 TEST_F(Postausgang, NimmtAenderungenAnUndLaesstSieZuruecknehmen) {
   const std::string rand = "  " + std::string(anna) + " ";
-  OK(leser.antwort_setzen(rand, "m1", tamrek_core::Antwort::weitergeleitet, jetzt));
+  OK(antwort_setzen(leser, rand, "m1", tamrek_core::Antwort::weitergeleitet, jetzt));
   EXPECT_EQ(OK(leser.store().message_row(anna, "m1"))->antwort, tamrek_core::Antwort::weitergeleitet);
-  EXPECT_EQ(OK(leser.loeschen({}, "m1", jetzt)), "") << "deleted for good: there is no trash";
+  EXPECT_EQ(OK(loeschen(leser, {}, "m1", jetzt)), "") << "deleted for good: there is no trash";
   OK(leser.store().set_folders(anna,
                                {{.id = "korb", .account = anna, .name = "Korb", .role = FolderRole::trash}}));
-  const std::string marke = OK(leser.loeschen({}, "m2", jetzt));
+  const std::string marke = OK(loeschen(leser, {}, "m2", jetzt));
   EXPECT_THAT(marke, MatchesRegex("weg-1750000000000-[0-9]+-[0-9]+"));
   EXPECT_EQ(OK(leser.store().message_row(anna, "m2"))->folder, "korb");
   EXPECT_THAT(auftraege(), ElementsAre(R"({"MarkAnswered":{"id":"m1","antwort":"weitergeleitet"}})",
                                        R"({"Delete":{"id":"m1"}})", R"({"Move":{"id":"m2","to":"korb"}})"));
-  const auto ausgang = OK(leser.postausgang());
+  const auto ausgang = OK(postausgang(leser));
   EXPECT_EQ(ausgang[1].text, "m1") << "the outbox names what is gone from here";
 
-  EXPECT_TRUE(OK(leser.auftrag_verwerfen_falls_offen(marke)));
+  EXPECT_TRUE(OK(auftrag_verwerfen_falls_offen(leser, marke)));
   EXPECT_EQ(OK(leser.store().message_row(anna, "m2"))->folder, "eingang");
-  EXPECT_EQ(OK(leser.auftrag_stand(marke)), std::nullopt);
-  EXPECT_FALSE(OK(leser.auftrag_verwerfen_falls_offen(marke)));
+  EXPECT_EQ(OK(auftrag_stand(leser, marke)), std::nullopt);
+  EXPECT_FALSE(OK(auftrag_verwerfen_falls_offen(leser, marke)));
 
   OK(leser.store().set_meta("ms_konto", " "));
-  EXPECT_EQ(OK(leser.verschieben({}, "m3", "korb", jetzt)), "");
-  OK(leser.gelesen_setzen(" ", "m3", true, jetzt));
+  EXPECT_EQ(OK(verschieben(leser, {}, "m3", "korb", jetzt)), "");
+  OK(gelesen_setzen(leser, " ", "m3", true, jetzt));
   EXPECT_EQ(OK(leser.store().outbox_stand(0)).offen, 2u) << "nobody's mail";
 }
 
 TEST_F(Postausgang, ZeigtWasWartetUndWasHaengt) {
-  const std::string marke = OK(leser.senden_voll({},
-                                                 {.an = {"\"Berg, Eva\" <eva@firma.de>"},
-                                                  .cc = {"  "},
-                                                  .betreff = "Grüße",
-                                                  .html = "<p>Text</p>",
-                                                  .anhaenge = {{"gross.bin", "", std::string(200'000, 'x')}}},
-                                                 jetzt));
-  OK(leser.gelesen_setzen({}, "m1", true, jetzt + 1));
+  const std::string marke = OK(senden_voll(leser, {},
+                                           {.an = {"\"Berg, Eva\" <eva@firma.de>"},
+                                            .cc = {"  "},
+                                            .betreff = "Grüße",
+                                            .html = "<p>Text</p>",
+                                            .anhaenge = {{"gross.bin", "", std::string(200'000, 'x')}}},
+                                           jetzt));
+  OK(gelesen_setzen(leser, {}, "m1", true, jetzt + 1));
   for (int i = 0; i < 5; ++i) OK(leser.store().mark_failed(marke, "besetzt"));
-  auto liste = OK(leser.postausgang());
+  auto liste = OK(postausgang(leser));
   ASSERT_EQ(liste.size(), 2u);
   EXPECT_EQ(
       base::to_json(liste[0]),
@@ -190,38 +192,39 @@ TEST_F(Postausgang, ZeigtWasWartetUndWasHaengt) {
   ASSERT_EQ(bekannt.size(), 1u);
   EXPECT_EQ(bekannt[0].name, "Berg, Eva");
 
-  OK(leser.postausgang_erneut(marke));
-  EXPECT_FALSE(OK(leser.postausgang())[0].haengt);
+  OK(postausgang_erneut(leser, marke));
+  EXPECT_FALSE(OK(postausgang(leser))[0].haengt);
   {
     const auto unterwegs = OK(leser.store().outbox_beginnen(marke));
-    EXPECT_EQ(leser.postausgang_verwerfen(marke).error().text(), "Der Auftrag wird gerade ausgeführt.");
+    EXPECT_EQ(postausgang_verwerfen(leser, marke).error().text(), "Der Auftrag wird gerade ausgeführt.");
   }
-  OK(leser.postausgang_verwerfen(marke));
-  EXPECT_EQ(OK(leser.postausgang()).size(), 1u);
+  OK(postausgang_verwerfen(leser, marke));
+  EXPECT_EQ(OK(postausgang(leser)).size(), 1u);
 }
 
 TEST_F(Postausgang, LehntAbWasNichtAnkommenKann) {
-  EXPECT_EQ(leser.senden_voll({}, {.cc = {"a@b.de"}}, jetzt).error().text(),
+  EXPECT_EQ(senden_voll(leser, {}, {.cc = {"a@b.de"}}, jetzt).error().text(),
             "Ablage: Es fehlt ein Empfänger.");
   for (const std::string adresse :
        {"eva", "eva@", "jörg@firma.de", "a b@firma.de", "a@b.de\r\nBcc:c@d.de", "a@b.de,c@d.de"}) {
-    EXPECT_EQ(leser.senden_voll({}, {.an = {"a@b.de"}, .bcc = {"X <" + adresse + ">"}}, jetzt).error().text(),
-              "Ablage: „" + adresse + "“ ist keine E-Mail-Adresse.");
-    EXPECT_FALSE(leser.entwurf_speichern({}, {.an = {adresse}}, jetzt));
+    EXPECT_EQ(
+        senden_voll(leser, {}, {.an = {"a@b.de"}, .bcc = {"X <" + adresse + ">"}}, jetzt).error().text(),
+        "Ablage: „" + adresse + "“ ist keine E-Mail-Adresse.");
+    EXPECT_FALSE(entwurf_speichern(leser, {}, {.an = {adresse}}, jetzt));
   }
   OK(leser.store().set_meta("ms_konto", ""));
-  EXPECT_EQ(leser.senden_voll({}, {.an = {"a@b.de"}}, jetzt).error().text(),
+  EXPECT_EQ(senden_voll(leser, {}, {.an = {"a@b.de"}}, jetzt).error().text(),
             "Ablage: Ohne verbundenes Postfach gibt es keinen Absender.");
-  EXPECT_TRUE(OK(leser.postausgang()).empty());
+  EXPECT_TRUE(OK(postausgang(leser)).empty());
 }
 
 TEST_F(Postausgang, MerktZuEinerNachrichtDenEntwurfDerAntwort) {
-  EXPECT_EQ(leser.entwurf_vermerken({}, "weg", "b", "t", jetzt).error().text(),
+  EXPECT_EQ(entwurf_vermerken(leser, {}, "weg", "b", "t", jetzt).error().text(),
             "Nachricht weg nicht gefunden");
-  EXPECT_FALSE(OK(leser.entwurf_vermerk({}, "m1")));
-  for (const char* text : {"alt", "neu"}) OK(leser.entwurf_vermerken({}, "m1", "AW: m1", text, jetzt));
-  EXPECT_EQ(OK(leser.entwurf_vermerk({}, "m1"))->text, "neu");
-  EXPECT_THAT(OK(leser.entwuerfe_vorhanden({}, "eingang")), ElementsAre("m1"));
+  EXPECT_FALSE(OK(entwurf_vermerk(leser, {}, "m1")));
+  for (const char* text : {"alt", "neu"}) OK(entwurf_vermerken(leser, {}, "m1", "AW: m1", text, jetzt));
+  EXPECT_EQ(OK(entwurf_vermerk(leser, {}, "m1"))->text, "neu");
+  EXPECT_THAT(OK(entwuerfe_vorhanden(leser, {}, "eingang")), ElementsAre("m1"));
 }
 
 // A mail that is queued must not be reported as failed, or the user sends it twice.
@@ -234,7 +237,7 @@ TEST(Senden, GelingtAuchWennDieEmpfaengerNichtGemerktWerden) {
   ASSERT_EQ(sqlite3_exec(db, "DROP TABLE gesendet_an", nullptr, nullptr, nullptr), SQLITE_OK);
   sqlite3_close(db);
   testing::internal::CaptureStderr();
-  EXPECT_THAT(OK(leser.senden_voll(anna, {.an = {"a@b.de"}}, jetzt)), StartsWith("qd-"));
+  EXPECT_THAT(OK(senden_voll(leser, anna, {.an = {"a@b.de"}}, jetzt)), StartsWith("qd-"));
   EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("Empfänger nicht gemerkt: "));
   EXPECT_EQ(OK(leser.store().outbox_offen(anna)).size(), 1u);
 }
@@ -246,13 +249,13 @@ TEST(Geschriebenes, OutlivesItsDatabase) {
   {
     Leser leser = OK(Leser::oeffnen(daten.pfad));
     OK(leser.store().ensure_account(anna, "Anna", anna, "ews"));
-    OK(leser.senden_voll(anna, {.an = {"bernd@kunde.example"}, .betreff = "Brief"}, jetzt));
-    OK(leser.entwurf_speichern(anna, {.betreff = "Entwurf"}, jetzt + 1));
+    OK(senden_voll(leser, anna, {.an = {"bernd@kunde.example"}, .betreff = "Brief"}, jetzt));
+    OK(entwurf_speichern(leser, anna, {.betreff = "Entwurf"}, jetzt + 1));
   }
   std::filesystem::resize_file(datei, 0);
   ASSERT_TRUE(OK(tamrek_store::datenbank_retten(datei, jetzt + 2)));
   std::vector<std::string> offene;
-  for (const auto& auftrag : OK(OK(Leser::oeffnen(daten.pfad)).postausgang()))
+  for (const auto& auftrag : OK(postausgang(OK(Leser::oeffnen(daten.pfad)))))
     if (!auftrag.haengt) offene.push_back(auftrag.betreff);
   EXPECT_THAT(offene, ElementsAre("Brief", "Entwurf ablegen"));
 }

@@ -6,6 +6,7 @@
 #include "app/dto/signatur.h"
 #include "app/kennung.h"
 #include "app/leser.h"
+#include "app/leser/signaturen.h"
 #include "core/signaturkontakt.h"
 #include "kern_hilfen.h"
 
@@ -150,7 +151,7 @@ TYPED_TEST(KernAblage, FuehrtDasAdressbuchDesAnbietersMit) {
                                               .ort = "Köln"};
   Leser leser = OK(Leser::oeffnen(this->daten.pfad));
   std::string lagen;
-  for (const auto& feld : OK(leser.signaturkontakt_abgleich(anna, "", signatur)).felder)
+  for (const auto& feld : OK(signaturkontakt_abgleich(leser, anna, "", signatur)).felder)
     lagen += feld.schluessel + "=" + std::string(base::text_of(feld.lage)) + " ";
   EXPECT_EQ(lagen,
             "name=vorhanden firma=neu rolle=kein email=vorhanden telefon=vorhanden mobil=neu ort=neu ");

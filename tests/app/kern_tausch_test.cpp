@@ -7,6 +7,7 @@
 #include "app/dto/mail.h"
 #include "app/einbetter.h"
 #include "app/leser.h"
+#include "app/leser/mail.h"
 #include "base/sperre.h"
 #include "kern_hilfen.h"
 #include "search/vektorindex.h"
@@ -57,7 +58,7 @@ TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
       OK(this->postfaecher->oeffnen({})).abwesenheit();
     });
     immer_wieder([&, leser = std::make_shared<Leser>(OK(Leser::oeffnen(this->daten.pfad)))](std::stop_token) {
-      OK(leser->messages(anna, std::nullopt, 100));
+      OK(messages(*leser, anna, std::nullopt, 100));
     });
 
     Leser leser = OK(Leser::oeffnen(this->daten.pfad));

@@ -9,6 +9,7 @@
 #include "app/dto/abgleich.h"
 #include "app/kein_konto.h"
 #include "app/leser.h"
+#include "app/leser/aenderungen.h"
 #include "kern_hilfen.h"
 
 // Edits go through while the kernel fetches. What it asked for earlier must not undo them.
@@ -147,8 +148,8 @@ TEST_F(Gleichzeitig, EinAbrufMachtKeinenAuftragRueckgaengig) {
   OK(sync_now(api, jetzt));
   Leser leser = OK(Leser::oeffnen(daten.pfad));
   anbieter->unterwegs = [&] {
-    OK(leser.gelesen_setzen(anna, "gelesen", true, jetzt));
-    OK(leser.verschieben(anna, "verschoben", "anderswo", jetzt));
+    OK(gelesen_setzen(leser, anna, "gelesen", true, jetzt));
+    OK(verschieben(leser, anna, "verschoben", "anderswo", jetzt));
     EXPECT_EQ(OK(postfach().postausgang_leeren(jetzt)).sent, 2u);
   };
   OK(sync_now(api, jetzt));

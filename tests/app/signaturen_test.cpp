@@ -2,6 +2,7 @@
 
 #include "app/dto/signatur.h"
 #include "app/leser.h"
+#include "app/leser/signaturen.h"
 #include "postfach/anbieter.h"
 
 namespace tamrek_app {
@@ -12,46 +13,46 @@ using testing::StartsWith;
 
 TEST(Signaturen, KommenSauberZurueckUndBleibenKlein) {
   Leser leser = OK(Leser::fluechtig());
-  EXPECT_TRUE(OK(leser.signaturen()).empty());
-  OK(leser.signaturen_setzen({{" Kurz ", "<b>Eva</b><script>x</script>", "a@b.de", true, false}}));
+  EXPECT_TRUE(OK(signaturen(leser)).empty());
+  OK(signaturen_setzen(leser, {{" Kurz ", "<b>Eva</b><script>x</script>", "a@b.de", true, false}}));
   EXPECT_EQ(
       OK(leser.store().meta("signaturen")),
       R"([{"name":" Kurz ","html":"<b>Eva</b>","konto":"a@b.de","standard":true,"standardAntwort":false}])");
 
   // All names are looked at before any size.
   const std::string gross(1'000'001, 'x');
-  EXPECT_EQ(leser.signaturen_setzen({{"A", gross}, {" ", ""}}).error().text(),
+  EXPECT_EQ(signaturen_setzen(leser, {{"A", gross}, {" ", ""}}).error().text(),
             "Ablage: Jede Signatur braucht einen Namen.");
-  EXPECT_THAT(leser.signaturen_setzen({{" A ", gross}}).error().text(),
+  EXPECT_THAT(signaturen_setzen(leser, {{" A ", gross}}).error().text(),
               StartsWith("Ablage: Die Signatur „A\" ist 976 KB gross — mehr als 976 KB geht nicht"));
-  EXPECT_EQ(OK(leser.signaturen()).size(), 1u);
-  OK(leser.signaturen_setzen({{"A", gross.substr(1)}}));
+  EXPECT_EQ(OK(signaturen(leser)).size(), 1u);
+  OK(signaturen_setzen(leser, {{"A", gross.substr(1)}}));
 
   // Somebody else wrote the file.
   OK(leser.store().set_meta("signaturen", R"([{"name":"A","html":"<img src=x onerror=alert(1)>"}])"));
-  EXPECT_EQ(OK(leser.signaturen()).at(0).html, "<img>");
+  EXPECT_EQ(OK(signaturen(leser)).at(0).html, "<img>");
   OK(leser.store().set_meta("signaturen", R"([{"name":"A"}])"));
-  EXPECT_TRUE(OK(leser.signaturen()).empty());
+  EXPECT_TRUE(OK(signaturen(leser)).empty());
 }
 
 TEST(Signaturen, AngabenTragenNurEingebetteteLogos) {
   Leser leser = OK(Leser::fluechtig());
-  EXPECT_EQ(OK(leser.signatur_angaben()).farbe, "");
+  EXPECT_EQ(OK(signatur_angaben(leser)).farbe, "");
   const std::string kopf = "data:image/svg+xml;base64,";
-  OK(leser.signatur_angaben_setzen(
-      {.name = "Eva", .farbe = "#a0B1c2", .logo = kopf + std::string(300'000 - kopf.size(), 'A')}));
+  OK(signatur_angaben_setzen(
+      leser, {.name = "Eva", .farbe = "#a0B1c2", .logo = kopf + std::string(300'000 - kopf.size(), 'A')}));
   for (const char* farbe : {"#abc", "red", "#12345g"})
-    EXPECT_EQ(leser.signatur_angaben_setzen({.farbe = farbe}).error().text(),
+    EXPECT_EQ(signatur_angaben_setzen(leser, {.farbe = farbe}).error().text(),
               "Ablage: „" + std::string(farbe) + "\" ist keine Farbe der Form #rrggbb.");
   for (const char* logo : {"https://x.de/l.png", "data:image/png;base64,",
                            "DATA:image/png;base64,QQ==", "data:image/svg+xml,<svg>", "data:image/;base64,QQ",
                            "data:image/png;base64,Q\"onload=x"})
-    EXPECT_THAT(leser.signatur_angaben_setzen({.logo = logo}).error().text(),
+    EXPECT_THAT(signatur_angaben_setzen(leser, {.logo = logo}).error().text(),
                 HasSubstr("eingebettetes Bild"));
   EXPECT_THAT(
-      leser.signatur_angaben_setzen({.logo = kopf + std::string(300'001 - kopf.size(), 'A')}).error().text(),
+      signatur_angaben_setzen(leser, {.logo = kopf + std::string(300'001 - kopf.size(), 'A')}).error().text(),
       StartsWith("Ablage: Das Logo ist 292 KB gross — mehr als 292 KB geht nicht"));
-  EXPECT_EQ(OK(leser.signatur_angaben()).name, "Eva");
+  EXPECT_EQ(OK(signatur_angaben(leser)).name, "Eva");
 }
 
 }  // namespace

@@ -4,6 +4,10 @@
 #include "app/dto/mail.h"
 #include "app/dto/sendung.h"
 #include "app/leser.h"
+#include "app/leser/aenderungen.h"
+#include "app/leser/mail.h"
+#include "app/leser/senden.h"
+#include "app/leser/suche.h"
 #include "kern_hilfen.h"
 #include "store/hilfen.h"
 
@@ -35,17 +39,17 @@ struct Umzug : Kern<Anbieter> {
 
   std::vector<std::string> in(const std::string& ordner) {
     std::vector<std::string> betreffe;
-    for (const auto& mail : OK(leser->messages(anna, ordner, 10))) betreffe.push_back(mail.subject);
+    for (const auto& mail : OK(messages(*leser, anna, ordner, 10))) betreffe.push_back(mail.subject);
     std::ranges::sort(betreffe);
     return betreffe;
   }
   std::string id(std::string_view betreff) {
-    for (const auto& mail : OK(leser->messages(anna, std::nullopt, 10)))
+    for (const auto& mail : OK(messages(*leser, anna, std::nullopt, 10)))
       if (mail.subject == betreff) return mail.id;
     return "";
   }
   uint32_t ungelesen(const std::string& ordner) {
-    for (const auto& jeder : OK(leser->folders(anna)))
+    for (const auto& jeder : OK(folders(*leser, anna)))
       if (jeder.id == ordner) return jeder.unread;
     return 0;
   }
@@ -58,16 +62,16 @@ TYPED_TEST_SUITE(Umzug, AlleAnbieter, Namen);
 TYPED_TEST(Umzug, ShowsWhereItGoesAndStaysOpenOnceItIsThere) {
   this->offline();
   const std::string angebot = this->id("Angebot"), rechnung = this->id("Rechnung");
-  OK(this->leser->verschieben({}, angebot, this->projekte, this->jetzt));
-  OK(this->leser->loeschen({}, rechnung, this->jetzt));
+  OK(verschieben(*this->leser, {}, angebot, this->projekte, this->jetzt));
+  OK(loeschen(*this->leser, {}, rechnung, this->jetzt));
   const auto richtig = [&](uint64_t gefunden) {
     EXPECT_THAT(this->in(this->eingang), IsEmpty());
     EXPECT_THAT(this->in(this->projekte), ElementsAre("Angebot"));
     EXPECT_THAT(this->in(this->papierkorb), ElementsAre("Rechnung"));
     EXPECT_EQ(this->ungelesen(this->eingang), 0u);
     EXPECT_EQ(this->ungelesen(this->projekte), 1u);
-    EXPECT_EQ(OK(this->leser->suche("Preis", "alles", {}, {}, {}, 10, true)).gesamt, gefunden);
-    EXPECT_EQ(OK(this->leser->message({}, angebot))->subject, "Angebot");
+    EXPECT_EQ(OK(suche(*this->leser, "Preis", "alles", {}, {}, {}, 10, true)).gesamt, gefunden);
+    EXPECT_EQ(OK(message(*this->leser, {}, angebot))->subject, "Angebot");
   };
   richtig(2);
   this->abgleichen();
@@ -79,18 +83,18 @@ TYPED_TEST(Umzug, ShowsWhereItGoesAndStaysOpenOnceItIsThere) {
   }
   EXPECT_EQ(this->box.count("inbox"), 0u);
   EXPECT_EQ(this->box.count("deleteditems"), 1u);
-  EXPECT_THAT(OK(this->leser->postausgang()), IsEmpty());
+  EXPECT_THAT(OK(postausgang(*this->leser)), IsEmpty());
 }
 
 TYPED_TEST(Umzug, CanBeMovedOnAndTakenBackInAnyOrder) {
   this->offline();
   const std::string angebot = this->id("Angebot");
-  const std::string erst = OK(this->leser->verschieben({}, angebot, this->projekte, this->jetzt)),
-                    dann = OK(this->leser->loeschen({}, angebot, this->jetzt));
+  const std::string erst = OK(verschieben(*this->leser, {}, angebot, this->projekte, this->jetzt)),
+                    dann = OK(loeschen(*this->leser, {}, angebot, this->jetzt));
   EXPECT_THAT(this->in(this->papierkorb), ElementsAre("Angebot"));
-  EXPECT_TRUE(OK(this->leser->auftrag_verwerfen_falls_offen(erst)));
+  EXPECT_TRUE(OK(auftrag_verwerfen_falls_offen(*this->leser, erst)));
   EXPECT_THAT(this->in(this->papierkorb), ElementsAre("Angebot")) << "the later step still counts";
-  EXPECT_TRUE(OK(this->leser->auftrag_verwerfen_falls_offen(dann)));
+  EXPECT_TRUE(OK(auftrag_verwerfen_falls_offen(*this->leser, dann)));
   EXPECT_THAT(this->in(this->eingang), ElementsAre("Angebot", "Rechnung"));
   this->online();
   this->abgleichen();
@@ -101,27 +105,27 @@ TYPED_TEST(Umzug, CanBeMovedOnAndTakenBackInAnyOrder) {
 // The answer gets lost, and the folders are read anew before the job is tried again.
 TYPED_TEST(Umzug, ALostAnswerNeitherDoublesNorHidesIt) {
   this->anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = TypeParam::verschiebt});
-  OK(this->leser->verschieben({}, this->id("Angebot"), this->projekte, this->jetzt));
+  OK(verschieben(*this->leser, {}, this->id("Angebot"), this->projekte, this->jetzt));
   for (int i = 0; i < 3; ++i) {
     this->abgleichen();
     EXPECT_THAT(this->in(this->projekte), ElementsAre("Angebot"));
     EXPECT_THAT(this->in(this->eingang), ElementsAre("Rechnung"));
   }
-  EXPECT_THAT(OK(this->leser->postausgang()), IsEmpty());
+  EXPECT_THAT(OK(postausgang(*this->leser)), IsEmpty());
 }
 
 // On another server all messages and folders have other ids.
 TYPED_TEST(Umzug, WaitingEditsFindTheirMessagesInAMailboxThatWasMoved) {
   this->offline();
-  OK(this->leser->markiert_setzen({}, this->id("Rechnung"), true, this->jetzt));
-  OK(this->leser->verschieben({}, this->id("Angebot"), this->projekte, this->jetzt));
+  OK(markiert_setzen(*this->leser, {}, this->id("Rechnung"), true, this->jetzt));
+  OK(verschieben(*this->leser, {}, this->id("Angebot"), this->projekte, this->jetzt));
   this->box.move_away();
   this->online();
   for (int i = 0; i < 4; ++i) this->abgleichen();
-  EXPECT_THAT(OK(this->leser->postausgang()), IsEmpty());
+  EXPECT_THAT(OK(postausgang(*this->leser)), IsEmpty());
   EXPECT_EQ(this->box.items("inbox").size(), 1u);
   EXPECT_EQ(this->box.items("inbox").at(0).properties.at("0x1090"), "2") << "flagged";
-  EXPECT_EQ(OK(this->leser->messages(anna, std::nullopt, 10)).size(), 2u);
+  EXPECT_EQ(OK(messages(*this->leser, anna, std::nullopt, 10)).size(), 2u);
 }
 
 // Their mail has no Message-ID here, by which a message is known again wherever another device has put it.
@@ -136,16 +140,16 @@ TYPED_TEST(Umzug, ChangesOfMailFromEarlierVersionsArriveOrTheUserHears) {
     wie_frueher();
     if (nachgetragen) this->abgleichen();
     this->offline();
-    OK(this->leser->loeschen({}, this->id(betreff), this->jetzt));
+    OK(loeschen(*this->leser, {}, this->id(betreff), this->jetzt));
     for (const auto& mail : this->box.items("inbox"))
       if (mail.subject == betreff) this->box.move(mail.id, this->box.folder(this->projekte)->id);
     this->online();
     for (int i = 0; i < 3; ++i) this->abgleichen();
     EXPECT_EQ(this->box.count("deleteditems"), 1u);
-    EXPECT_EQ(OK(this->leser->postausgang()).size(), nachgetragen ? 0u : 1u);
+    EXPECT_EQ(OK(postausgang(*this->leser)).size(), nachgetragen ? 0u : 1u);
   }
   EXPECT_THAT(this->in(this->projekte), ElementsAre("Rechnung"));
-  const auto genannt = OK(this->leser->postausgang()).at(0);
+  const auto genannt = OK(postausgang(*this->leser)).at(0);
   EXPECT_TRUE(genannt.haengt);
   EXPECT_EQ(genannt.text, "Rechnung");
 }
@@ -154,7 +158,7 @@ TYPED_TEST(Umzug, ChangesOfMailFromEarlierVersionsArriveOrTheUserHears) {
 TYPED_TEST(Umzug, WhatIsDeletedWhileTheFoldersAreUnknownLiesInTheBin) {
   const std::string angebot = this->id("Angebot");
   OK(this->leser->store().set_folders(anna, {}));
-  OK(this->leser->loeschen({}, angebot, this->jetzt));
+  OK(loeschen(*this->leser, {}, angebot, this->jetzt));
   for (int i = 0; i < 2; ++i) this->abgleichen();
   EXPECT_EQ(this->box.count("deleteditems"), 1u);
   EXPECT_THAT(this->in(this->papierkorb), ElementsAre("Angebot"));
@@ -162,9 +166,9 @@ TYPED_TEST(Umzug, WhatIsDeletedWhileTheFoldersAreUnknownLiesInTheBin) {
 
 TYPED_TEST(Umzug, AFullMailboxKeepsMailWaitingUntilThereIsRoom) {
   this->box.full = true;
-  OK(this->leser->senden_voll({}, {.an = {"bernd@kunde.example"}, .betreff = "Angebot 2"}, this->jetzt));
+  OK(senden_voll(*this->leser, {}, {.an = {"bernd@kunde.example"}, .betreff = "Angebot 2"}, this->jetzt));
   for (int i = 0; i < 7; ++i) this->abgleichen();
-  const auto wartet = OK(this->leser->postausgang());
+  const auto wartet = OK(postausgang(*this->leser));
   ASSERT_EQ(wartet.size(), 1u);
   EXPECT_FALSE(wartet[0].haengt);
   EXPECT_THAT(*wartet[0].fehler, testing::StartsWith("Dein Postfach ist voll."));

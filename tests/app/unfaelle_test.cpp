@@ -11,6 +11,9 @@
 #include "app/dto/signatur.h"
 #include "app/entwurf.h"
 #include "app/leser.h"
+#include "app/leser/ablage.h"
+#include "app/leser/aenderungen.h"
+#include "app/leser/senden.h"
 #include "app/postfach.h"
 #include "core/signaturkontakt.h"
 #include "core/zeit.h"
@@ -196,9 +199,9 @@ std::vector<Handgriff<L>> handgriffe() {
     l.abgleichen();
   };
   // Single appointments of the series, and the series itself.
-  const auto einzelne = [](L& l) { return OK(l.leser().termine(anna, 0, 2 * jetzt)); };
+  const auto einzelne = [](L& l) { return OK(termine(l.leser(), anna, 0, 2 * jetzt)); };
   const auto reihe = [](L& l, auto&& tun) {
-    const auto alle = OK(l.leser().termine(anna, 0, 2 * jetzt));
+    const auto alle = OK(termine(l.leser(), anna, 0, 2 * jetzt));
     return alle.empty() || tun(alle.at(0).serienMaster.value());
   };
   const auto mail = [](L& l) {
@@ -226,8 +229,9 @@ std::vector<Handgriff<L>> handgriffe() {
     };
   };
   const auto entwurf = [](L& l) {
-    OK(l.leser().entwurf_speichern(
-        anna, {.an = {"bernd@kunde.example"}, .betreff = "Anfang", .html = "<p>Lieber</p>"}, jetzt));
+    OK(entwurf_speichern(l.leser(), anna,
+                         {.an = {"bernd@kunde.example"}, .betreff = "Anfang", .html = "<p>Lieber</p>"},
+                         jetzt));
     l.um_mail = true;
     l.abgleichen();
   };
@@ -430,38 +434,38 @@ std::vector<Handgriff<L>> handgriffe() {
              .has_value();
        }},
       {"mark a mail", mail, mit_mail([](L&, Leser& leser, const std::string& id) {
-         OK(leser.gelesen_setzen(anna, id, true, jetzt));
+         OK(gelesen_setzen(leser, anna, id, true, jetzt));
        })},
       {"flag a mail", mail, mit_mail([](L&, Leser& leser, const std::string& id) {
-         OK(leser.markiert_setzen(anna, id, true, jetzt));
+         OK(markiert_setzen(leser, anna, id, true, jetzt));
        })},
       {"put a mail into a category", mail, mit_mail([](L&, Leser& leser, const std::string& id) {
-         OK(leser.kategorien_setzen(anna, id, {"Haus"}, jetzt));
+         OK(kategorien_setzen(leser, anna, id, {"Haus"}, jetzt));
        })},
       {"read, flag and move a mail", mail, mit_mail([](L& l, Leser& leser, const std::string& id) {
-         OK(leser.gelesen_setzen(anna, id, true, jetzt));
-         OK(leser.markiert_setzen(anna, id, true, jetzt));
-         OK(leser.verschieben(anna, id, l.ordner("Ablage"), jetzt));
-         OK(leser.kategorien_setzen(anna, id, {"Haus"}, jetzt));
+         OK(gelesen_setzen(leser, anna, id, true, jetzt));
+         OK(markiert_setzen(leser, anna, id, true, jetzt));
+         OK(verschieben(leser, anna, id, l.ordner("Ablage"), jetzt));
+         OK(kategorien_setzen(leser, anna, id, {"Haus"}, jetzt));
        })},
       {"move a mail", mail, mit_mail([](L& l, Leser& leser, const std::string& id) {
-         OK(leser.verschieben(anna, id, l.ordner("Ablage"), jetzt));
+         OK(verschieben(leser, anna, id, l.ordner("Ablage"), jetzt));
        })},
       {"delete a mail", mail,
-       mit_mail([](L&, Leser& leser, const std::string& id) { OK(leser.loeschen(anna, id, jetzt)); })},
+       mit_mail([](L&, Leser& leser, const std::string& id) { OK(loeschen(leser, anna, id, jetzt)); })},
       {"send a mail", nichts,
-       [=](L& l) { return auftrag(l, [&](Leser& leser) { OK(leser.senden_voll(anna, brief, jetzt)); }); }},
+       [=](L& l) { return auftrag(l, [&](Leser& leser) { OK(senden_voll(leser, anna, brief, jetzt)); }); }},
       {"save a draft", nichts,
        [=](L& l) {
-         return auftrag(l, [&](Leser& leser) { OK(leser.entwurf_speichern(anna, brief, jetzt)); });
+         return auftrag(l, [&](Leser& leser) { OK(entwurf_speichern(leser, anna, brief, jetzt)); });
        }},
       {"write on in a draft", entwurf,
        [=](L& l) {
-         return auftrag(l, [&](Leser& leser) { OK(leser.entwurf_speichern(anna, weiter(l), jetzt)); });
+         return auftrag(l, [&](Leser& leser) { OK(entwurf_speichern(leser, anna, weiter(l), jetzt)); });
        }},
       {"send a draft", entwurf,
        [=](L& l) {
-         return auftrag(l, [&](Leser& leser) { OK(leser.senden_voll(anna, weiter(l), jetzt)); });
+         return auftrag(l, [&](Leser& leser) { OK(senden_voll(leser, anna, weiter(l), jetzt)); });
        }},
   };
 }

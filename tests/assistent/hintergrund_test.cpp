@@ -1,5 +1,6 @@
 // What the assistant does on its own: nothing of it gets lost because of something else.
 #include "app/dto/ablage.h"
+#include "app/leser/ablage.h"
 #include "assistent/umgebung.h"
 
 namespace tamrek::mitarbeiter {
@@ -31,7 +32,7 @@ struct Hintergrund : Assistent {
   }
   std::vector<std::string> aufgaben() {
     std::vector<std::string> titel;
-    for (const auto& jede : OK(leser().aufgaben(anna, 100))) titel.push_back(jede.titel);
+    for (const auto& jede : OK(tamrek_app::aufgaben(leser(), anna, 100))) titel.push_back(jede.titel);
     std::ranges::sort(titel);
     return titel;
   }

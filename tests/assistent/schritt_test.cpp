@@ -3,6 +3,10 @@
 
 #include "app/abgleich.h"
 #include "app/dto/ablage.h"
+#include "app/leser/ablage.h"
+#include "app/leser/aenderungen.h"
+#include "app/leser/ki.h"
+#include "app/leser/mail.h"
 #include "assistent/umgebung.h"
 #include "base/bald.h"
 #include "mitarbeiter/klingel.h"
@@ -83,7 +87,7 @@ TEST_F(Assistent, sends_what_was_shown_once_and_only_after_a_yes) {
   const Json karte = Json::parse(letzte("freigabe")).value()["argumente"];
   EXPECT_EQ(karte["an"], Json::list({"bernd@kunde.example"}));
   EXPECT_EQ(karte["konto"], Json(anna));
-  EXPECT_EQ(OK(leser().postausgang()).size(), 0u);
+  EXPECT_EQ(OK(postausgang(leser())).size(), 0u);
 
   modell->sagt("Eingereiht.");
   EXPECT_EQ(auftrag("ja, bitte senden"), "");
@@ -117,7 +121,7 @@ TEST_F(Assistent, does_nothing_after_a_no_or_a_stop) {
   modell->waehrenddessen = [&] { OK(speicher.abbrechen(now_ms())); };
   EXPECT_EQ(auftrag("Notier das"), "");
   EXPECT_EQ(box.count("notes"), 0u);
-  EXPECT_EQ(OK(leser().postausgang()).size(), 0u);
+  EXPECT_EQ(OK(postausgang(leser())).size(), 0u);
 }
 
 TEST_F(Assistent, sends_nothing_when_it_is_stopped_while_the_files_are_fetched) {
@@ -141,7 +145,7 @@ TEST_F(Assistent, sends_nothing_when_it_is_stopped_while_the_files_are_fetched) 
   });
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt");
-  EXPECT_EQ(OK(leser().postausgang()).size(), 0u);
+  EXPECT_EQ(OK(postausgang(leser())).size(), 0u);
   EXPECT_TRUE(site.sent().empty());
 }
 
@@ -157,7 +161,7 @@ TEST_F(Assistent, takes_no_sent_mail_for_a_failure) {
   modell->sagt("Ist unterwegs.");
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(aktionen(), "mail.senden erledigt");
-  EXPECT_TRUE(bald([&] { return OK(leser().postausgang()).empty(); }));
+  EXPECT_TRUE(bald([&] { return OK(postausgang(leser())).empty(); }));
   EXPECT_EQ(site.sent().size(), 1u);
 }
 
@@ -244,7 +248,7 @@ TEST_F(Assistent, reads_attached_documents) {
                                     {"Preise.xlsx", server::xlsx("Preise", {{"Wartung", "1850.50"}})},
                                     {"Kaputt.docx", "PK"},
                                     {"Plan.pdf", server::pdf({"Plan"})}});
-  const auto dateien = OK(leser().message(anna, kennung))->anhaenge;
+  const auto dateien = OK(message(leser(), anna, kennung))->anhaenge;
   const auto gelesen = [&](size_t i) {
     modell->ruft("mail.anhang_lesen", {{"kennung", kennung}, {"anhang", dateien.at(i).id}});
     modell->sagt("Gelesen.");
@@ -441,7 +445,7 @@ TEST_F(Assistent, works_on_its_own_only_as_far_as_it_was_told_to) {
               HasSubstr("Nur direkte Nutzeraufträge"));
   // What is kept from models is no news for this one.
   const size_t bisher = modell->gefragt.size();
-  OK((*state.leser->lock())->ki_gesperrt_setzen({"kunde.example"}));
+  OK(ki_gesperrt_setzen(*(*state.leser->lock()), {"kunde.example"}));
   OK(speicher.auftrag("ereignis", ereignis, now_ms()));
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(modell->gefragt.size(), bisher);
@@ -450,7 +454,7 @@ TEST_F(Assistent, works_on_its_own_only_as_far_as_it_was_told_to) {
   OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(ergebnis()["treffer"], Json::list());
-  OK((*state.leser->lock())->ki_gesperrt_setzen({}));
+  OK(ki_gesperrt_setzen(*(*state.leser->lock()), {}));
 
   OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
   EXPECT_THAT(antwort("aufgaben.speichern", {{"titel", "Zahlen"}, {"quelle", "eine andere"}}),
@@ -535,7 +539,7 @@ TEST_F(Assistent, news_about_appointments_is_not_worked_on_twice) {
   for (int i = 0; i < 2; ++i) modell->sagt("");
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(aktionen(), "aufgaben.speichern erledigt, mail.senden freigabe");
-  EXPECT_EQ(OK(leser().aufgaben(anna, 1)).at(0).titel, "Vorbereiten (Begehung)");
+  EXPECT_EQ(OK(aufgaben(leser(), anna, 1)).at(0).titel, "Vorbereiten (Begehung)");
 }
 
 }  // namespace

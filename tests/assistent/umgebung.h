@@ -7,6 +7,7 @@
 #include "app/dto/abgleich.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "app/leser/mail.h"
 #include "base/zeit.h"
 #include "shell/mit_postfach.h"
 #include "shell/mitarbeiter/scheitern.h"
@@ -117,12 +118,12 @@ struct Assistent : MitPostfach {
     neue.data = server::Mail{.from = {von, von}, .to = {{anna, anna}}};
     box.deliver(std::move(neue));
     OK(sync_now(api, now_ms()));
-    for (const auto& jede : OK(leser().messages(anna, std::nullopt, 100)))
+    for (const auto& jede : OK(messages(leser(), anna, std::nullopt, 100)))
       if (jede.subject == betreff) return jede.id;
     throw std::runtime_error("not delivered: " + betreff);
   }
   std::string anhang(const std::string& nachricht) {  // the id of its first file
-    return OK(leser().message(anna, nachricht))->anhaenge.at(0).id;
+    return OK(message(leser(), anna, nachricht))->anhaenge.at(0).id;
   }
   tamrek_app::Leser leser() { return OK(tamrek_app::Leser::oeffnen(daten.pfad)); }
   static constexpr const char* anna = postfach::anna;

@@ -4,6 +4,8 @@
 
 #include "app/abgleich.h"
 #include "app/dto/assistent.h"
+#include "app/leser/aenderungen.h"
+#include "app/leser/ki.h"
 #include "assistent/umgebung.h"
 #include "base/bald.h"
 #include "mitarbeiter/gedaechtnis.h"
@@ -188,7 +190,7 @@ TEST_F(Vertrauen, a_mailbox_that_is_switched_off_is_so_in_the_chat_too) {
   modell->sagt("Neun Millionen.");
   EXPECT_EQ(auftrag("Was kostet Adler?"), "");
 
-  OK((*state.leser->lock())->ki_umfang_setzen(anna, tamrek_app::KiUmfang::aus));
+  OK(ki_umfang_setzen(*(*state.leser->lock()), anna, tamrek_app::KiUmfang::aus));
   OK(verbergen(speicher, {anna}, now_ms()));
   modell->gefragt.clear();
   for (const auto& [werkzeug, argumente] :
@@ -222,8 +224,8 @@ TEST_F(Vertrauen, what_was_thrown_away_before_its_turn_is_not_sent) {
   const Json ereignisse[] = {ereignis(weg), ereignis(abgelegt)};
   const std::string ablage = OK(postfach().ordner_anlegen("Ablage", std::nullopt)).id;
   OK(sync_now(api, now_ms()));
-  OK(leser().loeschen(anna, weg, now_ms()));
-  OK(leser().verschieben(anna, abgelegt, ablage, now_ms()));
+  OK(loeschen(leser(), anna, weg, now_ms()));
+  OK(verschieben(leser(), anna, abgelegt, ablage, now_ms()));
   for (int i = 0; i < 2; ++i) {  // here at once, and with their new ids
     for (const Json& jedes : ereignisse) melden(jedes);
     modell->sagt("");

@@ -1,4 +1,5 @@
 #include "app/antwortempfaenger.h"
+#include "app/leser/adressen.h"
 
 #include "leser/hilfen.h"
 
@@ -8,7 +9,7 @@ TEST_F(LeserTest, who_gets_an_answer) {
   constexpr const char* team = "team@firma.de";
   ok(store.ensure_account(team, "Team", team, "graph"));
   ok(store.set_konto_wert(team, "protokoll", "graph-geteilt"));
-  ok(leser.bin_ich_setzen({"ich2@firma.de"}, true, 1));
+  ok(bin_ich_setzen(leser, {"ich2@firma.de"}, true, 1));
   const auto wer = [](const char* name) {
     return tamrek_core::Address{std::string(name) + "@firma.de", name};
   };

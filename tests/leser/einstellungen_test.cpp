@@ -1,56 +1,61 @@
+#include "app/leser/einstellungen.h"
 #include "app/dto/ablage.h"
 #include "app/dto/konto.h"
 #include "app/dto/mail.h"
+#include "app/konto.h"
+#include "app/leser/ablage.h"
+#include "app/leser/adressen.h"
+#include "app/leser/mail.h"
 #include "leser/hilfen.h"
 
 using namespace tamrek_app;
 using testing::Pair;
 
 TEST_F(LeserTest, MeldungenDesPostfachsUndAllerPostfaecher) {
-  EXPECT_TRUE(ok(leser.meldungen_fuer(ich)));
-  ok(leser.meldungen_setzen(false));
-  EXPECT_FALSE(ok(leser.meldungen_fuer(ich)));
-  EXPECT_TRUE(ok(leser.meldungen_postfaecher()).at(0).an);
-  ok(leser.meldungen_setzen(true));
-  ok(leser.meldungen_fuer_setzen(ich, false));
-  EXPECT_FALSE(ok(leser.meldungen_fuer(ich)));
-  EXPECT_FALSE(ok(leser.meldungen_postfaecher()).at(0).an);
+  EXPECT_TRUE(ok(meldungen_fuer(leser, ich)));
+  ok(meldungen_setzen(leser, false));
+  EXPECT_FALSE(ok(meldungen_fuer(leser, ich)));
+  EXPECT_TRUE(ok(meldungen_postfaecher(leser)).at(0).an);
+  ok(meldungen_setzen(leser, true));
+  ok(meldungen_fuer_setzen(leser, ich, false));
+  EXPECT_FALSE(ok(meldungen_fuer(leser, ich)));
+  EXPECT_FALSE(ok(meldungen_postfaecher(leser)).at(0).an);
 }
 
 TEST_F(LeserTest, Kalenderfarben) {
-  ok(leser.kalender_farbe_setzen(" a ", " #AbCdEf "));
-  ok(leser.kalender_farbe_setzen("b", "#000000"));
-  EXPECT_THAT(ok(leser.kalender_farben()), ElementsAre(Pair("a", "#abcdef"), Pair("b", "#000000")));
-  EXPECT_EQ(klage(leser.kalender_farbe_setzen("a", " #abc ")), "„#abc“ ist keine Farbe der Form #rrggbb.");
-  EXPECT_EQ(klage(leser.kalender_farbe_setzen(" ", "#000000")), "Kein Kalender genannt.");
-  ok(leser.kalender_farbe_setzen(" a", std::nullopt));
-  EXPECT_THAT(ok(leser.kalender_farben()), ElementsAre(Pair("b", "#000000")));
+  ok(kalender_farbe_setzen(leser, " a ", " #AbCdEf "));
+  ok(kalender_farbe_setzen(leser, "b", "#000000"));
+  EXPECT_THAT(ok(kalender_farben(leser)), ElementsAre(Pair("a", "#abcdef"), Pair("b", "#000000")));
+  EXPECT_EQ(klage(kalender_farbe_setzen(leser, "a", " #abc ")), "„#abc“ ist keine Farbe der Form #rrggbb.");
+  EXPECT_EQ(klage(kalender_farbe_setzen(leser, " ", "#000000")), "Kein Kalender genannt.");
+  ok(kalender_farbe_setzen(leser, " a", std::nullopt));
+  EXPECT_THAT(ok(kalender_farben(leser)), ElementsAre(Pair("b", "#000000")));
   ok(store.set_meta("kalender_farben", "kaputt"));
-  EXPECT_THAT(ok(leser.kalender_farben()), IsEmpty());
+  EXPECT_THAT(ok(kalender_farben(leser)), IsEmpty());
 }
 
 TEST_F(LeserTest, KategorienMitGewaehlterOderAbgeleiteterFarbe) {
   auto message = nachricht("1", 1);
   message.kategorien = {"abc", "Projekt"};
   ok(store.upsert_message(message));
-  ok(leser.kategorie_farbe_setzen(" Projekt ", "rot"));
-  EXPECT_EQ(base::to_json(ok(leser.kategorie_farben())),
+  ok(kategorie_farbe_setzen(leser, " Projekt ", "rot"));
+  EXPECT_EQ(base::to_json(ok(kategorie_farben(leser))),
             R"([{"name":"Projekt","farbe":"rot","gewaehlt":true},)"
             R"({"name":"abc","farbe":"#d97fb8","gewaehlt":false}])");
-  EXPECT_EQ(klage(leser.kategorie_farbe_setzen(" ", "rot")), "Ablage: Eine Kategorie braucht einen Namen.");
-  ok(leser.kategorie_vergessen("Projekt"));
-  EXPECT_FALSE(ok(leser.kategorie_farben()).at(0).gewaehlt);
+  EXPECT_EQ(klage(kategorie_farbe_setzen(leser, " ", "rot")), "Ablage: Eine Kategorie braucht einen Namen.");
+  ok(kategorie_vergessen(leser, "Projekt"));
+  EXPECT_FALSE(ok(kategorie_farben(leser)).at(0).gewaehlt);
 }
 
 TEST_F(LeserTest, FavoritenHabenGrenzen) {
   const std::string lang(400, 'x');
-  ok(leser.favoriten_reihe_setzen(std::vector<std::string>(200, lang)));
-  EXPECT_EQ(klage(leser.favoriten_reihe_setzen(std::vector<std::string>(201))),
+  ok(favoriten_reihe_setzen(leser, std::vector<std::string>(200, lang)));
+  EXPECT_EQ(klage(favoriten_reihe_setzen(leser, std::vector<std::string>(201))),
             "Ablage: Mehr als 200 Favoriten sind keine Favoriten mehr.");
-  EXPECT_EQ(klage(leser.favoriten_reihe_setzen({lang + "x"})), "Ablage: Eine Ordnerkennung ist zu lang.");
-  EXPECT_EQ(ok(leser.favoriten_reihe()).size(), 200u);
+  EXPECT_EQ(klage(favoriten_reihe_setzen(leser, {lang + "x"})), "Ablage: Eine Ordnerkennung ist zu lang.");
+  EXPECT_EQ(ok(favoriten_reihe(leser)).size(), 200u);
   ok(store.set_meta("favoriten_reihe", "{}"));
-  EXPECT_THAT(ok(leser.favoriten_reihe()), IsEmpty());
+  EXPECT_THAT(ok(favoriten_reihe(leser)), IsEmpty());
 }
 
 TEST_F(LeserTest, AufbewahrungGiltFuerAllePostfaecher) {
@@ -59,26 +64,25 @@ TEST_F(LeserTest, AufbewahrungGiltFuerAllePostfaecher) {
   ok(store.set_konto_wert("geteilt", "eas_haupt", ich));
   for (const char* konto : {ich, "geteilt", "anderes"})
     ok(store.upsert_message({.id = "alt", .account = konto, .folder = "f", .received_at = 1}));
-  EXPECT_EQ(ok(leser.aufbewahrung_loescht(2)), 3u);
-  ok(leser.set_aufbewahrung(30));
-  for (const char* konto : {ich, "geteilt", "anderes"})
-    EXPECT_EQ(ok(ok(leser.sicht(konto)).aufbewahrung()), 30u);
+  EXPECT_EQ(ok(aufbewahrung_loescht(leser, 2)), 3u);
+  ok(set_aufbewahrung(leser, 30));
+  for (const char* konto : {ich, "geteilt", "anderes"}) EXPECT_EQ(ok(aufbewahrung(store, konto)), 30u);
 }
 
 TEST_F(LeserTest, KontaktWeissWerErIst) {
   tamrek_core::Contact eva{.id = "k", .account = ich, .collection = "", .display_name = "Eva"};
   eva.emails = {"ohne Adresse", "zweite@firma.de", "Eva@Firma.de", "  ICH@firma.de "};
   ok(store.kontakt_merken(eva));
-  ok(leser.anrede_setzen({}, "Eva <EVA@firma.de>", tamrek_store::Anrede::du, 1));
+  ok(anrede_setzen(leser, {}, "Eva <EVA@firma.de>", tamrek_store::Anrede::du, 1));
 
   for (const auto& kontakt :
-       {ok(leser.kontakte({}, {})).at(0), ok(leser.kontakt_zu_adresse({}, "eva@firma.de")).value(),
-        ok(leser.kontakte_suchen({}, "EV", {}, 5)).at(0)}) {
+       {ok(kontakte(leser, {}, {})).at(0), ok(kontakt_zu_adresse(leser, {}, "eva@firma.de")).value(),
+        ok(kontakte_suchen(leser, {}, "EV", {}, 5)).at(0)}) {
     EXPECT_EQ(kontakt.anrede, "du");
     EXPECT_TRUE(kontakt.anredeGesetzt);
     EXPECT_TRUE(kontakt.binIch);
   }
-  EXPECT_THAT(ok(leser.kontakte("", {})), IsEmpty());
+  EXPECT_THAT(ok(kontakte(leser, "", {})), IsEmpty());
 }
 
 TEST_F(LeserTest, StandardordnerZaehltAuchWasInKeinemLiegt) {
@@ -88,21 +92,21 @@ TEST_F(LeserTest, StandardordnerZaehltAuchWasInKeinemLiegt) {
     static int nummer = 0;
     ok(store.notiz_merken({.id = "n1f-" + std::to_string(++nummer), .account = ich, .collection = ordner}));
   }
-  ok(leser.notizordner_rang({}, {"std", "unbekannt", "b"}));
-  const auto ordner = ok(leser.notizordner({}));
+  ok(notizordner_rang(leser, {}, {"std", "unbekannt", "b"}));
+  const auto ordner = ok(notizordner(leser, {}));
   EXPECT_THAT(tamrek_store::ids(ordner), ElementsAre("std", "b"));
   EXPECT_EQ(ordner[0].anzahl, 3u);
   EXPECT_EQ(ordner[1].anzahl, 1u);
-  EXPECT_TRUE(ok(leser.notizen({}, 1)).at(0).nurHier);
+  EXPECT_TRUE(ok(notizen(leser, {}, 1)).at(0).nurHier);
 }
 
 TEST_F(LeserTest, BueroObjekte) {
   ok(store.aufgabe_merken({.id = "a", .account = ich, .title = "Angebot"}));
-  EXPECT_EQ(ok(leser.buero_objekt({}, "aufgaben.lesen", "a")),
+  EXPECT_EQ(ok(buero_objekt(leser, {}, "aufgaben.lesen", "a")),
             R"({"id":"a","account":"ich@firma.de","title":"Angebot","due_at":null,"completed":false,)"
             R"("source_message":null,"collection":"","extensions":{}})");
-  EXPECT_EQ(ok(leser.buero_objekt({}, "kontakte.lesen", "a")), "null");
-  EXPECT_EQ(klage(leser.buero_objekt({}, "Aufgaben.lesen", "a")), "Unbekannte Büroobjektart.");
+  EXPECT_EQ(ok(buero_objekt(leser, {}, "kontakte.lesen", "a")), "null");
+  EXPECT_EQ(klage(buero_objekt(leser, {}, "Aufgaben.lesen", "a")), "Unbekannte Büroobjektart.");
 }
 
 TEST_F(LeserTest, AnredeAusMailUeberstimmtNieDenNutzer) {
@@ -110,7 +114,7 @@ TEST_F(LeserTest, AnredeAusMailUeberstimmtNieDenNutzer) {
     auto message = nachricht(id, wann);
     message.body_text = text;
     ok(store.upsert_message(message));
-    return ok(leser.anrede_erschliessen({}, id, 100));
+    return ok(anrede_erschliessen(leser, {}, id, 100));
   };
   using tamrek_store::Anrede;
   const char *du = "Hallo Ich,\nkannst du das? Danke dir!",
@@ -119,7 +123,7 @@ TEST_F(LeserTest, AnredeAusMailUeberstimmtNieDenNutzer) {
   EXPECT_EQ(mail("2", 9, sie), std::nullopt);  // older than what is known
   EXPECT_EQ(mail("3", 11, sie), Anrede::sie);
   EXPECT_EQ(mail("4", 12, "Hallo"), std::nullopt);
-  ok(leser.anrede_setzen({}, "eva@firma.de", Anrede::du, 5));
+  ok(anrede_setzen(leser, {}, "eva@firma.de", Anrede::du, 5));
   EXPECT_EQ(mail("5", 13, sie), std::nullopt);
-  EXPECT_EQ(ok(leser.anrede({}, "eva@firma.de"))->anrede, Anrede::du);
+  EXPECT_EQ(ok(anrede(leser, {}, "eva@firma.de"))->anrede, Anrede::du);
 }

@@ -1,7 +1,11 @@
 #include "app/dto/mail.h"
 #include "app/dto/konto.h"
+#include "app/konto.h"
+#include "app/leser/ablage.h"
+#include "app/leser/dto.h"
+#include "app/leser/mail.h"
+#include "app/leser/suche.h"
 #include "app/leser/texte.h"
-#include "app/sicht_dto.h"
 #include "leser/hilfen.h"
 
 using namespace tamrek_app;
@@ -53,10 +57,10 @@ TEST_F(LeserTest, OrdnerInDerReihenfolgeDesNutzersMitBeidenZaehlungen) {
   gelesen.is_read = true;
   ok(store.upsert_message(gelesen));
   ok(store.upsert_message(nachricht("2", 2, "a")));
-  ok(leser.folder_reihenfolge({"c", "a"}));
-  ok(leser.folder_favorit({}, "c", true));
+  ok(folder_reihenfolge(leser, {"c", "a"}));
+  ok(folder_favorit(leser, {}, "c", true));
 
-  const auto folders = ok(leser.folders({}));
+  const auto folders = ok(tamrek_app::folders(leser, {}));
   EXPECT_THAT(tamrek_store::ids(folders), ElementsAre("c", "a", "b", "d"));
   EXPECT_TRUE(folders[0].favorit);
   EXPECT_EQ(folders[0].role, "sent");
@@ -85,37 +89,37 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
       R"("isRead":false,"isFlagged":false,"hasAttachments":false,"antwort":"allen","anlass":{"art":"termin",)"
       R"("start":7,"ende":null,"ort":null,"einladung":"aktualisierung","zusage":"organisator",)"
       R"("beantwortbar":false})";
-  EXPECT_EQ(base::to_json(ok(leser.messages({}, std::nullopt, 10))), "[" + kopf + "}]");
-  EXPECT_EQ(ok(leser.messages_json({}, "eingang", 10)).text, "[" + kopf + "}]");
-  EXPECT_EQ(ok(leser.messages_json({}, "eingang", 10, 1)).text, "[]");
-  EXPECT_EQ(ok(leser.messages_json({}, "leer", 10)).text, "[]");
-  EXPECT_EQ(base::to_json(ok(leser.message({}, "1"))),
+  EXPECT_EQ(base::to_json(ok(messages(leser, {}, std::nullopt, 10))), "[" + kopf + "}]");
+  EXPECT_EQ(ok(messages_json(leser, {}, "eingang", 10)).text, "[" + kopf + "}]");
+  EXPECT_EQ(ok(messages_json(leser, {}, "eingang", 10, 1)).text, "[]");
+  EXPECT_EQ(ok(messages_json(leser, {}, "leer", 10)).text, "[]");
+  EXPECT_EQ(base::to_json(ok(tamrek_app::message(leser, {}, "1"))),
             kopf + R"(,"body":["Hallo","zwei Worte\nweiter"],"html":"<p>Hallo</p>",)"
                    R"("anListe":[{"name":null,"email":"ich@firma.de"}],)"
                    R"("ccListe":[{"name":"Cc","email":"cc@firma.de"}],"bccListe":[],)"
                    R"("anhaenge":[{"id":"x","name":"plan.pdf","groesse":12,"art":"application/pdf"}]})");
-  EXPECT_EQ(ok(leser.message({}, "2")), std::nullopt);
-  EXPECT_EQ(ok(leser.message("", "1")), std::nullopt);  // an empty account is one of its own
+  EXPECT_EQ(ok(tamrek_app::message(leser, {}, "2")), std::nullopt);
+  EXPECT_EQ(ok(tamrek_app::message(leser, "", "1")), std::nullopt);  // an empty account is one of its own
 }
 
 TEST_F(LeserTest, OhneHauptkontoIstAllesLeerAberNichtsFalsch) {
   ok(store.upsert_message(nachricht("1", 5)));
   ok(store.set_meta("ms_konto", " "));
-  EXPECT_EQ(ok(leser.konto()), std::nullopt);
-  EXPECT_THAT(ok(leser.messages({}, std::nullopt, 10)), IsEmpty());
-  EXPECT_FALSE(ok(leser.konten_uebersicht()).at(0).verbunden);
-  ok(leser.set_eingeklappt(true));
-  EXPECT_TRUE(ok(leser.eingeklappt()));
+  EXPECT_EQ(ok(hauptkonto(leser)), std::nullopt);
+  EXPECT_THAT(ok(messages(leser, {}, std::nullopt, 10)), IsEmpty());
+  EXPECT_FALSE(ok(konten_uebersicht(leser)).at(0).verbunden);
+  ok(set_eingeklappt(leser, true));
+  EXPECT_TRUE(ok(eingeklappt(leser)));
 }
 
 TEST_F(LeserTest, Postfacharten) {
-  EXPECT_EQ(ok(leser.postfacharten()), "1× Microsoft 365");
+  EXPECT_EQ(ok(postfacharten(leser)), "1× Microsoft 365");
   for (const char* konto : {"a", "b", "c"}) ok(store.ensure_account(konto, konto, konto, ""));
   ok(store.set_konto_wert("a", "protokoll", "ews"));
   ok(store.set_konto_wert("b", "protokoll", "eas"));
   ok(store.set_konto_wert("c", "protokoll", "graph-geteilt"));
-  EXPECT_EQ(ok(leser.postfacharten()), "2× Exchange, 1× Microsoft 365, 1× anderes");
-  EXPECT_EQ(ok(ok(Leser::fluechtig()).postfacharten()), "keins verbunden");
+  EXPECT_EQ(ok(postfacharten(leser)), "2× Exchange, 1× Microsoft 365, 1× anderes");
+  EXPECT_EQ(ok(postfacharten(ok(Leser::fluechtig()))), "keins verbunden");
 }
 
 TEST_F(LeserTest, Suchbereiche) {
@@ -130,7 +134,7 @@ TEST_F(LeserTest, Suchbereiche) {
   ok(store.upsert_message(fremd));
 
   auto suche = [&](std::string_view weite, Kontowahl konto = {}, std::optional<std::string> ordner = {}) {
-    return leser.suche("betreff", weite, konto, ordner, {}, 1, false);
+    return tamrek_app::suche(leser, "betreff", weite, konto, ordner, {}, 1, false);
   };
   const auto hier = ok(suche(""));
   EXPECT_EQ(hier.gesamt, 2u);
@@ -152,7 +156,7 @@ TEST_F(LeserTest, AntwortSuchen) {
     message.from = {std::move(von), std::nullopt};
     ok(store.upsert_message(message));
   };
-  auto hinweis = [&] { return ok(leser.antwort_suchen({}, "frage")).hinweis; };
+  auto hinweis = [&] { return ok(antwort_suchen(leser, {}, "frage")).hinweis; };
   im_faden("frage", 10, "eingang", "eva@firma.de");
   EXPECT_THAT(hinweis(), testing::HasSubstr("Ein Ordner „Gesendet“ ist in diesem Postfach nicht bekannt"));
 
@@ -171,12 +175,12 @@ TEST_F(LeserTest, AntwortSuchen) {
       "120 Nachrichten hier — wurde von einem anderen Gerät geantwortet, fehlt sie noch.");
   im_faden("alias", 13, "raus", "alias@firma.de");
   im_faden("abgelegt", 14, "projekt", "ICH@firma.de");
-  const auto antworten = ok(leser.antwort_suchen({}, "frage"));
+  const auto antworten = ok(antwort_suchen(leser, {}, "frage"));
   EXPECT_THAT(tamrek_store::ids(antworten.treffer), ElementsAre("abgelegt", "alias"));
   EXPECT_EQ(antworten.treffer[0].woher, "eigen");
   EXPECT_EQ(antworten.treffer[1].woher, "gesendet");
   EXPECT_THAT(antworten.hinweis, testing::HasSubstr("nur zum Teil abgeglichen (2 von 120 Nachrichten)"));
-  EXPECT_EQ(klage(leser.antwort_suchen({}, "x")), "Nachricht x nicht gefunden");
+  EXPECT_EQ(klage(antwort_suchen(leser, {}, "x")), "Nachricht x nicht gefunden");
 }
 
 TEST_F(LeserTest, GespraechHoechstensSoLangWieGefragt) {
@@ -185,6 +189,6 @@ TEST_F(LeserTest, GespraechHoechstensSoLangWieGefragt) {
     message.thread = "f";
     ok(store.upsert_message(message));
   }
-  EXPECT_THAT(tamrek_store::ids(ok(leser.buero_gespraech({}, "0", 2))), ElementsAre("2", "3"));
-  EXPECT_THAT(tamrek_store::ids(ok(leser.buero_gespraech({}, "0", 0))), ElementsAre("3"));
+  EXPECT_THAT(tamrek_store::ids(ok(buero_gespraech(leser, {}, "0", 2))), ElementsAre("2", "3"));
+  EXPECT_THAT(tamrek_store::ids(ok(buero_gespraech(leser, {}, "0", 0))), ElementsAre("3"));
 }

@@ -3,7 +3,7 @@
 
 #include "app/api.h"
 #include "app/einbetter.h"
-#include "app/sicht_dto.h"
+#include "app/leser/dto.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "search/vektorindex.h"

@@ -1,6 +1,8 @@
+#include "app/leser/ablage.h"
 #include "app/konto.h"
-#include "app/leser.h"
-#include "app/sicht_dto.h"
+#include "app/leser/dto.h"
+#include "app/leser/mail.h"
+#include "store/store.h"
 
 // Appointments, contacts, tasks and notes; and what the assistant's tools read one by one.
 namespace tamrek_app {
@@ -16,107 +18,107 @@ Result<Kontaktwissen> kontaktwissen(Store& store, std::string_view account) {
 
 // ---- calendar and contacts
 
-Result<std::vector<TerminDto>> Leser::termine(const Kontowahl& konto, int64_t von, int64_t bis) {
-  return je(TRY(store_.termine_zwischen(TRY(sicht(konto)).account, von, bis)), termin_dto);
+Result<std::vector<TerminDto>> termine(Store& store, const Kontowahl& konto, int64_t von, int64_t bis) {
+  return je(TRY(store.termine_zwischen(TRY(gemeintes_konto(store, konto)), von, bis)), termin_dto);
 }
 
-Result<std::vector<KontaktDto>> Leser::kontakte(const Kontowahl& konto,
-                                                const std::optional<std::string>& ordner) {
-  const std::string account = TRY(sicht(konto)).account;
-  const Kontaktwissen wissen = TRY(kontaktwissen(store_, account));
-  return je(TRY(store_.kontakte_in(account, ordner)),
+Result<std::vector<KontaktDto>> kontakte(Store& store, const Kontowahl& konto,
+                                         const std::optional<std::string>& ordner) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  const Kontaktwissen wissen = TRY(kontaktwissen(store, account));
+  return je(TRY(store.kontakte_in(account, ordner)),
             [&](tamrek_core::Contact kontakt) { return kontakt_dto(std::move(kontakt), wissen); });
 }
 
-Result<std::vector<KontaktDto>> Leser::kontakte_suchen(const Kontowahl& konto, std::string_view text,
-                                                       const std::optional<std::string>& ordner,
-                                                       uint32_t grenze) {
-  const std::string account = TRY(sicht(konto)).account;
-  const Kontaktwissen wissen = TRY(kontaktwissen(store_, account));
-  return je(TRY(store_.kontakte_suchen(account, text, ordner, grenze)),
+Result<std::vector<KontaktDto>> kontakte_suchen(Store& store, const Kontowahl& konto, std::string_view text,
+                                                const std::optional<std::string>& ordner, uint32_t grenze) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  const Kontaktwissen wissen = TRY(kontaktwissen(store, account));
+  return je(TRY(store.kontakte_suchen(account, text, ordner, grenze)),
             [&](tamrek_core::Contact kontakt) { return kontakt_dto(std::move(kontakt), wissen); });
 }
 
-Result<std::optional<KontaktDto>> Leser::kontakt_zu_adresse(const Kontowahl& konto,
-                                                            std::string_view adresse) {
-  const std::string account = TRY(sicht(konto)).account;
-  auto kontakt = TRY(store_.kontakt_zu_adresse(account, adresse));
+Result<std::optional<KontaktDto>> kontakt_zu_adresse(Store& store, const Kontowahl& konto,
+                                                     std::string_view adresse) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  auto kontakt = TRY(store.kontakt_zu_adresse(account, adresse));
   if (!kontakt) return std::nullopt;
-  return kontakt_dto(std::move(*kontakt), TRY(kontaktwissen(store_, account)));
+  return kontakt_dto(std::move(*kontakt), TRY(kontaktwissen(store, account)));
 }
 
 // ---- tasks and notes
 
-Result<std::vector<AufgabeDto>> Leser::aufgaben(const Kontowahl& konto, uint32_t grenze) {
-  return je(TRY(store_.aufgaben(TRY(sicht(konto)).account, grenze)), aufgabe_dto);
+Result<std::vector<AufgabeDto>> aufgaben(Store& store, const Kontowahl& konto, uint32_t grenze) {
+  return je(TRY(store.aufgaben(TRY(gemeintes_konto(store, konto)), grenze)), aufgabe_dto);
 }
 
-Result<std::vector<AufgabeDto>> Leser::aufgaben_offen(const Kontowahl& konto, uint32_t grenze) {
-  return je(TRY(store_.aufgaben_offen(TRY(sicht(konto)).account, grenze)), aufgabe_dto);
+Result<std::vector<AufgabeDto>> aufgaben_offen(Store& store, const Kontowahl& konto, uint32_t grenze) {
+  return je(TRY(store.aufgaben_offen(TRY(gemeintes_konto(store, konto)), grenze)), aufgabe_dto);
 }
 
-Result<std::vector<AufgabeDto>> Leser::aufgaben_zu_nachricht(const Kontowahl& konto, std::string_view id) {
-  return je(TRY(store_.aufgaben_zu_nachricht(TRY(sicht(konto)).account, id)), aufgabe_dto);
+Result<std::vector<AufgabeDto>> aufgaben_zu_nachricht(Store& store, const Kontowahl& konto,
+                                                      std::string_view id) {
+  return je(TRY(store.aufgaben_zu_nachricht(TRY(gemeintes_konto(store, konto)), id)), aufgabe_dto);
 }
 
-Result<std::vector<NotizDto>> Leser::notizen(const Kontowahl& konto, uint32_t grenze,
-                                             const std::optional<std::string>& ordner) {
-  const std::string account = TRY(sicht(konto)).account;
-  return je(
-      TRY(ordner ? store_.notizen_im_ordner(account, *ordner, grenze) : store_.notizen(account, grenze)),
-      notiz_dto);
+Result<std::vector<NotizDto>> notizen(Store& store, const Kontowahl& konto, uint32_t grenze,
+                                      const std::optional<std::string>& ordner) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  return je(TRY(ordner ? store.notizen_im_ordner(account, *ordner, grenze) : store.notizen(account, grenze)),
+            notiz_dto);
 }
 
-Result<std::vector<NotizDto>> Leser::notizen_suchen(const Kontowahl& konto, std::string_view text,
-                                                    uint32_t grenze) {
-  return je(TRY(store_.notizen_suchen(TRY(sicht(konto)).account, text, grenze)), notiz_dto);
+Result<std::vector<NotizDto>> notizen_suchen(Store& store, const Kontowahl& konto, std::string_view text,
+                                             uint32_t grenze) {
+  return je(TRY(store.notizen_suchen(TRY(gemeintes_konto(store, konto)), text, grenze)), notiz_dto);
 }
 
 // ---- their folders
 
-Result<std::vector<KontaktordnerDto>> Leser::kontaktordner(const Kontowahl& konto) {
-  return je(TRY(store_.kontaktordner(TRY(sicht(konto)).account)), kontaktordner_dto);
+Result<std::vector<KontaktordnerDto>> kontaktordner(Store& store, const Kontowahl& konto) {
+  return je(TRY(store.kontaktordner(TRY(gemeintes_konto(store, konto)))), kontaktordner_dto);
 }
 
-Result<std::vector<SammelordnerDto>> Leser::aufgabenordner(const Kontowahl& konto) {
-  const std::string account = TRY(sicht(konto)).account;
-  return sammelordner_dtos(TRY(store_.aufgabenordner(account)), TRY(store_.aufgaben_je_ordner(account)));
+Result<std::vector<SammelordnerDto>> aufgabenordner(Store& store, const Kontowahl& konto) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  return sammelordner_dtos(TRY(store.aufgabenordner(account)), TRY(store.aufgaben_je_ordner(account)));
 }
 
-Result<std::vector<SammelordnerDto>> Leser::notizordner(const Kontowahl& konto) {
-  const std::string account = TRY(sicht(konto)).account;
-  return sammelordner_dtos(TRY(store_.notizordner(account)), TRY(store_.notizen_je_ordner(account)));
+Result<std::vector<SammelordnerDto>> notizordner(Store& store, const Kontowahl& konto) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  return sammelordner_dtos(TRY(store.notizordner(account)), TRY(store.notizen_je_ordner(account)));
 }
 
-Result<void> Leser::kontaktordner_rang(const Kontowahl& konto, const std::vector<std::string>& ids) {
-  return store_.kontaktordner_rang(TRY(sicht(konto)).account, ids);
+Result<void> kontaktordner_rang(Store& store, const Kontowahl& konto, const std::vector<std::string>& ids) {
+  return store.kontaktordner_rang(TRY(gemeintes_konto(store, konto)), ids);
 }
-Result<void> Leser::aufgabenordner_rang(const Kontowahl& konto, const std::vector<std::string>& ids) {
-  return store_.aufgabenordner_rang(TRY(sicht(konto)).account, ids);
+Result<void> aufgabenordner_rang(Store& store, const Kontowahl& konto, const std::vector<std::string>& ids) {
+  return store.aufgabenordner_rang(TRY(gemeintes_konto(store, konto)), ids);
 }
-Result<void> Leser::notizordner_rang(const Kontowahl& konto, const std::vector<std::string>& ids) {
-  return store_.notizordner_rang(TRY(sicht(konto)).account, ids);
+Result<void> notizordner_rang(Store& store, const Kontowahl& konto, const std::vector<std::string>& ids) {
+  return store.notizordner_rang(TRY(gemeintes_konto(store, konto)), ids);
 }
 
 // ---- for the assistant's tools
 
-Result<std::string> Leser::buero_objekt(const Kontowahl& konto, std::string_view art, std::string_view id) {
-  const std::string account = TRY(sicht(konto)).account;
-  if (art == "notizen.lesen") return base::to_json(TRY(store_.notiz(account, id)));
-  if (art == "kontakte.lesen") return base::to_json(TRY(store_.kontakt(account, id)));
-  if (art == "aufgaben.lesen") return base::to_json(TRY(store_.aufgabe(account, id)));
+Result<std::string> buero_objekt(Store& store, const Kontowahl& konto, std::string_view art,
+                                 std::string_view id) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  if (art == "notizen.lesen") return base::to_json(TRY(store.notiz(account, id)));
+  if (art == "kontakte.lesen") return base::to_json(TRY(store.kontakt(account, id)));
+  if (art == "aufgaben.lesen") return base::to_json(TRY(store.aufgabe(account, id)));
   return std::unexpected(ApiError::ungueltig("Unbekannte Büroobjektart."));
 }
 
-Result<std::vector<MessageDetailDto>> Leser::buero_gespraech(const Kontowahl& konto, std::string_view id,
-                                                             uint32_t n) {
-  const Sicht sicht = TRY(this->sicht(konto));
-  const auto nachricht = TRY(store_.message_row(sicht.account, id));
+Result<std::vector<MessageDetailDto>> buero_gespraech(Store& store, const Kontowahl& konto,
+                                                      std::string_view id, uint32_t n) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  const auto nachricht = TRY(store.message_row(account, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   std::vector<MessageDetailDto> gespraech;
   const uint32_t hoechstens = std::clamp(n, 1u, 100u);
-  for (const auto& zeile : TRY(store_.faden_leicht(sicht.account, nachricht->thread, hoechstens)))
-    if (auto dto = TRY(sicht.message(zeile.id))) gespraech.push_back(std::move(*dto));
+  for (const auto& zeile : TRY(store.faden_leicht(account, nachricht->thread, hoechstens)))
+    if (auto dto = TRY(message(store, account, zeile.id))) gespraech.push_back(std::move(*dto));
   return gespraech;
 }
 

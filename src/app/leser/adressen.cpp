@@ -2,16 +2,18 @@
 
 #include "agent/anrede.h"
 #include "app/konto.h"
-#include "app/leser.h"
+#include "app/leser/adressen.h"
+#include "app/leser/dto.h"
 #include "app/leser/texte.h"
-#include "app/sicht_dto.h"
 #include "base/unicode.h"
+#include "store/store.h"
 
 // Salutations, the user's own addresses, and the known ones.
 namespace tamrek_app {
 
 using tamrek_store::Anrede;
 using tamrek_store::AnredeEintrag;
+using tamrek_store::Store;
 
 namespace {
 
@@ -39,49 +41,45 @@ std::optional<std::string> name_vor_adresse(std::string_view text) {
   return std::string(name);
 }
 
-Result<std::optional<AnredeEintrag>> Leser::anrede(const Kontowahl& konto, std::string_view adresse) {
-  return store_.anrede_lesen(TRY(sicht(konto)).account, adresse);
+Result<std::optional<AnredeEintrag>> anrede(Store& store, const Kontowahl& konto, std::string_view adresse) {
+  return store.anrede_lesen(TRY(gemeintes_konto(store, konto)), adresse);
 }
 
-Result<std::vector<AnredeEintrag>> Leser::anreden(const Kontowahl& konto) {
-  return store_.anreden(TRY(sicht(konto)).account);
+Result<std::vector<AnredeEintrag>> anreden(Store& store, const Kontowahl& konto) {
+  return store.anreden(TRY(gemeintes_konto(store, konto)));
 }
 
-Result<bool> Leser::anrede_setzen(const Kontowahl& konto, std::string_view adresse, Anrede anrede,
-                                  int64_t now) {
-  return TRY(store_.anrede_setzen(TRY(sicht(konto)).account, adresse, anrede, now));
+Result<bool> anrede_setzen(Store& store, const Kontowahl& konto, std::string_view adresse, Anrede anrede,
+                           int64_t now) {
+  return TRY(store.anrede_setzen(TRY(gemeintes_konto(store, konto)), adresse, anrede, now));
 }
 
-Result<bool> Leser::anrede_vergessen(const Kontowahl& konto, std::string_view adresse) {
-  return TRY(store_.anrede_vergessen(TRY(sicht(konto)).account, adresse));
+Result<bool> anrede_vergessen(Store& store, const Kontowahl& konto, std::string_view adresse) {
+  return TRY(store.anrede_vergessen(TRY(gemeintes_konto(store, konto)), adresse));
 }
 
-Result<std::optional<Anrede>> Leser::anrede_erschliessen(const Kontowahl& konto, std::string_view id,
-                                                         int64_t now) {
-  const std::string account = TRY(sicht(konto)).account;
-  const auto nachricht = TRY(store_.message_row(account, id));
+Result<std::optional<Anrede>> anrede_erschliessen(Store& store, const Kontowahl& konto, std::string_view id,
+                                                  int64_t now) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  const auto nachricht = TRY(store.message_row(account, id));
   if (!nachricht || base::equal_ignoring_ascii_case(nachricht->from_email, account)) return std::nullopt;
   const auto befund = tamrek_agent::anrede::anrede(nachricht->body_text.value_or(""));
   if (befund.urteil != tamrek_agent::anrede::Anredebefund::Urteil::sicher) return std::nullopt;
   const Anrede anrede = befund.sie ? Anrede::sie : Anrede::du;
   const int64_t wann = std::min(now, nachricht->received_at);
-  if (!TRY(store_.anrede_vormerken(account, nachricht->from_email, anrede, wann))) return std::nullopt;
+  if (!TRY(store.anrede_vormerken(account, nachricht->from_email, anrede, wann))) return std::nullopt;
   return anrede;
 }
 
-Result<void> Leser::bin_ich_setzen(const std::vector<std::string>& adressen, bool eigen, int64_t now) {
+Result<void> bin_ich_setzen(Store& store, const std::vector<std::string>& adressen, bool eigen, int64_t now) {
   for (const std::string& adresse : adressen)
-    TRY(eigen ? store_.eigene_adresse_setzen(adresse, now) : store_.eigene_adresse_vergessen(adresse));
+    TRY(eigen ? store.eigene_adresse_setzen(adresse, now) : store.eigene_adresse_vergessen(adresse));
   return {};
 }
 
-Result<std::vector<std::string>> Leser::eigene_adressen() {
-  return tamrek_app::eigene_adressen(store_);
-}
-
-Result<std::vector<AdresseDto>> Leser::adressen() {
-  TRY(store_.adressen_nachtragen());
-  return je(TRY(store_.bekannte_adressen(20'000)), adresse_dto);
+Result<std::vector<AdresseDto>> adressen(Store& store) {
+  TRY(store.adressen_nachtragen());
+  return je(TRY(store.bekannte_adressen(20'000)), adresse_dto);
 }
 
 }  // namespace tamrek_app

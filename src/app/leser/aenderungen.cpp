@@ -4,10 +4,11 @@
 #include "app/dto/mail.h"
 #include "app/kennung.h"
 #include "app/konto.h"
-#include "app/leser.h"
+#include "app/leser/aenderungen.h"
 #include "app/mime.h"
 #include "base/try.h"
 #include "core/auftrag.h"
+#include "store/store.h"
 #include "sync/aufnahme.h"
 
 // Edits of mail, which show here at once and wait in the outbox for the provider, and the outbox itself.
@@ -38,11 +39,10 @@ Result<std::string> einreihen(Store& store, std::string_view art, const std::str
 // Gives the message the new value, here with `setzen` and at the provider with the edit. It may have been
 // filed since a window showed it, or while an answer to it was being written, and has another id then.
 template <class M, class F, class T>
-Result<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view art, M aenderung, int64_t now,
+Result<void> vermerken(Store& store, const Kontowahl& konto, std::string_view art, M aenderung, int64_t now,
                        F setzen, const T& wert) {
-  const std::string account = konto_oder_verbundenes(konto, TRY(leser.sicht()).account);
+  const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
   if (account.empty()) return {};
-  Store& store = leser.store();
   aenderung.id = TRY(store.heutige_kennung(account, aenderung.id));
   TRY(einreihen(store, art, account, aenderung, now,
                 [&](const auto&) { return (store.*setzen)(account, aenderung.id, wert); }));
@@ -97,55 +97,57 @@ Beschreibung beschreiben(const tamrek_store::OffenerAuftrag& auftrag, std::strin
 
 }  // namespace
 
-Result<void> Leser::gelesen_setzen(const Kontowahl& konto, std::string_view id, bool read, int64_t now) {
-  return vermerken(*this, konto, "lese", tamrek_core::MarkRead{std::string(id), read}, now, &Store::set_read,
+Result<void> gelesen_setzen(Store& store, const Kontowahl& konto, std::string_view id, bool read,
+                            int64_t now) {
+  return vermerken(store, konto, "lese", tamrek_core::MarkRead{std::string(id), read}, now, &Store::set_read,
                    read);
 }
 
-Result<void> Leser::markiert_setzen(const Kontowahl& konto, std::string_view id, bool flagged, int64_t now) {
-  return vermerken(*this, konto, "stern", tamrek_core::Flag{std::string(id), flagged}, now,
+Result<void> markiert_setzen(Store& store, const Kontowahl& konto, std::string_view id, bool flagged,
+                             int64_t now) {
+  return vermerken(store, konto, "stern", tamrek_core::Flag{std::string(id), flagged}, now,
                    &Store::set_flagged, flagged);
 }
 
-Result<void> Leser::antwort_setzen(const Kontowahl& konto, std::string_view id, tamrek_core::Antwort antwort,
-                                   int64_t now) {
-  return vermerken(*this, konto, "antwort", tamrek_core::MarkAnswered{std::string(id), antwort}, now,
+Result<void> antwort_setzen(Store& store, const Kontowahl& konto, std::string_view id,
+                            tamrek_core::Antwort antwort, int64_t now) {
+  return vermerken(store, konto, "antwort", tamrek_core::MarkAnswered{std::string(id), antwort}, now,
                    &Store::set_antwort, antwort);
 }
 
-Result<void> Leser::kategorien_setzen(const Kontowahl& konto, std::string_view id,
-                                      const std::vector<std::string>& namen, int64_t now) {
-  return vermerken(*this, konto, "etikett", tamrek_core::SetCategories{std::string(id), namen}, now,
+Result<void> kategorien_setzen(Store& store, const Kontowahl& konto, std::string_view id,
+                               const std::vector<std::string>& namen, int64_t now) {
+  return vermerken(store, konto, "etikett", tamrek_core::SetCategories{std::string(id), namen}, now,
                    &Store::set_kategorien, namen);
 }
 
-Result<std::string> Leser::verschieben(const Kontowahl& konto, std::string_view id, std::string_view ziel,
-                                       int64_t now) {
-  const std::string account = konto_oder_verbundenes(konto, TRY(sicht()).account);
+Result<std::string> verschieben(Store& store, const Kontowahl& konto, std::string_view id,
+                                std::string_view ziel, int64_t now) {
+  const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
   if (account.empty()) return "";
-  const auto heute = TRY(store_.heutige_kennung(account, id));
-  return umziehen(store_, "ruecke", account, heute, std::string(ziel), now);
+  const auto heute = TRY(store.heutige_kennung(account, id));
+  return umziehen(store, "ruecke", account, heute, std::string(ziel), now);
 }
 
-Result<std::string> Leser::loeschen(const Kontowahl& konto, std::string_view id, int64_t now) {
-  const std::string account = konto_oder_verbundenes(konto, TRY(sicht()).account);
+Result<std::string> loeschen(Store& store, const Kontowahl& konto, std::string_view id, int64_t now) {
+  const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
   if (account.empty()) return "";
-  const auto heute = TRY(store_.heutige_kennung(account, id));
-  if (const std::string papierkorb = TRY(ordner_mit_rolle(store_, account, FolderRole::trash));
+  const auto heute = TRY(store.heutige_kennung(account, id));
+  if (const std::string papierkorb = TRY(ordner_mit_rolle(store, account, FolderRole::trash));
       !papierkorb.empty())
-    return umziehen(store_, "weg", account, heute, papierkorb, now);
-  TRY(einreihen(store_, "weg", account, tamrek_core::Delete{heute}, now,
-                [&](const auto&) { return store_.delete_message(account, heute); }));
+    return umziehen(store, "weg", account, heute, papierkorb, now);
+  TRY(einreihen(store, "weg", account, tamrek_core::Delete{heute}, now,
+                [&](const auto&) { return store.delete_message(account, heute); }));
   return "";  // nothing to undo
 }
 
 // ---- the outbox
 
-Result<std::vector<PostausgangDto>> Leser::postausgang() {
+Result<std::vector<PostausgangDto>> postausgang(Store& store) {
   std::vector<PostausgangDto> liste;
-  for (const std::string& konto : TRY(store_.accounts())) {
-    const std::string papierkorb = TRY(ordner_mit_rolle(store_, konto, FolderRole::trash));
-    for (auto& auftrag : TRY(store_.outbox_offen(konto))) {
+  for (const std::string& konto : TRY(store.accounts())) {
+    const std::string papierkorb = TRY(ordner_mit_rolle(store, konto, FolderRole::trash));
+    for (auto& auftrag : TRY(store.outbox_offen(konto))) {
       // Nobody needs to hear of it unless it fails.
       if (auftrag.art == Auftragsart::DropDraft && !auftrag.attempts) continue;
       Beschreibung inhalt = beschreiben(auftrag, papierkorb);
@@ -165,8 +167,8 @@ Result<std::vector<PostausgangDto>> Leser::postausgang() {
   return liste;
 }
 
-Result<void> Leser::postausgang_erneut(std::string_view marke) {
-  return store_.outbox_zuruecksetzen(marke);
+Result<void> postausgang_erneut(Store& store, std::string_view marke) {
+  return store.outbox_zuruecksetzen(marke);
 }
 
 namespace {
@@ -190,19 +192,19 @@ Result<bool> verwerfen(Store& store, std::string_view marke,
 
 }  // namespace
 
-Result<std::optional<tamrek_store::Betroffene>> Leser::postausgang_verwerfen(std::string_view marke) {
-  auto betroffen = TRY(store_.outbox_betroffene(marke));
-  if (TRY(verwerfen(store_, marke, betroffen))) return betroffen;
-  const auto stand = TRY(store_.outbox_stand_von(marke));
+Result<std::optional<tamrek_store::Betroffene>> postausgang_verwerfen(Store& store, std::string_view marke) {
+  auto betroffen = TRY(store.outbox_betroffene(marke));
+  if (TRY(verwerfen(store, marke, betroffen))) return betroffen;
+  const auto stand = TRY(store.outbox_stand_von(marke));
   if (stand && !stand->erledigt)  // a mail would go out that the user believes discarded
     return std::unexpected(ApiError::ungueltig("Der Auftrag wird gerade ausgeführt."));
   return std::nullopt;
 }
-Result<std::optional<tamrek_store::AuftragStand>> Leser::auftrag_stand(std::string_view marke) {
-  return TRY(store_.outbox_stand_von(marke));
+Result<std::optional<tamrek_store::AuftragStand>> auftrag_stand(Store& store, std::string_view marke) {
+  return TRY(store.outbox_stand_von(marke));
 }
-Result<bool> Leser::auftrag_verwerfen_falls_offen(std::string_view marke) {
-  return verwerfen(store_, marke, TRY(store_.outbox_betroffene(marke)));
+Result<bool> auftrag_verwerfen_falls_offen(Store& store, std::string_view marke) {
+  return verwerfen(store, marke, TRY(store.outbox_betroffene(marke)));
 }
 
 }  // namespace tamrek_app

@@ -3,14 +3,17 @@
 
 #include "app/dto/konto.h"
 #include "app/konto.h"
-#include "app/leser.h"
+#include "app/leser/dto.h"
+#include "app/leser/einstellungen.h"
+#include "app/leser/mail.h"
 #include "app/leser/texte.h"
-#include "app/sicht_dto.h"
 #include "base/unicode.h"
+#include "store/store.h"
 
 // The user's preferences.
 namespace tamrek_app {
 
+using tamrek_store::Store;
 using Palette = std::map<std::string, std::string>;
 using Wert = std::optional<std::string>;
 
@@ -44,39 +47,39 @@ bool ist_farbwert(std::string_view text) {
 
 // ---- switches
 
-Result<bool> Leser::klick_liest() {
-  return TRY(store_.meta("klick_liest")) != "0";
+Result<bool> klick_liest(Store& store) {
+  return TRY(store.meta("klick_liest")) != "0";
 }
-Result<void> Leser::klick_liest_setzen(bool an) {
-  return store_.set_meta("klick_liest", schalter(an));
-}
-
-Result<bool> Leser::telefon_waehlt() {
-  return TRY(store_.meta("telefon_waehlt")) == "1";
-}
-Result<void> Leser::telefon_waehlt_setzen(bool an) {
-  return store_.set_meta("telefon_waehlt", schalter(an));
+Result<void> klick_liest_setzen(Store& store, bool an) {
+  return store.set_meta("klick_liest", schalter(an));
 }
 
-Result<bool> Leser::meldungen_an() {
-  return TRY(store_.meta("meldungen_an")) != "0";
+Result<bool> telefon_waehlt(Store& store) {
+  return TRY(store.meta("telefon_waehlt")) == "1";
 }
-Result<void> Leser::meldungen_setzen(bool an) {
-  return store_.set_meta("meldungen_an", schalter(an));
-}
-
-Result<bool> Leser::meldungen_fuer(std::string_view konto) {
-  if (!TRY(meldungen_an())) return false;
-  return TRY(store_.konto_wert(konto, "meldungen_an")) != "0";
-}
-Result<void> Leser::meldungen_fuer_setzen(std::string_view konto, bool an) {
-  return store_.set_konto_wert(konto, "meldungen_an", schalter(an));
+Result<void> telefon_waehlt_setzen(Store& store, bool an) {
+  return store.set_meta("telefon_waehlt", schalter(an));
 }
 
-Result<std::vector<MeldungKontoDto>> Leser::meldungen_postfaecher() {
+Result<bool> meldungen_an(Store& store) {
+  return TRY(store.meta("meldungen_an")) != "0";
+}
+Result<void> meldungen_setzen(Store& store, bool an) {
+  return store.set_meta("meldungen_an", schalter(an));
+}
+
+Result<bool> meldungen_fuer(Store& store, std::string_view konto) {
+  if (!TRY(meldungen_an(store))) return false;
+  return TRY(store.konto_wert(konto, "meldungen_an")) != "0";
+}
+Result<void> meldungen_fuer_setzen(Store& store, std::string_view konto, bool an) {
+  return store.set_konto_wert(konto, "meldungen_an", schalter(an));
+}
+
+Result<std::vector<MeldungKontoDto>> meldungen_postfaecher(Store& store) {
   std::vector<MeldungKontoDto> postfaecher;
-  for (KontoDto& konto : TRY(konten_uebersicht())) {
-    const bool an = TRY(store_.konto_wert(konto.adresse, "meldungen_an")) != "0";
+  for (KontoDto& konto : TRY(konten_uebersicht(store))) {
+    const bool an = TRY(store.konto_wert(konto.adresse, "meldungen_an")) != "0";
     postfaecher.push_back({std::move(konto.adresse), std::move(konto.name), an});
   }
   return postfaecher;
@@ -84,15 +87,15 @@ Result<std::vector<MeldungKontoDto>> Leser::meldungen_postfaecher() {
 
 // ---- colours
 
-Result<Palette> Leser::kalender_farben() {
-  return palette(store_, "kalender_farben");
+Result<Palette> kalender_farben(Store& store) {
+  return palette(store, "kalender_farben");
 }
 
-Result<void> Leser::kalender_farbe_setzen(std::string_view kalender,
-                                          const std::optional<std::string>& farbe) {
+Result<void> kalender_farbe_setzen(Store& store, std::string_view kalender,
+                                   const std::optional<std::string>& farbe) {
   const std::string schluessel(base::trim(kalender));
   if (schluessel.empty()) return std::unexpected(ApiError::ungueltig("Kein Kalender genannt."));
-  Palette farben = TRY(kalender_farben());
+  Palette farben = TRY(kalender_farben(store));
   const std::string neu(farbe ? base::trim(*farbe) : "");
   if (neu.empty())
     farben.erase(schluessel);
@@ -100,15 +103,15 @@ Result<void> Leser::kalender_farbe_setzen(std::string_view kalender,
     farben[schluessel] = base::lower_ascii(neu);
   else
     return std::unexpected(ApiError::ungueltig("„" + neu + "“ ist keine Farbe der Form #rrggbb."));
-  return store_.set_meta("kalender_farben", base::to_json(farben));
+  return store.set_meta("kalender_farben", base::to_json(farben));
 }
 
-Result<std::vector<KategorieDto>> Leser::kategorie_farben() {
-  TRY(store_.kategorien_nachtragen());
-  const Palette farben = TRY(palette(store_, "kategorie_farben"));
+Result<std::vector<KategorieDto>> kategorie_farben(Store& store) {
+  TRY(store.kategorien_nachtragen());
+  const Palette farben = TRY(palette(store, "kategorie_farben"));
   std::set<std::string> namen;
   for (const auto& [name, farbe] : farben) namen.insert(name);
-  for (const std::string& name : TRY(store_.kategorien_in_gebrauch())) namen.insert(name);
+  for (const std::string& name : TRY(store.kategorien_in_gebrauch())) namen.insert(name);
   std::vector<KategorieDto> kategorien;
   for (const std::string& name : namen) {
     const auto gewaehlt = farben.find(name);
@@ -120,40 +123,40 @@ Result<std::vector<KategorieDto>> Leser::kategorie_farben() {
   return kategorien;
 }
 
-Result<void> Leser::kategorie_farbe_setzen(std::string_view name, std::string_view farbe) {
+Result<void> kategorie_farbe_setzen(Store& store, std::string_view name, std::string_view farbe) {
   name = base::trim(name);
   if (name.empty()) return std::unexpected(ApiError::ablage("Eine Kategorie braucht einen Namen."));
-  Palette farben = TRY(palette(store_, "kategorie_farben"));
+  Palette farben = TRY(palette(store, "kategorie_farben"));
   farben[std::string(name)] = farbe;
-  return store_.set_meta("kategorie_farben", base::to_json(farben));
+  return store.set_meta("kategorie_farben", base::to_json(farben));
 }
 
-Result<void> Leser::kategorie_vergessen(std::string_view name) {
-  Palette farben = TRY(palette(store_, "kategorie_farben"));
+Result<void> kategorie_vergessen(Store& store, std::string_view name) {
+  Palette farben = TRY(palette(store, "kategorie_farben"));
   farben.erase(std::string(name));
-  return store_.set_meta("kategorie_farben", base::to_json(farben));
+  return store.set_meta("kategorie_farben", base::to_json(farben));
 }
 
 // ---- others
 
-Result<std::string> Leser::rueckmeldung_ziel() {
-  return TRY(store_.meta("rueckmeldung_ziel")).value_or("");
+Result<std::string> rueckmeldung_ziel(Store& store) {
+  return TRY(store.meta("rueckmeldung_ziel")).value_or("");
 }
-Result<void> Leser::rueckmeldung_ziel_setzen(std::string_view ziel) {
-  return store_.set_meta("rueckmeldung_ziel", base::trim(ziel));
+Result<void> rueckmeldung_ziel_setzen(Store& store, std::string_view ziel) {
+  return store.set_meta("rueckmeldung_ziel", base::trim(ziel));
 }
 
-Result<uint32_t> Leser::aufbewahrung() {
-  return TRY(sicht()).aufbewahrung();
+Result<uint32_t> hauptaufbewahrung(Store& store) {
+  return aufbewahrung(store, TRY(gemeintes_konto(store)));
 }
-Result<void> Leser::set_aufbewahrung(uint32_t tage) {
-  for (const std::string& konto : TRY(store_.accounts())) TRY(aufbewahrung_setzen(store_, konto, tage));
+Result<void> set_aufbewahrung(Store& store, uint32_t tage) {
+  for (const std::string& konto : TRY(store.accounts())) TRY(aufbewahrung_setzen(store, konto, tage));
   return {};
 }
-Result<uint64_t> Leser::aufbewahrung_loescht(int64_t grenze) {
+Result<uint64_t> aufbewahrung_loescht(Store& store, int64_t grenze) {
   uint64_t anzahl = 0;
-  for (const std::string& konto : TRY(store_.accounts()))
-    anzahl += TRY(store_.messages_older_than(konto, grenze));
+  for (const std::string& konto : TRY(store.accounts()))
+    anzahl += TRY(store.messages_older_than(konto, grenze));
   return anzahl;
 }
 

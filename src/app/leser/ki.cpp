@@ -9,16 +9,18 @@
 #include "agent/vorpruefung.h"
 #include "app/ausgenommen.h"
 #include "app/konto.h"
-#include "app/leser.h"
-#include "app/sicht_dto.h"
+#include "app/leser/dto.h"
+#include "app/leser/ki.h"
 #include "base/unicode.h"
 #include "core/texte.h"
+#include "store/store.h"
 
 // What language models are allowed to do, what they are given, and what became of it.
 namespace tamrek_app {
 
 using tamrek_agent::Anredeform;
 using tamrek_agent::ReplyLength;
+using tamrek_store::Store;
 
 namespace {
 
@@ -59,46 +61,41 @@ std::string zeitpunkt(int64_t ms) {
 
 // ---- what they are allowed to do
 
-Result<std::vector<std::string>> Leser::ki_gesperrt() {
-  return tamrek_app::ki_gesperrt(store_);
-}
-Result<void> Leser::ki_gesperrt_setzen(const std::vector<std::string>& liste) {
+Result<void> ki_gesperrt_setzen(Store& store, const std::vector<std::string>& liste) {
   std::vector<std::string> zeilen;
   for (const std::string& eintrag : liste)
     if (!base::blank(eintrag)) zeilen.push_back(base::lower(base::trim(eintrag)));
-  return store_.set_meta("ki_gesperrt", base::join(zeilen, "\n"));
+  return store.set_meta("ki_gesperrt", base::join(zeilen, "\n"));
 }
 
-Result<bool> Leser::ki_automatisch() {
-  return TRY(store_.meta("ki_automatisch")) != "0";
+Result<bool> ki_automatisch(Store& store) {
+  return TRY(store.meta("ki_automatisch")) != "0";
 }
-Result<void> Leser::ki_automatisch_setzen(bool an) {
-  return store_.set_meta("ki_automatisch", an ? "1" : "0");
+Result<void> ki_automatisch_setzen(Store& store, bool an) {
+  return store.set_meta("ki_automatisch", an ? "1" : "0");
 }
 
-Result<ReplyLength> Leser::ki_laenge() {
-  return base::enum_from<ReplyLength>(TRY(store_.meta("ki_laenge")).value_or(""))
+Result<ReplyLength> ki_laenge(Store& store) {
+  return base::enum_from<ReplyLength>(TRY(store.meta("ki_laenge")).value_or(""))
       .value_or(ReplyLength::mittel);
 }
-Result<void> Leser::ki_laenge_setzen(ReplyLength laenge) {
-  return store_.set_meta("ki_laenge", base::text_of(laenge));
+Result<void> ki_laenge_setzen(Store& store, ReplyLength laenge) {
+  return store.set_meta("ki_laenge", base::text_of(laenge));
 }
 
-Result<std::optional<KiUmfang>> Leser::ki_umfang(std::string_view konto) {
-  return tamrek_app::ki_umfang(store_, konto);
+Result<void> ki_umfang_setzen(Store& store, std::string_view konto, std::optional<KiUmfang> umfang) {
+  return store.set_konto_wert(konto, "ki_umfang", umfang ? base::text_of(*umfang) : "");
 }
-Result<void> Leser::ki_umfang_setzen(std::string_view konto, std::optional<KiUmfang> umfang) {
-  return store_.set_konto_wert(konto, "ki_umfang", umfang ? base::text_of(*umfang) : "");
-}
-Result<KiUmfang> Leser::ki_umfang_wirksam(std::string_view konto) {
-  if (const auto eigener = TRY(ki_umfang(konto))) return *eigener;
-  return TRY(ki_automatisch()) ? KiUmfang::voll : KiUmfang::knopf;
+Result<KiUmfang> ki_umfang_wirksam(Store& store, std::string_view konto) {
+  if (const auto eigener = TRY(ki_umfang(store, konto))) return *eigener;
+  return TRY(ki_automatisch(store)) ? KiUmfang::voll : KiUmfang::knopf;
 }
 
 // ---- assessments
 
-Result<std::optional<std::string>> Leser::assist_uebergehen(const Kontowahl& konto, std::string_view id) {
-  const auto nachricht = TRY(store_.message_row(TRY(account(store_, konto)), id));
+Result<std::optional<std::string>> assist_uebergehen(Store& store, const Kontowahl& konto,
+                                                     std::string_view id) {
+  const auto nachricht = TRY(store.message_row(TRY(account(store, konto)), id));
   if (!nachricht) return std::nullopt;
   tamrek_agent::vorpruefung::Eingang eingang{
       .absender = nachricht->from_email, .betreff = nachricht->subject, .text = {}, .besprechung = {}};
@@ -106,24 +103,24 @@ Result<std::optional<std::string>> Leser::assist_uebergehen(const Kontowahl& kon
   if (nachricht->anlass)
     if (const auto* termin = std::get_if<tamrek_core::AnlassTermin>(&*nachricht->anlass))
       eingang.besprechung = termin->einladung;
-  return tamrek_agent::vorpruefung::ausschluss(eingang, TRY(ki_gesperrt()), TRY(eigene_adressen()));
+  return tamrek_agent::vorpruefung::ausschluss(eingang, TRY(ki_gesperrt(store)), TRY(eigene_adressen(store)));
 }
 
-Result<void> Leser::assist_merken(const Kontowahl& konto, std::string_view id, const AssistDto& inhalt,
-                                  std::string_view modell, int64_t now) {
-  const std::string wessen = TRY(account(store_, konto));
-  const auto nachricht = TRY(store_.message_row(wessen, id));
+Result<void> assist_merken(Store& store, const Kontowahl& konto, std::string_view id, const AssistDto& inhalt,
+                           std::string_view modell, int64_t now) {
+  const std::string wessen = TRY(account(store, konto));
+  const auto nachricht = TRY(store.message_row(wessen, id));
   if (!nachricht) return {};
-  return store_.assist_merken(wessen, id, einschaetzung,
-                              tamrek_store::Store::text_stand(nachricht->body_text.value_or("")),
-                              base::to_json(inhalt), modell, now);
+  return store.assist_merken(wessen, id, einschaetzung,
+                             tamrek_store::Store::text_stand(nachricht->body_text.value_or("")),
+                             base::to_json(inhalt), modell, now);
 }
 
-Result<std::optional<AssistDto>> Leser::assist_gemerkt(const Kontowahl& konto, std::string_view id) {
-  const std::string wessen = TRY(account(store_, konto));
-  const auto nachricht = TRY(store_.message_row(wessen, id));
+Result<std::optional<AssistDto>> assist_gemerkt(Store& store, const Kontowahl& konto, std::string_view id) {
+  const std::string wessen = TRY(account(store, konto));
+  const auto nachricht = TRY(store.message_row(wessen, id));
   if (!nachricht) return std::nullopt;
-  const auto ablage = TRY(store_.assist_lesen(
+  const auto ablage = TRY(store.assist_lesen(
       wessen, id, einschaetzung, tamrek_store::Store::text_stand(nachricht->body_text.value_or(""))));
   if (!ablage) return std::nullopt;
   auto inhalt = base::from_json<AssistDto>(ablage->inhalt);
@@ -132,55 +129,56 @@ Result<std::optional<AssistDto>> Leser::assist_gemerkt(const Kontowahl& konto, s
   return std::move(*inhalt);
 }
 
-Result<std::vector<tamrek_core::ItemId>> Leser::assist_vorhanden(const Kontowahl& konto,
-                                                                 std::string_view ordner) {
-  return TRY(store_.assist_vorhanden(TRY(sicht(konto)).account, ordner, einschaetzung));
+Result<std::vector<tamrek_core::ItemId>> assist_vorhanden(Store& store, const Kontowahl& konto,
+                                                          std::string_view ordner) {
+  return TRY(store.assist_vorhanden(TRY(gemeintes_konto(store, konto)), ordner, einschaetzung));
 }
 
-Result<std::vector<AssistMarkeDto>> Leser::assist_marken(const Kontowahl& konto, std::string_view ordner) {
+Result<std::vector<AssistMarkeDto>> assist_marken(Store& store, const Kontowahl& konto,
+                                                  std::string_view ordner) {
   std::vector<AssistMarkeDto> marken;
   for (const auto& [id, inhalt] :
-       TRY(store_.assist_inhalte(TRY(sicht(konto)).account, ordner, einschaetzung)))
+       TRY(store.assist_inhalte(TRY(gemeintes_konto(store, konto)), ordner, einschaetzung)))
     if (auto gelesen = base::from_json<AssistDto>(inhalt))
       marken.push_back({id, std::move(gelesen->priority), gelesen->needsReply});
   return marken;
 }
 
-Result<ModellreichweiteDto> Leser::modell_reichweite() {
+Result<ModellreichweiteDto> modell_reichweite(Store& store) {
   ModellreichweiteDto weite;
-  const Ausgenommene ausgenommene = TRY(Ausgenommene::lesen(store_));
-  for (const std::string& konto : TRY(store_.accounts()))
-    if (!ausgenommene.postfach(konto)) weite.alle += TRY(store_.message_count(konto));
-  const std::string konto = TRY(sicht()).account;
-  weite.vonSelbst = TRY(ki_umfang_wirksam(konto)) == KiUmfang::voll;
-  for (const auto& ordner : TRY(store_.folders(konto)))
+  const Ausgenommene ausgenommene = TRY(Ausgenommene::lesen(store));
+  for (const std::string& konto : TRY(store.accounts()))
+    if (!ausgenommene.postfach(konto)) weite.alle += TRY(store.message_count(konto));
+  const std::string konto = TRY(gemeintes_konto(store));
+  weite.vonSelbst = TRY(ki_umfang_wirksam(store, konto)) == KiUmfang::voll;
+  for (const auto& ordner : TRY(store.folders(konto)))
     if (ordner.role == tamrek_core::FolderRole::inbox)
-      weite.posteingang += TRY(store_.assist_offen_anzahl(konto, ordner.id, einschaetzung));
+      weite.posteingang += TRY(store.assist_offen_anzahl(konto, ordner.id, einschaetzung));
   return weite;
 }
 
-Result<std::vector<tamrek_core::ItemId>> Leser::assist_warteschlange(uint32_t limit) {
-  const std::string konto = TRY(sicht()).account;
-  if (TRY(ki_umfang_wirksam(konto)) != KiUmfang::voll) return std::vector<tamrek_core::ItemId>{};
-  for (const auto& ordner : TRY(store_.folders(konto)))
+Result<std::vector<tamrek_core::ItemId>> assist_warteschlange(Store& store, uint32_t limit) {
+  const std::string konto = TRY(gemeintes_konto(store));
+  if (TRY(ki_umfang_wirksam(store, konto)) != KiUmfang::voll) return std::vector<tamrek_core::ItemId>{};
+  for (const auto& ordner : TRY(store.folders(konto)))
     if (ordner.role == tamrek_core::FolderRole::inbox)
-      return TRY(store_.assist_offen(konto, ordner.id, einschaetzung, limit));
+      return TRY(store.assist_offen(konto, ordner.id, einschaetzung, limit));
   return std::vector<tamrek_core::ItemId>{};
 }
 
-Result<uint64_t> Leser::assist_ausmisten() {
-  return TRY(store_.assist_verwaiste_ausmisten());
+Result<uint64_t> assist_ausmisten(Store& store) {
+  return TRY(store.assist_verwaiste_ausmisten());
 }
 
 // ---- what they are given
 
-Result<Modellauftrag<tamrek_agent::AssistEingabe>> Leser::assist_eingabe(const Kontowahl& konto,
-                                                                         std::string_view id) {
+Result<Modellauftrag<tamrek_agent::AssistEingabe>> assist_eingabe(Store& store, const Kontowahl& konto,
+                                                                  std::string_view id) {
   constexpr uint32_t laengster_faden = 20;
   constexpr size_t laengster_verlauf = 8'000, laengster_fadenteil = 2'000;  // characters
-  const std::string wessen = TRY(sicht(konto)).account;
-  TRY(ki_erlaubt(store_, wessen));
-  auto nachricht = TRY(store_.message_row(wessen, id));
+  const std::string wessen = TRY(gemeintes_konto(store, konto));
+  TRY(ki_erlaubt(store, wessen));
+  auto nachricht = TRY(store.message_row(wessen, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   const auto absender = [](const tamrek_store::MessageRow& zeile) {
     return zeile.from_name.value_or(zeile.from_email);
@@ -189,14 +187,14 @@ Result<Modellauftrag<tamrek_agent::AssistEingabe>> Leser::assist_eingabe(const K
                                       .betreff = nachricht->subject,
                                       .text = nachricht->body_text.value_or(""),
                                       .faden = {},
-                                      .anrede = TRY(gemerkte_anrede(store_, wessen, nachricht->from_email))};
+                                      .anrede = TRY(gemerkte_anrede(store, wessen, nachricht->from_email))};
   if (eingabe.anrede == Anredeform::offen) eingabe.anrede = anrede_im_text(eingabe.text);
   // Without the conversation a model still knows most of what it needs. The newest messages say most, and
   // what they quote stands in the others.
-  const Ausgenommene ausgenommene = TRY(Ausgenommene::lesen(store_));
+  const Ausgenommene ausgenommene = TRY(Ausgenommene::lesen(store));
   size_t platz = laengster_verlauf;
   bool hat_verlauf = false;
-  if (const auto faden = store_.faden(wessen, nachricht->thread, laengster_faden, nachricht->received_at))
+  if (const auto faden = store.faden(wessen, nachricht->thread, laengster_faden, nachricht->received_at))
     for (const auto& zeile : std::views::reverse(*faden)) {
       if (zeile.id == id) continue;
       hat_verlauf = true;
@@ -217,34 +215,35 @@ Result<Modellauftrag<tamrek_agent::AssistEingabe>> Leser::assist_eingabe(const K
   return Modellauftrag<tamrek_agent::AssistEingabe>{wessen, std::move(eingabe)};
 }
 
-Result<Modellauftrag<tamrek_agent::Schreibeingabe>> Leser::schreibeingabe(const Kontowahl& konto,
-                                                                          std::string_view text,
-                                                                          std::string_view betreff,
-                                                                          std::string_view empfaenger) {
-  const std::string wessen = TRY(sicht(konto)).account;
-  TRY(ki_erlaubt(store_, wessen));
+Result<Modellauftrag<tamrek_agent::Schreibeingabe>> schreibeingabe(Store& store, const Kontowahl& konto,
+                                                                   std::string_view text,
+                                                                   std::string_view betreff,
+                                                                   std::string_view empfaenger) {
+  const std::string wessen = TRY(gemeintes_konto(store, konto));
+  TRY(ki_erlaubt(store, wessen));
   std::vector<std::string_view> adressen;
   for (const std::string_view teil : base::split(empfaenger, ','))
     for (const std::string_view eine : base::split(teil, ';'))
       if (!base::blank(eine)) adressen.push_back(base::trim(eine));
   const Anredeform anrede =
-      adressen.size() == 1 ? TRY(gemerkte_anrede(store_, wessen, adressen.front())) : Anredeform::offen;
+      adressen.size() == 1 ? TRY(gemerkte_anrede(store, wessen, adressen.front())) : Anredeform::offen;
   return Modellauftrag<tamrek_agent::Schreibeingabe>{
       wessen, {tamrek_core::ohne_zitat(text), std::string(betreff), std::string(empfaenger), anrede}};
 }
 
 // ---- what it cost
 
-Result<void> Leser::verbrauch_buchen(std::string_view konto, std::string_view anlass, std::string_view modell,
-                                     const tamrek_agent::Verbrauch& verbrauch, int64_t now) {
-  return store_.verbrauch_buchen(konto, anlass, modell, verbrauch.eingabe_token, verbrauch.ausgabe_token, now,
-                                 verbrauch.geschaetzt);
+Result<void> verbrauch_buchen(Store& store, std::string_view konto, std::string_view anlass,
+                              std::string_view modell, const tamrek_agent::Verbrauch& verbrauch,
+                              int64_t now) {
+  return store.verbrauch_buchen(konto, anlass, modell, verbrauch.eingabe_token, verbrauch.ausgabe_token, now,
+                                verbrauch.geschaetzt);
 }
 
-Result<VerbrauchDto> Leser::verbrauch(int64_t ab_ms) {
-  const auto summe = TRY(store_.verbrauch_summe(ab_ms));
+Result<VerbrauchDto> verbrauch(Store& store, int64_t ab_ms) {
+  const auto summe = TRY(store.verbrauch_summe(ab_ms));
   return VerbrauchDto{summe.eingabe, summe.ausgabe, summe.anfragen,
-                      je(TRY(store_.verbrauch_seit(ab_ms)),
+                      je(TRY(store.verbrauch_seit(ab_ms)),
                          [](tamrek_store::VerbrauchZeile zeile) {
                            return VerbrauchZeileDto{std::move(zeile.konto), std::move(zeile.anlass),
                                                     zeile.eingabe,          zeile.ausgabe,

@@ -1,7 +1,6 @@
 #include "app/leser.h"
 
 #include "app/ablage.h"
-#include "app/konto.h"
 
 namespace tamrek_app {
 
@@ -15,19 +14,6 @@ Result<Leser> Leser::oeffnen(const std::filesystem::path& datenverzeichnis) {
 
 Result<Leser> Leser::fluechtig() {
   return Leser(TRY(Store::open_in_memory()));
-}
-
-Result<Sicht> Leser::sicht(const Kontowahl& konto) {
-  if (konto) return Sicht{*konto, store_};
-  return Sicht{TRY(hauptkonto(store_)).value_or(""), store_};
-}
-
-Result<std::optional<std::string>> Leser::konto() {
-  return hauptkonto(store_);
-}
-
-Result<uint64_t> Leser::volltext_aufbau_schritt(uint32_t batch) {
-  return TRY(store_.volltext_aufbau_schritt(batch));
 }
 
 }  // namespace tamrek_app

@@ -1,24 +1,46 @@
 #include <algorithm>
+#include <limits>
 #include <map>
 
 #include "app/dto/abgleich.h"
 #include "app/dto/konto.h"
 #include "app/dto/mail.h"
-#include "app/leser.h"
-#include "app/sicht_dto.h"
+#include "app/konto.h"
+#include "app/leser/dto.h"
+#include "app/leser/mail.h"
+#include "base/unicode.h"
 #include "core/grenzen.h"
 #include "core/postfachart.h"
+#include "store/store.h"
 
 // Accounts, mail lists, and the folder tree as the user arranged it.
 namespace tamrek_app {
 
-Result<std::vector<KontoDto>> Leser::konten_uebersicht() {
-  return TRY(sicht()).konten_uebersicht();
+using tamrek_store::Store;
+
+Result<std::vector<KontoDto>> konten_uebersicht(Store& store) {
+  const std::string haupt = TRY(hauptkonto(store)).value_or("");
+  std::vector<KontoDto> konten;
+  for (tamrek_store::KontoUebersicht& konto : TRY(store.account_uebersicht())) {
+    const auto art = tamrek_core::Postfachart::aus(konto.protokoll).value_or(tamrek_core::Postfachart());
+    const auto kann =
+        base::from_json<tamrek_core::Capabilities>(TRY(store.konto_wert(konto.id, "kann")).value_or(""));
+    konten.push_back({.adresse = konto.id,
+                      .name = std::move(konto.display_name),
+                      .ordner = konto.ordner,
+                      .nachrichten = konto.nachrichten,
+                      .verbunden = konto.id == haupt,
+                      .protokoll = std::move(konto.protokoll),
+                      .geteilt = art.geteilt,
+                      .notizordner = art.weg != tamrek_core::Postfachweg::graph,
+                      .kann = kann ? std::optional(*kann) : std::nullopt});
+  }
+  return konten;
 }
 
-Result<std::string> Leser::postfacharten() {
+Result<std::string> postfacharten(Store& store) {
   std::map<std::string, size_t> arten;
-  for (const auto& konto : TRY(store_.account_uebersicht())) {
+  for (const auto& konto : TRY(store.account_uebersicht())) {
     const auto art = tamrek_core::Postfachart::aus(konto.protokoll);
     ++arten[!art || art->geteilt                          ? "anderes"
             : art->weg == tamrek_core::Postfachweg::graph ? "Microsoft 365"
@@ -30,48 +52,126 @@ Result<std::string> Leser::postfacharten() {
   return text.empty() ? "keins verbunden" : text;
 }
 
-Result<StatusDto> Leser::status_ohne_index() {
+Result<uint64_t> volltext_aufbau_schritt(Store& store, uint32_t batch) {
+  return TRY(store.volltext_aufbau_schritt(batch));
+}
+
+Result<StatusDto> status_ohne_index(Store& store) {
   StatusDto status;
-  status.account = TRY(konto()).value_or("");
-  status.messageCount = TRY(store_.message_count(status.account));
-  status.embedBacklog = TRY(store_.embed_backlog());
-  status.volltextOffen = TRY(store_.volltext_offen());
-  status.storage = store_.auf_platte() ? "Platte" : "Arbeitsspeicher";
+  status.account = TRY(hauptkonto(store)).value_or("");
+  status.messageCount = TRY(store.message_count(status.account));
+  status.embedBacklog = TRY(store.embed_backlog());
+  status.volltextOffen = TRY(store.volltext_offen());
+  status.storage = store.auf_platte() ? "Platte" : "Arbeitsspeicher";
   status.vectorStart = "unbekannt";
-  status.encrypted = store_.verschluesselt();
+  status.encrypted = store.verschluesselt();
   return status;
 }
 
 // ---- lists
 
-Result<std::vector<FolderDto>> Leser::folders(const Kontowahl& konto) {
-  return TRY(sicht(konto)).folders();
+namespace {
+
+// Paragraphs end at empty lines. Within them each line stays one: addresses, lists and signatures live by it.
+std::vector<std::string> absaetze(std::string_view text) {
+  std::vector<std::string> absaetze;
+  bool neu = true;
+  for (const std::string_view roh : base::split(text, '\n')) {
+    const std::string zeile = base::collapse_space(roh);
+    if (!zeile.empty() && neu)
+      absaetze.push_back(zeile);
+    else if (!zeile.empty())
+      absaetze.back() += "\n" + zeile;
+    neu = zeile.empty();
+  }
+  return absaetze;
 }
 
-Result<std::vector<MessageDto>> Leser::messages(const Kontowahl& konto,
-                                                const std::optional<std::string>& folder, uint32_t n) {
-  return TRY(sicht(konto)).messages(folder, n);
+// Who reads it must see how it ends.
+std::string anhangname(std::string_view name) {
+  std::string lesbar;
+  for (size_t i = 0; i < name.size();)
+    if (const char32_t c = base::next_char(name, i); !base::turns_text(c)) base::append_char(lesbar, c);
+  return lesbar;
 }
 
-Result<Jsonliste> Leser::messages_json(const Kontowahl& konto, const std::optional<std::string>& folder,
-                                       uint32_t n, uint32_t ab) {
+}  // namespace
+
+Result<std::vector<FolderDto>> folders(Store& store, const Kontowahl& konto) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  auto zaehler = TRY(store.ordner_zaehler(account));
+  auto einstellungen = TRY(store.folder_settings(account));
+  auto folders = TRY(store.folders(account));
+  std::ranges::stable_sort(folders, {}, [&](const tamrek_core::Folder& folder) {
+    const auto eigene = einstellungen.find(folder.id);
+    return (eigene == einstellungen.end() ? std::nullopt : eigene->second.rang)
+        .value_or(std::numeric_limits<int64_t>::max());
+  });
+  return je(std::move(folders), [&](tamrek_core::Folder folder) {
+    const tamrek_store::OrdnerZaehler hier = zaehler[folder.id];
+    const bool favorit = einstellungen[folder.id].favorit;
+    return FolderDto{
+        .id = std::move(folder.id),
+        .name = std::move(folder.name),
+        .konto = account,
+        .parent = std::move(folder.parent),
+        .role = std::string(tamrek_core::folder_role_text(folder.role)),
+        .total = hier.gesamt,
+        .unread = hier.ungelesen,
+        .onlineTotal = folder.total,
+        .onlineUnread = folder.unread,
+        .favorit = favorit,
+    };
+  });
+}
+
+Result<std::vector<MessageDto>> messages(Store& store, const Kontowahl& konto,
+                                         const std::optional<std::string>& folder, uint32_t n) {
+  std::vector<MessageDto> messages;
+  TRY(store.liste(TRY(gemeintes_konto(store, konto)), folder, n,
+                  [&](tamrek_store::MessageRow zeile) { messages.push_back(to_dto(std::move(zeile))); }));
+  return messages;
+}
+
+Result<Jsonliste> messages_json(Store& store, const Kontowahl& konto,
+                                const std::optional<std::string>& folder, uint32_t n, uint32_t ab) {
   Jsonliste liste{"["};
   liste.text.reserve(std::min<size_t>(n, 10'000) * 1000);  // memory that isn't written to costs nothing
   const auto anhaengen = [&](tamrek_store::MessageRow zeile) {
     if (liste.text.size() > 1) liste.text += ',';
     base::write_json(liste.text, to_dto(std::move(zeile)));
   };
-  TRY(store_.liste(TRY(sicht(konto)).account, folder, n, anhaengen, ab));
+  TRY(store.liste(TRY(gemeintes_konto(store, konto)), folder, n, anhaengen, ab));
   liste.text += ']';
   return liste;
 }
 
-Result<std::optional<MessageDetailDto>> Leser::message(const Kontowahl& konto, std::string_view id) {
-  return TRY(sicht(konto)).message(id);
+Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& konto, std::string_view id) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  auto zeile = TRY(store.message_row(account, id));
+  if (!zeile) {
+    // Whoever asks may have had it before their eyes when it was filed.
+    const auto heute = TRY(store.heutige_kennung(account, id));
+    if (heute == id || !TRY(store.message_row(account, heute))) return std::nullopt;
+    return message(store, account, heute);
+  }
+  auto empfaenger = TRY(store.empfaenger_von(account, id));
+  MessageDetailDto dto;
+  if (zeile->body_text) dto.body = absaetze(*zeile->body_text);
+  dto.html = std::move(zeile->body_html);
+  dto.anListe = je(std::move(empfaenger.to), adresse_dto);
+  dto.ccListe = je(std::move(empfaenger.cc), adresse_dto);
+  dto.bccListe = je(std::move(empfaenger.bcc), adresse_dto);
+  dto.anhaenge = je(std::move(zeile->anhaenge), [](tamrek_core::Attachment anhang) {
+    return AnhangDto{std::move(anhang.id), anhangname(anhang.filename), anhang.size,
+                     std::move(anhang.mime_type)};
+  });
+  static_cast<MessageDto&>(dto) = to_dto(std::move(*zeile));
+  return dto;
 }
 
-Result<BestandDto> Leser::bestand(const Kontowahl& konto, int64_t now) {
-  const auto bestand = TRY(store_.bestand(TRY(sicht(konto)).account, now));
+Result<BestandDto> bestand(Store& store, const Kontowahl& konto, int64_t now) {
+  const auto bestand = TRY(store.bestand(TRY(gemeintes_konto(store, konto)), now));
   return BestandDto{
       .kontakte = bestand.kontakte,
       .termine = bestand.termine,
@@ -83,35 +183,35 @@ Result<BestandDto> Leser::bestand(const Kontowahl& konto, int64_t now) {
 
 // ---- the folder tree
 
-Result<bool> Leser::eingeklappt() {
-  return TRY(store_.konto_wert(TRY(sicht()).account, "postfach_eingeklappt")) == "ja";
+Result<bool> eingeklappt(Store& store) {
+  return TRY(store.konto_wert(TRY(gemeintes_konto(store)), "postfach_eingeklappt")) == "ja";
 }
-Result<void> Leser::set_eingeklappt(bool ja) {
-  return store_.set_konto_wert(TRY(sicht()).account, "postfach_eingeklappt", ja ? "ja" : "nein");
-}
-
-Result<void> Leser::folder_favorit(const Kontowahl& konto, std::string_view folder, bool favorit) {
-  return store_.set_folder_favorit(TRY(sicht(konto)).account, folder, favorit);
+Result<void> set_eingeklappt(Store& store, bool ja) {
+  return store.set_konto_wert(TRY(gemeintes_konto(store)), "postfach_eingeklappt", ja ? "ja" : "nein");
 }
 
-Result<void> Leser::folder_reihenfolge(const std::vector<std::string>& folders) {
-  const std::string account = TRY(sicht()).account;
+Result<void> folder_favorit(Store& store, const Kontowahl& konto, std::string_view folder, bool favorit) {
+  return store.set_folder_favorit(TRY(gemeintes_konto(store, konto)), folder, favorit);
+}
+
+Result<void> folder_reihenfolge(Store& store, const std::vector<std::string>& folders) {
+  const std::string account = TRY(gemeintes_konto(store));
   for (int64_t rang = 0; const std::string& folder : folders)
-    TRY(store_.set_folder_rang(account, folder, rang++));
+    TRY(store.set_folder_rang(account, folder, rang++));
   return {};
 }
 
-Result<std::vector<std::string>> Leser::favoriten_reihe() {
-  const auto text = TRY(store_.meta("favoriten_reihe"));
+Result<std::vector<std::string>> favoriten_reihe(Store& store) {
+  const auto text = TRY(store.meta("favoriten_reihe"));
   return base::from_json<std::vector<std::string>>(text.value_or("[]")).value_or(std::vector<std::string>());
 }
 
-Result<void> Leser::favoriten_reihe_setzen(const std::vector<std::string>& folders) {
+Result<void> favoriten_reihe_setzen(Store& store, const std::vector<std::string>& folders) {
   if (folders.size() > tamrek_core::grenzen::favoriten)
     return std::unexpected(ApiError::ablage("Mehr als 200 Favoriten sind keine Favoriten mehr."));
   for (const std::string& folder : folders)
     if (folder.size() > 400) return std::unexpected(ApiError::ablage("Eine Ordnerkennung ist zu lang."));
-  return store_.set_meta("favoriten_reihe", base::to_json(folders));
+  return store.set_meta("favoriten_reihe", base::to_json(folders));
 }
 
 }  // namespace tamrek_app

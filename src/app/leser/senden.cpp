@@ -5,7 +5,7 @@
 #include "app/entwurf.h"
 #include "app/kennung.h"
 #include "app/konto.h"
-#include "app/leser.h"
+#include "app/leser/senden.h"
 #include "app/leser/texte.h"
 #include "app/mime.h"
 #include "base/bytes.h"
@@ -16,9 +16,12 @@
 #include "core/entwurf.h"
 #include "core/texte.h"
 #include "store/rettung.h"
+#include "store/store.h"
 
 // Sending and saving drafts: the finished message goes into the outbox.
 namespace tamrek_app {
+
+using tamrek_store::Store;
 
 namespace {
 
@@ -45,11 +48,13 @@ std::string markenende(std::string_view kennung, bool senden) {
   return (senden ? "-" : "-e") + base::fnv1a_hex(kennung);
 }
 
-Result<bool> eingereiht(tamrek_store::Store& store, std::string_view kennung, bool senden) {
+}  // namespace
+
+Result<bool> eingereiht(Store& store, std::string_view kennung, bool senden) {
   return !kennung.empty() && TRY(store.outbox_kennt(markenende(kennung, senden)));
 }
 // Neither the letter nor the draft that it goes on with.
-Result<void> noch_ungesendet(tamrek_store::Store& store, std::string_view kennung,
+Result<void> noch_ungesendet(Store& store, std::string_view kennung,
                              const std::optional<Vorgaenger>& entwurf) {
   if (TRY(eingereiht(store, kennung, true)))
     return std::unexpected(ApiError::ablage("Diese Nachricht ist schon im Postausgang oder gesendet."));
@@ -57,9 +62,7 @@ Result<void> noch_ungesendet(tamrek_store::Store& store, std::string_view kennun
   return {};
 }
 
-}  // namespace
-
-Result<void> Leser::empfaenger_pruefen(const NeueSendung& sendung, bool senden) {
+Result<void> empfaenger_pruefen(const NeueSendung& sendung, bool senden) {
   if (senden && blanke_adressen(sendung.an).empty())
     return std::unexpected(ApiError::ablage("Es fehlt ein Empfänger."));
   for (const auto* liste : {&sendung.an, &sendung.cc, &sendung.bcc})
@@ -69,13 +72,17 @@ Result<void> Leser::empfaenger_pruefen(const NeueSendung& sendung, bool senden) 
   return {};
 }
 
-Result<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now, bool senden) const {
+namespace {
+
+// Answers the job's mark.
+Result<std::string> auftrag_einreihen(Store& store, const std::string& account, NeueSendung sendung,
+                                      int64_t now, bool senden) {
   if (account.empty())
     return std::unexpected(ApiError::ablage("Ohne verbundenes Postfach gibt es keinen Absender."));
   if (const auto konten = TRY(store.accounts()); !std::ranges::count(konten, account))
     return std::unexpected(
         ApiError::ablage("„" + account + "“ ist hier kein Postfach, von dem gesendet wird."));
-  TRY(Leser::empfaenger_pruefen(sendung, senden));
+  TRY(empfaenger_pruefen(sendung, senden));
   const std::vector<std::string> an = blanke_adressen(sendung.an), cc = blanke_adressen(sendung.cc),
                                  bcc = blanke_adressen(sendung.bcc);
   static std::atomic<uint64_t> zaehler = 0;
@@ -142,43 +149,42 @@ Result<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now, b
   return marke;
 }
 
-Result<bool> Leser::eingereiht(std::string_view kennung, bool senden) {
-  return tamrek_app::eingereiht(store_, kennung, senden);
+}  // namespace
+
+Result<std::string> senden_voll(Store& store, const Kontowahl& konto, NeueSendung sendung, int64_t now) {
+  return auftrag_einreihen(store, konto_oder_verbundenes(konto, TRY(gemeintes_konto(store))),
+                           std::move(sendung), now, true);
 }
-Result<void> Leser::noch_ungesendet(std::string_view kennung, const std::optional<Vorgaenger>& entwurf) {
-  return tamrek_app::noch_ungesendet(store_, kennung, entwurf);
-}
-Result<std::string> Leser::senden_voll(const Kontowahl& konto, NeueSendung sendung, int64_t now) {
-  return Sicht{konto_oder_verbundenes(konto, TRY(sicht()).account), store_}.auftrag_einreihen(
-      std::move(sendung), now, true);
-}
-Result<std::string> Leser::entwurf_speichern(const Kontowahl& konto, NeueSendung sendung, int64_t now) {
-  return Sicht{konto_oder_verbundenes(konto, TRY(sicht()).account), store_}.auftrag_einreihen(
-      std::move(sendung), now, false);
+Result<std::string> entwurf_speichern(Store& store, const Kontowahl& konto, NeueSendung sendung,
+                                      int64_t now) {
+  return auftrag_einreihen(store, konto_oder_verbundenes(konto, TRY(gemeintes_konto(store))),
+                           std::move(sendung), now, false);
 }
 
 // ---- the note that a drafted answer exists
 
-Result<void> Leser::entwurf_vermerken(const Kontowahl& konto, std::string_view id, std::string_view betreff,
-                                      std::string_view text, int64_t now) {
-  const std::string account = TRY(sicht(konto)).account;
-  const auto nachricht = TRY(store_.message_row(account, id));
+Result<void> entwurf_vermerken(Store& store, const Kontowahl& konto, std::string_view id,
+                               std::string_view betreff, std::string_view text, int64_t now) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  const auto nachricht = TRY(store.message_row(account, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   const EntwurfVermerkDto vermerk{std::string(betreff), std::string(text), now};
-  return store_.assist_merken(account, id, entwurf_art,
-                              tamrek_store::Store::text_stand(nachricht->body_text.value_or("")),
-                              base::to_json(vermerk), "uebernommen", now);
+  return store.assist_merken(account, id, entwurf_art,
+                             tamrek_store::Store::text_stand(nachricht->body_text.value_or("")),
+                             base::to_json(vermerk), "uebernommen", now);
 }
 
-Result<std::optional<EntwurfVermerkDto>> Leser::entwurf_vermerk(const Kontowahl& konto, std::string_view id) {
-  for (const auto& ergebnis : TRY(store_.assist_alles(TRY(sicht(konto)).account, id)))
+Result<std::optional<EntwurfVermerkDto>> entwurf_vermerk(Store& store, const Kontowahl& konto,
+                                                         std::string_view id) {
+  for (const auto& ergebnis : TRY(store.assist_alles(TRY(gemeintes_konto(store, konto)), id)))
     if (ergebnis.art == entwurf_art)
       if (auto vermerk = base::from_json<EntwurfVermerkDto>(ergebnis.inhalt)) return std::move(*vermerk);
   return std::nullopt;
 }
 
-Result<std::vector<std::string>> Leser::entwuerfe_vorhanden(const Kontowahl& konto, std::string_view folder) {
-  return TRY(store_.assist_vorhanden(TRY(sicht(konto)).account, folder, entwurf_art));
+Result<std::vector<std::string>> entwuerfe_vorhanden(Store& store, const Kontowahl& konto,
+                                                     std::string_view folder) {
+  return TRY(store.assist_vorhanden(TRY(gemeintes_konto(store, konto)), folder, entwurf_art));
 }
 
 }  // namespace tamrek_app

@@ -1,14 +1,17 @@
+#include "app/leser/signaturen.h"
 #include "app/dto/signatur.h"
 #include "app/htmlsicherheit.h"
-#include "app/leser.h"
 #include "app/leser/texte.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/grenzen.h"
+#include "store/store.h"
 
 // The user's signatures. Every mail carries one, so their size is limited; their HTML is cleaned when it is
 // stored and again when it is read, because the file may have been changed by others.
 namespace tamrek_app {
+
+using tamrek_store::Store;
 
 namespace {
 
@@ -40,12 +43,12 @@ std::vector<SignaturDto> bereinigt(std::vector<SignaturDto> liste) {
 
 }  // namespace
 
-Result<std::vector<SignaturDto>> Leser::signaturen() {
-  const std::string text = TRY(store_.meta("signaturen")).value_or("");
+Result<std::vector<SignaturDto>> signaturen(Store& store) {
+  const std::string text = TRY(store.meta("signaturen")).value_or("");
   return bereinigt(base::from_json<std::vector<SignaturDto>>(text).value_or(std::vector<SignaturDto>()));
 }
 
-Result<void> Leser::signaturen_setzen(const std::vector<SignaturDto>& liste) {
+Result<void> signaturen_setzen(Store& store, const std::vector<SignaturDto>& liste) {
   for (const SignaturDto& signatur : liste)
     if (base::blank(signatur.name))
       return std::unexpected(ApiError::ablage("Jede Signatur braucht einen Namen."));
@@ -55,15 +58,15 @@ Result<void> Leser::signaturen_setzen(const std::vector<SignaturDto>& liste) {
           "Die Signatur „" + std::string(base::trim(signatur.name)) + "\" ist " + kb(signatur.html.size()) +
           " gross — mehr als " + kb(max_html) +
           " geht nicht, denn sie haengt an jeder Mail. Meist steckt ein Bild darin, das zu gross ist."));
-  return store_.set_meta("signaturen", base::to_json(bereinigt(liste)));
+  return store.set_meta("signaturen", base::to_json(bereinigt(liste)));
 }
 
-Result<SignaturAngabenDto> Leser::signatur_angaben() {
-  const std::string text = TRY(store_.meta("signatur_angaben")).value_or("");
+Result<SignaturAngabenDto> signatur_angaben(Store& store) {
+  const std::string text = TRY(store.meta("signatur_angaben")).value_or("");
   return base::from_json<SignaturAngabenDto>(text).value_or(SignaturAngabenDto());
 }
 
-Result<void> Leser::signatur_angaben_setzen(const SignaturAngabenDto& angaben) {
+Result<void> signatur_angaben_setzen(Store& store, const SignaturAngabenDto& angaben) {
   if (!angaben.farbe.empty() && !ist_farbwert(angaben.farbe))
     return std::unexpected(ApiError::ablage("„" + angaben.farbe + "\" ist keine Farbe der Form #rrggbb."));
   if (!angaben.logo.empty() && !ist_bildadresse(angaben.logo))
@@ -73,7 +76,7 @@ Result<void> Leser::signatur_angaben_setzen(const SignaturAngabenDto& angaben) {
   if (angaben.logo.size() > max_logo)
     return std::unexpected(ApiError::ablage("Das Logo ist " + kb(angaben.logo.size()) + " gross — mehr als " +
                                             kb(max_logo) + " geht nicht, denn es haengt an jeder Mail."));
-  return store_.set_meta("signatur_angaben", base::to_json(angaben));
+  return store.set_meta("signatur_angaben", base::to_json(angaben));
 }
 
 }  // namespace tamrek_app

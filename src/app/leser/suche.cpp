@@ -1,27 +1,28 @@
 #include <algorithm>
 
 #include "app/konto.h"
-#include "app/leser.h"
-#include "app/sicht_dto.h"
+#include "app/leser/dto.h"
+#include "app/leser/suche.h"
 #include "base/unicode.h"
+#include "store/store.h"
 
 // The search for mail, and for the user's reply to a message.
 namespace tamrek_app {
 
 using tamrek_core::Folder;
 using tamrek_core::FolderRole;
+using tamrek_store::Store;
 
-Result<SuchergebnisDto> Leser::suche(std::string_view anfrage, std::string_view weite, const Kontowahl& konto,
-                                     const std::optional<std::string>& ordner,
-                                     const tamrek_store::Suchfilter& filter, uint32_t grenze,
-                                     bool nach_datum) {
+Result<SuchergebnisDto> suche(Store& store, std::string_view anfrage, std::string_view weite,
+                              const Kontowahl& konto, const std::optional<std::string>& ordner,
+                              const tamrek_store::Suchfilter& filter, uint32_t grenze, bool nach_datum) {
   const std::string wort = base::lower_ascii(base::trim(weite));
   SuchergebnisDto ergebnis;
   ergebnis.bereich = wort == "ordner" || wort == "alles" ? wort : "postfach";
 
   std::string account, folder;  // empty: all of them
   if (ergebnis.bereich != "alles") {
-    account = konto_oder_verbundenes(konto, TRY(this->konto()).value_or(""));
+    account = konto_oder_verbundenes(konto, TRY(hauptkonto(store)).value_or(""));
     if (ergebnis.bereich == "ordner") {
       folder = base::trim(ordner ? *ordner : "");
       if (account.empty() || folder.empty())
@@ -31,10 +32,10 @@ Result<SuchergebnisDto> Leser::suche(std::string_view anfrage, std::string_view 
           "Es ist kein Postfach verbunden — im Bereich „alles“ lässt sich trotzdem suchen."));
     }
   }
-  auto funde = TRY(store_.volltext_suchen(anfrage, account, folder, filter, grenze, nach_datum));
+  auto funde = TRY(store.volltext_suchen(anfrage, account, folder, filter, grenze, nach_datum));
   ergebnis.treffer = je(std::move(funde.treffer), treffer_dto);
   ergebnis.gesamt = funde.gesamt;
-  ergebnis.aufbauOffen = TRY(store_.volltext_offen());
+  ergebnis.aufbauOffen = TRY(store.volltext_offen());
   return ergebnis;
 }
 
@@ -70,15 +71,15 @@ std::string antwort_hinweis(const Folder* gesendet, uint32_t lokal, bool gefunde
 
 }  // namespace
 
-Result<AntwortSucheDto> Leser::antwort_suchen(const Kontowahl& konto, std::string_view id) {
-  const std::string account = TRY(sicht(konto)).account;
-  const auto nachricht = TRY(store_.message_row(account, id));
+Result<AntwortSucheDto> antwort_suchen(Store& store, const Kontowahl& konto, std::string_view id) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  const auto nachricht = TRY(store.message_row(account, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
-  const auto folders = TRY(store_.folders(account));
-  const auto zaehler = TRY(store_.ordner_zaehler(account));
+  const auto folders = TRY(store.folders(account));
+  const auto zaehler = TRY(store.ordner_zaehler(account));
 
   AntwortSucheDto ergebnis;
-  for (auto& zeile : TRY(store_.faden_leicht(account, nachricht->thread, 200))) {
+  for (auto& zeile : TRY(store.faden_leicht(account, nachricht->thread, 200))) {
     if (zeile.id == id || zeile.received_at < nachricht->received_at) continue;
     const auto folder = std::ranges::find(folders, zeile.folder, &Folder::id);
     const FolderRole role = folder == folders.end() ? FolderRole::other : folder->role;

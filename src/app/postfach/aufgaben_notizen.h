@@ -4,8 +4,8 @@
 #include "app/dto/ablage.h"
 #include "app/kennung.h"
 #include "app/konto.h"
+#include "app/leser/dto.h"
 #include "app/postfach.h"
-#include "app/sicht_dto.h"
 #include "base/try.h"
 #include "base/unicode.h"
 

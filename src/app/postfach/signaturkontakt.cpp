@@ -7,11 +7,12 @@
 #include "app/dto/signatur.h"
 #include "app/kontaktgrenzen.h"
 #include "app/konto.h"
-#include "app/leser.h"
+#include "app/leser/dto.h"
+#include "app/leser/signaturen.h"
 #include "app/postfach.h"
-#include "app/sicht_dto.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "store/store.h"
 
 // What a received signature says about its sender, held against the address book and taken over into it.
 namespace tamrek_app {
@@ -147,10 +148,10 @@ Verschmolzen verschmelzen(const std::optional<Contact>& bestehend, const Signatu
 
 }  // namespace
 
-Result<SignaturAbgleichDto> Leser::signaturkontakt_abgleich(const Kontowahl& konto, std::string_view id,
-                                                            const Signaturkontakt& signatur) {
-  const std::string account = konto_oder_verbundenes(konto, TRY(hauptkonto(store_)).value_or(""));
-  const auto kontakt = TRY(finden(store_, account, id, signatur)).kontakt;
+Result<SignaturAbgleichDto> signaturkontakt_abgleich(Store& store, const Kontowahl& konto,
+                                                     std::string_view id, const Signaturkontakt& signatur) {
+  const std::string account = konto_oder_verbundenes(konto, TRY(hauptkonto(store)).value_or(""));
+  const auto kontakt = TRY(finden(store, account, id, signatur)).kontakt;
   SignaturAbgleichDto abgleich;
 
   // `hat` is what the contact holds of the field, none when it lacks it.
@@ -187,7 +188,7 @@ Result<SignaturAbgleichDto> Leser::signaturkontakt_abgleich(const Kontowahl& kon
   feld("ort", signatur.ort, anschrift(&Anschrift::ort));
   feld("land", signatur.land, anschrift(&Anschrift::land));
 
-  if (kontakt) abgleich.kontakt = kontakt_dto(*kontakt, TRY(kontaktwissen(store_, account)));
+  if (kontakt) abgleich.kontakt = kontakt_dto(*kontakt, TRY(kontaktwissen(store, account)));
   return abgleich;
 }
 

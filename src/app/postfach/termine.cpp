@@ -2,9 +2,9 @@
 
 #include "app/anbieter.h"
 #include "app/konto.h"
+#include "app/leser/dto.h"
 #include "app/postfach.h"
 #include "app/postfach/anlegen.h"
-#include "app/sicht_dto.h"
 #include "base/try.h"
 #include "base/unicode.h"
 

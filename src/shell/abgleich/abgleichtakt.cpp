@@ -3,6 +3,7 @@
 #include "app/api.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "app/leser/mail.h"
 #include "app/postfaecher.h"
 #include "base/leistung.h"
 #include "base/shutdown.h"
@@ -31,7 +32,7 @@ std::string bild(AppState& state, const tamrek_app::Result<SyncResultDto>& ergeb
       ergebnis ? base::to_json(ergebnis->teilFehler) + "\n" + std::to_string(ergebnis->haengtImPostausgang)
                : ergebnis.error().text();
   for (const std::string& konto : state.postfaecher->konten())
-    if (const auto ordner = state.leser->lock_trotzdem()->folders(konto)) text += base::to_json(*ordner);
+    if (const auto ordner = folders(*state.leser->lock_trotzdem(), konto)) text += base::to_json(*ordner);
   return text;
 }
 

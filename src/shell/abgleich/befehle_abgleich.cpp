@@ -3,6 +3,8 @@
 
 #include "app/api.h"
 #include "app/leser.h"
+#include "app/leser/einstellungen.h"
+#include "app/leser/mail.h"
 #include "app/postfaecher.h"
 #include "base/try.h"
 #include "base/zeit.h"
@@ -32,7 +34,7 @@ Result<StatusDto> status(AppState& state) {
     *state.abgleich->letzter_status.lock_trotzdem() = stand;
     return stand;
   }
-  StatusDto stand = TRY(TRY(sperren(*state.leser, "leser"))->status_ohne_index());
+  StatusDto stand = TRY(status_ohne_index(*TRY(sperren(*state.leser, "leser"))));
   if (const auto letzter = state.abgleich->letzter_status.lock_trotzdem(); *letzter) {
     stand.vectorStart = (*letzter)->vectorStart;
     stand.indexedDocuments = (*letzter)->indexedDocuments;
@@ -54,15 +56,15 @@ struct Identitaet {
 
 BEFEHLE(abgleich) {
   return {
-      befehl("aufbewahrung", &Leser::aufbewahrung),
+      befehl("aufbewahrung", tamrek_app::hauptaufbewahrung),
       befehl("erreichbar", erreichbar, "konto").nebenher(),
-      befehl("aufbewahrung_loescht", &Leser::aufbewahrung_loescht, "vorMs"),
+      befehl("aufbewahrung_loescht", tamrek_app::aufbewahrung_loescht, "vorMs"),
       befehl("hinweis", [](AppState& state) { return state.hinweise->text(); }),
-      befehl("meldungen_an", &Leser::meldungen_an),
-      befehl("meldungen_fuer_setzen", &Leser::meldungen_fuer_setzen, "adresse", "an"),
-      befehl("meldungen_postfaecher", &Leser::meldungen_postfaecher),
-      befehl("meldungen_setzen", &Leser::meldungen_setzen, "an"),
-      befehl("set_aufbewahrung", &Leser::set_aufbewahrung, "tage"),
+      befehl("meldungen_an", tamrek_app::meldungen_an),
+      befehl("meldungen_fuer_setzen", tamrek_app::meldungen_fuer_setzen, "adresse", "an"),
+      befehl("meldungen_postfaecher", tamrek_app::meldungen_postfaecher),
+      befehl("meldungen_setzen", tamrek_app::meldungen_setzen, "an"),
+      befehl("set_aufbewahrung", tamrek_app::set_aufbewahrung, "tage"),
       befehl("status", status),
       befehl("sync_bericht", [](AppState& state) { return *state.abgleich->bericht.lock_trotzdem(); }),
       befehl("sync_fortschritt",

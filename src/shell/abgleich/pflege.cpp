@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/leser.h"
+#include "app/leser/mail.h"
 #include "base/heap.h"
 #include "base/leistung.h"
 #include "base/zeit.h"
@@ -26,7 +27,7 @@ void volltext_aufbau_starten(AppState& state) {
     for (int fehlversuche = 0; pause(state, ruhe);) {
       auto leser = state.leser->lock();
       if (!leser) return;
-      const auto offen = (*leser)->volltext_aufbau_schritt(200);
+      const auto offen = volltext_aufbau_schritt(**leser, 200);
       leser->loslassen();
       if (offen && *offen == 0) return;
       fehlversuche = offen ? 0 : fehlversuche + 1;

@@ -4,6 +4,7 @@
 
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "app/leser/aenderungen.h"
 #include "app/postfaecher.h"
 #include "base/leistung.h"
 #include "base/try.h"
@@ -93,7 +94,7 @@ std::string satz(const std::vector<const tamrek_app::PostausgangDto*>& auftraege
 
 void postausgang_melden(AppState& state) {
   auto leser = state.leser->lock_trotzdem();
-  const auto offene = leser->postausgang();
+  const auto offene = postausgang(*leser);
   leser.loslassen();
   if (!offene) return;
   std::vector<const tamrek_app::PostausgangDto*> haengende, wartende;

@@ -1,6 +1,7 @@
 // Appointments, contacts, tasks and notes as they are kept here. Changes are in befehle_termine.cpp and
 // befehle_eintraege.cpp.
 #include "app/dto/ablage.h"
+#include "app/leser/ablage.h"
 #include "base/unicode.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
@@ -11,19 +12,19 @@ namespace {
 constexpr uint32_t aufgaben_hoechstens = 500, kontakte_hoechstens = 200, notizen_hoechstens = 200;
 
 auto aufgaben(Leser& leser, bool nur_offene, Kontowahl konto) {
-  return nur_offene ? leser.aufgaben_offen(konto, aufgaben_hoechstens)
-                    : leser.aufgaben(konto, aufgaben_hoechstens);
+  return nur_offene ? aufgaben_offen(leser, konto, aufgaben_hoechstens)
+                    : tamrek_app::aufgaben(leser, konto, aufgaben_hoechstens);
 }
 
 auto kontakte_suchen(Leser& leser, std::string suche, std::optional<std::string> ordner, Kontowahl konto) {
-  return leser.kontakte_suchen(konto, suche, ordner, kontakte_hoechstens);
+  return tamrek_app::kontakte_suchen(leser, konto, suche, ordner, kontakte_hoechstens);
 }
 
 auto notizen(Leser& leser, std::optional<std::string> suche, std::optional<std::string> ordner,
              Kontowahl konto) {
   const std::string text(base::trim(suche.value_or("")));
-  return text.empty() ? leser.notizen(konto, notizen_hoechstens, ordner)
-                      : leser.notizen_suchen(konto, text, notizen_hoechstens);
+  return text.empty() ? tamrek_app::notizen(leser, konto, notizen_hoechstens, ordner)
+                      : notizen_suchen(leser, konto, text, notizen_hoechstens);
 }
 
 }  // namespace
@@ -31,18 +32,18 @@ auto notizen(Leser& leser, std::optional<std::string> suche, std::optional<std::
 BEFEHLE(ablagen) {
   return {
       befehl("aufgaben", aufgaben, "nurOffene", "konto"),
-      befehl("aufgaben_zu_nachricht", konto_zuletzt(&Leser::aufgaben_zu_nachricht), "nachricht", "konto"),
-      befehl("aufgabenordner", &Leser::aufgabenordner, "konto"),
-      befehl("aufgabenordner_rang", konto_zuletzt(&Leser::aufgabenordner_rang), "kennungen", "konto"),
-      befehl("kontakt_zu_adresse", konto_zuletzt(&Leser::kontakt_zu_adresse), "adresse", "konto"),
-      befehl("kontakte", konto_zuletzt(&Leser::kontakte), "ordner", "konto"),
+      befehl("aufgaben_zu_nachricht", konto_zuletzt(tamrek_app::aufgaben_zu_nachricht), "nachricht", "konto"),
+      befehl("aufgabenordner", tamrek_app::aufgabenordner, "konto"),
+      befehl("aufgabenordner_rang", konto_zuletzt(tamrek_app::aufgabenordner_rang), "kennungen", "konto"),
+      befehl("kontakt_zu_adresse", konto_zuletzt(tamrek_app::kontakt_zu_adresse), "adresse", "konto"),
+      befehl("kontakte", konto_zuletzt(tamrek_app::kontakte), "ordner", "konto"),
       befehl("kontakte_suchen", kontakte_suchen, "suche", "ordner", "konto"),
-      befehl("kontaktordner", &Leser::kontaktordner, "konto"),
-      befehl("kontaktordner_rang", konto_zuletzt(&Leser::kontaktordner_rang), "kennungen", "konto"),
+      befehl("kontaktordner", tamrek_app::kontaktordner, "konto"),
+      befehl("kontaktordner_rang", konto_zuletzt(tamrek_app::kontaktordner_rang), "kennungen", "konto"),
       befehl("notizen", notizen, "suche", "ordner", "konto"),
-      befehl("notizordner", &Leser::notizordner, "konto"),
-      befehl("notizordner_rang", konto_zuletzt(&Leser::notizordner_rang), "kennungen", "konto"),
-      befehl("termine", konto_zuletzt(&Leser::termine), "vonMs", "bisMs", "konto"),
+      befehl("notizordner", tamrek_app::notizordner, "konto"),
+      befehl("notizordner_rang", konto_zuletzt(tamrek_app::notizordner_rang), "kennungen", "konto"),
+      befehl("termine", konto_zuletzt(tamrek_app::termine), "vonMs", "bisMs", "konto"),
   };
 }
 

@@ -1,6 +1,8 @@
 // Appointments at the provider, invitations, the calendars' colours and the reminders.
 #include "app/dto/ablage.h"
 #include "app/erinnerungen.h"
+#include "app/konto.h"
+#include "app/leser/einstellungen.h"
 #include "shell/eintraege/einladung.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
@@ -32,10 +34,10 @@ Result<void> beantworten(AppState& state, Einladungsbescheid bescheid, Kontowahl
 
 // The colours are asked for beside the calendar; that one waits for another is nothing to log.
 Result<std::map<string, string>> kalender_farben(AppState& state) {
-  return TRY(sperren(*state.leser))->kalender_farben();
+  return tamrek_app::kalender_farben(*TRY(sperren(*state.leser)));
 }
 Result<void> kalender_farbe_setzen(AppState& state, string adresse, optional<string> farbe) {
-  return TRY(sperren(*state.leser))->kalender_farbe_setzen(adresse, farbe);
+  return tamrek_app::kalender_farbe_setzen(*TRY(sperren(*state.leser)), adresse, farbe);
 }
 
 // ---- reminders
@@ -46,7 +48,7 @@ using erinnerungen::Speicher;
 
 Result<int32_t> erinnerung_vorlauf(Leser& leser, Kontowahl konto) {
   const string account = TRY(erinnerungen::konto_fuer(leser.store(), konto));
-  return TRY(Speicher::lesen(leser.store(), account, TRY(leser.konto()) == account)).minuten;
+  return TRY(Speicher::lesen(leser.store(), account, TRY(hauptkonto(leser)) == account)).minuten;
 }
 
 Result<void> erinnerung_einstellen(Leser& leser, Kontowahl konto, int32_t minuten) {

@@ -1,4 +1,5 @@
 #include "shell/eintraege/einladung.h"
+#include "app/leser/aenderungen.h"
 
 #include <algorithm>
 
@@ -18,7 +19,7 @@ tamrek_app::Result<void> wegwerfen(Leser& leser, const std::string& konto, const
   const auto ordner = TRY(store.folders(konto));
   const auto hier = std::ranges::find(ordner, zeile->folder, &tamrek_core::Folder::id);
   if (hier != ordner.end() && hier->role == tamrek_core::FolderRole::trash) return {};
-  TRY(leser.loeschen(konto, zeile->id, now_ms()));
+  TRY(loeschen(leser, konto, zeile->id, now_ms()));
   return {};
 }
 

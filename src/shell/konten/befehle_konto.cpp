@@ -3,7 +3,9 @@
 
 #include "app/api.h"
 #include "app/dto/konto.h"
+#include "app/konto.h"
 #include "app/leser.h"
+#include "app/leser/mail.h"
 #include "app/postfaecher.h"
 #include "app/verbindungen.h"
 #include "base/haltung.h"
@@ -97,7 +99,7 @@ Result<void> konto_entfernen(AppState& state, std::string adresse) {
 
 Result<std::vector<tamrek_app::VerlustDto>> trennen_verlust(AppState& state) {
   std::vector<tamrek_app::VerlustDto> verluste;
-  for (const auto& konto : TRY(TRY(sperren(*state.leser, "leser"))->konten_uebersicht())) {
+  for (const auto& konto : TRY(konten_uebersicht(*TRY(sperren(*state.leser, "leser"))))) {
     auto verlust = TRY(TRY(state.postfaecher->oeffnen(konto.adresse)).verlust());
     if (verlust.notizen || verlust.aufgaben || verlust.ungesendet) verluste.push_back(std::move(verlust));
   }
@@ -108,8 +110,8 @@ Result<std::vector<tamrek_app::VerlustDto>> trennen_verlust(AppState& state) {
 
 BEFEHLE(konto) {
   return {
-      befehl("konten", &Leser::konten_uebersicht),
-      befehl("konto_aktuell", &Leser::konto),
+      befehl("konten", tamrek_app::konten_uebersicht),
+      befehl("konto_aktuell", tamrek_app::hauptkonto),
       befehl("konto_entfernen", konto_entfernen, "adresse").nebenher().abriss("Das Trennen brach ab: "),
       befehl("konto_trennen", konto_trennen).nebenher(),
       befehl("trennen_verlust", trennen_verlust).nebenher(),

@@ -5,6 +5,8 @@
 #include "app/api.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "app/leser/einstellungen.h"
+#include "app/leser/mail.h"
 #include "app/verbindungen.h"
 #include "base/leistung.h"
 #include "base/zeit.h"
@@ -26,8 +28,8 @@ constexpr uint32_t neueste = 25;
 // At most one notification for everything that came since these were the newest messages.
 void neue_post_melden(AppState& state, Leser& leser, const std::string& konto, const std::string& eingang,
                       const std::vector<tamrek_app::MessageDto>& bisher) {
-  if (!leser.meldungen_fuer(konto).value_or(true)) return;
-  auto neue = leser.messages(konto, eingang, neueste);
+  if (!meldungen_fuer(leser, konto).value_or(true)) return;
+  auto neue = messages(leser, konto, eingang, neueste);
   if (!neue) return;
   // Servers tell the time of receipt in seconds, so a new message may be as old as a known one.
   const int64_t seit = bisher.empty() ? 0 : bisher.front().receivedAt;
@@ -77,7 +79,7 @@ private:
       if (!leser) return 15s;
       leser_.emplace(std::move(*leser));
     }
-    const auto alle = leser_->folders(konto_);
+    const auto alle = folders(*leser_, konto_);
     if (!alle) return 15s;
     const auto eingang = std::ranges::find(*alle, "inbox", &tamrek_app::FolderDto::role);
     if (eingang == alle->end()) return 15s;
@@ -95,7 +97,7 @@ private:
       if (ordner_.empty()) return 0s;
     }
 
-    const auto bisher = leser_->messages(konto_, eingang->id, neueste);
+    const auto bisher = messages(*leser_, konto_, eingang->id, neueste);
     const uint64_t neue = abgleichen(state_, konto_, eingang->id, ordner_);
     ++*state_.sync_stand;
     if (neue && bisher) neue_post_melden(state_, *leser_, konto_, eingang->id, *bisher);

@@ -1,4 +1,6 @@
 // Edits of single messages. They show at once; the provider learns of them in the background.
+#include "app/leser/aenderungen.h"
+#include "app/leser/senden.h"
 #include "base/try.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/rahmen/befehl.h"
@@ -12,10 +14,10 @@ enum class Danach { still, listen_neu };
 
 template <auto operation, Danach danach, class... Wert>
 auto aendern(AppState& state, std::string id, Kontowahl konto, Wert... wert)
-    -> Result<typename std::invoke_result_t<decltype(operation), Leser&, Kontowahl, std::string, Wert...,
-                                            int64_t>::value_type> {
+    -> Result<typename std::invoke_result_t<decltype(operation), tamrek_store::Store&, Kontowahl, std::string,
+                                            Wert..., int64_t>::value_type> {
   auto leser = TRY(sperren(*state.leser, "leser"));
-  auto ergebnis = ((*leser).*operation)(konto, id, wert..., now_ms());
+  auto ergebnis = operation(*leser, konto, id, wert..., now_ms());
   leser.loslassen();
   if (ergebnis && danach == Danach::listen_neu) ++*state.sync_stand;
   if (ergebnis) postausgang_im_hintergrund(state, danach == Danach::listen_neu);
@@ -29,7 +31,7 @@ Result<void> beantwortet(AppState& state, std::string id, Kontowahl konto, std::
                        : art == "weitergeleitet" ? weitergeleitet
                                                  : keine;
   if (antwort == keine) return std::unexpected("Unbekannte Antwortart „" + art + "“.");
-  return aendern<&Leser::antwort_setzen, Danach::still>(state, id, konto, antwort);
+  return aendern<tamrek_app::antwort_setzen, Danach::still>(state, id, konto, antwort);
 }
 
 // ---- undoing an edit: its job is called back, or what became of the message tells where to undo it
@@ -43,17 +45,17 @@ struct AuftragstandDto {
 
 // Of a letter that was written here the `kennung` will do, too.
 Result<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
-  const auto stand = TRY(leser.auftrag_stand(marke));
+  const auto stand = TRY(tamrek_app::auftrag_stand(leser, marke));
   if (!stand) {
-    const bool gesendet = TRY(leser.eingereiht(marke, true));
+    const bool gesendet = TRY(eingereiht(leser, marke, true));
     return AuftragstandDto{
-        .vorhanden = gesendet || TRY(leser.eingereiht(marke, false)), .kennung = {}, .gesendet = gesendet};
+        .vorhanden = gesendet || TRY(eingereiht(leser, marke, false)), .kennung = {}, .gesendet = gesendet};
   }
   return AuftragstandDto{true, stand->erledigt, stand->new_id.value_or("")};
 }
 
 Result<bool> auftrag_verwerfen(AppState& state, std::string marke) {
-  const bool verworfen = TRY(TRY(sperren(*state.leser, "leser"))->auftrag_verwerfen_falls_offen(marke));
+  const bool verworfen = TRY(auftrag_verwerfen_falls_offen(*TRY(sperren(*state.leser, "leser")), marke));
   if (verworfen) postausgang_melden(state);
   return verworfen;
 }
@@ -67,13 +69,14 @@ BEFEHLE(aendern) {
       befehl("auftrag_stand", auftrag_stand, "marke"),
       befehl("auftrag_verwerfen", auftrag_verwerfen, "marke"),
       befehl("beantwortet", beantwortet, "id", "konto", "art").zu_ende(),
-      befehl("gelesen", aendern<&Leser::gelesen_setzen, still, bool>, "id", "konto", "gelesen").zu_ende(),
-      befehl("kategorien_setzen", aendern<&Leser::kategorien_setzen, still, std::vector<string>>, "id",
+      befehl("gelesen", aendern<tamrek_app::gelesen_setzen, still, bool>, "id", "konto", "gelesen").zu_ende(),
+      befehl("kategorien_setzen", aendern<tamrek_app::kategorien_setzen, still, std::vector<string>>, "id",
              "konto", "kategorien")
           .zu_ende(),
-      befehl("loeschen", aendern<&Leser::loeschen, listen_neu>, "id", "konto").zu_ende(),
-      befehl("markiert", aendern<&Leser::markiert_setzen, still, bool>, "id", "konto", "markiert").zu_ende(),
-      befehl("verschieben", aendern<&Leser::verschieben, listen_neu, string>, "id", "konto", "ziel")
+      befehl("loeschen", aendern<tamrek_app::loeschen, listen_neu>, "id", "konto").zu_ende(),
+      befehl("markiert", aendern<tamrek_app::markiert_setzen, still, bool>, "id", "konto", "markiert")
+          .zu_ende(),
+      befehl("verschieben", aendern<tamrek_app::verschieben, listen_neu, string>, "id", "konto", "ziel")
           .zu_ende(),
   };
 }

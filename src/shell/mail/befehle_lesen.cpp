@@ -1,4 +1,7 @@
 // Lists of mail, single messages and the search.
+#include "app/leser/adressen.h"
+#include "app/leser/mail.h"
+#include "app/leser/suche.h"
 #include "base/result.h"
 #include "shell/mail/suchlauf.h"
 
@@ -36,7 +39,7 @@ using tamrek_app::SuchtrefferDto;
 constexpr uint32_t listenlaenge = 10'000;
 
 Result<std::vector<FolderDto>> folders(AppState& state, Kontowahl konto) {
-  return TRY(sperren(*state.ansicht))->folders(konto);
+  return tamrek_app::folders(*TRY(sperren(*state.ansicht)), konto);
 }
 
 // Due dates lie on the UTC midnights of their days. By the clock on the wall a task is due when its day
@@ -44,7 +47,7 @@ Result<std::vector<FolderDto>> folders(AppState& state, Kontowahl konto) {
 tamrek_app::Result<tamrek_app::BestandDto> bestand(Leser& leser, Kontowahl konto) {
   const int64_t jetzt = now_ms();
   const auto wanduhr = tamrek_core::zeit::wanduhr_aus_iso(tamrek_core::Zeitzone("").wanduhr(jetzt));
-  return leser.bestand(konto, wanduhr.value_or(jetzt));
+  return tamrek_app::bestand(leser, konto, wanduhr.value_or(jetzt));
 }
 
 // A page may ask for a part: the first screen, and the rest while nobody waits for it.
@@ -59,13 +62,13 @@ struct Nachrichtenliste : Jsonliste {
 };
 Result<Nachrichtenliste> messages(AppState& state, Listenwahl wahl) {
   const uint32_t anzahl = std::min(wahl.anzahl.value_or(listenlaenge), listenlaenge);
-  return Nachrichtenliste{
-      TRY(TRY(sperren(*state.ansicht))->messages_json(wahl.konto, wahl.folder, anzahl, wahl.ab.value_or(0)))};
+  return Nachrichtenliste{TRY(
+      messages_json(*TRY(sperren(*state.ansicht)), wahl.konto, wahl.folder, anzahl, wahl.ab.value_or(0)))};
 }
 
 // Has a connection of its own, for gathering the addresses may take a while.
 Result<std::vector<AdresseDto>> adressen(AppState& state) {
-  return TRY(sperren(*state.zweitleser))->adressen();
+  return tamrek_app::adressen(*TRY(sperren(*state.zweitleser)));
 }
 
 // ---- a message
@@ -79,7 +82,7 @@ bool ist_unvollstaendig(const MessageDetailDto& nachricht) {
 
 Result<std::optional<MessageDetailDto>> message(AppState& state, std::string id, Kontowahl konto) {
   auto leser = TRY(sperren(*state.ansicht, "ansicht"));
-  auto nachricht = TRY(leser->message(konto, id));
+  auto nachricht = TRY(tamrek_app::message(*leser, konto, id));
   leser.loslassen();
   // The user reads what is there. What is missing shows up later.
   if (nachricht && ist_unvollstaendig(*nachricht))
@@ -164,10 +167,10 @@ Result<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage anf
   auto leser = TRY(sperren(*state.zweitleser, "leser"));
   if (ueberholt()) return SuchergebnisDto{};
   const std::string account =
-      tamrek_app::konto_oder_verbundenes(anfrage.konto, TRY(leser->konto()).value_or(""));
+      tamrek_app::konto_oder_verbundenes(anfrage.konto, TRY(hauptkonto(*leser)).value_or(""));
   *state.suchlauf->abbrechen.lock_trotzdem() = leser->store().abbrecher();
-  auto gesucht =
-      leser->suche(anfrage.query, anfrage.bereich, account, anfrage.ordner, filter, 60, anfrage.nachDatum);
+  auto gesucht = tamrek_app::suche(*leser, anfrage.query, anfrage.bereich, account, anfrage.ordner, filter,
+                                   60, anfrage.nachDatum);
   *state.suchlauf->abbrechen.lock_trotzdem() = nullptr;
   leser.loslassen();
   if (ueberholt()) return SuchergebnisDto{};
@@ -198,7 +201,7 @@ Result<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage anf
 BEFEHLE(lesen) {
   return {
       befehl("adressen", adressen).nebenher().abriss("Die Adressen liessen sich nicht holen: "),
-      befehl("antwort_suchen", konto_zuletzt(&Leser::antwort_suchen), "id", "konto"),
+      befehl("antwort_suchen", konto_zuletzt(tamrek_app::antwort_suchen), "id", "konto"),
       befehl("bestand", bestand, "konto"),
       befehl("folders", folders, "konto").nebenher().abriss("Die Ordnerliste liess sich nicht holen: "),
       befehl("message", message, "id", "konto"),

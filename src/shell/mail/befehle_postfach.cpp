@@ -30,7 +30,7 @@ Result<uint64_t> ordner_leeren(AppState& state, std::string ordner, Kontowahl ko
 
 Result<uint64_t> ordner_nachziehen(AppState& state, std::string ordner, Kontowahl konto) {
   std::string account = tamrek_app::konto_oder_verbundenes(konto, "");
-  if (account.empty()) account = TRY(TRY(sperren(*state.leser, "leser"))->konto()).value_or("");
+  if (account.empty()) account = TRY(hauptkonto(*TRY(sperren(*state.leser, "leser")))).value_or("");
   return listen_neu(state,
                     tamrek_app::Api::ordner_abgleichen(kern_schrittweise(state), account, ordner, now_ms()));
 }

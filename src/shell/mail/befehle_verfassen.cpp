@@ -6,6 +6,9 @@
 #include "app/dto/mail.h"
 #include "app/dto/sendung.h"
 #include "app/entwurf.h"
+#include "app/leser/aenderungen.h"
+#include "app/leser/mail.h"
+#include "app/leser/senden.h"
 #include "app/uebernahme.h"
 #include "base/bytes.h"
 #include "base/unicode.h"
@@ -103,7 +106,7 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::string
     if (postfach && postfach->entwurf_auffrischen(id).value_or(false)) ++*state.sync_stand;
   });
   gefragt.wait_for(fuer_neuesten_entwurf);
-  auto nachricht = TRY(leser.message(konto, id));
+  auto nachricht = TRY(message(leser, konto, id));
   if (!nachricht || !liegt_bei_entwuerfen(leser, konto, nachricht->folder))
     return std::unexpected(tamrek_app::ApiError::ungueltig(std::string(entwurf_weg)));
   std::string stand = TRY(tamrek_app::heutiger_stand(leser.store(), konto, nachricht->id));
@@ -119,9 +122,9 @@ Result<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   // A window that is closed while it sends never hears that it went well, and its text is offered again. By
   // then its files are gone, so this comes first.
-  if (senden) TRY(leser.noch_ungesendet(brief.kennung, vorgaenger(brief)));
+  if (senden) TRY(noch_ungesendet(leser, brief.kennung, vorgaenger(brief)));
   auto sendung = TRY(sendung_bauen(state, std::move(brief), marke));
-  TRY((leser.*operation)(konto, std::move(sendung), now_ms()));
+  TRY(operation(leser, konto, std::move(sendung), now_ms()));
   state.uebernahmen->freigeben(marke);
   state.bearbeitungen->versandt(marke);
   for (const Anlage& anlage : mitgegeben)
@@ -131,7 +134,7 @@ Result<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
 }
 
 Result<void> postausgang_erneut(AppState& state, std::string marke) {
-  TRY(TRY(sperren(*state.leser, "leser"))->postausgang_erneut(marke));
+  TRY(tamrek_app::postausgang_erneut(*TRY(sperren(*state.leser, "leser")), marke));
   postausgang_im_hintergrund(state, true);
   return {};
 }
@@ -140,7 +143,7 @@ Result<void> postausgang_erneut(AppState& state, std::string marke) {
 // next sync does.
 Result<void> postausgang_verwerfen(AppState& state, std::string marke) {
   auto leser = TRY(sperren(*state.leser, "leser"));
-  const auto betroffen = TRY(leser->postausgang_verwerfen(marke));
+  const auto betroffen = TRY(tamrek_app::postausgang_verwerfen(*leser, marke));
   leser.loslassen();
   ++*state.sync_stand;
   postausgang_melden(state);
@@ -190,7 +193,7 @@ struct Entwurfsvermerk {
 };
 
 tamrek_app::Result<void> entwurf_vermerken(Leser& leser, Entwurfsvermerk vermerk, Kontowahl konto) {
-  return leser.entwurf_vermerken(konto, vermerk.id, vermerk.betreff, vermerk.text, now_ms());
+  return tamrek_app::entwurf_vermerken(leser, konto, vermerk.id, vermerk.betreff, vermerk.text, now_ms());
 }
 
 }  // namespace
@@ -202,16 +205,16 @@ BEFEHLE(verfassen) {
       befehl("anlage_von_platte", anlage_von_platte, "pfad")
           .nebenher()
           .abriss("Das Lesen der Datei ist abgerissen."),
-      befehl("entwuerfe_vorhanden", konto_zuletzt(&Leser::entwuerfe_vorhanden), "folder", "konto"),
+      befehl("entwuerfe_vorhanden", konto_zuletzt(tamrek_app::entwuerfe_vorhanden), "folder", "konto"),
       befehl("entwurf_oeffnen", entwurf_oeffnen, "id", "konto").nebenher(),
-      befehl("entwurf_speichern", einreihen<&Leser::entwurf_speichern, false>, "konto").zu_ende(),
-      befehl("entwurf_vermerk", konto_zuletzt(&Leser::entwurf_vermerk), "id", "konto"),
+      befehl("entwurf_speichern", einreihen<tamrek_app::entwurf_speichern, false>, "konto").zu_ende(),
+      befehl("entwurf_vermerk", konto_zuletzt(tamrek_app::entwurf_vermerk), "id", "konto"),
       befehl("entwurf_vermerken", entwurf_vermerken, "konto"),
-      befehl("postausgang", &Leser::postausgang),
+      befehl("postausgang", tamrek_app::postausgang),
       befehl("postausgang_anstossen", postausgang_anstossen).nebenher().abriss("Der Postausgang brach ab: "),
       befehl("postausgang_erneut", postausgang_erneut, "marke").nebenher(),
       befehl("postausgang_verwerfen", postausgang_verwerfen, "marke"),
-      befehl("senden", einreihen<&Leser::senden_voll, true>, "konto").zu_ende(),
+      befehl("senden", einreihen<tamrek_app::senden_voll, true>, "konto").zu_ende(),
   };
 }
 

@@ -3,6 +3,7 @@
 #include "app/bearbeitungen.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "app/leser/mail.h"
 #include "app/postfaecher.h"
 #include "app/uebernahme.h"
 #include "base/leistung.h"
@@ -31,7 +32,7 @@ Result<Anhaenge> liste_nachschlagen(AppState& state, const Kontowahl& konto, con
   if (!TRY(TRY(state.postfaecher->oeffnen(konto)).nachricht_auffrischen(id)))
     return std::unexpected("Die Nachricht " + id +
                            " liess sich beim Anbieter nicht nachschlagen — ist das Postfach verbunden?");
-  auto nachricht = TRY(TRY(sperren(*state.leser))->message(konto, id));
+  auto nachricht = TRY(message(*TRY(sperren(*state.leser)), konto, id));
   if (!nachricht)
     return std::unexpected("Die Nachricht " + id + " liegt nach dem Abruf immer noch nicht ab.");
   if (nachricht->anhaenge.empty())
@@ -78,7 +79,7 @@ void uebernahme_starten(AppState& state, const std::string& marke) {
 Result<UebernahmeStandDto> weiterleitung_vorbereiten(AppState& state, std::string id, Kontowahl konto) {
   const auto jetzt = now_ms();
   auto leser = TRY(sperren(*state.leser, "leser"));
-  const auto nachricht = TRY(leser->message(konto, id));
+  const auto nachricht = TRY(message(*leser, konto, id));
   leser.loslassen();
   if (!nachricht)
     return std::unexpected("Die Nachricht " + id +

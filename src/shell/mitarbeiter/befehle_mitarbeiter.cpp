@@ -4,6 +4,7 @@
 #include "app/ausgenommen.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "app/leser/mail.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "core/grenzen.h"
@@ -35,7 +36,7 @@ mitarbeiter::Result<void> mailbezug_pruefen(const AppState& state, const Json& k
     return std::unexpected("Der ausgewählte Mailbezug ist ungültig.");
   auto leser = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
   if (!leser) return std::unexpected(leser.error().text());
-  const auto nachricht = leser->message(*konto, *kennung);
+  const auto nachricht = message(*leser, *konto, *kennung);
   if (!nachricht) return std::unexpected(nachricht.error().text());
   if (!*nachricht) return std::unexpected("Die ausgewählte Nachricht ist nicht mehr vorhanden.");
   if (const auto erlaubt = tamrek_app::ki_erlaubt(leser->store(), *konto); !erlaubt)

@@ -7,6 +7,8 @@
 #include "app/dto/ablage.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "app/leser/ablage.h"
+#include "app/leser/mail.h"
 #include "base/result.h"
 #include "base/unicode.h"
 #include "core/modell.h"
@@ -111,7 +113,7 @@ bool ist_eigene_mail(const Gang& gang, const std::string& konto, const std::stri
 // Filing is no other word for throwing away.
 Result<bool> bleibt_auffindbar(Leser& leser, const std::string& konto, const std::string& ordner) {
   if (ordner.empty()) return true;
-  for (const auto& jeder : TRY(gelesen(leser.folders(konto)))) {
+  for (const auto& jeder : TRY(gelesen(folders(leser, konto)))) {
     const auto rolle = tamrek_core::folder_role_from(jeder.role);
     if (jeder.id == ordner)
       return rolle == tamrek_core::FolderRole::other || rolle == tamrek_core::FolderRole::archive ||
@@ -125,7 +127,7 @@ Result<bool> nennt_quelle(const Gang& gang, Leser& leser, const std::string& kon
     const std::string quelle = argumente[feld].text_or();
     if (quelle.empty()) continue;
     const Json& ereignisse = gang.inhalt["ereignisse"];
-    if (!ereignisse.is_list()) return TRY(gelesen(leser.message(konto, quelle))).has_value();
+    if (!ereignisse.is_list()) return TRY(gelesen(message(leser, konto, quelle))).has_value();
     for (size_t i = 0; i < ereignisse.size(); ++i)
       if (steht_fuer(ereignisse.at(i), konto, quelle)) return true;
   }
@@ -139,7 +141,7 @@ Result<bool> kennt_namen(const Gang& gang, Leser& leser, const std::string& name
   const Personenname gesucht(name);
   auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
   for (const std::string& konto : TRY(einblick.konten()))
-    for (const auto& jeder : TRY(gelesen(leser.kontakte(konto, std::nullopt))))
+    for (const auto& jeder : TRY(gelesen(kontakte(leser, konto, std::nullopt))))
       if (gesucht.gilt_als(Personenname(jeder.name))) return true;
   return false;
 }

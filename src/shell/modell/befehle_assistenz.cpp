@@ -3,6 +3,9 @@
 #include "app/ausgenommen.h"
 #include "app/dto/assistent.h"
 #include "app/dto/konto.h"
+#include "app/konto.h"
+#include "app/leser/ki.h"
+#include "app/leser/mail.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
@@ -30,7 +33,7 @@ Result<tamrek_agent::AssistResult> assist_task(AppState& state, Leitung& leitung
                                                AssistTask task, Kontowahl konto) {
   const Modellarbeit arbeit(state);
   const auto modell = TRY(modell_nehmen(state));
-  const auto auftrag = TRY(TRY(sperren(*state.leser, "leser"))->assist_eingabe(konto, id));
+  const auto auftrag = TRY(assist_eingabe(*TRY(sperren(*state.leser, "leser")), konto, id));
   return gebucht(state, tamrek_agent::run_task(*modell, auftrag.eingabe, task, wartender(leitung)),
                  auftrag.konto, tamrek_agent::verbrauchsanlass(task.art), modell->name());
 }
@@ -45,9 +48,8 @@ struct Schreibbitte {
 Result<tamrek_agent::Schreibergebnis> schreibhilfe(AppState& state, Leitung& leitung, Schreibbitte bitte) {
   const Modellarbeit arbeit(state);
   const auto modell = TRY(modell_nehmen(state));
-  const auto auftrag = TRY(TRY(sperren(*state.leser, "leser"))
-                               ->schreibeingabe(bitte.konto, bitte.text, bitte.betreff.value_or(""),
-                                                bitte.empfaenger.value_or("")));
+  const auto auftrag = TRY(schreibeingabe(*TRY(sperren(*state.leser, "leser")), bitte.konto, bitte.text,
+                                          bitte.betreff.value_or(""), bitte.empfaenger.value_or("")));
   return gebucht(state,
                  tamrek_agent::run_schreibhilfe(*modell, bitte.hilfe, auftrag.eingabe, wartender(leitung)),
                  auftrag.konto, base::text_of(bitte.hilfe.art), modell->name());
@@ -58,7 +60,7 @@ Result<tamrek_agent::Wunschergebnis> schreibwunsch(AppState& state, Leitung& lei
   const Modellarbeit arbeit(state);
   const auto modell = TRY(modell_nehmen(state));
   auto leser = TRY(sperren(*state.leser, "leser"));
-  const std::string wessen = TRY(leser->sicht(konto)).account;
+  const std::string wessen = TRY(gemeintes_konto(*leser, konto));
   if (konto) TRY(tamrek_app::ki_erlaubt(leser->store(), wessen));  // the text is from one of its files
   leser.loslassen();
   return gebucht(state,
@@ -72,7 +74,7 @@ Result<tamrek_agent::Wunschergebnis> schreibwunsch(AppState& state, Leitung& lei
 Result<void> ki_laenge_setzen(AppState& state, std::string laenge) {
   const auto bekannt = base::enum_from<ReplyLength>(laenge);
   if (!bekannt) return std::unexpected("Unbekannte Länge: " + laenge);
-  return TRY(sperren(*state.leser, "leser"))->ki_laenge_setzen(*bekannt);
+  return tamrek_app::ki_laenge_setzen(*TRY(sperren(*state.leser, "leser")), *bekannt);
 }
 
 struct KiUmfangDto {
@@ -84,9 +86,9 @@ struct KiUmfangDto {
 
 Result<std::vector<KiUmfangDto>> ki_umfaenge(Leser& leser) {
   std::vector<KiUmfangDto> umfaenge;
-  for (const tamrek_app::KontoDto& konto : TRY(leser.konten_uebersicht()))
-    umfaenge.push_back({konto.adresse, TRY(leser.ki_umfang_wirksam(konto.adresse)),
-                        TRY(leser.ki_umfang(konto.adresse)).has_value()});
+  for (const tamrek_app::KontoDto& konto : TRY(konten_uebersicht(leser)))
+    umfaenge.push_back({konto.adresse, TRY(ki_umfang_wirksam(leser, konto.adresse)),
+                        TRY(ki_umfang(leser, konto.adresse)).has_value()});
   return umfaenge;
 }
 
@@ -95,7 +97,7 @@ Result<void> ki_umfang_setzen(AppState& state, std::string konto, std::optional<
   const auto bekannt = base::enum_from<KiUmfang>(wort);
   if (!bekannt && !wort.empty()) return std::unexpected("Unbekannter Umfang: " + std::string(wort));
   auto leser = TRY(sperren(*state.leser, "leser"));
-  TRY(leser->ki_umfang_setzen(konto, bekannt));
+  TRY(tamrek_app::ki_umfang_setzen(*leser, konto, bekannt));
   const auto ausgeschaltete = TRY(tamrek_app::Ausgenommene::lesen(leser->store())).postfaecher();
   leser.loslassen();
   auto speicher = mitarbeiter::Speicher::oeffnen(state.datenverzeichnis);
@@ -112,20 +114,20 @@ BEFEHLE(assistenz) {
   return {
       befehl("assist", assist, "id", "konto", "erzwingen").nebenher(),
       befehl("assist_task", assist_task, "id", "task", "konto").nebenher(),
-      befehl("assist_marken", konto_zuletzt(&Leser::assist_marken), "folder", "konto"),
-      befehl("assist_vorhanden", konto_zuletzt(&Leser::assist_vorhanden), "folder", "konto"),
-      befehl("ki_automatisch", &Leser::ki_automatisch),
-      befehl("ki_automatisch_setzen", &Leser::ki_automatisch_setzen, "an"),
-      befehl("ki_gesperrt", &Leser::ki_gesperrt),
-      befehl("ki_gesperrt_setzen", &Leser::ki_gesperrt_setzen, "liste"),
-      befehl("ki_laenge", &Leser::ki_laenge),
+      befehl("assist_marken", konto_zuletzt(tamrek_app::assist_marken), "folder", "konto"),
+      befehl("assist_vorhanden", konto_zuletzt(tamrek_app::assist_vorhanden), "folder", "konto"),
+      befehl("ki_automatisch", tamrek_app::ki_automatisch),
+      befehl("ki_automatisch_setzen", tamrek_app::ki_automatisch_setzen, "an"),
+      befehl("ki_gesperrt", tamrek_app::ki_gesperrt),
+      befehl("ki_gesperrt_setzen", tamrek_app::ki_gesperrt_setzen, "liste"),
+      befehl("ki_laenge", tamrek_app::ki_laenge),
       befehl("ki_laenge_setzen", ki_laenge_setzen, "laenge"),
       befehl("ki_umfaenge", ki_umfaenge),
       befehl("ki_umfang_setzen", ki_umfang_setzen, "konto", "umfang"),
-      befehl("modell_reichweite", &Leser::modell_reichweite),
+      befehl("modell_reichweite", tamrek_app::modell_reichweite),
       befehl("schreibhilfe", schreibhilfe).nebenher(),
       befehl("schreibwunsch", schreibwunsch, "anweisung", "vorlage", "konto").nebenher(),
-      befehl("verbrauch", &Leser::verbrauch, "abMs"),
+      befehl("verbrauch", tamrek_app::verbrauch, "abMs"),
   };
 }
 

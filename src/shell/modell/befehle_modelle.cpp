@@ -3,6 +3,7 @@
 #include "agent/schema.h"
 #include "app/api.h"
 #include "app/einbetter.h"
+#include "app/konto.h"
 #include "base/http.h"
 #include "base/result.h"
 #include "base/try.h"
@@ -25,7 +26,7 @@ void buchen(AppState& state, std::string_view anlass, const Modellzugang& zugang
             const Verbrauch& verbrauch) {
   auto leser = state.leser->lock();
   if (!leser) return;
-  const auto konto = (*leser)->konto();
+  const auto konto = hauptkonto(**leser);
   leser->loslassen();
   if (konto && *konto) verbrauch_buchen(state, **konto, anlass, zugang.einstellung.modell, verbrauch);
 }

@@ -3,7 +3,10 @@
 #include <map>
 
 #include "agent/assist.h"
+#include "app/konto.h"
 #include "app/leser.h"
+#include "app/leser/adressen.h"
+#include "app/leser/ki.h"
 #include "base/leistung.h"
 #include "base/result.h"
 #include "base/shutdown.h"
@@ -37,7 +40,7 @@ bool verweilt(const std::stop_token& weg) {
 base::Result<AssistDto, Einschaetzfehler> einschaetzen(AppState& state, const std::string& id,
                                                        const Konto& konto, const Wartender& wartender) {
   const auto modell = TRY(modell_nehmen(state));
-  const auto auftrag = TRY(TRY(sperren(*state.leser, "leser"))->assist_eingabe(konto, id));
+  const auto auftrag = TRY(assist_eingabe(*TRY(sperren(*state.leser, "leser")), konto, id));
   auto antwort = tamrek_agent::assess(*modell, auftrag.eingabe, wartender);
   const auto ausfall = antwort ? std::nullopt : antwort.error().ausfall();
   auto einschaetzung = gebucht(state, std::move(antwort), auftrag.konto, "einschaetzung", modell->name());
@@ -48,9 +51,9 @@ base::Result<AssistDto, Einschaetzfehler> einschaetzen(AppState& state, const st
                            .needsReply = einschaetzung->needs_reply,
                            .model = modell->name()};
   auto leser = TRY(sperren(*state.leser, "leser"));
-  if (const auto gemerkt = leser->assist_merken(konto, id, ergebnis, modell->name(), now_ms()); !gemerkt)
+  if (const auto gemerkt = assist_merken(*leser, konto, id, ergebnis, modell->name(), now_ms()); !gemerkt)
     leistung::fehler("Einschaetzung nicht gemerkt (" + id + "): " + gemerkt.error().text());
-  (void)leser->anrede_erschliessen(konto, id, now_ms());  // a by-product
+  (void)anrede_erschliessen(*leser, konto, id, now_ms());  // a by-product
   return ergebnis;
 }
 
@@ -61,19 +64,19 @@ base::Result<AssistDto, Einschaetzfehler> einschaetzung(AppState& state, const s
                                                         const Wartender& wartender) {
   {
     auto leser = TRY(sperren(*state.leser, "leser"));
-    const KiUmfang umfang = TRY(leser->ki_umfang_wirksam(TRY(leser->sicht(konto)).account));
+    const KiUmfang umfang = TRY(ki_umfang_wirksam(*leser, TRY(gemeintes_konto(*leser, konto))));
     if (umfang == KiUmfang::aus)
       return uebergangen("Für dieses Postfach ist der Assistent abgeschaltet", /*abgeschaltet=*/true);
     if (!erzwingen)
-      if (auto gemerkt = TRY(leser->assist_gemerkt(konto, id)); gemerkt && !gemerkt->uebergangen)
+      if (auto gemerkt = TRY(assist_gemerkt(*leser, konto, id)); gemerkt && !gemerkt->uebergangen)
         return std::move(*gemerkt);
     if (!erzwingen) {
       if (umfang == KiUmfang::knopf)
         return uebergangen("Für dieses Postfach rechnet der Assistent nur auf Klick");
-      if (auto grund = TRY(leser->assist_uebergehen(konto, id))) {
+      if (auto grund = TRY(assist_uebergehen(*leser, konto, id))) {
         AssistDto ergebnis = uebergangen(std::move(*grund));
         // Keeps it out of the queue. Otherwise it is found out again, which costs nothing.
-        (void)leser->assist_merken(konto, id, ergebnis, "vorpruefung", now_ms());
+        (void)assist_merken(*leser, konto, id, ergebnis, "vorpruefung", now_ms());
         return ergebnis;
       }
     }
@@ -122,7 +125,7 @@ public:
   void aufraeumen() {
     auto leser = state_.leser->lock();
     if (!leser) return;
-    if (const uint64_t weg = (*leser)->assist_ausmisten().value_or(0))
+    if (const uint64_t weg = assist_ausmisten(**leser).value_or(0))
       leistung::fehler(std::to_string(weg) + " verwaiste Assistenten-Ergebnisse ausgemistet");
   }
 
@@ -130,7 +133,7 @@ private:
   std::vector<std::string> naechste() {
     auto leser = state_.leser->lock();
     if (!leser) return {};
-    return (*leser)->assist_warteschlange(je_durchgang).value_or(std::vector<std::string>());
+    return assist_warteschlange(**leser, je_durchgang).value_or(std::vector<std::string>());
   }
 
   void gelungen() {
@@ -146,9 +149,8 @@ private:
     if (!ausfall && ++fehlversuche_[id] > 1) {
       // Later ones have their turn, also after the next start.
       if (auto leser = state_.leser->lock())
-        (void)(*leser)->assist_merken({}, id,
-                                      uebergangen("Das Modell kam mit dieser Nachricht nicht zurecht"),
-                                      "vorpruefung", now_ms());
+        (void)assist_merken(**leser, {}, id, uebergangen("Das Modell kam mit dieser Nachricht nicht zurecht"),
+                            "vorpruefung", now_ms());
     }
     if (ausfall) pause_ = std::max(ausfall->warten, std::min(2 * pause_, laengste_pause));
     if (ausfall ? ausfall->dauerhaft : in_folge_ >= genug_fehlschlaege)

@@ -5,6 +5,7 @@
 #include "app/api.h"
 #include "app/einbetter.h"
 #include "app/leser.h"
+#include "app/leser/ki.h"
 #include "auth/tokenquelle.h"
 #include "base/http.h"
 #include "base/leistung.h"
@@ -159,7 +160,7 @@ void verbrauch_buchen(AppState& state, std::string_view konto, std::string_view 
   if (verbrauch.summe() == 0) return;
   auto leser = state.leser->lock();
   if (!leser) return;
-  const auto gebucht = (*leser)->verbrauch_buchen(konto, anlass, modell, verbrauch, now_ms());
+  const auto gebucht = tamrek_app::verbrauch_buchen(**leser, konto, anlass, modell, verbrauch, now_ms());
   if (!gebucht)
     leistung::fehler("Verbrauch nicht gebucht (" + std::string(konto) + "/" + std::string(anlass) +
                      "): " + gebucht.error().text());

@@ -40,7 +40,7 @@
 //   BEFEHLE(NAME) {
 //     return {
 //         befehl("anrede_setzen", anrede_setzen, "adresse", "anrede", "konto"),
-//         befehl("anreden", &tamrek_app::Leser::anreden, "konto"),
+//         befehl("anreden", tamrek_app::anreden, "konto"),
 //         befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),
 //         befehl("folders", folders, "konto").nebenher(),
 //         befehl("ordner_leeren", ordner_leeren, "folder").zu_ende().abriss("Das Leeren brach ab: "),
@@ -71,8 +71,8 @@
 //   fenster::Plattform&   windows, notifications, the main thread
 //   const Rufer&          who calls: a person at a window
 //   Leitung&              shows the page what there is so far, and says when the user has left
-//   tamrek_app::Leser&    the read view, locked for the call, the wait timed as "leser" (also the object of a
-//                         member function)
+//   tamrek_app::Leser&    the read view, locked for the call, the wait timed as "leser"
+//   tamrek_store::Store&  the same: what app/leser/ offers can be a body as it is
 //   tamrek_app::Api&      the core, locked for the call, the wait not timed
 // Other ways to lock: shell/rahmen/sperren.h. The header of a locked type must be included in the file.
 //
@@ -94,6 +94,9 @@
 
 namespace base {
 enum class Grund : uint8_t;  // base/grund.h
+}
+namespace tamrek_store {
+class Store;
 }
 
 namespace tamrek {
@@ -260,9 +263,11 @@ const Geteilt<T>& geteilt(const AppState& state) {
 
 // A partial specialisation, so that files which lock neither type need not know them.
 template <class T>
-requires std::same_as<const T, const tamrek_app::Leser> || std::same_as<const T, const tamrek_app::Api>
+requires std::same_as<const T, const tamrek_app::Leser> || std::same_as<const T, const tamrek_app::Api> ||
+    std::same_as<T, tamrek_store::Store>
 struct Parameter<T&> {
-  using Inhalt = std::remove_const_t<T>;
+  using Inhalt =
+      std::conditional_t<std::same_as<T, tamrek_store::Store>, tamrek_app::Leser, std::remove_const_t<T>>;
   static constexpr bool ist_argument = false;
   AppState* state = nullptr;
   std::optional<typename base::Sperre<Inhalt>::Griff> griff;

@@ -18,12 +18,12 @@ namespace tamrek {
 using tamrek_app::Kontowahl;
 using tamrek_app::Leser;
 
-// The body for an operation of Leser whose account comes first there, but last among a command's
+// The body for a function of the read view whose account comes first there, but last among a command's
 // arguments.
-template <class T, class R, class... P>
-auto konto_zuletzt(R (T::*operation)(const Kontowahl&, P...)) {
-  return [operation](T& objekt, P... argumente, Kontowahl konto) {
-    return (objekt.*operation)(konto, argumente...);
+template <class R, class... P>
+auto konto_zuletzt(R (*lesen)(tamrek_store::Store&, const Kontowahl&, P...)) {
+  return [lesen](tamrek_store::Store& store, P... argumente, Kontowahl konto) {
+    return lesen(store, konto, argumente...);
   };
 }
 

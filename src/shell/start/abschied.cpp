@@ -3,6 +3,7 @@
 #include "app/bearbeitungen.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "app/leser/aenderungen.h"
 #include "base/leistung.h"
 #include "base/shutdown.h"
 #include "base/unicode.h"
@@ -23,7 +24,7 @@ constexpr std::chrono::milliseconds fuer_post = 5min, fuer_anderes = 30s;
 std::vector<std::string> ungesendet(AppState& state) {
   std::vector<std::string> betreffe;
   const auto leser = state.leser->lock_trotzdem();
-  for (auto& jeder : leser->postausgang().value_or(std::vector<tamrek_app::PostausgangDto>()))
+  for (auto& jeder : postausgang(*leser).value_or(std::vector<tamrek_app::PostausgangDto>()))
     if (jeder.nachricht.empty() && !jeder.haengt) betreffe.push_back(std::move(jeder.betreff));
   return betreffe;
 }

@@ -5,6 +5,8 @@
 
 #include "app/datenschutz.h"
 #include "app/leser.h"
+#include "app/leser/einstellungen.h"
+#include "app/leser/mail.h"
 #include "app/rueckmeldung.h"
 #include "base/leistung.h"
 #include "base/try.h"
@@ -74,9 +76,9 @@ struct RueckmeldungUmstaendeDto {
 
 tamrek_app::Result<RueckmeldungUmstaendeDto> rueckmeldung_umstaende(tamrek_app::Leser& leser) {
   RueckmeldungUmstaendeDto umstaende{.system = systemzeile()};
-  umstaende.postfaecher = TRY(leser.postfacharten());
+  umstaende.postfaecher = TRY(postfacharten(leser));
   umstaende.protokoll = protokollauszug();
-  umstaende.ziel = TRY(leser.rueckmeldung_ziel());
+  umstaende.ziel = TRY(rueckmeldung_ziel(leser));
   return umstaende;
 }
 
@@ -91,7 +93,7 @@ struct Meldung {
 Result<tamrek_app::Vorgang> rueckmeldung_senden(AppState& state, Meldung meldung) {
   const auto [ziel, postfaecher] = TRY([&]() -> Result<std::pair<string, string>> {
     const auto leser = TRY(sperren(*state.leser, "leser"));
-    return std::pair{TRY(leser->rueckmeldung_ziel()), TRY(leser->postfacharten())};
+    return std::pair{TRY(rueckmeldung_ziel(*leser)), TRY(postfacharten(*leser))};
   }());
   string protokoll;
   if (meldung.mitProtokoll) protokoll = meldung.protokoll ? std::move(*meldung.protokoll) : protokollauszug();
@@ -127,7 +129,7 @@ BEFEHLE(diagnose) {
       befehl("protokoll_zeigen", protokoll_zeigen),
       befehl("rueckmeldung_senden", rueckmeldung_senden).zu_ende(),
       befehl("rueckmeldung_umstaende", rueckmeldung_umstaende),
-      befehl("rueckmeldung_ziel_setzen", &tamrek_app::Leser::rueckmeldung_ziel_setzen, "ziel"),
+      befehl("rueckmeldung_ziel_setzen", tamrek_app::rueckmeldung_ziel_setzen, "ziel"),
   };
 }
 

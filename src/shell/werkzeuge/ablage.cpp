@@ -1,3 +1,4 @@
+#include "app/leser/ablage.h"
 #include "base/result.h"
 #include "base/zeit.h"
 #include "core/modell.h"
@@ -11,7 +12,7 @@ namespace {
 
 // All that is stored of one entry; null when there is no such entry.
 Ausgang eintrag(Leser& leser, const Argumente& argumente, std::string_view art) {
-  const string json = TRY(leser.buero_objekt(argumente.konto(), art, TRY(argumente.pflicht("kennung"))));
+  const string json = TRY(buero_objekt(leser, argumente.konto(), art, TRY(argumente.pflicht("kennung"))));
   return Json::object({{"eintrag", *Json::parse(json)}});
 }
 
@@ -65,14 +66,15 @@ Ausgang kontakte_lesen(Leser& leser, const Argumente& argumente) {
 }
 
 Ausgang kontakte_liste(Leser& leser, const Argumente& argumente) {
-  const auto alle = TRY(leser.kontakte(argumente.konto(), argumente.wortlaut("ordner")));
+  const auto alle = TRY(kontakte(leser, argumente.konto(), argumente.wortlaut("ordner")));
   return Json::object({{"kontakte", liste(alle, argumente.grenze(50), as_json<tamrek_app::KontaktDto>)}});
 }
 
 Ausgang kontakte_suchen(Leser& leser, const Argumente& argumente) {
   const string frage = TRY(argumente.pflicht("frage"));
   const uint32_t grenze = argumente.grenze(20);
-  const auto gefunden = TRY(leser.kontakte_suchen(argumente.konto(), frage, std::nullopt, grenze));
+  const auto gefunden =
+      TRY(tamrek_app::kontakte_suchen(leser, argumente.konto(), frage, std::nullopt, grenze));
   return Json::object({{"kontakte", liste(gefunden, grenze, [](const tamrek_app::KontaktDto& jeder) {
                           return Json::object({{"kennung", jeder.id},
                                                {"name", jeder.name},
@@ -116,8 +118,8 @@ Ausgang aufgaben_lesen(Leser& leser, const Argumente& argumente) {
 Ausgang aufgaben_liste(Leser& leser, const Argumente& argumente) {
   constexpr uint32_t grenze = 50;
   const bool alle = argumente.ja_nein("offen") == false;
-  const auto aufgaben =
-      TRY(alle ? leser.aufgaben(argumente.konto(), grenze) : leser.aufgaben_offen(argumente.konto(), grenze));
+  const auto aufgaben = TRY(alle ? tamrek_app::aufgaben(leser, argumente.konto(), grenze)
+                                 : aufgaben_offen(leser, argumente.konto(), grenze));
   return Json::object({{"aufgaben", liste(aufgaben, grenze, [](const tamrek_app::AufgabeDto& jede) {
                           return Json::object({{"kennung", jede.id},
                                                {"titel", jede.titel},
@@ -155,8 +157,9 @@ Ausgang notizen_lesen(Leser& leser, const Argumente& argumente) {
 Ausgang notizen_suchen(Leser& leser, const Argumente& argumente) {
   const string frage = argumente.text("frage");
   const uint32_t grenze = argumente.grenze(20);
-  const auto notizen = TRY(frage.empty() ? leser.notizen(argumente.konto(), grenze)
-                                         : leser.notizen_suchen(argumente.konto(), frage, grenze));
+  const auto notizen =
+      TRY(frage.empty() ? tamrek_app::notizen(leser, argumente.konto(), grenze)
+                        : tamrek_app::notizen_suchen(leser, argumente.konto(), frage, grenze));
   return Json::object({{"notizen", liste(notizen, grenze, [](const tamrek_app::NotizDto& jede) {
                           return Json::object({{"kennung", jede.id},
                                                {"titel", jede.titel},

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "app/leser.h"
+#include "app/leser/mail.h"
 #include "base/unicode.h"
 #include "shell/dateien/anhangdateien.h"
 #include "shell/werkzeuge/argumente.h"
@@ -19,7 +20,7 @@ Result<Anhang> anhang_info(AppState& state, const Argumente& argumente) {
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
   const std::string konto = argumente.konto() ? TRY(postfach_namens(leser, *argumente.konto())) : "";
   anhang.konto = TRY(eintrag_finden(state, leser, Ziel::mail, konto, anhang.nachricht)).konto;
-  const auto nachricht = TRY(leser.message(anhang.konto, anhang.nachricht));
+  const auto nachricht = TRY(message(leser, anhang.konto, anhang.nachricht));
   if (!nachricht) return std::unexpected("Die Nachricht liegt hier nicht vor.");
   if (nachricht->hasAttachments && nachricht->anhaenge.empty())
     return std::unexpected(

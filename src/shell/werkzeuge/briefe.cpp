@@ -3,6 +3,9 @@
 #include "app/antwortempfaenger.h"
 #include "app/dto/sendung.h"
 #include "app/leser.h"
+#include "app/leser/aenderungen.h"
+#include "app/leser/mail.h"
+#include "app/leser/senden.h"
 #include "base/bytes.h"
 #include "base/leistung.h"
 #include "base/unicode.h"
@@ -45,7 +48,7 @@ Result<std::optional<Bezug>> bezug(const AppState& state, const Argumente& argum
   const std::string& kennung = antwort.empty() ? weiterleitung : antwort;
   if (kennung.empty()) return std::nullopt;
   const std::string konto = argumente.text("konto");
-  auto nachricht = TRY(TRY(Leser::oeffnen(state.datenverzeichnis)).message(konto, kennung));
+  auto nachricht = TRY(message(TRY(Leser::oeffnen(state.datenverzeichnis)), konto, kennung));
   if (!nachricht) return std::unexpected("Die Bezugsnachricht ist nicht mehr vorhanden.");
   // Not with whether it was read: the user may look at it before he decides.
   const Json inhalt = Json::list({nachricht->subject, nachricht->fromEmail, Json(nachricht->body)});
@@ -142,12 +145,12 @@ Json eingereiht(const std::string& marke, const Json& anhaenge) {
 void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const Argumente& argumente) {
   const std::string konto = argumente.text("konto");
   const auto ergebnis =
-      entwurf ? leser.entwurf_vermerken(konto, bezug.nachricht.id, argumente.text("betreff"),
-                                        eigener_text(argumente["text"].text_or(), zitat(bezug)), now_ms())
-              : leser.antwort_setzen(konto, bezug.nachricht.id,
-                                     bezug.weiterleitung ? tamrek_core::Antwort::weitergeleitet
-                                                         : tamrek_core::Antwort::geantwortet,
-                                     now_ms());
+      entwurf ? entwurf_vermerken(leser, konto, bezug.nachricht.id, argumente.text("betreff"),
+                                  eigener_text(argumente["text"].text_or(), zitat(bezug)), now_ms())
+              : antwort_setzen(leser, konto, bezug.nachricht.id,
+                               bezug.weiterleitung ? tamrek_core::Antwort::weitergeleitet
+                                                   : tamrek_core::Antwort::geantwortet,
+                               now_ms());
   if (!ergebnis) leistung::fehler("Vermerk an der Bezugsnachricht: " + ergebnis.error().text());
 }
 
@@ -174,7 +177,7 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
   const Argumente ganze(argumente);
   TRY(ganze.pflicht("betreff"));
   TRY(ganze.pflicht("text"));
-  TRY(Leser::empfaenger_pruefen(sendung(ganze), senden));
+  TRY(tamrek_app::empfaenger_pruefen(sendung(ganze), senden));
   argumente.set(merkmal_anhaenge, TRY(laden(ruf.state, ganze)).merkmal);
   return {};
 }
@@ -183,7 +186,8 @@ template <bool senden>
 Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   // Before anything is compared: sending it has marked the message that it answers.
-  if (TRY(leser.eingereiht(ruf.einmalig, senden))) return eingereiht("", argumente[merkmal_anhaenge]);
+  if (TRY(tamrek_app::eingereiht(leser, ruf.einmalig, senden)))
+    return eingereiht("", argumente[merkmal_anhaenge]);
   const auto gefunden = TRY(bezug(ruf.state, argumente));
   if ((gefunden ? gefunden->merkmal : Json()) != argumente[merkmal_bezug])
     return std::unexpected("Die Bezugsnachricht wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
@@ -197,9 +201,9 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   if (gefunden && !gefunden->weiterleitung)
     brief.antwort_auf = {argumente.text("konto"), gefunden->nachricht.id};
   TRY(ruf.weiter());
-  const std::string marke = senden
-                                ? TRY(leser.senden_voll(argumente.konto(), std::move(brief), now_ms()))
-                                : TRY(leser.entwurf_speichern(argumente.konto(), std::move(brief), now_ms()));
+  const std::string marke =
+      senden ? TRY(senden_voll(leser, argumente.konto(), std::move(brief), now_ms()))
+             : TRY(entwurf_speichern(leser, argumente.konto(), std::move(brief), now_ms()));
   if (gefunden) vermerken(leser, *gefunden, /*entwurf=*/!senden, argumente);
   ++*ruf.state.sync_stand;
   postausgang_im_hintergrund(ruf.state, /*zaehlen=*/true, /*klagen=*/true);

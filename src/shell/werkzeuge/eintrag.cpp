@@ -1,4 +1,6 @@
 #include "shell/werkzeuge/eintrag.h"
+#include "app/konto.h"
+#include "app/leser/mail.h"
 
 #include <algorithm>
 #include <ctime>
@@ -6,8 +8,8 @@
 #include "app/dto/ablage.h"
 #include "app/dto/konto.h"
 #include "app/dto/mail.h"
+#include "app/leser/dto.h"
 #include "app/postfaecher.h"
-#include "app/sicht_dto.h"
 #include "base/bytes.h"
 #include "base/unicode.h"
 
@@ -33,7 +35,7 @@ Result<string> postfach_namens(Leser& leser, std::string_view genannt) {
   const string gesucht = base::lower(base::trim(genannt));
   for (const string& adresse : TRY(postfaecher(leser)))
     if (base::lower(adresse) == gesucht) return adresse;
-  const auto alle = TRY(leser.konten_uebersicht());
+  const auto alle = TRY(konten_uebersicht(leser));
   const auto heisst_so = [&](const auto& konto) { return base::lower(base::trim(konto.name)) == gesucht; };
   if (std::ranges::count_if(alle, heisst_so) == 1) return std::ranges::find_if(alle, heisst_so)->adresse;
   string vorhandene;
@@ -107,7 +109,7 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, c
   // Not with whether it was read: the user may look at it before he decides. Nor with its files, of which a
   // listing tells less than the message alone.
   if (art == Ziel::mail)
-    TRY(lesen(leser.message(konto, kennung), [](const tamrek_app::MessageDetailDto& mail) {
+    TRY(lesen(message(leser, konto, kennung), [](const tamrek_app::MessageDetailDto& mail) {
       Json wer = Json::list();
       for (const auto* liste : {&mail.anListe, &mail.ccListe, &mail.bccListe})
         for (const auto& jeder : *liste) wer.push_back(jeder.email);
@@ -141,7 +143,7 @@ Result<Eintrag> eintrag_finden(AppState& state, Leser& leser, Ziel art, const st
     return std::unexpected("Diesen Eintrag gibt es im Postfach " + konto + " nicht: " + kennung);
   }
   // The main mailbox first. What was made while there was none belongs to "".
-  std::vector<string> alle = {TRY(leser.konto()).value_or("")};
+  std::vector<string> alle = {TRY(hauptkonto(leser)).value_or("")};
   for (const string& jedes : TRY(postfaecher(leser)))
     if (jedes != alle.front()) alle.push_back(jedes);
   if (!alle.front().empty()) alle.emplace_back();

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <sstream>
 
+#include "app/leser/ablage.h"
 #include "shell/eintraege/einladung.h"
 #include "shell/werkzeuge/ruempfe.h"
 
@@ -19,7 +20,7 @@ Ausgang kalender_termine(Leser& leser, const Argumente& argumente) {
   const int64_t von = TRY(argumente.zahl("vonMs")), bis = TRY(argumente.zahl("bisMs"));
   if (von >= bis) return std::unexpected("„bisMs\" liegt vor „vonMs\".");
   Json termine = Json::list();
-  for (const TerminDto& jeder : TRY(leser.termine(argumente.konto(), von, bis)))
+  for (const TerminDto& jeder : TRY(tamrek_app::termine(leser, argumente.konto(), von, bis)))
     termine.push_back(Json::object({{"kennung", jeder.id},
                                     {"titel", jeder.titel},
                                     {"beginnMs", jeder.beginnMs},
@@ -33,7 +34,7 @@ Ausgang kalender_konflikte(Leser& leser, const Argumente& argumente) {
   const int64_t von = TRY(argumente.zahl("vonMs")), bis = TRY(argumente.zahl("bisMs"));
   if (von >= bis) return std::unexpected("Das Zeitfenster ist ungültig.");
   const string ausser = argumente.text("ausser");
-  auto konflikte = TRY(leser.termine(argumente.konto(), von, bis));
+  auto konflikte = TRY(tamrek_app::termine(leser, argumente.konto(), von, bis));
   std::erase_if(konflikte, [&](const TerminDto& jeder) {
     return jeder.beginnMs >= bis || jeder.endeMs <= von || jeder.id == ausser;
   });

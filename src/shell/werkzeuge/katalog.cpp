@@ -1,3 +1,4 @@
+#include "app/leser/ablage.h"
 #include "base/unicode.h"
 #include "shell/werkzeuge/anhang.h"
 #include "shell/werkzeuge/briefe.h"
@@ -183,7 +184,7 @@ std::vector<Werkzeug> postfachwerkzeuge() {
       {.name = "kontakte.ordner",
        .recht = R::kontakte_lesen,
        .wirkung = W::liest,
-       .rumpf = ordnerliste<&Leser::kontaktordner>,
+       .rumpf = ordnerliste<tamrek_app::kontaktordner>,
        .argumente = {konto},
        .beschreibung = "Listet die Kontaktordner des Postfachs."},
       {.name = "kontakte.verschieben",
@@ -206,7 +207,7 @@ std::vector<Werkzeug> postfachwerkzeuge() {
       {.name = "aufgaben.ordner",
        .recht = R::aufgaben_lesen,
        .wirkung = W::liest,
-       .rumpf = ordnerliste<&Leser::aufgabenordner>,
+       .rumpf = ordnerliste<tamrek_app::aufgabenordner>,
        .argumente = {konto},
        .beschreibung = "Listet Aufgabenordner des Postfachs."},
       {.name = "aufgaben.ordner_anlegen",
@@ -243,7 +244,7 @@ std::vector<Werkzeug> postfachwerkzeuge() {
       {.name = "notizen.ordner",
        .recht = R::notizen_lesen,
        .wirkung = W::liest,
-       .rumpf = ordnerliste<&Leser::notizordner>,
+       .rumpf = ordnerliste<tamrek_app::notizordner>,
        .argumente = {konto},
        .beschreibung = "Listet Notizordner des Postfachs."},
       {.name = "notizen.ordner_anlegen",

@@ -2,6 +2,11 @@
 
 #include "app/dto/konto.h"
 #include "app/dto/mail.h"
+#include "app/konto.h"
+#include "app/leser/ablage.h"
+#include "app/leser/aenderungen.h"
+#include "app/leser/mail.h"
+#include "app/leser/suche.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "shell/werkzeuge/ruempfe.h"
@@ -20,8 +25,8 @@ struct Fund {
 // The message that the call is about.
 Result<Fund> genannte(Leser& leser, const Argumente& argumente) {
   const string kennung = TRY(argumente.pflicht("kennung"));
-  string konto = argumente.konto() ? *argumente.konto() : TRY(leser.konto()).value_or("");
-  auto nachricht = TRY(leser.message(konto, kennung));
+  string konto = argumente.konto() ? *argumente.konto() : TRY(hauptkonto(leser)).value_or("");
+  auto nachricht = TRY(message(leser, konto, kennung));
   if (!nachricht)
     return std::unexpected("Diese Nachricht gibt es im Postfach " + konto + " nicht: " + kennung);
   return Fund{std::move(konto), std::move(*nachricht)};
@@ -34,8 +39,8 @@ Result<Fund> genannte(Leser& leser, const Argumente& argumente) {
 Ausgang mail_suchen(Leser& leser, const Argumente& argumente) {
   const string frage = TRY(argumente.pflicht("frage"));
   const auto konto = argumente.konto();
-  const auto ergebnis = TRY(
-      leser.suche(frage, konto ? "postfach" : "alles", konto, std::nullopt, {}, argumente.grenze(20), false));
+  const auto ergebnis = TRY(suche(leser, frage, konto ? "postfach" : "alles", konto, std::nullopt, {},
+                                  argumente.grenze(20), false));
   Json treffer = Json::list();
   for (const auto& jeder : ergebnis.treffer)
     treffer.push_back(Json::object({{"kennung", jeder.id},
@@ -55,9 +60,9 @@ Ausgang mail_lesen(Leser& leser, const Argumente& argumente) {
 
 Ausgang mail_liste(Leser& leser, const Argumente& argumente) {
   const auto ordner = argumente.gefuellt("ordner");
-  const string konto = argumente.konto() ? *argumente.konto() : TRY(leser.konto()).value_or("");
+  const string konto = argumente.konto() ? *argumente.konto() : TRY(hauptkonto(leser)).value_or("");
   Json nachrichten = Json::list();
-  for (const auto& jede : TRY(leser.messages(konto, ordner, argumente.grenze(25))))
+  for (const auto& jede : TRY(messages(leser, konto, ordner, argumente.grenze(25))))
     nachrichten.push_back(Json::object({{"kennung", jede.id},
                                         {"konto", konto},
                                         {"betreff", jede.subject},
@@ -71,11 +76,11 @@ Ausgang mail_ordner(Leser& leser, const Argumente& argumente) {
   const auto gewaehlt = argumente.konto();
   const string gesucht = base::lower(argumente.gefuellt("name").value_or(""));
   Json ordner = Json::list(), postfaecher = Json::list();
-  for (const KontoDto& konto : TRY(leser.konten_uebersicht())) {
+  for (const KontoDto& konto : TRY(konten_uebersicht(leser))) {
     if (gewaehlt && konto.adresse != *gewaehlt) continue;
     postfaecher.push_back(
         Json::object({{"konto", konto.adresse}, {"name", konto.name}, {"hauptpostfach", konto.verbunden}}));
-    for (const auto& jeder : TRY(leser.folders(konto.adresse))) {
+    for (const auto& jeder : TRY(folders(leser, konto.adresse))) {
       if (!base::lower(jeder.name).contains(gesucht)) continue;
       ordner.push_back(Json::object({{"kennung", jeder.id},
                                      {"konto", jeder.konto},
@@ -89,16 +94,16 @@ Ausgang mail_ordner(Leser& leser, const Argumente& argumente) {
 
 Ausgang mail_gespraech(Leser& leser, const Argumente& argumente) {
   const string kennung = TRY(argumente.pflicht("kennung"));
-  return Json::object({{"nachrichten", as_json(TRY(leser.buero_gespraech(argumente.konto(), kennung,
-                                                                         argumente.grenze(30))))}});
+  return Json::object({{"nachrichten", as_json(TRY(buero_gespraech(leser, argumente.konto(), kennung,
+                                                                   argumente.grenze(30))))}});
 }
 
 Ausgang mail_postausgang(Leser& leser, const Argumente&) {
-  return Json::object({{"auftraege", as_json(TRY(leser.postausgang()))}});
+  return Json::object({{"auftraege", as_json(TRY(postausgang(leser)))}});
 }
 
 Ausgang mail_aktionsstand(Leser& leser, const Argumente& argumente) {
-  const auto stand = TRY(leser.auftrag_stand(TRY(argumente.pflicht("marke"))));
+  const auto stand = TRY(auftrag_stand(leser, TRY(argumente.pflicht("marke"))));
   if (!stand) return Json::object({{"bekannt", false}});
   return Json::object({{"bekannt", true}, {"fertig", stand->erledigt}, {"neueKennung", stand->new_id}});
 }
@@ -108,9 +113,9 @@ Ausgang mail_aktionsstand(Leser& leser, const Argumente& argumente) {
 Ausgang mail_verschieben(Leser& leser, const Argumente& argumente) {
   const string ordner = TRY(argumente.pflicht("ordner"));
   const auto [konto, nachricht] = TRY(genannte(leser, argumente));
-  if (std::ranges::count(TRY(leser.folders(konto)), ordner, &tamrek_app::FolderDto::id) == 0)
+  if (std::ranges::count(TRY(folders(leser, konto)), ordner, &tamrek_app::FolderDto::id) == 0)
     return std::unexpected("Diesen Ordner gibt es im Postfach " + konto + " nicht: " + ordner);
-  const string marke = TRY(leser.verschieben(konto, nachricht.id, ordner, now_ms()));
+  const string marke = TRY(verschieben(leser, konto, nachricht.id, ordner, now_ms()));
   return Json::object({{"eingereiht", true},
                        {"hinweis",
                         "Zum Verschieben eingereiht; der Anbieter kann eine neue Kennung vergeben. "
@@ -122,7 +127,7 @@ Ausgang mail_verschieben(Leser& leser, const Argumente& argumente) {
 Ausgang mail_entfernen(Leser& leser, const Argumente& argumente) {
   const auto [konto, nachricht] = TRY(genannte(leser, argumente));
   return Json::object(
-      {{"entfernenEingereiht", true}, {"marke", TRY(leser.loeschen(konto, nachricht.id, now_ms()))}});
+      {{"entfernenEingereiht", true}, {"marke", TRY(loeschen(leser, konto, nachricht.id, now_ms()))}});
 }
 
 Result<void> markierung_vorbereiten(const Ruf&, Json& argumente) {
@@ -135,11 +140,11 @@ Ausgang mail_markieren(Leser& leser, const Argumente& argumente) {
   const auto [konto, nachricht] = TRY(genannte(leser, argumente));
   Json gesetzt = Json::list();
   if (gelesen) {
-    TRY(leser.gelesen_setzen(konto, nachricht.id, *gelesen, now_ms()));
+    TRY(gelesen_setzen(leser, konto, nachricht.id, *gelesen, now_ms()));
     gesetzt.push_back(*gelesen ? "gelesen" : "ungelesen");
   }
   if (markiert) {
-    TRY(leser.markiert_setzen(konto, nachricht.id, *markiert, now_ms()));
+    TRY(markiert_setzen(leser, konto, nachricht.id, *markiert, now_ms()));
     gesetzt.push_back(*markiert ? "markiert" : "nicht markiert");
   }
   return Json::object({{"gesetzt", gesetzt}});
@@ -147,7 +152,7 @@ Ausgang mail_markieren(Leser& leser, const Argumente& argumente) {
 
 Ausgang mail_kategorien(Leser& leser, const Argumente& argumente) {
   const auto [konto, nachricht] = TRY(genannte(leser, argumente));
-  TRY(leser.kategorien_setzen(konto, nachricht.id, argumente.liste("kategorien"), now_ms()));
+  TRY(kategorien_setzen(leser, konto, nachricht.id, argumente.liste("kategorien"), now_ms()));
   return Json::object({{"eingereiht", true}});
 }
 

@@ -88,7 +88,7 @@ Ausgang verschieben(Postfach& postfach, const Argumente& argumente) {
 
 template <auto operation>
 Ausgang ordnerliste(Leser& leser, const Argumente& argumente) {
-  return Json::object({{"ordner", as_json(TRY((leser.*operation)(argumente.konto())))}});
+  return Json::object({{"ordner", as_json(TRY(operation(leser, argumente.konto())))}});
 }
 
 template <auto operation>

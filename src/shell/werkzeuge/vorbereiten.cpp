@@ -1,4 +1,7 @@
 #include "shell/werkzeuge/vorbereiten.h"
+#include "app/konto.h"
+#include "app/leser/ablage.h"
+#include "app/leser/mail.h"
 
 #include <algorithm>
 #include <chrono>
@@ -57,7 +60,7 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
       if (const auto gefunden = eintrag_finden(state, leser, Ziel::mail, "", nachricht))
         konto = gefunden->konto;
   if (konto.empty() && (!werkzeug.liest() || (ruf.gang && !werkzeug.ueberall)))
-    konto = TRY(leser.konto()).value_or("");
+    konto = TRY(hauptkonto(leser)).value_or("");
   if (!konto.empty()) argumente.set("konto", konto);
   return {};
 }
@@ -68,10 +71,10 @@ Result<std::string> ordnername(Leser& leser, Ziel art, const std::string& konto,
     const auto gefunden = std::ranges::find_if(alle, [&](const auto& jeder) { return jeder.id == kennung; });
     if (gefunden != alle.end()) name = gefunden->name;
   };
-  if (art == Ziel::mail) suchen(TRY(leser.folders(konto)));
-  if (art == Ziel::kontakt) suchen(TRY(leser.kontaktordner(konto)));
-  if (art == Ziel::aufgabe) suchen(TRY(leser.aufgabenordner(konto)));
-  if (art == Ziel::notiz) suchen(TRY(leser.notizordner(konto)));
+  if (art == Ziel::mail) suchen(TRY(folders(leser, konto)));
+  if (art == Ziel::kontakt) suchen(TRY(kontaktordner(leser, konto)));
+  if (art == Ziel::aufgabe) suchen(TRY(aufgabenordner(leser, konto)));
+  if (art == Ziel::notiz) suchen(TRY(notizordner(leser, konto)));
   if (!name) return std::unexpected("Diesen Ordner gibt es im Postfach " + konto + " nicht: " + kennung);
   return std::move(*name);
 }

@@ -1,6 +1,6 @@
 #include <utility>
 
-#include "app/sicht_dto.h"
+#include "app/leser/dto.h"
 #include "base/unicode.h"
 
 // Records of mail.
@@ -47,7 +47,6 @@ std::optional<AnlassDto> anlass_dto(const std::optional<tamrek_core::Anlass>& an
 
 MessageDto to_dto(tamrek_store::MessageRow zeile) {
   MessageDto dto;
-  static_cast<tamrek_core::Listenfelder&>(dto) = std::move(zeile);
   dto.fromLabel = zeile.from_name ? std::move(*zeile.from_name) : zeile.from_email;
   dto.initials = initials(dto.fromLabel);
   if (zeile.body_text) dto.preview = preview(*zeile.body_text, 90);
@@ -62,6 +61,7 @@ MessageDto to_dto(tamrek_store::MessageRow zeile) {
   dto.isRead = zeile.is_read;
   dto.isFlagged = zeile.is_flagged;
   dto.hasAttachments = zeile.has_attachments;
+  static_cast<tamrek_core::Listenfelder&>(dto) = std::move(zeile);
   return dto;
 }
 

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "app/kennung.h"
-#include "app/sicht_dto.h"
+#include "app/leser/dto.h"
 #include "base/unicode.h"
 #include "store/store.h"
 

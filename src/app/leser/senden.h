@@ -1,0 +1,34 @@
+#pragma once
+
+#include "app/eingaben.h"
+#include "app/fehler.h"
+#include "store/saetze.h"
+
+namespace tamrek_store {
+class Store;
+}
+
+// Sending and saving drafts: the finished message goes into the outbox. `konto` is trimmed.
+namespace tamrek_app {
+
+using tamrek_store::Store;
+
+struct EntwurfVermerkDto;
+struct Vorgaenger;  // app/dto/sendung.h
+struct NeueSendung;
+
+// An error when the letter that its window calls so is in the outbox, or was sent.
+Result<void> noch_ungesendet(Store& store, std::string_view kennung,
+                             const std::optional<Vorgaenger>& entwurf);
+Result<bool> eingereiht(Store& store, std::string_view kennung, bool senden);
+Result<void> empfaenger_pruefen(const NeueSendung& sendung, bool senden);
+Result<std::string> senden_voll(Store& store, const Kontowahl& konto, NeueSendung sendung, int64_t now);
+Result<std::string> entwurf_speichern(Store& store, const Kontowahl& konto, NeueSendung sendung, int64_t now);
+Result<void> entwurf_vermerken(Store& store, const Kontowahl& konto, std::string_view id,
+                               std::string_view betreff, std::string_view text, int64_t now);
+Result<std::optional<EntwurfVermerkDto>> entwurf_vermerk(Store& store, const Kontowahl& konto,
+                                                         std::string_view id);
+Result<std::vector<std::string>> entwuerfe_vorhanden(Store& store, const Kontowahl& konto,
+                                                     std::string_view folder);
+
+}  // namespace tamrek_app
