@@ -60,7 +60,9 @@ std::optional<std::string> meldung(const Bestand& bestand, const Gerettet& geret
              ", gelöscht wurde nichts. " + nur_hier +
              " wurden übernommen, soweit sie lesbar oder gesichert waren." + rest;
     case Gerettet::Anlass::verschwunden:
-      return bestand.name + " war leer oder verschwunden. " + nur_hier + " kommen aus der Sicherheitskopie." +
+      return bestand.name + " war leer oder verschwunden. " + nur_hier +
+             " kommen aus der Sicherheitskopie. Was du "
+             "in der letzten Minute davor geändert hast, kann fehlen." +
              rest;
     case Gerettet::Anlass::suche:
       return std::nullopt;  // it comes again by itself
