@@ -85,7 +85,8 @@ Error::Kind kind_of(CURLcode code) {
     case CURLE_COULDNT_RESOLVE_PROXY:
       return Error::Kind::resolve;
     case CURLE_COULDNT_CONNECT:
-    case CURLE_SSL_CONNECT_ERROR:  // broke off before there was a certificate to judge
+    case CURLE_SSL_CONNECT_ERROR:   // broke off before there was a certificate to judge
+    case CURLE_OPERATION_TIMEDOUT:  // has a limit for this only
       return Error::Kind::connect;
     case CURLE_PEER_FAILED_VERIFICATION:
     case CURLE_SSL_CERTPROBLEM:
@@ -94,8 +95,6 @@ Error::Kind kind_of(CURLcode code) {
     case CURLE_SSL_ISSUER_ERROR:
     case CURLE_SSL_INVALIDCERTSTATUS:
       return Error::Kind::tls;
-    case CURLE_OPERATION_TIMEDOUT:
-      return Error::Kind::timeout;
     case CURLE_FILESIZE_EXCEEDED:
       return Error::Kind::too_large;
     default:
@@ -329,9 +328,8 @@ private:
           Error{Error::Kind::network, "the server closed the connection without an answer"});
     // What can't be opened for want of a file handle looks like a fault of the network.
     if (out_of_files()) return std::unexpected(no_files());
-    Error error{kind_of(code), error_text_[0] ? error_text_.data() : curl_easy_strerror(code)};
-    if (error.kind == Error::Kind::timeout) error.elapsed = request_.limits.connect;
-    return std::unexpected(std::move(error));
+    return std::unexpected(
+        Error{kind_of(code), error_text_[0] ? error_text_.data() : curl_easy_strerror(code)});
   }
 
   // Whether there was a certificate, and whether it counts today. What broke off says nothing of it.

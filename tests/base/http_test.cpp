@@ -1,7 +1,10 @@
 #include "base/http.h"
 
+#include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <latch>
@@ -79,7 +82,15 @@ TEST(Http, TellsFailuresApartWithoutTellingSecrets) {
     return false;
   });
   const std::string there = "http://geheim:geheim@127.0.0.1:" + std::to_string(server.port());
+  // Takes connections and never says a word in them.
+  const int mute = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t length = sizeof address;
+  ASSERT_EQ(bind(mute, reinterpret_cast<sockaddr*>(&address), length), 0);
+  ASSERT_EQ(listen(mute, 8), 0);
+  ASSERT_EQ(getsockname(mute, reinterpret_cast<sockaddr*>(&address), &length), 0);
   const std::pair<std::string, Kind> cases[] = {
+      {"https://geheim@127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/?geheim", Kind::connect},
       {there + "/cut?geheim", Kind::network},
       {there + "/chunk?geheim", Kind::network},
       {there + "/large?geheim", Kind::too_large},
@@ -94,11 +105,13 @@ TEST(Http, TellsFailuresApartWithoutTellingSecrets) {
   for (const auto& [url, kind] : cases) {
     Request request = get(url);
     request.limits.max_body = 4999;
+    if (url.starts_with("https:")) request.limits.connect = 2s;
     const auto response = client.send(request);
     ASSERT_FALSE(response) << url;
     EXPECT_EQ(response.error().kind, kind) << url << ": " << response.error().text;
     EXPECT_THAT(response.error().text, AllOf(Not(testing::IsEmpty()), Not(HasSubstr("geheim"))));
   }
+  close(mute);
 }
 
 TEST(Http, LimitsCountWhatTheyAreFor) {
