@@ -424,11 +424,14 @@ std::optional<std::string_view> Response::header(std::string_view name) const {
   return find_header(headers, name);
 }
 
-std::optional<int64_t> Response::date() const {
-  const auto text = header("Date");
-  const time_t seconds = text ? curl_getdate(std::string(*text).c_str(), nullptr) : -1;
+std::optional<int64_t> parse_date(std::string_view text) {
+  const time_t seconds = curl_getdate(std::string(text).c_str(), nullptr);
   if (seconds < 0) return std::nullopt;
   return int64_t{seconds} * 1000;
+}
+
+std::optional<int64_t> Response::date() const {
+  return header("Date").and_then(parse_date);
 }
 
 struct Client::State {

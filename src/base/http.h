@@ -52,6 +52,9 @@ struct Request {
   std::function<void(int status, const Headers&)> on_headers;
 };
 
+// A date as headers write it, in epoch milliseconds.
+std::optional<int64_t> parse_date(std::string_view text);
+
 struct Response {
   int status = 0;
   Headers headers;

@@ -12,7 +12,7 @@ constexpr int64_t longest = 3600;
 
 std::optional<uint32_t> retry_after(std::string_view value, int64_t now) {
   if (const auto seconds = parse_u32(trim(value))) return std::min<uint32_t>(*seconds, longest);
-  const auto then = Response{.headers = {{"Date", std::string(value)}}, .body = {}, .url = {}}.date();
+  const auto then = parse_date(value);
   if (!then) return std::nullopt;
   return static_cast<uint32_t>(std::clamp<int64_t>((*then - now + 999) / 1000, 0, longest));
 }

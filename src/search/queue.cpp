@@ -76,9 +76,8 @@ base::Result<QueueReport, QueueError> ablegen(Store& store, Vektorindex& vektore
     return {};
   };
   // One by one, each would have to wait for its turn beside a first sync, and keep that waiting.
-  for (size_t i = 0; i < wartende.size();)
-    i = TRY(
-        tamrek_store::einige(store, i, wartende.size(), [&](size_t j) { return abschliessen(wartende[j]); }));
+  TRY(tamrek_store::nach_und_nach(store, wartende.size(),
+                                  [&](size_t i) { return abschliessen(wartende[i]); }));
   // Only many at once: whoever searches by meaning now would wait for the disk. The rest is
   // saved when the queue is empty.
   if (report.embedded > 0) vektoren.sichern(/*force=*/false);
@@ -105,10 +104,9 @@ base::Result<uint64_t, QueueError> nachtragen(Store& store, const Vektorindex& v
       nach_alter.emplace_back(-kopf.received_at, kopf.id);
   }
   std::ranges::sort(nach_alter);
-  for (size_t i = 0; i < nach_alter.size();)
-    i = TRY(tamrek_store::einige(store, i, nach_alter.size(), [&](size_t j) {
-      return store.enqueue_embedding(tamrek_core::doc_key(account, nach_alter[j].second), account, "", now);
-    }));
+  TRY(tamrek_store::nach_und_nach(store, nach_alter.size(), [&](size_t i) {
+    return store.enqueue_embedding(tamrek_core::doc_key(account, nach_alter[i].second), account, "", now);
+  }));
   return nach_alter.size();
 }
 

@@ -7,10 +7,7 @@
 namespace tamrek_store {
 
 // Does something with the next of many entries, in one transaction, until others have waited long enough for
-// their turn. Answers with which one to go on:
-//
-//   for (size_t i = 0; i < ids.size();)
-//     i = TRY(einige(store, i, ids.size(), [&](size_t j) { return store.delete_message(account, ids[j]); }));
+// their turn. Answers with which one to go on.
 template <class F>
 Result<size_t> einige(Store& store, size_t ab, size_t anzahl, F&& eines) {
   using Uhr = std::chrono::steady_clock;
@@ -23,6 +20,15 @@ Result<size_t> einige(Store& store, size_t ab, size_t anzahl, F&& eines) {
     return {};
   }));
   return ab;
+}
+
+// The same with all of them, one transaction after the other:
+//
+//   TRY(nach_und_nach(store, ids.size(), [&](size_t i) { return store.delete_message(account, ids[i]); }));
+template <class F>
+Result<void> nach_und_nach(Store& store, size_t anzahl, F&& eines) {
+  for (size_t i = 0; i < anzahl;) i = TRY(einige(store, i, anzahl, eines));
+  return {};
 }
 
 }  // namespace tamrek_store

@@ -2,6 +2,7 @@
 
 #include "base/sperre.h"
 #include "store/datenbank.h"
+#include "store/einige.h"
 #include "store/spalten.h"
 #include "store/store.h"
 
@@ -221,18 +222,16 @@ Result<bool> Store::internet_ids_fehlen(std::string_view account) {
 
 Result<void> Store::internet_ids_ergaenzen(std::string_view account,
                                            const std::map<ItemId, std::string>& alle) {
-  constexpr size_t auf_einmal = 300;
-  for (auto ab = alle.begin(); ab != alle.end();)
-    TRY(gebuendelt([&]() -> Result<void> {
-      for (size_t n = 0; n < auf_einmal && ab != alle.end(); ++n, ++ab)
-        for (const Sql sql :
-             {Sql("UPDATE messages SET internet_id = ?3 WHERE account = ?1 AND id = ?2 AND internet_id = ''"),
-              Sql("UPDATE outbox SET internet_id = ?3 WHERE account = ?1 AND nachricht = ?2 "
-                  "AND done_at IS NULL AND internet_id = ''")})
-          TRY(db_->run(sql, account, ab->first, ab->second));
-      return {};
-    }));
-  return {};
+  auto naechste = alle.begin();
+  return nach_und_nach(*this, alle.size(), [&](size_t) -> Result<void> {
+    const auto& [id, internet_id] = *naechste++;
+    TRY(db_->run("UPDATE messages SET internet_id = ?3 WHERE account = ?1 AND id = ?2 AND internet_id = ''",
+                 account, id, internet_id));
+    return db_->run(
+        "UPDATE outbox SET internet_id = ?3 WHERE account = ?1 AND nachricht = ?2 "
+        "AND done_at IS NULL AND internet_id = ''",
+        account, id, internet_id);
+  });
 }
 
 Result<void> Store::outbox_ordner_umbenennen(std::string_view account, std::string_view alt,

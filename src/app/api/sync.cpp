@@ -251,10 +251,9 @@ private:
 
   // Takes messages out of the index and out of the queue for it.
   Result<void> vergessen(const std::vector<std::string>& nachrichten) {
-    for (size_t i = 0; i < nachrichten.size();)
-      i = TRY(tamrek_store::einige(store_, i, nachrichten.size(), [&](size_t j) {
-        return store_.embed_cancel(doc_key(konto_, nachrichten[j]));
-      }));
+    TRY(tamrek_store::nach_und_nach(store_, nachrichten.size(), [&](size_t i) {
+      return store_.embed_cancel(doc_key(konto_, nachrichten[i]));
+    }));
     return Api::aus_dem_index(kern_, konto_, nachrichten);
   }
 

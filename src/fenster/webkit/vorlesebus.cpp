@@ -222,6 +222,7 @@ private:
   void uebernehmen(const std::vector<Vorlesefenster>& alle) {
     std::vector<Blatt> alte = std::exchange(blaetter_, {});
     for (const Vorlesefenster& eines : alle) blaetter_.push_back({eines});
+    if (!bus_) return;
     for (std::size_t i = 0; i < blaetter_.size(); ++i) {
       Blatt& neu = blaetter_[i];
       const auto alt = std::ranges::find(alte, neu.nummer, &Blatt::nummer);
@@ -254,16 +255,14 @@ private:
   }
 
   void geaendert(const std::string& wo, const char* wie, int stelle, const Ort& was) {
-    if (bus_) melden(wo, "Object", "ChildrenChanged", wie, stelle, was.wert());
+    melden(wo, "Object", "ChildrenChanged", wie, stelle, was.wert());
   }
 
   void melden(const std::string& wo, const char* art, const char* ereignis, const char* wie, int wert,
               GVariant* mehr) {
-    const Wert worte(g_variant_ref_sink(g_variant_new("(siiva{sv})", wie, wert, 0, mehr, nullptr)));
-    if (bus_)
-      g_dbus_connection_emit_signal(bus_, nullptr, wo.c_str(),
-                                    (std::string("org.a11y.atspi.Event.") + art).c_str(), ereignis,
-                                    worte.get(), nullptr);
+    g_dbus_connection_emit_signal(bus_, nullptr, wo.c_str(),
+                                  (std::string("org.a11y.atspi.Event.") + art).c_str(), ereignis,
+                                  g_variant_new("(siiva{sv})", wie, wert, 0, mehr, nullptr), nullptr);
   }
 
   // ---- the pages in the windows
