@@ -6,7 +6,8 @@
 
 #include "base/bytes.h"
 #include "post.h"
-#include "store/store.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
 
 namespace bench {
 
@@ -39,16 +40,16 @@ struct Ordner {
 
 // Fills the store up to this many generated messages; those that are there stay.
 inline void fuellen(tamrek_store::Store& store, uint64_t menge) {
-  ok(store.ensure_account(konto, "Eva Muster", konto, "graph"));
-  ok(store.set_meta("ms_konto", konto));
+  ok(ensure_account(store, konto, "Eva Muster", konto, "graph"));
+  ok(set_meta(store, "ms_konto", konto));
   ok(store.fuer_grosse_mengen());
-  const uint64_t da = ok(store.message_count(konto));
+  const uint64_t da = ok(message_count(store, konto));
   Post post;
   for (uint64_t i = 0; i < da; ++i) post.naechste();
   for (uint64_t i = da; i < menge;)
     ok(store.gebuendelt([&]() -> tamrek_store::Result<void> {
       for (int j = 0; j < 500 && i < menge; ++i, ++j)
-        if (auto gut = store.upsert_message(post.naechste()); !gut) return gut;
+        if (auto gut = upsert_message(store, post.naechste()); !gut) return gut;
       return {};
     }));
 }

@@ -9,6 +9,7 @@
 #include "app/leser/mail.h"
 #include "app/leser/suche.h"
 #include "postfach.h"
+#include "store/ordner.h"
 #include "vergleich.h"
 
 // What the user waits for when a folder is opened or searched, on 100,000 messages, alone and while a sync
@@ -77,7 +78,7 @@ int main(int argc, char** argv) {
   bench::fuellen(store, 100'000);
   std::string folder;
   uint32_t groesster = 0;
-  for (const auto& [id, zaehler] : ok(store.ordner_zaehler(konto)))
+  for (const auto& [id, zaehler] : ok(ordner_zaehler(store, konto)))
     if (zaehler.gesamt > groesster) folder = id, groesster = zaehler.gesamt;
 
   BlankeListe blank(daten / "tamrek.db", folder);
@@ -87,7 +88,7 @@ int main(int argc, char** argv) {
     auto eigener = ok(tamrek_store::Store::open(daten / "tamrek.db"));
     bench::Post nochmal;
     while (!ende.stop_requested()) {
-      ok(eigener.upsert_message(nochmal.naechste()));
+      ok(upsert_message(eigener, nochmal.naechste()));
       std::this_thread::sleep_for(std::chrono::milliseconds(1));  // no server is faster
     }
   });

@@ -5,8 +5,10 @@
 
 #include "base/unicode.h"
 #include "postfach.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
 #include "store/packen.h"
-#include "store/store.h"
+#include "store/suche.h"
 #include "vergleich.h"
 
 // The store against bare SQLite that runs the same statements.
@@ -159,7 +161,7 @@ void einspielen(bench::Vergleich& vergleich, const char* name, tamrek_store::Sto
         [&] {
           in_buendeln([&](size_t von, size_t bis) {
             ok(store.gebuendelt([&]() -> tamrek_store::Result<void> {
-              for (size_t j = von; j < bis; ++j) ok(store.upsert_message(block[j]));
+              for (size_t j = von; j < bis; ++j) ok(upsert_message(store, block[j]));
               return {};
             }));
           });
@@ -197,7 +199,7 @@ int main(int argc, char** argv) {
   const std::string konto = bench::konto;
   std::string ordner_id;
   uint32_t groesster = 0;
-  for (const auto& [id, zaehler] : ok(store.ordner_zaehler(konto)))
+  for (const auto& [id, zaehler] : ok(ordner_zaehler(store, konto)))
     if (zaehler.gesamt > groesster) ordner_id = id, groesster = zaehler.gesamt;
 
   auto* liste = db.prepare(
@@ -209,14 +211,14 @@ int main(int argc, char** argv) {
   Blank::bind(liste, 2, ordner_id);
   vergleich(
       "list of 10,000 rows", 1.5,
-      [&] { ok(store.liste(konto, ordner_id, 10'000, [](const tamrek_store::MessageRow&) {})); },
+      [&] { ok(nachrichtenliste(store, konto, ordner_id, 10'000, [](const tamrek_store::MessageRow&) {})); },
       [&] { Blank::run(liste); });
 
   auto* zaehler = db.prepare(
       "SELECT folder, COUNT(*), SUM(is_read = 0) FROM messages WHERE account = ?1 GROUP BY folder");
   Blank::bind(zaehler, 1, konto);
   vergleich(
-      "counts of all folders", 1.2, [&] { ok(store.ordner_zaehler(konto)); }, [&] { Blank::run(zaehler); });
+      "counts of all folders", 1.2, [&] { ok(ordner_zaehler(store, konto)); }, [&] { Blank::run(zaehler); });
 
   auto* suche = db.prepare(
       "SELECT * FROM (SELECT m.account, m.id, m.folder, COALESCE(f.name, ''), m.subject, m.from_name, "
@@ -232,10 +234,10 @@ int main(int argc, char** argv) {
     Blank::bind(suche, 1, ausdruck);
     Blank::bind(suche, 2, konto);
     vergleich(
-        name, 1.2, [&] { ok(store.volltext_suchen(wort, konto, "", {}, 200, false)); },
+        name, 1.2, [&] { ok(volltext_suchen(store, wort, konto, "", {}, 200, false)); },
         [&] { Blank::run(suche); });
   }
   vergleich.zeitgrenze("search for four letters that begin much", 0.1,
-                       [&] { ok(store.volltext_suchen("plan", konto, "", {}, 200, false)); });
+                       [&] { ok(volltext_suchen(store, "plan", konto, "", {}, 200, false)); });
   return vergleich.ergebnis();
 }

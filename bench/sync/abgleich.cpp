@@ -8,6 +8,8 @@
 #include <stdexcept>
 
 #include "base/bytes.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
 #include "sync/engine.h"
 #include "vergleich.h"
 
@@ -140,7 +142,7 @@ int messen(uint64_t anzahl) {
   std::filesystem::create_directories(ordner);
   auto store = tamrek_store::Store::open(ordner / "tamrek.db");
   pruefen(store);
-  pruefen(store->ensure_account("anna", "Anna", "anna@firma.example", "graph"));
+  pruefen(ensure_account(*store, "anna", "Anna", "anna@firma.example", "graph"));
   tamrek_sync::SyncEngine engine{std::make_unique<Anbieter>(anzahl), std::move(*store), "anna"};
 
   const double erzeugen = bench::seconds([&] {
@@ -156,7 +158,7 @@ int messen(uint64_t anzahl) {
                           }) -
                           erzeugen;
   const long danach = speicher_mib();
-  const auto gespeichert = engine.store.message_count("anna");
+  const auto gespeichert = message_count(engine.store, "anna");
   pruefen(gespeichert);
   if (*gespeichert != anzahl) abbrechen("stored " + std::to_string(*gespeichert));
   const double sqlite = bench::seconds([&] { nur_sqlite(ordner / "vergleich.db", anzahl); }) - erzeugen;

@@ -8,6 +8,10 @@
 #include "core/auftrag.h"
 #include "core/entwurf.h"
 #include "core/zerlegen.h"
+#include "store/entwuerfe.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
+#include "store/postausgang.h"
 
 namespace tamrek_app {
 
@@ -44,7 +48,7 @@ std::string dateikennung(std::string_view name) {
 Result<std::optional<Message>> vorlaeufiger_entwurf(Store& store, const std::string& konto,
                                                     const std::string& marke, const NeueSendung& sendung,
                                                     std::string text, int64_t now) {
-  const auto alle = TRY(store.folders(konto));
+  const auto alle = TRY(mail_folders(store, konto));
   const auto ordner = std::ranges::find(alle, FolderRole::drafts, &Folder::role);
   if (ordner == alle.end()) return std::nullopt;
   Message entwurf{.id = marke,
@@ -70,7 +74,7 @@ Result<std::optional<Message>> vorlaeufiger_entwurf(Store& store, const std::str
 
 Result<std::optional<AnhangInhalt>> datei_des_entwurfs(Store& store, std::string_view marke,
                                                        std::string_view kennung) {
-  const auto inhalt = TRY(store.outbox_inhalt(marke));
+  const auto inhalt = TRY(outbox_inhalt(store, marke));
   if (!inhalt) return std::nullopt;
   for (const Datei& datei : zerlegen(inhalt->payload).dateien)
     if (datei.kennung.empty() && dateikennung(datei.name) == kennung)
@@ -80,30 +84,30 @@ Result<std::optional<AnhangInhalt>> datei_des_entwurfs(Store& store, std::string
 }
 
 Result<std::string> heutiger_stand(Store& store, std::string_view konto, std::string_view id) {
-  const auto zeile = Store::nur_hier(id) ? std::nullopt : TRY(store.message_row(konto, id));
-  return zeile ? stand_von(*zeile, TRY(store.empfaenger_von(konto, id))) : "";
+  const auto zeile = tamrek_store::nur_hier(id) ? std::nullopt : TRY(message_row(store, konto, id));
+  return zeile ? stand_von(*zeile, TRY(empfaenger_von(store, konto, id))) : "";
 }
 
 Result<void> noch_gueltig(Store& store, const Vorgaenger& entwurf) {
-  auto nach = TRY(store.ersetzt_durch(entwurf.konto, entwurf.id));
+  auto nach = TRY(ersetzt_durch(store, entwurf.konto, entwurf.id));
   if (!nach)
-    nach = TRY(store.ersetzt_durch(entwurf.konto, TRY(store.heutige_kennung(entwurf.konto, entwurf.id))));
+    nach = TRY(ersetzt_durch(store, entwurf.konto, TRY(heutige_kennung(store, entwurf.konto, entwurf.id))));
   if (!nach) return {};
   return std::unexpected(ApiError::ungueltig(
-      Store::nur_hier(*nach)
+      tamrek_store::nur_hier(*nach)
           ? "Von diesem Entwurf gibt es schon eine neuere Fassung. Sie steht bei den Entwürfen."
           : "Dieser Entwurf ist schon gesendet."));
 }
 
 tamrek_store::Result<void> ersetzen(Store& store, const Vorgaenger& entwurf, std::string_view marke,
                                     int64_t now) {
-  const ItemId heute = TRY(store.heutige_kennung(entwurf.konto, entwurf.id));
-  const auto zeile = TRY(store.message_row(entwurf.konto, heute));
+  const ItemId heute = TRY(heutige_kennung(store, entwurf.konto, entwurf.id));
+  const auto zeile = TRY(message_row(store, entwurf.konto, heute));
   if (zeile && !entwurf.stand.empty() &&
-      stand_von(*zeile, TRY(store.empfaenger_von(entwurf.konto, heute))) != entwurf.stand)
+      stand_von(*zeile, TRY(empfaenger_von(store, entwurf.konto, heute))) != entwurf.stand)
     return {};
-  return store.entwurf_ersetzen(entwurf.konto, {heute, Store::nur_hier(heute) ? "" : entwurf.stand}, marke,
-                                now);
+  return entwurf_ersetzen(store, entwurf.konto, {heute, tamrek_store::nur_hier(heute) ? "" : entwurf.stand},
+                          marke, now);
 }
 
 }  // namespace tamrek_app

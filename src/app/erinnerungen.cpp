@@ -4,7 +4,7 @@
 
 #include "base/result.h"
 #include "base/try.h"
-#include "store/store.h"
+#include "store/konten.h"
 
 // What is kept of reminders, and which are due.
 namespace tamrek_app::erinnerungen {
@@ -27,7 +27,7 @@ std::string schluessel(const CalendarEvent& termin, const std::string& id) {
 }  // namespace
 
 base::Result<Speicher> Speicher::lesen(Store& store, std::string_view konto, bool hauptkonto) {
-  const auto text = store.konto_wert(konto, wert);
+  const auto text = konto_wert(store, konto, wert);
   if (!text) return std::unexpected(text.error().text());
   if (!*text) return Speicher{.minuten = hauptkonto ? 15 : -1};
   auto speicher = base::from_json<Speicher>(**text);
@@ -37,10 +37,10 @@ base::Result<Speicher> Speicher::lesen(Store& store, std::string_view konto, boo
 
 base::Result<void> Speicher::speichern(Store& store, std::string_view konto) const {
   const std::string neu = base::to_json(*this);
-  const auto text = store.konto_wert(konto, wert);
+  const auto text = konto_wert(store, konto, wert);
   if (!text) return std::unexpected(text.error().text());
   if (*text == neu) return {};  // passes come every few seconds and rarely change anything
-  if (auto geschrieben = store.set_konto_wert(konto, wert, neu); !geschrieben)
+  if (auto geschrieben = set_konto_wert(store, konto, wert, neu); !geschrieben)
     return std::unexpected(geschrieben.error().text());
   return {};
 }

@@ -7,6 +7,8 @@
 #include "base/result.h"
 #include "base/shutdown.h"
 #include "base/try.h"
+#include "store/konten.h"
+#include "store/termine.h"
 
 // Looks for due reminders in all accounts, and has them shown.
 namespace tamrek_app::erinnerungen {
@@ -18,12 +20,12 @@ namespace {
 constexpr int64_t zwei_tage = 2 * 86'400'000;  // whatever is due now lies within two days of now
 
 Result<std::vector<std::string>> konten(Store& store) {
-  return TRY(store.accounts());
+  return TRY(accounts(store));
 }
 
 base::Result<std::vector<Erinnerung>> eines_kontos(Store& store, const std::string& konto, bool hauptkonto,
                                                    int64_t jetzt, const Melden& melden) {
-  const auto termine = store.termine_zwischen(konto, jetzt - zwei_tage, jetzt + zwei_tage);
+  const auto termine = termine_zwischen(store, konto, jetzt - zwei_tage, jetzt + zwei_tage);
   if (!termine) return std::unexpected(termine.error().text());
   std::vector<Erinnerung> faellige;
   TRY(Speicher::aendern(store, konto, hauptkonto, [&](Speicher& speicher) -> base::Result<void> {

@@ -4,13 +4,15 @@
 
 #include "base/try.h"
 #include "base/unicode.h"
+#include "store/adressen.h"
+#include "store/konten.h"
 
 namespace tamrek_app {
 
 using tamrek_store::Store;
 
 Result<std::optional<std::string>> hauptkonto(Store& store) {
-  std::optional<std::string> konto = TRY(store.meta("ms_konto"));
+  std::optional<std::string> konto = TRY(meta(store, "ms_konto"));
   if (konto && base::blank(*konto)) konto.reset();
   return konto;
 }
@@ -26,7 +28,7 @@ std::string konto_oder_verbundenes(const Kontowahl& konto, std::string_view haup
 }
 
 Result<uint32_t> aufbewahrung(Store& store, std::string_view konto) {
-  const std::optional<std::string> wert = TRY(store.konto_wert(konto, "aufbewahrung_tage"));
+  const std::optional<std::string> wert = TRY(konto_wert(store, konto, "aufbewahrung_tage"));
   return wert ? base::parse_u32(*wert).value_or(0) : 0;
 }
 
@@ -35,8 +37,8 @@ namespace {
 // The account and the shared mailboxes that hang on it.
 Result<std::vector<std::string>> mit_angehaengten(Store& store, std::string_view konto) {
   std::vector<std::string> alle{std::string(konto)};
-  for (const std::string& jedes : TRY(store.accounts()))
-    if (jedes != konto && TRY(store.konto_wert(jedes, "eas_haupt")) == konto) alle.push_back(jedes);
+  for (const std::string& jedes : TRY(accounts(store)))
+    if (jedes != konto && TRY(konto_wert(store, jedes, "eas_haupt")) == konto) alle.push_back(jedes);
   return alle;
 }
 
@@ -44,13 +46,13 @@ Result<std::vector<std::string>> mit_angehaengten(Store& store, std::string_view
 
 Result<void> aufbewahrung_setzen(Store& store, std::string_view konto, uint32_t tage) {
   for (const std::string& jedes : TRY(mit_angehaengten(store, konto)))
-    TRY(store.set_konto_wert(jedes, "aufbewahrung_tage", std::to_string(tage)));
+    TRY(set_konto_wert(store, jedes, "aufbewahrung_tage", std::to_string(tage)));
   return {};
 }
 
 Result<std::vector<std::string>> eigene_adressen(Store& store) {
-  std::vector<std::string> adressen = TRY(store.accounts());
-  std::ranges::move(TRY(store.eigene_adressen()), std::back_inserter(adressen));
+  std::vector<std::string> adressen = TRY(accounts(store));
+  std::ranges::move(TRY(vermerkte_adressen(store)), std::back_inserter(adressen));
   for (std::string& adresse : adressen) adresse = base::lower(base::trim(adresse));
   std::erase_if(adressen, [](const std::string& adresse) { return !adresse.contains('@'); });
   std::ranges::sort(adressen);

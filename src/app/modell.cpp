@@ -4,6 +4,7 @@
 
 #include "base/try.h"
 #include "base/unicode.h"
+#include "store/konten.h"
 
 namespace tamrek_app {
 
@@ -20,7 +21,7 @@ std::optional<std::string> umgebung(const char* name) {
 }
 
 Result<uint32_t> zahl(tamrek_store::Store& store, std::string_view schluessel) {
-  return base::parse_u32(TRY(store.meta(schluessel)).value_or("")).value_or(0);
+  return base::parse_u32(TRY(meta(store, schluessel)).value_or("")).value_or(0);
 }
 
 }  // namespace
@@ -30,11 +31,11 @@ bool ModellEinstellung::eingerichtet() const {
 }
 
 Result<void> modell_merken(tamrek_store::Store& store, const ModellEinstellung& einstellung) {
-  TRY(store.set_meta("llm_url", base::trim(einstellung.url)));
-  TRY(store.set_meta("llm_modell", base::trim(einstellung.modell)));
-  TRY(store.set_meta("llm_denken", einstellung.denken ? "1" : "0"));
-  TRY(store.set_meta("llm_eigenheiten", std::to_string(einstellung.eigenheiten)));
-  TRY(store.set_meta("llm_fenster", std::to_string(einstellung.fenster)));
+  TRY(set_meta(store, "llm_url", base::trim(einstellung.url)));
+  TRY(set_meta(store, "llm_modell", base::trim(einstellung.modell)));
+  TRY(set_meta(store, "llm_denken", einstellung.denken ? "1" : "0"));
+  TRY(set_meta(store, "llm_eigenheiten", std::to_string(einstellung.eigenheiten)));
+  TRY(set_meta(store, "llm_fenster", std::to_string(einstellung.fenster)));
   return {};
 }
 
@@ -55,7 +56,7 @@ bool Modellzugang::gleicher_dienst(const Modellzugang& anderer) const {
 }
 
 Result<Modellzugang> geltendes_modell(tamrek_store::Store& store) {
-  const auto gemerkt = TRY(store.meta("llm_url"));
+  const auto gemerkt = TRY(meta(store, "llm_url"));
   const auto url = umgebung("TAMREK_LLM_URL");
   // A blank one was stored when the user switched the model off.
   if (!gemerkt && url && !base::blank(*url))
@@ -63,8 +64,8 @@ Result<Modellzugang> geltendes_modell(tamrek_store::Store& store) {
                         umgebung("TAMREK_LLM_KEY"),
                         /*aus_umgebung=*/true};
   return Modellzugang{{.url = gemerkt.value_or(""),
-                       .modell = TRY(store.meta("llm_modell")).value_or(""),
-                       .denken = TRY(store.meta("llm_denken")) == "1",
+                       .modell = TRY(meta(store, "llm_modell")).value_or(""),
+                       .denken = TRY(meta(store, "llm_denken")) == "1",
                        .eigenheiten = TRY(zahl(store, "llm_eigenheiten")),
                        .fenster = TRY(zahl(store, "llm_fenster"))},
                       {}};

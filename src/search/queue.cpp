@@ -6,7 +6,10 @@
 #include "base/result.h"
 #include "core/texte.h"
 #include "search/vektorindex.h"
+#include "store/einbettung.h"
 #include "store/einige.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
 
 namespace tamrek_search::queue {
 namespace {
@@ -47,7 +50,7 @@ base::Result<QueueReport, QueueError> ablegen(Store& store, Vektorindex& vektore
   // While the model worked, the message may have gone or changed; and again while its vector is entered.
   std::vector<size_t> wartende;
   for (size_t i = 0; i < ladung.texte.size(); ++i)
-    if (TRY(store.embed_wartet(ladung.texte[i].key, ladung.texte[i].text))) wartende.push_back(i);
+    if (TRY(embed_wartet(store, ladung.texte[i].key, ladung.texte[i].text))) wartende.push_back(i);
   std::vector<Result<void>> abgelegt(ladung.texte.size());
   bool gueltig = false;
   wenn_gueltig([&] {
@@ -59,18 +62,18 @@ base::Result<QueueReport, QueueError> ablegen(Store& store, Vektorindex& vektore
   const auto abschliessen = [&](size_t i) -> tamrek_store::Result<void> {
     const auto& [key, account, text, attempts] = ladung.texte[i];
     const auto& vektor = ladung.vektoren[i];
-    if (!TRY(store.embed_wartet(key, text))) {
-      if (!TRY(store.absender_von(account, std::string_view(key).substr(account.size() + 1))))
+    if (!TRY(embed_wartet(store, key, text))) {
+      if (!TRY(absender_von(store, account, std::string_view(key).substr(account.size() + 1))))
         vektoren.entfernen(key);
     } else if (!vektor) {
       const bool wiederholen = vektor.error().any_text();
-      const uint32_t versuche = TRY(store.embed_failed(key, vektor.error().text()));
-      ++(wiederholen && versuche < Store::haengt_ab ? report.deferred : report.given_up);
+      const uint32_t versuche = TRY(embed_failed(store, key, vektor.error().text()));
+      ++(wiederholen && versuche < tamrek_store::haengt_ab ? report.deferred : report.given_up);
     } else if (!abgelegt[i]) {
-      TRY(store.embed_failed(key, abgelegt[i].error().text()));
+      TRY(embed_failed(store, key, abgelegt[i].error().text()));
       ++report.given_up;
     } else {
-      TRY(store.embed_done(key));
+      TRY(embed_done(store, key));
       ++report.embedded;
     }
     return {};
@@ -81,7 +84,7 @@ base::Result<QueueReport, QueueError> ablegen(Store& store, Vektorindex& vektore
   // Only many at once: whoever searches by meaning now would wait for the disk. The rest is
   // saved when the queue is empty.
   if (report.embedded > 0) vektoren.sichern(/*force=*/false);
-  report.backlog = TRY(store.embed_backlog());
+  report.backlog = TRY(embed_backlog(store));
   return report;
 }
 
@@ -90,40 +93,40 @@ base::Result<uint64_t, QueueError> nachtragen(Store& store, const Vektorindex& v
                                               const std::set<std::string>& ordner_auslassen) {
   // Nearly all mails have their vector, and this runs at every start: so it looks at the others only.
   std::vector<std::string> ohne_vektor;
-  TRY(store.jede_kennung(account, [&](std::string_view id) {
+  TRY(jede_kennung(store, account, [&](std::string_view id) {
     if (!vektoren.hat(tamrek_core::doc_key(account, id))) ohne_vektor.emplace_back(id);
   }));
   std::vector<std::pair<int64_t, std::string>> nach_alter;
-  for (const auto& kopf : TRY(store.koepfe(account, ohne_vektor))) {
+  for (const auto& kopf : TRY(koepfe(store, account, ohne_vektor))) {
     const std::string key = tamrek_core::doc_key(account, kopf.id);
     // A text that used up its tries does not count as queued: an hour without the model would otherwise keep
     // it from ever getting a vector.
     if (tamrek_core::automatische_nachricht(kopf.subject))
-      TRY(store.embed_cancel(key));
-    else if (!ordner_auslassen.contains(kopf.folder) && !TRY(store.embed_queued(key)))
+      TRY(embed_cancel(store, key));
+    else if (!ordner_auslassen.contains(kopf.folder) && !TRY(embed_queued(store, key)))
       nach_alter.emplace_back(-kopf.received_at, kopf.id);
   }
   std::ranges::sort(nach_alter);
   TRY(tamrek_store::nach_und_nach(store, nach_alter.size(), [&](size_t i) {
-    return store.enqueue_embedding(tamrek_core::doc_key(account, nach_alter[i].second), account, "", now);
+    return enqueue_embedding(store, tamrek_core::doc_key(account, nach_alter[i].second), account, "", now);
   }));
   return nach_alter.size();
 }
 
 base::Result<uint64_t, QueueError> autoantworten_austragen(Store& store) {
-  if (TRY(store.meta(geputzt))) return 0;
+  if (TRY(meta(store, geputzt))) return 0;
   uint64_t anzahl = 0;
   for (std::string zuletzt;;) {
-    const auto koepfe = TRY(store.embed_koepfe(zuletzt, seite));
+    const auto koepfe = TRY(embed_koepfe(store, zuletzt, seite));
     if (koepfe.empty()) break;
     for (const auto& kopf : koepfe)
       if (tamrek_core::automatische_nachricht(kopf.erste_zeile)) {
-        TRY(store.embed_cancel(kopf.key));
+        TRY(embed_cancel(store, kopf.key));
         ++anzahl;
       }
     zuletzt = koepfe.back().key;
   }
-  TRY(store.set_meta(geputzt, "1"));
+  TRY(set_meta(store, geputzt, "1"));
   return anzahl;
 }
 

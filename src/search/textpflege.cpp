@@ -18,6 +18,7 @@
 #include "base/result.h"
 #include "core/texte.h"
 #include "search/ordnerrecht.h"
+#include "store/suche.h"
 
 namespace tamrek_search {
 
@@ -26,10 +27,10 @@ base::Result<void, QueueError> textindex_nachziehen(
     const std::function<void(const std::function<void()>&)>& arbeit, const std::function<bool()>& halt) {
   constexpr uint32_t portion = 500;    // messages held in memory
   constexpr uint32_t ladung = 20'000;  // written at once: small ones make the index rewrite itself often
-  TRY(store.textindex_alles(volltext.neu_begonnen()));
+  TRY(textindex_alles(store, volltext.neu_begonnen()));
   int64_t bis = 0;
   for (uint32_t offen = 0, gelesen = portion; gelesen == portion && !halt();) {
-    const auto zeilen = TRY(store.textindex_offen(bis, portion));
+    const auto zeilen = TRY(textindex_offen(store, bis, portion));
     gelesen = static_cast<uint32_t>(zeilen.size());
     offen += gelesen;
     if (offen == 0) break;
@@ -54,7 +55,7 @@ base::Result<void, QueueError> textindex_nachziehen(
     if (!ergebnis || halt()) volltext.verwerfen();
     TRY(std::move(ergebnis));
     if (!schreiben || halt()) continue;
-    TRY(store.textindex_erledigt(bis));
+    TRY(textindex_erledigt(store, bis));
     offen = 0;
   }
   return {};

@@ -1,15 +1,16 @@
 #include <unordered_set>
 
+#include "store/adressen.h"
 #include "store/datenbank.h"
+#include "store/konten.h"
 #include "store/spalten.h"
-#include "store/store.h"
 
 // The memory of addresses and categories, and how the user addresses people.
 namespace tamrek_store {
 
 using tamrek_core::Address;
 
-std::optional<std::string> Store::adresse_schluessel(std::string_view text) {
+std::optional<std::string> adresse_schluessel(std::string_view text) {
   text = base::trim(text);
   if (const size_t offen = text.rfind('<'); offen != text.npos)
     if (const size_t zu = text.find('>', offen); zu != text.npos)
@@ -41,7 +42,7 @@ Result<void> je_schluessel(const Address& from, const std::vector<Address>& to,
                            const std::vector<Address>& cc, F&& merke) {
   std::unordered_set<std::string> gesehen;
   const auto eine = [&](const Address& address) -> Result<void> {
-    auto schluessel = Store::adresse_schluessel(address.email);
+    auto schluessel = adresse_schluessel(address.email);
     if (!schluessel) return {};
     const auto [einer, neu] = gesehen.insert(std::move(*schluessel));
     return neu ? merke(*einer, name_oder_keiner(address.name)) : Result<void>();
@@ -66,41 +67,41 @@ Result<void> korrespondenten_merken(Datenbank& db, const tamrek_core::Message& m
                        });
 }
 
-Result<void> Store::adressen_nachtragen() {
-  if (TRY(meta("adressen_nachgetragen"))) return {};
-  return db_->transaction([&]() -> Result<void> {
+Result<void> adressen_nachtragen(Store& store) {
+  if (TRY(meta(store, "adressen_nachgetragen"))) return {};
+  return store.db().transaction([&]() -> Result<void> {
     struct Bekannt {
       std::optional<std::string> name;
       uint64_t anzahl = 0;
     };
     std::map<std::string, Bekannt> bekannt;
-    TRY(db_->each("SELECT from_email, from_name, an_liste, cc_liste FROM messages ORDER BY received_at",
-                  [&](Row& row) {
-                    Address from;
-                    std::vector<Address> to, cc;
-                    row.read(from.email, from.name, json_oder_leer(to), json_oder_leer(cc));
-                    (void)je_schluessel(from, to, cc, [&](const std::string& schluessel, auto&& name) {
-                      Bekannt& einer = bekannt[schluessel];
-                      ++einer.anzahl;
-                      if (name) einer.name = name;
-                      return Result<void>();
-                    });
-                  }));
+    TRY(store.db().each("SELECT from_email, from_name, an_liste, cc_liste FROM messages ORDER BY received_at",
+                        [&](Row& row) {
+                          Address from;
+                          std::vector<Address> to, cc;
+                          row.read(from.email, from.name, json_oder_leer(to), json_oder_leer(cc));
+                          (void)je_schluessel(from, to, cc, [&](const std::string& schluessel, auto&& name) {
+                            Bekannt& einer = bekannt[schluessel];
+                            ++einer.anzahl;
+                            if (name) einer.name = name;
+                            return Result<void>();
+                          });
+                        }));
     for (const auto& [schluessel, einer] : bekannt)  // the larger count: some mail was counted when it came
       TRY(
-          db_->run("INSERT INTO adressen_bekannt (schluessel, name, anzahl) VALUES (?1, ?2, ?3) "
-                   "ON CONFLICT(schluessel) DO UPDATE SET anzahl = MAX(anzahl, excluded.anzahl), "
-                   "name = COALESCE(name, excluded.name)",
-                   schluessel, einer.name, einer.anzahl));
-    return set_meta("adressen_nachgetragen", "1");
+          store.db().run("INSERT INTO adressen_bekannt (schluessel, name, anzahl) VALUES (?1, ?2, ?3) "
+                         "ON CONFLICT(schluessel) DO UPDATE SET anzahl = MAX(anzahl, excluded.anzahl), "
+                         "name = COALESCE(name, excluded.name)",
+                         schluessel, einer.name, einer.anzahl));
+    return set_meta(store, "adressen_nachgetragen", "1");
   });
 }
 
-Result<void> Store::gesendet_vermerken(const std::vector<Address>& adressen, int64_t time) {
-  return db_->transaction([&]() -> Result<void> {
+Result<void> gesendet_vermerken(Store& store, const std::vector<Address>& adressen, int64_t time) {
+  return store.db().transaction([&]() -> Result<void> {
     for (const Address& address : adressen)
       if (const auto schluessel = adresse_schluessel(address.email))
-        TRY(db_->run(
+        TRY(store.db().run(
             "INSERT INTO gesendet_an (schluessel, adresse, name, anzahl, zuletzt_ms) VALUES (?1, ?2, ?3, 1, "
             "?4) "
             "ON CONFLICT(schluessel) DO UPDATE SET anzahl = anzahl + 1, zuletzt_ms = excluded.zuletzt_ms",
@@ -109,11 +110,11 @@ Result<void> Store::gesendet_vermerken(const std::vector<Address>& adressen, int
   });
 }
 
-Result<std::vector<Address>> Store::bekannte_adressen(uint32_t n) {
+Result<std::vector<Address>> bekannte_adressen(Store& store, uint32_t n) {
   std::vector<Address> adressen;
   // With a single MAX, SQLite takes the name from the row that holds the maximum: the contact's, else the one
   // written to, else the correspondent's.
-  TRY(db_->each(R"(
+  TRY(store.db().each(R"(
       SELECT schluessel, name FROM (
         SELECT schluessel, name, SUM(anzahl) AS anzahl, MAX(vorrang) FROM (
           SELECT schluessel, name, anzahl, name IS NOT NULL AS vorrang FROM adressen_bekannt
@@ -124,25 +125,25 @@ Result<std::vector<Address>> Store::bekannte_adressen(uint32_t n) {
           FROM kontakt_adressen a JOIN kontakte k ON k.account = a.account AND k.id = a.kontakt
         ) GROUP BY schluessel
       ) ORDER BY anzahl DESC, schluessel LIMIT ?1)",
-                [&](Row& row) {
-                  Address& address = adressen.emplace_back();
-                  row.read(address.email, address.name);
-                },
-                n));
+                      [&](Row& row) {
+                        Address& address = adressen.emplace_back();
+                        row.read(address.email, address.name);
+                      },
+                      n));
   return adressen;
 }
 
-Result<std::vector<std::string>> Store::eigene_adressen() {
-  return db_->all<std::string>("SELECT adresse FROM eigene_adressen ORDER BY adresse");
+Result<std::vector<std::string>> vermerkte_adressen(Store& store) {
+  return store.db().all<std::string>("SELECT adresse FROM eigene_adressen ORDER BY adresse");
 }
 
-Result<void> Store::eigene_adresse_setzen(std::string_view address, int64_t time) {
-  return db_->run("INSERT OR IGNORE INTO eigene_adressen (adresse, seit_ms) VALUES (?1, ?2)",
-                  base::lower(base::trim(address)), time);
+Result<void> eigene_adresse_setzen(Store& store, std::string_view address, int64_t time) {
+  return store.db().run("INSERT OR IGNORE INTO eigene_adressen (adresse, seit_ms) VALUES (?1, ?2)",
+                        base::lower(base::trim(address)), time);
 }
 
-Result<void> Store::eigene_adresse_vergessen(std::string_view address) {
-  return db_->run("DELETE FROM eigene_adressen WHERE adresse = ?1", base::lower(base::trim(address)));
+Result<void> eigene_adresse_vergessen(Store& store, std::string_view address) {
+  return store.db().run("DELETE FROM eigene_adressen WHERE adresse = ?1", base::lower(base::trim(address)));
 }
 
 // ---- categories
@@ -157,55 +158,56 @@ Result<void> kategorien_merken(Datenbank& db, const std::vector<std::string>& na
   return {};
 }
 
-Result<void> Store::kategorien_nachtragen() {
-  if (TRY(meta("kategorien_nachgetragen"))) return {};
-  return db_->transaction([&]() -> Result<void> {
+Result<void> kategorien_nachtragen(Store& store) {
+  if (TRY(meta(store, "kategorien_nachgetragen"))) return {};
+  return store.db().transaction([&]() -> Result<void> {
     std::vector<std::string> namen;
-    TRY(db_->each("SELECT DISTINCT kategorien FROM messages WHERE kategorien <> '[]'", [&](Row& row) {
+    TRY(store.db().each("SELECT DISTINCT kategorien FROM messages WHERE kategorien <> '[]'", [&](Row& row) {
       std::vector<std::string> liste;
       row.read(json_oder_leer(liste));
       namen.insert(namen.end(), liste.begin(), liste.end());
     }));
-    TRY(kategorien_merken(*db_, namen, uhr_()));
-    return set_meta("kategorien_nachgetragen", "1");
+    TRY(kategorien_merken(store.db(), namen, store.jetzt()));
+    return set_meta(store, "kategorien_nachgetragen", "1");
   });
 }
 
-Result<std::vector<std::string>> Store::kategorien_in_gebrauch() {
-  return db_->all<std::string>("SELECT name FROM kategorien_bekannt ORDER BY name");
+Result<std::vector<std::string>> kategorien_in_gebrauch(Store& store) {
+  return store.db().all<std::string>("SELECT name FROM kategorien_bekannt ORDER BY name");
 }
 
 // ---- salutations
 
-Result<std::optional<AnredeEintrag>> Store::anrede_lesen(std::string_view account, std::string_view address) {
+Result<std::optional<AnredeEintrag>> anrede_lesen(Store& store, std::string_view account,
+                                                  std::string_view address) {
   const auto schluessel = adresse_schluessel(address);
   if (!schluessel) return std::nullopt;
-  return db_->first<AnredeEintrag>(
+  return store.db().first<AnredeEintrag>(
       "SELECT adresse, anrede, herkunft, wann_ms FROM anreden WHERE account = ?1 AND adresse = ?2", account,
       *schluessel);
 }
 
-Result<std::vector<AnredeEintrag>> Store::anreden(std::string_view account) {
-  return db_->all<AnredeEintrag>(
+Result<std::vector<AnredeEintrag>> gemerkte_anreden(Store& store, std::string_view account) {
+  return store.db().all<AnredeEintrag>(
       "SELECT adresse, anrede, herkunft, wann_ms FROM anreden WHERE account = ?1 ORDER BY adresse", account);
 }
 
-Result<bool> Store::anrede_setzen(std::string_view account, std::string_view address, Anrede anrede,
-                                  int64_t time) {
+Result<bool> anrede_eintragen(Store& store, std::string_view account, std::string_view address, Anrede anrede,
+                              int64_t time) {
   const auto schluessel = adresse_schluessel(address);
   if (!schluessel) return false;
-  return TRY(db_->changed(
+  return TRY(store.db().changed(
              "INSERT INTO anreden (account, adresse, anrede, herkunft, wann_ms) "
              "VALUES (?1, ?2, ?3, 'gesetzt', ?4) ON CONFLICT(account, adresse) DO UPDATE SET "
              "anrede = excluded.anrede, herkunft = excluded.herkunft, wann_ms = excluded.wann_ms",
              account, *schluessel, anrede, time)) > 0;
 }
 
-Result<bool> Store::anrede_vormerken(std::string_view account, std::string_view address, Anrede anrede,
-                                     int64_t time) {
+Result<bool> anrede_vormerken(Store& store, std::string_view account, std::string_view address, Anrede anrede,
+                              int64_t time) {
   const auto schluessel = adresse_schluessel(address);
   if (!schluessel) return false;
-  return TRY(db_->changed(
+  return TRY(store.db().changed(
              "INSERT INTO anreden (account, adresse, anrede, herkunft, wann_ms) "
              "VALUES (?1, ?2, ?3, 'erschlossen', ?4) ON CONFLICT(account, adresse) DO UPDATE SET "
              "anrede = excluded.anrede, wann_ms = excluded.wann_ms "
@@ -213,11 +215,11 @@ Result<bool> Store::anrede_vormerken(std::string_view account, std::string_view 
              account, *schluessel, anrede, time)) > 0;
 }
 
-Result<bool> Store::anrede_vergessen(std::string_view account, std::string_view address) {
+Result<bool> anrede_streichen(Store& store, std::string_view account, std::string_view address) {
   const auto schluessel = adresse_schluessel(address);
   if (!schluessel) return false;
-  return TRY(db_->changed("DELETE FROM anreden WHERE account = ?1 AND adresse = ?2", account, *schluessel)) >
-         0;
+  return TRY(store.db().changed("DELETE FROM anreden WHERE account = ?1 AND adresse = ?2", account,
+                                *schluessel)) > 0;
 }
 
 }  // namespace tamrek_store

@@ -1,6 +1,6 @@
+#include "store/assistent.h"
 #include "base/bytes.h"
 #include "store/datenbank.h"
-#include "store/store.h"
 
 // What the assistant found out about messages, and what language models used.
 namespace tamrek_store {
@@ -11,14 +11,14 @@ namespace tamrek_store {
   "(SELECT 1 FROM assist_ergebnis a WHERE a.account = m.account AND a.id = m.id " \
   "AND a.art = ?3)"
 
-std::string Store::text_stand(std::string_view text) {
+std::string text_stand(std::string_view text) {
   return base::fnv1a_hex(text);
 }
 
-Result<void> Store::assist_merken(std::string_view account, std::string_view id, std::string_view art,
-                                  std::string_view stand, std::string_view inhalt, std::string_view modell,
-                                  int64_t wann_ms) {
-  return db_->run(
+Result<void> assist_ablegen(Store& store, std::string_view account, std::string_view id, std::string_view art,
+                            std::string_view stand, std::string_view inhalt, std::string_view modell,
+                            int64_t wann_ms) {
+  return store.db().run(
       "INSERT INTO assist_ergebnis (account, id, art, stand, inhalt, modell, wann_ms) "
       "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7) ON CONFLICT(account, id, art) DO UPDATE SET "
       "stand = excluded.stand, inhalt = excluded.inhalt, modell = excluded.modell, wann_ms = "
@@ -26,74 +26,74 @@ Result<void> Store::assist_merken(std::string_view account, std::string_view id,
       account, id, art, stand, inhalt, modell, wann_ms);
 }
 
-Result<std::optional<AssistAblage>> Store::assist_lesen(std::string_view account, std::string_view id,
-                                                        std::string_view art, std::string_view stand) {
-  return db_->first<AssistAblage>(
+Result<std::optional<AssistAblage>> assist_lesen(Store& store, std::string_view account, std::string_view id,
+                                                 std::string_view art, std::string_view stand) {
+  return store.db().first<AssistAblage>(
       "SELECT art, inhalt, modell, wann_ms FROM assist_ergebnis "
       "WHERE account = ?1 AND id = ?2 AND art = ?3 AND stand = ?4",
       account, id, art, stand);
 }
 
-Result<std::vector<AssistAblage>> Store::assist_alles(std::string_view account, std::string_view id) {
-  return db_->all<AssistAblage>(
+Result<std::vector<AssistAblage>> assist_alles(Store& store, std::string_view account, std::string_view id) {
+  return store.db().all<AssistAblage>(
       "SELECT art, inhalt, modell, wann_ms FROM assist_ergebnis WHERE account = ?1 AND id = ?2 ORDER BY art",
       account, id);
 }
 
-Result<std::vector<ItemId>> Store::assist_vorhanden(std::string_view account, std::string_view folder,
-                                                    std::string_view art) {
+Result<std::vector<ItemId>> assist_nachrichten(Store& store, std::string_view account,
+                                               std::string_view folder, std::string_view art) {
   // 'vorpruefung' marks messages that were passed over without asking a model.
-  return db_->all<ItemId>(
+  return store.db().all<ItemId>(
       // Few messages have results, so these come first.
       "SELECT m.id FROM assist_ergebnis a CROSS JOIN messages m ON m.account = a.account AND m.id = a.id "
       "WHERE a.account = ?1 AND m.folder = ?2 AND a.art = ?3 AND a.modell <> 'vorpruefung'",
       account, folder, art);
 }
 
-Result<std::vector<ItemId>> Store::assist_offen(std::string_view account, std::string_view folder,
-                                                std::string_view art, uint32_t n) {
-  return db_->all<ItemId>("SELECT m.id " OFFENE " ORDER BY m.is_read ASC, m.received_at DESC LIMIT ?4",
-                          account, folder, art, n);
+Result<std::vector<ItemId>> assist_offen(Store& store, std::string_view account, std::string_view folder,
+                                         std::string_view art, uint32_t n) {
+  return store.db().all<ItemId>("SELECT m.id " OFFENE " ORDER BY m.is_read ASC, m.received_at DESC LIMIT ?4",
+                                account, folder, art, n);
 }
 
-Result<uint64_t> Store::assist_offen_anzahl(std::string_view account, std::string_view folder,
-                                            std::string_view art) {
-  return db_->one<uint64_t>("SELECT COUNT(*) " OFFENE, account, folder, art);
+Result<uint64_t> assist_offen_anzahl(Store& store, std::string_view account, std::string_view folder,
+                                     std::string_view art) {
+  return store.db().one<uint64_t>("SELECT COUNT(*) " OFFENE, account, folder, art);
 }
 
-Result<std::vector<AssistInhalt>> Store::assist_inhalte(std::string_view account, std::string_view folder,
-                                                        std::string_view art) {
-  return db_->all<AssistInhalt>(
+Result<std::vector<AssistInhalt>> assist_inhalte(Store& store, std::string_view account,
+                                                 std::string_view folder, std::string_view art) {
+  return store.db().all<AssistInhalt>(
       "SELECT m.id, a.inhalt FROM assist_ergebnis a "
       "CROSS JOIN messages m ON m.account = a.account AND m.id = a.id "
       "WHERE a.account = ?1 AND m.folder = ?2 AND a.art = ?3 AND a.modell <> 'vorpruefung'",
       account, folder, art);
 }
 
-Result<uint64_t> Store::assist_verwaiste_ausmisten() {
-  return db_->changed(
+Result<uint64_t> assist_verwaiste_ausmisten(Store& store) {
+  return store.db().changed(
       "DELETE FROM assist_ergebnis WHERE NOT EXISTS (SELECT 1 FROM messages m "
       "WHERE m.account = assist_ergebnis.account AND m.id = assist_ergebnis.id)");
 }
 
-Result<void> Store::verbrauch_buchen(std::string_view konto, std::string_view anlass, std::string_view modell,
-                                     uint32_t eingabe_token, uint32_t ausgabe_token, int64_t wann_ms,
-                                     bool geschaetzt) {
-  return db_->run(
+Result<void> verbrauch_eintragen(Store& store, std::string_view konto, std::string_view anlass,
+                                 std::string_view modell, uint32_t eingabe_token, uint32_t ausgabe_token,
+                                 int64_t wann_ms, bool geschaetzt) {
+  return store.db().run(
       "INSERT INTO llm_verbrauch (konto, anlass, modell, eingabe_token, ausgabe_token, wann_ms, geschaetzt) "
       "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)",
       konto, anlass, modell, eingabe_token, ausgabe_token, wann_ms, geschaetzt);
 }
 
-Result<VerbrauchSumme> Store::verbrauch_summe(int64_t since) {
-  return db_->one<VerbrauchSumme>(
+Result<VerbrauchSumme> verbrauch_summe(Store& store, int64_t since) {
+  return store.db().one<VerbrauchSumme>(
       "SELECT COALESCE(SUM(eingabe_token), 0), COALESCE(SUM(ausgabe_token), 0), COUNT(*), "
       "COALESCE(MAX(geschaetzt), 0) FROM llm_verbrauch WHERE wann_ms >= ?1",
       since);
 }
 
-Result<std::vector<VerbrauchZeile>> Store::verbrauch_seit(int64_t since) {
-  return db_->all<VerbrauchZeile>(
+Result<std::vector<VerbrauchZeile>> verbrauch_seit(Store& store, int64_t since) {
+  return store.db().all<VerbrauchZeile>(
       "SELECT konto, anlass, SUM(eingabe_token), SUM(ausgabe_token), COUNT(*), MAX(geschaetzt) "
       "FROM llm_verbrauch "
       "WHERE wann_ms >= ?1 GROUP BY konto, anlass "

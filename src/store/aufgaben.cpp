@@ -1,6 +1,6 @@
+#include "store/aufgaben.h"
 #include "store/datenbank.h"
 #include "store/spalten.h"
-#include "store/store.h"
 
 // Tasks.
 namespace tamrek_store {
@@ -16,10 +16,10 @@ void read_row(Row& row, Task& task) {
            task.source_message, json(task.extensions));
 }
 
-Result<void> Store::aufgabe_merken(const Task& task) {
+Result<void> aufgabe_merken(Store& store, const Task& task) {
   if (task.id.empty()) return std::unexpected(StoreError::datensatz("Aufgabe ohne Kennung"));
   // Providers do not know the source message, so a task that comes from the sync must not lose it.
-  return db_->run(
+  return store.db().run(
       "INSERT INTO aufgaben (account, id, ordner, titel, faellig_ms, erledigt, quelle_nachricht, extensions) "
       "VALUES (?1, ?2, ?3, ?4, ?5, ?6, COALESCE(?7, ''), ?8) ON CONFLICT(account, id) DO UPDATE SET "
       "ordner = excluded.ordner, titel = excluded.titel, faellig_ms = excluded.faellig_ms, "
@@ -29,36 +29,39 @@ Result<void> Store::aufgabe_merken(const Task& task) {
       TRY(json_spalte("Erweiterungen", task.extensions)));
 }
 
-Result<std::optional<Task>> Store::aufgabe(std::string_view account, std::string_view id) {
-  return db_->first<Task>(AUFGABENZEILE "WHERE account = ?1 AND id = ?2", account, id);
+Result<std::optional<Task>> aufgabe_lesen(Store& store, std::string_view account, std::string_view id) {
+  return store.db().first<Task>(AUFGABENZEILE "WHERE account = ?1 AND id = ?2", account, id);
 }
 
-Result<bool> Store::aufgabe_loeschen(std::string_view account, std::string_view id) {
-  return TRY(db_->changed("DELETE FROM aufgaben WHERE account = ?1 AND id = ?2", account, id)) > 0;
+Result<bool> aufgabe_loeschen(Store& store, std::string_view account, std::string_view id) {
+  return TRY(store.db().changed("DELETE FROM aufgaben WHERE account = ?1 AND id = ?2", account, id)) > 0;
 }
 
-Result<void> Store::aufgabe_ablegen(std::string_view account, std::string_view id, std::string_view ordner) {
-  return db_->run("UPDATE aufgaben SET ordner = ?3 WHERE account = ?1 AND id = ?2", account, id, ordner);
+Result<void> aufgabe_ablegen(Store& store, std::string_view account, std::string_view id,
+                             std::string_view ordner) {
+  return store.db().run("UPDATE aufgaben SET ordner = ?3 WHERE account = ?1 AND id = ?2", account, id,
+                        ordner);
 }
 
-Result<std::vector<Task>> Store::aufgaben(std::string_view account, uint32_t n) {
-  return db_->all<Task>(AUFGABENZEILE
-                        "WHERE account = ?1 ORDER BY erledigt, faellig_ms IS NULL, faellig_ms, id LIMIT ?2",
-                        account, n);
+Result<std::vector<Task>> aufgaben_lesen(Store& store, std::string_view account, uint32_t n) {
+  return store.db().all<Task>(
+      AUFGABENZEILE "WHERE account = ?1 ORDER BY erledigt, faellig_ms IS NULL, faellig_ms, id LIMIT ?2",
+      account, n);
 }
 
-Result<std::vector<Task>> Store::aufgaben_offen(std::string_view account, uint32_t n) {
-  return db_->all<Task>(
+Result<std::vector<Task>> offene_aufgaben(Store& store, std::string_view account, uint32_t n) {
+  return store.db().all<Task>(
       AUFGABENZEILE
       "WHERE account = ?1 AND erledigt = 0 ORDER BY faellig_ms IS NULL, faellig_ms, id LIMIT ?2",
       account, n);
 }
 
-Result<std::vector<Task>> Store::aufgaben_zu_nachricht(std::string_view account, std::string_view id) {
-  return db_->all<Task>(AUFGABENZEILE
-                        "WHERE account = ?1 AND quelle_nachricht = ?2 AND ?2 <> '' "
-                        "ORDER BY erledigt, faellig_ms IS NULL, faellig_ms, id",
-                        account, id);
+Result<std::vector<Task>> aufgaben_der_nachricht(Store& store, std::string_view account,
+                                                 std::string_view id) {
+  return store.db().all<Task>(AUFGABENZEILE
+                              "WHERE account = ?1 AND quelle_nachricht = ?2 AND ?2 <> '' "
+                              "ORDER BY erledigt, faellig_ms IS NULL, faellig_ms, id",
+                              account, id);
 }
 
 }  // namespace tamrek_store

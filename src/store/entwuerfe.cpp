@@ -1,7 +1,10 @@
+#include "store/entwuerfe.h"
 #include "base/bytes.h"
 #include "core/texte.h"
 #include "store/datenbank.h"
-#include "store/store.h"
+#include "store/nachrichten.h"
+#include "store/postausgang.h"
+#include "store/umzug.h"
 
 // Drafts of which there is a newer version, and those that only this computer has so far. Such a draft lies
 // among the messages with the mark of its job for an id.
@@ -16,60 +19,62 @@ std::string ersatzanfang(std::string_view account, std::string_view id) {
 
 }  // namespace
 
-Result<void> Store::entwurf_ersetzen(std::string_view account, const tamrek_core::DropDraft& entwurf,
-                                     std::string_view nach, int64_t now) {
-  TRY(enqueue(NeuerAuftrag::aus(ersatzanfang(account, entwurf.id) + std::string(nach), AccountId(account),
-                                entwurf, now)));
-  return delete_message(account, entwurf.id);
+Result<void> entwurf_ersetzen(Store& store, std::string_view account, const tamrek_core::DropDraft& entwurf,
+                              std::string_view nach, int64_t now) {
+  TRY(enqueue(store, NeuerAuftrag::aus(ersatzanfang(account, entwurf.id) + std::string(nach),
+                                       AccountId(account), entwurf, now)));
+  return delete_message(store, account, entwurf.id);
 }
 
-Result<std::optional<std::string>> Store::ersetzt_durch(std::string_view account, std::string_view id) {
+Result<std::optional<std::string>> ersetzt_durch(Store& store, std::string_view account,
+                                                 std::string_view id) {
   const std::string anfang = ersatzanfang(account, id);
-  auto nach = TRY(db_->first<std::string>(
+  auto nach = TRY(store.db().first<std::string>(
       "SELECT substr(client_token, length(?1) + 1) FROM outbox "
       "WHERE client_token >= ?1 AND client_token < ?1 || 'z' ORDER BY rowid DESC LIMIT 1",
       anfang));
   if (nach || nur_hier(id)) return nach;
   // It may have been replaced while only this computer had it.
-  const auto marke =
-      TRY(db_->first<std::string>("SELECT client_token FROM outbox WHERE client_token GLOB 'qd-entwurf-*' "
-                                  "AND account = ?1 AND new_id = ?2",
-                                  account, id));
-  if (marke) return ersetzt_durch(account, *marke);
+  const auto marke = TRY(
+      store.db().first<std::string>("SELECT client_token FROM outbox WHERE client_token GLOB 'qd-entwurf-*' "
+                                    "AND account = ?1 AND new_id = ?2",
+                                    account, id));
+  if (marke) return ersetzt_durch(store, account, *marke);
   return std::nullopt;
 }
 
-std::string_view Store::ersatz_fuer(std::string_view auftrag) {
+std::string_view ersatz_fuer(std::string_view auftrag) {
   return auftrag.substr(ersatzanfang("", "").size());
 }
 
-Result<void> Store::ersatz_aufheben(std::string_view nach) {
-  return db_->transaction([&]() -> Result<void> {
+Result<void> ersatz_aufheben(Store& store, std::string_view nach) {
+  return store.db().transaction([&]() -> Result<void> {
     // What only this computer had was written on and sent, perhaps: that takes the older one's place, too.
-    const auto danach = TRY(db_->first<std::string>(
+    const auto danach = TRY(store.db().first<std::string>(
         "SELECT substr(client_token, 26) FROM outbox WHERE art = 'DropDraft' AND nachricht = ?1 "
         "AND done_at IS NULL",
         nach));
     if (danach)
       TRY(
-          db_->run("UPDATE outbox SET client_token = substr(client_token, 1, 25) || ?2 "
-                   "WHERE art = 'DropDraft' AND substr(client_token, 26) = ?1",
-                   nach, danach));
-    TRY(db_->run("DELETE FROM outbox WHERE art = 'DropDraft' AND substr(client_token, 26) = ?1", nach));
+          store.db().run("UPDATE outbox SET client_token = substr(client_token, 1, 25) || ?2 "
+                         "WHERE art = 'DropDraft' AND substr(client_token, 26) = ?1",
+                         nach, danach));
+    TRY(store.db().run("DELETE FROM outbox WHERE art = 'DropDraft' AND substr(client_token, 26) = ?1", nach));
     if (!nur_hier(nach)) return {};
-    TRY(db_->run("DELETE FROM outbox WHERE done_at IS NULL AND nachricht = ?1", nach));
-    return db_->run("DELETE FROM messages WHERE account IN (SELECT id FROM accounts) AND id = ?1", nach);
+    TRY(store.db().run("DELETE FROM outbox WHERE done_at IS NULL AND nachricht = ?1", nach));
+    return store.db().run("DELETE FROM messages WHERE account IN (SELECT id FROM accounts) AND id = ?1",
+                          nach);
   });
 }
 
-bool Store::nur_hier(std::string_view id) {
+bool nur_hier(std::string_view id) {
   return id.starts_with("qd-entwurf-");
 }
 
-Result<void> Store::entwurf_angekommen(std::string_view account, std::string_view marke,
-                                       const std::optional<ItemId>& id) {
+Result<void> entwurf_angekommen(Store& store, std::string_view account, std::string_view marke,
+                                const std::optional<ItemId>& id) {
   // Whoever looks at it, or has a job for it, goes on with the new id.
-  return id ? nachricht_umziehen(account, marke, *id) : delete_message(account, marke);
+  return id ? nachricht_umziehen(store, account, marke, *id) : delete_message(store, account, marke);
 }
 
 }  // namespace tamrek_store

@@ -4,9 +4,10 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "store/adressen.h"
 #include "store/datenbank.h"
+#include "store/kontakte.h"
 #include "store/spalten.h"
-#include "store/store.h"
 #include "store/wortsuche.h"
 
 // Contacts.
@@ -55,59 +56,59 @@ void read_row(Row& row, Contact& contact) {
            contact.organization, json(contact.address), json(contact.extensions));
 }
 
-Result<uint64_t> Store::kontakt_merken(const Contact& contact) {
+Result<uint64_t> kontakt_merken(Store& store, const Contact& contact) {
   if (contact.id.empty()) return std::unexpected(StoreError::datensatz("Kontakt ohne Kennung"));
   const std::string telefone = TRY(json_spalte("Telefonnummern", contact.phones));
   const std::string extensions = TRY(json_spalte("Erweiterungen", contact.extensions));
   std::optional<std::string> anschrift;
   if (contact.address) anschrift = TRY(json_spalte("Anschrift", *contact.address));
-  return db_->transaction([&]() -> Result<uint64_t> {
-    TRY(
-        db_->run("INSERT INTO kontakte (account, id, ordner, name, sortier_name, firma, telefone, anschrift, "
-                 "extensions) "
-                 "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9) ON CONFLICT(account, id) DO UPDATE SET "
-                 "ordner = excluded.ordner, name = excluded.name, sortier_name = excluded.sortier_name, "
-                 "firma = excluded.firma, telefone = excluded.telefone, anschrift = excluded.anschrift, "
-                 "extensions = excluded.extensions",
-                 contact.account, contact.id, contact.collection, contact.display_name, sortier_name(contact),
-                 contact.organization, telefone, anschrift, extensions));
-    TRY(db_->run("DELETE FROM kontakt_adressen WHERE account = ?1 AND kontakt = ?2", contact.account,
-                 contact.id));
+  return store.db().transaction([&]() -> Result<uint64_t> {
+    TRY(store.db().run(
+        "INSERT INTO kontakte (account, id, ordner, name, sortier_name, firma, telefone, anschrift, "
+        "extensions) "
+        "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9) ON CONFLICT(account, id) DO UPDATE SET "
+        "ordner = excluded.ordner, name = excluded.name, sortier_name = excluded.sortier_name, "
+        "firma = excluded.firma, telefone = excluded.telefone, anschrift = excluded.anschrift, "
+        "extensions = excluded.extensions",
+        contact.account, contact.id, contact.collection, contact.display_name, sortier_name(contact),
+        contact.organization, telefone, anschrift, extensions));
+    TRY(store.db().run("DELETE FROM kontakt_adressen WHERE account = ?1 AND kontakt = ?2", contact.account,
+                       contact.id));
     uint64_t anzahl = 0;
     for (size_t rang = 0; rang < contact.emails.size(); ++rang)
       if (const auto schluessel = adresse_schluessel(contact.emails[rang]))
-        anzahl += TRY(
-            db_->changed("INSERT OR IGNORE INTO kontakt_adressen (account, kontakt, adresse, anzeige, rang) "
-                         "VALUES (?1, ?2, ?3, ?4, ?5)",
-                         contact.account, contact.id, *schluessel, contact.emails[rang], rang));
+        anzahl += TRY(store.db().changed(
+            "INSERT OR IGNORE INTO kontakt_adressen (account, kontakt, adresse, anzeige, rang) "
+            "VALUES (?1, ?2, ?3, ?4, ?5)",
+            contact.account, contact.id, *schluessel, contact.emails[rang], rang));
     return anzahl;
   });
 }
 
-Result<std::optional<Contact>> Store::kontakt(std::string_view account, std::string_view id) {
-  auto contact = TRY(db_->first<Contact>(KONTAKTZEILE "WHERE account = ?1 AND id = ?2", account, id));
+Result<std::optional<Contact>> kontakt_lesen(Store& store, std::string_view account, std::string_view id) {
+  auto contact = TRY(store.db().first<Contact>(KONTAKTZEILE "WHERE account = ?1 AND id = ?2", account, id));
   if (contact)
-    contact->emails = TRY(db_->all<std::string>(
+    contact->emails = TRY(store.db().all<std::string>(
         "SELECT anzeige FROM kontakt_adressen WHERE account = ?1 AND kontakt = ?2 ORDER BY rang, adresse",
         account, id));
   return contact;
 }
 
-Result<void> Store::kontakt_loeschen(std::string_view account, std::string_view id) {
-  return db_->run("DELETE FROM kontakte WHERE account = ?1 AND id = ?2", account, id);
+Result<void> kontakt_loeschen(Store& store, std::string_view account, std::string_view id) {
+  return store.db().run("DELETE FROM kontakte WHERE account = ?1 AND id = ?2", account, id);
 }
 
-Result<std::vector<Contact>> Store::kontakte_in(std::string_view account,
-                                                const std::optional<CollectionId>& ordner) {
-  return kontakte_suchen(account, "", ordner, UINT32_MAX);
+Result<std::vector<Contact>> kontakte_in(Store& store, std::string_view account,
+                                         const std::optional<CollectionId>& ordner) {
+  return kontakte_finden(store, account, "", ordner, UINT32_MAX);
 }
 
-Result<std::vector<Contact>> Store::kontakte_suchen(std::string_view account, std::string_view text,
-                                                    const std::optional<CollectionId>& ordner, uint32_t n) {
+Result<std::vector<Contact>> kontakte_finden(Store& store, std::string_view account, std::string_view text,
+                                             const std::optional<CollectionId>& ordner, uint32_t n) {
   const Wortsuche gesucht(text);
   std::vector<Contact> kontakte;
   if (n == 0) return kontakte;
-  TRY(db_->each(
+  TRY(store.db().each(
       KONTAKTZEILE "WHERE account = ?1 AND (?2 IS NULL OR " IM_ORDNER ") ORDER BY sortier_name, id",
       [&](Row& row) {
         Contact contact;
@@ -122,7 +123,7 @@ Result<std::vector<Contact>> Store::kontakte_suchen(std::string_view account, st
   std::unordered_map<std::string_view, std::vector<std::string>*> emails;
   for (Contact& contact : kontakte) emails.emplace(contact.id, &contact.emails);
   if (emails.empty()) return kontakte;
-  TRY(db_->each(
+  TRY(store.db().each(
       "SELECT kontakt, anzeige FROM kontakt_adressen WHERE account = ?1 ORDER BY kontakt, rang, adresse",
       [&](Row& row) {
         std::string id, anzeige;
@@ -134,30 +135,31 @@ Result<std::vector<Contact>> Store::kontakte_suchen(std::string_view account, st
   return kontakte;
 }
 
-Result<std::optional<Contact>> Store::kontakt_zu_adresse(std::string_view account, std::string_view address) {
+Result<std::optional<Contact>> kontakt_mit_adresse(Store& store, std::string_view account,
+                                                   std::string_view address) {
   const auto schluessel = adresse_schluessel(address);
   if (!schluessel) return std::nullopt;
-  const auto id = TRY(db_->first<ItemId>(
+  const auto id = TRY(store.db().first<ItemId>(
       "SELECT kontakt FROM kontakt_adressen WHERE account = ?1 AND adresse = ?2 ORDER BY kontakt LIMIT 1",
       account, *schluessel));
   if (!id) return std::nullopt;
-  return kontakt(account, *id);
+  return kontakt_lesen(store, account, *id);
 }
 
-Result<std::vector<ItemId>> Store::kontaktbestand(std::string_view account, std::string_view ordner) {
-  return db_->all<ItemId>("SELECT id FROM kontakte WHERE account = ?1 AND " IM_ORDNER, account, ordner);
+Result<std::vector<ItemId>> kontaktbestand(Store& store, std::string_view account, std::string_view ordner) {
+  return store.db().all<ItemId>("SELECT id FROM kontakte WHERE account = ?1 AND " IM_ORDNER, account, ordner);
 }
 
-Result<uint64_t> Store::kontaktbestand_abgleichen(std::string_view account, std::string_view ordner,
-                                                  const std::vector<ItemId>& frueher,
-                                                  const std::vector<ItemId>& jetzt) {
+Result<uint64_t> kontaktbestand_abgleichen(Store& store, std::string_view account, std::string_view ordner,
+                                           const std::vector<ItemId>& frueher,
+                                           const std::vector<ItemId>& jetzt) {
   const std::unordered_set<std::string_view> vorhanden(jetzt.begin(), jetzt.end());
-  return db_->transaction([&]() -> Result<uint64_t> {
+  return store.db().transaction([&]() -> Result<uint64_t> {
     uint64_t geloescht = 0;
     for (const ItemId& id : frueher)
       if (!vorhanden.contains(id))
-        geloescht += TRY(db_->changed("DELETE FROM kontakte WHERE account = ?1 AND id = ?3 AND " IM_ORDNER,
-                                      account, ordner, id));
+        geloescht += TRY(store.db().changed(
+            "DELETE FROM kontakte WHERE account = ?1 AND id = ?3 AND " IM_ORDNER, account, ordner, id));
     return geloescht;
   });
 }

@@ -2,47 +2,48 @@
 #include <iterator>
 
 #include "store/datenbank.h"
+#include "store/konten.h"
 #include "store/loeschen.h"
 #include "store/spalten.h"
-#include "store/store.h"
 
 // Settings and accounts.
 namespace tamrek_store {
 
-Result<std::optional<std::string>> Store::meta(std::string_view key) {
-  return db_->first<std::string>("SELECT value FROM meta WHERE key = ?1", key);
+Result<std::optional<std::string>> meta(Store& store, std::string_view key) {
+  return store.db().first<std::string>("SELECT value FROM meta WHERE key = ?1", key);
 }
 
-Result<void> Store::set_meta(std::string_view key, std::string_view value) {
-  return db_->run(
+Result<void> set_meta(Store& store, std::string_view key, std::string_view value) {
+  return store.db().run(
       "INSERT INTO meta (key, value) VALUES (?1, ?2) ON CONFLICT(key) DO UPDATE SET value = excluded.value",
       key, value);
 }
 
-Result<std::optional<std::string>> Store::konto_wert(std::string_view account, std::string_view key) {
-  return db_->first<std::string>("SELECT value FROM account_settings WHERE account = ?1 AND key = ?2",
-                                 account, key);
+Result<std::optional<std::string>> konto_wert(Store& store, std::string_view account, std::string_view key) {
+  return store.db().first<std::string>("SELECT value FROM account_settings WHERE account = ?1 AND key = ?2",
+                                       account, key);
 }
 
-Result<void> Store::set_konto_wert(std::string_view account, std::string_view key, std::string_view value) {
-  return db_->run(
+Result<void> set_konto_wert(Store& store, std::string_view account, std::string_view key,
+                            std::string_view value) {
+  return store.db().run(
       "INSERT INTO account_settings (account, key, value) VALUES (?1, ?2, ?3) "
       "ON CONFLICT(account, key) DO UPDATE SET value = excluded.value",
       account, key, value);
 }
 
-Result<std::vector<AccountId>> Store::accounts() {
-  return db_->all<AccountId>("SELECT id FROM accounts WHERE id NOT IN (SELECT account FROM " ENTFERNTE_KONTEN
-                             ") ORDER BY id");
+Result<std::vector<AccountId>> accounts(Store& store) {
+  return store.db().all<AccountId>(
+      "SELECT id FROM accounts WHERE id NOT IN (SELECT account FROM " ENTFERNTE_KONTEN ") ORDER BY id");
 }
 
-Result<std::vector<AccountId>> Store::entfernte_konten() {
-  return db_->all<AccountId>("SELECT account FROM " ENTFERNTE_KONTEN);
+Result<std::vector<AccountId>> entfernte_konten(Store& store) {
+  return store.db().all<AccountId>("SELECT account FROM " ENTFERNTE_KONTEN);
 }
 
-Result<void> Store::konten_abmelden(const std::vector<AccountId>& ids, std::string_view hauptkonto) {
+Result<void> konten_abmelden(Store& store, const std::vector<AccountId>& ids, std::string_view hauptkonto) {
   const std::string liste = base::to_json(ids);
-  return db_->transaction([&]() -> Result<void> {
+  return store.db().transaction([&]() -> Result<void> {
     for (const Sql sql : {Sql("INSERT OR REPLACE INTO account_settings (account, key, value) "
                               "SELECT value, 'entfernt', '1' FROM json_each(?1)"),
                           // Its mail is hidden by the mark, as are its settings and the texts of its mail.
@@ -51,25 +52,26 @@ Result<void> Store::konten_abmelden(const std::vector<AccountId>& ids, std::stri
                           Sql("DELETE FROM termine WHERE account IN (SELECT value FROM json_each(?1))"),
                           Sql("DELETE FROM aufgaben WHERE account IN (SELECT value FROM json_each(?1))"),
                           Sql("DELETE FROM notizen WHERE account IN (SELECT value FROM json_each(?1))")})
-      TRY(db_->run(sql, liste));
-    return db_->run(
+      TRY(store.db().run(sql, liste));
+    return store.db().run(
         "UPDATE meta SET value = ?2 WHERE key = 'ms_konto' AND value IN (SELECT value FROM json_each(?1))",
         liste, hauptkonto);
   });
 }
 
-Result<void> Store::ensure_account(std::string_view id, std::string_view display_name, std::string_view email,
-                                   std::string_view backend) {
-  TRY(db_->run("INSERT OR IGNORE INTO accounts (id, display_name, email, backend) VALUES (?1, ?2, ?3, ?4)",
-               id, display_name, email, backend));
-  if (std::ranges::count(TRY(entfernte_konten()), id))
+Result<void> ensure_account(Store& store, std::string_view id, std::string_view display_name,
+                            std::string_view email, std::string_view backend) {
+  TRY(store.db().run(
+      "INSERT OR IGNORE INTO accounts (id, display_name, email, backend) VALUES (?1, ?2, ?3, ?4)", id,
+      display_name, email, backend));
+  if (std::ranges::count(TRY(entfernte_konten(store)), id))
     return std::unexpected(
         StoreError::datenbank(std::string(id) + " wird noch entfernt. Bitte gleich noch einmal versuchen."));
   return {};
 }
 
-Result<std::vector<KontoUebersicht>> Store::account_uebersicht() {
-  return db_->all<KontoUebersicht>(R"(
+Result<std::vector<KontoUebersicht>> account_uebersicht(Store& store) {
+  return store.db().all<KontoUebersicht>(R"(
     SELECT a.id, a.display_name,
            (SELECT COUNT(*) FROM folders WHERE account = a.id),
            (SELECT COALESCE(SUM(gesamt), 0) FROM ordner_stand WHERE account = a.id),
@@ -110,30 +112,31 @@ Result<std::vector<ItemId>> fast_alle_loeschen(Datenbank& db, std::string_view a
 
 // Both begin with the sync state: should the removal be interrupted, the next sync fetches everything again.
 
-Result<std::vector<ItemId>> Store::delete_account(std::string_view account) {
-  TRY(db_->run("DELETE FROM sync_state WHERE account = ?1", account));
-  TRY(grosses_leeren(*db_, account,
+Result<std::vector<ItemId>> delete_account(Store& store, std::string_view account) {
+  TRY(store.db().run("DELETE FROM sync_state WHERE account = ?1", account));
+  TRY(grosses_leeren(store.db(), account,
                      {EINIGE_DES_KONTOS("embed_queue", "rowid"), EINIGE_DES_KONTOS("termine", "rowid"),
                       EINIGE_DES_KONTOS("assist_ergebnis", "rowid"), EINIGE_DES_KONTOS("kontakte", "rowid"),
                       EINIGE_DES_KONTOS("baseline", "account, collection, id")}));
-  auto ids = TRY(nachrichten_vorab_loeschen(*db_, alle_des_kontos, account));
-  TRY(db_->transaction([&]() -> Result<void> {
-    TRY(nachrichten_loeschen(*db_, alle_des_kontos, ids, account));
-    return db_->run("DELETE FROM accounts WHERE id = ?1", account);  // a trigger removes the rest
+  auto ids = TRY(nachrichten_vorab_loeschen(store.db(), alle_des_kontos, account));
+  TRY(store.db().transaction([&]() -> Result<void> {
+    TRY(nachrichten_loeschen(store.db(), alle_des_kontos, ids, account));
+    return store.db().run("DELETE FROM accounts WHERE id = ?1", account);  // a trigger removes the rest
   }));
   return ids;
 }
 
-Result<std::vector<ItemId>> Store::konto_leeren(std::string_view account) {
-  TRY(db_->run("DELETE FROM sync_state WHERE account = ?1", account));
+Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account) {
+  TRY(store.db().run("DELETE FROM sync_state WHERE account = ?1", account));
   TRY(grosses_leeren(
-      *db_, account,
+      store.db(), account,
       {EINIGE_DES_KONTOS("embed_queue", "rowid"), EINIGE_DES_KONTOS("termine", "rowid"),
        EINIGE_DES_KONTOS("kontakte", "rowid"), EINIGE_DES_KONTOS("baseline", "account, collection, id")}));
-  auto ids = TRY(fast_alle_loeschen(*db_, account));
-  std::ranges::move(TRY(nachrichten_vorab_loeschen(*db_, alle_des_kontos, account)), std::back_inserter(ids));
-  TRY(db_->transaction([&]() -> Result<void> {
-    TRY(nachrichten_loeschen(*db_, alle_des_kontos, ids, account));
+  auto ids = TRY(fast_alle_loeschen(store.db(), account));
+  std::ranges::move(TRY(nachrichten_vorab_loeschen(store.db(), alle_des_kontos, account)),
+                    std::back_inserter(ids));
+  TRY(store.db().transaction([&]() -> Result<void> {
+    TRY(nachrichten_loeschen(store.db(), alle_des_kontos, ids, account));
     for (const Sql sql :
          {Sql("DELETE FROM folders WHERE account = ?1"), Sql("DELETE FROM sync_state WHERE account = ?1"),
           Sql("DELETE FROM baseline WHERE account = ?1"), Sql("DELETE FROM embed_queue WHERE account = ?1"),
@@ -144,34 +147,34 @@ Result<std::vector<ItemId>> Store::konto_leeren(std::string_view account) {
           Sql("DELETE FROM notizordner WHERE account = ?1"),
           // Mail that is yet to go out stays; edits name messages that are gone.
           Sql("DELETE FROM outbox WHERE account = ?1 AND done_at IS NULL AND NOT " IST_POST)})
-      TRY(db_->run(sql, account));
+      TRY(store.db().run(sql, account));
     return {};
   }));
   return ids;
 }
 
-Result<NotizenUndAufgaben> Store::notizen_und_aufgaben(std::string_view account) {
-  return db_->one<NotizenUndAufgaben>(
+Result<NotizenUndAufgaben> notizen_und_aufgaben(Store& store, std::string_view account) {
+  return store.db().one<NotizenUndAufgaben>(
       "SELECT (SELECT COUNT(*) FROM notizen WHERE account = ?1), "
       "(SELECT COUNT(*) FROM aufgaben WHERE account = ?1)",
       account);
 }
 
-Result<void> Store::notizen_und_aufgaben_umziehen(std::string_view von, std::string_view nach) {
-  return db_->transaction([&]() -> Result<void> {
-    TRY(db_->run("UPDATE OR REPLACE notizen SET account = ?2 WHERE account = ?1", von, nach));
-    return db_->run("UPDATE OR REPLACE aufgaben SET account = ?2 WHERE account = ?1", von, nach);
+Result<void> notizen_und_aufgaben_umziehen(Store& store, std::string_view von, std::string_view nach) {
+  return store.db().transaction([&]() -> Result<void> {
+    TRY(store.db().run("UPDATE OR REPLACE notizen SET account = ?2 WHERE account = ?1", von, nach));
+    return store.db().run("UPDATE OR REPLACE aufgaben SET account = ?2 WHERE account = ?1", von, nach);
   });
 }
 
-Result<Bestand> Store::bestand(std::string_view account, int64_t now_ms) {
-  return db_->one<Bestand>(R"(
+Result<Bestand> kontobestand(Store& store, std::string_view account, int64_t now_ms) {
+  return store.db().one<Bestand>(R"(
     SELECT (SELECT COUNT(*) FROM kontakte WHERE account = ?1),
            (SELECT COUNT(*) FROM termine WHERE account = ?1),
            (SELECT COUNT(*) FROM aufgaben WHERE account = ?1 AND erledigt = 0),
            (SELECT COUNT(*) FROM aufgaben WHERE account = ?1 AND erledigt = 0 AND faellig_ms < ?2),
            (SELECT COUNT(*) FROM notizen WHERE account = ?1))",
-                           account, now_ms);
+                                 account, now_ms);
 }
 
 }  // namespace tamrek_store

@@ -3,9 +3,10 @@
 #include "base/unicode.h"
 #include "core/entwurf.h"
 #include "store/datenbank.h"
+#include "store/konten.h"
 #include "store/loeschen.h"
+#include "store/postausgang.h"
 #include "store/spalten.h"
-#include "store/store.h"
 
 // Lists of messages.
 namespace tamrek_store {
@@ -32,14 +33,14 @@ Result<std::vector<MessageRow>> aelteste_zuerst(Result<std::vector<MessageRow>> 
 
 }  // namespace
 
-Result<std::optional<MessageRow>> Store::message_row(std::string_view account, std::string_view id) {
-  return db_->first<MessageRow>(ZEILE "WHERE account = ?1 AND id = ?2", account, id);
+Result<std::optional<MessageRow>> message_row(Store& store, std::string_view account, std::string_view id) {
+  return store.db().first<MessageRow>(ZEILE "WHERE account = ?1 AND id = ?2", account, id);
 }
 
-Result<std::vector<std::string>> Store::verweise(std::string_view account, std::string_view id) {
-  const ItemId heutige = heutige_kennung(account, id).value_or(ItemId(id));
+Result<std::vector<std::string>> verweise(Store& store, std::string_view account, std::string_view id) {
+  const ItemId heutige = heutige_kennung(store, account, id).value_or(ItemId(id));
   // A draft has none of its own: it goes on with those that it was begun with.
-  const auto entwurf = TRY(db_->first<std::string>(
+  const auto entwurf = TRY(store.db().first<std::string>(
       "SELECT coalesce(extensions ->> ?3, '') FROM messages WHERE account = ?1 AND id = ?2 AND folder IN "
       "(SELECT id FROM folders WHERE account = ?1 AND role = 'drafts')",
       account, heutige, tamrek_core::entwurf_bezug));
@@ -50,7 +51,7 @@ Result<std::vector<std::string>> Store::verweise(std::string_view account, std::
     return alle;
   }
   // They stand in lines of a header, so nothing else may look like one.
-  return db_->all<std::string>(
+  return store.db().all<std::string>(
       "SELECT internet_id FROM (SELECT m.internet_id, m.received_at, m.nr, m.id = ?2 AS letzte FROM messages "
       "m JOIN messages diese ON diese.account = ?1 AND diese.id = ?2 WHERE m.account = ?1 AND (m.id = ?2 OR "
       "m.thread = diese.thread AND m.thread <> '' AND m.received_at < diese.received_at) AND m.internet_id "
@@ -61,54 +62,57 @@ Result<std::vector<std::string>> Store::verweise(std::string_view account, std::
       account, heutige);
 }
 
-Result<std::optional<std::string>> Store::absender_von(std::string_view account, std::string_view id) {
-  return db_->first<std::string>("SELECT from_email FROM messages WHERE account = ?1 AND id = ?2", account,
-                                 id);
+Result<std::optional<std::string>> absender_von(Store& store, std::string_view account, std::string_view id) {
+  return store.db().first<std::string>("SELECT from_email FROM messages WHERE account = ?1 AND id = ?2",
+                                       account, id);
 }
 
-Result<void> Store::liste(std::string_view account, const std::optional<std::string>& folder, uint32_t n,
-                          const std::function<void(MessageRow)>& zeile, uint32_t ab) {
+Result<void> nachrichtenliste(Store& store, std::string_view account,
+                              const std::optional<std::string>& folder, uint32_t n,
+                              const std::function<void(MessageRow)>& zeile, uint32_t ab) {
   const auto lesen = [&](Row& row) {
     MessageRow gelesen;
     row.read(gelesen);
     zeile(std::move(gelesen));
   };
   if (folder)
-    return db_->each(
+    return store.db().each(
         LISTENZEILE
         "WHERE account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3 OFFSET ?4",
         lesen, account, *folder, n, ab);
-  return db_->each(LISTENZEILE "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2 OFFSET ?3",
-                   lesen, account, n, ab);
+  return store.db().each(LISTENZEILE
+                         "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2 OFFSET ?3",
+                         lesen, account, n, ab);
 }
 
-Result<std::vector<MessageRow>> Store::faden(std::string_view account, std::string_view thread, uint32_t n,
-                                             int64_t bis) {
-  return aelteste_zuerst(db_->all<MessageRow>(ZEILE
-                                              "WHERE account = ?1 AND thread = ?2 AND received_at <= ?4 "
-                                              "ORDER BY received_at DESC, nr DESC LIMIT ?3",
-                                              account, thread, n, bis));
+Result<std::vector<MessageRow>> faden(Store& store, std::string_view account, std::string_view thread,
+                                      uint32_t n, int64_t bis) {
+  return aelteste_zuerst(
+      store.db().all<MessageRow>(ZEILE "WHERE account = ?1 AND thread = ?2 AND received_at <= ?4 "
+                                       "ORDER BY received_at DESC, nr DESC LIMIT ?3",
+                                 account, thread, n, bis));
 }
 
-Result<std::vector<MessageRow>> Store::faden_leicht(std::string_view account, std::string_view thread,
-                                                    uint32_t n) {
-  return aelteste_zuerst(db_->all<MessageRow>(
+Result<std::vector<MessageRow>> faden_leicht(Store& store, std::string_view account, std::string_view thread,
+                                             uint32_t n) {
+  return aelteste_zuerst(store.db().all<MessageRow>(
       LISTENZEILE "WHERE account = ?1 AND thread = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3", account,
       thread, n));
 }
 
-Result<uint64_t> Store::message_count(std::string_view account) {
-  return db_->one<uint64_t>("SELECT COALESCE(SUM(gesamt), 0) FROM ordner_stand WHERE account = ?1", account);
+Result<uint64_t> message_count(Store& store, std::string_view account) {
+  return store.db().one<uint64_t>("SELECT COALESCE(SUM(gesamt), 0) FROM ordner_stand WHERE account = ?1",
+                                  account);
 }
 
-Result<uint64_t> Store::messages_older_than(std::string_view account, int64_t cutoff) {
-  return db_->one<uint64_t>("SELECT COUNT(*) FROM messages WHERE account = ?1 AND received_at < ?2", account,
-                            cutoff);
+Result<uint64_t> messages_older_than(Store& store, std::string_view account, int64_t cutoff) {
+  return store.db().one<uint64_t>("SELECT COUNT(*) FROM messages WHERE account = ?1 AND received_at < ?2",
+                                  account, cutoff);
 }
 
-Result<std::vector<ItemId>> Store::unvollstaendige_nachrichten(std::string_view account,
-                                                               std::string_view folder, uint32_t n) {
-  return db_->all<ItemId>(
+Result<std::vector<ItemId>> unvollstaendige_nachrichten(Store& store, std::string_view account,
+                                                        std::string_view folder, uint32_t n) {
+  return store.db().all<ItemId>(
       // Without the hint SQLite takes the index in the order of ids, and visits every message of the account.
       "SELECT id FROM messages INDEXED BY messages_ordner "
       "WHERE account = ?1 AND folder = ?2 AND received_at = 0 AND subject = '' "
@@ -116,17 +120,18 @@ Result<std::vector<ItemId>> Store::unvollstaendige_nachrichten(std::string_view 
       account, folder, n);
 }
 
-Result<std::vector<ItemId>> Store::delete_messages_older_than(std::string_view account, int64_t cutoff) {
+Result<std::vector<ItemId>> delete_messages_older_than(Store& store, std::string_view account,
+                                                       int64_t cutoff) {
   constexpr Loeschmenge menge = LOESCHMENGE("account = ?2 AND received_at < ?3");
-  auto ids = TRY(nachrichten_vorab_loeschen(*db_, menge, account, cutoff));
-  TRY(nachrichten_loeschen(*db_, menge, ids, account, cutoff));
+  auto ids = TRY(nachrichten_vorab_loeschen(store.db(), menge, account, cutoff));
+  TRY(nachrichten_loeschen(store.db(), menge, ids, account, cutoff));
   return ids;
 }
 
-Result<void> Store::jede_kennung(std::string_view account,
-                                 const std::function<void(std::string_view)>& kennung) {
+Result<void> jede_kennung(Store& store, std::string_view account,
+                          const std::function<void(std::string_view)>& kennung) {
   std::string id;
-  return db_->each(
+  return store.db().each(
       "SELECT id FROM messages WHERE account = ?1",
       [&](Row& row) {
         row.read(id);
@@ -135,21 +140,24 @@ Result<void> Store::jede_kennung(std::string_view account,
       account);
 }
 
-Result<std::vector<Nachrichtenkopf>> Store::koepfe(std::string_view account, const std::vector<ItemId>& ids) {
-  return db_->all<Nachrichtenkopf>(
+Result<std::vector<Nachrichtenkopf>> koepfe(Store& store, std::string_view account,
+                                            const std::vector<ItemId>& ids) {
+  return store.db().all<Nachrichtenkopf>(
       "SELECT id, folder, subject, received_at FROM messages "
       "WHERE account = ?1 AND id IN (SELECT value FROM json_each(?2))",
       account, base::to_json(ids));
 }
 
-Result<std::vector<Indexzeile>> Store::indexzeilen(std::string_view account, const std::vector<ItemId>& ids) {
-  return db_->all<Indexzeile>(INDEXZEILE "WHERE account = ?1 AND id IN (SELECT value FROM json_each(?2))",
-                              account, base::to_json(ids));
+Result<std::vector<Indexzeile>> indexzeilen(Store& store, std::string_view account,
+                                            const std::vector<ItemId>& ids) {
+  return store.db().all<Indexzeile>(INDEXZEILE
+                                    "WHERE account = ?1 AND id IN (SELECT value FROM json_each(?2))",
+                                    account, base::to_json(ids));
 }
 
-Result<std::vector<Textindexzeile>> Store::textindex_offen(int64_t nach, uint32_t n) {
+Result<std::vector<Textindexzeile>> textindex_offen(Store& store, int64_t nach, uint32_t n) {
   std::vector<Textindexzeile> zeilen;
-  TRY(db_->each(
+  TRY(store.db().each(
       "SELECT o.lauf, o.account, o.id, m.nr IS NOT NULL AND COALESCE(f.role, '') NOT IN ('trash', 'junk'), "
       "m.id, m.folder, m.subject, COALESCE(m.body_text, ''), COALESCE(NULLIF(m.from_name, ''), "
       "m.from_email), "
@@ -163,44 +171,46 @@ Result<std::vector<Textindexzeile>> Store::textindex_offen(int64_t nach, uint32_
         if (suchbar) row.read(zeile.nachricht.emplace());
       },
       nach, n));
-  if (nach == 0) db_->einpraegen();
+  if (nach == 0) store.db().einpraegen();
   return zeilen;
 }
 
-Result<void> Store::textindex_erledigt(int64_t bis) {
-  return schrittweise(*db_, 5000, [&](uint32_t zeilen) {
-    return db_->transaction([&]() -> Result<bool> {
-      if (!db_->dieselbe()) return false;
-      return TRY(db_->changed("DELETE FROM textindex_offen WHERE lauf IN (SELECT lauf FROM textindex_offen "
-                              "WHERE lauf <= ?1 ORDER BY lauf LIMIT ?2)",
-                              bis, zeilen)) == zeilen;
+Result<void> textindex_erledigt(Store& store, int64_t bis) {
+  return schrittweise(store.db(), 5000, [&](uint32_t zeilen) {
+    return store.db().transaction([&]() -> Result<bool> {
+      if (!store.db().dieselbe()) return false;
+      return TRY(store.db().changed(
+                 "DELETE FROM textindex_offen WHERE lauf IN (SELECT lauf FROM textindex_offen "
+                 "WHERE lauf <= ?1 ORDER BY lauf LIMIT ?2)",
+                 bis, zeilen)) == zeilen;
     });
   });
 }
 
-Result<void> Store::textindex_alles(bool von_vorn) {
+Result<void> textindex_alles(Store& store, bool von_vorn) {
   constexpr const char* marke = "textindex_ab";  // the last one noted, for as long as there are more
-  if (von_vorn) TRY(set_meta(marke, "0"));
-  if (!TRY(meta(marke))) return {};
+  if (von_vorn) TRY(set_meta(store, marke, "0"));
+  if (!TRY(meta(store, marke))) return {};
   const auto schritt = [&](uint32_t zeilen) -> Result<bool> {
-    const auto ab = TRY(meta(marke));
+    const auto ab = TRY(meta(store, marke));
     if (!ab) return false;
-    if (*ab == "0") TRY(db_->run("DELETE FROM textindex_offen"));
-    const auto bis = TRY(db_->one<std::optional<int64_t>>(
+    if (*ab == "0") TRY(store.db().run("DELETE FROM textindex_offen"));
+    const auto bis = TRY(store.db().one<std::optional<int64_t>>(
         "SELECT MAX(nr) FROM (SELECT nr FROM messages WHERE nr > ?1 ORDER BY nr LIMIT ?2)", *ab, zeilen));
     if (!bis) {
-      TRY(db_->run("DELETE FROM meta WHERE key = ?1", marke));
+      TRY(store.db().run("DELETE FROM meta WHERE key = ?1", marke));
       return false;
     }
     TRY(
-        db_->run("INSERT INTO textindex_offen (account, id) SELECT account, id FROM messages "
-                 "WHERE nr > ?1 AND nr <= ?2 ORDER BY nr",
-                 *ab, *bis));
-    TRY(set_meta(marke, std::to_string(*bis)));
+        store.db().run("INSERT INTO textindex_offen (account, id) SELECT account, id FROM messages "
+                       "WHERE nr > ?1 AND nr <= ?2 ORDER BY nr",
+                       *ab, *bis));
+    TRY(set_meta(store, marke, std::to_string(*bis)));
     return true;
   };
-  return schrittweise(*db_, 5000,
-                      [&](uint32_t zeilen) { return db_->transaction([&] { return schritt(zeilen); }); });
+  return schrittweise(store.db(), 5000, [&](uint32_t zeilen) {
+    return store.db().transaction([&] { return schritt(zeilen); });
+  });
 }
 
 }  // namespace tamrek_store

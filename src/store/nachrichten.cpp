@@ -1,8 +1,8 @@
+#include "store/nachrichten.h"
 #include "core/modell.h"
 #include "store/datenbank.h"
 #include "store/packen.h"
 #include "store/spalten.h"
-#include "store/store.h"
 
 // Storing and changing single messages.
 namespace tamrek_store {
@@ -101,12 +101,12 @@ void read_row(Row& row, MessageRow& zeile) {
 #define EINE_UEBERNAHME(x, spalte) ", " #spalte " = excluded." #spalte
 #define UEBERNAHMEN TAMREK_EACH(EINE_UEBERNAHME, , INHALTSSPALTEN)
 
-Result<void> Store::upsert_message(const Message& message) {
-  TRY(nachricht_aufnehmen(message));
+Result<void> upsert_message(Store& store, const Message& message) {
+  TRY(nachricht_aufnehmen(store, message));
   return {};
 }
 
-Result<bool> Store::nachricht_aufnehmen(const Message& message) {
+Result<bool> nachricht_aufnehmen(Store& store, const Message& message) {
   const std::string extensions = TRY(json_spalte("Erweiterungen", message.extensions));
   const std::string an = TRY(json_spalte("Empfängerliste", message.to));
   const std::string cc = TRY(json_spalte("Kopie-Liste", message.cc));
@@ -118,39 +118,39 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
   if (liste.thread.empty()) liste.thread = message.id;  // those without a conversation must not form one
   const std::string html = message.body_html ? gepackt(*message.body_html) : "";
   bool neuer_text = true;
-  TRY(gebuendelt([&]() -> Result<void> {
-    const auto gleich = TRY(db_->first<bool>(
+  TRY(store.gebuendelt([&]() -> Result<void> {
+    const auto gleich = TRY(store.db().first<bool>(
         "SELECT subject = ?3 AND body_text IS ?4 FROM messages WHERE account = ?1 AND id = ?2",
         message.account, message.id, message.subject, message.body_text));
     const bool bekannt = gleich.has_value();
     // No provider delivers the answered state always, and nobody can take it back: "none" keeps the stored
     // one. So it is with the answer to an invitation, which providers forget with a declined appointment, and
     // with what a draft answers.
-    TRY(db_->run("INSERT INTO messages (account, id, antwort, einladung_zusage, extensions, " NAMEN
-                 ") VALUES (?, ?, ?, ?, ?" PARAMETER ") ON CONFLICT(account, id) DO UPDATE SET "
-                 "antwort = CASE excluded.antwort WHEN '' THEN antwort ELSE excluded.antwort END, "
-                 "einladung_zusage = CASE excluded.einladung_zusage WHEN 0 THEN einladung_zusage "
-                 "ELSE excluded.einladung_zusage END, "
-                 "extensions = CASE excluded.extensions WHEN '{}' THEN extensions "
-                 "ELSE excluded.extensions END" UEBERNAHMEN,
-                 message.account, message.id, antwort_texte[static_cast<size_t>(message.antwort)],
-                 anlass.zusage, extensions, liste, message.folder, message.received_at, message.is_read,
-                 message.is_flagged, message.has_attachments, message.from.email, message.from.name,
-                 message.subject, anlass.art, anlass.start, anlass.ende, anlass.ort, anlass.einladung,
-                 vorschau(message.body_text), empfaengerzeile(message.to), anhaenge, an, cc, bcc,
-                 message.body_text, message.body_html ? std::optional(Bytes{html}) : std::nullopt,
-                 message.internet_id));
-    TRY(korrespondenten_merken(*db_, message, !bekannt));
-    TRY(kategorien_merken(*db_, message.kategorien, uhr_()));
+    TRY(store.db().run("INSERT INTO messages (account, id, antwort, einladung_zusage, extensions, " NAMEN
+                       ") VALUES (?, ?, ?, ?, ?" PARAMETER ") ON CONFLICT(account, id) DO UPDATE SET "
+                       "antwort = CASE excluded.antwort WHEN '' THEN antwort ELSE excluded.antwort END, "
+                       "einladung_zusage = CASE excluded.einladung_zusage WHEN 0 THEN einladung_zusage "
+                       "ELSE excluded.einladung_zusage END, "
+                       "extensions = CASE excluded.extensions WHEN '{}' THEN extensions "
+                       "ELSE excluded.extensions END" UEBERNAHMEN,
+                       message.account, message.id, antwort_texte[static_cast<size_t>(message.antwort)],
+                       anlass.zusage, extensions, liste, message.folder, message.received_at, message.is_read,
+                       message.is_flagged, message.has_attachments, message.from.email, message.from.name,
+                       message.subject, anlass.art, anlass.start, anlass.ende, anlass.ort, anlass.einladung,
+                       vorschau(message.body_text), empfaengerzeile(message.to), anhaenge, an, cc, bcc,
+                       message.body_text, message.body_html ? std::optional(Bytes{html}) : std::nullopt,
+                       message.internet_id));
+    TRY(korrespondenten_merken(store.db(), message, !bekannt));
+    TRY(kategorien_merken(store.db(), message.kategorien, store.jetzt()));
     neuer_text = !gleich.value_or(false);
     return {};
   }));
   return neuer_text;
 }
 
-Result<Empfaenger> Store::empfaenger_von(std::string_view account, std::string_view id) {
+Result<Empfaenger> empfaenger_von(Store& store, std::string_view account, std::string_view id) {
   Empfaenger empfaenger;
-  TRY(db_->each(
+  TRY(store.db().each(
       "SELECT an_liste, cc_liste, bcc_liste FROM messages WHERE account = ?1 AND id = ?2",
       [&](Row& row) {
         row.read(json_oder_leer(empfaenger.to), json_oder_leer(empfaenger.cc),
@@ -160,34 +160,37 @@ Result<Empfaenger> Store::empfaenger_von(std::string_view account, std::string_v
   return empfaenger;
 }
 
-Result<void> Store::delete_message(std::string_view account, std::string_view id) {
-  return db_->run("DELETE FROM messages WHERE account = ?1 AND id = ?2", account, id);
+Result<void> delete_message(Store& store, std::string_view account, std::string_view id) {
+  return store.db().run("DELETE FROM messages WHERE account = ?1 AND id = ?2", account, id);
 }
 
-Result<void> Store::set_read(std::string_view account, std::string_view id, bool read) {
-  return db_->run("UPDATE messages SET is_read = ?3 WHERE account = ?1 AND id = ?2", account, id, read);
+Result<void> set_read(Store& store, std::string_view account, std::string_view id, bool read) {
+  return store.db().run("UPDATE messages SET is_read = ?3 WHERE account = ?1 AND id = ?2", account, id, read);
 }
 
-Result<void> Store::set_flagged(std::string_view account, std::string_view id, bool flagged) {
-  return db_->run("UPDATE messages SET is_flagged = ?3 WHERE account = ?1 AND id = ?2", account, id, flagged);
+Result<void> set_flagged(Store& store, std::string_view account, std::string_view id, bool flagged) {
+  return store.db().run("UPDATE messages SET is_flagged = ?3 WHERE account = ?1 AND id = ?2", account, id,
+                        flagged);
 }
 
-Result<void> Store::set_antwort(std::string_view account, std::string_view id, Antwort antwort) {
-  return db_->run("UPDATE messages SET antwort = ?3 WHERE account = ?1 AND id = ?2", account, id,
-                  antwort_texte[static_cast<size_t>(antwort)]);
+Result<void> set_antwort(Store& store, std::string_view account, std::string_view id, Antwort antwort) {
+  return store.db().run("UPDATE messages SET antwort = ?3 WHERE account = ?1 AND id = ?2", account, id,
+                        antwort_texte[static_cast<size_t>(antwort)]);
 }
 
-Result<void> Store::set_kategorien(std::string_view account, std::string_view id,
-                                   const std::vector<std::string>& namen) {
+Result<void> set_kategorien(Store& store, std::string_view account, std::string_view id,
+                            const std::vector<std::string>& namen) {
   const std::string liste = TRY(json_spalte("Kategorien", namen));
-  return db_->transaction([&]() -> Result<void> {
-    TRY(db_->run("UPDATE messages SET kategorien = ?3 WHERE account = ?1 AND id = ?2", account, id, liste));
-    return kategorien_merken(*db_, namen, uhr_());
+  return store.db().transaction([&]() -> Result<void> {
+    TRY(store.db().run("UPDATE messages SET kategorien = ?3 WHERE account = ?1 AND id = ?2", account, id,
+                       liste));
+    return kategorien_merken(store.db(), namen, store.jetzt());
   });
 }
 
-Result<void> Store::set_zusage(std::string_view account, std::string_view id, tamrek_core::Zusage zusage) {
-  return db_->run(
+Result<void> set_zusage(Store& store, std::string_view account, std::string_view id,
+                        tamrek_core::Zusage zusage) {
+  return store.db().run(
       "UPDATE messages SET einladung_zusage = ?3 "
       "WHERE account = ?1 AND id = ?2 AND einladung_art IS NOT NULL",
       account, id, static_cast<int>(zusage));

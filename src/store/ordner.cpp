@@ -1,8 +1,9 @@
 #include <unordered_set>
 
 #include "store/datenbank.h"
+#include "store/entwuerfe.h"
 #include "store/loeschen.h"
-#include "store/store.h"
+#include "store/ordner.h"
 
 // Mail folders, their sync state and the inventory of a folder that is read from scratch.
 namespace tamrek_store {
@@ -13,9 +14,9 @@ using tamrek_core::Folder;
 static constexpr Sql baseline_marke_weg =
     "DELETE FROM baseline WHERE account = ?1 AND collection = ?2 AND id = ''";
 
-Result<std::vector<Folder>> Store::folders(std::string_view account) {
+Result<std::vector<Folder>> mail_folders(Store& store, std::string_view account) {
   std::vector<Folder> folders;
-  TRY(db_->each(
+  TRY(store.db().each(
       "SELECT id, parent, name, role, total, unread FROM folders WHERE account = ?1 ORDER BY rowid",
       [&](Row& row) {
         Folder& folder = folders.emplace_back();
@@ -28,42 +29,42 @@ Result<std::vector<Folder>> Store::folders(std::string_view account) {
   return folders;
 }
 
-Result<void> Store::set_folders(std::string_view account, const std::vector<Folder>& folders) {
-  return db_->transaction([&]() -> Result<void> {
-    TRY(db_->run("DELETE FROM folders WHERE account = ?1", account));
+Result<void> set_mail_folders(Store& store, std::string_view account, const std::vector<Folder>& folders) {
+  return store.db().transaction([&]() -> Result<void> {
+    TRY(store.db().run("DELETE FROM folders WHERE account = ?1", account));
     for (const Folder& folder : folders)  // a folder that the provider names twice must not stop the sync
       TRY(
-          db_->run("INSERT OR IGNORE INTO folders (id, account, parent, name, role, total, unread) "
-                   "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)",
-                   folder.id, account, folder.parent, folder.name, tamrek_core::folder_role_text(folder.role),
-                   folder.total, folder.unread));
+          store.db().run("INSERT OR IGNORE INTO folders (id, account, parent, name, role, total, unread) "
+                         "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)",
+                         folder.id, account, folder.parent, folder.name,
+                         tamrek_core::folder_role_text(folder.role), folder.total, folder.unread));
     return {};
   });
 }
 
-Result<std::vector<ItemId>> Store::ordner_leeren(std::string_view account,
-                                                 const std::vector<FolderId>& leeren,
-                                                 const std::vector<FolderId>& entfernen) {
+Result<std::vector<ItemId>> ordner_leeren(Store& store, std::string_view account,
+                                          const std::vector<FolderId>& leeren,
+                                          const std::vector<FolderId>& entfernen) {
   constexpr Loeschmenge menge = LOESCHMENGE("account = ?2 AND folder IN (SELECT value FROM json_each(?3))");
   const std::string ordner = base::to_json(leeren);
-  auto ids = TRY(nachrichten_vorab_loeschen(*db_, menge, account, ordner));
-  TRY(db_->transaction([&]() -> Result<void> {
-    TRY(nachrichten_loeschen(*db_, menge, ids, account, ordner));
+  auto ids = TRY(nachrichten_vorab_loeschen(store.db(), menge, account, ordner));
+  TRY(store.db().transaction([&]() -> Result<void> {
+    TRY(nachrichten_loeschen(store.db(), menge, ids, account, ordner));
     for (const FolderId& id : entfernen)
-      TRY(db_->run("DELETE FROM folders WHERE account = ?1 AND id = ?2", account, id));
+      TRY(store.db().run("DELETE FROM folders WHERE account = ?1 AND id = ?2", account, id));
     for (const FolderId& id : leeren) {
-      TRY(db_->run("DELETE FROM sync_state WHERE account = ?1 AND collection = ?2", account, id));
-      TRY(db_->run(baseline_marke_weg, account, id));
+      TRY(store.db().run("DELETE FROM sync_state WHERE account = ?1 AND collection = ?2", account, id));
+      TRY(store.db().run(baseline_marke_weg, account, id));
     }
     return {};
   }));
-  for (const FolderId& id : leeren) TRY(baseline_abschliessen(account, id));
+  for (const FolderId& id : leeren) TRY(baseline_abschliessen(store, account, id));
   return ids;
 }
 
-Result<std::map<FolderId, OrdnerZaehler>> Store::ordner_zaehler(std::string_view account) {
+Result<std::map<FolderId, OrdnerZaehler>> ordner_zaehler(Store& store, std::string_view account) {
   std::map<FolderId, OrdnerZaehler> zaehler;
-  TRY(db_->each(
+  TRY(store.db().each(
       "SELECT folder, gesamt, ungelesen FROM ordner_stand WHERE account = ?1 AND gesamt > 0",
       [&](Row& row) {
         FolderId id;
@@ -74,9 +75,9 @@ Result<std::map<FolderId, OrdnerZaehler>> Store::ordner_zaehler(std::string_view
   return zaehler;
 }
 
-Result<std::map<FolderId, OrdnerEinstellung>> Store::folder_settings(std::string_view account) {
+Result<std::map<FolderId, OrdnerEinstellung>> folder_settings(Store& store, std::string_view account) {
   std::map<FolderId, OrdnerEinstellung> einstellungen;
-  TRY(db_->each(
+  TRY(store.db().each(
       "SELECT folder, favorit, rang FROM folder_settings WHERE account = ?1",
       [&](Row& row) {
         FolderId id;
@@ -87,23 +88,24 @@ Result<std::map<FolderId, OrdnerEinstellung>> Store::folder_settings(std::string
   return einstellungen;
 }
 
-Result<void> Store::set_folder_favorit(std::string_view account, std::string_view folder, bool favorit) {
-  return db_->run(
+Result<void> set_folder_favorit(Store& store, std::string_view account, std::string_view folder,
+                                bool favorit) {
+  return store.db().run(
       "INSERT INTO folder_settings (account, folder, favorit) VALUES (?1, ?2, ?3) "
       "ON CONFLICT(account, folder) DO UPDATE SET favorit = excluded.favorit",
       account, folder, favorit);
 }
 
-Result<void> Store::set_folder_rang(std::string_view account, std::string_view folder,
-                                    std::optional<int64_t> rang) {
-  return db_->run(
+Result<void> set_folder_rang(Store& store, std::string_view account, std::string_view folder,
+                             std::optional<int64_t> rang) {
+  return store.db().run(
       "INSERT INTO folder_settings (account, folder, rang) VALUES (?1, ?2, ?3) "
       "ON CONFLICT(account, folder) DO UPDATE SET rang = excluded.rang",
       account, folder, rang);
 }
 
-Result<std::vector<FolderId>> Store::belegte_ordner(std::string_view account) {
-  return db_->all<FolderId>(
+Result<std::vector<FolderId>> belegte_ordner(Store& store, std::string_view account) {
+  return store.db().all<FolderId>(
       "SELECT folder FROM ordner_stand WHERE account = ?1 AND gesamt > 0 AND folder <> '' "
       "UNION SELECT collection FROM sync_state WHERE account = ?1",
       account);
@@ -111,21 +113,22 @@ Result<std::vector<FolderId>> Store::belegte_ordner(std::string_view account) {
 
 // ---- sync state
 
-Result<std::optional<std::string>> Store::sync_state(std::string_view account, std::string_view collection) {
-  auto stand = db_->first<std::string>("SELECT state FROM sync_state WHERE account = ?1 AND collection = ?2",
-                                       account, collection);
-  db_->einpraegen();
+Result<std::optional<std::string>> sync_state(Store& store, std::string_view account,
+                                              std::string_view collection) {
+  auto stand = store.db().first<std::string>(
+      "SELECT state FROM sync_state WHERE account = ?1 AND collection = ?2", account, collection);
+  store.db().einpraegen();
   return stand;
 }
 
-Result<void> Store::set_sync_state(std::string_view account, std::string_view collection,
-                                   std::string_view token, int64_t time) {
-  return db_->transaction([&]() -> Result<void> {
+Result<void> set_sync_state(Store& store, std::string_view account, std::string_view collection,
+                            std::string_view token, int64_t time) {
+  return store.db().transaction([&]() -> Result<void> {
     // A token must not stand for messages that are gone with the old file.
-    if (!db_->dieselbe())
+    if (!store.db().dieselbe())
       return std::unexpected(StoreError::datenbank(
           "Die Datenbank wurde gerade wiederhergestellt. Der nächste Abgleich beginnt von vorn."));
-    return db_->run(
+    return store.db().run(
         "INSERT INTO sync_state (account, collection, state, updated_at) VALUES (?1, ?2, ?3, ?4) "
         "ON CONFLICT(account, collection) DO UPDATE SET state = excluded.state, updated_at = "
         "excluded.updated_at",
@@ -135,53 +138,55 @@ Result<void> Store::set_sync_state(std::string_view account, std::string_view co
 
 // ---- inventory: a row with the empty id marks it as begun and not finished
 
-Result<void> Store::baseline_beginnen(std::string_view account, std::string_view collection) {
-  return db_->transaction([&]() -> Result<void> {
-    TRY(baseline_abschliessen(account, collection));
-    return db_->run("INSERT INTO baseline (account, collection, id) VALUES (?1, ?2, '')", account,
-                    collection);
+Result<void> baseline_beginnen(Store& store, std::string_view account, std::string_view collection) {
+  return store.db().transaction([&]() -> Result<void> {
+    TRY(baseline_abschliessen(store, account, collection));
+    return store.db().run("INSERT INTO baseline (account, collection, id) VALUES (?1, ?2, '')", account,
+                          collection);
   });
 }
 
-Result<bool> Store::baseline_offen(std::string_view account, std::string_view collection) {
-  return db_->one<bool>(
+Result<bool> baseline_offen(Store& store, std::string_view account, std::string_view collection) {
+  return store.db().one<bool>(
       "SELECT EXISTS (SELECT 1 FROM baseline WHERE account = ?1 AND collection = ?2 AND id = '')", account,
       collection);
 }
 
-Result<void> Store::baseline_merken(std::string_view account, std::string_view collection,
-                                    const std::vector<ItemId>& ids) {
-  return db_->transaction([&]() -> Result<void> {
+Result<void> baseline_merken(Store& store, std::string_view account, std::string_view collection,
+                             const std::vector<ItemId>& ids) {
+  return store.db().transaction([&]() -> Result<void> {
     for (const ItemId& id : ids)
-      TRY(db_->run("INSERT OR IGNORE INTO baseline (account, collection, id) VALUES (?1, ?2, ?3)", account,
-                   collection, id));
+      TRY(store.db().run("INSERT OR IGNORE INTO baseline (account, collection, id) VALUES (?1, ?2, ?3)",
+                         account, collection, id));
     return {};
   });
 }
 
-Result<std::vector<ItemId>> Store::baseline_stand(std::string_view account, std::string_view collection) {
-  return db_->all<ItemId>("SELECT id FROM baseline WHERE account = ?1 AND collection = ?2 AND id <> ''",
-                          account, collection);
+Result<std::vector<ItemId>> baseline_stand(Store& store, std::string_view account,
+                                           std::string_view collection) {
+  return store.db().all<ItemId>("SELECT id FROM baseline WHERE account = ?1 AND collection = ?2 AND id <> ''",
+                                account, collection);
 }
 
-Result<std::vector<ItemId>> Store::nicht_genannte(std::string_view account, std::string_view collection,
-                                                  const std::vector<ItemId>& ids) {
+Result<std::vector<ItemId>> nicht_genannte(Store& store, std::string_view account,
+                                           std::string_view collection, const std::vector<ItemId>& ids) {
   const std::unordered_set<std::string_view> genannt(ids.begin(), ids.end());
-  auto gespeichert = TRY(db_->all<ItemId>(
+  auto gespeichert = TRY(store.db().all<ItemId>(
       "SELECT id FROM messages WHERE account = ?1 AND folder = ?2 ORDER BY nr", account, collection));
   std::erase_if(gespeichert, [&](const ItemId& id) { return genannt.contains(id) || nur_hier(id); });
   return gespeichert;
 }
 
-Result<void> Store::baseline_abschliessen(std::string_view account, std::string_view collection) {
-  TRY(db_->run(baseline_marke_weg, account, collection));
+Result<void> baseline_abschliessen(Store& store, std::string_view account, std::string_view collection) {
+  TRY(store.db().run(baseline_marke_weg, account, collection));
   constexpr uint32_t alle = INT32_MAX, viele = 5000;
-  return schrittweise(*db_, db_->in_transaction() ? alle : viele, [&](uint32_t zeilen) -> Result<bool> {
-    return TRY(db_->changed(
-               "DELETE FROM baseline WHERE (account, collection, id) IN (SELECT account, collection, id "
-               "FROM baseline WHERE account = ?1 AND collection = ?2 LIMIT ?3)",
-               account, collection, zeilen)) == zeilen;
-  });
+  return schrittweise(
+      store.db(), store.db().in_transaction() ? alle : viele, [&](uint32_t zeilen) -> Result<bool> {
+        return TRY(store.db().changed(
+                   "DELETE FROM baseline WHERE (account, collection, id) IN (SELECT account, collection, id "
+                   "FROM baseline WHERE account = ?1 AND collection = ?2 LIMIT ?3)",
+                   account, collection, zeilen)) == zeilen;
+      });
 }
 
 }  // namespace tamrek_store

@@ -3,8 +3,10 @@
 #include "base/sperre.h"
 #include "store/datenbank.h"
 #include "store/einige.h"
+#include "store/entwuerfe.h"
+#include "store/postausgang.h"
 #include "store/spalten.h"
-#include "store/store.h"
+#include "store/umzug.h"
 
 // The outbox. A job is open while done_at is NULL. The latest finished rows stay, so that a
 // job that is queued or carried out a second time is recognised as done.
@@ -50,64 +52,64 @@ Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag) {
                         auftrag.payload, auftrag.created_at)) > 0;
 }
 
-Result<bool> Store::enqueue(const NeuerAuftrag& auftrag) {
-  return auftrag_eintragen(*db_, auftrag);
+Result<bool> enqueue(Store& store, const NeuerAuftrag& auftrag) {
+  return auftrag_eintragen(store.db(), auftrag);
 }
 
-Result<bool> Store::outbox_kennt(std::string_view ende) {
-  return db_->one<bool>("SELECT EXISTS (SELECT 1 FROM outbox WHERE substr(client_token, -length(?1)) = ?1)",
-                        ende);
+Result<bool> outbox_kennt(Store& store, std::string_view ende) {
+  return store.db().one<bool>(
+      "SELECT EXISTS (SELECT 1 FROM outbox WHERE substr(client_token, -length(?1)) = ?1)", ende);
 }
 
-Result<std::vector<Auftrag>> Store::pending(std::string_view account, uint32_t n) {
+Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uint32_t n) {
   // Stuck jobs come last, so that they cannot keep newer mail from being sent.
-  return db_->all<Auftrag>(
+  return store.db().all<Auftrag>(
       "SELECT client_token, attempts, art FROM outbox WHERE done_at IS NULL AND account = ?1 "
       "ORDER BY attempts >= ?3, created_at, rowid LIMIT ?2",
       account, n, haengt_ab);
 }
 
-Result<std::optional<Auftragsinhalt>> Store::outbox_inhalt(std::string_view client_token) {
-  return db_->first<Auftragsinhalt>(
+Result<std::optional<Auftragsinhalt>> outbox_inhalt(Store& store, std::string_view client_token) {
+  return store.db().first<Auftragsinhalt>(
       "SELECT nachricht, internet_id, herkunft, ziel, payload FROM outbox WHERE client_token = ?1 AND "
       "done_at IS NULL",
       client_token);
 }
 
-Result<void> Store::mark_done_mit_kennung(std::string_view client_token, int64_t time,
-                                          const std::optional<ItemId>& new_id) {
+Result<void> mark_done_mit_kennung(Store& store, std::string_view client_token, int64_t time,
+                                   const std::optional<ItemId>& new_id) {
   // Nothing reads the payload of a finished job; it holds every attachment sent.
   TRY(
-      db_->run("UPDATE outbox SET done_at = ?2, last_error = NULL, new_id = ?3, payload = '' "
-               "WHERE client_token = ?1",
-               client_token, time, new_id));
-  return db_->run(
+      store.db().run("UPDATE outbox SET done_at = ?2, last_error = NULL, new_id = ?3, payload = '' "
+                     "WHERE client_token = ?1",
+                     client_token, time, new_id));
+  return store.db().run(
       "DELETE FROM outbox WHERE rowid <= (SELECT MAX(rowid) FROM outbox) - 1000 AND done_at IS NOT NULL");
 }
 
-Result<ItemId> Store::heutige_kennung(std::string_view account, std::string_view id) {
+Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::string_view id) {
   ItemId heute(id);
   for (int umzuege = 0; umzuege < 20; ++umzuege) {
-    if (TRY(db_->one<bool>("SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2)", account,
-                           heute)))
+    if (TRY(store.db().one<bool>("SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2)",
+                                 account, heute)))
       return heute;
-    auto naechste = TRY(db_->first<ItemId>(
+    auto naechste = TRY(store.db().first<ItemId>(
         "SELECT new_id FROM outbox WHERE account = ?1 AND nachricht = ?2 AND new_id <> nachricht "
         "AND NOT " IST_POST " ORDER BY rowid DESC LIMIT 1",
         account, heute));
     // Of a draft the newest version is asked for.
-    if (!naechste) naechste = TRY(ersetzt_durch(account, heute));
+    if (!naechste) naechste = TRY(ersetzt_durch(store, account, heute));
     if (naechste && naechste->starts_with("qd-") && !nur_hier(*naechste)) break;  // it was sent
     if (!naechste && nur_hier(heute))
-      if (auto stand = TRY(outbox_stand_von(heute))) naechste = std::move(stand->new_id);
+      if (auto stand = TRY(outbox_stand_von(store, heute))) naechste = std::move(stand->new_id);
     if (!naechste) break;
     heute = std::move(*naechste);
   }
   return heute;
 }
 
-Result<void> Store::outbox_ueberholte_abschliessen(std::string_view client_token, int64_t time) {
-  return db_->run(
+Result<void> outbox_ueberholte_abschliessen(Store& store, std::string_view client_token, int64_t time) {
+  return store.db().run(
       "UPDATE outbox SET done_at = ?2, last_error = NULL, payload = '' FROM "
       "(SELECT rowid AS nummer, account AS konto, art AS diese, nachricht AS ihre, created_at AS zeit "
       "FROM outbox WHERE client_token = ?1) "
@@ -116,25 +118,26 @@ Result<void> Store::outbox_ueberholte_abschliessen(std::string_view client_token
       client_token, time);
 }
 
-Result<uint32_t> Store::mark_failed(std::string_view client_token, std::string_view text) {
+Result<uint32_t> mark_failed(Store& store, std::string_view client_token, std::string_view text) {
   // None when the user discarded the job meanwhile.
-  return TRY(db_->first<uint32_t>("UPDATE outbox SET attempts = attempts + 1, last_error = ?2 "
-                                  "WHERE client_token = ?1 RETURNING attempts",
-                                  client_token, text))
+  return TRY(store.db().first<uint32_t>("UPDATE outbox SET attempts = attempts + 1, last_error = ?2 "
+                                        "WHERE client_token = ?1 RETURNING attempts",
+                                        client_token, text))
       .value_or(0);
 }
 
-Result<void> Store::mark_wartend(std::string_view client_token, std::string_view text) {
-  return db_->run("UPDATE outbox SET last_error = ?2 WHERE client_token = ?1", client_token, text);
+Result<void> mark_wartend(Store& store, std::string_view client_token, std::string_view text) {
+  return store.db().run("UPDATE outbox SET last_error = ?2 WHERE client_token = ?1", client_token, text);
 }
 
-Result<void> Store::mark_dead(std::string_view client_token, std::string_view text, uint32_t attempts) {
-  return db_->run("UPDATE outbox SET attempts = ?3, last_error = ?2 WHERE client_token = ?1", client_token,
-                  text, attempts);
+Result<void> mark_dead(Store& store, std::string_view client_token, std::string_view text,
+                       uint32_t attempts) {
+  return store.db().run("UPDATE outbox SET attempts = ?3, last_error = ?2 WHERE client_token = ?1",
+                        client_token, text, attempts);
 }
 
-Result<std::vector<OffenerAuftrag>> Store::outbox_offen(std::string_view account) {
-  return db_->all<OffenerAuftrag>(
+Result<std::vector<OffenerAuftrag>> outbox_offen(Store& store, std::string_view account) {
+  return store.db().all<OffenerAuftrag>(
       "SELECT client_token, art, nachricht, betreff, ziel, "
       "CASE WHEN " IST_POST
       " THEN substr(payload, 1, 65536) ELSE '' END, attempts, last_error, created_at "
@@ -142,9 +145,9 @@ Result<std::vector<OffenerAuftrag>> Store::outbox_offen(std::string_view account
       account);
 }
 
-Result<std::vector<Mutation>> Store::outbox_aenderungen(std::string_view account) {
+Result<std::vector<Mutation>> outbox_aenderungen(Store& store, std::string_view account) {
   std::vector<Mutation> aenderungen;
-  TRY(db_->each(
+  TRY(store.db().each(
       "SELECT art, nachricht, ziel, payload FROM outbox WHERE done_at IS NULL AND account = ?1 AND attempts "
       "< ?2 "
       "AND NOT " IST_POST " ORDER BY created_at, rowid",
@@ -159,103 +162,105 @@ Result<std::vector<Mutation>> Store::outbox_aenderungen(std::string_view account
   return aenderungen;
 }
 
-Result<uint64_t> Store::ungesendet(std::string_view account) {
-  return db_->one<uint64_t>(
+Result<uint64_t> ungesendet(Store& store, std::string_view account) {
+  return store.db().one<uint64_t>(
       "SELECT COUNT(*) FROM outbox WHERE done_at IS NULL AND account = ?1 AND " IST_POST, account);
 }
 
-Result<OutboxStand> Store::outbox_stand(uint32_t schwelle) {
-  return db_->one<OutboxStand>(
+Result<OutboxStand> outbox_stand(Store& store, uint32_t schwelle) {
+  return store.db().one<OutboxStand>(
       "SELECT COUNT(*), COALESCE(SUM(attempts >= ?1), 0) FROM outbox "
       "WHERE done_at IS NULL AND NOT (art = 'DropDraft' AND attempts = 0)",
       schwelle);
 }
 
-Result<std::optional<AuftragStand>> Store::outbox_stand_von(std::string_view client_token) {
-  return db_->first<AuftragStand>("SELECT done_at IS NOT NULL, new_id FROM outbox WHERE client_token = ?1",
-                                  client_token);
+Result<std::optional<AuftragStand>> outbox_stand_von(Store& store, std::string_view client_token) {
+  return store.db().first<AuftragStand>(
+      "SELECT done_at IS NOT NULL, new_id FROM outbox WHERE client_token = ?1", client_token);
 }
 
-Result<void> Store::outbox_verwerfen(std::string_view client_token) {
-  return db_->run("DELETE FROM outbox WHERE client_token = ?1", client_token);
+Result<void> outbox_verwerfen(Store& store, std::string_view client_token) {
+  return store.db().run("DELETE FROM outbox WHERE client_token = ?1", client_token);
 }
 
-Result<std::shared_ptr<void>> Store::outbox_beginnen(std::string_view client_token) {
+Result<std::shared_ptr<void>> outbox_beginnen(Store& store, std::string_view client_token) {
   auto marken = unterwegs().lock_trotzdem();
-  const auto stand = TRY(outbox_stand_von(client_token));
+  const auto stand = TRY(outbox_stand_von(store, client_token));
   if (!stand || stand->erledigt || !marken->emplace(client_token).second) return nullptr;
   return std::make_shared<Unterwegs>(std::string(client_token));
 }
 
-Result<bool> Store::outbox_verwerfen_falls_offen(std::string_view client_token) {
+Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_token) {
   const auto marken = unterwegs().lock_trotzdem();
   if (marken->contains(client_token)) return false;
-  return db_->transaction([&]() -> Result<bool> {
-    const auto stand = TRY(outbox_stand_von(client_token));
+  return store.db().transaction([&]() -> Result<bool> {
+    const auto stand = TRY(outbox_stand_von(store, client_token));
     if (!stand || stand->erledigt) return false;
-    TRY(umzug_verbergen(client_token));
+    TRY(umzug_verbergen(store, client_token));
     // That a draft was sent stays known.
-    if (TRY(db_->changed("UPDATE outbox SET done_at = ?2, payload = '' WHERE client_token = ?1 AND art = "
-                         "'DropDraft'",
-                         client_token, uhr_())) > 0)
+    if (TRY(store.db().changed(
+            "UPDATE outbox SET done_at = ?2, payload = '' WHERE client_token = ?1 AND art = "
+            "'DropDraft'",
+            client_token, store.jetzt())) > 0)
       return true;
-    TRY(outbox_verwerfen(client_token));
-    TRY(ersatz_aufheben(client_token));
+    TRY(outbox_verwerfen(store, client_token));
+    TRY(ersatz_aufheben(store, client_token));
     return true;
   });
 }
 
-Result<std::optional<Betroffene>> Store::outbox_betroffene(std::string_view client_token) {
-  return db_->first<Betroffene>(
+Result<std::optional<Betroffene>> outbox_betroffene(Store& store, std::string_view client_token) {
+  return store.db().first<Betroffene>(
       "SELECT account, nachricht, herkunft FROM outbox WHERE client_token = ?1 AND NOT " IST_POST
       " UNION ALL SELECT account, nachricht, herkunft FROM outbox "
       "WHERE art = 'DropDraft' AND substr(client_token, 26) = ?1 AND done_at IS NULL",
       client_token);
 }
 
-Result<bool> Store::internet_ids_fehlen(std::string_view account) {
-  return db_->one<bool>(
+Result<bool> internet_ids_fehlen(Store& store, std::string_view account) {
+  return store.db().one<bool>(
       "SELECT EXISTS (SELECT 1 FROM outbox WHERE account = ?1 AND done_at IS NULL AND internet_id = '' "
       "AND NOT " IST_POST ") OR EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND internet_id = '')",
       account);
 }
 
-Result<void> Store::internet_ids_ergaenzen(std::string_view account,
-                                           const std::map<ItemId, std::string>& alle) {
+Result<void> internet_ids_ergaenzen(Store& store, std::string_view account,
+                                    const std::map<ItemId, std::string>& alle) {
   auto naechste = alle.begin();
-  return nach_und_nach(*this, alle.size(), [&](size_t) -> Result<void> {
+  return nach_und_nach(store, alle.size(), [&](size_t) -> Result<void> {
     const auto& [id, internet_id] = *naechste++;
-    TRY(db_->run("UPDATE messages SET internet_id = ?3 WHERE account = ?1 AND id = ?2 AND internet_id = ''",
-                 account, id, internet_id));
-    return db_->run(
+    TRY(store.db().run(
+        "UPDATE messages SET internet_id = ?3 WHERE account = ?1 AND id = ?2 AND internet_id = ''", account,
+        id, internet_id));
+    return store.db().run(
         "UPDATE outbox SET internet_id = ?3 WHERE account = ?1 AND nachricht = ?2 "
         "AND done_at IS NULL AND internet_id = ''",
         account, id, internet_id);
   });
 }
 
-Result<void> Store::outbox_ordner_umbenennen(std::string_view account, std::string_view alt,
-                                             std::string_view neu) {
-  return db_->run(
+Result<void> outbox_ordner_umbenennen(Store& store, std::string_view account, std::string_view alt,
+                                      std::string_view neu) {
+  return store.db().run(
       "UPDATE outbox SET ziel = iif(ziel = ?2, ?3, ziel), herkunft = iif(herkunft = ?2, ?3, herkunft) "
       "WHERE account = ?1 AND done_at IS NULL AND ?2 IN (ziel, herkunft)",
       account, alt, neu);
 }
 
-Result<void> Store::outbox_unauffindbare_aufgeben(std::string_view account, std::string_view text) {
-  return db_->run(
+Result<void> outbox_unauffindbare_aufgeben(Store& store, std::string_view account, std::string_view text) {
+  return store.db().run(
       "UPDATE outbox SET attempts = ?3, last_error = ?2 "
       "WHERE account = ?1 AND done_at IS NULL AND attempts < ?3 AND internet_id = '' AND NOT " IST_POST,
       account, text, haengt_ab);
 }
 
-Result<void> Store::outbox_zuruecksetzen(std::string_view client_token) {
-  return db_->transaction([&]() -> Result<void> {
-    const auto haengt = TRY(db_->first<bool>(
+Result<void> outbox_zuruecksetzen(Store& store, std::string_view client_token) {
+  return store.db().transaction([&]() -> Result<void> {
+    const auto haengt = TRY(store.db().first<bool>(
         "UPDATE outbox SET attempts = 0, last_error = NULL WHERE client_token = ?1 AND done_at IS NULL "
         "RETURNING herkunft = ''",
         client_token));
-    return haengt.value_or(false) ? umzug_zeigen(client_token) : Result<void>();
+    return haengt.value_or(false) ? umzug_zeigen(store, client_token) : Result<void>();
   });
 }
 

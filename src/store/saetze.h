@@ -146,6 +146,8 @@ struct AnredeEintrag {
 
 // ---- outbox and embedding queue
 
+inline constexpr uint32_t haengt_ab = 5;  // attempts after which a job or text is given up
+
 // A job that is to be queued.
 struct NeuerAuftrag {
   std::string client_token;

@@ -31,6 +31,9 @@ Result<std::string> json_spalte(std::string_view feld, const T& wert) {
 // The beginning of a text as lists show it.
 std::optional<std::string> vorschau(const std::optional<std::string>& text);
 
+// Enters new messages into the full-text table, at the end of a transaction.
+Result<void> volltext_ergaenzen(Datenbank& db);
+
 // Remember what messages bring along. `neu`: the message was not stored before, so its addresses count.
 Result<void> korrespondenten_merken(Datenbank& db, const tamrek_core::Message& message, bool neu);
 Result<void> kategorien_merken(Datenbank& db, const std::vector<std::string>& namen, int64_t jetzt);

@@ -1,7 +1,7 @@
 #include "store/datenbank.h"
 #include "store/loeschen.h"
 #include "store/schema.h"
-#include "store/store.h"
+#include "store/suche.h"
 
 // What deleted mail leaves in the file: its words in the full-text table, until the parts of that are merged,
 // and free pages. All of it goes in small steps, for others want to write meanwhile.
@@ -12,7 +12,7 @@ Result<void> volltext_bereinigen(Store& store, Datenbank& db) {
   // A few messages are entered anew more quickly than the words of a large mailbox are sorted out.
   const bool erledigt = TRY(db.transaction([&]() -> Result<bool> {
     if (TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM messages LIMIT 1 OFFSET 500)")) ||
-        TRY(store.volltext_offen()) > 0)
+        TRY(volltext_offen(store)) > 0)
       return false;
     TRY(db.run("INSERT INTO mail_fts (mail_fts) VALUES ('rebuild')"));
     return true;

@@ -1,6 +1,7 @@
 #include "store/store.h"
 
 #include "store/schema.h"
+#include "store/spalten.h"
 
 namespace tamrek_store {
 
@@ -37,7 +38,7 @@ Result<void> Store::gebuendelt(const std::function<Result<void>()>& arbeit) {
   if (db_->in_transaction()) return arbeit();
   return db_->transaction([&]() -> Result<void> {
     TRY(arbeit());
-    return volltext_ergaenzen();
+    return volltext_ergaenzen(*db_);
   });
 }
 

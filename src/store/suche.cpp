@@ -2,8 +2,9 @@
 #include <limits>
 
 #include "store/datenbank.h"
+#include "store/konten.h"
 #include "store/spalten.h"
-#include "store/store.h"
+#include "store/suche.h"
 
 // Full-text search over the stored messages.
 namespace tamrek_store {
@@ -274,28 +275,28 @@ void read_row(Row& row, Suchtreffer& treffer) {
            treffer.auszug, treffer.anlass, treffer.has_attachments);
 }
 
-Result<Suchfunde> Store::volltext_suchen(std::string_view query, std::string_view account,
-                                         std::string_view folder, const Suchfilter& filter, uint32_t grenze,
-                                         bool newest_first) {
+Result<Suchfunde> volltext_suchen(Store& store, std::string_view query, std::string_view account,
+                                  std::string_view folder, const Suchfilter& filter, uint32_t grenze,
+                                  bool newest_first) {
   const std::string ausdruck = suchausdruck(query, filter.nur_betreff);
   if (ausdruck.empty()) return {};
   Suchfunde ergebnis;
-  Funde funde = TRY(finden(*db_, ausdruck, account, folder, filter,
+  Funde funde = TRY(finden(store.db(), ausdruck, account, folder, filter,
                            newest_first ? grenze : hoechstens_bewertet, ergebnis.gesamt));
   if (funde.empty() || grenze == 0) return ergebnis;
-  if (!newest_first) TRY(bewerten(*db_, ausdruck, funde));
+  if (!newest_first) TRY(bewerten(store.db(), ausdruck, funde));
   auswaehlen(funde, grenze);
-  ergebnis.treffer = TRY(zeigen(*db_, ausdruck, std::move(funde), grenze));
+  ergebnis.treffer = TRY(zeigen(store.db(), ausdruck, std::move(funde), grenze));
   return ergebnis;
 }
 
-Result<void> Store::volltext_ergaenzen() {
-  if (!TRY(db_->one<bool>("SELECT EXISTS (SELECT 1 FROM volltext_neu)"))) return {};
+Result<void> volltext_ergaenzen(Datenbank& db) {
+  if (!TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM volltext_neu)"))) return {};
   TRY(
-      db_->run("INSERT INTO mail_fts (rowid, subject, from_name, from_email, empfaenger, body_text) "
-               "SELECT m.nr, subject, from_name, from_email, empfaenger, body_text "
-               "FROM volltext_neu n CROSS JOIN messages m ON m.nr = n.nr ORDER BY n.nr"));
-  return db_->run("DELETE FROM volltext_neu");
+      db.run("INSERT INTO mail_fts (rowid, subject, from_name, from_email, empfaenger, body_text) "
+             "SELECT m.nr, subject, from_name, from_email, empfaenger, body_text "
+             "FROM volltext_neu n CROSS JOIN messages m ON m.nr = n.nr ORDER BY n.nr"));
+  return db.run("DELETE FROM volltext_neu");
 }
 
 // Meta "volltext_aufbau" is the mark of a back-fill: messages numbered up to it are not in the full-text
@@ -304,29 +305,30 @@ Result<void> Store::volltext_ergaenzen() {
 
 #define MARKE "COALESCE((SELECT CAST(value AS INTEGER) FROM meta WHERE key = 'volltext_aufbau'), 0)"
 
-Result<uint64_t> Store::volltext_offen() {
+Result<uint64_t> volltext_offen(Store& store) {
   // Counted in an index: the messages themselves are large.
-  return db_->one<uint64_t>("SELECT CASE " MARKE
-                            " WHEN 0 THEN 0 ELSE (SELECT COUNT(*) FROM messages INDEXED BY messages_zeit "
-                            "WHERE account >= '' AND nr <= " MARKE ") END");
+  return store.db().one<uint64_t>(
+      "SELECT CASE " MARKE
+      " WHEN 0 THEN 0 ELSE (SELECT COUNT(*) FROM messages INDEXED BY messages_zeit "
+      "WHERE account >= '' AND nr <= " MARKE ") END");
 }
 
-Result<uint64_t> Store::volltext_aufbau_schritt(uint32_t batch) {
-  if (batch == 0 || TRY(volltext_offen()) == 0) return 0;
-  return db_->transaction([&]() -> Result<uint64_t> {
-    const auto marke = TRY(db_->one<int64_t>("SELECT " MARKE));
-    const auto unten = TRY(db_->one<std::optional<int64_t>>(  // newest first: they are searched most
+Result<uint64_t> volltext_aufbauen(Store& store, uint32_t batch) {
+  if (batch == 0 || TRY(volltext_offen(store)) == 0) return 0;
+  return store.db().transaction([&]() -> Result<uint64_t> {
+    const auto marke = TRY(store.db().one<int64_t>("SELECT " MARKE));
+    const auto unten = TRY(store.db().one<std::optional<int64_t>>(  // newest first: they are searched most
         "SELECT MIN(nr) FROM (SELECT nr FROM messages WHERE nr <= ?1 ORDER BY nr DESC LIMIT ?2)", marke,
         batch));
     if (unten)
-      TRY(
-          db_->run("INSERT INTO mail_fts (rowid, subject, from_name, from_email, empfaenger, body_text) "
-                   "SELECT nr, subject, from_name, from_email, empfaenger, body_text FROM messages "
-                   "WHERE nr BETWEEN ?1 AND ?2",
-                   *unten, marke));
-    TRY(set_meta("volltext_aufbau", std::to_string(unten ? *unten - 1 : 0)));
-    const uint64_t offen = TRY(volltext_offen());
-    if (offen == 0) TRY(set_meta("volltext_aufbau", "0"));
+      TRY(store.db().run(
+          "INSERT INTO mail_fts (rowid, subject, from_name, from_email, empfaenger, body_text) "
+          "SELECT nr, subject, from_name, from_email, empfaenger, body_text FROM messages "
+          "WHERE nr BETWEEN ?1 AND ?2",
+          *unten, marke));
+    TRY(set_meta(store, "volltext_aufbau", std::to_string(unten ? *unten - 1 : 0)));
+    const uint64_t offen = TRY(volltext_offen(store));
+    if (offen == 0) TRY(set_meta(store, "volltext_aufbau", "0"));
     return offen;
   });
 }

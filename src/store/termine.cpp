@@ -1,6 +1,6 @@
+#include "store/termine.h"
 #include "store/datenbank.h"
 #include "store/spalten.h"
-#include "store/store.h"
 
 // Appointments.
 namespace tamrek_store {
@@ -17,11 +17,11 @@ void read_row(Row& row, CalendarEvent& event) {
            json(event.extensions), event.nachricht);
 }
 
-Result<void> Store::termin_merken(const CalendarEvent& event) {
+Result<void> termin_merken(Store& store, const CalendarEvent& event) {
   if (event.id.empty()) return std::unexpected(StoreError::datensatz("Termin ohne Kennung"));
   std::optional<std::string> organisator;
   if (event.organisator) organisator = TRY(json_spalte("Organisator", *event.organisator));
-  return db_->run(
+  return store.db().run(
       "INSERT INTO termine (account, id, kalender, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, "
       "teilnehmer, wiederholung, extensions, nachricht) "
       "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13) ON CONFLICT(account, id) DO UPDATE "
@@ -36,17 +36,18 @@ Result<void> Store::termin_merken(const CalendarEvent& event) {
       event.wiederholung, TRY(json_spalte("Erweiterungen", event.extensions)), event.nachricht);
 }
 
-Result<std::optional<CalendarEvent>> Store::termin(std::string_view account, std::string_view id) {
-  return db_->first<CalendarEvent>(TERMINZEILE "WHERE account = ?1 AND id = ?2", account, id);
+Result<std::optional<CalendarEvent>> termin_lesen(Store& store, std::string_view account,
+                                                  std::string_view id) {
+  return store.db().first<CalendarEvent>(TERMINZEILE "WHERE account = ?1 AND id = ?2", account, id);
 }
 
-Result<void> Store::termin_loeschen(std::string_view account, std::string_view id) {
-  return db_->run("DELETE FROM termine WHERE account = ?1 AND id = ?2", account, id);
+Result<void> termin_loeschen(Store& store, std::string_view account, std::string_view id) {
+  return store.db().run("DELETE FROM termine WHERE account = ?1 AND id = ?2", account, id);
 }
 
-Result<std::vector<CalendarEvent>> Store::termine_zwischen(std::string_view account, int64_t von,
-                                                           int64_t bis) {
-  return db_->all<CalendarEvent>(
+Result<std::vector<CalendarEvent>> termine_zwischen(Store& store, std::string_view account, int64_t von,
+                                                    int64_t bis) {
+  return store.db().all<CalendarEvent>(
       TERMINZEILE "WHERE account = ?1 AND ende_wirksam > ?2 AND beginn_ms < ?3 ORDER BY beginn_ms, id",
       account, von, bis);
 }

@@ -1,5 +1,6 @@
+#include "store/umzug.h"
 #include "store/datenbank.h"
-#include "store/store.h"
+#include "store/nachrichten.h"
 
 // Messages that the user has moved and the provider hasn't yet. They stand where they go. The open job notes
 // where its message stood before; of several, each notes where the one before it leads, so that any can be
@@ -35,7 +36,7 @@ Result<std::optional<Spaeterer>> danach(Datenbank& db, std::string_view client_t
       "AND o.done_at IS NULL AND o.attempts < ?2 "
       "AND (o.created_at, o.rowid) > (dieser.created_at, dieser.rowid) ORDER BY o.created_at, o.rowid LIMIT "
       "1",
-      client_token, Store::haengt_ab);
+      client_token, haengt_ab);
 }
 
 Result<void> herkunft_setzen(Datenbank& db, std::string_view client_token, std::string_view ordner) {
@@ -49,63 +50,63 @@ Result<void> ordner_setzen(Datenbank& db, const Umzug& umzug, std::string_view o
 
 }  // namespace
 
-Result<void> Store::umzug_zeigen(std::string_view client_token) {
-  return db_->transaction([&]() -> Result<void> {
-    const auto dieser = TRY(umzug(*db_, client_token));
+Result<void> umzug_zeigen(Store& store, std::string_view client_token) {
+  return store.db().transaction([&]() -> Result<void> {
+    const auto dieser = TRY(umzug(store.db(), client_token));
     if (!dieser) return {};
-    if (const auto spaeterer = TRY(danach(*db_, client_token))) {
-      TRY(herkunft_setzen(*db_, client_token, spaeterer->herkunft));
-      return herkunft_setzen(*db_, spaeterer->client_token, dieser->ziel);
+    if (const auto spaeterer = TRY(danach(store.db(), client_token))) {
+      TRY(herkunft_setzen(store.db(), client_token, spaeterer->herkunft));
+      return herkunft_setzen(store.db(), spaeterer->client_token, dieser->ziel);
     }
-    const auto steht_in = TRY(db_->first<FolderId>(
+    const auto steht_in = TRY(store.db().first<FolderId>(
         "SELECT folder FROM messages WHERE account = ?1 AND id = ?2", dieser->account, dieser->nachricht));
     if (!steht_in) return {};
-    TRY(herkunft_setzen(*db_, client_token, *steht_in));
-    return ordner_setzen(*db_, *dieser, dieser->ziel);
+    TRY(herkunft_setzen(store.db(), client_token, *steht_in));
+    return ordner_setzen(store.db(), *dieser, dieser->ziel);
   });
 }
 
-Result<void> Store::umzug_verbergen(std::string_view client_token) {
-  return db_->transaction([&]() -> Result<void> {
-    const auto dieser = TRY(umzug(*db_, client_token));
+Result<void> umzug_verbergen(Store& store, std::string_view client_token) {
+  return store.db().transaction([&]() -> Result<void> {
+    const auto dieser = TRY(umzug(store.db(), client_token));
     if (!dieser || dieser->herkunft.empty()) return {};  // not shown, or no longer
-    if (const auto spaeterer = TRY(danach(*db_, client_token)))
-      TRY(herkunft_setzen(*db_, spaeterer->client_token, dieser->herkunft));
+    if (const auto spaeterer = TRY(danach(store.db(), client_token)))
+      TRY(herkunft_setzen(store.db(), spaeterer->client_token, dieser->herkunft));
     else
-      TRY(ordner_setzen(*db_, *dieser, dieser->herkunft));
-    return herkunft_setzen(*db_, client_token, "");
+      TRY(ordner_setzen(store.db(), *dieser, dieser->herkunft));
+    return herkunft_setzen(store.db(), client_token, "");
   });
 }
 
-Result<bool> Store::zieht_um(std::string_view account, std::string_view id) {
-  return db_->one<bool>(
+Result<bool> zieht_um(Store& store, std::string_view account, std::string_view id) {
+  return store.db().one<bool>(
       "SELECT EXISTS (SELECT 1 FROM outbox WHERE account = ?1 AND nachricht = ?2 AND done_at IS NULL "
       "AND art = 'Move' AND attempts < ?3)",
       account, id, haengt_ab);
 }
 
-Result<std::vector<Umziehende>> Store::umziehende(std::string_view account) {
-  return db_->all<Umziehende>(
+Result<std::vector<Umziehende>> umziehende(Store& store, std::string_view account) {
+  return store.db().all<Umziehende>(
       "SELECT nachricht, internet_id, ziel FROM outbox "
       "WHERE account = ?1 AND done_at IS NULL AND art = 'Move' AND attempts < ?2",
       account, haengt_ab);
 }
 
-Result<void> Store::nachricht_umziehen(std::string_view account, std::string_view id,
-                                       std::string_view new_id) {
+Result<void> nachricht_umziehen(Store& store, std::string_view account, std::string_view id,
+                                std::string_view new_id) {
   if (id == new_id) return {};
-  return gebuendelt([&]() -> Result<void> {
+  return store.gebuendelt([&]() -> Result<void> {
     // A sync may have brought it under the new id already. This row has what the user did to it since.
-    if (TRY(db_->one<bool>("SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2)", account,
-                           id)))
-      TRY(delete_message(account, new_id));
+    if (TRY(store.db().one<bool>("SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2)",
+                                 account, id)))
+      TRY(delete_message(store, account, new_id));
     for (const Sql sql :
          {Sql("UPDATE messages SET id = ?3, thread = iif(thread = id, ?3, thread) WHERE account = ?1 AND id "
               "= ?2"),
           Sql("UPDATE outbox SET nachricht = ?3 WHERE account = ?1 AND nachricht = ?2 AND done_at IS NULL"),
           Sql("UPDATE OR REPLACE assist_ergebnis SET id = ?3 WHERE account = ?1 AND id = ?2"),
           Sql("UPDATE aufgaben SET quelle_nachricht = ?3 WHERE account = ?1 AND quelle_nachricht = ?2")})
-      TRY(db_->run(sql, account, id, new_id));
+      TRY(store.db().run(sql, account, id, new_id));
     return {};
   });
 }

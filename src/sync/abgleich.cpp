@@ -7,7 +7,11 @@
 #include "base/leistung.h"
 #include "base/portionen.h"
 #include "core/texte.h"
+#include "store/einbettung.h"
 #include "store/einige.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
+#include "store/umzug.h"
 #include "sync/aufnahme.h"
 #include "sync/geduld.h"
 
@@ -92,8 +96,8 @@ public:
 
   Result<SyncReport> laufen() {
     const auto allein = engine_.absprache->ordner(collection_);
-    state_ = TRY(store_.sync_state(engine_.account, collection_));
-    offen_ = TRY(store_.baseline_offen(engine_.account, collection_));
+    state_ = TRY(sync_state(store_, engine_.account, collection_));
+    offen_ = TRY(baseline_offen(store_, engine_.account, collection_));
     const std::set<ItemId> mitgebracht = TRY(mitgebrachte_.lesen());
     ungenannte_ = mitgebracht;
     Bestellung bestellt = bestellen();
@@ -171,12 +175,12 @@ private:
 
   StoreResult<void> abschliessen(const ChangeBatch& batch, const std::vector<ItemId>& verweigert,
                                  const std::set<ItemId>& vorab) {
-    if (batch.reset) TRY(store_.baseline_beginnen(engine_.account, collection_));
+    if (batch.reset) TRY(baseline_beginnen(store_, engine_.account, collection_));
     std::vector<ItemId> genannt;
     if (offen_)
       for (const Change& change : batch.changes)
         if (change.art == Change::Art::upsert) genannt.push_back(change.id);
-    if (!genannt.empty()) TRY(store_.baseline_merken(engine_.account, collection_, genannt));
+    if (!genannt.empty()) TRY(baseline_merken(store_, engine_.account, collection_, genannt));
     if (!vorab.empty()) {
       auto ungenannte = TRY(mitgebrachte_.lesen());
       std::erase_if(ungenannte, [&](const ItemId& id) { return vorab.contains(id); });
@@ -187,7 +191,7 @@ private:
     fehlende.insert(verweigert.begin(), verweigert.end());
     fehlende.merge(verfruehte_);
     TRY(fehlende_.schreiben(fehlende));
-    return store_.set_sync_state(engine_.account, collection_, batch.state, now_);
+    return set_sync_state(store_, engine_.account, collection_, batch.state, now_);
   }
 
   Result<Absprache::Schreibrecht> schreibrecht() {
@@ -199,7 +203,7 @@ private:
   StoreResult<bool> aufnehmen(const ItemId& id, Item& item, const OffeneAenderungen& offene) {
     auto* message = std::get_if<Message>(&item);
     if (!message || (since_ && message->received_at < *since_)) return false;
-    if (offene.wird_erwartet(*message) && TRY(store_.koepfe(engine_.account, {id})).empty()) {
+    if (offene.wird_erwartet(*message) && TRY(koepfe(store_, engine_.account, {id})).empty()) {
       verfruehte_.insert(id);
       return false;
     }
@@ -211,8 +215,8 @@ private:
 
   StoreResult<void> entfernen(const ItemId& id) {
     // Perhaps our own move was carried out and its answer got lost: the job finds out.
-    if (!TRY(store_.zieht_um(engine_.account, id))) TRY(store_.delete_message(engine_.account, id));
-    TRY(store_.embed_cancel(doc_key(engine_.account, id)));
+    if (!TRY(zieht_um(store_, engine_.account, id))) TRY(delete_message(store_, engine_.account, id));
+    TRY(embed_cancel(store_, doc_key(engine_.account, id)));
     return {};
   }
 
@@ -221,7 +225,7 @@ private:
   Result<void> nachholen() {
     const auto fehlende = TRY(fehlende_.lesen());
     report_.fehlen = fehlende.size();
-    auto ids = TRY(store_.unvollstaendige_nachrichten(engine_.account, collection_, max_platzhalter));
+    auto ids = TRY(unvollstaendige_nachrichten(store_, engine_.account, collection_, max_platzhalter));
     ids.insert(ids.end(), fehlende.begin(), fehlende.end());
     std::erase_if(ids, [&](const ItemId& id) { return !engine_.absprache->nochmal_fragen(id); });
     if (ids.empty()) return {};
@@ -273,8 +277,8 @@ private:
   // After a listing from scratch: what is stored and was not named is gone, unless the provider still has it.
   // Nothing is removed before every doubtful message was asked for.
   Result<void> ungenannte_entfernen() {
-    const auto kandidaten = TRY(store_.nicht_genannte(
-        engine_.account, collection_, TRY(store_.baseline_stand(engine_.account, collection_))));
+    const auto kandidaten = TRY(nicht_genannte(store_, engine_.account, collection_,
+                                               TRY(baseline_stand(store_, engine_.account, collection_))));
     std::unordered_set<ItemId> noch_da;
     std::set<ItemId> ungewisse;
     for (const auto& teil : base::portionen(kandidaten, portion)) {
@@ -292,7 +296,7 @@ private:
           tamrek_store::einige(store_, i, entfernt.size(), [&](size_t j) { return entfernen(entfernt[j]); }));
     }
     TRY(fehlende_.ergaenzen(ungewisse));
-    TRY(store_.baseline_abschliessen(engine_.account, collection_));
+    TRY(baseline_abschliessen(store_, engine_.account, collection_));
     report_.deleted += entfernt.size();
     report_.deleted_ids = std::move(entfernt);
     return {};

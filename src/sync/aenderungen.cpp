@@ -1,6 +1,8 @@
 #include "sync/aenderungen.h"
 
 #include "base/try.h"
+#include "store/postausgang.h"
+#include "store/umzug.h"
 
 namespace tamrek_sync {
 
@@ -17,11 +19,11 @@ tamrek_store::Result<OffeneAenderungen> OffeneAenderungen::lesen(tamrek_store::S
                                                                  std::string_view account,
                                                                  const Absprache::Abruf& abruf) {
   // In this order: a job that is finished between the two shows up in both.
-  auto offene = TRY(store.outbox_aenderungen(account));
+  auto offene = TRY(outbox_aenderungen(store, account));
   OffeneAenderungen alle;
   for (Mutation& jede : abruf.ausgefuehrt()) alle.aufnehmen(std::move(jede), true);
   for (Mutation& jede : offene) alle.aufnehmen(std::move(jede), false);
-  for (auto& [id, internet_id, ziel] : TRY(store.umziehende(account))) {
+  for (auto& [id, internet_id, ziel] : TRY(umziehende(store, account))) {
     alle.umziehende_.insert(std::move(id));
     if (!internet_id.empty()) alle.erwartete_.emplace(std::move(ziel), std::move(internet_id));
   }

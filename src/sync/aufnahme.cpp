@@ -3,6 +3,9 @@
 #include "base/record.h"
 #include "base/try.h"
 #include "core/texte.h"
+#include "store/einbettung.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
 
 namespace tamrek_sync {
 
@@ -12,20 +15,20 @@ tamrek_store::Result<bool> aufnehmen(SyncEngine& engine, const ItemId& id, Messa
                                      const OffeneAenderungen& offene, bool einbetten, int64_t now) {
   if (!offene.anwenden(message)) return false;
   message.account = engine.account;
-  if (TRY(engine.store.nachricht_aufnehmen(message)) && einbetten)
-    TRY(engine.store.enqueue_embedding(doc_key(engine.account, id), engine.account, "", now));
+  if (TRY(nachricht_aufnehmen(engine.store, message)) && einbetten)
+    TRY(enqueue_embedding(engine.store, doc_key(engine.account, id), engine.account, "", now));
   return true;
 }
 
 tamrek_store::Result<std::set<ItemId>> Merkliste::lesen() const {
-  const auto text = TRY(store_->konto_wert(konto_, name_));
+  const auto text = TRY(konto_wert(*store_, konto_, name_));
   const auto ids = base::from_json<std::vector<ItemId>>(text.value_or("[]")).value_or(std::vector<ItemId>());
   return std::set(ids.begin(), ids.end());
 }
 
 tamrek_store::Result<void> Merkliste::schreiben(const std::set<ItemId>& ids) const {
   if (ids == TRY(lesen())) return {};
-  return store_->set_konto_wert(konto_, name_, base::to_json(std::vector(ids.begin(), ids.end())));
+  return set_konto_wert(*store_, konto_, name_, base::to_json(std::vector(ids.begin(), ids.end())));
 }
 
 tamrek_store::Result<void> Merkliste::ergaenzen(const std::set<ItemId>& ids) const {

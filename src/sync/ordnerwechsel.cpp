@@ -1,4 +1,5 @@
 #include "sync/ordnerwechsel.h"
+#include "store/postausgang.h"
 
 #include <algorithm>
 
@@ -41,10 +42,10 @@ tamrek_store::Result<void> auftraege_mitnehmen(tamrek_store::Store& store, std::
         return alter.role == FolderRole::other ? pfad(jetzt, jeder) == pfad(bisher, alter)
                                                : jeder.role == alter.role;
       });
-      if (neuer != jetzt.end()) TRY(store.outbox_ordner_umbenennen(account, alter.id, neuer->id));
+      if (neuer != jetzt.end()) TRY(outbox_ordner_umbenennen(store, account, alter.id, neuer->id));
     }
-    return store.outbox_unauffindbare_aufgeben(
-        account,
+    return outbox_unauffindbare_aufgeben(
+        store, account,
         "Dein Postfach ist auf einen anderen Server umgezogen, und diese Nachricht war dort nicht "
         "wiederzufinden. Bitte ändere sie noch einmal.");
   });

@@ -5,6 +5,12 @@
 #include "base/leistung.h"
 #include "core/entwurf.h"
 #include "core/texte.h"
+#include "store/einbettung.h"
+#include "store/entwuerfe.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
+#include "store/postausgang.h"
+#include "store/umzug.h"
 #include "sync/aufnahme.h"
 #include "sync/engine.h"
 #include "sync/ordnerwechsel.h"
@@ -33,12 +39,12 @@ public:
   Versand(SyncEngine& engine, int64_t now) : engine_(engine), store_(engine.store), now_(now) {}
 
   Result<FlushReport> laufen(uint32_t limit) {
-    auto auftraege = TRY(store_.pending(engine_.account, limit));
+    auto auftraege = TRY(pending(store_, engine_.account, limit));
     // The mail that the last run ended at goes last, or one that never gets an answer would hold up all
     // others. After it comes only the removal of the draft whose place it takes.
     std::ranges::stable_partition(auftraege, [&](const Auftrag& auftrag) {
       const std::string_view marke = auftrag.client_token;
-      return (auftrag.art == Auftragsart::DropDraft ? Store::ersatz_fuer(marke) : marke) !=
+      return (auftrag.art == Auftragsart::DropDraft ? tamrek_store::ersatz_fuer(marke) : marke) !=
              engine_.absprache->ohne_antwort;
     });
     engine_.absprache->ohne_antwort.clear();
@@ -53,9 +59,9 @@ public:
 private:
   Result<void> erledigen(const Auftrag& auftrag) {
     // One at a time: there may be many large attachments in them.
-    const bool aufgegeben = auftrag.attempts >= Store::haengt_ab;
+    const bool aufgegeben = auftrag.attempts >= tamrek_store::haengt_ab;
     if (aufgegeben && ist_post(auftrag.art)) return gescheitert();
-    auto inhalt = TRY(store_.outbox_inhalt(auftrag.client_token));
+    auto inhalt = TRY(outbox_inhalt(store_, auftrag.client_token));
     if (!inhalt) return {};
     auto mutation = auftrag_lesen(auftrag.art, auftrag.client_token, inhalt->nachricht, inhalt->ziel,
                                   std::move(inhalt->payload));
@@ -76,7 +82,7 @@ private:
       return {};
     }
     // The jobs before this one took their time, and the user may have taken this one back meanwhile.
-    const auto unterwegs = TRY(store_.outbox_beginnen(auftrag.client_token));
+    const auto unterwegs = TRY(outbox_beginnen(store_, auftrag.client_token));
     if (!unterwegs) return {};
 
     MutationResult ergebnis = ausfuehren(aenderung);
@@ -93,7 +99,7 @@ private:
     }
     if (anders_) {  // nothing took its place: it counts again
       holen_.insert(*id);
-      TRY(store_.outbox_verwerfen(auftrag.client_token));
+      TRY(outbox_verwerfen(store_, auftrag.client_token));
       return {};
     }
     if (ergebnis.ok && !ergebnis.new_id && auftrag.art == Auftragsart::Move && !verschwunden_)
@@ -107,21 +113,21 @@ private:
   Result<bool> ist_so_weit(const Auftrag& auftrag, const Mutation& aenderung) {
     const ItemId* const id = betrifft(aenderung);
     if (std::holds_alternative<DropDraft>(aenderung)) {
-      const auto nach = TRY(store_.outbox_stand_von(Store::ersatz_fuer(auftrag.client_token)));
+      const auto nach = TRY(outbox_stand_von(store_, tamrek_store::ersatz_fuer(auftrag.client_token)));
       if (!nach) {  // it was taken back, and the program ended before the draft could count again
-        if (!Store::nur_hier(*id)) holen_.insert(*id);
-        TRY(store_.outbox_verwerfen(auftrag.client_token));
+        if (!tamrek_store::nur_hier(*id)) holen_.insert(*id);
+        TRY(outbox_verwerfen(store_, auftrag.client_token));
         return false;
       }
       if (!nach->erledigt) return false;
     }
-    return !id || !Store::nur_hier(*id);
+    return !id || !tamrek_store::nur_hier(*id);
   }
 
   // Another try would change nothing; the user is told.
   Result<void> aufgeben(const Auftrag& auftrag, std::string_view grund) {
-    TRY(store_.mark_dead(auftrag.client_token, grund, Store::haengt_ab));
-    TRY(store_.umzug_verbergen(auftrag.client_token));
+    TRY(mark_dead(store_, auftrag.client_token, grund, tamrek_store::haengt_ab));
+    TRY(umzug_verbergen(store_, auftrag.client_token));
     return gescheitert();
   }
 
@@ -169,13 +175,13 @@ private:
     // A former draft is looked for where it stood. What it is called today is the version that has taken its
     // place, and elsewhere it may be a letter that was sent.
     const bool entwurf = std::holds_alternative<DropDraft>(diese);
-    if (const ItemId heute = entwurf ? id : TRY(store_.heutige_kennung(engine_.account, id)); heute != id) {
+    if (const ItemId heute = entwurf ? id : TRY(heutige_kennung(store_, engine_.account, id)); heute != id) {
       umadressieren(diese, heute);
       ergebnis = ausfuehren(aenderung);
     }
     if (!verschwunden_) return ergebnis;
     const auto jetzige = engine_.backend->folders();
-    if (!jetzige || umgezogen(TRY(store_.folders(engine_.account)), *jetzige)) {
+    if (!jetzige || umgezogen(TRY(mail_folders(store_, engine_.account)), *jetzige)) {
       verschwunden_ = false;  // the next sync tells the jobs their new folders
       return MutationResult::from(jetzige ? Error::server(503, "Das Postfach ist umgezogen.")
                                           : jetzige.error());
@@ -203,7 +209,7 @@ private:
     verschwunden_ = false;
     if (std::holds_alternative<Move>(diese) && fund->folder == auftrag.ziel)
       return MutationResult{.ok = true, .new_id = fund->id, .text = {}};
-    TRY(store_.nachricht_umziehen(engine_.account, id, fund->id));
+    TRY(nachricht_umziehen(store_, engine_.account, id, fund->id));
     umadressieren(diese, fund->id);
     holen_.insert(fund->id);
     return ausfuehren(aenderung);
@@ -226,7 +232,7 @@ private:
     std::vector<ItemId> ids;
     for (const Fundort& jeder : funde) ids.push_back(jeder.id);
     std::set<ItemId> bekannte;
-    for (auto& kopf : TRY(store_.koepfe(engine_.account, ids))) bekannte.insert(std::move(kopf.id));
+    for (auto& kopf : TRY(koepfe(store_, engine_.account, ids))) bekannte.insert(std::move(kopf.id));
     const auto rang = [&](const Fundort& fund) {
       if (fund.folder == auftrag.ziel && !bekannte.contains(fund.id)) return 0;
       if (fund.folder == auftrag.herkunft) return 1;
@@ -246,14 +252,14 @@ private:
                         const std::optional<ItemId>& new_id) {
     const ItemId* const id = betrifft(aenderung);
     if (std::holds_alternative<SaveDraft>(aenderung))
-      TRY(store_.entwurf_angekommen(engine_.account, auftrag.client_token, new_id));
+      TRY(entwurf_angekommen(store_, engine_.account, auftrag.client_token, new_id));
     engine_.absprache->ausgefuehrt(aenderung);
     TRY(store_.gebuendelt([&]() -> tamrek_store::Result<void> {
-      TRY(store_.mark_done_mit_kennung(auftrag.client_token, now_, new_id));
-      if (ueberschreibt(aenderung)) TRY(store_.outbox_ueberholte_abschliessen(auftrag.client_token, now_));
+      TRY(mark_done_mit_kennung(store_, auftrag.client_token, now_, new_id));
+      if (ueberschreibt(aenderung)) TRY(outbox_ueberholte_abschliessen(store_, auftrag.client_token, now_));
       if (id && new_id && *new_id != *id) TRY(nachfuehren(aenderung, *new_id));
       if (id && (verschwunden_ || (nimmt_weg(aenderung) && !new_id)))
-        TRY(store_.delete_message(engine_.account, *id));
+        TRY(delete_message(store_, engine_.account, *id));
       return {};
     }));
     ++report_.sent;
@@ -263,7 +269,7 @@ private:
     else if (const auto* move = std::get_if<Move>(&aenderung))
       report_.nachzulesen.insert(move->to);
     else if (!id)
-      for (const Folder& folder : TRY(store_.folders(engine_.account)))
+      for (const Folder& folder : TRY(mail_folders(store_, engine_.account)))
         if (folder.role == (std::holds_alternative<Send>(aenderung) ? FolderRole::sent : FolderRole::drafts))
           report_.nachzulesen.insert(folder.id);
     return {};
@@ -273,14 +279,14 @@ private:
   tamrek_store::Result<void> nachfuehren(const Mutation& aenderung, const ItemId& new_id) {
     const std::string& konto = engine_.account;
     const ItemId& id = *betrifft(aenderung);
-    TRY(store_.nachricht_umziehen(konto, id, new_id));
-    TRY(store_.embed_cancel(doc_key(konto, id)));
+    TRY(nachricht_umziehen(store_, konto, id, new_id));
+    TRY(embed_cancel(store_, doc_key(konto, id)));
     const auto* move = std::get_if<Move>(&aenderung);
     if (!move) return {};
     TRY(Merkliste::mitgebrachte(store_, konto, move->to).ergaenzen({new_id}));
-    for (const Folder& folder : TRY(store_.folders(konto)))
+    for (const Folder& folder : TRY(mail_folders(store_, konto)))
       if (folder.id == move->to && durchsuchbar(folder))
-        return store_.enqueue_embedding(doc_key(konto, new_id), konto, "", now_);
+        return enqueue_embedding(store_, doc_key(konto, new_id), konto, "", now_);
     return {};
   }
 
@@ -290,27 +296,27 @@ private:
     const std::string text = ergebnis.error ? ergebnis.error->klartext() : ergebnis.text;
     if (ergebnis.error &&
         ergebnis.error->ausgeschoepft()) {  // uses up no attempt: it goes once there is room
-      TRY(store_.mark_wartend(auftrag.client_token, text));
+      TRY(mark_wartend(store_, auftrag.client_token, text));
       ++report_.retrying;
       if (id) wartend_.insert(*id);
       return {};
     }
-    const uint32_t versuche = TRY(store_.mark_failed(auftrag.client_token, text));
-    const bool nochmal = ergebnis.retry && versuche < Store::haengt_ab;
+    const uint32_t versuche = TRY(mark_failed(store_, auftrag.client_token, text));
+    const bool nochmal = ergebnis.retry && versuche < tamrek_store::haengt_ab;
     ++(nochmal ? report_.retrying : report_.given_up);
-    if (versuche < Store::haengt_ab) {
+    if (versuche < tamrek_store::haengt_ab) {
       if (id) wartend_.insert(*id);
       return {};
     }
     // The provider never carried out what the local copy shows: the message is where it was.
-    TRY(store_.umzug_verbergen(auftrag.client_token));
+    TRY(umzug_verbergen(store_, auftrag.client_token));
     if (nimmt_weg(aenderung)) holen_.insert(*id);
     return {};
   }
 
   // Jobs of earlier versions took their message out of the store.
   Result<void> zurueckholen(const Mutation& aenderung) {
-    if (nimmt_weg(aenderung) && !TRY(store_.message_row(engine_.account, *betrifft(aenderung))))
+    if (nimmt_weg(aenderung) && !TRY(message_row(store_, engine_.account, *betrifft(aenderung))))
       holen_.insert(*betrifft(aenderung));
     return {};
   }
@@ -322,7 +328,7 @@ private:
     auto items = engine_.backend->fetch({holen_.begin(), holen_.end()});
     const auto recht = engine_.absprache->eingriff({});
     if (!recht) return {};
-    const auto alle = TRY(store_.folders(engine_.account));
+    const auto alle = TRY(mail_folders(store_, engine_.account));
     if (!items) {  // the next sync asks again
       const auto eingang = std::ranges::find(alle, FolderRole::inbox, &Folder::role);
       if (eingang != alle.end())
@@ -347,7 +353,7 @@ private:
                       ordner != alle.end() && durchsuchbar(*ordner), now_));
       }
     for (const ItemId& id : weg)
-      if (!TRY(store_.zieht_um(engine_.account, id))) TRY(store_.delete_message(engine_.account, id));
+      if (!TRY(zieht_um(store_, engine_.account, id))) TRY(delete_message(store_, engine_.account, id));
     return {};
   }
 

@@ -14,6 +14,11 @@
 #include "app/leser/senden.h"
 #include "core/auftrag.h"
 #include "kern_hilfen.h"
+#include "store/adressen.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
+#include "store/postausgang.h"
 #include "store/rettung.h"
 
 // What the user does to mail goes through the read view and the outbox; the kernel brings it to the provider.
@@ -35,14 +40,14 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
   const std::string projekte = this->box.text('F', this->box.create_folder("Projekte"));
   OK(sync_now(this->api, this->jetzt));
   Leser leser = OK(Leser::oeffnen(this->daten.pfad));
-  OK(leser.store().set_meta("ms_konto", anna));
+  OK(set_meta(leser.store(), "ms_konto", anna));
   const auto id = [&](std::string_view betreff) {
     for (const auto& zeile : OK(mailliste(leser.store(), anna)))
       if (zeile.subject == betreff) return zeile.id;
     return std::string();
   };
 
-  const auto alle = OK(leser.store().folders(anna));
+  const auto alle = OK(mail_folders(leser.store(), anna));
   const std::string ordner = std::ranges::find(alle, "Projekte", &tamrek_core::Folder::name)->id;
 
   this->anbieter.http.clear_log();
@@ -64,7 +69,7 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
                                                .anhaenge = {{"Köln.txt", "text/plain", "Anhang"}}},
                                               this->jetzt));
   OK(entwurf_speichern(leser, {}, {.betreff = "Entwurf", .html = "Später"}, this->jetzt));
-  EXPECT_EQ(OK(leser.store().message_row(anna, id("Weg")))->folder,
+  EXPECT_EQ(OK(message_row(leser.store(), anna, id("Weg")))->folder,
             this->ordner(tamrek_core::FolderRole::trash));
   EXPECT_EQ(OK(postausgang(leser)).size(), 8u);
   ASSERT_EQ(abgleich.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << "edits waited for it";
@@ -82,7 +87,7 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
   }
   // It has another id there, and one of the providers isn't asked for this state.
   OK(sync_now(this->api, this->jetzt));
-  EXPECT_EQ(OK(leser.store().message_row(anna, id("Verschoben")))->antwort,
+  EXPECT_EQ(OK(message_row(leser.store(), anna, id("Verschoben")))->antwort,
             tamrek_core::Antwort::geantwortet);
 
   const auto versandt = this->site.sent();
@@ -102,7 +107,7 @@ TYPED_TEST(Auftraege, ADraftGoesOnAnsweringWhatItAnswered) {
   const auto in = [&](FolderRole rolle) {
     return OK(mailliste(leser.store(), anna, this->ordner(rolle))).at(0).id;
   };
-  const std::string frage = in(FolderRole::inbox), bezug = OK(leser.store().verweise(anna, frage)).at(0);
+  const std::string frage = in(FolderRole::inbox), bezug = OK(verweise(leser.store(), anna, frage)).at(0);
   NeueSendung antwort{.an = {"bernd@kunde.example"}, .betreff = "AW: Kran", .html = "Montag"};
   antwort.antwort_auf = {anna, frage};
   OK(entwurf_speichern(leser, anna, antwort, this->jetzt));
@@ -131,14 +136,14 @@ constexpr int64_t jetzt = 1'750'000'000'000;
 struct Postausgang : testing::Test {
   Leser leser = *Leser::fluechtig();
   void SetUp() override {
-    OK(leser.store().ensure_account(anna, "Anna", anna, "graph"));
-    OK(leser.store().set_meta("ms_konto", anna));
+    OK(ensure_account(leser.store(), anna, "Anna", anna, "graph"));
+    OK(set_meta(leser.store(), "ms_konto", anna));
     for (const char* id : {"m1", "m2"})
-      OK(leser.store().upsert_message({.id = id, .account = anna, .folder = "eingang", .subject = id}));
+      OK(upsert_message(leser.store(), {.id = id, .account = anna, .folder = "eingang", .subject = id}));
   }
   std::vector<std::string> auftraege() {
     std::vector<std::string> liste;
-    for (const auto& auftrag : OK(leser.store().outbox_aenderungen(anna)))
+    for (const auto& auftrag : OK(outbox_aenderungen(leser.store(), anna)))
       liste.push_back(mutation_json(auftrag));
     return liste;
   }
@@ -147,27 +152,27 @@ struct Postausgang : testing::Test {
 TEST_F(Postausgang, NimmtAenderungenAnUndLaesstSieZuruecknehmen) {
   const std::string rand = "  " + std::string(anna) + " ";
   OK(antwort_setzen(leser, rand, "m1", tamrek_core::Antwort::weitergeleitet, jetzt));
-  EXPECT_EQ(OK(leser.store().message_row(anna, "m1"))->antwort, tamrek_core::Antwort::weitergeleitet);
+  EXPECT_EQ(OK(message_row(leser.store(), anna, "m1"))->antwort, tamrek_core::Antwort::weitergeleitet);
   EXPECT_EQ(OK(loeschen(leser, {}, "m1", jetzt)), "") << "deleted for good: there is no trash";
-  OK(leser.store().set_folders(anna,
-                               {{.id = "korb", .account = anna, .name = "Korb", .role = FolderRole::trash}}));
+  OK(set_mail_folders(leser.store(), anna,
+                      {{.id = "korb", .account = anna, .name = "Korb", .role = FolderRole::trash}}));
   const std::string marke = OK(loeschen(leser, {}, "m2", jetzt));
   EXPECT_THAT(marke, MatchesRegex("weg-1750000000000-[0-9]+-[0-9]+"));
-  EXPECT_EQ(OK(leser.store().message_row(anna, "m2"))->folder, "korb");
+  EXPECT_EQ(OK(message_row(leser.store(), anna, "m2"))->folder, "korb");
   EXPECT_THAT(auftraege(), ElementsAre(R"({"MarkAnswered":{"id":"m1","antwort":"weitergeleitet"}})",
                                        R"({"Delete":{"id":"m1"}})", R"({"Move":{"id":"m2","to":"korb"}})"));
   const auto ausgang = OK(postausgang(leser));
   EXPECT_EQ(ausgang[1].text, "m1") << "the outbox names what is gone from here";
 
   EXPECT_TRUE(OK(auftrag_verwerfen_falls_offen(leser, marke)));
-  EXPECT_EQ(OK(leser.store().message_row(anna, "m2"))->folder, "eingang");
+  EXPECT_EQ(OK(message_row(leser.store(), anna, "m2"))->folder, "eingang");
   EXPECT_EQ(OK(auftrag_stand(leser, marke)), std::nullopt);
   EXPECT_FALSE(OK(auftrag_verwerfen_falls_offen(leser, marke)));
 
-  OK(leser.store().set_meta("ms_konto", " "));
+  OK(set_meta(leser.store(), "ms_konto", " "));
   EXPECT_EQ(OK(verschieben(leser, {}, "m3", "korb", jetzt)), "");
   OK(gelesen_setzen(leser, " ", "m3", true, jetzt));
-  EXPECT_EQ(OK(leser.store().outbox_stand(0)).offen, 2u) << "nobody's mail";
+  EXPECT_EQ(OK(outbox_stand(leser.store(), 0)).offen, 2u) << "nobody's mail";
 }
 
 TEST_F(Postausgang, ZeigtWasWartetUndWasHaengt) {
@@ -179,7 +184,7 @@ TEST_F(Postausgang, ZeigtWasWartetUndWasHaengt) {
                                             .anhaenge = {{"gross.bin", "", std::string(200'000, 'x')}}},
                                            jetzt));
   OK(gelesen_setzen(leser, {}, "m1", true, jetzt + 1));
-  for (int i = 0; i < 5; ++i) OK(leser.store().mark_failed(marke, "besetzt"));
+  for (int i = 0; i < 5; ++i) OK(mark_failed(leser.store(), marke, "besetzt"));
   auto liste = OK(postausgang(leser));
   ASSERT_EQ(liste.size(), 2u);
   EXPECT_EQ(
@@ -188,14 +193,14 @@ TEST_F(Postausgang, ZeigtWasWartetUndWasHaengt) {
           R"(","konto":"anna@firma.example","text":"Text","betreff":"Grüße","an":"eva@firma.de","versuche":5,)"
           R"("fehler":"besetzt","haengt":true,"nachricht":"","eingereihtMs":1750000000000})");
   EXPECT_EQ(liste[1].betreff + ": " + liste[1].text, "Gelesen-Markierung: m1");
-  const auto bekannt = OK(leser.store().bekannte_adressen(10));
+  const auto bekannt = OK(bekannte_adressen(leser.store(), 10));
   ASSERT_EQ(bekannt.size(), 1u);
   EXPECT_EQ(bekannt[0].name, "Berg, Eva");
 
   OK(postausgang_erneut(leser, marke));
   EXPECT_FALSE(OK(postausgang(leser))[0].haengt);
   {
-    const auto unterwegs = OK(leser.store().outbox_beginnen(marke));
+    const auto unterwegs = OK(outbox_beginnen(leser.store(), marke));
     EXPECT_EQ(postausgang_verwerfen(leser, marke).error().text(), "Der Auftrag wird gerade ausgeführt.");
   }
   OK(postausgang_verwerfen(leser, marke));
@@ -212,7 +217,7 @@ TEST_F(Postausgang, LehntAbWasNichtAnkommenKann) {
         "Ablage: „" + adresse + "“ ist keine E-Mail-Adresse.");
     EXPECT_FALSE(entwurf_speichern(leser, {}, {.an = {adresse}}, jetzt));
   }
-  OK(leser.store().set_meta("ms_konto", ""));
+  OK(set_meta(leser.store(), "ms_konto", ""));
   EXPECT_EQ(senden_voll(leser, {}, {.an = {"a@b.de"}}, jetzt).error().text(),
             "Ablage: Ohne verbundenes Postfach gibt es keinen Absender.");
   EXPECT_TRUE(OK(postausgang(leser)).empty());
@@ -231,7 +236,7 @@ TEST_F(Postausgang, MerktZuEinerNachrichtDenEntwurfDerAntwort) {
 TEST(Senden, GelingtAuchWennDieEmpfaengerNichtGemerktWerden) {
   Testordner daten;
   Leser leser = OK(Leser::oeffnen(daten.pfad));
-  OK(leser.store().ensure_account(anna, "Anna", anna, "graph"));
+  OK(ensure_account(leser.store(), anna, "Anna", anna, "graph"));
   sqlite3* db = nullptr;
   ASSERT_EQ(sqlite3_open((daten.pfad / "tamrek.db").c_str(), &db), SQLITE_OK);
   ASSERT_EQ(sqlite3_exec(db, "DROP TABLE gesendet_an", nullptr, nullptr, nullptr), SQLITE_OK);
@@ -239,7 +244,7 @@ TEST(Senden, GelingtAuchWennDieEmpfaengerNichtGemerktWerden) {
   testing::internal::CaptureStderr();
   EXPECT_THAT(OK(senden_voll(leser, anna, {.an = {"a@b.de"}}, jetzt)), StartsWith("qd-"));
   EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("Empfänger nicht gemerkt: "));
-  EXPECT_EQ(OK(leser.store().outbox_offen(anna)).size(), 1u);
+  EXPECT_EQ(OK(outbox_offen(leser.store(), anna)).size(), 1u);
 }
 
 TEST(Geschriebenes, OutlivesItsDatabase) {
@@ -248,7 +253,7 @@ TEST(Geschriebenes, OutlivesItsDatabase) {
   const int64_t jetzt = 1'767'225'600'000;
   {
     Leser leser = OK(Leser::oeffnen(daten.pfad));
-    OK(leser.store().ensure_account(anna, "Anna", anna, "ews"));
+    OK(ensure_account(leser.store(), anna, "Anna", anna, "ews"));
     OK(senden_voll(leser, anna, {.an = {"bernd@kunde.example"}, .betreff = "Brief"}, jetzt));
     OK(entwurf_speichern(leser, anna, {.betreff = "Entwurf"}, jetzt + 1));
   }

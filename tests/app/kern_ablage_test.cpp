@@ -9,6 +9,10 @@
 #include "app/leser/signaturen.h"
 #include "core/signaturkontakt.h"
 #include "kern_hilfen.h"
+#include "store/aufgaben.h"
+#include "store/kontakte.h"
+#include "store/notizen.h"
+#include "store/termine.h"
 
 namespace tamrek_app {
 namespace {
@@ -23,7 +27,7 @@ constexpr int64_t stunde = 3'600'000, tag = 24 * stunde;
 template <class Anbieter>
 struct KernAblage : Kern<Anbieter> {
   std::vector<tamrek_core::CalendarEvent> termine() {
-    return OK(this->api.store().termine_zwischen(anna, this->jetzt - 30 * tag, this->jetzt + 360 * tag));
+    return OK(termine_zwischen(this->api.store(), anna, this->jetzt - 30 * tag, this->jetzt + 360 * tag));
   }
   std::string termin(const std::string& titel, std::optional<std::string> serie = {}) {
     return OK(this->postfach().termin_speichern({.titel = titel,
@@ -41,13 +45,13 @@ TYPED_TEST(KernAblage, BehaeltWasDerAnbieterNichtMehrLesenKann) {
   if (ist_eigene_kennung("n", id)) GTEST_SKIP() << "keeps no notes";
   this->box.change(id, [](server::Item& item) { item.damaged = true; });
   OK(this->postfach().sync_zubehoer(this->jetzt));
-  EXPECT_THAT(OK(this->api.store().notizen(anna, 10)), SizeIs(1));
+  EXPECT_THAT(OK(notizen_lesen(this->api.store(), anna, 10)), SizeIs(1));
   {
     const auto sperre = this->site.lock();
     this->box.remove(this->box.item(id)->id);
   }
   OK(this->postfach().sync_zubehoer(this->jetzt));
-  EXPECT_THAT(OK(this->api.store().notizen(anna, 10)), IsEmpty());
+  EXPECT_THAT(OK(notizen_lesen(this->api.store(), anna, 10)), IsEmpty());
 }
 
 TYPED_TEST(KernAblage, VerschiebenNimmtFremdeAenderungenNichtZurueck) {
@@ -121,11 +125,11 @@ TYPED_TEST(KernAblage, WasDerAnbieterNichtMehrHatGehtAuchHier) {
   auto postfach = this->postfach();
   const std::string aufgabe = OK(postfach.aufgabe_speichern({.titel = "Weg"}, this->jetzt));
   OK(postfach.aufgabe_speichern({.titel = "Bleibt"}, this->jetzt));
-  OK(this->api.store().aufgabe_merken({.id = "a12-34", .account = anna, .title = "Nur hier"}));
+  OK(aufgabe_merken(this->api.store(), {.id = "a12-34", .account = anna, .title = "Nur hier"}));
   this->box.remove(this->box.item(aufgabe)->id);
   ASSERT_THAT(OK(postfach.sync_zubehoer(this->jetzt)).klagen, IsEmpty());
-  EXPECT_EQ(OK(this->api.store().aufgabe(anna, aufgabe)), std::nullopt);
-  EXPECT_THAT(OK(this->api.store().aufgaben(anna, 9)), SizeIs(2));
+  EXPECT_EQ(OK(aufgabe_lesen(this->api.store(), anna, aufgabe)), std::nullopt);
+  EXPECT_THAT(OK(aufgaben_lesen(this->api.store(), anna, 9)), SizeIs(2));
 }
 
 TYPED_TEST(KernAblage, FuehrtDasAdressbuchDesAnbietersMit) {
@@ -135,7 +139,7 @@ TYPED_TEST(KernAblage, FuehrtDasAdressbuchDesAnbietersMit) {
                                              .adressen = {" ", "bernd@kunde.example", ""},
                                              .telefone = {"030 123"},
                                              .anschrift = tamrek_core::Anschrift{.strasse = " "}}));
-  EXPECT_EQ(OK(this->api.store().kontakt(anna, id))->address, std::nullopt);
+  EXPECT_EQ(OK(kontakt_lesen(this->api.store(), anna, id))->address, std::nullopt);
   const auto zuviel = this->postfach().kontakt_speichern({.adressen = {"a", "b", "c", "d"}});
   EXPECT_EQ(zuviel.error().text(),
             "Ein Kontakt fuehrt hoechstens 3 Mailadressen; dieser hat 4. Entferne eine, dann laesst er sich "
@@ -169,7 +173,7 @@ TYPED_TEST(KernAblage, FuehrtDasAdressbuchDesAnbietersMit) {
     this->box.remove(this->box.item(uebernahme.kontakt.id)->id);
   }
   ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
-  EXPECT_EQ(OK(this->api.store().kontakt(anna, uebernahme.kontakt.id)), std::nullopt);
+  EXPECT_EQ(OK(kontakt_lesen(this->api.store(), anna, uebernahme.kontakt.id)), std::nullopt);
 }
 
 TYPED_TEST(KernAblage, HaeltAufgabenUndNotizenBeimAnbieterOderNurHier) {
@@ -179,9 +183,9 @@ TYPED_TEST(KernAblage, HaeltAufgabenUndNotizenBeimAnbieterOderNurHier) {
   EXPECT_FALSE(ist_eigene_kennung("a", aufgabe));
   const auto neuer_ordner = OK(this->postfach().aufgabenordner_anlegen("Projekt"));
   const std::string abgelegt = OK(this->postfach().aufgabe_ablegen(aufgabe, neuer_ordner.id));
-  ASSERT_THAT(OK(this->api.store().aufgaben(anna, 10)), SizeIs(1));
-  EXPECT_EQ(OK(this->api.store().aufgabe(anna, abgelegt))->collection, neuer_ordner.id);
-  EXPECT_EQ(OK(this->api.store().aufgabe(anna, abgelegt))->source_message, "mail-1");
+  ASSERT_THAT(OK(aufgaben_lesen(this->api.store(), anna, 10)), SizeIs(1));
+  EXPECT_EQ(OK(aufgabe_lesen(this->api.store(), anna, abgelegt))->collection, neuer_ordner.id);
+  EXPECT_EQ(OK(aufgabe_lesen(this->api.store(), anna, abgelegt))->source_message, "mail-1");
 
   const std::string hier =
       OK(this->postfach().notiz_speichern({.titel = "Geheim", .text = "x", .nurLokal = true}, this->jetzt));

@@ -11,6 +11,7 @@
 #include "base/testordner.h"
 #include "postfach/anbieter.h"
 #include "store/liste.h"
+#include "store/ordner.h"
 
 namespace tamrek_app {
 
@@ -36,7 +37,7 @@ struct Kern : testing::Test {
   Kern() { anbieter.http.set_time(jetzt); }
   Api kern() { return OK(Api::mit_backend(daten.pfad, anbieter.backend(), anna, anna)); }
   std::string ordner(tamrek_core::FolderRole rolle) {
-    for (const auto& jeder : OK(api.store().folders(anna)))
+    for (const auto& jeder : OK(mail_folders(api.store(), anna)))
       if (jeder.role == rolle) return jeder.id;
     throw std::runtime_error("no such folder");
   }

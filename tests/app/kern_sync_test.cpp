@@ -5,6 +5,9 @@
 #include "app/kein_konto.h"
 #include "base/bald.h"
 #include "kern_hilfen.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
 
 namespace tamrek_app {
 namespace {
@@ -78,13 +81,13 @@ TYPED_TEST(KernSync, HaeltNurDenGewuenschtenZeitraum) {
   this->brief(this->jetzt - 3 * tag, "neu");
   this->brief(this->jetzt - 10 * tag, "alt");
   OK(sync_now(this->api, this->jetzt));
-  EXPECT_EQ(OK(this->api.store().message_count(anna)), 2u);
+  EXPECT_EQ(OK(message_count(this->api.store(), anna)), 2u);
   OK(this->api.set_aufbewahrung(7));
   EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).deleted, 1u);
   EXPECT_EQ(OK(this->api.status()).messageCount, 1u);
   EXPECT_TRUE(this->im_textindex(1));
   for (const char* unlesbar : {"", "-5", " 30", "30 ", "abc", "99999999999"}) {
-    OK(this->api.store().set_konto_wert(anna, "aufbewahrung_tage", unlesbar));
+    OK(set_konto_wert(this->api.store(), anna, "aufbewahrung_tage", unlesbar));
     EXPECT_EQ(OK(this->api.aufbewahrung()), 0u) << unlesbar;
   }
 }
@@ -117,7 +120,7 @@ TYPED_TEST(KernSync, EinFehlerKostetNurSichSelbst) {
   };
   nach("Im Projekt", projekt);
   nach("Danach", archiv);
-  const auto anzahl = [&] { return OK(this->api.store().message_count(anna)); };
+  const auto anzahl = [&] { return OK(message_count(this->api.store(), anna)); };
   for (const int status : {403, 404, 500}) {
     this->anbieter.http.fault({.match = TypeParam::ordner_holt,
                                .about = this->box.text('F', projekt),
@@ -161,7 +164,7 @@ TYPED_TEST(KernSync, EineFalscheUhrKostetKeinePost) {
     this->brief(this->jetzt - 20 * tag, "neu im Ordner, aber älter");
     OK(sync_now(this->api, this->jetzt + falsch));
   }
-  EXPECT_EQ(OK(this->api.store().message_count(anna)), 5u);
+  EXPECT_EQ(OK(message_count(this->api.store(), anna)), 5u);
 }
 
 TYPED_TEST(KernSync, GedrosseltesKommtEtwasSpaeter) {
@@ -200,7 +203,7 @@ TEST_F(Unterordner, DieSichNichtAuflistenLassenBleibenWieSieWaren) {
     EXPECT_EQ(OK(sync_now(api, jetzt)).deleted, 0u);
     anbieter.http.clear_faults();
   }
-  EXPECT_EQ(OK(api.store().message_count(anna)), 3u);
+  EXPECT_EQ(OK(message_count(api.store(), anna)), 3u);
 }
 
 // A folder deleted on another device; the server never mentions its mail again.
@@ -214,12 +217,12 @@ TYPED_TEST(KernSync, MitEinemOrdnerGehtSeinePost) {
   }
   OK(sync_now(this->api, this->jetzt));
   EXPECT_EQ(OK(this->api.status()).indexedVectors, 2u);
-  const size_t ordner = OK(this->api.store().belegte_ordner(anna)).size();
+  const size_t ordner = OK(belegte_ordner(this->api.store(), anna)).size();
   this->box.remove_folder(projekt);
   EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).deleted, 1u);
   EXPECT_EQ(OK(this->api.status()).messageCount, 1u);
   EXPECT_EQ(OK(this->api.status()).indexedVectors, 1u);
-  EXPECT_EQ(OK(this->api.store().belegte_ordner(anna)).size(), ordner - 1);
+  EXPECT_EQ(OK(belegte_ordner(this->api.store(), anna)).size(), ordner - 1);
 }
 
 TYPED_TEST(KernSync, HoltEinzelneOrdnerNachrichtenUndAnhaenge) {
@@ -233,9 +236,9 @@ TYPED_TEST(KernSync, HoltEinzelneOrdnerNachrichtenUndAnhaenge) {
 
   const auto zeilen = OK(mailliste(this->api.store(), anna));
   ASSERT_EQ(zeilen.size(), 1u);
-  OK(this->api.store().delete_message(anna, zeilen[0].id));
+  OK(delete_message(this->api.store(), anna, zeilen[0].id));
   EXPECT_TRUE(OK(this->postfach("  " + std::string(anna) + " ").nachricht_auffrischen(zeilen[0].id)));
-  EXPECT_EQ(OK(this->api.store().message_row(anna, zeilen[0].id))->subject, "Frisch");
+  EXPECT_EQ(OK(message_row(this->api.store(), anna, zeilen[0].id))->subject, "Frisch");
   EXPECT_FALSE(OK(this->postfach("fremd@firma.example").nachricht_auffrischen(zeilen[0].id)));
 
   const auto fehlt = this->postfach().anhang_holen(zeilen[0].id, "unbekannt");
@@ -247,7 +250,7 @@ TYPED_TEST(KernSync, LegtOrdnerAnUndLeertNurPapierkorbUndSpam) {
   OK(sync_now(this->api, this->jetzt));
   const FolderDto neu = OK(this->postfach().ordner_anlegen(" Projekte ", std::nullopt));
   EXPECT_EQ(neu.name, "Projekte");
-  EXPECT_EQ(OK(this->api.store().folders(anna)).back().id, neu.id);
+  EXPECT_EQ(OK(mail_folders(this->api.store(), anna)).back().id, neu.id);
   EXPECT_EQ(this->postfach().ordner_anlegen("Übersicht", "weg").error().text(),
             "Diesen Ordner gibt es in diesem Postfach nicht: weg");
   const FolderDto kind = OK(this->postfach().ordner_anlegen("2025", neu.id));
@@ -271,11 +274,11 @@ TYPED_TEST(KernSync, LegtOrdnerAnUndLeertNurPapierkorbUndSpam) {
   OK(sync_now(this->api, this->jetzt));
   EXPECT_THAT(this->postfach().ordner_leeren(this->ordner(FolderRole::inbox)).error().text(),
               HasSubstr("\" lässt sich nicht leeren. Das geht nur beim Papierkorb"));
-  EXPECT_EQ(OK(this->api.store().message_count(anna)), 1u);
+  EXPECT_EQ(OK(message_count(this->api.store(), anna)), 1u);
   EXPECT_THAT(OK(this->postfach().ordner_leeren(papierkorb)), testing::SizeIs(1));
-  EXPECT_EQ(OK(this->api.store().message_count(anna)), 0u);
+  EXPECT_EQ(OK(message_count(this->api.store(), anna)), 0u);
   EXPECT_EQ(this->box.count("deleteditems"), 0u);
-  const auto ordner = OK(this->api.store().folders(anna));
+  const auto ordner = OK(mail_folders(this->api.store(), anna));
   EXPECT_TRUE(std::ranges::none_of(ordner, [](const auto& jeder) { return jeder.name == "Altes"; }));
   EXPECT_EQ(this->ordner(FolderRole::trash), papierkorb);
 }

@@ -11,6 +11,9 @@
 #include "base/sperre.h"
 #include "kern_hilfen.h"
 #include "search/vektorindex.h"
+#include "store/assistent.h"
+#include "store/einbettung.h"
+#include "store/postausgang.h"
 
 namespace tamrek_app {
 namespace {
@@ -63,8 +66,9 @@ TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
 
     Leser leser = OK(Leser::oeffnen(this->daten.pfad));
     for (int i = 0; i < mails; ++i) {
-      OK(leser.store().enqueue(tamrek_store::NeuerAuftrag::aus(
-          "lese-" + std::to_string(i), anna, MarkRead{gespeichert[i].id, true}, this->jetzt + i)));
+      OK(enqueue(leser.store(),
+                 tamrek_store::NeuerAuftrag::aus("lese-" + std::to_string(i), anna,
+                                                 MarkRead{gespeichert[i].id, true}, this->jetzt + i)));
       auto griff = *kern.lock();
       const auto getauscht =
           kern_tauschen(*griff, this->daten.pfad, [&]() -> std::expected<Api, std::string> {
@@ -78,7 +82,7 @@ TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
     for (auto& faden : faeden) faden.request_stop();
   }
   postausgang_leeren();
-  EXPECT_EQ(OK((*kern.lock())->store().outbox_stand(5)).offen, 0u);
+  EXPECT_EQ(OK(outbox_stand((*kern.lock())->store(), 5)).offen, 0u);
   for (const server::Item& mail : this->box.items("inbox"))
     EXPECT_TRUE(mail.template as<server::Mail>()->read) << mail.subject;
 }
@@ -99,7 +103,7 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
     const auto einbetter = this->api.text_einbetter();
     if (!einbetter) return 0;
     auto& store = this->api.store();
-    const auto offene = OK(store.embed_pending(64, tamrek_store::Store::haengt_ab));
+    const auto offene = OK(embed_pending(store, 64, tamrek_store::haengt_ab));
     const auto bericht = OK(tamrek_search::queue::ablegen(store, *this->api.vektoren(),
                                                           tamrek_search::queue::rechnen(*einbetter, offene)));
     if (this->api.einbetter()) this->api.einbettverbrauch_buchen(*this->api.einbetter(), this->jetzt);
@@ -114,7 +118,7 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
   EXPECT_EQ(einsetzen(std::make_shared<Modell>()), 1u);
   EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).restored, 1u);
   EXPECT_EQ(einbetten(), 1u);
-  EXPECT_EQ(OK(this->api.store().verbrauch_summe(0)).eingabe, 10u);
+  EXPECT_EQ(OK(verbrauch_summe(this->api.store(), 0)).eingabe, 10u);
 
   this->api.vektoren()->sichern(true);
   this->box.deliver("bernd@kunde.example", "Nachfrage", "Text");
@@ -141,9 +145,9 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
   this->box.deliver("bernd@kunde.example", "Irrtum", "Text");
   OK(sync_now(this->api, this->jetzt));
   const auto ladung =
-      tamrek_search::queue::rechnen(*this->api.text_einbetter(), OK(this->api.store().embed_pending(9, 5)));
+      tamrek_search::queue::rechnen(*this->api.text_einbetter(), OK(embed_pending(this->api.store(), 9, 5)));
   ASSERT_EQ(ladung.texte.size(), 1u);
-  OK(this->api.store().embed_cancel(ladung.texte[0].key));
+  OK(embed_cancel(this->api.store(), ladung.texte[0].key));
   EXPECT_EQ(OK(tamrek_search::queue::ablegen(this->api.store(), *this->api.vektoren(), ladung)).embedded, 0u);
   EXPECT_EQ(vektoren(), 3u);
 }

@@ -5,6 +5,8 @@
 #include "app/kein_konto.h"
 #include "app/konto.h"
 #include "kern_hilfen.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
 
 namespace tamrek_app {
 namespace {
@@ -19,16 +21,17 @@ struct Verbindungen : testing::Test {
 
   void merken(const std::string& konto, const std::map<std::string, std::string>& werte) {
     auto store = OK(store_oeffnen(daten.pfad));
-    OK(store.ensure_account(konto, konto, konto, "graph"));
-    for (const auto& [schluessel, wert] : werte) OK(store.set_konto_wert(konto, schluessel, wert));
+    OK(ensure_account(store, konto, konto, konto, "graph"));
+    for (const auto& [schluessel, wert] : werte) OK(set_konto_wert(store, konto, schluessel, wert));
   }
 };
 
 TEST_F(Verbindungen, WerdenNachIhrerArtGelesen) {
   EXPECT_EQ(OK(gemerkte_verbindung(daten.pfad)), std::nullopt);
-  OK(OK(store_oeffnen(daten.pfad)).set_meta("ms_konto", "  "));
+  auto store = OK(store_oeffnen(daten.pfad));
+  OK(tamrek_store::set_meta(store, "ms_konto", "  "));
   EXPECT_EQ(OK(gemerktes_konto(daten.pfad)), std::nullopt);
-  OK(OK(store_oeffnen(daten.pfad)).set_meta("ms_konto", anna));
+  OK(tamrek_store::set_meta(store, "ms_konto", anna));
   EXPECT_EQ(OK(gemerkte_verbindung(daten.pfad)), (Verbindung{.konto = anna}));
   merken(anna, {{"protokoll", "ews"}});
   EXPECT_EQ(gemerkte_verbindung(daten.pfad).error().text(),
@@ -106,14 +109,14 @@ TEST_F(Verbindungen, VerschwindenMitIhremKonto) {
             "Ablage: team@x ist bereits angebunden.");
   EXPECT_FALSE(api.geteilt_anbinden(anna, std::make_unique<KeinKonto>()));
 
-  OK(api.store().upsert_message({.id = "m", .account = "team@x", .folder = "f"}));
+  OK(upsert_message(api.store(), {.id = "m", .account = "team@x", .folder = "f"}));
   const auto schritt = [&](const Api::Schritt& tun) { return tun(api); };
   EXPECT_THAT(OK(api.konten_abmelden({"team@x"})), ElementsAre("team@x"));
   EXPECT_THAT(postfaecher->konten(), ElementsAre(anna));
   EXPECT_THAT(OK(geteilte_verbindungen(daten.pfad, anna)), IsEmpty());
   EXPECT_THAT(OK(api.konten()), ElementsAre(anna)) << "gone before anything is deleted";
   OK(Api::abgemeldete_loeschen(schritt));
-  EXPECT_EQ(OK(api.store().message_count("team@x")), 0u);
+  EXPECT_EQ(OK(message_count(api.store(), "team@x")), 0u);
   EXPECT_THAT(OK(api.konten_abmelden({anna})), ElementsAre(anna));
   EXPECT_EQ(OK(api.konto()), std::nullopt);
   // Connected again before all of it is gone.

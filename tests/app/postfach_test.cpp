@@ -11,6 +11,11 @@
 #include "app/leser.h"
 #include "app/leser/aenderungen.h"
 #include "kern_hilfen.h"
+#include "store/aufgaben.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/neuanlagen.h"
+#include "store/ordner.h"
 
 // Edits go through while the kernel fetches. What it asked for earlier must not undo them.
 namespace tamrek_app {
@@ -97,12 +102,12 @@ TEST_F(Gleichzeitig, EinAbrufMachtKeinenEingriffRueckgaengig) {
   };
   OK(postfach().sync_zubehoer(jetzt));
   std::map<std::string, std::string> titel;
-  for (const Task& aufgabe : OK(api.store().aufgaben(anna, 9))) titel[aufgabe.id] = aufgabe.title;
+  for (const Task& aufgabe : OK(aufgaben_lesen(api.store(), anna, 9))) titel[aufgabe.id] = aufgabe.title;
   EXPECT_THAT(titel, ElementsAre(std::pair("fremd", "vom Server"), std::pair("umbenannt", "neu")));
 
   // The next one knows of the edits.
   OK(postfach().sync_zubehoer(jetzt));
-  EXPECT_EQ(OK(api.store().aufgabe(anna, "umbenannt"))->title, "vom Server");
+  EXPECT_EQ(OK(aufgabe_lesen(api.store(), anna, "umbenannt"))->title, "vom Server");
 }
 
 TEST_F(Gleichzeitig, WasDerAnbieterAblehntLaesstSichImFormularBerichtigen) {
@@ -110,7 +115,7 @@ TEST_F(Gleichzeitig, WasDerAnbieterAblehntLaesstSichImFormularBerichtigen) {
     return postfach().aufgabe_speichern({.titel = titel, .formular = "eins"}, jetzt);
   };
   for (int i = 0; i < 2; ++i) EXPECT_FALSE(speichern("Viel zu lang"));
-  EXPECT_EQ(OK(api.store().neuanlage_woanders("bernd@firma.example", "eins")), std::nullopt) << "not there";
+  EXPECT_EQ(OK(neuanlage_woanders(api.store(), "bernd@firma.example", "eins")), std::nullopt) << "not there";
   EXPECT_EQ(OK(speichern("Kurz")), "neu-Kurz");
 }
 
@@ -120,7 +125,7 @@ TEST_F(Gleichzeitig, WaehrendDerPapierkorbGeleertWirdGehtDerAbgleichWeiter) {
     return Message{.id = id, .account = anna, .folder = "korb", .received_at = 1};
   };
   const auto abgleichen = [&] { return OK(Api::ordner_abgleichen(gehalten(api), anna, "korb", jetzt)); };
-  OK(api.store().set_folders(anna, {{.id = "korb", .account = anna, .role = FolderRole::trash}}));
+  OK(set_mail_folders(api.store(), anna, {{.id = "korb", .account = anna, .role = FolderRole::trash}}));
   anbieter->nur_neue = true;
   anbieter->mails = {mail("alt")};
   EXPECT_EQ(abgleichen(), 1u);
@@ -131,14 +136,14 @@ TEST_F(Gleichzeitig, WaehrendDerPapierkorbGeleertWirdGehtDerAbgleichWeiter) {
     nebenher = std::async(std::launch::async, abgleichen);
     EXPECT_EQ(nebenher.wait_for(std::chrono::minutes(1)), std::future_status::ready);
     // As if it had been thrown away a moment before.
-    OK(api.store().set_konto_wert(anna, "mitgebracht korb", R"(["alt"])"));
+    OK(set_konto_wert(api.store(), anna, "mitgebracht korb", R"(["alt"])"));
   };
   OK(postfach().ordner_leeren("korb"));
   nebenher.wait();
   abgleichen();
   EXPECT_EQ(anbieter->einzeln_gefragt, 0u) << "there may be thousands in a bin";
-  EXPECT_TRUE(OK(api.store().message_row(anna, "neu"))) << "hidden for good";
-  EXPECT_FALSE(OK(api.store().message_row(anna, "alt")));
+  EXPECT_TRUE(OK(message_row(api.store(), anna, "neu"))) << "hidden for good";
+  EXPECT_FALSE(OK(message_row(api.store(), anna, "alt")));
 }
 
 TEST_F(Gleichzeitig, EinAbrufMachtKeinenAuftragRueckgaengig) {
@@ -153,9 +158,9 @@ TEST_F(Gleichzeitig, EinAbrufMachtKeinenAuftragRueckgaengig) {
     EXPECT_EQ(OK(postfach().postausgang_leeren(jetzt)).sent, 2u);
   };
   OK(sync_now(api, jetzt));
-  EXPECT_TRUE(OK(api.store().message_row(anna, "gelesen"))->is_read);
-  EXPECT_EQ(OK(api.store().message_row(anna, "verschoben")), std::nullopt);
-  EXPECT_FALSE(OK(api.store().message_row(anna, "neu"))->is_read);
+  EXPECT_TRUE(OK(message_row(api.store(), anna, "gelesen"))->is_read);
+  EXPECT_EQ(OK(message_row(api.store(), anna, "verschoben")), std::nullopt);
+  EXPECT_FALSE(OK(message_row(api.store(), anna, "neu"))->is_read);
 }
 
 // Whoever is told that it failed does it again.
@@ -179,7 +184,7 @@ TEST_F(Gleichzeitig, FuerEinEntferntesKontoWirdNichtsMehrGespeichert) {
   Postfach vorher = postfach();
   OK(vorher.sync_zubehoer(jetzt));
   EXPECT_FALSE(vorher.aufgabe_speichern({.titel = "neu"}, jetzt));
-  EXPECT_THAT(OK(api.store().aufgaben(anna, 9)), IsEmpty());
+  EXPECT_THAT(OK(aufgaben_lesen(api.store(), anna, 9)), IsEmpty());
 }
 
 TEST_F(Gleichzeitig, VorDemWiederherstellenWirdGewartet) {

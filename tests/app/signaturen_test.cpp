@@ -4,6 +4,7 @@
 #include "app/leser.h"
 #include "app/leser/signaturen.h"
 #include "postfach/anbieter.h"
+#include "store/konten.h"
 
 namespace tamrek_app {
 namespace {
@@ -16,7 +17,7 @@ TEST(Signaturen, KommenSauberZurueckUndBleibenKlein) {
   EXPECT_TRUE(OK(signaturen(leser)).empty());
   OK(signaturen_setzen(leser, {{" Kurz ", "<b>Eva</b><script>x</script>", "a@b.de", true, false}}));
   EXPECT_EQ(
-      OK(leser.store().meta("signaturen")),
+      OK(meta(leser.store(), "signaturen")),
       R"([{"name":" Kurz ","html":"<b>Eva</b>","konto":"a@b.de","standard":true,"standardAntwort":false}])");
 
   // All names are looked at before any size.
@@ -29,9 +30,9 @@ TEST(Signaturen, KommenSauberZurueckUndBleibenKlein) {
   OK(signaturen_setzen(leser, {{"A", gross.substr(1)}}));
 
   // Somebody else wrote the file.
-  OK(leser.store().set_meta("signaturen", R"([{"name":"A","html":"<img src=x onerror=alert(1)>"}])"));
+  OK(set_meta(leser.store(), "signaturen", R"([{"name":"A","html":"<img src=x onerror=alert(1)>"}])"));
   EXPECT_EQ(OK(signaturen(leser)).at(0).html, "<img>");
-  OK(leser.store().set_meta("signaturen", R"([{"name":"A"}])"));
+  OK(set_meta(leser.store(), "signaturen", R"([{"name":"A"}])"));
   EXPECT_TRUE(OK(signaturen(leser)).empty());
 }
 

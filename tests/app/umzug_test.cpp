@@ -10,6 +10,8 @@
 #include "app/leser/suche.h"
 #include "kern_hilfen.h"
 #include "store/hilfen.h"
+#include "store/konten.h"
+#include "store/ordner.h"
 
 // Mail that is moved or deleted without a connection stands where it goes, and arrives there later.
 namespace tamrek_app {
@@ -27,10 +29,10 @@ struct Umzug : Kern<Anbieter> {
     this->box.create_folder("Projekte");
     OK(sync_now(this->api, this->jetzt));
     leser.emplace(OK(Leser::oeffnen(this->daten.pfad)));
-    OK(leser->store().set_meta("ms_konto", anna));
+    OK(set_meta(leser->store(), "ms_konto", anna));
     eingang = this->ordner(FolderRole::inbox);
     papierkorb = this->ordner(FolderRole::trash);
-    for (const auto& ordner : OK(leser->store().folders(anna)))
+    for (const auto& ordner : OK(mail_folders(leser->store(), anna)))
       if (ordner.name == "Projekte") projekte = ordner.id;
   }
   void offline() { this->anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .times = -1}); }
@@ -157,7 +159,7 @@ TYPED_TEST(Umzug, ChangesOfMailFromEarlierVersionsArriveOrTheUserHears) {
 // After damage to the database the list of folders comes later than the user's next click.
 TYPED_TEST(Umzug, WhatIsDeletedWhileTheFoldersAreUnknownLiesInTheBin) {
   const std::string angebot = this->id("Angebot");
-  OK(this->leser->store().set_folders(anna, {}));
+  OK(set_mail_folders(this->leser->store(), anna, {}));
   OK(loeschen(*this->leser, {}, angebot, this->jetzt));
   for (int i = 0; i < 2; ++i) this->abgleichen();
   EXPECT_EQ(this->box.count("deleteditems"), 1u);

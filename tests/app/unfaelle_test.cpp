@@ -18,6 +18,14 @@
 #include "core/signaturkontakt.h"
 #include "core/zeit.h"
 #include "kern_hilfen.h"
+#include "store/ablage.h"
+#include "store/aufgaben.h"
+#include "store/kontakte.h"
+#include "store/konten.h"
+#include "store/notizen.h"
+#include "store/ordner.h"
+#include "store/postausgang.h"
+#include "store/termine.h"
 
 // Every way to make, move, change and delete something at a provider, with every accident at each of its
 // requests. Then the user does it again, or nobody does and the next sync ends it. Nothing may be lost or be
@@ -51,9 +59,9 @@ struct Lage {
     box.create_folder("Kunden", "contacts", "IPF.Contact");
     box.create_folder("Ablage");
     starten();
-    OK(store().ensure_account(anna, "Anna Berg", anna, "ews"));
+    OK(ensure_account(store(), anna, "Anna Berg", anna, "ews"));
     for (Folder& jeder : OK(backend->folders())) ordner_.push_back(std::move(jeder));
-    OK(store().set_folders(anna, ordner_));
+    OK(set_mail_folders(store(), anna, ordner_));
     abgleichen();
   }
   void starten() {
@@ -128,14 +136,17 @@ struct Lage {
       for (const auto& jeder : eintraege)
         alles.insert(std::string(art) + " " + namen[jeder.collection] + "/" + name(jeder));
     };
-    ablage("Aufgabe", OK(store().aufgabenordner(anna)), OK(store().aufgaben(anna, 99)),
+    ablage("Aufgabe", OK(sammelordner_lesen(store(), tamrek_store::Sammlung::aufgaben, anna)),
+           OK(aufgaben_lesen(store(), anna, 99)),
            [](const Task& aufgabe) { return aufgabe.title + (aufgabe.completed ? " erledigt" : ""); });
-    ablage("Notiz", OK(store().notizordner(anna)), OK(store().notizen(anna, 99)),
+    ablage("Notiz", OK(sammelordner_lesen(store(), tamrek_store::Sammlung::notizen, anna)),
+           OK(notizen_lesen(store(), anna, 99)),
            [](const Note& notiz) { return notiz.title + "|" + notiz.body; });
-    ablage(
-        "Kontakt", OK(store().kontaktordner(anna)), OK(store().kontakte_suchen(anna, "", std::nullopt, 99)),
-        [](const Contact& kontakt) { return kontakt.display_name + std::to_string(kontakt.phones.size()); });
-    for (const CalendarEvent& termin : OK(store().termine_zwischen(anna, 0, 2 * jetzt)))
+    ablage("Kontakt", OK(sammelordner_lesen(store(), tamrek_store::Sammlung::kontakte, anna)),
+           OK(kontakte_finden(store(), anna, "", std::nullopt, 99)), [](const Contact& kontakt) {
+             return kontakt.display_name + std::to_string(kontakt.phones.size());
+           });
+    for (const CalendarEvent& termin : OK(termine_zwischen(store(), anna, 0, 2 * jetzt)))
       alles.insert("Termin " + termin.titel + " " + std::to_string(termin.beginn_ms - jetzt) + "-" +
                    std::to_string(termin.ende_ms - jetzt));
     if (!eingereiht) return alles;  // what the provider does with mail by itself is seen after a sync
@@ -221,7 +232,7 @@ std::vector<Handgriff<L>> handgriffe() {
     }
     for (const FolderId& jeder : OK(l.postfach->postausgang_leeren(jetzt)).nachzulesen)
       (void)l.mail_holen(jeder);
-    return OK(l.store().pending(anna, 9)).empty();
+    return OK(pending(l.store(), anna, 9)).empty();
   };
   const auto mit_mail = [=](auto&& einreihen) {
     return [=](L& l) {
@@ -251,46 +262,49 @@ std::vector<Handgriff<L>> handgriffe() {
        }},
       {"change a task", aufgabe,
        [](L& l) {
-         const auto alle = OK(l.store().aufgaben(anna, 9));
+         const auto alle = OK(aufgaben_lesen(l.store(), anna, 9));
          const Task* da = benannt(alle, &Task::title, "Anrufen");
          return !da || l.postfach->aufgabe_speichern({.id = da->id, .titel = "Absagen"}, jetzt).has_value();
        }},
       {"tick off a task", aufgabe,
        [](L& l) {
-         const Task da = OK(l.store().aufgaben(anna, 9)).at(0);
+         const Task da = OK(aufgaben_lesen(l.store(), anna, 9)).at(0);
          return l.postfach->aufgabe_speichern({.id = da.id, .titel = da.title, .erledigt = true}, jetzt)
              .has_value();
        }},
       {"move a task", aufgabe,
        [](L& l) {
-         const std::string id = OK(l.store().aufgaben(anna, 9)).at(0).id;
-         return l.postfach->aufgabe_ablegen(id, l.sammelordner(OK(l.store().aufgabenordner(anna)), "Haus"))
+         const std::string id = OK(aufgaben_lesen(l.store(), anna, 9)).at(0).id;
+         return l.postfach
+             ->aufgabe_ablegen(
+                 id, l.sammelordner(OK(sammelordner_lesen(l.store(), tamrek_store::Sammlung::aufgaben, anna)),
+                                    "Haus"))
              .has_value();
        }},
       {"delete a task", aufgabe,
        [](L& l) {
-         const auto alle = OK(l.store().aufgaben(anna, 9));
+         const auto alle = OK(aufgaben_lesen(l.store(), anna, 9));
          return alle.empty() || l.postfach->aufgabe_entfernen(alle[0].id).has_value();
        }},
       {"make a note", nichts,
        [](L& l) { return l.postfach->notiz_speichern({.titel = "Neu", .text = "Text"}, jetzt).has_value(); }},
       {"change a note", notiz,
        [](L& l) {
-         const Note da = OK(l.store().notizen(anna, 9)).at(0);
+         const Note da = OK(notizen_lesen(l.store(), anna, 9)).at(0);
          return l.postfach->notiz_speichern({.id = da.id, .titel = "Liste", .text = "Milch"}, jetzt)
              .has_value();
        }},
       {"move a note", notiz,
        [](L& l) {
-         const auto ordner = OK(l.store().notizordner(anna));
+         const auto ordner = OK(sammelordner_lesen(l.store(), tamrek_store::Sammlung::notizen, anna));
          if (ordner.empty()) return true;
          return l.postfach
-             ->notiz_ablegen(OK(l.store().notizen(anna, 9)).at(0).id, l.sammelordner(ordner, "Haus"))
+             ->notiz_ablegen(OK(notizen_lesen(l.store(), anna, 9)).at(0).id, l.sammelordner(ordner, "Haus"))
              .has_value();
        }},
       {"delete a note", notiz,
        [](L& l) {
-         const auto alle = OK(l.store().notizen(anna, 9));
+         const auto alle = OK(notizen_lesen(l.store(), anna, 9));
          return alle.empty() || l.postfach->notiz_entfernen(alle[0].id).has_value();
        }},
       {"make a contact", kontakt,
@@ -300,20 +314,22 @@ std::vector<Handgriff<L>> handgriffe() {
        }},
       {"change a contact", kontakt,
        [](L& l) {
-         const std::string id = OK(l.store().kontakte_suchen(anna, "", std::nullopt, 9)).at(0).id;
+         const std::string id = OK(kontakte_finden(l.store(), anna, "", std::nullopt, 9)).at(0).id;
          return l.postfach->kontakt_speichern({.id = id, .name = "Carla Kant", .telefone = {"1", "2"}})
              .has_value();
        }},
       {"move a contact", kontakt,
        [](L& l) {
-         const std::string id = OK(l.store().kontakte_suchen(anna, "", std::nullopt, 9)).at(0).id;
+         const std::string id = OK(kontakte_finden(l.store(), anna, "", std::nullopt, 9)).at(0).id;
          return l.postfach
-             ->kontakt_verschieben(id, l.sammelordner(OK(l.store().kontaktordner(anna)), "Kunden"))
+             ->kontakt_verschieben(
+                 id, l.sammelordner(OK(sammelordner_lesen(l.store(), tamrek_store::Sammlung::kontakte, anna)),
+                                    "Kunden"))
              .has_value();
        }},
       {"delete a contact", kontakt,
        [](L& l) {
-         const auto alle = OK(l.store().kontakte_suchen(anna, "", std::nullopt, 9));
+         const auto alle = OK(kontakte_finden(l.store(), anna, "", std::nullopt, 9));
          return alle.empty() || l.postfach->kontakt_entfernen(alle[0].id).has_value();
        }},
       {"make an appointment", nichts,
@@ -328,7 +344,7 @@ std::vector<Handgriff<L>> handgriffe() {
        }},
       {"change an appointment", termin,
        [](L& l) {
-         const auto alle = OK(l.store().termine_zwischen(anna, 0, 2 * jetzt));
+         const auto alle = OK(termine_zwischen(l.store(), anna, 0, 2 * jetzt));
          return l.postfach
              ->termin_speichern(
                  {.id = alle.at(0).id, .titel = "Später", .beginnMs = jetzt, .endeMs = jetzt + 7'200'000})
@@ -336,7 +352,7 @@ std::vector<Handgriff<L>> handgriffe() {
        }},
       {"delete an appointment", termin,
        [](L& l) {
-         const auto alle = OK(l.store().termine_zwischen(anna, 0, 2 * jetzt));
+         const auto alle = OK(termine_zwischen(l.store(), anna, 0, 2 * jetzt));
          return alle.empty() || l.postfach->termin_entfernen(alle[0].id).has_value();
        }},
       {"change a series", serie,
@@ -391,11 +407,12 @@ std::vector<Handgriff<L>> handgriffe() {
        [](L& l) { return l.postfach->aufgabenordner_anlegen("Neu").has_value(); }},
       {"make a folder of notes", nichts,
        [](L& l) {
-         return OK(l.store().notizordner(anna)).empty() || l.postfach->notizordner_anlegen("Neu").has_value();
+         return OK(sammelordner_lesen(l.store(), tamrek_store::Sammlung::notizen, anna)).empty() ||
+                l.postfach->notizordner_anlegen("Neu").has_value();
        }},
       {"delete a list of tasks", nichts,
        [](L& l) {
-         const auto alle = OK(l.store().aufgabenordner(anna));
+         const auto alle = OK(sammelordner_lesen(l.store(), tamrek_store::Sammlung::aufgaben, anna));
          const Sammelordner* haus = benannt(alle, &Sammelordner::name, "Haus");
          return !haus || l.postfach->aufgabenordner_entfernen(haus->id).has_value();
        }},

@@ -8,6 +8,7 @@
 #include "base/unicode.h"
 #include "mitarbeiter/gedaechtnis.h"
 #include "mitarbeiter/vergessen.h"
+#include "store/notizen.h"
 
 namespace tamrek::mitarbeiter {
 namespace {
@@ -130,7 +131,7 @@ TEST_F(Assistent, does_by_itself_only_what_a_stranger_may_cause) {
   for (const auto& fall : faelle)
     EXPECT_EQ(versuchen(fall), *fall.status ? std::string(fall.werkzeug) + " " + fall.status : "")
         << fall.argumente;
-  EXPECT_THAT(OK(leser().store().notiz(anna, OK(notizen(leser(), anna, 1)).at(0).id))->body,
+  EXPECT_THAT(OK(notiz_lesen(leser().store(), anna, OK(notizen(leser(), anna, 1)).at(0).id))->body,
               HasSubstr("Quelle: „Rechnung (fremder@boese.example)“"));
 }
 

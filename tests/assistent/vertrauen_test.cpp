@@ -11,6 +11,7 @@
 #include "mitarbeiter/gedaechtnis.h"
 #include "mitarbeiter/vergessen.h"
 #include "store/einblick.h"
+#include "store/nachrichten.h"
 
 namespace tamrek::mitarbeiter {
 namespace {
@@ -179,7 +180,7 @@ TEST_F(Vertrauen, an_answer_says_what_it_answers) {
   EXPECT_EQ(auftrag("ja"), "");
   ASSERT_TRUE(bald([&] { return !site.sent().empty(); }));
   const std::string mime = site.sent().at(0).mime;
-  const std::string bezug = OK(leser().store().verweise(anna, kennung)).at(0);
+  const std::string bezug = OK(verweise(leser().store(), anna, kennung)).at(0);
   EXPECT_THAT(mime, AllOf(HasSubstr("In-Reply-To: " + bezug), HasSubstr("References: " + bezug)));
 }
 

@@ -4,7 +4,8 @@
 
 #include "auth/speicher.h"
 #include "gesamt/gesamt.h"
-#include "store/store.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
 
 using base::Json;
 using testing::HasSubstr;
@@ -252,7 +253,7 @@ TEST_F(Konten, a_removal_that_was_cut_off_is_brought_to_its_end) {
   const auto datei = daten / "TAMREK" / "tamrek.db";
   {
     auto store = tamrek_store::Store::open(datei);
-    ASSERT_TRUE(store && store->konten_abmelden({anna}, team));
+    ASSERT_TRUE(store && konten_abmelden(*store, {anna}, team));
   }
   starten();
   const auto gefunden = [&] {
@@ -264,7 +265,7 @@ TEST_F(Konten, a_removal_that_was_cut_off_is_brought_to_its_end) {
   EXPECT_EQ(programm->rufen("konto_aktuell"), Json(team));
   EXPECT_TRUE(bald([&] {
     auto store = tamrek_store::Store::open(datei);
-    return store && store->entfernte_konten()->empty() && store->message_count(anna) == 0;
+    return store && entfernte_konten(*store)->empty() && message_count(*store, anna) == 0;
   }));
   EXPECT_FALSE(tamrek_auth::Anmeldespeicher().lesen(anna).value()) << "its password is still there";
   ASSERT_TRUE(exchange());

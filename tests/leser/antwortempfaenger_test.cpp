@@ -2,13 +2,15 @@
 #include "app/leser/adressen.h"
 
 #include "leser/hilfen.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
 
 using namespace tamrek_app;
 
 TEST_F(LeserTest, who_gets_an_answer) {
   constexpr const char* team = "team@firma.de";
-  ok(store.ensure_account(team, "Team", team, "graph"));
-  ok(store.set_konto_wert(team, "protokoll", "graph-geteilt"));
+  ok(ensure_account(store, team, "Team", team, "graph"));
+  ok(set_konto_wert(store, team, "protokoll", "graph-geteilt"));
   ok(bin_ich_setzen(leser, {"ich2@firma.de"}, true, 1));
   const auto wer = [](const char* name) {
     return tamrek_core::Address{std::string(name) + "@firma.de", name};
@@ -21,7 +23,7 @@ TEST_F(LeserTest, who_gets_an_answer) {
     post.from = wer(von);
     post.to = std::move(an);
     post.cc = {wer("Tom"), wer("lea"), wer("ICH2")};
-    ok(store.upsert_message(post));
+    ok(upsert_message(store, post));
     const auto antwort = ok(antwort_empfaenger(leser, konto, post.id, allen));
     std::string text;
     for (const auto& jeder : antwort.an) text += jeder.name.value_or("") + " ";

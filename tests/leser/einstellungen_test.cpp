@@ -7,6 +7,12 @@
 #include "app/leser/adressen.h"
 #include "app/leser/mail.h"
 #include "leser/hilfen.h"
+#include "store/ablage.h"
+#include "store/aufgaben.h"
+#include "store/kontakte.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/notizen.h"
 
 using namespace tamrek_app;
 using testing::Pair;
@@ -30,14 +36,14 @@ TEST_F(LeserTest, Kalenderfarben) {
   EXPECT_EQ(klage(kalender_farbe_setzen(leser, " ", "#000000")), "Kein Kalender genannt.");
   ok(kalender_farbe_setzen(leser, " a", std::nullopt));
   EXPECT_THAT(ok(kalender_farben(leser)), ElementsAre(Pair("b", "#000000")));
-  ok(store.set_meta("kalender_farben", "kaputt"));
+  ok(set_meta(store, "kalender_farben", "kaputt"));
   EXPECT_THAT(ok(kalender_farben(leser)), IsEmpty());
 }
 
 TEST_F(LeserTest, KategorienMitGewaehlterOderAbgeleiteterFarbe) {
   auto message = nachricht("1", 1);
   message.kategorien = {"abc", "Projekt"};
-  ok(store.upsert_message(message));
+  ok(upsert_message(store, message));
   ok(kategorie_farbe_setzen(leser, " Projekt ", "rot"));
   EXPECT_EQ(base::to_json(ok(kategorie_farben(leser))),
             R"([{"name":"Projekt","farbe":"rot","gewaehlt":true},)"
@@ -54,16 +60,16 @@ TEST_F(LeserTest, FavoritenHabenGrenzen) {
             "Ablage: Mehr als 200 Favoriten sind keine Favoriten mehr.");
   EXPECT_EQ(klage(favoriten_reihe_setzen(leser, {lang + "x"})), "Ablage: Eine Ordnerkennung ist zu lang.");
   EXPECT_EQ(ok(favoriten_reihe(leser)).size(), 200u);
-  ok(store.set_meta("favoriten_reihe", "{}"));
+  ok(set_meta(store, "favoriten_reihe", "{}"));
   EXPECT_THAT(ok(favoriten_reihe(leser)), IsEmpty());
 }
 
 TEST_F(LeserTest, AufbewahrungGiltFuerAllePostfaecher) {
-  ok(store.set_konto_wert(ich, "eas_haupt", ich));
-  for (const char* konto : {"geteilt", "anderes"}) ok(store.ensure_account(konto, konto, konto, "graph"));
-  ok(store.set_konto_wert("geteilt", "eas_haupt", ich));
+  ok(set_konto_wert(store, ich, "eas_haupt", ich));
+  for (const char* konto : {"geteilt", "anderes"}) ok(ensure_account(store, konto, konto, konto, "graph"));
+  ok(set_konto_wert(store, "geteilt", "eas_haupt", ich));
   for (const char* konto : {ich, "geteilt", "anderes"})
-    ok(store.upsert_message({.id = "alt", .account = konto, .folder = "f", .received_at = 1}));
+    ok(upsert_message(store, {.id = "alt", .account = konto, .folder = "f", .received_at = 1}));
   EXPECT_EQ(ok(aufbewahrung_loescht(leser, 2)), 3u);
   ok(set_aufbewahrung(leser, 30));
   for (const char* konto : {ich, "geteilt", "anderes"}) EXPECT_EQ(ok(aufbewahrung(store, konto)), 30u);
@@ -72,7 +78,7 @@ TEST_F(LeserTest, AufbewahrungGiltFuerAllePostfaecher) {
 TEST_F(LeserTest, KontaktWeissWerErIst) {
   tamrek_core::Contact eva{.id = "k", .account = ich, .collection = "", .display_name = "Eva"};
   eva.emails = {"ohne Adresse", "zweite@firma.de", "Eva@Firma.de", "  ICH@firma.de "};
-  ok(store.kontakt_merken(eva));
+  ok(kontakt_merken(store, eva));
   ok(anrede_setzen(leser, {}, "Eva <EVA@firma.de>", tamrek_store::Anrede::du, 1));
 
   for (const auto& kontakt :
@@ -86,11 +92,11 @@ TEST_F(LeserTest, KontaktWeissWerErIst) {
 }
 
 TEST_F(LeserTest, StandardordnerZaehltAuchWasInKeinemLiegt) {
-  ok(store.notizordner_merken({"std", ich, "Notizen", true}));
-  ok(store.notizordner_merken({"b", ich, "Anderes", false}));
+  ok(sammelordner_merken(store, tamrek_store::Sammlung::notizen, {"std", ich, "Notizen", true}));
+  ok(sammelordner_merken(store, tamrek_store::Sammlung::notizen, {"b", ich, "Anderes", false}));
   for (const char* ordner : {"std", "", "", "b"}) {
     static int nummer = 0;
-    ok(store.notiz_merken({.id = "n1f-" + std::to_string(++nummer), .account = ich, .collection = ordner}));
+    ok(notiz_merken(store, {.id = "n1f-" + std::to_string(++nummer), .account = ich, .collection = ordner}));
   }
   ok(notizordner_rang(leser, {}, {"std", "unbekannt", "b"}));
   const auto ordner = ok(notizordner(leser, {}));
@@ -101,7 +107,7 @@ TEST_F(LeserTest, StandardordnerZaehltAuchWasInKeinemLiegt) {
 }
 
 TEST_F(LeserTest, BueroObjekte) {
-  ok(store.aufgabe_merken({.id = "a", .account = ich, .title = "Angebot"}));
+  ok(aufgabe_merken(store, {.id = "a", .account = ich, .title = "Angebot"}));
   EXPECT_EQ(ok(buero_objekt(leser, {}, "aufgaben.lesen", "a")),
             R"({"id":"a","account":"ich@firma.de","title":"Angebot","due_at":null,"completed":false,)"
             R"("source_message":null,"collection":"","extensions":{}})");
@@ -113,7 +119,7 @@ TEST_F(LeserTest, AnredeAusMailUeberstimmtNieDenNutzer) {
   const auto mail = [&](const char* id, int64_t wann, const char* text) {
     auto message = nachricht(id, wann);
     message.body_text = text;
-    ok(store.upsert_message(message));
+    ok(upsert_message(store, message));
     return ok(anrede_erschliessen(leser, {}, id, 100));
   };
   using tamrek_store::Anrede;

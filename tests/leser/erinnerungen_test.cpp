@@ -8,6 +8,8 @@
 #include "base/sperre.h"
 #include "base/testordner.h"
 #include "leser/hilfen.h"
+#include "store/konten.h"
+#include "store/termine.h"
 
 using namespace tamrek_app;
 using namespace tamrek_app::erinnerungen;
@@ -86,7 +88,7 @@ TEST_F(Erinnerungen, EinmalGemeldetSchlummertUndWirdGeschlossen) {
   auto treffen = termin(jetzt, jetzt + 60 * minute);
   treffen.account = ich;
   treffen.id = "t\"1";
-  ok(store.termin_merken(treffen));
+  ok(termin_merken(store, treffen));
 
   EXPECT_THAT(um(jetzt - 16 * minute), IsEmpty());
   zeigbar = false;
@@ -113,18 +115,19 @@ TEST_F(Erinnerungen, EinmalGemeldetSchlummertUndWirdGeschlossen) {
   EXPECT_THAT(um(jetzt + 6 * minute), IsEmpty());
 
   treffen.beginn_ms += 30 * minute;  // a moved appointment reminds anew
-  ok(store.termin_merken(treffen));
+  ok(termin_merken(store, treffen));
   EXPECT_EQ(um(jetzt + 16 * minute).size(), 1u);
 }
 
 TEST_F(Erinnerungen, NurDasHauptkontoErinnertVonSelbst) {
-  ok(store.ensure_account("geteilt", "", "geteilt", "graph"));
+  ok(ensure_account(store, "geteilt", "", "geteilt", "graph"));
   auto treffen = termin(jetzt, jetzt + 60 * minute);
   treffen.account = "geteilt";
-  ok(store.termin_merken(treffen));
+  ok(termin_merken(store, treffen));
   EXPECT_THAT(um(jetzt), IsEmpty());
-  EXPECT_EQ(ok(store.konto_wert("geteilt", "kalender.erinnerungen.v1")), R"({"minuten":-1,"quittungen":{}})");
-  EXPECT_EQ(ok(store.konto_wert(ich, "kalender.erinnerungen.v1")), R"({"minuten":15,"quittungen":{}})");
+  EXPECT_EQ(ok(konto_wert(store, "geteilt", "kalender.erinnerungen.v1")),
+            R"({"minuten":-1,"quittungen":{}})");
+  EXPECT_EQ(ok(konto_wert(store, ich, "kalender.erinnerungen.v1")), R"({"minuten":15,"quittungen":{}})");
   EXPECT_EQ(ok(konto_fuer(store, {})), ich);
   EXPECT_EQ(klage(konto_fuer(store, "x")), "Postfach nicht verbunden.");
 }
@@ -133,20 +136,20 @@ TEST_F(Erinnerungen, BleibtGeschlossenWennDerErsteTerminEinerSerieSeineKennungBe
   auto treffen = termin(jetzt, jetzt + 60 * minute);
   treffen.account = ich;
   treffen.id = "serie";
-  ok(store.termin_merken(treffen));
+  ok(termin_merken(store, treffen));
   const std::string schluessel = um(jetzt).at(0).schluessel;
   ok(Speicher::aendern(store, ich, true,
                        [&](Speicher& speicher) { return speicher.quittieren(schluessel, {}, jetzt); }));
 
-  ok(store.termin_loeschen(ich, "serie"));
+  ok(termin_loeschen(store, ich, "serie"));
   treffen.id = "erster";
   treffen.extensions["ews.serientermin"] = "serie";
-  ok(store.termin_merken(treffen));
+  ok(termin_merken(store, treffen));
   EXPECT_THAT(um(jetzt + minute), IsEmpty());
   treffen.id = "zweiter";  // the same series, another day
   treffen.beginn_ms += tag;
   treffen.ende_ms += tag;
-  ok(store.termin_merken(treffen));
+  ok(termin_merken(store, treffen));
   EXPECT_EQ(um(jetzt + tag).size(), 1u);
 }
 
@@ -154,8 +157,8 @@ TEST(Erinnerungsfaden, MeldetFehlerUndIhrEnde) {
   const Testordner ordner;
   const auto& daten = ordner.pfad;
   Leser leser = ok(Leser::oeffnen(daten));
-  ok(leser.store().ensure_account("k", "", "k", "graph"));
-  ok(leser.store().set_konto_wert("k", "kalender.erinnerungen.v1", "kaputt"));
+  ok(ensure_account(leser.store(), "k", "", "k", "graph"));
+  ok(set_konto_wert(leser.store(), "k", "kalender.erinnerungen.v1", "kaputt"));
   base::Sperre<std::optional<std::string>> klage;
   const auto sobald = [&](auto bedingung) {
     bald([&] { return bedingung(klage.lock_trotzdem()->value_or("")); });
@@ -170,7 +173,7 @@ TEST(Erinnerungsfaden, MeldetFehlerUndIhrEnde) {
     EXPECT_THAT(
         sobald([](const std::string& text) { return !text.empty(); }),
         testing::Optional(testing::StartsWith("Kalendererinnerungen: Kalendererinnerungen nicht lesbar: ")));
-    ok(leser.store().set_konto_wert("k", "kalender.erinnerungen.v1", R"({"minuten":-1,"quittungen":{}})"));
+    ok(set_konto_wert(leser.store(), "k", "kalender.erinnerungen.v1", R"({"minuten":-1,"quittungen":{}})"));
     EXPECT_EQ(sobald([](const std::string& text) { return text.empty(); }), std::nullopt);
   }
 }

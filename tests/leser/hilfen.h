@@ -2,6 +2,7 @@
 
 #include "app/leser.h"
 #include "store/hilfen.h"
+#include "store/konten.h"
 
 namespace tamrek_app {
 
@@ -35,8 +36,8 @@ struct LeserTest : testing::Test {
   tamrek_store::Store& store = leser.store();
 
   LeserTest() {
-    ok(store.ensure_account(ich, "Ich Selbst", ich, "graph"));
-    ok(store.set_meta("ms_konto", ich));
+    ok(ensure_account(store, ich, "Ich Selbst", ich, "graph"));
+    ok(set_meta(store, "ms_konto", ich));
   }
   tamrek_core::Message nachricht(std::string id, int64_t received_at, std::string folder = "eingang") {
     tamrek_core::Message message = tamrek_store::nachricht(std::move(id), received_at, std::move(folder));

@@ -7,6 +7,9 @@
 #include "app/leser/suche.h"
 #include "app/leser/texte.h"
 #include "leser/hilfen.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
 
 using namespace tamrek_app;
 using tamrek_core::FolderRole;
@@ -51,12 +54,13 @@ TEST(Texte, NameUndAdresse) {
 }
 
 TEST_F(LeserTest, OrdnerInDerReihenfolgeDesNutzersMitBeidenZaehlungen) {
-  ok(store.set_folders(ich, {ordner("a", "A", FolderRole::inbox, 70), ordner("b", "B", FolderRole::other),
-                             ordner("c", "C", FolderRole::sent), ordner("d", "D", FolderRole::other)}));
+  ok(set_mail_folders(store, ich,
+                      {ordner("a", "A", FolderRole::inbox, 70), ordner("b", "B", FolderRole::other),
+                       ordner("c", "C", FolderRole::sent), ordner("d", "D", FolderRole::other)}));
   auto gelesen = nachricht("1", 1, "a");
   gelesen.is_read = true;
-  ok(store.upsert_message(gelesen));
-  ok(store.upsert_message(nachricht("2", 2, "a")));
+  ok(upsert_message(store, gelesen));
+  ok(upsert_message(store, nachricht("2", 2, "a")));
   ok(folder_reihenfolge(leser, {"c", "a"}));
   ok(folder_favorit(leser, {}, "c", true));
 
@@ -80,7 +84,7 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
   message.anlass = tamrek_core::AnlassTermin{.start = 7,
                                              .einladung = tamrek_core::Einladungsart::aktualisierung,
                                              .zusage = tamrek_core::Zusage::organisator};
-  ok(store.upsert_message(message));
+  ok(upsert_message(store, message));
 
   const std::string kopf =
       R"({"thread":"1","kategorien":[],"id":"1","folder":"eingang",)"
@@ -103,8 +107,8 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
 }
 
 TEST_F(LeserTest, OhneHauptkontoIstAllesLeerAberNichtsFalsch) {
-  ok(store.upsert_message(nachricht("1", 5)));
-  ok(store.set_meta("ms_konto", " "));
+  ok(upsert_message(store, nachricht("1", 5)));
+  ok(set_meta(store, "ms_konto", " "));
   EXPECT_EQ(ok(hauptkonto(leser)), std::nullopt);
   EXPECT_THAT(ok(messages(leser, {}, std::nullopt, 10)), IsEmpty());
   EXPECT_FALSE(ok(konten_uebersicht(leser)).at(0).verbunden);
@@ -114,24 +118,25 @@ TEST_F(LeserTest, OhneHauptkontoIstAllesLeerAberNichtsFalsch) {
 
 TEST_F(LeserTest, Postfacharten) {
   EXPECT_EQ(ok(postfacharten(leser)), "1× Microsoft 365");
-  for (const char* konto : {"a", "b", "c"}) ok(store.ensure_account(konto, konto, konto, ""));
-  ok(store.set_konto_wert("a", "protokoll", "ews"));
-  ok(store.set_konto_wert("b", "protokoll", "eas"));
-  ok(store.set_konto_wert("c", "protokoll", "graph-geteilt"));
+  for (const char* konto : {"a", "b", "c"}) ok(ensure_account(store, konto, konto, konto, ""));
+  ok(set_konto_wert(store, "a", "protokoll", "ews"));
+  ok(set_konto_wert(store, "b", "protokoll", "eas"));
+  ok(set_konto_wert(store, "c", "protokoll", "graph-geteilt"));
   EXPECT_EQ(ok(postfacharten(leser)), "2× Exchange, 1× Microsoft 365, 1× anderes");
   EXPECT_EQ(ok(postfacharten(ok(Leser::fluechtig()))), "keins verbunden");
 }
 
 TEST_F(LeserTest, Suchbereiche) {
-  ok(store.ensure_account("andere", "Andere", "andere", "graph"));
-  ok(store.set_folders(ich, {ordner("eingang", "Eingang", FolderRole::inbox),
-                             ordner("weg", "Papierkorb", FolderRole::trash)}));
-  ok(store.upsert_message(nachricht("1", 1)));
-  ok(store.upsert_message(nachricht("2", 2, "projekt")));
-  ok(store.upsert_message(nachricht("3", 3, "weg")));
+  ok(ensure_account(store, "andere", "Andere", "andere", "graph"));
+  ok(set_mail_folders(
+      store, ich,
+      {ordner("eingang", "Eingang", FolderRole::inbox), ordner("weg", "Papierkorb", FolderRole::trash)}));
+  ok(upsert_message(store, nachricht("1", 1)));
+  ok(upsert_message(store, nachricht("2", 2, "projekt")));
+  ok(upsert_message(store, nachricht("3", 3, "weg")));
   auto fremd = nachricht("4", 4);
   fremd.account = "andere";
-  ok(store.upsert_message(fremd));
+  ok(upsert_message(store, fremd));
 
   auto suche = [&](std::string_view weite, Kontowahl konto = {}, std::optional<std::string> ordner = {}) {
     return tamrek_app::suche(leser, "betreff", weite, konto, ordner, {}, 1, false);
@@ -144,7 +149,7 @@ TEST_F(LeserTest, Suchbereiche) {
   EXPECT_EQ(ok(suche("Alles")).gesamt, 3u);
   EXPECT_EQ(ok(suche("konto", "andere")).gesamt, 1u);
   EXPECT_EQ(klage(suche("ordner")), "Ablage: Für die Suche im Ordner muss einer gewählt sein.");
-  ok(store.set_meta("ms_konto", ""));
+  ok(set_meta(store, "ms_konto", ""));
   EXPECT_THAT(klage(suche("")), testing::HasSubstr("Es ist kein Postfach verbunden"));
   EXPECT_EQ(ok(suche("alles")).gesamt, 3u);
 }
@@ -154,14 +159,15 @@ TEST_F(LeserTest, AntwortSuchen) {
     auto message = nachricht(std::move(id), wann, std::move(folder));
     message.thread = "f";
     message.from = {std::move(von), std::nullopt};
-    ok(store.upsert_message(message));
+    ok(upsert_message(store, message));
   };
   auto hinweis = [&] { return ok(antwort_suchen(leser, {}, "frage")).hinweis; };
   im_faden("frage", 10, "eingang", "eva@firma.de");
   EXPECT_THAT(hinweis(), testing::HasSubstr("Ein Ordner „Gesendet“ ist in diesem Postfach nicht bekannt"));
 
-  ok(store.set_folders(ich, {ordner("raus", "Gesendet", FolderRole::sent, 120),
-                             ordner("entwurf", "Entwürfe", FolderRole::drafts)}));
+  ok(set_mail_folders(store, ich,
+                      {ordner("raus", "Gesendet", FolderRole::sent, 120),
+                       ordner("entwurf", "Entwürfe", FolderRole::drafts)}));
   EXPECT_EQ(
       hinweis(),
       "Die Antwort liegt nicht im lokalen Bestand; der Ordner „Gesendet“ ist nicht abgeglichen (0 von 120 "
@@ -187,7 +193,7 @@ TEST_F(LeserTest, GespraechHoechstensSoLangWieGefragt) {
   for (int i = 0; i < 4; ++i) {
     auto message = nachricht(std::to_string(i), i);
     message.thread = "f";
-    ok(store.upsert_message(message));
+    ok(upsert_message(store, message));
   }
   EXPECT_THAT(tamrek_store::ids(ok(buero_gespraech(leser, {}, "0", 2))), ElementsAre("2", "3"));
   EXPECT_THAT(tamrek_store::ids(ok(buero_gespraech(leser, {}, "0", 0))), ElementsAre("3"));

@@ -2,7 +2,10 @@
 #include <thread>
 
 #include "mitarbeiter/umgebung.h"
-#include "store/store.h"
+#include "store/aufgaben.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
 
 namespace tamrek::mitarbeiter {
 namespace {
@@ -200,12 +203,12 @@ TEST_F(Assistentenspeicher, ARestartIsDealtWithAsAWhole) {
 TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
   EXPECT_FALSE(speicher.ereignisse(ordner, jetzt));  // no mailbox yet
   auto store = tamrek_store::Store::open(ordner / "tamrek.db").value();
-  store.ensure_account("k", "K", "k@x.de", "ews").value();
+  ensure_account(store, "k", "K", "k@x.de", "ews").value();
   tamrek_core::Folder eingang;
   eingang.id = eingang.name = "ein";
   eingang.account = "k";
   eingang.role = tamrek_core::FolderRole::inbox;
-  store.set_folders("k", {eingang}).value();
+  set_mail_folders(store, "k", {eingang}).value();
   const auto mail = [&](std::string id, std::string betreff, int64_t wann) {
     tamrek_core::Message m;
     m.id = std::move(id);
@@ -213,13 +216,13 @@ TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
     m.folder = "ein";
     m.subject = std::move(betreff);
     m.received_at = wann;
-    store.upsert_message(m).value();
+    upsert_message(store, m).value();
   };
   const auto aufgabe = [&](std::string id) {
     tamrek_core::Task t;
     t.id = t.title = std::move(id);
     t.account = "k";
-    store.aufgabe_merken(t).value();
+    aufgabe_merken(store, t).value();
   };
   mail("alt", "Alt", jetzt - 1);
   aufgabe("a1");

@@ -14,6 +14,7 @@
 #include "search/sprache.h"
 #include "search/textpflege.h"
 #include "search/vektorindex.h"
+#include "store/nachrichten.h"
 
 namespace tamrek_search {
 namespace {
@@ -216,8 +217,8 @@ TEST(Konto, LeavesNoTraceInTheFiles) {
   auto store = tamrek_store::Store::open(datei);
   ASSERT_TRUE(store);
   for (const char* konto : {"weg", "weg@anderswo"})
-    ASSERT_TRUE(store->upsert_message(
-        {.id = "1", .account = konto, .folder = "f", .subject = std::string("Geheim") + konto}));
+    ASSERT_TRUE(upsert_message(
+        *store, {.id = "1", .account = konto, .folder = "f", .subject = std::string("Geheim") + konto}));
   Vektorindex vektoren(ordner.pfad / "index", IndexSettings{});
   ASSERT_TRUE(vektoren.ablegen("weg/1", geheim) && vektoren.ablegen("weg@anderswo/1", bleibt) &&
               gesichert(vektoren));
@@ -232,7 +233,7 @@ TEST(Konto, LeavesNoTraceInTheFiles) {
   ASSERT_GT(spuren(vektor), 0);
   ASSERT_GT(spuren("geheimweg"), 0);
 
-  ASSERT_TRUE(store->delete_message("weg", "1"));
+  ASSERT_TRUE(delete_message(*store, "weg", "1"));
   auto weg = vektoren.konto_entfernen("weg");
   const auto geleert = text.leeren();
   ASSERT_TRUE(geleert) << geleert.error().text();

@@ -4,6 +4,9 @@
 
 #include "core/texte.h"
 #include "search/vektorindex.h"
+#include "store/einbettung.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
 
 namespace tamrek_search {
 namespace {
@@ -34,12 +37,11 @@ struct Warteschlange : testing::Test {
     mail.subject = betreff;
     mail.body_text = "Text von " + id;
     mail.received_at = 1000;
-    ASSERT_TRUE(store.upsert_message(mail));
+    ASSERT_TRUE(upsert_message(store, mail));
   }
   std::array<uint64_t, 4> lauf() {
     const auto report = queue::ablegen(
-        store, vektoren,
-        queue::rechnen(modell, store.embed_pending(64, tamrek_store::Store::haengt_ab).value()));
+        store, vektoren, queue::rechnen(modell, embed_pending(store, 64, tamrek_store::haengt_ab).value()));
     EXPECT_TRUE(report) << report.error().text();
     return {report->embedded, report->deferred, report->given_up, report->backlog};
   }
@@ -55,7 +57,7 @@ TEST(Einbettfehler, SayOnceWhatHappened) {
 }
 
 TEST_F(Warteschlange, FailuresAreCountedAndAnHourWithoutTheModelHeals) {
-  ASSERT_TRUE(store.ensure_account(anna, anna, anna, "ews"));
+  ASSERT_TRUE(ensure_account(store, anna, anna, anna, "ews"));
   ablegen("1", "Angebot");
   ablegen("2", "Rechnung");
   ablegen("3", "Automatische Antwort: Urlaub");
@@ -91,11 +93,11 @@ TEST_F(Warteschlange, FailuresAreCountedAndAnHourWithoutTheModelHeals) {
 
 TEST_F(Warteschlange, AutomaticMessagesAreTakenOutOnce) {
   for (int i = 0; i < 4500; ++i)
-    ASSERT_TRUE(store.enqueue_embedding("anna/" + std::to_string(i), anna,
-                                        i % 3 ? "Angebot\nText" : "Unzustellbar: Angebot\nText", 1));
+    ASSERT_TRUE(enqueue_embedding(store, "anna/" + std::to_string(i), anna,
+                                  i % 3 ? "Angebot\nText" : "Unzustellbar: Angebot\nText", 1));
   EXPECT_EQ(*queue::autoantworten_austragen(store), 1500u);
-  EXPECT_EQ(store.embed_backlog(), 3000u);
-  ASSERT_TRUE(store.enqueue_embedding("anna/neu", anna, "Unzustellbar: x", 1));
+  EXPECT_EQ(embed_backlog(store), 3000u);
+  ASSERT_TRUE(enqueue_embedding(store, "anna/neu", anna, "Unzustellbar: x", 1));
   EXPECT_EQ(*queue::autoantworten_austragen(store), 0u);
 }
 

@@ -1,4 +1,8 @@
 #include "hilfen.h"
+#include "store/ablage.h"
+#include "store/adressen.h"
+#include "store/kontakte.h"
+#include "store/nachrichten.h"
 
 // Addresses, contacts and the folders of contacts, tasks and notes.
 namespace tamrek_store {
@@ -22,8 +26,7 @@ TEST(Adressen, Key) {
       {"a\u00a0b@c", std::nullopt},
       {"", std::nullopt},
   };
-  for (const auto& [text, schluessel] : faelle)
-    EXPECT_EQ(Store::adresse_schluessel(text), schluessel) << text;
+  for (const auto& [text, schluessel] : faelle) EXPECT_EQ(adresse_schluessel(text), schluessel) << text;
 }
 
 struct Adressbuch : testing::Test {
@@ -44,52 +47,52 @@ struct Adressbuch : testing::Test {
 TEST_F(Adressbuch, SuggestionsCountEachMessageOnceAndPreferTheContactsName) {
   auto message = nachricht("m1");  // from Eva to ich
   message.cc = {{"EVA@firma.de", "Eva M."}, {"kein Schlüssel", std::nullopt}};
-  ok(store.upsert_message(message));
-  ok(store.upsert_message(message));
-  ok(store.upsert_message(nachricht("m2")));
-  ok(store.gesendet_vermerken({{"Max@Firma.de", "Max"}, {"unsinn", "x"}}, 5));
-  ok(store.gesendet_vermerken({{"max@firma.de", "Anders"}, {"eva@firma.de", "Eva gesendet"}}, 6));
+  ok(upsert_message(store, message));
+  ok(upsert_message(store, message));
+  ok(upsert_message(store, nachricht("m2")));
+  ok(gesendet_vermerken(store, {{"Max@Firma.de", "Max"}, {"unsinn", "x"}}, 5));
+  ok(gesendet_vermerken(store, {{"max@firma.de", "Anders"}, {"eva@firma.de", "Eva gesendet"}}, 6));
   using Adressen = std::vector<Address>;
   EXPECT_EQ(
-      ok(store.bekannte_adressen(9)),
+      ok(bekannte_adressen(store, 9)),
       (Adressen{{"eva@firma.de", "Eva gesendet"}, {"ich@firma.de", std::nullopt}, {"max@firma.de", "Max"}}));
-  ok(store.kontakt_merken(kontakt("k1", "Eva Kontakt", {"eva@firma.de", "neu@firma.de"})));
-  ok(store.kontakt_merken(kontakt("k2", "", {"max@firma.de"})));
-  EXPECT_EQ(ok(store.bekannte_adressen(2)),
+  ok(kontakt_merken(store, kontakt("k1", "Eva Kontakt", {"eva@firma.de", "neu@firma.de"})));
+  ok(kontakt_merken(store, kontakt("k2", "", {"max@firma.de"})));
+  EXPECT_EQ(ok(bekannte_adressen(store, 2)),
             (Adressen{{"eva@firma.de", "Eva Kontakt"}, {"max@firma.de", "Max"}}));
 
   // What is stored already is counted anew only once, and never twice.
-  ok(store.adressen_nachtragen());
-  ok(store.adressen_nachtragen());
-  EXPECT_EQ(ok(store.bekannte_adressen(1)), (Adressen{{"eva@firma.de", "Eva Kontakt"}}));
+  ok(adressen_nachtragen(store));
+  ok(adressen_nachtragen(store));
+  EXPECT_EQ(ok(bekannte_adressen(store, 1)), (Adressen{{"eva@firma.de", "Eva Kontakt"}}));
 }
 
 TEST_F(Adressbuch, OwnAddressesAndCategories) {
-  ok(store.eigene_adresse_setzen(" Ich@FIRMA.de ", 1));
-  ok(store.eigene_adresse_setzen("ich@firma.de", 2));
-  EXPECT_THAT(ok(store.eigene_adressen()), ElementsAre("ich@firma.de"));
-  ok(store.eigene_adresse_vergessen("ICH@firma.de"));
-  EXPECT_THAT(ok(store.eigene_adressen()), IsEmpty());
+  ok(eigene_adresse_setzen(store, " Ich@FIRMA.de ", 1));
+  ok(eigene_adresse_setzen(store, "ich@firma.de", 2));
+  EXPECT_THAT(ok(vermerkte_adressen(store)), ElementsAre("ich@firma.de"));
+  ok(eigene_adresse_vergessen(store, "ICH@firma.de"));
+  EXPECT_THAT(ok(vermerkte_adressen(store)), IsEmpty());
   auto message = nachricht("m1");
   message.kategorien = {"Rot", "Blau"};
-  ok(store.upsert_message(message));
-  ok(store.kategorien_nachtragen());
-  EXPECT_THAT(ok(store.kategorien_in_gebrauch()), ElementsAre("Blau", "Rot"));
+  ok(upsert_message(store, message));
+  ok(kategorien_nachtragen(store));
+  EXPECT_THAT(ok(kategorien_in_gebrauch(store)), ElementsAre("Blau", "Rot"));
 }
 
 TEST_F(Adressbuch, SalutationsSetByTheUserWinOverInferredOnes) {
-  EXPECT_TRUE(ok(store.anrede_vormerken("k", "Eva <eva@b.de>", Anrede::sie, 10)));
-  EXPECT_FALSE(ok(store.anrede_vormerken("k", "eva@b.de", Anrede::du, 9)));  // older
-  EXPECT_TRUE(ok(store.anrede_vormerken("k", "eva@b.de", Anrede::du, 10)));
-  EXPECT_TRUE(ok(store.anrede_setzen("k", "EVA@b.de", Anrede::sie, 5)));
-  EXPECT_FALSE(ok(store.anrede_vormerken("k", "eva@b.de", Anrede::du, 99)));
-  const auto eintrag = ok(store.anrede_lesen("k", "eva@b.de")).value();
+  EXPECT_TRUE(ok(anrede_vormerken(store, "k", "Eva <eva@b.de>", Anrede::sie, 10)));
+  EXPECT_FALSE(ok(anrede_vormerken(store, "k", "eva@b.de", Anrede::du, 9)));  // older
+  EXPECT_TRUE(ok(anrede_vormerken(store, "k", "eva@b.de", Anrede::du, 10)));
+  EXPECT_TRUE(ok(anrede_eintragen(store, "k", "EVA@b.de", Anrede::sie, 5)));
+  EXPECT_FALSE(ok(anrede_vormerken(store, "k", "eva@b.de", Anrede::du, 99)));
+  const auto eintrag = ok(anrede_lesen(store, "k", "eva@b.de")).value();
   EXPECT_EQ(eintrag.anrede, Anrede::sie);
   EXPECT_EQ(eintrag.herkunft, AnredeHerkunft::gesetzt);
-  EXPECT_EQ(ok(store.anreden("k")).size(), 1u);
-  EXPECT_FALSE(ok(store.anrede_setzen("k", "niemand", Anrede::du, 1)));
-  EXPECT_TRUE(ok(store.anrede_vergessen("k", "eva@b.de")));
-  EXPECT_FALSE(ok(store.anrede_lesen("k", "eva@b.de")));
+  EXPECT_EQ(ok(gemerkte_anreden(store, "k")).size(), 1u);
+  EXPECT_FALSE(ok(anrede_eintragen(store, "k", "niemand", Anrede::du, 1)));
+  EXPECT_TRUE(ok(anrede_streichen(store, "k", "eva@b.de")));
+  EXPECT_FALSE(ok(anrede_lesen(store, "k", "eva@b.de")));
 }
 
 TEST_F(Adressbuch, ContactsAreKeptSortedAndFound) {
@@ -98,59 +101,61 @@ TEST_F(Adressbuch, ContactsAreKeptSortedAndFound) {
   voll.organization = "Groß & Söhne";
   voll.address = Anschrift{Anschriftsart::privat, "Weg 1", "1", "Ort", "", "DE"};
   voll.extensions = {{"x", "y"}};
-  EXPECT_EQ(ok(store.kontakt_merken(voll)), 2u);
+  EXPECT_EQ(ok(kontakt_merken(store, voll)), 2u);
   voll.emails = {"Oe@b.de", "a@b.de"};
-  EXPECT_EQ(ok(store.kontakt("konto", "k1")), voll);
-  ok(store.kontakt_merken(kontakt("k2", "", {"pia@b.de", "a@b.de"})));
-  ok(store.kontakt_merken(kontakt("k3", "Zoe")));
-  ok(store.kontakt_merken(kontakt("k4", "nina")));
-  EXPECT_THAT(ids(ok(store.kontakte_in("konto", std::nullopt))), ElementsAre("k4", "k1", "k2", "k3"));
-  EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", "SÖHNE", std::nullopt, 9))), ElementsAre("k1"));
-  EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", "", std::nullopt, 2))), ElementsAre("k4", "k1"));
+  EXPECT_EQ(ok(kontakt_lesen(store, "konto", "k1")), voll);
+  ok(kontakt_merken(store, kontakt("k2", "", {"pia@b.de", "a@b.de"})));
+  ok(kontakt_merken(store, kontakt("k3", "Zoe")));
+  ok(kontakt_merken(store, kontakt("k4", "nina")));
+  EXPECT_THAT(ids(ok(kontakte_in(store, "konto", std::nullopt))), ElementsAre("k4", "k1", "k2", "k3"));
+  EXPECT_THAT(ids(ok(kontakte_finden(store, "konto", "SÖHNE", std::nullopt, 9))), ElementsAre("k1"));
+  EXPECT_THAT(ids(ok(kontakte_finden(store, "konto", "", std::nullopt, 2))), ElementsAre("k4", "k1"));
   for (const char* worte : {"Yıldız,  Özgür", "söhne özgür", " GROSS ", "oezguer", "ozgur yildiz", "soehne"})
-    EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", worte, std::nullopt, 9))), ElementsAre("k1")) << worte;
-  EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", "Özgür Schmidt", std::nullopt, 9))), IsEmpty());
-  EXPECT_EQ(ok(store.kontakt_zu_adresse("konto", "A@B.de"))->id, "k1");
-  ok(store.kontakt_loeschen("konto", "k1"));
-  EXPECT_EQ(ok(store.kontakt_zu_adresse("konto", "A@B.de"))->id, "k2");
-  EXPECT_EQ(store.kontakt_merken({}).error().text(), "Beschädigter Datensatz: Kontakt ohne Kennung");
+    EXPECT_THAT(ids(ok(kontakte_finden(store, "konto", worte, std::nullopt, 9))), ElementsAre("k1")) << worte;
+  EXPECT_THAT(ids(ok(kontakte_finden(store, "konto", "Özgür Schmidt", std::nullopt, 9))), IsEmpty());
+  EXPECT_EQ(ok(kontakt_mit_adresse(store, "konto", "A@B.de"))->id, "k1");
+  ok(kontakt_loeschen(store, "konto", "k1"));
+  EXPECT_EQ(ok(kontakt_mit_adresse(store, "konto", "A@B.de"))->id, "k2");
+  EXPECT_EQ(kontakt_merken(store, {}).error().text(), "Beschädigter Datensatz: Kontakt ohne Kennung");
 }
 
 TEST_F(Adressbuch, ContactsWithoutFolderBelongToTheDefaultFolder) {
-  ok(store.kontaktordner_merken({"std", "konto", "Kontakte", true}));
-  ok(store.kontaktordner_merken({"vip", "konto", "VIP", false}));
-  ok(store.kontakt_merken(kontakt("k1", "A")));
-  ok(store.kontakt_merken(kontakt("k2", "B", {}, "std")));
-  ok(store.kontakt_merken(kontakt("k3", "C", {}, "vip")));
-  EXPECT_THAT(ids(ok(store.kontakte_in("konto", "std"))), ElementsAre("k1", "k2"));
-  EXPECT_THAT(ok(store.kontaktbestand("konto", "vip")), ElementsAre("k3"));
+  ok(sammelordner_merken(store, Sammlung::kontakte, {"std", "konto", "Kontakte", true}));
+  ok(sammelordner_merken(store, Sammlung::kontakte, {"vip", "konto", "VIP", false}));
+  ok(kontakt_merken(store, kontakt("k1", "A")));
+  ok(kontakt_merken(store, kontakt("k2", "B", {}, "std")));
+  ok(kontakt_merken(store, kontakt("k3", "C", {}, "vip")));
+  EXPECT_THAT(ids(ok(kontakte_in(store, "konto", "std"))), ElementsAre("k1", "k2"));
+  EXPECT_THAT(ok(kontaktbestand(store, "konto", "vip")), ElementsAre("k3"));
   // Only what lay in the folder before and is gone now; what came meanwhile stays.
-  EXPECT_EQ(ok(store.kontaktbestand_abgleichen("konto", "std", {"k1", "k2", "k3"}, {"k2"})), 1u);
-  EXPECT_EQ(ok(store.kontaktordner_ausser("konto", {})), 0u);
-  EXPECT_EQ(ok(store.kontaktordner_ausser("konto", {"std"})), 1u);
-  EXPECT_THAT(ids(ok(store.kontakte_in("konto", std::nullopt))), ElementsAre("k2"));
+  EXPECT_EQ(ok(kontaktbestand_abgleichen(store, "konto", "std", {"k1", "k2", "k3"}, {"k2"})), 1u);
+  EXPECT_EQ(ok(sammelordner_ausser(store, Sammlung::kontakte, "konto", {})), 0u);
+  EXPECT_EQ(ok(sammelordner_ausser(store, Sammlung::kontakte, "konto", {"std"})), 1u);
+  EXPECT_THAT(ids(ok(kontakte_in(store, "konto", std::nullopt))), ElementsAre("k2"));
 }
 
 TEST_F(Adressbuch, FoldersKeepTheUsersOrder) {
   for (const char* id : {"a", "b", "c"}) {
-    ok(store.aufgabenordner_merken({id, "konto", std::string("Liste ") + id, false}));
-    ok(store.notizordner_merken({id, "konto", "Notizen", false}));
+    ok(sammelordner_merken(store, Sammlung::aufgaben, {id, "konto", std::string("Liste ") + id, false}));
+    ok(sammelordner_merken(store, Sammlung::notizen, {id, "konto", "Notizen", false}));
   }
-  ok(store.aufgabenordner_rang("konto", {"c", "a"}));
-  ok(store.aufgabenordner_merken({"c", "konto", "Umbenannt", true}));
-  EXPECT_THAT(ids(ok(store.aufgabenordner("konto"))), ElementsAre("c", "a", "b"));
-  EXPECT_EQ(ok(store.aufgabenordner("konto"))[0], (Sammelordner{"c", "konto", "Umbenannt", true}));
-  ok(store.aufgabenordner_ausser("konto", {"a", "b"}));
-  ok(store.aufgabenordner_entfernen("konto", "a"));
-  EXPECT_THAT(ids(ok(store.aufgabenordner("konto"))), ElementsAre("b"));
-  ok(store.notizordner_rang("konto", {"b"}));
-  ok(store.notizordner_entfernen("konto", "a"));
-  ok(store.notizordner_ausser("konto", {}));
-  EXPECT_THAT(ids(ok(store.notizordner("konto"))), ElementsAre("b", "c"));
-  ok(store.kontaktordner_rang("konto", {"x"}));
-  EXPECT_THAT(ok(store.kontaktordner("konto")), IsEmpty());
-  EXPECT_EQ(store.notizordner_merken({}).error().meldung(), "notizordner ohne Kennung");
-  EXPECT_EQ(store.kontaktordner_merken({}).error().meldung(), "Kontaktordner ohne Kennung");
+  ok(sammelordner_rang(store, Sammlung::aufgaben, "konto", {"c", "a"}));
+  ok(sammelordner_merken(store, Sammlung::aufgaben, {"c", "konto", "Umbenannt", true}));
+  EXPECT_THAT(ids(ok(sammelordner_lesen(store, Sammlung::aufgaben, "konto"))), ElementsAre("c", "a", "b"));
+  EXPECT_EQ(ok(sammelordner_lesen(store, Sammlung::aufgaben, "konto"))[0],
+            (Sammelordner{"c", "konto", "Umbenannt", true}));
+  ok(sammelordner_ausser(store, Sammlung::aufgaben, "konto", {"a", "b"}));
+  ok(sammelordner_entfernen(store, Sammlung::aufgaben, "konto", "a"));
+  EXPECT_THAT(ids(ok(sammelordner_lesen(store, Sammlung::aufgaben, "konto"))), ElementsAre("b"));
+  ok(sammelordner_rang(store, Sammlung::notizen, "konto", {"b"}));
+  ok(sammelordner_entfernen(store, Sammlung::notizen, "konto", "a"));
+  ok(sammelordner_ausser(store, Sammlung::notizen, "konto", {}));
+  EXPECT_THAT(ids(ok(sammelordner_lesen(store, Sammlung::notizen, "konto"))), ElementsAre("b", "c"));
+  ok(sammelordner_rang(store, Sammlung::kontakte, "konto", {"x"}));
+  EXPECT_THAT(ok(sammelordner_lesen(store, Sammlung::kontakte, "konto")), IsEmpty());
+  EXPECT_EQ(sammelordner_merken(store, Sammlung::notizen, {}).error().meldung(), "notizordner ohne Kennung");
+  EXPECT_EQ(sammelordner_merken(store, Sammlung::kontakte, {}).error().meldung(),
+            "Kontaktordner ohne Kennung");
 }
 
 }  // namespace

@@ -1,4 +1,14 @@
 #include "hilfen.h"
+#include "store/ablage.h"
+#include "store/assistent.h"
+#include "store/aufgaben.h"
+#include "store/einbettung.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/notizen.h"
+#include "store/ordner.h"
+#include "store/postausgang.h"
+#include "store/termine.h"
 #include "store/verirrtes.h"
 #include "store/verschluesselung.h"
 
@@ -13,19 +23,19 @@ struct Eintraege : testing::Test {
 };
 
 TEST_F(Eintraege, SettingsAndAccounts) {
-  EXPECT_FALSE(ok(store.meta("a")));
-  ok(store.set_meta("a", "1"));
-  ok(store.set_meta("a", std::string("x\0y", 3)));
-  EXPECT_EQ(ok(store.meta("a")), std::string("x\0y", 3));
-  ok(store.set_konto_wert("", "k", ""));  // the empty account holds settings like any other
-  EXPECT_EQ(ok(store.konto_wert("", "k")), "");
-  ok(store.ensure_account("b", "Büro", "b@x.de", "ews"));
-  ok(store.ensure_account("b", "Anders", "", ""));
-  ok(store.ensure_account("a", "Privat", "", ""));
-  ok(store.set_konto_wert("b", "protokoll", "ews"));
-  ok(store.upsert_message(nachricht("m")));
-  EXPECT_THAT(ok(store.accounts()), ElementsAre("a", "b"));
-  const auto konten = ok(store.account_uebersicht());
+  EXPECT_FALSE(ok(meta(store, "a")));
+  ok(set_meta(store, "a", "1"));
+  ok(set_meta(store, "a", std::string("x\0y", 3)));
+  EXPECT_EQ(ok(meta(store, "a")), std::string("x\0y", 3));
+  ok(set_konto_wert(store, "", "k", ""));  // the empty account holds settings like any other
+  EXPECT_EQ(ok(konto_wert(store, "", "k")), "");
+  ok(ensure_account(store, "b", "Büro", "b@x.de", "ews"));
+  ok(ensure_account(store, "b", "Anders", "", ""));
+  ok(ensure_account(store, "a", "Privat", "", ""));
+  ok(set_konto_wert(store, "b", "protokoll", "ews"));
+  ok(upsert_message(store, nachricht("m")));
+  EXPECT_THAT(ok(accounts(store)), ElementsAre("a", "b"));
+  const auto konten = ok(account_uebersicht(store));
   EXPECT_EQ(konten.at(1).display_name + konten[1].protokoll + konten[0].protokoll, "Büroewsgraph");
 }
 
@@ -41,88 +51,88 @@ TEST_F(Eintraege, FoldersKeepTheirOrderAndTheUsersSettings) {
   };
   const std::vector<Folder> folders = {folder("z", FolderRole::inbox, std::nullopt),
                                        folder("a", FolderRole::other, "z")};
-  ok(store.set_folder_favorit("konto", "z", true));
-  ok(store.set_folder_rang("konto", "z", -4));
-  ok(store.set_folder_rang("konto", "a", std::nullopt));
-  ok(store.set_folders("konto", {folders[0], folders[1], folders[0]}));  // a provider names one twice
-  EXPECT_EQ(ok(store.folders("konto")), folders);
-  const auto einstellungen = ok(store.folder_settings("konto"));
+  ok(set_folder_favorit(store, "konto", "z", true));
+  ok(set_folder_rang(store, "konto", "z", -4));
+  ok(set_folder_rang(store, "konto", "a", std::nullopt));
+  ok(set_mail_folders(store, "konto", {folders[0], folders[1], folders[0]}));  // a provider names one twice
+  EXPECT_EQ(ok(mail_folders(store, "konto")), folders);
+  const auto einstellungen = ok(folder_settings(store, "konto"));
   EXPECT_TRUE(einstellungen.at("z").favorit);
   EXPECT_EQ(einstellungen.at("z").rang, -4);
   EXPECT_FALSE(einstellungen.at("a").rang);
 }
 
 TEST_F(Eintraege, InventoryFindsWhatTheServerNoLongerNames) {
-  ok(store.set_sync_state("konto", "eingang", "t1", 1));
-  ok(store.set_sync_state("konto", "eingang", "t2", 2));
-  EXPECT_EQ(ok(store.sync_state("konto", "eingang")), "t2");
-  for (const char* id : {"a", "b", "c"}) ok(store.upsert_message(nachricht(id)));
-  EXPECT_FALSE(ok(store.baseline_offen("konto", "eingang")));
-  ok(store.baseline_merken("konto", "eingang", {"von früher"}));
-  ok(store.baseline_beginnen("konto", "eingang"));
-  EXPECT_TRUE(ok(store.baseline_offen("konto", "eingang")));
-  ok(store.baseline_merken("konto", "eingang", {"b", "b", "neu"}));
-  const auto genannt = ok(store.baseline_stand("konto", "eingang"));
+  ok(set_sync_state(store, "konto", "eingang", "t1", 1));
+  ok(set_sync_state(store, "konto", "eingang", "t2", 2));
+  EXPECT_EQ(ok(sync_state(store, "konto", "eingang")), "t2");
+  for (const char* id : {"a", "b", "c"}) ok(upsert_message(store, nachricht(id)));
+  EXPECT_FALSE(ok(baseline_offen(store, "konto", "eingang")));
+  ok(baseline_merken(store, "konto", "eingang", {"von früher"}));
+  ok(baseline_beginnen(store, "konto", "eingang"));
+  EXPECT_TRUE(ok(baseline_offen(store, "konto", "eingang")));
+  ok(baseline_merken(store, "konto", "eingang", {"b", "b", "neu"}));
+  const auto genannt = ok(baseline_stand(store, "konto", "eingang"));
   EXPECT_THAT(genannt, ElementsAre("b", "neu"));
-  EXPECT_THAT(ok(store.nicht_genannte("konto", "eingang", genannt)), ElementsAre("a", "c"));
-  ok(store.baseline_abschliessen("konto", "eingang"));
-  EXPECT_FALSE(ok(store.baseline_offen("konto", "eingang")));
+  EXPECT_THAT(ok(nicht_genannte(store, "konto", "eingang", genannt)), ElementsAre("a", "c"));
+  ok(baseline_abschliessen(store, "konto", "eingang"));
+  EXPECT_FALSE(ok(baseline_offen(store, "konto", "eingang")));
 }
 
 TEST_F(Eintraege, OutboxOffersNewJobsBeforeStuckOnes) {
-  EXPECT_TRUE(ok(store.enqueue(brief("a"))));
-  EXPECT_FALSE(ok(store.enqueue(brief("a", 2))));
-  for (const char* marke : {"z", "b"}) ok(store.enqueue(brief(marke, 5)));
-  for (uint32_t i = 1; i <= 4; ++i) EXPECT_EQ(ok(store.mark_failed("a", "Netz")), i);
+  EXPECT_TRUE(ok(enqueue(store, brief("a"))));
+  EXPECT_FALSE(ok(enqueue(store, brief("a", 2))));
+  for (const char* marke : {"z", "b"}) ok(enqueue(store, brief(marke, 5)));
+  for (uint32_t i = 1; i <= 4; ++i) EXPECT_EQ(ok(mark_failed(store, "a", "Netz")), i);
   const auto reihe = [&] {
     std::string marken;
-    for (const Auftrag& auftrag : ok(store.pending("konto", 9))) marken += auftrag.client_token;
+    for (const Auftrag& auftrag : ok(pending(store, "konto", 9))) marken += auftrag.client_token;
     return marken;
   };
   EXPECT_EQ(reihe(), "azb");
-  EXPECT_EQ(ok(store.mark_failed("a", "Netz")), 5u);
+  EXPECT_EQ(ok(mark_failed(store, "a", "Netz")), 5u);
   EXPECT_EQ(reihe(), "zba");
-  EXPECT_EQ(ok(store.outbox_stand(5)).haengend, 1u);
-  EXPECT_EQ(ok(store.outbox_offen("konto"))[0].last_error, "Netz");
-  ok(store.outbox_zuruecksetzen("a"));
+  EXPECT_EQ(ok(outbox_stand(store, 5)).haengend, 1u);
+  EXPECT_EQ(ok(outbox_offen(store, "konto"))[0].last_error, "Netz");
+  ok(outbox_zuruecksetzen(store, "a"));
   EXPECT_EQ(reihe(), "azb");
-  ok(store.mark_dead("z", "nie", 7));
+  ok(mark_dead(store, "z", "nie", 7));
   EXPECT_EQ(reihe(), "abz");
 
-  ok(store.mark_done_mit_kennung("a", 9, "neue-id"));
+  ok(mark_done_mit_kennung(store, "a", 9, "neue-id"));
   EXPECT_EQ(reihe(), "bz");
-  EXPECT_EQ(ok(store.outbox_stand_von("a"))->new_id, "neue-id");
-  EXPECT_TRUE(ok(store.outbox_stand_von("a"))->erledigt);
-  EXPECT_FALSE(ok(store.outbox_verwerfen_falls_offen("a")));
-  EXPECT_FALSE(ok(store.enqueue(brief("a"))));  // never sent twice
+  EXPECT_EQ(ok(outbox_stand_von(store, "a"))->new_id, "neue-id");
+  EXPECT_TRUE(ok(outbox_stand_von(store, "a"))->erledigt);
+  EXPECT_FALSE(ok(outbox_verwerfen_falls_offen(store, "a")));
+  EXPECT_FALSE(ok(enqueue(store, brief("a"))));  // never sent twice
   {
-    const auto unterwegs = ok(store.outbox_beginnen("b"));
+    const auto unterwegs = ok(outbox_beginnen(store, "b"));
     EXPECT_TRUE(unterwegs);
-    EXPECT_FALSE(ok(store.outbox_beginnen("b")));  // by one at a time
-    EXPECT_FALSE(ok(store.outbox_verwerfen_falls_offen("b")));
+    EXPECT_FALSE(ok(outbox_beginnen(store, "b")));  // by one at a time
+    EXPECT_FALSE(ok(outbox_verwerfen_falls_offen(store, "b")));
   }
-  EXPECT_TRUE(ok(store.outbox_verwerfen_falls_offen("b")));
-  EXPECT_EQ(ok(store.mark_failed("b", "weg")), 0u);
-  ok(store.outbox_verwerfen("z"));
-  EXPECT_EQ(ok(store.outbox_stand(0)).offen, 0u);
+  EXPECT_TRUE(ok(outbox_verwerfen_falls_offen(store, "b")));
+  EXPECT_EQ(ok(mark_failed(store, "b", "weg")), 0u);
+  ok(outbox_verwerfen(store, "z"));
+  EXPECT_EQ(ok(outbox_stand(store, 0)).offen, 0u);
 }
 
 TEST_F(Eintraege, EmbeddingQueueGivesUpAndStartsOver) {
-  ok(store.enqueue_embedding("k/1", "k", "Betreff\nText", 1));
-  ok(store.enqueue_embedding("k/2", "k", "nur eine Zeile", 2));
-  for (uint32_t i = 1; i <= 5; ++i) EXPECT_EQ(ok(store.embed_failed("k/1", "Modell")), i);
-  EXPECT_FALSE(ok(store.embed_queued("k/1")));
-  EXPECT_EQ(ok(store.embed_backlog()), 2u);
-  const auto offen = ok(store.embed_pending(9, 5));
+  ok(enqueue_embedding(store, "k/1", "k", "Betreff\nText", 1));
+  ok(enqueue_embedding(store, "k/2", "k", "nur eine Zeile", 2));
+  for (uint32_t i = 1; i <= 5; ++i) EXPECT_EQ(ok(embed_failed(store, "k/1", "Modell")), i);
+  EXPECT_FALSE(ok(embed_queued(store, "k/1")));
+  EXPECT_EQ(ok(embed_backlog(store)), 2u);
+  const auto offen = ok(embed_pending(store, 9, 5));
   ASSERT_EQ(offen.size(), 1u);
   EXPECT_EQ(offen[0].key, "k/2");
-  const auto koepfe = ok(store.embed_koepfe("", 9));
+  const auto koepfe = ok(embed_koepfe(store, "", 9));
   EXPECT_EQ(koepfe.at(0).erste_zeile + "|" + koepfe.at(1).erste_zeile, "Betreff|nur eine Zeile");
-  ok(store.enqueue_embedding("k/1", "k", "neu", 3));
-  EXPECT_TRUE(ok(store.embed_queued("k/1")));
-  ok(store.embed_done("k/1"));
-  ok(store.embed_cancel("k/2"));
-  EXPECT_EQ(store.embed_failed("k/1", "").error().text(),
+  ok(enqueue_embedding(store, "k/1", "k", "neu", 3));
+  EXPECT_TRUE(ok(embed_queued(store, "k/1")));
+  ok(embed_done(store, "k/1"));
+  ok(embed_cancel(store, "k/2"));
+  EXPECT_EQ(embed_failed(store, "k/1", "").error().text(),
             "Beschädigter Datensatz: Einbettung nicht eingereiht: k/1");
 }
 
@@ -140,64 +150,64 @@ TEST_F(Eintraege, AppointmentsOverlappingAWindow) {
   event.wiederholung = "FREQ=DAILY";
   event.extensions = {{"x", "y"}};
   event.nachricht = "Text";
-  ok(store.termin_merken(event));
-  EXPECT_EQ(ok(store.termin("konto", "voll")), event);
+  ok(termin_merken(store, event));
+  EXPECT_EQ(ok(termin_lesen(store, "konto", "voll")), event);
   event.id = "punkt";  // without duration it still fills its moment
   event.ende_ms = 100;
-  ok(store.termin_merken(event));
+  ok(termin_merken(store, event));
   const auto zwischen = [&](int64_t von, int64_t bis) {
-    return ids(ok(store.termine_zwischen("konto", von, bis)));
+    return ids(ok(termine_zwischen(store, "konto", von, bis)));
   };
   EXPECT_THAT(zwischen(100, 101), ElementsAre("punkt", "voll"));
   EXPECT_THAT(zwischen(0, 100), IsEmpty());
   EXPECT_THAT(zwischen(199, 500), ElementsAre("voll"));
   EXPECT_THAT(zwischen(200, 500), IsEmpty());
-  ok(store.termin_loeschen("konto", "voll"));
-  EXPECT_FALSE(ok(store.termin("konto", "voll")));
+  ok(termin_loeschen(store, "konto", "voll"));
+  EXPECT_FALSE(ok(termin_lesen(store, "konto", "voll")));
 }
 
 TEST_F(Eintraege, TasksKeepTheirSourceMessage) {
   Task task{"t1", "konto", "Anrufen", 50, false, "m1", "liste", {{"x", "y"}}};
-  ok(store.aufgabe_merken(task));
-  EXPECT_EQ(ok(store.aufgabe("konto", "t1")), task);
+  ok(aufgabe_merken(store, task));
+  EXPECT_EQ(ok(aufgabe_lesen(store, "konto", "t1")), task);
   task.source_message = std::nullopt;  // as the sync delivers it
   task.title = "Geändert";
-  ok(store.aufgabe_merken(task));
-  EXPECT_THAT(ids(ok(store.aufgaben_zu_nachricht("konto", "m1"))), ElementsAre("t1"));
-  ok(store.aufgabe_merken({"t2", "konto", "ohne Datum", std::nullopt, false, std::nullopt, "", {}}));
-  ok(store.aufgabe_merken({"t3", "konto", "erledigt", 1, true, std::nullopt, "", {}}));
-  ok(store.aufgabe_merken({"t4", "konto", "früher", 10, false, std::nullopt, "", {}}));
-  EXPECT_THAT(ids(ok(store.aufgaben("konto", 9))), ElementsAre("t4", "t1", "t2", "t3"));
-  EXPECT_THAT(ids(ok(store.aufgaben_offen("konto", 9))), ElementsAre("t4", "t1", "t2"));
-  EXPECT_THAT(ok(store.aufgaben_zu_nachricht("konto", "")), IsEmpty());
-  ok(store.aufgabe_ablegen("konto", "t2", "liste"));
-  EXPECT_EQ(ok(store.aufgaben_je_ordner("konto")).at(0).anzahl, 2u);
-  const Bestand bestand = ok(store.bestand("konto", 50));
+  ok(aufgabe_merken(store, task));
+  EXPECT_THAT(ids(ok(aufgaben_der_nachricht(store, "konto", "m1"))), ElementsAre("t1"));
+  ok(aufgabe_merken(store, {"t2", "konto", "ohne Datum", std::nullopt, false, std::nullopt, "", {}}));
+  ok(aufgabe_merken(store, {"t3", "konto", "erledigt", 1, true, std::nullopt, "", {}}));
+  ok(aufgabe_merken(store, {"t4", "konto", "früher", 10, false, std::nullopt, "", {}}));
+  EXPECT_THAT(ids(ok(aufgaben_lesen(store, "konto", 9))), ElementsAre("t4", "t1", "t2", "t3"));
+  EXPECT_THAT(ids(ok(offene_aufgaben(store, "konto", 9))), ElementsAre("t4", "t1", "t2"));
+  EXPECT_THAT(ok(aufgaben_der_nachricht(store, "konto", "")), IsEmpty());
+  ok(aufgabe_ablegen(store, "konto", "t2", "liste"));
+  EXPECT_EQ(ok(aufgaben_je_ordner(store, "konto")).at(0).anzahl, 2u);
+  const Bestand bestand = ok(kontobestand(store, "konto", 50));
   EXPECT_EQ(bestand.aufgaben_offen, 3u);
   EXPECT_EQ(bestand.aufgaben_ueberfaellig, 1u);
-  EXPECT_TRUE(ok(store.aufgabe_loeschen("konto", "t2")));
-  EXPECT_FALSE(ok(store.aufgabe_loeschen("konto", "t2")));
+  EXPECT_TRUE(ok(aufgabe_loeschen(store, "konto", "t2")));
+  EXPECT_FALSE(ok(aufgabe_loeschen(store, "konto", "t2")));
 }
 
 TEST_F(Eintraege, NotesKeepTheirTimeOfCreation) {
   Note note{"n1", "", "ordner", "Über uns", "Text", "<p>Text</p>", 10, 20};
-  ok(store.notiz_merken(note));
+  ok(notiz_merken(store, note));
   note.created_at = 99;
   note.updated_at = 30;
-  ok(store.notiz_merken(note));
+  ok(notiz_merken(store, note));
   note.created_at = 10;
-  EXPECT_EQ(ok(store.notiz("", "n1")), note);
-  ok(store.notiz_merken({"n2", "", "", "B", "ganz ANDERER Text", "", 1, 40}));
-  EXPECT_THAT(ids(ok(store.notizen("", 9))), ElementsAre("n2", "n1"));
-  EXPECT_THAT(ids(ok(store.notizen_suchen("", "ÜBER ", 9))), ElementsAre("n1"));
-  EXPECT_THAT(ids(ok(store.notizen_suchen("", "text", 1))), ElementsAre("n2"));
-  EXPECT_THAT(ids(ok(store.notizen_im_ordner("", "ordner", 1))), ElementsAre("n1"))
+  EXPECT_EQ(ok(notiz_lesen(store, "", "n1")), note);
+  ok(notiz_merken(store, {"n2", "", "", "B", "ganz ANDERER Text", "", 1, 40}));
+  EXPECT_THAT(ids(ok(notizen_lesen(store, "", 9))), ElementsAre("n2", "n1"));
+  EXPECT_THAT(ids(ok(notizen_finden(store, "", "ÜBER ", 9))), ElementsAre("n1"));
+  EXPECT_THAT(ids(ok(notizen_finden(store, "", "text", 1))), ElementsAre("n2"));
+  EXPECT_THAT(ids(ok(notizen_im_ordner(store, "", "ordner", 1))), ElementsAre("n1"))
       << "newer ones lie elsewhere";
-  ok(store.notiz_ablegen("", "n2", "ordner"));
-  EXPECT_EQ(ok(store.notizen_je_ordner("")).at(0).anzahl, 2u);
-  EXPECT_EQ(ok(store.notizen_und_aufgaben("")).notizen, 2u);
-  EXPECT_TRUE(ok(store.notiz_loeschen("", "n1")));
-  EXPECT_EQ(store.notiz_merken({}).error().meldung(), "Notiz ohne Kennung — ein Titel ist keine Kennung");
+  ok(notiz_ablegen(store, "", "n2", "ordner"));
+  EXPECT_EQ(ok(notizen_je_ordner(store, "")).at(0).anzahl, 2u);
+  EXPECT_EQ(ok(notizen_und_aufgaben(store, "")).notizen, 2u);
+  EXPECT_TRUE(ok(notiz_loeschen(store, "", "n1")));
+  EXPECT_EQ(notiz_merken(store, {}).error().meldung(), "Notiz ohne Kennung — ein Titel ist keine Kennung");
 }
 
 // Before there was an account, or under a name that was written otherwise: then they stood in no list.
@@ -206,38 +216,38 @@ TEST(Verirrtes, ComesBackIntoView) {
   Store store = ok(Store::open(ordner.datei()));
   const char *anna = "anna.berg@firma.example", *info = "info@firma.example";
   for (const char* konto : {"", "ANNA.BERG@firma.example", "Anna Berg", info})
-    ok(store.notiz_merken({std::string("n") + konto, konto, "", "Kran"}));
-  ok(store.aufgabe_merken({"a1", "Info@Firma.example", "Frist"}));
+    ok(notiz_merken(store, {std::string("n") + konto, konto, "", "Kran"}));
+  ok(aufgabe_merken(store, {"a1", "Info@Firma.example", "Frist"}));
   ok(verirrtes_heimholen(store, ""));
-  EXPECT_EQ(ok(store.notizen("", 9)).size(), 1u) << "there is no account yet";
-  ok(store.ensure_account(anna, "Anna Berg", anna, "ews"));
-  ok(store.ensure_account(info, "Info", info, "ews"));
+  EXPECT_EQ(ok(notizen_lesen(store, "", 9)).size(), 1u) << "there is no account yet";
+  ok(ensure_account(store, anna, "Anna Berg", anna, "ews"));
+  ok(ensure_account(store, info, "Info", info, "ews"));
   ok(verirrtes_heimholen(store, anna));
-  EXPECT_EQ(ok(store.notizen(anna, 9)).size(), 3u);
-  EXPECT_EQ(ok(store.notizen(info, 9)).size(), 1u);
-  EXPECT_EQ(ok(store.aufgaben(info, 9)).size(), 1u);
+  EXPECT_EQ(ok(notizen_lesen(store, anna, 9)).size(), 3u);
+  EXPECT_EQ(ok(notizen_lesen(store, info, 9)).size(), 1u);
+  EXPECT_EQ(ok(aufgaben_lesen(store, info, 9)).size(), 1u);
 }
 
 TEST_F(Eintraege, AssistantResultsHoldForOneStateOfTheText) {
-  EXPECT_EQ(Store::text_stand(""), "cbf29ce484222325");
-  EXPECT_EQ(Store::text_stand("a"), "af63dc4c8601ec8c");
-  for (const char* id : {"m1", "m2", "m3"}) ok(store.upsert_message(nachricht(id, id[1])));
-  ok(store.set_read("konto", "m3", true));
-  ok(store.assist_merken("konto", "m1", "entwurf", "s1", "alt", "modell", 1));
-  ok(store.assist_merken("konto", "m1", "entwurf", "s2", "neu", "modell", 2));
-  ok(store.assist_merken("konto", "weg", "entwurf", "s", "x", "vorpruefung", 2));
-  EXPECT_FALSE(ok(store.assist_lesen("konto", "m1", "entwurf", "s1")));
-  EXPECT_EQ(ok(store.assist_lesen("konto", "m1", "entwurf", "s2"))->inhalt, "neu");
-  EXPECT_EQ(ok(store.assist_alles("konto", "m1")).size(), 1u);
-  EXPECT_THAT(ok(store.assist_vorhanden("konto", "eingang", "entwurf")), ElementsAre("m1"));
-  EXPECT_THAT(ok(store.assist_offen("konto", "eingang", "entwurf", 9)), ElementsAre("m2", "m3"));
-  EXPECT_EQ(ok(store.assist_verwaiste_ausmisten()), 1u);
+  EXPECT_EQ(text_stand(""), "cbf29ce484222325");
+  EXPECT_EQ(text_stand("a"), "af63dc4c8601ec8c");
+  for (const char* id : {"m1", "m2", "m3"}) ok(upsert_message(store, nachricht(id, id[1])));
+  ok(set_read(store, "konto", "m3", true));
+  ok(assist_ablegen(store, "konto", "m1", "entwurf", "s1", "alt", "modell", 1));
+  ok(assist_ablegen(store, "konto", "m1", "entwurf", "s2", "neu", "modell", 2));
+  ok(assist_ablegen(store, "konto", "weg", "entwurf", "s", "x", "vorpruefung", 2));
+  EXPECT_FALSE(ok(assist_lesen(store, "konto", "m1", "entwurf", "s1")));
+  EXPECT_EQ(ok(assist_lesen(store, "konto", "m1", "entwurf", "s2"))->inhalt, "neu");
+  EXPECT_EQ(ok(assist_alles(store, "konto", "m1")).size(), 1u);
+  EXPECT_THAT(ok(assist_nachrichten(store, "konto", "eingang", "entwurf")), ElementsAre("m1"));
+  EXPECT_THAT(ok(assist_offen(store, "konto", "eingang", "entwurf", 9)), ElementsAre("m2", "m3"));
+  EXPECT_EQ(ok(assist_verwaiste_ausmisten(store)), 1u);
 
-  ok(store.verbrauch_buchen("", "chat", "m", 4'000'000'000, 1, 10));
-  ok(store.verbrauch_buchen("", "chat", "m", 4'000'000'000, 1, 20));
-  EXPECT_EQ(ok(store.verbrauch_summe(10)).eingabe, 8'000'000'000u);
-  EXPECT_EQ(ok(store.verbrauch_summe(21)).anfragen, 0u);
-  EXPECT_EQ(ok(store.verbrauch_seit(20)).at(0).eingabe, 4'000'000'000u);
+  ok(verbrauch_eintragen(store, "", "chat", "m", 4'000'000'000, 1, 10));
+  ok(verbrauch_eintragen(store, "", "chat", "m", 4'000'000'000, 1, 20));
+  EXPECT_EQ(ok(verbrauch_summe(store, 10)).eingabe, 8'000'000'000u);
+  EXPECT_EQ(ok(verbrauch_summe(store, 21)).anfragen, 0u);
+  EXPECT_EQ(ok(verbrauch_seit(store, 20)).at(0).eingabe, 4'000'000'000u);
 }
 
 TEST_F(Eintraege, FileEncryptionIsRefusedWhereTheSystemHasNone) {
@@ -248,12 +258,12 @@ TEST_F(Eintraege, FileEncryptionIsRefusedWhereTheSystemHasNone) {
 TEST(Beschaedigt, UnreadableColumnsOfARecord) {
   Ordner ordner;
   Store store = ok(Store::open(ordner.datei()));
-  ok(store.aufgabe_merken({"t", "konto", "A", 1, false, "m", "", {}}));
-  ok(store.upsert_message(nachricht("m")));
+  ok(aufgabe_merken(store, {"t", "konto", "A", 1, false, "m", "", {}}));
+  ok(upsert_message(store, nachricht("m")));
   sql(ordner.datei(),
       "UPDATE aufgaben SET extensions = '{'; UPDATE messages SET kategorien = '{', anhaenge = 'x'");
-  EXPECT_EQ(store.aufgaben("konto", 9).error().art(), StoreError::Art::datensatz);
-  EXPECT_THAT(ok(store.message_row("konto", "m"))->kategorien, IsEmpty());  // mail stays readable
+  EXPECT_EQ(aufgaben_lesen(store, "konto", 9).error().art(), StoreError::Art::datensatz);
+  EXPECT_THAT(ok(message_row(store, "konto", "m"))->kategorien, IsEmpty());  // mail stays readable
 }
 
 }  // namespace

@@ -2,6 +2,10 @@
 #include <sstream>
 
 #include "hilfen.h"
+#include "store/einbettung.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/suche.h"
 
 // What is left in the files when an account has gone.
 namespace tamrek_store {
@@ -17,7 +21,7 @@ void fuellen(Store& store, const std::string& konto, int i, const std::string& w
   auto mail = nachricht(std::to_string(i));
   mail.account = konto;
   mail.body_text = wort;
-  ok(store.upsert_message(mail));
+  ok(upsert_message(store, mail));
 }
 
 struct Fall {
@@ -37,7 +41,7 @@ TEST_P(Entfernen, NothingStaysInTheFileThatBecomesSmaller) {
   ok(Store::open(ordner.datei()));
   if (GetParam().alt) sql(ordner.datei(), "PRAGMA journal_mode = DELETE; PRAGMA auto_vacuum = NONE; VACUUM");
   Store zuschauer = ok(Store::open(ordner.datei()));  // so that the log isn't removed by the last one's end
-  for (const char* konto : {"bleibt", "geht"}) ok(zuschauer.ensure_account(konto, konto, konto, "graph"));
+  for (const char* konto : {"bleibt", "geht"}) ok(ensure_account(zuschauer, konto, konto, konto, "graph"));
   ok(zuschauer.gebuendelt([&]() -> Result<void> {  // side by side on the same pages
     for (int i = 0; i < 1400; ++i) {
       std::string text = "Quittengelee";
@@ -48,13 +52,13 @@ TEST_P(Entfernen, NothingStaysInTheFileThatBecomesSmaller) {
     return {};
   }));
   const auto vorher = std::stol(sql(ordner.datei(), "PRAGMA page_count"));
-  ok(zuschauer.konten_abmelden({"geht"}, "bleibt"));
+  ok(konten_abmelden(zuschauer, {"geht"}, "bleibt"));
   {
     Store store = ok(Store::open(ordner.datei()));
     ok(store.fuer_das_entfernen());
-    ok(store.konto_leeren("geht"));
+    ok(konto_leeren(store, "geht"));
     ok(store.spuren_tilgen());
-    ok(store.delete_account("geht"));
+    ok(delete_account(store, "geht"));
     ok(store.protokoll_leeren());
   }
   for (const char* endung : {"", "-wal"}) {
@@ -62,7 +66,7 @@ TEST_P(Entfernen, NothingStaysInTheFileThatBecomesSmaller) {
     for (const char* wort : {"Quittengelee", "quittengelee"})
       EXPECT_EQ(inhalt.find(wort), inhalt.npos) << wort << " in tamrek.db" << endung;
   }
-  EXPECT_EQ(ok(zuschauer.volltext_suchen("Blaubeere", "", "", {}, 5, false)).gesamt,
+  EXPECT_EQ(ok(volltext_suchen(zuschauer, "Blaubeere", "", "", {}, 5, false)).gesamt,
             static_cast<uint64_t>(GetParam().andere));
   EXPECT_EQ(befund(ordner.datei()), "ok");
   EXPECT_LT(std::stol(sql(ordner.datei(), "PRAGMA page_count")), vorher * 2 / 3);
@@ -72,12 +76,12 @@ TEST_P(Entfernen, NothingStaysInTheFileThatBecomesSmaller) {
 TEST(EntferntesKonto, ItsTextsNoLongerWaitForAModel) {
   Store store = ok(Store::open_in_memory());
   for (const char* konto : {"bleibt", "geht"}) {
-    ok(store.ensure_account(konto, konto, konto, "graph"));
+    ok(ensure_account(store, konto, konto, konto, "graph"));
     fuellen(store, konto, 0, "Wort");
-    ok(store.enqueue_embedding(std::string(konto) + "/0", konto, "", 1));
+    ok(enqueue_embedding(store, std::string(konto) + "/0", konto, "", 1));
   }
-  ok(store.konten_abmelden({"geht"}, "bleibt"));
-  const auto offen = ok(store.embed_pending(10, Store::haengt_ab));
+  ok(konten_abmelden(store, {"geht"}, "bleibt"));
+  const auto offen = ok(embed_pending(store, 10, haengt_ab));
   ASSERT_EQ(offen.size(), 1u);
   EXPECT_EQ(offen.front().key, "bleibt/0");
 }

@@ -12,8 +12,12 @@
 #include "base/haltung.h"
 #include "base/leistung.h"
 #include "hilfen.h"
+#include "store/konten.h"
 #include "store/loeschen.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
 #include "store/rettung.h"
+#include "store/suche.h"
 
 // Several connections to one file, and processes that end in the middle of their work.
 namespace tamrek_store {
@@ -31,7 +35,7 @@ TEST(Gleichzeitig, ManyConnectionsOpenANewFileAtOnce) {
       if (kind == 0) {
         auto store = Store::open(ordner.datei());
         if (!store) fprintf(stderr, "%s\n", store.error().text().c_str());
-        _exit(store && store->set_meta(std::to_string(i), "da") ? 0 : 1);
+        _exit(store && set_meta(*store, std::to_string(i), "da") ? 0 : 1);
       }
       kinder.push_back(kind);
     }
@@ -66,7 +70,7 @@ TEST(Gleichzeitig, TheLogNamesWhoKeepsOthersFromWriting) {
     });
     gesperrt.get_future().wait();
     const tamrek::leistung::Taetigkeit taetigkeit(name);
-    ok(kurzer.set_meta("a", name));
+    ok(set_meta(kurzer, "a", name));
     return !log().contains(name);
   }));
   EXPECT_THAT(log(), testing::ContainsRegex("\tgehalten\t[1-9][0-9][0-9]+\ttamrek.db: " + lang + "\n"));
@@ -76,7 +80,7 @@ TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
   Ordner ordner;
   {
     Store store = ok(Store::open(ordner.datei()));
-    for (int i = 0; i < 200; ++i) ok(store.upsert_message(nachricht("alt" + std::to_string(i))));
+    for (int i = 0; i < 200; ++i) ok(upsert_message(store, nachricht("alt" + std::to_string(i))));
   }
   std::atomic<bool> fertig = false;
   std::vector<std::jthread> schreiber;
@@ -85,17 +89,17 @@ TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
       Store store = ok(Store::open(ordner.datei()));
       for (int i = 0; i < 150; ++i) {
         const std::string id = std::to_string(t) + "/" + std::to_string(i);
-        ok(store.upsert_message(nachricht(id)));
-        ok(store.set_read("konto", id, true));
-        ok(store.baseline_merken("konto", "eingang", {id}));
-        if (i % 3 == 0) ok(store.delete_message("konto", id));
+        ok(upsert_message(store, nachricht(id)));
+        ok(set_read(store, "konto", id, true));
+        ok(baseline_merken(store, "konto", "eingang", {id}));
+        if (i % 3 == 0) ok(delete_message(store, "konto", id));
       }
     });
   std::jthread leser([&] {
     Store store = ok(Store::open(ordner.datei()));
     while (!fertig) {
       EXPECT_GE(ok(mailliste(store, "konto", "eingang")).size(), 200u);
-      EXPECT_GE(ok(store.volltext_suchen("betreff", "", "", {}, 1, false)).gesamt, 200u);
+      EXPECT_GE(ok(volltext_suchen(store, "betreff", "", "", {}, 1, false)).gesamt, 200u);
     }
   });
   for (auto& einer : schreiber) einer.join();
@@ -108,7 +112,7 @@ TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
             SQLITE_OK);
   const auto dauer = kuerzeste(milliseconds(1000), [&] {
     const auto anfang = Uhr::now();
-    EXPECT_EQ(ok(store.message_count("konto")), 200u + 4 * 100);
+    EXPECT_EQ(ok(message_count(store, "konto")), 200u + 4 * 100);
     return Uhr::now() - anfang;
   });
   EXPECT_LT(dauer, milliseconds(1000));
@@ -117,7 +121,7 @@ TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
     sqlite3_exec(sperre, "ROLLBACK", nullptr, nullptr, nullptr);
     sqlite3_close(sperre);
   });
-  ok(store.set_meta("a", "1"));
+  ok(set_meta(store, "a", "1"));
   loesen.join();
   fertig = true;
   leser.join();
@@ -129,15 +133,15 @@ TEST(Gleichzeitig, OthersWriteWhileAMailboxIsRemoved) {
   Store store = ok(Store::open(ordner.datei()));
   constexpr uint64_t alle = 1500;
   ok(store.gebuendelt([&]() -> Result<void> {
-    for (uint64_t i = 0; i < alle; ++i) TRY(store.upsert_message(nachricht(std::to_string(i))));
+    for (uint64_t i = 0; i < alle; ++i) TRY(upsert_message(store, nachricht(std::to_string(i))));
     return {};
   }));
   // In every pause, a change by somebody else gets through.
   std::vector<uint64_t> uebrig{alle};
   const auto db = ok(Datenbank::open(ordner.datei()));
   db->on_change([&] {
-    uebrig.push_back(ok(store.message_count("konto")));
-    ok(store.set_meta("uebrig", std::to_string(uebrig.back())));
+    uebrig.push_back(ok(message_count(store, "konto")));
+    ok(set_meta(store, "uebrig", std::to_string(uebrig.back())));
   });
   const auto weg = ok(nachrichten_vorab_loeschen(*db, alle_des_kontos, "konto"));
   EXPECT_EQ(weg.size(), alle - uebrig.back());
@@ -147,24 +151,24 @@ TEST(Gleichzeitig, OthersWriteWhileAMailboxIsRemoved) {
 
 TEST(Gleichzeitig, NotingAllMailForTheIndexGoesOnWhereItWasCutOff) {
   Store store = ok(Store::open_in_memory());
-  for (const char* id : {"a", "b", "c"}) ok(store.upsert_message(nachricht(id)));
-  const auto offen = [&] { return ids(ok(store.textindex_offen(0, 10))); };
-  ok(store.textindex_alles(true));
+  for (const char* id : {"a", "b", "c"}) ok(upsert_message(store, nachricht(id)));
+  const auto offen = [&] { return ids(ok(textindex_offen(store, 0, 10))); };
+  ok(textindex_alles(store, true));
   EXPECT_THAT(offen(), ElementsAre("a", "b", "c"));
-  ok(store.textindex_alles(false));
+  ok(textindex_alles(store, false));
   EXPECT_THAT(offen(), ElementsAre("a", "b", "c"));
-  ok(store.textindex_erledigt(std::numeric_limits<int64_t>::max()));
-  ok(store.set_meta("textindex_ab", "1"));  // as a kill after the first message leaves it
-  ok(store.textindex_alles(false));
+  ok(textindex_erledigt(store, std::numeric_limits<int64_t>::max()));
+  ok(set_meta(store, "textindex_ab", "1"));  // as a kill after the first message leaves it
+  ok(textindex_alles(store, false));
   EXPECT_THAT(offen(), ElementsAre("b", "c"));
 }
 
 TEST(Gleichzeitig, TheSafetyCopyIsMadeWhileSomebodyWrites) {
   Ordner ordner;
   Store store = ok(Store::open(ordner.datei()));
-  ok(store.ensure_account("konto", "Konto", "konto", "graph"));
+  ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
   ok(store.gebuendelt([&]() -> Result<void> {
-    TRY(store.set_meta("a", "1"));
+    TRY(set_meta(store, "a", "1"));
     return sicherheitskopie_erneuern(ordner.datei());
   }));
   EXPECT_EQ(sql(ordner.pfad / "tamrek-sicherheitskopie.db", "SELECT id FROM accounts"), "konto");
@@ -185,11 +189,11 @@ TEST(Gleichzeitig, AKilledProcessLosesNothingCommitted) {
       for (int i = 0;; ++i) {
         auto message = nachricht(std::to_string(runde) + "/" + std::to_string(i));
         message.body_text = "Wort" + std::to_string(i) + std::string(3000, ' ') + "Ende";
-        ok(store.upsert_message(message));
+        ok(upsert_message(store, message));
         if (i % 4 == 3) {  // changes and removals are in the air as well
           message.id = std::to_string(runde) + "/" + std::to_string(i - 3);
           message.body_text = "geändert";
-          ok(store.upsert_message(message));
+          ok(upsert_message(store, message));
         }
         const std::string zeile = std::to_string(runde) + "/" + std::to_string(i) + "\n";
         if (write(rohr[1], zeile.data(), zeile.size()) < 0) _exit(1);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "store/store.h"
+#include "store/nachrichten.h"
 
 namespace tamrek_store {
 
@@ -9,7 +9,8 @@ inline Result<std::vector<MessageRow>> mailliste(Store& store, std::string_view 
                                                  const std::optional<std::string>& folder = {},
                                                  uint32_t n = 1'000'000) {
   std::vector<MessageRow> zeilen;
-  TRY(store.liste(account, folder, n, [&](MessageRow zeile) { zeilen.push_back(std::move(zeile)); }));
+  TRY(nachrichtenliste(store, account, folder, n,
+                       [&](MessageRow zeile) { zeilen.push_back(std::move(zeile)); }));
   return zeilen;
 }
 

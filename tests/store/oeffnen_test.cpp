@@ -7,6 +7,10 @@
 #include <functional>
 
 #include "hilfen.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/notizen.h"
+#include "store/postausgang.h"
 #include "store/rettung.h"
 
 namespace tamrek_store {
@@ -50,10 +54,11 @@ TEST(Oeffnen, KeepsWhatWasStored) {
   Ordner ordner;
   {
     Store store = ok(Store::open(ordner.datei()));
-    ok(store.set_meta("a", "1"));
+    ok(set_meta(store, "a", "1"));
     EXPECT_TRUE(store.auf_platte());
   }
-  EXPECT_EQ(ok(ok(Store::open(ordner.datei())).meta("a")), "1");
+  Store wieder = ok(Store::open(ordner.datei()));
+  EXPECT_EQ(ok(meta(wieder, "a")), "1");
   EXPECT_FALSE(ok(Store::open_in_memory()).auf_platte());
 }
 
@@ -61,12 +66,15 @@ TEST(Oeffnen, FilesFromBeforeAFieldOfTheMailListGetItsColumn) {
   Ordner ordner;
   tamrek_core::Message message = nachricht("m1");
   message.kategorien = {"Rot"};
-  ok(ok(Store::open(ordner.datei())).upsert_message(message));
+  {
+    Store damals = ok(Store::open(ordner.datei()));
+    ok(upsert_message(damals, message));
+  }
   sql(ordner.datei(), "ALTER TABLE messages DROP COLUMN kategorien");
   Store store = ok(Store::open(ordner.datei()));
-  EXPECT_THAT(ok(store.message_row("konto", "m1"))->kategorien, IsEmpty());
-  ok(store.upsert_message(message));
-  EXPECT_THAT(ok(store.message_row("konto", "m1"))->kategorien, ElementsAre("Rot"));
+  EXPECT_THAT(ok(message_row(store, "konto", "m1"))->kategorien, IsEmpty());
+  ok(upsert_message(store, message));
+  EXPECT_THAT(ok(message_row(store, "konto", "m1"))->kategorien, ElementsAre("Rot"));
 }
 
 TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
@@ -96,11 +104,11 @@ TEST(Oeffnen, DamageIsReportedAndTheRestIsKept) {
   Ordner ordner;
   {
     Store store = ok(Store::open(ordner.datei()));
-    ok(store.ensure_account("konto", "Konto", "konto", "graph"));
-    ok(store.set_konto_wert("konto", "protokoll", "ews"));
-    ok(store.enqueue(brief("qd-1")));
-    ok(store.notiz_merken({.id = "n1-1", .account = "konto", .title = "Nur hier"}));
-    for (int i = 0; i < 300; ++i) ok(store.upsert_message(nachricht("m" + std::to_string(i))));
+    ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+    ok(set_konto_wert(store, "konto", "protokoll", "ews"));
+    ok(enqueue(store, brief("qd-1")));
+    ok(notiz_merken(store, {.id = "n1-1", .account = "konto", .title = "Nur hier"}));
+    for (int i = 0; i < 300; ++i) ok(upsert_message(store, nachricht("m" + std::to_string(i))));
   }
   const auto seite =
       std::stol(sql(ordner.datei(), "SELECT rootpage FROM sqlite_schema WHERE name = 'messages'"));
@@ -112,9 +120,9 @@ TEST(Oeffnen, DamageIsReportedAndTheRestIsKept) {
   EXPECT_EQ(ok(datenbank_retten(ordner.datei(), 7)), std::nullopt) << "nobody has come across it";
   {
     Store store = ok(Store::open(ordner.datei()));
-    EXPECT_EQ(store.message_row("konto", "m1").error().text(), beschaedigt);
-    EXPECT_FALSE(store.upsert_message(nachricht("neu")));
-    ok(store.set_meta("a", "1"));
+    EXPECT_EQ(message_row(store, "konto", "m1").error().text(), beschaedigt);
+    EXPECT_FALSE(upsert_message(store, nachricht("neu")));
+    ok(set_meta(store, "a", "1"));
   }
 
   // With the next start there is a sound one, and nothing is lost that exists nowhere else.
@@ -123,11 +131,11 @@ TEST(Oeffnen, DamageIsReportedAndTheRestIsKept) {
   ASSERT_TRUE(beiseite);
   EXPECT_EQ(inhalt(beiseite->beiseite).size(), vorher.size());
   Store store = ok(Store::open(ordner.datei()));
-  EXPECT_EQ(ok(store.meta("a")), "1");
-  EXPECT_EQ(ok(store.konto_wert("konto", "protokoll")), "ews");
-  EXPECT_EQ(ok(store.outbox_inhalt("qd-1")).value().payload, "Brief");
-  EXPECT_EQ(ok(store.notiz("konto", "n1-1"))->title, "Nur hier");
-  EXPECT_EQ(ok(store.message_count("konto")), 0u);
+  EXPECT_EQ(ok(meta(store, "a")), "1");
+  EXPECT_EQ(ok(konto_wert(store, "konto", "protokoll")), "ews");
+  EXPECT_EQ(ok(outbox_inhalt(store, "qd-1")).value().payload, "Brief");
+  EXPECT_EQ(ok(notiz_lesen(store, "konto", "n1-1"))->title, "Nur hier");
+  EXPECT_EQ(ok(message_count(store, "konto")), 0u);
   EXPECT_EQ(befund(ordner.datei()), "ok");
   EXPECT_EQ(ok(datenbank_retten(ordner.datei(), 8)), std::nullopt);
 }
@@ -189,12 +197,12 @@ TEST(Oeffnen, TakesOverWhatABrokenFileStillHolds) {
     std::filesystem::create_directories(ordner.pfad);
     {
       Store store = ok(Store::open(datei));
-      ok(store.ensure_account("konto", "Konto", "konto", "graph"));
-      ok(store.enqueue(brief("qd-1")));
+      ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+      ok(enqueue(store, brief("qd-1")));
       ok(store.gebuendelt([&]() -> Result<void> {
         for (int i = 0; i < notizen; ++i)
-          TRY(store.notiz_merken(
-              {.id = "n" + std::to_string(i), .account = "konto", .body = std::string(300, 'x')}));
+          TRY(notiz_merken(
+              store, {.id = "n" + std::to_string(i), .account = "konto", .body = std::string(300, 'x')}));
         return {};
       }));
     }
@@ -202,7 +210,7 @@ TEST(Oeffnen, TakesOverWhatABrokenFileStillHolds) {
     std::ofstream(schadensmarke(datei)).flush();  // as after the first failure
     ASSERT_TRUE(ok(datenbank_retten(datei, 7))) << fall.name;
     Store store = ok(Store::open(datei));
-    EXPECT_EQ(ok(store.outbox_inhalt("qd-1")).value().payload, "Brief") << fall.name;
+    EXPECT_EQ(ok(outbox_inhalt(store, "qd-1")).value().payload, "Brief") << fall.name;
     EXPECT_GE(std::stoi(sql(datei, "SELECT COUNT(*) FROM notizen")), fall.wenigstens) << fall.name;
     EXPECT_EQ(befund(datei), "ok") << fall.name;
   }
@@ -214,14 +222,14 @@ TEST(Oeffnen, AnEmptyFileIsNotANewOneWhenItsLogIsFull) {
   const Ordner stand;
   {
     Store store = ok(Store::open(ordner.datei()));
-    ok(store.ensure_account("konto", "Konto", "konto", "graph"));
-    ok(store.notiz_merken({.id = "n1", .account = "konto", .title = "Nur hier"}));
+    ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+    ok(notiz_merken(store, {.id = "n1", .account = "konto", .title = "Nur hier"}));
     std::filesystem::copy(ordner.pfad, stand.pfad, std::filesystem::copy_options::recursive);
   }
   std::filesystem::resize_file(stand.datei(), 0);
   ASSERT_TRUE(ok(datenbank_retten(stand.datei(), 7)));
   Store store = ok(Store::open(stand.datei()));
-  EXPECT_EQ(ok(store.notiz("konto", "n1"))->title, "Nur hier");
+  EXPECT_EQ(ok(notiz_lesen(store, "konto", "n1"))->title, "Nur hier");
 
   const Ordner neu;
   std::ofstream(neu.datei()).flush();  // a first start that was ended at once
@@ -236,29 +244,29 @@ TEST(Oeffnen, WhatExistsOnlyHereOutlivesTheWholeFile) {
       const Ordner stand;
       {
         Store store = ok(Store::open(ordner.datei()));
-        ok(store.ensure_account("konto", "Konto", "konto", "graph"));
-        ok(store.enqueue(brief("qd-1")));
-        ok(store.enqueue(NeuerAuftrag::aus("lese-1", "konto", tamrek_core::MarkRead{"m1", true}, 2)));
+        ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+        ok(enqueue(store, brief("qd-1")));
+        ok(enqueue(store, NeuerAuftrag::aus("lese-1", "konto", tamrek_core::MarkRead{"m1", true}, 2)));
         for (const char* id : {"n1", "n2"})
-          ok(store.notiz_merken({.id = id, .account = "konto", .title = id}));
+          ok(notiz_merken(store, {.id = id, .account = "konto", .title = id}));
         ok(sicherheitskopie_erneuern(ordner.datei()));
-        ok(store.notiz_loeschen("konto", "n1"));
-        ok(store.notiz_merken({.id = "n3", .account = "konto", .title = "n3"}));
+        ok(notiz_loeschen(store, "konto", "n1"));
+        ok(notiz_merken(store, {.id = "n3", .account = "konto", .title = "n3"}));
         ok(sicherheitskopie_erneuern(ordner.datei()));
         sql(ordner.datei(), "PRAGMA wal_checkpoint(TRUNCATE)");
-        ok(store.notiz_merken({.id = "n4", .account = "konto", .title = "n4"}));
+        ok(notiz_merken(store, {.id = "n4", .account = "konto", .title = "n4"}));
         std::filesystem::copy(ordner.pfad, stand.pfad, std::filesystem::copy_options::recursive);
       }
       if (!mit_protokoll) std::filesystem::remove(stand.datei().string() + "-wal");
       std::ofstream(stand.datei(), std::ios::trunc) << rest;
       ASSERT_TRUE(ok(datenbank_retten(stand.datei(), 3'600'000)));
       Store store = ok(Store::open(stand.datei()));
-      EXPECT_EQ(ok(store.accounts()), std::vector<std::string>{"konto"});
+      EXPECT_EQ(ok(accounts(store)), std::vector<std::string>{"konto"});
       EXPECT_EQ(sql(stand.datei(), "SELECT group_concat(id) FROM (SELECT id FROM notizen ORDER BY id)"),
                 mit_protokoll ? "n2,n3,n4" : "n2,n3");
-      EXPECT_EQ(ok(store.outbox_inhalt("qd-1")).value().payload, "Brief");
-      EXPECT_EQ(ok(store.outbox_stand(Store::haengt_ab)).haengend, 1u) << "it may have been sent meanwhile";
-      EXPECT_FALSE(ok(store.outbox_inhalt("lese-1")));
+      EXPECT_EQ(ok(outbox_inhalt(store, "qd-1")).value().payload, "Brief");
+      EXPECT_EQ(ok(outbox_stand(store, haengt_ab)).haengend, 1u) << "it may have been sent meanwhile";
+      EXPECT_FALSE(ok(outbox_inhalt(store, "lese-1")));
     }
 }
 
@@ -268,12 +276,12 @@ TEST(Oeffnen, MailThatWasJustAcceptedOutlivesTheWholeFile) {
   constexpr int64_t stunde = 3'600'000;
   {
     Store store = ok(Store::open(ordner.datei()));
-    ok(store.ensure_account("konto", "Konto", "konto", "graph"));
+    ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
     for (const char* marke : {"qd-1-versandt", "qd-2-offen"}) {
       const auto gesichert = ok(vorab_sichern(ordner.datei(), brief(marke)));
-      ok(store.enqueue(brief(marke)));
+      ok(enqueue(store, brief(marke)));
     }
-    ok(store.mark_done_mit_kennung("qd-1-versandt", 2, std::nullopt));
+    ok(mark_done_mit_kennung(store, "qd-1-versandt", 2, std::nullopt));
     ok(sicherheitskopie_erneuern(ordner.datei(), "outbox"));
     const auto gesichert = ok(vorab_sichern(ordner.datei(), brief("qd-3-neu", stunde)));
   }
@@ -281,18 +289,21 @@ TEST(Oeffnen, MailThatWasJustAcceptedOutlivesTheWholeFile) {
   ASSERT_TRUE(ok(datenbank_retten(ordner.datei(), stunde + 1000)));
   Store store = ok(Store::open(ordner.datei()));
   std::vector<std::string> offene;
-  for (const auto& jeder : ok(store.outbox_offen("konto"))) {
+  for (const auto& jeder : ok(outbox_offen(store, "konto"))) {
     offene.push_back(jeder.client_token);
-    EXPECT_EQ(jeder.attempts, jeder.created_at == stunde ? 0 : Store::haengt_ab)
+    EXPECT_EQ(jeder.attempts, jeder.created_at == stunde ? 0 : haengt_ab)
         << "what is older may have been sent and moved";
   }
   EXPECT_EQ(offene, (std::vector<std::string>{"qd-2-offen", "qd-3-neu"}));
-  EXPECT_TRUE(ok(store.outbox_kennt("-versandt"))) << "its window may send it again";
+  EXPECT_TRUE(ok(outbox_kennt(store, "-versandt"))) << "its window may send it again";
 }
 
 TEST(Oeffnen, WithoutRightToWriteItFailsAtOnce) {
   Ordner ordner;
-  ok(ok(Store::open(ordner.datei())).set_meta("a", "1"));
+  {
+    Store store = ok(Store::open(ordner.datei()));
+    ok(set_meta(store, "a", "1"));
+  }
   std::filesystem::permissions(ordner.datei(), std::filesystem::perms(0444));
   std::filesystem::permissions(ordner.pfad, std::filesystem::perms(0555));
   const auto versuch = [&](const char* name) {
@@ -306,7 +317,8 @@ TEST(Oeffnen, WithoutRightToWriteItFailsAtOnce) {
   EXPECT_EQ(versuch("neu.db"), "Datenbankfehler: Die Datei lässt sich nicht öffnen.");
   std::filesystem::permissions(ordner.pfad, std::filesystem::perms(0755));
   std::filesystem::permissions(ordner.datei(), std::filesystem::perms(0644));
-  EXPECT_EQ(ok(ok(Store::open(ordner.datei())).meta("a")), "1");
+  Store store = ok(Store::open(ordner.datei()));
+  EXPECT_EQ(ok(meta(store, "a")), "1");
 }
 
 // A limit on the size of files acts like a full disk.
@@ -320,17 +332,17 @@ TEST(Oeffnen, AFullDiskIsReportedAndLosesNothing) {
     for (int i = 0;; ++i) {
       auto message = nachricht("m" + std::to_string(i));
       message.body_text = std::string(20'000, 'x');
-      const auto geschrieben = store.upsert_message(message);
+      const auto geschrieben = upsert_message(store, message);
       if (geschrieben) continue;
       if (!geschrieben.error().text().starts_with("Datenbankfehler: ")) return geschrieben.error().text();
-      if (!store.message_row("konto", "m0")) return std::string("no longer readable");
+      if (!message_row(store, "konto", "m0")) return std::string("no longer readable");
       return std::to_string(i);
     }
   });
   Store store = ok(Store::open(ordner.datei()));
   EXPECT_GT(std::stoi("0" + gespeichert), 5) << gespeichert;
-  EXPECT_EQ(std::to_string(ok(store.message_count("konto"))), gespeichert);
-  ok(store.upsert_message(nachricht("neu")));  // there is room again
+  EXPECT_EQ(std::to_string(ok(message_count(store, "konto"))), gespeichert);
+  ok(upsert_message(store, nachricht("neu")));  // there is room again
   EXPECT_EQ(befund(ordner.datei()), "ok");
 }
 

@@ -10,7 +10,14 @@
 #include <thread>
 
 #include "hilfen.h"
+#include "store/aufgaben.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/notizen.h"
+#include "store/ordner.h"
+#include "store/postausgang.h"
 #include "store/rettung.h"
+#include "store/suche.h"
 
 // What accidents do to the files of a database, and what is left of the notes and tasks that exist only here.
 namespace tamrek_store {
@@ -26,13 +33,13 @@ public:
   Bestand() {
     const Ordner lebend;
     Store store = ok(Store::open(lebend.datei()));
-    ok(store.ensure_account("konto", "Konto", "konto", "graph"));
-    ok(store.enqueue(brief("qd-1")));
-    for (int i = 0; i < 300; ++i) ok(store.upsert_message(nachricht("m" + std::to_string(i))));
+    ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+    ok(enqueue(store, brief("qd-1")));
+    for (int i = 0; i < 300; ++i) ok(upsert_message(store, nachricht("m" + std::to_string(i))));
     notieren(store, 0, gesicherte);
-    ok(store.aufgabe_merken({.id = "a1", .account = "konto", .title = "Aufgabe"}));
+    ok(aufgabe_merken(store, {.id = "a1", .account = "konto", .title = "Aufgabe"}));
     sql(lebend.datei(), "PRAGMA wal_checkpoint(TRUNCATE)");
-    ok(store.notiz_merken({.id = "n0", .account = "konto", .title = "neuer"}));
+    ok(notiz_merken(store, {.id = "n0", .account = "konto", .title = "neuer"}));
     ok(sicherheitskopie_erneuern(lebend.datei()));
     notieren(store, gesicherte, gesicherte + spaetere);
     fs::copy(lebend.pfad, vorlage_.pfad);
@@ -50,8 +57,8 @@ public:
 private:
   static void notieren(Store& store, int von, int bis) {
     for (int i = von; i < bis; ++i)
-      ok(store.notiz_merken(
-          {.id = "n" + std::to_string(i), .account = "konto", .body = std::string(900, 'x')}));
+      ok(notiz_merken(store,
+                      {.id = "n" + std::to_string(i), .account = "konto", .body = std::string(900, 'x')}));
   }
   const Ordner vorlage_;
 };
@@ -111,13 +118,13 @@ TEST(Schaden, NothingThatIsInTheSafetyCopyIsEverLost) {
     const auto gerettet = datenbank_retten(bestand.datei(), 7);
     ASSERT_TRUE(gerettet) << name << ": " << gerettet.error().text();
     Store store = ok(Store::open(bestand.datei()));
-    while (ok(store.volltext_aufbau_schritt(100)) > 0) {
+    while (ok(volltext_aufbauen(store, 100)) > 0) {
     }
     EXPECT_EQ(befund(bestand.datei()), "ok") << name;
     EXPECT_GE(notizen(bestand.datei()), gesicherte) << name;
-    EXPECT_EQ(ok(store.notiz("konto", "n0")).value_or(tamrek_core::Note{}).title, "neuer") << name;
-    EXPECT_TRUE(ok(store.aufgabe("konto", "a1"))) << name;
-    EXPECT_EQ(ok(store.outbox_inhalt("qd-1")).value().payload, "Brief") << name;
+    EXPECT_EQ(ok(notiz_lesen(store, "konto", "n0")).value_or(tamrek_core::Note{}).title, "neuer") << name;
+    EXPECT_TRUE(ok(aufgabe_lesen(store, "konto", "a1"))) << name;
+    EXPECT_EQ(ok(outbox_inhalt(store, "qd-1")).value().payload, "Brief") << name;
     ok(sicherheitskopie_erneuern(bestand.datei()));
     EXPECT_EQ(ok(datenbank_retten(bestand.datei(), 8)).has_value(), false) << name;
   }
@@ -132,7 +139,7 @@ public:
         Store store = ok(Store::open(datei));
         for (int i = 0; !fertig_; ++i) {
           const auto id = "neu-" + std::to_string(t) + "-" + std::to_string(i);
-          const bool ging = store.notiz_merken({.id = id, .account = "konto"}).has_value();
+          const bool ging = notiz_merken(store, {.id = id, .account = "konto"}).has_value();
           ++(ging ? geschrieben : gescheitert);
         }
       });
@@ -157,7 +164,7 @@ private:
 TEST(Schaden, IsMendedWhileOthersWork) {
   const Bestand bestand;
   Store ansicht = ok(Store::open(bestand.datei()));
-  (void)ok(ansicht.sync_state("konto", "eingang"));
+  (void)ok(sync_state(ansicht, "konto", "eingang"));
   Schreiber andere(bestand.datei());
   // A page of the messages: the notes are still read and written.
   const auto seite =
@@ -166,7 +173,10 @@ TEST(Schaden, IsMendedWhileOthersWork) {
   nullen(bestand.datei(), seite - 1);
   std::atomic<int> gemeldet = 0;
   bei_schaden([&](const fs::path& datei) { gemeldet += datei == bestand.datei(); });
-  EXPECT_FALSE(ok(Store::open(bestand.datei())).message_row("konto", "m1"));
+  {
+    Store store = ok(Store::open(bestand.datei()));
+    EXPECT_FALSE(message_row(store, "konto", "m1"));
+  }
   EXPECT_GT(gemeldet, 0);
   bei_schaden({});
   ASSERT_TRUE(ok(datenbank_retten(bestand.datei(), 7)));
@@ -174,11 +184,11 @@ TEST(Schaden, IsMendedWhileOthersWork) {
   andere.aufhoeren();
   EXPECT_EQ(notizen(bestand.datei()), gesicherte + spaetere + andere.geschrieben);
   EXPECT_EQ(andere.gescheitert, 0);
-  EXPECT_EQ(ok(ansicht.message_count("konto")), 0u);
-  EXPECT_FALSE(ansicht.set_sync_state("konto", "eingang", "9", 1)) << "the messages before it are gone";
-  EXPECT_EQ(ok(ansicht.sync_state("konto", "eingang")), std::nullopt);
-  ok(ansicht.set_sync_state("konto", "eingang", "1", 1));
-  ok(ansicht.upsert_message(nachricht("wieder")));
+  EXPECT_EQ(ok(message_count(ansicht, "konto")), 0u);
+  EXPECT_FALSE(set_sync_state(ansicht, "konto", "eingang", "9", 1)) << "the messages before it are gone";
+  EXPECT_EQ(ok(sync_state(ansicht, "konto", "eingang")), std::nullopt);
+  ok(set_sync_state(ansicht, "konto", "eingang", "1", 1));
+  ok(upsert_message(ansicht, nachricht("wieder")));
   EXPECT_EQ(befund(bestand.datei()), "ok");
 }
 
@@ -201,10 +211,10 @@ TEST(Schaden, ADamagedSearchIsMadeAgainFromTheMail) {
   const Bestand bestand;
   Store store = ok(Store::open(bestand.datei()));
   sql(bestand.datei(), "DELETE FROM mail_fts_data WHERE id > 10");
-  const auto suchen = [&] { return store.volltext_suchen("text", "konto", "", {}, 10, true); };
+  const auto suchen = [&] { return volltext_suchen(store, "text", "konto", "", {}, 10, true); };
   EXPECT_FALSE(suchen());
   EXPECT_EQ(ok(datenbank_retten(bestand.datei(), 7))->anlass, Gerettet::Anlass::suche);
-  while (ok(store.volltext_aufbau_schritt(100)) > 0) {
+  while (ok(volltext_aufbauen(store, 100)) > 0) {
   }
   EXPECT_EQ(ok(suchen()).treffer.size(), 10u);
   EXPECT_EQ(befund(bestand.datei()), "ok");

@@ -1,6 +1,10 @@
 #include <random>
 
 #include "hilfen.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
+#include "store/suche.h"
 
 namespace tamrek_store {
 namespace {
@@ -15,7 +19,7 @@ struct Suche : testing::Test {
     papierkorb.role = tamrek_core::FolderRole::trash;
     eingang.id = "eingang";
     eingang.name = "Posteingang";
-    ok(store.set_folders("konto", {eingang, papierkorb}));
+    ok(set_mail_folders(store, "konto", {eingang, papierkorb}));
     const std::tuple<const char*, const char*, const char*, const char*> mails[] = {
         {"1", "eingang", "Angebot Müller GmbH", "Die Übersicht liegt bei."},
         {"2", "eingang", "Rückfrage", "Das Angebot von Mueller ist da. Angebotsfrist: Freitag, C++ 17"},
@@ -28,11 +32,11 @@ struct Suche : testing::Test {
       message.subject = subject;
       message.body_text = text;
       message.has_attachments = zeit == 2;
-      ok(store.upsert_message(message));
+      ok(upsert_message(store, message));
     }
   }
   std::vector<std::string> finde(std::string_view query, Suchfilter filter = {}, std::string folder = "") {
-    const Suchfunde funde = ok(store.volltext_suchen(query, "konto", folder, filter, 10, false));
+    const Suchfunde funde = ok(volltext_suchen(store, query, "konto", folder, filter, 10, false));
     EXPECT_EQ(funde.gesamt, funde.treffer.size()) << query;
     return ids(funde.treffer);
   }
@@ -64,11 +68,11 @@ TEST_F(Suche, Filters) {
   EXPECT_THAT(finde("angebot", {.von_ms = 2, .bis_ms = 4}), ElementsAre("2"));
   EXPECT_THAT(finde("angebot", {.von_adresse = "wer@anders.de"}), IsEmpty());
   EXPECT_THAT(finde("angebot", {}, "eingang"), ElementsAre("2", "1"));
-  EXPECT_THAT(ids(ok(store.volltext_suchen("angebot", "", "", {}, 1, true)).treffer), ElementsAre("4"));
-  EXPECT_THAT(ids(ok(store.volltext_suchen("angebot", "", "", {}, 1, false)).treffer), ElementsAre("1"));
-  EXPECT_THAT(ok(store.volltext_suchen("angebot", "fremd", "", {}, 9, false)).treffer, IsEmpty());
+  EXPECT_THAT(ids(ok(volltext_suchen(store, "angebot", "", "", {}, 1, true)).treffer), ElementsAre("4"));
+  EXPECT_THAT(ids(ok(volltext_suchen(store, "angebot", "", "", {}, 1, false)).treffer), ElementsAre("1"));
+  EXPECT_THAT(ok(volltext_suchen(store, "angebot", "fremd", "", {}, 9, false)).treffer, IsEmpty());
 
-  const Suchtreffer treffer = ok(store.volltext_suchen("übers", "", "eingang", {}, 9, false)).treffer.at(0);
+  const Suchtreffer treffer = ok(volltext_suchen(store, "übers", "", "eingang", {}, 9, false)).treffer.at(0);
   EXPECT_EQ(treffer.folder_name, "Posteingang");
   EXPECT_EQ(treffer.auszug, "Die \x0eÜbersicht\x0f liegt bei.");
 }
@@ -84,14 +88,14 @@ TEST_F(Suche, ChoosesTheBestAmongManyLikeSqliteDoes) {
       std::string text;
       for (unsigned n = zufall() % 4 * 50; n > 0; --n) text += zufall() % 20 ? "wort " : "sicherungen ";
       message.body_text = text + (zufall() % 3 ? "Sicherung fertig" : "");
-      TRY(store.upsert_message(message));
+      TRY(upsert_message(store, message));
     }
     return {};
   }));
   for (const auto& [query, ausdruck] : {std::pair{"sicherung", "\"sicherung\"*"},
                                         std::pair{"fertig sicherung", "\"fertig\"* AND \"sicherung\"*"},
                                         std::pair{"angebot", "\"angebot\"*"}}) {
-    const Suchfunde funde = ok(store.volltext_suchen(query, "konto", "", {}, 60, false));
+    const Suchfunde funde = ok(volltext_suchen(store, query, "konto", "", {}, 60, false));
     std::string erwartet =
         sql(ordner.datei(),
             "SELECT GROUP_CONCAT(id, ' ') FROM (SELECT id FROM (SELECT m.id, m.received_at FROM mail_fts "
@@ -111,7 +115,7 @@ TEST_F(Suche, CountsAndShowsTheNewestLikeSqliteDoes) {
   tamrek_core::Folder junk;
   junk.id = "spam";
   junk.role = tamrek_core::FolderRole::junk;
-  ok(store.set_folders("zweites", {junk}));
+  ok(set_mail_folders(store, "zweites", {junk}));
   ok(store.gebuendelt([&]() -> Result<void> {
     std::mt19937 zufall(2);
     for (int i = 0; i < 4000; ++i) {
@@ -120,7 +124,7 @@ TEST_F(Suche, CountsAndShowsTheNewestLikeSqliteDoes) {
       message.account = zweites ? "zweites" : "konto";
       message.folder = zufall() % 4 ? "eingang" : zweites ? "spam" : "muell";
       message.subject = zufall() % 8 ? "Sicherung" : "Bericht";
-      TRY(store.upsert_message(message));
+      TRY(upsert_message(store, message));
     }
     return {};
   }));
@@ -140,7 +144,7 @@ TEST_F(Suche, CountsAndShowsTheNewestLikeSqliteDoes) {
   };
   for (int konten : {2, 1}) {
     for (const auto& [konto, folder, filter, grenze] : faelle) {
-      const Suchfunde funde = ok(store.volltext_suchen("sicherung", konto, folder, filter, grenze, true));
+      const Suchfunde funde = ok(volltext_suchen(store, "sicherung", konto, folder, filter, grenze, true));
       const std::string passend =
           "FROM mail_fts JOIN messages m ON m.nr = mail_fts.rowid WHERE mail_fts MATCH 'sicherung*' "
           "AND m.folder NOT IN ('muell', 'spam') AND '" +
@@ -155,21 +159,21 @@ TEST_F(Suche, CountsAndShowsTheNewestLikeSqliteDoes) {
                                                   " ORDER BY m.received_at DESC, m.id LIMIT " +
                                                   std::to_string(grenze) + ")"));
     }
-    ok(store.delete_account("zweites"));
+    ok(delete_account(store, "zweites"));
   }
 }
 
 TEST_F(Suche, FollowsChangesAndFlagChangesCostNoIndexWork) {
   auto message = nachricht("1", 9);
   message.subject = "Ganz anders";
-  ok(store.upsert_message(message));
+  ok(upsert_message(store, message));
   EXPECT_THAT(finde("übersicht"), IsEmpty());
   EXPECT_THAT(finde("ganz anders"), ElementsAre("1"));
   const std::string segmente = sql(ordner.datei(), "SELECT SUM(length(block)) FROM mail_fts_data");
-  ok(store.set_read("konto", "1", true));
-  ok(store.upsert_message(message));
+  ok(set_read(store, "konto", "1", true));
+  ok(upsert_message(store, message));
   EXPECT_EQ(sql(ordner.datei(), "SELECT SUM(length(block)) FROM mail_fts_data"), segmente);
-  ok(store.delete_message("konto", "1"));
+  ok(delete_message(store, "konto", "1"));
   EXPECT_THAT(finde("anders"), IsEmpty());
   EXPECT_EQ(befund(ordner.datei()), "ok");
 }
@@ -180,18 +184,18 @@ TEST_F(Suche, BackFillCompletesWhileMailKeepsChanging) {
   sql(ordner.datei(),
       "INSERT INTO mail_fts (mail_fts) VALUES ('delete-all');"
       "INSERT INTO meta VALUES ('volltext_aufbau', (SELECT MAX(nr) FROM messages))");
-  EXPECT_EQ(ok(store.volltext_offen()), 4u);
-  EXPECT_EQ(ok(store.volltext_aufbau_schritt(0)), 0u);
-  ok(store.delete_message("konto", "2"));
+  EXPECT_EQ(ok(volltext_offen(store)), 4u);
+  EXPECT_EQ(ok(volltext_aufbauen(store, 0)), 0u);
+  ok(delete_message(store, "konto", "2"));
   auto message = nachricht("1");
   message.subject = "Angebot neu";
-  ok(store.upsert_message(message));
-  ok(store.upsert_message(nachricht("neu")));
+  ok(upsert_message(store, message));
+  ok(upsert_message(store, nachricht("neu")));
   EXPECT_THAT(finde("angebot"), IsEmpty());
-  EXPECT_EQ(ok(store.volltext_aufbau_schritt(1)), 2u);
+  EXPECT_EQ(ok(volltext_aufbauen(store, 1)), 2u);
   EXPECT_THAT(finde("angebote"), ElementsAre("4"));  // the newest come first
-  EXPECT_EQ(ok(store.volltext_aufbau_schritt(5)), 0u);
-  EXPECT_EQ(ok(store.volltext_aufbau_schritt(5)), 0u);
+  EXPECT_EQ(ok(volltext_aufbauen(store, 5)), 0u);
+  EXPECT_EQ(ok(volltext_aufbauen(store, 5)), 0u);
   EXPECT_THAT(finde("angebot"), UnorderedElementsAre("1", "4"));
   EXPECT_EQ(befund(ordner.datei()), "ok");
 }

@@ -2,6 +2,7 @@
 
 #include "hilfen.h"
 #include "store/packen.h"
+#include "store/postausgang.h"
 
 namespace tamrek_store {
 namespace {
@@ -33,7 +34,7 @@ TEST(Uebernahme, JobsOfAnEarlierVersionGoOnWaiting) {
     bool operator==(const Erwartet&) const = default;
   };
   std::vector<Erwartet> offene;
-  for (const auto& jeder : ok(store.outbox_offen(anna)))
+  for (const auto& jeder : ok(outbox_offen(store, anna)))
     offene.push_back({jeder.art, jeder.betreff, jeder.ziel});
   EXPECT_EQ(offene,
             (std::vector<Erwartet>{{Auftragsart::MarkRead, "Kostenrunde Verladebrücke Rostock", ""},
@@ -45,17 +46,17 @@ TEST(Uebernahme, JobsOfAnEarlierVersionGoOnWaiting) {
                                    {Auftragsart::Send, "", ""},
                                    {Auftragsart::SaveDraft, "", ""},
                                    {Auftragsart::DropDraft, "", ""}}));
-  EXPECT_EQ(ok(store.outbox_aenderungen(anna)).size(), 7u);
-  EXPECT_EQ(*betrifft(ok(store.outbox_aenderungen(anna)).front()), bekannte);
-  for (const auto& jeder : ok(store.outbox_offen(anna)))
+  EXPECT_EQ(ok(outbox_aenderungen(store, anna)).size(), 7u);
+  EXPECT_EQ(*betrifft(ok(outbox_aenderungen(store, anna)).front()), bekannte);
+  for (const auto& jeder : ok(outbox_offen(store, anna)))
     if (ist_post(jeder.art)) {
-      EXPECT_THAT(ok(store.outbox_inhalt(jeder.client_token))->payload,
+      EXPECT_THAT(ok(outbox_inhalt(store, jeder.client_token))->payload,
                   testing::StartsWith("From: anna.berg@nordlicht.example\r\n"));
     }
   // The one that was moved before has another id by now.
   const std::string umgezogene =
       sql(ordner.datei(), "SELECT nachricht FROM outbox WHERE done_at AND new_id IS NOT NULL");
-  EXPECT_EQ(ok(store.heutige_kennung(anna, umgezogene)),
+  EXPECT_EQ(ok(heutige_kennung(store, anna, umgezogene)),
             sql(ordner.datei(), "SELECT new_id FROM outbox WHERE done_at AND new_id IS NOT NULL"));
   EXPECT_EQ(befund(ordner.datei()), "ok");
 }

@@ -14,7 +14,12 @@
 #include "base/bytes.h"
 #include "core/texte.h"
 #include "postfach/anbieter.h"
+#include "store/konten.h"
 #include "store/liste.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
+#include "store/postausgang.h"
+#include "store/umzug.h"
 #include "sync/engine.h"
 
 extern char** environ;
@@ -39,7 +44,7 @@ std::string umgebung(const char* name, const std::string& sonst = "") {
 
 tamrek_store::Store oeffnen(const std::filesystem::path& pfad) {
   auto store = OK(tamrek_store::Store::open(pfad));
-  OK(store.ensure_account(anna, "Anna", anna, "ews"));
+  OK(ensure_account(store, anna, "Anna", anna, "ews"));
   return store;
 }
 
@@ -47,7 +52,7 @@ tamrek_store::Store oeffnen(const std::filesystem::path& pfad) {
 std::optional<std::string> durchgang(SyncEngine& engine) {
   auto folders = engine.backend->folders();
   if (!folders) return folders.error().text();
-  if (auto r = engine.store.set_folders(anna, *folders); !r) return r.error().text();
+  if (auto r = set_mail_folders(engine.store, anna, *folders); !r) return r.error().text();
   for (const Folder& folder : *folders)
     if (auto r = engine.sync_collection(folder.id, std::nullopt, 1, true); !r) return r.error().text();
   if (auto r = engine.flush_outbox(50, 1); !r) return r.error().text();
@@ -171,7 +176,7 @@ struct Abbruch : testing::Test {
     ++nummer;
     const std::string diese = "auftrag-" + std::to_string(nummer);
     const auto auftrag = [&](const Mutation& mutation) {
-      OK(store.enqueue(tamrek_store::NeuerAuftrag::aus(diese, anna, mutation, nummer)));
+      OK(enqueue(store, tamrek_store::NeuerAuftrag::aus(diese, anna, mutation, nummer)));
     };
     if (zahl(3) == 0) {
       const std::string betreff = "Post " + std::to_string(nummer), marke = "qd-" + std::to_string(nummer);
@@ -189,7 +194,7 @@ struct Abbruch : testing::Test {
     const auto verschieben = [&](const FolderId& ziel) {
       OK(store.gebuendelt([&]() -> tamrek_store::Result<void> {
         auftrag(Move{mail.id, ziel});
-        return store.umzug_zeigen(diese);
+        return umzug_zeigen(store, diese);
       }));
       bild->second.ordner = ziel;
     };
@@ -197,20 +202,20 @@ struct Abbruch : testing::Test {
     switch (zahl(6)) {
       case 0:
         bild->second.gelesen = !bild->second.gelesen;
-        OK(store.set_read(anna, mail.id, bild->second.gelesen));
+        OK(set_read(store, anna, mail.id, bild->second.gelesen));
         return auftrag(MarkRead{mail.id, bild->second.gelesen});
       case 1:
         bild->second.markiert = !bild->second.markiert;
-        OK(store.set_flagged(anna, mail.id, bild->second.markiert));
+        OK(set_flagged(store, anna, mail.id, bild->second.markiert));
         return auftrag(Flag{mail.id, bild->second.markiert});
       case 2:
         bild->second.kategorien = {"Rot", std::to_string(nummer)};
-        OK(store.set_kategorien(anna, mail.id, bild->second.kategorien));
+        OK(set_kategorien(store, anna, mail.id, bild->second.kategorien));
         return auftrag(SetCategories{mail.id, bild->second.kategorien});
       case 3: {  // takes the last step back, as long as there is one
         if (seine.empty()) return;
-        const auto vorher = OK(store.outbox_betroffene(seine.back()))->ordner;
-        if (!OK(store.outbox_verwerfen_falls_offen(seine.back()))) return verschieben(vorher);
+        const auto vorher = OK(outbox_betroffene(store, seine.back()))->ordner;
+        if (!OK(outbox_verwerfen_falls_offen(store, seine.back()))) return verschieben(vorher);
         bild->second.ordner = vorher;
         return seine.pop_back();
       }
@@ -238,9 +243,8 @@ struct Abbruch : testing::Test {
 
   // A user who sees a job stuck in the outbox lets it be tried again.
   static void anschieben(tamrek_store::Store& store) {
-    for (const auto& auftrag : OK(store.outbox_offen(anna)))
-      if (auftrag.attempts >= tamrek_store::Store::haengt_ab)
-        OK(store.outbox_zuruecksetzen(auftrag.client_token));
+    for (const auto& auftrag : OK(outbox_offen(store, anna)))
+      if (auftrag.attempts >= tamrek_store::haengt_ab) OK(outbox_zuruecksetzen(store, auftrag.client_token));
   }
 
   using Zeilen = std::map<ItemId, tamrek_store::MessageRow>;
@@ -253,17 +257,17 @@ struct Abbruch : testing::Test {
   void vergleichen() {
     anbieter.http.clear_faults();
     SyncEngine engine{anbieter.backend(), oeffnen(pfad), anna};
-    for (int i = 0; i < 20 && OK(engine.store.outbox_stand(1)).offen > 0; ++i) {
+    for (int i = 0; i < 20 && OK(outbox_stand(engine.store, 1)).offen > 0; ++i) {
       anschieben(engine.store);
       ASSERT_EQ(durchgang(engine), std::nullopt);
     }
-    for (const auto& auftrag : OK(engine.store.outbox_offen(anna)))
+    for (const auto& auftrag : OK(outbox_offen(engine.store, anna)))
       ADD_FAILURE() << "left over: " << base::text_of(auftrag.art) << " " << auftrag.betreff << ": "
                     << auftrag.last_error.value_or("");
     ASSERT_EQ(durchgang(engine), std::nullopt);
 
     SyncEngine frisch{anbieter.backend(), OK(tamrek_store::Store::open_in_memory()), anna};
-    OK(frisch.store.ensure_account(anna, "Anna", anna, "ews"));
+    OK(ensure_account(frisch.store, anna, "Anna", anna, "ews"));
     ASSERT_EQ(durchgang(frisch), std::nullopt);
     const Zeilen hier = alles(engine.store), dort = alles(frisch.store);
     for (const auto& [id, zeile] : dort) {

@@ -2,7 +2,11 @@
 
 #include <thread>
 
+#include "store/einbettung.h"
+#include "store/konten.h"
 #include "store/liste.h"
+#include "store/nachrichten.h"
+#include "store/postausgang.h"
 #include "sync/engine.h"
 
 namespace tamrek_sync {
@@ -55,7 +59,7 @@ struct Anbieter : Backend {
 };
 
 struct Abgleichen : testing::Test {
-  Abgleichen() { EXPECT_TRUE(engine.store.ensure_account(anna, "Anna", anna, "ews")); }
+  Abgleichen() { EXPECT_TRUE(ensure_account(engine.store, anna, "Anna", anna, "ews")); }
   Result<SyncReport> abgleichen(std::optional<int64_t> since = {}) {
     return engine.sync_collection("eingang", since, 5, true);
   }
@@ -92,7 +96,7 @@ TEST_F(Abgleichen, ListingFromScratchRemovesOnlyWhatIsGoneForSure) {
   ASSERT_TRUE(report);
   EXPECT_THAT(report->deleted_ids, UnorderedElementsAre("3", "4"));
   EXPECT_THAT(ids(), UnorderedElementsAre("1", "2"));
-  EXPECT_EQ(engine.store.embed_backlog(), 2u);
+  EXPECT_EQ(embed_backlog(engine.store), 2u);
   EXPECT_THAT(anbieter->zeichen, ElementsAre("-", "a", "b", "c"));
 }
 
@@ -109,7 +113,7 @@ TEST_F(Abgleichen, APageThatWasInterruptedLeavesNothingBehind) {
     return int64_t{0};
   });
   engine.store = std::move(*store);
-  ASSERT_TRUE(engine.store.ensure_account(anna, "Anna", anna, "ews"));
+  ASSERT_TRUE(ensure_account(engine.store, anna, "Anna", anna, "ews"));
   langsame = &engine;
   anbieter->seiten = {{.changes = {ganz(mail("1")), ganz(mail("2")), ganz(mail("3"))}, .state = "a"}};
   EXPECT_FALSE(abgleichen());
@@ -126,7 +130,7 @@ TEST_F(Abgleichen, APageThatWasInterruptedLeavesNothingBehind) {
 TEST_F(Abgleichen, LeavesOutOldMailAndFillsPlaceholders) {
   Message leer = mail("leer", 0);
   leer.account = anna;
-  ASSERT_TRUE(engine.store.upsert_message(leer));
+  ASSERT_TRUE(upsert_message(engine.store, leer));
   anbieter->vorhanden["leer"] = mail("leer");
   anbieter->seiten = {
       {.changes = {ganz(mail("alt", 99)),
@@ -138,7 +142,7 @@ TEST_F(Abgleichen, LeavesOutOldMailAndFillsPlaceholders) {
   const auto report = abgleichen(100);
   ASSERT_TRUE(report);
   EXPECT_THAT(report->upserted_ids, ElementsAre("neu", "leer"));
-  EXPECT_EQ(engine.store.message_row(anna, "leer")->value().subject, "Betreff leer");
+  EXPECT_EQ(message_row(engine.store, anna, "leer")->value().subject, "Betreff leer");
   EXPECT_THAT(ids(), UnorderedElementsAre("neu", "leer"));
 }
 
@@ -181,13 +185,13 @@ TEST_F(Abgleichen, KeepsWhatTheUserChangedAndTheProviderDoesNotKnow) {
   for (const auto& [marke, was] : std::map<std::string, Mutation>{{"1", MarkRead{"da", true}},
                                                                   {"2", SetCategories{"da", {"Wichtig"}}},
                                                                   {"3", Move{"weg", "papierkorb"}}})
-    ASSERT_TRUE(engine.store.enqueue(tamrek_store::NeuerAuftrag::aus(marke, anna, was, 1)));
+    ASSERT_TRUE(enqueue(engine.store, tamrek_store::NeuerAuftrag::aus(marke, anna, was, 1)));
   anbieter->seiten = {
       {.changes = {ganz(mail("da")), ganz(mail("weg"))}, .state = "a", .more = false, .reset = false}};
   ASSERT_TRUE(abgleichen());
   EXPECT_THAT(ids(), UnorderedElementsAre("da", "weg"));
-  EXPECT_EQ(engine.store.message_row(anna, "weg")->value().folder, "papierkorb");
-  const auto zeile = engine.store.message_row(anna, "da")->value();
+  EXPECT_EQ(message_row(engine.store, anna, "weg")->value().folder, "papierkorb");
+  const auto zeile = message_row(engine.store, anna, "da")->value();
   EXPECT_TRUE(zeile.is_read);
   EXPECT_THAT(zeile.kategorien, ElementsAre("Wichtig"));
 }

@@ -1,5 +1,11 @@
 #include <gmock/gmock.h>
 
+#include "store/assistent.h"
+#include "store/aufgaben.h"
+#include "store/entwuerfe.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/postausgang.h"
 #include "sync/engine.h"
 
 namespace tamrek_sync {
@@ -48,15 +54,15 @@ struct Anbieter : Backend {
 };
 
 struct Postausgang : testing::Test {
-  Postausgang() { EXPECT_TRUE(engine.store.ensure_account(anna, "Anna", anna, "ews")); }
+  Postausgang() { EXPECT_TRUE(ensure_account(engine.store, anna, "Anna", anna, "ews")); }
   void auftrag(const std::string& marke, const std::string& json) {
     const auto mutation = mutation_from_json(json);
-    EXPECT_TRUE(engine.store.enqueue(mutation ? tamrek_store::NeuerAuftrag::aus(marke, anna, *mutation, 1)
-                                              : tamrek_store::NeuerAuftrag{.client_token = marke,
-                                                                           .account = anna,
-                                                                           .art = Auftragsart::Flag,
-                                                                           .payload = json,
-                                                                           .created_at = 1}));
+    EXPECT_TRUE(enqueue(engine.store, mutation ? tamrek_store::NeuerAuftrag::aus(marke, anna, *mutation, 1)
+                                               : tamrek_store::NeuerAuftrag{.client_token = marke,
+                                                                            .account = anna,
+                                                                            .art = Auftragsart::Flag,
+                                                                            .payload = json,
+                                                                            .created_at = 1}));
   }
   std::array<uint64_t, 3> leeren() {
     const auto report = engine.flush_outbox(50, 9);
@@ -79,7 +85,7 @@ TEST_F(Postausgang, EditsOfOneMessageStayInOrder) {
   EXPECT_EQ(leeren(), (Zahlen{1, 2, 0}));
   EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
   EXPECT_THAT(anbieter->getan, ElementsAre(lesen, andere, lesen, weg));
-  EXPECT_EQ(engine.store.outbox_stand_von("b")->value().new_id, "neu");
+  EXPECT_EQ(outbox_stand_von(engine.store, "b")->value().new_id, "neu");
 }
 
 // Somebody deleted it on their telephone while it was written on here.
@@ -87,44 +93,45 @@ TEST_F(Postausgang, AFormerDraftThatIsGoneDoesNotTakeTheNewOneWithIt) {
   const std::string marke = "qd-entwurf-1-a", speichern = mutation_json(SaveDraft{marke, "Subject: Rede"}),
                     wegwerfen = mutation_json(DropDraft{"alt", ""});
   auftrag(marke, speichern);
-  ASSERT_TRUE(engine.store.entwurf_ersetzen(anna, {"alt", ""}, marke, 1));
+  ASSERT_TRUE(entwurf_ersetzen(engine.store, anna, {"alt", ""}, marke, 1));
   anbieter->vorhanden = false;
   anbieter->antworten = {std::vector{MutationResult{.ok = true, .new_id = "neu", .text = {}}},
                          std::vector{MutationResult{.new_id = {}, .text = "Nicht gefunden."}}};
   EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
   EXPECT_THAT(anbieter->getan, ElementsAre(speichern, wegwerfen));
-  EXPECT_EQ(*engine.store.heutige_kennung(anna, "alt"), "neu");
+  EXPECT_EQ(*heutige_kennung(engine.store, anna, "alt"), "neu");
 }
 
 TEST_F(Postausgang, TasksAndPreparedAnswersFollowTheirMessageIntoItsFolder) {
   auto& store = engine.store;
-  ASSERT_TRUE(store.aufgabe_merken({.id = "t", .account = anna, .title = "Anrufen", .source_message = "1"}));
-  ASSERT_TRUE(store.assist_merken(anna, "1", "entwurf", "", "Gern.", "", 1));
+  ASSERT_TRUE(aufgabe_merken(store, {.id = "t", .account = anna, .title = "Anrufen", .source_message = "1"}));
+  ASSERT_TRUE(assist_ablegen(store, anna, "1", "entwurf", "", "Gern.", "", 1));
   auftrag("a", weg);
   leeren();
-  EXPECT_EQ(store.aufgabe(anna, "t")->value().source_message, "neu");
-  EXPECT_EQ(store.assist_alles(anna, "neu")->size(), 1u);
+  EXPECT_EQ(aufgabe_lesen(store, anna, "t")->value().source_message, "neu");
+  EXPECT_EQ(assist_alles(store, anna, "neu")->size(), 1u);
 
   // Windows that show it still know the old id.
-  EXPECT_EQ(*store.heutige_kennung(anna, "1"), "neu");
-  EXPECT_EQ(*store.heutige_kennung(anna, "fremd"), "fremd");
+  EXPECT_EQ(*heutige_kennung(store, anna, "1"), "neu");
+  EXPECT_EQ(*heutige_kennung(store, anna, "fremd"), "fremd");
 }
 
 TEST_F(Postausgang, AMovedMessageIsKnownAgainWhenTheAnswerBrokeOff) {
   auto& store = engine.store;
   ASSERT_TRUE(
-      store.upsert_message({.id = "1", .account = anna, .folder = "eingang", .internet_id = "<a@b>"}));
-  ASSERT_TRUE(store.aufgabe_merken({.id = "t", .account = anna, .title = "Anrufen", .source_message = "1"}));
+      upsert_message(store, {.id = "1", .account = anna, .folder = "eingang", .internet_id = "<a@b>"}));
+  ASSERT_TRUE(aufgabe_merken(store, {.id = "t", .account = anna, .title = "Anrufen", .source_message = "1"}));
   auftrag("a", weg);
   anbieter->antworten = {std::vector{MutationResult{.ok = true, .new_id = {}, .text = {}}}};
   anbieter->funde = {{"kopie", "eingang"}, {"neu", "ablage"}};
   leeren();
-  EXPECT_EQ(store.aufgabe(anna, "t")->value().source_message, "neu");
+  EXPECT_EQ(aufgabe_lesen(store, anna, "t")->value().source_message, "neu");
 }
 
 // The one that the user meant is gone, and each of the others is another message to them.
 TEST_F(Postausgang, OfSeveralCopiesNoneIsTouched) {
-  ASSERT_TRUE(engine.store.upsert_message(
+  ASSERT_TRUE(upsert_message(
+      engine.store,
       {.id = "1", .account = anna, .folder = "eingang", .subject = "Rede", .internet_id = "<a@b>"}));
   auftrag("a", R"({"Delete":{"id":"1"}})");
   anbieter->vorhanden = false;
@@ -132,7 +139,7 @@ TEST_F(Postausgang, OfSeveralCopiesNoneIsTouched) {
   anbieter->funde = {{"2", "eingang"}, {"3", "eingang"}};
   EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
   EXPECT_EQ(anbieter->getan.size(), 1u);
-  EXPECT_EQ(engine.store.outbox_offen(anna)->at(0).betreff, "Rede");
+  EXPECT_EQ(outbox_offen(engine.store, anna)->at(0).betreff, "Rede");
 }
 
 // Another window still showed it where it was, and both jobs waited for the network.
@@ -156,10 +163,10 @@ TEST_F(Postausgang, AnOlderEditNeverReplacesANewerOne) {
 
   // The user tries one again that was given up long ago.
   auftrag("d", lesen);
-  EXPECT_TRUE(engine.store.mark_dead("d", "nein", tamrek_store::Store::haengt_ab));
+  EXPECT_TRUE(mark_dead(engine.store, "d", "nein", tamrek_store::haengt_ab));
   auftrag("e", ungelesen);
   leeren();
-  EXPECT_TRUE(engine.store.outbox_zuruecksetzen("d"));
+  EXPECT_TRUE(outbox_zuruecksetzen(engine.store, "d"));
   leeren();
   EXPECT_EQ(anbieter->getan.back(), ungelesen);
 }
@@ -168,7 +175,7 @@ TEST_F(Postausgang, JobsTakenBackMeanwhileAreNotCarriedOut) {
   auftrag("a", lesen);
   auftrag("b", andere);
   anbieter->vorher = [&] {
-    EXPECT_TRUE(engine.store.outbox_verwerfen("a") && engine.store.outbox_verwerfen("b"));
+    EXPECT_TRUE(outbox_verwerfen(engine.store, "a") && outbox_verwerfen(engine.store, "b"));
   };
   anbieter->antworten = {std::unexpected(Error::network("weg"))};
   leeren();
@@ -195,7 +202,7 @@ TEST_F(Postausgang, WithoutAnAnswerEverythingStaysAsItWas) {
       EXPECT_EQ(leeren(), (Zahlen{0, 0, 0}));
     }
     EXPECT_EQ(anbieter->getan.size(), stoerung.wartezeit().count() ? 1u : 6u);
-    const auto offene = engine.store.outbox_offen(anna);
+    const auto offene = outbox_offen(engine.store, anna);
     for (const auto& offen : *offene) EXPECT_EQ(offen.attempts, 0u);
   }
   engine.absprache->ruhe_bis = {};  // the busy server's time is up
@@ -217,7 +224,7 @@ TEST_F(Postausgang, AMailThatNeverGetsAnAnswerHoldsUpNoOther) {
 
 TEST_F(Postausgang, AMessageStandsWhereItsJobHasLeftIt) {
   const auto ordner_von = [&](const char* id) {
-    const auto zeile = engine.store.message_row(anna, id);
+    const auto zeile = message_row(engine.store, anna, id);
     return *zeile ? (*zeile)->folder : "";
   };
   auftrag("a", weg);
@@ -225,13 +232,13 @@ TEST_F(Postausgang, AMessageStandsWhereItsJobHasLeftIt) {
   EXPECT_EQ(ordner_von("neu"), "ablage");
 
   auftrag("b", R"({"Move":{"id":"2","to":"ablage"}})");
-  for (uint32_t i = 0; i < tamrek_store::Store::haengt_ab; ++i) {
+  for (uint32_t i = 0; i < tamrek_store::haengt_ab; ++i) {
     EXPECT_EQ(ordner_von("2"), "");
     anbieter->antworten = {std::unexpected(Error::server(400, "nein"))};
     leeren();
   }
   EXPECT_EQ(ordner_von("2"), "eingang") << "given up";
-  ASSERT_TRUE(engine.store.outbox_zuruecksetzen("b"));
+  ASSERT_TRUE(outbox_zuruecksetzen(engine.store, "b"));
   leeren();
   EXPECT_EQ(ordner_von("2"), "") << "moved after all";
 }
@@ -242,13 +249,13 @@ TEST_F(Postausgang, AMessageThatAnotherDeviceDeletesRightAfterAMoveIsGoneHereToo
   auftrag("a", weg);
   leeren();
   EXPECT_THAT(abgleichen(), ElementsAre());
-  ASSERT_TRUE(*engine.store.message_row(anna, "neu"));
+  ASSERT_TRUE(*message_row(engine.store, anna, "neu"));
 
   auftrag("b", weg);
   leeren();
   anbieter->vorhanden = false;
   EXPECT_THAT(abgleichen(), ElementsAre("neu"));
-  EXPECT_FALSE(*engine.store.message_row(anna, "neu"));
+  EXPECT_FALSE(*message_row(engine.store, anna, "neu"));
 }
 
 TEST_F(Postausgang, OutcomesOfOneJob) {
@@ -268,24 +275,24 @@ TEST_F(Postausgang, OutcomesOfOneJob) {
       {abgelehnt(true), {0, 0, 1}, "nein"},  // the fifth
   };
   const Message nachricht{.id = "1", .account = anna, .folder = "eingang", .internet_id = "<a@b>"};
-  ASSERT_TRUE(engine.store.upsert_message(nachricht));
+  ASSERT_TRUE(upsert_message(engine.store, nachricht));
   auftrag("a", weg);
   for (const auto& fall : faelle) {
     anbieter->antworten = {fall.antwort};
     EXPECT_EQ(leeren(), fall.erwartet);
-    EXPECT_EQ(engine.store.outbox_offen(anna)->at(0).last_error, fall.fehler);
+    EXPECT_EQ(outbox_offen(engine.store, anna)->at(0).last_error, fall.fehler);
   }
   EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
   EXPECT_EQ(anbieter->getan.size(), 5u);
 
   // The message is gone: moved by the first try, or deleted on another device.
-  ASSERT_TRUE(engine.store.outbox_zuruecksetzen("a"));
-  ASSERT_TRUE(engine.store.upsert_message(nachricht));
+  ASSERT_TRUE(outbox_zuruecksetzen(engine.store, "a"));
+  ASSERT_TRUE(upsert_message(engine.store, nachricht));
   auftrag("b", lesen);
   anbieter->vorhanden = false;
   anbieter->antworten = {abgelehnt(false), abgelehnt(false)};
   EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
-  EXPECT_FALSE(*engine.store.message_row(anna, "1"));
+  EXPECT_FALSE(*message_row(engine.store, anna, "1"));
 }
 
 }  // namespace

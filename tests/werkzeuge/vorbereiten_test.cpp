@@ -1,6 +1,10 @@
 // What a call is about: found the same way for every tool, shown in words, and compared before it happens.
 #include "app/abgleich.h"
 #include "app/leser.h"
+#include "store/aufgaben.h"
+#include "store/kontakte.h"
+#include "store/notizen.h"
+#include "store/termine.h"
 #include "werkzeuge/pruefstand.h"
 
 namespace tamrek::werkzeuge {
@@ -88,26 +92,26 @@ TEST_F(Werkzeuge, ask_the_provider_before_a_yes_counts) {
   } faelle[] = {
       {"notizen.entfernen", notiz,
        [&] {
-         auto neu = **store.notiz(postfach::anna, notiz), alt = neu;
+         auto neu = **notiz_lesen(store, postfach::anna, notiz), alt = neu;
          neu.body = "DE99";
          neu.html.clear();
          return woanders.note_save(neu, alt).has_value();
        }},
       {"aufgaben.entfernen", aufgabe,
        [&] {
-         auto neu = **store.aufgabe(postfach::anna, aufgabe), alt = neu;
+         auto neu = **aufgabe_lesen(store, postfach::anna, aufgabe), alt = neu;
          neu.title = "Frist bis Freitag";
          return woanders.task_save(neu, alt).has_value();
        }},
       {"kontakte.entfernen", kontakt,
        [&] {
-         auto neu = **store.kontakt(postfach::anna, kontakt), alt = neu;
+         auto neu = **kontakt_lesen(store, postfach::anna, kontakt), alt = neu;
          neu.emails = {"bernd@y.example"};
          return woanders.contact_save(neu, alt).has_value();
        }},
       {"kalender.absagen", termin,
        [&] {
-         auto neu = **store.termin(postfach::anna, termin), alt = neu;
+         auto neu = **termin_lesen(store, postfach::anna, termin), alt = neu;
          neu.ort = "Halle 3";
          return woanders.event_save(neu, alt).has_value();
        }},
@@ -159,7 +163,7 @@ TEST_F(Werkzeuge, reach_what_only_the_provider_has) {
                                                 {"beginnMs", beginn},
                                                 {"endeMs", beginn + stunde},
                                                 {"serie", "FREQ=WEEKLY;COUNT=4"}})["kennung"];
-  OK(api.store().termin_loeschen(postfach::anna, serie.text_or()));
+  OK(termin_loeschen(api.store(), postfach::anna, serie.text_or()));
   Json absage = Json::object({{"kennung", serie}});
   ASSERT_TRUE(vorbereiten({state}, *finden("kalender.absagen"), absage));
   ASSERT_TRUE(benennen({state}, *finden("kalender.absagen"), absage));

@@ -6,6 +6,7 @@
 #include "app/jsonschema.h"
 #include "shell/werkzeuge/einlass.h"
 #include "shell/werkzeuge/rueckfragen.h"
+#include "store/termine.h"
 #include "werkzeuge/pruefstand.h"
 
 namespace tamrek::werkzeuge {
@@ -204,7 +205,7 @@ TEST_F(Werkzeuge, change_only_the_named_fields_of_an_appointment) {
   EXPECT_EQ(neu["eingeladen"], Json(2));
   const std::string kennung = neu["kennung"].text_or();
   // As if it lay outside what is synchronised: the provider alone knows the appointment.
-  OK(api.store().termin_loeschen(postfach::anna, kennung));
+  OK(termin_loeschen(api.store(), postfach::anna, kennung));
 
   rufen("kalender.speichern", {{"kennung", kennung}, {"titel", "Abnahme Kran"}});
   const Json termin = rufen("kalender.lesen", {{"kennung", kennung}})["termin"];

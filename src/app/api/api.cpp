@@ -15,6 +15,7 @@
 #include "base/unicode.h"
 #include "search/textpflege.h"
 #include "search/vektorindex.h"
+#include "store/konten.h"
 #include "store/verirrtes.h"
 
 namespace tamrek_app {
@@ -41,7 +42,8 @@ Result<Api> Api::bauen(const Verzeichnis& datenverzeichnis, std::unique_ptr<Back
   Store store = datenverzeichnis ? TRY(store_oeffnen(*datenverzeichnis)) : TRY(Store::open_in_memory());
   TRY(store.fuer_kleine_aenderungen());
   if (datenverzeichnis) TRY(kernrecht_nehmen(*datenverzeichnis));
-  const auto breite = base::parse_u32(store.meta("llm_einbett_breite").value_or("").value_or("")).value_or(0);
+  const auto breite =
+      base::parse_u32(meta(store, "llm_einbett_breite").value_or("").value_or("")).value_or(0);
   return Api(Engine(new tamrek_sync::SyncEngine{std::move(backend), std::move(store), konto}),
              datenverzeichnis, breite ? breite : tamrek_search::demo_breite);
 }
@@ -50,7 +52,7 @@ Result<Api> Api::mit_backend(const Verzeichnis& datenverzeichnis, std::unique_pt
                              const std::string& konto, const std::string& anzeigename) {
   Api api = TRY(bauen(datenverzeichnis, std::move(backend), konto));
   // The kind of provider that counts is the account's value "protokoll".
-  TRY(api.store().ensure_account(konto, anzeigename, konto, "graph"));
+  TRY(ensure_account(api.store(), konto, anzeigename, konto, "graph"));
   return api;
 }
 
@@ -73,8 +75,8 @@ void Api::bekanntgeben() {
   // The page offers what they can, also before they are attached again.
   for (const Anschluss& jeder : alle)
     if (const std::string kann = base::to_json(jeder.backend->capabilities());
-        !jeder.konto.empty() && store().konto_wert(jeder.konto, "kann") != kann)
-      nur_vermerken(store().set_konto_wert(jeder.konto, "kann", kann));
+        !jeder.konto.empty() && konto_wert(store(), jeder.konto, "kann") != kann)
+      nur_vermerken(set_konto_wert(store(), jeder.konto, "kann", kann));
   postfaecher_->setzen(std::move(alle));
 }
 
@@ -82,10 +84,10 @@ Result<std::optional<std::string>> Api::konto() {
   return hauptkonto(store());
 }
 Result<std::vector<std::string>> Api::konten() {
-  return TRY(store().accounts());
+  return TRY(accounts(store()));
 }
 Result<void> Api::store_schreiben(const std::string& schluessel, const std::string& wert) {
-  TRY(store().set_meta(schluessel, wert));
+  TRY(set_meta(store(), schluessel, wert));
   return {};
 }
 Result<uint32_t> Api::aufbewahrung() {

@@ -7,6 +7,10 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "search/vektorindex.h"
+#include "store/einbettung.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
 
 // The search for mail that means the same without using the same words.
 namespace tamrek_app {
@@ -27,7 +31,7 @@ Result<std::vector<SuchtrefferDto>> passende(tamrek_store::Store& store,
                                              const std::vector<tamrek_search::Hit>& nahe,
                                              const std::string& konto, const std::string& ordner,
                                              const tamrek_store::Suchfilter& filter, uint64_t grenze) {
-  const auto konten = TRY(store.accounts());
+  const auto konten = TRY(accounts(store));
   std::map<std::string, std::vector<tamrek_core::Folder>> ordner_von;
   std::vector<SuchtrefferDto> treffer;
   for (const auto& [key, aehnlichkeit] : nahe) {
@@ -35,11 +39,12 @@ Result<std::vector<SuchtrefferDto>> passende(tamrek_store::Store& store,
     const size_t trenner = key.find('/');
     const std::string account = key.substr(0, trenner);
     if ((!konto.empty() && account != konto) || !std::ranges::count(konten, account)) continue;
-    auto zeile = TRY(store.message_row(account, std::string_view(key).substr(trenner + 1)));
+    auto zeile = TRY(message_row(store, account, std::string_view(key).substr(trenner + 1)));
     if (!zeile || (!ordner.empty() && zeile->folder != ordner) || !passt(filter, *zeile)) continue;
 
     auto bekannt = ordner_von.find(account);
-    if (bekannt == ordner_von.end()) bekannt = ordner_von.emplace(account, TRY(store.folders(account))).first;
+    if (bekannt == ordner_von.end())
+      bekannt = ordner_von.emplace(account, TRY(mail_folders(store, account))).first;
     const auto seiner = std::ranges::find(bekannt->second, zeile->folder, &tamrek_core::Folder::id);
     const bool benannt = seiner != bekannt->second.end();
     if (benannt && (seiner->role == FolderRole::trash || seiner->role == FolderRole::junk)) continue;
@@ -64,7 +69,7 @@ Result<std::vector<SuchtrefferDto>> passende(tamrek_store::Store& store,
 }  // namespace
 
 Result<std::shared_ptr<Einbetter>> Api::frage_einbetter() {
-  const auto offen = TRY(store().embed_pending(1, tamrek_store::Store::haengt_ab));
+  const auto offen = TRY(embed_pending(store(), 1, tamrek_store::haengt_ab));
   // The built-in vectors know words, not meanings: with them everything would be related to everything.
   if (vektoren()->anzahl() == 0 || !offen.empty()) return nullptr;
   return einbetter_;

@@ -9,6 +9,9 @@
 #include "base/result.h"
 #include "base/try.h"
 #include "search/vektorindex.h"
+#include "store/assistent.h"
+#include "store/konten.h"
+#include "store/ordner.h"
 #include "sync/aufnahme.h"
 
 // The vectors that the search by meaning finds mail with.
@@ -47,15 +50,15 @@ Result<uint64_t> Api::einbetter_setzen(const Zugriff& kern, const std::shared_pt
     // The vectors stay when the model goes: with the same one they are good again.
     if (neu) {
       vektoren = api.vektoren();
-      auto bisher = TRY(api.store().meta(herkunft));
-      if (!bisher) bisher = TRY(api.store().meta("llm_einbett_modell"));
+      auto bisher = TRY(meta(api.store(), herkunft));
+      if (!bisher) bisher = TRY(meta(api.store(), "llm_einbett_modell"));
       // What lies on the disk must never pass for this model's. Until it is gone it counts as nobody's.
-      if (bisher != modell) TRY(api.store().set_meta(herkunft, ""));
+      if (bisher != modell) TRY(set_meta(api.store(), herkunft, ""));
       const uint64_t vorher = vektoren->anzahl();
       geleert = vektoren->breite_setzen(breite.value_or(vektoren->breite()), bisher != modell);
       if (geleert) verworfen = vorher;
-      TRY(api.store().set_meta("llm_einbett_breite", std::to_string(vektoren->breite())));
-      TRY(api.store().set_meta("llm_einbett_modell", modell));
+      TRY(set_meta(api.store(), "llm_einbett_breite", std::to_string(vektoren->breite())));
+      TRY(set_meta(api.store(), "llm_einbett_modell", modell));
       api.einbettungen_nachtragen_ = true;
     }
     if (const auto alter = std::exchange(api.einbetter_, neu)) alter->beenden();
@@ -67,7 +70,7 @@ Result<uint64_t> Api::einbetter_setzen(const Zugriff& kern, const std::shared_pt
     return verworfen;
   }
   TRY(kern([&](Api& api) -> Result<void> {
-    if (api.einbetter_ == neu) TRY(api.store().set_meta(herkunft, modell));
+    if (api.einbetter_ == neu) TRY(set_meta(api.store(), herkunft, modell));
     return {};
   }));
   return verworfen;
@@ -75,8 +78,8 @@ Result<uint64_t> Api::einbetter_setzen(const Zugriff& kern, const std::shared_pt
 
 void Api::einbettverbrauch_buchen(Einbetter& einbetter, int64_t now) {
   for (const auto& verbrauch : einbetter.verbrauch_nehmen())
-    if (const auto gebucht = store().verbrauch_buchen(konto_id(), "einbettung", einbetter.modellname(),
-                                                      verbrauch.eingabe_token, 0, now, verbrauch.geschaetzt);
+    if (const auto gebucht = verbrauch_eintragen(store(), konto_id(), "einbettung", einbetter.modellname(),
+                                                 verbrauch.eingabe_token, 0, now, verbrauch.geschaetzt);
         !gebucht)
       tamrek::leistung::fehler("Einbettungsverbrauch nicht buchbar: " + gebucht.error().text());
 }
@@ -92,7 +95,7 @@ Result<uint64_t> Api::einbettungen_nachtragen(tamrek_store::Store& store,
                                               const std::string& konto, int64_t now) {
   if (!vektoren.geladen() || TRY(Ausgenommene::lesen(store)).postfach(konto)) return 0;
   std::set<std::string> auslassen;
-  for (const auto& ordner : TRY(store.folders(konto)))
+  for (const auto& ordner : TRY(mail_folders(store, konto)))
     if (!tamrek_sync::durchsuchbar(ordner)) auslassen.insert(ordner.id);
   TRY(queue::autoantworten_austragen(store));
   return TRY(queue::nachtragen(store, vektoren, konto, now, auslassen));

@@ -15,7 +15,11 @@
 #include "core/texte.h"
 #include "search/textpflege.h"
 #include "search/vektorindex.h"
+#include "store/einbettung.h"
 #include "store/einige.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
+#include "store/postausgang.h"
 #include "sync/aufnahme.h"
 #include "sync/geduld.h"
 #include "sync/ordnerwechsel.h"
@@ -43,12 +47,12 @@ constexpr size_t portion = 2000;  // of messages: others need the store and the 
 
 // For a provider that counts nothing itself: what is stored, and its estimate for folders never read.
 Result<void> ordner_zaehlen(SyncEngine& engine, std::vector<Folder>& ordner, std::optional<int64_t> seit) {
-  const auto gezaehlt = TRY(engine.store.ordner_zaehler(engine.account));
+  const auto gezaehlt = TRY(ordner_zaehler(engine.store, engine.account));
   for (Folder& jeder : ordner) {
     if (const auto zahl = gezaehlt.find(jeder.id); zahl != gezaehlt.end()) {
       jeder.total = zahl->second.gesamt;
       jeder.unread = zahl->second.ungelesen;
-    } else if (!TRY(engine.store.sync_state(engine.account, jeder.id))) {
+    } else if (!TRY(sync_state(engine.store, engine.account, jeder.id))) {
       const auto anzahl = engine.backend->estimate(jeder.id, {.since = seit, .state = {}});
       jeder.total = static_cast<uint32_t>(std::min<uint64_t>(anzahl.value_or(0), UINT32_MAX));
     }
@@ -100,20 +104,20 @@ public:
   Result<SyncResultDto> laufen(const std::string& praefix, const Api::Melder& fortschritt, bool nachtragen) {
     const std::vector<Folder> ordner = TRY(ordner_holen());
     const std::optional<int64_t> seit = TRY(grenze());
-    const Verlauf verlauf(fortschritt, praefix, ordner, TRY(store_.message_count(konto_)));
+    const Verlauf verlauf(fortschritt, praefix, ordner, TRY(message_count(store_, konto_)));
     for (size_t i = 0; i < ordner.size(); ++i) {
       const auto melden = [&] {
-        if (const auto bestand = store_.message_count(konto_)) verlauf.melden(ordner[i].name, i, *bestand);
+        if (const auto bestand = message_count(store_, konto_)) verlauf.melden(ordner[i].name, i, *bestand);
       };
       melden();
       TRY(ordner_versuchen(ordner[i], seit, melden));
     }
     if (!ordner.empty() && gescheitert_.size() == ordner.size()) return std::unexpected(*erster_grund_);
     scheitern_nennen();
-    verlauf.melden("", ordner.size(), TRY(store_.message_count(konto_)));
+    verlauf.melden("", ordner.size(), TRY(message_count(store_, konto_)));
 
     if (seit && now_ <= serverzeit() + uhr_geht_vor_ms) {
-      const auto abgelaufen = TRY(store_.delete_messages_older_than(konto_, *seit));
+      const auto abgelaufen = TRY(delete_messages_older_than(store_, konto_, *seit));
       TRY(vergessen(abgelaufen));
       ergebnis_.deleted += abgelaufen.size();
     }
@@ -133,7 +137,7 @@ public:
   }
 
   Result<uint64_t> nur(const std::string& id) {
-    const auto alle = TRY(store_.folders(konto_));
+    const auto alle = TRY(mail_folders(store_, konto_));
     const auto gemeint = std::ranges::find(alle, id, &Folder::id);
     if (gemeint == alle.end()) return 0;  // the next full pass brings it
     TRY(ordner_abgleichen(*gemeint, TRY(grenze()), {}));
@@ -193,18 +197,18 @@ private:
       // Not held any longer than this: who removes the mailbox has the kernel, and waits for it.
       const auto recht = abruf.fuer(Absprache::ordnerliste);
       if (!recht) return ordner;
-      const auto bisher = TRY(store_.folders(konto_));
+      const auto bisher = TRY(mail_folders(store_, konto_));
       if (tamrek_sync::umgezogen(bisher, ordner))
         TRY(tamrek_sync::auftraege_mitnehmen(store_, konto_, bisher, ordner));
-      TRY(store_.set_folders(konto_, ordner));
+      TRY(set_mail_folders(store_, konto_, ordner));
     }
     // What was deleted on another device. No mailbox is without folders: an empty list is a fault.
-    std::vector<std::string> weg = TRY(store_.belegte_ordner(konto_));
+    std::vector<std::string> weg = TRY(belegte_ordner(store_, konto_));
     std::erase_if(weg, [&](const std::string& id) {
       return ordner.empty() || std::ranges::find(ordner, id, &Folder::id) != ordner.end();
     });
     if (weg.empty()) return ordner;
-    const auto nachrichten = TRY(store_.ordner_leeren(konto_, weg, weg));
+    const auto nachrichten = TRY(ordner_leeren(store_, konto_, weg, weg));
     TRY(vergessen(nachrichten));
     ergebnis_.deleted += nachrichten.size();
     return ordner;
@@ -218,7 +222,7 @@ private:
       if (jeder.unterordner_unbekannt) oben.insert(jeder.id);
     }
     if (oben.empty()) return {};
-    const auto bekannte = TRY(store_.folders(konto_));
+    const auto bekannte = TRY(mail_folders(store_, konto_));
     for (size_t vorher = 0; vorher != ordner.size();) {
       vorher = ordner.size();
       for (const Folder& jeder : bekannte)
@@ -252,7 +256,7 @@ private:
   // Takes messages out of the index and out of the queue for it.
   Result<void> vergessen(const std::vector<std::string>& nachrichten) {
     TRY(tamrek_store::nach_und_nach(store_, nachrichten.size(), [&](size_t i) {
-      return store_.embed_cancel(doc_key(konto_, nachrichten[i]));
+      return embed_cancel(store_, doc_key(konto_, nachrichten[i]));
     }));
     return Api::aus_dem_index(kern_, konto_, nachrichten);
   }
@@ -266,10 +270,10 @@ private:
       if (!api.einbetter()) eingebauter = api.text_einbetter();
       return {};
     }));
-    tamrek_search::QueueReport bericht{.backlog = TRY(store_.embed_backlog())};
+    tamrek_search::QueueReport bericht{.backlog = TRY(embed_backlog(store_))};
     if (eingebauter) {
       const auto ladung =
-          queue::rechnen(*eingebauter, TRY(store_.embed_pending(texte_je_lauf, Store::haengt_ab)));
+          queue::rechnen(*eingebauter, TRY(embed_pending(store_, texte_je_lauf, tamrek_store::haengt_ab)));
       bericht = TRY(queue::ablegen(store_, *vektoren, ladung, [&](const auto& eintragen) {
         (void)kern_([&](Api& api) -> Result<void> {
           if (!api.einbetter()) eintragen();
@@ -368,7 +372,7 @@ Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fort
         summe.teilFehler = {engine->account, base::Klage::von(teil.error())};
     }
     if (hauptfehler) return std::unexpected(*hauptfehler);
-    summe.haengtImPostausgang = TRY(engines.front()->store.outbox_stand(Store::haengt_ab)).offen;
+    summe.haengtImPostausgang = TRY(outbox_stand(engines.front()->store, tamrek_store::haengt_ab)).offen;
     textpflege_ruht.reset();
     TRY(kern([&](Api& api) -> Result<void> {
       if (nachtragen) api.einbettungen_nachtragen_ = false;

@@ -15,7 +15,13 @@
 #include "base/unicode.h"
 #include "search/textpflege.h"
 #include "search/vektorindex.h"
+#include "store/aufgaben.h"
+#include "store/einbettung.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/notizen.h"
 #include "store/rettung.h"
+#include "store/suche.h"
 
 namespace tamrek_app {
 
@@ -27,7 +33,7 @@ namespace {
 
 // None when another version of the program has noted what this one doesn't know.
 Result<std::optional<Postfachart>> postfachart(Store& store, const std::string& konto) {
-  return Postfachart::aus(TRY(store.konto_wert(konto, "protokoll")).value_or("graph"));
+  return Postfachart::aus(TRY(konto_wert(store, konto, "protokoll")).value_or("graph"));
 }
 
 // What is remembered of how to reach an account.
@@ -37,10 +43,10 @@ struct Gemerkt {
 };
 Result<Gemerkt> gemerkt(Store& store, const std::string& konto) {
   return Gemerkt{.art = TRY(postfachart(store, konto)),
-                 .haupt = TRY(store.konto_wert(konto, "eas_haupt")),
-                 .server = TRY(store.konto_wert(konto, "eas_server")),
-                 .benutzer = TRY(store.konto_wert(konto, "eas_benutzer")),
-                 .geraet = TRY(store.konto_wert(konto, "eas_geraet"))};
+                 .haupt = TRY(konto_wert(store, konto, "eas_haupt")),
+                 .server = TRY(konto_wert(store, konto, "eas_server")),
+                 .benutzer = TRY(konto_wert(store, konto, "eas_benutzer")),
+                 .geraet = TRY(konto_wert(store, konto, "eas_geraet"))};
 }
 
 // Whoever is asked for a mailbox that can't be reached this way leaves it out.
@@ -59,7 +65,7 @@ std::unexpected<ApiError> fehlt(const char* art, const std::string& konto, const
 
 Result<std::vector<std::string>> abgewaehlt(Store& store, const std::string& haupt) {
   std::vector<std::string> liste;
-  const std::string zeilen = TRY(store.konto_wert(haupt, "freigaben_abgewaehlt")).value_or("");
+  const std::string zeilen = TRY(konto_wert(store, haupt, "freigaben_abgewaehlt")).value_or("");
   for (const std::string_view zeile : base::split(zeilen, '\n'))
     if (!zeile.empty()) liste.emplace_back(zeile);
   return liste;
@@ -72,14 +78,14 @@ Result<void> abwaehlen(Store& store, const std::string& haupt, const std::string
       liste, [&](const std::string& jede) { return base::equal_ignoring_ascii_case(jede, konto); });
   if (vorher == ja) return {};
   if (ja) liste.push_back(konto);
-  TRY(store.set_konto_wert(haupt, "freigaben_abgewaehlt", base::join(liste, "\n")));
+  TRY(set_konto_wert(store, haupt, "freigaben_abgewaehlt", base::join(liste, "\n")));
   return {};
 }
 
 tamrek_store::Result<void> haupt_merken(Store& store, const std::string& konto) {
-  TRY(store.set_meta("ms_konto", konto));
+  TRY(set_meta(store, "ms_konto", konto));
   // What was written before there was an account belongs to the first one.
-  if (!konto.empty()) TRY(store.notizen_und_aufgaben_umziehen("", konto));
+  if (!konto.empty()) TRY(notizen_und_aufgaben_umziehen(store, "", konto));
   return {};
 }
 
@@ -99,15 +105,15 @@ Result<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, cons
                              Postfachart art, const std::string& server, const std::string& benutzer,
                              const std::string& haupt) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
-  if (std::ranges::count(TRY(store.accounts()), konto)) return {};
+  if (std::ranges::count(TRY(accounts(store)), konto)) return {};
   const bool erstes = haupt == konto && !TRY(hauptkonto(store));
   TRY(store.dauerhaft([&]() -> tamrek_store::Result<void> {
-    TRY(store.ensure_account(konto, konto, konto, "graph"));  // what counts is the next line
-    TRY(store.set_konto_wert(konto, "protokoll", art.text()));
-    TRY(store.set_konto_wert(konto, "eas_haupt", haupt));
+    TRY(ensure_account(store, konto, konto, konto, "graph"));  // what counts is the next line
+    TRY(set_konto_wert(store, konto, "protokoll", art.text()));
+    TRY(set_konto_wert(store, konto, "eas_haupt", haupt));
     if (!server.empty()) {
-      TRY(store.set_konto_wert(konto, "eas_server", server));
-      TRY(store.set_konto_wert(konto, "eas_benutzer", benutzer));
+      TRY(set_konto_wert(store, konto, "eas_server", server));
+      TRY(set_konto_wert(store, konto, "eas_benutzer", benutzer));
     }
     if (erstes) TRY(haupt_merken(store, konto));
     return {};
@@ -142,7 +148,7 @@ Result<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::pat
                                                       const std::string& haupt) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
   std::vector<Verbindung> liste;
-  for (const std::string& id : TRY(store.accounts())) {
+  for (const std::string& id : TRY(accounts(store))) {
     const Gemerkt stand = TRY(gemerkt(store, id));
     if (stand.haupt != haupt || !stand.art || !stand.art->geteilt) continue;
     if (auto jede = verbindung(stand, id)) liste.push_back(std::move(*jede));
@@ -160,7 +166,7 @@ Result<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesyste
                                                             const std::string& haupt) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
   std::vector<Verbindung> liste;
-  for (const std::string& id : TRY(store.accounts())) {
+  for (const std::string& id : TRY(accounts(store))) {
     if (id == haupt) continue;
     const Gemerkt stand = TRY(gemerkt(store, id));
     if (stand.haupt && stand.haupt != id) continue;  // shared by another account
@@ -172,15 +178,15 @@ Result<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesyste
 
 Result<uint32_t> entzug_zaehlen(const std::filesystem::path& datenverzeichnis, const std::string& konto) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
-  const Text bisher = TRY(store.konto_wert(konto, "entzug_verdacht"));
+  const Text bisher = TRY(konto_wert(store, konto, "entzug_verdacht"));
   const uint32_t anzahl = base::parse_u32(bisher.value_or("")).value_or(0) + 1;
-  TRY(store.set_konto_wert(konto, "entzug_verdacht", std::to_string(anzahl)));
+  TRY(set_konto_wert(store, konto, "entzug_verdacht", std::to_string(anzahl)));
   return anzahl;
 }
 
 Result<void> entzug_verwerfen(const std::filesystem::path& datenverzeichnis, const std::string& konto) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
-  TRY(store.set_konto_wert(konto, "entzug_verdacht", "0"));
+  TRY(set_konto_wert(store, konto, "entzug_verdacht", "0"));
   return {};
 }
 
@@ -191,7 +197,7 @@ Result<void> Api::geteilt_anbinden(const std::string& konto, std::unique_ptr<tam
     return std::unexpected(ApiError::ablage("Freigegebene Postfächer brauchen eine Ablage auf der Platte."));
   if (engine_von(konto)) return std::unexpected(ApiError::ablage(konto + " ist bereits angebunden."));
   Store eigener = TRY(store_oeffnen(*datenverzeichnis_));
-  TRY(eigener.ensure_account(konto, konto, konto, "eas"));
+  TRY(ensure_account(eigener, konto, konto, konto, "eas"));
   teilkonten_.emplace_back(new tamrek_sync::SyncEngine{std::move(backend), std::move(eigener), konto});
   bekanntgeben();
   return {};
@@ -200,21 +206,21 @@ Result<void> Api::geteilt_anbinden(const std::string& konto, std::unique_ptr<tam
 Result<void> Api::geteilt_merken_fuer(const std::string& konto, Postfachart art, const std::string& server,
                                       const std::string& benutzer, const std::string& geraet,
                                       const std::string& haupt) {
-  TRY(store().set_konto_wert(konto, "protokoll", art.text()));
-  TRY(store().set_konto_wert(konto, "eas_haupt", haupt));
-  TRY(store().set_konto_wert(konto, "eas_server", server));
-  TRY(store().set_konto_wert(konto, "eas_benutzer", benutzer));
-  TRY(store().set_konto_wert(konto, "eas_geraet", geraet));
+  TRY(set_konto_wert(store(), konto, "protokoll", art.text()));
+  TRY(set_konto_wert(store(), konto, "eas_haupt", haupt));
+  TRY(set_konto_wert(store(), konto, "eas_server", server));
+  TRY(set_konto_wert(store(), konto, "eas_benutzer", benutzer));
+  TRY(set_konto_wert(store(), konto, "eas_geraet", geraet));
   TRY(abwaehlen(store(), haupt, konto, false));
-  const int32_t tage = ganzzahl(TRY(store().konto_wert(haupt, "aufbewahrung_tage")));
-  TRY(store().set_konto_wert(konto, "aufbewahrung_tage", std::to_string(tage)));
+  const int32_t tage = ganzzahl(TRY(konto_wert(store(), haupt, "aufbewahrung_tage")));
+  TRY(set_konto_wert(store(), konto, "aufbewahrung_tage", std::to_string(tage)));
   return {};
 }
 
 Result<void> Api::freigabe_abwaehlen(const std::string& konto) {
   // Whichever of the user's own accounts it is shared with would bring it back.
-  for (const std::string& jedes : TRY(store().accounts())) {
-    const bool eigenes = TRY(store().konto_wert(jedes, "eas_haupt")).value_or(jedes) == jedes;
+  for (const std::string& jedes : TRY(accounts(store()))) {
+    const bool eigenes = TRY(konto_wert(store(), jedes, "eas_haupt")).value_or(jedes) == jedes;
     if (eigenes && jedes != konto) TRY(abwaehlen(store(), jedes, konto, true));
   }
   return {};
@@ -233,12 +239,12 @@ Result<void> Api::konto_vergessen() {
 Result<std::vector<std::string>> Api::andere_herkunft(Store& store, const std::string& konto,
                                                       Postfachweg weg) {
   std::vector<std::string> betroffen;
-  const std::vector<std::string> alle = TRY(store.accounts());
+  const std::vector<std::string> alle = TRY(accounts(store));
   if (!std::ranges::count(alle, konto) || TRY(postfachart(store, konto)) == Postfachart{weg})
     return betroffen;
   betroffen.push_back(konto);
   for (const std::string& jedes : alle)
-    if (jedes != konto && TRY(store.konto_wert(jedes, "eas_haupt")) == konto) betroffen.push_back(jedes);
+    if (jedes != konto && TRY(konto_wert(store, jedes, "eas_haupt")) == konto) betroffen.push_back(jedes);
   return betroffen;
 }
 
@@ -255,7 +261,7 @@ Result<void> Api::anderes_leeren(const Zugriff& kern, const std::string& konto, 
   if (betroffen.empty() || !datenverzeichnis) return {};
   Store store = TRY(store_oeffnen(*datenverzeichnis));
   for (const std::string& jedes : betroffen) {
-    const auto nachrichten = TRY(store.konto_leeren(jedes));
+    const auto nachrichten = TRY(konto_leeren(store, jedes));
     TRY(aus_dem_index(kern, jedes, nachrichten));
   }
   return {};
@@ -266,29 +272,29 @@ Result<void> Api::neu_holen(Postfachweg weg) {
   haupt_->absprache = std::make_shared<tamrek_sync::Absprache>();
   bekanntgeben();
   for (const std::string& jedes : TRY(andere_herkunft(store(), konto_id(), weg))) {
-    if (jedes != konto_id()) TRY(store().set_konto_wert(jedes, "protokoll", Postfachart{weg, true}.text()));
-    for (const auto& aufgabe : TRY(store().aufgaben(jedes, UINT32_MAX)))
-      if (!ist_eigene_kennung("a", aufgabe.id)) TRY(store().aufgabe_loeschen(jedes, aufgabe.id));
-    for (const auto& notiz : TRY(store().notizen(jedes, UINT32_MAX)))
-      if (!ist_eigene_kennung("n", notiz.id)) TRY(store().notiz_loeschen(jedes, notiz.id));
+    if (jedes != konto_id()) TRY(set_konto_wert(store(), jedes, "protokoll", Postfachart{weg, true}.text()));
+    for (const auto& aufgabe : TRY(aufgaben_lesen(store(), jedes, UINT32_MAX)))
+      if (!ist_eigene_kennung("a", aufgabe.id)) TRY(aufgabe_loeschen(store(), jedes, aufgabe.id));
+    for (const auto& notiz : TRY(notizen_lesen(store(), jedes, UINT32_MAX)))
+      if (!ist_eigene_kennung("n", notiz.id)) TRY(notiz_loeschen(store(), jedes, notiz.id));
     TRY(aus_dem_index([this](const Schritt& schritt) { return schritt(*this); }, jedes,
-                      TRY(store().konto_leeren(jedes))));
+                      TRY(konto_leeren(store(), jedes))));
   }
   return {};
 }
 
 Result<void> Api::haupt_auf_ews_merken(const std::string& server) {
   TRY(neu_holen(Postfachweg::ews));
-  TRY(store().set_konto_wert(konto_id(), "protokoll", Postfachart{Postfachweg::ews}.text()));
-  TRY(store().set_konto_wert(konto_id(), "eas_server", server));
+  TRY(set_konto_wert(store(), konto_id(), "protokoll", Postfachart{Postfachweg::ews}.text()));
+  TRY(set_konto_wert(store(), konto_id(), "eas_server", server));
   return {};
 }
 
 Result<void> Api::weg_merken(Postfachweg weg) {
   if (TRY(postfachart(store(), konto_id())) != Postfachart{weg}) TRY(neu_holen(weg));
-  TRY(store().set_konto_wert(konto_id(), "protokoll", Postfachart{weg}.text()));
+  TRY(set_konto_wert(store(), konto_id(), "protokoll", Postfachart{weg}.text()));
   // It may have been shared by another account before.
-  TRY(store().set_konto_wert(konto_id(), "eas_haupt", konto_id()));
+  TRY(set_konto_wert(store(), konto_id(), "eas_haupt", konto_id()));
   return {};
 }
 
@@ -299,10 +305,10 @@ Result<void> Api::graph_verbindung_merken() {
 Result<void> Api::ews_verbindung_merken(const std::string& server, const std::string& benutzer) {
   TRY(weg_merken(Postfachweg::ews));
   // The mailboxes shared with it are on the same server.
-  for (const std::string& jedes : TRY(store().accounts())) {
-    if (jedes != konto_id() && TRY(store().konto_wert(jedes, "eas_haupt")) != konto_id()) continue;
-    TRY(store().set_konto_wert(jedes, "eas_server", server));
-    TRY(store().set_konto_wert(jedes, "eas_benutzer", benutzer));
+  for (const std::string& jedes : TRY(accounts(store()))) {
+    if (jedes != konto_id() && TRY(konto_wert(store(), jedes, "eas_haupt")) != konto_id()) continue;
+    TRY(set_konto_wert(store(), jedes, "eas_server", server));
+    TRY(set_konto_wert(store(), jedes, "eas_benutzer", benutzer));
   }
   return {};
 }
@@ -311,11 +317,11 @@ Result<void> Api::ews_verbindung_merken(const std::string& server, const std::st
 
 Result<std::vector<std::string>> Api::konten_abmelden(const std::vector<std::string>& konten) {
   std::vector<std::string> betroffen = konten;
-  const std::vector<std::string> alle = TRY(store().accounts());
+  const std::vector<std::string> alle = TRY(accounts(store()));
   std::string nachfolger;
   for (const std::string& jedes : alle) {
     if (std::ranges::count(konten, jedes)) continue;
-    const std::string haupt = TRY(store().konto_wert(jedes, "eas_haupt")).value_or(jedes);
+    const std::string haupt = TRY(konto_wert(store(), jedes, "eas_haupt")).value_or(jedes);
     // Nobody could open the mailboxes any more that others share with it.
     if (std::ranges::count(konten, haupt)) betroffen.push_back(jedes);
     if (haupt == jedes && nachfolger.empty() &&
@@ -327,7 +333,7 @@ Result<std::vector<std::string>> Api::konten_abmelden(const std::vector<std::str
   std::erase_if(teilkonten_,
                 [&](const Engine& engine) { return std::ranges::count(betroffen, engine->account); });
   bekanntgeben();
-  TRY(store().konten_abmelden(betroffen, nachfolger));
+  TRY(tamrek_store::konten_abmelden(store(), betroffen, nachfolger));
   return betroffen;
 }
 
@@ -345,14 +351,14 @@ Result<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
   }));
   if (!datenverzeichnis) return {};
   Store store = TRY(store_oeffnen(*datenverzeichnis));
-  const auto konten = TRY(store.entfernte_konten());
+  const auto konten = TRY(entfernte_konten(store));
   if (konten.empty()) return {};
   TRY(store.fuer_das_entfernen());
   const auto datei = store.datei();
   TRY(tamrek_store::sicherheitskopie_erneuern(datei));  // or the accounts would come back with it
   std::vector<std::future<tamrek_search::Result<void>>> vektoren_weg;
   for (const std::string& konto : konten) {
-    TRY(store.konto_leeren(konto));
+    TRY(konto_leeren(store, konto));
     vektoren_weg.push_back(vektoren->konto_entfernen(konto));
   }
   const auto text_leer = textpflege->leeren();
@@ -370,7 +376,7 @@ Result<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
   for (auto& jede : vektoren_weg) TRY(tamrek_search::abgeholt(jede));
   TRY(store.spuren_tilgen());
   // The mark goes last: until then, the next start begins here once more.
-  for (const std::string& konto : konten) TRY(store.delete_account(konto));
+  for (const std::string& konto : konten) TRY(delete_account(store, konto));
   tamrek_store::sicherheitskopie_loeschen(datei);  // its file keeps traces
   TRY(tamrek_store::sicherheitskopie_erneuern(datei));
   TRY(store.protokoll_leeren());
@@ -382,7 +388,7 @@ Result<void> Api::platz_schaffen(const Zugriff& kern, const std::string& konto,
                                  const std::function<void()>& dauert) {
   bool belegt = false;
   TRY(kern([&](Api& api) -> Result<void> {
-    belegt = std::ranges::count(TRY(api.store().entfernte_konten()), konto) > 0;
+    belegt = std::ranges::count(TRY(entfernte_konten(api.store())), konto) > 0;
     return {};
   }));
   if (!belegt) return {};
@@ -393,9 +399,9 @@ Result<void> Api::platz_schaffen(const Zugriff& kern, const std::string& konto,
 Result<StatusDto> Api::status() {
   static constexpr const char* vektorstand[] = {"neu", "geladen", "verworfen"};
   StatusDto status{.account = konto_id(),
-                   .messageCount = TRY(store().message_count(konto_id())),
-                   .embedBacklog = TRY(store().embed_backlog()),
-                   .volltextOffen = TRY(store().volltext_offen()),
+                   .messageCount = TRY(message_count(store(), konto_id())),
+                   .embedBacklog = TRY(embed_backlog(store())),
+                   .volltextOffen = TRY(volltext_offen(store())),
                    .indexedDocuments = textpflege_ ? textpflege_->anzahl() : 0,
                    .indexedVectors = vektoren()->anzahl(),
                    .storage = store().auf_platte() ? "Platte" : "Arbeitsspeicher",

@@ -2,7 +2,13 @@
 #include "app/konto.h"
 #include "app/leser/dto.h"
 #include "app/leser/mail.h"
-#include "store/store.h"
+#include "store/ablage.h"
+#include "store/adressen.h"
+#include "store/aufgaben.h"
+#include "store/kontakte.h"
+#include "store/nachrichten.h"
+#include "store/notizen.h"
+#include "store/termine.h"
 
 // Appointments, contacts, tasks and notes; and what the assistant's tools read one by one.
 namespace tamrek_app {
@@ -11,7 +17,8 @@ using tamrek_store::Store;
 
 Result<Kontaktwissen> kontaktwissen(Store& store, std::string_view account) {
   Kontaktwissen wissen;
-  for (auto& eintrag : TRY(store.anreden(account))) wissen.anreden.emplace(eintrag.adresse, eintrag);
+  for (auto& eintrag : TRY(gemerkte_anreden(store, account)))
+    wissen.anreden.emplace(eintrag.adresse, eintrag);
   for (const std::string& adresse : TRY(eigene_adressen(store))) wissen.eigene_adressen.insert(adresse);
   return wissen;
 }
@@ -19,14 +26,14 @@ Result<Kontaktwissen> kontaktwissen(Store& store, std::string_view account) {
 // ---- calendar and contacts
 
 Result<std::vector<TerminDto>> termine(Store& store, const Kontowahl& konto, int64_t von, int64_t bis) {
-  return je(TRY(store.termine_zwischen(TRY(gemeintes_konto(store, konto)), von, bis)), termin_dto);
+  return je(TRY(termine_zwischen(store, TRY(gemeintes_konto(store, konto)), von, bis)), termin_dto);
 }
 
 Result<std::vector<KontaktDto>> kontakte(Store& store, const Kontowahl& konto,
                                          const std::optional<std::string>& ordner) {
   const std::string account = TRY(gemeintes_konto(store, konto));
   const Kontaktwissen wissen = TRY(kontaktwissen(store, account));
-  return je(TRY(store.kontakte_in(account, ordner)),
+  return je(TRY(kontakte_in(store, account, ordner)),
             [&](tamrek_core::Contact kontakt) { return kontakt_dto(std::move(kontakt), wissen); });
 }
 
@@ -34,14 +41,14 @@ Result<std::vector<KontaktDto>> kontakte_suchen(Store& store, const Kontowahl& k
                                                 const std::optional<std::string>& ordner, uint32_t grenze) {
   const std::string account = TRY(gemeintes_konto(store, konto));
   const Kontaktwissen wissen = TRY(kontaktwissen(store, account));
-  return je(TRY(store.kontakte_suchen(account, text, ordner, grenze)),
+  return je(TRY(kontakte_finden(store, account, text, ordner, grenze)),
             [&](tamrek_core::Contact kontakt) { return kontakt_dto(std::move(kontakt), wissen); });
 }
 
 Result<std::optional<KontaktDto>> kontakt_zu_adresse(Store& store, const Kontowahl& konto,
                                                      std::string_view adresse) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  auto kontakt = TRY(store.kontakt_zu_adresse(account, adresse));
+  auto kontakt = TRY(kontakt_mit_adresse(store, account, adresse));
   if (!kontakt) return std::nullopt;
   return kontakt_dto(std::move(*kontakt), TRY(kontaktwissen(store, account)));
 }
@@ -49,54 +56,59 @@ Result<std::optional<KontaktDto>> kontakt_zu_adresse(Store& store, const Kontowa
 // ---- tasks and notes
 
 Result<std::vector<AufgabeDto>> aufgaben(Store& store, const Kontowahl& konto, uint32_t grenze) {
-  return je(TRY(store.aufgaben(TRY(gemeintes_konto(store, konto)), grenze)), aufgabe_dto);
+  return je(TRY(aufgaben_lesen(store, TRY(gemeintes_konto(store, konto)), grenze)), aufgabe_dto);
 }
 
 Result<std::vector<AufgabeDto>> aufgaben_offen(Store& store, const Kontowahl& konto, uint32_t grenze) {
-  return je(TRY(store.aufgaben_offen(TRY(gemeintes_konto(store, konto)), grenze)), aufgabe_dto);
+  return je(TRY(offene_aufgaben(store, TRY(gemeintes_konto(store, konto)), grenze)), aufgabe_dto);
 }
 
 Result<std::vector<AufgabeDto>> aufgaben_zu_nachricht(Store& store, const Kontowahl& konto,
                                                       std::string_view id) {
-  return je(TRY(store.aufgaben_zu_nachricht(TRY(gemeintes_konto(store, konto)), id)), aufgabe_dto);
+  return je(TRY(aufgaben_der_nachricht(store, TRY(gemeintes_konto(store, konto)), id)), aufgabe_dto);
 }
 
 Result<std::vector<NotizDto>> notizen(Store& store, const Kontowahl& konto, uint32_t grenze,
                                       const std::optional<std::string>& ordner) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  return je(TRY(ordner ? store.notizen_im_ordner(account, *ordner, grenze) : store.notizen(account, grenze)),
+  return je(TRY(ordner ? notizen_im_ordner(store, account, *ordner, grenze)
+                       : notizen_lesen(store, account, grenze)),
             notiz_dto);
 }
 
 Result<std::vector<NotizDto>> notizen_suchen(Store& store, const Kontowahl& konto, std::string_view text,
                                              uint32_t grenze) {
-  return je(TRY(store.notizen_suchen(TRY(gemeintes_konto(store, konto)), text, grenze)), notiz_dto);
+  return je(TRY(notizen_finden(store, TRY(gemeintes_konto(store, konto)), text, grenze)), notiz_dto);
 }
 
 // ---- their folders
 
 Result<std::vector<KontaktordnerDto>> kontaktordner(Store& store, const Kontowahl& konto) {
-  return je(TRY(store.kontaktordner(TRY(gemeintes_konto(store, konto)))), kontaktordner_dto);
+  return je(
+      TRY(sammelordner_lesen(store, tamrek_store::Sammlung::kontakte, TRY(gemeintes_konto(store, konto)))),
+      kontaktordner_dto);
 }
 
 Result<std::vector<SammelordnerDto>> aufgabenordner(Store& store, const Kontowahl& konto) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  return sammelordner_dtos(TRY(store.aufgabenordner(account)), TRY(store.aufgaben_je_ordner(account)));
+  return sammelordner_dtos(TRY(sammelordner_lesen(store, tamrek_store::Sammlung::aufgaben, account)),
+                           TRY(aufgaben_je_ordner(store, account)));
 }
 
 Result<std::vector<SammelordnerDto>> notizordner(Store& store, const Kontowahl& konto) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  return sammelordner_dtos(TRY(store.notizordner(account)), TRY(store.notizen_je_ordner(account)));
+  return sammelordner_dtos(TRY(sammelordner_lesen(store, tamrek_store::Sammlung::notizen, account)),
+                           TRY(notizen_je_ordner(store, account)));
 }
 
 Result<void> kontaktordner_rang(Store& store, const Kontowahl& konto, const std::vector<std::string>& ids) {
-  return store.kontaktordner_rang(TRY(gemeintes_konto(store, konto)), ids);
+  return sammelordner_rang(store, tamrek_store::Sammlung::kontakte, TRY(gemeintes_konto(store, konto)), ids);
 }
 Result<void> aufgabenordner_rang(Store& store, const Kontowahl& konto, const std::vector<std::string>& ids) {
-  return store.aufgabenordner_rang(TRY(gemeintes_konto(store, konto)), ids);
+  return sammelordner_rang(store, tamrek_store::Sammlung::aufgaben, TRY(gemeintes_konto(store, konto)), ids);
 }
 Result<void> notizordner_rang(Store& store, const Kontowahl& konto, const std::vector<std::string>& ids) {
-  return store.notizordner_rang(TRY(gemeintes_konto(store, konto)), ids);
+  return sammelordner_rang(store, tamrek_store::Sammlung::notizen, TRY(gemeintes_konto(store, konto)), ids);
 }
 
 // ---- for the assistant's tools
@@ -104,20 +116,20 @@ Result<void> notizordner_rang(Store& store, const Kontowahl& konto, const std::v
 Result<std::string> buero_objekt(Store& store, const Kontowahl& konto, std::string_view art,
                                  std::string_view id) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  if (art == "notizen.lesen") return base::to_json(TRY(store.notiz(account, id)));
-  if (art == "kontakte.lesen") return base::to_json(TRY(store.kontakt(account, id)));
-  if (art == "aufgaben.lesen") return base::to_json(TRY(store.aufgabe(account, id)));
+  if (art == "notizen.lesen") return base::to_json(TRY(notiz_lesen(store, account, id)));
+  if (art == "kontakte.lesen") return base::to_json(TRY(kontakt_lesen(store, account, id)));
+  if (art == "aufgaben.lesen") return base::to_json(TRY(aufgabe_lesen(store, account, id)));
   return std::unexpected(ApiError::ungueltig("Unbekannte Büroobjektart."));
 }
 
 Result<std::vector<MessageDetailDto>> buero_gespraech(Store& store, const Kontowahl& konto,
                                                       std::string_view id, uint32_t n) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  const auto nachricht = TRY(store.message_row(account, id));
+  const auto nachricht = TRY(message_row(store, account, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   std::vector<MessageDetailDto> gespraech;
   const uint32_t hoechstens = std::clamp(n, 1u, 100u);
-  for (const auto& zeile : TRY(store.faden_leicht(account, nachricht->thread, hoechstens)))
+  for (const auto& zeile : TRY(faden_leicht(store, account, nachricht->thread, hoechstens)))
     if (auto dto = TRY(message(store, account, zeile.id))) gespraech.push_back(std::move(*dto));
   return gespraech;
 }

@@ -6,7 +6,8 @@
 #include "app/leser/dto.h"
 #include "app/leser/texte.h"
 #include "base/unicode.h"
-#include "store/store.h"
+#include "store/adressen.h"
+#include "store/nachrichten.h"
 
 // Salutations, the user's own addresses, and the known ones.
 namespace tamrek_app {
@@ -42,44 +43,44 @@ std::optional<std::string> name_vor_adresse(std::string_view text) {
 }
 
 Result<std::optional<AnredeEintrag>> anrede(Store& store, const Kontowahl& konto, std::string_view adresse) {
-  return store.anrede_lesen(TRY(gemeintes_konto(store, konto)), adresse);
+  return anrede_lesen(store, TRY(gemeintes_konto(store, konto)), adresse);
 }
 
 Result<std::vector<AnredeEintrag>> anreden(Store& store, const Kontowahl& konto) {
-  return store.anreden(TRY(gemeintes_konto(store, konto)));
+  return gemerkte_anreden(store, TRY(gemeintes_konto(store, konto)));
 }
 
 Result<bool> anrede_setzen(Store& store, const Kontowahl& konto, std::string_view adresse, Anrede anrede,
                            int64_t now) {
-  return TRY(store.anrede_setzen(TRY(gemeintes_konto(store, konto)), adresse, anrede, now));
+  return TRY(anrede_eintragen(store, TRY(gemeintes_konto(store, konto)), adresse, anrede, now));
 }
 
 Result<bool> anrede_vergessen(Store& store, const Kontowahl& konto, std::string_view adresse) {
-  return TRY(store.anrede_vergessen(TRY(gemeintes_konto(store, konto)), adresse));
+  return TRY(anrede_streichen(store, TRY(gemeintes_konto(store, konto)), adresse));
 }
 
 Result<std::optional<Anrede>> anrede_erschliessen(Store& store, const Kontowahl& konto, std::string_view id,
                                                   int64_t now) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  const auto nachricht = TRY(store.message_row(account, id));
+  const auto nachricht = TRY(message_row(store, account, id));
   if (!nachricht || base::equal_ignoring_ascii_case(nachricht->from_email, account)) return std::nullopt;
   const auto befund = tamrek_agent::anrede::anrede(nachricht->body_text.value_or(""));
   if (befund.urteil != tamrek_agent::anrede::Anredebefund::Urteil::sicher) return std::nullopt;
   const Anrede anrede = befund.sie ? Anrede::sie : Anrede::du;
   const int64_t wann = std::min(now, nachricht->received_at);
-  if (!TRY(store.anrede_vormerken(account, nachricht->from_email, anrede, wann))) return std::nullopt;
+  if (!TRY(anrede_vormerken(store, account, nachricht->from_email, anrede, wann))) return std::nullopt;
   return anrede;
 }
 
 Result<void> bin_ich_setzen(Store& store, const std::vector<std::string>& adressen, bool eigen, int64_t now) {
   for (const std::string& adresse : adressen)
-    TRY(eigen ? store.eigene_adresse_setzen(adresse, now) : store.eigene_adresse_vergessen(adresse));
+    TRY(eigen ? eigene_adresse_setzen(store, adresse, now) : eigene_adresse_vergessen(store, adresse));
   return {};
 }
 
 Result<std::vector<AdresseDto>> adressen(Store& store) {
-  TRY(store.adressen_nachtragen());
-  return je(TRY(store.bekannte_adressen(20'000)), adresse_dto);
+  TRY(adressen_nachtragen(store));
+  return je(TRY(bekannte_adressen(store, 20'000)), adresse_dto);
 }
 
 }  // namespace tamrek_app

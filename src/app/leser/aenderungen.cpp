@@ -8,7 +8,12 @@
 #include "app/mime.h"
 #include "base/try.h"
 #include "core/auftrag.h"
-#include "store/store.h"
+#include "store/entwuerfe.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
+#include "store/postausgang.h"
+#include "store/umzug.h"
 #include "sync/aufnahme.h"
 
 // Edits of mail, which show here at once and wait in the outbox for the provider, and the outbox itself.
@@ -30,7 +35,7 @@ Result<std::string> einreihen(Store& store, std::string_view art, const std::str
   const auto auftrag =
       tamrek_store::NeuerAuftrag::aus(auftragsmarke(art, now, zaehler), account, aenderung, now);
   TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
-    TRY(store.enqueue(auftrag));  // first: it notes what the message is like
+    TRY(enqueue(store, auftrag));  // first: it notes what the message is like
     return setzen(auftrag);
   }));
   return auftrag.client_token;
@@ -43,21 +48,21 @@ Result<void> vermerken(Store& store, const Kontowahl& konto, std::string_view ar
                        F setzen, const T& wert) {
   const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
   if (account.empty()) return {};
-  aenderung.id = TRY(store.heutige_kennung(account, aenderung.id));
+  aenderung.id = TRY(heutige_kennung(store, account, aenderung.id));
   TRY(einreihen(store, art, account, aenderung, now,
-                [&](const auto&) { return (store.*setzen)(account, aenderung.id, wert); }));
+                [&](const auto&) { return setzen(store, account, aenderung.id, wert); }));
   return {};
 }
 
 Result<std::string> umziehen(Store& store, std::string_view art, const std::string& account,
                              const std::string& id, const std::string& ziel, int64_t now) {
   return einreihen(store, art, account, tamrek_core::Move{id, ziel}, now,
-                   [&](const auto& auftrag) { return store.umzug_zeigen(auftrag.client_token); });
+                   [&](const auto& auftrag) { return umzug_zeigen(store, auftrag.client_token); });
 }
 
 // "" when the account has none.
 Result<std::string> ordner_mit_rolle(Store& store, std::string_view account, FolderRole rolle) {
-  for (tamrek_core::Folder& ordner : TRY(store.folders(account)))
+  for (tamrek_core::Folder& ordner : TRY(mail_folders(store, account)))
     if (ordner.role == rolle) return std::move(ordner.id);
   return "";
 }
@@ -99,45 +104,45 @@ Beschreibung beschreiben(const tamrek_store::OffenerAuftrag& auftrag, std::strin
 
 Result<void> gelesen_setzen(Store& store, const Kontowahl& konto, std::string_view id, bool read,
                             int64_t now) {
-  return vermerken(store, konto, "lese", tamrek_core::MarkRead{std::string(id), read}, now, &Store::set_read,
-                   read);
+  return vermerken(store, konto, "lese", tamrek_core::MarkRead{std::string(id), read}, now,
+                   tamrek_store::set_read, read);
 }
 
 Result<void> markiert_setzen(Store& store, const Kontowahl& konto, std::string_view id, bool flagged,
                              int64_t now) {
   return vermerken(store, konto, "stern", tamrek_core::Flag{std::string(id), flagged}, now,
-                   &Store::set_flagged, flagged);
+                   tamrek_store::set_flagged, flagged);
 }
 
 Result<void> antwort_setzen(Store& store, const Kontowahl& konto, std::string_view id,
                             tamrek_core::Antwort antwort, int64_t now) {
   return vermerken(store, konto, "antwort", tamrek_core::MarkAnswered{std::string(id), antwort}, now,
-                   &Store::set_antwort, antwort);
+                   tamrek_store::set_antwort, antwort);
 }
 
 Result<void> kategorien_setzen(Store& store, const Kontowahl& konto, std::string_view id,
                                const std::vector<std::string>& namen, int64_t now) {
   return vermerken(store, konto, "etikett", tamrek_core::SetCategories{std::string(id), namen}, now,
-                   &Store::set_kategorien, namen);
+                   tamrek_store::set_kategorien, namen);
 }
 
 Result<std::string> verschieben(Store& store, const Kontowahl& konto, std::string_view id,
                                 std::string_view ziel, int64_t now) {
   const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
   if (account.empty()) return "";
-  const auto heute = TRY(store.heutige_kennung(account, id));
+  const auto heute = TRY(heutige_kennung(store, account, id));
   return umziehen(store, "ruecke", account, heute, std::string(ziel), now);
 }
 
 Result<std::string> loeschen(Store& store, const Kontowahl& konto, std::string_view id, int64_t now) {
   const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
   if (account.empty()) return "";
-  const auto heute = TRY(store.heutige_kennung(account, id));
+  const auto heute = TRY(heutige_kennung(store, account, id));
   if (const std::string papierkorb = TRY(ordner_mit_rolle(store, account, FolderRole::trash));
       !papierkorb.empty())
     return umziehen(store, "weg", account, heute, papierkorb, now);
   TRY(einreihen(store, "weg", account, tamrek_core::Delete{heute}, now,
-                [&](const auto&) { return store.delete_message(account, heute); }));
+                [&](const auto&) { return delete_message(store, account, heute); }));
   return "";  // nothing to undo
 }
 
@@ -145,9 +150,9 @@ Result<std::string> loeschen(Store& store, const Kontowahl& konto, std::string_v
 
 Result<std::vector<PostausgangDto>> postausgang(Store& store) {
   std::vector<PostausgangDto> liste;
-  for (const std::string& konto : TRY(store.accounts())) {
+  for (const std::string& konto : TRY(accounts(store))) {
     const std::string papierkorb = TRY(ordner_mit_rolle(store, konto, FolderRole::trash));
-    for (auto& auftrag : TRY(store.outbox_offen(konto))) {
+    for (auto& auftrag : TRY(outbox_offen(store, konto))) {
       // Nobody needs to hear of it unless it fails.
       if (auftrag.art == Auftragsart::DropDraft && !auftrag.attempts) continue;
       Beschreibung inhalt = beschreiben(auftrag, papierkorb);
@@ -158,7 +163,7 @@ Result<std::vector<PostausgangDto>> postausgang(Store& store) {
                        .an = std::move(inhalt.an),
                        .versuche = auftrag.attempts,
                        .fehler = std::move(auftrag.last_error),
-                       .haengt = auftrag.attempts >= Store::haengt_ab,
+                       .haengt = auftrag.attempts >= tamrek_store::haengt_ab,
                        .nachricht = std::move(auftrag.nachricht),
                        .eingereihtMs = auftrag.created_at});
     }
@@ -168,7 +173,7 @@ Result<std::vector<PostausgangDto>> postausgang(Store& store) {
 }
 
 Result<void> postausgang_erneut(Store& store, std::string_view marke) {
-  return store.outbox_zuruecksetzen(marke);
+  return outbox_zuruecksetzen(store, marke);
 }
 
 namespace {
@@ -176,7 +181,7 @@ namespace {
 // A message that was moved stands where it was. What else was undone only the provider knows, and the next
 // sync asks it.
 Result<void> nachfragen(Store& store, const tamrek_store::Betroffene& nachricht) {
-  if (Store::nur_hier(nachricht.id)) return {};
+  if (tamrek_store::nur_hier(nachricht.id)) return {};
   std::string ordner = nachricht.ordner;
   if (ordner.empty()) ordner = TRY(ordner_mit_rolle(store, nachricht.konto, FolderRole::inbox));
   return tamrek_sync::Merkliste::fehlende(store, nachricht.konto, ordner).ergaenzen({nachricht.id});
@@ -185,7 +190,7 @@ Result<void> nachfragen(Store& store, const tamrek_store::Betroffene& nachricht)
 // False: it is through, or being carried out.
 Result<bool> verwerfen(Store& store, std::string_view marke,
                        const std::optional<tamrek_store::Betroffene>& betroffen) {
-  if (!TRY(store.outbox_verwerfen_falls_offen(marke))) return false;
+  if (!TRY(outbox_verwerfen_falls_offen(store, marke))) return false;
   if (betroffen) TRY(nachfragen(store, *betroffen));
   return true;
 }
@@ -193,18 +198,18 @@ Result<bool> verwerfen(Store& store, std::string_view marke,
 }  // namespace
 
 Result<std::optional<tamrek_store::Betroffene>> postausgang_verwerfen(Store& store, std::string_view marke) {
-  auto betroffen = TRY(store.outbox_betroffene(marke));
+  auto betroffen = TRY(outbox_betroffene(store, marke));
   if (TRY(verwerfen(store, marke, betroffen))) return betroffen;
-  const auto stand = TRY(store.outbox_stand_von(marke));
+  const auto stand = TRY(outbox_stand_von(store, marke));
   if (stand && !stand->erledigt)  // a mail would go out that the user believes discarded
     return std::unexpected(ApiError::ungueltig("Der Auftrag wird gerade ausgeführt."));
   return std::nullopt;
 }
 Result<std::optional<tamrek_store::AuftragStand>> auftrag_stand(Store& store, std::string_view marke) {
-  return TRY(store.outbox_stand_von(marke));
+  return TRY(outbox_stand_von(store, marke));
 }
 Result<bool> auftrag_verwerfen_falls_offen(Store& store, std::string_view marke) {
-  return verwerfen(store, marke, TRY(store.outbox_betroffene(marke)));
+  return verwerfen(store, marke, TRY(outbox_betroffene(store, marke)));
 }
 
 }  // namespace tamrek_app

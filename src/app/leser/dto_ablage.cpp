@@ -3,7 +3,7 @@
 #include "app/kennung.h"
 #include "app/leser/dto.h"
 #include "base/unicode.h"
-#include "store/store.h"
+#include "store/adressen.h"
 
 // Records of appointments, contacts, tasks and notes.
 namespace tamrek_app {
@@ -47,7 +47,7 @@ KontaktDto kontakt_dto(tamrek_core::Contact kontakt, const Kontaktwissen& wissen
   KontaktDto dto;
   if (!wissen.anreden.empty()) {
     for (const std::string& adresse : kontakt.emails) {
-      const auto schluessel = tamrek_store::Store::adresse_schluessel(adresse);
+      const auto schluessel = tamrek_store::adresse_schluessel(adresse);
       if (!schluessel) continue;
       const auto eintrag = wissen.anreden.find(*schluessel);
       if (eintrag == wissen.anreden.end()) continue;

@@ -8,7 +8,9 @@
 #include "app/leser/mail.h"
 #include "app/leser/texte.h"
 #include "base/unicode.h"
-#include "store/store.h"
+#include "store/adressen.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
 
 // The user's preferences.
 namespace tamrek_app {
@@ -34,7 +36,7 @@ std::string_view schalter(bool an) {
 
 // An unreadable palette counts as empty, so that the next change mends it.
 Result<Palette> palette(tamrek_store::Store& store, std::string_view schluessel) {
-  const Wert text = TRY(store.meta(schluessel));
+  const Wert text = TRY(meta(store, schluessel));
   return base::from_json<Palette>(text.value_or("{}")).value_or(Palette());
 }
 
@@ -48,38 +50,38 @@ bool ist_farbwert(std::string_view text) {
 // ---- switches
 
 Result<bool> klick_liest(Store& store) {
-  return TRY(store.meta("klick_liest")) != "0";
+  return TRY(meta(store, "klick_liest")) != "0";
 }
 Result<void> klick_liest_setzen(Store& store, bool an) {
-  return store.set_meta("klick_liest", schalter(an));
+  return set_meta(store, "klick_liest", schalter(an));
 }
 
 Result<bool> telefon_waehlt(Store& store) {
-  return TRY(store.meta("telefon_waehlt")) == "1";
+  return TRY(meta(store, "telefon_waehlt")) == "1";
 }
 Result<void> telefon_waehlt_setzen(Store& store, bool an) {
-  return store.set_meta("telefon_waehlt", schalter(an));
+  return set_meta(store, "telefon_waehlt", schalter(an));
 }
 
 Result<bool> meldungen_an(Store& store) {
-  return TRY(store.meta("meldungen_an")) != "0";
+  return TRY(meta(store, "meldungen_an")) != "0";
 }
 Result<void> meldungen_setzen(Store& store, bool an) {
-  return store.set_meta("meldungen_an", schalter(an));
+  return set_meta(store, "meldungen_an", schalter(an));
 }
 
 Result<bool> meldungen_fuer(Store& store, std::string_view konto) {
   if (!TRY(meldungen_an(store))) return false;
-  return TRY(store.konto_wert(konto, "meldungen_an")) != "0";
+  return TRY(konto_wert(store, konto, "meldungen_an")) != "0";
 }
 Result<void> meldungen_fuer_setzen(Store& store, std::string_view konto, bool an) {
-  return store.set_konto_wert(konto, "meldungen_an", schalter(an));
+  return set_konto_wert(store, konto, "meldungen_an", schalter(an));
 }
 
 Result<std::vector<MeldungKontoDto>> meldungen_postfaecher(Store& store) {
   std::vector<MeldungKontoDto> postfaecher;
   for (KontoDto& konto : TRY(konten_uebersicht(store))) {
-    const bool an = TRY(store.konto_wert(konto.adresse, "meldungen_an")) != "0";
+    const bool an = TRY(konto_wert(store, konto.adresse, "meldungen_an")) != "0";
     postfaecher.push_back({std::move(konto.adresse), std::move(konto.name), an});
   }
   return postfaecher;
@@ -103,15 +105,15 @@ Result<void> kalender_farbe_setzen(Store& store, std::string_view kalender,
     farben[schluessel] = base::lower_ascii(neu);
   else
     return std::unexpected(ApiError::ungueltig("„" + neu + "“ ist keine Farbe der Form #rrggbb."));
-  return store.set_meta("kalender_farben", base::to_json(farben));
+  return set_meta(store, "kalender_farben", base::to_json(farben));
 }
 
 Result<std::vector<KategorieDto>> kategorie_farben(Store& store) {
-  TRY(store.kategorien_nachtragen());
+  TRY(kategorien_nachtragen(store));
   const Palette farben = TRY(palette(store, "kategorie_farben"));
   std::set<std::string> namen;
   for (const auto& [name, farbe] : farben) namen.insert(name);
-  for (const std::string& name : TRY(store.kategorien_in_gebrauch())) namen.insert(name);
+  for (const std::string& name : TRY(kategorien_in_gebrauch(store))) namen.insert(name);
   std::vector<KategorieDto> kategorien;
   for (const std::string& name : namen) {
     const auto gewaehlt = farben.find(name);
@@ -128,35 +130,35 @@ Result<void> kategorie_farbe_setzen(Store& store, std::string_view name, std::st
   if (name.empty()) return std::unexpected(ApiError::ablage("Eine Kategorie braucht einen Namen."));
   Palette farben = TRY(palette(store, "kategorie_farben"));
   farben[std::string(name)] = farbe;
-  return store.set_meta("kategorie_farben", base::to_json(farben));
+  return set_meta(store, "kategorie_farben", base::to_json(farben));
 }
 
 Result<void> kategorie_vergessen(Store& store, std::string_view name) {
   Palette farben = TRY(palette(store, "kategorie_farben"));
   farben.erase(std::string(name));
-  return store.set_meta("kategorie_farben", base::to_json(farben));
+  return set_meta(store, "kategorie_farben", base::to_json(farben));
 }
 
 // ---- others
 
 Result<std::string> rueckmeldung_ziel(Store& store) {
-  return TRY(store.meta("rueckmeldung_ziel")).value_or("");
+  return TRY(meta(store, "rueckmeldung_ziel")).value_or("");
 }
 Result<void> rueckmeldung_ziel_setzen(Store& store, std::string_view ziel) {
-  return store.set_meta("rueckmeldung_ziel", base::trim(ziel));
+  return set_meta(store, "rueckmeldung_ziel", base::trim(ziel));
 }
 
 Result<uint32_t> hauptaufbewahrung(Store& store) {
   return aufbewahrung(store, TRY(gemeintes_konto(store)));
 }
 Result<void> set_aufbewahrung(Store& store, uint32_t tage) {
-  for (const std::string& konto : TRY(store.accounts())) TRY(aufbewahrung_setzen(store, konto, tage));
+  for (const std::string& konto : TRY(accounts(store))) TRY(aufbewahrung_setzen(store, konto, tage));
   return {};
 }
 Result<uint64_t> aufbewahrung_loescht(Store& store, int64_t grenze) {
   uint64_t anzahl = 0;
-  for (const std::string& konto : TRY(store.accounts()))
-    anzahl += TRY(store.messages_older_than(konto, grenze));
+  for (const std::string& konto : TRY(accounts(store)))
+    anzahl += TRY(messages_older_than(store, konto, grenze));
   return anzahl;
 }
 

@@ -13,7 +13,11 @@
 #include "app/leser/ki.h"
 #include "base/unicode.h"
 #include "core/texte.h"
-#include "store/store.h"
+#include "store/adressen.h"
+#include "store/assistent.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
 
 // What language models are allowed to do, what they are given, and what became of it.
 namespace tamrek_app {
@@ -33,7 +37,7 @@ Result<std::string> account(tamrek_store::Store& store, const Kontowahl& konto) 
 
 Result<Anredeform> gemerkte_anrede(tamrek_store::Store& store, std::string_view konto,
                                    std::string_view adresse) {
-  const auto eintrag = TRY(store.anrede_lesen(konto, adresse));
+  const auto eintrag = TRY(anrede_lesen(store, konto, adresse));
   if (!eintrag) return Anredeform::offen;
   return eintrag->anrede == tamrek_store::Anrede::du ? Anredeform::du : Anredeform::sie;
 }
@@ -65,26 +69,26 @@ Result<void> ki_gesperrt_setzen(Store& store, const std::vector<std::string>& li
   std::vector<std::string> zeilen;
   for (const std::string& eintrag : liste)
     if (!base::blank(eintrag)) zeilen.push_back(base::lower(base::trim(eintrag)));
-  return store.set_meta("ki_gesperrt", base::join(zeilen, "\n"));
+  return set_meta(store, "ki_gesperrt", base::join(zeilen, "\n"));
 }
 
 Result<bool> ki_automatisch(Store& store) {
-  return TRY(store.meta("ki_automatisch")) != "0";
+  return TRY(meta(store, "ki_automatisch")) != "0";
 }
 Result<void> ki_automatisch_setzen(Store& store, bool an) {
-  return store.set_meta("ki_automatisch", an ? "1" : "0");
+  return set_meta(store, "ki_automatisch", an ? "1" : "0");
 }
 
 Result<ReplyLength> ki_laenge(Store& store) {
-  return base::enum_from<ReplyLength>(TRY(store.meta("ki_laenge")).value_or(""))
+  return base::enum_from<ReplyLength>(TRY(meta(store, "ki_laenge")).value_or(""))
       .value_or(ReplyLength::mittel);
 }
 Result<void> ki_laenge_setzen(Store& store, ReplyLength laenge) {
-  return store.set_meta("ki_laenge", base::text_of(laenge));
+  return set_meta(store, "ki_laenge", base::text_of(laenge));
 }
 
 Result<void> ki_umfang_setzen(Store& store, std::string_view konto, std::optional<KiUmfang> umfang) {
-  return store.set_konto_wert(konto, "ki_umfang", umfang ? base::text_of(*umfang) : "");
+  return set_konto_wert(store, konto, "ki_umfang", umfang ? base::text_of(*umfang) : "");
 }
 Result<KiUmfang> ki_umfang_wirksam(Store& store, std::string_view konto) {
   if (const auto eigener = TRY(ki_umfang(store, konto))) return *eigener;
@@ -95,7 +99,7 @@ Result<KiUmfang> ki_umfang_wirksam(Store& store, std::string_view konto) {
 
 Result<std::optional<std::string>> assist_uebergehen(Store& store, const Kontowahl& konto,
                                                      std::string_view id) {
-  const auto nachricht = TRY(store.message_row(TRY(account(store, konto)), id));
+  const auto nachricht = TRY(message_row(store, TRY(account(store, konto)), id));
   if (!nachricht) return std::nullopt;
   tamrek_agent::vorpruefung::Eingang eingang{
       .absender = nachricht->from_email, .betreff = nachricht->subject, .text = {}, .besprechung = {}};
@@ -109,19 +113,19 @@ Result<std::optional<std::string>> assist_uebergehen(Store& store, const Kontowa
 Result<void> assist_merken(Store& store, const Kontowahl& konto, std::string_view id, const AssistDto& inhalt,
                            std::string_view modell, int64_t now) {
   const std::string wessen = TRY(account(store, konto));
-  const auto nachricht = TRY(store.message_row(wessen, id));
+  const auto nachricht = TRY(message_row(store, wessen, id));
   if (!nachricht) return {};
-  return store.assist_merken(wessen, id, einschaetzung,
-                             tamrek_store::Store::text_stand(nachricht->body_text.value_or("")),
-                             base::to_json(inhalt), modell, now);
+  return assist_ablegen(store, wessen, id, einschaetzung,
+                        tamrek_store::text_stand(nachricht->body_text.value_or("")), base::to_json(inhalt),
+                        modell, now);
 }
 
 Result<std::optional<AssistDto>> assist_gemerkt(Store& store, const Kontowahl& konto, std::string_view id) {
   const std::string wessen = TRY(account(store, konto));
-  const auto nachricht = TRY(store.message_row(wessen, id));
+  const auto nachricht = TRY(message_row(store, wessen, id));
   if (!nachricht) return std::nullopt;
-  const auto ablage = TRY(store.assist_lesen(
-      wessen, id, einschaetzung, tamrek_store::Store::text_stand(nachricht->body_text.value_or(""))));
+  const auto ablage = TRY(assist_lesen(store, wessen, id, einschaetzung,
+                                       tamrek_store::text_stand(nachricht->body_text.value_or(""))));
   if (!ablage) return std::nullopt;
   auto inhalt = base::from_json<AssistDto>(ablage->inhalt);
   if (!inhalt) return std::nullopt;  // of another version; the next one takes its place
@@ -131,14 +135,14 @@ Result<std::optional<AssistDto>> assist_gemerkt(Store& store, const Kontowahl& k
 
 Result<std::vector<tamrek_core::ItemId>> assist_vorhanden(Store& store, const Kontowahl& konto,
                                                           std::string_view ordner) {
-  return TRY(store.assist_vorhanden(TRY(gemeintes_konto(store, konto)), ordner, einschaetzung));
+  return TRY(assist_nachrichten(store, TRY(gemeintes_konto(store, konto)), ordner, einschaetzung));
 }
 
 Result<std::vector<AssistMarkeDto>> assist_marken(Store& store, const Kontowahl& konto,
                                                   std::string_view ordner) {
   std::vector<AssistMarkeDto> marken;
   for (const auto& [id, inhalt] :
-       TRY(store.assist_inhalte(TRY(gemeintes_konto(store, konto)), ordner, einschaetzung)))
+       TRY(assist_inhalte(store, TRY(gemeintes_konto(store, konto)), ordner, einschaetzung)))
     if (auto gelesen = base::from_json<AssistDto>(inhalt))
       marken.push_back({id, std::move(gelesen->priority), gelesen->needsReply});
   return marken;
@@ -147,27 +151,27 @@ Result<std::vector<AssistMarkeDto>> assist_marken(Store& store, const Kontowahl&
 Result<ModellreichweiteDto> modell_reichweite(Store& store) {
   ModellreichweiteDto weite;
   const Ausgenommene ausgenommene = TRY(Ausgenommene::lesen(store));
-  for (const std::string& konto : TRY(store.accounts()))
-    if (!ausgenommene.postfach(konto)) weite.alle += TRY(store.message_count(konto));
+  for (const std::string& konto : TRY(accounts(store)))
+    if (!ausgenommene.postfach(konto)) weite.alle += TRY(message_count(store, konto));
   const std::string konto = TRY(gemeintes_konto(store));
   weite.vonSelbst = TRY(ki_umfang_wirksam(store, konto)) == KiUmfang::voll;
-  for (const auto& ordner : TRY(store.folders(konto)))
+  for (const auto& ordner : TRY(mail_folders(store, konto)))
     if (ordner.role == tamrek_core::FolderRole::inbox)
-      weite.posteingang += TRY(store.assist_offen_anzahl(konto, ordner.id, einschaetzung));
+      weite.posteingang += TRY(assist_offen_anzahl(store, konto, ordner.id, einschaetzung));
   return weite;
 }
 
 Result<std::vector<tamrek_core::ItemId>> assist_warteschlange(Store& store, uint32_t limit) {
   const std::string konto = TRY(gemeintes_konto(store));
   if (TRY(ki_umfang_wirksam(store, konto)) != KiUmfang::voll) return std::vector<tamrek_core::ItemId>{};
-  for (const auto& ordner : TRY(store.folders(konto)))
+  for (const auto& ordner : TRY(mail_folders(store, konto)))
     if (ordner.role == tamrek_core::FolderRole::inbox)
-      return TRY(store.assist_offen(konto, ordner.id, einschaetzung, limit));
+      return TRY(assist_offen(store, konto, ordner.id, einschaetzung, limit));
   return std::vector<tamrek_core::ItemId>{};
 }
 
 Result<uint64_t> assist_ausmisten(Store& store) {
-  return TRY(store.assist_verwaiste_ausmisten());
+  return TRY(assist_verwaiste_ausmisten(store));
 }
 
 // ---- what they are given
@@ -178,7 +182,7 @@ Result<Modellauftrag<tamrek_agent::AssistEingabe>> assist_eingabe(Store& store, 
   constexpr size_t laengster_verlauf = 8'000, laengster_fadenteil = 2'000;  // characters
   const std::string wessen = TRY(gemeintes_konto(store, konto));
   TRY(ki_erlaubt(store, wessen));
-  auto nachricht = TRY(store.message_row(wessen, id));
+  auto nachricht = TRY(message_row(store, wessen, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   const auto absender = [](const tamrek_store::MessageRow& zeile) {
     return zeile.from_name.value_or(zeile.from_email);
@@ -194,7 +198,8 @@ Result<Modellauftrag<tamrek_agent::AssistEingabe>> assist_eingabe(Store& store, 
   const Ausgenommene ausgenommene = TRY(Ausgenommene::lesen(store));
   size_t platz = laengster_verlauf;
   bool hat_verlauf = false;
-  if (const auto faden = store.faden(wessen, nachricht->thread, laengster_faden, nachricht->received_at))
+  if (const auto faden =
+          tamrek_store::faden(store, wessen, nachricht->thread, laengster_faden, nachricht->received_at))
     for (const auto& zeile : std::views::reverse(*faden)) {
       if (zeile.id == id) continue;
       hat_verlauf = true;
@@ -236,14 +241,14 @@ Result<Modellauftrag<tamrek_agent::Schreibeingabe>> schreibeingabe(Store& store,
 Result<void> verbrauch_buchen(Store& store, std::string_view konto, std::string_view anlass,
                               std::string_view modell, const tamrek_agent::Verbrauch& verbrauch,
                               int64_t now) {
-  return store.verbrauch_buchen(konto, anlass, modell, verbrauch.eingabe_token, verbrauch.ausgabe_token, now,
-                                verbrauch.geschaetzt);
+  return verbrauch_eintragen(store, konto, anlass, modell, verbrauch.eingabe_token, verbrauch.ausgabe_token,
+                             now, verbrauch.geschaetzt);
 }
 
 Result<VerbrauchDto> verbrauch(Store& store, int64_t ab_ms) {
-  const auto summe = TRY(store.verbrauch_summe(ab_ms));
+  const auto summe = TRY(verbrauch_summe(store, ab_ms));
   return VerbrauchDto{summe.eingabe, summe.ausgabe, summe.anfragen,
-                      je(TRY(store.verbrauch_seit(ab_ms)),
+                      je(TRY(verbrauch_seit(store, ab_ms)),
                          [](tamrek_store::VerbrauchZeile zeile) {
                            return VerbrauchZeileDto{std::move(zeile.konto), std::move(zeile.anlass),
                                                     zeile.eingabe,          zeile.ausgabe,

@@ -11,7 +11,12 @@
 #include "base/unicode.h"
 #include "core/grenzen.h"
 #include "core/postfachart.h"
-#include "store/store.h"
+#include "store/einbettung.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
+#include "store/postausgang.h"
+#include "store/suche.h"
 
 // Accounts, mail lists, and the folder tree as the user arranged it.
 namespace tamrek_app {
@@ -21,10 +26,10 @@ using tamrek_store::Store;
 Result<std::vector<KontoDto>> konten_uebersicht(Store& store) {
   const std::string haupt = TRY(hauptkonto(store)).value_or("");
   std::vector<KontoDto> konten;
-  for (tamrek_store::KontoUebersicht& konto : TRY(store.account_uebersicht())) {
+  for (tamrek_store::KontoUebersicht& konto : TRY(account_uebersicht(store))) {
     const auto art = tamrek_core::Postfachart::aus(konto.protokoll).value_or(tamrek_core::Postfachart());
     const auto kann =
-        base::from_json<tamrek_core::Capabilities>(TRY(store.konto_wert(konto.id, "kann")).value_or(""));
+        base::from_json<tamrek_core::Capabilities>(TRY(konto_wert(store, konto.id, "kann")).value_or(""));
     konten.push_back({.adresse = konto.id,
                       .name = std::move(konto.display_name),
                       .ordner = konto.ordner,
@@ -40,7 +45,7 @@ Result<std::vector<KontoDto>> konten_uebersicht(Store& store) {
 
 Result<std::string> postfacharten(Store& store) {
   std::map<std::string, size_t> arten;
-  for (const auto& konto : TRY(store.account_uebersicht())) {
+  for (const auto& konto : TRY(account_uebersicht(store))) {
     const auto art = tamrek_core::Postfachart::aus(konto.protokoll);
     ++arten[!art || art->geteilt                          ? "anderes"
             : art->weg == tamrek_core::Postfachweg::graph ? "Microsoft 365"
@@ -53,15 +58,15 @@ Result<std::string> postfacharten(Store& store) {
 }
 
 Result<uint64_t> volltext_aufbau_schritt(Store& store, uint32_t batch) {
-  return TRY(store.volltext_aufbau_schritt(batch));
+  return TRY(volltext_aufbauen(store, batch));
 }
 
 Result<StatusDto> status_ohne_index(Store& store) {
   StatusDto status;
   status.account = TRY(hauptkonto(store)).value_or("");
-  status.messageCount = TRY(store.message_count(status.account));
-  status.embedBacklog = TRY(store.embed_backlog());
-  status.volltextOffen = TRY(store.volltext_offen());
+  status.messageCount = TRY(message_count(store, status.account));
+  status.embedBacklog = TRY(embed_backlog(store));
+  status.volltextOffen = TRY(volltext_offen(store));
   status.storage = store.auf_platte() ? "Platte" : "Arbeitsspeicher";
   status.vectorStart = "unbekannt";
   status.encrypted = store.verschluesselt();
@@ -99,9 +104,9 @@ std::string anhangname(std::string_view name) {
 
 Result<std::vector<FolderDto>> folders(Store& store, const Kontowahl& konto) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  auto zaehler = TRY(store.ordner_zaehler(account));
-  auto einstellungen = TRY(store.folder_settings(account));
-  auto folders = TRY(store.folders(account));
+  auto zaehler = TRY(ordner_zaehler(store, account));
+  auto einstellungen = TRY(folder_settings(store, account));
+  auto folders = TRY(mail_folders(store, account));
   std::ranges::stable_sort(folders, {}, [&](const tamrek_core::Folder& folder) {
     const auto eigene = einstellungen.find(folder.id);
     return (eigene == einstellungen.end() ? std::nullopt : eigene->second.rang)
@@ -128,8 +133,9 @@ Result<std::vector<FolderDto>> folders(Store& store, const Kontowahl& konto) {
 Result<std::vector<MessageDto>> messages(Store& store, const Kontowahl& konto,
                                          const std::optional<std::string>& folder, uint32_t n) {
   std::vector<MessageDto> messages;
-  TRY(store.liste(TRY(gemeintes_konto(store, konto)), folder, n,
-                  [&](tamrek_store::MessageRow zeile) { messages.push_back(to_dto(std::move(zeile))); }));
+  TRY(nachrichtenliste(
+      store, TRY(gemeintes_konto(store, konto)), folder, n,
+      [&](tamrek_store::MessageRow zeile) { messages.push_back(to_dto(std::move(zeile))); }));
   return messages;
 }
 
@@ -141,21 +147,21 @@ Result<Jsonliste> messages_json(Store& store, const Kontowahl& konto,
     if (liste.text.size() > 1) liste.text += ',';
     base::write_json(liste.text, to_dto(std::move(zeile)));
   };
-  TRY(store.liste(TRY(gemeintes_konto(store, konto)), folder, n, anhaengen, ab));
+  TRY(nachrichtenliste(store, TRY(gemeintes_konto(store, konto)), folder, n, anhaengen, ab));
   liste.text += ']';
   return liste;
 }
 
 Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& konto, std::string_view id) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  auto zeile = TRY(store.message_row(account, id));
+  auto zeile = TRY(message_row(store, account, id));
   if (!zeile) {
     // Whoever asks may have had it before their eyes when it was filed.
-    const auto heute = TRY(store.heutige_kennung(account, id));
-    if (heute == id || !TRY(store.message_row(account, heute))) return std::nullopt;
+    const auto heute = TRY(heutige_kennung(store, account, id));
+    if (heute == id || !TRY(message_row(store, account, heute))) return std::nullopt;
     return message(store, account, heute);
   }
-  auto empfaenger = TRY(store.empfaenger_von(account, id));
+  auto empfaenger = TRY(empfaenger_von(store, account, id));
   MessageDetailDto dto;
   if (zeile->body_text) dto.body = absaetze(*zeile->body_text);
   dto.html = std::move(zeile->body_html);
@@ -171,7 +177,7 @@ Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& k
 }
 
 Result<BestandDto> bestand(Store& store, const Kontowahl& konto, int64_t now) {
-  const auto bestand = TRY(store.bestand(TRY(gemeintes_konto(store, konto)), now));
+  const auto bestand = TRY(kontobestand(store, TRY(gemeintes_konto(store, konto)), now));
   return BestandDto{
       .kontakte = bestand.kontakte,
       .termine = bestand.termine,
@@ -184,25 +190,25 @@ Result<BestandDto> bestand(Store& store, const Kontowahl& konto, int64_t now) {
 // ---- the folder tree
 
 Result<bool> eingeklappt(Store& store) {
-  return TRY(store.konto_wert(TRY(gemeintes_konto(store)), "postfach_eingeklappt")) == "ja";
+  return TRY(konto_wert(store, TRY(gemeintes_konto(store)), "postfach_eingeklappt")) == "ja";
 }
 Result<void> set_eingeklappt(Store& store, bool ja) {
-  return store.set_konto_wert(TRY(gemeintes_konto(store)), "postfach_eingeklappt", ja ? "ja" : "nein");
+  return set_konto_wert(store, TRY(gemeintes_konto(store)), "postfach_eingeklappt", ja ? "ja" : "nein");
 }
 
 Result<void> folder_favorit(Store& store, const Kontowahl& konto, std::string_view folder, bool favorit) {
-  return store.set_folder_favorit(TRY(gemeintes_konto(store, konto)), folder, favorit);
+  return set_folder_favorit(store, TRY(gemeintes_konto(store, konto)), folder, favorit);
 }
 
 Result<void> folder_reihenfolge(Store& store, const std::vector<std::string>& folders) {
   const std::string account = TRY(gemeintes_konto(store));
   for (int64_t rang = 0; const std::string& folder : folders)
-    TRY(store.set_folder_rang(account, folder, rang++));
+    TRY(set_folder_rang(store, account, folder, rang++));
   return {};
 }
 
 Result<std::vector<std::string>> favoriten_reihe(Store& store) {
-  const auto text = TRY(store.meta("favoriten_reihe"));
+  const auto text = TRY(meta(store, "favoriten_reihe"));
   return base::from_json<std::vector<std::string>>(text.value_or("[]")).value_or(std::vector<std::string>());
 }
 
@@ -211,7 +217,7 @@ Result<void> favoriten_reihe_setzen(Store& store, const std::vector<std::string>
     return std::unexpected(ApiError::ablage("Mehr als 200 Favoriten sind keine Favoriten mehr."));
   for (const std::string& folder : folders)
     if (folder.size() > 400) return std::unexpected(ApiError::ablage("Eine Ordnerkennung ist zu lang."));
-  return store.set_meta("favoriten_reihe", base::to_json(folders));
+  return set_meta(store, "favoriten_reihe", base::to_json(folders));
 }
 
 }  // namespace tamrek_app

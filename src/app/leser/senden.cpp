@@ -15,8 +15,12 @@
 #include "core/auftrag.h"
 #include "core/entwurf.h"
 #include "core/texte.h"
+#include "store/adressen.h"
+#include "store/assistent.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
+#include "store/postausgang.h"
 #include "store/rettung.h"
-#include "store/store.h"
 
 // Sending and saving drafts: the finished message goes into the outbox.
 namespace tamrek_app {
@@ -51,7 +55,7 @@ std::string markenende(std::string_view kennung, bool senden) {
 }  // namespace
 
 Result<bool> eingereiht(Store& store, std::string_view kennung, bool senden) {
-  return !kennung.empty() && TRY(store.outbox_kennt(markenende(kennung, senden)));
+  return !kennung.empty() && TRY(outbox_kennt(store, markenende(kennung, senden)));
 }
 // Neither the letter nor the draft that it goes on with.
 Result<void> noch_ungesendet(Store& store, std::string_view kennung,
@@ -79,7 +83,7 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
                                       int64_t now, bool senden) {
   if (account.empty())
     return std::unexpected(ApiError::ablage("Ohne verbundenes Postfach gibt es keinen Absender."));
-  if (const auto konten = TRY(store.accounts()); !std::ranges::count(konten, account))
+  if (const auto konten = TRY(accounts(store)); !std::ranges::count(konten, account))
     return std::unexpected(
         ApiError::ablage("„" + account + "“ ist hier kein Postfach, von dem gesendet wird."));
   TRY(empfaenger_pruefen(sendung, senden));
@@ -91,9 +95,9 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
   std::string text = tamrek_core::text_aus_html(sendung.html);
   std::vector<std::string> verweise;
   if (const auto& davor = sendung.antwort_auf)
-    verweise = TRY(store.verweise(davor->konto.empty() ? account : davor->konto, davor->id));
+    verweise = TRY(tamrek_store::verweise(store, davor->konto.empty() ? account : davor->konto, davor->id));
   else if (const auto& entwurf = sendung.ersetzt)
-    verweise = TRY(store.verweise(entwurf->konto, entwurf->id));
+    verweise = TRY(tamrek_store::verweise(store, entwurf->konto, entwurf->id));
   std::string nachricht = mime::nachricht({.von = account,
                                            .an = an,
                                            .cc = cc,
@@ -129,8 +133,8 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
   TRY(store.dauerhaft([&]() -> tamrek_store::Result<void> {
     if (senden) ungesendet = noch_ungesendet(store, sendung.kennung, sendung.ersetzt);
     if (!ungesendet) return {};
-    TRY(store.enqueue(auftrag));
-    if (kopie) TRY(store.upsert_message(*kopie));
+    TRY(enqueue(store, auftrag));
+    if (kopie) TRY(upsert_message(store, *kopie));
     if (sendung.ersetzt) TRY(ersetzen(store, *sendung.ersetzt, marke, now));
     return {};
   }));
@@ -144,7 +148,7 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
       if (std::string adresse = blanke_adresse(eintrag); !adresse.empty())
         empfaenger.push_back({std::move(adresse), name_vor_adresse(eintrag)});
   // The message is on its way. An error now would make the user send it again.
-  if (const auto vermerkt = store.gesendet_vermerken(empfaenger, now); !vermerkt)
+  if (const auto vermerkt = gesendet_vermerken(store, empfaenger, now); !vermerkt)
     tamrek::leistung::fehler("Empfänger nicht gemerkt: " + vermerkt.error().text());
   return marke;
 }
@@ -166,17 +170,17 @@ Result<std::string> entwurf_speichern(Store& store, const Kontowahl& konto, Neue
 Result<void> entwurf_vermerken(Store& store, const Kontowahl& konto, std::string_view id,
                                std::string_view betreff, std::string_view text, int64_t now) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  const auto nachricht = TRY(store.message_row(account, id));
+  const auto nachricht = TRY(message_row(store, account, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   const EntwurfVermerkDto vermerk{std::string(betreff), std::string(text), now};
-  return store.assist_merken(account, id, entwurf_art,
-                             tamrek_store::Store::text_stand(nachricht->body_text.value_or("")),
-                             base::to_json(vermerk), "uebernommen", now);
+  return assist_ablegen(store, account, id, entwurf_art,
+                        tamrek_store::text_stand(nachricht->body_text.value_or("")), base::to_json(vermerk),
+                        "uebernommen", now);
 }
 
 Result<std::optional<EntwurfVermerkDto>> entwurf_vermerk(Store& store, const Kontowahl& konto,
                                                          std::string_view id) {
-  for (const auto& ergebnis : TRY(store.assist_alles(TRY(gemeintes_konto(store, konto)), id)))
+  for (const auto& ergebnis : TRY(assist_alles(store, TRY(gemeintes_konto(store, konto)), id)))
     if (ergebnis.art == entwurf_art)
       if (auto vermerk = base::from_json<EntwurfVermerkDto>(ergebnis.inhalt)) return std::move(*vermerk);
   return std::nullopt;
@@ -184,7 +188,7 @@ Result<std::optional<EntwurfVermerkDto>> entwurf_vermerk(Store& store, const Kon
 
 Result<std::vector<std::string>> entwuerfe_vorhanden(Store& store, const Kontowahl& konto,
                                                      std::string_view folder) {
-  return TRY(store.assist_vorhanden(TRY(gemeintes_konto(store, konto)), folder, entwurf_art));
+  return TRY(assist_nachrichten(store, TRY(gemeintes_konto(store, konto)), folder, entwurf_art));
 }
 
 }  // namespace tamrek_app

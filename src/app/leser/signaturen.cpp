@@ -5,7 +5,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/grenzen.h"
-#include "store/store.h"
+#include "store/konten.h"
 
 // The user's signatures. Every mail carries one, so their size is limited; their HTML is cleaned when it is
 // stored and again when it is read, because the file may have been changed by others.
@@ -44,7 +44,7 @@ std::vector<SignaturDto> bereinigt(std::vector<SignaturDto> liste) {
 }  // namespace
 
 Result<std::vector<SignaturDto>> signaturen(Store& store) {
-  const std::string text = TRY(store.meta("signaturen")).value_or("");
+  const std::string text = TRY(meta(store, "signaturen")).value_or("");
   return bereinigt(base::from_json<std::vector<SignaturDto>>(text).value_or(std::vector<SignaturDto>()));
 }
 
@@ -58,11 +58,11 @@ Result<void> signaturen_setzen(Store& store, const std::vector<SignaturDto>& lis
           "Die Signatur „" + std::string(base::trim(signatur.name)) + "\" ist " + kb(signatur.html.size()) +
           " gross — mehr als " + kb(max_html) +
           " geht nicht, denn sie haengt an jeder Mail. Meist steckt ein Bild darin, das zu gross ist."));
-  return store.set_meta("signaturen", base::to_json(bereinigt(liste)));
+  return set_meta(store, "signaturen", base::to_json(bereinigt(liste)));
 }
 
 Result<SignaturAngabenDto> signatur_angaben(Store& store) {
-  const std::string text = TRY(store.meta("signatur_angaben")).value_or("");
+  const std::string text = TRY(meta(store, "signatur_angaben")).value_or("");
   return base::from_json<SignaturAngabenDto>(text).value_or(SignaturAngabenDto());
 }
 
@@ -76,7 +76,7 @@ Result<void> signatur_angaben_setzen(Store& store, const SignaturAngabenDto& ang
   if (angaben.logo.size() > max_logo)
     return std::unexpected(ApiError::ablage("Das Logo ist " + kb(angaben.logo.size()) + " gross — mehr als " +
                                             kb(max_logo) + " geht nicht, denn es haengt an jeder Mail."));
-  return store.set_meta("signatur_angaben", base::to_json(angaben));
+  return set_meta(store, "signatur_angaben", base::to_json(angaben));
 }
 
 }  // namespace tamrek_app

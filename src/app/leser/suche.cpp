@@ -4,7 +4,9 @@
 #include "app/leser/dto.h"
 #include "app/leser/suche.h"
 #include "base/unicode.h"
-#include "store/store.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
+#include "store/suche.h"
 
 // The search for mail, and for the user's reply to a message.
 namespace tamrek_app {
@@ -32,10 +34,10 @@ Result<SuchergebnisDto> suche(Store& store, std::string_view anfrage, std::strin
           "Es ist kein Postfach verbunden — im Bereich „alles“ lässt sich trotzdem suchen."));
     }
   }
-  auto funde = TRY(store.volltext_suchen(anfrage, account, folder, filter, grenze, nach_datum));
+  auto funde = TRY(volltext_suchen(store, anfrage, account, folder, filter, grenze, nach_datum));
   ergebnis.treffer = je(std::move(funde.treffer), treffer_dto);
   ergebnis.gesamt = funde.gesamt;
-  ergebnis.aufbauOffen = TRY(store.volltext_offen());
+  ergebnis.aufbauOffen = TRY(volltext_offen(store));
   return ergebnis;
 }
 
@@ -73,13 +75,13 @@ std::string antwort_hinweis(const Folder* gesendet, uint32_t lokal, bool gefunde
 
 Result<AntwortSucheDto> antwort_suchen(Store& store, const Kontowahl& konto, std::string_view id) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  const auto nachricht = TRY(store.message_row(account, id));
+  const auto nachricht = TRY(message_row(store, account, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
-  const auto folders = TRY(store.folders(account));
-  const auto zaehler = TRY(store.ordner_zaehler(account));
+  const auto folders = TRY(mail_folders(store, account));
+  const auto zaehler = TRY(ordner_zaehler(store, account));
 
   AntwortSucheDto ergebnis;
-  for (auto& zeile : TRY(store.faden_leicht(account, nachricht->thread, 200))) {
+  for (auto& zeile : TRY(faden_leicht(store, account, nachricht->thread, 200))) {
     if (zeile.id == id || zeile.received_at < nachricht->received_at) continue;
     const auto folder = std::ranges::find(folders, zeile.folder, &Folder::id);
     const FolderRole role = folder == folders.end() ? FolderRole::other : folder->role;

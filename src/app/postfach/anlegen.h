@@ -11,8 +11,8 @@
 #include "base/record.h"
 #include "base/try.h"
 #include "core/backend.h"
+#include "store/neuanlagen.h"
 #include "store/rettung.h"
-#include "store/store.h"
 
 namespace tamrek_app {
 
@@ -43,7 +43,7 @@ std::vector<T> bisherige(const std::string& stand) {
 inline Result<tamrek_core::Neuanlage> vormerken(tamrek_store::Store& store, const std::string& konto,
                                                 std::string_view inhalt,
                                                 const std::optional<std::string>& nummer = {}) {
-  auto anlage = TRY(store.neuanlage_beginnen(konto, inhalt, nummer));
+  auto anlage = TRY(neuanlage_beginnen(store, konto, inhalt, nummer));
   if (store.auf_platte()) nur_vermerken(tamrek_store::sicherheitskopie_erneuern(store.datei(), "neuanlagen"));
   return anlage;
 }
@@ -55,9 +55,9 @@ auto einmal(tamrek_store::Store& store, const std::string& konto, const std::str
   const auto anlage = TRY(vormerken(store, konto, was));
   auto ergebnis = machen(anlage);
   if (ergebnis)
-    nur_vermerken(store.neuanlage_geklaert(anlage.marke));
+    nur_vermerken(neuanlage_geklaert(store, anlage.marke));
   else if (gibt_es_schon(ergebnis.error()))  // before this attempt: a repetition is refused, too
-    nur_vermerken(store.neuanlage_vergessen(anlage.marke));
+    nur_vermerken(neuanlage_vergessen(store, anlage.marke));
   return Result<decltype(ergebnis)>(std::in_place, std::move(ergebnis));
 }
 
@@ -74,7 +74,7 @@ Result<T> anlegen(
   const auto anlage = TRY(vormerken(store, eintrag.account, jetzt, formular.nummer));
   // The user chose another account after the first one gave no clear answer. Whoever saves again knows of it.
   if (formular.nummer && !anlage.wiederholt)
-    if (const auto dort = TRY(store.neuanlage_woanders(eintrag.account, *formular.nummer)))
+    if (const auto dort = TRY(neuanlage_woanders(store, eintrag.account, *formular.nummer)))
       return std::unexpected(
           ApiError::ungueltig("Das erste Speichern kam bei " + *dort +
                               " vielleicht doch an. Fehlt es dort, speichere noch einmal."));
@@ -90,12 +90,12 @@ Result<T> anlegen(
     }
   }
   const bool einziger = formular.nummer && frueher.empty();
-  if (einziger && anlage.wiederholt) TRY(store.neuanlage_unklar(anlage.marke, jetzt));
+  if (einziger && anlage.wiederholt) TRY(neuanlage_unklar(store, anlage.marke, jetzt));
   if (eintrag.id.empty()) {
     auto id = (backend.*bei)(gesucht, anlage);
     // Plainly refused: nothing of it is there, and the user may correct it or choose another place.
     if (!id && einziger && id.error().kind() == tamrek_core::ErrorKind::Server && !id.error().retry())
-      nur_vermerken(store.neuanlage_abgelehnt(anlage.marke));
+      nur_vermerken(neuanlage_abgelehnt(store, anlage.marke));
     eintrag.id = TRY(vom_anbieter(std::move(id)));
   }
   if (!frueher.empty() && anlage.stand != jetzt) {
@@ -105,7 +105,7 @@ Result<T> anlegen(
       return base::to_json(t) == jetziger;
     };
     if (std::ranges::none_of(frueher, gleich)) moegliche.push_back(eintrag);
-    TRY(store.neuanlage_unklar(anlage.marke, base::to_json(moegliche)));
+    TRY(neuanlage_unklar(store, anlage.marke, base::to_json(moegliche)));
     // What the user left as it was in one of them was changed in another, so each counts.
     T geaendert = eintrag;
     for (T& jeder : frueher) {
@@ -114,7 +114,7 @@ Result<T> anlegen(
     }
     eintrag = std::move(geaendert);
   }
-  nur_vermerken(store.neuanlage_geklaert(anlage.marke, jetzt, eintrag.id));
+  nur_vermerken(neuanlage_geklaert(store, anlage.marke, jetzt, eintrag.id));
   return eintrag;
 }
 
@@ -125,7 +125,7 @@ Result<std::optional<std::string>> schon_gespeichert(tamrek_store::Store& store,
                                                      const std::optional<std::string>& formular,
                                                      const T& inhalt) {
   if (!formular) return std::nullopt;
-  return TRY(store.neuanlage_erledigt(konto, *formular, base::to_json(inhalt)));
+  return TRY(neuanlage_erledigt(store, konto, *formular, base::to_json(inhalt)));
 }
 
 // Has the provider change an entry, and notes for schon_gespeichert() that the form has done so.
@@ -134,9 +134,9 @@ Result<T> aendern(tamrek_store::Store& store, tamrek_core::Backend& backend, con
                   tamrek_core::Result<T> (tamrek_core::Backend::*bei)(const T&, const T&), const E& eingabe) {
   const std::string inhalt = base::to_json(eingabe);
   std::string marke;
-  if (eingabe.formular) marke = TRY(store.neuanlage_beginnen(neu.account, inhalt, eingabe.formular)).marke;
+  if (eingabe.formular) marke = TRY(neuanlage_beginnen(store, neu.account, inhalt, eingabe.formular)).marke;
   T geaendert = TRY(vom_anbieter((backend.*bei)(neu, vorher)));
-  if (eingabe.formular) nur_vermerken(store.neuanlage_geklaert(marke, inhalt, geaendert.id));
+  if (eingabe.formular) nur_vermerken(neuanlage_geklaert(store, marke, inhalt, geaendert.id));
   return geaendert;
 }
 

@@ -1,6 +1,8 @@
+#include "store/aufgaben.h"
 #include "app/postfach/anlegen.h"
 #include "app/postfach/aufgaben_notizen.h"
 #include "core/zusammenfuehren.h"
+#include "store/neuanlagen.h"
 
 // Tasks. The operations on notes are much alike, see notizen.cpp.
 namespace tamrek_app {
@@ -12,7 +14,7 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
   if (titel.empty()) return std::unexpected(ApiError::ungueltig("Eine Aufgabe braucht einen Titel."));
   const std::string id(base::trim(eingabe.id.value_or("")));
   if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, eingabe))) return *fertig;
-  const auto bisher = id.empty() ? std::nullopt : TRY(store().aufgabe(konto(), id));
+  const auto bisher = id.empty() ? std::nullopt : TRY(aufgabe_lesen(store(), konto(), id));
 
   Task aufgabe = bisher.value_or(Task{.id = id, .account = konto()});
   Task vorher = aufgabe;
@@ -32,7 +34,7 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
   // The mailbox isn't attached yet, and may have it from an attempt before the last kill. Kept here, it would
   // be there twice.
   if (!backend && id.empty() && eingabe.formular &&
-      TRY(store().neuanlage_begonnen(konto(), *eingabe.formular)))
+      TRY(neuanlage_begonnen(store(), konto(), *eingabe.formular)))
     TRY(this->backend());
   if (backend && id.empty()) {
     if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, aufgabe))) return *fertig;
@@ -42,7 +44,7 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
     };
     aufgabe.id = TRY(neu()).id;
     // An attempt from long ago, which a sync has brought and the user has ticked off: this one is another.
-    if (const auto da = TRY(store().aufgabe(konto(), aufgabe.id));
+    if (const auto da = TRY(aufgabe_lesen(store(), konto(), aufgabe.id));
         !eingabe.formular && da && da->completed != aufgabe.completed)
       aufgabe.id = TRY(neu()).id;
   } else if (backend)
@@ -53,7 +55,7 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
   else
     aufgabe = zusammengefuehrt(vorher, aufgabe, bisher.value_or(aufgabe));
   // Saved before, and perhaps ticked off since.
-  if (id.empty() && eingabe.formular && TRY(store().aufgabe(konto(), aufgabe.id))) return aufgabe.id;
+  if (id.empty() && eingabe.formular && TRY(aufgabe_lesen(store(), konto(), aufgabe.id))) return aufgabe.id;
   {
     const auto recht = TRY(eingriff({aufgabe.id}));
     const auto gemerkt = eintrag_merken(store(), aufgabe, !backend);
@@ -68,14 +70,14 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
 }
 
 Result<bool> Postfach::aufgabe_entfernen(const std::string& id) {
-  const auto aufgabe = TRY(store().aufgabe(konto(), id));
+  const auto aufgabe = TRY(aufgabe_lesen(store(), konto(), id));
   if (!aufgabe) return false;
   if (Backend* backend = anbieter_fuer<Task>(*this, id))
     if (const auto geloescht = backend->task_delete(*aufgabe);
         !geloescht && !kennung_unbekannt(geloescht.error().text()))
       return std::unexpected(ApiError::anbieter(geloescht.error()));
   const auto recht = TRY(eingriff({id}));
-  return TRY(store().aufgabe_loeschen(konto(), id));
+  return TRY(aufgabe_loeschen(store(), konto(), id));
 }
 
 }  // namespace tamrek_app

@@ -8,6 +8,9 @@
 #include "app/postfach.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "store/ablage.h"
+#include "store/aufgaben.h"
+#include "store/notizen.h"
 
 // What the operations on tasks and on notes share. Both can exist on this computer alone: when no provider
 // was at hand that keeps them, or when the user wanted it so. Such an item never reaches a provider.
@@ -23,7 +26,7 @@ struct Ablage;
 // What exists only here is on the disk before the user hears that it is saved.
 template <class T>
 tamrek_store::Result<void> eintrag_merken(Store& store, const T& eintrag, bool nur_hier) {
-  const auto merken = [&] { return (store.*Ablage<T>::merken)(eintrag); };
+  const auto merken = [&] { return Ablage<T>::merken(store, eintrag); };
   return nur_hier ? store.dauerhaft(merken) : merken();
 }
 
@@ -35,14 +38,12 @@ struct Ablage<tamrek_core::Task> {
   static constexpr const char* prefix = "a";  // of ids made here
   static constexpr auto beim_anbieter = &tamrek_core::Capabilities::tasks;
 
-  static constexpr auto eintrag = &Store::aufgabe;
-  static constexpr auto eintraege = &Store::aufgaben;
-  static constexpr auto merken = &Store::aufgabe_merken;
-  static constexpr auto loeschen = &Store::aufgabe_loeschen;
-  static constexpr auto ablegen = &Store::aufgabe_ablegen;
-  static constexpr auto ordner_merken = &Store::aufgabenordner_merken;
-  static constexpr auto ordner_ausser = &Store::aufgabenordner_ausser;
-  static constexpr auto ordner_entfernen = &Store::aufgabenordner_entfernen;
+  static constexpr auto eintrag = &tamrek_store::aufgabe_lesen;
+  static constexpr auto eintraege = &tamrek_store::aufgaben_lesen;
+  static constexpr auto merken = &tamrek_store::aufgabe_merken;
+  static constexpr auto loeschen = &tamrek_store::aufgabe_loeschen;
+  static constexpr auto ablegen = &tamrek_store::aufgabe_ablegen;
+  static constexpr auto sammlung = tamrek_store::Sammlung::aufgaben;
 
   static constexpr auto holen = &Backend::tasks;
   static constexpr auto verschieben = &Backend::task_move;
@@ -59,14 +60,12 @@ struct Ablage<tamrek_core::Note> {
   static constexpr const char* prefix = "n";
   static constexpr auto beim_anbieter = &tamrek_core::Capabilities::notes;
 
-  static constexpr auto eintrag = &Store::notiz;
-  static constexpr auto eintraege = &Store::notizen;
-  static constexpr auto merken = &Store::notiz_merken;
-  static constexpr auto loeschen = &Store::notiz_loeschen;
-  static constexpr auto ablegen = &Store::notiz_ablegen;
-  static constexpr auto ordner_merken = &Store::notizordner_merken;
-  static constexpr auto ordner_ausser = &Store::notizordner_ausser;
-  static constexpr auto ordner_entfernen = &Store::notizordner_entfernen;
+  static constexpr auto eintrag = &tamrek_store::notiz_lesen;
+  static constexpr auto eintraege = &tamrek_store::notizen_lesen;
+  static constexpr auto merken = &tamrek_store::notiz_merken;
+  static constexpr auto loeschen = &tamrek_store::notiz_loeschen;
+  static constexpr auto ablegen = &tamrek_store::notiz_ablegen;
+  static constexpr auto sammlung = tamrek_store::Sammlung::notizen;
 
   static constexpr auto holen = &Backend::notes;
   static constexpr auto verschieben = &Backend::note_move;

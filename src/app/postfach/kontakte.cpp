@@ -7,6 +7,8 @@
 #include "app/postfach/anlegen.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "store/ablage.h"
+#include "store/kontakte.h"
 
 // Contacts live at the provider, as appointments do.
 namespace tamrek_app {
@@ -58,7 +60,7 @@ std::unexpected<ApiError> keiner_genannt() {
 
 Result<std::string> Postfach::ordner_aufloesen(const std::optional<std::string>& ordner) {
   if (ordner && !base::blank(*ordner)) return std::string(base::trim(*ordner));
-  const auto alle = TRY(store().kontaktordner(konto()));
+  const auto alle = TRY(sammelordner_lesen(store(), tamrek_store::Sammlung::kontakte, konto()));
   const auto standard = std::ranges::find_if(alle, &tamrek_core::Sammelordner::standard);
   return standard == alle.end() ? "" : standard->id;
 }
@@ -76,7 +78,7 @@ Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
     return zu_viele("Rufnummern (geschaeftlich, mobil, privat)", kontakt_nummern, telefone.size());
 
   const std::string id(base::trim(eingabe.id.value_or("")));
-  const auto bisher = id.empty() ? std::nullopt : TRY(store().kontakt(konto(), id));
+  const auto bisher = id.empty() ? std::nullopt : TRY(kontakt_lesen(store(), konto(), id));
   Contact kontakt = bisher.value_or(Contact{.id = id, .account = konto()});
   if (!bisher) kontakt.collection = TRY(ordner_aufloesen(eingabe.ordner));
   Contact vorher = kontakt;
@@ -93,7 +95,7 @@ Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
     kontakt = TRY(vom_anbieter(anbieter.contact_save(kontakt, vorher)));
   {
     const auto recht = TRY(eingriff({kontakt.id}));
-    nur_vermerken(store().kontakt_merken(kontakt));
+    nur_vermerken(kontakt_merken(store(), kontakt));
   }
   // An earlier attempt has made it in another address book.
   if (id.empty() && kontakt.collection != ordner) return kontakt_verschieben(kontakt.id, ordner);
@@ -103,11 +105,11 @@ Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
 Result<void> Postfach::kontakt_entfernen(const std::string& rohe_id) {
   const std::string id(base::trim(rohe_id));
   if (id.empty()) return keiner_genannt();
-  const auto kontakt = TRY(store().kontakt(konto(), id));
+  const auto kontakt = TRY(kontakt_lesen(store(), konto(), id));
   const std::string ordner = kontakt ? TRY(ordner_aufloesen(kontakt->collection)) : "";
   TRY(vom_anbieter(TRY(backend())->contact_delete(id, ordner)));
   const auto recht = TRY(eingriff({id}));
-  TRY(store().kontakt_loeschen(konto(), id));
+  TRY(kontakt_loeschen(store(), konto(), id));
   return {};
 }
 
@@ -115,7 +117,7 @@ Result<std::string> Postfach::kontakt_verschieben(const std::string& rohe_id,
                                                   const std::optional<std::string>& nach) {
   const std::string id(base::trim(rohe_id));
   if (id.empty()) return keiner_genannt();
-  auto kontakt = TRY(store().kontakt(konto(), id));
+  auto kontakt = TRY(kontakt_lesen(store(), konto(), id));
   if (!kontakt)
     return std::unexpected(
         ApiError::ungueltig("Der Kontakt " + id +

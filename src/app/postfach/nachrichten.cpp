@@ -1,8 +1,12 @@
+#include "store/nachrichten.h"
 #include "app/anbieter.h"
 #include "app/entwurf.h"
 #include "app/konto.h"
 #include "app/postfach.h"
 #include "base/try.h"
+#include "store/entwuerfe.h"
+#include "store/postausgang.h"
+#include "store/umzug.h"
 #include "sync/aenderungen.h"
 
 namespace tamrek_app {
@@ -22,18 +26,18 @@ Result<tamrek_sync::Absprache::Schreibrecht> Postfach::eingriff(std::initializer
 }
 
 Result<AnhangInhalt> Postfach::anhang_holen(const std::string& nachricht, const std::string& anhang) {
-  if (!Store::nur_hier(nachricht)) return vom_abgleich(TRY(backend())->attachment(nachricht, anhang));
+  if (!tamrek_store::nur_hier(nachricht)) return vom_abgleich(TRY(backend())->attachment(nachricht, anhang));
   if (auto datei = TRY(datei_des_entwurfs(store(), nachricht, anhang))) return std::move(*datei);
   // The provider has it by now, and calls its files something else.
-  const auto heute = TRY(store().message_row(konto(), TRY(store().heutige_kennung(konto(), nachricht))));
-  if (heute && !Store::nur_hier(heute->id))
+  const auto heute = TRY(message_row(store(), konto(), TRY(heutige_kennung(store(), konto(), nachricht))));
+  if (heute && !tamrek_store::nur_hier(heute->id))
     for (const Attachment& jeder : heute->anhaenge)
       if (dateikennung(jeder.filename) == anhang) return anhang_holen(heute->id, jeder.id);
   return std::unexpected(ApiError::not_found(nachricht));
 }
 
 Result<bool> Postfach::nachricht_auffrischen(const std::string& id) {
-  if (konto().empty() || !zugang_.backend || Store::nur_hier(id)) return false;
+  if (konto().empty() || !zugang_.backend || tamrek_store::nur_hier(id)) return false;
   const tamrek_sync::Absprache::Abruf abruf(*zugang_.absprache);
   std::vector<Item> geholt = TRY(vom_abgleich(zugang_.backend->fetch({id})));
   auto* nachricht = geholt.empty() ? nullptr : std::get_if<Message>(&geholt.front());
@@ -43,17 +47,17 @@ Result<bool> Postfach::nachricht_auffrischen(const std::string& id) {
   if (!offene->anwenden(*nachricht)) return false;
   const auto recht = TRY(eingriff({}));
   nachricht->account = konto();
-  TRY(store().upsert_message(*nachricht));
+  TRY(upsert_message(store(), *nachricht));
   return true;
 }
 
 Result<bool> Postfach::entwurf_auffrischen(const std::string& id) {
-  if (!zugang_.backend || Store::nur_hier(id)) return false;
+  if (!zugang_.backend || tamrek_store::nur_hier(id)) return false;
   const std::string vorher = TRY(heutiger_stand(store(), konto(), id));
   // Perhaps our own move was carried out and its answer got lost: then its job finds the message again.
-  if (!TRY(nachricht_auffrischen(id)) && !TRY(store().zieht_um(konto(), id))) {
+  if (!TRY(nachricht_auffrischen(id)) && !TRY(zieht_um(store(), konto(), id))) {
     const auto recht = TRY(eingriff({id}));
-    TRY(store().delete_message(konto(), id));
+    TRY(delete_message(store(), konto(), id));
   }
   return TRY(heutiger_stand(store(), konto(), id)) != vorher;
 }

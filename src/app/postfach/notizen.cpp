@@ -4,6 +4,11 @@
 #include "app/postfach/anlegen.h"
 #include "app/postfach/aufgaben_notizen.h"
 #include "core/zusammenfuehren.h"
+#include "store/aufgaben.h"
+#include "store/konten.h"
+#include "store/neuanlagen.h"
+#include "store/notizen.h"
+#include "store/postausgang.h"
 
 namespace tamrek_app {
 
@@ -26,18 +31,18 @@ Result<Note> Postfach::notiz_aendern(Backend& backend, const std::optional<Note>
     marke = anlage.marke;
     andere.id = TRY(vom_anbieter(backend.note_create(andere, anlage)));
     const auto recht = TRY(eingriff({andere.id}));
-    nur_vermerken(store().notiz_merken(andere));
+    nur_vermerken(notiz_merken(store(), andere));
   }
   Note neu = zusammengefuehrt(vorher, notiz, *jetzt);
   neu.id = TRY(vom_anbieter(backend.note_save(neu, *jetzt)));
   neu.updated_at = notiz.updated_at;
-  if (marke) nur_vermerken(store().neuanlage_geklaert(*marke));
+  if (marke) nur_vermerken(neuanlage_geklaert(store(), *marke));
   return neu;
 }
 
 Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64_t jetzt) {
   const std::string id(base::trim(eingabe.id.value_or("")));
-  const auto bisher = id.empty() ? std::nullopt : TRY(store().notiz(konto(), id));
+  const auto bisher = id.empty() ? std::nullopt : TRY(notiz_lesen(store(), konto(), id));
 
   Note notiz = bisher.value_or(Note{.id = id, .account = konto(), .created_at = jetzt});
   notiz.title = base::trim(eingabe.titel);
@@ -68,7 +73,7 @@ Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64
 Result<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
   NotizWegDto antwort;
   Backend* backend = anbieter_fuer<Note>(*this, id);
-  if (backend && TRY(store().notiz(konto(), id))) {
+  if (backend && TRY(notiz_lesen(store(), konto(), id))) {
     if (const auto geloescht = backend->note_delete(id); !geloescht) {
       const std::string text = geloescht.error().text();
       if (!kennung_unbekannt(text)) return std::unexpected(ApiError::anbieter(geloescht.error()));
@@ -77,12 +82,12 @@ Result<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
     }
   }
   const auto recht = TRY(eingriff({id}));
-  antwort.weg = TRY(store().notiz_loeschen(konto(), id));
+  antwort.weg = TRY(notiz_loeschen(store(), konto(), id));
   return antwort;
 }
 
 Result<VerlustDto> Postfach::verlust() {
-  const auto [notizen, aufgaben] = TRY(store().notizen_und_aufgaben(konto()));
+  const auto [notizen, aufgaben] = TRY(notizen_und_aufgaben(store(), konto()));
   const auto anbieter = backend();
   const auto kann = anbieter ? (*anbieter)->capabilities() : tamrek_core::Capabilities{};
   // Where the provider keeps them, only those that never went there are lost.
@@ -96,10 +101,10 @@ Result<VerlustDto> Postfach::verlust() {
                     .aufgaben = aufgaben,
                     .notizenBeimAnbieter = kann.notes,
                     .aufgabenBeimAnbieter = kann.tasks,
-                    .notizenNurHier = nur_hier(TRY(store().notizen(konto(), UINT32_MAX))),
-                    .aufgabenNurHier = nur_hier(TRY(store().aufgaben(konto(), UINT32_MAX))),
-                    .ungesendet = TRY(store().ungesendet(konto())),
-                    .haupt = TRY(store().konto_wert(konto(), "eas_haupt"))};
+                    .notizenNurHier = nur_hier(TRY(notizen_lesen(store(), konto(), UINT32_MAX))),
+                    .aufgabenNurHier = nur_hier(TRY(aufgaben_lesen(store(), konto(), UINT32_MAX))),
+                    .ungesendet = TRY(ungesendet(store(), konto())),
+                    .haupt = TRY(konto_wert(store(), konto(), "eas_haupt"))};
 }
 
 }  // namespace tamrek_app

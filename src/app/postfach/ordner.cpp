@@ -8,6 +8,7 @@
 #include "app/postfach/anlegen.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "store/ordner.h"
 #include "sync/aufnahme.h"
 
 namespace tamrek_app {
@@ -34,7 +35,7 @@ Result<FolderDto> Postfach::ordner_anlegen(const std::string& roher_name,
                                            const std::optional<std::string>& eltern) {
   const std::string name(base::trim(roher_name));
   if (name.empty()) return std::unexpected(ApiError::ungueltig("Ein Ordner braucht einen Namen."));
-  std::vector<Folder> ordner = TRY(store().folders(konto()));
+  std::vector<Folder> ordner = TRY(mail_folders(store(), konto()));
   if (eltern && std::ranges::find(ordner, *eltern, &Folder::id) == ordner.end())
     return std::unexpected(ApiError::ungueltig("Diesen Ordner gibt es in diesem Postfach nicht: " + *eltern));
   // Some providers name a parent for folders at the top as well; it isn't among the folders.
@@ -52,16 +53,16 @@ Result<FolderDto> Postfach::ordner_anlegen(const std::string& roher_name,
                                           return anbieter.folder_create(name, eltern, anlage);
                                         }))));
   const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
-  ordner = TRY(store().folders(konto()));  // a sync may have brought others meanwhile
+  ordner = TRY(mail_folders(store(), konto()));  // a sync may have brought others meanwhile
   if (std::ranges::find(ordner, neu.id, &Folder::id) == ordner.end()) ordner.push_back(neu);
-  TRY(store().set_folders(konto(), ordner));
+  TRY(set_mail_folders(store(), konto(), ordner));
   return FolderDto{.id = neu.id, .name = neu.name, .konto = konto(), .parent = neu.parent, .role = "other"};
 }
 
 Result<std::vector<std::string>> Postfach::ordner_leeren(const std::string& rohe_id) {
   const std::string id(base::trim(rohe_id));
   if (id.empty()) return std::unexpected(ApiError::ungueltig("Kein Ordner genannt."));
-  const std::vector<Folder> alle = TRY(store().folders(konto()));
+  const std::vector<Folder> alle = TRY(mail_folders(store(), konto()));
   const auto ordner = std::ranges::find(alle, id, &Folder::id);
   if (ordner == alle.end()) return std::unexpected(ApiError::ungueltig("Diesen Ordner gibt es nicht: " + id));
   if (ordner->role != FolderRole::trash && ordner->role != FolderRole::junk)
@@ -80,7 +81,7 @@ Result<std::vector<std::string>> Postfach::ordner_leeren(const std::string& rohe
   // in the middle of this.
   std::vector<std::shared_ptr<void>> allein;
   for (const std::string& jeder : leeren) allein.push_back(zugang_.absprache->ordner(jeder));
-  auto geloescht = TRY(store().ordner_leeren(konto(), leeren, unterordner));
+  auto geloescht = TRY(tamrek_store::ordner_leeren(store(), konto(), leeren, unterordner));
   // Or the provider would be asked for each of them, that is gone: there may be thousands.
   for (const std::string& jeder : leeren)
     (void)tamrek_sync::Merkliste::mitgebrachte(store(), konto(), jeder).schreiben({});

@@ -10,13 +10,13 @@ using tamrek_core::Task;
 template <class T>
 Result<std::string> Postfach::ablegen(const std::string& id, const std::string& ordner) {
   using A = Ablage<T>;
-  auto eintrag = TRY((store().*A::eintrag)(konto(), id));
+  auto eintrag = TRY(A::eintrag(store(), konto(), id));
   if (!eintrag)
     return std::unexpected(ApiError::ungueltig("Diese " + std::string(A::art) + " gibt es hier nicht."));
   if (eintrag->collection == ordner) return id;
   Backend* backend = anbieter_fuer<T>(*this, id);
   if (!backend) {
-    TRY((store().*A::ablegen)(konto(), id, ordner));
+    TRY(A::ablegen(store(), konto(), id, ordner));
     return id;
   }
   return verlegen(*eintrag, ordner);
@@ -31,7 +31,7 @@ Result<SammelordnerDto> Postfach::sammelordner_anlegen(const std::string& name) 
                                           return (anbieter.*Ablage<T>::ordner_anlegen)(name, anlage);
                                         }))));
   const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
-  TRY((store().*Ablage<T>::ordner_merken)(ordner));
+  TRY(sammelordner_merken(store(), Ablage<T>::sammlung, ordner));
   return SammelordnerDto{ordner.id, ordner.account, ordner.name, ordner.standard};
 }
 
@@ -41,7 +41,7 @@ Result<void> Postfach::sammelordner_entfernen(const std::string& id) {
   if (!geloescht && geloescht.error().kind() != tamrek_core::ErrorKind::NotFound)
     return std::unexpected(ApiError::anbieter(geloescht.error()));
   const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
-  TRY((store().*Ablage<T>::ordner_entfernen)(konto(), id));
+  TRY(tamrek_store::sammelordner_entfernen(store(), Ablage<T>::sammlung, konto(), id));
   return {};
 }
 

@@ -12,7 +12,9 @@
 #include "app/postfach.h"
 #include "base/try.h"
 #include "base/unicode.h"
-#include "store/store.h"
+#include "store/adressen.h"
+#include "store/kontakte.h"
+#include "store/nachrichten.h"
 
 // What a received signature says about its sender, held against the address book and taken over into it.
 namespace tamrek_app {
@@ -46,7 +48,7 @@ struct Vorhandene {
     for (const std::string& nummer : kontakt->phones) neue_nummer(nummer);
   }
   Text neue_adresse(std::string_view adresse) {  // its key, when it was not there yet
-    Text schluessel = Store::adresse_schluessel(adresse);
+    Text schluessel = tamrek_store::adresse_schluessel(adresse);
     return schluessel && adressen.insert(*schluessel).second ? schluessel : std::nullopt;
   }
   bool neue_nummer(std::string_view nummer) {
@@ -63,10 +65,10 @@ Result<Gefunden> finden(Store& store, const std::string& konto, std::string_view
                         const Signaturkontakt& signatur) {
   Gefunden gefunden;
   if (const auto id = base::trim(nachricht); !id.empty())
-    if (const auto zeile = TRY(store.message_row(konto, id))) gefunden.absender = zeile->from_email;
+    if (const auto zeile = TRY(message_row(store, konto, id))) gefunden.absender = zeile->from_email;
   for (const std::string& adresse : {wert(signatur.email), gefunden.absender})
     if (!gefunden.kontakt && !base::blank(adresse))
-      gefunden.kontakt = TRY(store.kontakt_zu_adresse(konto, adresse));
+      gefunden.kontakt = TRY(kontakt_mit_adresse(store, konto, adresse));
   return gefunden;
 }
 
@@ -176,7 +178,7 @@ Result<SignaturAbgleichDto> signaturkontakt_abgleich(Store& store, const Kontowa
   feld("name", signatur.name, kontakt ? gefuellt(wert(kontakt->display_name)) : std::nullopt);
   feld("firma", signatur.firma, kontakt ? gefuellt(kontakt->organization) : std::nullopt);
   ohne_feld("rolle", signatur.rolle);
-  const Text adresse = Store::adresse_schluessel(wert(signatur.email));
+  const Text adresse = tamrek_store::adresse_schluessel(wert(signatur.email));
   feld("email", signatur.email,
        adresse && vorhandene.adressen.contains(*adresse) ? signatur.email : std::nullopt);
   nummer("telefon", signatur.telefon);
@@ -202,7 +204,7 @@ Result<KontaktUebernahmeDto> Postfach::signaturkontakt_uebernehmen(const std::st
   Verschmolzen neu = verschmelzen(bestehend, signatur, absender);
   neu.kontakt.ordner = ordner;
   const std::string id = TRY(kontakt_speichern(neu.kontakt));
-  const auto gespeichert = TRY(store().kontakt(konto(), id));
+  const auto gespeichert = TRY(kontakt_lesen(store(), konto(), id));
   if (!gespeichert)
     return std::unexpected(
         ApiError::ungueltig("Der Kontakt wurde unter " + id + " gespeichert, liegt hier aber nicht vor."));

@@ -7,6 +7,9 @@
 #include "app/postfach/anlegen.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "store/nachrichten.h"
+#include "store/postausgang.h"
+#include "store/termine.h"
 
 // Appointments live at the provider; what it accepted is noted here, so that it shows before the next sync.
 namespace tamrek_app {
@@ -67,7 +70,7 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     return std::unexpected(ApiError::ungueltig("Der Termin endet vor seinem Beginn."));
   const std::string id = gefuellt(eingabe.id).value_or("");
   if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, eingabe))) return *fertig;
-  auto bisher = id.empty() ? std::nullopt : TRY(store().termin(konto(), id));
+  auto bisher = id.empty() ? std::nullopt : TRY(termin_lesen(store(), konto(), id));
   // Far from today an appointment is only there. Saving it must not take away what nobody named.
   if (!bisher && !id.empty()) bisher = TRY(vom_anbieter(TRY(backend())->event_by_id(id)));
 
@@ -103,7 +106,7 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     if (bisher) termin.extensions.merge(bisher->extensions);  // the series that it belongs to
   }
   const auto recht = TRY(eingriff({termin.id}));
-  nur_vermerken(store().termin_merken(termin));
+  nur_vermerken(termin_merken(store(), termin));
   return termin.id;
 }
 
@@ -111,7 +114,7 @@ Result<void> Postfach::termin_entfernen(const std::string& id) {
   if (base::blank(id)) return std::unexpected(ApiError::ungueltig("Kein Termin genannt."));
   TRY(vom_anbieter(TRY(backend())->event_delete(id)));
   const auto recht = TRY(eingriff({id}));
-  TRY(store().termin_loeschen(konto(), id));
+  TRY(termin_loeschen(store(), konto(), id));
   return {};
 }
 
@@ -132,11 +135,11 @@ Result<void> Postfach::einladung_beantworten(const std::string& nachricht, Einla
                   });
   };
   // Who changes their mind still has the invitation before them, which the first answer has put into the bin.
-  ItemId heute = TRY(store().heutige_kennung(konto(), nachricht));
+  ItemId heute = TRY(heutige_kennung(store(), konto(), nachricht));
   auto beantwortet = TRY(beantworten(heute));
   if (!beantwortet && beantwortet.error().kind() == ErrorKind::NotFound) {
     std::unique_lock angekommen(zugang_.absprache->versand);  // it may be on its way there just now
-    ItemId neue = TRY(store().heutige_kennung(konto(), heute));
+    ItemId neue = TRY(heutige_kennung(store(), konto(), heute));
     angekommen.unlock();
     if (neue != heute) {
       heute = std::move(neue);
@@ -149,7 +152,7 @@ Result<void> Postfach::einladung_beantworten(const std::string& nachricht, Einla
         "mehr im Kalender. Der Organisator kann dich neu einladen."));
   TRY(vom_anbieter(beantwortet));
   static constexpr Zusage zusagen[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};
-  nur_vermerken(store().set_zusage(konto(), heute, zusagen[static_cast<size_t>(antwort)]));
+  nur_vermerken(set_zusage(store(), konto(), heute, zusagen[static_cast<size_t>(antwort)]));
   return {};
 }
 

@@ -1,5 +1,7 @@
 #include "app/postfach/anlegen.h"
 #include "app/postfach/aufgaben_notizen.h"
+#include "store/kontakte.h"
+#include "store/neuanlagen.h"
 
 // Contacts, tasks and notes on their way to another folder. Some providers can only copy them and delete the
 // original, and every answer may get lost: what was begun is brought to its end, by the next attempt or by
@@ -15,9 +17,9 @@ struct Beweglich : Ablage<T> {};
 template <>
 struct Beweglich<Contact> {
   static constexpr const char* art = "Kontakt";
-  static constexpr auto eintrag = &Store::kontakt;
-  static constexpr auto merken = &Store::kontakt_merken;
-  static constexpr auto loeschen = &Store::kontakt_loeschen;
+  static constexpr auto eintrag = &tamrek_store::kontakt_lesen;
+  static constexpr auto merken = &tamrek_store::kontakt_merken;
+  static constexpr auto loeschen = &tamrek_store::kontakt_loeschen;
   static constexpr auto verschieben = &Backend::contact_move;
 };
 
@@ -41,15 +43,15 @@ Result<std::string> Postfach::umziehen(T eintrag, const std::string& ziel, const
   const std::string id = eintrag.id;
   auto neu = (TRY(backend())->*B::verschieben)(eintrag, ziel, umzug);
   if (!neu && umzug.nur_beenden && !ohne_ausgang(neu.error())) {
-    nur_vermerken(store().neuanlage_vergessen(umzug.marke));
+    nur_vermerken(neuanlage_vergessen(store(), umzug.marke));
     return id;
   }
   eintrag.id = TRY(vom_anbieter(std::move(neu)));
   eintrag.collection = ziel;
   const auto recht = TRY(eingriff({id, eintrag.id}));
-  nur_vermerken((store().*B::merken)(eintrag));
-  if (eintrag.id != id) nur_vermerken((store().*B::loeschen)(konto(), id));
-  nur_vermerken(store().neuanlage_vergessen(umzug.marke));
+  nur_vermerken(B::merken(store(), eintrag));
+  if (eintrag.id != id) nur_vermerken(B::loeschen(store(), konto(), id));
+  nur_vermerken(neuanlage_vergessen(store(), umzug.marke));
   return eintrag.id;
 }
 
@@ -63,22 +65,22 @@ Result<std::string> Postfach::verlegen(const T& eintrag, const std::string& ziel
   // An earlier attempt led elsewhere, and may have got there.
   umzug.nur_beenden = true;
   const std::string heute = TRY(umziehen(eintrag, begonnen->nach, umzug));
-  const auto jetzt = TRY((store().*B::eintrag)(konto(), heute));
+  const auto jetzt = TRY(B::eintrag(store(), konto(), heute));
   return jetzt && jetzt->collection != ziel ? verlegen(*jetzt, ziel) : heute;
 }
 
 template <class T>
 Result<void> Postfach::umzug_beenden(Neuanlage umzug, const std::string& id, const std::string& ziel) {
   umzug.nur_beenden = true;
-  if (const auto eintrag = TRY((store().*Beweglich<T>::eintrag)(konto(), id)))
+  if (const auto eintrag = TRY(Beweglich<T>::eintrag(store(), konto(), id)))
     TRY(umziehen(*eintrag, ziel, umzug));
   else  // a sync has seen that it has left
-    TRY(store().neuanlage_vergessen(umzug.marke));
+    TRY(neuanlage_vergessen(store(), umzug.marke));
   return {};
 }
 
 Result<void> Postfach::umzuege_beenden() {
-  for (const Neuanlage& offen : TRY(store().neuanlagen_offen(konto(), anfang))) {
+  for (const Neuanlage& offen : TRY(neuanlagen_offen(store(), konto(), anfang))) {
     const auto umzug = base::from_json<Umzug>(offen.stand);
     if (!umzug) continue;
     if (umzug->umzug == Beweglich<Contact>::art) TRY(umzug_beenden<Contact>(offen, umzug->id, umzug->nach));

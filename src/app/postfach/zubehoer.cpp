@@ -6,7 +6,11 @@
 #include "app/postfach.h"
 #include "app/postfach/aufgaben_notizen.h"
 #include "base/try.h"
+#include "store/ablage.h"
 #include "store/einblick.h"
+#include "store/kontakte.h"
+#include "store/notizen.h"
+#include "store/termine.h"
 #include "sync/geduld.h"
 
 // Everything of an account that is not mail. The pass goes on when something fails and says so in a sentence.
@@ -54,21 +58,23 @@ struct Zubehoerlauf {
     const auto geholt = mit_geduld([&] { return backend.contact_folders(); });
     if (!gelungen(geholt, "Kontaktordner")) return;
     for (const Sammelordner& jeder : *geholt)
-      gelungen(store.kontaktordner_merken(jeder), mit("Kontaktordner", jeder.name));
+      gelungen(sammelordner_merken(store, tamrek_store::Sammlung::kontakte, jeder),
+               mit("Kontaktordner", jeder.name));
     std::vector<std::string> behalten = kennungen(*geholt);
     // Some providers leave out the default folder.
     if (std::ranges::none_of(*geholt, &Sammelordner::standard)) {
-      const auto gespeichert = store.kontaktordner(konto);
+      const auto gespeichert = sammelordner_lesen(store, tamrek_store::Sammlung::kontakte, konto);
       if (gelungen(gespeichert, "Adressbuecher lesen"))
         for (const Sammelordner& jeder : *gespeichert)
           if (jeder.standard) behalten.push_back(jeder.id);
     }
-    gelungen(store.kontaktordner_ausser(konto, behalten), "Kontaktordner aufraeumen");
+    gelungen(sammelordner_ausser(store, tamrek_store::Sammlung::kontakte, konto, behalten),
+             "Kontaktordner aufraeumen");
   }
 
   Result<void> adressbuch_holen(const Sammelordner& ordner) {
     const Abruf abruf(absprache);
-    const auto vorher = TRY(store.kontaktbestand(konto, ordner.id));
+    const auto vorher = TRY(kontaktbestand(store, konto, ordner.id));
     const std::string was = mit("Adressbuch", ordner.name);
     const auto geholt = mit_geduld([&] { return backend.contacts_in(ordner.id); });
     if (!gelungen(geholt, was)) return {};
@@ -81,7 +87,7 @@ struct Zubehoerlauf {
     for (const Contact& kontakt : *geholt) {
       jetzt.push_back(kontakt.id);
       const auto merken = [&]() -> tamrek_store::Result<void> {
-        const uint64_t adressen = TRY(store.kontakt_merken(kontakt));
+        const uint64_t adressen = TRY(kontakt_merken(store, kontakt));
         if (kontakt.emails.size() > adressen) ergebnis.adressenVerworfen += kontakt.emails.size() - adressen;
         return {};
       };
@@ -90,13 +96,13 @@ struct Zubehoerlauf {
       else
         alle = false;
     }
-    if (alle) gelungen(store.kontaktbestand_abgleichen(konto, ordner.id, vorher, jetzt), was + " aufräumen");
+    if (alle) gelungen(kontaktbestand_abgleichen(store, konto, ordner.id, vorher, jetzt), was + " aufräumen");
     return {};
   }
 
   Result<void> kontakte() {
     kontaktordner_holen();
-    auto ordner = store.kontaktordner(konto);
+    auto ordner = sammelordner_lesen(store, tamrek_store::Sammlung::kontakte, konto);
     if (!gelungen(ordner, "Adressbuecher lesen")) ordner.emplace();
     if (ordner->empty()) ordner->push_back({.id = "", .name = "Standardadressbuch"});
     for (const Sammelordner& jeder : *ordner) TRY(adressbuch_holen(jeder));
@@ -106,7 +112,7 @@ struct Zubehoerlauf {
   void termine(int64_t now) {
     const int64_t von = now - 31 * tag_ms, bis = now + 366 * tag_ms;
     const Abruf abruf(absprache);
-    const auto vorher = store.termine_zwischen(konto, von, bis);
+    const auto vorher = termine_zwischen(store, konto, von, bis);
     const auto geholt = mit_geduld([&] { return backend.events(von, bis); });
     if (!gelungen(geholt, "Termine")) return;
     bool alle = geholt->klagen.empty();
@@ -114,7 +120,7 @@ struct Zubehoerlauf {
     for (const CalendarEvent& termin : geholt->termine) {
       jetzt.insert(termin.id);
       if (speichern(abruf, termin.id, mit("Termin", termin.titel),
-                    [&] { return store.termin_merken(termin); }))
+                    [&] { return termin_merken(store, termin); }))
         ++ergebnis.termine;
       else
         alle = false;
@@ -126,7 +132,7 @@ struct Zubehoerlauf {
     for (const CalendarEvent& termin : *vorher)
       if (termin.beginn_ms >= von + tag_ms && termin.beginn_ms < bis - tag_ms && !jetzt.contains(termin.id))
         speichern(abruf, termin.id, mit("Termin", termin.titel),
-                  [&] { return store.termin_loeschen(konto, termin.id); });
+                  [&] { return termin_loeschen(store, konto, termin.id); });
   }
 
   // Tasks or notes with their folders; answers how many are stored.
@@ -138,16 +144,16 @@ struct Zubehoerlauf {
         gelungen(ordner, A::ordnerart))
       speichern(abruf, Absprache::ordnerliste, std::string(A::ordnerart) + " aufraeumen", [&] {
         for (const Sammelordner& jeder : *ordner)
-          gelungen((store.*A::ordner_merken)(jeder), mit(A::ordnerart, jeder.name));
-        return (store.*A::ordner_ausser)(konto, kennungen(*ordner));
+          gelungen(sammelordner_merken(store, A::sammlung, jeder), mit(A::ordnerart, jeder.name));
+        return sammelordner_ausser(store, A::sammlung, konto, kennungen(*ordner));
       });
-    const auto vorher = (store.*A::eintraege)(konto, UINT32_MAX);
+    const auto vorher = A::eintraege(store, konto, UINT32_MAX);
     const auto geholt = mit_geduld([&] { return (backend.*A::holen)(); });
     if (!gelungen(geholt, A::mehrzahl)) return 0;
     uint64_t gespeichert = 0;
     for (const T& eintrag : *geholt)
-      gespeichert += speichern(abruf, eintrag.id, mit(A::art, eintrag.title),
-                               [&] { return (store.*A::merken)(eintrag); });
+      gespeichert +=
+          speichern(abruf, eintrag.id, mit(A::art, eintrag.title), [&] { return A::merken(store, eintrag); });
     aufraeumen<T>(abruf, vorher, *geholt);
     return gespeichert;
   }
@@ -168,7 +174,7 @@ struct Zubehoerlauf {
     for (const T& eintrag : *vorher)
       if (!da.contains(eintrag.id) && !ist_eigene_kennung(A::prefix, eintrag.id) && !nur_unlesbar(eintrag))
         speichern(abruf, eintrag.id, mit(A::art, eintrag.title),
-                  [&] { return (store.*A::loeschen)(konto, eintrag.id); });
+                  [&] { return A::loeschen(store, konto, eintrag.id); });
   }
 };
 
@@ -196,25 +202,25 @@ Result<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const 
   if (art == mail) {
     TRY(entwurf_auffrischen(id));  // which does as much for any message
   } else if (art == termin) {
-    const auto bisher = TRY(store().termin(konto(), id));
+    const auto bisher = TRY(termin_lesen(store(), konto(), id));
     if (!bisher) return {};
     auto jetzt = TRY(vom_anbieter(anbieter.event_by_id(id)));
     const auto recht = TRY(eingriff({id}));
     if (jetzt)
       jetzt->extensions.insert(bisher->extensions.begin(),
                                bisher->extensions.end());  // the series that it belongs to
-    TRY(jetzt ? store().termin_merken(*jetzt) : store().termin_loeschen(konto(), id));
-  } else if (art == notiz && anbieter_fuer<Note>(*this, id) && TRY(store().notiz(konto(), id))) {
+    TRY(jetzt ? termin_merken(store(), *jetzt) : termin_loeschen(store(), konto(), id));
+  } else if (art == notiz && anbieter_fuer<Note>(*this, id) && TRY(notiz_lesen(store(), konto(), id))) {
     const auto jetzt = TRY(vom_anbieter(anbieter.note_by_id(id)));
     const auto recht = TRY(eingriff({id}));
     if (jetzt)
-      TRY(store().notiz_merken(*jetzt));
+      TRY(notiz_merken(store(), *jetzt));
     else
-      TRY(store().notiz_loeschen(konto(), id));
+      TRY(notiz_loeschen(store(), konto(), id));
   } else if (art == aufgabe && anbieter_fuer<Task>(*this, id)) {
     lauf.ablage<Task>();
   } else if (art == kontakt) {
-    if (const auto bisher = TRY(store().kontakt(konto(), id)))
+    if (const auto bisher = TRY(kontakt_lesen(store(), konto(), id)))
       TRY(lauf.adressbuch_holen({.id = bisher->collection, .name = bisher->display_name}));
   }
   return {};

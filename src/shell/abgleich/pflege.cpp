@@ -10,6 +10,7 @@
 #include "mitarbeiter/speicher.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
+#include "store/nachrichten.h"
 #include "store/rettung.h"
 
 namespace tamrek {
@@ -21,7 +22,7 @@ void volltext_aufbau_starten(AppState& state) {
     if (!pause(state, 3s)) return;
     // On a connection of its own: nobody waits for it.
     if (auto eigener = tamrek_app::Leser::oeffnen(state.datenverzeichnis))
-      while (eigener->store().kurztexte_ergaenzen(100, now_ms()).value_or(false))
+      while (kurztexte_ergaenzen(eigener->store(), 100, now_ms()).value_or(false))
         if (!pause(state, 120ms)) return;
     auto ruhe = 120ms;
     for (int fehlversuche = 0; pause(state, ruhe);) {

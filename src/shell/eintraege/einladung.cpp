@@ -5,6 +5,9 @@
 
 #include "app/anbieter.h"
 #include "shell/abgleich/postausgang.h"
+#include "store/nachrichten.h"
+#include "store/ordner.h"
+#include "store/postausgang.h"
 
 namespace tamrek {
 
@@ -14,9 +17,9 @@ namespace {
 // it is the same.
 tamrek_app::Result<void> wegwerfen(Leser& leser, const std::string& konto, const std::string& nachricht) {
   tamrek_store::Store& store = leser.store();
-  const auto zeile = TRY(store.message_row(konto, TRY(store.heutige_kennung(konto, nachricht))));
+  const auto zeile = TRY(message_row(store, konto, TRY(heutige_kennung(store, konto, nachricht))));
   if (!zeile) return {};  // on its way there
-  const auto ordner = TRY(store.folders(konto));
+  const auto ordner = TRY(mail_folders(store, konto));
   const auto hier = std::ranges::find(ordner, zeile->folder, &tamrek_core::Folder::id);
   if (hier != ordner.end() && hier->role == tamrek_core::FolderRole::trash) return {};
   TRY(loeschen(leser, konto, zeile->id, now_ms()));

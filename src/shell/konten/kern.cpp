@@ -24,6 +24,7 @@
 #include "shell/rahmen/hinweise.h"
 #include "shell/rahmen/sperren.h"
 #include "store/datenbank.h"
+#include "store/konten.h"
 
 namespace tamrek {
 
@@ -191,13 +192,13 @@ void leser_erneuern(AppState& state) {
 // The secrets of accounts that a kill kept from being removed altogether. Only at the start, before anybody
 // else gets the kernel: the user may be connecting one of them again.
 void entfernte_vergessen(const AppState& state, Api& kern) {
-  for (const std::string& jedes : kern.store().entfernte_konten().value_or(std::vector<std::string>()))
+  for (const std::string& jedes : entfernte_konten(kern.store()).value_or(std::vector<std::string>()))
     if (const auto weg = state.anmeldedienst->speicher.loeschen(jedes); !weg)
       leistung::fehler(weg.error().text());
 }
 
 mitarbeiter::Result<void> assistent_vergisst(AppState& state) {
-  const auto konten = TRY(TRY(sperren(*state.leser, "leser"))->store().entfernte_konten());
+  const auto konten = TRY(entfernte_konten(TRY(sperren(*state.leser, "leser"))->store()));
   if (konten.empty()) return {};
   auto speicher = TRY(mitarbeiter::Speicher::oeffnen(state.datenverzeichnis));
   for (const std::string& jedes : konten) TRY(mitarbeiter::postfach_vergessen(speicher, jedes, now_ms()));

@@ -16,6 +16,8 @@
 #include "shell/dateien/anlagen.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
+#include "store/ordner.h"
+#include "store/postausgang.h"
 
 namespace tamrek {
 namespace {
@@ -85,7 +87,7 @@ struct Entwurfsfassung {
 };
 
 bool liegt_bei_entwuerfen(Leser& leser, const std::string& konto, const std::string& ordner) {
-  const auto alle = leser.store().folders(konto);
+  const auto alle = mail_folders(leser.store(), konto);
   return !alle || std::ranges::any_of(*alle, [&](const tamrek_core::Folder& jeder) {
     return jeder.id == ordner && jeder.role == tamrek_core::FolderRole::drafts;
   });
@@ -99,7 +101,7 @@ constexpr std::string_view entwurf_weg =
     "gelöscht.";
 tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::string id, std::string konto) {
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
-  id = TRY(leser.store().heutige_kennung(konto, id));
+  id = TRY(heutige_kennung(leser.store(), konto, id));
   TRY(tamrek_app::noch_gueltig(leser.store(), {konto, id, ""}));
   auto gefragt = state.pool->run([&state, konto, id] {
     auto postfach = state.postfaecher->oeffnen(konto);

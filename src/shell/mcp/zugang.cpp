@@ -13,6 +13,7 @@
 #include "shell/rahmen/fassung.h"
 #include "shell/werkzeuge/rueckfragen.h"
 #include "shell/werkzeuge/werkzeuge.h"
+#include "store/konten.h"
 
 namespace tamrek::mcp {
 
@@ -32,7 +33,7 @@ Result<void> pruefen(const Konfig& konfig) {
 
 Result<Konfig> laden(const AppState& state) {
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
-  const auto text = leser.store().meta(eintrag_konfig);
+  const auto text = meta(leser.store(), eintrag_konfig);
   if (!text) return std::unexpected(text.error().text());
   if (!*text) return Konfig{};
   auto konfig = base::from_json<Konfig>(**text);
@@ -42,7 +43,7 @@ Result<Konfig> laden(const AppState& state) {
 
 Result<void> speichern(const AppState& state, const Konfig& konfig) {
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
-  if (const auto gemerkt = leser.store().set_meta(eintrag_konfig, base::to_json(konfig)); !gemerkt)
+  if (const auto gemerkt = set_meta(leser.store(), eintrag_konfig, base::to_json(konfig)); !gemerkt)
     return std::unexpected(gemerkt.error().text());
   return {};
 }

@@ -9,6 +9,7 @@
 #include "base/unicode.h"
 #include "shell/modell/modell.h"
 #include "shell/rahmen/sperren.h"
+#include "store/konten.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -67,7 +68,7 @@ Result<Json> mit_modell(AppState& state, Speicher& speicher, std::string_view fr
 base::Result<std::unique_ptr<Einbetter>> gedaechtnis_einbetter(AppState& state,
                                                                std::chrono::seconds hoechstens) {
   auto leser = TRY(sperren(*state.leser, "leser"));
-  const std::string modell = leser->store().meta("llm_einbett_modell").value_or("").value_or("");
+  const std::string modell = meta(leser->store(), "llm_einbett_modell").value_or("").value_or("");
   leser.loslassen();
   if (base::blank(modell)) return nullptr;
   const auto zugang = TRY(modellzugang(state));

@@ -15,6 +15,7 @@
 #include "mitarbeiter/aufbewahrung.h"
 #include "shell/mitarbeiter/beauftragt.h"
 #include "shell/mitarbeiter/personenname.h"
+#include "store/notizen.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -148,7 +149,8 @@ Result<bool> kennt_namen(const Gang& gang, Leser& leser, const std::string& name
 
 // Nothing brings back a note's text once another stands in its place. Adding to it needs no yes.
 Result<bool> ersetzt_text(Leser& leser, const std::string& konto, const Json& argumente) {
-  const auto notiz = TRY(leser.store().notiz(konto, std::string(base::trim(argumente["kennung"].text_or()))));
+  const auto notiz =
+      TRY(notiz_lesen(leser.store(), konto, std::string(base::trim(argumente["kennung"].text_or()))));
   return notiz &&
          !base::collapse_space(argumente["text"].text_or()).contains(base::collapse_space(notiz->body));
 }

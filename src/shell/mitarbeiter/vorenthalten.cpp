@@ -5,6 +5,7 @@
 #include "app/ausgenommen.h"
 #include "app/leser.h"
 #include "base/unicode.h"
+#include "store/nachrichten.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -24,7 +25,7 @@ public:
   bool laesst_durch(const std::string& konto, const std::string& kennung) const {
     if (ausgenommene_.postfach(konto)) return false;
     if (im_chat_) return true;
-    const auto absender = store_.absender_von(konto, kennung).value_or(std::nullopt);
+    const auto absender = absender_von(store_, konto, kennung).value_or(std::nullopt);
     return !absender || !ausgenommene_.absender(*absender);
   }
 

@@ -13,6 +13,8 @@
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
 #include "shell/rahmen/hintergrund.h"
+#include "store/einbettung.h"
+#include "store/konten.h"
 
 namespace tamrek {
 namespace {
@@ -261,12 +263,12 @@ Result<ModellDto> modell_lesen(AppState& state) {
                 .fenster = zugang.einstellung.fenster};
   auto leser = TRY(sperren(*state.leser, "leser"));
   tamrek_store::Store& store = leser->store();
-  dto.einbettRueckstand = store.embed_backlog().value_or(0);
+  dto.einbettRueckstand = embed_backlog(store).value_or(0);
   if (!dto.bereit) return dto;
-  dto.einbettModell = store.meta("llm_einbett_modell").value_or("").value_or("");
+  dto.einbettModell = meta(store, "llm_einbett_modell").value_or("").value_or("");
   if (!dto.einbettModell.empty())
     dto.einbettBreite =
-        base::parse_u32(store.meta("llm_einbett_breite").value_or("").value_or("")).value_or(0);
+        base::parse_u32(meta(store, "llm_einbett_breite").value_or("").value_or("")).value_or(0);
   return dto;
 }
 

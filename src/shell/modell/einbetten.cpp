@@ -14,6 +14,9 @@
 #include "search/vektorindex.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
+#include "store/einbettung.h"
+#include "store/konten.h"
+#include "store/nachrichten.h"
 
 namespace tamrek {
 
@@ -31,16 +34,16 @@ using Texte = std::vector<tamrek_store::EinbettAuftrag>;
 tamrek_app::Result<Texte> erlaubte(tamrek_store::Store& store, uint32_t hoechstens) {
   const auto ausgenommene = TRY(tamrek_app::Ausgenommene::lesen(store));
   for (;;) {
-    Texte texte = TRY(store.embed_pending(hoechstens, tamrek_store::Store::haengt_ab));
+    Texte texte = TRY(embed_pending(store, hoechstens, tamrek_store::haengt_ab));
     if (texte.empty()) return texte;
     Texte frei;
     for (auto& text : texte) {
       const auto absender =
-          TRY(store.absender_von(text.account, std::string_view(text.key).substr(text.account.size() + 1)));
+          TRY(absender_von(store, text.account, std::string_view(text.key).substr(text.account.size() + 1)));
       if (absender && !ausgenommene.postfach(text.account) && !ausgenommene.absender(*absender))
         frei.push_back(std::move(text));
       else
-        TRY(store.embed_cancel(text.key));
+        TRY(embed_cancel(store, text.key));
     }
     if (!frei.empty()) return frei;
   }
@@ -165,7 +168,7 @@ tamrek_app::Result<void> alles_einbetten(AppState& state) {
   if (!vektoren) return {};
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
   TRY(leser.store().fuer_grosse_mengen());
-  for (const std::string& konto : TRY(leser.store().accounts()))
+  for (const std::string& konto : TRY(accounts(leser.store())))
     TRY(tamrek_app::Api::einbettungen_nachtragen(leser.store(), *vektoren, konto, now_ms()));
   return {};
 }

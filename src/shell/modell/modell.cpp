@@ -17,6 +17,7 @@
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
 #include "shell/rahmen/sperren.h"
+#include "store/konten.h"
 
 namespace tamrek {
 
@@ -41,7 +42,7 @@ namespace {
 constexpr const char* schluessel_fuer = "llm_schluessel_fuer";
 
 base::Result<void> zuordnen(AppState& state, const std::string& dienst) {
-  const auto gemerkt = TRY(sperren(*state.leser, "leser"))->store().set_meta(schluessel_fuer, dienst);
+  const auto gemerkt = set_meta(TRY(sperren(*state.leser, "leser"))->store(), schluessel_fuer, dienst);
   if (!gemerkt) return std::unexpected(gemerkt.error().text());
   return {};
 }
@@ -57,11 +58,11 @@ std::optional<Modellschluessel> modellschluessel(AppState& state) {
   const auto eintrag = state.anmeldedienst->speicher.lesen(tamrek_auth::eintrag_modell);
   if (!eintrag || !*eintrag || (*eintrag)->erneuerung.value_or("").empty()) return std::nullopt;
   const auto leser = state.leser->lock_trotzdem();
-  const auto gemerkt = leser->store().meta(schluessel_fuer).value_or(std::nullopt);
+  const auto gemerkt = meta(leser->store(), schluessel_fuer).value_or(std::nullopt);
   // Older versions had one service at a time.
   return Modellschluessel{
       *(*eintrag)->erneuerung,
-      gemerkt ? *gemerkt : dienst(leser->store().meta("llm_url").value_or("").value_or(""))};
+      gemerkt ? *gemerkt : dienst(meta(leser->store(), "llm_url").value_or("").value_or(""))};
 }
 
 // In between it is nobody's, so that no crash gives a key to another service.
@@ -89,7 +90,7 @@ void modell_einsetzen(AppState& state, Modell modell) {
 
 base::Result<void> einbetter_einsetzen(AppState& state, const Modellzugang& zugang) {
   const std::string modell =
-      TRY(sperren(*state.leser, "leser"))->store().meta("llm_einbett_modell").value_or("").value_or("");
+      meta(TRY(sperren(*state.leser, "leser"))->store(), "llm_einbett_modell").value_or("").value_or("");
   if (base::blank(modell)) return {};
   TRY(tamrek_app::Api::einbetter_setzen(
       kern_schrittweise(state, "kern"),
@@ -130,7 +131,7 @@ constexpr const char* ruht = "llm_ruht";
 }  // namespace
 
 void modellruhe_beginnen(AppState& state, const std::string& klage) {
-  if (auto leser = state.leser->lock()) (void)(*leser)->store().set_meta(ruht, "1");
+  if (auto leser = state.leser->lock()) (void)set_meta((*leser)->store(), ruht, "1");
   state.hinweise->setzen(Hinweisquelle::modell,
                          "Neue Nachrichten werden nicht mehr von selbst zusammengefasst, weil das Modell "
                          "versagt. Unter Einstellungen → KI lässt es sich prüfen. " +
@@ -138,7 +139,7 @@ void modellruhe_beginnen(AppState& state, const std::string& klage) {
 }
 void modellruhe_beenden(AppState& state) {
   if (!modellruhe(state)) return;
-  if (auto leser = state.leser->lock()) (void)(*leser)->store().set_meta(ruht, "");
+  if (auto leser = state.leser->lock()) (void)set_meta((*leser)->store(), ruht, "");
   state.hinweise->setzen(Hinweisquelle::modell, std::nullopt);
   auto speicher = mitarbeiter::Speicher::oeffnen(state.datenverzeichnis);
   if (const auto weiter = speicher ? speicher->nebenarbeit_geht_weiter() : std::unexpected(speicher.error());
@@ -148,7 +149,7 @@ void modellruhe_beenden(AppState& state) {
 }
 bool modellruhe(AppState& state) {
   auto leser = state.leser->lock();
-  return leser && (*leser)->store().meta(ruht).value_or("").value_or("") == "1";
+  return leser && meta((*leser)->store(), ruht).value_or("").value_or("") == "1";
 }
 
 tamrek_agent::Wartender wartender(Leitung& leitung) {

@@ -3,6 +3,10 @@
 #include "base/zeit.h"
 #include "core/modell.h"
 #include "shell/werkzeuge/ruempfe.h"
+#include "store/aufgaben.h"
+#include "store/kontakte.h"
+#include "store/nachrichten.h"
+#include "store/termine.h"
 
 namespace tamrek::werkzeuge {
 
@@ -48,10 +52,10 @@ struct Quelle {
   bool mail = false;
 };
 Result<Quelle> quelle_lesen(Postfach& postfach, const string& kennung) {
-  const auto mail = postfach.store().message_row(postfach.konto(), kennung);
+  const auto mail = message_row(postfach.store(), postfach.konto(), kennung);
   if (!mail) return std::unexpected(mail.error().text());
   if (*mail) return Quelle{(*mail)->subject + " (" + (*mail)->from_email + ")", true};
-  const auto termin = TRY(gespeichert(postfach.store().termin(postfach.konto(), kennung)));
+  const auto termin = TRY(gespeichert(termin_lesen(postfach.store(), postfach.konto(), kennung)));
   if (!termin.id.empty()) return Quelle{termin.titel};
   return std::unexpected("Die genannte Quelle gibt es im Postfach " + postfach.konto() +
                          " nicht: " + kennung);
@@ -92,7 +96,7 @@ Result<void> kontakt_vorbereiten(const Ruf&, Json& argumente) {
 // What isn't named stays as it is stored; what is named empty goes.
 Ausgang kontakte_speichern(Postfach& postfach, const Argumente& argumente) {
   const string name = TRY(argumente.pflicht("name")), kennung = argumente.text("kennung");
-  const auto bisher = TRY(gespeichert(postfach.store().kontakt(postfach.konto(), kennung)));
+  const auto bisher = TRY(gespeichert(kontakt_lesen(postfach.store(), postfach.konto(), kennung)));
   tamrek_app::KontaktEingabe neu{.id = argumente.gefuellt("kennung"),
                                  .name = name,
                                  .adressen = bisher.emails,
@@ -137,7 +141,7 @@ Ausgang aufgaben_speichern(Postfach& postfach, const Argumente& argumente) {
     if (!mail && !titel.contains(woher)) titel += " (" + woher + ")";
     if (!mail) quelle.reset();  // a task opens the message that it comes from
   }
-  const auto bisher = TRY(gespeichert(postfach.store().aufgabe(postfach.konto(), kennung)));
+  const auto bisher = TRY(gespeichert(aufgabe_lesen(postfach.store(), postfach.konto(), kennung)));
   const tamrek_app::AufgabeEingabe neu{
       .id = argumente.gefuellt("kennung"),
       .titel = titel,

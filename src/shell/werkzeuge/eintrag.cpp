@@ -12,6 +12,11 @@
 #include "app/postfaecher.h"
 #include "base/bytes.h"
 #include "base/unicode.h"
+#include "store/aufgaben.h"
+#include "store/kontakte.h"
+#include "store/konten.h"
+#include "store/notizen.h"
+#include "store/termine.h"
 
 namespace tamrek::werkzeuge {
 
@@ -24,7 +29,7 @@ using tamrek_app::Leser;
 namespace {
 
 Result<std::vector<string>> postfaecher(Leser& leser) {
-  auto konten = leser.store().accounts();
+  auto konten = accounts(leser.store());
   if (!konten) return std::unexpected(konten.error().text());
   return std::move(*konten);
 }
@@ -74,7 +79,7 @@ string termintitel(const tamrek_app::TerminDto& termin) {
 using Fund = Result<std::optional<Eintrag>>;
 
 Fund termin(AppState& state, Leser& leser, const string& konto, const string& kennung, bool beim_anbieter) {
-  auto hier = leser.store().termin(konto, kennung);
+  auto hier = termin_lesen(leser.store(), konto, kennung);
   if (!hier) return std::unexpected(hier.error().text());
   std::optional<tamrek_app::TerminDto> gefunden;
   if (*hier) gefunden = tamrek_app::termin_dto(std::move(**hier));
@@ -118,16 +123,16 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, c
     }));
   // Nor with the folder: a new entry learns only from the next sync which one it is in.
   if (art == Ziel::kontakt)
-    TRY(lesen(leser.store().kontakt(konto, kennung), [](const tamrek_core::Contact& kontakt) {
+    TRY(lesen(kontakt_lesen(leser.store(), konto, kennung), [](const tamrek_core::Contact& kontakt) {
       return Json::list({kontakt.display_name, Json(kontakt.emails), Json(kontakt.phones),
                          kontakt.organization, base::as_json(kontakt.address)});
     }));
   if (art == Ziel::aufgabe)
-    TRY(lesen(leser.store().aufgabe(konto, kennung), [](const tamrek_core::Task& aufgabe) {
+    TRY(lesen(aufgabe_lesen(leser.store(), konto, kennung), [](const tamrek_core::Task& aufgabe) {
       return Json::list({aufgabe.title, aufgabe.due_at, aufgabe.completed});
     }));
   if (art == Ziel::notiz)
-    TRY(lesen(leser.store().notiz(konto, kennung), [](const tamrek_core::Note& notiz) {
+    TRY(lesen(notiz_lesen(leser.store(), konto, kennung), [](const tamrek_core::Note& notiz) {
       return Json::list({notiz.title, base::collapse_space(notiz.body)});
     }));
   return Eintrag{konto, std::move(**titel), abdruck(inhalt)};

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "store/store.h"
+
+// The folders of contacts, tasks and notes.
+namespace tamrek_store {
+
+enum class Sammlung { kontakte, aufgaben, notizen };
+
+Result<std::vector<tamrek_core::Sammelordner>> sammelordner_lesen(Store& store, Sammlung sammlung,
+                                                                  std::string_view account);
+Result<void> sammelordner_merken(Store& store, Sammlung sammlung, const tamrek_core::Sammelordner& ordner);
+Result<void> sammelordner_entfernen(Store& store, Sammlung sammlung, std::string_view account,
+                                    std::string_view id);
+// Deletes all folders but those named, contacts with theirs; an empty list changes nothing. Answers how many.
+Result<uint64_t> sammelordner_ausser(Store& store, Sammlung sammlung, std::string_view account,
+                                     const std::vector<CollectionId>& behalten);
+// Puts them into this order.
+Result<void> sammelordner_rang(Store& store, Sammlung sammlung, std::string_view account,
+                               const std::vector<CollectionId>& ids);
+Result<std::vector<OrdnerAnzahl>> aufgaben_je_ordner(Store& store, std::string_view account);
+Result<std::vector<OrdnerAnzahl>> notizen_je_ordner(Store& store, std::string_view account);
+
+}  // namespace tamrek_store

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "store/store.h"
+
+// Whom the user writes to and how: addresses, salutations and categories.
+namespace tamrek_store {
+
+// The identity of a mail address, or none: "Eva <Eva@Firma.de>" gives "eva@firma.de".
+std::optional<std::string> adresse_schluessel(std::string_view text);
+Result<void> adressen_nachtragen(Store& store);
+Result<void> gesendet_vermerken(Store& store, const std::vector<tamrek_core::Address>& adressen,
+                                int64_t time);
+Result<std::vector<tamrek_core::Address>> bekannte_adressen(Store& store, uint32_t n);  // most used first
+
+// The user's own addresses beside those of the accounts.
+Result<std::vector<std::string>> vermerkte_adressen(Store& store);
+Result<void> eigene_adresse_setzen(Store& store, std::string_view address, int64_t time);
+Result<void> eigene_adresse_vergessen(Store& store, std::string_view address);
+
+Result<void> kategorien_nachtragen(Store& store);
+Result<std::vector<std::string>> kategorien_in_gebrauch(Store& store);
+
+// Salutations. Writing answers false when nothing was written; what was learnt never takes the place of what
+// the user has set.
+Result<std::optional<AnredeEintrag>> anrede_lesen(Store& store, std::string_view account,
+                                                  std::string_view address);
+Result<std::vector<AnredeEintrag>> gemerkte_anreden(Store& store, std::string_view account);
+Result<bool> anrede_eintragen(Store& store, std::string_view account, std::string_view address, Anrede anrede,
+                              int64_t time);
+Result<bool> anrede_vormerken(Store& store, std::string_view account, std::string_view address, Anrede anrede,
+                              int64_t time);
+Result<bool> anrede_streichen(Store& store, std::string_view account, std::string_view address);
+
+}  // namespace tamrek_store

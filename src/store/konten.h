@@ -1,0 +1,34 @@
+#pragma once
+
+#include "store/store.h"
+
+// The user's accounts, and what is kept for the program or for one of them under a name.
+namespace tamrek_store {
+
+Result<std::optional<std::string>> meta(Store& store, std::string_view key);
+Result<void> set_meta(Store& store, std::string_view key, std::string_view value);
+Result<std::optional<std::string>> konto_wert(Store& store, std::string_view account, std::string_view key);
+Result<void> set_konto_wert(Store& store, std::string_view account, std::string_view key,
+                            std::string_view value);
+
+Result<std::vector<AccountId>> accounts(Store& store);
+Result<std::vector<KontoUebersicht>> account_uebersicht(Store& store);
+// An existing account stays unchanged.
+Result<void> ensure_account(Store& store, std::string_view id, std::string_view display_name,
+                            std::string_view email, std::string_view backend);
+// How much the account has beside its mail.
+Result<Bestand> kontobestand(Store& store, std::string_view account, int64_t now_ms);
+
+// Hides accounts at once, whatever happens next; delete_account() then takes all the time it needs. One of
+// them may be the main account, whose place `hauptkonto` takes.
+Result<void> konten_abmelden(Store& store, const std::vector<AccountId>& ids, std::string_view hauptkonto);
+Result<std::vector<AccountId>> entfernte_konten(Store& store);  // hidden, but not deleted yet
+// Both answer the ids of the messages that were stored. Large mailboxes go in steps, so that other
+// connections can write meanwhile. An account that is emptied keeps its settings.
+Result<std::vector<ItemId>> delete_account(Store& store, std::string_view account);
+Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account);
+
+Result<NotizenUndAufgaben> notizen_und_aufgaben(Store& store, std::string_view account);
+Result<void> notizen_und_aufgaben_umziehen(Store& store, std::string_view von, std::string_view nach);
+
+}  // namespace tamrek_store

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <map>
+#include <memory>
+
+#include "store/store.h"
+
+// The outbox: jobs that the provider has yet to carry out, each known by its mark (`client_token`).
+namespace tamrek_store {
+
+Result<bool> enqueue(Store& store, const NeuerAuftrag& auftrag);  // false: there is one with this mark
+// Whether there is a job, open or done, whose mark ends like this.
+Result<bool> outbox_kennt(Store& store, std::string_view ende);
+
+// ---- carrying them out
+Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uint32_t n);
+Result<std::optional<Auftragsinhalt>> outbox_inhalt(Store& store,
+                                                    std::string_view client_token);  // while it is open
+// Takes an open job for carrying it out, for as long as the answer lives; null when it is no longer open or
+// somebody else carries it out.
+Result<std::shared_ptr<void>> outbox_beginnen(Store& store, std::string_view client_token);
+Result<void> mark_done_mit_kennung(Store& store, std::string_view client_token, int64_t time,
+                                   const std::optional<ItemId>& new_id);
+// Finishes the earlier open jobs that would do the same to the message as this one.
+Result<void> outbox_ueberholte_abschliessen(Store& store, std::string_view client_token, int64_t time);
+// Answers the number of attempts; 0 when the job is gone.
+Result<uint32_t> mark_failed(Store& store, std::string_view client_token, std::string_view text);
+Result<void> mark_wartend(Store& store, std::string_view client_token,
+                          std::string_view text);  // uses no attempt up
+Result<void> mark_dead(Store& store, std::string_view client_token, std::string_view text, uint32_t attempts);
+
+// ---- what the user sees of them and does with them
+Result<std::vector<OffenerAuftrag>> outbox_offen(Store& store, std::string_view account);
+Result<OutboxStand> outbox_stand(Store& store,
+                                 uint32_t schwelle);  // haengend: with at least that many attempts
+Result<std::optional<AuftragStand>> outbox_stand_von(Store& store, std::string_view client_token);
+Result<uint64_t> ungesendet(Store& store, std::string_view account);  // open mail and drafts
+Result<void> outbox_verwerfen(Store& store, std::string_view client_token);
+Result<bool> outbox_verwerfen_falls_offen(Store& store,
+                                          std::string_view client_token);        // and nobody carries it out
+Result<void> outbox_zuruecksetzen(Store& store, std::string_view client_token);  // it is tried again
+
+// ---- the messages that they change
+// The open edits of stored messages that are not given up, the oldest first.
+Result<std::vector<tamrek_core::Mutation>> outbox_aenderungen(Store& store, std::string_view account);
+// The message that the job changes, or the draft whose place its letter takes.
+Result<std::optional<Betroffene>> outbox_betroffene(Store& store, std::string_view client_token);
+// The id that a message has by now, also when it isn't stored here (yet): it gets another one whenever it
+// is filed.
+Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::string_view id);
+
+// Mail that earlier versions have stored has no Message-ID, nor have the jobs that change it.
+Result<bool> internet_ids_fehlen(Store& store, std::string_view account);
+Result<void> internet_ids_ergaenzen(Store& store, std::string_view account,
+                                    const std::map<ItemId, std::string>& alle);
+
+// For a mailbox whose ids are all others by now. Of a message without a Message-ID the new one can't be
+// found.
+Result<void> outbox_ordner_umbenennen(Store& store, std::string_view account, std::string_view alt,
+                                      std::string_view neu);
+Result<void> outbox_unauffindbare_aufgeben(Store& store, std::string_view account, std::string_view text);
+
+}  // namespace tamrek_store
