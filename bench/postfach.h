@@ -8,6 +8,7 @@
 #include "post.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 
 namespace bench {
 

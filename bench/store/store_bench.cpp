@@ -6,6 +6,7 @@
 #include "base/unicode.h"
 #include "postfach.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/packen.h"
 #include "store/suche.h"

@@ -9,7 +9,7 @@
 
 #include "base/bytes.h"
 #include "store/konten.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "sync/engine.h"
 #include "vergleich.h"
 

@@ -13,6 +13,7 @@
 #include "core/backend.h"
 #include "core/postfachart.h"
 #include "store/store.h"
+#include "store/suche.h"
 #include "sync/engine.h"
 
 namespace tamrek_search {

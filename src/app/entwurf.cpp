@@ -9,7 +9,7 @@
 #include "core/entwurf.h"
 #include "core/zerlegen.h"
 #include "store/entwuerfe.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
 

@@ -9,7 +9,8 @@
 #include "store/einbettung.h"
 #include "store/einige.h"
 #include "store/konten.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
+#include "store/postausgang.h"
 
 namespace tamrek_search::queue {
 namespace {

@@ -13,6 +13,7 @@
 #include "base/grund.h"
 #include "base/result.h"
 #include "search/index.h"
+#include "store/einbettung.h"
 #include "store/store.h"
 
 namespace tamrek_search {

@@ -18,7 +18,7 @@
 #include "base/result.h"
 #include "core/texte.h"
 #include "search/ordnerrecht.h"
-#include "store/suche.h"
+#include "store/textindex.h"
 
 namespace tamrek_search {
 

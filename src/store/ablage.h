@@ -5,6 +5,12 @@
 // The folders of contacts, tasks and notes.
 namespace tamrek_store {
 
+struct OrdnerAnzahl {
+  CollectionId ordner;
+  uint64_t anzahl = 0;
+  FIELDS(ordner, anzahl)
+};
+
 enum class Sammlung { kontakte, aufgaben, notizen };
 
 Result<std::vector<tamrek_core::Sammelordner>> sammelordner_lesen(Store& store, Sammlung sammlung,

@@ -5,6 +5,19 @@
 // Whom the user writes to and how: addresses, salutations and categories.
 namespace tamrek_store {
 
+enum class Anrede { du, sie };
+ENUM_TEXTS(Anrede, du, sie)
+enum class AnredeHerkunft { gesetzt, erschlossen };  // by the user; from the mail exchanged
+ENUM_TEXTS(AnredeHerkunft, gesetzt, erschlossen)
+
+struct AnredeEintrag {
+  std::string adresse;  // the address key
+  Anrede anrede = Anrede::sie;
+  AnredeHerkunft herkunft = AnredeHerkunft::erschlossen;
+  int64_t wann_ms = 0;
+  FIELDS(adresse, anrede, herkunft, wann_ms)
+};
+
 // The identity of a mail address, or none: "Eva <Eva@Firma.de>" gives "eva@firma.de".
 std::optional<std::string> adresse_schluessel(std::string_view text);
 Result<void> adressen_nachtragen(Store& store);

@@ -5,6 +5,31 @@
 // What language models said about messages, and what they cost.
 namespace tamrek_store {
 
+struct AssistAblage {
+  std::string art, inhalt, modell;
+  int64_t wann_ms = 0;
+  FIELDS(art, inhalt, modell, wann_ms)
+};
+
+struct AssistInhalt {
+  ItemId id;
+  std::string inhalt;
+  FIELDS(id, inhalt)
+};
+
+struct VerbrauchSumme {
+  uint64_t eingabe = 0, ausgabe = 0, anfragen = 0;
+  bool geschaetzt = false;  // at least in part
+  FIELDS(eingabe, ausgabe, anfragen, geschaetzt)
+};
+
+struct VerbrauchZeile {
+  std::string konto, anlass;
+  uint64_t eingabe = 0, ausgabe = 0, anfragen = 0;
+  bool geschaetzt = false;
+  FIELDS(konto, anlass, eingabe, ausgabe, anfragen, geschaetzt)
+};
+
 // The fingerprint of the text that a result was made from: with another one it doesn't count any more.
 std::string text_stand(std::string_view text);
 Result<void> assist_ablegen(Store& store, std::string_view account, std::string_view id, std::string_view art,

@@ -2,6 +2,7 @@
 #include "core/texte.h"
 #include "store/datenbank.h"
 #include "store/loeschen.h"
+#include "store/postausgang.h"
 
 // The queue of texts that wait for their vector.
 namespace tamrek_store {

@@ -5,6 +5,19 @@
 // The texts that wait for their vector. The key is core's doc_key; no text means that of its message.
 namespace tamrek_store {
 
+struct EinbettAuftrag {
+  std::string key;
+  AccountId account;
+  std::string text;
+  uint32_t attempts = 0;
+  FIELDS(key, account, text, attempts)
+};
+
+struct EinbettKopf {
+  std::string key, erste_zeile;
+  FIELDS(key, erste_zeile)
+};
+
 inline constexpr size_t max_einbetten = 2000;  // characters of a message that make up its vector
 
 Result<void> enqueue_embedding(Store& store, std::string_view key, std::string_view account,

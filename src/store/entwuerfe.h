@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/auftrag.h"
 #include "store/store.h"
 
 // Drafts that a newer version, or the sent letter, takes the place of.

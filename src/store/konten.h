@@ -5,6 +5,24 @@
 // The user's accounts, and what is kept for the program or for one of them under a name.
 namespace tamrek_store {
 
+struct KontoUebersicht {
+  AccountId id;
+  std::string display_name;
+  uint32_t ordner = 0, nachrichten = 0;
+  std::string protokoll;  // "graph" when unset
+  FIELDS(id, display_name, ordner, nachrichten, protokoll)
+};
+
+struct NotizenUndAufgaben {
+  uint32_t notizen = 0, aufgaben = 0;
+  FIELDS(notizen, aufgaben)
+};
+
+struct Bestand {
+  uint64_t kontakte = 0, termine = 0, aufgaben_offen = 0, aufgaben_ueberfaellig = 0, notizen = 0;
+  FIELDS(kontakte, termine, aufgaben_offen, aufgaben_ueberfaellig, notizen)
+};
+
 Result<std::optional<std::string>> meta(Store& store, std::string_view key);
 Result<void> set_meta(Store& store, std::string_view key, std::string_view value);
 Result<std::optional<std::string>> konto_wert(Store& store, std::string_view account, std::string_view key);

@@ -3,7 +3,7 @@
 #include "base/schrittweite.h"
 #include "base/shutdown.h"
 #include "store/datenbank.h"
-#include "store/saetze.h"
+#include "store/store.h"
 
 // Deleting a message costs about 0.2 ms, half of it for the full text. One delete of a large mailbox would
 // keep every other connection from writing for longer than it waits, and the user's commands would fail. So

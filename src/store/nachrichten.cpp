@@ -1,10 +1,10 @@
 #include "store/nachrichten.h"
 #include "core/modell.h"
 #include "store/datenbank.h"
+#include "store/loeschen.h"
 #include "store/packen.h"
 #include "store/spalten.h"
 
-// Storing and changing single messages.
 namespace tamrek_store {
 
 using tamrek_core::AnlassAufgabe;
@@ -84,12 +84,6 @@ void read_row(Row& row, Antwort& antwort) {
     if (text == antwort_texte[i]) antwort = static_cast<Antwort>(i);
 }
 
-void read_row(Row& row, MessageRow& zeile) {
-  MessageRow::each_field(zeile, [&](std::string_view, auto& feld) { row.read(feld); });
-  row.read(zeile.anlass, zeile.anhaenge, zeile.body_text, zeile.body_html);
-  if (zeile.body_html) zeile.body_html = entpackt(*zeile.body_html);
-}
-
 // The columns that take what comes, in the order of their parameters.
 #define INHALTSSPALTEN                                                                                     \
   LISTENFELDER, folder, received_at, is_read, is_flagged, has_attachments, from_email, from_name, subject, \
@@ -148,20 +142,16 @@ Result<bool> nachricht_aufnehmen(Store& store, const Message& message) {
   return neuer_text;
 }
 
-Result<Empfaenger> empfaenger_von(Store& store, std::string_view account, std::string_view id) {
-  Empfaenger empfaenger;
-  TRY(store.db().each(
-      "SELECT an_liste, cc_liste, bcc_liste FROM messages WHERE account = ?1 AND id = ?2",
-      [&](Row& row) {
-        row.read(json_oder_leer(empfaenger.to), json_oder_leer(empfaenger.cc),
-                 json_oder_leer(empfaenger.bcc));
-      },
-      account, id));
-  return empfaenger;
-}
-
 Result<void> delete_message(Store& store, std::string_view account, std::string_view id) {
   return store.db().run("DELETE FROM messages WHERE account = ?1 AND id = ?2", account, id);
+}
+
+Result<std::vector<ItemId>> delete_messages_older_than(Store& store, std::string_view account,
+                                                       int64_t cutoff) {
+  constexpr Loeschmenge menge = LOESCHMENGE("account = ?2 AND received_at < ?3");
+  auto ids = TRY(nachrichten_vorab_loeschen(store.db(), menge, account, cutoff));
+  TRY(nachrichten_loeschen(store.db(), menge, ids, account, cutoff));
+  return ids;
 }
 
 Result<void> set_read(Store& store, std::string_view account, std::string_view id, bool read) {

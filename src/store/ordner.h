@@ -7,6 +7,17 @@
 // Mail folders, and how far each of them is synchronised.
 namespace tamrek_store {
 
+struct OrdnerZaehler {
+  uint32_t gesamt = 0, ungelesen = 0;
+  FIELDS(gesamt, ungelesen)
+};
+
+struct OrdnerEinstellung {
+  bool favorit = false;
+  std::optional<int64_t> rang;
+  FIELDS(favorit, rang)
+};
+
 Result<std::vector<tamrek_core::Folder>> mail_folders(Store& store, std::string_view account);
 Result<void> set_mail_folders(Store& store, std::string_view account,
                               const std::vector<tamrek_core::Folder>& folders);

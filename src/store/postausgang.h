@@ -3,10 +3,74 @@
 #include <map>
 #include <memory>
 
+#include "core/auftrag.h"
 #include "store/store.h"
 
 // The outbox: jobs that the provider has yet to carry out, each known by its mark (`client_token`).
 namespace tamrek_store {
+
+inline constexpr uint32_t haengt_ab = 5;  // attempts after which a job or text is given up
+
+// A job that is to be queued.
+struct NeuerAuftrag {
+  std::string client_token;
+  AccountId account;
+  tamrek_core::Auftragsart art = tamrek_core::Auftragsart::Send;
+  ItemId nachricht{};     // that it changes; "" for mail that is yet to be made
+  FolderId ziel{};        // where it moves the message
+  std::string payload{};  // see core's auftragsinhalt()
+  int64_t created_at = 0;
+
+  static NeuerAuftrag aus(std::string client_token, AccountId account, tamrek_core::Mutation mutation,
+                          int64_t created_at);
+};
+
+struct Auftrag {
+  std::string client_token;
+  uint32_t attempts = 0;
+  tamrek_core::Auftragsart art = tamrek_core::Auftragsart::Send;
+  FIELDS(client_token, attempts, art)
+};
+
+struct Auftragsinhalt {
+  ItemId nachricht;  // its present id: an earlier job may have moved it
+  std::string internet_id;
+  FolderId herkunft, ziel;
+  std::string payload;
+  FIELDS(nachricht, internet_id, herkunft, ziel, payload)
+};
+
+// The message that a job changes.
+struct Betroffene {
+  AccountId konto;
+  ItemId id;
+  FolderId ordner;  // where it stood when the job was queued, "" when not known
+  FIELDS(konto, id, ordner)
+};
+
+struct OffenerAuftrag {
+  std::string client_token;
+  tamrek_core::Auftragsart art = tamrek_core::Auftragsart::Send;
+  ItemId nachricht;
+  std::string betreff;  // of the message that it changes
+  FolderId ziel;
+  std::string anfang;  // of mail that is yet to be made: the first characters of its MIME text
+  uint32_t attempts = 0;
+  std::optional<std::string> last_error;
+  int64_t created_at = 0;
+  FIELDS(client_token, art, nachricht, betreff, ziel, anfang, attempts, last_error, created_at)
+};
+
+struct OutboxStand {
+  uint64_t offen = 0, haengend = 0;
+  FIELDS(offen, haengend)
+};
+
+struct AuftragStand {
+  bool erledigt = false;
+  std::optional<ItemId> new_id;
+  FIELDS(erledigt, new_id)
+};
 
 Result<bool> enqueue(Store& store, const NeuerAuftrag& auftrag);  // false: there is one with this mark
 // Whether there is a job, open or done, whose mark ends like this.

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "store/fehler.h"
-#include "store/saetze.h"
+#include "store/postausgang.h"
 
 namespace tamrek_store {
 

@@ -2,7 +2,7 @@
 
 #include "base/unicode.h"
 #include "store/datenbank.h"
-#include "store/saetze.h"
+#include "store/postausgang.h"
 
 // Forms of columns that several operations share.
 namespace tamrek_store {
@@ -16,8 +16,6 @@ Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag);
 // Reads the six columns anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, einladung_zusage.
 void read_row(Row& row, std::optional<tamrek_core::Anlass>& anlass);
 void read_row(Row& row, tamrek_core::Antwort& antwort);
-// Reads the columns that listen.cpp selects.
-void read_row(Row& row, MessageRow& zeile);
 
 // The value as JSON text. It may hold text from outside, and a text that is not UTF-8 would make the whole
 // row unreadable later; `feld` names it in the refusal.

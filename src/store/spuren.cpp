@@ -2,6 +2,7 @@
 #include "store/loeschen.h"
 #include "store/schema.h"
 #include "store/suche.h"
+#include "store/textindex.h"
 
 // What deleted mail leaves in the file: its words in the full-text table, until the parts of that are merged,
 // and free pages. All of it goes in small steps, for others want to write meanwhile.

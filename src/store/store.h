@@ -6,11 +6,16 @@
 #include <string_view>
 
 #include "base/zeit.h"
+#include "core/modell.h"
 #include "core/neuanlagen.h"
 #include "store/fehler.h"
-#include "store/saetze.h"
 
 namespace tamrek_store {
+
+using tamrek_core::AccountId;
+using tamrek_core::CollectionId;
+using tamrek_core::FolderId;
+using tamrek_core::ItemId;
 
 class Datenbank;
 

@@ -2,8 +2,36 @@
 
 #include "store/store.h"
 
-// Full-text search, and what the search by the beginnings of words (src/search) takes into its own index.
+// Full-text search.
 namespace tamrek_store {
+
+struct Suchfilter {
+  std::optional<int64_t> von_ms, bis_ms;  // received from, and before
+  std::string von_adresse;                // empty: any sender
+  bool nur_anhang = false;
+  bool nur_betreff = false;
+};
+
+struct Suchtreffer {
+  AccountId account;
+  ItemId id;
+  FolderId folder;
+  std::string folder_name;  // empty when the folder is unknown
+  std::string subject;
+  std::optional<std::string> from_name;
+  std::string from_email;
+  std::string empfaenger;  // the recipient line
+  int64_t received_at = 0;
+  bool is_read = false;
+  std::string auszug;  // matches stand between U+000E and U+000F
+  std::optional<tamrek_core::Anlass> anlass;
+  bool has_attachments = false;
+};
+
+struct Suchfunde {
+  std::vector<Suchtreffer> treffer;
+  uint64_t gesamt = 0;  // all matches, also beyond the bound
+};
 
 // At most `grenze` messages, the best or the newest; in any case the newest come first. The empty account or
 // folder means all.
@@ -14,13 +42,5 @@ Result<Suchfunde> volltext_suchen(Store& store, std::string_view query, std::str
 // same.
 Result<uint64_t> volltext_offen(Store& store);
 Result<uint64_t> volltext_aufbauen(Store& store, uint32_t batch);
-
-Result<std::vector<Indexzeile>> indexzeilen(Store& store, std::string_view account,
-                                            const std::vector<ItemId>& ids);
-// What the text index has yet to look at again, the oldest first. The store notes it with every change.
-Result<std::vector<Textindexzeile>> textindex_offen(Store& store, int64_t nach, uint32_t n);
-Result<void> textindex_erledigt(Store& store, int64_t bis);
-// Notes every message, or the rest of them when that was cut off the last time.
-Result<void> textindex_alles(Store& store, bool von_vorn);
 
 }  // namespace tamrek_store

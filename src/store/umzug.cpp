@@ -1,6 +1,7 @@
 #include "store/umzug.h"
 #include "store/datenbank.h"
 #include "store/nachrichten.h"
+#include "store/postausgang.h"
 
 // Messages that the user has moved and the provider hasn't yet. They stand where they go. The open job notes
 // where its message stood before; of several, each notes where the one before it leads, so that any can be

@@ -5,6 +5,14 @@
 // Messages on their way into another folder.
 namespace tamrek_store {
 
+// A message that the user has moved and the provider hasn't yet.
+struct Umziehende {
+  ItemId id;
+  std::string internet_id;
+  FolderId ziel;
+  FIELDS(id, internet_id, ziel)
+};
+
 // The message of the job stands where the job takes it, or again where it stood before. To be called when
 // the job is queued or tried again, and when it is taken back or given up.
 Result<void> umzug_zeigen(Store& store, std::string_view client_token);

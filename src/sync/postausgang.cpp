@@ -8,6 +8,7 @@
 #include "store/einbettung.h"
 #include "store/entwuerfe.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
 #include "store/umzug.h"

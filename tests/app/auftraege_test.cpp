@@ -17,6 +17,7 @@
 #include "store/adressen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
 #include "store/rettung.h"

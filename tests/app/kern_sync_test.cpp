@@ -7,6 +7,7 @@
 #include "kern_hilfen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 
 namespace tamrek_app {

@@ -13,7 +13,7 @@
 #include "kern_hilfen.h"
 #include "store/aufgaben.h"
 #include "store/konten.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/neuanlagen.h"
 #include "store/ordner.h"
 

@@ -11,7 +11,7 @@
 #include "mitarbeiter/gedaechtnis.h"
 #include "mitarbeiter/vergessen.h"
 #include "store/einblick.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 
 namespace tamrek::mitarbeiter {
 namespace {

@@ -8,6 +8,7 @@
 #include "app/leser/mail.h"
 #include "leser/hilfen.h"
 #include "store/ablage.h"
+#include "store/adressen.h"
 #include "store/aufgaben.h"
 #include "store/kontakte.h"
 #include "store/konten.h"

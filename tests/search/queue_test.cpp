@@ -7,6 +7,7 @@
 #include "store/einbettung.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
+#include "store/postausgang.h"
 
 namespace tamrek_search {
 namespace {

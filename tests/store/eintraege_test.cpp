@@ -5,6 +5,7 @@
 #include "store/einbettung.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/notizen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"

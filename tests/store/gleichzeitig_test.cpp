@@ -15,9 +15,11 @@
 #include "store/konten.h"
 #include "store/loeschen.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/rettung.h"
 #include "store/suche.h"
+#include "store/textindex.h"
 
 // Several connections to one file, and processes that end in the middle of their work.
 namespace tamrek_store {

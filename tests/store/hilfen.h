@@ -8,6 +8,7 @@
 
 #include "base/testordner.h"
 #include "store/liste.h"
+#include "store/postausgang.h"
 #include "store/store.h"
 
 using testing::ElementsAre;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 
 namespace tamrek_store {
 

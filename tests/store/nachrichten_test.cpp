@@ -3,8 +3,11 @@
 #include "store/adressen.h"
 #include "store/einbettung.h"
 #include "store/konten.h"
+#include "store/kurztexte.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/suche.h"
+#include "store/textindex.h"
 
 namespace tamrek_store {
 namespace {

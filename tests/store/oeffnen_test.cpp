@@ -9,6 +9,7 @@
 #include "hilfen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/notizen.h"
 #include "store/postausgang.h"
 #include "store/rettung.h"

@@ -13,6 +13,7 @@
 #include "store/aufgaben.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/notizen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"

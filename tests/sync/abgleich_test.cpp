@@ -6,6 +6,7 @@
 #include "store/konten.h"
 #include "store/liste.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/postausgang.h"
 #include "sync/engine.h"
 

@@ -5,6 +5,7 @@
 #include "store/entwuerfe.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/postausgang.h"
 #include "sync/engine.h"
 

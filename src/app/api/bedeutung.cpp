@@ -9,8 +9,10 @@
 #include "search/vektorindex.h"
 #include "store/einbettung.h"
 #include "store/konten.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
+#include "store/postausgang.h"
+#include "store/suche.h"
 
 // The search for mail that means the same without using the same words.
 namespace tamrek_app {

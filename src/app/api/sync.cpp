@@ -18,6 +18,7 @@
 #include "store/einbettung.h"
 #include "store/einige.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
 #include "sync/aufnahme.h"

@@ -18,7 +18,7 @@
 #include "store/aufgaben.h"
 #include "store/einbettung.h"
 #include "store/konten.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/notizen.h"
 #include "store/rettung.h"
 #include "store/suche.h"

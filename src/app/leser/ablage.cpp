@@ -6,7 +6,7 @@
 #include "store/adressen.h"
 #include "store/aufgaben.h"
 #include "store/kontakte.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/notizen.h"
 #include "store/termine.h"
 

@@ -7,7 +7,7 @@
 #include "app/leser/texte.h"
 #include "base/unicode.h"
 #include "store/adressen.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 
 // Salutations, the user's own addresses, and the known ones.
 namespace tamrek_app {

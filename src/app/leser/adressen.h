@@ -2,11 +2,7 @@
 
 #include "app/eingaben.h"
 #include "app/fehler.h"
-#include "store/saetze.h"
-
-namespace tamrek_store {
-class Store;
-}
+#include "store/adressen.h"
 
 // Salutations, the user's own addresses, and the known ones.
 namespace tamrek_app {

@@ -2,11 +2,7 @@
 
 #include "app/eingaben.h"
 #include "app/fehler.h"
-#include "store/saetze.h"
-
-namespace tamrek_store {
-class Store;
-}
+#include "store/postausgang.h"
 
 // Edits of mail, which show here at once and wait in the outbox for the provider, and the outbox itself.
 // `konto` is trimmed; without an account nothing happens.

@@ -6,11 +6,10 @@
 #include "app/dto/ablage.h"
 #include "app/dto/mail.h"
 #include "app/fehler.h"
-#include "store/saetze.h"
-
-namespace tamrek_store {
-class Store;
-}
+#include "store/ablage.h"
+#include "store/adressen.h"
+#include "store/nachrichten_lesen.h"
+#include "store/suche.h"
 
 // Makes the records of the user interface from those of the store.
 namespace tamrek_app {

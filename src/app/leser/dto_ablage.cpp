@@ -3,6 +3,7 @@
 #include "app/kennung.h"
 #include "app/leser/dto.h"
 #include "base/unicode.h"
+#include "store/ablage.h"
 #include "store/adressen.h"
 
 // Records of appointments, contacts, tasks and notes.

@@ -2,6 +2,8 @@
 
 #include "app/leser/dto.h"
 #include "base/unicode.h"
+#include "store/nachrichten_lesen.h"
+#include "store/suche.h"
 
 // Records of mail.
 namespace tamrek_app {

@@ -10,7 +10,7 @@
 #include "base/unicode.h"
 #include "store/adressen.h"
 #include "store/konten.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 
 // The user's preferences.
 namespace tamrek_app {

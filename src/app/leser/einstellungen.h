@@ -4,7 +4,6 @@
 
 #include "app/eingaben.h"
 #include "app/fehler.h"
-#include "store/saetze.h"
 
 namespace tamrek_store {
 class Store;

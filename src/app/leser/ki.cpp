@@ -16,7 +16,7 @@
 #include "store/adressen.h"
 #include "store/assistent.h"
 #include "store/konten.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 
 // What language models are allowed to do, what they are given, and what became of it.

@@ -13,7 +13,7 @@
 #include "core/postfachart.h"
 #include "store/einbettung.h"
 #include "store/konten.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
 #include "store/suche.h"
@@ -55,10 +55,6 @@ Result<std::string> postfacharten(Store& store) {
   for (const auto& [art, anzahl] : arten)
     text += (text.empty() ? "" : ", ") + std::to_string(anzahl) + "× " + art;
   return text.empty() ? "keins verbunden" : text;
-}
-
-Result<uint64_t> volltext_aufbau_schritt(Store& store, uint32_t batch) {
-  return TRY(volltext_aufbauen(store, batch));
 }
 
 Result<StatusDto> status_ohne_index(Store& store) {

@@ -2,7 +2,6 @@
 
 #include "app/eingaben.h"
 #include "app/fehler.h"
-#include "store/saetze.h"
 
 namespace tamrek_store {
 class Store;
@@ -25,8 +24,6 @@ struct MessageDto;
 Result<std::vector<KontoDto>> konten_uebersicht(Store& store);
 Result<std::string> postfacharten(Store& store);  // "2× Exchange, 1× Microsoft 365"
 Result<StatusDto> status_ohne_index(Store& store);
-Result<uint64_t> volltext_aufbau_schritt(Store& store,
-                                         uint32_t batch);  // the number of messages still missing
 
 // ---- mail lists
 Result<std::vector<FolderDto>> folders(Store& store, const Kontowahl& konto);

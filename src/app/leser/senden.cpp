@@ -19,6 +19,7 @@
 #include "store/assistent.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/postausgang.h"
 #include "store/rettung.h"
 

@@ -2,7 +2,6 @@
 
 #include "app/eingaben.h"
 #include "app/fehler.h"
-#include "store/saetze.h"
 
 namespace tamrek_core {
 struct Signaturkontakt;  // core/signaturkontakt.h

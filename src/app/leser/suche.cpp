@@ -4,7 +4,7 @@
 #include "app/leser/dto.h"
 #include "app/leser/suche.h"
 #include "base/unicode.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/suche.h"
 

@@ -2,11 +2,7 @@
 
 #include "app/eingaben.h"
 #include "app/fehler.h"
-#include "store/saetze.h"
-
-namespace tamrek_store {
-class Store;
-}
+#include "store/suche.h"
 
 // The search for mail, and for the user's reply to a message.
 namespace tamrek_app {

@@ -5,6 +5,7 @@
 #include "app/postfach.h"
 #include "base/try.h"
 #include "store/entwuerfe.h"
+#include "store/nachrichten_lesen.h"
 #include "store/postausgang.h"
 #include "store/umzug.h"
 #include "sync/aenderungen.h"

@@ -14,7 +14,7 @@
 #include "base/unicode.h"
 #include "store/adressen.h"
 #include "store/kontakte.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 
 // What a received signature says about its sender, held against the address book and taken over into it.
 namespace tamrek_app {

@@ -3,15 +3,15 @@
 #include <algorithm>
 
 #include "app/leser.h"
-#include "app/leser/mail.h"
 #include "base/heap.h"
 #include "base/leistung.h"
 #include "base/zeit.h"
 #include "mitarbeiter/speicher.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
-#include "store/nachrichten.h"
+#include "store/kurztexte.h"
 #include "store/rettung.h"
+#include "store/suche.h"
 
 namespace tamrek {
 
@@ -28,14 +28,14 @@ void volltext_aufbau_starten(AppState& state) {
     for (int fehlversuche = 0; pause(state, ruhe);) {
       auto leser = state.leser->lock();
       if (!leser) return;
-      const auto offen = volltext_aufbau_schritt(**leser, 200);
+      const auto offen = tamrek_store::volltext_aufbauen(**leser, 200);
       leser->loslassen();
       if (offen && *offen == 0) return;
       fehlversuche = offen ? 0 : fehlversuche + 1;
       ruhe = offen ? 120ms : 5000ms;
       if (fehlversuche < 20) continue;
-      return state.hinweise->setzen(Hinweisquelle::volltext,
-                                    "Der Volltextindex liess sich nicht aufbauen: " + offen.error().text());
+      return state.hinweise->setzen(Hinweisquelle::volltext, "Der Volltextindex liess sich nicht aufbauen: " +
+                                                                 tamrek_app::ApiError(offen.error()).text());
     }
   });
 }

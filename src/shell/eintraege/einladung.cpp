@@ -5,7 +5,7 @@
 
 #include "app/anbieter.h"
 #include "shell/abgleich/postausgang.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
 

@@ -5,6 +5,7 @@
 #include "core/signaturkontakt.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
+#include "store/adressen.h"
 
 namespace tamrek {
 namespace {

@@ -23,6 +23,7 @@
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
 #include "shell/rahmen/hintergrund.h"
+#include "store/suche.h"
 
 namespace tamrek {
 namespace {

@@ -5,7 +5,7 @@
 #include "app/ausgenommen.h"
 #include "app/leser.h"
 #include "base/unicode.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 
 namespace tamrek::mitarbeiter {
 

@@ -16,7 +16,8 @@
 #include "shell/rahmen/hinweise.h"
 #include "store/einbettung.h"
 #include "store/konten.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
+#include "store/postausgang.h"
 
 namespace tamrek {
 

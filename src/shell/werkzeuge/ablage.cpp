@@ -5,7 +5,7 @@
 #include "shell/werkzeuge/ruempfe.h"
 #include "store/aufgaben.h"
 #include "store/kontakte.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/termine.h"
 
 namespace tamrek::werkzeuge {

@@ -1,9 +1,10 @@
-#include "core/texte.h"
+#include "store/kurztexte.h"
 
+#include "core/texte.h"
 #include "store/datenbank.h"
 #include "store/einbettung.h"
 #include "store/konten.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/spalten.h"
 
 // Whole texts for stored HTML mail that has only a preview. Meta "kurztexte" is the mark: messages numbered
