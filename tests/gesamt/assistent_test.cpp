@@ -12,13 +12,17 @@ constexpr int64_t alles_gesehen = std::numeric_limits<int64_t>::max();
 
 struct GanzerAssistent : Gesamt {
   GanzerAssistent() {
-    box.deliver("bernd@kunde.example", "Rechnung 4711", "Bitte bis Freitag begleichen.");
+    bekommt("Rechnung 4711", "Bitte bis Freitag begleichen.", 1min);
     starten();
     EXPECT_TRUE(exchange());
     rufen("sync_now");
     rufen("modell_setzen", {{"url", http.url() + "/v1"}, {"modell", "probemodell"}});
   }
   void starten() { Gesamt::starten(50); }
+  void bekommt(const char* betreff, const char* text, std::chrono::milliseconds alter = 0s) {
+    box.deliver(server::letter({"bernd@kunde.example", ""}, {{box.address, box.name}}, betreff, text,
+                               server::now_ms() - alter.count()));
+  }
   // Everything that the chat shows, once nobody works any more.
   std::string fragen(const std::string& text, const Json& kontext = {}) {
     rufen("agent_senden", {{"text", text}, {"kontext", kontext}, {"gesehen", alles_gesehen}});
@@ -84,17 +88,13 @@ TEST_F(GanzerAssistent, files_a_mail_into_one_of_many_folders) {
 }
 
 TEST_F(GanzerAssistent, looks_at_new_mail_only_when_it_is_switched_on) {
-  const auto neue_rechnung = [&](const char* betreff, std::chrono::milliseconds alter = 0s) {
-    box.deliver(server::letter({"bernd@kunde.example", ""}, {{box.address, box.name}}, betreff,
-                               "Bitte begleichen.", server::now_ms() - alter.count()));
-    rufen("sync_now");
-  };
   fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
-  neue_rechnung("Rechnung 1", 1min);
+  bekommt("Rechnung 1", "Bitte begleichen.", 1min);
+  rufen("sync_now");
   const Json aufrufe = rufen("agent_stand")["aufrufe"];
-  std::this_thread::sleep_for(2s);  // the server tells no finer time
   rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
-  neue_rechnung("Rechnung 2");
+  bekommt("Rechnung 2", "Bitte begleichen.");
+  rufen("sync_now");
   EXPECT_TRUE(bald([&] { return rufen("aufgaben", {{"nurOffene", true}}).size() == 1; }));
   EXPECT_EQ(rufen("aufgaben", {{"nurOffene", true}}).at(0)["titel"], Json("Rechnung 2"));
   EXPECT_TRUE(bald([&] { return rufen("agent_stand")["wartend"] == Json(0); }));
@@ -123,10 +123,9 @@ TEST_F(GanzerAssistent, answers_while_the_message_beside_it_is_still_being_asses
 
 TEST_F(GanzerAssistent, answers_before_it_goes_on_with_work_on_the_side) {
   fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
-  std::this_thread::sleep_for(2s);  // the server tells no finer time
   rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
   langsam(1min, [&] {
-    box.deliver("bernd@kunde.example", "Rechnung 2", "Bitte begleichen.");
+    bekommt("Rechnung 2", "Bitte begleichen.");
     rufen("sync_now");
     EXPECT_TRUE(bald([&] { return rufen("agent_stand")["status"] == Json("Vemra prüft neue Einträge …"); }));
   });

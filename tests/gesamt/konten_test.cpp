@@ -5,7 +5,7 @@
 #include "auth/speicher.h"
 #include "gesamt/gesamt.h"
 #include "store/konten.h"
-#include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 
 using base::Json;
 using testing::HasSubstr;

@@ -1,7 +1,7 @@
 // The first minutes with the program, by keyboard alone.
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { bis, starteProgramm } from "./programm.mjs";
+import { bis, halteAuf, starteProgramm } from "./programm.mjs";
 
 test("what is typed before there is an account is kept, from its first letter on", async (t) => {
   const p = await starteProgramm({ nachrichten: 20 });
@@ -48,20 +48,17 @@ test("what is typed before there is an account is kept, from its first letter on
   // The next start, on a slow machine: a search is typed before the folders are there.
   await seite.close();
   await p.kontext.addInitScript(() => location.host && localStorage.clear());
-  await p.kontext.route("**/folders*", async (anfrage) => {
-    await new Promise((weiter) => setTimeout(weiter, 1_000));
-    await anfrage.continue();
-  });
+  const ordnerKommen = await halteAuf(p.kontext, "folders");
   const neu = await p.oeffneHauptfenster();
   const suche = neu.getByPlaceholder("Nachrichten suchen");
   await suche.pressSequentially("Rechnung");
+  await ordnerKommen();
   await neu
     .getByRole("treeitem", { name: /^Posteingang/ })
     .first()
     .waitFor();
   await neu.getByRole("listbox", { name: "Treffer" }).waitFor();
   assert.equal(await suche.inputValue(), "Rechnung");
-  await p.kontext.unrouteAll({ behavior: "ignoreErrors" });
   assert.deepEqual(p.klagen, []);
 });
 

@@ -91,7 +91,7 @@ test("it tells who has written a mail, and invites nobody without a yes", async 
   await dialog.getByRole("button", { name: "Ablehnen" }).click();
   await akte().getByText("Es wurde niemand eingeladen.").waitFor();
   assert.equal(await telefonate(), 0);
-  await seite.waitForTimeout(1100);
+  await seite.waitForTimeout(1100); // for a second after a no, its page must not ask again
   await einladen.click();
   await dialog.getByRole("button", { name: "Einmal erlauben" }).click();
   await akte().getByText("Die Einladung ist unterwegs.").waitFor();

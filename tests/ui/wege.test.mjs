@@ -328,16 +328,18 @@ test("a text whose window was closed is offered again", async () => {
 
 test("a deleted message comes back, before and after the provider has heard of it", async () => {
   await angeboteBleiben(seite);
-  for (const [betreff, pause] of [
-    ["Versehen eins", 0],
-    ["Versehen zwei", 3000],
+  for (const [betreff, weiss] of [
+    ["Versehen eins", false],
+    ["Versehen zwei", true],
   ]) {
     await bekommt(betreff);
     await zeile(betreff).click();
     await seite.keyboard.press("Delete");
     await zeile(betreff).waitFor({ state: "detached" });
-    await seite.waitForTimeout(pause);
-    await seite.getByRole("button", { name: "Rückgängig" }).last().click();
+    const zurueck = seite.getByRole("button", { name: "Rückgängig" }).last();
+    await zurueck.waitFor(); // its job is in the outbox
+    if (weiss) await bis(async () => !(await p.rufe("postausgang")).length);
+    await zurueck.click();
     await zeile(betreff).waitFor();
     // It is open again, and the keys are for it: whoever changes their mind once more deletes it at once.
     await bis(async () => !(await p.rufe("postausgang")).length);

@@ -189,7 +189,7 @@ TEST_F(Werkzeuge, send_mail_once) {
   EXPECT_EQ(ausfuehren({state, nein}, *finden("mail.senden"), bereit).error().text, "Abgeschaltet.");
   rufen("mail.senden", brief);
   ASSERT_TRUE(bald([&] { return !site.sent().empty(); }));
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  ASSERT_TRUE(bald([&] { return rufen("mail.postausgang")["auftraege"].size() == 0; }));
   ASSERT_EQ(site.sent().size(), 1u);
   EXPECT_THAT(site.sent()[0].recipients, ElementsAre("bernd@kunde.example"));
 }
