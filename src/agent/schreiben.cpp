@@ -30,33 +30,27 @@ base::Result<std::string> ergebnistext(const Schreibhilfe& hilfe, std::string_vi
   return std::string(base::trim(TRY(antwort_lesen<Betreffantwort>(antwort)).betreff));
 }
 
-// What is wrong with an answer. Where nothing else is said, it can't be used at all.
-struct Mangel {
-  std::string text;
-  base::Grund grund = base::Grund::modell_unlesbar;
-
-  Mangel(std::string text, base::Grund grund = base::Grund::modell_unlesbar)
-      : text(std::move(text)), grund(grund) {}
-};
-
-base::Result<Schreibergebnis, Mangel> geprueft(const Schreibhilfe& hilfe, std::string_view antwort,
-                                               const Schreibeingabe& eingabe) {
+base::Result<Schreibergebnis, AgentError> geprueft(const Schreibhilfe& hilfe, std::string_view antwort,
+                                                   const Schreibeingabe& eingabe,
+                                                   const Verbrauch& verbrauch) {
+  const auto mangel = [&](std::string text, base::Grund grund = base::Grund::modell_unlesbar) {
+    return std::unexpected(AgentError::form(std::move(text), verbrauch, grund));
+  };
   const bool ist_betreff = hilfe.art == Schreibart::betreff;
-  std::string text = TRY(ergebnistext(hilfe, antwort));
-  if (base::blank(text))
-    return std::unexpected(
-        Mangel(ist_betreff ? "Die Betreffzeile kam leer zurück" : "Der bearbeitete Text kam leer zurück"));
+  auto text = ergebnistext(hilfe, antwort);
+  if (!text) return mangel(std::move(text).error());
+  if (base::blank(*text))
+    return mangel(ist_betreff ? "Die Betreffzeile kam leer zurück" : "Der bearbeitete Text kam leer zurück");
   const std::string_view art = base::text_of(hilfe.art);
-  if (const auto erfunden = fremde_zahlen(eingabe.text + "\n" + eingabe.betreff, text, 1); !erfunden.empty())
-    return std::unexpected(Mangel(
+  if (const auto erfunden = fremde_zahlen(eingabe.text + "\n" + eingabe.betreff, *text, 1); !erfunden.empty())
+    return mangel(
         eingesetzt("„{}“ steht nicht im eigenen Text — „{}“ erfindet keine Angaben", {erfunden[0], art}),
-        base::Grund::modell_erfindet));
+        base::Grund::modell_erfindet);
   if (!ist_betreff && hilfe.art != Schreibart::ausformulieren)
-    if (const auto verloren = fremde_zahlen(text, eingabe.text, 1); !verloren.empty())
-      return std::unexpected(
-          Mangel(eingesetzt("„{}“ aus dem eigenen Text fehlt im Ergebnis von „{}“", {verloren[0], art}),
-                 base::Grund::modell_vergisst));
-  return Schreibergebnis{ist_betreff, std::move(text)};
+    if (const auto verloren = fremde_zahlen(*text, eingabe.text, 1); !verloren.empty())
+      return mangel(eingesetzt("„{}“ aus dem eigenen Text fehlt im Ergebnis von „{}“", {verloren[0], art}),
+                    base::Grund::modell_vergisst);
+  return Schreibergebnis{ist_betreff, std::move(*text)};
 }
 
 uint32_t max_tokens(Schreibart art) {
@@ -93,10 +87,7 @@ AgentErgebnis<Schreibergebnis> run_schreibhilfe(const LlmProvider& modell, const
       {schreibregeln_fuer(hilfe, eingabe.anrede), schreibauftrag(eingabe),
        schema::objekt({{feld, schema::text()}}), max_tokens(hilfe.art), Lesbar::texte},
       wartender.vorschau, wartender.stop));
-  auto ergebnis = geprueft(hilfe, text, eingabe);
-  if (!ergebnis)
-    return std::unexpected(AgentError::form(ergebnis.error().text, verbrauch, ergebnis.error().grund));
-  return std::pair(std::move(*ergebnis), verbrauch);
+  return std::pair(TRY(geprueft(hilfe, text, eingabe, verbrauch)), verbrauch);
 }
 
 AgentErgebnis<Wunschergebnis> run_schreibwunsch(const LlmProvider& modell, const Wunscheingabe& eingabe,

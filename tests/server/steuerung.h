@@ -9,11 +9,12 @@ namespace server {
 
 // The mailboxes by HTTP, for browser tests and for people; the same on every server of a Site.
 //   POST /_control/deliver {"to", "from", "subject", "text" or "html"} → {"id"}
-//   GET  /_control/sent → [{"from", "recipients", "subject", "size", "mime"}], the first megabyte of each
-//   mime POST /_control/sent-delay {"ms"}: how long a sent mail stays invisible to its sender POST
-//   /_control/grant, /_control/revoke {"user", "mailbox"} POST /_control/password {"user", "password"} POST
-//   /_control/expire {"mailbox"}: makes all sync states invalid POST /_control/damage {"mailbox", "id"}:
-//   nobody can read this item any more
+//   GET  /_control/sent → [{"from", "recipients", "subject", "size", "mime"}], the start of each mime only
+//   POST /_control/sent-delay {"ms"}: how long a sent mail stays invisible to its sender
+//   POST /_control/grant, /_control/revoke {"user", "mailbox"}
+//   POST /_control/password {"user", "password"}
+//   POST /_control/expire {"mailbox"}: makes all sync states invalid
+//   POST /_control/damage {"mailbox", "id"}: nobody can read this item any more
 std::optional<Response> control_mailboxes(Site& site, const Request& request);
 
 }  // namespace server

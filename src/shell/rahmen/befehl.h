@@ -29,7 +29,7 @@
 //   namespace {
 //
 //   base::Result<void> anrede_setzen(AppState& state, std::string adresse, std::string anrede,
-//                                                  std::optional<std::string> konto) {
+//                                    std::optional<std::string> konto) {
 //     if (…) return std::unexpected("Unbekannte Anrede: " + anrede);
 //     auto leser = TRY(sperren(*state.leser, "leser"));
 //     …
@@ -64,7 +64,7 @@
 //     DEFAULTED(teilnehmer)  // may be missing or null and then keeps its initial value
 //   };
 //   base::Result<std::string> termin_speichern(AppState& state, TerminEingabe eingabe,
-//                                                            std::optional<std::string> konto);
+//                                              std::optional<std::string> konto);
 //
 // Parameters with these types don't come from the arguments:
 //   AppState&             the shared state
@@ -87,9 +87,8 @@
 // Commands run one after the other in the order of the calls, so a slow one makes the others wait. Those that
 // may take long say so:
 //   .nebenher()  runs beside the others, any number at the same time, and may block
-//   .zu_ende()   so does this one, and it is finished even when the user closes the program meanwhile: for
-//   what
-//                changes something at a provider
+//   .zu_ende()   so does this one, and it is finished even when the user closes the program meanwhile:
+//                for what changes something at a provider
 // None runs on the window's thread. A body that throws is answered with the text of abriss() and the cause.
 
 namespace base {

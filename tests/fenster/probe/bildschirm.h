@@ -7,9 +7,8 @@ namespace probe {
 // Windows are real here. What would lead out of the program is only kept, as without a screen.
 //
 // Whoever drives the program has two more schemes, which no page can reach:
-//   skript://  POST: runs the body as a function in the page of the window and answers its text, apart from
-//   the
-//              page's own scripts
+//   skript://  POST: runs the body as a function in the page of the window and answers its text, apart
+//              from the page's own scripts
 //   lage://    where the page of the window lies, as JSON: {"flaeche": its X11 window, "x", "y", "massstab"}
 class Bildschirm : public OhneBildschirm {
 public:
