@@ -1,8 +1,9 @@
+#include "app/dto/ablage.h"
 #include "app/leser/ablage.h"
 #include "base/result.h"
 #include "base/zeit.h"
 #include "core/modell.h"
-#include "shell/werkzeuge/ruempfe.h"
+#include "shell/werkzeuge/katalog.h"
 #include "store/aufgaben.h"
 #include "store/kontakte.h"
 #include "store/nachrichten_lesen.h"
@@ -61,7 +62,29 @@ Result<Quelle> quelle_lesen(Postfach& postfach, const string& kennung) {
                          " nicht: " + kennung);
 }
 
-}  // namespace
+// ---- what is the same for contacts, tasks and notes
+
+template <auto operation>
+Ausgang entfernen(Postfach& postfach, const Argumente& argumente) {
+  TRY((postfach.*operation)(TRY(argumente.pflicht("kennung"))));
+  return Json::object({{"entfernt", true}});
+}
+
+template <auto operation>
+Ausgang verschieben(Postfach& postfach, const Argumente& argumente) {
+  const std::string kennung = TRY(argumente.pflicht("kennung")), ordner = TRY(argumente.pflicht("ordner"));
+  return Json::object({{"kennung", TRY((postfach.*operation)(kennung, ordner))}});
+}
+
+template <auto operation>
+Ausgang ordnerliste(Leser& leser, const Argumente& argumente) {
+  return Json::object({{"ordner", as_json(TRY(operation(leser, argumente.konto())))}});
+}
+
+template <auto operation>
+Ausgang ordner_anlegen(Postfach& postfach, const Argumente& argumente) {
+  return Json::object({{"ordner", as_json(TRY((postfach.*operation)(TRY(argumente.pflicht("name")))))}});
+}
 
 // ---- contacts
 
@@ -184,6 +207,202 @@ Ausgang notizen_speichern(Postfach& postfach, const Argumente& argumente) {
                                      .html = absaetze(text),
                                      .nurLokal = argumente.ja_nein("nurLokal").value_or(false)};
   return Json::object({{"kennung", TRY(postfach.notiz_speichern(neu, now_ms()))}});
+}
+
+// Mail will go to the addresses that are put there.
+Wirkung bestehendes_folgenreich(const Json& argumente) {
+  return argumente["kennung"].text_or().empty() ? Wirkung::aendert : Wirkung::folgenreich;
+}
+
+}  // namespace
+
+std::vector<Werkzeug> ablagewerkzeuge() {
+  using R = Recht;
+  using W = Wirkung;
+  using namespace haeufig;
+  constexpr Argument neu_ohne = text("kennung", "Leer heisst: eine neue"),
+                     anschrift = {"anschrift", R"("type":["object","null"])"};
+  return {
+      {.name = "kontakte.lesen",
+       .recht = R::kontakte_lesen,
+       .wirkung = W::liest,
+       .rumpf = kontakte_lesen,
+       .argumente = {konto, kennung},
+       .beschreibung = "Liest alle gespeicherten Felder eines Kontakts anhand seiner Kennung.",
+       .ziel = Ziel::kontakt},
+      {.name = "kontakte.liste",
+       .recht = R::kontakte_lesen,
+       .wirkung = W::liest,
+       .rumpf = kontakte_liste,
+       .argumente = {konto, text("ordner"), grenze},
+       .beschreibung = "Listet Kontakte im ausgewählten Postfach, optional in einem Kontaktordner."},
+      {.name = "kontakte.entfernen",
+       .recht = R::kontakte_schreiben,
+       .wirkung = W::folgenreich,
+       .rumpf = entfernen<&Postfach::kontakt_entfernen>,
+       .argumente = {konto, kennung},
+       .beschreibung = "Löscht einen Kontakt. Freigabe erforderlich.",
+       .frage = "Den Kontakt „{kennung}“ löschen.",
+       .ziel = Ziel::kontakt},
+      {.name = "kontakte.ordner",
+       .recht = R::kontakte_lesen,
+       .wirkung = W::liest,
+       .rumpf = ordnerliste<tamrek_app::kontaktordner>,
+       .argumente = {konto},
+       .beschreibung = "Listet die Kontaktordner des Postfachs."},
+      {.name = "kontakte.verschieben",
+       .recht = R::kontakte_schreiben,
+       .wirkung = W::aendert,
+       .rumpf = verschieben<&Postfach::kontakt_verschieben>,
+       .argumente = {konto, kennung, ordner},
+       .beschreibung = "Verschiebt einen Kontakt in einen bestehenden Kontaktordner; die neue Kennung wird "
+                       "zurückgegeben.",
+       .frage = "Den Kontakt „{kennung}“ in den Ordner „{ordner}“ verschieben.",
+       .ziel = Ziel::kontakt},
+      {.name = "kontakte.suchen",
+       .recht = R::kontakte_lesen,
+       .wirkung = W::liest,
+       .rumpf = kontakte_suchen,
+       .argumente = {hauptkonto, muss(text("frage")), sonst(grenze, "20")},
+       .beschreibung = "Sucht im Adressbuch nach Name, Firma oder Adresse."},
+      {.name = "kontakte.speichern",
+       .recht = R::kontakte_schreiben,
+       .wirkung = W::aendert,
+       .rumpf = kontakte_speichern,
+       .argumente = {hauptkonto, text("kennung", "Leer heisst: ein neuer"), name, texte("adressen"),
+                     texte("telefone"), text("firma"), text("ordner"), anschrift},
+       .beschreibung = "Legt einen Kontakt an oder ändert einen bestehenden.",
+       .vorbereiten = kontakt_vorbereiten,
+       .frage = "Den Kontakt „{name}“ speichern.",
+       .ziel = Ziel::kontakt,
+       .legt_an = true,
+       .je_nach = bestehendes_folgenreich,
+       .ohne_frage = "Kontakte speichern"},
+      {.name = "aufgaben.lesen",
+       .recht = R::aufgaben_lesen,
+       .wirkung = W::liest,
+       .rumpf = aufgaben_lesen,
+       .argumente = {konto, kennung},
+       .beschreibung = "Liest eine Aufgabe einschließlich Quellenbezug und Ordner.",
+       .ziel = Ziel::aufgabe},
+      {.name = "aufgaben.entfernen",
+       .recht = R::aufgaben_schreiben,
+       .wirkung = W::folgenreich,
+       .rumpf = entfernen<&Postfach::aufgabe_entfernen>,
+       .argumente = {konto, kennung},
+       .beschreibung = "Löscht eine Aufgabe. Freigabe erforderlich.",
+       .frage = "Die Aufgabe „{kennung}“ löschen.",
+       .ziel = Ziel::aufgabe},
+      {.name = "aufgaben.ordner",
+       .recht = R::aufgaben_lesen,
+       .wirkung = W::liest,
+       .rumpf = ordnerliste<tamrek_app::aufgabenordner>,
+       .argumente = {konto},
+       .beschreibung = "Listet Aufgabenordner des Postfachs."},
+      {.name = "aufgaben.ordner_anlegen",
+       .recht = R::aufgaben_schreiben,
+       .wirkung = W::aendert,
+       .rumpf = ordner_anlegen<&Postfach::aufgabenordner_anlegen>,
+       .argumente = {konto, name},
+       .beschreibung = "Legt einen Aufgabenordner an, sofern der Anbieter dies unterstützt.",
+       .frage = "Den Aufgabenordner „{name}“ anlegen."},
+      {.name = "aufgaben.verschieben",
+       .recht = R::aufgaben_schreiben,
+       .wirkung = W::aendert,
+       .rumpf = verschieben<&Postfach::aufgabe_ablegen>,
+       .argumente = {konto, kennung, ordner},
+       .beschreibung = "Verschiebt eine Aufgabe in einen vorhandenen Aufgabenordner.",
+       .frage = "Die Aufgabe „{kennung}“ in den Ordner „{ordner}“ verschieben.",
+       .ziel = Ziel::aufgabe},
+      {.name = "aufgaben.ordner_entfernen",
+       .recht = R::aufgaben_schreiben,
+       .wirkung = W::folgenreich,
+       .rumpf = entfernen<&Postfach::aufgabenordner_entfernen>,
+       .argumente = {konto, kennung},
+       .beschreibung = "Entfernt einen leeren Aufgabenordner. Freigabe erforderlich.",
+       .frage = "Den Aufgabenordner „{kennung}“ entfernen.",
+       .ziel = Ziel::aufgabenordner},
+      {.name = "aufgaben.liste",
+       .recht = R::aufgaben_lesen,
+       .wirkung = W::liest,
+       .rumpf = aufgaben_liste,
+       .argumente = {hauptkonto, sonst(ja_nein("offen", "Nur die unerledigten"), "true")},
+       .beschreibung = "Zählt die Aufgaben auf, mit Fälligkeit und Stand."},
+      {.name = "aufgaben.speichern",
+       .recht = R::aufgaben_schreiben,
+       .wirkung = W::aendert,
+       .rumpf = aufgaben_speichern,
+       .argumente = {hauptkonto, neu_ohne, muss(text("titel")), zahl("faelligMs"), ja_nein("erledigt"),
+                     text("quelle", "Optionale Kennung der Quellnachricht"), text("ordner")},
+       .beschreibung = "Legt eine Aufgabe an, ändert sie oder hakt sie ab.",
+       .frage = "Die Aufgabe „{titel}“ speichern.",
+       .ziel = Ziel::aufgabe,
+       .legt_an = true,
+       .ohne_frage = "Aufgaben speichern",
+       .mit_quelle = true},
+      {.name = "notizen.lesen",
+       .recht = R::notizen_lesen,
+       .wirkung = W::liest,
+       .rumpf = notizen_lesen,
+       .argumente = {konto, kennung},
+       .beschreibung = "Liest eine vollständige Notiz anhand ihrer Kennung.",
+       .ziel = Ziel::notiz},
+      {.name = "notizen.entfernen",
+       .recht = R::notizen_schreiben,
+       .wirkung = W::folgenreich,
+       .rumpf = entfernen<&Postfach::notiz_entfernen>,
+       .argumente = {konto, kennung},
+       .beschreibung = "Löscht eine Notiz. Freigabe erforderlich.",
+       .frage = "Die Notiz „{kennung}“ löschen.",
+       .ziel = Ziel::notiz},
+      {.name = "notizen.ordner",
+       .recht = R::notizen_lesen,
+       .wirkung = W::liest,
+       .rumpf = ordnerliste<tamrek_app::notizordner>,
+       .argumente = {konto},
+       .beschreibung = "Listet Notizordner des Postfachs."},
+      {.name = "notizen.ordner_anlegen",
+       .recht = R::notizen_schreiben,
+       .wirkung = W::aendert,
+       .rumpf = ordner_anlegen<&Postfach::notizordner_anlegen>,
+       .argumente = {konto, name},
+       .beschreibung = "Legt einen Notizordner an, sofern der Anbieter dies unterstützt.",
+       .frage = "Den Notizordner „{name}“ anlegen."},
+      {.name = "notizen.verschieben",
+       .recht = R::notizen_schreiben,
+       .wirkung = W::aendert,
+       .rumpf = verschieben<&Postfach::notiz_ablegen>,
+       .argumente = {konto, kennung, ordner},
+       .beschreibung = "Verschiebt eine Notiz in einen vorhandenen Notizordner.",
+       .frage = "Die Notiz „{kennung}“ in den Ordner „{ordner}“ verschieben.",
+       .ziel = Ziel::notiz},
+      {.name = "notizen.ordner_entfernen",
+       .recht = R::notizen_schreiben,
+       .wirkung = W::folgenreich,
+       .rumpf = entfernen<&Postfach::notizordner_entfernen>,
+       .argumente = {konto, kennung},
+       .beschreibung = "Entfernt einen leeren Notizordner. Freigabe erforderlich.",
+       .frage = "Den Notizordner „{kennung}“ entfernen.",
+       .ziel = Ziel::notizordner},
+      {.name = "notizen.suchen",
+       .recht = R::notizen_lesen,
+       .wirkung = W::liest,
+       .rumpf = notizen_suchen,
+       .argumente = {hauptkonto, text("frage"), sonst(grenze, "20")},
+       .beschreibung = "Sucht in Titel und Text der Notizen."},
+      {.name = "notizen.speichern",
+       .recht = R::notizen_schreiben,
+       .wirkung = W::aendert,
+       .rumpf = notizen_speichern,
+       .argumente = {hauptkonto, neu_ohne, muss(text("titel")), muss(text("text")), ja_nein("nurLokal"),
+                     text("quelle", "Optionale Kennung der Quellnachricht; sie wird im Text genannt")},
+       .beschreibung = "Legt eine Notiz an oder ändert eine bestehende.",
+       .frage = "Die Notiz „{titel}“ speichern.",
+       .ziel = Ziel::notiz,
+       .legt_an = true,
+       .ohne_frage = "Notizen speichern",
+       .mit_quelle = true},
+  };
 }
 
 }  // namespace tamrek::werkzeuge

@@ -74,13 +74,13 @@ Result<Ablage> ablage(AppState& state, const Argumente& argumente) {
   return wohin;
 }
 
-}  // namespace
-
+// Before anybody is asked.
 Result<void> anhang_ablegbar(const Ruf& ruf, Json& argumente) {
   argumente.set("dateiname", TRY(ablage(ruf.state, Argumente(argumente))).name);
   return {};
 }
 
+// In the folder "ordner", under the name "dateiname" if there is one. Nothing is replaced.
 Ausgang anhang_speichern(const Ruf& ruf, const Argumente& argumente) {
   const auto [anhang, ordner, name] = TRY(ablage(ruf.state, argumente));
   const std::string inhalt = TRY(anhang.holen(ruf.state));
@@ -89,6 +89,31 @@ Ausgang anhang_speichern(const Ruf& ruf, const Argumente& argumente) {
   herkunftsmarke_setzen(pfad);
   ruf.state.neuigkeiten->melden(Neuigkeit::dokumente);
   return Json::object({{"gespeichert", true}, {"pfad", pfad}, {"groesse", uint64_t{inhalt.size()}}});
+}
+
+}  // namespace
+
+std::vector<Werkzeug> anhangwerkzeuge() {
+  using R = Recht;
+  using W = Wirkung;
+  return {
+      {.name = "mail.anhang_speichern",
+       .kreis = Kreis::modelle,
+       .recht = R::mail_lesen,
+       .wirkung = W::aendert,
+       .rumpf = anhang_speichern,
+       .argumente = {muss(text("kennung", "Nachrichtenkennung")),
+                     muss(text("anhang", "Anhang-ID aus mail.lesen")),
+                     text("konto", "Optionales Postfach aus mail.suchen"),
+                     muss(text("ordner", "Vorhandener Ordner auf diesem Rechner, als ganzer Pfad")),
+                     text("dateiname", "Optionaler neuer Dateiname")},
+       .beschreibung = "Speichert einen Mailanhang in einem lokalen Ordner, ohne vorhandene Dateien zu "
+                       "überschreiben.",
+       .vorbereiten = anhang_ablegbar,
+       .frage = "Den Anhang „{dateiname}“ im Ordner {ordner} speichern.",
+       .ziel = Ziel::mail,
+       .ordner_ist_pfad = true},
+  };
 }
 
 }  // namespace tamrek::werkzeuge

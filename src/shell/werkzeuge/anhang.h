@@ -19,8 +19,4 @@ struct Anhang {
 // From the arguments "konto", "kennung" (of the message) and "anhang".
 Result<Anhang> anhang_info(AppState& state, const Argumente& argumente);
 
-// Saves it in the folder "ordner", under the name "dateiname" if there is one. Nothing is replaced.
-Result<void> anhang_ablegbar(const Ruf& ruf, base::Json& argumente);  // … before anybody is asked
-Ausgang anhang_speichern(const Ruf& ruf, const Argumente& argumente);
-
 }  // namespace tamrek::werkzeuge

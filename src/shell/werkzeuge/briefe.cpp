@@ -1,4 +1,3 @@
-#include "shell/werkzeuge/briefe.h"
 
 #include "app/antwortempfaenger.h"
 #include "app/dto/sendung.h"
@@ -14,7 +13,10 @@
 #include "core/zeitzone.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/werkzeuge/anhang.h"
+#include "shell/werkzeuge/katalog.h"
 
+// Mail that tools write. It goes out exactly as the user has seen it: preparing a call completes it and marks
+// it with fingerprints of all that it refers to, and carrying it out refuses when one of them has changed.
 namespace tamrek::werkzeuge {
 
 using base::Json;
@@ -154,8 +156,7 @@ void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const Argumente& 
   if (!ergebnis) leistung::fehler("Vermerk an der Bezugsnachricht: " + ergebnis.error().text());
 }
 
-}  // namespace
-
+// Says now what would be refused later.
 template <bool senden>
 Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
   const auto gefunden = TRY(bezug(ruf.state, Argumente(argumente)));
@@ -182,6 +183,7 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
   return {};
 }
 
+// What is sent under the same `ruf.einmalig` goes out once, however often this is called.
 template <bool senden>
 Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
@@ -211,9 +213,46 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   return Json::object({{"entwurf", marke}, {"anhaenge", std::move(merkmal)}});
 }
 
-template Result<void> brief_vorbereiten<true>(const Ruf&, Json&);
-template Result<void> brief_vorbereiten<false>(const Ruf&, Json&);
-template Ausgang brief_schreiben<true>(const Ruf&, const Argumente&);
-template Ausgang brief_schreiben<false>(const Ruf&, const Argumente&);
+}  // namespace
+
+std::vector<Werkzeug> briefwerkzeuge() {
+  using R = Recht;
+  using W = Wirkung;
+  using namespace haeufig;
+  constexpr Argument anhaenge = {
+      "anhaenge",
+      R"("type":"array","maxItems":12,"items":{"type":"object","properties":{"konto":{"type":"string"},)"
+      R"("kennung":{"type":"string"},"anhang":{"type":"string"}},"required":["kennung","anhang"],)"
+      R"("additionalProperties":false})"};
+  return {
+      {.name = "mail.entwurf",
+       .recht = R::mail_schreiben,
+       .wirkung = W::aendert,
+       .rumpf = brief_schreiben<false>,
+       .argumente = {hauptkonto, texte("an", "Optional; ohne Empfänger bleibt der Entwurf offen"),
+                     muss(text("betreff")), auch_leer(muss(text("text"))), text("antwortAuf"), texte("kopie"),
+                     texte("blindkopie"), text("weiterleitungVon"), anhaenge},
+       .beschreibung = "Speichert einen E-Mail-Entwurf. Empfänger optional; sendet nichts.",
+       .vorbereiten = brief_vorbereiten<false>,
+       .frage = "Einen Entwurf[ an {an}] speichern — Betreff „{betreff}“.",
+       .ziel = Ziel::mail,
+       .legt_an = true,
+       .ohne_frage = "E-Mail-Entwürfe speichern",
+       .mit_quelle = true},
+      {.name = "mail.senden",
+       .recht = R::mail_schreiben,
+       .wirkung = W::folgenreich,
+       .rumpf = brief_schreiben<true>,
+       .argumente = {hauptkonto, auch_leer(muss(texte("an"))), texte("kopie"), muss(text("betreff")),
+                     auch_leer(muss(text("text"))), texte("blindkopie"), text("antwortAuf"),
+                     text("weiterleitungVon"), anhaenge},
+       .beschreibung = "Sendet eine Nachricht. Sie verlässt damit das Haus.",
+       .vorbereiten = brief_vorbereiten<true>,
+       .frage = "Eine Nachricht[ aus dem Postfach {konto}] an {an}[, in Kopie an {kopie}][, verdeckt an "
+                "{blindkopie}] senden — Betreff „{betreff}“[, mit {anhaenge}]. Sie verlässt damit das Haus.",
+       .ziel = Ziel::mail,
+       .legt_an = true},
+  };
+}
 
 }  // namespace tamrek::werkzeuge

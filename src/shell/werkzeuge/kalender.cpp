@@ -4,11 +4,14 @@
 #include <chrono>
 #include <sstream>
 
+#include "app/dto/ablage.h"
 #include "app/leser/ablage.h"
+#include "base/unicode.h"
 #include "shell/eintraege/einladung.h"
-#include "shell/werkzeuge/ruempfe.h"
+#include "shell/werkzeuge/katalog.h"
 
 namespace tamrek::werkzeuge {
+namespace {
 
 using std::string;
 using tamrek_app::TerminDto;
@@ -113,8 +116,6 @@ Ausgang kalender_einladung_beantworten(AppState& state, const Argumente& argumen
 
 // ---- time zones
 
-namespace {
-
 using Zeitpunkt = date::sys_time<std::chrono::milliseconds>;
 
 std::optional<date::local_seconds> ortszeit_lesen(const string& text) {
@@ -164,8 +165,6 @@ string rfc3339(Zeitpunkt zeit, const date::time_zone& zone) {
              : date::format("%FT%T%Ez", dort);
 }
 
-}  // namespace
-
 Ausgang zeit_umrechnen(AppState&, const Argumente& argumente) {
   const string name = argumente.wortlaut("zeitzone").value_or("Europe/Berlin");
   const date::time_zone* zone = zone_namens(name);
@@ -177,6 +176,99 @@ Ausgang zeit_umrechnen(AppState&, const Argumente& argumente) {
                        {"zeitzone", name},
                        {"ortszeit", rfc3339(zeit, *zone)},
                        {"utc", rfc3339(zeit, *date::locate_zone("Etc/UTC"))}});
+}
+
+// One's own appointment tells nobody.
+Wirkung nur_eingeladen_folgenreich(const Json& argumente) {
+  const Json& teilnehmer = argumente["teilnehmer"];
+  const std::string* text = teilnehmer.text();
+  const bool laedt_ein = text                   ? !base::blank(*text)
+                         : teilnehmer.is_list() ? teilnehmer.size() > 0
+                                                : !teilnehmer.is_null();
+  return laedt_ein ? Wirkung::folgenreich : Wirkung::aendert;
+}
+
+}  // namespace
+
+std::vector<Werkzeug> kalenderwerkzeuge() {
+  using R = Recht;
+  using W = Wirkung;
+  using namespace haeufig;
+  constexpr Argument einladungsantwort = {"antwort",
+                                          R"("type":"string","enum":["zusagen","vorlaeufig","absagen"])"};
+  return {
+      {.name = "zeit.umrechnen",
+       .recht = R::mail_lesen,
+       .wirkung = W::liest,
+       .rumpf = zeit_umrechnen,
+       .argumente = {text("ortszeit"), zahl("zeitMs"), text("zeitzone")},
+       .beschreibung = "Rechnet eine Ortszeit (JJJJ-MM-TTTHH:MM) oder zeitMs korrekt mit einer IANA-Zeitzone "
+                       "um. Standard Europe/Berlin. Mehrdeutige Sommerzeitwechsel werden nicht geraten. Vor "
+                       "Kalenderänderungen für Zeitangaben nutzen."},
+      {.name = "kalender.lesen",
+       .recht = R::kalender_lesen,
+       .wirkung = W::liest,
+       .rumpf = kalender_lesen,
+       .argumente = {konto, kennung},
+       .beschreibung =
+           "Liest einen Termin einschließlich Text, Teilnehmenden und Serienangaben beim Anbieter.",
+       .ziel = Ziel::termin},
+      {.name = "kalender.speichern",
+       .recht = R::kalender_schreiben,
+       .wirkung = W::folgenreich,
+       .rumpf = kalender_speichern,
+       .argumente = {konto, kennung, text("titel"), zahl("beginnMs"), zahl("endeMs"), ja_nein("ganztaegig"),
+                     text("ort"), text("text")},
+       .beschreibung =
+           "Ändert einen bestehenden Termin. Nicht genannte Felder bleiben bestehen; Teilnehmer können hier "
+           "nicht geändert werden. Änderungen können Benachrichtigungen auslösen und benötigen Freigabe.",
+       .vorbereiten = termin_vorbereiten,
+       .frage = "Den Termin „{kennung}“ ändern. Das kann Teilnehmende benachrichtigen.",
+       .ziel = Ziel::termin},
+      {.name = "kalender.konflikte",
+       .recht = R::kalender_lesen,
+       .wirkung = W::liest,
+       .rumpf = kalender_konflikte,
+       .argumente = {konto, muss(zahl("vonMs")), muss(zahl("bisMs")), text("ausser")},
+       .beschreibung = "Prüft bekannte lokale Kalenderkonflikte im Zeitraum. Keine Aussage über die "
+                       "Verfügbarkeit externer Teilnehmer oder nicht synchronisierter Kalender."},
+      {.name = "kalender.einladung_beantworten",
+       .recht = R::kalender_schreiben,
+       .wirkung = W::folgenreich,
+       .rumpf = kalender_einladung_beantworten,
+       .argumente = {konto, kennung, muss(einladungsantwort), text("kommentar"), ja_nein("senden")},
+       .beschreibung = "Beantwortet eine Besprechungsanfrage anhand ihrer Mailkennung: zusagen, vorlaeufig "
+                       "oder absagen. Kann eine Antwort versenden; Freigabe erforderlich.",
+       .frage = "Die Einladung „{kennung}“ beantworten: {antwort}.",
+       .ziel = Ziel::mail},
+      {.name = "kalender.termine",
+       .recht = R::kalender_lesen,
+       .wirkung = W::liest,
+       .rumpf = kalender_termine,
+       .argumente = {hauptkonto, muss(zahl("vonMs", "Beginn in Millisekunden seit 1970")),
+                     muss(zahl("bisMs"))},
+       .beschreibung = "Nennt die Termine in einem Zeitraum, mit Zeit, Ort und Teilnehmenden."},
+      {.name = "kalender.anlegen",
+       .recht = R::kalender_schreiben,
+       .wirkung = W::folgenreich,
+       .rumpf = kalender_anlegen,
+       .argumente = {hauptkonto, muss(text("titel")), muss(zahl("beginnMs")), muss(zahl("endeMs")),
+                     text("ort"), texte("teilnehmer"), text("text"), ja_nein("ganztaegig"), text("serie")},
+       .beschreibung = "Legt einen Termin an. Mit Teilnehmenden geht eine Einladung hinaus.",
+       .vorbereiten = termin_vorbereiten,
+       .frage = "Den Termin „{titel}“ anlegen[ und {teilnehmer} einladen. Die Einladung geht hinaus].",
+       .ziel = Ziel::termin,
+       .legt_an = true,
+       .je_nach = nur_eingeladen_folgenreich},
+      {.name = "kalender.absagen",
+       .recht = R::kalender_schreiben,
+       .wirkung = W::folgenreich,
+       .rumpf = kalender_absagen,
+       .argumente = {hauptkonto, kennung},
+       .beschreibung = "Sagt einen Termin ab und benachrichtigt die Teilnehmenden.",
+       .frage = "Den Termin „{kennung}“ absagen. Die Teilnehmenden werden benachrichtigt.",
+       .ziel = Ziel::termin},
+  };
 }
 
 }  // namespace tamrek::werkzeuge

@@ -9,7 +9,7 @@
 #include "app/leser/suche.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
-#include "shell/werkzeuge/ruempfe.h"
+#include "shell/werkzeuge/katalog.h"
 
 namespace tamrek::werkzeuge {
 namespace {
@@ -31,8 +31,6 @@ Result<Fund> genannte(Leser& leser, const Argumente& argumente) {
     return std::unexpected("Diese Nachricht gibt es im Postfach " + konto + " nicht: " + kennung);
   return Fund{std::move(konto), std::move(*nachricht)};
 }
-
-}  // namespace
 
 // ---- reading
 
@@ -160,6 +158,123 @@ Ausgang mail_ordner_anlegen(Postfach& postfach, const Argumente& argumente) {
   const string name = TRY(argumente.pflicht("name"));
   return Json::object(
       {{"ordner", as_json(TRY(postfach.ordner_anlegen(name, argumente.wortlaut("eltern"))))}});
+}
+
+bool ohne_lesestand(const Json& argumente) {
+  return !argumente.find("gelesen") && argumente["markiert"].boolean();
+}
+
+}  // namespace
+
+std::vector<Werkzeug> mailwerkzeuge() {
+  using R = Recht;
+  using W = Wirkung;
+  using namespace haeufig;
+  return {
+      {.name = "mail.aktionsstand",
+       .recht = R::mail_lesen,
+       .wirkung = W::liest,
+       .rumpf = mail_aktionsstand,
+       .argumente = {muss(text("marke"))},
+       .beschreibung =
+           "Prüft den tatsächlichen Ausgang eines Postausgangsauftrags anhand seiner Marke, einschließlich "
+           "neuer Kennung nach Verschieben. Keine Zustellbestätigung des Empfängers."},
+      {.name = "mail.postausgang",
+       .recht = R::mail_lesen,
+       .wirkung = W::liest,
+       .rumpf = mail_postausgang,
+       .argumente = {},
+       .beschreibung = "Zeigt wartende oder fehlgeschlagene lokale Postausgangsaufträge."},
+      {.name = "mail.gespraech",
+       .recht = R::mail_lesen,
+       .wirkung = W::liest,
+       .rumpf = mail_gespraech,
+       .argumente = {konto, kennung, grenze},
+       .beschreibung = "Liest den lokal verfügbaren Gesprächsverlauf einer Nachricht anhand ihrer Kennung.",
+       .ziel = Ziel::mail},
+      {.name = "mail.kategorien",
+       .recht = R::mail_schreiben,
+       .wirkung = W::aendert,
+       .rumpf = mail_kategorien,
+       .argumente = {konto, kennung, muss(texte("kategorien"))},
+       .beschreibung = "Ersetzt die Kategorien einer vorhandenen Nachricht durch die angegebene Liste.",
+       .frage = "Der Nachricht „{kennung}“ diese Kategorien geben[: {kategorien}].",
+       .ziel = Ziel::mail,
+       .ordnet_mail = true},
+      {.name = "mail.entfernen",
+       .recht = R::mail_schreiben,
+       .wirkung = W::folgenreich,
+       .rumpf = mail_entfernen,
+       .argumente = {konto, kennung},
+       .beschreibung =
+           "Entfernt eine Nachricht, wenn möglich in den Papierkorb. Vorschau und Freigabe erforderlich.",
+       .frage = "Die Nachricht „{kennung}“ löschen.",
+       .ziel = Ziel::mail},
+      {.name = "mail.ordner_anlegen",
+       .recht = R::mail_schreiben,
+       .wirkung = W::aendert,
+       .rumpf = mail_ordner_anlegen,
+       .argumente = {konto, name, text("eltern")},
+       .beschreibung = "Legt einen Mailordner im angegebenen Postfach an.",
+       .frage = "Den Mailordner „{name}“ anlegen."},
+      {.name = "mail.suchen",
+       .recht = R::mail_lesen,
+       .wirkung = W::liest,
+       .rumpf = mail_suchen,
+       .argumente = {muss(text("frage", "Suchwörter")),
+                     text("konto", "Optional: nur in diesem Postfach suchen; ohne Auswahl in allen"),
+                     sonst(zahl("grenze", "Höchstens so viele Treffer"), "20")},
+       .beschreibung = "Sucht Nachrichten im Volltext und gibt die Treffer mit Absender, Betreff, Datum und "
+                       "Kennung zurück.",
+       .ueberall = true},
+      {.name = "mail.lesen",
+       .recht = R::mail_lesen,
+       .wirkung = W::liest,
+       .rumpf = mail_lesen,
+       .argumente =
+           {muss(text("kennung", "Die Kennung aus mail.suchen oder mail.liste")),
+            text("konto",
+                 "Postfach aus mail.suchen, mail.liste oder mail.ordner; ohne Auswahl das Hauptpostfach")},
+       .beschreibung = "Liest eine Nachricht ganz — Text, Empfänger, Anhänge, Kategorien.",
+       .ziel = Ziel::mail},
+      {.name = "mail.liste",
+       .recht = R::mail_lesen,
+       .wirkung = W::liest,
+       .rumpf = mail_liste,
+       .argumente = {text("konto", "Postfach aus mail.ordner; ohne Auswahl das Hauptpostfach"),
+                     text("ordner", "Ordnerkennung; fehlt sie, gilt der Posteingang"), sonst(grenze, "25")},
+       .beschreibung = "Zählt die Nachrichten eines Ordners auf, neueste zuerst.",
+       .ziel = Ziel::ordner},
+      {.name = "mail.ordner",
+       .recht = R::mail_lesen,
+       .wirkung = W::liest,
+       .rumpf = mail_ordner,
+       .argumente = {text("konto", "Optionales Postfach; ohne Auswahl alle Postfächer samt Ordnern"),
+                     text("name", "Optional: nur Ordner, in deren Namen das vorkommt")},
+       .beschreibung = "Nennt die Ordner der angebundenen Postfächer mit Kennung und Anzahl.",
+       .ueberall = true},
+      {.name = "mail.verschieben",
+       .recht = R::mail_schreiben,
+       .wirkung = W::folgenreich,
+       .rumpf = mail_verschieben,
+       .argumente = {hauptkonto, kennung, ordner},
+       .beschreibung = "Verschiebt eine Nachricht in einen anderen Ordner.",
+       .frage = "Die Nachricht „{kennung}“[ aus dem Postfach {konto}] in den Ordner „{ordner}“ verschieben.",
+       .ziel = Ziel::mail,
+       .ordnet_mail = true},
+      {.name = "mail.markieren",
+       .recht = R::mail_schreiben,
+       .wirkung = W::aendert,
+       .rumpf = mail_markieren,
+       .argumente = {hauptkonto, kennung, ja_nein("gelesen"), ja_nein("markiert")},
+       .beschreibung = "Setzt Gelesen oder Markiert an einer Nachricht.",
+       .vorbereiten = markierung_vorbereiten,
+       .frage = "Die Nachricht „{kennung}“ kennzeichnen.",
+       .ziel = Ziel::mail,
+       .ohne_frage = "Nachrichten kennzeichnen (ohne Gelesen-Status)",
+       .ohne_frage_wenn = ohne_lesestand,
+       .ordnet_mail = true},
+  };
 }
 
 }  // namespace tamrek::werkzeuge

@@ -4,15 +4,17 @@
 
 #include "base/unicode.h"
 #include "shell/abgleich/postausgang.h"
-#include "shell/werkzeuge/ruempfe.h"
+#include "shell/werkzeuge/katalog.h"
 
 namespace tamrek::werkzeuge {
 
 const std::vector<Werkzeug>& katalog() {
   static const std::vector<Werkzeug> alle = [] {
-    std::vector<Werkzeug> reihen = postfachwerkzeuge();
-    std::ranges::move(agentenwerkzeuge(), std::back_inserter(reihen));
-    std::ranges::move(mitarbeiterwerkzeuge(), std::back_inserter(reihen));
+    std::vector<Werkzeug> reihen;
+    for (const auto teil :
+         {briefwerkzeuge, mailwerkzeuge, anhangwerkzeuge, kalenderwerkzeuge, ablagewerkzeuge,
+          programmwerkzeuge, quarantaenewerkzeuge, agentenwerkzeuge, mitarbeiterwerkzeuge})
+      std::ranges::move(teil(), std::back_inserter(reihen));
     return reihen;
   }();
   return alle;

@@ -99,7 +99,7 @@ using Rumpf = Ausgang (*)(T&, const Argumente&);
 using Ruempfe = std::variant<Rumpf<tamrek_app::Leser>, Rumpf<tamrek_app::Postfach>, Rumpf<AppState>,
                              Rumpf<mitarbeiter::Gang>, Rumpf<const Ruf>>;
 
-// A new tool is one row: in katalog.cpp, or beside its body in mitarbeiter/eigene.cpp and mcp/eigene.cpp.
+// A row of the catalogue. katalog.h tells how to add one.
 struct Werkzeug {
   std::string_view name;
   Kreis kreis = Kreis::alle;
@@ -142,7 +142,13 @@ const Werkzeug* finden(std::string_view name);  // null pointer: there is no suc
 const Werkzeug* finden(const AppState& state, std::string_view name);
 
 // The parts of the catalogue, each beside its bodies.
-std::vector<Werkzeug> postfachwerkzeuge();           // katalog.cpp
+std::vector<Werkzeug> briefwerkzeuge();              // briefe.cpp: drafts and sending
+std::vector<Werkzeug> mailwerkzeuge();               // mail.cpp
+std::vector<Werkzeug> anhangwerkzeuge();             // anhang.cpp
+std::vector<Werkzeug> kalenderwerkzeuge();           // kalender.cpp
+std::vector<Werkzeug> ablagewerkzeuge();             // ablage.cpp: contacts, tasks and notes
+std::vector<Werkzeug> programmwerkzeuge();           // programm.cpp: what it can do, and the user's files
+std::vector<Werkzeug> quarantaenewerkzeuge();        // quarantaene.cpp: what the spam filter holds back
 std::vector<Werkzeug> agentenwerkzeuge();            // mcp/eigene.cpp
 std::vector<Werkzeug> mitarbeiterwerkzeuge();        // mitarbeiter/eigene.cpp
 const std::vector<Werkzeug>& anbindungswerkzeuge();  // anbindung.cpp
