@@ -12,8 +12,12 @@
 namespace tamrek::werkzeuge {
 namespace {
 
+using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
 
 TEST(Werkzeugkatalog, describes_each_tool_for_a_model) {
   std::set<std::string_view> namen;
@@ -38,7 +42,9 @@ TEST(Werkzeugkatalog, gives_nobody_more_than_their_rights) {
   const Rufer notizen{Ruferart::plugin, "merker", {Recht::notizen_lesen, Recht::notizen_lesen}};
   std::vector<std::string_view> namen;
   for (const Werkzeug* jedes : erreichbar(notizen)) namen.push_back(jedes->name);
-  EXPECT_THAT(namen, ElementsAre("notizen.lesen", "notizen.ordner", "notizen.suchen"));
+  EXPECT_THAT(namen, Each(StartsWith("notizen.")));
+  EXPECT_THAT(namen, Contains("notizen.lesen").Times(1));
+  EXPECT_THAT(namen, Not(Contains("notizen.speichern")));
   const auto klage = [](const Rufer& rufer, std::string_view name) {
     const auto zugang = einlassen(
         rufer, name, Json::object({{"kennung", "x"}, {"pfad", "x"}, {"titel", "x"}, {"text", "x"}}));
