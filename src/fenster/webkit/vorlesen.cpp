@@ -9,17 +9,20 @@
 
 namespace fenster {
 
-Vorleser::Vorleser() {
-  anmeldung_ = g_signal_connect_swapped(gtk_window_get_toplevels(), "items-changed",
-                                        G_CALLBACK(+[](Vorleser* hier) { hier->melden(); }), this);
+Vorleser::Vorleser() : solange_ich_lebe_(G_OBJECT(g_object_new(G_TYPE_OBJECT, nullptr))) {
+  g_object_set_data(solange_ich_lebe_, "vorleser", this);
+  melden_bei(gtk_window_get_toplevels(), "items-changed");
 }
 
 Vorleser::~Vorleser() {
-  g_signal_handler_disconnect(gtk_window_get_toplevels(), anmeldung_);
-  for (const auto& [rahmen, _] : bekannte_) {
-    g_signal_handlers_disconnect_by_data(rahmen, this);
-    if (GtkWidget* inhalt = gtk_window_get_child(rahmen)) g_signal_handlers_disconnect_by_data(inhalt, this);
-  }
+  g_object_unref(solange_ich_lebe_);
+}
+
+void Vorleser::melden_bei(gpointer wem, const char* signal) {
+  g_signal_connect_object(wem, signal, G_CALLBACK(+[](GObject* hier) {
+                            static_cast<Vorleser*>(g_object_get_data(hier, "vorleser"))->melden();
+                          }),
+                          solange_ich_lebe_, G_CONNECT_SWAPPED);
 }
 
 namespace {
@@ -46,9 +49,6 @@ Vorlesefenster frage(GtkWindow* dialog) {
 }  // namespace
 
 void Vorleser::melden() {
-  const auto bei = [this](gpointer wem, const char* was) {
-    g_signal_connect_swapped(wem, was, G_CALLBACK(+[](Vorleser* hier) { hier->melden(); }), this);
-  };
   GListModel* alle = gtk_window_get_toplevels();
   std::map<GtkWindow*, Bekannt> bekannte;
   std::vector<Vorlesefenster> gezeigte;
@@ -59,10 +59,10 @@ void Vorleser::melden() {
     Bekannt& dieses = bekannte[rahmen] = bekannt == bekannte_.end() ? Bekannt{++letzte_} : bekannt->second;
     if (bekannt == bekannte_.end())
       for (const char* was : {"notify::child", "notify::title", "notify::is-active", "notify::focus-widget"})
-        bei(rahmen, was);
+        melden_bei(rahmen, was);
     Vorlesefenster eines;
     if (GtkWidget* inhalt = gtk_window_get_child(rahmen); WEBKIT_IS_WEB_VIEW(inhalt)) {
-      if (!std::exchange(dieses.hat_seite, true)) bei(inhalt, "notify::uri");
+      if (!std::exchange(dieses.hat_seite, true)) melden_bei(inhalt, "notify::uri");
       eines.titel = wort(gtk_window_get_title(rahmen));
       eines.adresse = wort(webkit_web_view_get_uri(WEBKIT_WEB_VIEW(inhalt)));
     } else if (GTK_IS_MESSAGE_DIALOG(rahmen)) {

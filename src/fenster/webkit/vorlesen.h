@@ -22,11 +22,12 @@ private:
     bool hat_seite = false;
   };
 
+  void melden_bei(gpointer wem, const char* signal);
   void melden();
 
   std::map<GtkWindow*, Bekannt> bekannte_;
   unsigned letzte_ = 0;
-  gulong anmeldung_ = 0;
+  GObject* solange_ich_lebe_;  // windows and pages may outlive this one: with it ends what they tell
   Vorlesebus bus_;
 };
 
