@@ -12,6 +12,7 @@
 
 #include "base/bytes.h"
 #include "base/http_line.h"
+#include "base/http_trust.h"
 #include "base/result.h"
 #include "base/shutdown.h"
 #include "base/unicode.h"
@@ -106,11 +107,10 @@ Error no_files() {
   return {Error::Kind::files, "too many files are open"};
 }
 
-// Trusts the extra files besides the system's certificates.
-CURLcode add_ca_files(CURL*, void* ssl_context, void* files) {
-  X509_STORE* store = SSL_CTX_get_cert_store(static_cast<SSL_CTX*>(ssl_context));
-  for (const std::string& file : *static_cast<const std::vector<std::string>*>(files))
-    if (X509_STORE_load_file(store, file.c_str()) != 1) return CURLE_SSL_CACERT_BADFILE;
+CURLcode take_certificates(CURL*, void* ssl_context, void* files) {
+  const Certificates all = trusted(*static_cast<const std::vector<std::string>*>(files));
+  if (!all) return CURLE_SSL_CACERT_BADFILE;
+  SSL_CTX_set1_cert_store(static_cast<SSL_CTX*>(ssl_context), all.get());
   return CURLE_OK;
 }
 
@@ -178,10 +178,11 @@ private:
     set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request_.limits.connect.count()));
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     if (loopback) set(CURLOPT_PROXY, "");  // whatever the environment says
-    if (!options_.ca_files.empty()) {
-      set(CURLOPT_SSL_CTX_FUNCTION, add_ca_files);
-      set(CURLOPT_SSL_CTX_DATA, &options_.ca_files);
-    }
+    // The library would read all certificates for each new connection.
+    set<const char*>(CURLOPT_CAINFO, nullptr);
+    set<const char*>(CURLOPT_CAPATH, nullptr);
+    set(CURLOPT_SSL_CTX_FUNCTION, take_certificates);
+    set(CURLOPT_SSL_CTX_DATA, &options_.ca_files);
     set(CURLOPT_WRITEFUNCTION, &Exchange::on_body);
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_HEADERFUNCTION, &Exchange::on_header);
