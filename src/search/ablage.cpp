@@ -1,5 +1,7 @@
 #include "search/ablage.h"
 
+#include <algorithm>
+#include <charconv>
 #include <chrono>
 #include <cstring>
 #include <optional>
@@ -97,6 +99,33 @@ void wiederholen(Vektorbestand& bestand, std::string_view satz) {
   (void)bestand.einsetzen(*nummer, std::string(*key), vektor);
 }
 
+// Finds the pairs in what `base::to_json` has written: [[7,"key"],[8,"key"]]. There is one for each mail, and
+// a reader that makes records of them takes ten times as long. Nothing when it is written otherwise.
+std::optional<Vektorbestand::Verweise> finden(std::string_view text) {
+  Vektorbestand::Verweise paare;
+  const auto folgt = [&text](std::string_view zeichen) {
+    const bool da = text.starts_with(zeichen);
+    if (da) text.remove_prefix(zeichen.size());
+    return da;
+  };
+  if (!folgt("[")) return {};
+  do {
+    if (!folgt("[")) return {};
+    uint64_t nummer = 0;
+    const auto [rest, fehler] = std::from_chars(text.data(), text.data() + text.size(), nummer);
+    if (fehler != std::errc()) return {};
+    text.remove_prefix(static_cast<size_t>(rest - text.data()));
+    if (!folgt(",\"")) return {};
+    const std::string_view key = text.substr(0, text.find('"'));
+    if (std::ranges::any_of(key, [](unsigned char c) { return c < ' ' || c == '\\' || c > '~'; })) return {};
+    text.remove_prefix(key.size());
+    if (!folgt("\"]")) return {};
+    paare.emplace_back(nummer, key);
+  } while (folgt(","));
+  if (text != "]") return {};
+  return paare;
+}
+
 base::Result<void> grosse_dateien(const std::filesystem::path& ordner, const std::filesystem::path& vektoren,
                                   const std::string& zuordnung) {
   // The library trusts its file: one that a power cut left half empty would end the program at every start.
@@ -119,10 +148,16 @@ Vektorstand Vektorablage::laden(Vektorbestand& bestand) {
     return {};
   const auto text = base::datei_lesen(ordner_ / schluesseldatei);
   if (!text) return {Vektorstand::Art::Verworfen, "Zuordnung unlesbar: " + text.error()};
-  auto paare = base::from_json<Vektorbestand::Paare>(*text);
-  if (!paare) return {Vektorstand::Art::Verworfen, "Zuordnung unlesbar: " + paare.error().text()};
+  auto paare = finden(*text);
+  Vektorbestand::Paare gelesen;
+  if (!paare) {
+    auto anders = base::from_json<Vektorbestand::Paare>(*text);
+    if (!anders) return {Vektorstand::Art::Verworfen, "Zuordnung unlesbar: " + anders.error().text()};
+    gelesen = std::move(*anders);
+    paare.emplace(gelesen.begin(), gelesen.end());
+  }
   const bool leer = paare->empty();
-  if (auto geladen = bestand.laden(ordner_ / vektordatei, std::move(*paare)); !geladen)
+  if (auto geladen = bestand.laden(ordner_ / vektordatei, *paare); !geladen)
     return {Vektorstand::Art::Verworfen, "Vektoren unlesbar: " + geladen.error()};
   if (!leer) nachlesen(bestand, base::fnv1a(*text));
   return {Vektorstand::Art::Geladen, ""};

@@ -36,7 +36,7 @@ bool Vektorbestand::entfernen(std::string_view key) {
   return true;
 }
 
-base::Result<void> Vektorbestand::laden(const std::filesystem::path& menge, Paare paare) {
+base::Result<void> Vektorbestand::laden(const std::filesystem::path& menge, const Verweise& paare) {
   TRY(menge_.load(menge));
   for (const auto& [nummer, key] : paare)
     if (menge_.contains(nummer) && !buch_.hat(nummer) && !buch_.nummer(key)) eintragen(nummer, key);

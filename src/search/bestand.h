@@ -17,6 +17,8 @@ namespace tamrek_search {
 class Vektorbestand {
 public:
   using Paare = Nummernbuch::Paare;
+  using Verweise =
+      std::vector<std::pair<uint64_t, std::string_view>>;  // the same, in a text that is kept elsewhere
 
   static base::Result<Vektorbestand> neu(uint64_t breite, VectorScalar scalar);
   base::Result<Vektorbestand> leerer(uint64_t breite) const { return neu(breite, scalar_); }
@@ -25,7 +27,7 @@ public:
                              const std::vector<float>& vektor);  // replaces an older one
   bool entfernen(std::string_view key);                          // whether there was one
   // What was stored in earlier times: a set with its keys, and a single one.
-  base::Result<void> laden(const std::filesystem::path& menge, Paare paare);
+  base::Result<void> laden(const std::filesystem::path& menge, const Verweise& paare);
   base::Result<void> einsetzen(uint64_t nummer, const std::string& key, const std::vector<float>& vektor);
   // Nothing stays of what was removed. With many vectors that takes minutes: `weiter` is called again and
   // again, may search, and answers false when it has to end. Then all is as before.

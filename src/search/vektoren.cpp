@@ -86,9 +86,13 @@ public:
       const auto stelle =
           static_cast<off_t>((reinterpret_cast<uintptr_t>(ort_) + ab) / seite * sizeof(uint64_t));
       const ssize_t gelesen = pread(stand, seiten.data(), seiten.size() * sizeof(uint64_t), stelle);
-      for (size_t i = 0; i < static_cast<size_t>(std::max<ssize_t>(gelesen, 0)) / sizeof(uint64_t); ++i)
-        if (seiten[i] & unveraendert && ab + i * seite < laenge_)
-          madvise(ort_ + ab + i * seite, seite, MADV_DONTNEED);
+      const auto anzahl = std::min(static_cast<size_t>(std::max<ssize_t>(gelesen, 0)) / sizeof(uint64_t),
+                                   (laenge_ - ab + seite - 1) / seite);
+      // A call for each page would take longer than all the rest of loading.
+      for (size_t i = 0, bis = 0; i < anzahl; i = bis + 1) {
+        for (bis = i; bis < anzahl && seiten[bis] & unveraendert;) ++bis;
+        if (bis > i) madvise(ort_ + ab + i * seite, (bis - i) * seite, MADV_DONTNEED);
+      }
     }
     if (stand >= 0) ::close(stand);
   }
