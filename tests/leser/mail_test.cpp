@@ -106,6 +106,30 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
   EXPECT_EQ(ok(tamrek_app::message(leser, "", "1")), std::nullopt);  // an empty account is one of its own
 }
 
+TEST_F(LeserTest, WerEineListeHatBekommtNurWasAndersIst) {
+  for (int i = 1; i <= 4; ++i) ok(upsert_message(store, nachricht(std::to_string(i), i)));
+  const auto lesen = [&](const std::vector<uint64_t>& kennt) {
+    return ok(base::from_json<ListenneuesDto>(ok(listenneues_json(leser, {}, "eingang", 10, 0, kennt)).text));
+  };
+  const ListenneuesDto erste = lesen({});
+  EXPECT_THAT(erste.reihe, ElementsAre(-1, -1, -1, -1));
+  ASSERT_THAT(erste.staende, testing::SizeIs(4));
+  EXPECT_THAT(lesen(erste.staende).reihe, ElementsAre(0, 1, 2, 3));
+
+  // One arrives, one goes, and one is read.
+  ok(upsert_message(store, nachricht("5", 5)));
+  ok(delete_message(store, "ich@firma.de", "3"));
+  auto gelesen = nachricht("1", 1);
+  gelesen.is_read = !gelesen.is_read;
+  ok(upsert_message(store, gelesen));
+  const ListenneuesDto zweite = lesen(erste.staende);
+  EXPECT_THAT(zweite.reihe, ElementsAre(-1, 0, 2, -1));
+  ASSERT_THAT(zweite.neue, testing::SizeIs(2));
+  EXPECT_EQ(zweite.neue[0].id, "5");
+  EXPECT_EQ(zweite.neue[1].id, "1");
+  EXPECT_NE(zweite.staende[1], erste.staende[3]);
+}
+
 TEST_F(LeserTest, OhneHauptkontoIstAllesLeerAberNichtsFalsch) {
   ok(upsert_message(store, nachricht("1", 5)));
   ok(set_meta(store, "ms_konto", " "));

@@ -235,6 +235,7 @@ TEST(Befehle, are_called_by_the_pages) {
       "assist_vorhanden",     // assist_marken says more
       "aufgabenordner_rang",  // the folders stand in the provider's order
       "dokument_zeigbar",     // the pages know it by the name
+      "messages",             // they take what is new of it
       "sync_stand",           // the pages wait for news instead
       "werkzeug_rechte",      // a plugin's rights stand in plugin_liste
   });

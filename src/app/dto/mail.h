@@ -54,6 +54,15 @@ struct Jsonliste {
   std::string json() && { return std::move(text); }
 };
 
+// A list for somebody who has most of it: for each row the place where they have it, or -1 for the next of
+// the new ones.
+struct ListenneuesDto {
+  std::vector<int64_t> reihe;
+  std::vector<MessageDto> neue;
+  std::vector<uint64_t> staende;  // a number for each of the new ones, by which the caller names it later
+  FIELDS(reihe, neue, staende)
+};
+
 struct MessageDetailDto : MessageDto {
   std::vector<std::string> body;  // the plain text in paragraphs
   std::optional<std::string> html;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <limits>
 #include <map>
+#include <unordered_map>
 
 #include "app/dto/abgleich.h"
 #include "app/dto/konto.h"
@@ -8,6 +9,7 @@
 #include "app/konto.h"
 #include "app/leser/dto.h"
 #include "app/leser/mail.h"
+#include "base/bytes.h"
 #include "base/unicode.h"
 #include "core/grenzen.h"
 #include "core/postfachart.h"
@@ -146,6 +148,32 @@ Result<Jsonliste> messages_json(Store& store, const Kontowahl& konto,
   TRY(nachrichtenliste(store, TRY(gemeintes_konto(store, konto)), folder, n, anhaengen, ab));
   liste.text += ']';
   return liste;
+}
+
+Result<Jsonliste> listenneues_json(Store& store, const Kontowahl& konto,
+                                   const std::optional<std::string>& folder, uint32_t n, uint32_t ab,
+                                   const std::vector<uint64_t>& kennt) {
+  std::unordered_map<uint64_t, size_t> plaetze;
+  for (size_t i = 0; i < kennt.size(); ++i) plaetze.emplace(kennt[i], i);
+  std::string reihe, neue, staende;
+  const auto anhaengen = [&](tamrek_store::MessageRow zeile) {
+    const size_t ende = neue.size();
+    neue += neue.empty() ? "" : ",";
+    const size_t beginn = neue.size();
+    base::write_json(neue, to_dto(std::move(zeile)));
+    // All digits of it fit into a number of the page.
+    const uint64_t stand = base::fnv1a(std::string_view(neue).substr(beginn)) >> 11;
+    reihe += reihe.empty() ? "" : ",";
+    if (const auto bekannt = plaetze.find(stand); bekannt != plaetze.end()) {
+      neue.resize(ende);
+      reihe += std::to_string(bekannt->second);
+      return;
+    }
+    reihe += "-1";
+    staende += (staende.empty() ? "" : ",") + std::to_string(stand);
+  };
+  TRY(nachrichtenliste(store, TRY(gemeintes_konto(store, konto)), folder, n, anhaengen, ab));
+  return Jsonliste{R"({"reihe":[)" + reihe + R"(],"neue":[)" + neue + R"(],"staende":[)" + staende + "]}"};
 }
 
 Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& konto, std::string_view id) {

@@ -32,6 +32,10 @@ Result<std::vector<MessageDto>> messages(Store& store, const Kontowahl& konto,
 Result<Jsonliste> messages_json(Store& store, const Kontowahl& konto,
                                 const std::optional<std::string>& folder, uint32_t n,
                                 uint32_t ab = 0);  // without the newest `ab`
+// Writes a `ListenneuesDto`. `kennt` are the numbers of the rows that the caller has.
+Result<Jsonliste> listenneues_json(Store& store, const Kontowahl& konto,
+                                   const std::optional<std::string>& folder, uint32_t n, uint32_t ab,
+                                   const std::vector<uint64_t>& kennt);
 Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& konto, std::string_view id);
 Result<BestandDto> bestand(Store& store, const Kontowahl& konto, int64_t now);
 

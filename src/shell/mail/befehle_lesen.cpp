@@ -67,6 +67,20 @@ Result<Nachrichtenliste> messages(AppState& state, Listenwahl wahl) {
       messages_json(*TRY(sperren(*state.ansicht)), wahl.konto, wahl.folder, anzahl, wahl.ab.value_or(0)))};
 }
 
+// Most of what a page has is as it was whenever it asks again.
+struct Listenfrage : Listenwahl {
+  std::vector<uint64_t> kennt;
+  FIELDS_AFTER(Listenwahl, kennt)
+};
+struct Listenneues : Jsonliste {
+  using Inhalt = tamrek_app::ListenneuesDto;
+};
+Result<Listenneues> messages_neu(AppState& state, Listenfrage wahl) {
+  const uint32_t anzahl = std::min(wahl.anzahl.value_or(listenlaenge), listenlaenge);
+  return Listenneues{TRY(listenneues_json(*TRY(sperren(*state.ansicht)), wahl.konto, wahl.folder, anzahl,
+                                          wahl.ab.value_or(0), wahl.kennt))};
+}
+
 // Has a connection of its own, for gathering the addresses may take a while.
 Result<std::vector<AdresseDto>> adressen(AppState& state) {
   return tamrek_app::adressen(*TRY(sperren(*state.zweitleser)));
@@ -207,6 +221,7 @@ BEFEHLE(lesen) {
       befehl("folders", folders, "konto").nebenher().abriss("Die Ordnerliste liess sich nicht holen: "),
       befehl("message", message, "id", "konto"),
       befehl("messages", messages).nebenher().abriss("Die Liste liess sich nicht holen: "),
+      befehl("messages_neu", messages_neu).nebenher().abriss("Die Liste liess sich nicht holen: "),
       befehl("suche", suche).nebenher(),  // may ask a model
   };
 }

@@ -35,16 +35,36 @@ const ERSTE = 100;
 const STUECK = 2500;
 const HOECHSTENS = 10_000;
 
-/** The first screen at once, and the rest in pieces that leave the page free for the user. */
+/**
+ * The program's number for each row as it came. A list that is asked for again names what is here, and only what has
+ * changed since comes anew. A row that was changed here is another object and has none.
+ */
+const staende = new WeakMap<Nachricht, number>();
+
+async function liesNeues(
+  frage: { folder: string; konto: string; ab: number; anzahl: number },
+  da: readonly Nachricht[],
+): Promise<readonly Nachricht[]> {
+  const kennt = da.map((z) => staende.get(z) ?? 0);
+  const { reihe, neue, staende: nummern } = await befehle.messages_neu({ ...frage, kennt });
+  neue.forEach((z, i) => staende.set(z, nummern[i]!));
+  if (reihe.length === da.length && reihe.every((platz, i) => platz === i)) return da;
+  let naechste = 0;
+  return reihe.map((platz) => (platz < 0 ? neue[naechste++] : da[platz])!);
+}
+
+/** The first screen at once, and the rest in pieces that leave the page free for the user. `da` is what is shown. */
 async function liesZeilen(
   wo: { folder: string; konto: string },
+  da: readonly Nachricht[],
   gilt: () => boolean,
   zeigeErste: (zeilen: readonly Nachricht[]) => void,
 ): Promise<readonly Nachricht[]> {
+  if (da.length > ERSTE) return liesNeues({ ...wo, ab: 0, anzahl: HOECHSTENS }, da);
   // A message that arrives meanwhile moves the others on, and one of them comes twice.
   const zeilen = new Map<string, Nachricht>();
   for (let ab = 0, anzahl = ERSTE; ab < HOECHSTENS; ab += anzahl, anzahl = STUECK) {
-    const stueck = await befehle.messages({ ...wo, ab, anzahl });
+    const stueck = await liesNeues({ ...wo, ab, anzahl }, da);
     for (const z of stueck) if (!zeilen.has(z.id)) zeilen.set(z.id, z);
     if (stueck.length < anzahl || !gilt()) break;
     if (!ab) zeigeErste([...zeilen.values()]);
@@ -72,6 +92,7 @@ export async function ladeListe(): Promise<void> {
   try {
     const zeilen = await liesZeilen(
       { folder: ordner, konto },
+      vorher.zeilen ?? [],
       () => meiner === lauf && stand === aenderungen,
       (erste) => {
         if (vorher.zeilen || unterwegs) return;
