@@ -1,5 +1,5 @@
-// A window with an empty page and nothing else: what the program's own window is compared with. Ctrl+R opens
-// another one with an empty text to write in, Escape closes it.
+// A window with an empty page and nothing else: what the program's own window is compared with. A click
+// changes its colour. Ctrl+R opens another one with an empty text to write in, Escape closes it.
 //
 //   bench_fenster FOLDER    keeps the page's storage in this folder and runs until it is ended
 #include <cstdio>
@@ -8,14 +8,16 @@
 
 namespace {
 
-constexpr const char* seite = R"(<!doctype html><title></title>
+constexpr const char* seite = R"(<!doctype html><title></title><style>[an] { background: lavender }</style>
 <script>
 const zeige = (art) => {
-  if (art !== "brief") return;
+  // The engine takes its time with a page that holds nothing to read yet.
+  if (art !== "brief") return void (document.body.textContent = "Leer ".repeat(100));
   document.body.style.background = "ivory";  // who watches can tell the windows apart
   document.body.innerHTML = "<div contenteditable style='font: 11pt Carlito'><br></div>";
   document.body.firstChild.focus();
 };
+addEventListener("click", () => document.documentElement.toggleAttribute("an"));
 addEventListener("keydown", (e) => {
   if (e.key === "r" && e.ctrlKey) fetch("/auf");
   if (e.key === "Escape") fetch("/zu");
