@@ -38,6 +38,28 @@ test("what arrives while another view is shown stands in the list afterwards", a
   await seite.locator(".qd-zeile", { hasText: "Derweil gekommen" }).waitFor();
 });
 
+test("what was seen comes back as it was, and the next view is drawn before the click", async () => {
+  const ordner = (name) => seite.getByRole("treeitem", { name }).first();
+  const eingang = seite.getByRole("listbox", { name: /Posteingang/ }).getByRole("option");
+  await eingang.first().waitFor();
+  await ordner(/^Gesendete/).click();
+  await seite.getByRole("listbox", { name: /Gesendete/ }).waitFor();
+  const weiter = await halteAuf(seite, "messages");
+  await ordner(/^Posteingang/).click();
+  await eingang.first().waitFor();
+  await weiter();
+
+  await seite.getByRole("button", { name: /^Kontakte/ }).hover();
+  await seite.locator("[data-gruppe=kontakte]").waitFor({ state: "attached" });
+  await seite.getByRole("button", { name: /^Kalender/ }).click();
+  // The folders take in that they aren't shown. Their view keeps its place all the same.
+  const post = seite.locator("[data-gruppe=mail]");
+  await bis(async () => (await post.locator("[role=treeitem][aria-selected=true]").count()) === 0);
+  for (const ruhende of [post, seite.locator("[data-gruppe=kontakte]")])
+    assert.ok(await ruhende.evaluate((e) => e.offsetWidth > 0));
+  await ansicht("E-Mail");
+});
+
 test("a message can be archived from a window that doesn't know the folders yet", async () => {
   const zeile = seite.locator(".qd-zeile", { hasText: "Derweil gekommen" });
   const weiter = await halteAuf(p.kontext, "folders");

@@ -9,6 +9,9 @@ interface Weg {
 
 export const weg = speicher<Weg>({ id: liesSeite("ansicht.haupt", "mail"), seite: null });
 
+/** The view that will probably be shown next: the pointer is over its button. */
+export const absehbar = speicher<string | null>(null);
+
 /** Without a page the view comes back as it was left. */
 export function zeige(id: string, seite = weg.lies().seite): void {
   merkeSeite("ansicht.haupt", id);

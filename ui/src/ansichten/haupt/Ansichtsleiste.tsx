@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
 import { useHeute } from "../../grund/zeit";
@@ -6,7 +6,7 @@ import { Ikone } from "../../teile/Ikone";
 import { ladeBestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
 import { beiAenderung } from "../../zustand/takte";
-import { weg, zeige } from "../../zustand/weg";
+import { absehbar, weg, zeige } from "../../zustand/weg";
 import { alleAnsichten, type Hauptansicht, type Zahl } from "./ansichten";
 import "./Ansichtsleiste.css";
 
@@ -38,6 +38,7 @@ const HOECHSTENS = { neu: 99, spaet: 99, bestand: 999 };
 
 function Eintrag({ ansicht: a, an }: { ansicht: Hauptansicht; an: boolean }) {
   const { anzahl, art, was } = (a.useZahl ?? keineZahl)();
+  const uhr = useRef<ReturnType<typeof setTimeout>>(undefined);
   const name = anzahl ? `${a.titel}: ${zahl(anzahl)} ${was ?? ""}`.trim() : a.titel;
   return (
     <button
@@ -46,6 +47,8 @@ function Eintrag({ ansicht: a, an }: { ansicht: Hauptansicht; an: boolean }) {
       aria-label={name}
       aria-current={an ? "page" : undefined}
       title={a.taste ? `${name} (${a.taste})` : name}
+      onPointerEnter={() => (uhr.current = setTimeout(() => absehbar.setze(a.id), 40))}
+      onPointerLeave={() => clearTimeout(uhr.current)}
       onClick={(e) => {
         // Whoever comes with the mouse goes on with the keys of the view.
         if (e.detail) e.currentTarget.blur();

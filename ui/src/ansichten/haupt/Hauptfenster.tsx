@@ -12,7 +12,7 @@ import {
   type ReactNode,
 } from "react";
 import { useTasten, type Aktionen } from "../../teile/aktionen";
-import { erstDasBild } from "../../grund/bild";
+import { erstDasBild, kommendesBild } from "../../grund/bild";
 import { useSpeicher } from "../../grund/speicher";
 import { Auffang } from "../../teile/Auffang";
 import { setzeEntfernen } from "../../zustand/hinweise";
@@ -45,7 +45,7 @@ import { vergissGesehene } from "./liegengeblieben";
 import { NeuAnmelden } from "../start/NeuAnmelden";
 import { Hinweisleiste } from "./Hinweisleiste";
 import { Kopf } from "./Kopf";
-import { weg, zeige } from "../../zustand/weg";
+import { absehbar, weg, zeige } from "../../zustand/weg";
 import "./Hauptfenster.css";
 
 setzeEntfernen(entferneKonto);
@@ -91,34 +91,70 @@ const Inhaltsplatz = memo(function Inhaltsplatz({ Inhalt }: { Inhalt: ComponentT
   );
 });
 
-/** Comes with its first showing. Then it is only hidden while others are shown, if it stays at all. */
-function Platz({ an, bleibt, children }: { an: boolean; bleibt?: boolean; children: ReactNode }) {
-  const [gezeigt, setGezeigt] = useState(an);
-  if (an && !gezeigt) setGezeigt(true);
-  return (an || (gezeigt && bleibt)) && <Activity mode={an ? "visible" : "hidden"}>{children}</Activity>;
+interface Platzeigenschaften {
+  an: boolean;
+  bleibt?: boolean;
+  /** Is drawn while it is still hidden, to stand at once when it is shown. */
+  bald?: boolean;
+  children: ReactNode;
 }
+
+/** Comes with its first showing. Then it is only hidden while others are shown, if it stays at all. */
+function Platz({ an, bleibt, bald, children }: Platzeigenschaften) {
+  const [da, setDa] = useState(an);
+  if ((an || (bald && bleibt)) && !da) setDa(true);
+  return (an || (da && bleibt)) && <Activity mode={an ? "visible" : "hidden"}>{children}</Activity>;
+}
+
+const ruhendeIn = (ort: HTMLElement, gezeigt: string) =>
+  ([...ort.children] as HTMLElement[]).filter((a) => a.dataset.gruppe !== gezeigt);
 
 /**
  * React hides with `display: none`. That throws away where everything stands, and to find it again takes longer than
- * to paint it. So what rests keeps its place, beside the window, unless that gets another size meanwhile.
+ * to paint it. So what rests keeps its place, beside the window.
  */
-function lasseRuhen(ort: HTMLElement | null, gezeigt: string): (() => void) | undefined {
-  const ansichten = [...(ort?.children ?? [])] as HTMLElement[];
-  const ruhende = ansichten.filter((a) => a.dataset.gruppe !== gezeigt);
-  for (const a of ansichten) {
-    const ruht = ruhende.includes(a);
-    a.toggleAttribute("data-ruht", ruht);
-    if (!ruht) a.style.visibility = "";
-    else if (a.style.getPropertyPriority("display")) a.style.display = ""; // React's, not the one from below
+function lasseRuhen(ort: HTMLElement, gezeigt: string): void {
+  for (const a of ruhendeIn(ort, gezeigt)) {
+    a.toggleAttribute("data-ruht", true);
+    if (a.style.getPropertyPriority("display")) a.style.display = ""; // React's, not the one from below
   }
-  if (!ruhende.length) return undefined;
-  // Neither keys nor a screen reader find it there. That takes a while to work out.
+}
+
+/** Comes before anything in the view asks where it stands, or asks the program for something. */
+function holeHervor(ort: HTMLElement, gezeigt: string): void {
+  void erstDasBild();
+  lasseRuhen(ort, gezeigt);
+  for (const a of ort.children as HTMLCollectionOf<HTMLElement>) {
+    if (a.dataset.gruppe !== gezeigt) continue;
+    a.removeAttribute("data-ruht");
+    a.style.visibility = "";
+  }
+}
+
+/** React hides a view once more when it changes while it rests, and one that is drawn ahead. */
+function hueteRuhende(ort: HTMLElement, gezeigt: string): () => void {
+  let stehtDasBild = false;
+  const huete = () => {
+    lasseRuhen(ort, gezeigt);
+    for (const a of ruhendeIn(ort, gezeigt)) {
+      // Neither keys nor a screen reader find it there. That takes a while to work out.
+      if (stehtDasBild && a.style.visibility !== "hidden") a.style.visibility = "hidden";
+      wacht.observe(a, { attributeFilter: ["style"] });
+    }
+  };
+  const wacht = new MutationObserver(huete);
+  wacht.observe(ort, { childList: true });
   let giltNoch = true;
-  void erstDasBild().then(() => giltNoch && ruhende.forEach((a) => (a.style.visibility = "hidden")));
-  const vergissPlaetze = () => ruhende.forEach((a) => (a.style.display = "none"));
-  addEventListener("resize", vergissPlaetze, { once: true });
+  void Promise.resolve(kommendesBild()).then(() => {
+    stehtDasBild = true;
+    if (giltNoch) huete();
+  });
+  // With another size nothing would stay where it is.
+  const vergissPlaetze = () => ruhendeIn(ort, gezeigt).forEach((a) => (a.style.display = "none"));
+  addEventListener("resize", vergissPlaetze);
   return () => {
     giltNoch = false;
+    wacht.disconnect();
     removeEventListener("resize", vergissPlaetze);
   };
 }
@@ -164,9 +200,13 @@ export function Hauptfenster() {
   const ansicht = ansichten.find((a) => a.id === id) ?? ansichten[0]!;
   const gruppen = useMemo(() => gruppiert(ansichten), [ansichten]);
   const hier = gruppen.find((g) => g.includes(ansicht))!;
+  const naechste = useSpeicher(absehbar);
   const zuletzt = useRef(new Map<string, string>());
   const ansichtsort = useRef<HTMLDivElement>(null);
-  useInsertionEffect(() => lasseRuhen(ansichtsort.current, hier[0].id), [hier]);
+  useInsertionEffect(() => {
+    if (ansichtsort.current) holeHervor(ansichtsort.current, hier[0].id);
+  }, [hier[0].id]);
+  useEffect(() => hueteRuhende(ansichtsort.current!, hier[0].id), [hier[0].id]);
   useEffect(starteHaupttakte, []);
   useEffect(starteGastgeber, []);
   useEffect(ladeAnsichten, []);
@@ -195,8 +235,16 @@ export function Hauptfenster() {
               const an = gruppe === hier;
               if (an) zuletzt.current.set(gruppe[0].id, ansicht.id);
               return (
-                <Platz key={gruppe[0].id} an={an} bleibt={gruppe.some((a) => a.bleibt)}>
-                  <Ansichtsgruppe gruppe={gruppe} gezeigt={zuletzt.current.get(gruppe[0].id) ?? ""} />
+                <Platz
+                  key={gruppe[0].id}
+                  an={an}
+                  bleibt={gruppe.some((a) => a.bleibt)}
+                  bald={gruppe[0].id === naechste}
+                >
+                  <Ansichtsgruppe
+                    gruppe={gruppe}
+                    gezeigt={zuletzt.current.get(gruppe[0].id) ?? gruppe[0].id}
+                  />
                 </Platz>
               );
             })}

@@ -101,14 +101,16 @@ export function Wochenraster({
 
   // Scroll bars take room on some systems: the head keeps in line with the columns.
   const [leiste, setLeiste] = useState(leistenbreite);
-  useEffect(() => {
+  useLayoutEffect(() => {
     const kasten = rollt.current!;
-    const messe = new ResizeObserver(() => {
+    const messe = () => {
       // While the view is hidden it has no width.
       if (kasten.offsetWidth) setLeiste((leistenbreite = kasten.offsetWidth - kasten.clientWidth));
-    });
-    messe.observe(kasten);
-    return () => messe.disconnect();
+    };
+    messe();
+    const waechter = new ResizeObserver(messe);
+    waechter.observe(kasten);
+    return () => waechter.disconnect();
   }, []);
 
   const spalten = useMemo(

@@ -23,12 +23,22 @@ let nachholen = false;
 export async function mitAenderung<T>(sende: () => Promise<T>): Promise<T> {
   aenderungen++;
   unterwegs++;
+  verlassene.clear();
   try {
     return await sende();
   } finally {
     unterwegs--;
     if (!unterwegs && nachholen) void ladeListe();
   }
+}
+
+/** Folders that were left, by account and id: who comes back sees them as they were, and then what is new. */
+const verlassene = new Map<string, Liste>();
+const HOECHSTENS_VERLASSEN = 2;
+
+function verlasse(l: Liste): void {
+  verlassene.set(`${l.konto}/${l.ordner}`, l);
+  if (verlassene.size > HOECHSTENS_VERLASSEN) verlassene.delete(verlassene.keys().next().value!);
 }
 
 const ERSTE = 100;
@@ -151,8 +161,12 @@ export function waehleOrdner(konto: string, ordner: string): void {
 function oeffneOrdner(konto: string, ordner: string): void {
   const da = liste.lies();
   if (da?.konto === konto && da.ordner === ordner) return;
+  if (da?.zeilen && !da.fehler) verlasse(da);
+  const gesehen = verlassene.get(`${konto}/${ordner}`);
+  verlassene.delete(`${konto}/${ordner}`);
+  if (gesehen) void erstDasBild();
   offen.setze(null);
-  liste.setze({ konto, ordner, vermerkt: KEINE, marken: new Map(), fehler: null, laedt: true });
+  liste.setze(gesehen ?? { konto, ordner, vermerkt: KEINE, marken: new Map(), fehler: null, laedt: true });
   void ladeListe();
 }
 
@@ -181,6 +195,7 @@ export function waehleEingang(): void {
 
 export function aendereZeile(bezug: Bezug, neu: Partial<Nachricht>): void {
   vergissBereite();
+  verlassene.clear();
   if (neu.isRead !== undefined) aendereTreffer(bezug, neu.isRead);
   liste.setze((l) => {
     if (!l?.zeilen || l.konto !== bezug.konto) return l;
