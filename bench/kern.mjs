@@ -2,8 +2,9 @@
 // list, and a small change. The columns: the longest wait, and what 1 % of them wait at least. The row "nothing" is what
 // the machine itself makes them wait.
 //
-//   scripts/mit-schluesselbund node bench/kern.mjs [messages]
-import { readdir, rm, stat } from "node:fs/promises";
+//   BIN=build/release/bin scripts/mit-schluesselbund node bench/kern.mjs [messages]
+//   BIN=build/release/bin scripts/mit-schluesselbund bench/langsame-platte node bench/kern.mjs [messages]
+import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { starteProgramm } from "../tests/ui/programm.mjs";
 
@@ -118,4 +119,11 @@ await miss("removing the account", () => p.rufe("konto_entfernen", { adresse: ko
 await miss("until nothing of it lies on the disk", () => warte(async () => (await platz()) < 20e6));
 console.table(tafel);
 console.log(`files before and after the removal: ${vorher}, ${await megabytes()}`);
+console.log("who held the kernel or the database for longest, in ms:");
+const laengste = new Map();
+for (const zeile of (await readFile(join(p.daten, "leistung.log"), "utf8")).split("\n")) {
+  const [, art, ms, wer] = zeile.split("\t");
+  if (art === "gehalten") laengste.set(wer, Math.max(laengste.get(wer) ?? 0, Number(ms)));
+}
+for (const [wer, ms] of [...laengste].sort((a, b) => b[1] - a[1]).slice(0, 12)) console.log(`${ms}\t${wer}`);
 await p.beende();

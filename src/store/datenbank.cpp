@@ -4,13 +4,12 @@
 
 #include <atomic>
 #include <chrono>
-#include <map>
 #include <mutex>
 #include <shared_mutex>
 #include <thread>
 
 #include "base/haltung.h"
-#include "base/sperre.h"
+#include "store/protokoll.h"
 #include "store/rang.h"
 #include "store/rettung.h"
 
@@ -70,23 +69,13 @@ struct Datenbank::Verbindung {
   sqlite3* db;  // null: closed
 };
 
-namespace {
-
-// How many connections of this process wait to write into a file. SQLite lets them try every now and then,
-// and whoever writes much would begin again before that. So he lets those go first who wait already.
-std::atomic<int>& wartende_auf(const std::string& name) {
-  static auto& alle = *new base::Sperre<std::map<std::string, std::atomic<int>>>;  // outlives all connections
-  return (*alle.lock_trotzdem())[name];
-}
-
-}  // namespace
-
 void Datenbank::anstellen() const {
-  for (int i = 0; i < 50 && wartende_ > 0; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  for (int i = 0; i < 50 && protokoll_->wartende > 0; ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 void Datenbank::nicht_mehr_warten() {
-  if (std::exchange(wartet_, false)) --wartende_;
+  if (std::exchange(wartet_, false)) --protokoll_->wartende;
 }
 
 // While somebody else writes, for some five seconds. By itself SQLite would soon try ten times a second only,
@@ -95,7 +84,7 @@ int Datenbank::anstehen(void* selbst, int versuche) {
   constexpr std::chrono::milliseconds abstand(2), geduld(5000);
   auto& datenbank = *static_cast<Datenbank*>(selbst);
   if (versuche >= geduld / abstand || datenbank.ausgetauscht()) return 0;
-  if (!std::exchange(datenbank.wartet_, true)) ++datenbank.wartende_;
+  if (!std::exchange(datenbank.wartet_, true)) ++datenbank.protokoll_->wartende;
   std::this_thread::sleep_for(abstand);
   datenbank.schreibt_seit_ = std::chrono::steady_clock::now();
   return 1;
@@ -108,11 +97,20 @@ void Datenbank::freigegeben() {
     tamrek::leistung::gehalten(file().filename().string(), gehalten_);
 }
 
-// The change is stored, and others may write again while this one empties the log.
-int Datenbank::nach_dem_schreiben(void* selbst, sqlite3* db, const char* name, int seiten) {
+// The change is stored, and others may write again.
+int Datenbank::nach_dem_schreiben(void* selbst, sqlite3*, const char*, int seiten) {
   auto& datenbank = *static_cast<Datenbank*>(selbst);
   datenbank.freigegeben();
-  if (seiten >= datenbank.protokoll_bis_) sqlite3_wal_checkpoint(db, name);
+  if (seiten < datenbank.protokoll_bis_) return SQLITE_OK;
+  const auto leeren = [&protokoll = *datenbank.protokoll_, name = datenbank.name_] {
+    sqlite3* eigene = nullptr;
+    if (verbinden(name.c_str(), SQLITE_OPEN_READWRITE, eigene) == SQLITE_OK) protokoll.leeren(eigene);
+    trennen(eigene);
+  };
+  if (datenbank.wartet_auf_platte_ && seiten >= 3 * datenbank.protokoll_bis_)
+    leeren();
+  else
+    datenbank.protokoll_->nebenher(leeren);
   return SQLITE_OK;
 }
 
@@ -132,6 +130,10 @@ bool Datenbank::veraltet() const {
 
 bool Datenbank::ausgetauscht() const {
   return veraltet() && !in_transaction();
+}
+
+void Datenbank::vorab_sichern() {
+  if (on_disk() && !in_transaction()) protokoll_sichern(db_);
 }
 
 int Datenbank::verbinden(const char* name, int flags, sqlite3*& db) {
@@ -230,7 +232,7 @@ Datenbank::Datenbank(sqlite3* db, std::string name, int flags, uint64_t austausc
       flags_(flags),
       austausch_(austausch),
       verbindung_(std::make_shared<Verbindung>()),
-      wartende_(wartende_auf(name_)) {
+      protokoll_(Protokoll::von(name_)) {
   verbindung_->db = db;
 }
 

@@ -131,6 +131,8 @@ private:
 // words: `sonst`.
 std::string ursache(int art, const char* sonst = "");
 
+class Protokoll;
+
 class Datenbank {
 public:
   static Result<std::unique_ptr<Datenbank>> open(const std::filesystem::path& pfad);
@@ -143,8 +145,13 @@ public:
   bool on_disk() const { return !file().empty(); }
   std::filesystem::path file() const;  // empty: in memory
   Result<void> use_write_ahead_log();
-  // After a change, a log of so many pages is emptied into the file.
+  // After a change, a log of so many pages is emptied into the file, beside whoever made it.
   void protokoll_bis(int seiten) { protokoll_bis_ = seiten; }
+  // For whoever writes much: he waits when it has become much longer, for then the disk can't follow.
+  void auf_platte_warten() { wartet_auf_platte_ = true; }
+  Protokoll& protokoll() { return *protokoll_; }
+  // Before a transaction that waits for the disk: then it has little left to wait for.
+  void vorab_sichern();
 
   // Parameters are texts, integers, booleans, optionals of them for NULL, lists, and records for as many of
   // them as they have FIELDS.
@@ -317,11 +324,12 @@ private:
   std::shared_ptr<Verbindung> verbindung_;  // what abbrecher() hands out
   std::unordered_map<const char*, sqlite3_stmt*> bereit_;
   int protokoll_bis_ = 1000;
+  bool wartet_auf_platte_ = false;
   // Since when nobody else can write, while this connection does; how long that was the last time.
   std::optional<std::chrono::steady_clock::time_point> schreibt_seit_;
   std::chrono::steady_clock::duration gehalten_{};
   void freigegeben();
-  std::atomic<int>& wartende_;  // of all connections to the file
+  std::shared_ptr<Protokoll> protokoll_;
   bool wartet_ = false;
   void anstellen() const;
   void nicht_mehr_warten();

@@ -1,5 +1,6 @@
 #include "store/datenbank.h"
 #include "store/loeschen.h"
+#include "store/protokoll.h"
 #include "store/schema.h"
 #include "store/suche.h"
 #include "store/textindex.h"
@@ -64,6 +65,7 @@ Result<void> Store::spuren_tilgen() {
 }
 
 Result<void> Store::protokoll_leeren() {
+  const auto lock = db_->protokoll().fuer_sich();
   TRY(db_->run("PRAGMA wal_checkpoint(PASSIVE)"));  // most of it while others go on writing
   // Whoever reads for long keeps the rest until the program ends, but nobody from writing.
   TRY(db_->run("PRAGMA busy_timeout = 100"));

@@ -43,6 +43,7 @@ Result<void> Store::gebuendelt(const std::function<Result<void>()>& arbeit) {
 }
 
 Result<void> Store::dauerhaft(const std::function<Result<void>()>& arbeit) {
+  db_->vorab_sichern();
   TRY(db_->run("PRAGMA synchronous = FULL"));
   auto ergebnis = gebuendelt(arbeit);
   TRY(db_->run("PRAGMA synchronous = NORMAL"));
@@ -50,12 +51,8 @@ Result<void> Store::dauerhaft(const std::function<Result<void>()>& arbeit) {
 }
 
 Result<void> Store::fuer_grosse_mengen() {
+  db_->auf_platte_warten();
   return db_->run("PRAGMA cache_size = -32000");  // KiB
-}
-
-Result<void> Store::fuer_kleine_aenderungen() {
-  db_->protokoll_bis(16000);  // in case that nobody else does it
-  return {};
 }
 
 std::function<void()> Store::abbrecher() const {

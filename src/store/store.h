@@ -44,11 +44,9 @@ public:
   // For other threads, at any time: makes the operation that runs just now fail, if it takes long.
   std::function<void()> abbrecher() const;
 
-  // For a connection that writes much and doesn't live long: keeps more of the file in memory.
+  // For a connection that writes much and doesn't live long: keeps more of the file in memory, and waits for
+  // a slow disk.
   Result<void> fuer_grosse_mengen();
-  // For one that others wait for: leaves it to the rest to empty the log into the file, which takes a slow
-  // disk seconds.
-  Result<void> fuer_kleine_aenderungen();
   // For one that calls spuren_tilgen() after it has deleted much.
   Result<void> fuer_das_entfernen();
 

@@ -130,6 +130,14 @@ TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
   EXPECT_EQ(befund(ordner.datei()), "ok");
 }
 
+TEST(Gleichzeitig, ALongLogIsEmptiedWithoutTheOneWhoWrites) {
+  const Ordner ordner;
+  Store store = ok(Store::open(ordner.datei()));
+  const std::string text(100'000, 'x');
+  for (int i = 0; i < 300; ++i) ok(set_meta(store, std::to_string(i), text));
+  EXPECT_TRUE(bald([&] { return std::filesystem::file_size(ordner.datei()) > 100 * text.size(); }));
+}
+
 TEST(Gleichzeitig, OthersWriteWhileAMailboxIsRemoved) {
   Ordner ordner;
   Store store = ok(Store::open(ordner.datei()));

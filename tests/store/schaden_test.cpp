@@ -39,7 +39,7 @@ public:
     for (int i = 0; i < 300; ++i) ok(upsert_message(store, nachricht("m" + std::to_string(i))));
     notieren(store, 0, gesicherte);
     ok(aufgabe_merken(store, {.id = "a1", .account = "konto", .title = "Aufgabe"}));
-    sql(lebend.datei(), "PRAGMA wal_checkpoint(TRUNCATE)");
+    ok(ok(Store::open(lebend.datei())).protokoll_leeren());
     ok(notiz_merken(store, {.id = "n0", .account = "konto", .title = "neuer"}));
     ok(sicherheitskopie_erneuern(lebend.datei()));
     notieren(store, gesicherte, gesicherte + spaetere);

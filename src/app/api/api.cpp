@@ -40,7 +40,6 @@ Api::~Api() = default;
 Result<Api> Api::bauen(const Verzeichnis& datenverzeichnis, std::unique_ptr<Backend> backend,
                        const std::string& konto) {
   Store store = datenverzeichnis ? TRY(store_oeffnen(*datenverzeichnis)) : TRY(Store::open_in_memory());
-  TRY(store.fuer_kleine_aenderungen());
   if (datenverzeichnis) TRY(kernrecht_nehmen(*datenverzeichnis));
   const auto breite =
       base::parse_u32(meta(store, "llm_einbett_breite").value_or("").value_or("")).value_or(0);

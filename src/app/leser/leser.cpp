@@ -8,7 +8,6 @@ using tamrek_store::Store;
 
 Result<Leser> Leser::oeffnen(const std::filesystem::path& datenverzeichnis) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
-  TRY(store.fuer_kleine_aenderungen());
   return Leser(std::move(store));
 }
 
