@@ -16,6 +16,7 @@
 #include "base/result.h"
 #include "base/umgebung.h"
 #include "fenster/webkit/ansicht.h"
+#include "fenster/webkit/bildspeicher.h"
 #include "fenster/webkit/frage.h"
 #include "fenster/webkit/masse.h"
 #include "fenster/webkit/seitenwacht.h"
@@ -56,6 +57,7 @@ public:
     base::nur_hier_setzen("GTK_A11Y", "none");
     bildschirm_ = gtk_init_check();
     if (!bildschirm_) return;
+    if (!hat_grafikkarte()) bildspeicher_behalten();
     vorleser_.emplace();
     beigaben_register_resource();
     gtk_icon_theme_add_resource_path(gtk_icon_theme_get_for_display(gdk_display_get_default()),
