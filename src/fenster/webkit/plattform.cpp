@@ -1,5 +1,6 @@
 #include "fenster/webkit/plattform.h"
 
+#include <dlfcn.h>
 #include <glib-unix.h>
 #include <gtk/gtk.h>
 
@@ -41,12 +42,28 @@ constexpr guint laengstens_unsichtbar = 700;
 
 constexpr const char* kein_bildschirm = "Es ist kein Bildschirm erreichbar (DISPLAY, WAYLAND_DISPLAY).";
 
+// Without a graphics card only the processes of the pages need the software that stands in for one. To load
+// it here, too, would take a tenth of a second and a lot of memory. EGL looks for drivers once: now, as long
+// as no other thread reads the environment.
+void ohne_ersatzkarte() {
+  constexpr const char* treiber = "__EGL_VENDOR_LIBRARY_FILENAMES";
+  constexpr int erweiterungen = 0x3055;  // EGL_EXTENSIONS
+  if (std::getenv(treiber)) return;
+  setenv(treiber, "/dev/null", 1);
+  void* egl = dlopen("libEGL.so.1", RTLD_NOW);
+  if (auto* fragen =
+          egl ? reinterpret_cast<const char* (*)(void*, int)>(dlsym(egl, "eglQueryString")) : nullptr)
+    fragen(nullptr, erweiterungen);
+  unsetenv(treiber);
+}
+
 class WebkitPlattform : public Plattform {
 public:
   explicit WebkitPlattform(std::filesystem::path speicher) : speicher_(std::move(speicher)) {
     g_set_prgname("qxv-vemra");
     g_set_application_name("QXV Vemra");
     if (!hat_grafikkarte()) {
+      ohne_ersatzkarte();
       // GTK would emulate a graphics card, too, here and in the process of the pages.
       base::nur_hier_setzen("GDK_DEBUG", "gl-disable");
       // The picture of a window is copied for each frame. When its memory comes from the system anew each
