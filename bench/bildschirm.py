@@ -123,13 +123,13 @@ def stands(seen):
 
 
 @contextlib.contextmanager
-def running(program, *arguments, inside=()):
-    """A program that has come to rest, with a page kept ready for the next window."""
+def running(program, *arguments, inside=(), rest=READY_AFTER):
+    """A program that has come to rest after so many seconds, with a page kept ready for the next window."""
     process = subprocess.Popen(
         list(map(str, [*inside, program, *arguments])), stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL
     )
     try:
-        time.sleep(READY_AFTER)
+        time.sleep(rest)
         yield
     finally:
         # What it was started inside would end and leave it running.
