@@ -12,9 +12,7 @@ void bildspeicher_behalten() {
 #ifdef GDK_WINDOWING_X11
   GdkDisplay* bildschirm = gdk_display_get_default();
   if (!GDK_IS_X11_DISPLAY(bildschirm)) return;
-  G_GNUC_BEGIN_IGNORE_DEPRECATIONS
   Display* x = gdk_x11_display_get_xdisplay(bildschirm);
-  G_GNUC_END_IGNORE_DEPRECATIONS
   cairo_surface_t* flaeche =
       cairo_xlib_surface_create(x, DefaultRootWindow(x), DefaultVisual(x, DefaultScreen(x)), 1, 1);
   // cairo takes as much at a time as eight pictures like the first one need, and gives it back as soon as
