@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { readdirSync, readFileSync } from "node:fs";
 import react from "@vitejs/plugin-react";
-import type { Plugin } from "vite";
+import { transformWithEsbuild, type Plugin } from "vite";
 import { defineConfig } from "vitest/config";
 
 /** The fonts also come in older formats, several megabytes that no window of ours would ever load. */
@@ -101,6 +101,13 @@ const pdfGrenzen: Plugin = {
   },
 };
 
+/** Debian's Node reads no regular expressions with the flag `v`. For older engines they are text until they run. */
+const pdfFuerJedesNode: Plugin = {
+  name: "pdf-fuer-jedes-node",
+  transform: (code, datei) =>
+    /\/pdfjs-dist\/.*\.mjs$/.test(datei) ? transformWithEsbuild(code, datei, { target: "es2022" }) : null,
+};
+
 /** `npm run probe`: the pages as they are being written, with the whole program behind them. */
 const programm: Plugin = {
   name: "programm",
@@ -115,7 +122,14 @@ const programm: Plugin = {
 export default defineConfig(({ mode, command }) => ({
   // Relative, because the window serves the files from its own scheme.
   base: "./",
-  plugins: [react(), ikonenFuerPlugins, pdfBeigaben, pdfGrenzen, ...(mode === "probe" ? [programm] : [])],
+  plugins: [
+    react(),
+    ikonenFuerPlugins,
+    pdfFuerJedesNode,
+    pdfBeigaben,
+    pdfGrenzen,
+    ...(mode === "probe" ? [programm] : []),
+  ],
   css: { postcss: { plugins: [nurWoff2, ...(command === "build" ? [nurEigeneIkonen] : [])] } },
   server: { hmr: false },
   build: {
