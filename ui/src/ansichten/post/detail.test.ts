@@ -1,10 +1,17 @@
 import { expect, test, vi } from "vitest";
 import { setzeMerker } from "./aendern";
 import { detail, oeffneDetail } from "./detail";
+import { ladeListe } from "./liste";
+import { liste, offen } from "./stand";
+
+const programm = vi.hoisted(() => ({ kennung: "heute" }));
 
 vi.mock("../../befehle", () => ({
   befehle: {
-    message: async () => ({ id: "heute", isRead: false, isFlagged: false }),
+    message: async () => ({ id: programm.kennung, isRead: false, isFlagged: false }),
+    messages_neu: async () => ({ reihe: [-1], neue: [{ id: programm.kennung }], staende: [1] }),
+    entwuerfe_vorhanden: async () => [],
+    assist_marken: async () => [],
     klick_liest: async () => true,
     markiert: async () => null,
   },
@@ -17,4 +24,16 @@ test("a message that was filed before its window opened shows what is done with 
   // The buttons beside it know only what the program has answered.
   await setzeMerker({ id: detail.lies().wert!.id, konto: "anna" }, true);
   expect(detail.lies().wert!.isFlagged).toBe(true);
+});
+
+test("a message that is filed twice while it is being opened stays the open one", async () => {
+  offen.setze({ id: "damals", konto: "anna" });
+  programm.kennung = "unterwegs";
+  await oeffneDetail("damals", "anna");
+  programm.kennung = "zurück";
+  const leer = { vermerkt: new Set<string>(), marken: new Map(), fehler: null, laedt: false };
+  liste.setze({ konto: "anna", ordner: "eingang", ...leer });
+  await ladeListe();
+  await vi.waitFor(() => expect(offen.lies()?.id).toBe("zurück"));
+  expect(detail.lies()).toMatchObject({ id: "zurück", zuerst: "damals" });
 });

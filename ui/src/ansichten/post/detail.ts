@@ -49,18 +49,12 @@ async function lade(id: string, konto: string): Promise<NachrichtVoll | null> {
   }
 }
 
-/** Answers the open message's present id when it is one of these, and goes on showing it. */
-export async function folgeUmbenannter(
-  alt: string,
-  konto: string,
-  heutige: ReadonlySet<string>,
-): Promise<string | null> {
-  const wert = await befehle.message({ id: alt, konto });
+/** The message that is shown has another id by now, perhaps not the first one since, and stays as it is. */
+export function zeigeUmbenannte(alt: string, konto: string, wert: NachrichtVoll): void {
   const d = detail.lies();
-  const zeigtSie = (d.id === alt || d.id === wert?.id) && d.konto === konto;
-  if (!wert || !heutige.has(wert.id) || !zeigtSie || !d.wert) return null;
-  detail.setze({ ...d, id: wert.id, zuerst: d.zuerst ?? alt, wert });
-  return wert.id;
+  const zeigtSie = [d.id, d.zuerst].includes(alt) || d.id === wert.id;
+  if (zeigtSie && d.konto === konto && d.wert)
+    detail.setze({ ...d, id: wert.id, zuerst: d.zuerst ?? alt, wert });
 }
 
 /** Messages that will probably be opened next, by account and id: they can be shown at once. */

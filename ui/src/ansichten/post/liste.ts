@@ -8,7 +8,7 @@ import type { Nachricht } from "../../typen";
 import type { Einschaetzung } from "../../typenDienste";
 import { findeOrdner, ladeOrdner, postfaecher } from "../../zustand/postfach";
 import { aenderungsstand, meldeAnderenFenstern } from "../../zustand/takte";
-import { detail, folgeUmbenannter, vergissBereite } from "./detail";
+import { detail, vergissBereite, zeigeUmbenannte } from "./detail";
 import { liste, offen, type Bezug, type Liste } from "./stand";
 import { aendereTreffer, nimmTreffer, schliesseSuche } from "./suche";
 
@@ -138,8 +138,10 @@ export async function ladeListe(): Promise<void> {
 async function folgeDerOffenen(konto: string, zeilen: readonly Nachricht[]): Promise<void> {
   const o = offen.lies();
   if (!o || o.konto !== konto || zeilen.some((z) => z.id === o.id)) return;
-  const id = await folgeUmbenannter(o.id, konto, new Set(zeilen.map((z) => z.id))).catch(() => null);
-  if (id && offen.lies() === o) offen.setze({ id, konto });
+  const heute = await befehle.message({ id: o.id, konto }).catch(() => null);
+  if (!heute || offen.lies() !== o || !zeilen.some((z) => z.id === heute.id)) return;
+  zeigeUmbenannte(o.id, konto, heute);
+  offen.setze({ id: heute.id, konto });
 }
 
 /** The open message shows the same marks as its row, also when another window changed them. */
