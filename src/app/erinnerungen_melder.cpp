@@ -7,6 +7,7 @@
 #include "base/result.h"
 #include "base/shutdown.h"
 #include "base/try.h"
+#include "core/zeit.h"
 #include "store/konten.h"
 #include "store/termine.h"
 
@@ -17,7 +18,8 @@ using tamrek_store::Store;
 
 namespace {
 
-constexpr int64_t zwei_tage = 2 * 86'400'000;  // whatever is due now lies within two days of now
+constexpr int64_t zwei_tage =
+    2 * tamrek_core::zeit::tag_ms;  // whatever is due now lies within two days of now
 
 Result<std::vector<std::string>> konten(Store& store) {
   return TRY(accounts(store));

@@ -1,12 +1,13 @@
 #include <unicode/ucal.h>
 
 #include "app/erinnerungen.h"
+#include "core/zeit.h"
 
 namespace tamrek_app::erinnerungen {
 
 namespace {
 
-constexpr int64_t tag = 86'400'000;
+using tamrek_core::zeit::tag_ms;
 
 struct Schliessen {
   void operator()(UCalendar* kalender) const { ucal_close(kalender); }
@@ -47,12 +48,12 @@ int64_t mitternacht(const Kalender& k, Datum datum, int64_t sonst) {
 }  // namespace
 
 int64_t ortsdatum(int64_t ms, const std::string& zone) {
-  constexpr int64_t grenze = 100'000'000 * tag;  // what calendars can compute with
+  constexpr int64_t grenze = 100'000'000 * tag_ms;  // what calendars can compute with
   if (ms < -grenze || ms > grenze) return ms;
   const Kalender hier = kalender({zone.begin(), zone.end()}, ms);
   const Kalender utc = kalender(u"Etc/UTC", ms);
   if (!hier || !utc) return ms;
-  if (ms % tag == 0) return mitternacht(hier, datum(utc), ms);
+  if (ms % tag_ms == 0) return mitternacht(hier, datum(utc), ms);
   const Datum heute = datum(hier);
   const int64_t davor = mitternacht(hier, heute, ms);
   const int64_t danach = mitternacht(hier, {heute.jahr, heute.monat, heute.tag + 1}, ms);

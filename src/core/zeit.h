@@ -8,6 +8,8 @@
 // Times as text, in UTC and without a time-zone database.
 namespace tamrek_core::zeit {
 
+inline constexpr int64_t tag_ms = 86'400'000;
+
 std::string iso_aus_zeit(int64_t ms);                           // "YYYY-MM-DDTHH:MM:SSZ"
 std::optional<int64_t> wanduhr_aus_iso(std::string_view text);  // the first 19 characters, taken as UTC
 std::optional<int64_t> zeit_aus_iso(std::string_view text);     // with fraction and a required zone

@@ -75,9 +75,9 @@ std::optional<int64_t> zeit_lesen(std::string_view text) {
 }
 
 int64_t tag_lesen(int64_t ms) {
-  constexpr int64_t tag = 86'400'000;
-  ms += tag / 2;
-  return (ms >= 0 ? ms / tag : (ms - tag + 1) / tag) * tag;
+  using zeit::tag_ms;
+  ms += tag_ms / 2;
+  return (ms >= 0 ? ms / tag_ms : (ms - tag_ms + 1) / tag_ms) * tag_ms;
 }
 
 }  // namespace tamrek_ews

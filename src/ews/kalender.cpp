@@ -21,7 +21,6 @@ namespace {
 constexpr std::string_view lesen_kontext = "Kalender lesen", holen_kontext = "Termin holen",
                            speichern_kontext = "Termin speichern", loeschen_kontext = "Termin löschen",
                            antworten_kontext = "Einladung beantworten";
-constexpr int64_t ein_tag = 86'400'000;
 constexpr size_t stapel = 100;
 
 // Start and end are read apart: an appointment without them is unusable.
@@ -67,7 +66,7 @@ bool aus_serie(const xml::Element& e) {
 // The day that begins at this moment here. Elsewhere it may begin up to half a day earlier or later.
 int64_t tag_hier(int64_t ms, const Zeitzone& zone) {
   const int64_t nah = tag_lesen(ms);
-  return zone.tagesbeginn(nah + ein_tag) == ms ? nah + ein_tag : nah;
+  return zone.tagesbeginn(nah + tamrek_core::zeit::tag_ms) == ms ? nah + tamrek_core::zeit::tag_ms : nah;
 }
 
 base::Result<CalendarEvent> termin_lesen(const Dienst& dienst, const Zeitzone& zone, const ItemId& id,
@@ -104,7 +103,7 @@ Result<void> ansicht(const Dienst& dienst, int64_t von, int64_t bis, std::vector
     return std::unexpected(std::move(ergebnis).error());
   const bool vollstaendig =
       ergebnis && ergebnis->erste().kind("RootFolder").attribut("IncludesLastItemInRange") == "true";
-  if (!vollstaendig && bis - von > ein_tag) {
+  if (!vollstaendig && bis - von > tamrek_core::zeit::tag_ms) {
     const int64_t mitte = von + (bis - von) / 2000 * 1000;  // whole seconds, as the request has them
     TRY(ansicht(dienst, von, mitte, ids, bekannt));
     return ansicht(dienst, mitte, bis, ids, bekannt);

@@ -3,14 +3,14 @@
 #include <limits>
 
 #include "base/try.h"
+#include "core/zeit.h"
 
 namespace tamrek::mitarbeiter {
 
+using tamrek_core::zeit::tag_ms;
 using tamrek_store::Sql;
 
 namespace {
-
-constexpr int64_t tag_ms = 86'400'000;
 
 // Whether only one end of a link lies `hier`, in the archive, and the other is a message elsewhere. Mostly
 // the index tells, without the messages and their texts.

@@ -7,16 +7,17 @@
 #include "base/bytes.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/zeit.h"
 #include "mitarbeiter/aufbewahrung.h"
 
 namespace tamrek::mitarbeiter {
 
 using base::Json;
+using tamrek_core::zeit::tag_ms;
 
 namespace {
 
 constexpr std::string_view block = "```vorschlaege";
-constexpr int64_t tag_ms = 86'400'000;
 
 Json zustand(const std::vector<Fakt>& gruppe, const Fakt& geltende) {
   std::set<int64_t> versionen;

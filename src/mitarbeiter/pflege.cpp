@@ -3,6 +3,7 @@
 #include "app/anbindungen/konfiguration.h"
 #include "base/try.h"
 #include "base/zeit.h"
+#include "core/zeit.h"
 #include "mitarbeiter/gedaechtnis.h"
 
 namespace tamrek::mitarbeiter {
@@ -11,8 +12,7 @@ namespace {
 
 using tamrek_app::anbindungen::Konfiguration;
 using tamrek_app::anbindungen::Wirkung;
-
-constexpr int64_t tag_ms = 86'400'000;
+using tamrek_core::zeit::tag_ms;
 
 // None when it cannot be read: then every source counts as changed.
 std::optional<Konfiguration> pflege_konfiguration(Speicher& speicher) {

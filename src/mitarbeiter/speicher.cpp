@@ -152,14 +152,18 @@ Result<Einstellungen> Speicher::einstellungen() {
 }
 
 Result<bool> Speicher::budget(int64_t now, uint32_t grenze) {
-  const int64_t tag = now / 86'400'000;
+  const int64_t tag = limittag(now);
   TRY(db_->run("INSERT OR IGNORE INTO verbrauch(tag) VALUES (?)", tag));
   return TRY(db_->changed("UPDATE verbrauch SET aufrufe=aufrufe+1 WHERE tag=? AND aufrufe<?", tag, grenze)) ==
          1;
 }
 
+Result<int64_t> Speicher::aufrufe(int64_t now) {
+  return TRY(db_->first<int64_t>("SELECT aufrufe FROM verbrauch WHERE tag=?", limittag(now))).value_or(0);
+}
+
 Result<void> Speicher::budget_zurueck(int64_t now) {
-  TRY(db_->run("UPDATE verbrauch SET aufrufe=aufrufe-1 WHERE tag=? AND aufrufe>0", now / 86'400'000));
+  TRY(db_->run("UPDATE verbrauch SET aufrufe=aufrufe-1 WHERE tag=? AND aufrufe>0", limittag(now)));
   return {};
 }
 

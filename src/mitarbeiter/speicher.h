@@ -9,6 +9,7 @@
 
 #include "base/json.h"
 #include "base/zeit.h"
+#include "core/zeit.h"
 #include "mitarbeiter/einstellungen.h"
 #include "mitarbeiter/fehler.h"
 #include "store/datenbank.h"
@@ -93,6 +94,8 @@ public:
   // Counts one call of the model, unless today's limit is reached.
   Result<bool> budget(int64_t now, uint32_t grenze);
   Result<void> budget_zurueck(int64_t now);  // that call came to nothing
+  Result<int64_t> aufrufe(int64_t now);      // counted today
+  static int64_t limittag(int64_t now) { return now / tamrek_core::zeit::tag_ms; }  // … which is a day in UTC
   // Registers an item; true when it was new.
   Result<bool> gesehen(std::string_view art, std::string_view konto, std::string_view id);
 

@@ -11,7 +11,7 @@
 #include <set>
 #include <thread>
 
-#include "base/bytes.h"
+#include "base/testordner.h"
 #include "core/texte.h"
 #include "postfach/anbieter.h"
 #include "store/konten.h"
@@ -93,7 +93,6 @@ struct Abbruch : testing::Test {
   };
 
   Abbruch() {
-    std::filesystem::create_directories(verzeichnis);
     setenv("PROBE_STORE", pfad.c_str(), 1);
     setenv("PROBE_URL", anbieter.http.url().c_str(), 1);
     if constexpr (std::is_same_v<Anbieter, postfach::Graph>)
@@ -112,7 +111,6 @@ struct Abbruch : testing::Test {
       erwartet[betreff].ordner = eingang;
     }
   }
-  ~Abbruch() override { std::filesystem::remove_all(verzeichnis); }
 
   size_t zahl(size_t grenze) { return std::uniform_int_distribution<size_t>(0, grenze - 1)(zufall); }
 
@@ -292,9 +290,8 @@ struct Abbruch : testing::Test {
     EXPECT_EQ(entwuerfe, std::multiset<std::string>(entworfen.begin(), entworfen.end()));
   }
 
-  std::filesystem::path verzeichnis =
-      std::filesystem::temp_directory_path() / ("tamrek-" + base::random_uuid());
-  std::filesystem::path pfad = verzeichnis / "tamrek.db";
+  Testordner verzeichnis;
+  std::filesystem::path pfad = verzeichnis.pfad / "tamrek.db";
   server::Site site;
   server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
   const server::Id ablage_dort = box.create_folder("Ablage");

@@ -13,6 +13,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/texte.h"
+#include "core/zeit.h"
 #include "search/textpflege.h"
 #include "search/vektorindex.h"
 #include "store/einbettung.h"
@@ -29,6 +30,7 @@ namespace tamrek_app {
 
 using tamrek_core::doc_key;
 using tamrek_core::Folder;
+using tamrek_core::zeit::tag_ms;
 using tamrek_store::Store;
 using tamrek_sync::Absprache;
 using tamrek_sync::durchsuchbar;
@@ -37,7 +39,6 @@ namespace queue = tamrek_search::queue;
 
 namespace {
 
-constexpr int64_t tag_ms = 86'400'000;
 constexpr uint32_t texte_je_lauf = 64;      // that get their vector
 constexpr uint32_t auftraege_je_lauf = 50;  // of the outbox
 

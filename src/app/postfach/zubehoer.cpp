@@ -6,6 +6,7 @@
 #include "app/postfach.h"
 #include "app/postfach/aufgaben_notizen.h"
 #include "base/try.h"
+#include "core/zeit.h"
 #include "store/ablage.h"
 #include "store/einblick.h"
 #include "store/kontakte.h"
@@ -21,10 +22,9 @@ using tamrek_store::Store;
 using tamrek_sync::Absprache;
 using tamrek_sync::mit_geduld;
 using Abruf = Absprache::Abruf;
+using tamrek_core::zeit::tag_ms;
 
 namespace {
-
-constexpr int64_t tag_ms = 86'400'000;
 
 std::vector<std::string> kennungen(const std::vector<Sammelordner>& ordner) {
   std::vector<std::string> ids;

@@ -61,7 +61,7 @@ Result<Json> fensterinhalt(const Argumente& argumente) {
                        {"cc", ""},
                        {"bcc", ""},
                        {"betreff", betreff},
-                       {"html", werkzeuge::absaetze(text)},
+                       {"html", werkzeuge::text_als_html(text)},
                        {"mailId", ""},
                        {"konto", konto},
                        {"modus", "antwort"}});

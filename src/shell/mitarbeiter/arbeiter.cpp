@@ -26,7 +26,7 @@ namespace {
 // Commands ring. Nobody tells when a job's pause is over, when the model is free or what another process
 // wrote.
 constexpr auto pause_mit_arbeit = 2'000ms, pause_ohne_arbeit = 30'000ms;
-constexpr int64_t tag_ms = 86'400'000, aufnahme_alle_ms = 30'000, pause_nach_fehler_ms = 30'000;
+constexpr int64_t aufnahme_alle_ms = 30'000, pause_nach_fehler_ms = 30'000;
 
 Result<Speicher> oeffnen(AppState& state) {
   Speicher speicher = TRY(Speicher::oeffnen(state.datenverzeichnis));
@@ -121,14 +121,14 @@ private:
     TRY(speicher_.db().run(
         "UPDATE arbeit SET status='wartet' WHERE status='budget' AND "
         "CASE WHEN json_valid(inhalt) THEN coalesce(json_extract(inhalt,'$.budgetTag'),0) ELSE 0 END!=?",
-        jetzt / tag_ms));
+        Speicher::limittag(jetzt)));
 
     const auto gemerkt = TRY(speicher_.meta("proaktiv"));
     int64_t letzter = jetzt;
     if (gemerkt) std::from_chars(gemerkt->data(), gemerkt->data() + gemerkt->size(), letzter);
     if (!gemerkt) TRY(speicher_.setzen("proaktiv", std::to_string(jetzt)));
     if (letzter > jetzt) return speicher_.setzen("proaktiv", std::to_string(jetzt));  // the clock was set
-    if (!einstellungen.proaktiv || jetzt - letzter < tag_ms) return {};
+    if (!einstellungen.proaktiv || jetzt - letzter < tamrek_core::zeit::tag_ms) return {};
     return speicher_.db().transaction([&]() -> Result<void> {
       TRY(speicher_.auftrag(
           "impuls",

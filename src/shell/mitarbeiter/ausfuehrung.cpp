@@ -306,6 +306,34 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   }));
 }
 
+// The groups of tools that the model wants to know: the next step describes them.
+Result<void> gruppen_zeigen(Gang& gang, const Aufruf& aufruf) {
+  const Json frage = Json::object({{"werkzeug", zeigen}, {"argumente", aufruf.argumente}});
+  return weiter(gang, aufruf,
+                gebraucht(Json::list({frage})).empty()
+                    ? Json::object({{"fehler", "gruppen: eine Liste mit Namen aus dem Verzeichnis"}})
+                    : Json("Die Werkzeuge sind jetzt beschrieben."));
+}
+
+// Puts the call before the user, as a card of its own or in the place of `ersetzt`.
+Result<void> vorlegen(Gang& gang, const Aufruf& aufruf, std::optional<int64_t> ersetzt) {
+  if (TRY(karte_haelt_niemanden_auf(gang))) return {};
+  Speicher& speicher = gang.speicher;
+  return speicher.db().transaction([&]() -> Result<void> {
+    if (gang.im_chat()) {
+      if (const auto schon = TRY(gleiche_karte(speicher, aufruf.name, aufruf.argumente)))
+        return weiter(
+            gang, aufruf,
+            Json::object({{"status", "freigabe"},
+                          {"hinweis", "Das liegt dem Nutzer schon als Freigabe " + std::to_string(*schon) +
+                                          " vor. Er entscheidet mit den Schaltflächen darunter."}}));
+      TRY(karten_ersetzen(speicher, aufruf.name, aufruf.argumente, ersetzt));
+    }
+    TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms()));
+    return speicher.setzen("status", "Bereit");
+  });
+}
+
 }  // namespace
 
 Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
@@ -317,12 +345,7 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   const auto abweisen = [&](const std::string& grund) {  // the model may do better
     return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}), false);
   };
-  if (aufruf.name == zeigen)  // the next step describes them
-    return weiter(
-        gang, aufruf,
-        gebraucht(Json::list({Json::object({{"werkzeug", zeigen}, {"argumente", aufruf.argumente}})})).empty()
-            ? Json::object({{"fehler", "gruppen: eine Liste mit Namen aus dem Verzeichnis"}})
-            : Json("Die Werkzeuge sind jetzt beschrieben."));
+  if (aufruf.name == zeigen) return gruppen_zeigen(gang, aufruf);
   if (!aufruf.werkzeug)
     return abweisen("Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt " + std::string(zeigen) +
                     ".");
@@ -356,22 +379,7 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
                         {"hinweis",
                          "Derselbe Aufruf wurde bereits bearbeitet. Nicht erneut ausführen; bei "
                          "Ablehnung/unklarem Ausgang auch keine umformulierte Ersatzaktion versuchen."}}));
-  if (fragt && TRY(karte_haelt_niemanden_auf(gang))) return {};
-  if (fragt) {
-    return speicher.db().transaction([&]() -> Result<void> {
-      if (gang.im_chat()) {
-        if (const auto schon = TRY(gleiche_karte(speicher, aufruf.name, aufruf.argumente)))
-          return weiter(
-              gang, aufruf,
-              Json::object({{"status", "freigabe"},
-                            {"hinweis", "Das liegt dem Nutzer schon als Freigabe " + std::to_string(*schon) +
-                                            " vor. Er entscheidet mit den Schaltflächen darunter."}}));
-        TRY(karten_ersetzen(speicher, aufruf.name, aufruf.argumente, ersetzt));
-      }
-      TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms()));
-      return speicher.setzen("status", "Bereit");
-    });
-  }
+  if (fragt) return vorlegen(gang, aufruf, ersetzt);
   // Preparing may have taken minutes.
   if (TRY(speicher.abgebrochen(gang.id))) return {};
   if (!base::blank(entscheidung.antwort))

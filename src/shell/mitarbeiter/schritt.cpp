@@ -98,7 +98,7 @@ private:
 
   // Background work that is beyond today's limit goes on tomorrow.
   Result<void> parken() {
-    gang_.inhalt.set("budgetTag", now_ms() / 86'400'000);
+    gang_.inhalt.set("budgetTag", Speicher::limittag(now_ms()));
     TRY(speicher_.fortsetzen(gang_.id, gang_.inhalt));
     TRY(speicher_.status(gang_.id, "budget"));
     // The user may have raised the limit since this step began.

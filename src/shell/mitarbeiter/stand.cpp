@@ -38,7 +38,6 @@ Result<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeic
       TRY(db.one<int64_t>("SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft') AND art IN "
                           "('chat','freigabe') AND gespraech=?",
                           speicher.gespraech));
-  const auto aufrufe = db.first<int64_t>("SELECT aufrufe FROM verbrauch WHERE tag=?", now_ms() / 86'400'000);
   // What is wrong with an unreadable one is said where the connections are set up.
   using tamrek_app::anbindungen::Konfiguration;
   const auto konfiguration = Konfiguration::laden(datenverzeichnis).value_or(Konfiguration());
@@ -51,7 +50,7 @@ Result<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeic
   const auto kontext = TRY(speicher.meta("kontextStand:" + std::to_string(speicher.gespraech)));
   return Json::object({{"aktionen", base::as_json(TRY(speicher.aktionen()))},
                        {"anbindungen", std::move(anbindungen)},
-                       {"aufrufe", aufrufe ? aufrufe->value_or(0) : 0},
+                       {"aufrufe", speicher.aufrufe(now_ms()).value_or(0)},
                        {"einstellungen", base::as_json(TRY(speicher.einstellungen()))},
                        {"entstehend", TRY(speicher.live())},
                        {"gespraech", speicher.gespraech},

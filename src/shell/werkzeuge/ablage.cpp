@@ -204,7 +204,7 @@ Ausgang notizen_speichern(Postfach& postfach, const Argumente& argumente) {
   const tamrek_app::NotizEingabe neu{.id = argumente.gefuellt("kennung"),
                                      .titel = titel,
                                      .text = text,
-                                     .html = absaetze(text),
+                                     .html = text_als_html(text),
                                      .nurLokal = argumente.ja_nein("nurLokal").value_or(false)};
   return Json::object({{"kennung", TRY(postfach.notiz_speichern(neu, now_ms()))}});
 }

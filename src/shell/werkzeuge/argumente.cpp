@@ -47,7 +47,7 @@ Result<int64_t> Argumente::zahl(std::string_view feld) const {
   return std::unexpected("Das Feld „" + std::string(feld) + "\" fehlt oder ist keine Zahl.");
 }
 
-std::string absaetze(std::string_view text) {
+std::string text_als_html(std::string_view text) {
   std::string html;
   for (const std::string_view zeile : base::split(text, '\n')) {
     if (base::blank(zeile)) {

@@ -40,7 +40,7 @@ private:
   const base::Json& werte_;
 };
 
-std::string absaetze(std::string_view text);  // plain text as HTML, a <div> for each line
+std::string text_als_html(std::string_view text);  // plain text as HTML, a <div> for each line
 
 using base::as_json;
 

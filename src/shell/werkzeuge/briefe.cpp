@@ -118,11 +118,11 @@ std::string eigener_text(std::string text, const Zitat& unten) {
   return text;
 }
 
-std::string als_html(const std::string& text, const std::optional<Bezug>& bezug) {
-  if (!bezug) return absaetze(text);
+std::string brief_als_html(const std::string& text, const std::optional<Bezug>& bezug) {
+  if (!bezug) return text_als_html(text);
   const Zitat unten = zitat(*bezug);
-  return absaetze(eigener_text(text, unten) + "\n\n" + unten.kopf) + zitatanfang + absaetze(unten.text) +
-         "</blockquote>";
+  return text_als_html(eigener_text(text, unten) + "\n\n" + unten.kopf) + zitatanfang +
+         text_als_html(unten.text) + "</blockquote>";
 }
 
 tamrek_app::NeueSendung sendung(const Argumente& argumente, const std::optional<Bezug>& bezug = {},
@@ -131,7 +131,7 @@ tamrek_app::NeueSendung sendung(const Argumente& argumente, const std::optional<
           .cc = argumente.liste("kopie"),
           .bcc = argumente.liste("blindkopie"),
           .betreff = argumente.text("betreff"),
-          .html = als_html(argumente["text"].text_or(), bezug),
+          .html = brief_als_html(argumente["text"].text_or(), bezug),
           .anhaenge = std::move(anhaenge.dateien)};
 }
 
