@@ -1,20 +1,29 @@
-// Long answers take another way to the page than short ones.
+// Long answers take another way to the page than short ones, and long texts take the window's engine long.
 import { starteFenster, test } from "./fenster.mjs";
 
-test("a message of thousands of lines opens with its umlauts", async () => {
-  const p = await starteFenster();
-  const zeilen = Array.from(
-    { length: 4000 },
-    (_, i) => `Prüfbericht ${i}: Maß ${i * i} mm, größer als üblich`,
-  );
+const p = await starteFenster();
+async function oeffneMail(subject, text) {
   await p.steuere("deliver", {
     to: p.gegenstellen.address,
     from: "jonas.weidner@fremd.example",
     name: "Jonas Weidner",
-    subject: "Alle Prüfberichte",
-    text: zeilen.join("\n"),
+    subject,
+    text,
   });
   await p.rufe("sync_now");
-  await p.seite.locator(".qd-zeile", { hasText: "Alle Prüfberichte" }).click();
+  await p.seite.locator(".qd-zeile", { hasText: subject }).click();
+}
+
+test("a message of thousands of lines opens with its umlauts", async () => {
+  const zeilen = Array.from(
+    { length: 4000 },
+    (_, i) => `Prüfbericht ${i}: Maß ${i * i} mm, größer als üblich`,
+  );
+  await oeffneMail("Alle Prüfberichte", zeilen.join("\n"));
   await p.seite.getByText("Prüfbericht 12: Maß 144 mm, größer als üblich").waitFor();
+});
+
+test("a word of two million letters doesn't hold the window", async () => {
+  await oeffneMail("Ohne Leerzeichen", "x".repeat(2_000_000));
+  await p.seite.locator(".qd-teilwahl").waitFor();
 });

@@ -26,6 +26,11 @@ img{max-width:100%}
 pre{white-space:pre-wrap}
 *{hyphens:manual!important}
 .qd-bildplatz{display:inline-block;box-sizing:border-box;max-width:100%;padding:6px 10px;border:1px solid;border-radius:4px;font:12px/1.4 Arial,"Liberation Sans",sans-serif;overflow:hidden;text-overflow:ellipsis}`;
+// These may take the window minutes. Two ids make it stronger than the rules that mails have.
+const OHNE_AUFWAND =
+  ":not(#q#d){columns:auto!important;text-shadow:none!important;filter:none!important;backdrop-filter:none!important}";
+/** A card's own shadow stays; one of hundreds of pixels doesn't. */
+const WEITER_SCHATTEN = /box-shadow\s*:[^;}"]*\d{3}px/i;
 const HELL = `:root{color-scheme:light;background:#fff}body{color:#1c1d21}
 .qd-bildplatz{border-color:#dcdee5;background:#f6f6f8;color:#5f626c}`;
 const DUNKEL = `:root{color-scheme:dark;background:transparent}body{color:#eee}a{color:#a99af2}
@@ -80,6 +85,13 @@ export interface Maildokument {
 export function maildokument(html: string, dunkel = false, teil = 0): Maildokument {
   const dok = liesFremdes(html);
   for (const e of dok.querySelectorAll(WEG)) e.remove();
+  const gestaltet = istGestaltet(dok);
+  // From here on, all work is for what is shown.
+  const { element, teile } = ausschnitt(dok.body, teil);
+  if (teile > 1) {
+    dok.head.append(...dok.body.querySelectorAll("style"));
+    dok.body.replaceWith(element);
+  }
   for (const e of dok.querySelectorAll("*")) {
     for (const name of e.getAttributeNames()) {
       const klein = name.toLowerCase();
@@ -104,15 +116,17 @@ export function maildokument(html: string, dunkel = false, teil = 0): Maildokume
       bild.setAttribute(GROSSES, String(grosse.push(adresse) - 1));
     }
   }
+  for (const e of dok.querySelectorAll("[style*=column i], [style*=shadow i], [style*=filter i]"))
+    e.setAttribute("style", e.getAttribute("style")!.replace(/!\s*important/gi, ""));
   trenneEndloses(dok);
-  const gestaltet = istGestaltet(dok);
   const imDunkeln = dunkel && !gestaltet;
   if (imDunkeln) helleAuf(dok);
-  const { element: text, teile } = ausschnitt(dok.body, teil);
-  const stile = [...(teile > 1 ? dok : dok.head).querySelectorAll("style")].map((s) => s.outerHTML).join("");
-  const eigene = `<style>${STIL}${imDunkeln ? DUNKEL : HELL}${gestaltet ? "" : SCHLICHT}</style>`;
+  const stile = [...dok.head.querySelectorAll("style")].map((s) => s.outerHTML).join("");
+  const text = dok.body.outerHTML;
+  const schatten = WEITER_SCHATTEN.test(stile + text) ? ":not(#q#d){box-shadow:none!important}" : "";
+  const eigene = `<style>${STIL}${OHNE_AUFWAND}${schatten}${imDunkeln ? DUNKEL : HELL}${gestaltet ? "" : SCHLICHT}</style>`;
   return {
-    html: `<!doctype html><html lang="de"><head>${KOPF}${eigene}${stile}</head>${text.outerHTML}</html>`,
+    html: `<!doctype html><html lang="de"><head>${KOPF}${eigene}${stile}</head>${text}</html>`,
     grosse,
     gestaltet,
     teile,

@@ -5,6 +5,17 @@ export type Textteil = string | { text: string; ziel: string };
 const ADRESSE =
   /\b(?:https?:\/\/|www\.)[^\s<>"„“”»«]+|\b(?:mailto:)?[\p{L}\p{N}][\p{L}\p{N}._%+-]*@(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}/giu;
 
+const ANZEICHEN = /@|:\/\/|www\./i;
+/** To look for addresses takes the square of a word's length: one of a million letters would hold the window for hours. */
+const LAENGSTES_WORT = 4000;
+
+function* adressen(text: string): Generator<{ index: number; fund: string }> {
+  for (const { 0: wort, index } of text.matchAll(/\S+/g)) {
+    if (wort.length > LAENGSTES_WORT || !ANZEICHEN.test(wort)) continue;
+    for (const treffer of wort.matchAll(ADRESSE)) yield { index: index + treffer.index, fund: treffer[0] };
+  }
+}
+
 /** Without what belongs to the sentence around it: "(siehe www.beispiel.de/a_(b))." */
 function ohneSatzzeichen(adresse: string): string {
   let a = adresse;
@@ -22,16 +33,16 @@ function ohneSatzzeichen(adresse: string): string {
 export function mitVerweisen(text: string): Textteil[] {
   const teile: Textteil[] = [];
   let ende = 0;
-  for (const treffer of text.matchAll(ADRESSE)) {
-    const adresse = ohneSatzzeichen(treffer[0]);
+  for (const { index, fund } of adressen(text)) {
+    const adresse = ohneSatzzeichen(fund);
     const ziel = /^(https?:|mailto:)/i.test(adresse)
       ? adresse
       : adresse.includes("@") && !/^www\./i.test(adresse)
         ? `mailto:${adresse}`
         : `https://${adresse}`;
-    if (treffer.index > ende) teile.push(text.slice(ende, treffer.index));
+    if (index > ende) teile.push(text.slice(ende, index));
     teile.push({ text: adresse, ziel });
-    ende = treffer.index + adresse.length;
+    ende = index + adresse.length;
   }
   if (ende < text.length) teile.push(text.slice(ende));
   return teile;
