@@ -54,6 +54,7 @@ std::unique_lock<std::mutex> Protokoll::fuer_sich() {
 }
 
 void Protokoll::nebenher(std::function<void()> arbeit) {
+  const std::lock_guard lock(beginn_);  // the work may be done before its future is kept
   if (laeuft_.exchange(true)) return;
   try {
     nebenher_ = std::async(std::launch::async, [this, arbeit = std::move(arbeit)] {

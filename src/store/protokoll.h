@@ -28,7 +28,7 @@ public:
   std::unique_lock<std::mutex> fuer_sich();
 
 private:
-  std::mutex mutex_;
+  std::mutex mutex_, beginn_;
   std::atomic<bool> laeuft_ = false;
   std::future<void> nebenher_;  // the last connection to be closed waits for it
 };

@@ -31,7 +31,9 @@ TEST(Nummernbuch, KnowsWhatIsInItAfterManyChanges) {
     for (const uint64_t diese : {nummer, nummer | uint64_t{1} << 32}) {
       const auto da = erwartet.find(diese);
       ASSERT_EQ(buch.key(diese), da == erwartet.end() ? std::nullopt : std::optional(da->second));
-      if (da != erwartet.end()) ASSERT_EQ(buch.nummer(da->second), diese);
+      if (da != erwartet.end()) {
+        ASSERT_EQ(buch.nummer(da->second), diese);
+      }
     }
   EXPECT_EQ(buch.nummer("onto@nordlicht.example/none"), std::nullopt);
   const auto paare = buch.paare();
