@@ -69,7 +69,7 @@ test("a contradiction comes first, with what was really said, and a decision set
   await knopf("Als gültig übernehmen").first().click();
   await seite.getByRole("heading", { name: "Ein Widerspruch" }).waitFor({ state: "detached" });
   const danach = await p.rufe("agent_gedaechtnis_stand", { gespraech: 1 });
-  assert.deepEqual(danach.intelligenz.erinnerungen.map((e) => [e.text, e.offeneKonflikte]).toSorted(), [
+  assert.deepEqual(danach.intelligenz.erinnerungen.map((e) => [e.text, e.offeneKonflikte]).sort(), [
     ["Der Code <b>Rot</b> ist für Eiliges.", 0],
     ["Die Kündigungsfrist beträgt sechs Monate.", 0],
   ]);
