@@ -134,10 +134,11 @@ TEST_F(Vertrauen, nothing_of_a_removed_mailbox_stays_or_leaves) {
   OK(postfach_vergessen(speicher, anna, now_ms()));
   OK(spuren_tilgen(speicher));
   for (const auto& datei : std::filesystem::directory_iterator(daten.pfad))
-    if (datei.path().filename().string().starts_with("mitarbeiter"))
+    if (datei.path().filename().string().starts_with("mitarbeiter")) {
       EXPECT_THAT(std::string(std::istreambuf_iterator(std::ifstream(datei.path()).rdbuf()), {}),
                   Not(HasSubstr("4711 0815")))
           << datei.path();
+    }
   EXPECT_EQ(aktionen(), "mail.senden abgelehnt");
   EXPECT_EQ(OK(speicher.db().all<std::string>("SELECT inhalt FROM arbeit WHERE status='wartet'")).size(), 1u);
   EXPECT_THAT(OK(speicher.db().one<std::string>("SELECT inhalt FROM arbeit WHERE status='wartet'")),

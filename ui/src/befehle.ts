@@ -25,7 +25,7 @@ type Genauer = Zeilen<{
   // Mail
   folders: { gibt: T.Ordner[] };
   ordner_anlegen: { gibt: T.Ordner };
-  messages: { gibt: T.Nachricht[] };
+  messages_neu: { gibt: { reihe: number[]; neue: T.Nachricht[]; staende: number[] } };
   message: { gibt: T.NachrichtVoll | null };
   suche: { nimmt: { bereich: T.Suchbereich }; gibt: T.Suchergebnis };
   antwort_suchen: { gibt: { treffer: T.Antworttreffer[]; hinweis: string } };
