@@ -6,6 +6,7 @@
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/ordner.h"
+#include "store/protokoll.h"
 
 namespace tamrek::mitarbeiter {
 namespace {
@@ -269,6 +270,10 @@ TEST_F(Assistentenspeicher, WhatTheUserHasToldOutlivesTheFile) {
   for (int i = 0; i < 300; ++i) {
     ok(speicher.nachricht("nutzer", "Frage " + std::string(300, 'x'), jetzt));
     if (i < 20) ok(speicher.merken("regel", "Regel " + std::to_string(i), "Nutzer", jetzt));
+  }
+  {  // what comes from here on stands in the log alone
+    const auto allein = speicher.db().protokoll().fuer_sich();
+    ASSERT_TRUE(speicher.db().run("PRAGMA wal_checkpoint(TRUNCATE)"));
   }
   ok(speicher.gespraech_aendern(1, "Umbenannt", false));
   ok(Speicher::sichern(ordner));
