@@ -62,7 +62,8 @@ public:
   explicit WebkitPlattform(std::filesystem::path speicher) : speicher_(std::move(speicher)) {
     g_set_prgname("qxv-vemra");
     g_set_application_name("QXV Vemra");
-    if (!hat_grafikkarte()) {
+    const bool gemalt = !hat_grafikkarte();  // by the processor
+    if (gemalt) {
       ohne_ersatzkarte();
       // GTK would emulate a graphics card, too, here and in the process of the pages.
       base::nur_hier_setzen("GDK_DEBUG", "gl-disable");
@@ -74,7 +75,7 @@ public:
     base::nur_hier_setzen("GTK_A11Y", "none");
     bildschirm_ = gtk_init_check();
     if (!bildschirm_) return;
-    if (!hat_grafikkarte()) bildspeicher_behalten();
+    if (gemalt) bildspeicher_behalten();
     vorleser_.emplace();
     beigaben_register_resource();
     gtk_icon_theme_add_resource_path(gtk_icon_theme_get_for_display(gdk_display_get_default()),
