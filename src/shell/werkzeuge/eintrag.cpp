@@ -148,7 +148,7 @@ Result<Eintrag> eintrag_finden(AppState& state, Leser& leser, Ziel art, const st
     return std::unexpected("Diesen Eintrag gibt es im Postfach " + konto + " nicht: " + kennung);
   }
   // The main mailbox first. What was made while there was none belongs to "".
-  std::vector<string> alle = {TRY(hauptkonto(leser)).value_or("")};
+  std::vector<string> alle = {TRY(gemeintes_konto(leser))};
   for (const string& jedes : TRY(postfaecher(leser)))
     if (jedes != alle.front()) alle.push_back(jedes);
   if (!alle.front().empty()) alle.emplace_back();

@@ -25,7 +25,7 @@ struct Fund {
 // The message that the call is about.
 Result<Fund> genannte(Leser& leser, const Argumente& argumente) {
   const string kennung = TRY(argumente.pflicht("kennung"));
-  string konto = argumente.konto() ? *argumente.konto() : TRY(hauptkonto(leser)).value_or("");
+  string konto = TRY(gemeintes_konto(leser, argumente.konto()));
   auto nachricht = TRY(message(leser, konto, kennung));
   if (!nachricht)
     return std::unexpected("Diese Nachricht gibt es im Postfach " + konto + " nicht: " + kennung);
@@ -58,7 +58,7 @@ Ausgang mail_lesen(Leser& leser, const Argumente& argumente) {
 
 Ausgang mail_liste(Leser& leser, const Argumente& argumente) {
   const auto ordner = argumente.gefuellt("ordner");
-  const string konto = argumente.konto() ? *argumente.konto() : TRY(hauptkonto(leser)).value_or("");
+  const string konto = TRY(gemeintes_konto(leser, argumente.konto()));
   Json nachrichten = Json::list();
   for (const auto& jede : TRY(messages(leser, konto, ordner, argumente.grenze(25))))
     nachrichten.push_back(Json::object({{"kennung", jede.id},

@@ -60,7 +60,7 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
       if (const auto gefunden = eintrag_finden(state, leser, Ziel::mail, "", nachricht))
         konto = gefunden->konto;
   if (konto.empty() && (!werkzeug.liest() || (ruf.gang && !werkzeug.ueberall)))
-    konto = TRY(hauptkonto(leser)).value_or("");
+    konto = TRY(gemeintes_konto(leser));
   if (!konto.empty()) argumente.set("konto", konto);
   return {};
 }
