@@ -60,7 +60,7 @@ private:
 void messen(bench::Vergleich& vergleich, tamrek_app::Leser& leser, BlankeListe& blank,
             const std::string& folder, const std::string& wann) {
   vergleich(("messages: 10,000 rows as JSON" + wann).c_str(), 2,
-            [&] { ok(messages_json(leser, {}, folder, 10'000)).json(); }, blank);
+            [&] { ok(listenneues_json(leser, {}, folder, 10'000, 0, {})).json(); }, blank);
   const std::string wort = bench::Post::wort(1);  // in nearly every mail
   for (const bool nach_datum : {false, true})
     vergleich.zeitgrenze(

@@ -94,9 +94,9 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
       R"("start":7,"ende":null,"ort":null,"einladung":"aktualisierung","zusage":"organisator",)"
       R"("beantwortbar":false})";
   EXPECT_EQ(base::to_json(ok(messages(leser, {}, std::nullopt, 10))), "[" + kopf + "}]");
-  EXPECT_EQ(ok(messages_json(leser, {}, "eingang", 10)).text, "[" + kopf + "}]");
-  EXPECT_EQ(ok(messages_json(leser, {}, "eingang", 10, 1)).text, "[]");
-  EXPECT_EQ(ok(messages_json(leser, {}, "leer", 10)).text, "[]");
+  EXPECT_EQ(base::to_json(ok(messages(leser, {}, "eingang", 10))), "[" + kopf + "}]");
+  EXPECT_EQ(base::to_json(ok(messages(leser, {}, "eingang", 10, 1))), "[]");
+  EXPECT_EQ(base::to_json(ok(messages(leser, {}, "leer", 10))), "[]");
   EXPECT_EQ(base::to_json(ok(tamrek_app::message(leser, {}, "1"))),
             kopf + R"(,"body":["Hallo","zwei Worte\nweiter"],"html":"<p>Hallo</p>",)"
                    R"("anListe":[{"name":null,"email":"ich@firma.de"}],)"

@@ -129,25 +129,12 @@ Result<std::vector<FolderDto>> folders(Store& store, const Kontowahl& konto) {
 }
 
 Result<std::vector<MessageDto>> messages(Store& store, const Kontowahl& konto,
-                                         const std::optional<std::string>& folder, uint32_t n) {
+                                         const std::optional<std::string>& folder, uint32_t n, uint32_t ab) {
   std::vector<MessageDto> messages;
   TRY(nachrichtenliste(
       store, TRY(gemeintes_konto(store, konto)), folder, n,
-      [&](tamrek_store::MessageRow zeile) { messages.push_back(to_dto(std::move(zeile))); }));
+      [&](tamrek_store::MessageRow zeile) { messages.push_back(to_dto(std::move(zeile))); }, ab));
   return messages;
-}
-
-Result<Jsonliste> messages_json(Store& store, const Kontowahl& konto,
-                                const std::optional<std::string>& folder, uint32_t n, uint32_t ab) {
-  Jsonliste liste{"["};
-  liste.text.reserve(std::min<size_t>(n, 10'000) * 1000);  // memory that isn't written to costs nothing
-  const auto anhaengen = [&](tamrek_store::MessageRow zeile) {
-    if (liste.text.size() > 1) liste.text += ',';
-    base::write_json(liste.text, to_dto(std::move(zeile)));
-  };
-  TRY(nachrichtenliste(store, TRY(gemeintes_konto(store, konto)), folder, n, anhaengen, ab));
-  liste.text += ']';
-  return liste;
 }
 
 Result<Jsonliste> listenneues_json(Store& store, const Kontowahl& konto,

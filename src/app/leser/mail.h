@@ -28,10 +28,8 @@ Result<StatusDto> status_ohne_index(Store& store);
 // ---- mail lists
 Result<std::vector<FolderDto>> folders(Store& store, const Kontowahl& konto);
 Result<std::vector<MessageDto>> messages(Store& store, const Kontowahl& konto,
-                                         const std::optional<std::string>& folder, uint32_t n);
-Result<Jsonliste> messages_json(Store& store, const Kontowahl& konto,
-                                const std::optional<std::string>& folder, uint32_t n,
-                                uint32_t ab = 0);  // without the newest `ab`
+                                         const std::optional<std::string>& folder, uint32_t n,
+                                         uint32_t ab = 0);  // without the newest `ab`
 // Writes a `ListenneuesDto`. `kennt` are the numbers of the rows that the caller has.
 Result<Jsonliste> listenneues_json(Store& store, const Kontowahl& konto,
                                    const std::optional<std::string>& folder, uint32_t n, uint32_t ab,

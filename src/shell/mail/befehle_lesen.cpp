@@ -58,13 +58,10 @@ struct Listenwahl {
   std::optional<uint32_t> ab, anzahl;
   FIELDS(folder, konto, ab, anzahl)
 };
-struct Nachrichtenliste : Jsonliste {
-  using Inhalt = std::vector<tamrek_app::MessageDto>;
-};
-Result<Nachrichtenliste> messages(AppState& state, Listenwahl wahl) {
+Result<std::vector<tamrek_app::MessageDto>> messages(AppState& state, Listenwahl wahl) {
   const uint32_t anzahl = std::min(wahl.anzahl.value_or(listenlaenge), listenlaenge);
-  return Nachrichtenliste{TRY(
-      messages_json(*TRY(sperren(*state.ansicht)), wahl.konto, wahl.folder, anzahl, wahl.ab.value_or(0)))};
+  return tamrek_app::messages(*TRY(sperren(*state.ansicht)), wahl.konto, wahl.folder, anzahl,
+                              wahl.ab.value_or(0));
 }
 
 // Most of what a page has is as it was whenever it asks again.
