@@ -61,6 +61,10 @@ void messen(bench::Vergleich& vergleich, tamrek_app::Leser& leser, BlankeListe& 
             const std::string& folder, const std::string& wann) {
   vergleich(("messages: 10,000 rows as JSON" + wann).c_str(), 2,
             [&] { ok(listenneues_json(leser, {}, folder, 10'000, 0, {})).json(); }, blank);
+  const auto alle = ok(base::from_json<tamrek_app::ListenneuesDto>(
+      ok(listenneues_json(leser, {}, folder, 10'000, 0, {})).json()));
+  vergleich(("messages: what changed in 10,000 rows" + wann).c_str(), 2,
+            [&] { ok(listenneues_json(leser, {}, folder, 10'000, 0, alle.staende)).json(); }, blank);
   const std::string wort = bench::Post::wort(1);  // in nearly every mail
   for (const bool nach_datum : {false, true})
     vergleich.zeitgrenze(

@@ -3,9 +3,12 @@
 #include <sqlite3.h>
 
 #include <atomic>
+#include <bit>
 #include <chrono>
+#include <functional>
 #include <mutex>
 #include <shared_mutex>
+#include <string_view>
 #include <thread>
 
 #include "base/haltung.h"
@@ -36,6 +39,22 @@ std::string ursache(int art, const char* sonst) {
 
 void Row::damaged(std::string meldung) {
   if (fehler_.empty()) fehler_ = std::move(meldung);
+}
+
+uint64_t Row::stand() const {
+  uint64_t stand = 0;
+  for (int i = 0; i < sqlite3_column_count(stmt_); ++i) {
+    const int art = sqlite3_column_type(stmt_, i);
+    uint64_t inhalt = 0;
+    if (art == SQLITE_INTEGER) {
+      inhalt = static_cast<uint64_t>(sqlite3_column_int64(stmt_, i));
+    } else if (art != SQLITE_NULL) {
+      const auto* bytes = static_cast<const char*>(sqlite3_column_blob(stmt_, i));
+      inhalt = std::hash<std::string_view>()({bytes, static_cast<size_t>(sqlite3_column_bytes(stmt_, i))});
+    }
+    stand = (std::rotl(stand, 5) ^ inhalt ^ static_cast<uint64_t>(art)) * 0x9e3779b97f4a7c15;
+  }
+  return stand ^ stand >> 32;
 }
 
 bool Row::is_null() const {

@@ -69,6 +69,8 @@ public:
   void read(T&&... ziele) {
     (read_one(ziele), ...);
   }
+  // The same number again, in this process, for as long as nothing changes in any of its columns.
+  uint64_t stand() const;
   void damaged(std::string meldung);  // ends the operation with "damaged record"
 
 private:

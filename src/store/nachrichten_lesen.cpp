@@ -84,8 +84,10 @@ Result<Empfaenger> empfaenger_von(Store& store, std::string_view account, std::s
 
 Result<void> nachrichtenliste(Store& store, std::string_view account,
                               const std::optional<std::string>& folder, uint32_t n,
-                              const std::function<void(MessageRow)>& zeile, uint32_t ab) {
+                              const std::function<void(MessageRow)>& zeile, uint32_t ab,
+                              const std::function<bool(uint64_t)>& gewollt) {
   const auto lesen = [&](Row& row) {
+    if (gewollt && !gewollt(row.stand())) return;
     MessageRow gelesen;
     row.read(gelesen);
     zeile(std::move(gelesen));

@@ -137,30 +137,33 @@ Result<std::vector<MessageDto>> messages(Store& store, const Kontowahl& konto,
   return messages;
 }
 
+// A text that grows is copied each time. What isn't written to takes no memory.
+constexpr size_t anfangs_frei = 16 << 20;
+
 Result<Jsonliste> listenneues_json(Store& store, const Kontowahl& konto,
                                    const std::optional<std::string>& folder, uint32_t n, uint32_t ab,
                                    const std::vector<uint64_t>& kennt) {
   std::unordered_map<uint64_t, size_t> plaetze;
   for (size_t i = 0; i < kennt.size(); ++i) plaetze.emplace(kennt[i], i);
-  std::string reihe, neue, staende;
-  const auto anhaengen = [&](tamrek_store::MessageRow zeile) {
-    const size_t ende = neue.size();
-    neue += neue.empty() ? "" : ",";
-    const size_t beginn = neue.size();
-    base::write_json(neue, to_dto(std::move(zeile)));
-    // All digits of it fit into a number of the page.
-    const uint64_t stand = base::fnv1a(std::string_view(neue).substr(beginn)) >> 11;
-    reihe += reihe.empty() ? "" : ",";
-    if (const auto bekannt = plaetze.find(stand); bekannt != plaetze.end()) {
-      neue.resize(ende);
-      reihe += std::to_string(bekannt->second);
-      return;
-    }
-    reihe += "-1";
-    staende += (staende.empty() ? "" : ",") + std::to_string(stand);
+  std::string text = R"({"neue":[)", reihe, staende;
+  text.reserve(anfangs_frei);
+  const auto anhaengen = [](std::string& liste, std::string_view zahl) {
+    if (!liste.empty()) liste += ',';
+    liste += zahl;
   };
-  TRY(nachrichtenliste(store, TRY(gemeintes_konto(store, konto)), folder, n, anhaengen, ab));
-  return Jsonliste{R"({"reihe":[)" + reihe + R"(],"neue":[)" + neue + R"(],"staende":[)" + staende + "]}"};
+  const auto unbekannt = [&](uint64_t stand) {
+    stand >>= 11;  // all its digits fit into a number of the page
+    const auto bekannt = plaetze.find(stand);
+    anhaengen(reihe, bekannt == plaetze.end() ? "-1" : std::to_string(bekannt->second));
+    if (bekannt == plaetze.end()) anhaengen(staende, std::to_string(stand));
+    return bekannt == plaetze.end();
+  };
+  const auto schreiben = [&](tamrek_store::MessageRow zeile) {
+    if (text.back() == '}') text += ',';
+    base::write_json(text, to_dto(std::move(zeile)));
+  };
+  TRY(nachrichtenliste(store, TRY(gemeintes_konto(store, konto)), folder, n, schreiben, ab, unbekannt));
+  return Jsonliste{std::move(text) + R"(],"reihe":[)" + reihe + R"(],"staende":[)" + staende + "]}"};
 }
 
 Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& konto, std::string_view id) {
