@@ -18,6 +18,15 @@ export interface Post extends Bezug {
   ordner: string;
 }
 
+/** Marks go out one after the other: of two at once the program could carry out the newer one first. */
+let davor: Promise<unknown> = Promise.resolve();
+
+function derReiheNach<T>(sende: () => Promise<T>): Promise<T> {
+  const getan = davor.then(sende);
+  davor = getan.catch(() => undefined);
+  return getan;
+}
+
 async function aendere(
   post: Bezug,
   alt: Partial<Nachricht>,
@@ -30,7 +39,7 @@ async function aendere(
   };
   zeige(neu);
   try {
-    await mitAenderung(sende);
+    await mitAenderung(() => derReiheNach(sende));
     meldeAnderenFenstern();
   } catch (e) {
     zeige(alt);

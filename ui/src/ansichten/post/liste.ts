@@ -28,6 +28,7 @@ export async function mitAenderung<T>(sende: () => Promise<T>): Promise<T> {
     return await sende();
   } finally {
     unterwegs--;
+    aenderungen++; // what began meanwhile may have been read before it arrived
     if (!unterwegs && nachholen) void ladeListe();
   }
 }
@@ -73,7 +74,11 @@ async function liesZeilen(
   if (da.length > ERSTE) return liesNeues({ ...wo, ab: 0, anzahl: HOECHSTENS }, da);
   // A message that arrives meanwhile moves the others on, and one of them comes twice.
   const zeilen = new Map<string, Nachricht>();
-  for (let ab = 0, anzahl = ERSTE; ab < HOECHSTENS; ab += anzahl, anzahl = STUECK) {
+  for (
+    let ab = 0, anzahl = ERSTE;
+    ab < HOECHSTENS;
+    ab += anzahl, anzahl = Math.min(STUECK, HOECHSTENS - ab)
+  ) {
     const stueck = await liesNeues({ ...wo, ab, anzahl }, da);
     for (const z of stueck) if (!zeilen.has(z.id)) zeilen.set(z.id, z);
     if (stueck.length < anzahl || !gilt()) break;
