@@ -27,6 +27,8 @@ export interface Quelle<E> {
   suche?(text: string, konto: string, fach: string | null): Promise<E[]>;
   /** The order in which the entries of several accounts stand. */
   vergleiche(a: E, b: E): number;
+  /** What the user knows an entry by. */
+  name(e: E): string;
 }
 
 export const schluessel = (e: { konto: string; id: string }) => `${e.konto}/${e.id}`;
@@ -178,7 +180,9 @@ export class Bestand<E extends Eintrag> {
       } catch (grund) {
         gut = false;
         nimmZurueck(schluessel({ ...e, id: id ?? e.id }));
-        melde(fehlertext(grund), "fehler");
+        // It may come a minute later, when something else is shown.
+        const was = anfang === null ? "ist nicht gespeichert" : "ließ sich nicht ändern";
+        melde(`„${this.quelle.name(e)}“ ${was}. ${fehlertext(grund)}`, "fehler");
         return id;
       }
     });

@@ -33,6 +33,7 @@ export const aufgaben = new Bestand<Aufgabe>({
   faecher: async (konto) =>
     (await befehle.aufgabenordner({ konto })).map((f) => ({ ...f, anzahl: undefined })),
   vergleiche: frueher,
+  name: (a) => a.titel,
 });
 
 export const aufgabenordner: Fachart<Aufgabe> = {

@@ -23,6 +23,7 @@ export const kontakte = new Bestand<Kontakt>({
   faecher: (konto) => befehle.kontaktordner({ konto }),
   suche: (suche, konto, ordner) => befehle.kontakte_suchen({ suche, ordner, konto }),
   vergleiche: (a, b) => reihenfolge.compare(sortiername(a), sortiername(b)),
+  name: (k) => sortiername(k) || "Kontakt ohne Namen",
 });
 
 export const adressbuecher: Fachart<Kontakt> = {

@@ -35,6 +35,7 @@ export const notizen: Bestand<Notiz> = new Bestand<Notiz>({
   faecher,
   suche: (suche, konto) => befehle.notizen({ suche, konto }).then(mitKonto(konto)),
   vergleiche: neuere,
+  name: (n) => n.titel || "Notiz ohne Titel",
 });
 notizen.fach.horche(() => void notizen.lade());
 
