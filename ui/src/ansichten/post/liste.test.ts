@@ -26,15 +26,28 @@ const zufall = vi.hoisted(() => {
   };
 });
 
+interface Programm {
+  post: Zeile[];
+  umbenannt: Map<string, string>;
+  auftraege: Map<string, { zeile: Zeile; von: string }>;
+  nummern: Map<string, number>;
+  nummer: number;
+  neues(): void;
+  ordner(folder: string): Zeile[];
+  finde(id: string): Zeile | undefined;
+  kommt(folder: string, receivedAt?: number): void;
+  verschiebe(id: string, ziel: string): string;
+  versende(): void;
+}
 /** What the program does with its store, in no time; questions and answers take theirs. */
 const programm = vi.hoisted(() => {
-  const p = {
-    post: [] as Zeile[],
-    umbenannt: new Map<string, string>(),
-    auftraege: new Map<string, { zeile: Zeile; von: string }>(),
-    nummern: new Map<string, number>(),
+  const p: Programm = {
+    post: [],
+    umbenannt: new Map(),
+    auftraege: new Map(),
+    nummern: new Map(),
     nummer: 0,
-    neues: () => undefined as void,
+    neues: () => undefined,
 
     ordner: (folder: string) =>
       p.post.filter((z) => z.folder === folder).sort((a, b) => b.receivedAt - a.receivedAt),
