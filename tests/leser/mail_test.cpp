@@ -1,15 +1,24 @@
 #include "app/dto/mail.h"
+
+#include <future>
+#include <thread>
+
 #include "app/dto/konto.h"
 #include "app/konto.h"
 #include "app/leser/ablage.h"
+#include "app/leser/aenderungen.h"
 #include "app/leser/dto.h"
 #include "app/leser/mail.h"
 #include "app/leser/suche.h"
 #include "app/leser/texte.h"
 #include "leser/hilfen.h"
+#include "store/datenbank.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
+#include "store/protokoll.h"
+#include "store/umzug.h"
 
 using namespace tamrek_app;
 using tamrek_core::FolderRole;
@@ -221,4 +230,23 @@ TEST_F(LeserTest, GespraechHoechstensSoLangWieGefragt) {
   }
   EXPECT_THAT(tamrek_store::ids(ok(buero_gespraech(leser, {}, "0", 2))), ElementsAre("2", "3"));
   EXPECT_THAT(tamrek_store::ids(ok(buero_gespraech(leser, {}, "0", 0))), ElementsAre("3"));
+}
+
+TEST(Aenderungen, FindAMessageThatIsJustGettingAnotherId) {
+  const Ordner ordner;
+  const auto oeffnen = [&] { return ok(tamrek_store::Store::open(ordner.datei())); };
+  auto fenster = oeffnen(), postausgang = oeffnen();
+  ok(ensure_account(fenster, "konto", "Anna", "anna@firma.de", "ews"));
+  ok(upsert_message(fenster, tamrek_store::nachricht("damals")));
+  const std::string umzug = ok(verschieben(fenster, "konto", "damals", "archiv", 1));
+  std::future<Result<void>> klick;
+  ok(postausgang.gebuendelt([&]() -> tamrek_store::Result<void> {
+    klick =
+        std::async(std::launch::async, [&] { return markiert_setzen(fenster, "konto", "damals", true, 2); });
+    while (postausgang.db().protokoll().wartende == 0) std::this_thread::yield();
+    TRY(mark_done_mit_kennung(postausgang, umzug, 2, "heute"));
+    return nachricht_umziehen(postausgang, "konto", "damals", "heute");
+  }));
+  ok(klick.get());
+  EXPECT_TRUE(ok(message_row(fenster, "konto", "heute"))->is_flagged);
 }

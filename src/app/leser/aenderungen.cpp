@@ -26,37 +26,39 @@ using tamrek_store::Store;
 
 namespace {
 
+std::atomic<uint64_t> zaehler = 0;
+
 // Changes the stored message with `setzen` and queues the job that tells the provider; answers the job's
-// mark. Both happen or neither: a change that was never queued would stay here alone for good.
-template <class F>
-Result<std::string> einreihen(Store& store, std::string_view art, const std::string& account,
-                              const Mutation& aenderung, int64_t now, F&& setzen) {
-  static std::atomic<uint64_t> zaehler = 0;
-  const auto auftrag =
-      tamrek_store::NeuerAuftrag::aus(auftragsmarke(art, now, zaehler), account, aenderung, now);
+// mark. Both happen or neither: a change that was never queued would stay here alone for good. The message
+// may have been filed since a window showed it, or while an answer to it was being written, and has another
+// id then. It is looked up in the same transaction, for the outbox may just be noting a new one.
+template <class M, class F>
+Result<std::string> einreihen(Store& store, std::string_view art, const std::string& account, M aenderung,
+                              int64_t now, F&& setzen) {
+  const std::string marke = auftragsmarke(art, now, zaehler);
   TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
+    aenderung.id = TRY(heutige_kennung(store, account, aenderung.id));
+    const auto auftrag = tamrek_store::NeuerAuftrag::aus(marke, account, aenderung, now);
     TRY(enqueue(store, auftrag));  // first: it notes what the message is like
     return setzen(auftrag);
   }));
-  return auftrag.client_token;
+  return marke;
 }
 
-// Gives the message the new value, here with `setzen` and at the provider with the edit. It may have been
-// filed since a window showed it, or while an answer to it was being written, and has another id then.
+// Gives the message the new value, here with `setzen` and at the provider with the edit.
 template <class M, class F, class T>
 Result<void> vermerken(Store& store, const Kontowahl& konto, std::string_view art, M aenderung, int64_t now,
                        F setzen, const T& wert) {
   const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
   if (account.empty()) return {};
-  aenderung.id = TRY(heutige_kennung(store, account, aenderung.id));
-  TRY(einreihen(store, art, account, aenderung, now,
-                [&](const auto&) { return setzen(store, account, aenderung.id, wert); }));
+  TRY(einreihen(store, art, account, std::move(aenderung), now,
+                [&](const auto& auftrag) { return setzen(store, account, auftrag.nachricht, wert); }));
   return {};
 }
 
 Result<std::string> umziehen(Store& store, std::string_view art, const std::string& account,
-                             const std::string& id, const std::string& ziel, int64_t now) {
-  return einreihen(store, art, account, tamrek_core::Move{id, ziel}, now,
+                             std::string_view id, const std::string& ziel, int64_t now) {
+  return einreihen(store, art, account, tamrek_core::Move{std::string(id), ziel}, now,
                    [&](const auto& auftrag) { return umzug_zeigen(store, auftrag.client_token); });
 }
 
@@ -130,19 +132,17 @@ Result<std::string> verschieben(Store& store, const Kontowahl& konto, std::strin
                                 std::string_view ziel, int64_t now) {
   const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
   if (account.empty()) return "";
-  const auto heute = TRY(heutige_kennung(store, account, id));
-  return umziehen(store, "ruecke", account, heute, std::string(ziel), now);
+  return umziehen(store, "ruecke", account, id, std::string(ziel), now);
 }
 
 Result<std::string> loeschen(Store& store, const Kontowahl& konto, std::string_view id, int64_t now) {
   const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
   if (account.empty()) return "";
-  const auto heute = TRY(heutige_kennung(store, account, id));
   if (const std::string papierkorb = TRY(ordner_mit_rolle(store, account, FolderRole::trash));
       !papierkorb.empty())
-    return umziehen(store, "weg", account, heute, papierkorb, now);
-  TRY(einreihen(store, "weg", account, tamrek_core::Delete{heute}, now,
-                [&](const auto&) { return delete_message(store, account, heute); }));
+    return umziehen(store, "weg", account, id, papierkorb, now);
+  TRY(einreihen(store, "weg", account, tamrek_core::Delete{std::string(id)}, now,
+                [&](const auto& auftrag) { return delete_message(store, account, auftrag.nachricht); }));
   return "";  // nothing to undo
 }
 
