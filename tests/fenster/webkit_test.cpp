@@ -15,6 +15,7 @@
 #include <optional>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/datei.h"
@@ -151,6 +152,82 @@ TEST(Webkit, a_view_kept_ready_becomes_a_window_like_any_other) {
   EXPECT_EQ(gesehen,
             (std::vector<std::string>{"main fenster=main", "erstes fenster=erstes", "vorrat fenster=vorrat",
                                       "zweites fenster=zweites", "vorrat fenster=vorrat"}));
+}
+
+// A long text, and how long the page needs to lay it out. Nothing may stop the page for so long while another
+// window opens. A busy machine may, so there are several of them. A page with a font of its own lays out
+// everything when it hears of new colours.
+constexpr const char* ruhige_seite = R"(<!doctype html>
+<style>@font-face { font-family: Zeichen; src: local("Carlito") }</style><body><script>
+const zeit = (tu) => { const beginn = performance.now(); tu(); return performance.now() - beginn; };
+const hoehe = () => document.body.offsetHeight;
+async function pruefe() {
+  let dauer = 0;
+  for (let zeilen = 1000; dauer < 300; zeilen *= 2) {
+    document.body.innerHTML = "<p>Eine Zeile in einem langen Schriftverkehr</p>".repeat(zeilen);
+    hoehe();
+    dauer = Math.min(...[20, 10, 20, 10, 20, 10].map((groesse) => {
+      document.body.style.fontSize = groesse + "px";
+      return zeit(hoehe);
+    }));
+  }
+  for (let fenster = 0; fenster < 20; ++fenster) {
+    await fetch("/bereit");
+    let offen = true, zuletzt = performance.now(), laengste = 0;
+    const takt = () => {
+      const jetzt = performance.now();
+      laengste = Math.max(laengste, jetzt - zuletzt);
+      zuletzt = jetzt;
+      if (offen) setTimeout(takt);
+    };
+    takt();
+    await fetch("/auf");
+    hoehe();
+    takt();
+    offen = false;
+    console.log(`laid out in ${dauer} ms, stopped for ${laengste} ms`);
+    if (laengste < dauer / 2) return fetch("/ungestoert");
+  }
+  return fetch("/gestoert");
+}
+onload = () => setTimeout(() => {
+  if (location.search === "?main") pruefe();
+  else if (location.search === "?fenster=vorrat") fetch("/wartet");
+  else requestAnimationFrame(() => requestAnimationFrame(() => fetch("/gezeichnet")));
+});
+</script>)";
+
+TEST(Webkit, a_further_window_leaves_what_the_others_have_laid_out) {
+  const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "ruhe");
+  std::string ergebnis;
+  bool bereit = true;  // the first one has to do without a view that is kept ready
+  std::optional<fenster::Antworter> wer_wartet, wer_oeffnet;
+  int nummer = 0;
+  plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
+    if (anfrage.pfad == "/index.html") return antworten({200, {{"Content-Type", "text/html"}}, ruhige_seite});
+    if (anfrage.pfad == "/bereit") {
+      wer_wartet = antworten;
+    } else if (anfrage.pfad == "/wartet") {
+      bereit = true;
+    } else if (anfrage.pfad == "/auf") {
+      wer_oeffnet = antworten;
+      const std::string label = "brief" + std::to_string(++nummer);
+      EXPECT_TRUE(plattform->oeffnen({.label = label, .seite = "index.html?" + label}));
+    } else if (anfrage.pfad == "/gezeichnet") {
+      (*wer_oeffnet)({200, {}, ""});
+      EXPECT_TRUE(plattform->schliessen(anfrage.fenster));
+    } else {
+      ergebnis = anfrage.pfad;
+      EXPECT_TRUE(plattform->schliessen("main"));
+    }
+    if (bereit && wer_wartet) {
+      bereit = false;
+      (*std::exchange(wer_wartet, std::nullopt))({200, {}, ""});
+    }
+  });
+  ASSERT_TRUE(plattform->oeffnen({.label = "main", .seite = "index.html?main"}));
+  ASSERT_TRUE(plattform->laufen());
+  EXPECT_EQ(ergebnis, "/ungestoert");
 }
 
 // What the user does about a page that doesn't answer: he moves the mouse, and says yes when he is asked.

@@ -8,6 +8,7 @@
 
 #include "base/json.h"
 #include "fenster/webkit/ablage.h"
+#include "fenster/webkit/grundansicht.h"
 #include "fenster/webkit/kurzhinweise.h"
 #include "fenster/webkit/leinwand.h"
 #include "fenster/webkit/reihenfolge.h"
@@ -168,7 +169,7 @@ WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung,
   // A film begins by itself, also when fetching it took longer than the click on it counts.
   WebKitWebsitePolicies* regeln =
       webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
-  const GType art = hat_grafikkarte() ? WEBKIT_TYPE_WEB_VIEW : leinwand_type();
+  const GType art = hat_grafikkarte() ? grundansicht_type() : leinwand_type();
   auto* ansicht =
       WEBKIT_WEB_VIEW(neben ? g_object_new(art, "related-view", neben, "website-policies", regeln, nullptr)
                             : g_object_new(art, "web-context", kontext, "network-session", sitzung,

@@ -7,6 +7,8 @@
 #include <optional>
 #include <vector>
 
+#include "fenster/webkit/grundansicht.h"
+
 namespace fenster {
 namespace {
 
@@ -147,7 +149,7 @@ void zeichnen(GtkWidget* ansicht, GtkSnapshot* ziel) {
 
 GType leinwand_type() {
   static const GType type = g_type_register_static_simple(
-      WEBKIT_TYPE_WEB_VIEW, "TamrekLeinwand", sizeof(Leinwandklasse),
+      grundansicht_type(), "TamrekLeinwand", sizeof(Leinwandklasse),
       [](gpointer klasse, gpointer) {
         elternklasse = GTK_WIDGET_CLASS(g_type_class_peek_parent(klasse));
         GTK_WIDGET_CLASS(klasse)->snapshot = zeichnen;
