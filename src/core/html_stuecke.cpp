@@ -46,8 +46,9 @@ bool HtmlStuecke::stueck(Art art, size_t bis) {
 }
 
 bool HtmlStuecke::weiter() {
+  beginn_ = i_;
   if (inhalt_ != Inhalt::markup && inhalt_lesen()) return true;
-  while (i_ < html_.size()) {
+  while ((beginn_ = i_) < html_.size()) {
     if (html_[i_] != '<') return stueck(Art::text, std::min(html_.find('<', i_), html_.size()));
     const std::string_view ab = html_.substr(i_);
     const bool endmarke = ab.starts_with("</");

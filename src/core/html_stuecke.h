@@ -34,6 +34,8 @@ public:
   // Of tags, in lower case. Only the beginning of names that are longer than any with a meaning.
   const std::string& name() const { return name_; }
   const std::vector<Attribut>& attribute() const { return attribute_; }
+  // The piece as it was written.
+  std::string_view quelle() const { return html_.substr(beginn_, i_ - beginn_); }
 
 private:
   enum class Inhalt { markup, text, woertlich, alles_woertlich };
@@ -49,7 +51,7 @@ private:
   size_t ueberspringen(std::string_view alle_von, size_t ab) const;
 
   std::string_view html_;
-  size_t i_ = 0;
+  size_t i_ = 0, beginn_ = 0;
   Inhalt inhalt_ = Inhalt::markup;  // of the element whose start tag was the last piece
 
   Art art_ = Art::text;

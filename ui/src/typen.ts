@@ -31,6 +31,11 @@ export interface NachrichtVoll extends P.MessageDetailDto {
   anlass: Anlass | null;
 }
 
+/** As it is read: its text is one part of so many, nearly always the only one. */
+export interface Nachrichtansicht extends NachrichtVoll {
+  teile: number;
+}
+
 export type Adresse = P.AdresseDto;
 export type Anhang = P.AnhangDto;
 

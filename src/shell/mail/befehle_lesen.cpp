@@ -17,6 +17,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "core/mailteile.h"
 #include "core/zeit.h"
 #include "core/zeitzone.h"
 #include "search/queue.h"
@@ -92,7 +93,23 @@ bool ist_unvollstaendig(const MessageDetailDto& nachricht) {
          (nachricht.anlass && nachricht.anlass->art == "termin" && !nachricht.anlass->einladung);
 }
 
-Result<std::optional<MessageDetailDto>> message(AppState& state, std::string id, Kontowahl konto) {
+// What a page shows of a message at once. `html`, or without it `body`, is one part of so many.
+struct Nachrichtansicht : MessageDetailDto {
+  uint32_t teile = 1;
+  FIELDS_AFTER(MessageDetailDto, teile)
+};
+
+Nachrichtansicht ansicht_von(MessageDetailDto nachricht, uint32_t teil) {
+  auto text = tamrek_core::absatz_teil(std::move(nachricht.body), nachricht.html ? 0 : teil);
+  nachricht.body = std::move(text.absaetze);
+  if (!nachricht.html) return {std::move(nachricht), text.teile};
+  auto html = tamrek_core::html_teil(std::move(*nachricht.html), teil);
+  nachricht.html = std::move(html.html);
+  return {std::move(nachricht), html.teile};
+}
+
+Result<std::optional<Nachrichtansicht>> message(AppState& state, std::string id, Kontowahl konto,
+                                                std::optional<uint32_t> teil) {
   auto leser = TRY(sperren(*state.ansicht, "ansicht"));
   auto nachricht = TRY(tamrek_app::message(*leser, konto, id));
   leser.loslassen();
@@ -102,7 +119,8 @@ Result<std::optional<MessageDetailDto>> message(AppState& state, std::string id,
       auto postfach = state.postfaecher->oeffnen(konto);
       if (postfach && postfach->nachricht_auffrischen(id).value_or(false)) ++*state.sync_stand;
     });
-  return nachricht;
+  if (!nachricht) return std::nullopt;
+  return ansicht_von(std::move(*nachricht), teil.value_or(0));
 }
 
 // ---- search
@@ -216,7 +234,7 @@ BEFEHLE(lesen) {
       befehl("antwort_suchen", konto_zuletzt(tamrek_app::antwort_suchen), "id", "konto"),
       befehl("bestand", bestand, "konto"),
       befehl("folders", folders, "konto").nebenher().abriss("Die Ordnerliste liess sich nicht holen: "),
-      befehl("message", message, "id", "konto"),
+      befehl("message", message, "id", "konto", "teil"),
       befehl("messages", messages).nebenher().abriss("Die Liste liess sich nicht holen: "),
       befehl("messages_neu", messages_neu).nebenher().abriss("Die Liste liess sich nicht holen: "),
       befehl("suche", suche).nebenher(),  // may ask a model

@@ -84,6 +84,22 @@ describe("received HTML in its frame", () => {
     expect(endlos).toContain("y".repeat(10_000));
   });
 
+  it("loses the little that would hold the window, and keeps it where there is little of it", () => {
+    const zelle = "<table><tbody><tr><td>a</td></tr></tbody></table>";
+    expect(koerper(zelle.replace("<td", "<td rowspan=0"))).toBe(zelle);
+    expect(koerper(zelle.replace("<td", "<td rowspan=65000"))).toBe(zelle);
+    expect(koerper(zelle.replace("<td", "<td rowspan=3"))).toContain('rowspan="3"');
+
+    const zeichnung = (n: number) => `<svg><g id="a"></g>${'<use href="#a"></use>'.repeat(n)}</svg>`;
+    expect(koerper(zeichnung(3))).toBe(zeichnung(3));
+    expect(koerper(zeichnung(20))).toBe(zeichnung(0));
+
+    const mitRegeln = (n: number, regel: string) =>
+      maildokument(`<style>${regel.repeat(n)}</style>${"<p>a</p>".repeat(2000)}`).html;
+    expect(mitRegeln(300, ".a, .b td { color: red }")).toContain(".a, .b td");
+    expect(mitRegeln(300, "p ~ p { color: red }")).not.toContain("p ~ p");
+  });
+
   it("puts its policy before anything of the mail", () => {
     const dokument = maildokument(
       '<head><meta http-equiv="refresh" content="0;url=//x"><style>p{}</style></head><p>a',

@@ -4,7 +4,6 @@ import { useSpeicher } from "../grund/speicher";
 import { dunkel } from "../grund/thema";
 import { klassen } from "../grund/text";
 import { Symbolknopf } from "./Knopf";
-import { Teilwahl } from "./Teilwahl";
 import { kleinereAdresse } from "./verkleinern";
 import "./Mailrahmen.css";
 
@@ -43,10 +42,9 @@ export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
   const [wieGesendet, setWieGesendet] = useState(false);
   const rahmen = useRef<HTMLIFrameElement>(null);
   const [hoehe, setHoehe] = useState(120);
-  const [teil, setTeil] = useState(0);
   const dokument = useMemo(
-    () => maildokument(html, imDunkeln && !wieGesendet, teil),
-    [html, imDunkeln, wieGesendet, teil],
+    () => maildokument(html, imDunkeln && !wieGesendet),
+    [html, imDunkeln, wieGesendet],
   );
   const hell = !imDunkeln || dokument.gestaltet || wieGesendet;
 
@@ -109,7 +107,6 @@ export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
           onClick={() => setWieGesendet(!wieGesendet)}
         />
       )}
-      <Teilwahl teil={Math.min(teil, dokument.teile - 1)} teile={dokument.teile} onTeil={setTeil} />
       <iframe
         ref={rahmen}
         className="qd-mailrahmen"

@@ -11,13 +11,13 @@ export function Teilwahl({
   /** From 0 on. */
   teil: number;
   teile: number;
-  onTeil: (teil: number) => void;
+  onTeil: (teil: number) => Promise<void>;
 }) {
   const leiste = useRef<HTMLDivElement>(null);
   if (teile === 1) return null;
-  const gehe = (neu: number) => {
-    onTeil(neu);
-    leiste.current!.parentElement!.scrollIntoView();
+  const gehe = async (neu: number) => {
+    await onTeil(neu);
+    leiste.current?.parentElement!.scrollIntoView();
   };
   return (
     <div ref={leiste} className="qd-teilwahl" role="group" aria-label="Teile der Nachricht">

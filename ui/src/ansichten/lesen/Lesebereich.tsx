@@ -1,13 +1,17 @@
-import type { ReactNode } from "react";
+import { useState, type ReactNode } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { menueAus, tasteAus } from "../../teile/aktionen";
 import { Aktionsknopf } from "../../teile/Aktionsknopf";
 import { Auffang } from "../../teile/Auffang";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Mailrahmen } from "../../teile/Mailrahmen";
+import { melde } from "../../teile/Meldungen";
 import { zeigeMenue } from "../../teile/Menue";
+import { Teilwahl } from "../../teile/Teilwahl";
 import { Gerippe, Leer, Leiste } from "../../teile/Zustand";
-import type { NachrichtVoll } from "../../typen";
+import type { Nachrichtansicht } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { Nachrichtenhilfe } from "../hilfe/Nachrichtenhilfe";
 import { Pluginauskunft } from "../plugins/Pluginrahmen";
@@ -49,7 +53,7 @@ const WEITERE = NACHRICHTAKTIONEN.filter(
 );
 
 interface Eigenschaften {
-  n: NachrichtVoll;
+  n: Nachrichtansicht;
   konto: string;
   fehler: string | null;
   veraltet?: boolean;
@@ -114,7 +118,7 @@ function Nachricht({ n, konto, fehler, veraltet, vorn }: Eigenschaften) {
         <Anhaenge n={n} konto={konto} />
         <div className="qd-lesen-inhalt">
           <Auffang text="Der Text dieser Nachricht lässt sich nicht zeigen.">
-            <Text n={n} />
+            <Text n={n} konto={konto} />
           </Auffang>
         </div>
         <AufgabenDazu id={n.id} konto={konto} />
@@ -124,8 +128,28 @@ function Nachricht({ n, konto, fehler, veraltet, vorn }: Eigenschaften) {
   );
 }
 
-function Text({ n }: { n: NachrichtVoll }) {
-  if (n.html) return <Mailrahmen html={n.html} />;
-  if (n.body.length) return <Fliesstext absaetze={n.body} />;
-  return <p className="qd-schwach">(kein Text)</p>;
+/** All of the text, or a part of one that would hold the window, with a way to the others. */
+function Text({ n, konto }: { n: Nachrichtansicht; konto: string }) {
+  const [anderer, setAnderer] = useState<{ teil: number; text: Nachrichtansicht } | null>(null);
+  const zeige = async (teil: number) => {
+    try {
+      const text = teil ? await befehle.message({ id: n.id, konto, teil }) : n;
+      setAnderer(text && { teil, text });
+    } catch (fehler) {
+      melde(fehlertext(fehler), "fehler");
+    }
+  };
+  const { html, body } = anderer?.text ?? n;
+  return (
+    <>
+      <Teilwahl teil={anderer?.teil ?? 0} teile={n.teile} onTeil={zeige} />
+      {html ? (
+        <Mailrahmen html={html} />
+      ) : body.length ? (
+        <Fliesstext absaetze={body} />
+      ) : (
+        <p className="qd-schwach">(kein Text)</p>
+      )}
+    </>
+  );
 }

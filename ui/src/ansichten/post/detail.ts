@@ -4,7 +4,7 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { erstDasBild } from "../../grund/bild";
 import { behalte, speicher } from "../../grund/speicher";
-import type { NachrichtVoll } from "../../typen";
+import type { Nachrichtansicht } from "../../typen";
 import { findeOrdner } from "../../zustand/postfach";
 
 interface Detail {
@@ -13,7 +13,7 @@ interface Detail {
   zuerst?: string;
   konto: string;
   /** Null: the program does not have the message any more. */
-  wert?: NachrichtVoll | null;
+  wert?: Nachrichtansicht | null;
   fehler: string | null;
   /** Another message was chosen and is on its way; this one only keeps the pane from flashing. */
   veraltet?: boolean;
@@ -27,7 +27,7 @@ let lauf = 0;
 let nachgeladen = false;
 
 /** Answers the message when it is the one that is shown now. */
-async function lade(id: string, konto: string): Promise<NachrichtVoll | null> {
+async function lade(id: string, konto: string): Promise<Nachrichtansicht | null> {
   const meiner = ++lauf;
   try {
     const neu = await befehle.message({ id, konto });
@@ -50,7 +50,7 @@ async function lade(id: string, konto: string): Promise<NachrichtVoll | null> {
 }
 
 /** The message that is shown has another id by now, perhaps not the first one since, and stays as it is. */
-export function zeigeUmbenannte(alt: string, konto: string, wert: NachrichtVoll): void {
+export function zeigeUmbenannte(alt: string, konto: string, wert: Nachrichtansicht): void {
   const d = detail.lies();
   const zeigtSie = [d.id, d.zuerst].includes(alt) || d.id === wert.id;
   if (zeigtSie && d.konto === konto && d.wert)
@@ -58,7 +58,7 @@ export function zeigeUmbenannte(alt: string, konto: string, wert: NachrichtVoll)
 }
 
 /** Messages that will probably be opened next, by account and id: they can be shown at once. */
-const bereite = new Map<string, NachrichtVoll>();
+const bereite = new Map<string, Nachrichtansicht>();
 const HOECHSTENS_BEREIT = 2;
 
 /** What is known of them is no longer so. */
@@ -99,7 +99,7 @@ export async function oeffneDetail(
   if (await befehle.klick_liest().catch(() => false)) liestEs(n.id);
 }
 
-function unvollstaendig(n: NachrichtVoll): boolean {
+function unvollstaendig(n: Nachrichtansicht): boolean {
   return (
     /\bcid:/i.test(n.html ?? "") ||
     (n.hasAttachments && !n.anhaenge.length) ||

@@ -1,0 +1,57 @@
+// Mail that asks for more than a window can draw. Without care each of these holds it for seconds, minutes or for good.
+import assert from "node:assert/strict";
+import { GROBES } from "../ui/grobes.mjs";
+import { bis, starteFenster, test } from "./fenster.mjs";
+
+const p = await starteFenster();
+const ansicht = (name) =>
+  p.seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+
+const IN_TEILEN = [
+  "directions mixed",
+  "expensive selectors",
+  "a million links",
+  "one paragraph of 20 MB",
+  "one plain line of 20 MB",
+  "a million addresses",
+];
+const GANZ = [
+  "nested elements",
+  "cells over all rows",
+  "a drawing that repeats itself",
+  "chains of variables",
+  "one attribute of 20 MB",
+];
+
+for (const name of [...IN_TEILEN, ...GANZ])
+  test(`the window answers beside ${name}`, async () => {
+    const { text, html } = GROBES[name];
+    const betreff = `Es ist ${name}`;
+    await p.steuere("deliver", {
+      to: p.gegenstellen.address,
+      from: "x@fremd.example",
+      name: "X",
+      subject: betreff,
+      text: text?.() ?? "x",
+      ...(html && { html: html() }),
+    });
+    await p.rufe("sync_now");
+    await p.seite.locator(".qd-zeile", { hasText: betreff }).click();
+    await p.seite.locator(".qd-lesen:not([inert]) h1", { hasText: betreff }).waitFor();
+    await bis(
+      () =>
+        p.seite.frage(() => {
+          const rahmen = document.querySelector(".qd-mailrahmen")?.contentDocument;
+          return Boolean((rahmen?.body ?? document.querySelector(".qd-lesen-text"))?.textContent);
+        }),
+      "its text stands there",
+    );
+    const teile = p.seite.getByRole("group", { name: "Teile der Nachricht" });
+    assert.equal(await teile.count(), IN_TEILEN.includes(name) ? 1 : 0);
+    if (IN_TEILEN.includes(name)) {
+      await teile.getByRole("button", { name: "Nächster Teil" }).click();
+      await teile.getByText("Teil 2 von").waitFor();
+    }
+    await ansicht("Kalender");
+    await ansicht("E-Mail");
+  });
