@@ -2,6 +2,7 @@
 
 #include "store/adressen.h"
 #include "store/datenbank.h"
+#include "store/einige.h"
 #include "store/konten.h"
 #include "store/spalten.h"
 
@@ -67,34 +68,52 @@ Result<void> korrespondenten_merken(Datenbank& db, const tamrek_core::Message& m
                        });
 }
 
+// Others read and write in between, so what arrives meanwhile may be counted once less. Nothing is lost when
+// it ends early: the next time begins anew.
 Result<void> adressen_nachtragen(Store& store) {
   if (TRY(meta(store, "adressen_nachgetragen"))) return {};
-  return store.db().transaction([&]() -> Result<void> {
-    struct Bekannt {
-      std::optional<std::string> name;
-      uint64_t anzahl = 0;
-    };
-    std::map<std::string, Bekannt> bekannt;
-    TRY(store.db().each("SELECT from_email, from_name, an_liste, cc_liste FROM messages ORDER BY received_at",
-                        [&](Row& row) {
-                          Address from;
-                          std::vector<Address> to, cc;
-                          row.read(from.email, from.name, json_oder_leer(to), json_oder_leer(cc));
-                          (void)je_schluessel(from, to, cc, [&](const std::string& schluessel, auto&& name) {
-                            Bekannt& einer = bekannt[schluessel];
-                            ++einer.anzahl;
-                            if (name) einer.name = name;
-                            return Result<void>();
-                          });
-                        }));
-    for (const auto& [schluessel, einer] : bekannt)  // the larger count: some mail was counted when it came
-      TRY(
-          store.db().run("INSERT INTO adressen_bekannt (schluessel, name, anzahl) VALUES (?1, ?2, ?3) "
-                         "ON CONFLICT(schluessel) DO UPDATE SET anzahl = MAX(anzahl, excluded.anzahl), "
-                         "name = COALESCE(name, excluded.name)",
-                         schluessel, einer.name, einer.anzahl));
-    return set_meta(store, "adressen_nachgetragen", "1");
-  });
+  struct Bekannt {
+    std::optional<std::string> name;
+    int64_t name_von = 0;  // the newest message that has one
+    uint64_t anzahl = 0;
+  };
+  std::map<std::string, Bekannt> bekannt;
+  constexpr int seite = 5000;
+  int64_t zuletzt = 0;
+  for (int gelesen = seite; gelesen == seite;) {
+    gelesen = 0;
+    TRY(store.db().each(
+        "SELECT nr, received_at, from_email, from_name, an_liste, cc_liste FROM messages WHERE nr > ?1 "
+        "ORDER BY nr LIMIT ?2",
+        [&](Row& row) {
+          int64_t zeit = 0;
+          Address from;
+          std::vector<Address> to, cc;
+          row.read(zuletzt, zeit, from.email, from.name, json_oder_leer(to), json_oder_leer(cc));
+          ++gelesen;
+          (void)je_schluessel(from, to, cc, [&](const std::string& schluessel, auto&& name) {
+            Bekannt& einer = bekannt[schluessel];
+            ++einer.anzahl;
+            if (name && (!einer.name || zeit >= einer.name_von)) {
+              einer.name = name;
+              einer.name_von = zeit;
+            }
+            return Result<void>();
+          });
+        },
+        zuletzt, seite));
+  }
+  auto naechster = bekannt.cbegin();
+  TRY(nach_und_nach(store, bekannt.size(), [&](size_t) {
+    const auto& [schluessel, einer] = *naechster++;
+    // The larger count: some mail was counted when it came.
+    return store.db().run(
+        "INSERT INTO adressen_bekannt (schluessel, name, anzahl) VALUES (?1, ?2, ?3) "
+        "ON CONFLICT(schluessel) DO UPDATE SET anzahl = MAX(anzahl, excluded.anzahl), "
+        "name = COALESCE(name, excluded.name)",
+        schluessel, einer.name, einer.anzahl);
+  }));
+  return set_meta(store, "adressen_nachgetragen", "1");
 }
 
 Result<void> gesendet_vermerken(Store& store, const std::vector<Address>& adressen, int64_t time) {
@@ -160,13 +179,13 @@ Result<void> kategorien_merken(Datenbank& db, const std::vector<std::string>& na
 
 Result<void> kategorien_nachtragen(Store& store) {
   if (TRY(meta(store, "kategorien_nachgetragen"))) return {};
+  std::vector<std::string> namen;
+  TRY(store.db().each("SELECT DISTINCT kategorien FROM messages WHERE kategorien <> '[]'", [&](Row& row) {
+    std::vector<std::string> liste;
+    row.read(json_oder_leer(liste));
+    namen.insert(namen.end(), liste.begin(), liste.end());
+  }));
   return store.db().transaction([&]() -> Result<void> {
-    std::vector<std::string> namen;
-    TRY(store.db().each("SELECT DISTINCT kategorien FROM messages WHERE kategorien <> '[]'", [&](Row& row) {
-      std::vector<std::string> liste;
-      row.read(json_oder_leer(liste));
-      namen.insert(namen.end(), liste.begin(), liste.end());
-    }));
     TRY(kategorien_merken(store.db(), namen, store.jetzt()));
     return set_meta(store, "kategorien_nachgetragen", "1");
   });

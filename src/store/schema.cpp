@@ -36,6 +36,10 @@ constexpr const char* schritte[] = {
 
 constexpr int64_t bekannt = std::size(schritte);
 
+// In a new file all mail is noted as it comes. See adressen_nachtragen() and kategorien_nachtragen().
+constexpr const char* nichts_nachzutragen =
+    "INSERT INTO meta (key, value) VALUES ('adressen_nachgetragen', '1'), ('kategorien_nachgetragen', '1')";
+
 Result<int64_t> stand(Datenbank& db) {
   return db.one<int64_t>("PRAGMA user_version");
 }
@@ -87,8 +91,10 @@ Result<void> schema_einrichten(Datenbank& db) {
   return db.transaction([&]() -> Result<void> {
     // Another connection may have been faster, or of a newer program.
     TRY(fassung_pruefen(db));
-    for (int64_t schritt = TRY(stand(db)); schritt < bekannt; ++schritt)
+    const int64_t bisher = TRY(stand(db));
+    for (int64_t schritt = bisher; schritt < bekannt; ++schritt)
       TRY(db.script(schritte[schritt] + ("; PRAGMA user_version = " + std::to_string(schritt + 1))));
+    if (bisher == 0) TRY(db.script(nichts_nachzutragen));
     return db.script(TRY(fehlende_spalten(db)));
   });
 }

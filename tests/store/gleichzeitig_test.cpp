@@ -46,7 +46,7 @@ TEST(Gleichzeitig, ManyConnectionsOpenANewFileAtOnce) {
       waitpid(kind, &status, 0);
       EXPECT_EQ(status, 0);
     }
-    EXPECT_EQ(sql(ordner.datei(), "SELECT COUNT(*) FROM meta"), "6");
+    EXPECT_EQ(sql(ordner.datei(), "SELECT COUNT(*) FROM meta WHERE value = 'da'"), "6");
   }
 }
 
