@@ -56,6 +56,7 @@ struct Vektorindex::Werkstatt {
   mutable std::mutex mutex;  // never held while the library works
   std::condition_variable neues, fertig;
   std::deque<Auftrag> auftraege;
+  bool gebraucht = false;  // nobody reads the files before that
   bool ende = false, beendet = false;
   std::optional<SearchError> fehler;
 
@@ -76,6 +77,7 @@ struct Vektorindex::Werkstatt {
   void beauftragen(Arbeit arbeit, bool frage = false) {
     if (ende) return;
     auftraege.push_back({std::move(arbeit), frage});
+    gebraucht = true;
     neues.notify_one();
   }
 
@@ -105,6 +107,13 @@ struct Vektorindex::Werkstatt {
         });
   }
 
+  // False: it ends without having been needed.
+  bool abwarten_ob_gebraucht() {
+    std::unique_lock lock(mutex);
+    neues.wait(lock, [&] { return ende || gebraucht; });
+    return gebraucht;
+  }
+
   Result<Werk> laden(const std::optional<std::filesystem::path>& ordner, const IndexSettings& settings) {
     Werk werk{TRY(als_vektorfehler(Vektorbestand::neu(settings.dimensions, settings.scalar)))};
     Vektorstand gelesen;
@@ -127,6 +136,7 @@ struct Vektorindex::Werkstatt {
   }
 
   void arbeiten(const std::optional<std::filesystem::path>& ordner, const IndexSettings& settings) {
+    if (!abwarten_ob_gebraucht()) return;
     std::error_code egal;
     if (ordner) std::filesystem::create_directories(*ordner, egal);
     const Ordnerrecht recht(ordner ? std::optional(*ordner / "vektoren") : std::nullopt);
@@ -159,11 +169,19 @@ Vektorindex::Vektorindex(const std::optional<std::filesystem::path>& ordner, con
     werkstatt->auftraege.clear();  // whoever waits for one hears of it
     werkstatt->fertig.notify_all();
   }).detach();
+  if (settings.geduld <= 0ms) return;
+  laden();
   (void)abwarten(settings.geduld);
 }
 
 Vektorindex::~Vektorindex() {
   schliessen();
+}
+
+void Vektorindex::laden() {
+  const std::lock_guard lock(werkstatt_->mutex);
+  werkstatt_->gebraucht = true;
+  werkstatt_->neues.notify_one();
 }
 
 void Vektorindex::loslassen() {
@@ -296,6 +314,7 @@ Result<void> Vektorindex::abwarten(std::chrono::milliseconds hoechstens) const {
   std::promise<void> durch;
   const auto bald = durch.get_future();
   std::unique_lock lock(werkstatt_->mutex);
+  if (!werkstatt_->gebraucht) return {};
   werkstatt_->beauftragen([durch = std::move(durch)](Werk&) mutable -> Result<void> {
     durch.set_value();
     return {};

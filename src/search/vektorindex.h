@@ -29,12 +29,16 @@ Result<T> abgeholt(std::future<Result<T>>& antwort) {
 // order; only who wants an answer waits for it. So whoever holds the kernel never waits for the library.
 class Vektorindex {
 public:
-  // Without a folder everything stays in memory. Loading may go on after this returns.
+  // Without a folder everything stays in memory. Reads its files at once and waits for that as long as
+  // `geduld` says; without any, they are read when they are first needed.
   Vektorindex(const std::optional<std::filesystem::path>& ordner, const IndexSettings& settings);
   ~Vektorindex();
   Vektorindex(const Vektorindex&) = delete;
 
-  // What the changes so far lead to, whether they are done already or not.
+  void laden();  // soon needed: begins to read the files
+
+  // What the changes so far lead to, whether they are done already or not. Before the files are read, that is
+  // all they know.
   uint64_t breite() const;
   uint64_t anzahl() const;
   bool hat(std::string_view key) const;

@@ -167,6 +167,31 @@ TEST(Vektoren, FindTheNearestAcrossRestarts) {
   EXPECT_EQ(nah.size(), 48u);  // 47 from the start less one, and two
 }
 
+// To read the vectors of a large mailbox takes longer than the rest of the program's start.
+TEST(Vektoren, FilesAreReadWhenTheyAreNeeded) {
+  const Testordner ordner;
+  {
+    Vektorindex index(ordner.pfad, {});
+    ASSERT_TRUE(index.ablegen("anna/1", richtung(1)) && gesichert(index));
+  }
+  const IndexSettings spaeter{.geduld = {}};
+  {
+    Vektorindex index(ordner.pfad, spaeter);
+    EXPECT_FALSE(index.sichern(true));
+    EXPECT_TRUE(index.abwarten());
+    EXPECT_FALSE(index.geladen());
+  }
+  Vektorindex suchender(ordner.pfad, spaeter);
+  EXPECT_EQ(suchender.suchen(richtung(1), 5)->size(), 1u);
+  suchender.schliessen();
+  Vektorindex aendernder(ordner.pfad, spaeter);
+  aendernder.entfernen("anna/1");
+  ASSERT_TRUE(gesichert(aendernder));
+  EXPECT_EQ(aendernder.anzahl(), 0u);
+  aendernder.schliessen();
+  EXPECT_EQ(Vektorindex(ordner.pfad, {}).anzahl(), 0u);
+}
+
 // The library marks each place that a vector leaves, and without an unmarked one it looked for ever.
 TEST(Vektoren, MailComesAndGoesAsLongAsTheProgramRuns) {
   Vektorindex index(std::nullopt, {});

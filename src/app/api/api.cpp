@@ -25,7 +25,8 @@ using tamrek_store::Store;
 
 Api::Api(Engine haupt, Verzeichnis datenverzeichnis, uint64_t breite)
     : haupt_(std::move(haupt)), datenverzeichnis_(std::move(datenverzeichnis)) {
-  // Both halves of the index open by themselves: the disk may be slow, and nobody can do without the kernel.
+  // Nobody can do without the kernel, and the disk may be slow: the text half of the index opens by itself,
+  // the other one when it is needed. Without a model that is only when mail comes or goes.
   const tamrek_search::IndexSettings einstellungen{.dimensions = breite, .geduld = {}};
   const auto ordner = datenverzeichnis_ ? std::optional(*datenverzeichnis_ / "index") : std::nullopt;
   vektoren_ = std::make_shared<tamrek_search::Vektorindex>(ordner, einstellungen);
@@ -113,11 +114,14 @@ base::Result<void> kern_tauschen(Api& kern, const std::filesystem::path& datenve
     kern.vektoren_->loslassen();
     if (kern.textpflege_) kern.textpflege_->loslassen();
     kern = std::move(neu);
+    if (kern.einbetter_) kern.vektoren_->laden();
   };
-  auto zwischendurch = Api::ohne_konto(std::nullopt);
-  if (zwischendurch) einsetzen(std::move(*zwischendurch));
+  const auto geschlossen = [&]() -> Result<void> {
+    if (kern.datenverzeichnis_) einsetzen(TRY(Api::ohne_konto(std::nullopt)));
+    return {};
+  }();
 
-  auto neu = zwischendurch ? bauen() : std::unexpected(zwischendurch.error().text());
+  auto neu = geschlossen ? bauen() : std::unexpected(geschlossen.error().text());
   if (neu)
     einsetzen(std::move(*neu));
   else if (auto ersatz = Api::ohne_konto(datenverzeichnis))

@@ -46,6 +46,14 @@ Result<uint64_t> Api::einbetter_setzen(const Zugriff& kern, const std::shared_pt
   uint64_t verworfen = 0;
   std::shared_ptr<tamrek_search::Vektorindex> vektoren;
   bool geleert = false;
+  if (neu) {
+    TRY(kern([&](Api& api) -> Result<void> {
+      vektoren = api.vektoren();
+      return {};
+    }));
+    vektoren->laden();
+    (void)vektoren->abwarten(std::chrono::seconds(10));  // or nobody knew how many are dropped
+  }
   TRY(kern([&](Api& api) -> Result<void> {
     // The vectors stay when the model goes: with the same one they are good again.
     if (neu) {

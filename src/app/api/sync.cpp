@@ -355,7 +355,8 @@ Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fort
     std::shared_ptr<tamrek_search::Vektorindex> vektoren;
     TRY(kern([&](Api& api) -> Result<void> {
       if (api.textpflege_) textpflege_ruht = api.textpflege_->ruhe();
-      nachtragen = api.einbettungen_nachtragen_;
+      // Only a model's vectors are ever searched. To look for missing ones takes as long as all else here.
+      nachtragen = api.einbettungen_nachtragen_ && api.einbetter();
       vektoren = api.vektoren();
       return {};
     }));
