@@ -160,6 +160,19 @@ void zustand_anlegen(AppState& state, const Optionen& optionen) {
   state.uebernahmen = std::make_shared<tamrek_app::Uebernahmen>();
 }
 
+// Everything that the pages ask for.
+void daten_oeffnen(AppState& state, const Optionen& optionen) {
+  anmeldung_einrichten(state, optionen);
+  leser_oeffnen(state);
+  // Restoring the accounts opens the search index and may make the keychain ask the user something, so it
+  // runs beside the window. Whoever needs the kernel or a mailbox waits until it is done.
+  state.kern = geteilt<tamrek_app::Api>(muss(tamrek_app::Api::ohne_konto(std::nullopt),
+                                             "Ein Kern im Arbeitsspeicher muss sich einrichten lassen"));
+  state.kern->lock_trotzdem()->postfaecher_setzen(state.postfaecher);
+  kern_oeffnen(state);
+  modell_starten(state);
+}
+
 void erinnerungen_starten(AppState& state) {
   state.pool->keep("Erinnerungen", [&state] {
     tamrek_app::erinnerungen::bewachen(
@@ -222,16 +235,6 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
                                             /*allein=*/!state.anderswo);
   datenverzeichnis_vorbereiten(state);
   editor_anbinden(state, state.plugins->lager);
-  anmeldung_einrichten(state, optionen);
-  leser_oeffnen(state);
-  // Restoring the accounts opens the search index and may make the keychain ask the user something, so it
-  // runs beside the window. Whoever needs the kernel or a mailbox waits until it is done.
-  state.kern = geteilt<tamrek_app::Api>(muss(tamrek_app::Api::ohne_konto(std::nullopt),
-                                             "Ein Kern im Arbeitsspeicher muss sich einrichten lassen"));
-  state.kern->lock_trotzdem()->postfaecher_setzen(state.postfaecher);
-  kern_oeffnen(state);
-  modell_starten(state);
-
   leistung::schreiben("start", 0, std::string(anzeigename) + " " + std::string(fassung));
 
   Verteiler verteiler(&state, plattform, *state.pool);
@@ -241,6 +244,8 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
   aufrufe_anbinden(plattform, verteiler, *state.neuigkeiten);
   auto gelaufen = hauptfenster_oeffnen(plattform);
   if (gelaufen) {
+    // The process of the pages takes longer to start than all this. What it asks for is answered after it.
+    daten_oeffnen(state, optionen);
     abgleichtakt_starten(state, optionen.abgleich_alle);
     volltext_aufbau_starten(state);
     aufraeumen_im_speicher_starten(state);
