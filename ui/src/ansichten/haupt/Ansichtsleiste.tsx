@@ -48,7 +48,10 @@ function Eintrag({ ansicht: a, an }: { ansicht: Hauptansicht; an: boolean }) {
       aria-current={an ? "page" : undefined}
       title={a.taste ? `${name} (${a.taste})` : name}
       onPointerEnter={() => (uhr.current = setTimeout(() => absehbar.setze(a.id), 40))}
-      onPointerLeave={() => clearTimeout(uhr.current)}
+      onPointerLeave={() => {
+        clearTimeout(uhr.current);
+        absehbar.setze(null);
+      }}
       onClick={(e) => {
         // Whoever comes with the mouse goes on with the keys of the view.
         if (e.detail) e.currentTarget.blur();

@@ -116,6 +116,7 @@ const ruhendeIn = (ort: HTMLElement, gezeigt: string) =>
 function lasseRuhen(ort: HTMLElement, gezeigt: string): void {
   for (const a of ruhendeIn(ort, gezeigt)) {
     a.toggleAttribute("data-ruht", true);
+    a.ariaHidden = "true";
     if (a.style.getPropertyPriority("display")) a.style.display = ""; // React's, not the one from below
   }
 }
@@ -127,21 +128,30 @@ function holeHervor(ort: HTMLElement, gezeigt: string): void {
   for (const a of ort.children as HTMLCollectionOf<HTMLElement>) {
     if (a.dataset.gruppe !== gezeigt) continue;
     a.removeAttribute("data-ruht");
+    a.ariaHidden = null;
     a.style.visibility = "";
   }
 }
 
-/** React hides a view once more when it changes while it rests, and one that is drawn ahead. */
-function hueteRuhende(ort: HTMLElement, gezeigt: string): () => void {
+/**
+ * React hides a view once more when it changes while it rests, and one that is drawn ahead. The keys don't find what
+ * rests. To hide and to show it takes a while, so the one that is shown next can be seen already, until a key comes.
+ */
+function hueteRuhende(ort: HTMLElement, gezeigt: string, naechste: string | null): () => void {
   let stehtDasBild = false;
   const huete = () => {
     lasseRuhen(ort, gezeigt);
     for (const a of ruhendeIn(ort, gezeigt)) {
-      // Neither keys nor a screen reader find it there. That takes a while to work out.
-      if (stehtDasBild && a.style.visibility !== "hidden") a.style.visibility = "hidden";
+      const sicht = a.dataset.gruppe === naechste ? "" : "hidden";
+      if (stehtDasBild && a.style.visibility !== sicht) a.style.visibility = sicht;
       wacht.observe(a, { attributeFilter: ["style"] });
     }
   };
+  const taste = () => {
+    naechste = null;
+    huete();
+  };
+  addEventListener("keydown", taste, { capture: true, once: true });
   const wacht = new MutationObserver(huete);
   wacht.observe(ort, { childList: true });
   let giltNoch = true;
@@ -155,6 +165,7 @@ function hueteRuhende(ort: HTMLElement, gezeigt: string): () => void {
   return () => {
     giltNoch = false;
     wacht.disconnect();
+    removeEventListener("keydown", taste, { capture: true });
     removeEventListener("resize", vergissPlaetze);
   };
 }
@@ -206,7 +217,7 @@ export function Hauptfenster() {
   useInsertionEffect(() => {
     if (ansichtsort.current) holeHervor(ansichtsort.current, hier[0].id);
   }, [hier[0].id]);
-  useEffect(() => hueteRuhende(ansichtsort.current!, hier[0].id), [hier[0].id]);
+  useEffect(() => hueteRuhende(ansichtsort.current!, hier[0].id, naechste), [hier[0].id, naechste]);
   useEffect(starteHaupttakte, []);
   useEffect(starteGastgeber, []);
   useEffect(ladeAnsichten, []);
