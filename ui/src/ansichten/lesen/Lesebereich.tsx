@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from "react";
+import { Fragment, useLayoutEffect, useRef, useState, type ReactNode } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
@@ -42,7 +42,7 @@ export function Lesebereich({ vorn }: { vorn?: ReactNode }) {
   if (wert === undefined) return <Gerippe key={id} />;
   if (wert === null) return <Leer symbol="envelope-simple-open">Die Nachricht liegt hier nicht mehr.</Leer>;
   return (
-    <Nachricht key={zuerst ?? id} n={wert} konto={konto} fehler={fehler} veraltet={veraltet} vorn={vorn} />
+    <Nachricht was={zuerst ?? id} n={wert} konto={konto} fehler={fehler} veraltet={veraltet} vorn={vorn} />
   );
 }
 
@@ -53,6 +53,8 @@ const WEITERE = NACHRICHTAKTIONEN.filter(
 );
 
 interface Eigenschaften {
+  /** Tells one message from another, also when it gets another id. */
+  was: string;
   n: Nachrichtansicht;
   konto: string;
   fehler: string | null;
@@ -61,7 +63,18 @@ interface Eigenschaften {
   vorn?: ReactNode;
 }
 
-function Nachricht({ n, konto, fehler, veraltet, vorn }: Eigenschaften) {
+/** The paper stays: with another one all of it would be painted, not only what is written on it. */
+function Nachricht({ was, n, konto, fehler, veraltet, vorn }: Eigenschaften) {
+  const papier = useRef<HTMLElement>(null);
+  const rollt = useRef<HTMLDivElement>(null);
+  const zuletzt = useRef(was);
+  useLayoutEffect(() => {
+    if (zuletzt.current === was) return; // the view has come back with it
+    zuletzt.current = was;
+    rollt.current!.scrollTop = 0;
+    const mitFokus = document.activeElement as HTMLElement | null;
+    if (papier.current!.contains(mitFokus)) mitFokus!.blur(); // its keys were for the message before
+  }, [was]);
   const entwurf = useSpeicher(
     postfaecher,
     (p) => p.ordner[konto]?.find((o) => o.id === n.folder)?.role === "drafts",
@@ -70,59 +83,64 @@ function Nachricht({ n, konto, fehler, veraltet, vorn }: Eigenschaften) {
   const aktion = { aktionen: NACHRICHTAKTIONEN, t: post };
   return (
     <article
+      ref={papier}
       className="qd-lesen"
       onKeyDown={(e) => tasteAus(e, NACHRICHTAKTIONEN, post)}
       tabIndex={-1}
       inert={veraltet}
     >
       <div className="qd-lesen-taten" role="toolbar" aria-label="Nachricht">
-        {vorn}
-        {entwurf ? (
-          <Knopf art="haupt" symbol="pencil-simple-line" onClick={() => antworte(post, "entwurf")}>
-            Weiterschreiben
-          </Knopf>
-        ) : (
-          ANTWORTEN.map((name, i) => (
+        <Fragment key={was}>
+          {vorn}
+          {entwurf ? (
+            <Knopf art="haupt" symbol="pencil-simple-line" onClick={() => antworte(post, "entwurf")}>
+              Weiterschreiben
+            </Knopf>
+          ) : (
+            ANTWORTEN.map((name, i) => (
+              <Aktionsknopf
+                key={name}
+                {...aktion}
+                name={name}
+                mitText
+                className={i ? "qd-kuerzbar" : undefined}
+              />
+            ))
+          )}
+          <span className="qd-luecke" />
+          {TATEN.map((name) => (
             <Aktionsknopf
               key={name}
               {...aktion}
               name={name}
-              mitText
-              className={i ? "qd-kuerzbar" : undefined}
+              gefuellt={name === "merker" && n.isFlagged}
+              className={name === "merker" && n.isFlagged ? "qd-gemerkt" : undefined}
             />
-          ))
-        )}
-        <span className="qd-luecke" />
-        {TATEN.map((name) => (
-          <Aktionsknopf
-            key={name}
-            {...aktion}
-            name={name}
-            gefuellt={name === "merker" && n.isFlagged}
-            className={name === "merker" && n.isFlagged ? "qd-gemerkt" : undefined}
+          ))}
+          <Symbolknopf
+            symbol="dots-three"
+            titel="Mehr"
+            onClick={(e) => zeigeMenue(e, menueAus(WEITERE, post))}
           />
-        ))}
-        <Symbolknopf
-          symbol="dots-three"
-          titel="Mehr"
-          onClick={(e) => zeigeMenue(e, menueAus(WEITERE, post))}
-        />
+        </Fragment>
       </div>
-      <div className="qd-lesen-rollen" tabIndex={0} aria-label="Nachricht lesen">
-        {fehler && <Leiste art="fehler">{fehler}</Leiste>}
-        <Nachrichtkopf n={n} konto={konto} />
-        {n.anlass?.art === "termin" && <Einladung anlass={n.anlass} id={n.id} konto={konto} />}
-        <Antwortsuche id={n.id} konto={konto} />
-        <Vermerk n={n} konto={konto} />
-        {!entwurf && <Nachrichtenhilfe n={n} konto={konto} />}
-        <Anhaenge n={n} konto={konto} />
-        <div className="qd-lesen-inhalt">
-          <Auffang text="Der Text dieser Nachricht lässt sich nicht zeigen.">
-            <Text n={n} konto={konto} />
-          </Auffang>
-        </div>
-        <AufgabenDazu id={n.id} konto={konto} />
-        <Pluginauskunft id={n.id} konto={konto} />
+      <div ref={rollt} className="qd-lesen-rollen" tabIndex={0} aria-label="Nachricht lesen">
+        <Fragment key={was}>
+          {fehler && <Leiste art="fehler">{fehler}</Leiste>}
+          <Nachrichtkopf n={n} konto={konto} />
+          {n.anlass?.art === "termin" && <Einladung anlass={n.anlass} id={n.id} konto={konto} />}
+          <Antwortsuche id={n.id} konto={konto} />
+          <Vermerk n={n} konto={konto} />
+          {!entwurf && <Nachrichtenhilfe n={n} konto={konto} />}
+          <Anhaenge n={n} konto={konto} />
+          <div className="qd-lesen-inhalt">
+            <Auffang text="Der Text dieser Nachricht lässt sich nicht zeigen.">
+              <Text n={n} konto={konto} />
+            </Auffang>
+          </div>
+          <AufgabenDazu id={n.id} konto={konto} />
+          <Pluginauskunft id={n.id} konto={konto} />
+        </Fragment>
       </div>
     </article>
   );

@@ -3,6 +3,7 @@ import { useTasten, type Aktionen } from "../../teile/aktionen";
 import { erstDasBild } from "../../grund/bild";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
+import { Flaeche } from "../../teile/Flaeche";
 import { Symbolknopf } from "../../teile/Knopf";
 import { Ladebalken, Leer } from "../../teile/Zustand";
 import { Teiler, useBreite } from "../../teile/Teiler";
@@ -85,17 +86,21 @@ export function Mailinhalt() {
           }
         }}
       >
-        <Ladebalken an={suchtNoch && !sucht} />
-        {sucht ? <Trefferliste /> : <Nachrichtenliste />}
-        <Rueckgaengigleiste />
+        <Flaeche>
+          <Ladebalken an={suchtNoch && !sucht} />
+          {sucht ? <Trefferliste /> : <Nachrichtenliste />}
+          <Rueckgaengigleiste />
+        </Flaeche>
       </div>
       <Teiler breite={breite} onBreite={setBreite} name="Breite der Liste" />
       <div className="qd-mail-lesen" onKeyDown={zurueckZurListe}>
-        {bezug ? (
-          <Lesebereich vorn={<ZurListe />} />
-        ) : (
-          <Leer symbol="envelope-simple-open">Keine Nachricht gewählt.</Leer>
-        )}
+        <Flaeche>
+          {bezug ? (
+            <Lesebereich vorn={<ZurListe />} />
+          ) : (
+            <Leer symbol="envelope-simple-open">Keine Nachricht gewählt.</Leer>
+          )}
+        </Flaeche>
       </div>
       <Nachrichtdialoge />
     </>
