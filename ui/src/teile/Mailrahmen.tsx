@@ -1,4 +1,4 @@
-import { memo, useEffect, useMemo, useRef, useState } from "react";
+import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { bildplatz, GROSSES, maildokument } from "../grund/mailhtml";
 import { useSpeicher } from "../grund/speicher";
 import { dunkel } from "../grund/thema";
@@ -36,6 +36,22 @@ async function setzeGrosseEin(dok: Document, grosse: readonly string[], abbruch:
   }
 }
 
+const geschrieben = new WeakMap<Document, string>();
+
+/**
+ * Answers whether the frame didn't show it yet. An address or a `srcdoc` would come some pictures later, since the
+ * browser asks the program first whether the frame may go there.
+ */
+function schreibe(rahmen: HTMLIFrameElement, html: string): boolean {
+  const dok = rahmen.contentDocument!;
+  if (geschrieben.get(dok) === html) return false;
+  dok.open();
+  dok.write(html);
+  dok.close();
+  geschrieben.set(dok, html);
+  return true;
+}
+
 /** Shows foreign HTML in a frame without scripts, as high as its content. */
 export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
   const imDunkeln = useSpeicher(dunkel);
@@ -48,7 +64,7 @@ export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
   );
   const hell = !imDunkeln || dokument.gestaltet || wieGesendet;
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const r = rahmen.current!;
     let waechter: ResizeObserver | undefined;
     let breite = 0;
@@ -87,7 +103,7 @@ export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
       beobachte();
     };
     r.addEventListener("load", fertig);
-    if (r.contentDocument?.querySelector(`img[${GROSSES}]`))
+    if (!schreibe(r, dokument.html) && r.contentDocument?.querySelector(`img[${GROSSES}]`))
       fertig(); // the view has come back
     else beobachte();
     return () => {
@@ -112,7 +128,6 @@ export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
         className="qd-mailrahmen"
         title="Text der Nachricht"
         sandbox="allow-same-origin allow-popups"
-        srcDoc={dokument.html}
         style={{ height: hoehe }}
       />
     </div>
