@@ -1,5 +1,5 @@
 // How long mail that asks for too much holds the real window: the longest time in which its page answers nothing, while
-// a message is opened, while the calendar is gone to, and on the way back. The last rows are ordinary long mail.
+// a message is opened, while it is answered, while the calendar is gone to, and on the way back. The last rows are ordinary long mail.
 //
 //   BIN=build/release/bin scripts/mit-bildschirm scripts/mit-schluesselbund node bench/grobes.mjs [PART OF A NAME…]
 import { bis, starteFenster } from "../tests/fenster/fenster.mjs";
@@ -42,7 +42,6 @@ async function halt(tu, fertig = () => true) {
 
 const ansicht = (name) =>
   p.seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
-const tafel = {};
 // One kind after the other, so that none hides what the next takes.
 for (const [name, art] of Object.entries({ ...GROBES, ...GEWOEHNLICHES })) {
   const betreff = `Es ist ${name}`;
@@ -73,10 +72,17 @@ for (const [name, art] of Object.entries({ ...GROBES, ...GEWOEHNLICHES })) {
       }, betreff),
   );
   const teile = await p.seite.frage(() => document.querySelector(".qd-teilwahl")?.textContent ?? "");
+  let brief;
+  const reply = await halt(async () => {
+    brief = await p.neuesFenster(() =>
+      p.seite.getByRole("button", { name: "Antworten", exact: true }).click(),
+    );
+    await brief.locator(".qd-insel-zitat").first().waitFor();
+  });
+  await brief.keyboard.press("Escape");
   const away = await halt(() => ansicht("Kalender"));
   const back = await halt(() => ansicht("E-Mail"));
-  tafel[name] = { open, away, back, teile };
-  console.log(`${name.padEnd(34)} open ${open}, away ${away}, back ${back} ms ${teile}`);
+  console.log(`${name.padEnd(34)} open ${open}, reply ${reply}, away ${away}, back ${back} ms ${teile}`);
   const andere = p.seite.locator(".qd-zeile").nth(3);
   await halt(() => andere.click());
 }

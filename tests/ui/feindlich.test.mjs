@@ -177,3 +177,18 @@ test("a message that would hold the window is shown in parts, all of it once", a
     Array.from({ length: 10_000 }, (_, i) => String(i)),
   );
 });
+
+test("an answer to it quotes the beginning and brings all of it along as a file", async () => {
+  const brief = await p.neuesFenster(() =>
+    seite.getByRole("button", { name: "Antworten", exact: true }).click(),
+  );
+  await brief.locator(".qd-insel-zitat").getByText("Sie liegt als Datei ganz bei").waitFor();
+  await brief.getByRole("region", { name: "Anhänge" }).getByText("Ursprüngliche Nachricht.html").waitFor();
+  await brief.getByRole("button", { name: "Senden", exact: true }).click();
+  const gesendet = await bis(
+    async () => (await p.steuere("sent")).find((m) => m.subject === "AW: Ohne Ende"),
+    "the answer is sent",
+  );
+  const teile = gesendet.mime.split(/\r?\n\r?\n/).map((t) => Buffer.from(t, "base64").toString());
+  assert.ok(teile.some((t) => t.includes("<td>0</td>") && t.includes("<td>9999</td>")));
+});

@@ -6,6 +6,7 @@
 #include "app/dto/mail.h"
 #include "app/dto/sendung.h"
 #include "app/entwurf.h"
+#include "app/htmlsicherheit.h"
 #include "app/leser/aenderungen.h"
 #include "app/leser/mail.h"
 #include "app/leser/senden.h"
@@ -185,6 +186,18 @@ Result<std::string> anlage_anfuegen(AppState& state, std::string marke, std::str
   return anlagen::anfuegen(anlagen::ordner(state.datenverzeichnis), marke, *stueck);
 }
 
+// A message that is too long to be quoted goes along as a file.
+Result<Anlage> anlage_aus_nachricht(AppState& state, std::string id, Kontowahl konto) {
+  const auto nachricht = TRY(message(TRY(Leser::oeffnen(state.datenverzeichnis)), konto, id));
+  if (!nachricht) return std::unexpected("Die Nachricht liegt hier nicht mehr.");
+  const std::string inhalt = nachricht->html ? "<!doctype html><meta charset=\"utf-8\">" +
+                                                   tamrek_app::htmlsicherheit::bereinigen(*nachricht->html)
+                                             : base::join(nachricht->body, "\n\n");
+  return Anlage{TRY(anlagen::anfuegen(anlagen::ordner(state.datenverzeichnis), "", inhalt)),
+                std::string("Ursprüngliche Nachricht") + (nachricht->html ? ".html" : ".txt"),
+                nachricht->html ? "text/html" : "text/plain", inhalt.size()};
+}
+
 void anlage_freigeben(AppState& state, std::string marke) {
   anlagen::freigeben(anlagen::ordner(state.datenverzeichnis), marke);
 }
@@ -203,6 +216,7 @@ tamrek_app::Result<void> entwurf_vermerken(Leser& leser, Entwurfsvermerk vermerk
 BEFEHLE(verfassen) {
   return {
       befehl("anlage_anfuegen", anlage_anfuegen, "marke", "daten").nebenher(),
+      befehl("anlage_aus_nachricht", anlage_aus_nachricht, "id", "konto").nebenher(),
       befehl("anlage_freigeben", anlage_freigeben, "marke").nebenher(),
       befehl("anlage_von_platte", anlage_von_platte, "pfad")
           .nebenher()

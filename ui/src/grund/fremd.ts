@@ -1,5 +1,6 @@
 // Foreign HTML as elements that can be worked with.
 
+import { entlaste } from "./aufwand";
 import { bombensucher, ohneUmschrift } from "./bildbomben";
 
 // An element named "childNodes" hides the member of that name of its form, and a picture named "body" the
@@ -43,5 +44,6 @@ export function liesFremdes(html: string): Document {
   // These are known by their id as well.
   for (const e of finde.call(dok, "object[id]")) removeAttribute.call(e, "id");
   entschaerfe(dok);
+  entlaste(dok);
   return dok;
 }

@@ -64,35 +64,6 @@ function trenneEndloses(dok: Document): void {
   }
 }
 
-/** As many comparisons of elements with rules a browser makes in a moment. */
-const VERGLEICHE = 8_000_000;
-const anzahl = (text: string, was: RegExp) => text.match(was)?.length ?? 0;
-
-/** Whether so many elements take their rules at once. Some look at all that stands beside an element. */
-function sindTeuer(stile: string, elemente: number): boolean {
-  const wahl = stile.replace(/\{[^{}]*\}/g, "{");
-  const regeln =
-    anzahl(wahl, /[{,]/g) + 100 * anzahl(wahl, /~|:has|:nth/gi) + 10 * anzahl(stile, /var\s*\(/gi);
-  return regeln * elemente > VERGLEICHE;
-}
-
-/** A cell over so many rows, or over all, makes the table as high, and the browser fills each row. */
-const ZEILEN = 1000;
-/** Drawings that repeat what repeats something in turn grow without end. */
-const WIEDERHOLER = "use, pattern, marker, mask";
-const WIEDERHOLT = 10;
-
-/** Takes out the little that can hold the window for minutes. How long a message is the program has seen to. */
-function entlaste(dok: Document): void {
-  const stile = [...dok.querySelectorAll("style")];
-  const regeln = stile.map((s) => s.textContent).join("");
-  if (regeln && sindTeuer(regeln, dok.querySelectorAll("*").length)) for (const s of stile) s.remove();
-  for (const zelle of dok.querySelectorAll<HTMLTableCellElement>("[rowspan]"))
-    if (!(zelle.rowSpan > 0 && zelle.rowSpan <= ZEILEN)) zelle.removeAttribute("rowspan");
-  const wiederholer = dok.querySelectorAll(WIEDERHOLER);
-  if (wiederholer.length > WIEDERHOLT) for (const e of wiederholer) e.remove();
-}
-
 /** To unpack a picture with more pixels holds the window. */
 const GROSS = 10_000_000;
 const FOTO = /^data:image\/[a-z]+;base64,/i;
@@ -111,7 +82,6 @@ export function maildokument(html: string, dunkel = false): Maildokument {
   const dok = liesFremdes(html);
   for (const e of dok.querySelectorAll(WEG)) e.remove();
   const gestaltet = istGestaltet(dok);
-  entlaste(dok);
   for (const e of dok.querySelectorAll("*")) {
     for (const name of e.getAttributeNames()) {
       const klein = name.toLowerCase();

@@ -6,7 +6,7 @@ import { bereinigen, merkeRein, ohneInnereBilder } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
 import { absatzHtml } from "../../grund/text";
 import { vollesDatum } from "../../grund/zeit";
-import type { Entwurf, NachrichtVoll, Signatur } from "../../typen";
+import type { Entwurf, Nachrichtansicht, NachrichtVoll, Signatur } from "../../typen";
 import { adresseVon, alsEintrag, zerlege } from "./empfaenger";
 import { alsInsel, vorgabe } from "./signatur";
 
@@ -35,9 +35,12 @@ function inhalt(n: NachrichtVoll): string {
   return bereinigen(ohneInnereBilder(mitInnerenStilen(n.html)));
 }
 
-function zitat(n: NachrichtVoll): string {
+/** What is too long to be quoted lies beside the letter as a file. */
+const GEHT_WEITER = "<p>[Die Nachricht geht hier noch weiter. Sie liegt als Datei ganz bei.]</p>";
+
+function zitat(n: Nachrichtansicht): string {
   const kopf = absatzHtml(`Am ${vollesDatum(n.receivedAt)} schrieb ${n.fromLabel || n.fromEmail}:`);
-  return `<p></p>${kopf}<blockquote data-qd-zitat>${inhalt(n)}</blockquote>`;
+  return `<p></p>${kopf}<blockquote data-qd-zitat>${inhalt(n)}${n.teile > 1 ? GEHT_WEITER : ""}</blockquote>`;
 }
 
 /** Between a prepared text and the signature. */
@@ -47,7 +50,7 @@ async function gruss(an: string, konto: string): Promise<string> {
   return `<p></p><p>${anrede?.anrede === "du" ? "Viele Grüße" : "Mit freundlichen Grüßen"}</p>`;
 }
 
-async function ladeNachricht(id: string, konto: string): Promise<NachrichtVoll> {
+async function ladeNachricht(id: string, konto: string): Promise<Nachrichtansicht> {
   const n = await befehle.message({ id, konto });
   if (!n) throw new Ablehnung("Die Nachricht liegt hier nicht mehr.");
   return n;
@@ -95,6 +98,8 @@ export async function vervollstaendige(
     // A prepared answer brings a subject of its own.
     if (n && !e.html) fertig.betreff = mitKuerzel("AW", n.subject);
   }
+  if (n && n.teile > 1)
+    fertig.anlagen = [...(e.anlagen ?? []), await befehle.anlage_aus_nachricht({ id: n.id, konto })];
   const signatur = vorgabe(signaturen, konto, e.modus);
   const text = e.html ? bereinigen(e.html) + (n ? await gruss(fertig.an, konto) : "") : "<p></p>";
   fertig.html = text + (signatur ? `<p></p>${alsInsel(signatur.html)}` : "") + (n ? zitat(n) : "");
