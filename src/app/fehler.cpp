@@ -49,7 +49,7 @@ ApiError ApiError::agent(const std::string& text, base::Grund grund) {
   return {Art::Agent, "Assistent: " + text, grund};
 }
 ApiError ApiError::not_found(const std::string& id) {
-  return {Art::NotFound, "Nachricht " + id + " nicht gefunden"};
+  return {Art::NotFound, "Nachricht " + id + " nicht gefunden", base::Grund::weg};
 }
 ApiError ApiError::nicht_angebunden(const std::string& konto) {
   return {Art::NotFound, "Ablage: " + konto + " ist hier nicht angebunden."};

@@ -53,7 +53,9 @@ Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag) {
 }
 
 Result<bool> enqueue(Store& store, const NeuerAuftrag& auftrag) {
-  return auftrag_eintragen(store.db(), auftrag);
+  const bool neu = TRY(auftrag_eintragen(store.db(), auftrag));
+  if (neu) TRY(vermisste_beschreiben(store, auftrag.account, auftrag.nachricht, auftrag.client_token));
+  return neu;
 }
 
 Result<bool> outbox_kennt(Store& store, std::string_view ende) {

@@ -1,4 +1,8 @@
 #include "store/umzug.h"
+
+#include <deque>
+
+#include "base/sperre.h"
 #include "store/datenbank.h"
 #include "store/nachrichten.h"
 #include "store/postausgang.h"
@@ -43,6 +47,21 @@ Result<std::optional<Spaeterer>> danach(Datenbank& db, std::string_view client_t
 Result<void> herkunft_setzen(Datenbank& db, std::string_view client_token, std::string_view ordner) {
   return db.run("UPDATE outbox SET herkunft = ?2 WHERE client_token = ?1", client_token, ordner);
 }
+
+struct Vermisste {
+  AccountId account;
+  ItemId id;
+  std::string internet_id, betreff;
+  FolderId ordner;
+  FIELDS(account, id, internet_id, betreff, ordner)
+};
+
+// Not in the file, for no window outlives the process. The oldest ones are forgotten.
+base::Sperre<std::deque<std::pair<std::filesystem::path, Vermisste>>>& alle_vermissten() {
+  static auto& alle = *new base::Sperre<std::deque<std::pair<std::filesystem::path, Vermisste>>>;
+  return alle;
+}
+constexpr size_t hoechstens_vermisste = 2000;
 
 Result<void> ordner_setzen(Datenbank& db, const Umzug& umzug, std::string_view ordner) {
   return db.run("UPDATE messages SET folder = ?3 WHERE account = ?1 AND id = ?2", umzug.account,
@@ -110,6 +129,33 @@ Result<void> nachricht_umziehen(Store& store, std::string_view account, std::str
       TRY(store.db().run(sql, account, id, new_id));
     return {};
   });
+}
+
+Result<void> vermissen(Store& store, std::string_view account, std::string_view id) {
+  auto diese =
+      TRY(store.db().first<Vermisste>("SELECT account, id, internet_id, subject, folder FROM messages "
+                                      "WHERE account = ?1 AND id = ?2 AND internet_id <> ''",
+                                      account, id));
+  if (!diese) return {};
+  const auto alle = alle_vermissten().lock_trotzdem();
+  alle->emplace_back(store.datei(), std::move(*diese));
+  if (alle->size() > hoechstens_vermisste) alle->pop_front();
+  return {};
+}
+
+Result<void> vermisste_beschreiben(Store& store, std::string_view account, std::string_view id,
+                                   std::string_view client_token) {
+  const auto diese = [&]() -> std::optional<Vermisste> {
+    const auto alle = alle_vermissten().lock_trotzdem();
+    for (const auto& [datei, jede] : *alle)
+      if (jede.id == id && jede.account == account && datei == store.datei()) return jede;
+    return {};
+  }();
+  if (!diese) return {};
+  return store.db().run(
+      "UPDATE outbox SET internet_id = ?2, betreff = ?3, herkunft = ?4 "
+      "WHERE client_token = ?1 AND internet_id = '' AND art <> 'DropDraft'",
+      client_token, diese->internet_id, diese->betreff, diese->ordner);
 }
 
 }  // namespace tamrek_store

@@ -25,4 +25,11 @@ Result<std::vector<Umziehende>> umziehende(Store& store, std::string_view accoun
 Result<void> nachricht_umziehen(Store& store, std::string_view account, std::string_view id,
                                 std::string_view new_id);
 
+// A sync is about to take the message out. Another device may only have moved it, which gives it another id,
+// and a window may still show it under the old one. What is done with it there is queued with what it is
+// found again by at the provider.
+Result<void> vermissen(Store& store, std::string_view account, std::string_view id);
+Result<void> vermisste_beschreiben(Store& store, std::string_view account, std::string_view id,
+                                   std::string_view client_token);
+
 }  // namespace tamrek_store

@@ -216,7 +216,10 @@ private:
 
   StoreResult<void> entfernen(const ItemId& id) {
     // Perhaps our own move was carried out and its answer got lost: the job finds out.
-    if (!TRY(zieht_um(store_, engine_.account, id))) TRY(delete_message(store_, engine_.account, id));
+    if (!TRY(zieht_um(store_, engine_.account, id))) {
+      TRY(vermissen(store_, engine_.account, id));
+      TRY(delete_message(store_, engine_.account, id));
+    }
     TRY(embed_cancel(store_, doc_key(engine_.account, id)));
     return {};
   }

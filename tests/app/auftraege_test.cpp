@@ -130,6 +130,30 @@ TYPED_TEST(Auftraege, ADraftGoesOnAnsweringWhatItAnswered) {
                                                            testing::HasSubstr("References: " + bezug)));
 }
 
+// The user's phone has filed a message that a window still shows, and a sync has brought that.
+TYPED_TEST(Auftraege, WhatIsDoneToAMessageThatWentElsewhereFollowsIt) {
+  this->box.deliver("bernd@kunde.example", "Kran", "Passt Montag?");
+  OK(sync_now(this->api, this->jetzt));
+  Leser leser = OK(Leser::oeffnen(this->daten.pfad));
+  const std::string gezeigt = OK(mailliste(leser.store(), anna)).at(0).id;
+  const server::Id projekt = this->box.create_folder("Projekt");
+  {
+    const auto lock = this->site.lock();
+    this->box.move(this->box.folder("inbox")->items.begin()->second, projekt);
+  }
+  OK(sync_now(this->api, this->jetzt));
+  ASSERT_EQ(OK(message_row(leser.store(), anna, gezeigt)), std::nullopt);
+
+  OK(markiert_setzen(leser, anna, gezeigt, true, this->jetzt));
+  EXPECT_EQ(OK(postausgang(leser)).at(0).text, "Kran");
+  OK(sync_now(this->api, this->jetzt));
+  EXPECT_TRUE(OK(mailliste(leser.store(), anna)).at(0).is_flagged);
+  OK(loeschen(leser, anna, gezeigt, this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
+  EXPECT_EQ(this->box.count("deleteditems"), 1u);
+  EXPECT_TRUE(OK(postausgang(leser)).empty());
+}
+
 // ---- without provider
 
 constexpr int64_t jetzt = 1'750'000'000'000;
