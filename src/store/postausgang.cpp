@@ -41,10 +41,13 @@ NeuerAuftrag NeuerAuftrag::aus(std::string client_token, AccountId account, Muta
   return auftrag;
 }
 
+// Jobs go out in the order of their times. A clock that was set back must not turn them round.
 Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag) {
   return TRY(db.changed("INSERT OR IGNORE INTO outbox (client_token, account, art, nachricht, ziel, payload, "
                         "created_at, "
-                        "internet_id, betreff, herkunft) SELECT ?1, ?2, ?3, ?4, ?5, ?6, ?7, "
+                        "internet_id, betreff, herkunft) SELECT ?1, ?2, ?3, ?4, ?5, ?6, "
+                        "MAX(?7, COALESCE((SELECT MAX(created_at) FROM outbox WHERE account = ?2 "
+                        "AND done_at IS NULL), 0)), "
                         "COALESCE(m.internet_id, ''), "
                         "COALESCE(m.subject, ''), COALESCE(m.folder, '') "
                         "FROM (SELECT 1) LEFT JOIN messages m ON m.account = ?2 AND m.id = ?4",

@@ -154,6 +154,17 @@ TYPED_TEST(Auftraege, WhatIsDoneToAMessageThatWentElsewhereFollowsIt) {
   EXPECT_TRUE(OK(postausgang(leser)).empty());
 }
 
+TYPED_TEST(Auftraege, AClockThatIsSetBackTurnsNoEditsRound) {
+  this->box.deliver("bernd@kunde.example", "Kran", "Passt Montag?");
+  OK(sync_now(this->api, this->jetzt));
+  Leser leser = OK(Leser::oeffnen(this->daten.pfad));
+  const std::string kran = OK(mailliste(leser.store(), anna)).at(0).id;
+  OK(gelesen_setzen(leser, anna, kran, true, this->jetzt));
+  OK(gelesen_setzen(leser, anna, kran, false, this->jetzt - 3'600'000));
+  OK(sync_now(this->api, this->jetzt));
+  EXPECT_FALSE(std::get<server::Mail>(this->box.items("inbox").at(0).data).read);
+}
+
 // ---- without provider
 
 constexpr int64_t jetzt = 1'750'000'000'000;
