@@ -50,6 +50,24 @@ const ikonenFuerPlugins: Plugin = {
   },
 };
 
+/** What the first picture is written with. The page would ask for it only when it has been laid out, and once more then. */
+const ERSTE_SCHRIFTEN = /(instrument-sans-latin-[456]00-normal|Phosphor(-Fill)?)-[^/]*\.woff2$/;
+const schriftenVoraus: Plugin = {
+  name: "schriften-voraus",
+  apply: "build",
+  transformIndexHtml: {
+    order: "post",
+    handler: (_, { bundle }) =>
+      Object.keys(bundle ?? {})
+        .filter((datei) => ERSTE_SCHRIFTEN.test(datei))
+        .map((datei) => ({
+          tag: "link",
+          attrs: { rel: "preload", as: "font", type: "font/woff2", crossorigin: true, href: `./${datei}` },
+          injectTo: "head",
+        })),
+  },
+};
+
 /** What only some PDF files need: foreign characters, fonts that they leave out, rare kinds of pictures, comments. */
 const PDF = "node_modules/pdfjs-dist";
 const BEIGABEN = {
@@ -125,6 +143,7 @@ export default defineConfig(({ mode, command }) => ({
   plugins: [
     react(),
     ikonenFuerPlugins,
+    schriftenVoraus,
     pdfFuerJedesNode,
     pdfBeigaben,
     pdfGrenzen,
