@@ -143,6 +143,10 @@ function zeigeErgebnis(bericht: Abgleichsbericht): void {
   for (const adresse of andere) meldeAbgleich("post", adresse, adresse === teil?.konto ? [teil.klage] : []);
 }
 
+/** Otherwise everything that is shown would load again for nothing. */
+const brachteNeues = (b: Abgleichsbericht): boolean =>
+  b.upserted + b.deleted + b.versandt + b.haengtImPostausgang > 0 || b.teilFehler !== null;
+
 function zeigeFehlschlag(klage: Klage): void {
   meldeAbgleich("post", postfaecher.lies().aktuell ?? "", [klage], {
     text: "Noch einmal versuchen",
@@ -186,8 +190,11 @@ export async function gleicheAb(): Promise<void> {
       abgleich.setze((a) => (a.laeuft ? { ...a, fortschritt: fortschritt.laeuft ? fortschritt : null } : a));
     }),
   );
+  let neues = true;
   try {
-    zeigeErgebnis(await befehle.sync_now());
+    const bericht = await befehle.sync_now();
+    zeigeErgebnis(bericht);
+    neues = brachteNeues(bericht);
   } catch (e) {
     zeigeFehlschlag(klageVon(e));
   } finally {
@@ -195,7 +202,8 @@ export async function gleicheAb(): Promise<void> {
     abgleich.setze((a) => ({ ...a, laeuft: false, fortschritt: null }));
   }
   if (erster) void ladeKonten();
-  meldeAenderung();
+  if (neues) meldeAenderung();
+  else void ladeAlleOrdner(); // the server may count otherwise
   if (neuesKonto) {
     neuesKonto = false;
     return gleicheAb();
