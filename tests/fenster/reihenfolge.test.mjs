@@ -52,6 +52,14 @@ test("a letter goes out with its last words", async () => {
   assert.match(JSON.stringify(post), /bis ich da bin/);
 });
 
+test("what is typed before the page of its window is there stands in the letter", async () => {
+  const oeffne = () => p.neuesFenster(() => knopf("Neue Nachricht").click());
+  await oeffne(); // takes the page that is kept ready
+  const brief = await oeffne();
+  await p.gelaehmt(() => brief.keyboard.type("bernd"));
+  await brief.getByLabel("An", { exact: true }).hatWert("bernd");
+});
+
 test("a message is deleted by the key that follows the click on it", async () => {
   await seite.keyboard.press("Control+1");
   const zeile = (betreff) => seite.locator(".qd-zeile", { hasText: betreff });

@@ -9,6 +9,7 @@ import { holeFrueheres } from "./grund/angefangenes";
 import { oeffneLink } from "./teile/fenster";
 import { nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
+import { haltTippenFest } from "./grund/vortippen";
 import { ergaenzeDruck } from "./grund/zeiger";
 import "./stil/stil.css";
 import { Buehne } from "./teile/Buehne";
@@ -61,6 +62,7 @@ const zeigtGetipptes = () =>
 
 async function zeige() {
   const art = new URLSearchParams(location.search).get("fenster") ?? "";
+  if (art === "verfassen") haltTippenFest();
   const eigenes = Object.hasOwn(FENSTER, art) ? FENSTER[art] : undefined;
   // What React itself waits for, it shows 300 ms later at the earliest.
   const [Ansicht] = await Promise.all([eigenes?.(), zeigtGetipptes()]);

@@ -7,6 +7,8 @@
 #include <string_view>
 #include <utility>
 
+#include "fenster/webkit/ansicht.h"
+
 namespace fenster {
 namespace {
 
@@ -40,23 +42,28 @@ using Ereignis = std::unique_ptr<GdkEvent, Loslassen>;
 
 class Reihenfolge {
 public:
-  explicit Reihenfolge(WebKitWebView* seite) : seite_(seite) {}
+  explicit Reihenfolge(WebKitWebView* seite) : seite_(seite) {
+    g_signal_connect_swapped(seite, "load-changed",
+                             G_CALLBACK(+[](Reihenfolge* hier, WebKitLoadEvent was) { hier->laedt(was); }),
+                             this);
+  }
   ~Reihenfolge() {
+    g_signal_handlers_disconnect_by_data(seite_, this);
     if (verlustuhr_) g_source_remove(verlustuhr_);
-    if (frage_) g_cancellable_cancel(frage_);
-    g_clear_object(&frage_);
+    absagen();
   }
 
   // True: it is kept back and comes again.
   bool kommt(GdkEvent* ereignis) {
     const Art art = art_von(ereignis);
     if (art == Art::anderes) return false;
+    // A click isn't meant for what will stand there.
+    if (laedt_) return art == Art::klick || (art == Art::taste && tippt_voraus() && halte(ereignis));
     if (!nachgereicht_.empty() && dasselbe(nachgereicht_.front().get(), ereignis)) {
       nachgereicht_.pop_front();
     } else if (!nachgereicht_.empty() || !wartend_.empty() ||
                (unterwegs_ && art != Art::bewegung && art != unterwegs_art_)) {
-      wartend_.emplace_back(gdk_event_ref(ereignis));
-      return true;
+      return halte(ereignis);
     }
     if (art != Art::bewegung) {
       // Before a click the page may still have to hear where the pointer is, and where it was.
@@ -71,19 +78,44 @@ public:
   }
 
 private:
+  bool halte(GdkEvent* ereignis) {
+    wartend_.emplace_back(gdk_event_ref(ereignis));
+    return true;
+  }
+
+  // Who opens a window types at once, before its page is there. In the main window keys are commands, and
+  // what was typed for a page that has gone must not become some.
+  bool tippt_voraus() const { return label_von(seite_) != hauptfenster; }
+
+  void laedt(WebKitLoadEvent was) {
+    if (was == WEBKIT_LOAD_REDIRECTED) return;
+    if (was == WEBKIT_LOAD_FINISHED && !laedt_) return;
+    absagen();  // a page that has gone may never answer
+    laedt_ = was != WEBKIT_LOAD_FINISHED;
+    if (!laedt_) return nachreichen();
+    unterwegs_ = 0;
+    if (!tippt_voraus()) wartend_.clear();
+    // It takes keys as soon as its scripts have run, long before the last picture is there.
+    if (was == WEBKIT_LOAD_COMMITTED)
+      frage(
+          "if (!performance.timing.domContentLoadedEventStart)"
+          "  await new Promise((da) => document.addEventListener('DOMContentLoaded', da));");
+  }
+
   // As long as something waits for the page, it takes one more of it before each answer. The answers count
   // down.
   void fragen() {
     if (frage_) return;
-    frage_ = g_cancellable_new();
     // WebKit gives out what follows a movement of the pointer only when the page has been drawn after it. One
     // that isn't seen may never be drawn, and nobody's keys shall wait for that.
-    const std::string_view skript = unterwegs_art_ == Art::klick
-                                        ? "let gezeichnet = false;"
-                                          "requestAnimationFrame(() => (gezeichnet = true));"
-                                          "for (let i = 0; i < 100 && !gezeichnet && !document.hidden; ++i)"
-                                          "  await new Promise((weiter) => setTimeout(weiter, 4));"
-                                        : "";
+    frage(unterwegs_art_ == Art::klick ? "let gezeichnet = false;"
+                                         "requestAnimationFrame(() => (gezeichnet = true));"
+                                         "for (let i = 0; i < 100 && !gezeichnet && !document.hidden; ++i)"
+                                         "  await new Promise((weiter) => setTimeout(weiter, 4));"
+                                       : "");
+  }
+  void frage(std::string_view skript) {
+    frage_ = g_cancellable_new();
     webkit_web_view_call_async_javascript_function(
         seite_, skript.data(), static_cast<gssize>(skript.size()), nullptr, "reihenfolge", nullptr, frage_,
         [](GObject* seite, GAsyncResult* ergebnis, gpointer daten) {
@@ -97,9 +129,13 @@ private:
         },
         this);
   }
+  void absagen() {
+    if (frage_) g_cancellable_cancel(frage_);
+    g_clear_object(&frage_);
+  }
   void geantwortet() {
     g_clear_object(&frage_);
-    if (--unterwegs_ > 0)
+    if (!std::exchange(laedt_, false) && --unterwegs_ > 0)
       fragen();
     else
       nachreichen();
@@ -133,6 +169,7 @@ private:
   }
 
   WebKitWebView* const seite_;
+  bool laedt_ = true;
   Art unterwegs_art_ = Art::taste;
   int unterwegs_ = 0;  // at most so many of them the page hasn't taken yet
   GCancellable* frage_ = nullptr;

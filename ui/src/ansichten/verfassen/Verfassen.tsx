@@ -6,7 +6,6 @@ import { Gerippe, Leer } from "../../teile/Zustand";
 import type { Entwurf } from "../../typen";
 import { vervollstaendige } from "./anfang";
 import { Brief } from "./Brief";
-import { haltTippenFest } from "../../grund/vortippen";
 import { briefe } from "./zwischenstand";
 
 const WEG = "Der Zwischenstand dieses Fensters ist nicht mehr da — bitte im Hauptfenster neu beginnen.";
@@ -48,7 +47,6 @@ let voraus: Geladenes | undefined;
 
 /** Loads the letter before anything is drawn, unless that takes longer than a reader would notice. */
 export async function ladeVoraus(): Promise<void> {
-  haltTippenFest();
   erstes = lade(tokenDesFensters());
   const da = erstes.then(
     (wert) => void (voraus = wert),
