@@ -43,6 +43,7 @@ async function aendere(
     meldeAnderenFenstern();
   } catch (e) {
     zeige(alt);
+    void ladeListe(); // it may have become something else meanwhile
     melde(fehlertext(e), "fehler");
   }
 }

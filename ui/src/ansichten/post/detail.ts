@@ -6,6 +6,7 @@ import { erstDasBild } from "../../grund/bild";
 import { behalte, speicher } from "../../grund/speicher";
 import type { Nachrichtansicht } from "../../typen";
 import { findeOrdner } from "../../zustand/postfach";
+import { aenderungsstand } from "../../zustand/takte";
 
 interface Detail {
   id: string;
@@ -24,11 +25,14 @@ const HOECHSTENS_VERALTET = 300;
 export const detail = speicher<Detail>({ id: "", konto: "", fehler: null });
 
 let lauf = 0;
+let aenderungen = 0;
+const stand = () => aenderungen + aenderungsstand();
 let nachgeladen = false;
 
 /** Answers the message when it is the one that is shown now. */
 async function lade(id: string, konto: string): Promise<Nachrichtansicht | null> {
   const meiner = ++lauf;
+  const davor = stand();
   try {
     const neu = await befehle.message({ id, konto });
     if (meiner !== lauf) return null;
@@ -41,7 +45,8 @@ async function lade(id: string, konto: string): Promise<Nachrichtansicht | null>
       wert,
       fehler: null,
     }));
-    return wert;
+    // What has come in between may not be in it.
+    return davor === stand() ? wert : await lade(id, konto);
   } catch (e) {
     if (meiner === lauf)
       detail.setze((d) => ({ id, konto, wert: d.id === id ? d.wert : undefined, fehler: fehlertext(e) }));
@@ -61,8 +66,11 @@ export function zeigeUmbenannte(alt: string, konto: string, wert: Nachrichtansic
 const bereite = new Map<string, Nachrichtansicht>();
 const HOECHSTENS_BEREIT = 2;
 
-/** What is known of them is no longer so. */
-export const vergissBereite = (): void => bereite.clear();
+/** Something is being done to a message, or has just been: what was read before is no longer so. */
+export function merkeAenderung(): void {
+  aenderungen++;
+  bereite.clear();
+}
 
 /** Reads a message before it is opened. */
 export async function halteBereit(id: string, konto: string): Promise<void> {

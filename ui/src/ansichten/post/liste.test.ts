@@ -1,5 +1,5 @@
-// The list is patched by what the user does, by news of other windows and by answers that overtake each other. Once
-// all is quiet it has to be what the program would answer anew.
+// The list and the message beside it are patched by what the user does, by news of other windows and by answers that
+// overtake each other. Once all is quiet they have to be what the program would answer anew.
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 interface Zeile {
@@ -138,7 +138,7 @@ vi.mock("../../befehle", () => {
   const weg = () => new Promise((da) => setTimeout(da, zufall.bis(400)));
   const rufe = async (name: keyof typeof tut, args: never) => {
     await weg();
-    const abgelehnt = name !== "messages_neu" && zufall.bis(12) === 0;
+    const abgelehnt = !name.startsWith("message") && zufall.bis(12) === 0;
     const antwort = abgelehnt ? null : (tut[name] as (a: never) => unknown)(args);
     await weg();
     if (abgelehnt) throw new Error("abgelehnt");
@@ -164,19 +164,25 @@ class Kanal {
 
 async function fenster() {
   vi.resetModules();
-  const [lesen, stand, tat, zurueck, takte, postfach] = await Promise.all([
+  const [lesen, stand, tat, zurueck, voll, takte, postfach] = await Promise.all([
     import("./liste"),
     import("./stand"),
     import("./aendern"),
     import("./rueckgaengig"),
+    import("./detail"),
     import("../../zustand/takte"),
     import("../../zustand/postfach"),
   ]);
   takte.beiAenderung(() => void lesen.ladeListe());
   zurueck.nimmAngeboteAn();
+  stand.offen.horche(() => {
+    const bezug = stand.offen.lies();
+    if (!bezug) voll.detail.setze({ id: "", konto: "", fehler: null });
+    else void voll.oeffneDetail(bezug.id, bezug.konto, (id) => void tat.setzeGelesen({ ...bezug, id }, true));
+  });
   void postfach.ladeOrdner("anna");
   lesen.waehleOrdner("anna", "eingang");
-  return { ...lesen, ...stand, ...tat, ...zurueck, ...takte };
+  return { ...voll, ...lesen, ...stand, ...tat, ...zurueck, ...takte };
 }
 type Fenster = Awaited<ReturnType<typeof fenster>>;
 
@@ -250,6 +256,9 @@ test.each(Array.from({ length: 40 }, (_, i) => i))("after anything that happens 
       const was = `window ${i} after ${verlauf.join(", ")}`;
       expect(l, was).toMatchObject({ laedt: false, fehler: null });
       expect(l.zeilen, was).toEqual(programm.ordner(l.ordner));
+      const { wert } = f.detail.lies();
+      const zeile = l.zeilen!.find((z) => z.id === wert?.id);
+      if (zeile) expect(wert, was).toMatchObject(zeile);
     }
   }
 });

@@ -8,7 +8,7 @@ import type { Nachricht } from "../../typen";
 import type { Einschaetzung } from "../../typenDienste";
 import { findeOrdner, ladeOrdner, postfaecher } from "../../zustand/postfach";
 import { aenderungsstand, meldeAnderenFenstern } from "../../zustand/takte";
-import { detail, vergissBereite, zeigeUmbenannte } from "./detail";
+import { detail, merkeAenderung, zeigeUmbenannte } from "./detail";
 import { liste, offen, type Bezug, type Liste } from "./stand";
 import { aendereTreffer, nimmTreffer, schliesseSuche } from "./suche";
 
@@ -29,6 +29,7 @@ export async function mitAenderung<T>(sende: () => Promise<T>): Promise<T> {
   } finally {
     unterwegs--;
     aenderungen++; // what began meanwhile may have been read before it arrived
+    merkeAenderung();
     if (!unterwegs && nachholen) void ladeListe();
   }
 }
@@ -154,8 +155,8 @@ function frischeDetailAuf(zeilen: readonly Nachricht[]): void {
   detail.setze((d) => {
     const z = d.wert && zeilen.find((x) => x.id === d.id);
     if (!d.wert || !z) return d;
-    const { isRead, isFlagged, kategorien, antwort } = z;
-    return { ...d, wert: { ...d.wert, isRead, isFlagged, kategorien, antwort } };
+    const { folder, isRead, isFlagged, kategorien, antwort } = z;
+    return { ...d, wert: { ...d.wert, folder, isRead, isFlagged, kategorien, antwort } };
   });
 }
 
@@ -201,7 +202,7 @@ export function waehleEingang(): void {
 }
 
 export function aendereZeile(bezug: Bezug, neu: Partial<Nachricht>): void {
-  vergissBereite();
+  merkeAenderung();
   verlassene.clear();
   if (neu.isRead !== undefined) aendereTreffer(bezug, neu.isRead);
   liste.setze((l) => {
