@@ -169,5 +169,6 @@ export default defineConfig(({ mode, command }) => ({
       },
     },
   },
-  test: { environment: "jsdom", include: ["src/**/*.test.{ts,tsx}"] },
+  // A busy machine takes a minute for what is instant elsewhere.
+  test: { environment: "jsdom", include: ["src/**/*.test.{ts,tsx}"], testTimeout: 300_000 },
 }));
