@@ -60,6 +60,44 @@ test("what was seen comes back as it was, and the next view is drawn before the 
   await ansicht("E-Mail");
 });
 
+test("a view comes with the press of the mouse, and no key finds the one that only stands ready", async () => {
+  const aufgaben = seite.locator("[data-gruppe=aufgaben]");
+  const sichtbar = () => aufgaben.evaluate((e) => getComputedStyle(e).visibility === "visible");
+  const ruht = () => aufgaben.evaluate((e) => e.hasAttribute("data-ruht"));
+  await seite.getByRole("button", { name: /^Aufgaben/ }).hover();
+  await bis(sichtbar);
+  await seite.keyboard.press("Tab");
+  assert.equal(await sichtbar(), false);
+  await seite.mouse.down();
+  assert.equal(await ruht(), false);
+  await seite.mouse.move(700, 400); // so no click follows
+  await seite.mouse.up();
+  assert.equal(await seite.evaluate(() => document.activeElement === document.body), true);
+  await ansicht("E-Mail");
+  assert.equal(await ruht(), true);
+});
+
+test("a message is read from its beginning, and stands where it was when its view comes back", async () => {
+  const text = seite.locator(".qd-lesen-rollen");
+  const oben = () => text.evaluate((e) => e.scrollTop);
+  const zeilen = seite.locator(".qd-mail-liste [role=option]");
+  const groesse = seite.viewportSize();
+  await zeilen.nth(0).click();
+  await text.waitFor();
+  await seite.setViewportSize({ width: groesse.width, height: 220 });
+  await text.hover();
+  await seite.mouse.wheel(0, 40);
+  await bis(async () => (await oben()) > 0);
+  const gelesen = await oben();
+  await ansicht("Kalender");
+  await ansicht("E-Mail");
+  assert.equal(await oben(), gelesen);
+  await text.focus();
+  await zeilen.nth(1).click();
+  await bis(async () => (await oben()) === 0);
+  await seite.setViewportSize(groesse);
+});
+
 test("a message can be archived from a window that doesn't know the folders yet", async () => {
   const zeile = seite.locator(".qd-zeile", { hasText: "Derweil gekommen" });
   const weiter = await halteAuf(p.kontext, "folders");

@@ -15,5 +15,5 @@ export const absehbar = speicher<string | null>(null);
 /** Without a page the view comes back as it was left. */
 export function zeige(id: string, seite = weg.lies().seite): void {
   merkeSeite("ansicht.haupt", id);
-  weg.setze({ id, seite });
+  weg.setze((w) => (w.id === id && w.seite === seite ? w : { id, seite }));
 }

@@ -48,10 +48,13 @@ function Eintrag({ ansicht: a, an }: { ansicht: Hauptansicht; an: boolean }) {
       aria-current={an ? "page" : undefined}
       title={a.taste ? `${name} (${a.taste})` : name}
       onPointerEnter={() => (uhr.current = setTimeout(() => absehbar.setze(a.id), 40))}
-      onPointerLeave={() => {
+      onPointerLeave={(e) => {
         clearTimeout(uhr.current);
         absehbar.setze(null);
+        if (e.buttons) e.currentTarget.blur(); // there will be no click
       }}
+      // Like a tab: nobody has to let go of the mouse first.
+      onPointerDown={(e) => e.pointerType === "mouse" && e.button === 0 && zeige(a.id)}
       onClick={(e) => {
         // Whoever comes with the mouse goes on with the keys of the view.
         if (e.detail) e.currentTarget.blur();
