@@ -1,7 +1,7 @@
 // Days as people type and read them, due dates first of all. They are UTC midnights of the day that is meant;
 // "today" is the user's own day.
 
-import { TAG_MS } from "./zeit";
+import { TAG_MS, tagesform } from "./zeit";
 
 export function heute(jetzt = Date.now()): number {
   const d = new Date(jetzt);
@@ -111,18 +111,8 @@ export function fristAus(
   return m ? amTag(Number(m[3]), Number(m[2]) - 1, Number(m[1]), ab, richtung) : null;
 }
 
-const nah = new Intl.DateTimeFormat("de-DE", {
-  weekday: "short",
-  day: "numeric",
-  month: "short",
-  timeZone: "UTC",
-});
-const fern = new Intl.DateTimeFormat("de-DE", {
-  day: "numeric",
-  month: "short",
-  year: "numeric",
-  timeZone: "UTC",
-});
+const nah = tagesform({ weekday: "short", day: "numeric", month: "short" });
+const fern = tagesform({ day: "numeric", month: "short", year: "numeric" });
 
 /** "Heute", "Morgen", "Fr, 24. Dez.", "3. März 2027" */
 export function fristtext(ms: number, ab = heute()): string {

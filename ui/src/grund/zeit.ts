@@ -20,6 +20,15 @@ export function ortsform(form: Intl.DateTimeFormatOptions) {
   };
 }
 
+/** The same for days that lie on UTC midnights. To make a form takes the engine long, so each waits until it is needed. */
+export function tagesform(form: Intl.DateTimeFormatOptions) {
+  let fertig: Intl.DateTimeFormat | undefined;
+  return {
+    format: (ms: number): string =>
+      (fertig ??= new Intl.DateTimeFormat("de-DE", { ...form, timeZone: "UTC" })).format(ms),
+  };
+}
+
 const uhr = ortsform({ hour: "2-digit", minute: "2-digit" });
 const wochentag = ortsform({ weekday: "short" });
 const tag = ortsform({ day: "2-digit", month: "2-digit", year: "numeric" });
@@ -29,12 +38,11 @@ const lang = ortsform({
   month: "long",
   year: "numeric",
 });
-const tagUtc = new Intl.DateTimeFormat("de-DE", {
+const tagUtc = tagesform({
   weekday: "short",
   day: "2-digit",
   month: "2-digit",
   year: "numeric",
-  timeZone: "UTC",
 });
 
 export const TAG_MS = 86_400_000;

@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from "react";
 import { klassen } from "../grund/text";
-import { TAG_MS } from "../grund/zeit";
+import { TAG_MS, tagesform } from "../grund/zeit";
 import { Symbolknopf } from "./Knopf";
 import "./Monat.css";
 
-const titel = new Intl.DateTimeFormat("de-DE", { month: "long", year: "numeric", timeZone: "UTC" });
-const voll = new Intl.DateTimeFormat("de-DE", { dateStyle: "full", timeZone: "UTC" });
+const titel = tagesform({ month: "long", year: "numeric" });
+const voll = tagesform({ dateStyle: "full" });
 
 /** The same day `monate` later, or the last of a shorter month. */
 function spaeter(tag: number, monate: number): number {

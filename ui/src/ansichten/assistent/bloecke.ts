@@ -1,7 +1,7 @@
 // What an answer consists of: text, and fenced blocks whose content has a form of its own. All of it comes from
 // the model: what does not have exactly the expected form is shown as the text that it is.
 
-import { kurzzeit, ortsform, TAG_MS } from "../../grund/zeit";
+import { kurzzeit, ortsform, TAG_MS, tagesform } from "../../grund/zeit";
 import { ganzeEintraege, unfertig } from "./unfertig";
 
 export interface Kennzahl {
@@ -82,7 +82,7 @@ function zeit(wert: unknown): string {
 
 const TAG = { weekday: "short", day: "numeric", month: "short" } as const;
 const tag = ortsform(TAG);
-const ganzerTag = new Intl.DateTimeFormat("de-DE", { ...TAG, timeZone: "UTC" });
+const ganzerTag = tagesform(TAG);
 const uhr = ortsform({ hour: "2-digit", minute: "2-digit" });
 
 /** When an appointment is. Whole days lie between UTC midnights. */
