@@ -4,6 +4,7 @@
 
 #include "app/abgleich.h"
 #include "app/jsonschema.h"
+#include "core/zeitzone.h"
 #include "shell/werkzeuge/einlass.h"
 #include "shell/werkzeuge/rueckfragen.h"
 #include "store/termine.h"
@@ -232,6 +233,20 @@ TEST_F(Werkzeuge, change_only_the_named_fields_of_an_appointment) {
   // A new beginning alone moves it as it is.
   rufen("kalender.speichern", {{"kennung", kennung}, {"beginnMs", beginn + 3 * stunde}});
   EXPECT_EQ(rufen("kalender.lesen", {{"kennung", kennung}})["termin"]["endeMs"], Json(beginn + 4 * stunde));
+}
+
+TEST_F(Werkzeuge, move_a_weekly_series_to_another_day) {
+  const int64_t beginn = (now_ms() / stunde + 24) * stunde;
+  const Json serie = rufen("kalender.anlegen", {{"titel", "Jour fixe"},
+                                                {"beginnMs", beginn},
+                                                {"endeMs", beginn + stunde},
+                                                {"serie", "FREQ=WEEKLY;COUNT=3"}})["kennung"];
+  const int64_t danach = beginn + 24 * stunde;
+  rufen("kalender.speichern", {{"kennung", serie}, {"beginnMs", danach}});
+  constexpr const char* tage[] = {"SU", "MO", "TU", "WE", "TH", "FR", "SA"};
+  EXPECT_EQ(rufen("kalender.lesen", {{"kennung", serie}})["termin"]["wiederholung"].text_or(),
+            std::string("FREQ=WEEKLY;BYDAY=") + tage[tamrek_core::Zeitzone("").datum(danach).wochentag] +
+                ";COUNT=3");
 }
 
 TEST_F(Werkzeuge, keep_what_is_not_named_of_contacts_and_tasks) {

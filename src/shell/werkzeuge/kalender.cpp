@@ -7,6 +7,8 @@
 #include "app/dto/ablage.h"
 #include "app/leser/ablage.h"
 #include "base/unicode.h"
+#include "core/wiederholung.h"
+#include "core/zeitzone.h"
 #include "shell/eintraege/einladung.h"
 #include "shell/werkzeuge/katalog.h"
 
@@ -84,18 +86,36 @@ Result<void> termin_vorbereiten(const Ruf& ruf, Json& argumente) {
   return std::unexpected("Das Ende muss nach dem Beginn liegen.");
 }
 
+// The rule of a series that is to begin on another day. Providers keep its weekdays apart from the beginning:
+// one on Wednesdays that begins on a Thursday would go on on Wednesdays.
+Result<std::optional<string>> mitgewanderte_serie(const TerminDto& bisher, int64_t beginn) {
+  const tamrek_core::Zeitzone zone(bisher.ganztaegig ? "UTC" : "");
+  const auto von = zone.datum(bisher.beginnMs), nach = zone.datum(beginn);
+  if (!bisher.wiederholung || von.iso() == nach.iso()) return std::nullopt;
+  auto serie = tamrek_core::Wiederholung::aus_rrule(*bisher.wiederholung);
+  if (!serie)
+    return std::unexpected(
+        "Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt sich nur ihre Uhrzeit.");
+  for (tamrek_core::Wochentag& tag : serie->tage)
+    tag =
+        static_cast<tamrek_core::Wochentag>((static_cast<int>(tag) + nach.wochentag - von.wochentag + 7) % 7);
+  return serie->rrule();
+}
+
 // What isn't named stays as the provider has it.
 Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
   const string kennung = TRY(argumente.pflicht("kennung"));
   const auto bisher = TRY(postfach.termin_holen(kennung));
   if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
+  const int64_t beginn = argumente.ganzzahl("beginnMs").value_or(bisher->beginnMs);
   const TerminEingabe neu{.id = kennung,
                           .titel = argumente.wortlaut("titel").value_or(bisher->titel),
-                          .beginnMs = argumente.ganzzahl("beginnMs").value_or(bisher->beginnMs),
+                          .beginnMs = beginn,
                           .endeMs = argumente.ganzzahl("endeMs").value_or(bisher->endeMs),
                           .ganztaegig = argumente.ja_nein("ganztaegig").value_or(bisher->ganztaegig),
                           .ort = argumente.wortlaut("ort") ? argumente.wortlaut("ort") : bisher->ort,
-                          .nachricht = argumente.wortlaut("text")};
+                          .nachricht = argumente.wortlaut("text"),
+                          .serie = TRY(mitgewanderte_serie(*bisher, beginn))};
   return Json::object({{"geaendert", true}, {"kennung", TRY(postfach.termin_speichern(neu))}});
 }
 
