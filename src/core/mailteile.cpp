@@ -342,6 +342,27 @@ Htmlteil html_teil(std::string html, uint32_t teil) {
   return {Teiler(html, std::min(teil, teile - 1)).teil(), teile};
 }
 
+std::vector<std::string> bilder_herausnehmen(std::string& html) {
+  constexpr size_t viel = 4'000'000, langes_bild = 100'000;
+  constexpr std::string_view anfang = "=\"data:image/";
+  std::vector<std::string> bilder;
+  if (html.size() < viel) return bilder;
+  std::string rest;
+  size_t bis = 0;
+  for (size_t i = html.find(anfang); i != html.npos; i = html.find(anfang, i + 1)) {
+    const size_t von = i + 2, ende = html.find('"', von);
+    const bool ist_quelle =
+        i >= 3 && base::equal_ignoring_ascii_case(std::string_view(html).substr(i - 3, 3), "src");
+    if (ende == html.npos) break;
+    if (!ist_quelle || ende - von < langes_bild) continue;
+    rest.append(html, bis, von - bis).append("qd:").append(std::to_string(bilder.size()));
+    bilder.push_back(html.substr(von, ende - von));
+    i = bis = ende;
+  }
+  if (!bilder.empty()) html = rest.append(html, bis);
+  return bilder;
+}
+
 Absatzteil absatz_teil(std::vector<std::string> absaetze, uint32_t teil) {
   const auto teilen = [&](uint32_t gesucht) {
     Zaehler zaehler(gesucht);

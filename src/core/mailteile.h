@@ -17,6 +17,10 @@ struct Htmlteil {
 // the same mail hold all of its text once. They have no comments, and no attributes as long as a text.
 Htmlteil html_teil(std::string html, uint32_t teil);
 
+// Takes long pictures out of HTML that has megabytes of them: a page reads, cleans and writes all of its text
+// several times. What is left names them "qd:0", "qd:1" and so on, by their places in the answer.
+std::vector<std::string> bilder_herausnehmen(std::string& html);
+
 struct Absatzteil {
   std::vector<std::string> absaetze;
   uint32_t teile = 1;

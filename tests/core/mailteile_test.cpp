@@ -90,6 +90,18 @@ TEST(Mailteile, WhatNobodySeesDoesntReachThePage) {
   }
 }
 
+TEST(Mailteile, LongPicturesComeBesideTheText) {
+  const std::string foto = "data:image/jpeg;base64," + mal(1'000'000, "abcd");
+  std::string html = "<img src=\"data:image/gif;base64,abcd\"><img alt=a src=\"" + foto + "\"><p title=\"" +
+                     foto + "\">a</p><img SRC=\"" + foto + "\" id=b>";
+  const std::string ganz = html;
+  EXPECT_EQ(bilder_herausnehmen(html), (std::vector<std::string>{foto, foto}));
+  EXPECT_TRUE(html == "<img src=\"data:image/gif;base64,abcd\"><img alt=a src=\"qd:0\"><p title=\"" + foto +
+                          "\">a</p><img SRC=\"qd:1\" id=b>");
+  std::string kurz = ganz.substr(0, 3'000'000);
+  EXPECT_TRUE(bilder_herausnehmen(kurz).empty());
+}
+
 TEST(Mailteile, PlainTextGoesOnBetweenWords) {
   const std::string lang = mal(300'000, "Wort für Wort ");
   EXPECT_EQ(absatz_teil(std::vector<std::string>(5000, "Guten Tag"), 0).teile, 1U);

@@ -157,5 +157,13 @@ export const GEWOEHNLICHES = {
           `<div class=MsoNormal><p style="margin:0;font-family:Calibri"><span lang=DE>${mal(4, WORTE)}</span></p><p><b>Von:</b> Jonas Weidner ${i}<br><b>An:</b> Team</p><blockquote style="margin-left:2px">`,
       ) + mal(200, "</blockquote></div>"),
   },
+  "ten photographs": {
+    html: () =>
+      mal(
+        10,
+        (i) =>
+          `<p>${WORTE}<img width=600 src="data:image/jpeg;base64,/9j/${mal(2_500_000 / 4, "AbC" + i)}"></p>`,
+      ),
+  },
   "5,000 lines": { text: () => mal(5000, (i) => `Prüfbericht ${i}: Maß ${i * i} mm, größer als üblich\n`) },
 };

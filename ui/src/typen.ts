@@ -34,6 +34,8 @@ export interface NachrichtVoll extends P.MessageDetailDto {
 /** As it is read: its text is one part of so many, nearly always the only one. */
 export interface Nachrichtansicht extends NachrichtVoll {
   teile: number;
+  /** Long pictures that `html` names "qd:0", "qd:1" and so on. */
+  bilder: string[];
 }
 
 export type Adresse = P.AdresseDto;

@@ -96,16 +96,18 @@ bool ist_unvollstaendig(const MessageDetailDto& nachricht) {
 // What a page shows of a message at once. `html`, or without it `body`, is one part of so many.
 struct Nachrichtansicht : MessageDetailDto {
   uint32_t teile = 1;
-  FIELDS_AFTER(MessageDetailDto, teile)
+  std::vector<std::string> bilder;  // long ones that `html` names "qd:0", "qd:1" and so on
+  FIELDS_AFTER(MessageDetailDto, teile, bilder)
 };
 
 Nachrichtansicht ansicht_von(MessageDetailDto nachricht, uint32_t teil) {
   auto text = tamrek_core::absatz_teil(std::move(nachricht.body), nachricht.html ? 0 : teil);
   nachricht.body = std::move(text.absaetze);
-  if (!nachricht.html) return {std::move(nachricht), text.teile};
+  if (!nachricht.html) return {std::move(nachricht), text.teile, {}};
   auto html = tamrek_core::html_teil(std::move(*nachricht.html), teil);
+  auto bilder = tamrek_core::bilder_herausnehmen(html.html);
   nachricht.html = std::move(html.html);
-  return {std::move(nachricht), html.teile};
+  return {std::move(nachricht), html.teile, std::move(bilder)};
 }
 
 Result<std::optional<Nachrichtansicht>> message(AppState& state, std::string id, Kontowahl konto,

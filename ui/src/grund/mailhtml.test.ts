@@ -71,6 +71,14 @@ describe("received HTML in its frame", () => {
     const bild = `<img src="data:image/png;base64,${png(3000, 3000)}">`;
     expect(koerper(bild)).toBe(bild);
     expect(koerper(bild.repeat(10)).match(/<img/g)).toHaveLength(4);
+    const daneben = [`data:image/png;base64,${png(30, 30)}`, bombe];
+    const mitBildern = maildokument(
+      '<img src="qd:0"><img src="qd:1" alt=Foto><img src="qd:2">',
+      false,
+      daneben,
+    );
+    expect(mitBildern.grosse).toEqual([daneben[0]]);
+    expect(mitBildern.html).toContain('<img data-qd-grosses="0"><span class="qd-bildplatz">Foto</span>');
     // What takes long to unpack comes later.
     const grosse = `data:image/png;base64,${png(5000, 5000)}`;
     expect(maildokument(`<img src="${grosse}">`).grosse).toEqual([grosse]);

@@ -1,7 +1,7 @@
 // Turns the HTML of a received message into the document of its frame. The frame
 // runs no scripts; this takes out what could still load, send or navigate.
 
-import { punkteIn } from "./bildbomben";
+import { bombensucher, punkteIn } from "./bildbomben";
 import { umbruchteile } from "./endlos";
 import { helleAuf, istGestaltet } from "./farben";
 import { liesFremdes } from "./fremd";
@@ -67,18 +67,20 @@ function trenneEndloses(dok: Document): void {
 /** To unpack a picture with more pixels holds the window. */
 const GROSS = 10_000_000;
 const FOTO = /^data:image\/[a-z]+;base64,/i;
+export const istGross = (adresse: string): boolean => FOTO.test(adresse) && punkteIn(adresse) > GROSS;
 /** Says which of the large pictures belongs there. */
 export const GROSSES = "data-qd-grosses";
 
 export interface Maildokument {
   html: string;
-  /** The addresses of pictures that are put in later, made smaller. */
+  /** The addresses of pictures that are put in later, one by one. */
   grosse: readonly string[];
   /** It has colours of its own, which no theme may change. */
   gestaltet: boolean;
 }
 
-export function maildokument(html: string, dunkel = false): Maildokument {
+/** `bilder`: what the HTML names "qd:0", "qd:1" and so on. */
+export function maildokument(html: string, dunkel = false, bilder: readonly string[] = []): Maildokument {
   const dok = liesFremdes(html);
   for (const e of dok.querySelectorAll(WEG)) e.remove();
   const gestaltet = istGestaltet(dok);
@@ -98,10 +100,13 @@ export function maildokument(html: string, dunkel = false): Maildokument {
     else e.removeAttribute("href");
   }
   const grosse: string[] = [];
+  const istBombe = bombensucher();
   for (const bild of dok.querySelectorAll("img")) {
-    const adresse = bild.getAttribute("src") ?? "";
-    if (/^\s*cid:/i.test(adresse)) bild.replaceWith(bildplatz(dok, bild));
-    else if (FOTO.test(adresse) && punkteIn(adresse) > GROSS) {
+    const genannt = bild.getAttribute("src") ?? "";
+    const eigenes = bilder[Number(/^qd:(\d+)$/.exec(genannt)?.[1])];
+    const adresse = eigenes ?? genannt;
+    if (/^\s*cid:/i.test(adresse) || (eigenes && istBombe(eigenes))) bild.replaceWith(bildplatz(dok, bild));
+    else if (eigenes || istGross(adresse)) {
       bild.removeAttribute("src");
       bild.setAttribute(GROSSES, String(grosse.push(adresse) - 1));
     }

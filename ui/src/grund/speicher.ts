@@ -41,7 +41,17 @@ export function einmal<O extends object, T>(rechne: (o: O) => T): (o: O) => T {
   };
 }
 
+/** Whether two values from JSON say the same. To write them as text again takes long when there are pictures in them. */
+function gleich(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (typeof a !== "object" || typeof b !== "object" || !a || !b || Array.isArray(a) !== Array.isArray(b))
+    return false;
+  const [hier, dort] = [a, b] as Record<string, unknown>[];
+  const namen = Object.keys(a);
+  return namen.length === Object.keys(b).length && namen.every((n) => n in b && gleich(hier![n], dort![n]));
+}
+
 /** The old value where the new one says the same, so that nothing is drawn anew for it. */
 export function behalte<T>(alt: T | undefined, neu: T): T {
-  return alt !== undefined && JSON.stringify(alt) === JSON.stringify(neu) ? alt : neu;
+  return alt !== undefined && gleich(alt, neu) ? alt : neu;
 }

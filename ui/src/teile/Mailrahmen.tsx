@@ -1,5 +1,5 @@
 import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { bildplatz, GROSSES, maildokument } from "../grund/mailhtml";
+import { bildplatz, GROSSES, istGross, maildokument } from "../grund/mailhtml";
 import { useSpeicher } from "../grund/speicher";
 import { dunkel } from "../grund/thema";
 import { klassen } from "../grund/text";
@@ -30,7 +30,10 @@ const BILDBREITE = 1840;
 async function setzeGrosseEin(dok: Document, grosse: readonly string[], abbruch: AbortSignal): Promise<void> {
   for (const bild of dok.querySelectorAll(`img[${GROSSES}]:not([src])`)) {
     const adresse = grosse[Number(bild.getAttribute(GROSSES))];
-    const klein = adresse && (await kleinereAdresse(adresse, BILDBREITE, abbruch));
+    await new Promise((weiter) => setTimeout(weiter)); // a click comes between two of them
+    if (abbruch.aborted) return;
+    const klein =
+      adresse && istGross(adresse) ? await kleinereAdresse(adresse, BILDBREITE, abbruch) : adresse;
     if (klein) bild.setAttribute("src", klein);
     else bild.replaceWith(bildplatz(dok, bild));
   }
@@ -52,15 +55,23 @@ function schreibe(rahmen: HTMLIFrameElement, html: string): boolean {
   return true;
 }
 
-/** Shows foreign HTML in a frame without scripts, as high as its content. */
-export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
+const KEINE: readonly string[] = [];
+
+/** Shows foreign HTML in a frame without scripts, as high as its content. `bilder`: as for `maildokument`. */
+export const Mailrahmen = memo(function Mailrahmen({
+  html,
+  bilder = KEINE,
+}: {
+  html: string;
+  bilder?: readonly string[];
+}) {
   const imDunkeln = useSpeicher(dunkel);
   const [wieGesendet, setWieGesendet] = useState(false);
   const rahmen = useRef<HTMLIFrameElement>(null);
   const [hoehe, setHoehe] = useState(120);
   const dokument = useMemo(
-    () => maildokument(html, imDunkeln && !wieGesendet),
-    [html, imDunkeln, wieGesendet],
+    () => maildokument(html, imDunkeln && !wieGesendet, bilder),
+    [html, imDunkeln, wieGesendet, bilder],
   );
   const hell = !imDunkeln || dokument.gestaltet || wieGesendet;
 

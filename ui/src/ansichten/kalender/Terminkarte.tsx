@@ -40,6 +40,8 @@ function MitLinks({ text }: { text: string }) {
 }
 
 const VIELE = 8;
+/** Characters that stand there in a moment. */
+const STUECK = 50_000;
 
 /** What an appointment is about, beside its place in the calendar. */
 export function Terminkarte({
@@ -57,6 +59,7 @@ export function Terminkarte({
 }) {
   const karte = useRef<HTMLDialogElement>(null);
   const [alle, setAlle] = useState(false);
+  const [gezeigt, setGezeigt] = useState(STUECK);
   const hole = (id: string) => befehle.termin_holen({ id: kennungVon(id), konto: t.konto });
   const bekannt = t.nachricht !== null || istNeu(t.id);
   const voll = useLaden(`${t.konto} ${t.id}`, async () => (bekannt ? t : await hole(t.id)));
@@ -163,7 +166,12 @@ export function Terminkarte({
           )}
           {text && (
             <div className="qd-terminkarte-text">
-              <MitLinks text={text} />
+              <MitLinks text={text.slice(0, gezeigt)} />
+              {text.length > gezeigt && (
+                <button type="button" className="qd-verweis" onClick={() => setGezeigt(gezeigt + STUECK)}>
+                  weiterlesen
+                </button>
+              )}
             </div>
           )}
         </div>

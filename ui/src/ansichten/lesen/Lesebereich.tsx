@@ -157,12 +157,12 @@ function Text({ n, konto }: { n: Nachrichtansicht; konto: string }) {
       melde(fehlertext(fehler), "fehler");
     }
   };
-  const { html, body } = anderer?.text ?? n;
+  const { html, bilder, body } = anderer?.text ?? n;
   return (
     <>
       <Teilwahl teil={anderer?.teil ?? 0} teile={n.teile} onTeil={zeige} />
       {html ? (
-        <Mailrahmen html={html} />
+        <Mailrahmen html={html} bilder={bilder} />
       ) : body.length ? (
         <Fliesstext absaetze={body} />
       ) : (

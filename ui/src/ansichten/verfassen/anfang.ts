@@ -53,7 +53,11 @@ async function gruss(an: string, konto: string): Promise<string> {
 async function ladeNachricht(id: string, konto: string): Promise<Nachrichtansicht> {
   const n = await befehle.message({ id, konto });
   if (!n) throw new Ablehnung("Die Nachricht liegt hier nicht mehr.");
-  return n;
+  // A quotation has its pictures in it.
+  const html = n.html?.replace(/"qd:(\d+)"/g, (genannt, nummer: string) =>
+    n.bilder[Number(nummer)] ? `"${n.bilder[Number(nummer)]}"` : genannt,
+  );
+  return { ...n, html: html ?? null };
 }
 
 async function fuehreFort(e: Entwurf, konto: string): Promise<Entwurf> {
