@@ -209,13 +209,15 @@ class Seite extends Ort {
   /** Calls a function in the page, beside the page's own scripts. Its first argument finds elements. */
   async frage(was, ...werte) {
     nun(`a question to the page: ${werte.join(" ") || was}`);
-    const skript = `return !globalThis.sucher ? "" :
+    // A window opens with a blank page. It goes, and what it was asked may never be answered.
+    const skript = `return location.href === "about:blank" ? "" : !globalThis.sucher ? "ohne" :
       JSON.stringify((await (${was})(globalThis.sucher, ...${JSON.stringify(werte)})) ?? null);`;
     const stelle = (text) => this.programm.schema("skript", this.fenster, text);
     for (;;) {
       const antwort = await stelle(skript);
-      if (antwort) return JSON.parse(antwort);
-      await stelle(sucher); // too much to send with each question
+      if (antwort === "ohne")
+        await stelle(sucher); // too much to send with each question
+      else if (antwort) return JSON.parse(antwort);
     }
   }
   /** The window is in front and has the keyboard, as a window manager would do it. */

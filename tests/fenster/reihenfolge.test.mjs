@@ -56,7 +56,10 @@ test("what is typed before the page of its window is there stands in the letter"
   const oeffne = () => p.neuesFenster(() => knopf("Neue Nachricht").click());
   await oeffne(); // takes the page that is kept ready
   const brief = await oeffne();
-  await p.gelaehmt(() => brief.keyboard.type("bernd"));
+  await p.gelaehmt(async () => {
+    await brief.mouse.click({ x: 500, y: 20 }); // between the buttons
+    await brief.keyboard.type("bernd");
+  });
   await brief.getByLabel("An", { exact: true }).hatWert("bernd");
 });
 
