@@ -39,7 +39,8 @@ constexpr std::array<uint8_t, 256> je_zeichen = [] {
 }();
 // Where text from left to right meets some from right to left. Such places cost the square of their number.
 constexpr size_t je_wende = 25;
-constexpr size_t je_verweis = 150;  // in plain text: an address that can be clicked
+constexpr size_t endlos = 1000, je_endlosem = 4;  // letters of a word that is none
+constexpr size_t je_verweis = 150;                // in plain text: an address that can be clicked
 
 // What a text costs, letter by letter.
 class Textkosten {
@@ -52,12 +53,15 @@ public:
     nach_links_ ^= wende;
     const bool verweis = c == '@' || (c == '/' && davor_ == '/') || (c == '.' && davor_ == 'w');
     davor_ = c;
-    return je_zeichen[byte] + (wende ? je_wende : 0) + (verweis ? je_verweis : 0);
+    wort_ = byte > ' ' ? wort_ + 1 : 0;
+    return je_zeichen[byte] + (rechts && wort_ > endlos ? je_endlosem : 0) + (wende ? je_wende : 0) +
+           (verweis ? je_verweis : 0);
   }
 
 private:
   bool nach_links_ = false;
   char davor_ = ' ';
+  size_t wort_ = 0;  // its length so far
 };
 
 constexpr size_t wortsuche = 2000;  // bytes
