@@ -21,6 +21,12 @@ export async function merke(name: string, wert: unknown): Promise<void> {
   await befehle.angefangenes_merken({ name, wert: text, seite, nummer: ++nummer }).catch(() => undefined);
 }
 
+/** What was typed a moment ago is kept before something is done with it. */
+export async function merkeTippen(name: string): Promise<void> {
+  const lies = wartend.get(name);
+  if (lies) await merke(name, lies());
+}
+
 function schreibe(name: string): void {
   const lies = wartend.get(name);
   if (!lies) return;

@@ -3,6 +3,7 @@
 import type { Grenzen } from "../../../programm";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { merkeTippen } from "../../grund/angefangenes";
 import { formularplatz } from "../../grund/formularplatz";
 import { verlasseFormular } from "../../teile/formularende";
 import { melde } from "../../teile/Meldungen";
@@ -115,6 +116,7 @@ export function mitZiel(f: Formular): Formular {
 
 /** Answers where the contact is stored. */
 export async function speichere(f: Formular): Promise<{ konto: string; id: string }> {
+  await merkeTippen("formular/kontakt");
   await kenneKonten();
   const { nummer, kontakt, konto, ordner, anfang, angaben } = mitZiel(f);
   const id = await befehle.kontakt_speichern({
