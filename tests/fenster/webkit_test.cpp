@@ -171,7 +171,7 @@ async function pruefe() {
       return zeit(hoehe);
     }));
   }
-  for (let fenster = 0; fenster < 20; ++fenster) {
+  for (let fenster = 0; fenster < 60; ++fenster) {
     await fetch("/bereit");
     let offen = true, zuletzt = performance.now(), laengste = 0;
     const takt = () => {

@@ -85,10 +85,11 @@ test("a message is read from its beginning, and stands where it was when its vie
   await zeilen.nth(0).click();
   await text.waitFor();
   await seite.setViewportSize({ width: groesse.width, height: 220 });
-  await text.hover();
-  await seite.mouse.wheel(0, 40);
-  await bis(async () => (await oben()) > 0);
-  const gelesen = await oben();
+  const gelesen = await text.evaluate((e) => {
+    e.scrollTop = 40;
+    return e.scrollTop;
+  });
+  assert.ok(gelesen > 0);
   await ansicht("Kalender");
   await ansicht("E-Mail");
   assert.equal(await oben(), gelesen);
