@@ -21,18 +21,14 @@ export async function merke(name: string, wert: unknown): Promise<void> {
   await befehle.angefangenes_merken({ name, wert: text, seite, nummer: ++nummer }).catch(() => undefined);
 }
 
-/** What was typed a moment ago is kept before something is done with it. */
+/** Keeps what was typed a moment ago, so that it is safe before something is done with it. */
 export async function merkeTippen(name: string): Promise<void> {
-  const lies = wartend.get(name);
-  if (lies) await merke(name, lies());
-}
-
-function schreibe(name: string): void {
   const lies = wartend.get(name);
   if (!lies) return;
   const beginn = performance.now();
-  void merke(name, lies());
+  const gemerkt = merke(name, lies());
   dauer.set(name, performance.now() - beginn);
+  await gemerkt;
 }
 
 /** The same for every key: `wert` is read a moment later. */
@@ -40,11 +36,14 @@ export function merkeBald(name: string, wert: () => unknown): void {
   const neu = !wartend.has(name);
   wartend.set(name, wert);
   if (neu)
-    setTimeout(() => schreibe(name), Math.min(SPAETESTENS, Math.max(BALD, 8 * (dauer.get(name) ?? 0))));
+    setTimeout(
+      () => void merkeTippen(name),
+      Math.min(SPAETESTENS, Math.max(BALD, 8 * (dauer.get(name) ?? 0))),
+    );
 }
 
 // Later, at "pagehide", WebKit sends no more calls.
-addEventListener("beforeunload", () => [...wartend.keys()].forEach(schreibe));
+addEventListener("beforeunload", () => [...wartend.keys()].forEach((name) => void merkeTippen(name)));
 
 /** All of one kind, by what follows it in their names. */
 export async function alle<T>(art: string): Promise<Map<string, T>> {

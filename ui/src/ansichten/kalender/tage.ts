@@ -2,7 +2,7 @@
 // appointment lies on UTC midnights, so its day is the number itself; every other one lies on the
 // day that the wall clock here shows.
 
-import { TAG_MS } from "../../grund/zeit";
+import { TAG_MS, tagesform } from "../../grund/zeit";
 
 export type Tag = number;
 
@@ -61,13 +61,13 @@ export function plusMonate(tag: Tag, monate: number): Tag {
   return Math.min(ziel + d.getUTCDate() - 1, letzter);
 }
 
-const formen = new Map<string, Intl.DateTimeFormat>();
+const formen = new Map<string, ReturnType<typeof tagesform>>();
 
 /** A day in German: `tagtext(tag, { weekday: "long" })`. */
 export function tagtext(tag: Tag, form: Intl.DateTimeFormatOptions): string {
   const name = JSON.stringify(form);
   let f = formen.get(name);
-  if (!f) formen.set(name, (f = new Intl.DateTimeFormat("de-DE", { ...form, timeZone: "UTC" })));
+  if (!f) formen.set(name, (f = tagesform(form)));
   return f.format(tag * TAG_MS);
 }
 

@@ -2,6 +2,7 @@
 
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { engpass } from "../../grund/engpass";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Nachricht, Ordner } from "../../typen";
@@ -19,13 +20,7 @@ export interface Post extends Bezug {
 }
 
 /** Marks go out one after the other: of two at once the program could carry out the newer one first. */
-let davor: Promise<unknown> = Promise.resolve();
-
-function derReiheNach<T>(sende: () => Promise<T>): Promise<T> {
-  const getan = davor.then(sende);
-  davor = getan.catch(() => undefined);
-  return getan;
-}
+const derReiheNach = engpass(1);
 
 async function aendere(
   post: Bezug,
