@@ -1,7 +1,9 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { basename, dirname } from "node:path";
 import react from "@vitejs/plugin-react";
+import subsetFont from "subset-font";
 import { transformWithEsbuild, type Plugin } from "vite";
 import { defineConfig } from "vitest/config";
 
@@ -19,10 +21,13 @@ const nurWoff2 = {
 };
 
 /**
- * There are 3,000 rules for icons, of which each page would keep a copy. Those of icons that no text in our source
- * names are for plugins alone, and come in a file of their own.
+ * There are 3,000 icons, and each page would keep their rules and unpack their fonts. Those that no text in our source
+ * names are for plugins alone: `ikonen.css` has their rules, and the whole fonts for these characters only.
  */
-const weitereIkonen: string[] = [];
+const IKONENSCHRIFTEN = { Phosphor: "regular/Phosphor.woff2", "Phosphor-Fill": "fill/Phosphor-Fill.woff2" };
+const GANZE = "node_modules/@phosphor-icons/web/src";
+const GEKUERZTE = "node_modules/.vite/ikonen";
+const weitereIkonen = { regeln: [] as string[], zeichen: new Set<string>() };
 const worteIn = (ordner: string): string[] =>
   readdirSync(ordner, { withFileTypes: true }).flatMap((d) => {
     const pfad = `${ordner}/${d.name}`;
@@ -31,13 +36,27 @@ const worteIn = (ordner: string): string[] =>
   });
 const nurEigeneIkonen = {
   postcssPlugin: "nur-eigene-ikonen",
-  Once(baum: Stilbaum) {
-    const eigene = new Set(worteIn("src"));
+  async Once(baum: Stilbaum) {
+    const worte = new Set(worteIn("src"));
+    const eigene = new Set<string>();
     baum.walkRules(/^\.ph(-fill)?\.ph-/, (regel) => {
-      const name = /\.ph-([a-z0-9-]+):+before$/.exec(regel.selector)?.[1];
-      if (!name || eigene.has(name)) return;
-      weitereIkonen.push(regel.toString());
+      const [, name, zeichen] = /\.ph-([a-z0-9-]+):+before[^"]*"\\(\w+)"/.exec(regel.toString()) ?? [];
+      if (!name || !zeichen) return;
+      if (worte.has(name)) return void eigene.add(zeichen);
+      weitereIkonen.regeln.push(regel.toString());
+      weitereIkonen.zeichen.add(zeichen);
       regel.remove();
+    });
+    if (!eigene.size) return;
+    for (const zeichen of eigene) weitereIkonen.zeichen.delete(zeichen); // some icons have two names
+    const text = String.fromCodePoint(...[...eigene].map((zeichen) => parseInt(zeichen, 16)));
+    for (const datei of Object.values(IKONENSCHRIFTEN)) {
+      mkdirSync(dirname(`${GEKUERZTE}/${datei}`), { recursive: true });
+      writeFileSync(`${GEKUERZTE}/${datei}`, await subsetFont(readFileSync(`${GANZE}/${datei}`), text));
+    }
+    baum.walkDecls("src", (d) => {
+      const datei = Object.values(IKONENSCHRIFTEN).find((name) => d.value.includes(`/${basename(name)}`));
+      if (datei) d.value = `url("/${GEKUERZTE}/${datei}") format("woff2")`;
     });
   },
 };
@@ -45,13 +64,20 @@ const ikonenFuerPlugins: Plugin = {
   name: "ikonen-fuer-plugins",
   apply: "build",
   generateBundle() {
-    if (!weitereIkonen.length) this.error("Keine Regeln für Ikonen gefunden.");
-    this.emitFile({ type: "asset", fileName: "ikonen.css", source: weitereIkonen.join("\n") });
+    const { regeln, zeichen } = weitereIkonen;
+    if (!regeln.length) this.error("Keine Regeln für Ikonen gefunden.");
+    const bereich = [...zeichen].map((z) => `U+${z}`).join();
+    const schriften = Object.entries(IKONENSCHRIFTEN).map(([familie, datei]) => {
+      const fileName = basename(datei);
+      this.emitFile({ type: "asset", fileName, source: readFileSync(`${GANZE}/${datei}`) });
+      return `@font-face{font-family:"${familie}";src:url(${fileName})format("woff2");font-display:block;unicode-range:${bereich}}`;
+    });
+    this.emitFile({ type: "asset", fileName: "ikonen.css", source: [...schriften, ...regeln].join("\n") });
   },
 };
 
 /** What the first picture is written with. The page would ask for it only when it has been laid out, and once more then. */
-const ERSTE_SCHRIFTEN = /(instrument-sans-latin-[456]00-normal|Phosphor(-Fill)?)-[^/]*\.woff2$/;
+const ERSTE_SCHRIFTEN = /^assets\/(instrument-sans-latin-[456]00-normal|Phosphor(-Fill)?)-[^/]*\.woff2$/;
 const schriftenVoraus: Plugin = {
   name: "schriften-voraus",
   apply: "build",

@@ -61,10 +61,15 @@ test("a package is installed from an address, and its pages are there after the 
   seite = await p.oeffnePosteingang();
   await knopf("Kunden").click();
   await seite.frameLocator("iframe[title=Kunden]").getByText("Stahlbau Ostheim GmbH").waitFor();
-  // An icon that the program itself doesn't use.
-  await seite.waitForFunction(
-    () => getComputedStyle(document.querySelector(".ph-buildings"), "::before").content !== "none",
-  );
+  // An icon that the program itself doesn't use: its rule and its font come for plugins alone.
+  await seite.waitForFunction(() => {
+    const { content } = getComputedStyle(document.querySelector(".ph-buildings"), "::before");
+    const zeichen = content.replaceAll('"', "");
+    const bereich = `U+${zeichen.codePointAt(0).toString(16).toUpperCase()}`;
+    return [...document.fonts].some(
+      (f) => f.status === "loaded" && f.unicodeRange.split(", ").includes(bereich),
+    );
+  });
 });
 
 test("it tells who has written a mail, and invites nobody without a yes", async () => {
