@@ -14,6 +14,7 @@
 #include "store/umzug.h"
 #include "sync/aufnahme.h"
 #include "sync/engine.h"
+#include "sync/geduld.h"
 #include "sync/ordnerwechsel.h"
 
 namespace tamrek_sync {
@@ -41,8 +42,8 @@ public:
 
   Result<FlushReport> laufen(uint32_t limit) {
     auto auftraege = TRY(pending(store_, engine_.account, limit));
-    // The mail that the last run ended at goes last, or one that never gets an answer would hold up all
-    // others. After it comes only the removal of the draft whose place it takes.
+    // The mail that the last run ended at although the server answered others goes last, or it might hold
+    // them up for ever. After it comes only the removal of the draft whose place it takes.
     std::ranges::stable_partition(auftraege, [&](const Auftrag& auftrag) {
       const std::string_view marke = auftrag.client_token;
       return (auftrag.art == Auftragsart::DropDraft ? tamrek_store::ersatz_fuer(marke) : marke) !=
@@ -93,7 +94,9 @@ private:
       return aufgeben(auftrag, unauffindbar_);
     }
     if (ergebnis.error && ergebnis.error->unbeantwortet()) {
-      if (!id) engine_.absprache->ohne_antwort = auftrag.client_token;
+      // Without a network all mail keeps its order: this one isn't to blame.
+      if (!id && !ergebnis.error->nie_angekommen() && liegt_an_der_frage(*engine_.backend, *ergebnis.error))
+        engine_.absprache->ohne_antwort = auftrag.client_token;
       engine_.absprache->ruhe_bis = std::chrono::steady_clock::now() + ergebnis.error->wartezeit();
       report_.ohne_antwort = ergebnis.error;
       return {};

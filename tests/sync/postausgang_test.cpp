@@ -47,11 +47,12 @@ struct Anbieter : Backend {
                                                    const std::vector<FolderId>&) override {
     return funde;
   }
+  bool erreichbar() override { return antwortet; }
   std::vector<Fundort> funde;
   std::vector<tamrek_core::Result<std::vector<MutationResult>>> antworten;  // then success
   std::function<void()> vorher;
   std::vector<std::string> getan;
-  bool vorhanden = true;
+  bool vorhanden = true, antwortet = true;
 };
 
 struct Postausgang : testing::Test {
@@ -221,6 +222,28 @@ TEST_F(Postausgang, AMailThatNeverGetsAnAnswerHoldsUpNoOther) {
                          std::unexpected(Error::timeout(5))};
   EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
   EXPECT_THAT(anbieter->getan, ElementsAre(gross, lesen, gross));
+}
+
+// "The contract", then "The contract, corrected".
+TEST_F(Postausgang, MailWrittenDuringAnOutageGoesOutInItsOrder) {
+  const auto brief = [](const std::string& text) {
+    return R"({"Send":{"client_token":")" + text + R"(","raw_mime":")" + text + "\"}}";
+  };
+  for (const char* jeder : {"a", "b", "c"}) auftrag(jeder, brief(jeder));
+  anbieter->antwortet = false;
+  for (const Error& stoerung :
+       {Error::network("weg"), Error::timeout(5), Error::server(503, "voll"), Error::auth("abgelaufen")}) {
+    anbieter->antworten = {std::unexpected(stoerung)};
+    leeren();
+    anbieter->getan.clear();
+    anbieter->antworten = {std::unexpected(stoerung)};
+    leeren();
+    EXPECT_THAT(anbieter->getan, ElementsAre(brief("a"))) << stoerung.text();
+  }
+  anbieter->getan.clear();
+  anbieter->antwortet = true;
+  EXPECT_EQ(leeren(), (Zahlen{3, 0, 0}));
+  EXPECT_THAT(anbieter->getan, ElementsAre(brief("a"), brief("b"), brief("c")));
 }
 
 TEST_F(Postausgang, AMessageStandsWhereItsJobHasLeftIt) {
