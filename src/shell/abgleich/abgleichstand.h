@@ -1,7 +1,7 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
+#include <cstdint>
 #include <optional>
 
 #include "app/dto/abgleich.h"
@@ -15,8 +15,8 @@ struct Abgleichstand {
   base::Sperre<tamrek_app::FortschrittDto> fortschritt;
   base::Sperre<std::optional<tamrek_app::StatusDto>> letzter_status;
   base::Sperre<Abgleichbericht> bericht;
-  base::Sperre<std::string> bild;                              // what the pages could tell of the last sync
-  std::atomic<std::chrono::steady_clock::time_point> zuletzt;  // when a sync ended
+  base::Sperre<std::string> bild;    // what the pages could tell of the last sync
+  std::atomic<int64_t> zuletzt = 0;  // when a sync ended, by laufzeit_ms()
 };
 
 }  // namespace tamrek

@@ -16,15 +16,17 @@
 
 namespace tamrek {
 
+using namespace std::chrono_literals;
 using tamrek_app::Api;
 using tamrek_app::SyncResultDto;
 using Uhr = std::chrono::steady_clock;
+using std::chrono::milliseconds;
 
 namespace {
 
 // Pages hear of a sync at most so often: each of them wakes up for it. One that finds nothing is over by
 // then.
-constexpr std::chrono::milliseconds meldeabstand{500};
+constexpr milliseconds meldeabstand{500};
 
 // What a page shows of a sync apart from new mail: what went wrong, and the folders with their numbers.
 std::string bild(AppState& state, const tamrek_app::Result<SyncResultDto>& ergebnis) {
@@ -55,7 +57,7 @@ Result<SyncResultDto> abgleichen(AppState& state) {
   };
   const auto ergebnis = Api::abgleichen(kern_schrittweise(state), melden, now_ms());
   state.abgleich->fortschritt.lock_trotzdem()->laeuft = false;
-  state.abgleich->zuletzt = Uhr::now();
+  state.abgleich->zuletzt = laufzeit_ms();
   if (gemeldet != beginn) state.neuigkeiten->melden(Neuigkeit::abgleich);
   messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +
                               " weg"
@@ -85,18 +87,21 @@ std::vector<Abgleichbericht::Zubehoer> zubehoer_abgleichen(AppState& state) {
 
 }  // namespace
 
-void abgleichtakt_starten(AppState& state, std::chrono::milliseconds abstand) {
-  state.abgleich->zuletzt = Uhr::now();
+void abgleichtakt_starten(AppState& state, milliseconds abstand) {
+  state.abgleich->zuletzt = laufzeit_ms();
   state.pool->keep("Abgleich", [&state, abstand] {
+    int64_t zubehoer_seit = laufzeit_ms();
     for (uint64_t lauf = 1;;) {
-      // Whoever asks for a sync in between puts this one off.
-      const auto offen = state.abgleich->zuletzt.load() + abstand - Uhr::now();
+      // Whoever asks for a sync in between puts this one off. Waiting ends late when the computer sleeps
+      // meanwhile, so it is done in pieces.
+      const int64_t jetzt = laufzeit_ms();
+      const milliseconds offen = milliseconds(state.abgleich->zuletzt - jetzt) + abstand;
       if (offen.count() > 0) {
-        if (!base::rest(std::chrono::ceil<std::chrono::milliseconds>(offen))) return;
+        if (!base::rest(std::min<milliseconds>(offen, 15s / state.zeitraffer))) return;
         continue;
       }
       if (state.postfaecher->konten().empty() || state.anderswo) {
-        state.abgleich->zuletzt = Uhr::now();
+        state.abgleich->zuletzt = jetzt;
         continue;
       }
       const std::string vorher = *state.abgleich->bild.lock_trotzdem();
@@ -104,13 +109,16 @@ void abgleichtakt_starten(AppState& state, std::chrono::milliseconds abstand) {
       if (base::shutdown_token().stop_requested()) return;
       bool neues = !ergebnis || ergebnis->upserted || ergebnis->deleted || ergebnis->versandt;
       neues |= vorher != *state.abgleich->bild.lock_trotzdem();
-      state.abgleich->zuletzt = Uhr::now();
-      Abgleichbericht bericht{.nummer = lauf};
+      state.abgleich->zuletzt = laufzeit_ms();
+      Abgleichbericht bericht{.nummer = lauf++};
       if (ergebnis)
         bericht.ergebnis = std::move(*ergebnis);
       else
         bericht.fehler = base::Klage::von(ergebnis.error());
-      if (lauf++ % 3 == 0) bericht.zubehoer = zubehoer_abgleichen(state);
+      if (jetzt - zubehoer_seit >= 3 * abstand.count()) {
+        bericht.zubehoer = zubehoer_abgleichen(state);
+        if (bericht.ergebnis) zubehoer_seit = jetzt;  // a computer that wakes up has no network yet
+      }
       neues |= !bericht.zubehoer.empty();
       *state.abgleich->bericht.lock_trotzdem() = std::move(bericht);
       // All that is shown would load again.

@@ -29,7 +29,8 @@ struct Abgleichbericht {
 // All mail, now.
 Result<tamrek_app::SyncResultDto> abgleichen(AppState& state);
 
-// From now on after each such time, and every third time also appointments, contacts, tasks and notes.
+// From now on after each such time, and every third time also appointments, contacts, tasks and notes. The
+// time that the computer sleeps counts: what others entered over night is there soon after it wakes up.
 void abgleichtakt_starten(AppState& state, std::chrono::milliseconds abstand);
 
 }  // namespace tamrek

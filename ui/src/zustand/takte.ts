@@ -168,6 +168,12 @@ async function ladeBericht(): Promise<void> {
 
 let neuesKonto = false;
 
+/** After an outage: what others entered meanwhile may begin soon. */
+function gleicheAllesAb(): Promise<void> {
+  laeufe = 0;
+  return gleicheAb();
+}
+
 /** After an account was added: its mail and everything else, also when a sync is on its way without it. */
 export function gleicheNeuesAb(): Promise<void> {
   laeufe = 0;
@@ -225,7 +231,7 @@ export function starteHaupttakte(): () => void {
       10_000,
       hinweise,
       () => ohneVerbindung().length > 0,
-      () => verbindeWieder(gleicheAb),
+      () => verbindeWieder(gleicheAllesAb),
     ),
     beiNeuem("hinweise", ladeHinweise),
   ];

@@ -1,0 +1,37 @@
+#include <cstdlib>
+#include <fstream>
+
+#include "base/zeit.h"
+#include "gesamt/gesamt.h"
+
+using base::Json;
+
+// The program on a computer that sleeps (see schlaf/).
+struct Schlaf : Gesamt {
+  const std::filesystem::path geschlafen = daten / "geschlafen";
+
+  void SetUp() override {
+    setenv("SCHLAF", geschlafen.c_str(), 1);
+    setenv("LD_PRELOAD", SCHLAF, 1);
+    starten();
+    unsetenv("LD_PRELOAD");
+  }
+};
+
+// A colleague asks in the evening for a meeting at nine, and the computer wakes up shortly before.
+TEST_F(Schlaf, an_appointment_made_over_night_is_remembered_in_time) {
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  rufen("sync_zubehoer");
+  constexpr int64_t minute = 60'000, nacht = 9 * 60 * minute;
+  {
+    server::Item termin;
+    termin.subject = "Um neun";
+    const int64_t beginn = tamrek::now_ms() + nacht + 10 * minute;
+    termin.data = server::Event{.start = beginn, .end = beginn + 60 * minute};
+    const auto sperre = site.lock();
+    box.add(std::move(termin), box.folder("calendar")->id);
+  }
+  std::ofstream(geschlafen) << nacht / 1000;
+  EXPECT_TRUE(bald([&] { return rufen("erinnerungen").write().contains("Um neun"); }));
+}
