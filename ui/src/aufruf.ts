@@ -8,6 +8,8 @@ import { erklaere } from "./grund/gruende";
 export class Ablehnung extends Error {
   /** What the program said, and what kind of failure it is. Pages act on the kind, never on the words. */
   readonly klage: Klage;
+  /** The account that the command was for; null: the current one. */
+  konto: string | null = null;
   constructor(
     klage: string | Klage,
     /** Link at which an administrator grants the program access. */
@@ -90,6 +92,7 @@ export async function invoke(name: string, args: object = {}, marke?: string): P
     throw new Ablehnung(UNKLAR);
   }
   const ablehnung = ablehnungAus(wert, antwort.status === 404);
+  if ("konto" in args && typeof args.konto === "string") ablehnung.konto = args.konto;
   if (ablehnung.message !== wert) console.error(name, wert);
   throw ablehnung;
 }

@@ -63,6 +63,16 @@ const SAETZE: Saetze = {
     "Mit der Antwort des Modells ist nichts anzufangen. Versuch es noch einmal; kommt es öfter vor, hilft ein anderes Modell.",
 };
 
+/** What passes by itself, the worst first: there is no way to the server, somebody else answers, it has its troubles. */
+export const VORUEBERGEHEND = [
+  ["anmeldedienst", "unbekannt", "unverbunden", "unerreichbar", "fremd"],
+  ["unsicher"],
+  ["gestoert", "ueberlastet"],
+] as const satisfies readonly (readonly Grund[])[];
+
+export const vergeht = ({ grund }: Klage): boolean =>
+  VORUEBERGEHEND.some((gruende: readonly Grund[]) => gruende.includes(grund));
+
 const SERVER_STIMMT =
   "Der Server ist nicht erreichbar. Stimmt sein Name, und besteht eine Verbindung zum Netz?";
 const KEIN_EXCHANGE = "Unter diesem Namen antwortet kein Exchange. Stimmt der Server?";

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { fehlertext } from "../aufruf";
+import { ABSTAND, sobaldErreichbar } from "./wiederda";
 
 export interface Geladen<T> {
   /** The newest answer; kept while a new one is on its way and when that fails. */
@@ -22,25 +23,36 @@ export function useLaden<T>(schluessel: string, hole: () => Promise<T>): Geladen
     laedt: true,
   });
   const nummer = useRef(0);
+  // Without a connection it tries again by itself as soon as there is one, and more rarely if that doesn't help.
+  const vergiss = useRef(() => {});
+  const versuche = useRef(0);
   const aktuell = useRef(hole);
   aktuell.current = hole;
 
   const lade = useCallback((s: string) => {
     const meine = ++nummer.current;
+    vergiss.current();
     setZustand((z) => (z.s === s ? { ...z, laedt: true } : { s, fehler: null, laedt: true }));
     aktuell.current().then(
       (wert) => {
-        if (meine === nummer.current) setZustand({ s, wert, fehler: null, laedt: false });
+        if (meine !== nummer.current) return;
+        versuche.current = 0;
+        setZustand({ s, wert, fehler: null, laedt: false });
       },
       (grund: unknown) => {
-        if (meine === nummer.current) setZustand((z) => ({ ...z, fehler: fehlertext(grund), laedt: false }));
+        if (meine !== nummer.current) return;
+        vergiss.current = sobaldErreichbar(grund, () => lade(s), ABSTAND * 2 ** versuche.current++);
+        setZustand((z) => ({ ...z, fehler: fehlertext(grund), laedt: false }));
       },
     );
   }, []);
 
   useEffect(() => {
     lade(schluessel);
-    return () => void nummer.current++;
+    return () => {
+      nummer.current++;
+      vergiss.current();
+    };
   }, [lade, schluessel]);
 
   const neu = useCallback(() => lade(schluessel), [lade, schluessel]);

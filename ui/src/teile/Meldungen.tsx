@@ -1,5 +1,7 @@
+import { fehlertext } from "../aufruf";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { klassen } from "../grund/text";
+import { sobaldErreichbar } from "../grund/wiederda";
 import { Knopf, Symbolknopf } from "./Knopf";
 import "./Meldungen.css";
 
@@ -41,6 +43,29 @@ export function melde(
   ]);
   if (dauerMs) setTimeout(() => schliesse(nummer), dauerMs);
   return () => schliesse(nummer);
+}
+
+/**
+ * Says why something failed, after `was` it is that did. That the server is out of reach stands there only until it
+ * answers again.
+ */
+export function meldeFehler(
+  fehler: unknown,
+  was = "",
+  { tat, verzichte }: Pick<Meldung, "tat" | "verzichte"> = {},
+): void {
+  const nimmWeg = melde(`${was} ${fehlertext(fehler)}`.trim(), "fehler", {
+    tat,
+    verzichte: () => {
+      vergiss();
+      verzichte?.();
+    },
+  });
+  const nummer = zaehler;
+  const vergiss = sobaldErreichbar(fehler, () => {
+    if (!was) return nimmWeg();
+    meldungen.setze((alle) => alle.map((m) => (m.nummer === nummer ? { ...m, text: was } : m)));
+  });
 }
 
 export function Meldungen() {

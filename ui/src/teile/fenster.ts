@@ -1,10 +1,9 @@
-import { fehlertext } from "../aufruf";
 import { befehle } from "../befehle";
 import { merke } from "../grund/angefangenes";
 import { absatzHtml } from "../grund/text";
 import { tippeVor } from "../grund/vortippen";
 import type { Entwurf } from "../typen";
-import { melde } from "./Meldungen";
+import { meldeFehler } from "./Meldungen";
 
 type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
 
@@ -17,9 +16,7 @@ export async function oeffneFenster(art: Fensterart, titel: string, angaben: Rec
 }
 
 export function oeffneNachricht(id: string, konto: string, betreff: string): void {
-  oeffneFenster("mail", betreff || "(ohne Betreff)", { id, konto }).catch((e: unknown) =>
-    melde(fehlertext(e), "fehler"),
-  );
+  oeffneFenster("mail", betreff || "(ohne Betreff)", { id, konto }).catch((e: unknown) => meldeFehler(e));
 }
 
 /**
@@ -49,7 +46,7 @@ export async function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
   } catch (e) {
     dochNicht();
     void merke(`brief/${token}`, null);
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
     return false;
   }
 }
@@ -78,5 +75,5 @@ export function oeffneLink(url: string): void {
   if (/^mailto:/i.test(url)) return void verfasse(briefAus(url));
   befehle
     .link_oeffnen({ url: url.replaceAll("'", "%27").replaceAll('"', "%22") })
-    .catch((e: unknown) => melde(fehlertext(e), "fehler"));
+    .catch((e: unknown) => meldeFehler(e));
 }

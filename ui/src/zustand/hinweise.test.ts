@@ -2,7 +2,14 @@ import { expect, it } from "vitest";
 import type { Grund, Klage } from "../../programm";
 import type { Kontoangabe } from "../typen";
 import { postfaecher } from "./postfach";
-import { hinweise, hinweiseDesProgramms, hinweiszeilen, meldeAbgleich, schliesseHinweis } from "./hinweise";
+import {
+  hinweise,
+  hinweiseDesProgramms,
+  hinweiszeilen,
+  meldeAbgleich,
+  ohneVerbindung,
+  schliesseHinweis,
+} from "./hinweise";
 
 const offene = () => hinweise.lies().flatMap((h) => (h.zu ? [] : [h.text]));
 const klage = (text: string, grund: Grund): Klage => ({ text, grund });
@@ -23,6 +30,9 @@ it("says once that a mailbox is out of reach, and what else is wrong beside it",
   expect(offene()).toEqual([
     "Der Server von a@b.example ist gestört. Nachrichten und Änderungen daran gehen später hinaus.",
   ]);
+  meldeAbgleich("zubehoer", "a@b.example", [klage("SSL certificate problem: self-signed", "unsicher")]);
+  expect(offene()).toEqual([expect.stringContaining("Anmeldeseite eines WLANs")]);
+  expect(ohneVerbindung()).toEqual(["a@b.example"]);
   meldeAbgleich("zubehoer", "a@b.example", []);
   expect(offene()).toEqual([]);
 });

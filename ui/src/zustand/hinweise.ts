@@ -1,5 +1,5 @@
 import type { Grund, Klage } from "../../programm";
-import { ohneBestandteile } from "../grund/gruende";
+import { ohneBestandteile, vergeht, VORUEBERGEHEND } from "../grund/gruende";
 import { speicher } from "../grund/speicher";
 import { postfaecher } from "./postfach";
 
@@ -54,23 +54,23 @@ export function hinweiseDesProgramms(text: string | null): void {
   for (const zeile of zeilen) hinweisAus(quelle(zeile), zeile);
 }
 
-/** What passes by itself, the worst first. */
-const VORUEBERGEHEND: readonly [readonly Grund[], was: (konto: string) => string][] = [
-  [
-    ["anmeldedienst", "unbekannt", "unverbunden", "unerreichbar", "fremd"],
-    (konto) => `Keine Verbindung zu ${konto}.`,
-  ],
-  [["gestoert", "ueberlastet"], (konto) => `Der Server von ${konto} ist gestört.`],
+/** Of each kind of VORUEBERGEHEND. */
+const LAGEN: readonly ((konto: string) => string)[] = [
+  (konto) => `Keine Verbindung zu ${konto}.`,
+  (konto) =>
+    `Der Server von ${konto} kann nicht nachweisen, wer er ist. Vielleicht antwortet die Anmeldeseite eines WLANs.`,
+  (konto) => `Der Server von ${konto} ist gestört.`,
 ];
-
-const vergeht = ({ grund }: Klage) => VORUEBERGEHEND.some(([gruende]) => gruende.includes(grund));
 
 /** A mailbox out of reach is one calm line, however many requests have failed. No complaints: it answers again. */
 function meldeVerbindung(konto: string, klagen: readonly Klage[]): void {
   const quelle = `netz:${konto}`;
-  const lage = VORUEBERGEHEND.find(([gruende]) => klagen.some((k) => gruende.includes(k.grund)));
+  const lage =
+    LAGEN[
+      VORUEBERGEHEND.findIndex((gruende: readonly Grund[]) => klagen.some((k) => gruende.includes(k.grund)))
+    ];
   if (!lage) return hebeHinweisAuf(quelle);
-  const satz = (konten: string) => `${lage[1](konten)} Nachrichten und Änderungen daran gehen später hinaus.`;
+  const satz = (konten: string) => `${lage(konten)} Nachrichten und Änderungen daran gehen später hinaus.`;
   zeigeHinweis({
     quelle,
     text: satz(konto),

@@ -2,7 +2,7 @@
 
 import { fehlertext } from "../../aufruf";
 import { behalte, einmal, speicher, type Speicher } from "../../grund/speicher";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { ladeBestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
 import { gezaehlt, type Eintrag, type Fach } from "./fach";
@@ -182,7 +182,7 @@ export class Bestand<E extends Eintrag> {
         nimmZurueck(schluessel({ ...e, id: id ?? e.id }));
         // It may come a minute later, when something else is shown.
         const was = anfang === null ? "ist nicht gespeichert" : "ließ sich nicht ändern";
-        melde(`„${this.quelle.name(e)}“ ${was}. ${fehlertext(grund)}`, "fehler");
+        meldeFehler(grund, `„${this.quelle.name(e)}“ ${was}.`);
         return id;
       }
     });
@@ -208,7 +208,7 @@ export class Bestand<E extends Eintrag> {
         je: { ...s.je, [konto]: { ...k, faecher: k.faecher.toSorted((a, b) => platz(a) - platz(b)) } },
       };
     });
-    await tu(konto, kennungen).catch((e: unknown) => melde(fehlertext(e), "fehler"));
+    await tu(konto, kennungen).catch((e: unknown) => meldeFehler(e));
     await this.lade();
   }
 

@@ -1,8 +1,7 @@
 // What the user does to the folders of contacts, tasks and notes.
 
-import { fehlertext } from "../../aufruf";
 import { frage } from "../../teile/Dialog";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Menueeintrag } from "../../teile/Menue";
 import type { Bestand } from "./bestand";
 import { fachVon, faecherMitRest, type Eintrag, type Fach } from "./fach";
@@ -48,7 +47,7 @@ export async function entferneFach<E extends Eintrag>(art: Fachart<E>, fach: Fac
     await art.entferne!(fach);
     art.bestand.fach.setze((f) => (f?.id === fach.id && f.konto === fach.konto ? null : f));
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
   await art.bestand.lade();
 }

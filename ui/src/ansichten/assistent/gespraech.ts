@@ -7,7 +7,7 @@ import { frueheres, geladen, merke, merkeBald } from "../../grund/angefangenes";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher } from "../../grund/speicher";
 import { beiNeuem } from "../../neues";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import type { Assistentenstand, Chatnachricht, Gespraech } from "../../typenAssistent";
 
 export const ALLGEMEIN = 1;
@@ -160,7 +160,7 @@ export async function ladeAeltere(): Promise<void> {
         : c,
     );
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }
 
@@ -219,7 +219,7 @@ async function melden(tu: () => Promise<unknown>): Promise<boolean> {
     await tu();
     return true;
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
     return false;
   } finally {
     await lade();
@@ -308,7 +308,7 @@ export async function neuesGespraech(): Promise<void> {
   try {
     waehle(await befehle.agent_gespraech_neu({ titel: NEUER_TITEL }));
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }
 

@@ -1,8 +1,7 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { oeffneLink, oeffneNachricht } from "../../teile/fenster";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Termin } from "../../typen";
 import { zeige } from "../../zustand/weg";
 import type { Bestand } from "../ablage/bestand";
@@ -67,6 +66,6 @@ export async function oeffneKarte(k: Karte, anker: DOMRect): Promise<void> {
   try {
     if (!(await WEGE[k.art](k, anker))) melde(`„${k.titel}“ ist nicht mehr vorhanden.`, "fehler");
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }

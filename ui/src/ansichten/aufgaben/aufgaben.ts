@@ -1,4 +1,3 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import type { Aktionen } from "../../teile/aktionen";
 import { oeffneNachricht } from "../../teile/fenster";
@@ -7,7 +6,7 @@ import { geladen } from "../../grund/angefangenes";
 import { formularplatz } from "../../grund/formularplatz";
 import { vorhaben } from "../../grund/vorhaben";
 import { frage } from "../../teile/Dialog";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Aufgabe as AufgabeOhneKonto } from "../../typen";
 import { Bestand, schluessel } from "../ablage/bestand";
 import { sichtbare } from "../ablage/useBestand";
@@ -79,16 +78,19 @@ async function merke(auftrag: Auftrag): Promise<string> {
 }
 
 /** Says that it isn't saved, and keeps it until the user has it saved after all or does without. */
-function bieteAn(auftrag: Auftrag, grund = ""): void {
+function bieteAn(auftrag: Auftrag, fehler?: unknown): void {
   void unterwegs.sichere(auftrag.formular, auftrag);
-  melde(`„${auftrag.titel}“ ist nicht gespeichert. ${grund}`.trim(), "fehler", {
+  const was = `„${auftrag.titel}“ ist nicht gespeichert.`;
+  const wege = {
     tat: { text: "Noch einmal", tu: () => hole(auftrag) },
     verzichte: () => void unterwegs.sichere(auftrag.formular, null),
-  });
+  };
+  if (fehler) meldeFehler(fehler, was, wege);
+  else melde(was, "fehler", wege);
 }
 
 function hole(auftrag: Auftrag): void {
-  merke(auftrag).then(aufgaben.lade, (e: unknown) => bieteAn(auftrag, fehlertext(e)));
+  merke(auftrag).then(aufgaben.lade, (e: unknown) => bieteAn(auftrag, e));
 }
 
 /** For the main window: saves what a killed program or a closed window has left. */

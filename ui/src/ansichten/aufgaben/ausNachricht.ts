@@ -1,7 +1,6 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { imHauptfenster } from "../../grund/hauptfenster";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import { meldeAenderung } from "../../zustand/takte";
 import { zeige } from "../../zustand/weg";
 import { schluessel } from "../ablage/bestand";
@@ -34,6 +33,6 @@ export async function machAufgabe(n: { id: string; konto: string; subject: strin
       tat: imHauptfenster() ? { text: "Zeigen", tu: () => zeigeAufgabe(n.konto, id) } : undefined,
     });
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }

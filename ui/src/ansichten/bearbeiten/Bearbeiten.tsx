@@ -1,12 +1,11 @@
 import { useEffect, useRef, useState, type RefObject } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { beiNeuem } from "../../neues";
 import { verfasse } from "../../teile/fenster";
 import { Knopf } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Leer, Leiste } from "../../teile/Zustand";
 import type { Bearbeitung, Editorangaben } from "../../typenDienste";
 import { hatModell, pruefeModell } from "../../zustand/modell";
@@ -124,7 +123,7 @@ function Wege({
       if (await verfasse({ uebernahme: marke })) return void (await befehle.fenster_schliessen());
       await befehle.weiterleitung_freigeben({ marke });
     } catch (e) {
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
     }
     onOffen(true);
   };

@@ -1,11 +1,10 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { menueAus, type Aktionen } from "../../teile/aktionen";
 import { oeffneFenster } from "../../teile/fenster";
 import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import type { Menueeintrag } from "../../teile/Menue";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Bearbeitung, Editorangaben } from "../../typenDienste";
 
 /** The editor's package stays the same until the program starts again. */
@@ -67,7 +66,7 @@ export async function bearbeite(beginne: () => Promise<Bearbeitung>): Promise<vo
     if (!gespeichert) await befehle.bearbeitung_verwerfen({ schluessel });
     melde(`„${name}“ ist schon in einem eigenen Fenster offen.`);
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }
 

@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import type { Aktionen } from "../../teile/aktionen";
 import { verfasse } from "../../teile/fenster";
@@ -7,7 +6,7 @@ import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { zeigeMenue } from "../../teile/Menue";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { Gerippe } from "../../teile/Zustand";
 import type { Dateieintrag } from "../../typenDienste";
 import { zeigeDatei } from "../betrachter/betrachter";
@@ -21,7 +20,7 @@ async function zeigeImSystem(pfad: string): Promise<void> {
   try {
     await befehle.ordner_zeigen({ pfad });
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }
 

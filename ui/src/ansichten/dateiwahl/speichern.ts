@@ -1,7 +1,7 @@
 import { fehlertext, grundVon } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { frage } from "../../teile/Dialog";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Anhangangaben } from "../betrachter/betrachter";
 import { waehleZiel } from "./waehlen";
 
@@ -44,6 +44,6 @@ export async function speichereUnter(
       tat: { text: "Ordner zeigen", tu: () => void befehle.ordner_zeigen({ pfad: ziel.ordner }) },
     });
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }

@@ -1,4 +1,3 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { formularplatz } from "../../grund/formularplatz";
 import { useLaden } from "../../grund/laden";
@@ -7,7 +6,7 @@ import { mehrzahl } from "../../grund/text";
 import { frage } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Verbindung } from "../../typenDienste";
 import { Abschnitt } from "../../teile/Abschnitt";
@@ -51,7 +50,7 @@ export function Anbindungen() {
     try {
       await befehle.anbindung_entfernen({ kennung: v.kennung });
     } catch (e) {
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
     }
     stand.neu();
   };

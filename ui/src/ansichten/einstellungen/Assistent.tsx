@@ -1,5 +1,4 @@
 import { useState, type ReactNode } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { speicher, useSpeicher } from "../../grund/speicher";
@@ -8,7 +7,7 @@ import { mitternacht } from "../../grund/zeit";
 import { Abschnitt } from "../../teile/Abschnitt";
 import { Schalter, Textblock, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Assistentenstand } from "../../typenAssistent";
 import { zeige } from "../../zustand/weg";
@@ -51,7 +50,7 @@ function stelleEin(teil: Partial<Verhalten>): Promise<boolean> {
       return true;
     } catch (e) {
       unterwegs.setze({});
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
       return false;
     } finally {
       await lade();

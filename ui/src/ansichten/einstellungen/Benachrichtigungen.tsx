@@ -1,9 +1,8 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { Abschnitt } from "../../teile/Abschnitt";
 import { Schalter } from "../../teile/Feld";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { Leiste } from "../../teile/Zustand";
 import { useEinstellung } from "./useEinstellung";
 
@@ -13,7 +12,7 @@ export function Benachrichtigungen() {
   const setze = (adresse: string, an: boolean) => {
     einzeln.aendere((liste) => liste.map((p) => (p.adresse === adresse ? { ...p, an } : p)));
     befehle.meldungen_fuer_setzen({ adresse, an }).catch((e: unknown) => {
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
       einzeln.neu();
     });
   };

@@ -1,9 +1,8 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { Abschnitt } from "../../teile/Abschnitt";
 import { Symbolknopf } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import type { Kontoangabe } from "../../typen";
 
 /** Addresses that count as the user's own; the ones of the accounts always do. */
@@ -16,7 +15,7 @@ export function EigeneAdressen({ konten }: { konten: Kontoangabe[] }) {
     try {
       await befehle.bin_ich_setzen({ adressen: [adresse], wert: false });
     } catch (e) {
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
     }
     neu();
   };

@@ -7,7 +7,7 @@ import { TAG_MS } from "../../grund/zeit";
 import { frage } from "../../teile/Dialog";
 import { Auswahl } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Kontoangabe } from "../../typen";
 import { abgemeldet } from "../../zustand/hinweise";
@@ -103,7 +103,7 @@ async function kuerze(alt: number, neu: number): Promise<boolean> {
   try {
     anzahl = await befehle.aufbewahrung_loescht({ vorMs: Date.now() - neu * TAG_MS });
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
     return false;
   }
   if (!anzahl) return true;

@@ -7,7 +7,7 @@ import { frage } from "../../teile/Dialog";
 import { Schalter } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { kopiere } from "../../teile/kopieren";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leiste } from "../../teile/Zustand";
 import type { McpEinstellung, McpStand } from "../../typenDienste";
 import "./Mcp.css";
@@ -67,7 +67,7 @@ function Zugang({ stand, onNeu }: { stand: McpStand; onNeu: () => void }) {
     try {
       setSchluessel(schluessel ? null : await befehle.mcp_schluessel());
     } catch (e) {
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
     }
   };
   const klage = fehler ?? stand.fehler;

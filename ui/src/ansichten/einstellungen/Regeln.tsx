@@ -1,10 +1,9 @@
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
-import { fehlertext } from "../../aufruf";
 import { frage } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Regel } from "../../typen";
 import { kann, postfaecher } from "../../zustand/postfach";
@@ -33,7 +32,7 @@ function Postfachregeln({ konto }: { konto: string }) {
     try {
       await befehle.regel_loeschen({ konto, id: r.id });
     } catch (e) {
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
     }
     regeln.neu();
   };

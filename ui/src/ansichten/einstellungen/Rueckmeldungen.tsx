@@ -7,7 +7,7 @@ import { useLaden } from "../../grund/laden";
 import { useUnfertig } from "../../grund/formularplatz";
 import { Auswahl, Schalter, Textblock, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Leiste } from "../../teile/Zustand";
 import type { Rueckmeldungsumstaende } from "../../typenDienste";
 import { Abschnitt } from "../../teile/Abschnitt";
@@ -39,7 +39,7 @@ function Adresse({ alt, onGespeichert }: { alt: string; onGespeichert: () => voi
       melde(ziel.trim() ? "Die Adresse ist gespeichert." : "Rückmeldungen sind ausgeschaltet.");
       onGespeichert();
     } catch (e) {
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
     }
   };
   return (

@@ -9,7 +9,7 @@ import { frage } from "../../teile/Dialog";
 import { Auswahl, Schalter, Textfeld } from "../../teile/Feld";
 import { beiEsc, verlasseFormular } from "../../teile/formularende";
 import { Knopf } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { Gerippe, Leiste } from "../../teile/Zustand";
 import type { Signatur } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
@@ -65,7 +65,7 @@ export function Signaturen() {
       gefahr: true,
     });
     if (antwort !== "ja") return;
-    await setze(s, null).catch((e: unknown) => melde(fehlertext(e), "fehler"));
+    await setze(s, null).catch((e: unknown) => meldeFehler(e));
   };
   const formular = offen && (
     <Formular

@@ -1,11 +1,10 @@
 import { useState, type ReactNode } from "react";
-import { fehlertext } from "../../aufruf";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import { merkeSpamfilter, spamfilter } from "../post/spamfilter";
 import { Abschnitt } from "../../teile/Abschnitt";
@@ -37,7 +36,7 @@ export function Spamfilter() {
       merkeSpamfilter("");
       setSeite(1);
     } catch (e) {
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
     }
     liste.neu();
   };
@@ -131,7 +130,7 @@ function Zeile({
       if (!(await tue(tat, mail, liste))) return;
       melde(tat.getan);
     } catch (e) {
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
     }
     onGeaendert();
   };

@@ -1,6 +1,5 @@
-import { fehlertext } from "../../aufruf";
 import { useLaden } from "../../grund/laden";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 
 /**
  * A setting that is saved as soon as it changes. A refusal takes the change back.
@@ -18,7 +17,7 @@ export function useEinstellung<T>(
     aendere: (neuer) => {
       aendere(() => neuer);
       setze(neuer).catch((e: unknown) => {
-        melde(fehlertext(e), "fehler");
+        meldeFehler(e);
         neu();
       });
     },

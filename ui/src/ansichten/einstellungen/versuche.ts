@@ -1,11 +1,10 @@
-import { fehlertext } from "../../aufruf";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 
 /** Does something and says when it fails. */
 export async function versuche(tu: () => Promise<unknown>): Promise<void> {
   try {
     await tu();
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }

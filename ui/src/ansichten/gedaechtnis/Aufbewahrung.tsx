@@ -1,12 +1,11 @@
 import { useEffect, useState } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { mehrzahl } from "../../grund/text";
 import { uhrzeit, vollesDatum } from "../../grund/zeit";
 import { Abschnitt } from "../../teile/Abschnitt";
 import { Schalter, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import { Leiste } from "../../teile/Zustand";
 import type { Aufbewahrung as Stand } from "../../typenAssistent";
 import type { Fach } from "./auswahl";
@@ -188,7 +187,7 @@ export function Aufbewahrung({ g, onZeige }: { g: Gedaechtnis; onZeige: (fach: F
       // The page must show the state that it is about.
       if (neue.revision !== a.revision || !neue.moeglich) await g.aendere(() => Promise.resolve());
     } catch (e) {
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
     }
   };
   const bereinige = async () => {

@@ -1,7 +1,6 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { oeffneFenster } from "../../teile/fenster";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Entwurf } from "../../typen";
 import { biete, nimmZurueck } from "../../zustand/angebote";
 import { meldeAenderung } from "../../zustand/takte";
@@ -45,8 +44,7 @@ async function bieteAn(entwurf: Entwurf, token: string): Promise<void> {
   biete({
     schluessel: schluessel(token),
     text: `Nicht gesendeter Entwurf: ${titel}`,
-    weiter: () =>
-      oeffneFenster("verfassen", titel, { token }).catch((e: unknown) => melde(fehlertext(e), "fehler")),
+    weiter: () => oeffneFenster("verfassen", titel, { token }).catch((e: unknown) => meldeFehler(e)),
     verwirf: async () => {
       nimmZurueck(schluessel(token));
       await briefe.sichere(token, null);

@@ -1,8 +1,7 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { Knopf } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { Modelltext } from "../../teile/modell/Modelltext";
 import type { NachrichtVoll } from "../../typen";
 import type { Hilfsergebnis } from "../../typenDienste";
@@ -78,7 +77,7 @@ function Aufgaben({ n, konto, ergebnis }: Eigenschaften<Extract<Einfaches, { kin
         ordner: null,
         konto,
       })
-      .then(neu, (e: unknown) => melde(fehlertext(e), "fehler"));
+      .then(neu, (e: unknown) => meldeFehler(e));
   return (
     <ul className="qd-hilfe-liste">
       {ergebnis.tasks.map((a, i) => (

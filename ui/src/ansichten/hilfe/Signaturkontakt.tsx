@@ -1,9 +1,8 @@
 import { useState } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { Knopf } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Signaturkontakt as Kontakt } from "../../typenDienste";
 
@@ -43,7 +42,7 @@ export function Signaturkontakt({ id, konto, kontakt }: { id: string; konto: str
       );
       abgleich.neu();
     } catch (e) {
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
     }
   };
   return (

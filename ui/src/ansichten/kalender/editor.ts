@@ -1,9 +1,8 @@
 // What the form for an appointment starts with.
 
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
 import { liesSeite } from "../../grund/seitenspeicher";
 import type { Adresse, NachrichtVoll, Termin } from "../../typen";
@@ -82,7 +81,7 @@ export async function terminAus({ id, konto }: { id: string; konto: string }): P
     n = nachricht;
     alle = [...an, ...cc].filter(({ email }) => email.toLowerCase() !== konto.toLowerCase());
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
     return;
   }
   if (!n) return;

@@ -1,10 +1,9 @@
 // One colour for each calendar: the user's choice, or one that follows from the address.
 
 import { useMemo } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { behalte, speicher, useSpeicher } from "../../grund/speicher";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
 
 export const FARBEN = [
@@ -59,6 +58,6 @@ export async function setzeFarbe(adresse: string, farbe: string | null): Promise
     await befehle.kalender_farbe_setzen({ adresse, farbe });
   } catch (e) {
     gewaehlt.setze(vorher);
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }

@@ -1,5 +1,4 @@
-import { fehlertext } from "../../aufruf";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
 import { adresseVon } from "../verfassen/empfaenger";
 import { angefangene, editor, type Editorstand } from "./formular";
@@ -24,7 +23,7 @@ export async function speichere(stand: Editorstand): Promise<void> {
   } catch (grund) {
     const offen = { ...stand, unterwegs: false, ungesichert: true };
     void angefangene.sichere(nummer, offen);
-    melde(`„${titel}“ ist nicht gespeichert. ${fehlertext(grund)}`, "fehler", {
+    meldeFehler(grund, `„${titel}“ ist nicht gespeichert.`, {
       tat: { text: "Bearbeiten", tu: () => editor.setze(offen) },
     });
   }

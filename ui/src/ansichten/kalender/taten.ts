@@ -1,10 +1,10 @@
 // What can be done with an appointment. Everything shows at once; a refusal takes it back and says why.
 
-import { Ablehnung, fehlertext } from "../../aufruf";
+import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Termin } from "../../typen";
 import { heute, minuteVon, tagVon, tageVon, verschoben, zeitpunkt } from "./tage";
 import { neueKennung, type Eingabe, type Zeiten } from "./eingabe";
@@ -119,7 +119,7 @@ async function versuche(t: Termin, tu: Promise<unknown>): Promise<boolean> {
     await tu;
     return true;
   } catch (e) {
-    melde(`„${t.titel}“: ${fehlertext(e)}`, "fehler");
+    meldeFehler(e, `„${t.titel}“ ließ sich nicht ändern.`);
     return false;
   }
 }
@@ -303,7 +303,7 @@ export async function zumBearbeiten(t: Termin): Promise<{ alt: Termin; ganz: boo
     if (!alt && !ganz) melde("Den Termin gibt es beim Anbieter nicht mehr.", "fehler");
     return alt && { alt, ganz };
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
     return null;
   }
 }

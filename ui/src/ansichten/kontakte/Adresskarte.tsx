@@ -1,4 +1,3 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { klassen } from "../../grund/text";
@@ -6,7 +5,7 @@ import { Dialog } from "../../teile/Dialog";
 import { imHauptfenster } from "../../grund/hauptfenster";
 import { verfasse } from "../../teile/fenster";
 import { Knopf } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import type { Adresse } from "../../typen";
 import { legeKontaktAn, oeffneKontakt } from "./ausNachricht";
 import { alsEmpfaenger } from "./kontakte";
@@ -113,7 +112,7 @@ export function Anredewahl({
     try {
       await was();
     } catch (e) {
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
     }
     anrede.neu();
   };

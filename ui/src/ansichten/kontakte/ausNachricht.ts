@@ -1,7 +1,6 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { imHauptfenster } from "../../grund/hauptfenster";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Adresse, Kontakt } from "../../typen";
 import { zeige } from "../../zustand/weg";
 import { schluessel } from "../ablage/bestand";
@@ -34,7 +33,7 @@ export async function legeKontaktAn({ name, email }: Adresse, konto: string): Pr
     });
     return true;
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
     return false;
   }
 }

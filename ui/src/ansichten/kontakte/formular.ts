@@ -1,12 +1,11 @@
 // The contact that is being written. It outlives the view, so that looking something up elsewhere loses nothing.
 
 import type { Grenzen } from "../../../programm";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { merkeTippen } from "../../grund/angefangenes";
 import { formularplatz } from "../../grund/formularplatz";
 import { verlasseFormular } from "../../teile/formularende";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import type { Anschrift, Kontakt, Nummernart } from "../../typen";
 import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
 
@@ -142,7 +141,7 @@ export async function verlasse(): Promise<boolean> {
         formular.setze(null);
         return true;
       } catch (e) {
-        melde(fehlertext(e), "fehler");
+        meldeFehler(e);
         return false;
       }
     },

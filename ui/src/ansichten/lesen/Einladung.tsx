@@ -7,7 +7,7 @@ import { mitternacht, TAG_MS, uhrzeit, utcTag, vollesDatum } from "../../grund/z
 import { Schalter } from "../../teile/Feld";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Anlass, Termin } from "../../typen";
 import { beiAenderung, meldeAenderung, meldeAnderenFenstern } from "../../zustand/takte";
 import { aendereZeile } from "../post/liste";
@@ -70,7 +70,7 @@ function Austragen({ anlass, konto }: { anlass: Anlass; konto: string }) {
             melde(`„${wert.titel}“ steht nicht mehr im Kalender.`);
             meldeAnderenFenstern();
           } catch (e) {
-            melde(fehlertext(e), "fehler");
+            meldeFehler(e);
           }
           neu();
         }}

@@ -1,5 +1,4 @@
 import { Fragment, useLayoutEffect, useRef, useState, type ReactNode } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { menueAus, tasteAus } from "../../teile/aktionen";
@@ -7,7 +6,7 @@ import { Aktionsknopf } from "../../teile/Aktionsknopf";
 import { Auffang } from "../../teile/Auffang";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Mailrahmen } from "../../teile/Mailrahmen";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { zeigeMenue } from "../../teile/Menue";
 import { Teilwahl } from "../../teile/Teilwahl";
 import { Gerippe, Leer, Leiste } from "../../teile/Zustand";
@@ -154,7 +153,7 @@ function Text({ n, konto }: { n: Nachrichtansicht; konto: string }) {
       const text = teil ? await befehle.message({ id: n.id, konto, teil }) : n;
       setAnderer(text && { teil, text });
     } catch (fehler) {
-      melde(fehlertext(fehler), "fehler");
+      meldeFehler(fehler);
     }
   };
   const { html, bilder, body } = anderer?.text ?? n;

@@ -1,10 +1,9 @@
-import { fehlertext } from "../../aufruf";
 import { kann } from "../../zustand/postfach";
 import type { Aktionen } from "../../teile/aktionen";
 import { imHauptfenster } from "../../grund/hauptfenster";
 import { oeffneFenster, oeffneNachricht, verfasse } from "../../teile/fenster";
 import { speicher } from "../../grund/speicher";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import type { Nachricht } from "../../typen";
 import { machAufgabe } from "../aufgaben/ausNachricht";
 import { frageZu } from "../assistent/gespraech";
@@ -34,10 +33,7 @@ export async function antworte(
   modus: "antwort" | "allen" | "weiterleiten" | "entwurf",
 ) {
   const token = modus === "entwurf" && (await nimmAuf(post).catch(() => undefined));
-  if (token)
-    return oeffneFenster("verfassen", post.subject, { token }).catch((e: unknown) =>
-      melde(fehlertext(e), "fehler"),
-    );
+  if (token) return oeffneFenster("verfassen", post.subject, { token }).catch((e: unknown) => meldeFehler(e));
   return verfasse({ mailId: post.id, konto: post.konto, betreff: post.subject, modus });
 }
 

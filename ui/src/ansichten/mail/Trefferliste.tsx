@@ -1,5 +1,4 @@
 import { useMemo } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { erklaere } from "../../grund/gruende";
 import { useSpeicher } from "../../grund/speicher";
@@ -9,7 +8,7 @@ import { oeffneNachricht } from "../../teile/fenster";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { Listenkopf } from "../../teile/Listenkopf";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Ladebalken, Leer, Leiste, NichtsGefunden } from "../../teile/Zustand";
 import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
@@ -119,7 +118,7 @@ async function ganz(t: Treffer): Promise<Zeilenpost | null> {
     if (n) return { ...n, konto: t.konto, ordner: n.folder };
     melde("Die Nachricht liegt hier nicht mehr.", "fehler");
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
   return null;
 }

@@ -1,13 +1,12 @@
 // What the user does to folders.
 
 import type { Grenzen } from "../../../programm";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher } from "../../grund/speicher";
 import { mehrzahl } from "../../grund/text";
 import { frage } from "../../teile/Dialog";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Ordner } from "../../typen";
 import { ladeOrdner, postfaecher } from "../../zustand/postfach";
 import { ladeListe } from "../post/liste";
@@ -70,7 +69,7 @@ export async function setzeFavorit(o: Ordner, favorit: boolean): Promise<void> {
     await befehle.folder_favorit({ folder: o.id, favorit, konto: o.konto });
   } catch (e) {
     zeige(!favorit);
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }
 
@@ -83,7 +82,7 @@ export async function ordneFavoriten(reihe: string[]): Promise<void> {
     await befehle.favoriten_reihe_setzen({ reihe: reihe.slice(0, HOECHSTENS_FAVORITEN) });
   } catch (e) {
     favoritenreihe.setze(alt);
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }
 
@@ -96,7 +95,7 @@ export async function ordneOrdner(konto: string, kennungen: string[]): Promise<v
     await befehle.folder_reihenfolge({ kennungen });
   } catch (e) {
     setzeOrdner(konto, () => alt);
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }
 
@@ -112,7 +111,7 @@ export async function leereOrdner(o: Ordner): Promise<void> {
     const anzahl = await befehle.ordner_leeren({ ordner: o.id, konto: o.konto });
     melde(`${mehrzahl(anzahl, "Nachricht", "Nachrichten")} gelöscht.`);
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
   aktualisiere(o);
 }
@@ -121,7 +120,7 @@ export async function zieheOrdnerNach(o: Ordner): Promise<void> {
   try {
     await befehle.ordner_nachziehen({ ordner: o.id, konto: o.konto });
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
   aktualisiere(o);
 }

@@ -1,10 +1,9 @@
 // Edits of messages. They show at once and reach the provider later; a refusal takes them back.
 
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { engpass } from "../../grund/engpass";
 import { frage } from "../../teile/Dialog";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Nachricht, Ordner } from "../../typen";
 import { ladeOrdner, ordnerVon } from "../../zustand/postfach";
 import { meldeAnderenFenstern } from "../../zustand/takte";
@@ -39,7 +38,7 @@ async function aendere(
   } catch (e) {
     zeige(alt);
     void ladeListe(); // it may have become something else meanwhile
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }
 
@@ -97,7 +96,7 @@ function entferne(
     } catch (e) {
       void ladeListe();
       frischeTrefferAuf();
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
       return false;
     }
   });

@@ -1,7 +1,6 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import type { Kategorie } from "../../typen";
 
 export const kategorien = speicher<readonly Kategorie[]>([]);
@@ -18,7 +17,7 @@ export async function faerbeKategorie(name: string, farbe: string): Promise<void
     await befehle.kategorie_farbe_setzen({ name, farbe });
   } catch (e) {
     kategorien.setze(alt);
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }
 
@@ -26,7 +25,7 @@ export async function vergissKategorie(name: string): Promise<void> {
   try {
     await befehle.kategorie_vergessen({ name });
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
   await ladeKategorien();
 }

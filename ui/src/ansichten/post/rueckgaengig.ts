@@ -1,7 +1,6 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import { ladeListe, nimmHeraus, zaehleNeu } from "./liste";
 import { liste, offen, type Bezug } from "./stand";
 import { frischeTrefferAuf } from "./suche";
@@ -91,7 +90,7 @@ async function macheRueckgaengig({ marke, post, offen: warOffen }: Schritt): Pro
     const da = liste.lies();
     if (warOffen && da?.ordner === ordner && da.konto === konto) offen.setze({ id, konto });
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
   void ladeListe();
   frischeTrefferAuf();

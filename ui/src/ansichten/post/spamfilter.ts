@@ -1,8 +1,7 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher } from "../../grund/speicher";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Bezug } from "./stand";
 
 /** Null: this page has never asked for one. */
@@ -21,6 +20,6 @@ export async function meldeSpam({ id, konto }: Bezug, action: "report-spam" | "b
     await befehle.smtp_mail_feedback({ id, konto, action });
     melde(action === "block-sender" ? "Absender blockiert." : "Als Spam gemeldet.");
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
 }

@@ -1,5 +1,4 @@
 import { useEffect } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, mehrzahl, zahl } from "../../grund/text";
@@ -8,7 +7,7 @@ import { frage } from "../../teile/Dialog";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { Listenkopf } from "../../teile/Listenkopf";
-import { melde } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Ausgangsauftrag } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
@@ -20,7 +19,7 @@ async function tu(was: () => Promise<unknown>): Promise<void> {
   try {
     await was();
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    meldeFehler(e);
   }
   await ladePostausgang();
 }

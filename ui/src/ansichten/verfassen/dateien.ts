@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { alsDatenadresse } from "../../teile/schreiben/bilder";
-import { Ablehnung, fehlertext } from "../../aufruf";
+import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { melde } from "../../teile/Meldungen";
+import { meldeFehler } from "../../teile/Meldungen";
 import type { Anlage } from "../../typen";
 
 const HOECHSTENS = 26_214_400;
@@ -53,7 +53,7 @@ export function useAnnahme(anfang: readonly string[], dazu: (anlage: Anlage) => 
               : gibWeiter(quelle)),
           );
         } catch (e) {
-          melde(fehlertext(e), "fehler");
+          meldeFehler(e);
         }
         setKommend((alt) => alt.toSpliced(alt.indexOf(quelle), 1));
       }

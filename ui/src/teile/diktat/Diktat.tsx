@@ -1,12 +1,11 @@
 import { useEffect, useRef, useState } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { leitung } from "../../leitung";
 import { frage } from "../Dialog";
 import { Knopf, Symbolknopf } from "../Knopf";
-import { melde } from "../Meldungen";
+import { melde, meldeFehler } from "../Meldungen";
 import { nimmAuf, type Aufnahme } from "./mikrofon";
 import "./Diktat.css";
 
@@ -86,7 +85,7 @@ export function Diktat({ onText }: { onText: (text: string) => void }) {
   };
   const scheitere = (meiner: Lauf) => (fehler: unknown) => {
     if (meiner !== lauf.current) return;
-    melde(fehlertext(fehler), "fehler");
+    meldeFehler(fehler);
     brichAb();
   };
   const beginne = async (meiner: Lauf) => {

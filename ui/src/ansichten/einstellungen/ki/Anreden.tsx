@@ -1,12 +1,11 @@
 import { useState } from "react";
-import { fehlertext } from "../../../aufruf";
 import { befehle } from "../../../befehle";
 import { useLaden } from "../../../grund/laden";
 import { useSpeicher } from "../../../grund/speicher";
 import { Abschnitt } from "../../../teile/Abschnitt";
 import { Auswahl } from "../../../teile/Feld";
 import { Knopf, Symbolknopf } from "../../../teile/Knopf";
-import { melde } from "../../../teile/Meldungen";
+import { meldeFehler } from "../../../teile/Meldungen";
 import { postfaecher } from "../../../zustand/postfach";
 
 const ZUERST = 20;
@@ -18,7 +17,7 @@ export function Anreden() {
   const [alle, setAlle] = useState(false);
   const konto = gewaehlt ?? aktuell ?? "";
   const { wert: anreden, neu } = useLaden(konto, () => befehle.anreden({ konto: konto || null }));
-  const tu = (was: Promise<unknown>) => was.then(neu, (e: unknown) => melde(fehlertext(e), "fehler"));
+  const tu = (was: Promise<unknown>) => was.then(neu, (e: unknown) => meldeFehler(e));
   if (!konten?.length) return null;
   return (
     <Abschnitt

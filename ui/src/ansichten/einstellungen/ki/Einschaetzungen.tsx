@@ -1,10 +1,9 @@
 import { useState } from "react";
 import { befehle } from "../../../befehle";
 import { useLaden } from "../../../grund/laden";
-import { fehlertext } from "../../../aufruf";
 import { Auswahl, Schalter, Textblock } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
-import { melde } from "../../../teile/Meldungen";
+import { meldeFehler } from "../../../teile/Meldungen";
 import { LAENGEN } from "../../../teile/modell/laengen";
 import { Abschnitt } from "../../../teile/Abschnitt";
 import { useEinstellung } from "../useEinstellung";
@@ -48,7 +47,7 @@ export function Einschaetzungen() {
             onWert={(umfang) =>
               befehle
                 .ki_umfang_setzen({ konto: u.konto, umfang: umfang || null })
-                .then(neu, (e: unknown) => melde(fehlertext(e), "fehler"))
+                .then(neu, (e: unknown) => meldeFehler(e))
             }
           />
         ))}
@@ -91,7 +90,7 @@ function Sperrliste() {
                 setText(null);
                 neu();
               },
-              (e: unknown) => melde(fehlertext(e), "fehler"),
+              (e: unknown) => meldeFehler(e),
             )
           }
         >

@@ -1,12 +1,11 @@
 import { useState } from "react";
-import { fehlertext } from "../../../aufruf";
 import { befehle } from "../../../befehle";
 import { useLaden } from "../../../grund/laden";
 import { zahl } from "../../../grund/text";
 import { Schalter, Textfeld } from "../../../teile/Feld";
 import { useUnfertig } from "../../../grund/formularplatz";
 import { Knopf } from "../../../teile/Knopf";
-import { melde } from "../../../teile/Meldungen";
+import { meldeFehler } from "../../../teile/Meldungen";
 import { Leiste } from "../../../teile/Zustand";
 import { ALLGEMEIN } from "../../assistent/gespraech";
 import type { Modellangaben, Modellvariante } from "../../../typenDienste";
@@ -40,7 +39,7 @@ function Hintergrundarbeit() {
       onAn={(aktiv) =>
         befehle
           .agent_einstellen({ einstellungen: { ...einstellungen, aktiv } })
-          .then(neu, (e: unknown) => melde(fehlertext(e), "fehler"))
+          .then(neu, (e: unknown) => meldeFehler(e))
       }
       hinweis={
         einstellungen.aktiv
@@ -61,9 +60,7 @@ function Zusammenfassungen() {
   return (
     <Schalter
       an={vonSelbst}
-      onAn={(an) =>
-        befehle.ki_automatisch_setzen({ an }).then(neu, (e: unknown) => melde(fehlertext(e), "fehler"))
-      }
+      onAn={(an) => befehle.ki_automatisch_setzen({ an }).then(neu, (e: unknown) => meldeFehler(e))}
       hinweis={
         vonSelbst
           ? `${viele} aus deinem Posteingang und jede neue gehen dann ohne dein Zutun an diesen Dienst. Rundschreiben und ausgenommene Absender nicht.`
@@ -109,7 +106,7 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
       await befehle.modell_denkmodus_setzen({ denken });
       onGeaendert();
     } catch (e) {
-      melde(fehlertext(e), "fehler");
+      meldeFehler(e);
     }
   };
   return (
