@@ -83,6 +83,9 @@ class Plattform {
 public:
   virtual ~Plattform() = default;
 
+  // Begins with what takes longest until the main window can show its page. It may be left out.
+  virtual void anlaufen() {}
+
   // Serves {name}://… from now on. Must be called before the first window opens.
   virtual void schema(std::string name, Schema bedienen) = 0;
 

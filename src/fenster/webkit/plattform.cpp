@@ -62,8 +62,7 @@ public:
   explicit WebkitPlattform(std::filesystem::path speicher) : speicher_(std::move(speicher)) {
     g_set_prgname("qxv-vemra");
     g_set_application_name("QXV Vemra");
-    const bool gemalt = !hat_grafikkarte();  // by the processor
-    if (gemalt) {
+    if (gemalt_) {
       ohne_ersatzkarte();
       // GTK would emulate a graphics card, too, here and in the process of the pages.
       base::nur_hier_setzen("GDK_DEBUG", "gl-disable");
@@ -74,16 +73,17 @@ public:
     }
     base::nur_hier_setzen("GTK_A11Y", "none");
     bildschirm_ = gtk_init_check();
-    if (!bildschirm_) return;
-    if (gemalt) bildspeicher_behalten();
-    vorleser_.emplace();
-    beigaben_register_resource();
-    gtk_icon_theme_add_resource_path(gtk_icon_theme_get_for_display(gdk_display_get_default()),
-                                     "/tamrek/symbole");
-    gtk_window_set_default_icon_name("qxv-vemra");
+    if (bildschirm_) vorleser_.emplace();
   }
 
   ~WebkitPlattform() override { *selbst_ = nullptr; }
+
+  // A script that does nothing makes the engine start the process of a page that has no address yet.
+  void anlaufen() override {
+    if (!bildschirm_ || anlaufende_) return;
+    anlaufende_ = ansicht(kontext(), sitzung(), std::string(hauptfenster), nullptr);
+    webkit_web_view_evaluate_javascript(anlaufende_, "", 0, nullptr, nullptr, nullptr, nullptr, nullptr);
+  }
 
   void schema(std::string name, Schema bedienen) override {
     auto* eintrag = new Eingetragen{selbst_, std::move(bedienen)};
@@ -302,9 +302,7 @@ private:
     if (fenster_.contains(fenster.label))
       return std::unexpected("a window with label `" + fenster.label + "` already exists");
     const bool bereit = vorrat_ && !fenster.eigener_prozess;
-    WebKitWebView* seite = bereit ? vorrat_
-                                  : ansicht(kontext(), sitzung(), fenster.label,
-                                            fenster.eigener_prozess ? nullptr : hauptansicht());
+    WebKitWebView* seite = bereit ? vorrat_ : neue_ansicht(fenster);
     if (bereit) umbenennen(seite, fenster.label);
     auto* rahmen = GTK_WINDOW(gtk_window_new());
     gtk_window_set_title(rahmen, fenster.titel.c_str());
@@ -350,6 +348,7 @@ private:
     fenster_[fenster.label] = rahmen;
     if (!bereit || webkit_web_view_is_loading(seite)) {
       webkit_web_view_load_uri(seite, (std::string(eigener_ursprung) + "/" + fenster.seite).c_str());
+      if (!std::exchange(bebildert_, true)) bebildern();
       gtk_window_present(rahmen);
       return {};
     }
@@ -362,6 +361,20 @@ private:
       if (GtkRoot* wurzel = gtk_widget_get_root(GTK_WIDGET(fertige))) vorstellen(GTK_WINDOW(wurzel));
     });
     return {};
+  }
+
+  WebKitWebView* neue_ansicht(const Fenster& fenster) {
+    if (anlaufende_ && fenster.label == hauptfenster) return std::exchange(anlaufende_, nullptr);
+    return ansicht(kontext(), sitzung(), fenster.label, fenster.eigener_prozess ? nullptr : hauptansicht());
+  }
+
+  // What the first window needs to be drawn takes a while, and the process of its page starts meanwhile.
+  void bebildern() const {
+    if (gemalt_) bildspeicher_behalten();
+    beigaben_register_resource();
+    gtk_icon_theme_add_resource_path(gtk_icon_theme_get_for_display(gdk_display_get_default()),
+                                     "/tamrek/symbole");
+    gtk_window_set_default_icon_name("qxv-vemra");
   }
 
   // Shows a window that only waits for its page.
@@ -533,11 +546,13 @@ private:
   const Selbst selbst_ = std::make_shared<WebkitPlattform*>(this);
   const std::filesystem::path speicher_;
   const std::thread::id hauptfaden_ = std::this_thread::get_id();
-  bool bildschirm_ = false;
+  const bool gemalt_ = !hat_grafikkarte();  // by the processor
+  bool bildschirm_ = false, bebildert_ = false;
   std::mutex mutex_;  // guards beendet_
   bool beendet_ = false;
   WebKitWebContext* kontext_ = nullptr;
   WebKitNetworkSession* sitzung_ = nullptr;
+  WebKitWebView* anlaufende_ = nullptr;  // the main window's, until that opens
   std::map<std::string, GtkWindow*> fenster_;
   bool ohne_frage_ = false;  // the session ends
   WebKitWebView* vorrat_ = nullptr;

@@ -230,6 +230,7 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
   std::error_code egal;
   std::filesystem::create_directories(state.datenverzeichnis, egal);
   if (!platz_nehmen(state)) return 0;
+  plattform.anlaufen();
   state.plugins = std::make_shared<Plugins>(state.datenverzeichnis, *state.pool,
                                             base::http::Options{.ca_files = optionen.ca},
                                             /*allein=*/!state.anderswo);
