@@ -60,12 +60,17 @@ function zeichne(inhalt: ReactNode) {
 const zeigtGetipptes = () =>
   Promise.race([holeFrueheres(), new Promise((weiter) => setTimeout(weiter, 200))]);
 
-async function zeige() {
+/** `gleich` is called in the moment before the page is drawn. */
+async function zeige(gleich?: () => void) {
   const art = new URLSearchParams(location.search).get("fenster") ?? "";
   if (art === "verfassen") haltTippenFest();
   const eigenes = Object.hasOwn(FENSTER, art) ? FENSTER[art] : undefined;
   // What React itself waits for, it shows 300 ms later at the earliest.
   const [Ansicht] = await Promise.all([eigenes?.(), zeigtGetipptes()]);
+  if (gleich) {
+    gleich();
+    await new Promise((weiter) => setTimeout(weiter)); // the program hears of it before the page is busy
+  }
   zeichne(
     Ansicht ? (
       <main key={art} className="qd-fenster">
@@ -82,11 +87,11 @@ async function warte() {
   const { Probebrief } = await import("./ansichten/verfassen/Verfassen");
   let frei = true;
   const werde = (e: Event) => {
-    const { detail } = e as CustomEvent<{ seite: string; steht?: Promise<void> }>;
+    const { detail } = e as CustomEvent<{ seite: string; kommt?: Promise<void>; steht?: Promise<void> }>;
     e.preventDefault();
     frei = false;
     history.replaceState(null, "", detail.seite);
-    detail.steht = zeige();
+    detail.kommt = new Promise((gleich) => (detail.steht = zeige(gleich).finally(gleich)));
   };
   document.addEventListener("qd-fenster", werde, { once: true });
   zeichne(

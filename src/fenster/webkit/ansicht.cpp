@@ -206,10 +206,13 @@ void ereignis_melden(WebKitWebView* ansicht, std::string_view name, std::string_
 }
 
 void seite_wechseln(WebKitWebView* ansicht, const std::string& seite, void (*fertig)(WebKitWebView*)) {
-  // The page leaves a promise with the event.
+  // The page leaves two promises with the event: that it is about to be drawn, and that it is.
   std::string skript = "const e = new CustomEvent('qd-fenster', {cancelable: true, detail: {seite: ";
   base::write_json_text(skript, seite);
-  skript += "}}); if (document.dispatchEvent(e)) return false; await e.detail.steht; return true;";
+  skript += "}}); if (document.dispatchEvent(e)) return false; await e.detail.";
+  // Without a graphics card a window that comes waits for its page. So it can come while that is being drawn.
+  skript += hat_grafikkarte() ? "steht" : "kommt";
+  skript += "; return true;";
   struct Wechsel {
     std::string adresse;
     void (*fertig)(WebKitWebView*);

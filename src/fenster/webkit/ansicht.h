@@ -27,8 +27,8 @@ bool hat_grafikkarte();
 // The page gets it at its document, with a text as `detail`.
 void ereignis_melden(WebKitWebView* ansicht, std::string_view name, std::string_view detail = "");
 
-// A page that was kept ready becomes another one on the event "qd-fenster". `fertig` is called when it
-// stands, and also when it doesn't say that it does; then the other page is loaded in its place.
+// A page that was kept ready becomes another one on the event "qd-fenster". `fertig` is called when its
+// window can come, and also when it doesn't say so; then the other page is loaded in its place.
 void seite_wechseln(WebKitWebView* ansicht, const std::string& seite, void (*fertig)(WebKitWebView*));
 
 const std::string& label_von(WebKitWebView* ansicht);

@@ -40,8 +40,9 @@ export async function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
   const token = crypto.randomUUID();
   const dochNicht = tippeVor(token);
   try {
-    await merke(`brief/${token}`, entwurf);
+    const gemerkt = merke(`brief/${token}`, entwurf);
     await oeffneFenster("verfassen", entwurf.betreff || "Neue Nachricht", { token });
+    await gemerkt;
     return true;
   } catch (e) {
     dochNicht();

@@ -23,10 +23,20 @@ function holeVorbereiteten(token: string): Promise<Entwurf> {
   return geholt;
 }
 
+/** The window that has opened this one may still be handing the letter over. */
+async function holeUebergebenen(token: string): Promise<Entwurf | undefined> {
+  for (const pause of [20, 200, 1000]) {
+    const da = await briefe.lies(token);
+    if (da) return da;
+    await new Promise((weiter) => setTimeout(weiter, pause));
+  }
+  return briefe.lies(token);
+}
+
 async function lade(token: string) {
-  const da =
-    (await briefe.lies(token)) ??
-    (istVonAussen(token) ? await holeVorbereiteten(token).catch(() => null) : null);
+  const da = istVonAussen(token)
+    ? ((await briefe.lies(token)) ?? (await holeVorbereiteten(token).catch(() => null)))
+    : await holeUebergebenen(token);
   if (!da) throw new Ablehnung(WEG);
   const alle = befehle.signaturen();
   const [konten, signaturen, { dateien = [], ...entwurf }] = await Promise.all([
