@@ -23,16 +23,4 @@ private:
 inline constexpr std::chrono::milliseconds kurz_gehalten{20};  // less is not worth a line
 void gehalten(std::string_view was, std::chrono::nanoseconds dauer);
 
-// Measures that from when a lock is taken until it is let go.
-class Haltung {
-public:
-  explicit Haltung(std::string_view was) : was_(was) {}
-  ~Haltung() { gehalten(was_, std::chrono::steady_clock::now() - beginn_); }
-  Haltung(const Haltung&) = delete;
-
-private:
-  std::string_view was_;
-  std::chrono::steady_clock::time_point beginn_ = std::chrono::steady_clock::now();
-};
-
 }  // namespace tamrek::leistung

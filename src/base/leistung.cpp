@@ -11,6 +11,7 @@
 #include <system_error>
 
 #include "base/datei.h"
+#include "base/haltung.h"
 #include "base/shutdown.h"
 #include "base/sperre.h"
 #include "base/unicode.h"
@@ -123,6 +124,7 @@ void oeffnen(const std::filesystem::path& datenverzeichnis) {
     p.pfad = pfad;
   }
   base::wartemelder = warten_melden;
+  base::haltemelder = gehalten;
 }
 
 void schreiben(std::string_view art, uint64_t millisekunden, std::string_view text) {

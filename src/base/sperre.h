@@ -18,6 +18,8 @@ enum class SperreFehler { beschaedigt, belegt };
 // Called after every lock with a name, with the time waited. The performance log sets it.
 using Wartemelder = void (*)(std::string_view name, std::chrono::nanoseconds gewartet);
 inline std::atomic<Wartemelder> wartemelder = nullptr;
+// The same after every hold of a lock that has a name itself, with the time it was held.
+inline std::atomic<Wartemelder> haltemelder = nullptr;
 
 // A mutex that owns what it guards. When an exception leaves a guarded section, the content counts as
 // damaged from then on, and lock() says so instead of handing it out.
@@ -28,7 +30,9 @@ public:
   class [[nodiscard]] Griff {
   public:
     Griff(Griff&& other) noexcept
-        : sperre_(std::exchange(other.sperre_, nullptr)), ausnahmen_(other.ausnahmen_) {}
+        : sperre_(std::exchange(other.sperre_, nullptr)),
+          ausnahmen_(other.ausnahmen_),
+          beginn_(other.beginn_) {}
     Griff& operator=(Griff&&) = delete;
     ~Griff() { loslassen(); }
 
@@ -39,19 +43,32 @@ public:
     void loslassen() {
       if (!sperre_) return;
       if (std::uncaught_exceptions() > ausnahmen_) sperre_->beschaedigt_ = true;
+      const std::string_view name = sperre_->name_;
       std::exchange(sperre_, nullptr)->mutex_.unlock();
+      if (name.empty()) return;
+      if (auto melder = haltemelder.load()) melder(name, std::chrono::steady_clock::now() - beginn_);
     }
 
   private:
     friend Sperre;
-    explicit Griff(Sperre& sperre) : sperre_(&sperre), ausnahmen_(std::uncaught_exceptions()) {}
+    explicit Griff(Sperre& sperre) : sperre_(&sperre), ausnahmen_(std::uncaught_exceptions()) {
+      if (!sperre.name_.empty()) beginn_ = std::chrono::steady_clock::now();
+    }
     Sperre* sperre_;
     int ausnahmen_;
+    std::chrono::steady_clock::time_point beginn_;
   };
 
   template <class... Args>
   explicit Sperre(Args&&... args) : wert_(std::forward<Args>(args)...) {}
   Sperre(const Sperre&) = delete;
+
+  // For a lock that everybody needs: who keeps it for long stands in the performance log. The name outlives
+  // it.
+  void benennen(std::string_view name) {
+    const std::lock_guard lock(mutex_);
+    name_ = name;
+  }
   Sperre& operator=(const Sperre&) = delete;
 
   Result<Griff, SperreFehler> lock() {
@@ -86,7 +103,8 @@ private:
   }
 
   std::mutex mutex_;
-  bool beschaedigt_ = false;  // guarded by mutex_
+  bool beschaedigt_ = false;  // this and the name are guarded by mutex_
+  std::string_view name_;
   T wert_;
 };
 

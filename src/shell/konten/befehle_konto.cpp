@@ -8,7 +8,6 @@
 #include "app/leser/mail.h"
 #include "app/postfaecher.h"
 #include "app/verbindungen.h"
-#include "base/haltung.h"
 #include "base/try.h"
 #include "shell/konten/kern.h"
 #include "shell/konten/waechter.h"
@@ -60,7 +59,6 @@ Result<void> konto_trennen(AppState& state) {
   std::vector<std::string> konten;
   {
     auto kern = TRY(kern_zum_entfernen(state));
-    const leistung::Haltung haltung("kern");
     waechter_anhalten(state);
     state.hinweise->leeren();
     konten = TRY(kern->konten_abmelden(TRY(kern->konten())));
@@ -75,7 +73,6 @@ Result<void> konto_entfernen(AppState& state, std::string adresse) {
   {
     const auto kennwoerter = kennwoerter_bereitlegen(state);
     auto kern = TRY(kern_zum_entfernen(state));
-    const leistung::Haltung haltung("kern");
     const auto haupt = TRY(kern->konto());
     const bool ist_haupt = haupt == adresse;
     if (ist_haupt) waechter_anhalten(state);

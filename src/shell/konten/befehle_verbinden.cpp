@@ -3,7 +3,6 @@
 #include "app/postfaecher.h"
 #include "app/verbindungen.h"
 #include "auth/vorgang.h"
-#include "base/haltung.h"
 #include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -133,7 +132,6 @@ base::Result<std::string, VerbindenFehler> konto_verbinden(AppState& state, Leit
   TRY(raum_schaffen(state, leitung, anmeldung, Postfachweg::graph));
   const auto kennwoerter = kennwoerter_bereitlegen(state);
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
-  const leistung::Haltung haltung("kern");
   waechter_anhalten(state);
   TRY(schlicht(kern_mit(state, *kern, konto, state.anbieter->graph(konto))));
   TRY(schlicht(kern->konto_merken(konto)));
@@ -194,7 +192,6 @@ base::Result<std::string, VerbindenFehler> exchange_verbinden(AppState& state, L
   TRY(raum_schaffen(state, leitung, {.konto = adresse, .erneuerung = kennwort}, Postfachweg::ews));
   const auto kennwoerter = kennwoerter_bereitlegen(state, {adresse});
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
-  const leistung::Haltung haltung("kern");
   TRY(schlicht(kern_mit(state, *kern, adresse, state.anbieter->ews(zugang, adresse), &zugang)));
   TRY(schlicht(kern->konto_merken(adresse)));
   TRY(schlicht(kern->ews_verbindung_merken(endpunkt, zugang.benutzer)));
@@ -252,7 +249,6 @@ base::Result<void, VerbindenFehler> neu_anmelden(AppState& state, Leitung& leitu
       TRY(neues_geheimnis(state, leitung, *konto, kennwort.value_or(""))))));
   const auto kennwoerter = kennwoerter_bereitlegen(state);
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
-  const leistung::Haltung haltung("kern");
   kern_erneuern(state, *kern);
   return {};
 }

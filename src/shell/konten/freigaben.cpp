@@ -9,7 +9,6 @@
 #include "app/api.h"
 #include "app/dto/abgleich.h"
 #include "app/verbindungen.h"
-#include "base/haltung.h"
 #include "base/leistung.h"
 #include "base/result.h"
 #include "base/shutdown.h"
@@ -93,7 +92,6 @@ base::Result<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const F
                          "Server angenommen.",
                          true});
     if (!kern) return std::unexpected(FreigabeFehler{std::string(unklarer_zustand)});
-    const leistung::Haltung haltung("kern");
     if (stop.stop_requested()) return std::unexpected(FreigabeFehler{"Der Vorgang wurde abgebrochen."});
     auto fertig = tamrek_app::konto_eintragen(state.datenverzeichnis, freigabe.adresse, {freigabe.weg, true},
                                               freigabe.server, freigabe.benutzer, freigabe.haupt);

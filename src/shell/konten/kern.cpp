@@ -6,7 +6,6 @@
 
 #include "app/leser.h"
 #include "app/verbindungen.h"
-#include "base/haltung.h"
 #include "base/leistung.h"
 #include "base/result.h"
 #include "base/shutdown.h"
@@ -217,7 +216,6 @@ void nachholen(AppState& state) {
     const auto kennwoerter = kennwoerter_bereitlegen(state);
     auto kern = state.kern->lock();
     if (!kern) return;
-    const leistung::Haltung haltung("kern");
     kern_erneuern(state, **kern);
     ruhe = std::min(2 * ruhe, hoechstens);
   }
@@ -292,13 +290,11 @@ void kern_oeffnen(AppState& state) {
       // The other program may have put sound files in the place of damaged ones.
       tamrek_store::Datenbank::austauschen([] {});
       const auto kern = state.kern->lock_trotzdem();
-      const leistung::Haltung haltung("kern");
       kern_erneuern(state, *kern);
       entfernte_vergessen(state, *kern);
     } else {
       auto kern = state.kern->lock_trotzdem();
       gesperrt.set_value();
-      const leistung::Haltung haltung("kern");
       kern_erneuern(state, *kern);
       entfernte_vergessen(state, *kern);
     }

@@ -1,6 +1,5 @@
 #include "shell/rahmen/hintergrund.h"
 
-#include "base/haltung.h"
 #include "base/shutdown.h"
 #include "shell/rahmen/sperren.h"
 
@@ -10,7 +9,6 @@ tamrek_app::Api::Zugriff kern_schrittweise(AppState& state, std::string_view nam
   return [&state, name](const tamrek_app::Api::Schritt& schritt) -> tamrek_app::Result<void> {
     auto kern = sperren(*state.kern, name);
     if (!kern) return std::unexpected(tamrek_app::ApiError::ungueltig(std::move(kern).error()));
-    const leistung::Haltung haltung("kern");
     return schritt(**kern);
   };
 }

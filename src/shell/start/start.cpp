@@ -87,6 +87,9 @@ void leser_oeffnen(AppState& state) {
     auto eigener = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
     *weiterer = eigener ? geteilt<tamrek_app::Leser>(std::move(*eigener)) : state.leser;
   }
+  state.ansicht->benennen("ansicht");
+  state.zweitleser->benennen("zweitleser");
+  state.leser->benennen("leser");
 }
 
 // Before anybody opens the database.
@@ -168,6 +171,7 @@ void daten_oeffnen(AppState& state, const Optionen& optionen) {
   // runs beside the window. Whoever needs the kernel or a mailbox waits until it is done.
   state.kern = geteilt<tamrek_app::Api>(muss(tamrek_app::Api::ohne_konto(std::nullopt),
                                              "Ein Kern im Arbeitsspeicher muss sich einrichten lassen"));
+  state.kern->benennen("kern");
   state.kern->lock_trotzdem()->postfaecher_setzen(state.postfaecher);
   kern_oeffnen(state);
   modell_starten(state);
