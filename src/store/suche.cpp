@@ -123,12 +123,20 @@ Result<Wortfunde> woerter_finden(Datenbank& db, const std::string& ausdruck) {
                     "SELECT m.nr FROM account_settings s CROSS JOIN messages m INDEXED BY messages_zeit "
                     "ON m.account = s.account WHERE s.key = 'entfernt'",
                     [&](int64_t nr) { funde.weg(nr); }));
-    TRY(jede_nummer(
-        db,
-        "SELECT m.nr FROM folders f CROSS JOIN messages m ON m.account = f.account AND m.folder = f.id "
-        "WHERE f.role IN ('trash', 'junk') AND (m.account, m.id) NOT IN "
-        "(SELECT account, nachricht FROM outbox WHERE done_at IS NULL AND art = 'Move')",
-        [&](int64_t nr) { funde.weg(nr); }));
+    std::vector<int64_t> unterwegs;
+    TRY(jede_nummer(db,
+                    "SELECT m.nr FROM outbox o CROSS JOIN messages m ON m.account = o.account "
+                    "AND m.id = o.nachricht WHERE o.done_at IS NULL AND o.art = 'Move'",
+                    [&](int64_t nr) {
+                      if (funde.contains(nr)) unterwegs.push_back(nr);
+                    }));
+    // The index alone tells that. To look at their rows would take as long as all the rest.
+    TRY(jede_nummer(db,
+                    "SELECT m.nr FROM folders f CROSS JOIN messages m INDEXED BY messages_ordner "
+                    "ON m.account = f.account AND m.folder = f.id WHERE f.role IN ('trash', 'junk')",
+                    [&](int64_t nr) { funde.weg(nr); }));
+    for (const int64_t nr : unterwegs)
+      if (!funde.contains(nr)) funde.dazu(nr);
   }
   return funde;
 }
