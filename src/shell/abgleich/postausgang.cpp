@@ -93,7 +93,7 @@ std::string satz(const std::vector<const tamrek_app::PostausgangDto*>& auftraege
 }  // namespace
 
 void postausgang_melden(AppState& state) {
-  auto leser = state.leser->lock_trotzdem();
+  auto leser = state.zweitleser->lock_trotzdem();  // there may be thousands of jobs, and no change waits here
   const auto offene = postausgang(*leser);
   leser.loslassen();
   if (!offene) return;
