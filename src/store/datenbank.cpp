@@ -88,7 +88,10 @@ struct Datenbank::Verbindung {
   sqlite3* db;  // null: closed
 };
 
+// A single change doesn't: whoever writes much has kept the user waiting already.
 void Datenbank::anstellen() const {
+  constexpr std::chrono::milliseconds gleich_wieder(10);
+  if (std::chrono::steady_clock::now() - freigegeben_um_ > gleich_wieder) return;
   for (int i = 0; i < 50 && protokoll_->wartende > 0; ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
@@ -111,7 +114,8 @@ int Datenbank::anstehen(void* selbst, int versuche) {
 
 void Datenbank::freigegeben() {
   if (!schreibt_seit_) return;
-  gehalten_ = std::chrono::steady_clock::now() - *std::exchange(schreibt_seit_, std::nullopt);
+  freigegeben_um_ = std::chrono::steady_clock::now();
+  gehalten_ = freigegeben_um_ - *std::exchange(schreibt_seit_, std::nullopt);
   if (gehalten_ >= tamrek::leistung::kurz_gehalten && on_disk())
     tamrek::leistung::gehalten(file().filename().string(), gehalten_);
 }
@@ -120,6 +124,7 @@ void Datenbank::freigegeben() {
 int Datenbank::nach_dem_schreiben(void* selbst, sqlite3*, const char*, int seiten) {
   auto& datenbank = *static_cast<Datenbank*>(selbst);
   datenbank.freigegeben();
+  datenbank.protokoll_->gewachsen(datenbank.name_, seiten, datenbank.wartet_auf_platte_);
   if (seiten < datenbank.protokoll_bis_) return SQLITE_OK;
   const auto leeren = [&protokoll = *datenbank.protokoll_, name = datenbank.name_] {
     sqlite3* eigene = nullptr;
@@ -151,8 +156,13 @@ bool Datenbank::ausgetauscht() const {
   return veraltet() && !in_transaction();
 }
 
-void Datenbank::vorab_sichern() {
-  if (on_disk() && !in_transaction()) protokoll_sichern(db_);
+Result<void> Datenbank::sichern() {
+  if (!on_disk() || protokoll_sichern(db_)) return {};
+  return std::unexpected(StoreError::datenbank(ursache(SQLITE_IOERR)));
+}
+
+void Datenbank::protokoll_lassen() {
+  sqlite3_db_config(db_, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
 }
 
 int Datenbank::verbinden(const char* name, int flags, sqlite3*& db) {

@@ -152,8 +152,11 @@ public:
   // For whoever writes much: he waits when it has become much longer, for then the disk can't follow.
   void auf_platte_warten() { wartet_auf_platte_ = true; }
   Protokoll& protokoll() { return *protokoll_; }
-  // Before a transaction that waits for the disk: then it has little left to wait for.
-  void vorab_sichern();
+  // Waits until the disk has all that was stored before. Nobody else waits meanwhile, as they would for a
+  // transaction that does so at its end.
+  Result<void> sichern();
+  // What is opened for moments leaves its log as it is: emptying it at the end takes the disk twice as long.
+  void protokoll_lassen();
 
   // Parameters are texts, integers, booleans, optionals of them for NULL, lists, and records for as many of
   // them as they have FIELDS.
@@ -330,6 +333,7 @@ private:
   // Since when nobody else can write, while this connection does; how long that was the last time.
   std::optional<std::chrono::steady_clock::time_point> schreibt_seit_;
   std::chrono::steady_clock::duration gehalten_{};
+  std::chrono::steady_clock::time_point freigegeben_um_{};
   void freigegeben();
   std::shared_ptr<Protokoll> protokoll_;
   bool wartet_ = false;

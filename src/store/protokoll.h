@@ -22,19 +22,34 @@ public:
   std::atomic<int> wartende = 0;
 
   void leeren(sqlite3* db);  // a connection for this alone
+  // After each change: the log of this file has so many pages. What is new of them goes to the disk beside
+  // the caller, or the next who has to wait for the disk would wait for all of it. Who writes much (`viel`)
+  // waits when the disk can't follow.
+  void gewachsen(const std::string& datei, int seiten, bool viel);
   // Does the work, which calls leeren(), beside the caller; nothing while that is still being done.
-  void nebenher(std::function<void()> arbeit);
+  void nebenher(std::function<void()> arbeit) { leerung_.beginnen(std::move(arbeit)); }
   // Waits until nobody empties it; nor does anybody as long as this is held.
   std::unique_lock<std::mutex> fuer_sich();
 
 private:
-  std::mutex mutex_, beginn_;
-  std::atomic<bool> laeuft_ = false;
-  std::future<void> nebenher_;  // the last connection to be closed waits for it
+  // One piece of work at a time.
+  class Nebenarbeit {
+  public:
+    bool beginnen(std::function<void()> arbeit);  // false: the last one still runs
+    void abwarten() const { laeuft_.wait(true); }
+
+  private:
+    std::mutex beginn_;
+    std::atomic<bool> laeuft_ = false;
+    std::future<void> ende_;  // the last connection to be closed waits for it
+  };
+
+  std::mutex mutex_;
+  std::atomic<int> gesichert_ = 0;  // pages of the log that the disk has, or is about to get
+  Nebenarbeit leerung_, sicherung_;
 };
 
-// Waits until the disk has all that was written into the log. That keeps nobody from writing, as the end of a
-// transaction would.
-void protokoll_sichern(sqlite3* db);
+// Waits until the disk has all that was written into the log; false when it can't.
+bool protokoll_sichern(sqlite3* db);
 
 }  // namespace tamrek_store

@@ -455,6 +455,8 @@ Result<void> kopie_erneuern(const fs::path& datei, const Rettung& rettung, std::
   // SQLite would take one without a header for a new one, and throw its log away.
   if (ist_leer(datei) || !kopf_lesbar(datei)) return std::unexpected(StoreError::beschaedigt());
   const auto db = TRY(kopie_oeffnen(datei, rettung));
+  TRY(db->run("PRAGMA synchronous = NORMAL"));  // sichern() is enough, and keeps nobody else waiting
+  if (!nur.empty()) db->protokoll_lassen();
   TRY(db->run("ATTACH ?1 AS quelle", datei.string()));
   const int64_t stand = sicherungsstand(Rohverbindung(kopie));
   if (sicherungsstand(Rohverbindung(datei)) < stand) return std::unexpected(StoreError::beschaedigt());
@@ -466,7 +468,10 @@ Result<void> kopie_erneuern(const fs::path& datei, const Rettung& rettung, std::
     lock.lock();
     if (Datenbank::austausche() != austausche) return {};  // the rest would come from the old file
   }
-  if (!nur.empty()) return {};
+  if (!nur.empty()) {
+    lock.unlock();
+    return db->sichern();
+  }
   TRY(
       db->script("DELETE FROM wurzeln WHERE name NOT IN (SELECT name FROM quelle.sqlite_schema);"
                  "INSERT OR REPLACE INTO wurzeln SELECT name, rootpage FROM quelle.sqlite_schema "
@@ -474,8 +479,9 @@ Result<void> kopie_erneuern(const fs::path& datei, const Rettung& rettung, std::
   if (TRY(db->one<int64_t>("SELECT total_changes()")) == 0) return {};
   // Somebody may write for long, and then the next time will do.
   const Rohverbindung original(datei);
-  original.ausfuehren("PRAGMA busy_timeout = 100");
-  if (sicherungsstand_setzen(original, stand + 1)) sicherungsstand_setzen(Rohverbindung(kopie), stand + 1);
+  original.ausfuehren("PRAGMA busy_timeout = 100; PRAGMA synchronous = NORMAL");
+  if (sicherungsstand_setzen(original, stand + 1) && original.sichern())
+    sicherungsstand_setzen(Rohverbindung(kopie), stand + 1);
   return {};
 }
 

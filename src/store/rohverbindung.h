@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "store/protokoll.h"
+
 namespace tamrek_store {
 
 // A connection without any of the checks that the program's own ones make, for files that are damaged or half
@@ -52,6 +54,7 @@ public:
     sqlite3_file_control(db_.get(), "main", SQLITE_FCNTL_FILE_POINTER, &datei);
     return datei && datei->pMethods ? datei : nullptr;
   }
+  bool sichern() const { return protokoll_sichern(db_.get()); }  // what was written is on the disk
   const char* meldung() const { return sqlite3_errmsg(db_.get()); }
   int stand() const { return sqlite3_errcode(db_.get()) & 0xff; }
 

@@ -66,7 +66,8 @@ Result<void> Store::spuren_tilgen() {
 
 Result<void> Store::protokoll_leeren() {
   const auto lock = db_->protokoll().fuer_sich();
-  TRY(db_->run("PRAGMA wal_checkpoint(PASSIVE)"));  // most of it while others go on writing
+  // While others go on writing; then what they have written meanwhile. Little is left to keep them from it.
+  for (int i = 0; i < 3; ++i) TRY(db_->run("PRAGMA wal_checkpoint(PASSIVE)"));
   // Whoever reads for long keeps the rest until the program ends, but nobody from writing.
   TRY(db_->run("PRAGMA busy_timeout = 100"));
   return db_->run("PRAGMA wal_checkpoint(TRUNCATE)");

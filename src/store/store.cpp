@@ -43,11 +43,12 @@ Result<void> Store::gebuendelt(const std::function<Result<void>()>& arbeit) {
 }
 
 Result<void> Store::dauerhaft(const std::function<Result<void>()>& arbeit) {
-  db_->vorab_sichern();
-  TRY(db_->run("PRAGMA synchronous = FULL"));
-  auto ergebnis = gebuendelt(arbeit);
-  TRY(db_->run("PRAGMA synchronous = NORMAL"));
-  return ergebnis;
+  TRY(gebuendelt(arbeit));
+  return sichern();
+}
+
+Result<void> Store::sichern() {
+  return db_->sichern();
 }
 
 Result<void> Store::fuer_grosse_mengen() {

@@ -54,8 +54,10 @@ public:
   // Nobody else can write meanwhile: no waiting inside, and no more than some hundred changes.
   Result<void> gebuendelt(const std::function<Result<void>()>& arbeit);
 
-  // The same for what must be there after a power cut, too: it waits for the disk.
+  // The same for what must be there after a power cut, too: it waits for the disk. Others see the change
+  // before that. Who tells the world of it calls sichern() first, which waits for all that they have seen.
   Result<void> dauerhaft(const std::function<Result<void>()>& arbeit);
+  Result<void> sichern();
 
   // Takes what is left of deleted mail out of the file, which becomes smaller; then out of its log, as the
   // last that this connection does.

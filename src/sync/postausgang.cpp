@@ -86,6 +86,8 @@ private:
     // The jobs before this one took their time, and the user may have taken this one back meanwhile.
     const auto unterwegs = TRY(outbox_beginnen(store_, auftrag.client_token));
     if (!unterwegs) return {};
+    // After a power cut nobody would know of a letter that was sent before its job was on the disk.
+    if (ist_post(auftrag.art)) TRY(store_.sichern());
 
     MutationResult ergebnis = ausfuehren(aenderung);
     if (verschwunden_) ergebnis = TRY(nachgehen(aenderung, *inhalt));

@@ -21,6 +21,13 @@
 #include "store/suche.h"
 #include "store/textindex.h"
 
+// What somebody else does while this thread waits for the disk.
+static thread_local std::function<void()> beim_sichern;
+extern "C" int fdatasync(int datei) {
+  if (beim_sichern) beim_sichern();
+  return fsync(datei);
+}
+
 // Several connections to one file, and processes that end in the middle of their work.
 namespace tamrek_store {
 namespace {
@@ -128,6 +135,24 @@ TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
   fertig = true;
   leser.join();
   EXPECT_EQ(befund(ordner.datei()), "ok");
+}
+
+TEST(Gleichzeitig, OthersWriteWhileSomebodyWaitsForTheDisk) {
+  const Ordner ordner;
+  Store einer = ok(Store::open(ordner.datei())), anderer = ok(Store::open(ordner.datei()));
+  ok(ensure_account(einer, "konto", "Konto", "konto", "graph"));
+  const std::pair<const char*, std::function<Result<void>()>> was[] = {
+      {"what must outlive a power cut",
+       [&] { return einer.dauerhaft([&] { return set_meta(einer, "a", "1"); }); }},
+      {"the safety copy", [&] { return sicherheitskopie_erneuern(ordner.datei()); }},
+      {"emptying the log", [&] { return einer.db().run("PRAGMA wal_checkpoint(PASSIVE)"); }}};
+  for (const auto& [name, tun] : was) {
+    int mal = 0;
+    beim_sichern = [&] { ok(set_meta(anderer, "b", std::to_string(++mal))); };
+    ok(tun());
+    beim_sichern = nullptr;
+    EXPECT_GT(mal, 0) << name;
+  }
 }
 
 TEST(Gleichzeitig, ALongLogIsEmptiedWithoutTheOneWhoWrites) {
