@@ -27,8 +27,6 @@ const ERSTE_STUNDE = 7;
 const KUERZESTE = 24;
 const BAHNEN = 4;
 
-/** As it was last measured: the first drawing is right with it. */
-let leistenbreite = 0;
 /** So high the row for whole days was last: the next start draws it that way at once. */
 const HOEHE = "kalender.bahnen";
 
@@ -99,20 +97,6 @@ export function Wochenraster({
   }, [bahnzahl]);
   const benutze = () => void (benutzt.current = true);
 
-  // Scroll bars take room on some systems: the head keeps in line with the columns.
-  const [leiste, setLeiste] = useState(leistenbreite);
-  useLayoutEffect(() => {
-    const kasten = rollt.current!;
-    const messe = () => {
-      // While the view is hidden it has no width.
-      if (kasten.offsetWidth) setLeiste((leistenbreite = kasten.offsetWidth - kasten.clientWidth));
-    };
-    messe();
-    const waechter = new ResizeObserver(messe);
-    waechter.observe(kasten);
-    return () => waechter.disconnect();
-  }, []);
-
   const spalten = useMemo(
     () =>
       tage.map((tag) =>
@@ -143,7 +127,7 @@ export function Wochenraster({
   return (
     <div
       className="qd-woche"
-      style={{ "--tage": tage.length, "--leiste": `${leiste}px` } as CSSProperties}
+      style={{ "--tage": tage.length } as CSSProperties}
       role="group"
       aria-label="Termine der gezeigten Tage"
     >

@@ -41,7 +41,15 @@ function trenne(wort: string): string {
   return fertig;
 }
 
+const bekannt = new Map<string, string>();
+
+function getrennt(wort: string): string {
+  const fertig = bekannt.get(wort) ?? trenne(wort);
+  bekannt.set(wort, fertig);
+  return fertig;
+}
+
 /** The text with the places at which its long words may be broken. */
 export function mitTrennstellen(text: string): string {
-  return text.replace(WORT, trenne);
+  return text.replace(WORT, getrennt);
 }
