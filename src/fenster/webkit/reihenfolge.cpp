@@ -4,7 +4,7 @@
 
 #include <deque>
 #include <memory>
-#include <string_view>
+#include <string>
 #include <utility>
 
 #include "fenster/webkit/ansicht.h"
@@ -114,17 +114,19 @@ private:
                                          "  await new Promise((weiter) => setTimeout(weiter, 4));"
                                        : "");
   }
-  void frage(std::string_view skript) {
+  void frage(std::string skript) {
+    // To bring a value here, WebKit needs a script engine in this process. It gives it up after ten seconds
+    // and makes it anew with the next click, before the picture that follows is drawn. An exception needs
+    // none.
+    skript += "throw 'da';";
     frage_ = g_cancellable_new();
     webkit_web_view_call_async_javascript_function(
         seite_, skript.data(), static_cast<gssize>(skript.size()), nullptr, "reihenfolge", nullptr, frage_,
         [](GObject* seite, GAsyncResult* ergebnis, gpointer daten) {
           GError* fehler = nullptr;
-          JSCValue* wert = webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(seite),
-                                                                                 ergebnis, &fehler);
+          webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(seite), ergebnis, &fehler);
           const bool abgesagt = g_error_matches(fehler, G_IO_ERROR, G_IO_ERROR_CANCELLED);
           g_clear_error(&fehler);
-          g_clear_object(&wert);
           if (!abgesagt) static_cast<Reihenfolge*>(daten)->geantwortet();
         },
         this);
