@@ -21,6 +21,9 @@ PIXELS = "TAMREK_BENCH_SCREEN"  # the folder where they are
 WIDTH, HEIGHT = 1600, 1000
 READY_AFTER = 25  # seconds; the program keeps a page ready for the next window then
 
+M_TRIM_THRESHOLD, M_MMAP_THRESHOLD = -1, -3  # as malloc.h has them
+PICTURES = 30  # that are seen at most while one change is watched
+
 AT_LEAST, AT_MOST = 0.7, 30.0  # seconds without a change until a picture counts as complete; in all
 SMALL = 0.003  # the share of a picture that a cursor, a mark under the pointer or a scroll bar takes
 
@@ -56,6 +59,15 @@ class Screen:
         with open(pathlib.Path(os.environ[PIXELS]) / "Xvfb_screen0", "rb") as file:
             self.memory = mmap.mmap(file.fileno(), 0, prot=mmap.PROT_READ)
         self.first = len(self.memory) - WIDTH * HEIGHT * 4
+        self.keep_memory()
+
+    def keep_memory(self):
+        """To fill memory that comes anew from the system takes longer than to look: up to 15 ms for each picture, which
+        would count as the program's. So there is some for all of them, and none goes back."""
+        c = ctypes.CDLL(None)
+        for option, most in ((M_MMAP_THRESHOLD, 32 << 20), (M_TRIM_THRESHOLD, 2**31 - 1)):
+            c.mallopt(option, most)
+        del [self.look((0, 0, WIDTH, HEIGHT)) for _ in range(PICTURES)][:]
 
     def press(self, *names):
         """Keys that are held together."""
