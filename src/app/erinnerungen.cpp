@@ -29,13 +29,14 @@ std::string schluessel(const CalendarEvent& termin, const std::string& id) {
 base::Result<Speicher> Speicher::lesen(Store& store, std::string_view konto, bool hauptkonto) {
   const auto text = konto_wert(store, konto, wert);
   if (!text) return std::unexpected(text.error().text());
-  if (!*text) return Speicher{.minuten = hauptkonto ? 15 : -1};
+  if (!*text) return Speicher{.minuten = hauptkonto ? 15 : -1, .quittungen = {}, .ungewaehlt = true};
   auto speicher = base::from_json<Speicher>(**text);
   if (!speicher) return std::unexpected("Kalendererinnerungen nicht lesbar: " + speicher.error().text());
   return std::move(*speicher);
 }
 
 base::Result<void> Speicher::speichern(Store& store, std::string_view konto) const {
+  if (ungewaehlt && quittungen.empty()) return {};
   const std::string neu = base::to_json(*this);
   const auto text = konto_wert(store, konto, wert);
   if (!text) return std::unexpected(text.error().text());
@@ -65,6 +66,7 @@ base::Result<void> Speicher::einstellen(int32_t neu) {
   if (neu < -1 || neu > laengster_vorlauf)
     return std::unexpected("Der Vorlauf muss zwischen 0 und 1440 Minuten liegen (-1 schaltet aus).");
   minuten = neu;
+  ungewaehlt = false;
   return {};
 }
 

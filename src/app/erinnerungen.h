@@ -42,6 +42,7 @@ struct Speicher {
   int32_t minuten = -1;  // before the appointment; -1: no reminders
   std::map<std::string, Quittung> quittungen;
   FIELDS(minuten, quittungen)
+  bool ungewaehlt = false;  // nothing is stored: another mailbox may become the main one, and others remind
 
   // An account without settings reminds 15 minutes before when it is the main one, and else not at all.
   static base::Result<Speicher> lesen(tamrek_store::Store& store, std::string_view konto, bool hauptkonto);

@@ -125,11 +125,14 @@ TEST_F(Erinnerungen, NurDasHauptkontoErinnertVonSelbst) {
   treffen.account = "geteilt";
   ok(termin_merken(store, treffen));
   EXPECT_THAT(um(jetzt), IsEmpty());
-  EXPECT_EQ(ok(konto_wert(store, "geteilt", "kalender.erinnerungen.v1")),
-            R"({"minuten":-1,"quittungen":{}})");
-  EXPECT_EQ(ok(konto_wert(store, ich, "kalender.erinnerungen.v1")), R"({"minuten":15,"quittungen":{}})");
   EXPECT_EQ(ok(konto_fuer(store, {})), ich);
   EXPECT_EQ(klage(konto_fuer(store, "x")), "Postfach nicht verbunden.");
+
+  // What was only shared becomes the user's own.
+  ok(set_meta(store, "ms_konto", "geteilt"));
+  EXPECT_EQ(um(jetzt).size(), 1u);
+  ok(Speicher::aendern(store, "geteilt", true, [](Speicher& speicher) { return speicher.einstellen(-1); }));
+  EXPECT_THAT(um(jetzt), IsEmpty());
 }
 
 TEST_F(Erinnerungen, BleibtGeschlossenWennDerErsteTerminEinerSerieSeineKennungBekommt) {
