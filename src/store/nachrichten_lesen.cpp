@@ -10,6 +10,7 @@
 #include "store/packen.h"
 #include "store/postausgang.h"
 #include "store/spalten.h"
+#include "store/umzug.h"
 
 namespace tamrek_store {
 
@@ -40,8 +41,15 @@ Result<std::optional<MessageRow>> message_row(Store& store, std::string_view acc
   return store.db().first<MessageRow>(ZEILE "WHERE account = ?1 AND id = ?2", account, id);
 }
 
+Result<std::optional<MessageRow>> gezeigte_nachricht(Store& store, std::string_view account,
+                                                     std::string_view id) {
+  if (auto zeile = TRY(message_row(store, account, id))) return zeile;
+  const ItemId heute = TRY(gezeigte_kennung(store, account, id));
+  return heute == id ? std::nullopt : TRY(message_row(store, account, heute));
+}
+
 Result<std::vector<std::string>> verweise(Store& store, std::string_view account, std::string_view id) {
-  const ItemId heutige = heutige_kennung(store, account, id).value_or(ItemId(id));
+  const ItemId heutige = gezeigte_kennung(store, account, id).value_or(ItemId(id));
   // A draft has none of its own: it goes on with those that it was begun with.
   const auto entwurf = TRY(store.db().first<std::string>(
       "SELECT coalesce(extensions ->> ?3, '') FROM messages WHERE account = ?1 AND id = ?2 AND folder IN "

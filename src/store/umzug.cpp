@@ -1,10 +1,14 @@
 #include "store/umzug.h"
 
+#include <algorithm>
 #include <deque>
+#include <ranges>
+#include <utility>
 
 #include "base/sperre.h"
 #include "store/datenbank.h"
 #include "store/nachrichten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/postausgang.h"
 
 // Messages that the user has moved and the provider hasn't yet. They stand where they go. The open job notes
@@ -53,7 +57,9 @@ struct Vermisste {
   ItemId id;
   std::string internet_id, betreff;
   FolderId ordner;
-  FIELDS(account, id, internet_id, betreff, ordner)
+  int64_t eingang = 0;
+  std::vector<tamrek_core::Attachment> anhaenge;
+  FIELDS(account, id, internet_id, betreff, ordner, eingang, anhaenge)
 };
 
 // Not in the file, for no window outlives the process. The oldest ones are forgotten.
@@ -62,6 +68,45 @@ base::Sperre<std::deque<std::pair<std::filesystem::path, Vermisste>>>& alle_verm
   return alle;
 }
 constexpr size_t hoechstens_vermisste = 2000;
+
+// The newest one for which the function says yes.
+template <class F>
+std::optional<Vermisste> vermisste_wo(const Store& store, std::string_view account, const F& passt) {
+  const auto alle = alle_vermissten().lock_trotzdem();
+  for (const auto& [datei, jede] : std::views::reverse(*alle))
+    if (passt(jede) && jede.account == account && datei == store.datei()) return jede;
+  return {};
+}
+
+std::optional<Vermisste> vermisste(const Store& store, std::string_view account, std::string_view id) {
+  return vermisste_wo(store, account, [&](const Vermisste& jede) { return jede.id == id; });
+}
+
+Result<std::optional<Vermisste>> vermisste_zeile(Store& store, std::string_view account,
+                                                 std::string_view id) {
+  return store.db().first<Vermisste>(
+      "SELECT account, id, internet_id, subject, folder, received_at, anhaenge FROM messages "
+      "WHERE account = ?1 AND id = ?2 AND internet_id <> ''",
+      account, id);
+}
+
+// The stored message that can only be this one. Of mail to oneself the sent one is another.
+Result<std::optional<ItemId>> wiedergefunden(Store& store, const Vermisste& diese) {
+  auto ids = TRY(store.db().all<ItemId>(
+      "SELECT id FROM messages WHERE account = ?1 AND received_at = ?2 AND internet_id = ?3 AND folder NOT "
+      "IN (SELECT id FROM folders WHERE account = ?1 AND role = 'sent' AND id <> ?4) LIMIT 2",
+      diese.account, diese.eingang, diese.internet_id, diese.ordner));
+  return ids.size() == 1 ? std::optional(std::move(ids.front())) : std::nullopt;
+}
+
+// What only this computer knows about a message.
+Result<void> zubehoer_umziehen(Datenbank& db, std::string_view account, std::string_view id,
+                               std::string_view new_id) {
+  TRY(db.run("UPDATE OR REPLACE assist_ergebnis SET id = ?3 WHERE account = ?1 AND id = ?2", account, id,
+             new_id));
+  return db.run("UPDATE aufgaben SET quelle_nachricht = ?3 WHERE account = ?1 AND quelle_nachricht = ?2",
+                account, id, new_id);
+}
 
 Result<void> ordner_setzen(Datenbank& db, const Umzug& umzug, std::string_view ordner) {
   return db.run("UPDATE messages SET folder = ?3 WHERE account = ?1 AND id = ?2", umzug.account,
@@ -116,6 +161,7 @@ Result<void> nachricht_umziehen(Store& store, std::string_view account, std::str
                                 std::string_view new_id) {
   if (id == new_id) return {};
   return store.gebuendelt([&]() -> Result<void> {
+    TRY(vermissen(store, account, id));
     // A sync may have brought it under the new id already. This row has what the user did to it since.
     if (TRY(store.db().one<bool>("SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2)",
                                  account, id)))
@@ -123,19 +169,14 @@ Result<void> nachricht_umziehen(Store& store, std::string_view account, std::str
     for (const Sql sql :
          {Sql("UPDATE messages SET id = ?3, thread = iif(thread = id, ?3, thread) WHERE account = ?1 AND id "
               "= ?2"),
-          Sql("UPDATE outbox SET nachricht = ?3 WHERE account = ?1 AND nachricht = ?2 AND done_at IS NULL"),
-          Sql("UPDATE OR REPLACE assist_ergebnis SET id = ?3 WHERE account = ?1 AND id = ?2"),
-          Sql("UPDATE aufgaben SET quelle_nachricht = ?3 WHERE account = ?1 AND quelle_nachricht = ?2")})
+          Sql("UPDATE outbox SET nachricht = ?3 WHERE account = ?1 AND nachricht = ?2 AND done_at IS NULL")})
       TRY(store.db().run(sql, account, id, new_id));
-    return {};
+    return zubehoer_umziehen(store.db(), account, id, new_id);
   });
 }
 
 Result<void> vermissen(Store& store, std::string_view account, std::string_view id) {
-  auto diese =
-      TRY(store.db().first<Vermisste>("SELECT account, id, internet_id, subject, folder FROM messages "
-                                      "WHERE account = ?1 AND id = ?2 AND internet_id <> ''",
-                                      account, id));
+  auto diese = TRY(vermisste_zeile(store, account, id));
   if (!diese) return {};
   const auto alle = alle_vermissten().lock_trotzdem();
   alle->emplace_back(store.datei(), std::move(*diese));
@@ -145,17 +186,69 @@ Result<void> vermissen(Store& store, std::string_view account, std::string_view 
 
 Result<void> vermisste_beschreiben(Store& store, std::string_view account, std::string_view id,
                                    std::string_view client_token) {
-  const auto diese = [&]() -> std::optional<Vermisste> {
-    const auto alle = alle_vermissten().lock_trotzdem();
-    for (const auto& [datei, jede] : *alle)
-      if (jede.id == id && jede.account == account && datei == store.datei()) return jede;
-    return {};
-  }();
+  const auto diese = vermisste(store, account, id);
   if (!diese) return {};
   return store.db().run(
       "UPDATE outbox SET internet_id = ?2, betreff = ?3, herkunft = ?4 "
       "WHERE client_token = ?1 AND internet_id = '' AND art <> 'DropDraft'",
       client_token, diese->internet_id, diese->betreff, diese->ordner);
+}
+
+Result<void> vermisste_beerben(Store& store, std::string_view account, std::string_view id) {
+  const auto diese = vermisste(store, account, id);
+  const auto heute = diese ? TRY(wiedergefunden(store, *diese)) : std::nullopt;
+  return heute ? zubehoer_umziehen(store.db(), account, id, *heute) : Result<void>();
+}
+
+Result<void> vermisste_ist_da(Store& store, const tamrek_core::Message& message) {
+  const auto diese = vermisste_wo(store, message.account, [&](const Vermisste& jede) {
+    return jede.eingang == message.received_at && jede.internet_id == message.internet_id &&
+           jede.id != message.id;
+  });
+  return diese ? vermisste_beerben(store, message.account, diese->id) : Result<void>();
+}
+
+Result<bool> nur_umgezogen(Store& store, std::string_view account, std::string_view id) {
+  const auto diese = TRY(vermisste_zeile(store, account, id));
+  if (!diese) return false;
+  const auto dieselbe = [&](const Vermisste& jede) {
+    return jede.eingang == diese->eingang && jede.internet_id == diese->internet_id;
+  };
+  if (vermisste_wo(store, account, dieselbe)) return true;
+  // Its former folder may be looked at later than the new one.
+  return store.db().one<bool>(
+      "SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND received_at = ?2 AND internet_id = ?3 "
+      "AND id <> ?4 AND folder NOT IN (SELECT id FROM folders WHERE account = ?1 AND role = 'sent'))",
+      account, diese->eingang, diese->internet_id, id);
+}
+
+Result<ItemId> gezeigte_kennung(Store& store, std::string_view account, std::string_view id) {
+  ItemId heute = TRY(heutige_kennung(store, account, id));
+  if (!TRY(koepfe(store, account, {heute})).empty()) return heute;
+  const auto diese = vermisste(store, account, heute);
+  auto gefunden = diese ? TRY(wiedergefunden(store, *diese)) : std::nullopt;
+  return gefunden ? std::move(*gefunden) : std::move(heute);
+}
+
+Result<Anhangort> gezeigter_anhang(Store& store, std::string_view account, std::string_view nachricht,
+                                   std::string_view anhang) {
+  using tamrek_core::Attachment;
+  Anhangort ort{TRY(gezeigte_kennung(store, account, nachricht)), std::string(anhang)};
+  const auto heute = TRY(message_row(store, account, ort.nachricht));
+  if (!heute || std::ranges::count(heute->anhaenge, anhang, &Attachment::id)) return ort;
+  const auto damals = vermisste_wo(store, account, [&](const Vermisste& jede) {
+    return std::ranges::count(jede.anhaenge, anhang, &Attachment::id) > 0;
+  });
+  if (!damals) return ort;
+  const auto platz = std::ranges::find(damals->anhaenge, anhang, &Attachment::id) - damals->anhaenge.begin();
+  const std::string& name = damals->anhaenge[static_cast<size_t>(platz)].filename;
+  // Several may have the same name; they keep their order.
+  auto dieser = std::ranges::find(heute->anhaenge, name, &Attachment::filename);
+  if (std::cmp_less(platz, heute->anhaenge.size()) &&
+      heute->anhaenge[static_cast<size_t>(platz)].filename == name)
+    dieser = heute->anhaenge.begin() + platz;
+  if (dieser != heute->anhaenge.end()) ort.anhang = dieser->id;
+  return ort;
 }
 
 }  // namespace tamrek_store

@@ -31,5 +31,24 @@ Result<void> nachricht_umziehen(Store& store, std::string_view account, std::str
 Result<void> vermissen(Store& store, std::string_view account, std::string_view id);
 Result<void> vermisste_beschreiben(Store& store, std::string_view account, std::string_view id,
                                    std::string_view client_token);
+// Its tasks and what the assistant knows about it go over to the message that it is now. That one may have
+// come first, or comes later.
+Result<void> vermisste_beerben(Store& store, std::string_view account, std::string_view id);
+Result<void> vermisste_ist_da(Store& store, const tamrek_core::Message& message);
+
+// Whether the message was here before under another id: it was only moved, and is no news.
+Result<bool> nur_umgezogen(Store& store, std::string_view account, std::string_view id);
+
+// The stored message that a window has shown under this id, wherever it was filed since, here or on another
+// device. For reading only: whoever changes a message has to know more surely which one it is. The same id
+// when there is none.
+Result<ItemId> gezeigte_kennung(Store& store, std::string_view account, std::string_view id);
+struct Anhangort {
+  ItemId nachricht;
+  std::string anhang;
+};
+// Attachments have other ids in another folder, too.
+Result<Anhangort> gezeigter_anhang(Store& store, std::string_view account, std::string_view nachricht,
+                                   std::string_view anhang);
 
 }  // namespace tamrek_store

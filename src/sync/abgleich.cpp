@@ -219,6 +219,7 @@ private:
     if (!TRY(zieht_um(store_, engine_.account, id))) {
       TRY(vermissen(store_, engine_.account, id));
       TRY(delete_message(store_, engine_.account, id));
+      TRY(vermisste_beerben(store_, engine_.account, id));
     }
     TRY(embed_cancel(store_, doc_key(engine_.account, id)));
     return {};

@@ -235,6 +235,13 @@ TEST_F(Assistent, reads_saves_and_sends_attachments) {
               HasSubstr("--- Weitergeleitete Nachricht ---\nVon: bernd@kunde.example"));
   EXPECT_EQ(karte["_vemraAnhaenge"].at(0)["name"], Json("Maße.csv"));
 
+  // The user files the message while the card waits, which gives it and its file other ids.
+  const std::string ablage = OK(postfach().ordner_anlegen("Ablage", std::nullopt)).id;
+  OK(sync_now(api, now_ms()));
+  OK(verschieben(leser(), anna, kennung, ablage, now_ms()));
+  OK(sync_now(api, now_ms()));
+  EXPECT_NE(anhang(kennung), datei);
+
   modell->sagt("Ist eingereiht.");
   EXPECT_EQ(auftrag("ja"), "");
   EXPECT_TRUE(bald([&] { return !site.sent().empty(); }));

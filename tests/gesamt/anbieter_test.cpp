@@ -1,6 +1,7 @@
 // What users do, with a mailbox of each kind: whoever builds something for one kind of server sees here that
 // the other lacks it.
 #include "auth/speicher.h"
+#include "base/datei.h"
 #include "gesamt/gesamt.h"
 
 using base::Json;
@@ -458,6 +459,37 @@ TEST_P(Anbieter, new_mail_comes_by_itself) {
   EXPECT_TRUE(bald([&] { return !nachricht("Eilig").is_null(); }));
 }
 
+// Another device puts it into a folder and takes it out again.
+TEST_P(Anbieter, a_message_that_comes_back_is_no_new_one) {
+  verbinden();
+  const server::Id ordner = box.create_folder("Projekt");
+  rufen("sync_now");
+  std::vector<std::string> gemeldete;
+  const auto kommt = [&](const char* betreff) {
+    box.deliver("bernd@kunde.example", betreff, "Jetzt.");
+    return bald([&] {
+      for (const Json& jedes : programm->ereignisse())
+        if (jedes["art"] == Json("meldung")) gemeldete.push_back(jedes["text"].text_or());
+      return !gemeldete.empty() && gemeldete.back() == betreff;
+    });
+  };
+  ASSERT_TRUE(kommt("Eilig"));
+  for (const server::Id& ziel : {ordner, box.folder("inbox")->id}) {
+    const Json vorher = nachricht("Eilig")["id"];
+    {
+      const auto sperre = site.lock();
+      box.move(box.folder(ziel == ordner ? box.folder("inbox")->id : ordner)->items.begin()->second, ziel);
+    }
+    ASSERT_TRUE(bald([&] {
+      if (ziel == ordner) rufen("sync_now");
+      const Json heute = nachricht("Eilig")["id"];
+      return !heute.is_null() && heute != vorher;
+    }));
+  }
+  ASSERT_TRUE(kommt("Danach"));
+  EXPECT_THAT(gemeldete, ElementsAre("Eilig", "Danach"));
+}
+
 TEST_P(Anbieter, an_expired_sign_in_is_one_german_sentence_and_can_be_renewed) {
   verbinden();
   box.deliver("bernd@kunde.example", "Danach", "Text");
@@ -529,6 +561,66 @@ TEST_P(Anbieter, an_answer_to_an_invitation_can_be_changed_at_once) {
     ASSERT_EQ(kalender.size(), exchange_ist_es() ? 1u : 0u);
     for (const server::Item& termin : kalender) box.remove(termin.id);
     EXPECT_EQ(site.sent().size() - vorher, !senden ? 0u : exchange_ist_es() ? 3u : 2u);
+  }
+}
+
+// The phone, or another window here, has filed what a window still shows. That gives it another id, and its
+// attachments, too.
+TEST_P(Anbieter, a_message_that_was_filed_meanwhile_is_whole_in_the_window_that_shows_it) {
+  server::Id ordner = 0;
+  {
+    const auto sperre = site.lock();
+    server::Item mail =
+        server::letter({"bernd@kunde.example", "Bernd"}, {{anna, "Anna"}}, "Plan", "Anbei.", 1);
+    box.set_content(mail, [&](server::Content& inhalt) {
+      for (const char* seite : {"eins", "zwei"})
+        inhalt.files.push_back({.name = "Scan.pdf",
+                                .type = "application/pdf",
+                                .content_id = "",
+                                .data = std::make_shared<const std::string>(seite)});
+    });
+    box.deliver(std::move(mail));
+  }
+  ordner = box.create_folder("Projekt");
+  verbinden();
+  rufen("aufgabe_merken",
+        {{"titel", "Prüfen"}, {"faelligMs", {}}, {"erledigt", false}, {"quelle", nachricht("Plan")["id"]}});
+
+  for (const bool am_telefon : {true, false}) {
+    SCOPED_TRACE(am_telefon ? "the phone" : "another window");
+    const Json gezeigt = rufen("message", {{"id", nachricht("Plan")["id"]}});
+    const Json id = gezeigt["id"];
+    if (am_telefon) {
+      const auto sperre = site.lock();
+      box.move(box.items("inbox").at(0).id, ordner);
+    } else {
+      const Json alle = rufen("folders");
+      for (size_t i = 0; i < alle.size(); ++i)
+        if (alle.at(i)["role"] == Json("inbox"))
+          rufen("verschieben", {{"id", id}, {"ziel", alle.at(i)["id"]}});
+    }
+    ASSERT_TRUE(bald([&] {
+      rufen("sync_now");
+      const Json heute = nachricht("Plan")["id"];
+      return !heute.is_null() && heute != id;
+    }));
+    const Json heute = nachricht("Plan")["id"];
+
+    EXPECT_EQ(rufen("message", {{"id", id}})["id"], heute);
+    EXPECT_EQ(rufen("antwort_empfaenger", {{"id", id}, {"allen", false}})["an"].size(), 1u);
+    const Json datei = rufen("anhang_bereitstellen",
+                             {{"id", id}, {"anhang", gezeigt["anhaenge"].at(1)["id"]}, {"name", "Scan.pdf"}});
+    EXPECT_EQ(base::datei_lesen(datei.text_or()).value_or("none"), "zwei");
+    const Json marke = rufen("weiterleitung_vorbereiten", {{"id", id}})["marke"];
+    EXPECT_TRUE(bald([&] {
+      return rufen("weiterleitung_stand", {{"marke", marke}})["sendbar"] == Json(true);
+    }));
+
+    EXPECT_EQ(rufen("aufgaben_zu_nachricht", {{"nachricht", heute}}).size(), am_telefon ? 1u : 2u);
+    rufen("aufgabe_merken",
+          {{"titel", "Noch etwas"}, {"faelligMs", {}}, {"erledigt", false}, {"quelle", id}});
+    EXPECT_EQ(rufen("aufgaben_zu_nachricht", {{"nachricht", id}}).size(), am_telefon ? 2u : 3u);
+    EXPECT_EQ(rufen("aufgaben_zu_nachricht", {{"nachricht", heute}}).size(), am_telefon ? 2u : 3u);
   }
 }
 

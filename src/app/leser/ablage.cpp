@@ -9,6 +9,7 @@
 #include "store/nachrichten_lesen.h"
 #include "store/notizen.h"
 #include "store/termine.h"
+#include "store/umzug.h"
 
 // Appointments, contacts, tasks and notes; and what the assistant's tools read one by one.
 namespace tamrek_app {
@@ -65,7 +66,9 @@ Result<std::vector<AufgabeDto>> aufgaben_offen(Store& store, const Kontowahl& ko
 
 Result<std::vector<AufgabeDto>> aufgaben_zu_nachricht(Store& store, const Kontowahl& konto,
                                                       std::string_view id) {
-  return je(TRY(aufgaben_der_nachricht(store, TRY(gemeintes_konto(store, konto)), id)), aufgabe_dto);
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  return je(TRY(aufgaben_der_nachricht(store, account, TRY(gezeigte_kennung(store, account, id)))),
+            aufgabe_dto);
 }
 
 Result<std::vector<NotizDto>> notizen(Store& store, const Kontowahl& konto, uint32_t grenze,
@@ -125,7 +128,7 @@ Result<std::string> buero_objekt(Store& store, const Kontowahl& konto, std::stri
 Result<std::vector<MessageDetailDto>> buero_gespraech(Store& store, const Kontowahl& konto,
                                                       std::string_view id, uint32_t n) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  const auto nachricht = TRY(message_row(store, account, id));
+  const auto nachricht = TRY(gezeigte_nachricht(store, account, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   std::vector<MessageDetailDto> gespraech;
   const uint32_t hoechstens = std::clamp(n, 1u, 100u);

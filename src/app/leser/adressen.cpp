@@ -62,7 +62,7 @@ Result<bool> anrede_vergessen(Store& store, const Kontowahl& konto, std::string_
 Result<std::optional<Anrede>> anrede_erschliessen(Store& store, const Kontowahl& konto, std::string_view id,
                                                   int64_t now) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  const auto nachricht = TRY(message_row(store, account, id));
+  const auto nachricht = TRY(gezeigte_nachricht(store, account, id));
   if (!nachricht || base::equal_ignoring_ascii_case(nachricht->from_email, account)) return std::nullopt;
   const auto befund = tamrek_agent::anrede::anrede(nachricht->body_text.value_or(""));
   if (befund.urteil != tamrek_agent::anrede::Anredebefund::Urteil::sicher) return std::nullopt;

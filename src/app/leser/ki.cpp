@@ -99,7 +99,7 @@ Result<KiUmfang> ki_umfang_wirksam(Store& store, std::string_view konto) {
 
 Result<std::optional<std::string>> assist_uebergehen(Store& store, const Kontowahl& konto,
                                                      std::string_view id) {
-  const auto nachricht = TRY(message_row(store, TRY(account(store, konto)), id));
+  const auto nachricht = TRY(gezeigte_nachricht(store, TRY(account(store, konto)), id));
   if (!nachricht) return std::nullopt;
   tamrek_agent::vorpruefung::Eingang eingang{
       .absender = nachricht->from_email, .betreff = nachricht->subject, .text = {}, .besprechung = {}};
@@ -113,18 +113,18 @@ Result<std::optional<std::string>> assist_uebergehen(Store& store, const Kontowa
 Result<void> assist_merken(Store& store, const Kontowahl& konto, std::string_view id, const AssistDto& inhalt,
                            std::string_view modell, int64_t now) {
   const std::string wessen = TRY(account(store, konto));
-  const auto nachricht = TRY(message_row(store, wessen, id));
+  const auto nachricht = TRY(gezeigte_nachricht(store, wessen, id));
   if (!nachricht) return {};
-  return assist_ablegen(store, wessen, id, einschaetzung,
+  return assist_ablegen(store, wessen, nachricht->id, einschaetzung,
                         tamrek_store::text_stand(nachricht->body_text.value_or("")), base::to_json(inhalt),
                         modell, now);
 }
 
 Result<std::optional<AssistDto>> assist_gemerkt(Store& store, const Kontowahl& konto, std::string_view id) {
   const std::string wessen = TRY(account(store, konto));
-  const auto nachricht = TRY(message_row(store, wessen, id));
+  const auto nachricht = TRY(gezeigte_nachricht(store, wessen, id));
   if (!nachricht) return std::nullopt;
-  const auto ablage = TRY(assist_lesen(store, wessen, id, einschaetzung,
+  const auto ablage = TRY(assist_lesen(store, wessen, nachricht->id, einschaetzung,
                                        tamrek_store::text_stand(nachricht->body_text.value_or(""))));
   if (!ablage) return std::nullopt;
   auto inhalt = base::from_json<AssistDto>(ablage->inhalt);
@@ -182,7 +182,7 @@ Result<Modellauftrag<tamrek_agent::AssistEingabe>> assist_eingabe(Store& store, 
   constexpr size_t laengster_verlauf = 8'000, laengster_fadenteil = 2'000;  // characters
   const std::string wessen = TRY(gemeintes_konto(store, konto));
   TRY(ki_erlaubt(store, wessen));
-  auto nachricht = TRY(message_row(store, wessen, id));
+  auto nachricht = TRY(gezeigte_nachricht(store, wessen, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   const auto absender = [](const tamrek_store::MessageRow& zeile) {
     return zeile.from_name.value_or(zeile.from_email);
@@ -201,7 +201,7 @@ Result<Modellauftrag<tamrek_agent::AssistEingabe>> assist_eingabe(Store& store, 
   if (const auto faden =
           tamrek_store::faden(store, wessen, nachricht->thread, laengster_faden, nachricht->received_at))
     for (const auto& zeile : std::views::reverse(*faden)) {
-      if (zeile.id == id) continue;
+      if (zeile.id == nachricht->id) continue;
       hat_verlauf = true;
       if (ausgenommene.absender(zeile.from_email)) continue;
       const std::string eigenes = tamrek_core::ohne_zitat(zeile.body_text.value_or(""));

@@ -168,14 +168,9 @@ Result<Jsonliste> listenneues_json(Store& store, const Kontowahl& konto,
 
 Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& konto, std::string_view id) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  auto zeile = TRY(message_row(store, account, id));
-  if (!zeile) {
-    // Whoever asks may have had it before their eyes when it was filed.
-    const auto heute = TRY(heutige_kennung(store, account, id));
-    if (heute == id || !TRY(message_row(store, account, heute))) return std::nullopt;
-    return message(store, account, heute);
-  }
-  auto empfaenger = TRY(empfaenger_von(store, account, id));
+  auto zeile = TRY(gezeigte_nachricht(store, account, id));
+  if (!zeile) return std::nullopt;
+  auto empfaenger = TRY(empfaenger_von(store, account, zeile->id));
   MessageDetailDto dto;
   if (zeile->body_text) dto.body = absaetze(*zeile->body_text);
   dto.html = std::move(zeile->body_html);

@@ -22,6 +22,7 @@
 #include "store/nachrichten_lesen.h"
 #include "store/postausgang.h"
 #include "store/rettung.h"
+#include "store/umzug.h"
 
 // Sending and saving drafts: the finished message goes into the outbox.
 namespace tamrek_app {
@@ -171,17 +172,18 @@ Result<std::string> entwurf_speichern(Store& store, const Kontowahl& konto, Neue
 Result<void> entwurf_vermerken(Store& store, const Kontowahl& konto, std::string_view id,
                                std::string_view betreff, std::string_view text, int64_t now) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  const auto nachricht = TRY(message_row(store, account, id));
+  const auto nachricht = TRY(gezeigte_nachricht(store, account, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   const EntwurfVermerkDto vermerk{std::string(betreff), std::string(text), now};
-  return assist_ablegen(store, account, id, entwurf_art,
+  return assist_ablegen(store, account, nachricht->id, entwurf_art,
                         tamrek_store::text_stand(nachricht->body_text.value_or("")), base::to_json(vermerk),
                         "uebernommen", now);
 }
 
 Result<std::optional<EntwurfVermerkDto>> entwurf_vermerk(Store& store, const Kontowahl& konto,
                                                          std::string_view id) {
-  for (const auto& ergebnis : TRY(assist_alles(store, TRY(gemeintes_konto(store, konto)), id)))
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  for (const auto& ergebnis : TRY(assist_alles(store, account, TRY(gezeigte_kennung(store, account, id)))))
     if (ergebnis.art == entwurf_art)
       if (auto vermerk = base::from_json<EntwurfVermerkDto>(ergebnis.inhalt)) return std::move(*vermerk);
   return std::nullopt;

@@ -75,14 +75,14 @@ std::string antwort_hinweis(const Folder* gesendet, uint32_t lokal, bool gefunde
 
 Result<AntwortSucheDto> antwort_suchen(Store& store, const Kontowahl& konto, std::string_view id) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  const auto nachricht = TRY(message_row(store, account, id));
+  const auto nachricht = TRY(gezeigte_nachricht(store, account, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   const auto folders = TRY(mail_folders(store, account));
   const auto zaehler = TRY(ordner_zaehler(store, account));
 
   AntwortSucheDto ergebnis;
   for (auto& zeile : TRY(faden_leicht(store, account, nachricht->thread, 200))) {
-    if (zeile.id == id || zeile.received_at < nachricht->received_at) continue;
+    if (zeile.id == nachricht->id || zeile.received_at < nachricht->received_at) continue;
     const auto folder = std::ranges::find(folders, zeile.folder, &Folder::id);
     const FolderRole role = folder == folders.end() ? FolderRole::other : folder->role;
     // In the folder for sent mail a message is the user's whatever address it was sent from.

@@ -3,6 +3,7 @@
 #include "app/postfach/aufgaben_notizen.h"
 #include "core/zusammenfuehren.h"
 #include "store/neuanlagen.h"
+#include "store/umzug.h"
 
 // Tasks. The operations on notes are much alike, see notizen.cpp.
 namespace tamrek_app {
@@ -26,7 +27,7 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
   aufgabe.title = titel;
   aufgabe.due_at = eingabe.faelligMs;
   aufgabe.completed = eingabe.erledigt;
-  if (eingabe.quelle) aufgabe.source_message = eingabe.quelle;
+  if (eingabe.quelle) aufgabe.source_message = TRY(gezeigte_kennung(store(), konto(), *eingabe.quelle));
   const std::string ordner(base::trim(eingabe.ordner.value_or("")));
   if (!bisher && !ordner.empty()) aufgabe.collection = ordner;
 

@@ -65,7 +65,7 @@ Result<Gefunden> finden(Store& store, const std::string& konto, std::string_view
                         const Signaturkontakt& signatur) {
   Gefunden gefunden;
   if (const auto id = base::trim(nachricht); !id.empty())
-    if (const auto zeile = TRY(message_row(store, konto, id))) gefunden.absender = zeile->from_email;
+    if (const auto zeile = TRY(gezeigte_nachricht(store, konto, id))) gefunden.absender = zeile->from_email;
   for (const std::string& adresse : {wert(signatur.email), gefunden.absender})
     if (!gefunden.kontakt && !base::blank(adresse))
       gefunden.kontakt = TRY(kontakt_mit_adresse(store, konto, adresse));

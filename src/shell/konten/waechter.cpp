@@ -13,6 +13,7 @@
 #include "shell/konten/freigaben.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
+#include "store/umzug.h"
 
 namespace tamrek {
 
@@ -35,7 +36,8 @@ void neue_post_melden(AppState& state, Leser& leser, const std::string& konto, c
   const int64_t seit = bisher.empty() ? 0 : bisher.front().receivedAt;
   std::erase_if(*neue, [&](const tamrek_app::MessageDto& mail) {
     return mail.receivedAt < seit || mail.isRead ||
-           std::ranges::count(bisher, mail.id, &tamrek_app::MessageDto::id);
+           std::ranges::count(bisher, mail.id, &tamrek_app::MessageDto::id) ||
+           nur_umgezogen(leser.store(), konto, mail.id).value_or(false);
   });
   if (neue->empty()) return;
   std::string text = neue->front().subject;

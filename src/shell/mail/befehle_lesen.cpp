@@ -117,7 +117,7 @@ Result<std::optional<Nachrichtansicht>> message(AppState& state, std::string id,
   leser.loslassen();
   // The user reads what is there. What is missing shows up later.
   if (nachricht && ist_unvollstaendig(*nachricht))
-    state.pool->post([&state, id = std::move(id), konto = std::move(konto)] {
+    state.pool->post([&state, id = nachricht->id, konto = std::move(konto)] {
       auto postfach = state.postfaecher->oeffnen(konto);
       if (postfach && postfach->nachricht_auffrischen(id).value_or(false)) ++*state.sync_stand;
     });

@@ -85,8 +85,8 @@ Result<UebernahmeStandDto> weiterleitung_vorbereiten(AppState& state, std::strin
     return std::unexpected("Die Nachricht " + id +
                            " liegt hier nicht ab — ihre Anhänge lassen sich nicht übernehmen.");
   const bool liste_fehlt = nachricht->anhaenge.empty() && nachricht->hasAttachments;
-  const std::string marke =
-      TRY(state.uebernahmen->anlegen(konto, id, ohne_verweise(nachricht->anhaenge), liste_fehlt, jetzt));
+  const std::string marke = TRY(state.uebernahmen->anlegen(
+      konto, nachricht->id, ohne_verweise(nachricht->anhaenge), liste_fehlt, jetzt));
   uebernahme_starten(state, marke);
   return TRY(state.uebernahmen->stand(marke));
 }

@@ -81,7 +81,7 @@ Result<Anhaenge> laden(AppState& state, const Argumente& argumente) {
     if (summe > hoechstens) return std::unexpected("Die Anhänge sind zusammen größer als 20 MiB.");
     alle.merkmal.push_back(Json::object({{"konto", anhang.konto},
                                          {"kennung", anhang.nachricht},
-                                         {"anhang", anhang.datei.id},
+                                         {"anhang", gewaehlte.at(i)["anhang"]},  // it may be filed since
                                          {"name", anhang.datei.name},
                                          {"bytes", uint64_t{inhalt.size()}},
                                          {"sha256", abdruck(inhalt)}}));
