@@ -218,6 +218,39 @@ TEST_F(Konten, another_account_takes_the_place_of_the_main_one) {
   EXPECT_EQ(konten(), "anna@firma.example ews 2\n");
 }
 
+// Windows may still show what was in it, and somebody may be writing there.
+TEST_F(Konten, nothing_is_kept_out_of_sight_for_a_mailbox_that_was_removed) {
+  ASSERT_TRUE(exchange());
+  programm->rufen("sync_now");
+  const Json brief = Json::object(
+      {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", "Zusage"}, {"html", "<p>Ja.</p>"}});
+  programm->rufen("entwurf_speichern", brief);
+  ASSERT_TRUE(bald([&] { return site.mailbox(anna)->count("drafts") == 1; }));
+  programm->rufen("sync_now");
+  const Json entwurf = nachricht("Zusage")["id"], mail = nachricht("Angebot")["id"];
+  ASSERT_TRUE(exchange("geheim", team));
+  ASSERT_TRUE(programm->versuchen("konto_entfernen", Json::object({{"adresse", anna}})));
+
+  for (const auto& [befehl, angaben] : {
+           std::pair("notiz_merken", R"({"titel":"Liste","text":"eins","html":"<p>eins</p>"})"),
+           std::pair("aufgabe_merken", R"({"titel":"Anrufen","erledigt":false})"),
+           std::pair("markiert", R"({"markiert":true})"),
+           std::pair("loeschen", "{}"),
+       }) {
+    Json argumente = Json::parse(angaben).value();
+    argumente.set("konto", anna);
+    if (!argumente.find("titel")) argumente.set("id", mail);
+    EXPECT_FALSE(programm->versuchen(befehl, argumente)) << befehl;
+  }
+  // What was begun there can be sent from here.
+  Json weiter = brief;
+  weiter.set("konto", team);
+  weiter.set("ersetzt", Json::object({{"konto", anna}, {"id", entwurf}, {"stand", ""}}));
+  programm->rufen("senden", weiter);
+  EXPECT_TRUE(bald([&] { return versandt().size() == 1; }));
+  EXPECT_EQ(programm->rufen("sync_now")["haengtImPostausgang"], Json(0));
+}
+
 TEST_F(Konten, a_form_that_goes_to_another_account_after_a_lost_answer_tells_of_the_first_one) {
   ASSERT_TRUE(exchange());
   ASSERT_TRUE(exchange("geheim", team));

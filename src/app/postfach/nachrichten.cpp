@@ -1,10 +1,14 @@
 #include "store/nachrichten.h"
+
+#include <algorithm>
+
 #include "app/anbieter.h"
 #include "app/entwurf.h"
 #include "app/konto.h"
 #include "app/postfach.h"
 #include "base/try.h"
 #include "store/entwuerfe.h"
+#include "store/konten.h"
 #include "store/nachrichten_lesen.h"
 #include "store/postausgang.h"
 #include "store/umzug.h"
@@ -22,12 +26,17 @@ Result<Backend*> Postfach::backend() const {
 
 Result<tamrek_sync::Absprache::Schreibrecht> Postfach::eingriff(std::initializer_list<std::string_view> ids) {
   auto recht = zugang_.absprache->eingriff(ids);
-  if (!recht) return std::unexpected(ApiError::ablage(konto() + " wurde inzwischen entfernt."));
+  // A window may still write for a mailbox that is gone. Nobody would ever see what is stored for it.
+  if (!recht || (!konto().empty() && !std::ranges::count(TRY(accounts(store())), konto())))
+    return std::unexpected(ApiError::ablage(konto() + " wurde inzwischen entfernt."));
   return recht;
 }
 
 Result<AnhangInhalt> Postfach::anhang_holen(const std::string& nachricht, const std::string& anhang) {
-  if (!tamrek_store::nur_hier(nachricht)) return vom_abgleich(TRY(backend())->attachment(nachricht, anhang));
+  if (!tamrek_store::nur_hier(nachricht)) {
+    const auto heute = TRY(gezeigter_anhang(store(), konto(), nachricht, anhang));
+    return vom_abgleich(TRY(backend())->attachment(heute.nachricht, heute.anhang));
+  }
   if (auto datei = TRY(datei_des_entwurfs(store(), nachricht, anhang))) return std::move(*datei);
   // The provider has it by now, and calls its files something else.
   const auto heute = TRY(message_row(store(), konto(), TRY(heutige_kennung(store(), konto(), nachricht))));

@@ -91,6 +91,7 @@ Result<void> konto_entfernen(AppState& state, std::string adresse) {
     state.konten->unvergessen.lock_trotzdem()->push_back(adresse);
   }
   entfernte_loeschen(state);
+  ++*state.sync_stand;  // other windows show it, too
   return {};
 }
 

@@ -35,11 +35,14 @@ export async function ladeKonten(): Promise<void> {
   }
 }
 
-/** Where something new goes that was begun for this account: to the current one when it was removed since. */
+/**
+ * Where something new goes that was begun for this account: to the current one when it was removed since. Without any
+ * account the program keeps tasks and notes all the same.
+ */
 export function bleibendesKonto(konto: string): string {
   const { konten, aktuell } = postfaecher.lies();
-  const fort = konten?.length && !konten.some((k) => k.adresse === konto);
-  return fort ? (aktuell ?? konten[0]!.adresse) : konto;
+  if (!konten || konten.some((k) => k.adresse === konto)) return konto;
+  return aktuell ?? konten[0]?.adresse ?? "";
 }
 
 /** Before something is saved: a window that has just come up doesn't know yet which accounts are left. */
@@ -70,6 +73,16 @@ export function kann(konto: string, was: "notizordner" | "rules"): boolean {
 
 export async function ladeAlleOrdner(): Promise<void> {
   await Promise.all((postfaecher.lies().konten ?? []).map((k) => ladeOrdner(k.adresse)));
+}
+
+/** Mailboxes that others share come and go by themselves, and another window may remove one. */
+export async function folgeKonten(): Promise<void> {
+  const da = postfaecher.lies().konten;
+  const jetzt = await befehle.konten().catch(() => undefined);
+  const dieselben = (k: Kontoangabe, i: number) => k.adresse === da![i]?.adresse;
+  if (!da || !jetzt || (da.length === jetzt.length && jetzt.every(dieselben))) return;
+  await ladeKonten();
+  await ladeAlleOrdner();
 }
 
 export function ordnerVon(konto: string): Ordner[] {

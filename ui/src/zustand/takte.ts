@@ -9,7 +9,7 @@ import { beiNeuem, einzeln } from "../neues";
 import type { Abgleichsbericht, Fortschritt, Status } from "../typen";
 import { merkeGeholt } from "./geholt";
 import { hinweisAus, hinweise, hinweiseDesProgramms, meldeAbgleich, ohneVerbindung } from "./hinweise";
-import { ladeAlleOrdner, ladeKonten, postfaecher } from "./postfach";
+import { folgeKonten, ladeAlleOrdner, ladeKonten, postfaecher } from "./postfach";
 import { verbindeWieder } from "./wiederverbinden";
 
 /** Calls every `ms`, but never twice at a time. Returns the way to end it. */
@@ -226,6 +226,7 @@ export function starteHaupttakte(): () => void {
       void ladeStatus().catch(() => undefined);
       void ladeBericht().catch(() => undefined);
       void ladeAlleOrdner();
+      void folgeKonten();
     }),
     taktBeiBedarf(
       10_000,

@@ -8,6 +8,7 @@ import { vorhaben } from "../../grund/vorhaben";
 import { frage } from "../../teile/Dialog";
 import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Aufgabe as AufgabeOhneKonto } from "../../typen";
+import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
 import { Bestand, schluessel } from "../ablage/bestand";
 import { sichtbare } from "../ablage/useBestand";
 import type { Fachart } from "../ablage/faecher";
@@ -89,8 +90,17 @@ function bieteAn(auftrag: Auftrag, fehler?: unknown): void {
   else melde(was, "fehler", wege);
 }
 
+/** A new one whose mailbox was removed meanwhile goes to another. */
+async function mitZiel(auftrag: Auftrag): Promise<Auftrag> {
+  await kenneKonten();
+  const konto = bleibendesKonto(auftrag.konto ?? "");
+  return auftrag.id || konto === auftrag.konto ? auftrag : { ...auftrag, konto, ordner: null };
+}
+
 function hole(auftrag: Auftrag): void {
-  merke(auftrag).then(aufgaben.lade, (e: unknown) => bieteAn(auftrag, e));
+  mitZiel(auftrag)
+    .then(merke)
+    .then(aufgaben.lade, (e: unknown) => bieteAn(auftrag, e));
 }
 
 /** For the main window: saves what a killed program or a closed window has left. */

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { useTasten, type Aktionen } from "../../teile/aktionen";
-import { ladeKonten } from "../../zustand/postfach";
-import { starteStandtakt } from "../../zustand/takte";
+import { folgeKonten, ladeKonten } from "../../zustand/postfach";
+import { beiAenderung, starteStandtakt } from "../../zustand/takte";
 import { Notizen, Notizspalte } from "./Notizen";
 import { neueNotiz } from "./blatt";
 import { hueteZettel } from "./sichern";
@@ -14,7 +14,7 @@ const AKTIONEN: Aktionen<null> = [
 export function Notizfenster() {
   useEffect(() => {
     void ladeKonten();
-    const ende = [starteStandtakt(), hueteZettel()];
+    const ende = [starteStandtakt(), beiAenderung(() => void folgeKonten()), hueteZettel()];
     return () => ende.forEach((e) => e());
   }, []);
   useTasten(AKTIONEN, null);

@@ -187,7 +187,8 @@ hoere((b) => {
       alt ?? zu,
     );
     if (offen?.schluessel === zu || (offen?.konto === konto && alt !== null && offen.id === alt))
-      blatt.setze({ ...offen, id });
+      blatt.setze({ ...offen, konto, id });
+    if (offen?.schluessel === zu && offen.konto !== konto) notizen.wahl.setze(schluessel({ konto, id }));
   } else if (b.art === "kennung") {
     notizen.benenneUm(b.konto, b.alt, b.neu);
     const z = zettelZu(b.konto, b.alt);

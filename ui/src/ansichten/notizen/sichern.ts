@@ -5,6 +5,7 @@ import { befehle } from "../../befehle";
 import { textAusHtml } from "../../grund/text";
 import { fertig } from "../../teile/schreiben/fertig";
 import type { Notiz } from "../../typen";
+import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
 import { taktBeiBedarf } from "../../zustand/takte";
 import { abdruck, eigene, istLeer, sage, setzeZettel, vergissZettel, zettel, type Zettel } from "./zettel";
 
@@ -56,6 +57,10 @@ async function schonDa(z: Zettel): Promise<string | null> {
 async function merke(schluessel: string): Promise<void> {
   let z = zettel.lies()[schluessel];
   if (!z || z.konflikt || istLeer(z)) return;
+  await kenneKonten();
+  // A new one whose mailbox was removed meanwhile goes to another.
+  if (z.id === null && bleibendesKonto(z.konto) !== z.konto)
+    z = { ...z, konto: bleibendesKonto(z.konto), ordner: "" };
   const { konto, titel } = z;
   try {
     const fremd = await fremdeFassung(z);
@@ -69,7 +74,7 @@ async function merke(schluessel: string): Promise<void> {
     }
     const geschrieben = abdruck(z);
     eigene.add(geschrieben);
-    setzeZettel({ ...vorher, unterwegs: [...(vorher.unterwegs ?? []), geschrieben] });
+    setzeZettel({ ...vorher, konto, unterwegs: [...(vorher.unterwegs ?? []), geschrieben] });
     const html = fertig(z.html).body.innerHTML;
     let id = await befehle.notiz_merken({
       id: alt,

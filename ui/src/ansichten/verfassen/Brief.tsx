@@ -78,7 +78,7 @@ function Fort({ text }: { text: string }) {
 }
 
 /** A letter while it is written. */
-export function Brief({ token, entwurf, dateien, konten, signaturen }: BriefEigenschaften) {
+export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: BriefEigenschaften) {
   const brief = useBriefstand(token, entwurf);
   const { felder, setze, editor, kommend, merkeBald, abgegeben } = brief;
   const uebernahme = useUebernahme(entwurf);
@@ -93,6 +93,11 @@ export function Brief({ token, entwurf, dateien, konten, signaturen }: BriefEige
   }, [nimmtAn, merkeBald]);
   const sendbar = uebernahme.sendbar && !nimmtAn && !felder.fehlend.length;
   const versand = useVersand(token, brief, { marke: uebernahme.wert?.marke, sendbar });
+  const [konten, setKonten] = useState(anfangs);
+  useEffect(() => {
+    // Perhaps the mailbox was removed while the letter was written, and another one is there to send it.
+    if (versand.fehler) befehle.konten().then(setKonten, () => undefined);
+  }, [versand.fehler]);
   const signatur = useSignatur(editor, signaturen, entwurf);
   const schreibfrage = useSchreibfrage();
   useHerrenloseTasten(".qd-schreibfeld-text");

@@ -24,14 +24,16 @@ export function Briefkopf({ felder, setze, konten, onKonto, editor }: Eigenschaf
   useEffect(() => {
     befehle.adressen().then(setAdressen, () => undefined);
   }, []);
+  const gibtEs = konten.some((k) => k.adresse === konto);
   const einer = an.fest.length === 1 && !an.text && !cc.fest.length ? adresseVon(an.fest[0]!) : null;
   return (
     <div className="qd-briefkopf">
-      {konten.length > 1 && (
+      {/* Its mailbox may have been removed since the letter was begun: then there is a choice even of one. */}
+      {(konten.length > 1 || (konten.length > 0 && !gibtEs)) && (
         <div className="qd-briefzeile">
           <label htmlFor="qd-von">Von</label>
           <select id="qd-von" value={konto} onChange={(e) => onKonto(e.target.value)}>
-            {!konten.some((k) => k.adresse === konto) && <option value={konto}>{konto}</option>}
+            {!gibtEs && <option value={konto}>{konto}</option>}
             {konten.map((k) => (
               <option key={k.adresse} value={k.adresse}>
                 {k.name && k.name !== k.adresse ? `${k.name} <${k.adresse}>` : k.adresse}

@@ -1,0 +1,62 @@
+// Mailboxes that others share with the user come by themselves, and go when the right to them is withdrawn.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { bis, starteProgramm } from "./programm.mjs";
+
+const TEAM = "vertrieb@";
+let p, seite;
+
+before(async () => {
+  // The program asks every hour which mailboxes there are.
+  p = await starteProgramm({ nachrichten: 20, kontakte: 10, schneller: 3000 });
+  await p.verbinde();
+  seite = await p.oeffnePosteingang();
+});
+after(async () => {
+  assert.deepEqual(p.klagen, []);
+  await p.beende();
+});
+
+test("the window shows the mailboxes that there are", async () => {
+  const { address: user } = p.gegenstellen;
+  const mailbox = (await p.rufe("konten")).map((k) => k.adresse).find((a) => a.startsWith(TEAM));
+  const baum = seite.getByRole("tree", { name: `Ordner von ${mailbox}` });
+  const ordner = baum.getByRole("treeitem").first();
+  await ordner.waitFor();
+
+  await p.steuere("revoke", { user, mailbox });
+  await seite.getByText(`Der Zugriff auf ${mailbox} wurde entzogen`).waitFor();
+  await baum.waitFor({ state: "detached" });
+
+  await p.steuere("grant", { user, mailbox });
+  await seite.getByText(`Freigegebenes Postfach ${mailbox} automatisch verbunden.`).waitFor();
+  await ordner.waitFor();
+});
+
+test("a letter begun in a mailbox that is gone can be sent from another", async () => {
+  const { address: user } = p.gegenstellen;
+  const fort = (await p.rufe("konten")).map((k) => k.adresse).find((a) => a !== user);
+  const schreibe = async (betreff) => {
+    const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+    await brief.getByLabel("Von", { exact: true }).selectOption(fort);
+    await brief.getByLabel("An", { exact: true }).fill("jonas.weidner@fremd.example");
+    await brief.getByLabel("Betreff").fill(betreff);
+    await p.behalten(betreff);
+    return brief;
+  };
+  const offener = await schreibe("Noch offen");
+  await (await schreibe("Schon zu")).close({ runBeforeUnload: true });
+  await p.rufe("konto_entfernen", { adresse: fort });
+
+  const senden = (brief) => brief.getByRole("button", { name: "Senden", exact: true }).click();
+  await senden(offener); // is refused, and then there is a choice
+  const wieder = await p.neuesFenster(() => seite.getByRole("button", { name: "Weiterschreiben" }).click());
+  for (const brief of [offener, wieder]) {
+    await brief.getByLabel("Von", { exact: true }).selectOption(user);
+    await senden(brief);
+  }
+  await bis(async () => {
+    const da = (await p.steuere("sent")).map((m) => m.subject);
+    return da.includes("Noch offen") && da.includes("Schon zu");
+  });
+});
