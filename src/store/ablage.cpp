@@ -17,7 +17,8 @@ struct Ablagetabelle {
     "SELECT id, name, standard FROM " tabelle " WHERE account = ?1 ORDER BY rang IS NULL, rang, name, id", \
         "INSERT INTO " tabelle                                                                             \
         " (id, account, name, standard) VALUES (?1, ?2, ?3, ?4) "                                          \
-        "ON CONFLICT(account, id) DO UPDATE SET name = excluded.name, standard = excluded.standard",       \
+        "ON CONFLICT(account, id) DO UPDATE SET name = excluded.name, standard = excluded.standard "       \
+        "WHERE (name, standard) IS NOT (excluded.name, excluded.standard)",                                \
         "DELETE FROM " tabelle " WHERE account = ?1 AND id NOT IN (SELECT value FROM json_each(?2))",      \
         "DELETE FROM " tabelle " WHERE account = ?1 AND id = ?2",                                          \
         "UPDATE " tabelle " SET rang = ?3 WHERE account = ?1 AND id = ?2", name                            \
@@ -87,6 +88,10 @@ Result<std::vector<OrdnerAnzahl>> aufgaben_je_ordner(Store& store, std::string_v
 Result<std::vector<OrdnerAnzahl>> notizen_je_ordner(Store& store, std::string_view account) {
   return store.db().all<OrdnerAnzahl>(
       "SELECT ordner, COUNT(*) FROM notizen WHERE account = ?1 GROUP BY ordner", account);
+}
+
+Result<int64_t> geschriebene_zeilen(Store& store) {
+  return store.db().one<int64_t>("SELECT total_changes()");
 }
 
 }  // namespace tamrek_store

@@ -27,4 +27,7 @@ Result<void> sammelordner_rang(Store& store, Sammlung sammlung, std::string_view
 Result<std::vector<OrdnerAnzahl>> aufgaben_je_ordner(Store& store, std::string_view account);
 Result<std::vector<OrdnerAnzahl>> notizen_je_ordner(Store& store, std::string_view account);
 
+// Counts the rows that this connection has written. What is stored as it stands there already isn't written.
+Result<int64_t> geschriebene_zeilen(Store& store);
+
 }  // namespace tamrek_store

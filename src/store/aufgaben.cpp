@@ -24,7 +24,10 @@ Result<void> aufgabe_merken(Store& store, const Task& task) {
       "VALUES (?1, ?2, ?3, ?4, ?5, ?6, COALESCE(?7, ''), ?8) ON CONFLICT(account, id) DO UPDATE SET "
       "ordner = excluded.ordner, titel = excluded.titel, faellig_ms = excluded.faellig_ms, "
       "erledigt = excluded.erledigt, quelle_nachricht = COALESCE(?7, quelle_nachricht), "
-      "extensions = excluded.extensions",
+      "extensions = excluded.extensions "
+      "WHERE (ordner, titel, faellig_ms, erledigt, quelle_nachricht, extensions) IS NOT (excluded.ordner, "
+      "excluded.titel, excluded.faellig_ms, excluded.erledigt, COALESCE(?7, quelle_nachricht), "
+      "excluded.extensions)",
       task.account, task.id, task.collection, task.title, task.due_at, task.completed, task.source_message,
       TRY(json_spalte("Erweiterungen", task.extensions)));
 }

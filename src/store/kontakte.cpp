@@ -1,6 +1,7 @@
 #include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
 
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -56,6 +57,40 @@ void read_row(Row& row, Contact& contact) {
            contact.organization, json(contact.address), json(contact.extensions));
 }
 
+namespace {
+
+struct Adresse {
+  std::string anzeige;
+  int64_t rang = 0;
+  bool operator==(const Adresse&) const = default;
+};
+using Adressen = std::map<std::string, Adresse>;  // by what they are found with
+
+// The first of those that are the same.
+Adressen adressen_von(const Contact& contact) {
+  Adressen alle;
+  for (size_t rang = 0; rang < contact.emails.size(); ++rang)
+    if (const auto schluessel = adresse_schluessel(contact.emails[rang]))
+      alle.try_emplace(*schluessel, contact.emails[rang], static_cast<int64_t>(rang));
+  return alle;
+}
+
+Result<Adressen> gemerkte_adressen(Store& store, const Contact& contact) {
+  Adressen alle;
+  TRY(store.db().each(
+      "SELECT adresse, anzeige, rang FROM kontakt_adressen WHERE account = ?1 AND kontakt = ?2",
+      [&](Row& row) {
+        std::string schluessel;
+        Adresse adresse;
+        row.read(schluessel, adresse.anzeige, adresse.rang);
+        alle.emplace(std::move(schluessel), std::move(adresse));
+      },
+      contact.account, contact.id));
+  return alle;
+}
+
+}  // namespace
+
 Result<uint64_t> kontakt_merken(Store& store, const Contact& contact) {
   if (contact.id.empty()) return std::unexpected(StoreError::datensatz("Kontakt ohne Kennung"));
   const std::string telefone = TRY(json_spalte("Telefonnummern", contact.phones));
@@ -69,19 +104,22 @@ Result<uint64_t> kontakt_merken(Store& store, const Contact& contact) {
         "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9) ON CONFLICT(account, id) DO UPDATE SET "
         "ordner = excluded.ordner, name = excluded.name, sortier_name = excluded.sortier_name, "
         "firma = excluded.firma, telefone = excluded.telefone, anschrift = excluded.anschrift, "
-        "extensions = excluded.extensions",
+        "extensions = excluded.extensions "
+        "WHERE (ordner, name, sortier_name, firma, telefone, anschrift, extensions) IS NOT (excluded.ordner, "
+        "excluded.name, excluded.sortier_name, excluded.firma, excluded.telefone, excluded.anschrift, "
+        "excluded.extensions)",
         contact.account, contact.id, contact.collection, contact.display_name, sortier_name(contact),
         contact.organization, telefone, anschrift, extensions));
+    const auto adressen = adressen_von(contact);
+    if (adressen == TRY(gemerkte_adressen(store, contact))) return adressen.size();
     TRY(store.db().run("DELETE FROM kontakt_adressen WHERE account = ?1 AND kontakt = ?2", contact.account,
                        contact.id));
-    uint64_t anzahl = 0;
-    for (size_t rang = 0; rang < contact.emails.size(); ++rang)
-      if (const auto schluessel = adresse_schluessel(contact.emails[rang]))
-        anzahl += TRY(store.db().changed(
-            "INSERT OR IGNORE INTO kontakt_adressen (account, kontakt, adresse, anzeige, rang) "
-            "VALUES (?1, ?2, ?3, ?4, ?5)",
-            contact.account, contact.id, *schluessel, contact.emails[rang], rang));
-    return anzahl;
+    for (const auto& [schluessel, adresse] : adressen)
+      TRY(
+          store.db().run("INSERT INTO kontakt_adressen (account, kontakt, adresse, anzeige, rang) VALUES "
+                         "(?1, ?2, ?3, ?4, ?5)",
+                         contact.account, contact.id, schluessel, adresse.anzeige, adresse.rang));
+    return adressen.size();
   });
 }
 

@@ -22,7 +22,9 @@ Result<void> notiz_merken(Store& store, const Note& note) {
       "INSERT INTO notizen (account, id, ordner, titel, text, html, erstellt_ms, geaendert_ms) "
       "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8) ON CONFLICT(account, id) DO UPDATE SET "
       "ordner = excluded.ordner, titel = excluded.titel, text = excluded.text, html = excluded.html, "
-      "geaendert_ms = excluded.geaendert_ms",
+      "geaendert_ms = excluded.geaendert_ms "
+      "WHERE (ordner, titel, text, html, geaendert_ms) IS NOT (excluded.ordner, excluded.titel, "
+      "excluded.text, excluded.html, excluded.geaendert_ms)",
       note.account, note.id, note.collection, note.title, note.body, note.html, note.created_at,
       note.updated_at);
 }

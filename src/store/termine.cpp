@@ -30,7 +30,11 @@ Result<void> termin_merken(Store& store, const CalendarEvent& event) {
       "ende_ms = excluded.ende_ms, ganztaegig = excluded.ganztaegig, ort = excluded.ort, "
       "organisator = excluded.organisator, teilnehmer = excluded.teilnehmer, "
       "wiederholung = excluded.wiederholung, extensions = excluded.extensions, nachricht = "
-      "excluded.nachricht",
+      "excluded.nachricht "
+      "WHERE (kalender, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, teilnehmer, wiederholung, "
+      "extensions, nachricht) IS NOT (excluded.kalender, excluded.titel, excluded.beginn_ms, "
+      "excluded.ende_ms, excluded.ganztaegig, excluded.ort, excluded.organisator, excluded.teilnehmer, "
+      "excluded.wiederholung, excluded.extensions, excluded.nachricht)",
       event.account, event.id, event.collection, event.titel, event.beginn_ms, event.ende_ms,
       event.ganztaegig, event.ort, organisator, TRY(json_spalte("Teilnehmer", event.teilnehmer)),
       event.wiederholung, TRY(json_spalte("Erweiterungen", event.extensions)), event.nachricht);

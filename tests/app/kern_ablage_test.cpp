@@ -121,6 +121,26 @@ TYPED_TEST(KernAblage, ZeigtNachDemAbgleichDieTermineDesAnbieters) {
   EXPECT_THAT(anfaenge, SizeIs(3));
 }
 
+TYPED_TEST(KernAblage, SagtObDerAbgleichEtwasGeaendertHat) {
+  const std::string kontakt = OK(this->postfach().kontakt_speichern(
+      {.name = "Bernd Huber", .adressen = {"bernd@kunde.example", "huber@kunde.example"}}));
+  const std::string aufgabe = OK(this->postfach().aufgabe_speichern({.titel = "Bericht"}, this->jetzt));
+  const std::string termin = this->termin("Besprechung");
+  OK(this->postfach().notiz_speichern({.titel = "Zugang", .text = "x"}, this->jetzt));
+  OK(this->postfach().sync_zubehoer(this->jetzt));
+  EXPECT_FALSE(OK(this->postfach().sync_zubehoer(this->jetzt)).neues);
+  for (const std::string& id : {kontakt, aufgabe, termin}) {
+    this->box.change(id, [](server::Item& item) {
+      item.subject = "Anders";
+      if (auto* dort = item.template as<server::Contact>())
+        dort->emails["EmailAddress1"] = "neu@kunde.example";
+    });
+    EXPECT_TRUE(OK(this->postfach().sync_zubehoer(this->jetzt)).neues) << id;
+    EXPECT_FALSE(OK(this->postfach().sync_zubehoer(this->jetzt)).neues) << id;
+  }
+  EXPECT_EQ(this->termine().at(0).titel, "Anders");
+}
+
 TYPED_TEST(KernAblage, WasDerAnbieterNichtMehrHatGehtAuchHier) {
   auto postfach = this->postfach();
   const std::string aufgabe = OK(postfach.aufgabe_speichern({.titel = "Weg"}, this->jetzt));

@@ -38,7 +38,8 @@ struct ZubehoerDto {
   uint64_t adressenVerworfen = 0;   // of contacts: unreadable ones and repetitions
   std::vector<base::Klage> klagen;  // one for each thing that failed
   bool kalenderDa = false;          // nothing of that was about appointments
-  FIELDS(kontakte, termine, aufgaben, notizen, adressenVerworfen, klagen, kalenderDa)
+  bool neues = false;               // something is stored otherwise than before
+  FIELDS(kontakte, termine, aufgaben, notizen, adressenVerworfen, klagen, kalenderDa, neues)
 };
 
 struct StatusDto {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "app/dto/abgleich.h"
@@ -116,10 +117,16 @@ struct Zubehoerlauf {
     const auto geholt = mit_geduld([&] { return backend.events(von, bis); });
     if (!gelungen(geholt, "Termine")) return;
     bool alle = geholt->klagen.empty();
+    // Most are as they were, and to look that up one by one takes longer.
+    std::map<std::string_view, const CalendarEvent*> bekannte;
+    if (vorher)
+      for (const CalendarEvent& termin : *vorher) bekannte.emplace(termin.id, &termin);
     std::set<std::string> jetzt;
     for (const CalendarEvent& termin : geholt->termine) {
       jetzt.insert(termin.id);
-      if (speichern(abruf, termin.id, mit("Termin", termin.titel),
+      const auto bekannter = bekannte.find(termin.id);
+      if ((bekannter != bekannte.end() && *bekannter->second == termin) ||
+          speichern(abruf, termin.id, mit("Termin", termin.titel),
                     [&] { return termin_merken(store, termin); }))
         ++ergebnis.termine;
       else
@@ -185,6 +192,7 @@ Result<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   const std::lock_guard allein(zugang_.absprache->zubehoer);
   const Capabilities kann = anbieter.capabilities();
   Zubehoerlauf lauf{anbieter, store(), konto(), *zugang_.absprache};
+  const int64_t vorher = TRY(geschriebene_zeilen(store()));
   lauf.gelungen(umzuege_beenden(), "Verschieben");
   if (kann.contacts) TRY(lauf.kontakte());
   const size_t klagen = lauf.ergebnis.klagen.size();
@@ -192,6 +200,7 @@ Result<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   lauf.ergebnis.kalenderDa = lauf.ergebnis.klagen.size() == klagen;
   if (kann.tasks) lauf.ergebnis.aufgaben = lauf.ablage<Task>();
   if (kann.notes) lauf.ergebnis.notizen = lauf.ablage<Note>();
+  lauf.ergebnis.neues = TRY(geschriebene_zeilen(store())) != vorher;
   return std::move(lauf.ergebnis);
 }
 

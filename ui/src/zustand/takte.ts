@@ -122,15 +122,19 @@ function zeigeZubehoer(
 
 /** Contacts, appointments, tasks and notes of all accounts, one after the other. */
 export async function gleicheZubehoerAb(): Promise<void> {
+  let neues = false;
   for (const { adresse } of postfaecher.lies().konten ?? []) {
     try {
-      zeigeZubehoer(adresse, await befehle.sync_zubehoer({ konto: adresse }));
+      const geholt = await befehle.sync_zubehoer({ konto: adresse });
+      zeigeZubehoer(adresse, geholt);
+      neues ||= geholt.neues;
     } catch (e) {
       // An account whose provider is not attached right now has nothing to fetch.
       if (!fehltHier(e)) meldeAbgleich("zubehoer", adresse, [klageVon(e)]);
+      neues = true; // what came before it failed
     }
   }
-  meldeAenderung();
+  if (neues) meldeAenderung();
 }
 
 function zeigeErgebnis(bericht: Abgleichsbericht): void {
