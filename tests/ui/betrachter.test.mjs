@@ -210,3 +210,17 @@ test("an attachment opens from its message and from the letter that carries it o
   await brief.getByRole("dialog").getByRole("heading", { name }).waitFor();
   await brief.close();
 });
+
+test("a file that was taken out of a forwarded message stays out when the letter goes on later", async () => {
+  const brief = await p.neuesFenster(() =>
+    seite.getByRole("button", { name: "Weiterleiten" }).first().click(),
+  );
+  await brief.getByRole("button", { name: "Aus der Liste nehmen" }).first().click();
+  await brief.locator(".qd-anlage-verworfen").waitFor();
+  await brief.getByLabel("Betreff").fill("Ohne die Preise");
+  await p.behalten("Ohne die Preise");
+  await brief.close({ runBeforeUnload: true });
+  const wieder = await p.neuesFenster(() => seite.getByRole("button", { name: "Weiterschreiben" }).click());
+  await wieder.locator(".qd-anlage").first().waitFor();
+  assert.equal(await wieder.locator(".qd-anlage-verworfen").count(), 1);
+});

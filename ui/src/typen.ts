@@ -137,6 +137,8 @@ export interface Entwurf {
   anlagen?: Anlage[];
   /** Names of files that were still on their way when the window was closed. */
   fehlend?: string[];
+  /** Attachments of the forwarded message or the continued draft that the user has taken out, by `stelle`. */
+  ohne?: string[];
   /** Paths of files on this computer that are attached as soon as the window opens. */
   dateien?: string[];
   /** The text is complete: signature and quotation are in it. */

@@ -38,7 +38,7 @@ export function Anlagen({
   onEntfernen: (anlage: Datei) => void;
   onVerzicht: (name: string) => void;
 }) {
-  const { wert, fehler, tu, verzichte } = uebernahme;
+  const { wert, fehler, tu, verwirf, verzichte } = uebernahme;
   const klagen = [
     fehler,
     wert?.klage,
@@ -55,7 +55,7 @@ export function Anlagen({
     return null;
   return (
     <section className="qd-anlagen" aria-label="Anhänge">
-      {wert?.anhaenge.map((a) => (
+      {wert?.anhaenge.map((a, i) => (
         <Anlage
           key={a.anhang}
           name={a.name}
@@ -63,11 +63,7 @@ export function Anlagen({
           zustand={ZUSTAND[a.zustand]}
           art={a.zustand}
           onZeigen={herkunft ? () => zeigeAnhang({ ...herkunft, anhang: a.anhang, name: a.name }) : undefined}
-          onEntfernen={
-            a.zustand === "verworfen"
-              ? undefined
-              : () => tu(() => befehle.weiterleitung_verwerfen({ marke: wert.marke, anhang: a.anhang }))
-          }
+          onEntfernen={a.zustand === "verworfen" ? undefined : () => verwirf(i)}
         />
       ))}
       {anlagen.map((a) => (

@@ -81,7 +81,7 @@ function Fort({ text }: { text: string }) {
 export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: BriefEigenschaften) {
   const brief = useBriefstand(token, entwurf);
   const { felder, setze, editor, kommend, merkeBald, abgegeben } = brief;
-  const uebernahme = useUebernahme(entwurf);
+  const uebernahme = useUebernahme(entwurf, (ohne) => setze({ ohne }));
   const annahme = useAnnahme(
     dateien,
     useCallback((neu) => setze((alt) => ({ anlagen: [...alt.anlagen, neu] })), [setze]),

@@ -13,23 +13,35 @@ export interface Uebernahmestand {
   sendbar: boolean;
   /** Runs one of the commands that answer the new state. */
   tu: (was: () => Promise<Uebernahme>) => Promise<void>;
+  /** The attachment in this place doesn't go along. */
+  verwirf: (stelle: number) => Promise<void>;
   /** There when nothing is known about the attachments: the message goes without them. */
   verzichte: (() => void) | null;
 }
 
-/** The attachments that the program fetches for a forwarded or continued message. */
-export function useUebernahme(e: Entwurf): Uebernahmestand {
+/** Tells an attachment also when the message was filed meanwhile, which gives it another id. */
+const stelle = ({ name }: { name: string }, i: number) => `${i} ${name}`;
+
+/**
+ * The attachments that the program fetches for a forwarded or continued message. `merke` keeps with the letter what the
+ * user has taken out: it must not come back when the letter goes on in another window.
+ */
+export function useUebernahme(e: Entwurf, merke: (ohne: string[]) => void): Uebernahmestand {
   const quelle = /weiterleiten|entwurf/.test(e.modus) ? bezug(e) : null;
   const noetig = Boolean(e.uebernahme) || quelle !== null;
   const [wert, setWert] = useState<Uebernahme | null>(null);
   const [fehler, setFehler] = useState<string | null>(null);
   const [ohne, setOhne] = useState(false);
   const lauf = useRef(0);
+  const heraus = useRef(e.ohne ?? []);
 
   const tu = useCallback(async (was: () => Promise<Uebernahme>) => {
     const meiner = ++lauf.current;
     try {
-      const neu = await was();
+      let neu = await was();
+      for (const [i, a] of neu.anhaenge.entries())
+        if (a.zustand !== "verworfen" && heraus.current.includes(stelle(a, i)))
+          neu = await befehle.weiterleitung_verwerfen({ marke: neu.marke, anhang: a.anhang });
       if (meiner !== lauf.current) return;
       setWert(neu);
       setFehler(null);
@@ -50,11 +62,20 @@ export function useUebernahme(e: Entwurf): Uebernahmestand {
     return () => clearTimeout(uhr);
   }, [wert, tu]);
 
+  const verwirf = async (i: number) => {
+    const a = wert?.anhaenge[i];
+    if (!a) return;
+    heraus.current = [...heraus.current, stelle(a, i)];
+    merke(heraus.current);
+    await tu(() => befehle.weiterleitung_verwerfen({ marke: wert.marke, anhang: a.anhang }));
+  };
+
   return {
     wert,
     fehler: ohne ? null : fehler,
     sendbar: !noetig || ohne || (wert?.sendbar ?? false),
     tu,
+    verwirf,
     verzichte: fehler && !wert && !ohne ? () => setOhne(true) : null,
   };
 }

@@ -16,6 +16,8 @@ export interface Felder {
   anlagen: readonly Anlage[];
   /** Names of files that the user attached and that never arrived. */
   fehlend: readonly string[];
+  /** What the user has taken out of the attachments that the program fetches. */
+  ohne: readonly string[];
 }
 
 export interface Briefstand {
@@ -48,6 +50,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     betreff: entwurf.betreff,
     anlagen: entwurf.anlagen ?? [],
     fehlend: entwurf.fehlend ?? [],
+    ohne: entwurf.ohne ?? [],
   }));
   const kommend = useRef<readonly string[]>([]);
   const editor = useRef<Editor>(null);
@@ -57,7 +60,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
   jetzt.current = felder;
 
   const stand = useCallback((): Entwurf => {
-    const { an, cc, bcc, anlagen, fehlend, ...rest } = jetzt.current;
+    const { an, cc, bcc, anlagen, fehlend, ohne, ...rest } = jetzt.current;
     const reihe = (e: Empfaenger) => alleEmpfaenger(e).join(", ");
     return {
       ...entwurf,
@@ -67,6 +70,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
       bcc: reihe(bcc),
       anlagen: [...anlagen],
       fehlend: [...fehlend, ...kommend.current],
+      ohne: [...ohne],
       html: editor.current ? zwischenstand(editor.current) : entwurf.html,
       beruehrt: true,
     };
