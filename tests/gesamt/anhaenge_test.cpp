@@ -82,6 +82,26 @@ struct Anhaenge : Gesamt {
   const fs::path temporaer = daten / "tmp", ordner = daten / "ordner";
 };
 
+TEST_F(Anhaenge, of_a_removed_mailbox_only_what_was_written_since_stays_on_disk) {
+  zustellen({{"Gehalt.pdf", "eins"}, {"Plan.odt", "zwei"}});
+  mit_exchange();
+  const Json mail = programm->rufen("message", Json::object({{"id", nachricht()}}));
+  std::vector<fs::path> dateien;
+  for (size_t i = 0; i < 2; ++i)
+    dateien.emplace_back(
+        programm
+            ->rufen("anhang_bereitstellen", Json::object({{"id", mail["id"]},
+                                                          {"anhang", mail["anhaenge"].at(i)["id"]},
+                                                          {"name", mail["anhaenge"].at(i)["name"]}}))
+            .text_or());
+  ASSERT_TRUE(fs::exists(dateien[0]));
+  std::ofstream(dateien[1]) << "zwei, mit meinen Notizen";
+  fs::last_write_time(dateien[1], fs::file_time_type::clock::now() + std::chrono::seconds(2));
+  programm->rufen("konto_entfernen", Json::object({{"adresse", anna}}));
+  EXPECT_TRUE(bald([&] { return !fs::exists(dateien[0].parent_path()); }));
+  EXPECT_TRUE(fs::exists(dateien[1]));
+}
+
 TEST_F(Anhaenge, a_message_is_forwarded_with_everything_or_not_at_all) {
   zustellen({{"Plan.pdf", "eins"}, {"Übersicht.pdf", std::string(5'000'000, 'x')}, {"Preise.pdf", "drei"}});
   graph.fault({.kind = Fault::Kind::substitute,

@@ -67,6 +67,9 @@ base::Result<system_clock::time_point, std::error_code> juengste_aenderung(const
   return *juengste;
 }
 
+// Names the mailbox that the compartment's attachment is from.
+constexpr const char* postfachname = ".postfach";
+
 bool ist_fach(const fs::directory_entry& eintrag) {
   std::error_code fehler;
   return anlagen::ist_marke(eintrag.path().filename().string()) && eintrag.is_directory(fehler);
@@ -162,7 +165,25 @@ Result<fs::path> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& k
   if (const auto geschrieben = base::datei_anlegen(datei, inhalt, true); !geschrieben)
     return std::unexpected("Der Anhang liess sich nicht ablegen: " + geschrieben.error() + ".");
   herkunftsmarke_setzen(datei);
+  // Comes last: whatever is newer was written by others.
+  const std::string wessen = TRY(state.postfaecher->oeffnen(konto)).konto();
+  if (!base::datei_anlegen(fach / postfachname, wessen, true))
+    leistung::fehler("Das Postfach eines Anhangs liess sich nicht vermerken.");
   return datei;
+}
+
+void anhaenge_vergessen(const std::string& konto) {
+  std::error_code fehler, egal;
+  for (fs::directory_iterator inhalt(anhangablage(), fehler); !fehler && inhalt != fs::directory_iterator();
+       inhalt.increment(fehler)) {
+    const fs::path& fach = inhalt->path();
+    if (!ist_fach(*inhalt) || base::datei_lesen(fach / postfachname).value_or("") != konto) continue;
+    const auto geholt = fs::last_write_time(fach / postfachname, egal);
+    const bool beschrieben = std::ranges::any_of(fs::directory_iterator(fach, egal), [&](const auto& datei) {
+      return datei.last_write_time(egal) > geholt;
+    });
+    if (!beschrieben) fs::remove_all(fach, egal);
+  }
 }
 
 Aufraeumbericht anhaenge_aufraeumen(const fs::path& wurzel, std::chrono::seconds grenze,

@@ -81,5 +81,8 @@ struct Aufraeumbericht {
 Aufraeumbericht anhaenge_aufraeumen(const std::filesystem::path& wurzel, std::chrono::seconds grenze,
                                     std::chrono::system_clock::time_point jetzt);
 void anhaenge_aufraeumen_starten(AppState& state);
+// What came from this mailbox goes with it, unless another program has written in it since: that exists
+// nowhere else.
+void anhaenge_vergessen(const std::string& konto);
 
 }  // namespace tamrek

@@ -16,6 +16,7 @@
 #include "mitarbeiter/vergessen.h"
 #include "shell/abgleich/abgleichstand.h"
 #include "shell/abgleich/postausgang.h"
+#include "shell/dateien/anhangdateien.h"
 #include "shell/konten/alleinrecht.h"
 #include "shell/konten/kontenstand.h"
 #include "shell/konten/waechter.h"
@@ -199,6 +200,7 @@ void entfernte_vergessen(const AppState& state, Api& kern) {
 mitarbeiter::Result<void> assistent_vergisst(AppState& state) {
   const auto konten = TRY(entfernte_konten(TRY(sperren(*state.leser, "leser"))->store()));
   if (konten.empty()) return {};
+  for (const std::string& jedes : konten) anhaenge_vergessen(jedes);
   auto speicher = TRY(mitarbeiter::Speicher::oeffnen(state.datenverzeichnis));
   for (const std::string& jedes : konten) TRY(mitarbeiter::postfach_vergessen(speicher, jedes, now_ms()));
   state.neuigkeiten->melden(Neuigkeit::mitarbeiter);
