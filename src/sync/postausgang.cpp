@@ -193,7 +193,8 @@ private:
                                           : jetzige.error());
     }
     if (auftrag.internet_id.empty()) {
-      if (!entwurf)
+      // The answer itself went out; its mark is nothing that the user could see to.
+      if (!entwurf && !std::holds_alternative<MarkAnswered>(diese))
         unauffindbar_ =
             "Diese Nachricht wurde inzwischen woanders verschoben oder gelöscht und war nicht "
             "wiederzufinden. Falls es sie noch gibt, ändere sie bitte noch einmal.";

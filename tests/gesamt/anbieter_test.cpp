@@ -490,6 +490,26 @@ TEST_P(Anbieter, a_message_that_comes_back_is_no_new_one) {
   EXPECT_THAT(gemeldete, ElementsAre("Eilig", "Danach"));
 }
 
+// Over night the phone has filed what a letter answers that was begun here.
+TEST_P(Anbieter, an_answer_from_yesterday_leaves_nothing_for_the_user_to_do) {
+  box.deliver("bernd@kunde.example", "Frage", "Passt Montag?");
+  verbinden();
+  const Json id = nachricht("Frage")["id"];
+  const server::Id ordner = box.create_folder("Projekt");
+  programm.reset();
+  {
+    const auto sperre = site.lock();
+    box.move(box.folder("inbox")->items.begin()->second, ordner);
+  }
+  starten();
+  rufen("sync_now");
+  rufen("beantwortet", {{"id", id}, {"art", "geantwortet"}});
+  EXPECT_TRUE(bald([&] {
+    rufen("postausgang_anstossen");
+    return rufen("postausgang").size() == 0;
+  }));
+}
+
 TEST_P(Anbieter, an_expired_sign_in_is_one_german_sentence_and_can_be_renewed) {
   verbinden();
   box.deliver("bernd@kunde.example", "Danach", "Text");

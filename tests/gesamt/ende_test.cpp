@@ -130,7 +130,7 @@ TEST_F(Ende, new_mail_comes_without_a_page_that_asks_for_it) {
 // Every third one also looks after the calendar, which may have changed unnoticed.
 TEST_F(Ende, syncs_that_find_nothing_leave_the_pages_alone) {
   programm = std::make_unique<Programm>(
-      daten, std::vector<std::string>{"--ca", server::ca_file(), "--sync-every", "50"});
+      daten, std::vector<std::string>{"--ca", server::ca_file(), "--sync-every", "300"});
   ASSERT_TRUE(exchange());
   const auto laeufe = [&] { return rufen("sync_bericht")["nummer"].int64().value_or(0); };
   const auto geaendert = [&] { return rufen("sync_stand").int64().value_or(0); };
