@@ -10,6 +10,7 @@
 #include <thread>
 #include <utility>
 
+#include "base/haltung.h"
 #include "base/leistung.h"
 #include "base/sperre.h"
 #include "base/systemfehler.h"
@@ -139,6 +140,24 @@ TEST_F(Leistung, RecordsLongWaitsForLocks) {
   const uint64_t vorher = tamrek::leistung::zeilen();
   for (int i = 0; i < 100; ++i) (void)sperre.lock("leser");
   EXPECT_LT(tamrek::leistung::zeilen(), vorher + 50);
+}
+
+TEST_F(Leistung, TellsWhoKeptALockThatEverybodyNeeds) {
+  tamrek::leistung::oeffnen(ordner);
+  base::Sperre<int> sperre;
+  const auto halten = [&](std::string_view wer) {
+    const tamrek::leistung::Taetigkeit taetigkeit(wer);
+    const auto griff = sperre.lock_trotzdem();
+    std::this_thread::sleep_for(tamrek::leistung::kurz_gehalten);
+  };
+  static int lauf = 0;  // of a test that is repeated: the log gets longer holds only
+  const std::string wer = "abgleich " + std::to_string(++lauf);
+  halten(wer);
+  EXPECT_EQ(tamrek::leistung::auszug(), "") << "nobody else needs it";
+  sperre.benennen("kern");
+  halten(wer);
+  EXPECT_THAT(tamrek::leistung::auszug().value(),
+              testing::MatchesRegex("[^\t]*\tgehalten\t[0-9]+\tkern: " + wer + "\n"));
 }
 
 TEST_F(Leistung, TheWatchRecordsAWindowThatStoodStill) {
