@@ -10,6 +10,7 @@
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
 #include "store/kurztexte.h"
+#include "store/loeschen.h"
 #include "store/rettung.h"
 #include "store/suche.h"
 
@@ -21,15 +22,15 @@ void volltext_aufbau_starten(AppState& state) {
   state.pool->keep("Volltextaufbau", [&state] {
     if (!pause(state, 3s)) return;
     // On a connection of its own: nobody waits for it.
-    if (auto eigener = tamrek_app::Leser::oeffnen(state.datenverzeichnis))
-      while (kurztexte_ergaenzen(eigener->store(), 100, now_ms()).value_or(false))
-        if (!pause(state, 120ms)) return;
+    auto eigener = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
+    if (!eigener) return;
+    while (kurztexte_ergaenzen(eigener->store(), 100, now_ms()).value_or(false))
+      if (!pause(state, 120ms)) return;
     auto ruhe = 120ms;
+    auto nachrichten = tamrek_store::schrittweite(200);
     for (int fehlversuche = 0; pause(state, ruhe);) {
-      auto leser = state.leser->lock();
-      if (!leser) return;
-      const auto offen = tamrek_store::volltext_aufbauen(**leser, 200);
-      leser->loslassen();
+      const auto offen = tamrek_store::volltext_aufbauen(eigener->store(), nachrichten.weite());
+      if (offen) nachrichten.geschafft(nachrichten.weite(), eigener->store().db().zuletzt_gehalten());
       if (offen && *offen == 0) return;
       fehlversuche = offen ? 0 : fehlversuche + 1;
       ruhe = offen ? 120ms : 5000ms;

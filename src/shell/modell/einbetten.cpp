@@ -51,7 +51,7 @@ tamrek_app::Result<Texte> erlaubte(tamrek_store::Store& store, uint32_t hoechste
 }
 
 Texte wartende(AppState& state, uint32_t hoechstens) {
-  auto leser = state.leser->lock();
+  auto leser = state.zweitleser->lock();  // to read them takes longer than a change of the user may wait
   if (!leser) return {};
   return erlaubte((*leser)->store(), hoechstens).value_or(Texte());
 }
