@@ -26,9 +26,10 @@ const nimmMail = async () => {
       .filter((o) => /inbox|archive/.test(o.role))
       .map((o) => o.id);
   const mails = await p.rufe("messages", { konto: gezeigt, anzahl: 200 });
-  return mails[Math.floor(Math.random() * mails.length)]?.id;
+  return einer(mails)?.id;
 };
 const zufall = () => Math.random() < 0.5;
+const einer = (liste) => liste[Math.floor(Math.random() * liste.length)];
 const worte = ["Angebot", "Wartung", "Verladebrücke", "Rechnung Lindau", "Prüf"];
 // By name: the pause between two of them, what is made ready, and what is measured.
 const proben = {
@@ -40,14 +41,14 @@ const proben = {
     null,
     () =>
       p.rufe("suche", {
-        query: worte[Math.floor(Math.random() * worte.length)],
+        query: einer(worte),
         bereich: "alles",
         konto: gezeigt,
       }),
   ],
   read: [100, nimmMail, (id) => p.rufe("gelesen", { id, konto: gezeigt, gelesen: zufall() })],
   flag: [100, nimmMail, (id) => p.rufe("markiert", { id, konto: gezeigt, markiert: zufall() })],
-  move: [100, nimmMail, (id) => p.rufe("verschieben", { id, konto: gezeigt, ziel: ziele[Number(zufall())] })],
+  move: [100, nimmMail, (id) => p.rufe("verschieben", { id, konto: gezeigt, ziel: einer(ziele) })],
   task: [200, null, () => p.rufe("aufgabe_merken", { titel: "Rückruf", erledigt: false, konto: gezeigt })],
 };
 
@@ -108,10 +109,10 @@ const posteingang = async () => (await p.rufe("folders", { konto })).find((o) =>
 const alle = async (tu) => {
   const folder = await posteingang();
   const mails = await p.rufe("messages", { konto, folder, anzahl: viele });
-  const einer = async () => {
+  const arbeiter = async () => {
     for (let mail = mails.pop(); mail; mail = mails.pop()) await tu(mail.id);
   };
-  await Promise.all([einer(), einer(), einer(), einer()]);
+  await Promise.all([arbeiter(), arbeiter(), arbeiter(), arbeiter()]);
 };
 const warte = async (bisDahin) => {
   while (!(await bisDahin())) await pause(200);
