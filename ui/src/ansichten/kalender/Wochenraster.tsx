@@ -236,6 +236,9 @@ export function Wochenraster({
           )}
         </div>
         <div ref={stunden} className="qd-woche-stunden" {...leereZeit}>
+          {STUNDEN.map((h) => (
+            <i key={h} className="qd-woche-linie" style={{ top: oben(h * 60) }} />
+          ))}
           {tage.map((tag, i) => {
             const schwebt = schwebend && !schwebend.ganztaegig && anteil(schwebend, tag);
             return (
