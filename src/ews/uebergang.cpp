@@ -6,6 +6,7 @@
 
 #include "base/http.h"
 #include "base/result.h"
+#include "base/retry_after.h"
 #include "base/sperre.h"
 #include "base/unicode.h"
 #include "core/fehler.h"
@@ -183,7 +184,8 @@ base::Result<Antwort, TransportFehler> HttpUebergang::rufen(std::string xml, std
   if (!antwort) return std::unexpected(std::move(antwort).error());
   // Only Exchange knows its time. What stands in its way may have any.
   if (antwort->ok() && !tamrek_core::ist_webseite(antwort->body)) zustand_->uhr.stellen(antwort->date());
-  return Antwort{antwort->status, std::move(antwort->body)};
+  const auto wartezeit = base::http::retry_after(*antwort);
+  return Antwort{antwort->status, std::move(antwort->body), wartezeit};
 }
 
 std::optional<int64_t> HttpUebergang::serverzeit() const {

@@ -20,6 +20,7 @@ namespace tamrek_ews {
 struct Antwort {
   int status = 0;
   std::string koerper;
+  std::optional<uint32_t> wartezeit = {};  // seconds until the server wants to be asked again
 };
 
 struct TransportFehler {

@@ -62,9 +62,10 @@ public:
 
   std::mutex abgleich;  // held by whoever syncs this mailbox and those beside it
   std::mutex versand;   // held by whoever takes the outbox to the provider
-  // What it has to know of its last run, guarded by `versand`: how long the server wants to be left alone,
-  // and the outgoing mail that got no answer, which must not keep all others waiting each time.
-  std::chrono::steady_clock::time_point ruhe_bis;
+  // What it has to know of its last run, guarded by `versand`: how long the server wants to be left alone (by
+  // laufzeit_ms()), and the outgoing mail that got no answer, which must not keep all others waiting each
+  // time.
+  int64_t ruhe_bis = 0;
   std::string ohne_antwort;
   std::mutex zubehoer;  // held by whoever fetches calendar, contacts, tasks and notes
 

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/leistung.h"
+#include "base/zeit.h"
 #include "core/entwurf.h"
 #include "core/texte.h"
 #include "store/einbettung.h"
@@ -99,7 +100,7 @@ private:
       // Without a network all mail keeps its order: this one isn't to blame.
       if (!id && !ergebnis.error->nie_angekommen() && liegt_an_der_frage(*engine_.backend, *ergebnis.error))
         engine_.absprache->ohne_antwort = auftrag.client_token;
-      engine_.absprache->ruhe_bis = std::chrono::steady_clock::now() + ergebnis.error->wartezeit();
+      engine_.absprache->ruhe_bis = tamrek::laufzeit_ms() + 1000 * ergebnis.error->wartezeit().count();
       report_.ohne_antwort = ergebnis.error;
       return {};
     }
@@ -381,10 +382,8 @@ private:
 
 Result<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
   const std::lock_guard allein(absprache->versand);
-  const auto ruhe = absprache->ruhe_bis - std::chrono::steady_clock::now();
-  if (ruhe.count() > 0)
-    return FlushReport{.ohne_antwort = Error::rate_limited(
-                           static_cast<uint64_t>(std::chrono::ceil<std::chrono::seconds>(ruhe).count()))};
+  if (const int64_t ruhe = absprache->ruhe_bis - tamrek::laufzeit_ms(); ruhe > 0)
+    return FlushReport{.ohne_antwort = Error::rate_limited(static_cast<uint64_t>(ruhe + 999) / 1000)};
   return Versand(*this, now).laufen(limit);
 }
 

@@ -120,7 +120,7 @@ TEST(Stoerungen, JedeHatIhrenFehler) {
     Error erwartet;
   } faelle[] = {
       {{.status = 401}, Error::auth("Der Server hat Benutzer oder Kennwort nicht angenommen.")},
-      {{.status = 429}, Error::rate_limited(30)},
+      {{.status = 429, .retry_after = 7}, Error::rate_limited(7)},
       {{.status = 404}, Error::server(404, "Ordner abgleichen: HTTP 404")},
       {{.status = 503}, Error::server(503, "Ordner abgleichen: HTTP 503")},
       {{.kind = Stoerung::substitute, .status = 500, .body = "<html>"},

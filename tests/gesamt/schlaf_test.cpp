@@ -7,6 +7,8 @@
 using base::Json;
 
 // The program on a computer that sleeps (see schlaf/).
+constexpr int64_t minute = 60'000, nacht = 9 * 60 * minute;
+
 struct Schlaf : Gesamt {
   const std::filesystem::path geschlafen = daten / "geschlafen";
 
@@ -16,6 +18,7 @@ struct Schlaf : Gesamt {
     starten();
     unsetenv("LD_PRELOAD");
   }
+  void schlafen() const { std::ofstream(geschlafen) << nacht / 1000; }
 };
 
 // A colleague asks in the evening for a meeting at nine, and the computer wakes up shortly before.
@@ -23,7 +26,6 @@ TEST_F(Schlaf, an_appointment_made_over_night_is_remembered_in_time) {
   ASSERT_TRUE(exchange());
   rufen("sync_now");
   rufen("sync_zubehoer");
-  constexpr int64_t minute = 60'000, nacht = 9 * 60 * minute;
   {
     server::Item termin;
     termin.subject = "Um neun";
@@ -32,6 +34,17 @@ TEST_F(Schlaf, an_appointment_made_over_night_is_remembered_in_time) {
     const auto sperre = site.lock();
     box.add(std::move(termin), box.folder("calendar")->id);
   }
-  std::ofstream(geschlafen) << nacht / 1000;
+  schlafen();
   EXPECT_TRUE(bald([&] { return rufen("erinnerungen").write().contains("Um neun"); }));
+}
+
+TEST_F(Schlaf, mail_that_a_busy_server_put_off_goes_out_after_the_night) {
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  ews.fault({.match = "CreateItem", .status = 429, .retry_after = 3600});
+  rufen("senden", {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", "Angebot"}, {"html", "x"}});
+  ASSERT_TRUE(bald([&] { return ews.count("CreateItem") > 0; }));
+  rufen("postausgang_anstossen");  // waits until the refusal has been read
+  schlafen();
+  EXPECT_TRUE(bald([&] { return !versandt().empty(); }));
 }
