@@ -85,12 +85,18 @@ std::vector<Abgleichbericht::Zubehoer> zubehoer_abgleichen(AppState& state) {
   return alle;
 }
 
+// Grows only while the computer sleeps.
+milliseconds geschlafen() {
+  return milliseconds(laufzeit_ms()) - duration_cast<milliseconds>(Uhr::now().time_since_epoch());
+}
+
 }  // namespace
 
 void abgleichtakt_starten(AppState& state, milliseconds abstand) {
   state.abgleich->zuletzt = laufzeit_ms();
   state.pool->keep("Abgleich", [&state, abstand] {
-    int64_t zubehoer_seit = laufzeit_ms();
+    auto schlaf = geschlafen();
+    bool alles = false;
     for (uint64_t lauf = 1;;) {
       // Whoever asks for a sync in between puts this one off. Waiting ends late when the computer sleeps
       // meanwhile, so it is done in pieces.
@@ -110,14 +116,16 @@ void abgleichtakt_starten(AppState& state, milliseconds abstand) {
       bool neues = !ergebnis || ergebnis->upserted || ergebnis->deleted || ergebnis->versandt;
       neues |= vorher != *state.abgleich->bild.lock_trotzdem();
       state.abgleich->zuletzt = laufzeit_ms();
-      Abgleichbericht bericht{.nummer = lauf++};
+      Abgleichbericht bericht{.nummer = lauf};
       if (ergebnis)
         bericht.ergebnis = std::move(*ergebnis);
       else
         bericht.fehler = base::Klage::von(ergebnis.error());
-      if (jetzt - zubehoer_seit >= 3 * abstand.count()) {
+      alles |= lauf++ % 3 == 0 || geschlafen() - schlaf > abstand;
+      if (alles) {
         bericht.zubehoer = zubehoer_abgleichen(state);
-        if (bericht.ergebnis) zubehoer_seit = jetzt;  // a computer that wakes up has no network yet
+        alles = !bericht.ergebnis;  // a computer that wakes up may have no network yet
+        schlaf = geschlafen();
       }
       neues |= !bericht.zubehoer.empty();
       *state.abgleich->bericht.lock_trotzdem() = std::move(bericht);
