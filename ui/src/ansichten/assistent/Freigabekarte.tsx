@@ -9,14 +9,14 @@ import { Rufangaben } from "./Rufangaben";
 import { werkzeugname } from "./werkzeuge";
 import "./Freigabekarte.css";
 
-/** True until the time is over; then the component shows itself anew. */
+/** True until the time is over; then the component shows itself anew, also when the computer has slept meanwhile. */
 function useRechtzeitig(bis: number): boolean {
   const [, setNeu] = useState(0);
   const rest = bis - Date.now();
   useEffect(() => {
     if (rest <= 0) return;
-    const uhr = setTimeout(() => setNeu((n) => n + 1), rest + 50);
-    return () => clearTimeout(uhr);
+    const uhr = setInterval(() => setNeu((n) => n + 1), Math.min(rest + 50, 10_000));
+    return () => clearInterval(uhr);
   }, [rest <= 0, bis]);
   return rest > 0;
 }
