@@ -9,6 +9,7 @@
 using base::Json;
 using server::Fault;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -184,6 +185,61 @@ TEST_F(Anhaenge, attached_files_go_out_as_they_were_attached_and_never_without_o
   EXPECT_THAT(klage("anlage_anfuegen", {{"marke", "../../ordner"}, {"daten", "AAAA"}}),
               HasSubstr("bezeichnet keinen Anhang"));
   EXPECT_TRUE(bald([&] { return site.sent().size() == 2; }));
+}
+
+// A page reads and writes the text of a letter with each pause, so it doesn't have the photographs in it.
+TEST_F(Anhaenge, photographs_in_a_quotation_go_out_as_they_came) {
+  const auto foto = [](char inhalt) { return "\xFF\xD8\xFF" + std::string(2'000'000, inhalt); };
+  {
+    const auto sperre = site.lock();
+    server::Item mail = server::letter({"bernd@kunde.example", "Bernd"}, {{anna, ""}}, "Fotos", "", 1);
+    box.set_content(mail, [&](server::Content& inhalt) {
+      for (const char c : {'a', 'b'})
+        inhalt.html += "<img width=9 src=\"data:image/jpeg;base64," + base::base64_encode(foto(c)) + "\">";
+      inhalt.html += "<img src=\"/briefbild/0123456789abcdef/9\">";  // a stranger's try
+    });
+    box.deliver(std::move(mail));
+  }
+  mit_exchange();
+  const Json wo = Json::object({{"id", nachricht()}, {"konto", anna}});
+  const auto ohne_bilder = [](const Json& html) {
+    return html.text_or().size() < 400 && html.text_or().contains("src=\"/briefbild/");
+  };
+  const Json zitat = programm->rufen("nachricht_zitieren", wo)["html"];
+  EXPECT_TRUE(ohne_bilder(zitat)) << zitat.text_or().substr(0, 400);
+  EXPECT_FALSE(zitat.text_or().contains("0123456789abcdef"));
+
+  // Nothing of it needs the message any more, nor this run of the program.
+  programm->rufen("loeschen", wo);
+  programm->abbrechen();
+  starten();
+  const auto brief = [&](const Json& html, const Json& ersetzt) {
+    return Json::object({{"an", Json::list({"cora@kunde.example"})},
+                         {"betreff", "AW: Fotos"},
+                         {"html", html},
+                         {"konto", anna},
+                         {"ersetzt", ersetzt}});
+  };
+  programm->rufen("entwurf_speichern", brief(zitat, {}));
+  ASSERT_TRUE(bald([&] { return box.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
+  EXPECT_THAT(programm->versuchen("senden", brief(zitat, {})).error().text_or(),
+              HasSubstr("Bild im Text ist nicht mehr da"))
+      << "they went with the draft";
+
+  rufen("sync_now");
+  Json entwurf;
+  const Json alle = rufen("folders", {{"konto", anna}});
+  for (size_t i = 0; i < alle.size(); ++i)
+    if (alle.at(i)["role"] == Json("drafts"))
+      entwurf = rufen("messages", {{"konto", anna}, {"folder", alle.at(i)["id"]}}).at(0)["id"];
+  const Json offen = rufen("entwurf_oeffnen", {{"id", entwurf}, {"konto", anna}});
+  EXPECT_TRUE(ohne_bilder(offen["nachricht"]["html"]));
+  programm->rufen("senden",
+                  brief(offen["nachricht"]["html"],
+                        Json::object({{"konto", anna}, {"id", entwurf}, {"stand", offen["stand"]}})));
+  ASSERT_TRUE(bald([&] { return !site.sent().empty(); }));
+  EXPECT_THAT(gesendete_dateien(), ElementsAre(EndsWith(" " + base::fnv1a_hex(foto('a'))),
+                                               EndsWith(" " + base::fnv1a_hex(foto('b')))));
 }
 
 TEST_F(Anhaenge, names_from_strangers_decide_nothing) {

@@ -192,3 +192,57 @@ test("an answer to it quotes the beginning and brings all of it along as a file"
   const teile = gesendet.mime.split(/\r?\n\r?\n/).map((t) => Buffer.from(t, "base64").toString());
   assert.ok(teile.some((t) => t.includes("<td>0</td>") && t.includes("<td>9999</td>")));
 });
+
+/** A picture of so many bytes. */
+function bmp(breite, hoehe) {
+  const bild = Buffer.alloc(54 + breite * hoehe * 3, 90);
+  bild.fill(0, 0, 54);
+  bild.write("BM");
+  for (const [stelle, wert] of [
+    [2, bild.length],
+    [10, 54],
+    [14, 40],
+    [18, breite],
+    [22, hoehe],
+    [26, 1 | (24 << 16)],
+  ])
+    bild.writeUInt32LE(wert, stelle);
+  return `data:image/bmp;base64,${bild.toString("base64")}`;
+}
+
+test("photographs are not in an answer's text but seen in it, and a copy has them in it", async () => {
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "x@boese.example",
+    name: "X",
+    subject: "Fotos",
+    html: `<p>Anbei</p><img src="${bmp(800, 700)}"><img src="${bmp(700, 800)}">`,
+  });
+  await p.rufe("sync_now");
+  await seite.locator(".qd-zeile", { hasText: "Fotos" }).click();
+  await seite.locator(".qd-lesen:not([inert]) h1", { hasText: "Fotos" }).waitFor();
+  const brief = await p.neuesFenster(() =>
+    seite.getByRole("button", { name: "Antworten", exact: true }).click(),
+  );
+  const bild = brief.locator(".qd-insel-zitat img").first();
+  await bis(() => bild.evaluate((b) => b.naturalWidth === 800), "it is seen");
+  const adresse = await bild.getAttribute("src");
+  assert.match(adresse, /^\/briefbild\//);
+
+  await bild.click();
+  await brief.evaluate(() => {
+    const alles = document.createRange();
+    alles.selectNodeContents(document.querySelector(".qd-insel-zitat blockquote"));
+    getSelection().removeAllRanges();
+    getSelection().addRange(alles);
+  });
+  await brief.keyboard.press("Control+c");
+  await brief.locator(".qd-schreibfeld-text > p").first().click();
+  await brief.keyboard.press("Control+v");
+  await brief.locator('.qd-schreibfeld-text > p img[src^="data:image/bmp"]').first().waitFor();
+
+  await brief.keyboard.press("Escape");
+  await brief.getByRole("button", { name: "Verwerfen", exact: true }).click();
+  const da = () => seite.evaluate(async (a) => (await fetch(a)).status, adresse);
+  await bis(async () => (await da()) === 404, "nobody needs it any more");
+});

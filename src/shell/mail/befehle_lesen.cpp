@@ -21,6 +21,8 @@
 #include "core/zeit.h"
 #include "core/zeitzone.h"
 #include "search/queue.h"
+#include "shell/dateien/anlagen.h"
+#include "shell/dateien/briefbilder.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
 #include "shell/rahmen/hintergrund.h"
@@ -123,6 +125,15 @@ Result<std::optional<Nachrichtansicht>> message(AppState& state, std::string id,
     });
   if (!nachricht) return std::nullopt;
   return ansicht_von(std::move(*nachricht), teil.value_or(0));
+}
+
+// The same for a letter that quotes it.
+Result<std::optional<Nachrichtansicht>> nachricht_zitieren(AppState& state, std::string id, Kontowahl konto) {
+  auto nachricht = TRY(message(state, std::move(id), std::move(konto), std::nullopt));
+  if (!nachricht || !nachricht->html) return nachricht;
+  nachricht->html = briefbilder::ablegen(anlagen::ordner(state.datenverzeichnis), *nachricht->html,
+                                         std::exchange(nachricht->bilder, {}));
+  return nachricht;
 }
 
 // ---- search
@@ -239,6 +250,7 @@ BEFEHLE(lesen) {
       befehl("message", message, "id", "konto", "teil"),
       befehl("messages", messages).nebenher().abriss("Die Liste liess sich nicht holen: "),
       befehl("messages_neu", messages_neu).nebenher().abriss("Die Liste liess sich nicht holen: "),
+      befehl("nachricht_zitieren", nachricht_zitieren, "id", "konto").nebenher(),
       befehl("suche", suche).nebenher(),  // may ask a model
   };
 }

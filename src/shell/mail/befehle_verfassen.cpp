@@ -13,8 +13,10 @@
 #include "app/uebernahme.h"
 #include "base/bytes.h"
 #include "base/unicode.h"
+#include "core/mailteile.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/dateien/anlagen.h"
+#include "shell/dateien/briefbilder.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
 #include "store/ordner.h"
@@ -64,6 +66,7 @@ std::optional<tamrek_app::Vorgaenger> vorgaenger(const Brief& brief) {
 Result<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::string& uebernahme) {
   const auto ordner = anlagen::ordner(state.datenverzeichnis);
   auto ersetzt = vorgaenger(brief);
+  brief.html = TRY(briefbilder::einsetzen(ordner, brief.html));
   NeueSendung sendung{std::move(brief.an),      std::move(brief.cc),   std::move(brief.bcc),
                       std::move(brief.betreff), std::move(brief.html), {},
                       std::move(brief.kennung), std::move(ersetzt)};
@@ -100,7 +103,8 @@ constexpr std::chrono::milliseconds fuer_neuesten_entwurf(1500);
 constexpr std::string_view entwurf_weg =
     "Dieser Entwurf liegt nicht mehr bei den Entwürfen: Er wurde woanders gesendet, verschoben oder "
     "gelöscht.";
-tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::string id, std::string konto) {
+tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::string id, std::string konto,
+                                                    std::optional<bool> ohne_text) {
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   id = TRY(heutige_kennung(leser.store(), konto, id));
   TRY(tamrek_app::noch_gueltig(leser.store(), {konto, id, ""}));
@@ -113,6 +117,13 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::string
   if (!nachricht || !liegt_bei_entwuerfen(leser, konto, nachricht->folder))
     return std::unexpected(tamrek_app::ApiError::ungueltig(std::string(entwurf_weg)));
   std::string stand = TRY(tamrek_app::heutiger_stand(leser.store(), konto, nachricht->id));
+  if (ohne_text.value_or(false)) {
+    nachricht->html.reset();
+    nachricht->body.clear();
+  } else if (nachricht->html) {
+    const auto bilder = tamrek_core::bilder_herausnehmen(*nachricht->html);
+    nachricht->html = briefbilder::ablegen(anlagen::ordner(state.datenverzeichnis), *nachricht->html, bilder);
+  }
   return Entwurfsfassung{std::move(*nachricht), std::move(stand)};
 }
 
@@ -122,6 +133,7 @@ template <auto operation, bool senden>
 Result<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
   const std::string marke(base::trim(brief.uebernahme));
   const std::vector<Anlage> mitgegeben = brief.anlagen;
+  const std::string html = brief.html;
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   // A window that is closed while it sends never hears that it went well, and its text is offered again. By
   // then its files are gone, so this comes first.
@@ -130,8 +142,9 @@ Result<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
   TRY(operation(leser, konto, std::move(sendung), now_ms()));
   state.uebernahmen->freigeben(marke);
   state.bearbeitungen->versandt(marke);
-  for (const Anlage& anlage : mitgegeben)
-    anlagen::freigeben(anlagen::ordner(state.datenverzeichnis), anlage.marke);
+  const auto ordner = anlagen::ordner(state.datenverzeichnis);
+  for (const Anlage& anlage : mitgegeben) anlagen::freigeben(ordner, anlage.marke);
+  briefbilder::freigeben(ordner, html);
   postausgang_im_hintergrund(state, senden, senden);
   return {};
 }
@@ -222,7 +235,7 @@ BEFEHLE(verfassen) {
           .nebenher()
           .abriss("Das Lesen der Datei ist abgerissen."),
       befehl("entwuerfe_vorhanden", konto_zuletzt(tamrek_app::entwuerfe_vorhanden), "folder", "konto"),
-      befehl("entwurf_oeffnen", entwurf_oeffnen, "id", "konto").nebenher(),
+      befehl("entwurf_oeffnen", entwurf_oeffnen, "id", "konto", "ohneText").nebenher(),
       befehl("entwurf_speichern", einreihen<tamrek_app::entwurf_speichern, false>, "konto").zu_ende(),
       befehl("entwurf_vermerk", konto_zuletzt(tamrek_app::entwurf_vermerk), "id", "konto"),
       befehl("entwurf_vermerken", entwurf_vermerken, "konto"),

@@ -6,6 +6,7 @@
 #include "base/result.h"
 #include "base/unicode.h"
 #include "fenster/dateien.h"
+#include "shell/dateien/briefbilder.h"
 #include "shell/rahmen/fassung.h"
 
 namespace tamrek {
@@ -74,8 +75,9 @@ void aufruf_bedienen(Verteiler& verteiler, Neuigkeiten& neuigkeiten, fenster::An
 }  // namespace
 
 void seiten_anbinden(fenster::Plattform& plattform, Verteiler& verteiler, Neuigkeiten& neuigkeiten,
-                     base::Pool& pool, const std::vector<std::string>& plugin_schemata) {
-  plattform.schema("tamrek", [&verteiler, &neuigkeiten, &pool,
+                     base::Pool& pool, const std::vector<std::string>& plugin_schemata,
+                     const std::filesystem::path& anlagen) {
+  plattform.schema("tamrek", [&verteiler, &neuigkeiten, &pool, anlagen,
                               richtlinie = fenster::inhaltsrichtlinie({plugin_schemata, {"aufruf"}})](
                                  fenster::Anfrage anfrage, const fenster::Antworter& antworten) {
     // After a crash of the page nobody else says that it has gone.
@@ -83,8 +85,9 @@ void seiten_anbinden(fenster::Plattform& plattform, Verteiler& verteiler, Neuigk
       verteiler.neue_seite(anfrage.fenster);
       neuigkeiten.vergessen(anfrage.fenster);
     }
-    pool.post([anfrage = std::move(anfrage), antworten, richtlinie] {
-      antworten(fenster::datei_antwort(anfrage, richtlinie));
+    pool.post([anfrage = std::move(anfrage), antworten, richtlinie, anlagen] {
+      antworten(briefbilder::ist_adresse(anfrage.pfad) ? briefbilder::antwort(anlagen, anfrage.pfad)
+                                                       : fenster::datei_antwort(anfrage, richtlinie));
     });
   });
 }

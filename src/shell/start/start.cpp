@@ -24,6 +24,7 @@
 #include "shell/abgleich/pflege.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/dateien/anhangdateien.h"
+#include "shell/dateien/anlagen.h"
 #include "shell/dateien/editor.h"
 #include "shell/dateien/medien.h"
 #include "shell/eintraege/angefangenes.h"
@@ -245,7 +246,8 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
   Verteiler verteiler(&state, plattform, *state.pool);
   Abschied abschied(state, verteiler);
   pluginseiten_anbinden(state);
-  seiten_anbinden(plattform, verteiler, *state.neuigkeiten, *state.pool, state.plugins->seiten().schemata());
+  seiten_anbinden(plattform, verteiler, *state.neuigkeiten, *state.pool, state.plugins->seiten().schemata(),
+                  anlagen::ordner(state.datenverzeichnis));
   aufrufe_anbinden(plattform, verteiler, *state.neuigkeiten);
   auto gelaufen = hauptfenster_oeffnen(plattform);
   if (gelaufen) {

@@ -48,7 +48,7 @@ async function bieteAn(entwurf: Entwurf, token: string): Promise<void> {
     verwirf: async () => {
       nimmZurueck(schluessel(token));
       await briefe.sichere(token, null);
-      gibFrei(entwurf.anlagen);
+      gibFrei(entwurf.anlagen, entwurf.html);
     },
   });
 }

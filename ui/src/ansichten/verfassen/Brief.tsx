@@ -114,6 +114,16 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
     return () => removeEventListener("beforeunload", geht);
   }, [marke, abgegeben]);
 
+  const { geaendert } = brief;
+  useEffect(() => {
+    // A letter that nobody has touched is forgotten with its window.
+    const geht = () => {
+      if (!geaendert() && !abgegeben()) gibFrei([], entwurf.html);
+    };
+    addEventListener("beforeunload", geht);
+    return () => removeEventListener("beforeunload", geht);
+  }, [entwurf, geaendert, abgegeben]);
+
   const haengeAn = async () => void annahme.haenge(await waehleDateien("Dateien anhängen", "Anhängen"));
   const lege = (e: DragEvent) => {
     setZieht(false);

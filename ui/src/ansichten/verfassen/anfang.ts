@@ -51,13 +51,9 @@ async function gruss(an: string, konto: string): Promise<string> {
 }
 
 async function ladeNachricht(id: string, konto: string): Promise<Nachrichtansicht> {
-  const n = await befehle.message({ id, konto });
+  const n = await befehle.nachricht_zitieren({ id, konto });
   if (!n) throw new Ablehnung("Die Nachricht liegt hier nicht mehr.");
-  // A quotation has its pictures in it.
-  const html = n.html?.replace(/"qd:(\d+)"/g, (genannt, nummer: string) =>
-    n.bilder[Number(nummer)] ? `"${n.bilder[Number(nummer)]}"` : genannt,
-  );
-  return { ...n, html: html ?? null };
+  return n;
 }
 
 async function fuehreFort(e: Entwurf, konto: string): Promise<Entwurf> {

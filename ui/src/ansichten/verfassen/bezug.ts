@@ -62,7 +62,7 @@ export async function anderswo(e: Entwurf): Promise<{ text: string; fort: boolea
   const da = vorgaenger(e);
   if (!da) return null;
   try {
-    const { stand } = await befehle.entwurf_oeffnen({ id: da.id, konto: da.konto });
+    const { stand } = await befehle.entwurf_oeffnen({ id: da.id, konto: da.konto, ohneText: true });
     if (!da.stand || !stand || stand === da.stand) return null;
     return {
       text: "Der Entwurf wurde inzwischen auch woanders geändert. Die andere Fassung steht weiter bei den Entwürfen.",

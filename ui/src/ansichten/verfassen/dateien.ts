@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { alsDatenadresse } from "../../teile/schreiben/bilder";
 import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { briefbildmarken } from "../../grund/briefbilder";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Anlage } from "../../typen";
 
@@ -68,7 +69,8 @@ export function useAnnahme(anfang: readonly string[], dazu: (anlage: Anlage) => 
   return { kommend: kommend.map(nameVon), haenge };
 }
 
-/** Nobody needs these files any more. What is missed here the program clears one day. */
-export function gibFrei(anlagen: readonly Anlage[] = []): void {
-  for (const { marke } of anlagen) void befehle.anlage_freigeben({ marke }).catch(() => undefined);
+/** Nobody needs these files any more, and the pictures in `html`. What is missed here the program clears one day. */
+export function gibFrei(anlagen: readonly Anlage[] = [], html = ""): void {
+  for (const marke of [...anlagen.map((a) => a.marke), ...briefbildmarken(html)])
+    void befehle.anlage_freigeben({ marke }).catch(() => undefined);
 }

@@ -102,7 +102,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     setze,
     editor,
     kommend,
-    geaendert: () => geaendert.current,
+    geaendert: useCallback(() => geaendert.current, []),
     merkeBald,
     stand,
     gibAb: () => void (abgegeben.current = true),

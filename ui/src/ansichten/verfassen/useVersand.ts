@@ -83,7 +83,8 @@ export function useVersand(token: string, brief: Briefstand, { marke, sendbar }:
         },
         verwirf: async () => {
           brief.gibAb();
-          gibFrei(brief.jetzt().anlagen);
+          const { anlagen, html } = brief.stand();
+          gibFrei(anlagen, html);
           if (marke) await befehle.weiterleitung_freigeben({ marke }).catch(() => undefined);
           await schliesse(token);
         },

@@ -3,6 +3,7 @@ import { Color, FontSize, TextStyle } from "@tiptap/extension-text-style";
 import { EditorContent, useEditor, type Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { useEffect, useRef, type ReactNode } from "react";
+import { GEMACH, hatBriefbilder, mitBriefbildern } from "../../grund/briefbilder";
 import { bereinigen } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
 import { fuegeBilderEin, istBild } from "./bilder";
@@ -20,7 +21,7 @@ const ERWEITERUNGEN = [
   TextStyle,
   Color,
   FontSize,
-  Image.configure({ inline: true, allowBase64: true }),
+  Image.configure({ inline: true, allowBase64: true, HTMLAttributes: GEMACH }),
   Insel,
 ];
 
@@ -59,6 +60,11 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
         return /<\/(table|blockquote)>\s*$/.test(rein) ? `${rein}<p></p>` : rein;
       },
       handlePaste: (_, e) => {
+        const html = e.clipboardData?.getData("text/html") ?? "";
+        if (hatBriefbilder(html)) {
+          void mitBriefbildern(html).then((ganz) => editor.view.pasteHTML(ganz));
+          return true;
+        }
         const dateien = [...(e.clipboardData?.files ?? [])];
         // Office programs add a picture of the text they copy; the text is worth more.
         const mitText = Boolean(e.clipboardData?.getData("text/plain").trim());

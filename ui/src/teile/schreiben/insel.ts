@@ -1,4 +1,5 @@
 import { Node, type Editor } from "@tiptap/react";
+import { mitBriefbildern, gemachBriefbilder } from "../../grund/briefbilder";
 import { bereinigen } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
 
@@ -15,7 +16,7 @@ export function uebernimmInseln(): void {
 function element(art: Inselart, html: string): HTMLElement {
   const e = document.createElement(art === "zitat" ? "blockquote" : "div");
   if (art !== "tabelle") e.setAttribute("data-qd-zitat", art === "signatur" ? art : "");
-  e.innerHTML = bereinigen(html);
+  e.innerHTML = gemachBriefbilder(bereinigen(html));
   return e;
 }
 
@@ -130,7 +131,9 @@ export const Insel = Node.create({
         const html = e.clipboardData?.getData("text/html");
         if (!html) return;
         e.preventDefault();
-        document.execCommand("insertHTML", false, bereinigen(mitInnerenStilen(html)));
+        void mitBriefbildern(html).then((ganz) =>
+          document.execCommand("insertHTML", false, bereinigen(mitInnerenStilen(ganz))),
+        );
       });
       inhalt.addEventListener("drop", (e) => e.preventDefault());
       return {
@@ -141,7 +144,7 @@ export const Insel = Node.create({
           if (neu.attrs.html !== node.attrs.html && neu.attrs.html !== inhalt.innerHTML) {
             fuelle(false);
             offene.delete(uebernimm);
-            inhalt.innerHTML = bereinigen(neu.attrs.html as string);
+            inhalt.innerHTML = gemachBriefbilder(bereinigen(neu.attrs.html as string));
           }
           node = neu;
           return true;
