@@ -503,6 +503,7 @@ TEST_P(Anbieter, an_answer_from_yesterday_leaves_nothing_for_the_user_to_do) {
   }
   starten();
   rufen("sync_now");
+  starten();  // from now on nobody knows the old id
   rufen("beantwortet", {{"id", id}, {"art", "geantwortet"}});
   EXPECT_TRUE(bald([&] {
     rufen("postausgang_anstossen");
