@@ -1,7 +1,7 @@
 // Mailboxes that others share with the user come by themselves, and go when the right to them is withdrawn.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { bis, starteProgramm } from "./programm.mjs";
+import { bis, halteAuf, starteProgramm } from "./programm.mjs";
 
 const TEAM = "vertrieb@";
 let p, seite;
@@ -59,4 +59,26 @@ test("a letter begun in a mailbox that is gone can be sent from another", async 
     const da = (await p.steuere("sent")).map((m) => m.subject);
     return da.includes("Noch offen") && da.includes("Schon zu");
   });
+});
+
+test("a note that is being written outlives its mailbox", async () => {
+  await seite.keyboard.press("Control+5");
+  await seite.locator("[data-gruppe=notizen] .qd-rahmen-liste").waitFor();
+  const weiter = await halteAuf(seite, "notiz_merken");
+  await seite.keyboard.press("Control+n");
+  await seite.getByLabel("Titel", { exact: true }).fill("Heimatlos");
+  await p.behalten("Heimatlos");
+  await p.rufe("konto_entfernen", { adresse: p.gegenstellen.address });
+  await weiter(); // is refused, and tried again by itself a minute later
+  const nochmal = seite.getByRole("button", { name: "Noch einmal versuchen" });
+  await bis(async () => {
+    if ((await p.rufe("notizen", { konto: "" })).some((n) => n.titel === "Heimatlos")) return true;
+    if (await nochmal.count())
+      await nochmal
+        .first()
+        .click({ timeout: 2000 })
+        .catch(() => undefined);
+    return false;
+  });
+  await seite.locator(".qd-rahmen-liste").getByText("Heimatlos").first().waitFor();
 });
