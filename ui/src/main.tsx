@@ -6,6 +6,7 @@ import { Dateifragen } from "./ansichten/dateiwahl/waehlen";
 import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
 import { holeFrueheres } from "./grund/angefangenes";
+import { gibBriefbilderMit } from "./grund/briefbilder";
 import { oeffneLink } from "./teile/fenster";
 import { nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
@@ -32,6 +33,7 @@ if (!wurzel) throw new Error("Wurzelelement #root fehlt");
 starteThema();
 nimmTastenAusRahmen();
 ergaenzeDruck();
+gibBriefbilderMit();
 sprichDeutsch();
 
 // The window hands over clicks on links in mail frames, which run no scripts.

@@ -114,9 +114,13 @@ bool ist_adresse(std::string_view pfad) {
 }
 
 fenster::Antwort antwort(const std::filesystem::path& ordner, std::string_view pfad) {
+  constexpr std::string_view als_text = "/text";
+  const bool text = pfad.ends_with(als_text);
+  if (text) pfad.remove_suffix(als_text.size());
   const auto bild = gemeint(pfad);
-  const auto adresse = bild ? anlagen::lesen(ordner, *bild) : std::unexpected("");
+  auto adresse = bild ? anlagen::lesen(ordner, *bild) : std::unexpected("");
   if (!adresse || !ist_bild(*adresse)) return {404, {}, ""};
+  if (text) return {200, {{"Content-Type", "text/plain"}}, std::move(*adresse)};
   const size_t art = adresse->find(':') + 1, komma = adresse->find(',');
   auto inhalt = base::base64_decode_lenient(std::string_view(*adresse).substr(komma + 1));
   if (!inhalt) return {404, {}, ""};

@@ -20,6 +20,7 @@ Result<std::string> einsetzen(const std::filesystem::path& ordner, const std::st
 void freigeben(const std::filesystem::path& ordner, const std::string& html);
 
 bool ist_adresse(std::string_view pfad);
+// The picture, or with "/text" behind its address the text that takes its place in HTML.
 fenster::Antwort antwort(const std::filesystem::path& ordner, std::string_view pfad);
 
 }  // namespace tamrek::briefbilder

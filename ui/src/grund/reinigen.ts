@@ -2,7 +2,7 @@
 // quoted mails, stored notes. The program cleans signatures by the same list.
 
 import HTML from "../../gemeinsam/html.json";
-import { briefbild } from "./briefbilder";
+import { istBriefbild } from "./briefbilder";
 import { liesFremdes } from "./fremd";
 
 const ELEMENTE = new Set(Object.values(HTML.elemente).flat());
@@ -46,7 +46,7 @@ function reinerStil(stil: string): string | null {
 }
 
 function darfAdresse(element: string, attribut: string, wert: string): boolean {
-  if (element === "img" && attribut === "src" && (DATENBILD.test(wert) || briefbild(wert))) return true;
+  if (element === "img" && attribut === "src" && (DATENBILD.test(wert) || istBriefbild(wert))) return true;
   // Browsers skip these characters when they read the scheme.
   const gelesen = wert.replace(/^[\u0000-\u0020]+|[\t\n\r]/g, "").toLowerCase();
   return ADRESSEN.test(gelesen);

@@ -3,7 +3,7 @@ import { Color, FontSize, TextStyle } from "@tiptap/extension-text-style";
 import { EditorContent, useEditor, type Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { useEffect, useRef, type ReactNode } from "react";
-import { GEMACH, hatBriefbilder, mitBriefbildern } from "../../grund/briefbilder";
+import { GEMACH, mitBriefbildern } from "../../grund/briefbilder";
 import { bereinigen } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
 import { fuegeBilderEin, istBild } from "./bilder";
@@ -55,16 +55,11 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
     editorProps: {
       attributes: { class: "qd-schreibfeld-text", "aria-label": p.name, role: "textbox", lang: "de" },
       transformPastedHTML: (html) => {
-        const rein = bereinigen(mitInnerenStilen(html));
+        const rein = bereinigen(mitInnerenStilen(mitBriefbildern(html)));
         // Behind a table there must be a line to go on in, else the cursor lands before it.
         return /<\/(table|blockquote)>\s*$/.test(rein) ? `${rein}<p></p>` : rein;
       },
       handlePaste: (_, e) => {
-        const html = e.clipboardData?.getData("text/html") ?? "";
-        if (hatBriefbilder(html)) {
-          void mitBriefbildern(html).then((ganz) => editor.view.pasteHTML(ganz));
-          return true;
-        }
         const dateien = [...(e.clipboardData?.files ?? [])];
         // Office programs add a picture of the text they copy; the text is worth more.
         const mitText = Boolean(e.clipboardData?.getData("text/plain").trim());

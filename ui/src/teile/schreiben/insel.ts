@@ -131,9 +131,7 @@ export const Insel = Node.create({
         const html = e.clipboardData?.getData("text/html");
         if (!html) return;
         e.preventDefault();
-        void mitBriefbildern(html).then((ganz) =>
-          document.execCommand("insertHTML", false, bereinigen(mitInnerenStilen(ganz))),
-        );
+        document.execCommand("insertHTML", false, bereinigen(mitInnerenStilen(mitBriefbildern(html))));
       });
       inhalt.addEventListener("drop", (e) => e.preventDefault());
       return {
