@@ -209,10 +209,12 @@ void seite_wechseln(WebKitWebView* ansicht, const std::string& seite, void (*fer
   // The page leaves two promises with the event: that it is about to be drawn, and that it is.
   std::string skript = "const e = new CustomEvent('qd-fenster', {cancelable: true, detail: {seite: ";
   base::write_json_text(skript, seite);
-  skript += "}}); if (document.dispatchEvent(e)) return false; await e.detail.";
+  skript += "}}); if (document.dispatchEvent(e)) return; await e.detail.";
   // Without a graphics card a window that comes waits for its page. So it can come while that is being drawn.
   skript += hat_grafikkarte() ? "steht" : "kommt";
-  skript += "; return true;";
+  // It tells by an exception. For a value WebKit would have to start a script engine in this process first.
+  static constexpr std::string_view bereit = "qd-bereit";
+  skript.append("; throw '").append(bereit).append("';");
   struct Wechsel {
     std::string adresse;
     void (*fertig)(WebKitWebView*);
@@ -222,9 +224,12 @@ void seite_wechseln(WebKitWebView* ansicht, const std::string& seite, void (*fer
       [](GObject* quelle, GAsyncResult* ergebnis, gpointer daten) {
         const std::unique_ptr<Wechsel> wechsel(static_cast<Wechsel*>(daten));
         auto* hier = WEBKIT_WEB_VIEW(quelle);
-        JSCValue* steht = webkit_web_view_call_async_javascript_function_finish(hier, ergebnis, nullptr);
-        if (!steht || !jsc_value_to_boolean(steht)) webkit_web_view_load_uri(hier, wechsel->adresse.c_str());
-        if (steht) g_object_unref(steht);
+        GError* ausnahme = nullptr;
+        JSCValue* wert = webkit_web_view_call_async_javascript_function_finish(hier, ergebnis, &ausnahme);
+        if (!ausnahme || !std::string_view(ausnahme->message).contains(bereit))
+          webkit_web_view_load_uri(hier, wechsel->adresse.c_str());
+        g_clear_error(&ausnahme);
+        g_clear_object(&wert);
         wechsel->fertig(hier);
       },
       new Wechsel{std::string(eigener_ursprung) + "/" + seite, fertig});
