@@ -15,8 +15,8 @@ struct MitPostfach : tamrek_app::Kern<postfach::Exchange> {
     OK(api.konto_merken(postfach::anna));
     postfach();
     state.datenverzeichnis = daten.pfad;
-    state.leser =
-        std::make_shared<base::Sperre<tamrek_app::Leser>>(OK(tamrek_app::Leser::oeffnen(daten.pfad)));
+    for (auto* leser : {&state.leser, &state.zweitleser})
+      *leser = std::make_shared<base::Sperre<tamrek_app::Leser>>(OK(tamrek_app::Leser::oeffnen(daten.pfad)));
     state.postfaecher = postfaecher;
     state.postausgang = std::make_shared<Postausgang>();
     state.konten = std::make_shared<Kontenstand>();

@@ -197,7 +197,8 @@ void entfernte_vergessen(const AppState& state, Api& kern) {
       leistung::fehler(weg.error().text());
 }
 
-mitarbeiter::Result<void> assistent_vergisst(AppState& state) {
+// What isn't in their own database: opened attachments, and what the assistant knows.
+mitarbeiter::Result<void> entfernte_spuren_tilgen(AppState& state) {
   const auto konten = TRY(entfernte_konten(TRY(sperren(*state.leser, "leser"))->store()));
   if (konten.empty()) return {};
   for (const std::string& jedes : konten) anhaenge_vergessen(jedes);
@@ -251,7 +252,7 @@ void kern_erneuern(AppState& state, Api& kern) {
 void entfernte_loeschen(AppState& state) {
   // The assistant's next request must not send what it knows of them. And once they are deleted nobody could
   // tell which there were.
-  state.pool->post("Entfernte Postfächer", [&state, vergessen = assistent_vergisst(state)] {
+  state.pool->post("Entfernte Postfächer", [&state, vergessen = entfernte_spuren_tilgen(state)] {
     const auto weg = [&]() -> Result<void> {
       if (!vergessen) return std::unexpected(vergessen.error().text());
       TRY(Api::abgemeldete_loeschen(kern_schrittweise(state)));

@@ -72,7 +72,7 @@ struct AppState {
   Geteilt<tamrek_app::Leser> leser;  // never held together with kern
   // These are the same lock as leser when no more could be opened. Lists and open messages come through the
   // first: nothing is written there, so they wait for no change that waits for others. Searches go through
-  // the second.
+  // the second, and what the background has to read at length.
   Geteilt<tamrek_app::Leser> ansicht, zweitleser;
 
   // ---- subjects
