@@ -236,12 +236,14 @@ TEST_F(Werkzeuge, change_only_the_named_fields_of_an_appointment) {
 }
 
 TEST_F(Werkzeuge, move_a_weekly_series_to_another_day) {
-  const int64_t beginn = (now_ms() / stunde + 24) * stunde;
+  constexpr int64_t tag = 24 * stunde;
+  // At noon it is the same day here as in the mailbox's time zone.
+  const int64_t beginn = (now_ms() / tag + 1) * tag + 12 * stunde;
   const Json serie = rufen("kalender.anlegen", {{"titel", "Jour fixe"},
                                                 {"beginnMs", beginn},
                                                 {"endeMs", beginn + stunde},
                                                 {"serie", "FREQ=WEEKLY;COUNT=3"}})["kennung"];
-  const int64_t danach = beginn + 24 * stunde;
+  const int64_t danach = beginn + tag;
   rufen("kalender.speichern", {{"kennung", serie}, {"beginnMs", danach}});
   constexpr const char* tage[] = {"SU", "MO", "TU", "WE", "TH", "FR", "SA"};
   EXPECT_EQ(rufen("kalender.lesen", {{"kennung", serie}})["termin"]["wiederholung"].text_or(),
