@@ -204,7 +204,7 @@ test("a new title that was being saved is there after the kill", async () => {
   await p.rufe("termin_speichern", { titel: "Vorbesprechung", ...angaben });
   await ansicht("Kalender");
   await knopf("Tag").click();
-  await knopf("Heute").click();
+  await seite.keyboard.press("h"); // today: on a weekend the coming Monday is shown
   await seite.locator("[data-termin]", { hasText: "Vorbesprechung" }).first().press("F2");
   const formular = seite.getByRole("dialog", { name: "Termin bearbeiten" });
   await formular.getByLabel("Titel").fill("Nachbesprechung");
