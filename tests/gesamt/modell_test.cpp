@@ -126,7 +126,9 @@ TEST_F(Modell, makes_each_vector_once) {
   rufen("sync_now");
   ASSERT_TRUE(bald([&] { return rueckstand() == Json(0); }));
   for (const server::LogEntry& eintrag : http.log())
-    if (eintrag.target.contains("embeddings")) EXPECT_FALSE(eintrag.body.contains("Kantine"));
+    if (eintrag.target.contains("embeddings")) {
+      EXPECT_FALSE(eintrag.body.contains("Kantine"));
+    }
   EXPECT_EQ(rufen("status")["indexedVectors"], rufen("status")["messageCount"]);
 }
 
