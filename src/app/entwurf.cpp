@@ -103,7 +103,7 @@ Result<void> noch_gueltig(Store& store, const Vorgaenger& entwurf) {
 tamrek_store::Result<void> ersetzen(Store& store, const Vorgaenger& entwurf, std::string_view marke,
                                     int64_t now) {
   // It went with its mailbox, and nobody would ever carry the job out.
-  if (!std::ranges::count(TRY(accounts(store)), entwurf.konto)) return {};
+  if (!TRY(account_da(store, entwurf.konto))) return {};
   const ItemId heute = TRY(heutige_kennung(store, entwurf.konto, entwurf.id));
   const auto zeile = TRY(message_row(store, entwurf.konto, heute));
   if (zeile && !entwurf.stand.empty() &&

@@ -37,6 +37,10 @@ Result<std::vector<AccountId>> accounts(Store& store) {
       "SELECT id FROM accounts WHERE id NOT IN (SELECT account FROM " ENTFERNTE_KONTEN ") ORDER BY id");
 }
 
+Result<bool> account_da(Store& store, std::string_view account) {
+  return std::ranges::count(TRY(accounts(store)), account) > 0;
+}
+
 Result<std::vector<AccountId>> entfernte_konten(Store& store) {
   return store.db().all<AccountId>("SELECT account FROM " ENTFERNTE_KONTEN);
 }

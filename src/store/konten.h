@@ -30,6 +30,7 @@ Result<void> set_konto_wert(Store& store, std::string_view account, std::string_
                             std::string_view value);
 
 Result<std::vector<AccountId>> accounts(Store& store);
+Result<bool> account_da(Store& store, std::string_view account);  // among those
 Result<std::vector<KontoUebersicht>> account_uebersicht(Store& store);
 // An existing account stays unchanged.
 Result<void> ensure_account(Store& store, std::string_view id, std::string_view display_name,

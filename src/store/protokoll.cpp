@@ -12,12 +12,6 @@
 namespace tamrek_store {
 namespace {
 
-bool sichern(sqlite3* db, int welche) {
-  sqlite3_file* datei = nullptr;
-  return sqlite3_file_control(db, "main", welche, &datei) != SQLITE_OK || !datei || !datei->pMethods ||
-         datei->pMethods->xSync(datei, SQLITE_SYNC_NORMAL) == SQLITE_OK;
-}
-
 // A disk serves one after the other, and whoever saves a task would wait for all that the log has gathered.
 // So it gets that in pieces: each time so much was written, this waits until it lies there.
 void in_stuecken_schreiben(sqlite3* db) {
@@ -45,7 +39,9 @@ void in_stuecken_schreiben(sqlite3* db) {
 }  // namespace
 
 bool protokoll_sichern(sqlite3* db) {
-  return sichern(db, SQLITE_FCNTL_JOURNAL_POINTER);
+  sqlite3_file* datei = nullptr;
+  return sqlite3_file_control(db, "main", SQLITE_FCNTL_JOURNAL_POINTER, &datei) != SQLITE_OK || !datei ||
+         !datei->pMethods || datei->pMethods->xSync(datei, SQLITE_SYNC_NORMAL) == SQLITE_OK;
 }
 
 std::shared_ptr<Protokoll> Protokoll::von(const std::string& datei) {

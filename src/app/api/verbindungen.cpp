@@ -105,7 +105,7 @@ Result<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, cons
                              Postfachart art, const std::string& server, const std::string& benutzer,
                              const std::string& haupt) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
-  if (std::ranges::count(TRY(accounts(store)), konto)) return {};
+  if (TRY(account_da(store, konto))) return {};
   const bool erstes = haupt == konto && !TRY(hauptkonto(store));
   TRY(store.dauerhaft([&]() -> tamrek_store::Result<void> {
     TRY(ensure_account(store, konto, konto, konto, "graph"));  // what counts is the next line

@@ -36,7 +36,7 @@ template <class M, class F>
 Result<std::string> einreihen(Store& store, std::string_view art, const std::string& account, M aenderung,
                               int64_t now, F&& setzen) {
   // A window may still show mail of a mailbox that was removed. Nobody would ever carry the job out.
-  if (!std::ranges::count(TRY(accounts(store)), account))
+  if (!TRY(account_da(store, account)))
     return std::unexpected(ApiError::ungueltig(account + " ist hier nicht mehr verbunden."));
   const std::string marke = auftragsmarke(art, now, zaehler);
   TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {

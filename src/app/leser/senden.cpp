@@ -85,7 +85,7 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
                                       int64_t now, bool senden) {
   if (account.empty())
     return std::unexpected(ApiError::ablage("Ohne verbundenes Postfach gibt es keinen Absender."));
-  if (const auto konten = TRY(accounts(store)); !std::ranges::count(konten, account))
+  if (!TRY(account_da(store, account)))
     return std::unexpected(
         ApiError::ablage("„" + account + "“ ist hier kein Postfach, von dem gesendet wird."));
   TRY(empfaenger_pruefen(sendung, senden));

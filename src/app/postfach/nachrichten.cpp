@@ -1,7 +1,4 @@
 #include "store/nachrichten.h"
-
-#include <algorithm>
-
 #include "app/anbieter.h"
 #include "app/entwurf.h"
 #include "app/konto.h"
@@ -27,7 +24,7 @@ Result<Backend*> Postfach::backend() const {
 Result<tamrek_sync::Absprache::Schreibrecht> Postfach::eingriff(std::initializer_list<std::string_view> ids) {
   auto recht = zugang_.absprache->eingriff(ids);
   // A window may still write for a mailbox that is gone. Nobody would ever see what is stored for it.
-  if (!recht || (!konto().empty() && !std::ranges::count(TRY(accounts(store())), konto())))
+  if (!recht || (!konto().empty() && !TRY(account_da(store(), konto()))))
     return std::unexpected(ApiError::ablage(konto() + " wurde inzwischen entfernt."));
   return recht;
 }

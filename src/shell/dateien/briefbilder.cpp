@@ -6,6 +6,7 @@
 #include "base/bytes.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/grenzen.h"
 #include "dokument/medien.h"
 #include "shell/dateien/anlagen.h"
 
@@ -39,16 +40,14 @@ bool ist_bild(std::string_view adresse) {
 class Bombensucher {
 public:
   bool ist_bombe(std::string_view adresse) {
-    constexpr uint64_t je_bild = 120'000'000, leere_zusammen = 40'000'000, klein = 1'000'000;
-    constexpr uint64_t leer_ab = 100;                 // pixels for each byte
-    constexpr size_t was_es_von_sich_sagt = 349'528;  // characters of base64
+    namespace grenzen = tamrek_core::grenzen;
     const size_t komma = adresse.find(',');
-    const auto bytes = base::base64_decode_lenient(adresse.substr(komma + 1, was_es_von_sich_sagt));
+    const auto bytes = base::base64_decode_lenient(adresse.substr(komma + 1, grenzen::bildanfang));
     if (!bytes) return false;
     const auto [breite, hoehe] = tamrek_dokument::bild::mass_aus_bytes(*bytes);
     const uint64_t punkte = uint64_t{breite} * hoehe;
-    if (punkte > klein && punkte > leer_ab * adresse.size()) leere_ += punkte;
-    return punkte > je_bild || leere_ > leere_zusammen;
+    if (punkte > grenzen::kleines_bild && punkte > grenzen::leer_ab * adresse.size()) leere_ += punkte;
+    return punkte > grenzen::bildpunkte || leere_ > grenzen::leere_bildpunkte;
   }
 
 private:

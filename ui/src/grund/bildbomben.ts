@@ -1,15 +1,17 @@
 // A picture of a few kilobytes can have so many pixels that painting it fills the memory, and the window stands still
 // for it. Browsers paint it all the same.
 
+import type { Grenzen } from "../../programm";
+
 /** Pixels of one picture, as in the viewer. */
-const JE_BILD = 120_000_000;
+const JE_BILD: Grenzen["bildpunkte"] = 120_000_000;
 /** Pixels of all together that have far fewer bytes than a photograph, without the small ones. */
-const LEERE_ZUSAMMEN = 40_000_000;
-const LEER_AB = 100; // pixels for each byte
-const KLEIN = 1_000_000;
+const LEERE_ZUSAMMEN: Grenzen["leereBildpunkte"] = 40_000_000;
+const LEER_AB: Grenzen["leerAb"] = 100; // pixels for each byte
+const KLEIN: Grenzen["kleinesBild"] = 1_000_000;
 
 /** So many characters of Base64 hold what a picture says about itself. */
-export const BILDANFANG = 349_528;
+export const BILDANFANG: Grenzen["bildanfang"] = 349_528;
 const MEIST_SCHON = 4000;
 
 /** The bytes behind a data address' comma, or as many as are read; one character each. */
