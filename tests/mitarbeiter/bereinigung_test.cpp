@@ -92,6 +92,8 @@ TEST_F(Bereinigung, ForgetsAnEntryInTheFilesToo) {
   EXPECT_THAT(fehler(restlos(speicher, "Vergessen")), HasSubstr("Vergessen, aber Reste"));
   EXPECT_THAT(gefunden(), bleibt());
   leser->script("COMMIT").value();
+  // What the log holds is copied into the file in the background, which may just be happening.
+  speicher.db().script("PRAGMA busy_timeout=10000").value();
   ok(spuren_tilgen(speicher));
   EXPECT_THAT(gefunden(), testing::Not(bleibt()));
   EXPECT_FALSE(ok(vergessen(speicher, id)));

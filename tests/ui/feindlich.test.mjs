@@ -237,14 +237,12 @@ test("photographs are not in an answer's text but seen in it, and a copy has the
     getSelection().addRange(alles);
   });
   // Other programs take it from the clipboard, and perhaps when the letter has gone.
-  const kopie = brief.evaluate(
-    () =>
-      new Promise((weiter) =>
-        addEventListener("copy", (e) => weiter(e.clipboardData.getData("text/html")), { once: true }),
-      ),
+  await brief.evaluate(() =>
+    addEventListener("copy", (e) => (window.kopie = e.clipboardData.getData("text/html")), { once: true }),
   );
   await brief.keyboard.press("Control+c");
-  assert.equal((await kopie).match(/src="data:image\/bmp;base64,/g).length, 2);
+  const kopie = await bis(() => brief.evaluate(() => window.kopie), "it is copied");
+  assert.equal(kopie.match(/src="data:image\/bmp;base64,/g).length, 2);
   await brief.locator(".qd-schreibfeld-text > p").first().click();
   await brief.keyboard.press("Control+v");
   await brief.locator('.qd-schreibfeld-text > p img[src^="data:image/bmp"]').first().waitFor();
