@@ -103,6 +103,32 @@ TEST_F(Anhaenge, of_a_removed_mailbox_only_what_was_written_since_stays_on_disk)
   EXPECT_TRUE(fs::exists(dateien[1]));
 }
 
+TEST_F(Anhaenge, what_was_written_into_an_opened_attachment_outlives_the_next_click_on_it) {
+  zustellen({{"Vertrag.odt", "vom Absender"}});
+  mit_exchange();
+  const Json mail = programm->rufen("message", Json::object({{"id", nachricht()}}));
+  const auto bereit = [&] {
+    return fs::path(
+        programm
+            ->rufen("anhang_bereitstellen", Json::object({{"id", mail["id"]},
+                                                          {"anhang", mail["anhaenge"].at(0)["id"]},
+                                                          {"name", "Vertrag.odt"}}))
+            .text_or());
+  };
+  const fs::path erste = bereit();
+  EXPECT_EQ(bereit(), erste);
+  std::ofstream(erste) << "mit einer Stunde Arbeit";
+  fs::last_write_time(erste, fs::file_time_type::clock::now() + std::chrono::seconds(2));
+
+  const fs::path zweite = bereit();
+  EXPECT_EQ(base::datei_lesen(erste), "mit einer Stunde Arbeit");
+  EXPECT_EQ(zweite.filename(), "Vertrag (2).odt");
+  EXPECT_EQ(base::datei_lesen(zweite), "vom Absender");
+  EXPECT_EQ(bereit(), zweite);
+  programm->rufen("konto_entfernen", Json::object({{"adresse", anna}}));
+  EXPECT_EQ(base::datei_lesen(erste), "mit einer Stunde Arbeit");
+}
+
 TEST_F(Anhaenge, a_message_is_forwarded_with_everything_or_not_at_all) {
   zustellen({{"Plan.pdf", "eins"}, {"Übersicht.pdf", std::string(5'000'000, 'x')}, {"Preise.pdf", "drei"}});
   graph.fault({.kind = Fault::Kind::substitute,

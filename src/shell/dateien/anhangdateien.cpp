@@ -70,6 +70,21 @@ base::Result<system_clock::time_point, std::error_code> juengste_aenderung(const
 // Names the mailbox that the compartment's attachment is from.
 constexpr const char* postfachname = ".postfach";
 
+// The file with this content. What another program has written under its name exists nowhere else, so it
+// stays, and the attachment as it came lies beside it: "Plan (2).odt".
+Result<fs::path> unberuehrte_datei(const fs::path& erste, const std::string& inhalt) {
+  fs::path datei = erste;
+  for (int nummer = 2;; ++nummer) {
+    if (base::datei_lesen(datei, inhalt.size()) == inhalt) return datei;
+    const auto neu = base::datei_anlegen(datei, inhalt, /*ersetzen=*/false);
+    if (!neu) return std::unexpected("Der Anhang liess sich nicht ablegen: " + neu.error() + ".");
+    if (*neu) return datei;
+    datei.replace_filename(erste.stem());
+    datei += " (" + std::to_string(nummer) + ")";
+    datei += erste.extension();
+  }
+}
+
 bool ist_fach(const fs::directory_entry& eintrag) {
   std::error_code fehler;
   return anlagen::ist_marke(eintrag.path().filename().string()) && eintrag.is_directory(fehler);
@@ -161,10 +176,9 @@ Result<fs::path> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& k
   const fs::path ablage = anhangablage(), fach = ablage / base::fnv1a_hex(nachricht + "-" + anhang);
   TRY(eigener_ordner(ablage));
   TRY(eigener_ordner(fach));
-  const fs::path datei = fach / anhang_name_saeubern(name);
-  if (const auto geschrieben = base::datei_anlegen(datei, inhalt, true); !geschrieben)
-    return std::unexpected("Der Anhang liess sich nicht ablegen: " + geschrieben.error() + ".");
+  const fs::path erste = fach / anhang_name_saeubern(name), datei = TRY(unberuehrte_datei(erste, inhalt));
   herkunftsmarke_setzen(datei);
+  if (datei != erste) return datei;
   // Comes last: whatever is newer was written by others.
   const std::string wessen = TRY(state.postfaecher->oeffnen(konto)).konto();
   if (!base::datei_anlegen(fach / postfachname, wessen, true))

@@ -68,7 +68,8 @@ private:
 
 // The folder for attachments that other programs open. Each lies in a compartment of its own below it.
 std::filesystem::path anhangablage();
-// Fetches an attachment into its compartment and answers the path, the same one each time.
+// Fetches an attachment into its compartment and answers the path: the same one each time, until another
+// program writes there.
 Result<std::filesystem::path> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& konto,
                                               const std::string& nachricht, const std::string& anhang,
                                               std::string_view name);
