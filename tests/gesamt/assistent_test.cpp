@@ -1,6 +1,7 @@
 // The assistant through the whole program, with a simulated model that walks a few roads by rule.
 #include "gesamt/gesamt.h"
 #include "server/text.h"
+#include "store/datenbank.h"
 
 using namespace std::chrono_literals;
 using base::Json;
@@ -34,6 +35,13 @@ struct GanzerAssistent : Gesamt {
       gezeigt += nachrichten.at(i)["rolle"].text_or() + ": " + nachrichten.at(i)["text"].text_or() + "\n";
     }
     return gezeigt;
+  }
+
+  // Until it has thought about what it was told, which is work on the side, too.
+  bool gelernt() {
+    const auto db = tamrek_store::Datenbank::open(daten / "TAMREK" / "mitarbeiter.db").value();
+    return bald(
+        [&] { return db->one<int64_t>("SELECT count(*) FROM arbeit WHERE status='lernt'").value() == 0; });
   }
 
   // The model takes this long for each word of the answer that `frage` asks for, and is quick for all others.
@@ -123,6 +131,7 @@ TEST_F(GanzerAssistent, answers_while_the_message_beside_it_is_still_being_asses
 
 TEST_F(GanzerAssistent, answers_before_it_goes_on_with_work_on_the_side) {
   fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
+  EXPECT_TRUE(gelernt());
   rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
   langsam(1min, [&] {
     bekommt("Rechnung 2", "Bitte begleichen.");

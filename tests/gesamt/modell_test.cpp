@@ -197,7 +197,8 @@ TEST_F(Modell, assesses_and_helps_and_books_what_it_costs) {
   EXPECT_EQ(anfragen(), bisher);
   EXPECT_EQ(rufen("assist", {{"id", rechnung}, {"erzwingen", true}})["ausAblage"], Json(false));
   const Json eingang = rufen("message", {{"id", rechnung}})["folder"];
-  EXPECT_EQ(rufen("assist_vorhanden", {{"folder", eingang}}), Json::list({rechnung}));
+  // Others may have had their turn by themselves.
+  EXPECT_THAT(rufen("assist_vorhanden", {{"folder", eingang}}).write(), HasSubstr(rechnung));
 
   // The two say du, which the assessment has found out.
   const Json antwort =
