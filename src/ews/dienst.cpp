@@ -110,7 +110,8 @@ base::Result<Ergebnis, Fehlschlag> Dienst::beurteilen(std::string_view kontext, 
   };
   if (antwort.status == 401)
     return scheitern(Error::auth("Der Server hat Benutzer oder Kennwort nicht angenommen."));
-  if (antwort.status == 429) return scheitern(Error::rate_limited(antwort.wartezeit.value_or(30)));
+  if (antwort.status == 429 || (antwort.status == 503 && antwort.wartezeit))
+    return scheitern(Error::rate_limited(antwort.wartezeit.value_or(30)));
   // A mail that is too long is refused with a page of the server's own.
   if (antwort.status != 413 &&
       (antwort.status / 100 == 3 || antwort.status == 407 || ist_webseite(antwort.koerper)))

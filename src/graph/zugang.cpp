@@ -29,6 +29,8 @@ std::string mit_internet_id(std::string_view internet_id) {
 
 Result<Json> pruefen(Antwort antwort, std::string_view kontext) {
   if (antwort.status >= 200 && antwort.status < 300) return std::move(antwort.koerper);
+  if (antwort.status == 503 && antwort.wartezeit)
+    return std::unexpected(Error::rate_limited(*antwort.wartezeit));
   std::string text = std::string(kontext) + ": " + antwort.meldung();
   switch (antwort.status) {
     case 429:
