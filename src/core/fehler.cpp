@@ -171,7 +171,7 @@ base::Grund Error::grund() const {
 bool Error::nie_angekommen() const {
   using enum base::Grund;
   return kind_ == ErrorKind::Network &&
-         (grund() == unbekannt || grund() == unverbunden || grund() == unsicher);
+         (grund() == unbekannt || grund() == unverbunden || grund() == unsicher || grund() == anmeldedienst);
 }
 
 bool Error::unbeantwortet() const {

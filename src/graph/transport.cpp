@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/grund.h"
 #include "base/result.h"
 #include "base/retry_after.h"
 #include "base/try.h"
@@ -24,6 +25,12 @@ Error fehler(const base::http::Error& error) {
 std::string kurz(std::string_view text) {
   const std::string_view anfang = base::first_chars(text, 200);
   return std::string(anfang) + (anfang.size() < text.size() ? " …" : "");
+}
+
+// The service has other statuses for what it says nothing about. With this one alone a letter would count as
+// sent that the sign-in page of a wireless network has swallowed.
+bool sagt_noch_nichts(int status) {
+  return status == 200;
 }
 
 }  // namespace
@@ -61,7 +68,12 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
     status = 0;
     if (anfrage.mit_token) {
       auto neuer = token_->token();
-      if (!neuer) return std::unexpected(Error::auth(std::move(neuer.error().text), neuer.error().grund));
+      if (!neuer) {
+        const auto& [text, grund] = neuer.error();
+        // Without a network there is no new token either. That goes by; the user has nothing to see to.
+        return std::unexpected(grund == base::Grund::anmeldedienst ? Error::network(text, grund)
+                                                                   : Error::auth(text, grund));
+      }
       if (!token.empty()) request.headers.pop_back();
       token = std::move(*neuer);
       request.headers.emplace_back("Authorization", "Bearer " + token);
@@ -76,21 +88,24 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
   if (!antwort) {
     // The service has acted once its status is here. A change whose answer breaks off after that must not be
     // tried again; what was to be read, however, is missing.
-    if (request.method != "GET" && status != 0) return Antwort{status, {}};
+    if (request.method != "GET" && status != 0 && !sagt_noch_nichts(status)) return Antwort{status, {}};
     return std::unexpected(fehler(antwort.error()));
   }
   if (antwort->ok() && !tamrek_core::ist_webseite(antwort->body)) uhr_.stellen(antwort->date());
   const std::optional<uint64_t> wartezeit = base::http::retry_after(*antwort);
-  if (anfrage.roh && antwort->ok())
-    return Antwort{
-        .status = antwort->status, .koerper = {}, .wartezeit = {}, .datei = std::move(antwort->body)};
   const auto nur_status = [&] { return Antwort{antwort->status, {}, wartezeit}; };
   const auto fremd = [&](const std::string& was) {
     return std::unexpected(Error::fremd("Statt des Dienstes antwortet jemand anderes (HTTP " +
                                         std::to_string(antwort->status) + "): " + was));
   };
   if (antwort->status / 100 == 3 || antwort->status == 407) return fremd("eine Weiterleitung oder ein Proxy");
+  if (anfrage.roh && antwort->ok()) {
+    if (tamrek_core::ist_webseite(antwort->body)) return fremd(kurz(base::valid_utf8(antwort->body)));
+    return Antwort{
+        .status = antwort->status, .koerper = {}, .wartezeit = {}, .datei = std::move(antwort->body)};
+  }
   const std::string text = base::valid_utf8(std::move(antwort->body));
+  if (base::blank(text) && sagt_noch_nichts(antwort->status)) return fremd("eine leere Seite");
   if (base::blank(text)) return nur_status();
   auto json = base::Json::parse(text);
   if (!json) {

@@ -96,6 +96,19 @@ TEST_F(Microsoft, every_file_of_a_mail_is_seen_and_opens) {
   EXPECT_THAT(namen, UnorderedElementsAre("Foto.png", "Plan.pdf", "Frühere Post.eml", "Zahlen.xlsx"));
 }
 
+// What opens the mailbox lasts for an hour. On a train there may be no new one, which is nothing that the
+// user has to see to.
+TEST_F(Microsoft, mail_goes_out_by_itself_once_the_sign_in_service_can_be_reached) {
+  identitaet->set_lifetime(30);  // too short for a second request
+  verbinden();
+  login.fault({.kind = Fault::Kind::hang_up, .match = "token", .times = -1});
+  senden("Im Zug");
+  for (int i = 0; i < 3; ++i) rufen("postausgang_anstossen");
+  EXPECT_THAT(versandt(), ElementsAre());
+  login.clear_faults();
+  EXPECT_TRUE(bald([&] { return !versandt().empty(); }));
+}
+
 TEST_F(Microsoft, mail_of_any_size_goes_out_once_whatever_happens) {
   verbinden();
   site.show_sent_after(2s);  // searches find it only then

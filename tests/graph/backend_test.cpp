@@ -28,6 +28,7 @@ TEST(Transport, JudgesAnswersAndFailures) {
   };
   const std::string body = R"({"error":{"code":"x","message":"Nein"}})";
   EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 429, .body = body}), Error::rate_limited(30));
+  EXPECT_EQ(fehler({.kind = Fault::Kind::refuse, .status = 503, .retry_after = 7}), Error::rate_limited(7));
   EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 403, .body = body}),
             Error::server(403, "/beta/me/notes: Nein"));
   EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 404}),
@@ -64,7 +65,9 @@ TEST(Transport, ARefusedTokenIsRenewedOnceAndTheRequestRepeated) {
 // Whoever reads must not take half an answer for an empty one; whoever has changed something must not repeat
 // it because the confirmation broke off.
 TEST(Transport, BrokenOffAnswersFailReadingButNotChanging) {
-  Skript dienst([](const server::Request&) { return json(R"({"value":[],"status":"disabled"})"); });
+  Skript dienst([](const server::Request& anfrage) {
+    return json(R"({"value":[],"status":"disabled"})", anfrage.method == "GET" ? 200 : 202);
+  });
   dienst.http.fault({.kind = Fault::Kind::cut, .match = "", .times = -1});
   EXPECT_EQ(dienst.backend.abwesenheit().error().kind(), ErrorKind::Network);
   EXPECT_EQ(dienst.backend.folder_empty("f").error().kind(), ErrorKind::Network);
@@ -207,6 +210,27 @@ TEST(Senden, HappensExactlyOnceWhateverGetsLost) {
   EXPECT_TRUE(senden(dienst.backend).ok);
   EXPECT_TRUE(senden(dienst.backend).ok);
   EXPECT_EQ(gesendet, 1);
+}
+
+// A wireless network that wants a sign-in first answers in the place of everybody.
+TEST(Senden, NothingIsSentUntilTheServiceItselfSaysSo) {
+  std::string seite;
+  bool angemeldet = false;
+  Skript dienst([&](const server::Request& request) {
+    if (request.method == "GET") return json(R"({"value":[]})");
+    return angemeldet ? json("", 202) : json(seite);
+  });
+  const auto senden = [&] { return dienst.backend.apply({Send{"qd-1", "From: a\r\n\r\nText"}})->front(); };
+  for (const char* jede : {"", "<html>Willkommen im Hotel</html>"})
+    for (const bool halb : {false, true}) {
+      seite = jede;
+      if (halb) dienst.http.fault({.kind = Fault::Kind::cut, .match = "sendMail"});
+      const auto ergebnis = senden();
+      EXPECT_TRUE(!ergebnis.ok && ergebnis.error->unbeantwortet()) << seite << halb;
+      dienst.http.clear_faults();
+    }
+  angemeldet = true;
+  EXPECT_TRUE(senden().ok);
 }
 
 TEST(Aufgaben, MovingTakesAlongWhatTheProgramDoesNotKnow) {
