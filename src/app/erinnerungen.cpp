@@ -80,6 +80,7 @@ base::Result<void> Speicher::quittieren(const std::string& schluessel,
   quittung.erledigt = !schlummer_minuten;
   quittung.bisMs = jetzt + int64_t{schlummer_minuten.value_or(0)} * minute;
   quittung.gemeldet = false;
+  quittung.zuletztMs = jetzt;
   return {};
 }
 
@@ -89,7 +90,12 @@ void Speicher::gemeldet(const std::string& schluessel) {
 }
 
 std::vector<Erinnerung> Speicher::faellig(const std::vector<CalendarEvent>& termine, int64_t jetzt) {
-  std::erase_if(quittungen, [&](const auto& jede) { return jede.second.zuletztMs < jetzt - 7 * tag; });
+  // What was noted while the clock was ahead says nothing about the true time: what is yet to come would stay
+  // away, and what was put off for minutes would be for hours.
+  std::erase_if(quittungen, [&](const auto& jede) {
+    const int64_t alter = jetzt - jede.second.zuletztMs;
+    return alter < -minute || alter > 7 * tag;
+  });
   std::vector<Erinnerung> faellige;
   if (minuten < 0) return faellige;
   for (const CalendarEvent& termin : termine) {

@@ -33,7 +33,7 @@ struct Quittung {
   bool erledigt = false;  // closed for good
   int64_t bisMs = 0;      // not shown before; the end of a snooze
   bool gemeldet = false;
-  int64_t zuletztMs = 0;  // when it was found due first
+  int64_t zuletztMs = 0;  // when it was found due first, or when the user last closed it
   FIELDS(erledigt, bisMs, gemeldet, zuletztMs)
 };
 

@@ -2,6 +2,7 @@
 
 #include "app/erinnerungen.h"
 #include "core/zeit.h"
+#include "core/zeitzone.h"
 
 namespace tamrek_app::erinnerungen {
 
@@ -14,9 +15,10 @@ struct Schliessen {
 };
 using Kalender = std::unique_ptr<UCalendar, Schliessen>;
 
-Kalender kalender(const std::u16string& zone, int64_t ms) {
+Kalender kalender(const std::string& name, int64_t ms) {
   UErrorCode status = U_ZERO_ERROR;
-  Kalender k(ucal_open(zone.empty() ? nullptr : zone.c_str(), -1, "", UCAL_GREGORIAN, &status));
+  const std::u16string zone(name.begin(), name.end());
+  Kalender k(ucal_open(zone.c_str(), -1, "", UCAL_GREGORIAN, &status));
   if (U_FAILURE(status)) return nullptr;
   ucal_setAttribute(k.get(), UCAL_REPEATED_WALL_TIME, UCAL_WALLTIME_FIRST);
   ucal_setMillis(k.get(), static_cast<double>(ms), &status);
@@ -50,8 +52,9 @@ int64_t mitternacht(const Kalender& k, Datum datum, int64_t sonst) {
 int64_t ortsdatum(int64_t ms, const std::string& zone) {
   constexpr int64_t grenze = 100'000'000 * tag_ms;  // what calendars can compute with
   if (ms < -grenze || ms > grenze) return ms;
-  const Kalender hier = kalender({zone.begin(), zone.end()}, ms);
-  const Kalender utc = kalender(u"Etc/UTC", ms);
+  // The calendar's own idea of where this is stays as it was at the start.
+  const Kalender hier = kalender(zone.empty() ? tamrek_core::Zeitzone("").name() : zone, ms);
+  const Kalender utc = kalender("Etc/UTC", ms);
   if (!hier || !utc) return ms;
   if (ms % tag_ms == 0) return mitternacht(hier, datum(utc), ms);
   const Datum heute = datum(hier);

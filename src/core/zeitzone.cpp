@@ -64,6 +64,10 @@ Zeitzone::Zeitzone(const std::string& name)
   zone_ = finden("Etc/UTC");
 }
 
+std::string Zeitzone::name() const {
+  return zone_ ? zone_->name() : "Etc/UTC";
+}
+
 int64_t Zeitzone::ortszeit(int64_t ms) const {
   if (!zone_) return ms;
   return ms + milliseconds(zone_->get_info(Zeitpunkt(milliseconds(ms))).offset).count();

@@ -22,6 +22,7 @@ public:
   // By IANA name, or the computer's own for "". One that Windows has no name for becomes UTC.
   explicit Zeitzone(const std::string& name);
 
+  std::string name() const;  // the IANA name
   const std::string& windows_name() const { return windows_; }
   Datum datum(int64_t ms) const;
   std::string wanduhr(int64_t ms) const;  // "YYYY-MM-DDTHH:MM:SS", what clocks show there

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ctime>
 
 #include "store/datenbank.h"
 
@@ -72,6 +73,7 @@ Result<Einblick> Einblick::oeffnen(const std::filesystem::path& datenverzeichnis
 
 Result<std::optional<std::string>> Einblick::titel(Eintragsart art, std::string_view konto,
                                                    std::string_view kennung) {
+  ::tzset();  // people travel with the program open
   return db_->first<std::string>(titel_sql.at(static_cast<size_t>(art)), konto, kennung);
 }
 

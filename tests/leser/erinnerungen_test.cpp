@@ -69,6 +69,25 @@ TEST(Faelligkeit, QuittungenVerfallenNachSiebenTagen) {
   EXPECT_THAT(speicher.quittungen, ElementsAre(testing::Key("jung")));
 }
 
+// A computer may wake up with a clock that is hours ahead, until the network tells it the time.
+TEST(Faelligkeit, WasBeiFalscherUhrGeschahZaehltNicht) {
+  constexpr int64_t falsch = jetzt, richtig = jetzt - 180 * minute;
+  const auto treffen = termin(jetzt - 240 * minute, jetzt + tag);
+  const std::string schluessel = Speicher{.minuten = 15}.faellig({treffen}, falsch).at(0).schluessel;
+  for (const std::optional<uint32_t> schlummer : {std::optional<uint32_t>(5), std::optional<uint32_t>()}) {
+    Speicher speicher{.minuten = 15};
+    speicher.faellig({treffen}, falsch);
+    speicher.gemeldet(schluessel);
+    EXPECT_TRUE(speicher.faellig({treffen}, falsch - 1000).at(0).gemeldet)
+        << "clocks are put right all the time";
+    ok(speicher.quittieren(schluessel, schlummer, falsch));
+    EXPECT_THAT(speicher.faellig({treffen}, falsch - 1000), IsEmpty());
+    const auto danach = speicher.faellig({treffen}, richtig);
+    ASSERT_EQ(danach.size(), 1u);
+    EXPECT_FALSE(danach[0].gemeldet);
+  }
+}
+
 TEST(Ortsdatum, GanztaegigeTermineBeginnenUmMitternacht) {
   const int64_t tag_utc = 1'750'032'000'000;  // 2025-06-16 00:00 UTC
   ASSERT_EQ(tag_utc % tag, 0);
@@ -82,6 +101,15 @@ TEST(Ortsdatum, GanztaegigeTermineBeginnenUmMitternacht) {
   const int64_t zweimal_null_uhr = 1'730'592'000'000;  // 2024-11-03: clocks went from 01:00 to 00:00
   EXPECT_EQ(ortsdatum(zweimal_null_uhr, "America/Havana"), zweimal_null_uhr + 240 * minute);
   EXPECT_EQ(ortsdatum(INT64_MAX, "Europe/Berlin"), INT64_MAX);
+
+  // People travel with the program open.
+  const char* zone = std::getenv("TZ");
+  const std::optional<std::string> vorher = zone ? std::optional<std::string>(zone) : std::nullopt;
+  setenv("TZ", "Europe/Berlin", 1);
+  EXPECT_EQ(ortsdatum(tag_utc), tag_utc - 120 * minute);
+  setenv("TZ", "America/New_York", 1);
+  EXPECT_EQ(ortsdatum(tag_utc), tag_utc + 240 * minute);
+  vorher ? setenv("TZ", vorher->c_str(), 1) : unsetenv("TZ");
 }
 
 TEST_F(Erinnerungen, EinmalGemeldetSchlummertUndWirdGeschlossen) {

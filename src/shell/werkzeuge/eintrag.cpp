@@ -69,6 +69,7 @@ string ohne_umbruch(const std::optional<string>& text) {
 string termintitel(const tamrek_app::TerminDto& termin) {
   const std::time_t beginn = termin.beginnMs / 1000;
   std::tm zeit{};
+  ::tzset();  // people travel with the program open
   (termin.ganztaegig ? gmtime_r : localtime_r)(&beginn, &zeit);
   char text[32];
   const size_t laenge =
