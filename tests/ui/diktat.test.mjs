@@ -4,7 +4,7 @@ import { execFileSync } from "node:child_process";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 const wurzel = new URL("../..", import.meta.url).pathname;
 const BIN = process.env.BIN ?? join(wurzel, "build/bin");
@@ -118,4 +118,60 @@ test("a letter is dictated while its subject is typed", async () => {
   await text.getByText(/^Hallo Anna, \S/).waitFor();
   await fenster.keyboard.type("bahn");
   assert.equal(await fenster.getByLabel("Betreff").inputValue(), "Kranbahn");
+});
+
+/** Speaks, and says what is heard once the returned function is called. */
+async function sprich(fenster, gehoert) {
+  let antworte;
+  await fenster.route("**/diktat_hier*", (ruf) => (antworte = () => ruf.fulfill({ json: gehoert })));
+  await knopf("Diktieren", fenster).click();
+  await knopf("Diktat beenden", fenster).click();
+  await bis(() => antworte, "the recording arrives");
+  return async () => {
+    await antworte();
+    await knopf("Diktieren", fenster).and(fenster.locator(":enabled")).waitFor();
+    await fenster.unroute("**/diktat_hier*");
+  };
+}
+
+test("the words come to where the cursor stood, and who types elsewhere goes on there", async () => {
+  await eingabe().fill("Bitte Angebot");
+  for (let i = 0; i < 8; i++) await eingabe().press("ArrowLeft");
+  const imChat = await sprich(seite, "das große");
+  await eingabe().press("Control+End");
+  await eingabe().pressSequentially(" an Kr");
+  await imChat();
+  await eingabe().pressSequentially("aus");
+  assert.equal(await eingabe().inputValue(), "Bitte das große Angebot an Kraus");
+
+  const fenster = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  const text = fenster.getByLabel("Text der Nachricht");
+  await text.click();
+  await fenster.keyboard.type("Hallo Anna,");
+  const imBrief = await sprich(fenster, "danke für den Plan.");
+  await fenster.keyboard.press("Enter");
+  await fenster.keyboard.type("Mit freundli");
+  await imBrief();
+  await fenster.keyboard.type("chen");
+  assert.deepEqual(await text.locator("p").allInnerTexts(), [
+    "Hallo Anna, danke für den Plan.",
+    "Mit freundlichen",
+  ]);
+});
+
+test("no letter goes without the words that are still being written", async () => {
+  const fenster = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await fenster.getByLabel("An", { exact: true }).fill("cora@kunde.example");
+  await fenster.getByLabel("Betreff").fill("Kran");
+  await fenster.getByLabel("Text der Nachricht").click();
+  const fertig = await sprich(fenster, "Der Kran kommt am Montag.");
+  await fenster.keyboard.press("Control+Enter");
+  await fenster.getByText("Dein Diktat steht noch nicht im Text.").waitFor();
+  await fertig();
+  await fenster.keyboard.press("Control+Enter");
+  const briefe = await bis(async () => {
+    const gesendet = await p.steuere("sent");
+    return gesendet.length && JSON.stringify(gesendet);
+  });
+  assert.match(briefe, /Der Kran kommt am Montag/);
 });

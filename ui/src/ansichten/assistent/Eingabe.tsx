@@ -74,16 +74,25 @@ export function Eingabe() {
         Dieses Gespräch ist archiviert.
       </Leiste>
     );
-  const fuegeEin = (gesagtes: string) => {
-    const bisher = entwuerfe.lies()[gespraech] ?? "";
-    // The user may have gone on to another conversation.
-    const f = chat.lies().gespraech === gespraech ? feld.current : null;
-    const stelle = f?.selectionEnd ?? bisher.length;
-    const neu = eingepasst(bisher.slice(0, stelle), gesagtes, bisher.slice(stelle));
-    flushSync(() => schreibe(gespraech, bisher.slice(0, stelle) + neu + bisher.slice(stelle)));
-    f?.setSelectionRange(stelle + neu.length, stelle + neu.length);
-    // A press by key took the focus away, and the button lost it while it was disabled.
-    if (document.activeElement === document.body) f?.focus();
+  /** Remembers where the cursor stands, and writes there later, whatever is typed until then. */
+  const merkeStelle = () => {
+    const damals = entwuerfe.lies()[gespraech] ?? "";
+    const cursor = feld.current?.selectionEnd ?? damals.length;
+    return (gesagtes: string) => {
+      const bisher = entwuerfe.lies()[gespraech] ?? "";
+      const dahinter = bisher.length - (damals.length - cursor);
+      const stelle = bisher.startsWith(damals.slice(0, cursor)) ? cursor : Math.max(0, dahinter);
+      const neu = eingepasst(bisher.slice(0, stelle), gesagtes, bisher.slice(stelle));
+      // The user may have gone on to another conversation.
+      const f = chat.lies().gespraech === gespraech ? feld.current : null;
+      const wahl = f && [f.selectionStart, f.selectionEnd];
+      flushSync(() => schreibe(gespraech, bisher.slice(0, stelle) + neu + bisher.slice(stelle)));
+      if (!f || !wahl) return;
+      const [von, bis] = wahl.map((ort) => (ort < stelle ? ort : ort + neu.length));
+      f.setSelectionRange(von!, bis!);
+      // A press by key took the focus away, and the button lost it while it was disabled.
+      if (document.activeElement === document.body) f.focus();
+    };
   };
   const ohneModell = stand !== null && stand.modell === null;
   const lang = zuLang(text);
@@ -126,7 +135,7 @@ export function Eingabe() {
             }}
           />
         </div>
-        {!ohneModell && <Diktat onText={fuegeEin} />}
+        {!ohneModell && <Diktat merkeStelle={merkeStelle} />}
         {arbeitet && <Symbolknopf symbol="stop" gefuellt titel="Stopp" onClick={stoppe} />}
         <Symbolknopf
           symbol="paper-plane-right"

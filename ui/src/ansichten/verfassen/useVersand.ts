@@ -1,6 +1,8 @@
 import { useRef, useState } from "react";
 import { befehle } from "../../befehle";
+import { wirdDiktiert } from "../../teile/diktat/Diktat";
 import { verlasseFormular } from "../../teile/formularende";
+import { melde } from "../../teile/Meldungen";
 import type { Briefstand } from "./useBriefstand";
 import { gibFrei } from "./dateien";
 import { alleEmpfaenger } from "./Empfaengerfeld";
@@ -50,6 +52,8 @@ export function useVersand(token: string, brief: Briefstand, { marke, sendbar }:
   const uebergib = async (weg: Versandweg) => {
     if (lage.fort) return;
     if (!sendbar) return setLage({ ...lage, fehler: UNVOLLSTAENDIG });
+    if (wirdDiktiert())
+      return void melde("Dein Diktat steht noch nicht im Text. Warte kurz oder brich es ab.");
     const { an, cc, bcc, betreff } = brief.jetzt();
     if (weg === "senden" && !betreff.trim() && !(await frageNachBetreff())) return;
     setLage({ laeuft: weg, fort: null, fehler: null });

@@ -47,17 +47,27 @@ interface Lauf {
   ende?: () => void;
 }
 
+let laufende = 0;
+
+/** What is being said belongs to the text in this window, and is not there yet. */
+export const wirdDiktiert = () => laufende > 0;
+
 /**
- * The microphone beside a text field; there is none without a speech model. `onText` is the one of the moment
- * when the user began to speak.
+ * The microphone beside a text field; there is none without a speech model. `merkeStelle` is asked when the user has
+ * spoken, and answers what writes the words there: he types on while they come.
  */
-export function Diktat({ onText }: { onText: (text: string) => void }) {
+export function Diktat({ merkeStelle }: { merkeStelle: () => (text: string) => void }) {
   const da = useSpeicher(hatDiktat);
   const [stand, setStand] = useState<"still" | "hoert" | "schreibt">("still");
   const [bisher, setBisher] = useState("");
   const lauf = useRef<Lauf | null>(null);
   const pegel = useRef<HTMLSpanElement>(null);
   useEffect(pruefeDiktat, []);
+  useEffect(() => {
+    if (stand === "still") return;
+    laufende++;
+    return () => void laufende--;
+  }, [stand === "still"]);
 
   const brichAb = () => {
     const alter = lauf.current;
@@ -75,11 +85,12 @@ export function Diktat({ onText }: { onText: (text: string) => void }) {
     meiner.ende?.();
     const draht = leitung((text) => meiner === lauf.current && setBisher(text));
     meiner.ende = draht.lege;
+    const fuegeEin = merkeStelle();
     setBisher("");
     setStand("schreibt");
     const text = await draht.befehle.diktat_hier({ aufnahme: aufnahme.beende() });
     if (meiner !== lauf.current) return;
-    if (text) onText(text);
+    if (text) fuegeEin(text);
     else melde("Es war nichts zu verstehen.");
     brichAb();
   };

@@ -1,4 +1,4 @@
-import { useEditorState, type Editor } from "@tiptap/react";
+import { useEditorState, type Editor, type EditorEvents } from "@tiptap/react";
 import { useCallback, useEffect, useRef, useState, type ReactNode } from "react";
 import { Dialog } from "../Dialog";
 import { Diktat, eingepasst } from "../diktat/Diktat";
@@ -36,18 +36,48 @@ function inInsel(): boolean {
   return Boolean(document.activeElement?.closest(".qd-insel"));
 }
 
-/** Puts dictated text at the cursor; a selection stays. */
-function fuegeDiktatEin(editor: Editor, text: string): void {
-  if (inInsel()) {
-    getSelection()?.collapseToEnd();
-    document.execCommand("insertText", false, eingepasst("", text, ""));
-    return;
-  }
-  const { doc, selection } = editor.state;
-  const { $to, to } = selection;
-  const davor = doc.textBetween($to.start(), to, "", "\n");
-  const danach = doc.textBetween(to, $to.end(), "", "\n");
-  editor.commands.insertContentAt(to, { type: "text", text: eingepasst(davor, text, danach) });
+/**
+ * Remembers where the cursor stands, behind a selection, and writes there later. Who types elsewhere by then keeps
+ * his own cursor.
+ */
+function merkeStelle(editor: Editor): (text: string) => void {
+  if (inInsel()) return merkeInselstelle(editor);
+  let stelle = editor.state.selection.to;
+  const folge = ({ transaction }: EditorEvents["transaction"]) =>
+    void (stelle = transaction.mapping.map(stelle, -1));
+  editor.on("transaction", folge);
+  return (text) => {
+    editor.off("transaction", folge);
+    const { doc, selection } = editor.state;
+    // Where another text has taken the place of all, no line may be left there.
+    if (!doc.resolve(stelle).parent.isTextblock) stelle = selection.to;
+    const ort = doc.resolve(stelle);
+    const davor = doc.textBetween(ort.start(), stelle, "", "\n");
+    const danach = doc.textBetween(stelle, ort.end(), "", "\n");
+    editor.commands.insertContentAt(
+      stelle,
+      { type: "text", text: eingepasst(davor, text, danach) },
+      { updateSelection: selection.to === stelle },
+    );
+  };
+}
+
+/** The same in a quotation or signature, where the browser edits. */
+function merkeInselstelle(editor: Editor): (text: string) => void {
+  const stelle = getSelection()!.getRangeAt(0).cloneRange();
+  stelle.collapse(false);
+  return (text) => {
+    const wahl = getSelection()!;
+    const jetzt = inInsel() && wahl.rangeCount ? wahl.getRangeAt(0) : null;
+    if (jetzt?.endContainer === stelle.endContainer && jetzt.endOffset === stelle.endOffset) {
+      wahl.collapseToEnd();
+      document.execCommand("insertText", false, eingepasst("", text, ""));
+    } else if (stelle.startContainer.isConnected) {
+      const wort = document.createTextNode(eingepasst("", text, ""));
+      stelle.insertNode(wort);
+      wort.dispatchEvent(new Event("input", { bubbles: true }));
+    } else merkeStelle(editor)(text); // its place went with the former signature
+  };
 }
 
 export function Werkzeuge({ editor, children }: { editor: Editor; children?: ReactNode }) {
@@ -177,7 +207,7 @@ export function Werkzeuge({ editor, children }: { editor: Editor; children?: Rea
         }}
       />
       <span className="qd-werkzeuge-rechts">
-        <Diktat onText={(gesagtes) => fuegeDiktatEin(editor, gesagtes)} />
+        <Diktat merkeStelle={() => merkeStelle(editor)} />
         {children}
       </span>
       {verweis !== null && (
