@@ -197,6 +197,30 @@ TEST_F(Anbindungen, keys_are_in_the_keychain_only) {
   EXPECT_EQ(schluessel_lesen(ort, "crm").value(), std::nullopt);
 }
 
+TEST_F(Anbindungen, a_key_goes_only_to_the_service_that_it_was_entered_for) {
+  eingerichtet(crm(), customers_key);
+  Verbindung neue = crm();
+  neue.basisUrl = kunden.url() + "/api/v2";
+  EXPECT_EQ(klage(speichern(ort, neue, {})), "") << "still the same service";
+
+  neue.basisUrl = dokumente.url() + "/api";
+  EXPECT_THAT(klage(speichern(ort, neue, {})), HasSubstr("Zugangsschlüssel für die neue Adresse"));
+  EXPECT_EQ(Konfiguration::laden(ort)->verbindungen[0].basisUrl, kunden.url() + "/api/v2");
+  EXPECT_EQ(klage(speichern(ort, neue, {.neu = "anderer"})), "");
+
+  // Where none is sent, none waits for a later change.
+  neue = crm();
+  neue.schluesselHeader = "";
+  EXPECT_EQ(klage(speichern(ort, neue, {})), "");
+  EXPECT_EQ(schluessel_lesen(ort, "crm").value(), std::nullopt);
+
+  // The keychain would not let go of it when its connection was removed, and the new one has the same name.
+  ASSERT_EQ(klage(entfernen(ort, "crm")), "");
+  ASSERT_EQ(klage(schluessel_setzen(ort, "crm", "alt")), "");
+  EXPECT_EQ(klage(speichern(ort, crm(), {})), "");
+  EXPECT_EQ(schluessel_lesen(ort, "crm").value(), std::nullopt);
+}
+
 TEST_F(Anbindungen, a_probe_calls_what_reads_while_the_connection_is_on) {
   Verbindung verbindung = crm();
   for (Werkzeug& jedes : verbindung.werkzeuge) jedes.aktiv = false;

@@ -44,6 +44,24 @@ base::Result<Verbindung> gespeicherte(const Ort& ort, std::string_view kennung) 
   return std::unexpected("Bitte die Verbindung zuerst speichern.");
 }
 
+std::string dienst(const Verbindung& verbindung) {
+  const auto url = base::http::parse_url(verbindung.basisUrl);
+  return url ? url->origin() : "";
+}
+
+// A key is sent only to the service that it was entered for. Answers whether the stored one has to go,
+// because nobody would use it any more.
+base::Result<bool> schluessel_hinfaellig(const Ort& ort, const Verbindung* bisher, const Verbindung& neu) {
+  if (bisher && (bisher->basisUrl.empty() || dienst(*bisher) == dienst(neu))) return false;
+  const auto hinterlegt = schluessel_lesen(ort, neu.kennung);
+  if (!hinterlegt && !neu.schluesselHeader.empty()) return std::unexpected(hinterlegt.error());
+  if (!hinterlegt || !*hinterlegt) return false;
+  if (!bisher || neu.schluesselHeader.empty()) return true;
+  return std::unexpected(
+      "Bitte den Zugangsschlüssel für die neue Adresse eingeben. Der hinterlegte gilt nur für " +
+      dienst(*bisher) + ".");
+}
+
 }  // namespace
 
 base::Result<Json> katalog(const Ort& ort) {
@@ -96,11 +114,13 @@ base::Result<Json> uebersicht(const Ort& ort) {
   return Json::object({{"verbindungen", std::move(liste)}});
 }
 
-base::Result<void> speichern(const Ort& ort, Verbindung verbindung, const Schluesselwechsel& schluessel) {
+base::Result<void> speichern(const Ort& ort, Verbindung verbindung, Schluesselwechsel schluessel) {
   const std::lock_guard sperre(beides);
   TRY(verbindung.pruefen());
   Konfiguration alle = TRY(Konfiguration::laden(ort));
   Verbindung* platz = alle.verbindung(verbindung.kennung);
+  if (!schluessel.neu && !schluessel.loeschen)
+    schluessel.loeschen = TRY(schluessel_hinfaellig(ort, platz, verbindung));
   if (platz) {
     verbindung.revision = platz->revision + (platz->revision < std::numeric_limits<uint64_t>::max());
   } else {
@@ -121,11 +141,13 @@ base::Result<void> speichern(const Ort& ort, Verbindung verbindung, const Schlue
 base::Result<void> entfernen(const Ort& ort, std::string_view verbindung) {
   const std::lock_guard sperre(beides);
   Konfiguration alle = TRY(Konfiguration::laden(ort));
-  const auto entfernt =
-      std::erase_if(alle.verbindungen, [&](const Verbindung& jede) { return jede.kennung == verbindung; });
-  TRY(alle.speichern(ort));
-  if (entfernt == 0) return {};
-  return schluessel_setzen(ort, std::string(verbindung), std::nullopt);
+  const Verbindung* da = alle.verbindung(verbindung);
+  if (!da) return {};
+  // The key first: once the connection is gone, nobody could try again.
+  if (auto weg = schluessel_setzen(ort, da->kennung, std::nullopt); !weg && !da->schluesselHeader.empty())
+    return weg;
+  std::erase_if(alle.verbindungen, [&](const Verbindung& jede) { return jede.kennung == verbindung; });
+  return alle.speichern(ort);
 }
 
 base::Result<std::vector<Werkzeug>> entdecken(const Ort& ort, std::string_view verbindung) {

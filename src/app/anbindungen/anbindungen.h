@@ -28,7 +28,8 @@ struct Schluesselwechsel {
   std::optional<std::string> neu;
   bool loeschen = false;  // also when there is a new one
 };
-base::Result<void> speichern(const Ort& ort, Verbindung verbindung, const Schluesselwechsel& schluessel);
+// With another service's address it needs a new key, or none: the old one is never sent there.
+base::Result<void> speichern(const Ort& ort, Verbindung verbindung, Schluesselwechsel schluessel);
 base::Result<void> entfernen(const Ort& ort, std::string_view verbindung);
 base::Result<std::vector<Werkzeug>> entdecken(const Ort& ort, std::string_view verbindung);
 // Calls a reading tool, also one that is switched off; its connection has to be on.
