@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstdio>
 #include <mutex>
@@ -56,7 +57,14 @@ base::Result<void> write_all(const Descriptor& file, std::string_view content) {
   return {};
 }
 
+// In pieces: a disk serves one after the other, and whoever saves a word meanwhile would wait for all of a
+// large file.
 base::Result<void> write_and_sync(const Descriptor& file, std::string_view content) {
+  constexpr size_t piece = 1 << 20;
+  for (; content.size() > piece; content.remove_prefix(piece)) {
+    TRY(write_all(file, content.substr(0, piece)));
+    if (::fdatasync(file.get()) != 0) return system_error();
+  }
   TRY(write_all(file, content));
   if (::fsync(file.get()) != 0) return system_error();
   return {};
@@ -117,9 +125,11 @@ base::Result<void> datei_nachruecken(const std::filesystem::path& neu, const std
 
 base::Result<void> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt,
                                   unsigned rechte) {
-  // Two threads replacing one file would share the file beside it.
-  static std::mutex one_at_a_time;
-  const std::lock_guard lock(one_at_a_time);
+  // Two threads replacing one file would share the file beside it. Others needn't wait until a large one is
+  // written.
+  static std::array<std::mutex, 64> one_at_a_time;
+  const std::lock_guard lock(
+      one_at_a_time[std::filesystem::hash_value(pfad.filename()) % one_at_a_time.size()]);
 
   std::filesystem::path neu = pfad;
   neu += ".neu";

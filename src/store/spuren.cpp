@@ -26,8 +26,9 @@ Result<void> volltext_bereinigen(Store& store, Datenbank& db) {
 }  // namespace
 
 Result<void> woerter_aussortieren(Datenbank& db) {
-  // A page that is written may take hundreds of those in which most is deleted.
-  constexpr uint32_t seiten = 50;
+  // A page that is written may take hundreds of those in which most is deleted, and the first step reads
+  // something of them all.
+  constexpr uint32_t seiten = 16;
   return schrittweise(db, seiten, [&](uint32_t hoechstens) -> Result<bool> {
     const auto vorher = TRY(db.one<int64_t>("SELECT total_changes()"));
     TRY(db.run("INSERT INTO mail_fts (mail_fts, rank) VALUES ('merge', -?1)", hoechstens));
