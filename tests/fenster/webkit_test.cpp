@@ -21,6 +21,7 @@
 #include "base/datei.h"
 #include "base/leistung.h"
 #include "fenster/dateien.h"
+#include "fenster/webkit/ansicht.h"
 #include "shell/rahmen/fassung.h"
 #include "shell/start/oberflaeche.h"
 
@@ -314,6 +315,29 @@ TEST(Webkit, a_guest_stays_when_the_windows_process_ends_once_and_goes_at_the_se
   ASSERT_TRUE(plattform->oeffnen({.label = "main"}));
   ASSERT_TRUE(plattform->laufen());
   EXPECT_EQ(abgewiesen, std::vector<int>{2});
+}
+
+// It may have ended for want of a graphics card.
+TEST(Webkit, without_a_graphics_card_only_a_page_whose_process_has_ended_gets_a_stand_in) {
+  if (fenster::hat_grafikkarte()) GTEST_SKIP() << "there is a card";
+  const auto plattform =
+      fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "karte", /*mit_gaesten=*/false);
+  std::vector<std::string> gesehen;
+  plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
+    if (anfrage.pfad != "/da")
+      return antworten({200,
+                        {{"Content-Type", "text/html"}},
+                        "<script>const karte = document.createElement('canvas').getContext('webgl');"
+                        "fetch('/da', {method: 'POST', body: karte ? 'Ersatz' : 'keine'})</script>"});
+    gesehen.push_back(anfrage.koerper);
+    if (gesehen.size() == 2)
+      EXPECT_TRUE(plattform->schliessen("main"));
+    else
+      plattform->posten([] { toete_seiten(std::to_string(getpid())); });
+  });
+  ASSERT_TRUE(plattform->oeffnen({.label = "main"}));
+  ASSERT_TRUE(plattform->laufen());
+  EXPECT_EQ(gesehen, (std::vector<std::string>{"keine", "Ersatz"}));
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 
 #include "base/json.h"
 #include "fenster/webkit/ablage.h"
+#include "fenster/webkit/ersatzkarte.h"
 #include "fenster/webkit/grundansicht.h"
 #include "fenster/webkit/kurzhinweise.h"
 #include "fenster/webkit/leinwand.h"
@@ -116,6 +117,7 @@ gboolean kontextmenue(WebKitWebView*, WebKitContextMenu* menue, WebKitHitTestRes
 void abgestuerzt(WebKitWebView* ansicht, WebKitWebProcessTerminationReason, gpointer) {
   constexpr const char* zuletzt = "tamrek-abgestuerzt";  // seconds
   constexpr guint kurz = 10;
+  attrappe_wegnehmen();
   const auto jetzt = static_cast<guint>(g_get_monotonic_time() / G_USEC_PER_SEC);
   const guint vorher = GPOINTER_TO_UINT(g_object_get_data(G_OBJECT(ansicht), zuletzt));
   g_object_set_data(G_OBJECT(ansicht), zuletzt, GUINT_TO_POINTER(jetzt));

@@ -1,6 +1,5 @@
 #include "fenster/webkit/plattform.h"
 
-#include <dlfcn.h>
 #include <glib-unix.h>
 #include <gtk/gtk.h>
 
@@ -17,14 +16,14 @@
 #include "base/result.h"
 #include "base/umgebung.h"
 #include "fenster/webkit/ansicht.h"
+#include "fenster/webkit/beigaben.h"
 #include "fenster/webkit/bildspeicher.h"
+#include "fenster/webkit/ersatzkarte.h"
 #include "fenster/webkit/frage.h"
 #include "fenster/webkit/masse.h"
 #include "fenster/webkit/seitenwacht.h"
 #include "fenster/webkit/tasten.h"
 #include "fenster/webkit/vorlesen.h"
-
-extern "C" void beigaben_register_resource();  // made from beigaben.gresource.xml
 
 namespace fenster {
 namespace {
@@ -42,28 +41,16 @@ constexpr guint laengstens_unsichtbar = 700;
 
 constexpr const char* kein_bildschirm = "Es ist kein Bildschirm erreichbar (DISPLAY, WAYLAND_DISPLAY).";
 
-// Without a graphics card only the processes of the pages need the software that stands in for one. To load
-// it here, too, would take a tenth of a second and a lot of memory. EGL looks for drivers once: now, as long
-// as no other thread reads the environment.
-void ohne_ersatzkarte() {
-  constexpr const char* treiber = "__EGL_VENDOR_LIBRARY_FILENAMES";
-  constexpr int erweiterungen = 0x3055;  // EGL_EXTENSIONS
-  if (std::getenv(treiber)) return;
-  setenv(treiber, "/dev/null", 1);
-  void* egl = dlopen("libEGL.so.1", RTLD_NOW);
-  if (auto* fragen =
-          egl ? reinterpret_cast<const char* (*)(void*, int)>(dlsym(egl, "eglQueryString")) : nullptr)
-    fragen(nullptr, erweiterungen);
-  unsetenv(treiber);
-}
-
 class WebkitPlattform : public Plattform {
 public:
-  explicit WebkitPlattform(std::filesystem::path speicher) : speicher_(std::move(speicher)) {
+  WebkitPlattform(std::filesystem::path speicher, bool mit_gaesten)
+      : speicher_(std::move(speicher)), mit_gaesten_(mit_gaesten) {
     g_set_prgname("qxv-vemra");
     g_set_application_name("QXV Vemra");
+    beigaben_anmelden();
     if (gemalt_) {
-      ohne_ersatzkarte();
+      ersatzkarte_sparen();
+      if (!mit_gaesten_) attrappe_ankuendigen(fuer_seitenprozess());
       // GTK would emulate a graphics card, too, here and in the process of the pages.
       base::nur_hier_setzen("GDK_DEBUG", "gl-disable");
       // The picture of a window is copied for each frame. When its memory comes from the system anew each
@@ -276,6 +263,8 @@ private:
     return wacht;
   }
 
+  std::filesystem::path fuer_seitenprozess() const { return speicher_ / "seitenprozess"; }
+
   WebKitWebContext* kontext() {
     if (!kontext_) {
       const auto wacht = speicherwacht();
@@ -284,7 +273,10 @@ private:
       // The pages are German on every system, so their date fields must be, too.
       const char* const sprachen[] = {"de-DE", nullptr};
       webkit_web_context_set_preferred_languages(kontext_, sprachen);
-      seitenwacht_.langlaeufer_melden_lassen(kontext_, speicher_ / "seitenprozess");
+      if (mit_gaesten_)
+        seitenwacht_.langlaeufer_melden_lassen(kontext_, fuer_seitenprozess());
+      else if (gemalt_)
+        attrappe_ablegen(kontext_, fuer_seitenprozess());
     }
     return kontext_;
   }
@@ -371,7 +363,6 @@ private:
   // What the first window needs to be drawn takes a while, and the process of its page starts meanwhile.
   void bebildern() const {
     if (gemalt_) bildspeicher_behalten();
-    beigaben_register_resource();
     gtk_icon_theme_add_resource_path(gtk_icon_theme_get_for_display(gdk_display_get_default()),
                                      "/tamrek/symbole");
     gtk_window_set_default_icon_name("qxv-vemra");
@@ -545,6 +536,7 @@ private:
 
   const Selbst selbst_ = std::make_shared<WebkitPlattform*>(this);
   const std::filesystem::path speicher_;
+  const bool mit_gaesten_;
   const std::thread::id hauptfaden_ = std::this_thread::get_id();
   const bool gemalt_ = !hat_grafikkarte();  // by the processor
   bool bildschirm_ = false, bebildert_ = false;
@@ -566,8 +558,8 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Plattform> webkit_plattform(std::filesystem::path speicher) {
-  return std::make_unique<WebkitPlattform>(std::move(speicher));
+std::unique_ptr<Plattform> webkit_plattform(std::filesystem::path speicher, bool mit_gaesten) {
+  return std::make_unique<WebkitPlattform>(std::move(speicher), mit_gaesten);
 }
 
 }  // namespace fenster

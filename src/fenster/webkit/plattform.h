@@ -8,7 +8,8 @@
 namespace fenster {
 
 // Real windows, with GTK and WebKitGTK. Must be made on the main thread. All windows share one page storage,
-// which lies in the given folder; nothing is created there before the first window opens.
-std::unique_ptr<Plattform> webkit_plattform(std::filesystem::path speicher);
+// which lies in the given folder; nothing is created there before the first window opens. Without guests in
+// their pages, see Plattform::gaeste, windows come sooner.
+std::unique_ptr<Plattform> webkit_plattform(std::filesystem::path speicher, bool mit_gaesten = true);
 
 }  // namespace fenster

@@ -4,8 +4,8 @@
 #include <string_view>
 #include <utility>
 
-#include "base/datei.h"
 #include "base/unicode.h"
+#include "fenster/webkit/beigaben.h"
 #include "fenster/webkit/frage.h"
 
 namespace fenster {
@@ -30,18 +30,7 @@ Seitenwacht::~Seitenwacht() {
 }
 
 void Seitenwacht::langlaeufer_melden_lassen(WebKitWebContext* kontext, const std::filesystem::path& ordner) {
-  GBytes* beigabe =
-      g_resources_lookup_data("/tamrek/seitenprozess/langlaeufer.so", G_RESOURCE_LOOKUP_FLAGS_NONE, nullptr);
-  if (!beigabe) return;
-  gsize laenge = 0;
-  const auto* anfang = static_cast<const char*>(g_bytes_get_data(beigabe, &laenge));
-  const std::string_view inhalt(anfang, laenge);
-  const auto datei = ordner / "langlaeufer.so";
-  std::error_code egal;
-  std::filesystem::create_directories(ordner, egal);
-  const bool steht = base::datei_lesen(datei) == inhalt || base::datei_ersetzen(datei, inhalt);
-  g_bytes_unref(beigabe);
-  if (!steht) return;
+  if (!beigabe_ablegen("langlaeufer.so", ordner)) return;
   webkit_web_context_set_web_process_extensions_directory(kontext, ordner.c_str());
   kontext_ = kontext;
   g_signal_connect_swapped(kontext, "user-message-received",

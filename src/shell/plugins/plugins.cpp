@@ -1,5 +1,7 @@
 #include "shell/plugins/plugins.h"
 
+#include <algorithm>
+
 #include "base/bytes.h"
 #include "base/leistung.h"
 
@@ -38,6 +40,16 @@ tamrek_plugin::Seiten Plugins::seiten_laden(bool allein) {
     leistung::fehler(std::string("Die Seiten der Plugins ließen sich nicht laden: ") + ausnahme.what());
     return {};
   }
+}
+
+// An unusable one may only have to be tidied up.
+bool erwartet_pluginseiten(const fs::path& datenverzeichnis) try {
+  const tamrek_plugin::Lager lager(tamrek_plugin::wurzel(datenverzeichnis));
+  return std::ranges::any_of(lager.liste(), [](const auto& eines) {
+    return !eines || eines->manifest.art != tamrek_plugin::Art::modell;
+  });
+} catch (const std::exception&) {
+  return true;
 }
 
 Result<std::vector<Recht>> rechte_von(const AppState& state, std::string_view plugin) {

@@ -50,6 +50,9 @@ private:
   std::shared_future<tamrek_plugin::Seiten> geladene_seiten_;
 };
 
+// Whether pages of plugins may come up in this run. Known before anything else is.
+bool erwartet_pluginseiten(const std::filesystem::path& datenverzeichnis);
+
 // Where a package is put that is being downloaded, another file each time.
 std::filesystem::path archivdatei();
 
