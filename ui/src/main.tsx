@@ -5,6 +5,7 @@ import { Betrachterplatz } from "./ansichten/betrachter/Betrachterplatz";
 import { Dateifragen } from "./ansichten/dateiwahl/waehlen";
 import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
+import { holeLetztenEingang } from "./ansichten/post/liste";
 import { holeFrueheres } from "./grund/angefangenes";
 import { gibBriefbilderMit } from "./grund/briefbilder";
 import { oeffneLink } from "./teile/fenster";
@@ -15,6 +16,7 @@ import { ergaenzeDruck } from "./grund/zeiger";
 import "./stil/stil.css";
 import { Buehne } from "./teile/Buehne";
 import { sprichDeutsch } from "./teile/klagen";
+import { weg } from "./zustand/weg";
 
 const FENSTER: Record<string, () => ComponentType | Promise<ComponentType>> = {
   bearbeiten: async () => (await import("./ansichten/bearbeiten/Bearbeiten")).Bearbeiten,
@@ -58,9 +60,15 @@ function zeichne(inhalt: ReactNode) {
   );
 }
 
-/** What was typed before stands in its fields at once. Nobody waits long for that: it comes into them later, too. */
-const zeigtGetipptes = () =>
-  Promise.race([holeFrueheres(), new Promise((weiter) => setTimeout(weiter, 200))]);
+/**
+ * What was typed before stands in its fields at once, and the first mails in their list: to paint the window without
+ * them would take as long as with them. Nobody waits long for that: it comes later, too.
+ */
+const holeErstes = (mitListe: boolean) =>
+  Promise.race([
+    Promise.all([holeFrueheres(), mitListe && holeLetztenEingang()]),
+    new Promise((weiter) => setTimeout(weiter, 200)),
+  ]);
 
 /** `gleich` is called in the moment before the page is drawn. */
 async function zeige(gleich?: () => void) {
@@ -68,7 +76,7 @@ async function zeige(gleich?: () => void) {
   if (art === "verfassen") haltTippenFest();
   const eigenes = Object.hasOwn(FENSTER, art) ? FENSTER[art] : undefined;
   // What React itself waits for, it shows 300 ms later at the earliest.
-  const [Ansicht] = await Promise.all([eigenes?.(), zeigtGetipptes()]);
+  const [Ansicht] = await Promise.all([eigenes?.(), holeErstes(!eigenes && weg.lies().id === "mail")]);
   if (gleich) {
     gleich();
     await new Promise((weiter) => setTimeout(weiter)); // the program hears of it before the page is busy

@@ -186,6 +186,20 @@ export function waehleLetztenEingang(): void {
   if (!liste.lies() && da?.konto && da.id) oeffneOrdner(da.konto, da.id);
 }
 
+/** The same before the window is drawn. Ends when its first rows are there. */
+export async function holeLetztenEingang(): Promise<void> {
+  waehleLetztenEingang();
+  if (!liste.lies()) return;
+  await new Promise<void>((da) => {
+    const vergiss = liste.horche(() => {
+      const l = liste.lies();
+      if (l && !l.zeilen && !l.fehler) return;
+      vergiss();
+      da();
+    });
+  });
+}
+
 /** Opens the inbox of the current account, unless a folder that exists is open. */
 export function waehleEingang(): void {
   const { aktuell, konten, ordner } = postfaecher.lies();
