@@ -175,3 +175,31 @@ test("no letter goes without the words that are still being written", async () =
   });
   assert.match(briefe, /Der Kran kommt am Montag/);
 });
+
+test("who looks at something else finds the words in the note when he comes back", async () => {
+  const ansicht = (name) =>
+    seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+  const text = seite.getByLabel("Text der Notiz");
+  await ansicht("Notizen");
+  await text.or(seite.locator(".qd-rahmen-liste")).first().waitFor();
+  await seite.keyboard.press("Control+n");
+  await seite.getByLabel("Titel", { exact: true }).fill("Kranplatz");
+  await text.click();
+  await seite.keyboard.type("Montag");
+  const blatt = seite.locator(".qd-notizblatt");
+  await knopf("Diktieren", blatt).click();
+  await knopf("Diktat beenden", blatt).waitFor();
+  let antworte;
+  await seite.route("**/diktat_hier*", (ruf) => (antworte = () => ruf.fulfill({ json: "Der Kran kommt." })));
+  await ansicht("E-Mail");
+  await bis(() => antworte, "what was said until then is written");
+  await p.behalten("Kranplatz", false); // by now the note is stored, and has another id
+  await antworte();
+  await ansicht("Notizen");
+  await seite.getByRole("option", { name: /Kranplatz/ }).click();
+  await text.getByText("Der Kran kommt.").waitFor();
+  await text.getByText("Montag").waitFor();
+  await p.behalten("Kranplatz", false);
+  assert.equal((await p.rufe("notizen")).filter((n) => n.titel === "Kranplatz").length, 1);
+  await seite.unroute("**/diktat_hier*");
+});

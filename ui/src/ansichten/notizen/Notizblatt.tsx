@@ -18,6 +18,7 @@ import {
   alsNeue,
   entscheide,
   gespeicherte,
+  heute,
   reicheNach,
   schliesse,
   schreibe,
@@ -35,6 +36,15 @@ function inhaltVon(n: Notiz | undefined): string {
   if (!n) return "";
   if (n.html) return bereinigen(ohneInnereBilder(n.html));
   return n.text.split(/\r?\n/).map(absatzHtml).join("");
+}
+
+/** Adds words that come when the sheet of their note has closed. */
+function ergaenze(geschlossen: Blatt, text: string): void {
+  const b = heute(geschlossen);
+  const z = zettelVon(b);
+  const n = gespeicherte(b);
+  if (!z && !n && b.id !== null) return; // thrown away meanwhile
+  schreibe(b, z?.titel ?? n?.titel ?? "", (z?.html ?? inhaltVon(n)) + absatzHtml(text), abdruckVon(n));
 }
 
 /** Milliseconds that a typed letter may be in this page only. */
@@ -209,7 +219,13 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
           schreibeAb(editor, "start");
         }}
       />
-      <Schreibfeld name="Text der Notiz" anfang={anfang.current} onEditor={setEditor} onAenderung={merke} />
+      <Schreibfeld
+        name="Text der Notiz"
+        anfang={anfang.current}
+        onEditor={setEditor}
+        onAenderung={merke}
+        onNachtrag={(text) => ergaenze(jetzt.current.b, text)}
+      />
     </div>
   );
 }

@@ -104,6 +104,17 @@ export function zettelVon(b: Blatt): Zettel | undefined {
   return zettel.lies()[b.schluessel] ?? zettelZu(b.konto, b.id);
 }
 
+/** Where notes stand that have another id since, by the one before or the key of a new note. */
+const umgezogen = new Map<string, Pick<Blatt, "konto" | "id">>();
+
+/** The sheet as it would be now, for whoever comes when it has closed. */
+export function heute(b: Blatt): Blatt {
+  let hier = b;
+  for (let neu = umgezogen.get(b.id ?? b.schluessel); neu; neu = umgezogen.get(neu.id!))
+    hier = { ...hier, ...neu };
+  return hier;
+}
+
 /** The stored note behind the open sheet. */
 export function gespeicherte(b: Blatt): Notiz | undefined {
   return b.id === null ? undefined : notizen.finde(schluessel({ konto: b.konto, id: b.id }));
@@ -170,6 +181,7 @@ hoere((b) => {
   if (b.art === "gesichert") {
     const { schluessel: zu, konto, alt, id, titel, html } = b.was;
     eigene.add(abdruck(b.was));
+    if (alt !== id) umgezogen.set(alt ?? zu, { konto, id });
     const bisher = notizen.finde(schluessel({ konto, id: alt ?? id }));
     notizen.nimm(
       {
@@ -191,6 +203,7 @@ hoere((b) => {
     if (offen?.schluessel === zu && offen.konto !== konto) notizen.wahl.setze(schluessel({ konto, id }));
   } else if (b.art === "kennung") {
     notizen.benenneUm(b.konto, b.alt, b.neu);
+    umgezogen.set(b.alt, { konto: b.konto, id: b.neu });
     const z = zettelZu(b.konto, b.alt);
     if (z) setzeZettel({ ...z, id: b.neu });
     if (offen?.konto === b.konto && offen.id === b.alt) blatt.setze({ ...offen, id: b.neu });

@@ -44,6 +44,7 @@ function fortschritt(bisher: string): string {
 /** One dictation, from the press of the button until its text is there. */
 interface Lauf {
   aufnahme?: Aufnahme;
+  schreibt?: boolean;
   ende?: () => void;
 }
 
@@ -76,16 +77,18 @@ export function Diktat({ merkeStelle }: { merkeStelle: () => (text: string) => v
     alter?.ende?.();
     setStand("still");
   };
-  useEffect(() => brichAb, []);
+  const ziel = useRef(merkeStelle);
+  ziel.current = merkeStelle;
 
   const schreibe = async (meiner: Lauf) => {
     const { aufnahme } = meiner;
     if (meiner !== lauf.current || !aufnahme) return;
     meiner.aufnahme = undefined;
+    meiner.schreibt = true;
     meiner.ende?.();
     const draht = leitung((text) => meiner === lauf.current && setBisher(text));
     meiner.ende = draht.lege;
-    const fuegeEin = merkeStelle();
+    const fuegeEin = ziel.current();
     setBisher("");
     setStand("schreibt");
     const text = await draht.befehle.diktat_hier({ aufnahme: aufnahme.beende() });
@@ -99,6 +102,15 @@ export function Diktat({ merkeStelle }: { merkeStelle: () => (text: string) => v
     meldeFehler(fehler);
     brichAb();
   };
+  useEffect(
+    () => () => {
+      // Who looks at something else meanwhile finds the words when he comes back.
+      const meiner = lauf.current;
+      if (meiner?.aufnahme) void schreibe(meiner).catch(scheitere(meiner));
+      else if (!meiner?.schreibt) brichAb();
+    },
+    [],
+  );
   const beginne = async (meiner: Lauf) => {
     if (!(await darfHoeren())) return brichAb();
     const fertig = () => void schreibe(meiner).catch(scheitere(meiner));

@@ -40,6 +40,8 @@ interface SchreibfeldEigenschaften {
   onAenderung?: () => void;
   /** Pasted files that are no images. */
   onDateien?: (dateien: File[]) => void;
+  /** Dictated words that come when this field has gone. */
+  onNachtrag?: (text: string) => void;
   /** Further tools at the right. */
   werkzeuge?: ReactNode;
 }
@@ -95,7 +97,9 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
           schreibeAb(editor, "end");
         }}
       />
-      <Werkzeuge editor={editor}>{p.werkzeuge}</Werkzeuge>
+      <Werkzeuge editor={editor} onNachtrag={p.onNachtrag}>
+        {p.werkzeuge}
+      </Werkzeuge>
     </div>
   );
 }

@@ -36,18 +36,20 @@ function inInsel(): boolean {
   return Boolean(document.activeElement?.closest(".qd-insel"));
 }
 
+type Schreiber = (text: string) => void;
+
 /**
  * Remembers where the cursor stands, behind a selection, and writes there later. Who types elsewhere by then keeps
  * his own cursor.
  */
-function merkeStelle(editor: Editor): (text: string) => void {
-  if (inInsel()) return merkeInselstelle(editor);
+function merkeStelle(editor: Editor, onNachtrag?: Schreiber): Schreiber {
   let stelle = editor.state.selection.to;
   const folge = ({ transaction }: EditorEvents["transaction"]) =>
     void (stelle = transaction.mapping.map(stelle, -1));
   editor.on("transaction", folge);
   return (text) => {
     editor.off("transaction", folge);
+    if (editor.isDestroyed) return onNachtrag?.(text);
     const { doc, selection } = editor.state;
     // Where another text has taken the place of all, no line may be left there.
     if (!doc.resolve(stelle).parent.isTextblock) stelle = selection.to;
@@ -63,7 +65,7 @@ function merkeStelle(editor: Editor): (text: string) => void {
 }
 
 /** The same in a quotation or signature, where the browser edits. */
-function merkeInselstelle(editor: Editor): (text: string) => void {
+function merkeInselstelle(editor: Editor, onNachtrag?: Schreiber): Schreiber {
   const stelle = getSelection()!.getRangeAt(0).cloneRange();
   stelle.collapse(false);
   return (text) => {
@@ -76,11 +78,19 @@ function merkeInselstelle(editor: Editor): (text: string) => void {
       const wort = document.createTextNode(eingepasst("", text, ""));
       stelle.insertNode(wort);
       wort.dispatchEvent(new Event("input", { bubbles: true }));
-    } else merkeStelle(editor)(text); // its place went with the former signature
+    } else merkeStelle(editor, onNachtrag)(text); // its place has gone
   };
 }
 
-export function Werkzeuge({ editor, children }: { editor: Editor; children?: ReactNode }) {
+export function Werkzeuge({
+  editor,
+  onNachtrag,
+  children,
+}: {
+  editor: Editor;
+  onNachtrag?: Schreiber;
+  children?: ReactNode;
+}) {
   const bildwahl = useRef<HTMLInputElement>(null);
   const [verweis, setVerweis] = useState<string | null>(null);
   const an = useEditorState({
@@ -207,7 +217,7 @@ export function Werkzeuge({ editor, children }: { editor: Editor; children?: Rea
         }}
       />
       <span className="qd-werkzeuge-rechts">
-        <Diktat merkeStelle={() => merkeStelle(editor)} />
+        <Diktat merkeStelle={() => (inInsel() ? merkeInselstelle : merkeStelle)(editor, onNachtrag)} />
         {children}
       </span>
       {verweis !== null && (
