@@ -9,6 +9,7 @@ import { mitInnerenStilen } from "../../grund/stile";
 import { fuegeBilderEin, istBild } from "./bilder";
 import { Insel } from "./insel";
 import { Werkzeuge } from "./Werkzeuge";
+import { Zeilenende } from "./zeilenende";
 import "./Schreibfeld.css";
 
 const ERWEITERUNGEN = [
@@ -23,6 +24,7 @@ const ERWEITERUNGEN = [
   FontSize,
   Image.configure({ inline: true, allowBase64: true, HTMLAttributes: GEMACH }),
   Insel,
+  Zeilenende,
 ];
 
 /** Puts the cursor into the text, ready for the very next key. */
