@@ -116,6 +116,13 @@ TEST_F(LeserTest, BueroObjekte) {
   EXPECT_EQ(klage(buero_objekt(leser, {}, "Aufgaben.lesen", "a")), "Unbekannte Büroobjektart.");
 }
 
+TEST_F(LeserTest, WerSchreibtStehtUnterDenEmpfaengernHinten) {
+  for (const char* an : {ich, ich, "ida@firma.de"}) ok(gesendet_vermerken(store, {{.email = an}}, 1));
+  const auto bekannte = ok(adressen(store));
+  ASSERT_EQ(bekannte.size(), 2u);
+  EXPECT_EQ(bekannte[0].email, "ida@firma.de");
+}
+
 TEST_F(LeserTest, AnredeAusMailUeberstimmtNieDenNutzer) {
   const auto mail = [&](const char* id, int64_t wann, const char* text) {
     auto message = nachricht(id, wann);

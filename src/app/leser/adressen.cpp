@@ -80,7 +80,12 @@ Result<void> bin_ich_setzen(Store& store, const std::vector<std::string>& adress
 
 Result<std::vector<AdresseDto>> adressen(Store& store) {
   TRY(adressen_nachtragen(store));
-  return je(TRY(bekannte_adressen(store, 20'000)), adresse_dto);
+  auto alle = TRY(bekannte_adressen(store, 20'000));
+  // All mail names the user, who hardly ever means themselves when typing the first letters of a namesake.
+  const auto eigene = TRY(eigene_adressen(store));
+  std::ranges::stable_partition(
+      alle, [&](const auto& jede) { return !std::ranges::binary_search(eigene, base::lower(jede.email)); });
+  return je(alle, adresse_dto);
 }
 
 }  // namespace tamrek_app

@@ -22,6 +22,6 @@ Result<bool> anrede_vergessen(Store& store, const Kontowahl& konto, std::string_
 Result<std::optional<tamrek_store::Anrede>> anrede_erschliessen(Store& store, const Kontowahl& konto,
                                                                 std::string_view id, int64_t now);
 Result<void> bin_ich_setzen(Store& store, const std::vector<std::string>& adressen, bool eigen, int64_t now);
-Result<std::vector<AdresseDto>> adressen(Store& store);  // for completion, most used first
+Result<std::vector<AdresseDto>> adressen(Store& store);  // for completion, most used first, the user last
 
 }  // namespace tamrek_app
