@@ -74,6 +74,12 @@ export function kurzzeit(ms: number, jetzt = Date.now()): string {
   return tag.format(ms);
 }
 
+/** The same where there is room: never without the time of day. */
+export function langzeit(ms: number): string {
+  const kurz = kurzzeit(ms);
+  return kurz.includes(":") ? kurz : `${kurz}, ${uhr.format(ms)}`;
+}
+
 /** Midnight of the present day; a window that stays open overnight notices the next one. */
 export function useHeute(): number {
   const [heute, setHeute] = useState(() => mitternacht(Date.now()));

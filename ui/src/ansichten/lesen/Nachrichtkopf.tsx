@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { kurzzeit, useHeute, vollesDatum } from "../../grund/zeit";
+import { langzeit, useHeute, vollesDatum } from "../../grund/zeit";
 import type { Adresse, NachrichtVoll } from "../../typen";
 import { useNamen } from "../../zustand/namen";
 import { Adresskarte } from "../kontakte/Adresskarte";
@@ -30,7 +30,7 @@ export function Nachrichtkopf({ n, konto }: { n: NachrichtVoll; konto: string })
             <strong>{wer}</strong>
             {n.fromEmail && n.fromEmail !== wer && <span>{n.fromEmail}</span>}
           </button>
-          <time title={vollesDatum(n.receivedAt)}>{kurzzeit(n.receivedAt)}</time>
+          <time title={vollesDatum(n.receivedAt)}>{langzeit(n.receivedAt)}</time>
         </div>
         <Empfaenger name="An" liste={n.anListe} onWahl={setKarte} />
         <Empfaenger name="Cc" liste={n.ccListe} onWahl={setKarte} />
