@@ -76,3 +76,42 @@ test("a message is deleted by the key that follows the click on it", async () =>
     await zeile(betreff).waitFor({ state: "detached" });
   }
 });
+
+test("clicking twice does what one click would do, and nothing to what it has brought there", async () => {
+  const ansicht = (name) =>
+    seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+  await ansicht("Aufgaben");
+  const offene = async () => (await p.rufe("aufgaben", { nurOffene: true })).map((a) => a.titel);
+  const vorher = await offene();
+  const erste = seite.getByRole("listbox", { name: "Aufgaben" }).getByRole("option").first();
+  const titel = await erste.locator(".qd-aufgabe-titel").innerText();
+  await erste.locator(".qd-haken").dblclick();
+  await seite.getByText(`„${titel}“ ist erledigt.`).waitFor();
+  await bis(async () => (await offene()).length < vorher.length);
+  assert.deepEqual(
+    vorher.filter((t) => t !== titel),
+    await offene(),
+  );
+
+  await ansicht("Kalender");
+  await knopf("Neuer Termin").dblclick();
+  await seite.getByRole("dialog", { name: "Neuer Termin" }).getByLabel("Titel").click();
+  await seite.keyboard.press("Escape");
+  await seite.locator("[data-termin]").first().dblclick();
+  await knopf("Bearbeiten").waitFor();
+  await seite.keyboard.press("Escape");
+
+  await ansicht("E-Mail");
+  const geoeffnet = [];
+  await p.ereignisse();
+  await knopf("Neue Nachricht").dblclick();
+  await seite.locator(".qd-zeile[role=option]").nth(2).dblclick();
+  await bis(async () => {
+    geoeffnet.push(...(await p.ereignisse()).filter((e) => e.art === "fenster_offen"));
+    return geoeffnet.some((e) => e.fenster.startsWith("mail"));
+  });
+  assert.deepEqual(
+    geoeffnet.map((e) => e.fenster.split("-")[0]),
+    ["verfassen", "mail"],
+  );
+});

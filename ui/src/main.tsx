@@ -13,6 +13,7 @@ import { nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
 import { haltTippenFest } from "./grund/vortippen";
 import { ergaenzeDruck } from "./grund/zeiger";
+import { hueteZiele } from "./grund/zielen";
 import "./stil/stil.css";
 import { Buehne } from "./teile/Buehne";
 import { sprichDeutsch } from "./teile/klagen";
@@ -35,6 +36,7 @@ if (!wurzel) throw new Error("Wurzelelement #root fehlt");
 starteThema();
 nimmTastenAusRahmen();
 ergaenzeDruck();
+hueteZiele();
 gibBriefbilderMit();
 sprichDeutsch();
 

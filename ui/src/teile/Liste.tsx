@@ -13,6 +13,7 @@ import {
   type Ref,
 } from "react";
 import { klassen } from "../grund/text";
+import { useAendertSichVonSelbst } from "../grund/zielen";
 import "./Liste.css";
 
 interface ListenEigenschaften<T> {
@@ -65,6 +66,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   const liste = useId();
   const rollkasten = useRef<HTMLDivElement>(null);
   const { eintraege, kennung, gewaehlt } = p;
+  useAendertSichVonSelbst(eintraege);
   const kennungVon = useRef(kennung);
   kennungVon.current = kennung;
   // With a new function each time the virtualizer would measure all rows again.
@@ -121,7 +123,8 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
       void verlassen.set(ansicht, { was, gewaehlt: zuletztGewaehlt.current, anker: anker.current });
   }, []);
   const merkeAnker = () => {
-    const oben = rollkasten.current!.scrollTop;
+    if (!rollkasten.current) return; // it was scrolled in the moment in which its view was left
+    const oben = rollkasten.current.scrollTop;
     const zeile = virtuell.getVirtualItemForOffset(oben);
     const e = zeile && eintraege[zeile.index];
     anker.current = e ? { kennung: kennung(e), abstand: oben - zeile.start } : null;

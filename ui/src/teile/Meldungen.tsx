@@ -2,6 +2,7 @@ import { fehlertext } from "../aufruf";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { klassen } from "../grund/text";
 import { sobaldErreichbar } from "../grund/wiederda";
+import { useAendertSichVonSelbst } from "../grund/zielen";
 import { Knopf, Symbolknopf } from "./Knopf";
 import "./Meldungen.css";
 
@@ -70,6 +71,7 @@ export function meldeFehler(
 
 export function Meldungen() {
   const alle = useSpeicher(meldungen);
+  useAendertSichVonSelbst(alle);
   return (
     <div className="qd-meldungen" role="status">
       {alle.map((m) => (

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
+import { useAendertSichVonSelbst } from "../../grund/zielen";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import type { Erinnerung } from "../../typen";
@@ -21,6 +22,7 @@ async function zeigeTag(ms: number): Promise<void> {
 /** The panel in the upper right corner of every main view. */
 export function Erinnerungen() {
   const { liste, offen, fehler } = useSpeicher(erinnerungen);
+  useAendertSichVonSelbst(liste);
   const mehrere = useSpeicher(postfaecher, (p) => (p.konten?.length ?? 0) > 1);
   const jetzt = useJetzt();
   const tafel = useRef<HTMLElement>(null);
@@ -86,6 +88,7 @@ export function Erinnerungen() {
 /** Stands in the top bar while there are reminders, and opens the panel. */
 export function Erinnerungsglocke() {
   const { liste, offen } = useSpeicher(erinnerungen);
+  useAendertSichVonSelbst(liste);
   const jetzt = useJetzt();
   const e = geordnet(liste, jetzt)[0];
   return (

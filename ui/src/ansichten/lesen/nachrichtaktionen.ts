@@ -3,6 +3,7 @@ import type { Aktionen } from "../../teile/aktionen";
 import { imHauptfenster } from "../../grund/hauptfenster";
 import { oeffneFenster, oeffneNachricht, verfasse } from "../../teile/fenster";
 import { speicher } from "../../grund/speicher";
+import { zweiteHaelfte } from "../../grund/zielen";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Nachricht } from "../../typen";
 import { machAufgabe } from "../aufgaben/ausNachricht";
@@ -32,6 +33,7 @@ export async function antworte(
   post: { id: string; konto: string; subject: string },
   modus: "antwort" | "allen" | "weiterleiten" | "entwurf",
 ) {
+  if (zweiteHaelfte()) return;
   const token = modus === "entwurf" && (await nimmAuf(post).catch(() => undefined));
   if (token) return oeffneFenster("verfassen", post.subject, { token }).catch((e: unknown) => meldeFehler(e));
   return verfasse({ mailId: post.id, konto: post.konto, betreff: post.subject, modus });

@@ -44,7 +44,7 @@ export function Mailinhalt() {
 
   useEffect(() => {
     const lade = (verpasst = false) => {
-      void ladeListe();
+      void ladeListe(!verpasst);
       void ladeDetailNach(offen.setze, verpasst);
     };
     if (listeVeraltet()) void erstDasBild().then(() => lade(true));

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { wandere } from "../../grund/tasten";
 import { initialen } from "../../grund/text";
+import { useAendertSichVonSelbst } from "../../grund/zielen";
 import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
 import { Gerippe, Leiste } from "../../teile/Zustand";
@@ -30,6 +31,7 @@ import "../baum/Ordnerspalte.css";
 
 export function Ordnerspalte() {
   const { konten, aktuell, ordner, fehler } = useSpeicher(postfaecher);
+  useAendertSichVonSelbst(ordner);
   const reihe = useSpeicher(favoritenreihe);
   const [neu, setNeu] = useState<{ konto: string; eltern: Ordner | null } | null>(null);
 

@@ -1,5 +1,6 @@
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { klassen } from "../../grund/text";
+import { useAendertSichVonSelbst } from "../../grund/zielen";
 import type { Adresse } from "../../typen";
 import {
   adresseVon,
@@ -46,6 +47,7 @@ export function Empfaengerfeld({
   const eingabe = useRef<HTMLInputElement>(null);
   const [offen, setOffen] = useState(false);
   const [stelle, setStelle] = useState(0);
+  useAendertSichVonSelbst(adressen);
   const vorschlaege = offen ? schlageVor(adressen, wert.text, wert.fest) : [];
 
   const tippe = (text: string) => {

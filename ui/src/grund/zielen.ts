@@ -1,0 +1,129 @@
+// A click hits what the person saw. Bars, new mail and messages come by themselves and move what lies below them, or
+// cover it, also in the moment in which somebody presses. So whoever lets something come says so, and a press that was
+// on its way goes to what stood there before. And many people click twice where once would do: the second half of that
+// must not reach what the first has brought there, such as the next task, or the background of a dialogue.
+
+import { useLayoutEffect, useRef, useState } from "react";
+
+/** Nobody sees something new and has pressed on it before that, in milliseconds. */
+const BEMERKT = 400;
+/** No hand is quite still. */
+const ZITTERN = 6;
+
+/** What stands among others of its kind: in its place the next one would be about something else. */
+const EINES_VON_VIELEN = "[role=option], [role=treeitem], [role=status] > *, li, [data-termin]";
+/** Takes what was meant for something that has gone. */
+const NICHTS = document.createElement("i");
+
+interface Stelle {
+  was: Element;
+  eines: Element | null;
+}
+
+/** What stood under the mouse, and when another picture took its place. */
+interface Verdraengtes extends Stelle {
+  x: number;
+  y: number;
+  bis: number;
+}
+
+let zeiger: { x: number; y: number } | null = null;
+let verdraengte: Verdraengtes[] = [];
+let gedrueckt: Stelle | null = null;
+let leitetUm = false;
+let umgeleitet: Element | null = null;
+
+const stelle = (was: Element): Stelle => ({ was, eines: was.closest(EINES_VON_VIELEN) });
+const istNoch = (s: Stelle, e: Element | null) => s.was === e || Boolean(e && s.eines?.contains(e));
+
+/** Is called before something moves that nobody has touched. */
+function merkeZiel(): void {
+  if (!zeiger) return;
+  const { x, y } = zeiger;
+  const was = document.elementFromPoint(x, y);
+  if (!was || window.event?.type === "click" || verdraengte.some((v) => v.bis === Infinity)) return;
+  const dort = { ...stelle(was), x, y, bis: Infinity };
+  verdraengte.push(dort);
+  requestAnimationFrame(() => {
+    dort.bis = performance.now();
+    if (istNoch(dort, document.elementFromPoint(x, y))) verdraengte = verdraengte.filter((v) => v !== dort);
+  });
+}
+
+function steht(e: Element | null): e is Element {
+  if (!e?.isConnected) return false;
+  const r = e.getBoundingClientRect();
+  return r.width > 0 && r.right > 0 && r.left < innerWidth && r.bottom > 0 && r.top < innerHeight;
+}
+
+/** A button that was only drawn anew, such as those above the next message, or another part of the same thing. */
+function istErsatz({ was, eines }: Stelle, neu: Element): boolean {
+  if (eines) return false;
+  const [alter, neuer] = [was, neu].map((e) => e.closest("button, a, label") ?? e) as [Element, Element];
+  if (alter.contains(neuer) || neuer.contains(alter)) return !neuer.matches("dialog");
+  return !was.isConnected && !neu.closest("dialog, [role=menu]") && alter.ariaLabel === neuer.ariaLabel;
+}
+
+/** What the press was meant for, if something else has come there since. */
+function gemeintes(e: MouseEvent): Element | null {
+  const neu = e.target as Element;
+  const davor = gedrueckt;
+  gedrueckt = stelle(neu);
+  verdraengte = verdraengte.filter((v) => v.bis > e.timeStamp - BEMERKT);
+  const verdraengt = verdraengte.find((v) => Math.hypot(v.x - e.clientX, v.y - e.clientY) <= ZITTERN);
+  if (verdraengt && !istNoch(verdraengt, neu))
+    return [verdraengt.was, verdraengt.eines].find(steht) ?? (verdraengt.eines && NICHTS);
+  const nochmal = e.detail > 1 && davor; // the window's engine counts the presses in one place
+  return nochmal && !istNoch(nochmal, neu) && !istErsatz(nochmal, neu) ? NICHTS : null;
+}
+
+const FOKUSSIERBAR = "a[href], button, input, textarea, select, [tabindex]";
+
+function leite(e: MouseEvent): void {
+  if (leitetUm) return;
+  if (e.type === "pointerdown") umgeleitet = gemeintes(e);
+  else if (!e.isTrusted) return; // the program itself
+  if (!umgeleitet) return;
+  e.stopImmediatePropagation();
+  leitetUm = true;
+  const Art = e.constructor as typeof MouseEvent;
+  const gilt = umgeleitet.dispatchEvent(new Art(e.type, e));
+  if (!gilt || !e.type.startsWith("pointer")) e.preventDefault(); // without its pointer there would be no mouse
+  if (gilt && e.type === "mousedown")
+    umgeleitet.closest<HTMLElement>(FOKUSSIERBAR)?.focus({ preventScroll: true });
+  leitetUm = false;
+}
+
+/** Comes before all listeners that do something. */
+export function hueteZiele(): void {
+  addEventListener("pointermove", (e) => (zeiger = { x: e.clientX, y: e.clientY }), {
+    capture: true,
+    passive: true,
+  });
+  for (const art of ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick"] as const)
+    addEventListener(art, leite, true);
+  addEventListener("contextmenu", leite, true);
+  // Whoever moves the page knows where things are.
+  const vergiss = () => {
+    verdraengte = [];
+    gedrueckt = umgeleitet = null;
+  };
+  for (const art of ["wheel", "keydown"]) addEventListener(art, vergiss, { capture: true, passive: true });
+}
+
+/** For what appears by itself, and goes by itself. */
+export function useKommtVonSelbst(): void {
+  useState(merkeZiel);
+  useLayoutEffect(() => merkeZiel, []);
+}
+
+/** For what changes by itself. */
+export function useAendertSichVonSelbst(stand: unknown): void {
+  const letzter = useRef(stand);
+  if (letzter.current === stand) return;
+  letzter.current = stand;
+  merkeZiel();
+}
+
+/** For what must not happen twice because somebody clicks twice where once would do. */
+export const zweiteHaelfte = () => window.event?.type === "click" && (window.event as MouseEvent).detail > 1;
