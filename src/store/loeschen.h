@@ -36,22 +36,23 @@ Result<void> schrittweise(const Datenbank& db, uint32_t hoechstens, F&& schritt)
 }
 
 // What is to be deleted, as the three statements that need the same condition. Its parameters begin with ?2,
-// for the first is the number of rows of a step. Mail of the same time lies together in the file: in any
-// other order each message costs twice as much, and pages of its own in the log.
+// for the first is the number of rows of a step. The order has an index, and ends with the time: such mail
+// lies together in the file. In any other order each message costs twice as much, and pages of its own in the
+// log.
 struct Loeschmenge {
   Sql viele;             // whether it takes several steps
   Sql schritt;           // some of them
   Sql rest;              // all of them
   uint32_t bleiben = 0;  // so many at least, until the rest goes
 };
-#define LOESCHMENGE(bedingung)                                                       \
+#define LOESCHMENGE(bedingung, reihenfolge)                                          \
   Loeschmenge {                                                                      \
     "SELECT EXISTS (SELECT 1 FROM messages WHERE " bedingung " LIMIT 1 OFFSET ?1)",  \
         "DELETE FROM messages WHERE nr IN (SELECT nr FROM messages WHERE " bedingung \
-        " ORDER BY received_at LIMIT ?1) RETURNING id",                              \
+        " ORDER BY " reihenfolge " LIMIT ?1) RETURNING id",                          \
         "DELETE FROM messages WHERE " bedingung " RETURNING id"                      \
   }
-inline constexpr Loeschmenge alle_des_kontos = LOESCHMENGE("account = ?2");
+inline constexpr Loeschmenge alle_des_kontos = LOESCHMENGE("account = ?2", "received_at");
 
 // Deletes in steps until few enough are left for one transaction. Answers the ids.
 template <class... P>

@@ -148,7 +148,7 @@ Result<void> delete_message(Store& store, std::string_view account, std::string_
 
 Result<std::vector<ItemId>> delete_messages_older_than(Store& store, std::string_view account,
                                                        int64_t cutoff) {
-  constexpr Loeschmenge menge = LOESCHMENGE("account = ?2 AND received_at < ?3");
+  constexpr Loeschmenge menge = LOESCHMENGE("account = ?2 AND received_at < ?3", "received_at");
   auto ids = TRY(nachrichten_vorab_loeschen(store.db(), menge, account, cutoff));
   TRY(nachrichten_loeschen(store.db(), menge, ids, account, cutoff));
   return ids;
