@@ -87,36 +87,41 @@ TEST_F(Anhaenge, of_a_removed_mailbox_only_what_was_written_since_stays_on_disk)
   zustellen({{"Gehalt.pdf", "eins"}, {"Plan.odt", "zwei"}});
   mit_exchange();
   const Json mail = programm->rufen("message", Json::object({{"id", nachricht()}}));
-  std::vector<fs::path> dateien;
-  for (size_t i = 0; i < 2; ++i)
-    dateien.emplace_back(
+  const auto bereit = [&](size_t i) {
+    return fs::path(
         programm
             ->rufen("anhang_bereitstellen", Json::object({{"id", mail["id"]},
                                                           {"anhang", mail["anhaenge"].at(i)["id"]},
                                                           {"name", mail["anhaenge"].at(i)["name"]}}))
             .text_or());
+  };
+  const fs::path dateien[] = {bereit(0), bereit(1)};
   ASSERT_TRUE(fs::exists(dateien[0]));
-  std::ofstream(dateien[1]) << "zwei, mit meinen Notizen";
-  fs::last_write_time(dateien[1], fs::file_time_type::clock::now() + std::chrono::seconds(2));
+  // Saved beside it an hour ago; since then the attachment was opened once more.
+  const fs::path eigene = dateien[1].parent_path() / "Plan mit Notizen.odt";
+  std::ofstream(eigene) << "zwei, mit meinen Notizen";
+  const auto jetzt = fs::file_time_type::clock::now();
+  for (const fs::path& datei : {dateien[1], dateien[1].parent_path() / ".postfach"})
+    fs::last_write_time(datei, jetzt - std::chrono::hours(2));
+  fs::last_write_time(eigene, jetzt - std::chrono::hours(1));
+  EXPECT_EQ(bereit(1), dateien[1]);
   programm->rufen("konto_entfernen", Json::object({{"adresse", anna}}));
   EXPECT_TRUE(bald([&] { return !fs::exists(dateien[0].parent_path()); }));
-  EXPECT_TRUE(fs::exists(dateien[1]));
+  EXPECT_TRUE(fs::exists(eigene));
 }
 
 TEST_F(Anhaenge, what_was_written_into_an_opened_attachment_outlives_the_next_click_on_it) {
   zustellen({{"Vertrag.odt", "vom Absender"}});
   mit_exchange();
   const Json mail = programm->rufen("message", Json::object({{"id", nachricht()}}));
-  const auto bereit = [&] {
-    return fs::path(
-        programm
-            ->rufen("anhang_bereitstellen", Json::object({{"id", mail["id"]},
-                                                          {"anhang", mail["anhaenge"].at(0)["id"]},
-                                                          {"name", "Vertrag.odt"}}))
-            .text_or());
-  };
+  const Json wahl =
+      Json::object({{"id", mail["id"]}, {"anhang", mail["anhaenge"].at(0)["id"]}, {"name", "Vertrag.odt"}});
+  const auto bereit = [&] { return fs::path(programm->rufen("anhang_bereitstellen", wahl).text_or()); };
+  // Pressing the button begins it, and the click that follows.
+  std::vector<std::future<Programm::Antwort>> zugleich;
+  for (int i = 0; i < 8; ++i) zugleich.push_back(programm->beginnen("anhang_bereitstellen", wahl));
   const fs::path erste = bereit();
-  EXPECT_EQ(bereit(), erste);
+  for (auto& jeder : zugleich) EXPECT_EQ(jeder.get(), Json(erste.string()));
   std::ofstream(erste) << "mit einer Stunde Arbeit";
   fs::last_write_time(erste, fs::file_time_type::clock::now() + std::chrono::seconds(2));
 

@@ -47,6 +47,14 @@ TEST(Anhangdateien, only_old_compartments_are_cleared) {
   fach("0123456789abcde1", -1h);
   fach("0123456789ABCDEF", 720h);
   std::ofstream(wurzel / "0123456789abcde2") << "x";
+  // Of two that came a month ago, somebody has worked on one since.
+  for (const char* name : {"0123456789abcde3", "0123456789abcde4"}) {
+    fach(name, 200h);
+    std::ofstream(wurzel / name / ".postfach") << "anna";
+    const timespec zeit{(jetzt - (name[15] == '3' ? 300h : 190h)).time_since_epoch().count(), 0},
+        zeiten[] = {zeit, zeit};
+    ::utimensat(AT_FDCWD, (wurzel / name / ".postfach").c_str(), zeiten, 0);
+  }
 
   // In the shared folder for temporary files, a link may be another user's.
   const fs::path link = wurzel.string() + "-link";
@@ -56,8 +64,9 @@ TEST(Anhangdateien, only_old_compartments_are_cleared) {
 
   const auto bericht = tamrek::anhaenge_aufraeumen(wurzel, 168h, jetzt);
   EXPECT_TRUE(bericht.fehler.empty());
-  EXPECT_EQ(std::tuple(bericht.geraeumt, bericht.behalten, bericht.fremd), std::tuple(1, 2, 2));
+  EXPECT_EQ(std::tuple(bericht.geraeumt, bericht.behalten, bericht.fremd), std::tuple(2, 3, 2));
   EXPECT_FALSE(fs::exists(wurzel / "0123456789abcdef"));
+  EXPECT_TRUE(fs::exists(wurzel / "0123456789abcde3" / "neu"));
 }
 
 }  // namespace

@@ -67,8 +67,23 @@ base::Result<system_clock::time_point, std::error_code> juengste_aenderung(const
   return *juengste;
 }
 
+// So long a file is kept that the user may still want: one that belongs to an unfinished text, or was written
+// in.
+constexpr std::chrono::seconds geschriebenes_bleibt = 90 * 24h;
+
 // Names the mailbox that the compartment's attachment is from.
 constexpr const char* postfachname = ".postfach";
+// Ends the name of the file that says where another one comes from.
+constexpr const char* herkunft = ":Zone.Identifier";
+
+// Whether another program has written there since the attachment came: that exists nowhere else.
+bool ist_beschrieben(const fs::path& fach) {
+  std::error_code fehler, egal;
+  const auto geholt = fs::last_write_time(fach / postfachname, fehler);
+  return !fehler && std::ranges::any_of(fs::directory_iterator(fach, egal), [&](const auto& datei) {
+    return !datei.path().native().ends_with(herkunft) && datei.last_write_time(egal) > geholt;
+  });
+}
 
 // The file with this content. What another program has written under its name exists nowhere else, so it
 // stays, and the attachment as it came lies beside it: "Plan (2).odt".
@@ -78,7 +93,8 @@ Result<fs::path> unberuehrte_datei(const fs::path& erste, const std::string& inh
     if (base::datei_lesen(datei, inhalt.size()) == inhalt) return datei;
     const auto neu = base::datei_anlegen(datei, inhalt, /*ersetzen=*/false);
     if (!neu) return std::unexpected("Der Anhang liess sich nicht ablegen: " + neu.error() + ".");
-    if (*neu) return datei;
+    // Pressing the button and the click that follows may both have come to write it.
+    if (*neu || base::datei_lesen(datei, inhalt.size()) == inhalt) return datei;
     datei.replace_filename(erste.stem());
     datei += " (" + std::to_string(nummer) + ")";
     datei += erste.extension();
@@ -126,7 +142,7 @@ bool liegt_in(const fs::path& pfad, const fs::path& ordner) {
 
 void herkunftsmarke_setzen(const fs::path& datei) {
   fs::path marke = datei;
-  marke += ":Zone.Identifier";
+  marke += herkunft;
   if (!base::datei_anlegen(marke, "[ZoneTransfer]\r\nZoneId=3\r\n", true))
     leistung::fehler("Herkunftsmarke fuer „" + marke.string() + "“ liess sich nicht setzen");
 }
@@ -176,9 +192,10 @@ Result<fs::path> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& k
   const fs::path ablage = anhangablage(), fach = ablage / base::fnv1a_hex(nachricht + "-" + anhang);
   TRY(eigener_ordner(ablage));
   TRY(eigener_ordner(fach));
+  const bool beschrieben = ist_beschrieben(fach);
   const fs::path erste = fach / anhang_name_saeubern(name), datei = TRY(unberuehrte_datei(erste, inhalt));
   herkunftsmarke_setzen(datei);
-  if (datei != erste) return datei;
+  if (beschrieben || datei != erste) return datei;
   // Comes last: whatever is newer was written by others.
   const std::string wessen = TRY(state.postfaecher->oeffnen(konto)).konto();
   if (!base::datei_anlegen(fach / postfachname, wessen, true))
@@ -192,11 +209,7 @@ void anhaenge_vergessen(const std::string& konto) {
        inhalt.increment(fehler)) {
     const fs::path& fach = inhalt->path();
     if (!ist_fach(*inhalt) || base::datei_lesen(fach / postfachname).value_or("") != konto) continue;
-    const auto geholt = fs::last_write_time(fach / postfachname, egal);
-    const bool beschrieben = std::ranges::any_of(fs::directory_iterator(fach, egal), [&](const auto& datei) {
-      return datei.last_write_time(egal) > geholt;
-    });
-    if (!beschrieben) fs::remove_all(fach, egal);
+    if (!ist_beschrieben(fach)) fs::remove_all(fach, egal);
   }
 }
 
@@ -224,7 +237,8 @@ Aufraeumbericht anhaenge_aufraeumen(const fs::path& wurzel, std::chrono::seconds
       ++bericht.behalten;
       bericht.fehler.push_back("Das Alter von " + fach.string() + " war nicht zu ermitteln (" +
                                base::systemfehler(aenderung.error()) + ") — es bleibt liegen.");
-    } else if (jetzt - *aenderung < grenze) {
+    } else if (jetzt - *aenderung <
+               (ist_beschrieben(fach) ? std::max(grenze, geschriebenes_bleibt) : grenze)) {
       ++bericht.behalten;
     } else if (std::error_code gescheitert; fs::remove_all(fach, gescheitert), !gescheitert) {
       ++bericht.geraeumt;
@@ -259,7 +273,7 @@ void anhaenge_aufraeumen_starten(AppState& state) {
     const auto jetzt = verlaessliche_zeit(state);
     if (!jetzt) return;
     // A text that was left unfinished is offered again, and its files with it.
-    anhaenge_aufraeumen(anlagen::ordner(state.datenverzeichnis), 90 * 24h, *jetzt);
+    anhaenge_aufraeumen(anlagen::ordner(state.datenverzeichnis), geschriebenes_bleibt, *jetzt);
     const fs::path ablage = anhangablage();
     const auto bericht = anhaenge_aufraeumen(ablage, 7 * 24h, *jetzt);
     for (const std::string& fehler : bericht.fehler) leistung::fehler("Anhangfaecher: " + fehler);
