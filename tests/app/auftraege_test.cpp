@@ -52,7 +52,7 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
   const std::string ordner = std::ranges::find(alle, "Projekte", &tamrek_core::Folder::name)->id;
 
   this->anbieter.http.clear_log();
-  this->anbieter.http.fault({.kind = server::Fault::Kind::delay, .duration = std::chrono::seconds(1)});
+  auto steht = this->site.lock();  // the server waits for it
   auto abgleich = std::async(std::launch::async, [&] { return OK(sync_now(this->api, this->jetzt)); });
   while (this->anbieter.http.log().empty()) std::this_thread::yield();
 
@@ -73,7 +73,8 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
   EXPECT_EQ(OK(message_row(leser.store(), anna, id("Weg")))->folder,
             this->ordner(tamrek_core::FolderRole::trash));
   EXPECT_EQ(OK(postausgang(leser)).size(), 8u);
-  ASSERT_EQ(abgleich.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << "edits waited for it";
+  EXPECT_EQ(abgleich.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+  steht.unlock();
   EXPECT_EQ(abgleich.get().versandt, 8u);
 
   EXPECT_TRUE(OK(postausgang(leser)).empty());

@@ -585,11 +585,17 @@ struct Unfaelle : testing::Test {
 TYPED_TEST_SUITE(Unfaelle, AlleAnbieter, Namen);
 
 TYPED_TEST(Unfaelle, NichtsGehtVerlorenUndNichtsStehtZweimalDa) {
+  // They wait more than they work, but each has servers and databases of its own, and files are few.
+  constexpr int hoechstens = 16;
+  const auto alle = handgriffe<typename TestFixture::L>();
+  std::atomic<size_t> naechster = 0;
   std::vector<std::future<void>> nebeneinander;
-  for (const auto& handgriff : handgriffe<typename TestFixture::L>())
-    nebeneinander.push_back(std::async(std::launch::async, [this, handgriff] {
-      SCOPED_TRACE(handgriff.name);
-      this->pruefen(handgriff);
+  for (int i = 0; i < hoechstens; ++i)
+    nebeneinander.push_back(std::async(std::launch::async, [&] {
+      for (size_t n; (n = naechster++) < alle.size();) {
+        SCOPED_TRACE(alle[n].name);
+        this->pruefen(alle[n]);
+      }
     }));
   for (auto& jeder : nebeneinander) jeder.get();
   this->RecordProperty("accidents", static_cast<int>(this->laeufe));
