@@ -149,6 +149,24 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
       assert.equal((await p.rufe("notizen")).filter(notizen("Letzter Gedanke")).length, 1);
     });
 
+    test("a long note is changed at its beginning and stays whole", async () => {
+      const zeilen = Array.from({ length: 5000 }, (_, i) => `Drehmoment ${i} geprüft`);
+      await p.rufe("notiz_merken", { id: null, titel: "Prüfbuch", text: zeilen.join("\n"), html: "" });
+      await ansicht("Notizen");
+      await zeile("Prüfbuch").click();
+      const feld = seite.getByLabel("Text der Notiz");
+      await feld.getByText(zeilen[0]).click();
+      assert.equal(await feld.getByText(zeilen[4999]).count(), 0);
+      await seite.keyboard.type("Neues");
+      const [n] = await beimAnbieter("notizen", (x) => x.titel === "Prüfbuch" && x.text.includes("Neues"));
+      const da = n.text.trim().replace("Neues", "");
+      assert.deepEqual(da.split(/\s*\n\s*/), zeilen);
+      await bis(async () => {
+        if (await feld.getByText(zeilen[4999]).count()) return true;
+        await seite.getByRole("button", { name: "Mehr zeigen" }).click();
+      });
+    });
+
     test("a note that was changed elsewhere is never overwritten unasked", async () => {
       await ansicht("Notizen");
       await zeile(/^Letzter Gedanke/).click();

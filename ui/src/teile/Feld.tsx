@@ -92,6 +92,41 @@ export function Textblock({
   );
 }
 
+/** So many characters stand in a field in a moment. */
+const STUECK = 30_000;
+
+/** Where the text goes on that is shown later. */
+function stueckende(text: string): number {
+  if (text.length <= STUECK) return text.length;
+  return text.lastIndexOf("\n", STUECK) + 1 || text.lastIndexOf(" ", STUECK) + 1 || STUECK;
+}
+
+/** For texts that may be very long: only the beginning is there at first. What isn't shown stays as it is. */
+export function Langtextblock({ wert, onWert, ...rest }: TextblockEigenschaften) {
+  const [spaeter, setSpaeter] = useState(() => wert.slice(stueckende(wert)));
+  return (
+    <Textblock
+      {...rest}
+      wert={wert.slice(0, wert.length - spaeter.length)}
+      onWert={(neu) => onWert(neu + spaeter)}
+      hinweis={
+        spaeter && (
+          <>
+            Dieser Text ist sehr lang. Hier steht sein Anfang.{" "}
+            <button
+              type="button"
+              className="qd-verweis"
+              onClick={() => setSpaeter(spaeter.slice(stueckende(spaeter)))}
+            >
+              Mehr zeigen
+            </button>
+          </>
+        )
+      }
+    />
+  );
+}
+
 /** For fields whose content is typed anew rather than edited: it is selected when the focus comes. */
 export const neuGetippt = {
   onFocus: (e: FocusEvent<HTMLInputElement>) => e.currentTarget.select(),

@@ -3,7 +3,7 @@ import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { TAG_MS } from "../../grund/zeit";
 import { Dialog } from "../../teile/Dialog";
-import { Schalter, Textblock, Textfeld } from "../../teile/Feld";
+import { Langtextblock, Schalter, Textfeld } from "../../teile/Feld";
 import { verlasseFormular } from "../../teile/formularende";
 import { Knopf } from "../../teile/Knopf";
 import type { Adresse } from "../../typen";
@@ -234,7 +234,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
             </select>
           </label>
         )}
-        <Textblock name="Text" rows={4} wert={e.nachricht} onWert={(nachricht) => setze({ nachricht })} />
+        <Langtextblock name="Text" rows={4} wert={e.nachricht} onWert={(nachricht) => setze({ nachricht })} />
         {fehler && (
           <p className="qd-fehlertext" role="alert">
             {fehler}

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { zahl } from "../../grund/text";
 import { langzeit, useHeute, vollesDatum } from "../../grund/zeit";
 import type { Adresse, NachrichtVoll } from "../../typen";
 import { useNamen } from "../../zustand/namen";
@@ -8,6 +9,8 @@ import "./Nachrichtkopf.css";
 
 /** So many recipients stand there before the rest hides behind a button. */
 const SICHTBAR = 6;
+/** And of very many no more than so many more at a time. */
+const STUECK = 300;
 
 export function Nachrichtkopf({ n, konto }: { n: NachrichtVoll; konto: string }) {
   useHeute(); // times of today look different tomorrow
@@ -50,10 +53,10 @@ function Empfaenger({
   liste: Adresse[];
   onWahl: (a: Adresse) => void;
 }) {
-  const [alle, setAlle] = useState(false);
+  const [anzahl, setAnzahl] = useState(SICHTBAR);
   const namen = useNamen();
   if (!liste.length) return null;
-  const gezeigt = alle ? liste : liste.slice(0, SICHTBAR);
+  const gezeigt = liste.slice(0, anzahl);
   const rest = liste.length - gezeigt.length;
   return (
     <div className="qd-empfaenger">
@@ -64,9 +67,14 @@ function Empfaenger({
             {a.name || namen(a.email) || a.email}
           </button>
         ))}
-        {(rest > 0 || alle) && liste.length > SICHTBAR && (
-          <button type="button" className="qd-mehr" aria-expanded={alle} onClick={() => setAlle(!alle)}>
-            {alle ? "weniger" : `und ${rest} weitere`}
+        {liste.length > SICHTBAR && (
+          <button
+            type="button"
+            className="qd-mehr"
+            aria-expanded={anzahl > SICHTBAR}
+            onClick={() => setAnzahl(rest ? anzahl + STUECK : SICHTBAR)}
+          >
+            {rest ? `und ${zahl(rest)} weitere` : "weniger"}
           </button>
         )}
       </div>

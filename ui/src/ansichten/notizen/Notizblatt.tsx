@@ -11,6 +11,7 @@ import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import { zwischenstand } from "../../teile/schreiben/ausgabe";
 import { Schreibfeld, schreibeAb } from "../../teile/schreiben/Schreibfeld";
+import { fuegeAn, schneide } from "../../teile/schreiben/stueckweise";
 import { Leiste } from "../../teile/Zustand";
 import { ablagemenue } from "../ablage/faecher";
 import { Zurueck } from "../ablage/Rahmen";
@@ -34,7 +35,7 @@ import { abdruck, eigene, hoere, zettel, type Notiz, type Zettel } from "./zette
 
 function inhaltVon(n: Notiz | undefined): string {
   if (!n) return "";
-  if (n.html) return bereinigen(ohneInnereBilder(n.html));
+  if (n.html) return ohneInnereBilder(n.html);
   return n.text.split(/\r?\n/).map(absatzHtml).join("");
 }
 
@@ -44,13 +45,12 @@ function ergaenze(geschlossen: Blatt, text: string): void {
   const z = zettelVon(b);
   const n = gespeicherte(b);
   if (!z && !n && b.id !== null) return; // thrown away meanwhile
-  schreibe(b, z?.titel ?? n?.titel ?? "", (z?.html ?? inhaltVon(n)) + absatzHtml(text), abdruckVon(n));
+  const bisher = z?.html ?? bereinigen(inhaltVon(n));
+  schreibe(b, z?.titel ?? n?.titel ?? "", bisher + absatzHtml(text), n ? abdruck(n) : null);
 }
 
 /** Milliseconds that a typed letter may be in this page only. */
 const PAUSE = 150;
-
-const abdruckVon = (n: Notiz | undefined) => (n ? abdruck(n) : null);
 
 /** The open note. Whatever is typed here is safe at once and stored a second later. */
 export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
@@ -59,22 +59,32 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
   const [editor, setEditor] = useState<Editor | null>(null);
   const titelfeld = useRef<HTMLInputElement>(null);
   // The stored version that the shown text grew from.
-  const basis = useRef(abdruckVon(n));
+  const gespeichert = useMemo(() => (n ? abdruck(n) : null), [n]);
+  const basis = useRef(gespeichert);
   const beruehrt = useRef(false);
   const eigenes = useRef<string | null>(null);
-  const anfang = useRef(z?.html ?? inhaltVon(n));
+  const [beginn] = useState(() => schneide(z?.html ?? inhaltVon(n)));
+  // What of a long note is not in the editor yet. Whoever takes the text takes it along.
+  const rest = useRef(beginn.rest);
+  const [istAnfang, setIstAnfang] = useState(beginn.rest !== "");
   const [titel, setTitel] = useState(z?.titel ?? n?.titel ?? "");
 
+  const naechstes = (html: string) => {
+    const { anfang, rest: weiteres } = schneide(html);
+    rest.current = weiteres;
+    setIstAnfang(weiteres !== "");
+    return anfang;
+  };
   const zeige = (html: string, neuerTitel: string) => {
     if (!editor) return;
     setTitel(neuerTitel);
     const { from } = editor.state.selection;
-    editor.commands.setContent(html, { emitUpdate: false });
+    editor.commands.setContent(naechstes(html), { emitUpdate: false });
     if (editor.isFocused) editor.commands.setTextSelection(Math.min(from, editor.state.doc.content.size));
   };
   const zeigeGespeicherte = () => {
     beruehrt.current = false;
-    basis.current = abdruckVon(n);
+    basis.current = gespeichert;
     zeige(inhaltVon(n), n?.titel ?? "");
   };
 
@@ -83,7 +93,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
   useEffect(() => {
     if (!z || geschrieben === eigenes.current) return;
     eigenes.current = geschrieben!;
-    if (editor && (z.html !== editor.getHTML() || z.titel !== titel)) zeige(z.html, z.titel);
+    if (editor && (z.html !== editor.getHTML() + rest.current || z.titel !== titel)) zeige(z.html, z.titel);
   }, [editor, geschrieben]);
 
   useEffect(
@@ -97,14 +107,13 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
   );
 
   // The stored note has changed: by our own saving, or elsewhere. What the user has touched stays.
-  const gespeichert = useMemo(() => abdruckVon(n), [n]);
   const fremd =
     !z &&
     editor !== null &&
     gespeichert !== null &&
     gespeichert !== basis.current &&
     !eigene.has(gespeichert) &&
-    gespeichert !== abdruck({ titel, html: editor.getHTML() });
+    gespeichert !== abdruck({ titel, html: editor.getHTML() + rest.current });
   useEffect(() => {
     if (!editor || z) return;
     if (!fremd) basis.current = gespeichert ?? basis.current;
@@ -128,7 +137,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
     clearTimeout(uhr.current);
     uhr.current = undefined;
     const beginn = performance.now();
-    const html = zwischenstand(editor);
+    const html = zwischenstand(editor) + rest.current;
     eigenes.current = `${jetzt.current.titel}\n${html}`;
     schreibe(jetzt.current.b, jetzt.current.titel, html, basis.current);
     pause.current = Math.max(PAUSE, 8 * (performance.now() - beginn));
@@ -221,11 +230,22 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
       />
       <Schreibfeld
         name="Text der Notiz"
-        anfang={anfang.current}
+        anfang={beginn.anfang}
         onEditor={setEditor}
         onAenderung={merke}
         onNachtrag={(text) => ergaenze(jetzt.current.b, text)}
       />
+      {istAnfang && (
+        <Leiste
+          tat={
+            <Knopf klein onClick={() => editor && fuegeAn(editor, naechstes(rest.current))}>
+              Mehr zeigen
+            </Knopf>
+          }
+        >
+          Diese Notiz ist sehr lang. Hier steht ihr Anfang.
+        </Leiste>
+      )}
     </div>
   );
 }

@@ -4,6 +4,24 @@ import { createRoot } from "react-dom/client";
 import { expect, test } from "vitest";
 import { Empfaengerfeld, type Empfaenger } from "./Empfaengerfeld";
 
+test("of very many recipients some stand there, and the one that is taken out goes", () => {
+  const ort = document.body.appendChild(document.createElement("div"));
+  const fest = Array.from({ length: 3000 }, (_, i) => `person${i}@x.de`);
+  let jetzt: readonly string[] = fest;
+  const wurzel = createRoot(ort);
+  flushSync(() =>
+    wurzel.render(
+      <Empfaengerfeld name="An" wert={{ fest, text: "" }} onWert={(w) => (jetzt = w.fest)} adressen={[]} />,
+    ),
+  );
+  const erste = ort.querySelector(".qd-person")!;
+  expect(ort.querySelectorAll(".qd-person").length).toBeLessThan(1000);
+  erste.querySelector("button")!.click();
+  expect(jetzt).toEqual(fest.filter((e) => e !== erste.textContent));
+  expect(jetzt.length).toBe(2999);
+  wurzel.unmount();
+});
+
 test("a recipient that is taken back into the text stays the same person", () => {
   const ort = document.body.appendChild(document.createElement("div"));
   let jetzt: Empfaenger = { fest: ["anna@x.de"], text: "" };

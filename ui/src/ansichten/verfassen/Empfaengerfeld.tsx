@@ -1,5 +1,5 @@
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
-import { klassen } from "../../grund/text";
+import { klassen, zahl } from "../../grund/text";
 import { useAendertSichVonSelbst } from "../../grund/zielen";
 import type { Adresse } from "../../typen";
 import {
@@ -25,6 +25,9 @@ export function alleEmpfaenger({ fest, text }: Empfaenger): string[] {
   return dazu(fest, zerlege(text));
 }
 
+/** So many stand there in a moment. The others come when they are asked for. */
+const STUECK = 200;
+
 interface EmpfaengerfeldEigenschaften {
   name: string;
   wert: Empfaenger;
@@ -47,6 +50,9 @@ export function Empfaengerfeld({
   const eingabe = useRef<HTMLInputElement>(null);
   const [offen, setOffen] = useState(false);
   const [stelle, setStelle] = useState(0);
+  const [gezeigt, setGezeigt] = useState(STUECK);
+  // The last ones: there one writes on.
+  const verborgen = Math.max(0, wert.fest.length - gezeigt);
   useAendertSichVonSelbst(adressen);
   const vorschlaege = offen ? schlageVor(adressen, wert.text, wert.fest) : [];
 
@@ -100,24 +106,32 @@ export function Empfaengerfeld({
       {children && <div className="qd-briefzeile-rechts">{children}</div>}
       <div className="qd-empfaengerfeld-inhalt" onClick={() => eingabe.current?.focus()}>
         <div className="qd-personen">
-          {wert.fest.map((eintrag, i) => (
-            <span
-              key={eintrag}
-              className={klassen("qd-person", !istAdresse(eintrag) && "qd-person-falsch")}
-              title={istAdresse(eintrag) ? adresseVon(eintrag) : "Das ist keine vollständige Adresse."}
-              onDoubleClick={() => bearbeite(i)}
-            >
-              <span>{nameVon(eintrag)}</span>
-              <button
-                type="button"
-                tabIndex={-1}
-                aria-label={`${nameVon(eintrag)} entfernen`}
-                onClick={() => entferne(i)}
-              >
-                <i className="ph ph-x" aria-hidden="true" />
-              </button>
-            </span>
-          ))}
+          {verborgen > 0 && (
+            <button type="button" className="qd-verweis" onClick={() => setGezeigt(gezeigt + STUECK)}>
+              {zahl(verborgen)} weitere
+            </button>
+          )}
+          {wert.fest.map(
+            (eintrag, i) =>
+              i >= verborgen && (
+                <span
+                  key={eintrag}
+                  className={klassen("qd-person", !istAdresse(eintrag) && "qd-person-falsch")}
+                  title={istAdresse(eintrag) ? adresseVon(eintrag) : "Das ist keine vollständige Adresse."}
+                  onDoubleClick={() => bearbeite(i)}
+                >
+                  <span>{nameVon(eintrag)}</span>
+                  <button
+                    type="button"
+                    tabIndex={-1}
+                    aria-label={`${nameVon(eintrag)} entfernen`}
+                    onClick={() => entferne(i)}
+                  >
+                    <i className="ph ph-x" aria-hidden="true" />
+                  </button>
+                </span>
+              ),
+          )}
           <input
             ref={eingabe}
             id={kennung}

@@ -1,0 +1,69 @@
+// A long text comes into an editor piece by piece: thousands of lines at once hold the window for seconds.
+
+import { createDocument, type Editor } from "@tiptap/react";
+import { bereinigen } from "../../grund/reinigen";
+import { liesFremdes } from "../../grund/fremd";
+
+/** So many characters an editor lays out in a moment, and as much as so many an element takes. */
+const STUECK = 60_000;
+const ELEMENT = 40;
+/** What would look different in two pieces. */
+const GANZES = "table, ol, ul, [data-qd-zitat]";
+
+const gewicht = (was: Node): number =>
+  (was.textContent?.length ?? 0) +
+  (was instanceof Element ? ELEMENT * (was.getElementsByTagName("*").length + 1) : 0);
+
+/** Where the next piece begins: behind a paragraph or a line, so that both are whole. */
+function schnittstelle(eltern: Node, platz: number): ChildNode | null {
+  for (const kind of eltern.childNodes) {
+    if (platz <= 0 && /^(br|p|div)$/i.test(kind.previousSibling?.nodeName ?? "")) return kind;
+    const schwer = gewicht(kind);
+    const innen = schwer > platz && platz > 0 && kind instanceof Element && !kind.matches(GANZES);
+    const drin = innen ? schnittstelle(kind, platz) : null;
+    if (drin) return drin;
+    platz -= schwer;
+  }
+  return null;
+}
+
+/**
+ * Takes out what stands from there on, in copies of the elements around it. A range would do the same, and take the
+ * browser minutes for it.
+ */
+function trenneAb(stelle: ChildNode, wurzel: Element): string {
+  let drin: Element | null = null;
+  let kind: ChildNode | null = stelle;
+  for (let eltern = stelle.parentElement!; ; eltern = eltern.parentElement!) {
+    const huelle = eltern.cloneNode(false) as Element;
+    if (drin) huelle.append(drin);
+    while (kind) {
+      const naechstes: ChildNode | null = kind.nextSibling;
+      huelle.append(kind);
+      kind = naechstes;
+    }
+    if (eltern === wurzel) return huelle.innerHTML;
+    drin = huelle;
+    kind = eltern.nextSibling;
+  }
+}
+
+/** The clean beginning of HTML, and all that follows as it came. Both together are the whole text. */
+export function schneide(html: string, stueck = STUECK): { anfang: string; rest: string } {
+  const body = html.length > stueck ? liesFremdes(html).body : null;
+  const stelle = body && schnittstelle(body, stueck);
+  if (!stelle) return { anfang: bereinigen(html), rest: "" };
+  // The editor makes a paragraph of what stands before it.
+  if (stelle.previousSibling!.nodeName === "BR") stelle.previousSibling!.remove();
+  const rest = trenneAb(stelle, body);
+  return { anfang: bereinigen(body.innerHTML), rest };
+}
+
+/** Shows the next piece behind what is there. For the user nothing has changed. */
+export function fuegeAn(editor: Editor, html: string): void {
+  const { tr, doc, schema } = editor.state;
+  const { content } = createDocument(html, schema);
+  editor.view.dispatch(
+    tr.insert(doc.content.size, content).setMeta("preventUpdate", true).setMeta("addToHistory", false),
+  );
+}
