@@ -59,7 +59,8 @@ template <class... P>
 Result<std::vector<ItemId>> nachrichten_vorab_loeschen(Datenbank& db, const Loeschmenge& menge,
                                                        const P&... parameter) {
   std::vector<ItemId> ids;
-  auto zeilen = schrittweite(200);
+  // Each also merges a part of the full-text table, which takes the longer the more went at once.
+  auto zeilen = schrittweite(50);
   while (TRY(db.one<bool>(menge.viele, menge.bleiben + zeilen.weite(), parameter...))) {
     if (!ids.empty()) TRY(andere_vorlassen());
     TRY(db.each(
