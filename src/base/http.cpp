@@ -329,8 +329,15 @@ private:
           Error{Error::Kind::network, "the server closed the connection without an answer"});
     // What can't be opened for want of a file handle looks like a fault of the network.
     if (out_of_files()) return std::unexpected(no_files());
-    return std::unexpected(
-        Error{kind_of(code), error_text_[0] ? error_text_.data() : curl_easy_strerror(code)});
+    return std::unexpected(Error{refused_by_proxy() ? Error::Kind::connect : kind_of(code),
+                                 error_text_[0] ? error_text_.data() : curl_easy_strerror(code)});
+  }
+
+  // Mostly it wants a sign-in. Then nothing of the request has left this computer.
+  bool refused_by_proxy() const {
+    long status = 0;
+    curl_easy_getinfo(line_.easy, CURLINFO_HTTP_CONNECTCODE, &status);
+    return status != 0 && status / 100 != 2;
   }
 
   // Whether there was a certificate, and whether it counts today. What broke off says nothing of it.

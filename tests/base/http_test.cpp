@@ -114,6 +114,19 @@ TEST(Http, TellsFailuresApartWithoutTellingSecrets) {
   close(mute);
 }
 
+TEST(Http, AProxyThatWantsASignInHasPassedNothingOn) {
+  RawServer proxy([](const std::string&, const RawServer::Connection& connection) {
+    connection.answer("407 Proxy Authentication Required", "Proxy-Authenticate: Basic\r\n", "<html>");
+    return false;
+  });
+  setenv("https_proxy", proxy.url().c_str(), 1);
+  const auto answer = Client().send({.method = "POST", .url = "https://firma.example/", .body = "x"});
+  unsetenv("https_proxy");
+  ASSERT_FALSE(answer);
+  EXPECT_EQ(answer.error().kind, Kind::connect) << answer.error().text;
+  EXPECT_EQ(proxy.connections(), 1);
+}
+
 TEST(Http, LimitsCountWhatTheyAreFor) {
   RawServer server([](const std::string& request, const RawServer::Connection& connection) {
     if (request.starts_with("GET /silent")) return !connection.wait_closed();
