@@ -105,6 +105,16 @@ Result<void> set_folder_rang(Store& store, std::string_view account, std::string
       account, folder, rang);
 }
 
+Result<void> folder_settings_umziehen(Store& store, std::string_view account, std::string_view alt,
+                                      std::string_view neu) {
+  TRY(store.db().run("UPDATE OR REPLACE folder_settings SET folder = ?3 WHERE account = ?1 AND folder = ?2",
+                     account, alt, neu));
+  // The order of the favourites, of all accounts together.
+  return store.db().run(
+      "UPDATE meta SET value = replace(value, json_quote(?1), json_quote(?2)) WHERE key = 'favoriten_reihe'",
+      alt, neu);
+}
+
 Result<std::vector<FolderId>> belegte_ordner(Store& store, std::string_view account) {
   return store.db().all<FolderId>(
       "SELECT folder FROM ordner_stand WHERE account = ?1 AND gesamt > 0 AND folder <> '' "

@@ -36,6 +36,9 @@ Result<void> set_folder_favorit(Store& store, std::string_view account, std::str
                                 bool favorit);
 Result<void> set_folder_rang(Store& store, std::string_view account, std::string_view folder,
                              std::optional<int64_t> rang);
+// The folder has another id from now on.
+Result<void> folder_settings_umziehen(Store& store, std::string_view account, std::string_view alt,
+                                      std::string_view neu);
 
 Result<std::optional<std::string>> sync_state(Store& store, std::string_view account,
                                               std::string_view collection);

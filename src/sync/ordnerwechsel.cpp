@@ -1,4 +1,5 @@
 #include "sync/ordnerwechsel.h"
+#include "store/ordner.h"
 #include "store/postausgang.h"
 
 #include <algorithm>
@@ -33,16 +34,17 @@ bool umgezogen(const std::vector<Folder>& bisher, const std::vector<Folder>& jet
   });
 }
 
-tamrek_store::Result<void> auftraege_mitnehmen(tamrek_store::Store& store, std::string_view account,
-                                               const std::vector<Folder>& bisher,
-                                               const std::vector<Folder>& jetzt) {
+tamrek_store::Result<void> mitziehen(tamrek_store::Store& store, std::string_view account,
+                                     const std::vector<Folder>& bisher, const std::vector<Folder>& jetzt) {
   return store.gebuendelt([&]() -> tamrek_store::Result<void> {
     for (const Folder& alter : bisher) {
       const auto neuer = std::ranges::find_if(jetzt, [&](const Folder& jeder) {
         return alter.role == FolderRole::other ? pfad(jetzt, jeder) == pfad(bisher, alter)
                                                : jeder.role == alter.role;
       });
-      if (neuer != jetzt.end()) TRY(outbox_ordner_umbenennen(store, account, alter.id, neuer->id));
+      if (neuer == jetzt.end()) continue;
+      TRY(outbox_ordner_umbenennen(store, account, alter.id, neuer->id));
+      TRY(folder_settings_umziehen(store, account, alter.id, neuer->id));
     }
     return outbox_unauffindbare_aufgeben(
         store, account,

@@ -11,10 +11,10 @@ namespace tamrek_sync {
 // ids are others.
 bool umgezogen(const std::vector<tamrek_core::Folder>& bisher, const std::vector<tamrek_core::Folder>& jetzt);
 
-// Tells the waiting jobs of such a mailbox where their folders are now. Those that can't find their message
-// again are given up, and the user hears of them.
-tamrek_store::Result<void> auftraege_mitnehmen(tamrek_store::Store& store, std::string_view account,
-                                               const std::vector<tamrek_core::Folder>& bisher,
-                                               const std::vector<tamrek_core::Folder>& jetzt);
+// What the user has set for the folders of such a mailbox holds for those that they are now, and its waiting
+// jobs go there. Those that can't find their message again are given up, and the user hears of them.
+tamrek_store::Result<void> mitziehen(tamrek_store::Store& store, std::string_view account,
+                                     const std::vector<tamrek_core::Folder>& bisher,
+                                     const std::vector<tamrek_core::Folder>& jetzt);
 
 }  // namespace tamrek_sync

@@ -200,8 +200,7 @@ private:
       const auto recht = abruf.fuer(Absprache::ordnerliste);
       if (!recht) return ordner;
       const auto bisher = TRY(mail_folders(store_, konto_));
-      if (tamrek_sync::umgezogen(bisher, ordner))
-        TRY(tamrek_sync::auftraege_mitnehmen(store_, konto_, bisher, ordner));
+      if (tamrek_sync::umgezogen(bisher, ordner)) TRY(tamrek_sync::mitziehen(store_, konto_, bisher, ordner));
       TRY(set_mail_folders(store_, konto_, ordner));
     }
     // What was deleted on another device. No mailbox is without folders: an empty list is a fault.
