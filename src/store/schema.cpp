@@ -32,6 +32,8 @@ constexpr const char* schritte[] = {
 #include "schema-10.inc"
     ""  // keeps the two in this order
 #include "auftragsangaben.inc"
+    ,
+#include "schema-11.inc"
 };
 
 constexpr int64_t bekannt = std::size(schritte);

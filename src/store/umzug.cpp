@@ -62,7 +62,8 @@ struct Vermisste {
   FIELDS(account, id, internet_id, betreff, ordner, eingang, anhaenge)
 };
 
-// Not in the file, for no window outlives the process. The oldest ones are forgotten.
+// What only windows ask for isn't in the file, too, for none outlives the process. The oldest ones are
+// forgotten.
 base::Sperre<std::deque<std::pair<std::filesystem::path, Vermisste>>>& alle_vermissten() {
   static auto& alle = *new base::Sperre<std::deque<std::pair<std::filesystem::path, Vermisste>>>;
   return alle;
@@ -78,8 +79,22 @@ std::optional<Vermisste> vermisste_wo(const Store& store, std::string_view accou
   return {};
 }
 
-std::optional<Vermisste> vermisste(const Store& store, std::string_view account, std::string_view id) {
-  return vermisste_wo(store, account, [&](const Vermisste& jede) { return jede.id == id; });
+#define VERMISSTE \
+  "SELECT account, id, internet_id, '', ordner, eingang, '[]' FROM vermisste WHERE account = ?1 AND "
+
+Result<std::optional<Vermisste>> vermisste(Store& store, std::string_view account, std::string_view id) {
+  if (auto diese = vermisste_wo(store, account, [&](const Vermisste& jede) { return jede.id == id; }))
+    return diese;
+  return store.db().first<Vermisste>(VERMISSTE "id = ?2 ORDER BY nr DESC LIMIT 1", account, id);
+}
+
+// The same message under an id that it had before and that is not `id`.
+Result<std::optional<Vermisste>> frueher_vermisste(Store& store, std::string_view account,
+                                                   std::string_view id, std::string_view internet_id,
+                                                   int64_t eingang) {
+  return store.db().first<Vermisste>(
+      VERMISSTE "internet_id = ?2 AND eingang = ?3 AND id <> ?4 ORDER BY nr DESC LIMIT 1", account,
+      internet_id, eingang, id);
 }
 
 Result<std::optional<Vermisste>> vermisste_zeile(Store& store, std::string_view account,
@@ -178,6 +193,11 @@ Result<void> nachricht_umziehen(Store& store, std::string_view account, std::str
 Result<void> vermissen(Store& store, std::string_view account, std::string_view id) {
   auto diese = TRY(vermisste_zeile(store, account, id));
   if (!diese) return {};
+  TRY(store.db().run(
+      "INSERT INTO vermisste (account, id, internet_id, ordner, eingang) VALUES (?1, ?2, ?3, ?4, "
+      "?5)",
+      account, id, diese->internet_id, diese->ordner, diese->eingang));
+  TRY(store.db().run("DELETE FROM vermisste WHERE nr <= last_insert_rowid() - ?1", hoechstens_vermisste));
   const auto alle = alle_vermissten().lock_trotzdem();
   alle->emplace_back(store.datei(), std::move(*diese));
   if (alle->size() > hoechstens_vermisste) alle->pop_front();
@@ -186,7 +206,7 @@ Result<void> vermissen(Store& store, std::string_view account, std::string_view 
 
 Result<void> vermisste_beschreiben(Store& store, std::string_view account, std::string_view id,
                                    std::string_view client_token) {
-  const auto diese = vermisste(store, account, id);
+  const auto diese = TRY(vermisste(store, account, id));
   if (!diese) return {};
   return store.db().run(
       "UPDATE outbox SET internet_id = ?2, betreff = ?3, herkunft = ?4 "
@@ -195,26 +215,21 @@ Result<void> vermisste_beschreiben(Store& store, std::string_view account, std::
 }
 
 Result<void> vermisste_beerben(Store& store, std::string_view account, std::string_view id) {
-  const auto diese = vermisste(store, account, id);
+  const auto diese = TRY(vermisste(store, account, id));
   const auto heute = diese ? TRY(wiedergefunden(store, *diese)) : std::nullopt;
   return heute ? zubehoer_umziehen(store.db(), account, id, *heute) : Result<void>();
 }
 
 Result<void> vermisste_ist_da(Store& store, const tamrek_core::Message& message) {
-  const auto diese = vermisste_wo(store, message.account, [&](const Vermisste& jede) {
-    return jede.eingang == message.received_at && jede.internet_id == message.internet_id &&
-           jede.id != message.id;
-  });
+  const auto diese =
+      TRY(frueher_vermisste(store, message.account, message.id, message.internet_id, message.received_at));
   return diese ? vermisste_beerben(store, message.account, diese->id) : Result<void>();
 }
 
 Result<bool> nur_umgezogen(Store& store, std::string_view account, std::string_view id) {
   const auto diese = TRY(vermisste_zeile(store, account, id));
   if (!diese) return false;
-  const auto dieselbe = [&](const Vermisste& jede) {
-    return jede.eingang == diese->eingang && jede.internet_id == diese->internet_id;
-  };
-  if (vermisste_wo(store, account, dieselbe)) return true;
+  if (TRY(frueher_vermisste(store, account, "", diese->internet_id, diese->eingang))) return true;
   // Its former folder may be looked at later than the new one.
   return store.db().one<bool>(
       "SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND received_at = ?2 AND internet_id = ?3 "
@@ -225,7 +240,7 @@ Result<bool> nur_umgezogen(Store& store, std::string_view account, std::string_v
 Result<ItemId> gezeigte_kennung(Store& store, std::string_view account, std::string_view id) {
   ItemId heute = TRY(heutige_kennung(store, account, id));
   if (!TRY(koepfe(store, account, {heute})).empty()) return heute;
-  const auto diese = vermisste(store, account, heute);
+  const auto diese = TRY(vermisste(store, account, heute));
   auto gefunden = diese ? TRY(wiedergefunden(store, *diese)) : std::nullopt;
   return gefunden ? std::move(*gefunden) : std::move(heute);
 }

@@ -10,6 +10,7 @@
 #include "store/ordner.h"
 #include "store/postausgang.h"
 #include "store/termine.h"
+#include "store/umzug.h"
 #include "store/verirrtes.h"
 #include "store/verschluesselung.h"
 
@@ -188,6 +189,32 @@ TEST_F(Eintraege, TasksKeepTheirSourceMessage) {
   EXPECT_EQ(bestand.aufgaben_ueberfaellig, 1u);
   EXPECT_TRUE(ok(aufgabe_loeschen(store, "konto", "t2")));
   EXPECT_FALSE(ok(aufgabe_loeschen(store, "konto", "t2")));
+}
+
+// The phone files a message, and the program ends before it has seen where.
+TEST(Umgezogen, ATaskFindsItsMessageAfterAnotherStart) {
+  const Ordner ordner,
+      danach;  // in another place, since this process remembers what it has seen in the first
+  {
+    Store store = ok(Store::open(ordner.datei()));
+    ok(ensure_account(store, "konto", "", "konto", "ews"));
+    auto alte = nachricht("alt");
+    alte.internet_id = "<1@firma.de>";
+    ok(upsert_message(store, alte));
+    ok(aufgabe_merken(store, {.id = "t", .account = "konto", .title = "Anrufen", .source_message = "alt"}));
+    ok(vermissen(store, "konto", "alt"));
+    ok(delete_message(store, "konto", "alt"));
+    ok(vermisste_beerben(store, "konto", "alt"));
+  }
+  std::filesystem::copy(ordner.datei(), danach.datei());
+  Store store = ok(Store::open(danach.datei()));
+  auto neue = nachricht("neu", 1000, "archiv");
+  neue.internet_id = "<1@firma.de>";
+  ok(upsert_message(store, neue));
+  EXPECT_EQ(ok(gezeigte_kennung(store, "konto", "alt")), "neu") << "as a letter knows it";
+  EXPECT_TRUE(ok(nur_umgezogen(store, "konto", "neu"))) << "it is no news";
+  ok(vermisste_ist_da(store, neue));
+  EXPECT_EQ(ok(aufgabe_lesen(store, "konto", "t"))->source_message, "neu");
 }
 
 TEST_F(Eintraege, NotesKeepTheirTimeOfCreation) {
