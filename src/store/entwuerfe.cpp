@@ -44,7 +44,7 @@ Result<std::optional<std::string>> ersetzt_durch(Store& store, std::string_view 
 }
 
 std::string_view ersatz_fuer(std::string_view auftrag) {
-  return auftrag.substr(ersatzanfang("", "").size());
+  return auftrag.starts_with("ersetzt-") ? auftrag.substr(ersatzanfang("", "").size()) : "";
 }
 
 Result<void> ersatz_aufheben(Store& store, std::string_view nach) {

@@ -14,6 +14,8 @@ namespace tamrek_store {
 
 using tamrek_core::Mutation;
 
+#define VERMERK_NACH "antwort-nach-"
+
 namespace {
 
 // The jobs that the provider is busy with. Not in the file: when the process ends, they are open again.
@@ -61,9 +63,19 @@ Result<bool> enqueue(Store& store, const NeuerAuftrag& auftrag) {
   return neu;
 }
 
-Result<bool> outbox_kennt(Store& store, std::string_view ende) {
-  return store.db().one<bool>(
-      "SELECT EXISTS (SELECT 1 FROM outbox WHERE substr(client_token, -length(?1)) = ?1)", ende);
+Result<std::optional<std::string>> outbox_marke(Store& store, std::string_view ende) {
+  return store.db().first<std::string>(
+      "SELECT client_token FROM outbox WHERE substr(client_token, -length(?1)) = ?1 AND " IST_POST, ende);
+}
+
+std::string vermerk_nach(std::string_view brief) {
+  return VERMERK_NACH + std::string(brief);
+}
+
+std::string_view folgt_auf(std::string_view client_token) {
+  constexpr std::string_view vermerk = VERMERK_NACH;
+  if (client_token.starts_with(vermerk)) return client_token.substr(vermerk.size());
+  return ersatz_fuer(client_token);
 }
 
 Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uint32_t n) {
@@ -175,7 +187,8 @@ Result<uint64_t> ungesendet(Store& store, std::string_view account) {
 Result<OutboxStand> outbox_stand(Store& store, uint32_t schwelle) {
   return store.db().one<OutboxStand>(
       "SELECT COUNT(*), COALESCE(SUM(attempts >= ?1), 0) FROM outbox "
-      "WHERE done_at IS NULL AND NOT (art = 'DropDraft' AND attempts = 0)",
+      "WHERE done_at IS NULL AND NOT (attempts = 0 AND "
+      "(art = 'DropDraft' OR client_token GLOB '" VERMERK_NACH "*'))",
       schwelle);
 }
 

@@ -73,8 +73,13 @@ struct AuftragStand {
 };
 
 Result<bool> enqueue(Store& store, const NeuerAuftrag& auftrag);  // false: there is one with this mark
-// Whether there is a job, open or done, whose mark ends like this.
-Result<bool> outbox_kennt(Store& store, std::string_view ende);
+// The mark of the job, open or done, that ends like this.
+Result<std::optional<std::string>> outbox_marke(Store& store, std::string_view ende);
+
+// Some jobs follow another one, and come to nothing when that one is taken back: a message is only marked as
+// answered once its answer is through, and a draft goes once what takes its place is there.
+std::string vermerk_nach(std::string_view brief);           // the mark of the former kind
+std::string_view folgt_auf(std::string_view client_token);  // "" when it waits for none
 
 // ---- carrying them out
 Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uint32_t n);

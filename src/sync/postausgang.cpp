@@ -44,11 +44,10 @@ public:
   Result<FlushReport> laufen(uint32_t limit) {
     auto auftraege = TRY(pending(store_, engine_.account, limit));
     // The mail that the last run ended at although the server answered others goes last, or it might hold
-    // them up for ever. After it comes only the removal of the draft whose place it takes.
+    // them up for ever. After it comes only what follows on it.
     std::ranges::stable_partition(auftraege, [&](const Auftrag& auftrag) {
-      const std::string_view marke = auftrag.client_token;
-      return (auftrag.art == Auftragsart::DropDraft ? tamrek_store::ersatz_fuer(marke) : marke) !=
-             engine_.absprache->ohne_antwort;
+      const std::string_view marke = auftrag.client_token, zuvor = tamrek_store::folgt_auf(marke);
+      return (zuvor.empty() ? marke : zuvor) != engine_.absprache->ohne_antwort;
     });
     engine_.absprache->ohne_antwort.clear();
     for (const Auftrag& auftrag : auftraege) {
@@ -115,13 +114,15 @@ private:
     return misslungen(auftrag, aenderung.front(), ergebnis);
   }
 
-  // A draft stays until the letter that takes its place is through, and what is done with a draft that only
-  // this computer has waits until the provider has it, too.
+  // Some jobs follow on another one, and what is done with a draft that only this computer has waits until
+  // the provider has it, too.
   Result<bool> ist_so_weit(const Auftrag& auftrag, const Mutation& aenderung) {
     const ItemId* const id = betrifft(aenderung);
-    if (std::holds_alternative<DropDraft>(aenderung)) {
-      const auto nach = TRY(outbox_stand_von(store_, tamrek_store::ersatz_fuer(auftrag.client_token)));
-      if (!nach) {  // it was taken back, and the program ended before the draft could count again
+    if (const auto zuvor = tamrek_store::folgt_auf(auftrag.client_token); !zuvor.empty()) {
+      const auto nach = TRY(outbox_stand_von(store_, zuvor));
+      if (!nach) {  // it was taken back: the message is as it was
+        if (std::holds_alternative<MarkAnswered>(aenderung))
+          TRY(set_antwort(store_, engine_.account, *id, Antwort::keine));
         if (!tamrek_store::nur_hier(*id)) holen_.insert(*id);
         TRY(outbox_verwerfen(store_, auftrag.client_token));
         return false;

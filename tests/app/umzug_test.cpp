@@ -12,6 +12,7 @@
 #include "store/hilfen.h"
 #include "store/konten.h"
 #include "store/ordner.h"
+#include "store/postausgang.h"
 
 // Mail that is moved or deleted without a connection stands where it goes, and arrives there later.
 namespace tamrek_app {
@@ -121,9 +122,19 @@ TYPED_TEST(Umzug, WaitingEditsFindTheirMessagesInAMailboxThatWasMoved) {
   this->offline();
   OK(markiert_setzen(*this->leser, {}, this->id("Rechnung"), true, this->jetzt));
   OK(verschieben(*this->leser, {}, this->id("Angebot"), this->projekte, this->jetzt));
+  OK(folder_favorit(*this->leser, anna, this->projekte, true));
+  OK(favoriten_reihe_setzen(*this->leser, {this->eingang, this->projekte}));
   this->box.move_away();
   this->online();
   for (int i = 0; i < 4; ++i) this->abgleichen();
+  std::vector<std::string> favoriten, reihe;
+  for (const auto& ordner : OK(folders(*this->leser, anna)))
+    if (ordner.favorit) favoriten.push_back(ordner.name);
+  EXPECT_THAT(favoriten, ElementsAre("Projekte"));
+  for (const std::string& jeder : OK(favoriten_reihe(*this->leser)))
+    for (const auto& ordner : OK(folders(*this->leser, anna)))
+      if (ordner.id == jeder) reihe.push_back(ordner.role == "inbox" ? ordner.role : ordner.name);
+  EXPECT_THAT(reihe, ElementsAre("inbox", "Projekte"));
   EXPECT_THAT(OK(postausgang(*this->leser)), IsEmpty());
   EXPECT_EQ(this->box.items("inbox").size(), 1u);
   EXPECT_EQ(this->box.items("inbox").at(0).properties.at("0x1090"), "2") << "flagged";
@@ -164,6 +175,38 @@ TYPED_TEST(Umzug, WhatIsDeletedWhileTheFoldersAreUnknownLiesInTheBin) {
   for (int i = 0; i < 2; ++i) this->abgleichen();
   EXPECT_EQ(this->box.count("deleteditems"), 1u);
   EXPECT_THAT(this->in(this->papierkorb), ElementsAre("Angebot"));
+}
+
+// The mailbox is full, so the answers stay in the outbox.
+TYPED_TEST(Umzug, AMessageIsAnsweredOnceItsAnswerIsThrough) {
+  const auto antworten = [&](const char* betreff) {
+    const std::string marke =
+        OK(senden_voll(*this->leser, {}, {.an = {"bernd@kunde.example"}, .betreff = betreff}, this->jetzt));
+    OK(antwort_setzen(*this->leser, {}, this->id(betreff), tamrek_core::Antwort::geantwortet, this->jetzt,
+                      marke));
+    return marke;
+  };
+  const auto beantwortete = [&] {  // at the provider and here, which must be the same
+    std::vector<std::string> dort, hier;
+    for (const auto& mail : this->box.items("inbox"))
+      if (mail.properties.contains("0x1081")) dort.push_back(mail.subject);
+    for (const auto& mail : OK(messages(*this->leser, anna, this->eingang, 10)))
+      if (!mail.antwort.empty()) hier.push_back(mail.subject);
+    return std::pair(dort, hier);
+  };
+  this->box.full = true;
+  const std::string verworfen = antworten("Angebot");
+  antworten("Rechnung");
+  this->abgleichen();
+  EXPECT_THAT(beantwortete().first, IsEmpty());
+  EXPECT_EQ(OK(postausgang(*this->leser)).size(), 2u) << "the marks are nothing to see to";
+
+  EXPECT_FALSE(OK(postausgang_verwerfen(*this->leser, verworfen)));
+  this->box.full = false;
+  for (int i = 0; i < 2; ++i) this->abgleichen();
+  EXPECT_THAT(beantwortete(), testing::Pair(ElementsAre("Rechnung"), ElementsAre("Rechnung")));
+  EXPECT_EQ(this->site.sent().size(), 1u);
+  EXPECT_EQ(OK(outbox_stand(this->leser->store(), 1)).offen, 0u);
 }
 
 TYPED_TEST(Umzug, AFullMailboxKeepsMailWaitingUntilThereIsRoom) {

@@ -88,7 +88,7 @@ TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
       {"muell.db", beschaedigt},
       {"neuer.db",
        "Datenbankfehler: Der Datenbestand stammt aus einer neueren Programmfassung (Stand 99, bekannt ist "
-       "10)."},
+       "11)."},
       {"fremd.db", "Datenbankfehler: Die Datei gehört zu einem anderen Programm."},
       {"fehlt/x.db", "Datenbankfehler: Die Datei lässt sich nicht öffnen."},
   };
@@ -296,7 +296,7 @@ TEST(Oeffnen, MailThatWasJustAcceptedOutlivesTheWholeFile) {
         << "what is older may have been sent and moved";
   }
   EXPECT_EQ(offene, (std::vector<std::string>{"qd-2-offen", "qd-3-neu"}));
-  EXPECT_TRUE(ok(outbox_kennt(store, "-versandt"))) << "its window may send it again";
+  EXPECT_TRUE(ok(outbox_marke(store, "-versandt"))) << "its window may send it again";
 }
 
 TEST(Oeffnen, WithoutRightToWriteItFailsAtOnce) {

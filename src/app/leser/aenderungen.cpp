@@ -26,19 +26,21 @@ using tamrek_store::Store;
 
 namespace {
 
-std::atomic<uint64_t> zaehler = 0;
+std::string neue_marke(std::string_view art, int64_t now) {
+  static std::atomic<uint64_t> zaehler = 0;
+  return auftragsmarke(art, now, zaehler);
+}
 
 // Changes the stored message with `setzen` and queues the job that tells the provider; answers the job's
 // mark. Both happen or neither: a change that was never queued would stay here alone for good. The message
 // may have been filed since a window showed it, or while an answer to it was being written, and has another
 // id then. It is looked up in the same transaction, for the outbox may just be noting a new one.
 template <class M, class F>
-Result<std::string> einreihen(Store& store, std::string_view art, const std::string& account, M aenderung,
+Result<std::string> einreihen(Store& store, const std::string& marke, const std::string& account, M aenderung,
                               int64_t now, F&& setzen) {
   // A window may still show mail of a mailbox that was removed. Nobody would ever carry the job out.
   if (!TRY(account_da(store, account)))
     return std::unexpected(ApiError::ungueltig(account + " ist hier nicht mehr verbunden."));
-  const std::string marke = auftragsmarke(art, now, zaehler);
   TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
     aenderung.id = TRY(heutige_kennung(store, account, aenderung.id));
     const auto auftrag = tamrek_store::NeuerAuftrag::aus(marke, account, aenderung, now);
@@ -50,18 +52,18 @@ Result<std::string> einreihen(Store& store, std::string_view art, const std::str
 
 // Gives the message the new value, here with `setzen` and at the provider with the edit.
 template <class M, class F, class T>
-Result<void> vermerken(Store& store, const Kontowahl& konto, std::string_view art, M aenderung, int64_t now,
-                       F setzen, const T& wert) {
+Result<void> vermerken(Store& store, const Kontowahl& konto, const std::string& marke, M aenderung,
+                       int64_t now, F setzen, const T& wert) {
   const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
   if (account.empty()) return {};
-  TRY(einreihen(store, art, account, std::move(aenderung), now,
+  TRY(einreihen(store, marke, account, std::move(aenderung), now,
                 [&](const auto& auftrag) { return setzen(store, account, auftrag.nachricht, wert); }));
   return {};
 }
 
 Result<std::string> umziehen(Store& store, std::string_view art, const std::string& account,
                              std::string_view id, const std::string& ziel, int64_t now) {
-  return einreihen(store, art, account, tamrek_core::Move{std::string(id), ziel}, now,
+  return einreihen(store, neue_marke(art, now), account, tamrek_core::Move{std::string(id), ziel}, now,
                    [&](const auto& auftrag) { return umzug_zeigen(store, auftrag.client_token); });
 }
 
@@ -109,26 +111,28 @@ Beschreibung beschreiben(const tamrek_store::OffenerAuftrag& auftrag, std::strin
 
 Result<void> gelesen_setzen(Store& store, const Kontowahl& konto, std::string_view id, bool read,
                             int64_t now) {
-  return vermerken(store, konto, "lese", tamrek_core::MarkRead{std::string(id), read}, now,
+  return vermerken(store, konto, neue_marke("lese", now), tamrek_core::MarkRead{std::string(id), read}, now,
                    tamrek_store::set_read, read);
 }
 
 Result<void> markiert_setzen(Store& store, const Kontowahl& konto, std::string_view id, bool flagged,
                              int64_t now) {
-  return vermerken(store, konto, "stern", tamrek_core::Flag{std::string(id), flagged}, now,
+  return vermerken(store, konto, neue_marke("stern", now), tamrek_core::Flag{std::string(id), flagged}, now,
                    tamrek_store::set_flagged, flagged);
 }
 
 Result<void> antwort_setzen(Store& store, const Kontowahl& konto, std::string_view id,
-                            tamrek_core::Antwort antwort, int64_t now) {
-  return vermerken(store, konto, "antwort", tamrek_core::MarkAnswered{std::string(id), antwort}, now,
+                            tamrek_core::Antwort antwort, int64_t now, std::string_view brief) {
+  const std::string marke = brief.empty() ? neue_marke("antwort", now) : tamrek_store::vermerk_nach(brief);
+  return vermerken(store, konto, marke, tamrek_core::MarkAnswered{std::string(id), antwort}, now,
                    tamrek_store::set_antwort, antwort);
 }
 
 Result<void> kategorien_setzen(Store& store, const Kontowahl& konto, std::string_view id,
                                const std::vector<std::string>& namen, int64_t now) {
-  return vermerken(store, konto, "etikett", tamrek_core::SetCategories{std::string(id), namen}, now,
-                   tamrek_store::set_kategorien, namen);
+  return vermerken(store, konto, neue_marke("etikett", now),
+                   tamrek_core::SetCategories{std::string(id), namen}, now, tamrek_store::set_kategorien,
+                   namen);
 }
 
 Result<std::string> verschieben(Store& store, const Kontowahl& konto, std::string_view id,
@@ -144,7 +148,7 @@ Result<std::string> loeschen(Store& store, const Kontowahl& konto, std::string_v
   if (const std::string papierkorb = TRY(ordner_mit_rolle(store, account, FolderRole::trash));
       !papierkorb.empty())
     return umziehen(store, "weg", account, id, papierkorb, now);
-  TRY(einreihen(store, "weg", account, tamrek_core::Delete{std::string(id)}, now,
+  TRY(einreihen(store, neue_marke("weg", now), account, tamrek_core::Delete{std::string(id)}, now,
                 [&](const auto& auftrag) { return delete_message(store, account, auftrag.nachricht); }));
   return "";  // nothing to undo
 }
@@ -157,7 +161,7 @@ Result<std::vector<PostausgangDto>> postausgang(Store& store) {
     const std::string papierkorb = TRY(ordner_mit_rolle(store, konto, FolderRole::trash));
     for (auto& auftrag : TRY(outbox_offen(store, konto))) {
       // Nobody needs to hear of it unless it fails.
-      if (auftrag.art == Auftragsart::DropDraft && !auftrag.attempts) continue;
+      if (!auftrag.attempts && !tamrek_store::folgt_auf(auftrag.client_token).empty()) continue;
       Beschreibung inhalt = beschreiben(auftrag, papierkorb);
       liste.push_back({.marke = std::move(auftrag.client_token),
                        .konto = konto,

@@ -17,8 +17,9 @@ Result<void> gelesen_setzen(Store& store, const Kontowahl& konto, std::string_vi
                             int64_t now);
 Result<void> markiert_setzen(Store& store, const Kontowahl& konto, std::string_view id, bool flagged,
                              int64_t now);
+// `brief`: the job that sends the answer. The provider gets the mark after it, or never.
 Result<void> antwort_setzen(Store& store, const Kontowahl& konto, std::string_view id,
-                            tamrek_core::Antwort antwort, int64_t now);
+                            tamrek_core::Antwort antwort, int64_t now, std::string_view brief = {});
 Result<void> kategorien_setzen(Store& store, const Kontowahl& konto, std::string_view id,
                                const std::vector<std::string>& namen, int64_t now);
 // Both answer the mark of the job that moves the message; deleting for good answers "".

@@ -57,7 +57,11 @@ std::string markenende(std::string_view kennung, bool senden) {
 }  // namespace
 
 Result<bool> eingereiht(Store& store, std::string_view kennung, bool senden) {
-  return !kennung.empty() && TRY(outbox_kennt(store, markenende(kennung, senden)));
+  return !kennung.empty() && TRY(outbox_marke(store, markenende(kennung, senden)));
+}
+Result<std::string> versandmarke(Store& store, std::string_view kennung) {
+  if (kennung.empty()) return "";
+  return TRY(outbox_marke(store, markenende(kennung, true))).value_or("");
 }
 // Neither the letter nor the draft that it goes on with.
 Result<void> noch_ungesendet(Store& store, std::string_view kennung,

@@ -24,14 +24,28 @@ auto aendern(AppState& state, std::string id, Kontowahl konto, Wert... wert)
   return ergebnis;
 }
 
-Result<void> beantwortet(AppState& state, std::string id, Kontowahl konto, std::string art) {
+struct Beantwortete {
+  std::string id;
+  Kontowahl konto;
+  std::string art;
+  std::optional<std::string> brief;  // what its window calls the letter that does so
+  FIELDS(id, konto, art, brief)
+};
+
+Result<void> beantwortet(AppState& state, Beantwortete nachricht) {
   using enum tamrek_core::Antwort;
+  const std::string& art = nachricht.art;
   const auto antwort = art == "geantwortet"      ? geantwortet
                        : art == "allen"          ? allen_geantwortet
                        : art == "weitergeleitet" ? weitergeleitet
                                                  : keine;
   if (antwort == keine) return std::unexpected("Unbekannte Antwortart „" + art + "“.");
-  return aendern<tamrek_app::antwort_setzen, Danach::still>(state, id, konto, antwort);
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  const std::string marke = TRY(versandmarke(*leser, nachricht.brief.value_or("")));
+  TRY(antwort_setzen(*leser, nachricht.konto, nachricht.id, antwort, now_ms(), marke));
+  leser.loslassen();
+  postausgang_im_hintergrund(state, /*zaehlen=*/false);
+  return {};
 }
 
 // ---- undoing an edit: its job is called back, or what became of the message tells where to undo it
@@ -68,7 +82,7 @@ BEFEHLE(aendern) {
   return {
       befehl("auftrag_stand", auftrag_stand, "marke"),
       befehl("auftrag_verwerfen", auftrag_verwerfen, "marke"),
-      befehl("beantwortet", beantwortet, "id", "konto", "art").zu_ende(),
+      befehl("beantwortet", beantwortet).zu_ende(),
       befehl("gelesen", aendern<tamrek_app::gelesen_setzen, still, bool>, "id", "konto", "gelesen").zu_ende(),
       befehl("kategorien_setzen", aendern<tamrek_app::kategorien_setzen, still, std::vector<string>>, "id",
              "konto", "kategorien")

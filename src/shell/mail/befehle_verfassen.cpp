@@ -163,6 +163,7 @@ Result<void> postausgang_verwerfen(AppState& state, std::string marke) {
   leser.loslassen();
   ++*state.sync_stand;
   postausgang_melden(state);
+  postausgang_im_hintergrund(state, true);  // what was to follow on it comes to nothing
   if (betroffen)
     state.pool->post([&state, nachricht = *betroffen] {
       auto postfach = state.postfaecher->oeffnen(nachricht.konto);

@@ -144,7 +144,8 @@ Json eingereiht(const std::string& marke, const Json& anhaenge) {
 
 // Marks the message that was answered. The mail is on its way by then, so a failure must not look like one of
 // sending it.
-void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const Argumente& argumente) {
+void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const std::string& marke,
+               const Argumente& argumente) {
   const std::string konto = argumente.text("konto");
   const auto ergebnis =
       entwurf ? entwurf_vermerken(leser, konto, bezug.nachricht.id, argumente.text("betreff"),
@@ -152,7 +153,7 @@ void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const Argumente& 
               : antwort_setzen(leser, konto, bezug.nachricht.id,
                                bezug.weiterleitung ? tamrek_core::Antwort::weitergeleitet
                                                    : tamrek_core::Antwort::geantwortet,
-                               now_ms());
+                               now_ms(), marke);
   if (!ergebnis) leistung::fehler("Vermerk an der Bezugsnachricht: " + ergebnis.error().text());
 }
 
@@ -206,7 +207,7 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   const std::string marke =
       senden ? TRY(senden_voll(leser, argumente.konto(), std::move(brief), now_ms()))
              : TRY(entwurf_speichern(leser, argumente.konto(), std::move(brief), now_ms()));
-  if (gefunden) vermerken(leser, *gefunden, /*entwurf=*/!senden, argumente);
+  if (gefunden) vermerken(leser, *gefunden, /*entwurf=*/!senden, marke, argumente);
   ++*ruf.state.sync_stand;
   postausgang_im_hintergrund(ruf.state, /*zaehlen=*/true, /*klagen=*/true);
   if (senden) return eingereiht(marke, merkmal);

@@ -36,7 +36,7 @@ async function bieteAn(entwurf: Entwurf, token: string): Promise<void> {
   // The program may have taken it, and been killed before its window could forget it.
   const auftrag = await befehle.auftrag_stand({ marke: token }).catch(() => null);
   if (auftrag?.vorhanden) {
-    if (auftrag.gesendet) await vermerkeNach(entwurf).catch(() => undefined);
+    if (auftrag.gesendet) await vermerkeNach(entwurf, token).catch(() => undefined);
     await briefe.sichere(token, null);
     return meldeAenderung();
   }

@@ -17,6 +17,6 @@ vi.mock("../../befehle", () => ({
 
 test("after a kill the draft of a sent letter goes, unless it has gone before", async () => {
   for (const mailId of ["offen", "im Papierkorb", "fort"])
-    await vermerkeNach({ mailId, konto: "anna", modus: "entwurf" } as Entwurf);
+    await vermerkeNach({ mailId, konto: "anna", modus: "entwurf" } as Entwurf, "b");
   expect(geloescht).toEqual(["offen"]);
 });

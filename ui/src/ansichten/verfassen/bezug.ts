@@ -20,12 +20,12 @@ const VERMERK: Partial<Record<Entwurf["modus"], Antwortart>> = {
 };
 
 /** Notes with a message that it was answered. Answers what went wrong: that must not look like a failure of sending. */
-export async function vermerke(e: Entwurf, weg: "senden" | "entwurf"): Promise<string | null> {
+export async function vermerke(e: Entwurf, brief: string, weg: "senden" | "entwurf"): Promise<string | null> {
   const worauf = bezug(e);
   const art = VERMERK[e.modus];
   if (!worauf || !art || weg !== "senden") return null;
   try {
-    await befehle.beantwortet({ ...worauf, art });
+    await befehle.beantwortet({ ...worauf, art, brief });
     return null;
   } catch (grund) {
     return fehlertext(grund);
@@ -33,7 +33,7 @@ export async function vermerke(e: Entwurf, weg: "senden" | "entwurf"): Promise<s
 }
 
 /** For a letter that was sent just before the program was killed. */
-export async function vermerkeNach(e: Entwurf): Promise<void> {
+export async function vermerkeNach(e: Entwurf, brief: string): Promise<void> {
   const worauf = bezug(e);
   // The program takes the draft away by itself. Earlier versions left that to the window.
   if (worauf && e.modus === "entwurf" && e.mailStand === undefined) {
@@ -45,7 +45,7 @@ export async function vermerkeNach(e: Entwurf): Promise<void> {
     if (n?.id === worauf.id && ordner.find((o) => o.id === n.folder)?.role === "drafts")
       await befehle.loeschen(worauf);
   }
-  await vermerke(e, "senden");
+  await vermerke(e, brief, "senden");
 }
 
 /** The draft whose place the letter takes. */

@@ -61,7 +61,7 @@ export async function verschicke(f: Fertiges, weg: Versandweg): Promise<string |
   } catch (grund) {
     return fehlertext(grund);
   }
-  const klage = await vermerke(e, weg);
+  const klage = await vermerke(e, f.token, weg);
   meldeAnderenFenstern();
   sageImHauptfenster(weg === "senden" ? IM_POSTAUSGANG : "Der Entwurf ist gespeichert.");
   if (klage) sageImHauptfenster(klage);
