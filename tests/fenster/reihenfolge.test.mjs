@@ -103,13 +103,17 @@ test("clicking twice does what one click would do, and nothing to what it has br
 
   await ansicht("E-Mail");
   const geoeffnet = [];
+  const offen = (art) =>
+    bis(async () => {
+      geoeffnet.push(...(await p.ereignisse()).filter((e) => e.art === "fenster_offen"));
+      return geoeffnet.some((e) => e.fenster.startsWith(art));
+    }, `a window for ${art}`);
   await p.ereignisse();
   await knopf("Neue Nachricht").dblclick();
-  await seite.locator(".qd-zeile[role=option]").nth(2).dblclick();
-  await bis(async () => {
-    geoeffnet.push(...(await p.ereignisse()).filter((e) => e.art === "fenster_offen"));
-    return geoeffnet.some((e) => e.fenster.startsWith("mail"));
-  });
+  await offen("verfassen");
+  await seite.locator(".qd-zeile[role=option]").nth(2).click();
+  await seite.keyboard.press("Enter");
+  await offen("mail");
   assert.deepEqual(
     geoeffnet.map((e) => e.fenster.split("-")[0]),
     ["verfassen", "mail"],

@@ -20,6 +20,12 @@ interface Stelle {
   eines: Element | null;
 }
 
+interface Druck extends Stelle {
+  x: number;
+  y: number;
+  um: number;
+}
+
 /** What stood under the mouse, and when another picture took its place. */
 interface Verdraengtes extends Stelle {
   x: number;
@@ -29,7 +35,7 @@ interface Verdraengtes extends Stelle {
 
 let zeiger: { x: number; y: number } | null = null;
 let verdraengte: Verdraengtes[] = [];
-let gedrueckt: Stelle | null = null;
+let gedrueckt: Druck | null = null;
 let leitetUm = false;
 let umgeleitet: Element | null = null;
 
@@ -67,14 +73,18 @@ function istErsatz({ was, eines }: Stelle, neu: Element): boolean {
 /** What the press was meant for, if something else has come there since. */
 function gemeintes(e: MouseEvent): Element | null {
   const neu = e.target as Element;
+  const { clientX: x, clientY: y, timeStamp: um } = e;
+  const nah = (dort: { x: number; y: number }) => Math.hypot(dort.x - x, dort.y - y) <= ZITTERN;
   const davor = gedrueckt;
-  gedrueckt = stelle(neu);
-  verdraengte = verdraengte.filter((v) => v.bis > e.timeStamp - BEMERKT);
-  const verdraengt = verdraengte.find((v) => Math.hypot(v.x - e.clientX, v.y - e.clientY) <= ZITTERN);
+  gedrueckt = e.button ? null : { ...stelle(neu), x, y, um }; // the others open menus, perhaps under the mouse
+  verdraengte = verdraengte.filter((v) => v.bis > um - BEMERKT);
+  const verdraengt = verdraengte.find(nah);
   if (verdraengt && !istNoch(verdraengt, neu))
     return [verdraengt.was, verdraengt.eines].find(steht) ?? (verdraengt.eines && NICHTS);
-  const nochmal = e.detail > 1 && davor; // the window's engine counts the presses in one place
-  return nochmal && !istNoch(nochmal, neu) && !istErsatz(nochmal, neu) ? NICHTS : null;
+  // The window's engine counts the presses in one place, but loses count when it has too much to do.
+  const nochmal =
+    davor && !e.button && (e.detail > 1 || (e.detail === 1 && nah(davor) && um - davor.um < BEMERKT));
+  return nochmal && !istNoch(davor, neu) && !istErsatz(davor, neu) ? NICHTS : null;
 }
 
 const FOKUSSIERBAR = "a[href], button, input, textarea, select, [tabindex]";
