@@ -53,9 +53,8 @@ test("a letter goes out with its last words", async () => {
 });
 
 test("what is typed before the page of its window is there stands in the letter", async () => {
-  const oeffne = () => p.neuesFenster(() => knopf("Neue Nachricht").click());
-  await oeffne(); // takes the page that is kept ready
-  const brief = await oeffne();
+  await p.neuesFenster(() => seite.keyboard.press("Control+n")); // takes the page that is kept ready
+  const brief = await p.neuesFenster(() => knopf("Neue Nachricht").click());
   await p.gelaehmt(async () => {
     await brief.mouse.click({ x: 500, y: 20 }); // between the buttons
     await brief.keyboard.type("bernd");
