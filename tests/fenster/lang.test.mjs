@@ -10,6 +10,7 @@ async function oeffneMail(subject, text) {
     subject,
     text,
   });
+  await p.seite.mouse.move({ x: 1, y: 1 }); // a click just after the list has moved is for what stood there before
   await p.rufe("sync_now");
   await p.seite.locator(".qd-zeile", { hasText: subject }).click();
 }
