@@ -16,13 +16,18 @@ interface Postfachstand {
 export const postfaecher = speicher<Postfachstand>({ aktuell: null, ordner: {}, fehler: null });
 
 let kontenLauf = 0;
+let neuester = Promise.resolve();
 
-export async function ladeKonten(): Promise<void> {
-  const lauf = ++kontenLauf;
+/** Ends when the accounts are known as they are now, also when somebody else asks for them meanwhile. */
+export function ladeKonten(): Promise<void> {
+  return (neuester = frageKonten(++kontenLauf));
+}
+
+async function frageKonten(lauf: number): Promise<void> {
   try {
     const [konten, aktuell] = await Promise.all([befehle.konten(), befehle.konto_aktuell()]);
     // The first answer is better than none.
-    if (lauf !== kontenLauf && postfaecher.lies().konten) return;
+    if (lauf !== kontenLauf && postfaecher.lies().konten) return neuester;
     // Nobody counts the unread mail of an account that is gone.
     const bleibt = ([konto]: [string, unknown]) => konten.some((k) => k.adresse === konto);
     postfaecher.setze((p) => {
@@ -31,7 +36,8 @@ export async function ladeKonten(): Promise<void> {
       return { ...p, konten, aktuell, ordner, fehler: null };
     });
   } catch (e) {
-    if (lauf === kontenLauf) postfaecher.setze((p) => ({ ...p, fehler: fehlertext(e) }));
+    if (lauf !== kontenLauf) return neuester;
+    postfaecher.setze((p) => ({ ...p, fehler: fehlertext(e) }));
   }
 }
 
