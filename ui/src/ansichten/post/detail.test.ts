@@ -26,18 +26,6 @@ test("a message that was filed before its window opened shows what is done with 
   expect(detail.lies().wert!.isFlagged).toBe(true);
 });
 
-test("a message that is only passed on the way to another stays unread", async () => {
-  vi.useFakeTimers();
-  const gelesen = vi.fn();
-  for (const id of ["eine", "andere"]) {
-    void oeffneDetail(id, "anna", () => gelesen(id));
-    await vi.advanceTimersByTimeAsync(500);
-  }
-  await vi.runAllTimersAsync();
-  vi.useRealTimers();
-  expect(gelesen.mock.calls).toEqual([["andere"]]);
-});
-
 test("a message that is filed twice while it is being opened stays the open one", async () => {
   offen.setze({ id: "damals", konto: "anna" });
   programm.kennung = "unterwegs";

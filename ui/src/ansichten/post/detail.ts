@@ -21,8 +21,6 @@ interface Detail {
 }
 
 const HOECHSTENS_VERALTET = 300;
-/** So long a message is open before it counts as read. Whoever only passes it on the way to another hasn't read it. */
-const GELESEN_NACH = 600;
 
 export const detail = speicher<Detail>({ id: "", konto: "", fehler: null });
 
@@ -106,11 +104,7 @@ export async function oeffneDetail(
   }
   const n = await lade(id, konto);
   if (!liestEs || !n || n.isRead) return;
-  await new Promise((weiter) => setTimeout(weiter, GELESEN_NACH));
-  const da = detail.lies();
-  const stehtNoch = da.konto === konto && (da.zuerst ?? da.id) === id && !da.veraltet;
-  if (stehtNoch && da.wert?.isRead === false && (await befehle.klick_liest().catch(() => false)))
-    liestEs(da.id);
+  if (await befehle.klick_liest().catch(() => false)) liestEs(n.id);
 }
 
 function unvollstaendig(n: Nachrichtansicht): boolean {
