@@ -24,6 +24,13 @@ auto aendern(AppState& state, std::string id, Kontowahl konto, Wert... wert)
   return ergebnis;
 }
 
+tamrek_app::Result<void> antwort_nach_brief(tamrek_store::Store& store, const Kontowahl& konto,
+                                            std::string_view id, tamrek_core::Antwort antwort,
+                                            const std::string& brief, int64_t now) {
+  return tamrek_app::antwort_setzen(store, konto, id, antwort, now,
+                                    TRY(tamrek_app::versandmarke(store, brief)));
+}
+
 struct Beantwortete {
   std::string id;
   Kontowahl konto;
@@ -40,12 +47,8 @@ Result<void> beantwortet(AppState& state, Beantwortete nachricht) {
                        : art == "weitergeleitet" ? weitergeleitet
                                                  : keine;
   if (antwort == keine) return std::unexpected("Unbekannte Antwortart „" + art + "“.");
-  auto leser = TRY(sperren(*state.leser, "leser"));
-  const std::string marke = TRY(versandmarke(*leser, nachricht.brief.value_or("")));
-  TRY(antwort_setzen(*leser, nachricht.konto, nachricht.id, antwort, now_ms(), marke));
-  leser.loslassen();
-  postausgang_im_hintergrund(state, /*zaehlen=*/false);
-  return {};
+  return aendern<antwort_nach_brief, Danach::still>(state, nachricht.id, nachricht.konto, antwort,
+                                                    nachricht.brief.value_or(""));
 }
 
 // ---- undoing an edit: its job is called back, or what became of the message tells where to undo it

@@ -44,10 +44,10 @@ const istNoch = (s: Stelle, e: Element | null) => s.was === e || Boolean(e && s.
 
 /** Is called before something moves that nobody has touched. */
 function merkeZiel(): void {
-  if (!zeiger) return;
+  if (!zeiger || window.event?.type === "click" || verdraengte.some((v) => v.bis === Infinity)) return;
   const { x, y } = zeiger;
-  const was = document.elementFromPoint(x, y);
-  if (!was || window.event?.type === "click" || verdraengte.some((v) => v.bis === Infinity)) return;
+  const was = document.elementFromPoint(x, y); // may lay out the whole page
+  if (!was) return;
   const dort = { ...stelle(was), x, y, bis: Infinity };
   verdraengte.push(dort);
   requestAnimationFrame(() => {
