@@ -362,7 +362,11 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
       await p.ereignisse();
       await tu();
       const da = await bis(async () => (await p.ereignisse()).find((e) => e.art === "fenster_offen"));
-      const seite = new Seite(p, da.fenster);
+      return p.fenster(da.fenster);
+    },
+    /** A window that the program has just opened, once it is on the screen. */
+    async fenster(name) {
+      const seite = new Seite(p, name);
       await bis(() => seite.lage().catch(() => null), "the window is on the screen");
       return seite;
     },

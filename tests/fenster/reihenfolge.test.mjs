@@ -102,11 +102,14 @@ test("clicking twice does what one click would do, and nothing to what it has br
 
   await ansicht("E-Mail");
   const geoeffnet = [];
-  const offen = (art) =>
-    bis(async () => {
-      geoeffnet.push(...(await p.ereignisse()).filter((e) => e.art === "fenster_offen"));
-      return geoeffnet.some((e) => e.fenster.startsWith(art));
+  const offen = async (art) => {
+    const name = await bis(async () => {
+      const neue = (await p.ereignisse()).filter((e) => e.art === "fenster_offen");
+      geoeffnet.push(...neue.map((e) => e.fenster));
+      return geoeffnet.find((fenster) => fenster.startsWith(art));
     }, `a window for ${art}`);
+    await p.fenster(name);
+  };
   await p.ereignisse();
   await knopf("Neue Nachricht").dblclick();
   await offen("verfassen");
@@ -114,7 +117,7 @@ test("clicking twice does what one click would do, and nothing to what it has br
   await seite.keyboard.press("Enter");
   await offen("mail");
   assert.deepEqual(
-    geoeffnet.map((e) => e.fenster.split("-")[0]),
+    geoeffnet.map((name) => name.split("-")[0]),
     ["verfassen", "mail"],
   );
 });

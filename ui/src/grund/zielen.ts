@@ -36,6 +36,7 @@ interface Verdraengtes extends Stelle {
 let zeiger: { x: number; y: number } | null = null;
 let verdraengte: Verdraengtes[] = [];
 let gedrueckt: Druck | null = null;
+let nochmal = false;
 let leitetUm = false;
 let umgeleitet: Element | null = null;
 
@@ -77,14 +78,14 @@ function gemeintes(e: MouseEvent): Element | null {
   const nah = (dort: { x: number; y: number }) => Math.hypot(dort.x - x, dort.y - y) <= ZITTERN;
   const davor = gedrueckt;
   gedrueckt = e.button ? null : { ...stelle(neu), x, y, um }; // the others open menus, perhaps under the mouse
+  // The window's engine counts the presses in one place, but loses count when it has too much to do.
+  const schnell = davor !== null && e.detail === 1 && nah(davor) && um - davor.um < BEMERKT;
+  nochmal = !e.button && (e.detail > 1 || schnell);
   verdraengte = verdraengte.filter((v) => v.bis > um - BEMERKT);
   const verdraengt = verdraengte.find(nah);
   if (verdraengt && !istNoch(verdraengt, neu))
     return [verdraengt.was, verdraengt.eines].find(steht) ?? (verdraengt.eines && NICHTS);
-  // The window's engine counts the presses in one place, but loses count when it has too much to do.
-  const nochmal =
-    davor && !e.button && (e.detail > 1 || (e.detail === 1 && nah(davor) && um - davor.um < BEMERKT));
-  return nochmal && !istNoch(davor, neu) && !istErsatz(davor, neu) ? NICHTS : null;
+  return davor && nochmal && !istNoch(davor, neu) && !istErsatz(davor, neu) ? NICHTS : null;
 }
 
 const FOKUSSIERBAR = "a[href], button, input, textarea, select, [tabindex]";
@@ -136,4 +137,7 @@ export function useAendertSichVonSelbst(stand: unknown): void {
 }
 
 /** For what must not happen twice because somebody clicks twice where once would do. */
-export const zweiteHaelfte = () => window.event?.type === "click" && (window.event as MouseEvent).detail > 1;
+export function zweiteHaelfte(): boolean {
+  const e = window.event as MouseEvent | undefined;
+  return e?.type === "click" && (e.detail > 1 || (e.detail === 1 && nochmal));
+}
