@@ -293,7 +293,8 @@ private:
     const Fenster fenster = fuer_den_bildschirm(gewuenscht);
     if (fenster_.contains(fenster.label))
       return std::unexpected("a window with label `" + fenster.label + "` already exists");
-    const bool bereit = vorrat_ && !fenster.eigener_prozess;
+    // A page that loads yet would take the first keys with it when it goes.
+    const bool bereit = vorrat_ && !webkit_web_view_is_loading(vorrat_) && !fenster.eigener_prozess;
     WebKitWebView* seite = bereit ? vorrat_ : neue_ansicht(fenster);
     if (bereit) umbenennen(seite, fenster.label);
     auto* rahmen = GTK_WINDOW(gtk_window_new());
@@ -338,7 +339,7 @@ private:
                              this);
     gtk_widget_add_controller(GTK_WIDGET(rahmen), bedienung);
     fenster_[fenster.label] = rahmen;
-    if (!bereit || webkit_web_view_is_loading(seite)) {
+    if (!bereit) {
       webkit_web_view_load_uri(seite, (std::string(eigener_ursprung) + "/" + fenster.seite).c_str());
       if (!std::exchange(bebildert_, true)) bebildern();
       gtk_window_present(rahmen);

@@ -13,10 +13,14 @@ function getippt(e: KeyboardEvent): string | null {
   return [...e.key].length === 1 ? e.key : null;
 }
 
-function fange(nimm: (text: string) => void, signal: AbortSignal): void {
+function fange(
+  nimm: (text: string) => void,
+  signal: AbortSignal,
+  laesst: (e: KeyboardEvent) => boolean,
+): void {
   const taste = (e: KeyboardEvent) => {
-    const text = schreibt(e.target) ? null : getippt(e);
-    if (text === null) return;
+    const text = getippt(e);
+    if (text === null || laesst(e)) return;
     e.preventDefault();
     e.stopImmediatePropagation();
     nimm(text);
@@ -49,10 +53,14 @@ export function tippeVor(token: string): () => void {
     gib();
     setTimeout(genug, UEBERGABE);
   };
-  fange((neu) => {
-    text += neu;
-    gib();
-  }, signal);
+  fange(
+    (neu) => {
+      text += neu;
+      gib();
+    },
+    signal,
+    (e) => schreibt(e.target),
+  );
   const zurueck = (e: KeyboardEvent) => e.key.startsWith("Arrow") && ende.abort();
   addEventListener("keydown", zurueck, auf); // back at work in this window
   addEventListener("focus", (e) => e.target === window && ende.abort(), auf);
@@ -65,10 +73,14 @@ export function tippeVor(token: string): () => void {
 let eigenes = "";
 let bisDerBriefSteht: AbortController | undefined;
 
-/** In the letter's own window, while it loads. */
+/** In the letter's own window, while it loads: a field that is there already belongs to a page kept ready. */
 export function haltTippenFest(): void {
   bisDerBriefSteht = new AbortController();
-  fange((neu) => (eigenes += neu), bisDerBriefSteht.signal);
+  fange(
+    (neu) => (eigenes += neu),
+    bisDerBriefSteht.signal,
+    (e) => e.target instanceof HTMLButtonElement, // there is no letter, and perhaps another attempt
+  );
 }
 
 /**

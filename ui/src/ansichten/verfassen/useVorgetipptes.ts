@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/react";
-import { useEffect } from "react";
+import { useEffect, useLayoutEffect } from "react";
 import { flushSync } from "react-dom";
 import { holeVorgetipptes } from "../../grund/vortippen";
 import type { Briefstand } from "./useBriefstand";
@@ -38,26 +38,27 @@ export function alsZeile(text: string): string {
 
 /** What was typed before the letter stood is written where its cursor stands first. */
 export function useVorgetipptes(token: string, { editor, setze }: Briefstand, ort: "an" | "text"): void {
-  useEffect(() => {
-    const feld = editor.current;
-    if (!token || !feld) return;
-    if (ort === "text") {
-      const anfang = feld.state.selection.from;
-      let ende = anfang;
-      return holeVorgetipptes(
-        token,
-        (text) => void tippe(feld, text, anfang),
-        (text) => void (ende = tippe(feld, text, ende)),
-      );
-    }
+  // The line has the keyboard from this moment on, and its next key reads from the page what stands there already.
+  useLayoutEffect(() => {
+    if (!token || ort !== "an") return;
     const ersetze = (alt: string, neu: string) =>
       setze(({ an }) => ({ an: { ...an, text: alsZeile(neu) + an.text.slice(alsZeile(alt).length) } }));
     let bisher = "";
     return holeVorgetipptes(
       token,
       (text) => ersetze("", text),
-      // The next key reads the line from the page, so it has to stand there.
       (text) => flushSync(() => ersetze(bisher, (bisher += text))),
     );
-  }, [token, editor, setze, ort]);
+  }, [token, setze, ort]);
+  useEffect(() => {
+    const feld = editor.current;
+    if (!token || !feld || ort !== "text") return;
+    const anfang = feld.state.selection.from;
+    let ende = anfang;
+    return holeVorgetipptes(
+      token,
+      (text) => void tippe(feld, text, anfang),
+      (text) => void (ende = tippe(feld, text, ende)),
+    );
+  }, [token, editor, ort]);
 }
