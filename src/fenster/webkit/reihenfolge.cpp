@@ -88,17 +88,16 @@ private:
   bool tippt_voraus() const { return label_von(seite_) != hauptfenster; }
 
   void laedt(WebKitLoadEvent was) {
-    if (was == WEBKIT_LOAD_REDIRECTED) return;
-    if (was == WEBKIT_LOAD_FINISHED && !laedt_) return;
+    if (was == WEBKIT_LOAD_REDIRECTED || (was == WEBKIT_LOAD_FINISHED && !laedt_)) return;
     absagen();  // a page that has gone may never answer
-    laedt_ = was != WEBKIT_LOAD_FINISHED;
-    if (!laedt_) return nachreichen();
+    laedt_ = true;
     unterwegs_ = 0;
     if (!tippt_voraus()) wartend_.clear();
-    // It takes keys as soon as its scripts have run, long before the last picture is there.
-    if (was == WEBKIT_LOAD_COMMITTED)
+    // It takes keys as soon as its scripts have run, long before the last picture is there. WebKit may call it
+    // finished before that.
+    if (was != WEBKIT_LOAD_STARTED)
       frage(
-          "if (!performance.timing.domContentLoadedEventStart)"
+          "if (document.readyState !== 'complete' && !performance.timing.domContentLoadedEventStart)"
           "  await new Promise((da) => document.addEventListener('DOMContentLoaded', da));");
   }
 
