@@ -93,8 +93,8 @@ private:
     laedt_ = true;
     unterwegs_ = 0;
     if (!tippt_voraus()) wartend_.clear();
-    // It takes keys as soon as its scripts have run, long before the last picture is there. WebKit may call it
-    // finished before that.
+    // It takes keys as soon as its scripts have run, long before the last picture is there. WebKit may call
+    // it finished before that.
     if (was != WEBKIT_LOAD_STARTED)
       frage(
           "if (document.readyState !== 'complete' && !performance.timing.domContentLoadedEventStart)"
