@@ -137,8 +137,9 @@ TEST(Webkit, a_view_kept_ready_becomes_a_window_like_any_other) {
   };
   plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
     if (anfrage.pfad != "/da")
-      return antworten(
-          {200, {{"Content-Type", "text/html"}}, "<script>fetch('/da' + location.search)</script>"});
+      return antworten({200,
+                        {{"Content-Type", "text/html"}},
+                        "<script>onload = () => setTimeout(() => fetch('/da' + location.search))</script>"});
     antworten({200, {}, ""});
     gesehen.push_back(anfrage.fenster + " " + anfrage.query);
     std::printf("%s after %lld ms\n", gesehen.back().c_str(),
