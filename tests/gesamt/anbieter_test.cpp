@@ -419,6 +419,61 @@ TEST_P(Anbieter, a_draft_has_one_version_and_is_gone_once_it_was_sent) {
   EXPECT_EQ(box.count("deleteditems"), 0u);
 }
 
+// With the file that yesterday's draft had, whose place the first version takes.
+TEST_P(Anbieter, an_open_letter_is_one_draft_however_often_it_is_saved) {
+  verbinden();
+  Json brief = Json::object(
+      {{"an", Json::list({"bernd@kunde.example"})},
+       {"betreff", "Angebot"},
+       {"html", "<p>gestern</p>"},
+       {"konto", anna},
+       {"anhaenge",
+        Json::list({Json::object({{"name", "Plan.txt"}, {"art", "text/plain"}, {"daten", "UGxhbg=="}})})}});
+  const auto ruhig = [&] {
+    return bald([&] {
+      rufen("postausgang_anstossen");
+      return rufen("postausgang").size() == 0;
+    });
+  };
+  const auto ersetzt = [&](const Json& id, const Json& stand) {
+    brief.set("ersetzt", Json::object({{"konto", anna}, {"id", id}, {"stand", stand}}));
+  };
+  programm->rufen("entwurf_speichern", brief);
+  ASSERT_TRUE(ruhig());
+  const Json offen = rufen("entwurf_oeffnen", {{"id", nachricht("Angebot")["id"]}, {"konto", anna}});
+  ersetzt(offen["nachricht"]["id"], offen["stand"]);
+  const Json marke =
+      rufen("weiterleitung_vorbereiten", {{"id", offen["nachricht"]["id"]}, {"konto", anna}})["marke"];
+  ASSERT_TRUE(bald([&] {
+    return rufen("weiterleitung_stand", {{"marke", marke}})["sendbar"] == Json(true);
+  }));
+
+  brief.set("anhaenge", Json::list({}));
+  brief.set("uebernahme", marke);
+  brief.set("bleibt", true);
+  for (const char* text : {"eins", "zwei", "drei"}) {
+    brief.set("html", "<p>" + std::string(text) + "</p>");
+    brief.set("kennung", text);
+    const Json da = programm->rufen("entwurf_speichern", brief);
+    EXPECT_EQ(rufen("auftrag_stand", {{"marke", text}})["kennung"], da["id"]);
+    if (brief["uebernahme"] == marke) brief.set("anlagen", da["uebernommen"]);
+    brief.set("uebernahme", "");
+    ersetzt(da["id"], "");
+    EXPECT_EQ(rufen("messages").size(), 1u);
+    if (text == std::string_view("zwei")) ASSERT_TRUE(ruhig());  // the others are replaced before they arrive
+  }
+  ASSERT_TRUE(ruhig());
+  ASSERT_EQ(box.count("drafts"), 1u);
+  EXPECT_TRUE(box.content(box.items("drafts")[0])->html.contains("drei"));
+
+  programm->rufen("senden", brief);
+  ASSERT_TRUE(ruhig());
+  ASSERT_THAT(versandt(), ElementsAre("Angebot"));
+  EXPECT_THAT(site.sent()[0].mime, testing::HasSubstr("UGxhbg=="));
+  EXPECT_EQ(box.count("drafts"), 0u);
+  EXPECT_EQ(box.count("deleteditems"), 0u);
+}
+
 // Nobody's words are thrown away: who changed the draft elsewhere finds both versions.
 TEST_P(Anbieter, a_draft_that_was_changed_elsewhere_stays_beside_the_new_one) {
   verbinden();

@@ -253,11 +253,8 @@ test("the reading pane goes on with the newest version of a draft, and with none
   await neu.getByLabel("Betreff").fill("Angebot Halle 3");
   await neu.getByLabel("Betreff").press("Enter");
   await neu.keyboard.type("Erste Fassung");
-  // The notice about another draft may still stand there.
-  const gespeichert = seite.getByText("Der Entwurf ist gespeichert.");
-  await gespeichert.waitFor({ state: "detached" });
   await neu.keyboard.press("Control+s");
-  await gespeichert.waitFor();
+  await neu.getByText("Der Entwurf ist gespeichert.").waitFor();
   await neu.close();
 
   await ordner("Entwürfe").click();

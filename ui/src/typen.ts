@@ -131,9 +131,15 @@ export interface Entwurf {
   mailKonto?: string;
   /** What the continued draft said then, as the program notes it. */
   mailStand?: string;
+  /** The draft as which it was saved last: the next version takes its place. */
+  gespeichert?: { id: string; konto: string; stand: string };
+  /** It was written on while that version was being saved. */
+  weiter?: boolean;
   konto: string;
   modus: "neu" | "antwort" | "allen" | "weiterleiten" | "entwurf";
   uebernahme?: string;
+  /** What the program has fetched for it is among `anlagen`. */
+  geholt?: boolean;
   anlagen?: Anlage[];
   /** Names of files that were still on their way when the window was closed. */
   fehlend?: string[];

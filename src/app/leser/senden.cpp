@@ -56,12 +56,12 @@ std::string markenende(std::string_view kennung, bool senden) {
 
 }  // namespace
 
-Result<bool> eingereiht(Store& store, std::string_view kennung, bool senden) {
-  return !kennung.empty() && TRY(outbox_marke(store, markenende(kennung, senden)));
-}
-Result<std::string> versandmarke(Store& store, std::string_view kennung) {
+Result<std::string> briefmarke(Store& store, std::string_view kennung, bool senden) {
   if (kennung.empty()) return "";
-  return TRY(outbox_marke(store, markenende(kennung, true))).value_or("");
+  return TRY(outbox_marke(store, markenende(kennung, senden))).value_or("");
+}
+Result<bool> eingereiht(Store& store, std::string_view kennung, bool senden) {
+  return !TRY(briefmarke(store, kennung, senden)).empty();
 }
 // Neither the letter nor the draft that it goes on with.
 Result<void> noch_ungesendet(Store& store, std::string_view kennung,

@@ -20,8 +20,8 @@ struct NeueSendung;
 Result<void> noch_ungesendet(Store& store, std::string_view kennung,
                              const std::optional<Vorgaenger>& entwurf);
 Result<bool> eingereiht(Store& store, std::string_view kennung, bool senden);
-Result<std::string> versandmarke(Store& store,
-                                 std::string_view kennung);  // of its job, "" when there is none
+// Of the job that sends or saves it, "" when there is none.
+Result<std::string> briefmarke(Store& store, std::string_view kennung, bool senden);
 Result<void> empfaenger_pruefen(const NeueSendung& sendung, bool senden);
 Result<std::string> senden_voll(Store& store, const Kontowahl& konto, NeueSendung sendung, int64_t now);
 Result<std::string> entwurf_speichern(Store& store, const Kontowahl& konto, NeueSendung sendung, int64_t now);

@@ -28,7 +28,7 @@ tamrek_app::Result<void> antwort_nach_brief(tamrek_store::Store& store, const Ko
                                             std::string_view id, tamrek_core::Antwort antwort,
                                             const std::string& brief, int64_t now) {
   return tamrek_app::antwort_setzen(store, konto, id, antwort, now,
-                                    TRY(tamrek_app::versandmarke(store, brief)));
+                                    TRY(tamrek_app::briefmarke(store, brief, true)));
 }
 
 struct Beantwortete {
@@ -55,7 +55,7 @@ Result<void> beantwortet(AppState& state, Beantwortete nachricht) {
 
 struct AuftragstandDto {
   bool vorhanden = false, erledigt = false;
-  std::string kennung;    // the message's new id, "" when it kept its own
+  std::string kennung;    // the message's new id, "" when it kept its own; of a saved letter its draft's
   bool gesendet = false;  // a letter that went into the outbox, and not only to the drafts
   FIELDS(vorhanden, erledigt, kennung, gesendet)
 };
@@ -65,8 +65,9 @@ Result<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
   const auto stand = TRY(tamrek_app::auftrag_stand(leser, marke));
   if (!stand) {
     const bool gesendet = TRY(eingereiht(leser, marke, true));
+    const std::string entwurf = gesendet ? "" : TRY(briefmarke(leser, marke, false));
     return AuftragstandDto{
-        .vorhanden = gesendet || TRY(eingereiht(leser, marke, false)), .kennung = {}, .gesendet = gesendet};
+        .vorhanden = gesendet || !entwurf.empty(), .kennung = entwurf, .gesendet = gesendet};
   }
   return AuftragstandDto{true, stand->erledigt, stand->new_id.value_or("")};
 }

@@ -54,8 +54,9 @@ struct Brief {
   std::string kennung;               // the same each time that a window sends its letter
   std::optional<Ersetzter> ersetzt;  // the draft that it goes on with
   std::optional<Bezug> antwortAuf;
-  FIELDS(an, cc, bcc, betreff, html, anhaenge, anlagen, uebernahme, kennung, ersetzt, antwortAuf)
-  DEFAULTED(cc, bcc, anhaenge, anlagen, uebernahme, kennung)
+  bool bleibt = false;  // in its window, which goes on with it after it was saved
+  FIELDS(an, cc, bcc, betreff, html, anhaenge, anlagen, uebernahme, kennung, ersetzt, antwortAuf, bleibt)
+  DEFAULTED(cc, bcc, anhaenge, anlagen, uebernahme, kennung, bleibt)
 };
 
 std::optional<tamrek_app::Vorgaenger> vorgaenger(const Brief& brief) {
@@ -127,26 +128,56 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::string
   return Entwurfsfassung{std::move(*nachricht), std::move(stand)};
 }
 
+// What a window goes on with that has saved its letter.
+struct Entwurfsablage {
+  std::string id;                                  // of the draft whose place the next version takes
+  std::optional<std::vector<Anlage>> uebernommen;  // what was fetched for it is now among its own files
+  FIELDS(id, uebernommen)
+};
+
+// The message that they were fetched from may be the very draft that has just been replaced.
+Result<std::vector<Anlage>> uebernommenes_behalten(AppState& state, const std::string& marke) {
+  const auto ordner = anlagen::ordner(state.datenverzeichnis);
+  std::vector<Anlage> dateien;
+  if (marke.empty()) return dateien;
+  for (const auto& [name, art, daten] : TRY(state.uebernahmen->abholen(marke))) {
+    auto eigene = anlagen::anfuegen(ordner, "", daten);
+    if (!eigene) {
+      for (const Anlage& datei : dateien) anlagen::freigeben(ordner, datei.marke);
+      return std::unexpected(std::move(eigene).error());
+    }
+    dateien.push_back({std::move(*eigene), name, art, daten.size()});
+  }
+  return dateien;
+}
+
 // Answers as soon as the message lies in the outbox. From then on it goes out, so nothing may fail any more:
 // the user would send it twice. Large attachments take a while, so this has a connection of its own.
 template <auto operation, bool senden>
-Result<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
+Result<std::optional<Entwurfsablage>> einreihen(AppState& state, Brief brief, Kontowahl konto) {
   const std::string marke(base::trim(brief.uebernahme));
   const std::vector<Anlage> mitgegeben = brief.anlagen;
   const std::string html = brief.html;
+  const bool bleibt = !senden && brief.bleibt;
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   // A window that is closed while it sends never hears that it went well, and its text is offered again. By
   // then its files are gone, so this comes first.
   if (senden) TRY(noch_ungesendet(leser, brief.kennung, vorgaenger(brief)));
   auto sendung = TRY(sendung_bauen(state, std::move(brief), marke));
-  TRY(operation(leser, konto, std::move(sendung), now_ms()));
-  state.uebernahmen->freigeben(marke);
-  state.bearbeitungen->versandt(marke);
-  const auto ordner = anlagen::ordner(state.datenverzeichnis);
-  for (const Anlage& anlage : mitgegeben) anlagen::freigeben(ordner, anlage.marke);
-  briefbilder::freigeben(ordner, html);
+  Entwurfsablage ablage{TRY(operation(leser, konto, std::move(sendung), now_ms())), {}};
+  if (bleibt)
+    if (auto behalten = uebernommenes_behalten(state, marke)) ablage.uebernommen = std::move(*behalten);
+  if (!bleibt || ablage.uebernommen) {
+    state.uebernahmen->freigeben(marke);
+    state.bearbeitungen->versandt(marke);
+  }
+  if (!bleibt) {
+    const auto ordner = anlagen::ordner(state.datenverzeichnis);
+    for (const Anlage& anlage : mitgegeben) anlagen::freigeben(ordner, anlage.marke);
+    briefbilder::freigeben(ordner, html);
+  }
   postausgang_im_hintergrund(state, senden, senden);
-  return {};
+  return bleibt ? std::optional(std::move(ablage)) : std::nullopt;
 }
 
 Result<void> postausgang_erneut(AppState& state, std::string marke) {

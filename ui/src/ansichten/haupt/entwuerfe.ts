@@ -4,7 +4,7 @@ import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Entwurf } from "../../typen";
 import { biete, nimmZurueck } from "../../zustand/angebote";
 import { meldeAenderung } from "../../zustand/takte";
-import { vermerkeNach } from "../verfassen/bezug";
+import { fassungsname, vermerkeNach } from "../verfassen/bezug";
 import { gibFrei } from "../verfassen/dateien";
 import { ladePostausgang, postausgang } from "../postausgang/auftraege";
 import { briefe, hoereFenster, IM_POSTAUSGANG } from "../verfassen/zwischenstand";
@@ -28,15 +28,22 @@ const schluessel = (token: string) => `brief/${token}`;
 const OEFFNUNGSZEIT = 60_000;
 
 async function bieteAn(entwurf: Entwurf, token: string): Promise<void> {
-  if (!entwurf.beruehrt && !token.startsWith("mcp-")) {
-    if (Date.now() - (entwurf.seit ?? 0) > OEFFNUNGSZEIT) void briefe.sichere(token, null);
-    else briefe.lass(token);
+  if (!entwurf.beruehrt && (entwurf.gespeichert || !token.startsWith("mcp-"))) {
+    if (Date.now() - (entwurf.seit ?? 0) > OEFFNUNGSZEIT) {
+      void briefe.sichere(token, null);
+      if (entwurf.gespeichert) gibFrei(entwurf.anlagen, entwurf.html);
+    } else briefe.lass(token);
     return;
   }
   // The program may have taken it, and been killed before its window could forget it.
-  const auftrag = await befehle.auftrag_stand({ marke: token }).catch(() => null);
-  if (auftrag?.vorhanden) {
-    if (auftrag.gesendet) await vermerkeNach(entwurf, token).catch(() => undefined);
+  const stand = (marke: string) => befehle.auftrag_stand({ marke }).catch(() => null);
+  const gesendet = (await stand(token))?.gesendet;
+  const gespeichert = gesendet ? null : await stand(fassungsname(token, entwurf));
+  if (gespeichert?.vorhanden && entwurf.weiter) {
+    entwurf = { ...entwurf, gespeichert: { id: gespeichert.kennung, konto: entwurf.konto, stand: "" } };
+    await briefe.sichere(token, entwurf);
+  } else if (gesendet || gespeichert?.vorhanden) {
+    if (gesendet) await vermerkeNach(entwurf, token).catch(() => undefined);
     await briefe.sichere(token, null);
     return meldeAenderung();
   }

@@ -36,7 +36,7 @@ interface BriefEigenschaften {
 
 interface Ziel {
   sendbar: boolean;
-  gib: (weg: "senden" | "entwurf") => unknown;
+  gib: (weg: "senden" | "sichern") => unknown;
   brichAb: () => unknown;
   haengeAn: () => unknown;
 }
@@ -57,7 +57,7 @@ const AKTIONEN: Aktionen<Ziel> = [
     symbol: "floppy-disk",
     taste: "Strg+S",
     hindernis: (z) => (z.sendbar ? null : UNVOLLSTAENDIG),
-    tu: (z) => z.gib("entwurf"),
+    tu: (z) => z.gib("sichern"),
   },
   { name: "verwerfen", text: "Nachricht verwerfen", symbol: "trash", taste: "Esc", tu: (z) => z.brichAb() },
 ];
@@ -92,7 +92,11 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
     if (nimmtAn) merkeBald();
   }, [nimmtAn, merkeBald]);
   const sendbar = uebernahme.sendbar && !nimmtAn && !felder.fehlend.length;
-  const versand = useVersand(token, brief, { marke: uebernahme.wert?.marke, sendbar });
+  const versand = useVersand(token, brief, {
+    marke: uebernahme.wert?.marke,
+    sendbar,
+    vergiss: uebernahme.vergiss,
+  });
   const [konten, setKonten] = useState(anfangs);
   useEffect(() => {
     // Perhaps the mailbox was removed while the letter was written, and another one is there to send it.
@@ -146,11 +150,13 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
   };
   const aktion = { aktionen: AKTIONEN, t: ziel };
   const { fehler } = versand;
+  // Whoever saves writes on.
+  const haelt = versand.laeuft !== null && versand.laeuft !== "sichern";
   return (
     <div
       className="qd-brief"
-      inert={versand.laeuft !== null}
-      aria-busy={versand.laeuft !== null}
+      inert={haelt}
+      aria-busy={haelt}
       onKeyDownCapture={(e) => {
         // Before the editor makes a line break of it. Dialogues lie outside the letter.
         const imBrief = e.currentTarget.contains(e.target as Node);

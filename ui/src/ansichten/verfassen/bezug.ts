@@ -48,10 +48,32 @@ export async function vermerkeNach(e: Entwurf, brief: string): Promise<void> {
   await vermerke(e, brief, "senden");
 }
 
+/** What the program calls this version of the letter. A letter goes out once, and is saved as often as one likes. */
+export const fassungsname = (token: string, { gespeichert }: Entwurf) =>
+  gespeichert ? `${token}/${gespeichert.id}` : token;
+
 /** The draft whose place the letter takes. */
 export function vorgaenger(e: Entwurf): Sendung["ersetzt"] {
+  if (e.gespeichert) return e.gespeichert;
   const worauf = e.modus === "entwurf" ? bezug(e) : null;
   return worauf && { ...worauf, stand: e.mailStand ?? "" };
+}
+
+/**
+ * What the provider says of a draft that was just saved, once it is there: whether another device changes it shows
+ * against that. Null when `gilt` ends before.
+ */
+export async function standBeimAnbieter(
+  { id, konto }: { id: string; konto: string },
+  gilt: () => boolean,
+): Promise<string | null> {
+  for (let pause = 2000; ; pause = Math.min(2 * pause, 60_000)) {
+    await new Promise((weiter) => setTimeout(weiter, pause));
+    if (!gilt()) return null;
+    const da = await befehle.entwurf_oeffnen({ id, konto, ohneText: true }).catch(() => null);
+    if (!da || !gilt()) return null;
+    if (da.stand) return da.stand;
+  }
 }
 
 /**

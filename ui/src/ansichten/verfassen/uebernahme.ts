@@ -15,6 +15,8 @@ export interface Uebernahmestand {
   tu: (was: () => Promise<Uebernahme>) => Promise<void>;
   /** The attachment in this place doesn't go along. */
   verwirf: (stelle: number) => Promise<void>;
+  /** The letter has them among its own files now. */
+  vergiss: () => void;
   /** There when nothing is known about the attachments: the message goes without them. */
   verzichte: (() => void) | null;
 }
@@ -28,7 +30,7 @@ const stelle = ({ name }: { name: string }, i: number) => `${i} ${name}`;
  */
 export function useUebernahme(e: Entwurf, merke: (ohne: string[]) => void): Uebernahmestand {
   const quelle = /weiterleiten|entwurf/.test(e.modus) ? bezug(e) : null;
-  const noetig = Boolean(e.uebernahme) || quelle !== null;
+  const noetig = !e.geholt && (Boolean(e.uebernahme) || quelle !== null);
   const [wert, setWert] = useState<Uebernahme | null>(null);
   const [fehler, setFehler] = useState<string | null>(null);
   const [ohne, setOhne] = useState(false);
@@ -51,6 +53,7 @@ export function useUebernahme(e: Entwurf, merke: (ohne: string[]) => void): Uebe
   }, []);
 
   useEffect(() => {
+    if (!noetig) return;
     if (e.uebernahme) void tu(() => befehle.weiterleitung_stand({ marke: e.uebernahme! }));
     else if (quelle) void tu(() => befehle.weiterleitung_vorbereiten(quelle));
     // Once for each window.
@@ -76,6 +79,11 @@ export function useUebernahme(e: Entwurf, merke: (ohne: string[]) => void): Uebe
     sendbar: !noetig || ohne || (wert?.sendbar ?? false),
     tu,
     verwirf,
+    vergiss: useCallback(() => {
+      lauf.current++;
+      setWert(null);
+      setOhne(true);
+    }, []),
     verzichte: fehler && !wert && !ohne ? () => setOhne(true) : null,
   };
 }

@@ -2,6 +2,7 @@ import type { Editor } from "@tiptap/react";
 import { useCallback, useEffect, useRef, useState, type RefObject } from "react";
 import { zwischenstand } from "../../teile/schreiben/ausgabe";
 import type { Anlage, Entwurf } from "../../typen";
+import { standBeimAnbieter } from "./bezug";
 import { zerlege } from "./empfaenger";
 import { alleEmpfaenger, type Empfaenger } from "./Empfaengerfeld";
 import { briefe } from "./zwischenstand";
@@ -33,9 +34,19 @@ export interface Briefstand {
   merkeBald: () => void;
   /** Everything as it is now. */
   stand: () => Entwurf;
+  /** What it says now is being saved as a draft: only what is written from here on would be lost. */
+  beginneSichern: () => void;
+  /** Answers with the draft that it is now; null when that failed. */
+  gesichert: (da: Gesichertes | null) => void;
   /** The letter is in other hands, or thrown away: nothing more is kept of it. */
   gibAb: () => void;
   abgegeben: () => boolean;
+}
+
+export interface Gesichertes {
+  gespeichert: NonNullable<Entwurf["gespeichert"]>;
+  /** What the program had fetched for it, when it is among its own files now. */
+  uebernommen: readonly Anlage[] | null;
 }
 
 const feld = (text: string): Empfaenger => ({ fest: zerlege(text), text: "" });
@@ -56,6 +67,8 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
   const editor = useRef<Editor>(null);
   const geaendert = useRef(entwurf.beruehrt ?? false);
   const abgegeben = useRef(false);
+  const fassung = useRef({ gespeichert: entwurf.gespeichert, geholt: entwurf.geholt });
+  const sichert = useRef(false);
   const jetzt = useRef(felder);
   jetzt.current = felder;
 
@@ -65,6 +78,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     return {
       ...entwurf,
       ...rest,
+      ...fassung.current,
       an: reihe(an),
       cc: reihe(cc),
       bcc: reihe(bcc),
@@ -72,7 +86,9 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
       fehlend: [...fehlend, ...kommend.current],
       ohne: [...ohne],
       html: editor.current ? zwischenstand(editor.current) : entwurf.html,
-      beruehrt: true,
+      beruehrt: geaendert.current,
+      weiter: sichert.current && geaendert.current,
+      seit: undefined,
     };
   }, [entwurf]);
   const merkeBald = useCallback(() => {
@@ -96,6 +112,37 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     document.title = felder.betreff || "Neue Nachricht";
   }, [felder.betreff]);
 
+  /** A letter that is saved has nothing to lose, but whoever opens its draft is led to this window. */
+  const halteFest = useCallback(() => {
+    if (geaendert.current) merkeBald();
+    else if (token) void briefe.sichere(token, stand());
+  }, [merkeBald, stand, token]);
+  const beginneSichern = useCallback(() => {
+    sichert.current = true;
+    geaendert.current = false;
+  }, []);
+  const gesichert = useCallback(
+    (da: Gesichertes | null) => {
+      sichert.current = false;
+      if (!da) return merkeBald();
+      const { gespeichert, uebernommen } = da;
+      fassung.current = { gespeichert, geholt: fassung.current.geholt || uebernommen !== null };
+      if (uebernommen?.length) {
+        const anlagen = [...uebernommen, ...jetzt.current.anlagen];
+        jetzt.current = { ...jetzt.current, anlagen };
+        setFelder((alt) => ({ ...alt, anlagen: [...uebernommen, ...alt.anlagen] }));
+      }
+      halteFest();
+      const gilt = () => !abgegeben.current && fassung.current.gespeichert === gespeichert;
+      void standBeimAnbieter(gespeichert, gilt).then((neu) => {
+        if (!neu) return;
+        fassung.current.gespeichert = { ...gespeichert, stand: neu };
+        halteFest();
+      });
+    },
+    [halteFest, merkeBald],
+  );
+
   return {
     felder,
     jetzt: () => jetzt.current,
@@ -105,6 +152,8 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     geaendert: useCallback(() => geaendert.current, []),
     merkeBald,
     stand,
+    beginneSichern,
+    gesichert,
     gibAb: () => void (abgegeben.current = true),
     abgegeben: useCallback(() => abgegeben.current, []),
   };

@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { wirdDiktiert } from "../../teile/diktat/Diktat";
 import { verlasseFormular } from "../../teile/formularende";
@@ -6,7 +7,14 @@ import { melde } from "../../teile/Meldungen";
 import type { Briefstand } from "./useBriefstand";
 import { gibFrei } from "./dateien";
 import { alleEmpfaenger } from "./Empfaengerfeld";
-import { achteAufAndere, frageNachBetreff, schliesse, verschicke, type Versandweg } from "./verschicken";
+import {
+  achteAufAndere,
+  frageNachBetreff,
+  schliesse,
+  sichere,
+  verschicke,
+  type Versandweg,
+} from "./verschicken";
 
 export const UNVOLLSTAENDIG = "Die Anhänge sind noch nicht vollständig.";
 
@@ -14,11 +22,13 @@ export interface Versand {
   /** What is being done with the letter. Until then it is written on. */
   laeuft: Versandweg | null;
   /** It has been handed over. Its window closes; while it does not, nothing goes out again. */
-  fort: Versandweg | null;
+  fort: "senden" | "entwurf" | null;
   fehler: string | null;
   gib: (weg: Versandweg) => Promise<void>;
   brichAb: () => Promise<void>;
 }
+
+const GESICHERT = "Der Entwurf ist gespeichert.";
 
 /** Time to paint. Waiting for a frame would never end in a window that nobody sees. */
 const MALZEIT = 30;
@@ -28,18 +38,26 @@ export interface Anhangstand {
   marke?: string;
   /** Nothing is missing that the letter should carry. */
   sendbar: boolean;
+  /** They are among the letter's own files now. */
+  vergiss: () => void;
 }
 
 /** The ways in which a letter leaves its window: sent, saved or thrown away. */
-export function useVersand(token: string, brief: Briefstand, { marke, sendbar }: Anhangstand): Versand {
+export function useVersand(
+  token: string,
+  brief: Briefstand,
+  { marke, sendbar, vergiss }: Anhangstand,
+): Versand {
   const [lage, setLage] = useState<Pick<Versand, "laeuft" | "fort" | "fehler">>({
     laeuft: null,
     fort: null,
     fehler: null,
   });
+  const sichernd = useRef<Promise<void>>(undefined);
   // The state above is seen only after the next rendering: two quick keys would both find it free.
   const belegt = useRef(false);
   const allein = async (tu: () => Promise<void>) => {
+    await sichernd.current; // what is done meanwhile comes after it
     if (belegt.current) return;
     belegt.current = true;
     try {
@@ -49,33 +67,66 @@ export function useVersand(token: string, brief: Briefstand, { marke, sendbar }:
     }
   };
 
-  const uebergib = async (weg: Versandweg) => {
-    if (lage.fort) return;
-    if (!sendbar) return setLage({ ...lage, fehler: UNVOLLSTAENDIG });
-    if (wirdDiktiert())
-      return void melde("Dein Diktat steht noch nicht im Text. Warte kurz oder brich es ab.");
-    const { an, cc, bcc, betreff } = brief.jetzt();
+  const istBereit = () => {
+    if (brief.abgegeben()) return false;
+    if (!sendbar) setLage({ ...lage, fehler: UNVOLLSTAENDIG });
+    else if (wirdDiktiert()) melde("Dein Diktat steht noch nicht im Text. Warte kurz oder brich es ab.");
+    else return true;
+    return false;
+  };
+  const fertiges = () => {
+    const { an, cc, bcc } = brief.jetzt();
+    const entwurf = brief.stand();
+    return {
+      token,
+      // A version may have been saved since this was drawn.
+      entwurf: { ...entwurf, uebernahme: entwurf.geholt ? undefined : marke },
+      editor: brief.editor.current!,
+      empfaenger: { an: alleEmpfaenger(an), cc: alleEmpfaenger(cc), bcc: alleEmpfaenger(bcc) },
+    };
+  };
+
+  const uebergib = async (weg: "senden" | "entwurf") => {
+    if (!istBereit()) return;
+    const { betreff } = brief.jetzt();
     if (weg === "senden" && !betreff.trim() && !(await frageNachBetreff())) return;
     setLage({ laeuft: weg, fort: null, fehler: null });
     // That it goes out shows first, whatever takes a moment afterwards.
     await new Promise((weiter) => setTimeout(weiter, MALZEIT));
     if (!(await achteAufAndere(brief.stand(), weg)))
       return setLage({ laeuft: null, fort: null, fehler: null });
-    const fehler = await verschicke(
-      {
-        token,
-        entwurf: { ...brief.stand(), uebernahme: marke },
-        editor: brief.editor.current!,
-        empfaenger: { an: alleEmpfaenger(an), cc: alleEmpfaenger(cc), bcc: alleEmpfaenger(bcc) },
-      },
-      weg,
-    );
+    const fehler = await verschicke(fertiges(), weg);
     if (!fehler) brief.gibAb();
     setLage({ laeuft: null, fort: fehler ? null : weg, fehler });
     if (!fehler) await schliesse(token);
   };
 
-  const gib = (weg: Versandweg) => allein(() => uebergib(weg));
+  /** The letter is written on meanwhile. */
+  const sichereJetzt = async () => {
+    if (!istBereit()) return;
+    if (!brief.geaendert() && brief.stand().gespeichert) return void melde(GESICHERT);
+    setLage({ laeuft: "sichern", fort: null, fehler: null });
+    let fehler: string | null = null;
+    try {
+      await achteAufAndere(brief.stand(), "sichern");
+      const jetziges = fertiges();
+      brief.beginneSichern();
+      const da = await sichere(jetziges);
+      brief.gesichert(da);
+      if (da.uebernommen) vergiss();
+      melde(GESICHERT);
+    } catch (grund) {
+      brief.gesichert(null);
+      fehler = fehlertext(grund);
+    }
+    setLage({ laeuft: null, fort: null, fehler });
+  };
+
+  const gib = (weg: Versandweg) => {
+    if (weg !== "sichern") return allein(() => uebergib(weg));
+    const lauf = allein(sichereJetzt);
+    return (sichernd.current = lauf);
+  };
   const brichAb = () =>
     allein(async () => {
       await verlasseFormular({

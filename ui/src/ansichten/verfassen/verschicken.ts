@@ -2,13 +2,16 @@ import type { Editor } from "@tiptap/react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { frage } from "../../teile/Dialog";
+import { melde } from "../../teile/Meldungen";
 import { mailtext } from "../../teile/schreiben/ausgabe";
 import type { Entwurf, Sendung } from "../../typen";
 import { meldeAnderenFenstern } from "../../zustand/takte";
-import { anderswo, antwortAuf, vermerke, vorgaenger } from "./bezug";
+import { anderswo, antwortAuf, fassungsname, vermerke, vorgaenger } from "./bezug";
+import type { Gesichertes } from "./useBriefstand";
 import { briefe, IM_POSTAUSGANG, sageImHauptfenster } from "./zwischenstand";
 
-export type Versandweg = "senden" | "entwurf";
+/** "sichern" is saved, too, but stays in its window. */
+export type Versandweg = "senden" | "entwurf" | "sichern";
 
 interface Fertiges {
   token: string;
@@ -38,26 +41,45 @@ export async function achteAufAndere(e: Entwurf, weg: Versandweg): Promise<boole
     return (
       (await frage({ titel: "Trotzdem senden?", text: neues.text, ja: "Senden", nein: "Zurück" })) === "ja"
     );
-  sageImHauptfenster(neues.text);
+  if (weg === "sichern") melde(neues.text);
+  else sageImHauptfenster(neues.text);
   return true;
 }
 
-/** Queues the message or saves it as a draft. Answers the reason when it was refused. */
-export async function verschicke(f: Fertiges, weg: Versandweg): Promise<string | null> {
+function sendung(f: Fertiges, kennung: string): Sendung {
   const e = f.entwurf;
-  const sendung: Sendung = {
+  return {
     ...f.empfaenger,
     betreff: e.betreff,
     html: mailtext(f.editor),
     anlagen: e.anlagen ?? [],
-    kennung: f.token,
+    kennung,
     konto: e.konto,
     uebernahme: e.uebernahme ?? null,
     ersetzt: vorgaenger(e),
     antwortAuf: antwortAuf(e),
   };
+}
+
+/** Saves a letter that is written on. */
+export async function sichere(f: Fertiges): Promise<Gesichertes> {
+  const da = await befehle.entwurf_speichern({
+    ...sendung(f, fassungsname(f.token, f.entwurf)),
+    bleibt: true,
+  });
+  meldeAnderenFenstern();
+  return {
+    gespeichert: { id: da!.id, konto: f.entwurf.konto, stand: "" },
+    uebernommen: da!.uebernommen,
+  };
+}
+
+/** Queues the message or saves it as a draft. Answers the reason when it was refused. */
+export async function verschicke(f: Fertiges, weg: "senden" | "entwurf"): Promise<string | null> {
+  const e = f.entwurf;
   try {
-    await (weg === "senden" ? befehle.senden(sendung) : befehle.entwurf_speichern(sendung));
+    if (weg === "senden") await befehle.senden(sendung(f, f.token));
+    else await befehle.entwurf_speichern(sendung(f, fassungsname(f.token, e)));
   } catch (grund) {
     return fehlertext(grund);
   }

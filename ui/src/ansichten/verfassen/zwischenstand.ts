@@ -3,17 +3,18 @@
 import { befehle } from "../../befehle";
 import { vorhaben } from "../../grund/vorhaben";
 import type { Entwurf } from "../../typen";
+import { vorgaenger } from "./bezug";
 
 export const IM_POSTAUSGANG = "Liegt im Postausgang.";
 
 export const briefe = vorhaben<Entwurf>("brief");
 
 /** A draft that somebody already writes on goes on there. Answers its token. */
-export async function nimmAuf({ id, konto }: { id: string; konto: string }): Promise<string | undefined> {
+export async function nimmAuf({ id }: { id: string }): Promise<string | undefined> {
   for (const [token, entwurf] of await briefe.alle()) {
-    if (entwurf.modus !== "entwurf") continue;
+    const da = vorgaenger(entwurf);
     // It gets another id when it is filed, and when the provider has taken it.
-    if (entwurf.mailId === id || (await befehle.message({ id: entwurf.mailId, konto }))?.id === id)
+    if (da && (da.id === id || (await befehle.message({ id: da.id, konto: da.konto }))?.id === id))
       return token;
   }
   return undefined;
