@@ -10,6 +10,7 @@ import { holeFrueheres } from "./grund/angefangenes";
 import { gibBriefbilderMit } from "./grund/briefbilder";
 import { oeffneLink } from "./teile/fenster";
 import { nimmTastenAusRahmen } from "./grund/tasten";
+import { hueteSchritte } from "./grund/schritte";
 import { starteThema } from "./grund/thema";
 import { haltTippenFest } from "./grund/vortippen";
 import { ergaenzeDruck } from "./grund/zeiger";
@@ -37,6 +38,7 @@ starteThema();
 nimmTastenAusRahmen();
 ergaenzeDruck();
 hueteZiele();
+hueteSchritte();
 gibBriefbilderMit();
 sprichDeutsch();
 

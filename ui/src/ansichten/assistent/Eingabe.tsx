@@ -124,6 +124,7 @@ export function Eingabe() {
             ref={feld}
             rows={1}
             value={text}
+            data-sache={gespraech}
             disabled={ohneModell}
             aria-label="Nachricht an Vemra"
             placeholder="Frag Vemra …"

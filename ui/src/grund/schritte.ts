@@ -1,0 +1,239 @@
+// Ctrl+Z, Ctrl+Shift+Z and Ctrl+Y where text is typed. The window's engine binds no keys to them. Its own history is one
+// for the whole page, and knows nothing of what the page puts into a field.
+
+export interface Verlauf {
+  zurueck: () => void;
+  vor: () => void;
+}
+
+type Textfeld = HTMLInputElement | HTMLTextAreaElement;
+
+const TEXTFELD =
+  "textarea, input:not([type=checkbox], [type=radio], [type=file], [type=range], [type=color], [type=button], [type=submit])";
+
+/** Whoever stops for so long begins a new step, in milliseconds. */
+const PAUSE = 1000;
+const TIPPEN = /^(insertText|insertCompositionText|deleteContent(Backward|Forward))$/;
+
+/** Tells whether a change begins a step of its own: typing on in one place is one. */
+export function schrittfolge(): (e: InputEvent) => boolean {
+  let zuletzt = -Infinity;
+  let art = "";
+  return (e) => {
+    const neu = e.inputType !== art || !TIPPEN.test(art) || e.timeStamp - zuletzt > PAUSE;
+    art = e.inputType;
+    zuletzt = e.timeStamp;
+    return neu;
+  };
+}
+
+interface Stand {
+  wert: string;
+  von: number | null;
+  bis: number | null;
+}
+
+/** What a field has said, by its whole text: the page may have changed it in between. */
+class Feldverlauf implements Verlauf {
+  private davor: Stand[] = [];
+  private danach: Stand[] = [];
+  private zuletzt: Stand;
+  private sache: string | undefined;
+  private readonly beginnt = schrittfolge();
+
+  constructor(private readonly feld: Textfeld) {
+    this.zuletzt = this.jetzt();
+    this.sache = feld.dataset.sache;
+  }
+
+  private jetzt(): Stand {
+    const { value: wert, selectionStart: von, selectionEnd: bis } = this.feld;
+    return { wert, von, bis };
+  }
+
+  /** Text that the page has put in is a step as well. What it has taken out is in use elsewhere, as in a sent order. */
+  private sieh(): boolean {
+    const { wert } = this.zuletzt;
+    if (this.feld.value === wert && this.feld.dataset.sache === this.sache) return false;
+    if (this.feld.value && this.feld.dataset.sache === this.sache) this.davor.push(this.zuletzt);
+    else this.davor = [];
+    this.danach = [];
+    this.sache = this.feld.dataset.sache;
+    this.zuletzt = this.jetzt();
+    return true;
+  }
+
+  vorAenderung(e: InputEvent): void {
+    const fremd = this.sieh();
+    const hier = this.jetzt();
+    const anderswo = hier.von !== this.zuletzt.von || hier.von !== hier.bis;
+    if (this.beginnt(e) || fremd || anderswo || !this.davor.length) this.davor.push(hier);
+    this.danach = [];
+  }
+  nachAenderung(): void {
+    this.zuletzt = this.jetzt();
+  }
+
+  zurueck(): void {
+    this.sieh();
+    this.gehe(this.davor, this.danach);
+  }
+  vor(): void {
+    this.sieh();
+    this.gehe(this.danach, this.davor);
+  }
+  private gehe(von: Stand[], nach: Stand[]): void {
+    const ziel = this.feld.readOnly ? undefined : von.pop();
+    if (!ziel) return;
+    nach.push(this.jetzt());
+    // React hears only of what another one than itself has set.
+    Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this.feld), "value")!.set!.call(
+      this.feld,
+      ziel.wert,
+    );
+    this.feld.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "historyUndo" }));
+    if (ziel.von !== null && this.feld.value === ziel.wert) this.feld.setSelectionRange(ziel.von, ziel.bis);
+    this.zuletzt = this.jetzt();
+  }
+}
+
+interface Schritt {
+  saetze: MutationRecord[];
+  /** Where the cursor was before. */
+  wahl: StaticRange | null;
+}
+
+function kehreUm(saetze: readonly MutationRecord[]): void {
+  for (const satz of saetze.toReversed()) {
+    const { target, oldValue, attributeName } = satz;
+    if (satz.type === "characterData") target.nodeValue = oldValue;
+    else if (satz.type === "childList") {
+      for (const kind of satz.addedNodes) target.removeChild(kind);
+      for (const kind of satz.removedNodes) target.insertBefore(kind, satz.nextSibling);
+    } else if (oldValue === null) (target as Element).removeAttribute(attributeName!);
+    else (target as Element).setAttribute(attributeName!, oldValue);
+  }
+}
+
+/** The same for a piece of a page that the browser edits: its changes, and not its whole content, which may be long. */
+class Seitenverlauf implements Verlauf {
+  private davor: Schritt[] = [];
+  private danach: Schritt[] = [];
+  private tippt = false;
+  private readonly beginnt = schrittfolge();
+  private readonly waechter = new MutationObserver((saetze) => this.nimm(saetze));
+
+  constructor(private readonly stueck: HTMLElement) {
+    this.waechter.observe(stueck, {
+      subtree: true,
+      childList: true,
+      characterDataOldValue: true,
+      attributeOldValue: true,
+    });
+    stueck.addEventListener("beforeinput", (e) => {
+      this.nimm(this.waechter.takeRecords());
+      if (this.beginnt(e) || !this.davor.length) this.davor.push({ saetze: [], wahl: this.wahl() });
+      this.tippt = true;
+    });
+  }
+
+  /** What stands there now is another text. */
+  vergiss(): void {
+    this.waechter.takeRecords();
+    this.davor = [];
+    this.danach = [];
+  }
+
+  private wahl(): StaticRange | null {
+    const wahl = getSelection();
+    return wahl?.rangeCount ? new StaticRange(wahl.getRangeAt(0)) : null;
+  }
+
+  private nimm(saetze: MutationRecord[]): void {
+    if (!saetze.length) return;
+    if (!this.tippt) this.davor.push({ saetze: [], wahl: this.wahl() });
+    this.tippt = false;
+    this.davor.at(-1)!.saetze.push(...saetze);
+    this.danach = [];
+  }
+
+  zurueck(): void {
+    this.gehe(this.davor, this.danach);
+  }
+  vor(): void {
+    this.gehe(this.danach, this.davor);
+  }
+  private gehe(von: Schritt[], nach: Schritt[]): void {
+    this.nimm(this.waechter.takeRecords());
+    let ziel = von.pop();
+    while (ziel && !ziel.saetze.length) ziel = von.pop(); // a key that changed nothing
+    if (!ziel) return;
+    const hier = this.wahl();
+    kehreUm(ziel.saetze);
+    nach.push({ saetze: this.waechter.takeRecords(), wahl: hier });
+    this.tippt = false;
+    const { wahl } = ziel;
+    if (wahl?.startContainer.isConnected && wahl.endContainer.isConnected)
+      getSelection()?.setBaseAndExtent(
+        wahl.startContainer,
+        wahl.startOffset,
+        wahl.endContainer,
+        wahl.endOffset,
+      );
+    this.stueck.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "historyUndo" }));
+  }
+}
+
+const felder = new WeakMap<Element, Feldverlauf>();
+const seitenstuecke = new WeakMap<Element, Seitenverlauf>();
+
+/** From now on what is done in this piece can be taken back. */
+export function merkeSchritte(stueck: HTMLElement): void {
+  if (!seitenstuecke.has(stueck)) seitenstuecke.set(stueck, new Seitenverlauf(stueck));
+}
+
+export function vergissSchritte(stueck: HTMLElement): void {
+  seitenstuecke.get(stueck)?.vergiss();
+}
+
+function feldverlauf(ziel: EventTarget | null): Feldverlauf | undefined {
+  if (!(ziel instanceof HTMLElement) || !ziel.matches(TEXTFELD)) return undefined;
+  const da = felder.get(ziel) ?? new Feldverlauf(ziel as Textfeld);
+  felder.set(ziel, da);
+  return da;
+}
+
+function verlaufUm(ziel: EventTarget | null): Verlauf | undefined {
+  for (let e = ziel instanceof Element ? ziel : null; e; e = e.parentElement) {
+    const da = seitenstuecke.get(e);
+    if (da) return da;
+  }
+  return feldverlauf(ziel);
+}
+
+/** Where the text itself keeps its steps, as the letter's does, its own keys hold. */
+export function hueteSchritte(): void {
+  addEventListener("focusin", (e) => void feldverlauf(e.target), true);
+  addEventListener("beforeinput", (e) => feldverlauf(e.target)?.vorAenderung(e), true);
+  addEventListener(
+    "input",
+    (e) => {
+      if ((e as InputEvent).inputType !== "historyUndo") feldverlauf(e.target)?.nachAenderung();
+    },
+    true,
+  );
+  addEventListener(
+    "keydown",
+    (e) => {
+      const taste = (e.ctrlKey || e.metaKey) && !e.altKey ? e.key.toLowerCase() : "";
+      if (taste !== "z" && taste !== "y") return;
+      const verlauf = verlaufUm(e.target);
+      if (!verlauf) return;
+      e.preventDefault();
+      e.stopPropagation();
+      if (taste === "y" || e.shiftKey) verlauf.vor();
+      else verlauf.zurueck();
+    },
+    true,
+  );
+}
