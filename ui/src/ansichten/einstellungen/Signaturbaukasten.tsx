@@ -78,23 +78,28 @@ export function Signaturbaukasten({
   onUebernehmen: (html: string, name: string) => void;
 }) {
   const { wert, fehler } = useLaden("angaben", async () => vorbelegt(await befehle.signatur_angaben()));
+  const [gespeichert, setGespeichert] = useState<Signaturangaben | null>(null);
   return (
     <Abschnitt titel="Signatur aus Angaben bauen">
       {fehler && <Leiste art="fehler">{fehler}</Leiste>}
       {!wert && !fehler && <Gerippe zeilen={4} />}
-      {wert && <Formular alt={wert} onUebernehmen={onUebernehmen} />}
+      {wert && (
+        <Formular alt={gespeichert ?? wert} onGespeichert={setGespeichert} onUebernehmen={onUebernehmen} />
+      )}
     </Abschnitt>
   );
 }
 
 function Formular({
   alt,
+  onGespeichert,
   onUebernehmen,
 }: {
   alt: Signaturangaben;
+  onGespeichert: (neu: Signaturangaben) => void;
   onUebernehmen: (html: string, name: string) => void;
 }) {
-  const { wert: a, aendere } = useUnfertig("signaturangaben", alt);
+  const { wert: a, aendere, verwirf } = useUnfertig("signaturangaben", alt);
   const [fehler, setFehler] = useState<string | null>(null);
   const logowahl = useRef<HTMLInputElement>(null);
   const felder = (liste: typeof PERSON) =>
@@ -127,6 +132,8 @@ function Formular({
     setFehler(null);
     try {
       await befehle.signatur_angaben_setzen({ angaben: a });
+      onGespeichert(a);
+      verwirf();
       return true;
     } catch (e) {
       setFehler(fehlertext(e));
