@@ -230,7 +230,7 @@ class Seite extends Ort {
     press: async (name) => x(...(await this.lage()).vorn, "key", "--delay", 0, taste(name)),
     /** What a German keyboard has. */
     type: async (text) => {
-      const zeilen = text.split("\n").map((zeile) => ["type", "--args", 1, "--delay", 0, zeile]);
+      const zeilen = text.split("\n").map((zeile) => ["type", "--args", 1, "--delay", 0, "--", zeile]);
       const alles = zeilen.flatMap((zeile, i) => (i ? ["key", "Return", ...zeile] : zeile));
       await x(...(await this.lage()).vorn, ...alles);
     },

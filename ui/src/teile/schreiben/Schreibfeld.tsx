@@ -7,6 +7,8 @@ import { GEMACH, mitBriefbildern } from "../../grund/briefbilder";
 import { bereinigen } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
 import { fuegeBilderEin, istBild } from "./bilder";
+import { Adresslinks } from "./adresslinks";
+import { Einzug } from "./einzug";
 import { Insel } from "./insel";
 import { Werkzeuge } from "./Werkzeuge";
 import { Zeilenende } from "./zeilenende";
@@ -17,13 +19,15 @@ const ERWEITERUNGEN = [
     code: false,
     codeBlock: false,
     heading: { levels: [1, 2, 3] },
-    link: { openOnClick: false, defaultProtocol: "https" },
+    link: { autolink: false, openOnClick: false, defaultProtocol: "https" },
   }),
   TextStyle,
   Color,
   FontSize,
   Image.configure({ inline: true, allowBase64: true, HTMLAttributes: GEMACH }),
   Insel,
+  Einzug,
+  Adresslinks,
   Zeilenende,
 ];
 

@@ -1,7 +1,11 @@
+import { TextSelection } from "@tiptap/pm/state";
 import { Node, type Editor } from "@tiptap/react";
 import { mitBriefbildern, gemachBriefbilder } from "../../grund/briefbilder";
+import { merkeSchritte, vergissSchritte } from "../../grund/schritte";
 import { bereinigen } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
+import { tabImInhalt } from "./einzug";
+import { teileBei } from "./teilen";
 
 export type Inselart = "zitat" | "signatur" | "tabelle";
 
@@ -108,7 +112,32 @@ export const Insel = Node.create({
       const fuelle = fuelleNachUndNach(inhalt);
       // Whoever changes it, or prints it, has all of it before.
       const ganz = () => fuelle();
-      inhalt.addEventListener("focusin", ganz);
+      inhalt.addEventListener("focusin", () => {
+        ganz();
+        merkeSchritte(inhalt);
+      });
+      inhalt.addEventListener("keydown", tabImInhalt);
+      inhalt.addEventListener("keydown", (e) => {
+        const wahl = getSelection();
+        const stelle = getPos();
+        const { art } = node.attrs as { art: Inselart };
+        if (e.key !== "Enter" || e.shiftKey || e.ctrlKey || e.isComposing || art !== "zitat") return;
+        if (!wahl?.isCollapsed || !wahl.focusNode || stelle === undefined) return;
+        if (!inhalt.contains(wahl.focusNode) || wahl.focusNode.parentElement?.closest("td, th")) return;
+        e.preventDefault();
+        uebernimm();
+        const { schema, tr } = editor.state;
+        const [davor, dahinter] = teileBei(inhalt, wahl.focusNode, wahl.focusOffset);
+        const zitat = (html: string) => (html ? [node.type.create({ art, html })] : []);
+        tr.replaceWith(stelle, stelle + 1, [
+          ...zitat(davor),
+          schema.nodes.paragraph!.create(),
+          ...zitat(dahinter),
+        ]);
+        tr.setSelection(TextSelection.create(tr.doc, stelle + (davor ? 2 : 1)));
+        editor.view.dispatch(tr.scrollIntoView());
+        editor.view.focus();
+      });
       addEventListener("beforeprint", ganz);
       const uebernimm = () => {
         if (!offene.delete(uebernimm)) return;
@@ -143,6 +172,7 @@ export const Insel = Node.create({
             fuelle(false);
             offene.delete(uebernimm);
             inhalt.innerHTML = gemachBriefbilder(bereinigen(neu.attrs.html as string));
+            vergissSchritte(inhalt);
           }
           node = neu;
           return true;

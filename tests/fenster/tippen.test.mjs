@@ -1,0 +1,80 @@
+// What hands do by themselves while they write: Tab, Control+S, Control+Z.
+import assert from "node:assert/strict";
+import { before } from "node:test";
+import { bis, starteFenster, test } from "./fenster.mjs";
+
+let p, seite;
+const druecke = async (wo, ...tasten) => {
+  for (const taste of tasten) await wo.keyboard.press(taste);
+};
+
+before(async () => {
+  p = await starteFenster();
+  seite = p.seite;
+});
+
+test("an answer is saved, written on, saved and sent, with nothing in the quotation that wasn't meant for it", async () => {
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "eva@fremd.example",
+    subject: "Zwei Fragen",
+    html: "<p>Wann kommt ihr?</p><p>Wer bringt den Plan mit?</p>",
+  });
+  await seite.getByText("Zwei Fragen").first().click();
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
+  const text = brief.locator(".qd-schreibfeld-text");
+  const zitat = brief.locator(".qd-insel-zitat blockquote");
+  await text.waitFor();
+  await brief.keyboard.type("Betreff:");
+  await druecke(brief, "Tab");
+  await brief.keyboard.type("Besuch\n- Montag\n");
+  await druecke(brief, "Tab");
+  await brief.keyboard.type("frueh");
+  await druecke(brief, "Control+s");
+  await brief.keyboard.type(" um acht");
+  await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
+  await druecke(brief, "Control+s");
+  await bis(async () => /Besuch/.test(await text.innerText()));
+  assert.equal((await zitat.innerText()).trim(), "Wann kommt ihr?\n\nWer bringt den Plan mit?");
+
+  await brief.getByText("Wann kommt ihr?").click();
+  await druecke(brief, "End");
+  await brief.keyboard.type(" Am Montag.");
+  await druecke(brief, "Control+z");
+  await bis(async () => !/Montag/.test(await zitat.innerText()), "the quotation is as it was");
+  await druecke(brief, "Control+y");
+  await bis(async () => /ihr\? Am Montag\./.test(await zitat.innerText()), "it has the answer again");
+
+  const entwuerfe = (await p.rufe("folders")).find((o) => o.role === "drafts").id;
+  const da = async () =>
+    (await p.rufe("messages", { folder: entwuerfe })).filter((m) => m.subject === "AW: Zwei Fragen").length;
+  await bis(async () => (await da()) === 1, "there is one draft");
+  await druecke(brief, "Control+Enter");
+  const mail = await bis(async () => (await p.steuere("sent")).find((m) => m.subject === "AW: Zwei Fragen"));
+  const html = mail.mime.replace(/=\r?\n/g, "");
+  assert.match(html, /Montag(<\/[^>]+>|\s)*<ul>.*frueh um acht/s);
+  assert.match(html, /ihr\? Am Montag\./);
+  await bis(async () => (await da()) === 0, "the draft is gone");
+});
+
+test("Control+Z gives back what was overwritten, in its own field only, and no mail", async () => {
+  const zeilen = await seite.locator(".qd-zeile").count();
+  await seite.locator(".qd-zeile").first().click();
+  await druecke(seite, "Delete");
+  await bis(async () => (await seite.locator(".qd-zeile").count()) < zeilen);
+  const suche = seite.getByLabel("Nachrichten suchen");
+  await suche.click();
+  await seite.keyboard.type("Bericht");
+  await suche.hatWert("Bericht");
+  await druecke(seite, "Control+a");
+  await seite.keyboard.type("Angebot");
+  await suche.hatWert("Angebot");
+  await druecke(seite, "Control+z");
+  await suche.hatWert("Bericht");
+  await druecke(seite, "Control+Shift+z");
+  await suche.hatWert("Angebot");
+  await druecke(seite, "Control+z", "Control+z", "Control+z", "Control+z");
+  await suche.hatWert("");
+  await druecke(seite, "Escape");
+  assert.equal(await seite.locator(".qd-zeile").count(), zeilen - 1);
+});
