@@ -7,11 +7,14 @@ using testing::Not;
 
 namespace {
 
+// Gives a number to reports of faults only.
 struct Meldestelle : server::Service {
-  server::Response answer(const server::Request&) override {
+  server::Response answer(const server::Request& request) override {
+    const bool fehler = request.body.contains(R"("art":"fehler")");
     return {.status = 201,
             .headers = {},
-            .body = R"({"url":"https://vorgang.example/7","nummer":7})",
+            .body = fehler ? R"({"url":"https://vorgang.example/7","nummer":7})"
+                           : R"({"url":"https://vorgang.example/wunsch"})",
             .stream = {}};
   }
 };
@@ -60,6 +63,11 @@ TEST_F(Diagnose, a_report_holds_what_was_shown_and_the_log_names_nobody) {
   for (const char* jedes : {"fassung", "system", "postfaecher", "protokoll"})
     EXPECT_THAT(gesendet, HasSubstr(umstaende[jedes].text_or())) << jedes;
   EXPECT_THAT(gesendet, Not(HasSubstr("erst danach")));
+
+  const Json wunsch =
+      rufen("rueckmeldung_senden",
+            {{"titel", "Größere Schrift"}, {"text", "Bitte."}, {"art", "wunsch"}, {"mitProtokoll", false}});
+  EXPECT_EQ(wunsch["nummer"], Json(0));
 }
 
 }  // namespace

@@ -83,8 +83,8 @@ TEST(Rueckmeldungen, ProtokollWirdAmZeilenanfangGekuerzt) {
   EXPECT_EQ(protokoll_kuerzen(std::string(4001, 'x')), "… (gekürzt)\n" + std::string(4000, 'x'));
 }
 
-TEST(Rueckmeldungen, VorgangBrauchtAdresseUndNummer) {
-  EXPECT_FALSE(base::from_json<Vorgang>(R"({"url":"https://x"})")) << "nobody can find it again";
+TEST(Rueckmeldungen, VorgangBrauchtSeineAdresse) {
+  EXPECT_EQ(base::from_json<Vorgang>(R"({"url":"https://x"})").value().nummer, 0u);
   EXPECT_FALSE(base::from_json<Vorgang>(R"({"nummer":1})"));
 }
 
