@@ -55,7 +55,7 @@ void Bearbeitungen::wiederfinden() {
     std::error_code unlesbar;
     const uint64_t groesse = fs::file_size(i->path(), unlesbar);
     if (!angaben || unlesbar || groesse <= zeile.size() + 1) {
-      leistung::fehler("Ein bearbeitetes Dokument ist unlesbar: " + i->path().string());
+      leistung::fehler("Ein bearbeitetes Dokument ist unlesbar: „" + i->path().string() + "“");
       continue;
     }
     tabelle->sitzungen.emplace(

@@ -77,9 +77,10 @@ struct Probe {
   }
 };
 
-// A mail address, or as long and mixed as only keys and ids are.
+// A mail address, in web addresses as well, or as long and mixed as only keys and ids are.
 bool gehoert_jemandem(std::string_view wort) {
-  if (const size_t at = wort.find('@'); at != wort.npos && at > 0 && at + 1 < wort.size()) return true;
+  for (const std::string_view at : {"@", "%40"})
+    if (const size_t i = wort.find(at); i != wort.npos && i > 0 && i + at.size() < wort.size()) return true;
   const auto ziffern = std::ranges::count_if(wort, [](char c) { return c >= '0' && c <= '9'; });
   return wort.size() >= 20 && ziffern >= 2;
 }
@@ -90,6 +91,11 @@ std::string verschwiegen(std::string_view text) {
   constexpr std::string_view auf = "„", zu = "“", trenner = " \t\n<>()[]{},;:\"'`/=|";
   std::string rest;
   while (!text.empty()) {
+    if (text.starts_with("[/")) {  // how the standard library quotes the names of files
+      rest += "[…]";
+      text.remove_prefix(std::min(text.find(']'), text.size() - 1) + 1);
+      continue;
+    }
     if (text.starts_with(auf)) {
       rest += "„…“";
       const size_t ende = text.rfind(zu);  // what is quoted may hold such marks itself

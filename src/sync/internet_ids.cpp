@@ -17,7 +17,7 @@ Result<void> SyncEngine::internet_ids_nachtragen() {
       if (alle)
         TRY(internet_ids_ergaenzen(store, account, *alle));
       else if (liegt_an_der_frage(*backend, alle.error()))
-        tamrek::leistung::fehler("Kennungen in " + ordner.name + ": " + alle.error().text());
+        tamrek::leistung::fehler("Kennungen in „" + ordner.name + "“: " + alle.error().text());
       else
         return std::unexpected(alle.error());  // the next sync goes on
     }

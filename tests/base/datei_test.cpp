@@ -111,13 +111,17 @@ TEST_F(Leistung, TheLogGivesNobodyAway) {
   fehler("Freigabe <eva.müller@firma.example> nicht erreichbar: HTTP 503");
   fehler("Incorrect API key provided: sk-proj-4Kd82hhA91mmcQz7, see https://x.example/docs");
   fehler("Die Fahrzeugversicherungsgesellschaft „ohne Ende");
+  fehler("GET /users/eva.mueller%40firma.example/messages: HTTP 404");
+  fehler("filesystem error: cannot rename: No such file or directory [/home/eva/Kündigung Meier] [/tmp/b]");
   std::string log = tamrek::leistung::auszug().value();
   log = std::regex_replace(log, std::regex("[^\t\n]*\tfehler\t0\t"), "");
   EXPECT_EQ(log,
             "Beim Beenden: „…“ wartet im Postausgang\n"
             "Freigabe <…> nicht erreichbar: HTTP 503\n"
             "Incorrect API key provided: …, see https://x.example/docs\n"
-            "Die Fahrzeugversicherungsgesellschaft „…“\n");
+            "Die Fahrzeugversicherungsgesellschaft „…“\n"
+            "GET /users/…/messages: HTTP 404\n"
+            "filesystem error: cannot rename: No such file or directory […] […]\n");
 }
 
 TEST_F(Leistung, RecordsLongWaitsForLocks) {

@@ -24,7 +24,7 @@ Angefangenes::Angefangenes(fs::path ordner, base::Pool& pool) : ordner_(std::mov
     if (blatt)
       stand->eintraege[std::move(blatt->name)].wert = std::move(blatt->wert);
     else
-      leistung::fehler("Angefangenes unlesbar: " + da->path().string());
+      leistung::fehler("Angefangenes unlesbar: „" + da->path().string() + "“");
   }
 }
 
