@@ -36,7 +36,8 @@ base::Result<Speicher> Speicher::lesen(Store& store, std::string_view konto, boo
 }
 
 base::Result<void> Speicher::speichern(Store& store, std::string_view konto) const {
-  if (ungewaehlt && quittungen.empty()) return {};
+  // What the main account does by itself it goes on doing when another one takes its place.
+  if (ungewaehlt && minuten < 0 && quittungen.empty()) return {};
   const std::string neu = base::to_json(*this);
   const auto text = konto_wert(store, konto, wert);
   if (!text) return std::unexpected(text.error().text());

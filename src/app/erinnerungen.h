@@ -42,7 +42,8 @@ struct Speicher {
   int32_t minuten = -1;  // before the appointment; -1: no reminders
   std::map<std::string, Quittung> quittungen;
   FIELDS(minuten, quittungen)
-  bool ungewaehlt = false;  // nothing is stored: another mailbox may become the main one, and others remind
+  bool ungewaehlt =
+      false;  // nothing is stored: the mailbox may become the main one, and reminds from then on
 
   // An account without settings reminds 15 minutes before when it is the main one, and else not at all.
   static base::Result<Speicher> lesen(tamrek_store::Store& store, std::string_view konto, bool hauptkonto);

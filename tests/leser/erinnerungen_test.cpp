@@ -159,6 +159,11 @@ TEST_F(Erinnerungen, NurDasHauptkontoErinnertVonSelbst) {
   // What was only shared becomes the user's own.
   ok(set_meta(store, "ms_konto", "geteilt"));
   EXPECT_EQ(um(jetzt).size(), 1u);
+  // The former one keeps its own reminders.
+  treffen.account = ich;
+  ok(termin_merken(store, treffen));
+  EXPECT_EQ(um(jetzt).size(), 2u);
+  ok(termin_loeschen(store, ich, treffen.id));
   ok(Speicher::aendern(store, "geteilt", true, [](Speicher& speicher) { return speicher.einstellen(-1); }));
   EXPECT_THAT(um(jetzt), IsEmpty());
 }

@@ -9,6 +9,7 @@
 #include "app/api.h"
 #include "app/dto/abgleich.h"
 #include "app/dto/konto.h"
+#include "app/erinnerungen.h"
 #include "app/kennung.h"
 #include "app/konto.h"
 #include "base/try.h"
@@ -227,6 +228,12 @@ Result<void> Api::freigabe_abwaehlen(const std::string& konto) {
 }
 
 Result<void> Api::konto_merken(const std::string& konto) {
+  // The one before may never have had time to remind, and does so from now on by what is stored.
+  if (const auto bisher = TRY(hauptkonto(store())))
+    if (const auto gemerkt = erinnerungen::Speicher::aendern(store(), *bisher, true,
+                                                             [](auto&) { return base::Result<void>(); });
+        !gemerkt)
+      return std::unexpected(ApiError::ablage(gemerkt.error()));
   TRY(haupt_merken(store(), konto));
   return {};
 }
