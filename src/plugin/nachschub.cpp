@@ -64,10 +64,10 @@ tamrek_app::Result<std::optional<Nachschub>> nachschub_fragen(const base::http::
     return scheitern("Die Auskunft unter " + adresse + " ist zu gross.");
   if (!antwort) return scheitern(adresse + " liess sich nicht abrufen: " + antwort.error().text);
   if (!antwort->ok())
-    return scheitern(adresse + " antwortete mit " + std::to_string(antwort->status) +
+    return scheitern(adresse + " antwortete mit " + base::http::status_text(antwort->status) +
                      " — dort steht keine Auskunft.");
   if (!base::is_valid_utf8(antwort->body))
-    return scheitern(adresse + " ließ sich nicht lesen: Die Antwort ist kein Text.");
+    return scheitern(adresse + " liess sich nicht lesen: Die Antwort ist kein Text.");
   return nachschub_lesen(antwort->body, installiert);
 }
 
@@ -109,7 +109,6 @@ tamrek_app::Result<uint64_t> herunterladen(const base::http::Client& netz, const
   const auto antwort =
       netz.send({.url = adresse,
                  .headers{{"Accept-Encoding", "identity"}},  // packed again, its length would not be known
-
                  .limits{.connect = 20s, .idle = 60s, .max_body = archiv_hoechstens + (1 << 20)},
                  .max_redirects = 10,
                  .on_data = stueck_nehmen,
@@ -121,7 +120,7 @@ tamrek_app::Result<uint64_t> herunterladen(const base::http::Client& netz, const
     return scheitern((geholt > 0 ? "Die Verbindung brach ab: " : adresse + " liess sich nicht abrufen: ") +
                      antwort.error().text);
   if (!antwort->ok())
-    return scheitern(adresse + " antwortete mit " + std::to_string(antwort->status) +
+    return scheitern(adresse + " antwortete mit " + base::http::status_text(antwort->status) +
                      " — dort liegt kein Paket.");
   datei.close();
   if (!datei) return scheitern("Das Schreiben schlug fehl: " + base::systemfehler());
