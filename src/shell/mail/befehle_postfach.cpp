@@ -35,6 +35,13 @@ Result<uint64_t> ordner_nachziehen(AppState& state, std::string ordner, Kontowah
                     tamrek_app::Api::ordner_abgleichen(kern_schrittweise(state), account, ordner, now_ms()));
 }
 
+// A message that is gone here but not at the provider. False: nor there, or its mailbox isn't connected.
+Result<bool> nachricht_zurueckholen(AppState& state, std::string id, Kontowahl konto) {
+  const bool da = TRY(TRY(state.postfaecher->oeffnen(konto)).nachricht_auffrischen(id));
+  if (da) ++*state.sync_stand;
+  return da;
+}
+
 }  // namespace
 
 BEFEHLE(postfach) {
@@ -48,6 +55,9 @@ BEFEHLE(postfach) {
       befehl("kann_abwesenheit", am_postfach(&Postfach::kann_abwesenheit), "konto")
           .nebenher()
           .abriss("Das Nachsehen brach ab: "),
+      befehl("nachricht_zurueckholen", nachricht_zurueckholen, "id", "konto")
+          .zu_ende()
+          .abriss("Das Zurueckholen brach ab: "),
       befehl("ordner_anlegen", postfach_aendern(&Postfach::ordner_anlegen), "name", "eltern", "konto")
           .zu_ende()
           .abriss("Das Anlegen brach ab: "),
