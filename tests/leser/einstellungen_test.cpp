@@ -66,14 +66,27 @@ TEST_F(LeserTest, FavoritenHabenGrenzen) {
 }
 
 TEST_F(LeserTest, AufbewahrungGiltFuerAllePostfaecher) {
+  constexpr int64_t tag = 86'400'000, jetzt = 1000 * tag;
   ok(set_konto_wert(store, ich, "eas_haupt", ich));
   for (const char* konto : {"geteilt", "anderes"}) ok(ensure_account(store, konto, konto, konto, "graph"));
   ok(set_konto_wert(store, "geteilt", "eas_haupt", ich));
   for (const char* konto : {ich, "geteilt", "anderes"})
-    ok(upsert_message(store, {.id = "alt", .account = konto, .folder = "f", .received_at = 1}));
-  EXPECT_EQ(ok(aufbewahrung_loescht(leser, 2)), 3u);
-  ok(set_aufbewahrung(leser, 30));
-  for (const char* konto : {ich, "geteilt", "anderes"}) EXPECT_EQ(ok(aufbewahrung(store, konto)), 30u);
+    for (const int alter : {5, 40, 100})
+      ok(upsert_message(store, {.id = std::to_string(alter),
+                                .account = konto,
+                                .folder = "f",
+                                .received_at = jetzt - alter * tag}));
+  EXPECT_EQ(ok(kuerzeste_aufbewahrung(leser)), 0u);
+  EXPECT_EQ(ok(aufbewahrung_loescht(leser, 30, jetzt)), 6u);
+
+  ok(set_konto_wert(store, "anderes", "aufbewahrung_tage", "30"));
+  EXPECT_EQ(ok(kuerzeste_aufbewahrung(leser)), 30u);
+  EXPECT_EQ(ok(aufbewahrung_loescht(leser, 90, jetzt)), 2u) << "longer for one, shorter for the others";
+  EXPECT_EQ(ok(aufbewahrung_loescht(leser, 0, jetzt)), 0u);
+
+  ok(set_aufbewahrung(leser, 90));
+  for (const char* konto : {ich, "geteilt", "anderes"}) EXPECT_EQ(ok(aufbewahrung(store, konto)), 90u);
+  EXPECT_EQ(ok(aufbewahrung_loescht(leser, 90, jetzt)), 0u);
 }
 
 TEST_F(LeserTest, KontaktWeissWerErIst) {

@@ -328,8 +328,6 @@ test("a shorter retention asks with the number before it deletes anything here",
     .getByRole("navigation", { name: "Einstellungen" })
     .getByRole("button", { name: "Konten" })
     .click();
-  assert.equal(await p.rufe("aufbewahrung_loescht", { vorMs: 0 }), 0);
-  await bis(async () => (await p.rufe("aufbewahrung_loescht", { vorMs: Date.now() + 1000 })) >= 20);
   // The mail here is younger than a month.
   await seite.route("**/aufbewahrung_loescht*", (r) => r.fulfill({ json: 3000 }));
   const behalten = seite.getByLabel("Behalten");

@@ -8,6 +8,7 @@
 #include "app/leser/mail.h"
 #include "app/leser/texte.h"
 #include "base/unicode.h"
+#include "core/zeit.h"
 #include "store/adressen.h"
 #include "store/konten.h"
 #include "store/nachrichten_lesen.h"
@@ -148,17 +149,36 @@ Result<void> rueckmeldung_ziel_setzen(Store& store, std::string_view ziel) {
   return set_meta(store, "rueckmeldung_ziel", base::trim(ziel));
 }
 
-Result<uint32_t> hauptaufbewahrung(Store& store) {
-  return aufbewahrung(store, TRY(gemeintes_konto(store)));
+namespace {
+
+// None yet: what is chosen then is kept for when there is one.
+Result<std::vector<std::string>> aufbewahrende(Store& store) {
+  std::vector<std::string> konten = TRY(accounts(store));
+  if (konten.empty()) konten.emplace_back();
+  return konten;
+}
+
+bool kuerzer(uint32_t tage, uint32_t als) {
+  return tage && (!als || tage < als);
+}
+
+}  // namespace
+
+Result<uint32_t> kuerzeste_aufbewahrung(Store& store) {
+  uint32_t kuerzeste = 0;
+  for (const std::string& konto : TRY(aufbewahrende(store)))
+    if (const uint32_t tage = TRY(aufbewahrung(store, konto)); kuerzer(tage, kuerzeste)) kuerzeste = tage;
+  return kuerzeste;
 }
 Result<void> set_aufbewahrung(Store& store, uint32_t tage) {
-  for (const std::string& konto : TRY(accounts(store))) TRY(aufbewahrung_setzen(store, konto, tage));
+  for (const std::string& konto : TRY(aufbewahrende(store))) TRY(aufbewahrung_setzen(store, konto, tage));
   return {};
 }
-Result<uint64_t> aufbewahrung_loescht(Store& store, int64_t grenze) {
+Result<uint64_t> aufbewahrung_loescht(Store& store, uint32_t tage, int64_t jetzt) {
   uint64_t anzahl = 0;
   for (const std::string& konto : TRY(accounts(store)))
-    anzahl += TRY(messages_older_than(store, konto, grenze));
+    if (kuerzer(tage, TRY(aufbewahrung(store, konto))))
+      anzahl += TRY(messages_older_than(store, konto, jetzt - tage * tamrek_core::zeit::tag_ms));
   return anzahl;
 }
 

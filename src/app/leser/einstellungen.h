@@ -34,8 +34,11 @@ Result<void> kategorie_farbe_setzen(Store& store, std::string_view name, std::st
 Result<void> kategorie_vergessen(Store& store, std::string_view name);
 Result<std::string> rueckmeldung_ziel(Store& store);
 Result<void> rueckmeldung_ziel_setzen(Store& store, std::string_view ziel);
-Result<uint32_t> hauptaufbewahrung(Store& store);
+// How many days mail is kept on this computer, 0 for ever. It is one value for all mailboxes, but each may
+// have been connected with its own: then the shortest is shown, and choosing one deletes wherever it is
+// shorter than before.
+Result<uint32_t> kuerzeste_aufbewahrung(Store& store);
 Result<void> set_aufbewahrung(Store& store, uint32_t tage);
-Result<uint64_t> aufbewahrung_loescht(Store& store, int64_t grenze);
+Result<uint64_t> aufbewahrung_loescht(Store& store, uint32_t tage, int64_t jetzt);
 
 }  // namespace tamrek_app

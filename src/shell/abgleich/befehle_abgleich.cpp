@@ -56,9 +56,11 @@ struct Identitaet {
 
 BEFEHLE(abgleich) {
   return {
-      befehl("aufbewahrung", tamrek_app::hauptaufbewahrung),
+      befehl("aufbewahrung", tamrek_app::kuerzeste_aufbewahrung),
       befehl("erreichbar", erreichbar, "konto").nebenher(),
-      befehl("aufbewahrung_loescht", tamrek_app::aufbewahrung_loescht, "vorMs"),
+      befehl(
+          "aufbewahrung_loescht",
+          [](Leser& leser, uint32_t tage) { return aufbewahrung_loescht(leser, tage, now_ms()); }, "tage"),
       befehl("hinweis", [](AppState& state) { return state.hinweise->text(); }),
       befehl("meldungen_an", tamrek_app::meldungen_an),
       befehl("meldungen_fuer_setzen", tamrek_app::meldungen_fuer_setzen, "adresse", "an"),

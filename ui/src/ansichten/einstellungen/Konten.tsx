@@ -3,7 +3,6 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl } from "../../grund/text";
-import { TAG_MS } from "../../grund/zeit";
 import { frage } from "../../teile/Dialog";
 import { Auswahl } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
@@ -87,7 +86,7 @@ export function Konten() {
           wert={tage.wert ?? 365}
           wahl={auswahl}
           disabled={tage.wert === undefined}
-          onWert={(neu) => kuerze(tage.wert!, neu).then((ja) => ja && tage.aendere(neu))}
+          onWert={(neu) => kuerze(neu).then((ja) => ja && tage.aendere(neu))}
           hinweis="Kürzer löscht ältere Nachrichten auf diesem Rechner; länger holt sie nicht zurück."
         />
       </Abschnitt>
@@ -97,11 +96,10 @@ export function Konten() {
 }
 
 /** Asks before a shorter period deletes something. An arrow key on the list is quickly pressed. */
-async function kuerze(alt: number, neu: number): Promise<boolean> {
-  if (!neu || (alt && neu > alt)) return true;
+async function kuerze(neu: number): Promise<boolean> {
   let anzahl: number;
   try {
-    anzahl = await befehle.aufbewahrung_loescht({ vorMs: Date.now() - neu * TAG_MS });
+    anzahl = await befehle.aufbewahrung_loescht({ tage: neu });
   } catch (e) {
     meldeFehler(e);
     return false;
