@@ -3,22 +3,9 @@ import { klassen } from "../../grund/text";
 import { uhrzeit } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import type { Termin } from "../../typen";
-import type { Zeiten } from "./eingabe";
 import { mitTrennstellen } from "./silben";
-import { tageVon, tagtext } from "./tage";
+import { zeitraum } from "./tage";
 import { schluesselVon } from "./termine";
-
-const langerTag = { weekday: "long", day: "numeric", month: "long" } as const;
-
-/** "Montag, 3. Februar, 10:00 bis 11:00" */
-export function zeitraum(t: Zeiten): string {
-  const [erster, letzter] = tageVon(t);
-  const von = tagtext(erster, langerTag);
-  if (t.ganztaegig)
-    return erster === letzter ? `${von}, ganztägig` : `${von} bis ${tagtext(letzter, langerTag)}, ganztägig`;
-  if (erster === letzter) return `${von}, ${uhrzeit(t.beginnMs)} bis ${uhrzeit(t.endeMs)}`;
-  return `${von}, ${uhrzeit(t.beginnMs)} bis ${tagtext(letzter, langerTag)}, ${uhrzeit(t.endeMs)}`;
-}
 
 export function titelVon(t: { titel: string }): string {
   return t.titel.trim() || "(ohne Titel)";

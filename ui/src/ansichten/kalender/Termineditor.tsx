@@ -13,7 +13,7 @@ import { alleEmpfaenger, Empfaengerfeld } from "../verfassen/Empfaengerfeld";
 import type { Eingabe, Zeiten } from "./eingabe";
 import { angefangene, editor, geplant } from "./formular";
 import { speichere as speichereTermin } from "./speichern";
-import { minuteVon, tageVon, tagVon, TAGESMINUTEN, wochentag, zeitpunkt } from "./tage";
+import { minuteVon, spanne, tageVon, tagVon, TAGESMINUTEN, wochentag } from "./tage";
 import { istFremd, nurHier } from "./taten";
 import { alsRegel, ausRegel } from "./wiederholung";
 import { Wiederholungsfeld } from "./Wiederholungsfeld";
@@ -38,7 +38,7 @@ function zerlegt(z: Zeiten) {
 
 function gefuegt({ ganz, von, bis, ab, ende }: ReturnType<typeof zerlegt>): Zeiten {
   if (ganz) return { ganztaegig: true, beginnMs: von * TAG_MS, endeMs: (bis + 1) * TAG_MS };
-  return { ganztaegig: false, beginnMs: zeitpunkt(von, ab), endeMs: zeitpunkt(bis, ende) };
+  return { ganztaegig: false, ...spanne(von, ab, bis, ende) };
 }
 
 export default function Termineditor() {

@@ -9,11 +9,11 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import type { Termin } from "../../typen";
 import { bearbeite } from "./editor";
-import { tageVon } from "./tage";
+import { tageVon, zeitraum } from "./tage";
 import { loesche } from "./taten";
 import { istNeu } from "./eingabe";
 import { kennungVon } from "./termine";
-import { findetStatt, lage, titelVon, zeitraum } from "./Terminblock";
+import { findetStatt, lage, titelVon } from "./Terminblock";
 import { ausRegel, beschreibe } from "./wiederholung";
 import "./Terminkarte.css";
 

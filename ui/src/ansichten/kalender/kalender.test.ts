@@ -5,12 +5,14 @@ import {
   minuteVon,
   montag,
   plusMonate,
+  spanne,
   tagAus,
   tageVon,
   tagVon,
   verschoben,
   zeitpunkt,
 } from "./tage";
+import { amRand } from "./ziehen";
 import { alsRegel, ausRegel, beschreibe, tageDerSerie } from "./wiederholung";
 
 const zone = process.env.TZ;
@@ -73,6 +75,18 @@ describe("days", () => {
     expect(neu.endeMs - neu.beginnMs).toBe(20 * 60_000);
   });
 
+  it.each([
+    ["in the skipped hour", 150, 210, "2026-03-29T03:30", 60],
+    ["around it", 90, 210, "2026-03-29T01:30", 60],
+    ["after it", 240, 300, "2026-03-29T04:00", 60],
+    ["up to the next day", 150, 1440 + 30, "2026-03-29T03:30", 22 * 60],
+  ])("lasts as long as it says when it begins %s", (_, ab, ende, beginn, minuten) => {
+    const tag = tagAus(2026, 2, 29);
+    const { beginnMs, endeMs } = spanne(tag, ab, tag, ende);
+    expect(beginnMs).toBe(um(beginn));
+    expect((endeMs - beginnMs) / 60_000).toBe(minuten);
+  });
+
   it("begins weeks on Monday", () => {
     expect(montag(tagAus(2026, 4, 10))).toBe(tagAus(2026, 4, 4));
   });
@@ -112,6 +126,37 @@ describe("places of appointments", () => {
       ["tag", 0, 0, 1, false, false],
       ["urlaub", 2, 6, 1, false, true],
     ]);
+  });
+});
+
+describe("dragging near an edge", () => {
+  const kasten = { top: 100, bottom: 700 };
+  /** What it scrolls at the end of a way, in steps of a tenth of a second. */
+  const gerollt = (...weg: [x: number, y: number][]) => {
+    const rand = amRand(...weg[0]!);
+    return weg.map(([x, y], i) => rand(kasten, x, y, i * 100)).at(-1);
+  };
+  const halte = (x: number, y: number) => Array.from({ length: 5 }, (): [number, number] => [x, y]);
+
+  it.each<[string, [number, number][], number]>([
+    ["sideways", [[300, 690], ...halte(500, 693)], 0],
+    ["down to it", [[300, 500], [400, 650], ...halte(500, 690)], 9],
+    ["up to it", [[300, 500], ...halte(300, 110)], -9],
+    [
+      "past it",
+      [
+        [300, 500],
+        [300, 110],
+        [340, 112],
+        [380, 114],
+        [420, 112],
+        [460, 110],
+      ],
+      0,
+    ],
+    ["on to the whole days", [[300, 500], ...halte(300, 90)], 0],
+  ])("%s", (_, weg, weit) => {
+    expect(gerollt(...weg)).toBe(weit);
   });
 });
 

@@ -2,7 +2,7 @@
 // appointment lies on UTC midnights, so its day is the number itself; every other one lies on the
 // day that the wall clock here shows.
 
-import { TAG_MS, tagesform } from "../../grund/zeit";
+import { TAG_MS, tagesform, uhrzeit } from "../../grund/zeit";
 
 export type Tag = number;
 
@@ -31,6 +31,17 @@ export function minuteVon(ms: number): number {
 export function zeitpunkt(tag: Tag, minute = 0): number {
   const d = new Date(tag * TAG_MS);
   return new Date(d.getUTCFullYear(), d.getUTCMonth(), d.getUTCDate(), 0, minute).getTime();
+}
+
+/**
+ * From one time of the wall clock to another. What begins in the hour that a clock change skips begins an hour later,
+ * and lasts as long as it would otherwise.
+ */
+export function spanne(von: Tag, ab: number, bis: Tag, ende: number): { beginnMs: number; endeMs: number } {
+  const beginnMs = zeitpunkt(von, ab);
+  const uebersprungen = minutentext(minuteVon(beginnMs)) !== minutentext(ab);
+  const laenge = (bis - von) * TAGESMINUTEN + ende - ab;
+  return { beginnMs, endeMs: uebersprungen ? beginnMs + laenge * 60_000 : zeitpunkt(bis, ende) };
 }
 
 /** Monday is 0. */
@@ -106,19 +117,23 @@ export function istVorbei(t: Zeitraum, jetzt: number): boolean {
 /** Shifts by days and minutes on the wall clock, so that 9:00 stays 9:00 across a clock change. */
 export function verschoben<T extends Zeitraum>(t: T, tage: number, minuten: number): T {
   if (t.ganztaegig) return { ...t, beginnMs: t.beginnMs + tage * TAG_MS, endeMs: t.endeMs + tage * TAG_MS };
-  const wandere = (ms: number) => {
-    const d = new Date(ms);
-    return new Date(
-      d.getFullYear(),
-      d.getMonth(),
-      d.getDate() + tage,
-      d.getHours(),
-      d.getMinutes() + minuten,
-      d.getSeconds(),
-    ).getTime();
-  };
-  const beginnMs = wandere(t.beginnMs);
-  const endeMs = wandere(t.endeMs);
+  const [von, bis] = [tagVon(t.beginnMs) + tage, tagVon(t.endeMs) + tage];
+  const sekunden = (ms: number) => ms % 60_000;
+  const neu = spanne(von, minuteVon(t.beginnMs) + minuten, bis, minuteVon(t.endeMs) + minuten);
+  const beginnMs = neu.beginnMs + sekunden(t.beginnMs);
+  const endeMs = neu.endeMs + sekunden(t.endeMs);
   // The hour that comes twice could turn a short appointment around.
   return { ...t, beginnMs, endeMs: endeMs > beginnMs ? endeMs : beginnMs + (t.endeMs - t.beginnMs) };
+}
+
+const langerTag = { weekday: "long", day: "numeric", month: "long" } as const;
+
+/** "Montag, 3. Februar, 10:00 bis 11:00" */
+export function zeitraum(t: Zeitraum): string {
+  const [erster, letzter] = tageVon(t);
+  const von = tagtext(erster, langerTag);
+  if (t.ganztaegig)
+    return erster === letzter ? `${von}, ganztägig` : `${von} bis ${tagtext(letzter, langerTag)}, ganztägig`;
+  if (erster === letzter) return `${von}, ${uhrzeit(t.beginnMs)} bis ${uhrzeit(t.endeMs)}`;
+  return `${von}, ${uhrzeit(t.beginnMs)} bis ${tagtext(letzter, langerTag)}, ${uhrzeit(t.endeMs)}`;
 }

@@ -6,7 +6,7 @@ import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Termin } from "../../typen";
-import { heute, minuteVon, tagVon, tageVon, verschoben, zeitpunkt } from "./tage";
+import { heute, minuteVon, spanne, tagVon, tageVon, verschoben, zeitraum, type Tag } from "./tage";
 import { neueKennung, type Eingabe, type Zeiten } from "./eingabe";
 import { aendere, kalender, kennungVon, schluesselVon } from "./termine";
 import { alsRegel, ausRegel, tageDerSerie } from "./wiederholung";
@@ -75,9 +75,9 @@ async function holeSerie(t: Termin): Promise<Termin | null> {
   return serie;
 }
 
-/** Moves a moment as another one was moved, on the wall clock. */
-function mit(ms: number, von: number, nach: number): number {
-  return zeitpunkt(tagVon(ms) + tagVon(nach) - tagVon(von), minuteVon(ms) + minuteVon(nach) - minuteVon(von));
+/** Where a moment goes that moves as another one was moved, on the wall clock. */
+function mit(ms: number, von: number, nach: number): [tag: Tag, minute: number] {
+  return [tagVon(ms) + tagVon(nach) - tagVon(von), minuteVon(ms) + minuteVon(nach) - minuteVon(von)];
 }
 
 /** The times of another date of the same series after `t` went to `neu`. */
@@ -90,8 +90,10 @@ function mitgewandert(anderer: Zeiten, t: Zeiten, neu: Zeiten): Zeiten {
     };
   return {
     ganztaegig: false,
-    beginnMs: mit(anderer.beginnMs, t.beginnMs, neu.beginnMs),
-    endeMs: mit(anderer.endeMs, t.endeMs, neu.endeMs),
+    ...spanne(
+      ...mit(anderer.beginnMs, t.beginnMs, neu.beginnMs),
+      ...mit(anderer.endeMs, t.endeMs, neu.endeMs),
+    ),
   };
 }
 
@@ -172,7 +174,7 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
   wohin.setze(null);
   if (!umfang) return;
   angebote.get(schluesselVon(t))?.();
-  const nimmWeg = melde(`„${t.titel}“ ist verschoben.`, "gut", {
+  const nimmWeg = melde(`„${t.titel}“ ist verschoben auf ${zeitraum(neu)}.`, "gut", {
     tat: { text: "Rückgängig", tu: () => void setzeUm({ ...t, ...neu }, t, umfang) },
     dauerMs: 10_000,
   });

@@ -12,7 +12,7 @@ import {
 import { TAG_MS } from "../../grund/zeit";
 import type { Termin } from "../../typen";
 import type { Zeiten } from "./eingabe";
-import { minuteVon, tageVon, TAGESMINUTEN, tagVon, verschoben, zeitpunkt, type Tag } from "./tage";
+import { minuteVon, spanne, tageVon, TAGESMINUTEN, tagVon, verschoben, zeitpunkt, type Tag } from "./tage";
 import { schluesselVon } from "./termine";
 
 /** A place in the calendar. */
@@ -81,26 +81,38 @@ export function gezogen(t: Termin, griff: Griff, von: Stelle, nach: Stelle): Zei
 
 export function gezeichnet(von: Stelle, nach: Stelle): Zeiten {
   if (typeof von.minute !== "number" || typeof nach.minute !== "number") return ganzeTage(von.tag, nach.tag);
-  const a = zeitpunkt(von.tag, raste(von.minute));
-  const b = zeitpunkt(nach.tag, raste(nach.minute));
-  return {
-    ganztaegig: false,
-    beginnMs: Math.min(a, b),
-    endeMs: Math.max(a, b, Math.min(a, b) + RASTER * 60_000),
-  };
+  const enden = [
+    [von.tag, raste(von.minute)],
+    [nach.tag, raste(nach.minute)],
+  ] as [[Tag, number], [Tag, number]];
+  enden.sort(([a, m], [b, n]) => a - b || m - n);
+  const { beginnMs, endeMs } = spanne(...enden[0], ...enden[1]);
+  return { ganztaegig: false, beginnMs, endeMs: Math.max(endeMs, beginnMs + RASTER * 60_000) };
 }
 
 const gleich = (a: Zeiten | null, b: Zeiten) =>
   a?.beginnMs === b.beginnMs && a.endeMs === b.endeMs && a.ganztaegig === b.ganztaegig;
 
-/** Scrolls while the pointer is near the upper or lower edge. Above it are the whole days, to drop things on. */
-function rolle(kasten: HTMLElement | null, y: number): boolean {
-  if (!kasten) return false;
-  const { top, bottom } = kasten.getBoundingClientRect();
-  const drueber = y < top + 28 ? y - top - 28 : y > bottom - 28 ? y - bottom + 28 : 0;
-  if (!drueber || y <= top) return false;
-  kasten.scrollTop += Math.max(-14, Math.min(14, drueber / 2));
-  return true;
+const RAND = 28;
+const HIN = 12;
+const RUHE_MS = 300;
+
+/**
+ * How far to scroll for a pointer that began at `y`: it has to move towards the upper or lower edge and stay there. Who
+ * drags sideways along an edge, or past it, keeps the hours. Above the upper one are the whole days, to drop things on.
+ */
+export function amRand(x: number, y: number) {
+  let [hoechste, tiefste] = [y, y];
+  let [hier, seit] = [x, 0];
+  return ({ top, bottom }: Pick<DOMRect, "top" | "bottom">, x: number, y: number, jetzt: number): number => {
+    hoechste = Math.min(hoechste, y);
+    tiefste = Math.max(tiefste, y);
+    let weit = 0;
+    if (y > bottom - RAND && y - hoechste > HIN) weit = y - bottom + RAND;
+    if (y < top + RAND && y > top && tiefste - y > HIN) weit = y - top - RAND;
+    if (!weit || Math.abs(x - hier) > HIN) [hier, seit] = [x, jetzt];
+    return jetzt - seit < RUHE_MS ? 0 : Math.max(-14, Math.min(14, weit / 2));
+  };
 }
 
 export function useZiehen({
@@ -135,8 +147,14 @@ export function useZiehen({
       jetzt = { termin, beginnMs: zeiten.beginnMs, endeMs: zeiten.endeMs, ganztaegig: zeiten.ganztaegig };
       setVorschau(jetzt);
     };
+    const rand = amRand(x, y);
     const rollen = setInterval(() => {
-      if (zieht && typeof von.minute === "number" && rolle(rollt?.current ?? null, y)) zeige();
+      const kasten = rollt?.current;
+      if (!zieht || !kasten || typeof von.minute !== "number") return;
+      const weit = rand(kasten.getBoundingClientRect(), x, y, performance.now());
+      if (!weit) return;
+      kasten.scrollTop += weit;
+      zeige();
     }, 16);
     const bewege = (m: PointerEvent) => {
       [x, y] = [m.clientX, m.clientY];
