@@ -1,3 +1,4 @@
+import { istWeg } from "../../aufruf";
 import { befehle } from "../../befehle";
 import type { Aktionen } from "../../teile/aktionen";
 import { oeffneNachricht } from "../../teile/fenster";
@@ -79,11 +80,11 @@ async function merke(auftrag: Auftrag): Promise<string> {
 }
 
 /** Says that it isn't saved, and keeps it until the user has it saved after all or does without. */
-function bieteAn(auftrag: Auftrag, fehler?: unknown): void {
+function bieteAn(auftrag: Auftrag, fehler?: unknown, nochmal = "Noch einmal"): void {
   void unterwegs.sichere(auftrag.formular, auftrag);
   const was = `„${auftrag.titel}“ ist nicht gespeichert.`;
   const wege = {
-    tat: { text: "Noch einmal", tu: () => hole(auftrag) },
+    tat: { text: nochmal, tu: () => hole(auftrag) },
     verzichte: () => void unterwegs.sichere(auftrag.formular, null),
   };
   if (fehler) meldeFehler(fehler, was, wege);
@@ -113,9 +114,17 @@ export function aendere(
 ): Promise<boolean> {
   const { titel, faelligMs, erledigt } = aufgaben.finde(schluessel(a)) ?? a;
   const vorher = { titel, faelligMs, erledigt };
-  return aufgaben.schreibe(a, neu, (id) =>
-    merke({ id, ...vorher, ...neu, vorher, konto: a.konto, formular: crypto.randomUUID() }),
-  );
+  return aufgaben.schreibe(a, neu, async (id) => {
+    const auftrag = { ...vorher, ...neu, konto: a.konto, formular: crypto.randomUUID() };
+    try {
+      return await merke({ ...auftrag, id, vorher });
+    } catch (e) {
+      if (neu.titel === undefined || !istWeg(e)) throw e;
+      // Another device has deleted it. What was typed can still become a new one.
+      bieteAn({ ...auftrag, ordner: a.ordner || null }, e, "Neu anlegen");
+      return id;
+    }
+  });
 }
 
 export const NEUE_AUFGABE = "qd-neue-aufgabe";

@@ -1,5 +1,4 @@
 import { useEffect } from "react";
-import { merkeSeite } from "../../grund/seitenspeicher";
 import { useSpeicher } from "../../grund/speicher";
 import { TAG_MS } from "../../grund/zeit";
 import { zeigeMenue } from "../../teile/Menue";
@@ -7,17 +6,12 @@ import { Symbolknopf } from "../../teile/Knopf";
 import { Monat } from "../../teile/Monat";
 import { postfaecher } from "../../zustand/postfach";
 import { bereich, blick, geheZu } from "./blick";
-import { ausgeblendet } from "./editor";
 import { FARBEN, ladeFarben, setzeFarbe, useFarben } from "./farben";
 import { useJetzt } from "./jetzt";
+import { ausgeblendet, blende } from "./sichtbar";
 import { kalenderwoche, tagVon } from "./tage";
 import "../../teile/Seitenliste.css";
 import "./Kalenderspalte.css";
-
-function schalte(adresse: string, an: boolean): void {
-  ausgeblendet.setze((aus) => (an ? aus.filter((a) => a !== adresse) : [...aus, adresse]));
-  merkeSeite("kalender.aus", ausgeblendet.lies());
-}
 
 export function Kalenderspalte() {
   const b = useSpeicher(blick);
@@ -44,7 +38,7 @@ export function Kalenderspalte() {
                 type="checkbox"
                 checked={!aus.includes(adresse)}
                 onChange={(e) => {
-                  schalte(adresse, e.target.checked);
+                  blende(adresse, e.target.checked);
                   // After a click the keys belong to the calendar again.
                   if (!e.target.matches(":focus-visible")) e.target.blur();
                 }}

@@ -1,20 +1,16 @@
 // What the form for an appointment starts with.
 
 import { befehle } from "../../befehle";
-import { speicher } from "../../grund/speicher";
 import { meldeFehler } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
-import { liesSeite } from "../../grund/seitenspeicher";
 import type { Adresse, NachrichtVoll, Termin } from "../../typen";
 import { fehltPostfach } from "../start/OhnePostfach";
 import { alsEintrag } from "../verfassen/empfaenger";
+import { ausgeblendet } from "./sichtbar";
 import { heute, minuteVon, zeitpunkt, type Tag } from "./tage";
 import { editor } from "./formular";
 import type { Eingabe, Zeiten } from "./eingabe";
 import { zumBearbeiten } from "./taten";
-
-/** Addresses whose calendar is not shown. */
-export const ausgeblendet = speicher<readonly string[]>(liesSeite("kalender.aus", []));
 
 /** The next full hour today, nine on any other day. Late at night that is tomorrow, unless a day was chosen. */
 export function ueblicheZeit(gewaehlt?: Tag): Zeiten {

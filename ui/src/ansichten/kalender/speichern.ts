@@ -1,24 +1,52 @@
+import { istWeg } from "../../aufruf";
 import { imHauptfenster } from "../../grund/hauptfenster";
 import { uhrzeit } from "../../grund/zeit";
 import { melde, meldeFehler } from "../../teile/Meldungen";
-import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
+import { bleibendesKonto, kenneKonten, postfaecher } from "../../zustand/postfach";
 import { weg } from "../../zustand/weg";
 import { adresseVon } from "../verfassen/empfaenger";
 import { angefangene, editor, type Editorstand } from "./formular";
 import { bereich, blick } from "./blick";
 import type { Eingabe } from "./eingabe";
-import { tagtext, tageVon } from "./tage";
+import { ausgeblendet, blende } from "./sichtbar";
+import { heute, tagtext, tageVon, type Tag } from "./tage";
 import { aendereTermin, legeAn } from "./taten";
+import { ausRegel, tageDerSerie } from "./wiederholung";
 
-/** Whoever has chosen a day that isn't shown would wonder whether the appointment is there. */
-function sageWann(e: Eingabe): void {
+/** Where the calendar shows it: the next day of a series, which may begin on a day that isn't one of its own. */
+function tageIm(e: Eingabe): { naechster: Tag; zuSehen: boolean } {
   const [von, bis] = bereich(blick.lies());
   const [erster, letzter] = tageVon(e);
-  const zuSehen = imHauptfenster() && weg.lies().id === "kalender" && erster <= bis && letzter >= von;
-  if (zuSehen) return;
-  const tag = tagtext(erster, { weekday: "long", day: "numeric", month: "long" });
-  melde(`„${e.titel}“ steht am ${tag}${e.ganztaegig ? "" : `, um ${uhrzeit(e.beginnMs)}`} im Kalender.`);
+  const regel = e.regel ? ausRegel(e.regel) : null;
+  if (!regel) return { naechster: erster, zuSehen: erster <= bis && letzter >= von };
+  const ab = Math.max(erster, heute());
+  return {
+    naechster: tageDerSerie(regel, erster, ab, ab + 366)[0] ?? erster,
+    zuSehen: tageDerSerie(regel, erster, von, bis).length > 0,
+  };
 }
+
+/** Whoever has chosen a day or a calendar that isn't shown would wonder whether the appointment is there. */
+function sageWann(e: Eingabe): void {
+  const { naechster, zuSehen } = tageIm(e);
+  const verborgen = ausgeblendet.lies().includes(e.konto);
+  if (zuSehen && !verborgen && imHauptfenster() && weg.lies().id === "kalender") return;
+  const tag = tagtext(naechster, { weekday: "long", day: "numeric", month: "long" });
+  const wann = `„${e.titel}“ steht am ${tag}${e.ganztaegig ? "" : `, um ${uhrzeit(e.beginnMs)}`}`;
+  if (!verborgen) return void melde(`${wann} im Kalender.`);
+  const name = postfaecher.lies().konten?.find((k) => k.adresse === e.konto)?.name || e.konto;
+  melde(`${wann} im Kalender „${name}“, der ausgeblendet ist.`, "gut", {
+    tat: { text: "Einblenden", tu: () => blende(e.konto, true) },
+    dauerMs: 10_000,
+  });
+}
+
+/** For what another device has deleted meanwhile. Nobody is invited to it a second time unasked. */
+const alsNeuer = ({ eingabe }: Editorstand): Editorstand => ({
+  alt: null,
+  ganz: false,
+  eingabe: { ...eingabe, teilnehmer: [] },
+});
 
 /** Saves what the form held. Its words are kept until the provider has them; when it refuses, they come back. */
 export async function speichere(stand: Editorstand): Promise<void> {
@@ -26,22 +54,21 @@ export async function speichere(stand: Editorstand): Promise<void> {
   const { nummer, titel } = eingabe;
   await angefangene.sichere(nummer, { ...stand, unterwegs: true });
   try {
+    let wo = eingabe;
     if (alt) await aendereTermin(alt, eingabe, ganz);
     else {
       await kenneKonten();
-      await legeAn({
-        ...eingabe,
-        konto: bleibendesKonto(eingabe.konto),
-        teilnehmer: eingabe.teilnehmer.map(adresseVon),
-      });
+      wo = { ...eingabe, konto: bleibendesKonto(eingabe.konto) };
+      await legeAn({ ...wo, teilnehmer: eingabe.teilnehmer.map(adresseVon) });
     }
     await angefangene.sichere(nummer, null);
-    sageWann(eingabe);
+    sageWann(wo);
   } catch (grund) {
-    const offen = { ...stand, unterwegs: false, ungesichert: true };
+    const verschwunden = alt !== null && istWeg(grund);
+    const offen = { ...(verschwunden ? alsNeuer(stand) : stand), unterwegs: false, ungesichert: true };
     void angefangene.sichere(nummer, offen);
     meldeFehler(grund, `„${titel}“ ist nicht gespeichert.`, {
-      tat: { text: "Bearbeiten", tu: () => editor.setze(offen) },
+      tat: { text: verschwunden ? "Neu anlegen" : "Bearbeiten", tu: () => editor.setze(offen) },
     });
   }
 }

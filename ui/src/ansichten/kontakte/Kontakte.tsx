@@ -74,10 +74,7 @@ export function Kontakte() {
       }
       detail={
         schreibt ? (
-          <Kontaktformular
-            key={schreibt.kontakt ? schluessel(schreibt.kontakt) : "neu"}
-            formular={schreibt}
-          />
+          <Kontaktformular key={schreibt.nummer} formular={schreibt} />
         ) : kontakt ? (
           <Kontaktkarte key={gewaehlt} kontakt={kontakt} />
         ) : (

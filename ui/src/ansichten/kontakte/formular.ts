@@ -1,6 +1,7 @@
 // The contact that is being written. It outlives the view, so that looking something up elsewhere loses nothing.
 
 import type { Grenzen } from "../../../programm";
+import { Ablehnung, istWeg } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { merkeTippen } from "../../grund/angefangenes";
 import { formularplatz } from "../../grund/formularplatz";
@@ -75,15 +76,22 @@ export function bearbeite(kontakt: Kontakt): void {
   formular.setze({ nummer, kontakt, konto: kontakt.konto, ordner: kontakt.ordner, anfang: angaben, angaben });
 }
 
+const leer = (): Kontaktangaben => ({
+  name: "",
+  firma: "",
+  adressen: [],
+  telefone: nummernfelder(),
+  anschrift: KEINE_ANSCHRIFT,
+});
+
 export function neuerKontakt(konto: string, ordner: string, vorgabe: Partial<Kontaktangaben> = {}): void {
-  const leer = { name: "", firma: "", adressen: [], telefone: nummernfelder(), anschrift: KEINE_ANSCHRIFT };
   formular.setze({
     nummer: crypto.randomUUID(),
     kontakt: null,
     konto,
     ordner,
-    anfang: leer,
-    angaben: { ...leer, ...vorgabe },
+    anfang: leer(),
+    angaben: { ...leer(), ...vorgabe },
   });
 }
 
@@ -118,15 +126,23 @@ export async function speichere(f: Formular): Promise<{ konto: string; id: strin
   await merkeTippen("formular/kontakt");
   await kenneKonten();
   const { nummer, kontakt, konto, ordner, anfang, angaben } = mitZiel(f);
-  const id = await befehle.kontakt_speichern({
-    id: kontakt?.id,
-    ...bereinigt(angaben),
-    ordner,
-    vorher: kontakt && bereinigt(anfang),
-    formular: nummer,
-    konto,
-  });
-  return { konto, id };
+  try {
+    const id = await befehle.kontakt_speichern({
+      id: kontakt?.id,
+      ...bereinigt(angaben),
+      ordner,
+      vorher: kontakt && bereinigt(anfang),
+      formular: nummer,
+      konto,
+    });
+    return { konto, id };
+  } catch (e) {
+    if (!kontakt || !istWeg(e)) throw e;
+    formular.setze({ ...f, kontakt: null, anfang: leer() });
+    throw new Ablehnung(
+      "Diesen Kontakt gibt es nicht mehr: Er wurde auf einem anderen Gerät gelöscht. „Speichern“ legt ihn neu an.",
+    );
+  }
 }
 
 /** Closes the form, after a question when something would be lost. False when the user stays in it. */

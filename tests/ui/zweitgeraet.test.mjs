@@ -1,0 +1,59 @@
+// What another device has deleted meanwhile: whoever is just changing it here loses no word of it.
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { anmelden, bis, starteProgramm } from "./programm.mjs";
+
+for (const [art, verbinde] of Object.entries(anmelden))
+  test(`${art}: what is deleted elsewhere while it is being edited can be saved as new`, async (t) => {
+    const p = await starteProgramm({ nachrichten: 5, kontakte: 5 });
+    const telefon = await starteProgramm({ neben: p });
+    t.after(() => telefon.beende().finally(() => p.beende()));
+    await verbinde(p);
+    await verbinde(telefon);
+    const konto = p.gegenstellen.address;
+    const seite = await p.oeffneHauptfenster();
+    const knopf = (name) => seite.getByRole("button", { name, exact: true });
+    const ansicht = (name) =>
+      seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+
+    await ansicht("Kalender");
+    const woche = { vonMs: Date.now() - 7 * 86_400_000, bisMs: Date.now() + 7 * 86_400_000, konto };
+    const block = seite.locator("[data-termin]:not([aria-label*=Serientermin]):not([aria-label*=ganztägig])");
+    const titel = (await block.first().locator("strong").innerText()).replaceAll("\u00ad", "");
+    await block.first().click();
+    await knopf("Bearbeiten").click();
+    await seite.getByLabel("Ort", { exact: true }).fill("Halle 7");
+    const [termin] = (await telefon.rufe("termine", woche)).filter((x) => x.titel === titel);
+    await telefon.rufe("termin_entfernen", { id: termin.id, konto });
+    await knopf("Speichern").click();
+    await knopf("Neu anlegen").click();
+    await seite.getByRole("dialog", { name: "Neuer Termin" }).waitFor();
+    await knopf("Speichern").click();
+    await bis(async () => {
+      await telefon.holeZubehoer();
+      return (await telefon.rufe("termine", woche)).some((x) => x.titel === titel && x.ort === "Halle 7");
+    });
+
+    await ansicht("Kontakte");
+    const [kontakt] = await telefon.rufe("kontakte", { konto });
+    await seite.getByRole("option", { name: kontakt.name }).click();
+    await knopf("Bearbeiten").click();
+    await seite.getByLabel("Firma").fill("Neue Werft");
+    await telefon.rufe("kontakt_entfernen", { id: kontakt.id, konto });
+    await knopf("Speichern").click();
+    await seite.getByText("legt ihn neu an").waitFor();
+    await knopf("Speichern").click();
+    await bis(async () => (await p.rufe("kontakte", { konto })).some((k) => k.firma === "Neue Werft"));
+
+    await ansicht("Aufgaben");
+    const [aufgabe] = await telefon.rufe("aufgaben", { nurOffene: true, konto });
+    await seite.getByRole("option", { name: aufgabe.titel }).click();
+    await seite.getByLabel("Titel", { exact: true }).fill("Bis Freitag, sagt Eva");
+    await telefon.rufe("aufgabe_loeschen", { id: aufgabe.id, konto });
+    await seite.keyboard.press("Enter");
+    await knopf("Neu anlegen").click();
+    await bis(async () =>
+      (await p.rufe("aufgaben", { nurOffene: true, konto })).some((a) => /sagt Eva/.test(a.titel)),
+    );
+    assert.deepEqual(p.klagen, []);
+  });
