@@ -5,7 +5,7 @@ import { behalte, einmal, speicher, type Speicher } from "../../grund/speicher";
 import { meldeFehler } from "../../teile/Meldungen";
 import { ladeBestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
-import { gezaehlt, type Eintrag, type Fach } from "./fach";
+import { fachVon, gezaehlt, type Eintrag, type Fach } from "./fach";
 
 interface Kontostand<E> {
   eintraege: readonly E[];
@@ -65,7 +65,10 @@ export class Bestand<E extends Eintrag> {
   });
 
   constructor(readonly quelle: Quelle<E>) {
-    this.fach.horche(() => this.suche(this.suchtext.lies(), 0));
+    this.fach.horche(() => {
+      this.suche(this.suchtext.lies(), 0);
+      this.lassFremdes();
+    });
   }
 
   /** While changes are under way the program would still answer the old state: then it waits for them. */
@@ -122,6 +125,15 @@ export class Bestand<E extends Eintrag> {
       );
     }, pause);
   };
+
+  /** What lies elsewhere is no longer chosen when a folder is. */
+  private lassFremdes(): void {
+    const fach = this.fach.lies();
+    if (!fach || this.wahl.lies() === null) return;
+    const e = this.finde(this.wahl.lies());
+    const faecher = this.stand.lies().je?.[fach.konto]?.faecher ?? [];
+    if (e?.konto !== fach.konto || (fachVon(e, faecher)?.id ?? "") !== fach.id) this.wahl.setze(null);
+  }
 
   finde(kennung: string | null): E | undefined {
     if (kennung === null) return undefined;

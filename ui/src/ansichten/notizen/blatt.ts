@@ -100,6 +100,11 @@ export function schliesse(): void {
   notizen.wahl.setze(null);
 }
 
+// Another folder was chosen.
+notizen.wahl.horche(() => {
+  if (notizen.wahl.lies() === null && blatt.lies()) schliesse();
+});
+
 export function zettelVon(b: Blatt): Zettel | undefined {
   return zettel.lies()[b.schluessel] ?? zettelZu(b.konto, b.id);
 }
