@@ -11,6 +11,7 @@ import { umgestellt } from "../baum/ordnerbaum";
 import { haelfte, umstellmenue, type Ablageziel } from "../baum/umstellen";
 import { gezogen, ziehe } from "../baum/ziehen";
 import { faecherMitRest, type Eintrag, type Fach } from "./fach";
+import { detailIstKlar } from "./Rahmen";
 import { entferneFach, legeFachAn, nimmtNeue, type Fachart } from "./faecher";
 import "../../teile/Seitenliste.css";
 import "../baum/Ordnerspalte.css";
@@ -31,7 +32,7 @@ export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
           einzug={10}
           symbol={art.symbol}
           an={gewaehlt === null}
-          onWahl={() => art.bestand.fach.setze(null)}
+          onWahl={() => detailIstKlar() && art.bestand.fach.setze(null)}
         />
       </section>
       {Object.entries(stand.je).map(([konto, k]) => {
@@ -164,7 +165,7 @@ function Fachzeile<E extends Eintrag>({
       symbol={fach.standard ? art.symbol : "folder"}
       anzahl={fach.anzahl}
       an={an}
-      onWahl={() => art.bestand.fach.setze(fach)}
+      onWahl={() => detailIstKlar() && art.bestand.fach.setze(fach)}
       menue={menue}
       ziel={ziel}
       sortierbar={sortierbar}

@@ -41,9 +41,23 @@ export function Rahmen({
   );
 }
 
+/**
+ * Before something else takes the place of the detail. What can't be read there is refused where it stands; a form looks
+ * after itself.
+ */
+export function detailIstKlar(): boolean {
+  const felder = document.querySelectorAll<HTMLInputElement>(".qd-rahmen-detail input:not(form *)");
+  return [...felder].every((f) => f.reportValidity());
+}
+
 export function Zurueck({ onZurueck }: { onZurueck: () => void }) {
   return (
-    <Symbolknopf symbol="arrow-left" titel="Zur Liste" className="qd-rahmen-zurueck" onClick={onZurueck} />
+    <Symbolknopf
+      symbol="arrow-left"
+      titel="Zur Liste"
+      className="qd-rahmen-zurueck"
+      onClick={() => detailIstKlar() && onZurueck()}
+    />
   );
 }
 

@@ -11,7 +11,7 @@ import { schluessel } from "../ablage/bestand";
 import { fachVon, type Fach } from "../ablage/fach";
 import { useBestand } from "../ablage/useBestand";
 import { Fachspalte } from "../ablage/Fachspalte";
-import { Bestandskopf, Rahmen } from "../ablage/Rahmen";
+import { Bestandskopf, detailIstKlar, Rahmen } from "../ablage/Rahmen";
 import { zeilentaten } from "../ablage/zeilentaten";
 import { Aufgabenblatt } from "./Aufgabenblatt";
 import {
@@ -84,7 +84,7 @@ export function Aufgaben() {
               istUeberschrift={istUeberschrift}
               zeilenhoehe={38}
               gewaehlt={gewaehlt}
-              onWahl={nurAufgabe((a) => aufgaben.wahl.setze(schluessel(a)))}
+              onWahl={nurAufgabe((a) => detailIstKlar() && aufgaben.wahl.setze(schluessel(a)))}
               onOeffnen={() => document.querySelector<HTMLElement>(".qd-aufgabenblatt textarea")?.focus()}
               onTaste={(e, z) => istUeberschrift(z) || TATEN.onTaste(e, z)}
               onMenue={(e, z) => istUeberschrift(z) || TATEN.onMenue(e, z)}

@@ -1,5 +1,6 @@
-import { useState, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import { befehle } from "../../befehle";
+import { useUnfertig } from "../../grund/formularplatz";
 import { useLaden } from "../../grund/laden";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { mehrzahl, zahl } from "../../grund/text";
@@ -61,28 +62,35 @@ function stelleEin(teil: Partial<Verhalten>): Promise<boolean> {
   return gespeichert;
 }
 
-/** A text that is stored with a button. */
+/** A text that is stored with a button. Until then it is kept as `name`. */
 function Speicherfeld({
+  name,
   wert,
   tu,
   children,
 }: {
+  name: string;
   wert: string;
   tu: (wert: string) => Promise<boolean>;
   children: (feld: { wert: string; onWert: (wert: string) => void }) => ReactNode;
 }) {
-  const [neu, setNeu] = useState(wert);
+  const { wert: neu, offen, aendere, verwirf } = useUnfertig(name, { text: wert });
   const [arbeitet, arbeite] = useArbeit();
   return (
     <form
       className="qd-eingabereihe"
       onSubmit={(e) => {
         e.preventDefault();
-        if (!arbeitet) arbeite(async () => (await tu(neu)) && melde("Gespeichert."));
+        if (arbeitet) return;
+        arbeite(async () => {
+          if (!(await tu(neu.text))) return;
+          verwirf();
+          melde("Gespeichert.");
+        });
       }}
     >
-      {children({ wert: neu, onWert: setNeu })}
-      <Knopf type="submit" disabled={arbeitet || neu === wert || !neu.trim()}>
+      {children({ wert: neu.text, onWert: (text) => aendere({ text }) })}
+      <Knopf type="submit" disabled={arbeitet || !offen || !neu.text.trim()}>
         Speichern
       </Knopf>
     </form>
@@ -114,7 +122,7 @@ export function Assistent() {
         text="So spricht und arbeitet Vemra. Du kannst es hier ändern oder im Gespräch sagen."
       >
         <Speicherfeld
-          key={persoenlichkeit}
+          name="assistentenstil"
           wert={persoenlichkeit}
           tu={(neu) => stelleEin({ persoenlichkeit: neu })}
         >
@@ -159,7 +167,7 @@ export function Assistent() {
           </table>
         )}
         <Speicherfeld
-          key={tageslimit}
+          name="tageslimit"
           wert={String(tageslimit)}
           tu={(neu) => stelleEin({ tageslimit: Number(neu) })}
         >

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { klageVon } from "../../aufruf";
+import { useUnfertig } from "../../grund/formularplatz";
 import { BEIM_EINBINDEN, erklaere, type Erklaert } from "../../grund/gruende";
 import { leitung } from "../../leitung";
 import { Abschnitt } from "../../teile/Abschnitt";
@@ -14,7 +15,11 @@ import { gleicheNeuesAb } from "../../zustand/takte";
 /** Attaches a mailbox that the user may open with an account of their own. */
 export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
   const eigene = konten.filter((k) => !k.geteilt);
-  const [adresse, setAdresse] = useState("");
+  const {
+    wert: { adresse },
+    aendere,
+    verwirf,
+  } = useUnfertig("geteiltes postfach", { adresse: "" });
   const [haupt, setHaupt] = useState("");
   const [fehler, setFehler] = useState<Erklaert | null>(null);
   const [stand, setStand] = useState("");
@@ -28,7 +33,7 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
         adresse: adresse.trim(),
         hauptkonto: hauptkonto?.adresse,
       });
-      setAdresse("");
+      verwirf();
       melde(`${da} ist eingebunden.`);
       await ladeKonten();
       await ladeAlleOrdner();
@@ -48,7 +53,12 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
           if (adresse.trim() && !arbeitet) arbeite(fuegeHinzu);
         }}
       >
-        <Textfeld name="Adresse" placeholder="info@firma.de" wert={adresse} onWert={setAdresse} />
+        <Textfeld
+          name="Adresse"
+          placeholder="info@firma.de"
+          wert={adresse}
+          onWert={(neu) => aendere({ adresse: neu })}
+        />
         {eigene.length > 1 && (
           <Auswahl
             name="Zugang über"

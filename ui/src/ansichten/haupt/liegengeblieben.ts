@@ -14,6 +14,8 @@ const FORMULARE: readonly (readonly [
   ["felder signatur", () => "Signatur", "einstellungen", "signaturen"],
   ["felder abwesenheit ", () => "Abwesenheit", "einstellungen", "abwesenheit"],
   ["verbindung", () => "Verbindung zu einem System deiner Firma", "einstellungen", "anbindungen"],
+  ["felder assistentenstil", () => "Stil des Assistenten", "einstellungen", "assistent"],
+  ["felder nie zusammenfassen", () => "Absender unter „Nie zusammenfassen“", "einstellungen", "ki"],
   ["felder rueckmeldung", () => "Rückmeldung", "einstellungen", "ueber"],
 ];
 

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { Dialog } from "../../teile/Dialog";
+import { verlasseFormular } from "../../teile/formularende";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { setzeKategorien } from "../post/aendern";
@@ -43,6 +44,18 @@ export function Kategorienwahl({
     setNeu("");
     if (name && !namen.includes(name)) setze([...namen, name]);
   };
+  const fertig = () => {
+    nimmNeue();
+    onSchliessen();
+    return true;
+  };
+  const verlasse = () =>
+    verlasseFormular({
+      was: "Neue Kategorie",
+      geaendert: neu.trim() !== "",
+      speichere: fertig,
+      verwirf: onSchliessen,
+    });
   const unbekannt = namen
     .filter((n) => !bekannt.some((k) => k.name === n))
     .map((name) => ({ name, farbe: "#9aa3ad", gewaehlt: false }));
@@ -50,10 +63,10 @@ export function Kategorienwahl({
     <Dialog
       titel="Kategorien"
       breite={380}
-      onSchliessen={onSchliessen}
+      onSchliessen={verlasse}
       onSenden={() => (neu.trim() ? nimmNeue() : onSchliessen())}
       fuss={
-        <Knopf art="haupt" onClick={onSchliessen}>
+        <Knopf art="haupt" onClick={fertig}>
           Fertig
         </Knopf>
       }

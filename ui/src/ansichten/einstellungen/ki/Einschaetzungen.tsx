@@ -1,5 +1,5 @@
-import { useState } from "react";
 import { befehle } from "../../../befehle";
+import { useUnfertig } from "../../../grund/formularplatz";
 import { useLaden } from "../../../grund/laden";
 import { Auswahl, Schalter, Textblock } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
@@ -66,8 +66,9 @@ export function Einschaetzungen() {
 
 function Sperrliste() {
   const { wert: liste, neu } = useLaden("gesperrt", befehle.ki_gesperrt);
-  const [text, setText] = useState<string | null>(null);
-  const gespeichert = liste?.join("\n") ?? "";
+  const { wert, offen, aendere, verwirf } = useUnfertig("nie zusammenfassen", {
+    text: liste?.join("\n") ?? "",
+  });
   return (
     <Abschnitt
       titel="Nie zusammenfassen"
@@ -76,18 +77,18 @@ function Sperrliste() {
       <Textblock
         name="Absender"
         rows={4}
-        wert={text ?? gespeichert}
+        wert={wert.text}
         disabled={!liste}
-        onWert={setText}
+        onWert={(text) => aendere({ text })}
         placeholder={"newsletter@beispiel.de\nbeispiel.com"}
       />
       <div className="qd-knopfreihe">
         <Knopf
-          disabled={text === null || text === gespeichert}
+          disabled={!liste || !offen}
           onClick={() =>
-            befehle.ki_gesperrt_setzen({ liste: (text ?? "").split("\n") }).then(
+            befehle.ki_gesperrt_setzen({ liste: wert.text.split("\n") }).then(
               () => {
-                setText(null);
+                verwirf();
                 neu();
               },
               (e: unknown) => meldeFehler(e),

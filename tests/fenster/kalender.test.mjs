@@ -1,0 +1,77 @@
+// Appointments and tasks by hand: dragged along an edge, and left with something half typed.
+import assert from "node:assert/strict";
+import { before } from "node:test";
+import { bis, starteFenster, test } from "./fenster.mjs";
+
+let p, seite;
+const knopf = (name) => seite.getByRole("button", { name, exact: true });
+const ansicht = (name) =>
+  seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+
+before(async () => {
+  p = await starteFenster();
+  seite = p.seite;
+});
+
+test("an appointment at the edge of the hours goes sideways without another time", async () => {
+  const montag = new Date();
+  montag.setDate(montag.getDate() - ((montag.getDay() + 6) % 7) + 7);
+  montag.setHours(9, 0, 0, 0);
+  const beginnMs = montag.getTime();
+  const konto = p.gegenstellen.address;
+  const neu = { titel: "Randgespräch", beginnMs, endeMs: beginnMs + 1_800_000, ganztaegig: false, konto };
+  await p.rufe("termin_speichern", neu);
+  await ansicht("Kalender");
+  await seite.locator("[data-termin]").first().waitFor();
+  const block = seite.locator("[data-termin]", { hasText: "Randgespräch" });
+  if (!(await block.count())) await seite.keyboard.press("PageDown");
+  await block.waitFor();
+  const liegt = (wann) => bis(() => block.evaluate((e, w) => e.ariaLabel.includes(w), wann), wann);
+
+  for (const [rand, tage, wann] of [
+    ["top", 2, "Mittwoch"],
+    ["bottom", -1, "Dienstag"],
+  ]) {
+    const breite = await block.evaluate((e, rand) => {
+      const kasten = e.closest(".qd-woche-rollt");
+      const abstand = e.getBoundingClientRect()[rand] - kasten.getBoundingClientRect()[rand];
+      kasten.scrollTop += abstand + (rand === "top" ? -3 : 3);
+      return e.closest(".qd-woche-spalte").offsetWidth;
+    }, rand);
+    const von = await block.stelle();
+    const beginn = Date.now();
+    await seite.mouse.drag(von, { x: von.x + tage * breite, y: von.y }, () => Date.now() - beginn > 1500);
+    await liegt(wann);
+    await liegt("9:00 bis 09:30");
+    await seite.getByText(new RegExp(`ist verschoben auf ${wann}, .* 09:00 bis 09:30`)).waitFor();
+  }
+});
+
+test("a due date that can't be read keeps its task open", async () => {
+  await ansicht("Aufgaben");
+  const aufgaben = seite.locator(".qd-aufgabe");
+  await aufgaben.nth(0).click();
+  const titel = await seite.getByLabel("Titel", { exact: true }).inputValue();
+  const frist = seite.getByLabel("Frist", { exact: true });
+  await frist.click();
+  await seite.keyboard.type("irgendwann");
+  await frist.hatWert("irgendwann");
+  await frist.evaluate((e) => e.addEventListener("blur", () => (e.dataset.verlassen = "ja"), { once: true }));
+  await aufgaben.nth(1).click();
+  await bis(() => frist.evaluate((e) => e.dataset.verlassen && e === document.activeElement));
+  assert.equal(await seite.getByLabel("Titel", { exact: true }).inputValue(), titel);
+  assert.equal(await frist.inputValue(), "irgendwann");
+  await seite.keyboard.press("Escape");
+  await aufgaben.nth(1).click();
+  await bis(async () => (await seite.getByLabel("Titel", { exact: true }).inputValue()) !== titel);
+});
+
+test("„Fertig“ takes the category that was typed last", async () => {
+  await ansicht("E-Mail");
+  await seite.locator(".qd-zeile:not(.qd-ueberschrift)").first().click({ button: "right" });
+  await seite.getByRole("menuitem", { name: /^Kategorien/ }).click();
+  await seite.getByLabel("Neue Kategorie").click();
+  await seite.keyboard.type("Werft");
+  await knopf("Fertig").click();
+  await seite.locator(".qd-kategorie", { hasText: "Werft" }).first().waitFor();
+});
