@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
@@ -11,6 +11,7 @@ import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Kontoangabe } from "../../typen";
 import { abgemeldet } from "../../zustand/hinweise";
 import { ladeKonten, postfaecher } from "../../zustand/postfach";
+import { beiAenderung } from "../../zustand/takte";
 import { meldeNeuAn } from "../start/NeuAnmelden";
 import { AUFBEWAHRUNG, weiteresPostfach } from "../start/verbunden";
 import { Verbinden } from "../start/Verbinden";
@@ -34,6 +35,11 @@ export function Konten() {
   const { konten, fehler } = useSpeicher(postfaecher);
   const neu = useSpeicher(weiteresPostfach);
   const [klage, setKlage] = useState<string | null>(null);
+  // What each of them holds.
+  useEffect(() => {
+    void ladeKonten();
+    return beiAenderung(() => void ladeKonten());
+  }, []);
   const tage = useEinstellung("tage", befehle.aufbewahrung, (wert) =>
     befehle.set_aufbewahrung({ tage: wert }),
   );

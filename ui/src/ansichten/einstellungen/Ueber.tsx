@@ -1,8 +1,10 @@
+import { useEffect } from "react";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { mehrzahl, zahl } from "../../grund/text";
 import { Abschnitt } from "../../teile/Abschnitt";
 import { Gerippe, Leiste } from "../../teile/Zustand";
+import { beiAenderung } from "../../zustand/takte";
 
 const fortschritt = (offen: number) =>
   offen
@@ -12,6 +14,7 @@ const fortschritt = (offen: number) =>
 export function Ueber() {
   const programm = useLaden("ueber", () => Promise.all([befehle.fassung(), befehle.ueber()]));
   const ablage = useLaden("status", () => Promise.all([befehle.status(), befehle.modell_lesen()]));
+  useEffect(() => beiAenderung(ablage.neu), [ablage.neu]);
   const [s, modell] = ablage.wert ?? [];
   return (
     <>
