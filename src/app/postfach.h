@@ -49,6 +49,7 @@ public:
   const std::string& konto() const { return zugang_.account; }
   tamrek_store::Store& store() { return zugang_.store; }
   Result<tamrek_core::Backend*> backend() const;
+  Result<tamrek_core::Capabilities> kann();  // as it last was while the mailbox isn't attached
 
   // ---- mail (nachrichten.cpp, ordner.cpp, regeln.cpp)
   Result<tamrek_core::AnhangInhalt> anhang_holen(const std::string& nachricht, const std::string& anhang);

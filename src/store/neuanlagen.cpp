@@ -57,11 +57,6 @@ Result<tamrek_core::Neuanlage> neuanlage_beginnen(Store& store, std::string_view
   return neuanlage_beginnen(store, account, eintrag, formular);  // it was settled in this moment
 }
 
-Result<bool> neuanlage_begonnen(Store& store, std::string_view account, std::string_view formular) {
-  return store.db().one<bool>("SELECT EXISTS (SELECT 1 FROM neuanlagen WHERE account = ?1 AND abdruck = ?2)",
-                              account, abdruck_des_formulars(formular));
-}
-
 Result<std::optional<std::string>> neuanlage_woanders(Store& store, std::string_view account,
                                                       std::string_view formular) {
   return store.db().first<std::string>(

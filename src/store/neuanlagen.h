@@ -18,9 +18,7 @@ Result<void> neuanlage_geklaert(Store& store, std::string_view marke, std::strin
 // Nothing of it is left at the provider.
 Result<void> neuanlage_vergessen(Store& store, std::string_view marke);
 
-// Whether this form was saved before, however that ended.
-Result<bool> neuanlage_begonnen(Store& store, std::string_view account, std::string_view formular);
-// The other account that it was saved to.
+// The other account that this form was saved to.
 Result<std::optional<std::string>> neuanlage_woanders(Store& store, std::string_view account,
                                                       std::string_view formular);
 // The id that came of it, when the form held just this and all was well.

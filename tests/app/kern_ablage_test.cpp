@@ -227,6 +227,41 @@ TYPED_TEST(KernAblage, HaeltAufgabenUndNotizenBeimAnbieterOderNurHier) {
   EXPECT_FALSE(OK(this->postfach().aufgabe_entfernen(abgelegt)));
 }
 
+// Kept here alone it would look saved, and the next sync would undo it.
+TYPED_TEST(KernAblage, NimmtNichtsAnWasDerAnbieterNichtErfaehrt) {
+  auto verbunden = this->postfach();
+  const std::string aufgabe = OK(verbunden.aufgabe_speichern({.titel = "Angebot"}, this->jetzt));
+  const std::string notiz = OK(verbunden.notiz_speichern({.titel = "Liste", .text = "Brot"}, this->jetzt));
+  const std::string hier =
+      OK(verbunden.notiz_speichern({.titel = "Geheim", .text = "x", .nurLokal = true}, this->jetzt));
+  const auto vorher = base::to_json(OK(verbunden.verlust()));
+
+  Postfach getrennt({.konto = anna, .backend = nullptr},
+                    OK(tamrek_store::Store::open(this->daten.pfad / "tamrek.db")));
+  const auto abgelehnt = [](const auto& versuch, const char* was) {
+    ASSERT_FALSE(versuch) << was;
+    EXPECT_EQ(versuch.error().text(), "Ablage: anna@firma.example ist hier nicht angebunden.") << was;
+  };
+  abgelehnt(getrennt.aufgabe_speichern({.titel = "Neu"}, this->jetzt), "new task");
+  abgelehnt(getrennt.aufgabe_speichern({.titel = "Neu", .formular = "f"}, this->jetzt), "new task of a form");
+  abgelehnt(getrennt.aufgabe_speichern({.id = aufgabe, .titel = "Absage"}, this->jetzt), "changed task");
+  abgelehnt(getrennt.aufgabe_ablegen(aufgabe, "ordner"), "moved task");
+  abgelehnt(getrennt.aufgabe_entfernen(aufgabe), "deleted task");
+  if (!ist_eigene_kennung("n", notiz)) {
+    abgelehnt(getrennt.notiz_speichern({.titel = "Neu", .text = "x"}, this->jetzt), "new note");
+    abgelehnt(getrennt.notiz_speichern({.id = notiz, .titel = "Liste", .text = "Milch"}, this->jetzt),
+              "changed note");
+    abgelehnt(getrennt.notiz_ablegen(notiz, "ordner"), "moved note");
+    abgelehnt(getrennt.notiz_entfernen(notiz), "deleted note");
+  }
+  EXPECT_EQ(base::to_json(OK(getrennt.verlust())), vorher);
+  EXPECT_EQ(OK(aufgabe_lesen(getrennt.store(), anna, aufgabe))->title, "Angebot");
+
+  // What the user keeps on this computer alone needs no connection.
+  EXPECT_EQ(OK(getrennt.notiz_speichern({.id = hier, .titel = "Geheimer", .text = "x"}, this->jetzt)), hier);
+  EXPECT_TRUE(OK(getrennt.notiz_entfernen(hier)).weg);
+}
+
 TYPED_TEST(KernAblage, StelltRegelnUndAbwesenheitEin) {
   OK(sync_now(this->api, this->jetzt));
   const std::string papierkorb = this->ordner(tamrek_core::FolderRole::trash);

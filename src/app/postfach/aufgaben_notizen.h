@@ -74,12 +74,13 @@ struct Ablage<tamrek_core::Note> {
   static constexpr auto ordner_loeschen = &Backend::note_folder_delete;
 };
 
-// The provider that has to carry out a change, or null when the store alone has the item.
+// The provider that has to carry out a change, or null when the store alone has the item. An error when that
+// provider can't be asked now: it would never hear of what was only stored here.
 template <class T>
-Backend* anbieter_fuer(const Postfach& postfach, const std::string& id) {
+Result<Backend*> anbieter_fuer(Postfach& postfach, const std::string& id) {
   if (ist_eigene_kennung(Ablage<T>::prefix, id)) return nullptr;
-  const auto backend = postfach.backend();
-  return backend && (*backend)->capabilities().*Ablage<T>::beim_anbieter ? *backend : nullptr;
+  if (!(TRY(postfach.kann()).*Ablage<T>::beim_anbieter)) return nullptr;
+  return postfach.backend();
 }
 
 // Whether an error of Exchange says that there is no such item; deleting it has then succeeded.

@@ -21,6 +21,13 @@ Result<Backend*> Postfach::backend() const {
   return std::unexpected(ApiError::nicht_angebunden(konto()));
 }
 
+Result<Capabilities> Postfach::kann() {
+  if (zugang_.backend) return zugang_.backend->capabilities();
+  const auto gemerkt = base::from_json<Capabilities>(TRY(konto_wert(store(), konto(), "kann")).value_or(""));
+  // One that was never attached since it was entered is taken for one that keeps everything.
+  return gemerkt ? *gemerkt : Capabilities{.tasks = true, .notes = true};
+}
+
 Result<tamrek_sync::Absprache::Schreibrecht> Postfach::eingriff(std::initializer_list<std::string_view> ids) {
   auto recht = zugang_.absprache->eingriff(ids);
   // A window may still write for a mailbox that is gone. Nobody would ever see what is stored for it.

@@ -51,7 +51,7 @@ Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64
   notiz.updated_at = jetzt;
 
   const bool hier = id.empty() && eingabe.nurLokal;
-  Backend* const backend = hier ? nullptr : anbieter_fuer<Note>(*this, id);
+  Backend* const backend = hier ? nullptr : TRY(anbieter_fuer<Note>(*this, id));
   if (backend && id.empty()) {
     Note eingegeben = notiz;
     eingegeben.created_at = eingegeben.updated_at = 0;
@@ -72,7 +72,7 @@ Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64
 
 Result<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
   NotizWegDto antwort;
-  Backend* backend = anbieter_fuer<Note>(*this, id);
+  Backend* backend = TRY(anbieter_fuer<Note>(*this, id));
   if (backend && TRY(notiz_lesen(store(), konto(), id))) {
     if (const auto geloescht = backend->note_delete(id); !geloescht) {
       const std::string text = geloescht.error().text();
@@ -88,8 +88,7 @@ Result<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
 
 Result<VerlustDto> Postfach::verlust() {
   const auto [notizen, aufgaben] = TRY(notizen_und_aufgaben(store(), konto()));
-  const auto anbieter = backend();
-  const auto kann = anbieter ? (*anbieter)->capabilities() : tamrek_core::Capabilities{};
+  const auto kann = TRY(this->kann());
   // Where the provider keeps them, only those that never went there are lost.
   const auto nur_hier = [&]<class T>(const std::vector<T>& eintraege) {
     return static_cast<uint32_t>(std::ranges::count_if(eintraege, [&](const T& eintrag) {

@@ -14,7 +14,7 @@ Result<std::string> Postfach::ablegen(const std::string& id, const std::string& 
   if (!eintrag)
     return std::unexpected(ApiError::ungueltig("Diese " + std::string(A::art) + " gibt es hier nicht."));
   if (eintrag->collection == ordner) return id;
-  Backend* backend = anbieter_fuer<T>(*this, id);
+  Backend* backend = TRY(anbieter_fuer<T>(*this, id));
   if (!backend) {
     TRY(A::ablegen(store(), konto(), id, ordner));
     return id;

@@ -219,14 +219,14 @@ Result<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const 
       jetzt->extensions.insert(bisher->extensions.begin(),
                                bisher->extensions.end());  // the series that it belongs to
     TRY(jetzt ? termin_merken(store(), *jetzt) : termin_loeschen(store(), konto(), id));
-  } else if (art == notiz && anbieter_fuer<Note>(*this, id) && TRY(notiz_lesen(store(), konto(), id))) {
+  } else if (art == notiz && TRY(anbieter_fuer<Note>(*this, id)) && TRY(notiz_lesen(store(), konto(), id))) {
     const auto jetzt = TRY(vom_anbieter(anbieter.note_by_id(id)));
     const auto recht = TRY(eingriff({id}));
     if (jetzt)
       TRY(notiz_merken(store(), *jetzt));
     else
       TRY(notiz_loeschen(store(), konto(), id));
-  } else if (art == aufgabe && anbieter_fuer<Task>(*this, id)) {
+  } else if (art == aufgabe && TRY(anbieter_fuer<Task>(*this, id))) {
     lauf.ablage<Task>();
   } else if (art == kontakt) {
     if (const auto bisher = TRY(kontakt_lesen(store(), konto(), id)))
