@@ -44,21 +44,32 @@ Result<std::optional<ItemId>> GraphBackend::hochladen(const std::string& client_
 
 Result<std::optional<ItemId>> GraphBackend::hochladen_falls_neu(const std::string& client_token,
                                                                 const std::string& raw_mime, bool senden) {
-  auto gefunden = zweifel_.suchen(client_token, [&] { return vorhanden(raw_mime); });
-  // Only where the service refuses to search at all does the mail go up unseen.
-  if (!gefunden && (gefunden.error().retry() || gefunden.error().kind() != ErrorKind::Server))
-    return std::unexpected(gefunden.error());
-  const std::optional<Vorhandene> vorhandene = gefunden ? *gefunden : std::nullopt;
+  const auto suchen = [&]() -> Result<std::optional<Vorhandene>> {
+    auto gefunden = zweifel_.suchen(client_token, [&] { return vorhanden(raw_mime); });
+    // Only where the service refuses to search at all does the mail go up unseen.
+    if (!gefunden && !gefunden.error().retry() && gefunden.error().kind() == ErrorKind::Server)
+      return std::nullopt;
+    return gefunden;
+  };
   const std::string nachrichten = zugang_.wurzel() + "/messages";
+  // The answer may break off before it tells the id, and nobody could replace that draft by a newer version.
+  const auto anlegen = [&](std::string_view nachricht) -> Result<std::optional<ItemId>> {
+    if (auto id = kennung(TRY(zweifel_.merken(client_token, zugang_.mime(nachrichten, nachricht)))))
+      return id;
+    zweifel_.offen(client_token);
+    const auto fund = TRY(suchen());
+    return fund ? std::optional(fund->id) : std::nullopt;
+  };
+  const std::optional<Vorhandene> vorhandene = TRY(suchen());
   const bool auf_einmal = in_base64(raw_mime.size()) <= groesste_anfrage;
   if (vorhandene && (auf_einmal || !vorhandene->entwurf)) return vorhandene->id;
-  if (auf_einmal)
-    return kennung(TRY(zweifel_.merken(
-        client_token, zugang_.mime(senden ? zugang_.wurzel() + "/sendMail" : nachrichten, raw_mime))));
+  if (auf_einmal && senden)
+    return kennung(
+        TRY(zweifel_.merken(client_token, zugang_.mime(zugang_.wurzel() + "/sendMail", raw_mime))));
+  if (auf_einmal) return anlegen(raw_mime);
 
   const Zerlegt teile = zerlegen(raw_mime);
-  std::optional<ItemId> id = vorhandene ? std::optional(vorhandene->id) : std::nullopt;
-  if (!id) id = kennung(TRY(zweifel_.merken(client_token, zugang_.mime(nachrichten, teile.nachricht))));
+  std::optional<ItemId> id = vorhandene ? std::optional(vorhandene->id) : TRY(anlegen(teile.nachricht));
   if (!id) return std::unexpected(Error::protocol("Graph hat den neuen Entwurf ohne Kennung bestätigt."));
   const std::string entwurf = nachrichten + "/" + segment(*id);
   TRY(dateien_anhaengen(entwurf, teile.dateien));

@@ -480,6 +480,17 @@ std::vector<Handgriff<L>> handgriffe() {
        [=](L& l) {
          return auftrag(l, [&](Leser& leser) { OK(entwurf_speichern(leser, anna, weiter(l), jetzt)); });
        }},
+      {"write on in a draft that was just saved", nichts,
+       [=](L& l) {
+         return auftrag(l, [&](Leser& leser) {
+           const std::string id = OK(entwurf_speichern(leser, anna, brief, jetzt));
+           (void)OK(l.postfach->postausgang_leeren(jetzt));
+           NeueSendung neu = brief;
+           neu.html = "<p>Text und mehr</p>";
+           neu.ersetzt = Vorgaenger{anna, id, OK(heutiger_stand(l.store(), anna, id))};
+           OK(entwurf_speichern(leser, anna, neu, jetzt));
+         });
+       }},
       {"send a draft", entwurf,
        [=](L& l) {
          return auftrag(l, [&](Leser& leser) { OK(senden_voll(leser, anna, weiter(l), jetzt)); });
