@@ -46,6 +46,7 @@ struct FlushReport {
   uint64_t sent = 0;      // carried out by the provider
   uint64_t retrying = 0;  // failed, and another try is worthwhile
   uint64_t given_up = 0;  // unreadable, refused, or out of attempts
+  bool zurueck = false;   // one was given up just now, and its message stands where it was
   // Why the run ended early: nobody judged the job, so it and all after it are as they were.
   std::optional<tamrek_core::Error> ohne_antwort = {};
   // Folders with something that a job made there and that isn't stored here yet.

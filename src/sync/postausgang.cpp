@@ -91,9 +91,9 @@ private:
 
     MutationResult ergebnis = ausfuehren(aenderung);
     if (verschwunden_) ergebnis = TRY(nachgehen(aenderung, *inhalt));
-    if (unauffindbar_) {
+    if (aussichtslos_) {
       holen_.insert(*id);
-      return aufgeben(auftrag, unauffindbar_);
+      return aufgeben(auftrag, aussichtslos_);
     }
     if (ergebnis.error && ergebnis.error->unbeantwortet()) {
       // Without a network all mail keeps its order: this one isn't to blame.
@@ -136,6 +136,7 @@ private:
   Result<void> aufgeben(const Auftrag& auftrag, std::string_view grund) {
     TRY(mark_dead(store_, auftrag.client_token, grund, tamrek_store::haengt_ab));
     TRY(umzug_verbergen(store_, auftrag.client_token));
+    report_.zurueck = true;
     return gescheitert();
   }
 
@@ -155,7 +156,7 @@ private:
 
   MutationResult ausfuehren(const std::vector<Mutation>& aenderung) {
     verschwunden_ = anders_ = false;
-    unauffindbar_ = nullptr;
+    aussichtslos_ = nullptr;
     const auto anders = inzwischen_anders(aenderung.front());
     if (!anders) return MutationResult::from(anders.error());
     if ((anders_ = *anders)) return {.ok = true, .new_id = {}, .text = {}};
@@ -164,11 +165,18 @@ private:
     if (antwort->empty()) return MutationResult::from(Error::protocol("Adapter lieferte kein Ergebnis"));
     MutationResult ergebnis = std::move(antwort->front());
     if (ergebnis.ok || ergebnis.retry) return ergebnis;
-    if (const ItemId* id = betrifft(aenderung.front()))
-      if (const auto noch_da = engine_.backend->fetch({*id}); noch_da && noch_da->empty()) {
-        verschwunden_ = true;
-        return {.ok = true, .new_id = {}, .text = {}};
-      }
+    const ItemId* const id = betrifft(aenderung.front());
+    if (!id) return ergebnis;
+    const auto noch_da = engine_.backend->fetch({*id});
+    if (!noch_da) return ergebnis;
+    if (noch_da->empty()) {
+      verschwunden_ = true;
+      return {.ok = true, .new_id = {}, .text = {}};
+    }
+    // The message is there, so it is the folder that isn't.
+    if (std::holds_alternative<Move>(aenderung.front()) && ergebnis.error &&
+        ergebnis.error->kind() == ErrorKind::NotFound)
+      aussichtslos_ = "Den Zielordner gibt es nicht mehr.";
     return ergebnis;
   }
 
@@ -197,7 +205,7 @@ private:
     if (auftrag.internet_id.empty()) {
       // The answer itself went out; its mark is nothing that the user could see to.
       if (!entwurf && !std::holds_alternative<MarkAnswered>(diese))
-        unauffindbar_ =
+        aussichtslos_ =
             "Diese Nachricht wurde inzwischen woanders verschoben oder gelöscht und war nicht "
             "wiederzufinden. Falls es sie noch gibt, ändere sie bitte noch einmal.";
       return ergebnis;
@@ -214,7 +222,7 @@ private:
       return MutationResult::from(funde.error());
     }
     const Fundort* fund = TRY(auswaehlen(*funde, ordner, auftrag));
-    if (!fund || unauffindbar_) return ergebnis;
+    if (!fund || aussichtslos_) return ergebnis;
     verschwunden_ = false;
     if (std::holds_alternative<Move>(diese) && fund->folder == auftrag.ziel)
       return MutationResult{.ok = true, .new_id = fund->id, .text = {}};
@@ -251,7 +259,7 @@ private:
     const auto bester = std::ranges::min_element(funde, {}, rang);
     if (bester == funde.end() || rang(*bester) == 4) return nullptr;
     if (rang(*bester) > 0 && std::ranges::count(funde, rang(*bester), rang) > 1)
-      unauffindbar_ =
+      aussichtslos_ =
           "Diese Nachricht wurde inzwischen woanders verschoben, und es gibt sie mehrfach. Bitte ändere die "
           "richtige noch einmal.";
     return &*bester;
@@ -319,6 +327,7 @@ private:
     }
     // The provider never carried out what the local copy shows: the message is where it was.
     TRY(umzug_verbergen(store_, auftrag.client_token));
+    report_.zurueck = true;
     if (nimmt_weg(aenderung)) holen_.insert(*id);
     return {};
   }
@@ -372,7 +381,7 @@ private:
   FlushReport report_;
   bool anders_ = false;                 // the draft of the job just tried says something else by now
   bool verschwunden_ = false;           // the message of the job just carried out is gone at the provider
-  const char* unauffindbar_ = nullptr;  // … and why nobody knows where it is by now
+  const char* aussichtslos_ = nullptr;  // why trying that job again would change nothing
   // Messages with a job that the next run tries again. What follows for them must wait, too: after a move the
   // earlier job would no longer find its message, and an older edit would replace a newer one.
   std::set<ItemId> wartend_;

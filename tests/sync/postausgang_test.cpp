@@ -265,6 +265,12 @@ TEST_F(Postausgang, AMessageStandsWhereItsJobHasLeftIt) {
   ASSERT_TRUE(outbox_zuruecksetzen(engine.store, "b"));
   leeren();
   EXPECT_EQ(ordner_von("2"), "") << "moved after all";
+
+  auftrag("c", R"({"Move":{"id":"3","to":"weg"}})");
+  anbieter->antworten = {std::vector{MutationResult::from(Error::not_found("ErrorToFolderNotFound"))}};
+  EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
+  EXPECT_EQ(ordner_von("3"), "eingang") << "at once, for that folder won't come back";
+  EXPECT_EQ(outbox_offen(engine.store, anna)->at(0).last_error, "Den Zielordner gibt es nicht mehr.");
 }
 
 // The folder's state is older than the message, so the provider has nothing to report.

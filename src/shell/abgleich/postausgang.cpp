@@ -65,6 +65,7 @@ tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::stri
     spaeter_nochmal(state, konto, *bericht.ohne_antwort);
     sicherheitskopie_erneuern(state, "outbox");  // what waits exists only here
   }
+  if (bericht.zurueck) ++*state.sync_stand;
   nachlesen(state, konto, bericht.nachzulesen);
   postausgang_melden(state);
   return bericht.sent;
