@@ -74,9 +74,14 @@ Json als_ereignis(Eintragsart art, const Ort& ort, const Kurzfassung& eintrag) {
 
 Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis, int64_t now) {
   Einblick haupt = TRY(Einblick::oeffnen(datenverzeichnis));
-  int64_t seit = zahl_oder(TRY(meta("seit")), now);
-  // The clock was ahead when this was written. What is here by now is no news; the next mail is.
-  if (seit > now) seit = std::min(seit, TRY(haupt.neueste_mail()).value_or(now) + 1);
+  const std::string gemerkt = TRY(meta("seit")).value_or("");  // none: from now on
+  int64_t seit = zahl_oder(gemerkt, now);
+  if (gemerkt.empty() || seit > now) {
+    const auto neueste = TRY(haupt.neueste_mail());
+    // The clock was ahead when this was written. Then whatever has come since is newer than what was here.
+    if (seit > now) seit = std::min(seit, zahl_oder(TRY(meta("bestand")), neueste.value_or(now)) + 1);
+    if (gemerkt.empty()) TRY(setzen("bestand", neueste ? std::to_string(*neueste) : ""));
+  }
   TRY(setzen("seit", std::to_string(seit)));
 
   std::vector<std::vector<Ort>> ungesehen;

@@ -242,13 +242,19 @@ TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
   }
   EXPECT_THAT(mengen, ElementsAre(5, 1, 1));
 
-  // The clock was ahead by a day when it was switched on, and has been put right.
-  ok(speicher.setzen("seit", std::to_string(jetzt + 86'400'000)));
-  ok(speicher.ereignisse(ordner, jetzt + 180'000));
+  // The clock was ahead by a day when it was switched on, and has been put right before the next look.
+  mail("zuvor", "Zuvor", jetzt + 130'000);
+  ok(speicher.setzen("seit", ""));
+  ok(speicher.ereignisse(ordner, jetzt + 86'400'000));
   EXPECT_FALSE(ok(speicher.naechster()));
-  mail("danach", "Danach", jetzt + 190'000);
-  ok(speicher.ereignisse(ordner, jetzt + 200'000));
-  EXPECT_EQ(ok(speicher.naechster())->inhalt["ereignisse"].size(), 1u);
+  for (const char* neue : {"Gleich danach", "Danach"}) {
+    mail(neue, neue, jetzt + 140'000);
+    ok(speicher.ereignisse(ordner, jetzt + 180'000));
+    const auto naechster = ok(speicher.naechster());
+    ASSERT_TRUE(naechster) << neue;
+    EXPECT_EQ(naechster->inhalt["ereignisse"].size(), 1u);
+    ok(speicher.status(naechster->id, "erledigt"));
+  }
 }
 
 TEST_F(Assistentenspeicher, WritersOnSeveralThreadsWaitForEachOther) {

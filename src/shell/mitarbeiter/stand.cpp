@@ -20,7 +20,7 @@ Result<void> einstellen(const AppState& state, Speicher& speicher, const Einstel
   if (beginnt) {
     // What came while it was off is no news. Servers give the time of a mail in whole seconds.
     const int64_t jetzt = zeit_der_post(state) / 1'000 * 1'000;
-    TRY(speicher.setzen("seit", std::to_string(jetzt)));
+    TRY(speicher.setzen("seit", ""));
     TRY(speicher.ereignisse(state.datenverzeichnis, jetzt));
   }
   TRY(speicher.setzen("einstellungen", base::to_json(neu)));
