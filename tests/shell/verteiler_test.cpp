@@ -142,20 +142,31 @@ TEST_F(Verteilung, answers_what_a_body_returns_or_throws) {
 }
 
 TEST_F(Verteilung, keeps_synchronous_commands_in_order_and_lets_the_others_overtake) {
-  std::vector<int> reihe;
+  std::vector<int> reihe, eigene;
   std::promise<void> weiter;
+  const std::shared_future<void> gelassen(weiter.get_future());
   Verteiler verteiler(&state, plattform, pool,
                       {befehl(
                            "klick_liest_setzen", [&](int i) { reihe.push_back(i); }, "an"),
-                       befehl("sync_now", [&] { weiter.get_future().wait(); }).nebenher(),
+                       befehl("sync_now", [&] { gelassen.wait(); }).nebenher(),
+                       befehl(
+                           "plugin_gezeigt",
+                           [&](int i) {
+                             gelassen.wait();
+                             eigene.push_back(i);
+                           },
+                           "plugins")
+                           .fuer_sich(),
                        befehl("senden", [&] { weiter.set_value(); }).zu_ende()});
   constexpr int anzahl = 10'000;
-  std::latch fertig(anzahl + 2);
+  std::latch fertig(2 * anzahl + 2);
   const auto antworten = [&](const Befehlsantwort& antwort) {
     EXPECT_TRUE(antwort.gelungen);
     fertig.count_down();
   };
-  verteiler.rufen("sync_now", "{}", "main", antworten);  // waits for a later call
+  verteiler.rufen("sync_now", "{}", "main", antworten);  // waits for a later call, as the next ones do
+  for (int i = 0; i < anzahl; ++i)
+    verteiler.rufen("plugin_gezeigt", "{\"plugins\":" + std::to_string(i) + "}", "main", antworten);
   for (int i = 0; i < anzahl; ++i)
     verteiler.rufen("klick_liest_setzen", "{\"an\":" + std::to_string(i) + "}", "main", antworten);
   verteiler.rufen("senden", "{}", "main", antworten);
@@ -164,6 +175,7 @@ TEST_F(Verteilung, keeps_synchronous_commands_in_order_and_lets_the_others_overt
   std::vector<int> erwartet(anzahl);
   std::iota(erwartet.begin(), erwartet.end(), 0);
   EXPECT_EQ(reihe, erwartet);
+  EXPECT_EQ(eigene, erwartet);
 }
 
 TEST_F(Verteilung, lets_a_page_follow_a_call_and_end_it) {

@@ -85,7 +85,7 @@ BEFEHLE(aendern) {
   using std::string;
   return {
       befehl("auftrag_stand", auftrag_stand, "marke"),
-      befehl("auftrag_verwerfen", auftrag_verwerfen, "marke"),
+      befehl("auftrag_verwerfen", auftrag_verwerfen, "marke").zu_ende(),
       befehl("beantwortet", beantwortet).zu_ende(),
       befehl("gelesen", aendern<tamrek_app::gelesen_setzen, still, bool>, "id", "konto", "gelesen").zu_ende(),
       befehl("kategorien_setzen", aendern<tamrek_app::kategorien_setzen, still, std::vector<string>>, "id",

@@ -274,7 +274,7 @@ BEFEHLE(verfassen) {
       befehl("postausgang", tamrek_app::postausgang),
       befehl("postausgang_anstossen", postausgang_anstossen).nebenher().abriss("Der Postausgang brach ab: "),
       befehl("postausgang_erneut", postausgang_erneut, "marke").nebenher(),
-      befehl("postausgang_verwerfen", postausgang_verwerfen, "marke"),
+      befehl("postausgang_verwerfen", postausgang_verwerfen, "marke").zu_ende(),
       befehl("senden", einreihen<tamrek_app::senden_voll, true>, "konto").zu_ende(),
   };
 }

@@ -117,9 +117,9 @@ void weiterleitung_freigeben(AppState& state, std::string marke) {
 BEFEHLE(weiterleiten) {
   return {
       befehl("weiterleitung_erneut", weiterleitung_erneut, "marke"),
-      befehl("weiterleitung_freigeben", weiterleitung_freigeben, "marke"),
+      befehl("weiterleitung_freigeben", weiterleitung_freigeben, "marke").nebenher(),
       befehl("weiterleitung_stand", weiterleitung_stand, "marke"),
-      befehl("weiterleitung_verwerfen", weiterleitung_verwerfen, "marke", "anhang"),
+      befehl("weiterleitung_verwerfen", weiterleitung_verwerfen, "marke", "anhang").nebenher(),
       befehl("weiterleitung_vorbereiten", weiterleitung_vorbereiten, "id", "konto"),
   };
 }

@@ -123,7 +123,7 @@ BEFEHLE(assistenz) {
       befehl("ki_laenge", tamrek_app::ki_laenge),
       befehl("ki_laenge_setzen", ki_laenge_setzen, "laenge"),
       befehl("ki_umfaenge", ki_umfaenge),
-      befehl("ki_umfang_setzen", ki_umfang_setzen, "konto", "umfang"),
+      befehl("ki_umfang_setzen", ki_umfang_setzen, "konto", "umfang").fuer_sich(),
       befehl("modell_reichweite", tamrek_app::modell_reichweite),
       befehl("schreibhilfe", schreibhilfe).nebenher(),
       befehl("schreibwunsch", schreibwunsch, "anweisung", "vorlage", "konto").nebenher(),

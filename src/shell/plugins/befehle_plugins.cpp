@@ -252,9 +252,9 @@ BEFEHLE(plugins) {
       befehl("plugin_abbrechen", abbrechen),
       befehl("plugin_einspielen", einspielen, "quelle", "zugestimmt"),
       befehl("plugin_entfernen", entfernen, "kennung").nebenher().abriss("Das Entfernen brach ab: "),
-      befehl("plugin_gezeigt", gezeigt, "plugins"),
+      befehl("plugin_gezeigt", gezeigt, "plugins").fuer_sich(),
       befehl("plugin_hol_stand", hol_stand),
-      befehl("plugin_liste", liste),
+      befehl("plugin_liste", liste).nebenher(),
       befehl("plugin_lizenzdatei", lizenzdatei, "kennung", "datei")
           .nebenher()
           .abriss("Das Lesen ist abgerissen."),

@@ -80,13 +80,14 @@ Result<Rufantwort> freigeben(AppState& state, string marke, bool ja) {
 BEFEHLE(werkzeuge) {
   return {
       befehl("werkzeug_freigeben", freigeben, "marke", "ja").nebenher(),
-      befehl("werkzeug_liste", liste, "plugin"),
+      befehl("werkzeug_liste", liste, "plugin").nebenher(),
       befehl(
           "werkzeug_rechte",
           [](AppState& state, string plugin) -> Result<std::vector<std::pair<string, string>>> {
             return erklaert(TRY(rechte_von(state, plugin)));
           },
-          "plugin"),
+          "plugin")
+          .nebenher(),
       befehl("werkzeug_rufen", rufen, "plugin", "werkzeug", "argumente").nebenher(),
   };
 }

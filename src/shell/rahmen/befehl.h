@@ -84,11 +84,14 @@
 // German sentence, an error with text(), or a record that is written as it is (VerbindenFehler). Where a page
 // acts on the kind of failure, the error has a grund(), which the page gets beside the sentence.
 //
-// Commands run one after the other in the order of the calls, so a slow one makes the others wait. Those that
-// may take long say so:
-//   .nebenher()  runs beside the others, any number at the same time, and may block
-//   .zu_ende()   so does this one, and it is finished even when the user closes the program meanwhile:
-//                for what changes something at a provider
+// Commands run one after the other in the order of the calls, so a slow one makes the others wait: among them
+// the one that opens a message, and the one that keeps what is typed. They may only work in memory and with
+// the local database. Whoever may wait for a file, a network, another program or a lock that is held
+// meanwhile says so:
+//   .nebenher()   runs beside the others, any number at the same time
+//   .zu_ende()    so does this one, and it is finished even when the user closes the program meanwhile:
+//                 for what changes something at a provider
+//   .fuer_sich()  runs beside the others, but its own calls one after the other: the last one counts
 // None runs on the window's thread. A body that throws is answered with the text of abriss() and the cause.
 
 namespace base {
@@ -135,7 +138,7 @@ struct Befehlsgestalt {
   std::string antwort;
 };
 
-enum class Ablauf { der_reihe_nach, nebenher, zu_ende };
+enum class Ablauf { der_reihe_nach, fuer_sich, nebenher, zu_ende };
 
 struct Befehl {
   std::string_view name;
@@ -147,6 +150,10 @@ struct Befehl {
 
   Befehl nebenher() && {
     ablauf = Ablauf::nebenher;
+    return std::move(*this);
+  }
+  Befehl fuer_sich() && {
+    ablauf = Ablauf::fuer_sich;
     return std::move(*this);
   }
   Befehl zu_ende() && {

@@ -21,9 +21,11 @@ void vermerken(std::string_view befehl, const Befehlsantwort& antwort) {
 Verteiler::Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool& pool,
                      std::vector<Befehl> befehle)
     : state_(state), plattform_(plattform), befehle_(std::move(befehle)), pool_(pool), der_reihe_nach_(pool) {
-  for (const Befehl& befehl : befehle_)
+  for (const Befehl& befehl : befehle_) {
     if (!nach_name_.emplace(befehl.name, &befehl).second)
       throw std::logic_error("two commands are named " + std::string(befehl.name));
+    if (befehl.ablauf == Ablauf::fuer_sich) fuer_sich_.emplace(befehl.name, pool);
+  }
 }
 
 void Verteiler::rufen(std::string_view name, std::string argumente, std::string fenster, Antworten antworten,
@@ -45,6 +47,7 @@ void Verteiler::rufen(std::string_view name, std::string argumente, std::string 
     return pool_.post(befehl->name, [begonnen, lauf = std::move(lauf)] { lauf(); });
   }
   if (befehl->ablauf == Ablauf::nebenher) return pool_.post(befehl->name, std::move(lauf));
+  if (befehl->ablauf == Ablauf::fuer_sich) return fuer_sich_.at(befehl->name).post(std::move(lauf));
   der_reihe_nach_.post([name = befehl->name, lauf = std::move(lauf)] {
     const leistung::Messung messung("kommando", 50);
     lauf();

@@ -55,6 +55,7 @@ private:
   base::Sperre<std::list<std::string_view>> unvollendet_;
   base::Pool& pool_;
   base::Strand der_reihe_nach_;
+  std::unordered_map<std::string_view, base::Strand> fuer_sich_;  // by the command's name
 };
 
 }  // namespace tamrek

@@ -74,11 +74,11 @@ struct RueckmeldungUmstaendeDto {
   FIELDS(fassung, system, postfaecher, protokoll, ziel)
 };
 
-tamrek_app::Result<RueckmeldungUmstaendeDto> rueckmeldung_umstaende(tamrek_app::Leser& leser) {
-  RueckmeldungUmstaendeDto umstaende{.system = systemzeile()};
-  umstaende.postfaecher = TRY(postfacharten(leser));
-  umstaende.protokoll = protokollauszug();
-  umstaende.ziel = TRY(rueckmeldung_ziel(leser));
+Result<RueckmeldungUmstaendeDto> rueckmeldung_umstaende(AppState& state) {
+  RueckmeldungUmstaendeDto umstaende{.system = systemzeile(), .protokoll = protokollauszug()};
+  const auto leser = TRY(sperren(*state.leser, "leser"));
+  umstaende.postfaecher = TRY(postfacharten(*leser));
+  umstaende.ziel = TRY(rueckmeldung_ziel(*leser));
   return umstaende;
 }
 
@@ -123,12 +123,13 @@ BEFEHLE(diagnose) {
   return {
       befehl("datenschutz_anfordern", datenschutz_anfordern).nebenher(),
       befehl("datenschutz_stand",
-             [](AppState& state) { return tamrek_app::datenschutz::stand(state.datenverzeichnis); }),
+             [](AppState& state) { return tamrek_app::datenschutz::stand(state.datenverzeichnis); })
+          .nebenher(),
       befehl("protokoll_marke", protokoll_marke, "text"),
       befehl("protokoll_stand", protokoll_stand),
-      befehl("protokoll_zeigen", protokoll_zeigen),
+      befehl("protokoll_zeigen", protokoll_zeigen).nebenher(),
       befehl("rueckmeldung_senden", rueckmeldung_senden).zu_ende(),
-      befehl("rueckmeldung_umstaende", rueckmeldung_umstaende),
+      befehl("rueckmeldung_umstaende", rueckmeldung_umstaende).nebenher(),
       befehl("rueckmeldung_ziel_setzen", tamrek_app::rueckmeldung_ziel_setzen, "ziel"),
   };
 }

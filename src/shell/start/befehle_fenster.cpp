@@ -97,8 +97,8 @@ BEFEHLE(fenster) {
       befehl("fassung", [] { return fassung; }),
       befehl("fenster_oeffnen", fenster_oeffnen, "pfad", "titel", "art").nebenher(),
       befehl("fenster_schliessen", fenster_schliessen),
-      befehl("link_oeffnen", link_oeffnen, "url"),
-      befehl("ordner_zeigen", ordner_zeigen, "pfad"),
+      befehl("link_oeffnen", link_oeffnen, "url").nebenher(),
+      befehl("ordner_zeigen", ordner_zeigen, "pfad").nebenher(),
       befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),
       befehl("ueber", ueber),
   };
