@@ -1,6 +1,7 @@
 #include "ews/ews.h"
 
 #include "base/try.h"
+#include "core/probezeit.h"
 #include "ews/dienst.h"
 #include "ews/horchen.h"
 
@@ -66,9 +67,12 @@ Result<std::optional<ItemId>> EwsBackend::markiertes(std::string_view kontext, c
 }
 
 bool EwsBackend::erreichbar() {
-  const auto antwort = dienst_->verlangen(
-      "Verbindung prüfen", xml::stueck("<m:GetFolder>{}<m:FolderIds>{}</m:FolderIds></m:GetFolder>",
-                                       ordner_form({}), dienst_->bekannt("inbox")));
+  const Probezeit frist;
+  const auto antwort =
+      dienst_->verlangen("Verbindung prüfen",
+                         xml::stueck("<m:GetFolder>{}<m:FolderIds>{}</m:FolderIds></m:GetFolder>",
+                                     ordner_form({}), dienst_->bekannt("inbox")),
+                         frist.token());
   return antwort || !antwort.error().error.unbeantwortet();
 }
 

@@ -1,5 +1,7 @@
 #include "graph/backend.h"
 
+#include "core/probezeit.h"
+
 namespace tamrek_graph {
 
 GraphBackend::GraphBackend(std::shared_ptr<Transport> transport, std::string konto,
@@ -26,8 +28,10 @@ Capabilities GraphBackend::capabilities() const {
 }
 
 bool GraphBackend::erreichbar() {
-  const auto antwort = zugang_.hole(zugang_.wurzel() + "/mailFolders/inbox?$select=id");
-  return antwort || !antwort.error().unbeantwortet();
+  const Probezeit frist;
+  const auto antwort =
+      zugang_.hole(zugang_.wurzel() + "/mailFolders/inbox?$select=id", {}, {}, frist.token());
+  return antwort || (!frist.token().stop_requested() && !antwort.error().unbeantwortet());
 }
 
 }  // namespace tamrek_graph

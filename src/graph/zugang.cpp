@@ -55,9 +55,9 @@ Zugang::Zugang(std::shared_ptr<Transport> transport, const std::optional<std::st
     : transport_(std::move(transport)), wurzel_(postfach ? "/users/" + segment(*postfach) : "/me") {}
 
 Result<Json> Zugang::hole(const std::string& pfad, const base::http::Headers& koepfe,
-                          std::string_view kontext) const {
+                          std::string_view kontext, std::stop_token stop) const {
   const std::string name = pfad.starts_with("http") ? kurz(pfad) : pfad;
-  return pruefen(TRY(transport_->anfrage({.ziel = pfad, .koepfe = koepfe, .koerper = {}})),
+  return pruefen(TRY(transport_->anfrage({.ziel = pfad, .koepfe = koepfe, .koerper = {}}, std::move(stop))),
                  kontext.empty() ? name : kontext);
 }
 

@@ -25,7 +25,7 @@ public:
   // `pfad` includes the root. Addresses that the service hands out are taken as well. An error names the
   // request by `kontext`, or by its path.
   Result<base::Json> hole(const std::string& pfad, const base::http::Headers& koepfe = {},
-                          std::string_view kontext = {}) const;
+                          std::string_view kontext = {}, std::stop_token stop = {}) const;
   Result<base::Json> schreiben(const char* methode, const std::string& pfad,
                                const std::optional<base::Json>& koerper = {}) const;
   Result<base::Json> mime(const std::string& pfad, std::string_view nachricht) const;

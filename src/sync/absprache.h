@@ -60,7 +60,7 @@ public:
   // cost a time-out or hundreds of megabytes each time.
   bool nochmal_fragen(const tamrek_core::ItemId& id);
 
-  std::mutex abgleich;  // held by whoever syncs this mailbox and those beside it
+  std::mutex abgleich;  // held by whoever syncs this mailbox
   std::mutex versand;   // held by whoever takes the outbox to the provider
   // What it has to know of its last run, guarded by `versand`: how long the server wants to be left alone (by
   // laufzeit_ms()), and the outgoing mail that got no answer, which must not keep all others waiting each

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/grund.h"
 #include "base/shutdown.h"
 #include "core/backend.h"
 
@@ -25,6 +26,13 @@ inline bool liegt_an_der_frage(tamrek_core::Backend& backend, const tamrek_core:
   if (error.kind() == tamrek_core::ErrorKind::Auth || error.kind() == tamrek_core::ErrorKind::RateLimited)
     return false;
   return !error.unbeantwortet() || backend.erreichbar();
+}
+
+// Whether the server has stopped answering, after a request that failed for this reason: then all others
+// would only take as long.
+inline bool verstummt(tamrek_core::Backend& backend, base::Grund grund) {
+  using enum base::Grund;
+  return (grund == unbekannt || grund == unverbunden || grund == unerreichbar) && !backend.erreichbar();
 }
 
 }  // namespace tamrek_sync

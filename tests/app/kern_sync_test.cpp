@@ -1,3 +1,5 @@
+#include <atomic>
+#include <future>
 #include <thread>
 
 #include "app/dto/abgleich.h"
@@ -48,6 +50,8 @@ TYPED_TEST(KernSync, BringtEinPostfachUndSeineFreigabenMitAllenZahlenHer) {
   // One that no longer lets anybody in must not keep the others waiting.
   OK(this->api.geteilt_anbinden("gesperrt@firma.example", std::make_unique<Gesperrt>()));
   OK(this->api.geteilt_anbinden(team.address, this->anbieter.backend(team.address)));
+  for (const std::string& geteilt : {std::string("gesperrt@firma.example"), team.address})
+    OK(set_konto_wert(this->api.store(), geteilt, "eas_haupt", anna));
 
   std::vector<FortschrittDto> verlauf;
   const SyncResultDto ergebnis = OK(Api::abgleichen(
@@ -75,6 +79,40 @@ TYPED_TEST(KernSync, BringtEinPostfachUndSeineFreigabenMitAllenZahlenHer) {
   EXPECT_EQ(fertig->ordnerFertig, fertig->ordnerGesamt);
   EXPECT_EQ(fertig->geholt, 31u);
   EXPECT_EQ(verlauf.back().ordner, "team@firma.example · ");
+}
+
+TYPED_TEST(KernSync, NiemandWartetAufDenServerEinesAnderen) {
+  struct Stumm : KeinKonto {
+    Stumm(std::atomic<size_t>& zaehler, std::shared_future<void> bis)
+        : gefragt(zaehler), andere(std::move(bis)) {}
+    tamrek_core::Result<std::vector<tamrek_core::Folder>> folders(std::stop_token) override {
+      ++gefragt;
+      EXPECT_EQ(andere.wait_for(std::chrono::minutes(1)), std::future_status::ready);
+      return std::unexpected(tamrek_core::Error::timeout(60'000));
+    }
+    std::atomic<size_t>& gefragt;
+    std::shared_future<void> andere;
+  };
+  std::atomic<size_t> gefragt = 0, fertige = 0;
+  std::promise<void> andere;
+  const std::shared_future<void> alle_anderen(andere.get_future());
+  server::Mailbox& bernd = this->site.add_mailbox("bernd@firma.example", "Bernd");
+  bernd.deliver("carla@kunde.example", "Für Bernd", "Text");
+  this->brief(this->jetzt, "Für Anna");
+  for (const char* konto : {"stumm@fremd.example", "geteilt@fremd.example"}) {
+    OK(this->api.geteilt_anbinden(konto, std::make_unique<Stumm>(gefragt, alle_anderen)));
+    OK(set_konto_wert(this->api.store(), konto, "eas_haupt", "stumm@fremd.example"));
+  }
+  OK(this->api.geteilt_anbinden(bernd.address, this->anbieter.backend(bernd.address)));
+
+  const SyncResultDto ergebnis = OK(Api::abgleichen(
+      gehalten(this->api), [](const FortschrittDto&) {}, this->jetzt,
+      [&](const SyncResultDto&) {
+        if (++fertige == 2) andere.set_value();
+      }));
+  EXPECT_EQ(ergebnis.upserted, 2u);
+  EXPECT_EQ(ergebnis.teilFehler->konto, "stumm@fremd.example");
+  EXPECT_EQ(gefragt, 1u) << "the other mailbox there would wait just as long";
 }
 
 TYPED_TEST(KernSync, HaeltNurDenGewuenschtenZeitraum) {

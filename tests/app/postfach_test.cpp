@@ -110,6 +110,36 @@ TEST_F(Gleichzeitig, EinAbrufMachtKeinenEingriffRueckgaengig) {
   EXPECT_EQ(OK(aufgabe_lesen(api.store(), anna, "umbenannt"))->title, "vom Server");
 }
 
+// One time-out can take minutes, and there are as many questions as kinds of entries and address books.
+TEST_F(Gleichzeitig, EinStummerServerKostetNurEineFrist) {
+  struct Stumm : KeinKonto {
+    std::atomic<size_t> gefragt = 0;
+    std::unexpected<Error> schweigen() {
+      ++gefragt;
+      return std::unexpected(Error::timeout(60'000));
+    }
+    Capabilities capabilities() const override {
+      return {.mail = true, .calendar = true, .contacts = true, .tasks = true, .notes = true};
+    }
+    tamrek_core::Result<std::vector<Sammelordner>> contact_folders() override { return schweigen(); }
+    tamrek_core::Result<std::vector<Contact>> contacts_in(const CollectionId&) override {
+      return schweigen();
+    }
+    tamrek_core::Result<Terminliste> events(int64_t, int64_t) override { return schweigen(); }
+    tamrek_core::Result<std::vector<Sammelordner>> task_folders() override { return schweigen(); }
+    tamrek_core::Result<std::vector<Task>> tasks() override { return schweigen(); }
+    tamrek_core::Result<std::vector<Sammelordner>> note_folders() override { return schweigen(); }
+    tamrek_core::Result<std::vector<Note>> notes() override { return schweigen(); }
+  };
+  const auto stumm = std::make_shared<Stumm>();
+  Postfach postfach({.konto = anna, .backend = stumm},
+                    OK(tamrek_store::Store::open(daten.pfad / "tamrek.db")));
+  const auto ergebnis = OK(postfach.sync_zubehoer(jetzt));
+  EXPECT_EQ(stumm->gefragt, 1u);
+  EXPECT_FALSE(ergebnis.kalenderDa);
+  EXPECT_TRUE(ergebnis.verstummt);
+}
+
 TEST_F(Gleichzeitig, WasDerAnbieterAblehntLaesstSichImFormularBerichtigen) {
   const auto speichern = [&](const char* titel) {
     return postfach().aufgabe_speichern({.titel = titel, .formular = "eins"}, jetzt);

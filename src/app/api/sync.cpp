@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <chrono>
+#include <mutex>
 #include <set>
 
 #include "app/ablage.h"
@@ -7,6 +8,7 @@
 #include "app/api.h"
 #include "app/dto/abgleich.h"
 #include "app/einbetter.h"
+#include "app/je_server.h"
 #include "app/konto.h"
 #include "base/leistung.h"
 #include "base/portionen.h"
@@ -96,6 +98,30 @@ private:
   std::chrono::steady_clock::time_point beginn_ = std::chrono::steady_clock::now();
 };
 
+// Who looks at the progress of a sync can follow one mailbox at a time: the others are shown after it.
+class Anzeige {
+public:
+  explicit Anzeige(const Api::Melder& melder) : melder_(melder) {}
+
+  Api::Melder fuer(size_t postfach) {
+    return [this, postfach](const FortschrittDto& stand) {
+      const std::lock_guard lock(mutex_);
+      if (gezeigt_.value_or(postfach) != postfach) return;
+      gezeigt_ = postfach;
+      melder_(stand);
+    };
+  }
+  void fertig(size_t postfach) {
+    const std::lock_guard lock(mutex_);
+    if (gezeigt_ == postfach) gezeigt_.reset();
+  }
+
+private:
+  const Api::Melder& melder_;
+  std::mutex mutex_;
+  std::optional<size_t> gezeigt_;
+};
+
 // The sync of one mailbox. It has a connection to the store of its own, waits for the provider without the
 // kernel and takes it only to change the index.
 class Kontolauf {
@@ -103,8 +129,10 @@ public:
   Kontolauf(const Api::Zugriff& kern, SyncEngine& engine, int64_t now)
       : kern_(kern), engine_(engine), store_(engine.store), konto_(engine.account), now_(now) {}
 
-  Result<SyncResultDto> laufen(const std::string& praefix, const Api::Melder& fortschritt, bool nachtragen) {
+  Result<SyncResultDto> laufen(const std::string& praefix, const Api::Melder& fortschritt, bool nachtragen,
+                               tamrek_search::Textpflege* textpflege) {
     const std::vector<Folder> ordner = TRY(ordner_holen());
+    const auto textpflege_ruht = textpflege ? textpflege->ruhe() : nullptr;
     const std::optional<int64_t> seit = TRY(grenze());
     const Verlauf verlauf(fortschritt, praefix, ordner, TRY(message_count(store_, konto_)));
     for (size_t i = 0; i < ordner.size(); ++i) {
@@ -343,17 +371,15 @@ Result<void> Api::mit_engines(const Zugriff& kern, const Kontowahl& konto, const
   return arbeit(kern, alle);
 }
 
-Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fortschritt, int64_t now) {
+Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fortschritt, int64_t now,
+                                      const std::function<void(const SyncResultDto&)>& fertig) {
   SyncResultDto summe;
   TRY(mit_engines(zugriff, std::nullopt, [&](const Zugriff& kern, const auto& engines) -> Result<void> {
-    // One after the other: a second pass would only do the same once more.
-    const std::lock_guard allein(engines.front()->absprache->abgleich);
-    std::optional<ApiError> hauptfehler;  // the other mailboxes may lie on another server
     bool nachtragen = false;
-    std::shared_ptr<void> textpflege_ruht;
+    std::shared_ptr<tamrek_search::Textpflege> textpflege;
     std::shared_ptr<tamrek_search::Vektorindex> vektoren;
     TRY(kern([&](Api& api) -> Result<void> {
-      if (api.textpflege_) textpflege_ruht = api.textpflege_->ruhe();
+      textpflege = api.textpflege_;
       // Only a model's vectors are ever searched. To look for missing ones takes as long as all else here.
       nachtragen = api.einbettungen_nachtragen_ && api.einbetter();
       vektoren = api.vektoren();
@@ -361,21 +387,35 @@ Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fort
     }));
     if (nachtragen && !vektoren->geladen()) (void)vektoren->abwarten(std::chrono::seconds(10));
     nachtragen &= vektoren->geladen();
-    for (SyncEngine* engine : engines) {
-      const bool haupt = engine == engines.front();
-      const auto teil =
-          Kontolauf(kern, *engine, now).laufen(haupt ? "" : engine->account + " · ", fortschritt, nachtragen);
+    std::vector<std::string> konten;
+    for (const SyncEngine* engine : engines) konten.push_back(engine->account);
+    Anzeige anzeige(fortschritt);
+    const auto holen = [&](size_t i) {
+      SyncEngine& engine = *engines[i];
+      // One after the other: a second pass would only do the same once more.
+      const std::lock_guard allein(engine.absprache->abgleich);
+      auto teil =
+          Kontolauf(kern, engine, now)
+              .laufen(i == 0 ? "" : engine.account + " · ", anzeige.fuer(i), nachtragen, textpflege.get());
+      anzeige.fertig(i);
+      if (teil) fertig(*teil);
+      return teil;
+    };
+    const auto teile = TRY(
+        je_server(engines.front()->store, konten, holen, [&](size_t i, const Result<SyncResultDto>& teil) {
+          return !teil && tamrek_sync::verstummt(*engines[i]->backend, teil.error().grund());
+        }));
+    for (size_t i = 0; i < teile.size(); ++i) {
+      const auto& teil = teile[i];
       if (teil) dazuzaehlen(summe, *teil);
-      if (!teil && haupt) hauptfehler = teil.error();
       if (summe.teilFehler) continue;
       if (teil)
         summe.teilFehler = teil->teilFehler;
       else
-        summe.teilFehler = {engine->account, base::Klage::von(teil.error())};
+        summe.teilFehler = {konten[i], base::Klage::von(teil.error())};
     }
-    if (hauptfehler) return std::unexpected(*hauptfehler);
+    if (!teile.front()) return std::unexpected(teile.front().error());
     summe.haengtImPostausgang = TRY(outbox_stand(engines.front()->store, tamrek_store::haengt_ab)).offen;
-    textpflege_ruht.reset();
     TRY(kern([&](Api& api) -> Result<void> {
       if (nachtragen) api.einbettungen_nachtragen_ = false;
       vektoren = api.vektoren();

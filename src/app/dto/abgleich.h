@@ -39,6 +39,7 @@ struct ZubehoerDto {
   std::vector<base::Klage> klagen;  // one for each thing that failed
   bool kalenderDa = false;          // nothing of that was about appointments
   bool neues = false;               // something is stored otherwise than before
+  bool verstummt = false;           // the server stopped answering; no page needs to know
   FIELDS(kontakte, termine, aufgaben, notizen, adressenVerworfen, klagen, kalenderDa, neues)
 };
 

@@ -40,11 +40,20 @@ struct Zubehoerlauf {
   const std::string& konto;
   tamrek_sync::Absprache& absprache;
   ZubehoerDto ergebnis{};
+  std::optional<Error> stumm{};  // why nothing more is asked
 
   // Notes a failure; answers whether it went well.
   bool gelungen(const auto& versuch, const std::string& was) {
     if (!versuch) ergebnis.klagen.push_back(base::Klage::von(versuch.error(), was + ": "));
     return versuch.has_value();
+  }
+  // Asks the provider, unless it has stopped answering: the rest would only cost as much time again.
+  template <class F>
+  auto fragen(const F& frage) -> decltype(frage()) {
+    if (stumm) return std::unexpected(*stumm);
+    auto antwort = mit_geduld(frage);
+    if (!antwort && tamrek_sync::verstummt(backend, antwort.error().grund())) stumm = antwort.error();
+    return antwort;
   }
   // Stores an entry of a listing, or leaves it when it was edited since the listing was asked for.
   bool speichern(const Abruf& abruf, const std::string& id, const std::string& was, auto tun) {
@@ -56,7 +65,7 @@ struct Zubehoerlauf {
   }
 
   void kontaktordner_holen() {
-    const auto geholt = mit_geduld([&] { return backend.contact_folders(); });
+    const auto geholt = fragen([&] { return backend.contact_folders(); });
     if (!gelungen(geholt, "Kontaktordner")) return;
     for (const Sammelordner& jeder : *geholt)
       gelungen(sammelordner_merken(store, tamrek_store::Sammlung::kontakte, jeder),
@@ -77,7 +86,7 @@ struct Zubehoerlauf {
     const Abruf abruf(absprache);
     const auto vorher = TRY(kontaktbestand(store, konto, ordner.id));
     const std::string was = mit("Adressbuch", ordner.name);
-    const auto geholt = mit_geduld([&] { return backend.contacts_in(ordner.id); });
+    const auto geholt = fragen([&] { return backend.contacts_in(ordner.id); });
     if (!gelungen(geholt, was)) return {};
     if (std::ranges::any_of(*geholt, [&](const Contact& k) { return k.account != konto || k.id.empty(); })) {
       ergebnis.klagen.push_back({was + ": unvollständige oder fremde Kontakte"});
@@ -114,7 +123,7 @@ struct Zubehoerlauf {
     const int64_t von = now - 31 * tag_ms, bis = now + 366 * tag_ms;
     const Abruf abruf(absprache);
     const auto vorher = termine_zwischen(store, konto, von, bis);
-    const auto geholt = mit_geduld([&] { return backend.events(von, bis); });
+    const auto geholt = fragen([&] { return backend.events(von, bis); });
     if (!gelungen(geholt, "Termine")) return;
     bool alle = geholt->klagen.empty();
     // Most are as they were, and to look that up one by one takes longer.
@@ -147,7 +156,7 @@ struct Zubehoerlauf {
   uint64_t ablage() {
     using A = Ablage<T>;
     const Abruf abruf(absprache);
-    if (const auto ordner = mit_geduld([&] { return (backend.*A::ordner_holen)(); });
+    if (const auto ordner = fragen([&] { return (backend.*A::ordner_holen)(); });
         gelungen(ordner, A::ordnerart))
       speichern(abruf, Absprache::ordnerliste, std::string(A::ordnerart) + " aufraeumen", [&] {
         for (const Sammelordner& jeder : *ordner)
@@ -155,7 +164,7 @@ struct Zubehoerlauf {
         return sammelordner_ausser(store, A::sammlung, konto, kennungen(*ordner));
       });
     const auto vorher = A::eintraege(store, konto, UINT32_MAX);
-    const auto geholt = mit_geduld([&] { return (backend.*A::holen)(); });
+    const auto geholt = fragen([&] { return (backend.*A::holen)(); });
     if (!gelungen(geholt, A::mehrzahl)) return 0;
     uint64_t gespeichert = 0;
     for (const T& eintrag : *geholt)
@@ -166,7 +175,9 @@ struct Zubehoerlauf {
   }
 
   // Listings leave out notes that the provider cannot read. Then ours is the only copy.
-  bool nur_unlesbar(const Note& notiz) { return !backend.fetch({notiz.id}); }
+  bool nur_unlesbar(const Note& notiz) {
+    return !fragen([&] { return backend.fetch({notiz.id}); });
+  }
   bool nur_unlesbar(const Task&) { return false; }
 
   // What was stored before and is missing in a complete listing was deleted elsewhere. What exists only here
@@ -193,13 +204,16 @@ Result<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   const Capabilities kann = anbieter.capabilities();
   Zubehoerlauf lauf{anbieter, store(), konto(), *zugang_.absprache};
   const int64_t vorher = TRY(geschriebene_zeilen(store()));
-  lauf.gelungen(umzuege_beenden(), "Verschieben");
+  if (const auto beendet = umzuege_beenden();
+      !lauf.gelungen(beendet, "Verschieben") && tamrek_sync::verstummt(anbieter, beendet.error().grund()))
+    lauf.stumm = Error::network("Der Server antwortet nicht.", beendet.error().grund());
   if (kann.contacts) TRY(lauf.kontakte());
   const size_t klagen = lauf.ergebnis.klagen.size();
   if (kann.calendar) lauf.termine(now);
   lauf.ergebnis.kalenderDa = lauf.ergebnis.klagen.size() == klagen;
   if (kann.tasks) lauf.ergebnis.aufgaben = lauf.ablage<Task>();
   if (kann.notes) lauf.ergebnis.notizen = lauf.ablage<Note>();
+  lauf.ergebnis.verstummt = lauf.stumm.has_value();
   lauf.ergebnis.neues = TRY(geschriebene_zeilen(store())) != vorher;
   return std::move(lauf.ergebnis);
 }

@@ -1,7 +1,11 @@
 #include "shell/abgleich/abgleichtakt.h"
 
+#include <atomic>
+#include <future>
+
 #include "app/api.h"
 #include "app/dto/mail.h"
+#include "app/je_server.h"
 #include "app/leser.h"
 #include "app/leser/mail.h"
 #include "app/postfaecher.h"
@@ -46,18 +50,26 @@ Result<SyncResultDto> abgleichen(AppState& state) {
   if (!TRY(sperren(*state.kern))->datenverzeichnis())
     return std::unexpected(
         "Auf diesem Rechner lässt sich gerade nichts speichern, deshalb wird nichts abgeglichen.");
+  const size_t konten = state.postfaecher->konten().size();
   const leistung::Messung messung("abgleich", 50);
   const auto beginn = Uhr::now();
   auto gemeldet = beginn;
+  std::atomic<size_t> fertige = 0;
   const auto melden = [&](const tamrek_app::FortschrittDto& stand) {
     *state.abgleich->fortschritt.lock_trotzdem() = stand;
     if (Uhr::now() - gemeldet < meldeabstand) return;
     gemeldet = Uhr::now();
     state.neuigkeiten->melden(Neuigkeit::abgleich);
   };
-  const auto ergebnis = Api::abgleichen(kern_schrittweise(state), melden, now_ms());
+  // What one server had is shown, and the time until the next sync runs, while another one is silent.
+  const auto fertig = [&](const SyncResultDto& postfach) {
+    ++fertige;
+    state.abgleich->zuletzt = laufzeit_ms();
+    if (konten > 1 && (postfach.upserted || postfach.deleted)) ++*state.sync_stand;
+  };
+  const auto ergebnis = Api::abgleichen(kern_schrittweise(state), melden, now_ms(), fertig);
   state.abgleich->fortschritt.lock_trotzdem()->laeuft = false;
-  state.abgleich->zuletzt = laufzeit_ms();
+  if (!fertige) state.abgleich->zuletzt = laufzeit_ms();
   if (gemeldet != beginn) state.neuigkeiten->melden(Neuigkeit::abgleich);
   messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +
                               " weg"
@@ -68,22 +80,27 @@ Result<SyncResultDto> abgleichen(AppState& state) {
   return ergebnis;
 }
 
-namespace {
-
 std::vector<Abgleichbericht::Zubehoer> zubehoer_abgleichen(AppState& state) {
+  using Geholt = tamrek_app::Result<tamrek_app::ZubehoerDto>;
+  auto leser = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
+  if (!leser) return {};
+  const auto konten = state.postfaecher->konten();
+  auto geholt = tamrek_app::je_server(
+      leser->store(), konten,
+      [&](size_t i) -> Geholt { return TRY(state.postfaecher->oeffnen(konten[i])).sync_zubehoer(now_ms()); },
+      [](size_t, const Geholt& eines) { return eines && eines->verstummt; });
   std::vector<Abgleichbericht::Zubehoer> alle;
-  for (const std::string& konto : state.postfaecher->konten()) {
-    auto postfach = state.postfaecher->oeffnen(konto);
-    if (!postfach) continue;
-    auto geholt = postfach->sync_zubehoer(now_ms());
-    if (!geholt && geholt.error().fehlt()) continue;  // removed meanwhile
-    if (geholt)
-      alle.push_back({konto, std::move(geholt->klagen), geholt->kalenderDa});
-    else
-      alle.push_back({konto, {base::Klage::von(geholt.error())}, false});
+  for (size_t i = 0; geholt && i < konten.size(); ++i) {
+    auto& eines = (*geholt)[i];
+    if (eines)
+      alle.push_back({konten[i], std::move(eines->klagen), eines->kalenderDa});
+    else if (!eines.error().fehlt())  // or removed meanwhile
+      alle.push_back({konten[i], {base::Klage::von(eines.error())}, false});
   }
   return alle;
 }
+
+namespace {
 
 // Grows only while the computer sleeps.
 milliseconds geschlafen() {
@@ -110,20 +127,23 @@ void abgleichtakt_starten(AppState& state, milliseconds abstand) {
         state.abgleich->zuletzt = jetzt;
         continue;
       }
+      state.abgleich->zuletzt = jetzt;
       const std::string vorher = *state.abgleich->bild.lock_trotzdem();
+      alles |= lauf % 3 == 0 || geschlafen() - schlaf > abstand;
+      // At the same time: the mail of one server may be late.
+      std::future<std::vector<Abgleichbericht::Zubehoer>> zubehoer;
+      if (alles) zubehoer = state.pool->run([&state] { return zubehoer_abgleichen(state); });
       auto ergebnis = abgleichen(state);
       if (base::shutdown_token().stop_requested()) return;
       bool neues = !ergebnis || ergebnis->upserted || ergebnis->deleted || ergebnis->versandt;
       neues |= vorher != *state.abgleich->bild.lock_trotzdem();
-      state.abgleich->zuletzt = laufzeit_ms();
-      Abgleichbericht bericht{.nummer = lauf};
+      Abgleichbericht bericht{.nummer = lauf++};
       if (ergebnis)
         bericht.ergebnis = std::move(*ergebnis);
       else
         bericht.fehler = base::Klage::von(ergebnis.error());
-      alles |= lauf++ % 3 == 0 || geschlafen() - schlaf > abstand;
       if (alles) {
-        bericht.zubehoer = zubehoer_abgleichen(state);
+        bericht.zubehoer = zubehoer.get();
         alles = !bericht.ergebnis;  // a computer that wakes up may have no network yet
         schlaf = geschlafen();
       }

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <expected>
 #include <string>
+#include <vector>
 
 #include "app/dto/abgleich.h"
 #include "shell/rahmen/sperren.h"
@@ -28,6 +29,9 @@ struct Abgleichbericht {
 
 // All mail, now.
 Result<tamrek_app::SyncResultDto> abgleichen(AppState& state);
+
+// Appointments, contacts, tasks and notes of all mailboxes, now.
+std::vector<Abgleichbericht::Zubehoer> zubehoer_abgleichen(AppState& state);
 
 // From now on after each such time, and every third time also appointments, contacts, tasks and notes. The
 // time that the computer sleeps counts: what others entered over night is there soon after it wakes up.

@@ -4,14 +4,13 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <thread>
 
 #include "app/api.h"
 #include "app/dto/abgleich.h"
 #include "app/verbindungen.h"
+#include "base/deadline.h"
 #include "base/leistung.h"
 #include "base/result.h"
-#include "base/shutdown.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
@@ -121,11 +120,8 @@ Angebotene ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zug
     leistung::fehler("Freigaben nicht lesbar: " + gemerkte.error().text());
     return {};
   }
-  std::stop_source frist;
-  const std::jthread uhr([&frist](const std::stop_token& fertig) {
-    if (base::rest(15s, fertig)) frist.request_stop();
-  });
-  const std::stop_token stop = frist.get_token();
+  const base::Deadline frist(15s);
+  const std::stop_token stop = frist.token();
 
   Angebotene gefunden;
   const auto angeboten = angebotene(state, zugang, stop);

@@ -5,7 +5,6 @@
 #include <chrono>
 
 #include "app/anbindungen/konfiguration.h"
-#include "app/postfaecher.h"
 #include "base/leistung.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
@@ -133,8 +132,7 @@ void neu_holen(AppState& state) {
   volltext_aufbau_starten(state);
   ++*state.sync_stand;
   (void)abgleichen(state);
-  for (const std::string& konto : state.postfaecher->konten())
-    if (auto postfach = state.postfaecher->oeffnen(konto)) (void)postfach->sync_zubehoer(now_ms());
+  (void)zubehoer_abgleichen(state);
   ++*state.sync_stand;
 }
 
