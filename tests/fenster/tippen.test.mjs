@@ -24,7 +24,8 @@ test("an answer is saved, written on, saved and sent, with nothing in the quotat
   const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
   const text = brief.locator(".qd-schreibfeld-text");
   const zitat = brief.locator(".qd-insel-zitat blockquote");
-  await text.waitFor();
+  // The page that stood there before it may never answer.
+  await bis(() => Promise.race([text.count(), new Promise((weiter) => setTimeout(weiter, 2000))]));
   await brief.keyboard.type("Betreff:");
   await druecke(brief, "Tab");
   await brief.keyboard.type("Besuch\n- Montag\n");
@@ -44,6 +45,8 @@ test("an answer is saved, written on, saved and sent, with nothing in the quotat
   await bis(async () => !/Montag/.test(await zitat.innerText()), "the quotation is as it was");
   await druecke(brief, "Control+y");
   await bis(async () => /ihr\? Am Montag\./.test(await zitat.innerText()), "it has the answer again");
+  await druecke(brief, "Enter");
+  await brief.keyboard.type("Um acht.");
 
   const entwuerfe = (await p.rufe("folders")).find((o) => o.role === "drafts").id;
   const da = async () =>
@@ -53,7 +56,10 @@ test("an answer is saved, written on, saved and sent, with nothing in the quotat
   const mail = await bis(async () => (await p.steuere("sent")).find((m) => m.subject === "AW: Zwei Fragen"));
   const html = mail.mime.replace(/=\r?\n/g, "");
   assert.match(html, /Montag(<\/[^>]+>|\s)*<ul>.*frueh um acht/s);
-  assert.match(html, /ihr\? Am Montag\./);
+  assert.match(
+    html,
+    /ihr\? Am Montag\..*<\/blockquote>\s*<p[^>]*>Um acht\.<\/p>\s*<blockquote[^>]*><p>Wer bringt/s,
+  );
   await bis(async () => (await da()) === 0, "the draft is gone");
 });
 

@@ -288,6 +288,12 @@ test("a forwarded message takes its attachments along", async () => {
   await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
   const betreff = await brief.getByLabel("Betreff").inputValue();
   assert.match(betreff, /^WG: /);
+  // Whoever saves it has them in the letter, and once.
+  await brief.locator(".qd-anlage:not(.qd-holt)").first().waitFor();
+  const anlagen = await brief.locator(".qd-anlage").count();
+  await brief.keyboard.press("Control+s");
+  await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
+  assert.equal(await brief.locator(".qd-anlage").count(), anlagen);
   await brief.getByRole("button", { name: "Senden" }).click();
   const [mail] = await gesendet(betreff);
   assert.ok(mail.mime.includes(name) || mail.mime.includes(Buffer.from(name).toString("base64")));
