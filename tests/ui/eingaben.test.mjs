@@ -279,6 +279,17 @@ test("half-written settings are still there after a look at another page, and af
   await ansicht("Kalender");
   await ansicht("Einstellungen");
   await seite.getByText("Viele Grüße aus Husum").waitFor();
+
+  await seite.getByLabel("Name", { exact: true }).first().fill("Kurz");
+  await knopf("Speichern").click();
+  await knopf("Neue Signatur").waitFor();
+  await seite.getByLabel("Firma", { exact: true }).fill("Nordlicht");
+  await p.behalten("Nordlicht");
+  await knopf("Als Signatur übernehmen").click();
+  await knopf("Speichern").click();
+  await knopf("Neue Signatur").waitFor();
+  const offen = () => p.rufe("angefangenes", { anfang: "formular/felder signatur" });
+  await bis(async () => !(await offen()).length, "nothing of what was saved is called unsaved");
 });
 
 test("what an earlier version has kept in the pages is there after the update", async () => {
