@@ -618,6 +618,7 @@ TEST_P(Anbieter, an_answer_to_an_invitation_can_be_changed_at_once) {
       });
     };
     EXPECT_EQ(antworten("zusagen"), "gelungen: null");
+    EXPECT_EQ(antworten("zusagen"), "gelungen: null");  // clicked twice
     EXPECT_EQ(box.count("calendar"), 1u);
     if (neustart) {
       EXPECT_TRUE(liegt_im_papierkorb());

@@ -2,8 +2,12 @@
 #include "app/leser/aenderungen.h"
 
 #include <algorithm>
+#include <future>
+#include <map>
+#include <mutex>
 
 #include "app/anbieter.h"
+#include "base/zeit.h"
 #include "shell/abgleich/postausgang.h"
 #include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
@@ -26,13 +30,57 @@ tamrek_app::Result<void> wegwerfen(Leser& leser, const std::string& konto, const
   return {};
 }
 
+// Equal answers to one invitation that come together are one: somebody has clicked twice, or answers in two
+// windows. The organiser hears it once, and all who asked hear what became of it.
+template <class F>
+Result<void> gemeinsam(const std::string& einladung, const std::string& antwort, F&& geben) {
+  constexpr int64_t zusammen_ms = 10'000;
+  struct Gegeben {
+    std::string antwort;
+    int64_t um;
+    std::shared_future<Result<void>> ausgang;
+  };
+  static std::mutex mutex;
+  static std::map<std::string, Gegeben> gegebene;
+
+  std::promise<Result<void>> ausgang;
+  {
+    std::unique_lock lock(mutex);
+    const int64_t jetzt = laufzeit_ms();
+    std::erase_if(gegebene, [&](const auto& paar) {
+      const Gegeben& g = paar.second;
+      return jetzt - g.um > zusammen_ms &&
+             g.ausgang.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    });
+    if (const auto g = gegebene.find(einladung); g != gegebene.end() && g->second.antwort == antwort) {
+      const auto gleiche = g->second.ausgang;
+      lock.unlock();
+      return gleiche.get();
+    }
+    gegebene.insert_or_assign(einladung, Gegeben{antwort, jetzt, ausgang.get_future().share()});
+  }
+  Result<void> gegeben = geben();
+  if (!gegeben) {  // the next attempt is a new one
+    const std::lock_guard lock(mutex);
+    gegebene.erase(einladung);
+  }
+  ausgang.set_value(gegeben);
+  return gegeben;
+}
+
 }  // namespace
 
 Result<void> einladung_beantworten(AppState& state, const Kontowahl& konto, const std::string& nachricht,
                                    tamrek_core::Einladungsantwort antwort,
                                    const std::optional<std::string>& kommentar, bool senden) {
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
-  TRY(postfach.einladung_beantworten(nachricht, antwort, kommentar, senden));
+  const std::string was =
+      std::to_string(static_cast<int>(antwort)) + (senden ? " " + kommentar.value_or("") : "");
+  const std::string einladung = state.datenverzeichnis.string() + " " + postfach.konto() + " " + nachricht;
+  TRY(gemeinsam(einladung, was, [&]() -> Result<void> {
+    TRY(postfach.einladung_beantworten(nachricht, antwort, kommentar, senden));
+    return {};
+  }));
   // Whatever fails from here on, the answer is out.
   if (auto leser = Leser::oeffnen(state.datenverzeichnis))
     tamrek_app::nur_vermerken(wegwerfen(*leser, postfach.konto(), nachricht));
