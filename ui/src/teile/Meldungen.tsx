@@ -4,6 +4,7 @@ import { klassen } from "../grund/text";
 import { sobaldErreichbar } from "../grund/wiederda";
 import { useAendertSichVonSelbst } from "../grund/zielen";
 import { Knopf, Symbolknopf } from "./Knopf";
+import { bieteRueckweg } from "./zurueck";
 import "./Meldungen.css";
 
 interface Meldung {
@@ -24,17 +25,27 @@ function schliesse(nummer: number): void {
 /**
  * Says something at the lower edge: good news for a few seconds, failures until they are closed.
  * Returns the way to take it away earlier. `verzichte`: the user has closed it instead of taking what it offers.
+ * `zurueck` takes back what it tells of, as Strg+Z does while it stands there.
  */
 export function melde(
   text: string,
   art: Meldung["art"] = "gut",
   {
-    tat,
+    zurueck,
+    tat = zurueck && { text: "Rückgängig", tu: zurueck },
     verzichte,
     dauerMs = art === "gut" ? 5000 : 0,
-  }: Pick<Meldung, "tat" | "verzichte"> & { dauerMs?: number } = {},
+  }: Pick<Meldung, "tat" | "verzichte"> & { zurueck?: () => void; dauerMs?: number } = {},
 ): () => void {
   const nummer = ++zaehler;
+  if (zurueck)
+    bieteRueckweg(
+      () => {
+        schliesse(nummer);
+        zurueck();
+      },
+      () => meldungen.lies().some((m) => m.nummer === nummer),
+    );
   meldungen.setze((alle) => [
     // What failed and can be mended stays, however many follow.
     ...alle

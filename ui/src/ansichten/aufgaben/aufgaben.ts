@@ -181,7 +181,7 @@ export async function hakeAb(a: Aufgabe): Promise<void> {
   const gut = aendere(a, { erledigt });
   if (!erledigt) return void (await gut);
   const nimmWeg = melde(`„${a.titel}“ ist erledigt.`, "gut", {
-    tat: { text: "Rückgängig", tu: () => void aendere(a, { erledigt: false }) },
+    zurueck: () => void aendere(a, { erledigt: false }),
   });
   if (!(await gut)) nimmWeg();
 }

@@ -175,7 +175,7 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
   if (!umfang) return;
   angebote.get(schluesselVon(t))?.();
   const nimmWeg = melde(`„${t.titel}“ ist verschoben auf ${zeitraum(neu)}.`, "gut", {
-    tat: { text: "Rückgängig", tu: () => void setzeUm({ ...t, ...neu }, t, umfang) },
+    zurueck: () => void setzeUm({ ...t, ...neu }, t, umfang),
     dauerMs: 10_000,
   });
   angebote.set(schluesselVon(t), nimmWeg);

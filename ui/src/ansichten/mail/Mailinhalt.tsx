@@ -1,5 +1,4 @@
 import { useEffect, useRef, type KeyboardEvent } from "react";
-import { useTasten, type Aktionen } from "../../teile/aktionen";
 import { erstDasBild } from "../../grund/bild";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
@@ -17,21 +16,11 @@ import { ladeListe, listeVeraltet } from "../post/liste";
 import { offen, type Bezug } from "../post/stand";
 import { Nachrichtdialoge } from "../lesen/Nachrichtdialoge";
 import { Nachrichtenliste } from "./Nachrichtenliste";
-import { nimmAngeboteAn, nimmLetztenZurueck } from "../post/rueckgaengig";
+import { nimmAngeboteAn } from "../post/rueckgaengig";
 import { Rueckgaengigleiste } from "./Rueckgaengigleiste";
 import { schliesseSuche, suche } from "../post/suche";
 import { Trefferliste } from "./Trefferliste";
 import "./Mailinhalt.css";
-
-const AKTIONEN: Aktionen<null> = [
-  {
-    name: "rueckgaengig",
-    text: "Rückgängig",
-    symbol: "arrow-u-up-left",
-    taste: "Strg+Z",
-    tu: nimmLetztenZurueck,
-  },
-];
 
 export function Mailinhalt() {
   const konten = useSpeicher(postfaecher, (p) => p.konten);
@@ -52,7 +41,6 @@ export function Mailinhalt() {
   }, []);
   useEffect(nimmAngeboteAn, []);
   useHerrenloseTasten(".qd-mail-liste .qd-liste");
-  useTasten(AKTIONEN, null);
   useEffect(() => {
     if (!bezug) {
       detail.setze({ id: "", konto: "", fehler: null });

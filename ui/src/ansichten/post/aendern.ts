@@ -9,7 +9,7 @@ import { ladeOrdner, ordnerVon } from "../../zustand/postfach";
 import { meldeAnderenFenstern } from "../../zustand/takte";
 import { detail } from "./detail";
 import { aendereZeile, ladeListe, mitAenderung, nimmHeraus, zaehleNeu } from "./liste";
-import { alsSchritt, bieteRueckgaengig, type Schritt } from "./rueckgaengig";
+import { bieteRueckgaengig, nachRueckkehr, type Schritt } from "./rueckgaengig";
 import { offen, type Bezug } from "./stand";
 import { frischeTrefferAuf } from "./suche";
 
@@ -69,37 +69,29 @@ export function wennEineGeht(tu: () => void): () => void {
   return () => nachWeg.delete(tu);
 }
 
-function entferne(
-  post: Post,
+async function entferne(
+  { id, konto, ordner }: Post,
   was: Schritt["was"],
   ziel: string,
   sende: () => Promise<string>,
 ): Promise<boolean> {
-  return alsSchritt(async (davor) => {
-    const warOffen = offen.lies()?.id === post.id;
-    nimmHeraus(post);
-    try {
-      const marke = await mitAenderung(sende);
-      zaehleNeu(post.konto);
-      await davor;
-      if (marke)
-        bieteRueckgaengig({
-          was,
-          ziel,
-          marke,
-          post: { id: post.id, konto: post.konto, ordner: post.ordner },
-          offen: warOffen,
-        });
-      else melde(was === "geloescht" ? "Gelöscht." : "Verschoben.");
-      for (const tu of nachWeg) tu();
-      return true;
-    } catch (e) {
-      void ladeListe();
-      frischeTrefferAuf();
-      meldeFehler(e);
-      return false;
-    }
-  });
+  const warOffen = offen.lies()?.id === id;
+  const setzeEin = nimmHeraus({ id, konto });
+  const gesendet = mitAenderung(() => nachRueckkehr(sende));
+  const marke = gesendet.catch(() => "");
+  void bieteRueckgaengig({ was, ziel, marke, post: { id, konto, ordner }, offen: warOffen, setzeEin });
+  try {
+    if (!(await gesendet)) melde(was === "geloescht" ? "Gelöscht." : "Verschoben.");
+    await marke; // so that it is offered before the window closes
+    zaehleNeu(konto);
+    for (const tu of nachWeg) tu();
+    return true;
+  } catch (e) {
+    void ladeListe();
+    frischeTrefferAuf();
+    meldeFehler(e);
+    return false;
+  }
 }
 
 /** True when the message has left its folder. */

@@ -164,11 +164,12 @@ class Kanal {
 
 async function fenster() {
   vi.resetModules();
-  const [lesen, stand, tat, zurueck, voll, takte, postfach] = await Promise.all([
+  const [lesen, stand, tat, zurueck, letztes, voll, takte, postfach] = await Promise.all([
     import("./liste"),
     import("./stand"),
     import("./aendern"),
     import("./rueckgaengig"),
+    import("../../teile/zurueck"),
     import("./detail"),
     import("../../zustand/takte"),
     import("../../zustand/postfach"),
@@ -182,7 +183,7 @@ async function fenster() {
   });
   void postfach.ladeOrdner("anna");
   lesen.waehleOrdner("anna", "eingang");
-  return { ...voll, ...lesen, ...stand, ...tat, ...zurueck, ...takte };
+  return { ...voll, ...lesen, ...stand, ...tat, ...zurueck, ...letztes, ...takte };
 }
 type Fenster = Awaited<ReturnType<typeof fenster>>;
 
@@ -222,7 +223,7 @@ const TATEN: Record<string, (f: Fenster) => unknown> = {
   loescht: mitZeile((f, post) => f.loesche(post)),
   archiviert: mitZeile((f, post) => f.archiviere(post)),
   oeffnet: mitZeile((f, post) => f.offen.setze({ id: post.id, konto })),
-  "nimmt zurück": (f) => void f.nimmLetztenZurueck(),
+  "nimmt zurück": (f) => void f.nimmLetztesZurueck(),
   "nimmt alles zurück": (f) => void f.nimmFrischeZurueck(),
   wechselt: (f) => f.waehleOrdner(konto, eine(["eingang", "archiv", "papierkorb"])!),
   versendet: () => programm.versende(),

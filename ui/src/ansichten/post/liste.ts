@@ -248,15 +248,31 @@ function nachbar<T extends { id: string }>(reihe: readonly T[], id: string): T |
   return stelle < 0 ? undefined : (reihe[stelle + 1] ?? reihe[stelle - 1]);
 }
 
-/** Takes a message out of the list and the hits, and opens its neighbour when it was the open one. */
-export function nimmHeraus(bezug: Bezug): void {
+/** Shows a row again where it was. */
+function setzeEin(wo: Liste, zeile: Nachricht): void {
+  liste.setze((l) => {
+    if (!l?.zeilen || l.konto !== wo.konto || l.ordner !== wo.ordner) return l;
+    if (l.zeilen.some((z) => z.id === zeile.id)) return l;
+    const aeltere = l.zeilen.findIndex((z) => z.receivedAt < zeile.receivedAt);
+    return { ...l, zeilen: l.zeilen.toSpliced(aeltere < 0 ? l.zeilen.length : aeltere, 0, zeile) };
+  });
+}
+
+/**
+ * Takes a message out of the list and the hits, and opens its neighbour when it was the open one. Answers the way back
+ * into the list.
+ */
+export function nimmHeraus(bezug: Bezug): () => void {
   const l = liste.lies();
   const zeilen = (l?.konto === bezug.konto && l.zeilen) || [];
+  const zeile = zeilen.find((z) => z.id === bezug.id);
+  const zurueck = () => void (l && zeile && setzeEin(l, zeile));
   if (l && zeilen.length) liste.setze({ ...l, zeilen: zeilen.filter((z) => z.id !== bezug.id) });
   const treffer = nimmTreffer(bezug);
-  if (offen.lies()?.id !== bezug.id) return;
+  if (offen.lies()?.id !== bezug.id) return zurueck;
   const neben = nachbar<{ id: string; konto?: string }>(treffer ?? zeilen, bezug.id);
   offen.setze(neben ? { id: neben.id, konto: neben.konto ?? bezug.konto } : null);
+  return zurueck;
 }
 
 /** Unread counts do not move the change counter: ask for them after own edits. */

@@ -1,23 +1,30 @@
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { meldeFehler } from "../../teile/Meldungen";
-import { ladeListe, nimmHeraus, zaehleNeu } from "./liste";
+import { bieteRueckweg } from "../../teile/zurueck";
+import { weg } from "../../zustand/weg";
+import { ladeListe, mitAenderung, nimmHeraus, zaehleNeu } from "./liste";
 import { liste, offen, type Bezug } from "./stand";
 import { frischeTrefferAuf } from "./suche";
 
 /** A move or deletion that can be taken back. */
-export interface Schritt {
+interface Tat {
   was: "geloescht" | "verschoben";
   /** The name of the folder that it went to. */
   ziel: string;
-  marke: string;
   post: Bezug & { ordner: string };
   /** It was being read, and is again afterwards. Opening any other would mark it as read. */
   offen: boolean;
 }
 
+export interface Schritt extends Tat {
+  /** Of its job. Empty when there is none, since the program has refused or had nothing to do. */
+  marke: Promise<string>;
+  /** Shows the message where it was. */
+  setzeEin: () => void;
+}
+
 const FRIST = 10_000;
-const HOECHSTENS = 50;
 // A message window closes after a move; the main window then offers to take it back.
 const kanal = new BroadcastChannel("qd.rueckgaengig");
 
@@ -27,9 +34,17 @@ let schritte: readonly Schritt[] = [];
 export const frische = speicher<readonly Schritt[]>([]);
 let uhr: ReturnType<typeof setTimeout> | undefined;
 
-function merke(schritt: Schritt): void {
-  schritte = [...schritte, schritt].slice(-HOECHSTENS);
-  frische.setze((alle) => [...alle, schritt]);
+/** Strg+Z may come before the program has answered, and the answers in any order. */
+async function merke(schritt: Schritt): Promise<void> {
+  schritte = [...schritte, schritt];
+  bieteRueckweg(
+    () => nimmZurueck([schritt]),
+    () => weg.lies().id === "mail" && schritte.includes(schritt),
+  );
+  const getan = await schritt.marke;
+  if (!schritte.includes(schritt)) return;
+  if (!getan) return void (schritte = schritte.filter((s) => s !== schritt));
+  frische.setze((alle) => schritte.filter((s) => s === schritt || alle.includes(s)));
   clearTimeout(uhr);
   uhr = setTimeout(vergissFrische, FRIST);
 }
@@ -42,7 +57,7 @@ async function nimmZurueck(welche: readonly Schritt[]): Promise<void> {
   schritte = schritte.filter((s) => !welche.includes(s));
   frische.setze((alle) => alle.filter((s) => !welche.includes(s)));
   // The newest first, as they would go one by one.
-  for (const schritt of [...welche].reverse()) await macheRueckgaengig(schritt);
+  await Promise.all([...welche].reverse().map(macheRueckgaengig));
 }
 
 /** Takes back everything that the bar counts. */
@@ -50,48 +65,39 @@ export function nimmFrischeZurueck(): Promise<void> {
   return nimmZurueck(frische.lies());
 }
 
-let kommend: Promise<unknown> = Promise.resolve();
+/** Ends when all that was taken back is where it was. Whoever deletes it once more does so after that. */
+let rueckkehr: Promise<unknown> = Promise.resolve();
+export const nachRueckkehr = <T>(tu: () => Promise<T>): Promise<T> => rueckkehr.then(tu);
 
-/**
- * Does something that can be taken back once the program has answered. Strg+Z waits for that, and answers can overtake
- * each other: `davor` ends when all that was begun earlier has its place.
- */
-export function alsSchritt<T>(tu: (davor: Promise<unknown>) => Promise<T>): Promise<T> {
-  const getan = tu(kommend);
-  kommend = Promise.allSettled([kommend, getan]).then(() => undefined);
-  return getan;
-}
-
-/** Takes back one step, then the one before it. */
-export async function nimmLetztenZurueck(): Promise<void> {
-  await kommend;
-  const letzter = schritte.at(-1);
-  if (letzter) await nimmZurueck([letzter]);
-}
-
-export function bieteRueckgaengig(schritt: Schritt): void {
-  if (new URLSearchParams(location.search).has("fenster")) kanal.postMessage(schritt);
-  else merke(schritt);
+export async function bieteRueckgaengig(schritt: Schritt): Promise<void> {
+  if (!new URLSearchParams(location.search).has("fenster")) return merke(schritt);
+  const { was, ziel, post, offen } = schritt;
+  const marke = await schritt.marke;
+  if (marke) kanal.postMessage({ was, ziel, post, offen, marke });
 }
 
 export function nimmAngeboteAn(): () => void {
-  kanal.onmessage = (e: MessageEvent<Schritt>) => {
-    nimmHeraus(e.data.post);
-    merke(e.data);
-  };
+  kanal.onmessage = ({ data: { marke, ...tat } }: MessageEvent<Tat & { marke: string }>) =>
+    void merke({ ...tat, marke: Promise.resolve(marke), setzeEin: nimmHeraus(tat.post) });
   return () => void (kanal.onmessage = null);
 }
 
 /** Calls the job back. When the server has it already, the message goes the same way back. */
-async function macheRueckgaengig({ marke, post, offen: warOffen }: Schritt): Promise<void> {
+async function macheRueckgaengig({ marke, post, offen: warOffen, setzeEin }: Schritt): Promise<void> {
   const { id, konto, ordner } = post;
-  try {
-    if (!(await befehle.auftrag_verwerfen({ marke }))) await befehle.verschieben({ id, konto, ziel: ordner });
-    const da = liste.lies();
-    if (warOffen && da?.ordner === ordner && da.konto === konto) offen.setze({ id, konto });
-  } catch (e) {
-    meldeFehler(e);
-  }
+  const zurueck = mitAenderung(() =>
+    nachRueckkehr(async () => {
+      const auftrag = await marke;
+      if (auftrag && !(await befehle.auftrag_verwerfen({ marke: auftrag })))
+        await befehle.verschieben({ id, konto, ziel: ordner });
+    }),
+  );
+  rueckkehr = zurueck.catch(() => undefined);
+  // At once: the next keys are for what is there then, and not for the message that comes back.
+  setzeEin();
+  const da = liste.lies();
+  if (warOffen && da?.ordner === ordner && da.konto === konto) offen.setze({ id, konto });
+  await zurueck.catch(meldeFehler);
   void ladeListe();
   frischeTrefferAuf();
   zaehleNeu(konto);
