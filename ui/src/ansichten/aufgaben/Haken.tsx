@@ -9,24 +9,34 @@ export function Haken({
 }: {
   a: { titel: string; erledigt: boolean };
   onHaken: () => unknown;
-  /** There the keys of the list do the same, and its rows say what is done. */
+  /**
+   * There the keys of the list do the same, and its rows say what is done. Screen readers pass over a row that holds
+   * a control.
+   */
   inListe?: boolean;
 }) {
-  return (
-    <button
-      type="button"
-      tabIndex={inListe ? -1 : undefined}
-      aria-hidden={inListe}
+  const haken = <Ikone name="check" />;
+  return inListe ? (
+    <span
+      aria-hidden="true"
       className="qd-haken"
-      aria-label={`„${a.titel}“ erledigt`}
-      aria-pressed={a.erledigt}
       onClick={(e) => {
         e.stopPropagation();
         onHaken();
       }}
       onDoubleClick={(e) => e.stopPropagation()}
     >
-      <Ikone name="check" />
+      {haken}
+    </span>
+  ) : (
+    <button
+      type="button"
+      className="qd-haken"
+      aria-label={`„${a.titel}“ erledigt`}
+      aria-pressed={a.erledigt}
+      onClick={onHaken}
+    >
+      {haken}
     </button>
   );
 }
