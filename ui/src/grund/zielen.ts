@@ -12,11 +12,16 @@ const ZITTERN = 6;
 
 /** What stands among others of its kind: in its place the next one would be about something else. */
 const EINES_VON_VIELEN = "[role=option], [role=treeitem], [role=status] > *, li, [data-termin]";
+const KNOPF = "button, a[href], label";
+/** What lies over the window. */
+const DARUEBER = "dialog, [role=menu]";
 /** Takes what was meant for something that has gone. */
 const NICHTS = document.createElement("i");
 
 interface Stelle {
   was: Element;
+  /** `was` may be its symbol, which is another one when it is pressed again. */
+  knopf: Element | null;
   eines: Element | null;
 }
 
@@ -40,8 +45,13 @@ let nochmal = false;
 let leitetUm = false;
 let umgeleitet: Element | null = null;
 
-const stelle = (was: Element): Stelle => ({ was, eines: was.closest(EINES_VON_VIELEN) });
-const istNoch = (s: Stelle, e: Element | null) => s.was === e || Boolean(e && s.eines?.contains(e));
+const stelle = (was: Element): Stelle => ({
+  was,
+  knopf: was.closest(KNOPF),
+  eines: was.closest(EINES_VON_VIELEN),
+});
+const istNoch = (s: Stelle, e: Element | null) =>
+  s.was === e || Boolean(e && (s.knopf?.contains(e) || s.eines?.contains(e)));
 
 /** Is called before something moves that nobody has touched. */
 function merkeZiel(): void {
@@ -64,12 +74,17 @@ function steht(e: Element | null): e is Element {
 }
 
 /** A button that was only drawn anew, such as those above the next message, or another part of the same thing. */
-function istErsatz({ was, eines }: Stelle, neu: Element): boolean {
+function istErsatz({ was, knopf, eines }: Stelle, neu: Element): boolean {
   if (eines) return false;
-  const [alter, neuer] = [was, neu].map((e) => e.closest("button, a, label") ?? e) as [Element, Element];
-  if (alter.contains(neuer) || neuer.contains(alter)) return !neuer.matches("dialog");
-  return !was.isConnected && !neu.closest("dialog, [role=menu]") && alter.ariaLabel === neuer.ariaLabel;
+  const neuer = neu.closest(KNOPF) ?? neu;
+  if ((knopf ?? was).contains(neuer) || neuer.contains(knopf ?? was)) return !neuer.matches("dialog");
+  if (!knopf || knopf.isConnected || !neuer.matches(KNOPF)) return false;
+  const name = (e: Element) => e.ariaLabel ?? e.textContent;
+  return !knopf.closest(DARUEBER) && !neuer.closest(DARUEBER) && name(knopf) === name(neuer);
 }
+
+/** What lay over the window and was pressed, or clicked beside, closed before the click was over. */
+const istZu = ({ was }: Stelle) => !was.isConnected && was.closest(DARUEBER) !== null;
 
 /** What the press was meant for, if something else has come there since. */
 function gemeintes(e: MouseEvent): Element | null {
@@ -94,6 +109,7 @@ function leite(e: MouseEvent): void {
   if (leitetUm) return;
   if (e.type === "pointerdown") umgeleitet = gemeintes(e);
   else if (!e.isTrusted) return; // the program itself
+  if (!umgeleitet && gedrueckt && istZu(gedrueckt)) umgeleitet = NICHTS;
   if (!umgeleitet) return;
   e.stopImmediatePropagation();
   leitetUm = true;
@@ -103,6 +119,21 @@ function leite(e: MouseEvent): void {
   if (gilt && e.type === "mousedown")
     umgeleitet.closest<HTMLElement>(FOKUSSIERBAR)?.focus({ preventScroll: true });
   leitetUm = false;
+}
+
+let getastet: { key: string; wo: Element; um: number } | null = null;
+
+/** Enter pressed twice, or held down, must not open what lies behind the form that it has closed. */
+function hueteTaste(e: KeyboardEvent): void {
+  if (!e.isTrusted) return;
+  const davor = getastet;
+  const gilt = e.key === "Enter" || e.key === " ";
+  getastet = gilt ? { key: e.key, wo: e.target as Element, um: e.timeStamp } : null;
+  if (!gilt || davor?.key !== e.key || davor.wo.isConnected) return;
+  if (!e.repeat && e.timeStamp - davor.um > BEMERKT) return;
+  getastet = { ...davor, um: e.timeStamp };
+  e.preventDefault();
+  e.stopImmediatePropagation();
 }
 
 /** Comes before all listeners that do something. */
@@ -120,6 +151,7 @@ export function hueteZiele(): void {
     gedrueckt = umgeleitet = null;
   };
   for (const art of ["wheel", "keydown"]) addEventListener(art, vergiss, { capture: true, passive: true });
+  addEventListener("keydown", hueteTaste, true);
 }
 
 /** For what appears by itself, and goes by itself. */

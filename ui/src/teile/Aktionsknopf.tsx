@@ -30,7 +30,7 @@ export function Aktionsknopf<T>({
   const titel = hindernis ?? (a.taste ? `${text} (${a.taste})` : text);
   const gemeinsam = { symbol: aktionssymbol(a, t), className, disabled: Boolean(hindernis) };
   return mitText ? (
-    <Knopf {...gemeinsam} art={art} title={titel} aria-label={text} onClick={() => a.tu(t)}>
+    <Knopf {...gemeinsam} mehrmals art={art} title={titel} aria-label={text} onClick={() => a.tu(t)}>
       <span>{text}</span>
     </Knopf>
   ) : (

@@ -48,13 +48,15 @@ interface Frage {
 
 type Antwort = "ja" | "nein" | "sonst";
 
-const offene = speicher<{ frage: Frage; antworte: (a: Antwort) => void }[]>([]);
+const offene = speicher<{ frage: Frage; nummer: number; antworte: (a: Antwort) => void }[]>([]);
+let zaehler = 0;
 
 /** Asks in a dialogue. Esc counts as "nein", so make that the harmless answer. */
 export function frage(f: Frage): Promise<Antwort> {
   return new Promise((fertig) => {
     const eintrag = {
       frage: f,
+      nummer: ++zaehler,
       antworte(a: Antwort) {
         offene.setze((alle) => alle.filter((e) => e !== eintrag));
         fertig(a);
@@ -73,6 +75,7 @@ export function Fragen() {
   const knoepfe = [f.sonst, nein, f.ja].join("");
   return (
     <Dialog
+      key={erste.nummer} // with the buttons of the one before, a press meant for that one would answer this one, too
       titel={f.titel}
       breite={knoepfe.length > 45 ? 580 : 440} // so that they stand in one row
       onSchliessen={() => antworte("nein")}

@@ -1,4 +1,4 @@
-import { useState, type ButtonHTMLAttributes, type MouseEvent } from "react";
+import { useRef, useState, type ButtonHTMLAttributes, type MouseEvent } from "react";
 import { klassen } from "../grund/text";
 import { Ikone } from "./Ikone";
 import "./Knopf.css";
@@ -12,20 +12,32 @@ interface KnopfEigenschaften extends Rest {
   symbol?: string;
   klein?: boolean;
   /**
-   * While a returned promise is open, the button does nothing more, but keeps the focus: keys would have no
-   * place to go. Catch the promise's failure in here.
+   * What returns a promise is done once, however often it is pressed for it. Until the promise ends the button does
+   * nothing more, but keeps the focus: keys would have no place to go. Catch the promise's failure in here.
    */
   onClick?: (ereignis: MouseEvent<HTMLButtonElement>) => unknown;
+  /** Each press is meant: the next one takes the first back, or is for the next thing. */
+  mehrmals?: boolean;
 }
 
-/** True while any of the work begun here still runs. */
-export function useArbeit(): [boolean, (tu: () => unknown) => void] {
+/** So long after a press another one is only the second half of clicking twice or of a double Enter. */
+const EINE_ABSICHT = 500;
+
+/**
+ * True while any of the work begun here still runs. Whoever presses twice where once would do has it done once, also
+ * when it is over before the second press; `mehrmals` takes each press for a new one.
+ */
+export function useArbeit(mehrmals = false): [boolean, (tu: () => unknown) => void] {
   const [laufend, setLaufend] = useState(0);
+  const begonnen = useRef(-Infinity);
   return [
     laufend > 0,
     (tu) => {
+      const gedrueckt = window.event?.timeStamp ?? performance.now();
+      if (!mehrmals && gedrueckt - begonnen.current < EINE_ABSICHT) return;
       const ergebnis = tu();
       if (!(ergebnis instanceof Promise)) return;
+      begonnen.current = gedrueckt;
       setLaufend((n) => n + 1);
       void ergebnis.finally(() => setLaufend((n) => n - 1));
     },
@@ -37,12 +49,13 @@ export function Knopf({
   symbol,
   klein,
   onClick,
+  mehrmals,
   disabled,
   className,
   children,
   ...rest
 }: KnopfEigenschaften) {
-  const [arbeitet, arbeite] = useArbeit();
+  const [arbeitet, arbeite] = useArbeit(mehrmals);
   return (
     <button
       type="button"
@@ -78,7 +91,7 @@ export function Symbolknopf({
   className,
   ...rest
 }: SymbolknopfEigenschaften) {
-  const [arbeitet, arbeite] = useArbeit();
+  const [arbeitet, arbeite] = useArbeit(true);
   return (
     <button
       type="button"

@@ -12,8 +12,17 @@ export function zeigeAufgabe(konto: string, id: string): void {
   zeige("aufgaben");
 }
 
+const entstehende = new Map<string, Promise<void>>();
+
 /** Makes a task of a message, which can be opened from there again. Its subject is a start. */
 export async function machAufgabe(n: { id: string; konto: string; subject: string }): Promise<void> {
+  const nachricht = schluessel(n);
+  const entsteht = entstehende.get(nachricht) ?? lege(n).finally(() => entstehende.delete(nachricht));
+  entstehende.set(nachricht, entsteht);
+  await entsteht;
+}
+
+async function lege(n: { id: string; konto: string; subject: string }): Promise<void> {
   const titel = n.subject.trim() || "Nachricht ohne Betreff";
   try {
     const schonDa = (await befehle.aufgaben_zu_nachricht({ nachricht: n.id, konto: n.konto })).find(

@@ -150,7 +150,9 @@ function Zugang({ stand, onNeu }: { stand: McpStand; onNeu: () => void }) {
               <Knopf onClick={() => kopiere(befehle.mcp_schluessel(), "Schlüssel kopiert.")}>
                 Schlüssel kopieren
               </Knopf>
-              <Knopf onClick={zeige}>{schluessel ? "Schlüssel verbergen" : "Schlüssel anzeigen"}</Knopf>
+              <Knopf mehrmals onClick={zeige}>
+                {schluessel ? "Schlüssel verbergen" : "Schlüssel anzeigen"}
+              </Knopf>
               <Knopf disabled={geaendert} onClick={erneuere}>
                 Schlüssel erneuern …
               </Knopf>
