@@ -192,8 +192,9 @@ class Ort {
   async click(wie) {
     await this.seite.mouse.click(await this.stelle(), wie);
   }
-  async dblclick() {
-    await this.click({ mal: 2 });
+  /** `pause`: between the two, in milliseconds. */
+  async dblclick({ pause = 0 } = {}) {
+    await this.click({ mal: 2, pause });
   }
 }
 
@@ -227,7 +228,7 @@ class Seite extends Ort {
   }
 
   keyboard = {
-    press: async (name) => x(...(await this.lage()).vorn, "key", "--delay", 0, taste(name)),
+    press: async (...namen) => x(...(await this.lage()).vorn, "key", "--delay", 0, ...namen.map(taste)),
     /** What a German keyboard has. */
     type: async (text) => {
       const zeilen = text.split("\n").map((zeile) => ["type", "--args", 1, "--delay", 0, "--", zeile]);
@@ -241,14 +242,14 @@ class Seite extends Ort {
       const ort = [(ecke.x + stelle.x) * massstab, (ecke.y + stelle.y) * massstab].map(Math.round);
       await x(...vorn, "mousemove", "--window", flaeche, ...ort, ...weiter);
     },
-    click: (stelle, { button = "left", mal = 1 } = {}) =>
+    click: (stelle, { button = "left", mal = 1, pause = 0 } = {}) =>
       this.mouse.move(
         stelle,
         "click",
         "--repeat",
         mal,
         "--delay",
-        0,
+        pause,
         { left: 1, middle: 2, right: 3 }[button],
       ),
     /** Pulls something with the button held down, and lets go of it as soon as it has `arrived`. */

@@ -12,11 +12,25 @@ export function findeGezeigtes(wahl: string): HTMLElement | undefined {
   return alle.find((e) => !e.closest("[data-ruht], [style*='display: none']"));
 }
 
+const ziele: string[] = [];
+
+/** Where the keys belong in the views that are shown. */
+export const heime = () => ziele.map(findeGezeigtes);
+
+/** The keys of this view belong there when what had them has gone. */
+export function useHeim(ziel: string): void {
+  useEffect(() => {
+    ziele.unshift(ziel);
+    return () => void ziele.splice(ziele.indexOf(ziel), 1);
+  }, [ziel]);
+}
+
 /**
  * Keys pressed while nothing has the focus, such as after a click beside everything or on a button that
  * has gone with its message, are meant for the element that `ziel` selects.
  */
 export function useHerrenloseTasten(ziel: string): void {
+  useHeim(ziel);
   useEffect(() => {
     const taste = (e: KeyboardEvent) => {
       if (e.target !== document.body || e.key === "Tab" || document.querySelector("dialog[open]")) return;
@@ -45,9 +59,29 @@ export function nimmTastenAusRahmen(): void {
   });
 }
 
+export const istMenuetaste = ({ key, shiftKey }: { key: string; shiftKey: boolean }) =>
+  key === "ContextMenu" || (shiftKey && key === "F10");
+
+/** The menu key opens what a right click on the same thing does. Lists know better which row is meant. */
+export function ergaenzeMenuetaste(): void {
+  const taste = (e: KeyboardEvent) => {
+    const ziel = e.target as Element;
+    if (!istMenuetaste(e) || schreibt(ziel) || ziel.matches("[role=listbox]")) return;
+    if (ziel.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true }))) return;
+    e.preventDefault();
+    e.stopImmediatePropagation();
+  };
+  addEventListener("keydown", taste, true);
+}
+
 /** True where keys write text, so that they are no shortcuts there. */
 export function schreibt(ziel: EventTarget | null): boolean {
   return ziel instanceof HTMLElement && (ziel.isContentEditable || ziel.matches("input, textarea, select"));
+}
+
+/** After a click the window's engine doesn't show where the focus goes, also when a key sends it there. */
+export function fokussiere(e: HTMLElement | undefined): void {
+  e?.focus({ focusVisible: true } as FocusOptions);
 }
 
 /** Up and down go through everything below this element that carries `data-halt`. */
@@ -57,5 +91,5 @@ export function wandere(e: ReactKeyboardEvent<HTMLElement>): void {
   const hier = halte.indexOf(document.activeElement as HTMLElement);
   if (hier < 0) return;
   e.preventDefault();
-  halte[hier + (e.key === "ArrowDown" ? 1 : -1)]?.focus();
+  fokussiere(halte[hier + (e.key === "ArrowDown" ? 1 : -1)]);
 }

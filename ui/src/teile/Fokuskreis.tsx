@@ -1,22 +1,5 @@
 import type { FocusEvent, ReactNode } from "react";
-
-const ERREICHBAR = [
-  "a[href]",
-  "button",
-  "input",
-  "select",
-  "textarea",
-  "iframe",
-  "[contenteditable=true]",
-  "[tabindex]",
-]
-  .map((wahl) => `${wahl}:not([tabindex="-1"], [data-kehre])`)
-  .join();
-
-/** Hidden and disabled elements refuse the focus. */
-function fokussiere(elemente: HTMLElement[]): void {
-  elemente.find((e) => (e.focus(), document.activeElement === e));
-}
+import { ERREICHBAR, fokussiereErstes } from "../grund/fokus";
 
 /**
  * Tab goes on at the other end. WebKit would give the focus away to a window that has nothing else to
@@ -28,7 +11,7 @@ export function Fokuskreis({ children }: { children: ReactNode }) {
     const alle = [...raum.querySelectorAll<HTMLElement>(ERREICHBAR)];
     // An opening dialogue gives the focus to its first element, which is the mark.
     const rueckwaerts = e.currentTarget.dataset.kehre === "anfang" && raum.contains(e.relatedTarget);
-    fokussiere(rueckwaerts ? alle.reverse() : alle);
+    fokussiereErstes(rueckwaerts ? alle.reverse() : alle);
   };
   return (
     <>

@@ -12,6 +12,7 @@ import {
   type ReactNode,
   type Ref,
 } from "react";
+import { istMenuetaste } from "../grund/tasten";
 import { klassen } from "../grund/text";
 import { useAendertSichVonSelbst } from "../grund/zielen";
 import "./Liste.css";
@@ -207,7 +208,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     if (e.key === "Enter" && p.onOeffnen) {
       e.preventDefault();
       p.onOeffnen(eintrag);
-    } else if ((e.key === "ContextMenu" || (e.key === "F10" && e.shiftKey)) && p.onMenue) {
+    } else if (istMenuetaste(e) && p.onMenue) {
       p.onMenue(e, eintrag);
     } else {
       p.onTaste?.(e, eintrag);

@@ -7,6 +7,7 @@ import {
   type MouseEvent,
   type ReactNode,
 } from "react";
+import { useFokusrueckgabe } from "../grund/fokus";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { klassen } from "../grund/text";
 import { Ikone } from "./Ikone";
@@ -48,7 +49,9 @@ export function zeigeMenue(
 ): void {
   e.preventDefault();
   e.stopPropagation();
-  const r = e.currentTarget.getBoundingClientRect();
+  // In a list the keys are for a row of it.
+  const zeile = e.currentTarget.getAttribute("aria-activedescendant");
+  const r = ((zeile && document.getElementById(zeile)) || e.currentTarget).getBoundingClientRect();
   const ort =
     e.type === "contextmenu" && "clientX" in e && (e.clientX || e.clientY)
       ? { x: e.clientX, y: e.clientY }
@@ -77,8 +80,8 @@ function Offenes({ eintraege, x, y, rechts }: Offen) {
     });
   }, [x, y, rechts]);
 
+  useFokusrueckgabe(kasten);
   useEffect(() => {
-    const vorher = document.activeElement;
     kasten.current?.querySelector("button")?.focus();
     const daneben = (e: Event) => {
       if (!kasten.current?.contains(e.target as Node)) schliesse();
@@ -88,7 +91,6 @@ function Offenes({ eintraege, x, y, rechts }: Offen) {
     return () => {
       removeEventListener("pointerdown", daneben, true);
       removeEventListener("blur", schliesse);
-      if (vorher instanceof HTMLElement && vorher.isConnected) vorher.focus({ preventScroll: true });
     };
   }, []);
 

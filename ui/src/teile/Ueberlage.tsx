@@ -1,5 +1,6 @@
 import { useEffect, useRef, type PointerEvent, type ReactNode } from "react";
 import { createPortal } from "react-dom";
+import { useFokusrueckgabe } from "../grund/fokus";
 import { klassen } from "../grund/text";
 import { Fokuskreis } from "./Fokuskreis";
 import "./Ueberlage.css";
@@ -26,15 +27,11 @@ export function Ueberlage({
   children: ReactNode;
 }) {
   const dialog = useRef<HTMLDialogElement>(null);
+  useFokusrueckgabe(dialog);
   useEffect(() => {
-    const vorher = document.activeElement;
     const d = dialog.current;
     d?.showModal();
     d?.querySelector<HTMLElement>("[data-fokus]")?.focus();
-    return () => {
-      d?.close(); // its view may only be hidden
-      if (vorher instanceof HTMLElement) vorher.focus({ preventScroll: true });
-    };
   }, []);
 
   // In the body, so that no style of the place it is opened from reaches it.

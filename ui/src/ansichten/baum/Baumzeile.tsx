@@ -26,7 +26,7 @@ interface Eigenschaften {
   sortierbar?: boolean;
   ziehbar?: Pick<DOMAttributes<HTMLElement>, "onDragStart" | "onDragOver" | "onDragLeave" | "onDrop">;
   onWahl: () => void;
-  /** Keys beside those for choosing and for the menu. */
+  /** Keys beside those for choosing. */
   onTaste?: (ereignis: KeyboardEvent) => void;
 }
 
@@ -53,9 +53,7 @@ export function Baumzeile(p: Eigenschaften) {
         if (e.key === "Enter" || e.key === " ") {
           e.preventDefault();
           p.onWahl();
-        } else if (menue && (e.key === "ContextMenu" || (e.shiftKey && e.key === "F10")))
-          zeigeMenue(e, menue);
-        else p.onTaste?.(e);
+        } else p.onTaste?.(e);
       }}
     >
       {p.klappe}

@@ -29,19 +29,6 @@ function erklaere(fehler: unknown): string {
     : fehlertext(fehler);
 }
 
-/** What was changed may take its button with it. The answer gives the focus to what stands next to its place. */
-function merkeFokus(): () => void {
-  const orte: Element[] = [];
-  for (let e = document.activeElement; e && e !== document.body; e = e.parentElement) orte.push(e);
-  return () => {
-    if (document.activeElement && document.activeElement !== document.body) return;
-    for (const ort of orte.filter((e) => e.isConnected)) {
-      const ziel = ort.querySelector("[aria-current=true]") ?? ort.querySelector("button:enabled");
-      if (ziel instanceof HTMLElement) return ziel.focus({ preventScroll: true });
-    }
-  };
-}
-
 export function useGedaechtnis(gespraech: number) {
   const zuerst = useRef<Promise<unknown>>(null);
   const anfang = useLaden(String(gespraech), () => {
@@ -59,11 +46,9 @@ export function useGedaechtnis(gespraech: number) {
   const { neu } = geladen;
   const aendere = useCallback(
     async (tu: () => Promise<unknown>) => {
-      const fokussiere = merkeFokus();
       const klage = await tu().then(() => null, erklaere);
       neu();
       await unterwegs.current?.catch(() => undefined);
-      requestAnimationFrame(fokussiere);
       return klage;
     },
     [neu],

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
 import { menueAus, tasteAus, useTasten } from "../../teile/aktionen";
 import { useSpeicher } from "../../grund/speicher";
+import { fokussiere, useHeim } from "../../grund/tasten";
 import { useAendertSichVonSelbst } from "../../grund/zielen";
 import { aufzaehlung } from "../../grund/text";
 import { zeigeMenue } from "../../teile/Menue";
@@ -14,7 +15,7 @@ import { KALENDERAKTIONEN, TERMINAKTIONEN } from "./aktionen";
 import { bereich, blaettere, blick, folgeDemTag } from "./blick";
 import { neuerTermin, ueblicheZeit } from "./editor";
 import { ladeFarben, useFarben } from "./farben";
-import { geplant } from "./formular";
+import { gemacht, geplant } from "./formular";
 import { useJetzt } from "./jetzt";
 import { Monatsraster } from "./Monatsraster";
 import { nieGeholt, ohneAbgleich } from "./nieGeholt";
@@ -36,7 +37,7 @@ function betrete(wurzel: HTMLElement | null, vonLinks: boolean, hoehe: number): 
     return 3 * (vonLinks ? left : -left) + Math.abs(top - hoehe);
   };
   const alle = [...(wurzel?.querySelectorAll<HTMLElement>("[data-termin]") ?? [])];
-  alle.sort((a, b) => weg(a) - weg(b))[0]?.focus();
+  fokussiere(alle.sort((a, b) => weg(a) - weg(b))[0]);
 }
 
 export function Kalender() {
@@ -73,12 +74,15 @@ export function Kalender() {
     [],
   );
   useTasten(KALENDERAKTIONEN, null);
+  useHeim(".qd-kalender");
+  useHeim("[data-termin][tabindex='0']");
   useEffect(() => {
     // The arrow keys need no click before them.
     const pfeil = (e: globalThis.KeyboardEvent) => {
-      if (e.target !== document.body || !e.key.startsWith("Arrow")) return;
+      const frei = e.target === document.body || e.target === wurzel.current;
+      if (!frei || !e.key.startsWith("Arrow")) return;
       const termin = wurzel.current?.querySelector<HTMLElement>("[data-termin][tabindex='0']");
-      if (termin) termin.focus();
+      if (termin) fokussiere(termin);
       else if (e.key === "ArrowLeft" || e.key === "ArrowRight")
         void blaettere(e.key === "ArrowRight" ? 1 : -1);
     };
@@ -88,6 +92,16 @@ export function Kalender() {
 
   const termine = useMemo(() => termineZwischen(k, von, bis, aus), [k, von, bis, aus]);
   const tage = useMemo(() => Array.from({ length: bis - von + 1 }, (_, i) => von + i), [von, bis]);
+  const [neuer, setNeuer] = useState<ReturnType<typeof gemacht.lies>>(null);
+  useEffect(() => gemacht.horche(() => setNeuer(gemacht.lies())), []);
+  useEffect(() => {
+    const da = neuer && termine.find((t) => t.id === neuer.id || t.serienMaster === neuer.id);
+    if (!da) return;
+    setNeuer(null);
+    const name = CSS.escape(schluesselVon(da));
+    wurzel.current!.querySelector<HTMLElement>(`[data-termin="${name}"]`)?.focus({ preventScroll: true });
+    // Only what was just made: afterwards the user goes where they want.
+  }, [neuer]);
   const heute = tagVon(jetzt);
   const unbekannt = useMemo(() => {
     const seit = Object.entries(geholt).filter(([konto]) => !aus.includes(konto));
@@ -117,7 +131,7 @@ export function Kalender() {
     } else if (!e.altKey && !e.ctrlKey && e.key.startsWith("Arrow")) {
       e.preventDefault();
       const ziel = naechster(e.key, element, wurzel.current!.querySelectorAll<HTMLElement>("[data-termin]"));
-      if (ziel) ziel.focus();
+      if (ziel) fokussiere(ziel);
       else if (e.key === "ArrowLeft" || e.key === "ArrowRight") {
         const vor = e.key === "ArrowRight";
         const { top } = element.getBoundingClientRect();
@@ -167,6 +181,7 @@ export function Kalender() {
     <div
       ref={wurzel}
       className="qd-kalender"
+      tabIndex={-1}
       onKeyDown={taste}
       onKeyUp={losgelassen}
       onFocus={(e) => {

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { befehle } from "../../befehle";
+import { useFokusrueckgabe } from "../../grund/fokus";
 import { oeffneLink } from "../../teile/fenster";
 import { useLaden } from "../../grund/laden";
 import { klassen, mehrzahl } from "../../grund/text";
@@ -67,13 +68,10 @@ export function Terminkarte({
     t.serienMaster && !istNeu(t.id) ? await hole(t.serienMaster) : t,
   );
 
+  useFokusrueckgabe(karte);
   useEffect(() => {
-    const vorher = document.activeElement;
     karte.current!.showModal();
     karte.current!.querySelector<HTMLElement>("[data-fokus]")?.focus();
-    return () => {
-      if (vorher instanceof HTMLElement && vorher.isConnected) vorher.focus({ preventScroll: true });
-    };
   }, []);
 
   // Beside the appointment, on the side that has room, also when the text arrives and makes it taller.

@@ -21,5 +21,8 @@ export const angefangene = vorhaben<Editorstand>("termin");
 
 export const editor = speicher<Editorstand | null>(null);
 
+/** What was made last. */
+export const gemacht = speicher<Pick<Termin, "konto" | "id"> | null>(null);
+
 /** The times in the open form: the calendar behind it shows them. */
 export const geplant = speicher<(Zeiten & { titel: string }) | null>(null);

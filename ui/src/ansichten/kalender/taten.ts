@@ -8,6 +8,7 @@ import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Termin } from "../../typen";
 import { heute, minuteVon, spanne, tagVon, tageVon, verschoben, zeitraum, type Tag } from "./tage";
 import { neueKennung, type Eingabe, type Zeiten } from "./eingabe";
+import { gemacht } from "./formular";
 import { aendere, kalender, kennungVon, schluesselVon } from "./termine";
 import { alsRegel, ausRegel, tageDerSerie } from "./wiederholung";
 
@@ -242,7 +243,7 @@ export async function legeAn(e: Eingabe): Promise<void> {
     zusage: null,
     entfaellt: false,
   };
-  await aendere(
+  const gespeichert = aendere(
     { konto: e.konto, id, serie: regel !== null },
     // It stands in for what the program has of it already, until all of that is here.
     {
@@ -260,6 +261,8 @@ export async function legeAn(e: Eingabe): Promise<void> {
         formular,
       }),
   );
+  gemacht.setze(termin);
+  await gespeichert;
 }
 
 /** `alt` as it was opened: what the user left alone is not sent. `ganz`: it stands for a series. */

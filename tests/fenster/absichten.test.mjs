@@ -1,0 +1,147 @@
+// Once for one intention: whoever clicks twice where once would do, holds a key down or types faster than the program
+// answers. And the keys always have a place to go.
+import assert from "node:assert/strict";
+import { before } from "node:test";
+import { bis, starteFenster, test } from "./fenster.mjs";
+
+const TAG = 86_400_000;
+/** Between the two halves of a click that is made twice: quick servers answer in that time. */
+const HAELFTEN = { pause: 350 };
+
+let p, seite;
+const knopf = (name) => seite.getByRole("button", { name, exact: true });
+const ansicht = (name) =>
+  seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+const zeile = (text) => seite.locator(".qd-zeile[role=option]", { hasText: text });
+const gewaehlt = (text) => seite.locator(".qd-zeile[aria-selected=true]", { hasText: text }).waitFor();
+const termine = async () =>
+  p.rufe("termine", { vonMs: Date.now() - 40 * TAG, bisMs: Date.now() + 400 * TAG });
+const fokus = (frage) => seite.frage(`() => (${frage})(document.activeElement)`);
+const offene = async () =>
+  (await p.ereignisse()).filter((e) => e.art === "fenster_offen").map((e) => e.fenster.split("-")[0]);
+
+before(async () => {
+  p = await starteFenster();
+  seite = p.seite;
+});
+
+test("an invitation that is answered by clicking twice has one answer", async () => {
+  await zeile("Kostenrunde Verladebrücke").first().click();
+  const einladung = seite.getByRole("region", { name: "Einladung" });
+  const antworten = async () => (await p.steuere("sent")).filter((m) => /Kostenrunde/.test(m.subject));
+  await einladung.getByRole("button", { name: "Zusagen" }).dblclick(HAELFTEN);
+  await einladung.getByText("zugesagt").first().waitFor();
+  // Changing one's mind is another intention; by then a second answer would be here, too.
+  await einladung.getByRole("button", { name: "Vorbehalt" }).click();
+  await bis(async () => (await antworten()).length > 1);
+  assert.equal((await antworten()).length, 2);
+});
+
+test("what closes under the mouse takes the rest of the click along, and the keys go on", async () => {
+  await ansicht("Kalender");
+  await seite.locator("[data-termin]").first().waitFor();
+  const formular = seite.getByRole("dialog", { name: "Neuer Termin" });
+  for (const titel of ["Baubesprechung", "Rohbauabnahme"]) {
+    await seite.keyboard.press("Control+n");
+    await formular.getByLabel("Titel").waitFor();
+    await seite.keyboard.type(titel);
+    await knopf("Speichern").dblclick(HAELFTEN);
+    await formular.waitFor({ state: "detached" });
+    await bis(() => fokus(`(e) => e.ariaLabel?.startsWith("${titel}")`), `${titel} has the focus`);
+    assert.equal(await formular.count(), 0);
+    await seite.keyboard.press("Tab");
+  }
+  await bis(async () => (await termine()).filter((t) => /^(Baub|Rohbau)/.test(t.titel)).length === 2);
+
+  // The same with keys: Enter twice saves, and opens nothing behind the form.
+  await seite.keyboard.press("Control+n");
+  await formular.getByLabel("Titel").waitFor();
+  await seite.keyboard.type("Dachdecker");
+  await seite.keyboard.press("Return", "Return");
+  await formular.waitFor({ state: "detached" });
+  await bis(() => fokus(`(e) => e.ariaLabel?.startsWith("Dachdecker")`));
+  assert.equal(await seite.locator("dialog").count(), 0);
+});
+
+test("a menu that closes opens nothing in the list behind it", async () => {
+  await ansicht("Kontakte");
+  const liste = seite.getByRole("listbox", { name: "Kontakte" });
+  await p.ereignisse();
+  await liste.getByRole("option").nth(1).click({ button: "right" });
+  await seite.getByRole("menuitem", { name: "Das bin ich" }).dblclick(HAELFTEN);
+  await seite.getByRole("menu").waitFor({ state: "detached" });
+  await seite.locator(".qd-kontakt-marke", { hasText: "Ich" }).waitFor();
+  assert.deepEqual(await offene(), []);
+});
+
+test("a message that was just rescued isn't deleted by the next keys", async () => {
+  await ansicht("E-Mail");
+  const [erste, zweite] = ["Technik & Praxis", "Sommerfest"];
+  for (const betreff of [erste, zweite]) await zeile(betreff).waitFor();
+  await zeile(erste).click();
+  await gewaehlt(erste);
+  const danach = await zeile(erste).evaluate((e) => {
+    const alle = [...e.parentElement.querySelectorAll("[role=option]")];
+    const reihe = alle.toSorted((a, b) => a.ariaPosInSet - b.ariaPosInSet);
+    return reihe[reihe.indexOf(e) + 1].querySelector("[class*=betreff]")?.textContent;
+  });
+  assert.ok(danach);
+  await p.gelaehmt(async () => {
+    await seite.keyboard.press("Delete", "ctrl+z", "ArrowDown", "Delete");
+  });
+  await zeile(danach).waitFor({ state: "detached" });
+  await zeile(erste).waitFor();
+  await bis(async () => !(await p.rufe("postausgang")).length);
+  await zeile(erste).waitFor();
+});
+
+test("Strg+Z takes back what the notice offers to take back", async () => {
+  await ansicht("Kalender");
+  const termin = seite.locator("[data-termin]", { hasText: "Baubesprechung" });
+  const beginn = async () => (await termine()).find((t) => t.titel === "Baubesprechung").beginnMs;
+  const vorher = await beginn();
+  await bis(() => termin.evaluate((e) => (e.focus(), e === document.activeElement)));
+  await seite.keyboard.press("Alt+ArrowDown");
+  await seite.getByText("„Baubesprechung“ ist verschoben").waitFor();
+  await bis(async () => (await beginn()) !== vorher);
+  await seite.keyboard.press("ctrl+z");
+  await bis(async () => (await beginn()) === vorher);
+
+  await ansicht("Aufgaben");
+  const offen = async () => (await p.rufe("aufgaben", { nurOffene: true })).length;
+  const alle = await offen();
+  await seite
+    .getByRole("listbox", { name: "Aufgaben" })
+    .getByRole("option")
+    .first()
+    .locator(".qd-haken")
+    .click();
+  await bis(async () => (await offen()) === alle - 1);
+  await seite.keyboard.press("ctrl+z");
+  await bis(async () => (await offen()) === alle);
+});
+
+test("after a click on a folder the arrow keys show where they go", async () => {
+  await ansicht("E-Mail");
+  await seite.getByRole("treeitem", { name: "Reisen" }).click();
+  await seite.keyboard.press("ArrowUp");
+  await bis(() => fokus(`(e) => e.matches("[role=treeitem]:not(.qd-an):focus-visible")`));
+  const name = await fokus(`(e) => e.querySelector(".qd-ordner-name").textContent`);
+  await seite.keyboard.press("Enter");
+  await seite.locator(".qd-listenkopf h1", { hasText: name }).waitFor();
+});
+
+test("the menu key opens what a right click opens", async () => {
+  await ansicht("Kalender");
+  const auf = async (ort, eintrag) => {
+    await bis(() => ort.evaluate((e) => (e.focus(), e === document.activeElement)));
+    await seite.keyboard.press("ContextMenu");
+    await seite.getByRole("menuitem", { name: eintrag }).first().waitFor();
+    await seite.keyboard.press("Escape");
+    await seite.getByRole("menu").waitFor({ state: "detached" });
+    await bis(() => ort.hatFokus());
+  };
+  await auf(seite.locator("[data-termin]", { hasText: "Baubesprechung" }), "Bearbeiten");
+  await ansicht("E-Mail");
+  await auf(seite.getByRole("treeitem", { name: "Posteingang" }).first(), "Neuer Ordner …");
+});

@@ -1,0 +1,87 @@
+// The keys always have a place to go. A dialogue, a form or the button of something deleted takes the focus along when
+// it closes, and from nowhere the window's engine finds no way back into the page.
+
+import { useLayoutEffect, type RefObject } from "react";
+import { findeGezeigtes, heime } from "./tasten";
+
+export const ERREICHBAR = [
+  "a[href]",
+  "button",
+  "input",
+  "select",
+  "textarea",
+  "iframe",
+  "[contenteditable=true]",
+  "[tabindex]",
+]
+  .map((wahl) => `${wahl}:not([tabindex="-1"], [data-kehre])`)
+  .join();
+
+/** Gives the focus to the first that takes it: hidden and disabled elements refuse. */
+export function fokussiereErstes(elemente: Iterable<HTMLElement>, wie?: FocusOptions): void {
+  for (const e of elemente) {
+    e.focus(wie);
+    if (document.activeElement === e) return;
+  }
+}
+
+/** What had the focus last, and all around it. */
+let umgebung: readonly Element[] = [];
+
+function* naechste(weg: Element | null, vorher: Element | null): Generator<HTMLElement> {
+  const bleibt = (e: Element | null | undefined): e is HTMLElement =>
+    e instanceof HTMLElement && e !== document.body && e.isConnected && !weg?.contains(e);
+  if (bleibt(vorher)) yield vorher;
+  const daheim = heime().filter(bleibt);
+  const orte = umgebung.filter(bleibt);
+  if (!orte[0] || orte[0].closest("main")) yield* daheim;
+  // In a panel beside the view the keys stay there.
+  for (const ort of [...orte, findeGezeigtes("main")].filter(bleibt)) {
+    yield* daheim.filter((e) => ort.contains(e));
+    for (const wahl of ["[aria-current=true]", ERREICHBAR])
+      yield* [...ort.querySelectorAll<HTMLElement>(wahl)].filter(bleibt);
+  }
+}
+
+/** Nothing moves for that. */
+const gibWeiter = (...vonWo: Parameters<typeof naechste>) =>
+  fokussiereErstes(naechste(...vonWo), { preventScroll: true });
+
+/** For what opens over the page: the focus goes back to where it was, unless somebody has given it away already. */
+export function useFokusrueckgabe(ort: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const hier = ort.current!;
+    const vorher = document.activeElement;
+    return () => {
+      if (hier instanceof HTMLDialogElement) hier.close(); // until then all others refuse the focus
+      const jetzt = document.activeElement;
+      if (!jetzt || jetzt === document.body || hier.contains(jetzt)) gibWeiter(hier, vorher);
+    };
+  }, [ort]);
+}
+
+const istVerloren = () =>
+  document.activeElement === document.body && umgebung.length > 0 && !umgebung[0]!.isConnected;
+
+/** Finds a new place for the focus when its element has gone. */
+export function hueteFokus(): void {
+  addEventListener(
+    "focusin",
+    ({ target }) => {
+      const orte: Element[] = [];
+      for (let e = target as Element | null; e && e !== document.body; e = e.parentElement) orte.push(e);
+      umgebung = orte;
+    },
+    true,
+  );
+  let gesehen = false;
+  new MutationObserver(() => {
+    if (gesehen || !istVerloren()) return;
+    gesehen = true;
+    // Whoever draws the page anew may have a place of their own for it.
+    requestAnimationFrame(() => {
+      gesehen = false;
+      if (istVerloren()) gibWeiter(null, null);
+    });
+  }).observe(document.body, { childList: true, subtree: true });
+}
