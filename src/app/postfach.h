@@ -53,6 +53,8 @@ public:
 
   // ---- mail (nachrichten.cpp, ordner.cpp, regeln.cpp)
   Result<tamrek_core::AnhangInhalt> anhang_holen(const std::string& nachricht, const std::string& anhang);
+  // The appointment of an invitation as a file for any calendar.
+  Result<tamrek_core::AnhangInhalt> einladung_holen(const std::string& nachricht);
   Result<bool> nachricht_auffrischen(const std::string& id);  // false: the provider no longer has it
   // Brings what other devices did to a draft, also that it is gone. Answers whether something changed here.
   Result<bool> entwurf_auffrischen(const std::string& id);

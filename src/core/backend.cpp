@@ -53,6 +53,9 @@ Result<Folder> Backend::folder_create(const std::string&, const std::optional<Fo
 Result<AnhangInhalt> Backend::attachment(const ItemId&, const std::string&) {
   return std::unexpected(Error::protocol("Anhänge kann dieser Anbieter nicht nachliefern."));
 }
+Result<std::string> Backend::quelltext(const ItemId&) {
+  return std::unexpected(Error::protocol("Dieser Anbieter gibt Nachrichten nicht im Original heraus."));
+}
 
 Result<std::vector<Regel>> Backend::rules() {
   return keine_regeln();

@@ -66,6 +66,7 @@ public:
   // Listens for one period. Empty only after a real period (LongPoll), or at once (Poll), or when stopped.
   virtual Result<std::vector<Notification>> watch(const CollectionId& collection, std::stop_token stop) = 0;
   virtual Result<AnhangInhalt> attachment(const ItemId& message, const std::string& attachment);
+  virtual Result<std::string> quelltext(const ItemId& message);  // the whole message as MIME
 
   virtual Result<std::vector<Regel>> rules();
   virtual Result<void> rule_create(const NeueRegel& regel, const Neuanlage& anlage);

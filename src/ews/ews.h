@@ -68,6 +68,7 @@ public:
                                       const std::vector<FolderId>& ordner) override;
   Result<std::map<ItemId, std::string>> internet_ids(const FolderId& ordner) override;
   Result<AnhangInhalt> attachment(const ItemId& message, const std::string& attachment) override;
+  Result<std::string> quelltext(const ItemId& message) override;
 
   // auftraege.cpp
   Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override;

@@ -367,4 +367,18 @@ Result<AnhangInhalt> EwsBackend::attachment(const ItemId&, const std::string& at
   return AnhangInhalt{std::move(art), std::move(*bytes)};
 }
 
+Result<std::string> EwsBackend::quelltext(const ItemId& message) {
+  constexpr std::string_view kontext = "Nachricht im Original holen";
+  const xml::Stueck form = xml::stueck(
+      "<m:ItemShape><t:BaseShape>IdOnly</t:BaseShape><t:IncludeMimeContent>true</t:IncludeMimeContent>"
+      "</m:ItemShape>");
+  const Stapel stapel = TRY(dienst_->posten(kontext, {&message, 1}, form));
+  const Posten& posten = stapel.posten.front();
+  if (posten.fehler) return std::unexpected(*posten.fehler);
+  if (posten.stand == Posten::Stand::weg) return std::unexpected(Error::not_found(message));
+  auto bytes = base::base64_decode_lenient(posten.element->kind("MimeContent").text());
+  if (!bytes) return std::unexpected(Error::protocol("Exchange hat eine beschädigte Nachricht geliefert."));
+  return std::move(*bytes);
+}
+
 }  // namespace tamrek_ews

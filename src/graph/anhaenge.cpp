@@ -92,4 +92,8 @@ Result<AnhangInhalt> GraphBackend::attachment(const ItemId& message, const std::
   return AnhangInhalt{kennung(json, "contentType").value_or("application/octet-stream"), std::move(*bytes)};
 }
 
+Result<std::string> GraphBackend::quelltext(const ItemId& message) {
+  return zugang_.datei(zugang_.wurzel() + "/messages/" + segment(message) + "/$value");
+}
+
 }  // namespace tamrek_graph

@@ -59,6 +59,7 @@ public:
 
   // anhaenge.cpp
   Result<AnhangInhalt> attachment(const ItemId& message, const std::string& attachment) override;
+  Result<std::string> quelltext(const ItemId& message) override;
 
   // regeln.cpp
   Result<std::vector<Regel>> rules() override;

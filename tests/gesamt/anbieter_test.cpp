@@ -2,6 +2,7 @@
 // the other lacks it.
 #include "auth/speicher.h"
 #include "base/datei.h"
+#include "core/mimeteil.h"
 #include "gesamt/gesamt.h"
 
 using base::Json;
@@ -506,6 +507,29 @@ TEST_P(Anbieter, a_changed_invitation_is_called_one) {
   const Json mails = rufen("messages");
   for (size_t i = 0; i < mails.size(); ++i) arten.push_back(mails.at(i)["anlass"]["einladung"].text_or());
   EXPECT_THAT(arten, UnorderedElementsAre("anfrage", "aktualisierung"));
+}
+
+TEST_P(Anbieter, a_forwarded_invitation_brings_its_appointment) {
+  site.add_mailbox("bernd@firma.example", "Bernd");
+  verbinden();
+  einladen("Planung", server::Meeting::request);
+  const Json marke = rufen("weiterleitung_vorbereiten", {{"id", nachricht("Planung")["id"]}})["marke"];
+  Json stand;
+  ASSERT_TRUE(bald([&] {
+    stand = rufen("weiterleitung_stand", {{"marke", marke}});
+    return stand["sendbar"] == Json(true);
+  })) << stand.write();
+  rufen("senden", {{"an", Json::list({"cora@kunde.example"})},
+                   {"betreff", "WG: Planung"},
+                   {"html", "<p>Kommst du mit?</p>"},
+                   {"uebernahme", marke}});
+  ASSERT_TRUE(bald([&] { return !site.sent().empty(); }));
+  const std::string& brief = site.sent().back().mime;
+  const auto termin = tamrek_core::mimeteil(brief, "text/calendar");
+  ASSERT_TRUE(termin) << brief;
+  EXPECT_THAT(termin->art, testing::HasSubstr("method=REQUEST"));
+  EXPECT_THAT(termin->inhalt, testing::AllOf(testing::StartsWith("BEGIN:VCALENDAR\r\nMETHOD:REQUEST"),
+                                             testing::HasSubstr("ORGANIZER:mailto:bernd@firma.example")));
 }
 
 TEST_P(Anbieter, new_mail_comes_by_itself) {

@@ -359,6 +359,8 @@ std::optional<Answer> mail(const Call& call) {
     call.allow({"$select", "$expand"});
     return Answer{200, message_json(call, found)};
   }
+  if (call.is("GET", {"messages", "*", "$value"}))
+    return Answer{.status = 200, .body = {}, .raw = mime_of(found, *call.box->content(found))};
   if (call.is("PATCH", {"messages", "*"})) {
     patch(call, found);
     return Answer{200, message_json(call, found)};

@@ -294,6 +294,20 @@ std::string base64_lines(std::string_view bytes) {
   return out;
 }
 
+// What a calendar program needs to know of a meeting.
+std::string calendar_of(const Item& item, const Mail& mail) {
+  const auto stamp = [](int64_t time) {
+    std::string text = iso_time(time).substr(0, 19);
+    std::erase_if(text, [](char c) { return c == '-' || c == ':'; });
+    return text + "Z";
+  };
+  const Event& event = *mail.event;
+  return "BEGIN:VCALENDAR\r\nMETHOD:REQUEST\r\nVERSION:2.0\r\nPRODID:-//Server//DE\r\nBEGIN:VEVENT\r\nUID:" +
+         event.uid + "\r\nDTSTAMP:" + stamp(mail.sent) + "\r\nDTSTART:" + stamp(event.start) +
+         "\r\nDTEND:" + stamp(event.end) + "\r\nSUMMARY:" + item.subject + "\r\nLOCATION:" + event.location +
+         "\r\nORGANIZER:mailto:" + event.organizer.email + "\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n";
+}
+
 }  // namespace
 
 std::expected<Item, std::string> read_mime(std::string text) {
@@ -339,9 +353,20 @@ std::string mime_of(const Item& item, const Content& content) {
   const std::string boundary = "=_part_" + std::to_string(item.id);
   if (!content.files.empty())
     out += "Content-Type: multipart/related; boundary=\"" + boundary + "\"\r\n\r\n--" + boundary + "\r\n";
-  out += std::string("Content-Type: text/") + (content.html.empty() ? "plain" : "html") +
-         "; charset=utf-8\r\nContent-Transfer-Encoding: base64\r\n\r\n" +
-         base64_lines(content.html.empty() ? content.text : content.html);
+  const std::string body = std::string("Content-Type: text/") + (content.html.empty() ? "plain" : "html") +
+                           "; charset=utf-8\r\nContent-Transfer-Encoding: base64\r\n\r\n" +
+                           base64_lines(content.html.empty() ? content.text : content.html);
+  if (mail && mail->event && (mail->meeting == Meeting::request || mail->meeting == Meeting::update)) {
+    // The service folds its headers.
+    const std::string inner = "_alt" + boundary;
+    out += "Content-Type: multipart/alternative;\r\n\tboundary=\"" + inner + "\"\r\n\r\n--" + inner + "\r\n" +
+           body + "\r\n--" + inner +
+           "\r\nContent-Type: text/calendar; charset=\"utf-8\"; method=REQUEST"
+           "\r\nContent-Transfer-Encoding: base64\r\n\r\n" +
+           base64_lines(calendar_of(item, *mail)) + "\r\n--" + inner + "--\r\n";
+  } else {
+    out += body;
+  }
   for (const File& file : content.files) {
     out += "--" + boundary + "\r\nContent-Type: " + file.type + "; name=\"" + encoded_word(file.name) +
            "\"\r\nContent-Disposition: " + (file.is_inline ? "inline" : "attachment") + "; filename=\"" +

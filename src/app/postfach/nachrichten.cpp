@@ -4,6 +4,8 @@
 #include "app/konto.h"
 #include "app/postfach.h"
 #include "base/try.h"
+#include "core/mimekopf.h"
+#include "core/mimeteil.h"
 #include "store/entwuerfe.h"
 #include "store/konten.h"
 #include "store/nachrichten_lesen.h"
@@ -48,6 +50,17 @@ Result<AnhangInhalt> Postfach::anhang_holen(const std::string& nachricht, const 
     for (const Attachment& jeder : heute->anhaenge)
       if (dateikennung(jeder.filename) == anhang) return anhang_holen(heute->id, jeder.id);
   return std::unexpected(ApiError::not_found(nachricht));
+}
+
+Result<AnhangInhalt> Postfach::einladung_holen(const std::string& nachricht) {
+  const std::string heute = TRY(heutige_kennung(store(), konto(), nachricht));
+  auto termin = mimeteil(TRY(vom_abgleich(TRY(backend())->quelltext(heute))), "text/calendar");
+  if (!termin) return std::unexpected(ApiError::ablage("Der Anbieter hat den Termin nicht mitgeliefert."));
+  // The recipient's program takes it for an invitation by its method, and answers whoever has invited.
+  std::string art = "text/calendar; charset=utf-8";
+  if (const std::string_view was = mime_parameter(termin->art, "method"); !was.empty())
+    art += "; method=" + std::string(was);
+  return AnhangInhalt{std::move(art), std::move(termin->inhalt)};
 }
 
 Result<bool> Postfach::nachricht_auffrischen(const std::string& id) {

@@ -21,6 +21,15 @@ using tamrek_app::Uebernahmen;
 using tamrek_app::UebernahmeStandDto;
 using Anhaenge = std::vector<tamrek_app::AnhangDto>;
 
+// Among the attachments: no provider lists the appointment that an invitation is about.
+constexpr const char* einladung = "einladung";
+
+Anhaenge mit_einladung(const std::optional<tamrek_app::AnlassDto>& anlass, Anhaenge anhaenge) {
+  if (anlass && (anlass->einladung == "anfrage" || anlass->einladung == "aktualisierung"))
+    anhaenge.insert(anhaenge.begin(), {.id = einladung, .name = "Termin.ics", .art = "text/calendar"});
+  return anhaenge;
+}
+
 // Links to files elsewhere stand in the text that is forwarded; there is nothing to take over.
 Anhaenge ohne_verweise(Anhaenge anhaenge) {
   std::erase_if(anhaenge, [](const auto& anhang) { return anhang.art == tamrek_core::verweis_art; });
@@ -63,7 +72,9 @@ tamrek_app::Result<void> uebernahme_holen(AppState& state, const std::string& ma
   }
   while (const auto offen = TRY(uebernahmen.naechster_offener(marke))) {
     auto anhang = bis_zum_abriss([&]() -> Result<tamrek_core::AnhangInhalt> {
-      return TRY(TRY(state.postfaecher->oeffnen(konto)).anhang_holen(nachricht, offen->id));
+      auto postfach = TRY(state.postfaecher->oeffnen(konto));
+      return TRY(offen->id == einladung ? postfach.einladung_holen(nachricht)
+                                        : postfach.anhang_holen(nachricht, offen->id));
     });
     TRY(anhang ? uebernahmen.eingetroffen(marke, offen->id, std::move(anhang->content_type),
                                           std::move(anhang->bytes))
@@ -86,7 +97,8 @@ Result<UebernahmeStandDto> weiterleitung_vorbereiten(AppState& state, std::strin
                            " liegt hier nicht ab — ihre Anhänge lassen sich nicht übernehmen.");
   const bool liste_fehlt = nachricht->anhaenge.empty() && nachricht->hasAttachments;
   const std::string marke = TRY(state.uebernahmen->anlegen(
-      konto, nachricht->id, ohne_verweise(nachricht->anhaenge), liste_fehlt, jetzt));
+      konto, nachricht->id, mit_einladung(nachricht->anlass, ohne_verweise(nachricht->anhaenge)), liste_fehlt,
+      jetzt));
   uebernahme_starten(state, marke);
   return TRY(state.uebernahmen->stand(marke));
 }

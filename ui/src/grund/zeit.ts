@@ -98,6 +98,17 @@ export function useHeute(): number {
   return heute;
 }
 
+/** "Montag, 3. Februar 2026 um 14:05–15:00". All-day appointments lie on UTC midnights. */
+export function zeitraum(start: number, ende: number | null): string {
+  const bis = ende ?? start;
+  if (start % TAG_MS === 0 && bis % TAG_MS === 0 && bis > start) {
+    const letzter = bis - TAG_MS;
+    return letzter > start ? `${utcTag(start)}–${utcTag(letzter)}` : `${utcTag(start)}, ganztägig`;
+  }
+  if (bis <= start) return vollesDatum(start);
+  return `${vollesDatum(start)}–${mitternacht(start) === mitternacht(bis) ? uhrzeit(bis) : vollesDatum(bis)}`;
+}
+
 const monat = ortsform({ month: "long" });
 const tagname = ortsform({ weekday: "long" });
 

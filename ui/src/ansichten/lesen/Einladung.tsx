@@ -3,7 +3,7 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useUnfertig } from "../../grund/formularplatz";
-import { mitternacht, TAG_MS, uhrzeit, utcTag, vollesDatum } from "../../grund/zeit";
+import { zeitraum } from "../../grund/zeit";
 import { Schalter } from "../../teile/Feld";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
@@ -34,17 +34,6 @@ const ANTWORTEN = [
   ["vorbehalt", "Vorbehalt", "question", "vorbehalt"],
   ["absagen", "Absagen", "x", "abgesagt"],
 ] as const;
-
-/** All-day appointments lie on UTC midnights. */
-function zeitraum(start: number, ende: number | null): string {
-  const bis = ende ?? start;
-  if (start % TAG_MS === 0 && bis % TAG_MS === 0 && bis > start) {
-    const letzter = bis - TAG_MS;
-    return letzter > start ? `${utcTag(start)}–${utcTag(letzter)}` : `${utcTag(start)}, ganztägig`;
-  }
-  if (bis <= start) return vollesDatum(start);
-  return `${vollesDatum(start)}–${mitternacht(start) === mitternacht(bis) ? uhrzeit(bis) : vollesDatum(bis)}`;
-}
 
 /** What the cancelling mail is about, while it still stands in the calendar. */
 async function abgesagter({ start, ende }: Anlass, konto: string): Promise<Termin | null> {

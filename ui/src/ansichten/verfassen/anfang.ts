@@ -5,7 +5,7 @@ import { befehle } from "../../befehle";
 import { bereinigen, merkeRein, ohneInnereBilder } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
 import { absatzHtml } from "../../grund/text";
-import { vollesDatum } from "../../grund/zeit";
+import { vollesDatum, zeitraum } from "../../grund/zeit";
 import type { Entwurf, Nachrichtansicht, NachrichtVoll, Signatur } from "../../typen";
 import { adresseVon, alsEintrag, zerlege } from "./empfaenger";
 import { alsInsel, vorgabe } from "./signatur";
@@ -38,9 +38,16 @@ function inhalt(n: NachrichtVoll): string {
 /** What is too long to be quoted lies beside the letter as a file. */
 const GEHT_WEITER = "<p>[Die Nachricht geht hier noch weiter. Sie liegt als Datei ganz bei.]</p>";
 
-function zitat(n: Nachrichtansicht): string {
+/** When and where somebody is invited: the text of an invitation need not say it. */
+function einladung({ anlass }: Nachrichtansicht): string {
+  if (!anlass?.einladung || anlass.einladung === "antwort" || anlass.start === null) return "";
+  const wo = anlass.ort ? `\nWo: ${anlass.ort}` : "";
+  return absatzHtml(`Wann: ${zeitraum(anlass.start, anlass.ende)}${wo}`);
+}
+
+function zitat(n: Nachrichtansicht, modus: Entwurf["modus"]): string {
   const kopf = absatzHtml(`Am ${vollesDatum(n.receivedAt)} schrieb ${n.fromLabel || n.fromEmail}:`);
-  return `<p></p>${kopf}<blockquote data-qd-zitat>${inhalt(n)}${n.teile > 1 ? GEHT_WEITER : ""}</blockquote>`;
+  return `<p></p>${kopf}${modus === "weiterleiten" ? einladung(n) : ""}<blockquote data-qd-zitat>${inhalt(n)}${n.teile > 1 ? GEHT_WEITER : ""}</blockquote>`;
 }
 
 /** Between a prepared text and the signature. */
@@ -102,6 +109,6 @@ export async function vervollstaendige(
     fertig.anlagen = [...(e.anlagen ?? []), await befehle.anlage_aus_nachricht({ id: n.id, konto })];
   const signatur = vorgabe(signaturen, konto, e.modus);
   const text = e.html ? bereinigen(e.html) + (n ? await gruss(fertig.an, konto) : "") : "<p></p>";
-  fertig.html = text + (signatur ? `<p></p>${alsInsel(signatur.html)}` : "") + (n ? zitat(n) : "");
+  fertig.html = text + (signatur ? `<p></p>${alsInsel(signatur.html)}` : "") + (n ? zitat(n, e.modus) : "");
   return fertig;
 }
