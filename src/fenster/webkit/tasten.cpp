@@ -49,11 +49,17 @@ void tasten_weitergeben(GtkWindow* rahmen, WebKitWebView* ansicht) {
   gtk_widget_add_controller(GTK_WIDGET(rahmen), tasten);
 }
 
-// WebKit keeps a text view in each of its own, to learn what a key does to a text. The menu comes from there.
+// WebKit keeps a text view in each of its own, to learn what a key does to a text. The menu comes from there,
+// and so does the end of the program when F7 hides the cursor of that view while it blinks.
 void menuetaste_freigeben(WebKitWebView* ansicht) {
+  constexpr const char* f7 = "toggle-cursor-visible";
   for (GtkWidget* kind = gtk_widget_get_first_child(GTK_WIDGET(ansicht)); kind;
-       kind = gtk_widget_get_next_sibling(kind))
-    if (GTK_IS_TEXT_VIEW(kind)) gtk_widget_action_set_enabled(kind, "menu.popup", FALSE);
+       kind = gtk_widget_get_next_sibling(kind)) {
+    if (!GTK_IS_TEXT_VIEW(kind)) continue;
+    gtk_widget_action_set_enabled(kind, "menu.popup", FALSE);
+    g_signal_connect(kind, f7, G_CALLBACK(+[](GtkTextView* t) { g_signal_stop_emission_by_name(t, f7); }),
+                     nullptr);
+  }
 }
 
 }  // namespace fenster

@@ -9,7 +9,7 @@ namespace fenster {
 // the key as its own events name it. `rahmen` is the window around the page.
 void tasten_weitergeben(GtkWindow* rahmen, WebKitWebView* ansicht);
 
-// The menu key and Shift+F10 ask for the program's menu, not for one of GTK.
+// The menu key and Shift+F10 ask for the program's menu, not for one of GTK, and F7 does nothing.
 void menuetaste_freigeben(WebKitWebView* ansicht);
 
 }  // namespace fenster
