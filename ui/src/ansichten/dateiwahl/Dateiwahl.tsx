@@ -50,10 +50,10 @@ export function Dateiwahl({
   };
   const dateien = gewaehlt.filter((e) => !e.ordner);
   const bereit = pfad !== null && (speichert ? name.trim() !== "" : dateien.length > 0);
-  const fertig = (pfade = dateien.map((e) => e.pfad)) => {
+  const fertig = () => {
     if (pfad === null) return;
     ordner.setze(pfad);
-    antworte({ ordner: pfad, pfade, name: name.trim() });
+    antworte({ ordner: pfad, pfade: dateien.map((e) => e.pfad), name: name.trim() });
   };
   const wahl = (e: Dateieintrag, wie: Wahlart) => {
     if (speichert) {
@@ -104,7 +104,7 @@ export function Dateiwahl({
             onPfad={gehe}
             gewaehlt={gewaehlt.map((e) => e.pfad)}
             onWahl={wahl}
-            onDatei={speichert ? undefined : (e) => fertig([e.pfad])}
+            onDatei={speichert ? undefined : () => bereit && fertig()}
           />
         )}
       </div>

@@ -34,7 +34,7 @@ interface OrdnerinhaltEigenschaften {
   onWahl: (eintrag: Dateieintrag, wie: Wahlart) => void;
   /** Several files can be chosen. */
   mehrere?: boolean;
-  /** Double click and Enter on a file; folders open by themselves. */
+  /** Double click and Enter on a file or on several entries; a folder opens by itself. */
   onDatei?: (eintrag: Dateieintrag) => void;
   onMenue?: (ereignis: MouseEvent | KeyboardEvent, eintrag: Dateieintrag) => void;
   /** Files are shown, but can't be chosen. */
@@ -118,7 +118,8 @@ export function Ordnerinhalt(p: OrdnerinhaltEigenschaften) {
           gewaehlt={gewaehlt.at(-1) ?? null}
           alleGewaehlten={p.mehrere ? an : undefined}
           onWahl={(e, weiter) => p.onWahl(e, weiter ? "weiter" : "allein")}
-          onOeffnen={(e) => (e.ordner ? gehe(e.pfad) : p.onDatei?.(e))}
+          // Of several, the folders among them are passed over.
+          onOeffnen={(e) => (e.ordner && gewaehlt.length < 2 ? gehe(e.pfad) : p.onDatei?.(e))}
           onMenue={p.onMenue}
           onTaste={(ev) => {
             if (ev.key === "Backspace" && oben !== null) gehe(oben);
@@ -164,6 +165,7 @@ function Zeile({
         ev.stopPropagation();
         onDazu();
       }}
+      onDoubleClick={(ev) => (ev.ctrlKey || ev.metaKey) && ev.stopPropagation()}
     >
       {e.ordner ? <Ikone name="folder" gefuellt /> : <Vorschau e={e} ikone={dateiikone(e.name)} />}
       <span>{e.name}</span>
