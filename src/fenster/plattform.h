@@ -78,6 +78,12 @@ struct Gast {
   std::function<void()> abweisen;
 };
 
+// What was copied in another program, as far as no page gets to see it: files, or else a picture, or neither.
+struct Zwischenablage {
+  std::vector<std::string> dateien;  // their paths
+  std::string bildart, bild;         // its media type and its bytes
+};
+
 // All operations may be called from any thread.
 class Plattform {
 public:
@@ -101,6 +107,10 @@ public:
 
   // Starts to drag a file out of the window into another program; the pointer must be pressed in it.
   virtual base::Result<void> datei_ziehen(const std::string& label, const std::filesystem::path& datei) = 0;
+
+  // Waits for the program that has it, so it is not for the main thread. To be asked only when the user
+  // pastes.
+  virtual base::Result<Zwischenablage> zwischenablage() = 0;
 
   // Hands an address, a file or a folder to the system's program for it and doesn't wait for that program.
   virtual base::Result<void> im_system_oeffnen(const std::string& ziel) = 0;

@@ -16,7 +16,7 @@
 // When a test fails, build/fenster-FILE.png shows the screen; GEDULD=10000 lets it fail after ten seconds. A file that
 // takes ten minutes for one step (FRIST=60000: one minute) ends with such a picture and the step it hangs at.
 import { execFile } from "node:child_process";
-import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { request } from "node:https";
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
@@ -285,6 +285,12 @@ after(async () => {
   for (const prozess of [...prozesse].reverse()) await prozess.beende(); // the program before its servers
   for (const daten of ordner) await rm(daten, { recursive: true, force: true });
 });
+/** A folder that goes with the tests. */
+export const neuerOrdner = async (anfang) => {
+  const neuer = await mkdtemp(join(tmpdir(), anfang));
+  ordner.push(neuer);
+  return neuer;
+};
 const starteMit = (...wie) => {
   const prozess = starte(...wie);
   prozesse.add(prozess);
@@ -292,10 +298,23 @@ const starteMit = (...wie) => {
   return prozess;
 };
 
+/** Copies something in another program: what it offers, by its type. */
+export async function kopiere(angebot) {
+  const hier = await neuerOrdner("tamrek-ablage-");
+  const worte = [];
+  for (const [i, [typ, inhalt]] of Object.entries(angebot).entries()) {
+    const datei = join(hier, String(i));
+    await writeFile(datei, inhalt);
+    worte.push(typ, datei);
+  }
+  const programm = starteMit("tamrek-zwischenablage", worte);
+  await programm.erste;
+  return programm;
+}
+
 /** The program with its main window, connected to a simulated mailbox. It ends after the file's last test. */
 export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung = {} } = {}) {
-  const daten = await mkdtemp(join(tmpdir(), "tamrek-fenster-"));
-  ordner.push(daten);
+  const daten = await neuerOrdner("tamrek-fenster-");
   await ausfuehren("setxkbmap", ["de"]);
   const server = starteMit("tamrek-gegenstellen", ["--nachrichten", nachrichten, "--kontakte", kontakte]);
   const gegenstellen = await server.erste;

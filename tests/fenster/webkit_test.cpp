@@ -97,6 +97,8 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
           "mouseup 1");
     }
     bericht = base::from_json<Bericht>(anfrage.koerper).value_or(Bericht());
+    // The button is up by now. Such a drag would end with the next click.
+    EXPECT_FALSE(plattform->datei_ziehen("main", gezogen));
     plattform->schliessen("main");
   });
 

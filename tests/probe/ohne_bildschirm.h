@@ -41,6 +41,7 @@ public:
   void gaeste(const std::string&, std::vector<fenster::Gast>) override {}
   std::expected<void, std::string> datei_ziehen(const std::string& label,
                                                 const std::filesystem::path& datei) override;
+  std::expected<fenster::Zwischenablage, std::string> zwischenablage() override { return {}; }
   std::expected<void, std::string> im_system_oeffnen(const std::string& ziel) override;
   bool melden(const std::string& titel, const std::string& text) override;
   bool posten(std::function<void()> aufgabe) override;

@@ -35,6 +35,7 @@ struct OhneFenster : fenster::Plattform {
   std::expected<void, std::string> datei_ziehen(const std::string&, const std::filesystem::path&) override {
     return {};
   }
+  std::expected<fenster::Zwischenablage, std::string> zwischenablage() override { return {}; }
   std::expected<void, std::string> im_system_oeffnen(const std::string&) override { return {}; }
   bool melden(const std::string&, const std::string&) override { return true; }
   bool posten(std::function<void()>) override { return false; }

@@ -24,6 +24,7 @@
 #include "fenster/webkit/seitenwacht.h"
 #include "fenster/webkit/tasten.h"
 #include "fenster/webkit/vorlesen.h"
+#include "fenster/webkit/zwischenablage.h"
 
 namespace fenster {
 namespace {
@@ -136,6 +137,10 @@ public:
 
   base::Result<void> datei_ziehen(const std::string& label, const std::filesystem::path& datei) override {
     return am_hauptfaden([this, label, datei] { return hier_ziehen(label, datei); });
+  }
+
+  base::Result<Zwischenablage> zwischenablage() override {
+    return zwischenablage_lesen([this](auto aufgabe) { return posten(std::move(aufgabe)); });
   }
 
   base::Result<void> im_system_oeffnen(const std::string& ziel) override {
@@ -509,6 +514,11 @@ private:
     GdkSeat* platz = gdk_display_get_default_seat(gdk_surface_get_display(flaeche));
     GdkDevice* zeiger = platz ? gdk_seat_get_pointer(platz) : nullptr;
     if (!zeiger) return std::unexpected("no pointer");
+    // Perhaps the file took a while. A drag that begins now would only end with the next click, wherever that
+    // is.
+    GdkModifierType gedrueckt{};
+    gdk_surface_get_device_position(flaeche, zeiger, nullptr, nullptr, &gedrueckt);
+    if (!(gedrueckt & GDK_BUTTON1_MASK)) return std::unexpected("Die Maustaste ist schon losgelassen.");
 
     char* adresse = g_filename_to_uri(datei.c_str(), nullptr, nullptr);
     if (!adresse) return std::unexpected("no absolute path");

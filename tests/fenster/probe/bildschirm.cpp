@@ -117,6 +117,10 @@ std::expected<void, std::string> Bildschirm::datei_ziehen(const std::string& lab
   return echte_->datei_ziehen(label, datei);
 }
 
+std::expected<fenster::Zwischenablage, std::string> Bildschirm::zwischenablage() {
+  return echte_->zwischenablage();
+}
+
 bool Bildschirm::posten(std::function<void()> aufgabe) {
   return echte_->posten(std::move(aufgabe));
 }

@@ -23,6 +23,7 @@ public:
   void gaeste(const std::string& label, std::vector<fenster::Gast> alle) override;
   std::expected<void, std::string> datei_ziehen(const std::string& label,
                                                 const std::filesystem::path& datei) override;
+  std::expected<fenster::Zwischenablage, std::string> zwischenablage() override;
   bool posten(std::function<void()> aufgabe) override;
   std::expected<void, std::string> laufen(const std::function<bool()>& fertig) override;
 

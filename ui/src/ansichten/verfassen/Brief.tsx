@@ -7,9 +7,9 @@ import { verlaesst } from "../../grund/verlassen";
 import { Aktionsknopf } from "../../teile/Aktionsknopf";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
-import { fuegeBilderEin } from "../../teile/schreiben/bilder";
-import { schreibeAb, Schreibfeld } from "../../teile/schreiben/Schreibfeld";
 import { istBild } from "../../teile/schreiben/bilder";
+import { fuegeBilderEin } from "../../teile/schreiben/einfuegen";
+import { schreibeAb, Schreibfeld } from "../../teile/schreiben/Schreibfeld";
 import { Ladebalken, Leer, Leiste, useVerzoegert } from "../../teile/Zustand";
 import type { Entwurf, Kontoangabe, Signatur } from "../../typen";
 import { waehleDateien } from "../dateiwahl/waehlen";
@@ -137,7 +137,7 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
     const feld = editor.current;
     const imText = feld?.view.dom.parentElement?.contains(e.target as Node);
     if (feld && imText && dateien.every(istBild)) {
-      void fuegeBilderEin(feld, dateien, feld.view.posAtCoords({ left: e.clientX, top: e.clientY })?.pos);
+      fuegeBilderEin(feld, dateien, feld.view.posAtCoords({ left: e.clientX, top: e.clientY })?.pos);
     } else void annahme.haenge(dateien);
   };
 
@@ -204,7 +204,7 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
           name="Text der Nachricht"
           anfang={entwurf.html}
           onAenderung={brief.merkeBald}
-          onDateien={(dateien) => void annahme.haenge(dateien)}
+          onDateien={annahme.haenge}
           onEditor={(e) => {
             editor.current = e;
             if (e && entwurf.an) schreibeAb(e, "start");

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { alsDatenadresse } from "../../teile/schreiben/bilder";
+import { alsDatenadresse, nameVon, type Quelle } from "../../teile/schreiben/bilder";
 import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { briefbildmarken } from "../../grund/briefbilder";
@@ -28,16 +28,11 @@ async function gibWeiter(datei: File): Promise<Anlage> {
   return { marke, name: datei.name, art: datei.type || "application/octet-stream", groesse: datei.size };
 }
 
-/** A file to attach: the path of one on this computer, or one that was dropped or pasted. */
-export type Quelle = File | string;
-
-const nameVon = (quelle: Quelle) =>
-  typeof quelle === "string" ? quelle.slice(quelle.lastIndexOf("/") + 1) : quelle.name;
-
 export interface Annahme {
   /** Names of the files that the program is still taking. */
   kommend: readonly string[];
-  haenge: (quellen: readonly Quelle[]) => Promise<void>;
+  /** False when one of them could not be taken. */
+  haenge: (quellen: readonly Quelle[]) => Promise<boolean>;
 }
 
 /** Takes files into a letter. `anfang` are paths that it begins with. */
@@ -45,6 +40,7 @@ export function useAnnahme(anfang: readonly string[], dazu: (anlage: Anlage) => 
   const [kommend, setKommend] = useState<readonly Quelle[]>([]);
   const haenge = useCallback(
     async (quellen: readonly Quelle[]) => {
+      let alle = true;
       setKommend((alt) => [...alt, ...quellen]);
       for (const quelle of quellen) {
         try {
@@ -55,9 +51,11 @@ export function useAnnahme(anfang: readonly string[], dazu: (anlage: Anlage) => 
           );
         } catch (e) {
           meldeFehler(e);
+          alle = false;
         }
         setKommend((alt) => alt.toSpliced(alt.indexOf(quelle), 1));
       }
+      return alle;
     },
     [dazu],
   );

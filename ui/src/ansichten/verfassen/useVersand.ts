@@ -4,6 +4,7 @@ import { befehle } from "../../befehle";
 import { wirdDiktiert } from "../../teile/diktat/Diktat";
 import { verlasseFormular } from "../../teile/formularende";
 import { melde } from "../../teile/Meldungen";
+import { allesEingefuegt } from "../../teile/schreiben/einfuegen";
 import type { Briefstand } from "./useBriefstand";
 import { gibFrei } from "./dateien";
 import { alleEmpfaenger } from "./Empfaengerfeld";
@@ -92,8 +93,9 @@ export function useVersand(
     if (weg === "senden" && !betreff.trim() && !(await frageNachBetreff())) return;
     setLage({ laeuft: weg, fort: null, fehler: null });
     // That it goes out shows first, whatever takes a moment afterwards.
+    const vollstaendig = await allesEingefuegt();
     await new Promise((weiter) => setTimeout(weiter, MALZEIT));
-    if (!(await achteAufAndere(brief.stand(), weg)))
+    if (!vollstaendig || !(await achteAufAndere(brief.stand(), weg)))
       return setLage({ laeuft: null, fort: null, fehler: null });
     const fehler = await verschicke(fertiges(), weg);
     if (!fehler) brief.gibAb();
@@ -106,6 +108,7 @@ export function useVersand(
     if (!istBereit()) return;
     if (!brief.geaendert() && brief.stand().gespeichert) return void melde(GESICHERT);
     setLage({ laeuft: "sichern", fort: null, fehler: null });
+    await allesEingefuegt();
     let fehler: string | null = null;
     try {
       await achteAufAndere(brief.stand(), "sichern");

@@ -3,15 +3,14 @@ import { Color, FontSize, TextStyle } from "@tiptap/extension-text-style";
 import { EditorContent, useEditor, type Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { useEffect, useRef, type ReactNode } from "react";
-import { GEMACH, mitBriefbildern } from "../../grund/briefbilder";
-import { bereinigen } from "../../grund/reinigen";
-import { mitInnerenStilen } from "../../grund/stile";
-import { fuegeBilderEin, istBild } from "./bilder";
+import { GEMACH } from "../../grund/briefbilder";
 import { Adresslinks } from "./adresslinks";
+import { fuegeKopiertesEin, type Annehmer } from "./einfuegen";
 import { Einzug } from "./einzug";
 import { Insel } from "./insel";
 import { Werkzeuge } from "./Werkzeuge";
 import { Zeilenende } from "./zeilenende";
+import { einzufuegen, zeilenAlsAbsaetze } from "./zwischenablage";
 import "./Schreibfeld.css";
 
 const ERWEITERUNGEN = [
@@ -45,7 +44,7 @@ interface SchreibfeldEigenschaften {
   onEditor?: (editor: Editor | null) => void;
   onAenderung?: () => void;
   /** Pasted files that are no images. */
-  onDateien?: (dateien: File[]) => void;
+  onDateien?: Annehmer;
   /** Dictated words that come when this field has gone. */
   onNachtrag?: (text: string) => void;
   /** Further tools at the right. */
@@ -59,24 +58,13 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
   const editor = useEditor({
     extensions: ERWEITERUNGEN,
     content: p.anfang,
+    // A paragraph here is what a line is elsewhere.
+    coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: "\n" } },
     onUpdate: () => aktuell.current.onAenderung?.(),
     editorProps: {
       attributes: { class: "qd-schreibfeld-text", "aria-label": p.name, role: "textbox", lang: "de" },
-      transformPastedHTML: (html) => {
-        const rein = bereinigen(mitInnerenStilen(mitBriefbildern(html)));
-        // Behind a table there must be a line to go on in, else the cursor lands before it.
-        return /<\/(table|blockquote)>\s*$/.test(rein) ? `${rein}<p></p>` : rein;
-      },
-      handlePaste: (_, e) => {
-        const dateien = [...(e.clipboardData?.files ?? [])];
-        // Office programs add a picture of the text they copy; the text is worth more.
-        const mitText = Boolean(e.clipboardData?.getData("text/plain").trim());
-        if (!dateien.length || mitText) return false;
-        const andere = dateien.filter((d) => !istBild(d));
-        void fuegeBilderEin(editor, dateien.filter(istBild));
-        if (andere.length) aktuell.current.onDateien?.(andere);
-        return true;
-      },
+      transformPastedHTML: einzufuegen,
+      clipboardTextParser: zeilenAlsAbsaetze,
     },
   });
 
@@ -96,6 +84,11 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
       <EditorContent
         editor={editor}
         className="qd-schreibfeld-blatt"
+        onPasteCapture={(e) => {
+          if (!fuegeKopiertesEin(editor, e.nativeEvent, aktuell.current.onDateien)) return;
+          e.preventDefault();
+          e.stopPropagation();
+        }}
         onMouseDown={(e) => {
           // The empty part of the sheet belongs to the text as well.
           if (e.target !== e.currentTarget) return;

@@ -5,7 +5,9 @@ import { Diktat, eingepasst } from "../diktat/Diktat";
 import { Textfeld } from "../Feld";
 import { Knopf, Symbolknopf } from "../Knopf";
 import { zeigeMenue } from "../Menue";
-import { fuegeBilderEin, istBild } from "./bilder";
+import { istBild } from "./bilder";
+import { fuegeBilderEin } from "./einfuegen";
+import { inInsel, merkeInselstelle } from "./insel";
 
 const GROESSEN = [
   ["9pt", "Klein"],
@@ -31,10 +33,6 @@ const SCHRIFT = [
   ["underline", "text-underline", "Unterstrichen (Strg+U)"],
   ["strike", "text-strikethrough", "Durchgestrichen"],
 ] as const;
-
-function inInsel(): boolean {
-  return Boolean(document.activeElement?.closest(".qd-insel"));
-}
 
 type Schreiber = (text: string) => void;
 
@@ -65,20 +63,10 @@ function merkeStelle(editor: Editor, onNachtrag?: Schreiber): Schreiber {
 }
 
 /** The same in a quotation or signature, where the browser edits. */
-function merkeInselstelle(editor: Editor, onNachtrag?: Schreiber): Schreiber {
-  const stelle = getSelection()!.getRangeAt(0).cloneRange();
-  stelle.collapse(false);
+function merkeStelleInInsel(editor: Editor, onNachtrag?: Schreiber): Schreiber {
+  const schreibe = merkeInselstelle();
   return (text) => {
-    const wahl = getSelection()!;
-    const jetzt = inInsel() && wahl.rangeCount ? wahl.getRangeAt(0) : null;
-    if (jetzt?.endContainer === stelle.endContainer && jetzt.endOffset === stelle.endOffset) {
-      wahl.collapseToEnd();
-      document.execCommand("insertText", false, eingepasst("", text, ""));
-    } else if (stelle.startContainer.isConnected) {
-      const wort = document.createTextNode(eingepasst("", text, ""));
-      stelle.insertNode(wort);
-      wort.dispatchEvent(new Event("input", { bubbles: true }));
-    } else merkeStelle(editor, onNachtrag)(text); // its place has gone
+    if (!schreibe(eingepasst("", text, ""))) merkeStelle(editor, onNachtrag)(text);
   };
 }
 
@@ -212,12 +200,12 @@ export function Werkzeuge({
         multiple
         hidden
         onChange={(e) => {
-          void fuegeBilderEin(editor, [...(e.target.files ?? [])].filter(istBild));
+          fuegeBilderEin(editor, [...(e.target.files ?? [])].filter(istBild));
           e.target.value = "";
         }}
       />
       <span className="qd-werkzeuge-rechts">
-        <Diktat merkeStelle={() => (inInsel() ? merkeInselstelle : merkeStelle)(editor, onNachtrag)} />
+        <Diktat merkeStelle={() => (inInsel() ? merkeStelleInInsel : merkeStelle)(editor, onNachtrag)} />
         {children}
       </span>
       {verweis !== null && (

@@ -1,12 +1,18 @@
-import type { Editor } from "@tiptap/react";
-import { melde } from "../Meldungen";
+import { bombensucher } from "../../grund/bildbomben";
 
 const BREITE = 1600;
 const ARTEN = /^image\/(png|jpeg|gif|webp|bmp)$/;
+const ENDUNGEN = /\.(png|jpe?g|gif|webp|bmp)$/i;
 
-export function istBild(datei: File): boolean {
-  return ARTEN.test(datei.type);
+/** A file that the page has, or the path of one. */
+export type Quelle = File | string;
+
+export function istBild(datei: Quelle): boolean {
+  return typeof datei === "string" ? ENDUNGEN.test(datei) : ARTEN.test(datei.type);
 }
+
+export const nameVon = (datei: Quelle): string =>
+  typeof datei === "string" ? datei.slice(datei.lastIndexOf("/") + 1) : datei.name;
 
 export function alsDatenadresse(datei: Blob): Promise<string> {
   return new Promise((fertig, gescheitert) => {
@@ -24,30 +30,19 @@ export async function lade(adresse: string): Promise<HTMLImageElement> {
   return bild;
 }
 
-/** The image as a data address, scaled down when it is wider than a mail needs. */
-export async function alsBild(datei: File, breite = BREITE): Promise<string> {
-  const adresse = await alsDatenadresse(datei);
+/** The image behind a data address, scaled down when it is wider than a mail needs. */
+export async function verkleinert(adresse: string, breite = BREITE): Promise<string> {
+  if (bombensucher()(adresse)) throw new Error("too many pixels");
   // Animations would stand still after scaling.
-  if (datei.type === "image/gif") return adresse;
+  if (adresse.startsWith("data:image/gif")) return adresse;
   const bild = await lade(adresse);
   if (bild.naturalWidth <= breite) return adresse;
   const flaeche = document.createElement("canvas");
   flaeche.width = breite;
   flaeche.height = Math.round((bild.naturalHeight * breite) / bild.naturalWidth);
   flaeche.getContext("2d")!.drawImage(bild, 0, 0, flaeche.width, flaeche.height);
-  return flaeche.toDataURL(datei.type === "image/jpeg" ? "image/jpeg" : "image/png", 0.88);
+  return flaeche.toDataURL(adresse.startsWith("data:image/jpeg") ? "image/jpeg" : "image/png", 0.88);
 }
 
-/** Puts images at the cursor, or at `stelle`. */
-export async function fuegeBilderEin(editor: Editor, dateien: File[], stelle?: number): Promise<void> {
-  for (const datei of dateien) {
-    try {
-      const src = await alsBild(datei);
-      const bild = { type: "image", attrs: { src, alt: datei.name } };
-      if (stelle === undefined) editor.chain().focus().insertContent(bild).run();
-      else editor.chain().focus().insertContentAt(stelle, bild).run();
-    } catch {
-      melde(`„${datei.name}“ ist kein lesbares Bild.`, "fehler");
-    }
-  }
-}
+export const alsBild = async (datei: File, breite?: number): Promise<string> =>
+  verkleinert(await alsDatenadresse(datei), breite);

@@ -1,11 +1,11 @@
 import { TextSelection } from "@tiptap/pm/state";
 import { Node, type Editor } from "@tiptap/react";
-import { mitBriefbildern, gemachBriefbilder } from "../../grund/briefbilder";
+import { gemachBriefbilder } from "../../grund/briefbilder";
 import { merkeSchritte, vergissSchritte } from "../../grund/schritte";
 import { bereinigen } from "../../grund/reinigen";
-import { mitInnerenStilen } from "../../grund/stile";
 import { tabImInhalt } from "./einzug";
 import { teileBei } from "./teilen";
+import { kopiertesHtml } from "./zwischenablage";
 
 export type Inselart = "zitat" | "signatur" | "tabelle";
 
@@ -15,6 +15,35 @@ const offene = new Set<() => void>();
 /** Call before reading the document: what was typed in an island a moment ago is part of it then. */
 export function uebernimmInseln(): void {
   for (const u of [...offene]) u();
+}
+
+export function inInsel(): boolean {
+  return Boolean(document.activeElement?.closest(".qd-insel"));
+}
+
+/** Remembers where the cursor stands in one, and writes or puts something there later. False when that has gone. */
+export function merkeInselstelle(): (was: string | Element) => boolean {
+  const stelle = getSelection()!.getRangeAt(0).cloneRange();
+  stelle.collapse(false);
+  return (was) => {
+    const wahl = getSelection()!;
+    const jetzt = inInsel() && wahl.rangeCount ? wahl.getRangeAt(0) : null;
+    const hier = jetzt?.endContainer === stelle.endContainer && jetzt.endOffset === stelle.endOffset;
+    if (hier && typeof was === "string") {
+      wahl.collapseToEnd();
+      return document.execCommand("insertText", false, was);
+    }
+    if (!stelle.startContainer.isConnected) return false;
+    const cursor = hier ? stelle : jetzt?.cloneRange();
+    // The browser's own command would tear a paragraph apart for a picture.
+    stelle.insertNode(typeof was === "string" ? document.createTextNode(was) : was);
+    stelle.collapse(false);
+    // WebKit would leave it in the first half of a text that was parted.
+    if (cursor)
+      wahl.setBaseAndExtent(cursor.startContainer, cursor.startOffset, cursor.endContainer, cursor.endOffset);
+    stelle.startContainer.dispatchEvent(new Event("input", { bubbles: true }));
+    return true;
+  };
 }
 
 function element(art: Inselart, html: string): HTMLElement {
@@ -160,7 +189,7 @@ export const Insel = Node.create({
         const html = e.clipboardData?.getData("text/html");
         if (!html) return;
         e.preventDefault();
-        document.execCommand("insertHTML", false, bereinigen(mitInnerenStilen(mitBriefbildern(html))));
+        document.execCommand("insertHTML", false, kopiertesHtml(html));
       });
       inhalt.addEventListener("drop", (e) => e.preventDefault());
       return {

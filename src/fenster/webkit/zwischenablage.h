@@ -1,0 +1,11 @@
+#pragma once
+
+#include "fenster/plattform.h"
+#include "fenster/webkit/ansicht.h"
+
+namespace fenster {
+
+// See Plattform::zwischenablage. It waits, and must not be called on the main thread.
+base::Result<Zwischenablage> zwischenablage_lesen(const Posten& posten);
+
+}  // namespace fenster

@@ -1,0 +1,183 @@
+// What was copied elsewhere, in another program or here, comes into a letter as it looked, and arrives like that.
+import assert from "node:assert/strict";
+import { readFile, writeFile } from "node:fs/promises";
+import { before } from "node:test";
+import { bis, kopiere, neuerOrdner, starteFenster, test } from "./fenster.mjs";
+
+const PNG = await readFile(new URL("../../src/fenster/webkit/symbole/qxv-vemra.png", import.meta.url));
+const TEXT = "text/plain;charset=utf-8";
+const EMPFAENGER = "bernd.jaeger@nordlicht.example";
+
+let p, seite, brief;
+const druecke = (taste) => brief.keyboard.press(taste);
+const tippe = (text) => brief.keyboard.type(text);
+async function fuegeEin(angebot) {
+  await kopiere(angebot);
+  await druecke("Control+v");
+}
+async function beginne(betreff, an = EMPFAENGER) {
+  brief = await p.neuesFenster(() => seite.getByRole("button", { name: "Neue Nachricht" }).click());
+  await brief.getByLabel("An", { exact: true }).click();
+  await tippe(an);
+  await brief.getByLabel("Betreff").click();
+  await tippe(betreff);
+  await brief.getByRole("textbox", { name: "Text der Nachricht" }).click();
+}
+/** Sends the letter and answers what arrives: its HTML without styles, its plain text, and the heads of what it has with it. */
+async function schicke(betreff) {
+  await druecke("Control+Enter");
+  const post = await bis(async () => (await p.steuere("sent")).find((m) => m.subject === betreff), betreff);
+  const teile = post.mime.replaceAll("\r", "").split(/\n--grenze[^\n]*\n/);
+  const teil = (art) => teile.find((t) => t.startsWith(`Content-Type: ${art};`)).replace(/^[^]*?\n\n/, "");
+  return {
+    html: teil("text/html").replace(/ style="[^"]*"|\n/g, ""),
+    text: teil("text/plain"),
+    beilagen: teile.flatMap((t) => /^Content-Disposition: (.*)$/m.exec(t)?.[1] ?? []),
+  };
+}
+const BILD = /<img src="cid:[^"]+" alt="[^"]+">/g;
+
+before(async () => {
+  p = await starteFenster();
+  seite = p.seite;
+});
+
+test("text keeps its paragraphs, blank lines, lists, tables and links", async () => {
+  await beginne("Text");
+  await fuegeEin({ [TEXT]: "Erster Absatz\n\nZweiter\nmit zwei Zeilen\n" });
+  await brief.getByText("mit zwei Zeilen").waitFor();
+  await fuegeEin({
+    [TEXT]: "Aus dem Dokument",
+    "text/html": `<style>p { margin: 0 0 8pt } .eng { margin: 0 }</style><p>Aus dem <b>Dokument</b></p><p class="eng">eng</p>
+      <p>Nächster</p><ul><li>eins</li><li>zwei</li></ul><table><tr><td>A1</td><td>B1</td></tr></table>
+      <p><a href="https://example.org/x">Ein Link</a></p>`,
+  });
+  await tippe(" und Schluss");
+  const { html, text } = await schicke("Text");
+  assert.equal(
+    html,
+    "<div><p>Erster Absatz</p><p><br></p><p>Zweiter</p><p>mit zwei Zeilen</p>" +
+      "<p>Aus dem <strong>Dokument</strong></p><p><br></p><p>eng</p><p>Nächster</p>" +
+      "<ul><li><p>eins</p></li><li><p>zwei</p></li></ul>" +
+      "<div><table><tbody><tr><td>A1</td><td>B1</td></tr></tbody></table></div>" +
+      '<p><a href="https://example.org/x">Ein Link</a> und Schluss</p></div>',
+  );
+  assert.match(text, /^Erster Absatz\n\nZweiter\nmit zwei Zeilen\nAus dem Dokument\n\neng\nNächster\n/);
+});
+
+test("mail that is shown here is copied as it looks", async () => {
+  const html = `<style>p { margin: 0 0 10px }</style><p>Guten Tag,</p><p>der <i>zweite</i> Absatz.</p><div>Zeile</div>
+    <div>Zeile 2</div><ol><li>eins</li></ol>`;
+  const subject = "Zum Kopieren";
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "a@fremd.example",
+    name: "A",
+    subject,
+    text: "x",
+    html,
+  });
+  await p.rufe("sync_now");
+  await seite.locator(".qd-zeile", { hasText: subject }).click();
+  await seite.locator(".qd-lesen:not([inert]) h1", { hasText: subject }).waitFor();
+  await bis(() =>
+    seite.frage(() =>
+      document.querySelector(".qd-mailrahmen")?.contentDocument?.body.innerText.includes("Guten"),
+    ),
+  );
+  await seite.locator(".qd-mailrahmen").click();
+  await seite.keyboard.press("Control+a");
+  await seite.keyboard.press("Control+c");
+  await beginne("Kopie");
+  await druecke("Control+v");
+  assert.equal(
+    (await schicke("Kopie")).html,
+    "<div><p>Guten Tag,</p><p><br></p><p>der <em>zweite</em> Absatz.</p><p><br></p><p>Zeile</p><p>Zeile 2</p>" +
+      "<ol><li><p>eins</p></li></ol></div>",
+  );
+});
+
+test("a picture stands before what is typed after it, and goes on with the letter", async () => {
+  await beginne("Bild", p.gegenstellen.address);
+  await tippe("davor ");
+  await fuegeEin({ "image/png": PNG });
+  await tippe("danach");
+  await druecke("Control+s");
+  await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
+  await tippe(" und weiter");
+  const { html, beilagen } = await schicke("Bild");
+  assert.equal(html.replace(BILD, "[Bild]"), "<div><p>davor [Bild]danach und weiter</p></div>");
+  assert.deepEqual(beilagen, ['inline; filename="bild1.png"']);
+
+  // Whoever gets it answers, or hands it on.
+  for (const [taste, betreff] of [
+    ["Antworten", "AW: Bild"],
+    ["Weiterleiten", "WG: AW: Bild"],
+  ]) {
+    await p.rufe("sync_now");
+    await seite.locator(".qd-zeile", { hasText: "Bild" }).first().click();
+    await seite.locator(".qd-lesen:not([inert]) h1", { hasText: "Bild" }).waitFor();
+    brief = await p.neuesFenster(() =>
+      seite.getByRole("button", { name: taste, exact: true }).first().click(),
+    );
+    if (taste === "Weiterleiten") {
+      await brief.getByLabel("An", { exact: true }).click();
+      await tippe(EMPFAENGER);
+    }
+    await brief.getByRole("textbox", { name: "Text der Nachricht" }).waitFor();
+    assert.match((await schicke(betreff)).html, BILD, betreff);
+  }
+});
+
+test("copied files are attached, and pictures among them stand in the text", async () => {
+  const hier = await neuerOrdner("tamrek-dateien-");
+  const adressen = [];
+  for (const [name, inhalt] of Object.entries({ "Maß.png": PNG, "Plan.pdf": "%PDF-1.4", "Liste.txt": "x" })) {
+    await writeFile(`${hier}/${name}`, inhalt);
+    adressen.push(`file://${hier}/${encodeURIComponent(name)}`);
+  }
+  await beginne("Dateien");
+  await fuegeEin({
+    "text/uri-list": `${adressen.slice(0, 2).join("\r\n")}\r\n`,
+    [TEXT]: adressen.join("\n"),
+  });
+  const anhaenge = brief.getByRole("region", { name: "Anhänge" });
+  await anhaenge.getByRole("button", { name: "Plan.pdf" }).waitFor();
+  // Older file managers have a kind of their own.
+  await fuegeEin({ "x-special/gnome-copied-files": `copy\n${adressen[2]}`, [TEXT]: `${hier}/Liste.txt` });
+  await anhaenge.getByRole("button", { name: "Liste.txt" }).waitFor();
+  const { html, beilagen } = await schicke("Dateien");
+  assert.equal(html.replace(BILD, "[Bild]"), "<div><p>[Bild]</p></div>");
+  assert.deepEqual(beilagen, [
+    'inline; filename="bild1.png"',
+    'attachment; filename="Plan.pdf"',
+    'attachment; filename="Liste.txt"',
+  ]);
+});
+
+test("a path that was copied as text is text", async () => {
+  await beginne("Pfad");
+  await fuegeEin({ [TEXT]: "/etc/hostname" });
+  await tippe(" ist eine Datei");
+  const { text, beilagen } = await schicke("Pfad");
+  assert.deepEqual([text.trim(), beilagen], ["/etc/hostname ist eine Datei", []]);
+});
+
+test("Enter attaches all files that were chosen", async () => {
+  const namen = ["Anlage 1.txt", "Anlage 2.txt"];
+  for (const name of namen) await writeFile(`${process.env.HOME}/${name}`, name);
+  await beginne("Mehrere");
+  await brief.getByRole("button", { name: "Anhängen" }).click();
+  await brief.getByRole("option", { name: namen[0] }).click();
+  await druecke("Shift+ArrowDown");
+  await druecke("Enter");
+  for (const name of namen) await brief.getByRole("region", { name: "Anhänge" }).getByText(name).waitFor();
+});
+
+test("F7 in a text doesn't end the program", async () => {
+  await beginne("Taste");
+  await druecke("F7");
+  await new Promise((weiter) => setTimeout(weiter, 1500)); // the cursor blinks
+  await tippe("noch da");
+  assert.equal((await schicke("Taste")).text.trim(), "noch da");
+});

@@ -1,0 +1,141 @@
+// Pictures and files that come into a text. They take a moment, and what is typed meanwhile stands behind them.
+
+import { Fragment, Slice } from "@tiptap/pm/model";
+import type { Editor, EditorEvents } from "@tiptap/react";
+import { befehle } from "../../befehle";
+import { textAusHtml } from "../../grund/text";
+import { melde, meldeFehler } from "../Meldungen";
+import { alsDatenadresse, istBild, nameVon, verkleinert, type Quelle } from "./bilder";
+import { inInsel, merkeInselstelle } from "./insel";
+import { zeilenAlsAbsaetze } from "./zwischenablage";
+
+/** Where something will stand that isn't there yet. */
+interface Stelle {
+  bild: (src: string, alt: string) => void;
+  text: (text: string) => void;
+  /** Nothing more comes there. */
+  lass?: () => void;
+}
+
+function stelleImText(editor: Editor, ort?: number): Stelle {
+  let { from, to } = ort === undefined ? editor.state.selection : { from: ort, to: ort };
+  const folge = ({ transaction: { mapping } }: EditorEvents["transaction"]) => {
+    from = mapping.map(from, -1);
+    to = Math.max(from, mapping.map(to, -1));
+  };
+  editor.on("transaction", folge);
+  const setze = (was: Slice) => {
+    if (editor.isDestroyed) return;
+    const tr = editor.state.tr.replaceRange(from, to, was);
+    const dahinter = tr.mapping.map(to);
+    editor.view.dispatch(tr);
+    from = to = dahinter; // of several each follows the last
+  };
+  const { schema } = editor;
+  return {
+    bild: (src, alt) => setze(new Slice(Fragment.from(schema.nodes.image!.create({ src, alt })), 0, 0)),
+    text: (text) => setze(zeilenAlsAbsaetze(text, editor.state.doc.resolve(from))),
+    lass: () => void editor.off("transaction", folge),
+  };
+}
+
+/** In a quotation or signature, where the browser edits. */
+function stelleInInsel(): Stelle {
+  const schreibe = merkeInselstelle();
+  return {
+    bild(src, alt) {
+      const bild = document.createElement("img");
+      bild.src = src;
+      bild.alt = alt;
+      schreibe(bild);
+    },
+    text: (text) => void schreibe(text),
+  };
+}
+
+const unterwegs = new Set<Promise<boolean>>();
+
+/** Whoever takes the text has to wait for what was put into it before. False when some of that doesn't come. */
+export async function allesEingefuegt(): Promise<boolean> {
+  let alles = true;
+  while (unterwegs.size) alles = (await Promise.all(unterwegs)).every(Boolean) && alles;
+  return alles;
+}
+
+function warteAuf(stelle: Stelle, was: Promise<boolean>): void {
+  const bald = was
+    .catch((e: unknown) => {
+      meldeFehler(e);
+      return false;
+    })
+    .finally(() => {
+      unterwegs.delete(bald);
+      stelle.lass?.();
+    });
+  unterwegs.add(bald);
+}
+
+async function inhaltVon(bild: Quelle): Promise<string> {
+  if (typeof bild !== "string") return alsDatenadresse(bild);
+  const { art, daten } = await befehle.anhang_von_platte({ pfad: bild });
+  return `data:${art};base64,${daten}`;
+}
+
+async function setzeBilder(stelle: Stelle, bilder: readonly Quelle[]): Promise<boolean> {
+  let alle = true;
+  for (const bild of bilder) {
+    const name = nameVon(bild);
+    try {
+      stelle.bild(await verkleinert(await inhaltVon(bild)), name);
+    } catch {
+      melde(`„${name}“ ist kein lesbares Bild.`, "fehler");
+      alle = false;
+    }
+  }
+  return alle;
+}
+
+/** Puts images at the cursor, or at `ort`. */
+export function fuegeBilderEin(editor: Editor, dateien: readonly File[], ort?: number): void {
+  const stelle = stelleImText(editor, ort);
+  editor.view.focus();
+  warteAuf(stelle, setzeBilder(stelle, dateien));
+}
+
+const PFADE = /^((file:\/)?\/[^\r\n]+(\r?\n|$))+$/;
+
+/** Takes files that are no pictures. False when one of them doesn't come. */
+export type Annehmer = (dateien: readonly Quelle[]) => Promise<boolean>;
+
+/**
+ * Takes pasted pictures and files. False when there is text: office programs add a picture of what they copy, and the
+ * text is worth more.
+ */
+export function fuegeKopiertesEin(editor: Editor, e: ClipboardEvent, nimmDateien?: Annehmer): boolean {
+  const ablage = e.clipboardData!;
+  const html = ablage.getData("text/html");
+  const text = ablage.getData("text/plain") || ablage.getData("text/uri-list") || textAusHtml(html);
+  // Some file managers offer the paths as text as well. A picture that was copied here is whole.
+  if ((text.trim() && !PFADE.test(text)) || /<img[^>]+src="data:/i.test(html)) return false;
+  const stelle = inInsel() ? stelleInInsel() : stelleImText(editor);
+  const nimm = async (dateien: readonly Quelle[]) => {
+    const andere = dateien.filter((d) => !istBild(d));
+    if (!nimmDateien && andere.length) stelle.text(andere.map(nameVon).join(", "));
+    const [alle, alleBilder] = await Promise.all([
+      andere.length ? nimmDateien?.(andere) : true,
+      setzeBilder(stelle, dateien.filter(istBild)),
+    ]);
+    return alle !== false && alleBilder;
+  };
+  // The window's engine shows a page neither pictures nor files. The program looks for them, when the user pastes.
+  const frage = async () => {
+    const { dateien, bild } = await befehle.kopiertes();
+    if (bild) stelle.bild(await verkleinert(bild), "Bild");
+    else if (!dateien.length && text) stelle.text(text);
+    else if (!dateien.length && html) editor.view.pasteHTML(html); // a picture that is only named
+    return nimm(dateien);
+  };
+  if (ablage.files.length) warteAuf(stelle, nimm([...ablage.files]));
+  else if (e.isTrusted) warteAuf(stelle, frage());
+  return true;
+}

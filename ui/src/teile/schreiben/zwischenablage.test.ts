@@ -1,0 +1,62 @@
+import { Editor } from "@tiptap/react";
+import StarterKit from "@tiptap/starter-kit";
+import { expect, it } from "vitest";
+import { Zeilenende } from "./zeilenende";
+import { einzufuegen } from "./zwischenablage";
+
+const engine = "caret-color: rgb(0, 0, 0); color: rgb(0, 0, 0); white-space: normal;";
+
+it.each([
+  ["paragraphs of a web page", "<p>a</p><p>b</p>", "a||b"],
+  ["… that lie close", '<p style="margin: 0px">a</p><p style="margin: 0cm">b</p>', "a|b"],
+  [
+    "a word processor's distances",
+    '<p style="margin: 0cm 0cm 8pt">a</p><p style="margin: 0cm 0cm 8pt">b</p><p style="margin: 0cm">c</p><p>d</p>',
+    "a||b||c||d",
+  ],
+  [
+    "blank lines by hand",
+    "<p>a</p><p>&nbsp;</p><p>b</p><div>c</div><div><br></div><div>d</div>",
+    "a|_|b||c||d",
+  ],
+  ["nested blocks", "<div><div><p>a</p></div></div><div><p>b</p>c</div><b><p>d</p></b>", "a||b||c||d"],
+  ["lists", "<p>a</p><ul><li><p>b</p></li><li><p>c</p></li></ul><p>d</p>", "a|b|c|d"],
+  [
+    "lists that an office program has drawn",
+    "<p>a</p><p><span>·<span>&nbsp;&nbsp;&nbsp; </span></span>b <b>c</b></p>\n<p>·&nbsp; d</p><p>2.&nbsp;&nbsp; e</p>",
+    "a|b c|d|e",
+  ],
+  [
+    "distances that are only named below",
+    '<p style="margin-bottom: 0cm">a</p><p style="margin-bottom: 0.25cm">b</p><p>c</p>',
+    "a|b||c",
+  ],
+  ["lines of a plain mail", '<p style="margin: 0; white-space: pre-wrap">a\nb\n\nc</p>', "a|b||c"],
+  ["program code", "<pre>a\n  b</pre>", "a|_ b"],
+  ["what was written here", '<p data-pm-slice="1 1 []">a</p><p>b</p>', "a|b"],
+  [
+    "blanks between formats",
+    `<p style="${engine}">a<span class="Apple-converted-space">\u00a0</span><b>b</b></p>`,
+    "a b",
+  ],
+])("pasted text keeps %s", (_, html, zeilen) => {
+  const { doc } = new Editor({
+    extensions: [StarterKit.configure({ codeBlock: false }), Zeilenende],
+    content: einzufuegen(html),
+  }).state;
+  const gelesen: string[] = [];
+  doc.descendants((n) => void (n.isTextblock && gelesen.push(n.textBetween(0, n.content.size, "", "|"))));
+  expect(gelesen.join("|").replaceAll("\u00a0", "_")).toBe(zeilen);
+});
+
+it.each([
+  ["of a dark window", "rgb(230, 231, 235)", ""],
+  ["that somebody chose", "rgb(179, 38, 30)", "color: rgb(179, 38, 30)"],
+])("a colour %s", (_, farbe, stil) => {
+  const engine = `caret-color: ${farbe}; color: ${farbe}; font-family: Arial, &quot;A B&quot;, serif; font-size: 14px;`;
+  const { body } = new DOMParser().parseFromString(
+    einzufuegen(`<span style="${engine}">a</span>`),
+    "text/html",
+  );
+  expect(body.querySelector("span")!.getAttribute("style") ?? "").toBe(stil);
+});

@@ -1,0 +1,142 @@
+// Text from the clipboard, as the editor's own elements hold it.
+
+import { Fragment, Slice, type ResolvedPos } from "@tiptap/pm/model";
+import { mitBriefbildern } from "../../grund/briefbilder";
+import { bereinigen } from "../../grund/reinigen";
+import { mitInnerenStilen } from "../../grund/stile";
+
+const SCHRIFT =
+  /caret-color: [^;]*; color: ([^;]*);( font-family: (?:&\w+;|[^;&])*;)?( font-size: [^;]*;)?| [a-z-]+: var\([^)]*\);/g;
+
+/** Black, white and what is between them: the usual colour of a text, in one of the two themes. */
+function istGrau(farbe: string): boolean {
+  const anteile = (farbe.match(/[\d.]+/g) ?? []).slice(0, 3).map(Number);
+  return Math.max(...anteile) - Math.min(...anteile) < 32;
+}
+
+/**
+ * Without what the window's engine adds by itself: to all that it reads from the clipboard it gives the font that stood
+ * around it, and light letters of a dark window would arrive on white paper.
+ */
+const ohneZutaten = (html: string): string =>
+  html
+    .replace(/<span class="Apple-converted-space">\s*<\/span>/g, " ")
+    .replace(SCHRIFT, (_, farbe?: string) => (farbe && !istGrau(farbe) ? `color: ${farbe};` : ""));
+
+/** Clean HTML that looks as it did where it was copied. */
+export const kopiertesHtml = (html: string): string =>
+  bereinigen(mitInnerenStilen(mitBriefbildern(ohneZutaten(html))));
+
+const PIXEL: Record<string, number> = { px: 1, pt: 4 / 3, cm: 37.8, mm: 3.78, in: 96, em: 16, rem: 16 };
+/** From so many pixels on a reader sees a blank line. */
+const LUECKE = 6;
+
+function abstand(e: HTMLElement, seite: "marginTop" | "marginBottom"): number {
+  const [, zahl, einheit] = /^(-?[\d.]+)([a-z]*)$/.exec(e.style[seite]) ?? [];
+  if (zahl) return Number(zahl) * (PIXEL[einheit!] ?? 0);
+  // Word processors name one of the two and mean that the other is none.
+  return !e.style.marginTop && !e.style.marginBottom && e.matches("p, pre, blockquote") ? 16 : 0;
+}
+
+/** Lines that only a style keeps apart. */
+function brichUm(body: HTMLElement): void {
+  for (const e of body.querySelectorAll<HTMLElement>("pre, [style*=white-space]")) {
+    if (e.localName !== "pre" && !/^(pre|break-spaces)/.test(e.style.whiteSpace)) continue;
+    const suche = document.createTreeWalker(e, NodeFilter.SHOW_TEXT);
+    const texte: Text[] = [];
+    while (suche.nextNode()) texte.push(suche.currentNode as Text);
+    for (const text of texte)
+      text.replaceWith(
+        ...text.data.split("\n").flatMap((zeile, i) => {
+          const ganze = zeile.replace(/^ | (?= )/g, "\u00a0");
+          return i ? [document.createElement("br"), ganze] : [ganze];
+        }),
+      );
+  }
+}
+
+/** As some office programs write what stands before a list's entries. */
+const PUNKT = /^\s*(?:([·•§▪o–-])|(\d{1,3}|[a-z])[.)])\u00a0[\s\u00a0]+/;
+
+/** Makes lists of paragraphs that only look like one. */
+function erkenneListen(body: HTMLElement): void {
+  for (const p of body.querySelectorAll("p")) {
+    const vorn = PUNKT.exec(p.textContent ?? "");
+    if (!vorn) continue;
+    const art = vorn[1] ? "ul" : "ol";
+    let liste = p.previousElementSibling;
+    if (liste?.localName !== art) {
+      p.before((liste = document.createElement(art)));
+      if (Number(vorn[2]) > 1) liste.setAttribute("start", vorn[2]!);
+    }
+    const punkt = document.createElement("li");
+    const bis = document.createRange();
+    bis.setStart(p, 0);
+    const texte = document.createTreeWalker(p, NodeFilter.SHOW_TEXT);
+    for (let rest = vorn[0].length; rest > 0 && texte.nextNode();) {
+      const text = texte.currentNode as Text;
+      bis.setEnd(text, Math.min(rest, text.length));
+      rest -= text.length;
+    }
+    bis.deleteContents();
+    punkt.append(...p.childNodes);
+    liste.append(punkt);
+    p.remove();
+  }
+}
+
+const BLOCK = "p, div, pre, blockquote, ul, ol, h1, h2, h3, h4, hr, table";
+const MIT_ABSTAND = "ul, ol, h1, h2, h3, h4, hr";
+
+/** Puts a blank line where paragraphs had a distance of their own. In a letter they lie as close as its lines. */
+function trenneAbsaetze(body: HTMLElement): void {
+  let nachText = false;
+  let luecke = 0; // since then
+  let beginn: ChildNode | null = null; // the outermost element that has begun since then
+  const lies = (eltern: Element) => {
+    for (const kind of [...eltern.childNodes]) {
+      const e = kind instanceof HTMLElement ? kind : null;
+      const istBlock = e?.matches(BLOCK);
+      if (!kind.textContent?.trim() && !e?.matches("img, hr") && !e?.querySelector("img")) {
+        // A blank line that somebody has written.
+        if (istBlock && (e!.textContent!.includes("\u00a0") || e!.querySelector("br"))) nachText = false;
+      } else if (e && !e.matches(`${MIT_ABSTAND}, table`) && (istBlock || e.querySelector(BLOCK))) {
+        beginn ??= e;
+        luecke = Math.max(luecke, abstand(e, "marginTop"));
+        lies(e);
+        luecke = Math.max(luecke, abstand(e, "marginBottom"));
+      } else {
+        const hatAbstand = e?.matches(MIT_ABSTAND);
+        if (nachText && luecke >= LUECKE && !hatAbstand) (beginn ?? kind).before(document.createElement("p"));
+        nachText = !hatAbstand;
+        luecke = 0;
+        beginn = null;
+      }
+    }
+  };
+  lies(body);
+}
+
+/** Copied HTML for the editor itself. */
+export function einzufuegen(html: string): string {
+  const rein = kopiertesHtml(html);
+  const { body } = new DOMParser().parseFromString(rein, "text/html");
+  // Out of another text that was written here it comes as it is.
+  if (!html.includes("data-pm-slice")) {
+    brichUm(body);
+    erkenneListen(body);
+    trenneAbsaetze(body);
+  }
+  // Behind a table there must be a line to go on in, else the cursor lands before it.
+  if (body.lastElementChild?.matches("table, blockquote")) body.append(document.createElement("p"));
+  return body.innerHTML;
+}
+
+/** Copied plain text: each of its lines is a paragraph here, also the blank ones. */
+export function zeilenAlsAbsaetze(text: string, ort: ResolvedPos): Slice {
+  const { schema } = ort.doc.type;
+  const absaetze = text
+    .split(/\r\n?|\n/)
+    .map((zeile) => schema.nodes.paragraph!.create(null, zeile ? schema.text(zeile, ort.marks()) : null));
+  return Slice.maxOpen(Fragment.from(absaetze));
+}
