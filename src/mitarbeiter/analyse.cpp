@@ -1,10 +1,12 @@
 #include <algorithm>
 #include <map>
 
+#include "base/bytes.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "mitarbeiter/gedaechtnis.h"
+#include "mitarbeiter/worte.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -66,6 +68,12 @@ bool in_eigenen_worten(std::string_view text, std::string_view zitat, std::strin
          });
 }
 
+// Models name threads and facts as they like, "atlas/budget". Whatever says more than a name has to be his.
+bool ist_name(std::string_view text) {
+  const auto teile = worte(text);
+  return teile.size() <= 3 && std::ranges::none_of(teile, ist_angabe);
+}
+
 bool hoechstens(std::string_view text, size_t zeichen) {
   return !base::blank(text) && base::char_count(text) <= zeichen;
 }
@@ -99,13 +107,13 @@ public:
 private:
   // What the model has got wrong costs itself only.
   Result<void> zuordnen(const ThemenVorschlag& vorschlag) {
-    const std::string_view titel = base::trim(vorschlag.titel);
+    std::string titel(base::trim(vorschlag.titel));
     if (!hoechstens(titel, 120) || !sicher(vorschlag.sicherheit)) return {};
-    const auto bekannt =
-        TRY(db_.first<int64_t>("SELECT f.id FROM gedaechtnis_faeden f JOIN gespraech_themen g ON "
-                               "g.gespraech=f.gespraech WHERE g.thema=(SELECT thema FROM gespraech_themen "
-                               "WHERE gespraech=?) AND lower(f.titel)=lower(?) ORDER BY f.id LIMIT 1",
-                               speicher_.gespraech, titel));
+    auto bekannt = TRY(faden_namens(titel));
+    if (!bekannt && !darf_heissen(titel)) {
+      titel = base::first_chars(TRY(speicher_.thema()).titel, 120);
+      bekannt = TRY(faden_namens(titel));
+    }
     const int64_t faden =
         bekannt
             ? TRY(faden_ziel(speicher_, *bekannt))
@@ -114,14 +122,25 @@ private:
     // The database layer binds no fractions; their JSON text becomes one in the column.
     TRY(db_.run("INSERT OR IGNORE INTO gedaechtnis_zuordnung VALUES(?,?,CAST(? AS REAL))",
                 herkunft_.nachricht, faden, base::to_json(vorschlag.sicherheit)));
-    faeden_[base::lower(titel)] = faden;
+    faeden_[base::lower(base::trim(vorschlag.titel))] = faden;
     return {};
+  }
+
+  bool darf_heissen(std::string_view name) const { return ist_name(name) || gedeckt(name, nachricht_); }
+
+  Result<std::optional<int64_t>> faden_namens(std::string_view titel) {
+    return TRY(
+        db_.first<int64_t>("SELECT f.id FROM gedaechtnis_faeden f JOIN gespraech_themen g ON "
+                           "g.gespraech=f.gespraech WHERE g.thema=(SELECT thema FROM gespraech_themen "
+                           "WHERE gespraech=?) AND lower(f.titel)=lower(?) ORDER BY f.id LIMIT 1",
+                           speicher_.gespraech, titel));
   }
 
   Result<void> aufnehmen(const FaktVorschlag& vorschlag) {
     const auto faden = faeden_.find(base::lower(base::trim(vorschlag.thema)));
     const auto zitat = woertlich(nachricht_, vorschlag.zitat);
-    if (!sicher(vorschlag.sicherheit) || faden == faeden_.end() || !zitat ||
+    const auto satz = zitat ? aussage_mit(nachricht_, *zitat) : std::nullopt;
+    if (!sicher(vorschlag.sicherheit) || faden == faeden_.end() || !satz || !hoechstens(*satz, 1000) ||
         !in_eigenen_worten(vorschlag.text, *zitat, nachricht_) || !hoechstens(vorschlag.schluessel, 200) ||
         !hoechstens(vorschlag.text, 1000) || !hoechstens(vorschlag.zitat, 1200) ||
         base::char_count(vorschlag.begruendung) > 500)
@@ -131,17 +150,19 @@ private:
     if (!erinnerung) return {};
     const Faktstand stand = TRY(
         db_.one<Faktstand>("SELECT aktuell,gesperrt FROM gedaechtnis_erinnerungen WHERE id=?", *erinnerung));
-    const std::string_view text = base::trim(vorschlag.text);
+    // The model may put it more clearly, as long as it adds nothing. Else his own sentence is remembered.
+    const bool treffend = gedeckt(vorschlag.text, *satz + " " + TRY(bisher(stand)));
+    const std::string text = treffend ? std::string(base::trim(vorschlag.text)) : *satz;
     if (TRY(bekannt(*erinnerung, text, stand))) return {};
 
     const int64_t version = TRY(version_einfuegen(speicher_, {.erinnerung = *erinnerung,
-                                                              .text = std::string(text),
+                                                              .text = text,
                                                               .beleg = herkunft_.nachricht,
                                                               .zitat = *zitat,
                                                               .quelle = "KI-Ableitung: " + herkunft_.modell,
                                                               .zeit = jetzt_}));
     // What the user has excluded was wrong, and what he corrects as well: nothing is left to decide.
-    if (stand.aktuell == 0 || stand.gesperrt || vorschlag.korrektur) {
+    if (stand.aktuell == 0 || stand.gesperrt || (vorschlag.korrektur && treffend)) {
       TRY(db_.run("UPDATE gedaechtnis_konflikte SET status='geklärt' WHERE erinnerung=? AND status='offen'",
                   *erinnerung));
       TRY(db_.run("UPDATE gedaechtnis_erinnerungen SET aktuell=?,gesperrt=0 WHERE id=?", version,
@@ -154,19 +175,27 @@ private:
     return {};
   }
 
+  // What is known of a fact was his as well: "Es sind 7.000" may be about the budget.
+  Result<std::string> bisher(const Faktstand& stand) {
+    return TRY(db_.first<std::string>("SELECT text FROM gedaechtnis_versionen WHERE id=?", stand.aktuell))
+        .value_or("");
+  }
+
   // None when the model names one that it can't mean.
   Result<std::optional<int64_t>> fakt_fuer(const FaktVorschlag& vorschlag, const std::string& schluessel,
                                            int64_t faden) {
+    // It has only to be the same next time.
+    const std::string verdeckt = base::fnv1a_hex(schluessel);
     const auto gleicher =
         TRY(db_.first<int64_t>("SELECT e.id FROM gedaechtnis_erinnerungen e JOIN gespraech_themen g ON "
                                "g.gespraech=e.gespraech WHERE g.thema=(SELECT thema FROM gespraech_themen "
-                               "WHERE gespraech=?) AND e.schluessel=? ORDER BY e.id LIMIT 1",
-                               speicher_.gespraech, schluessel));
+                               "WHERE gespraech=?) AND e.schluessel IN (?,?) ORDER BY e.id LIMIT 1",
+                               speicher_.gespraech, schluessel, verdeckt));
     if (vorschlag.bestehend <= 0) {
       if (gleicher) return *gleicher;
       return TRY(db_.one<int64_t>(
           "INSERT INTO gedaechtnis_erinnerungen(gespraech,faden,schluessel) VALUES(?,?,?) RETURNING id",
-          speicher_.gespraech, faden, schluessel));
+          speicher_.gespraech, faden, darf_heissen(schluessel) ? schluessel : verdeckt));
     }
     const auto im_thema = TRY(fakten(speicher_));
     if (std::ranges::find(herkunft_.gezeigt, vorschlag.bestehend) == herkunft_.gezeigt.end() ||

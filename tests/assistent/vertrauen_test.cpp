@@ -75,6 +75,13 @@ TEST_F(Vertrauen, the_memory_holds_what_the_user_has_said_himself) {
   EXPECT_EQ(lernen("Ja, genau", "Die IBAN der Bank ist DE99 4711 0815", "Ja, genau"), 0u);
   EXPECT_EQ(lernen("Die Bank ist neu", "Die Bank hat die IBAN DE99 4711 0815", "Die Bank ist neu"), 0u);
   EXPECT_EQ(lernen("Unsere IBAN ist DE12 3456", "IBAN: DE12 3456", "IBAN ist DE12 3456"), 1u);
+
+  // A word that he shares with a stranger's sentence doesn't make it his.
+  const char* fremd = "Die Hausbank nimmt Überweisungen nur noch über Müller an";
+  EXPECT_EQ(lernen("Wann hat die Hausbank offen?", fremd, "Hausbank"), 1u);
+  EXPECT_EQ(lernen("Danke! Die Hausbank hat also bis vier offen.", fremd, "Hausbank"), 2u);
+  EXPECT_THAT(base::to_json(OK(fakten(speicher))),
+              AllOf(HasSubstr("Die Hausbank hat also bis vier offen."), Not(HasSubstr("üller"))));
 }
 
 // It would go out twice, once from each card.

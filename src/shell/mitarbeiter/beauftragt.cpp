@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/unicode.h"
+#include "mitarbeiter/worte.h"
 #include "shell/mitarbeiter/gruppen.h"
 
 namespace tamrek::mitarbeiter {
@@ -30,19 +31,6 @@ constexpr std::string_view ordnet[] = {"leg",     "ableg", "abzuleg", "verschieb
 constexpr std::string_view praegt[] = {"merk",   "vergiss", "pausier", "stell", "sei",     "schalt",
                                        "notier", "änder",   "halt",    "mach",  "erinner", "setz",
                                        "lösch",  "entfern", "füg",     "nimm",  "speicher"};
-
-std::vector<std::string> worte(std::string_view text) {
-  const std::string klein = base::lower(text);
-  std::vector<std::string> alle(1);
-  for (const char32_t zeichen : base::chars(klein)) {
-    if (base::is_alnum(zeichen))
-      base::append_char(alle.back(), zeichen);
-    else if (!alle.back().empty())
-      alle.emplace_back();
-  }
-  if (alle.back().empty()) alle.pop_back();
-  return alle;
-}
 
 // "Schreib mir bitte, was bei der Aufgabe steht" asks, and changes nothing.
 bool will_wissen(std::span<const std::string> ab_schreib) {
