@@ -117,7 +117,7 @@ tamrek_app::Result<tamrek_plugin::Eingespielt> holen_und_einspielen(
   if (!quelle.starts_with("http://") && !quelle.starts_with("https://"))
     return entpacken(dateien::auf_platte(quelle));
 
-  const auto archiv = archivdatei();
+  const auto archiv = archivdatei(state.datenverzeichnis);
   const auto megabyte = [](uint64_t bytes) { return std::to_string(bytes >> 20); };
   const auto fortschritt = [&](uint64_t geholt, uint64_t gesamt) {
     melden([&](PluginHolStand& stand) {

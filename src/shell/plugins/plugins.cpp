@@ -15,26 +15,26 @@ namespace {
 constexpr std::string_view archivname = "tamrek-plugin-";
 
 // Archives have gigabytes. Who is killed while one comes leaves it behind.
-void archivreste_entfernen() {
+void archivreste_entfernen(const fs::path& datenverzeichnis) {
   std::error_code fehler, egal;
   const auto grenze = fs::file_time_type::clock::now() - std::chrono::hours(1);
-  for (fs::directory_iterator datei(fs::temp_directory_path(egal), fehler);
-       !fehler && datei != fs::directory_iterator(); datei.increment(fehler))
+  for (fs::directory_iterator datei(datenverzeichnis, fehler); !fehler && datei != fs::directory_iterator();
+       datei.increment(fehler))
     if (datei->path().filename().string().starts_with(archivname) && datei->last_write_time(egal) < grenze)
       fs::remove(datei->path(), egal);
 }
 
 }  // namespace
 
-fs::path archivdatei() {
-  return fs::temp_directory_path() / (std::string(archivname) + base::hex(base::random_bytes(8)) + ".zip");
+fs::path archivdatei(const fs::path& datenverzeichnis) {
+  return datenverzeichnis / (std::string(archivname) + base::hex(base::random_bytes(8)) + ".zip");
 }
 
 // Whatever is wrong with a plugin, the program starts.
-tamrek_plugin::Seiten Plugins::seiten_laden(bool allein) {
+tamrek_plugin::Seiten Plugins::seiten_laden(const fs::path& datenverzeichnis, bool allein) {
   try {
     if (allein) lager.aufraeumen();
-    archivreste_entfernen();
+    archivreste_entfernen(datenverzeichnis);
     return tamrek_plugin::Seiten(lager);
   } catch (const std::exception& ausnahme) {
     leistung::fehler(std::string("Die Seiten der Plugins ließen sich nicht laden: ") + ausnahme.what());

@@ -33,7 +33,7 @@ struct Plugins {
           bool allein)
       : lager(tamrek_plugin::wurzel(datenverzeichnis)),
         netz(std::move(netz)),
-        geladene_seiten_(pool.run([this, allein] { return seiten_laden(allein); }).share()) {}
+        geladene_seiten_(pool.run([=, this] { return seiten_laden(datenverzeichnis, allein); }).share()) {}
 
   // Those of the plugins that were there when the program started. Verifying them takes a moment.
   const tamrek_plugin::Seiten& seiten() const { return geladene_seiten_.get(); }
@@ -45,7 +45,7 @@ struct Plugins {
   std::stop_source einspielen_beenden;  // guarded by holstand; a new one for each installation
 
 private:
-  tamrek_plugin::Seiten seiten_laden(bool allein);
+  tamrek_plugin::Seiten seiten_laden(const std::filesystem::path& datenverzeichnis, bool allein);
 
   std::shared_future<tamrek_plugin::Seiten> geladene_seiten_;
 };
@@ -54,7 +54,7 @@ private:
 bool erwartet_pluginseiten(const std::filesystem::path& datenverzeichnis);
 
 // Where a package is put that is being downloaded, another file each time.
-std::filesystem::path archivdatei();
+std::filesystem::path archivdatei(const std::filesystem::path& datenverzeichnis);
 
 // What the plugin of this id may do. An error when it isn't installed, or another version than that whose
 // pages are shown.
