@@ -40,8 +40,8 @@ private:
   int fd_;
 };
 
-base::Result<Descriptor> open_file(const std::filesystem::path& path, int flags) {
-  Descriptor file(::open(path.c_str(), flags | O_CLOEXEC, 0600));
+base::Result<Descriptor> open_file(const std::filesystem::path& path, int flags, mode_t mode = 0600) {
+  Descriptor file(::open(path.c_str(), flags | O_CLOEXEC, mode));
   if (file.get() < 0) return system_error();
   return file;
 }
@@ -74,8 +74,7 @@ base::Result<void> write_synced(const std::filesystem::path& path, std::string_v
                                 mode_t mode = 0600) {
   // A leftover of a crash may have other rights or be a link: start afresh.
   if (::unlink(path.c_str()) != 0 && errno != ENOENT) return system_error();
-  const Descriptor file = TRY(open_file(path, O_WRONLY | O_CREAT | O_EXCL));
-  if (mode != 0600 && ::fchmod(file.get(), mode) != 0) return system_error();
+  const Descriptor file = TRY(open_file(path, O_WRONLY | O_CREAT | O_EXCL, mode));
   return write_and_sync(file, content);
 }
 
@@ -133,11 +132,11 @@ base::Result<void> datei_ersetzen(const std::filesystem::path& pfad, std::string
 
   std::filesystem::path neu = pfad;
   neu += ".neu";
-  if (auto written = write_synced(neu, inhalt, rechte); !written) {
+  if (auto written = write_synced(neu, inhalt); !written) {
     ::unlink(neu.c_str());
     return written;
   }
-  if (::rename(neu.c_str(), pfad.c_str()) != 0) {
+  if ((rechte != 0600 && ::chmod(neu.c_str(), rechte) != 0) || ::rename(neu.c_str(), pfad.c_str()) != 0) {
     auto error = system_error();
     ::unlink(neu.c_str());
     return error;
@@ -161,9 +160,10 @@ base::Result<void> datei_anhaengen(const std::filesystem::path& pfad, std::strin
   return {};
 }
 
-base::Result<bool> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt, bool ersetzen) {
+base::Result<bool> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt, bool ersetzen,
+                                 unsigned rechte) {
   const auto neu = pfad.parent_path() / ("." + hex(random_bytes(8)) + ".neu");
-  auto written = write_synced(neu, inhalt);
+  auto written = write_synced(neu, inhalt, rechte);
   // Who could read or change the file can still do so.
   if (struct stat old{}; written && ersetzen && ::lstat(pfad.c_str(), &old) == 0 && S_ISREG(old.st_mode)) {
     const bool same_group = ::lchown(neu.c_str(), static_cast<uid_t>(-1), old.st_gid) == 0;

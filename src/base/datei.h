@@ -29,8 +29,14 @@ base::Result<void> datei_fortsetzen(const std::filesystem::path& pfad, uint64_t 
 // system.
 base::Result<void> datei_anhaengen(const std::filesystem::path& pfad, std::string_view inhalt);
 
+// What a program asks for when it makes a file for its user. His own mask and the folder's rules take from
+// it.
+inline constexpr unsigned uebliche_rechte = 0666;
+
 // The same as datei_ersetzen for a file in a folder that others use as well: never touches another file than
-// this one, and answers false, without having written, when it exists and must not be replaced.
-base::Result<bool> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt, bool ersetzen);
+// this one, and answers false, without having written, when it exists and must not be replaced. One that is
+// replaced keeps its rights.
+base::Result<bool> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt, bool ersetzen,
+                                 unsigned rechte = 0600);
 
 }  // namespace base

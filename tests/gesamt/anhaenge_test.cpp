@@ -274,7 +274,9 @@ TEST_F(Anhaenge, photographs_in_a_quotation_go_out_as_they_came) {
 }
 
 TEST_F(Anhaenge, names_from_strangers_decide_nothing) {
-  zustellen({{"../../..\\Rechnung\u202Efdp.pdf", "neu"}, {"Post.desktop", "[Desktop Entry]"}});
+  zustellen({{"../../..\\Rechnung\u202Efdp.pdf", "neu"},
+             {"Post.desktop", "[Desktop Entry]"},
+             {"Rechnung", std::string("MZ\x90\0\3\0\0\0\4\0\0\0\xff\xff", 14)}});
   mit_exchange();
   const std::string id = nachricht();
   const Json liste = programm->rufen("message", Json::object({{"id", id}}))["anhaenge"];
@@ -293,10 +295,13 @@ TEST_F(Anhaenge, names_from_strangers_decide_nothing) {
   ASSERT_TRUE(rufen("anhang_oeffnen", 0));
   const fs::path offen = programm->ereignisse().back()["ziel"].text_or();
   EXPECT_EQ(offen.filename(), name);
-  EXPECT_EQ(offen.parent_path().parent_path(), temporaer / "tamrek-anhaenge");
+  const fs::path ablage = offen.parent_path().parent_path();
+  EXPECT_EQ(ablage.parent_path().parent_path(), daten);
+  EXPECT_TRUE(fs::is_empty(temporaer)) << "others could have taken the name there";
   EXPECT_EQ(base::datei_lesen(offen), "neu");
-  EXPECT_EQ(fs::status(offen).permissions(), fs::perms(0600));
-  EXPECT_EQ(fs::status(temporaer / "tamrek-anhaenge").permissions(), fs::perms(0700));
+  EXPECT_EQ(fs::status(ablage).permissions(), fs::perms(0700));
+  EXPECT_THAT(rufen("anhang_oeffnen", 2).error().text_or(),
+              HasSubstr("„Rechnung“ ist eine ausführbare Datei"));
   ews.clear_log();
   EXPECT_THAT(rufen("anhang_oeffnen", 1).error().text_or(), HasSubstr("ausführbare Datei (desktop)"));
   EXPECT_EQ(ews.count("GetAttachment"), 0);
@@ -310,8 +315,15 @@ TEST_F(Anhaenge, names_from_strangers_decide_nothing) {
        {fs::path("/etc/passwd"), offen.parent_path() / "verweis", offen.parent_path()})
     EXPECT_FALSE(programm->versuchen("anhang_ziehen", Json::object({{"pfad", fremd.string()}})));
 
-  // Saved: the old file stays until the user agrees, and no link leads outside.
+  // Saved: alone, with the rights of any file. So it is where it was dragged to.
+  std::ofstream(ordner / "andere") << "x";
   const fs::path ziel = ordner / name;
+  EXPECT_EQ(rufen("anhang_ablegen", 0), Json(ziel.string()));
+  for (const fs::path& datei : {ziel, offen})
+    EXPECT_EQ(fs::status(datei).permissions(), fs::status(ordner / "andere").permissions());
+  EXPECT_EQ(std::distance(fs::directory_iterator(ordner), {}), 2);
+
+  // The old file stays until the user agrees, and no link leads outside.
   std::ofstream(ziel) << "alt";
   fs::permissions(ziel, fs::perms(0664));
   EXPECT_EQ(rufen("anhang_ablegen", 0).error()["grund"], Json("schon_da"));

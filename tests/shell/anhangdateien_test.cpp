@@ -29,6 +29,35 @@ TEST(Anhangdateien, names_become_harmless) {
   EXPECT_EQ(tamrek::ablagename(" ", "a.exe.pdf"), "a.exe.pdf");
 }
 
+TEST(Anhangdateien, programs_are_known_by_their_content) {
+  using namespace std::string_literals;
+  const std::string fuer_windows = "MZ\x90\0\3\0\0\0\4\0\0\0\xff\xff"s;
+  const std::tuple<const char*, std::string, bool> faelle[] = {
+      {"Rechnung", fuer_windows, true},
+      {"Rechnung.pdf", fuer_windows, true},
+      {"Rechnung",
+       "\x7f"
+       "ELF\2\1\1\0\0\0\0\0\0\0\0\0\3\0"s,
+       true},
+      {"Rechnung", "#!/bin/sh\nrm -r ~", true},
+      {"Rechnung", "[Desktop Entry]\nExec=rm -r ~", true},
+      {"Angebot.jnlp", "<?xml version=\"1.0\"?><jnlp>", true},
+      {"Angebot.jar", "PK\3\4", true},
+      {"Rechnung.pdf", "%PDF-1.4", false},
+      {"Angebot.docx", "PK\3\4", false},
+      {"Angebot.doc", "\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1", false},
+      {"Angebot", "Guten Tag", false},
+      {"Preise.csv", "a;b", false},
+      {"Foto.jpg", "\xff\xd8\xff\xe0", false},
+      {"Leer.txt", "", false},
+  };
+  const Testordner ordner;
+  for (const auto& [name, inhalt, startet] : faelle) {
+    std::ofstream(ordner.pfad / name, std::ios::binary) << inhalt;
+    EXPECT_EQ(tamrek::startende_art(ordner.pfad / name).has_value(), startet) << name << ": " << inhalt;
+  }
+}
+
 TEST(Anhangdateien, only_old_compartments_are_cleared) {
   const Testordner ordner;
   const fs::path& wurzel = ordner.pfad;
@@ -56,7 +85,7 @@ TEST(Anhangdateien, only_old_compartments_are_cleared) {
     ::utimensat(AT_FDCWD, (wurzel / name / ".postfach").c_str(), zeiten, 0);
   }
 
-  // In the shared folder for temporary files, a link may be another user's.
+  // A link may lead to what isn't ours.
   const fs::path link = wurzel.string() + "-link";
   fs::create_directory_symlink(wurzel, link);
   EXPECT_EQ(tamrek::anhaenge_aufraeumen(link, 168h, jetzt).geraeumt, 0);

@@ -73,15 +73,13 @@ constexpr std::chrono::seconds geschriebenes_bleibt = 90 * 24h;
 
 // Names the mailbox that the compartment's attachment is from.
 constexpr const char* postfachname = ".postfach";
-// Ends the name of the file that says where another one comes from.
-constexpr const char* herkunft = ":Zone.Identifier";
 
 // Whether another program has written there since the attachment came: that exists nowhere else.
 bool ist_beschrieben(const fs::path& fach) {
   std::error_code fehler, egal;
   const auto geholt = fs::last_write_time(fach / postfachname, fehler);
   return !fehler && std::ranges::any_of(fs::directory_iterator(fach, egal), [&](const auto& datei) {
-    return !datei.path().native().ends_with(herkunft) && datei.last_write_time(egal) > geholt;
+    return datei.last_write_time(egal) > geholt;
   });
 }
 
@@ -91,7 +89,8 @@ Result<fs::path> unberuehrte_datei(const fs::path& erste, const std::string& inh
   fs::path datei = erste;
   for (int nummer = 2;; ++nummer) {
     if (base::datei_lesen(datei, inhalt.size()) == inhalt) return datei;
-    const auto neu = base::datei_anlegen(datei, inhalt, /*ersetzen=*/false);
+    // The folder keeps others out. Where the file is dragged to, it comes with its rights.
+    const auto neu = base::datei_anlegen(datei, inhalt, /*ersetzen=*/false, base::uebliche_rechte);
     if (!neu) return std::unexpected("Der Anhang liess sich nicht ablegen: " + neu.error() + ".");
     // Pressing the button and the click that follows may both have come to write it.
     if (*neu || base::datei_lesen(datei, inhalt.size()) == inhalt) return datei;
@@ -128,7 +127,7 @@ Result<std::string> datei_ablegen(const std::string& ordner, const std::string& 
   if (ueberschreiben && ::stat(datei.c_str(), &stand) == 0 &&
       ((stand.st_mode & 0222) == 0 || ::access(datei.c_str(), W_OK) != 0))
     return absage(name, "ist schreibgeschützt.");
-  const auto geschrieben = base::datei_anlegen(datei, inhalt, ueberschreiben);
+  const auto geschrieben = base::datei_anlegen(datei, inhalt, ueberschreiben, base::uebliche_rechte);
   if (!geschrieben) return absage(name, "liess sich nicht schreiben: " + geschrieben.error() + ".");
   if (!*geschrieben)
     return std::unexpected(
@@ -138,13 +137,6 @@ Result<std::string> datei_ablegen(const std::string& ordner, const std::string& 
 
 bool liegt_in(const fs::path& pfad, const fs::path& ordner) {
   return std::ranges::mismatch(ordner, pfad).in1 == ordner.end();
-}
-
-void herkunftsmarke_setzen(const fs::path& datei) {
-  fs::path marke = datei;
-  marke += herkunft;
-  if (!base::datei_anlegen(marke, "[ZoneTransfer]\r\nZoneId=3\r\n", true))
-    leistung::fehler("Herkunftsmarke fuer „" + marke.string() + "“ liess sich nicht setzen");
 }
 
 Result<std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
@@ -175,26 +167,20 @@ base::Result<std::string> Anhangholungen::gemeinsam(const std::string& schluesse
   return ergebnis.get();
 }
 
-fs::path anhangablage() {
-  std::error_code fehler;
-  fs::path ablage = fs::temp_directory_path(fehler) / "tamrek-anhaenge";
-  // On a computer with several users the first one has taken the name.
-  struct stat stand {};
-  if (::lstat(ablage.c_str(), &stand) == 0 && stand.st_uid != ::geteuid())
-    ablage += "-" + std::to_string(::geteuid());
-  return ablage;
+fs::path anhangablage(const fs::path& datenverzeichnis) {
+  return datenverzeichnis / "anhaenge";
 }
 
 Result<fs::path> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& konto,
                                  const std::string& nachricht, const std::string& anhang,
                                  std::string_view name) {
   const std::string inhalt = TRY(anhang_holen(state, konto, nachricht, anhang));
-  const fs::path ablage = anhangablage(), fach = ablage / base::fnv1a_hex(nachricht + "-" + anhang);
+  const fs::path ablage = anhangablage(state.datenverzeichnis),
+                 fach = ablage / base::fnv1a_hex(nachricht + "-" + anhang);
   TRY(eigener_ordner(ablage));
   TRY(eigener_ordner(fach));
   const bool beschrieben = ist_beschrieben(fach);
   const fs::path erste = fach / anhang_name_saeubern(name), datei = TRY(unberuehrte_datei(erste, inhalt));
-  herkunftsmarke_setzen(datei);
   if (beschrieben || datei != erste) return datei;
   // Comes last: whatever is newer was written by others.
   const std::string wessen = TRY(state.postfaecher->oeffnen(konto)).konto();
@@ -203,10 +189,10 @@ Result<fs::path> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& k
   return datei;
 }
 
-void anhaenge_vergessen(const std::string& konto) {
+void anhaenge_vergessen(const fs::path& datenverzeichnis, const std::string& konto) {
   std::error_code fehler, egal;
-  for (fs::directory_iterator inhalt(anhangablage(), fehler); !fehler && inhalt != fs::directory_iterator();
-       inhalt.increment(fehler)) {
+  for (fs::directory_iterator inhalt(anhangablage(datenverzeichnis), fehler);
+       !fehler && inhalt != fs::directory_iterator(); inhalt.increment(fehler)) {
     const fs::path& fach = inhalt->path();
     if (!ist_fach(*inhalt) || base::datei_lesen(fach / postfachname).value_or("") != konto) continue;
     if (!ist_beschrieben(fach)) fs::remove_all(fach, egal);
@@ -216,7 +202,7 @@ void anhaenge_vergessen(const std::string& konto) {
 Aufraeumbericht anhaenge_aufraeumen(const fs::path& wurzel, std::chrono::seconds grenze,
                                     system_clock::time_point jetzt) {
   Aufraeumbericht bericht;
-  // Another user could have put a link to our files there.
+  // Whatever a link leads to isn't ours.
   struct stat stand {};
   if (::lstat(wurzel.c_str(), &stand) != 0 || !S_ISDIR(stand.st_mode) || stand.st_uid != ::geteuid())
     return bericht;
@@ -274,7 +260,7 @@ void anhaenge_aufraeumen_starten(AppState& state) {
     if (!jetzt) return;
     // A text that was left unfinished is offered again, and its files with it.
     anhaenge_aufraeumen(anlagen::ordner(state.datenverzeichnis), geschriebenes_bleibt, *jetzt);
-    const fs::path ablage = anhangablage();
+    const fs::path ablage = anhangablage(state.datenverzeichnis);
     const auto bericht = anhaenge_aufraeumen(ablage, 7 * 24h, *jetzt);
     for (const std::string& fehler : bericht.fehler) leistung::fehler("Anhangfaecher: " + fehler);
     leistung::schreiben("anhangfaecher", 0,

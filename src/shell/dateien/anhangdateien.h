@@ -23,13 +23,16 @@
 // written, and the files belong to the user alone. All errors are German sentences for the user.
 namespace tamrek {
 
-// ---- names (anhangnamen.cpp)
+// ---- names and kinds (anhangnamen.cpp, inhaltsart.cpp)
 
 std::string anhang_name_saeubern(std::string_view name);  // a single file name, never empty
 // The extension when a file of this name runs code on Windows, wherever it is passed on to.
 std::optional<std::string_view> gefaehrliche_endung(std::string_view name);
 // The extension when the desktop that we run on might start such a file instead of showing it.
 std::optional<std::string_view> startende_endung(std::string_view name);
+// What the desktop calls a file that it would start instead of showing it, whatever its name says. None for
+// others.
+std::optional<std::string> startende_art(const std::filesystem::path& datei);
 // The cleaned name for a file that the user saves; `ersatz` is taken when the wish is blank.
 base::Result<std::string> ablagename(std::string_view wunsch, std::string_view ersatz);
 
@@ -40,8 +43,6 @@ base::Result<std::string> ablagename(std::string_view wunsch, std::string_view e
 Result<std::string> datei_ablegen(const std::string& ordner, const std::string& name, std::string_view inhalt,
                                   bool ueberschreiben);
 bool liegt_in(const std::filesystem::path& pfad, const std::filesystem::path& ordner);  // both canonical
-// Marks a file as coming from the internet; failing that is only reported on standard error.
-void herkunftsmarke_setzen(const std::filesystem::path& datei);
 
 // What the page says of an attachment.
 struct Anhangwahl {
@@ -67,7 +68,7 @@ private:
 };
 
 // The folder for attachments that other programs open. Each lies in a compartment of its own below it.
-std::filesystem::path anhangablage();
+std::filesystem::path anhangablage(const std::filesystem::path& datenverzeichnis);
 // Fetches an attachment into its compartment and answers the path: the same one each time, until another
 // program writes there.
 Result<std::filesystem::path> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& konto,
@@ -84,6 +85,6 @@ Aufraeumbericht anhaenge_aufraeumen(const std::filesystem::path& wurzel, std::ch
 void anhaenge_aufraeumen_starten(AppState& state);
 // What came from this mailbox goes with it, unless another program has written in it since: that exists
 // nowhere else.
-void anhaenge_vergessen(const std::string& konto);
+void anhaenge_vergessen(const std::filesystem::path& datenverzeichnis, const std::string& konto);
 
 }  // namespace tamrek

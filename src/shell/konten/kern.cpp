@@ -201,7 +201,7 @@ void entfernte_vergessen(const AppState& state, Api& kern) {
 mitarbeiter::Result<void> entfernte_spuren_tilgen(AppState& state) {
   const auto konten = TRY(entfernte_konten(TRY(sperren(*state.leser, "leser"))->store()));
   if (konten.empty()) return {};
-  for (const std::string& jedes : konten) anhaenge_vergessen(jedes);
+  for (const std::string& jedes : konten) anhaenge_vergessen(state.datenverzeichnis, jedes);
   auto speicher = TRY(mitarbeiter::Speicher::oeffnen(state.datenverzeichnis));
   for (const std::string& jedes : konten) TRY(mitarbeiter::postfach_vergessen(speicher, jedes, now_ms()));
   state.neuigkeiten->melden(Neuigkeit::mitarbeiter);

@@ -89,7 +89,6 @@ Ausgang anhang_speichern(const Ruf& ruf, const Argumente& argumente) {
   const std::string inhalt = TRY(anhang.holen(ruf.state));
   TRY(ruf.weiter());
   const std::string pfad = TRY(datei_ablegen(ordner, name, inhalt, /*ueberschreiben=*/false));
-  herkunftsmarke_setzen(pfad);
   ruf.state.neuigkeiten->melden(Neuigkeit::dokumente);
   return Json::object({{"gespeichert", true}, {"pfad", pfad}, {"groesse", uint64_t{inhalt.size()}}});
 }
