@@ -94,9 +94,9 @@ void StromLeser::schlucken_bytes(std::string_view stueck) {
 
 void StromLeser::schlucken(std::string_view text) {
   if (!datenzeilen_) rohtext_ += text;
+  size_t ab = 0, neues = zeilenpuffer_.size();  // what was there has no end of a line
   zeilenpuffer_ += text;
-  size_t ab = 0;
-  for (size_t ende; (ende = zeilenpuffer_.find('\n', ab)) != std::string::npos; ab = ende + 1)
+  for (size_t ende; (ende = zeilenpuffer_.find('\n', neues)) != std::string::npos; neues = ab = ende + 1)
     zeile(std::string_view(zeilenpuffer_).substr(ab, ende - ab));
   zeilenpuffer_.erase(0, ab);
 }
