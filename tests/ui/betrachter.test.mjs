@@ -1,5 +1,6 @@
 // Documents in the window: from a message, from disk, attached to a letter and dropped.
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
@@ -111,14 +112,38 @@ test("a PDF's comments can be read, and one without an end is refused", async ()
   await schliesse();
 });
 
-test("a small PDF that would fill the memory is refused", async () => {
-  const schritte = deflateSync("0 0 m " + "9 9 l ".repeat(7_000_000)).toString("hex");
-  const strom = `<</Filter[/ASCIIHexDecode/FlateDecode]/Length ${schritte.length}>>stream\n${schritte}\nendstream`;
-  writeFileSync(join(D, "schritte.pdf"), pdf("/Contents 4 0 R", strom));
-  await seite.getByRole("button", { name: "Neu lesen" }).click();
-  await oeffne(/schritte.pdf/);
-  await betrachter.getByText("zu aufwendig").waitFor();
-  await schliesse();
+test("a small PDF that would fill the memory or hold the window is refused", async () => {
+  for (const [name, zeichnung] of [
+    ["schritte.pdf", "0 0 m " + "9 9 l ".repeat(7_000_000)],
+    ["striche.pdf", "[.001] 0 d 0 0 m 500 500 l S"],
+  ]) {
+    const schritte = deflateSync(zeichnung).toString("hex");
+    const strom = `<</Filter[/ASCIIHexDecode/FlateDecode]/Length ${schritte.length}>>stream\n${schritte}\nendstream`;
+    writeFileSync(join(D, name), pdf("/Contents 4 0 R", strom));
+    await seite.getByRole("button", { name: "Neu lesen" }).click();
+    await oeffne(new RegExp(name));
+    await betrachter.getByText("zu aufwendig").waitFor();
+    await schliesse();
+  }
+});
+
+test("of a cell with millions of letters no more is laid out than can be read", async () => {
+  for (const [vorlage, name, wort] of [
+    ["zahlen.xlsx", "uferlos.xlsx", "Kran"],
+    ["vertrag.docx", "uferlos.docx", "Leistung"],
+  ]) {
+    const mitLangemWort = `import sys, zipfile
+with zipfile.ZipFile(sys.argv[1]) as alt, zipfile.ZipFile(sys.argv[2], "w", zipfile.ZIP_DEFLATED) as neu:
+    for teil in alt.namelist():
+        neu.writestr(teil, alt.read(teil).replace(sys.argv[3].encode(), sys.argv[3].encode() * 900_000))`;
+    execFileSync("python3", ["-c", mitLangemWort, FERTIGE + vorlage, join(D, name), wort]);
+    await seite.getByRole("button", { name: "Neu lesen" }).click();
+    await oeffne(new RegExp(name));
+    await betrachter.getByText(wort.repeat(10)).first().waitFor();
+    const gezeigt = (await betrachter.textContent()).length;
+    assert.ok(gezeigt < 500_000, `${name}: ${gezeigt}`);
+    await schliesse();
+  }
 });
 
 test("of a large picture a smaller version is shown", async () => {

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { transformWithEsbuild, type Plugin } from "vite";
+import { striche } from "./striche";
 
 /** What only some PDF files need: foreign characters, fonts that they leave out, rare kinds of pictures, comments. */
 const PDF = "node_modules/pdfjs-dist";
@@ -32,8 +33,8 @@ const beigaben: Plugin = {
 const HOECHSTENS: [RegExp, string][] = [
   // bytes of one unpacked stream
   [/ensureBuffer\((\w+)\)\{(?!\})/g, "$1>2**29"],
-  // drawing steps of a page
-  [/addOp\((\w+),(\w+)\)\{/g, "this.totalLength>5e5"],
+  // drawing steps of a page, and the dashes of one that draws a line
+  [/addOp\((\w+),(\w+)\)\{/g, "this.totalLength>5e5||striche(this,$1,$2)>1e5"],
   // numbers in a single path
   [/buildPath\((\w+),(\w+),(\w+)\)\{/g, "$3.pathBuffer.length>2e7"],
 ];
@@ -48,7 +49,7 @@ const grenzen: Plugin = {
       if (text.match(stelle)?.length !== 1) this.error(`Im Arbeiter für PDF-Dateien fehlt ${stelle}.`);
       text = text.replace(stelle, `$&if(${zuviel}){postMessage("zuviel");throw Error("zuviel")}`);
     }
-    arbeiter.source = text;
+    arbeiter.source = `${text}\n${striche}`;
   },
 };
 

@@ -9,6 +9,8 @@ const JE_BILD: Grenzen["bildpunkte"] = 120_000_000;
 const LEERE_ZUSAMMEN: Grenzen["leereBildpunkte"] = 40_000_000;
 const LEER_AB: Grenzen["leerAb"] = 100; // pixels for each byte
 const KLEIN: Grenzen["kleinesBild"] = 1_000_000;
+/** No picture's address has as many others in it. Each is read to its end, so that they take the square of their number. */
+const INEINANDER = 20;
 
 /** So many characters of Base64 hold what a picture says about itself. */
 export const BILDANFANG: Grenzen["bildanfang"] = 349_528;
@@ -73,12 +75,18 @@ export function bombensucher(): (text: string) => boolean {
     return punkte > JE_BILD || leere > LEERE_ZUSAMMEN;
   };
   return (text) => {
+    let ende = 0;
+    let darin = 0;
     for (let i = text.indexOf(":"); i >= 0; i = text.indexOf(":", i + 1)) {
       if (!"aA\t\n\r".includes(text.charAt(i - 1))) continue; // most others are none
       const davor = text.slice(Math.max(0, i - 30), i).replace(/[\t\n\r]/g, "");
       if (!/data$/i.test(davor)) continue;
-      const ende = text.indexOf(")", i); // of a style's address
-      if (zuViel(text.slice(i + 1, ende < 0 ? undefined : ende))) return true;
+      if (i > ende) {
+        ende = text.indexOf(")", i); // of a style's address
+        if (ende < 0) ende = text.length;
+        darin = 0;
+      }
+      if (++darin > INEINANDER || zuViel(text.slice(i + 1, ende))) return true;
     }
     return false;
   };

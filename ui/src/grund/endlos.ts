@@ -1,17 +1,19 @@
 /** A word with so many characters is none. To lay out one with millions takes the browser minutes. */
-const ENDLOS = /\S{10000}/;
+const ENDLOS = 10_000;
+const TEIL = 1000;
 
 /** The text in parts between which it may wrap: one, unless it has a word that never ends. */
 export function umbruchteile(text: string): string[] {
-  if (text.length < 10_000 || !ENDLOS.test(text)) return [text];
   const teile: string[] = [];
-  let teil = "";
-  for (const [stueck] of text.matchAll(/\S{1,1000}|\s+/gu)) {
-    if (/\S$/.test(teil.slice(-1)) && /^\S/.test(stueck)) {
-      teile.push(teil);
-      teil = "";
-    }
-    teil += stueck;
-  }
-  return [...teile, teil];
+  let ab = 0;
+  if (text.length >= ENDLOS)
+    for (const { 0: wort, index } of text.matchAll(/\S+/gu))
+      if (wort.length >= ENDLOS)
+        for (const { 0: stueck, index: davor } of wort.matchAll(new RegExp(`.{1,${TEIL}}`, "gsu"))) {
+          const ende = index + davor + stueck.length;
+          if (ende === index + wort.length) break;
+          teile.push(text.slice(ab, ende));
+          ab = ende;
+        }
+  return [...teile, text.slice(ab)];
 }

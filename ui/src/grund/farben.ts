@@ -5,7 +5,7 @@ const OHNE_GRUND =
   /^(white|#fff(fff)?|rgb\(255, ?255, ?255\)|window|transparent|none|initial|inherit|unset)?$/i;
 const GRUND = /(?:^|[;{\s])background(?:-color|-image)?\s*:\s*([^;}]*)/gi;
 const FARBE = /((?:^|[;{\s])(?:color|border[a-z-]*)\s*:)([^;}]*)/gi;
-const FARBWERT = /#[0-9a-f]{3,8}\b|rgba?\([^)]*\)|\b[a-z]{3,20}\b/gi;
+const FARBWERT = /#[0-9a-f]{3,8}\b|rgba?\([^()]*\)|\b[a-z]{3,20}\b/gi;
 
 /** The colour of a background: "white none repeat scroll" is only white. */
 function grundfarbe(wert: string): string {

@@ -29,7 +29,13 @@ pre{white-space:pre-wrap}
 const OHNE_AUFWAND =
   ":not(#q#d){columns:auto!important;text-shadow:none!important;filter:none!important;backdrop-filter:none!important}";
 /** A card's own shadow stays; one of hundreds of pixels doesn't. */
-const WEITER_SCHATTEN = /box-shadow\s*:[^;}"]*\d{3}px/i;
+function hatWeitenSchatten(html: string): boolean {
+  if (!/box-shadow/i.test(html)) return false;
+  return html.split(/[;}"]/).some((angabe) => {
+    const ab = angabe.search(/box-shadow\s*:/i);
+    return ab >= 0 && /\d{3}px/i.test(angabe.slice(ab));
+  });
+}
 const HELL = `:root{color-scheme:light;background:#fff}body{color:#1c1d21}
 .qd-bildplatz{border-color:#dcdee5;background:#f6f6f8;color:#5f626c}`;
 const DUNKEL = `:root{color-scheme:dark;background:transparent}body{color:#eee}a{color:#a99af2}
@@ -118,7 +124,7 @@ export function maildokument(html: string, dunkel = false, bilder: readonly stri
   if (imDunkeln) helleAuf(dok);
   const stile = [...dok.head.querySelectorAll("style")].map((s) => s.outerHTML).join("");
   const text = dok.body.outerHTML;
-  const schatten = WEITER_SCHATTEN.test(stile + text) ? ":not(#q#d){box-shadow:none!important}" : "";
+  const schatten = hatWeitenSchatten(stile + text) ? ":not(#q#d){box-shadow:none!important}" : "";
   const eigene = `<style>${STIL}${OHNE_AUFWAND}${schatten}${imDunkeln ? DUNKEL : HELL}${gestaltet ? "" : SCHLICHT}</style>`;
   return {
     html: `<!doctype html><html lang="de"><head>${KOPF}${eigene}${stile}</head>${text}</html>`,

@@ -211,7 +211,7 @@ export function bloecke(antwort: string, entsteht = false): Block[] {
   };
   const alle = antwort.replaceAll("\r\n", "\n").split("\n");
   for (const [i, zeile] of alle.entries()) {
-    const marke = /^ {0,3}(`{3,}|~{3,})\s*([^`]*)$/.exec(zeile);
+    const marke = /^ {0,3}(`{3,}|~{3,}(?!~))([^`]*)$/.exec(zeile);
     if (zaun) {
       const zu = /^ {0,3}(`{3,}|~{3,})\s*$/.exec(zeile)?.[1];
       if (zu?.startsWith(zaun.marke)) schliesse(false);

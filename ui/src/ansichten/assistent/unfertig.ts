@@ -2,29 +2,33 @@
 // complete, or waits until that is certain. So nothing changes its shape under the reader's eyes.
 
 /** Marks that mean nothing yet: a fence, a heading, a point of a list. */
-const NUR_MARKE = /^\s*(?:`{1,2}|(?:`{3,}|~{3,})[^`]*|#{1,6}|[-*•+]|\d{1,3}[.)]?|>+)\s*$/;
+const NUR_MARKE = /^(?:`{1,2}|(?:`{3,}|~{3})[^`]*|#{1,6}|[-*•+]|\d{1,3}[.)]?|>+)$/;
 
 function schliesse(zeile: string): string {
   // Half of a link is its title.
-  const text = zeile.replace(/\[([^\][]*)(?:\]\(?[^\s)]*)?$/, "$1");
+  const text = zeile.replace(/\[([^\][]*)(?:\]\(?[^\s)[]*)?$/, "$1");
   if ((text.match(/`/g)?.length ?? 0) % 2) return text.endsWith("`") ? text.slice(0, -1) : `${text}\``;
   if ((text.match(/\*\*/g)?.length ?? 0) % 2 === 0) return text.replace(/(?<![*\s])\*$|(?<=\s)\*$/, "");
-  const offen = text.replace(/\*+$/, "").trimEnd();
+  const offen = text.replace(/(?<!\*)\*+$/, "").trimEnd();
   // Either it has just begun, or the second star of its end is missing.
   return (offen.match(/\*\*/g)?.length ?? 0) % 2 ? `${offen}**` : offen;
 }
 
 /** The line below the head of a table. */
-const TRENNZEILE = /^\s*\|?(?:\s*:?-+:?\s*\|)*\s*:?-+:?\s*\|?\s*$/;
+const istTrennzeile = (zeile: string): boolean =>
+  zeile
+    .trim()
+    .replace(/^\||\|$/g, "")
+    .split("|")
+    .every((spalte) => /^:?-+:?$/.test(spalte.trim()));
 
 export function unfertig(zeilen: readonly string[]): string[] {
   const fertig = [...zeilen];
   const letzte = fertig.pop() ?? "";
-  if (!NUR_MARKE.test(letzte)) fertig.push(schliesse(letzte));
+  if (!NUR_MARKE.test(letzte.trim())) fertig.push(schliesse(letzte));
   // A row with bars is the head of a table only when the line below says so.
   const ersteZeile = fertig.findLastIndex((z) => !z.trimStart().startsWith("|")) + 1;
-  if (ersteZeile < fertig.length && !TRENNZEILE.test(fertig[ersteZeile + 1] ?? ""))
-    fertig.length = ersteZeile;
+  if (ersteZeile < fertig.length && !istTrennzeile(fertig[ersteZeile + 1] ?? "")) fertig.length = ersteZeile;
   return fertig;
 }
 

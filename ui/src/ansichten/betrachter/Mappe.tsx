@@ -10,6 +10,14 @@ interface Blattdaten {
   zeilen: Tabellenzeile[];
 }
 
+/**
+ * Characters that are laid out; millions would take minutes. The programs that write such files put no more into a cell
+ * than is shown above the sheet, and in the sheet there is room for a few words.
+ */
+const GANZE_ZELLE = 32_767;
+const IM_BLATT = 1000;
+const BLATTNAME = 100;
+
 const ZEILE = 23;
 const KOPF = 24;
 
@@ -27,10 +35,10 @@ export function Mappe({ blaetter }: { blaetter: readonly Blattdaten[] }) {
               type="button"
               role="tab"
               aria-selected={i === welches}
-              title={b.name}
+              title={b.name.slice(0, BLATTNAME)}
               onClick={() => setWelches(i)}
             >
-              {b.name}
+              {b.name.slice(0, BLATTNAME)}
             </button>
           ))}
         </div>
@@ -144,13 +152,17 @@ function Blatt({ blatt: { name, zeilen } }: { blatt: Blattdaten }) {
           {wahl.z0 + 1}
         </b>
         {zelle?.formel && <small title="Der gespeicherte Wert einer Formel">Formel</small>}
-        <span>{gewaehlt > 1 ? mehrzahl(gewaehlt, "Zelle", "Zellen") + " gewählt" : zellentext(zelle)}</span>
+        <span>
+          {gewaehlt > 1
+            ? mehrzahl(gewaehlt, "Zelle", "Zellen") + " gewählt"
+            : zellentext(zelle).slice(0, GANZE_ZELLE)}
+        </span>
       </div>
       <div
         ref={rolle}
         className="qd-blatt"
         role="grid"
-        aria-label={name}
+        aria-label={name.slice(0, BLATTNAME)}
         aria-rowcount={zeilen.length}
         aria-colcount={breiten.length}
         tabIndex={0}
@@ -247,7 +259,7 @@ const Reihe = memo(function Reihe({
             )}
             style={{ left: randbreite + s.start, width: s.size }}
           >
-            {zellentext(feld)}
+            {zellentext(feld).slice(0, IM_BLATT)}
           </span>
         );
       })}

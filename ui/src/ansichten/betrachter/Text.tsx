@@ -1,5 +1,6 @@
 import { useCallback, useMemo, type CSSProperties } from "react";
 import { klassen } from "../../grund/text";
+import { Umbruchtext } from "../../teile/Verweistext";
 import type { Absatz, Lauf, Tabelle } from "../../typenDienste";
 import { Stufen } from "./Stufen";
 
@@ -32,16 +33,32 @@ function buendel<T>(teile: readonly T[], mass: (teil: T) => number, hoechstens =
   return alle;
 }
 
-/** Parts of a table with thousands of rows, and of a paragraph that never ends. */
-function zerlegt(b: Block): Block[] {
-  if (b.art === "tabelle")
-    return buendel(b.zeilen, zeilengewicht, JE_TABELLE).map((zeilen) => ({ ...b, zeilen }));
-  if (gewicht(b) <= JE_STUFE) return [b];
-  const laeufe = b.laeufe.flatMap((l) => {
+/** Parts of a paragraph that never ends. */
+function absatzteile<A extends Pick<Absatz, "laeufe">>(a: A): A[] {
+  if (absatzgewicht(a) <= JE_STUFE) return [a];
+  const laeufe = a.laeufe.flatMap((l) => {
     const stellen = schnitte(l.text, " ");
     return stellen.map((von, i) => ({ ...l, text: l.text.slice(von, stellen[i + 1]) }));
   });
-  return buendel(laeufe, laufgewicht).map((teil) => ({ ...b, laeufe: teil }));
+  return buendel(laeufe, laufgewicht).map((teil) => ({ ...a, laeufe: teil }));
+}
+
+/** A row that is longer than a table's part goes on in further rows. */
+function zeilenteile(z: Zeile): Zeile[] {
+  if (zeilengewicht(z) <= JE_TABELLE) return [z];
+  const zellen = z.map((zelle) => buendel(zelle.absaetze.flatMap(absatzteile), absatzgewicht));
+  const hoechste = zellen.reduce((h, teile) => Math.max(h, teile.length), 0);
+  return Array.from({ length: hoechste }, (_, i) =>
+    z.map((zelle, s) => ({ ...zelle, absaetze: zellen[s]![i] ?? [] })),
+  );
+}
+
+/** Parts of a table with thousands of rows, and of whatever else takes long. */
+function zerlegt(b: Block): Block[] {
+  if (b.art === "absatz") return absatzteile(b);
+  const zeilen = b.zeilen.flatMap(zeilenteile);
+  const hoechstens = zeilen.length > b.zeilen.length ? JE_STUFE : JE_TABELLE;
+  return buendel(zeilen, zeilengewicht, hoechstens).map((teil) => ({ ...b, zeilen: teil }));
 }
 
 /** A text document as pages of paper without an end. */
@@ -105,10 +122,10 @@ function Stueck({ l, mitNummer }: { l: Lauf; mitNummer: boolean }) {
   const text = ende ? (
     <>
       <span className="qd-nummer">{l.text.slice(0, ende)}</span>
-      {l.text.slice(ende)}
+      <Umbruchtext text={l.text.slice(ende)} />
     </>
   ) : (
-    l.text
+    <Umbruchtext text={l.text} />
   );
   const art = klassen(
     l.fett && "qd-fett",
@@ -124,10 +141,10 @@ function schnitte(text: string, trenner = "\n"): number[] {
   const stellen = [0];
   while (stellen.at(-1)! + ZEICHEN_JE_STUFE < text.length) {
     const ab = stellen.at(-1)! + ZEICHEN_JE_STUFE;
-    const zeile = text.indexOf(trenner, ab);
-    const ende = zeile < 0 || zeile > ab + ZEICHEN_JE_STUFE ? ab : zeile;
+    const zeile = text.slice(ab, ab + ZEICHEN_JE_STUFE).indexOf(trenner);
+    const ende = ab + Math.max(0, zeile);
     // Both halves of a character outside the basic plane stay together.
-    stellen.push(ende + (zeile === ende || /[\uD800-\uDBFF]/.test(text[ende]!) ? 1 : 0));
+    stellen.push(ende + (zeile >= 0 || /[\uD800-\uDBFF]/.test(text[ende]!) ? 1 : 0));
   }
   return stellen;
 }

@@ -1,13 +1,13 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { befehle } from "../../befehle";
 import { useFokusrueckgabe } from "../../grund/fokus";
-import { oeffneLink } from "../../teile/fenster";
 import { useLaden } from "../../grund/laden";
 import { klassen, mehrzahl } from "../../grund/text";
 import { daneben } from "../../teile/Ueberlage";
 import { Fokuskreis } from "../../teile/Fokuskreis";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { Verweistext } from "../../teile/Verweistext";
 import type { Termin } from "../../typen";
 import { bearbeite } from "./editor";
 import { tageVon, zeitraum } from "./tage";
@@ -17,28 +17,6 @@ import { kennungVon } from "./termine";
 import { findetStatt, lage, titelVon } from "./Terminblock";
 import { ausRegel, beschreibe } from "./wiederholung";
 import "./Terminkarte.css";
-
-const ADRESSE = /(https?:\/\/[^\s<>"]+[^\s<>".,;:!?)\]}'])/g;
-
-/** Plain text with its web addresses to click. */
-function MitLinks({ text }: { text: string }) {
-  return text.split(ADRESSE).map((stueck, i) =>
-    i % 2 ? (
-      <a
-        key={i}
-        href={stueck}
-        onClick={(e) => {
-          e.preventDefault();
-          oeffneLink(stueck);
-        }}
-      >
-        {stueck}
-      </a>
-    ) : (
-      stueck
-    ),
-  );
-}
 
 const VIELE = 8;
 /** Characters that stand there in a moment. */
@@ -133,7 +111,7 @@ export function Terminkarte({
                   <Ikone name="map-pin" />
                 </dt>
                 <dd>
-                  <MitLinks text={t.ort} />
+                  <Verweistext text={t.ort} />
                 </dd>
               </>
             )}
@@ -164,7 +142,7 @@ export function Terminkarte({
           )}
           {text && (
             <div className="qd-terminkarte-text">
-              <MitLinks text={text.slice(0, gezeigt)} />
+              <Verweistext text={text.slice(0, gezeigt)} />
               {text.length > gezeigt && (
                 <button type="button" className="qd-verweis" onClick={() => setGezeigt(gezeigt + STUECK)}>
                   weiterlesen

@@ -17,30 +17,33 @@ export function nebeneinander<T>(eintraege: readonly { wert: T; von: number; bis
   const sortiert = [...eintraege].sort((a, b) => a.von - b.von || b.bis - a.bis);
   const fertig: Platz<T>[] = [];
   let gruppe: { wert: T; von: number; bis: number; spalte: number }[] = [];
+  /** The same by columns, from top to bottom. */
+  let spalten: (typeof gruppe)[] = [];
   let ende = -Infinity;
 
   const schliesseGruppe = () => {
-    const spalten = 1 + Math.max(0, ...gruppe.map((e) => e.spalte));
     for (const e of gruppe) {
       let frei = e.spalte + 1;
-      while (frei < spalten && !gruppe.some((a) => a.spalte === frei && a.von < e.bis && e.von < a.bis))
-        frei++;
+      while (frei < spalten.length && !spalten[frei]!.some((a) => a.von < e.bis && e.von < a.bis)) frei++;
       fertig.push({
         wert: e.wert,
         von: e.von,
         bis: e.bis,
-        links: e.spalte / spalten,
-        breite: (frei - e.spalte) / spalten,
+        links: e.spalte / spalten.length,
+        breite: (frei - e.spalte) / spalten.length,
       });
     }
     gruppe = [];
+    spalten = [];
   };
 
   for (const e of sortiert) {
     if (e.von >= ende) schliesseGruppe();
-    let spalte = 0;
-    while (gruppe.some((a) => a.spalte === spalte && a.bis > e.von)) spalte++;
-    gruppe.push({ ...e, spalte });
+    let spalte = spalten.findIndex((s) => s.at(-1)!.bis <= e.von);
+    if (spalte < 0) spalte = spalten.push([]) - 1;
+    const platz = { ...e, spalte };
+    gruppe.push(platz);
+    spalten[spalte]!.push(platz);
     ende = gruppe.length === 1 ? e.bis : Math.max(ende, e.bis);
   }
   schliesseGruppe();

@@ -11,13 +11,16 @@ const MINDESTENS = 3;
 
 /** Pieces of words, and the same with figures between the letters: the highest one counts, an odd one allows a break. */
 let stuecke: ReadonlyMap<string, string> | undefined;
+let laengstes = 0;
 
 function lies(): ReadonlyMap<string, string> {
   const alle = new Map<string, string>();
   for (const [laenge, text] of Object.entries(muster.patterns))
     for (let i = 0; i < text.length; i += Number(laenge)) {
       const stueck = text.slice(i, i + Number(laenge));
-      alle.set(stueck.replace(/\d/g, ""), stueck);
+      const buchstaben = stueck.replace(/\d/g, "");
+      alle.set(buchstaben, stueck);
+      laengstes = Math.max(laengstes, buchstaben.length);
     }
   return alle;
 }
@@ -27,7 +30,7 @@ function trenne(wort: string): string {
   const text = `_${wort.toLowerCase()}_`;
   const werte = new Array<number>(text.length + 1).fill(0);
   for (let von = 0; von < text.length; von++)
-    for (let bis = von + 2; bis <= text.length; bis++) {
+    for (let bis = von + 2; bis <= Math.min(text.length, von + laengstes); bis++) {
       let stelle = von;
       for (const zeichen of stuecke.get(text.slice(von, bis)) ?? "")
         if (zeichen >= "0" && zeichen <= "9") werte[stelle] = Math.max(werte[stelle]!, Number(zeichen));

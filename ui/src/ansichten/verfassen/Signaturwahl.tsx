@@ -12,7 +12,7 @@ export function useSignatur(
   { konto, modus, html }: Entwurf,
 ) {
   // A draft without a quotation is going to be a new message.
-  const art = modus === "entwurf" && !/<blockquote[^>]*\sdata-qd-zitat/.test(html) ? "neu" : modus;
+  const art = modus === "entwurf" && !/<blockquote[^<>]*\sdata-qd-zitat/.test(html) ? "neu" : modus;
   const steht = useRef(vorgabe(alle, konto, art)?.html);
   const setze = (s: Signatur | undefined) => {
     if (editor.current) setzeSignatur(editor.current, s?.html ?? null);

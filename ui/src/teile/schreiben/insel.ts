@@ -220,7 +220,9 @@ export const Insel = Node.create({
 /** Where a quotation begins that stands at `stelle`: the line that introduces it belongs to it. */
 export function zitatbeginn(doc: Editor["state"]["doc"], stelle: number): number {
   const davor = doc.resolve(stelle).nodeBefore;
-  return davor && /^Am .+ schrieb .+:$/.test(davor.textContent) ? stelle - davor.nodeSize : stelle;
+  const zeile = davor?.textContent ?? "";
+  const leitetEin = zeile.startsWith("Am ") && zeile.includes(" schrieb ") && zeile.endsWith(":");
+  return leitetEin ? stelle - davor!.nodeSize : stelle;
 }
 
 /** Where the signature stands, and its HTML. */
