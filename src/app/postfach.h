@@ -48,7 +48,8 @@ public:
 
   const std::string& konto() const { return zugang_.account; }
   tamrek_store::Store& store() { return zugang_.store; }
-  Result<tamrek_core::Backend*> backend() const;
+  // For whoever asks the provider itself. A removal of the mailbox doesn't end it meanwhile.
+  Result<std::shared_ptr<tamrek_core::Backend>> backend() const;
   Result<tamrek_core::Capabilities> kann();  // as it last was while the mailbox isn't attached
 
   // ---- mail (nachrichten.cpp, ordner.cpp, regeln.cpp)

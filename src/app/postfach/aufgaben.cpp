@@ -31,7 +31,7 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
   const std::string ordner(base::trim(eingabe.ordner.value_or("")));
   if (!bisher && !ordner.empty()) aufgabe.collection = ordner;
 
-  Backend* const backend = TRY(anbieter_fuer<Task>(*this, id));
+  const auto backend = TRY(anbieter_fuer<Task>(*this, id));
   if (backend && id.empty()) {
     if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, aufgabe))) return *fertig;
     const auto neu = [&] {
@@ -68,7 +68,7 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
 Result<bool> Postfach::aufgabe_entfernen(const std::string& id) {
   const auto aufgabe = TRY(aufgabe_lesen(store(), konto(), id));
   if (!aufgabe) return false;
-  if (Backend* backend = TRY(anbieter_fuer<Task>(*this, id)))
+  if (const auto backend = TRY(anbieter_fuer<Task>(*this, id)))
     if (const auto geloescht = backend->task_delete(*aufgabe);
         !geloescht && !kennung_unbekannt(geloescht.error().text()))
       return std::unexpected(ApiError::anbieter(geloescht.error()));

@@ -77,7 +77,7 @@ struct Ablage<tamrek_core::Note> {
 // The provider that has to carry out a change, or null when the store alone has the item. An error when that
 // provider can't be asked now: it would never hear of what was only stored here.
 template <class T>
-Result<Backend*> anbieter_fuer(Postfach& postfach, const std::string& id) {
+Result<std::shared_ptr<Backend>> anbieter_fuer(Postfach& postfach, const std::string& id) {
   if (ist_eigene_kennung(Ablage<T>::prefix, id)) return nullptr;
   if (!(TRY(postfach.kann()).*Ablage<T>::beim_anbieter)) return nullptr;
   return postfach.backend();

@@ -86,13 +86,13 @@ Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
   sehen(Kontaktblick{name, std::move(adressen), std::move(telefone), eingabe.telefonarten, firma,
                      eingabe.anschrift},
         kontakt);
-  Backend& anbieter = *TRY(backend());
+  const auto anbieter = TRY(backend());
   const std::string ordner = kontakt.collection;
   if (id.empty())
-    kontakt = TRY(anlegen(store(), anbieter, kontakt, &Backend::contact_create,
-                          formular(eingabe.formular, anbieter, &Backend::contact_save)));
+    kontakt = TRY(anlegen(store(), *anbieter, kontakt, &Backend::contact_create,
+                          formular(eingabe.formular, *anbieter, &Backend::contact_save)));
   else
-    kontakt = TRY(vom_anbieter(anbieter.contact_save(kontakt, vorher)));
+    kontakt = TRY(vom_anbieter(anbieter->contact_save(kontakt, vorher)));
   {
     const auto recht = TRY(eingriff({kontakt.id}));
     nur_vermerken(kontakt_merken(store(), kontakt));

@@ -18,8 +18,8 @@ namespace tamrek_app {
 using namespace tamrek_core;
 using tamrek_store::Store;
 
-Result<Backend*> Postfach::backend() const {
-  if (zugang_.backend) return zugang_.backend.get();
+Result<std::shared_ptr<Backend>> Postfach::backend() const {
+  if (zugang_.backend) return zugang_.backend;
   return std::unexpected(ApiError::nicht_angebunden(konto()));
 }
 

@@ -51,7 +51,7 @@ Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64
   notiz.updated_at = jetzt;
 
   const bool hier = id.empty() && eingabe.nurLokal;
-  Backend* const backend = hier ? nullptr : TRY(anbieter_fuer<Note>(*this, id));
+  const auto backend = hier ? nullptr : TRY(anbieter_fuer<Note>(*this, id));
   if (backend && id.empty()) {
     Note eingegeben = notiz;
     eingegeben.created_at = eingegeben.updated_at = 0;
@@ -72,7 +72,7 @@ Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64
 
 Result<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
   NotizWegDto antwort;
-  Backend* backend = TRY(anbieter_fuer<Note>(*this, id));
+  const auto backend = TRY(anbieter_fuer<Note>(*this, id));
   if (backend && TRY(notiz_lesen(store(), konto(), id))) {
     if (const auto geloescht = backend->note_delete(id); !geloescht) {
       const std::string text = geloescht.error().text();

@@ -46,11 +46,11 @@ Result<FolderDto> Postfach::ordner_anlegen(const std::string& roher_name,
   for (const Folder& jeder : ordner)
     if (base::equal_ignoring_ascii_case(jeder.name, name) && daneben(jeder)) return ordner_schon_da(name);
 
-  tamrek_core::Backend& anbieter = *TRY(backend());
+  const auto anbieter = TRY(backend());
   const Folder neu =
       TRY(neuer_ordner(name, TRY(einmal(store(), konto(), "Ordner " + eltern.value_or("") + "/" + name,
                                         [&](const tamrek_core::Neuanlage& anlage) {
-                                          return anbieter.folder_create(name, eltern, anlage);
+                                          return anbieter->folder_create(name, eltern, anlage);
                                         }))));
   const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
   ordner = TRY(mail_folders(store(), konto()));  // a sync may have brought others meanwhile

@@ -14,10 +14,10 @@ Result<std::vector<Regel>> Postfach::regeln() {
   return vom_abgleich(TRY(backend())->rules());
 }
 Result<void> Postfach::regel_anlegen(const NeueRegel& regel) {
-  Backend& anbieter = *TRY(backend());
+  const auto anbieter = TRY(backend());
   return vom_abgleich(
       TRY(einmal(store(), konto(), "Regel " + base::to_json(regel),
-                 [&](const Neuanlage& anlage) { return anbieter.rule_create(regel, anlage); })));
+                 [&](const Neuanlage& anlage) { return anbieter->rule_create(regel, anlage); })));
 }
 Result<void> Postfach::regel_loeschen(const std::string& id) {
   return vom_abgleich(TRY(backend())->rule_delete(id));

@@ -14,7 +14,7 @@ Result<std::string> Postfach::ablegen(const std::string& id, const std::string& 
   if (!eintrag)
     return std::unexpected(ApiError::ungueltig("Diese " + std::string(A::art) + " gibt es hier nicht."));
   if (eintrag->collection == ordner) return id;
-  Backend* backend = TRY(anbieter_fuer<T>(*this, id));
+  const auto backend = TRY(anbieter_fuer<T>(*this, id));
   if (!backend) {
     TRY(A::ablegen(store(), konto(), id, ordner));
     return id;
@@ -24,11 +24,11 @@ Result<std::string> Postfach::ablegen(const std::string& id, const std::string& 
 
 template <class T>
 Result<SammelordnerDto> Postfach::sammelordner_anlegen(const std::string& name) {
-  Backend& anbieter = *TRY(backend());
+  const auto anbieter = TRY(backend());
   const auto ordner =
       TRY(neuer_ordner(name, TRY(einmal(store(), konto(), std::string(Ablage<T>::ordnerart) + " " + name,
                                         [&](const tamrek_core::Neuanlage& anlage) {
-                                          return (anbieter.*Ablage<T>::ordner_anlegen)(name, anlage);
+                                          return ((*anbieter).*Ablage<T>::ordner_anlegen)(name, anlage);
                                         }))));
   const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
   TRY(sammelordner_merken(store(), Ablage<T>::sammlung, ordner));
@@ -37,7 +37,7 @@ Result<SammelordnerDto> Postfach::sammelordner_anlegen(const std::string& name) 
 
 template <class T>
 Result<void> Postfach::sammelordner_entfernen(const std::string& id) {
-  const auto geloescht = (TRY(backend())->*Ablage<T>::ordner_loeschen)(id);
+  const auto geloescht = ((*TRY(backend())).*Ablage<T>::ordner_loeschen)(id);
   if (!geloescht && geloescht.error().kind() != tamrek_core::ErrorKind::NotFound)
     return std::unexpected(ApiError::anbieter(geloescht.error()));
   const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));

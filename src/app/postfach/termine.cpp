@@ -94,15 +94,15 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
   if (auto serie = gefuellt(eingabe.serie)) termin.wiederholung = std::move(serie);
   if (eingabe.nachricht) termin.nachricht = eingabe.nachricht;
 
-  Backend& anbieter = *TRY(backend());
+  const auto anbieter = TRY(backend());
   if (id.empty()) {
     if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, termin))) return *fertig;
-    termin = TRY(anlegen(store(), anbieter, termin, &Backend::event_create,
+    termin = TRY(anlegen(store(), *anbieter, termin, &Backend::event_create,
                          {eingabe.formular, [&](const CalendarEvent& neu, const CalendarEvent& davor) {
-                            return nachbessern(anbieter, neu, davor);
+                            return nachbessern(*anbieter, neu, davor);
                           }}));
   } else {
-    termin = TRY(aendern(store(), anbieter, termin, vorher, &Backend::event_save, eingabe));
+    termin = TRY(aendern(store(), *anbieter, termin, vorher, &Backend::event_save, eingabe));
     if (bisher) termin.extensions.merge(bisher->extensions);  // the series that it belongs to
   }
   const auto recht = TRY(eingriff({termin.id}));
@@ -121,8 +121,8 @@ Result<void> Postfach::termin_entfernen(const std::string& id) {
 Result<void> Postfach::einladung_beantworten(const std::string& nachricht, Einladungsantwort antwort,
                                              const std::optional<std::string>& kommentar, bool senden) {
   if (base::blank(nachricht)) return std::unexpected(ApiError::ungueltig("Keine Nachricht genannt."));
-  Backend& anbieter = *TRY(backend());
-  if (!anbieter.capabilities().einladungen)
+  const auto anbieter = TRY(backend());
+  if (!anbieter->capabilities().einladungen)
     return std::unexpected(
         ApiError::ungueltig(konto() +
                             " kann Besprechungsanfragen nicht beantworten — das Postfach ist über einen "
@@ -131,7 +131,7 @@ Result<void> Postfach::einladung_beantworten(const std::string& nachricht, Einla
     return einmal(store(), konto(),
                   base::to_json(Antwort{id, kommentar.value_or(""), static_cast<int>(antwort), senden}),
                   [&](const Neuanlage& anlage) {
-                    return anbieter.einladung_beantworten(id, antwort, kommentar, senden, anlage);
+                    return anbieter->einladung_beantworten(id, antwort, kommentar, senden, anlage);
                   });
   };
   // Who changes their mind still has the invitation before them, which the first answer has put into the bin.

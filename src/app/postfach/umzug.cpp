@@ -41,7 +41,7 @@ template <class T>
 Result<std::string> Postfach::umziehen(T eintrag, const std::string& ziel, const Neuanlage& umzug) {
   using B = Beweglich<T>;
   const std::string id = eintrag.id;
-  auto neu = (TRY(backend())->*B::verschieben)(eintrag, ziel, umzug);
+  auto neu = ((*TRY(backend())).*B::verschieben)(eintrag, ziel, umzug);
   if (!neu && umzug.nur_beenden && !ohne_ausgang(neu.error())) {
     nur_vermerken(neuanlage_vergessen(store(), umzug.marke));
     return id;

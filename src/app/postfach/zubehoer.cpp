@@ -199,13 +199,13 @@ struct Zubehoerlauf {
 }  // namespace
 
 Result<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
-  Backend& anbieter = *TRY(backend());
+  const auto anbieter = TRY(backend());
   const std::lock_guard allein(zugang_.absprache->zubehoer);
-  const Capabilities kann = anbieter.capabilities();
-  Zubehoerlauf lauf{anbieter, store(), konto(), *zugang_.absprache};
+  const Capabilities kann = anbieter->capabilities();
+  Zubehoerlauf lauf{*anbieter, store(), konto(), *zugang_.absprache};
   const int64_t vorher = TRY(geschriebene_zeilen(store()));
   if (const auto beendet = umzuege_beenden();
-      !lauf.gelungen(beendet, "Verschieben") && tamrek_sync::verstummt(anbieter, beendet.error().grund()))
+      !lauf.gelungen(beendet, "Verschieben") && tamrek_sync::verstummt(*anbieter, beendet.error().grund()))
     lauf.stumm = Error::network("Der Server antwortet nicht.", beendet.error().grund());
   if (kann.contacts) TRY(lauf.kontakte());
   const size_t klagen = lauf.ergebnis.klagen.size();
@@ -220,21 +220,21 @@ Result<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
 
 Result<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const std::string& id) {
   using enum tamrek_store::Eintragsart;
-  Backend& anbieter = *TRY(backend());
-  Zubehoerlauf lauf{anbieter, store(), konto(), *zugang_.absprache};
+  const auto anbieter = TRY(backend());
+  Zubehoerlauf lauf{*anbieter, store(), konto(), *zugang_.absprache};
   if (art == mail) {
     TRY(entwurf_auffrischen(id));  // which does as much for any message
   } else if (art == termin) {
     const auto bisher = TRY(termin_lesen(store(), konto(), id));
     if (!bisher) return {};
-    auto jetzt = TRY(vom_anbieter(anbieter.event_by_id(id)));
+    auto jetzt = TRY(vom_anbieter(anbieter->event_by_id(id)));
     const auto recht = TRY(eingriff({id}));
     if (jetzt)
       jetzt->extensions.insert(bisher->extensions.begin(),
                                bisher->extensions.end());  // the series that it belongs to
     TRY(jetzt ? termin_merken(store(), *jetzt) : termin_loeschen(store(), konto(), id));
   } else if (art == notiz && TRY(anbieter_fuer<Note>(*this, id)) && TRY(notiz_lesen(store(), konto(), id))) {
-    const auto jetzt = TRY(vom_anbieter(anbieter.note_by_id(id)));
+    const auto jetzt = TRY(vom_anbieter(anbieter->note_by_id(id)));
     const auto recht = TRY(eingriff({id}));
     if (jetzt)
       TRY(notiz_merken(store(), *jetzt));
