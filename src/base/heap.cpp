@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <future>
 #include <latch>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -28,13 +29,17 @@ void enden_zurueckgeben() {
   std::latch alle(genug);
   std::promise<void> ende;  // they stay until it goes, so that no two of them get the same heap
   const std::shared_future<void> bis = ende.get_future().share();
-  for (int i = 0; i < genug; ++i)
-    faeden.emplace_back([&alle, bis] {
-      void* volatile stueck = std::malloc(wenig);
-      std::free(stueck);
-      alle.count_down();
-      bis.wait();
-    });
+  const auto kuerzen = [&alle, bis] {
+    void* volatile stueck = std::malloc(wenig);
+    std::free(stueck);
+    alle.count_down();
+    bis.wait();
+  };
+  try {
+    while (faeden.size() < genug) faeden.emplace_back(kuerzen);
+  } catch (const std::system_error&) {  // no more threads to be had: the next time will do
+    alle.count_down(genug - static_cast<ptrdiff_t>(faeden.size()));
+  }
   alle.wait();
 }
 

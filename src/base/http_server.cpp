@@ -18,6 +18,7 @@
 #include <condition_variable>
 #include <list>
 #include <mutex>
+#include <new>
 #include <utility>
 
 #include "base/leistung.h"
@@ -183,14 +184,13 @@ struct Server::State {
         ::close(handle);
         continue;
       }
-      const auto peer = peers.insert(peers.end(), {.handle = handle});
-      lock.unlock();
+      auto peer = peers.end();
       try {
+        peer = peers.insert(peer, {.handle = handle});
         pool.post([this, peer] { serve(peer); });
-      } catch (const std::system_error&) {  // no thread to be had
-        lock.lock();
+      } catch (const std::bad_alloc&) {
         ::close(handle);
-        peers.erase(peer);
+        if (peer != peers.end()) peers.erase(peer);
       }
     }
   }

@@ -116,10 +116,14 @@ private:
       }
       if (!ereignis && hat_ereignis(ergebnis->baum.wurzel())) {
         ereignis = true;
-        wecker = std::jthread([&](const std::stop_token& fertig) {  // others mostly follow the first one
-          base::rest(zeiten_.sammeln, fertig);
-          ende.request_stop();
-        });
+        try {
+          wecker = std::jthread([&](const std::stop_token& fertig) {  // others mostly follow the first one
+            base::rest(zeiten_.sammeln, fertig);
+            ende.request_stop();
+          });
+        } catch (const std::system_error&) {  // no thread to be had
+          return false;
+        }
       }
       for (Meldung& meldung : ergebnis->meldungen) {
         if (!meldung.fehler) continue;

@@ -142,8 +142,8 @@ struct HttpUebergang::Zustand {
 
   std::string keks_zeile() {
     std::string zeile;
-    for (const auto& [name, wert] : *kekse.lock_trotzdem())
-      zeile += (zeile.empty() ? "" : "; ") + name + "=" + wert;
+    const auto gemerkt = kekse.lock_trotzdem();
+    for (const auto& [name, wert] : *gemerkt) zeile += (zeile.empty() ? "" : "; ") + name + "=" + wert;
     return zeile;
   }
 

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "base/leistung.h"
+#include "base/patient_thread.h"
 #include "base/pool.h"
 #include "base/result.h"
 #include "core/texte.h"
@@ -128,7 +129,7 @@ struct Textpflege::Werkstatt {
 Textpflege::Textpflege(Oeffner store, const std::filesystem::path& ordner, const IndexSettings& settings)
     : werkstatt_(std::make_shared<Werkstatt>()) {
   // Detached, for one that hangs can't be joined.
-  std::thread([werkstatt = werkstatt_, store = std::move(store), ordner, settings] {
+  base::patient_thread([werkstatt = werkstatt_, store = std::move(store), ordner, settings] {
     base::guarded("Textindex", [&] { werkstatt->arbeiten(store, ordner, settings); });
     const std::lock_guard lock(werkstatt->mutex);
     werkstatt->ende = werkstatt->beendet = true;

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/patient_thread.h"
 #include "base/pool.h"
 #include "base/result.h"
 #include "base/shutdown.h"
@@ -162,7 +163,7 @@ Vektorindex::Vektorindex(const std::optional<std::filesystem::path>& ordner, con
     : werkstatt_(std::make_shared<Werkstatt>()) {
   werkstatt_->breite = settings.dimensions;
   // Detached, for one that hangs can't be joined; schliessen() waits for the others.
-  std::thread([werkstatt = werkstatt_, ordner, settings] {
+  base::patient_thread([werkstatt = werkstatt_, ordner, settings] {
     base::guarded("Vektoren", [&] { werkstatt->arbeiten(ordner, settings); });
     const std::lock_guard lock(werkstatt->mutex);
     werkstatt->ende = werkstatt->beendet = true;

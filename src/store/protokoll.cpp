@@ -4,9 +4,10 @@
 #include <sqlite3.h>
 #include <unistd.h>
 
+#include <exception>
 #include <map>
-#include <system_error>
 
+#include "base/at_end.h"
 #include "base/sperre.h"
 
 namespace tamrek_store {
@@ -95,12 +96,14 @@ bool Protokoll::Nebenarbeit::beginnen(std::function<void()> arbeit) {
   if (laeuft_.exchange(true)) return false;
   try {
     ende_ = std::async(std::launch::async, [this, arbeit = std::move(arbeit)] {
+      const base::AtEnd vorbei([this] {
+        laeuft_ = false;
+        laeuft_.notify_all();
+      });
       arbeit();
-      laeuft_ = false;
-      laeuft_.notify_all();
     });
     return true;
-  } catch (const std::system_error&) {  // no thread to be had: the next change tries again
+  } catch (const std::exception&) {  // no thread or memory to be had: the next change tries again
     return laeuft_ = false;
   }
 }

@@ -129,10 +129,12 @@ private:
   };
   Bestellung bestellen() {
     auto abruf = std::make_unique<Absprache::Abruf>(*engine_.absprache);
-    return {std::move(abruf), std::async(std::launch::async, [backend = engine_.backend, ordner = collection_,
-                                                              anfrage = SyncRequest{since_, state_}] {
-              return seite_holen(*backend, ordner, anfrage);
-            })};
+    // When there is no thread for it, whoever wants the answer asks himself.
+    return {std::move(abruf), std::async(std::launch::async | std::launch::deferred,
+                                         [backend = engine_.backend, ordner = collection_,
+                                          anfrage = SyncRequest{since_, state_}] {
+                                           return seite_holen(*backend, ordner, anfrage);
+                                         })};
   }
 
   // In steps, for others want to write meanwhile, and a slow computer takes long for a page. Its token comes

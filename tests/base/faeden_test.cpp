@@ -7,6 +7,7 @@
 
 #include "base/pool.h"
 #include "base/sperre.h"
+#include "base/worker.h"
 
 namespace {
 
@@ -69,6 +70,34 @@ TEST(Pool, EndsWithItsRunningTasksAndDropsTheRest) {
   EXPECT_TRUE(finished);
   EXPECT_FALSE(ran);
   EXPECT_THROW(dropped.get(), std::future_error);
+}
+
+TEST(Worker, RunsOnceForAllWhoWokeItMeanwhileAndAgainByItselfAfterAFailure) {
+  Pool pool;
+  std::atomic<int> runs = 0;
+  std::latch begun(1), go_on(1);
+  const auto work = [&] {
+    const int run = ++runs;
+    if (run == 1) {
+      begun.count_down();
+      go_on.wait();
+    }
+    if (run == 2) throw std::runtime_error("kaputt");
+    return run != 3;
+  };
+  base::Worker worker(pool, "test", work, 300ms);
+  worker.wake();
+  begun.wait();
+  for (int i = 0; i < 5; ++i) worker.wake();
+  EXPECT_TRUE(worker.running());
+  go_on.count_down();
+  while (runs < 2 || worker.running()) std::this_thread::yield();
+  EXPECT_EQ(runs, 2) << "it rests";
+  while (runs < 4 || worker.running()) std::this_thread::yield();
+  std::this_thread::sleep_for(400ms);
+  EXPECT_EQ(runs, 4);
+  worker.wake();
+  while (runs < 5) std::this_thread::yield();
 }
 
 TEST(Strand, RunsOneAfterTheOtherInOrder) {

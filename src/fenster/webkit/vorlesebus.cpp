@@ -6,6 +6,7 @@
 #include <thread>
 #include <utility>
 
+#include "base/patient_thread.h"
 #include "fenster/webkit/seitenfund.h"
 
 namespace fenster {
@@ -93,7 +94,7 @@ GVariant* kinder_von(const Ding& ding) {
 class Vorlesebus::Faden {
 public:
   Faden() {
-    faden_ = std::thread([this] {
+    faden_ = base::patient_thread([this] {
       g_main_context_push_thread_default(kontext_);
       zuhoeren();
       g_main_loop_run(schleife_);
@@ -277,9 +278,13 @@ private:
     for (const Blatt& blatt : blaetter_)
       if (blatt.seite) bekannte.push_back(*blatt.seite);
     if (sucher_.joinable()) sucher_.join();
-    sucher_ = std::thread([this, bekannte = std::move(bekannte)] {
-      tun([this, gefundene = vorlesebus::seiten_finden(bus_, genug_, bekannte)] { einsetzen(gefundene); });
-    });
+    try {
+      sucher_ = std::thread([this, bekannte = std::move(bekannte)] {
+        tun([this, gefundene = vorlesebus::seiten_finden(bus_, genug_, bekannte)] { einsetzen(gefundene); });
+      });
+    } catch (const std::system_error&) {  // no thread to be had: it tries again
+      einsetzen({});
+    }
   }
 
   void einsetzen(const std::vector<std::pair<Ort, std::string>>& gefundene) {
