@@ -157,9 +157,14 @@ Result<std::vector<MutationResult>> EwsBackend::apply(const std::vector<Mutation
         [&](const auto& job) {
           if constexpr (requires { umzug(job); })
             return umzug(job);
-          else if constexpr (requires { ausfuehren(*dienst_, zweifel_, job); })
-            return ausfuehren(*dienst_, zweifel_, job);
-          else
+          else if constexpr (requires { ausfuehren(*dienst_, zweifel_, job); }) {
+            try {
+              return ausfuehren(*dienst_, zweifel_, job);
+            } catch (...) {  // it may have been sent all the same
+              zweifel_.offen(job.client_token);
+              throw;
+            }
+          } else
             return ausfuehren(*dienst_, job);
         },
         mutation);

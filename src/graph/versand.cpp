@@ -37,9 +37,14 @@ Result<std::optional<ItemId>> GraphBackend::hochladen(const std::string& client_
                                                       const std::string& raw_mime, bool senden) {
   const std::lock_guard lock(hochladen_);
   if (hochgeladen_.contains(client_token)) return std::nullopt;
-  auto ergebnis = hochladen_falls_neu(client_token, raw_mime, senden);
-  if (ergebnis) hochgeladen_.insert(client_token);
-  return ergebnis;
+  try {
+    auto ergebnis = hochladen_falls_neu(client_token, raw_mime, senden);
+    if (ergebnis) hochgeladen_.insert(client_token);
+    return ergebnis;
+  } catch (...) {  // it may have been sent all the same
+    zweifel_.offen(client_token);
+    throw;
+  }
 }
 
 Result<std::optional<ItemId>> GraphBackend::hochladen_falls_neu(const std::string& client_token,

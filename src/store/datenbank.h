@@ -62,7 +62,8 @@ JsonSpalte<T> json_oder_leer(T& ziel) {
 
 // The current row. Fields take the columns from left to right: read(a, b) reads the next two. A record with
 // FIELDS takes one column for each; other records have a function `void read_row(Row&, T&)` beside them. The
-// column of a list holds JSON text; one that can't be read counts as empty.
+// column of a list holds JSON text; one that can't be read counts as empty. So does a name that this version
+// doesn't know, where there may be none.
 class Row {
 public:
   template <class... T>
@@ -98,6 +99,8 @@ private:
       if (is_null()) {
         ziel.reset();
         ++spalte_;
+      } else if constexpr (base::NamedEnum<typename T::value_type>) {
+        ziel = base::enum_from<typename T::value_type>(next_text());
       } else {
         read_one(ziel.emplace());
       }

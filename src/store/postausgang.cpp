@@ -169,10 +169,11 @@ Result<std::vector<Mutation>> outbox_aenderungen(Store& store, std::string_view 
       "< ?2 "
       "AND NOT " IST_POST " ORDER BY created_at, rowid",
       [&](Row& row) {
-        tamrek_core::Auftragsart art{};
+        std::optional<tamrek_core::Auftragsart> art;
         std::string nachricht, ziel, payload;
         row.read(art, nachricht, ziel, payload);
-        if (auto aenderung = tamrek_core::auftrag_lesen(art, "", nachricht, ziel, std::move(payload)))
+        if (!art) return;
+        if (auto aenderung = tamrek_core::auftrag_lesen(*art, "", nachricht, ziel, std::move(payload)))
           aenderungen.push_back(std::move(*aenderung));
       },
       account, haengt_ab));

@@ -25,10 +25,11 @@ struct NeuerAuftrag {
                           int64_t created_at);
 };
 
+// Of a job that a later version of the program has queued, the kind may be none: this one doesn't know it.
 struct Auftrag {
   std::string client_token;
   uint32_t attempts = 0;
-  tamrek_core::Auftragsart art = tamrek_core::Auftragsart::Send;
+  std::optional<tamrek_core::Auftragsart> art;
   FIELDS(client_token, attempts, art)
 };
 
@@ -50,7 +51,7 @@ struct Betroffene {
 
 struct OffenerAuftrag {
   std::string client_token;
-  tamrek_core::Auftragsart art = tamrek_core::Auftragsart::Send;
+  std::optional<tamrek_core::Auftragsart> art;
   ItemId nachricht;
   std::string betreff;  // of the message that it changes
   FolderId ziel;

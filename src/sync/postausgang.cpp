@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <exception>
 #include <map>
 #include <set>
 
@@ -51,9 +52,15 @@ public:
     });
     engine_.absprache->ohne_antwort.clear();
     for (const Auftrag& auftrag : auftraege) {
-      TRY(erledigen(auftrag));
+      try {
+        TRY(erledigen(auftrag));
+      } catch (const std::exception& defekt) {
+        tamrek::leistung::fehler("Postausgang: " + std::string(defekt.what()));
+        TRY(abgebrochen(auftrag));
+      }
       if (report_.ohne_antwort) break;
     }
+    if (abgebrochen_ && !report_.ohne_antwort) report_.ohne_antwort = Error::rate_limited(20);
     TRY(nachlesen());
     return std::move(report_);
   }
@@ -62,10 +69,12 @@ private:
   Result<void> erledigen(const Auftrag& auftrag) {
     // One at a time: there may be many large attachments in them.
     const bool aufgegeben = auftrag.attempts >= tamrek_store::haengt_ab;
-    if (aufgegeben && ist_post(auftrag.art)) return gescheitert();
+    if (!auftrag.art && !aufgegeben)
+      return aufgeben(auftrag, "Diese Fassung von QXV Vemra kennt diesen Auftrag nicht.");
+    if (aufgegeben && (!auftrag.art || ist_post(*auftrag.art))) return gescheitert();
     auto inhalt = TRY(outbox_inhalt(store_, auftrag.client_token));
     if (!inhalt) return {};
-    auto mutation = auftrag_lesen(auftrag.art, auftrag.client_token, inhalt->nachricht, inhalt->ziel,
+    auto mutation = auftrag_lesen(*auftrag.art, auftrag.client_token, inhalt->nachricht, inhalt->ziel,
                                   std::move(inhalt->payload));
     if (aufgegeben) {
       if (mutation) TRY(zurueckholen(*mutation));
@@ -87,7 +96,7 @@ private:
     const auto unterwegs = TRY(outbox_beginnen(store_, auftrag.client_token));
     if (!unterwegs) return {};
     // After a power cut nobody would know of a letter that was sent before its job was on the disk.
-    if (ist_post(auftrag.art)) TRY(store_.sichern());
+    if (ist_post(*auftrag.art)) TRY(store_.sichern());
 
     MutationResult ergebnis = ausfuehren(aenderung);
     if (verschwunden_) ergebnis = TRY(nachgehen(aenderung, *inhalt));
@@ -112,6 +121,17 @@ private:
       ergebnis.new_id = am_ziel(*inhalt);
     if (ergebnis.ok) return gelungen(auftrag, aenderung.front(), ergebnis.new_id);
     return misslungen(auftrag, aenderung.front(), ergebnis);
+  }
+
+  // By an exception: the memory may not suffice for a large letter. The others go on, and next time they go
+  // first.
+  Result<void> abgebrochen(const Auftrag& auftrag) {
+    abgebrochen_ = true;
+    ++report_.retrying;
+    engine_.absprache->ohne_antwort = auftrag.client_token;
+    TRY(mark_wartend(store_, auftrag.client_token,
+                     "Das ist unerwartet abgebrochen und wird von selbst noch einmal versucht."));
+    return {};
   }
 
   // Some jobs follow on another one, and what is done with a draft that only this computer has waits until
@@ -221,7 +241,7 @@ private:
       verschwunden_ = false;
       return MutationResult::from(funde.error());
     }
-    const Fundort* fund = TRY(auswaehlen(*funde, ordner, auftrag));
+    const auto fund = TRY(auswaehlen(*funde, ordner, auftrag));
     if (!fund || aussichtslos_) return ergebnis;
     verschwunden_ = false;
     if (std::holds_alternative<Move>(diese) && fund->folder == auftrag.ziel)
@@ -243,9 +263,9 @@ private:
 
   // There may be several copies. One that isn't known here yet has just come to where the job takes it.
   // Otherwise nobody but the user can tell apart those in one place.
-  tamrek_store::Result<const Fundort*> auswaehlen(const std::vector<Fundort>& funde,
-                                                  const std::vector<FolderId>& ordner,
-                                                  const tamrek_store::Auftragsinhalt& auftrag) {
+  tamrek_store::Result<std::optional<Fundort>> auswaehlen(const std::vector<Fundort>& funde,
+                                                          const std::vector<FolderId>& ordner,
+                                                          const tamrek_store::Auftragsinhalt& auftrag) {
     std::vector<ItemId> ids;
     for (const Fundort& jeder : funde) ids.push_back(jeder.id);
     std::set<ItemId> bekannte;
@@ -257,12 +277,12 @@ private:
       return std::ranges::count(ordner, fund.folder) ? 3 : 4;
     };
     const auto bester = std::ranges::min_element(funde, {}, rang);
-    if (bester == funde.end() || rang(*bester) == 4) return nullptr;
+    if (bester == funde.end() || rang(*bester) == 4) return std::nullopt;
     if (rang(*bester) > 0 && std::ranges::count(funde, rang(*bester), rang) > 1)
       aussichtslos_ =
           "Diese Nachricht wurde inzwischen woanders verschoben, und es gibt sie mehrfach. Bitte ändere die "
           "richtige noch einmal.";
-    return &*bester;
+    return *bester;
   }
 
   Result<void> gelungen(const Auftrag& auftrag, const Mutation& aenderung,
@@ -379,6 +399,7 @@ private:
   Store& store_;
   int64_t now_;
   FlushReport report_;
+  bool abgebrochen_ = false;            // a job was, which the next run tries again
   bool anders_ = false;                 // the draft of the job just tried says something else by now
   bool verschwunden_ = false;           // the message of the job just carried out is gone at the provider
   const char* aussichtslos_ = nullptr;  // why trying that job again would change nothing

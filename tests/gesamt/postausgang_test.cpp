@@ -1,5 +1,6 @@
 // Jobs of the outbox that don't just go through, against the simulated Exchange.
 #include "gesamt/gesamt.h"
+#include "store/datenbank.h"
 
 using base::Json;
 
@@ -66,6 +67,35 @@ TEST_F(Postausgang, a_draft_of_another_mailbox_is_gone_once_it_was_sent) {
             Json::object({{"konto", team}, {"id", offen["nachricht"]["id"]}, {"stand", offen["stand"]}})));
   EXPECT_TRUE(bald([&] { return dort.count("drafts") == 0; }));
   EXPECT_THAT(versandt(), testing::ElementsAre("Angebot"));
+}
+
+// It was queued by a later version of the program.
+TEST_F(Postausgang, a_job_of_an_unknown_kind_fails_alone) {
+  box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
+  starten(3000);
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  ews.fault({.kind = server::Fault::Kind::hang_up, .match = "", .times = -1});
+  rufen("markiert", {{"id", nachricht("Angebot")["id"]}, {"markiert", true}});
+  programm.reset();
+  {
+    const auto db = tamrek_store::Datenbank::open(daten / "TAMREK" / "tamrek.db").value();
+    ASSERT_TRUE(db->run("UPDATE outbox SET art = 'Snooze' WHERE done_at IS NULL"));
+  }
+  ews.clear_faults();
+  box.deliver("bernd@kunde.example", "Danach", "Anbei.");
+  starten(3000);
+  rufen("senden", {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", "Antwort"}, {"html", "x"}});
+  EXPECT_TRUE(bald([&] { return !versandt().empty(); }));
+  EXPECT_EQ(rufen("sync_now")["teilFehler"], Json());
+  EXPECT_FALSE(nachricht("Danach").is_null());
+
+  ASSERT_TRUE(bald([&] { return rufen("postausgang").size() == 1; }));
+  const Json auftrag = rufen("postausgang").at(0);
+  EXPECT_EQ(auftrag["betreff"], Json("(unlesbarer Auftrag)"));
+  EXPECT_EQ(auftrag["haengt"], Json(true));
+  rufen("postausgang_verwerfen", {{"marke", auftrag["marke"]}});
+  EXPECT_EQ(rufen("postausgang").size(), 0u);
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <new>
+
 #include "store/assistent.h"
 #include "store/aufgaben.h"
 #include "store/entwuerfe.h"
@@ -88,6 +90,21 @@ TEST_F(Postausgang, EditsOfOneMessageStayInOrder) {
   EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
   EXPECT_THAT(anbieter->getan, ElementsAre(lesen, andere, lesen, weg));
   EXPECT_EQ(outbox_stand_von(engine.store, "b")->value().new_id, "neu");
+}
+
+// Memory may be short for one large letter.
+TEST_F(Postausgang, AnExceptionCostsTheJobThatItMetAndNoOther) {
+  auftrag("a", lesen);
+  auftrag("b", andere);
+  anbieter->vorher = [versuche = 0]() mutable {
+    if (versuche++ == 0) throw std::bad_alloc();
+  };
+  const auto report = engine.flush_outbox(50, 9);
+  ASSERT_TRUE(report);
+  EXPECT_EQ(report->sent, 1u);
+  EXPECT_TRUE(report->ohne_antwort) << "nobody would try again soon";
+  EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
+  EXPECT_THAT(anbieter->getan, ElementsAre(lesen, andere, lesen));
 }
 
 // Somebody deleted it on their telephone while it was written on here.

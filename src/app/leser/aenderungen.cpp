@@ -81,8 +81,9 @@ struct Beschreibung {
 // `papierkorb`: of the account, "" when it has none.
 Beschreibung beschreiben(const tamrek_store::OffenerAuftrag& auftrag, std::string_view papierkorb) {
   using enum Auftragsart;
+  if (!auftrag.art) return {"(unlesbarer Auftrag)", "", auftrag.betreff};
   const auto feld = [&](std::string_view name) { return mime::kopf_feld(auftrag.anfang, name); };
-  switch (auftrag.art) {
+  switch (*auftrag.art) {
     case Send:
       return {feld("Subject").value_or("(ohne Betreff)"), feld("To").value_or(""),
               mime::rumpf_text(auftrag.anfang)};
@@ -188,7 +189,7 @@ namespace {
 // A message that was moved stands where it was. What else was undone only the provider knows, and the next
 // sync asks it.
 Result<void> nachfragen(Store& store, const tamrek_store::Betroffene& nachricht) {
-  if (tamrek_store::nur_hier(nachricht.id)) return {};
+  if (nachricht.id.empty() || tamrek_store::nur_hier(nachricht.id)) return {};
   std::string ordner = nachricht.ordner;
   if (ordner.empty()) ordner = TRY(ordner_mit_rolle(store, nachricht.konto, FolderRole::inbox));
   return tamrek_sync::Merkliste::fehlende(store, nachricht.konto, ordner).ergaenzen({nachricht.id});
