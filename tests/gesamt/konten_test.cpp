@@ -149,6 +149,7 @@ TEST_F(Konten, a_lost_password_keeps_the_mail_and_everything_can_still_be_remove
   EXPECT_EQ(hinweis(), "Fuer anna@firma.example liegt kein Kennwort mehr vor. Bitte neu verbinden.");
   EXPECT_EQ(programm->rufen("status")["storage"], Json("Platte"));
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
+  EXPECT_THAT(klage("sync_now"), HasSubstr("anna@firma.example ist gerade nicht verbunden"));
 
   programm->rufen("konto_trennen");  // also while the program still works with the mailboxes
   EXPECT_EQ(konten(), "");
@@ -165,8 +166,23 @@ TEST_F(Konten, accounts_that_are_not_attached_are_named_until_they_are) {
   EXPECT_EQ(hinweis(),
             "Ein weiteres Konto konnte nicht angebunden werden: Für team@firma.example liegt kein "
             "EWS-Kennwort mehr vor. Bitte neu verbinden.");
+  EXPECT_EQ(rufen("sync_now")["teilFehler"]["konto"], Json(team));
   ASSERT_TRUE(exchange("geheim", team));
   EXPECT_EQ(hinweis(), "");
+  EXPECT_EQ(rufen("sync_now")["teilFehler"], Json());
+}
+
+// That is when people remove it.
+TEST_F(Konten, a_mailbox_whose_server_does_not_answer_can_be_removed) {
+  ASSERT_TRUE(exchange());
+  ews.fault(
+      {.kind = server::Fault::Kind::delay, .match = "", .duration = std::chrono::seconds(2), .times = -1});
+  std::vector<std::future<Programm::Antwort>> fragen;
+  for (int i = 0; i < 20; ++i)
+    fragen.push_back(programm->beginnen("erreichbar", Json::object({{"konto", anna}})));
+  programm->rufen("konto_entfernen", Json::object({{"adresse", anna}}));
+  for (auto& frage : fragen) (void)frage.get();
+  EXPECT_EQ(konten(), "");
 }
 
 // Two programs at work on one mailbox would send everything twice.

@@ -352,11 +352,10 @@ Result<void> Api::mit_engines(const Zugriff& kern, const Kontowahl& konto, const
       return arbeit([&](const Schritt& schritt) { return schritt(api); }, {api.haupt_.get()});
     }
     datenverzeichnis = api.datenverzeichnis_;
-    if (!api.konto_id().empty())
-      api.jede_engine([&](const SyncEngine& engine) {
-        if (!konto || *konto == engine.account)
-          postfaecher.push_back({engine.backend, engine.account, engine.absprache});
-      });
+    api.jede_engine([&](const SyncEngine& engine) {
+      if (!engine.account.empty() && (!konto || *konto == engine.account))
+        postfaecher.push_back({engine.backend, engine.account, engine.absprache});
+    });
     return {};
   }));
   if (postfaecher.empty()) return {};
@@ -425,6 +424,18 @@ Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fort
     vektoren->sichern(/*force=*/true);
     if (const auto gesichert = vektoren->abwarten(); !gesichert)
       tamrek::leistung::fehler("Vektoren nicht sicherbar: " + gesichert.error().text());
+    return {};
+  }));
+  // Nothing was fetched for an account whose password is missing, or that the keychain keeps back.
+  TRY(zugriff([&](Api& api) -> Result<void> {
+    const auto haupt = TRY(api.konto());
+    for (const std::string& konto : TRY(api.konten())) {
+      if (api.ist_angebunden(konto)) continue;
+      const auto fehler =
+          ApiError::ablage(konto + " ist gerade nicht verbunden und wurde nicht abgeglichen.");
+      if (konto == haupt) return std::unexpected(fehler);
+      if (!summe.teilFehler) summe.teilFehler = {konto, base::Klage::von(fehler)};
+    }
     return {};
   }));
   return summe;
