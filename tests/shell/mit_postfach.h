@@ -15,13 +15,13 @@ struct MitPostfach : tamrek_app::Kern<postfach::Exchange> {
     OK(api.konto_merken(postfach::anna));
     postfach();
     state.datenverzeichnis = daten.pfad;
+    state.pool = std::shared_ptr<base::Pool>(std::shared_ptr<void>(), &pool);
     for (auto* leser : {&state.leser, &state.zweitleser})
       *leser = std::make_shared<base::Sperre<tamrek_app::Leser>>(OK(tamrek_app::Leser::oeffnen(daten.pfad)));
     state.postfaecher = postfaecher;
-    state.postausgang = std::make_shared<Postausgang>();
+    state.postausgang = std::make_shared<Postausgang>(state);
     state.konten = std::make_shared<Kontenstand>();
     state.hinweise = std::make_shared<Hinweise>();
-    state.pool = std::shared_ptr<base::Pool>(std::shared_ptr<void>(), &pool);
   }
 
   AppState state;

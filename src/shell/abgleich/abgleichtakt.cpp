@@ -9,6 +9,7 @@
 #include "app/leser.h"
 #include "app/leser/mail.h"
 #include "app/postfaecher.h"
+#include "base/at_end.h"
 #include "base/leistung.h"
 #include "base/shutdown.h"
 #include "base/try.h"
@@ -67,8 +68,10 @@ Result<SyncResultDto> abgleichen(AppState& state) {
     state.abgleich->zuletzt = laufzeit_ms();
     if (konten > 1 && (postfach.upserted || postfach.deleted)) ++*state.sync_stand;
   };
-  const auto ergebnis = Api::abgleichen(kern_schrittweise(state), melden, now_ms(), fertig);
-  state.abgleich->fortschritt.lock_trotzdem()->laeuft = false;
+  const auto ergebnis = [&] {
+    const base::AtEnd vorbei([&] { state.abgleich->fortschritt.lock_trotzdem()->laeuft = false; });
+    return Api::abgleichen(kern_schrittweise(state), melden, now_ms(), fertig);
+  }();
   if (!fertige) state.abgleich->zuletzt = laufzeit_ms();
   if (gemeldet != beginn) state.neuigkeiten->melden(Neuigkeit::abgleich);
   messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +

@@ -6,6 +6,7 @@
 #include "app/leser.h"
 #include "app/leser/aenderungen.h"
 #include "app/postfaecher.h"
+#include "base/at_end.h"
 #include "base/leistung.h"
 #include "base/try.h"
 #include "base/zeit.h"
@@ -15,13 +16,11 @@
 
 namespace tamrek {
 
-using Lauf = Postausgang::Lauf;
+using Wunsch = Postausgang::Wunsch;
 
-void Lauf::dazu(const Lauf& auftrag) {
-  laeuft |= auftrag.laeuft;
-  neues |= auftrag.neues;
-  zaehlen |= auftrag.zaehlen;
-  klagen |= auftrag.klagen;
+void Wunsch::dazu(const Wunsch& anderer) {
+  zaehlen |= anderer.zaehlen;
+  klagen |= anderer.klagen;
 }
 
 namespace {
@@ -33,9 +32,11 @@ void spaeter_nochmal(AppState& state, const std::string& konto, const tamrek_cor
   if (grund.kind() == tamrek_core::ErrorKind::Auth)
     return;  // only the user can help, and servers count tries
   if (!state.postausgang->laeufe.lock_trotzdem()->spaeter.insert(konto).second) return;
-  state.pool->post([&state, konto, dauer = std::max<std::chrono::milliseconds>(grund.wartezeit(), 20s)] {
+  base::AtEnd vorbei([&state, konto] { state.postausgang->laeufe.lock_trotzdem()->spaeter.erase(konto); });
+  state.pool->post([&state, vorbei = std::optional(std::move(vorbei)),
+                    dauer = std::max<std::chrono::milliseconds>(grund.wartezeit(), 20s)]() mutable {
     if (!pause(state, dauer)) return;
-    state.postausgang->laeufe.lock_trotzdem()->spaeter.erase(konto);
+    vorbei.reset();
     postausgang_im_hintergrund(state, true);
   });
 }
@@ -116,56 +117,75 @@ void postausgang_melden(AppState& state) {
 
 namespace {
 
-void laufen(AppState& state, const std::string& konto) {
-  const auto stand = [&] { return state.postausgang->laeufe.lock_trotzdem(); };
-  for (;;) {
-    auto laeufe = stand();
-    Lauf& lauf = laeufe->je_konto[konto];
-    const Lauf auftrag = std::exchange(lauf, {.laeuft = lauf.neues});
-    laeufe.loslassen();
-    if (!auftrag.neues) return;
+// Answers false when it has to be done again.
+bool leeren(AppState& state, const std::string& konto) {
+  const auto lauf = [&](const auto& tun) {
+    const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
+    return tun(laeufe->je_konto.at(konto));
+  };
+  const Wunsch wunsch = lauf([](auto& dieser) { return std::exchange(dieser.wunsch, {}); });
 
-    const auto versandt = postausgang_leeren(state, konto);
-    if (!versandt) leistung::fehler("Postausgang: " + versandt.error().text());
-    if (!versandt && auftrag.klagen)
-      state.hinweise->setzen(Hinweisquelle::postausgang,
-                             "Die Nachricht liegt im Postausgang, ging aber noch nicht hinaus. Es wird von "
-                             "selbst weiter versucht.");
-    if (auftrag.zaehlen && versandt.value_or(0)) ++*state.sync_stand;
-    // It needn't ask the user whether this mail was sent, should it ever be needed.
-    if (auftrag.klagen && versandt.value_or(0)) {
-      sicherheitskopie_erneuern(state, "outbox");
-      // The draft that was sent may lie in another mailbox, whose run is over.
-      postausgang_im_hintergrund(state, false);
-    }
-    if (versandt.value_or(0) >= tamrek_app::Postfach::ladung) stand()->je_konto[konto].dazu(auftrag);
+  uint64_t versandt = 0;
+  bool gescheitert = true;
+  const bool ganz = base::guarded("Postausgang", [&] {
+    const auto ergebnis = postausgang_leeren(state, konto);
+    gescheitert = !ergebnis;
+    if (ergebnis)
+      versandt = *ergebnis;
+    else
+      leistung::fehler("Postausgang: " + ergebnis.error().text());
+  });
+  if (gescheitert && wunsch.klagen)
+    state.hinweise->setzen(Hinweisquelle::postausgang,
+                           "Die Nachricht liegt im Postausgang, ging aber noch nicht hinaus. Es wird von "
+                           "selbst weiter versucht.");
+  if (wunsch.zaehlen && versandt) ++*state.sync_stand;
+  // It needn't ask the user whether this mail was sent, should it ever be needed.
+  if (wunsch.klagen && versandt) {
+    sicherheitskopie_erneuern(state, "outbox");
+    // The draft that was sent may lie in another mailbox, whose run is over.
+    postausgang_im_hintergrund(state, false);
   }
+  const bool weitere = versandt >= tamrek_app::Postfach::ladung;
+  if (!ganz || weitere)
+    lauf([&](auto& dieser) {
+      dieser.wunsch.dazu(wunsch);
+      if (weitere) dieser.faden.wake();
+    });
+  return ganz;
 }
 
 // Waits at the start until the accounts are restored.
-void verteilen(AppState& state) {
+bool verteilen(AppState& state) {
   const auto konten = state.postfaecher->konten();
   const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
-  const Lauf auftrag = std::exchange(laeufe->alle, {});
+  const Wunsch wunsch = std::exchange(laeufe->alle.wunsch, {});
   for (const std::string& konto : konten) {
-    Lauf& lauf = laeufe->je_konto[konto];
-    if (!lauf.laeuft) state.pool->post("Postausgang", [&state, konto] { laufen(state, konto); });
-    lauf.dazu(auftrag);
+    const base::Worker neuer(
+        *state.pool, "Postausgang", [&state, konto] { return leeren(state, konto); }, 30s / state.zeitraffer);
+    auto& lauf = laeufe->je_konto.try_emplace(konto, neuer).first->second;
+    lauf.wunsch.dazu(wunsch);
+    lauf.faden.wake();
   }
+  return true;
 }
 
 }  // namespace
 
+Postausgang::Postausgang(AppState& state)
+    : laeufe(Laeufe{.alle = {{*state.pool, "Postausgang", [&state] { return verteilen(state); }}}}) {}
+
 void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen) {
   const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
-  if (!laeufe->alle.laeuft) state.pool->post("Postausgang", [&state] { verteilen(state); });
-  laeufe->alle.dazu({true, true, zaehlen, klagen});
+  laeufe->alle.wunsch.dazu({zaehlen, klagen});
+  laeufe->alle.faden.wake();
 }
 
 bool postausgang_laeuft(AppState& state) {
   const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
-  return laeufe->alle.laeuft ||
-         std::ranges::any_of(laeufe->je_konto, [](const auto& jeder) { return jeder.second.laeuft; });
+  return laeufe->alle.faden.running() || std::ranges::any_of(laeufe->je_konto, [](const auto& jeder) {
+           return jeder.second.faden.running();
+         });
 }
 
 }  // namespace tamrek

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "app/fehler.h"
+#include "base/worker.h"
 #include "shell/rahmen/zustand.h"
 
 // Carries the outbox to the providers. Each mailbox goes its own way, so that a silent server holds up
@@ -12,12 +13,15 @@
 namespace tamrek {
 
 struct Postausgang {
-  struct Lauf {
-    bool laeuft = false;
-    bool neues = false;                    // there are jobs that nobody has tried yet
-    bool zaehlen = false, klagen = false;  // see below
+  explicit Postausgang(AppState& state);
 
-    void dazu(const Lauf& auftrag);
+  struct Wunsch {
+    bool zaehlen = false, klagen = false;  // see below
+    void dazu(const Wunsch& anderer);
+  };
+  struct Lauf {
+    base::Worker faden;
+    Wunsch wunsch = {};  // of those who have woken it
   };
   struct Laeufe {
     Lauf alle;  // hands on to the mailboxes what was asked for

@@ -151,13 +151,12 @@ Result<std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& k
 base::Result<std::string> Anhangholungen::gemeinsam(const std::string& schluessel,
                                                     const std::function<base::Result<std::string>()>& holen) {
   std::packaged_task<base::Result<std::string>()> aufgabe(holen);
-  std::shared_future<base::Result<std::string>> ergebnis;
+  std::shared_future<base::Result<std::string>> ergebnis = aufgabe.get_future().share();
   bool selbst = false;
   {
     const auto laufende = laufende_.lock_trotzdem();
-    const auto [platz, neu] = laufende->try_emplace(schluessel);
+    const auto [platz, neu] = laufende->try_emplace(schluessel, ergebnis);
     selbst = neu;
-    if (neu) platz->second = aufgabe.get_future().share();
     ergebnis = platz->second;
   }
   if (selbst) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/at_end.h"
 #include "base/bytes.h"
 #include "base/datei.h"
 #include "base/leistung.h"
@@ -11,10 +12,12 @@ namespace tamrek {
 
 namespace fs = std::filesystem;
 
-Angefangenes::Angefangenes(fs::path ordner, base::Pool& pool) : ordner_(std::move(ordner)), pool_(pool) {
+Angefangenes::Angefangenes(fs::path ordner, base::Pool& pool, std::chrono::milliseconds nochmal_nach)
+    : ordner_(std::move(ordner)),
+      schreiber_(
+          pool, "Angefangenes", [this] { return schreiben(); }, nochmal_nach) {
   std::error_code fehler;
-  fs::create_directories(ordner_, fehler);
-  const auto stand = stand_.lock_trotzdem();
+  const auto eintraege = eintraege_.lock_trotzdem();
   for (fs::directory_iterator da(ordner_, fehler); !fehler && da != fs::directory_iterator();
        da.increment(fehler)) {
     if (da->path().extension() != ".json") continue;
@@ -22,7 +25,7 @@ Angefangenes::Angefangenes(fs::path ordner, base::Pool& pool) : ordner_(std::mov
     if (!text || text->empty()) continue;
     auto blatt = base::from_json<Blatt>(*text);
     if (blatt)
-      stand->eintraege[std::move(blatt->name)].wert = std::move(blatt->wert);
+      (*eintraege)[std::move(blatt->name)].wert = std::move(blatt->wert);
     else
       leistung::fehler("Angefangenes unlesbar: „" + da->path().string() + "“");
   }
@@ -30,42 +33,55 @@ Angefangenes::Angefangenes(fs::path ordner, base::Pool& pool) : ordner_(std::mov
 
 std::vector<Angefangenes::Blatt> Angefangenes::alle(std::string_view anfang) {
   std::vector<Blatt> blaetter;
-  const auto stand = stand_.lock_trotzdem();
-  for (auto da = stand->eintraege.lower_bound(anfang);
-       da != stand->eintraege.end() && da->first.starts_with(anfang); ++da)
+  const auto eintraege = eintraege_.lock_trotzdem();
+  for (auto da = eintraege->lower_bound(anfang); da != eintraege->end() && da->first.starts_with(anfang);
+       ++da)
     if (!da->second.wert.empty()) blaetter.push_back({da->first, da->second.wert});
   return blaetter;
 }
 
 void Angefangenes::merken(std::string name, std::string wert, std::string seite, uint64_t nummer) {
-  const auto stand = stand_.lock_trotzdem();
-  Eintrag& eintrag = stand->eintraege[std::move(name)];
-  if (eintrag.seite == seite && eintrag.nummer > nummer) return;
-  eintrag = {std::move(wert), std::move(seite), nummer, true};
-  if (std::exchange(stand->schreibt, true)) return;
-  pool_.post("Angefangenes", [this] { schreiben(); });
+  {
+    const auto eintraege = eintraege_.lock_trotzdem();
+    Eintrag& eintrag = (*eintraege)[std::move(name)];
+    if (eintrag.seite == seite && eintrag.nummer > nummer) return;
+    eintrag = {std::move(wert), std::move(seite), nummer, true};
+  }
+  schreiber_.wake();
 }
 
-void Angefangenes::schreiben() {
-  for (;;) {
+bool Angefangenes::schreiben() {
+  std::error_code egal;
+  fs::create_directories(ordner_, egal);
+  bool alles = true;
+  for (std::optional<std::string> bis;;) {
     Blatt blatt;
     {
-      const auto stand = stand_.lock_trotzdem();
-      const auto da = std::ranges::find_if(stand->eintraege, [](auto& e) { return e.second.geaendert; });
-      if (da == stand->eintraege.end()) {
-        stand->schreibt = false;
-        return;
-      }
-      da->second.geaendert = false;
+      const auto eintraege = eintraege_.lock_trotzdem();
+      const auto da = std::find_if(bis ? eintraege->upper_bound(*bis) : eintraege->begin(), eintraege->end(),
+                                   [](const auto& jeder) { return jeder.second.geaendert; });
+      if (da == eintraege->end()) return alles;
       blatt = {da->first, da->second.wert};
+      bis = blatt.name;
+      da->second.geaendert = false;
     }
-    // An empty file first: after a power cut a deleted one may be back with all that was in it.
-    const auto geschrieben =
-        base::datei_ersetzen(datei(blatt.name), blatt.wert.empty() ? "" : base::to_json(blatt));
-    if (!geschrieben) leistung::fehler("Angefangenes nicht gesichert: " + geschrieben.error());
-    std::error_code egal;
-    if (blatt.wert.empty()) fs::remove(datei(blatt.name), egal);
+    bool abgelegt = false;
+    const base::AtEnd noch_offen([&] {
+      if (!abgelegt) (*eintraege_.lock_trotzdem())[blatt.name].geaendert = true;
+    });
+    abgelegt = ablegen(blatt);
+    alles &= abgelegt;
   }
+}
+
+bool Angefangenes::ablegen(const Blatt& blatt) const {
+  const fs::path hier = datei(blatt.name);
+  // An empty file first: after a power cut a deleted one may be back with all that was in it.
+  const auto geschrieben = base::datei_ersetzen(hier, blatt.wert.empty() ? "" : base::to_json(blatt));
+  if (!geschrieben) leistung::fehler("Angefangenes nicht gesichert: " + geschrieben.error());
+  std::error_code egal;
+  if (blatt.wert.empty()) fs::remove(hier, egal);
+  return geschrieben.has_value();
 }
 
 fs::path Angefangenes::datei(std::string_view name) const {

@@ -7,9 +7,9 @@
 #include <string_view>
 #include <vector>
 
-#include "base/pool.h"
 #include "base/record.h"
 #include "base/sperre.h"
+#include "base/worker.h"
 
 namespace tamrek {
 
@@ -23,12 +23,13 @@ public:
     FIELDS(name, wert)
   };
 
-  Angefangenes(std::filesystem::path ordner, base::Pool& pool);
+  // `nochmal_nach`: when it tries again to write what the disk has refused.
+  Angefangenes(std::filesystem::path ordner, base::Pool& pool, std::chrono::milliseconds nochmal_nach);
 
   std::vector<Blatt> alle(std::string_view anfang);  // those whose names begin so
   // An empty value forgets it. What a page says may arrive in another order: `nummer` counts it.
   void merken(std::string name, std::string wert, std::string seite, uint64_t nummer);
-  void schreiben();  // brings to the disk what isn't there yet
+  bool schreiben();  // brings to the disk what isn't there yet; false: not all of it
 
 private:
   struct Eintrag {
@@ -36,16 +37,14 @@ private:
     uint64_t nummer = 0;
     bool geaendert = false;
   };
-  struct Stand {
-    std::map<std::string, Eintrag, std::less<>> eintraege;
-    bool schreibt = false;
-  };
+  using Eintraege = std::map<std::string, Eintrag, std::less<>>;
 
   std::filesystem::path datei(std::string_view name) const;
+  bool ablegen(const Blatt& blatt) const;
 
   const std::filesystem::path ordner_;
-  base::Pool& pool_;
-  base::Sperre<Stand> stand_;
+  base::Sperre<Eintraege> eintraege_;
+  base::Worker schreiber_;
 };
 
 }  // namespace tamrek

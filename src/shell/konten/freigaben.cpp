@@ -247,8 +247,9 @@ private:
 void freigaben_entdecken_starten(AppState& state, const EwsZugang& zugang) {
   std::stop_source stop;
   hintergrund_ersetzen(state.waechter->freigaben_suche, stop);
-  state.pool->post("Freigabensuche",
-                   [&state, zugang, marke = stop.get_token()] { Entdeckung(state, zugang, marke).laufen(); });
+  state.pool->keep("Freigabensuche", [&state, zugang, marke = stop.get_token()] {
+    if (!marke.stop_requested()) Entdeckung(state, zugang, marke).laufen();
+  });
 }
 
 }  // namespace tamrek

@@ -1,8 +1,8 @@
 #include "shell/konten/kern.h"
 
 #include <algorithm>
-#include <future>
 #include <iterator>
+#include <semaphore>
 
 #include "app/leser.h"
 #include "app/verbindungen.h"
@@ -180,13 +180,19 @@ Anschluss wiederherstellen(AppState& state, Api& kern) {
   return bericht;
 }
 
-// The read views had to do without the store when it could not be opened.
-void leser_erneuern(AppState& state) {
+// The read views had to do without the store when it could not be opened. Answers whether one has it only
+// now.
+bool leser_erneuern(AppState& state) {
+  bool neues = false;
   for (const auto& jeder : {state.leser, state.ansicht, state.zweitleser}) {
     const auto leser = jeder->lock_trotzdem();
     if (leser->store().auf_platte()) continue;
-    if (auto neu = tamrek_app::Leser::oeffnen(state.datenverzeichnis)) *leser = std::move(*neu);
+    auto neu = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
+    if (!neu) continue;
+    *leser = std::move(*neu);
+    neues = true;
   }
+  return neues;
 }
 
 // The secrets of accounts that a kill kept from being removed altogether. Only at the start, before anybody
@@ -208,19 +214,30 @@ mitarbeiter::Result<void> entfernte_spuren_tilgen(AppState& state) {
   return {};
 }
 
+// False: an exception got in the way. It must not leave the lock, or everybody would be refused the kernel
+// from then on; the next try makes it anew.
+bool unversehrt_erneuern(AppState& state, Api& kern) {
+  const bool fertig = base::guarded("Konten", [&] { kern_erneuern(state, kern); });
+  if (!fertig) state.konten->unvollstaendig = true;
+  return fertig;
+}
+
 // Looks every now and then whether something is missing that comes by itself.
 void nachholen(AppState& state) {
-  constexpr std::chrono::milliseconds anfangs = 1min, hoechstens = 30min;
-  for (auto ruhe = anfangs; pause(state, ruhe);) {
-    if (!state.konten->unvollstaendig) {
-      ruhe = anfangs;
-      continue;
-    }
+  constexpr std::chrono::milliseconds takt = 1min, hoechstens = 30min;
+  auto ruhe = takt, gewartet = 0min + 0ms;
+  while (pause(state, takt)) {
+    gewartet += takt;
+    // The disk has room again: that is what the kernel may have waited for, too.
+    const bool sofort = leser_erneuern(state);
+    if (sofort) ++*state.sync_stand;
+    if (!sofort && !state.konten->unvollstaendig) ruhe = takt;
+    if (!sofort && (!state.konten->unvollstaendig || gewartet < ruhe)) continue;
     const auto kennwoerter = kennwoerter_bereitlegen(state);
-    auto kern = state.kern->lock();
-    if (!kern) return;
-    kern_erneuern(state, **kern);
+    const auto kern = state.kern->lock_trotzdem();
+    unversehrt_erneuern(state, *kern);
     ruhe = std::min(2 * ruhe, hoechstens);
+    gewartet = 0ms;
   }
 }
 
@@ -252,7 +269,7 @@ void kern_erneuern(AppState& state, Api& kern) {
 void entfernte_loeschen(AppState& state) {
   // The assistant's next request must not send what it knows of them. And once they are deleted nobody could
   // tell which there were.
-  state.pool->post("Entfernte Postfächer", [&state, vergessen = entfernte_spuren_tilgen(state)] {
+  state.pool->keep("Entfernte Postfächer", [&state, vergessen = entfernte_spuren_tilgen(state)] {
     const auto weg = [&]() -> Result<void> {
       if (!vergessen) return std::unexpected(vergessen.error().text());
       TRY(Api::abgemeldete_loeschen(kern_schrittweise(state)));
@@ -280,32 +297,32 @@ base::Result<base::Sperre<tamrek_app::Api>::Griff, base::SperreFehler> kern_abwa
 }
 
 void kern_oeffnen(AppState& state) {
-  std::promise<void> gesperrt;
-  auto bald = gesperrt.get_future();
-  state.pool->post("Konten", [&state, gesperrt = std::move(gesperrt)]() mutable {
+  const auto gesperrt = std::make_shared<std::counting_semaphore<>>(0);
+  state.pool->keep("Konten", [&state, gesperrt, erstmals = true]() mutable {
     if (state.anderswo) {
       state.hinweise->setzen(Hinweisquelle::start, state.konten->anderes_haengt ? haengt : anderswo);
       state.kern->lock_trotzdem()->bekanntgeben();
-      gesperrt.set_value();
+      gesperrt->release();
       while (!alleinrecht_nehmen(state.datenverzeichnis))
         if (!pause(state, 2s)) return;
       state.anderswo = false;
       // The other program may have put sound files in the place of damaged ones.
       tamrek_store::Datenbank::austauschen([] {});
-      const auto kern = state.kern->lock_trotzdem();
-      kern_erneuern(state, *kern);
-      entfernte_vergessen(state, *kern);
-    } else {
-      auto kern = state.kern->lock_trotzdem();
-      gesperrt.set_value();
-      kern_erneuern(state, *kern);
-      entfernte_vergessen(state, *kern);
+    }
+    for (bool fertig = false; !fertig;) {
+      {
+        const auto kern = state.kern->lock_trotzdem();
+        gesperrt->release();
+        fertig = unversehrt_erneuern(state, *kern);
+        if (std::exchange(erstmals, false)) entfernte_vergessen(state, *kern);
+      }
+      if (!fertig && !pause(state, 10s)) return;
     }
     leser_erneuern(state);
     entfernte_loeschen(state);
     nachholen(state);
   });
-  bald.wait();
+  gesperrt->acquire();
 }
 
 }  // namespace tamrek

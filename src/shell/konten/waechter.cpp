@@ -138,14 +138,25 @@ private:
   size_t abweisungen_ = 0;  // in a row
 };
 
-std::stop_source waechter_fuer(AppState& state, const std::string& postfach,
-                               std::unique_ptr<tamrek_core::Backend> backend) {
+using Backendmacher = std::function<std::unique_ptr<tamrek_core::Backend>()>;
+
+std::stop_source waechter_fuer(AppState& state, const std::string& postfach, const Backendmacher& backend) {
   std::stop_source stop;
-  state.pool->post("Wächter",
-                   [&state, postfach, backend = std::move(backend), marke = stop.get_token()]() mutable {
-                     Waechter(state, postfach, std::move(backend), std::move(marke)).laufen();
-                   });
+  // After a defect with another backend: its first subscription reports what came meanwhile.
+  state.pool->keep("Wächter", [&state, postfach, backend, marke = stop.get_token()] {
+    if (!marke.stop_requested()) Waechter(state, postfach, backend(), marke).laufen();
+  });
   return stop;
+}
+
+std::stop_source ews_waechter(AppState& state, const EwsZugang& zugang, const std::string& postfach) {
+  return waechter_fuer(state, postfach,
+                       [&state, zugang, postfach] { return state.anbieter->ews(zugang, postfach); });
+}
+std::stop_source graph_waechter(AppState& state, const std::string& konto,
+                                const std::optional<std::string>& geteiltes = {}) {
+  return waechter_fuer(state, geteiltes.value_or(konto),
+                       [&state, konto, geteiltes] { return state.anbieter->graph(konto, geteiltes); });
 }
 
 // The mailboxes shared with the main account, which is on an Exchange server when there is a `kennwort`.
@@ -159,10 +170,9 @@ void geteilt_push_starten(AppState& state, const std::string& haupt,
   for (const Verbindung& jedes : *geteilte)
     if (kennwort && jedes.weg == Postfachweg::ews)
       laufende->push_back(
-          waechter_fuer(state, jedes.konto,
-                        state.anbieter->ews({haupt, jedes.server, jedes.benutzer, *kennwort}, jedes.konto)));
+          ews_waechter(state, EwsZugang{haupt, jedes.server, jedes.benutzer, *kennwort}, jedes.konto));
     else if (!kennwort && jedes.weg == Postfachweg::graph)
-      laufende->push_back(waechter_fuer(state, jedes.konto, state.anbieter->graph(haupt, jedes.konto)));
+      laufende->push_back(graph_waechter(state, haupt, jedes.konto));
 }
 
 // The remembered main account when it is at Microsoft 365.
@@ -185,13 +195,12 @@ std::optional<EwsZugang> haupt_ews_zugang(const AppState& state) {
 void waechter_starten(AppState& state) {
   state.hinweise->setzen(Hinweisquelle::waechter, std::nullopt);  // that was the one before
   if (const auto konto = graph_hauptkonto(state)) {
-    hintergrund_ersetzen(state.waechter->haupt, waechter_fuer(state, *konto, state.anbieter->graph(*konto)));
+    hintergrund_ersetzen(state.waechter->haupt, graph_waechter(state, *konto));
     geteilt_push_starten(state, *konto, std::nullopt);
   }
   const auto haupt = haupt_ews_zugang(state);
   if (!haupt) return;
-  hintergrund_ersetzen(state.waechter->haupt,
-                       waechter_fuer(state, haupt->konto, state.anbieter->ews(*haupt, haupt->konto)));
+  hintergrund_ersetzen(state.waechter->haupt, ews_waechter(state, *haupt, haupt->konto));
   geteilt_push_starten(state, haupt->konto, haupt->kennwort);
   freigaben_entdecken_starten(state, *haupt);
 }

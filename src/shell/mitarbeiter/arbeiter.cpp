@@ -152,9 +152,12 @@ private:
 
 void laufen(AppState& state) {
   // The lock belongs to the open file, so it ends with the process, however that ends.
-  const int datei =
-      ::open((state.datenverzeichnis / "mitarbeiter.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-  if (datei < 0) return leistung::fehler(std::string("Mitarbeiter-Sperre: ") + base::systemfehler());
+  int datei = -1;
+  while ((datei = ::open((state.datenverzeichnis / "mitarbeiter.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC,
+                         0666)) < 0) {
+    leistung::fehler(std::string("Mitarbeiter-Sperre: ") + base::systemfehler());
+    if (!pause(state, 60s)) return;  // the disk may be full
+  }
   const std::unique_ptr<const int, void (*)(const int*)> schliessen(&datei,
                                                                     [](const int* d) { ::close(*d); });
   while (::flock(datei, LOCK_EX | LOCK_NB) != 0)

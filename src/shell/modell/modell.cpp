@@ -1,6 +1,6 @@
 #include "shell/modell/modell.h"
 
-#include <future>
+#include <semaphore>
 
 #include "app/api.h"
 #include "app/einbetter.h"
@@ -109,11 +109,10 @@ void modell_starten(AppState& state) {
   if (!geltendes || !geltendes->einstellung.eingerichtet()) return;
   *state.modell_bereit->lock_trotzdem() = true;
   // Whoever asks for the model before the keychain has answered waits for it.
-  std::promise<void> gesperrt;
-  auto bald = gesperrt.get_future();
-  state.pool->post([&state, gesperrt = std::move(gesperrt)]() mutable {
+  const auto gesperrt = std::make_shared<std::counting_semaphore<>>(0);
+  state.pool->keep("Modell", [&state, gesperrt] {
     auto platz = state.modell->lock_trotzdem();
-    gesperrt.set_value();
+    gesperrt->release();
     const auto zugang = modellzugang(state);
     if (!zugang) return;
     *platz = zugang->anbieter();
@@ -123,7 +122,7 @@ void modell_starten(AppState& state) {
       state.hinweise->setzen(Hinweisquelle::modell,
                              "Das Einbettungsmodell liess sich nicht einsetzen: " + gesetzt.error());
   });
-  bald.wait();
+  gesperrt->acquire();
 }
 
 namespace {

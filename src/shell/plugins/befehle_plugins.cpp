@@ -187,13 +187,13 @@ Result<void> einspielen(AppState& state, string quelle, std::optional<std::vecto
   if (quelle.empty()) return std::unexpected("Ohne Adresse oder Pfad gibt es nichts einzuspielen.");
   auto stand = TRY(sperren(state.plugins->holstand));
   if (stand->laeuft) return std::unexpected("Es wird schon eingespielt — einen Moment.");
-  *stand = {.laeuft = true, .phase = "holt", .text = "wird geholt …"};
   state.plugins->einspielen_beenden = {};
   state.pool->post("Plugin einspielen", [&state, quelle = std::move(quelle),
                                          zugestimmt = std::move(zugestimmt).value_or(std::vector<Recht>()),
                                          stop = state.plugins->einspielen_beenden.get_token()] {
     einspielen_und_melden(state, quelle, zugestimmt, stop);
   });
+  *stand = {.laeuft = true, .phase = "holt", .text = "wird geholt …"};
   return {};
 }
 

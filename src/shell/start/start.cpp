@@ -146,14 +146,15 @@ void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
 
 void zustand_anlegen(AppState& state, const Optionen& optionen) {
   state.abgleich = std::make_shared<Abgleichstand>();
-  state.angefangenes = std::make_shared<Angefangenes>(state.datenverzeichnis / "angefangen", *state.pool);
+  state.angefangenes = std::make_shared<Angefangenes>(state.datenverzeichnis / "angefangen", *state.pool,
+                                                      std::chrono::seconds(30) / state.zeitraffer);
   state.anhangholungen = std::make_shared<Anhangholungen>();
   state.hinweise = std::make_shared<Hinweise>([&state] { state.neuigkeiten->melden(Neuigkeit::hinweise); });
   state.konten = std::make_shared<Kontenstand>();
   state.mcp = std::make_shared<mcp::Zugang>(state, optionen.agentenanschluss);
   state.medien = std::make_shared<Medienausgabe>();
   state.mitarbeiter = std::make_shared<mitarbeiter::Klingel>();
-  state.postausgang = std::make_shared<Postausgang>();
+  state.postausgang = std::make_shared<Postausgang>(state);
   state.rueckfragen = std::make_shared<werkzeuge::Rueckfragen>(
       [&state] { state.neuigkeiten->melden(Neuigkeit::rueckfragen); });
   state.suchlauf = std::make_shared<Suchlauf>();
@@ -264,7 +265,7 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
     anhaenge_aufraeumen_starten(state);
     erinnerungen_starten(state);
     mitarbeiter::starten(state);
-    state.pool->post("Zugang", [&state] { state.mcp->starten(); });
+    state.pool->keep("Zugang", [&state] { state.mcp->starten(); });
     state.pool->keep("Fensterwacht", [&plattform] {
       leistung::fenster_bewachen(
           [&plattform](std::function<void()> aufgabe) { return plattform.posten(std::move(aufgabe)); });

@@ -1,0 +1,94 @@
+// The program on a computer that is short of threads, memory or room on the disk (see knapp/): whatever goes
+// wrong for a moment, it goes on by itself.
+#include <sys/resource.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <fstream>
+
+#include "gesamt/gesamt.h"
+
+using base::Json;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using namespace std::chrono_literals;
+
+struct Knapp : Gesamt {
+  // The next start; `wie` is a variable of its environment.
+  void starten_mit(const char* wie, const std::string& wert) {
+    setenv(wie, wert.c_str(), 1);
+    setenv("LD_PRELOAD", KNAPP, 1);
+    starten(3000);
+    unsetenv("LD_PRELOAD");
+    unsetenv(wie);
+  }
+  void senden(const std::string& betreff, const std::string& text = "x") {
+    rufen("senden", {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", betreff}, {"html", text}});
+  }
+  std::string hinweis() { return rufen("hinweis").text_or(); }
+};
+
+TEST_F(Knapp, mailboxes_are_restored_and_watched_whichever_threads_the_system_refuses) {
+  starten();
+  ASSERT_TRUE(exchange());
+  for (int erster = 1; erster < 25; erster += 4) {
+    SCOPED_TRACE(erster);
+    starten_mit("FAEDEN", std::to_string(erster) + " 4");
+    const std::string betreff = "Nach " + std::to_string(erster);
+    auto konten = programm->beginnen("konten");
+    ASSERT_EQ(konten.wait_for(20s), std::future_status::ready);
+    // Brought by the watcher alone: nobody asks for a sync.
+    EXPECT_TRUE(bald([&] { return ews.count("Subscribe") > 0; }));
+    box.deliver("bernd@kunde.example", betreff, "Anbei.");
+    EXPECT_TRUE(bald([&] { return !nachricht(betreff).is_null(); }));
+    senden(betreff);
+    EXPECT_TRUE(bald([&] { return !versandt().empty() && versandt().back() == betreff; }));
+  }
+}
+
+TEST_F(Knapp, a_letter_too_large_for_the_memory_holds_up_no_other_and_goes_out_later) {
+  const std::filesystem::path voll = daten / "voll";
+  starten_mit("SPEICHER", voll);
+  ASSERT_TRUE(exchange());
+  ews.fault({.kind = server::Fault::Kind::hang_up, .match = "", .times = -1});
+  senden("Bilder", std::string(3 << 20, 'x'));
+  std::ofstream(voll).flush();
+  ews.clear_faults();
+  senden("Kurz");
+  EXPECT_TRUE(bald([&] { return !versandt().empty(); }));
+  EXPECT_THAT(versandt(), ElementsAre("Kurz"));
+  std::filesystem::remove(voll);
+  EXPECT_TRUE(bald([&] { return versandt().size() == 2; }));
+  programm->schliessen();
+  EXPECT_THAT(versandt(), ElementsAre("Kurz", "Bilder"));
+}
+
+TEST_F(Knapp, after_a_start_on_a_full_disk_everything_comes_back_as_soon_as_there_is_room) {
+  box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
+  starten();
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  programm.reset();
+
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit groesse{};
+  ::getrlimit(RLIMIT_FSIZE, &groesse);
+  const rlimit keine{0, groesse.rlim_max};
+  ::setrlimit(RLIMIT_FSIZE, &keine);  // of the files that it writes
+  starten(300);
+  ::setrlimit(RLIMIT_FSIZE, &groesse);
+  EXPECT_TRUE(bald([&] { return !hinweis().empty(); }));
+  EXPECT_TRUE(nachricht("Angebot").is_null());
+  rufen("angefangenes_merken", {{"name", "brief"}, {"wert", "Liebe Anna"}, {"seite", "a"}, {"nummer", 1}});
+
+  ::prlimit(programm->prozess(), RLIMIT_FSIZE, &groesse, nullptr);
+  EXPECT_TRUE(bald([&] { return !nachricht("Angebot").is_null(); }));
+  EXPECT_TRUE(bald([&] { return hinweis().empty(); }));
+  rufen("meldungen_setzen", {{"an", false}});
+  EXPECT_TRUE(bald([&] { return !std::filesystem::is_empty(daten / "TAMREK" / "angefangen"); }));
+  programm->abbrechen();
+  starten();
+  EXPECT_EQ(rufen("meldungen_an"), Json(false));
+  EXPECT_THAT(rufen("angefangenes", {{"anfang", "brief"}}).write(), HasSubstr("Liebe Anna"));
+}
