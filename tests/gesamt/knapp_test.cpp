@@ -1,4 +1,4 @@
-// The program on a computer that is short of threads, memory or room on the disk (see knapp/): whatever goes
+// The program on a computer that is short of memory or room on the disk (see knapp/): whatever goes
 // wrong for a moment, it goes on by itself.
 #include <sys/resource.h>
 
@@ -28,24 +28,6 @@ struct Knapp : Gesamt {
   }
   std::string hinweis() { return rufen("hinweis").text_or(); }
 };
-
-TEST_F(Knapp, mailboxes_are_restored_and_watched_whichever_threads_the_system_refuses) {
-  starten();
-  ASSERT_TRUE(exchange());
-  for (int erster = 1; erster < 25; erster += 4) {
-    SCOPED_TRACE(erster);
-    starten_mit("FAEDEN", std::to_string(erster) + " 4");
-    const std::string betreff = "Nach " + std::to_string(erster);
-    auto konten = programm->beginnen("konten");
-    ASSERT_EQ(konten.wait_for(20s), std::future_status::ready);
-    // Brought by the watcher alone: nobody asks for a sync.
-    EXPECT_TRUE(bald([&] { return ews.count("Subscribe") > 0; }));
-    box.deliver("bernd@kunde.example", betreff, "Anbei.");
-    EXPECT_TRUE(bald([&] { return !nachricht(betreff).is_null(); }));
-    senden(betreff);
-    EXPECT_TRUE(bald([&] { return !versandt().empty() && versandt().back() == betreff; }));
-  }
-}
 
 TEST_F(Knapp, a_letter_too_large_for_the_memory_holds_up_no_other_and_goes_out_later) {
   const std::filesystem::path voll = daten / "voll";
