@@ -8,6 +8,7 @@
 #include "core/auftrag.h"
 #include "core/entwurf.h"
 #include "core/zerlegen.h"
+#include "store/adressen.h"
 #include "store/entwuerfe.h"
 #include "store/konten.h"
 #include "store/nachrichten_lesen.h"
@@ -20,14 +21,6 @@ using namespace tamrek_core;
 using tamrek_store::Store;
 
 namespace {
-
-std::vector<Address> adressen(const std::vector<std::string>& eintraege) {
-  std::vector<Address> liste;
-  for (const std::string& eintrag : eintraege)
-    if (std::string adresse = blanke_adresse(eintrag); !adresse.empty())
-      liste.push_back({std::move(adresse), name_vor_adresse(eintrag)});
-  return liste;
-}
 
 std::string stand_von(const tamrek_store::MessageRow& zeile, tamrek_store::Empfaenger empfaenger) {
   Message entwurf;
@@ -55,10 +48,10 @@ Result<std::optional<Message>> vorlaeufiger_entwurf(Store& store, const std::str
   Message entwurf{.id = marke,
                   .account = konto,
                   .folder = ordner->id,
-                  .from = {konto, std::nullopt},
-                  .to = adressen(sendung.an),
-                  .cc = adressen(sendung.cc),
-                  .bcc = adressen(sendung.bcc),
+                  .from = {konto, TRY(tamrek_store::eigener_name(store, konto))},
+                  .to = personen(sendung.an),
+                  .cc = personen(sendung.cc),
+                  .bcc = personen(sendung.bcc),
                   .subject = sendung.betreff,
                   .body_text = std::move(text),
                   .body_html = sendung.html,

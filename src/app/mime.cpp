@@ -6,6 +6,7 @@
 
 #include "base/bytes.h"
 #include "base/unicode.h"
+#include "core/mimekopf.h"
 #include "core/zeit.h"
 
 namespace tamrek_app::mime {
@@ -185,15 +186,15 @@ size_t groesse_etwa(const Nachrichtenteile& teile) {
   return bytes;
 }
 
-std::string liste(std::span<const std::string> adressen) {
-  return einzeilig(base::join({adressen.begin(), adressen.end()}, ", "));
+std::string liste(std::span<const tamrek_core::Address> personen) {
+  return einzeilig(tamrek_core::mime_personen(personen));
 }
 
 }  // namespace
 
 std::string nachricht(const Nachrichtenteile& teile, int64_t zeit, std::string_view kennung) {
   Schreiber aus(kennung, groesse_etwa(teile));
-  aus.zeile("From", einzeilig(teile.von));
+  aus.zeile("From", liste({&teile.von, 1}));
   aus.zeile("To", liste(teile.an));
   if (!teile.cc.empty()) aus.zeile("Cc", liste(teile.cc));
   if (!teile.bcc.empty()) aus.zeile("Bcc", liste(teile.bcc));  // the provider needs and removes it

@@ -7,14 +7,15 @@
 #include <string_view>
 
 #include "app/dto/sendung.h"
+#include "core/modell.h"
 
 // Outgoing mail as the text that the outbox keeps and the provider gets, and what the outbox list reads back
 // from it.
 namespace tamrek_app::mime {
 
 struct Nachrichtenteile {
-  std::string_view von;
-  std::span<const std::string> an, cc, bcc;  // addresses without names
+  tamrek_core::Address von;
+  std::span<const tamrek_core::Address> an, cc, bcc;
   std::string_view betreff, text;
   std::optional<std::string_view> html;
   std::span<const NeuerAnhang> anhaenge;

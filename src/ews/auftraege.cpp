@@ -75,8 +75,9 @@ Result<std::optional<Markiertes>> suchen(const Dienst& dienst, std::string_view 
 xml::Stueck entwurf_anfrage(const Dienst& dienst, const std::string& marke, const std::string& mime) {
   OhneBcc nachricht = ohne_bcc(mime);
   xml::Stueck blinde;
-  for (const std::string& adresse : nachricht.bcc)
-    blinde += xml::stueck("<t:Mailbox><t:EmailAddress>{}</t:EmailAddress></t:Mailbox>", adresse);
+  for (const auto& [email, name] : nachricht.bcc)
+    blinde += xml::stueck("<t:Mailbox>{}<t:EmailAddress>{}</t:EmailAddress></t:Mailbox>",
+                          name ? xml::stueck("<t:Name>{}</t:Name>", *name) : xml::Stueck(), email);
   if (!blinde.leer()) blinde = xml::stueck("<t:BccRecipients>{}</t:BccRecipients>", blinde);
   const auto inhalt = xml::Stueck::roh(base::base64_encode(std::exchange(nachricht.mime, {})));
   return xml::stueck(

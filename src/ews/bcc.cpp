@@ -1,42 +1,9 @@
 #include "ews/bcc.h"
 
 #include "base/unicode.h"
+#include "core/mimekopf.h"
 
 namespace tamrek_ews {
-
-namespace {
-
-std::string blosse_adresse(std::string_view eintrag) {
-  const size_t zu = eintrag.rfind('>');
-  const size_t auf = eintrag.rfind('<', zu);
-  if (zu != eintrag.npos && auf != eintrag.npos) eintrag = eintrag.substr(auf + 1, zu - auf - 1);
-  return std::string(base::trim(eintrag));
-}
-
-// Splits at the commas that stand neither in quotes nor in angle brackets.
-void adressen_anfuegen(std::vector<std::string>& alle, std::string_view liste) {
-  bool zitat = false, klammer = false;
-  size_t anfang = 0;
-  const auto eintrag = [&](size_t ende) {
-    if (std::string adresse = blosse_adresse(liste.substr(anfang, ende - anfang)); !adresse.empty())
-      alle.push_back(std::move(adresse));
-    anfang = ende + 1;
-  };
-  for (size_t i = 0; i < liste.size(); ++i) {
-    const char c = liste[i];
-    if (zitat && c == '\\')
-      ++i;
-    else if (c == '"')
-      zitat = !zitat;
-    else if (!zitat && (c == '<' || c == '>'))
-      klammer = c == '<';
-    else if (!zitat && !klammer && c == ',')
-      eintrag(i);
-  }
-  if (anfang < liste.size()) eintrag(liste.size());
-}
-
-}  // namespace
 
 OhneBcc ohne_bcc(std::string_view mime) {
   OhneBcc ergebnis;
@@ -58,7 +25,7 @@ OhneBcc ohne_bcc(std::string_view mime) {
     mime.remove_prefix(zeile.size());
   }
   ergebnis.mime += mime;
-  adressen_anfuegen(ergebnis.bcc, liste);
+  ergebnis.bcc = tamrek_core::mime_personen_aus(liste);
   return ergebnis;
 }
 

@@ -1,5 +1,6 @@
 #include <unordered_set>
 
+#include "core/namen.h"
 #include "store/adressen.h"
 #include "store/datenbank.h"
 #include "store/einige.h"
@@ -33,10 +34,6 @@ std::optional<std::string> adresse_schluessel(std::string_view text) {
 
 namespace {
 
-std::optional<std::string> name_oder_keiner(const std::optional<std::string>& name) {
-  return name && !base::blank(*name) ? name : std::nullopt;
-}
-
 // Calls `merke` with key and name of everybody on the message, each key once.
 template <class F>
 Result<void> je_schluessel(const Address& from, const std::vector<Address>& to,
@@ -46,7 +43,7 @@ Result<void> je_schluessel(const Address& from, const std::vector<Address>& to,
     auto schluessel = adresse_schluessel(address.email);
     if (!schluessel) return {};
     const auto [einer, neu] = gesehen.insert(std::move(*schluessel));
-    return neu ? merke(*einer, name_oder_keiner(address.name)) : Result<void>();
+    return neu ? merke(*einer, zeigbarer_name(address)) : Result<void>();
   };
   TRY(eine(from));
   for (const Address& address : to) TRY(eine(address));
@@ -124,7 +121,7 @@ Result<void> gesendet_vermerken(Store& store, const std::vector<Address>& adress
             "INSERT INTO gesendet_an (schluessel, adresse, name, anzahl, zuletzt_ms) VALUES (?1, ?2, ?3, 1, "
             "?4) "
             "ON CONFLICT(schluessel) DO UPDATE SET anzahl = anzahl + 1, zuletzt_ms = excluded.zuletzt_ms",
-            *schluessel, address.email, name_oder_keiner(address.name), time));
+            *schluessel, address.email, zeigbarer_name(address), time));
     return {};
   });
 }
@@ -150,6 +147,22 @@ Result<std::vector<Address>> bekannte_adressen(Store& store, uint32_t n) {
                       },
                       n));
   return adressen;
+}
+
+Result<std::optional<std::string>> eigener_name(Store& store, std::string_view account) {
+  const auto namen = TRY(store.db().all<std::string>(R"(
+      SELECT from_name FROM (
+        SELECT from_name, from_email FROM messages
+        WHERE account = ?1 AND folder IN (SELECT id FROM folders WHERE account = ?1 AND role = 'sent')
+        ORDER BY received_at DESC LIMIT 50
+      ) WHERE lower(from_email) = lower(?1) AND from_name IS NOT NULL
+      UNION ALL
+      SELECT k.name FROM kontakt_adressen a JOIN kontakte k ON k.account = a.account AND k.id = a.kontakt
+      WHERE a.account = ?1 AND a.adresse = ?2)",
+                                                     account, adresse_schluessel(account)));
+  for (const std::string& name : namen)
+    if (auto zeigbar = tamrek_core::zeigbarer_name({std::string(account), name})) return zeigbar;
+  return std::nullopt;
 }
 
 Result<std::vector<std::string>> vermerkte_adressen(Store& store) {

@@ -25,6 +25,10 @@ Result<void> gesendet_vermerken(Store& store, const std::vector<tamrek_core::Add
                                 int64_t time);
 Result<std::vector<tamrek_core::Address>> bekannte_adressen(Store& store, uint32_t n);  // most used first
 
+// How the mailbox itself is called: by its provider in sent mail, or else in the address book. What others
+// call it doesn't count.
+Result<std::optional<std::string>> eigener_name(Store& store, std::string_view account);
+
 // The user's own addresses beside those of the accounts.
 Result<std::vector<std::string>> vermerkte_adressen(Store& store);
 Result<void> eigene_adresse_setzen(Store& store, std::string_view address, int64_t time);

@@ -1,5 +1,6 @@
 #include "store/nachrichten.h"
 #include "core/modell.h"
+#include "core/namen.h"
 #include "store/datenbank.h"
 #include "store/loeschen.h"
 #include "store/packen.h"
@@ -16,18 +17,6 @@ namespace {
 
 constexpr std::string_view antwort_texte[] = {"", "geantwortet", "allen", "weitergeleitet"};
 constexpr std::string_view einladung_texte[] = {"anfrage", "aktualisierung", "absage", "antwort"};
-
-std::string empfaengerzeile(const std::vector<tamrek_core::Address>& to) {
-  std::string zeile;
-  for (const auto& [email, name] : to) {
-    if (!zeile.empty()) zeile += ", ";
-    if (name && !base::blank(*name))
-      zeile += *name + " <" + email + ">";
-    else
-      zeile += email;
-  }
-  return zeile;
-}
 
 struct AnlassSpalten {
   std::optional<std::string_view> art, ort, einladung;
@@ -131,9 +120,9 @@ Result<bool> nachricht_aufnehmen(Store& store, const Message& message) {
                        anlass.zusage, extensions, liste, message.folder, message.received_at, message.is_read,
                        message.is_flagged, message.has_attachments, message.from.email, message.from.name,
                        message.subject, anlass.art, anlass.start, anlass.ende, anlass.ort, anlass.einladung,
-                       vorschau(message.body_text), empfaengerzeile(message.to), anhaenge, an, cc, bcc,
-                       message.body_text, message.body_html ? std::optional(Bytes{html}) : std::nullopt,
-                       message.internet_id));
+                       vorschau(message.body_text), tamrek_core::empfaengerzeile(message.to), anhaenge, an,
+                       cc, bcc, message.body_text,
+                       message.body_html ? std::optional(Bytes{html}) : std::nullopt, message.internet_id));
     TRY(korrespondenten_merken(store.db(), message, !bekannt));
     TRY(kategorien_merken(store.db(), message.kategorien, store.jetzt()));
     neuer_text = !gleich.value_or(false);

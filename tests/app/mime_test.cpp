@@ -11,9 +11,12 @@
 
 #include "base/bytes.h"
 #include "base/unicode.h"
+#include "core/mimekopf.h"
 
 namespace tamrek_app::mime {
 namespace {
+
+using tamrek_core::Address;
 
 constexpr int64_t zeit = 1'750'000'000'000;
 constexpr std::string_view text = "Schöne Grüße\n\nFrom hier\n.\n--grenze";
@@ -92,9 +95,10 @@ TEST(Mime, OtherReadersFindWhatWasWritten) {
       {html, true, teil(0, "multipart/mixed") + alternative(1, html) + anhangteile},
       {mit_bild, true, teil(0, "multipart/mixed") + verwandt(1) + anhangteile},
   };
-  const std::vector<std::string> an = {"eva@firma.de", "x@y.de"}, bcc = {"still@firma.de"};
+  const std::vector<Address> an = {{"eva@firma.de", "Lang, Eva \"Evi\""}, {"x@y.de", "boss@firma.de"}},
+                             bcc = {{"still@firma.de", "Jörg-Günther Überschär von Österreich-Größenwahn"}};
   for (const Fall& fall : faelle) {
-    Nachrichtenteile teile{.von = "anna@firma.de",
+    Nachrichtenteile teile{.von = {"anna@firma.de", "Anna Berg"},
                            .an = an,
                            .bcc = bcc,
                            .betreff = "Grüße\r\nCc: boese@x.de",
@@ -104,12 +108,16 @@ TEST(Mime, OtherReadersFindWhatWasWritten) {
     const std::string mail = nachricht(teile, zeit, "qd-1");
     for (const std::string& programm : leser)
       EXPECT_EQ(gelesen(programm, mail),
-                "From: anna@firma.de\nTo: eva@firma.de, x@y.de\nBcc: still@firma.de\n"
+                "From: Anna Berg <anna@firma.de>\nTo: \"Lang, Eva \\\"Evi\\\"\" <eva@firma.de>, x@y.de\n"
+                "Bcc: Jörg-Günther Überschär von Österreich-Größenwahn <still@firma.de>\n"
                 "Subject: Grüße  Cc: boese@x.de\nDate: Sun, 15 Jun 2025 15:06:40 +0000\n"
                 "Message-ID: <qd-1@tamrek>\nMIME-Version: 1.0\n" +
                     fall.teile)
           << programm;
 
+    EXPECT_EQ(tamrek_core::mime_personen_aus(kopf_feld(mail, "To").value()),
+              (std::vector<Address>{an[0], {"x@y.de", {}}}));
+    EXPECT_EQ(tamrek_core::mime_personen_aus(kopf_feld(mail, "Bcc").value()), bcc);
     EXPECT_EQ(kopf_feld(mail, "subject"), "Grüße  Cc: boese@x.de");
     EXPECT_EQ(kopf_feld(mail, "Cc"), std::nullopt);
     EXPECT_EQ(rumpf_text(mail), text);
@@ -118,10 +126,11 @@ TEST(Mime, OtherReadersFindWhatWasWritten) {
 
 TEST(Mime, NothingInAMessageAddsAHeader) {
   const std::string boese = "x\r\nBcc: y@z.de\nBcc: y@z.de\rBcc: y@z.de\r\n\r\n";
-  const std::vector<std::string> liste = {boese};
+  const std::vector<Address> liste = {{boese, "x\r\nBcc: y"}, {"a@b.de", "ö\r\nBcc: y"}};
   const std::vector<NeuerAnhang> anhaenge = {{boese, "text/" + boese, ""}};
-  const std::string mail = nachricht(
-      {.von = boese, .an = liste, .cc = liste, .betreff = boese, .anhaenge = anhaenge}, zeit, "qd-3");
+  const std::string mail =
+      nachricht({.von = {boese, boese}, .an = liste, .cc = liste, .betreff = boese, .anhaenge = anhaenge},
+                zeit, "qd-3");
   EXPECT_FALSE(mail.contains("\nBcc") || mail.contains("\rBcc")) << mail;
 }
 

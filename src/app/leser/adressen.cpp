@@ -42,6 +42,14 @@ std::optional<std::string> name_vor_adresse(std::string_view text) {
   return std::string(name);
 }
 
+std::vector<tamrek_core::Address> personen(const std::vector<std::string>& eintraege) {
+  std::vector<tamrek_core::Address> alle;
+  for (const std::string& eintrag : eintraege)
+    if (std::string adresse = blanke_adresse(eintrag); !adresse.empty())
+      alle.push_back({std::move(adresse), name_vor_adresse(eintrag)});
+  return alle;
+}
+
 Result<std::optional<AnredeEintrag>> anrede(Store& store, const Kontowahl& konto, std::string_view adresse) {
   return anrede_lesen(store, TRY(gemeintes_konto(store, konto)), adresse);
 }

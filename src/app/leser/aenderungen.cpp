@@ -8,6 +8,8 @@
 #include "app/mime.h"
 #include "base/try.h"
 #include "core/auftrag.h"
+#include "core/mimekopf.h"
+#include "core/namen.h"
 #include "store/entwuerfe.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
@@ -85,7 +87,8 @@ Beschreibung beschreiben(const tamrek_store::OffenerAuftrag& auftrag, std::strin
   const auto feld = [&](std::string_view name) { return mime::kopf_feld(auftrag.anfang, name); };
   switch (*auftrag.art) {
     case Send:
-      return {feld("Subject").value_or("(ohne Betreff)"), feld("To").value_or(""),
+      return {feld("Subject").value_or("(ohne Betreff)"),
+              empfaengerzeile(tamrek_core::mime_personen_aus(feld("To").value_or(""))),
               mime::rumpf_text(auftrag.anfang)};
     case SaveDraft:
       return {"Entwurf ablegen", "", feld("Subject").value_or("")};

@@ -3,19 +3,12 @@
 #include "app/kennung.h"
 #include "app/leser/dto.h"
 #include "base/unicode.h"
+#include "core/namen.h"
 #include "store/ablage.h"
 #include "store/adressen.h"
 
 // Records of appointments, contacts, tasks and notes.
 namespace tamrek_app {
-
-namespace {
-
-std::string name_oder_adresse(tamrek_core::Address adresse) {
-  return adresse.name ? std::move(*adresse.name) : std::move(adresse.email);
-}
-
-}  // namespace
 
 TerminDto termin_dto(tamrek_core::CalendarEvent termin) {
   TerminDto dto;
@@ -27,8 +20,8 @@ TerminDto termin_dto(tamrek_core::CalendarEvent termin) {
   dto.ganztaegig = termin.ganztaegig;
   dto.ort = std::move(termin.ort);
   dto.nachricht = std::move(termin.nachricht);
-  if (termin.organisator) dto.organisator = name_oder_adresse(std::move(*termin.organisator));
-  dto.teilnehmer = je(std::move(termin.teilnehmer), name_oder_adresse);
+  if (termin.organisator) dto.organisator = tamrek_core::name_oder_adresse(*termin.organisator);
+  dto.teilnehmer = je(termin.teilnehmer, tamrek_core::name_oder_adresse);
   for (const char* schluessel : {"graph.serientermin", "ews.serientermin"}) {
     auto gefunden = termin.extensions.find(schluessel);
     if (gefunden == termin.extensions.end()) continue;

@@ -2,6 +2,7 @@
 
 #include "app/leser/dto.h"
 #include "base/unicode.h"
+#include "core/namen.h"
 #include "store/nachrichten_lesen.h"
 #include "store/suche.h"
 
@@ -49,7 +50,7 @@ std::optional<AnlassDto> anlass_dto(const std::optional<tamrek_core::Anlass>& an
 
 MessageDto to_dto(tamrek_store::MessageRow zeile) {
   MessageDto dto;
-  dto.fromLabel = zeile.from_name ? std::move(*zeile.from_name) : zeile.from_email;
+  dto.fromLabel = tamrek_core::name_oder_adresse({zeile.from_email, std::move(zeile.from_name)});
   dto.initials = initials(dto.fromLabel);
   if (zeile.body_text) dto.preview = preview(*zeile.body_text, 90);
   dto.antwort = antwort_text(zeile.antwort);
@@ -68,14 +69,13 @@ MessageDto to_dto(tamrek_store::MessageRow zeile) {
 }
 
 SuchtrefferDto treffer_dto(tamrek_store::Suchtreffer treffer) {
-  const bool namenlos = !treffer.from_name || base::blank(*treffer.from_name);
   return {
       .id = std::move(treffer.id),
       .konto = std::move(treffer.account),
       .ordner = std::move(treffer.folder),
       .ordnerName = std::move(treffer.folder_name),
       .subject = std::move(treffer.subject),
-      .fromLabel = namenlos ? treffer.from_email : std::move(*treffer.from_name),
+      .fromLabel = tamrek_core::name_oder_adresse({treffer.from_email, std::move(treffer.from_name)}),
       .fromEmail = std::move(treffer.from_email),
       .an = std::move(treffer.empfaenger),
       .receivedAt = treffer.received_at,
@@ -110,7 +110,7 @@ AnlassDto anlass_dto(const tamrek_core::Anlass& anlass) {
 }
 
 AdresseDto adresse_dto(tamrek_core::Address adresse) {
-  return {std::move(adresse.name), std::move(adresse.email)};
+  return {tamrek_core::zeigbarer_name(adresse), std::move(adresse.email)};
 }
 
 std::string preview(std::string_view text, size_t limit) {

@@ -12,6 +12,7 @@
 #include "app/leser/dto.h"
 #include "app/leser/ki.h"
 #include "base/unicode.h"
+#include "core/namen.h"
 #include "core/texte.h"
 #include "store/adressen.h"
 #include "store/assistent.h"
@@ -185,7 +186,7 @@ Result<Modellauftrag<tamrek_agent::AssistEingabe>> assist_eingabe(Store& store, 
   auto nachricht = TRY(gezeigte_nachricht(store, wessen, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   const auto absender = [](const tamrek_store::MessageRow& zeile) {
-    return zeile.from_name.value_or(zeile.from_email);
+    return tamrek_core::name_oder_adresse({zeile.from_email, zeile.from_name});
   };
   tamrek_agent::AssistEingabe eingabe{.von = absender(*nachricht),
                                       .betreff = nachricht->subject,

@@ -33,14 +33,6 @@ namespace {
 
 constexpr std::string_view entwurf_art = "entwurf";
 
-std::vector<std::string> blanke_adressen(const std::vector<std::string>& eintraege) {
-  std::vector<std::string> adressen;
-  for (const std::string& eintrag : eintraege)
-    if (std::string adresse = blanke_adresse(eintrag); !adresse.empty())
-      adressen.push_back(std::move(adresse));
-  return adressen;
-}
-
 // The signs that set addresses apart count as well: a reply to a forged sender must not go to a second one.
 bool ist_mailadresse(std::string_view adresse) {
   return adresse.contains('@') && !adresse.starts_with('@') && !adresse.ends_with('@') &&
@@ -73,10 +65,10 @@ Result<void> noch_ungesendet(Store& store, std::string_view kennung,
 }
 
 Result<void> empfaenger_pruefen(const NeueSendung& sendung, bool senden) {
-  if (senden && blanke_adressen(sendung.an).empty())
+  if (senden && personen(sendung.an).empty())
     return std::unexpected(ApiError::ablage("Es fehlt ein Empfänger."));
   for (const auto* liste : {&sendung.an, &sendung.cc, &sendung.bcc})
-    for (const std::string& adresse : blanke_adressen(*liste))
+    for (const auto& [adresse, name] : personen(*liste))
       if (!ist_mailadresse(adresse))
         return std::unexpected(ApiError::ablage("„" + adresse + "“ ist keine E-Mail-Adresse."));
   return {};
@@ -93,8 +85,7 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
     return std::unexpected(
         ApiError::ablage("„" + account + "“ ist hier kein Postfach, von dem gesendet wird."));
   TRY(empfaenger_pruefen(sendung, senden));
-  const std::vector<std::string> an = blanke_adressen(sendung.an), cc = blanke_adressen(sendung.cc),
-                                 bcc = blanke_adressen(sendung.bcc);
+  const auto an = personen(sendung.an), cc = personen(sendung.cc), bcc = personen(sendung.bcc);
   static std::atomic<uint64_t> zaehler = 0;
   std::string marke = auftragsmarke(senden ? "qd" : "qd-entwurf", now, zaehler);
   if (!sendung.kennung.empty()) marke += markenende(sendung.kennung, senden);
@@ -104,7 +95,7 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
     verweise = TRY(tamrek_store::verweise(store, davor->konto.empty() ? account : davor->konto, davor->id));
   else if (const auto& entwurf = sendung.ersetzt)
     verweise = TRY(tamrek_store::verweise(store, entwurf->konto, entwurf->id));
-  std::string nachricht = mime::nachricht({.von = account,
+  std::string nachricht = mime::nachricht({.von = {account, TRY(eigener_name(store, account))},
                                            .an = an,
                                            .cc = cc,
                                            .bcc = bcc,
@@ -149,10 +140,8 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
   if (!senden) return marke;
 
   std::vector<tamrek_core::Address> empfaenger;
-  for (const auto* liste : {&sendung.an, &sendung.cc, &sendung.bcc})
-    for (const std::string& eintrag : *liste)
-      if (std::string adresse = blanke_adresse(eintrag); !adresse.empty())
-        empfaenger.push_back({std::move(adresse), name_vor_adresse(eintrag)});
+  for (const auto* liste : {&an, &cc, &bcc})
+    empfaenger.insert(empfaenger.end(), liste->begin(), liste->end());
   // The message is on its way. An error now would make the user send it again.
   if (const auto vermerkt = gesendet_vermerken(store, empfaenger, now); !vermerkt)
     tamrek::leistung::fehler("Empfänger nicht gemerkt: " + vermerkt.error().text());

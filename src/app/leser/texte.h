@@ -3,12 +3,16 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
+
+#include "core/modell.h"
 
 namespace tamrek_app {
 
 // The two parts of "Eva Muster <eva@firma.de>". Without angle brackets the whole text is the address.
 std::string blanke_adresse(std::string_view text);
 std::optional<std::string> name_vor_adresse(std::string_view text);
+std::vector<tamrek_core::Address> personen(const std::vector<std::string>& eintraege);  // without empty ones
 
 bool ist_farbwert(std::string_view text);  // "#" and six hexadecimal digits
 

@@ -1,5 +1,6 @@
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
+import { zeigbarerName } from "../../grund/namen";
 import { klassen } from "../../grund/text";
 import { Dialog } from "../../teile/Dialog";
 import { imHauptfenster } from "../../grund/hauptfenster";
@@ -25,7 +26,7 @@ export function Adresskarte({
   const k = kontakt.wert;
   return (
     <Dialog
-      titel={k?.name || name || email}
+      titel={zeigbarerName(k?.name) ?? zeigbarerName(name) ?? email}
       breite={400}
       onSchliessen={onSchliessen}
       fuss={

@@ -1,11 +1,12 @@
 // Recipients as they are typed: "Name <address>" or a bare address.
 
+import { zeigbarerName } from "../../grund/namen";
 import { wortsuche } from "../../grund/wortsuche";
 import type { Adresse } from "../../typen";
 
 /** The names of address books may hold characters that separate recipients. */
 export function alsEintrag({ name, email }: Adresse): string {
-  const rein = name
+  const rein = zeigbarerName(name)
     ?.replace(/[,;<>"]/g, " ")
     .replace(/\s+/g, " ")
     .trim();
@@ -21,7 +22,7 @@ export function nameVon(eintrag: string): string {
     .exec(eintrag)?.[1]
     ?.trim()
     .replace(/^"(.*)"$/, "$1");
-  return name || adresseVon(eintrag);
+  return zeigbarerName(name) ?? adresseVon(eintrag);
 }
 
 export function istAdresse(eintrag: string): boolean {

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+
+#include "core/modell.h"
+
+// What people are called wherever an address could stand.
+namespace tamrek_core {
+
+// The name, unless there is none or it could pass for an address: mail would seem to come from
+// or go to that one. The pages decide the same way (ui/src/grund/namen.ts).
+std::optional<std::string> zeigbarer_name(const Address& person);
+std::string name_oder_adresse(const Address& person);
+
+// "Eva Lang <eva@firma.de>, jonas@firma.de"
+std::string empfaengerzeile(std::span<const Address> personen);
+
+}  // namespace tamrek_core
