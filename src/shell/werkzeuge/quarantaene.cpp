@@ -1,8 +1,16 @@
+#include "app/sperrwerk/anmeldung.h"
 #include "app/sperrwerk/sperrwerk.h"
+#include "base/try.h"
 #include "shell/werkzeuge/katalog.h"
 
 namespace tamrek::werkzeuge {
 namespace {
+
+// The user is asked about the server that really gets the call, however its address was written.
+Result<void> server_nennen(const Ruf&, Json& argumente) {
+  argumente.set("server", TRY(tamrek_app::sperrwerk::basis(argumente["server"].text_or())));
+  return {};
+}
 
 template <tamrek_app::sperrwerk::Aktion aktion>
 Ausgang quarantaene(AppState& state, const Argumente& argumente) {
@@ -38,16 +46,24 @@ std::vector<Werkzeug> quarantaenewerkzeuge() {
   return {
       {.name = "quarantaene.anmelden",
        .recht = R::quarantaene_lesen,
-       .wirkung = W::aendert,
+       .wirkung = W::folgenreich,
        .rumpf = quarantaene_anmelden,
        .argumente = {muss(text("server"))},
-       .beschreibung = "Verbindet das eigene Postfach nach Browser-Bestätigung für 30 Tage."},
+       .beschreibung = "Verbindet das eigene Postfach nach Browser-Bestätigung für 30 Tage.",
+       .vorbereiten = server_nennen,
+       .frage =
+           "{server} im Browser öffnen und dein Postfach mit diesem Server verbinden? Er erfährt dann auch, "
+           "was du als Spam meldest."},
       {.name = "quarantaene.verbinden",
        .recht = R::quarantaene_lesen,
-       .wirkung = W::aendert,
+       .wirkung = W::folgenreich,
        .rumpf = quarantaene_verbinden,
        .argumente = {muss(text("server")), muss(text("token"))},
-       .beschreibung = "Verbindet das eigene Postfach mit Sperrwerk. Schlüssel nur im Sitzungsspeicher."},
+       .beschreibung = "Verbindet das eigene Postfach mit Sperrwerk. Schlüssel nur im Sitzungsspeicher.",
+       .vorbereiten = server_nennen,
+       .frage =
+           "Den Schlüssel an {server} senden und dein Postfach mit diesem Server verbinden? Er erfährt dann "
+           "auch, was du als Spam meldest."},
       {.name = "quarantaene.trennen",
        .recht = R::quarantaene_lesen,
        .wirkung = W::aendert,

@@ -22,12 +22,14 @@ export const SEITENLAENGE = 50;
 const PLUGIN = "sperr-werk";
 
 export async function rufe<T>(werkzeug: string, argumente: Record<string, unknown> = {}): Promise<T> {
-  const antwort = await befehle.werkzeug_rufen({
+  const { ergebnis, rueckfrage } = await befehle.werkzeug_rufen({
     plugin: PLUGIN,
     werkzeug: `quarantaene.${werkzeug}`,
     argumente,
   });
-  return antwort.ergebnis as T;
+  if (!rueckfrage) return ergebnis as T;
+  // The user has just written the address in this page: that is the yes.
+  return (await befehle.werkzeug_freigeben({ marke: rueckfrage.marke, ja: true })).ergebnis as T;
 }
 
 /** The tools that answer with a page of held mail. Whoever gets one is connected. */
