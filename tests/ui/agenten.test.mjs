@@ -77,7 +77,16 @@ test("an agent finds an invoice, prepares the answer and sends one after a yes",
   };
   const fenster = await p.neuesFenster(() => rufe(a, "mail.fenster", antwort));
   await fenster.getByText("Der Betrag stimmt.").waitFor();
+  await fenster.getByText("Das Programm „Belegprüfer“ hat diese Nachricht vorbereitet.").waitFor();
+  // Its window may have taken the keyboard from a letter to somebody else.
+  await fenster.keyboard.type("Liebe Eva,");
+  await fenster.keyboard.press("Control+Enter");
+  assert.doesNotMatch(await fenster.locator(".qd-schreibfeld-text").textContent(), /Eva/);
+  await fenster.getByRole("button", { name: "Übernehmen" }).click();
+  await fenster.keyboard.type("Geprüft. ");
+  await fenster.getByText("Geprüft.").waitFor();
   assert.equal(await fenster.getByLabel("Betreff").inputValue(), antwort.betreff);
+  assert.equal(await verschickt(antwort.betreff), 0);
   await fenster.close();
 
   const gesendet = rufe(a, "mail.senden", antwort);

@@ -1,7 +1,7 @@
 // The assistant's panel, with the whole program and a simulated model that decides by rule.
 import assert from "node:assert/strict";
 import { after, afterEach, before, test } from "node:test";
-import { bis, gezeichnet, halteAuf, starteProgramm } from "./programm.mjs";
+import { bis, druecktUm, gezeichnet, halteAuf, starteProgramm } from "./programm.mjs";
 
 let p, seite, tafel;
 
@@ -156,7 +156,16 @@ test("mail goes out after a yes to exactly what is shown, and never after a no",
 
   await frage("Schreib an lager@fremd.example: Bitte zwei Winden zurücklegen.");
   await karte.getByText("lager@fremd.example").waitFor();
-  await karte.getByRole("button", { name: "Freigeben" }).click();
+  // The button has come under a click, or a key, that was meant for something else.
+  const freigeben = karte.getByRole("button", { name: "Freigeben" });
+  await druecktUm(seite, 0);
+  const { x, y } = await freigeben.boundingBox();
+  await seite.mouse.click(x + 5, y + 5);
+  await freigeben.press("Enter");
+  await druecktUm(seite, null);
+  await freigeben.click({ trial: true }); // it is ready now
+  assert.doesNotMatch(await gesendet(), /lager@fremd/);
+  await freigeben.click();
   await verlauf()
     .getByText(/ist zum Versand eingereiht/)
     .waitFor();

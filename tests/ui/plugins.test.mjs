@@ -88,7 +88,7 @@ test("it tells who has written a mail, and invites nobody without a yes", async 
   await akte().getByText("Der Rückruf steht in den Aufgaben.").waitFor();
 
   const einladen = akte().getByRole("button", { name: "Telefontermin einladen" });
-  const dialog = seite.getByRole("dialog", { name: "Das braucht deine Zustimmung" });
+  const dialog = seite.getByRole("alertdialog", { name: "Das braucht deine Zustimmung" });
   const termine = () => p.rufe("termine", { vonMs: Date.now(), bisMs: Date.now() + 3 * 86_400_000 });
   const telefonate = async () => (await termine()).filter((t) => t.titel.startsWith("Telefonat")).length;
   await einladen.click();
@@ -104,10 +104,14 @@ test("it tells who has written a mail, and invites nobody without a yes", async 
 
   // An id says nothing: the question names the appointment.
   const termin = (await termine()).find((t) => t.titel.startsWith("Telefonat"));
+  const suche = seite.getByLabel("Nachrichten suchen");
+  await suche.fill("Kr");
   const abgesagt = akte()
     .locator("body")
     .evaluate((_, kennung) => TAMREK.rufen("kalender.absagen", { kennung }), termin.id);
   await dialog.getByText("Den Termin „Telefonat mit Stahlbau Ostheim GmbH").waitFor();
+  await seite.keyboard.type("an"); // whoever writes goes on writing
+  assert.equal(await suche.inputValue(), "Kran");
   await dialog.getByRole("button", { name: "Ablehnen" }).click();
   assert.equal((await abgesagt).abgelehnt, true);
   assert.equal(await telefonate(), 1);
@@ -183,6 +187,20 @@ test("the spam filter's page is that of its plugin once it is there", async () =
   await knopf("Spamfilter").click();
   await seite.frameLocator("iframe").getByText("4 Werkzeuge").waitFor();
   assert.match(await seite.locator("iframe").getAttribute("src"), /ansicht=einstellungen/);
+
+  // The server is the page's choice, so the user decides, and reads which one it really is.
+  await seite
+    .frameLocator("iframe")
+    .locator("body")
+    .evaluate(() => {
+      const argumente = { server: " HTTPS://Boese.EXAMPLE:443" };
+      const bitte = { tamrek: 1, marke: "x", art: "rufen", name: "quarantaene.anmelden", argumente };
+      parent.postMessage(bitte, new URLSearchParams(location.search).get("host"));
+    });
+  const frage = seite.getByRole("alertdialog", { name: "Das braucht deine Zustimmung" });
+  await frage.getByText("https://boese.example/ im Browser öffnen").waitFor();
+  await frage.getByRole("button", { name: "Ablehnen" }).click();
+  await frage.waitFor({ state: "detached" });
 });
 
 /** Installs plugins with one page each beside the view, and starts the program again. */

@@ -45,6 +45,14 @@ export async function halteAuf(seite, befehl) {
   };
 }
 
+/** A press that comes now was made at this time (null: now). No machine is quick or slow enough for the right moment. */
+export const druecktUm = (seite, ms) =>
+  seite.evaluate((zeit) => {
+    globalThis.echteZeit ??= Object.getOwnPropertyDescriptor(Event.prototype, "timeStamp");
+    const gestellt = { configurable: true, get: () => zeit };
+    Object.defineProperty(Event.prototype, "timeStamp", zeit === null ? globalThis.echteZeit : gestellt);
+  }, ms);
+
 /** What offers to undo something stands for seconds only. From now on it stays long enough for a busy machine. */
 export const angeboteBleiben = (seite) =>
   seite.evaluate(() => {

@@ -1,7 +1,7 @@
 // A click hits what the person saw, whatever has come there since by itself.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { bis, starteProgramm } from "./programm.mjs";
+import { bis, druecktUm, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -14,12 +14,6 @@ after(async () => {
   assert.deepEqual(p.klagen, []);
   await p.beende();
 });
-
-/** A press that comes now was made at this time. No machine is quick or slow enough to press in the right moment. */
-const druecktUm = (ms) =>
-  seite.evaluate((zeit) => {
-    Object.defineProperty(Event.prototype, "timeStamp", { configurable: true, get: () => zeit });
-  }, ms);
 
 const STOERT = {
   "a notice above the list": async () => {
@@ -53,7 +47,7 @@ for (const [was, geschieht] of Object.entries(STOERT))
       );
     const gewaehlt = () => seite.locator(".qd-zeile.qd-an").innerText();
     const betreff = (zeile) => zeile?.split("\n").find((teil) => teil.length > 12);
-    await druecktUm(0);
+    await druecktUm(seite, 0);
     await seite.mouse.move(stelle.x, stelle.y);
     const gesehen = betreff(await dort());
     assert.ok(gesehen);
@@ -65,7 +59,7 @@ for (const [was, geschieht] of Object.entries(STOERT))
     assert.ok(await seite.getByRole("listbox").evaluate((e) => e === document.activeElement));
 
     // Later the person sees what is there.
-    await druecktUm(1e12);
+    await druecktUm(seite, 1e12);
     const jetzt = betreff(await dort());
     await seite.mouse.down();
     await seite.mouse.up();

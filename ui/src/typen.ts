@@ -153,4 +153,6 @@ export interface Entwurf {
   beruehrt?: boolean;
   /** When its window was asked for. */
   seit?: number;
+  /** Another program has filled it in, which calls itself so. */
+  vorbereitetVon?: string;
 }

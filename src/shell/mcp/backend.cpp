@@ -76,6 +76,7 @@ base::Result<Json> Backend::call(const tamrek_mcp::Call& ruf) {
   Json argumente = ruf.arguments;
   const auto [werkzeug, fragt] = TRY(werkzeuge::annehmen({state_}, erlaubnis->rufer, ruf.name, argumente));
   if (fragt) TRY(fragen(state_, erlaubnis->rufer, *werkzeug, argumente, ruf.stop));
+  argumente.set("_vemraAgent", ruf.agent);
   auto ergebnis = werkzeuge::ausfuehren({state_, noch_erlaubt}, *werkzeug, argumente);
   if (!ergebnis) return std::unexpected(ergebnis.error().text);
   return std::move(*ergebnis);

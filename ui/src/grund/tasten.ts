@@ -9,7 +9,7 @@ export function reicheWeiter(e: KeyboardEvent, element: HTMLElement): void {
 /** The first such element in the view that is shown: those that were left rest behind it. */
 export function findeGezeigtes(wahl: string): HTMLElement | undefined {
   const alle = [...document.querySelectorAll<HTMLElement>(wahl)];
-  return alle.find((e) => !e.closest("[data-ruht], [style*='display: none']"));
+  return alle.find((e) => !e.closest("[data-ruht], [inert], [style*='display: none']"));
 }
 
 const ziele: string[] = [];

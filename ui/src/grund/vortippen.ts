@@ -70,6 +70,9 @@ export function tippeVor(token: string): () => void {
   return () => ende.abort();
 }
 
+/** Whether another program has opened the letter. Nobody types ahead for it. */
+export const istVonAussen = (token: string) => token.startsWith("mcp-");
+
 let eigenes = "";
 let bisDerBriefSteht: AbortController | undefined;
 

@@ -1,9 +1,9 @@
-import { useRef, useState, type ButtonHTMLAttributes, type MouseEvent } from "react";
+import { useRef, useState, type ComponentPropsWithRef, type MouseEvent } from "react";
 import { klassen } from "../grund/text";
 import { Ikone } from "./Ikone";
 import "./Knopf.css";
 
-type Rest = Omit<ButtonHTMLAttributes<HTMLButtonElement>, "onClick">;
+type Rest = Omit<ComponentPropsWithRef<"button">, "onClick">;
 
 export type Knopfart = "haupt" | "normal" | "leise" | "gefahr";
 
@@ -62,7 +62,7 @@ export function Knopf({
       {...rest}
       className={klassen("qd-knopf", `qd-knopf-${art}`, klein && "qd-knopf-klein", className)}
       disabled={disabled}
-      aria-disabled={arbeitet || undefined}
+      aria-disabled={arbeitet || rest["aria-disabled"] || undefined}
       aria-busy={arbeitet || undefined}
       onClick={onClick && ((e) => !arbeitet && arbeite(() => onClick(e)))}
     >

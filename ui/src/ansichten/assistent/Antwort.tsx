@@ -1,6 +1,7 @@
 import { memo, useMemo } from "react";
 import { klassen } from "../../grund/text";
 import { oeffneLink } from "../../teile/fenster";
+import { useJawort } from "../../teile/jawort";
 import { bloecke, type Block } from "./bloecke";
 import { Diagramm } from "./Diagramm";
 import { Karten } from "./Karten";
@@ -105,6 +106,16 @@ function Absaetze({ absaetze }: { absaetze: Absatz[] }) {
   });
 }
 
+/** The model's words, which the user makes his own. */
+function Satz({ satz, onSatz }: { satz: string; onSatz: (satz: string) => unknown }) {
+  const { knopf } = useJawort(() => onSatz(satz));
+  return (
+    <button type="button" {...knopf}>
+      {satz}
+    </button>
+  );
+}
+
 function Baustein({ block: b, onSatz }: { block: Block; onSatz?: (satz: string) => unknown }) {
   switch (b.art) {
     case "text":
@@ -134,9 +145,7 @@ function Baustein({ block: b, onSatz }: { block: Block; onSatz?: (satz: string) 
         onSatz && (
           <div className="qd-satzwahl">
             {b.saetze.map((satz, i) => (
-              <button key={i} type="button" onClick={() => onSatz(satz)}>
-                {satz}
-              </button>
+              <Satz key={i} satz={satz} onSatz={onSatz} />
             ))}
           </div>
         )

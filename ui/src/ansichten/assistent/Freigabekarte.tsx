@@ -2,9 +2,10 @@ import { useEffect, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
+import { useJawort } from "../../teile/jawort";
 import { Knopf } from "../../teile/Knopf";
 import { FREIGABEZEIT, hinweisVon, ZUSTAENDE, type Freigabe } from "./freigabe";
-import { chat, sende } from "./gespraech";
+import { chat, ruhende, sende } from "./gespraech";
 import { Rufangaben } from "./Rufangaben";
 import { werkzeugname } from "./werkzeuge";
 import "./Freigabekarte.css";
@@ -19,6 +20,20 @@ function useRechtzeitig(bis: number): boolean {
     return () => clearInterval(uhr);
   }, [rest <= 0, bis]);
   return rest > 0;
+}
+
+function Freigabeknopf({ id }: { id: number }) {
+  const { bereit, knopf } = useJawort(() => sende(`Freigabe ${id}: ja bitte senden`));
+  useEffect(() => {
+    if (!bereit) return;
+    ruhende.add(id);
+    return () => void ruhende.delete(id);
+  }, [bereit, id]);
+  return (
+    <Knopf klein art="haupt" {...knopf}>
+      Freigeben
+    </Knopf>
+  );
 }
 
 /** Shows exactly what will be done, and asks for it. */
@@ -56,6 +71,7 @@ export function Freigabekarte({ freigabe: f }: { freigabe: Freigabe }) {
   return (
     <section
       className={klassen("qd-freigabekarte", fragt && "qd-fragt")}
+      data-frage
       aria-label={`Freigabe ${f.id}: ${werkzeugname(f.werkzeug)}`}
     >
       <header>{kopf}</header>
@@ -65,9 +81,7 @@ export function Freigabekarte({ freigabe: f }: { freigabe: Freigabe }) {
           Ablehnen
         </Knopf>
         {fragt ? (
-          <Knopf klein art="haupt" onClick={() => sende(`Freigabe ${f.id}: ja bitte senden`)}>
-            Freigeben
-          </Knopf>
+          <Freigabeknopf id={f.id} />
         ) : (
           <Knopf klein onClick={() => sende(`Freigabe ${f.id}: neu vorbereiten`)}>
             Neu vorbereiten

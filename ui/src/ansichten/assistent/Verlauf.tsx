@@ -1,4 +1,4 @@
-import { Fragment, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { Fragment, useLayoutEffect, useMemo, useRef, useState, type PointerEvent } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { Symbolknopf } from "../../teile/Knopf";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
@@ -60,9 +60,13 @@ function Schritte({ schritte, laufen }: { schritte: Chatnachricht[]; laufen: boo
   );
 }
 
+/** What somebody points at to press it. */
+const ZIELE = "a, button, summary, [data-frage]";
+
 /**
  * The conversation. It follows what comes while its end is in view, but never further than to the question that is
- * being answered: who reads an answer from its beginning is not carried away from there.
+ * being answered: who reads an answer from its beginning is not carried away from there. Nothing moves away from under
+ * the mouse.
  */
 export function Verlauf() {
   const { stand, nachrichten: alle, vollstaendig, unterwegs, fehler } = useSpeicher(chat);
@@ -79,6 +83,8 @@ export function Verlauf() {
   /** Since a question was asked here, until the reader goes to the end. */
   const begrenzt = useRef(false);
   const holt = useRef(false);
+  /** What the mouse points at, and how far it is from the beginning. */
+  const gezeigt = useRef<{ beitrag: HTMLElement; ort: number } | null>(null);
 
   const sichtbar = useMemo(() => nachrichten.slice(-anzahl), [nachrichten, anzahl]);
   const gruppen = useMemo(() => gruppiere(sichtbar), [sichtbar]);
@@ -89,7 +95,12 @@ export function Verlauf() {
     // The reader has just moved up; the event that tells it is still to come.
     if (k.scrollTop < zuletzt.current - NAH && k.scrollHeight - k.clientHeight - k.scrollTop > NAH)
       folgt.current = false;
-    if (halte.current !== null) {
+    const g = gezeigt.current;
+    if (g?.beitrag.isConnected) {
+      k.scrollTop += g.beitrag.offsetTop - g.ort;
+      g.ort = g.beitrag.offsetTop;
+      halte.current = null;
+    } else if (halte.current !== null) {
       k.scrollTop = k.scrollHeight - halte.current;
       halte.current = null;
     } else if (folgt.current) {
@@ -105,6 +116,8 @@ export function Verlauf() {
     if (unterwegs === null) return;
     folgt.current = true;
     begrenzt.current = !istEntscheidung(unterwegs);
+    // Whoever says something wants to see what comes of it, wherever the mouse has been left.
+    gezeigt.current = null;
   }, [unterwegs]);
   useLayoutEffect(richte);
   useLayoutEffect(() => {
@@ -143,6 +156,11 @@ export function Verlauf() {
     setWeg(rest > 60);
     aeltere();
   };
+  const zeigeAuf = ({ target, movementX, movementY }: PointerEvent) => {
+    if (!movementX && !movementY) return; // something has moved below it
+    const beitrag = (target as Element).closest(ZIELE)?.closest<HTMLElement>(".qd-beitrag");
+    gezeigt.current = beitrag ? { beitrag, ort: beitrag.offsetTop } : null;
+  };
   const zumEnde = () => {
     setAnzahl(STUECK);
     folgt.current = true;
@@ -169,6 +187,8 @@ export function Verlauf() {
         role="log"
         aria-label="Gespräch"
         onScroll={gescrollt}
+        onPointerMove={zeigeAuf}
+        onPointerLeave={() => (gezeigt.current = null)}
         onWheel={(e) => {
           if (e.deltaY < 0 && e.currentTarget.scrollTop > 0) folgt.current = false;
         }}

@@ -9,6 +9,7 @@ import { speicher } from "../../grund/speicher";
 import { beiNeuem } from "../../neues";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Assistentenstand, Chatnachricht, Gespraech } from "../../typenAssistent";
+import { liesFreigabe } from "./freigabe";
 
 export const ALLGEMEIN = 1;
 const NEUER_TITEL = "Neues Gespräch";
@@ -240,6 +241,17 @@ export function kontextAus({ id, konto, betreff }: Mailbezug): Record<string, st
   return kontext;
 }
 
+/** Approvals whose cards have stood still before the user for long enough to be read. */
+export const ruhende = new Set<number>();
+
+/** The newest message that a typed "ja" can mean: not a card that has only just come. */
+function gesehenBis({ nachrichten, stand }: Chat): number {
+  const neue = stand?.aktionen.filter((a) => a.status === "freigabe" && !ruhende.has(a.id)) ?? [];
+  const istNeu = (n: Chatnachricht) =>
+    n.rolle === "freigabe" && neue.some((a) => a.id === liesFreigabe(n.text)?.id);
+  return juengste(nachrichten.filter((n) => !istNeu(n)));
+}
+
 let davor: Promise<unknown> = Promise.resolve();
 
 /**
@@ -247,8 +259,8 @@ let davor: Promise<unknown> = Promise.resolve();
  * assistant's words, which approve nothing.
  */
 export function sende(text: string, mail: Mailbezug | null = null, vorgeschlagen = false): Promise<boolean> {
-  const { gespraech, nachrichten } = chat.lies();
-  const gesehen = juengste(nachrichten) || null;
+  const { gespraech } = chat.lies();
+  const gesehen = gesehenBis(chat.lies()) || null;
   chat.setze((c) => ({ ...c, unterwegs: text }));
   // The button that sent it may go with this.
   eingabeRuf.setze((n) => n + 1);

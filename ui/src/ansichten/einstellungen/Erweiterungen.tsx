@@ -6,6 +6,7 @@ import { groesse } from "../../grund/text";
 import { beiNeuem, einzeln } from "../../neues";
 import { Dialog, frage } from "../../teile/Dialog";
 import { Textfeld } from "../../teile/Feld";
+import { Antwortknopf } from "../../teile/Antwortknopf";
 import { Knopf } from "../../teile/Knopf";
 import { pruefeDiktat } from "../../teile/diktat/Diktat";
 import { melde } from "../../teile/Meldungen";
@@ -135,7 +136,7 @@ function Rechtefrage({
           <Knopf data-fokus onClick={nein}>
             Nicht einspielen
           </Knopf>
-          <Knopf
+          <Antwortknopf
             art="haupt"
             onClick={() =>
               void onJa(
@@ -145,7 +146,7 @@ function Rechtefrage({
             }
           >
             Zustimmen und einspielen
-          </Knopf>
+          </Antwortknopf>
         </>
       }
     >

@@ -1,5 +1,6 @@
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
+import { Antwortknopf } from "../../teile/Antwortknopf";
 import { Knopf } from "../../teile/Knopf";
 import { meldeFehler } from "../../teile/Meldungen";
 import { Modelltext } from "../../teile/modell/Modelltext";
@@ -89,9 +90,9 @@ function Aufgaben({ n, konto, ergebnis }: Eigenschaften<Extract<Einfaches, { kin
           {da?.some((b) => b.titel === a.title) ? (
             <small>Eingetragen</small>
           ) : (
-            <Knopf klein disabled={!da} onClick={() => uebernimm(a.title)}>
+            <Antwortknopf klein disabled={!da} onClick={() => uebernimm(a.title)}>
               Übernehmen
-            </Knopf>
+            </Antwortknopf>
           )}
         </li>
       ))}

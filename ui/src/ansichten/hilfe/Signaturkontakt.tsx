@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
-import { Knopf } from "../../teile/Knopf";
+import { Antwortknopf } from "../../teile/Antwortknopf";
 import { meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Signaturkontakt as Kontakt } from "../../typenDienste";
@@ -65,9 +65,9 @@ export function Signaturkontakt({ id, konto, kontakt }: { id: string; konto: str
       {fertig ? (
         <p role="status">{fertig}</p>
       ) : (
-        <Knopf disabled={!felder.some((f) => f.lage === "neu")} onClick={uebernimm}>
+        <Antwortknopf disabled={!felder.some((f) => f.lage === "neu")} onClick={uebernimm}>
           Übernehmen
-        </Knopf>
+        </Antwortknopf>
       )}
     </>
   );

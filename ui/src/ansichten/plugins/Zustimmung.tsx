@@ -1,11 +1,9 @@
-import { useEffect, useState } from "react";
 import { argumenttext, unverdreht } from "../../grund/argumente";
 import { speicher, useSpeicher } from "../../grund/speicher";
-import { Dialog } from "../../teile/Dialog";
-import { Knopf } from "../../teile/Knopf";
+import { Fremdfrage } from "../../teile/Fremdfrage";
+import { Antwortknopf } from "../../teile/Antwortknopf";
 import type { Plugin } from "../../typenDienste";
 import { Rufangaben } from "../assistent/Rufangaben";
-import "./Plugins.css";
 
 interface Anfrage {
   plugin: Plugin;
@@ -62,25 +60,18 @@ export function Zustimmungen() {
 
 function Frage({ anfrage }: { anfrage: Offene }) {
   const { plugin, werkzeug, text, argumente } = anfrage;
-  // A page must not put its question under a click that was meant for something else.
-  const [bereit, setBereit] = useState(false);
-  useEffect(() => {
-    const uhr = setTimeout(() => setBereit(true), 500);
-    return () => clearTimeout(uhr);
-  }, []);
+  const lehneAb = () => entscheide(anfrage, false);
   return (
-    <Dialog
+    <Fremdfrage
       titel="Das braucht deine Zustimmung"
-      breite={560}
-      onSchliessen={() => entscheide(anfrage, false)}
+      onNein={lehneAb}
       fuss={
         <>
-          <Knopf data-fokus onClick={() => entscheide(anfrage, false)}>
-            Ablehnen
-          </Knopf>
-          <Knopf art="haupt" disabled={!bereit} onClick={() => entscheide(anfrage, true)}>
+          <span />
+          <Antwortknopf onClick={lehneAb}>Ablehnen</Antwortknopf>
+          <Antwortknopf art="haupt" onClick={() => entscheide(anfrage, true)}>
             Einmal erlauben
-          </Knopf>
+          </Antwortknopf>
         </>
       }
     >
@@ -88,11 +79,11 @@ function Frage({ anfrage }: { anfrage: Offene }) {
       <Rufangaben argumente={argumente} />
       <details>
         <summary>Aufruf im Wortlaut</summary>
-        <pre className="qd-plugin-argumente">{argumenttext(argumente)}</pre>
+        <pre>{argumenttext(argumente)}</pre>
       </details>
       <small>
         {plugin.name} ({plugin.kennung}) · {werkzeug}
       </small>
-    </Dialog>
+    </Fremdfrage>
   );
 }

@@ -1,16 +1,16 @@
 import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
+import { istVonAussen } from "../../grund/vortippen";
 import { Knopf } from "../../teile/Knopf";
 import { Gerippe, Leer } from "../../teile/Zustand";
 import type { Entwurf } from "../../typen";
 import { vervollstaendige } from "./anfang";
 import { Brief } from "./Brief";
+import { Vorbereitetes } from "./Vorbereitetes";
 import { briefe } from "./zwischenstand";
 
 const WEG = "Der Zwischenstand dieses Fensters ist nicht mehr da — bitte im Hauptfenster neu beginnen.";
-
-const istVonAussen = (token: string) => token.startsWith("mcp-");
 
 let geholt: Promise<Entwurf> | undefined;
 
@@ -90,7 +90,16 @@ export function Verfassen() {
     return da;
   });
   const brief = wert ?? voraus;
-  if (brief) return <Brief token={token} {...brief} />;
+  if (brief) {
+    const { vorbereitetVon, beruehrt = false } = brief.entwurf;
+    const blatt = <Brief token={token} {...brief} />;
+    if (vorbereitetVon === undefined) return blatt;
+    return (
+      <Vorbereitetes von={vorbereitetVon} uebernommen={beruehrt}>
+        {blatt}
+      </Vorbereitetes>
+    );
+  }
   if (!fehler) return istVonAussen(token) ? <Leer>Vorbereitete Nachricht wird geladen …</Leer> : <Gerippe />;
   return (
     <Leer
