@@ -97,7 +97,7 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
 
   const std::string kopf =
       R"({"thread":"1","kategorien":[],"id":"1","folder":"eingang",)"
-      R"("fromLabel":"","fromEmail":"Eva@Firma.de","initials":"?",)"
+      R"("fromLabel":"Eva@Firma.de","fromEmail":"Eva@Firma.de","initials":"E",)"
       R"("an":"ich@firma.de","subject":"Betreff 1","preview":"Hallo zwei Worte weiter","receivedAt":5,)"
       R"("isRead":false,"isFlagged":false,"hasAttachments":false,"antwort":"allen","anlass":{"art":"termin",)"
       R"("start":7,"ende":null,"ort":null,"einladung":"aktualisierung","zusage":"organisator",)"
