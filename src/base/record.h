@@ -20,7 +20,9 @@
 //   std::string json = base::to_json(dto);                       // {"adresse":…,"anrede":…,"gesetzt":…}
 //   base::Result<AnredeDto, base::ReadError> dto = base::from_json<AnredeDto>(text);
 //
-// One with a base has FIELDS_AFTER(Base, …) and names only its own.
+// One with a base has FIELDS_AFTER(Base, …) and names only its own, which are written behind those of the
+// base. With FIELDS_BEFORE(Base, …) they stand in front, among them any of the base's that have their place
+// there.
 //
 // Writing keeps the declared order, writes every key, and null for an absent optional. Reading is strict:
 // exact types, no repeated keys, no missing ones. std::optional fields may be missing or null. Fields named
@@ -56,6 +58,16 @@
   }
 
 #define TAMREK_IS_KEY(x, name) || key == ::base::key_of(#name)
+
+#define FIELDS_BEFORE(Base, ...)                                                 \
+  template <class Self, class Visitor>                                           \
+  static constexpr void each_field(Self& self, Visitor&& visit) {                \
+    TAMREK_EACH(TAMREK_FIELD, , __VA_ARGS__)                                     \
+    Base::each_field(self, [&](std::string_view key, auto& field) {              \
+      if (!(false TAMREK_EACH(TAMREK_IS_KEY, , __VA_ARGS__))) visit(key, field); \
+    });                                                                          \
+  }
+
 #define DEFAULTED(...)                                         \
   static constexpr bool may_be_missing(std::string_view key) { \
     return false TAMREK_EACH(TAMREK_IS_KEY, , __VA_ARGS__);    \

@@ -43,8 +43,8 @@ struct MessageDto : tamrek_core::Listenfelder {
   bool isRead = false, isFlagged = false, hasAttachments = false;
   std::string antwort;  // "", "geantwortet", "allen", "weitergeleitet"
   std::optional<AnlassDto> anlass;
-  FIELDS_AFTER(tamrek_core::Listenfelder, id, folder, fromLabel, fromEmail, initials, an, subject, preview,
-               receivedAt, isRead, isFlagged, hasAttachments, antwort, anlass)
+  FIELDS_BEFORE(tamrek_core::Listenfelder, id, folder, thread, fromLabel, fromEmail, initials, an, subject,
+                preview, receivedAt, isRead, isFlagged, hasAttachments, antwort, anlass, kategorien)
 };
 
 // Records that are written as JSON already. A command answers a long list this way, so that it never exists
@@ -68,7 +68,7 @@ struct MessageDetailDto : MessageDto {
   std::optional<std::string> html;
   std::vector<AdresseDto> anListe, ccListe, bccListe;
   std::vector<AnhangDto> anhaenge;
-  FIELDS_AFTER(MessageDto, body, html, anListe, ccListe, bccListe, anhaenge)
+  FIELDS_AFTER(MessageDto, body, html, anListe, ccListe, anhaenge, bccListe)
 };
 
 struct FolderDto {
