@@ -16,9 +16,9 @@ struct Grenzen {
   // At these, reading stops and the rest is missing from the view.
   uint64_t text_bytes = 8 << 20;
   uint64_t bloecke = 50'000;        // after so many no table is added
-  uint64_t bausteine = 300'000;     // paragraphs, their runs, rows and cells of a text document
+  uint64_t bausteine = 1'000'000;   // paragraphs, their runs, rows and cells of a text document
   uint64_t zellen = 500'000;        // of a workbook that hold something
-  uint64_t mappe_bytes = 40 << 20;  // of a workbook in the view
+  uint64_t mappe_bytes = 96 << 20;  // of a workbook in the view
 };
 
 }  // namespace tamrek_dokument
