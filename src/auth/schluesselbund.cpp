@@ -72,8 +72,11 @@ template <class F>
 Result<std::invoke_result_t<F, GError**>> rufen(const F& f) {
   auto ergebnis = versuchen(f);
   if (!ergebnis) return gescheitert(ergebnis.error());
-  return *ergebnis;
+  return std::move(*ergebnis);
 }
+
+using Fundliste =
+    std::unique_ptr<GList, decltype([](GList* alle) { g_list_free_full(alle, g_object_unref); })>;
 
 struct Fund {
   bool vorhanden = false, gesperrt = false;
@@ -83,9 +86,10 @@ struct Fund {
 // libsecret's own lookup answers "no such entry" when the user leaves the keychain locked; that would make us
 // forget a sign-in that is still there.
 Result<Fund> suchen(const std::string& service, const std::string& account, int flags) {
-  GList* liste = TRY(rufen([&](GError** fehler) {
-    return secret_password_searchv_sync(&schema, attribute(service, account).get(),
-                                        static_cast<SecretSearchFlags>(flags), programmende(), fehler);
+  const Fundliste liste = TRY(rufen([&](GError** fehler) {
+    return Fundliste(secret_password_searchv_sync(&schema, attribute(service, account).get(),
+                                                  static_cast<SecretSearchFlags>(flags), programmende(),
+                                                  fehler));
   }));
   GError* fehler = nullptr;
   Fund fund;
@@ -102,7 +106,6 @@ Result<Fund> suchen(const std::string& service, const std::string& account, int 
       }
     }
   }
-  g_list_free_full(liste, g_object_unref);
   if (fehler) return gescheitert(ursache(fehler));
   return fund;
 }

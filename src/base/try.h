@@ -6,8 +6,8 @@
 
 // TRY(expression) gives the value of a std::expected, or returns its error from the function around it.
 // The error converts to the caller's error type when that has a constructor for it. A variable keeps its
-// value: TRY(std::move(variable)) takes it out. Bare pointers are refused: what they point to mostly belongs to
-// something that ends with the line.
+// value: TRY(std::move(variable)) takes it out. Bare pointers are refused: what they point to mostly belongs
+// to something that ends with the line.
 #define TRY(...)                                                                        \
   __extension__({                                                                       \
     auto&& try_result_ = (__VA_ARGS__);                                                 \

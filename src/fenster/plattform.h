@@ -68,6 +68,8 @@ struct Fenster {
   bool seite_schliesst = false;
   // What its page does never holds up the other windows. Such a window takes longer to open.
   bool eigener_prozess = false;
+  // The user hasn't asked for it: the keyboard stays where it is, as far as the desktop allows.
+  bool ungefragt = false;
 };
 
 // Somebody else's page in a frame of a window. It shares that page's thread and memory.

@@ -23,6 +23,7 @@
 #include "fenster/webkit/masse.h"
 #include "fenster/webkit/seitenwacht.h"
 #include "fenster/webkit/tasten.h"
+#include "fenster/webkit/ungefragt.h"
 #include "fenster/webkit/vorlesen.h"
 #include "fenster/webkit/zwischenablage.h"
 
@@ -299,7 +300,8 @@ private:
     if (fenster_.contains(fenster.label))
       return std::unexpected("a window with label `" + fenster.label + "` already exists");
     // A page that loads yet would take the first keys with it when it goes.
-    const bool bereit = vorrat_ && !webkit_web_view_is_loading(vorrat_) && !fenster.eigener_prozess;
+    const bool bereit =
+        vorrat_ && !webkit_web_view_is_loading(vorrat_) && !fenster.eigener_prozess && !fenster.ungefragt;
     WebKitWebView* seite = bereit ? vorrat_ : neue_ansicht(fenster);
     if (bereit) umbenennen(seite, fenster.label);
     auto* rahmen = GTK_WINDOW(gtk_window_new());
@@ -347,7 +349,10 @@ private:
     if (!bereit) {
       webkit_web_view_load_uri(seite, (std::string(eigener_ursprung) + "/" + fenster.seite).c_str());
       if (!std::exchange(bebildert_, true)) bebildern();
-      gtk_window_present(rahmen);
+      if (fenster.ungefragt)
+        ohne_tastatur_zeigen(rahmen);
+      else
+        gtk_window_present(rahmen);
       return {};
     }
     // To paint an empty window first would take as long as the page needs to be complete.

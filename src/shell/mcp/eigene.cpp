@@ -81,7 +81,8 @@ werkzeuge::Ausgang fenster(const Ruf& ruf, const Argumente& argumente) {
                                                .breite = 1080,
                                                .hoehe = 780,
                                                .min_breite = 560,
-                                               .min_hoehe = 420});
+                                               .min_hoehe = 420,
+                                               .ungefragt = true});
   if (!offen) {
     state.mcp->abholen(*token);
     return std::unexpected("Das Verfassen-Fenster liess sich nicht öffnen: " + offen.error());
