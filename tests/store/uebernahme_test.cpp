@@ -29,7 +29,7 @@ TEST(Uebernahme, JobsOfAnEarlierVersionGoOnWaiting) {
                                      "SELECT id FROM folders WHERE role = 'trash' AND account LIKE 'anna%'"),
                     bekannte = sql(ordner.datei(), "SELECT id FROM messages");
   struct Erwartet {
-    Auftragsart art;
+    std::optional<Auftragsart> art;
     std::string betreff, ziel;
     bool operator==(const Erwartet&) const = default;
   };
@@ -49,7 +49,7 @@ TEST(Uebernahme, JobsOfAnEarlierVersionGoOnWaiting) {
   EXPECT_EQ(ok(outbox_aenderungen(store, anna)).size(), 7u);
   EXPECT_EQ(*betrifft(ok(outbox_aenderungen(store, anna)).front()), bekannte);
   for (const auto& jeder : ok(outbox_offen(store, anna)))
-    if (ist_post(jeder.art)) {
+    if (ist_post(jeder.art.value())) {
       EXPECT_THAT(ok(outbox_inhalt(store, jeder.client_token))->payload,
                   testing::StartsWith("From: anna.berg@nordlicht.example\r\n"));
     }
