@@ -261,8 +261,8 @@ struct Abbruch : testing::Test {
       ASSERT_EQ(durchgang(engine), std::nullopt);
     }
     for (const auto& auftrag : OK(outbox_offen(engine.store, anna)))
-      ADD_FAILURE() << "left over: " << (auftrag.art ? base::text_of(*auftrag.art) : "unknown") << " " << auftrag.betreff << ": "
-                    << auftrag.last_error.value_or("");
+      ADD_FAILURE() << "left over: " << (auftrag.art ? base::text_of(*auftrag.art) : "unknown") << " "
+                    << auftrag.betreff << ": " << auftrag.last_error.value_or("");
     ASSERT_EQ(durchgang(engine), std::nullopt);
 
     SyncEngine frisch{anbieter.backend(), OK(tamrek_store::Store::open_in_memory()), anna};

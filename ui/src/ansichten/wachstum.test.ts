@@ -2,13 +2,13 @@
 // those of a very slow machine; what is guarded against takes hours.
 
 import { expect, test } from "vitest";
-import { unfertig } from "../ansichten/assistent/unfertig";
-import { nebeneinander } from "../ansichten/kalender/anordnung";
-import { mitTrennstellen } from "../ansichten/kalender/silben";
-import { bombensucher } from "./bildbomben";
-import { umbruchteile } from "./endlos";
-import { maildokument } from "./mailhtml";
-import { mitVerweisen } from "./verweise";
+import { unfertig } from "./assistent/unfertig";
+import { nebeneinander } from "./kalender/anordnung";
+import { mitTrennstellen } from "./kalender/silben";
+import { bombensucher } from "../grund/bildbomben";
+import { umbruchteile } from "../grund/endlos";
+import { maildokument } from "../grund/mailhtml";
+import { mitVerweisen } from "../grund/verweise";
 
 const lang = (stueck: string, zeichen = 1_000_000) => stueck.repeat(zeichen / stueck.length);
 const worte = (stueck: string) => `${lang(stueck, 3990)} `.repeat(250);
