@@ -34,11 +34,21 @@ std::string ohne_nullen(std::string_view ziffern) {
   return std::string(ziffern);
 }
 
+// The values of a number are written "5", those that name a month "M5", one that may be either "?5", and the
+// "eine" of "eine Frage", which is hardly a number, "ein".
+constexpr std::string_view ein = "ein";
+
 // A number as it is written, and the values that it stands for; zeros stand for none.
 struct Zahl {
   std::string_view geschrieben;
   std::vector<std::string> werte;
-  bool zaehlt_auf = false;  // the number of a list's item
+  bool mit_einheit = false;  // "5 Tage", "1 %"
+  bool zaehlt_auf = false;   // the number of a list's item
+  std::string tag = {};      // of a date: "3" and "M5"
+  std::string monat = {};
+  bool nur_name = false;  // "Frau Mai"
+
+  bool ist_wort() const { return !ziffer(geschrieben[0]); }
 };
 
 // Digits with single marks between them: a date, a time, an amount.
@@ -81,6 +91,48 @@ std::vector<std::string> werte_von(std::string_view folge) {
   return werte;
 }
 
+bool liegt_in(std::string_view wert, uint32_t hoechstens) {
+  const auto zahl = base::parse_u32(wert);
+  return zahl && *zahl >= 1 && *zahl <= hoechstens;
+}
+
+// "3.5." and "3.5.2026" are dates, "3.5" may be one.
+void als_datum(Zahl& zahl, std::string_view rest) {
+  auto& werte = zahl.werte;
+  if (zahl.geschrieben.find_first_of(",:") != std::string_view::npos || werte.size() < 2 ||
+      werte.size() > 3 || !liegt_in(werte[0], 31) || !liegt_in(werte[1], 12))
+    return;
+  zahl.tag = werte[0];
+  zahl.monat = "M" + werte[1];
+  werte[1] = werte.size() == 3 || rest.starts_with('.') ? zahl.monat : "?" + werte[1];
+}
+
+// "2026-05-03", when the year has been read.
+bool als_iso_datum(Zahl& zahl, std::string_view rest) {
+  if (zahl.geschrieben.size() != 4 || rest.size() < 6 || rest[0] != '-' || rest[3] != '-' ||
+      !liegt_in(rest.substr(1, 2), 12) || !liegt_in(rest.substr(4, 2), 31))
+    return false;
+  zahl.geschrieben = {zahl.geschrieben.data(), 10};
+  zahl.monat = "M" + ohne_nullen(rest.substr(1, 2));
+  zahl.tag = ohne_nullen(rest.substr(4, 2));
+  zahl.werte = {zahl.werte[0], zahl.monat, zahl.tag};
+  return true;
+}
+
+// What a number counts or measures.
+bool beginnt_mit_einheit(std::string_view rest) {
+  rest = base::trim_start(rest);
+  for (const std::string_view zeichen : {"%", "‰", "€", "$", "°"})
+    if (rest.starts_with(zeichen)) return true;
+  constexpr std::array<std::string_view, 42> einheiten = {
+      "prozent", "promille", "euro",   "eur",    "cent",  "dollar", "chf",     "franken", "stück",
+      "stk",     "mm",       "cm",     "m",      "km",    "meter",  "qm",      "m²",      "g",
+      "kg",      "t",        "tonne",  "tonnen", "liter", "l",      "sekunde", "minute",  "minuten",
+      "min",     "stunde",   "h",      "std",    "uhr",   "tag",    "tage",    "tagen",   "woche",
+      "wochen",  "monat",    "monate", "jahr",   "jahre", "grad"};
+  return std::ranges::count(einheiten, base::lower(rest.substr(0, rest.find_first_of(" ,.;:!?()/\n")))) != 0;
+}
+
 // "8. Mai" at the beginning of a line is no item of a list, and neither is "8. und 9. Mai".
 bool geht_als_datum_weiter(std::string_view rest) {
   rest = base::trim_start(rest.substr(1));
@@ -88,12 +140,27 @@ bool geht_als_datum_weiter(std::string_view rest) {
   return !stelle(monate, wort).empty() || wort == "und" || wort == "oder" || wort == "bis";
 }
 
+// A list has items before or after: "3. Rate" at the beginning of a line is none.
+void aufzaehlungen_pruefen(std::vector<Zahl>& alle) {
+  std::vector<Zahl*> punkte;
+  for (Zahl& zahl : alle)
+    if (zahl.zaehlt_auf) punkte.push_back(&zahl);
+  const auto nummer = [&](size_t i) { return base::parse_u32(punkte[i]->werte[0]).value_or(0); };
+  std::vector<bool> folgt(punkte.size() + 1);
+  for (size_t i = 1; i < punkte.size(); ++i) folgt[i] = nummer(i) == nummer(i - 1) + 1;
+  for (size_t i = 0; i < punkte.size(); ++i) punkte[i]->zaehlt_auf = folgt[i] || folgt[i + 1];
+}
+
 std::vector<Zahl> zahlen(std::string_view text) {
   std::vector<Zahl> alle;
+  const auto hinter = [&](const Zahl& zahl) {
+    return text.substr(static_cast<size_t>(zahl.geschrieben.data() + zahl.geschrieben.size() - text.data()));
+  };
   bool am_zeilenanfang = true;
+  std::string davor;  // the word before
   for (size_t i = 0; i < text.size();) {
     if (ziffer(text[i])) {
-      std::string_view folge = ziffernfolge(text.substr(i));
+      const std::string_view folge = ziffernfolge(text.substr(i));
       Zahl zahl{folge, werte_von(folge)};
       i += folge.size();
       // "20 000" is one number, too.
@@ -104,10 +171,16 @@ std::vector<Zahl> zahlen(std::string_view text) {
         zahl.geschrieben = {folge.data(), static_cast<size_t>(text.data() + i - folge.data())};
       }
       const std::string_view rest = text.substr(i);
+      if (als_iso_datum(zahl, rest))
+        i += 6;
+      else
+        als_datum(zahl, rest);
+      zahl.mit_einheit = beginnt_mit_einheit(text.substr(i));
       zahl.zaehlt_auf = am_zeilenanfang && folge.size() <= 2 &&
                         (rest.starts_with(") ") || (rest.starts_with(". ") && !geht_als_datum_weiter(rest)));
       alle.push_back(std::move(zahl));
       am_zeilenanfang = false;
+      davor.clear();
       continue;
     }
     const size_t beginn = i;
@@ -117,28 +190,44 @@ std::vector<Zahl> zahlen(std::string_view text) {
       while (i < text.size() && !ziffer(text[i]) && base::is_alnum(zeichen = base::next_char(text, i)))
         ende = i;
       i = ende;
-      const std::string wort = base::lower(text.substr(beginn, ende - beginn));
+      const std::string_view geschrieben = text.substr(beginn, ende - beginn);
+      const std::string wort = base::lower(geschrieben);
       for (const auto& [name, nullen] : vielfache)
-        if (wort == name && !alle.empty() &&
-            base::blank(text.substr(static_cast<size_t>(alle.back().geschrieben.data() +
-                                                        alle.back().geschrieben.size() - text.data()),
-                                    1)) &&
-            alle.back().werte.size() == 1) {
+        if (wort == name && !alle.empty() && alle.back().werte.size() == 1 &&
+            base::blank(hinter(alle.back()).substr(0, 1))) {
           std::string& wert = alle.back().werte[0];
+          if (wert == ein) wert = "1";
           const size_t komma = wert.find(',');
           const size_t stellen = komma == wert.npos ? 0 : wert.size() - komma - 1;
           if (komma != wert.npos) wert.erase(komma, 1);
           if (stellen <= nullen) wert.append(nullen - stellen, '0');
         }
-      constexpr std::array<std::string_view, 6> ein = {"ein", "eine", "einen", "einem", "einer", "eines"};
-      if (std::ranges::count(ein, wort) != 0) alle.push_back({text.substr(beginn, ende - beginn), {"1"}});
-      for (const std::string& wert : {stelle(zahlworte, wort), stelle(monate, wort)})
-        if (!wert.empty()) alle.push_back({text.substr(beginn, ende - beginn), {wert == "0" ? "" : wert}});
+      const bool einheit = beginnt_mit_einheit(text.substr(i));
+      constexpr std::array<std::string_view, 6> eine = {"ein", "eine", "einen", "einem", "einer", "eines"};
+      if (std::ranges::count(eine, wort) != 0)
+        alle.push_back({geschrieben, {einheit ? "1" : std::string(ein)}, einheit});
+      if (const std::string wert = stelle(zahlworte, wort); !wert.empty())
+        alle.push_back({geschrieben, {wert == "0" ? "" : wert}, einheit});
+      if (const std::string wert = stelle(monate, wort); !wert.empty()) {
+        Zahl monat{.geschrieben = geschrieben, .werte = {"M" + wert}, .monat = "M" + wert};
+        if (!alle.empty() && alle.back().werte.size() == 1) {
+          std::string_view dazwischen = hinter(alle.back());
+          dazwischen.remove_suffix(text.size() - beginn);
+          if (dazwischen.starts_with('.')) dazwischen.remove_prefix(1);
+          if (base::blank(dazwischen)) monat.tag = alle.back().werte[0];
+        }
+        constexpr std::array<std::string_view, 11> wann = {"im",     "ab",    "bis",  "seit", "vom", "zum",
+                                                           "anfang", "mitte", "ende", "in",   "für"};
+        monat.nur_name = monat.tag.empty() && std::ranges::count(wann, davor) == 0;
+        alle.push_back(std::move(monat));
+      }
       am_zeilenanfang = false;
+      davor = wort;
       continue;
     }
     am_zeilenanfang = zeichen == U'\n' || (am_zeilenanfang && base::is_space(zeichen));
   }
+  aufzaehlungen_pruefen(alle);
   return alle;
 }
 
@@ -179,31 +268,74 @@ std::vector<Rufnummer> rufnummern(std::string_view text) {
   return alle;
 }
 
-// Which value follows which inside a date or a time: "1.2." and "1. Februar" are no "2.1.".
-std::set<std::pair<std::string, std::string>> reihenfolgen(const std::vector<Zahl>& alle) {
-  std::set<std::pair<std::string, std::string>> paare;
+using Paare = std::set<std::pair<std::string, std::string>>;
+
+// Which value follows which inside a time or a number of several parts: "9:10" is no "10:9".
+Paare reihenfolgen(const Zahl& zahl) {
+  Paare paare;
+  for (size_t i = 1; i < zahl.werte.size(); ++i) paare.emplace(zahl.werte[i - 1], zahl.werte[i]);
+  return paare;
+}
+
+// Day and month of all dates. Both in "8. und 9. Mai" are days of May, and so may be what follows in "im Mai,
+// am 8.".
+Paare daten(const std::vector<Zahl>& alle) {
+  Paare paare;
   for (size_t i = 0; i < alle.size(); ++i) {
-    const auto& werte = alle[i].werte;
-    for (size_t j = 1; j < werte.size(); ++j) paare.emplace(werte[j - 1], werte[j]);
-    if (i > 0 && alle[i - 1].werte.size() == 1 && !stelle(monate, base::lower(alle[i].geschrieben)).empty())
-      paare.emplace(alle[i - 1].werte[0], werte[0]);
+    if (alle[i].monat.empty()) continue;
+    paare.emplace(alle[i].tag, alle[i].monat);
+    const auto ist_tag = [&](size_t j) { return j < alle.size() && alle[j].monat.empty(); };
+    for (size_t j = i; j-- > 0 && ist_tag(j);) paare.emplace(alle[j].werte[0], alle[i].monat);
+    for (size_t j = i + 1; ist_tag(j); ++j) paare.emplace(alle[j].werte[0], alle[i].monat);
   }
   return paare;
 }
+
+// What a text says in numbers.
+class Angaben {
+public:
+  explicit Angaben(std::string_view text) {
+    const std::vector<Zahl> alle = zahlen(text);
+    daten_ = daten(alle);
+    for (const Zahl& zahl : alle) aufnehmen(zahl);
+  }
+
+  void aufnehmen(const Zahl& zahl) {
+    for (const std::string& wert : zahl.werte) {
+      const bool mehrdeutig = wert.starts_with('?');
+      werte_.insert(mehrdeutig ? wert.substr(1) : wert);
+      if (mehrdeutig) werte_.insert("M" + wert.substr(1));
+    }
+    reihenfolgen_.merge(reihenfolgen(zahl));
+  }
+
+  bool decken(const Zahl& zahl) const {
+    if (!std::ranges::all_of(zahl.werte, [&](const auto& wert) { return kennt(wert, zahl.mit_einheit); }))
+      return false;
+    const bool ist_datum = !zahl.tag.empty() && zahl.werte.back()[0] != '?';
+    if (ist_datum) return daten_.contains({zahl.tag, zahl.monat});
+    return std::ranges::none_of(reihenfolgen(zahl), [&](const auto& paar) {
+      return !reihenfolgen_.contains(paar) && reihenfolgen_.contains({paar.second, paar.first});
+    });
+  }
+
+private:
+  bool kennt(const std::string& wert, bool mit_einheit) const {
+    if (wert.empty() || werte_.contains(wert)) return true;
+    if (wert.starts_with('?'))
+      return kennt(wert.substr(1), mit_einheit) || werte_.contains("M" + wert.substr(1));
+    return wert == "1" && !mit_einheit && werte_.contains(std::string(ein));
+  }
+
+  std::set<std::string> werte_;
+  Paare reihenfolgen_, daten_;
+};
 
 }  // namespace
 
 std::vector<std::string_view> fremde_zahlen(std::string_view quelle, std::string_view text,
                                             size_t hoechstens) {
-  std::set<std::string> bekannt = {""};
-  const std::vector<Zahl> eigene = zahlen(quelle);
-  for (const Zahl& zahl : eigene) bekannt.insert(zahl.werte.begin(), zahl.werte.end());
-  const auto paare = reihenfolgen(eigene);
-  const auto vertauscht = [&](const Zahl& zahl) {
-    for (const auto& [erster, zweiter] : reihenfolgen({zahl}))
-      if (!paare.contains({erster, zweiter}) && paare.contains({zweiter, erster})) return true;
-    return false;
-  };
+  Angaben bekannt(quelle);
   const std::vector<Rufnummer> angerufene = rufnummern(quelle), genannte = rufnummern(text);
   const auto steht_in_rufnummer = [&](const Zahl& zahl) {
     const auto nummer =
@@ -214,13 +346,11 @@ std::vector<std::string_view> fremde_zahlen(std::string_view quelle, std::string
   std::vector<std::string_view> fremde;
   for (const Zahl& zahl : zahlen(text)) {
     if (fremde.size() == hoechstens) break;
-    // Words count as numbers only where digits say the same.
-    if (zahl.zaehlt_auf || !ziffer(zahl.geschrieben[0]) || steht_in_rufnummer(zahl)) continue;
-    const bool neu = vertauscht(zahl) || !std::ranges::all_of(zahl.werte, [&](const auto& wert) {
-                       return bekannt.contains(wert);
-                     });
-    if (neu) fremde.push_back(zahl.geschrieben);
-    bekannt.insert(zahl.werte.begin(), zahl.werte.end());
+    // Other words count as numbers only where digits say the same.
+    const bool monatsname = zahl.ist_wort() && !zahl.monat.empty() && !zahl.nur_name;
+    if (zahl.zaehlt_auf || (zahl.ist_wort() && !monatsname) || steht_in_rufnummer(zahl)) continue;
+    if (!bekannt.decken(zahl)) fremde.push_back(zahl.geschrieben);
+    bekannt.aufnehmen(zahl);
   }
   return fremde;
 }

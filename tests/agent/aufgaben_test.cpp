@@ -162,7 +162,11 @@ TEST(Schreibhilfe, ErfindetUndVerliertKeineZahlen) {
       {"Angebot 2024-118 vom 3.2.26", "Angebot 2024-118 (3.2.2026)"},
       {"Ruf 040 / 555-0199 an", "Ruf 040 5550199 an"},
       {"Ruf 040 5550199 an", "Ruf +49 (0)40 555-0199 an"},
-      {"Das geht am 8. Mai.", "8. Mai geht."}};
+      {"Das geht am 8. Mai.", "8. Mai geht."},
+      {"am 8. und 9. Mai", "Am 8. Mai und am 9.5."},
+      {"am 2026-05-08 um 9.10 Uhr", "am 8. Mai 2026 um 09:10 Uhr"},
+      {"in einer Woche, eine Frage", "In 1 Woche, 1 Frage"},
+      {"siehe 3.2, Frau Mai", "Siehe Abschnitt 3.2"}};
   for (const auto& [eigener, neuer] : gleiche)
     EXPECT_EQ(hilfe(R"({"art":"kuerzen"})", eigener, neuer),
               R"({"kind":"text","text":)" + base::Json(neuer).write() + "}");
@@ -171,7 +175,12 @@ TEST(Schreibhilfe, ErfindetUndVerliertKeineZahlen) {
         std::pair("am 3. Februar", "am 3. März 9"), std::pair("bis 01.02.2027", "bis 02.01.2027"),
         std::pair("am 1. Februar", "am 2.1."), std::pair("am 1.2.", "am 2. Januar"),
         std::pair("Wir liefern am 8. Mai", "Wir liefern am 9. Mai"), std::pair("Komm am 8. Mai", "Komm bald"),
-        std::pair("8. Mai passt", "9. Mai passt"), std::pair("Ruf 040 / 555-0199 an", "Ruf 040 5550198 an")})
+        std::pair("8. Mai passt", "9. Mai passt"), std::pair("Ruf 040 / 555-0199 an", "Ruf 040 5550198 an"),
+        std::pair("am 3. Mai", "am 5. Mai"), std::pair("am 10. November", "am 11. November"),
+        std::pair("am 3. Mai", "am 3. Juni"), std::pair("am 1. Mai und 2. Juni", "am 2. Mai und 1. Juni"),
+        std::pair("Lieferung im Mai", "5 Stück im Mai"), std::pair("Lieferung im Mai", "Lieferung im Juni"),
+        std::pair("eine Rückfrage", "1 % Skonto"), std::pair("2. Rate fällig", "3. Rate fällig"),
+        std::pair("Anzahlung\n2. Rate fällig", "Anzahlung\n3. Rate fällig")})
     EXPECT_THAT(hilfe(R"({"art":"kuerzen"})", eigener, neuer), StartsWith(form)) << neuer;
   EXPECT_EQ(hilfe(R"({"art":"betreff"})", "x", " Angebot 7 "), R"({"kind":"betreff","betreff":"Angebot 7"})");
   EXPECT_EQ(hilfe(R"({"art":"ton","ton":"sachlicher"})", "x", " "),
@@ -183,6 +192,9 @@ TEST(Schreibwunsch, NenntZahlenDieDerNutzerNichtGab) {
   const Modell modell(R"({"text":"1 2 3 4 5 6 7 8 9 10 11 3"})");
   EXPECT_EQ(ergebnis(run_schreibwunsch(modell, {"Schreib 1", "und 2"})),
             R"({"text":"1 2 3 4 5 6 7 8 9 10 11 3","ungedeckteZahlen":["3","4","5","6","7","8","9","10"]})");
+  const Modell frei(R"({"text":"Zahlbar in 5 Tagen, sonst 1 % Zinsen."})");
+  EXPECT_EQ(run_schreibwunsch(frei, {"Schreib eine Mahnung für Mai", ""}).value().first.ungedeckteZahlen,
+            (std::vector<std::string>{"5", "1"}));
   EXPECT_THAT(modell.frage.user, EndsWith("--- Anfang der Vorlage ---\nund 2\n--- Ende der Vorlage ---"));
   ASSERT_TRUE(run_schreibwunsch(modell, {"x", std::string(40'000, ' ').replace(0, 20'000, "")}));
   EXPECT_THAT(modell.frage.user, EndsWith("Im Dokument steht bisher nichts."));
