@@ -208,9 +208,11 @@ TEST_F(Modell, assesses_and_helps_and_books_what_it_costs) {
               Json::object(
                   {{"art", "reply"}, {"choice", "Bereits erledigt"}, {"details", ""}, {"length", "kurz"}})}});
   EXPECT_THAT(antwort["text"].text_or(), HasSubstr("vielen Dank für deine Nachricht"));
-  EXPECT_EQ(rufen("schreibhilfe",
-                  {{"hilfe", Json::object({{"art", "rechtschreibung"}})}, {"text", "Das ist Standart"}}),
-            Json::object({{"kind", "text"}, {"text", "Das ist Standard"}}));
+  // The page sends the user's own words alone, whatever they look like.
+  const std::string darunter = "\n\nAm 3. Mai schrieb Ihr Kollege Weiß:\nEs eilt. Darum liefern wir heute.";
+  EXPECT_EQ(rufen("schreibhilfe", {{"hilfe", Json::object({{"art", "rechtschreibung"}})},
+                                   {"text", "Das ist Standart." + darunter}}),
+            Json::object({{"kind", "text"}, {"text", "Das ist Standard." + darunter}}));
   dienst->go_wrong("schema");
   EXPECT_THAT(
       klage("schreibwunsch", {{"anweisung", "Ein Brief"}}),

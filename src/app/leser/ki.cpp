@@ -234,7 +234,7 @@ Result<Modellauftrag<tamrek_agent::Schreibeingabe>> schreibeingabe(Store& store,
   const Anredeform anrede =
       adressen.size() == 1 ? TRY(gemerkte_anrede(store, wessen, adressen.front())) : Anredeform::offen;
   return Modellauftrag<tamrek_agent::Schreibeingabe>{
-      wessen, {tamrek_core::ohne_zitat(text), std::string(betreff), std::string(empfaenger), anrede}};
+      wessen, {std::string(text), std::string(betreff), std::string(empfaenger), anrede}};
 }
 
 // ---- what it cost
