@@ -1,10 +1,13 @@
-import { expect, it } from "vitest";
-import { mitKuerzel } from "./anfang";
+import { expect, test } from "vitest";
+import { endetMitGruss } from "./anfang";
 
-it("marks a subject once", () => {
-  expect(["Frage", "Aw: Frage", "WG: Frage"].map((b) => mitKuerzel("AW", b))).toEqual([
-    "AW: Frage",
-    "Aw: Frage",
-    "AW: WG: Frage",
-  ]);
-});
+test.each([
+  ["<p>Ja, gern.</p><p>Mit freundlichen Grüßen</p>", true],
+  ["<p>Ja, gern.</p><p>Viele Grüße aus Rostock<br>Anna Berg</p><p>Einkauf</p>", true],
+  ["<div>Ja.</div><div>LG, Anna</div>", true],
+  ["<p>Yes.</p><p>Kind regards</p>", true],
+  ["<p>Ja, gern.</p>", false],
+  ["<p>Grüße bitte Herrn Kunze von mir, und sag ihm, dass die Winde am Montag kommt.</p>", false],
+  ["<p>Ja, gern.</p><p>Sag ihm viele Grüße.</p>", false],
+  ["<p>Viele Grüße an dein Team!</p><p>a</p><p>b</p><p>c</p><p>d</p>", false],
+])("%s", (html, da) => expect(endetMitGruss(html)).toBe(da));

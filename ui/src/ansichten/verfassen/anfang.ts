@@ -50,6 +50,20 @@ function zitat(n: Nachrichtansicht, modus: Entwurf["modus"]): string {
   return `<p></p>${kopf}${modus === "weiterleiten" ? einladung(n) : ""}<blockquote data-qd-zitat>${inhalt(n)}${n.teile > 1 ? GEHT_WEITER : ""}</blockquote>`;
 }
 
+const GRUSS =
+  /^(?:(?:mit )?(?:\p{L}+en? ){0,3}gr[uü](?:ß|ss)e?n?(?!\p{L})|(?:\p{L}+ ){0,2}(?:regards|wishes)(?!\p{L})|(?:mfg|lg|vg|hochachtungsvoll|herzlichst)(?!\p{L}))/iu;
+
+/** A prepared text may end with a greeting of its own, and with the name below it. */
+export function endetMitGruss(html: string): boolean {
+  const zeilen = html
+    .replace(/<br[^>]*>|<\/(?:p|div|li)>/gi, "\n")
+    .replace(/<[^>]*>/g, "")
+    .split("\n")
+    .map((zeile) => zeile.trim())
+    .filter(Boolean);
+  return zeilen.slice(-4).some((zeile) => zeile.length < 60 && GRUSS.test(zeile));
+}
+
 /** Between a prepared text and the signature. */
 async function gruss(an: string, konto: string): Promise<string> {
   const wer = zerlege(an)[0];
@@ -108,7 +122,8 @@ export async function vervollstaendige(
   if (n && n.teile > 1)
     fertig.anlagen = [...(e.anlagen ?? []), await befehle.anlage_aus_nachricht({ id: n.id, konto })];
   const signatur = vorgabe(signaturen, konto, e.modus);
-  const text = e.html ? bereinigen(e.html) + (n ? await gruss(fertig.an, konto) : "") : "<p></p>";
+  const ende = n && !endetMitGruss(e.html) ? await gruss(fertig.an, konto) : "";
+  const text = e.html ? bereinigen(e.html) + ende : "<p></p>";
   fertig.html = text + (signatur ? `<p></p>${alsInsel(signatur.html)}` : "") + (n ? zitat(n, e.modus) : "");
   return fertig;
 }
