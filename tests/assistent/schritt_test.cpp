@@ -231,7 +231,7 @@ TEST_F(Assistent, reads_saves_and_sends_attachments) {
   const Json schritte = Json::parse(modell->gefragt.back().user).value()["arbeitsschritte"];
   EXPECT_THAT(schritte.at(1)["ergebnis"].text_or(), HasSubstr("Breite;2 m"));
   EXPECT_TRUE(std::filesystem::exists(ordner + "/Maße.csv"));
-  EXPECT_THAT(schritte.at(3)["ergebnis"].text_or(), HasSubstr("SCHON_DA:" + ordner + "/Maße.csv"));
+  EXPECT_THAT(schritte.at(5)["ergebnis"].text_or(), HasSubstr("SCHON_DA:" + ordner + "/Maße.csv"));
   const Json karte = Json::parse(letzte("freigabe")).value()["argumente"];
   EXPECT_THAT(karte["text"].text_or(),
               HasSubstr("--- Weitergeleitete Nachricht ---\nVon: bernd@kunde.example"));
