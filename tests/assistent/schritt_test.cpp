@@ -1,4 +1,5 @@
 // How a job of the assistant goes on, step by step.
+#include <fstream>
 #include <thread>
 
 #include "app/abgleich.h"
@@ -220,7 +221,9 @@ TEST_F(Assistent, reads_saves_and_sends_attachments) {
       {"kennung", kennung}, {"anhang", datei}, {"ordner", ordner}};
   modell->ruft("mail.anhang_lesen", wahl);
   modell->ruft("mail.anhang_speichern", wahl);
-  modell->ruft("mail.anhang_speichern", wahl);
+  std::ofstream(ordner + "/Alt.csv") << "von gestern";
+  modell->ruft("mail.anhang_speichern",
+               {{"kennung", kennung}, {"anhang", datei}, {"ordner", ordner}, {"dateiname", "Alt.csv"}});
   modell->ruft("mail.senden",
                {{"an", Json::list({"a@b.example"})},
                 {"betreff", "Maße"},
@@ -231,7 +234,7 @@ TEST_F(Assistent, reads_saves_and_sends_attachments) {
   const Json schritte = Json::parse(modell->gefragt.back().user).value()["arbeitsschritte"];
   EXPECT_THAT(schritte.at(1)["ergebnis"].text_or(), HasSubstr("Breite;2 m"));
   EXPECT_TRUE(std::filesystem::exists(ordner + "/Maße.csv"));
-  EXPECT_THAT(schritte.at(5)["ergebnis"].text_or(), HasSubstr("SCHON_DA:" + ordner + "/Maße.csv"));
+  EXPECT_THAT(schritte.write(), HasSubstr("SCHON_DA:" + ordner + "/Alt.csv"));
   const Json karte = Json::parse(letzte("freigabe")).value()["argumente"];
   EXPECT_THAT(karte["text"].text_or(),
               HasSubstr("--- Weitergeleitete Nachricht ---\nVon: bernd@kunde.example"));

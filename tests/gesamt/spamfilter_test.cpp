@@ -25,6 +25,14 @@ struct Spamfilter : Gesamt {
   Json seite(const char* werkzeug, std::initializer_list<Json::Member> argumente = {}) {
     return programm->rufen("werkzeug_rufen", ruf(werkzeug, argumente));
   }
+  // A plugin's page chooses the server, and the user says whether it may.
+  Json verbinden() {
+    const Json frage =
+        seite("verbinden", {{"server", relais.url()}, {"token", server::relay_key}})["rueckfrage"];
+    EXPECT_THAT(frage["text"].text_or(), HasSubstr("localhost"));
+    EXPECT_EQ(relais.log().size(), 0u);
+    return rufen("werkzeug_freigeben", {{"marke", frage["marke"]}, {"ja", true}})["ergebnis"];
+  }
   std::string alles_gespeicherte() const {
     std::stringstream text;
     for (const auto& eintrag : std::filesystem::recursive_directory_iterator(daten))
@@ -37,7 +45,7 @@ struct Spamfilter : Gesamt {
 };
 
 TEST_F(Spamfilter, is_asked_about_held_mail_only_with_the_users_yes) {
-  const Json erste = seite("verbinden", {{"server", relais.url()}, {"token", server::relay_key}})["ergebnis"];
+  const Json erste = verbinden();
   const Json wahl[] = {erste["data"].at(0)["id"], erste["verbindung"]};
   const auto fragen = [&] {
     return seite("freigeben", {{"id", wahl[0]}, {"verbindung", wahl[1]}})["rueckfrage"];
@@ -67,7 +75,7 @@ TEST_F(Spamfilter, is_asked_about_held_mail_only_with_the_users_yes) {
 }
 
 TEST_F(Spamfilter, does_what_the_user_said_yes_to) {
-  const Json erste = seite("verbinden", {{"server", relais.url()}, {"token", server::relay_key}})["ergebnis"];
+  const Json erste = verbinden();
   const size_t vorher = dienst->held(), post = box.items("inbox").size();
   const std::pair<const char*, const char*> taten[] = {{"freigeben", "release"},
                                                        {"whitelisten", "allow-sender"},
@@ -90,7 +98,9 @@ TEST_F(Spamfilter, hears_of_mail_in_the_inbox_once_it_is_connected) {
               HasSubstr("Einstellungen → Spamfilter"));
 
   // The window goes on while the user is at the browser.
-  auto anmeldung = programm->beginnen("werkzeug_rufen", ruf("anmelden", {{"server", relais.url()}}));
+  const Json frage = seite("anmelden", {{"server", relais.url()}})["rueckfrage"];
+  auto anmeldung =
+      programm->beginnen("werkzeug_freigeben", Json::object({{"marke", frage["marke"]}, {"ja", true}}));
   EXPECT_EQ(rufen("messages").size(), 1u);
   im_browser();
   ASSERT_TRUE(anmeldung.get());

@@ -96,12 +96,12 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
   ok(upsert_message(store, message));
 
   const std::string kopf =
-      R"({"thread":"1","kategorien":[],"id":"1","folder":"eingang",)"
+      R"({"id":"1","folder":"eingang","thread":"1",)"
       R"("fromLabel":"Eva@Firma.de","fromEmail":"Eva@Firma.de","initials":"E",)"
       R"("an":"ich@firma.de","subject":"Betreff 1","preview":"Hallo zwei Worte weiter","receivedAt":5,)"
       R"("isRead":false,"isFlagged":false,"hasAttachments":false,"antwort":"allen","anlass":{"art":"termin",)"
       R"("start":7,"ende":null,"ort":null,"einladung":"aktualisierung","zusage":"organisator",)"
-      R"("beantwortbar":false})";
+      R"("beantwortbar":false},"kategorien":[])";
   EXPECT_EQ(base::to_json(ok(messages(leser, {}, std::nullopt, 10))), "[" + kopf + "}]");
   EXPECT_EQ(base::to_json(ok(messages(leser, {}, "eingang", 10))), "[" + kopf + "}]");
   EXPECT_EQ(base::to_json(ok(messages(leser, {}, "eingang", 10, 1))), "[]");
@@ -109,8 +109,9 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
   EXPECT_EQ(base::to_json(ok(tamrek_app::message(leser, {}, "1"))),
             kopf + R"(,"body":["Hallo","zwei Worte\nweiter"],"html":"<p>Hallo</p>",)"
                    R"("anListe":[{"name":null,"email":"ich@firma.de"}],)"
-                   R"("ccListe":[{"name":"Cc","email":"cc@firma.de"}],"bccListe":[],)"
-                   R"("anhaenge":[{"id":"x","name":"plan.pdf","groesse":12,"art":"application/pdf"}]})");
+                   R"("ccListe":[{"name":"Cc","email":"cc@firma.de"}],)"
+                   R"("anhaenge":[{"id":"x","name":"plan.pdf","groesse":12,"art":"application/pdf"}],)"
+                   R"("bccListe":[]})");
   EXPECT_EQ(ok(tamrek_app::message(leser, {}, "2")), std::nullopt);
   EXPECT_EQ(ok(tamrek_app::message(leser, "", "1")), std::nullopt);  // an empty account is one of its own
 }

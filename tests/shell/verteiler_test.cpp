@@ -242,14 +242,15 @@ TEST_F(Verteilung, answers_without_a_state_only_what_needs_none) {
 // A command that nothing in the user interface leads to is built for nobody.
 TEST(Befehle, are_called_by_the_pages) {
   constexpr auto andere = std::to_array<std::string_view>({
-      "agent_entscheiden",    // the user answers in the chat
-      "agent_merken",         // … and says there what to remember
-      "assist_vorhanden",     // assist_marken says more
-      "aufgabenordner_rang",  // the folders stand in the provider's order
-      "dokument_zeigbar",     // the pages know it by the name
-      "messages",             // they take what is new of it
-      "sync_stand",           // the pages wait for news instead
-      "werkzeug_rechte",      // a plugin's rights stand in plugin_liste
+      "agent_entscheiden",       // the user answers in the chat
+      "agent_merken",            // … and says there what to remember
+      "assist_vorhanden",        // assist_marken says more
+      "aufgabenordner_rang",     // the folders stand in the provider's order
+      "dokument_zeigbar",        // the pages know it by the name
+      "messages",                // they take what is new of it
+      "nachricht_zurueckholen",  // undoing a deletion brings it back by itself
+      "sync_stand",              // the pages wait for news instead
+      "werkzeug_rechte",         // a plugin's rights stand in plugin_liste
   });
   std::set<std::string, std::less<>> gerufene;  // all that stands behind a dot
   for (const auto& datei : std::filesystem::recursive_directory_iterator(UI_SOURCE)) {
