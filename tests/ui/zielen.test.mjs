@@ -65,3 +65,51 @@ for (const [was, geschieht] of Object.entries(STOERT))
     await seite.mouse.up();
     if (jetzt) await bis(async () => (await gewaehlt()).includes(jetzt));
   });
+
+test("the narrow folders open for who rests on them, and take no click that was on its way to the list", async () => {
+  await seite.setViewportSize({ width: 1100, height: 700 });
+  await seite.locator(".qd-zu").first().waitFor();
+  const spalte = await seite.locator("[data-gruppe=mail] .qd-seite").boundingBox();
+  const offen = seite.locator("[data-gruppe=mail] .qd-offen");
+  const ordner = seite.locator(".qd-mail-liste h1");
+  const zeile = await seite.locator(".qd-zeile[role=option]").nth(2).boundingBox();
+  const aufDerListe = { x: spalte.x + spalte.width + 60, y: zeile.y + zeile.height / 2 };
+  const gewaehlt = (n) =>
+    seite.locator(".qd-zeile[role=option]").nth(n).and(seite.locator(".qd-an")).waitFor();
+  const hier = await ordner.innerText();
+
+  // A slow hand needs twice as long as one that rests there.
+  const geoeffnet = await seite.evaluate(
+    async ({ x, y, width }) => {
+      for (let weg = 1; weg < width; weg += 8) {
+        const wo = { bubbles: true, clientX: x + weg, clientY: y };
+        const e = document.elementFromPoint(x + weg, y);
+        if (weg === 1) e.dispatchEvent(new PointerEvent("pointerover", wo));
+        e.dispatchEvent(new PointerEvent("pointermove", wo));
+        await new Promise((weiter) => setTimeout(weiter, 90));
+      }
+      return document.querySelector("[data-gruppe=mail] .qd-offen") !== null;
+    },
+    { ...spalte, y: aufDerListe.y },
+  );
+  assert.equal(geoeffnet, false);
+
+  await seite.mouse.move(spalte.x + 20, aufDerListe.y);
+  await offen.waitFor();
+  await druecktUm(seite, 0); // before anybody could see that it has opened
+  await seite.mouse.click(aufDerListe.x, aufDerListe.y);
+  await gewaehlt(2);
+  await offen.waitFor({ state: "detached" });
+  assert.equal(await ordner.innerText(), hier);
+
+  // Whoever has chosen a folder is done there, also when the mouse stays.
+  await seite.mouse.move(spalte.x + 20, aufDerListe.y);
+  await offen.waitFor();
+  await druecktUm(seite, 1e9);
+  await seite.getByRole("treeitem", { name: "Gesendet" }).first().locator("> i").click();
+  await ordner.getByText("Gesendet").waitFor();
+  await offen.waitFor({ state: "detached" });
+  await seite.mouse.move(spalte.x + 30, aufDerListe.y);
+  await new Promise((weiter) => setTimeout(weiter, 600));
+  assert.equal(await offen.count(), 0);
+});

@@ -40,6 +40,8 @@ interface Verdraengtes extends Stelle {
 
 let zeiger: { x: number; y: number } | null = null;
 let verdraengte: Verdraengtes[] = [];
+/** What has unfolded over its neighbours by itself. */
+let entfaltet: { was: Element; vorher: DOMRect; um: number } | null = null;
 let gedrueckt: Druck | null = null;
 let nochmal = false;
 let leitetUm = false;
@@ -54,7 +56,7 @@ const istNoch = (s: Stelle, e: Element | null) =>
   s.was === e || Boolean(e && (s.knopf?.contains(e) || s.eines?.contains(e)));
 
 /** Is called before something moves that nobody has touched. */
-function merkeZiel(): void {
+export function merkeZiel(): void {
   if (!zeiger || window.event?.type === "click" || verdraengte.some((v) => v.bis === Infinity)) return;
   const { x, y } = zeiger;
   const was = document.elementFromPoint(x, y); // may lay out the whole page
@@ -65,6 +67,20 @@ function merkeZiel(): void {
     dort.bis = performance.now();
     if (istNoch(dort, document.elementFromPoint(x, y))) verdraengte = verdraengte.filter((v) => v !== dort);
   });
+}
+
+/** Is called when `was` has unfolded under the mouse, and covers more than `vorher`. */
+export function merkeEntfaltung(was: Element, vorher: DOMRect): void {
+  entfaltet = { was, vorher, um: performance.now() };
+}
+
+/** What somebody was on the way to when something has unfolded over it. */
+function verdecktes(e: MouseEvent): Element | undefined {
+  if (!entfaltet || e.timeStamp - entfaltet.um > BEMERKT) return undefined;
+  const { was, vorher } = entfaltet;
+  const { clientX: x, clientY: y } = e;
+  if (!was.contains(e.target as Element) || (x < vorher.right && y < vorher.bottom)) return undefined;
+  return document.elementsFromPoint(x, y).find((darunter) => !was.contains(darunter));
 }
 
 function steht(e: Element | null): e is Element {
@@ -107,7 +123,7 @@ const FOKUSSIERBAR = "a[href], button, input, textarea, select, [tabindex]";
 
 function leite(e: MouseEvent): void {
   if (leitetUm) return;
-  if (e.type === "pointerdown") umgeleitet = gemeintes(e);
+  if (e.type === "pointerdown") umgeleitet = gemeintes(e) ?? verdecktes(e) ?? null;
   else if (!e.isTrusted) return; // the program itself
   if (!umgeleitet && gedrueckt && istZu(gedrueckt)) umgeleitet = NICHTS;
   if (!umgeleitet) return;
