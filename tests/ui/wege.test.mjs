@@ -384,6 +384,21 @@ test("clearing the inbox by keyboard never loses the place", async () => {
   await zeile("Erste zum").waitFor();
 });
 
+test("the bar that offers to take a deletion back doesn't hide the message that is open then", async () => {
+  const leiste = seite.locator(".qd-rueckgaengig");
+  await leiste.waitFor({ state: "detached" });
+  const liste = seite.locator(".qd-mail-liste .qd-liste");
+  const { x, y, height } = await liste.boundingBox();
+  await seite.mouse.click(x + 150, y + height - 4);
+  await seite.keyboard.press("Delete");
+  await leiste.waitFor();
+  const unten = (e) => Math.round(e.getBoundingClientRect().bottom);
+  await bis(
+    async () => (await liste.locator(".qd-an").evaluate(unten)) <= (await liste.evaluate(unten)),
+    "the open message is in view",
+  );
+});
+
 test("a window that opens while another one closes keeps its text", async () => {
   const erster = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
   await erster.getByLabel("Betreff").fill("Weg damit");

@@ -14,7 +14,7 @@ import {
 } from "react";
 import { istMenuetaste } from "../grund/tasten";
 import { klassen } from "../grund/text";
-import { useAendertSichVonSelbst } from "../grund/zielen";
+import { merkeZiel, useAendertSichVonSelbst } from "../grund/zielen";
 import "./Liste.css";
 
 interface ListenEigenschaften<T> {
@@ -148,6 +148,24 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     selbst.current = gewaehlt;
     // Only a new choice may move the view, once its entry is there.
   }, [gewaehlt, stelle >= 0]);
+
+  // A bar that comes below the list takes room from it, but not the chosen entry.
+  const stelleJetzt = useRef(stelle);
+  stelleJetzt.current = stelle;
+  useEffect(() => {
+    const kasten = rollkasten.current!;
+    let vorher = kasten.clientHeight;
+    const messe = new ResizeObserver(() => {
+      const ort = virtuell.measurementsCache[stelleJetzt.current];
+      const unten = vorher + kasten.scrollTop;
+      vorher = kasten.clientHeight;
+      if (!ort || ort.start >= unten || ort.end <= vorher + kasten.scrollTop) return;
+      merkeZiel();
+      zeige(stelleJetzt.current);
+    });
+    messe.observe(kasten);
+    return () => messe.disconnect();
+  }, []);
 
   const uhr = useRef<ReturnType<typeof setTimeout>>(undefined);
   const melde = (e: T | undefined, nach: number) => {

@@ -118,9 +118,12 @@ export function frischeTrefferAuf(): void {
 }
 
 function aendereErgebnis(wie: (treffer: Treffer[]) => Treffer[]): void {
-  suche.setze((s) =>
-    s.ergebnis ? { ...s, ergebnis: { ...s.ergebnis, treffer: wie(s.ergebnis.treffer) } } : s,
-  );
+  suche.setze((s) => {
+    if (!s.ergebnis) return s;
+    const treffer = wie(s.ergebnis.treffer);
+    const gesamt = s.ergebnis.gesamt - s.ergebnis.treffer.length + treffer.length;
+    return { ...s, ergebnis: { ...s.ergebnis, treffer, gesamt } };
+  });
 }
 
 export function aendereTreffer({ id, konto }: Bezug, gelesen: boolean): void {
