@@ -1,6 +1,6 @@
 // Files of this computer: looking around, saving attachments, and folders that don't answer.
 import assert from "node:assert/strict";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
 import { starteProgramm } from "./programm.mjs";
@@ -42,6 +42,24 @@ test("the keyboard leads into folders and out again", async () => {
   await seite.getByRole("option", { name: /Übersicht/ }).waitFor();
   await seite.keyboard.press("End");
   await seite.getByRole("option", { name: /Übersicht/, selected: true }).waitFor();
+});
+
+test("a link leads into its folder, also where a file is chosen", async () => {
+  symlinkSync(join(HEIM, "Documents"), join(HEIM, "Downloads", "Zu den Akten"));
+  await ort("Downloads").click();
+  await seite.getByRole("option", { name: "Zu den Akten" }).dblclick();
+  await seite.getByRole("option", { name: /Übersicht/ }).waitFor();
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await brief.getByRole("button", { name: "Anhängen" }).click();
+  const dialog = brief.getByRole("dialog");
+  await dialog.getByRole("button", { name: "Downloads" }).click();
+  await dialog.getByRole("option", { name: "Zu den Akten" }).click();
+  await dialog.getByRole("button", { name: "Anhängen" }).click();
+  await dialog.getByRole("option", { name: /Übersicht/ }).click();
+  await dialog.getByRole("button", { name: "Anhängen" }).click();
+  await brief.getByRole("region", { name: "Anhänge" }).getByText("Übersicht.txt").waitFor();
+  await brief.close();
+  await ort("Dokumente").click();
 });
 
 test("several files are chosen with the keyboard", async () => {

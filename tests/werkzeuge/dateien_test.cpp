@@ -40,6 +40,8 @@ TEST_F(Dateien, lists_a_folder_as_people_sort_it) {
   const Ordnerinhalt inhalt = ordner(ort.string()).value();
   EXPECT_EQ(inhalt.aufwaerts, ort.parent_path().string());
   EXPECT_EQ(inhalt.eintraege[0].groesse, std::nullopt);
+  EXPECT_FALSE(inhalt.eintraege[3].verweis);
+  EXPECT_TRUE(inhalt.eintraege[4].verweis);
   EXPECT_EQ(inhalt.eintraege[1].groesse, 1u);
   EXPECT_TRUE(inhalt.eintraege[1].zeigbar);
   EXPECT_EQ(ordner("/")->name, "/");

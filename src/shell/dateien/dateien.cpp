@@ -95,6 +95,7 @@ std::optional<Eintrag> als_eintrag(const fs::path& pfad) {
   if (!eintrag.ordner) {
     eintrag.groesse = static_cast<uint64_t>(daten.st_size);
     eintrag.zeigbar = zeigbar(eintrag.name);
+    eintrag.verweis = S_ISLNK(daten.st_mode);
   }
   return eintrag;
 }

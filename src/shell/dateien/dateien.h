@@ -31,7 +31,8 @@ struct Eintrag {
   std::optional<uint64_t> groesse;  // none for folders
   std::optional<int64_t> geaendert;
   bool zeigbar = false;
-  FIELDS(name, pfad, ordner, groesse, geaendert, zeigbar)
+  bool verweis = false;  // a link; it is no folder here, but may lead to one
+  FIELDS(name, pfad, ordner, groesse, geaendert, zeigbar, verweis)
 };
 struct Ordnerinhalt {
   std::string pfad, name;

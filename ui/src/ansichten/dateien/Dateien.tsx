@@ -13,7 +13,7 @@ import { zeigeDatei } from "../betrachter/betrachter";
 import { bearbeitbar, bearbeite, dateimenue } from "../bearbeiten/bearbeiten";
 import { NeuesDokument, Unabgelegte } from "../bearbeiten/Unabgelegte";
 import { Ordnerinhalt } from "../dateiwahl/Ordnerinhalt";
-import { holeOrte, ordner } from "../dateiwahl/ordner";
+import { fuehrtInOrdner, holeOrte, ordner } from "../dateiwahl/ordner";
 import { Orte } from "../dateiwahl/Orte";
 
 async function zeigeImSystem(pfad: string): Promise<void> {
@@ -30,7 +30,7 @@ const AKTIONEN: Aktionen<Dateieintrag> = [
     text: "Öffnen",
     symbol: "folder-open",
     taste: "Eingabe",
-    tu: (e) => (e.ordner ? ordner.setze(e.pfad) : zeigeDatei(e.pfad)),
+    tu: async (e) => (e.ordner || (await fuehrtInOrdner(e)) ? ordner.setze(e.pfad) : zeigeDatei(e.pfad)),
   },
   {
     name: "bearbeiten",

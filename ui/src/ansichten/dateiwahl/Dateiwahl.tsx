@@ -7,7 +7,7 @@ import { Knopf } from "../../teile/Knopf";
 import { Gerippe } from "../../teile/Zustand";
 import type { Dateieintrag } from "../../typenDienste";
 import { Ordnerinhalt, type Wahlart } from "./Ordnerinhalt";
-import { holeOrte, ordner } from "./ordner";
+import { fuehrtInOrdner, holeOrte, ordner } from "./ordner";
 import { Orte } from "./Orte";
 
 export interface Wunsch {
@@ -35,7 +35,7 @@ export function Dateiwahl({
   antworte: (wahl: Gewaehlt | null) => void;
 }) {
   const [pfad, setPfad] = useState(wunsch.ordner ?? ordner.lies());
-  const [gewaehlt, setGewaehlt] = useState<Pick<Dateieintrag, "pfad" | "ordner">[]>([]);
+  const [gewaehlt, setGewaehlt] = useState<Pick<Dateieintrag, "pfad" | "ordner" | "verweis">[]>([]);
   const [name, setName] = useState(wunsch.name);
   const speichert = wunsch.art === "speichern";
   const mehrere = wunsch.art === "dateien";
@@ -46,7 +46,7 @@ export function Dateiwahl({
 
   const gehe = (neuer: string, von: string | null) => {
     setPfad(neuer);
-    setGewaehlt(von ? [{ pfad: von, ordner: true }] : []);
+    setGewaehlt(von ? [{ pfad: von, ordner: true, verweis: false }] : []);
   };
   const dateien = gewaehlt.filter((e) => !e.ordner);
   const bereit = pfad !== null && (speichert ? name.trim() !== "" : dateien.length > 0);
@@ -58,7 +58,7 @@ export function Dateiwahl({
   const wahl = (e: Dateieintrag, wie: Wahlart) => {
     if (speichert) {
       // The name of a file that is there already, to replace it or to change it a little.
-      if (!e.ordner) setName(e.name);
+      if (!e.ordner && !e.verweis) setName(e.name);
       setGewaehlt([e]);
       return;
     }
@@ -75,7 +75,12 @@ export function Dateiwahl({
       titel={wunsch.titel}
       breite={780}
       onSchliessen={() => antworte(null)}
-      onSenden={() => bereit && fertig()}
+      onSenden={async () => {
+        if (!bereit) return;
+        const [erste, ...weitere] = speichert ? [] : dateien;
+        if (erste && !weitere.length && (await fuehrtInOrdner(erste))) gehe(erste.pfad, null);
+        else fertig();
+      }}
       fuss={
         <>
           {mehrere && (

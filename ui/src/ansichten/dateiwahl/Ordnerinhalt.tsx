@@ -18,7 +18,7 @@ import { Symbolknopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Dateieintrag } from "../../typenDienste";
-import { wegZu } from "./ordner";
+import { fuehrtInOrdner, wegZu } from "./ordner";
 import { Vorschau } from "./Vorschau";
 import "./Dateiwahl.css";
 
@@ -64,7 +64,8 @@ export function Ordnerinhalt(p: OrdnerinhaltEigenschaften) {
   const { wert, fehler, laedt, neu } = useLaden(pfad, () => befehle.ordner_lesen({ pfad }));
   useEffect(() => beiNeuem("dokumente", neu), [neu]);
   useHeute(); // times of today look different tomorrow
-  const langsam = useLangsam(laedt, pfad);
+  const [folgt, setFolgt] = useState(false);
+  const langsam = useLangsam(laedt || folgt, pfad);
   const an = useMemo(() => new Set(gewaehlt), [gewaehlt]);
   const weg = useMemo(() => wegZu(pfad), [pfad]);
   // Known from the path as well, so that one can leave a folder that doesn't answer.
@@ -75,6 +76,18 @@ export function Ordnerinhalt(p: OrdnerinhaltEigenschaften) {
     mitTasten.current = p.fokus || document.activeElement?.getAttribute("role") === "listbox";
     const stelle = weg.findIndex((o) => o.pfad === ziel);
     p.onPfad(ziel, (stelle >= 0 && weg[stelle + 1]?.pfad) || null);
+  };
+  const hier = useRef(pfad);
+  hier.current = pfad;
+  const oeffne = async (e: Dateieintrag) => {
+    // Of several, the folders among them are passed over.
+    if (gewaehlt.length > 1) return p.onDatei?.(e);
+    setFolgt(e.verweis);
+    const istOrdner = e.ordner || (await fuehrtInOrdner(e));
+    setFolgt(false);
+    if (hier.current !== pfad) return; // the user didn't want to wait for it
+    if (istOrdner) gehe(e.pfad);
+    else p.onDatei?.(e);
   };
   return (
     <div className="qd-ordnerinhalt">
@@ -118,8 +131,7 @@ export function Ordnerinhalt(p: OrdnerinhaltEigenschaften) {
           gewaehlt={gewaehlt.at(-1) ?? null}
           alleGewaehlten={p.mehrere ? an : undefined}
           onWahl={(e, weiter) => p.onWahl(e, weiter ? "weiter" : "allein")}
-          // Of several, the folders among them are passed over.
-          onOeffnen={(e) => (e.ordner && gewaehlt.length < 2 ? gehe(e.pfad) : p.onDatei?.(e))}
+          onOeffnen={(e) => void oeffne(e)}
           onMenue={p.onMenue}
           onTaste={(ev) => {
             if (ev.key === "Backspace" && oben !== null) gehe(oben);
@@ -169,7 +181,7 @@ function Zeile({
     >
       {e.ordner ? <Ikone name="folder" gefuellt /> : <Vorschau e={e} ikone={dateiikone(e.name)} />}
       <span>{e.name}</span>
-      <small>{e.groesse === null ? "" : groesse(e.groesse)}</small>
+      <small>{e.groesse === null || e.verweis ? "" : groesse(e.groesse)}</small>
       <small title={e.geaendert === null ? undefined : vollesDatum(e.geaendert)}>
         {e.geaendert === null ? "" : kurzzeit(e.geaendert)}
       </small>

@@ -3,6 +3,7 @@
 import { befehle } from "../../befehle";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher, type Speicher } from "../../grund/speicher";
+import type { Dateieintrag } from "../../typenDienste";
 
 export type Ort = Awaited<ReturnType<typeof befehle.dateiorte>>[number];
 
@@ -35,6 +36,20 @@ export function wegZu(pfad: string): { name: string; pfad: string }[] {
   const letzter = pfad.slice(pfad.lastIndexOf(trenner) + 1);
   if (letzter) weg.push({ name: letzter, pfad });
   return weg;
+}
+
+/** Where a link leads may be out of reach for minutes, so it is only asked when somebody goes there. */
+export async function fuehrtInOrdner({
+  pfad,
+  verweis,
+}: Pick<Dateieintrag, "pfad" | "verweis">): Promise<boolean> {
+  return (
+    verweis &&
+    befehle.ordner_lesen({ pfad }).then(
+      () => true,
+      () => false,
+    )
+  );
 }
 
 export const ordnerVon = (pfad: string) => pfad.slice(0, pfad.lastIndexOf("/")) || "/";
