@@ -24,6 +24,14 @@ test("the window shows the mailboxes that there are", async () => {
   const ordner = baum.getByRole("treeitem").first();
   await ordner.waitFor();
 
+  const nachrichten = (await p.rufe("konten")).map((k) => k.nachrichten);
+  assert.ok(nachrichten.length > 1 && nachrichten.every(Boolean));
+  await seite.keyboard.press("Control+,");
+  await seite.getByRole("button", { name: "Über" }).click();
+  const summe = nachrichten.reduce((a, b) => a + b);
+  await seite.locator("dt", { hasText: "Nachrichten" }).locator("+ dd").getByText(`${summe}`).waitFor();
+  await seite.keyboard.press("Control+1");
+
   await p.steuere("revoke", { user, mailbox });
   await seite.getByText(`Der Zugriff auf ${mailbox} wurde entzogen`).waitFor();
   await baum.waitFor({ state: "detached" });

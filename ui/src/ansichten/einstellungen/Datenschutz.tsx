@@ -75,7 +75,7 @@ function Protokoll() {
           <dd>
             {wert.laengsteBlockadeMs
               ? `${(wert.laengsteBlockadeMs / 1000).toLocaleString("de-DE", { maximumFractionDigits: 1 })} Sekunden`
-              : "keiner"}
+              : "keine"}
           </dd>
         </dl>
       )}

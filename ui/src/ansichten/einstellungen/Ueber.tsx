@@ -13,9 +13,11 @@ const fortschritt = (offen: number) =>
 
 export function Ueber() {
   const programm = useLaden("ueber", () => Promise.all([befehle.fassung(), befehle.ueber()]));
-  const ablage = useLaden("status", () => Promise.all([befehle.status(), befehle.modell_lesen()]));
+  const ablage = useLaden("status", () =>
+    Promise.all([befehle.status(), befehle.modell_lesen(), befehle.konten()]),
+  );
   useEffect(() => beiAenderung(ablage.neu), [ablage.neu]);
-  const [s, modell] = ablage.wert ?? [];
+  const [s, modell, konten] = ablage.wert ?? [];
   return (
     <>
       <Abschnitt titel="QXV Vemra">
@@ -35,10 +37,10 @@ export function Ueber() {
       </Abschnitt>
       <Abschnitt titel="Ablage auf diesem Rechner">
         {ablage.fehler && <Leiste art="fehler">{ablage.fehler}</Leiste>}
-        {s && modell && (
+        {s && modell && konten && (
           <dl className="qd-angaben">
             <dt>Nachrichten</dt>
-            <dd>{zahl(s.messageCount)}</dd>
+            <dd>{zahl(konten.reduce((summe, k) => summe + k.nachrichten, 0))}</dd>
             <dt>Suchindex</dt>
             <dd>{fortschritt(s.volltextOffen)}</dd>
             <dt>Suche nach Bedeutung</dt>
