@@ -152,7 +152,7 @@ struct CalendarEvent {
   bool operator==(const CalendarEvent&) const = default;
 };
 // Keys of an appointment's extensions that every provider fills.
-inline constexpr auto termin_zusage = "zusage";        // the user's answer to somebody else's meeting
+inline constexpr auto termin_zusage = "zusage";  // the user's answer, or that they have invited the others
 inline constexpr auto termin_entfaellt = "entfaellt";  // its organiser has called it off
 // Called off, or declined by the user.
 bool findet_nicht_statt(const CalendarEvent& termin);

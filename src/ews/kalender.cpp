@@ -49,7 +49,7 @@ constexpr Lesefeld<CalendarEvent> felder[] = {
      [](auto& e, auto& t) {
        // Appointments without guests are of the unknown kind.
        const std::string_view antwort = e.kind("MyResponseType").text();
-       if (!antwort.empty() && antwort != "Organizer" && antwort != "Unknown")
+       if (!antwort.empty() && antwort != "Unknown")
          t.extensions[termin_zusage] = base::text_of(zusage(antwort));
      }},
     {"calendar:CalendarItemType",

@@ -44,8 +44,6 @@ base::Result<CalendarEvent> termin_aus_json(const Json& json, const AccountId& a
   termin.titel = json["subject"].text_or();
   termin.ganztaegig = json["isAllDay"].boolean().value_or(false);
   if (const std::string* art = json["type"].text()) termin.extensions["graph.terminart"] = *art;
-  if (json["isOrganizer"].boolean() == false)
-    termin.extensions[termin_zusage] = base::text_of(zusage_aus_json(json));
   if (json["isCancelled"].boolean() == true) termin.extensions[termin_entfaellt] = "ja";
   if (const std::string* serie = json["seriesMasterId"].text())
     termin.extensions["graph.serientermin"] = *serie;
@@ -65,6 +63,10 @@ base::Result<CalendarEvent> termin_aus_json(const Json& json, const AccountId& a
   if (const Json& teilnehmer = json["attendees"]; teilnehmer.is_list())
     for (size_t i = 0; i < teilnehmer.size(); ++i)
       if (auto adresse = adresse_aus_json(teilnehmer.at(i))) termin.teilnehmer.push_back(std::move(*adresse));
+  if (const auto eigener = json["isOrganizer"].boolean(); eigener == false)
+    termin.extensions[termin_zusage] = base::text_of(zusage_aus_json(json));
+  else if (eigener && !termin.teilnehmer.empty())  // also what nobody is invited to counts as organised
+    termin.extensions[termin_zusage] = base::text_of(Zusage::organisator);
   if (const auto wiederholung = wiederholung_aus_json(json)) termin.wiederholung = wiederholung->rrule();
   return termin;
 }

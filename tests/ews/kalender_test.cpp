@@ -51,6 +51,15 @@ TEST(Kalender, EineSerieBehaeltIhreUhrzeitUeberDieZeitumstellung) {
   EXPECT_EQ(liste.termine[2].titel, "Neue Runde");
 }
 
+TEST(Kalender, WerSelbstEingeladenHatErfaehrtEs) {
+  Exchange ex;
+  const auto postfach = ex.postfach();
+  CalendarEvent runde = termin("Runde", zeitpunkt("2030-03-25T08:00:00Z"), stunde);
+  runde.teilnehmer = {{"jonas@fremd.example", "Jonas"}};
+  runde = OK(postfach->event_by_id(OK(postfach->event_create(runde, {"m"})))).value();
+  EXPECT_EQ(runde.extensions[termin_zusage], "organisator");
+}
+
 TEST(Kalender, EinGanzerTagBleibtEinTag) {
   Exchange ex;
   for (const char* zone :

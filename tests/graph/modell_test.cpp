@@ -90,6 +90,23 @@ TEST(Termin, TimesAreUtcAndDaysAreDays) {
       "Termin „T“ ohne end");
 }
 
+TEST(Termin, TellsWhoHasInvitedTheOthers) {
+  constexpr auto gaeste = R"("attendees":[{"emailAddress":{"address":"jonas@fremd.example"}}],)";
+  constexpr auto zugesagt = R"("responseStatus":{"response":"accepted"},)";
+  const std::tuple<std::string, std::string, std::string> cases[] = {
+      {gaeste, R"("isOrganizer":true)", "organisator"},
+      {"", R"("isOrganizer":true)", ""},
+      {std::string(gaeste) + zugesagt, R"("isOrganizer":false)", "zugesagt"},
+      {gaeste, R"("subject":"alt")", ""},
+  };
+  for (const auto& [mit, wer, erwartet] : cases) {
+    const std::string zeit = R"({"dateTime":"2024-05-01T08:00:00","timeZone":"UTC"})";
+    auto termin = termin_aus_json(
+        json(R"({"id":"1",)" + mit + wer + R"(,"start":)" + zeit + R"(,"end":)" + zeit + "}"), "k", "");
+    EXPECT_EQ(termin.value().extensions[tamrek_core::termin_zusage], erwartet) << mit << wer;
+  }
+}
+
 TEST(Termin, RecurrenceSurvivesTheServiceAndWhatItCannotHoldIsLeftOut) {
   const Zeitzone berlin("Europe/Berlin");
   const Datum mittwoch = berlin.datum(ms("2024-04-30T22:30:00Z"));

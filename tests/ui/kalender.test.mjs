@@ -90,6 +90,7 @@ for (const [art, verbinde] of Object.entries(anmelden))
 
     // One date of a series, then all of them.
     await ziehe(await oben("Angebotsrunde"), await am(freitag, 15.2));
+    await seite.getByText("Die anderen bekommen die Änderung per E-Mail.").waitFor();
     await seite.getByRole("button", { name: "Nur diesen Termin" }).click();
     await heisst("Angebotsrunde", /Freitag, .* 15:00 bis 16:00/);
     await blaettere();
@@ -171,6 +172,34 @@ test("an appointment from a message invites those who are in it", async (t) => {
   assert.deepEqual(p.klagen, []);
 });
 
+test("the number at the calendar's symbol is what today still brings", async (t) => {
+  const p = await starteProgramm({ nachrichten: 20 });
+  t.after(() => p.beende());
+  await p.verbinde();
+  const jetzt = new Date();
+  const [jahr, monat, tag] = [jetzt.getFullYear(), jetzt.getMonth(), jetzt.getDate()];
+  const heute = Date.UTC(jahr, monat, tag);
+  const morgen = Date.UTC(jahr, monat, tag + 1);
+  const lege = (titel, beginnMs, endeMs, ganztaegig) =>
+    p.rufe("termin_speichern", { titel, beginnMs, endeMs, ganztaegig });
+  await lege("Gewesen", jetzt - 120_000, jetzt - 60_000, false);
+  await lege("Heute", heute, morgen, true);
+  await lege("Morgen", morgen, Date.UTC(jahr, monat, tag + 2), true);
+  const seite = await p.oeffneHauptfenster();
+  const symbol = seite
+    .getByRole("navigation", { name: "Ansichten" })
+    .getByRole("button", { name: /^Kalender/ });
+  await bis(async () => {
+    const alle = (await p.rufe("konten")).map(({ adresse: konto }) =>
+      p.rufe("termine", { vonMs: heute, bisMs: new Date(jahr, monat, tag + 1).getTime(), konto }),
+    );
+    const offen = (await Promise.all(alle))
+      .flat()
+      .filter((t) => !t.entfaellt && t.zusage !== "abgesagt" && t.endeMs > Date.now());
+    return offen.length && (await symbol.getAttribute("aria-label")) === `Kalender: ${offen.length} heute`;
+  });
+});
+
 test("a reminder comes, can wait, and leads to its day", async (t) => {
   const p = await starteProgramm({ nachrichten: 20 });
   t.after(() => p.beende());
@@ -204,6 +233,17 @@ test("a reminder comes, can wait, and leads to its day", async (t) => {
   await eintrag("Kranbahn").waitFor({ state: "detached" });
   await eintrag("Anruf").getByText("Anruf Emden").click();
   await seite.locator("[data-termin]", { hasText: "Anruf Emden" }).waitFor();
+
+  // The longest heading names two years. The reminder leaves it its room.
+  const ueberschrift = seite.locator(".qd-kalenderkopf h1");
+  await seite.getByRole("button", { name: "Woche", exact: true }).click();
+  while (!/20\d\d.*20\d\d/.test(await ueberschrift.innerText())) await seite.keyboard.press("PageDown");
+  for (const width of [1100, 1440]) {
+    await seite.setViewportSize({ width, height: 700 });
+    const [noetig, da] = await ueberschrift.evaluate((e) => [e.scrollWidth, e.clientWidth]);
+    assert.ok(noetig <= da, `${noetig} of ${da} at ${width}`);
+  }
+  await seite.keyboard.press("h");
   // A zoom of 200 %: the bell stands beside the kinds of view, not on them.
   await seite.setViewportSize({ width: 720, height: 450 });
   const monat = await seite.getByRole("button", { name: "Monat", exact: true }).boundingBox();

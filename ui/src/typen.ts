@@ -64,7 +64,7 @@ export interface Uebernahme extends P.UebernahmeStandDto {
   anhaenge: UebernahmeAnhang[];
 }
 
-/** `zusage` is the user's answer to somebody else's meeting; null for what is their own. */
+/** `zusage` is null for what nobody is invited to. */
 export interface Termin extends P.TerminDto {
   zusage: Anlass["zusage"];
 }

@@ -15,7 +15,7 @@ struct TerminDto {
   std::vector<std::string> teilnehmer;     // likewise
   bool serie = false;
   std::optional<std::string> serienMaster, wiederholung;
-  std::optional<std::string> zusage;  // the user's answer to somebody else's meeting, as in AnlassDto
+  std::optional<std::string> zusage;  // the user's part in a meeting, as in AnlassDto
   bool entfaellt = false;             // its organiser has called it off
   FIELDS(id, konto, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, organisator, teilnehmer, serie,
          serienMaster, wiederholung, zusage, entfaellt)

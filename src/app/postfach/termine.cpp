@@ -101,6 +101,7 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
                          {eingabe.formular, [&](const CalendarEvent& neu, const CalendarEvent& davor) {
                             return nachbessern(*anbieter, neu, davor);
                           }}));
+    if (!termin.teilnehmer.empty()) termin.extensions[termin_zusage] = base::text_of(Zusage::organisator);
   } else {
     termin = TRY(aendern(store(), *anbieter, termin, vorher, &Backend::event_save, eingabe));
     if (bisher) termin.extensions.merge(bisher->extensions);  // the series that it belongs to

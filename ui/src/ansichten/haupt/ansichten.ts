@@ -9,6 +9,7 @@ import { gleicheAb, gleicheZubehoerAb } from "../../zustand/takte";
 import { beginneAufgabe } from "../aufgaben/aufgaben";
 import { Assistent } from "../assistent/Assistent";
 import { Erinnerungen } from "../erinnerungen/Erinnerungen";
+import { useAnstehende } from "../kalender/anstehend";
 import { termineditor } from "../kalender/Editorort";
 import { beginneKontakt } from "../kontakte/kontakte";
 import { liste } from "../post/stand";
@@ -75,10 +76,9 @@ function useUngelesene(): Zahl {
   return { anzahl, art: "neu", was: "ungelesen" };
 }
 
-const anzahlVon = (teil: keyof Bestand, was?: string) => (): Zahl => ({
+const anzahlVon = (teil: keyof Bestand) => (): Zahl => ({
   anzahl: useSpeicher(bestand, (b) => b[teil]),
   art: "bestand",
-  was,
 });
 
 function useAufgaben(): Zahl {
@@ -133,7 +133,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     Spalte: teil(kalender, "Kalenderspalte"),
     Inhalt: teil(kalender, "Kalender"),
     bleibt: true,
-    useZahl: anzahlVon("termine", "Termine"),
+    useZahl: () => ({ anzahl: useAnstehende(), art: "bestand", was: "heute" }),
   },
   {
     id: "kontakte",

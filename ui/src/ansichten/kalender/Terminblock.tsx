@@ -5,7 +5,7 @@ import { Ikone } from "../../teile/Ikone";
 import type { Termin } from "../../typen";
 import { mitTrennstellen } from "./silben";
 import { zeitraum } from "./tage";
-import { schluesselVon } from "./termine";
+import { findetStatt, schluesselVon } from "./termine";
 
 export function titelVon(t: { titel: string }): string {
   return t.titel.trim() || "(ohne Titel)";
@@ -22,11 +22,6 @@ const ZUSAGE = {
 /** What has become of somebody else's meeting; "" for what is the user's own. */
 export function lage(t: Termin): string {
   return t.entfaellt ? "Entfällt" : t.zusage ? ZUSAGE[t.zusage] : "";
-}
-
-/** Called off, or declined: the time is free. */
-export function findetStatt(t: Termin): boolean {
-  return !t.entfaellt && t.zusage !== "abgesagt";
 }
 
 export interface Blockeigenschaften {

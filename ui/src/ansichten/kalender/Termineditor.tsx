@@ -14,7 +14,7 @@ import type { Eingabe, Zeiten } from "./eingabe";
 import { angefangene, editor, geplant } from "./formular";
 import { speichere as speichereTermin } from "./speichern";
 import { minuteVon, spanne, tageVon, tagVon, TAGESMINUTEN, wochentag } from "./tage";
-import { istFremd, nurHier } from "./taten";
+import { folgen } from "./taten";
 import { alsRegel, ausRegel } from "./wiederholung";
 import { Wiederholungsfeld } from "./Wiederholungsfeld";
 import { Datumsfeld, Zeitfeld } from "./Zeitfeld";
@@ -211,11 +211,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
         {alt && alt.teilnehmer.length > 0 && (
           <div className="qd-feld">
             <span>{alt.teilnehmer.join(", ")}</span>
-            <p>
-              {istFremd(alt)
-                ? nurHier(alt)
-                : "Teilnehmer lassen sich nachträglich nicht ändern. Hast du sie eingeladen, bekommen sie die Änderung per E-Mail."}
-            </p>
+            <p>Teilnehmer lassen sich nachträglich nicht ändern. {folgen(alt, "die Änderung")}</p>
           </div>
         )}
         {ganz && !regel && <p>Der Rhythmus dieser Serie lässt sich hier nicht ändern.</p>}

@@ -13,8 +13,8 @@ import { bearbeite } from "./editor";
 import { tageVon, zeitraum } from "./tage";
 import { loesche } from "./taten";
 import { istNeu } from "./eingabe";
-import { kennungVon } from "./termine";
-import { findetStatt, lage, titelVon } from "./Terminblock";
+import { findetStatt, kennungVon } from "./termine";
+import { lage, titelVon } from "./Terminblock";
 import { ausRegel, beschreibe } from "./wiederholung";
 import "./Terminkarte.css";
 

@@ -250,6 +250,8 @@ export function Wochenraster({
                   unbekannt.includes(tag) && "qd-unbekannt",
                 )}
               >
+                {/* Behind the appointments: a title with a line through it looks called off. */}
+                {tag === heute && <hr className="qd-woche-strich" style={{ top: oben(minuteVon(jetzt)) }} />}
                 {spalten[i]!.map((p) => (
                   <Terminblock
                     key={schluesselVon(p.wert)}
@@ -292,7 +294,6 @@ export function Wochenraster({
                     </span>
                   </div>
                 )}
-                {tag === heute && <hr className="qd-woche-strich" style={{ top: oben(minuteVon(jetzt)) }} />}
               </div>
             );
           })}

@@ -18,23 +18,16 @@ const TAGE_VORAUS = 366;
 
 type Umfang = "termin" | "serie";
 
-/** Somebody else has invited to it. */
-export function istFremd(t: Termin): boolean {
-  return t.zusage !== null;
-}
-
-export function nurHier(t: Termin): string {
-  return `Eingeladen hat ${t.organisator ?? "jemand anders"}. Was du änderst, gilt nur in deinem Kalender.`;
-}
-
-/** Whether the user has invited the others is known to the provider alone, which tells them only then. */
-function folgen(t: Termin, was: "die Änderung" | "eine Absage"): string {
-  if (t.entfaellt) return "";
-  if (istFremd(t))
-    return was === "die Änderung"
-      ? nurHier(t)
-      : `Eingeladen hat ${t.organisator ?? "jemand anders"} und bekommt davon keine Absage.`;
-  return t.teilnehmer.length ? `Hast du dazu eingeladen, bekommen die anderen ${was} per E-Mail.` : "";
+/** What others hear of it. Only who has invited them can tell them something. */
+export function folgen(t: Termin, was: "die Änderung" | "eine Absage"): string {
+  if (t.entfaellt || !(t.zusage || t.teilnehmer.length)) return "";
+  if (t.zusage === "organisator") return t.teilnehmer.length ? `Die anderen bekommen ${was} per E-Mail.` : "";
+  // Some came into the calendar with their guests, but without anybody who has invited them.
+  if (!t.zusage) return `Die anderen bekommen ${was} nur, wenn du sie eingeladen hast.`;
+  const wer = `Eingeladen hat ${t.organisator ?? "jemand anders"}`;
+  return was === "die Änderung"
+    ? `${wer}. Was du änderst, gilt nur in deinem Kalender.`
+    : `${wer} und bekommt davon keine Absage.`;
 }
 
 /** What others may have changed since. */
@@ -240,7 +233,7 @@ export async function legeAn(e: Eingabe): Promise<void> {
     serie: regel !== null,
     serienMaster: null,
     wiederholung: regel,
-    zusage: null,
+    zusage: e.teilnehmer.length ? "organisator" : null,
     entfaellt: false,
   };
   const gespeichert = aendere(

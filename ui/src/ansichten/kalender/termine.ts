@@ -41,17 +41,20 @@ const blockname = (konto: string, block: number) => `${konto} ${block}`;
 const unterwegs = new Map<string, Promise<void>>();
 const laeufe = new Map<string, number>();
 
+/** Those of the days from `von` until before `ende`, and perhaps a few beside them. */
+export function holeTermine(konto: string, von: Tag, ende: Tag): Promise<Termin[]> {
+  // Whole days lie on UTC midnights, the others on those here.
+  const vonMs = Math.min(zeitpunkt(von), von * TAG_MS);
+  const bisMs = Math.max(zeitpunkt(ende), ende * TAG_MS);
+  return befehle.termine({ vonMs, bisMs, konto });
+}
+
 function ladeBlock(konto: string, block: number): Promise<void> {
   const name = blockname(konto, block);
   const lauf = (laeufe.get(name) ?? 0) + 1;
   laeufe.set(name, lauf);
   const erster = block * BLOCK - 3;
-  const letzter = erster + BLOCK;
-  // Whole days lie on UTC midnights, the others on those here.
-  const vonMs = Math.min(zeitpunkt(erster), erster * TAG_MS);
-  const bisMs = Math.max(zeitpunkt(letzter), letzter * TAG_MS);
-  const fertig = befehle
-    .termine({ vonMs, bisMs, konto })
+  const fertig = holeTermine(konto, erster, erster + BLOCK)
     .then(
       (termine) => {
         // Somebody has asked again since: that answer is the one to wait for.
@@ -102,8 +105,18 @@ export async function ladeNeu(von: Tag, bis: Tag): Promise<void> {
   await Promise.all(nah.map(([konto, block]) => ladeBlock(konto, block)));
 }
 
+/** Called off, or declined: the time is free. */
+export function findetStatt(t: Termin): boolean {
+  return !t.entfaellt && t.zusage !== "abgesagt";
+}
+
 /** The appointments that touch these days, earliest first. */
-export function termineZwischen(k: Kalender, von: Tag, bis: Tag, aus: readonly string[] = []): Termin[] {
+export function termineZwischen(
+  k: Omit<Kalender, "fehler">,
+  von: Tag,
+  bis: Tag,
+  aus: readonly string[] = [],
+): Termin[] {
   if (!k.geladen) return [];
   const alle = new Map<string, Termin>();
   const mitTeilen = new Set<string>();
