@@ -62,7 +62,7 @@ TEST_F(Mail, goes_out_once_whatever_happens) {
     rufen("postausgang_anstossen");
     return wartend().at(0)["haengt"] == Json(true);
   }));
-  EXPECT_THAT(wartend().at(0)["an"].text_or(), HasSubstr("bernd@kunde.example"));
+  EXPECT_THAT(wartend().at(0)["an"].text_or(), testing::HasSubstr("bernd@kunde.example"));
   EXPECT_NE(wartend().at(0)["fehler"], Json());
   EXPECT_TRUE(
       bald([&] { return rufen("hinweis").text_or().contains("„Server gestört“ ging nicht hinaus"); }));
