@@ -108,9 +108,11 @@ Result<Json> GraphBackend::kontaktkopie(const std::string& pfad) const {
     return std::unexpected(
         Error::protocol("Der Kontakt kam nicht als Objekt zurueck; es gibt nichts zu kopieren."));
   if (bild)
-    return std::unexpected(Error::unsupported("Der Kontakt „" + json["displayName"].text_or() +
-                                              "“ hat ein Bild, das Microsoft 365 nicht in ein anderes "
-                                              "Adressbuch mitnimmt. Er bleibt, wo er ist."));
+    return std::unexpected(Error::unsupported(
+        "Der Kontakt „" + json["displayName"].text_or() +
+        "“ hat ein Bild. Microsoft Graph kann Kontakte nicht verschieben; der Ersatzweg — im "
+        "Zielordner anlegen, im Ursprung loeschen — wuerde das Bild verlieren. QXV Vemra "
+        "verschiebt ihn deshalb nicht."));
   return kopierrumpf(json);
 }
 

@@ -54,8 +54,9 @@ Result<Json> fensterinhalt(const Argumente& argumente) {
   if (betreff.empty() || betreff.size() > 500 || text.empty() || text.size() > 100'000)
     return std::unexpected("Betreff und Text sind erforderlich (maximal 500 bzw. 100.000 Zeichen).");
   const auto an = argumente.liste("an");
-  if (an.size() > 50 || std::ranges::any_of(an, [](const auto& adresse) { return adresse.size() > 320; }))
-    return std::unexpected("Empfänger müssen eine Liste mit höchstens 50 Adressen sein.");
+  if (an.size() > 50) return std::unexpected("Empfänger müssen eine Liste mit höchstens 50 Adressen sein.");
+  if (std::ranges::any_of(an, [](const auto& adresse) { return adresse.size() > 320; }))
+    return std::unexpected("Ungültiger Empfänger.");
   if (konto.size() > 320) return std::unexpected("Die Postfachkennung ist zu lang.");
   return Json::object({{"an", base::join(an, ", ")},
                        {"cc", ""},

@@ -23,7 +23,9 @@ Result<std::string> Rueckfragen::stellen(OffenerRuf ruf, size_t hoechstens) {
   });
   const auto gleiche = std::ranges::count_if(
       offene_, [&](const auto& eintrag) { return eintrag.second.ruf.rufer.art == ruf.rufer.art; });
-  if (static_cast<size_t>(gleiche) >= hoechstens) return std::unexpected("Zu viele offene Rückfragen.");
+  if (static_cast<size_t>(gleiche) >= hoechstens)
+    return std::unexpected(ruf.rufer.art == Ruferart::agent ? "Zu viele offene MCP-Rückfragen."
+                                                            : "Zu viele offene Rückfragen.");
   std::string marke = (ruf.rufer.art == Ruferart::plugin ? "wz-" : "") + base::hex(base::random_bytes(32));
   offene_.emplace(marke, Eintrag{std::move(ruf), jetzt, ++gestellte_});
   sperre.unlock();
