@@ -82,8 +82,8 @@ Result<void> konto_entfernen(AppState& state, std::string adresse) {
       // The next of the user's own accounts has taken its place.
       TRY(kern->konto_merken(TRY(kern->konto()).value_or("")));
       kern_erneuern(state, *kern);
-    } else if (haupt) {
-      geteilt_push_starten(state, *haupt);
+    } else {
+      waechter_anpassen(state);
     }
   }
   if (auto geloescht = state.anmeldedienst->speicher.loeschen(adresse); !geloescht) {

@@ -99,7 +99,7 @@ base::Result<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const F
       fertig = (*kern)->geteilt_merken_fuer(freigabe.adresse, {freigabe.weg, true}, freigabe.server,
                                             freigabe.benutzer, freigabe.geraet, freigabe.haupt);
     if (!fertig) return std::unexpected(FreigabeFehler{fertig.error().text()});
-    geteilt_push_starten(state, freigabe.haupt);
+    waechter_anpassen(state);
   }
   state.pool->post("Erstabgleich", [&state] {
     if (auto geholt = tamrek_app::Api::abgleichen(
@@ -225,7 +225,7 @@ private:
         if (stop_.stop_requested() || !(*kern)->konten_abmelden({adresse})) return;
         kern->loslassen();
         entfernte_loeschen(state_);
-        geteilt_push_starten(state_, zugang_.konto);
+        waechter_anpassen(state_);
         state_.hinweise->setzen(Hinweisquelle::freigaben,
                                 "Der Zugriff auf " + adresse +
                                     " wurde entzogen — das Postfach wurde samt lokaler Kopie entfernt.");

@@ -9,10 +9,12 @@
 #include "app/leser/mail.h"
 #include "app/verbindungen.h"
 #include "base/leistung.h"
+#include "base/try.h"
 #include "base/zeit.h"
 #include "shell/konten/freigaben.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
+#include "store/ordner.h"
 #include "store/umzug.h"
 
 namespace tamrek {
@@ -26,28 +28,44 @@ namespace {
 
 constexpr uint32_t neueste = 25;
 
-// At most one notification for everything that came since these were the newest messages.
-void neue_post_melden(AppState& state, Leser& leser, const std::string& konto, const std::string& eingang,
-                      const std::vector<tamrek_app::MessageDto>& bisher) {
+// The newest messages of an inbox. None while it is read for the first time: nothing of that is news.
+using Neueste = std::optional<std::vector<tamrek_app::MessageDto>>;
+Neueste neueste_im(Leser& leser, const std::string& konto, const std::string& eingang) {
+  if (baseline_offen(leser.store(), konto, eingang).value_or(true) ||
+      !sync_state(leser.store(), konto, eingang).value_or(std::nullopt))
+    return std::nullopt;
+  auto alle = messages(leser, konto, eingang, neueste);
+  return alle ? Neueste(std::move(*alle)) : std::nullopt;
+}
+
+std::optional<std::string> eingang_von(Leser& leser, const std::string& konto) {
+  const auto alle = folders(leser, konto);
+  if (!alle) return std::nullopt;
+  const auto eingang = std::ranges::find(*alle, "inbox", &tamrek_app::FolderDto::role);
+  return eingang == alle->end() ? std::nullopt : std::optional(eingang->id);
+}
+
+// At most one notification for everything that came since `bisher` were the newest messages.
+void neue_post_melden(AppState& state, Leser& leser, const std::string& konto,
+                      const std::vector<tamrek_app::MessageDto>& bisher,
+                      std::vector<tamrek_app::MessageDto> neue) {
   if (!meldungen_fuer(leser, konto).value_or(true)) return;
-  auto neue = messages(leser, konto, eingang, neueste);
-  if (!neue) return;
   // Servers tell the time of receipt in seconds, so a new message may be as old as a known one.
   const int64_t seit = bisher.empty() ? 0 : bisher.front().receivedAt;
-  std::erase_if(*neue, [&](const tamrek_app::MessageDto& mail) {
+  std::erase_if(neue, [&](const tamrek_app::MessageDto& mail) {
     return mail.receivedAt < seit || mail.isRead ||
            std::ranges::count(bisher, mail.id, &tamrek_app::MessageDto::id) ||
            nur_umgezogen(leser.store(), konto, mail.id).value_or(false);
   });
-  if (neue->empty()) return;
-  std::string text = neue->front().subject;
-  if (neue->size() > 1) text += " · und " + std::to_string(neue->size() - 1) + " weitere";
-  state.plattform->melden(neue->front().fromLabel, text);
+  if (neue.empty()) return;
+  std::string text = neue.front().subject;
+  if (neue.size() > 1) text += " · und " + std::to_string(neue.size() - 1) + " weitere";
+  state.plattform->melden(neue.front().fromLabel, text);
 }
 
-// Brings the named folders up to date, leaves those that failed and answers how much is new in the inbox.
-uint64_t abgleichen(AppState& state, const std::string& konto, const std::string& eingang,
-                    std::vector<std::string>& ordner) {
+// Brings the named folders up to date, leaves those that failed.
+void abgleichen(AppState& state, const std::string& konto, const std::string& eingang,
+                std::vector<std::string>& ordner) {
   const leistung::Messung messung("neue-post", 50);
   const size_t gemeldet = ordner.size();
   uint64_t neue = 0;
@@ -58,15 +76,18 @@ uint64_t abgleichen(AppState& state, const std::string& konto, const std::string
     return geholt.has_value();
   });
   messung.ende(std::to_string(gemeldet) + " Ordner, " + std::to_string(neue) + " neu");
-  return neue;
 }
 
 // The watcher of one mailbox.
 class Waechter {
 public:
   Waechter(AppState& state, std::string konto, std::unique_ptr<tamrek_core::Backend> backend,
-           std::stop_token stop)
-      : state_(state), konto_(std::move(konto)), backend_(std::move(backend)), stop_(std::move(stop)) {}
+           std::stop_token stop, Neueste bekannte)
+      : state_(state),
+        konto_(std::move(konto)),
+        backend_(std::move(backend)),
+        stop_(std::move(stop)),
+        bekannte_(std::move(bekannte)) {}
 
   void laufen() {
     while (const auto ruhe = runde())
@@ -81,13 +102,12 @@ private:
       if (!leser) return 15s;
       leser_.emplace(std::move(*leser));
     }
-    const auto alle = folders(*leser_, konto_);
-    if (!alle) return 15s;
-    const auto eingang = std::ranges::find(*alle, "inbox", &tamrek_app::FolderDto::role);
-    if (eingang == alle->end()) return 15s;
+    const auto eingang = eingang_von(*leser_, konto_);
+    if (!eingang) return 15s;
 
+    if (!bekannte_) bekannte_ = neueste_im(*leser_, konto_, *eingang);
     if (ordner_.empty()) {
-      const auto meldungen = backend_->watch(eingang->id, stop_);
+      const auto meldungen = backend_->watch(*eingang, stop_);
       if (stop_.stop_requested()) return std::nullopt;
       if (!meldungen) return gescheitert(meldungen.error());
       unterbrochen_ = false;
@@ -99,10 +119,11 @@ private:
       if (ordner_.empty()) return 0s;
     }
 
-    const auto bisher = messages(*leser_, konto_, eingang->id, neueste);
-    const uint64_t neue = abgleichen(state_, konto_, eingang->id, ordner_);
+    abgleichen(state_, konto_, *eingang, ordner_);
     ++*state_.sync_stand;
-    if (neue && bisher) neue_post_melden(state_, *leser_, konto_, eingang->id, *bisher);
+    if (const auto bisher = std::exchange(bekannte_, neueste_im(*leser_, konto_, *eingang));
+        bisher && bekannte_)
+      neue_post_melden(state_, *leser_, konto_, *bisher, *bekannte_);
     if (ordner_.empty()) return 0s;
     if (++versuche_ < 4) return 30s;
     ordner_.clear();  // left to the next sync
@@ -132,6 +153,9 @@ private:
   std::unique_ptr<tamrek_core::Backend> backend_;
   std::stop_token stop_;
   std::optional<Leser> leser_;
+  // Of which the user has heard. From before listening: another sync may be quicker to fetch what is
+  // reported.
+  Neueste bekannte_;
   std::vector<std::string> ordner_;  // with something new that isn't fetched yet
   int versuche_ = 0;
   bool unterbrochen_ = false;
@@ -140,84 +164,84 @@ private:
 
 using Backendmacher = std::function<std::unique_ptr<tamrek_core::Backend>()>;
 
-std::stop_source waechter_fuer(AppState& state, const std::string& postfach, const Backendmacher& backend) {
+std::stop_source waechter_fuer(AppState& state, const std::string& postfach, const Backendmacher& backend,
+                               Neueste bekannte) {
   std::stop_source stop;
   // After a defect with another backend: its first subscription reports what came meanwhile.
-  state.pool->keep("Wächter", [&state, postfach, backend, marke = stop.get_token()] {
-    if (!marke.stop_requested()) Waechter(state, postfach, backend(), marke).laufen();
+  state.pool->keep("Wächter", [&state, postfach, backend, bekannte, marke = stop.get_token()]() mutable {
+    if (marke.stop_requested()) return;
+    Waechter(state, postfach, backend(), marke, std::exchange(bekannte, std::nullopt)).laufen();
   });
   return stop;
 }
 
-std::stop_source ews_waechter(AppState& state, const EwsZugang& zugang, const std::string& postfach) {
-  return waechter_fuer(state, postfach,
-                       [&state, zugang, postfach] { return state.anbieter->ews(zugang, postfach); });
-}
-std::stop_source graph_waechter(AppState& state, const std::string& konto,
-                                const std::optional<std::string>& geteiltes = {}) {
-  return waechter_fuer(state, geteiltes.value_or(konto),
-                       [&state, konto, geteiltes] { return state.anbieter->graph(konto, geteiltes); });
+// None when the account is not on an Exchange server or has no password.
+std::optional<EwsZugang> ews_zugang(const AppState& state, const Verbindung& konto) {
+  if (konto.weg != Postfachweg::ews) return std::nullopt;
+  auto kennwort = state.anbieter->kennwort(konto.konto);
+  if (!kennwort || !*kennwort) return std::nullopt;
+  return EwsZugang{konto.konto, konto.server, konto.benutzer, std::move(**kennwort)};
 }
 
-// The mailboxes shared with the main account, which is on an Exchange server when there is a `kennwort`.
-void geteilt_push_starten(AppState& state, const std::string& haupt,
-                          const std::optional<std::string>& kennwort) {
-  const auto geteilte = tamrek_app::geteilte_verbindungen(state.datenverzeichnis, haupt);
-  auto laufende = state.waechter->geteilte.lock_trotzdem();
-  for (std::stop_source& jeder : *laufende) jeder.request_stop();
-  laufende->clear();
-  if (!geteilte) return;
-  for (const Verbindung& jedes : *geteilte)
-    if (kennwort && jedes.weg == Postfachweg::ews)
-      laufende->push_back(
-          ews_waechter(state, EwsZugang{haupt, jedes.server, jedes.benutzer, *kennwort}, jedes.konto));
-    else if (!kennwort && jedes.weg == Postfachweg::graph)
-      laufende->push_back(graph_waechter(state, haupt, jedes.konto));
-}
-
-// The remembered main account when it is at Microsoft 365.
-std::optional<std::string> graph_hauptkonto(const AppState& state) {
-  const auto haupt = tamrek_app::gemerkte_verbindung(state.datenverzeichnis);
-  if (!haupt || !*haupt || (*haupt)->weg != Postfachweg::graph) return std::nullopt;
-  return (*haupt)->konto;
+// All mailboxes that can be listened to.
+tamrek_app::Result<std::map<std::string, Backendmacher>> hoerbare(AppState& state) {
+  // Where it can't be read the others are heard all the same.
+  const auto haupt = tamrek_app::gemerkte_verbindung(state.datenverzeichnis).value_or(std::nullopt);
+  auto eigene = TRY(
+      tamrek_app::weitere_eigene_verbindungen(state.datenverzeichnis, haupt ? haupt->konto : std::string()));
+  if (haupt) eigene.push_back(*haupt);
+  std::map<std::string, Backendmacher> alle;
+  for (const Verbindung& eigen : eigene) {
+    const auto zugang = ews_zugang(state, eigen);
+    if (!zugang && eigen.weg != Postfachweg::graph) continue;
+    auto postfaecher = TRY(tamrek_app::geteilte_verbindungen(state.datenverzeichnis, eigen.konto));
+    std::erase_if(postfaecher, [&](const Verbindung& geteilt) { return geteilt.weg != eigen.weg; });
+    postfaecher.push_back(eigen);
+    for (const Verbindung& jedes : postfaecher)
+      alle[jedes.konto] = [&state, zugang, konto = eigen.konto, jedes]() {
+        if (!zugang)
+          return state.anbieter->graph(konto,
+                                       jedes.konto == konto ? std::nullopt : std::optional(jedes.konto));
+        return state.anbieter->ews({konto, jedes.server, jedes.benutzer, zugang->kennwort}, jedes.konto);
+      };
+  }
+  return alle;
 }
 
 }  // namespace
 
 std::optional<EwsZugang> haupt_ews_zugang(const AppState& state) {
   const auto haupt = tamrek_app::gemerkte_verbindung(state.datenverzeichnis);
-  if (!haupt || !*haupt || (*haupt)->weg != Postfachweg::ews) return std::nullopt;
-  auto kennwort = state.anbieter->kennwort((*haupt)->konto);
-  if (!kennwort || !*kennwort) return std::nullopt;
-  return EwsZugang{(*haupt)->konto, (*haupt)->server, (*haupt)->benutzer, std::move(**kennwort)};
+  return haupt && *haupt ? ews_zugang(state, **haupt) : std::nullopt;
 }
 
 void waechter_starten(AppState& state) {
-  state.hinweise->setzen(Hinweisquelle::waechter, std::nullopt);  // that was the one before
-  if (const auto konto = graph_hauptkonto(state)) {
-    hintergrund_ersetzen(state.waechter->haupt, graph_waechter(state, *konto));
-    geteilt_push_starten(state, *konto, std::nullopt);
-  }
-  const auto haupt = haupt_ews_zugang(state);
-  if (!haupt) return;
-  hintergrund_ersetzen(state.waechter->haupt, ews_waechter(state, *haupt, haupt->konto));
-  geteilt_push_starten(state, haupt->konto, haupt->kennwort);
-  freigaben_entdecken_starten(state, *haupt);
+  waechter_anhalten(state);
+  waechter_anpassen(state);
+  if (const auto haupt = haupt_ews_zugang(state)) freigaben_entdecken_starten(state, *haupt);
 }
 
-void geteilt_push_starten(AppState& state, const std::string& konto) {
-  if (const auto haupt = haupt_ews_zugang(state); haupt && haupt->konto == konto)
-    geteilt_push_starten(state, konto, haupt->kennwort);
-  else if (graph_hauptkonto(state) == konto)
-    geteilt_push_starten(state, konto, std::nullopt);
+void waechter_anpassen(AppState& state) {
+  const auto alle = hoerbare(state);
+  if (!alle) return leistung::fehler("Wächter: " + alle.error().text());
+  const auto laufende = state.waechter->je_postfach.lock_trotzdem();
+  std::erase_if(*laufende,
+                [&](auto& jeder) { return !alle->contains(jeder.first) && jeder.second.request_stop(); });
+  auto leser = Leser::oeffnen(state.datenverzeichnis);
+  for (const auto& [postfach, backend] : *alle) {
+    if (laufende->contains(postfach)) continue;
+    const auto eingang = leser ? eingang_von(*leser, postfach) : std::nullopt;
+    laufende->emplace(postfach,
+                      waechter_fuer(state, postfach, backend,
+                                    eingang ? neueste_im(*leser, postfach, *eingang) : std::nullopt));
+  }
 }
 
 void waechter_anhalten(AppState& state) {
-  hintergrund_ersetzen(state.waechter->haupt, std::nullopt);
   hintergrund_ersetzen(state.waechter->freigaben_suche, std::nullopt);
-  auto geteilte = state.waechter->geteilte.lock_trotzdem();
-  for (std::stop_source& jeder : *geteilte) jeder.request_stop();
-  geteilte->clear();
+  const auto laufende = state.waechter->je_postfach.lock_trotzdem();
+  for (auto& [postfach, stop] : *laufende) stop.request_stop();
+  laufende->clear();
   state.hinweise->setzen(Hinweisquelle::waechter, std::nullopt);
 }
 
