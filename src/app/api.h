@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -9,6 +10,7 @@
 
 #include "app/eingaben.h"
 #include "app/fehler.h"
+#include "base/grund.h"
 #include "base/result.h"
 #include "core/backend.h"
 #include "core/postfachart.h"
@@ -63,6 +65,10 @@ public:
   tamrek_store::Store& store() { return haupt_->store; }  // holds the rows of all accounts
   const std::shared_ptr<tamrek_search::Vektorindex>& vektoren() const { return vektoren_; }
   bool ist_angebunden(const std::string& konto) { return engine_von(konto) != nullptr; }
+  // Why accounts are not attached: who asks for a sync hears of it.
+  void unverbundene_nennen(const std::map<std::string, base::Grund>& gruende) {
+    unverbunden_.insert(gruende.begin(), gruende.end());
+  }
   // Where to announce which mailboxes are attached, whenever that changes.
   void postfaecher_setzen(std::shared_ptr<Postfaecher> postfaecher) { postfaecher_ = std::move(postfaecher); }
   void bekanntgeben();
@@ -167,6 +173,7 @@ private:
   std::shared_ptr<tamrek_search::Textpflege> textpflege_;  // none without files
   std::shared_ptr<Einbetter> einbetter_;
   std::shared_ptr<Postfaecher> postfaecher_;
+  std::map<std::string, base::Grund> unverbunden_;
   bool einbettungen_nachtragen_ = true;  // the next sync looks for mail without a vector
 };
 

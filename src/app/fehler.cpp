@@ -54,8 +54,8 @@ ApiError ApiError::not_found(const std::string& id) {
 ApiError ApiError::nicht_angebunden(const std::string& konto) {
   return {Art::NotFound, "Ablage: " + konto + " ist hier nicht angebunden."};
 }
-ApiError ApiError::ablage(const std::string& text) {
-  return {Art::Ablage, "Ablage: " + text};
+ApiError ApiError::ablage(const std::string& text, base::Grund grund) {
+  return {Art::Ablage, "Ablage: " + text, grund};
 }
 
 }  // namespace tamrek_app

@@ -38,8 +38,8 @@ public:
   static ApiError agent(const std::string& text, base::Grund grund = {});
   static ApiError not_found(const std::string& id);  // of a message
   static ApiError nicht_angebunden(const std::string& konto);
-  static ApiError ablage(const std::string& text);  // files and connections
-  static ApiError ungueltig(std::string text) {     // a finished sentence about the user's input
+  static ApiError ablage(const std::string& text, base::Grund grund = {});  // files and connections
+  static ApiError ungueltig(std::string text) {  // a finished sentence about the user's input
     return {Art::Ungueltig, std::move(text)};
   }
 

@@ -1,11 +1,15 @@
 #include "app/konto.h"
 
 #include <algorithm>
+#include <cstdint>
 
+#include "app/kennung.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "store/adressen.h"
+#include "store/aufgaben.h"
 #include "store/konten.h"
+#include "store/notizen.h"
 
 namespace tamrek_app {
 
@@ -47,6 +51,14 @@ Result<std::vector<std::string>> mit_angehaengten(Store& store, std::string_view
 Result<void> aufbewahrung_setzen(Store& store, std::string_view konto, uint32_t tage) {
   for (const std::string& jedes : TRY(mit_angehaengten(store, konto)))
     TRY(set_konto_wert(store, jedes, "aufbewahrung_tage", std::to_string(tage)));
+  return {};
+}
+
+Result<void> vom_anbieter_vergessen(Store& store, const std::string& konto) {
+  for (const auto& aufgabe : TRY(aufgaben_lesen(store, konto, UINT32_MAX)))
+    if (!ist_eigene_kennung("a", aufgabe.id)) TRY(aufgabe_loeschen(store, konto, aufgabe.id));
+  for (const auto& notiz : TRY(notizen_lesen(store, konto, UINT32_MAX)))
+    if (!ist_eigene_kennung("n", notiz.id)) TRY(notiz_loeschen(store, konto, notiz.id));
   return {};
 }
 

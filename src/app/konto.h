@@ -27,6 +27,9 @@ Result<uint32_t> aufbewahrung(tamrek_store::Store& store, std::string_view konto
 Result<void> aufbewahrung_setzen(tamrek_store::Store& store, std::string_view konto,
                                  uint32_t tage);  // also for the mailboxes shared with the account
 
+// Leaves only the tasks and notes that were made here and that no provider has.
+Result<void> vom_anbieter_vergessen(tamrek_store::Store& store, const std::string& konto);
+
 // The user's own addresses in lower case, sorted, each once.
 Result<std::vector<std::string>> eigene_adressen(tamrek_store::Store& store);
 

@@ -5,6 +5,7 @@
 #include "app/ablage.h"
 #include "app/konto.h"
 #include "base/try.h"
+#include "store/konten.h"
 
 namespace tamrek_app {
 
@@ -26,6 +27,7 @@ Result<Postfach> Postfaecher::oeffnen(const Kontowahl& konto) {
   std::string id = konto_oder_verbundenes(konto, alle.front().konto);
   // The remembered one may not have been restored; what the user writes belongs to it all the same.
   if (id.empty()) id = TRY(hauptkonto(store)).value_or("");
+  id = TRY(account_mit_adresse(store, id)).value_or(std::move(id));
   const auto gemeint = std::ranges::find(alle, id, &Anschluss::konto);
   return Postfach(gemeint == alle.end() ? Anschluss{.konto = id, .backend = nullptr} : std::move(*gemeint),
                   std::move(store));

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "app/fehler.h"
@@ -26,6 +27,9 @@ struct Verbindung {
 Result<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, const std::string& konto,
                              tamrek_core::Postfachart art, const std::string& server,
                              const std::string& benutzer, const std::string& haupt);
+
+// How an address is written here, which is the same in any letter case; a new one stays as it is.
+Result<std::string> hiesige_adresse(const std::filesystem::path& datenverzeichnis, std::string_view adresse);
 
 Result<std::optional<std::string>> gemerktes_konto(const std::filesystem::path& datenverzeichnis);
 Result<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::path& datenverzeichnis);

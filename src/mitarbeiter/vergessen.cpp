@@ -24,6 +24,22 @@ std::string eingebettet(const std::string& json) {
   return text.substr(1, text.size() - 2);
 }
 
+// JSON in calls of tools, their results and cards.
+Result<void> ueberall_ersetzen(tamrek_store::Datenbank& db, const std::string& json, const std::string& neu) {
+  for (const Sql& jede :
+       {Sql("UPDATE aktionen SET argumente=replace(replace(argumente,?1,?2),?3,?4),"
+            "ergebnis=replace(replace(ergebnis,?1,?2),?3,?4) WHERE instr(argumente,?1) OR "
+            "instr(ergebnis,?1) OR instr(ergebnis,?3)"),
+        Sql("UPDATE arbeit SET inhalt=replace(replace(inhalt,?1,?2),?3,?4) WHERE "
+            "instr(inhalt,?1) OR instr(inhalt,?3)"),
+        Sql("UPDATE gedaechtnis_objekte SET inhalt=replace(replace(inhalt,?1,?2),?3,?4) "
+            "WHERE instr(inhalt,?1) OR instr(inhalt,?3)"),
+        Sql("UPDATE nachrichten SET text=replace(replace(text,?1,?2),?3,?4) WHERE "
+            "rolle IN ('freigabe','quellen','fortschritt') AND (instr(text,?1) OR instr(text,?3))")})
+    TRY(db.run(jede, json, neu, eingebettet(json), eingebettet(neu)));
+  return {};
+}
+
 // ---- what is whose
 
 // Whether JSON names one of these mailboxes as where something lies. Results of tools are texts in it.
@@ -208,6 +224,16 @@ Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, in
   });
 }
 
+Result<void> postfach_umbenennen(Speicher& speicher, const std::string& alt, const std::string& neu) {
+  auto& db = speicher.db();
+  return db.transaction([&]() -> Result<void> {
+    const auto nennung = [](const std::string& konto) { return R"("konto":)" + Json(konto).write(); };
+    TRY(ueberall_ersetzen(db, nennung(alt), nennung(neu)));
+    TRY(db.run("UPDATE OR IGNORE gesehen SET konto=?2 WHERE konto=?1", alt, neu));
+    return speicher.neue_revision();
+  });
+}
+
 Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konten, int64_t jetzt) {
   auto& db = speicher.db();
   return db.transaction([&]() -> Result<void> {
@@ -288,19 +314,7 @@ Result<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id) {
   return db.transaction([&]() -> Result<std::optional<std::string>> {
     auto text = TRY(db.first<std::string>("DELETE FROM wissen WHERE id=? RETURNING text", id));
     if (!text) return text;
-    // Where it stands as a whole value: in calls, their results and cards.
-    const std::string wert = Json(*text).write(), leer = R"("[vergessen]")";
-    for (const Sql& jede :
-         {Sql("UPDATE aktionen SET argumente=replace(replace(argumente,?1,?2),?3,?4),"
-              "ergebnis=replace(replace(ergebnis,?1,?2),?3,?4) WHERE instr(argumente,?1) OR "
-              "instr(ergebnis,?1) OR instr(ergebnis,?3)"),
-          Sql("UPDATE arbeit SET inhalt=replace(replace(inhalt,?1,?2),?3,?4) WHERE "
-              "instr(inhalt,?1) OR instr(inhalt,?3)"),
-          Sql("UPDATE gedaechtnis_objekte SET inhalt=replace(replace(inhalt,?1,?2),?3,?4) "
-              "WHERE instr(inhalt,?1) OR instr(inhalt,?3)"),
-          Sql("UPDATE nachrichten SET text=replace(replace(text,?1,?2),?3,?4) WHERE "
-              "rolle='freigabe' AND (instr(text,?1) OR instr(text,?3))")})
-      TRY(db.run(jede, wert, leer, eingebettet(wert), eingebettet(leer)));
+    TRY(ueberall_ersetzen(db, Json(*text).write(), R"("[vergessen]")"));
     // What was said of it stays in the chat, for the user alone.
     const std::string gesagt = base::to_json(TRY(die_es_sagen(
         speicher, *text, 1, "SELECT id,text FROM nachrichten WHERE rolle IN ('nutzer','assistent')")));

@@ -149,6 +149,10 @@ Result<void> set_sync_state(Store& store, std::string_view account, std::string_
 
 // ---- inventory: a row with the empty id marks it as begun and not finished
 
+Result<void> alles_neu_lesen(Store& store, std::string_view account) {
+  return store.db().run("DELETE FROM sync_state WHERE account = ?1", account);
+}
+
 Result<void> baseline_beginnen(Store& store, std::string_view account, std::string_view collection) {
   return store.db().transaction([&]() -> Result<void> {
     TRY(baseline_abschliessen(store, account, collection));

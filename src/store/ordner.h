@@ -44,6 +44,8 @@ Result<std::optional<std::string>> sync_state(Store& store, std::string_view acc
                                               std::string_view collection);
 Result<void> set_sync_state(Store& store, std::string_view account, std::string_view collection,
                             std::string_view token, int64_t time);
+// The next sync lists all folders from scratch, as if for the first time.
+Result<void> alles_neu_lesen(Store& store, std::string_view account);
 
 // The inventory that is taken while a folder is read from scratch.
 Result<void> baseline_beginnen(Store& store, std::string_view account, std::string_view collection);

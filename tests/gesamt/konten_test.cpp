@@ -149,7 +149,10 @@ TEST_F(Konten, a_lost_password_keeps_the_mail_and_everything_can_still_be_remove
   EXPECT_EQ(hinweis(), "Fuer anna@firma.example liegt kein Kennwort mehr vor. Bitte neu verbinden.");
   EXPECT_EQ(programm->rufen("status")["storage"], Json("Platte"));
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
-  EXPECT_THAT(klage("sync_now"), HasSubstr("anna@firma.example ist gerade nicht verbunden"));
+  const auto abgleich = programm->versuchen("sync_now");
+  ASSERT_FALSE(abgleich);
+  EXPECT_THAT(abgleich.error()["text"].text_or(), HasSubstr("anna@firma.example ist gerade nicht verbunden"));
+  EXPECT_EQ(abgleich.error()["grund"], Json("anmeldung"));  // the page offers a new one
 
   programm->rufen("konto_trennen");  // also while the program still works with the mailboxes
   EXPECT_EQ(konten(), "");
@@ -167,6 +170,7 @@ TEST_F(Konten, accounts_that_are_not_attached_are_named_until_they_are) {
             "Ein weiteres Konto konnte nicht angebunden werden: Für team@firma.example liegt kein "
             "EWS-Kennwort mehr vor. Bitte neu verbinden.");
   EXPECT_EQ(rufen("sync_now")["teilFehler"]["konto"], Json(team));
+  EXPECT_EQ(rufen("sync_now")["teilFehler"]["klage"]["grund"], Json("anmeldung"));
   ASSERT_TRUE(exchange("geheim", team));
   EXPECT_EQ(hinweis(), "");
   EXPECT_EQ(rufen("sync_now")["teilFehler"], Json());
@@ -183,6 +187,107 @@ TEST_F(Konten, a_mailbox_whose_server_does_not_answer_can_be_removed) {
   programm->rufen("konto_entfernen", Json::object({{"adresse", anna}}));
   for (auto& frage : fragen) (void)frage.get();
   EXPECT_EQ(konten(), "");
+}
+
+TEST_F(Konten, new_mail_of_every_mailbox_is_announced_whose_switch_says_so) {
+  server::Mailbox& carla = site.add_mailbox("carla@firma.example", "Carla Winter");
+  site.grant("carla@firma.example", team);
+  ASSERT_TRUE(exchange("geheim", "carla@firma.example"));
+  identitaet->sign_in_as("");
+  ASSERT_TRUE(microsoft());  // the main account from now on
+  ASSERT_TRUE(bald([&] { return konten().contains("team@firma.example ews-geteilt"); }));
+  rufen("sync_now");
+  starten();
+  std::vector<std::string> texte;
+  const auto gemeldet = [&](server::Mailbox& wo, const std::string& betreff) {
+    wo.deliver("bernd@kunde.example", betreff, "Und?");
+    return bald([&] {
+      rufen("sync_now");  // may be quicker than whoever listens
+      for (const Json& jedes : programm->ereignisse())
+        if (jedes["art"] == Json("meldung")) texte.push_back(jedes["text"].text_or());
+      return std::ranges::count(texte, betreff) == 1;
+    });
+  };
+  EXPECT_TRUE(gemeldet(box, "Eins"));
+  EXPECT_TRUE(gemeldet(carla, "Zwei"));
+  EXPECT_TRUE(gemeldet(*site.mailbox(team), "Drei"));
+
+  rufen("meldungen_fuer_setzen", {{"adresse", "carla@firma.example"}, {"an", false}});
+  carla.deliver("bernd@kunde.example", "Still", "Und?");
+  ASSERT_TRUE(bald([&] { return rufen("messages", {{"konto", "carla@firma.example"}}).size() == 2; }));
+  EXPECT_TRUE(gemeldet(box, "Vier"));
+  EXPECT_THAT(texte, testing::ElementsAre("Eins", "Zwei", "Drei", "Vier"));
+}
+
+// Two of it fetch everything twice, and what the user has set for the first one doesn't hold for the second.
+TEST_F(Konten, an_address_is_one_account_however_it_is_written) {
+  ASSERT_TRUE(exchange());
+  rufen("ki_umfang_setzen", {{"konto", anna}, {"umfang", "aus"}});
+  EXPECT_EQ(exchange("geheim", " Anna@Firma.EXAMPLE "), Json(anna));
+  rufen("sync_now");
+  EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
+  identitaet->sign_in_as("ANNA@firma.example");
+  EXPECT_EQ(microsoft(Json()), Json(anna));
+  rufen("sync_now");
+  EXPECT_EQ(konten(), "anna@firma.example graph 1\n");
+  EXPECT_EQ(rufen("ki_umfaenge").at(0)["wirksam"], Json("aus"));
+
+  // One's own mailbox that somebody else may open, too.
+  ASSERT_TRUE(exchange("geheim", "Team@firma.example"));
+  site.grant(anna, team);
+  EXPECT_THAT(klage("geteiltes_postfach", {{"adresse", team}, {"hauptkonto", anna}}),
+              HasSubstr("ist bereits angebunden"));
+  EXPECT_EQ(konten(), "Team@firma.example ews 0\nanna@firma.example graph 1\n");
+}
+
+// Earlier versions made a second account of it.
+TEST_F(Konten, two_accounts_of_one_address_become_one_and_lose_nothing) {
+  rufen("aufgabe_merken", {{"titel", "Nur hier"}, {"erledigt", false}});
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  rufen("ki_umfang_setzen", {{"konto", anna}, {"umfang", "aus"}});
+  rufen("erinnerung_einstellen", {{"konto", anna}, {"minuten", 30}});
+  rufen("folder_favorit", {{"folder", nachricht("Angebot")["folder"]}, {"favorit", true}, {"konto", anna}});
+  site.grant(anna, team);
+  ASSERT_TRUE(bald([&] { return konten().contains(team); }));
+  ews.fault({.kind = server::Fault::Kind::hang_up, .match = "", .times = -1});
+  const Json brief = Json::object(
+      {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", "Zusage"}, {"html", "<p>Ja.</p>"}});
+  rufen("senden",
+        {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", "Zusage"}, {"html", "<p>Ja.</p>"}});
+  programm.reset();
+
+  const std::string zweite = "Anna@firma.example";
+  const auto datei = daten / "TAMREK" / "tamrek.db";
+  {
+    auto store = tamrek_store::Store::open(datei).value();
+    ASSERT_TRUE(ensure_account(store, zweite, zweite, zweite, "graph"));
+    for (const auto& [name, wert] : {std::pair("protokoll", "ews"), {"eas_haupt", "Anna@firma.example"}})
+      ASSERT_TRUE(set_konto_wert(store, zweite, name, wert));
+    for (const char* name : {"eas_server", "eas_benutzer"})
+      ASSERT_TRUE(set_konto_wert(store, zweite, name, konto_wert(store, anna, name)->value()));
+    ASSERT_TRUE(set_meta(store, "ms_konto", zweite));
+    ASSERT_TRUE(tamrek_auth::Anmeldespeicher().schreiben({.konto = zweite, .erneuerung = "geheim"}));
+  }
+  ews.clear_faults();
+  starten();
+  rufen("sync_now");
+  EXPECT_TRUE(bald([&] { return versandt().size() == 1; }));
+  rufen("sync_now");
+  EXPECT_EQ(konten(), "Anna@firma.example ews 2\nteam@firma.example ews-geteilt 1\n");
+  EXPECT_EQ(rufen("aufgaben", {{"nurOffene", true}}).size(), 1u);
+  EXPECT_EQ(rufen("ki_umfaenge").at(0)["wirksam"], Json("aus"));
+  EXPECT_EQ(rufen("erinnerung_vorlauf"), Json(30));
+  EXPECT_THAT(rufen("folders").write(), HasSubstr(R"("favorit":true)"));
+  // A letter that was begun in the first one can be sent.
+  Json weiter = brief;
+  weiter.set("konto", anna);
+  programm->rufen("senden", weiter);
+  EXPECT_TRUE(bald([&] { return versandt().size() == 2; }));
+  EXPECT_TRUE(bald([&] {
+    auto store = tamrek_store::Store::open(datei);
+    return store && entfernte_konten(*store)->empty();
+  }));
 }
 
 // Two programs at work on one mailbox would send everything twice.

@@ -335,6 +335,13 @@ void dazuzaehlen(SyncResultDto& summe, const SyncResultDto& teil) {
   summe.versandt += teil.versandt;
 }
 
+void fehler_nennen(SyncResultDto& summe, TeilfehlerDto fehler) {
+  if (summe.teilFehler)
+    summe.weitereFehler.push_back(std::move(fehler));
+  else
+    summe.teilFehler = std::move(fehler);
+}
+
 }  // namespace
 
 // A kernel without files is the only one who can read its store, so it is kept for the whole time.
@@ -407,11 +414,10 @@ Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fort
     for (size_t i = 0; i < teile.size(); ++i) {
       const auto& teil = teile[i];
       if (teil) dazuzaehlen(summe, *teil);
-      if (summe.teilFehler) continue;
-      if (teil)
-        summe.teilFehler = teil->teilFehler;
-      else
-        summe.teilFehler = {konten[i], base::Klage::von(teil.error())};
+      if (!teil)
+        fehler_nennen(summe, {konten[i], base::Klage::von(teil.error())});
+      else if (teil->teilFehler)
+        fehler_nennen(summe, *teil->teilFehler);
     }
     if (!teile.front()) return std::unexpected(teile.front().error());
     summe.haengtImPostausgang = TRY(outbox_stand(engines.front()->store, tamrek_store::haengt_ab)).offen;
@@ -431,10 +437,12 @@ Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fort
     const auto haupt = TRY(api.konto());
     for (const std::string& konto : TRY(api.konten())) {
       if (api.ist_angebunden(konto)) continue;
+      const auto warum = api.unverbunden_.find(konto);
       const auto fehler =
-          ApiError::ablage(konto + " ist gerade nicht verbunden und wurde nicht abgeglichen.");
+          ApiError::ablage(konto + " ist gerade nicht verbunden und wurde nicht abgeglichen.",
+                           warum == api.unverbunden_.end() ? base::Grund::sonst : warum->second);
       if (konto == haupt) return std::unexpected(fehler);
-      if (!summe.teilFehler) summe.teilFehler = {konto, base::Klage::von(fehler)};
+      fehler_nennen(summe, {konto, base::Klage::von(fehler)});
     }
     return {};
   }));

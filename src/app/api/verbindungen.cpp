@@ -10,17 +10,14 @@
 #include "app/dto/abgleich.h"
 #include "app/dto/konto.h"
 #include "app/erinnerungen.h"
-#include "app/kennung.h"
 #include "app/konto.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "search/textpflege.h"
 #include "search/vektorindex.h"
-#include "store/aufgaben.h"
 #include "store/einbettung.h"
 #include "store/konten.h"
 #include "store/nachrichten_lesen.h"
-#include "store/notizen.h"
 #include "store/rettung.h"
 #include "store/suche.h"
 
@@ -120,6 +117,12 @@ Result<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, cons
     return {};
   }));
   return {};
+}
+
+Result<std::string> hiesige_adresse(const std::filesystem::path& datenverzeichnis, std::string_view adresse) {
+  Store store = TRY(store_oeffnen(datenverzeichnis));
+  adresse = base::trim(adresse);
+  return TRY(account_mit_adresse(store, adresse)).value_or(std::string(adresse));
 }
 
 Result<Text> gemerktes_konto(const std::filesystem::path& datenverzeichnis) {
@@ -280,10 +283,7 @@ Result<void> Api::neu_holen(Postfachweg weg) {
   bekanntgeben();
   for (const std::string& jedes : TRY(andere_herkunft(store(), konto_id(), weg))) {
     if (jedes != konto_id()) TRY(set_konto_wert(store(), jedes, "protokoll", Postfachart{weg, true}.text()));
-    for (const auto& aufgabe : TRY(aufgaben_lesen(store(), jedes, UINT32_MAX)))
-      if (!ist_eigene_kennung("a", aufgabe.id)) TRY(aufgabe_loeschen(store(), jedes, aufgabe.id));
-    for (const auto& notiz : TRY(notizen_lesen(store(), jedes, UINT32_MAX)))
-      if (!ist_eigene_kennung("n", notiz.id)) TRY(notiz_loeschen(store(), jedes, notiz.id));
+    TRY(vom_anbieter_vergessen(store(), jedes));
     TRY(aus_dem_index([this](const Schritt& schritt) { return schritt(*this); }, jedes,
                       TRY(konto_leeren(store(), jedes))));
   }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "base/grund.h"
 #include "base/record.h"
 
@@ -20,7 +22,9 @@ struct SyncResultDto {
   uint64_t versandt = 0;             // jobs of the outbox
   uint64_t haengtImPostausgang = 0;  // jobs of all accounts that are still open
   std::optional<TeilfehlerDto> teilFehler;
-  FIELDS(upserted, deleted, embedded, embedBacklog, restored, versandt, haengtImPostausgang, teilFehler)
+  std::vector<TeilfehlerDto> weitereFehler;  // of further mailboxes
+  FIELDS(upserted, deleted, embedded, embedBacklog, restored, versandt, haengtImPostausgang, teilFehler,
+         weitereFehler)
 };
 
 struct FortschrittDto {

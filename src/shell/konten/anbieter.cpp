@@ -40,7 +40,7 @@ Anbieter::Kennwort Anbieter::kennwort(const std::string& konto) const {
 
 Anbieter::Kennwort Anbieter::gelesen(const std::string& konto) const {
   auto anmeldung = dienst_->speicher.lesen(konto);
-  if (!anmeldung) return std::unexpected(anmeldung.error().text());
+  if (!anmeldung) return std::unexpected(base::Klage::von(anmeldung.error()));
   // A refresh token lies in the same place and must never reach an Exchange server.
   if (!*anmeldung || (*anmeldung)->oauth) return std::nullopt;
   return (*anmeldung)->erneuerung;

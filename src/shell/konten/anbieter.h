@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "auth/tokenquelle.h"
+#include "base/grund.h"
 #include "base/http.h"
 #include "base/result.h"
 #include "base/sperre.h"
@@ -33,8 +34,8 @@ public:
   std::unique_ptr<tamrek_core::Backend> ews(const EwsZugang& zugang, const std::string& postfach) const;
   std::shared_ptr<tamrek_ews::Uebergang> ews_uebergang(const EwsZugang& zugang) const;
 
-  // The stored password of an Exchange account, none when there is none. The error is a German sentence.
-  using Kennwort = base::Result<std::optional<std::string>>;
+  // The stored password of an Exchange account, none when there is none.
+  using Kennwort = base::Result<std::optional<std::string>, base::Klage>;
   Kennwort kennwort(const std::string& konto) const;
   // Reads passwords beforehand: the keychain may ask the user something, and whoever holds the kernel must
   // not wait for that. For as long as the answer lives, kennwort() gives what was read.

@@ -84,6 +84,15 @@ base::Result<void, VerbindenFehler> raum_schaffen(AppState& state, Leitung& leit
   return schlicht(Api::anderes_leeren(kern, anmeldung.konto, weg));
 }
 
+// Whoever connects an account once more renews it. That deletes nothing: only the settings do, after a
+// question.
+Result<void> aufbewahrung_vereinbaren(Api& kern, bool bekannt, uint32_t tage) {
+  const uint32_t bisher = TRY(kern.aufbewahrung());
+  if (bekannt && tage != 0 && (bisher == 0 || tage < bisher)) return {};
+  TRY(kern.set_aufbewahrung(tage));
+  return {};
+}
+
 void restliche_anbinden(AppState& state, Api& kern) {
   anschluss_melden(state, uebrige_anschliessen(kern, *state.anbieter));
   postausgang_im_hintergrund(state, true);  // what has waited for its mailbox
@@ -126,17 +135,19 @@ base::Result<std::string, VerbindenFehler> konto_verbinden(AppState& state, Leit
                                                            uint32_t aufbewahrung) {
   if (adresse) adresse = base::trim(*adresse);
   if (adresse && adresse->empty()) adresse.reset();
-  const Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, adresse));
-  const std::string& konto = anmeldung.konto;
+  Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, adresse));
+  const std::string konto = anmeldung.konto =
+      TRY(schlicht(tamrek_app::hiesige_adresse(state.datenverzeichnis, anmeldung.konto)));
   TRY(gemeintes_pruefen(state, konto, adresse));
   TRY(raum_schaffen(state, leitung, anmeldung, Postfachweg::graph));
   const auto kennwoerter = kennwoerter_bereitlegen(state);
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   waechter_anhalten(state);
+  const bool bekannt = std::ranges::count(TRY(schlicht(kern->konten())), konto) > 0;
   TRY(schlicht(kern_mit(state, *kern, konto, state.anbieter->graph(konto))));
   TRY(schlicht(kern->konto_merken(konto)));
   TRY(schlicht(kern->graph_verbindung_merken()));
-  TRY(schlicht(kern->set_aufbewahrung(aufbewahrung)));
+  TRY(schlicht(aufbewahrung_vereinbaren(*kern, bekannt, aufbewahrung)));
   restliche_anbinden(state, *kern);
   waechter_starten(state);
   return konto;
@@ -178,8 +189,9 @@ struct ExchangeEingabe {
 
 base::Result<std::string, VerbindenFehler> exchange_verbinden(AppState& state, Leitung& leitung,
                                                               ExchangeEingabe eingabe) {
-  const std::string adresse(base::trim(eingabe.adresse)), benutzer(base::trim(eingabe.benutzer));
-  const std::string& kennwort = eingabe.kennwort;
+  const std::string benutzer(base::trim(eingabe.benutzer)), &kennwort = eingabe.kennwort;
+  const std::string adresse =
+      TRY(schlicht(tamrek_app::hiesige_adresse(state.datenverzeichnis, eingabe.adresse)));
   const std::string endpunkt =
       TRY(schlicht(exchange_adresse(adresse, eingabe.windowsAnmeldung, kennwort, eingabe.server)));
   const EwsZugang zugang{adresse, endpunkt, benutzer.empty() ? adresse : benutzer, kennwort};
@@ -192,10 +204,11 @@ base::Result<std::string, VerbindenFehler> exchange_verbinden(AppState& state, L
   TRY(raum_schaffen(state, leitung, {.konto = adresse, .erneuerung = kennwort}, Postfachweg::ews));
   const auto kennwoerter = kennwoerter_bereitlegen(state, {adresse});
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
+  const bool bekannt = std::ranges::count(TRY(schlicht(kern->konten())), adresse) > 0;
   TRY(schlicht(kern_mit(state, *kern, adresse, state.anbieter->ews(zugang, adresse), &zugang)));
   TRY(schlicht(kern->konto_merken(adresse)));
   TRY(schlicht(kern->ews_verbindung_merken(endpunkt, zugang.benutzer)));
-  TRY(schlicht(kern->set_aufbewahrung(eingabe.aufbewahrungTage)));
+  TRY(schlicht(aufbewahrung_vereinbaren(*kern, bekannt, eingabe.aufbewahrungTage)));
   state.hinweise->leeren();
   restliche_anbinden(state, *kern);
   ews_freigaben_anbinden(*kern, std::move(freigaben), zugang);
@@ -255,11 +268,12 @@ base::Result<void, VerbindenFehler> neu_anmelden(AppState& state, Leitung& leitu
 
 Result<void> ews_postfach(AppState& state, Leitung& leitung, const Verbindung& haupt,
                           const std::string& adresse) {
-  const auto kennwort = TRY(state.anbieter->kennwort(haupt.konto));
-  if (!kennwort)
+  const auto kennwort = state.anbieter->kennwort(haupt.konto);
+  if (!kennwort) return std::unexpected(kennwort.error().text);
+  if (!*kennwort)
     return std::unexpected("Für " + haupt.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden.");
   const EwsZugang zugang{haupt.konto, TRY(tamrek_ews::endpunkt_vom_wirt(haupt.server)), haupt.benutzer,
-                         *kennwort};
+                         **kennwort};
   auto backend = state.anbieter->ews(zugang, adresse);
   if (auto probe = backend->folders(); !probe)
     return std::unexpected("Der Server hat den Zugriff auf " + adresse + " nicht angenommen: " +
@@ -294,6 +308,7 @@ base::Result<std::string, VerbindenFehler> geteiltes_postfach(AppState& state, L
   if (!adresse.contains('@'))
     return std::unexpected(
         VerbindenFehler::schlicht("Bitte die E-Mail-Adresse des freigegebenen Postfachs angeben."));
+  adresse = TRY(schlicht(tamrek_app::hiesige_adresse(state.datenverzeichnis, adresse)));
   const auto haupt = TRY(schlicht(besitzer(state, hauptkonto)));
   if (!haupt || haupt->weg == Postfachweg::eas)
     return std::unexpected(VerbindenFehler::schlicht(

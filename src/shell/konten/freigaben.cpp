@@ -31,12 +31,13 @@ using tamrek_core::Postfachweg;
 
 namespace {
 
-// The main account and what is remembered already, in any letter case.
-bool bekannt(const std::string& adresse, const EwsZugang& zugang, const std::vector<Verbindung>& gemerkte) {
-  return base::equal_ignoring_ascii_case(adresse, zugang.konto) ||
-         std::ranges::any_of(gemerkte, [&](const Verbindung& jede) {
-           return base::equal_ignoring_ascii_case(adresse, jede.konto);
-         });
+// Whether the mailbox is attached already, or is the user's own: then it needs its own sign-in, not this one.
+bool bekannt(const AppState& state, const std::string& adresse, const EwsZugang& zugang,
+             const std::vector<Verbindung>& gemerkte) {
+  const auto eigene = tamrek_app::weitere_eigene_verbindungen(state.datenverzeichnis, "");
+  return !eigene || base::equal_ignoring_ascii_case(adresse, zugang.konto) ||
+         std::ranges::count(gemerkte, adresse, &Verbindung::konto) ||
+         std::ranges::count(*eigene, adresse, &Verbindung::konto);
 }
 
 // Asks the Exchange server which mailboxes it offers the user. Those that the user has removed stay out.
@@ -63,6 +64,11 @@ base::Result<std::vector<tamrek_ews::Entdeckt>> angebotene(const AppState& state
       return base::equal_ignoring_ascii_case(konto, jedes.adresse);
     });
   });
+  for (tamrek_ews::Entdeckt& jedes : postfaecher) {
+    auto hier = tamrek_app::hiesige_adresse(state.datenverzeichnis, jedes.adresse);
+    if (!hier) return std::unexpected(hier.error().text());
+    jedes.adresse = std::move(*hier);
+  }
   return postfaecher;
 }
 
@@ -84,6 +90,7 @@ base::Result<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const F
       !platz)
     return std::unexpected(FreigabeFehler{platz.error().text()});
   {
+    const auto kennwoerter = kennwoerter_bereitlegen(state);
     auto kern = kern_abwarten(state);
     if (!kern && kern.error() == base::SperreFehler::belegt)
       return std::unexpected(
@@ -127,7 +134,7 @@ Angebotene ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zug
   const auto angeboten = angebotene(state, zugang, stop);
   for (const tamrek_ews::Entdeckt& jedes : angeboten.value_or(std::vector<tamrek_ews::Entdeckt>{})) {
     if (stop.stop_requested()) break;
-    if (bekannt(jedes.adresse, zugang, *gemerkte) ||
+    if (bekannt(state, jedes.adresse, zugang, *gemerkte) ||
         std::ranges::count(gefunden, jedes.adresse, &Angebotene::value_type::first))
       continue;
     auto backend = state.anbieter->ews(zugang, jedes.adresse);
@@ -190,7 +197,7 @@ private:
 
   void hinzufuegen(const std::string& adresse, const std::string& geraet) {
     const auto gemerkte = tamrek_app::geteilte_verbindungen(state_.datenverzeichnis, zugang_.konto);
-    if (!gemerkte || bekannt(adresse, zugang_, *gemerkte)) return;
+    if (!gemerkte || bekannt(state_, adresse, zugang_, *gemerkte)) return;
     auto backend = state_.anbieter->ews(zugang_, adresse);
     if (!backend->folders(stop_)) return;
     const Freigabe freigabe{adresse,          Postfachweg::ews, zugang_.server,
@@ -223,9 +230,9 @@ private:
       auto kern = state_.kern->try_lock();
       if (kern) {
         if (stop_.stop_requested() || !(*kern)->konten_abmelden({adresse})) return;
+        waechter_anpassen(state_);
         kern->loslassen();
         entfernte_loeschen(state_);
-        waechter_anpassen(state_);
         state_.hinweise->setzen(Hinweisquelle::freigaben,
                                 "Der Zugriff auf " + adresse +
                                     " wurde entzogen — das Postfach wurde samt lokaler Kopie entfernt.");

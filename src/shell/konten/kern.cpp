@@ -4,6 +4,9 @@
 #include <iterator>
 #include <semaphore>
 
+#include "app/ablage.h"
+#include "app/ausgenommen.h"
+#include "app/doppelte_konten.h"
 #include "app/leser.h"
 #include "app/verbindungen.h"
 #include "base/leistung.h"
@@ -61,12 +64,15 @@ struct Schluessel {
     auto kennwort = anbieter.kennwort(eigen.konto);
     if (!kennwort) {
       bericht.spaeter = true;  // the keychain may be closed
-      return std::unexpected((haupt ? "Anmeldespeicher nicht lesbar: " : "") + kennwort.error());
+      bericht.unverbunden[eigen.konto] = kennwort.error().grund;
+      return std::unexpected((haupt ? "Anmeldespeicher nicht lesbar: " : "") + kennwort.error().text);
     }
-    if (!*kennwort)
+    if (!*kennwort) {
+      bericht.unverbunden[eigen.konto] = base::Grund::anmeldung;
       return std::unexpected(
           haupt ? "Fuer " + eigen.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden."
                 : "Für " + eigen.konto + " liegt kein EWS-Kennwort mehr vor. Bitte neu verbinden.");
+    }
     schluessel.kennwort = std::move(**kennwort);
     if (eigen.weg == Postfachweg::eas)
       schluessel.eigen.server = TRY(tamrek_ews::endpunkt_vom_wirt(eigen.server));
@@ -136,6 +142,7 @@ Anschluss uebrige_anschliessen(Api& kern, const Anbieter& anbieter, const std::s
           (kern.konto_id() == eigen.konto ? "" : "Ein weiteres Konto konnte nicht angebunden werden: ") +
           an.error());
   }
+  kern.unverbundene_nennen(bericht.unverbunden);
   return bericht;
 }
 
@@ -173,6 +180,7 @@ Anschluss wiederherstellen(AppState& state, Api& kern) {
                              "nicht.");
     bericht.spaeter = true;
   }
+  kern.unverbundene_nennen(bericht.unverbunden);
   const bool ohne_haupt = haupt && kern.konto_id() != haupt->konto;
   Anschluss uebrige = uebrige_anschliessen(kern, *state.anbieter, ohne_haupt ? haupt->konto : "");
   std::ranges::move(uebrige.klagen, std::back_inserter(bericht.klagen));
@@ -201,6 +209,23 @@ void entfernte_vergessen(const AppState& state, Api& kern) {
   for (const std::string& jedes : entfernte_konten(kern.store()).value_or(std::vector<std::string>()))
     if (const auto weg = state.anmeldedienst->speicher.loeschen(jedes); !weg)
       leistung::fehler(weg.error().text());
+}
+
+// Before anybody works with either of them.
+void doppelte_vereinen(AppState& state) {
+  const auto ergebnis = [&]() -> mitarbeiter::Result<void> {
+    auto store = TRY(tamrek_app::store_oeffnen(state.datenverzeichnis));
+    const auto doppelte = TRY(tamrek_app::doppelte_konten(store));
+    if (doppelte.empty()) return {};
+    auto speicher = TRY(mitarbeiter::Speicher::oeffnen(state.datenverzeichnis));
+    for (const auto& jedes : doppelte) {
+      TRY(postfach_umbenennen(speicher, jedes.geht, jedes.bleibt));
+      TRY(vereinen(store, jedes));
+    }
+    const auto ausgeschaltete = TRY(tamrek_app::Ausgenommene::lesen(store)).postfaecher();
+    return verbergen(speicher, {ausgeschaltete.begin(), ausgeschaltete.end()}, now_ms());
+  }();
+  if (!ergebnis) leistung::fehler("Doppelte Konten: " + ergebnis.error().text());
 }
 
 // What isn't in their own database: opened attachments, and what the assistant knows.
@@ -313,6 +338,7 @@ void kern_oeffnen(AppState& state) {
       {
         const auto kern = state.kern->lock_trotzdem();
         gesperrt->release();
+        if (erstmals) doppelte_vereinen(state);
         fertig = unversehrt_erneuern(state, *kern);
         if (std::exchange(erstmals, false)) entfernte_vergessen(state, *kern);
       }

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
 #include "app/api.h"
+#include "base/grund.h"
 #include "base/result.h"
 #include "shell/konten/anbieter.h"
 #include "shell/rahmen/zustand.h"
@@ -16,8 +18,9 @@ namespace tamrek {
 base::Result<base::Sperre<tamrek_app::Api>::Griff, base::SperreFehler> kern_abwarten(AppState& state);
 
 struct Anschluss {
-  std::vector<std::string> klagen;  // German sentences about mailboxes that are not attached
-  bool spaeter = false;             // another try may succeed without the user
+  std::vector<std::string> klagen;                 // German sentences about mailboxes that are not attached
+  bool spaeter = false;                            // another try may succeed without the user
+  std::map<std::string, base::Grund> unverbunden;  // why own accounts can't be opened
 };
 
 // Attaches all that are not attached yet, but for the account `ausser` and the mailboxes shared with it.

@@ -144,7 +144,13 @@ function zeigeErgebnis(bericht: Abgleichsbericht): void {
   const teil = bericht.teilFehler;
   const andere = (postfaecher.lies().konten ?? []).map((k) => k.adresse).filter((a) => a !== konto);
   hinweisAus("abgleich", teil && !andere.includes(teil.konto) ? ohneBestandteile(teil.klage.text) : null);
-  for (const adresse of andere) meldeAbgleich("post", adresse, adresse === teil?.konto ? [teil.klage] : []);
+  const alle = teil ? [teil, ...bericht.weitereFehler] : [];
+  for (const adresse of andere)
+    meldeAbgleich(
+      "post",
+      adresse,
+      alle.flatMap((f) => (f.konto === adresse ? [f.klage] : [])),
+    );
 }
 
 /** Otherwise everything that is shown would load again for nothing. */
