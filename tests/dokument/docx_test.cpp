@@ -227,6 +227,20 @@ TEST(Docx, stops_at_its_limits_and_says_so) {
             1u);
 }
 
+TEST(Docx, shows_a_long_table_and_what_follows_it) {
+  std::string zeilen;
+  for (int i = 0; i < 20'000; ++i) {
+    zeilen += "<w:tr>";
+    for (int k = 0; k < 8; ++k) zeilen += "<w:tc>" + absatz("", "Position " + std::to_string(i)) + "</w:tc>";
+    zeilen += "</w:tr>";
+  }
+  const auto dokument = versuchen("<w:tbl>" + zeilen + "</w:tbl>" + absatz("", "Danach"));
+  ASSERT_EQ(dokument->bloecke.size(), 2u);
+  EXPECT_EQ(std::get<Tabelle>(dokument->bloecke[0].inhalt).zeilen.size(), 20'000u);
+  EXPECT_EQ(kurz(std::get<Absatz>(dokument->bloecke[1].inhalt)), "Danach");
+  EXPECT_TRUE(dokument->warnungen.empty());
+}
+
 TEST(Docx, fails_with_the_reason) {
   EXPECT_EQ(docx::lesen(server::zip({{"word/andere.xml", ""}}), {}).error().text(),
             "Im Dokument fehlt der Teil „word/document.xml“ — es ist unvollständig oder beschädigt.");

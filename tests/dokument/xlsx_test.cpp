@@ -140,7 +140,21 @@ TEST(Xlsx, stops_at_its_limits_and_says_so) {
             20'000u);
   EXPECT_THAT(lesen(blatt(unten), {.mappe_bytes = 19'999 * 7}), ElementsAre("Blatt 1:", "abgeschnitten 1"));
 
-  // As many rows as there may be, with a remark far to the right of each.
+  // As many rows as there may be, all filled as price lists and exports are.
+  std::string voll;
+  for (int i = 0; i < 20'000; ++i) {
+    voll += "<row>";
+    for (int k = 0; k < 20; ++k)
+      voll += "<c t='inlineStr'><is><t>Seilwinde mit Fahrantrieb, verzinkt, Teil " + std::to_string(i * 20 + k) +
+              " der Lieferung vom 14.12.2026</t></is></c>";
+    voll += "</row>";
+  }
+  const auto liste = xlsx::lesen(server::zip(blatt(voll)), {});
+  ASSERT_EQ(liste->blaetter[0].zeilen.size(), 20'000u);
+  EXPECT_THAT(liste->blaetter[0].zeilen.back().back()->text, HasSubstr("Teil 399999"));
+  EXPECT_TRUE(liste->warnungen.empty());
+
+  // … and with a remark far to the right of each.
   std::string weit;
   for (int i = 0; i < 20'000; ++i) weit += "<row><c><v>1</v></c><c r='IV1'><v>2</v></c></row>";
   const auto ganz = xlsx::lesen(server::zip(blatt(weit)), {});
