@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <utility>
+#include <vector>
 
 #include "base/unicode.h"
 #include "core/html_stuecke.h"
@@ -13,9 +15,64 @@ namespace {
 
 constexpr std::string_view leerraum = " \t\n\f\r";
 
+// The lists and quotations around the text of a letter, as signs at the beginning of its lines.
+class Einrueckung {
+public:
+  void anfang(const std::string& name, const std::vector<HtmlStuecke::Attribut>& attribute) {
+    if (name == "li" && !offen_.empty() && offen_.back().name == name) offen_.pop_back();
+    if (offen_.size() == hoechstens) {  // foreign mail may nest without end
+      ++tiefer_;
+      return;
+    }
+    Element neu{.name = name, .erste = {}, .weitere = {}, .nummer = 1};
+    if (name == "blockquote") {
+      neu.erste = neu.weitere = "> ";
+    } else if (name == "ol") {
+      for (const auto& [attribut, wert] : attribute)
+        if (attribut == "start") std::from_chars(wert.data(), wert.data() + wert.size(), neu.nummer);
+    } else if (name == "li") {
+      const bool zaehlt = !offen_.empty() && offen_.back().name == "ol";
+      neu.erste = zaehlt ? std::to_string(offen_.back().nummer++) + ". " : "- ";
+      neu.weitere = std::string(neu.erste.size(), ' ');
+    }
+    offen_.push_back(std::move(neu));
+  }
+  void ende(const std::string& name) {
+    if (tiefer_ > 0) {
+      --tiefer_;
+      return;
+    }
+    const auto ihres = std::ranges::find(offen_.rbegin(), offen_.rend(), name, &Element::name);
+    if (ihres != offen_.rend()) offen_.erase(ihres.base() - 1, offen_.end());
+  }
+  std::string vorsatz() {
+    std::string text;
+    for (Element& e : offen_) {
+      text += e.erste;
+      e.erste = e.weitere;
+    }
+    return text;
+  }
+  static bool kennt(std::string_view name) {
+    return name == "blockquote" || name == "ol" || name == "ul" || name == "li";
+  }
+
+private:
+  static constexpr size_t hoechstens = 20;
+  struct Element {
+    std::string name;
+    std::string erste, weitere;  // before its first line, and before the others
+    int nummer = 1;              // of the next entry
+  };
+  std::vector<Element> offen_;
+  size_t tiefer_ = 0;
+};
+
 // The lines of the text, with the white space rules of a page.
 class Zeilen {
 public:
+  explicit Zeilen(Einrueckung* vorn) : vorn_(vorn) {}
+
   void text(std::string_view text, bool woertlich) {
     size_t i = 0;
     while (i < text.size()) {
@@ -52,6 +109,7 @@ public:
     leerzeichen_ = false;
     while (hat_inhalt() && (out_.back() == ' ' || out_.back() == '\t' || out_.back() == '\f'))
       out_.pop_back();
+    if (vorn_ && hat_inhalt()) out_.insert(beginn_, vorn_->vorsatz());
     out_ += '\n';
     beginn_ = out_.size();
   }
@@ -59,6 +117,8 @@ public:
     if (hat_inhalt()) zeilenende();
     leerzeichen_ = false;
   }
+
+  std::string_view text() const { return out_; }
 
   std::string fertig() && {
     zeilenende();
@@ -74,6 +134,7 @@ private:
     if (std::exchange(leerzeichen_, false)) out_ += ' ';
   }
 
+  Einrueckung* vorn_;
   std::string out_;
   size_t beginn_ = 0;  // of the current line
   bool leerzeichen_ = false;
@@ -92,6 +153,8 @@ bool ist_block(std::string_view name) {
 // Puts the pieces together, knowing which elements begin a line and which are not shown.
 class Leser {
 public:
+  explicit Leser(bool brief) : brief_(brief) {}
+
   std::string lesen(std::string_view html) && {
     HtmlStuecke stuecke(html);
     while (stuecke.weiter()) switch (stuecke.art()) {
@@ -103,9 +166,11 @@ public:
           break;
         case HtmlStuecke::Art::anfang:
           marke(stuecke.name(), false);
+          if (brief_) zeichen(stuecke.name(), stuecke.attribute());
           break;
         case HtmlStuecke::Art::ende:
           marke(stuecke.name(), true);
+          if (brief_) zeichen_ende(stuecke.name());
           break;
       }
     return std::move(zeilen_).fertig();
@@ -146,7 +211,31 @@ private:
     }
   }
 
-  Zeilen zeilen_;
+  void zeichen(const std::string& name, const std::vector<HtmlStuecke::Attribut>& attribute) {
+    if (Einrueckung::kennt(name)) vorn_.anfang(name, attribute);
+    if (name == "sup" && !zeilen_.text().empty()) zeilen_.text("^", true);
+    if (name != "a") return;
+    ziel_.clear();
+    linktext_ = zeilen_.text().size();
+    for (const auto& [attribut, wert] : attribute)
+      if (attribut == "href") ziel_ = html_attribut(wert);
+  }
+  void zeichen_ende(const std::string& name) {
+    if (Einrueckung::kennt(name)) vorn_.ende(name);
+    if (name != "a") return;
+    const std::string ziel = std::exchange(ziel_, {});
+    const std::string_view alles = zeilen_.text();
+    const std::string_view text = base::trim(alles.substr(std::min(linktext_, alles.size())));
+    // An address that was typed says it already.
+    if (!ziel.starts_with("http") || text.empty() || ziel.find(text) != ziel.npos) return;
+    zeilen_.text(" <" + ziel + ">", false);
+  }
+
+  bool brief_;
+  Einrueckung vorn_;
+  Zeilen zeilen_{brief_ ? &vorn_ : nullptr};
+  std::string ziel_;  // of the open link
+  size_t linktext_ = 0;
   size_t vorlagen_ = 0, pre_ = 0;  // open elements
   bool verborgen_ = false;         // the text that follows
   bool zeilenumbruch_fressen_ = false;
@@ -155,7 +244,11 @@ private:
 }  // namespace
 
 std::string text_aus_html(std::string_view html) {
-  return Leser().lesen(html);
+  return Leser(false).lesen(html);
+}
+
+std::string brieftext(std::string_view html) {
+  return Leser(true).lesen(html);
 }
 
 bool gleicher_text(const std::optional<std::string>& a, const std::optional<std::string>& b) {

@@ -13,6 +13,8 @@ inline std::string doc_key(std::string_view account, std::string_view id) {
 
 // Readable plain text of received HTML. Never fails; linear in time and flat in stack for hostile input.
 std::string text_aus_html(std::string_view html);
+// The same for the plain half of a letter, where signs say what the page shows: "- ", "2. ", "> ", addresses.
+std::string brieftext(std::string_view html);
 
 // Whether both say the same, whatever the kind of their line ends and the space around them.
 bool gleicher_text(const std::optional<std::string>& a, const std::optional<std::string>& b);

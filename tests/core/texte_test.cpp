@@ -25,12 +25,32 @@ TEST(TextAusHtml, ReadsLikeThePage) {
   for (const auto& [html, text] : cases) EXPECT_EQ(text_aus_html(html), text) << html;
 }
 
+TEST(Brieftext, SaysWithSignsWhatThePageShows) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"<p>Plan:</p><ul><li><p>Montag</p><ul><li>früh</li><li>spät<br>noch</li></ul></li><li>Freitag</li></"
+       "ul>",
+       "Plan:\n- Montag\n  - früh\n  - spät\n    noch\n- Freitag"},
+      {"<ol start=\"3\"><li>c<li>d</ol>e", "3. c\n4. d\ne"},
+      {"Ja.<blockquote><p>Wann?</p><blockquote>Bald</blockquote></blockquote>Nein.",
+       "Ja.\n> Wann?\n> > Bald\nNein."},
+      {"<a href=\"https://a.example/?b=1&amp;c\">hier</a>, <a href=\"https://b.example\">b.example</a>",
+       "hier <https://a.example/?b=1&c>, b.example"},
+      {"10<sup>6</sup> m", "10^6 m"},
+      {"</li></blockquote>a<li>b", "a\n- b"},
+  };
+  for (const auto& [html, text] : cases) EXPECT_EQ(brieftext(html), text) << html;
+}
+
 TEST(TextAusHtml, HostileNestingCostsNoMoreThanItsLength) {
   std::string html;
   for (int i = 0; i < 500'000; ++i) html += "<div><b><template></template><pre>";
   html += "unten";
   for (int i = 0; i < 500'000; ++i) html += "<!x";
   EXPECT_EQ(text_aus_html(html), "unten");
+
+  html = "oben";
+  for (int i = 0; i < 500'000; ++i) html += "<blockquote><ul><li> </li><a href=http://x>";
+  EXPECT_EQ(brieftext(html + "<br></a>"), "oben");
 }
 
 TEST(OhneZitat, CutsWhereTheEarlierMessageBegins) {

@@ -95,7 +95,6 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
   static std::atomic<uint64_t> zaehler = 0;
   std::string marke = auftragsmarke(senden ? "qd" : "qd-entwurf", now, zaehler);
   if (!sendung.kennung.empty()) marke += markenende(sendung.kennung, senden);
-  std::string text = tamrek_core::text_aus_html(sendung.html);
   std::vector<std::string> verweise;
   if (const auto& davor = sendung.antwort_auf)
     verweise = TRY(tamrek_store::verweise(store, davor->konto.empty() ? account : davor->konto, davor->id));
@@ -106,13 +105,15 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
                                            .cc = cc,
                                            .bcc = bcc,
                                            .betreff = sendung.betreff,
-                                           .text = text,
+                                           .text = tamrek_core::brieftext(sendung.html),
                                            .html = sendung.html,
                                            .anhaenge = sendung.anhaenge,
                                            .verweise = verweise},
                                           now, marke);
   std::optional<tamrek_core::Message> kopie;
-  if (!senden) kopie = TRY(vorlaeufiger_entwurf(store, account, marke, sendung, std::move(text), now));
+  if (!senden)
+    kopie = TRY(
+        vorlaeufiger_entwurf(store, account, marke, sendung, tamrek_core::text_aus_html(sendung.html), now));
   // The files and the message are equally large.
   sendung.anhaenge.clear();
   if (kopie && !verweise.empty()) kopie->extensions[tamrek_core::entwurf_bezug] = base::join(verweise, " ");
