@@ -65,6 +65,34 @@ test("text keeps its paragraphs, blank lines, lists, tables and links", async ()
   assert.match(text, /^Erster Absatz\n\nZweiter\nmit zwei Zeilen\nAus dem Dokument\n\neng\nNächster\n/);
 });
 
+test("figures, columns and letters of dark pages arrive as they were read", async () => {
+  await beginne("Zeichen");
+  await fuegeEin({ [TEXT]: "Teil\tMenge\n    vier  Räder" });
+  await brief.getByText("vier").waitFor();
+  await druecke("Enter");
+  await fuegeEin({
+    [TEXT]: "10",
+    "text/html": `<p><span style="color: #e6edf3; background-color: #0d1117">10<sup>6</sup> m</span></p>`,
+  });
+  const { html, text } = await schicke("Zeichen");
+  assert.equal(
+    html.replace(/<\/?span>/g, ""),
+    "<div><p>Teil\u2003\u2003\u2003Menge</p><p>&nbsp; &nbsp; vier &nbsp;Räder</p><p>10<sup>6</sup> m</p></div>",
+  );
+  assert.match(text, /^Teil\u2003{3}Menge\n    vier  Räder\n10\^6 m/);
+});
+
+test("the middle button inserts what is selected, where it clicks", async () => {
+  await beginne("Mitte");
+  await tippe("eins zwei\ndrei");
+  await kopiere({ [TEXT]: "kopiert" });
+  await druecke("Control+Home");
+  await druecke("Control+Shift+ArrowRight");
+  await brief.getByText("drei").click({ button: "middle" });
+  await brief.getByText("dreieins").waitFor();
+  assert.match((await schicke("Mitte")).text, /^eins zwei\ndreieins/);
+});
+
 test("mail that is shown here is copied as it looks", async () => {
   const html = `<style>p { margin: 0 0 10px }</style><p>Guten Tag,</p><p>der <i>zweite</i> Absatz.</p><div>Zeile</div>
     <div>Zeile 2</div><ol><li>eins</li></ol>`;
@@ -110,13 +138,13 @@ test("a picture stands before what is typed after it, and goes on with the lette
   assert.deepEqual(beilagen, ['inline; filename="bild1.png"']);
 
   // Whoever gets it answers, or hands it on.
-  for (const [taste, betreff] of [
-    ["Antworten", "AW: Bild"],
-    ["Weiterleiten", "WG: AW: Bild"],
+  for (const [davor, taste, betreff] of [
+    ["Bild", "Antworten", "AW: Bild"],
+    ["AW: Bild", "Weiterleiten", "WG: AW: Bild"],
   ]) {
     await p.rufe("sync_now");
-    await seite.locator(".qd-zeile", { hasText: "Bild" }).first().click();
-    await seite.locator(".qd-lesen:not([inert]) h1", { hasText: "Bild" }).waitFor();
+    await seite.locator(".qd-zeile", { hasText: davor }).first().click();
+    await seite.locator(".qd-lesen:not([inert]) h1", { hasText: davor }).waitFor();
     brief = await p.neuesFenster(() =>
       seite.getByRole("button", { name: taste, exact: true }).first().click(),
     );

@@ -84,3 +84,37 @@ test("Control+Z gives back what was overwritten, in its own field only, and no m
   await druecke(seite, "Escape");
   assert.equal(await seite.locator(".qd-zeile").count(), zeilen - 1);
 });
+
+test("typed signs stay what they are, and what was typed over comes back", async () => {
+  const brief = await p.neuesFenster(() => seite.getByRole("button", { name: "Neue Nachricht" }).click());
+  const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+  const steht = (soll) => bis(async () => (await text.innerText()).trim() === soll, soll);
+  await text.click();
+  const satz = "28. Dezember: 2 * 3 * 4 _a_b_ **c**";
+  await brief.keyboard.type(satz);
+  await druecke(brief, "Control+a");
+  await brief.keyboard.type("x");
+  await steht("x");
+  await druecke(brief, "Control+z");
+  await steht(satz);
+});
+
+test("a key too many in an answer takes nothing away from the quotation", async () => {
+  const html = "<p>Wann?</p><p>Wo?</p>";
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "eva@fremd.example",
+    subject: "Treffen",
+    html,
+  });
+  await seite.getByText("Treffen").first().click();
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
+  const zitate = () =>
+    brief.frage(() =>
+      [...document.querySelectorAll(".qd-insel-zitat blockquote")].map((e) => e.innerHTML).join(""),
+    );
+  await brief.getByText("Wann?").click();
+  await druecke(brief, "End", "Enter", "Backspace", "Shift+Enter");
+  await brief.keyboard.type("Bald");
+  await bis(async () => (await zitate()).replace(/<\/?div>/g, "") === "<p>Wann?<br>Bald</p><p>Wo?</p>");
+});

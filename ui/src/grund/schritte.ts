@@ -132,7 +132,8 @@ class Seitenverlauf implements Verlauf {
     });
     stueck.addEventListener("beforeinput", (e) => {
       this.nimm(this.waechter.takeRecords());
-      if (this.beginnt(e) || !this.davor.length) this.davor.push({ saetze: [], wahl: this.wahl() });
+      const wahl = this.wahl();
+      if (this.beginnt(e) || !wahl?.collapsed || !this.davor.length) this.davor.push({ saetze: [], wahl });
       this.tippt = true;
     });
   }

@@ -6,6 +6,7 @@ import { useEffect, useRef, type ReactNode } from "react";
 import { GEMACH } from "../../grund/briefbilder";
 import { Adresslinks } from "./adresslinks";
 import { fuegeKopiertesEin, type Annehmer } from "./einfuegen";
+import { Hochgestellt, Listenbeginn, Schrittgrenze, Tiefgestellt } from "./eingabe";
 import { Einzug } from "./einzug";
 import { Insel } from "./insel";
 import { Werkzeuge } from "./Werkzeuge";
@@ -28,6 +29,10 @@ const ERWEITERUNGEN = [
   Einzug,
   Adresslinks,
   Zeilenende,
+  Listenbeginn,
+  Schrittgrenze,
+  Hochgestellt,
+  Tiefgestellt,
 ];
 
 /** Puts the cursor into the text, ready for the very next key. */
@@ -54,10 +59,13 @@ interface SchreibfeldEigenschaften {
 /** Rich text, shown as its reader will see it: on white, in both themes. */
 export function Schreibfeld(p: SchreibfeldEigenschaften) {
   const aktuell = useRef(p);
+  const mittlereTaste = useRef(false);
   aktuell.current = p;
   const editor = useEditor({
     extensions: ERWEITERUNGEN,
     content: p.anfang,
+    enableInputRules: [Listenbeginn],
+    enablePasteRules: ["link"],
     // A paragraph here is what a line is elsewhere.
     coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: "\n" } },
     onUpdate: () => aktuell.current.onAenderung?.(),
@@ -84,7 +92,11 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
       <EditorContent
         editor={editor}
         className="qd-schreibfeld-blatt"
+        onKeyDownCapture={() => (mittlereTaste.current = false)}
+        onMouseDownCapture={(e) => (mittlereTaste.current = e.button === 1)}
         onPasteCapture={(e) => {
+          // It inserts what is selected, where it clicks. The event knows neither, and tells what was copied last.
+          if (mittlereTaste.current) return e.stopPropagation();
           if (!fuegeKopiertesEin(editor, e.nativeEvent, aktuell.current.onDateien)) return;
           e.preventDefault();
           e.stopPropagation();

@@ -4,7 +4,7 @@ import { Selection } from "@tiptap/pm/state";
 import { Extension, type Editor } from "@tiptap/react";
 
 /** Three em wide, in every program that shows the text. Tabs themselves would arrive as a single blank. */
-const LUECKE = "\u2003\u2003\u2003";
+export const LUECKE = "\u2003\u2003\u2003";
 
 /** Where the paragraphs of the selection begin. */
 function absatzanfaenge({ state }: Editor): number[] {

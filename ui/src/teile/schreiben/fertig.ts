@@ -4,6 +4,27 @@ import { bereinigen } from "../../grund/reinigen";
 const ABSATZ = "margin: 0";
 const ZITAT = "margin: 0 0 0 4px; padding-left: 10px; border-left: 2px solid #b9bcc6";
 
+const ZEILE = "p, h1, h2, h3";
+
+/** The editor shows each blank. Elsewhere one remains of several, and none where a line begins. */
+function halteLeerzeichen(zeile: Element): void {
+  const suche = document.createTreeWalker(zeile, NodeFilter.SHOW_ALL);
+  let davor = " ";
+  for (let kind = suche.nextNode(); kind; kind = suche.nextNode()) {
+    if (!(kind instanceof Text)) {
+      if (kind.nodeName === "BR") davor = " ";
+      else if (kind.nodeName === "IMG") davor = "";
+      continue;
+    }
+    let text = "";
+    for (const zeichen of kind.data) {
+      davor = zeichen === " " && davor === " " ? "\u00a0" : zeichen;
+      text += davor;
+    }
+    if (text !== kind.data) kind.data = text;
+  }
+}
+
 /** The text as other programs show it as it was written. */
 export function fertig(html: string): Document {
   const dok = new DOMParser().parseFromString(bereinigen(html), "text/html");
@@ -13,6 +34,7 @@ export function fertig(html: string): Document {
     p.setAttribute("style", [ABSATZ, p.getAttribute("style")].filter(Boolean).join("; "));
     if (!p.hasChildNodes()) p.append(dok.createElement("br"));
   }
+  for (const zeile of eigene(ZEILE)) halteLeerzeichen(zeile);
   // The editor keeps an empty line at the end, to write behind a table or quotation.
   const letzte = dok.body.lastElementChild;
   if (letzte?.localName === "p" && !letzte.textContent && !letzte.querySelector("img")) letzte.remove();

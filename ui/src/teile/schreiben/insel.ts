@@ -105,6 +105,28 @@ function fuelleNachUndNach(ziel: HTMLElement): (rest?: boolean) => void {
 }
 
 /**
+ * Backspace behind a quotation or signature, and Delete before one, lead into it. The editor would take all of it away,
+ * where somebody only closes a blank line.
+ */
+function geheInInsel({ state, view }: Editor, richtung: -1 | 1): boolean {
+  const { $from, empty } = state.selection;
+  const { parent, parentOffset, depth } = $from;
+  if (!empty || !depth || parentOffset !== (richtung < 0 ? 0 : parent.content.size)) return false;
+  const nachbar = $from.node(-1).maybeChild($from.index(-1) + richtung);
+  if (nachbar?.type.name !== "insel" || nachbar.attrs.art === "tabelle") return false;
+  const leer = !parent.content.size && $from.after() < state.doc.content.size;
+  if (leer) view.dispatch(state.tr.delete($from.before(), $from.after()));
+  const stelle = richtung < 0 ? $from.before() - nachbar.nodeSize : leer ? $from.before() : $from.after();
+  const inhalt = (view.nodeDOM(stelle) as HTMLElement).firstElementChild as HTMLElement;
+  inhalt.focus();
+  const wahl = getSelection()!;
+  wahl.selectAllChildren(inhalt);
+  if (richtung < 0) wahl.collapseToEnd();
+  else wahl.collapseToStart();
+  return true;
+}
+
+/**
  * A block whose HTML stays as it came: quoted mail, signatures and tables from other programs
  * would lose their form in the editor's own elements. The browser edits the text inside.
  */
@@ -130,6 +152,14 @@ export const Insel = Node.create({
     { tag: "table", priority: 100, getAttrs: (e) => ({ art: "tabelle", html: e.outerHTML }) },
   ],
   renderHTML: ({ node }) => element(node.attrs.art as Inselart, node.attrs.html as string),
+  // Before the editor's own keys.
+  priority: 1000,
+  addKeyboardShortcuts: () => ({
+    Backspace: ({ editor }) => geheInInsel(editor, -1),
+    "Mod-Backspace": ({ editor }) => geheInInsel(editor, -1),
+    Delete: ({ editor }) => geheInInsel(editor, 1),
+    "Mod-Delete": ({ editor }) => geheInInsel(editor, 1),
+  }),
   addNodeView:
     () =>
     ({ node, editor, getPos }) => {
@@ -137,6 +167,8 @@ export const Insel = Node.create({
       dom.className = `qd-insel qd-insel-${node.attrs.art as Inselart}`;
       const inhalt = element(node.attrs.art as Inselart, node.attrs.html as string);
       inhalt.contentEditable = "true";
+      // The editor shows line ends and blanks as they are, and the browser would type such. Readers see neither.
+      inhalt.style.whiteSpace = "normal";
       dom.append(inhalt);
       const fuelle = fuelleNachUndNach(inhalt);
       // Whoever changes it, or prints it, has all of it before.
@@ -146,6 +178,13 @@ export const Insel = Node.create({
         merkeSchritte(inhalt);
       });
       inhalt.addEventListener("keydown", tabImInhalt);
+      inhalt.addEventListener("keydown", (e) => {
+        if (!(e.ctrlKey || e.metaKey) || e.altKey || e.key.toLowerCase() !== "a") return;
+        // The browser selects all as well, but on a busy machine the editor puts its old cursor back.
+        e.preventDefault();
+        uebernimm();
+        editor.chain().selectAll().focus().run();
+      });
       inhalt.addEventListener("keydown", (e) => {
         const wahl = getSelection();
         const stelle = getPos();

@@ -17,8 +17,9 @@ it.each([
   [
     "blank lines by hand",
     "<p>a</p><p>&nbsp;</p><p>b</p><div>c</div><div><br></div><div>d</div>",
-    "a|_|b||c||d",
+    "a||b||c||d",
   ],
+  ["blank lines between lines", "<div>a</div><br><div>b</div><div><br></div><div>c</div>", "a||b||c"],
   ["nested blocks", "<div><div><p>a</p></div></div><div><p>b</p>c</div><b><p>d</p></b>", "a||b||c||d"],
   ["lists", "<p>a</p><ul><li><p>b</p></li><li><p>c</p></li></ul><p>d</p>", "a|b|c|d"],
   [

@@ -4,9 +4,23 @@ import { Fragment, Slice, type ResolvedPos } from "@tiptap/pm/model";
 import { mitBriefbildern } from "../../grund/briefbilder";
 import { bereinigen } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
+import { LUECKE as TAB } from "./einzug";
 
 const SCHRIFT =
   /caret-color: [^;]*; color: ([^;]*);( font-family: (?:&\w+;|[^;&])*;)?( font-size: [^;]*;)?| [a-z-]+: var\([^)]*\);/g;
+
+/** Light letters are readable on a dark ground only, and a letter has none. */
+function istHell(farbe: string): boolean {
+  const anteile = (/^rgba?\(([^)]*)\)/.exec(farbe)?.[1] ?? "").match(/[\d.]+/g)?.map(Number);
+  if (!anteile) return false;
+  const [rot, gruen, blau] = anteile.map((a) => (a / 255) ** 2.2) as [number, number, number];
+  return 0.21 * rot + 0.72 * gruen + 0.07 * blau > 0.6;
+}
+
+function dunkleAb(body: HTMLElement): void {
+  for (const e of body.querySelectorAll<HTMLElement>("[style*=color]"))
+    if (istHell(e.style.color) && !e.closest("table")) e.style.color = "";
+}
 
 /** Black, white and what is between them: the usual colour of a text, in one of the two themes. */
 function istGrau(farbe: string): boolean {
@@ -31,9 +45,14 @@ const PIXEL: Record<string, number> = { px: 1, pt: 4 / 3, cm: 37.8, mm: 3.78, in
 /** From so many pixels on a reader sees a blank line. */
 const LUECKE = 6;
 
+function inPixeln(laenge: string): number | null {
+  const [, zahl, einheit] = /^(-?[\d.]+)([a-z]*)$/.exec(laenge) ?? [];
+  return zahl ? Number(zahl) * (PIXEL[einheit!] ?? 0) : null;
+}
+
 function abstand(e: HTMLElement, seite: "marginTop" | "marginBottom"): number {
-  const [, zahl, einheit] = /^(-?[\d.]+)([a-z]*)$/.exec(e.style[seite]) ?? [];
-  if (zahl) return Number(zahl) * (PIXEL[einheit!] ?? 0);
+  const eigener = inPixeln(e.style[seite]);
+  if (eigener !== null) return eigener;
   // Word processors name one of the two and mean that the other is none.
   return !e.style.marginTop && !e.style.marginBottom && e.matches("p, pre, blockquote") ? 16 : 0;
 }
@@ -58,16 +77,30 @@ function brichUm(body: HTMLElement): void {
 /** As some office programs write what stands before a list's entries. */
 const PUNKT = /^\s*(?:([·•§▪o–-])|(\d{1,3}|[a-z])[.)])\u00a0[\s\u00a0]+/;
 
-/** Makes lists of paragraphs that only look like one. */
+/** Makes lists of paragraphs that only look like one. What is further to the right belongs to the entry before. */
 function erkenneListen(body: HTMLElement): void {
+  let ebenen: { liste: Element; rand: number }[] = [];
   for (const p of body.querySelectorAll("p")) {
     const vorn = PUNKT.exec(p.textContent ?? "");
     if (!vorn) continue;
     const art = vorn[1] ? "ul" : "ol";
-    let liste = p.previousElementSibling;
-    if (liste?.localName !== art) {
-      p.before((liste = document.createElement(art)));
-      if (Number(vorn[2]) > 1) liste.setAttribute("start", vorn[2]!);
+    const rand = inPixeln(p.style.marginLeft) ?? 0;
+    if (!ebenen[0] || p.previousElementSibling !== ebenen[0].liste) ebenen = [];
+    while (ebenen.length > 1 && rand < ebenen.at(-1)!.rand - LUECKE) ebenen.pop();
+    const davor = ebenen.at(-1);
+    const tiefer = davor && rand > davor.rand + LUECKE;
+    let liste = davor?.liste;
+    if (!liste || tiefer || liste.localName !== art) {
+      const neue = document.createElement(art);
+      if (Number(vorn[2]) > 1) neue.setAttribute("start", vorn[2]!);
+      if (tiefer) liste!.lastElementChild!.append(neue);
+      else {
+        if (ebenen.length > 1) liste!.after(neue);
+        else p.before(neue);
+        ebenen.pop();
+      }
+      ebenen.push({ liste: neue, rand });
+      liste = neue;
     }
     const punkt = document.createElement("li");
     const bis = document.createRange();
@@ -88,6 +121,13 @@ function erkenneListen(body: HTMLElement): void {
 const BLOCK = "p, div, pre, blockquote, ul, ol, h1, h2, h3, h4, hr, table";
 const MIT_ABSTAND = "ul, ol, h1, h2, h3, h4, hr";
 
+/** A blank line that somebody has written, in one of the ways that programs have for it. */
+function istLeerzeile(e: HTMLElement): boolean {
+  if (e.localName === "br")
+    return [e.previousElementSibling, e.nextElementSibling].every((nachbar) => nachbar?.matches(BLOCK));
+  return e.matches("p, div") && (e.textContent!.includes("\u00a0") || e.querySelector("br") !== null);
+}
+
 /** Puts a blank line where paragraphs had a distance of their own. In a letter they lie as close as its lines. */
 function trenneAbsaetze(body: HTMLElement): void {
   let nachText = false;
@@ -98,8 +138,9 @@ function trenneAbsaetze(body: HTMLElement): void {
       const e = kind instanceof HTMLElement ? kind : null;
       const istBlock = e?.matches(BLOCK);
       if (!kind.textContent?.trim() && !e?.matches("img, hr") && !e?.querySelector("img")) {
-        // A blank line that somebody has written.
-        if (istBlock && (e!.textContent!.includes("\u00a0") || e!.querySelector("br"))) nachText = false;
+        if (!e || !istLeerzeile(e)) continue;
+        e.replaceWith(document.createElement("p"));
+        nachText = false;
       } else if (e && !e.matches(`${MIT_ABSTAND}, table`) && (istBlock || e.querySelector(BLOCK))) {
         beginn ??= e;
         luecke = Math.max(luecke, abstand(e, "marginTop"));
@@ -124,6 +165,7 @@ export function einzufuegen(html: string): string {
   // Out of another text that was written here it comes as it is.
   if (!html.includes("data-pm-slice")) {
     brichUm(body);
+    dunkleAb(body);
     erkenneListen(body);
     trenneAbsaetze(body);
   }
@@ -137,6 +179,7 @@ export function zeilenAlsAbsaetze(text: string, ort: ResolvedPos): Slice {
   const { schema } = ort.doc.type;
   const absaetze = text
     .split(/\r\n?|\n/)
+    .map((zeile) => zeile.replaceAll("\t", TAB))
     .map((zeile) => schema.nodes.paragraph!.create(null, zeile ? schema.text(zeile, ort.marks()) : null));
   return Slice.maxOpen(Fragment.from(absaetze));
 }
