@@ -16,7 +16,7 @@ describe("received HTML in its frame", () => {
     ["relative links", '<a href="/aufruf/konto_trennen">a</a>', "<a>a</a>"],
     [
       "SVG links",
-      '<svg><a xlink:href="javascript:x()"><text>a</text></a></svg>',
+      '<svg><a xlink:href="javascript:x()" href="https://a.example"><text>a</text></a></svg>',
       "<svg><a><text>a</text></a></svg>",
     ],
   ])("loses %s", (_, roh, rein) => {
@@ -37,6 +37,23 @@ describe("received HTML in its frame", () => {
   it("opens links outside and jumps to its own anchors inside", () => {
     expect(koerper('<a href="https://a.example" target="_top">a</a>')).toContain('target="_blank"');
     expect(koerper('<a href="#fuss">a</a>')).toContain('target="_self"');
+  });
+
+  it("says where a link leads, whatever the mail says about it", () => {
+    const bank = "https://bank.example/";
+    const hinweise = (html: string) =>
+      Array.from(koerper(html).matchAll(/title(?:="([^"]*)|>)/g), (t) => t[1] ?? "an element");
+    expect(
+      hinweise(
+        `<a href="https://dieb.example/a?b" title="${bank}"><b title="${bank}">${bank}</b>
+         <svg><title>${bank}</title></svg></a>`,
+      ),
+    ).toEqual(["https://dieb.example/a?b"]);
+    expect(hinweise(`<map><area href="https://dieb.example/" title="${bank}"></map>`)).toEqual([
+      "https://dieb.example/",
+    ]);
+    // The first letter is a Cyrillic one.
+    expect(hinweise('<a href="https://\u0430bc.example/">a</a>')[0]).toMatch(/^https:\/\/xn--/);
   });
 
   it("names inline images that have no address of their own", () => {

@@ -45,6 +45,14 @@ const DUNKEL = `:root{color-scheme:dark;background:transparent}body{color:#eee}a
 const SCHLICHT = `body{margin:0!important;padding:0!important}
 body>:first-child,body>:first-child>:first-child,body>:first-child>:first-child>:first-child{margin-top:0!important}`;
 
+/**
+ * Its text may say anything; where it leads stands in the hint, which neither the mail's own hints nor letters that
+ * only look like others take away.
+ */
+function nenneZiel(link: Element, ziel: string): void {
+  link.setAttribute("title", URL.canParse(ziel) ? new URL(ziel).href : ziel);
+}
+
 /** Stands where a picture would be. */
 export function bildplatz(dok: Document, bild: Element): Element {
   const platz = dok.createElement("span");
@@ -96,14 +104,19 @@ export function maildokument(html: string, dunkel = false, bilder: readonly stri
       if (klein.startsWith("on") || ATTRIBUTE_WEG.has(klein)) e.removeAttribute(name);
     }
   }
+  for (const e of dok.querySelectorAll("a title")) e.remove();
+  for (const e of dok.querySelectorAll("svg a")) e.removeAttribute("href"); // they have no such hint
+  for (const e of dok.querySelectorAll("a [title]")) e.removeAttribute("title");
   for (const e of dok.querySelectorAll("a, area")) {
     // Links in SVG images carry their target in a second attribute.
     e.removeAttribute("xlink:href");
     const ziel = e.getAttribute("href")?.trim();
     if (ziel === undefined) continue;
     if (ziel.startsWith("#")) e.setAttribute("target", "_self");
-    else if (LINK.test(ziel)) e.setAttribute("target", "_blank");
-    else e.removeAttribute("href");
+    else if (LINK.test(ziel)) {
+      e.setAttribute("target", "_blank");
+      nenneZiel(e, ziel);
+    } else e.removeAttribute("href");
   }
   const grosse: string[] = [];
   const istBombe = bombensucher();
