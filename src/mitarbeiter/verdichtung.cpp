@@ -7,6 +7,7 @@
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "mitarbeiter/kontext.h"
+#include "mitarbeiter/worte.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -112,6 +113,18 @@ Result<void> pruefen(const Verdichtung& verdichtung, const std::vector<int64_t>&
   return {};
 }
 
+// Only the user decides. What the model says beyond his own words comes from elsewhere, perhaps from a
+// stranger's mail.
+void entscheidungen_pruefen(Verdichtung& verdichtung, const std::vector<Chatnachricht>& nachrichten) {
+  for (Notiz& jede : verdichtung.notizen) {
+    if (jede.art != "entscheidung") continue;
+    std::string gesagt;
+    for (const Chatnachricht& n : nachrichten)
+      if (n.rolle == "nutzer" && std::ranges::count(jede.belege, n.id) != 0) gesagt += n.text + "\n";
+    if (!gedeckt(jede.text, gesagt)) jede.art = "fakt";
+  }
+}
+
 // What the question was asked on the ground of. The answer counts only while all of it still holds.
 struct Grundlage {
   std::vector<Chatnachricht> nachrichten;
@@ -197,9 +210,10 @@ Result<bool> verdichten(Speicher& speicher, const tamrek_agent::LlmProvider& mod
   if (!antwort) return std::unexpected(antwort.error().text());
   if (TRY(speicher.abgebrochen(auftrag.arbeit)) || TRY(speicher.gedaechtnis_revision()) != grundlage.revision)
     return false;
-  const auto verdichtung = base::from_json<Verdichtung>(antwort->text);
+  auto verdichtung = base::from_json<Verdichtung>(antwort->text);
   if (!verdichtung)
     return std::unexpected("Die Verdichtung war unvollständig. Das Original bleibt unverändert.");
+  entscheidungen_pruefen(*verdichtung, grundlage.nachrichten);
   TRY(speichern(speicher, grundlage, *verdichtung, modell.name(), now_ms()));
   TRY(speicher.setzen(vergeblich_bei(speicher), "0"));
   return true;

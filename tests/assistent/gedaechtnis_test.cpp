@@ -61,14 +61,18 @@ TEST_F(Assistent, compacts_finished_rounds_and_keeps_the_originals) {
   modell->ruft("gedaechtnis.verdichten");
   modell->antwortet(
       R"({"zusammenfassung":"Es ging um zwei Fragen.","behandelteNachrichten":[1,2,3,4],"notizen":)"
-      R"([{"art":"fakt","text":"Frage 1 ist beantwortet","belege":[2]}]})");
+      R"([{"art":"entscheidung","text":"Frage 1","belege":[1]},{"art":"entscheidung","text":)"
+      R"("Die neue Bank wird bezahlt","belege":[1,2]}]})");
   modell->sagt("Aufgeräumt.");
   EXPECT_EQ(auftrag("Räum das Gespräch auf"), "");
   EXPECT_EQ(ergebnis()["verdichtet"], Json(true)) << ergebnis().write();
   EXPECT_THAT(letzte("zusammenfassung"), HasSubstr("Nachrichten 1–4."));
   const Json gesehen = Json::parse(modell->gefragt.back().user).value();
   EXPECT_EQ(gesehen["verlauf"].at(0)["text"], Json("Frage 3"));
-  EXPECT_EQ(gesehen["gedaechtnis"].at(0)["inhalt"]["zusammenfassung"], Json("Es ging um zwei Fragen."));
+  const Json& inhalt = gesehen["gedaechtnis"].at(0)["inhalt"];
+  EXPECT_EQ(inhalt["zusammenfassung"], Json("Es ging um zwei Fragen."));
+  EXPECT_EQ(inhalt["notizen"].at(0)["art"], Json("entscheidung"));
+  EXPECT_EQ(inhalt["notizen"].at(1)["art"], Json("fakt")) << "the user has decided nothing of the kind";
   EXPECT_EQ(OK(speicher.verlauf(100)).at(0).text, vorher.at(0).text);
 
   // A summary that leaves something out, or cites what it has not seen, is not taken.
