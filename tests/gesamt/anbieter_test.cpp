@@ -420,6 +420,19 @@ TEST_P(Anbieter, a_draft_has_one_version_and_is_gone_once_it_was_sent) {
   EXPECT_EQ(box.count("deleteditems"), 0u);
 }
 
+TEST_P(Anbieter, a_draft_that_is_saved_before_the_first_sync_is_one) {
+  identitaet->sign_in_as(anna);
+  ASSERT_TRUE(exchange_ist_es() ? exchange() : microsoft());
+  const Json gespeichert = rufen("entwurf_speichern", {{"an", Json::list({"bernd@kunde.example"})},
+                                                       {"betreff", "Erster"},
+                                                       {"html", "<p>…</p>"},
+                                                       {"konto", anna},
+                                                       {"bleibt", true}});
+  ASSERT_TRUE(bald([&] { return box.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
+  const Json offen = rufen("entwurf_oeffnen", {{"id", gespeichert["id"]}, {"konto", anna}});
+  EXPECT_EQ(offen["nachricht"]["subject"], Json("Erster"));
+}
+
 // With the file that yesterday's draft had, whose place the first version takes.
 TEST_P(Anbieter, an_open_letter_is_one_draft_however_often_it_is_saved) {
   verbinden();

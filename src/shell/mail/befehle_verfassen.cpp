@@ -91,9 +91,10 @@ struct Entwurfsfassung {
   FIELDS(nachricht, stand)
 };
 
+// As far as anybody knows: a mailbox that was just connected has listed no folders yet.
 bool liegt_bei_entwuerfen(Leser& leser, const std::string& konto, const std::string& ordner) {
   const auto alle = mail_folders(leser.store(), konto);
-  return !alle || std::ranges::any_of(*alle, [&](const tamrek_core::Folder& jeder) {
+  return !alle || alle->empty() || std::ranges::any_of(*alle, [&](const tamrek_core::Folder& jeder) {
     return jeder.id == ordner && jeder.role == tamrek_core::FolderRole::drafts;
   });
 }
