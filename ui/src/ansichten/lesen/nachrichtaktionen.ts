@@ -1,7 +1,7 @@
 import { kann } from "../../zustand/postfach";
 import type { Aktionen } from "../../teile/aktionen";
 import { imHauptfenster } from "../../grund/hauptfenster";
-import { oeffneFenster, oeffneNachricht, verfasse } from "../../teile/fenster";
+import { oeffneNachricht, verfasse } from "../../teile/fenster";
 import { speicher } from "../../grund/speicher";
 import { zweiteHaelfte } from "../../grund/zielen";
 import { meldeFehler } from "../../teile/Meldungen";
@@ -34,8 +34,11 @@ export async function antworte(
   modus: "antwort" | "allen" | "weiterleiten" | "entwurf",
 ) {
   if (zweiteHaelfte()) return;
-  const token = modus === "entwurf" && (await nimmAuf(post).catch(() => undefined));
-  if (token) return oeffneFenster("verfassen", post.subject, { token }).catch((e: unknown) => meldeFehler(e));
+  try {
+    if (modus === "entwurf" && (await nimmAuf(post))) return;
+  } catch (e) {
+    return void meldeFehler(e);
+  }
   return verfasse({ mailId: post.id, konto: post.konto, betreff: post.subject, modus });
 }
 

@@ -1,7 +1,9 @@
 // Letters while they are written, by the token of their windows, and what those windows say in the main one.
 
 import { befehle } from "../../befehle";
+import { merke } from "../../grund/angefangenes";
 import { vorhaben } from "../../grund/vorhaben";
+import { oeffneFenster } from "../../teile/fenster";
 import type { Entwurf } from "../../typen";
 import { vorgaenger } from "./bezug";
 
@@ -9,15 +11,30 @@ export const IM_POSTAUSGANG = "Liegt im Postausgang.";
 
 export const briefe = vorhaben<Entwurf>("brief");
 
-/** A draft that somebody already writes on goes on there. Answers its token. */
-export async function nimmAuf({ id }: { id: string }): Promise<string | undefined> {
+/** The letter that already goes on with this draft, by its token. */
+async function begonnener({ id }: { id: string }): Promise<[string, Entwurf] | undefined> {
   for (const [token, entwurf] of await briefe.alle()) {
     const da = vorgaenger(entwurf);
     // It gets another id when it is filed, and when the provider has taken it.
     if (da && (da.id === id || (await befehle.message({ id: da.id, konto: da.konto }))?.id === id))
-      return token;
+      return [token, entwurf];
   }
   return undefined;
+}
+
+/** Leads to the window in which somebody writes on a draft. False when there is none. */
+export async function nimmAuf(post: { id: string; subject: string }): Promise<boolean> {
+  const da = await begonnener(post).catch(() => undefined);
+  if (!da) return false;
+  const [token, entwurf] = da;
+  // Its window may be closing now. Nobody keeps a letter that is saved, but the next window asks for it.
+  const lege = async () => {
+    if (!entwurf.beruehrt) await merke(`brief/${token}`, { ...entwurf, seit: Date.now() });
+  };
+  await lege();
+  await oeffneFenster("verfassen", post.subject, { token });
+  if (!(await briefe.lies(token))) await lege();
+  return true;
 }
 
 const kanal = () => new BroadcastChannel("qd.verfassen");
