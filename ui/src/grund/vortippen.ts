@@ -3,11 +3,12 @@
 
 import { schreibt } from "./tasten";
 
-/** What a key writes: "\b" takes a character back. Null for keys that do something else. */
+/** What a key writes: "\b" takes a character back, "\t" goes on to the next field. Null for keys that do something else. */
 function getippt(e: KeyboardEvent): string | null {
   const befehl = (e.ctrlKey || e.metaKey || e.altKey) && !e.getModifierState("AltGraph");
   if (befehl || e.isComposing) return null;
   if (e.key === "Enter") return "\n";
+  if (e.key === "Tab" && !e.shiftKey) return "\t";
   if (e.key === "Backspace") return "\b";
   if (e.key === "Delete") return "";
   return [...e.key].length === 1 ? e.key : null;
@@ -82,7 +83,8 @@ export function haltTippenFest(): void {
   fange(
     (neu) => (eigenes += neu),
     bisDerBriefSteht.signal,
-    (e) => e.target instanceof HTMLButtonElement, // there is no letter, and perhaps another attempt
+    // There is no letter, and perhaps another attempt.
+    (e) => e.target instanceof HTMLButtonElement || document.querySelector(".qd-leer button") !== null,
   );
 }
 

@@ -1,7 +1,7 @@
 import { Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { expect, test } from "vitest";
-import { tippe } from "./useVorgetipptes";
+import { aufFelder, tippe } from "./useVorgetipptes";
 
 test("what was typed before the letter stood comes before what was typed in it, corrections and all", () => {
   const editor = new Editor({ extensions: [StarterKit], content: "<p>geht es?</p><p>Gruß</p>" });
@@ -9,4 +9,11 @@ test("what was typed before the letter stood comes before what was typed in it, 
   stelle = tippe(editor, "\bWie ", stelle);
   expect(editor.getHTML()).toBe("<p>Hallo </p><p>Wie geht es?</p><p>Gruß</p>");
   editor.destroy();
+});
+
+test("Tab leads from the recipients to the subject and the text, as it does in the letter", () => {
+  expect(aufFelder("eva\n")).toEqual(["eva\n"]);
+  expect(aufFelder("eva\tPl")).toEqual(["eva", "Pl"]);
+  expect(aufFelder("\t\tHallo\n\tdu")).toEqual(["", "", "Hallo\n\tdu"]);
+  expect(aufFelder("eva\tPlan\nHallo")).toEqual(["eva", "Plan", "Hallo"]);
 });
