@@ -145,8 +145,8 @@ TEST(Xlsx, stops_at_its_limits_and_says_so) {
   for (int i = 0; i < 20'000; ++i) {
     voll += "<row>";
     for (int k = 0; k < 20; ++k)
-      voll += "<c t='inlineStr'><is><t>Seilwinde mit Fahrantrieb, verzinkt, Teil " + std::to_string(i * 20 + k) +
-              " der Lieferung vom 14.12.2026</t></is></c>";
+      voll += "<c t='inlineStr'><is><t>Seilwinde mit Fahrantrieb, verzinkt, Teil " +
+              std::to_string(i * 20 + k) + " der Lieferung vom 14.12.2026</t></is></c>";
     voll += "</row>";
   }
   const auto liste = xlsx::lesen(server::zip(blatt(voll)), {});

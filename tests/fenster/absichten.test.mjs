@@ -63,6 +63,34 @@ test("what closes under the mouse takes the rest of the click along, and the key
   assert.equal(await seite.locator("dialog").count(), 0);
 });
 
+test("the question that a click beside a form brings has the keys", async () => {
+  await ansicht("Kalender");
+  await seite.keyboard.press("Control+n");
+  await seite.getByRole("dialog", { name: "Neuer Termin" }).getByLabel("Titel").waitFor();
+  await seite.keyboard.type("Fliesenleger");
+  await seite.mouse.click({ x: 60, y: 400 });
+  await seite.getByRole("dialog", { name: "Termin speichern?" }).waitFor();
+  await bis(() => knopf("Speichern").nth(1).hatFokus());
+  await seite.keyboard.press("Return");
+  await bis(() => fokus(`(e) => e.ariaLabel?.startsWith("Fliesenleger")`));
+});
+
+test("a new series has the focus", async () => {
+  await seite.keyboard.press("Control+n");
+  await seite.getByRole("dialog", { name: "Neuer Termin" }).getByLabel("Titel").waitFor();
+  await seite.keyboard.type("Gerüstprüfung");
+  const takt = seite.getByLabel("Wiederholung", { exact: true });
+  await bis(() => takt.evaluate((e) => (e.focus(), e === document.activeElement)));
+  await seite.keyboard.press("ArrowDown");
+  await takt.hatWert("DAILY");
+  await seite.keyboard.press("ctrl+Return");
+  // Until its dates have come from the server, they can't be changed.
+  const frage = seite.getByRole("dialog", { name: "„Gerüstprüfung“ bearbeiten?" });
+  await bis(async () => (await seite.keyboard.press("F2"), frage.count()));
+  await seite.keyboard.press("Escape");
+  await frage.waitFor({ state: "detached" });
+});
+
 test("a menu that closes opens nothing in the list behind it", async () => {
   await ansicht("Kontakte");
   const liste = seite.getByRole("listbox", { name: "Kontakte" });

@@ -155,6 +155,13 @@ test("absence replies don't end on a day that nobody entered", async () => {
   await speichern.click();
   await bis(async () => /Datum/.test(await klage(letzter)));
   assert.equal((await p.rufe("abwesenheit", { konto })).stand, "aus");
+  // What the program refuses leaves the keys where they were.
+  await druecke("Control+a");
+  await tippe("24.12.2020");
+  await speichern.click();
+  await blatt.getByText("in richtiger Reihenfolge").waitFor();
+  assert.ok(await speichern.hatFokus());
+  await letzter.click();
   await druecke("Control+a");
   await tippe("24.12.2031");
   await druecke("Tab");

@@ -1,9 +1,14 @@
 // A screen that shows everything twice as large has room for half of it.
 import assert from "node:assert/strict";
+import { before } from "node:test";
 import { starteFenster, test } from "./fenster.mjs";
 
+let seite;
+before(async () => {
+  ({ seite } = await starteFenster({ umgebung: { GDK_SCALE: "2" } }));
+});
+
 test("the window is no larger than an enlarged screen", async () => {
-  const { seite } = await starteFenster({ umgebung: { GDK_SCALE: "2" } });
   const groesse = await seite.frage(() => [devicePixelRatio, innerWidth * 2, innerHeight * 2]);
   assert.deepEqual([groesse[0], groesse[1] <= 1600, groesse[2] <= 1000], [2, true, true], `${groesse}`);
   // There is room for the list or for a message, and none is marked as read that nobody has seen.
@@ -11,4 +16,28 @@ test("the window is no larger than an enlarged screen", async () => {
   await seite.getByRole("heading", { name: "Sommerfest" }).waitFor();
   await seite.getByRole("button", { name: "Zur Liste" }).click();
   await seite.locator(".qd-zeile", { hasText: "Sommerfest" }).waitFor();
+});
+
+test("who searches, goes back or begins something finds the list in place of what was open", async () => {
+  const fest = seite.locator(".qd-zeile", { hasText: "Sommerfest" });
+  await fest.click();
+  await seite.getByRole("heading", { name: "Sommerfest" }).waitFor();
+  await seite.keyboard.press("Control+f");
+  await seite.keyboard.type("Rostock");
+  const treffer = seite.getByRole("listbox", { name: "Treffer" }).locator(".qd-zeile").first();
+  await treffer.click();
+  await treffer.waitFor({ state: "attached" });
+  await seite.getByRole("button", { name: "Zur Liste" }).waitFor();
+  await seite.keyboard.press("Escape");
+  await treffer.waitFor();
+  await seite.keyboard.press("Escape");
+  await fest.waitFor();
+
+  await seite.keyboard.press("Control+4");
+  const aufgaben = seite.getByRole("listbox", { name: "Aufgaben" });
+  await aufgaben.getByText("Rostock").first().click();
+  await seite.getByRole("button", { name: "Zur Liste" }).waitFor();
+  await seite.keyboard.press("Control+n");
+  await seite.keyboard.type("Reifen wechseln\n");
+  await aufgaben.getByText("Reifen wechseln").waitFor();
 });

@@ -47,6 +47,26 @@ test("an appointment at the edge of the hours goes sideways without another time
   }
 });
 
+test("a drag that is called off leaves nothing behind", async () => {
+  const block = seite.locator("[data-termin]", { hasText: "Randgespräch" });
+  const wann = await block.evaluate((e) => (e.scrollIntoView({ block: "center" }), e.ariaLabel));
+  for (const brichAb of [
+    () => seite.keyboard.press("Escape"),
+    // Another button hides that the first one is let go.
+    () => seite.mouse.move({ x: 700, y: 400 }, "click", 3),
+  ]) {
+    await seite.mouse.move(await block.stelle(), "mousedown", 1);
+    await seite.mouse.move({ x: 700, y: 400 });
+    await seite.locator(".qd-zieht").waitFor({ state: "attached" });
+    await brichAb();
+    await seite.mouse.move({ x: 700, y: 410 }, "mouseup", 1);
+    await seite.mouse.move({ x: 700, y: 420 });
+    await seite.locator(".qd-zieht").waitFor({ state: "detached" });
+    assert.equal(await seite.locator("dialog, [role=menu]").count(), 0);
+    assert.equal(await block.evaluate((e) => e.ariaLabel), wann);
+  }
+});
+
 test("a due date that can't be read keeps its task open", async () => {
   await ansicht("Aufgaben");
   const aufgaben = seite.locator(".qd-aufgabe");

@@ -118,3 +118,45 @@ test("a key too many in an answer takes nothing away from the quotation", async 
   await brief.keyboard.type("Bald");
   await bis(async () => (await zitate()).replace(/<\/?div>/g, "") === "<p>Wann?<br>Bald</p><p>Wo?</p>");
 });
+
+test("Control+Z gives back a recipient", async () => {
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+n"));
+  const an = brief.getByLabel("An", { exact: true });
+  const da = () => brief.locator(".qd-person").count();
+  await an.click();
+  await brief.keyboard.type("eva@fremd.example,bernd@fremd.example,");
+  await bis(async () => (await da()) === 2);
+  await druecke(brief, "Backspace", "Backspace");
+  await bis(async () => (await da()) === 0);
+  await druecke(brief, "Control+z", "Control+z");
+  await bis(async () => (await da()) === 2, "both are back");
+  await druecke(brief, "Control+Shift+z");
+  await bis(async () => (await da()) === 1, "one is gone again");
+  // What can't be saved leaves the keys where they were.
+  await brief.keyboard.type("kurt,");
+  await druecke(brief, "Escape", "Enter");
+  await brief.getByText("„kurt“ ist keine E-Mail-Adresse.").waitFor();
+  await bis(() => an.hatFokus(), "the recipients have the keys");
+  await druecke(brief, "Escape", "Tab", "Enter");
+});
+
+test("Control+S saves what is written in a form", async () => {
+  await druecke(seite, "Control+3", "Control+n");
+  await seite.keyboard.type("Maria Muster");
+  await seite.getByLabel("Name", { exact: true }).hatWert("Maria Muster");
+  await druecke(seite, "Control+s");
+  await bis(async () => (await p.rufe("kontakte", { konto: null })).some((k) => k.name === "Maria Muster"));
+
+  await seite.getByRole("button", { name: "Einstellungen" }).click();
+  await seite.getByRole("button", { name: "Signaturen" }).click();
+  await seite.getByRole("button", { name: "Neue Signatur" }).click();
+  await seite.keyboard.type("Kurz");
+  await seite.getByRole("textbox", { name: "Signatur" }).click();
+  await seite.keyboard.type("Gruss aus Rostock");
+  await druecke(seite, "Control+Enter");
+  const [signatur] = await bis(async () => {
+    const alle = await p.rufe("signaturen");
+    return alle.length && alle;
+  });
+  assert.match(signatur.html, /Gruss aus Rostock<\/p>$/);
+});

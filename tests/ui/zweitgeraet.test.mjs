@@ -34,6 +34,11 @@ for (const [art, verbinde] of Object.entries(anmelden))
       return (await telefon.rufe("termine", woche)).some((x) => x.titel === titel && x.ort === "Halle 7");
     });
 
+    // The old one isn't shown beside it until the next sync.
+    const alle = async (was, ...mehr) =>
+      (await p.rufe(was, Object.assign({ konto }, ...mehr))).map((x) => x.id);
+    await bis(async () => !(await alle("termine", woche)).includes(termin.id));
+
     await ansicht("Kontakte");
     const [kontakt] = await telefon.rufe("kontakte", { konto });
     await seite.getByRole("option", { name: kontakt.name }).click();
@@ -44,6 +49,7 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await seite.getByText("legt ihn neu an").waitFor();
     await knopf("Speichern").click();
     await bis(async () => (await p.rufe("kontakte", { konto })).some((k) => k.firma === "Neue Werft"));
+    await bis(async () => !(await alle("kontakte")).includes(kontakt.id));
 
     await ansicht("Aufgaben");
     const [aufgabe] = await telefon.rufe("aufgaben", { nurOffene: true, konto });
@@ -55,5 +61,6 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await bis(async () =>
       (await p.rufe("aufgaben", { nurOffene: true, konto })).some((a) => /sagt Eva/.test(a.titel)),
     );
+    await bis(async () => !(await alle("aufgaben", { nurOffene: true })).includes(aufgabe.id));
     assert.deepEqual(p.klagen, []);
   });

@@ -38,7 +38,7 @@ function* naechste(weg: Element | null, vorher: Element | null): Generator<HTMLE
   // In a panel beside the view the keys stay there.
   for (const ort of [...orte, findeGezeigtes("main")].filter(bleibt)) {
     yield* daheim.filter((e) => ort.contains(e));
-    for (const wahl of ["[aria-current=true]", ERREICHBAR])
+    for (const wahl of ["[aria-current=true], [aria-current=page]", ERREICHBAR])
       yield* [...ort.querySelectorAll<HTMLElement>(wahl)].filter(bleibt);
   }
 }
@@ -58,6 +58,17 @@ export function useFokusrueckgabe(ort: RefObject<HTMLElement | null>): void {
       if (!jetzt || jetzt === document.body || hier.contains(jetzt)) gibWeiter(hier, vorher);
     };
   }, [ort]);
+}
+
+/** What is switched off for a while loses the focus, and has it again afterwards. */
+export function useFokusNachHalt(haelt: boolean): void {
+  useLayoutEffect(() => {
+    if (!haelt) return;
+    const vorher = document.activeElement;
+    return () => {
+      if (document.activeElement === document.body && vorher instanceof HTMLElement) vorher.focus();
+    };
+  }, [haelt]);
 }
 
 const istVerloren = () =>

@@ -187,10 +187,16 @@ class Seitenverlauf implements Verlauf {
 
 const felder = new WeakMap<Element, Feldverlauf>();
 const seitenstuecke = new WeakMap<Element, Seitenverlauf>();
+const eigene = new WeakMap<Element, Verlauf>();
 
 /** From now on what is done in this piece can be taken back. */
 export function merkeSchritte(stueck: HTMLElement): void {
   if (!seitenstuecke.has(stueck)) seitenstuecke.set(stueck, new Seitenverlauf(stueck));
+}
+
+/** For what holds more than text and knows its steps itself. */
+export function fuehreSchritte(stueck: HTMLElement, verlauf: Verlauf): void {
+  eigene.set(stueck, verlauf);
 }
 
 export function vergissSchritte(stueck: HTMLElement): void {
@@ -206,7 +212,7 @@ function feldverlauf(ziel: EventTarget | null): Feldverlauf | undefined {
 
 function verlaufUm(ziel: EventTarget | null): Verlauf | undefined {
   for (let e = ziel instanceof Element ? ziel : null; e; e = e.parentElement) {
-    const da = seitenstuecke.get(e);
+    const da = eigene.get(e) ?? seitenstuecke.get(e);
     if (da) return da;
   }
   return feldverlauf(ziel);

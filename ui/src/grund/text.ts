@@ -53,6 +53,7 @@ export function textAusHtml(html: string): string {
       else if (kind instanceof Element) {
         const block = /^(p|div|li|tr|h\d|table|ul|ol|blockquote)$/.test(kind.localName);
         if (block && zeilen.at(-1)) zeilen.push("");
+        if (/^t[dh]$/.test(kind.localName)) zeilen[zeilen.length - 1] += " ";
         lies(kind);
         if (block && zeilen.at(-1)) zeilen.push("");
       }

@@ -10,16 +10,36 @@ export function ergaenzeDruck(): void {
     (e) => {
       const allein = (e.buttons & (e.buttons - 1)) === 0;
       const fehlt = !angesagt && allein && e.isTrusted;
-      if (fehlt && !e.target?.dispatchEvent(druck(e))) e.preventDefault();
+      if (fehlt && !e.target?.dispatchEvent(zeiger("pointerdown", e))) e.preventDefault();
       angesagt = false;
     },
     true,
   );
 }
 
+/**
+ * Another button that is pressed meanwhile hides that the first one was let go: what was dragged would stay on the mouse
+ * and fall where the next click is.
+ */
+export function ergaenzeLoslassen(): void {
+  let gedrueckt = false;
+  addEventListener("pointerdown", () => (gedrueckt = true), true);
+  for (const art of ["pointerup", "pointercancel"]) addEventListener(art, () => (gedrueckt = false), true);
+  addEventListener(
+    "pointermove",
+    (e) => {
+      if (!gedrueckt || e.buttons) return;
+      const ziel = e.target as Element;
+      ziel.dispatchEvent(zeiger("pointercancel", e));
+      if (ziel.hasPointerCapture?.(e.pointerId)) ziel.releasePointerCapture(e.pointerId);
+    },
+    true,
+  );
+}
+
 /** The pointer of the mouse is always the first. */
-const druck = (e: MouseEvent) =>
-  new PointerEvent("pointerdown", {
+const zeiger = (art: string, e: MouseEvent) =>
+  new PointerEvent(art, {
     bubbles: true,
     cancelable: true,
     composed: true,

@@ -7,7 +7,12 @@ type Rest = Omit<ComponentPropsWithRef<"button">, "onClick">;
 
 export type Knopfart = "haupt" | "normal" | "leise" | "gefahr";
 
-interface KnopfEigenschaften extends Rest {
+interface Beschaeftigt {
+  /** Work that was begun elsewhere, by the form around it: the button waits for its end and keeps the focus. */
+  beschaeftigt?: boolean;
+}
+
+interface KnopfEigenschaften extends Rest, Beschaeftigt {
   art?: Knopfart;
   symbol?: string;
   klein?: boolean;
@@ -50,21 +55,26 @@ export function Knopf({
   klein,
   onClick,
   mehrmals,
+  beschaeftigt,
   disabled,
   className,
   children,
   ...rest
 }: KnopfEigenschaften) {
-  const [arbeitet, arbeite] = useArbeit(mehrmals);
+  const [laeuft, arbeite] = useArbeit(mehrmals);
+  const arbeitet = laeuft || beschaeftigt;
   return (
     <button
       type="button"
       {...rest}
       className={klassen("qd-knopf", `qd-knopf-${art}`, klein && "qd-knopf-klein", className)}
       disabled={disabled}
-      aria-disabled={arbeitet || rest["aria-disabled"] || undefined}
+      aria-disabled={arbeitet || undefined}
       aria-busy={arbeitet || undefined}
-      onClick={onClick && ((e) => !arbeitet && arbeite(() => onClick(e)))}
+      onClick={(e) => {
+        if (arbeitet) e.preventDefault();
+        else if (onClick) arbeite(() => onClick(e));
+      }}
     >
       {symbol && <Ikone name={symbol} />}
       {children}
@@ -72,7 +82,7 @@ export function Knopf({
   );
 }
 
-interface SymbolknopfEigenschaften extends Rest {
+interface SymbolknopfEigenschaften extends Rest, Beschaeftigt {
   symbol: string;
   titel: string;
   gefuellt?: boolean;
@@ -87,11 +97,13 @@ export function Symbolknopf({
   gefuellt,
   an,
   onClick,
+  beschaeftigt,
   disabled,
   className,
   ...rest
 }: SymbolknopfEigenschaften) {
-  const [arbeitet, arbeite] = useArbeit(true);
+  const [laeuft, arbeite] = useArbeit(true);
+  const arbeitet = laeuft || beschaeftigt;
   return (
     <button
       type="button"

@@ -37,7 +37,7 @@ export function Namensfrage({
       fuss={
         <>
           <Knopf onClick={onSchliessen}>Abbrechen</Knopf>
-          <Knopf art="haupt" type="submit" disabled={!name.trim() || arbeitet}>
+          <Knopf art="haupt" type="submit" disabled={!name.trim()} beschaeftigt={arbeitet}>
             {ja}
           </Knopf>
         </>

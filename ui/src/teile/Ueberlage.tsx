@@ -1,4 +1,4 @@
-import { useEffect, useRef, type PointerEvent, type ReactNode } from "react";
+import { useEffect, useRef, type MouseEvent, type ReactNode } from "react";
 import { createPortal } from "react-dom";
 import { useFokusrueckgabe } from "../grund/fokus";
 import { klassen } from "../grund/text";
@@ -6,7 +6,7 @@ import { Fokuskreis } from "./Fokuskreis";
 import "./Ueberlage.css";
 
 /** Whether the pointer is beside a modal dialogue. A click on its scroll bar or padding names it, too. */
-export function daneben({ target, currentTarget, clientX: x, clientY: y }: PointerEvent): boolean {
+export function daneben({ target, currentTarget, clientX: x, clientY: y }: MouseEvent): boolean {
   const r = currentTarget.getBoundingClientRect();
   return target === currentTarget && (x < r.left || x > r.right || y < r.top || y > r.bottom);
 }
@@ -49,6 +49,10 @@ export function Ueberlage({
       onKeyDown={(e) => e.stopPropagation()}
       onPointerDown={(e) => {
         if (daneben(e)) onSchliessen();
+      }}
+      // It would take the keys from the question that the click has brought.
+      onMouseDown={(e) => {
+        if (daneben(e)) e.preventDefault();
       }}
     >
       <Fokuskreis>{children}</Fokuskreis>

@@ -31,6 +31,23 @@ export async function verlasseFormular({ was, geaendert, speichere, verwirf }: F
   return true;
 }
 
+/**
+ * Ctrl+S and Ctrl+Enter press the main button of a form. Where a text would make a new line of the second, this is for
+ * `onKeyDownCapture`.
+ */
+export function sichertMitTaste(e: KeyboardEvent<HTMLElement>): void {
+  if (!(e.ctrlKey || e.metaKey) || e.altKey || e.shiftKey || !/^(s|enter)$/i.test(e.key)) return;
+  if (!e.currentTarget.contains(e.target as Node)) return; // a dialogue over it
+  e.preventDefault(); // a selection list would open
+  if (e.repeat) return;
+  const formular = e.currentTarget.closest("form") ?? e.currentTarget;
+  // What was typed last is taken first.
+  const feld = document.activeElement as HTMLElement | null;
+  feld?.blur();
+  feld?.focus();
+  setTimeout(() => formular.querySelector<HTMLElement>(".qd-knopf-haupt")?.click());
+}
+
 /** For forms that stand in a view. Dialogues hear of Esc by themselves. */
 export function beiEsc(verlasse: () => unknown) {
   return (e: KeyboardEvent) => {

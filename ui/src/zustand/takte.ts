@@ -1,7 +1,7 @@
 // The clocks, and what the page does when there is news.
 
 import type { Klage } from "../../programm";
-import { fehltHier, klageVon } from "../aufruf";
+import { fehltHier, istWeg, klageVon } from "../aufruf";
 import { befehle } from "../befehle";
 import { ohneBestandteile } from "../grund/gruende";
 import { speicher, type Speicher } from "../grund/speicher";
@@ -120,21 +120,28 @@ function zeigeZubehoer(
   if (kalenderDa) merkeGeholt(konto);
 }
 
+async function holeZubehoer(adresse: string): Promise<boolean> {
+  try {
+    const geholt = await befehle.sync_zubehoer({ konto: adresse });
+    zeigeZubehoer(adresse, geholt);
+    return geholt.neues;
+  } catch (e) {
+    // An account whose provider is not attached right now has nothing to fetch.
+    if (!fehltHier(e)) meldeAbgleich("zubehoer", adresse, [klageVon(e)]);
+    return true; // what came before it failed
+  }
+}
+
 /** Contacts, appointments, tasks and notes of all accounts, one after the other. */
 export async function gleicheZubehoerAb(): Promise<void> {
   let neues = false;
-  for (const { adresse } of postfaecher.lies().konten ?? []) {
-    try {
-      const geholt = await befehle.sync_zubehoer({ konto: adresse });
-      zeigeZubehoer(adresse, geholt);
-      neues ||= geholt.neues;
-    } catch (e) {
-      // An account whose provider is not attached right now has nothing to fetch.
-      if (!fehltHier(e)) meldeAbgleich("zubehoer", adresse, [klageVon(e)]);
-      neues = true; // what came before it failed
-    }
-  }
+  for (const { adresse } of postfaecher.lies().konten ?? []) neues = (await holeZubehoer(adresse)) || neues;
   if (neues) meldeAenderung();
+}
+
+/** What another device has deleted or moved is shown no longer, or where it is now, as soon as a change fails for it. */
+export async function holeVerschwundenes(fehler: unknown, konto: string): Promise<void> {
+  if (istWeg(fehler) && (await holeZubehoer(konto))) meldeAenderung();
 }
 
 function zeigeErgebnis(bericht: Abgleichsbericht): void {

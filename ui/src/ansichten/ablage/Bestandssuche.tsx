@@ -1,4 +1,5 @@
 import { useRef, type RefObject } from "react";
+import { holeListe } from "../../grund/platz";
 import { useSpeicher } from "../../grund/speicher";
 import { findeGezeigtes, reicheWeiter } from "../../grund/tasten";
 import { useTasten, type Aktionen } from "../../teile/aktionen";
@@ -33,7 +34,10 @@ export function Bestandssuche<E extends Eintrag>({ name, bestand }: { name: stri
         placeholder={name}
         title="Strg+F"
         value={text}
-        onChange={(e) => bestand.suche(e.target.value)}
+        onChange={(e) => {
+          bestand.suche(e.target.value);
+          holeListe();
+        }}
         onKeyDown={(e) => {
           const liste = findeGezeigtes(".qd-rahmen-liste .qd-liste");
           if (e.key === "ArrowDown" && liste) reicheWeiter(e.nativeEvent, liste);

@@ -1,5 +1,7 @@
 import type { ReactNode } from "react";
+import { holeListe } from "../../grund/platz";
 import { useSpeicher } from "../../grund/speicher";
+import { findeGezeigtes } from "../../grund/tasten";
 import { klassen, zahl } from "../../grund/text";
 import { Symbolknopf } from "../../teile/Knopf";
 import { Listenkopf } from "../../teile/Listenkopf";
@@ -29,7 +31,14 @@ export function Rahmen({
 }) {
   const [breite, setBreite] = useBreite(`ansicht.${name}`, sonst, min, max);
   return (
-    <div className="qd-rahmen">
+    <div
+      className="qd-rahmen"
+      onKeyDown={(e) => {
+        if (e.key !== "Escape" || e.defaultPrevented || !offen) return;
+        holeListe();
+        findeGezeigtes(".qd-rahmen-liste .qd-liste")?.focus();
+      }}
+    >
       <div className={klassen("qd-rahmen-teile", offen && "qd-rahmen-offen")}>
         <section className="qd-rahmen-liste" style={{ width: breite }}>
           {liste}

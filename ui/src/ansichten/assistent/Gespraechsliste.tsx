@@ -94,7 +94,7 @@ function Titelfrage({ g }: { g: Gespraech }) {
       fuss={
         <>
           <Knopf onClick={schliesse}>Abbrechen</Knopf>
-          <Knopf art="haupt" type="submit" disabled={!titel.trim() || arbeitet}>
+          <Knopf art="haupt" type="submit" disabled={!titel.trim()} beschaeftigt={arbeitet}>
             Umbenennen
           </Knopf>
         </>

@@ -10,10 +10,12 @@ import { frage } from "../../teile/Dialog";
 import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Aufgabe as AufgabeOhneKonto } from "../../typen";
 import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
+import { holeVerschwundenes } from "../../zustand/takte";
 import { Bestand, schluessel } from "../ablage/bestand";
 import { sichtbare } from "../ablage/useBestand";
 import type { Fachart } from "../ablage/faecher";
 import { fristAus, heute } from "../../grund/frist";
+import { holeListe } from "../../grund/platz";
 import { GRUPPEN, gruppeVon, type Gruppe } from "./frist";
 
 export interface Aufgabe extends AufgabeOhneKonto {
@@ -122,6 +124,7 @@ export function aendere(
       if (neu.titel === undefined || !istWeg(e)) throw e;
       // Another device has deleted it. What was typed can still become a new one.
       bieteAn({ ...auftrag, ordner: a.ordner || null }, e, "Neu anlegen");
+      void holeVerschwundenes(e, a.konto);
       return id;
     }
   });
@@ -131,6 +134,7 @@ export const NEUE_AUFGABE = "qd-neue-aufgabe";
 
 /** Puts the cursor into the line for a new task. */
 export function beginneAufgabe(): void {
+  holeListe();
   document.getElementById(NEUE_AUFGABE)?.focus();
 }
 

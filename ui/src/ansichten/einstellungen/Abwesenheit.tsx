@@ -7,6 +7,7 @@ import { absatzHtml, textAusHtml } from "../../grund/text";
 import { useUnfertig } from "../../grund/formularplatz";
 import { mitternacht } from "../../grund/zeit";
 import { Auswahl, Textblock } from "../../teile/Feld";
+import { sichertMitTaste } from "../../teile/formularende";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
@@ -94,6 +95,7 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
   return (
     <form
       className="qd-abschnitt-inhalt"
+      onKeyDown={sichertMitTaste}
       onSubmit={(e) => {
         e.preventDefault();
         if (!arbeitet) arbeite(speichere);
@@ -139,7 +141,7 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
       )}
       {fehler && <p className="qd-fehlertext">{fehler}</p>}
       <div className="qd-knopfreihe">
-        <Knopf art="haupt" type="submit" disabled={arbeitet}>
+        <Knopf art="haupt" type="submit" beschaeftigt={arbeitet}>
           Speichern
         </Knopf>
         {offen && (

@@ -43,11 +43,11 @@ export function Aktualisierung() {
       {f?.eingerichtet && (
         <div className="qd-knopfreihe">
           {f.verfuegbar ? (
-            <Knopf art="haupt" disabled={laeuft} onClick={spieleEin}>
+            <Knopf art="haupt" beschaeftigt={laeuft} onClick={spieleEin}>
               Einspielen …
             </Knopf>
           ) : (
-            <Knopf disabled={laedt} onClick={neu}>
+            <Knopf beschaeftigt={laedt} onClick={neu}>
               Noch einmal nachsehen
             </Knopf>
           )}

@@ -90,7 +90,7 @@ function Speicherfeld({
       }}
     >
       {children({ wert: neu.text, onWert: (text) => aendere({ text }) })}
-      <Knopf type="submit" disabled={arbeitet || !offen || !neu.text.trim()}>
+      <Knopf type="submit" disabled={!offen || !neu.text.trim()} beschaeftigt={arbeitet}>
         Speichern
       </Knopf>
     </form>

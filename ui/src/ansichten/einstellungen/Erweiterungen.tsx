@@ -100,11 +100,11 @@ function Einspielen({
           wert={adresse}
           onWert={setAdresse}
         />
-        <Knopf type="submit" art="haupt" disabled={laeuft || !adresse.trim()}>
+        <Knopf type="submit" art="haupt" disabled={!adresse.trim()} beschaeftigt={laeuft}>
           Einspielen
         </Knopf>
         <Knopf
-          disabled={laeuft}
+          beschaeftigt={laeuft}
           onClick={async () => {
             const pfad = await waehleDatei("Plugin einspielen", "Einspielen");
             if (pfad) await onEinspielen(pfad);
@@ -259,7 +259,7 @@ function Eintrag({
         <Knopf klein onClick={() => versuche(() => befehle.ordner_zeigen({ pfad: p.ordner }))}>
           Ordner zeigen
         </Knopf>
-        <Knopf klein disabled={gesperrt} onClick={entferne}>
+        <Knopf klein beschaeftigt={gesperrt} onClick={entferne}>
           Entfernen …
         </Knopf>
       </div>
@@ -299,7 +299,7 @@ function Nachschub({
     <Leiste
       symbol="arrow-circle-up"
       tat={
-        <Knopf klein art="haupt" disabled={gesperrt} onClick={() => onAktualisieren(paket)}>
+        <Knopf klein art="haupt" beschaeftigt={gesperrt} onClick={() => onAktualisieren(paket)}>
           Neue Fassung einspielen
         </Knopf>
       }

@@ -67,7 +67,7 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
             onWert={setHaupt}
           />
         )}
-        <Knopf type="submit" disabled={!adresse.trim() || arbeitet}>
+        <Knopf type="submit" disabled={!adresse.trim()} beschaeftigt={arbeitet}>
           Einbinden
         </Knopf>
       </form>

@@ -7,7 +7,7 @@ import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import { Auswahl, Schalter, Textfeld } from "../../teile/Feld";
-import { beiEsc, verlasseFormular } from "../../teile/formularende";
+import { beiEsc, sichertMitTaste, verlasseFormular } from "../../teile/formularende";
 import { Knopf } from "../../teile/Knopf";
 import { meldeFehler } from "../../teile/Meldungen";
 import { Gerippe, Leiste } from "../../teile/Zustand";
@@ -163,7 +163,7 @@ function Formular({
   const verlasse = () =>
     verlasseFormular({ was: "Signatur", geaendert: offen, speichere, verwirf: onSchliessen });
   return (
-    <div className="qd-signaturformular" onKeyDown={beiEsc(verlasse)}>
+    <div className="qd-signaturformular" onKeyDownCapture={sichertMitTaste} onKeyDown={beiEsc(verlasse)}>
       <div className="qd-eingabereihe">
         <Textfeld name="Name" autoFocus wert={s.name} onWert={(name) => aendere({ name })} />
         <Auswahl

@@ -110,7 +110,11 @@ function Regel({ g }: { g: Gedaechtnis }) {
           wert={tage}
           onWert={setTage}
         />
-        <Knopf type="submit" disabled={arbeitet || (aktiv === regel.aktiv && tage === String(regel.tage))}>
+        <Knopf
+          type="submit"
+          disabled={aktiv === regel.aktiv && tage === String(regel.tage)}
+          beschaeftigt={arbeitet}
+        >
           Speichern
         </Knopf>
       </div>

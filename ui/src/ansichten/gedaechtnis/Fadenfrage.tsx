@@ -47,7 +47,7 @@ export function Fadenfrage({
       fuss={
         <>
           <Knopf onClick={onSchliessen}>Abbrechen</Knopf>
-          <Knopf art="haupt" type="submit" disabled={!fertig || arbeitet}>
+          <Knopf art="haupt" type="submit" disabled={!fertig} beschaeftigt={arbeitet}>
             {ja}
           </Knopf>
         </>

@@ -165,7 +165,7 @@ function Formular({ g }: { g: Gedaechtnis }) {
         etwa 6.000. Schlägt Vemra dafür etwas nach, kommt das je Schritt noch einmal dazu.
       </p>
       <div>
-        <Knopf type="submit" art="haupt" disabled={arbeitet}>
+        <Knopf type="submit" art="haupt" beschaeftigt={arbeitet}>
           Speichern
         </Knopf>
       </div>

@@ -69,7 +69,7 @@ export function Pflegeformular({ g, e }: { g: Gedaechtnis; e: Gedaechtniseintrag
         )}
       </Falte>
       <div>
-        <Knopf type="submit" klein art="haupt" disabled={arbeitet}>
+        <Knopf type="submit" klein art="haupt" beschaeftigt={arbeitet}>
           Speichern
         </Knopf>
       </div>

@@ -40,7 +40,8 @@ export function Kopf({ ansicht }: { ansicht: Hauptansicht }) {
           symbol="arrows-clockwise"
           titel="Abgleichen"
           className={klassen("qd-kopf-abgleich", laeuft && "qd-dreht")}
-          disabled={laeuft || !mitKonto}
+          disabled={!mitKonto}
+          beschaeftigt={laeuft}
           onClick={hole}
         />
       )}

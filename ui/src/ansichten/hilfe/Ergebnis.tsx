@@ -6,6 +6,7 @@ import { meldeFehler } from "../../teile/Meldungen";
 import { Modelltext } from "../../teile/modell/Modelltext";
 import type { NachrichtVoll } from "../../typen";
 import type { Hilfsergebnis } from "../../typenDienste";
+import { meldeAenderung } from "../../zustand/takte";
 import { neuerTermin } from "../kalender/editor";
 import { Kasten } from "./Kasten";
 import { Signaturkontakt } from "./Signaturkontakt";
@@ -78,7 +79,13 @@ function Aufgaben({ n, konto, ergebnis }: Eigenschaften<Extract<Einfaches, { kin
         ordner: null,
         konto,
       })
-      .then(neu, (e: unknown) => meldeFehler(e));
+      .then(
+        () => {
+          meldeAenderung();
+          neu();
+        },
+        (e: unknown) => meldeFehler(e),
+      );
   return (
     <ul className="qd-hilfe-liste">
       {ergebnis.tasks.map((a, i) => (

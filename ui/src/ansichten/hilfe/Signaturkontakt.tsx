@@ -5,6 +5,7 @@ import { Antwortknopf } from "../../teile/Antwortknopf";
 import { meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Signaturkontakt as Kontakt } from "../../typenDienste";
+import { meldeAenderung } from "../../zustand/takte";
 
 const NAMEN: Record<string, string> = {
   name: "Name",
@@ -34,6 +35,7 @@ export function Signaturkontakt({ id, konto, kontakt }: { id: string; konto: str
   const uebernimm = async () => {
     try {
       const e = await befehle.signaturkontakt_uebernehmen({ id, kontakt, ordner: null, konto });
+      meldeAenderung();
       const namen = (liste: string[]) => liste.map((f) => NAMEN[f] ?? f).join(", ");
       setFertig(
         (e.angelegt ? "Neuer Kontakt angelegt." : "Kontakt ergänzt.") +

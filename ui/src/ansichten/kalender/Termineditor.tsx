@@ -4,7 +4,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { TAG_MS } from "../../grund/zeit";
 import { Dialog } from "../../teile/Dialog";
 import { Langtextblock, Schalter, Textfeld } from "../../teile/Feld";
-import { verlasseFormular } from "../../teile/formularende";
+import { sichertMitTaste, verlasseFormular } from "../../teile/formularende";
 import { Knopf } from "../../teile/Knopf";
 import type { Adresse } from "../../typen";
 import { bleibendesKonto, postfaecher } from "../../zustand/postfach";
@@ -153,16 +153,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
         </>
       }
     >
-      <div
-        className="qd-termineditor"
-        onKeyDown={(k) => {
-          if (k.key !== "Enter" || !(k.ctrlKey || k.metaKey)) return;
-          k.preventDefault(); // a selection list would open
-          // What was typed last is taken first.
-          const formular = k.currentTarget.closest("form");
-          setTimeout(() => formular?.requestSubmit());
-        }}
-      >
+      <div className="qd-termineditor" onKeyDown={sichertMitTaste}>
         <Textfeld
           name="Titel"
           data-fokus

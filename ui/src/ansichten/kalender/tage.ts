@@ -132,8 +132,9 @@ const langerTag = { weekday: "long", day: "numeric", month: "long" } as const;
 export function zeitraum(t: Zeitraum): string {
   const [erster, letzter] = tageVon(t);
   const von = tagtext(erster, langerTag);
-  if (t.ganztaegig)
-    return erster === letzter ? `${von}, ganztägig` : `${von} bis ${tagtext(letzter, langerTag)}, ganztägig`;
+  // Without the year it would seem to end before it begins.
+  const bis = tagtext(letzter, letzter - erster < 300 ? langerTag : { ...langerTag, year: "numeric" });
+  if (t.ganztaegig) return erster === letzter ? `${von}, ganztägig` : `${von} bis ${bis}, ganztägig`;
   if (erster === letzter) return `${von}, ${uhrzeit(t.beginnMs)} bis ${uhrzeit(t.endeMs)}`;
-  return `${von}, ${uhrzeit(t.beginnMs)} bis ${tagtext(letzter, langerTag)}, ${uhrzeit(t.endeMs)}`;
+  return `${von}, ${uhrzeit(t.beginnMs)} bis ${bis}, ${uhrzeit(t.endeMs)}`;
 }

@@ -110,12 +110,12 @@ function fuerTermin(t: Termin, neu: Partial<Termin> | null): (anderer: Termin) =
     a.konto === t.konto && (a.id === t.id || a.id === kennungVon(t.id)) ? neu && { ...a, ...neu } : a;
 }
 
-async function versuche(t: Termin, tu: Promise<unknown>): Promise<boolean> {
+async function versuche(t: Termin, verb: "ändern" | "löschen", tu: Promise<unknown>): Promise<boolean> {
   try {
     await tu;
     return true;
   } catch (e) {
-    meldeFehler(e, `„${t.titel}“ ließ sich nicht ändern.`);
+    meldeFehler(e, `„${t.titel}“ ließ sich nicht ${verb}.`);
     return false;
   }
 }
@@ -153,7 +153,7 @@ async function verschiebeSerie(t: Termin, neu: Zeiten): Promise<void> {
 export const wohin = speicher<(Zeiten & { termin: Termin }) | null>(null);
 
 /** The way back of each moved appointment: a new one takes the place of the one before. */
-const angebote = new Map<string, () => void>();
+const angebote = new Map<string, { termin: Termin; nimmWeg: () => void }>();
 
 /** After dragging, or with the keyboard. */
 export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Zeiten): Promise<void> {
@@ -167,21 +167,22 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
   });
   wohin.setze(null);
   if (!umfang) return;
-  angebote.get(schluesselVon(t))?.();
+  angebote.get(schluesselVon(t))?.nimmWeg();
   const nimmWeg = melde(`„${t.titel}“ ist verschoben auf ${zeitraum(neu)}.`, "gut", {
     zurueck: () => void setzeUm({ ...t, ...neu }, t, umfang),
     dauerMs: 10_000,
   });
-  angebote.set(schluesselVon(t), nimmWeg);
+  angebote.set(schluesselVon(t), { termin: t, nimmWeg });
   if (!(await setzeUm(t, neu, umfang))) nimmWeg();
 }
 
 /** Without a question. */
 function setzeUm(t: Termin, { beginnMs, endeMs, ganztaegig }: Zeiten, umfang: Umfang): Promise<boolean> {
   const neu = { beginnMs, endeMs, ganztaegig };
-  if (umfang === "serie") return versuche(t, verschiebeSerie(t, neu));
+  if (umfang === "serie") return versuche(t, "ändern", verschiebeSerie(t, neu));
   return versuche(
     t,
+    "ändern",
     aendere({ ...t, serie: false }, { wirkt: fuerTermin(t, neu) }, (id) =>
       befehle.termin_speichern({ id, titel: t.titel, ...neu, ort: t.ort, vorher: blick(t), konto: t.konto }),
     ),
@@ -198,8 +199,11 @@ export async function loesche(t: Termin): Promise<boolean> {
   if (!umfang) return false;
   const ganz = umfang === "serie";
   const id = ganz ? (t.serienMaster ?? t.id) : t.id;
+  for (const a of [...angebote.values()])
+    if (ganz ? gehoertZu(a.termin, t) : schluesselVon(a.termin) === schluesselVon(t)) a.nimmWeg();
   void versuche(
     t,
+    "löschen",
     aendere(
       { konto: t.konto, id, serie: ganz },
       { wirkt: ganz ? (a) => (gehoertZu(a, t) ? null : a) : fuerTermin(t, null) },
@@ -258,6 +262,16 @@ export async function legeAn(e: Eingabe): Promise<void> {
   await gespeichert;
 }
 
+const worte = (text: string | null) => (text ?? "").replace(/\s+/g, "");
+
+/** The text to send; null when the user left it alone. What another device has written meanwhile stays below it. */
+async function textFuer(id: string, alt: Termin, { nachricht }: Eingabe): Promise<string | null> {
+  if (nachricht === (alt.nachricht ?? "")) return null;
+  const dort = (await befehle.termin_holen({ id, konto: alt.konto }))?.nachricht ?? null;
+  const bekannt = [alt.nachricht, nachricht, ""].map(worte).includes(worte(dort));
+  return bekannt ? nachricht : `${nachricht.trimEnd()}\n\n${dort!.trim()}`;
+}
+
 /** `alt` as it was opened: what the user left alone is not sent. `ganz`: it stands for a series. */
 export async function aendereTermin(alt: Termin, e: Eingabe, ganz: boolean): Promise<void> {
   const zeiten = { beginnMs: e.beginnMs, endeMs: e.endeMs, ganztaegig: e.ganztaegig };
@@ -273,12 +287,12 @@ export async function aendereTermin(alt: Termin, e: Eingabe, ganz: boolean): Pro
           ? fuerSerie(alt, (teil) => ({ ...teil, ...inhalt, ...mitgewandert(teil, alt, zeiten) }))
           : fuerTermin(alt, { ...inhalt, ...zeiten, nachricht: e.nachricht }),
       };
-  await aendere({ konto: alt.konto, id: alt.id, serie: ganz || e.regel !== null }, wirkung, (id) =>
+  await aendere({ konto: alt.konto, id: alt.id, serie: ganz || e.regel !== null }, wirkung, async (id) =>
     befehle.termin_speichern({
       id,
       ...inhalt,
       ...zeiten,
-      nachricht: e.nachricht === (alt.nachricht ?? "") ? null : e.nachricht,
+      nachricht: await textFuer(id, alt, e),
       // Days of the month follow the beginning only when the rule comes along.
       serie: neueRegel || tageVon(e)[0] !== tageVon(alt)[0] ? e.regel : null,
       vorher: blick(alt),

@@ -167,6 +167,21 @@ function nacheinander<T>(name: string, tu: () => Promise<T>): Promise<T> {
   return fertig;
 }
 
+function ladeKonto(konto: string): Promise<unknown> {
+  const namen = [...kalender.lies().bloecke.keys()].filter((n) => n.startsWith(`${konto} `));
+  return Promise.all(namen.map((n) => ladeBlock(konto, Number(n.slice(konto.length + 1)))));
+}
+
+/** The dates of a series keep the names under which they were shown first, and with them the focus. */
+function benenne(vorschau: readonly Termin[]): void {
+  const namen = new Map(vorschau.map((t) => [`${kennungVon(t.serienMaster ?? "")} ${t.beginnMs}`, t.id]));
+  for (const block of kalender.lies().bloecke.values())
+    for (const t of block) {
+      const name = t.serienMaster && namen.get(`${t.serienMaster} ${t.beginnMs}`);
+      if (name) ersteKennungen.set(t.id, name);
+    }
+}
+
 /**
  * Shows a change and sends it. When it is refused, it is taken back and the promise fails.
  * `serie`: the other dates of a series only come with a sync.
@@ -186,11 +201,18 @@ export async function aendere(
         neueKennungen.set(kennungVon(id), neu);
       }
       if (serie) await befehle.sync_zubehoer({ konto }).catch(() => undefined);
-      const namen = [...kalender.lies().bloecke.keys()].filter((n) => n.startsWith(`${konto} `));
-      await Promise.all(namen.map((n) => ladeBlock(konto, Number(n.slice(konto.length + 1)))));
+      await ladeKonto(konto);
+      if (serie && wie.neu) benenne(wie.neu);
     });
     meldeAnderenFenstern();
     ladeBestand();
+  } catch (e) {
+    // What was refused looks otherwise there, or is gone; what had no answer may have been done.
+    void befehle.sync_zubehoer({ konto }).then(
+      () => ladeKonto(konto),
+      () => undefined,
+    );
+    throw e;
   } finally {
     kalender.setze((k) => ({ ...k, aenderungen: k.aenderungen.filter((a) => a !== aenderung) }));
   }

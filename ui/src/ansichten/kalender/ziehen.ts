@@ -90,6 +90,13 @@ export function gezeichnet(von: Stelle, nach: Stelle): Zeiten {
   return { ganztaegig: false, beginnMs, endeMs: Math.max(endeMs, beginnMs + RASTER * 60_000) };
 }
 
+/** The click that follows a drag opens nothing. */
+function schluckeKlick(): void {
+  const schlucke = (k: MouseEvent) => k.stopPropagation();
+  addEventListener("click", schlucke, { capture: true, once: true });
+  setTimeout(() => removeEventListener("click", schlucke, true));
+}
+
 const gleich = (a: Zeiten | null, b: Zeiten) =>
   a?.beginnMs === b.beginnMs && a.endeMs === b.endeMs && a.ganztaegig === b.ganztaegig;
 
@@ -175,12 +182,7 @@ export function useZiehen({
     };
     const lasse = () => {
       const fertig = jetzt;
-      // The click that follows a drag opens nothing.
-      if (zieht) {
-        const schlucke = (k: MouseEvent) => k.stopPropagation();
-        addEventListener("click", schlucke, { capture: true, once: true });
-        setTimeout(() => removeEventListener("click", schlucke, true));
-      }
+      if (zieht) schluckeKlick();
       hoereAuf();
       if (!fertig) return;
       const { termin: gezogener, ...zeiten } = fertig;
@@ -192,6 +194,7 @@ export function useZiehen({
     const taste = (k: KeyboardEvent) => {
       if (k.key !== "Escape") return;
       k.stopPropagation();
+      if (zieht) addEventListener("pointerup", schluckeKlick, { once: true });
       hoereAuf();
     };
     addEventListener("pointermove", bewege);

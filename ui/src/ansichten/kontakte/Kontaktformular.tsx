@@ -2,7 +2,7 @@ import { useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { useSpeicher } from "../../grund/speicher";
 import { Auswahl, Textfeld } from "../../teile/Feld";
-import { beiEsc } from "../../teile/formularende";
+import { beiEsc, sichertMitTaste } from "../../teile/formularende";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
@@ -61,6 +61,7 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
         e.preventDefault();
         if (!arbeitet) arbeite(sichere);
       }}
+      onKeyDownCapture={sichertMitTaste}
       onKeyDown={beiEsc(verlasse)}
     >
       <div className="qd-rahmen-leiste">
@@ -69,7 +70,7 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
         <Knopf klein onClick={verlasse}>
           Abbrechen
         </Knopf>
-        <Knopf klein art="haupt" type="submit" disabled={arbeitet}>
+        <Knopf klein art="haupt" type="submit" beschaeftigt={arbeitet}>
           Speichern
         </Knopf>
       </div>

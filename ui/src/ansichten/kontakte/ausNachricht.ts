@@ -2,6 +2,7 @@ import { befehle } from "../../befehle";
 import { imHauptfenster } from "../../grund/hauptfenster";
 import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Adresse, Kontakt } from "../../typen";
+import { meldeAenderung } from "../../zustand/takte";
 import { zeige } from "../../zustand/weg";
 import { schluessel } from "../ablage/bestand";
 import { bearbeite, verlasse } from "./formular";
@@ -22,6 +23,7 @@ export async function legeKontaktAn({ name, email }: Adresse, konto: string): Pr
       telefone: [],
       konto,
     });
+    meldeAenderung();
     const ergaenze = async () => {
       await kontakte.lade();
       await oeffneKontakt({ konto, id });

@@ -103,7 +103,7 @@ function Marke({
         className={klassen("qd-anhang", arbeitet && "qd-holt")}
         title={`${a.name}\n${groesse(a.groesse)}`}
         draggable
-        disabled={arbeitet}
+        aria-disabled={arbeitet || undefined}
         onPointerDown={() => {
           if (bereit.current) return;
           const holt = befehle.anhang_bereitstellen(angaben);
@@ -112,13 +112,13 @@ function Marke({
           holt.catch(() => (bereit.current = null));
         }}
         onDragStart={ziehe}
-        onClick={() => (istZeigbar(a.name) ? zeigeAnhang(angaben) : ziel.oeffne())}
+        onClick={() => !arbeitet && (istZeigbar(a.name) ? zeigeAnhang(angaben) : ziel.oeffne())}
       >
         <Ikone name={arbeitet ? "circle-notch" : dateiikone(a.name)} />
         <span>{a.name}</span>
         <small>{groesse(a.groesse)}</small>
       </button>
-      <Symbolknopf symbol="caret-down" titel={`Mehr zu ${a.name}`} disabled={arbeitet} onClick={menue} />
+      <Symbolknopf symbol="caret-down" titel={`Mehr zu ${a.name}`} beschaeftigt={arbeitet} onClick={menue} />
     </div>
   );
 }

@@ -1,5 +1,6 @@
 import { useEffect, useRef, type KeyboardEvent } from "react";
 import { erstDasBild } from "../../grund/bild";
+import { holeListe } from "../../grund/platz";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { Flaeche } from "../../teile/Flaeche";
@@ -67,7 +68,9 @@ export function Mailinhalt() {
         className="qd-mail-liste"
         style={{ width: breite }}
         onKeyDown={(e) => {
-          if (e.key === "Escape" && sucht) schliesseSuche();
+          // The keys that nobody else wants come here, also while the list is hidden.
+          if (!e.currentTarget.offsetParent) zurueckZurListe(e);
+          else if (e.key === "Escape" && sucht) schliesseSuche();
           if (e.key === " " && (e.target as HTMLElement).matches(".qd-liste")) {
             e.preventDefault();
             blaettere(e.shiftKey ? -1 : 1);
@@ -103,10 +106,8 @@ function blaettere(richtung: 1 | -1): void {
 
 function zurueckZurListe(e: KeyboardEvent): void {
   if (e.key !== "Escape") return;
-  const liste = document.querySelector<HTMLElement>(".qd-mail-liste .qd-liste");
-  if (!liste?.offsetParent) offen.setze(null);
-  // Where it was hidden, it comes back first.
-  setTimeout(() => liste?.focus());
+  holeListe();
+  document.querySelector<HTMLElement>(".qd-mail-liste .qd-liste")?.focus();
 }
 
 function ZurListe() {

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState, type ReactNode, type RefObject } from "react";
+import { holeListe } from "../../grund/platz";
 import { useSpeicher } from "../../grund/speicher";
 import { findeGezeigtes, reicheWeiter } from "../../grund/tasten";
 import { useTasten, type Aktionen } from "../../teile/aktionen";
@@ -59,7 +60,9 @@ export function Suchfeld() {
   const aendere = (neu: Parameters<typeof aendereSuche>[0]) => {
     zeige("mail");
     aendereSuche(neu);
+    holeListe();
   };
+  const sucheIn = (bereich: Suchbereich) => (text || filtert(filter) ? aendere : aendereSuche)({ bereich });
 
   return (
     <div
@@ -86,7 +89,10 @@ export function Suchfeld() {
         title="Strg+F"
         onChange={(e) => aendere({ text: e.target.value })}
         onKeyDown={(e) => {
-          if (e.key === "Enter") void sucheJetzt();
+          if (e.key === "Enter") {
+            void sucheJetzt();
+            holeListe();
+          }
           const treffer = findeGezeigtes(".qd-haupt-inhalt .qd-liste");
           if (e.key === "ArrowDown" && treffer) reicheWeiter(e.nativeEvent, treffer);
         }}
@@ -95,7 +101,7 @@ export function Suchfeld() {
       <select
         aria-label="Suchbereich"
         value={bereich}
-        onChange={(e) => aendereSuche({ bereich: e.target.value as Suchbereich })}
+        onChange={(e) => sucheIn(e.target.value as Suchbereich)}
       >
         {BEREICHE.map(([wert, name]) => (
           <option key={wert} value={wert}>
@@ -114,14 +120,7 @@ export function Suchfeld() {
         <Filter
           filter={filter}
           aendere={(neu) => aendere({ filter: { ...filter, ...neu } })}
-          bereich={
-            <Auswahl
-              name="Suchbereich"
-              wert={bereich}
-              wahl={BEREICHE}
-              onWert={(bereich) => aendereSuche({ bereich })}
-            />
-          }
+          bereich={<Auswahl name="Suchbereich" wert={bereich} wahl={BEREICHE} onWert={sucheIn} />}
         />
       )}
     </div>

@@ -2,7 +2,6 @@ import type { Editor } from "@tiptap/react";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { bereinigen, ohneInnereBilder } from "../../grund/reinigen";
-import { findeGezeigtes } from "../../grund/tasten";
 import { absatzHtml } from "../../grund/text";
 import { kurzzeit } from "../../grund/zeit";
 import { Aktionsknopf } from "../../teile/Aktionsknopf";
@@ -144,7 +143,10 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
   }, [editor]);
   useEffect(() => {
     const ende = reicheNach(uebernimm);
+    // Whoever goes on writing in another window finds the last letters there, and none comes to overwrite new ones.
+    addEventListener("blur", uebernimm);
     return () => {
+      removeEventListener("blur", uebernimm);
       uebernimm();
       ende();
     };
@@ -156,13 +158,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
 
   const ordner = n ? ablagemenue(notizordner, n) : [];
   return (
-    <div
-      className="qd-notizblatt"
-      onKeyDown={(e) => {
-        if (e.key !== "Escape" || e.defaultPrevented) return;
-        findeGezeigtes(".qd-rahmen-liste .qd-liste")?.focus();
-      }}
-    >
+    <div className="qd-notizblatt">
       <div className="qd-rahmen-leiste">
         <Zurueck onZurueck={schliesse} />
         {b.id === null ? (

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState, type DragEvent } from "react";
 import { befehle } from "../../befehle";
 import { tasteAus, type Aktionen } from "../../teile/aktionen";
+import { useFokusNachHalt } from "../../grund/fokus";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { klassen } from "../../grund/text";
 import { verlaesst } from "../../grund/verlassen";
@@ -141,6 +142,10 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
     } else void annahme.haenge(dateien);
   };
 
+  // Whoever saves writes on.
+  const haelt = versand.laeuft !== null && versand.laeuft !== "sichern";
+  useFokusNachHalt(haelt);
+
   if (versand.fort) return <Fort text={FORT[versand.fort]} />;
   const ziel: Ziel = {
     sendbar,
@@ -150,8 +155,6 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
   };
   const aktion = { aktionen: AKTIONEN, t: ziel };
   const { fehler } = versand;
-  // Whoever saves writes on.
-  const haelt = versand.laeuft !== null && versand.laeuft !== "sichern";
   return (
     <div
       className="qd-brief"

@@ -1,4 +1,5 @@
-import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { klassen, zahl } from "../../grund/text";
 import { useAendertSichVonSelbst } from "../../grund/zielen";
 import type { Adresse } from "../../typen";
@@ -28,6 +29,33 @@ export function alleEmpfaenger({ fest, text }: Empfaenger): string[] {
 /** So many stand there in a moment. The others come when they are asked for. */
 const STUECK = 200;
 
+/** Ctrl+Z gives back recipients as well as text. Answers how to change the value from now on. */
+function useSchritte(wert: Empfaenger, onWert: (wert: Empfaenger) => void) {
+  const ort = useRef<HTMLDivElement>(null);
+  const jetzt = useRef({ wert, onWert });
+  jetzt.current = { wert, onWert };
+  const [{ davor, danach }] = useState(() => ({ davor: [] as Empfaenger[], danach: [] as Empfaenger[] }));
+  const setze = (neu: Empfaenger) => {
+    jetzt.current.wert = neu; // the next key may come before it is drawn
+    jetzt.current.onWert(neu);
+  };
+  useEffect(() => {
+    const gehe = (von: Empfaenger[], nach: Empfaenger[]) => () => {
+      const ziel = von.pop();
+      if (!ziel) return;
+      nach.push(jetzt.current.wert);
+      setze(ziel);
+    };
+    fuehreSchritte(ort.current!, { zurueck: gehe(davor, danach), vor: gehe(danach, davor) });
+  }, [davor, danach]);
+  const aendere = (neu: Empfaenger, beginnt = true) => {
+    if (beginnt) davor.push(jetzt.current.wert);
+    danach.length = 0;
+    setze(neu);
+  };
+  return [ort, aendere] as const;
+}
+
 interface EmpfaengerfeldEigenschaften {
   name: string;
   wert: Empfaenger;
@@ -48,6 +76,8 @@ export function Empfaengerfeld({
 }: EmpfaengerfeldEigenschaften) {
   const kennung = useId();
   const eingabe = useRef<HTMLInputElement>(null);
+  const [ort, aendere] = useSchritte(wert, onWert);
+  const [beginnt] = useState(schrittfolge);
   const [offen, setOffen] = useState(false);
   const [stelle, setStelle] = useState(0);
   const [gezeigt, setGezeigt] = useState(STUECK);
@@ -56,20 +86,21 @@ export function Empfaengerfeld({
   useAendertSichVonSelbst(adressen);
   const vorschlaege = offen ? schlageVor(adressen, wert.text, wert.fest) : [];
 
-  const tippe = (text: string) => {
+  const tippe = (text: string, e: Event) => {
     setOffen(true);
     setStelle(wirktFertig(text) ? -1 : 0);
-    if (istAbgeschlossen(text)) onWert({ fest: dazu(wert.fest, zerlege(text)), text: "" });
-    else onWert({ ...wert, text });
+    const neu = beginnt(e as InputEvent) || !wert.text;
+    if (istAbgeschlossen(text)) aendere({ fest: dazu(wert.fest, zerlege(text)), text: "" });
+    else aendere({ ...wert, text }, neu);
   };
   const nimm = (neue: string[]) => {
-    onWert({ fest: dazu(wert.fest, neue), text: "" });
+    aendere({ fest: dazu(wert.fest, neue), text: "" });
     setOffen(false);
   };
-  const entferne = (i: number) => onWert({ ...wert, fest: wert.fest.filter((_, n) => n !== i) });
+  const entferne = (i: number) => aendere({ ...wert, fest: wert.fest.filter((_, n) => n !== i) });
   /** Back into the text, to correct it. */
   const bearbeite = (i: number) => {
-    onWert({
+    aendere({
       fest: dazu(
         wert.fest.filter((_, n) => n !== i),
         zerlege(wert.text),
@@ -101,7 +132,7 @@ export function Empfaengerfeld({
   };
 
   return (
-    <div className="qd-briefzeile qd-empfaengerfeld">
+    <div ref={ort} className="qd-briefzeile qd-empfaengerfeld">
       <label htmlFor={kennung}>{name}</label>
       {children && <div className="qd-briefzeile-rechts">{children}</div>}
       <div className="qd-empfaengerfeld-inhalt" onClick={() => eingabe.current?.focus()}>
@@ -143,7 +174,7 @@ export function Empfaengerfeld({
             spellCheck={false}
             autoFocus={autoFocus}
             value={wert.text}
-            onChange={(e) => tippe(e.target.value)}
+            onChange={(e) => tippe(e.target.value, e.nativeEvent)}
             onPaste={(e) => {
               const text = e.clipboardData.getData("text/plain");
               if (!/[;,\n]/.test(text) || !text.includes("@")) return;

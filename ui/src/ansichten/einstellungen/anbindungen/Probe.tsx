@@ -45,7 +45,7 @@ export function Probe({
       fuss={
         <>
           <Knopf onClick={onSchliessen}>Schließen</Knopf>
-          <Knopf type="submit" art="haupt" disabled={arbeitet}>
+          <Knopf type="submit" art="haupt" beschaeftigt={arbeitet}>
             {arbeitet ? "Wird ausprobiert …" : "Ausprobieren"}
           </Knopf>
         </>

@@ -4,7 +4,7 @@ import { befehle } from "../../../befehle";
 import { mehrzahl } from "../../../grund/text";
 import { Abschnitt } from "../../../teile/Abschnitt";
 import { Auswahl, Schalter, Textfeld } from "../../../teile/Feld";
-import { beiEsc, verlasseFormular } from "../../../teile/formularende";
+import { beiEsc, sichertMitTaste, verlasseFormular } from "../../../teile/formularende";
 import { Knopf, useArbeit } from "../../../teile/Knopf";
 import { melde } from "../../../teile/Meldungen";
 import { Leiste } from "../../../teile/Zustand";
@@ -108,6 +108,7 @@ export function Verbindungsformular(p: FormularEigenschaften) {
   return (
     <form
       className="qd-anbindung"
+      onKeyDownCapture={sichertMitTaste}
       onKeyDown={beiEsc(verlasse)}
       onSubmit={(e) => {
         e.preventDefault();
@@ -195,7 +196,8 @@ export function Verbindungsformular(p: FormularEigenschaften) {
           {v.protokoll === "mcp" ? (
             <Knopf
               symbol="arrows-clockwise"
-              disabled={!v.name.trim() || !v.basisUrl || arbeitet}
+              disabled={!v.name.trim() || !v.basisUrl}
+              beschaeftigt={arbeitet}
               onClick={holeWerkzeuge}
             >
               Werkzeuge abrufen
@@ -213,7 +215,7 @@ export function Verbindungsformular(p: FormularEigenschaften) {
       {fehler && <Leiste art="fehler">{fehler}</Leiste>}
       <div className="qd-knopfreihe qd-formularfuss">
         <Knopf onClick={verlasse}>{gibtEs ? "Zurück" : "Abbrechen"}</Knopf>
-        <Knopf type="submit" art="haupt" disabled={arbeitet}>
+        <Knopf type="submit" art="haupt" beschaeftigt={arbeitet}>
           Speichern
         </Knopf>
       </div>
