@@ -116,7 +116,12 @@ export function fuegeKopiertesEin(editor: Editor, e: ClipboardEvent, nimmDateien
   const html = ablage.getData("text/html");
   const text = ablage.getData("text/plain") || ablage.getData("text/uri-list") || textAusHtml(html);
   // Some file managers offer the paths as text as well. A picture that was copied here is whole.
-  if ((text.trim() && !PFADE.test(text)) || /<img[^>]+src="data:/i.test(html)) return false;
+  if ((text.trim() && !PFADE.test(text)) || /<img[^>]+src="data:/i.test(html)) {
+    // Word processors name files of their own, and the window's engine takes these names away.
+    if (/<img\b(?![^>]*\ssrc=)/i.test(html))
+      melde("Die Bilder in diesem Text kommen nicht mit. Kopiere sie einzeln.", "fehler");
+    return false;
+  }
   const stelle = inInsel() ? stelleInInsel() : stelleImText(editor);
   const nimm = async (dateien: readonly Quelle[]) => {
     const andere = dateien.filter((d) => !istBild(d));
