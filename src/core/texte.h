@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace tamrek_core {
 
@@ -22,6 +23,10 @@ bool gleicher_text(const std::optional<std::string>& a, const std::optional<std:
 // The part before the first quoted earlier message; the unchanged text when there is none or nothing would
 // remain.
 std::string ohne_zitat(std::string_view text);
+
+// The text without the quotations that say again, whole, what one of the known messages says. Answers that
+// were written into a quotation stay, with what they answer.
+std::string ohne_bekanntes_zitat(std::string_view text, const std::vector<std::string>& bekannte);
 
 bool weitergeleitet(std::string_view subject);  // what the message is about stands in its quotation
 

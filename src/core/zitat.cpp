@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "base/unicode.h"
@@ -92,6 +93,74 @@ bool ist_strich(std::string_view n) {
   return n.size() >= 5 && n.find_first_not_of("-_") == n.npos;
 }
 
+// The first line of what begins an earlier message.
+bool ist_zitatkopf(const std::vector<std::string>& zeilen, size_t i) {
+  return ist_trenner(zeilen[i]) || ist_kopfblock(zeilen, i) || ist_einleitung(zeilen, i);
+}
+
+// Where the earlier messages begin; the number of lines when there are none.
+size_t zitatbeginn(const std::vector<std::string>& zeilen) {
+  // From here on everything is quoted with ">"; quoted lines between own ones are the user's doing.
+  size_t nur_zitiert = zeilen.size();
+  while (nur_zitiert > 0 && (zeilen[nur_zitiert - 1].empty() || ist_zitiert(zeilen[nur_zitiert - 1])))
+    --nur_zitiert;
+
+  for (size_t i = 0; i < zeilen.size(); ++i) {
+    if (zeilen[i].empty() || (i < nur_zitiert && !ist_zitatkopf(zeilen, i))) continue;
+    for (size_t davor = i; davor-- > 0;)
+      if (!zeilen[davor].empty()) return ist_strich(zeilen[davor]) ? davor : i;
+    return i;
+  }
+  return zeilen.size();
+}
+
+// ---- quotations that repeat known messages
+
+std::string ohne_zitatzeichen(std::string_view zeile) {
+  const std::string form = vergleichsform(zeile);
+  std::string_view n = form;
+  while (ist_zitiert(n)) n = base::trim_start(n.substr(n.starts_with('>') ? 1 : 4));
+  return std::string(n);
+}
+
+// The words of lines as one text, however they are wrapped, and where in it each line begins.
+struct Wortlaut {
+  std::string text;
+  std::vector<size_t> zeilen;
+
+  explicit Wortlaut(const std::vector<std::string>& liste) {
+    for (const std::string& zeile : liste) {
+      zeilen.push_back(text.size());
+      if (!zeile.empty()) text += zeile + " ";
+    }
+  }
+};
+
+// The first line below the head of a quotation.
+size_t hinter_zitatkopf(const std::vector<std::string>& zeilen, size_t i) {
+  const auto leere = [&] {
+    while (i < zeilen.size() && zeilen[i].empty()) ++i;
+    return i < zeilen.size();
+  };
+  while (leere() && (ist_strich(zeilen[i]) || ist_trenner(zeilen[i]))) ++i;
+  if (i == zeilen.size()) return i;
+  if (ist_kopfblock(zeilen, i)) {
+    const auto ist_feld = [](std::string_view n) {
+      return std::ranges::any_of(
+          std::to_array<std::string_view>({"von:", "from:", "gesendet:", "sent:", "datum:", "date:",
+                                           "an:", "to:", "cc:", "kopie:", "betreff:", "subject:",
+                                           "priorität:", "wichtigkeit:", "importance:", "antwort an:",
+                                           "reply-to:"}),
+          [&](std::string_view feld) { return n.starts_with(feld); });
+    };
+    while (leere() && ist_feld(zeilen[i])) ++i;
+  } else if (ist_einleitung(zeilen, i)) {
+    i += zeilen[i].ends_with(':') || i + 1 == zeilen.size() || !zeilen[i + 1].ends_with(':') ? 1 : 2;
+  }
+  leere();
+  return i;
+}
+
 }  // namespace
 
 std::string ohne_zitat(std::string_view text) {
@@ -99,26 +168,61 @@ std::string ohne_zitat(std::string_view text) {
   std::vector<std::string> zeilen;
   zeilen.reserve(original.size());
   for (const std::string_view zeile : original) zeilen.push_back(vergleichsform(zeile));
+  const size_t beginn = zitatbeginn(zeilen);
+  if (beginn == zeilen.size()) return std::string(text);
+  const auto eigenes = text.substr(0, static_cast<size_t>(original[beginn].data() - text.data()));
+  return std::string(base::blank(eigenes) ? text : base::trim_end(eigenes));
+}
 
-  // From here on everything is quoted with ">"; quoted lines between own ones are the user's doing.
-  size_t nur_zitiert = zeilen.size();
-  while (nur_zitiert > 0 && (zeilen[nur_zitiert - 1].empty() || ist_zitiert(zeilen[nur_zitiert - 1])))
-    --nur_zitiert;
+std::string ohne_bekanntes_zitat(std::string_view text, const std::vector<std::string>& bekannte) {
+  const std::vector<std::string_view> original = base::split(text, '\n');
+  std::vector<std::string> zeilen;
+  zeilen.reserve(original.size());
+  for (const std::string_view zeile : original) zeilen.push_back(vergleichsform(zeile));
+  const size_t beginn = zitatbeginn(zeilen);
+  for (size_t i = beginn; i < zeilen.size(); ++i) zeilen[i] = ohne_zitatzeichen(original[i]);
+  const Wortlaut hier(zeilen);
 
-  for (size_t i = 0; i < zeilen.size(); ++i) {
-    if (zeilen[i].empty()) continue;
-    if (i < nur_zitiert && !ist_trenner(zeilen[i]) && !ist_kopfblock(zeilen, i) && !ist_einleitung(zeilen, i))
-      continue;
-    size_t beginn = i;
-    for (size_t davor = i; davor-- > 0;)
-      if (!zeilen[davor].empty()) {
-        if (ist_strich(zeilen[davor])) beginn = davor;
-        break;
-      }
-    const auto eigenes = text.substr(0, static_cast<size_t>(original[beginn].data() - text.data()));
-    return std::string(base::blank(eigenes) ? text : base::trim_end(eigenes));
+  std::vector<std::string> wortlaute;
+  for (const std::string& nachricht : bekannte) {
+    std::vector<std::string> form;
+    for (const std::string_view zeile : base::split(nachricht, '\n')) form.push_back(ohne_zitatzeichen(zeile));
+    if (std::string wortlaut = Wortlaut(form).text; !wortlaut.empty()) wortlaute.push_back(std::move(wortlaut));
   }
-  return std::string(text);
+
+  // The line below the message that is quoted from line i on; i when it is none of the known ones, or when
+  // something was written into it or below it.
+  const auto hinter_bekanntem = [&](size_t i) {
+    const size_t inhalt = hinter_zitatkopf(zeilen, i);
+    if (inhalt == zeilen.size()) return inhalt;
+    for (const std::string& wortlaut : wortlaute) {
+      const size_t ab = hier.zeilen[inhalt];
+      if (hier.text.compare(ab, wortlaut.size(), wortlaut) != 0) continue;
+      if (ab + wortlaut.size() == hier.text.size()) return zeilen.size();
+      // Of lines that begin at the same place all but the last are empty.
+      const auto danach = std::ranges::upper_bound(hier.zeilen, ab + wortlaut.size()) - 1;
+      const auto naechste = static_cast<size_t>(danach - hier.zeilen.begin());
+      if (*danach == ab + wortlaut.size() && (ist_strich(zeilen[naechste]) || ist_zitatkopf(zeilen, naechste)))
+        return naechste;
+    }
+    return i;
+  };
+  size_t rest = beginn;
+  while (rest < zeilen.size()) {
+    const size_t danach = hinter_bekanntem(rest);
+    if (danach == rest) break;
+    rest = danach;
+  }
+  if (rest == beginn) return std::string(text);
+  const auto ab_zeile = [&](size_t i) {
+    return i == original.size() ? text.size() : static_cast<size_t>(original[i].data() - text.data());
+  };
+  std::string ergebnis(base::trim_end(text.substr(0, ab_zeile(beginn))));
+  if (rest < zeilen.size()) {
+    if (!ergebnis.empty()) ergebnis += "\n\n";
+    ergebnis += text.substr(ab_zeile(rest));
+  }
+  return base::blank(ergebnis) ? std::string(text) : ergebnis;
 }
 
 bool weitergeleitet(std::string_view subject) {

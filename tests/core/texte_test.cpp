@@ -75,6 +75,33 @@ TEST(OhneZitat, CutsWhereTheEarlierMessageBegins) {
     EXPECT_EQ(ohne_zitat(whole), whole);
 }
 
+TEST(OhneBekanntesZitat, LeavesOutOnlyWhatAKnownMessageSaysWhole) {
+  const std::vector<std::string> bekannte = {"Kommst du am Montag?\nUnd bringst du den Vertrag mit?\n\nMax",
+                                             "Ja"};
+  const std::string max = "Am 3. Mai 2026 um 10:15 schrieb Max Muster <max@x.de>:\n";
+  const std::string eva = "Von: Eva\nGesendet: Montag\nAn: Max\nBetreff: Treffen\n\n";
+  const std::pair<std::string, std::string> cases[] = {
+      {"Danke!\n\n" + max + "> Kommst du am\n> Montag? Und bringst du den Vertrag mit?\n>\n> Max\n", "Danke!"},
+      {"Danke!\n\n____________\n" + eva + "Ja\n\n" + max +
+           "> Kommst du am Montag?\n> Und bringst du den Vertrag mit?\n> Max",
+       "Danke!"},
+      // A known message above one that isn't here.
+      {"Siehe unten.\n\n" + eva + "Ja\n\n" + eva + "Zahlen Sie bis Freitag.",
+       "Siehe unten.\n\n" + eva + "Zahlen Sie bis Freitag."},
+  };
+  for (const auto& [text, rest] : cases) EXPECT_EQ(ohne_bekanntes_zitat(text, bekannte), rest) << text;
+
+  for (const std::string& ganz : {
+           "Antworten unten.\n\n" + max +
+               "> Kommst du am Montag?\nNein, Dienstag.\n> Und bringst du den Vertrag mit?\nJa\n> Max",
+           "Antwort unten.\n\n" + max +
+               "> Kommst du am Montag?\n> Und bringst du den Vertrag mit?\n> Max\n\nNein.",
+           "Was sagst du?\n\n" + eva + "Ja, aber nur bis Freitag.",
+           eva + "Ja",
+       })
+    EXPECT_EQ(ohne_bekanntes_zitat(ganz, bekannte), ganz);
+}
+
 TEST(TextZumEinbetten, KeepsForwardedTextAndOneSubjectLine) {
   const std::string body = " Siehe unten\n-----Original Message-----\nAngebot";
   EXPECT_EQ(text_zum_einbetten(" AW:\nX ", body, 2000), "AW: X\nSiehe unten");

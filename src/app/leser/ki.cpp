@@ -198,26 +198,32 @@ Result<Modellauftrag<tamrek_agent::AssistEingabe>> assist_eingabe(Store& store, 
   // what they quote stands in the others.
   const Ausgenommene ausgenommene = TRY(Ausgenommene::lesen(store));
   size_t platz = laengster_verlauf;
-  bool hat_verlauf = false;
+  bool hat_ausgenommene = false;
+  std::vector<std::string> ganz_dabei;
   if (const auto faden =
           tamrek_store::faden(store, wessen, nachricht->thread, laengster_faden, nachricht->received_at))
     for (const auto& zeile : std::views::reverse(*faden)) {
       if (zeile.id == nachricht->id) continue;
-      hat_verlauf = true;
-      if (ausgenommene.absender(zeile.from_email)) continue;
-      const std::string eigenes = tamrek_core::ohne_zitat(zeile.body_text.value_or(""));
-      if (base::blank(eigenes)) continue;
-      std::string text = tamrek_agent::kurz(base::trim(eigenes), std::min(platz, laengster_fadenteil));
+      if (ausgenommene.absender(zeile.from_email)) {
+        hat_ausgenommene = true;
+        continue;
+      }
+      if (platz == 0) continue;
+      std::string eigenes(base::trim(tamrek_core::ohne_zitat(zeile.body_text.value_or(""))));
+      if (eigenes.empty()) continue;
+      const size_t hoechstens = std::min(platz, laengster_fadenteil);
+      std::string text = tamrek_agent::kurz(eigenes, hoechstens);
+      if (text == eigenes) ganz_dabei.push_back(std::move(eigenes));
       platz -= std::min(platz, base::char_count(text));
       eingabe.faden.push_back({.zeit = zeitpunkt(zeile.received_at),
                                .von = absender(zeile),
                                .text = std::move(text),
                                .ich = base::equal_ignoring_ascii_case(zeile.from_email, wessen)});
-      if (platz == 0) break;
     }
   std::ranges::reverse(eingabe.faden);
-  if (hat_verlauf && !tamrek_core::weitergeleitet(eingabe.betreff))
-    eingabe.text = tamrek_core::ohne_zitat(eingabe.text);
+  if (!tamrek_core::weitergeleitet(eingabe.betreff))
+    eingabe.text = hat_ausgenommene ? tamrek_core::ohne_zitat(eingabe.text)
+                                    : tamrek_core::ohne_bekanntes_zitat(eingabe.text, ganz_dabei);
   return Modellauftrag<tamrek_agent::AssistEingabe>{wessen, std::move(eingabe)};
 }
 
