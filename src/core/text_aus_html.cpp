@@ -8,6 +8,7 @@
 #include "core/html_stuecke.h"
 #include "core/html_zeichen.h"
 #include "core/texte.h"
+#include "core/textform.h"
 
 namespace tamrek_core {
 
@@ -73,7 +74,8 @@ class Zeilen {
 public:
   explicit Zeilen(Einrueckung* vorn) : vorn_(vorn) {}
 
-  void text(std::string_view text, bool woertlich) {
+  void text(std::string_view text, bool woertlich, bool gestrichen) {
+    if (!gestrichen) strich_beenden();
     size_t i = 0;
     while (i < text.size()) {
       const char c = text[i];
@@ -83,6 +85,7 @@ public:
         size_t ende =
             std::min(text.find_first_of(std::string_view(" \t\n\f\r\0\xC2", 7), i + 1), text.size());
         leerzeichen_nachholen();
+        if (gestrichen && !std::exchange(gestrichen_, true)) out_ += "~~";
         if (text.substr(i, 2) == "\xC2\xA0") {  // a no-break space is content
           out_ += ' ';
           ende = i + 2;
@@ -109,6 +112,7 @@ public:
     leerzeichen_ = false;
     while (hat_inhalt() && (out_.back() == ' ' || out_.back() == '\t' || out_.back() == '\f'))
       out_.pop_back();
+    strich_beenden();
     if (vorn_ && hat_inhalt()) out_.insert(beginn_, vorn_->vorsatz());
     out_ += '\n';
     beginn_ = out_.size();
@@ -119,6 +123,9 @@ public:
   }
 
   std::string_view text() const { return out_; }
+  bool nach_ziffer() const {
+    return !leerzeichen_ && hat_inhalt() && out_.back() >= '0' && out_.back() <= '9';
+  }
 
   std::string fertig() && {
     zeilenende();
@@ -130,6 +137,9 @@ public:
 
 private:
   bool hat_inhalt() const { return out_.size() > beginn_; }
+  void strich_beenden() {
+    if (std::exchange(gestrichen_, false)) out_ += "~~";
+  }
   void leerzeichen_nachholen() {
     if (std::exchange(leerzeichen_, false)) out_ += ' ';
   }
@@ -138,16 +148,26 @@ private:
   std::string out_;
   size_t beginn_ = 0;  // of the current line
   bool leerzeichen_ = false;
+  bool gestrichen_ = false;  // the last word, and it may go on
 };
 
-bool ist_block(std::string_view name) {
-  static constexpr auto bloecke = std::to_array<std::string_view>(
-      {"address",  "article",    "aside",  "blockquote", "center", "dd",    "div", "dl", "dt",
-       "fieldset", "figcaption", "figure", "footer",     "form",   "h1",    "h2",  "h3", "h4",
-       "h5",       "h6",         "header", "hr",         "li",     "main",  "nav", "ol", "p",
-       "pre",      "section",    "table",  "tbody",      "tfoot",  "thead", "tr",  "ul"});
-  static_assert(std::ranges::is_sorted(bloecke));
-  return std::ranges::binary_search(bloecke, name);
+// Raised signs as characters of their own: "10⁶" isn't "106". What has none stays, apart from a number in
+// front.
+std::string hochgestellt(std::string_view text, bool nach_ziffer) {
+  static constexpr std::pair<std::string_view, std::string_view> zeichen[] = {
+      {"0", "⁰"}, {"1", "¹"}, {"2", "²"}, {"3", "³"}, {"4", "⁴"}, {"5", "⁵"},
+      {"6", "⁶"}, {"7", "⁷"}, {"8", "⁸"}, {"9", "⁹"}, {"+", "⁺"}, {"-", "⁻"},
+      {"−", "⁻"}, {"(", "⁽"}, {")", "⁾"}, {"n", "ⁿ"}, {" ", " "}};
+  std::string hoch;
+  for (std::string_view rest = text; !rest.empty();) {
+    const auto* eines =
+        std::ranges::find_if(zeichen, [&](const auto& z) { return rest.starts_with(z.first); });
+    if (eines == std::end(zeichen))
+      return (nach_ziffer && text[0] >= '0' && text[0] <= '9' ? "^" : "") + std::string(text);
+    hoch += eines->second;
+    rest.remove_prefix(eines->first.size());
+  }
+  return hoch;
 }
 
 // Puts the pieces together, knowing which elements begin a line and which are not shown.
@@ -165,10 +185,12 @@ public:
           text(stuecke.text());
           break;
         case HtmlStuecke::Art::anfang:
+          formen_.anfang(stuecke.name(), stuecke.attribute());
           marke(stuecke.name(), false);
           if (brief_) zeichen(stuecke.name(), stuecke.attribute());
           break;
         case HtmlStuecke::Art::ende:
+          formen_.ende(stuecke.name());
           marke(stuecke.name(), true);
           if (brief_) zeichen_ende(stuecke.name());
           break;
@@ -178,13 +200,17 @@ public:
 
 private:
   void text(std::string_view text) {
-    if (vorlagen_ > 0 || verborgen_) return;
+    const Textform form = formen_.jetzt();
+    if (vorlagen_ > 0 || verborgen_ || !form.zu_sehen()) return;
     if (zeilenumbruch_fressen_ && !text.empty()) {  // the first line break of a pre
       if (text.starts_with('\r')) text.remove_prefix(1);
       if (text.starts_with('\n')) text.remove_prefix(1);
       zeilenumbruch_fressen_ = false;
     }
-    zeilen_.text(text, pre_ > 0);
+    if (form.hochgestellt && !brief_ && !text.empty())
+      zeilen_.text(hochgestellt(text, zeilen_.nach_ziffer()), pre_ > 0, form.gestrichen);
+    else
+      zeilen_.text(text, pre_ > 0, form.gestrichen);
   }
 
   void marke(std::string_view name, bool endmarke) {
@@ -198,7 +224,10 @@ private:
     if (vorlagen_ > 0) return;
 
     zeilenumbruch_fressen_ = false;
-    if (name == "br") return zeilen_.zeilenende();
+    if (name == "br") {
+      if (formen_.jetzt().zu_sehen()) zeilen_.zeilenende();
+      return;
+    }
     if (name == "td" || name == "th") return zeilen_.leerzeichen();  // a start ends the open cell as well
     if (!ist_block(name)) return;
     zeilen_.blockgrenze();
@@ -213,9 +242,11 @@ private:
 
   void zeichen(const std::string& name, const std::vector<HtmlStuecke::Attribut>& attribute) {
     if (Einrueckung::kennt(name)) vorn_.anfang(name, attribute);
-    if (name == "sup" && !zeilen_.text().empty()) zeilen_.text("^", true);
+    const Textform form = formen_.jetzt();
+    if (name == "sup" && form.zu_sehen() && !zeilen_.text().empty()) zeilen_.text("^", true, form.gestrichen);
     if (name != "a") return;
     ziel_.clear();
+    zeilen_.text("", false, form.gestrichen);  // the sign that ends what is struck out isn't the link's text
     linktext_ = zeilen_.text().size();
     for (const auto& [attribut, wert] : attribute)
       if (attribut == "href") ziel_ = html_attribut(wert);
@@ -228,7 +259,7 @@ private:
     const std::string_view text = base::trim(alles.substr(std::min(linktext_, alles.size())));
     // An address that was typed says it already.
     if (!ziel.starts_with("http") || text.empty() || ziel.find(text) != ziel.npos) return;
-    zeilen_.text(" <" + ziel + ">", false);
+    zeilen_.text(" <" + ziel + ">", false, formen_.jetzt().gestrichen);
   }
 
   bool brief_;
@@ -236,6 +267,7 @@ private:
   Zeilen zeilen_{brief_ ? &vorn_ : nullptr};
   std::string ziel_;  // of the open link
   size_t linktext_ = 0;
+  Textformen formen_;
   size_t vorlagen_ = 0, pre_ = 0;  // open elements
   bool verborgen_ = false;         // the text that follows
   bool zeilenumbruch_fressen_ = false;

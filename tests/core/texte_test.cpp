@@ -36,9 +36,31 @@ TEST(Brieftext, SaysWithSignsWhatThePageShows) {
       {"<a href=\"https://a.example/?b=1&amp;c\">hier</a>, <a href=\"https://b.example\">b.example</a>",
        "hier <https://a.example/?b=1&c>, b.example"},
       {"10<sup>6</sup> m", "10^6 m"},
+      {"<s>Mo</s> Di<b hidden>!</b>", "~~Mo~~ Di"},
       {"</li></blockquote>a<li>b", "a\n- b"},
   };
   for (const auto& [html, text] : cases) EXPECT_EQ(brieftext(html), text) << html;
+}
+
+TEST(TextAusHtml, SaysWhatIsStruckOutRaisedOrNotShown) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"<s>Montag</s> Dienstag um <span style='TEXT-DECORATION: line-through'>9 </span>10 Uhr, "
+       "10<sup>6</sup> &euro;",
+       "~~Montag~~ Dienstag um ~~9~~ 10 Uhr, 10⁶ €"},
+      {"<del>A<p>B <b>C</b></p></del>D", "~~A~~\n~~B C~~\nD"},
+      {"10<sup>2,5</sup> m<sup>2</sup> 1<sup>st</sup> x<sup>[1]</sup>", "10^2,5 m² 1st x[1]"},
+      {"<div style=\"display:none!important\">Vorschau</div>Hallo<span hidden>!</span>", "Hallo"},
+      {"<div style='max-height:0px;overflow:hidden'>A<div>B</div></div><b style='opacity:0'>C</b>D", "D"},
+      {"<td style='font-size:0px'>A<div style='font-size:13px'>B</div><table><td>C</table>", "B\nC"},
+      {"<div style='visibility:hidden'>A<i style='visibility:visible'>B</i></div>", "B"},
+      {"<div style='font-size:10px;max-height:0'>A</div>", "A"},
+      // Elements that nobody closed end where a browser ends them.
+      {"<p hidden>A<p>B<div><span hidden>C</div>D", "B\nD"},
+      {"<ul><li hidden>A<ul><li>B</ul><li>C</ul>", "C"},
+      {"<table><tr hidden><td>A<tr><td hidden>B</div><td>C</table>", "C"},
+      {"<div hidden><table><td>A</div>B</table>C</div>D", "D"},
+  };
+  for (const auto& [html, text] : cases) EXPECT_EQ(text_aus_html(html), text) << html;
 }
 
 TEST(TextAusHtml, HostileNestingCostsNoMoreThanItsLength) {
@@ -81,7 +103,8 @@ TEST(OhneBekanntesZitat, LeavesOutOnlyWhatAKnownMessageSaysWhole) {
   const std::string max = "Am 3. Mai 2026 um 10:15 schrieb Max Muster <max@x.de>:\n";
   const std::string eva = "Von: Eva\nGesendet: Montag\nAn: Max\nBetreff: Treffen\n\n";
   const std::pair<std::string, std::string> cases[] = {
-      {"Danke!\n\n" + max + "> Kommst du am\n> Montag? Und bringst du den Vertrag mit?\n>\n> Max\n", "Danke!"},
+      {"Danke!\n\n" + max + "> Kommst du am\n> Montag? Und bringst du den Vertrag mit?\n>\n> Max\n",
+       "Danke!"},
       {"Danke!\n\n____________\n" + eva + "Ja\n\n" + max +
            "> Kommst du am Montag?\n> Und bringst du den Vertrag mit?\n> Max",
        "Danke!"},

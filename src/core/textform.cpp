@@ -1,0 +1,129 @@
+#include "core/textform.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "base/unicode.h"
+#include "core/html_zeichen.h"
+
+namespace tamrek_core {
+
+namespace {
+
+bool eines_von(std::string_view name, std::initializer_list<std::string_view> namen) {
+  return std::ranges::find(namen, name) != namen.end();
+}
+bool ist_zelle(std::string_view name) {
+  return name == "td" || name == "th";
+}
+bool ist_tabellenteil(std::string_view name) {
+  return ist_zelle(name) || eines_von(name, {"tr", "tbody", "thead", "tfoot"});
+}
+bool hat_kein_ende(std::string_view name) {
+  return eines_von(name, {"area", "base", "br", "col", "embed", "hr", "img", "input", "link", "meta", "param",
+                          "source", "track", "wbr"});
+}
+
+// "0", "0px", ".0"
+bool ist_null(std::string_view wert) {
+  return wert.contains('0') && wert.find_first_of("123456789") == wert.npos;
+}
+
+void stil_anwenden(std::string_view stil, Textform& form) {
+  bool ohne_hoehe = false, abgeschnitten = false, durchsichtig = false, ohne_anzeige = false;
+  for (const std::string_view angabe : base::split(stil, ';')) {
+    const size_t punkte = angabe.find(':');
+    if (punkte == angabe.npos) continue;
+    const std::string_view name = base::trim(angabe.substr(0, punkte));
+    const std::string_view alles = angabe.substr(punkte + 1);
+    const std::string_view wert = base::trim(alles.substr(0, alles.find('!')));
+    if (name == "display")
+      ohne_anzeige = wert == "none";
+    else if (name == "visibility")
+      form.unsichtbar = wert == "hidden" || wert == "collapse";
+    else if (name == "font-size")
+      form.winzig = ist_null(wert);
+    else if (name == "opacity")
+      durchsichtig = ist_null(wert);
+    else if (name == "height" || name == "max-height")
+      ohne_hoehe = ist_null(wert);
+    else if (name == "overflow")
+      abgeschnitten = wert == "hidden";
+    else if (name == "text-decoration" || name == "text-decoration-line")
+      form.gestrichen |= wert.contains("line-through");
+    else if (name == "vertical-align")
+      form.hochgestellt |= wert == "super";
+  }
+  form.weg |= ohne_anzeige || durchsichtig || (ohne_hoehe && abgeschnitten);
+}
+
+}  // namespace
+
+bool ist_block(std::string_view name) {
+  static constexpr auto bloecke = std::to_array<std::string_view>(
+      {"address",  "article",    "aside",  "blockquote", "center", "dd",    "div", "dl", "dt",
+       "fieldset", "figcaption", "figure", "footer",     "form",   "h1",    "h2",  "h3", "h4",
+       "h5",       "h6",         "header", "hr",         "li",     "main",  "nav", "ol", "p",
+       "pre",      "section",    "table",  "tbody",      "tfoot",  "thead", "tr",  "ul"});
+  static_assert(std::ranges::is_sorted(bloecke));
+  return std::ranges::binary_search(bloecke, name);
+}
+
+// The innermost open element of this name and everything inside it, when it lies inside `grenze`.
+void Textformen::schliessen(std::string_view name, Platz grenze) {
+  const auto stelle = letzte_.find(std::string(name));
+  if (stelle == letzte_.end() || stelle->second <= grenze) return;
+  for (const Platz bis = stelle->second; offen_.size() >= bis; offen_.pop_back())
+    *offen_.back().letztes = offen_.back().davor;
+}
+
+// What a start tag ends although nobody wrote its end tag.
+void Textformen::ohne_endmarke_schliessen(std::string_view name) {
+  const auto innen = [&](Platz Offen::*was) { return offen_.empty() ? 0 : offen_.back().*was; };
+  if (ist_tabellenteil(name)) {
+    for (const char* teil : {"td", "th"}) schliessen(teil, innen(&Offen::tabelle));
+    if (ist_zelle(name)) return;
+    schliessen("tr", innen(&Offen::tabelle));
+    if (name == "tr") return;
+    for (const char* teil : {"tbody", "thead", "tfoot"}) schliessen(teil, innen(&Offen::tabelle));
+    return;
+  }
+  if (name == "a") schliessen("a", innen(&Offen::zelle));
+  if (!ist_block(name)) return;
+  schliessen("p", innen(&Offen::zelle));
+  if (name == "li") schliessen("li", innen(&Offen::liste));
+  if (name == "dd" || name == "dt")
+    for (const char* teil : {"dd", "dt"}) schliessen(teil, innen(&Offen::liste));
+}
+
+void Textformen::anfang(const std::string& name, const std::vector<HtmlStuecke::Attribut>& attribute) {
+  ohne_endmarke_schliessen(name);
+  if (hat_kein_ende(name)) return;
+  Offen neu = offen_.empty() ? Offen() : offen_.back();
+  Platz& letztes = letzte_[name];
+  const auto platz = static_cast<Platz>(offen_.size() + 1);
+  neu.davor = std::exchange(letztes, platz);
+  neu.letztes = &letztes;
+  if (name == "table") neu.tabelle = neu.zelle = neu.liste = platz;
+  if (ist_zelle(name)) neu.zelle = neu.liste = platz;
+  if (eines_von(name, {"ul", "ol", "dl"})) neu.liste = platz;
+
+  if (name == "table") neu.form.winzig = false;  // as in pages without a document type, which mails are
+  if (eines_von(name, {"s", "strike", "del"})) neu.form.gestrichen = true;
+  if (name == "sup") neu.form.hochgestellt = true;
+  for (const HtmlStuecke::Attribut& attribut : attribute) {
+    if (base::equal_ignoring_ascii_case(attribut.name, "hidden")) neu.form.weg = true;
+    if (base::equal_ignoring_ascii_case(attribut.name, "style"))
+      stil_anwenden(base::lower_ascii(html_attribut(attribut.wert)), neu.form);
+  }
+  offen_.push_back(neu);
+}
+
+void Textformen::ende(const std::string& name) {
+  if (offen_.empty()) return;
+  const Offen& innen = offen_.back();
+  schliessen(name, name == "table" ? 0 : ist_tabellenteil(name) ? innen.tabelle : innen.zelle);
+}
+
+}  // namespace tamrek_core

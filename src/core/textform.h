@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "core/html_stuecke.h"
+
+namespace tamrek_core {
+
+// How a page shows a text, as far as it changes what the text says.
+struct Textform {
+  bool weg = false;                         // with everything inside
+  bool unsichtbar = false, winzig = false;  // elements inside may take these back
+  bool gestrichen = false, hochgestellt = false;
+
+  bool zu_sehen() const { return !weg && !unsichtbar && !winzig; }
+};
+
+// Follows the tags of HTML and knows the form of the text between them. A tag costs the same however deep it
+// lies, and elements end where they do in a browser: one that nobody closed must not hide the rest of a mail.
+class Textformen {
+public:
+  void anfang(const std::string& name, const std::vector<HtmlStuecke::Attribut>& attribute);
+  void ende(const std::string& name);
+  Textform jetzt() const { return offen_.empty() ? Textform() : offen_.back().form; }
+
+private:
+  // Places in offen_, counted from 1; 0 is none.
+  using Platz = uint32_t;
+  struct Offen {
+    Textform form;
+    Platz* letztes;               // of this name
+    Platz davor;                  // the one of the same name around this one
+    Platz liste, zelle, tabelle;  // the innermost ones; end tags and list items don't reach beyond them
+  };
+
+  void schliessen(std::string_view name, Platz grenze);
+  void ohne_endmarke_schliessen(std::string_view name);
+
+  std::vector<Offen> offen_;
+  std::unordered_map<std::string, Platz> letzte_;
+};
+
+bool ist_block(std::string_view name);  // begins a line
+
+}  // namespace tamrek_core
