@@ -19,6 +19,7 @@ struct AssistEingabe {
   std::string von, betreff, text;
   std::vector<FadenTeil> faden;  // oldest first
   Anredeform anrede = Anredeform::offen;
+  std::string datum = {};  // when it came
 };
 
 enum class Priority { hoch, mittel, niedrig };

@@ -171,6 +171,10 @@ AgentErgebnis<AssistResult> run_task(const LlmProvider& modell, const AssistEing
   if (task.art == AssistArt::contact)  // other people's signatures would only mislead
     nachricht.text = tamrek_core::ohne_zitat(eingabe.text);
   if (task.art == AssistArt::contact || uebersetzen) nachricht.faden.clear();
+  // From "Dienstag" alone nobody knows the date. It stands with what is particular to this message: the order
+  // stays the same for all of them.
+  if (task.art == AssistArt::meeting && !eingabe.datum.empty())
+    nachricht.betreff += "\nEmpfangen: " + eingabe.datum;
   constexpr size_t genug_zum_antworten = 24'000, genug_zum_uebersetzen = 40'000;  // characters
   const auto [text, verbrauch, _] = TRY(modell.complete_json_live(
       {auftrag_fuer(task, eingabe.anrede),

@@ -20,7 +20,7 @@ constexpr std::string_view aufgaben =
     R"(Nenne die Aufgaben, die für den Empfänger aus dieser Nachricht folgen. Höchstens vier. `due` ist Freitext aus der Nachricht wie „bis Freitag“ — erfinde kein Datum. Steht keine Frist darin, schreibe „ohne Frist“.)";
 
 constexpr std::string_view termin =
-    R"(Schlage einen Termin vor, der zu dieser Nachricht passt. `title` ist der Terminname, `note` nennt Dauer und Teilnehmer in einem Satz. `slots` sind zwei bis vier Vorschläge in der Form „Di 14:00–15:00“ — nimm sie aus der Nachricht, wenn dort welche stehen, sonst plausible Zeiten in Geschäftszeiten.)";
+    R"(Schlage einen Termin vor, der zu dieser Nachricht passt. `title` ist der Terminname, `note` nennt Dauer und Teilnehmer in einem Satz. `slots` sind zwei bis vier Vorschläge in der Form „Di 19.01.2027 14:00–15:00“, immer mit vollem Datum — nimm sie aus der Nachricht, wenn dort welche stehen, sonst plausible Zeiten in Geschäftszeiten. Steht in der Nachricht nur ein Wochentag oder „morgen“, rechne vom Tag aus, an dem sie empfangen wurde.)";
 
 constexpr std::string_view einordnung =
     R"(Ordne die Nachricht ein: Worum geht es im Kern, worauf bezieht sie sich, was ist offen? `points` sind zwei bis vier Stichpunkte, `note` ein zusammenfassender Satz.)";

@@ -57,6 +57,13 @@ std::string Datum::iso() const {
   return text;
 }
 
+std::string Datum::lesbar() const {
+  static constexpr const char* wochentage[] = {"So", "Mo", "Di", "Mi", "Do", "Fr", "Sa"};
+  char text[48];
+  std::snprintf(text, sizeof text, "%s %02d.%02d.%04d", wochentage[wochentag], tag, monat, jahr);
+  return text;
+}
+
 Zeitzone::Zeitzone(const std::string& name)
     : zone_(name.empty() ? zone_des_rechners() : finden(name)), windows_(windows_name_von(zone_)) {
   if (!windows_.empty()) return;

@@ -15,6 +15,7 @@ struct Datum {
   int jahr = 1970, monat = 1, tag = 1;  // month from 1
   int wochentag = 4;                    // Sunday is 0
   std::string iso() const;              // "YYYY-MM-DD"
+  std::string lesbar() const;           // "Di 19.01.2027"
 };
 
 class Zeitzone {

@@ -147,10 +147,9 @@ size_t hinter_zitatkopf(const std::vector<std::string>& zeilen, size_t i) {
   if (ist_kopfblock(zeilen, i)) {
     const auto ist_feld = [](std::string_view n) {
       return std::ranges::any_of(
-          std::to_array<std::string_view>({"von:", "from:", "gesendet:", "sent:", "datum:", "date:",
-                                           "an:", "to:", "cc:", "kopie:", "betreff:", "subject:",
-                                           "priorität:", "wichtigkeit:", "importance:", "antwort an:",
-                                           "reply-to:"}),
+          std::to_array<std::string_view>({"von:", "from:", "gesendet:", "sent:", "datum:", "date:", "an:",
+                                           "to:", "cc:", "kopie:", "betreff:", "subject:", "priorität:",
+                                           "wichtigkeit:", "importance:", "antwort an:", "reply-to:"}),
           [&](std::string_view feld) { return n.starts_with(feld); });
     };
     while (leere() && ist_feld(zeilen[i])) ++i;
@@ -186,8 +185,10 @@ std::string ohne_bekanntes_zitat(std::string_view text, const std::vector<std::s
   std::vector<std::string> wortlaute;
   for (const std::string& nachricht : bekannte) {
     std::vector<std::string> form;
-    for (const std::string_view zeile : base::split(nachricht, '\n')) form.push_back(ohne_zitatzeichen(zeile));
-    if (std::string wortlaut = Wortlaut(form).text; !wortlaut.empty()) wortlaute.push_back(std::move(wortlaut));
+    for (const std::string_view zeile : base::split(nachricht, '\n'))
+      form.push_back(ohne_zitatzeichen(zeile));
+    if (std::string wortlaut = Wortlaut(form).text; !wortlaut.empty())
+      wortlaute.push_back(std::move(wortlaut));
   }
 
   // The line below the message that is quoted from line i on; i when it is none of the known ones, or when
@@ -202,7 +203,8 @@ std::string ohne_bekanntes_zitat(std::string_view text, const std::vector<std::s
       // Of lines that begin at the same place all but the last are empty.
       const auto danach = std::ranges::upper_bound(hier.zeilen, ab + wortlaut.size()) - 1;
       const auto naechste = static_cast<size_t>(danach - hier.zeilen.begin());
-      if (*danach == ab + wortlaut.size() && (ist_strich(zeilen[naechste]) || ist_zitatkopf(zeilen, naechste)))
+      if (*danach == ab + wortlaut.size() &&
+          (ist_strich(zeilen[naechste]) || ist_zitatkopf(zeilen, naechste)))
         return naechste;
     }
     return i;

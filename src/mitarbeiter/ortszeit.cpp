@@ -11,14 +11,6 @@ using base::Json;
 
 namespace {
 
-std::string tag(const tamrek_core::Zeitzone& zone, int64_t ms) {
-  static constexpr const char* wochentage[] = {"So", "Mo", "Di", "Mi", "Do", "Fr", "Sa"};
-  const auto datum = zone.datum(ms);
-  const std::string iso = datum.iso();
-  return std::string(wochentage[datum.wochentag]) + " " + iso.substr(8, 2) + "." + iso.substr(5, 2) + "." +
-         iso.substr(0, 4);
-}
-
 // Durations and counters have other names, or are far too small for a time.
 bool ist_zeitpunkt(std::string_view name, int64_t wert) {
   static constexpr std::string_view andere[] = {"receivedAt", "start", "ende", "zeit"};
@@ -33,7 +25,7 @@ std::string ortszeit(int64_t ms) {
   static const tamrek_core::Zeitzone berlin("Europe/Berlin");
   const std::string uhr = berlin.wanduhr(ms);
   const int64_t vor_utc = tamrek_core::zeit::wanduhr_aus_iso(uhr).value_or(ms) - ms / 1'000 * 1'000;
-  return tag(berlin, ms) + " " + uhr.substr(11, 5) + (vor_utc > 3'600'000 ? " MESZ" : " MEZ");
+  return berlin.datum(ms).lesbar() + " " + uhr.substr(11, 5) + (vor_utc > 3'600'000 ? " MESZ" : " MEZ");
 }
 
 Json mit_ortszeiten(const Json& wert) {
@@ -51,7 +43,7 @@ Json mit_ortszeiten(const Json& wert) {
     const auto ms = teil.int64();
     if (!ms || !ist_zeitpunkt(name, *ms)) continue;
     const std::string lesbar = name.ends_with("Ms") ? name.substr(0, name.size() - 2) : name + "Lesbar";
-    if (!wert.find(lesbar)) neu.set(lesbar, ganze_tage ? tag(utc, *ms) : ortszeit(*ms));
+    if (!wert.find(lesbar)) neu.set(lesbar, ganze_tage ? utc.datum(*ms).lesbar() : ortszeit(*ms));
   }
   return neu;
 }

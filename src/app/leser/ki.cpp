@@ -14,6 +14,7 @@
 #include "base/unicode.h"
 #include "core/namen.h"
 #include "core/texte.h"
+#include "core/zeitzone.h"
 #include "store/adressen.h"
 #include "store/assistent.h"
 #include "store/konten.h"
@@ -185,6 +186,7 @@ Result<Modellauftrag<tamrek_agent::AssistEingabe>> assist_eingabe(Store& store, 
   TRY(ki_erlaubt(store, wessen));
   auto nachricht = TRY(gezeigte_nachricht(store, wessen, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
+  static const tamrek_core::Zeitzone hier("");
   const auto absender = [](const tamrek_store::MessageRow& zeile) {
     return tamrek_core::name_oder_adresse({zeile.from_email, zeile.from_name});
   };
@@ -192,7 +194,8 @@ Result<Modellauftrag<tamrek_agent::AssistEingabe>> assist_eingabe(Store& store, 
                                       .betreff = nachricht->subject,
                                       .text = nachricht->body_text.value_or(""),
                                       .faden = {},
-                                      .anrede = TRY(gemerkte_anrede(store, wessen, nachricht->from_email))};
+                                      .anrede = TRY(gemerkte_anrede(store, wessen, nachricht->from_email)),
+                                      .datum = hier.datum(nachricht->received_at).lesbar()};
   if (eingabe.anrede == Anredeform::offen) eingabe.anrede = anrede_im_text(eingabe.text);
   // Without the conversation a model still knows most of what it needs. The newest messages say most, and
   // what they quote stands in the others.

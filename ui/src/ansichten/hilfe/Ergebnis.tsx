@@ -32,7 +32,7 @@ export function Ergebnis({
       case "tasks":
         return { titel: "Aufgaben", inhalt: <Aufgaben n={n} konto={konto} ergebnis={e} /> };
       case "meeting":
-        return { titel: e.title, inhalt: <Terminwahl konto={konto} ergebnis={e} /> };
+        return { titel: e.title, inhalt: <Terminwahl n={n} konto={konto} ergebnis={e} /> };
       case "context":
         return {
           titel: "Einordnung",
@@ -107,13 +107,7 @@ function Aufgaben({ n, konto, ergebnis }: Eigenschaften<Extract<Einfaches, { kin
   );
 }
 
-function Terminwahl({
-  konto,
-  ergebnis: e,
-}: {
-  konto: string;
-  ergebnis: Extract<Einfaches, { kind: "meeting" }>;
-}) {
+function Terminwahl({ n, konto, ergebnis: e }: Eigenschaften<Extract<Einfaches, { kind: "meeting" }>>) {
   return (
     <>
       <p>{e.note}</p>
@@ -123,7 +117,7 @@ function Terminwahl({
             key={i}
             klein
             symbol="calendar-plus"
-            onClick={() => neuerTermin({ titel: e.title, konto, ...terminzeit(slot) })}
+            onClick={() => neuerTermin({ titel: e.title, konto, ...terminzeit(slot, n.receivedAt) })}
           >
             {slot}
           </Knopf>

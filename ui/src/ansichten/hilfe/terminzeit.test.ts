@@ -1,16 +1,33 @@
 import { expect, test } from "vitest";
 import { terminzeit } from "./terminzeit";
 
-test("a proposed time lies on the next such weekday", () => {
-  const mittwoch = new Date(2026, 1, 4, 10, 30).getTime();
-  const beginn = (text: string) => {
-    const zeit = terminzeit(text, mittwoch);
-    return zeit && new Date(zeit.beginnMs).toLocaleString("de-DE");
+test("a proposed time has the date that it names, or is counted from the message", () => {
+  const mittwoch = new Date(2026, 11, 16, 10, 30).getTime();
+  const zeit = (text: string) => {
+    const z = terminzeit(text, mittwoch);
+    return z && [z.beginnMs, z.endeMs].map((ms) => new Date(ms).toLocaleString("de-DE")).join(" bis ");
   };
-  expect(beginn("Di 14:00–15:00")).toBe("10.2.2026, 14:00:00");
-  expect(beginn("Mittwoch, 11:00 - 12:30")).toBe("4.2.2026, 11:00:00");
-  expect(beginn("Mi 9:00–10:00")).toBe("11.2.2026, 09:00:00");
-  for (const text of ["Dienstag um zwei", "Di 15:00–14:00", "Di 25:00–26:00", "nächste Woche"]) {
-    expect(terminzeit(text, mittwoch)).toBeNull();
+  for (const text of [
+    "Di 19.01.2027 14:00–15:00",
+    "Dienstag, 19.01.2027 um 14 Uhr",
+    "Dienstag, den 19. Januar 2027, 14-15 Uhr",
+    "2027-01-19 14:00 bis 15:00 Uhr",
+    "Di., 19.1. 14:00",
+    "19.01.27 14:00–15:00",
+  ]) {
+    expect(zeit(text), text).toBe("19.1.2027, 14:00:00 bis 19.1.2027, 15:00:00");
+  }
+  expect(zeit("Di 14:00–15:30")).toBe("22.12.2026, 14:00:00 bis 22.12.2026, 15:30:00");
+  expect(zeit("Mittwoch, 11:00 - 12:00")).toBe("16.12.2026, 11:00:00 bis 16.12.2026, 12:00:00");
+  expect(zeit("Mi 9:00–10:00")).toBe("23.12.2026, 09:00:00 bis 23.12.2026, 10:00:00");
+  for (const text of [
+    "Dienstag um zwei",
+    "Di 15:00–14:00",
+    "Di 25:00–26:00",
+    "nächste Woche",
+    "Mo 31.02.2027 14:00–15:00",
+    "14:00–15:00",
+  ]) {
+    expect(zeit(text), text).toBeNull();
   }
 });

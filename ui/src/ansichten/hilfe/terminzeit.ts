@@ -1,21 +1,50 @@
 const TAGE = ["so", "mo", "di", "mi", "do", "fr", "sa"];
+const MONATE = ["jan", "feb", "mär", "apr", "mai", "jun", "jul", "aug", "sep", "okt", "nov", "dez"];
 
-/** "Di 14:00–15:00" on the next such weekday; null when the text has another form. */
-export function terminzeit(text: string, jetzt = Date.now()): { beginnMs: number; endeMs: number } | null {
-  const m = /^\s*(so|mo|di|mi|do|fr|sa)\p{L}*\.?,?\s+(\d{1,2}):(\d\d)\s*[–-]\s*(\d{1,2}):(\d\d)/iu.exec(text);
-  if (!m) return null;
-  const [beginnStunde, beginnMinute, endeStunde, endeMinute] = m.slice(2).map(Number) as [
-    number,
-    number,
-    number,
-    number,
-  ];
+const WOCHENTAG = /^\s*(so|mo|di|mi|do|fr|sa)(?:\p{L}*)\b\.?,?\s*/iu;
+const DATUM =
+  /^(?:den\s+)?(?:(\d{4})-(\d\d)-(\d\d)|(\d{1,2})\.\s*(?:(\d{1,2})\.|(jan|feb|mär|apr|mai|jun|jul|aug|sep|okt|nov|dez)\p{L}*\.?)\s*(\d{4}|\d\d(?![\d:]))?),?\s*/iu;
+const UHRZEIT =
+  /^(?:um\s+|von\s+|ab\s+)?(\d{1,2})(?::(\d\d))?(?:\s*Uhr)?(?:\s*(?:[–-]|bis)\s*(\d{1,2})(?::(\d\d))?(?:\s*Uhr)?)?(?!\S)/iu;
+
+/** The day that is meant; without a year, or with a weekday alone, the first one from the message on. */
+function tag(text: string, ab: Date): { tag: Date; rest: string; nurWochentag: boolean } | null {
+  const wochentag = WOCHENTAG.exec(text);
+  const rest = text.slice(wochentag?.[0].length ?? 0).trimStart();
+  const d = DATUM.exec(rest);
+  if (!d) {
+    if (!wochentag) return null;
+    const tage = (TAGE.indexOf(wochentag[1]!.toLowerCase()) - ab.getDay() + 7) % 7;
+    return { tag: new Date(ab.getFullYear(), ab.getMonth(), ab.getDate() + tage), rest, nurWochentag: true };
+  }
+  const monat = d[6] ? MONATE.indexOf(d[6].toLowerCase()) : Number(d[2] ?? d[5]) - 1;
+  const tagImMonat = Number(d[3] ?? d[4]);
+  const jahr = d[1] ?? d[7];
+  const imJahr = (j: number) => new Date(j, monat, tagImMonat);
+  let gemeint = imJahr(jahr ? Number(jahr) + (jahr.length === 2 ? 2000 : 0) : ab.getFullYear());
+  const heute = new Date(ab.getFullYear(), ab.getMonth(), ab.getDate());
+  if (!jahr && gemeint < heute) gemeint = imJahr(ab.getFullYear() + 1);
+  if (gemeint.getMonth() !== monat || gemeint.getDate() !== tagImMonat) return null; // 31.02.
+  return { tag: gemeint, rest: rest.slice(d[0].length), nurWochentag: false };
+}
+
+/**
+ * "Di 19.01.2027 14:00–15:00" as a time; null when the text has another form. What the text leaves open is
+ * counted from when the message came, not from today.
+ */
+export function terminzeit(text: string, empfangen: number): { beginnMs: number; endeMs: number } | null {
+  const ab = new Date(empfangen);
+  const gemeint = tag(text, ab);
+  const zeit = gemeint && UHRZEIT.exec(gemeint.rest);
+  if (!zeit) return null;
+  const [beginnStunde, beginnMinute] = [Number(zeit[1]), Number(zeit[2] ?? 0)];
+  const [endeStunde, endeMinute] = zeit[3]
+    ? [Number(zeit[3]), Number(zeit[4] ?? 0)]
+    : [beginnStunde + 1, beginnMinute];
   if (beginnStunde > 23 || endeStunde > 24 || beginnMinute > 59 || endeMinute > 59) return null;
-  const beginn = new Date(jetzt);
-  beginn.setHours(beginnStunde, beginnMinute, 0, 0);
-  let tage = (TAGE.indexOf(m[1]!.toLowerCase()) - beginn.getDay() + 7) % 7;
-  if (tage === 0 && beginn.getTime() <= jetzt) tage = 7;
-  beginn.setDate(beginn.getDate() + tage);
+  const beginn = new Date(gemeint.tag);
+  beginn.setHours(beginnStunde, beginnMinute);
+  if (gemeint.nurWochentag && beginn <= ab) beginn.setDate(beginn.getDate() + 7);
   const ende = new Date(beginn);
   ende.setHours(endeStunde, endeMinute);
   return ende > beginn ? { beginnMs: beginn.getTime(), endeMs: ende.getTime() } : null;
