@@ -22,6 +22,12 @@ describe("HTML for the editors", () => {
       '<p style="color: red; position: absolute">a</p>',
       '<p style="color: red">a</p>',
     ],
+    ["keeps what is struck out", "<del>9</del> 10", "<del>9</del> 10"],
+    [
+      "drops what isn't shown",
+      '<p style="color: red; display: none">a</p><i hidden>b</i><b style="display:none;display:block">c</b>',
+      "<b>c</b>",
+    ],
     ["refuses styles that load", '<p style="color: red; background-color: URL(x)">a</p>', "<p>a</p>"],
   ])("%s", (_, roh, rein) => {
     expect(bereinigen(roh)).toBe(rein);

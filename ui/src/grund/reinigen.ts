@@ -60,6 +60,14 @@ function reinesAttribut(element: string, name: string, wert: string): string | n
   return wert;
 }
 
+/** What the reader never saw must not appear in his answer. */
+function ausgeblendet(e: Element): boolean {
+  const anzeige = [...(e.getAttribute("style") ?? "").matchAll(/(?:^|;)\s*display\s*:\s*([\w-]+)/gi)].at(
+    -1,
+  )?.[1];
+  return e.hasAttribute("hidden") || anzeige?.toLowerCase() === "none";
+}
+
 function reinige(knoten: Node, ziel: Node, dok: Document): void {
   for (const kind of knoten.childNodes) {
     if (kind.nodeType === Node.TEXT_NODE) {
@@ -68,7 +76,7 @@ function reinige(knoten: Node, ziel: Node, dok: Document): void {
     }
     if (!(kind instanceof Element)) continue;
     const name = kind.localName;
-    if (MIT_INHALT_WEG.has(name)) continue;
+    if (MIT_INHALT_WEG.has(name) || ausgeblendet(kind)) continue;
     if (!ELEMENTE.has(name)) {
       reinige(kind, ziel, dok);
       continue;

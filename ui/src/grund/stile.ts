@@ -34,7 +34,7 @@ export function mitInnerenStilen(html: string): string {
   let platz = HOECHSTENS_TEXT;
   for (const regel of regeln(dok)) {
     const wert = (name: string) => regel.style.getPropertyValue(name);
-    const text = [...STILE]
+    const text = [...STILE, "display"]
       // "margin" says it for all four sides.
       .filter((name) => !/-(top|right|bottom|left)$/.test(name) || !wert(name.replace(/-\w+$/, "")))
       .map((name) => [name, wert(name)] as const)
