@@ -183,6 +183,12 @@ AgentErgebnis<AssistResult> run_task(const LlmProvider& modell, const AssistEing
       wartender.vorschau, wartender.stop));
   auto ergebnis = art.lesen(text);
   if (!ergebnis) return std::unexpected(AgentError::form(ergebnis.error(), verbrauch));
+  if (auto* uebersetzt = std::get_if<Translation>(&*ergebnis))
+    if (const auto anfang = base::first_chars(eingabe.text, genug_zum_uebersetzen);
+        anfang.size() < eingabe.text.size())
+      uebersetzt->text +=
+          "\n\n[Hier endet die Übersetzung. Die Nachricht geht weiter mit: „" +
+          kurz(base::collapse_space(base::first_chars(eingabe.text.substr(anfang.size()), 200)), 80) + "“]";
   return std::pair(std::move(*ergebnis), verbrauch);
 }
 

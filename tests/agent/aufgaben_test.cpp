@@ -132,6 +132,17 @@ TEST(Nachrichtenaufgaben, DieAntwortFolgtDerEntscheidungUndEinKontaktNurDemAbsen
   EXPECT_THAT(leer.frage.user, AllOf(EndsWith("Kannst du das prüfen?"), Not(HasSubstr("Verlauf"))));
 }
 
+TEST(Nachrichtenaufgaben, EineUebersetzungSagtWoSieEndet) {
+  AssistEingabe lang = nachricht();
+  const AssistTask task{.art = AssistArt::translation, .target = "Englisch"};
+  const Modell modell(R"({"text":"Hello"})");
+  lang.text = std::string(39'999, 'x') + "ü";
+  EXPECT_EQ(ergebnis(run_task(modell, lang, task)), R"({"kind":"translation","text":"Hello"})");
+  lang.text += "Zahlen Sie\nbis Freitag.";
+  EXPECT_THAT(ergebnis(run_task(modell, lang, task)),
+              HasSubstr("geht weiter mit: „Zahlen Sie bis Freitag.“]"));
+}
+
 TEST(Schreibhilfe, ErfindetUndVerliertKeineZahlen) {
   const auto hilfe = [](const char* art, const std::string& text, const std::string& ergebnis_) {
     const auto bitte = base::from_json<Schreibhilfe>(art);
