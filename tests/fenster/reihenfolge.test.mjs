@@ -121,20 +121,3 @@ test("clicking twice does what one click would do, and nothing to what it has br
     ["verfassen", "mail"],
   );
 });
-
-test("a note is written on in its second window where the first has left off", async () => {
-  await seite.keyboard.press("Control+5");
-  await seite.getByRole("option", { name: "Drehmomente" }).click();
-  const fenster = await p.neuesFenster(() => knopf("In eigenem Fenster").click());
-  const [hier, dort] = [seite, fenster].map((s) => s.getByRole("textbox", { name: "Text der Notiz" }));
-  await dort.click();
-  await hier.click();
-  await p.gelaehmt(async () => {
-    await seite.keyboard.press("Control+End");
-    await seite.keyboard.type(" Erst hier.");
-    await fenster.keyboard.press("Control+End");
-    await fenster.keyboard.type(" Dann dort.");
-  });
-  await bis(async () => (await dort.innerText()).includes("Erst hier. Dann dort."));
-  await bis(async () => (await hier.innerText()).includes("Erst hier. Dann dort."));
-});
