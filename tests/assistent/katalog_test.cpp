@@ -36,6 +36,8 @@ TEST(Assistentenkatalog, takes_only_a_request_for_an_order) {
       {"Fass den Vertrag und die Belege zu den Aufgaben zusammen", "aufgaben.speichern", false},
       {"Wer hat den Termin verlegt?", "kalender.speichern", false},
       {"Was bemerkt Bernd zur Regel?", "auftrag.merken", false},
+      {"Fass die Mail „Bitte Ordner anlegen“ zusammen", "mail.ordner_anlegen", false},
+      {"Leg den Ordner \"Bitte prüfen\" an", "mail.ordner_anlegen", true},
   };
   for (const auto& [auftrag, werkzeug, erwartet, eintrag] : faelle)
     EXPECT_EQ(beauftragt(auftrag, werkzeug, eintrag), erwartet) << auftrag << werkzeug;

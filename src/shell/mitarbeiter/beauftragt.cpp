@@ -32,6 +32,18 @@ constexpr std::string_view praegt[] = {"merk",   "vergiss", "pausier", "stell", 
                                        "notier", "änder",   "halt",    "mach",  "erinner", "setz",
                                        "lösch",  "entfern", "füg",     "nimm",  "speicher"};
 
+// Quotations are words of others: "Fass „Bitte Ordner anlegen“ zusammen" asks for no folder.
+std::vector<std::string> eigene_worte(std::string_view auftrag) {
+  std::string text(auftrag);
+  for (const std::string_view zeichen : {"„", "“", "”", "«", "»"})
+    text = base::replace_all(text, zeichen, "\"");
+  for (size_t auf; (auf = text.find('"')) != std::string::npos;) {
+    const size_t zu = text.find('"', auf + 1);
+    text.replace(auf, zu == std::string::npos ? 1 : zu + 1 - auf, " ");
+  }
+  return worte(text);
+}
+
 // "Schreib mir bitte, was bei der Aufgabe steht" asks, and changes nothing.
 bool will_wissen(std::span<const std::string> ab_schreib) {
   static constexpr std::string_view dazwischen[] = {"mir", "uns", "bitte", "mal", "doch", "kurz", "einfach"},
@@ -96,13 +108,13 @@ bool nennt(const std::vector<std::string>& auftrag, std::string_view titel, std:
 
 bool beauftragt(std::string_view auftrag, std::string_view werkzeug,
                 std::optional<std::string_view> eintrag) {
-  const std::vector<std::string> gesagt = worte(auftrag);
+  const std::vector<std::string> gesagt = worte(auftrag), eigene = eigene_worte(auftrag);
   if (!spricht_von(auftrag, werkzeug)) return false;
-  if (gruppe_von(werkzeug) == "regeln") return verlangt(gesagt, praegt);
+  if (gruppe_von(werkzeug) == "regeln") return verlangt(eigene, praegt);
   if (!eintrag)
-    return verlangt(gesagt, macht_neues) || (verlangt(gesagt, macht_irgendwas) && !will_ueberblick(auftrag));
+    return verlangt(eigene, macht_neues) || (verlangt(eigene, macht_irgendwas) && !will_ueberblick(auftrag));
   const bool ordnet_nur = werkzeug.starts_with("mail.") || werkzeug.ends_with(".verschieben");
-  return verlangt(gesagt, ordnet_nur ? Verben(ordnet) : Verben(aendert)) &&
+  return verlangt(eigene, ordnet_nur ? Verben(ordnet) : Verben(aendert)) &&
          (nennt(gesagt, *eintrag, werkzeug) || meint_alle(gesagt, werkzeug));
 }
 
