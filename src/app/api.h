@@ -155,6 +155,7 @@ private:
     for (const Engine& jede : teilkonten_) tun(*jede);
   }
   tamrek_sync::SyncEngine* engine_von(const std::string& konto);  // null when not attached
+  void engine_abmelden(const std::string& konto);  // what is under way with it ends without leaving anything
   using Arbeit = std::function<Result<void>(const Zugriff&, const std::vector<tamrek_sync::SyncEngine*>&)>;
   // Calls `arbeit` with an engine for each mailbox, the main one first, or for `konto` alone.
   static Result<void> mit_engines(const Zugriff& kern, const Kontowahl& konto, const Arbeit& arbeit);

@@ -37,6 +37,10 @@ public:
 
   virtual Capabilities capabilities() const = 0;
 
+  // The mailbox was removed from this computer, and the user was told that what waits for it is lost. So no
+  // mail or entry that isn't on its way yet is made or sent any more.
+  virtual void abmelden() {}
+
   // The first request to a server, and so the connection probe. Stopped: Other "Der Vorgang wurde
   // abgebrochen.".
   virtual Result<std::vector<Folder>> folders(std::stop_token stop = {}) = 0;

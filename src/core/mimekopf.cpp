@@ -19,6 +19,10 @@ std::optional<std::string_view> mime_wert(std::string_view kopf, std::string_vie
   return std::nullopt;
 }
 
+std::string_view message_id(std::string_view mime) {
+  return base::trim(mime_wert(mime.substr(0, mime.find("\r\n\r\n")), "Message-ID:").value_or(""));
+}
+
 std::string mime_lesbar(std::string_view wert) {
   constexpr std::string_view anfang = "=?UTF-8?B?", ende = "?=";
   wert = base::trim(wert);

@@ -14,7 +14,8 @@ namespace tamrek_core {
 // What follows `anfang` ("Content-Type:") in the first line of the header block that begins so, whatever the
 // case.
 std::optional<std::string_view> mime_wert(std::string_view kopf, std::string_view anfang);
-std::string mime_lesbar(std::string_view wert);  // encoded words as text
+std::string_view message_id(std::string_view mime);  // of a whole message, "" without one
+std::string mime_lesbar(std::string_view wert);      // encoded words as text
 // The parameter `name` of a value like `multipart/mixed; boundary="…"`, "" without one.
 std::string_view mime_parameter(std::string_view wert, std::string_view name);
 

@@ -9,6 +9,12 @@ Sendezweifel::Sendezweifel(std::chrono::milliseconds frist) : Sendezweifel(frist
 Sendezweifel::Sendezweifel(std::chrono::milliseconds frist, int64_t beginn)
     : frist_(frist), beginn_(beginn) {}
 
+Result<void> Sendezweifel::weitermachen() const {
+  // No answer of the server: a job that another connection takes over loses no attempt.
+  if (beendet_) return std::unexpected(Error::network("Das Postfach wurde inzwischen entfernt."));
+  return {};
+}
+
 bool Sendezweifel::ist_unklar(const Error& error) {
   return error.kind() == ErrorKind::Network || error.kind() == ErrorKind::Timeout ||
          error.kind() == ErrorKind::Protocol ||           // something answered, but not to the question

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <map>
@@ -7,6 +8,7 @@
 #include <string>
 
 #include "base/shutdown.h"
+#include "base/try.h"
 #include "core/fehler.h"
 #include "core/neuanlagen.h"
 
@@ -29,13 +31,18 @@ public:
   }
   void offen(const std::string& client_token);
 
+  void beenden() { beendet_ = true; }  // nothing is made or sent any more, see Backend::abmelden()
+  Result<void> weitermachen() const;   // to be asked between two requests that only together send a mail
+
   // Searches until something is found, or until finding nothing proves that nothing was sent.
   template <class F>
   auto suchen(const std::string& client_token, F&& suche) const -> decltype(suche()) {
     while (true) {
       const bool gewiss = ist_gewiss(client_token);
       auto fund = suche();
-      if (!fund || *fund || gewiss) return fund;
+      if (!fund || *fund) return fund;
+      TRY(weitermachen());
+      if (gewiss) return fund;
       // Without an answer, so that nobody takes it for certain that nothing was sent.
       if (!base::rest(frist_ / 10)) return std::unexpected(Error::network("Das Programm wird beendet."));
     }
@@ -48,6 +55,7 @@ public:
     const std::lock_guard allein(einmal_);  // so that the search can be trusted
     if (anlage.wiederholt)
       if (auto fund = suchen(anlage.marke, frueheres); !fund || *fund) return fund;
+    TRY(weitermachen());
     if (anlage.nur_beenden) return std::unexpected(Error::not_found("Davon ist nichts da."));
     auto neues = merken(anlage.marke, machen());
     if (neues && !*neues) offen(anlage.marke);
@@ -63,6 +71,7 @@ private:
   int64_t beginn_;
   Uhr::time_point seit_ = Uhr::now();
   std::mutex einmal_;
+  std::atomic<bool> beendet_ = false;
   mutable std::mutex mutex_;
   std::map<std::string, Uhr::time_point> offen_;  // when the last attempt ended
 };

@@ -3,6 +3,7 @@
 #include "base/bytes.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/mimekopf.h"
 #include "ews/bcc.h"
 #include "ews/dienst.h"
 #include "ews/ews.h"
@@ -65,10 +66,10 @@ NeueKennung ausfuehren(const Dienst& dienst, const DropDraft& job) {
 // job, perhaps after a restart. So every message carries its token, and the server is asked for it before
 // anything is created.
 
-Result<std::optional<Markiertes>> suchen(const Dienst& dienst, std::string_view kontext,
-                                         const std::string& marke) {
-  return dienst.markiertes(kontext, marke,
-                           {dienst.bekannt("drafts"), dienst.bekannt("outbox"), dienst.bekannt("sentitems")});
+Result<std::optional<Markiertes>> suchen(const Dienst& dienst, std::string_view kontext, const Send& job) {
+  return dienst.markiertes(kontext, job.client_token,
+                           {dienst.bekannt("drafts"), dienst.bekannt("outbox"), dienst.bekannt("sentitems")},
+                           message_id(job.raw_mime));
 }
 
 // A mail may be a hundred megabytes long, so none of its forms is kept for longer than it is needed.
@@ -99,7 +100,8 @@ Result<Markiertes> entwurf_anlegen(const Dienst& dienst, std::string_view kontex
 NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const SaveDraft& job) {
   constexpr std::string_view kontext = "Entwurf ablegen";
   if (const auto fund = TRY(zweifel.suchen(job.client_token, [&] {
-        return dienst.markiertes(kontext, job.client_token, {dienst.bekannt("drafts")});
+        return dienst.markiertes(kontext, job.client_token, {dienst.bekannt("drafts")},
+                                 message_id(job.raw_mime));
       })))
     return fund->id;
   return TRY(zweifel.merken(job.client_token,
@@ -109,13 +111,14 @@ NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const SaveDr
 
 NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send& job) {
   constexpr std::string_view kontext = "Nachricht senden";
-  const auto finden = [&] { return suchen(dienst, kontext, job.client_token); };
+  const auto finden = [&] { return suchen(dienst, kontext, job); };
   auto entwurf = TRY(zweifel.suchen(job.client_token, finden));
   if (entwurf && entwurf->ordner > 0) return std::nullopt;
   if (!entwurf)
     entwurf = TRY(
         zweifel.merken(job.client_token, entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)));
 
+  TRY(zweifel.weitermachen());
   auto gesendet = dienst.verlangen(
       kontext,
       xml::stueck(

@@ -271,17 +271,26 @@ Result<void> Dienst::jedes(std::string_view kontext, const xml::Stueck& ordner, 
 }
 
 Result<std::optional<Markiertes>> Dienst::markiertes(std::string_view kontext, std::string_view marke,
-                                                     const std::vector<xml::Stueck>& ordner) const {
+                                                     const std::vector<xml::Stueck>& ordner,
+                                                     std::string_view internet_id) const {
   xml::Stueck alle;
   for (const xml::Stueck& jeder : ordner) alle += jeder;
+  const auto gleich = [](const xml::Stueck& feld, std::string_view wert) {
+    return xml::stueck(
+        R"(<t:IsEqualTo>{}<t:FieldURIOrConstant><t:Constant Value="{}"/></t:FieldURIOrConstant></t:IsEqualTo>)",
+        feld, wert);
+  };
+  xml::Stueck gesucht = gleich(sendemarke.pfad(), marke);
+  if (!internet_id.empty())
+    gesucht = xml::stueck("<t:Or>{}{}</t:Or>", gesucht,
+                          gleich(Feld("message:InternetMessageId").pfad(), internet_id));
   const Ergebnis ergebnis = TRY(fragen(
       kontext,
       xml::stueck(
           R"(<m:FindItem Traversal="Shallow">{}<m:IndexedPageItemView MaxEntriesReturned="1" Offset="0")"
-          R"( BasePoint="Beginning"/><m:Restriction><t:IsEqualTo>{}<t:FieldURIOrConstant>)"
-          R"(<t:Constant Value="{}"/></t:FieldURIOrConstant></t:IsEqualTo></m:Restriction>)"
+          R"( BasePoint="Beginning"/><m:Restriction>{}</m:Restriction>)"
           "<m:ParentFolderIds>{}</m:ParentFolderIds></m:FindItem>",
-          item_form({}), sendemarke.pfad(), marke, alle),
+          item_form({}), gesucht, alle),
       ordner.size()));
   std::optional<Markiertes> fund;
   for (size_t i = 0; i < ordner.size(); ++i) {

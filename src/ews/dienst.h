@@ -112,9 +112,11 @@ public:
                      size_t groesse, const xml::Stueck& form,
                      const std::function<Result<void>(const Posten&)>& tun) const;
 
-  // The item with this mark in the last of these folders that has it. One that doesn't exist has none.
+  // The item with this mark in the last of these folders that has it. One that doesn't exist has none. Mail
+  // that didn't come over this protocol has no mark, and is known by its Message-ID.
   Result<std::optional<Markiertes>> markiertes(std::string_view kontext, std::string_view marke,
-                                               const std::vector<xml::Stueck>& ordner) const;
+                                               const std::vector<xml::Stueck>& ordner,
+                                               std::string_view internet_id = {}) const;
 
   // The new item's id; none when the answer names none. `attribute` are those of CreateItem.
   Result<std::optional<ItemId>> erstellen(std::string_view kontext, const xml::Stueck& attribute,

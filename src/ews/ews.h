@@ -45,6 +45,7 @@ public:
   ~EwsBackend() override;
 
   Capabilities capabilities() const override;
+  void abmelden() override { zweifel_.beenden(); }
   bool erreichbar() override;
   std::optional<int64_t> serverzeit() const override;
 

@@ -38,6 +38,7 @@ public:
                std::optional<std::string> postfach = std::nullopt, Einstellungen einstellungen = {});
 
   Capabilities capabilities() const override;
+  void abmelden() override { zweifel_.beenden(); }
   bool erreichbar() override;
   std::optional<int64_t> serverzeit() const override { return zugang_.serverzeit(); }
   // horchen.cpp

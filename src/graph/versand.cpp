@@ -80,6 +80,7 @@ Result<std::optional<ItemId>> GraphBackend::hochladen_falls_neu(const std::strin
   TRY(dateien_anhaengen(entwurf, teile.dateien));
   if (!senden) return id;
 
+  TRY(zweifel_.weitermachen());
   const auto gesendet = zweifel_.merken(client_token, zugang_.schreiben("POST", entwurf + "/send"));
   // The draft is gone when an earlier attempt was still on its way while the search saw it.
   if (!gesendet && gesendet.error().kind() == ErrorKind::NotFound) {
@@ -93,9 +94,8 @@ Result<std::optional<ItemId>> GraphBackend::hochladen_falls_neu(const std::strin
 
 // The draft or mail with the Message-ID of this text, when it is in the mailbox already.
 Result<std::optional<GraphBackend::Vorhandene>> GraphBackend::vorhanden(const std::string& raw_mime) const {
-  const auto id = mime_wert(std::string_view(raw_mime).substr(0, raw_mime.find("\r\n\r\n")), "Message-ID:");
-  if (!id) return std::nullopt;
-  const std::string gesucht(base::trim(*id));
+  const std::string gesucht(message_id(raw_mime));
+  if (gesucht.empty()) return std::nullopt;
   const Json antwort =
       TRY(zugang_.hole(zugang_.wurzel() + "/messages?$select=id,internetMessageId,isDraft&$top=1&$filter=" +
                        mit_internet_id(gesucht)));

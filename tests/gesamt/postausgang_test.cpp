@@ -6,7 +6,11 @@ using base::Json;
 
 namespace {
 
-struct Postausgang : Gesamt {};
+struct Postausgang : Gesamt {
+  void sende(const char* betreff) {
+    rufen("senden", {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", betreff}, {"html", "x"}});
+  }
+};
 
 TEST_F(Postausgang, an_edit_that_is_given_up_is_undone_in_the_local_copy) {
   box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
@@ -38,6 +42,47 @@ TEST_F(Postausgang, an_edit_that_is_given_up_is_undone_in_the_local_copy) {
   programm->rufen("postausgang_erneut",
                   Json::object({{"marke", programm->rufen("postausgang").at(0)["marke"]}}));
   EXPECT_TRUE(bald([&] { return mails().size() == 0; }));
+}
+
+// The user was told that it is lost, and may have written it anew in another mailbox.
+TEST_F(Postausgang, a_letter_is_not_sent_any_more_once_its_mailbox_was_removed) {
+  identitaet->sign_in_as(anna);
+  starten(3000);
+  struct Weg {
+    server::HttpServer& dienst;
+    const char *senden, *suchen;
+  };
+  for (const Weg& weg :
+       {Weg{ews, "CreateItem", "FindItem"}, {graph, "POST /me/sendMail", "GET /me/messages"}}) {
+    ASSERT_TRUE(&weg.dienst == &ews ? exchange() : microsoft());
+    rufen("sync_now");
+    weg.dienst.fault({.kind = server::Fault::Kind::hang_up, .match = weg.senden});
+    sende("Angebot");
+    ASSERT_TRUE(bald([&] { return weg.dienst.count(weg.senden) == 1; }));
+    // It might have got through, so it is looked for, again and again.
+    const size_t bisher = weg.dienst.count(weg.suchen);
+    auto lauf = programm->beginnen("postausgang_anstossen");
+    ASSERT_TRUE(bald([&] { return weg.dienst.count(weg.suchen) >= bisher + 2; }));
+    rufen("konto_entfernen", {{"adresse", anna}});
+    (void)lauf.get();
+    EXPECT_THAT(versandt(), testing::IsEmpty()) << weg.senden;
+    EXPECT_EQ(box.count("drafts"), 0u) << weg.senden;
+  }
+}
+
+TEST_F(Postausgang, a_letter_that_microsoft_365_has_sent_is_not_sent_again_over_exchange) {
+  identitaet->sign_in_as(anna);
+  starten(3000);
+  ASSERT_TRUE(microsoft());
+  graph.fault({.kind = server::Fault::Kind::lose, .match = "sendMail"});
+  sende("Angebot");
+  ASSERT_TRUE(bald([&] { return versandt().size() == 1; }));
+  programm->abbrechen();
+  graph.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
+  starten(3000);
+  ASSERT_TRUE(exchange());
+  ASSERT_TRUE(bald([&] { return rufen("postausgang").size() == 0; }));
+  EXPECT_THAT(versandt(), testing::ElementsAre("Angebot"));
 }
 
 // Its own mailbox has nothing to send, and may be through with its jobs before the letter has gone out.

@@ -70,9 +70,8 @@ uint64_t read_sync_state(const std::string& text, const Mailbox& box, const Fold
   return std::stoull(parts[3]);
 }
 
-bool matches(const Item& item, const pugi::xml_node& restriction) {
-  if (!restriction) return true;
-  const pugi::xml_node equal = elements(restriction)[0], field = elements(equal)[0];
+bool has(const Item& item, const pugi::xml_node& equal) {
+  const pugi::xml_node field = elements(equal)[0];
   const std::string wanted =
       child(child(equal, "t:FieldURIOrConstant"), "t:Constant").attribute("Value").value();
   if (qualified(field) == "t:ExtendedFieldURI") {
@@ -84,6 +83,13 @@ bool matches(const Item& item, const pugi::xml_node& restriction) {
   if (uri == "message:InternetMessageId") return item.as<Mail>() && item.as<Mail>()->message_id == wanted;
   if (uri == "message:IsRead") return item.as<Mail>() && item.as<Mail>()->read == (wanted == "true");
   throw Refusal{"ErrorUnsupportedPathForQuery", "The simulated server cannot search by " + uri + "."};
+}
+
+bool matches(const Item& item, const pugi::xml_node& restriction) {
+  if (!restriction) return true;
+  const pugi::xml_node one = elements(restriction)[0];
+  if (qualified(one) != "t:Or") return has(item, one);
+  return std::ranges::any_of(elements(one), [&](const pugi::xml_node& equal) { return has(item, equal); });
 }
 
 void calendar_view(Xml& out, const Place& at, const pugi::xml_node& view, const Shape& shape) {

@@ -64,7 +64,8 @@ m:CalendarView @MaxEntriesReturned=#positive @StartDate!=#time @EndDate!=#time :
 m:ContactsView @MaxEntriesReturned=#positive @InitialName @FinalName :: -
 m:SortOrder :: t:FieldOrder+
 t:FieldOrder @Order!=Ascending|Descending :: t:FieldURI|t:IndexedFieldURI|t:ExtendedFieldURI
-m:Restriction :: t:IsEqualTo
+m:Restriction :: t:IsEqualTo|t:Or
+t:Or :: t:IsEqualTo+
 t:IsEqualTo :: t:FieldURI|t:IndexedFieldURI|t:ExtendedFieldURI t:FieldURIOrConstant
 t:FieldURIOrConstant :: t:Constant
 t:Constant @Value! :: -

@@ -66,6 +66,13 @@ tamrek_sync::SyncEngine* Api::engine_von(const std::string& konto) {
   return eine == teilkonten_.end() ? nullptr : eine->get();
 }
 
+void Api::engine_abmelden(const std::string& konto) {
+  const auto* engine = engine_von(konto);
+  if (!engine) return;
+  engine->absprache->beenden();
+  engine->backend->abmelden();
+}
+
 void Api::bekanntgeben() {
   if (!postfaecher_) return;
   if (const auto heim = tamrek_store::verirrtes_heimholen(store(), haupt_->account); !heim)

@@ -264,8 +264,7 @@ Result<void> Api::anderes_leeren(const Zugriff& kern, const std::string& konto, 
   TRY(kern([&](Api& api) -> Result<void> {
     datenverzeichnis = api.datenverzeichnis_;
     betroffen = TRY(andere_herkunft(api.store(), konto, weg));
-    for (const std::string& jedes : betroffen)
-      if (const auto* engine = api.engine_von(jedes)) engine->absprache->beenden();
+    for (const std::string& jedes : betroffen) api.engine_abmelden(jedes);
     return {};
   }));
   if (betroffen.empty() || !datenverzeichnis) return {};
@@ -335,8 +334,7 @@ Result<std::vector<std::string>> Api::konten_abmelden(const std::vector<std::str
         TRY(postfachart(store(), jedes)) != Postfachart{Postfachweg::eas})
       nachfolger = jedes;
   }
-  for (const std::string& jedes : betroffen)
-    if (const auto* engine = engine_von(jedes)) engine->absprache->beenden();
+  for (const std::string& jedes : betroffen) engine_abmelden(jedes);
   std::erase_if(teilkonten_,
                 [&](const Engine& engine) { return std::ranges::count(betroffen, engine->account); });
   bekanntgeben();
