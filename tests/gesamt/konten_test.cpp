@@ -56,6 +56,32 @@ TEST_F(Konten, an_exchange_account_stays_connected_and_hears_of_new_mail) {
   }));
 }
 
+TEST_F(Konten, an_invitation_is_in_the_calendar_with_its_mail) {
+  identitaet->sign_in_as(anna);
+  ASSERT_TRUE(exchange("geheim", team));
+  constexpr int64_t stunde = 3'600'000;
+  const int64_t beginn = (std::time(nullptr) / 3600 + 24) * stunde;
+  for (const char* server : {"Exchange", "Microsoft 365"}) {
+    ASSERT_TRUE(server == std::string_view("Exchange") ? exchange() : microsoft());
+    programm->rufen("sync_now");
+    const std::string vorher = std::string("Vorher ") + server, titel = std::string("Runde ") + server;
+    box.deliver("bernd@kunde.example", vorher, "x");
+    ASSERT_TRUE(bald([&] { return !nachricht(vorher).is_null(); })) << "nobody watches for new mail";
+    rufen("termin_speichern", {{"titel", titel},
+                               {"beginnMs", beginn},
+                               {"endeMs", beginn + stunde},
+                               {"ganztaegig", false},
+                               {"teilnehmer", Json::list({anna})},
+                               {"formular", titel},
+                               {"konto", team}});
+    EXPECT_TRUE(bald([&] {
+      return rufen("termine", {{"vonMs", beginn}, {"bisMs", beginn + stunde}, {"konto", anna}})
+          .write()
+          .contains(titel);
+    })) << server;
+  }
+}
+
 TEST_F(Konten, an_exchange_server_that_wants_the_windows_sign_in_gets_it) {
   ewsdienst->set_sign_in("Bearer");
   EXPECT_THAT(exchange().error()["text"].text_or(), HasSubstr("Über das Kennwort sagt das nichts."));

@@ -3,10 +3,12 @@
 #include <algorithm>
 
 #include "app/api.h"
+#include "app/dto/abgleich.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
 #include "app/leser/einstellungen.h"
 #include "app/leser/mail.h"
+#include "app/postfaecher.h"
 #include "app/verbindungen.h"
 #include "base/leistung.h"
 #include "base/try.h"
@@ -45,6 +47,10 @@ std::optional<std::string> eingang_von(Leser& leser, const std::string& konto) {
   return eingang == alle->end() ? std::nullopt : std::optional(eingang->id);
 }
 
+bool ist_neu(const tamrek_app::MessageDto& mail, const std::vector<tamrek_app::MessageDto>& bisher) {
+  return !std::ranges::count(bisher, mail.id, &tamrek_app::MessageDto::id);
+}
+
 // At most one notification for everything that came since `bisher` were the newest messages.
 void neue_post_melden(AppState& state, Leser& leser, const std::string& konto,
                       const std::vector<tamrek_app::MessageDto>& bisher,
@@ -53,14 +59,30 @@ void neue_post_melden(AppState& state, Leser& leser, const std::string& konto,
   // Servers tell the time of receipt in seconds, so a new message may be as old as a known one.
   const int64_t seit = bisher.empty() ? 0 : bisher.front().receivedAt;
   std::erase_if(neue, [&](const tamrek_app::MessageDto& mail) {
-    return mail.receivedAt < seit || mail.isRead ||
-           std::ranges::count(bisher, mail.id, &tamrek_app::MessageDto::id) ||
+    return mail.receivedAt < seit || mail.isRead || !ist_neu(mail, bisher) ||
            nur_umgezogen(leser.store(), konto, mail.id).value_or(false);
   });
   if (neue.empty()) return;
   std::string text = neue.front().subject;
   if (neue.size() > 1) text += " · und " + std::to_string(neue.size() - 1) + " weitere";
   state.plattform->melden(neue.front().fromLabel, text);
+}
+
+// Whoever reads an invitation looks into the calendar next. Servers put the appointment there a moment after
+// its mail has come.
+void kalender_nachziehen(AppState& state, const std::string& konto) {
+  state.pool->post([&state, konto] {
+    for (const auto ruhe : {0s, 10s}) {
+      if (!pause(state, ruhe)) return;
+      auto postfach = state.postfaecher->oeffnen(konto);
+      if (!postfach) return;
+      const auto geholt = postfach->sync_zubehoer(now_ms());
+      if (!geholt) return;
+      if (!geholt->neues) continue;
+      ++*state.sync_stand;
+      return;
+    }
+  });
 }
 
 // Brings the named folders up to date, leaves those that failed.
@@ -122,8 +144,13 @@ private:
     abgleichen(state_, konto_, *eingang, ordner_);
     ++*state_.sync_stand;
     if (const auto bisher = std::exchange(bekannte_, neueste_im(*leser_, konto_, *eingang));
-        bisher && bekannte_)
+        bisher && bekannte_) {
       neue_post_melden(state_, *leser_, konto_, *bisher, *bekannte_);
+      if (std::ranges::any_of(*bekannte_, [&](const tamrek_app::MessageDto& mail) {
+            return mail.anlass && ist_neu(mail, *bisher);
+          }))
+        kalender_nachziehen(state_, konto_);
+    }
     if (ordner_.empty()) return 0s;
     if (++versuche_ < 4) return 30s;
     ordner_.clear();  // left to the next sync
