@@ -1,5 +1,6 @@
 #include "shell/rahmen/verteiler.h"
 
+#include <new>
 #include <stdexcept>
 
 #include "base/grund.h"
@@ -66,6 +67,8 @@ Befehlsantwort Verteiler::ausfuehren(const Befehl& befehl, const std::string& ar
   std::string ursache = "unbekannte Ursache";
   try {
     return befehl.rumpf(lauf);
+  } catch (const std::bad_alloc&) {
+    ursache = "Der Arbeitsspeicher reicht nicht.";
   } catch (const std::exception& ausnahme) {
     ursache = ausnahme.what();
   } catch (...) {
