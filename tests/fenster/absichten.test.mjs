@@ -79,6 +79,7 @@ test("a new series has the focus", async () => {
   await seite.keyboard.press("Control+n");
   await seite.getByRole("dialog", { name: "Neuer Termin" }).getByLabel("Titel").waitFor();
   await seite.keyboard.type("Gerüstprüfung");
+  await seite.getByLabel("Titel", { exact: true }).hatWert("Gerüstprüfung");
   const takt = seite.getByLabel("Wiederholung", { exact: true });
   await bis(() => takt.evaluate((e) => (e.focus(), e === document.activeElement)));
   await seite.keyboard.press("ArrowDown");
