@@ -72,7 +72,12 @@ private:
     if (!auftrag.art && !aufgegeben)
       return aufgeben(auftrag, "Diese Fassung von QXV Vemra kennt diesen Auftrag nicht.");
     if (aufgegeben && (!auftrag.art || ist_post(*auftrag.art))) return gescheitert();
-    auto inhalt = TRY(outbox_inhalt(store_, auftrag.client_token));
+    auto gelesen = outbox_inhalt(store_, auftrag.client_token);
+    if (!gelesen) {  // the database hasn't the memory for it either
+      tamrek::leistung::fehler("Postausgang: " + gelesen.error().text());
+      return abgebrochen(auftrag);
+    }
+    auto inhalt = std::move(*gelesen);
     if (!inhalt) return {};
     auto mutation = auftrag_lesen(*auftrag.art, auftrag.client_token, inhalt->nachricht, inhalt->ziel,
                                   std::move(inhalt->payload));
@@ -123,14 +128,15 @@ private:
     return misslungen(auftrag, aenderung.front(), ergebnis);
   }
 
-  // By an exception: the memory may not suffice for a large letter. The others go on, and next time they go
-  // first.
+  // By an exception or an unreadable job: the memory may not suffice for a large letter. The others go on,
+  // and next time they go first.
   Result<void> abgebrochen(const Auftrag& auftrag) {
     abgebrochen_ = true;
     ++report_.retrying;
     engine_.absprache->ohne_antwort = auftrag.client_token;
-    TRY(mark_wartend(store_, auftrag.client_token,
-                     "Das ist unerwartet abgebrochen und wird von selbst noch einmal versucht."));
+    // There may be too little memory for this note as well.
+    (void)mark_wartend(store_, auftrag.client_token,
+                       "Das ist unerwartet abgebrochen und wird von selbst noch einmal versucht.");
     return {};
   }
 

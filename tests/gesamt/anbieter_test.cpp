@@ -474,7 +474,9 @@ TEST_P(Anbieter, an_open_letter_is_one_draft_however_often_it_is_saved) {
     brief.set("uebernahme", "");
     ersetzt(da["id"], "");
     EXPECT_EQ(rufen("messages").size(), 1u);
-    if (text == std::string_view("zwei")) ASSERT_TRUE(ruhig());  // the others are replaced before they arrive
+    if (text == std::string_view("zwei")) {  // the others are replaced before they arrive
+      ASSERT_TRUE(ruhig());
+    }
   }
   ASSERT_TRUE(ruhig());
   ASSERT_EQ(box.count("drafts"), 1u);

@@ -52,7 +52,7 @@ test("a link leads into its folder, also where a file is chosen", async () => {
   const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
   await brief.getByRole("button", { name: "Anhängen" }).click();
   const dialog = brief.getByRole("dialog");
-  await dialog.getByRole("button", { name: "Downloads" }).click();
+  await dialog.getByRole("button", { name: "Downloads" }).first().click();
   await dialog.getByRole("option", { name: "Zu den Akten" }).click();
   await dialog.getByRole("button", { name: "Anhängen" }).click();
   await dialog.getByRole("option", { name: /Übersicht/ }).click();

@@ -69,7 +69,7 @@ export function Knopf({
       {...rest}
       className={klassen("qd-knopf", `qd-knopf-${art}`, klein && "qd-knopf-klein", className)}
       disabled={disabled}
-      aria-disabled={arbeitet || undefined}
+      aria-disabled={arbeitet || rest["aria-disabled"] || undefined}
       aria-busy={arbeitet || undefined}
       onClick={(e) => {
         if (arbeitet) e.preventDefault();
