@@ -87,6 +87,9 @@ test("a fact is pinned until a day, excluded and taken back", async () => {
   await knopf("Ausschließen").click();
   await seite.getByRole("dialog").getByRole("button", { name: "Ausschließen" }).click();
   await seite.getByText("Ausgeschlossen", { exact: true }).waitFor();
+  // A yes counts only when the button has stood still for a while.
+  await knopf("Als gültig übernehmen").scrollIntoViewIfNeeded();
+  await seite.waitForTimeout(1500);
   await knopf("Als gültig übernehmen").click();
   await seite.getByText("Ausgeschlossen", { exact: true }).waitFor({ state: "detached" });
 });

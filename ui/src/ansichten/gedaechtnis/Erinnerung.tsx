@@ -4,7 +4,6 @@ import { useLaden } from "../../grund/laden";
 import { klassen, mehrzahl } from "../../grund/text";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
 import { frage } from "../../teile/Dialog";
-import { Antwortknopf } from "../../teile/Antwortknopf";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leiste } from "../../teile/Zustand";
@@ -84,9 +83,9 @@ function Verlauf({ g, e }: Eigenschaften) {
               <div className="qd-knopfreihe">
                 {(!gilt || offene.length > 0 || e.gesperrt) && (
                   // Until the new state is here the decision would be refused.
-                  <Antwortknopf klein disabled={veraltet} onClick={() => waehle(v)}>
+                  <Knopf klein mehrmals disabled={veraltet} onClick={() => waehle(v)}>
                     Als gültig übernehmen
-                  </Antwortknopf>
+                  </Knopf>
                 )}
                 <Nachlesen gespraech={gespraech} nachricht={v.beleg} zitat={v.zitat} />
               </div>
