@@ -130,6 +130,7 @@ bool beginnt_mit_einheit(std::string_view rest) {
       "kg",      "t",        "tonne",  "tonnen", "liter", "l",      "sekunde", "minute",  "minuten",
       "min",     "stunde",   "h",      "std",    "uhr",   "tag",    "tage",    "tagen",   "woche",
       "wochen",  "monat",    "monate", "jahr",   "jahre", "grad"};
+  rest = base::first_chars(rest, 10);  // no unit is as long
   return std::ranges::count(einheiten, base::lower(rest.substr(0, rest.find_first_of(" ,.;:!?()/\n")))) != 0;
 }
 

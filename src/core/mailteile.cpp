@@ -10,6 +10,7 @@
 
 #include "base/unicode.h"
 #include "core/html_stuecke.h"
+#include "core/textform.h"
 
 namespace tamrek_core {
 namespace {
@@ -124,11 +125,6 @@ bool ist_eins_von(std::string_view name, const Namen& namen) {
   return std::ranges::find(namen, name) != namen.end();
 }
 
-bool ist_leer(std::string_view name) {
-  static const Namen leere{"area",  "base", "br",   "col",   "embed",  "hr",    "img",
-                           "input", "link", "meta", "param", "source", "track", "wbr"};
-  return ist_eins_von(name, leere);
-}
 bool ist_tabellenteil(std::string_view name) {
   static const Namen teile{"table", "caption", "colgroup", "tbody", "thead", "tfoot", "tr", "td", "th"};
   return ist_eins_von(name, teile);
@@ -224,7 +220,8 @@ private:
       return;
     }
     if (const Schluss* schluss = schluss_vor(name)) schliessen(schluss->schliesst, schluss->grenzen);
-    const bool hat_inhalt = !ist_leer(name) && (zeichnungen_.empty() || !stuecke_.quelle().ends_with("/>"));
+    const bool hat_inhalt =
+        !hat_kein_ende(name) && (zeichnungen_.empty() || !stuecke_.quelle().ends_with("/>"));
     const bool sichtbar = !hat_inhalt || geschrieben_ < hoechstens_tief;
     if (sichtbar) {
       zaehle(kosten_des_elements());

@@ -20,10 +20,6 @@ bool ist_zelle(std::string_view name) {
 bool ist_tabellenteil(std::string_view name) {
   return ist_zelle(name) || eines_von(name, {"tr", "tbody", "thead", "tfoot"});
 }
-bool hat_kein_ende(std::string_view name) {
-  return eines_von(name, {"area", "base", "br", "col", "embed", "hr", "img", "input", "link", "meta", "param",
-                          "source", "track", "wbr"});
-}
 
 // "0", "0px", ".0"
 bool ist_null(std::string_view wert) {
@@ -59,6 +55,11 @@ void stil_anwenden(std::string_view stil, Textform& form) {
 }
 
 }  // namespace
+
+bool hat_kein_ende(std::string_view name) {
+  return eines_von(name, {"area", "base", "br", "col", "embed", "hr", "img", "input", "link", "meta", "param",
+                          "source", "track", "wbr"});
+}
 
 bool ist_block(std::string_view name) {
   static constexpr auto bloecke = std::to_array<std::string_view>(

@@ -44,6 +44,7 @@ private:
   std::unordered_map<std::string, Platz> letzte_;
 };
 
-bool ist_block(std::string_view name);  // begins a line
+bool ist_block(std::string_view name);      // begins a line
+bool hat_kein_ende(std::string_view name);  // an element without content and end tag
 
 }  // namespace tamrek_core
