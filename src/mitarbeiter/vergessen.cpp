@@ -7,6 +7,7 @@
 #include "base/bytes.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "store/protokoll.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -361,8 +362,12 @@ Result<void> spuren_tilgen(Speicher& speicher) {
   // write-ahead log until it is emptied.
   TRY(db.run("INSERT INTO gedaechtnis_suche(gedaechtnis_suche) VALUES('optimize')"));
   TRY(db.script("VACUUM"));
-  if (TRY(db.one<bool>("PRAGMA wal_checkpoint(TRUNCATE)")))
-    return std::unexpected("Die Datenbank wird gerade benutzt.");
+  {
+    // SQLite doesn't wait for somebody else who is emptying it.
+    const auto allein = db.protokoll().fuer_sich();
+    if (TRY(db.one<bool>("PRAGMA wal_checkpoint(TRUNCATE)")))
+      return std::unexpected("Die Datenbank wird gerade benutzt.");
+  }
   // The safety copy would bring it back.
   tamrek_store::sicherheitskopie_loeschen(db.file());
   TRY(Speicher::sichern(db.file().parent_path()));

@@ -352,6 +352,7 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
       new Promise((fertig, gescheitert) => {
         const weg = request(new URL(`/_control/${was}`, gegenstellen.ews), {
           ca: vertraut,
+          family: 4, // "localhost" may mean ::1 first, where they don't listen
           method: inhalt ? "POST" : "GET",
         });
         weg.on("response", async (antwort) => {

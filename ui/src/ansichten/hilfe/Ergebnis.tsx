@@ -7,7 +7,6 @@ import { Modelltext } from "../../teile/modell/Modelltext";
 import type { NachrichtVoll } from "../../typen";
 import type { Hilfsergebnis } from "../../typenDienste";
 import { meldeAenderung } from "../../zustand/takte";
-import { neuerTermin } from "../kalender/editor";
 import { Kasten } from "./Kasten";
 import { Signaturkontakt } from "./Signaturkontakt";
 import { terminzeit } from "./terminzeit";
@@ -117,7 +116,10 @@ function Terminwahl({ n, konto, ergebnis: e }: Eigenschaften<Extract<Einfaches, 
             key={i}
             klein
             symbol="calendar-plus"
-            onClick={() => neuerTermin({ titel: e.title, konto, ...terminzeit(slot, n.receivedAt) })}
+            onClick={async () => {
+              const { neuerTermin } = await import("../kalender/editor");
+              neuerTermin({ titel: e.title, konto, ...terminzeit(slot, n.receivedAt) });
+            }}
           >
             {slot}
           </Knopf>
