@@ -173,10 +173,10 @@ std::string hochgestellt(std::string_view text, bool nach_ziffer) {
 // Puts the pieces together, knowing which elements begin a line and which are not shown.
 class Leser {
 public:
-  explicit Leser(bool brief) : brief_(brief) {}
+  Leser(std::string_view html, bool brief) : html_(html), brief_(brief) {}
 
-  std::string lesen(std::string_view html) && {
-    HtmlStuecke stuecke(html);
+  std::string lesen() && {
+    HtmlStuecke stuecke(html_);
     while (stuecke.weiter()) switch (stuecke.art()) {
         case HtmlStuecke::Art::text:
           text(html_text(stuecke.text()));
@@ -262,12 +262,13 @@ private:
     zeilen_.text(" <" + ziel + ">", false, formen_.jetzt().gestrichen);
   }
 
+  std::string_view html_;
   bool brief_;
   Einrueckung vorn_;
   Zeilen zeilen_{brief_ ? &vorn_ : nullptr};
   std::string ziel_;  // of the open link
   size_t linktext_ = 0;
-  Textformen formen_;
+  Textformen formen_{html_};
   size_t vorlagen_ = 0, pre_ = 0;  // open elements
   bool verborgen_ = false;         // the text that follows
   bool zeilenumbruch_fressen_ = false;
@@ -276,11 +277,11 @@ private:
 }  // namespace
 
 std::string text_aus_html(std::string_view html) {
-  return Leser(false).lesen(html);
+  return Leser(html, false).lesen();
 }
 
 std::string brieftext(std::string_view html) {
-  return Leser(true).lesen(html);
+  return Leser(html, true).lesen();
 }
 
 bool gleicher_text(const std::optional<std::string>& a, const std::optional<std::string>& b) {

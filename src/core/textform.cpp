@@ -21,37 +21,14 @@ bool ist_tabellenteil(std::string_view name) {
   return ist_zelle(name) || eines_von(name, {"tr", "tbody", "thead", "tfoot"});
 }
 
-// "0", "0px", ".0"
-bool ist_null(std::string_view wert) {
-  return wert.contains('0') && wert.find_first_of("123456789") == wert.npos;
-}
-
-void stil_anwenden(std::string_view stil, Textform& form) {
-  bool ohne_hoehe = false, abgeschnitten = false, durchsichtig = false, ohne_anzeige = false;
-  for (const std::string_view angabe : base::split(stil, ';')) {
-    const size_t punkte = angabe.find(':');
-    if (punkte == angabe.npos) continue;
-    const std::string_view name = base::trim(angabe.substr(0, punkte));
-    const std::string_view alles = angabe.substr(punkte + 1);
-    const std::string_view wert = base::trim(alles.substr(0, alles.find('!')));
-    if (name == "display")
-      ohne_anzeige = wert == "none";
-    else if (name == "visibility")
-      form.unsichtbar = wert == "hidden" || wert == "collapse";
-    else if (name == "font-size")
-      form.winzig = ist_null(wert);
-    else if (name == "opacity")
-      durchsichtig = ist_null(wert);
-    else if (name == "height" || name == "max-height")
-      ohne_hoehe = ist_null(wert);
-    else if (name == "overflow")
-      abgeschnitten = wert == "hidden";
-    else if (name == "text-decoration" || name == "text-decoration-line")
-      form.gestrichen |= wert.contains("line-through");
-    else if (name == "vertical-align")
-      form.hochgestellt |= wert == "super";
-  }
-  form.weg |= ohne_anzeige || durchsichtig || (ohne_hoehe && abgeschnitten);
+void stil_anwenden(const Stil& stil, Textform& form) {
+  if (stil.sagt(Stil::unsichtbar)) form.unsichtbar = stil.ist(Stil::unsichtbar);
+  if (stil.sagt(Stil::winzig)) form.winzig = stil.ist(Stil::winzig);
+  const bool flach = stil.ist(Stil::ohne_hoehe) || stil.ist(Stil::ohne_hoechsthoehe);
+  form.weg |= stil.ist(Stil::ohne_anzeige) || stil.ist(Stil::durchsichtig) ||
+              (flach && stil.ist(Stil::abgeschnitten));
+  form.gestrichen |= stil.ist(Stil::gestrichen);
+  form.hochgestellt |= stil.ist(Stil::hochgestellt);
 }
 
 }  // namespace
@@ -113,11 +90,9 @@ void Textformen::anfang(const std::string& name, const std::vector<HtmlStuecke::
   if (name == "table") neu.form.winzig = false;  // as in pages without a document type, which mails are
   if (eines_von(name, {"s", "strike", "del"})) neu.form.gestrichen = true;
   if (name == "sup") neu.form.hochgestellt = true;
-  for (const HtmlStuecke::Attribut& attribut : attribute) {
+  for (const HtmlStuecke::Attribut& attribut : attribute)
     if (base::equal_ignoring_ascii_case(attribut.name, "hidden")) neu.form.weg = true;
-    if (base::equal_ignoring_ascii_case(attribut.name, "style"))
-      stil_anwenden(base::lower_ascii(html_attribut(attribut.wert)), neu.form);
-  }
+  stil_anwenden(stilblaetter_.stil(name, attribute), neu.form);
   offen_.push_back(neu);
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/html_stuecke.h"
+#include "core/stilblatt.h"
 
 namespace tamrek_core {
 
@@ -23,6 +24,8 @@ struct Textform {
 // lies, and elements end where they do in a browser: one that nobody closed must not hide the rest of a mail.
 class Textformen {
 public:
+  explicit Textformen(std::string_view html) : stilblaetter_(html) {}
+
   void anfang(const std::string& name, const std::vector<HtmlStuecke::Attribut>& attribute);
   void ende(const std::string& name);
   Textform jetzt() const { return offen_.empty() ? Textform() : offen_.back().form; }
@@ -40,6 +43,7 @@ private:
   void schliessen(std::string_view name, Platz grenze);
   void ohne_endmarke_schliessen(std::string_view name);
 
+  Stilblaetter stilblaetter_;
   std::vector<Offen> offen_;
   std::unordered_map<std::string, Platz> letzte_;
 };

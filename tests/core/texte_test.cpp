@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <tuple>
+
 namespace {
 
 using namespace tamrek_core;
@@ -63,6 +65,30 @@ TEST(TextAusHtml, SaysWhatIsStruckOutRaisedOrNotShown) {
   for (const auto& [html, text] : cases) EXPECT_EQ(text_aus_html(html), text) << html;
 }
 
+TEST(TextAusHtml, LeavesOutWhatAStyleSheetHidesAndNothingElse) {
+  const std::tuple<std::string, std::string, std::string> cases[] = {
+      {".x{display:none}", "<div class='a x'>weg</div>da", "da"},
+      {"/* } */ @import 'a{'; #X , p.y { Display : NONE }", "<b id=X>weg</b><p class=y>weg<div class=y>da",
+       "da"},
+      {".x{display:none!important}.x{display:block}", "<p class=x style='display:block'>weg</p>da", "da"},
+      {".x{text-decoration:line-through}", "<b class=x>Mo</b> Di", "~~Mo~~ Di"},
+      // What only some screens hide, or what is shown after all.
+      {"@media (max-width:600px){.x{display:none!important} .y{color:red}}", "<p class=x>da", "da"},
+      {".x{display:none}@media print{.x{display:block}}", "<p class=x>da", "da"},
+      {".x{display:none}.x{display:block}", "<p class=x>da", "da"},
+      {"p{display:none}.x{display:block}", "<p class=x>da", "da"},
+      {".x{display:none} .a .x:first-child{display:inline}", "<p class=x>da", "da"},
+      {".x{display:none}", "<p class=x style='display:block'>da", "da"},
+      {".a .x, .x:hover, .x[lang], .x.y, .x::after{display:none}", "<p class='x y'>da", "da"},
+      {".x{color:red; .y{display:none} } .z", "<p class='x y'>da", "da"},
+      {"@font-face{font-family:'a}';src:url(b)} p{font-size:14px;height:0}", "<p>da", "da"},
+  };
+  for (const auto& [css, html, text] : cases)
+    EXPECT_EQ(text_aus_html("<style type='text/css'><!-- " + css + " --></style>" + html), text) << css;
+  EXPECT_EQ(text_aus_html("<style media=print>p{display:none}</style><p>da"), "da");
+  EXPECT_EQ(text_aus_html("<p class=x>weg</p>da<STYLE>.x{display:none}</STYLE>"), "da");
+}
+
 TEST(TextAusHtml, HostileNestingCostsNoMoreThanItsLength) {
   std::string html;
   for (int i = 0; i < 500'000; ++i) html += "<div><b><template></template><pre>";
@@ -73,6 +99,12 @@ TEST(TextAusHtml, HostileNestingCostsNoMoreThanItsLength) {
   html = "oben";
   for (int i = 0; i < 500'000; ++i) html += "<blockquote><ul><li> </li><a href=http://x>";
   EXPECT_EQ(brieftext(html + "<br></a>"), "oben");
+
+  html = "<style>";
+  for (int i = 0; i < 200'000; ++i) html += ".a" + std::to_string(i) + ",";
+  html += "b{display:none}" + std::string(500'000, '{') + std::string(500'000, '"') + "</style><p class='";
+  for (int i = 0; i < 200'000; ++i) html += "a" + std::to_string(i) + " ";
+  EXPECT_EQ(text_aus_html(html + "'>unten"), "unten");
 }
 
 TEST(OhneZitat, CutsWhereTheEarlierMessageBegins) {
