@@ -26,14 +26,6 @@ bool beginnt_mit_einem(std::string_view text, Woerter anfaenge) {
   return std::ranges::any_of(anfaenge, [&](std::string_view anfang) { return text.starts_with(anfang); });
 }
 
-// Lower case without umlauts, as many people type.
-std::string entschaerft(std::string_view text) {
-  std::string klein = base::lower(text);
-  for (const auto& [von, nach] : {std::pair{"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}, {"ß", "ss"}})
-    klein = base::replace_all(klein, von, nach);
-  return klein;
-}
-
 std::string gekuerzt(std::string_view text) {
   const std::string_view anfang = base::first_chars(text, 48);
   return std::string(base::trim_end(anfang)) + (anfang.size() < text.size() ? "…" : "");
@@ -224,6 +216,23 @@ Anredebefund anrede(std::string_view text) {
       mehr < 4 || mehr < 3 * weniger ? Anredebefund::Urteil::vermutlich : Anredebefund::Urteil::sicher;
   befund.sie = sie > du;
   return befund;
+}
+
+size_t gruss(std::string_view text) {
+  constexpr int laengste_unterschrift = 4;  // lines
+  int darunter = 0;
+  for (size_t ende = text.size(); darunter <= laengste_unterschrift;) {
+    const size_t umbruch = ende == 0 ? text.npos : text.rfind('\n', ende - 1);
+    const size_t beginn = umbruch == text.npos ? 0 : umbruch + 1;
+    const std::string_view zeile = base::trim(text.substr(beginn, ende - beginn));
+    // "Bis morgen" says something.
+    if (const std::string form = entschaerft(zeile); grussformel(form) && !form.starts_with("bis "))
+      return beginn;
+    if (!zeile.empty()) ++darunter;
+    if (beginn == 0) break;
+    ende = umbruch;
+  }
+  return text.size();
 }
 
 }  // namespace tamrek_agent::anrede

@@ -25,4 +25,7 @@ struct Anredebefund {
 
 Anredebefund anrede(std::string_view text);
 
+// Where the closing formula at the end of a letter begins; the text's size when it has none.
+size_t gruss(std::string_view text);
+
 }  // namespace tamrek_agent::anrede

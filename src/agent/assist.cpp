@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agent/belege.h"
 #include "agent/schema.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -26,6 +27,16 @@ Regeln:
 - `mittel`: Eine Antwort wird erwartet, aber ohne Frist, und nichts steht solange still.
 - `niedrig`: Zur Kenntnis. Der Empfänger muss nichts tun.
 Ein „dringend" im Betreff macht für sich allein noch kein `hoch`. Steht keine Frist da und wartet niemand, ist es `niedrig`.)";
+
+// Who wants something says so at the beginning or at the end.
+std::string ohne_mitte(std::string_view text, size_t hoechstens) {
+  const std::string_view anfang = base::first_chars(text, hoechstens - hoechstens / 3);
+  const std::string_view rest = text.substr(anfang.size());
+  const size_t uebrig = base::char_count(rest);
+  if (uebrig <= hoechstens / 3) return std::string(text);
+  const std::string_view ende = rest.substr(base::first_chars(rest, uebrig - hoechstens / 3).size());
+  return std::string(anfang) + " …" + (ende.empty() ? "" : "\n\n… " + std::string(ende));
+}
 
 base::Json antwortform() {
   return schema::objekt({{"priority", schema::eines_von({"hoch", "mittel", "niedrig"})},
@@ -52,19 +63,43 @@ std::string build_prompt(const AssistEingabe& eingabe, size_t hoechstens) {
     prompt += "=== Um diese Nachricht geht es ===\n";
   }
   prompt += "Absender: " + eingabe.von + "\nBetreff: " + eingabe.betreff + "\n" + anredezeile(eingabe.anrede);
-  return prompt + "\n" + kurz(eingabe.text, hoechstens);
+  return prompt + "\n" + ohne_mitte(eingabe.text, hoechstens);
+}
+
+AgentErgebnis<std::string> ganz_gelesen(const LlmProvider& modell, JsonRequest frage,
+                                        const AssistEingabe& eingabe, const Wartender& wartender) {
+  constexpr size_t laengste = 200'000, wenigstens = 1'000;  // characters
+  size_t hoechstens = std::min(laengste, base::char_count(eingabe.text));
+  if (const size_t fenster = modell.fenster()) {
+    const size_t platz = fenster * 9 / 4;  // three quarters, at three characters a token
+    const size_t uebriges = frage.system.size() + build_prompt(eingabe, 0).size();
+    hoechstens = std::min(hoechstens, std::max(wenigstens, platz - std::min(platz, uebriges)));
+  }
+  for (;; hoechstens /= 2) {
+    frage.user = build_prompt(eingabe, hoechstens);
+    auto antwort = modell.complete_json_live(frage, wartender.vorschau, wartender.stop);
+    if (antwort) return std::pair(std::move(antwort->text), antwort->verbrauch);
+    if (antwort.error().grund() != base::Grund::modell_fenster || hoechstens <= wenigstens)
+      return std::unexpected(antwort.error());
+  }
 }
 
 AgentErgebnis<Assessment> assess(const LlmProvider& modell, const AssistEingabe& eingabe,
                                  const Wartender& wartender) {
-  constexpr size_t genug = 12'000;  // characters; who wants something says so before
-  const auto [text, verbrauch, _] = TRY(modell.complete_json_live(
-      {std::string(auftrag), build_prompt(eingabe, genug), antwortform(), /*max_tokens=*/6000, Lesbar::texte},
-      wartender.vorschau, wartender.stop));
+  const auto [text, verbrauch] =
+      TRY(ganz_gelesen(modell, {std::string(auftrag), {}, antwortform(), /*max_tokens=*/6000, Lesbar::texte},
+                       eingabe, wartender));
   auto einschaetzung = antwort_lesen<Assessment>(text);
   if (!einschaetzung) return std::unexpected(AgentError::form(einschaetzung.error(), verbrauch));
   if (std::ranges::all_of(einschaetzung->bullets, base::blank))
     return std::unexpected(AgentError::form("Kurzfassung ist leer", verbrauch));
+  const std::string gesagt = build_prompt(eingabe, eingabe.text.size());
+  const bool alles_belegt = unbelegt(gesagt, eingabe.datum, base::join(einschaetzung->bullets, "\n")).empty();
+  for (std::string& punkt : einschaetzung->bullets)
+    if (alles_belegt)
+      break;
+    else if (const auto fremde = unbelegt(gesagt, eingabe.datum, punkt); !fremde.empty())
+      punkt += " (Bitte prüfen: „" + base::join(fremde, "“, „") + "“ steht so nicht in der Nachricht.)";
   return std::pair(std::move(*einschaetzung), verbrauch);
 }
 

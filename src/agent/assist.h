@@ -36,7 +36,11 @@ struct Assessment {
 AgentErgebnis<Assessment> assess(const LlmProvider& modell, const AssistEingabe& eingabe,
                                  const Wartender& wartender = {});
 
-// A message and what came before it, as models get it; of a long text only so many characters.
+// A message and what came before it, as models get it. A text of more characters loses its middle.
 std::string build_prompt(const AssistEingabe& eingabe, size_t hoechstens);
+
+// Asks about a whole message, or about as much of it as the model can hold. The question has no text yet.
+AgentErgebnis<std::string> ganz_gelesen(const LlmProvider& modell, JsonRequest frage,
+                                        const AssistEingabe& eingabe, const Wartender& wartender);
 
 }  // namespace tamrek_agent

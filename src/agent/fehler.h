@@ -26,6 +26,7 @@ public:
   const std::string& text() const { return text_; }  // the German sentence shown to the user
   base::Grund grund() const { return grund_; }
   const Verbrauch& verbrauch() const { return verbrauch_; }  // tokens that the failed task has cost
+  void set_verbrauch(const Verbrauch& insgesamt) { verbrauch_ = insgesamt; }
   const std::optional<Ausfall>& ausfall() const { return ausfall_; }
 
 private:

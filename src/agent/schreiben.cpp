@@ -4,6 +4,7 @@
 
 #include "agent/schema.h"
 #include "agent/schreiben_auftrag.h"
+#include "agent/wortlaut.h"
 #include "agent/zahlen.h"
 #include "base/result.h"
 #include "base/try.h"
@@ -39,17 +40,33 @@ base::Result<Schreibergebnis, AgentError> geprueft(const Schreibhilfe& hilfe, st
   const bool ist_betreff = hilfe.art == Schreibart::betreff;
   auto text = ergebnistext(hilfe, antwort);
   if (!text) return mangel(std::move(text).error());
+  *text = nur_der_text(*text, eingabe.text);
+  if (!ist_betreff) *text = ohne_neuen_gruss(std::move(*text), eingabe.text);
   if (base::blank(*text))
     return mangel(ist_betreff ? "Die Betreffzeile kam leer zurück" : "Der bearbeitete Text kam leer zurück");
   const std::string_view art = base::text_of(hilfe.art);
-  if (const auto erfunden = fremde_zahlen(eingabe.text + "\n" + eingabe.betreff, *text, 1); !erfunden.empty())
-    return mangel(
-        eingesetzt("„{}“ steht nicht im eigenen Text — „{}“ erfindet keine Angaben", {erfunden[0], art}),
-        base::Grund::modell_erfindet);
-  if (!ist_betreff && hilfe.art != Schreibart::ausformulieren)
-    if (const auto verloren = fremde_zahlen(*text, eingabe.text, 1); !verloren.empty())
-      return mangel(eingesetzt("„{}“ aus dem eigenen Text fehlt im Ergebnis von „{}“", {verloren[0], art}),
-                    base::Grund::modell_vergisst);
+  const auto erfunden = [&](std::string_view was) {
+    return mangel(eingesetzt("„{}“ steht nicht im eigenen Text — „{}“ erfindet keine Angaben", {was, art}),
+                  base::Grund::modell_erfindet);
+  };
+  const auto verloren = [&](std::string_view was) {
+    return mangel(eingesetzt("„{}“ aus dem eigenen Text fehlt im Ergebnis von „{}“", {was, art}),
+                  base::Grund::modell_vergisst);
+  };
+  const std::string quelle = eingabe.text + "\n" + eingabe.betreff;
+  if (const auto zahlen = fremde_zahlen(quelle, *text, 1); !zahlen.empty()) return erfunden(zahlen[0]);
+  if (const auto worte = fremde_worte(quelle + "\n" + eingabe.empfaenger, *text); !worte.empty())
+    return erfunden(worte[0]);
+  if (ist_betreff || hilfe.art == Schreibart::ausformulieren)
+    return Schreibergebnis{ist_betreff, std::move(*text)};
+  if (const auto zahlen = fremde_zahlen(*text, eingabe.text, 1); !zahlen.empty()) return verloren(zahlen[0]);
+  if (const auto worte = fremde_worte(*text, eingabe.text, /*auch_neben_daten=*/false); !worte.empty())
+    return verloren(worte[0]);
+  if (hilfe.art == Schreibart::rechtschreibung) {
+    const Eingriff mehr_als_fehler = eingriff(eingabe.text, *text);
+    if (!mehr_als_fehler.fehlt.empty()) return verloren(mehr_als_fehler.fehlt);
+    if (!mehr_als_fehler.dazu.empty()) return erfunden(mehr_als_fehler.dazu);
+  }
   return Schreibergebnis{ist_betreff, std::move(*text)};
 }
 
@@ -110,7 +127,7 @@ AgentErgebnis<Wunschergebnis> run_schreibwunsch(const LlmProvider& modell, const
   if (!gelesen) return std::unexpected(AgentError::form(gelesen.error(), verbrauch));
   if (base::blank(gelesen->text))
     return std::unexpected(AgentError::form("Der Assistent hat nichts geschrieben", verbrauch));
-  Wunschergebnis ergebnis{std::move(gelesen->text), {}};
+  Wunschergebnis ergebnis{nur_der_text(gelesen->text, eingabe.vorlage), {}};
   for (const std::string_view zahl :
        fremde_zahlen(eingabe.anweisung + "\n" + eingabe.vorlage, ergebnis.text, meiste_zahlen))
     ergebnis.ungedeckteZahlen.emplace_back(zahl);

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 
+#include "agent/belege.h"
 #include "agent/schema.h"
 #include "agent/tasks_auftrag.h"
+#include "agent/wortlaut.h"
 #include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -133,6 +135,85 @@ uint32_t max_tokens(const AssistTask& task) {
   return aufgabenart(task.art).max_tokens;
 }
 
+JsonRequest frage(const AssistTask& task, Anredeform anrede) {
+  return {auftrag_fuer(task, anrede), {}, aufgabenart(task.art).antwortform, max_tokens(task), Lesbar::texte};
+}
+
+// ---- translations
+
+// The beginning of a text, up to the last end of a paragraph, else of a line, a sentence or a word.
+std::string_view erstes_stueck(std::string_view text, size_t hoechstens) {
+  const std::string_view anfang = base::first_chars(text, hoechstens);
+  if (anfang.size() == text.size()) return text;
+  for (const std::string_view ende : {"\n\n", "\n", ". ", " "})
+    if (const size_t stelle = anfang.rfind(ende); stelle != anfang.npos && stelle > anfang.size() / 2)
+      return anfang.substr(0, stelle + ende.size());
+  return anfang;
+}
+
+AgentErgebnis<Translation> auf_einmal_uebersetzt(const LlmProvider& modell, const AssistEingabe& eingabe,
+                                                 const AssistTask& task, const Wartender& wartender) {
+  JsonRequest auftrag = frage(task, eingabe.anrede);
+  auftrag.user = build_prompt(eingabe, eingabe.text.size());
+  const auto [text, verbrauch, _] =
+      TRY(modell.complete_json_live(auftrag, wartender.vorschau, wartender.stop));
+  auto ergebnis = lesen<Translation>(text);
+  if (!ergebnis) return std::unexpected(AgentError::form(ergebnis.error(), verbrauch));
+  return std::pair(Translation{nur_der_text(std::get<Translation>(*ergebnis).text, eingabe.text)}, verbrauch);
+}
+
+std::string hier_endet(std::string_view rest, const AgentError& fehler) {
+  return eingesetzt("[Hier endet die Übersetzung, weil {}. Die Nachricht geht weiter mit: „{}“]",
+                    {fehler.ausfall() ? "das Modell nicht mehr antwortet"
+                                      : "das Modell mit dem nächsten Stück nicht zurechtkam",
+                     kurz(base::collapse_space(base::first_chars(rest, 200)), 80)});
+}
+
+// Models shorten long texts, or stop in the middle of them. So they get one piece after the other, and a
+// smaller one where they fail.
+AgentErgebnis<AssistResult> uebersetzt(const LlmProvider& modell, const AssistEingabe& eingabe,
+                                       const AssistTask& task, const Wartender& wartender) {
+  constexpr size_t laengstes = 12'000, kuerzestes = 1'500;  // characters
+  size_t hoechstens = laengstes;
+  // Question and answer share its window.
+  if (const size_t fenster = modell.fenster()) hoechstens = std::clamp(fenster, kuerzestes, laengstes);
+  AssistEingabe teil = eingabe;
+  teil.faden.clear();
+  std::string fertig;
+  Wartender zuschauer = wartender;
+  if (wartender.vorschau)
+    zuschauer.vorschau = [&](const std::string& bisher) { wartender.vorschau(fertig + bisher); };
+  Verbrauch verbrauch;
+  for (std::string_view rest = eingabe.text;;) {
+    const std::string_view stueck = erstes_stueck(rest, hoechstens);
+    if (stueck.size() < eingabe.text.size())
+      teil.betreff = eingabe.betreff + "\n(Der Text ist ein Stück aus einer langen Nachricht.)";
+    teil.text = base::trim_end(stueck);
+    auto antwort = auf_einmal_uebersetzt(modell, teil, task, zuschauer);
+    verbrauch += antwort ? antwort->second : antwort.error().verbrauch();
+    if (antwort) {
+      rest.remove_prefix(stueck.size());
+      const std::string& text = antwort->first.text;
+      if (base::blank(rest)) {
+        fertig += text;
+        return std::pair(Translation{fertig, anders_uebersetzt(eingabe.text, fertig)}, verbrauch);
+      }
+      fertig += std::string(base::trim(text)) + std::string(stueck.substr(teil.text.size()));
+      continue;
+    }
+    AgentError& fehler = antwort.error();
+    const size_t laenge = base::char_count(stueck);
+    if (!fehler.ausfall() && laenge > kuerzestes) {
+      hoechstens = std::max(kuerzestes, laenge / 2);
+      continue;
+    }
+    if (!fertig.empty() && !wartender.stop.stop_requested())
+      return std::pair(Translation{fertig + "\n\n" + hier_endet(rest, fehler)}, verbrauch);
+    fehler.set_verbrauch(verbrauch);
+    return std::unexpected(std::move(fehler));
+  }
+}
+
 }  // namespace
 
 std::string_view verbrauchsanlass(AssistArt art) {
@@ -159,36 +240,37 @@ void AssistResult::write_json(std::string& out) const {
       [&](const auto& ergebnis) {
         out += ',';
         out += std::string_view(base::to_json(ergebnis)).substr(1);
+        if constexpr (requires { ergebnis.zuPruefen; })
+          if (!ergebnis.zuPruefen.empty()) {
+            out.back() = ',';
+            out += "\"zuPruefen\":" + base::to_json(ergebnis.zuPruefen) + "}";
+          }
       },
       static_cast<const variant&>(*this));
 }
 
 AgentErgebnis<AssistResult> run_task(const LlmProvider& modell, const AssistEingabe& eingabe,
                                      const AssistTask& task, const Wartender& wartender) {
+  if (task.art == AssistArt::translation) return uebersetzt(modell, eingabe, task, wartender);
   const Aufgabenart& art = aufgabenart(task.art);
   AssistEingabe nachricht = eingabe;
-  const bool uebersetzen = task.art == AssistArt::translation;
-  if (task.art == AssistArt::contact)  // other people's signatures would only mislead
+  if (task.art == AssistArt::contact) {  // other people's signatures would only mislead
     nachricht.text = tamrek_core::ohne_zitat(eingabe.text);
-  if (task.art == AssistArt::contact || uebersetzen) nachricht.faden.clear();
+    nachricht.faden.clear();
+  }
   // From "Dienstag" alone nobody knows the date. It stands with what is particular to this message: the order
   // stays the same for all of them.
   if (task.art == AssistArt::meeting && !eingabe.datum.empty())
     nachricht.betreff += "\nEmpfangen: " + eingabe.datum;
-  constexpr size_t genug_zum_antworten = 24'000, genug_zum_uebersetzen = 40'000;  // characters
-  const auto [text, verbrauch, _] = TRY(modell.complete_json_live(
-      {auftrag_fuer(task, eingabe.anrede),
-       build_prompt(nachricht, uebersetzen ? genug_zum_uebersetzen : genug_zum_antworten), art.antwortform,
-       max_tokens(task), Lesbar::texte},
-      wartender.vorschau, wartender.stop));
+  const auto [text, verbrauch] = TRY(ganz_gelesen(modell, frage(task, eingabe.anrede), nachricht, wartender));
   auto ergebnis = art.lesen(text);
   if (!ergebnis) return std::unexpected(AgentError::form(ergebnis.error(), verbrauch));
-  if (auto* uebersetzt = std::get_if<Translation>(&*ergebnis))
-    if (const auto anfang = base::first_chars(eingabe.text, genug_zum_uebersetzen);
-        anfang.size() < eingabe.text.size())
-      uebersetzt->text +=
-          "\n\n[Hier endet die Übersetzung. Die Nachricht geht weiter mit: „" +
-          kurz(base::collapse_space(base::first_chars(eingabe.text.substr(anfang.size()), 200)), 80) + "“]";
+  if (auto* antwort = std::get_if<Reply>(&*ergebnis)) {
+    const std::string gesagt =
+        build_prompt(eingabe, eingabe.text.size()) + "\n" + task.choice + "\n" + task.details;
+    antwort->text = nur_der_text(antwort->text, gesagt);
+    antwort->zuPruefen = unbelegt(gesagt, eingabe.datum, antwort->subject + "\n" + antwort->text);
+  }
   return std::pair(std::move(*ergebnis), verbrauch);
 }
 

@@ -64,6 +64,7 @@ struct Context {
 };
 struct Translation {
   std::string text;
+  std::vector<std::string> zuPruefen = {};  // numbers that differ; written only when there are any
   FIELDS(text)
 };
 struct Options {
@@ -73,6 +74,7 @@ struct Options {
 };
 struct Reply {
   std::string subject, text;
+  std::vector<std::string> zuPruefen = {};  // what neither the message nor the user has said
   FIELDS(subject, text)
 };
 struct Contact {

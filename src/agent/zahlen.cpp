@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 #include <set>
 
 #include "base/unicode.h"
@@ -20,6 +21,9 @@ constexpr std::array<std::string_view, 13> zahlworte = {"null", "eins",  "zwei",
 constexpr std::array<std::string_view, 13> monate = {"",        "januar",   "februar", "märz",   "april",
                                                      "mai",     "juni",     "juli",    "august", "september",
                                                      "oktober", "november", "dezember"};
+constexpr std::pair<std::string_view, size_t> kurze_monate[] = {
+    {"jan", 1}, {"feb", 2}, {"mrz", 3},  {"apr", 4},  {"jun", 6},  {"jul", 7},
+    {"aug", 8}, {"sep", 9}, {"sept", 9}, {"okt", 10}, {"nov", 11}, {"dez", 12}};
 constexpr std::pair<std::string_view, size_t> vielfache[] = {
     {"tausend", 3}, {"tsd", 3}, {"millionen", 6}, {"million", 6}, {"mio", 6}, {"milliarden", 9}, {"mrd", 9}};
 
@@ -27,6 +31,12 @@ template <size_t N>
 std::string stelle(const std::array<std::string_view, N>& worte, std::string_view wort) {
   const auto gefunden = std::ranges::find(worte, wort);
   return wort.empty() || gefunden == worte.end() ? "" : std::to_string(gefunden - worte.begin());
+}
+
+std::string monatsstelle(std::string_view wort) {
+  for (const auto& [name, monat] : kurze_monate)
+    if (name == wort) return std::to_string(monat);
+  return stelle(monate, wort);
 }
 
 std::string ohne_nullen(std::string_view ziffern) {
@@ -42,13 +52,19 @@ constexpr std::string_view ein = "ein";
 struct Zahl {
   std::string_view geschrieben;
   std::vector<std::string> werte;
-  bool mit_einheit = false;  // "5 Tage", "1 %"
-  bool zaehlt_auf = false;   // the number of a list's item
-  std::string tag = {};      // of a date: "3" and "M5"
+  int einheit = 0;          // "5 Tage", "1 %"
+  bool zaehlt_auf = false;  // the number of a list's item
+  std::string tag = {};     // of a date: "3" and "M5"
   std::string monat = {};
-  bool nur_name = false;  // "Frau Mai"
+  bool nur_name = false;        // "Frau Mai"
+  bool nur_anzahl = false;      // "12 Pumpen", but not the day of a date
+  bool nur_tag = false;         // "am 15."
+  std::string_view datum = {};  // "3. Mai", of the month
 
   bool ist_wort() const { return !ziffer(geschrieben[0]); }
+  bool ist_kleine_anzahl() const {
+    return werte.size() == 1 && werte[0].size() < 3 && einheit == 0 && monat.empty();
+  }
 };
 
 // Digits with single marks between them: a date, a time, an amount.
@@ -119,26 +135,39 @@ bool als_iso_datum(Zahl& zahl, std::string_view rest) {
   return true;
 }
 
-// What a number counts or measures.
-bool beginnt_mit_einheit(std::string_view rest) {
+// What a number counts or measures: the same for all words of a unit, 0 for none.
+constexpr int tag = 20, woche = 21;
+int einheit_von(std::string_view rest) {
+  static constexpr std::pair<std::string_view, int> einheiten[] = {
+      {"%", 1},         {"prozent", 1},    {"‰", 2},       {"promille", 2}, {"€", 3},        {"euro", 3},
+      {"eur", 3},       {"$", 4},          {"dollar", 4},  {"usd", 4},      {"chf", 5},      {"franken", 5},
+      {"cent", 6},      {"stück", 7},      {"stk", 7},     {"mm", 8},       {"cm", 9},       {"m", 10},
+      {"meter", 10},    {"km", 11},        {"qm", 12},     {"m²", 12},      {"g", 13},       {"kg", 14},
+      {"t", 15},        {"tonne", 15},     {"tonnen", 15}, {"l", 16},       {"liter", 16},   {"sekunde", 17},
+      {"sekunden", 17}, {"min", 18},       {"minute", 18}, {"minuten", 18}, {"h", 19},       {"std", 19},
+      {"stunde", 19},   {"stunden", 19},   {"uhr", 19},    {"tag", tag},    {"tage", tag},   {"tagen", tag},
+      {"woche", woche}, {"wochen", woche}, {"monat", 22},  {"monate", 22},  {"monaten", 22}, {"jahr", 23},
+      {"jahre", 23},    {"jahren", 23},    {"°", 24},      {"grad", 24}};
   rest = base::trim_start(rest);
-  for (const std::string_view zeichen : {"%", "‰", "€", "$", "°"})
-    if (rest.starts_with(zeichen)) return true;
-  constexpr std::array<std::string_view, 42> einheiten = {
-      "prozent", "promille", "euro",   "eur",    "cent",  "dollar", "chf",     "franken", "stück",
-      "stk",     "mm",       "cm",     "m",      "km",    "meter",  "qm",      "m²",      "g",
-      "kg",      "t",        "tonne",  "tonnen", "liter", "l",      "sekunde", "minute",  "minuten",
-      "min",     "stunde",   "h",      "std",    "uhr",   "tag",    "tage",    "tagen",   "woche",
-      "wochen",  "monat",    "monate", "jahr",   "jahre", "grad"};
+  for (const auto& [zeichen, einheit] : einheiten)
+    if (!base::is_letter(base::chars(zeichen)[0]) && rest.starts_with(zeichen)) return einheit;
   rest = base::first_chars(rest, 10);  // no unit is as long
-  return std::ranges::count(einheiten, base::lower(rest.substr(0, rest.find_first_of(" ,.;:!?()/\n")))) != 0;
+  const std::string wort = base::lower(rest.substr(0, rest.find_first_of(" ,.;:!?()/\n")));
+  const auto* eine = std::ranges::find(einheiten, wort, &std::pair<std::string_view, int>::first);
+  return eine == std::end(einheiten) ? 0 : eine->second;
+}
+
+// "12 Pumpen"; "12." may as well be a day.
+bool zaehlt_etwas(std::string_view rest) {
+  size_t i = 1;
+  return rest.size() > 1 && rest[0] == ' ' && base::is_letter(base::next_char(rest, i));
 }
 
 // "8. Mai" at the beginning of a line is no item of a list, and neither is "8. und 9. Mai".
 bool geht_als_datum_weiter(std::string_view rest) {
   rest = base::trim_start(rest.substr(1));
   const std::string wort = base::lower(rest.substr(0, rest.find_first_of(" ,.;:!?\n")));
-  return !stelle(monate, wort).empty() || wort == "und" || wort == "oder" || wort == "bis";
+  return !monatsstelle(wort).empty() || wort == "und" || wort == "oder" || wort == "bis";
 }
 
 // A list has items before or after: "3. Rate" at the beginning of a line is none.
@@ -176,9 +205,13 @@ std::vector<Zahl> zahlen(std::string_view text) {
         i += 6;
       else
         als_datum(zahl, rest);
-      zahl.mit_einheit = beginnt_mit_einheit(text.substr(i));
+      zahl.einheit = einheit_von(text.substr(i));
+      zahl.nur_anzahl = zahl.werte.size() == 1 && zaehlt_etwas(rest);
       zahl.zaehlt_auf = am_zeilenanfang && folge.size() <= 2 &&
                         (rest.starts_with(") ") || (rest.starts_with(". ") && !geht_als_datum_weiter(rest)));
+      constexpr std::array<std::string_view, 7> vor_tagen = {"am", "vom", "zum", "bis", "ab", "den", "dem"};
+      zahl.nur_tag =
+          zahl.werte.size() == 1 && rest.starts_with('.') && std::ranges::count(vor_tagen, davor) != 0;
       alle.push_back(std::move(zahl));
       am_zeilenanfang = false;
       davor.clear();
@@ -203,19 +236,23 @@ std::vector<Zahl> zahlen(std::string_view text) {
           if (komma != wert.npos) wert.erase(komma, 1);
           if (stellen <= nullen) wert.append(nullen - stellen, '0');
         }
-      const bool einheit = beginnt_mit_einheit(text.substr(i));
+      const int einheit = einheit_von(text.substr(i));
       constexpr std::array<std::string_view, 6> eine = {"ein", "eine", "einen", "einem", "einer", "eines"};
       if (std::ranges::count(eine, wort) != 0)
         alle.push_back({geschrieben, {einheit ? "1" : std::string(ein)}, einheit});
       if (const std::string wert = stelle(zahlworte, wort); !wert.empty())
         alle.push_back({geschrieben, {wert == "0" ? "" : wert}, einheit});
-      if (const std::string wert = stelle(monate, wort); !wert.empty()) {
+      if (const std::string wert = monatsstelle(wort); !wert.empty()) {
         Zahl monat{.geschrieben = geschrieben, .werte = {"M" + wert}, .monat = "M" + wert};
         if (!alle.empty() && alle.back().werte.size() == 1) {
           std::string_view dazwischen = hinter(alle.back());
           dazwischen.remove_suffix(text.size() - beginn);
           if (dazwischen.starts_with('.')) dazwischen.remove_prefix(1);
-          if (base::blank(dazwischen)) monat.tag = alle.back().werte[0];
+          if (base::blank(dazwischen)) {
+            monat.tag = alle.back().werte[0];
+            monat.datum = {alle.back().geschrieben.data(), geschrieben.data() + geschrieben.size()};
+            alle.back().nur_anzahl = alle.back().nur_tag = false;
+          }
         }
         constexpr std::array<std::string_view, 11> wann = {"im",     "ab",    "bis",  "seit", "vom", "zum",
                                                            "anfang", "mitte", "ende", "in",   "für"};
@@ -278,16 +315,23 @@ Paare reihenfolgen(const Zahl& zahl) {
   return paare;
 }
 
-// Day and month of all dates. Both in "8. und 9. Mai" are days of May, and so may be what follows in "im Mai,
-// am 8.".
+// Day and month of all dates. Both in "8. und 9. Mai" are days of May, and so is what follows in "im Mai, am
+// 8.".
 Paare daten(const std::vector<Zahl>& alle) {
+  constexpr ptrdiff_t nahe = 25;  // bytes
   Paare paare;
+  const auto gehoert_dazu = [&](size_t vorn, size_t hinten, size_t tag) {
+    const std::string_view a = alle[vorn].geschrieben, b = alle[hinten].geschrieben;
+    return alle[tag].monat.empty() && alle[tag].einheit == 0 && liegt_in(alle[tag].werte[0], 31) &&
+           b.data() - (a.data() + a.size()) <= nahe;
+  };
   for (size_t i = 0; i < alle.size(); ++i) {
     if (alle[i].monat.empty()) continue;
     paare.emplace(alle[i].tag, alle[i].monat);
-    const auto ist_tag = [&](size_t j) { return j < alle.size() && alle[j].monat.empty(); };
-    for (size_t j = i; j-- > 0 && ist_tag(j);) paare.emplace(alle[j].werte[0], alle[i].monat);
-    for (size_t j = i + 1; ist_tag(j); ++j) paare.emplace(alle[j].werte[0], alle[i].monat);
+    for (size_t j = i; j > 0 && gehoert_dazu(j - 1, j, j - 1); --j)
+      paare.emplace(alle[j - 1].werte[0], alle[i].monat);
+    for (size_t j = i + 1; j < alle.size() && gehoert_dazu(j - 1, j, j); ++j)
+      paare.emplace(alle[j].werte[0], alle[i].monat);
   }
   return paare;
 }
@@ -306,15 +350,25 @@ public:
       const bool mehrdeutig = wert.starts_with('?');
       werte_.insert(mehrdeutig ? wert.substr(1) : wert);
       if (mehrdeutig) werte_.insert("M" + wert.substr(1));
+      if (zahl.monat.empty() || mehrdeutig)
+        einheiten_[mehrdeutig ? wert.substr(1) : wert].insert(zahl.einheit);
+    }
+    if (zahl.nur_tag) tage_.insert(zahl.werte[0]);
+    // "14 Tage" are "zwei Wochen".
+    if (const auto wochen = base::parse_u32(zahl.werte[0]); wochen && zahl.einheit == woche && *wochen < 10) {
+      const std::string tage = std::to_string(7 * *wochen);
+      werte_.insert(tage);
+      einheiten_[tage].insert(tag);
     }
     reihenfolgen_.merge(reihenfolgen(zahl));
   }
 
   bool decken(const Zahl& zahl) const {
-    if (!std::ranges::all_of(zahl.werte, [&](const auto& wert) { return kennt(wert, zahl.mit_einheit); }))
+    if (!std::ranges::all_of(zahl.werte, [&](const auto& wert) { return kennt(wert, zahl.einheit != 0); }))
       return false;
     const bool ist_datum = !zahl.tag.empty() && zahl.werte.back()[0] != '?';
-    if (ist_datum) return daten_.contains({zahl.tag, zahl.monat});
+    if (ist_datum) return daten_.contains({zahl.tag, zahl.monat}) || tage_.contains(zahl.tag);
+    if (zahl.werte.size() == 1 && !zahl.ist_wort() && !passt_dazu(zahl)) return false;
     return std::ranges::none_of(reihenfolgen(zahl), [&](const auto& paar) {
       return !reihenfolgen_.contains(paar) && reihenfolgen_.contains({paar.second, paar.first});
     });
@@ -328,14 +382,23 @@ private:
     return wert == "1" && !mit_einheit && werte_.contains(std::string(ein));
   }
 
+  // "5 cm" are no "5 mm", and the "12 Pumpen" don't come from "12.1.".
+  bool passt_dazu(const Zahl& zahl) const {
+    const auto mit = einheiten_.find(zahl.werte[0]);
+    if (mit == einheiten_.end()) return !zahl.nur_anzahl || zahl.einheit != 0 || !liegt_in(zahl.werte[0], 31);
+    return zahl.einheit == 0 || mit->second.contains(0) || mit->second.contains(zahl.einheit);
+  }
+
   std::set<std::string> werte_;
+  std::map<std::string, std::set<int>> einheiten_;  // of all values that are no part of a date
+  std::set<std::string> tage_;                      // of a month that isn't said
   Paare reihenfolgen_, daten_;
 };
 
 }  // namespace
 
-std::vector<std::string_view> fremde_zahlen(std::string_view quelle, std::string_view text,
-                                            size_t hoechstens) {
+std::vector<std::string_view> fremde_zahlen(std::string_view quelle, std::string_view text, size_t hoechstens,
+                                            Zahlenwahl wahl) {
   Angaben bekannt(quelle);
   const std::vector<Rufnummer> angerufene = rufnummern(quelle), genannte = rufnummern(text);
   const auto steht_in_rufnummer = [&](const Zahl& zahl) {
@@ -349,8 +412,9 @@ std::vector<std::string_view> fremde_zahlen(std::string_view quelle, std::string
     if (fremde.size() == hoechstens) break;
     // Other words count as numbers only where digits say the same.
     const bool monatsname = zahl.ist_wort() && !zahl.monat.empty() && !zahl.nur_name;
+    if (wahl == Zahlenwahl::angaben && zahl.ist_kleine_anzahl()) continue;
     if (zahl.zaehlt_auf || (zahl.ist_wort() && !monatsname) || steht_in_rufnummer(zahl)) continue;
-    if (!bekannt.decken(zahl)) fremde.push_back(zahl.geschrieben);
+    if (!bekannt.decken(zahl)) fremde.push_back(zahl.datum.empty() ? zahl.geschrieben : zahl.datum);
     bekannt.aufnehmen(zahl);
   }
   return fremde;

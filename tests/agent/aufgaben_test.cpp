@@ -19,7 +19,6 @@ struct Modell : LlmProvider {
   std::string antwort;
   mutable JsonRequest frage;
 
-private:
   base::Result<LlmAntwort, LlmError> fragen(const JsonRequest& request, const Vorschau&,
                                             std::stop_token) const override {
     frage = request;
@@ -46,9 +45,9 @@ const std::string form = "Antwort passt nicht zur erwarteten Form: ";
 }  // namespace
 
 TEST(Einschaetzung, BekommtDenVerlaufUndPrueftDieAntwort) {
-  const Modell modell(R"({"priority":"hoch","bullets":[""," Frist Freitag"],"needs_reply":true})");
+  const Modell modell(R"({"priority":"hoch","bullets":[""," Anna fragt"],"needs_reply":true})");
   EXPECT_EQ(ergebnis(assess(modell, nachricht())),
-            R"({"bullets":[""," Frist Freitag"],"needs_reply":true,"priority":"hoch"})");
+            R"({"bullets":[""," Anna fragt"],"needs_reply":true,"priority":"hoch"})");
   EXPECT_EQ(modell.frage.user,
             "Bisheriger Verlauf dieser Unterhaltung, älteste Nachricht zuerst:\n\n"
             "--- 01.02.2026 10:00 · Bernd ---\n" +
@@ -87,7 +86,7 @@ TEST(Nachrichtenaufgaben, JedeArtHatIhreAntwortform) {
       {R"({"art":"context"})", R"({"note":"N","points":[""]})",
        R"({"kind":"context","note":"N","points":[""]})"},
       {R"({"art":"translation","target":"Englisch"})", R"({"text":"\nHello"})",
-       R"({"kind":"translation","text":"\nHello"})"},
+       R"({"kind":"translation","text":"\nHello","zuPruefen":["3.2.2026"]})"},
       {R"({"art":"options"})",
        R"({"request":"R","options":[{"kind":"?","title":"T","effect":"E","needs":[]},)" +
            std::string(R"({"kind":"zusage","title":"T","effect":" ","needs":[]}]})"),
@@ -132,15 +131,85 @@ TEST(Nachrichtenaufgaben, DieAntwortFolgtDerEntscheidungUndEinKontaktNurDemAbsen
   EXPECT_THAT(leer.frage.user, AllOf(EndsWith("Kannst du das prüfen?"), Not(HasSubstr("Verlauf"))));
 }
 
-TEST(Nachrichtenaufgaben, EineUebersetzungSagtWoSieEndet) {
+namespace {
+
+// Gives each text back as its translation, as long as it can.
+struct Uebersetzer : LlmProvider {
+  std::string name() const override { return "probe"; }
+  size_t hoechstens = 1'000'000;   // bytes
+  size_t nach_zeichen = SIZE_MAX;  // … the service is gone
+  mutable size_t gelesen = 0;
+
+private:
+  base::Result<LlmAntwort, LlmError> fragen(const JsonRequest& request, const Vorschau& vorschau,
+                                            std::stop_token) const override {
+    const std::string text = request.user.substr(request.user.find("\n\n") + 2);
+    if (gelesen >= nach_zeichen) return std::unexpected(LlmError::unerreichbar("weg"));
+    if (text.size() > hoechstens) return std::unexpected(LlmError::unlesbar("zu lang", {10, 5}));
+    gelesen += text.size();
+    if (vorschau) vorschau(text);
+    return LlmAntwort{base::Json::object({{"text", text}}).write(), {10, 5}};
+  }
+};
+
+}  // namespace
+
+TEST(Nachrichtenaufgaben, EineLangeNachrichtWirdGanzUebersetztOderSagtWoEsEndet) {
   AssistEingabe lang = nachricht();
+  lang.text = "Anfang";
+  for (int i = 1; i <= 40; ++i)
+    lang.text += (i % 3 ? "\n\nAbsatz " : "\nZeile ") + std::to_string(i) + std::string(i * 50, 'x');
   const AssistTask task{.art = AssistArt::translation, .target = "Englisch"};
-  const Modell modell(R"({"text":"Hello"})");
-  lang.text = std::string(39'999, 'x') + "ü";
-  EXPECT_EQ(ergebnis(run_task(modell, lang, task)), R"({"kind":"translation","text":"Hello"})");
-  lang.text += "Zahlen Sie\nbis Freitag.";
-  EXPECT_THAT(ergebnis(run_task(modell, lang, task)),
-              HasSubstr("geht weiter mit: „Zahlen Sie bis Freitag.“]"));
+  const auto text = [](const AgentErgebnis<AssistResult>& antwort) {
+    return antwort ? std::get<Translation>(antwort->first).text : antwort.error().text();
+  };
+  std::string gezeigt;
+  const Wartender wartender{.vorschau = [&](const std::string& bisher) { gezeigt = bisher; }, .stop = {}};
+  EXPECT_EQ(text(run_task(Uebersetzer(), lang, task, wartender)), lang.text);
+  EXPECT_EQ(gezeigt, lang.text);
+
+  Uebersetzer schwacher;
+  schwacher.hoechstens = 3'000;
+  EXPECT_EQ(text(run_task(schwacher, lang, task)), lang.text);
+  schwacher.hoechstens = 1'495;  // the last paragraphs are longer
+  EXPECT_THAT(text(run_task(schwacher, lang, task)),
+              AllOf(StartsWith("Anfang\n\nAbsatz 1x"),
+                    HasSubstr("nicht zurechtkam. Die Nachricht geht weiter mit: „")));
+
+  Uebersetzer fluechtiger;
+  fluechtiger.nach_zeichen = 5'000;
+  EXPECT_THAT(
+      text(run_task(fluechtiger, lang, task)),
+      AllOf(HasSubstr("Absatz 20x"), HasSubstr("weil das Modell nicht mehr antwortet. Die Nachricht geht")));
+  fluechtiger.nach_zeichen = 0;
+  EXPECT_EQ(text(run_task(fluechtiger, lang, task)), "Modell nicht erreichbar: weg");
+  std::stop_source stop;
+  const Wartender geht{.vorschau = [&](const std::string&) { stop.request_stop(); },
+                       .stop = stop.get_token()};
+  fluechtiger = {};
+  fluechtiger.nach_zeichen = 1;
+  EXPECT_EQ(text(run_task(fluechtiger, lang, task, geht)), "Modell nicht erreichbar: weg");
+}
+
+TEST(Einschaetzung, LiestDieGanzeNachrichtUndSonstAnfangUndEnde) {
+  struct Kleines : Modell {
+    using Modell::Modell;
+    base::Result<LlmAntwort, LlmError> fragen(const JsonRequest& request, const Vorschau& vorschau,
+                                              std::stop_token stop) const override {
+      if (request.user.size() > hoechstens)
+        return std::unexpected(LlmError::abgelehnt(400, "too long", {}, base::Grund::modell_fenster));
+      return Modell::fragen(request, vorschau, stop);
+    }
+    size_t hoechstens = 1'000'000;
+  };
+  AssistEingabe lang = nachricht();
+  lang.text = "Anfang" + std::string(60'000, 'x') + "Zahlen Sie heute.";
+  Kleines modell(R"({"priority":"hoch","bullets":["Ja"],"needs_reply":true})");
+  ASSERT_TRUE(assess(modell, lang));
+  EXPECT_THAT(modell.frage.user, EndsWith("\n" + lang.text));
+  modell.hoechstens = 20'000;
+  ASSERT_TRUE(assess(modell, lang));
+  EXPECT_THAT(modell.frage.user, AllOf(HasSubstr("\nAnfangx"), EndsWith("xZahlen Sie heute.")));
 }
 
 TEST(Schreibhilfe, ErfindetUndVerliertKeineZahlen) {
@@ -177,7 +246,7 @@ TEST(Schreibhilfe, ErfindetUndVerliertKeineZahlen) {
       {"am 8. und 9. Mai", "Am 8. Mai und am 9.5."},
       {"am 2026-05-08 um 9.10 Uhr", "am 8. Mai 2026 um 09:10 Uhr"},
       {"in einer Woche, eine Frage", "In 1 Woche, 1 Frage"},
-      {"siehe 3.2, Frau Mai", "Siehe Abschnitt 3.2"}};
+      {"siehe 3.2, Eva Mai", "Siehe Abschnitt 3.2"}};
   for (const auto& [eigener, neuer] : gleiche)
     EXPECT_EQ(hilfe(R"({"art":"kuerzen"})", eigener, neuer),
               R"({"kind":"text","text":)" + base::Json(neuer).write() + "}");

@@ -83,12 +83,12 @@ export type Hilfsergebnis =
       request: string;
       options: { kind: string; title: string; effect: string; needs: string[] }[];
     }
-  | { kind: "reply"; subject: string; text: string }
+  | { kind: "reply"; subject: string; text: string; zuPruefen?: string[] }
   | { kind: "drafts"; drafts: { title: string; preview: string }[] }
   | { kind: "tasks"; tasks: { title: string; due: string }[] }
   | { kind: "meeting"; title: string; note: string; slots: string[] }
   | { kind: "context"; note: string; points: string[] }
-  | { kind: "translation"; text: string }
+  | { kind: "translation"; text: string; zuPruefen?: string[] }
   | { kind: "contact"; kontakt: Signaturkontakt };
 
 export interface Signaturabgleich extends P.SignaturAbgleichDto {

@@ -55,10 +55,8 @@ const SAETZE: Saetze = {
     "Das Modell hat nur nachgedacht und nichts geantwortet. Unter Einstellungen → KI zeigt „Vergleichen“, ob es ohne Nachdenken besser geht.",
   modell_halb: "Die Antwort des Modells kam nur halb an. Versuch es noch einmal.",
   modell_zu_lang: "Die Antwort wurde zu lang und brach ab. Versuch es mit einem kürzeren Text.",
-  modell_erfindet:
-    "Das Modell hat eine Zahl erfunden. Sein Vorschlag wurde verworfen; versuch es noch einmal.",
-  modell_vergisst:
-    "Im Vorschlag fehlte eine Zahl aus deinem Text. Er wurde verworfen; versuch es noch einmal.",
+  modell_erfindet: "Das Modell hat etwas erfunden. Sein Vorschlag wurde verworfen; versuch es noch einmal.",
+  modell_vergisst: "Im Vorschlag fehlte etwas aus deinem Text. Er wurde verworfen; versuch es noch einmal.",
   modell_unlesbar:
     "Mit der Antwort des Modells ist nichts anzufangen. Versuch es noch einmal; kommt es öfter vor, hilft ein anderes Modell.",
 };

@@ -42,16 +42,7 @@ export function Schreibwunsch({ konto, ueberarbeitet }: { konto: string | null; 
         Schreiben
       </Knopf>
       <Fragestand frage={frage} />
-      {frage.wert && (
-        <>
-          {frage.wert.ungedeckteZahlen.length > 0 && (
-            <p className="qd-fehlertext">
-              Bitte diese Zahlen prüfen: {frage.wert.ungedeckteZahlen.join(", ")}
-            </p>
-          )}
-          <Modelltext text={frage.wert.text} />
-        </>
-      )}
+      {frage.wert && <Modelltext text={frage.wert.text} pruefen={frage.wert.ungedeckteZahlen} />}
     </aside>
   );
 }

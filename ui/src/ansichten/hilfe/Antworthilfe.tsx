@@ -7,6 +7,7 @@ import { zeigeGanz } from "../../grund/zeigen";
 import { Auswahl, Textblock } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { LAENGEN } from "../../teile/modell/laengen";
+import { Pruefbitte } from "../../teile/modell/Modelltext";
 import { Fragestand, useFrage } from "../../teile/modell/useFrage";
 import type { NachrichtVoll } from "../../typen";
 import type { Hilfsergebnis, Laenge } from "../../typenDienste";
@@ -93,6 +94,7 @@ export function Antworthilfe({ n, konto, vorschlag, onSchliessen }: Eigenschafte
         <div className="qd-hilfe-text" ref={zeigeGanz}>
           <strong>{antwort.wert.subject}</strong>
           <p>{antwort.wert.text}</p>
+          <Pruefbitte was={antwort.wert.zuPruefen} />
           <Knopf
             art="haupt"
             onClick={() => {

@@ -47,9 +47,9 @@ export function Ergebnis({
           ),
         };
       case "translation":
-        return { titel: "Übersetzung", inhalt: <Modelltext text={e.text} /> };
+        return { titel: "Übersetzung", inhalt: <Modelltext text={e.text} pruefen={e.zuPruefen} /> };
       case "reply":
-        return { titel: e.subject, inhalt: <Modelltext text={e.text} /> };
+        return { titel: e.subject, inhalt: <Modelltext text={e.text} pruefen={e.zuPruefen} /> };
       case "contact":
         return {
           titel: "Kontakt aus der Signatur",

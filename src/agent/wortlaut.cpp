@@ -1,0 +1,338 @@
+#include "agent/wortlaut.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <initializer_list>
+#include <set>
+#include <utility>
+
+#include "agent/anrede.h"
+#include "agent/worte.h"
+#include "base/unicode.h"
+
+namespace tamrek_agent {
+
+namespace {
+
+using Woerter = std::initializer_list<std::string_view>;
+
+bool eines_von(std::string_view wort, Woerter woerter) {
+  return std::ranges::find(woerter, wort) != woerter.end();
+}
+
+std::string_view zwischen(std::string_view a, std::string_view b) {
+  return {a.data() + a.size(), static_cast<size_t>(b.data() - a.data() - a.size())};
+}
+
+bool ist_gross(std::string_view wort) {
+  const std::string_view erster = base::first_chars(wort, 1);
+  return base::lower(erster) != erster;
+}
+
+// "Müller", "Mueller" and "MULLER" are the same.
+std::string namensform(std::string_view text) {
+  std::string klein = entschaerft(text);
+  for (const auto& [von, nach] : {std::pair{"ae", "a"}, {"oe", "o"}, {"ue", "u"}})
+    klein = base::replace_all(klein, von, nach);
+  return klein;
+}
+
+// How many letters were added, left out, changed or swapped with their neighbour.
+size_t abstand(std::u32string_view a, std::u32string_view b) {
+  std::array<std::vector<size_t>, 3> zeilen;
+  zeilen.fill(std::vector<size_t>(b.size() + 1));
+  for (size_t j = 0; j <= b.size(); ++j) zeilen[0][j] = j;
+  for (size_t i = 1; i <= a.size(); ++i) {
+    auto& jetzt = zeilen[i % 3];
+    const auto &eine = zeilen[(i + 2) % 3], &zwei = zeilen[(i + 1) % 3];
+    jetzt[0] = i;
+    for (size_t j = 1; j <= b.size(); ++j) {
+      jetzt[j] = std::min({eine[j] + 1, jetzt[j - 1] + 1, eine[j - 1] + (a[i - 1] == b[j - 1] ? 0 : 1)});
+      if (i > 1 && j > 1 && a[i - 1] == b[j - 2] && a[i - 2] == b[j - 1])
+        jetzt[j] = std::min(jetzt[j], zwei[j - 2] + 1);
+    }
+  }
+  return zeilen[a.size() % 3][b.size()];
+}
+
+// Whether one may be the other with its mistakes corrected.
+bool aehnlich(std::u32string_view a, std::u32string_view b) {
+  const size_t laenge = std::max(a.size(), b.size());
+  const size_t erlaubt = laenge <= 4 ? 1 : laenge <= 8 ? 2 : 3;
+  if (a == b) return true;
+  return laenge - std::min(a.size(), b.size()) <= erlaubt && laenge <= 60 && abstand(a, b) <= erlaubt;
+}
+
+// ---- weekdays
+
+// Words and the group that each belongs to, counted from 1.
+using Gruppen = std::pair<std::string_view, size_t>;
+
+constexpr Gruppen wochentage[] = {
+    {"montag", 1},   {"monday", 1},    {"lundi", 1},    {"dienstag", 2},   {"tuesday", 2},   {"mardi", 2},
+    {"mittwoch", 3}, {"wednesday", 3}, {"mercredi", 3}, {"donnerstag", 4}, {"thursday", 4},  {"jeudi", 4},
+    {"freitag", 5},  {"friday", 5},    {"vendredi", 5}, {"samstag", 6},    {"sonnabend", 6}, {"saturday", 6},
+    {"samedi", 6},   {"sonntag", 7},   {"sunday", 7},   {"dimanche", 7}};
+constexpr Gruppen kurze_wochentage[] = {{"Mo", 1},  {"mo", 1},  {"Mon", 1}, {"Di", 2},  {"di", 2},
+                                        {"Tue", 2}, {"Mi", 3},  {"mi", 3},  {"Wed", 3}, {"Do", 4},
+                                        {"do", 4},  {"Thu", 4}, {"Fr", 5},  {"fr", 5},  {"Fri", 5},
+                                        {"Sa", 6},  {"sa", 6},  {"Sat", 6}, {"So", 7},  {"Sun", 7}};
+
+template <size_t N>
+size_t gruppe(const Gruppen (&gruppen)[N], std::string_view wort) {
+  const auto* eine = std::ranges::find(gruppen, wort, &Gruppen::first);
+  return eine == std::end(gruppen) ? 0 : eine->second;
+}
+
+// "Montag", "montags", "Montagabend"; 0 is none.
+size_t wochentag(std::string_view klein) {
+  for (const auto& [name, tag] : wochentage)
+    if (klein.starts_with(name)) return tag;
+  return 0;
+}
+
+// The day in "Dienstag, den 12.1."; empty when no date follows a word of the text.
+std::string_view zahl_hinter(std::string_view text, std::string_view wort) {
+  text.remove_prefix(static_cast<size_t>(wort.data() + wort.size() - text.data()));
+  for (const std::string_view dazwischen : {",", " ", "den ", "dem ", "the "})
+    if (text.starts_with(dazwischen)) text.remove_prefix(dazwischen.size());
+  while (text.starts_with('0')) text.remove_prefix(1);
+  const std::string_view zahl = text.substr(0, std::min(text.find_first_not_of("0123456789"), text.size()));
+  const std::string_view danach = text.substr(zahl.size());
+  // "Dienstag 14 Uhr"
+  return danach.starts_with('.') || danach.starts_with(" ") ? zahl : std::string_view();
+}
+
+// ---- people
+
+// The name behind "Herr" or "Frau" at i, without titles.
+std::string_view name_hinter(const std::vector<std::string_view>& alle, size_t i) {
+  if (!eines_von(alle[i], {"Herr", "Herrn", "Frau", "Mr", "Mrs", "Ms"})) return {};
+  while (++i < alle.size()) {
+    if (zwischen(alle[i - 1], alle[i]).find_first_not_of(" .-") != std::string_view::npos) return {};
+    if (eines_von(base::lower(alle[i]), {"dr", "prof", "professor", "doktor", "med", "jur", "dipl", "ing",
+                                         "h", "c", "von", "van", "de", "der", "zu", "kollege", "kollegin"}))
+      continue;
+    return ist_gross(alle[i]) ? alle[i] : std::string_view();
+  }
+  return {};
+}
+
+}  // namespace
+
+std::vector<std::string> fremde_worte(std::string_view quelle, std::string_view text, bool auch_neben_daten) {
+  std::array<bool, 8> genannt{};
+  std::set<std::pair<std::string_view, size_t>> tage;  // the weekdays of dates
+  for (const std::string_view wort : worte(quelle, base::is_letter)) {
+    const std::string klein = base::lower(wort);
+    const size_t tag = std::max(wochentag(klein), gruppe(kurze_wochentage, wort));
+    genannt[tag] = true;
+    if (const std::string_view zahl = zahl_hinter(quelle, wort); tag && !zahl.empty())
+      tage.emplace(zahl, tag);
+    for (const auto& [name, welcher] : wochentage)  // "Donerstag"
+      if (klein[0] == name[0] && klein.size() + 1 >= name.size() && klein.size() <= name.size() + 1 &&
+          abstand(base::chars(klein), base::chars(name)) == 1)
+        genannt[welcher] = true;
+  }
+  const std::string namen = namensform(quelle);
+  std::vector<std::string> fremde;
+  const auto alle = worte(text, base::is_letter);
+  for (size_t i = 0; i < alle.size(); ++i) {
+    if (const size_t tag = wochentag(base::lower(alle[i]))) {
+      const std::string_view zahl = zahl_hinter(text, alle[i]);
+      const auto anderer = tage.lower_bound({zahl, 0});
+      const bool umdatiert =
+          !zahl.empty() && anderer != tage.end() && anderer->first == zahl && !tage.contains({zahl, tag});
+      if (umdatiert || (!genannt[tag] && (auch_neben_daten || zahl.empty()))) fremde.emplace_back(alle[i]);
+    }
+    const std::string_view name = name_hinter(alle, i);
+    std::string form = namensform(name);
+    if (form.empty() || namen.contains(form)) continue;
+    if (form.ends_with('s') && namen.contains(std::string_view(form).substr(0, form.size() - 1))) continue;
+    fremde.push_back(std::string(alle[i]) + " " + std::string(name));
+  }
+  return fremde;
+}
+
+// ---- what stands around a text
+
+namespace {
+
+// "Hier ist der korrigierte Text:"
+bool ist_vorrede(std::string_view zeile) {
+  const std::string klein = base::lower(base::trim(zeile));
+  if (!klein.ends_with(':') || base::char_count(klein) > 120) return false;
+  const auto beginnt = [&](Woerter anfaenge) {
+    return std::ranges::any_of(anfaenge, [&](std::string_view anfang) { return klein.starts_with(anfang); });
+  };
+  const auto nennt = [&](Woerter sachen) {
+    return std::ranges::any_of(sachen, [&](std::string_view sache) { return klein.contains(sache); });
+  };
+  return beginnt({"hier ist ", "hier kommt ", "hier der ", "hier die ", "gern", "natürlich",
+                  "selbstverständlich", "klar", "here is ", "here's ", "sure", "certainly", "voici "}) &&
+         nennt({"text", "fassung", "version", "entwurf", "übersetz", "formulierung", "brief", "antwort",
+                "korrigiert", "translation", "corrected", "draft", "traduction"});
+}
+
+// The first line, and what stands behind it.
+std::pair<std::string_view, std::string_view> erste_zeile(std::string_view text) {
+  const size_t ende = std::min(text.find('\n'), text.size());
+  return {text.substr(0, ende), text.substr(std::min(ende + 1, text.size()))};
+}
+
+}  // namespace
+
+std::string nur_der_text(std::string_view antwort, std::string_view quelle) {
+  std::string_view text = base::trim(antwort);
+  if (const auto [vorn, rest] = erste_zeile(text);
+      ist_vorrede(vorn) && !base::blank(rest) && !quelle.contains(vorn))
+    text = base::trim(rest);
+  if (text.starts_with("```") && text.ends_with("```") && text.size() > 6 && !quelle.contains("```"))
+    text = base::trim(erste_zeile(text.substr(0, text.size() - 3)).second);
+  for (const auto& [auf, zu] : {std::pair<std::string_view, std::string_view>{"„", "“"}, {"\"", "\""}}) {
+    if (text.size() <= auf.size() + zu.size() || !text.starts_with(auf) || !text.ends_with(zu)) continue;
+    const std::string_view innen = text.substr(auf.size(), text.size() - auf.size() - zu.size());
+    if (!innen.contains(auf) && !innen.contains(zu) && !base::trim(quelle).starts_with(auf)) text = innen;
+  }
+  // Whatever was taken away, the rest stays as it came.
+  std::string rein(text == base::trim(antwort) ? antwort : text);
+  if (!quelle.contains("**")) rein = base::replace_all(rein, "**", "");
+  return rein;
+}
+
+std::string ohne_neuen_gruss(std::string text, std::string_view quelle) {
+  if (anrede::gruss(quelle) < quelle.size()) return text;
+  if (const size_t ab = anrede::gruss(text); ab > 0 && ab < text.size())
+    text.resize(base::trim_end(std::string_view(text).substr(0, ab)).size());
+  return text;
+}
+
+// ---- corrections
+
+namespace {
+
+// Words that turn what a sentence says.
+constexpr Gruppen wendungen[] = {{"nicht", 1},      {"not", 1},      {"kein", 2},       {"keine", 2},
+                                 {"keinen", 2},     {"keinem", 2},   {"keiner", 2},     {"keines", 2},
+                                 {"nie", 3},        {"niemals", 3},  {"never", 3},      {"nichts", 4},
+                                 {"ohne", 5},       {"without", 5},  {"heute", 6},      {"today", 6},
+                                 {"morgen", 7},     {"tomorrow", 7}, {"gestern", 8},    {"yesterday", 8},
+                                 {"übermorgen", 9}, {"niemand", 10}, {"niemanden", 10}, {"niemandem", 10}};
+
+struct Wort {
+  std::string_view geschrieben;
+  std::u32string form;  // in lower case
+  size_t wendung = 0;
+  bool satzanfang = false;
+  bool benennt = false;   // in capitals although no sentence begins
+  bool verneint = false;  // "nciht" and "garnicht", too
+};
+
+std::vector<Wort> woerter(std::string_view text) {
+  std::vector<Wort> alle;
+  std::string_view davor;
+  for (const std::string_view wort : worte(text, base::is_letter)) {
+    const std::string klein = base::lower(wort);
+    const std::string_view luecke = davor.empty() ? text.substr(0, 0) : zwischen(davor, wort);
+    const bool satzanfang =
+        davor.empty() || luecke.find_first_of(".!?:\n\"") != luecke.npos || luecke.contains("„");
+    const bool anrede =
+        eines_von(klein, {"sie", "ihnen", "ihr", "ihre", "ihren", "ihrem", "ihrer", "ihres", "du", "dir",
+                          "dich", "dein", "deine", "deinen", "euch", "euer", "eure"});
+    std::u32string form = base::chars(entschaerft(klein));
+    const bool verneint = klein.contains("nicht") || (form.size() > 3 && abstand(form, U"nicht") <= 1);
+    alle.push_back({wort, std::move(form), gruppe(wendungen, klein), satzanfang,
+                    !satzanfang && !anrede && ist_gross(wort) && klein.size() > 2, verneint});
+    davor = wort;
+  }
+  return alle;
+}
+
+bool dasselbe(const Wort& alt, const Wort& neu) {
+  if (alt.wendung || neu.wendung) {
+    if (alt.wendung == neu.wendung) return true;
+    // "nciht" may become "nicht", but "eine" isn't "keine" with a mistake.
+    if (alt.wendung || base::chars("k") + alt.form == neu.form) return false;
+  }
+  return aehnlich(alt.form, neu.form);
+}
+
+}  // namespace
+
+Eingriff eingriff(std::string_view alter_text, std::string_view neuer_text) {
+  constexpr size_t zu_viele = 10'000'000;  // comparisons
+  constexpr size_t zu_lang = 4;            // words
+  std::vector<Wort> alt = woerter(alter_text), neu = woerter(neuer_text);
+  // What is the same at both ends, but for the word beside the first and the last difference.
+  const auto kuerzen = [&] {
+    size_t gleich = 0;
+    while (gleich < alt.size() && gleich < neu.size() && alt[gleich].form == neu[gleich].form) ++gleich;
+    if (gleich < 2) return;
+    alt.erase(alt.begin(), alt.begin() + static_cast<ptrdiff_t>(gleich) - 1);
+    neu.erase(neu.begin(), neu.begin() + static_cast<ptrdiff_t>(gleich) - 1);
+  };
+  kuerzen();
+  std::ranges::reverse(alt);
+  std::ranges::reverse(neu);
+  kuerzen();
+  std::ranges::reverse(alt);
+  std::ranges::reverse(neu);
+  if (alt.size() * neu.size() > zu_viele) return {};
+
+  // The longest common sequence, from the end.
+  const size_t breite = neu.size() + 1;
+  std::vector<uint32_t> gemeinsam((alt.size() + 1) * breite);
+  std::vector<bool> passt(alt.size() * breite);
+  for (size_t i = alt.size(); i-- > 0;)
+    for (size_t j = neu.size(); j-- > 0;) {
+      passt[i * breite + j] = dasselbe(alt[i], neu[j]);
+      gemeinsam[i * breite + j] =
+          std::max({gemeinsam[(i + 1) * breite + j], gemeinsam[i * breite + j + 1],
+                    passt[i * breite + j] ? gemeinsam[(i + 1) * breite + j + 1] + 1 : 0});
+    }
+
+  const auto schwer = [](const std::vector<Wort>& worte, size_t von, size_t bis, size_t gegenueber) {
+    for (size_t i = von; i < bis; ++i) {
+      // A word written twice may go.
+      const bool doppelt = i > 0 && worte[i - 1].form == worte[i].form;
+      if ((worte[i].wendung || worte[i].benennt || worte[i].verneint) && !doppelt)
+        return std::string(worte[i].geschrieben);
+    }
+    const bool satz = gegenueber == 0 && bis - von > 1 && worte[von].satzanfang &&
+                      (bis == worte.size() || worte[bis].satzanfang);
+    return satz || bis - von >= zu_lang + gegenueber
+               ? std::string(worte[von].geschrieben) + " " + std::string(worte[von + 1].geschrieben) + " …"
+               : std::string();
+  };
+  const auto am_stueck = [](const std::vector<Wort>& worte, size_t von, size_t bis) {
+    std::u32string text;
+    for (size_t i = von; i < bis; ++i) text += worte[i].form;
+    return text;
+  };
+  for (size_t i = 0, j = 0; i < alt.size() || j < neu.size();) {
+    const size_t von_alt = i, von_neu = j;
+    while (i < alt.size() || j < neu.size()) {
+      if (i < alt.size() && j < neu.size() && passt[i * breite + j] &&
+          gemeinsam[i * breite + j] == gemeinsam[(i + 1) * breite + j + 1] + 1)
+        break;
+      if (j == neu.size() ||
+          (i < alt.size() && gemeinsam[(i + 1) * breite + j] >= gemeinsam[i * breite + j + 1]))
+        ++i;
+      else
+        ++j;
+    }
+    // "zu hause" may have become "zuhause".
+    const bool nur_getrennt =
+        i > von_alt && j > von_neu && aehnlich(am_stueck(alt, von_alt, i), am_stueck(neu, von_neu, j));
+    if (!nur_getrennt) {
+      Eingriff was{.fehlt = schwer(alt, von_alt, i, j - von_neu),
+                   .dazu = schwer(neu, von_neu, j, i - von_alt)};
+      if (!was.fehlt.empty() || !was.dazu.empty()) return was;
+    }
+    ++i, ++j;  // the words that are the same
+  }
+  return {};
+}
+
+}  // namespace tamrek_agent
