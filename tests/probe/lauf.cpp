@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <future>
 #include <iostream>
+#include <set>
 
 #include "base/datei.h"
 #include "base/grund.h"
@@ -55,17 +56,22 @@ std::string typen() {
     alle += "  " + std::string(befehl.name) +
             (argumente.empty() ? "(): " : "(args: {\n" + argumente + "  }): ") + antwort + ";\n";
   }
-  std::string grenzen, werkzeuge;
+  std::string grenzen, werkzeuge, argumente;
+  std::set<std::string_view> namen;
   for (const auto& [name, wert] : tamrek_core::grenzen::fuer_seiten)
     grenzen += "  " + std::string(name) + ": " + std::to_string(wert) + ";\n";
   for (const auto& werkzeug : tamrek::werkzeuge::katalog())
-    if (werkzeug.wirkung > tamrek::werkzeuge::Wirkung::zeigt)
+    if (werkzeug.wirkung > tamrek::werkzeuge::Wirkung::zeigt) {
       werkzeuge += "\n  | \"" + std::string(werkzeug.name) + "\"";
+      for (const auto& jedes : werkzeug.argumente) namen.insert(jedes.name);
+    }
+  for (const std::string_view name : namen) argumente += "\n  | \"" + std::string(name) + "\"";
   return "// Printed by the program when it is built. The pages' own names for these are in "
          "src/typen*.ts.\n\n" +
          typen.declarations() + "export type Grund = " + typen.type<base::Grund>() +
          ";\n\nexport interface Grenzen {\n" + grenzen +
          "}\n\n/** What the user may be asked about. */\nexport type Werkzeugname =" + werkzeuge +
+         ";\n\n/** … and what is said of it. */\nexport type Argumentname =" + argumente +
          ";\n\nexport interface Programm {\n" + alle + "}\n";
 }
 

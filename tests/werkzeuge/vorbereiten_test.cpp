@@ -71,6 +71,120 @@ TEST_F(Werkzeuge, take_no_yes_for_what_was_not_shown) {
   }
 }
 
+TEST_F(Werkzeuge, show_what_a_change_takes_away_and_who_hears_of_it) {
+  site.add_mailbox("bernd@firma.example", "Bernd Huber");
+  const int64_t beginn = (now_ms() / stunde + 24) * stunde;
+  const auto termin = [&](const char* teilnehmer) {
+    return rufen("kalender.anlegen", {{"titel", "Abnahme"},
+                                      {"beginnMs", beginn},
+                                      {"endeMs", beginn + stunde},
+                                      {"text", "Plan mitbringen"},
+                                      {"teilnehmer", teilnehmer}})["kennung"];
+  };
+  const Json besprechung = termin("Bernd <bernd@firma.example>"), eigener = termin("");
+  const Json notiz = rufen("notizen.speichern", {{"titel", "Einkauf"}, {"text", "Brot"}})["kennung"],
+             kontakt = rufen("kontakte.speichern", {{"name", "Eva"}, {"telefone", "0151 1"}})["kennung"];
+  const Json bernd = Json::list({"bernd@firma.example"});
+  const struct {
+    const char* name;
+    Json kennung;
+    std::initializer_list<Json::Member> aendert;
+    Json bisher, hoert;
+  } faelle[] = {
+      {"notizen.speichern",
+       notiz,
+       {{"titel", "Einkauf"}, {"text", "Milch"}},
+       Json::object({{"text", "Brot"}}),
+       {}},
+      {"notizen.speichern",
+       notiz,
+       {{"titel", "Einkauf"}, {"text", "Milch"}, {"ergaenzen", true}},
+       Json::object(),
+       {}},
+      {"kontakte.speichern",
+       kontakt,
+       {{"name", "Eva"}, {"telefone", Json::list({"030 2"})}},
+       Json::object({{"telefone", Json::list({"0151 1"})}}),
+       {}},
+      {"kalender.speichern",
+       besprechung,
+       {{"text", "Helm"}},
+       Json::object({{"text", "Plan mitbringen"}}),
+       bernd},
+      {"kalender.speichern", eigener, {{"titel", "Abnahme"}}, Json::object(), Json::list()},
+      {"kalender.absagen", besprechung, {}, Json::object(), bernd},
+  };
+  for (const auto& [name, kennung, aendert, bisher, hoert] : faelle) {
+    Json gefragt = Json::object(aendert);
+    gefragt.set("kennung", kennung);
+    ASSERT_TRUE(vorbereiten({state}, *finden(name), gefragt)) << name;
+    ASSERT_TRUE(benennen({state}, *finden(name), gefragt)) << name;
+    EXPECT_EQ(gefragt["_vemraBisher"].write(), bisher.write()) << name;
+    EXPECT_EQ(gefragt["_vemraEmpfaenger"].write(), hoert.write()) << name;
+    EXPECT_EQ(frage_text(*finden(name), gefragt).contains("bernd@firma.example"), hoert == bernd);
+  }
+}
+
+TEST_F(Werkzeuge, add_to_what_is_there) {
+  const int64_t beginn = (now_ms() / stunde + 24) * stunde;
+  const Json notiz = rufen("notizen.speichern", {{"titel", "Einkauf"}, {"text", "Brot\nKäse"}})["kennung"];
+  rufen("notizen.speichern",
+        {{"kennung", notiz}, {"titel", "Einkauf"}, {"text", "Milch"}, {"ergaenzen", true}});
+  EXPECT_EQ(rufen("notizen.suchen")["notizen"].at(0)["text"], Json("Brot\nKäse\nMilch"));
+
+  const Json kontakt = rufen("kontakte.speichern", {{"name", "Eva"}, {"telefone", "0151 1"}})["kennung"];
+  rufen("kontakte.speichern",
+        {{"kennung", kontakt}, {"name", "Eva"}, {"telefone", "030 2, 0151 1"}, {"ergaenzen", true}});
+  EXPECT_EQ(rufen("kontakte.liste")["kontakte"].at(0)["telefone"], Json::list({"0151 1", "030 2"}));
+
+  const Json termin = rufen(
+      "kalender.anlegen",
+      {{"titel", "Abnahme"}, {"beginnMs", beginn}, {"endeMs", beginn + stunde}, {"text", "Plan"}})["kennung"];
+  rufen("kalender.speichern", {{"kennung", termin}, {"text", "Helm"}, {"ergaenzen", true}});
+  EXPECT_EQ(rufen("kalender.lesen", {{"kennung", termin}})["termin"]["nachricht"], Json("Plan\nHelm"));
+
+  box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
+  OK(sync_now(api, now_ms()));
+  const Json mail = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
+  rufen("mail.kategorien", {{"kennung", mail}, {"kategorien", "Wichtig"}});
+  rufen("mail.kategorien", {{"kennung", mail}, {"kategorien", "Kunde"}, {"ergaenzen", true}});
+  EXPECT_EQ(rufen("mail.lesen", {{"kennung", mail}})["kategorien"], Json::list({"Wichtig", "Kunde"}));
+}
+
+// Providers keep some things in a form of their own: a due time as a day, guests with their names.
+TEST_F(Werkzeuge, take_a_yes_for_what_was_made_a_moment_ago) {
+  site.add_mailbox("bernd@firma.example", "Bernd Huber");
+  const int64_t beginn = (now_ms() / stunde + 24) * stunde;
+  const struct {
+    const char* name;
+    std::initializer_list<Json::Member> neu;
+    Json::Member dann;
+  } faelle[] = {
+      {"aufgaben.speichern", {{"titel", "Frist"}, {"faelligMs", beginn + 1'234}}, {"titel", "Steuer"}},
+      {"notizen.speichern", {{"titel", "Kran"}, {"text", "blau  \n\n gelb\n"}}, {"text", "rot"}},
+      {"kontakte.speichern",
+       {{"name", "Bernd Huber"}, {"telefone", "0151 1, 030 2"}, {"firma", " Huber  Bau "}},
+       {"firma", "Huber"}},
+      {"kalender.anlegen",
+       {{"titel", "Abnahme"},
+        {"beginnMs", beginn},
+        {"endeMs", beginn + stunde},
+        {"ort", " Halle  3"},
+        {"teilnehmer", "bernd@firma.example"}},
+       {"ort", "Halle 4"}},
+  };
+  for (const auto& [name, neu, dann] : faelle) {
+    const std::string wie = std::string_view(name) == "kalender.anlegen" ? "kalender.speichern" : name;
+    Json gefragt = Json::object(neu);
+    if (wie != name) gefragt = Json::object();
+    gefragt.set("kennung", rufen(name, neu)["kennung"]).set(dann.first, dann.second);
+    ASSERT_TRUE(vorbereiten({state}, *finden(wie), gefragt)) << name;
+    ASSERT_TRUE(benennen({state}, *finden(wie), gefragt)) << name;
+    const auto noch = noch_wie_gefragt({state}, *finden(wie), gefragt);
+    EXPECT_TRUE(noch) << name << ": " << (noch ? "" : noch.error().text());
+  }
+}
+
 // The copy here may be minutes old. Then the yes would destroy what came since from another device.
 TEST_F(Werkzeuge, ask_the_provider_before_a_yes_counts) {
   const int64_t beginn = (now_ms() / stunde + 24) * stunde;
@@ -189,12 +303,55 @@ TEST_F(Werkzeuge, refuse_before_anybody_is_asked) {
   EXPECT_THAT(abgelehnt("kalender.anlegen", {{"titel", "x"}, {"beginnMs", 2}, {"endeMs", 1}}),
               HasSubstr("nach dem Beginn"));
   EXPECT_THAT(abgelehnt("kontakte.speichern", {{"name", "x"}, {"anschrift", 5}}), HasSubstr("Anschrift"));
+  EXPECT_THAT(abgelehnt("kontakte.speichern", {{"name", "x"}, {"adressen", "bernd at x"}}),
+              HasSubstr("„bernd at x“ ist keine"));
+  EXPECT_THAT(abgelehnt("kontakte.speichern", {{"name", "x"}, {"telefone", "1,2,3,4"}}),
+              HasSubstr("dieser hat 4"));
+  EXPECT_THAT(abgelehnt("notizen.speichern", {{"titel", "x"}, {"text", "y"}, {"ergaenzen", true}}),
+              HasSubstr("fehlt die Kennung"));
+  EXPECT_THAT(abgelehnt("kalender.einladung_beantworten", {{"kennung", mail}, {"antwort", "zusagen"}}),
+              HasSubstr("keine Einladung"));
+  const int64_t beginn = (now_ms() / stunde + 24) * stunde;
+  for (const auto& [feld, wert] : {Json::Member{"serie", "jeden Montag"}, {"teilnehmer", "Bernd"}})
+    EXPECT_THAT(abgelehnt("kalender.anlegen",
+                          {{"titel", "x"}, {"beginnMs", beginn}, {"endeMs", beginn + stunde}, {feld, wert}}),
+                HasSubstr("„" + wert.text_or() + "“ ist keine"));
   // Whoever calls: an answer has its recipient, and a forwarded message its text.
   EXPECT_THAT(abgelehnt("mail.senden", {{"an", ""}, {"betreff", "AW"}, {"text", "y"}, {"antwortAuf", mail}}),
               HasSubstr(R"("an":["bernd@kunde.example"])"));
   EXPECT_THAT(abgelehnt("mail.senden",
                         {{"an", "a@b.example"}, {"betreff", "WG"}, {"text", ""}, {"weiterleitungVon", mail}}),
               HasSubstr("Zu teuer."));
+}
+
+TEST_F(Werkzeuge, tell_models_what_they_leave_out) {
+  server::Content inhalt{.text = "Anbei."};
+  inhalt.files.push_back(
+      {.name = "Plan.pdf", .type = "application/pdf", .data = std::make_shared<const std::string>("x")});
+  server::Item neue{.subject = "Plan"};
+  neue.content = std::make_shared<const server::Content>(std::move(inhalt));
+  neue.data = server::Mail{.from = {"b@kunde.example", "B"}, .to = {{postfach::anna, postfach::anna}}};
+  box.deliver(std::move(neue));
+  OK(sync_now(api, now_ms()));
+  const Ruf modell{.state = state, .agent = "Claudia"};
+  Json brief = Json::object({{"an", "eva@firma.example"},
+                             {"betreff", "WG: Plan"},
+                             {"text", ""},
+                             {"weiterleitungVon", rufen("mail.liste")["nachrichten"].at(0)["kennung"]}});
+  const Json ohne_angabe = brief;
+  const auto abgelehnt = vorbereiten(modell, *finden("mail.senden"), brief);
+  ASSERT_FALSE(abgelehnt);
+  EXPECT_THAT(abgelehnt.error().text(), HasSubstr("Plan.pdf"));
+  brief = ohne_angabe;
+  brief.set("anhaenge", Json::list());
+  ASSERT_TRUE(vorbereiten(modell, *finden("mail.senden"), brief));
+  EXPECT_THAT(frage_text(*finden("mail.senden"), brief), HasSubstr("ohne Plan.pdf"));
+
+  // The card would promise it.
+  Json termin = Json::object({{"kennung", "x"}, {"teilnehmer", Json::list({"eva@firma.example"})}});
+  const auto unbekannt = vorbereiten(modell, *finden("kalender.speichern"), termin);
+  ASSERT_FALSE(unbekannt);
+  EXPECT_THAT(unbekannt.error().text(), HasSubstr("„teilnehmer“ gibt es bei kalender.speichern nicht"));
 }
 
 // A refusal is an answer to the caller. Only what may have happened is unclear.

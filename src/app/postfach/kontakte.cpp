@@ -58,6 +58,14 @@ std::unexpected<ApiError> keiner_genannt() {
 
 }  // namespace
 
+Result<void> kontakt_fasst(const std::vector<std::string>& adressen,
+                           const std::vector<std::string>& telefone) {
+  if (adressen.size() > kontakt_adressen) return zu_viele("Mailadressen", kontakt_adressen, adressen.size());
+  if (telefone.size() > kontakt_nummern)
+    return zu_viele("Rufnummern (geschaeftlich, mobil, privat)", kontakt_nummern, telefone.size());
+  return {};
+}
+
 Result<std::string> Postfach::ordner_aufloesen(const std::optional<std::string>& ordner) {
   if (ordner && !base::blank(*ordner)) return std::string(base::trim(*ordner));
   const auto alle = TRY(sammelordner_lesen(store(), tamrek_store::Sammlung::kontakte, konto()));
@@ -73,9 +81,7 @@ Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
   if (name.empty() && adressen.empty() && telefone.empty() && firma.empty())
     return std::unexpected(ApiError::ungueltig(
         "Ein Kontakt braucht mindestens einen Namen, eine Adresse, eine Nummer oder eine Firma."));
-  if (adressen.size() > kontakt_adressen) return zu_viele("Mailadressen", kontakt_adressen, adressen.size());
-  if (telefone.size() > kontakt_nummern)
-    return zu_viele("Rufnummern (geschaeftlich, mobil, privat)", kontakt_nummern, telefone.size());
+  TRY(kontakt_fasst(adressen, telefone));
 
   const std::string id(base::trim(eingabe.id.value_or("")));
   const auto bisher = id.empty() ? std::nullopt : TRY(kontakt_lesen(store(), konto(), id));

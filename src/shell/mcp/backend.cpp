@@ -73,11 +73,11 @@ base::Result<Json> Backend::call(const tamrek_mcp::Call& ruf) {
     if (ruf.stop.stop_requested()) return std::unexpected(std::string(abgelehnt));
     return erlaubnis->noch_erlaubt();
   };
+  const werkzeuge::Ruf wer{.state = state_, .noch_erlaubt = noch_erlaubt, .agent = ruf.agent};
   Json argumente = ruf.arguments;
-  const auto [werkzeug, fragt] = TRY(werkzeuge::annehmen({state_}, erlaubnis->rufer, ruf.name, argumente));
+  const auto [werkzeug, fragt] = TRY(werkzeuge::annehmen(wer, erlaubnis->rufer, ruf.name, argumente));
   if (fragt) TRY(fragen(state_, erlaubnis->rufer, *werkzeug, argumente, ruf.stop));
-  argumente.set("_vemraAgent", ruf.agent);
-  auto ergebnis = werkzeuge::ausfuehren({state_, noch_erlaubt}, *werkzeug, argumente);
+  auto ergebnis = werkzeuge::ausfuehren(wer, *werkzeug, argumente);
   if (!ergebnis) return std::unexpected(ergebnis.error().text);
   return std::move(*ergebnis);
 }

@@ -70,7 +70,7 @@ Result<Json> fensterinhalt(const Argumente& argumente) {
 
 werkzeuge::Ausgang fenster(const Ruf& ruf, const Argumente& argumente) {
   Json inhalt = TRY(fensterinhalt(argumente));
-  inhalt.set("vorbereitetVon", argumente["_vemraAgent"].text_or());
+  inhalt.set("vorbereitetVon", ruf.agent.value_or(""));
   TRY(ruf.weiter());
   AppState& state = ruf.state;
   const auto token = state.mcp->vorbereiten(std::move(inhalt));

@@ -15,6 +15,7 @@
 #include "mitarbeiter/aufbewahrung.h"
 #include "shell/mitarbeiter/beauftragt.h"
 #include "shell/mitarbeiter/personenname.h"
+#include "shell/werkzeuge/argumente.h"
 #include "store/notizen.h"
 
 namespace tamrek::mitarbeiter {
@@ -155,15 +156,27 @@ Result<bool> ersetzt_text(Leser& leser, const std::string& konto, const Json& ar
          !base::collapse_space(argumente["text"].text_or()).contains(base::collapse_space(notiz->body));
 }
 
+// … nor the categories that a message had, by which it may have been found.
+Result<bool> ersetzt_kategorien(Leser& leser, const std::string& konto, const Json& argumente) {
+  const auto mail = TRY(gelesen(message(leser, konto, argumente["kennung"].text_or())));
+  if (!mail) return false;
+  const auto danach = werkzeuge::Argumente(argumente).danach("kategorien", mail->kategorien);
+  return std::ranges::any_of(mail->kategorien,
+                             [&](const std::string& jede) { return std::ranges::count(danach, jede) == 0; });
+}
+
 Result<bool> ersetzt(const Gang& gang, Leser& leser, const Werkzeug& werkzeug, const std::string& konto,
                      const Json& argumente) {
+  const werkzeuge::Argumente genannt(argumente);
+  if (werkzeug.ordnet_mail && genannt.hat("kategorien")) return ersetzt_kategorien(leser, konto, argumente);
   if (!werkzeug.legt_an) return false;
   const bool neu = werkzeug.macht_neues(argumente);
   if (werkzeug.ziel == Ziel::kontakt)
     return neu && TRY(kennt_namen(gang, leser, argumente["name"].text_or()));
   // A task that somebody ticks off or puts off at night is missed in the morning.
   if (!neu && !gang.im_chat()) return true;
-  return !neu && werkzeug.ziel == Ziel::notiz && TRY(ersetzt_text(leser, konto, argumente));
+  return !neu && werkzeug.ziel == Ziel::notiz && !genannt.kommt_dazu("text") &&
+         TRY(ersetzt_text(leser, konto, argumente));
 }
 
 }  // namespace

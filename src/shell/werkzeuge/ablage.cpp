@@ -1,4 +1,7 @@
+#include <algorithm>
+
 #include "app/dto/ablage.h"
+#include "app/kontaktgrenzen.h"
 #include "app/leser/ablage.h"
 #include "base/result.h"
 #include "base/zeit.h"
@@ -7,6 +10,7 @@
 #include "store/aufgaben.h"
 #include "store/kontakte.h"
 #include "store/nachrichten_lesen.h"
+#include "store/notizen.h"
 #include "store/termine.h"
 
 namespace tamrek::werkzeuge {
@@ -111,28 +115,44 @@ Ausgang kontakte_suchen(Leser& leser, const Argumente& argumente) {
                         })}});
 }
 
-Result<void> kontakt_vorbereiten(const Ruf&, Json& argumente) {
-  TRY(anschrift_aus(argumente["anschrift"], {}));
-  return {};
-}
-
 // What isn't named stays as it is stored; what is named empty goes.
-Ausgang kontakte_speichern(Postfach& postfach, const Argumente& argumente) {
+Result<tamrek_app::KontaktEingabe> kontakt_danach(tamrek_store::Store& store, const string& konto,
+                                                  const Argumente& argumente) {
   const string name = TRY(argumente.pflicht("name")), kennung = argumente.text("kennung");
-  const auto bisher = TRY(gespeichert(kontakt_lesen(postfach.store(), postfach.konto(), kennung)));
+  const auto bisher = TRY(gespeichert(kontakt_lesen(store, konto, kennung)));
   tamrek_app::KontaktEingabe neu{.id = argumente.gefuellt("kennung"),
                                  .name = name,
-                                 .adressen = bisher.emails,
-                                 .telefone = bisher.phones,
+                                 .adressen = argumente.danach("adressen", bisher.emails),
+                                 .telefone = argumente.danach("telefone", bisher.phones),
+                                 .telefonarten = {},
                                  .firma = bisher.organization,
                                  .anschrift = bisher.address,
                                  .ordner = argumente.wortlaut("ordner")};
-  if (argumente.hat("adressen")) neu.adressen = argumente.liste("adressen");
-  if (argumente.hat("telefone")) neu.telefone = argumente.liste("telefone");
   if (argumente.hat("firma")) neu.firma = argumente.gefuellt("firma");
   if (argumente.hat("anschrift")) {
     neu.anschrift = TRY(anschrift_aus(argumente["anschrift"], bisher.address));
   }
+  const auto arten = bisher.nummernarten();  // a mobile number stays one
+  for (const string& nummer : neu.telefone) {
+    const auto stelle = std::ranges::find(bisher.phones, nummer) - bisher.phones.begin();
+    neu.telefonarten.push_back(std::cmp_less(stelle, arten.size()) ? arten[static_cast<size_t>(stelle)] : "");
+  }
+  // Of what is there already some may be no address that anybody can write to.
+  for (string& adresse : neu.adressen)
+    if (std::ranges::count(bisher.emails, adresse) == 0) adresse = TRY(mailadressen({adresse})).front();
+  return neu;
+}
+
+Result<void> kontakt_vorbereiten(const Ruf& ruf, Json& argumente) {
+  const Argumente genannt(argumente);
+  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+  const auto neu = TRY(kontakt_danach(leser.store(), genannt.text("konto"), genannt));
+  TRY(tamrek_app::kontakt_fasst(neu.adressen, neu.telefone));
+  return {};
+}
+
+Ausgang kontakte_speichern(Postfach& postfach, const Argumente& argumente) {
+  const auto neu = TRY(kontakt_danach(postfach.store(), postfach.konto(), argumente));
   return Json::object({{"kennung", TRY(postfach.kontakt_speichern(neu))}});
 }
 
@@ -201,10 +221,20 @@ Ausgang notizen_speichern(Postfach& postfach, const Argumente& argumente) {
   string text = TRY(argumente.pflicht("text"));
   if (const auto quelle = argumente.gefuellt("quelle"))
     text += "\n\nQuelle: „" + TRY(quelle_lesen(postfach, *quelle)).titel + "“";
+  string html = text_als_html(text);
+  if (argumente.kommt_dazu("text")) {
+    const string kennung = TRY(argumente.pflicht("kennung"));
+    TRY(postfach.eintrag_auffrischen(Ziel::notiz, kennung));  // others may have written on meanwhile
+    const auto bisher = TRY(gespeichert(notiz_lesen(postfach.store(), postfach.konto(), kennung)));
+    if (bisher.id.empty()) return std::unexpected("Diese Notiz gibt es nicht mehr.");
+    text = angefuegt(bisher.body, text);
+    string ganzes = bisher.html.empty() ? text_als_html(bisher.body) : bisher.html;
+    html = ganzes.insert(std::min(ganzes.rfind("</body"), ganzes.size()), html);
+  }
   const tamrek_app::NotizEingabe neu{.id = argumente.gefuellt("kennung"),
                                      .titel = titel,
                                      .text = text,
-                                     .html = text_als_html(text),
+                                     .html = html,
                                      .nurLokal = argumente.ja_nein("nurLokal").value_or(false)};
   return Json::object({{"kennung", TRY(postfach.notiz_speichern(neu, now_ms()))}});
 }
@@ -221,7 +251,12 @@ std::vector<Werkzeug> ablagewerkzeuge() {
   using W = Wirkung;
   using namespace haeufig;
   constexpr Argument neu_ohne = text("kennung", "Leer heisst: eine neue"),
-                     anschrift = {"anschrift", R"("type":["object","null"])"};
+                     anschrift = {"anschrift",
+                                  R"("type":["object","null"],"additionalProperties":false,"properties":{)"
+                                  R"("art":{"enum":["geschaeftlich","privat","sonstige",null]},)"
+                                  R"("strasse":{"type":["string","null"]},"plz":{"type":["string","null"]},)"
+                                  R"("ort":{"type":["string","null"]},"region":{"type":["string","null"]},)"
+                                  R"("land":{"type":["string","null"]}})"};
   return {
       {.name = "kontakte.lesen",
        .recht = R::kontakte_lesen,
@@ -270,7 +305,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .wirkung = W::aendert,
        .rumpf = kontakte_speichern,
        .argumente = {hauptkonto, text("kennung", "Leer heisst: ein neuer"), name, texte("adressen"),
-                     texte("telefone"), text("firma"), text("ordner"), anschrift},
+                     texte("telefone"), text("firma"), text("ordner"), anschrift, ergaenzen},
        .beschreibung = "Legt einen Kontakt an oder ändert einen bestehenden.",
        .vorbereiten = kontakt_vorbereiten,
        .frage = "Den Kontakt „{name}“ speichern.",
@@ -394,7 +429,8 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .recht = R::notizen_schreiben,
        .wirkung = W::aendert,
        .rumpf = notizen_speichern,
-       .argumente = {hauptkonto, neu_ohne, muss(text("titel")), muss(text("text")), ja_nein("nurLokal"),
+       .argumente = {hauptkonto, neu_ohne, muss(text("titel")), muss(text("text")), ergaenzen,
+                     ja_nein("nurLokal"),
                      text("quelle", "Optionale Kennung der Quellnachricht; sie wird im Text genannt")},
        .beschreibung = "Legt eine Notiz an oder ändert eine bestehende.",
        .frage = "Die Notiz „{titel}“ speichern.",

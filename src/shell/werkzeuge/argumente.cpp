@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "app/dto/sendung.h"
+#include "app/leser/senden.h"
+#include "app/leser/texte.h"
 #include "base/unicode.h"
 
 namespace tamrek::werkzeuge {
@@ -37,6 +40,20 @@ uint32_t Argumente::grenze(uint32_t sonst) const {
   return static_cast<uint32_t>(std::clamp<uint64_t>(werte_["grenze"].uint64().value_or(sonst), 1, 100));
 }
 
+bool Argumente::kommt_dazu(std::string_view feld) const {
+  static constexpr std::string_view felder[] = {"text", "adressen", "telefone", "kategorien"};
+  return ja_nein("ergaenzen").value_or(false) && std::ranges::count(felder, feld) != 0;
+}
+
+std::vector<std::string> Argumente::danach(std::string_view feld,
+                                           const std::vector<std::string>& bisher) const {
+  if (!hat(feld)) return bisher;
+  std::vector<std::string> alle = kommt_dazu(feld) ? bisher : std::vector<std::string>();
+  for (std::string& jeder : liste(feld))
+    if (std::ranges::count(alle, jeder) == 0) alle.push_back(std::move(jeder));
+  return alle;
+}
+
 Result<std::string> Argumente::pflicht(std::string_view feld) const {
   if (auto wert = gefuellt(feld)) return std::move(*wert);
   return std::unexpected("Das Feld „" + std::string(feld) + "\" fehlt oder ist leer.");
@@ -45,6 +62,19 @@ Result<std::string> Argumente::pflicht(std::string_view feld) const {
 Result<int64_t> Argumente::zahl(std::string_view feld) const {
   if (const auto wert = ganzzahl(feld)) return *wert;
   return std::unexpected("Das Feld „" + std::string(feld) + "\" fehlt oder ist keine Zahl.");
+}
+
+Result<std::vector<std::string>> mailadressen(const std::vector<std::string>& genannte) {
+  if (const auto lesbar = tamrek_app::empfaenger_pruefen({.an = genannte}, /*senden=*/false); !lesbar)
+    return std::unexpected(lesbar.error().text() + " Adressen nennt kontakte.suchen, sonst der Nutzer.");
+  std::vector<std::string> adressen;
+  for (const auto& [adresse, name] : tamrek_app::personen(genannte)) adressen.push_back(adresse);
+  return adressen;
+}
+
+std::string angefuegt(std::string_view bisher, std::string_view neues) {
+  bisher = base::trim_end(bisher);
+  return std::string(bisher) + (bisher.empty() ? "" : "\n") + std::string(neues);
 }
 
 std::string text_als_html(std::string_view text) {

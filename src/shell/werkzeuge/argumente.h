@@ -30,6 +30,11 @@ public:
   std::vector<std::string> liste(std::string_view feld) const;  // also from a text with commas
   uint32_t grenze(uint32_t sonst) const;                        // 1 to 100
 
+  // Whether it is added to what the entry has, instead of taking its place.
+  bool kommt_dazu(std::string_view feld) const;
+  // What the entry has afterwards.
+  std::vector<std::string> danach(std::string_view feld, const std::vector<std::string>& bisher) const;
+
   // These two refuse the call when there is nothing usable.
   Result<std::string> pflicht(std::string_view feld) const;
   Result<int64_t> zahl(std::string_view feld) const;
@@ -39,6 +44,11 @@ public:
 private:
   const base::Json& werte_;
 };
+
+// The addresses alone, also of "Eva Lang <eva@firma.de>". The error names the first that is none.
+Result<std::vector<std::string>> mailadressen(const std::vector<std::string>& genannte);
+
+std::string angefuegt(std::string_view bisher, std::string_view neues);  // on a line of its own
 
 std::string text_als_html(std::string_view text);  // plain text as HTML, a <div> for each line
 

@@ -29,7 +29,8 @@ namespace {
 constexpr const char* zitatanfang =
     "<blockquote style=\"margin: 0 0 0 4px; padding-left: 10px; border-left: 2px solid #b9bcc6\">";
 
-constexpr std::string_view merkmal_bezug = "_vemraBezug", merkmal_anhaenge = "_vemraAnhaenge";
+constexpr std::string_view merkmal_bezug = "_vemraBezug", merkmal_anhaenge = "_vemraAnhaenge",
+                           merkmal_bleibt = "_vemraBleibt";
 
 std::string abdruck(std::string_view inhalt) {
   return base::hex(base::sha256(inhalt));
@@ -88,6 +89,37 @@ Result<Anhaenge> laden(AppState& state, const Argumente& argumente) {
     alle.dateien.push_back({anhang.datei.name, anhang.datei.art, std::move(inhalt)});
   }
   return alle;
+}
+
+// The files of a forwarded message that don't go with it, as the user knows them.
+Json bleibt_hier(const Bezug& bezug, const Argumente& argumente) {
+  Json namen = Json::list();
+  if (!bezug.weiterleitung) return namen;
+  const auto& gewaehlte = argumente["anhaenge"];
+  for (const auto& datei : bezug.nachricht.anhaenge) {
+    bool geht_mit = false;
+    for (size_t i = 0; gewaehlte.is_list() && i < gewaehlte.size(); ++i)
+      geht_mit = geht_mit || gewaehlte.at(i)["anhang"] == Json(datei.id);
+    if (!geht_mit) namen.push_back(datei.name);
+  }
+  if (bezug.nachricht.anhaenge.empty() && bezug.nachricht.hasAttachments) namen.push_back("alle Anhänge");
+  return namen;
+}
+
+// Models forget them, and whoever gets the letter looks in vain. So they have to say what becomes of them.
+Result<void> anhaenge_bedacht(const Ruf& ruf, const Bezug& bezug, const Argumente& argumente) {
+  if (!ruf.von_modell() || argumente["anhaenge"].is_list()) return {};
+  if (bleibt_hier(bezug, argumente).size() == 0) return {};
+  Json alle = Json::list();
+  std::string namen;
+  for (const auto& datei : bezug.nachricht.anhaenge) {
+    alle.push_back(Json::object({{"kennung", bezug.nachricht.id}, {"anhang", datei.id}}));
+    namen += (namen.empty() ? "" : ", ") + datei.name;
+  }
+  return std::unexpected("Die weitergeleitete Nachricht hat Anhänge" + (namen.empty() ? "" : ": " + namen) +
+                         ". Damit sie mitgehen, gib anhaenge an" +
+                         (namen.empty() ? "" : ": " + alle.write()) +
+                         ". Sollen sie nicht mit, gib anhaenge als leere Liste an.");
 }
 
 // What a letter says of the message that it answers or forwards. It stands in the letter's text, so that the
@@ -162,7 +194,9 @@ template <bool senden>
 Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
   const auto gefunden = TRY(bezug(ruf.state, Argumente(argumente)));
   if (gefunden) {
+    TRY(anhaenge_bedacht(ruf, *gefunden, Argumente(argumente)));
     argumente.set(merkmal_bezug, gefunden->merkmal);
+    argumente.set(merkmal_bleibt, bleibt_hier(*gefunden, Argumente(argumente)));
     if (!gefunden->weiterleitung && Argumente(argumente).liste("an").empty()) {
       auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
       const auto empfaenger = TRY(tamrek_app::antwort_empfaenger(leser, Argumente(argumente).text("konto"),
@@ -250,7 +284,8 @@ std::vector<Werkzeug> briefwerkzeuge() {
        .beschreibung = "Sendet eine Nachricht. Sie verlässt damit das Haus.",
        .vorbereiten = brief_vorbereiten<true>,
        .frage = "Eine Nachricht[ aus dem Postfach {konto}] an {an}[, in Kopie an {kopie}][, verdeckt an "
-                "{blindkopie}] senden — Betreff „{betreff}“[, mit {anhaenge}]. Sie verlässt damit das Haus.",
+                "{blindkopie}] senden — Betreff „{betreff}“[, mit {anhaenge}][, ohne {bleibt}]. Sie verlässt "
+                "damit das Haus.",
        .ziel = Ziel::mail,
        .legt_an = true},
   };

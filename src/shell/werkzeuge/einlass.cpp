@@ -28,7 +28,7 @@ bool einmal_erlaubt(const Rufer& rufer, const Werkzeug& werkzeug, const Json& ar
 // A stranger's words never act for the user. Once the assistant has read some, and the user's own don't name
 // the change, only what is new, visible and tells where it comes from happens without him.
 bool mitarbeiter_fragt(const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {
-  if (werkzeug.ordnet_mail && lage.eigene_mail) return false;
+  if (werkzeug.ordnet_mail && lage.eigene_mail && !lage.ersetzt) return false;
   const Wirkung wirkung = werkzeug.wirkung_von(argumente);
   if (wirkung == Wirkung::folgenreich || lage.ersetzt) return true;
   if (!lage.fremdes) return false;

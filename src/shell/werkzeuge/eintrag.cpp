@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <ctime>
 
+#include "app/anbieter.h"
 #include "app/dto/ablage.h"
 #include "app/dto/konto.h"
 #include "app/dto/mail.h"
@@ -12,6 +13,7 @@
 #include "app/postfaecher.h"
 #include "base/bytes.h"
 #include "base/unicode.h"
+#include "core/namen.h"
 #include "store/aufgaben.h"
 #include "store/kontakte.h"
 #include "store/konten.h"
@@ -80,22 +82,38 @@ string termintitel(const tamrek_app::TerminDto& termin) {
 
 using Fund = Result<std::optional<Eintrag>>;
 
+std::vector<string> mit_adresse(const std::vector<tamrek_core::Address>& personen) {
+  std::vector<string> alle;
+  for (const auto& jede : personen) alle.push_back(tamrek_core::empfaengerzeile({&jede, 1}));
+  return alle;
+}
+
 Fund termin(AppState& state, Leser& leser, const string& konto, const string& kennung, bool beim_anbieter) {
-  auto hier = termin_lesen(leser.store(), konto, kennung);
-  if (!hier) return std::unexpected(hier.error().text());
-  std::optional<tamrek_app::TerminDto> gefunden;
-  if (*hier) gefunden = tamrek_app::termin_dto(std::move(**hier));
-  if (!gefunden && beim_anbieter) {
+  auto gefunden = termin_lesen(leser.store(), konto, kennung);
+  if (!gefunden) return std::unexpected(gefunden.error().text());
+  if (!*gefunden && beim_anbieter) {
     const auto verbunden = state.postfaecher->konten();
     if (std::ranges::count(verbunden, konto) == 0) return std::nullopt;
-    gefunden = TRY(TRY(state.postfaecher->oeffnen(konto)).termin_holen(kennung));
+    const auto anbieter = TRY(TRY(state.postfaecher->oeffnen(konto)).backend());
+    *gefunden = TRY(tamrek_app::vom_anbieter(anbieter->event_by_id(kennung)));
   }
-  if (!gefunden) return std::nullopt;
-  auto teilnehmer = gefunden->teilnehmer;
+  if (!*gefunden) return std::nullopt;
+  // Only the organiser's changes reach the others.
+  std::vector<string> gaeste = mit_adresse((*gefunden)->teilnehmer);
+  const auto termin = tamrek_app::termin_dto(std::move(**gefunden));
+  if (termin.zusage != base::text_of(tamrek_core::Zusage::organisator)) gaeste.clear();
+  auto teilnehmer = termin.teilnehmer;
   std::ranges::sort(teilnehmer);
-  return Eintrag{konto, termintitel(*gefunden),
-                 abdruck(Json::list({gefunden->titel, gefunden->beginnMs, gefunden->endeMs,
-                                     gefunden->ganztaegig, ohne_umbruch(gefunden->ort), Json(teilnehmer)}))};
+  return Eintrag{konto, termintitel(termin),
+                 abdruck(Json::list({termin.titel, termin.beginnMs, termin.endeMs, termin.ganztaegig,
+                                     ohne_umbruch(termin.ort), Json(teilnehmer)})),
+                 Json::object({{"titel", termin.titel},
+                               {"beginnMs", termin.beginnMs},
+                               {"endeMs", termin.endeMs},
+                               {"ganztaegig", termin.ganztaegig},
+                               {"ort", termin.ort},
+                               {"text", termin.nachricht}}),
+                 std::move(gaeste)};
 }
 
 // None when there is no such entry in that mailbox.
@@ -113,6 +131,7 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, s
   if (!titel) return std::unexpected(titel.error().meldung());
   if (!*titel) return std::nullopt;
   Json inhalt;
+  Eintrag eintrag{.konto = konto, .titel = std::move(**titel)};
   const auto lesen = [&](auto gelesen, auto zeigen) -> Result<void> {
     if (!gelesen) return std::unexpected(gelesen.error().text());
     if (*gelesen) inhalt = zeigen(**gelesen);
@@ -121,7 +140,10 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, s
   // Not with whether it was read: the user may look at it before he decides. Nor with its files, of which a
   // listing tells less than the message alone.
   if (art == Ziel::mail)
-    TRY(lesen(message(leser, konto, kennung), [](const tamrek_app::MessageDetailDto& mail) {
+    TRY(lesen(message(leser, konto, kennung), [&](const tamrek_app::MessageDetailDto& mail) {
+      eintrag.werte = Json::object(
+          {{"kategorien", mail.kategorien}, {"gelesen", mail.isRead}, {"markiert", mail.isFlagged}});
+      eintrag.beteiligte = mit_adresse({{mail.fromEmail, mail.fromLabel}});
       Json wer = Json::list();
       for (const auto* liste : {&mail.anListe, &mail.ccListe, &mail.bccListe})
         for (const auto& jeder : *liste) wer.push_back(jeder.email);
@@ -130,19 +152,28 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, s
     }));
   // Nor with the folder: a new entry learns only from the next sync which one it is in.
   if (art == Ziel::kontakt)
-    TRY(lesen(kontakt_lesen(leser.store(), konto, kennung), [](const tamrek_core::Contact& kontakt) {
+    TRY(lesen(kontakt_lesen(leser.store(), konto, kennung), [&](const tamrek_core::Contact& kontakt) {
+      eintrag.werte = Json::object({{"name", kontakt.display_name},
+                                    {"adressen", kontakt.emails},
+                                    {"telefone", kontakt.phones},
+                                    {"firma", kontakt.organization},
+                                    {"anschrift", base::as_json(kontakt.address)}});
       return Json::list({kontakt.display_name, Json(kontakt.emails), Json(kontakt.phones),
                          kontakt.organization, base::as_json(kontakt.address)});
     }));
   if (art == Ziel::aufgabe)
-    TRY(lesen(aufgabe_lesen(leser.store(), konto, kennung), [](const tamrek_core::Task& aufgabe) {
+    TRY(lesen(aufgabe_lesen(leser.store(), konto, kennung), [&](const tamrek_core::Task& aufgabe) {
+      eintrag.werte = Json::object(
+          {{"titel", aufgabe.title}, {"faelligMs", aufgabe.due_at}, {"erledigt", aufgabe.completed}});
       return Json::list({aufgabe.title, aufgabe.due_at, aufgabe.completed});
     }));
   if (art == Ziel::notiz)
-    TRY(lesen(notiz_lesen(leser.store(), konto, kennung), [](const tamrek_core::Note& notiz) {
+    TRY(lesen(notiz_lesen(leser.store(), konto, kennung), [&](const tamrek_core::Note& notiz) {
+      eintrag.werte = Json::object({{"titel", notiz.title}, {"text", notiz.body}});
       return Json::list({notiz.title, base::collapse_space(notiz.body)});
     }));
-  return Eintrag{konto, std::move(**titel), abdruck(inhalt)};
+  eintrag.stand = abdruck(inhalt);
+  return eintrag;
 }
 
 }  // namespace

@@ -11,9 +11,12 @@ namespace tamrek::werkzeuge {
 Result<std::string> postfach_namens(tamrek_app::Leser& leser, std::string_view genannt);
 
 struct Eintrag {
-  std::string konto;  // "" when it belongs to no mailbox
-  std::string titel;  // what the user knows it by
-  std::string stand;  // changes with everything that he can see of it
+  std::string konto;                        // "" when it belongs to no mailbox
+  std::string titel;                        // what the user knows it by
+  std::string stand;                        // changes with everything that he can see of it
+  base::Json werte = base::Json::object();  // its fields, by the names of the tools' arguments
+  // Who else hears of it by mail when it is changed, or when the user answers: "Eva Lang <eva@firma.de>".
+  std::vector<std::string> beteiligte = {};
 };
 // `konto` as postfach_namens() answers it; "" when none was named: then it may lie in any. What isn't stored
 // here, such as an appointment of next year, is asked for at the provider.

@@ -5,7 +5,9 @@
 #include <sstream>
 
 #include "app/dto/ablage.h"
+#include "app/dto/mail.h"
 #include "app/leser/ablage.h"
+#include "app/leser/mail.h"
 #include "base/unicode.h"
 #include "core/wiederholung.h"
 #include "core/zeitzone.h"
@@ -86,6 +88,18 @@ Result<void> termin_vorbereiten(const Ruf& ruf, Json& argumente) {
   return std::unexpected("Das Ende muss nach dem Beginn liegen.");
 }
 
+Result<void> termin_anlegbar(const Ruf& ruf, Json& argumente) {
+  const Argumente genannt(argumente);
+  if (const string serie = genannt.text("serie");
+      !serie.empty() && !tamrek_core::Wiederholung::aus_rrule(serie))
+    return std::unexpected("„" + serie +
+                           "“ ist keine Wiederholungsregel. Erwartet wird eine wie FREQ=WEEKLY;BYDAY=MO oder "
+                           "FREQ=MONTHLY;COUNT=6, ohne Tag im Monat: Der folgt aus dem Beginn.");
+  const auto teilnehmer = TRY(mailadressen(genannt.liste("teilnehmer")));
+  if (!teilnehmer.empty()) argumente.set("teilnehmer", teilnehmer);
+  return termin_vorbereiten(ruf, argumente);
+}
+
 // The rule of a series that is to begin on another day. Providers keep its weekdays apart from the beginning:
 // one on Wednesdays that begins on a Thursday would go on on Wednesdays.
 Result<std::optional<string>> mitgewanderte_serie(const TerminDto& bisher, int64_t beginn) {
@@ -114,7 +128,9 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
                           .endeMs = argumente.ganzzahl("endeMs").value_or(bisher->endeMs),
                           .ganztaegig = argumente.ja_nein("ganztaegig").value_or(bisher->ganztaegig),
                           .ort = argumente.wortlaut("ort") ? argumente.wortlaut("ort") : bisher->ort,
-                          .nachricht = argumente.wortlaut("text"),
+                          .nachricht = argumente.kommt_dazu("text")
+                                           ? angefuegt(bisher->nachricht.value_or(""), argumente.text("text"))
+                                           : argumente.wortlaut("text"),
                           .serie = TRY(mitgewanderte_serie(*bisher, beginn))};
   return Json::object({{"geaendert", true}, {"kennung", TRY(postfach.termin_speichern(neu))}});
 }
@@ -122,6 +138,19 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
 Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente) {
   TRY(postfach.termin_entfernen(TRY(argumente.pflicht("kennung"))));
   return Json::object({{"abgesagt", true}});
+}
+
+// With the time that it is about, as the user has to see it.
+Result<void> einladung_beantwortbar(const Ruf& ruf, Json& argumente) {
+  const Argumente genannt(argumente);
+  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+  const auto nachricht = TRY(message(leser, genannt.konto(), TRY(genannt.pflicht("kennung"))));
+  if (!nachricht) return {};  // it was moved meanwhile, or isn't here yet
+  if (!nachricht->anlass || !nachricht->anlass->beantwortbar)
+    return std::unexpected("„" + nachricht->subject + "“ ist keine Einladung, die sich beantworten lässt.");
+  argumente.set("_vemraTermin",
+                Json::object({{"start", nachricht->anlass->start}, {"ende", nachricht->anlass->ende}}));
+  return {};
 }
 
 Ausgang kalender_einladung_beantworten(AppState& state, const Argumente& argumente) {
@@ -238,13 +267,14 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .wirkung = W::folgenreich,
        .rumpf = kalender_speichern,
        .argumente = {konto, kennung, text("titel"), zahl("beginnMs"), zahl("endeMs"), ja_nein("ganztaegig"),
-                     text("ort"), text("text")},
+                     text("ort"), text("text"), ergaenzen},
        .beschreibung =
            "Ändert einen bestehenden Termin. Nicht genannte Felder bleiben bestehen; Teilnehmer können hier "
            "nicht geändert werden. Änderungen können Benachrichtigungen auslösen und benötigen Freigabe.",
        .vorbereiten = termin_vorbereiten,
-       .frage = "Den Termin „{kennung}“ ändern. Das kann Teilnehmende benachrichtigen.",
-       .ziel = Ziel::termin},
+       .frage = "Den Termin „{kennung}“ ändern[. Davon benachrichtigt: {empfaenger}].",
+       .ziel = Ziel::termin,
+       .meldet = true},
       {.name = "kalender.konflikte",
        .recht = R::kalender_lesen,
        .wirkung = W::liest,
@@ -259,8 +289,10 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .argumente = {konto, kennung, muss(einladungsantwort), text("kommentar"), ja_nein("senden")},
        .beschreibung = "Beantwortet eine Besprechungsanfrage anhand ihrer Mailkennung: zusagen, vorlaeufig "
                        "oder absagen. Kann eine Antwort versenden; Freigabe erforderlich.",
-       .frage = "Die Einladung „{kennung}“ beantworten: {antwort}.",
-       .ziel = Ziel::mail},
+       .vorbereiten = einladung_beantwortbar,
+       .frage = "Die Einladung „{kennung}“ beantworten: {antwort}[. Die Antwort geht an {empfaenger}].",
+       .ziel = Ziel::mail,
+       .meldet = true},
       {.name = "kalender.termine",
        .recht = R::kalender_lesen,
        .wirkung = W::liest,
@@ -273,9 +305,10 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .wirkung = W::folgenreich,
        .rumpf = kalender_anlegen,
        .argumente = {hauptkonto, muss(text("titel")), muss(zahl("beginnMs")), muss(zahl("endeMs")),
-                     text("ort"), texte("teilnehmer"), text("text"), ja_nein("ganztaegig"), text("serie")},
+                     text("ort"), texte("teilnehmer", "Mailadressen"), text("text"), ja_nein("ganztaegig"),
+                     text("serie", "Wiederholungsregel, zum Beispiel FREQ=WEEKLY;BYDAY=MO")},
        .beschreibung = "Legt einen Termin an. Mit Teilnehmenden geht eine Einladung hinaus.",
-       .vorbereiten = termin_vorbereiten,
+       .vorbereiten = termin_anlegbar,
        .frage = "Den Termin „{titel}“ anlegen[ und {teilnehmer} einladen. Die Einladung geht hinaus].",
        .ziel = Ziel::termin,
        .legt_an = true,
@@ -286,8 +319,9 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .rumpf = kalender_absagen,
        .argumente = {hauptkonto, kennung},
        .beschreibung = "Sagt einen Termin ab und benachrichtigt die Teilnehmenden.",
-       .frage = "Den Termin „{kennung}“ absagen. Die Teilnehmenden werden benachrichtigt.",
-       .ziel = Ziel::termin},
+       .frage = "Den Termin „{kennung}“ absagen[. Eine Absage bekommen: {empfaenger}].",
+       .ziel = Ziel::termin,
+       .meldet = true},
   };
 }
 

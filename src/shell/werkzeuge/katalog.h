@@ -36,6 +36,8 @@ using tamrek_app::Postfach;
 namespace haeufig {
 inline constexpr Argument konto = text("konto"), kennung = muss(text("kennung")),
                           ordner = muss(text("ordner")), name = muss(text("name")), grenze = zahl("grenze"),
+                          ergaenzen = ja_nein(
+                              "ergaenzen", "true: kommt zum Bisherigen dazu; sonst ersetzt es das Bisherige"),
                           hauptkonto = text("konto", "Optionales Postfach; ohne Auswahl das Hauptpostfach");
 }  // namespace haeufig
 

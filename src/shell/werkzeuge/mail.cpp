@@ -150,7 +150,8 @@ Ausgang mail_markieren(Leser& leser, const Argumente& argumente) {
 
 Ausgang mail_kategorien(Leser& leser, const Argumente& argumente) {
   const auto [konto, nachricht] = TRY(genannte(leser, argumente));
-  TRY(kategorien_setzen(leser, konto, nachricht.id, argumente.liste("kategorien"), now_ms()));
+  const auto kategorien = argumente.danach("kategorien", nachricht.kategorien);
+  TRY(kategorien_setzen(leser, konto, nachricht.id, kategorien, now_ms()));
   return Json::object({{"eingereiht", true}});
 }
 
@@ -196,7 +197,7 @@ std::vector<Werkzeug> mailwerkzeuge() {
        .recht = R::mail_schreiben,
        .wirkung = W::aendert,
        .rumpf = mail_kategorien,
-       .argumente = {konto, kennung, muss(texte("kategorien"))},
+       .argumente = {konto, kennung, muss(texte("kategorien")), ergaenzen},
        .beschreibung = "Ersetzt die Kategorien einer vorhandenen Nachricht durch die angegebene Liste.",
        .frage = "Der Nachricht „{kennung}“ diese Kategorien geben[: {kategorien}].",
        .ziel = Ziel::mail,

@@ -12,6 +12,7 @@
 #include "base/pool.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "shell/werkzeuge/argumente.h"
 #include "shell/werkzeuge/eintrag.h"
 #include "shell/werkzeuge/gang.h"
 
@@ -23,7 +24,7 @@ using tamrek_app::Leser;
 namespace {
 
 constexpr std::string_view vermerk = "_vemra", eintrag = "_vemraEintrag", ordner = "_vemraOrdner",
-                           stand = "_vemraStand";
+                           stand = "_vemraStand", bisher = "_vemraBisher", empfaenger = "_vemraEmpfaenger";
 
 Json ohne_vermerke(const Json& argumente) {
   Json rein = Json::object();
@@ -65,6 +66,28 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
   return {};
 }
 
+bool leer(const Json& wert) {
+  return wert.is_null() ||
+         (wert.text() ? base::blank(*wert.text()) : (wert.is_list() || wert.is_object()) && wert.size() == 0);
+}
+
+// What a tool doesn't know it would leave undone, and the user would have said yes to it.
+Result<void> nur_bekanntes(const Werkzeug& werkzeug, Json& argumente) {
+  Json bekannte = Json::object();
+  std::string namen;
+  for (const Argument& jedes : werkzeug.argumente)
+    namen += (namen.empty() ? "" : ", ") + std::string(jedes.name);
+  for (const auto& [name, wert] : argumente.members()) {
+    if (name == "konto" || nimmt(werkzeug, name))
+      bekannte.set(name, wert);
+    else if (!leer(wert))
+      return std::unexpected("„" + name + "“ gibt es bei " + std::string(werkzeug.name) +
+                             " nicht, nur: " + namen + ".");
+  }
+  argumente = std::move(bekannte);
+  return {};
+}
+
 Result<std::string> ordnername(Leser& leser, Ziel art, const std::string& konto, const std::string& kennung) {
   std::optional<std::string> name;
   const auto suchen = [&](const auto& alle) {
@@ -87,8 +110,17 @@ Result<void> gemerktes_benennen(mitarbeiter::Gang& gang, int64_t id, Json& argum
   return {};
 }
 
-// What other devices did since the question is known to the provider alone. Where it can't be reached or
-// keeps the user waiting, what is stored here has to do.
+// What the call puts something else in the place of. What it only adds to stays, and needs no second look.
+Json ersetztes(const Json& werte, const Json& argumente) {
+  Json ersetzt = Json::object();
+  for (const auto& [name, wert] : werte.members())
+    if (const Json* neu = argumente.find(name); neu && *neu != wert && !Argumente(argumente).kommt_dazu(name))
+      ersetzt.set(name, wert);
+  return ersetzt;
+}
+
+// What other devices did is known to the provider alone, and so is what it has made of a new entry. Where it
+// can't be reached or keeps the user waiting, what is stored here has to do.
 constexpr std::chrono::seconds fuer_den_anbieter(10);
 void auffrischen(AppState& state, const Werkzeug& werkzeug, const Json& argumente) {
   const std::string kennung = wert(argumente, "kennung"), konto = wert(argumente, "konto");
@@ -103,6 +135,9 @@ void auffrischen(AppState& state, const Werkzeug& werkzeug, const Json& argument
 
 Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   argumente = ohne_vermerke(argumente);
+  if (ruf.von_modell() && werkzeug.recht && !werkzeug.liest()) TRY(nur_bekanntes(werkzeug, argumente));
+  if (argumente["ergaenzen"] == Json(true) && werkzeug.macht_neues(argumente))
+    return std::unexpected("Zum Ergänzen fehlt die Kennung des Eintrags, der schon da ist.");
   TRY(postfach_binden(ruf, werkzeug, argumente));
   return werkzeug.vorbereiten ? werkzeug.vorbereiten(ruf, argumente) : Result<void>();
 }
@@ -110,15 +145,28 @@ Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumen
 Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   if (const auto id = argumente["id"].int64(); id && ruf.gang && nimmt(werkzeug, "id"))
     return gemerktes_benennen(*ruf.gang, *id, argumente);
+  if (const std::string eltern = wert(argumente, "eltern"); !eltern.empty()) {
+    auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+    argumente.set("_vemraEltern", TRY(ordnername(leser, Ziel::mail, wert(argumente, "konto"), eltern)));
+  }
   if (!werkzeug.ziel) return {};
   const std::string kennung = wert(argumente, "kennung"), konto = wert(argumente, "konto"),
                     wohin = wert(argumente, "ordner");
+  auffrischen(ruf.state, werkzeug, argumente);
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   if (!kennung.empty()) {
     const Eintrag gefunden = TRY(eintrag_finden(ruf.state, leser, *werkzeug.ziel, konto, kennung));
     argumente.set(eintrag, gefunden.titel);
     argumente.set(stand, gefunden.stand);
+    argumente.set(bisher, ersetztes(gefunden.werte, argumente));
+    if (werkzeug.meldet)
+      argumente.set(empfaenger,
+                    argumente["senden"] == Json(false) ? Json::list() : Json(gefunden.beteiligte));
   }
+  if (const std::string quelle = wert(argumente, "quelle"); !quelle.empty())
+    for (const Ziel art : {Ziel::mail, Ziel::termin})
+      if (const auto woher = eintrag_finden(ruf.state, leser, art, konto, quelle))
+        argumente.set("_vemraQuelle", woher->titel);
   if (!wohin.empty() && !werkzeug.ordner_ist_pfad)
     argumente.set(ordner, TRY(ordnername(leser, *werkzeug.ziel, konto, wohin)));
   return {};
@@ -126,7 +174,6 @@ Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente)
 
 Result<void> noch_wie_gefragt(const Ruf& ruf, const Werkzeug& werkzeug, const Json& argumente) {
   Json jetzt = argumente;
-  auffrischen(ruf.state, werkzeug, argumente);
   TRY(benennen(ruf, werkzeug, jetzt));
   if (jetzt == argumente) return {};
   return std::unexpected("„" + argumente[eintrag].text_or() +

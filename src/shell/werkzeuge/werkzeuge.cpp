@@ -36,7 +36,11 @@ namespace {
 // The argument's text, or its texts; of an id what it stands for.
 std::string genannt(const Json& argumente, std::string_view name) {
   static constexpr std::pair<std::string_view, std::string_view> vermerke[] = {
-      {"kennung", "_vemraEintrag"}, {"ordner", "_vemraOrdner"}, {"anhaenge", "_vemraAnhaenge"}};
+      {"kennung", "_vemraEintrag"},
+      {"ordner", "_vemraOrdner"},
+      {"anhaenge", "_vemraAnhaenge"},
+      {"bleibt", "_vemraBleibt"},
+      {"empfaenger", "_vemraEmpfaenger"}};
   const auto vermerk =
       std::ranges::find(vermerke, name, &std::pair<std::string_view, std::string_view>::first);
   const Json* bedeutung = vermerk == std::end(vermerke) ? nullptr : argumente.find(vermerk->second);

@@ -67,11 +67,13 @@ using Einspruch = std::function<base::Result<void>()>;
 struct Ruf {
   AppState& state;
   Einspruch noch_erlaubt = {};
-  mitarbeiter::Gang* gang = nullptr;  // the assistant's job
-  std::string_view name = {};         // of a company system's tool
-  std::string einmalig = {};          // of a letter that goes out once, however often it is asked for
+  mitarbeiter::Gang* gang = nullptr;           // the assistant's job
+  std::string_view name = {};                  // of a company system's tool
+  std::optional<std::string_view> agent = {};  // what the outside program that calls is named
+  std::string einmalig = {};  // of a letter that goes out once, however often it is asked for
 
   base::Result<void> weiter() const { return noch_erlaubt ? noch_erlaubt() : base::Result<void>(); }
+  bool von_modell() const { return gang || agent; }
 };
 
 // Why a call came to nothing, in a sentence. Whoever reads no more takes it for a refusal, which the caller
@@ -117,6 +119,7 @@ struct Werkzeug {
   std::optional<Ziel> ziel = {};  // what the argument "kennung" names, or what the tool makes
   bool legt_an = false;           // … when there is no such argument
   bool ordner_ist_pfad = false;   // the argument "ordner" is a place on this computer
+  bool meldet = false;            // whoever takes part in what it changes hears of it by mail
   bool ueberall = false;  // without a mailbox it looks into all of them, and says where something lies
   Wirkung (*je_nach)(const base::Json& argumente) = nullptr;  // for calls that do less or more than others
 

@@ -79,7 +79,7 @@ function Agentenfrage({
       <p>
         <strong>{unverdreht(f.agent) || "Ein Programm ohne Namen"}</strong> fragt: {unverdreht(f.text)}
       </p>
-      <h3>{werkzeugname(f.werkzeug)}</h3>
+      <h3>{werkzeugname(f.werkzeug, f.argumente)}</h3>
       <Rufangaben argumente={f.argumente} />
       <details>
         <summary>Aufruf im Wortlaut</summary>

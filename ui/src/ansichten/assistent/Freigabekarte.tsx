@@ -53,7 +53,7 @@ export function Freigabekarte({ freigabe: f }: { freigabe: Freigabe }) {
   const kopf = (
     <>
       <Ikone name={zustand.symbol} />
-      <strong>{werkzeugname(f.werkzeug)}</strong>
+      <strong>{werkzeugname(f.werkzeug, f.argumente)}</strong>
       <span className={klassen("qd-freigabezustand", zustand.art && `qd-${zustand.art}`)}>
         {zustand.text}
       </span>
@@ -72,7 +72,7 @@ export function Freigabekarte({ freigabe: f }: { freigabe: Freigabe }) {
     <section
       className={klassen("qd-freigabekarte", fragt && "qd-fragt")}
       data-frage
-      aria-label={`Freigabe ${f.id}: ${werkzeugname(f.werkzeug)}`}
+      aria-label={`Freigabe ${f.id}: ${werkzeugname(f.werkzeug, f.argumente)}`}
     >
       <header>{kopf}</header>
       {inhalt}

@@ -13,6 +13,9 @@ export function Rufangaben({ argumente }: { argumente: unknown }) {
         <div key={a.name} className={klassen(a.lang && "qd-lang")}>
           <dt>{a.name}</dt>
           <dd>
+            {a.weg.map((z, i) => (
+              <del key={i}>{unverdreht(z)}</del>
+            ))}
             {a.zeilen.map((z, i) => (
               <span key={i}>{unverdreht(z)}</span>
             ))}

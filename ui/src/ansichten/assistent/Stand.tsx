@@ -57,7 +57,7 @@ export function Hintergrund() {
         <ul>
           {offen.map((a) => (
             <li key={a.id}>
-              <Ikone name="hand-palm" /> Freigabe {a.id} wartet: {werkzeugname(a.werkzeug)}
+              <Ikone name="hand-palm" /> Freigabe {a.id} wartet: {werkzeugname(a.werkzeug, a.argumente)}
             </li>
           ))}
         </ul>

@@ -33,7 +33,7 @@ function inhalt({ rolle, text }: Chatnachricht): string {
   const f = rolle === "freigabe" ? liesFreigabe(text) : null;
   if (f)
     return [
-      `${werkzeugname(f.werkzeug)} (Freigabe ${f.id})`,
+      `${werkzeugname(f.werkzeug, f.argumente)} (Freigabe ${f.id})`,
       ...angaben(f.argumente).map((a) => `${a.name}: ${a.zeilen.join(", ")}`),
     ].join("\n");
   const q = rolle === "quellen" ? liesQuellen(text) : null;

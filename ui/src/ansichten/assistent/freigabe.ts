@@ -1,7 +1,9 @@
 // What an approval card shows: everything that will be done, in the words of the user.
 
 import { groesse } from "../../grund/text";
-import { utcTag, vollesDatum } from "../../grund/zeit";
+import { utcTag, vollesDatum, zeitraum } from "../../grund/zeit";
+import { tageVon } from "../kalender/tage";
+import { ausRegel, beschreibe } from "../kalender/wiederholung";
 import { istObjekt, liesJson } from "./bloecke";
 import { argumentname, rang, werkzeugname } from "./werkzeuge";
 
@@ -43,7 +45,7 @@ export function liesFreigabe(text: string): Freigabe | null {
 export function kartenname({ werkzeug, argumente: a }: Freigabe): string {
   const worum = istObjekt(a) ? [a._vemraEintrag, a.betreff, a.titel, a.name] : [];
   const titel = worum.find((w) => typeof w === "string" && w.trim());
-  return werkzeugname(werkzeug) + (titel ? `: „${titel as string}“` : "");
+  return werkzeugname(werkzeug, a) + (titel ? `: „${titel as string}“` : "");
 }
 
 /** What the outcome of an action says to the user. */
@@ -57,6 +59,8 @@ export interface Angabe {
   name: string;
   /** One line for each entry of a list. */
   zeilen: string[];
+  /** What the entry says so far, and won't any more. */
+  weg: string[];
   /** Running text, which needs the whole width. */
   lang: boolean;
 }
@@ -71,15 +75,43 @@ function alsText(wert: unknown): string {
 
 const liste = (wert: unknown) => (Array.isArray(wert) ? (wert as unknown[]) : []);
 
+const ANTWORTEN = new Map<unknown, string>([
+  ["zusagen", "Zusagen"],
+  ["vorlaeufig", "Mit Vorbehalt zusagen"],
+  ["absagen", "Absagen"],
+]);
+
+/** "Jede Woche am Montag" */
+function rhythmus(regel: string, { beginnMs, ganztaegig }: Record<string, unknown>): string {
+  const gelesen = ausRegel(regel);
+  if (!gelesen || typeof beginnMs !== "number") return regel;
+  return beschreibe(gelesen, tageVon({ beginnMs, endeMs: beginnMs, ganztaegig: ganztaegig === true })[0]);
+}
+
+function anschrift(a: Record<string, unknown>): string[] {
+  const ort = [a.plz, a.ort].filter(Boolean).join(" ");
+  return [a.strasse, ort, a.region, a.land].filter(Boolean).map(alsText);
+}
+
 /**
- * Every argument. Ids of messages and files say nothing to the user: the program adds to the call what they stand
- * for, in members of its own.
+ * Every argument, and what it takes the place of. Ids of messages and files say nothing to the user: the program
+ * adds to the call what they stand for, in members of its own.
  */
 export function angaben(argumente: unknown): Angabe[] {
-  if (!istObjekt(argumente)) return [{ name: "Angaben", zeilen: [alsText(argumente)], lang: true }];
-  const { _vemraAnhaenge, _vemraBezug, _vemraEintrag, _vemraOrdner } = argumente;
-  const ganztaegig = argumente.ganztaegig === true;
-  const eine = (name: string, wert: unknown): string[] => {
+  if (!istObjekt(argumente)) return [{ name: "Angaben", zeilen: [alsText(argumente)], weg: [], lang: true }];
+  const { _vemraAnhaenge, _vemraBezug, _vemraBleibt, _vemraEmpfaenger, _vemraTermin } = argumente;
+  const bisher = istObjekt(argumente._vemraBisher) ? argumente._vemraBisher : {};
+  /** What ids stand for. */
+  const namen = new Map([
+    ["kennung", argumente._vemraEintrag],
+    ["id", argumente._vemraEintrag],
+    ["ordner", argumente._vemraOrdner],
+    ["eltern", argumente._vemraEltern],
+    ["quelle", argumente._vemraQuelle],
+    ["antwortAuf", istObjekt(_vemraBezug) ? _vemraBezug.betreff : undefined],
+    ["weiterleitungVon", istObjekt(_vemraBezug) ? _vemraBezug.betreff : undefined],
+  ]);
+  const eine = (name: string, wert: unknown, ganztaegig: boolean): string[] => {
     if (name === "anhaenge") {
       const dateien = liste(_vemraAnhaenge);
       return liste(wert).map((a, i) => {
@@ -89,11 +121,11 @@ export function angaben(argumente: unknown): Angabe[] {
           : alsText(a);
       });
     }
-    if ((name === "antwortAuf" || name === "weiterleitungVon") && wert && istObjekt(_vemraBezug))
-      return [`„${alsText(_vemraBezug.betreff)}“`];
-    if ((name === "kennung" || name === "id") && typeof _vemraEintrag === "string")
-      return [`„${_vemraEintrag}“`];
-    if (name === "ordner" && typeof _vemraOrdner === "string") return [`„${_vemraOrdner}“`];
+    const genannt = namen.get(name);
+    if (wert && typeof genannt === "string") return [`„${genannt}“`];
+    if (name === "serie" && typeof wert === "string" && wert) return [rhythmus(wert, argumente)];
+    if (name === "antwort") return [ANTWORTEN.get(wert) ?? alsText(wert)];
+    if (name === "anschrift" && istObjekt(wert)) return anschrift(wert);
     // Beyond these no calendar counts.
     if (name.endsWith("Ms") && typeof wert === "number" && Math.abs(wert) < 8e15)
       // The end of whole days is the midnight after the last one.
@@ -102,15 +134,41 @@ export function angaben(argumente: unknown): Angabe[] {
       ];
     return Array.isArray(wert) ? wert.map(alsText) : [alsText(wert)];
   };
-  return Object.entries(argumente)
-    .filter(([name]) => !name.startsWith("_vemra"))
+  const angabe = (name: string, wert: unknown): Angabe => {
+    const davor = bisher[name];
+    const ganz = istObjekt(wert) && istObjekt(davor) ? { ...davor, ...wert } : wert;
+    const neu = eine(name, ganz, (argumente.ganztaegig ?? bisher.ganztaegig) === true);
+    const zeilen = neu.length ? neu : ["–"];
+    const alt =
+      davor === undefined || davor === null || davor === ""
+        ? []
+        : eine(name, davor, (bisher.ganztaegig ?? argumente.ganztaegig) === true);
+    const bleibt = new Set(zeilen.flatMap((z) => z.split("\n")).map((z) => z.trim()));
+    const dazu = argumente.ergaenzen === true && ERGAENZBAR.has(name);
+    return {
+      name: argumentname(name) + (dazu ? " (kommt dazu)" : ""),
+      zeilen,
+      weg: alt.flatMap((z) => z.split("\n")).filter((z) => z.trim() && !bleibt.has(z.trim())),
+      lang: name === "text" || zeilen.some((z) => z.includes("\n") || z.length > 160),
+    };
+  };
+  const alle = Object.entries(argumente)
+    .filter(([name]) => !name.startsWith("_vemra") && !sagtNichts(name, argumente))
     .sort(([a], [b]) => rang(a) - rang(b))
-    .map(([name, wert]) => {
-      const zeilen = eine(name, wert);
-      return {
-        name: argumentname(name),
-        zeilen: zeilen.length ? zeilen : ["–"],
-        lang: name === "text" || zeilen.some((z) => z.includes("\n") || z.length > 160),
-      };
-    });
+    .map(([name, wert]) => angabe(name, wert));
+  const dazu = (name: string, zeilen: string[]) => alle.push({ name, zeilen, weg: [], lang: false });
+  if (istObjekt(_vemraTermin) && typeof _vemraTermin.start === "number")
+    dazu("Termin", [zeitraum(_vemraTermin.start, (_vemraTermin.ende as number | null) ?? null)]);
+  if (Array.isArray(_vemraEmpfaenger))
+    dazu("Post bekommt", _vemraEmpfaenger.length ? _vemraEmpfaenger.map(alsText) : ["niemand"]);
+  if (liste(_vemraBleibt).length) dazu("Geht nicht mit", liste(_vemraBleibt).map(alsText));
+  return alle;
 }
+
+const ERGAENZBAR = new Set(["text", "adressen", "telefone", "kategorien"]);
+
+/** Others say it in words. */
+const sagtNichts = (name: string, argumente: Record<string, unknown>) =>
+  name === "ergaenzen" ||
+  (name === "anhang" && "dateiname" in argumente) ||
+  (name === "senden" && "_vemraEmpfaenger" in argumente);

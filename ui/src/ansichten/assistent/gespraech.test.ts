@@ -58,6 +58,27 @@ describe("an approval shows everything that will be done", () => {
     });
   });
 
+  test("what a change takes away, and who hears of it", () => {
+    const alle = angaben({
+      _vemraBisher: { anschrift: { strasse: "Weg 1", plz: "50667", ort: "Köln" }, text: "Brot\nKäse" },
+      _vemraEmpfaenger: [],
+      anschrift: { strasse: "Weg 2" },
+      text: "Käse\nMilch",
+    });
+    expect(alle.map((a) => [a.name, a.weg, a.zeilen])).toEqual([
+      ["Text", ["Brot"], ["Käse\nMilch"]],
+      ["Anschrift", ["Weg 1"], ["Weg 2", "50667 Köln"]],
+      ["Post bekommt", [], ["niemand"]],
+    ]);
+  });
+
+  test("a series in words", () => {
+    const beginnMs = new Date(2026, 4, 4, 9).getTime();
+    expect(zeilen({ beginnMs, serie: "FREQ=WEEKLY;BYDAY=TU" }).Wiederholung).toEqual([
+      "Jede Woche am Dienstag",
+    ]);
+  });
+
   test("whole days end on their last day", () => {
     const tag = Date.UTC(2026, 11, 24);
     const { Beginn, Ende } = zeilen({ ganztaegig: true, beginnMs: tag, endeMs: tag + 86_400_000 });

@@ -1,13 +1,14 @@
 // The tools of the assistant and their arguments in the words of the user. Unknown ones keep their names.
 
-import type { Werkzeugname } from "../../../programm";
+import type { Argumentname, Werkzeugname } from "../../../programm";
+import { istObjekt } from "./bloecke";
 
 const WERKZEUGE: Record<Werkzeugname, string> = {
   "mail.senden": "E-Mail senden",
   "mail.verschieben": "E-Mail verschieben",
   "mail.entfernen": "E-Mail löschen",
   "kalender.anlegen": "Termin anlegen",
-  "kalender.speichern": "Termin speichern",
+  "kalender.speichern": "Termin ändern",
   "kalender.absagen": "Termin absagen",
   "kalender.einladung_beantworten": "Einladung beantworten",
   "kontakte.speichern": "Kontakt ändern",
@@ -20,8 +21,8 @@ const WERKZEUGE: Record<Werkzeugname, string> = {
   "gedaechtnis.vergessen": "Gemerktes vergessen",
   "gedaechtnis.merken": "Etwas merken",
   "auftrag.merken": "Regel merken",
-  "aufgaben.speichern": "Aufgabe speichern",
-  "notizen.speichern": "Notiz speichern",
+  "aufgaben.speichern": "Aufgabe ändern",
+  "notizen.speichern": "Notiz ändern",
   "mail.entwurf": "Entwurf speichern",
   "mail.markieren": "E-Mail markieren",
   "mail.kategorien": "Kategorien der E-Mail ändern",
@@ -42,14 +43,22 @@ const WERKZEUGE: Record<Werkzeugname, string> = {
   "mitarbeiter.einstellen": "Verhalten des Assistenten ändern",
 };
 
-export function werkzeugname(name: string): string {
+/** What those that change an entry do when none is named. */
+const NEUES: Partial<Record<string, string>> = {
+  "kontakte.speichern": "Kontakt anlegen",
+  "aufgaben.speichern": "Aufgabe anlegen",
+  "notizen.speichern": "Notiz anlegen",
+};
+
+export function werkzeugname(name: string, argumente?: unknown): string {
+  if (istObjekt(argumente) && !argumente.kennung && NEUES[name]) return NEUES[name];
   // The user has named both himself, as far as ids can be names.
   const angebunden = /^anbindung\.([^.]+)\.([^.]+)$/.exec(name);
   if (angebunden) return `${angebunden[1]} · ${angebunden[2]!.replace(/_/g, " ")}`;
   return Object.hasOwn(WERKZEUGE, name) ? WERKZEUGE[name as Werkzeugname] : name;
 }
 
-const ARGUMENTE: Record<string, string> = {
+const ARGUMENTE: Record<Argumentname, string> = {
   konto: "Postfach",
   an: "An",
   kopie: "Cc",
@@ -65,26 +74,40 @@ const ARGUMENTE: Record<string, string> = {
   faelligMs: "Fällig",
   ganztaegig: "Ganztägig",
   ort: "Ort",
-  teilnehmer: "Teilnehmer",
+  teilnehmer: "Eingeladen",
   serie: "Wiederholung",
   kennung: "Eintrag",
   id: "Eintrag",
+  quelle: "Anlass",
   ordner: "Ordner",
+  eltern: "Im Ordner",
+  erledigt: "Erledigt",
+  gelesen: "Gelesen",
+  markiert: "Markiert",
+  kategorien: "Kategorien",
   kommentar: "Kommentar",
   antwort: "Antwort",
+  senden: "Antwort senden",
   name: "Name",
   adressen: "E-Mail-Adressen",
   telefone: "Telefonnummern",
   firma: "Firma",
   anschrift: "Anschrift",
+  anhang: "Anhang",
+  dateiname: "Dateiname",
+  nurLokal: "Nur auf diesem Rechner",
+  ergaenzen: "Ergänzt",
   persoenlichkeit: "Persönlichkeit",
   aktiv: "Arbeitet im Hintergrund",
   proaktiv: "Macht Vorschläge",
   tageslimit: "Anfragen am Tag",
+  server: "Server",
+  verbindung: "Verbindung",
+  token: "Zugangsschlüssel",
 };
 
 export function argumentname(name: string): string {
-  return Object.hasOwn(ARGUMENTE, name) ? ARGUMENTE[name]! : name;
+  return Object.hasOwn(ARGUMENTE, name) ? ARGUMENTE[name as Argumentname] : name;
 }
 
 const REIHENFOLGE = Object.keys(ARGUMENTE);
