@@ -1,5 +1,6 @@
-import type { Editor } from "@tiptap/react";
+import { getHTMLFromFragment, type Editor } from "@tiptap/react";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { useSpeicher } from "../../grund/speicher";
 import { bereinigen, ohneInnereBilder } from "../../grund/reinigen";
 import { absatzHtml } from "../../grund/text";
@@ -10,7 +11,7 @@ import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import { zwischenstand } from "../../teile/schreiben/ausgabe";
 import { Schreibfeld, schreibeAb } from "../../teile/schreiben/Schreibfeld";
-import { fuegeAn, schneide } from "../../teile/schreiben/stueckweise";
+import { ersetze, fuegeAn, schneide } from "../../teile/schreiben/stueckweise";
 import { Leiste } from "../../teile/Zustand";
 import { ablagemenue } from "../ablage/faecher";
 import { Zurueck } from "../ablage/Rahmen";
@@ -30,7 +31,7 @@ import {
 import { NOTIZAKTIONEN, notizordner } from "./notizaktionen";
 import { notizen } from "./notizen";
 import { sichere } from "./sichern";
-import { abdruck, eigene, hoere, zettel, type Notiz, type Zettel } from "./zettel";
+import { abdruck, eigene, hoere, zettel, type Notiz, type Text, type Zettel } from "./zettel";
 
 function inhaltVon(n: Notiz | undefined): string {
   if (!n) return "";
@@ -44,8 +45,9 @@ function ergaenze(geschlossen: Blatt, text: string): void {
   const z = zettelVon(b);
   const n = gespeicherte(b);
   if (!z && !n && b.id !== null) return; // thrown away meanwhile
-  const bisher = z?.html ?? bereinigen(inhaltVon(n));
-  schreibe(b, z?.titel ?? n?.titel ?? "", bisher + absatzHtml(text), n ? abdruck(n) : null);
+  const titel = z?.titel ?? n?.titel ?? "";
+  const html = z?.html ?? bereinigen(inhaltVon(n));
+  schreibe(b, { titel, html: html + absatzHtml(text) }, n ? abdruck(n) : null, { titel, html });
 }
 
 /** Milliseconds that a typed letter may be in this page only. */
@@ -61,12 +63,16 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
   const gespeichert = useMemo(() => (n ? abdruck(n) : null), [n]);
   const basis = useRef(gespeichert);
   const beruehrt = useRef(false);
-  const eigenes = useRef<string | null>(null);
   const [beginn] = useState(() => schneide(z?.html ?? inhaltVon(n)));
   // What of a long note is not in the editor yet. Whoever takes the text takes it along.
   const rest = useRef(beginn.rest);
   const [istAnfang, setIstAnfang] = useState(beginn.rest !== "");
   const [titel, setTitel] = useState(z?.titel ?? n?.titel ?? "");
+
+  // What all windows with this note know of the text: what is typed here comes to it.
+  const gemeinsam = useRef<Text | undefined>(z);
+  /** The same as this editor shows it, which is another way of writing it: only what is typed here is a change. */
+  const gezeigt = useRef({ titel, doc: editor?.state.doc });
 
   const naechstes = (html: string) => {
     const { anfang, rest: weiteres } = schneide(html);
@@ -74,26 +80,33 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
     setIstAnfang(weiteres !== "");
     return anfang;
   };
-  const zeige = (html: string, neuerTitel: string) => {
-    if (!editor) return;
-    setTitel(neuerTitel);
-    const { from } = editor.state.selection;
-    editor.commands.setContent(naechstes(html), { emitUpdate: false });
-    if (editor.isFocused) editor.commands.setTextSelection(Math.min(from, editor.state.doc.content.size));
-  };
   const zeigeGespeicherte = () => {
+    if (!editor) return;
     beruehrt.current = false;
     basis.current = gespeichert;
-    zeige(inhaltVon(n), n?.titel ?? "");
+    const neuerTitel = n?.titel ?? "";
+    setTitel(neuerTitel);
+    ersetze(editor, naechstes(inhaltVon(n)));
+    gezeigt.current = { titel: neuerTitel, doc: editor.state.doc };
   };
 
-  // Another window writes in the same note.
-  const geschrieben = z && `${z.titel}\n${z.html}`;
+  // Another window writes in the same note. A key that is pressed next must find its words here.
   useEffect(() => {
-    if (!z || geschrieben === eigenes.current) return;
-    eigenes.current = geschrieben!;
-    if (editor && (z.html !== editor.getHTML() + rest.current || z.titel !== titel)) zeige(z.html, z.titel);
-  }, [editor, geschrieben]);
+    if (!editor) return;
+    gezeigt.current.doc = editor.state.doc;
+    const folge = () => {
+      const neu = zettelVon(jetzt.current.b);
+      const alt = gemeinsam.current;
+      if (!neu || (neu.titel === alt?.titel && neu.html === alt?.html)) return;
+      gemeinsam.current = neu;
+      flushSync(() => setTitel(neu.titel));
+      const hinten = rest.current;
+      const bekannt = hinten && neu.html.endsWith(hinten);
+      ersetze(editor, bekannt ? neu.html.slice(0, -hinten.length) : naechstes(neu.html), true);
+      gezeigt.current = { titel: neu.titel, doc: editor.state.doc };
+    };
+    return zettel.horche(folge);
+  }, [editor]);
 
   useEffect(
     () =>
@@ -136,9 +149,14 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
     clearTimeout(uhr.current);
     uhr.current = undefined;
     const beginn = performance.now();
-    const html = zwischenstand(editor) + rest.current;
-    eigenes.current = `${jetzt.current.titel}\n${html}`;
-    schreibe(jetzt.current.b, jetzt.current.titel, html, basis.current);
+    const { titel: titelDavor, doc } = gezeigt.current;
+    const davor = {
+      titel: titelDavor,
+      html: getHTMLFromFragment(doc!.content, editor.schema) + rest.current,
+    };
+    gemeinsam.current = { titel: jetzt.current.titel, html: zwischenstand(editor) + rest.current };
+    gezeigt.current = { titel: jetzt.current.titel, doc: editor.state.doc };
+    schreibe(jetzt.current.b, gemeinsam.current, basis.current, davor);
     pause.current = Math.max(PAUSE, 8 * (performance.now() - beginn));
   }, [editor]);
   useEffect(() => {
@@ -227,6 +245,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
       <Schreibfeld
         name="Text der Notiz"
         anfang={beginn.anfang}
+        mittendrin={Boolean(z)}
         onEditor={setEditor}
         onAenderung={merke}
         onNachtrag={(text) => ergaenze(jetzt.current.b, text)}

@@ -8,14 +8,17 @@ import { notizen } from "./notizen";
 import { sichere, sichereBald } from "./sichern";
 import {
   abdruck,
+  aendereZettel,
   eigene,
   hoere,
   istLeer,
   setzeZettel,
   vergissZettel,
-  zettel,
+  vorFremdem,
+  zettelNamens,
   zettelZu,
   type Notiz,
+  type Text,
   type Zettel,
 } from "./zettel";
 
@@ -43,6 +46,7 @@ export function reicheNach(tu: () => void): () => void {
 export function uebernimm(): void {
   hand?.();
 }
+vorFremdem(uebernimm);
 
 /** Saves what is open at once, before something else takes its place. */
 export function verlasse(): void {
@@ -90,8 +94,7 @@ export function neueNotiz(): void {
 /** Only before the program knows the note. */
 export function setzeNurLokal(b: Blatt, nurLokal: boolean): void {
   blatt.setze({ ...b, nurLokal });
-  const z = zettelVon(b);
-  if (z) setzeZettel({ ...z, nurLokal });
+  aendereZettel(b.schluessel, { nurLokal });
 }
 
 export function schliesse(): void {
@@ -106,7 +109,7 @@ notizen.wahl.horche(() => {
 });
 
 export function zettelVon(b: Blatt): Zettel | undefined {
-  return zettel.lies()[b.schluessel] ?? zettelZu(b.konto, b.id);
+  return zettelNamens(b.schluessel) ?? zettelZu(b.konto, b.id);
 }
 
 /** Where notes stand that have another id since, by the one before or the key of a new note. */
@@ -125,10 +128,13 @@ export function gespeicherte(b: Blatt): Notiz | undefined {
   return b.id === null ? undefined : notizen.finde(schluessel({ konto: b.konto, id: b.id }));
 }
 
-/** Every key ends here, a moment later. `basis` is the `abdruck` of the stored version that the text grew from. */
-export function schreibe(b: Blatt, titel: string, html: string, basis: string | null): void {
+/**
+ * Every key ends here, a moment later. `basis` is the `abdruck` of the stored version that the text grew from, and
+ * `davor` the text as it was shown.
+ */
+export function schreibe(b: Blatt, { titel, html }: Text, basis: string | null, davor: Text): void {
   const z: Zettel = {
-    schluessel: b.schluessel,
+    schluessel: b.id === null ? b.schluessel : schluessel({ konto: b.konto, id: b.id }),
     konto: b.konto,
     id: b.id,
     ordner: b.ordner,
@@ -139,7 +145,7 @@ export function schreibe(b: Blatt, titel: string, html: string, basis: string | 
     html,
     seit: Date.now(),
   };
-  setzeZettel(z);
+  setzeZettel(z, davor);
   sichereBald(z.schluessel);
 }
 
@@ -148,7 +154,7 @@ export async function entscheide(z: Zettel, wie: "meine" | "andere" | "beide"): 
   await notizen.lade();
   const da = notizen.finde(schluessel({ konto: z.konto, id: z.id ?? "" }));
   if (wie === "meine") {
-    setzeZettel({ ...z, konflikt: undefined, basis: da ? abdruck(da) : null });
+    aendereZettel(z.schluessel, { konflikt: undefined, basis: da ? abdruck(da) : null });
     await sichere(z.schluessel);
     return;
   }
@@ -204,14 +210,13 @@ hoere((b) => {
       alt ?? zu,
     );
     if (offen?.schluessel === zu || (offen?.konto === konto && alt !== null && offen.id === alt))
-      blatt.setze({ ...offen, konto, id });
+      blatt.setze({ ...offen, schluessel: schluessel({ konto, id }), konto, id });
     if (offen?.schluessel === zu && offen.konto !== konto) notizen.wahl.setze(schluessel({ konto, id }));
   } else if (b.art === "kennung") {
     notizen.benenneUm(b.konto, b.alt, b.neu);
     umgezogen.set(b.alt, { konto: b.konto, id: b.neu });
-    const z = zettelZu(b.konto, b.alt);
-    if (z) setzeZettel({ ...z, id: b.neu });
-    if (offen?.konto === b.konto && offen.id === b.alt) blatt.setze({ ...offen, id: b.neu });
+    if (offen?.konto === b.konto && offen.id === b.alt)
+      blatt.setze({ ...offen, schluessel: schluessel({ konto: b.konto, id: b.neu }), id: b.neu });
   } else if (b.art === "weg" && offen?.konto === b.konto && (offen.id ?? offen.schluessel) === b.id) {
     blatt.setze(null);
     notizen.wahl.setze(null);

@@ -1,4 +1,5 @@
 import { befehle } from "../../befehle";
+import { Namenswechsel } from "../../grund/namenswechsel";
 import { merkeSeite } from "../../grund/seitenspeicher";
 import type { Aktionen } from "../../teile/aktionen";
 import { frage } from "../../teile/Dialog";
@@ -14,22 +15,11 @@ import { nacheinander, sichere } from "./sichern";
 import { hoere, sage, vergissZettel, zettelZu, type Notiz } from "./zettel";
 
 // The id may have changed while an earlier write was under way.
-const neueKennungen = new Map<string, string>();
-function aktuell(id: string): string {
-  const neu = neueKennungen.get(id);
-  return neu === undefined ? id : aktuell(neu);
-}
-
-function benenneUm(alt: string, neu: string): void {
-  if (alt === neu) return;
-  // A note can come back to an id that it had before.
-  neueKennungen.delete(neu);
-  neueKennungen.set(alt, neu);
-}
+const kennungen = new Namenswechsel();
 
 hoere((b) => {
-  if (b.art === "kennung") benenneUm(b.alt, b.neu);
-  else if (b.art === "gesichert") benenneUm(b.was.alt ?? b.was.schluessel, b.was.id);
+  if (b.art === "kennung") kennungen.merke(b.alt, b.neu);
+  else if (b.art === "gesichert") kennungen.merke(b.was.alt ?? b.was.schluessel, b.was.id);
 });
 
 export const notizordner: Fachart<Notiz> = {
@@ -43,7 +33,7 @@ export const notizordner: Fachart<Notiz> = {
     if (z) await sichere(z.schluessel);
     await notizen.schreibe(n, { ordner: fach.id }, (id) =>
       nacheinander(async () => {
-        const alt = aktuell(id);
+        const alt = kennungen.heute(id);
         const neu = await befehle.notiz_ablegen({ id: alt, ordner: fach.id, konto: n.konto });
         if (neu !== alt) sage({ art: "kennung", konto: n.konto, alt, neu });
         return neu;
@@ -71,7 +61,7 @@ async function entferne(n: Notiz): Promise<void> {
   if (z && (z.id === null || !notizen.finde(schluessel(n)))) return vergissZettel(z.schluessel);
   await notizen.schreibe(n, null, (id) =>
     nacheinander(async () => {
-      const { weg, hinweis } = await befehle.notiz_loeschen({ id: aktuell(id), konto: n.konto });
+      const { weg, hinweis } = await befehle.notiz_loeschen({ id: kennungen.heute(id), konto: n.konto });
       // Not before: a refused deletion leaves everything as it was.
       if (z) vergissZettel(z.schluessel);
       if (!weg) melde("Die Notiz war schon nicht mehr da.");

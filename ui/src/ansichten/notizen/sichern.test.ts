@@ -34,8 +34,10 @@ vi.mock("../../befehle", () => ({
   },
 }));
 
+let schluessel = "";
+
 const neu = (html: string, rest: Partial<Zettel> = {}): Zettel => ({
-  schluessel: "z",
+  schluessel,
   konto: "ich",
   id: null,
   ordner: "",
@@ -48,6 +50,7 @@ const neu = (html: string, rest: Partial<Zettel> = {}): Zettel => ({
 });
 
 beforeEach(() => {
+  schluessel = crypto.randomUUID();
   programm.notizen = [];
   programm.danach = [];
   zettel.setze({});
@@ -61,45 +64,45 @@ test("a note whose answer is lost is not created a second time", async () => {
     },
   ];
   setzeZettel(neu("<p>eins</p>"));
-  await sichere("z");
-  expect(zettel.lies().z).toMatchObject({ id: null, fehler: expect.any(String) as string });
+  await sichere(schluessel);
+  expect(zettel.lies()[schluessel]).toMatchObject({ id: null, fehler: expect.any(String) as string });
   // Meanwhile the user has gone on.
-  setzeZettel({ ...zettel.lies().z!, html: "<p>eins</p><p>zwei</p>" });
-  await sichere("z");
+  setzeZettel({ ...zettel.lies()[schluessel]!, html: "<p>eins</p><p>zwei</p>" });
+  await sichere(schluessel);
   expect(programm.notizen.map((n) => n.text)).toEqual(["eins\nzwei"]);
   expect(zettel.lies()).toEqual({});
 });
 
 test("what is typed during a save follows it, to the same note", async () => {
-  programm.danach = [() => setzeZettel({ ...zettel.lies().z!, html: "<p>eins und mehr</p>" })];
+  programm.danach = [() => setzeZettel({ ...zettel.lies()[schluessel]!, html: "<p>eins und mehr</p>" })];
   setzeZettel(neu("<p>eins</p>"));
-  await sichere("z");
-  await sichere("z");
+  await sichere(schluessel);
+  await sichere(schluessel);
   expect(programm.notizen.map((n) => n.text)).toEqual(["eins und mehr"]);
 });
 
 test("a change made elsewhere stands until the user decides", async () => {
   programm.notizen = [{ id: "n", titel: "Liste", text: "von anderswo", html: "" }];
   setzeZettel(neu("<p>meins</p>", { id: "n", basis: abdruck({ titel: "Liste", html: "", text: "alt" }) }));
-  await sichere("z");
+  await sichere(schluessel);
   expect(programm.notizen[0]!.text).toBe("von anderswo");
-  expect(zettel.lies().z!.konflikt).toBe(true);
+  expect(zettel.lies()[schluessel]!.konflikt).toBe(true);
   // Only the server's own way of writing the same words is no change.
   programm.notizen = [
     { id: "n", titel: "Liste", text: "", html: "<html><body><div> a l t </div></body></html>" },
   ];
   setzeZettel(neu("<p>meins</p>", { id: "n", basis: abdruck({ titel: "Liste", html: "", text: "alt" }) }));
-  await sichere("z");
+  await sichere(schluessel);
   expect(programm.notizen[0]!.text).toBe("meins");
 });
 
 test("an older version of our own is no change made elsewhere", async () => {
   setzeZettel(neu("<p>eins</p>"));
-  await sichere("z");
+  await sichere(schluessel);
   const [erste] = programm.notizen;
   const basis = abdruck({ titel: "Liste", html: "<p>zwei</p>" });
   // A sync that began earlier has put the first version back.
   setzeZettel(neu("<p>drei</p>", { id: erste!.id, basis }));
-  await sichere("z");
+  await sichere(schluessel);
   expect(programm.notizen.map((n) => n.text)).toEqual(["drei"]);
 });

@@ -7,7 +7,17 @@ import { fertig } from "../../teile/schreiben/fertig";
 import type { Notiz } from "../../typen";
 import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
 import { taktBeiBedarf } from "../../zustand/takte";
-import { abdruck, eigene, istLeer, sage, setzeZettel, vergissZettel, zettel, type Zettel } from "./zettel";
+import {
+  abdruck,
+  aendereZettel,
+  eigene,
+  hoere,
+  istLeer,
+  sageGesichert,
+  zettel,
+  zettelNamens,
+  type Zettel,
+} from "./zettel";
 
 let reihe: Promise<unknown> = Promise.resolve();
 
@@ -27,6 +37,9 @@ async function hole(konto: string, passt: (n: Notiz) => boolean, titel: string):
   );
 }
 
+/** Another window has saved a moment ago, and this one may hear of it later than it gets its turn. */
+const hoereZu = () => new Promise((weiter) => setTimeout(weiter, 100));
+
 /** The stored note when it is neither what the text grew from nor what it says. */
 async function fremdeFassung(z: Zettel): Promise<Notiz | undefined> {
   if (z.id === null || z.basis === null) return undefined;
@@ -34,9 +47,10 @@ async function fremdeFassung(z: Zettel): Promise<Notiz | undefined> {
   if (!da) return undefined;
   const stand = abdruck(da);
   // A sync that began before our last save can bring an older version of our own.
-  const bekannt =
+  const bekannt = () =>
     stand === z.basis || stand === abdruck(z) || z.unterwegs?.includes(stand) || eigene.has(stand);
-  return bekannt ? undefined : da;
+  if (!bekannt()) await hoereZu();
+  return bekannt() ? undefined : da;
 }
 
 /**
@@ -55,7 +69,9 @@ async function schonDa(z: Zettel): Promise<string | null> {
 }
 
 async function merke(schluessel: string): Promise<void> {
-  let z = zettel.lies()[schluessel];
+  // Or two windows make two notes of it.
+  if (zettelNamens(schluessel)?.id === null) await hoereZu();
+  let z = zettelNamens(schluessel);
   if (!z || z.konflikt || istLeer(z)) return;
   await kenneKonten();
   // A new one whose mailbox was removed meanwhile goes to another.
@@ -65,16 +81,16 @@ async function merke(schluessel: string): Promise<void> {
   try {
     const fremd = await fremdeFassung(z);
     const alt = await schonDa(z);
-    const vorher = zettel.lies()[schluessel];
+    const vorher = zettelNamens(schluessel);
     // Thrown away while we looked.
     if (!vorher) return;
     if (fremd) {
-      setzeZettel({ ...vorher, konflikt: true, fehler: undefined });
+      aendereZettel(schluessel, { konflikt: true, fehler: undefined });
       return;
     }
     const geschrieben = abdruck(z);
     eigene.add(geschrieben);
-    setzeZettel({ ...vorher, konto, unterwegs: [...(vorher.unterwegs ?? []), geschrieben] });
+    aendereZettel(schluessel, { konto, unterwegs: [...(vorher.unterwegs ?? []), geschrieben] });
     const html = fertig(z.html).body.innerHTML;
     let id = await befehle.notiz_merken({
       id: alt,
@@ -86,19 +102,19 @@ async function merke(schluessel: string): Promise<void> {
       nurLokal: alt === null && z.nurLokal,
     });
     if (z.id === null && z.ordner) id = await befehle.notiz_ablegen({ id, ordner: z.ordner, konto });
-    sage({ art: "gesichert", was: { schluessel, konto, alt: z.id, id, titel, html } });
-    const jetzt = zettel.lies()[schluessel];
-    if (!jetzt || (jetzt.titel === titel && jetzt.html === z.html)) vergissZettel(schluessel);
-    else {
-      z = { ...jetzt, id, ordner: "", basis: geschrieben, unterwegs: undefined, fehler: undefined };
-      setzeZettel(z);
-      sichereBald(schluessel);
-    }
+    const aus = { titel, html: z.html };
+    sageGesichert({ schluessel: z.schluessel, konto, alt: z.id, id, titel, html, aus });
   } catch (e) {
-    const jetzt = zettel.lies()[schluessel];
-    if (jetzt) setzeZettel({ ...jetzt, fehler: fehlertext(e) });
+    aendereZettel(schluessel, { fehler: fehlertext(e) });
   }
 }
+
+// What was written while the note was stored follows it.
+hoere((b) => {
+  if (b.art !== "gesichert") return;
+  const mehr = zettelNamens(b.was.schluessel);
+  if (mehr) sichereBald(mehr.schluessel);
+});
 
 /** Saves that have not begun yet: whatever is written until then goes with them. */
 const wartend = new Map<string, Promise<void>>();
@@ -107,7 +123,7 @@ export function sichere(schluessel: string): Promise<void> {
   clearTimeout(uhren.get(schluessel));
   uhren.delete(schluessel);
   let lauf = wartend.get(schluessel);
-  if (!lauf && zettel.lies()[schluessel]) {
+  if (!lauf && zettelNamens(schluessel)) {
     lauf = nacheinander(() => {
       wartend.delete(schluessel);
       return merke(schluessel);

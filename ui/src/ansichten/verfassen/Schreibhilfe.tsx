@@ -10,7 +10,7 @@ import type { Schreibhilfe as Hilfe } from "../../typenDienste";
 import { hatModell, pruefeModell } from "../../zustand/modell";
 import { Fragestand, useFrage, type Frage } from "../../teile/modell/useFrage";
 import { eigentext, ersetze, mitRand, verfolge, type Stelle } from "./eigentext";
-import { unterschied } from "./unterschied";
+import { unterschied } from "../../grund/unterschied";
 import "./Schreibhilfe.css";
 
 interface Vorschlag {

@@ -1,7 +1,7 @@
 import type { Editor } from "@tiptap/react";
 import { absatzHtml } from "../../grund/text";
 import { uebernimmInseln, zitatbeginn } from "../../teile/schreiben/insel";
-import { unterschied } from "./unterschied";
+import { unterschied } from "../../grund/unterschied";
 
 export interface Stelle {
   von: number;

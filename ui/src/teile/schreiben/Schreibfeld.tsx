@@ -9,6 +9,7 @@ import { fuegeKopiertesEin, type Annehmer } from "./einfuegen";
 import { Hochgestellt, Listenbeginn, Schrittgrenze, Tiefgestellt } from "./eingabe";
 import { Einzug } from "./einzug";
 import { Insel } from "./insel";
+import { WIE_GESCHRIEBEN } from "./stueckweise";
 import { Werkzeuge } from "./Werkzeuge";
 import { Zeilenende } from "./zeilenende";
 import { einzufuegen, zeilenAlsAbsaetze } from "./zwischenablage";
@@ -46,6 +47,8 @@ interface SchreibfeldEigenschaften {
   name: string;
   /** HTML to begin with; later changes of it are ignored. */
   anfang: string;
+  /** An editor has written it, and somebody may go on in the middle of it. */
+  mittendrin?: boolean;
   onEditor?: (editor: Editor | null) => void;
   onAenderung?: () => void;
   /** Pasted files that are no images. */
@@ -64,6 +67,7 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
   const editor = useEditor({
     extensions: ERWEITERUNGEN,
     content: p.anfang,
+    parseOptions: p.mittendrin ? WIE_GESCHRIEBEN : {},
     enableInputRules: [Listenbeginn],
     enablePasteRules: ["link"],
     // A paragraph here is what a line is elsewhere.

@@ -1,5 +1,6 @@
 // A long text comes into an editor piece by piece: thousands of lines at once hold the window for seconds.
 
+import { TextSelection } from "@tiptap/pm/state";
 import { createDocument, type Editor } from "@tiptap/react";
 import { bereinigen } from "../../grund/reinigen";
 import { liesFremdes } from "../../grund/fremd";
@@ -66,4 +67,30 @@ export function fuegeAn(editor: Editor, html: string): void {
   editor.view.dispatch(
     tr.insert(doc.content.size, content).setMeta("preventUpdate", true).setMeta("addToHistory", false),
   );
+}
+
+/** HTML of an editor keeps each blank: somebody may be about to go on behind it. */
+export const WIE_GESCHRIEBEN = { preserveWhitespace: "full" } as const;
+
+/**
+ * Shows what the text says by now, as it was changed elsewhere. What stays the same stays in its place, and so does
+ * the cursor. `eigenes`: as an editor has written it.
+ */
+export function ersetze(editor: Editor, html: string, eigenes = false): void {
+  const { tr, doc, schema, selection } = editor.state;
+  const neu = createDocument(html, schema, eigenes ? WIE_GESCHRIEBEN : {});
+  const von = doc.content.findDiffStart(neu.content);
+  const ende = doc.content.findDiffEnd(neu.content);
+  if (von === null || !ende) return;
+  // In "aab" and "ab" both searches find the same "a".
+  const doppelt = Math.max(0, von - Math.min(ende.a, ende.b));
+  const [bisher, jetzt] = [ende.a + doppelt, ende.b + doppelt];
+  tr.replace(von, bisher, neu.slice(von, jetzt));
+  const stelle = (hier: number) => {
+    const dort = hier <= von ? hier : hier >= bisher ? hier + jetzt - bisher : Math.min(hier, jetzt);
+    return tr.doc.resolve(Math.min(dort, tr.doc.content.size));
+  };
+  if (selection instanceof TextSelection)
+    tr.setSelection(TextSelection.between(stelle(selection.anchor), stelle(selection.head)));
+  editor.view.dispatch(tr.setMeta("preventUpdate", true).setMeta("addToHistory", false));
 }

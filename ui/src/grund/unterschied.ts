@@ -9,8 +9,11 @@ const HOECHSTENS = 16_000_000;
 
 /** What a new version changes, by words. */
 export function unterschied(alt: string, neu: string): Stueck[] {
-  const a = worte(alt);
-  const b = worte(neu);
+  return vergleiche(worte(alt), worte(neu));
+}
+
+/** The same for texts that come in pieces. */
+export function vergleiche(a: readonly string[], b: readonly string[]): Stueck[] {
   let vorn = 0;
   while (vorn < a.length && vorn < b.length && a[vorn] === b[vorn]) vorn++;
   let hinten = 0;

@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import { vereine } from "./vereine";
+
+test.each([
+  ["only one has changed", "<p>a</p>", "<p>ab</p>", "<p>a</p>", "<p>ab</p>"],
+  [
+    "two places",
+    "<p>Milch</p><p>Brot</p>",
+    "<p>Milch 2</p><p>Brot</p>",
+    "<p>Milch</p><p>Brot 3</p>",
+    "<p>Milch 2</p><p>Brot 3</p>",
+  ],
+  ["the same place", "<p>a</p>", "<p>a eins</p>", "<p>a zwei</p>", "<p>a eins zwei</p>"],
+  ["the same words", "<p>a</p>", "<p>ab</p>", "<p>ab</p>", "<p>ab</p>"],
+  [
+    "a new line, and words in the old one",
+    "<p>ab</p>",
+    "<p>a</p><p>b</p>",
+    "<p>abc</p>",
+    "<p>a</p><p>bc</p>",
+  ],
+  [
+    "words in what the other deletes",
+    "<p>a</p><p>weg</p>",
+    "<p>a</p>",
+    "<p>a</p><p>weg neu</p>",
+    "<p>a</p> neu",
+  ],
+  [
+    "pictures and signs",
+    '<p><img src="x">&amp;</p>',
+    '<p><img src="y">&amp;</p>',
+    '<p><img src="x">&amp;&lt;</p>',
+    '<p><img src="y">&amp;&lt;</p>',
+  ],
+  ["an empty beginning", "", "<p>a</p>", "<p>b</p>", "<p>a</p><p>b</p>"],
+])("%s", (_, alt, eine, andere, beide) => expect(vereine(alt, eine, andere)).toBe(beide));
