@@ -33,10 +33,54 @@ interface Stand {
   bis: number | null;
 }
 
+/** Beyond so many letters in its steps a field forgets the oldest ones. */
+const HOECHSTENS = 4_000_000;
+
+/** What a field has said. Of all but the last text only what is different is kept: a text can be long. */
+export class Staende {
+  private readonly fruehere: { ab: number; laenge: number; stand: Stand }[] = [];
+  private letzter: Stand | undefined;
+  private summe = 0;
+
+  get leer(): boolean {
+    return !this.letzter;
+  }
+
+  lege(neu: Stand): void {
+    const { letzter } = this;
+    this.letzter = neu;
+    if (!letzter) return;
+    const [alt, jetzt] = [letzter.wert, neu.wert];
+    const kurz = Math.min(alt.length, jetzt.length);
+    let vorn = 0;
+    while (vorn < kurz && alt[vorn] === jetzt[vorn]) vorn++;
+    let hinten = 0;
+    while (hinten < kurz - vorn && alt.at(-1 - hinten) === jetzt.at(-1 - hinten)) hinten++;
+    // A copy: a piece of a string keeps the whole one.
+    const wert = JSON.parse(JSON.stringify(alt.slice(vorn, alt.length - hinten))) as string;
+    this.fruehere.push({ ab: vorn, laenge: jetzt.length - hinten - vorn, stand: { ...letzter, wert } });
+    this.summe += wert.length;
+    while (this.summe > HOECHSTENS) this.summe -= this.fruehere.shift()!.stand.wert.length;
+  }
+
+  nimm(): Stand | undefined {
+    const { letzter } = this;
+    const davor = this.fruehere.pop();
+    this.letzter = undefined;
+    if (letzter && davor) {
+      const { ab, laenge, stand } = davor;
+      this.summe -= stand.wert.length;
+      const wert = letzter.wert.slice(0, ab) + stand.wert + letzter.wert.slice(ab + laenge);
+      this.letzter = { ...stand, wert };
+    }
+    return letzter;
+  }
+}
+
 /** What a field has said, by its whole text: the page may have changed it in between. */
 class Feldverlauf implements Verlauf {
-  private davor: Stand[] = [];
-  private danach: Stand[] = [];
+  private davor = new Staende();
+  private danach = new Staende();
   private zuletzt: Stand;
   private sache: string | undefined;
   private readonly beginnt = schrittfolge();
@@ -55,9 +99,9 @@ class Feldverlauf implements Verlauf {
   private sieh(): boolean {
     const { wert } = this.zuletzt;
     if (this.feld.value === wert && this.feld.dataset.sache === this.sache) return false;
-    if (this.feld.value && this.feld.dataset.sache === this.sache) this.davor.push(this.zuletzt);
-    else this.davor = [];
-    this.danach = [];
+    if (this.feld.value && this.feld.dataset.sache === this.sache) this.davor.lege(this.zuletzt);
+    else this.davor = new Staende();
+    this.danach = new Staende();
     this.sache = this.feld.dataset.sache;
     this.zuletzt = this.jetzt();
     return true;
@@ -67,8 +111,8 @@ class Feldverlauf implements Verlauf {
     const fremd = this.sieh();
     const hier = this.jetzt();
     const anderswo = hier.von !== this.zuletzt.von || hier.von !== hier.bis;
-    if (this.beginnt(e) || fremd || anderswo || !this.davor.length) this.davor.push(hier);
-    this.danach = [];
+    if (this.beginnt(e) || fremd || anderswo || this.davor.leer) this.davor.lege(hier);
+    this.danach = new Staende();
   }
   nachAenderung(): void {
     this.zuletzt = this.jetzt();
@@ -82,10 +126,10 @@ class Feldverlauf implements Verlauf {
     this.sieh();
     this.gehe(this.danach, this.davor);
   }
-  private gehe(von: Stand[], nach: Stand[]): void {
-    const ziel = this.feld.readOnly ? undefined : von.pop();
+  private gehe(von: Staende, nach: Staende): void {
+    const ziel = this.feld.readOnly ? undefined : von.nimm();
     if (!ziel) return;
-    nach.push(this.jetzt());
+    nach.lege(this.jetzt());
     // React hears only of what another one than itself has set.
     Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this.feld), "value")!.set!.call(
       this.feld,
@@ -96,6 +140,9 @@ class Feldverlauf implements Verlauf {
     this.zuletzt = this.jetzt();
   }
 }
+
+/** So many steps a piece of a page keeps. */
+const SCHRITTE = 500;
 
 interface Schritt {
   saetze: MutationRecord[];
@@ -154,7 +201,13 @@ class Seitenverlauf implements Verlauf {
     if (!saetze.length) return;
     if (!this.tippt) this.davor.push({ saetze: [], wahl: this.wahl() });
     this.tippt = false;
-    this.davor.at(-1)!.saetze.push(...saetze);
+    const bisher = this.davor.at(-1)!.saetze;
+    for (const satz of saetze) {
+      // Each key would keep the whole paragraph. The first one leads back from all of them.
+      const gleich = satz.type === "characterData" && bisher.at(-1)?.type === "characterData";
+      if (!gleich || bisher.at(-1)!.target !== satz.target) bisher.push(satz);
+    }
+    if (this.davor.length > SCHRITTE) this.davor.shift();
     this.danach = [];
   }
 
