@@ -128,9 +128,12 @@ AgentErgebnis<Wunschergebnis> run_schreibwunsch(const LlmProvider& modell, const
   if (base::blank(gelesen->text))
     return std::unexpected(AgentError::form("Der Assistent hat nichts geschrieben", verbrauch));
   Wunschergebnis ergebnis{nur_der_text(gelesen->text, eingabe.vorlage), {}};
-  for (const std::string_view zahl :
-       fremde_zahlen(eingabe.anweisung + "\n" + eingabe.vorlage, ergebnis.text, meiste_zahlen))
+  const std::string quelle = eingabe.anweisung + "\n" + eingabe.vorlage;
+  for (const std::string_view zahl : fremde_zahlen(quelle, ergebnis.text, meiste_zahlen))
     ergebnis.ungedeckteZahlen.emplace_back(zahl);
+  for (std::string& wort : fremde_worte(quelle, ergebnis.text))
+    if (ergebnis.ungedeckteZahlen.size() < meiste_zahlen)
+      ergebnis.ungedeckteZahlen.push_back(std::move(wort));
   return std::pair(std::move(ergebnis), verbrauch);
 }
 

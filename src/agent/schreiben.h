@@ -45,7 +45,7 @@ struct Wunscheingabe {
 };
 struct Wunschergebnis {
   std::string text;
-  std::vector<std::string> ungedeckteZahlen;  // that neither wish nor document contain: to be checked
+  std::vector<std::string> ungedeckteZahlen;  // and weekdays and people that neither wish nor document name
   FIELDS(text, ungedeckteZahlen)
 };
 AgentErgebnis<Wunschergebnis> run_schreibwunsch(const LlmProvider& modell, const Wunscheingabe& eingabe,

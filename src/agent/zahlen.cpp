@@ -24,8 +24,9 @@ constexpr std::array<std::string_view, 13> monate = {"",        "januar",   "feb
 constexpr std::pair<std::string_view, size_t> kurze_monate[] = {
     {"jan", 1}, {"feb", 2}, {"mrz", 3},  {"apr", 4},  {"jun", 6},  {"jul", 7},
     {"aug", 8}, {"sep", 9}, {"sept", 9}, {"okt", 10}, {"nov", 11}, {"dez", 12}};
-constexpr std::pair<std::string_view, size_t> vielfache[] = {
-    {"tausend", 3}, {"tsd", 3}, {"millionen", 6}, {"million", 6}, {"mio", 6}, {"milliarden", 9}, {"mrd", 9}};
+constexpr std::pair<std::string_view, size_t> vielfache[] = {{"tausend", 3},    {"tsd", 3},     {"k", 3},
+                                                             {"millionen", 6},  {"million", 6}, {"mio", 6},
+                                                             {"milliarden", 9}, {"mrd", 9}};
 
 template <size_t N>
 std::string stelle(const std::array<std::string_view, N>& worte, std::string_view wort) {
@@ -136,18 +137,22 @@ bool als_iso_datum(Zahl& zahl, std::string_view rest) {
 }
 
 // What a number counts or measures: the same for all words of a unit, 0 for none.
-constexpr int tag = 20, woche = 21;
+constexpr int stunde = 19, tag = 20, woche = 21, uhrzeit = 25;
 int einheit_von(std::string_view rest) {
   static constexpr std::pair<std::string_view, int> einheiten[] = {
-      {"%", 1},         {"prozent", 1},    {"‰", 2},       {"promille", 2}, {"€", 3},        {"euro", 3},
-      {"eur", 3},       {"$", 4},          {"dollar", 4},  {"usd", 4},      {"chf", 5},      {"franken", 5},
-      {"cent", 6},      {"stück", 7},      {"stk", 7},     {"mm", 8},       {"cm", 9},       {"m", 10},
-      {"meter", 10},    {"km", 11},        {"qm", 12},     {"m²", 12},      {"g", 13},       {"kg", 14},
-      {"t", 15},        {"tonne", 15},     {"tonnen", 15}, {"l", 16},       {"liter", 16},   {"sekunde", 17},
-      {"sekunden", 17}, {"min", 18},       {"minute", 18}, {"minuten", 18}, {"h", 19},       {"std", 19},
-      {"stunde", 19},   {"stunden", 19},   {"uhr", 19},    {"tag", tag},    {"tage", tag},   {"tagen", tag},
-      {"woche", woche}, {"wochen", woche}, {"monat", 22},  {"monate", 22},  {"monaten", 22}, {"jahr", 23},
-      {"jahre", 23},    {"jahren", 23},    {"°", 24},      {"grad", 24}};
+      {"%", 1},           {"prozent", 1},      {"‰", 2},         {"promille", 2},
+      {"€", 3},           {"euro", 3},         {"eur", 3},       {"$", 4},
+      {"dollar", 4},      {"usd", 4},          {"chf", 5},       {"franken", 5},
+      {"cent", 6},        {"stück", 7},        {"stk", 7},       {"mm", 8},
+      {"cm", 9},          {"m", 10},           {"meter", 10},    {"km", 11},
+      {"qm", 12},         {"m²", 12},          {"g", 13},        {"kg", 14},
+      {"t", 15},          {"tonne", 15},       {"tonnen", 15},   {"l", 16},
+      {"liter", 16},      {"sekunde", 17},     {"sekunden", 17}, {"min", 18},
+      {"minute", 18},     {"minuten", 18},     {"h", stunde},    {"std", stunde},
+      {"stunde", stunde}, {"stunden", stunde}, {"uhr", uhrzeit}, {"tag", tag},
+      {"tage", tag},      {"tagen", tag},      {"woche", woche}, {"wochen", woche},
+      {"monat", 22},      {"monate", 22},      {"monaten", 22},  {"jahr", 23},
+      {"jahre", 23},      {"jahren", 23},      {"°", 24},        {"grad", 24}};
   rest = base::trim_start(rest);
   for (const auto& [zeichen, einheit] : einheiten)
     if (!base::is_letter(base::chars(zeichen)[0]) && rest.starts_with(zeichen)) return einheit;
@@ -228,7 +233,7 @@ std::vector<Zahl> zahlen(std::string_view text) {
       const std::string wort = base::lower(geschrieben);
       for (const auto& [name, nullen] : vielfache)
         if (wort == name && !alle.empty() && alle.back().werte.size() == 1 &&
-            base::blank(hinter(alle.back()).substr(0, 1))) {
+            (wort == "k" || base::blank(hinter(alle.back()).substr(0, 1)))) {
           std::string& wert = alle.back().werte[0];
           if (wert == ein) wert = "1";
           const size_t komma = wert.find(',');
@@ -351,14 +356,17 @@ public:
       werte_.insert(mehrdeutig ? wert.substr(1) : wert);
       if (mehrdeutig) werte_.insert("M" + wert.substr(1));
       if (zahl.monat.empty() || mehrdeutig)
-        einheiten_[mehrdeutig ? wert.substr(1) : wert].insert(zahl.einheit);
+        einheiten_[mehrdeutig ? wert.substr(1) : wert].insert(zahl.werte.size() == 1 ? gemeinte_einheit(zahl)
+                                                                                     : 0);
     }
     if (zahl.nur_tag) tage_.insert(zahl.werte[0]);
+    const bool angebrochen =
+        zahl.werte.size() == 2 && zahl.geschrieben.contains(':') && !zahl.werte[1].empty();
+    (angebrochen ? angebrochene_ : ganze_).insert(zahl.werte[0]);
     // "14 Tage" are "zwei Wochen".
-    if (const auto wochen = base::parse_u32(zahl.werte[0]); wochen && zahl.einheit == woche && *wochen < 10) {
-      const std::string tage = std::to_string(7 * *wochen);
-      werte_.insert(tage);
-      einheiten_[tage].insert(tag);
+    if (const auto dauer = base::parse_u32(zahl.werte[0]); dauer && *dauer < 100) {
+      if (zahl.einheit == woche) auch(7 * *dauer, tag);
+      if (zahl.einheit == tag && *dauer % 7 == 0) auch(*dauer / 7, woche);
     }
     reihenfolgen_.merge(reihenfolgen(zahl));
   }
@@ -368,7 +376,8 @@ public:
       return false;
     const bool ist_datum = !zahl.tag.empty() && zahl.werte.back()[0] != '?';
     if (ist_datum) return daten_.contains({zahl.tag, zahl.monat}) || tage_.contains(zahl.tag);
-    if (zahl.werte.size() == 1 && !zahl.ist_wort() && !passt_dazu(zahl)) return false;
+    if (zahl.werte.size() == 1 && !zahl.ist_wort() && (!passt_dazu(zahl) || ist_andere_stunde(zahl)))
+      return false;
     return std::ranges::none_of(reihenfolgen(zahl), [&](const auto& paar) {
       return !reihenfolgen_.contains(paar) && reihenfolgen_.contains({paar.second, paar.first});
     });
@@ -382,16 +391,31 @@ private:
     return wert == "1" && !mit_einheit && werte_.contains(std::string(ein));
   }
 
+  // "14 h" may be a time.
+  static int gemeinte_einheit(const Zahl& zahl) { return zahl.einheit == uhrzeit ? stunde : zahl.einheit; }
+
+  void auch(uint32_t wert, int einheit) {
+    werte_.insert(std::to_string(wert));
+    einheiten_[std::to_string(wert)].insert(einheit);
+  }
+
+  // "13 Uhr" isn't "13:30".
+  bool ist_andere_stunde(const Zahl& zahl) const {
+    return zahl.einheit == uhrzeit && angebrochene_.contains(zahl.werte[0]) &&
+           !ganze_.contains(zahl.werte[0]);
+  }
+
   // "5 cm" are no "5 mm", and the "12 Pumpen" don't come from "12.1.".
   bool passt_dazu(const Zahl& zahl) const {
     const auto mit = einheiten_.find(zahl.werte[0]);
     if (mit == einheiten_.end()) return !zahl.nur_anzahl || zahl.einheit != 0 || !liegt_in(zahl.werte[0], 31);
-    return zahl.einheit == 0 || mit->second.contains(0) || mit->second.contains(zahl.einheit);
+    return zahl.einheit == 0 || mit->second.contains(0) || mit->second.contains(gemeinte_einheit(zahl));
   }
 
   std::set<std::string> werte_;
   std::map<std::string, std::set<int>> einheiten_;  // of all values that are no part of a date
   std::set<std::string> tage_;                      // of a month that isn't said
+  std::set<std::string> angebrochene_, ganze_;      // hours with minutes, and all other values
   Paare reihenfolgen_, daten_;
 };
 
