@@ -11,9 +11,15 @@ using base::Json;
 
 namespace {
 
+// Whole days lie between midnights in UTC, and end with the one after the last of them.
+std::string tag(std::string_view name, int64_t ms) {
+  static const tamrek_core::Zeitzone utc("Etc/UTC");
+  return utc.datum(name.starts_with("ende") ? ms - 1 : ms).lesbar();
+}
+
 // Durations and counters have other names, or are far too small for a time.
 bool ist_zeitpunkt(std::string_view name, int64_t wert) {
-  static constexpr std::string_view andere[] = {"receivedAt", "start", "ende", "zeit"};
+  static constexpr std::string_view andere[] = {"receivedAt", "start", "ende", "zeit", "due_at"};
   constexpr int64_t jahr_2001 = 978'307'200'000, jahr_2100 = 4'102'444'800'000;
   return (name.ends_with("Ms") || std::ranges::count(andere, name) != 0) && wert >= jahr_2001 &&
          wert < jahr_2100;
@@ -35,7 +41,6 @@ Json mit_ortszeiten(const Json& wert) {
     return liste;
   }
   if (!wert.is_object()) return wert;
-  static const tamrek_core::Zeitzone utc("Etc/UTC");
   const bool ganze_tage = wert["ganztaegig"] == Json(true);
   Json neu = wert;
   for (const auto& [name, teil] : wert.members()) {
@@ -43,7 +48,8 @@ Json mit_ortszeiten(const Json& wert) {
     const auto ms = teil.int64();
     if (!ms || !ist_zeitpunkt(name, *ms)) continue;
     const std::string lesbar = name.ends_with("Ms") ? name.substr(0, name.size() - 2) : name + "Lesbar";
-    if (!wert.find(lesbar)) neu.set(lesbar, ganze_tage ? utc.datum(*ms).lesbar() : ortszeit(*ms));
+    const bool nur_tag = ganze_tage || name == "faelligMs" || name == "due_at";
+    if (!wert.find(lesbar)) neu.set(lesbar, nur_tag ? tag(name, *ms) : ortszeit(*ms));
   }
   return neu;
 }

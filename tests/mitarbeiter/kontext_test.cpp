@@ -69,6 +69,11 @@ TEST(Ortszeit, stands_beside_the_milliseconds_that_mean_a_time) {
             R"("titel":"x"}]})");
   EXPECT_EQ(lesbar(R"({"beginnMs":1778198400000,"ganztaegig":true,"kunde":1778198400000})"),
             R"({"beginn":"Fr 08.05.2026","beginnMs":1778198400000,"ganztaegig":true,"kunde":1778198400000})");
+  // Whole days end with the midnight after the last one, and tasks are due on a day.
+  EXPECT_EQ(lesbar(R"({"endeMs":1778198400000,"ganztaegig":true})"),
+            R"({"ende":"Do 07.05.2026","endeMs":1778198400000,"ganztaegig":true})");
+  EXPECT_EQ(lesbar(R"({"faelligMs":1778198400000})"),
+            R"({"faellig":"Fr 08.05.2026","faelligMs":1778198400000})");
 }
 
 // ---- the request

@@ -23,9 +23,11 @@ struct Gruppe {
 // ---- what has to be known to use a group
 
 constexpr std::string_view zeitregeln =
-    "Datum und Uhrzeit im Nutzerkontext Europe/Berlin deuten; zeit.umrechnen für korrekte Millisekunden und "
-    "Sommerzeit nutzen. Für ganztägige Termine sind Beginn und Ende UTC-Mitternachten (Zeitzone UTC), Ende "
-    "ausschließlich. Kalenderkonflikte sind lokale Befunde, keine externe Verfügbarkeitszusage.\n";
+    "Datum und Uhrzeit im Nutzerkontext Europe/Berlin deuten und als Ortszeit angeben (JJJJ-MM-TTTHH:MM); "
+    "die "
+    "Sommerzeit berücksichtigt das Programm. Ganztägige Termine bekommen als Beginn und Ende den ersten und "
+    "den letzten Tag (JJJJ-MM-TT). Kalenderkonflikte sind lokale Befunde, keine externe "
+    "Verfügbarkeitszusage.\n";
 
 constexpr std::string_view merkregeln =
     "Baue ein knappes Gedächtnis belegbarer Fakten/Präferenzen auf. Quelle und Unsicherheit benennen. "
@@ -144,6 +146,7 @@ std::string kurzform(const Json& schema) {
   const std::string art = schema["type"].text_or();
   const std::string hinweis =
       schema["description"].text() ? " (" + schema["description"].text_or() + ")" : "";
+  if (schema["type"] == Json::list({"integer", "string"})) return "Zeit" + hinweis;
   if (const Json& wahl = schema["enum"]; wahl.is_list()) {
     std::string worte;
     for (size_t i = 0; i < wahl.size(); ++i) worte += (i ? "|" : "") + wahl.at(i).write();

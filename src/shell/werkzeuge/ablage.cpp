@@ -7,6 +7,7 @@
 #include "base/zeit.h"
 #include "core/modell.h"
 #include "shell/werkzeuge/katalog.h"
+#include "shell/werkzeuge/zeiten.h"
 #include "store/aufgaben.h"
 #include "store/kontakte.h"
 #include "store/nachrichten_lesen.h"
@@ -173,6 +174,18 @@ Ausgang aufgaben_liste(Leser& leser, const Argumente& argumente) {
                                                {"faelligMs", jede.faelligMs},
                                                {"erledigt", jede.erledigt}});
                         })}});
+}
+
+// A task is due on a day, which lies at midnight in UTC.
+Result<void> aufgabe_vorbereiten(const Ruf& ruf, Json& argumente) {
+  if (argumente["faelligMs"].is_null()) return {};
+  const int64_t tag = TRY(zeit_lesen("faelligMs", argumente["faelligMs"])).tag;
+  argumente.set("faelligMs", tag);
+  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+  const Argumente genannt(argumente);
+  const auto bisher =
+      TRY(gespeichert(aufgabe_lesen(leser.store(), genannt.text("konto"), genannt.text("kennung"))));
+  return bisher.due_at == tag ? Result<void>() : nicht_laengst_vorbei("faelligMs", tag);
 }
 
 Ausgang aufgaben_speichern(Postfach& postfach, const Argumente& argumente) {
@@ -367,9 +380,11 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .recht = R::aufgaben_schreiben,
        .wirkung = W::aendert,
        .rumpf = aufgaben_speichern,
-       .argumente = {hauptkonto, neu_ohne, muss(text("titel")), zahl("faelligMs"), ja_nein("erledigt"),
+       .argumente = {hauptkonto, neu_ohne, muss(text("titel")),
+                     zeit("faelligMs", "Tag, JJJJ-MM-TT oder Millisekunden seit 1970"), ja_nein("erledigt"),
                      text("quelle", "Optionale Kennung der Quellnachricht"), text("ordner")},
        .beschreibung = "Legt eine Aufgabe an, ändert sie oder hakt sie ab.",
+       .vorbereiten = aufgabe_vorbereiten,
        .frage = "Die Aufgabe „{titel}“ speichern.",
        .ziel = Ziel::aufgabe,
        .legt_an = true,

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <sstream>
 
 #include "app/dto/ablage.h"
 #include "app/dto/mail.h"
@@ -13,6 +12,7 @@
 #include "core/zeitzone.h"
 #include "shell/eintraege/einladung.h"
 #include "shell/werkzeuge/katalog.h"
+#include "shell/werkzeuge/zeiten.h"
 
 namespace tamrek::werkzeuge {
 namespace {
@@ -23,27 +23,60 @@ using tamrek_app::TerminEingabe;
 
 // ---- what is known here
 
+// What a call asks about. Whole days lie between midnights in UTC, so that the days of the window tell which
+// of them are in it: at midnight here yesterday isn't over there.
+struct Fenster {
+  int64_t von = 0, bis = 0, erster_tag = 0, tag_danach = 0;
+
+  bool enthaelt(const TerminDto& termin) const {
+    if (termin.ganztaegig) return termin.beginnMs < tag_danach && termin.endeMs > erster_tag;
+    return termin.beginnMs < bis && std::max(termin.endeMs, termin.beginnMs + 1) > von;
+  }
+};
+
+Result<Fenster> fenster(const Argumente& argumente, const char* verkehrt) {
+  const Zeitangabe von = TRY(zeit_lesen("vonMs", argumente["vonMs"])),
+                   bis = TRY(zeit_lesen("bisMs", argumente["bisMs"]));
+  if (von.ms >= bis.als_ende()) return std::unexpected(verkehrt);
+  return Fenster{von.ms, bis.als_ende(), von.tag, bis.tag_danach()};
+}
+
+Result<std::vector<TerminDto>> termine_in(Leser& leser, const Argumente& argumente, const Fenster& fenster) {
+  auto termine = TRY(tamrek_app::termine(leser, argumente.konto(), std::min(fenster.von, fenster.erster_tag),
+                                         std::max(fenster.bis, fenster.tag_danach)));
+  std::erase_if(termine, [&](const TerminDto& jeder) { return !fenster.enthaelt(jeder); });
+  return termine;
+}
+
+// What the user has declined or its organiser has called off stands apart: it isn't part of the day.
 Ausgang kalender_termine(Leser& leser, const Argumente& argumente) {
-  const int64_t von = TRY(argumente.zahl("vonMs")), bis = TRY(argumente.zahl("bisMs"));
-  if (von >= bis) return std::unexpected("„bisMs\" liegt vor „vonMs\".");
-  Json termine = Json::list();
-  for (const TerminDto& jeder : TRY(tamrek_app::termine(leser, argumente.konto(), von, bis)))
-    termine.push_back(Json::object({{"kennung", jeder.id},
-                                    {"titel", jeder.titel},
-                                    {"beginnMs", jeder.beginnMs},
-                                    {"endeMs", jeder.endeMs},
-                                    {"ganztaegig", jeder.ganztaegig},
-                                    {"ort", jeder.ort}}));
-  return Json::object({{"termine", termine}});
+  const Fenster gefragt = TRY(fenster(argumente, "„bisMs\" liegt vor „vonMs\"."));
+  Json termine = Json::list(), entfallen = Json::list();
+  for (const TerminDto& jeder : TRY(termine_in(leser, argumente, gefragt))) {
+    Json termin = Json::object({{"kennung", jeder.id},
+                                {"titel", jeder.titel},
+                                {"beginnMs", jeder.beginnMs},
+                                {"endeMs", jeder.endeMs},
+                                {"ganztaegig", jeder.ganztaegig},
+                                {"ort", jeder.ort},
+                                {"organisator", jeder.organisator},
+                                {"teilnehmer", Json(jeder.teilnehmer)},
+                                {"zusage", jeder.zusage}});
+    const bool abgesagt = jeder.zusage == base::text_of(tamrek_core::Zusage::abgesagt);
+    if (jeder.entfaellt) termin.set("entfaellt", true);
+    (jeder.entfaellt || abgesagt ? entfallen : termine).push_back(std::move(termin));
+  }
+  Json ergebnis = Json::object({{"termine", std::move(termine)}});
+  if (entfallen.size()) ergebnis.set("abgesagte", std::move(entfallen));
+  return ergebnis;
 }
 
 Ausgang kalender_konflikte(Leser& leser, const Argumente& argumente) {
-  const int64_t von = TRY(argumente.zahl("vonMs")), bis = TRY(argumente.zahl("bisMs"));
-  if (von >= bis) return std::unexpected("Das Zeitfenster ist ungültig.");
+  const Fenster gefragt = TRY(fenster(argumente, "Das Zeitfenster ist ungültig."));
   const string ausser = argumente.text("ausser");
-  auto konflikte = TRY(tamrek_app::termine(leser, argumente.konto(), von, bis));
+  auto konflikte = TRY(termine_in(leser, argumente, gefragt));
   std::erase_if(konflikte, [&](const TerminDto& jeder) {
-    return jeder.beginnMs >= bis || jeder.endeMs <= von || jeder.id == ausser;
+    return (!jeder.ganztaegig && jeder.endeMs <= gefragt.von) || jeder.id == ausser;
   });
   return Json::object({{"hinweis",
                         "Nur bekannte, synchronisierte Termine dieses Postfachs. Verfügbarkeit anderer "
@@ -74,18 +107,42 @@ Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
 // When it will be, as the user has to see it. Who names a new beginning alone moves the appointment as it is.
 Result<void> termin_vorbereiten(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
-  auto beginn = genannt.ganzzahl("beginnMs"), ende = genannt.ganzzahl("endeMs");
-  if (!beginn && !ende) return {};
-  if (const string kennung = genannt.text("kennung"); !kennung.empty() && !(beginn && ende)) {
-    const auto bisher = TRY(TRY(ruf.state.postfaecher->oeffnen(genannt.konto())).termin_holen(kennung));
+  const auto lesen = [&](std::string_view feld) -> Result<std::optional<Zeitangabe>> {
+    if (genannt[feld].is_null()) return std::nullopt;
+    return TRY(zeit_lesen(feld, genannt[feld]));
+  };
+  const auto beginn = TRY(lesen("beginnMs")), ende = TRY(lesen("endeMs"));
+  auto ganztaegig = genannt.ja_nein("ganztaegig");
+  if (!beginn && !ende && !ganztaegig) return {};
+
+  std::optional<TerminDto> bisher;
+  if (const string kennung = genannt.text("kennung"); !kennung.empty()) {
+    bisher = TRY(TRY(ruf.state.postfaecher->oeffnen(genannt.konto())).termin_holen(kennung));
     if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
-    if (!beginn) beginn = bisher->beginnMs;
-    if (!ende) ende = *beginn + bisher->endeMs - bisher->beginnMs;
-    argumente.set("beginnMs", *beginn);
-    argumente.set("endeMs", *ende);
+    if (!ganztaegig) ganztaegig = bisher->ganztaegig;
   }
-  if (beginn < ende) return {};
-  return std::unexpected("Das Ende muss nach dem Beginn liegen.");
+  // Who names days and no time of day means whole days.
+  const bool tage = ganztaegig.value_or(beginn && ende && beginn->nur_datum && ende->nur_datum);
+  if (!tage && bisher && bisher->ganztaegig && !(beginn && ende))
+    return std::unexpected("Ein Termin, der nicht mehr ganztägig ist, braucht „beginnMs\" und „endeMs\".");
+  if (!tage && beginn && beginn->nur_datum)
+    return std::unexpected("Zu „beginnMs\" fehlt die Uhrzeit: JJJJ-MM-TTTHH:MM.");
+
+  const auto erster = [&](const Zeitangabe& zeit) { return tage ? zeit.tag : zeit.ms; };
+  const auto letzter = [&](const Zeitangabe& zeit) { return tage ? zeit.tag_danach() : zeit.als_ende(); };
+  int64_t neuer_beginn = beginn ? erster(*beginn) : 0, neues_ende = ende ? letzter(*ende) : 0;
+  if (bisher) {
+    const int64_t von = erster(zeitpunkt(bisher->beginnMs)), bis = letzter(zeitpunkt(bisher->endeMs));
+    if (!beginn) neuer_beginn = von;
+    if (!ende) neues_ende = neuer_beginn + bis - von;
+  }
+  if (neuer_beginn >= neues_ende) return std::unexpected("Das Ende muss nach dem Beginn liegen.");
+  if (!bisher || nicht_laengst_vorbei("beginnMs", bisher->beginnMs))
+    TRY(nicht_laengst_vorbei("beginnMs", neuer_beginn));
+  argumente.set("beginnMs", neuer_beginn);
+  argumente.set("endeMs", neues_ende);
+  if (tage) argumente.set("ganztaegig", true);
+  return {};
 }
 
 Result<void> termin_anlegbar(const Ruf& ruf, Json& argumente) {
@@ -102,9 +159,11 @@ Result<void> termin_anlegbar(const Ruf& ruf, Json& argumente) {
 
 // The rule of a series that is to begin on another day. Providers keep its weekdays apart from the beginning:
 // one on Wednesdays that begins on a Thursday would go on on Wednesdays.
-Result<std::optional<string>> mitgewanderte_serie(const TerminDto& bisher, int64_t beginn) {
-  const tamrek_core::Zeitzone zone(bisher.ganztaegig ? "UTC" : "");
-  const auto von = zone.datum(bisher.beginnMs), nach = zone.datum(beginn);
+Result<std::optional<string>> mitgewanderte_serie(const TerminDto& bisher, int64_t beginn, bool ganztaegig) {
+  const auto datum = [](int64_t ms, bool ganzer_tag) {
+    return tamrek_core::Zeitzone(ganzer_tag ? "UTC" : "").datum(ms);
+  };
+  const auto von = datum(bisher.beginnMs, bisher.ganztaegig), nach = datum(beginn, ganztaegig);
   if (!bisher.wiederholung || von.iso() == nach.iso()) return std::nullopt;
   auto serie = tamrek_core::Wiederholung::aus_rrule(*bisher.wiederholung);
   if (!serie)
@@ -122,16 +181,17 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
   const auto bisher = TRY(postfach.termin_holen(kennung));
   if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
   const int64_t beginn = argumente.ganzzahl("beginnMs").value_or(bisher->beginnMs);
+  const bool ganztaegig = argumente.ja_nein("ganztaegig").value_or(bisher->ganztaegig);
   const TerminEingabe neu{.id = kennung,
                           .titel = argumente.wortlaut("titel").value_or(bisher->titel),
                           .beginnMs = beginn,
                           .endeMs = argumente.ganzzahl("endeMs").value_or(bisher->endeMs),
-                          .ganztaegig = argumente.ja_nein("ganztaegig").value_or(bisher->ganztaegig),
+                          .ganztaegig = ganztaegig,
                           .ort = argumente.wortlaut("ort") ? argumente.wortlaut("ort") : bisher->ort,
                           .nachricht = argumente.kommt_dazu("text")
                                            ? angefuegt(bisher->nachricht.value_or(""), argumente.text("text"))
                                            : argumente.wortlaut("text"),
-                          .serie = TRY(mitgewanderte_serie(*bisher, beginn))};
+                          .serie = TRY(mitgewanderte_serie(*bisher, beginn, ganztaegig))};
   return Json::object({{"geaendert", true}, {"kennung", TRY(postfach.termin_speichern(neu))}});
 }
 
@@ -167,37 +227,6 @@ Ausgang kalender_einladung_beantworten(AppState& state, const Argumente& argumen
 
 using Zeitpunkt = date::sys_time<std::chrono::milliseconds>;
 
-std::optional<date::local_seconds> ortszeit_lesen(const string& text) {
-  for (const auto& [muster, laenge] :
-       {std::pair{"%Y-%m-%dT%H:%M:%S", 19}, {"%Y-%m-%dT%H:%M", 16}, {"%Y-%m-%d", 10}}) {
-    date::local_seconds zeit;
-    std::istringstream eingabe(text);
-    if (text.size() == static_cast<size_t>(laenge) && (eingabe >> date::parse(muster, zeit)) &&
-        eingabe.peek() == std::char_traits<char>::eof())
-      return zeit;
-  }
-  return std::nullopt;
-}
-
-Result<Zeitpunkt> zeitpunkt(const Argumente& argumente, const date::time_zone& zone) {
-  if (const auto ms = argumente.ganzzahl("zeitMs")) {
-    // Beyond these the year has no four digits.
-    constexpr int64_t fruehestens = -62'167'132'800'000, spaetestens = 253'402'214'400'000;
-    if (*ms < fruehestens || *ms > spaetestens) return std::unexpected("Dieser Zeitpunkt ist ungültig.");
-    return Zeitpunkt(std::chrono::milliseconds(*ms));
-  }
-  const auto ortszeit = ortszeit_lesen(TRY(argumente.pflicht("ortszeit")));
-  if (!ortszeit) return std::unexpected("Ortszeit bitte als JJJJ-MM-TTTHH:MM angeben.");
-  const date::local_info info = zone.get_info(*ortszeit);
-  if (info.result == date::local_info::nonexistent)
-    return std::unexpected("Diese Ortszeit existiert wegen der Zeitumstellung nicht.");
-  if (info.result == date::local_info::ambiguous)
-    return std::unexpected(
-        "Diese Ortszeit tritt bei der Zeitumstellung zweimal auf. Bitte den gewünschten Zeitpunkt mit "
-        "eindeutigem UTC-Bezug klären.");
-  return Zeitpunkt(ortszeit->time_since_epoch() - info.first.offset);
-}
-
 const date::time_zone* zone_namens(const string& name) {
   try {
     return date::locate_zone(name);
@@ -220,8 +249,11 @@ Ausgang zeit_umrechnen(AppState&, const Argumente& argumente) {
   if (!zone) return std::unexpected("Unbekannte IANA-Zeitzone.");
   if (argumente.hat("ortszeit") && argumente.hat("zeitMs"))
     return std::unexpected("Bitte entweder Ortszeit oder zeitMs angeben.");
-  const Zeitpunkt zeit = TRY(zeitpunkt(argumente, *zone));
-  return Json::object({{"zeitMs", int64_t{zeit.time_since_epoch().count()}},
+  const int64_t ms = argumente.ganzzahl("zeitMs")
+                         ? TRY(zeit_lesen("zeitMs", argumente["zeitMs"])).ms
+                         : TRY(ortszeit_lesen(TRY(argumente.pflicht("ortszeit")), *zone));
+  const Zeitpunkt zeit{std::chrono::milliseconds(ms)};
+  return Json::object({{"zeitMs", ms},
                        {"zeitzone", name},
                        {"ortszeit", rfc3339(zeit, *zone)},
                        {"utc", rfc3339(zeit, *date::locate_zone("Etc/UTC"))}});
@@ -244,7 +276,15 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
   using W = Wirkung;
   using namespace haeufig;
   constexpr Argument einladungsantwort = {"antwort",
-                                          R"("type":"string","enum":["zusagen","vorlaeufig","absagen"])"};
+                                          R"("type":"string","enum":["zusagen","vorlaeufig","absagen"])"},
+                     von = muss(zeit("vonMs",
+                                     "JJJJ-MM-TTTHH:MM in Ortszeit, JJJJ-MM-TT oder Millisekunden "
+                                     "seit 1970")),
+                     bis = muss(zeit("bisMs", "ebenso; ein Tag zählt ganz")),
+                     beginn = zeit("beginnMs",
+                                   "JJJJ-MM-TTTHH:MM in Ortszeit oder Millisekunden seit 1970; "
+                                   "ganztägig JJJJ-MM-TT"),
+                     ende = zeit("endeMs", "ebenso; ganztägig der letzte Tag");
   return {
       {.name = "zeit.umrechnen",
        .recht = R::mail_lesen,
@@ -266,8 +306,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,
        .rumpf = kalender_speichern,
-       .argumente = {konto, kennung, text("titel"), zahl("beginnMs"), zahl("endeMs"), ja_nein("ganztaegig"),
-                     text("ort"), text("text"), ergaenzen},
+       .argumente = {konto, kennung, text("titel"), beginn, ende, ja_nein("ganztaegig"), text("ort"),
+                     text("text"), ergaenzen},
        .beschreibung =
            "Ändert einen bestehenden Termin. Nicht genannte Felder bleiben bestehen; Teilnehmer können hier "
            "nicht geändert werden. Änderungen können Benachrichtigungen auslösen und benötigen Freigabe.",
@@ -279,7 +319,7 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .recht = R::kalender_lesen,
        .wirkung = W::liest,
        .rumpf = kalender_konflikte,
-       .argumente = {konto, muss(zahl("vonMs")), muss(zahl("bisMs")), text("ausser")},
+       .argumente = {konto, von, bis, text("ausser")},
        .beschreibung = "Prüft bekannte lokale Kalenderkonflikte im Zeitraum. Keine Aussage über die "
                        "Verfügbarkeit externer Teilnehmer oder nicht synchronisierter Kalender."},
       {.name = "kalender.einladung_beantworten",
@@ -297,15 +337,16 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .recht = R::kalender_lesen,
        .wirkung = W::liest,
        .rumpf = kalender_termine,
-       .argumente = {hauptkonto, muss(zahl("vonMs", "Beginn in Millisekunden seit 1970")),
-                     muss(zahl("bisMs"))},
-       .beschreibung = "Nennt die Termine in einem Zeitraum, mit Zeit, Ort und Teilnehmenden."},
+       .argumente = {hauptkonto, von, bis},
+       .beschreibung =
+           "Nennt die Termine in einem Zeitraum, mit Zeit, Ort, Teilnehmenden und der eigenen Zusage. "
+           "Was der Nutzer oder der Organisator abgesagt hat, steht unter abgesagte."},
       {.name = "kalender.anlegen",
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,
        .rumpf = kalender_anlegen,
-       .argumente = {hauptkonto, muss(text("titel")), muss(zahl("beginnMs")), muss(zahl("endeMs")),
-                     text("ort"), texte("teilnehmer", "Mailadressen"), text("text"), ja_nein("ganztaegig"),
+       .argumente = {hauptkonto, muss(text("titel")), muss(beginn), muss(ende), text("ort"),
+                     texte("teilnehmer", "Mailadressen"), text("text"), ja_nein("ganztaegig"),
                      text("serie", "Wiederholungsregel, zum Beispiel FREQ=WEEKLY;BYDAY=MO")},
        .beschreibung = "Legt einen Termin an. Mit Teilnehmenden geht eine Einladung hinaus.",
        .vorbereiten = termin_anlegbar,

@@ -27,6 +27,10 @@ constexpr Argument text(std::string_view name, std::string_view beschreibung = "
 constexpr Argument zahl(std::string_view name, std::string_view beschreibung = "") {
   return {name, R"("type":"integer")", beschreibung};
 }
+// A time or a day, as zeiten.h reads it.
+constexpr Argument zeit(std::string_view name, std::string_view beschreibung) {
+  return {name, R"("type":["integer","string"])", beschreibung};
+}
 constexpr Argument ja_nein(std::string_view name, std::string_view beschreibung = "") {
   return {name, R"("type":"boolean")", beschreibung};
 }

@@ -1,0 +1,118 @@
+#include "shell/werkzeuge/zeiten.h"
+
+#include <date/tz.h>
+
+#include <chrono>
+#include <optional>
+#include <sstream>
+
+#include "base/try.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+#include "core/zeit.h"
+#include "core/zeitzone.h"
+
+namespace tamrek::werkzeuge {
+
+using std::string;
+using tamrek_core::zeit::tag_ms;
+using tamrek_core::zeit::wanduhr_aus_iso;
+
+namespace {
+
+constexpr int64_t stunde_ms = 3'600'000;
+
+const tamrek_core::Zeitzone& berlin() {
+  static const tamrek_core::Zeitzone zone("Europe/Berlin");
+  return zone;
+}
+
+int64_t mitternacht(int64_t ms) {
+  return ms - (ms % tag_ms + tag_ms) % tag_ms;
+}
+
+// The day in Berlin, as midnight in UTC.
+int64_t tag_in_berlin(int64_t ms) {
+  return mitternacht(wanduhr_aus_iso(berlin().wanduhr(ms)).value_or(ms));
+}
+
+constexpr std::string_view erwartet =
+    "Erwartet wird eine Ortszeit als JJJJ-MM-TTTHH:MM, ein Tag als JJJJ-MM-TT oder Millisekunden seit 1970.";
+
+Result<Zeitangabe> aus_text(std::string_view name, string text) {
+  if (text.size() > 10 && text[10] == ' ') text[10] = 'T';
+  if (text.size() > 16 && text[16] != ':') text.insert(16, ":00");
+  if (const auto ms = tamrek_core::zeit::zeit_aus_iso(text)) {
+    Zeitangabe zeit = zeitpunkt(*ms);
+    // With an offset the day stands there, whatever day it is here. In UTC it may be the evening before.
+    if (const int64_t uhr = wanduhr_aus_iso(text).value_or(*ms); uhr / 1'000 != *ms / 1'000)
+      zeit.tag = mitternacht(uhr);
+    return zeit;
+  }
+  const auto ms = ortszeit_lesen(text.substr(0, text.find('.')), *date::locate_zone("Europe/Berlin"));
+  if (!ms) return std::unexpected("„" + string(name) + "\": " + ms.error().text());
+  return Zeitangabe{*ms, tag_in_berlin(*ms), text.size() == 10};
+}
+
+}  // namespace
+
+int64_t Zeitangabe::als_ende() const {
+  return nur_datum ? berlin().tagesbeginn(tag + tag_ms) : ms;
+}
+
+int64_t Zeitangabe::tag_danach() const {
+  // Midnight in UTC is an hour or two after midnight in Berlin, and no further day.
+  return (nur_datum ? tag : tag_in_berlin(ms - 2 * stunde_ms - 1)) + tag_ms;
+}
+
+Zeitangabe zeitpunkt(int64_t ms) {
+  // Midnight in UTC is the same day in Berlin. The last minute of a day isn't.
+  const bool ende_in_utc = ms - mitternacht(ms) >= tag_ms - 60'000;
+  return {.ms = ms, .tag = ende_in_utc ? mitternacht(ms) : tag_in_berlin(ms)};
+}
+
+Result<Zeitangabe> zeit_lesen(std::string_view name, const base::Json& wert) {
+  if (const string* text = wert.text()) return aus_text(name, string(base::trim(*text)));
+  const auto ms = wert.int64();
+  if (!ms)
+    return std::unexpected("Das Feld „" + string(name) + "\" fehlt oder ist keine Zeit. " + string(erwartet));
+  // Read as milliseconds, the seconds from 2001 to 2099 are a few weeks of 1970.
+  constexpr int64_t jahr_2001 = 978'307'200, jahr_2100 = 4'102'444'800;
+  if (*ms >= jahr_2001 && *ms < jahr_2100)
+    return std::unexpected("„" + string(name) + "\" steht in Sekunden. " + string(erwartet));
+  // Beyond these the year has no four digits.
+  constexpr int64_t fruehestens = -62'167'132'800'000, spaetestens = 253'402'214'400'000;
+  if (*ms < fruehestens || *ms > spaetestens) return std::unexpected("Dieser Zeitpunkt ist ungültig.");
+  return zeitpunkt(*ms);
+}
+
+Result<void> nicht_laengst_vorbei(std::string_view name, int64_t ms) {
+  const int64_t jetzt = now_ms();
+  if (ms >= jetzt - 31 * tag_ms) return {};
+  return std::unexpected("„" + string(name) + "\" liegt in der Vergangenheit: " +
+                         berlin().datum(ms).lesbar() + ". Heute ist " + berlin().datum(jetzt).lesbar() +
+                         ". Bitte das Jahr prüfen und mit der richtigen Zeit noch einmal aufrufen.");
+}
+
+Result<int64_t> ortszeit_lesen(const string& text, const date::time_zone& zone) {
+  std::optional<date::local_seconds> zeit;
+  for (const auto& [muster, laenge] :
+       {std::pair{"%Y-%m-%dT%H:%M:%S", 19}, {"%Y-%m-%dT%H:%M", 16}, {"%Y-%m-%d", 10}}) {
+    date::local_seconds gelesen;
+    std::istringstream eingabe(text);
+    if (text.size() == static_cast<size_t>(laenge) && (eingabe >> date::parse(muster, gelesen)) &&
+        eingabe.peek() == std::char_traits<char>::eof())
+      zeit = gelesen;
+  }
+  if (!zeit) return std::unexpected("Ortszeit bitte als JJJJ-MM-TTTHH:MM angeben.");
+  const date::local_info info = zone.get_info(*zeit);
+  if (info.result == date::local_info::nonexistent)
+    return std::unexpected("Diese Ortszeit existiert wegen der Zeitumstellung nicht.");
+  if (info.result == date::local_info::ambiguous)
+    return std::unexpected(
+        "Diese Ortszeit tritt bei der Zeitumstellung zweimal auf. Bitte den gewünschten Zeitpunkt mit "
+        "eindeutigem UTC-Bezug klären.");
+  return std::chrono::milliseconds(zeit->time_since_epoch() - info.first.offset).count();
+}
+
+}  // namespace tamrek::werkzeuge

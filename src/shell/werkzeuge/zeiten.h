@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "shell/rahmen/sperren.h"
+
+namespace date {
+class time_zone;
+}
+
+// Times as callers of tools write them: milliseconds since 1970, or a text such as "2027-01-15T14:00", with
+// or without an offset, or "2027-01-15". Without an offset a clock in Berlin shows it.
+namespace tamrek::werkzeuge {
+
+struct Zeitangabe {
+  int64_t ms = 0;          // of a mere date the beginning of that day
+  int64_t tag = 0;         // the day that is meant, as midnight in UTC
+  bool nur_datum = false;  // no time of day was named
+
+  int64_t als_ende() const;  // a mere date is over when that day is
+  // Where whole days end that last until then, as midnight in UTC: after the last one.
+  int64_t tag_danach() const;
+};
+
+// Refuses what can't be a time, also seconds in place of milliseconds. `name` is that of the argument.
+Result<Zeitangabe> zeit_lesen(std::string_view name, const base::Json& wert);
+Zeitangabe zeitpunkt(int64_t ms);
+
+// Models know the year in which they were trained better than this one. What is to come can have begun a few
+// weeks ago, and not last year.
+Result<void> nicht_laengst_vorbei(std::string_view name, int64_t ms);
+
+// What a clock in that zone shows, "2027-01-15T14:00". Where it shows that never or twice, nothing is
+// guessed.
+Result<int64_t> ortszeit_lesen(const std::string& text, const date::time_zone& zone);
+
+}  // namespace tamrek::werkzeuge
