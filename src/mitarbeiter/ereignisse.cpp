@@ -7,7 +7,8 @@
 #include "store/einblick.h"
 
 // New mail, appointments, tasks and notes become jobs. Appointments and the like that an account already had
-// when it was first looked at are no news; of mail only what arrived since then counts.
+// when it was first looked at are no news, nor are those that come into sight because time goes on; of mail
+// only what arrived since then counts.
 namespace tamrek::mitarbeiter {
 
 using base::Json;
@@ -55,6 +56,22 @@ Result<bool> ist_neue_mail(Speicher& speicher, std::string_view konto, const Kur
   return TRY(speicher.gesehen(art, konto, mail.internet_id)) && !von_frueher;
 }
 
+std::string basis(std::string_view art, const std::string& konto) {
+  return "basis:" + std::string(art) + ":" + konto;
+}
+
+// What an account has had, by its name: all of its entries until that time.
+using Bestand = std::map<std::string, int64_t>;
+constexpr int64_t ohne_ende = 1;
+
+// Accounts that are being loaded for the first time are missing.
+Result<Bestand> geladene(Einblick& haupt, Eintragsart art) {
+  Bestand alle;
+  for (const std::string& konto : TRY(haupt.konten()))
+    if (const auto bis = TRY(haupt.geladen_bis(art, konto))) alle[konto] = std::max(*bis, ohne_ende);
+  return alle;
+}
+
 Json als_ereignis(Eintragsart art, const Ort& ort, const Kurzfassung& eintrag) {
   Json ereignis = Json::object({{"art", base::text_of(art)},
                                 {"konto", ort.konto},
@@ -84,6 +101,8 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
   }
   TRY(setzen("seit", std::to_string(seit)));
 
+  std::vector<Bestand> bestand;  // before the entries: they may come just now
+  for (const Eintragsart art : arten) bestand.push_back(TRY(geladene(haupt, art)));
   std::vector<std::vector<Ort>> ungesehen;
   for (const Eintragsart art : arten) ungesehen.push_back(TRY(ungesehene(*db_, haupt, art, seit)));
   return db_->transaction([&]() -> Result<void> {
@@ -97,25 +116,30 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
                      Json::object({{"ereignisse", std::exchange(gruppe, Json::list())}}).write(), now));
         return {};
       };
-      std::map<std::string, bool> bekannt;  // accounts that were looked at before
+      Bestand bisher;
+      for (const auto& [konto, bis] : bestand[nummer])
+        if (const auto damals = TRY(meta(basis(art, konto)))) bisher[konto] = zahl_oder(damals, ohne_ende);
       for (const Ort& ort : ungesehen[nummer]) {
         const auto& [konto, kennung] = ort;
+        if (!mail && !bestand[nummer].contains(konto)) continue;
         const auto eintrag = TRY(haupt.kurzfassung(arten[nummer], ort));
         if (!eintrag) continue;  // gone meanwhile
         bool neu = TRY(gesehen(art, konto, kennung));
         if (mail) {
           neu = TRY(ist_neue_mail(*this, konto, *eintrag)) && neu;
         } else {
-          if (!bekannt.contains(konto)) bekannt[konto] = TRY(meta("basis:" + art + ":" + konto)).has_value();
-          neu = neu && bekannt[konto];
+          // A series is news once, however many dates it has.
+          if (!eintrag->serie.empty()) neu = TRY(gesehen(art, konto, eintrag->serie)) && neu;
+          const auto bekannt = bisher.find(konto);
+          neu = neu && bekannt != bisher.end() &&
+                (bekannt->second == ohne_ende || eintrag->zeit.value_or(0) < bekannt->second);
         }
         if (!neu) continue;
         gruppe.push_back(als_ereignis(arten[nummer], ort, *eintrag));
         if (gruppe.size() == 5) TRY(einreihen());
       }
       TRY(einreihen());
-      for (const std::string& konto : TRY(haupt.konten()))
-        TRY(db_->run("INSERT OR IGNORE INTO meta VALUES (?,'1')", "basis:" + art + ":" + konto));
+      for (const auto& [konto, bis] : bestand[nummer]) TRY(setzen(basis(art, konto), std::to_string(bis)));
     }
     return {};
   });

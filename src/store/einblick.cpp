@@ -43,16 +43,18 @@ constexpr Quelle quellen[] = {
     {Eintragsart::mail,
      "SELECT m.account,m.id FROM " EMPFANGENE " WHERE m.received_at>=?1 ORDER BY m.received_at,m.id",
      "SELECT subject," MAILKOPF
-     "||substr(coalesce(body_text,''),1,6000),received_at,NULL,0,internet_id FROM messages WHERE "
+     "||substr(coalesce(body_text,''),1,6000),received_at,NULL,0,internet_id,'' FROM messages WHERE "
      "account=? AND id=?"},
-    {Eintragsart::termin, "SELECT account,id FROM termine WHERE ?1>=0",
-     "SELECT titel,printf('Ort: %s',ort),beginn_ms,ende_ms,ganztaegig,'' FROM termine WHERE account=? AND "
+    {Eintragsart::termin, "SELECT account,id FROM termine WHERE ?1>=0 ORDER BY beginn_ms",
+     "SELECT titel,printf('Ort: %s',ort),beginn_ms,ende_ms,ganztaegig,'',coalesce(extensions->>"
+     "'$.\"graph.serientermin\"',extensions->>'$.\"ews.serientermin\"','') FROM termine WHERE account=? AND "
      "id=?"},
     {Eintragsart::aufgabe, "SELECT account,id FROM aufgaben WHERE ?1>=0",
-     "SELECT titel,printf('Erledigt: %s',iif(erledigt,'ja','nein')),faellig_ms,NULL,0,'' FROM aufgaben WHERE "
+     "SELECT titel,printf('Erledigt: %s',iif(erledigt,'ja','nein')),faellig_ms,NULL,0,'','' FROM aufgaben "
+     "WHERE "
      "account=? AND id=?"},
     {Eintragsart::notiz, "SELECT account,id FROM notizen WHERE ?1>=0",
-     "SELECT titel,substr(text,1,12000),NULL,NULL,0,'' FROM notizen WHERE account=? AND id=?"},
+     "SELECT titel,substr(text,1,12000),NULL,NULL,0,'','' FROM notizen WHERE account=? AND id=?"},
 };
 
 const Quelle* quelle(Eintragsart art) {
@@ -93,6 +95,12 @@ Result<std::vector<std::string>> Einblick::konten() {
 
 Result<std::optional<int64_t>> Einblick::neueste_mail() {
   return db_->one<std::optional<int64_t>>("SELECT max(received_at) FROM messages");
+}
+
+Result<std::optional<int64_t>> Einblick::geladen_bis(Eintragsart art, std::string_view konto) {
+  return db_->first<int64_t>(
+      "SELECT CAST(value AS INTEGER) FROM account_settings WHERE account=? AND key='geladen_' || ?", konto,
+      base::text_of(art));
 }
 
 Result<std::vector<Ort>> Einblick::orte(Eintragsart art, int64_t seit) {

@@ -31,7 +31,8 @@ struct Kurzfassung {
   std::optional<int64_t> zeit, ende;  // when it came, begins or is due
   bool ganztaegig = false;
   std::string internet_id;  // of mail
-  FIELDS(titel, inhalt, zeit, ende, ganztaegig, internet_id)
+  std::string serie;        // the id of the series that it is a date of
+  FIELDS(titel, inhalt, zeit, ende, ganztaegig, internet_id, serie)
 };
 
 // A look at single entries of tamrek.db for those who work beside the mailboxes, as the assistant does. It
@@ -50,6 +51,9 @@ public:
 
   Result<std::vector<std::string>> konten();
   Result<std::optional<int64_t>> neueste_mail();  // when it was received
+  // Up to when an account's entries of this kind are here, as set_geladen_bis() has noted it. None while they
+  // come for the first time.
+  Result<std::optional<int64_t>> geladen_bis(Eintragsart art, std::string_view konto);
   // Received mail since that time, or all entries of another kind.
   Result<std::vector<Ort>> orte(Eintragsart art, int64_t seit);
   Result<std::optional<Kurzfassung>> kurzfassung(Eintragsart art, const Ort& ort);

@@ -35,6 +35,12 @@ Result<void> set_konto_wert(Store& store, std::string_view account, std::string_
       account, key, value);
 }
 
+Result<void> set_geladen_bis(Store& store, std::string_view account, Eintragsart art, int64_t bis) {
+  const std::string key = "geladen_" + std::string(base::text_of(art)), value = std::to_string(bis);
+  if (TRY(konto_wert(store, account, key)) == value) return {};
+  return set_konto_wert(store, account, key, value);
+}
+
 Result<std::vector<AccountId>> accounts(Store& store) {
   return store.db().all<AccountId>(
       "SELECT id FROM accounts WHERE id NOT IN (SELECT account FROM " ENTFERNTE_KONTEN ") ORDER BY id");

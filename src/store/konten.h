@@ -1,5 +1,6 @@
 #pragma once
 
+#include "store/einblick.h"
 #include "store/store.h"
 
 // The user's accounts, and what is kept for the program or for one of them under a name.
@@ -28,6 +29,9 @@ Result<void> set_meta(Store& store, std::string_view key, std::string_view value
 Result<std::optional<std::string>> konto_wert(Store& store, std::string_view account, std::string_view key);
 Result<void> set_konto_wert(Store& store, std::string_view account, std::string_view key,
                             std::string_view value);
+
+// Notes that the provider's entries of this kind are here, up to the given time.
+Result<void> set_geladen_bis(Store& store, std::string_view account, Eintragsart art, int64_t bis);
 
 Result<std::vector<AccountId>> accounts(Store& store);
 Result<bool> account_da(Store& store, std::string_view account);  // among those

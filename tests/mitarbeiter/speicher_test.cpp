@@ -7,6 +7,7 @@
 #include "store/nachrichten.h"
 #include "store/ordner.h"
 #include "store/protokoll.h"
+#include "store/termine.h"
 
 namespace tamrek::mitarbeiter {
 namespace {
@@ -227,6 +228,8 @@ TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
   };
   mail("alt", "Alt", jetzt - 1);
   aufgabe("a1");
+  using tamrek_store::Eintragsart;
+  set_geladen_bis(store, "k", Eintragsart::aufgabe, 0).value();
   ok(speicher.ereignisse(ordner, jetzt));
   EXPECT_FALSE(ok(speicher.naechster()));
 
@@ -255,6 +258,47 @@ TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
     EXPECT_EQ(naechster->inhalt["ereignisse"].size(), 1u);
     ok(speicher.status(naechster->id, "erledigt"));
   }
+}
+
+TEST_F(Assistentenspeicher, AppointmentsThatCameIntoSightAreNoNews) {
+  constexpr int64_t tag = 86'400'000;
+  auto store = tamrek_store::Store::open(ordner / "tamrek.db").value();
+  ensure_account(store, "k", "K", "k@x.de", "ews").value();
+  const auto termin = [&](std::string id, int64_t tage, const char* serie = nullptr) {
+    tamrek_core::CalendarEvent neu{.id = id, .account = "k", .titel = id, .beginn_ms = jetzt + tage * tag};
+    neu.ende_ms = neu.beginn_ms + 1;
+    if (serie) neu.extensions["ews.serientermin"] = serie;
+    termin_merken(store, neu).value();
+  };
+  const auto neues = [&] {
+    ok(speicher.ereignisse(ordner, jetzt));
+    std::vector<std::string> titel;
+    while (const auto naechster = ok(speicher.naechster())) {
+      const base::Json alle = naechster->inhalt["ereignisse"];
+      for (size_t i = 0; i < alle.size(); ++i) titel.push_back(alle.at(i)["titel"].text_or());
+      ok(speicher.status(naechster->id, "erledigt"));
+    }
+    return titel;
+  };
+  const auto geladen = [&](int64_t tage) {
+    set_geladen_bis(store, "k", tamrek_store::Eintragsart::termin, jetzt + tage * tag).value();
+  };
+  // Switched on while the calendar still comes.
+  termin("alt 1", 1);
+  EXPECT_THAT(neues(), ElementsAre());
+  termin("alt 2", 2);
+  termin("Jour fixe 1", 7, "serie");
+  geladen(366);
+  EXPECT_THAT(neues(), ElementsAre());
+  // A day later a day more is here.
+  termin("Jahrestag", 366);
+  termin("Jour fixe 52", 366, "serie");
+  geladen(367);
+  EXPECT_THAT(neues(), ElementsAre());
+  termin("Abnahme", 3);
+  termin("Jour fixe verlegt", 8, "serie");
+  for (const int woche : {2, 1, 3}) termin("Training " + std::to_string(woche), 7 * woche, "training");
+  EXPECT_THAT(neues(), ElementsAre("Abnahme", "Training 1"));
 }
 
 TEST_F(Assistentenspeicher, WritersOnSeveralThreadsWaitForEachOther) {

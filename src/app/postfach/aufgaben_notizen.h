@@ -10,6 +10,7 @@
 #include "base/unicode.h"
 #include "store/ablage.h"
 #include "store/aufgaben.h"
+#include "store/einblick.h"
 #include "store/notizen.h"
 
 // What the operations on tasks and on notes share. Both can exist on this computer alone: when no provider
@@ -44,6 +45,7 @@ struct Ablage<tamrek_core::Task> {
   static constexpr auto loeschen = &tamrek_store::aufgabe_loeschen;
   static constexpr auto ablegen = &tamrek_store::aufgabe_ablegen;
   static constexpr auto sammlung = tamrek_store::Sammlung::aufgaben;
+  static constexpr auto eintragsart = tamrek_store::Eintragsart::aufgabe;
 
   static constexpr auto holen = &Backend::tasks;
   static constexpr auto verschieben = &Backend::task_move;
@@ -66,6 +68,7 @@ struct Ablage<tamrek_core::Note> {
   static constexpr auto loeschen = &tamrek_store::notiz_loeschen;
   static constexpr auto ablegen = &tamrek_store::notiz_ablegen;
   static constexpr auto sammlung = tamrek_store::Sammlung::notizen;
+  static constexpr auto eintragsart = tamrek_store::Eintragsart::notiz;
 
   static constexpr auto holen = &Backend::notes;
   static constexpr auto verschieben = &Backend::note_move;

@@ -11,6 +11,7 @@
 #include "store/ablage.h"
 #include "store/einblick.h"
 #include "store/kontakte.h"
+#include "store/konten.h"
 #include "store/notizen.h"
 #include "store/termine.h"
 #include "sync/geduld.h"
@@ -59,6 +60,10 @@ struct Zubehoerlauf {
   bool speichern(const Abruf& abruf, const std::string& id, const std::string& was, auto tun) {
     const auto recht = abruf.fuer(id);
     return !recht || gelungen(tun(), was);
+  }
+  // By the day: else each pass would look as if it had brought something.
+  void geladen(tamrek_store::Eintragsart art, int64_t bis) {
+    gelungen(set_geladen_bis(store, konto, art, bis / tag_ms * tag_ms), "Stand merken");
   }
   static std::string mit(const char* art, const std::string& name) {
     return std::string(art) + " „" + name + "“";
@@ -142,6 +147,7 @@ struct Zubehoerlauf {
         alle = false;
     }
     for (const std::string& klage : geholt->klagen) ergebnis.klagen.push_back({"Termin: " + klage});
+    geladen(tamrek_store::Eintragsart::termin, bis);
     if (!alle || !gelungen(vorher, "Termine aufräumen")) return;
     // What the provider no longer names was cancelled, or was the first date of a series under the id of the
     // series. An all-day event may lie beside the window in the provider's time zone: hence the day's margin.
@@ -171,6 +177,7 @@ struct Zubehoerlauf {
       gespeichert +=
           speichern(abruf, eintrag.id, mit(A::art, eintrag.title), [&] { return A::merken(store, eintrag); });
     aufraeumen<T>(abruf, vorher, *geholt);
+    geladen(A::eintragsart, 0);
     return gespeichert;
   }
 
