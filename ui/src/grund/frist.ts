@@ -57,6 +57,16 @@ function amTag(
   return null;
 }
 
+/** The same day of the nearest month that has it. */
+function amMonatstag(tag: number, ab: number, richtung: Richtung): number | null {
+  const [jahr, monat] = [new Date(ab).getUTCFullYear(), new Date(ab).getUTCMonth()];
+  for (let i = 0; i < 3; i++) {
+    const ms = Date.UTC(jahr, monat + i * richtung, tag);
+    if ((ms - ab) * richtung >= 0 && new Date(ms).getUTCDate() === tag) return ms;
+  }
+  return null;
+}
+
 function jahrAus(text: string | undefined): number | undefined {
   if (!text) return undefined;
   return text.length <= 2 ? 2000 + Number(text) : Number(text);
@@ -80,6 +90,11 @@ export function fristAus(
   const nah = { heute: 0, morgen: 1, übermorgen: 2, uebermorgen: 2, gestern: -1, vorgestern: -2 }[text];
   if (nah !== undefined) return ab + nah * TAG_MS;
   const bezug = seit ?? ab;
+  /** Who names the day before the first one has mistyped, and doesn't mean next year. */
+  const naheBei = (lies: (wohin: Richtung) => number | null) => {
+    const [ms, davor] = [lies(richtung), seit === undefined ? null : lies(richtung === 1 ? -1 : 1)];
+    return ms !== null && davor !== null && Math.abs(davor - bezug) < Math.abs(ms - bezug) ? davor : ms;
+  };
   const hier = new Date(ab).getUTCDay();
   if (text === "nächste woche") return ab + ((8 - hier) % 7 || 7) * TAG_MS;
 
@@ -95,18 +110,18 @@ export function fristAus(
   if (m) return ab + zurueck * Number(m[1]) * (m[2]!.startsWith("w") ? 7 : 1) * TAG_MS;
 
   m = /^(\d{1,2})\.(?: ?(\d{1,2})(?:\.(?: ?(\d{4}|\d{2}))?)?)?$/.exec(text);
-  if (m?.[2]) return amTag(Number(m[1]), Number(m[2]) - 1, jahrAus(m[3]), bezug, richtung);
   if (m) {
-    const monat = new Date(bezug).getUTCMonth();
-    for (let i = 0; i < 3; i++) {
-      const ms = Date.UTC(new Date(bezug).getUTCFullYear(), monat + i * richtung, Number(m[1]));
-      if ((ms - bezug) * richtung >= 0 && new Date(ms).getUTCDate() === Number(m[1])) return ms;
-    }
-    return null;
+    const [nummer, monat, jahr] = [Number(m[1]), Number(m[2]) - 1, jahrAus(m[3])];
+    return naheBei((r) =>
+      monat >= 0 ? amTag(nummer, monat, jahr, bezug, r) : amMonatstag(nummer, bezug, r),
+    );
   }
   m = /^(\d{1,2})\.? (\p{L}+)\.?(?: (\d{4}))?$/u.exec(text);
   const monat = m ? beginntWie(MONATE, m[2]!, 3) : -1;
-  if (m && monat >= 0) return amTag(Number(m[1]), monat, jahrAus(m[3]), bezug, richtung);
+  if (m && monat >= 0) {
+    const [nummer, jahr] = [Number(m[1]), jahrAus(m[3])];
+    return naheBei((r) => amTag(nummer, monat, jahr, bezug, r));
+  }
   m = /^(\d{4})-(\d\d)-(\d\d)$/.exec(text);
   return m ? amTag(Number(m[3]), Number(m[2]) - 1, Number(m[1]), ab, richtung) : null;
 }

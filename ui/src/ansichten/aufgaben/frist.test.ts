@@ -58,6 +58,23 @@ test("days gone by, for whoever looks back", () => {
     expect([text, fristAus(text, jetzt, -1)]).toEqual([text, tag(soll)]);
 });
 
+test("the last day of what begins on another day", () => {
+  const faelle: [seit: string, text: string, soll: string][] = [
+    ["2026-12-28", "3.1.", "2027-01-03"],
+    ["2026-12-28", "3.", "2027-01-03"],
+    ["2027-05-12", "14.5.", "2027-05-14"],
+    ["2027-05-12", "3. august", "2027-08-03"],
+    ["2027-05-12", "fr", "2027-05-14"],
+    // Before the first day: the form says so.
+    ["2027-05-12", "10.5.", "2027-05-10"],
+    ["2027-05-12", "10. mai", "2027-05-10"],
+    ["2027-05-12", "10.", "2027-05-10"],
+    ["2027-05-12", "10.5.28", "2028-05-10"],
+  ];
+  for (const [seit, text, soll] of faelle)
+    expect([text, fristAus(text, jetzt, 1, tag(seit))]).toEqual([text, tag(soll)]);
+});
+
 test("tasks stand where their due date belongs on the user's own day", () => {
   const ab = heute(jetzt);
   const gruppe = (text: string | null, erledigt = false) =>

@@ -115,7 +115,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
     const falsch = eingeladen.find((g) => !istAdresse(g));
     const klage = !e.titel.trim()
       ? "Ein Termin braucht einen Titel."
-      : zeiten.endeMs < zeiten.beginnMs
+      : zeit.bis < zeit.von || zeiten.endeMs < zeiten.beginnMs
         ? "Der Termin endet vor seinem Beginn."
         : falsch && `„${falsch}“ ist keine vollständige Adresse.`;
     if (klage) {
