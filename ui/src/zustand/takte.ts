@@ -1,7 +1,7 @@
 // The clocks, and what the page does when there is news.
 
-import type { Klage } from "../../programm";
-import { fehltHier, istWeg, klageVon } from "../aufruf";
+import type { Grund, Klage } from "../../programm";
+import { fehltHier, grundVon, klageVon } from "../aufruf";
 import { befehle } from "../befehle";
 import { ohneBestandteile } from "../grund/gruende";
 import { speicher, type Speicher } from "../grund/speicher";
@@ -139,9 +139,14 @@ export async function gleicheZubehoerAb(): Promise<void> {
   if (neues) meldeAenderung();
 }
 
-/** What another device has deleted or moved is shown no longer, or where it is now, as soon as a change fails for it. */
-export async function holeVerschwundenes(fehler: unknown, konto: string): Promise<void> {
-  if (istWeg(fehler) && (await holeZubehoer(konto))) meldeAenderung();
+const NIE_ANGEKOMMEN: readonly Grund[] = ["aufruf", "unbekannt", "unverbunden", "unsicher"];
+
+/**
+ * After a change that failed: another device may have deleted or moved what it was for, and what had no answer may
+ * have been done.
+ */
+export async function holeNachFehlschlag(fehler: unknown, konto: string): Promise<void> {
+  if (!NIE_ANGEKOMMEN.includes(grundVon(fehler)) && (await holeZubehoer(konto))) meldeAenderung();
 }
 
 function zeigeErgebnis(bericht: Abgleichsbericht): void {

@@ -5,7 +5,7 @@ import { behalte, einmal, speicher, type Speicher } from "../../grund/speicher";
 import { meldeFehler } from "../../teile/Meldungen";
 import { ladeBestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
-import { holeVerschwundenes } from "../../zustand/takte";
+import { holeNachFehlschlag } from "../../zustand/takte";
 import { fachVon, gezaehlt, type Eintrag, type Fach } from "./fach";
 
 interface Kontostand<E> {
@@ -196,7 +196,7 @@ export class Bestand<E extends Eintrag> {
         // It may come a minute later, when something else is shown.
         const was = anfang === null ? "ist nicht gespeichert" : "ließ sich nicht ändern";
         meldeFehler(grund, `„${this.quelle.name(e)}“ ${was}.`);
-        void holeVerschwundenes(grund, e.konto);
+        void holeNachFehlschlag(grund, e.konto);
         return id;
       }
     });

@@ -10,7 +10,7 @@ import { frage } from "../../teile/Dialog";
 import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Aufgabe as AufgabeOhneKonto } from "../../typen";
 import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
-import { holeVerschwundenes } from "../../zustand/takte";
+import { holeNachFehlschlag } from "../../zustand/takte";
 import { Bestand, schluessel } from "../ablage/bestand";
 import { sichtbare } from "../ablage/useBestand";
 import type { Fachart } from "../ablage/faecher";
@@ -124,7 +124,7 @@ export function aendere(
       if (neu.titel === undefined || !istWeg(e)) throw e;
       // Another device has deleted it. What was typed can still become a new one.
       bieteAn({ ...auftrag, ordner: a.ordner || null }, e, "Neu anlegen");
-      void holeVerschwundenes(e, a.konto);
+      void holeNachFehlschlag(e, a.konto);
       return id;
     }
   });

@@ -8,7 +8,7 @@ import { TAG_MS } from "../../grund/zeit";
 import type { Termin } from "../../typen";
 import { ladeBestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
-import { meldeAnderenFenstern } from "../../zustand/takte";
+import { holeNachFehlschlag, meldeAnderenFenstern } from "../../zustand/takte";
 import { tageVon, zeitpunkt, type Tag } from "./tage";
 
 /** A change that shows at once. It works on every appointment; null takes one away. */
@@ -207,11 +207,7 @@ export async function aendere(
     meldeAnderenFenstern();
     ladeBestand();
   } catch (e) {
-    // What was refused looks otherwise there, or is gone; what had no answer may have been done.
-    void befehle.sync_zubehoer({ konto }).then(
-      () => ladeKonto(konto),
-      () => undefined,
-    );
+    void holeNachFehlschlag(e, konto);
     throw e;
   } finally {
     kalender.setze((k) => ({ ...k, aenderungen: k.aenderungen.filter((a) => a !== aenderung) }));

@@ -9,7 +9,7 @@ import { verlasseFormular } from "../../teile/formularende";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Anschrift, Kontakt, Nummernart } from "../../typen";
 import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
-import { holeVerschwundenes, meldeAenderung } from "../../zustand/takte";
+import { holeNachFehlschlag, meldeAenderung } from "../../zustand/takte";
 
 export const HOECHSTENS: Grenzen["kontaktadressen"] = 3;
 
@@ -141,7 +141,7 @@ export async function speichere(f: Formular): Promise<{ konto: string; id: strin
   } catch (e) {
     if (!kontakt || !istWeg(e)) throw e;
     formular.setze({ ...f, kontakt: null, anfang: leer() });
-    void holeVerschwundenes(e, konto);
+    void holeNachFehlschlag(e, konto);
     throw new Ablehnung(
       "Diesen Kontakt gibt es nicht mehr: Er wurde auf einem anderen Gerät gelöscht. „Speichern“ legt ihn neu an.",
     );
