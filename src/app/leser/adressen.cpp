@@ -27,6 +27,13 @@ std::optional<std::pair<std::string_view, std::string_view>> name_und_adresse(st
 
 }  // namespace
 
+bool ist_mailadresse(std::string_view text) {
+  return text.contains('@') && !text.starts_with('@') && !text.ends_with('@') &&
+         std::ranges::none_of(text, [](unsigned char c) {
+           return c <= ' ' || c >= 0x7F || c == ',' || c == ';' || c == '<' || c == '>';
+         });
+}
+
 std::string blanke_adresse(std::string_view text) {
   const auto teile = name_und_adresse(text);
   return std::string(base::trim(teile ? teile->second : text));

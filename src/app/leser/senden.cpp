@@ -33,14 +33,6 @@ namespace {
 
 constexpr std::string_view entwurf_art = "entwurf";
 
-// The signs that set addresses apart count as well: a reply to a forged sender must not go to a second one.
-bool ist_mailadresse(std::string_view adresse) {
-  return adresse.contains('@') && !adresse.starts_with('@') && !adresse.ends_with('@') &&
-         std::ranges::none_of(adresse, [](unsigned char c) {
-           return c <= ' ' || c >= 0x7F || c == ',' || c == ';' || c == '<' || c == '>';
-         });
-}
-
 // How the marks of a letter's jobs end. Finished jobs stay in the outbox, so it is known for good.
 std::string markenende(std::string_view kennung, bool senden) {
   return (senden ? "-" : "-e") + base::fnv1a_hex(kennung);

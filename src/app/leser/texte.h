@@ -14,6 +14,9 @@ std::string blanke_adresse(std::string_view text);
 std::optional<std::string> name_vor_adresse(std::string_view text);
 std::vector<tamrek_core::Address> personen(const std::vector<std::string>& eintraege);  // without empty ones
 
+// The signs that set addresses apart count as well: a reply to a forged sender must not go to a second one.
+bool ist_mailadresse(std::string_view text);
+
 bool ist_farbwert(std::string_view text);  // "#" and six hexadecimal digits
 
 }  // namespace tamrek_app

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "app/dto/sendung.h"
-#include "app/leser/senden.h"
 #include "app/leser/texte.h"
 #include "base/unicode.h"
 
@@ -65,10 +63,13 @@ Result<int64_t> Argumente::zahl(std::string_view feld) const {
 }
 
 Result<std::vector<std::string>> mailadressen(const std::vector<std::string>& genannte) {
-  if (const auto lesbar = tamrek_app::empfaenger_pruefen({.an = genannte}, /*senden=*/false); !lesbar)
-    return std::unexpected(lesbar.error().text() + " Adressen nennt kontakte.suchen, sonst der Nutzer.");
   std::vector<std::string> adressen;
-  for (const auto& [adresse, name] : tamrek_app::personen(genannte)) adressen.push_back(adresse);
+  for (const auto& [adresse, name] : tamrek_app::personen(genannte)) {
+    if (!tamrek_app::ist_mailadresse(adresse))
+      return std::unexpected("„" + adresse +
+                             "“ ist keine E-Mail-Adresse. kontakte.suchen nennt die bekannten.");
+    adressen.push_back(adresse);
+  }
   return adressen;
 }
 

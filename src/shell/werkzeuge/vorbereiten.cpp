@@ -112,10 +112,13 @@ Result<void> gemerktes_benennen(mitarbeiter::Gang& gang, int64_t id, Json& argum
 
 // What the call puts something else in the place of. What it only adds to stays, and needs no second look.
 Json ersetztes(const Json& werte, const Json& argumente) {
+  constexpr size_t lesbar = 20'000;  // characters: pages ask for open questions again and again
   Json ersetzt = Json::object();
   for (const auto& [name, wert] : werte.members())
     if (const Json* neu = argumente.find(name); neu && *neu != wert && !Argumente(argumente).kommt_dazu(name))
-      ersetzt.set(name, wert);
+      ersetzt.set(name, wert.text() && wert.text()->size() > lesbar
+                            ? Json(std::string(base::first_chars(*wert.text(), lesbar)) + "\n…")
+                            : wert);
   return ersetzt;
 }
 
