@@ -1,7 +1,7 @@
 // The assistant's panel, with the whole program and a simulated model that decides by rule.
 import assert from "node:assert/strict";
 import { after, afterEach, before, test } from "node:test";
-import { bis, druecktUm, gezeichnet, halteAuf, starteProgramm } from "./programm.mjs";
+import { bis, druecktUm, gezeichnet, halteAuf, istBereit, starteProgramm } from "./programm.mjs";
 
 let p, seite, tafel;
 
@@ -163,7 +163,7 @@ test("mail goes out after a yes to exactly what is shown, and never after a no",
   await seite.mouse.click(x + 5, y + 5);
   await freigeben.press("Enter");
   await druecktUm(seite, null);
-  await freigeben.click({ trial: true }); // it is ready now
+  await istBereit(freigeben);
   assert.doesNotMatch(await gesendet(), /lager@fremd/);
   await freigeben.click();
   await verlauf()
@@ -259,7 +259,16 @@ test("a card that has run out can be prepared again, and its job goes on", async
   tafel = seite.getByRole("complementary", { name: "Vemra" });
   await tafel.getByTitle("Gespräche").waitFor();
   await karte().getByRole("button", { name: "Neu vorbereiten" }).click();
-  await karte().getByRole("button", { name: "Freigeben" }).click();
+  const freigeben = karte().getByRole("button", { name: "Freigeben" });
+  await istBereit(freigeben);
+  // Nothing slides away from under the mouse when there is suddenly more room below.
+  const { x, y } = await freigeben.boundingBox();
+  await seite.mouse.move(x + 5, y + 5);
+  await seite.mouse.move(x + 9, y + 9);
+  await eingabe().evaluate((e) => (e.closest(".qd-chateingabe").style.display = "none"));
+  await istBereit(freigeben);
+  assert.equal((await freigeben.boundingBox()).y, y);
+  await freigeben.click();
   await verlauf()
     .getByText(/ist zum Versand eingereiht/)
     .last()

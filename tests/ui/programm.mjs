@@ -53,6 +53,12 @@ export const druecktUm = (seite, ms) =>
     Object.defineProperty(Event.prototype, "timeStamp", zeit === null ? globalThis.echteZeit : gestellt);
   }, ms);
 
+/**
+ * A button that says yes to what others have prepared has to stand still before it is pressed. Playwright would scroll
+ * to it again and again while it waits.
+ */
+export const istBereit = (knopf) => knopf.and(knopf.page().locator(":not([aria-disabled])")).waitFor();
+
 /** What offers to undo something stands for seconds only. From now on it stays long enough for a busy machine. */
 export const angeboteBleiben = (seite) =>
   seite.evaluate(() => {

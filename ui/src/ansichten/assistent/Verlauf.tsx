@@ -83,8 +83,14 @@ export function Verlauf() {
   /** Since a question was asked here, until the reader goes to the end. */
   const begrenzt = useRef(false);
   const holt = useRef(false);
-  /** What the mouse points at, and how far it is from the beginning. */
-  const gezeigt = useRef<{ beitrag: HTMLElement; ort: number } | null>(null);
+  /** What the mouse points at, and how far that is below the upper edge. */
+  const gezeigt = useRef<{ beitrag: Element; ort: number } | null>(null);
+
+  const ortVon = (e: Element) => e.getBoundingClientRect().top - kasten.current!.getBoundingClientRect().top;
+  const zeige = (beitrag: Element | null | undefined) => {
+    gezeigt.current = beitrag ? { beitrag, ort: ortVon(beitrag) } : null;
+    if (!beitrag) inhalt.current!.style.minHeight = "";
+  };
 
   const sichtbar = useMemo(() => nachrichten.slice(-anzahl), [nachrichten, anzahl]);
   const gruppen = useMemo(() => gruppiere(sichtbar), [sichtbar]);
@@ -97,8 +103,11 @@ export function Verlauf() {
       folgt.current = false;
     const g = gezeigt.current;
     if (g?.beitrag.isConnected) {
-      k.scrollTop += g.beitrag.offsetTop - g.ort;
-      g.ort = g.beitrag.offsetTop;
+      const oben = k.scrollTop + ortVon(g.beitrag) - g.ort;
+      // It would slide down when something goes away below it, or when there is more room.
+      const fehlt = oben + k.clientHeight - k.scrollHeight;
+      if (fehlt > 0) inhalt.current!.style.minHeight = `${inhalt.current!.offsetHeight + fehlt}px`;
+      k.scrollTop = oben;
       halte.current = null;
     } else if (halte.current !== null) {
       k.scrollTop = k.scrollHeight - halte.current;
@@ -117,7 +126,7 @@ export function Verlauf() {
     folgt.current = true;
     begrenzt.current = !istEntscheidung(unterwegs);
     // Whoever says something wants to see what comes of it, wherever the mouse has been left.
-    gezeigt.current = null;
+    zeige(null);
   }, [unterwegs]);
   useLayoutEffect(richte);
   useLayoutEffect(() => {
@@ -158,8 +167,7 @@ export function Verlauf() {
   };
   const zeigeAuf = ({ target, movementX, movementY }: PointerEvent) => {
     if (!movementX && !movementY) return; // something has moved below it
-    const beitrag = (target as Element).closest(ZIELE)?.closest<HTMLElement>(".qd-beitrag");
-    gezeigt.current = beitrag ? { beitrag, ort: beitrag.offsetTop } : null;
+    zeige((target as Element).closest(ZIELE)?.closest("[data-frage], .qd-beitrag"));
   };
   const zumEnde = () => {
     setAnzahl(STUECK);
@@ -188,8 +196,10 @@ export function Verlauf() {
         aria-label="Gespräch"
         onScroll={gescrollt}
         onPointerMove={zeigeAuf}
-        onPointerLeave={() => (gezeigt.current = null)}
+        onPointerLeave={() => zeige(null)}
+        onKeyDown={() => zeige(null)}
         onWheel={(e) => {
+          zeige(null);
           if (e.deltaY < 0 && e.currentTarget.scrollTop > 0) folgt.current = false;
         }}
       >
