@@ -53,6 +53,53 @@ test("a text document is shown and can be copied whole", async () => {
   await schliesse();
 });
 
+test("of a table with 20,000 rows any place is there at once, and what was selected stays", async () => {
+  const mitTabelle = `import sys, zipfile
+absatz = lambda text: f"<w:p><w:r><w:t>{text}</w:t></w:r></w:p>"
+zeile = lambda i: f"<w:tr><w:tc>{absatz(f'Posten {i}')}</w:tc><w:tc>{absatz('lang ' * (i % 40))}</w:tc></w:tr>"
+tabelle = f"<w:tbl>{''.join(map(zeile, range(20_000)))}</w:tbl>"
+with zipfile.ZipFile(sys.argv[1]) as alt, zipfile.ZipFile(sys.argv[2], "w", zipfile.ZIP_DEFLATED) as neu:
+    for teil in alt.namelist():
+        inhalt = alt.read(teil).decode("utf-8", "replace")
+        if teil == "word/document.xml":
+            inhalt = inhalt[: inhalt.index("<w:body>") + 8] + absatz("Anfang") + tabelle + absatz("Schluss")
+            inhalt += "</w:body></w:document>"
+        neu.writestr(teil, inhalt)`;
+  execFileSync("python3", ["-c", mitTabelle, FERTIGE + "vertrag.docx", join(D, "posten.docx")]);
+  await seite.getByRole("button", { name: "Neu lesen" }).click();
+  await oeffne(/posten.docx/);
+  await betrachter.getByText("Anfang").dblclick({ position: { x: 10, y: 10 } });
+  await seite.keyboard.press("End");
+  await bis(() => betrachter.getByText("Schluss").isVisible());
+  const rolle = betrachter.locator(".qd-rolle");
+  const stelle = () => rolle.evaluate((r) => r.scrollHeight - r.clientHeight - r.scrollTop);
+  assert.ok((await stelle()) < 2, `${await stelle()} pixels before the end`);
+  const elemente = await betrachter.locator("*").count();
+  assert.ok(elemente < 20_000, `${elemente} elements`);
+  assert.equal((await kopiert()).trim(), "Anfang");
+
+  // Further up the rows have other heights than expected. What one looks at moves only as one scrolls.
+  const oben = () =>
+    rolle.evaluate((r) => {
+      const rand = r.getBoundingClientRect().top;
+      const zeile = [...r.querySelectorAll("tr")].find((z) => z.getBoundingClientRect().bottom > rand);
+      return Number(zeile.innerText.match(/Posten (\d+)/)[1]);
+    });
+  let vorher = await oben();
+  for (let i = 0; i < 40; i++) {
+    await rolle.evaluate((r) => r.scrollBy({ top: -400, behavior: "instant" }));
+    await seite.evaluate(() => new Promise((weiter) => requestAnimationFrame(() => setTimeout(weiter, 30))));
+    const jetzt = await oben();
+    assert.ok(jetzt <= vorher && jetzt >= vorher - 15, `from row ${vorher} to ${jetzt}`);
+    vorher = jetzt;
+  }
+
+  await seite.keyboard.press("Control+a");
+  const zeilen = (await kopiert()).match(/Posten \d+/g);
+  assert.deepEqual([zeilen.length, zeilen.at(-1)], [20_000, "Posten 19999"]);
+  await schliesse();
+});
+
 test("cells of a sheet are chosen and copied as a table", async () => {
   await oeffne(/zahlen.xlsx/);
   await betrachter.getByRole("gridcell", { name: "Kai 3 & 4" }).click();

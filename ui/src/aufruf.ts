@@ -2,6 +2,7 @@
 
 import type { Grund, Klage } from "../programm";
 import { kommendesBild } from "./grund/bild";
+import { entpackt, istGepackt } from "./grund/gepackt";
 import { erklaere } from "./grund/gruende";
 
 /** A command that the program refused. Its message is the sentence to show. */
@@ -59,13 +60,8 @@ function mitKlaremKonto(args: object): object {
   return { ...args, konto: args.konto.trim() || null };
 }
 
-/** Long answers come packed. */
-function entpackt(antwort: Response): Response {
-  if (antwort.headers.get("Content-Type") !== "application/zlib" || !antwort.body) return antwort;
-  return new Response(antwort.body.pipeThrough(new DecompressionStream("deflate")), {
-    status: antwort.status,
-  });
-}
+const alsJson = (antwort: Response): Promise<unknown> =>
+  (istGepackt(antwort) && antwort.body ? entpackt(antwort.body) : antwort).json();
 
 /** With a mark of its own the call can be followed and ended; see leitung.ts. */
 export function sende(pfad: string, inhalt: unknown, marke?: string): Promise<Response> {
@@ -74,16 +70,21 @@ export function sende(pfad: string, inhalt: unknown, marke?: string): Promise<Re
       method: "POST",
       headers: { "Content-Type": "application/json", Gepackt: "ja", ...(marke && { Leitung: marke }) },
       body: JSON.stringify(inhalt),
-    }).then(entpackt);
+    });
   return kommendesBild()?.then(frage) ?? frage();
 }
 
-export async function invoke(name: string, args: object = {}, marke?: string): Promise<unknown> {
+export async function invoke(
+  name: string,
+  args: object = {},
+  marke?: string,
+  lies = alsJson,
+): Promise<unknown> {
   let antwort: Response;
   let wert: unknown;
   try {
     antwort = await sende(name, mitKlaremKonto(args), marke);
-    wert = await antwort.json();
+    wert = await lies(antwort);
   } catch (fehler) {
     console.error(name, fehler);
     throw new Ablehnung(UNKLAR);

@@ -6,13 +6,14 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Ueberlage } from "../../teile/Ueberlage";
 import { Gerippe, Leer, useVerzoegert } from "../../teile/Zustand";
-import type { Dokumentansicht, Warnung } from "../../typenDienste";
+import type { Warnung } from "../../typenDienste";
 import { schliesse, type Quelle } from "./betrachter";
 import { Bild } from "./Bild";
 import { Film } from "./Film";
 import { Mappe } from "./Mappe";
 import { Klartext, Schriftstueck } from "./Text";
 import { Werkzeugort } from "./Werkzeuge";
+import type { Ansicht } from "./zerlegen";
 import "./Betrachter.css";
 
 const Pdf = lazy(() => import("./Pdf").then((m) => ({ default: m.Pdf })));
@@ -87,12 +88,12 @@ function Ausweg({ sonst }: { sonst: NonNullable<Quelle["sonst"]> }) {
   );
 }
 
-function Inhalt({ a, onKlage }: { a: Dokumentansicht; onKlage: (text: string) => void }): ReactNode {
+function Inhalt({ a, onKlage }: { a: Ansicht; onKlage: (text: string) => void }): ReactNode {
   // The keys belong to the document as soon as it is there.
   useEffect(() => document.querySelector<HTMLElement>(".qd-betrachter [data-fokus]")?.focus(), []);
   switch (a.art) {
     case "text":
-      return <Schriftstueck bloecke={a.dokument.bloecke} />;
+      return <Schriftstueck stuecke={a.dokument.stuecke} />;
     case "mappe":
       return <Mappe blaetter={a.mappe.blaetter} />;
     case "klartext":
@@ -106,7 +107,7 @@ function Inhalt({ a, onKlage }: { a: Dokumentansicht; onKlage: (text: string) =>
   }
 }
 
-function warnungen(a: Dokumentansicht): Warnung[] {
+function warnungen(a: Ansicht): Warnung[] {
   if (a.art === "text") return a.dokument.warnungen;
   if (a.art === "mappe") return a.mappe.warnungen;
   return a.art === "klartext" ? a.klartext.warnungen : [];

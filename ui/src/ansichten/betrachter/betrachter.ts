@@ -4,11 +4,12 @@ import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import type { Anlage } from "../../typen";
-import type { Dokumentansicht } from "../../typenDienste";
+import { lies } from "./lesen";
+import type { Ansicht } from "./zerlegen";
 
 export interface Quelle {
   name: string;
-  hole: () => Promise<Dokumentansicht>;
+  hole: () => Promise<Ansicht>;
   /** For what the viewer can't show. */
   sonst?: { text: string; tu: () => Promise<unknown> };
 }
@@ -45,14 +46,14 @@ export interface Anhangangaben {
 export function zeigeAnhang(angaben: Anhangangaben): void {
   zeige({
     name: angaben.name,
-    hole: () => befehle.anhang_ansehen(angaben),
+    hole: () => lies("anhang_ansehen", angaben),
     sonst: { text: "Im Standardprogramm öffnen", tu: () => befehle.anhang_oeffnen(angaben) },
   });
 }
 
 /** A file that is attached to the message being written. */
 export function zeigeAnlage(anlage: Anlage): void {
-  zeige({ name: anlage.name, hole: () => befehle.anlage_ansehen({ anlage }) });
+  zeige({ name: anlage.name, hole: () => lies("anlage_ansehen", { anlage }) });
 }
 
 /** A file on this computer. */
@@ -60,7 +61,7 @@ export function zeigeDatei(pfad: string): void {
   const name = pfad.slice(pfad.lastIndexOf("/") + 1);
   zeige({
     name,
-    hole: () => befehle.dokument_lesen({ pfad }),
+    hole: () => lies("dokument_lesen", { pfad }),
     sonst: { text: "Im Standardprogramm öffnen", tu: () => befehle.datei_oeffnen({ pfad }) },
   });
 }
@@ -77,7 +78,7 @@ export function zeigeAbgelegte(datei: File): void {
       const inhalt = await datei.arrayBuffer().catch(() => {
         throw new Ablehnung(`„${datei.name}“ liess sich nicht lesen.`);
       });
-      return befehle.datei_ansehen({ name: datei.name, inhalt: [...new Uint8Array(inhalt)] });
+      return lies("datei_ansehen", { name: datei.name, inhalt: [...new Uint8Array(inhalt)] });
     },
   });
 }
