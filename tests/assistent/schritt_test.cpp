@@ -213,6 +213,28 @@ TEST_F(Assistent, deletes_only_what_the_card_named) {
   EXPECT_EQ(letzte(), "Die gibt es nicht mehr.");
 }
 
+TEST_F(Assistent, takes_no_category_away_unasked) {
+  const std::string kennung = mail("b@kunde.example", "Angebot", "Zu teuer.");
+  const Json kontext = Json::object({{"art", "mail"}, {"konto", anna}, {"kennung", kennung}});
+  const auto nachher = [&](std::initializer_list<Json::Member> wie) {
+    Json argumente = Json::object(wie);
+    modell->ruft("mail.kategorien", {{"kennung", kennung},
+                                     {"kategorien", argumente["kategorien"]},
+                                     {"ergaenzen", argumente["ergaenzen"]}});
+    modell->sagt("Erledigt.");
+    auftrag("Ordne die Mail ein.", kontext);
+    modell->verstummt();
+    return OK(message(leser(), anna, kennung))->kategorien;
+  };
+  using Namen = std::vector<std::string>;
+  EXPECT_EQ(nachher({{"kategorien", Json::list({"Wichtig"})}}), Namen({"Wichtig"}));
+  EXPECT_EQ(nachher({{"kategorien", Json::list({"Kunde"})}}), Namen({"Wichtig"}));
+  EXPECT_EQ(Json::parse(letzte("freigabe")).value()["argumente"]["_vemraBisher"]["kategorien"],
+            Json::list({"Wichtig"}));
+  EXPECT_EQ(nachher({{"kategorien", Json::list({"Kunde"})}, {"ergaenzen", true}}),
+            Namen({"Wichtig", "Kunde"}));
+}
+
 TEST_F(Assistent, reads_saves_and_sends_attachments) {
   const std::string kennung = mail("bernd@kunde.example", "Maße", "anbei", {{"Maße.csv", "Breite;2 m\n"}});
   const std::string datei = anhang(kennung), ordner = daten.pfad / "Ablage";

@@ -54,6 +54,9 @@ std::vector<Aufruf> aufrufe(const Werkzeug& werkzeug) {
   if (werkzeug.ordnet_mail) {
     alle[0] = {name, "andere Mail", Json::object({{"markiert", true}})};
     alle.push_back({name, "Mail des Auftrags", Json::object({{"markiert", true}}), {.eigene_mail = true}});
+    if (name == "mail.kategorien")
+      alle.push_back(
+          {name, "Mail des Auftrags, alte gingen", Json::object(), {.eigene_mail = true, .ersetzt = true}});
   }
   if (werkzeug.mit_quelle) {
     alle[0].art = "neu";

@@ -104,6 +104,24 @@ Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   return Json::object({{"kennung", kennung}, {"eingeladen", static_cast<uint64_t>(neu.teilnehmer.size())}});
 }
 
+// The rule of a series that is to begin on another day. Providers keep its weekdays apart from the beginning:
+// one on Wednesdays that begins on a Thursday would go on on Wednesdays.
+Result<std::optional<string>> mitgewanderte_serie(const TerminDto& bisher, int64_t beginn, bool ganztaegig) {
+  const auto datum = [](int64_t ms, bool ganzer_tag) {
+    return tamrek_core::Zeitzone(ganzer_tag ? "UTC" : "").datum(ms);
+  };
+  const auto von = datum(bisher.beginnMs, bisher.ganztaegig), nach = datum(beginn, ganztaegig);
+  if (!bisher.wiederholung || von.iso() == nach.iso()) return std::nullopt;
+  auto serie = tamrek_core::Wiederholung::aus_rrule(*bisher.wiederholung);
+  if (!serie)
+    return std::unexpected(
+        "Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt sich nur ihre Uhrzeit.");
+  for (tamrek_core::Wochentag& tag : serie->tage)
+    tag =
+        static_cast<tamrek_core::Wochentag>((static_cast<int>(tag) + nach.wochentag - von.wochentag + 7) % 7);
+  return serie->rrule();
+}
+
 // When it will be, as the user has to see it. Who names a new beginning alone moves the appointment as it is.
 Result<void> termin_vorbereiten(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
@@ -139,6 +157,7 @@ Result<void> termin_vorbereiten(const Ruf& ruf, Json& argumente) {
   if (neuer_beginn >= neues_ende) return std::unexpected("Das Ende muss nach dem Beginn liegen.");
   if (!bisher || nicht_laengst_vorbei("beginnMs", bisher->beginnMs))
     TRY(nicht_laengst_vorbei("beginnMs", neuer_beginn));
+  if (bisher) TRY(mitgewanderte_serie(*bisher, neuer_beginn, tage));  // now, not after the user's yes
   argumente.set("beginnMs", neuer_beginn);
   argumente.set("endeMs", neues_ende);
   if (tage) argumente.set("ganztaegig", true);
@@ -155,24 +174,6 @@ Result<void> termin_anlegbar(const Ruf& ruf, Json& argumente) {
   const auto teilnehmer = TRY(mailadressen(genannt.liste("teilnehmer")));
   if (!teilnehmer.empty()) argumente.set("teilnehmer", teilnehmer);
   return termin_vorbereiten(ruf, argumente);
-}
-
-// The rule of a series that is to begin on another day. Providers keep its weekdays apart from the beginning:
-// one on Wednesdays that begins on a Thursday would go on on Wednesdays.
-Result<std::optional<string>> mitgewanderte_serie(const TerminDto& bisher, int64_t beginn, bool ganztaegig) {
-  const auto datum = [](int64_t ms, bool ganzer_tag) {
-    return tamrek_core::Zeitzone(ganzer_tag ? "UTC" : "").datum(ms);
-  };
-  const auto von = datum(bisher.beginnMs, bisher.ganztaegig), nach = datum(beginn, ganztaegig);
-  if (!bisher.wiederholung || von.iso() == nach.iso()) return std::nullopt;
-  auto serie = tamrek_core::Wiederholung::aus_rrule(*bisher.wiederholung);
-  if (!serie)
-    return std::unexpected(
-        "Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt sich nur ihre Uhrzeit.");
-  for (tamrek_core::Wochentag& tag : serie->tage)
-    tag =
-        static_cast<tamrek_core::Wochentag>((static_cast<int>(tag) + nach.wochentag - von.wochentag + 7) % 7);
-  return serie->rrule();
 }
 
 // What isn't named stays as the provider has it.
