@@ -81,9 +81,10 @@ void Stil::lesen(std::string_view angaben, uint64_t rang) {
     const auto ist = [&](Merkmal merkmal, bool ja) {
       setzen(merkmal, {rang + (ausruf == alles.npos ? 0 : wichtig), ja});
     };
-    if (name == "display")
+    if (name == "display") {
       ist(ohne_anzeige, wert == "none");
-    else if (name == "visibility")
+      ist(kasten, wert != "inline");
+    } else if (name == "visibility")
       ist(unsichtbar, wert == "hidden" || wert == "collapse");
     else if (name == "font-size")
       ist(winzig, ist_null(wert));

@@ -16,6 +16,7 @@ class Stil {
 public:
   enum Merkmal : uint8_t {
     ohne_anzeige,
+    kasten,  // has a height, which what stands in a line hasn't
     unsichtbar,
     winzig,
     durchsichtig,

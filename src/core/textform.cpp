@@ -21,12 +21,14 @@ bool ist_tabellenteil(std::string_view name) {
   return ist_zelle(name) || eines_von(name, {"tr", "tbody", "thead", "tfoot"});
 }
 
-void stil_anwenden(const Stil& stil, Textform& form) {
+void stil_anwenden(const Stil& stil, std::string_view name, Textform& form) {
   if (stil.sagt(Stil::unsichtbar)) form.unsichtbar = stil.ist(Stil::unsichtbar);
   if (stil.sagt(Stil::winzig)) form.winzig = stil.ist(Stil::winzig);
+  const bool hat_hoehe =
+      stil.sagt(Stil::kasten) ? stil.ist(Stil::kasten) : ist_block(name) || ist_zelle(name);
   const bool flach = stil.ist(Stil::ohne_hoehe) || stil.ist(Stil::ohne_hoechsthoehe);
   form.weg |= stil.ist(Stil::ohne_anzeige) || stil.ist(Stil::durchsichtig) ||
-              (flach && stil.ist(Stil::abgeschnitten));
+              (hat_hoehe && flach && stil.ist(Stil::abgeschnitten));
   form.gestrichen |= stil.ist(Stil::gestrichen);
   form.hochgestellt |= stil.ist(Stil::hochgestellt);
 }
@@ -92,7 +94,7 @@ void Textformen::anfang(const std::string& name, const std::vector<HtmlStuecke::
   if (name == "sup") neu.form.hochgestellt = true;
   for (const HtmlStuecke::Attribut& attribut : attribute)
     if (base::equal_ignoring_ascii_case(attribut.name, "hidden")) neu.form.weg = true;
-  stil_anwenden(stilblaetter_.stil(name, attribute), neu.form);
+  stil_anwenden(stilblaetter_.stil(name, attribute), name, neu.form);
   offen_.push_back(neu);
 }
 

@@ -56,6 +56,8 @@ TEST(TextAusHtml, SaysWhatIsStruckOutRaisedOrNotShown) {
       {"<td style='font-size:0px'>A<div style='font-size:13px'>B</div><table><td>C</table>", "B\nC"},
       {"<div style='visibility:hidden'>A<i style='visibility:visible'>B</i></div>", "B"},
       {"<div style='font-size:10px;max-height:0'>A</div>", "A"},
+      {"<b style='height:0;overflow:hidden'>A</b><b style='display:block;height:0;overflow:hidden'>B</b>",
+       "A"},
       // Elements that nobody closed end where a browser ends them.
       {"<p hidden>A<p>B<div><span hidden>C</div>D", "B\nD"},
       {"<ul><li hidden>A<ul><li>B</ul><li>C</ul>", "C"},
