@@ -232,10 +232,12 @@ std::vector<std::string> unbelegt(std::string_view nachricht, std::string_view e
                              "\n" + std::string(empfangen);
   const std::string gesagt = std::string(text) + deutsch_geschrieben(text, /*betraege=*/false);
   std::vector<std::string> fremde;
+  const auto nennen = [&](std::string was) {
+    if (fremde.size() < meiste && std::ranges::count(fremde, was) == 0) fremde.push_back(std::move(was));
+  };
   for (const std::string_view zahl : fremde_zahlen(quelle, gesagt, meiste, Zahlenwahl::angaben))
-    fremde.emplace_back(zahl);
-  for (std::string& wort : fremde_worte(quelle, text, /*auch_neben_daten=*/false))
-    if (fremde.size() < meiste) fremde.push_back(std::move(wort));
+    nennen(std::string(zahl));
+  for (std::string& wort : fremde_worte(quelle, text, /*auch_neben_daten=*/false)) nennen(std::move(wort));
   return fremde;
 }
 
