@@ -37,6 +37,7 @@ Json gekuerzt(const Json& argumente) {
 }
 
 bool gleiches_vorhaben(const Json& eine, const Json& andere) {
+  if (eine["ergaenzen"] == Json(true) && andere["ergaenzen"] == Json(true)) return false;  // both are meant
   static constexpr std::string_view sagen_es[] = {"kennung", "id", "antwortAuf", "titel", "name"};
   const auto gleich = [&](std::string_view name) {
     const Json &a = eine[name], &b = andere[name];

@@ -15,6 +15,7 @@
 #include "server/dateien.h"
 #include "shell/modell/modell.h"
 #include "shell/rahmen/hinweise.h"
+#include "store/notizen.h"
 
 namespace tamrek::mitarbeiter {
 namespace {
@@ -211,6 +212,23 @@ TEST_F(Assistent, deletes_only_what_the_card_named) {
   modell->sagt("Die gibt es nicht mehr.");
   EXPECT_EQ(auftrag("ja"), "");
   EXPECT_EQ(letzte(), "Die gibt es nicht mehr.");
+}
+
+TEST_F(Assistent, adds_one_thing_after_the_other) {
+  const std::string notiz = OK(postfach().notiz_speichern({.titel = "Einkauf", .text = "Brot"}, now_ms()));
+  for (const char* was : {"Milch", "Butter"}) {
+    modell->ruft("notizen.suchen");
+    modell->ruft("notizen.speichern",
+                 {{"kennung", notiz}, {"titel", "Einkauf"}, {"text", was}, {"ergaenzen", true}});
+    auftrag("Das auch noch: " + std::string(was));
+  }
+  EXPECT_EQ(aktionen(), "notizen.speichern freigabe, notizen.speichern freigabe");
+  for (const Aktion& karte : OK(speicher.aktionen())) {
+    modell->sagt("Steht drauf.");
+    EXPECT_EQ(auftrag("Freigabe " + std::to_string(karte.id) + ": ja bitte senden"), "");
+  }
+  const std::string text = OK(notiz_lesen(leser().store(), anna, notiz))->body;
+  EXPECT_THAT(text, testing::AllOf(HasSubstr("Brot"), HasSubstr("Milch"), HasSubstr("Butter")));
 }
 
 TEST_F(Assistent, takes_no_category_away_unasked) {

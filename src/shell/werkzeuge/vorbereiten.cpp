@@ -160,8 +160,10 @@ Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente)
   if (!kennung.empty()) {
     const Eintrag gefunden = TRY(eintrag_finden(ruf.state, leser, *werkzeug.ziel, konto, kennung));
     argumente.set(eintrag, gefunden.titel);
-    argumente.set(stand, gefunden.stand);
-    argumente.set(bisher, ersetztes(gefunden.werte, argumente));
+    const Json ersetzt = ersetztes(gefunden.werte, argumente);
+    const bool nur_dazu = argumente["ergaenzen"] == Json(true) && ersetzt.size() == 0;
+    argumente.set(stand, nur_dazu ? "" : gefunden.stand);  // whatever else is there, it is added
+    argumente.set(bisher, ersetzt);
     if (werkzeug.meldet)
       argumente.set(empfaenger,
                     argumente["senden"] == Json(false) ? Json::list() : Json(gefunden.beteiligte));
