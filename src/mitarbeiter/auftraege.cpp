@@ -2,6 +2,7 @@
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "mitarbeiter/speicher.h"
+#include "mitarbeiter/standbild.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -129,8 +130,8 @@ Result<void> Speicher::abbrechen(int64_t now) {
         gespraech));
     TRY(setzen("live:" + std::to_string(gespraech), ""));
     TRY(nachricht("assistent",
-                  "Die Aufträge dieses Gesprächs sind gestoppt. Bereits ausgelöste Aktionen stehen im "
-                  "Protokoll; laufende Modellaufrufe werden verworfen, bevor weitere Aktionen starten.",
+                  "Die Aufträge dieses Gesprächs sind gestoppt. Was schon getan ist, steht im Gespräch; "
+                  "laufende Modellaufrufe werden verworfen, bevor weitere Aktionen starten.",
                   now));
     return {};
   });
@@ -155,9 +156,14 @@ Result<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int64
                           "status NOT IN ('abgebrochen','erledigt','lernt')",
                           arbeit, gespraech)))
       return false;
+    std::string text = TRY(mit_standbild(*this, ohne_zustimmungen(std::string(antwort)), now));
+    if (base::blank(text))
+      text = TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND status='erledigt')",
+                                arbeit))
+                 ? "Erledigt."
+                 : "Es wurde nichts geändert.";
     TRY(db_->run(
-        "INSERT INTO nachrichten(rolle,text,zeit,gespraech,arbeit,frage) VALUES('assistent',?,?,?,?,?)",
-        base::blank(antwort) ? "Erledigt; siehe Aktionsprotokoll." : ohne_zustimmungen(std::string(antwort)),
+        "INSERT INTO nachrichten(rolle,text,zeit,gespraech,arbeit,frage) VALUES('assistent',?,?,?,?,?)", text,
         now, gespraech, arbeit, frage));
     return true;
   });

@@ -125,14 +125,15 @@ Result<void> Speicher::aktion_ende(int64_t aktion, std::string_view status, cons
   return {};
 }
 
-Result<std::vector<Aktion>> Speicher::aktionen() {
+Result<std::vector<Aktion>> Speicher::aktionen(bool nebenher) {
   std::vector<Aktion> alle;
   // A company system may have answered a megabyte, and the chat asks for this several times a second.
-  for (Aktionszeile& jede :
-       TRY(db_->all<Aktionszeile>("SELECT id,werkzeug,argumente,status,CASE WHEN length(ergebnis)>4000 THEN "
-                                  "json_quote(substr(ergebnis,1,4000)||' …') ELSE ergebnis END,zeit FROM "
-                                  "aktionen WHERE gespraech=? ORDER BY id DESC LIMIT 100",
-                                  gespraech)))
+  for (Aktionszeile& jede : TRY(db_->all<Aktionszeile>(
+           "SELECT id,werkzeug,argumente,status,CASE WHEN length(ergebnis)>4000 THEN "
+           "json_quote(substr(ergebnis,1,4000)||' …') ELSE ergebnis END,zeit FROM "
+           "aktionen WHERE gespraech=? OR ? AND arbeit IN (SELECT id FROM arbeit WHERE "
+           "art IN ('ereignis','impuls')) ORDER BY id DESC LIMIT 100",
+           gespraech, nebenher)))
     alle.push_back(std::move(jede).lesen());
   return alle;
 }

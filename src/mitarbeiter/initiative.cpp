@@ -207,7 +207,7 @@ Result<void> widerspruch_melden(Speicher& speicher, int64_t arbeit, int64_t nach
         nachricht));
     const auto antwort = TRY(db.first<std::string>(
         "SELECT text FROM nachrichten WHERE arbeit=?1 AND rolle='assistent' AND id=(SELECT max(id) FROM "
-        "nachrichten WHERE gespraech=?2)",
+        "nachrichten WHERE gespraech=?2 AND rolle!='aktion')",
         arbeit, speicher.gespraech));
     if (strittige.empty() || !antwort) return {};
     return vorschlagen(speicher, arbeit, *antwort, strittige, jetzt);

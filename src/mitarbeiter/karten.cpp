@@ -48,6 +48,12 @@ bool gleiches_vorhaben(const Json& eine, const Json& andere) {
 
 }  // namespace
 
+std::string sache(const Json& argumente) {
+  for (const char* name : {"_vemraEintrag", "betreff", "titel", "name"})
+    if (std::string wert = base::collapse_space(argumente[name].text_or()); !wert.empty()) return wert;
+  return "";
+}
+
 Result<Json> offene_karten(Speicher& speicher) {
   Json karten = Json::list();
   for (const Karte& jede : TRY(offene(speicher)))

@@ -19,4 +19,7 @@ Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, std::string_vie
 Result<void> karten_ersetzen(Speicher& speicher, std::string_view werkzeug, const base::Json& argumente,
                              std::optional<int64_t> genannte);
 
+// What a call is about, in the words of the user; "" when only ids tell it.
+std::string sache(const base::Json& argumente);
+
 }  // namespace tamrek::mitarbeiter

@@ -12,6 +12,7 @@
 #include "mitarbeiter/aufbewahrung.h"
 #include "mitarbeiter/gedaechtnis.h"
 #include "mitarbeiter/ortszeit.h"
+#include "mitarbeiter/standbild.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -47,11 +48,19 @@ Result<std::vector<Chatnachricht>> kontext_nachrichten(Speicher& speicher, std::
       "SELECT max(coalesce((SELECT bis FROM gedaechtnis_bereinigt WHERE gespraech=?1),0),coalesce((SELECT "
       "max(bis) FROM gedaechtnis_abschnitte WHERE gespraech=?1),0))",
       speicher.gespraech));
-  return TRY(db.all<Chatnachricht>(
-      "SELECT id,rolle,text,zeit FROM nachrichten WHERE gespraech=?1 AND id>?2 AND (id<=?3 OR arbeit>0 AND "
+  // Without what was really done, the model takes its own words for it.
+  auto alle = TRY(db.all<Chatnachricht>(
+      "SELECT id,rolle,CASE WHEN rolle='aktion' AND json_valid(text) THEN "
+      "coalesce(json_extract(text,'$.vermerk'),'') ELSE text END,zeit FROM nachrichten WHERE gespraech=?1 "
+      "AND "
+      "id>?2 AND (id<=?3 OR arbeit>0 AND "
       "arbeit<coalesce((SELECT id FROM arbeit WHERE gespraech=?1 AND json_extract(inhalt,'$.nachricht')=?4 "
-      "AND art='chat' LIMIT 1),0)) AND rolle IN ('nutzer','assistent') AND " UNVERGESSEN("") " ORDER BY id",
+      "AND art='chat' LIMIT 1),0)) AND rolle IN ('nutzer','assistent','aktion') AND " UNVERGESSEN(
+          "") " ORDER BY id",
       speicher.gespraech, ab, bis.value_or(std::numeric_limits<int64_t>::max()), bis));
+  for (Chatnachricht& jede : alle)
+    if (jede.rolle == "assistent") jede.text = ohne_standbild(std::move(jede.text));
+  return alle;
 }
 
 namespace {

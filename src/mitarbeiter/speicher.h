@@ -26,7 +26,8 @@ struct Gespraech {
 };
 struct Chatnachricht {
   int64_t id = 0;
-  std::string rolle, text;  // "nutzer", "assistent", "freigabe", "fortschritt", "quellen", "zusammenfassung"
+  // "nutzer", "assistent", "freigabe", "aktion", "fortschritt", "quellen" or "zusammenfassung"
+  std::string rolle, text;
   int64_t zeit = 0;
   FIELDS(id, rolle, text, zeit)
 };
@@ -137,7 +138,8 @@ public:
   Result<int64_t> aktion(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente,
                          std::string_view status, int64_t now);
   Result<void> aktion_ende(int64_t aktion, std::string_view status, const base::Json& ergebnis);
-  Result<std::vector<Aktion>> aktionen();  // the newest 100
+  // The newest 100 of this conversation; `nebenher`: also what the work on the side has done.
+  Result<std::vector<Aktion>> aktionen(bool nebenher = false);
   // The first action of the job with the same call, whatever became of it.
   Result<std::optional<Aktion>> bisher(int64_t arbeit, std::string_view werkzeug,
                                        const base::Json& argumente);

@@ -36,7 +36,7 @@ Result<void> ueberall_ersetzen(tamrek_store::Datenbank& db, const std::string& j
         Sql("UPDATE gedaechtnis_objekte SET inhalt=replace(replace(inhalt,?1,?2),?3,?4) "
             "WHERE instr(inhalt,?1) OR instr(inhalt,?3)"),
         Sql("UPDATE nachrichten SET text=replace(replace(text,?1,?2),?3,?4) WHERE "
-            "rolle IN ('freigabe','quellen','fortschritt') AND (instr(text,?1) OR instr(text,?3))")})
+            "rolle IN ('freigabe','quellen','fortschritt','aktion') AND (instr(text,?1) OR instr(text,?3))")})
     TRY(db.run(jede, json, neu, eingebettet(json), eingebettet(neu)));
   return {};
 }
@@ -191,7 +191,8 @@ constexpr Sql aussagen[] = {
     WEG "DELETE FROM gedaechtnis_abschnitte WHERE EXISTS(SELECT 1 FROM nachrichten n WHERE "
         "n.gespraech=gedaechtnis_abschnitte.gespraech AND n.id BETWEEN von AND bis AND n.rolle='assistent' "
         "AND (n.arbeit IN " IHRE_ARBEITEN " OR n.frage IN " IHRE_FRAGEN "))",
-    WEG "DELETE FROM nachrichten WHERE rolle IN ('freigabe','quellen','fortschritt') AND " IHRE_NACHRICHTEN,
+    WEG "DELETE FROM nachrichten WHERE rolle IN ('freigabe','quellen','fortschritt','aktion') "
+        "AND " IHRE_NACHRICHTEN,
     WEG "UPDATE nachrichten SET text='Diese Antwort gehörte zu einem Postfach, das du entfernt hast.' WHERE "
         "rolle='assistent' AND " IHRE_NACHRICHTEN,
     // The row stays, so that nothing else ever gets its number.
@@ -241,11 +242,12 @@ Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konte
     TRY(db.run("DELETE FROM gedaechtnis_entfernt WHERE art='postfach'"));
     if (!konten.empty()) {
       const Herkunft ihre = TRY(herkunft(speicher, konten));
-      TRY(db.run(
-          "INSERT INTO gedaechtnis_entfernt SELECT 'postfach',id FROM nachrichten WHERE "
-          "rolle='assistent' AND (arbeit IN (SELECT value FROM json_each(?)) OR frage IN (SELECT value "
-          "FROM json_each(?)))",
-          base::to_json(ihre.arbeiten), base::to_json(ihre.fragen)));
+      TRY(
+          db.run("INSERT INTO gedaechtnis_entfernt SELECT 'postfach',id FROM nachrichten WHERE "
+                 "rolle IN ('assistent','aktion') AND (arbeit IN (SELECT value FROM json_each(?)) OR frage "
+                 "IN (SELECT value "
+                 "FROM json_each(?)))",
+                 base::to_json(ihre.arbeiten), base::to_json(ihre.fragen)));
       TRY(arbeiten_bereinigen(speicher, Postfachnennung(konten), jetzt, /*nur_offene=*/true));
     }
     return speicher.neue_revision();

@@ -71,6 +71,16 @@ bool gedeckt(std::string_view text, std::string_view gesagtes) {
          });
 }
 
+std::vector<std::string_view> saetze(std::string_view text) {
+  std::vector<std::string_view> alle;
+  for (size_t anfang = 0, ende = 0; anfang < text.size(); anfang = ende) {
+    ende = std::min(satzende(text, anfang) + 1, text.size());
+    while (ende < text.size() && base::blank(text.substr(ende, 1))) ++ende;
+    alle.push_back(text.substr(anfang, ende - anfang));
+  }
+  return alle;
+}
+
 std::optional<std::string> aussage_mit(std::string_view nachricht, std::string_view zitat) {
   const size_t stelle = nachricht.find(zitat);
   if (stelle == nachricht.npos) return std::nullopt;

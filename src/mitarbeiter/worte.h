@@ -8,7 +8,8 @@
 // What somebody has said, and what he hasn't.
 namespace tamrek::mitarbeiter {
 
-std::vector<std::string> worte(std::string_view text);  // in lower case, in their order
+std::vector<std::string> worte(std::string_view text);        // in lower case, in their order
+std::vector<std::string_view> saetze(std::string_view text);  // each with the blanks behind it
 
 // Whether a text only says what stands in the other one, in whatever order and with whatever endings.
 bool gedeckt(std::string_view text, std::string_view gesagtes);

@@ -77,7 +77,9 @@ TEST_F(Hintergrund, one_bad_mail_costs_itself) {
   }
   std::ranges::sort(erwartete);
   EXPECT_EQ(aufgaben(), erwartete);
-  EXPECT_EQ(OK(speicher.verlauf(100)).size(), std::size(stoerungen)) << "nothing else is said";
+  EXPECT_EQ(std::ranges::count(OK(speicher.verlauf(100)), "assistent", &Chatnachricht::rolle),
+            std::ssize(stoerungen))
+      << "nothing else is said";
 }
 
 // A shop sends its invoices in one go, and all of them are called the same.

@@ -82,6 +82,18 @@ test("switched on, new mail is worked on by the user's rules, and its cost is se
   await bis(async () => einstellungen.getByText(`sind heute ${await aufrufe()} verbraucht`).count());
 });
 
+test("what it did by itself stands there, and an answer about it stays as it was", async () => {
+  await tafel.locator(".qd-getanes", { hasText: "„Rechnung 2“" }).waitFor();
+  await sage("Was machst du im Hintergrund?");
+  const antwort = tafel.locator(".qd-stand").last();
+  await antwort.getByText("„Rechnung 2“").waitFor();
+  const damals = await antwort.innerText();
+  await sage("Hallo");
+  await bis(async () => !damals.includes(`${await aufrufe()} von`));
+  await seite.waitForTimeout(500);
+  assert.equal(await antwort.innerText(), damals);
+});
+
 test("once a day it makes a proposal", async () => {
   execFileSync("python3", [
     "-c",

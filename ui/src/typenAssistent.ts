@@ -11,7 +11,7 @@ export interface Gespraech {
 
 export interface Chatnachricht {
   id: number;
-  rolle: "nutzer" | "assistent" | "fortschritt" | "zusammenfassung" | "quellen" | "freigabe";
+  rolle: "nutzer" | "assistent" | "fortschritt" | "zusammenfassung" | "quellen" | "freigabe" | "aktion";
   text: string;
   zeit: number;
 }

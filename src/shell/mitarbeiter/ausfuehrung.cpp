@@ -11,9 +11,11 @@
 #include "mitarbeiter/karten.h"
 #include "mitarbeiter/kontext.h"
 #include "mitarbeiter/ortszeit.h"
+#include "shell/mitarbeiter/beauftragt.h"
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/lage.h"
+#include "shell/mitarbeiter/protokoll.h"
 #include "shell/mitarbeiter/scheitern.h"
 #include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/werkzeuge/vorbereiten.h"
@@ -98,8 +100,8 @@ Result<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis, bool gelung
                  auf_der_stelle = gelungen && !schon_gehoert(dialog, aufruf, ergebnis) ? 0 : bisher + 1;
   if (auf_der_stelle >= 5)
     return std::unexpected(
-        "Die KI kam nicht weiter: Sie hat immer wieder dasselbe versucht. Was bis dahin getan ist, steht im "
-        "Protokoll.");
+        "Die KI kam nicht weiter: Sie hat immer wieder dasselbe versucht. Was bis dahin getan ist, steht "
+        "darüber.");
   gang.inhalt.set(stillstand, auf_der_stelle);
   dialog.push_back(Json::object({{"werkzeug", aufruf.name}, {"argumente", aufruf.argumente}}));
   dialog.push_back(Json::object({{"ergebnis", std::move(ergebnis)}}));
@@ -111,6 +113,31 @@ Result<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis, bool gelung
 
 bool legt_aufgabe_an(const Aufruf& aufruf) {
   return aufruf.werkzeug->ziel == Ziel::aufgabe && aufruf.werkzeug->macht_neues(aufruf.argumente);
+}
+
+// What the model has to hear before it does something else than the user has asked for. `statt`: the tool
+// that does it.
+struct Einwand {
+  std::string_view grund, statt = {}, nutzertext = {};
+};
+std::optional<Einwand> missverstanden(const Gang& gang, const Aufruf& aufruf) {
+  if (!gang.im_chat()) return std::nullopt;
+  const std::string gesagt = gang.inhalt["text"].text_or();
+  const bool aufgabe = legt_aufgabe_an(aufruf);
+  if (aufgabe && aufruf.argumente["erledigt"] == Json(true) && hakt_ab(gesagt))
+    return Einwand{.grund =
+                       "Ohne kennung entsteht eine neue Aufgabe, und keine wird abgehakt. Die kennung der "
+                       "gemeinten steht in aufgaben.liste.",
+                   .nutzertext = "Vemra hat die Aufgabe, die abgehakt werden soll, nicht herausgesucht."};
+  if ((aufgabe || aufruf.name == "auftrag.merken" || aufruf.name == "gedaechtnis.merken") &&
+      will_geweckt_werden(gesagt))
+    return Einwand{
+        .grund =
+            "Aufgaben, Regeln und Gemerktes erinnern nicht zu einer Zeit. Das tun nur Termine: Lege mit "
+            "kalender.anlegen einen ohne Teilnehmende zu dieser Zeit an.",
+        .statt = "kalender.anlegen",
+        .nutzertext = "Erinnert wird nur an Termine, und es wurde keiner angelegt."};
+  return std::nullopt;
 }
 
 // New entries carry a mark that is looked for before they are made, so asking for the same one again makes no
@@ -276,6 +303,7 @@ Result<void> vermerkt(const Aufruf& aufruf, const Result<void>& vermerk) {
 Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   Speicher& speicher = gang.speicher;
   const int64_t aktion = TRY(speicher.aktion(gang.id, aufruf.name, aufruf.argumente, "laeuft", now_ms()));
+  const Json benannte = benannt(gang, *aufruf.werkzeug, aufruf.argumente);
   const auto ausgang = rufen(gang, aufruf);
   if (ausgang.gestoppt) return speicher.aktion_ende(aktion, "nicht_ausgefuehrt", Json());
   if (!ausgang.ergebnis) {
@@ -302,6 +330,7 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   return vermerkt(aufruf, speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion, "erledigt", *ausgang.ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));
+    TRY(getanes_zeigen(gang, aufruf.name, benannte, *ausgang.ergebnis));
     return weiter(gang, aufruf, base::first_chars(ausgang.ergebnis->write(), ergebnis_zeichen));
   }));
 }
@@ -342,32 +371,36 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   const auto ersetzt = entscheidung.argumente["ersetzt"].int64();  // a card that this call corrects
   if (ersetzt) entscheidung.argumente = ohne(entscheidung.argumente, "ersetzt");
   Aufruf aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug), std::move(entscheidung.argumente));
-  const auto abweisen = [&](const std::string& grund) {  // the model may do better
-    return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}), false);
+  const auto abweisen = [&](const Einwand& einwand) {  // the model may do better
+    Json absage = Json::object({{"fehler", einwand.grund}, {"ausgefuehrt", false}});
+    if (!einwand.statt.empty()) absage.set(stattdessen, einwand.statt);
+    if (!einwand.nutzertext.empty()) absage.set(fuer_nutzer, einwand.nutzertext);
+    return weiter(gang, aufruf, std::move(absage), false);
   };
   if (aufruf.name == zeigen) return gruppen_zeigen(gang, aufruf);
   if (!aufruf.werkzeug)
-    return abweisen("Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt " + std::string(zeigen) +
-                    ".");
+    return abweisen({"Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt werkzeuge.zeigen."});
   if (const auto passt = werkzeuge::passend(aufruf.werkzeug->argumente, aufruf.argumente); !passt)
-    return abweisen(passt.error());
+    return abweisen({.grund = passt.error(), .nutzertext = "Vemra hat dazu falsche Angaben gemacht."});
   if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv) return speicher.status(gang.id, "pausiert");
   const werkzeuge::Ruf wer = ruf(gang, aufruf);
   const Json verlangte = aufruf.argumente;
   if (const auto bereit = vorbereiten(wer, *aufruf.werkzeug, aufruf.argumente); !bereit)
-    return abweisen(bereit.error());
+    return abweisen({bereit.error().text()});
   if (const auto erlaubt = postfach_erlaubt(gang.state, *aufruf.werkzeug, aufruf.argumente); !erlaubt) {
     aufruf.argumente = verlangte;  // they may quote by now what is not for the model
-    return abweisen(erlaubt.error());
+    return abweisen({erlaubt.error().text()});
   }
+  if (const auto einwand = missverstanden(gang, aufruf)) return abweisen(*einwand);
+  if (legt_aufgabe_an(aufruf)) aufruf.argumente = ohne(aufruf.argumente, "erledigt");  // new ones are open
 
   const auto urteil = urteilen(rufer(), *aufruf.werkzeug, aufruf.argumente,
                                TRY(lage(gang, *aufruf.werkzeug, aufruf.argumente)));
-  if (urteil.entscheid == werkzeuge::Entscheid::nein) return abweisen(urteil.grund);
+  if (urteil.entscheid == werkzeuge::Entscheid::nein) return abweisen({urteil.grund});
   const bool fragt = urteil.entscheid == werkzeuge::Entscheid::fragt;
   if (fragt)
     if (const auto benannt = benennen(wer, *aufruf.werkzeug, aufruf.argumente); !benannt)
-      return abweisen(benannt.error());
+      return abweisen({benannt.error().text()});
 
   const bool schreibt = !aufruf.werkzeug->liest();
   if (schreibt)

@@ -1,6 +1,7 @@
 #include "shell/mitarbeiter/beauftragt.h"
 
 #include <algorithm>
+#include <array>
 #include <span>
 #include <string>
 #include <vector>
@@ -104,7 +105,37 @@ bool nennt(const std::vector<std::string>& auftrag, std::string_view titel, std:
   return false;
 }
 
+bool beginnt_eines(const std::vector<std::string>& gesagt, Verben anfaenge) {
+  return std::ranges::any_of(gesagt, [&](const std::string& wort) {
+    return std::ranges::any_of(anfaenge, [&](std::string_view anfang) { return wort.starts_with(anfang); });
+  });
+}
+
 }  // namespace
+
+bool verlangt_aenderung(std::string_view auftrag) {
+  static constexpr std::string_view hinaus[] = {"lösch", "entfern", "schick", "verschick", "send",    "leit",
+                                                "sag",   "absag",   "zusag",  "mach",      "erstell", "räum"};
+  const std::vector<std::string> eigene = eigene_worte(auftrag);
+  return std::ranges::any_of(std::array<Verben, 5>{macht_neues, aendert, ordnet, praegt, hinaus},
+                             [&](Verben verben) { return verlangt(eigene, verben); });
+}
+
+bool hakt_ab(std::string_view auftrag) {
+  static constexpr std::string_view fertig[] = {"hak", "abhak", "abgehak", "abzuhak", "erledig", "fertig"};
+  return beginnt_eines(eigene_worte(auftrag), fertig);
+}
+
+bool will_geweckt_werden(std::string_view auftrag) {
+  static constexpr std::string_view erinnern[] = {"erinner"},
+                                    anlass[] = {"wenn", "sobald", "falls", "aufgabe"},
+                                    wann[] = {"uhr",     "minute",     "stunde",   "heute",
+                                              "morgen",  "übermorgen", "abend",    "mittag",
+                                              "montag",  "dienstag",   "mittwoch", "donnerstag",
+                                              "freitag", "samstag",    "sonntag",  "woche"};
+  const std::vector<std::string> gesagt = eigene_worte(auftrag);
+  return beginnt_eines(gesagt, erinnern) && !beginnt_eines(gesagt, anlass) && beginnt_eines(gesagt, wann);
+}
 
 bool beauftragt(std::string_view auftrag, std::string_view werkzeug,
                 std::optional<std::string_view> eintrag) {

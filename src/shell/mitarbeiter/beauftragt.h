@@ -10,4 +10,8 @@ namespace tamrek::mitarbeiter {
 bool beauftragt(std::string_view auftrag, std::string_view werkzeug,
                 std::optional<std::string_view> eintrag = {});
 
+bool verlangt_aenderung(std::string_view auftrag);   // of whatever
+bool hakt_ab(std::string_view auftrag);              // says that something is done, or is to be ticked off
+bool will_geweckt_werden(std::string_view auftrag);  // wants to be reminded at a time
+
 }  // namespace tamrek::mitarbeiter

@@ -10,6 +10,7 @@
 #include "shell/mitarbeiter/erinnern.h"
 #include "shell/mitarbeiter/gedaechtnissuche.h"
 #include "shell/mitarbeiter/katalog.h"
+#include "shell/mitarbeiter/protokoll.h"
 #include "shell/mitarbeiter/stand.h"
 #include "shell/werkzeuge/anhang.h"
 
@@ -56,6 +57,9 @@ werkzeuge::Ausgang regel_merken(Gang& gang, const Argumente& argumente) {
   return Json::object({{"gespeichert", true}});
 }
 
+constexpr const char* kein_eintrag =
+    "Einen Eintrag mit dieser ID gibt es im Gedächtnis nicht. Es wurde nichts geändert.";
+
 tamrek::Result<void> braucht_id(const Ruf&, Json& argumente) {
   if (!argumente["id"].uint64()) return std::unexpected("Gedächtnis-ID fehlt.");
   return {};
@@ -75,11 +79,12 @@ tamrek::Result<void> braucht_id_und_text(const Ruf& ruf, Json& argumente) {
 }
 werkzeuge::Ausgang vergessen(Gang& gang, const Argumente& argumente) {
   const auto text = TRY(satz(mitarbeiter::vergessen(gang.speicher, *argumente["id"].int64())));
-  if (text) gang.inhalt = ohne_vergessenes(gang.inhalt, *text);  // an earlier step may have read it
+  if (!text) return std::unexpected(kein_eintrag);
+  gang.inhalt = ohne_vergessenes(gang.inhalt, *text);  // an earlier step may have read it
   // It is forgotten either way, so a file in use is no failure.
   const auto rest = restlos(gang.speicher, "Der Eintrag ist vergessen");
   return Json::object(
-      {{"geaendert", text.has_value()},
+      {{"geaendert", true},
        {"hinweis", rest ? "Was im Gespräch dazu gesagt wurde, bleibt dort stehen." : rest.error().text()}});
 }
 werkzeuge::Ausgang aendern(Gang& gang, const Argumente& argumente) {
@@ -87,7 +92,8 @@ werkzeuge::Ausgang aendern(Gang& gang, const Argumente& argumente) {
                                                  *argumente["text"].text(), nutzerauftrag(gang), now_ms(),
                                                  *argumente["id"].int64());
   if (!zeilen) return std::unexpected(zeilen.error().meldung());
-  return Json::object({{"geaendert", *zeilen > 0}});
+  if (*zeilen == 0) return std::unexpected(kein_eintrag);
+  return Json::object({{"geaendert", true}});
 }
 
 werkzeuge::Ausgang gedaechtnis_suchen(Gang& gang, const Argumente& argumente) {
@@ -126,15 +132,7 @@ werkzeuge::Ausgang gedaechtnis_aufbewahrung(Gang& gang, const Argumente&) {
 // ---- itself
 
 werkzeuge::Ausgang stand(Gang& gang, const Argumente&) {
-  Json aktionen = Json::list();
-  for (const Aktion& jede : TRY(satz(gang.speicher.aktionen()))) {
-    const auto behalten = gang.speicher.db().first<bool>(
-        "SELECT coalesce(json_extract(b.inhalt,'$.bereinigt'),0)=0 FROM aktionen a JOIN arbeit b ON "
-        "b.id=a.arbeit WHERE a.id=?",
-        jede.id);
-    if (behalten && behalten->value_or(false)) aktionen.push_back(base::as_json(jede));
-  }
-  return Json::object({{"aktionen", std::move(aktionen)},
+  return Json::object({{"aktionen", TRY(satz(taten(gang)))},
                        {"verhalten", base::as_json(TRY(satz(gang.speicher.einstellungen())))},
                        {"wissen", base::as_json(TRY(satz(gang.speicher.wissen())))}});
 }
@@ -217,7 +215,8 @@ std::vector<tamrek::werkzeuge::Werkzeug> tamrek::werkzeuge::mitarbeiterwerkzeuge
        .rumpf = Arbeit(stand),
        .argumente = {},
        .beschreibung =
-           "Zeigt aktuellen Hintergrundstatus, Verhalten, Tageslimit und gespeicherte Regeln/Erinnerungen."},
+           "Zeigt, was du getan hast und was nicht gelang, auch nachts im Hintergrund; dazu Verhalten, "
+           "Tageslimit und gespeicherte Regeln/Erinnerungen. Danach gefragt, antworte nur daraus."},
       {.name = "mitarbeiter.einstellen",
        .wirkung = W::aendert,
        .rumpf = Arbeit(einstellen),

@@ -27,7 +27,10 @@ constexpr std::string_view zeitregeln =
     "die "
     "Sommerzeit berücksichtigt das Programm. Ganztägige Termine bekommen als Beginn und Ende den ersten und "
     "den letzten Tag (JJJJ-MM-TT). Kalenderkonflikte sind lokale Befunde, keine externe "
-    "Verfügbarkeitszusage.\n";
+    "Verfügbarkeitszusage.\n"
+
+    "Erinnert wird nur an Termine, nicht an Aufgaben, Regeln oder Gemerktes. „Erinner mich um 15 Uhr“ ist "
+    "ein Termin ohne Teilnehmende, der um 15 Uhr beginnt; fehlt die Zeit, frage danach.\n";
 
 constexpr std::string_view merkregeln =
     "Baue ein knappes Gedächtnis belegbarer Fakten/Präferenzen auf. Quelle und Unsicherheit benennen. "
@@ -43,7 +46,7 @@ constexpr std::string_view merkregeln =
     "deaktiviert die Hintergrundarbeit. Nur bei echter Mehrdeutigkeit nachfragen.\n"
 
     "Fragt der Nutzer nach deinen Regeln, Aufträgen oder Erinnerungen, antworte mit einem Satz und einem "
-    "leeren Block ```regeln```; fragt er, was du im Hintergrund tust, mit einem leeren Block "
+    "leeren Block ```regeln```; fragt er, was du im Hintergrund tust oder getan hast, mit einem leeren Block "
     "```hintergrund```. Die Oberfläche füllt beide mit deinem echten Stand – zähle die Einträge nicht "
     "selbst auf.\n";
 
@@ -94,7 +97,8 @@ const std::vector<Gruppe>& feste_gruppen() {
        {"kalender", "zeit"},
        "Termine lesen, anlegen, ändern, absagen; Einladungen beantworten; Konflikte prüfen",
        {"termin", "kalender", "besprech", "treffen", "meeting", "einlad", "uhr", "zusag", "absag", "sag zu",
-        "sag ab", "verleg", "serie", "urlaub", "steht an", "frühstück", "mittagessen"},
+        "sag ab", "verleg", "serie", "urlaub", "steht an", "frühstück", "mittagessen", "erinner mich",
+        "erinnere mich"},
        zeitregeln},
       {"kontakte",
        {"kontakte"},
@@ -132,9 +136,9 @@ const std::vector<Gruppe>& feste_gruppen() {
 }
 
 // What most work begins with. A call of one of them brings the rest of its group.
-constexpr std::string_view immer[] = {"mail.suchen",    "mail.liste",      "kalender.termine",
-                                      "zeit.umrechnen", "kontakte.suchen", "aufgaben.liste",
-                                      "notizen.suchen"};
+constexpr std::string_view immer[] = {"mail.suchen",    "mail.liste",       "kalender.termine",
+                                      "zeit.umrechnen", "kontakte.suchen",  "aufgaben.liste",
+                                      "notizen.suchen", "mitarbeiter.stand"};
 
 const Gruppe* feste_gruppe(std::string_view name) {
   const auto gefunden = std::ranges::find(feste_gruppen(), name, &Gruppe::name);

@@ -14,6 +14,7 @@
 #include "shell/mitarbeiter/ausfuehrung.h"
 #include "shell/mitarbeiter/erinnern.h"
 #include "shell/mitarbeiter/katalog.h"
+#include "shell/mitarbeiter/protokoll.h"
 #include "shell/mitarbeiter/scheitern.h"
 #include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/modell/modell.h"
@@ -38,8 +39,9 @@ public:
   Result<void> gehen() {
     if (gang_.inhalt["dialog"].size() > hoechstens_eintraege)
       return std::unexpected(
-          "Arbeitsgrenze erreicht. Die bisherigen Aktionen stehen im Protokoll; bitte den nächsten Schritt "
-          "im Chat eingrenzen.");
+          "Arbeitsgrenze erreicht. Was bis dahin getan ist, steht darüber; bitte den nächsten Schritt im "
+          "Chat "
+          "eingrenzen.");
     // What the model has decided already, and no server was there for.
     if (const Json ausstehend = gang_.inhalt["ausstehend"]; ausstehend.is_object()) {
       gang_.inhalt.set("ausstehend", nullptr);
@@ -85,7 +87,7 @@ public:
       return mit_neuem_gedaechtnis();
     gang_.inhalt.set("gedaechtnisversuche", 0);
     gang_.inhalt.set("gestolpert", nullptr);
-    if (!entscheidung || sagt_nichts(*entscheidung)) return noch_einmal();
+    if (!entscheidung || TRY(sagt_nichts(*entscheidung))) return noch_einmal();
     gang_.inhalt.set("netzversuche", 0);
     gang_.inhalt.set("modellantworten", nullptr);
     gang_.inhalt.set("formatversuche", 0);
@@ -235,10 +237,14 @@ private:
     return speicher_.fortsetzen(gang_.id, gang_.inhalt);
   }
 
-  // Whoever asks something gets an answer. In the background silence says that there is nothing to do.
-  bool sagt_nichts(const Entscheidung& entscheidung) const {
-    return gang_.im_chat() && entscheidung.werkzeug.empty() && base::blank(entscheidung.antwort) &&
-           gang_.inhalt["dialog"].size() == 0;
+  // Whoever asks something gets an answer, unless he sees already what became of it. In the background
+  // silence says that there is nothing to do.
+  Result<bool> sagt_nichts(const Entscheidung& entscheidung) {
+    if (!gang_.im_chat() || !entscheidung.werkzeug.empty() || !base::blank(entscheidung.antwort))
+      return false;
+    return !TRY(speicher_.db().one<bool>(
+        "SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND status IN ('erledigt','abgelehnt'))",
+        gang_.id));
   }
 
   // Once a service may stumble; the next moment it is there again.
@@ -300,6 +306,7 @@ private:
           "Die KI hat auch nach drei Versuchen keine vollständige Arbeitsantwort geliefert. Dieser Schritt "
           "wurde nicht ausgeführt; bisherige Arbeitsschritte bleiben gespeichert.";
       if (!gang_.im_chat()) return auf_modell_warten(LlmError::unlesbar(grund));
+      TRY(verweigertes_zeigen(gang_, ""));
       return std::unexpected(grund);
     }
     gang_.inhalt.set("formatversuche", versuche + 1);
@@ -334,6 +341,8 @@ private:
         TRY(melden(speicher_, antwort));
         TRY(speicher_.status(gang_.id, "erledigt"));
       }
+      // By itself the assistant may try what nobody has asked for, and says nothing of it.
+      if (gang_.im_chat() || !base::blank(antwort)) TRY(verweigertes_zeigen(gang_, antwort));
       return speicher_.setzen("status", "Bereit");
     });
   }

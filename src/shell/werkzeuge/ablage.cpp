@@ -383,7 +383,9 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .argumente = {hauptkonto, neu_ohne, muss(text("titel")),
                      zeit("faelligMs", "Tag, JJJJ-MM-TT oder Millisekunden seit 1970"), ja_nein("erledigt"),
                      text("quelle", "Optionale Kennung der Quellnachricht"), text("ordner")},
-       .beschreibung = "Legt eine Aufgabe an, ändert sie oder hakt sie ab.",
+       .beschreibung =
+           "Legt eine Aufgabe an, ändert sie oder hakt sie ab. Neue beginnen offen. Erinnert wird "
+           "an keine; das tun nur Termine.",
        .vorbereiten = aufgabe_vorbereiten,
        .frage = "Die Aufgabe „{titel}“ speichern.",
        .ziel = Ziel::aufgabe,

@@ -5,6 +5,8 @@
 
 #include "app/dto/ablage.h"
 #include "app/dto/mail.h"
+#include "app/erinnerungen.h"
+#include "app/konto.h"
 #include "app/leser/ablage.h"
 #include "app/leser/mail.h"
 #include "base/unicode.h"
@@ -90,6 +92,15 @@ Ausgang kalender_lesen(Postfach& postfach, const Argumente& argumente) {
   return Json::object({{"termin", as_json(TRY(postfach.termin_holen(TRY(argumente.pflicht("kennung")))))}});
 }
 
+// Who wants to be reminded has to know whether he will be.
+Result<string> erinnerung(Postfach& postfach) {
+  const bool haupt = TRY(tamrek_app::hauptkonto(postfach.store())) == postfach.konto();
+  const auto speicher =
+      TRY(tamrek_app::erinnerungen::Speicher::lesen(postfach.store(), postfach.konto(), haupt));
+  if (speicher.minuten < 0) return "keine: Für dieses Postfach sind Erinnerungen ausgeschaltet.";
+  return speicher.minuten == 0 ? "zum Beginn" : std::to_string(speicher.minuten) + " Minuten vorher";
+}
+
 Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   TerminEingabe neu{.titel = TRY(argumente.pflicht("titel"))};
   neu.beginnMs = TRY(argumente.zahl("beginnMs"));
@@ -101,7 +112,9 @@ Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   neu.teilnehmer = argumente.liste("teilnehmer");
   neu.serie = argumente.wortlaut("serie");
   const string kennung = TRY(postfach.termin_speichern(neu));
-  return Json::object({{"kennung", kennung}, {"eingeladen", static_cast<uint64_t>(neu.teilnehmer.size())}});
+  return Json::object({{"kennung", kennung},
+                       {"eingeladen", static_cast<uint64_t>(neu.teilnehmer.size())},
+                       {"erinnerung", erinnerung(postfach).value_or("unbekannt")}});
 }
 
 // The rule of a series that is to begin on another day. Providers keep its weekdays apart from the beginning:

@@ -145,7 +145,7 @@ Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumen
   return werkzeug.vorbereiten ? werkzeug.vorbereiten(ruf, argumente) : Result<void>();
 }
 
-Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
+Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente, bool frisch) {
   if (const auto id = argumente["id"].int64(); id && ruf.gang && nimmt(werkzeug, "id"))
     return gemerktes_benennen(*ruf.gang, *id, argumente);
   if (const std::string eltern = wert(argumente, "eltern"); !eltern.empty()) {
@@ -155,7 +155,7 @@ Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente)
   if (!werkzeug.ziel) return {};
   const std::string kennung = wert(argumente, "kennung"), konto = wert(argumente, "konto"),
                     wohin = wert(argumente, "ordner");
-  auffrischen(ruf.state, werkzeug, argumente);
+  if (frisch) auffrischen(ruf.state, werkzeug, argumente);
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   if (!kennung.empty()) {
     const Eintrag gefunden = TRY(eintrag_finden(ruf.state, leser, *werkzeug.ziel, konto, kennung));

@@ -11,7 +11,8 @@ namespace tamrek::werkzeuge {
 Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente);
 
 // For a call that the user is asked about: what its ids stand for, and a print of all that it would change.
-Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente);
+// `frisch`: as the provider has it now, which may take a while.
+Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente, bool frisch = true);
 
 // Before it is carried out: the user's yes was for what he saw.
 Result<void> noch_wie_gefragt(const Ruf& ruf, const Werkzeug& werkzeug, const base::Json& argumente);

@@ -151,9 +151,9 @@ function Baustein({ block: b, onSatz }: { block: Block; onSatz?: (satz: string) 
         )
       );
     case "regeln":
-      return <Regeln />;
+      return <Regeln ids={b.ids} />;
     case "hintergrund":
-      return <Hintergrund />;
+      return <Hintergrund damals={b.damals} />;
   }
 }
 

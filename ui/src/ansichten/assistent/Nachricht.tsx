@@ -6,6 +6,7 @@ import type { Chatnachricht } from "../../typenAssistent";
 import { Antwort, Weblink } from "./Antwort";
 import { Freigabekarte } from "./Freigabekarte";
 import { liesFreigabe } from "./freigabe";
+import { Getanes } from "./Getanes";
 import { sendeVorschlag } from "./gespraech";
 import { liesQuellen } from "./quellen";
 import { vomProgramm } from "./Vomprogramm";
@@ -34,6 +35,7 @@ const ROLLEN: Record<Chatnachricht["rolle"], (n: Chatnachricht, letzte: boolean)
   assistent: (n, letzte) =>
     vomProgramm(n) ?? <Antwort text={n.text} onSatz={letzte ? sendeVorschlag : undefined} />,
   fortschritt: (n) => <p className="qd-schritt">{n.text}</p>,
+  aktion: (n) => <Getanes text={n.text} />,
   zusammenfassung: (n) => (
     <details className="qd-zusammenfassung">
       <summary>

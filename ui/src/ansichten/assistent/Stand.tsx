@@ -1,14 +1,26 @@
 import { useSpeicher } from "../../grund/speicher";
+import { kurzzeit } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
+import type { Hintergrundstand } from "./bloecke";
 import { chat } from "./gespraech";
+import { benenne } from "./protokoll";
 import { werkzeugname } from "./werkzeuge";
 
-/** What the assistant has been told for good: rules first, then what it remembers. */
-export function Regeln() {
-  const wissen = useSpeicher(chat, (c) => c.stand?.wissen) ?? [];
+/**
+ * What the assistant has been told for good: rules first, then what it remembers. `ids`: what an answer was about;
+ * nothing comes to it later, but what was forgotten is gone from there, too.
+ */
+export function Regeln({ ids }: { ids: readonly number[] | null }) {
+  const alle = useSpeicher(chat, (c) => c.stand?.wissen) ?? [];
+  const wissen = ids ? alle.filter((w) => ids.includes(w.id)) : alle;
   const regeln = wissen.filter((w) => w.art === "regel");
   const rest = wissen.filter((w) => w.art !== "regel");
-  if (!wissen.length) return <p className="qd-stand">Noch keine Regeln und Erinnerungen.</p>;
+  if (!wissen.length)
+    return (
+      <p className="qd-stand">
+        {ids?.length ? "Das ist inzwischen vergessen." : "Noch keine Regeln und Erinnerungen."}
+      </p>
+    );
   return (
     <div className="qd-stand">
       {[
@@ -33,12 +45,16 @@ export function Regeln() {
   );
 }
 
-/** What the assistant does on its own, as it is right now. */
-export function Hintergrund() {
+/** What the assistant does on its own: as it was when an answer told it, or right now. */
+export function Hintergrund({ damals }: { damals: Hintergrundstand | null }) {
   const stand = useSpeicher(chat, (c) => c.stand);
   if (!stand) return null;
-  const { aktiv, proaktiv, tageslimit } = stand.einstellungen;
-  const offen = stand.aktionen.filter((a) => a.status === "freigabe");
+  const { aktiv, proaktiv, tageslimit, aufrufe, getan, offen } = damals ?? {
+    ...stand.einstellungen,
+    aufrufe: stand.aufrufe,
+    getan: [],
+    offen: stand.aktionen.filter((a) => a.status === "freigabe"),
+  };
   return (
     <div className="qd-stand">
       <dl>
@@ -48,11 +64,28 @@ export function Hintergrund() {
         <dd>{proaktiv ? "eingeschaltet" : "ausgeschaltet"}</dd>
         <dt>Anfragen heute</dt>
         <dd>
-          {stand.aufrufe} von {tageslimit}
+          {aufrufe} von {tageslimit}
         </dd>
-        <dt>Stand</dt>
-        <dd>{stand.status}</dd>
+        {!damals && (
+          <>
+            <dt>Stand</dt>
+            <dd>{stand.status}</dd>
+          </>
+        )}
       </dl>
+      {getan.length > 0 && (
+        <section>
+          <h4>In den letzten 24 Stunden</h4>
+          <ul>
+            {getan.map((g, i) => (
+              <li key={i}>
+                {kurzzeit(g.zeit)} · {g.grund && "nicht ausgeführt: "}
+                {benenne(g.werkzeug, g.was, g.argumente)}
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
       {offen.length > 0 && (
         <ul>
           {offen.map((a) => (

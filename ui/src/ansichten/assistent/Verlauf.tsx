@@ -6,6 +6,7 @@ import type { Chatnachricht } from "../../typenAssistent";
 import { Antwort } from "./Antwort";
 import { BEREIT, chat, lade, ladeAeltere } from "./gespraech";
 import { Nachricht } from "./Nachricht";
+import { istVerweigert } from "./protokoll";
 import { istEntscheidung, sagtNeues } from "./Vomprogramm";
 import { useWachsend } from "./wachsend";
 import { Anfang } from "./Anfang";
@@ -35,26 +36,44 @@ function Entstehende({ text }: { text: string }) {
   );
 }
 
-type Gruppe = Chatnachricht | { schritte: Chatnachricht[] };
+type Gruppe = Chatnachricht | { schritte: Chatnachricht[]; art: "schritte" | "getanes" };
 
-/** The steps on the way to an answer stand together. */
+const GRUPPEN: Partial<Record<Chatnachricht["rolle"], "schritte" | "getanes">> = {
+  fortschritt: "schritte",
+  aktion: "getanes",
+};
+
+/** The steps on the way to an answer stand together, and so do the changes that they have made. */
 function gruppiere(nachrichten: readonly Chatnachricht[]): Gruppe[] {
   const gruppen: Gruppe[] = [];
+  let offene: Partial<Record<"schritte" | "getanes", Chatnachricht[]>> = {};
   for (const n of nachrichten) {
-    const davor = gruppen.at(-1);
-    if (n.rolle !== "fortschritt") gruppen.push(n);
-    else if (davor && "schritte" in davor) davor.schritte.push(n);
-    else gruppen.push({ schritte: [n] });
+    const art = GRUPPEN[n.rolle];
+    if (!art || istVerweigert(n.text)) {
+      offene = {};
+      gruppen.push(n);
+    } else if (offene[art]) offene[art].push(n);
+    else gruppen.push({ art, schritte: (offene[art] = [n]) });
   }
   return gruppen;
 }
 
-function Schritte({ schritte, laufen }: { schritte: Chatnachricht[]; laufen: boolean }) {
+function Schritte({
+  schritte,
+  art,
+  laufen,
+}: {
+  schritte: Chatnachricht[];
+  art: "schritte" | "getanes";
+  laufen: boolean;
+}) {
   const zeilen = schritte.map((n) => <Nachricht key={n.id} nachricht={n} letzte={false} />);
-  if (laufen || schritte.length < 3) return zeilen;
+  if (laufen || schritte.length < (art === "schritte" ? 3 : 6)) return zeilen;
   return (
     <details className="qd-schritte">
-      <summary>{schritte.length} Arbeitsschritte</summary>
+      <summary>
+        {schritte.length} {art === "schritte" ? "Arbeitsschritte" : "Änderungen ausgeführt"}
+      </summary>
       {zeilen}
     </details>
   );
@@ -211,6 +230,7 @@ export function Verlauf() {
               <Schritte
                 key={g.schritte[0]!.id}
                 schritte={g.schritte}
+                art={g.art}
                 laufen={arbeitet && i === gruppen.length - 1}
               />
             ) : (

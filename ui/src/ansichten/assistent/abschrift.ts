@@ -4,6 +4,7 @@ import { vollesDatum } from "../../grund/zeit";
 import type { Chatnachricht } from "../../typenAssistent";
 import { bloecke, type Block } from "./bloecke";
 import { angaben, liesFreigabe } from "./freigabe";
+import { liesGetanes } from "./protokoll";
 import { liesQuellen } from "./quellen";
 import { werkzeugname } from "./werkzeuge";
 
@@ -36,6 +37,8 @@ function inhalt({ rolle, text }: Chatnachricht): string {
       `${werkzeugname(f.werkzeug, f.argumente)} (Freigabe ${f.id})`,
       ...angaben(f.argumente).map((a) => `${a.name}: ${a.zeilen.join(", ")}`),
     ].join("\n");
+  const g = rolle === "aktion" ? liesGetanes(text) : null;
+  if (g) return reihe(g.name, g.grund === null ? "ausgeführt" : `nicht ausgeführt: ${g.grund}`);
   const q = rolle === "quellen" ? liesQuellen(text) : null;
   if (q) return ["Quellen:", ...q.quellen.map((e) => `- ${reihe(e.titel, e.stelle, e.url)}`)].join("\n");
   if (rolle !== "assistent") return text;

@@ -33,6 +33,16 @@ export interface Karte {
   anhang: boolean;
 }
 
+/** What the assistant did on its own when an answer told it. */
+export interface Hintergrundstand {
+  aktiv: boolean;
+  proaktiv: boolean;
+  aufrufe: number;
+  tageslimit: number;
+  getan: { werkzeug: string; argumente: unknown; was: string; grund: string | null; zeit: number }[];
+  offen: { id: number; werkzeug: string; argumente: unknown }[];
+}
+
 export type Block =
   | { art: "text"; text: string }
   | { art: "roh"; text: string }
@@ -42,8 +52,9 @@ export type Block =
   | { art: "diagramm"; diagramm: Diagramm }
   | { art: "karten"; karten: Karte[] }
   | { art: "vorschlaege"; saetze: string[] }
-  | { art: "regeln" }
-  | { art: "hintergrund" };
+  /** `ids`: those that there were then; null: as it is now. */
+  | { art: "regeln"; ids: number[] | null }
+  | { art: "hintergrund"; damals: Hintergrundstand | null };
 
 type Angaben = Record<string, unknown>;
 
@@ -183,8 +194,38 @@ const FORMEN: Record<string, (inhalt: string) => Block | null> = {
     const saetze = liste(liesJson(inhalt), 4, (s) => (typeof s === "string" && s.trim() ? s : null));
     return saetze && { art: "vorschlaege", saetze: saetze.filter((s) => !FREIGABE.test(s)) };
   },
-  regeln: (inhalt) => (inhalt.trim() ? null : { art: "regeln" }),
-  hintergrund: (inhalt) => (inhalt.trim() ? null : { art: "hintergrund" }),
+  // The program has filled these two when it stored the answer.
+  regeln: (inhalt) => {
+    if (!inhalt.trim()) return { art: "regeln", ids: null };
+    const ids = liesJson(inhalt);
+    return Array.isArray(ids) && ids.every(Number.isInteger) ? { art: "regeln", ids: ids as number[] } : null;
+  },
+  hintergrund: (inhalt) => {
+    if (!inhalt.trim()) return { art: "hintergrund", damals: null };
+    const s = liesJson(inhalt);
+    if (!istObjekt(s) || !Array.isArray(s.getan) || !Array.isArray(s.offen)) return null;
+    return {
+      art: "hintergrund",
+      damals: {
+        aktiv: s.aktiv === true,
+        proaktiv: s.proaktiv === true,
+        aufrufe: Number(s.aufrufe) || 0,
+        tageslimit: Number(s.tageslimit) || 0,
+        getan: s.getan.filter(istObjekt).map((g) => ({
+          werkzeug: text(g.werkzeug),
+          argumente: { kennung: g.neues !== true },
+          was: text(g.was),
+          grund: text(g.grund) || null,
+          zeit: zeitpunkt(g.zeit) ?? 0,
+        })),
+        offen: s.offen.filter(istObjekt).map((o) => ({
+          id: Number(o.id) || 0,
+          werkzeug: text(o.werkzeug),
+          argumente: { kennung: o.neues !== true },
+        })),
+      },
+    };
+  },
 };
 
 /** Splits an answer at its fenced blocks. `entsteht`: more of it is to come. */
@@ -220,7 +261,7 @@ export function bloecke(antwort: string, entsteht = false): Block[] {
     } else if (/^ {0,3}```(regeln|hintergrund)\s*```\s*$/.test(zeile)) {
       schreibe(zeilen);
       zeilen = [];
-      fertig.push({ art: zeile.includes("regeln") ? "regeln" : "hintergrund" });
+      fertig.push(FORMEN[zeile.includes("regeln") ? "regeln" : "hintergrund"]!("")!);
       // The name of a block may still grow.
     } else if (marke && !(entsteht && i === alle.length - 1)) {
       schreibe(zeilen);

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "shell/werkzeuge/gang.h"
+#include "shell/werkzeuge/werkzeuge.h"
+
+// A model says "Eingetragen" whether it is true or not. So the program itself says in the conversation what a
+// job has changed and what came to nothing. Messages of this kind ("aktion") hold JSON for the page, which
+// names them for the model in `vermerk`; they stay as they were written.
+namespace tamrek::mitarbeiter {
+
+// A call's arguments with what their ids stand for. Before the call, which may change that.
+Json benannt(Gang& gang, const werkzeuge::Werkzeug& werkzeug, Json argumente);
+
+// What has happened without the user's yes. What he was asked for has a card, which tells it.
+Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& benannte,
+                            const Json& ergebnis);
+
+// Below the answer that ends a job: the changes that were refused, and that no later call made good.
+// `antwort`: what that says in the same words already isn't said again.
+Result<void> verweigertes_zeigen(Gang& gang, std::string_view antwort);
+
+// For the model: what was done or came to nothing in this conversation and in the background, the newest
+// first.
+Result<Json> taten(const Gang& gang);
+
+// Of a refusal: the tool to take instead, and what it says to the user where its reason is for the model.
+inline constexpr std::string_view stattdessen = "stattdessen", fuer_nutzer = "fuerNutzer";
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,139 @@
+// What the conversation shows of a job, whatever the model says about it.
+#include "app/dto/ablage.h"
+#include "app/leser/ablage.h"
+#include "assistent/umgebung.h"
+
+namespace tamrek::mitarbeiter {
+namespace {
+
+using testing::HasSubstr;
+
+struct Protokoll : Assistent {
+  // What stands below the user's last message, without the model's words: "+ werkzeug „was“" was done,
+  // "- werkzeug „was“" wasn't.
+  std::string gezeigt() {
+    std::string alle;
+    for (const auto& jede : OK(speicher.verlauf(100))) {
+      if (jede.rolle == "nutzer") alle.clear();
+      if (jede.rolle != "aktion") continue;
+      const Json text = Json::parse(jede.text).value();
+      alle += (alle.empty() ? "" : ", ") + std::string(text["grund"].is_null() ? "+ " : "- ") +
+              text["werkzeug"].text_or() + " „" + text["was"].text_or() + "“";
+    }
+    return alle;
+  }
+  std::vector<tamrek_app::AufgabeDto> aufgaben() {
+    auto hier = leser();
+    return OK(tamrek_app::aufgaben(hier, anna, 50));
+  }
+};
+
+TEST_F(Protokoll, a_refusal_is_told_when_the_model_claims_success) {
+  modell->ruft("aufgaben.speichern", {{"titel", "Steuer"}, {"kennung", "gibt-es-nicht"}, {"erledigt", true}});
+  modell->sagt("Abgehakt.");
+  EXPECT_EQ(auftrag("Hak die Steuer ab"), "");
+  EXPECT_EQ(gezeigt(), "- aufgaben.speichern „Steuer“");
+  EXPECT_EQ(aufgaben().size(), 0u);
+
+  // The next answer has to know it as well.
+  modell->sagt("Nein, das hat nicht geklappt.");
+  auftrag("Ist die Steuer abgehakt?");
+  EXPECT_THAT(modell->gefragt.back().user, HasSubstr("aufgaben.speichern „Steuer“: nicht ausgeführt. "));
+
+  // There is no such tool, and the model talks as if there were.
+  modell->ruft("termine.loeschen", {{"titel", "Zahnarzt"}});
+  modell->sagt("Der Termin ist gelöscht.");
+  auftrag("Lösch den Zahnarzt");
+  EXPECT_EQ(gezeigt(), "- termine.loeschen „Zahnarzt“");
+}
+
+TEST_F(Protokoll, only_what_stays_refused_is_told) {
+  const auto anlegen = [&](const std::string& titel, const Json& faellig) {
+    modell->ruft("aufgaben.speichern", {{"titel", titel}, {"faelligMs", faellig}});
+  };
+  anlegen("Steuer", "morgen");
+  anlegen("Miete", "morgen");
+  anlegen("Miete", now_ms());
+  modell->ruft("aufgaben.suchen", {{"frage", "Steuer"}});
+  modell->sagt("Beides angelegt.");
+  auftrag("Leg Aufgaben für Steuer und Miete an");
+  EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Miete“, - aufgaben.speichern „Steuer“");
+}
+
+TEST_F(Protokoll, what_was_done_stays_in_the_conversation) {
+  modell->ruft("aufgaben.speichern", {{"titel", "Kran prüfen"}, {"erledigt", true}});
+  modell->waehrenddessen = [&] {
+    if (modell->gefragt.size() == 2) OK(speicher.abbrechen(now_ms()));
+  };
+  auftrag("Neue Aufgabe: Kran prüfen");
+  modell->waehrenddessen = {};
+  EXPECT_THAT(letzte(), HasSubstr("gestoppt"));
+  EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Kran prüfen“");
+  ASSERT_EQ(aufgaben().size(), 1u);
+  EXPECT_FALSE(aufgaben()[0].erledigt) << "a new task begins open";
+
+  modell->ruft("aufgaben.speichern", {{"titel", "Kran prüfen"}});
+  modell->sagt("Angelegt.");
+  auftrag("Neue Aufgabe: Kran prüfen");
+  EXPECT_EQ(gezeigt(), "- aufgaben.speichern „Kran prüfen“") << "it was there";
+}
+
+TEST_F(Protokoll, the_model_learns_what_was_done_at_night) {
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
+  OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
+  modell->ruft("aufgaben.speichern", {{"titel", "Rechnung 7 zahlen"}, {"konto", anna}});
+  modell->sagt("");
+  OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
+  arbeiten();
+  OK(speicher.gespraech_waehlen(OK(speicher.gespraech_neu("Morgens", now_ms()))));
+  modell->ruft("mitarbeiter.stand");
+  modell->sagt("Ich habe eine Aufgabe angelegt.");
+  auftrag("Was hast du heute Nacht gemacht?");
+  const Json tat = ergebnis()["aktionen"].at(0);
+  EXPECT_EQ(tat["was"], Json("Rechnung 7 zahlen")) << ergebnis().write();
+  EXPECT_EQ(tat["status"], Json("erledigt"));
+}
+
+TEST_F(Protokoll, silence_is_no_success) {
+  modell->ruft("aufgaben.liste");
+  for (int i = 0; i < 3; ++i) modell->sagt(" ");
+  sagen("Hak die Steuer ab");
+  while (status(1) == "wartet") arbeiten();
+  EXPECT_THAT(letzte(), HasSubstr("keine vollständige Arbeitsantwort"));
+  modell->ruft("aufgaben.speichern", {{"titel", "Steuer"}});
+  modell->sagt("");
+  auftrag("Leg eine Aufgabe für die Steuer an");
+  EXPECT_EQ(letzte(), "Erledigt.");
+}
+
+TEST_F(Protokoll, a_deed_without_any_call_was_none) {
+  modell->sagt("Die Notiz ist gelöscht.");
+  auftrag("Lösch die Notiz Einkauf");
+  EXPECT_EQ(gezeigt(), "-  „“");
+  for (const auto& [frage, antwort] :
+       {std::pair("Hast du die Notiz gelöscht?", "Die Notiz ist gelöscht."),
+        {"Lösch die Notiz", "Welche Notiz soll gelöscht werden?"},
+        {"Schreib mir, was Bernd will", "Bernd hat gestern gefragt, ob das Angebot gesendet wurde."}}) {
+    modell->sagt(antwort);
+    auftrag(frage);
+    EXPECT_EQ(gezeigt(), "") << antwort;
+  }
+}
+
+// Only appointments remind.
+TEST_F(Protokoll, a_reminder_becomes_an_appointment) {
+  const int64_t um_drei = now_ms() + 3'600'000;
+  modell->ruft("aufgaben.speichern", {{"titel", "Weidner anrufen"}, {"faelligMs", um_drei}});
+  modell->ruft("auftrag.merken", {{"text", "Um 15 Uhr an Weidner erinnern"}});
+  modell->ruft("kalender.anlegen",
+               {{"titel", "Anruf bei Weidner"}, {"beginnMs", um_drei}, {"endeMs", um_drei + 900'000}});
+  modell->sagt("Ich erinnere dich.");
+  EXPECT_EQ(auftrag("Erinner mich um 15 Uhr an den Anruf bei Weidner"), "");
+  EXPECT_EQ(gezeigt(), "+ kalender.anlegen „Anruf bei Weidner“");
+  EXPECT_EQ(ergebnis()["erinnerung"], Json("15 Minuten vorher")) << ergebnis().write();
+  EXPECT_EQ(aufgaben().size(), 0u);
+  EXPECT_EQ(OK(speicher.wissen()).size(), 0u);
+}
+
+}  // namespace
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,30 @@
+import { Ikone } from "../../teile/Ikone";
+import { liesGetanes } from "./protokoll";
+import { Rufangaben } from "./Rufangaben";
+import "./Getanes.css";
+
+/** One line for a change, which opens to all that it was; why something was not done stands there at once. */
+export function Getanes({ text }: { text: string }) {
+  const g = liesGetanes(text);
+  if (!g) return <p className="qd-schritt">{text}</p>;
+  if (g.grund !== null)
+    return (
+      <p className="qd-getanes qd-nicht">
+        <Ikone name="warning-circle" />
+        <span>
+          <strong>Nicht ausgeführt</strong>
+          {g.name && ` · ${g.name}`}
+          <small>{g.grund}</small>
+        </span>
+      </p>
+    );
+  return (
+    <details className="qd-getanes">
+      <summary>
+        <Ikone name="check-circle" />
+        <span>{g.name}</span>
+      </summary>
+      <Rufangaben argumente={g.argumente} />
+    </details>
+  );
+}

@@ -1,0 +1,31 @@
+// What the program notes in the conversation: a change that was made without a question, or that came to nothing.
+
+import { istObjekt, liesJson } from "./bloecke";
+import { werkzeugname } from "./werkzeuge";
+
+export interface Getanes {
+  /** "Aufgabe anlegen: „Steuer“" */
+  name: string;
+  argumente: unknown;
+  /** Why it was not done; null: it was. */
+  grund: string | null;
+}
+
+export function benenne(werkzeug: string, was: unknown, argumente: unknown): string {
+  return (
+    werkzeugname(werkzeug, argumente) + (typeof was === "string" && was.trim() ? `: „${was.trim()}“` : "")
+  );
+}
+
+export const istVerweigert = (text: string) => Boolean(liesGetanes(text)?.grund);
+
+/** Null: no note but a text, such as after a clean-up. */
+export function liesGetanes(text: string): Getanes | null {
+  const g = liesJson(text);
+  if (!istObjekt(g) || typeof g.werkzeug !== "string") return null;
+  return {
+    name: benenne(g.werkzeug, g.was, g.argumente),
+    argumente: g.argumente,
+    grund: typeof g.grund === "string" ? g.grund : null,
+  };
+}
