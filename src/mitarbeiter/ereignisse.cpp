@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/try.h"
+#include "core/zeit.h"
 #include "mitarbeiter/speicher.h"
 #include "store/einblick.h"
 
@@ -72,6 +73,14 @@ Result<Bestand> geladene(Einblick& haupt, Eintragsart art) {
   return alle;
 }
 
+// Whether an appointment at that time would have been here by then. After a clock was put right, a whole
+// calendar wasn't.
+bool war_in_sicht(int64_t zeit, int64_t bis) {
+  constexpr int64_t spanne =
+      (tamrek_store::termine_zurueck + tamrek_store::termine_voraus + 1) * tamrek_core::zeit::tag_ms;
+  return bis == ohne_ende || (zeit < bis && zeit >= bis - spanne);
+}
+
 Json als_ereignis(Eintragsart art, const Ort& ort, const Kurzfassung& eintrag) {
   Json ereignis = Json::object({{"art", base::text_of(art)},
                                 {"konto", ort.konto},
@@ -126,13 +135,13 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
         if (!eintrag) continue;  // gone meanwhile
         bool neu = TRY(gesehen(art, konto, kennung));
         if (mail) {
-          neu = TRY(ist_neue_mail(*this, konto, *eintrag)) && neu;
+          // What is here already at the first look isn't new, even when the clock is years behind.
+          neu = TRY(ist_neue_mail(*this, konto, *eintrag)) && neu && !gemerkt.empty();
         } else {
           // A series is news once, however many dates it has.
           if (!eintrag->serie.empty()) neu = TRY(gesehen(art, konto, eintrag->serie)) && neu;
           const auto bekannt = bisher.find(konto);
-          neu = neu && bekannt != bisher.end() &&
-                (bekannt->second == ohne_ende || eintrag->zeit.value_or(0) < bekannt->second);
+          neu = neu && bekannt != bisher.end() && war_in_sicht(eintrag->zeit.value_or(0), bekannt->second);
         }
         if (!neu) continue;
         gruppe.push_back(als_ereignis(arten[nummer], ort, *eintrag));

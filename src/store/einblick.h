@@ -25,6 +25,9 @@ struct Ort {
   FIELDS(konto, kennung)
 };
 
+// Appointments are here from so many days ago until so many days ahead.
+inline constexpr int64_t termine_zurueck = 31, termine_voraus = 366;
+
 // An entry in a few words, for a model.
 struct Kurzfassung {
   std::string titel, inhalt;

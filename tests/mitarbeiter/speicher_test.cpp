@@ -258,6 +258,15 @@ TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
     EXPECT_EQ(naechster->inhalt["ereignisse"].size(), 1u);
     ok(speicher.status(naechster->id, "erledigt"));
   }
+
+  // It was years behind.
+  mail("noch älter", "Noch älter", jetzt - 86'400'000);
+  ok(speicher.setzen("seit", ""));
+  ok(speicher.ereignisse(ordner, 1'577'836'800'000));
+  EXPECT_FALSE(ok(speicher.naechster()));
+  mail("zuletzt", "Zuletzt", jetzt + 200'000);
+  ok(speicher.ereignisse(ordner, jetzt + 200'000));
+  EXPECT_TRUE(ok(speicher.naechster()));
 }
 
 TEST_F(Assistentenspeicher, AppointmentsThatCameIntoSightAreNoNews) {
@@ -299,6 +308,12 @@ TEST_F(Assistentenspeicher, AppointmentsThatCameIntoSightAreNoNews) {
   termin("Jour fixe verlegt", 8, "serie");
   for (const int woche : {2, 1, 3}) termin("Training " + std::to_string(woche), 7 * woche, "training");
   EXPECT_THAT(neues(), ElementsAre("Abnahme", "Training 1"));
+  // The clock was two years ahead, and the calendar of that time here.
+  geladen(2 * 365 + 366);
+  EXPECT_THAT(neues(), ElementsAre());
+  termin("Kran", 4);
+  geladen(366);
+  EXPECT_THAT(neues(), ElementsAre());
 }
 
 TEST_F(Assistentenspeicher, WritersOnSeveralThreadsWaitForEachOther) {

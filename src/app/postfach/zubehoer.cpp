@@ -125,7 +125,8 @@ struct Zubehoerlauf {
   }
 
   void termine(int64_t now) {
-    const int64_t von = now - 31 * tag_ms, bis = now + 366 * tag_ms;
+    const int64_t von = now - tamrek_store::termine_zurueck * tag_ms,
+                  bis = now + tamrek_store::termine_voraus * tag_ms;
     const Abruf abruf(absprache);
     const auto vorher = termine_zwischen(store, konto, von, bis);
     const auto geholt = fragen([&] { return backend.events(von, bis); });
