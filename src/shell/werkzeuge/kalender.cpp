@@ -298,7 +298,9 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
                      beginn = zeit("beginnMs",
                                    "JJJJ-MM-TTTHH:MM in Ortszeit oder Millisekunden seit 1970; "
                                    "ganztägig JJJJ-MM-TT"),
-                     ende = zeit("endeMs", "ebenso; ganztägig der letzte Tag");
+                     ende =
+                         zeit("endeMs",
+                              "ebenso; ganztägig der letzte Tag als JJJJ-MM-TT oder die Mitternacht danach");
   return {
       {.name = "zeit.umrechnen",
        .recht = R::mail_lesen,
@@ -354,7 +356,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .argumente = {hauptkonto, von, bis},
        .beschreibung =
            "Nennt die Termine in einem Zeitraum, mit Zeit, Ort, Teilnehmenden und der eigenen Zusage. "
-           "Was der Nutzer oder der Organisator abgesagt hat, steht unter abgesagte."},
+           "Was der Nutzer oder der Organisator abgesagt hat, steht unter abgesagte. Ganze Tage "
+           "liegen zwischen Mitternachten in UTC."},
       {.name = "kalender.anlegen",
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,
