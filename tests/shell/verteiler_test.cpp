@@ -252,15 +252,16 @@ TEST(Befehle, are_called_by_the_pages) {
       "sync_stand",              // the pages wait for news instead
       "werkzeug_rechte",         // a plugin's rights stand in plugin_liste
   });
-  std::set<std::string, std::less<>> gerufene;  // all that stands behind a dot
+  std::set<std::string, std::less<>> gerufene;  // all that stands behind a dot, or is read in pieces
   for (const auto& datei : std::filesystem::recursive_directory_iterator(UI_SOURCE)) {
     if (!datei.path().extension().string().starts_with(".ts") || datei.path().filename() == "befehle.ts")
       continue;
     const std::string text = base::datei_lesen(datei.path()).value();
-    for (size_t punkt = text.find('.'); punkt != text.npos; punkt = text.find('.', punkt + 1)) {
-      const size_t ende = text.find_first_not_of("abcdefghijklmnopqrstuvwxyz_", punkt + 1);
-      gerufene.insert(text.substr(punkt + 1, ende - punkt - 1));
-    }
+    for (const std::string_view davor : {".", "lies(\""})
+      for (size_t i = text.find(davor); i != text.npos; i = text.find(davor, i)) {
+        i += davor.size();
+        gerufene.insert(text.substr(i, text.find_first_not_of("abcdefghijklmnopqrstuvwxyz_", i) - i));
+      }
   }
   std::vector<std::string_view> ungerufen;
   for (const Befehl& befehl : alle_befehle())
