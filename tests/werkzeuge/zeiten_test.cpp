@@ -73,6 +73,7 @@ TEST_F(Zeiten, that_cannot_be_meant_are_refused) {
       {"kalender.anlegen", vor_einem_jahr, vor_einem_jahr + stunde, "das Jahr prüfen"},
       {"kalender.anlegen", "2031-03-30T02:30", "2031-03-30T04:00", "Zeitumstellung"},
       {"kalender.anlegen", "2031-03-03", "2031-03-03T10:00", "fehlt die Uhrzeit"},
+      {"kalender.anlegen", "2031-03-03T10:00", "2031-03-03", "fehlt die Uhrzeit"},
   };
   for (const auto& [name, von, bis, erwartet] : faelle)
     EXPECT_THAT(
@@ -102,6 +103,8 @@ TEST_F(Zeiten, of_whole_days_are_the_same_in_every_form) {
     // Moved by its beginning alone, it lasts as long as before.
     rufen("kalender.speichern", {{"kennung", kennung}, {"beginnMs", beginn}, {"titel", "Messe"}});
     EXPECT_EQ(rufen("kalender.lesen", {{"kennung", kennung}})["termin"]["endeMs"], Json(tag + 2 * tag_ms));
+    EXPECT_THAT(klage("kalender.speichern", {{"kennung", kennung}, {"beginnMs", "2031-07-15T15:00"}}),
+                HasSubstr("ganztaegig: false"));
     rufen("kalender.absagen", {{"kennung", kennung}});
 
     const Json aufgabe = rufen("aufgaben.speichern", {{"titel", "Plan"}, {"faelligMs", beginn}})["kennung"];

@@ -156,8 +156,11 @@ Result<void> termin_vorbereiten(const Ruf& ruf, Json& argumente) {
   const bool tage = ganztaegig.value_or(beginn && ende && beginn->nur_datum && ende->nur_datum);
   if (!tage && bisher && bisher->ganztaegig && !(beginn && ende))
     return std::unexpected("Ein Termin, der nicht mehr ganztägig ist, braucht „beginnMs\" und „endeMs\".");
-  if (!tage && beginn && beginn->nur_datum)
-    return std::unexpected("Zu „beginnMs\" fehlt die Uhrzeit: JJJJ-MM-TTTHH:MM.");
+  if (!tage && ((beginn && beginn->nur_datum) || (ende && ende->nur_datum)))
+    return std::unexpected("Zu dem Tag fehlt die Uhrzeit: JJJJ-MM-TTTHH:MM.");
+  if (tage && beginn && beginn->mit_uhrzeit() && !genannt.ja_nein("ganztaegig"))
+    return std::unexpected(
+        "Dieser Termin ist ganztägig. Soll er eine Uhrzeit bekommen, gib auch ganztaegig: false an.");
 
   const auto erster = [&](const Zeitangabe& zeit) { return tage ? zeit.tag : zeit.ms; };
   const auto letzter = [&](const Zeitangabe& zeit) { return tage ? zeit.tag_danach() : zeit.als_ende(); };
