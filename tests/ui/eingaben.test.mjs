@@ -236,6 +236,11 @@ test("the form for an appointment keeps its days and its rhythm, and is not lost
   await knopf("Speichern", formular).click();
   const unklar = formular.getByLabel("Ende, Tag", { exact: true });
   await bis(() => unklar.evaluate((e) => e === document.activeElement && /Datum/.test(e.validationMessage)));
+  // The day before the first one is a slip, and not next year's; whole days last one day at least.
+  await formular.getByLabel("Ganztägig").check();
+  await schreib("Ende, Tag", "2.2.");
+  await knopf("Speichern", formular).click();
+  await formular.getByText("Der Termin endet vor seinem Beginn.").waitFor();
   await knopf("Abbrechen", formular).click();
   await knopf("Verwerfen").click();
   await formular.waitFor({ state: "detached" });
