@@ -113,6 +113,8 @@ public:
   // Waits for the program that has it, so it is not for the main thread. To be asked only when the user
   // pastes.
   virtual base::Result<Zwischenablage> zwischenablage() = 0;
+  // The same for a text with everything that belongs to it, as Rich Text; "" without one.
+  virtual base::Result<std::string> kopierter_text() = 0;
 
   // Hands an address, a file or a folder to the system's program for it and doesn't wait for that program.
   virtual base::Result<void> im_system_oeffnen(const std::string& ziel) = 0;

@@ -209,3 +209,29 @@ test("F7 in a text doesn't end the program", async () => {
   await tippe("noch da");
   assert.equal((await schicke("Taste")).text.trim(), "noch da");
 });
+
+test("a screenshot of many megabytes arrives whole", async () => {
+  for (const groesse of [300_000, 1_500_000, 9_000_000]) {
+    await kopiere({ "image/png": Buffer.concat([PNG, Buffer.alloc(groesse)]) });
+    const { bild } = await p.rufe("kopiertes");
+    assert.equal(Buffer.from(bild.split(",")[1], "base64").length, PNG.length + groesse);
+  }
+});
+
+test("text from a word processor brings its pictures along, and stands before what is typed after it", async () => {
+  await beginne("Bericht");
+  const bild = `{\\*\\shppict{\\pict\\picw20\\pngblip\n${PNG.toString("hex")}}}{\\nonshppict{\\pict\\wmetafile8 0100}}`;
+  await fuegeEin({
+    [TEXT]: "Vorher\nDazwischen\nEnde",
+    "text/html": `<p>Vorher <img src="file:///tmp/lu1/a.png" width="20"></p><p>Dazwischen</p>
+      <p><img src="file:///tmp/lu1/b.png"></p><p>Ende</p>`,
+    "text/rtf": `{\\rtf1 Vorher ${bild}\\par Dazwischen\\par ${bild}\\par Ende}`,
+  });
+  await tippe(" und weiter");
+  const { html, beilagen } = await schicke("Bericht");
+  assert.equal(
+    html.replace(/<img[^>]*src="cid:[^>]*>/g, "[Bild]").replaceAll("<p><br></p>", ""),
+    "<div><p>Vorher [Bild]</p><p>Dazwischen</p><p>[Bild]</p><p>Ende und weiter</p></div>",
+  );
+  assert.equal(beilagen.length, 2);
+});

@@ -144,6 +144,10 @@ public:
     return zwischenablage_lesen([this](auto aufgabe) { return posten(std::move(aufgabe)); });
   }
 
+  base::Result<std::string> kopierter_text() override {
+    return kopierten_text_lesen([this](auto aufgabe) { return posten(std::move(aufgabe)); });
+  }
+
   base::Result<void> im_system_oeffnen(const std::string& ziel) override {
     std::string befehl = "xdg-open", argument = ziel;
     char* argumente[] = {befehl.data(), argument.data(), nullptr};

@@ -15,6 +15,8 @@ namespace fenster {
 namespace {
 
 constexpr size_t hoechstens = 25 << 20;  // more than a letter can carry
+// Rich Text has each byte of a picture as two letters, and the whole picture once more, unpacked.
+constexpr size_t hoechstens_text = 200 << 20;
 constexpr std::chrono::seconds geduld(10);
 
 struct Inhalt {
@@ -22,6 +24,7 @@ struct Inhalt {
 };
 struct Lesevorgang {
   std::promise<base::Result<Inhalt>> fertig;
+  size_t hoechstens;
   Inhalt inhalt;
 };
 
@@ -42,23 +45,26 @@ void stueck_gelesen(GObject* quelle, GAsyncResult* ergebnis, gpointer daten) {
   const void* anfang = g_bytes_get_data(stueck, &laenge);
   if (laenge > 0) bytes.append(static_cast<const char*>(anfang), laenge);
   g_bytes_unref(stueck);
-  if (laenge > 0 && bytes.size() <= hoechstens) return stueck_lesen(strom, std::move(vorgang));
+  if (laenge > 0 && bytes.size() <= vorgang->hoechstens) return stueck_lesen(strom, std::move(vorgang));
   g_object_unref(strom);
   if (laenge > 0)
-    vorgang->fertig.set_value(std::unexpected("In der Zwischenablage liegen mehr als 25 MB."));
+    vorgang->fertig.set_value(std::unexpected("In der Zwischenablage liegen mehr als " +
+                                              std::to_string(vorgang->hoechstens >> 20) + " MB."));
   else
     vorgang->fertig.set_value(std::move(vorgang->inhalt));
 }
 
 void stueck_lesen(GInputStream* strom, std::unique_ptr<Lesevorgang> vorgang) {
-  constexpr gsize stueck = 1 << 20;
+  // As GTK itself does. Asked for much more at once, it never answers when the content comes in pieces.
+  constexpr gsize stueck = 8192;
   g_input_stream_read_bytes_async(strom, stueck, G_PRIORITY_DEFAULT, nullptr, stueck_gelesen,
                                   vorgang.release());
 }
 
 // The first of these kinds that is there; `arten` ends with null. With none of them the content is empty.
-base::Result<Inhalt> lesen(const Posten& posten, std::vector<const char*> arten) {
-  auto* vorgang = new Lesevorgang;
+base::Result<Inhalt> lesen(const Posten& posten, std::vector<const char*> arten,
+                           size_t groesse = hoechstens) {
+  auto* vorgang = new Lesevorgang{.fertig = {}, .hoechstens = groesse, .inhalt = {}};
   auto inhalt = vorgang->fertig.get_future();
   const auto beginnen = [arten = std::move(arten), vorgang]() mutable {
     gdk_clipboard_read_async(
@@ -109,6 +115,10 @@ base::Result<Zwischenablage> zwischenablage_lesen(const Posten& posten) {
   Inhalt bild =
       TRY(lesen(posten, {"image/png", "image/jpeg", "image/webp", "image/gif", "image/bmp", nullptr}));
   return Zwischenablage{{}, std::move(bild.art), std::move(bild.bytes)};
+}
+
+base::Result<std::string> kopierten_text_lesen(const Posten& posten) {
+  return TRY(lesen(posten, {"text/rtf", "application/rtf", "text/richtext", nullptr}, hoechstens_text)).bytes;
 }
 
 }  // namespace fenster

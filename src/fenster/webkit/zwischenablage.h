@@ -5,7 +5,8 @@
 
 namespace fenster {
 
-// See Plattform::zwischenablage. It waits, and must not be called on the main thread.
+// See Plattform. They wait, and must not be called on the main thread.
 base::Result<Zwischenablage> zwischenablage_lesen(const Posten& posten);
+base::Result<std::string> kopierten_text_lesen(const Posten& posten);
 
 }  // namespace fenster

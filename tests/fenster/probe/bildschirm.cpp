@@ -121,6 +121,10 @@ std::expected<fenster::Zwischenablage, std::string> Bildschirm::zwischenablage()
   return echte_->zwischenablage();
 }
 
+std::expected<std::string, std::string> Bildschirm::kopierter_text() {
+  return echte_->kopierter_text();
+}
+
 bool Bildschirm::posten(std::function<void()> aufgabe) {
   return echte_->posten(std::move(aufgabe));
 }

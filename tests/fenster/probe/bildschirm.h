@@ -24,6 +24,7 @@ public:
   std::expected<void, std::string> datei_ziehen(const std::string& label,
                                                 const std::filesystem::path& datei) override;
   std::expected<fenster::Zwischenablage, std::string> zwischenablage() override;
+  std::expected<std::string, std::string> kopierter_text() override;
   bool posten(std::function<void()> aufgabe) override;
   std::expected<void, std::string> laufen(const std::function<bool()>& fertig) override;
 

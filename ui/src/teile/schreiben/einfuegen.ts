@@ -1,6 +1,7 @@
 // Pictures and files that come into a text. They take a moment, and what is typed meanwhile stands behind them.
 
 import { Fragment, Slice } from "@tiptap/pm/model";
+import { Mapping } from "@tiptap/pm/transform";
 import type { Editor, EditorEvents } from "@tiptap/react";
 import { befehle } from "../../befehle";
 import { textAusHtml } from "../../grund/text";
@@ -13,11 +14,13 @@ import { zeilenAlsAbsaetze } from "./zwischenablage";
 interface Stelle {
   bild: (src: string, alt: string) => void;
   text: (text: string) => void;
+  /** Where there can be more than words and pictures. */
+  html?: (html: string) => void;
   /** Nothing more comes there. */
   lass?: () => void;
 }
 
-function stelleImText(editor: Editor, ort?: number): Stelle {
+function stelleImText(editor: Editor, ort?: number): Required<Stelle> {
   let { from, to } = ort === undefined ? editor.state.selection : { from: ort, to: ort };
   const folge = ({ transaction: { mapping } }: EditorEvents["transaction"]) => {
     from = mapping.map(from, -1);
@@ -35,6 +38,20 @@ function stelleImText(editor: Editor, ort?: number): Stelle {
   return {
     bild: (src, alt) => setze(new Slice(Fragment.from(schema.nodes.image!.create({ src, alt })), 0, 0)),
     text: (text) => setze(zeilenAlsAbsaetze(text, editor.state.doc.resolve(from))),
+    html(html) {
+      if (editor.isDestroyed) return;
+      const { selection } = editor.state;
+      const woanders = selection.from !== from || selection.to !== to;
+      editor.commands.setTextSelection({ from, to });
+      const mitgezogen = new Mapping();
+      const zaehle = ({ transaction }: EditorEvents["transaction"]) =>
+        mitgezogen.appendMapping(transaction.mapping);
+      editor.on("transaction", zaehle);
+      editor.view.pasteHTML(html);
+      editor.off("transaction", zaehle);
+      if (woanders)
+        editor.view.dispatch(editor.state.tr.setSelection(selection.map(editor.state.doc, mitgezogen)));
+    },
     lass: () => void editor.off("transaction", folge),
   };
 }
@@ -102,6 +119,28 @@ export function fuegeBilderEin(editor: Editor, dateien: readonly File[], ort?: n
   warteAuf(stelle, setzeBilder(stelle, dateien));
 }
 
+/** A picture whose address the window's engine has taken away: word processors name files of their own. */
+const NAMENLOS = /<img\b(?![^>]*\ssrc=)[^>]*>/gi;
+/** So long a text waits for its pictures, in milliseconds. */
+const GEDULD = 3000;
+const OHNE_BILDER = "Bilder in diesem Text kommen nicht mit. Kopiere sie einzeln.";
+
+/** Text from a word processor. Its pictures come in the same order with the other form in which it offers the text. */
+async function setzeMitBildern(stelle: Required<Stelle>, html: string): Promise<boolean> {
+  const gefragt = befehle.kopierte_bilder().catch(() => []);
+  const bilder = await Promise.race([gefragt, new Promise<[]>((fertig) => setTimeout(fertig, GEDULD, []))]);
+  const passt = bilder.length === html.match(NAMENLOS)!.length;
+  const adressen = passt ? await Promise.all(bilder.map((b) => b && verkleinert(b).catch(() => ""))) : [];
+  let stelleDesBildes = 0;
+  const mitAdresse = (bild: string) => {
+    const adresse = adressen[stelleDesBildes++];
+    return adresse ? bild.replace(/^<img/i, `$& src="${adresse}"`) : "";
+  };
+  stelle.html(html.replace(NAMENLOS, mitAdresse));
+  if (!passt || adressen.includes("")) melde(OHNE_BILDER, "fehler");
+  return true;
+}
+
 const PFADE = /^((file:\/)?\/[^\r\n]+(\r?\n|$))+$/;
 
 /** Takes files that are no pictures. False when one of them doesn't come. */
@@ -117,10 +156,14 @@ export function fuegeKopiertesEin(editor: Editor, e: ClipboardEvent, nimmDateien
   const text = ablage.getData("text/plain") || ablage.getData("text/uri-list") || textAusHtml(html);
   // Some file managers offer the paths as text as well. A picture that was copied here is whole.
   if ((text.trim() && !PFADE.test(text)) || /<img[^>]+src="data:/i.test(html)) {
-    // Word processors name files of their own, and the window's engine takes these names away.
-    if (/<img\b(?![^>]*\ssrc=)/i.test(html))
-      melde("Die Bilder in diesem Text kommen nicht mit. Kopiere sie einzeln.", "fehler");
-    return false;
+    if (html.search(NAMENLOS) < 0 || !e.isTrusted) return false;
+    if (inInsel()) {
+      melde(OHNE_BILDER, "fehler");
+      return false;
+    }
+    const hier = stelleImText(editor);
+    warteAuf(hier, setzeMitBildern(hier, html));
+    return true;
   }
   const stelle = inInsel() ? stelleInInsel() : stelleImText(editor);
   const nimm = async (dateien: readonly Quelle[]) => {
