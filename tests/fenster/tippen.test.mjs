@@ -140,6 +140,23 @@ test("Control+Z gives back a recipient", async () => {
   await druecke(brief, "Escape", "Tab", "Enter");
 });
 
+test("who types on without looking up doesn't answer the question that came in between", async () => {
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+n"));
+  await brief.getByRole("textbox", { name: "Text der Nachricht" }).click();
+  await brief.keyboard.type("Guten Tag");
+  await druecke(brief, "Escape");
+  await brief.keyboard.type(" Frau Berg,\nich komme ");
+  const frage = brief.getByRole("dialog", { name: "Entwurf speichern?" });
+  await frage.waitFor();
+  await new Promise((weiter) => setTimeout(weiter, 1000));
+  await frage.waitFor();
+  // Whoever knows it answers with the next key.
+  await druecke(brief, "Escape");
+  await frage.waitFor({ state: "detached" });
+  await druecke(brief, "Escape", "Enter");
+  await bis(async () => (await p.ereignisse()).some((e) => e.art === "fenster_zu"), "the window closes");
+});
+
 test("Control+S saves what is written in a form", async () => {
   await druecke(seite, "Control+3", "Control+n");
   await seite.keyboard.type("Maria Muster");

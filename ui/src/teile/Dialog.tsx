@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { speicher, useSpeicher } from "../grund/speicher";
+import { useBlindlings } from "./blindlings";
 import { Knopf } from "./Knopf";
 import { Ueberlage } from "./Ueberlage";
 import "./Dialog.css";
@@ -69,18 +70,21 @@ export function frage(f: Frage): Promise<Antwort> {
 /** Shows the questions of `frage`, one after the other. */
 export function Fragen() {
   const erste = useSpeicher(offene, (alle) => alle[0]);
-  if (!erste) return null;
-  const { frage: f, antworte } = erste;
+  // With the buttons of the one before, a press meant for that one would answer this one, too.
+  return erste && <Gestellte key={erste.nummer} {...erste} />;
+}
+
+function Gestellte({ frage: f, antworte }: { frage: Frage; antworte: (a: Antwort) => void }) {
+  const blindlings = useBlindlings();
   const nein = f.nein ?? "Abbrechen";
   const knoepfe = [f.sonst, nein, f.ja].join("");
   return (
     <Dialog
-      key={erste.nummer} // with the buttons of the one before, a press meant for that one would answer this one, too
       titel={f.titel}
       breite={knoepfe.length > 45 ? 580 : 440} // so that they stand in one row
       onSchliessen={() => antworte("nein")}
       fuss={
-        <>
+        <div className="qd-dialog-antworten" onKeyDownCapture={blindlings}>
           {f.sonst && (
             <Knopf className="qd-dialog-sonst" art="leise" onClick={() => antworte("sonst")}>
               {f.sonst}
@@ -96,7 +100,7 @@ export function Fragen() {
           >
             {f.ja}
           </Knopf>
-        </>
+        </div>
       }
     >
       {f.text}
