@@ -34,12 +34,11 @@ export async function antworte(
   modus: "antwort" | "allen" | "weiterleiten" | "entwurf",
 ) {
   if (zweiteHaelfte()) return;
-  try {
-    if (modus === "entwurf" && (await nimmAuf(post))) return;
-  } catch (e) {
-    return void meldeFehler(e);
-  }
-  return verfasse({ mailId: post.id, konto: post.konto, betreff: post.subject, modus });
+  const brief = () => verfasse({ mailId: post.id, konto: post.konto, betreff: post.subject, modus });
+  if (modus !== "entwurf") return brief();
+  // Two windows that ask at once would both find nobody writing on it.
+  const weiter = async () => (await nimmAuf(post)) || brief();
+  await (navigator.locks?.request("qd.entwurf", weiter) ?? weiter()).catch((e: unknown) => meldeFehler(e));
 }
 
 const mitSpamfilter = () => spamfilter.lies() !== "";
