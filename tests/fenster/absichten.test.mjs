@@ -174,3 +174,17 @@ test("the menu key opens what a right click opens", async () => {
   await ansicht("E-Mail");
   await auf(seite.getByRole("treeitem", { name: "Posteingang" }).first(), "Neuer Ordner …");
 });
+
+test("a double click right after a click elsewhere opens what it hits", async () => {
+  await seite.keyboard.press("Control+1");
+  const ordner = (name) => seite.getByRole("treeitem", { name }).first();
+  const zeilen = seite.getByRole("listbox", { name: "Nachrichten in Posteingang" }).locator("[role=option]");
+  for (let i = 1; i < 5; i++) {
+    await ordner("Gesendet").click();
+    await seite.getByRole("listbox", { name: "Nachrichten in Gesendet" }).waitFor();
+    await p.neuesFenster(async () => {
+      await ordner("Posteingang").click();
+      await zeilen.nth(i).dblclick(); // the window's engine may count two single ones
+    });
+  }
+});

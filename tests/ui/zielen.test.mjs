@@ -113,3 +113,19 @@ test("the narrow folders open for who rests on them, and take no click that was 
   await new Promise((weiter) => setTimeout(weiter, 600));
   assert.equal(await offen.count(), 0);
 });
+
+test("a click where the mouse rests opens the folder that was there, and not its arrow", async () => {
+  const zeile = seite.locator("[data-gruppe=mail] [role=treeitem][aria-expanded]").first();
+  const name = await zeile.locator(".qd-ordner-name").innerText();
+  const klappe = await zeile.getAttribute("aria-expanded");
+  await seite.mouse.move(600, 300);
+  await seite.locator("[data-gruppe=mail] .qd-offen").waitFor({ state: "detached" });
+  const symbol = await zeile.locator("> i").boundingBox();
+  await seite.mouse.move(symbol.x + symbol.width / 2, symbol.y + symbol.height / 2);
+  await seite.locator("[data-gruppe=mail] .qd-offen").waitFor();
+  await new Promise((weiter) => setTimeout(weiter, 300)); // it unfolds slowly
+  await seite.mouse.down();
+  await seite.mouse.up();
+  await seite.locator(".qd-mail-liste h1", { hasText: name }).waitFor();
+  assert.equal(await zeile.getAttribute("aria-expanded"), klappe);
+});

@@ -119,6 +119,21 @@ function gemeintes(e: MouseEvent): Element | null {
   return davor && nochmal && !istNoch(davor, neu) && !istErsatz(davor, neu) ? NICHTS : null;
 }
 
+/** Says what the window's engine doesn't when it has lost count, as after a click elsewhere just before. */
+function ergaenzeDoppelklick(e: MouseEvent): void {
+  if (e.type !== "click" || e.detail !== 1 || !nochmal) return;
+  const doppelt = new MouseEvent("dblclick", {
+    bubbles: true,
+    cancelable: true,
+    composed: true,
+    view: window,
+    detail: 2,
+    clientX: e.clientX,
+    clientY: e.clientY,
+  });
+  setTimeout(() => e.target?.dispatchEvent(doppelt)); // after all that the click does
+}
+
 const FOKUSSIERBAR = "a[href], button, input, textarea, select, [tabindex]";
 
 function leite(e: MouseEvent): void {
@@ -126,7 +141,7 @@ function leite(e: MouseEvent): void {
   if (e.type === "pointerdown") umgeleitet = gemeintes(e) ?? verdecktes(e) ?? null;
   else if (!e.isTrusted) return; // the program itself
   if (!umgeleitet && gedrueckt && istZu(gedrueckt)) umgeleitet = NICHTS;
-  if (!umgeleitet) return;
+  if (!umgeleitet) return ergaenzeDoppelklick(e);
   e.stopImmediatePropagation();
   leitetUm = true;
   const Art = e.constructor as typeof MouseEvent;

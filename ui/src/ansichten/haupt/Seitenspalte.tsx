@@ -53,8 +53,9 @@ export function Seitenspalte({ faltet: immer, children }: { faltet?: boolean; ch
     };
   }, []);
   useLayoutEffect(() => {
-    const { current: hier } = inhalt;
-    if (auf) merkeEntfaltung(hier!, hier!.parentElement!.getBoundingClientRect());
+    const hier = inhalt.current!;
+    if (auf) merkeEntfaltung(hier, hier.parentElement!.getBoundingClientRect());
+    hier.toggleAttribute("data-ruht", auf && ruhe.current !== null);
   }, [auf]);
   return (
     <aside className={klassen("qd-seite", faltet && (auf ? "qd-faltet qd-offen" : "qd-faltet qd-zu"))}>
@@ -64,7 +65,9 @@ export function Seitenspalte({ faltet: immer, children }: { faltet?: boolean; ch
         onPointerEnter={warte}
         onPointerMove={(e) => {
           const { current: r } = ruhe;
-          if (!auf && r && Math.hypot(e.clientX - r.x, e.clientY - r.y) > ZITTERN) warte(e);
+          if (!r || Math.hypot(e.clientX - r.x, e.clientY - r.y) <= ZITTERN) return;
+          if (auf) e.currentTarget.removeAttribute("data-ruht");
+          else warte(e);
         }}
         onPointerLeave={() => setze(false)}
         onClick={(e) => {
