@@ -7,18 +7,12 @@
 #include <cstdlib>
 #include <future>
 #include <iostream>
-#include <set>
 
-#include "base/datei.h"
-#include "base/grund.h"
 #include "base/heap.h"
-#include "core/grenzen.h"
 #include "diktat/nebenher.h"
 #include "probe/http.h"
 #include "probe/protokoll.h"
-#include "shell/rahmen/befehl.h"
 #include "shell/start/start.h"
-#include "shell/werkzeuge/werkzeuge.h"
 
 namespace probe {
 namespace {
@@ -43,52 +37,13 @@ The end of the input ends it like closing the window. The last line has the even
   --sync-every MS  how often the mailboxes are brought up to date by themselves
   --serve PORT     serves the user interface over HTTP on loopback; 0 chooses a port. The first line of the
                    output is {"serve":"http://…"}
-  --types FILE     writes the commands with their arguments and answers as TypeScript and ends
 The data directory is $XDG_DATA_HOME/TAMREK.
 )";
-
-// What the pages may call, as a module of TypeScript.
-std::string typen() {
-  base::TypeScript typen;
-  std::string alle;
-  for (const auto& befehl : tamrek::alle_befehle()) {
-    const auto [argumente, antwort] = befehl.gestalt(typen);
-    alle += "  " + std::string(befehl.name) +
-            (argumente.empty() ? "(): " : "(args: {\n" + argumente + "  }): ") + antwort + ";\n";
-  }
-  std::string grenzen, werkzeuge, argumente;
-  std::set<std::string_view> namen;
-  for (const auto& [name, wert] : tamrek_core::grenzen::fuer_seiten)
-    grenzen += "  " + std::string(name) + ": " + std::to_string(wert) + ";\n";
-  for (const auto& werkzeug : tamrek::werkzeuge::katalog())
-    if (werkzeug.wirkung > tamrek::werkzeuge::Wirkung::zeigt) {
-      werkzeuge += "\n  | \"" + std::string(werkzeug.name) + "\"";
-      for (const auto& jedes : werkzeug.argumente) namen.insert(jedes.name);
-    }
-  for (const std::string_view name : namen) argumente += "\n  | \"" + std::string(name) + "\"";
-  return "// Printed by the program when it is built. The pages' own names for these are in "
-         "src/typen*.ts.\n\n" +
-         typen.declarations() + "export type Grund = " + typen.type<base::Grund>() +
-         ";\n\nexport interface Grenzen {\n" + grenzen +
-         "}\n\n/** What the user may be asked about. */\nexport type Werkzeugname =" + werkzeuge +
-         ";\n\n/** … and what is said of it. */\nexport type Argumentname =" + argumente +
-         ";\n\nexport interface Programm {\n" + alle + "}\n";
-}
-
-// Writes only what has changed: whoever reads the file has to do so again.
-int typen_drucken(const std::filesystem::path& datei) {
-  const std::string neu = typen();
-  if (base::datei_lesen(datei).value_or("") == neu) return 0;
-  const auto geschrieben = base::datei_ersetzen(datei, neu, 0644);
-  if (!geschrieben) std::cerr << datei << ": " << geschrieben.error() << "\n";
-  return geschrieben ? 0 : 1;
-}
 
 }  // namespace
 
 int laufen(int argc, char** argv, const Bildschirmbau& bauen) {
   if (const auto status = tamrek_diktat::als_diktat_gestartet(argc, argv)) return *status;
-  if (argc == 3 && std::string_view(argv[1]) == "--types") return typen_drucken(argv[2]);
   tamrek::Optionen optionen;
   std::string browserliste;
   std::optional<unsigned short> port;

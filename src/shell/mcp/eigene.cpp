@@ -99,7 +99,9 @@ werkzeuge::Ausgang fenster(const Ruf& ruf, const Argumente& argumente) {
 
 }  // namespace tamrek::mcp
 
-std::vector<tamrek::werkzeuge::Werkzeug> tamrek::werkzeuge::agentenwerkzeuge() {
+namespace tamrek::werkzeuge {
+
+std::vector<Werkzeug> agentenwerkzeuge() {
   return {
       {.name = "mail.fenster",
        .kreis = Kreis::agenten,
@@ -126,3 +128,5 @@ std::vector<tamrek::werkzeuge::Werkzeug> tamrek::werkzeuge::agentenwerkzeuge() {
        .ziel = Ziel::mail},
   };
 }
+
+}  // namespace tamrek::werkzeuge

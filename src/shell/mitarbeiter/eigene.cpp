@@ -180,8 +180,10 @@ Wirkung mehr_praegt(const Json& argumente) {
 }  // namespace
 }  // namespace tamrek::mitarbeiter
 
+namespace tamrek::werkzeuge {
+
 // What only the assistant has: its memory, its rules and its own settings.
-std::vector<tamrek::werkzeuge::Werkzeug> tamrek::werkzeuge::mitarbeiterwerkzeuge() {
+std::vector<Werkzeug> mitarbeiterwerkzeuge() {
   using namespace mitarbeiter;
   using W = Wirkung;
   using Arbeit = Rumpf<Gang>;  // others have some of these names, too
@@ -299,3 +301,5 @@ std::vector<tamrek::werkzeuge::Werkzeug> tamrek::werkzeuge::mitarbeiterwerkzeuge
   for (Werkzeug& jedes : alle) jedes.kreis = Kreis::mitarbeiter;
   return alle;
 }
+
+}  // namespace tamrek::werkzeuge

@@ -8,18 +8,6 @@
 
 namespace tamrek::werkzeuge {
 
-const std::vector<Werkzeug>& katalog() {
-  static const std::vector<Werkzeug> alle = [] {
-    std::vector<Werkzeug> reihen;
-    for (const auto teil :
-         {briefwerkzeuge, mailwerkzeuge, anhangwerkzeuge, kalenderwerkzeuge, ablagewerkzeuge,
-          programmwerkzeuge, quarantaenewerkzeuge, agentenwerkzeuge, mitarbeiterwerkzeuge})
-      std::ranges::move(teil(), std::back_inserter(reihen));
-    return reihen;
-  }();
-  return alle;
-}
-
 const Werkzeug* finden(std::string_view name) {
   const auto gefunden = std::ranges::find(katalog(), name, &Werkzeug::name);
   return gefunden == katalog().end() ? nullptr : &*gefunden;

@@ -139,21 +139,12 @@ struct Werkzeug {
   std::string schema() const { return schema_aus(argumente); }
 };
 
+// Every room may add to it; start/katalog.cpp puts it together.
 const std::vector<Werkzeug>& katalog();
 const Werkzeug* finden(std::string_view name);  // null pointer: there is no such tool
 // Also those of connected company systems: all that read are one row, and all others another.
 const Werkzeug* finden(const AppState& state, std::string_view name);
 
-// The parts of the catalogue, each beside its bodies.
-std::vector<Werkzeug> briefwerkzeuge();              // briefe.cpp: drafts and sending
-std::vector<Werkzeug> mailwerkzeuge();               // mail.cpp
-std::vector<Werkzeug> anhangwerkzeuge();             // anhang.cpp
-std::vector<Werkzeug> kalenderwerkzeuge();           // kalender.cpp
-std::vector<Werkzeug> ablagewerkzeuge();             // ablage.cpp: contacts, tasks and notes
-std::vector<Werkzeug> programmwerkzeuge();           // programm.cpp: what it can do, and the user's files
-std::vector<Werkzeug> quarantaenewerkzeuge();        // quarantaene.cpp: what the spam filter holds back
-std::vector<Werkzeug> agentenwerkzeuge();            // mcp/eigene.cpp
-std::vector<Werkzeug> mitarbeiterwerkzeuge();        // mitarbeiter/eigene.cpp
 const std::vector<Werkzeug>& anbindungswerkzeuge();  // anbindung.cpp
 
 std::string frage_text(const Werkzeug& werkzeug, const base::Json& argumente);
