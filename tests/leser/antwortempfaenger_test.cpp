@@ -1,4 +1,4 @@
-#include "app/antwortempfaenger.h"
+#include "app/leser/antwortempfaenger.h"
 #include "app/leser/adressen.h"
 
 #include "leser/hilfen.h"

@@ -10,7 +10,7 @@
 #include "app/leser/dto.h"
 #include "app/leser/mail.h"
 #include "app/leser/suche.h"
-#include "app/leser/texte.h"
+#include "app/texte.h"
 #include "leser/hilfen.h"
 #include "store/datenbank.h"
 #include "store/konten.h"

@@ -4,7 +4,7 @@
 #include "app/konto.h"
 #include "app/leser/adressen.h"
 #include "app/leser/dto.h"
-#include "app/leser/texte.h"
+#include "app/texte.h"
 #include "base/unicode.h"
 #include "store/adressen.h"
 #include "store/nachrichten_lesen.h"
@@ -15,47 +15,6 @@ namespace tamrek_app {
 using tamrek_store::Anrede;
 using tamrek_store::AnredeEintrag;
 using tamrek_store::Store;
-
-namespace {
-
-// The text between the last "<" and the last ">" with what stands before it.
-std::optional<std::pair<std::string_view, std::string_view>> name_und_adresse(std::string_view text) {
-  const size_t auf = text.rfind('<'), zu = text.rfind('>');
-  if (auf == text.npos || zu == text.npos || auf > zu) return std::nullopt;
-  return {{text.substr(0, auf), text.substr(auf + 1, zu - auf - 1)}};
-}
-
-}  // namespace
-
-bool ist_mailadresse(std::string_view text) {
-  return text.contains('@') && !text.starts_with('@') && !text.ends_with('@') &&
-         std::ranges::none_of(text, [](unsigned char c) {
-           return c <= ' ' || c >= 0x7F || c == ',' || c == ';' || c == '<' || c == '>';
-         });
-}
-
-std::string blanke_adresse(std::string_view text) {
-  const auto teile = name_und_adresse(text);
-  return std::string(base::trim(teile ? teile->second : text));
-}
-
-std::optional<std::string> name_vor_adresse(std::string_view text) {
-  const auto teile = name_und_adresse(text);
-  if (!teile) return std::nullopt;
-  std::string_view name = base::trim(teile->first);
-  name.remove_prefix(std::min(name.find_first_not_of('"'), name.size()));
-  name = base::trim(name.substr(0, name.find_last_not_of('"') + 1));
-  if (name.empty()) return std::nullopt;
-  return std::string(name);
-}
-
-std::vector<tamrek_core::Address> personen(const std::vector<std::string>& eintraege) {
-  std::vector<tamrek_core::Address> alle;
-  for (const std::string& eintrag : eintraege)
-    if (std::string adresse = blanke_adresse(eintrag); !adresse.empty())
-      alle.push_back({std::move(adresse), name_vor_adresse(eintrag)});
-  return alle;
-}
 
 Result<std::optional<AnredeEintrag>> anrede(Store& store, const Kontowahl& konto, std::string_view adresse) {
   return anrede_lesen(store, TRY(gemeintes_konto(store, konto)), adresse);

@@ -6,7 +6,7 @@
 #include "app/leser/dto.h"
 #include "app/leser/einstellungen.h"
 #include "app/leser/mail.h"
-#include "app/leser/texte.h"
+#include "app/texte.h"
 #include "base/unicode.h"
 #include "core/zeit.h"
 #include "store/adressen.h"
@@ -42,11 +42,6 @@ Result<Palette> palette(tamrek_store::Store& store, std::string_view schluessel)
 }
 
 }  // namespace
-
-bool ist_farbwert(std::string_view text) {
-  return text.size() == 7 && text[0] == '#' &&
-         text.find_first_not_of("0123456789abcdefABCDEF", 1) == text.npos;
-}
 
 // ---- switches
 

@@ -6,7 +6,7 @@
 #include "app/kennung.h"
 #include "app/konto.h"
 #include "app/leser/senden.h"
-#include "app/leser/texte.h"
+#include "app/texte.h"
 #include "app/mime.h"
 #include "base/bytes.h"
 #include "base/leistung.h"

@@ -1,7 +1,7 @@
 #include "app/leser/signaturen.h"
 #include "app/dto/signatur.h"
 #include "app/htmlsicherheit.h"
-#include "app/leser/texte.h"
+#include "app/texte.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/grenzen.h"

@@ -6,7 +6,7 @@
 
 #include "app/ablage.h"
 #include "app/ausgenommen.h"
-#include "app/doppelte_konten.h"
+#include "app/leser/doppelte_konten.h"
 #include "app/leser.h"
 #include "app/verbindungen.h"
 #include "base/leistung.h"

@@ -1,5 +1,5 @@
 // How the user arranged folders, colours and clicks, and which addresses are the user's own.
-#include "app/antwortempfaenger.h"
+#include "app/leser/antwortempfaenger.h"
 #include "app/dto/konto.h"
 #include "app/konto.h"
 #include "app/leser/adressen.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "app/leser/texte.h"
+#include "app/texte.h"
 #include "base/unicode.h"
 
 namespace tamrek::werkzeuge {

@@ -1,5 +1,5 @@
 
-#include "app/antwortempfaenger.h"
+#include "app/leser/antwortempfaenger.h"
 #include "app/dto/sendung.h"
 #include "app/leser.h"
 #include "app/leser/aenderungen.h"

@@ -1,4 +1,4 @@
-#include "app/doppelte_konten.h"
+#include "app/leser/doppelte_konten.h"
 
 #include <algorithm>
 #include <tuple>

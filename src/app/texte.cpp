@@ -1,0 +1,55 @@
+#include "app/texte.h"
+
+#include <algorithm>
+
+#include "base/unicode.h"
+
+namespace tamrek_app {
+
+namespace {
+
+// The text between the last "<" and the last ">" with what stands before it.
+std::optional<std::pair<std::string_view, std::string_view>> name_und_adresse(std::string_view text) {
+  const size_t auf = text.rfind('<'), zu = text.rfind('>');
+  if (auf == text.npos || zu == text.npos || auf > zu) return std::nullopt;
+  return {{text.substr(0, auf), text.substr(auf + 1, zu - auf - 1)}};
+}
+
+}  // namespace
+
+bool ist_mailadresse(std::string_view text) {
+  return text.contains('@') && !text.starts_with('@') && !text.ends_with('@') &&
+         std::ranges::none_of(text, [](unsigned char c) {
+           return c <= ' ' || c >= 0x7F || c == ',' || c == ';' || c == '<' || c == '>';
+         });
+}
+
+std::string blanke_adresse(std::string_view text) {
+  const auto teile = name_und_adresse(text);
+  return std::string(base::trim(teile ? teile->second : text));
+}
+
+std::optional<std::string> name_vor_adresse(std::string_view text) {
+  const auto teile = name_und_adresse(text);
+  if (!teile) return std::nullopt;
+  std::string_view name = base::trim(teile->first);
+  name.remove_prefix(std::min(name.find_first_not_of('"'), name.size()));
+  name = base::trim(name.substr(0, name.find_last_not_of('"') + 1));
+  if (name.empty()) return std::nullopt;
+  return std::string(name);
+}
+
+std::vector<tamrek_core::Address> personen(const std::vector<std::string>& eintraege) {
+  std::vector<tamrek_core::Address> alle;
+  for (const std::string& eintrag : eintraege)
+    if (std::string adresse = blanke_adresse(eintrag); !adresse.empty())
+      alle.push_back({std::move(adresse), name_vor_adresse(eintrag)});
+  return alle;
+}
+
+bool ist_farbwert(std::string_view text) {
+  return text.size() == 7 && text[0] == '#' &&
+         text.find_first_not_of("0123456789abcdefABCDEF", 1) == text.npos;
+}
+
+}  // namespace tamrek_app
