@@ -13,11 +13,11 @@ Token Tokenquelle::token() {
 
   const auto unangemeldet = [&] {
     return std::unexpected(
-        Tokenfehler{"Für " + konto_ + " liegt keine Anmeldung vor. Bitte das Postfach neu verbinden."});
+        base::Klage{"Für " + konto_ + " liegt keine Anmeldung vor. Bitte das Postfach neu verbinden."});
   };
   std::lock_guard erneuerung(dienst_->erneuerung);
   const auto alt = dienst_->speicher.lesen(konto_);
-  if (!alt) return std::unexpected(Tokenfehler{alt.error().text(), alt.error().grund()});
+  if (!alt) return std::unexpected(base::Klage::von(alt.error()));
   if (!*alt || !(*alt)->oauth || (*alt)->erneuerung.value_or("").empty()) return unangemeldet();
 
   auto neu = dienst_->anmelder.erneuern(**alt, dienst_->uhr());
@@ -26,9 +26,9 @@ Token Tokenquelle::token() {
     // The platform's own words are English and name its error codes. A mere status tells of trouble there.
     if (fehler.kind() == AuthErrorKind::Abgelehnt && !base::parse_u32(fehler.code()))
       return std::unexpected(
-          Tokenfehler{"Die Anmeldung von " + konto_ + " gilt nicht mehr. Bitte neu anmelden."});
+          base::Klage{"Die Anmeldung von " + konto_ + " gilt nicht mehr. Bitte neu anmelden."});
     const bool zeit = fehler.kind() == AuthErrorKind::Netz && fehler.cause() == zeitlimit_text;
-    return std::unexpected(Tokenfehler{zeit ? fehler.cause() : fehler.text(), base::Grund::anmeldedienst});
+    return std::unexpected(base::Klage{zeit ? fehler.cause() : fehler.text(), base::Grund::anmeldedienst});
   }
   neu->konto = konto_;  // the claims may name a user who was renamed meanwhile
   const auto getauscht = dienst_->speicher.austauschen(*neu, *(*alt)->erneuerung);

@@ -9,17 +9,14 @@
 #include "auth/anmelder.h"
 #include "auth/rueckruf.h"
 #include "auth/speicher.h"
+#include "base/grund.h"
 #include "base/result.h"
 #include "base/zeit.h"
 
 namespace tamrek_auth {
 
-// Why there is no access token: a German sentence, and its kind where a new sign-in wouldn't help.
-struct Tokenfehler {
-  std::string text;
-  base::Grund grund = {};
-};
-using Token = base::Result<std::string, Tokenfehler>;
+// Where there is no access token, the failure has a kind if a new sign-in wouldn't help.
+using Token = base::Result<std::string, base::Klage>;
 
 // Where the Graph transport asks for an access token before every request, from any number of threads.
 class TokenQuelle {

@@ -24,7 +24,7 @@ class FesterToken : public tamrek_auth::TokenQuelle {
 public:
   tamrek_auth::Token token() override {
     if (fehler.empty()) return "zeichen" + std::to_string(nummer);
-    return std::unexpected(tamrek_auth::Tokenfehler{fehler});
+    return std::unexpected(base::Klage{fehler});
   }
   void abgelehnt(const std::string&) override { nummer = std::min(nummer + 1, letzte); }
   std::string fehler;

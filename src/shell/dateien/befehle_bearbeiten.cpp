@@ -94,13 +94,6 @@ Result<BearbeitungStandDto> beginnen(AppState& state, Bearbeitungen::Dokument do
       TRY(state.bearbeitungen->beginnen(std::move(dokument), std::move(herkunft), now_ms()))));
 }
 
-struct Anhangwahl {
-  string id;  // of the message
-  Kontowahl konto;
-  string anhang, name;
-  FIELDS(id, konto, anhang, name)
-};
-
 Result<BearbeitungStandDto> bearbeitung_beginnen(AppState& state, Anhangwahl wahl) {
   TRY(bearbeitbar(state, wahl.name));
   string inhalt = TRY(anhang_holen(state, wahl.konto, wahl.id, wahl.anhang));

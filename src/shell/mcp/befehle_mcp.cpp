@@ -3,6 +3,7 @@
 #include "shell/mcp/backend.h"
 #include "shell/mcp/zugang.h"
 #include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hilfen.h"
 #include "shell/werkzeuge/einlass.h"
 #include "shell/werkzeuge/rueckfragen.h"
 
@@ -13,10 +14,7 @@ using base::Json;
 using std::string;
 using tamrek_app::Recht;
 
-Result<void> im_hauptfenster(const Rufer& rufer) {
-  if (rufer.ist_hauptfenster()) return {};
-  return std::unexpected("MCP wird im Hauptfenster verwaltet.");
-}
+constexpr auto anderswo = "MCP wird im Hauptfenster verwaltet.";
 
 // ---- settings
 
@@ -41,7 +39,7 @@ struct Stand {
 };
 
 Result<Stand> stand(AppState& state, const Rufer& rufer) {
-  TRY(im_hauptfenster(rufer));
+  TRY(im_hauptfenster(rufer, anderswo));
   auto [konfig, laeuft, fehler] = state.mcp->lage();
   Stand stand{.config = std::move(konfig),
               .laeuft = laeuft,
@@ -62,12 +60,12 @@ Result<Stand> stand(AppState& state, const Rufer& rufer) {
 }
 
 Result<void> einstellen(AppState& state, const Rufer& rufer, mcp::Konfig config, bool neuer_schluessel) {
-  TRY(im_hauptfenster(rufer));
+  TRY(im_hauptfenster(rufer, anderswo));
   return state.mcp->einstellen(config, neuer_schluessel);
 }
 
 Result<string> schluessel(AppState& state, const Rufer& rufer) {
-  TRY(im_hauptfenster(rufer));
+  TRY(im_hauptfenster(rufer, anderswo));
   const auto eintrag = state.anmeldedienst->speicher.lesen(tamrek_auth::eintrag_mcp);
   if (!eintrag) return std::unexpected(eintrag.error().text());
   if (!*eintrag) return std::unexpected("MCP wurde noch nicht aktiviert.");
@@ -84,7 +82,7 @@ struct Frage {
 };
 
 Result<std::vector<Frage>> fragen(AppState& state, const Rufer& rufer) {
-  TRY(im_hauptfenster(rufer));
+  TRY(im_hauptfenster(rufer, anderswo));
   std::vector<Frage> fragen;
   for (auto& [marke, ruf] : state.rueckfragen->offene(Ruferart::agent))
     fragen.push_back({marke, ruf.werkzeug, ruf.frage, ruf.argumente, ruf.rufer.kennung});
@@ -92,7 +90,7 @@ Result<std::vector<Frage>> fragen(AppState& state, const Rufer& rufer) {
 }
 
 Result<void> antworten(AppState& state, const Rufer& rufer, string marke, bool ja) {
-  TRY(im_hauptfenster(rufer));
+  TRY(im_hauptfenster(rufer, anderswo));
   const auto ruf = state.rueckfragen->herausnehmen(Ruferart::agent, marke);
   if (!ruf) return std::unexpected("Die MCP-Rückfrage ist abgelaufen oder bereits beantwortet.");
   if (!ruf->beantwortet(ja)) return std::unexpected("Der MCP-Aufruf wurde inzwischen abgebrochen.");
@@ -101,7 +99,7 @@ Result<void> antworten(AppState& state, const Rufer& rufer, string marke, bool j
 
 // All of them, and those of the next minutes: an agent that insists is quiet, too.
 Result<void> alle_ablehnen(AppState& state, const Rufer& rufer) {
-  TRY(im_hauptfenster(rufer));
+  TRY(im_hauptfenster(rufer, anderswo));
   state.rueckfragen->ablehnen(Ruferart::agent);
   return {};
 }

@@ -13,6 +13,7 @@
 #include "shell/mitarbeiter/stand.h"
 #include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hilfen.h"
 
 namespace tamrek {
 namespace {
@@ -22,11 +23,6 @@ using mitarbeiter::Result;
 using mitarbeiter::Speicher;
 using std::string;
 using Gespraech = std::optional<int64_t>;
-
-mitarbeiter::Result<void> im_hauptfenster(const Rufer& rufer) {
-  if (rufer.ist_hauptfenster()) return {};
-  return std::unexpected("Der Mitarbeiter ist nur im Vemra-Hauptfenster bedienbar.");
-}
 
 // ---- chat
 

@@ -3,17 +3,13 @@
 #include "base/result.h"
 #include "base/try.h"
 #include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hilfen.h"
 
 namespace tamrek {
 namespace {
 
 namespace anbindungen = tamrek_app::anbindungen;
 using std::string;
-
-base::Result<void> im_hauptfenster(const Rufer& rufer) {
-  if (rufer.ist_hauptfenster()) return {};
-  return std::unexpected("Der Mitarbeiter ist nur im Vemra-Hauptfenster bedienbar.");
-}
 
 base::Result<base::Json> stand(AppState& state, const Rufer& rufer) {
   TRY(im_hauptfenster(rufer));

@@ -5,19 +5,9 @@
 
 namespace tamrek {
 
-namespace {
-
-struct Ablehnung {
-  std::string_view text;
-  base::Grund grund;
-  FIELDS(text, grund)
-};
-
-}  // namespace
-
 Befehlsantwort Befehlsantwort::ablehnung(std::string_view text, base::Grund grund) {
   if (grund == base::Grund::sonst) return {false, base::to_json(text)};
-  return {false, base::to_json(Ablehnung{text, grund}), grund};
+  return {false, base::to_json(base::Klage{std::string(text), grund}), grund};
 }
 Befehlsantwort Befehlsantwort::fehlend(std::string_view text) {
   return {false, base::to_json(text), base::Grund::fehlt};

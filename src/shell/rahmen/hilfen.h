@@ -9,6 +9,7 @@
 #include "app/postfaecher.h"
 #include "base/try.h"
 #include "base/zeit.h"
+#include "shell/rahmen/rufer.h"
 #include "shell/rahmen/sperren.h"
 #include "shell/rahmen/zustand.h"
 
@@ -17,6 +18,12 @@ namespace tamrek {
 
 using tamrek_app::Kontowahl;
 using tamrek_app::Leser;
+
+// Refuses all callers but the user at the main window.
+inline Result<void> im_hauptfenster(
+    const Rufer& rufer, const char* sonst = "Der Mitarbeiter ist nur im Vemra-Hauptfenster bedienbar.") {
+  return rufer.ist_hauptfenster() ? Result<void>() : std::unexpected(sonst);
+}
 
 // The body for a function of the read view whose account comes first there, but last among a command's
 // arguments.
