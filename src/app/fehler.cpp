@@ -42,9 +42,6 @@ ApiError ApiError::anbieter(const tamrek_core::Error& error) {
 ApiError ApiError::abgleich(const tamrek_core::Error& error) {
   return tamrek_sync::SyncError(error);
 }
-ApiError ApiError::no_model() {
-  return {Art::NoModel, "Es ist kein Modell eingerichtet. Endpunkt über TAMREK_LLM_URL setzen."};
-}
 ApiError ApiError::agent(const std::string& text, base::Grund grund) {
   return {Art::Agent, "Assistent: " + text, grund};
 }

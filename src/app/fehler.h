@@ -25,7 +25,7 @@ namespace tamrek_app {
 // it; for one of the provider the operation says how the user meets it: anbieter(), or as a failed sync.
 class ApiError {
 public:
-  enum class Art { Store, Search, Sync, Queue, NoModel, Agent, NotFound, Ablage, Anbieter, Ungueltig };
+  enum class Art { Store, Search, Sync, Queue, Agent, NotFound, Ablage, Anbieter, Ungueltig };
 
   ApiError(const tamrek_store::StoreError& error);
   ApiError(const tamrek_search::SearchError& error);
@@ -34,7 +34,6 @@ public:
 
   static ApiError anbieter(const tamrek_core::Error& error);
   static ApiError abgleich(const tamrek_core::Error& error);
-  static ApiError no_model();
   static ApiError agent(const std::string& text, base::Grund grund = {});
   static ApiError not_found(const std::string& id);  // of a message
   static ApiError nicht_angebunden(const std::string& konto);

@@ -76,9 +76,6 @@ constexpr std::string_view beschreibung(Recht recht) {
   return "";
 }
 
-constexpr bool ist_lesend(Recht recht) {
-  return static_cast<int>(recht) % 2 == 0;  // reading and writing take turns
-}
 // Mail, calendar, contacts, tasks and notes: what the assistant and outside agents can have at all.
 constexpr bool ist_postfachrecht(Recht recht) {
   return recht >= Recht::mail_lesen && recht <= Recht::notizen_schreiben;

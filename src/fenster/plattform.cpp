@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <atomic>
 
-#include "base/http_server.h"
-
 namespace fenster {
 
 std::string_view Anfrage::kopfzeile(std::string_view name) const {
@@ -12,11 +10,6 @@ std::string_view Anfrage::kopfzeile(std::string_view name) const {
   for (const auto& [eigener, wert] : kopf)
     if (std::ranges::equal(eigener, name, {}, klein, klein)) return wert;
   return "";
-}
-
-Antwort dateistrom(base::OpenFile datei, std::string_view medientyp, std::string_view bereich) {
-  auto antwort = base::http::file_response(std::move(datei), medientyp, bereich);
-  return {antwort.status, std::move(antwort.headers), "", std::move(antwort.stream)};
 }
 
 struct Antworter::Stand {

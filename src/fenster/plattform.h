@@ -40,9 +40,6 @@ struct Antwort {
   base::Stream strom = nullptr;  // when set, the content comes from here instead, while it is made
 };
 
-// A file or the part of it that a Range header asks for (200 or 206). It is read while the page takes it.
-Antwort dateistrom(base::OpenFile datei, std::string_view medientyp, std::string_view bereich);
-
 // Takes the one answer of a request, from any thread and at any time. When the last copy goes without having
 // been used, the request is answered with status 500; a second answer is ignored.
 class Antworter {

@@ -6,18 +6,6 @@
 
 namespace tamrek_store {
 
-#define INDEXZEILE                                            \
-  "SELECT id, folder, subject, COALESCE(body_text, ''), "     \
-  "COALESCE(NULLIF(from_name, ''), from_email), received_at " \
-  "FROM messages "
-
-Result<std::vector<Indexzeile>> indexzeilen(Store& store, std::string_view account,
-                                            const std::vector<ItemId>& ids) {
-  return store.db().all<Indexzeile>(INDEXZEILE
-                                    "WHERE account = ?1 AND id IN (SELECT value FROM json_each(?2))",
-                                    account, base::to_json(ids));
-}
-
 Result<std::vector<Textindexzeile>> textindex_offen(Store& store, int64_t nach, uint32_t n) {
   std::vector<Textindexzeile> zeilen;
   TRY(store.db().each(

@@ -22,8 +22,6 @@ struct Textindexzeile {
   ItemId id;
 };
 
-Result<std::vector<Indexzeile>> indexzeilen(Store& store, std::string_view account,
-                                            const std::vector<ItemId>& ids);
 // What the text index has yet to look at again, the oldest first. The store notes it with every change.
 Result<std::vector<Textindexzeile>> textindex_offen(Store& store, int64_t nach, uint32_t n);
 Result<void> textindex_erledigt(Store& store, int64_t bis);

@@ -19,6 +19,7 @@
 #include <vector>
 
 #include "base/datei.h"
+#include "base/http_server.h"
 #include "base/leistung.h"
 #include "fenster/dateien.h"
 #include "fenster/webkit/ansicht.h"
@@ -71,10 +72,10 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
     if (anfrage.pfad == "/abbruch")
       return antworten({200, kopf, "", [](base::Sink& senke) { return senke.write("halb") && false; }});
     if (anfrage.pfad == "/datei") {
-      auto teil =
-          fenster::dateistrom(*base::OpenFile::open(gezogen), "text/plain", anfrage.kopfzeile("Range"));
-      teil.kopf.push_back(kopf.front());
-      return antworten(std::move(teil));
+      auto teil = base::http::file_response(*base::OpenFile::open(gezogen), "text/plain",
+                                            anfrage.kopfzeile("Range"));
+      teil.headers.push_back(kopf.front());
+      return antworten({teil.status, std::move(teil.headers), "", std::move(teil.stream)});
     }
     pool.post([&bemerkt, antworten, kopf, warten = anfrage.pfad == "/bemerkt"] {
       if (warten) bemerkt.wait();

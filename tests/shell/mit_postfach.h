@@ -3,6 +3,7 @@
 #include "app/kern_hilfen.h"
 #include "app/leser.h"
 #include "shell/abgleich/postausgang.h"
+#include "shell/dateien/anhangdateien.h"
 #include "shell/konten/kontenstand.h"
 #include "shell/rahmen/hinweise.h"
 #include "shell/rahmen/zustand.h"
@@ -19,6 +20,7 @@ struct MitPostfach : tamrek_app::Kern<postfach::Exchange> {
     for (auto* leser : {&state.leser, &state.zweitleser})
       *leser = std::make_shared<base::Sperre<tamrek_app::Leser>>(OK(tamrek_app::Leser::oeffnen(daten.pfad)));
     state.postfaecher = postfaecher;
+    state.anhangholungen = std::make_shared<Anhangholungen>();
     state.postausgang = std::make_shared<Postausgang>(state);
     state.konten = std::make_shared<Kontenstand>();
     state.hinweise = std::make_shared<Hinweise>();

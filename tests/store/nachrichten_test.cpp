@@ -139,10 +139,10 @@ TEST_F(Nachrichten, IndexRowsPlaceholdersAndDeletion) {
   ohne_namen.from.name = "";
   ok(upsert_message(store, ohne_namen));
   EXPECT_THAT(ok(unvollstaendige_nachrichten(store, "konto", "eingang", 9)), ElementsAre("leer"));
-  const auto zeilen = ok(indexzeilen(store, "konto", {"m1", "fehlt"}));
-  ASSERT_EQ(zeilen.size(), 1u);
-  EXPECT_EQ(zeilen[0].sender, "Eva@Firma.de");
-  EXPECT_EQ(zeilen[0].body_text, "Text von m1");
+  const auto zeilen = ok(textindex_offen(store, 0, 9));
+  ASSERT_EQ(zeilen.size(), 2u);
+  EXPECT_EQ(zeilen[1].nachricht->sender, "Eva@Firma.de");
+  EXPECT_EQ(zeilen[1].nachricht->body_text, "Text von m1");
   EXPECT_THAT(ok(delete_messages_older_than(store, "konto", 1000)), ElementsAre("leer"));
   ok(delete_message(store, "konto", "m1"));
   EXPECT_EQ(ok(message_count(store, "konto")), 0u);

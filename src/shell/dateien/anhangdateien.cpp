@@ -141,11 +141,10 @@ bool liegt_in(const fs::path& pfad, const fs::path& ordner) {
 
 Result<std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
                                  const std::string& nachricht, const std::string& anhang) {
-  const auto holen = [&]() -> base::Result<std::string> {
-    return TRY(TRY(state.postfaecher->oeffnen(konto)).anhang_holen(nachricht, anhang)).bytes;
-  };
-  if (!state.anhangholungen) return holen();
-  return state.anhangholungen->gemeinsam(konto.value_or("") + '\n' + nachricht + '\n' + anhang, holen);
+  return state.anhangholungen->gemeinsam(
+      konto.value_or("") + '\n' + nachricht + '\n' + anhang, [&]() -> base::Result<std::string> {
+        return TRY(TRY(state.postfaecher->oeffnen(konto)).anhang_holen(nachricht, anhang)).bytes;
+      });
 }
 
 base::Result<std::string> Anhangholungen::gemeinsam(const std::string& schluessel,
