@@ -89,7 +89,7 @@ Result<Speicher> Speicher::oeffnen(const std::filesystem::path& datenverzeichnis
   const auto datei = datenverzeichnis / dateiname;
   const bool fertig = eingerichtete.enthaelt(datei);
   auto db = TRY(Datenbank::open(datei));
-  TRY(db->run("PRAGMA secure_delete = ON"));
+  TRY(db->einstellen("PRAGMA secure_delete = ON"));
   if (!fertig) {
     TRY(db->use_write_ahead_log());
     TRY(db->transaction([&] { return einrichten(*db); }));

@@ -244,11 +244,17 @@ Result<std::unique_ptr<Datenbank>> Datenbank::open_in_memory() {
   return open_file(":memory:", SQLITE_OPEN_READWRITE | SQLITE_OPEN_MEMORY);
 }
 
+Result<void> Datenbank::einstellen(Sql pragma) {
+  std::erase(einstellungen_, pragma.text());
+  einstellungen_.push_back(pragma.text());
+  return run(pragma);
+}
+
 Result<void> Datenbank::use_write_ahead_log() {
   // When several connections switch a new file at once, SQLite fails without waiting.
   const auto ende = std::chrono::steady_clock::now() + std::chrono::seconds(5);
   for (;;) {
-    auto umgestellt = run("PRAGMA journal_mode = WAL");
+    auto umgestellt = einstellen("PRAGMA journal_mode = WAL");
     if (umgestellt || (sqlite3_errcode(db_) & 0xff) != SQLITE_BUSY || std::chrono::steady_clock::now() > ende)
       return umgestellt;
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
@@ -316,10 +322,6 @@ void Datenbank::Reset::operator()(sqlite3_stmt* stmt) const {
 
 Result<Datenbank::Lauf> Datenbank::start(Sql sql) {
   if (ausgetauscht()) neu_verbinden();
-  if (*sql.text() == 'P' && std::string_view(sql.text()).contains(" = ")) {  // a PRAGMA that sets something
-    std::erase(einstellungen_, sql.text());
-    einstellungen_.push_back(sql.text());
-  }
   sqlite3_stmt*& stmt = bereit_[sql.text()];
   if (!stmt &&
       sqlite3_prepare_v3(db_, sql.text(), -1, SQLITE_PREPARE_PERSISTENT, &stmt, nullptr) != SQLITE_OK)

@@ -251,6 +251,9 @@ public:
   // For other threads, at any time: ends the statement that runs just now; its operation fails.
   std::function<void()> abbrecher() const;
 
+  // Runs a PRAGMA that sets something. A new connection to an exchanged file gets it as well.
+  Result<void> einstellen(Sql pragma);
+
   // Runs several statements without parameters.
   Result<void> script(const std::string& sql);
 
@@ -325,7 +328,7 @@ private:
   sqlite3* db_;
   std::string name_;
   int flags_;
-  std::vector<const char*> einstellungen_;  // as they were made here, for a new connection
+  std::vector<const char*> einstellungen_;
   bool mit_ausloesern_ = true;
   uint64_t austausch_;  // the last one of all that this connection knows of
   uint64_t neuanfaenge_ = 0, eingepraegt_ = 0;

@@ -455,7 +455,7 @@ Result<void> kopie_erneuern(const fs::path& datei, const Rettung& rettung, std::
   // SQLite would take one without a header for a new one, and throw its log away.
   if (ist_leer(datei) || !kopf_lesbar(datei)) return std::unexpected(StoreError::beschaedigt());
   const auto db = TRY(kopie_oeffnen(datei, rettung));
-  TRY(db->run("PRAGMA synchronous = NORMAL"));  // sichern() is enough, and keeps nobody else waiting
+  TRY(db->einstellen("PRAGMA synchronous = NORMAL"));  // sichern() is enough, and keeps nobody else waiting
   if (!nur.empty()) db->protokoll_lassen();
   TRY(db->run("ATTACH ?1 AS quelle", datei.string()));
   const int64_t stand = sicherungsstand(Rohverbindung(kopie));

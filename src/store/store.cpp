@@ -20,16 +20,16 @@ Result<Store> Store::open_in_memory(base::Clock uhr) {
 
 Result<Store> Store::einrichten(std::unique_ptr<Datenbank> db, base::Clock uhr) {
   TRY(fassung_pruefen(*db));
-  if (TRY(db->one<int64_t>("PRAGMA page_count")) == 0) TRY(db->run(SCHRUMPFBAR));
+  if (TRY(db->one<int64_t>("PRAGMA page_count")) == 0) TRY(db->einstellen(SCHRUMPFBAR));
   TRY(db->use_write_ahead_log());  // stays without effect in memory
-  TRY(db->run("PRAGMA foreign_keys = ON"));
-  TRY(db->run("PRAGMA synchronous = NORMAL"));
-  TRY(db->run("PRAGMA temp_store = MEMORY"));
+  TRY(db->einstellen("PRAGMA foreign_keys = ON"));
+  TRY(db->einstellen("PRAGMA synchronous = NORMAL"));
+  TRY(db->einstellen("PRAGMA temp_store = MEMORY"));
   // Emptying the log every 16 MB instead of every 4 stores mail about a fifth faster.
   db->protokoll_bis(4000);
   // A first sync beside long reads lets the log grow to hundreds of megabytes, which it gives back
   // afterwards.
-  TRY(db->run("PRAGMA journal_size_limit = 67108864"));
+  TRY(db->einstellen("PRAGMA journal_size_limit = 67108864"));
   TRY(schema_einrichten(*db));
   return Store(std::move(db), std::move(uhr));
 }
@@ -53,7 +53,7 @@ Result<void> Store::sichern() {
 
 Result<void> Store::fuer_grosse_mengen() {
   db_->auf_platte_warten();
-  return db_->run("PRAGMA cache_size = -32000");  // KiB
+  return db_->einstellen("PRAGMA cache_size = -32000");  // KiB
 }
 
 std::function<void()> Store::abbrecher() const {
