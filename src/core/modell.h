@@ -93,16 +93,16 @@ struct AnlassAufgabe {
 // The occasion a message carries.
 using Anlass = std::variant<AnlassTermin, AnlassAufgabe>;
 
-// What a line of the mail list shows just as the provider gives it. A new one is named here, and read in
+// What a line of the mail list shows just as the provider gives it. A new one stands here, and is read in
 // graph/modell_mail.cpp and ews/nachrichten.cpp: its column in the store, the view's record and the page's
 // type follow from that. Mail that is stored already has the initial value until it changes.
-#define LISTENFELDER thread, kategorien
 struct Listenfelder {
   std::string thread;  // conversation key
   std::vector<std::string> kategorien;
-  FIELDS(LISTENFELDER)
+  FIELDS(thread, kategorien)
   bool operator==(const Listenfelder&) const = default;
 };
+static_assert(base::names_all_members<Listenfelder>);
 
 struct Message : Listenfelder {
   ItemId id;

@@ -32,6 +32,16 @@ public:
   consteval Sql(const char* text) : text_(text) {}
   const char* text() const { return text_; }
 
+  // One that is put together from such constants, the first time it is needed: `teile` is a lambda that takes
+  // and captures nothing.
+  template <auto teile>
+  static Sql aus() {
+    static const std::string ganzes = teile();
+    Sql sql("");
+    sql.text_ = ganzes.c_str();
+    return sql;
+  }
+
 private:
   const char* text_;
 };
@@ -56,9 +66,17 @@ JsonSpalte<T> json_oder_leer(T& ziel) {
   return {ziel, true};
 }
 
-// The names of columns: SPALTEN(id, folder) is "id, folder".
-#define SPALTEN(...) SPALTEN_TEXT(__VA_ARGS__)
-#define SPALTEN_TEXT(...) #__VA_ARGS__
+// The columns that a record's FIELDS take: "id, folder".
+template <base::Record T>
+std::string spalten() {
+  std::string alle;
+  T zeile;
+  T::each_field(zeile, [&](std::string_view name, auto&) {
+    if (!alle.empty()) alle += ", ";
+    alle += name;
+  });
+  return alle;
+}
 
 // The current row. Fields take the columns from left to right: read(a, b) reads the next two. A record with
 // FIELDS takes one column for each; other records have a function `void read_row(Row&, T&)` beside them. The

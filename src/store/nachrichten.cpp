@@ -73,16 +73,32 @@ void read_row(Row& row, Antwort& antwort) {
     if (text == antwort_texte[i]) antwort = static_cast<Antwort>(i);
 }
 
-// The columns that take what comes, in the order of their parameters.
-#define INHALTSSPALTEN                                                                                     \
-  LISTENFELDER, folder, received_at, is_read, is_flagged, has_attachments, from_email, from_name, subject, \
-      anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, vorschau, empfaenger, anhaenge,    \
-      an_liste, cc_liste, bcc_liste, body_text, body_html, internet_id
-#define NAMEN SPALTEN(INHALTSSPALTEN)
-#define EIN_PARAMETER(x, spalte) ", ?"
-#define PARAMETER TAMREK_EACH(EIN_PARAMETER, , INHALTSSPALTEN)
-#define EINE_UEBERNAHME(x, spalte) ", " #spalte " = excluded." #spalte
-#define UEBERNAHMEN TAMREK_EACH(EINE_UEBERNAHME, , INHALTSSPALTEN)
+// Takes account, id, antwort, einladung_zusage and extensions, and then a parameter for each of these
+// columns.
+static std::string aufnahme() {
+  const std::string namen =
+      spalten<tamrek_core::Listenfelder>() +
+      ", folder, received_at, is_read, is_flagged, has_attachments, from_email, from_name, subject, "
+      "anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, vorschau, empfaenger, anhaenge, "
+      "an_liste, cc_liste, bcc_liste, body_text, body_html, internet_id";
+  std::string werte, uebernahmen;
+  for (const std::string_view jeder : base::split(namen, ',')) {
+    const std::string name(base::trim(jeder));
+    werte += ", ?";
+    uebernahmen += ", " + name + " = excluded." + name;
+  }
+  // No provider delivers the answered state always, and nobody can take it back: "none" keeps the stored one.
+  // So it is with the answer to an invitation, which providers forget with a declined appointment, and with
+  // what a draft answers.
+  return "INSERT INTO messages (account, id, antwort, einladung_zusage, extensions, " + namen +
+         ") VALUES (?, ?, ?, ?, ?" + werte +
+         ") ON CONFLICT(account, id) DO UPDATE SET "
+         "antwort = CASE excluded.antwort WHEN '' THEN antwort ELSE excluded.antwort END, "
+         "einladung_zusage = CASE excluded.einladung_zusage WHEN 0 THEN einladung_zusage "
+         "ELSE excluded.einladung_zusage END, "
+         "extensions = CASE excluded.extensions WHEN '{}' THEN extensions ELSE excluded.extensions END" +
+         uebernahmen;
+}
 
 Result<void> upsert_message(Store& store, const Message& message) {
   TRY(nachricht_aufnehmen(store, message));
@@ -106,20 +122,11 @@ Result<bool> nachricht_aufnehmen(Store& store, const Message& message) {
         "SELECT subject = ?3 AND body_text IS ?4 FROM messages WHERE account = ?1 AND id = ?2",
         message.account, message.id, message.subject, message.body_text));
     const bool bekannt = gleich.has_value();
-    // No provider delivers the answered state always, and nobody can take it back: "none" keeps the stored
-    // one. So it is with the answer to an invitation, which providers forget with a declined appointment, and
-    // with what a draft answers.
-    TRY(store.db().run("INSERT INTO messages (account, id, antwort, einladung_zusage, extensions, " NAMEN
-                       ") VALUES (?, ?, ?, ?, ?" PARAMETER ") ON CONFLICT(account, id) DO UPDATE SET "
-                       "antwort = CASE excluded.antwort WHEN '' THEN antwort ELSE excluded.antwort END, "
-                       "einladung_zusage = CASE excluded.einladung_zusage WHEN 0 THEN einladung_zusage "
-                       "ELSE excluded.einladung_zusage END, "
-                       "extensions = CASE excluded.extensions WHEN '{}' THEN extensions "
-                       "ELSE excluded.extensions END" UEBERNAHMEN,
-                       message.account, message.id, antwort_texte[static_cast<size_t>(message.antwort)],
-                       anlass.zusage, extensions, liste, message.folder, message.received_at, message.is_read,
-                       message.is_flagged, message.has_attachments, message.from.email, message.from.name,
-                       message.subject, anlass.art, anlass.start, anlass.ende, anlass.ort, anlass.einladung,
+    TRY(store.db().run(Sql::aus<aufnahme>(), message.account, message.id,
+                       antwort_texte[static_cast<size_t>(message.antwort)], anlass.zusage, extensions, liste,
+                       message.folder, message.received_at, message.is_read, message.is_flagged,
+                       message.has_attachments, message.from.email, message.from.name, message.subject,
+                       anlass.art, anlass.start, anlass.ende, anlass.ort, anlass.einladung,
                        vorschau(message.body_text), tamrek_core::empfaengerzeile(message.to), anhaenge, an,
                        cc, bcc, message.body_text,
                        message.body_html ? std::optional(Bytes{html}) : std::nullopt, message.internet_id));

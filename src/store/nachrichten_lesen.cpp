@@ -14,14 +14,6 @@
 
 namespace tamrek_store {
 
-// The columns of a MessageRow. Lists leave out the body, which can be megabytes, and the attachments; they
-// take the beginning of the text.
-#define EINFACHE SPALTEN(LISTENFELDER, KOPFFELDER)
-#define ANLASS "anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, einladung_zusage"
-#define KOPFSPALTEN "SELECT " EINFACHE ", " ANLASS ", "
-#define ZEILE KOPFSPALTEN "anhaenge, body_text, body_html FROM messages "
-#define LISTENZEILE KOPFSPALTEN "'', vorschau, NULL FROM messages "
-
 static void read_row(Row& row, MessageRow& zeile) {
   MessageRow::each_field(zeile, [&](std::string_view, auto& feld) { row.read(feld); });
   row.read(zeile.anlass, zeile.anhaenge, zeile.body_text, zeile.body_html);
@@ -29,6 +21,20 @@ static void read_row(Row& row, MessageRow& zeile) {
 }
 
 namespace {
+
+// Reads a MessageRow.
+std::string zeile(std::string_view anhaenge_und_text, std::string_view welche) {
+  return "SELECT " + spalten<MessageRow>() +
+         ", anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, einladung_zusage, " +
+         std::string(anhaenge_und_text) + " FROM messages WHERE " + std::string(welche);
+}
+std::string ganze_zeile(std::string_view welche) {
+  return zeile("anhaenge, body_text, body_html", welche);
+}
+// Lists leave out the body, which can be megabytes, and the attachments; they take the beginning of the text.
+std::string listenzeile(std::string_view welche) {
+  return zeile("'', vorschau, NULL", welche);
+}
 
 Result<std::vector<MessageRow>> aelteste_zuerst(Result<std::vector<MessageRow>> zeilen) {
   if (zeilen) std::ranges::reverse(*zeilen);
@@ -38,7 +44,8 @@ Result<std::vector<MessageRow>> aelteste_zuerst(Result<std::vector<MessageRow>> 
 }  // namespace
 
 Result<std::optional<MessageRow>> message_row(Store& store, std::string_view account, std::string_view id) {
-  return store.db().first<MessageRow>(ZEILE "WHERE account = ?1 AND id = ?2", account, id);
+  return store.db().first<MessageRow>(Sql::aus<[] { return ganze_zeile("account = ?1 AND id = ?2"); }>(),
+                                      account, id);
 }
 
 Result<std::optional<MessageRow>> gezeigte_nachricht(Store& store, std::string_view account,
@@ -102,27 +109,35 @@ Result<void> nachrichtenliste(Store& store, std::string_view account,
   };
   if (folder)
     return store.db().each(
-        LISTENZEILE
-        "WHERE account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3 OFFSET ?4",
+        Sql::aus<[] {
+          return listenzeile(
+              "account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3 OFFSET ?4");
+        }>(),
         lesen, account, *folder, n, ab);
-  return store.db().each(LISTENZEILE
-                         "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2 OFFSET ?3",
-                         lesen, account, n, ab);
+  return store.db().each(
+      Sql::aus<[] {
+        return listenzeile("account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2 OFFSET ?3");
+      }>(),
+      lesen, account, n, ab);
 }
 
 Result<std::vector<MessageRow>> faden(Store& store, std::string_view account, std::string_view thread,
                                       uint32_t n, int64_t bis) {
-  return aelteste_zuerst(
-      store.db().all<MessageRow>(ZEILE "WHERE account = ?1 AND thread = ?2 AND received_at <= ?4 "
-                                       "ORDER BY received_at DESC, nr DESC LIMIT ?3",
-                                 account, thread, n, bis));
+  return aelteste_zuerst(store.db().all<MessageRow>(
+      Sql::aus<[] {
+        return ganze_zeile(
+            "account = ?1 AND thread = ?2 AND received_at <= ?4 ORDER BY received_at DESC, nr DESC LIMIT ?3");
+      }>(),
+      account, thread, n, bis));
 }
 
 Result<std::vector<MessageRow>> faden_leicht(Store& store, std::string_view account, std::string_view thread,
                                              uint32_t n) {
   return aelteste_zuerst(store.db().all<MessageRow>(
-      LISTENZEILE "WHERE account = ?1 AND thread = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3", account,
-      thread, n));
+      Sql::aus<[] {
+        return listenzeile("account = ?1 AND thread = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3");
+      }>(),
+      account, thread, n));
 }
 
 Result<uint64_t> message_count(Store& store, std::string_view account) {

@@ -10,9 +10,6 @@ namespace tamrek_store {
 
 // One stored message. Lists have neither body_html nor anhaenge, and of body_text only the beginning, its
 // white space joined.
-#define KOPFFELDER                                                                                        \
-  id, folder, received_at, is_read, is_flagged, has_attachments, antwort, from_email, from_name, subject, \
-      empfaenger
 struct MessageRow : tamrek_core::Listenfelder {
   ItemId id;
   FolderId folder;
@@ -23,7 +20,8 @@ struct MessageRow : tamrek_core::Listenfelder {
   std::optional<std::string> from_name;
   std::string subject;
   std::string empfaenger;  // the recipient line
-  FIELDS_AFTER(tamrek_core::Listenfelder, KOPFFELDER)
+  FIELDS_AFTER(tamrek_core::Listenfelder, id, folder, received_at, is_read, is_flagged, has_attachments,
+               antwort, from_email, from_name, subject, empfaenger)
   // These take more than their column.
   std::optional<tamrek_core::Anlass> anlass;
   std::vector<tamrek_core::Attachment> anhaenge;
