@@ -1,13 +1,15 @@
-// tamrek-typen FILE: prints what the pages may call, as a module of TypeScript. The build makes ui/programm.ts with
-// it and checks the pages against that (ui/CMakeLists.txt).
+// tamrek-typen FILE: prints what the pages may call, as a module of TypeScript. The build makes
+// ui/programm.ts with it and checks the pages against that (ui/CMakeLists.txt).
 #include <iostream>
 #include <set>
 
 #include "base/datei.h"
 #include "base/grund.h"
 #include "core/grenzen.h"
+#include "shell/mitarbeiter/gruppen.h"
+#include "shell/mitarbeiter/katalog.h"
 #include "shell/rahmen/befehl.h"
-#include "shell/werkzeuge/werkzeuge.h"
+#include "shell/werkzeuge/einlass.h"
 
 namespace {
 
@@ -38,6 +40,17 @@ std::string typen() {
          ";\n\nexport interface Programm {\n" + alle + "}\n";
 }
 
+// The assistant finds a tool by its group only.
+bool alle_in_gruppen() {
+  bool alle = true;
+  for (const auto* werkzeug : tamrek::werkzeuge::erreichbar(tamrek::mitarbeiter::rufer())) {
+    if (!tamrek::mitarbeiter::gruppe_von(werkzeug->name).empty()) continue;
+    std::cerr << "src/shell/mitarbeiter/gruppen.cpp: error: no group has the tool " << werkzeug->name << "\n";
+    alle = false;
+  }
+  return alle;
+}
+
 }  // namespace
 
 // Writes only what has changed: whoever reads the file has to do so again.
@@ -46,6 +59,7 @@ int main(int argc, char** argv) {
     std::cerr << "tamrek-typen FILE\n";
     return 2;
   }
+  if (!alle_in_gruppen()) return 1;
   const std::string neu = typen();
   if (base::datei_lesen(argv[1]).value_or("") == neu) return 0;
   const auto geschrieben = base::datei_ersetzen(argv[1], neu, 0644);
