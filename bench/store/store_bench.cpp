@@ -235,10 +235,10 @@ int main(int argc, char** argv) {
     Blank::bind(suche, 1, ausdruck);
     Blank::bind(suche, 2, konto);
     vergleich(
-        name, 1.2, [&] { ok(volltext_suchen(store, wort, konto, "", {}, 200, false)); },
+        name, 1.2, [&] { ok(volltext_suchen(store, wort, {.account = konto}, 200, false)); },
         [&] { Blank::run(suche); });
   }
   vergleich.zeitgrenze("search for four letters that begin much", 0.1,
-                       [&] { ok(volltext_suchen(store, "plan", konto, "", {}, 200, false)); });
+                       [&] { ok(volltext_suchen(store, "plan", {.account = konto}, 200, false)); });
   return vergleich.ergebnis();
 }

@@ -97,11 +97,10 @@ public:
   // it is done without holding the kernel.
   Result<std::shared_ptr<Einbetter>> frage_einbetter();  // null while mail lacks its vector
   // The mail that passes the filter and is nearer than `unsinn` comes to any, the nearest first, without
-  // trash and junk; the empty account or folder means all.
+  // trash and junk.
   static Result<std::vector<SuchtrefferDto>> bedeutung_suchen(
       tamrek_store::Store& store, const tamrek_search::Vektorindex& vektoren, const std::vector<float>& frage,
-      const std::vector<std::vector<float>>& unsinn, const std::string& konto, const std::string& ordner,
-      const tamrek_store::Suchfilter& filter, uint64_t grenze);
+      const std::vector<std::vector<float>>& unsinn, const tamrek_store::Suchfilter& filter, uint64_t grenze);
 
   // ---- syncing (sync.cpp)
   // `fertig` hears of each mailbox that is up to date, while others may still wait for their servers. Both

@@ -15,15 +15,14 @@ std::string text_stand(std::string_view text) {
   return base::fnv1a_hex(text);
 }
 
-Result<void> assist_ablegen(Store& store, std::string_view account, std::string_view id, std::string_view art,
-                            std::string_view stand, std::string_view inhalt, std::string_view modell,
-                            int64_t wann_ms) {
+Result<void> assist_ablegen(Store& store, std::string_view account, std::string_view id,
+                            std::string_view stand, const AssistAblage& ergebnis) {
   return store.db().run(
-      "INSERT INTO assist_ergebnis (account, id, art, stand, inhalt, modell, wann_ms) "
+      "INSERT INTO assist_ergebnis (account, id, stand, art, inhalt, modell, wann_ms) "
       "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7) ON CONFLICT(account, id, art) DO UPDATE SET "
       "stand = excluded.stand, inhalt = excluded.inhalt, modell = excluded.modell, wann_ms = "
       "excluded.wann_ms",
-      account, id, art, stand, inhalt, modell, wann_ms);
+      account, id, stand, ergebnis);
 }
 
 Result<std::optional<AssistAblage>> assist_lesen(Store& store, std::string_view account, std::string_view id,
@@ -76,13 +75,11 @@ Result<uint64_t> assist_verwaiste_ausmisten(Store& store) {
       "WHERE m.account = assist_ergebnis.account AND m.id = assist_ergebnis.id)");
 }
 
-Result<void> verbrauch_eintragen(Store& store, std::string_view konto, std::string_view anlass,
-                                 std::string_view modell, uint32_t eingabe_token, uint32_t ausgabe_token,
-                                 int64_t wann_ms, bool geschaetzt) {
+Result<void> verbrauch_eintragen(Store& store, const Modellanfrage& anfrage) {
   return store.db().run(
-      "INSERT INTO llm_verbrauch (konto, anlass, modell, eingabe_token, ausgabe_token, wann_ms, geschaetzt) "
+      "INSERT INTO llm_verbrauch (konto, anlass, modell, eingabe_token, ausgabe_token, geschaetzt, wann_ms) "
       "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)",
-      konto, anlass, modell, eingabe_token, ausgabe_token, wann_ms, geschaetzt);
+      anfrage);
 }
 
 Result<VerbrauchSumme> verbrauch_summe(Store& store, int64_t since) {

@@ -17,6 +17,15 @@ struct AssistInhalt {
   FIELDS(id, inhalt)
 };
 
+// What one question to a model used.
+struct Modellanfrage {
+  std::string konto, anlass, modell;
+  uint32_t eingabe_token = 0, ausgabe_token = 0;
+  bool geschaetzt = false;
+  int64_t wann_ms = 0;
+  FIELDS(konto, anlass, modell, eingabe_token, ausgabe_token, geschaetzt, wann_ms)
+};
+
 struct VerbrauchSumme {
   uint64_t eingabe = 0, ausgabe = 0, anfragen = 0;
   bool geschaetzt = false;  // at least in part
@@ -32,9 +41,8 @@ struct VerbrauchZeile {
 
 // The fingerprint of the text that a result was made from: with another one it doesn't count any more.
 std::string text_stand(std::string_view text);
-Result<void> assist_ablegen(Store& store, std::string_view account, std::string_view id, std::string_view art,
-                            std::string_view stand, std::string_view inhalt, std::string_view modell,
-                            int64_t wann_ms);
+Result<void> assist_ablegen(Store& store, std::string_view account, std::string_view id,
+                            std::string_view stand, const AssistAblage& ergebnis);
 Result<std::optional<AssistAblage>> assist_lesen(Store& store, std::string_view account, std::string_view id,
                                                  std::string_view art, std::string_view stand);
 Result<std::vector<AssistAblage>> assist_alles(Store& store, std::string_view account, std::string_view id);
@@ -49,9 +57,7 @@ Result<uint64_t> assist_offen_anzahl(Store& store, std::string_view account, std
                                      std::string_view art);
 Result<uint64_t> assist_verwaiste_ausmisten(Store& store);
 
-Result<void> verbrauch_eintragen(Store& store, std::string_view konto, std::string_view anlass,
-                                 std::string_view modell, uint32_t eingabe_token, uint32_t ausgabe_token,
-                                 int64_t wann_ms, bool geschaetzt = false);
+Result<void> verbrauch_eintragen(Store& store, const Modellanfrage& anfrage);
 Result<VerbrauchSumme> verbrauch_summe(Store& store, int64_t since);
 Result<std::vector<VerbrauchZeile>> verbrauch_seit(Store& store, int64_t since);
 

@@ -145,8 +145,9 @@ Result<Wortfunde> woerter_finden(Datenbank& db, const std::string& ausdruck) {
 
 // All messages that match and that the search is about, or of very many the newest ones; `gesamt` counts all.
 // At least `genug` are there, with all that are as new as the last one.
-Result<Funde> finden(Datenbank& db, const std::string& ausdruck, std::string_view account,
-                     std::string_view folder, const Suchfilter& filter, size_t genug, uint64_t& gesamt) {
+Result<Funde> finden(Datenbank& db, const std::string& ausdruck, const Suchfilter& filter, size_t genug,
+                     uint64_t& gesamt) {
+  const std::string &account = filter.account, &folder = filter.folder;
   Wortfunde wortfunde = TRY(woerter_finden(db, ausdruck));
   const int64_t von = filter.von_ms.value_or(std::numeric_limits<int64_t>::min());
   const int64_t bis = filter.bis_ms.value_or(std::numeric_limits<int64_t>::max());
@@ -283,14 +284,13 @@ void read_row(Row& row, Suchtreffer& treffer) {
            treffer.auszug, treffer.anlass, treffer.has_attachments);
 }
 
-Result<Suchfunde> volltext_suchen(Store& store, std::string_view query, std::string_view account,
-                                  std::string_view folder, const Suchfilter& filter, uint32_t grenze,
-                                  bool newest_first) {
+Result<Suchfunde> volltext_suchen(Store& store, std::string_view query, const Suchfilter& filter,
+                                  uint32_t grenze, bool newest_first) {
   const std::string ausdruck = suchausdruck(query, filter.nur_betreff);
   if (ausdruck.empty()) return {};
   Suchfunde ergebnis;
-  Funde funde = TRY(finden(store.db(), ausdruck, account, folder, filter,
-                           newest_first ? grenze : hoechstens_bewertet, ergebnis.gesamt));
+  Funde funde =
+      TRY(finden(store.db(), ausdruck, filter, newest_first ? grenze : hoechstens_bewertet, ergebnis.gesamt));
   if (funde.empty() || grenze == 0) return ergebnis;
   if (!newest_first) TRY(bewerten(store.db(), ausdruck, funde));
   auswaehlen(funde, grenze);

@@ -6,6 +6,7 @@
 namespace tamrek_store {
 
 struct Suchfilter {
+  std::string account, folder;            // empty: all
   std::optional<int64_t> von_ms, bis_ms;  // received from, and before
   std::string von_adresse;                // empty: any sender
   bool nur_anhang = false;
@@ -33,11 +34,9 @@ struct Suchfunde {
   uint64_t gesamt = 0;  // all matches, also beyond the bound
 };
 
-// At most `grenze` messages, the best or the newest; in any case the newest come first. The empty account or
-// folder means all.
-Result<Suchfunde> volltext_suchen(Store& store, std::string_view query, std::string_view account,
-                                  std::string_view folder, const Suchfilter& filter, uint32_t grenze,
-                                  bool newest_first);
+// At most `grenze` messages, the best or the newest; in any case the newest come first.
+Result<Suchfunde> volltext_suchen(Store& store, std::string_view query, const Suchfilter& filter,
+                                  uint32_t grenze, bool newest_first);
 // The number of messages that aren't in the full-text table yet; the other one takes some in and answers the
 // same.
 Result<uint64_t> volltext_offen(Store& store);

@@ -73,7 +73,7 @@ TYPED_TEST(Umzug, ShowsWhereItGoesAndStaysOpenOnceItIsThere) {
     EXPECT_THAT(this->in(this->papierkorb), ElementsAre("Rechnung"));
     EXPECT_EQ(this->ungelesen(this->eingang), 0u);
     EXPECT_EQ(this->ungelesen(this->projekte), 1u);
-    EXPECT_EQ(OK(suche(*this->leser, "Preis", "alles", {}, {}, {}, 10, true)).gesamt, gefunden);
+    EXPECT_EQ(OK(suche(*this->leser, {.anfrage = "Preis", .weite = "alles", .grenze = 10})).gesamt, gefunden);
     EXPECT_EQ(OK(message(*this->leser, {}, angebot))->subject, "Angebot");
   };
   richtig(2);

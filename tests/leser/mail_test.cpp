@@ -172,8 +172,9 @@ TEST_F(LeserTest, Suchbereiche) {
   fremd.account = "andere";
   ok(upsert_message(store, fremd));
 
-  auto suche = [&](std::string_view weite, Kontowahl konto = {}, std::optional<std::string> ordner = {}) {
-    return tamrek_app::suche(leser, "betreff", weite, konto, ordner, {}, 1, false);
+  auto suche = [&](std::string weite, Kontowahl konto = {}, std::optional<std::string> ordner = {}) {
+    return tamrek_app::suche(
+        leser, {.anfrage = "betreff", .weite = weite, .konto = konto, .ordner = ordner, .grenze = 1});
   };
   const auto hier = ok(suche(""));
   EXPECT_EQ(hier.gesamt, 2u);

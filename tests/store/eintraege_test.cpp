@@ -261,9 +261,9 @@ TEST_F(Eintraege, AssistantResultsHoldForOneStateOfTheText) {
   EXPECT_EQ(text_stand("a"), "af63dc4c8601ec8c");
   for (const char* id : {"m1", "m2", "m3"}) ok(upsert_message(store, nachricht(id, id[1])));
   ok(set_read(store, "konto", "m3", true));
-  ok(assist_ablegen(store, "konto", "m1", "entwurf", "s1", "alt", "modell", 1));
-  ok(assist_ablegen(store, "konto", "m1", "entwurf", "s2", "neu", "modell", 2));
-  ok(assist_ablegen(store, "konto", "weg", "entwurf", "s", "x", "vorpruefung", 2));
+  ok(assist_ablegen(store, "konto", "m1", "s1", {"entwurf", "alt", "modell", 1}));
+  ok(assist_ablegen(store, "konto", "m1", "s2", {"entwurf", "neu", "modell", 2}));
+  ok(assist_ablegen(store, "konto", "weg", "s", {"entwurf", "x", "vorpruefung", 2}));
   EXPECT_FALSE(ok(assist_lesen(store, "konto", "m1", "entwurf", "s1")));
   EXPECT_EQ(ok(assist_lesen(store, "konto", "m1", "entwurf", "s2"))->inhalt, "neu");
   EXPECT_EQ(ok(assist_alles(store, "konto", "m1")).size(), 1u);
@@ -271,8 +271,8 @@ TEST_F(Eintraege, AssistantResultsHoldForOneStateOfTheText) {
   EXPECT_THAT(ok(assist_offen(store, "konto", "eingang", "entwurf", 9)), ElementsAre("m2", "m3"));
   EXPECT_EQ(ok(assist_verwaiste_ausmisten(store)), 1u);
 
-  ok(verbrauch_eintragen(store, "", "chat", "m", 4'000'000'000, 1, 10));
-  ok(verbrauch_eintragen(store, "", "chat", "m", 4'000'000'000, 1, 20));
+  ok(verbrauch_eintragen(store, {"", "chat", "m", 4'000'000'000, 1, false, 10}));
+  ok(verbrauch_eintragen(store, {"", "chat", "m", 4'000'000'000, 1, false, 20}));
   EXPECT_EQ(ok(verbrauch_summe(store, 10)).eingabe, 8'000'000'000u);
   EXPECT_EQ(ok(verbrauch_summe(store, 21)).anfragen, 0u);
   EXPECT_EQ(ok(verbrauch_seit(store, 20)).at(0).eingabe, 4'000'000'000u);

@@ -66,7 +66,7 @@ TEST_P(Entfernen, NothingStaysInTheFileThatBecomesSmaller) {
     for (const char* wort : {"Quittengelee", "quittengelee"})
       EXPECT_EQ(inhalt.find(wort), inhalt.npos) << wort << " in tamrek.db" << endung;
   }
-  EXPECT_EQ(ok(volltext_suchen(zuschauer, "Blaubeere", "", "", {}, 5, false)).gesamt,
+  EXPECT_EQ(ok(volltext_suchen(zuschauer, "Blaubeere", {}, 5, false)).gesamt,
             static_cast<uint64_t>(GetParam().andere));
   EXPECT_EQ(befund(ordner.datei()), "ok");
   EXPECT_LT(std::stol(sql(ordner.datei(), "PRAGMA page_count")), vorher * 2 / 3);

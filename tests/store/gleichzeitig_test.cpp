@@ -108,7 +108,7 @@ TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
     Store store = ok(Store::open(ordner.datei()));
     while (!fertig) {
       EXPECT_GE(ok(mailliste(store, "konto", "eingang")).size(), 200u);
-      EXPECT_GE(ok(volltext_suchen(store, "betreff", "", "", {}, 1, false)).gesamt, 200u);
+      EXPECT_GE(ok(volltext_suchen(store, "betreff", {}, 1, false)).gesamt, 200u);
     }
   });
   for (auto& einer : schreiber) einer.join();

@@ -191,7 +191,7 @@ TEST_F(Nachrichten, APreviewIsReplacedByTheWholeText) {
   while (ok(kurztexte_ergaenzen(store, 1, 5)))
     ;
   EXPECT_TRUE(ok(message_row(store, "konto", "m1"))->body_text->contains("Zeile 99"));
-  EXPECT_EQ(ok(volltext_suchen(store, "\"zeile\"", "", "", {}, 9, false)).gesamt, 1u);
+  EXPECT_EQ(ok(volltext_suchen(store, "\"zeile\"", {}, 9, false)).gesamt, 1u);
   EXPECT_TRUE(ok(embed_queued(store, "konto/m1")));
 }
 

@@ -212,7 +212,7 @@ TEST(Schaden, ADamagedSearchIsMadeAgainFromTheMail) {
   const Bestand bestand;
   Store store = ok(Store::open(bestand.datei()));
   sql(bestand.datei(), "DELETE FROM mail_fts_data WHERE id > 10");
-  const auto suchen = [&] { return volltext_suchen(store, "text", "konto", "", {}, 10, true); };
+  const auto suchen = [&] { return volltext_suchen(store, "text", {.account = "konto"}, 10, true); };
   EXPECT_FALSE(suchen());
   EXPECT_EQ(ok(datenbank_retten(bestand.datei(), 7))->anlass, Gerettet::Anlass::suche);
   while (ok(volltext_aufbauen(store, 100)) > 0) {

@@ -36,7 +36,9 @@ struct Suche : testing::Test {
     }
   }
   std::vector<std::string> finde(std::string_view query, Suchfilter filter = {}, std::string folder = "") {
-    const Suchfunde funde = ok(volltext_suchen(store, query, "konto", folder, filter, 10, false));
+    filter.account = "konto";
+    filter.folder = folder;
+    const Suchfunde funde = ok(volltext_suchen(store, query, filter, 10, false));
     EXPECT_EQ(funde.gesamt, funde.treffer.size()) << query;
     return ids(funde.treffer);
   }
@@ -68,11 +70,12 @@ TEST_F(Suche, Filters) {
   EXPECT_THAT(finde("angebot", {.von_ms = 2, .bis_ms = 4}), ElementsAre("2"));
   EXPECT_THAT(finde("angebot", {.von_adresse = "wer@anders.de"}), IsEmpty());
   EXPECT_THAT(finde("angebot", {}, "eingang"), ElementsAre("2", "1"));
-  EXPECT_THAT(ids(ok(volltext_suchen(store, "angebot", "", "", {}, 1, true)).treffer), ElementsAre("4"));
-  EXPECT_THAT(ids(ok(volltext_suchen(store, "angebot", "", "", {}, 1, false)).treffer), ElementsAre("1"));
-  EXPECT_THAT(ok(volltext_suchen(store, "angebot", "fremd", "", {}, 9, false)).treffer, IsEmpty());
+  EXPECT_THAT(ids(ok(volltext_suchen(store, "angebot", {}, 1, true)).treffer), ElementsAre("4"));
+  EXPECT_THAT(ids(ok(volltext_suchen(store, "angebot", {}, 1, false)).treffer), ElementsAre("1"));
+  EXPECT_THAT(ok(volltext_suchen(store, "angebot", {.account = "fremd"}, 9, false)).treffer, IsEmpty());
 
-  const Suchtreffer treffer = ok(volltext_suchen(store, "übers", "", "eingang", {}, 9, false)).treffer.at(0);
+  const Suchtreffer treffer =
+      ok(volltext_suchen(store, "übers", {.folder = "eingang"}, 9, false)).treffer.at(0);
   EXPECT_EQ(treffer.folder_name, "Posteingang");
   EXPECT_EQ(treffer.auszug, "Die \x0eÜbersicht\x0f liegt bei.");
 }
@@ -95,7 +98,7 @@ TEST_F(Suche, ChoosesTheBestAmongManyLikeSqliteDoes) {
   for (const auto& [query, ausdruck] : {std::pair{"sicherung", "\"sicherung\"*"},
                                         std::pair{"fertig sicherung", "\"fertig\"* AND \"sicherung\"*"},
                                         std::pair{"angebot", "\"angebot\"*"}}) {
-    const Suchfunde funde = ok(volltext_suchen(store, query, "konto", "", {}, 60, false));
+    const Suchfunde funde = ok(volltext_suchen(store, query, {.account = "konto"}, 60, false));
     std::string erwartet =
         sql(ordner.datei(),
             "SELECT GROUP_CONCAT(id, ' ') FROM (SELECT id FROM (SELECT m.id, m.received_at FROM mail_fts "
@@ -129,22 +132,22 @@ TEST_F(Suche, CountsAndShowsTheNewestLikeSqliteDoes) {
     return {};
   }));
   struct {
-    std::string konto, ordner;
     Suchfilter filter;
     uint32_t grenze;
   } faelle[] = {
-      {"", "", {}, 60},
-      {"konto", "", {}, 60},
-      {"zweites", "", {}, 60},
-      {"konto", "eingang", {}, 7},
-      {"", "eingang", {}, 60},
-      {"", "", {.von_ms = 300, .bis_ms = 900}, 60},
-      {"konto", "", {.bis_ms = 900}, 60},
-      {"", "", {}, 10'000},
+      {{}, 60},
+      {{.account = "konto"}, 60},
+      {{.account = "zweites"}, 60},
+      {{.account = "konto", .folder = "eingang"}, 7},
+      {{.folder = "eingang"}, 60},
+      {{.von_ms = 300, .bis_ms = 900}, 60},
+      {{.account = "konto", .bis_ms = 900}, 60},
+      {{}, 10'000},
   };
   for (int konten : {2, 1}) {
-    for (const auto& [konto, folder, filter, grenze] : faelle) {
-      const Suchfunde funde = ok(volltext_suchen(store, "sicherung", konto, folder, filter, grenze, true));
+    for (const auto& [filter, grenze] : faelle) {
+      const std::string &konto = filter.account, &folder = filter.folder;
+      const Suchfunde funde = ok(volltext_suchen(store, "sicherung", filter, grenze, true));
       const std::string passend =
           "FROM mail_fts JOIN messages m ON m.nr = mail_fts.rowid WHERE mail_fts MATCH 'sicherung*' "
           "AND m.folder NOT IN ('muell', 'spam') AND '" +

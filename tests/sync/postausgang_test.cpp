@@ -124,7 +124,7 @@ TEST_F(Postausgang, AFormerDraftThatIsGoneDoesNotTakeTheNewOneWithIt) {
 TEST_F(Postausgang, TasksAndPreparedAnswersFollowTheirMessageIntoItsFolder) {
   auto& store = engine.store;
   ASSERT_TRUE(aufgabe_merken(store, {.id = "t", .account = anna, .title = "Anrufen", .source_message = "1"}));
-  ASSERT_TRUE(assist_ablegen(store, anna, "1", "entwurf", "", "Gern.", "", 1));
+  ASSERT_TRUE(assist_ablegen(store, anna, "1", "", {"entwurf", "Gern.", "", 1}));
   auftrag("a", weg);
   leeren();
   EXPECT_EQ(aufgabe_lesen(store, anna, "t")->value().source_message, "neu");

@@ -22,7 +22,8 @@ using tamrek_core::FolderRole;
 namespace {
 
 bool passt(const tamrek_store::Suchfilter& filter, const tamrek_store::MessageRow& mail) {
-  return (!filter.von_ms || mail.received_at >= *filter.von_ms) &&
+  return (filter.folder.empty() || mail.folder == filter.folder) &&
+         (!filter.von_ms || mail.received_at >= *filter.von_ms) &&
          (!filter.bis_ms || mail.received_at < *filter.bis_ms) &&
          (!filter.nur_anhang || mail.has_attachments) &&
          (filter.von_adresse.empty() || base::equal_ignoring_ascii_case(mail.from_email, filter.von_adresse));
@@ -31,7 +32,6 @@ bool passt(const tamrek_store::Suchfilter& filter, const tamrek_store::MessageRo
 // The first of them that may be shown, at most `grenze`.
 Result<std::vector<SuchtrefferDto>> passende(tamrek_store::Store& store,
                                              const std::vector<tamrek_search::Hit>& nahe,
-                                             const std::string& konto, const std::string& ordner,
                                              const tamrek_store::Suchfilter& filter, uint64_t grenze) {
   const auto konten = TRY(accounts(store));
   std::map<std::string, std::vector<tamrek_core::Folder>> ordner_von;
@@ -40,9 +40,10 @@ Result<std::vector<SuchtrefferDto>> passende(tamrek_store::Store& store,
     if (treffer.size() == grenze) break;
     const size_t trenner = key.find('/');
     const std::string account = key.substr(0, trenner);
-    if ((!konto.empty() && account != konto) || !std::ranges::count(konten, account)) continue;
+    if ((!filter.account.empty() && account != filter.account) || !std::ranges::count(konten, account))
+      continue;
     auto zeile = TRY(message_row(store, account, std::string_view(key).substr(trenner + 1)));
-    if (!zeile || (!ordner.empty() && zeile->folder != ordner) || !passt(filter, *zeile)) continue;
+    if (!zeile || !passt(filter, *zeile)) continue;
 
     auto bekannt = ordner_von.find(account);
     if (bekannt == ordner_von.end())
@@ -86,8 +87,7 @@ const std::vector<std::string>& unsinnsworte() {
 
 Result<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(
     tamrek_store::Store& store, const tamrek_search::Vektorindex& vektoren, const std::vector<float>& frage,
-    const std::vector<std::vector<float>>& unsinn, const std::string& konto, const std::string& ordner,
-    const tamrek_store::Suchfilter& filter, uint64_t grenze) {
+    const std::vector<std::vector<float>>& unsinn, const tamrek_store::Suchfilter& filter, uint64_t grenze) {
   float zufall = 0;
   for (const std::vector<float>& wort : unsinn)
     for (const auto& [key, aehnlichkeit] : TRY(vektoren.suchen(wort, 1)))
@@ -102,7 +102,7 @@ Result<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(
     const size_t alle = nahe.size();
     std::erase_if(nahe, [&](const tamrek_search::Hit& hit) { return hit.score < mindestens; });
     // Made anew each time: a wider search may order the near ones differently.
-    auto treffer = TRY(passende(store, nahe, konto, ordner, filter, grenze));
+    auto treffer = TRY(passende(store, nahe, filter, grenze));
     if (treffer.size() == grenze || nahe.size() < alle || k == hoechstens) return treffer;
   }
 }

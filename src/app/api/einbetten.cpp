@@ -86,8 +86,12 @@ Result<uint64_t> Api::einbetter_setzen(const Zugriff& kern, const std::shared_pt
 
 void Api::einbettverbrauch_buchen(Einbetter& einbetter, int64_t now) {
   for (const auto& verbrauch : einbetter.verbrauch_nehmen())
-    if (const auto gebucht = verbrauch_eintragen(store(), konto_id(), "einbettung", einbetter.modellname(),
-                                                 verbrauch.eingabe_token, 0, now, verbrauch.geschaetzt);
+    if (const auto gebucht = verbrauch_eintragen(store(), {.konto = konto_id(),
+                                                           .anlass = "einbettung",
+                                                           .modell = einbetter.modellname(),
+                                                           .eingabe_token = verbrauch.eingabe_token,
+                                                           .geschaetzt = verbrauch.geschaetzt,
+                                                           .wann_ms = now});
         !gebucht)
       tamrek::leistung::fehler("Einbettungsverbrauch nicht buchbar: " + gebucht.error().text());
 }

@@ -117,9 +117,12 @@ Result<void> assist_merken(Store& store, const Kontowahl& konto, std::string_vie
   const std::string wessen = TRY(account(store, konto));
   const auto nachricht = TRY(gezeigte_nachricht(store, wessen, id));
   if (!nachricht) return {};
-  return assist_ablegen(store, wessen, nachricht->id, einschaetzung,
-                        tamrek_store::text_stand(nachricht->body_text.value_or("")), base::to_json(inhalt),
-                        modell, now);
+  return assist_ablegen(store, wessen, nachricht->id,
+                        tamrek_store::text_stand(nachricht->body_text.value_or("")),
+                        {.art = std::string(einschaetzung),
+                         .inhalt = base::to_json(inhalt),
+                         .modell = std::string(modell),
+                         .wann_ms = now});
 }
 
 Result<std::optional<AssistDto>> assist_gemerkt(Store& store, const Kontowahl& konto, std::string_view id) {
@@ -251,8 +254,13 @@ Result<Modellauftrag<tamrek_agent::Schreibeingabe>> schreibeingabe(Store& store,
 Result<void> verbrauch_buchen(Store& store, std::string_view konto, std::string_view anlass,
                               std::string_view modell, const tamrek_agent::Verbrauch& verbrauch,
                               int64_t now) {
-  return verbrauch_eintragen(store, konto, anlass, modell, verbrauch.eingabe_token, verbrauch.ausgabe_token,
-                             now, verbrauch.geschaetzt);
+  return verbrauch_eintragen(store, {.konto = std::string(konto),
+                                     .anlass = std::string(anlass),
+                                     .modell = std::string(modell),
+                                     .eingabe_token = verbrauch.eingabe_token,
+                                     .ausgabe_token = verbrauch.ausgabe_token,
+                                     .geschaetzt = verbrauch.geschaetzt,
+                                     .wann_ms = now});
 }
 
 Result<VerbrauchDto> verbrauch(Store& store, int64_t ab_ms) {

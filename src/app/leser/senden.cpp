@@ -6,8 +6,8 @@
 #include "app/kennung.h"
 #include "app/konto.h"
 #include "app/leser/senden.h"
-#include "app/texte.h"
 #include "app/mime.h"
+#include "app/texte.h"
 #include "base/bytes.h"
 #include "base/leistung.h"
 #include "base/try.h"
@@ -165,9 +165,12 @@ Result<void> entwurf_vermerken(Store& store, const Kontowahl& konto, std::string
   const auto nachricht = TRY(gezeigte_nachricht(store, account, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   const EntwurfVermerkDto vermerk{std::string(betreff), std::string(text), now};
-  return assist_ablegen(store, account, nachricht->id, entwurf_art,
-                        tamrek_store::text_stand(nachricht->body_text.value_or("")), base::to_json(vermerk),
-                        "uebernommen", now);
+  return assist_ablegen(store, account, nachricht->id,
+                        tamrek_store::text_stand(nachricht->body_text.value_or("")),
+                        {.art = std::string(entwurf_art),
+                         .inhalt = base::to_json(vermerk),
+                         .modell = "uebernommen",
+                         .wann_ms = now});
 }
 
 Result<std::optional<EntwurfVermerkDto>> entwurf_vermerk(Store& store, const Kontowahl& konto,

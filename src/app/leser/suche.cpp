@@ -15,18 +15,17 @@ using tamrek_core::Folder;
 using tamrek_core::FolderRole;
 using tamrek_store::Store;
 
-Result<SuchergebnisDto> suche(Store& store, std::string_view anfrage, std::string_view weite,
-                              const Kontowahl& konto, const std::optional<std::string>& ordner,
-                              const tamrek_store::Suchfilter& filter, uint32_t grenze, bool nach_datum) {
-  const std::string wort = base::lower_ascii(base::trim(weite));
+Result<SuchergebnisDto> suche(Store& store, Suchauftrag auftrag) {
+  const std::string wort = base::lower_ascii(base::trim(auftrag.weite));
   SuchergebnisDto ergebnis;
   ergebnis.bereich = wort == "ordner" || wort == "alles" ? wort : "postfach";
 
-  std::string account, folder;  // empty: all of them
+  std::string &account = auftrag.filter.account, &folder = auftrag.filter.folder;
+  account = folder = "";  // all of them
   if (ergebnis.bereich != "alles") {
-    account = konto_oder_verbundenes(konto, TRY(hauptkonto(store)).value_or(""));
+    account = konto_oder_verbundenes(auftrag.konto, TRY(hauptkonto(store)).value_or(""));
     if (ergebnis.bereich == "ordner") {
-      folder = base::trim(ordner ? *ordner : "");
+      folder = base::trim(auftrag.ordner ? *auftrag.ordner : "");
       if (account.empty() || folder.empty())
         return std::unexpected(ApiError::ablage("Für die Suche im Ordner muss einer gewählt sein."));
     } else if (account.empty()) {
@@ -34,7 +33,8 @@ Result<SuchergebnisDto> suche(Store& store, std::string_view anfrage, std::strin
           "Es ist kein Postfach verbunden — im Bereich „alles“ lässt sich trotzdem suchen."));
     }
   }
-  auto funde = TRY(volltext_suchen(store, anfrage, account, folder, filter, grenze, nach_datum));
+  auto funde =
+      TRY(volltext_suchen(store, auftrag.anfrage, auftrag.filter, auftrag.grenze, auftrag.nach_datum));
   ergebnis.treffer = je(std::move(funde.treffer), treffer_dto);
   ergebnis.gesamt = funde.gesamt;
   ergebnis.aufbauOffen = TRY(volltext_offen(store));

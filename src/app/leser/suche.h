@@ -12,10 +12,16 @@ using tamrek_store::Store;
 struct AntwortSucheDto;
 struct SuchergebnisDto;
 
-// `weite` is "ordner", "alles", or anything else for one account; `konto` is trimmed.
-Result<SuchergebnisDto> suche(Store& store, std::string_view anfrage, std::string_view weite,
-                              const Kontowahl& konto, const std::optional<std::string>& ordner,
-                              const tamrek_store::Suchfilter& filter, uint32_t grenze, bool nach_datum);
+struct Suchauftrag {
+  std::string anfrage;
+  std::string weite;     // "ordner", "alles", or anything else for one account
+  Kontowahl konto = {};  // trimmed
+  std::optional<std::string> ordner = {};
+  tamrek_store::Suchfilter filter = {};  // its account and folder follow from these
+  uint32_t grenze = 60;
+  bool nach_datum = false;
+};
+Result<SuchergebnisDto> suche(Store& store, Suchauftrag auftrag);
 Result<AntwortSucheDto> antwort_suchen(Store& store, const Kontowahl& konto, std::string_view id);
 
 }  // namespace tamrek_app

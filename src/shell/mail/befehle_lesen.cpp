@@ -147,8 +147,8 @@ struct OhneBedeutung {
 };
 
 base::Result<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
-    AppState& state, const std::string& anfrage, const std::string& konto, const std::string& ordner,
-    const tamrek_store::Suchfilter& filter, std::stop_token stop) {
+    AppState& state, const std::string& anfrage, const tamrek_store::Suchfilter& filter,
+    std::stop_token stop) {
   const auto kern_nehmen = [&]() -> base::Result<base::Sperre<tamrek_app::Api>::Griff, OhneBedeutung> {
     auto kern = state.kern->try_lock();
     if (kern) return std::move(*kern);
@@ -179,8 +179,7 @@ base::Result<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
   // A connection of its own: whoever types on needs the other one.
   auto leser = Leser::oeffnen(state.datenverzeichnis);
   if (!leser) return gescheitert(leser.error());
-  auto treffer =
-      tamrek_app::Api::bedeutung_suchen(leser->store(), *index, frage, *vektoren, konto, ordner, filter, 8);
+  auto treffer = tamrek_app::Api::bedeutung_suchen(leser->store(), *index, frage, *vektoren, filter, 8);
   if (!treffer) return gescheitert(treffer.error());
   return std::move(*treffer);
 }
@@ -198,11 +197,11 @@ struct Suchanfrage {
 };
 
 Result<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage anfrage) {
-  const tamrek_store::Suchfilter filter{.von_ms = anfrage.vonMs,
-                                        .bis_ms = anfrage.bisMs,
-                                        .von_adresse = std::string(base::trim(anfrage.vonAdresse)),
-                                        .nur_anhang = anfrage.nurAnhang,
-                                        .nur_betreff = anfrage.nurBetreff};
+  tamrek_store::Suchfilter filter{.von_ms = anfrage.vonMs,
+                                  .bis_ms = anfrage.bisMs,
+                                  .von_adresse = std::string(base::trim(anfrage.vonAdresse)),
+                                  .nur_anhang = anfrage.nurAnhang,
+                                  .nur_betreff = anfrage.nurBetreff};
   const uint64_t nummer = ++state.suchlauf->nummer;
   const auto ueberholt = [&] { return state.suchlauf->nummer != nummer; };
   if (const auto laufende = state.suchlauf->abbrechen.lock_trotzdem(); *laufende) (*laufende)();
@@ -212,8 +211,12 @@ Result<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage anf
   const std::string account =
       tamrek_app::konto_oder_verbundenes(anfrage.konto, TRY(hauptkonto(*leser)).value_or(""));
   *state.suchlauf->abbrechen.lock_trotzdem() = leser->store().abbrecher();
-  auto gesucht = tamrek_app::suche(*leser, anfrage.query, anfrage.bereich, account, anfrage.ordner, filter,
-                                   60, anfrage.nachDatum);
+  auto gesucht = tamrek_app::suche(*leser, {.anfrage = anfrage.query,
+                                            .weite = anfrage.bereich,
+                                            .konto = account,
+                                            .ordner = anfrage.ordner,
+                                            .filter = filter,
+                                            .nach_datum = anfrage.nachDatum});
   *state.suchlauf->abbrechen.lock_trotzdem() = nullptr;
   leser.loslassen();
   if (ueberholt()) return SuchergebnisDto{};
@@ -222,9 +225,9 @@ Result<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage anf
 
   // A model takes its time, and what holds the words is there already.
   leitung.zeigen(base::to_json(ergebnis));
-  auto verwandt = nach_bedeutung(state, anfrage.query, ergebnis.bereich == "alles" ? "" : account,
-                                 ergebnis.bereich == "ordner" ? std::string(base::trim(*anfrage.ordner)) : "",
-                                 filter, leitung.stop());
+  if (ergebnis.bereich != "alles") filter.account = account;
+  if (ergebnis.bereich == "ordner") filter.folder = base::trim(*anfrage.ordner);
+  auto verwandt = nach_bedeutung(state, anfrage.query, filter, leitung.stop());
   if (!verwandt) {
     ergebnis.bedeutung = std::move(verwandt.error().bedeutung);
     ergebnis.klage = std::move(verwandt.error().klage);

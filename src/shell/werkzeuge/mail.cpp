@@ -37,8 +37,10 @@ Result<Fund> genannte(Leser& leser, const Argumente& argumente) {
 Ausgang mail_suchen(Leser& leser, const Argumente& argumente) {
   const string frage = TRY(argumente.pflicht("frage"));
   const auto konto = argumente.konto();
-  const auto ergebnis = TRY(suche(leser, frage, konto ? "postfach" : "alles", konto, std::nullopt, {},
-                                  argumente.grenze(20), false));
+  const auto ergebnis = TRY(suche(leser, {.anfrage = frage,
+                                          .weite = konto ? "postfach" : "alles",
+                                          .konto = konto,
+                                          .grenze = argumente.grenze(20)}));
   Json treffer = Json::list();
   for (const auto& jeder : ergebnis.treffer)
     treffer.push_back(Json::object({{"kennung", jeder.id},
