@@ -28,7 +28,7 @@ namespace tamrek_app {
 
 class Einbetter;  // app/einbetter.h
 class Postfaecher;
-struct FortschrittDto;  // app/dto/…, by subject: whoever calls includes what comes back
+struct FortschrittDto;  // app/dto/…, by subject: callers include what comes back
 struct StatusDto;
 struct SuchtrefferDto;
 struct SyncResultDto;

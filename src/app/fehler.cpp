@@ -17,9 +17,9 @@ ApiError::ApiError(const tamrek_sync::SyncError& error)
     : ApiError(Art::Sync, "Synchronisierung: " + error.text(),
                error.backend() ? error.backend()->grund() : base::Grund::sonst) {}
 
-// Whoever wanted a change has to know whether it may have happened all the same: only then is it
-// Art::Anbieter. A refusal is about what was asked for, and who found no way or was turned away at the door
-// never got that far.
+// Callers that wanted a change have to know whether it may have happened all the same: only then is it
+// Art::Anbieter. A refusal changes nothing, and neither does a request that never reached the server or
+// wasn't let in.
 ApiError ApiError::anbieter(const tamrek_core::Error& error) {
   using tamrek_core::ErrorKind;
   const auto art = [&] {

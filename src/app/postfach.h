@@ -19,7 +19,7 @@ enum class Eintragsart;  // store/einblick.h
 
 namespace tamrek_app {
 
-struct AbwesenheitDto;  // app/dto/…, by subject: whoever calls includes what comes back
+struct AbwesenheitDto;  // app/dto/…, by subject: callers include what comes back
 struct FolderDto;
 struct KontaktUebernahmeDto;
 struct NotizWegDto;
@@ -48,7 +48,7 @@ public:
 
   const std::string& konto() const { return zugang_.account; }
   tamrek_store::Store& store() { return zugang_.store; }
-  // For whoever asks the provider itself. A removal of the mailbox doesn't end it meanwhile.
+  // For callers that ask the provider itself. A removal of the mailbox doesn't end it meanwhile.
   Result<std::shared_ptr<tamrek_core::Backend>> backend() const;
   Result<tamrek_core::Capabilities> kann();  // as it last was while the mailbox isn't attached
 

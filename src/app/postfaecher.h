@@ -10,9 +10,9 @@
 
 namespace tamrek_app {
 
-// Which mailboxes the core has attached, for whoever works with one of them without the core. Any thread may
-// call any operation at any time. Those that answer wait until the accounts are restored after the start, but
-// never for a sync.
+// Which mailboxes the core has attached, for calls that work with one of them without the core. Any thread
+// may call any operation at any time. Those that answer wait until the accounts are restored after the start,
+// but never for a sync.
 class Postfaecher {
 public:
   explicit Postfaecher(std::filesystem::path datenverzeichnis)

@@ -18,7 +18,7 @@ struct Pkce {
   static Pkce neu();  // a state is the verifier of a second, fresh pair
 };
 
-// Opens an address in a browser. The program uses im_browser_oeffnen; whoever drives it by hand another one.
+// Opens an address in a browser. The program uses im_browser_oeffnen, the one without a window another one.
 using Browser = std::function<Result<void>(const std::string& url)>;
 
 // Hands http and https addresses to the system's default browser and does not wait for it.

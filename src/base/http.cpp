@@ -29,8 +29,8 @@ constexpr size_t kKept = 64;
 // So long nobody may have confirmed what was sent. Sending again is harmless for some requests, and then a
 // kept connection gets less patience.
 constexpr milliseconds kUnheard{10'000}, kUnheardOnKept{3'000};
-// Whoever waits for an answer makes sure after so long a silence that there is still somebody who may give
-// it. A stream of news is silent for hours.
+// After so long a silence the system asks whether the other side is still there, when an answer is due.
+// A stream of news is silent for hours.
 constexpr std::chrono::seconds kAsk{5}, kAskStream{15};
 // What must not be sent twice takes no connection that was silent for longer: it may be dead, and nobody
 // could tell whether the server has read the request.
@@ -61,7 +61,7 @@ std::optional<std::string_view> find_header(const Headers& headers, std::string_
   return std::nullopt;
 }
 
-// Then it may be sent again when nobody knows what became of it.
+// Such a request may be sent again when it is unknown what became of it.
 bool changes_nothing(const Request& request) {
   return request.repeatable || is_one_of(request.method, {"GET", "HEAD", "OPTIONS"});
 }

@@ -182,7 +182,7 @@ void fenster_bewachen(const std::function<bool(std::function<void()>)>& post) {
   std::shared_ptr<Probe> probe;
   int64_t gerechnet = 0;
   std::chrono::seconds ruhe = kWacheAlle;
-  // Mostly the last one ran at once, and nobody has woken up for it.
+  // Mostly the last probe ran at once, and this thread didn't have to wake up for it.
   while (base::rest(ruhe)) {
     while (probe && !probe->gelaufen && probe->bisher() <= kAufgebenNachMs)
       if (!base::rest(std::chrono::milliseconds(20))) return;

@@ -103,7 +103,7 @@ struct Pool::State {
       running.erase(task);
       if (ending) done.notify_all();
     }
-    // Nobody can join himself: leave that to the next one who goes, or to the end of the pool.
+    // No thread can join itself: leave that to the next one that ends, or to the end of the pool.
     std::list<std::thread> before = std::move(finished);
     finished.clear();
     finished.splice(finished.end(), threads, self);

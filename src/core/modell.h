@@ -22,8 +22,8 @@ using ItemId = std::string;
 using CollectionId = std::string;
 using TaskId = std::string;
 
-// What a provider needs to find again in its own records, under keys such as "graph.terminart". Whoever
-// changes a record keeps them all.
+// What a provider needs to find again in its own records, under keys such as "graph.terminart". A change
+// of a record keeps them all.
 using Extensions = std::map<std::string, std::string>;
 
 struct Address {

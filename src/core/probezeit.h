@@ -4,7 +4,7 @@
 
 namespace tamrek_core {
 
-// For Backend::erreichbar(): whoever asks has mostly waited long enough for the same server.
+// For Backend::erreichbar(): the caller has mostly waited long enough for the same server.
 struct Probezeit : base::Deadline {
   Probezeit() : Deadline(std::chrono::seconds(10)) {}
 };

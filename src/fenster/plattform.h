@@ -98,7 +98,7 @@ public:
   virtual base::Result<void> oeffnen(const Fenster& fenster) = 0;
   virtual base::Result<void> schliessen(const std::string& label) = 0;
   virtual std::vector<std::string> offene() = 0;  // labels of the windows
-  // Shows an open window before the others. `marke` is what the desktop gave to whoever asks for it, or "".
+  // Shows an open window before the others. `marke` is what the desktop gave to the program that asks, or "".
   virtual base::Result<void> nach_vorn(const std::string& label, const std::string& marke) = 0;
 
   // Says whom the window shows now. When they keep its page from answering, the user may end it.

@@ -109,7 +109,7 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
   if (base::blank(text)) return nur_status();
   auto json = base::Json::parse(text);
   if (!json) {
-    // These say enough by themselves, whoever says them.
+    // These codes say enough, whether the service or a proxy sends them.
     constexpr int klare[] = {401, 413, 429, 502, 503, 504};
     if (std::ranges::find(klare, antwort->status) != std::end(klare)) return nur_status();
     return fremd(kurz(text));

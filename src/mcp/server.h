@@ -51,7 +51,7 @@ public:
   static base::Result<Server> start(Options options, std::shared_ptr<Backend> backend, base::Pool& pool);
   Server(Server&&) noexcept;
   Server& operator=(Server&&) noexcept;
-  ~Server();  // ends all sessions and whoever is connected, within three seconds
+  ~Server();  // ends all sessions and connections, within three seconds
 
   uint16_t port() const;
 

@@ -33,8 +33,8 @@ int64_t zahl_oder(const std::optional<std::string>& text, int64_t sonst) {
   return fehler == std::errc() && ende == ziffern.data() + ziffern.size() ? zahl : sonst;
 }
 
-// Nearly everything has been seen before: it is neither read as a whole nor holds up the chat, which waits
-// for whoever writes.
+// Nearly everything has been seen before: it isn't read as a whole, and nothing is written for it, which the
+// chat would wait for.
 Result<std::vector<Ort>> ungesehene(Datenbank& assistent, Einblick& haupt, Eintragsart art, int64_t seit) {
   std::set<Ort> gesehene;
   for (Ort& jeder : TRY(assistent.all<Ort>("SELECT konto,id FROM gesehen WHERE art=? ORDER BY konto,id",

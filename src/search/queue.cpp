@@ -82,7 +82,7 @@ base::Result<QueueReport, QueueError> ablegen(Store& store, Vektorindex& vektore
   // One by one, each would have to wait for its turn beside a first sync, and keep that waiting.
   TRY(tamrek_store::nach_und_nach(store, wartende.size(),
                                   [&](size_t i) { return abschliessen(wartende[i]); }));
-  // Only many at once: whoever searches by meaning now would wait for the disk. The rest is
+  // Only many at once: a search by meaning would wait for the disk meanwhile. The rest is
   // saved when the queue is empty.
   if (report.embedded > 0) vektoren.sichern(/*force=*/false);
   report.backlog = TRY(embed_backlog(store));

@@ -85,7 +85,7 @@ struct Textpflege::Werkstatt {
   std::vector<std::promise<Result<void>>> leerungen;
   std::chrono::milliseconds geduld{10'000};  // for those who close it
   std::atomic<int> ruhende = 0;
-  std::atomic<bool> gestoert = false;  // somebody wants something else than the current work
+  std::atomic<bool> gestoert = false;  // a caller wants something else than the current work
   std::atomic<uint64_t> anzahl = 0;
 
   void arbeiten(const Oeffner& oeffner, const std::filesystem::path& ordner, const IndexSettings& settings) {
@@ -133,7 +133,7 @@ Textpflege::Textpflege(Oeffner store, const std::filesystem::path& ordner, const
     base::guarded("Textindex", [&] { werkstatt->arbeiten(store, ordner, settings); });
     const std::lock_guard lock(werkstatt->mutex);
     werkstatt->ende = werkstatt->beendet = true;
-    werkstatt->leerungen.clear();  // whoever waits for one hears of it
+    werkstatt->leerungen.clear();  // callers that wait for one hear of it
     werkstatt->fertig.notify_all();
   }).detach();
 }

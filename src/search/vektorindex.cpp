@@ -167,7 +167,7 @@ Vektorindex::Vektorindex(const std::optional<std::filesystem::path>& ordner, con
     base::guarded("Vektoren", [&] { werkstatt->arbeiten(ordner, settings); });
     const std::lock_guard lock(werkstatt->mutex);
     werkstatt->ende = werkstatt->beendet = true;
-    werkstatt->auftraege.clear();  // whoever waits for one hears of it
+    werkstatt->auftraege.clear();  // callers that wait for one hear of it
     werkstatt->fertig.notify_all();
   }).detach();
   if (settings.geduld <= 0ms) return;
@@ -321,7 +321,7 @@ Result<void> Vektorindex::abwarten(std::chrono::milliseconds hoechstens) const {
     return {};
   });
   lock.unlock();
-  // Also ready when nobody is left who could do it.
+  // Also ready when the thread that could do it has ended.
   if (bald.wait_for(hoechstens) != std::future_status::ready)
     return std::unexpected(SearchError::vector("noch beschäftigt"));
   lock.lock();

@@ -53,7 +53,7 @@ bool alle_in_gruppen() {
 
 }  // namespace
 
-// Writes only what has changed: whoever reads the file has to do so again.
+// Writes only what has changed: a new file has all pages checked again.
 int main(int argc, char** argv) {
   if (argc != 2) {
     std::cerr << "tamrek-typen FILE\n";

@@ -77,8 +77,8 @@ std::string_view Row::next_text() {
 namespace {
 
 std::atomic<uint64_t> anzahl_austausche = 0;
-// While a file is exchanged, nobody opens one: SQLite finds the log by its name, and would take the new one
-// for that of the old file.
+// While a file is exchanged, no thread opens one: SQLite finds the log by its name, and would take the new
+// one for that of the old file.
 std::shared_mutex oeffnen;
 
 }  // namespace
@@ -88,7 +88,7 @@ struct Datenbank::Verbindung {
   sqlite3* db;  // null: closed
 };
 
-// A single change doesn't: whoever writes much has kept the user waiting already.
+// Lets others write first, after a change. A single one needn't: only many in a row keep the user waiting.
 void Datenbank::anstellen() const {
   constexpr std::chrono::milliseconds gleich_wieder(10);
   if (std::chrono::steady_clock::now() - freigegeben_um_ > gleich_wieder) return;
@@ -100,8 +100,8 @@ void Datenbank::nicht_mehr_warten() {
   if (std::exchange(wartet_, false)) --protokoll_->wartende;
 }
 
-// While somebody else writes, for some five seconds. By itself SQLite would soon try ten times a second only,
-// and miss most of the moments in which long work lets others in.
+// While another connection writes, for some five seconds. By itself SQLite would soon try ten times a second
+// only, and miss most of the moments in which long work lets others in.
 int Datenbank::anstehen(void* selbst, int versuche) {
   constexpr std::chrono::milliseconds abstand(2), geduld(5000);
   auto& datenbank = *static_cast<Datenbank*>(selbst);
@@ -211,7 +211,7 @@ int Datenbank::einrichten() {
   sqlite3_busy_handler(db_, anstehen, this);
   sqlite3_wal_hook(db_, nach_dem_schreiben, this);
   sqlite3_db_config(db_, SQLITE_DBCONFIG_ENABLE_TRIGGER, mit_ausloesern_ ? 1 : 0, nullptr);
-  // SQLite calls just before the change is stored, when nobody can read it yet.
+  // SQLite calls just before the change is stored, when no other connection can read it yet.
   const auto bald = [](void* marke) { return *static_cast<bool*>(marke) = true, 0; };
   if (geaendert_) sqlite3_commit_hook(db_, bald, &zu_melden_);
   return rang_einrichten(db_);

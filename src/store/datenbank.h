@@ -168,9 +168,9 @@ public:
   bool on_disk() const { return !file().empty(); }
   std::filesystem::path file() const;  // empty: in memory
   Result<void> use_write_ahead_log();
-  // After a change, a log of so many pages is emptied into the file, beside whoever made it.
+  // After a change, a log of so many pages is emptied into the file, beside its writer.
   void protokoll_bis(int seiten) { protokoll_bis_ = seiten; }
-  // For whoever writes much: he waits when it has become much longer, for then the disk can't follow.
+  // For large changes: they wait when the log has become much longer, for then the disk can't follow.
   void auf_platte_warten() { wartet_auf_platte_ = true; }
   Protokoll& protokoll() { return *protokoll_; }
   // Waits until the disk has all that was stored before. Nobody else waits meanwhile, as they would for a
@@ -253,13 +253,13 @@ public:
   std::chrono::steady_clock::duration zuletzt_gehalten() const { return gehalten_; }
   void ohne_ausloeser();  // no triggers on this connection
 
-  // For whoever puts another file in the place of one that others have open: nobody opens one meanwhile, and
+  // Puts another file in the place of one that is open elsewhere: no thread opens one meanwhile, and
   // with their next operation outside of a transaction all connections of this process go on with the new
   // one.
   static void austauschen(const std::function<void()>& tausch);
   static uint64_t austausche();  // how often that was done
-  // What was read as a mark of progress means nothing in another file. Whoever reads one calls einpraegen(),
-  // and whoever writes the next one asks inside that transaction whether the file is still dieselbe.
+  // What was read as a mark of progress means nothing in another file. A reader of one calls einpraegen(),
+  // and before writing the next one asks inside that transaction whether the file is still dieselbe.
   void einpraegen() { eingepraegt_ = neuanfaenge_; }
   bool dieselbe() const { return eingepraegt_ == neuanfaenge_; }
 
@@ -354,7 +354,7 @@ private:
   std::unordered_map<const char*, sqlite3_stmt*> bereit_;
   int protokoll_bis_ = 1000;
   bool wartet_auf_platte_ = false;
-  // Since when nobody else can write, while this connection does; how long that was the last time.
+  // Since when no other connection can write, while this one does; how long that was the last time.
   std::optional<std::chrono::steady_clock::time_point> schreibt_seit_;
   std::chrono::steady_clock::duration gehalten_{};
   std::chrono::steady_clock::time_point freigegeben_um_{};

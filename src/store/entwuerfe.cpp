@@ -73,7 +73,7 @@ bool nur_hier(std::string_view id) {
 
 Result<void> entwurf_angekommen(Store& store, std::string_view account, std::string_view marke,
                                 const std::optional<ItemId>& id) {
-  // Whoever looks at it, or has a job for it, goes on with the new id.
+  // Pages that show it and jobs that wait for it go on with the new id.
   return id ? nachricht_umziehen(store, account, marke, *id) : delete_message(store, account, marke);
 }
 

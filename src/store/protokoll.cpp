@@ -59,12 +59,12 @@ void Protokoll::leeren(sqlite3* db) {
   const std::lock_guard lock(mutex_);
   in_stuecken_schreiben(db);
   // The log begins anew when all of it is in the file. What others write meanwhile is done as well, which
-  // goes quickly; but nobody is kept from writing, as the disk may take long.
+  // goes quickly; but no connection is kept from writing, as the disk may take long.
   int alle = -1, fertige = 0;
   for (int i = 0, vorher = 0; i < 5 && alle != vorher; ++i) {
     vorher = alle;
     if (sqlite3_wal_checkpoint_v2(db, nullptr, SQLITE_CHECKPOINT_PASSIVE, &alle, &fertige) != SQLITE_OK ||
-        fertige < alle)  // somebody still reads what was there before
+        fertige < alle)  // another connection still reads what was there before
       return;
   }
 }

@@ -17,8 +17,8 @@ class Protokoll {
 public:
   static std::shared_ptr<Protokoll> von(const std::string& datei);
 
-  // SQLite lets them try every now and then, and whoever writes much would begin again before that. So he
-  // lets those go first who wait already.
+  // Connections that wait to write. SQLite lets them try every now and then, and one that writes much would
+  // begin again before that: it lets them go first.
   std::atomic<int> wartende = 0;
 
   void leeren(sqlite3* db);  // a connection for this alone
@@ -28,7 +28,7 @@ public:
   void gewachsen(const std::string& datei, int seiten, bool viel);
   // Does the work, which calls leeren(), beside the caller; nothing while that is still being done.
   void nebenher(std::function<void()> arbeit) { leerung_.beginnen(std::move(arbeit)); }
-  // Waits until nobody empties it; nor does anybody as long as this is held.
+  // Waits while another thread empties it; none does as long as this is held.
   std::unique_lock<std::mutex> fuer_sich();
 
 private:

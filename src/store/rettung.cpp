@@ -65,7 +65,7 @@ Result<void> pruefen(const fs::path& datei, Pruefung pruefung) {
   return {};
 }
 
-// Whoever writes a safety copy, or reads it to rescue a file.
+// Held while a safety copy is written, or read to rescue a file.
 std::mutex& einer_zugleich() {
   static std::mutex mutex;
   return mutex;
@@ -262,8 +262,8 @@ Result<Gerettet> austauschen(const fs::path& datei, int64_t jetzt, Gerettet gere
   return gerettet;
 }
 
-// Nobody writes into the file as long as this lives. It takes the lock without a look at the content: whoever
-// has the damaged pages in memory could still write.
+// No connection writes into the file as long as this lives. It takes the lock without a look at the content:
+// one that has the damaged pages in memory could still write.
 class Schreibsperre {
 public:
   explicit Schreibsperre(const fs::path& datei) : db_(datei), offen_(db_.datei()) {}
@@ -273,7 +273,7 @@ public:
     if (verbunden_) offen_->pMethods->xShmUnmap(offen_, 0);
   }
 
-  // Waits until whoever writes is done.
+  // Waits until others have written.
   Result<void> nehmen() {
     if (!offen_) return {};        // there is none
     constexpr int stueck = 32768;  // of the memory that all who have a file open share
@@ -477,7 +477,7 @@ Result<void> kopie_erneuern(const fs::path& datei, const Rettung& rettung, std::
                  "INSERT OR REPLACE INTO wurzeln SELECT name, rootpage FROM quelle.sqlite_schema "
                  "WHERE rootpage > 0 EXCEPT SELECT * FROM wurzeln"));
   if (TRY(db->one<int64_t>("SELECT total_changes()")) == 0) return {};
-  // Somebody may write for long, and then the next time will do.
+  // Another connection may write for long, and then the next time will do.
   const Rohverbindung original(datei);
   original.ausfuehren("PRAGMA busy_timeout = 100; PRAGMA synchronous = NORMAL");
   if (sicherungsstand_setzen(original, stand + 1) && original.sichern())

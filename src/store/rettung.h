@@ -72,7 +72,7 @@ Result<std::unique_lock<std::mutex>> vorab_sichern(const std::filesystem::path& 
 // The file beside the database that is there once an operation found it damaged: not every part of a database
 // is read at the start.
 std::filesystem::path schadensmarke(const std::filesystem::path& datei);
-// Leaves that mark, and calls whoever wants to know at once: on any thread, which may hold any lock.
+// Leaves that mark, and calls what bei_schaden() was given: on any thread, which may hold any lock.
 void schaden_melden(const std::filesystem::path& datei);
 void bei_schaden(std::function<void(const std::filesystem::path&)> melder);
 

@@ -12,7 +12,7 @@
 namespace tamrek_store {
 
 // A connection without any of the checks that the program's own ones make, for files that are damaged or half
-// done. What fails answers nothing; whoever must know looks at stand().
+// done. What fails answers nothing; callers that must know look at stand().
 class Rohverbindung {
 public:
   struct Schliessen {

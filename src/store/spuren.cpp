@@ -40,7 +40,8 @@ Result<void> Store::fuer_das_entfernen() {
   TRY(fuer_grosse_mengen());
   // Deleted rows are overwritten. Free pages needn't be when they leave the file, and that spares a slow disk
   // hundreds of megabytes.
-  return TRY(db_->one<bool>("PRAGMA auto_vacuum")) ? db_->einstellen("PRAGMA secure_delete = FAST") : Result<void>();
+  return TRY(db_->one<bool>("PRAGMA auto_vacuum")) ? db_->einstellen("PRAGMA secure_delete = FAST")
+                                                   : Result<void>();
 }
 
 Result<void> Store::spuren_tilgen() {
@@ -69,7 +70,7 @@ Result<void> Store::protokoll_leeren() {
   const auto lock = db_->protokoll().fuer_sich();
   // While others go on writing; then what they have written meanwhile. Little is left to keep them from it.
   for (int i = 0; i < 3; ++i) TRY(db_->run("PRAGMA wal_checkpoint(PASSIVE)"));
-  // Whoever reads for long keeps the rest until the program ends, but nobody from writing.
+  // A long read keeps the rest until the program ends, but no other connection from writing.
   TRY(db_->einstellen("PRAGMA busy_timeout = 100"));
   return db_->run("PRAGMA wal_checkpoint(TRUNCATE)");
 }

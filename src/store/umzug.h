@@ -40,7 +40,7 @@ Result<void> vermisste_ist_da(Store& store, const tamrek_core::Message& message)
 Result<bool> nur_umgezogen(Store& store, std::string_view account, std::string_view id);
 
 // The stored message that a window has shown under this id, wherever it was filed since, here or on another
-// device. For reading only: whoever changes a message has to know more surely which one it is. The same id
+// device. For reading only: to change a message, one has to know more surely which it is. The same id
 // when there is none.
 Result<ItemId> gezeigte_kennung(Store& store, std::string_view account, std::string_view id);
 struct Anhangort {

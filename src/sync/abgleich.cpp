@@ -129,7 +129,7 @@ private:
   };
   Bestellung bestellen() {
     auto abruf = std::make_unique<Absprache::Abruf>(*engine_.absprache);
-    // When there is no thread for it, whoever wants the answer asks himself.
+    // When there is no thread for it, the one that wants the answer asks itself.
     return {std::move(abruf), std::async(std::launch::async | std::launch::deferred,
                                          [backend = engine_.backend, ordner = collection_,
                                           anfrage = SyncRequest{since_, state_}] {
@@ -298,7 +298,7 @@ private:
     std::ranges::copy_if(kandidaten, std::back_inserter(entfernt),
                          [&](const ItemId& id) { return !noch_da.contains(id) && !ungewisse.contains(id); });
     for (size_t i = 0; i < entfernt.size();) {
-      const auto recht = TRY(schreibrecht());  // whoever removes the mailbox waits for it
+      const auto recht = TRY(schreibrecht());  // the mailbox can't be removed before it ends
       i = TRY(
           tamrek_store::einige(store_, i, entfernt.size(), [&](size_t j) { return entfernen(entfernt[j]); }));
     }

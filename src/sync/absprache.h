@@ -46,7 +46,7 @@ public:
     size_t eingriffe_, auftraege_;  // how many there were at the beginning
   };
 
-  // The right to bring one mail folder up to date, for as long as it lives. Waits while somebody else does
+  // The right to bring one mail folder up to date, for as long as it lives. Waits while another thread does
   // so.
   std::shared_ptr<void> ordner(const std::string& id);
 
@@ -60,14 +60,14 @@ public:
   // cost a time-out or hundreds of megabytes each time.
   bool nochmal_fragen(const tamrek_core::ItemId& id);
 
-  std::mutex abgleich;  // held by whoever syncs this mailbox
-  std::mutex versand;   // held by whoever takes the outbox to the provider
+  std::mutex abgleich;  // held while this mailbox is synced
+  std::mutex versand;   // held while the outbox goes to the provider
   // What it has to know of its last run, guarded by `versand`: how long the server wants to be left alone (by
   // laufzeit_ms()), and the outgoing mail that got no answer, which must not keep all others waiting each
   // time.
   int64_t ruhe_bis = 0;
   std::string ohne_antwort;
-  std::mutex zubehoer;  // held by whoever fetches calendar, contacts, tasks and notes
+  std::mutex zubehoer;  // held while calendar, contacts, tasks and notes are fetched
 
 private:
   mutable std::recursive_mutex mutex_;

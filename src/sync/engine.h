@@ -47,7 +47,7 @@ struct FlushReport {
   uint64_t retrying = 0;  // failed, and another try is worthwhile
   uint64_t given_up = 0;  // unreadable, refused, or out of attempts
   bool zurueck = false;   // one was given up just now, and its message stands where it was
-  // Why the run ended early: nobody judged the job, so it and all after it are as they were.
+  // Why the run ended early: the provider didn't judge the job, so it and all after it are as they were.
   std::optional<tamrek_core::Error> ohne_antwort = {};
   // Folders with something that a job made there and that isn't stored here yet.
   std::set<tamrek_core::FolderId> nachzulesen = {};
@@ -59,7 +59,7 @@ struct SyncEngine {
   std::shared_ptr<tamrek_core::Backend> backend;
   tamrek_store::Store store;
   tamrek_core::AccountId account;
-  // Shared with whoever else works with this mailbox, on other connections to the store.
+  // Shared with the others that work with this mailbox, on connections of their own to the store.
   std::shared_ptr<Absprache> absprache = std::make_shared<Absprache>();
 
   // Brings one mail folder up to date. `embed` queues the stored messages for their vector; messages received

@@ -318,7 +318,7 @@ private:
     return {};
   }
 
-  // The message keeps its row, and whoever looks at it sees nothing of this.
+  // The message keeps its row, and a page that shows it sees nothing of this.
   tamrek_store::Result<void> nachfuehren(const Mutation& aenderung, const ItemId& new_id) {
     const std::string& konto = engine_.account;
     const ItemId& id = *betrifft(aenderung);

@@ -106,7 +106,7 @@ Result<void> Api::set_aufbewahrung(uint32_t tage) {
 
 base::Result<void> kern_tauschen(Api& kern, const std::filesystem::path& datenverzeichnis,
                                  const std::function<base::Result<Api>()>& bauen) {
-  // Whoever works with a mailbox goes on during the exchange, and must still hear of the new kernel's work.
+  // Calls that work with a mailbox go on during the exchange, and must still hear of the new kernel's work.
   std::map<std::string, std::shared_ptr<tamrek_sync::Absprache>> absprachen;
   kern.jede_engine([&](auto& engine) { absprachen[engine.account] = engine.absprache; });
   // The new kernel's index has the width of this embedder, for the data directory remembers it.

@@ -47,7 +47,7 @@ Result<Gemerkt> gemerkt(Store& store, const std::string& konto) {
                  .geraet = TRY(konto_wert(store, konto, "eas_geraet"))};
 }
 
-// Whoever is asked for a mailbox that can't be reached this way leaves it out.
+// None where what is needed to reach the mailbox wasn't remembered: it is left out then.
 std::optional<Verbindung> verbindung(const Gemerkt& stand, const std::string& konto) {
   const bool zugang = stand.server && stand.benutzer;
   if (stand.art->weg == Postfachweg::graph) return Verbindung{.konto = konto};

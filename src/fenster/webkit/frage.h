@@ -11,8 +11,8 @@ struct Frage {
   std::string titel, text, nein, ja;
 };
 
-// Asks in a window of its own, which goes with the one below it; then nobody is answered. To close it is a
-// no.
+// Asks in a window of its own, which goes with the one below it; then `antwort` isn't called. To close it is
+// a no.
 GtkWindow* fragen(GtkWindow* ueber, const Frage& frage, std::function<void(bool ja)> antwort);
 
 }  // namespace fenster

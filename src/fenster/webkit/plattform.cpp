@@ -34,7 +34,7 @@ namespace {
 constexpr std::chrono::milliseconds nach_dem_start(15'000), nach_der_bedienung(1'000);
 // That holds up the other windows' pages for a moment, so nobody may be typing.
 constexpr std::chrono::milliseconds tipppause(300);
-// Whoever was away for so long can wait a little for his first answer.
+// A user who was away for so long can wait a little for the first window.
 constexpr std::chrono::minutes unbenutzt(15);
 
 constexpr const char* kommt = "tamrek-kommt";  // a window that isn't shown yet has the clock that will do it
@@ -497,7 +497,7 @@ private:
     if (webkit_script_dialog_get_dialog_type(frage) != WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM)
       return FALSE;
     auto* rahmen = GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(seite)));
-    // Whoever has decided to close isn't asked again, and at a session's end nobody may be there to answer.
+    // A user who has decided to close isn't asked again, and at a session's end none may be there to answer.
     if (plattform->ohne_frage_ || !gtk_widget_get_visible(GTK_WIDGET(rahmen))) {
       webkit_script_dialog_confirm_set_confirmed(frage, TRUE);
       return TRUE;

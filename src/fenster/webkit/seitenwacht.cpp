@@ -121,7 +121,7 @@ void Seitenwacht::beruhigt(Seite& seite) {
   if (frage_ && keine_mehr) gtk_window_destroy(frage_);
 }
 
-// Whatever ended it, and whoever was the one: to show them again and again could go on like that for ever.
+// Whether the user ended the page or it broke down: to load it again and again could go on for ever.
 void Seitenwacht::beendet(WebKitWebView* ansicht, bool vom_benutzer) {
   Seite& seite = seiten_[ansicht];
   beruhigt(seite);

@@ -15,7 +15,7 @@ class Stroeme {
 public:
   ~Stroeme();  // breaks off what is under way
 
-  // What the page reads from; null when the system is out of files. Whoever makes the content learns from its
+  // What the page reads from; null when the system is out of files. The maker of the content learns from its
   // next piece that the page has gone, and the page gets an error when the content breaks off.
   GInputStream* senden(base::Stream strom);
 

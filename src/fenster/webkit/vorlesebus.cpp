@@ -137,7 +137,7 @@ private:
     g_source_unref(quelle);
   }
 
-  // ---- whether somebody listens
+  // ---- whether a screen reader listens
 
   void zuhoeren() {
     sitzung_ = g_bus_get_sync(G_BUS_TYPE_SESSION, genug_, nullptr);
@@ -408,7 +408,7 @@ private:
   GCancellable* const genug_ = g_cancellable_new();
   GDBusConnection* sitzung_ = nullptr;
   guint anmeldung_ = 0;
-  GDBusConnection* bus_ = nullptr;  // as soon as somebody listens
+  GDBusConnection* bus_ = nullptr;  // as soon as a screen reader listens
   std::string ich_;
   Ort schreibtisch_{"", nichts};
   std::vector<Blatt> blaetter_;

@@ -18,7 +18,7 @@ struct Vorlesefenster {
 };
 
 // Answers screen readers, in a thread of its own. The pages' processes describe their pages by themselves;
-// here they get their places in the windows. Nothing of this runs as long as nobody listens.
+// here they get their places in the windows. Nothing of this runs as long as none listens.
 class Vorlesebus {
 public:
   Vorlesebus();

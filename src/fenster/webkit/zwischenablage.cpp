@@ -83,7 +83,7 @@ base::Result<Inhalt> lesen(const Posten& posten, std::vector<const char*> arten,
     delete vorgang;
     return std::unexpected("QXV Vemra wird gerade beendet.");
   }
-  // Whoever has copied something has to answer for it, and may be stuck.
+  // The program that something was copied from has to hand it over, and may be stuck.
   if (inhalt.wait_for(geduld) != std::future_status::ready)
     return std::unexpected("Das Programm, aus dem du kopiert hast, antwortet nicht.");
   return inhalt.get();

@@ -118,8 +118,8 @@ void abgleichtakt_starten(AppState& state, milliseconds abstand) {
     auto schlaf = geschlafen();
     bool alles = false;
     for (uint64_t lauf = 1;;) {
-      // Whoever asks for a sync in between puts this one off. Waiting ends late when the computer sleeps
-      // meanwhile, so it is done in pieces.
+      // A sync that the user asks for in between puts this one off. Waiting ends late when the computer
+      // sleeps meanwhile, so it is done in pieces.
       const int64_t jetzt = laufzeit_ms();
       const milliseconds offen = milliseconds(state.abgleich->zuletzt - jetzt) + abstand;
       if (offen.count() > 0) {

@@ -33,7 +33,7 @@ void anschluss_melden(AppState& state, const Anschluss& bericht);
 // Makes the kernel, whose lock the caller holds, the one of the remembered main account, with all other
 // mailboxes and their watchers. What is wrong is left as a notice.
 void kern_erneuern(AppState& state, tamrek_app::Api& kern);
-// To be kept by whoever takes the kernel for that: the passwords that it takes.
+// The passwords that this takes: read before the kernel is locked, and kept until it is done.
 std::shared_ptr<void> kennwoerter_bereitlegen(const AppState& state,
                                               std::vector<std::string> neue_konten = {});
 

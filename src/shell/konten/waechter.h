@@ -10,7 +10,7 @@
 
 // Watchers listen to mailboxes, fetch what is new at once and announce new mail: one for each of the user's
 // own accounts and one for each mailbox shared with them. None is ever waited for, since they may wait for
-// the kernel's lock themselves. Whoever calls these functions holds that lock, so that the accounts can't
+// the kernel's lock themselves. The caller of these functions holds that lock, so that the accounts can't
 // change meanwhile.
 namespace tamrek {
 

@@ -176,7 +176,7 @@ base::Result<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
   vektoren->pop_back();
 
   TRY(kern_nehmen())->einbettverbrauch_buchen(**einbetter, now_ms());
-  // A connection of its own: whoever types on needs the other one.
+  // A connection of its own: the search for the next letter typed needs the other one.
   auto leser = Leser::oeffnen(state.datenverzeichnis);
   if (!leser) return gescheitert(leser.error());
   auto treffer = tamrek_app::Api::bedeutung_suchen(leser->store(), *index, frage, *vektoren, filter, 8);
@@ -205,7 +205,7 @@ Result<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage anf
   const uint64_t nummer = ++state.suchlauf->nummer;
   const auto ueberholt = [&] { return state.suchlauf->nummer != nummer; };
   if (const auto laufende = state.suchlauf->abbrechen.lock_trotzdem(); *laufende) (*laufende)();
-  // A search through much mail takes long enough to be felt by whoever opens a message meanwhile.
+  // A search through much mail takes long enough to be felt when a message is opened meanwhile.
   auto leser = TRY(sperren(*state.zweitleser, "leser"));
   if (ueberholt()) return SuchergebnisDto{};
   const std::string account =

@@ -130,7 +130,7 @@ Result<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, s
                              ") noch eine mit (" + probe.error().text() + ").");
   }
   if (!probe) return std::unexpected(probe.error().text());
-  // Whoever says hello may still not be able to assess a message.
+  // A model that says hello may still not be able to assess a message.
   const auto einschaetzung = tamrek_agent::assess(*anbieter, probenachricht(), {.stop = leitung.stop()});
   buchen(state, "modellprobe", zugang,
          einschaetzung ? einschaetzung->second : einschaetzung.error().verbrauch());

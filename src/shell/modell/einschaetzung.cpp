@@ -32,7 +32,7 @@ AssistDto uebergangen(std::string grund, bool abgeschaltet = false) {
   return {.uebergangen = std::move(grund), .abgeschaltet = abgeschaltet};
 }
 
-// Whoever goes through the list only passes by. Answers whether they have stayed.
+// Going through the list opens one message after the other. Answers whether the user has stayed with this.
 bool verweilt(const std::stop_token& weg) {
   return base::rest(1500ms, weg);
 }

@@ -108,7 +108,7 @@ void modell_starten(AppState& state) {
   const auto geltendes = tamrek_app::geltendes_modell(state.leser->lock_trotzdem()->store());
   if (!geltendes || !geltendes->einstellung.eingerichtet()) return;
   *state.modell_bereit->lock_trotzdem() = true;
-  // Whoever asks for the model before the keychain has answered waits for it.
+  // Calls that need the model before the keychain has answered wait for it.
   const auto gesperrt = std::make_shared<std::counting_semaphore<>>(0);
   state.pool->keep("Modell", [&state, gesperrt] {
     auto platz = state.modell->lock_trotzdem();

@@ -14,7 +14,7 @@
 // The language model that the whole program uses, and its books.
 namespace tamrek {
 
-// To be asked without holding any lock. Whoever has it may go on with it when the settings change.
+// To be asked without holding any lock. A call may go on with it when the settings change.
 base::Result<std::shared_ptr<tamrek_agent::LlmProvider>> modell_nehmen(AppState& state);
 
 // What is set up: the stored setting, else what the environment names, else an empty one. Reads the keychain.

@@ -29,7 +29,7 @@ void Leitung::zeigen(const std::string& bisher) {
 void Leitung::hoeren(uint64_t gesehener_stand, Antworten antworten) {
   std::unique_lock sperre(mutex_);
   if (stand_ == gesehener_stand) {
-    std::swap(hoerer_, antworten);  // whoever asked before has given up
+    std::swap(hoerer_, antworten);  // the request that waited before has been given up
     sperre.unlock();
     if (antworten) antworten("null");
     return;

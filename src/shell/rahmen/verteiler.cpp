@@ -11,7 +11,7 @@ namespace tamrek {
 
 namespace {
 
-// The page says in plain words what a server refused. Whoever helps the user reads here what it was.
+// The page says in plain words what a server refused. The log has what it was, for those who help the user.
 void vermerken(std::string_view befehl, const Befehlsantwort& antwort) {
   if (antwort.grund >= base::Grund::server)
     leistung::fehler(std::string(befehl) + ": " + (*base::Json::parse(antwort.json))["text"].text_or());

@@ -157,7 +157,7 @@ void schaeden_bewachen(AppState& state) {
     if (!state.anderswo && gemeldet->fetch_add(1) == 0) state.pool->keep("Wiederherstellung", beheben);
   };
   tamrek_store::bei_schaden(melder);
-  // Whoever opened the mailboxes meanwhile may have come across some already.
+  // Other threads that opened the mailboxes meanwhile may have come across some already.
   for (const Bestand* jeder : {&postfaecher, &assistent})
     if (const fs::path datei = state.datenverzeichnis / jeder->datei;
         fs::exists(tamrek_store::schadensmarke(datei)))

@@ -170,7 +170,7 @@ void daten_oeffnen(AppState& state, const Optionen& optionen) {
   anmeldung_einrichten(state, optionen);
   leser_oeffnen(state);
   // Restoring the accounts opens the search index and may make the keychain ask the user something, so it
-  // runs beside the window. Whoever needs the kernel or a mailbox waits until it is done.
+  // runs beside the window. Commands that need the kernel or a mailbox wait for it.
   state.kern = geteilt<tamrek_app::Api>(muss(tamrek_app::Api::ohne_konto(std::nullopt),
                                              "Ein Kern im Arbeitsspeicher muss sich einrichten lassen"));
   state.kern->benennen("kern");
@@ -203,7 +203,7 @@ bool hauptfenster_zeigen(fenster::Plattform& plattform, Abschied& abschied, cons
   return false;
 }
 
-// Ends all threads. Whoever can't be ended in time is named, and then nothing may be destroyed any more.
+// Ends all threads. Those that don't end in time are named, and then nothing may be destroyed any more.
 void faeden_beenden(AppState& state, int status) {
   tamrek_store::bei_schaden({});
   state.mcp->beenden();  // or an open question of an agent would keep a thread waiting

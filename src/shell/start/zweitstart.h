@@ -6,7 +6,7 @@
 
 #include "shell/rahmen/zustand.h"
 
-// Whoever starts the program a second time wants to see the one that runs.
+// A user who starts the program a second time wants to see the one that runs.
 namespace tamrek {
 
 enum class Ruf { gezeigt, niemand, stumm };  // stumm: it runs, but hangs

@@ -120,7 +120,7 @@ Fund termin(AppState& state, Leser& leser, const string& konto, const string& ke
 Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, string kennung,
                  bool beim_anbieter) {
   if (art == Ziel::termin) return termin(state, leser, konto, kennung, beim_anbieter);
-  if (art == Ziel::mail) {  // whoever asks may have seen it before the user filed it
+  if (art == Ziel::mail) {  // the caller may have seen it before the user filed it
     auto heute = gezeigte_kennung(leser.store(), konto, kennung);
     if (!heute) return std::unexpected(heute.error().text());
     kennung = std::move(*heute);

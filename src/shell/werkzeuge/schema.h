@@ -7,7 +7,7 @@
 #include "base/json.h"
 #include "base/result.h"
 
-// How tools say what arguments they take, whoever offers them.
+// How tools say what arguments they take, those of company systems as well.
 //
 //   schema_aus({muss(text("frage", "Suchwörter")), konto, sonst(grenze, "20")})
 namespace tamrek::werkzeuge {

@@ -26,7 +26,7 @@ struct Gang;
 // The tools through which the assistant, plugins and outside agents work with the mailboxes and with what
 // else there is. A tool does what the command of the same purpose does.
 //
-// Whoever calls passes einlass.h first:
+// Every call passes einlass.h first:
 //
 //   const Zugang zugang = TRY(annehmen({state}, rufer, "mail.suchen", argumente));
 //   if (!zugang.fragt || gefragt(frage_text(*zugang.werkzeug, argumente)))
@@ -76,7 +76,7 @@ struct Ruf {
   bool von_modell() const { return gang || agent; }
 };
 
-// Why a call came to nothing, in a sentence. Whoever reads no more takes it for a refusal, which the caller
+// Why a call came to nothing, in a sentence. Without the marks below it is a refusal, which the caller
 // may answer with a better call.
 struct Fehlschlag {
   std::string text;
