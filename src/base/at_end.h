@@ -5,7 +5,7 @@
 
 namespace base {
 
-// Does something when it ends, however that comes about. A note that something is running is taken back
+// Does something when it ends, however that comes about. Whoever says that something is running takes it back
 // so: an exception would leave that standing for ever. A task that begins later can take it along.
 template <class F>
 class [[nodiscard]] AtEnd {

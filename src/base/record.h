@@ -152,38 +152,7 @@ template <class T>
 inline constexpr bool is_map<std::map<std::string, T>> = true;
 template <class>
 inline constexpr bool never = false;
-
-struct Anything {
-  template <class T>
-  operator T() const;
-};
-template <class T, class... Members>
-consteval size_t member_count() {
-  if constexpr (requires { T{Members()..., Anything()}; })
-    return member_count<T, Members..., Anything>();
-  else
-    return sizeof...(Members);
-}
-template <class T>
-union Unmade {  // not every compiler can make a string while it compiles
-  constexpr Unmade() : none() {}
-  constexpr ~Unmade() {}
-  char none;
-  T value;
-};
-template <class T>
-consteval size_t field_count() {
-  size_t count = 0;
-  Unmade<T> record;
-  T::each_field(record.value, [&](std::string_view, auto&) { ++count; });
-  return count;
-}
 }  // namespace detail
-
-// For a record without a base whose FIELDS must not lack any of its members:
-//   static_assert(base::names_all_members<AnredeDto>);
-template <Record T>
-inline constexpr bool names_all_members = detail::field_count<T>() == detail::member_count<T>();
 
 template <class T>
 void write_json(std::string& out, const T& value) {

@@ -8,7 +8,7 @@
 namespace base {
 
 std::stop_token shutdown_token();
-void shut_down();  // once, when the program ends
+void shut_down();  // once, by whoever ends the program
 
 // A sign to stop that comes with `own` and also with the end of the program.
 class StopSign {

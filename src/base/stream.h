@@ -15,7 +15,7 @@ namespace base {
 class Sink {
 public:
   virtual ~Sink() = default;
-  // Waits until the piece is on its way. False: the reader has gone, and the writer should end.
+  // Waits until the piece is on its way. False: nobody takes more, and whoever writes should end.
   virtual bool write(std::string_view piece) = 0;
   virtual bool open() = 0;  // the same question without a piece
 };

@@ -25,6 +25,11 @@ std::optional<Anschrift> Anschrift::gefuellt() const {
   return *this;
 }
 
+// A field that LISTENFELDER leaves out would never be stored: with one, this doesn't compile.
+[[maybe_unused]] static void alle_genannt(const Listenfelder& zeile) {
+  [[maybe_unused]] const auto& [LISTENFELDER] = zeile;
+}
+
 bool findet_nicht_statt(const CalendarEvent& termin) {
   const auto zusage = termin.extensions.find(termin_zusage);
   return termin.extensions.contains(termin_entfaellt) ||

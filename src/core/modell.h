@@ -22,8 +22,8 @@ using ItemId = std::string;
 using CollectionId = std::string;
 using TaskId = std::string;
 
-// What a provider needs to find again in its own records, under keys such as "graph.terminart". A change
-// of a record keeps them all.
+// What a provider needs to find again in its own records, under keys such as "graph.terminart". Whoever
+// changes a record keeps them all.
 using Extensions = std::map<std::string, std::string>;
 
 struct Address {
@@ -93,16 +93,16 @@ struct AnlassAufgabe {
 // The occasion a message carries.
 using Anlass = std::variant<AnlassTermin, AnlassAufgabe>;
 
-// What a line of the mail list shows just as the provider gives it. A new one stands here, and is read in
+// What a line of the mail list shows just as the provider gives it. A new one is named here, and read in
 // graph/modell_mail.cpp and ews/nachrichten.cpp: its column in the store, the view's record and the page's
 // type follow from that. Mail that is stored already has the initial value until it changes.
+#define LISTENFELDER thread, kategorien
 struct Listenfelder {
   std::string thread;  // conversation key
   std::vector<std::string> kategorien;
-  FIELDS(thread, kategorien)
+  FIELDS(LISTENFELDER)
   bool operator==(const Listenfelder&) const = default;
 };
-static_assert(base::names_all_members<Listenfelder>);
 
 struct Message : Listenfelder {
   ItemId id;

@@ -51,7 +51,7 @@ public:
   Result<void> fuer_das_entfernen();
 
   // Makes many small changes one transaction, which is several times as fast; a failure undoes them all.
-  // No other connection can write meanwhile: no waiting inside, and no more than some hundred changes.
+  // Nobody else can write meanwhile: no waiting inside, and no more than some hundred changes.
   Result<void> gebuendelt(const std::function<Result<void>()>& arbeit);
 
   // The same for what must be there after a power cut, too: it waits for the disk. Others see the change
