@@ -23,11 +23,13 @@
 //        .beschreibung = "Zählt die Notizen."},
 //
 // With that plugins, agents and the assistant have it, as far as the user lets them. Where more is needed,
-// the build ends and says so: one that changes something has its name for the user in the pages
-// (ui/src/ansichten/assistent/werkzeuge.ts), and one with a new beginning, such as "notizen." here, belongs
-// to a group of the assistant's (mitarbeiter/gruppen.cpp). The first parameter is what the body works with
-// (Ruempfe in werkzeuge.h). Who is asked before follows from the columns, which `struct Werkzeug` explains.
-// The test `Einlass` shows the answers and tells how to put them into einlass.txt.
+// the build ends and says so: one that changes something has its name for the user in the pages, and so do
+// its arguments (ui/src/ansichten/assistent/werkzeuge.ts); one with a new beginning, such as "notizen." here,
+// belongs to a group of the assistant's (mitarbeiter/gruppen.cpp).
+//
+// The first parameter is what the body works with (Ruempfe in werkzeuge.h). Who is asked before follows from
+// the columns, which `struct Werkzeug` explains. The test `Einlass` shows the answers and tells how to put
+// them into einlass.txt.
 namespace tamrek::werkzeuge {
 
 using base::Json;
