@@ -72,8 +72,8 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
     if (anfrage.pfad == "/abbruch")
       return antworten({200, kopf, "", [](base::Sink& senke) { return senke.write("halb") && false; }});
     if (anfrage.pfad == "/datei") {
-      auto teil = base::http::file_response(*base::OpenFile::open(gezogen), "text/plain",
-                                            anfrage.kopfzeile("Range"));
+      auto teil =
+          base::http::file_response(*base::OpenFile::open(gezogen), "text/plain", anfrage.kopfzeile("Range"));
       teil.headers.push_back(kopf.front());
       return antworten({teil.status, std::move(teil.headers), "", std::move(teil.stream)});
     }

@@ -6,8 +6,8 @@
 
 #include "app/ablage.h"
 #include "app/ausgenommen.h"
-#include "app/leser/doppelte_konten.h"
 #include "app/leser.h"
+#include "app/leser/doppelte_konten.h"
 #include "app/verbindungen.h"
 #include "base/leistung.h"
 #include "base/result.h"

@@ -1,8 +1,8 @@
 // How the user arranged folders, colours and clicks, and which addresses are the user's own.
-#include "app/leser/antwortempfaenger.h"
 #include "app/dto/konto.h"
 #include "app/konto.h"
 #include "app/leser/adressen.h"
+#include "app/leser/antwortempfaenger.h"
 #include "app/leser/einstellungen.h"
 #include "app/leser/mail.h"
 #include "base/try.h"

@@ -1,8 +1,8 @@
 
-#include "app/leser/antwortempfaenger.h"
 #include "app/dto/sendung.h"
 #include "app/leser.h"
 #include "app/leser/aenderungen.h"
+#include "app/leser/antwortempfaenger.h"
 #include "app/leser/mail.h"
 #include "app/leser/senden.h"
 #include "base/bytes.h"
