@@ -48,11 +48,10 @@ Result<Json> hintergrund(Speicher& speicher, int64_t jetzt) {
   // A card was carried out when its action says so; everything else is a message of its own.
   for (const Tat& jede : TRY(speicher.db().all<Tat>(
            "SELECT n.text,n.rolle='freigabe',n.zeit FROM nachrichten n LEFT JOIN arbeit b ON b.id=n.arbeit "
-           "WHERE "
-           "n.zeit>?1 AND n.rolle IN ('aktion','freigabe') AND json_valid(n.text) AND (n.gespraech=?2 OR "
-           "b.art IN "
-           "('ereignis','impuls')) AND (n.rolle='aktion' OR EXISTS(SELECT 1 FROM aktionen a WHERE "
-           "a.id=json_extract(n.text,'$.id') AND a.status='erledigt')) ORDER BY n.id DESC LIMIT 20",
+           "WHERE n.zeit>?1 AND n.rolle IN ('aktion','freigabe') AND (n.gespraech=?2 OR b.art IN "
+           "('ereignis','impuls')) AND CASE WHEN NOT json_valid(n.text) THEN 0 WHEN n.rolle='aktion' THEN "
+           "json_extract(n.text,'$.werkzeug')!='' ELSE EXISTS(SELECT 1 FROM aktionen a WHERE "
+           "a.id=json_extract(n.text,'$.id') AND a.status='erledigt') END ORDER BY n.id DESC LIMIT 20",
            jetzt - tamrek_core::zeit::tag_ms, speicher.gespraech)))
     getan.push_back(jede.eintrag());
   return Json::object(
