@@ -2,7 +2,19 @@
 
 import { closeHistory } from "@tiptap/pm/history";
 import { Plugin } from "@tiptap/pm/state";
-import { Extension, Mark, wrappingInputRule } from "@tiptap/react";
+import { Extension, InputRule, Mark, wrappingInputRule } from "@tiptap/react";
+
+/** Whoever writes lists by hand begins each entry with its sign. From the second on it stands there already. */
+const schonDa = (find: RegExp, art: string) =>
+  new InputRule({
+    find,
+    handler({ state, range }) {
+      const ort = state.doc.resolve(range.from);
+      const imEintrag = ort.depth > 2 && ort.node(-1).type.name === "listItem" && ort.index(-1) === 0;
+      if (!imEintrag || ort.node(-2).type.name !== art || ort.index(-2) === 0) return null;
+      state.tr.delete(range.from, range.to);
+    },
+  });
 
 /** The only signs that turn into something else: "28. Dezember" is a date, and "2 * 3 * 4" is a sum. */
 export const Listenbeginn = Extension.create({
@@ -10,6 +22,8 @@ export const Listenbeginn = Extension.create({
   addInputRules() {
     const { bulletList, orderedList } = this.editor.schema.nodes;
     return [
+      schonDa(/^[-*]\s$/, "bulletList"),
+      schonDa(/^\d+\.\s$/, "orderedList"),
       wrappingInputRule({ find: /^[-*]\s$/, type: bulletList! }),
       wrappingInputRule({ find: /^1\.\s$/, type: orderedList! }),
     ];
