@@ -7,6 +7,7 @@
 #include <chrono>
 #include <functional>
 #include <mutex>
+#include <new>
 #include <shared_mutex>
 #include <string_view>
 #include <thread>
@@ -70,8 +71,9 @@ double Row::next_real() {
 std::string_view Row::next_text() {
   const int spalte = spalte_++;
   const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(stmt_, spalte));
-  return text ? std::string_view(text, static_cast<size_t>(sqlite3_column_bytes(stmt_, spalte)))
-              : std::string_view();
+  if (text) return {text, static_cast<size_t>(sqlite3_column_bytes(stmt_, spalte))};
+  if (sqlite3_column_type(stmt_, spalte) != SQLITE_NULL) throw std::bad_alloc();
+  return {};
 }
 
 namespace {
@@ -377,21 +379,27 @@ StoreError Datenbank::fehler() const {
   return StoreError::datenbank(ursache(art, sqlite3_errmsg(db_)));
 }
 
+// What SQLite has no memory for would stand in the statement as NULL, and the row would lose it.
+static void gebunden(int rc) {
+  if (rc == SQLITE_NOMEM || rc == SQLITE_TOOBIG) throw std::bad_alloc();
+}
+
 void Datenbank::bind_integer(sqlite3_stmt* stmt, int nummer, int64_t wert) {
   sqlite3_bind_int64(stmt, nummer, wert);
 }
 
 void Datenbank::bind_bytes(sqlite3_stmt* stmt, int nummer, std::string_view wert) {
-  sqlite3_bind_blob64(stmt, nummer, wert.data(), wert.size(), SQLITE_STATIC);
+  gebunden(sqlite3_bind_blob64(stmt, nummer, wert.data(), wert.size(), SQLITE_STATIC));
 }
 
 void Datenbank::bind_text(sqlite3_stmt* stmt, int nummer, std::string_view wert) {
   // A null pointer would bind NULL.
-  sqlite3_bind_text64(stmt, nummer, wert.data() ? wert.data() : "", wert.size(), SQLITE_STATIC, SQLITE_UTF8);
+  gebunden(sqlite3_bind_text64(stmt, nummer, wert.data() ? wert.data() : "", wert.size(), SQLITE_STATIC,
+                               SQLITE_UTF8));
 }
 
 void Datenbank::bind_copy(sqlite3_stmt* stmt, int nummer, const std::string& wert) {
-  sqlite3_bind_text64(stmt, nummer, wert.data(), wert.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+  gebunden(sqlite3_bind_text64(stmt, nummer, wert.data(), wert.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
 }
 
 }  // namespace tamrek_store

@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "hilfen.h"
+#include "store/datenbank.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/nachrichten_lesen.h"
@@ -345,6 +346,18 @@ TEST(Oeffnen, AFullDiskIsReportedAndLosesNothing) {
   EXPECT_EQ(std::to_string(ok(message_count(store, "konto"))), gespeichert);
   ok(upsert_message(store, nachricht("neu")));  // there is room again
   EXPECT_EQ(befund(ordner.datei()), "ok");
+}
+
+// SQLite takes a parameter that it can't copy for NULL.
+TEST(Oeffnen, ShortOfMemoryNothingIsStoredWithoutItsContent) {
+  const auto db = ok(Datenbank::open_in_memory());
+  ok(db->run("CREATE TABLE t (liste)"));
+  const std::vector<std::string> lang = {std::string(4 << 20, 'x')};
+  ok(db->run("INSERT INTO t VALUES (?1)", std::vector<std::string>{"kurz"}));
+  sqlite3_hard_heap_limit64(sqlite3_memory_used() + (1 << 20));
+  EXPECT_THROW((void)db->run("UPDATE t SET liste = ?1", lang), std::bad_alloc);
+  sqlite3_hard_heap_limit64(0);
+  EXPECT_THAT(ok(db->one<std::vector<std::string>>("SELECT liste FROM t")), ElementsAre("kurz"));
 }
 
 }  // namespace
