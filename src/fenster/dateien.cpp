@@ -1,4 +1,5 @@
 #include "fenster/dateien.h"
+#include "base/media_type.h"
 
 #include <brotli/decode.h>
 
@@ -36,25 +37,6 @@ std::optional<std::string> datei(std::string_view schluessel) {
   return brotli_entpacken(gefunden->gepackt, gefunden->groesse);
 }
 
-std::string_view medientyp(std::string_view schluessel) {
-  static constexpr std::pair<std::string_view, std::string_view> typen[] = {
-      {".html", "text/html; charset=utf-8"},
-      {".js", "text/javascript; charset=utf-8"},
-      {".mjs", "text/javascript; charset=utf-8"},
-      {".css", "text/css; charset=utf-8"},
-      {".json", "application/json"},
-      {".wasm", "application/wasm"},
-      {".svg", "image/svg+xml"},
-      {".png", "image/png"},
-      {".ttf", "font/ttf"},
-      {".woff", "font/woff"},
-      {".woff2", "font/woff2"},
-  };
-  for (const auto& [ende, typ] : typen)
-    if (schluessel.ends_with(ende)) return typ;
-  return "application/octet-stream";
-}
-
 std::string inhaltsrichtlinie(const Richtlinie& dazu) {
   const auto mit = [](std::string text, const std::vector<std::string>& schemata) {
     for (const std::string& schema : schemata) text += " " + schema + ":";
@@ -69,7 +51,7 @@ std::string inhaltsrichtlinie(const Richtlinie& dazu) {
           dazu.rahmen_schemata) +
       "; script-src 'self'";
   for (const Datei& datei : dateien())
-    if (medientyp(datei.schluessel).starts_with("text/javascript"))
+    if (base::media_type(datei.schluessel) == "text/javascript")
       richtlinie += " 'sha256-" + std::string(datei.sha256) + "'";
   return richtlinie;
 }
@@ -78,7 +60,7 @@ Antwort datei_antwort(const Anfrage& anfrage, const std::string& richtlinie) {
   if (anfrage.methode != "GET") return {405, {}, ""};
   auto inhalt = datei(anfrage.pfad);
   if (!inhalt) return {404, {}, ""};
-  const std::string typ(medientyp(anfrage.pfad));
+  const std::string typ = base::content_type(anfrage.pfad);
   Antwort antwort{200, {{"Content-Type", typ}}, std::move(*inhalt)};
   if (typ.starts_with("text/html")) antwort.kopf.emplace_back("Content-Security-Policy", richtlinie);
   return antwort;

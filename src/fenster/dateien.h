@@ -26,8 +26,6 @@ std::optional<std::string> brotli_entpacken(std::string_view gepackt, size_t gro
 // The unpacked file; none when no key is equal byte by byte, or the file doesn't unpack.
 std::optional<std::string> datei(std::string_view schluessel);
 
-std::string_view medientyp(std::string_view schluessel);  // by the ending
-
 // What a page needs besides the configured policy: schemes that it may frame and call.
 struct Richtlinie {
   std::vector<std::string> rahmen_schemata;  // added to frame-src

@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/media_type.h"
 #include "base/unicode.h"
 #include "fenster/dateien.h"
 
@@ -40,23 +41,6 @@ fenster::Antwort antworten(int status, string inhalt, string_view typ, string_vi
            {"X-Content-Type-Options", "nosniff"},
            {"Cache-Control", "no-store"}},
           std::move(inhalt)};
-}
-
-string_view medientyp(string_view pfad) {
-  static constexpr std::pair<string_view, string_view> typen[] = {
-      {"js", "text/javascript; charset=utf-8"},
-      {"css", "text/css; charset=utf-8"},
-      {"html", "text/html; charset=utf-8"},
-      {"json", "application/json"},
-      {"svg", "image/svg+xml"},
-      {"png", "image/png"},
-      {"jpg", "image/jpeg"},
-      {"jpeg", "image/jpeg"},
-      {"woff2", "font/woff2"},
-  };
-  const string_view endung = pfad.substr(pfad.rfind('.') + 1);
-  const auto gefunden = std::ranges::find(typen, endung, &std::pair<string_view, string_view>::first);
-  return gefunden == std::end(typen) ? "application/octet-stream" : gefunden->second;
 }
 
 std::unexpected<ApiError> untauglich(string warum) {
@@ -172,9 +156,9 @@ fenster::Antwort Seiten::antwort(const string& schema, const fenster::Anfrage& a
       if (const auto datei = paket->second.dateien.find(pfad); datei != paket->second.dateien.end())
         inhalt = pfad.ends_with(".html") ? mit_einbindung(datei->second) : datei->second;
   }
-  if (inhalt) return antworten(200, std::move(*inhalt), medientyp(pfad), richtlinie);
+  if (inhalt) return antworten(200, std::move(*inhalt), base::content_type(pfad), richtlinie);
   return antworten(404, "Plugin-Seite nicht verfuegbar. Nach dem Einspielen QXV Vemra neu starten.",
-                   medientyp(pfad), richtlinie);
+                   base::content_type(pfad), richtlinie);
 }
 
 fenster::Antwort quarantaeneseite(const Lager& lager, const fenster::Anfrage& anfrage) {
@@ -187,7 +171,7 @@ fenster::Antwort quarantaeneseite(const Lager& lager, const fenster::Anfrage& an
     TRY(pruefsummen_pruefen(plugin.ordner, plugin.manifest));
     auto inhalt = base::datei_lesen(plugin.ordner / name, datei_hoechstens);
     if (!inhalt) return scheitern(inhalt.error());
-    return std::pair(string(medientyp(name)), std::move(*inhalt));
+    return std::pair(base::content_type(name), std::move(*inhalt));
   }();
   if (datei) return antworten(200, datei->second, datei->first, quarantaene_richtlinie);
   return antworten(404, "Sperrwerk-Plugin bitte zuerst unter Einstellungen > Plugins installieren.",

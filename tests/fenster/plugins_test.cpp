@@ -5,6 +5,7 @@
 #include <future>
 
 #include "base/datei.h"
+#include "base/media_type.h"
 #include "fenster/dateien.h"
 #include "fenster/webkit/plattform.h"
 #include "plugin/paket.h"
@@ -80,7 +81,7 @@ TEST_F(Pluginfenster, a_plugin_reaches_nothing_but_its_own_files) {
   plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
     const string pfad = anfrage.pfad == "/index.html" ? "/gastgeber.html" : anfrage.pfad;
     antworten({200,
-               {{"Content-Type", string(fenster::medientyp(pfad))}, {"Content-Security-Policy", richtlinie}},
+               {{"Content-Type", base::content_type(pfad)}, {"Content-Security-Policy", richtlinie}},
                lesen(pfad)});
   });
   std::map<string, string> bericht;

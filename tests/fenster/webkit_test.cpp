@@ -1,3 +1,4 @@
+#include "base/media_type.h"
 #include "fenster/webkit/plattform.h"
 
 #include <gtest/gtest.h>
@@ -46,7 +47,7 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
   const auto seite = [&richtlinie](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
     auto inhalt = base::datei_lesen(SEITEN + anfrage.pfad);
     if (!inhalt) return antworten({404, {}, ""});
-    fenster::Antwort antwort{200, {{"Content-Type", std::string(fenster::medientyp(anfrage.pfad))}}, *inhalt};
+    fenster::Antwort antwort{200, {{"Content-Type", base::content_type(anfrage.pfad)}}, *inhalt};
     if (!anfrage.pfad.ends_with("fremd.html"))
       antwort.kopf.emplace_back("Content-Security-Policy", richtlinie);
     antworten(std::move(antwort));

@@ -2,6 +2,7 @@
 #include "app/bearbeitungen.h"
 #include "app/uebernahme.h"
 #include "base/datei.h"
+#include "base/media_type.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "shell/dateien/anhangdateien.h"
@@ -60,21 +61,6 @@ string aufzaehlung(const std::vector<string>& woerter) {
   return text;
 }
 
-string art_fuer(const string& name) {
-  static constexpr std::pair<std::string_view, std::string_view> arten[] = {
-      {"docx", "vnd.openxmlformats-officedocument.wordprocessingml.document"},
-      {"xlsx", "vnd.openxmlformats-officedocument.spreadsheetml.sheet"},
-      {"pptx", "vnd.openxmlformats-officedocument.presentationml.presentation"},
-      {"odt", "vnd.oasis.opendocument.text"},
-      {"ods", "vnd.oasis.opendocument.spreadsheet"},
-      {"odp", "vnd.oasis.opendocument.presentation"},
-      {"pdf", "pdf"}};
-  const auto endung = tamrek_plugin::endung_von(name);
-  for (const auto& [eine, art] : arten)
-    if (endung == eine) return "application/" + string(art);
-  return "application/octet-stream";
-}
-
 Result<Geladen> editorpaket(const AppState& state) {
   if (!state.editor->paket)
     return std::unexpected("Der eingebaute Editor steht nicht bereit: " + state.editor->paket.error());
@@ -97,10 +83,11 @@ Result<BearbeitungStandDto> beginnen(AppState& state, Bearbeitungen::Dokument do
 Result<BearbeitungStandDto> bearbeitung_beginnen(AppState& state, Anhangwahl wahl) {
   TRY(bearbeitbar(state, wahl.name));
   string inhalt = TRY(anhang_holen(state, wahl.konto, wahl.id, wahl.anhang));
-  return beginnen(
-      state,
-      {.name = anhang_name_saeubern(wahl.name), .art = art_fuer(wahl.name), .inhalt = std::move(inhalt)},
-      {.nachricht = wahl.id, .konto = wahl.konto, .anhang = wahl.anhang});
+  return beginnen(state,
+                  {.name = anhang_name_saeubern(wahl.name),
+                   .art = string(base::media_type(wahl.name)),
+                   .inhalt = std::move(inhalt)},
+                  {.nachricht = wahl.id, .konto = wahl.konto, .anhang = wahl.anhang});
 }
 
 Result<BearbeitungStandDto> bearbeitung_datei(AppState& state, string pfad) {
@@ -108,7 +95,7 @@ Result<BearbeitungStandDto> bearbeitung_datei(AppState& state, string pfad) {
   const string name = base::valid_utf8(std::filesystem::path(pfad).filename().string());
   TRY(bearbeitbar(state, name));
   string inhalt = TRY(dateien::datei_lesen(pfad, Bearbeitungen::dokument_hoechstens));
-  return beginnen(state, {.name = name, .art = art_fuer(name), .inhalt = std::move(inhalt)},
+  return beginnen(state, {.name = name, .art = string(base::media_type(name)), .inhalt = std::move(inhalt)},
                   {.pfad = std::move(pfad)});
 }
 
@@ -129,7 +116,8 @@ Result<BearbeitungStandDto> bearbeitung_neu(AppState& state, string endung, std:
     return std::unexpected("Die Vorlage " + tamrek_plugin::gezeigt(datei) +
                            " liess sich nicht lesen: " + inhalt.error() + ".");
   const string wunsch = name && !base::blank(*name) ? anhang_name_saeubern(*name) : "Neu." + endung;
-  return beginnen(state, {.name = wunsch, .art = art_fuer(wunsch), .inhalt = std::move(*inhalt)});
+  return beginnen(state,
+                  {.name = wunsch, .art = string(base::media_type(wunsch)), .inhalt = std::move(*inhalt)});
 }
 
 struct Ablageziel {

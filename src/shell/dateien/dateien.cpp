@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "base/bytes.h"
+#include "base/media_type.h"
 #include "base/systemfehler.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -54,34 +55,6 @@ Result<std::string> bytes_lesen(const fs::path& pfad, std::string_view name, uin
   }
   if (datei.bad()) return unlesbar(name, base::systemfehler());
   return inhalt;
-}
-
-std::string_view medienart(std::string_view klein) {
-  static constexpr std::pair<std::string_view, std::string_view> arten[] = {
-      {".pdf", "application/pdf"},
-      {".png", "image/png"},
-      {".jpg", "image/jpeg"},
-      {".jpeg", "image/jpeg"},
-      {".gif", "image/gif"},
-      {".webp", "image/webp"},
-      {".bmp", "image/bmp"},
-      {".svg", "image/svg+xml"},
-      {".txt", "text/plain"},
-      {".md", "text/plain"},
-      {".csv", "text/csv"},
-      {".htm", "text/html"},
-      {".html", "text/html"},
-      {".zip", "application/zip"},
-      {".docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"},
-      {".xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"},
-      {".pptx", "application/vnd.openxmlformats-officedocument.presentationml.presentation"},
-      {".doc", "application/msword"},
-      {".xls", "application/vnd.ms-excel"},
-      {".mp4", "video/mp4"},
-      {".mp3", "audio/mpeg"}};
-  for (const auto& [endung, art] : arten)
-    if (klein.ends_with(endung)) return art;
-  return "application/octet-stream";
 }
 
 // Links are taken as what they are: what they lead to may be a network drive that doesn't answer.
@@ -264,7 +237,7 @@ Result<Anhanginhalt> anhang_inhalt(const std::string& pfad) {
   if (!fehler && groesse > hoechstens) return zu_gross(groesse);
   std::string inhalt = TRY(bytes_lesen(platte, pfad, hoechstens + 1));
   if (inhalt.size() > hoechstens) return zu_gross(inhalt.size());  // it has grown
-  return Anhanginhalt{name, std::string(medienart(base::lower(name))), std::move(inhalt)};
+  return Anhanginhalt{name, std::string(base::media_type(name)), std::move(inhalt)};
 }
 
 Result<Anhangdatei> anhang_lesen(const std::string& pfad) {

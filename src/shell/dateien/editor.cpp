@@ -5,6 +5,7 @@
 #include "app/bearbeitungen.h"
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/media_type.h"
 #include "base/unicode.h"
 #include "fenster/dateien.h"
 #include "shell/dateien/schriften.h"
@@ -36,35 +37,6 @@ fenster::Antwort bytes_antwort(string_view typ, string bytes) {
       std::move(bytes)};
   if (typ.starts_with("text/html")) antwort.kopf.emplace_back("Content-Security-Policy", string(richtlinie));
   return antwort;
-}
-
-string_view medientyp(const fs::path& datei) {
-  static constexpr std::pair<string_view, string_view> typen[] = {
-      {".js", "text/javascript"},
-      {".mjs", "text/javascript"},
-      {".html", "text/html; charset=utf-8"},
-      {".htm", "text/html; charset=utf-8"},
-      {".css", "text/css"},
-      {".json", "application/json"},
-      {".wasm", "application/wasm"},
-      {".png", "image/png"},
-      {".jpg", "image/jpeg"},
-      {".jpeg", "image/jpeg"},
-      {".gif", "image/gif"},
-      {".svg", "image/svg+xml"},
-      {".ico", "image/x-icon"},
-      {".woff", "font/woff"},
-      {".woff2", "font/woff2"},
-      {".ttf", "font/ttf"},
-      {".otf", "font/otf"},
-      {".txt", "text/plain; charset=utf-8"},
-      {".dic", "text/plain; charset=utf-8"},
-      {".aff", "text/plain; charset=utf-8"},
-      {".pdf", "application/pdf"},
-  };
-  const string endung = base::lower_ascii(datei.extension().string());
-  const auto gefunden = std::ranges::find(typen, endung, &std::pair<string_view, string_view>::first);
-  return gefunden == std::end(typen) ? "application/octet-stream" : gefunden->second;
 }
 
 fenster::Antwort dokument(const tamrek_app::Bearbeitungen& bearbeitungen, const string& schluessel) {
@@ -99,7 +71,7 @@ fenster::Antwort paketdatei(const fs::path& ordner, const string& pfad) {
   }
   std::error_code fehler;
   if (fs::is_directory(datei, fehler)) datei /= "index.html";
-  const string_view typ = medientyp(datei);
+  const string typ = base::content_type(datei.string());
   const bool gepackt = !fs::exists(datei, fehler);
   const fs::path vorhanden = gepackt ? datei.string() + ".br" : datei.string();
   if (gepackt && !fs::exists(vorhanden, fehler)) return text_antwort(404, "Nicht im Editor-Paket: " + pfad);
