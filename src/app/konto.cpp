@@ -31,6 +31,10 @@ std::string konto_oder_verbundenes(const Kontowahl& konto, std::string_view haup
   return std::string(genannt.empty() ? haupt : genannt);
 }
 
+Result<std::optional<tamrek_core::Postfachart>> postfachart(Store& store, const std::string& konto) {
+  return tamrek_core::Postfachart::aus(TRY(konto_wert(store, konto, "protokoll")).value_or("graph"));
+}
+
 Result<uint32_t> aufbewahrung(Store& store, std::string_view konto) {
   const std::optional<std::string> wert = TRY(konto_wert(store, konto, "aufbewahrung_tage"));
   return wert ? base::parse_u32(*wert).value_or(0) : 0;

@@ -7,6 +7,7 @@
 
 #include "app/eingaben.h"
 #include "app/fehler.h"
+#include "core/postfachart.h"
 #include "store/store.h"
 
 // What kernel and read views both ask about accounts.
@@ -21,6 +22,10 @@ Result<std::string> gemeintes_konto(tamrek_store::Store& store, const Kontowahl&
 
 // The account that an operation means: the named one, trimmed, or `haupt` when none is named.
 std::string konto_oder_verbundenes(const Kontowahl& konto, std::string_view haupt);
+
+// None when another version of the program has noted what this one doesn't know.
+Result<std::optional<tamrek_core::Postfachart>> postfachart(tamrek_store::Store& store,
+                                                            const std::string& konto);
 
 // How many days of mail an account keeps here; 0 keeps everything.
 Result<uint32_t> aufbewahrung(tamrek_store::Store& store, std::string_view konto);

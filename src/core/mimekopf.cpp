@@ -85,13 +85,8 @@ std::optional<Address> person_aus(std::string_view eintrag) {
 }  // namespace
 
 std::string mime_personen(std::span<const Address> personen) {
-  std::string liste;
-  for (const Address& person : personen) {
-    if (!liste.empty()) liste += ", ";
-    const auto name = zeigbarer_name(person);
-    liste += name ? phrase(base::collapse_space(*name)) + " <" + person.email + ">" : person.email;
-  }
-  return liste;
+  return empfaengerzeile(personen,
+                         [](const std::string& name) { return phrase(base::collapse_space(name)); });
 }
 
 std::vector<Address> mime_personen_aus(std::string_view wert) {

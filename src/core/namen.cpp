@@ -49,12 +49,13 @@ std::string name_oder_adresse(const Address& person) {
   return zeigbarer_name(person).value_or(person.email);
 }
 
-std::string empfaengerzeile(std::span<const Address> personen) {
+std::string empfaengerzeile(std::span<const Address> personen,
+                            std::string (*schreibe)(const std::string& name)) {
   std::string zeile;
   for (const Address& person : personen) {
     if (!zeile.empty()) zeile += ", ";
     const auto name = zeigbarer_name(person);
-    zeile += name ? *name + " <" + person.email + ">" : person.email;
+    zeile += name ? (schreibe ? schreibe(*name) : *name) + " <" + person.email + ">" : person.email;
   }
   return zeile;
 }

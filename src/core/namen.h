@@ -14,7 +14,8 @@ namespace tamrek_core {
 std::optional<std::string> zeigbarer_name(const Address& person);
 std::string name_oder_adresse(const Address& person);
 
-// "Eva Lang <eva@firma.de>, jonas@firma.de"
-std::string empfaengerzeile(std::span<const Address> personen);
+// "Eva Lang <eva@firma.de>, jonas@firma.de"; `schreibe` gives the names another form.
+std::string empfaengerzeile(std::span<const Address> personen,
+                            std::string (*schreibe)(const std::string& name) = nullptr);
 
 }  // namespace tamrek_core

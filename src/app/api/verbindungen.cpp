@@ -29,11 +29,6 @@ using Text = std::optional<std::string>;
 
 namespace {
 
-// None when another version of the program has noted what this one doesn't know.
-Result<std::optional<Postfachart>> postfachart(Store& store, const std::string& konto) {
-  return Postfachart::aus(TRY(konto_wert(store, konto, "protokoll")).value_or("graph"));
-}
-
 // What is remembered of how to reach an account.
 struct Gemerkt {
   std::optional<Postfachart> art;

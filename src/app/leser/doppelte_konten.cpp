@@ -22,11 +22,6 @@ using tamrek_store::Store;
 
 namespace {
 
-Result<Postfachart> postfachart(Store& store, const std::string& konto) {
-  return Postfachart::aus(TRY(konto_wert(store, konto, "protokoll")).value_or("graph"))
-      .value_or(Postfachart());
-}
-
 Result<void> umfang_uebernehmen(Store& store, const Doppeltes& konto) {
   const auto dort = TRY(ki_umfang_wirksam(store, konto.geht)),
              hier = TRY(ki_umfang_wirksam(store, konto.bleibt));
@@ -75,8 +70,8 @@ Result<void> alles_uebernehmen(Store& store, const Doppeltes& konto) {
   TRY(erinnerungen_uebernehmen(store, konto));
   TRY(aussehen_uebernehmen(store, konto));
   TRY(vom_anbieter_vergessen(store, konto.geht));
-  const bool gleicher_weg =
-      TRY(postfachart(store, konto.geht)).weg == TRY(postfachart(store, konto.bleibt)).weg;
+  const auto dort = TRY(postfachart(store, konto.geht)), hier = TRY(postfachart(store, konto.bleibt));
+  const bool gleicher_weg = dort.value_or(Postfachart()).weg == hier.value_or(Postfachart()).weg;
   TRY(konto_uebernehmen(store, konto.geht, konto.bleibt, gleicher_weg));
   TRY(tamrek_store::konten_abmelden(store, {konto.geht}, konto.bleibt));
   return {};
@@ -91,7 +86,8 @@ Result<std::vector<Doppeltes>> doppelte_konten(Store& store) {
     // The one that works best: the password of the newest was the last to be tried.
     std::vector<std::tuple<bool, bool, size_t>> rang;
     for (size_t i = 0; i < konten.size(); ++i)
-      rang.emplace_back(konten[i] != haupt, TRY(postfachart(store, konten[i])).geteilt, i);
+      rang.emplace_back(konten[i] != haupt,
+                        TRY(postfachart(store, konten[i])).value_or(Postfachart()).geteilt, i);
     const std::string& bleibt = konten[std::get<size_t>(std::ranges::min(rang))];
     for (const std::string& jedes : konten)
       if (jedes != bleibt) alle.push_back({bleibt, jedes});
