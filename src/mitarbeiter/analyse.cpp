@@ -150,6 +150,7 @@ private:
     if (!erinnerung) return {};
     const Faktstand stand = TRY(
         db_.one<Faktstand>("SELECT aktuell,gesperrt FROM gedaechtnis_erinnerungen WHERE id=?", *erinnerung));
+    if (stand.gesperrt) return {};  // only the user himself lets it count again
     // The model may put it more clearly, as long as it adds nothing. Else his own sentence is remembered.
     const bool treffend = gedeckt(vorschlag.text, *satz + " " + TRY(bisher(stand)));
     const std::string text = treffend ? std::string(base::trim(vorschlag.text)) : *satz;
@@ -161,12 +162,11 @@ private:
                                                               .zitat = *zitat,
                                                               .quelle = "KI-Ableitung: " + herkunft_.modell,
                                                               .zeit = jetzt_}));
-    // What the user has excluded was wrong, and what he corrects as well: nothing is left to decide.
-    if (stand.aktuell == 0 || stand.gesperrt || (vorschlag.korrektur && treffend)) {
+    // What the user corrects was wrong: nothing is left to decide.
+    if (stand.aktuell == 0 || (vorschlag.korrektur && treffend)) {
       TRY(db_.run("UPDATE gedaechtnis_konflikte SET status='geklärt' WHERE erinnerung=? AND status='offen'",
                   *erinnerung));
-      TRY(db_.run("UPDATE gedaechtnis_erinnerungen SET aktuell=?,gesperrt=0 WHERE id=?", version,
-                  *erinnerung));
+      TRY(db_.run("UPDATE gedaechtnis_erinnerungen SET aktuell=? WHERE id=?", version, *erinnerung));
     } else {
       TRY(db_.run("INSERT INTO gedaechtnis_konflikte(erinnerung,alt,neu,grund,zeit) VALUES(?,?,?,?,?)",
                   *erinnerung, stand.aktuell, version, "Abweichende Aussage: " + vorschlag.begruendung,
@@ -205,12 +205,11 @@ private:
     return vorschlag.bestehend;
   }
 
-  // Of an excluded fact every value is known that it ever had.
   Result<bool> bekannt(int64_t erinnerung, std::string_view text, const Faktstand& stand) {
     return TRY(db_.one<bool>(
-        "SELECT EXISTS(SELECT 1 FROM gedaechtnis_versionen v WHERE v.erinnerung=? AND v.text=? AND (? OR "
+        "SELECT EXISTS(SELECT 1 FROM gedaechtnis_versionen v WHERE v.erinnerung=? AND v.text=? AND ("
         "v.id=? OR EXISTS(SELECT 1 FROM gedaechtnis_konflikte k WHERE k.neu=v.id AND k.status='offen')))",
-        erinnerung, text, stand.gesperrt, stand.aktuell));
+        erinnerung, text, stand.aktuell));
   }
 
   Speicher& speicher_;

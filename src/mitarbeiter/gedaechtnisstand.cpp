@@ -65,7 +65,7 @@ Result<std::vector<Wissensstand>> manuell(Speicher& speicher) {
 Result<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt, std::optional<uint32_t> erste) {
   const auto kontext = TRY(speicher.meta("kontextStand:" + std::to_string(speicher.gespraech)));
   return Gedaechtnisstand{
-      .einstellungen = TRY(speicher.einstellungen()).kontext,
+      .einstellungen = TRY(speicher.lesbare_einstellungen()).value_or(Einstellungen()).kontext,
       .thema = TRY(speicher.thema()),
       .themen = TRY(speicher.db().all<Thema>("SELECT id,titel FROM gedaechtnis_themen ORDER BY id")),
       .abschnitte = TRY(abschnitte(speicher)),

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/try.h"
 #include "base/unicode.h"
 #include "mitarbeiter/speicher.h"
@@ -65,6 +67,14 @@ Result<void> Speicher::merken(std::string_view art, std::string_view text, std::
 }
 
 Result<std::vector<Wissen>> Speicher::wissen() {
+  auto alles = TRY(alles_wissen());
+  const auto verborgen =
+      TRY(db_->all<int64_t>("SELECT id FROM gedaechtnis_entfernt WHERE art='wissen' ORDER BY id"));
+  std::erase_if(alles, [&](const Wissen& jedes) { return std::ranges::binary_search(verborgen, jedes.id); });
+  return alles;
+}
+
+Result<std::vector<Wissen>> Speicher::alles_wissen() {
   return TRY(db_->all<Wissen>(
       "SELECT id,art,text,quelle,zeit FROM wissen WHERE art IN ('regel','erinnerung') AND (gespraech=0 OR "
       "gespraech IN (SELECT gespraech FROM gespraech_themen WHERE thema=(SELECT thema FROM gespraech_themen "

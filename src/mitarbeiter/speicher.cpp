@@ -151,6 +151,13 @@ Result<Einstellungen> Speicher::einstellungen() {
   return TRY(base::from_json<Einstellungen>(*text));
 }
 
+Result<std::optional<Einstellungen>> Speicher::lesbare_einstellungen() {
+  TRY(meta("einstellungen"));
+  auto gelesene = einstellungen();
+  if (!gelesene) return std::nullopt;
+  return std::move(*gelesene);
+}
+
 Result<bool> Speicher::budget(int64_t now, uint32_t grenze) {
   const int64_t tag = limittag(now);
   TRY(db_->run("INSERT OR IGNORE INTO verbrauch(tag) VALUES (?)", tag));

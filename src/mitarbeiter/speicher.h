@@ -92,6 +92,8 @@ public:
   Result<std::optional<std::string>> meta(std::string_view schluessel);
   Result<void> setzen(std::string_view schluessel, std::string_view wert);
   Result<Einstellungen> einstellungen();
+  // None when what is stored of them is damaged. Then the assistant rests until there are new ones.
+  Result<std::optional<Einstellungen>> lesbare_einstellungen();
   // Counts one call of the model, unless today's limit is reached.
   Result<bool> budget(int64_t now, uint32_t grenze);
   Result<void> budget_zurueck(int64_t now);  // that call came to nothing
@@ -109,7 +111,8 @@ public:
   // The last ones as they are read: each question with what was said to it, whenever that came.
   Result<std::vector<Chatnachricht>> verlauf(int64_t anzahl);
   Result<void> merken(std::string_view art, std::string_view text, std::string_view quelle, int64_t zeit);
-  Result<std::vector<Wissen>> wissen();
+  Result<std::vector<Wissen>> wissen();        // without what comes from mailboxes that are off for models
+  Result<std::vector<Wissen>> alles_wissen();  // … for the user
 
   // ---- jobs (auftraege.cpp, ereignisse.cpp)
   Result<void> auftrag(std::string_view art, const base::Json& inhalt, int64_t now);

@@ -7,6 +7,7 @@
 #include "base/bytes.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "mitarbeiter/worte.h"
 #include "store/protokoll.h"
 
 namespace tamrek::mitarbeiter {
@@ -174,7 +175,23 @@ Result<void> arbeiten_bereinigen(Speicher& speicher, const Postfachnennung& frem
 #define IHRE_AKTIONEN "(arbeit IN " IHRE_ARBEITEN " OR " NENNT_ES("argumente") ")"
 #define IHRE_NACHRICHTEN "(arbeit IN " IHRE_ARBEITEN " OR frage IN " IHRE_FRAGEN " OR " NENNT_ES("text") ")"
 
+// Memories from those jobs, also when the user had to allow them, and those that such a job has changed. What
+// he told it himself isn't theirs.
+#define IHR_WISSEN                                                                                        \
+  "(EXISTS(SELECT 1 FROM arbeit a LEFT JOIN aktionen k ON k.arbeit=a.id LEFT JOIN arbeit f ON "           \
+  "f.art='freigabe' AND json_extract(f.inhalt,'$.aktion')=k.id WHERE a.id IN " IHRE_ARBEITEN              \
+  " AND (wissen.art='erinnerung' AND wissen.quelle IN (a.art||' · Auftrag '||a.id,'freigabe · Auftrag " \
+  "'||f.id) OR "                                                                                          \
+  "k.werkzeug='gedaechtnis.aendern' AND json_extract(k.argumente,'$.id')=wissen.id AND "                  \
+  "json_extract(k.argumente,'$.text')=wissen.text) AND NOT "                                              \
+  "instr(coalesce(json_extract(a.inhalt,'$.text'),''),wissen.text)))"
+
+// Another memory may get the number of a deleted one.
+#define NUMMERN_FREIGEBEN \
+  "DELETE FROM gedaechtnis_entfernt WHERE art='wissen' AND id NOT IN (SELECT id FROM wissen)"
+
 constexpr Sql aussagen[] = {
+    NUMMERN_FREIGEBEN,
     // Approved or shown, but not done: neither the card nor the job that waits for it goes on.
     WEG "UPDATE arbeit SET status='abgebrochen' WHERE status IN ('freigabe','wartet') AND EXISTS(SELECT 1 "
         "FROM aktionen a WHERE a.status IN ('freigabe','bestaetigt') AND " NENNT_ES(
@@ -193,6 +210,8 @@ constexpr Sql aussagen[] = {
         "AND (n.arbeit IN " IHRE_ARBEITEN " OR n.frage IN " IHRE_FRAGEN "))",
     WEG "DELETE FROM nachrichten WHERE rolle IN ('freigabe','quellen','fortschritt','aktion') "
         "AND " IHRE_NACHRICHTEN,
+    WEG "DELETE FROM nachrichten WHERE rolle='freigabe' AND json_valid(text) AND json_extract(text,'$.id') IN "
+        "(SELECT id FROM aktionen WHERE arbeit IN " IHRE_ARBEITEN ")",
     WEG "UPDATE nachrichten SET text='Diese Antwort gehörte zu einem Postfach, das du entfernt hast.' WHERE "
         "rolle='assistent' AND " IHRE_NACHRICHTEN,
     // The row stays, so that nothing else ever gets its number.
@@ -200,10 +219,6 @@ constexpr Sql aussagen[] = {
         "IN " IHRE_ARBEITEN " OR " NENNT_ES("inhalt"),
     WEG "UPDATE gedaechtnis_objekte SET inhalt='',hash='entfernt:'||id WHERE arbeit IN " IHRE_ARBEITEN
         " OR " NENNT_ES("inhalt"),
-    // What the user told it himself stays.
-    WEG "DELETE FROM wissen WHERE art='erinnerung' AND EXISTS(SELECT 1 FROM arbeit a WHERE a.id IN "
-    IHRE_ARBEITEN " AND wissen.quelle=a.art||' · Auftrag '||a.id AND NOT "
-                  "instr(coalesce(json_extract(a.inhalt,'$.text'),''),wissen.text))",
 };
 
 }  // namespace
@@ -214,6 +229,10 @@ Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, in
     const Herkunft ihre = TRY(herkunft(speicher, {konto}));
     const std::string arbeiten = base::to_json(ihre.arbeiten), fragen = base::to_json(ihre.fragen),
                       nennung = R"("konto":)" + Json(konto).write();
+    const auto gemerkt = TRY(db.all<std::string>(WEG "DELETE FROM wissen WHERE " IHR_WISSEN " RETURNING text",
+                                                 arbeiten, fragen, nennung));
+    for (const std::string& text : gemerkt)
+      TRY(ueberall_ersetzen(db, Json(text).write(), R"("[vergessen]")"));
     for (const Sql& jede : aussagen) TRY(db.run(jede, arbeiten, fragen, nennung));
     TRY(arbeiten_bereinigen(speicher, Postfachnennung({konto}), jetzt));
     TRY(db.run("DELETE FROM gesehen WHERE konto=?", konto));
@@ -239,7 +258,7 @@ Result<void> postfach_umbenennen(Speicher& speicher, const std::string& alt, con
 Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konten, int64_t jetzt) {
   auto& db = speicher.db();
   return db.transaction([&]() -> Result<void> {
-    TRY(db.run("DELETE FROM gedaechtnis_entfernt WHERE art='postfach'"));
+    TRY(db.run("DELETE FROM gedaechtnis_entfernt WHERE art IN ('postfach','wissen')"));
     if (!konten.empty()) {
       const Herkunft ihre = TRY(herkunft(speicher, konten));
       TRY(
@@ -248,6 +267,10 @@ Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konte
                  "IN (SELECT value "
                  "FROM json_each(?)))",
                  base::to_json(ihre.arbeiten), base::to_json(ihre.fragen)));
+      TRY(
+          db.run("WITH weg(arbeiten) AS (VALUES(?)) INSERT INTO gedaechtnis_entfernt SELECT 'wissen',id FROM "
+                 "wissen WHERE " IHR_WISSEN,
+                 base::to_json(ihre.arbeiten)));
       TRY(arbeiten_bereinigen(speicher, Postfachnennung(konten), jetzt, /*nur_offene=*/true));
     }
     return speicher.neue_revision();
@@ -273,32 +296,59 @@ Result<void> fakten_leeren(Speicher& speicher, const std::vector<int64_t>& erinn
 
 namespace {
 
-// Whether a line of the text has at least this share of the words, in whatever order.
-bool sagt(std::string_view text, const std::vector<std::string>& worte, double anteil) {
-  return std::ranges::any_of(base::split(text, '\n'), [&](std::string_view zeile) {
-    const auto gleiche = std::ranges::count_if(
-        worte, [klein = base::lower(zeile)](const std::string& wort) { return klein.contains(wort); });
-    return gleiche > 1 && static_cast<double>(gleiche) >= anteil * static_cast<double>(worte.size());
-  });
+// Whether a line of the text has all these words, in whatever order.
+bool sagt(std::string_view text, const std::vector<std::string>& worte) {
+  return worte.size() > 1 && std::ranges::any_of(base::split(text, '\n'), [&](std::string_view zeile) {
+           return std::ranges::all_of(
+               worte, [klein = base::lower(zeile)](const std::string& wort) { return klein.contains(wort); });
+         });
 }
 
-struct Aussage {
-  int64_t id = 0;
-  std::string text;
-  FIELDS(id, text)
+struct Eintrag {
+  std::string art, text;
+  FIELDS(art, text)
 };
-// Which of the rows say it.
-template <class... P>
-Result<std::vector<int64_t>> die_es_sagen(Speicher& speicher, const std::string& text, double anteil,
-                                          Sql zeilen, const P&... parameter) {
-  std::vector<int64_t> alle;
-  const auto pruefen = [&, worte = suchwoerter(text)](tamrek_store::Row& row) {
-    Aussage jede;
-    row.read(jede);
-    if (sagt(jede.text, worte, anteil)) alle.push_back(jede.id);
+
+// A rule is kept as the user's whole message, which may tell other things as well.
+bool vor_allem(const Eintrag& eintrag, std::string_view fakt) {
+  const std::string klein = base::lower(fakt);
+  return eintrag.art != "regel" || std::ranges::all_of(saetze(eintrag.text), [&](std::string_view satz) {
+           const auto alle = suchwoerter(satz);
+           const auto gleiche =
+               std::ranges::count_if(alle, [&](const std::string& wort) { return klein.contains(wort); });
+           return 2 * static_cast<size_t>(gleiche) > alle.size();
+         });
+}
+bool dasselbe(const Eintrag& eintrag, std::string_view fakt) {
+  return gedeckt(eintrag.text, fakt) || (gedeckt(fakt, eintrag.text) && vor_allem(eintrag, fakt));
+}
+
+// Takes out what facts have from these messages and says the same. A fact that has another value by now only
+// loses the former one.
+Result<void> fakten_vergessen(Speicher& speicher, const Eintrag& eintrag, const std::string& nachrichten) {
+  std::vector<int64_t> fakten, versionen;
+  const auto pruefen = [&](tamrek_store::Row& row) {
+    int64_t version = 0, fakt = 0;
+    std::string text;
+    bool gilt = false;
+    row.read(version, fakt, text, gilt);
+    if (!dasselbe(eintrag, text)) return;
+    if (gilt)
+      fakten.push_back(fakt);
+    else
+      versionen.push_back(version);
   };
-  TRY(speicher.db().each(zeilen, pruefen, parameter...));
-  return alle;
+  TRY(
+      speicher.db().each("SELECT v.id,e.id,v.text,v.id=e.aktuell FROM gedaechtnis_versionen v JOIN "
+                         "gedaechtnis_erinnerungen e ON "
+                         "e.id=v.erinnerung WHERE v.beleg IN (SELECT value FROM json_each(?))",
+                         pruefen, nachrichten));
+  for (const Sql& jede :
+       {Sql("DELETE FROM gedaechtnis_vektoren WHERE version IN " DIESE),
+        Sql("DELETE FROM gedaechtnis_konflikte WHERE neu IN " DIESE " OR alt IN " DIESE),
+        Sql("UPDATE gedaechtnis_versionen SET text='[vergessen]',zitat='',quelle='' WHERE id IN " DIESE)})
+    TRY(speicher.db().run(jede, base::to_json(versionen)));
+  return fakten_leeren(speicher, fakten);
 }
 
 std::string ersetzt(const std::string& text, const std::string& inhalt) {
@@ -315,18 +365,23 @@ Json ohne_vergessenes(const Json& inhalt, const std::string& text) {
 Result<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id) {
   auto& db = speicher.db();
   return db.transaction([&]() -> Result<std::optional<std::string>> {
-    auto text = TRY(db.first<std::string>("DELETE FROM wissen WHERE id=? RETURNING text", id));
-    if (!text) return text;
-    TRY(ueberall_ersetzen(db, Json(*text).write(), R"("[vergessen]")"));
+    const auto eintrag = TRY(db.first<Eintrag>("DELETE FROM wissen WHERE id=? RETURNING art,text", id));
+    if (!eintrag) return std::nullopt;
+    TRY(db.run(NUMMERN_FREIGEBEN));
+    TRY(ueberall_ersetzen(db, Json(eintrag->text).write(), R"("[vergessen]")"));
     // What was said of it stays in the chat, for the user alone.
-    const std::string gesagt = base::to_json(TRY(die_es_sagen(
-        speicher, *text, 1, "SELECT id,text FROM nachrichten WHERE rolle IN ('nutzer','assistent')")));
+    std::vector<int64_t> nachrichten;
+    const auto pruefen = [&, worte = suchwoerter(eintrag->text)](tamrek_store::Row& row) {
+      int64_t nachricht = 0;
+      std::string text;
+      row.read(nachricht, text);
+      if (sagt(text, worte)) nachrichten.push_back(nachricht);
+    };
+    TRY(db.each("SELECT id,text FROM nachrichten WHERE rolle IN ('nutzer','assistent')", pruefen));
+    const std::string gesagt = base::to_json(nachrichten);
     TRY(db.run("INSERT OR IGNORE INTO gedaechtnis_entfernt SELECT 'nachricht',value FROM json_each(?)",
                gesagt));
-    TRY(fakten_leeren(speicher, TRY(die_es_sagen(speicher, *text, 0.5,
-                                                 "SELECT erinnerung,text FROM gedaechtnis_versionen WHERE "
-                                                 "beleg IN (SELECT value FROM json_each(?))",
-                                                 gesagt))));
+    TRY(fakten_vergessen(speicher, *eintrag, gesagt));
     TRY(
         db.run("DELETE FROM gedaechtnis_abschnitte WHERE EXISTS(SELECT 1 FROM nachrichten n WHERE "
                "n.gespraech=gedaechtnis_abschnitte.gespraech AND n.id BETWEEN von AND bis AND n.id IN "
@@ -334,7 +389,7 @@ Result<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id) {
                gesagt));
     TRY(spuren_merken(speicher));
     TRY(speicher.neue_revision());  // a model that is thinking with it has to begin anew
-    return text;
+    return eintrag->text;
   });
 }
 

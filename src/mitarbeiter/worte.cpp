@@ -10,11 +10,12 @@ namespace {
 
 // They say nothing by themselves. What turns a sentence round isn't among them.
 constexpr std::string_view fuellworte[] = {
-    "der",   "die", "das",  "den",    "dem",      "des",     "ein",  "eine",   "einen", "einem",  "einer",
-    "und",   "ist", "sind", "war",    "hat",      "haben",   "wird", "werden", "liegt", "lautet", "beträgt",
-    "für",   "von", "vom",  "mit",    "bei",      "beim",    "zu",   "zum",    "zur",   "in",     "im",
-    "am",    "an",  "auf",  "aus",    "nach",     "um",      "als",  "es",     "er",    "sie",    "sein",
-    "seine", "ihr", "ihre", "nutzer", "benutzer", "projekt", "thema"};
+    "der",    "die",   "das",    "den",     "dem",      "des",     "ein",  "eine",  "einen",
+    "einem",  "einer", "und",    "ist",     "sind",     "war",     "hat",  "haben", "wird",
+    "werden", "liegt", "lautet", "beträgt", "für",      "von",     "vom",  "mit",   "bei",
+    "beim",   "zu",    "zum",    "zur",     "in",       "im",      "am",   "an",    "auf",
+    "aus",    "nach",  "um",     "als",     "es",       "er",      "sie",  "sein",  "seine",
+    "ihr",    "ihre",  "nutzer", "nutzers", "benutzer", "projekt", "thema"};
 constexpr std::string_view verneinungen[] = {"nicht",  "kein", "keine",   "keinen", "keinem",
                                              "keiner", "nie",  "niemals", "ohne"};
 

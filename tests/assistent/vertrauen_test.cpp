@@ -157,6 +157,43 @@ TEST_F(Vertrauen, nothing_of_a_removed_mailbox_stays_or_leaves) {
                                         HasSubstr("Der 4. Mai ist ein Montag."), Not(HasSubstr("DE99"))));
 }
 
+// It asks before it remembers what others have written.
+TEST_F(Vertrauen, what_was_remembered_from_a_mailbox_with_a_yes_goes_with_it) {
+  const std::string kennung = mail("bank@kunde.example", "Kontowechsel", "Neue IBAN: DE99 4711 0815");
+  const auto merken = [&](const char* text) {
+    modell->ruft("mail.lesen", {{"kennung", kennung}});
+    modell->ruft("gedaechtnis.merken", {{"text", text}});
+    modell->sagt("Gemerkt.");
+  };
+  merken("Die Bank hat die IBAN DE99 4711 0815");
+  EXPECT_EQ(auftrag("Merk dir die neue IBAN der Bank"), "");
+  ASSERT_EQ(aktionen(), "gedaechtnis.merken freigabe");
+  OK(speicher.entscheiden(OK(speicher.aktionen()).at(0).id, true, now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  OK(speicher.merken("erinnerung", "Die Bank ruft nie an", "Nutzer", now_ms()));
+  const auto gemerkt = [&](const auto& liste) {
+    std::vector<std::string> texte;
+    for (const Wissen& jedes : liste) texte.push_back(jedes.text);
+    return texte;
+  };
+  ASSERT_EQ(OK(speicher.wissen()).size(), 2u);
+
+  OK(verbergen(speicher, {anna}, now_ms()));
+  EXPECT_THAT(gemerkt(OK(speicher.wissen())), testing::ElementsAre("Die Bank ruft nie an"));
+  EXPECT_EQ(OK(speicher.alles_wissen()).size(), 2u);
+  OK(verbergen(speicher, {}, now_ms()));
+  EXPECT_EQ(OK(speicher.wissen()).size(), 2u);
+
+  OK(postfach_vergessen(speicher, anna, now_ms()));
+  EXPECT_THAT(gemerkt(OK(speicher.alles_wissen())), testing::ElementsAre("Die Bank ruft nie an"));
+  const std::string stelle = OK(speicher.db().one<std::string>(
+      "SELECT coalesce(group_concat(wo),'') FROM (SELECT 'nachricht '||rolle||text AS wo FROM nachrichten "
+      "WHERE text LIKE '%4711%' UNION ALL SELECT 'arbeit '||art||inhalt FROM arbeit WHERE inhalt LIKE "
+      "'%4711%' UNION ALL SELECT 'aktion '||argumente FROM aktionen WHERE argumente||coalesce(ergebnis,'') "
+      "LIKE '%4711%' UNION ALL SELECT 'version '||text FROM wissen_versionen WHERE text LIKE '%4711%')"));
+  EXPECT_EQ(stelle, "");
+}
+
 // A sync that was under way writes on.
 TEST_F(Vertrauen, a_removed_mailbox_brings_no_news) {
   OK(speicher.ereignisse(daten.pfad, 0));

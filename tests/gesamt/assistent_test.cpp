@@ -189,6 +189,19 @@ TEST_F(GanzerAssistent, sends_what_was_approved_once_however_it_ends) {
   }
 }
 
+TEST_F(GanzerAssistent, begins_anew_when_its_settings_are_damaged) {
+  rufen("agent_einstellen", {{"einstellungen", Json::object({{"tageslimit", 50}})}});
+  const auto db = tamrek_store::Datenbank::open(daten / "TAMREK" / "mitarbeiter.db").value();
+  ASSERT_TRUE(db->run("UPDATE meta SET wert=substr(wert,1,20) WHERE id='einstellungen'"));
+  rufen("agent_senden", {{"text", "Hallo"}, {"gesehen", alles_gesehen}});
+  const Json stand = rufen("agent_stand");
+  EXPECT_EQ(stand["einstellungenDefekt"], Json(true));
+  EXPECT_FALSE(rufen("agent_gedaechtnis_stand", {{"gespraech", 1}}).is_null());
+  rufen("agent_einstellen", {{"einstellungen", stand["einstellungen"]}});
+  EXPECT_EQ(rufen("agent_stand")["einstellungenDefekt"], Json(false));
+  EXPECT_TRUE(bald([&] { return rufen("agent_stand")["wartend"] == Json(0); })) << "it goes on where it was";
+}
+
 TEST_F(GanzerAssistent, keeps_conversations_apart_and_says_what_is_wrong) {
   const Json neu = rufen("agent_gespraech_neu", {{"titel", "Bau"}});
   rufen("agent_senden", {{"text", "Hallo"}, {"gespraech", neu}});

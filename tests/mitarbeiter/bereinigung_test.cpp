@@ -99,6 +99,52 @@ TEST_F(Bereinigung, ForgetsAnEntryInTheFilesToo) {
   EXPECT_FALSE(ok(vergessen(speicher, id)));
 }
 
+// Whoever deletes an entry wants to be rid of what it says, and of nothing else.
+TEST_F(Gedaechtnis, OnlyFactsThatSayTheSameAreForgottenWithAnEntry) {
+  struct Fall {
+    const char *art, *eintrag, *fakt;
+    bool geht;
+  };
+  constexpr const char* angebote = "Angebote an Müller immer als PDF schicken.";
+  constexpr const char* beides =
+      "Angebote an Müller immer als PDF schicken. Müller zahlt Angebote immer bar.";
+  const Fall faelle[] = {
+      {"erinnerung", "Mein Sohn heißt Paul", "Mein Sohn heißt Paul.", true},
+      {"erinnerung", "Mein Sohn heißt Paul", "Der Sohn heißt Paul", true},
+      {"erinnerung", "Der Sohn heißt Paul", "Der Sohn heißt Paul und ist sieben", true},
+      {"erinnerung", "Mein Sohn heißt Paul", "Mein Sohn mag Tee", false},
+      {"regel", angebote, "Angebote an Müller immer als PDF", true},
+      {"regel", angebote, "Angebote an Müller gelten immer 30 Tage", false},
+      {"regel", beides, "Müller zahlt Angebote immer bar", false},
+  };
+  for (const Fall& fall : faelle) {
+    SCOPED_TRACE(std::string(fall.eintrag) + " / " + fall.fakt);
+    const std::string schluessel = "fall/" + std::to_string(&fall - faelle);
+    const int64_t fakt = lernen({"Thema", schluessel.c_str(), fall.fakt});
+    // Both were told in one message.
+    speicher.db()
+        .run("UPDATE nachrichten SET text=?||' '||text WHERE id=(SELECT max(id) FROM nachrichten)",
+             fall.eintrag)
+        .value();
+    ok(speicher.merken(fall.art, fall.eintrag, "Nutzer", jetzt));
+    EXPECT_TRUE(ok(vergessen(speicher, ok(speicher.wissen()).at(0).id)));
+    EXPECT_EQ(ok(speicher.bereinigt("erinnerung", fakt)), fall.geht);
+  }
+}
+
+TEST_F(Gedaechtnis, AFactOutlivesAFormerValueThatIsForgotten) {
+  lernen({"Atlas", "budget", "Das Budget liegt bei 5000"});
+  lernen({"Atlas", "budget", "Das Budget liegt bei 7000", true});
+  ok(speicher.merken("erinnerung", "Das Budget liegt bei 5000", "Nutzer", jetzt));
+  EXPECT_TRUE(ok(vergessen(speicher, ok(speicher.wissen()).at(0).id)));
+  ASSERT_EQ(ok(fakten(speicher)).size(), 1u);
+  EXPECT_EQ(ok(fakten(speicher))[0].text, "Das Budget liegt bei 7000");
+  EXPECT_EQ(speicher.db()
+                .one<int64_t>("SELECT count(*) FROM gedaechtnis_versionen WHERE text||zitat LIKE '%5000%'")
+                .value(),
+            0);
+}
+
 TEST_F(Bereinigung, DeletesOnlyWhatWasShown) {
   const std::string marke = ok(bereinigung_vorschau(speicher, jetzt))["marke"].text_or();
   EXPECT_THAT(fehler(bereinigung_ausfuehren(speicher, "x", jetzt)), HasSubstr("zuerst eine Löschvorschau"));

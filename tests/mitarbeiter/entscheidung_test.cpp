@@ -65,7 +65,7 @@ TEST_F(Gedaechtnis, ABadStatementCostsItself) {
   EXPECT_EQ(gelernt[0].zitat, "Liefertermin\nist Montag");
 }
 
-TEST_F(Gedaechtnis, WhatTheUserCorrectsOrHasExcludedGivesWay) {
+TEST_F(Gedaechtnis, WhatTheUserCorrectsGivesWayAndWhatHeHasExcludedStaysSo) {
   const auto geltende = [&] {
     std::vector<std::string> texte;
     for (const Fakt& jeder : ok(fakten(speicher))) texte.push_back(jeder.text);
@@ -76,10 +76,20 @@ TEST_F(Gedaechtnis, WhatTheUserCorrectsOrHasExcludedGivesWay) {
       speicher,
       {.id = budget, .erwartet = ok(fakten(speicher)).at(0).version, .revision = revision(), .sperren = true},
       jetzt));
-  lernen({"Atlas", "budget", "Budget 5000"});
-  EXPECT_THAT(geltende(), testing::IsEmpty());
-  lernen({"Atlas", "budget", "Budget 7000"});
-  EXPECT_THAT(geltende(), testing::ElementsAre("Budget 7000"));
+  for (const bool korrektur : {false, true}) {
+    lernen({"Atlas", "budget", "Budget 5000", korrektur});
+    lernen({"Atlas", "budget", "Budget 6000", korrektur});
+    EXPECT_THAT(geltende(), testing::IsEmpty());
+  }
+  const auto verlauf = ok(erinnerung_verlauf(speicher, budget));
+  ASSERT_EQ(verlauf.versionen.size(), 1u);
+  ok(erinnerung_entscheiden(speicher,
+                            {.id = budget,
+                             .erwartet = verlauf.versionen[0].version,
+                             .revision = revision(),
+                             .version = verlauf.versionen[0].version},
+                            jetzt));
+  EXPECT_THAT(geltende(), testing::ElementsAre("Budget 5000"));
 
   lernen({"Atlas", "budget", "Budget 8000"});  // contradicts, so the user has to decide …
   EXPECT_EQ(geltende().size(), 2u);

@@ -45,6 +45,8 @@ export interface Assistentenstand {
   aktionen: Aktion[];
   anbindungen: { kennung: string; name: string; art: string; aktiv: boolean }[];
   aufrufe: number;
+  /** What is stored of them can't be read; `einstellungen` are those of the beginning. */
+  einstellungenDefekt: boolean;
   einstellungen: {
     aktiv: boolean;
     proaktiv: boolean;

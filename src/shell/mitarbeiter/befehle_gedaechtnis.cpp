@@ -87,7 +87,7 @@ Result<void> kontext_einstellen(AppState& state, const Rufer& rufer,
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
   // The other settings may be changed at the same moment.
   return speicher.db().transaction([&]() -> Result<void> {
-    mitarbeiter::Einstellungen alle = TRY(speicher.einstellungen());
+    auto alle = TRY(speicher.lesbare_einstellungen()).value_or(mitarbeiter::Einstellungen());
     alle.kontext = kontext;
     return einstellen(state, speicher, alle);
   });

@@ -15,7 +15,7 @@ Result<void> einstellen(const AppState& state, Speicher& speicher, const Einstel
   if (neu.tageslimit < 10 || neu.tageslimit > 2000 || base::char_count(neu.persoenlichkeit) > 8000)
     return std::unexpected("Tageslimit: 10–2000; Persönlichkeit: höchstens 8000 Zeichen.");
   if (!neu.kontext.passt()) return std::unexpected(kontext_grenzen);
-  const Einstellungen bisher = TRY(speicher.einstellungen());
+  const Einstellungen bisher = TRY(speicher.lesbare_einstellungen()).value_or(Einstellungen());
   const bool beginnt = neu.aktiv && !bisher.aktiv;
   if (beginnt) {
     // What came while it was off is no news. Servers give the time of a mail in whole seconds.
@@ -48,10 +48,12 @@ Result<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeic
                                         {"art", base::text_of(jede.art)},
                                         {"aktiv", jede.aktiv}}));
   const auto kontext = TRY(speicher.meta("kontextStand:" + std::to_string(speicher.gespraech)));
+  const auto einstellungen = TRY(speicher.lesbare_einstellungen());
   return Json::object({{"aktionen", base::as_json(TRY(speicher.aktionen()))},
                        {"anbindungen", std::move(anbindungen)},
                        {"aufrufe", speicher.aufrufe(now_ms()).value_or(0)},
-                       {"einstellungen", base::as_json(TRY(speicher.einstellungen()))},
+                       {"einstellungen", base::as_json(einstellungen.value_or(Einstellungen()))},
+                       {"einstellungenDefekt", !einstellungen},
                        {"entstehend", TRY(speicher.live())},
                        {"gespraech", speicher.gespraech},
                        {"gespraeche", base::as_json(TRY(speicher.gespraeche()))},
@@ -60,7 +62,7 @@ Result<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeic
                        {"nachrichten", base::as_json(TRY(speicher.verlauf(150)))},
                        {"status", TRY(speicher.meta("status")).value_or("Bereit")},
                        {"wartend", wartend},
-                       {"wissen", base::as_json(TRY(speicher.wissen()))}});
+                       {"wissen", base::as_json(TRY(speicher.alles_wissen()))}});
 }
 
 Result<Json> ausfuhr(Speicher& speicher) {

@@ -4,6 +4,7 @@ import { Symbolknopf } from "../../teile/Knopf";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Chatnachricht } from "../../typenAssistent";
 import { Antwort } from "./Antwort";
+import { Beschaedigt } from "./Beschaedigt";
 import { BEREIT, chat, lade, ladeAeltere } from "./gespraech";
 import { Nachricht } from "./Nachricht";
 import { istVerweigert } from "./protokoll";
@@ -207,6 +208,7 @@ export function Verlauf() {
   return (
     <div className="qd-verlauf-rahmen">
       <Fehlerleiste text={fehler} onErneut={lade} />
+      <Beschaedigt />
       <div
         ref={kasten}
         className="qd-verlauf"

@@ -12,6 +12,7 @@ import { melde, meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Assistentenstand } from "../../typenAssistent";
 import { zeige } from "../../zustand/weg";
+import { Beschaedigt } from "../assistent/Beschaedigt";
 import { chat, lade } from "../assistent/gespraech";
 
 const ZEITRAEUME = [
@@ -106,6 +107,7 @@ export function Assistent() {
   const { aktiv, proaktiv, tageslimit, persoenlichkeit } = { ...stand.einstellungen, ...neu };
   return (
     <>
+      <Beschaedigt />
       <Abschnitt
         titel="Hintergrundarbeit"
         text="Eingeschaltet prüft Vemra neue E-Mails, Termine, Aufgaben und Notizen nach deinen Regeln. Ihr Text geht dafür von selbst an dein Sprachmodell, außer aus Postfächern, für die du die KI ausgeschaltet hast. Jede Prüfung kann Geld kosten. Was das Haus verlässt, gibst immer du frei."
