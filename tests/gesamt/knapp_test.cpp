@@ -63,12 +63,14 @@ TEST_F(Knapp, after_a_start_on_a_full_disk_everything_comes_back_as_soon_as_ther
   EXPECT_TRUE(bald([&] { return !hinweis().empty(); }));
   EXPECT_TRUE(nachricht("Angebot").is_null());
   rufen("angefangenes_merken", {{"name", "brief"}, {"wert", "Liebe Anna"}, {"seite", "a"}, {"nummer", 1}});
+  EXPECT_TRUE(bald([&] { return !rufen("angefangenes_ungesichert").is_null(); }));
 
   ::prlimit(programm->prozess(), RLIMIT_FSIZE, &groesse, nullptr);
   EXPECT_TRUE(bald([&] { return !nachricht("Angebot").is_null(); }));
   EXPECT_TRUE(bald([&] { return hinweis().empty(); }));
   rufen("meldungen_setzen", {{"an", false}});
   EXPECT_TRUE(bald([&] { return !std::filesystem::is_empty(daten / "TAMREK" / "angefangen"); }));
+  EXPECT_TRUE(bald([&] { return rufen("angefangenes_ungesichert").is_null(); }));
   programm->abbrechen();
   starten();
   EXPECT_EQ(rufen("meldungen_an"), Json(false));

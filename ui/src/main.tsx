@@ -19,6 +19,7 @@ import { hueteZiele } from "./grund/zielen";
 import "./stil/stil.css";
 import { Buehne } from "./teile/Buehne";
 import { sprichDeutsch } from "./teile/klagen";
+import { warneUngesichert } from "./teile/ungesichert";
 import { weg } from "./zustand/weg";
 
 const FENSTER: Record<string, () => ComponentType | Promise<ComponentType>> = {
@@ -90,6 +91,7 @@ async function zeige(gleich?: () => void) {
     gleich();
     await new Promise((weiter) => setTimeout(weiter)); // the program hears of it before the page is busy
   }
+  warneUngesichert();
   zeichne(
     Ansicht ? (
       <main key={art} className="qd-fenster">

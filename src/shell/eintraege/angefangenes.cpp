@@ -1,7 +1,7 @@
 #include "shell/eintraege/angefangenes.h"
 
 #include <algorithm>
-#include <optional>
+#include <utility>
 
 #include "base/at_end.h"
 #include "base/bytes.h"
@@ -12,8 +12,10 @@ namespace tamrek {
 
 namespace fs = std::filesystem;
 
-Angefangenes::Angefangenes(fs::path ordner, base::Pool& pool, std::chrono::milliseconds nochmal_nach)
+Angefangenes::Angefangenes(fs::path ordner, base::Pool& pool, std::chrono::milliseconds nochmal_nach,
+                           std::function<void()> geaendert)
     : ordner_(std::move(ordner)),
+      geaendert_(std::move(geaendert)),
       schreiber_(
           pool, "Angefangenes", [this] { return schreiben(); }, nochmal_nach) {
   std::error_code fehler;
@@ -54,13 +56,14 @@ bool Angefangenes::schreiben() {
   std::error_code egal;
   fs::create_directories(ordner_, egal);
   bool alles = true;
+  std::optional<std::string> klage;
   for (std::optional<std::string> bis;;) {
     Blatt blatt;
     {
       const auto eintraege = eintraege_.lock_trotzdem();
       const auto da = std::find_if(bis ? eintraege->upper_bound(*bis) : eintraege->begin(), eintraege->end(),
                                    [](const auto& jeder) { return jeder.second.geaendert; });
-      if (da == eintraege->end()) return alles;
+      if (da == eintraege->end()) break;
       blatt = {da->first, da->second.wert};
       bis = blatt.name;
       da->second.geaendert = false;
@@ -69,19 +72,28 @@ bool Angefangenes::schreiben() {
     const base::AtEnd noch_offen([&] {
       if (!abgelegt) (*eintraege_.lock_trotzdem())[blatt.name].geaendert = true;
     });
-    abgelegt = ablegen(blatt);
+    const auto geschrieben = ablegen(blatt);
+    abgelegt = geschrieben.has_value();
     alles &= abgelegt;
+    if (abgelegt || blatt.wert.empty()) continue;
+    leistung::fehler("Angefangenes nicht gesichert: " + geschrieben.error());
+    klage = geschrieben.error();
   }
+  if (std::exchange(*klage_.lock_trotzdem(), klage) != klage) geaendert_();
+  return alles;
 }
 
-bool Angefangenes::ablegen(const Blatt& blatt) const {
+std::optional<std::string> Angefangenes::ungesichert() const {
+  return *klage_.lock_trotzdem();
+}
+
+base::Result<void> Angefangenes::ablegen(const Blatt& blatt) const {
   const fs::path hier = datei(blatt.name);
   // An empty file first: after a power cut a deleted one may be back with all that was in it.
-  const auto geschrieben = base::datei_ersetzen(hier, blatt.wert.empty() ? "" : base::to_json(blatt));
-  if (!geschrieben) leistung::fehler("Angefangenes nicht gesichert: " + geschrieben.error());
+  auto geschrieben = base::datei_ersetzen(hier, blatt.wert.empty() ? "" : base::to_json(blatt));
   std::error_code egal;
   if (blatt.wert.empty()) fs::remove(hier, egal);
-  return geschrieben.has_value();
+  return geschrieben;
 }
 
 fs::path Angefangenes::datei(std::string_view name) const {

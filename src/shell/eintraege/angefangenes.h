@@ -2,12 +2,15 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/record.h"
+#include "base/result.h"
 #include "base/sperre.h"
 #include "base/worker.h"
 
@@ -23,13 +26,18 @@ public:
     FIELDS(name, wert)
   };
 
-  // `nochmal_nach`: when it tries again to write what the disk has refused.
-  Angefangenes(std::filesystem::path ordner, base::Pool& pool, std::chrono::milliseconds nochmal_nach);
+  // `nochmal_nach`: when it tries again to write what the disk has refused. `geaendert` is called when
+  // ungesichert() answers otherwise than before.
+  Angefangenes(
+      std::filesystem::path ordner, base::Pool& pool, std::chrono::milliseconds nochmal_nach,
+      std::function<void()> geaendert = [] {});
 
   std::vector<Blatt> alle(std::string_view anfang);  // those whose names begin so
   // An empty value forgets it. What a page says may arrive in another order: `nummer` counts it.
   void merken(std::string name, std::string wert, std::string seite, uint64_t nummer);
   bool schreiben();  // brings to the disk what isn't there yet; false: not all of it
+  // Why some of it would be lost with the program; none while all is safe.
+  std::optional<std::string> ungesichert() const;
 
 private:
   struct Eintrag {
@@ -40,9 +48,11 @@ private:
   using Eintraege = std::map<std::string, Eintrag, std::less<>>;
 
   std::filesystem::path datei(std::string_view name) const;
-  bool ablegen(const Blatt& blatt) const;
+  base::Result<void> ablegen(const Blatt& blatt) const;
 
   const std::filesystem::path ordner_;
+  const std::function<void()> geaendert_;
+  mutable base::Sperre<std::optional<std::string>> klage_;
   base::Sperre<Eintraege> eintraege_;
   base::Worker schreiber_;
 };

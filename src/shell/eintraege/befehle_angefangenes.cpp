@@ -20,12 +20,17 @@ void angefangenes_merken(AppState& state, Getipptes neu) {
   state.angefangenes->merken(std::move(neu.name), std::move(neu.wert), std::move(neu.seite), neu.nummer);
 }
 
+std::optional<std::string> ungesichert(AppState& state) {
+  return state.angefangenes->ungesichert();
+}
+
 }  // namespace
 
 BEFEHLE(angefangenes) {
   return {
       befehl("angefangenes", angefangenes, "anfang"),
       befehl("angefangenes_merken", angefangenes_merken),
+      befehl("angefangenes_ungesichert", ungesichert),
   };
 }
 

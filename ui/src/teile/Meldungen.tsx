@@ -13,6 +13,8 @@ interface Meldung {
   art: "gut" | "fehler";
   tat?: { text: string; tu: () => void };
   verzichte?: () => void;
+  /** It holds until somebody takes it away, and other messages don't push it out. */
+  bleibt?: boolean;
 }
 
 const meldungen = speicher<Meldung[]>([]);
@@ -34,8 +36,9 @@ export function melde(
     zurueck,
     tat = zurueck && { text: "Rückgängig", tu: zurueck },
     verzichte,
+    bleibt,
     dauerMs = art === "gut" ? 5000 : 0,
-  }: Pick<Meldung, "tat" | "verzichte"> & { zurueck?: () => void; dauerMs?: number } = {},
+  }: Pick<Meldung, "tat" | "verzichte" | "bleibt"> & { zurueck?: () => void; dauerMs?: number } = {},
 ): () => void {
   const nummer = ++zaehler;
   if (zurueck)
@@ -50,8 +53,8 @@ export function melde(
     // What failed and can be mended stays, however many follow.
     ...alle
       .filter((m) => m.tat || m.text !== text)
-      .filter((m, i, da) => (m.tat && m.art === "fehler") || i >= da.length - 2),
-    { nummer, text, art, tat, verzichte },
+      .filter((m, i, da) => m.bleibt || (m.tat && m.art === "fehler") || i >= da.length - 2),
+    { nummer, text, art, tat, verzichte, bleibt },
   ]);
   if (dauerMs) setTimeout(() => schliesse(nummer), dauerMs);
   return () => schliesse(nummer);
