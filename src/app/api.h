@@ -103,11 +103,12 @@ public:
       const std::vector<std::vector<float>>& unsinn, const tamrek_store::Suchfilter& filter, uint64_t grenze);
 
   // ---- syncing (sync.cpp)
-  // `fertig` hears of each mailbox that is up to date, while others may still wait for their servers. Both
-  // are called from several threads, `fortschritt` by one at a time.
+  // `fertig` hears of each mailbox as soon as its sync is over, while others may still wait for their
+  // servers. Both are called from several threads, `fortschritt` by one at a time.
+  using Postfachmelder = std::function<void(const std::string& konto, const Result<SyncResultDto>&)>;
   static Result<SyncResultDto> abgleichen(
       const Zugriff& kern, const Melder& fortschritt, int64_t now,
-      const std::function<void(const SyncResultDto&)>& fertig = [](const SyncResultDto&) {});
+      const Postfachmelder& fertig = [](const auto&, const auto&) {});
   // Only one mail folder; answers how many messages are new or changed.
   static Result<uint64_t> ordner_abgleichen(const Zugriff& kern, const std::string& konto,
                                             const std::string& ordner, int64_t now);

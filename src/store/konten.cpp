@@ -171,15 +171,11 @@ Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account)
   TRY(store.db().transaction([&]() -> Result<void> {
     TRY(nachrichten_loeschen(store.db(), alle_des_kontos, ids, account));
     for (const Sql sql :
-         {Sql("DELETE FROM folders WHERE account = ?1"), Sql("DELETE FROM sync_state WHERE account = ?1"),
-          Sql("DELETE FROM baseline WHERE account = ?1"), Sql("DELETE FROM embed_queue WHERE account = ?1"),
-          Sql("DELETE FROM folder_settings WHERE account = ?1"),
-          Sql("DELETE FROM kontakte WHERE account = ?1"), Sql("DELETE FROM termine WHERE account = ?1"),
-          Sql("DELETE FROM kontaktordner WHERE account = ?1"),
+         {Sql("DELETE FROM sync_state WHERE account = ?1"), Sql("DELETE FROM baseline WHERE account = ?1"),
+          Sql("DELETE FROM embed_queue WHERE account = ?1"), Sql("DELETE FROM kontakte WHERE account = ?1"),
+          Sql("DELETE FROM termine WHERE account = ?1"), Sql("DELETE FROM kontaktordner WHERE account = ?1"),
           Sql("DELETE FROM aufgabenordner WHERE account = ?1"),
-          Sql("DELETE FROM notizordner WHERE account = ?1"),
-          // Mail that is yet to go out stays; edits name messages that are gone.
-          Sql("DELETE FROM outbox WHERE account = ?1 AND done_at IS NULL AND NOT " IST_POST)})
+          Sql("DELETE FROM notizordner WHERE account = ?1")})
       TRY(store.db().run(sql, account));
     return {};
   }));

@@ -51,7 +51,8 @@ Result<Bestand> kontobestand(Store& store, std::string_view account, int64_t now
 Result<void> konten_abmelden(Store& store, const std::vector<AccountId>& ids, std::string_view hauptkonto);
 Result<std::vector<AccountId>> entfernte_konten(Store& store);  // hidden, but not deleted yet
 // Both answer the ids of the messages that were stored. Large mailboxes go in steps, so that other
-// connections can write meanwhile. An account that is emptied keeps its settings.
+// connections can write meanwhile. An account that is emptied keeps its settings, the jobs of its outbox, and
+// its folders until others are listed: by them the jobs find out where their messages are now.
 Result<std::vector<ItemId>> delete_account(Store& store, std::string_view account);
 Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account);
 

@@ -107,8 +107,8 @@ TYPED_TEST(KernSync, NiemandWartetAufDenServerEinesAnderen) {
 
   const SyncResultDto ergebnis = OK(Api::abgleichen(
       gehalten(this->api), [](const FortschrittDto&) {}, this->jetzt,
-      [&](const SyncResultDto&) {
-        if (++fertige == 2) andere.set_value();
+      [&](const auto&, const auto& teil) {
+        if (teil && ++fertige == 2) andere.set_value();
       }));
   EXPECT_EQ(ergebnis.upserted, 2u);
   EXPECT_EQ(ergebnis.teilFehler->konto, "stumm@fremd.example");

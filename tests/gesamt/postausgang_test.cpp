@@ -85,6 +85,40 @@ TEST_F(Postausgang, a_letter_that_microsoft_365_has_sent_is_not_sent_again_over_
   EXPECT_THAT(versandt(), testing::ElementsAre("Angebot"));
 }
 
+// Its messages and folders have other ids there.
+TEST_F(Postausgang, what_was_filed_without_a_network_is_filed_on_another_kind_of_server) {
+  identitaet->sign_in_as(anna);
+  box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
+  starten(3000);
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  const auto ordner = [&](const char* rolle) {
+    const Json alle = rufen("folders", {{"konto", anna}});
+    for (size_t i = 0; i < alle.size(); ++i)
+      if (alle.at(i)["role"] == Json(rolle)) return alle.at(i)["id"];
+    return Json();
+  };
+  const auto ablegen = [&](const char* wohin) {
+    rufen("verschieben", {{"id", nachricht("Angebot")["id"]}, {"konto", anna}, {"ziel", ordner(wohin)}});
+  };
+  const auto liegt_in = [&](const char* rolle) {
+    const Json mails = rufen("messages", {{"folder", ordner(rolle)}, {"konto", anna}});
+    return mails.size() == 1 && rufen("postausgang").size() == 0;
+  };
+  ews.fault({.kind = server::Fault::Kind::hang_up, .match = "", .times = -1});
+  ablegen("junk");
+  ASSERT_TRUE(microsoft());
+  rufen("sync_now");
+  EXPECT_TRUE(bald([&] { return box.count("junkemail") == 1 && liegt_in("junk"); }));
+
+  ews.clear_faults();
+  graph.fault({.kind = server::Fault::Kind::hang_up, .match = "", .times = -1});
+  ablegen("inbox");
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  EXPECT_TRUE(bald([&] { return box.count("inbox") == 1 && liegt_in("inbox"); }));
+}
+
 // Its own mailbox has nothing to send, and may be through with its jobs before the letter has gone out.
 TEST_F(Postausgang, a_draft_of_another_mailbox_is_gone_once_it_was_sent) {
   constexpr const char* team = "team@firma.example";

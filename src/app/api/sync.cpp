@@ -132,6 +132,8 @@ public:
   Result<SyncResultDto> laufen(const std::string& praefix, const Api::Melder& fortschritt, bool nachtragen,
                                tamrek_search::Textpflege* textpflege) {
     const std::vector<Folder> ordner = TRY(ordner_holen());
+    // Before they are read: what was filed meanwhile would stand where it was for as long as that takes.
+    if (umgezogen_) ergebnis_.versandt = TRY(engine_.flush_outbox(auftraege_je_lauf, now_)).sent;
     const auto textpflege_ruht = textpflege ? textpflege->ruhe() : nullptr;
     const std::optional<int64_t> seit = TRY(grenze());
     const Verlauf verlauf(fortschritt, praefix, ordner, TRY(message_count(store_, konto_)));
@@ -162,7 +164,7 @@ public:
     TRY(einbetten());
     if (const auto nachgetragen = engine_.internet_ids_nachtragen(); !nachgetragen)
       tamrek::leistung::fehler("Kennungen nachtragen: " + nachgetragen.error().text());
-    ergebnis_.versandt = TRY(engine_.flush_outbox(auftraege_je_lauf, now_)).sent;
+    ergebnis_.versandt += TRY(engine_.flush_outbox(auftraege_je_lauf, now_)).sent;
     return std::move(ergebnis_);
   }
 
@@ -228,7 +230,8 @@ private:
       const auto recht = abruf.fuer(Absprache::ordnerliste);
       if (!recht) return ordner;
       const auto bisher = TRY(mail_folders(store_, konto_));
-      if (tamrek_sync::umgezogen(bisher, ordner)) TRY(tamrek_sync::mitziehen(store_, konto_, bisher, ordner));
+      umgezogen_ = tamrek_sync::umgezogen(bisher, ordner);
+      if (umgezogen_) TRY(tamrek_sync::mitziehen(store_, konto_, bisher, ordner));
       TRY(set_mail_folders(store_, konto_, ordner));
     }
     // What was deleted on another device. No mailbox is without folders: an empty list is a fault.
@@ -321,6 +324,7 @@ private:
   const std::string& konto_;
   int64_t now_;
   SyncResultDto ergebnis_;
+  bool umgezogen_ = false;                              // its folders have other ids than before
   std::optional<tamrek_core::Error> ordnerfehler_;      // why the last folder failed, if at the provider
   std::vector<std::string> gescheitert_, lueckenhaft_;  // names of folders
   std::optional<ApiError> erster_grund_;
@@ -378,7 +382,7 @@ Result<void> Api::mit_engines(const Zugriff& kern, const Kontowahl& konto, const
 }
 
 Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fortschritt, int64_t now,
-                                      const std::function<void(const SyncResultDto&)>& fertig) {
+                                      const Postfachmelder& fertig) {
   SyncResultDto summe;
   TRY(mit_engines(zugriff, std::nullopt, [&](const Zugriff& kern, const auto& engines) -> Result<void> {
     bool nachtragen = false;
@@ -404,7 +408,7 @@ Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fort
           Kontolauf(kern, engine, now)
               .laufen(i == 0 ? "" : engine.account + " · ", anzeige.fuer(i), nachtragen, textpflege.get());
       anzeige.fertig(i);
-      if (teil) fertig(*teil);
+      fertig(engine.account, teil);
       return teil;
     };
     const auto teile = TRY(

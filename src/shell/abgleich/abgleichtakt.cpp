@@ -2,10 +2,12 @@
 
 #include <atomic>
 #include <future>
+#include <set>
 
 #include "app/api.h"
 #include "app/dto/mail.h"
 #include "app/je_server.h"
+#include "app/konto.h"
 #include "app/leser.h"
 #include "app/leser/mail.h"
 #include "app/postfaecher.h"
@@ -43,6 +45,55 @@ std::string bild(AppState& state, const tamrek_app::Result<SyncResultDto>& ergeb
   return text;
 }
 
+// The mailboxes whose sync isn't over yet.
+using Offene = base::Sperre<std::set<std::string>>;
+
+constexpr milliseconds erste{4000};  // pause before a slow server is asked whether it is there
+
+// A silent server costs a sync minutes. The user needn't wait for that to hear of it.
+void stille_melden(AppState& state, const std::shared_ptr<Offene>& offene, int64_t seit) {
+  state.pool->post([&state, offene, seit] {
+    if (!pause(state, erste)) return;
+    const std::set<std::string> langsame = *offene->lock_trotzdem();
+    for (const std::string& konto : langsame)
+      state.pool->post([&state, offene, seit, konto] {
+        bool stumm = false;
+        for (milliseconds ruhe = erste;; ruhe *= 2) {
+          const auto postfach = state.postfaecher->oeffnen(konto);
+          const auto server = postfach ? postfach->backend().value_or(nullptr) : nullptr;
+          const bool antwortet = !server || server->erreichbar();
+          {
+            const auto noch = offene->lock_trotzdem();  // what the sync itself says comes after this
+            if (!noch->contains(konto)) return;
+            if (antwortet == stumm)
+              lage_melden(state, konto, Bereich::post,
+                          antwortet ? std::vector<base::Klage>()
+                                    : std::vector{base::Klage{"Der Server antwortet nicht.",
+                                                              base::Grund::unerreichbar}},
+                          seit);
+            stumm = !antwortet;
+          }
+          if (!pause(state, ruhe)) return;
+        }
+      });
+  });
+}
+
+// Of those that had no sync of their own: they lie on a server that had just failed, or aren't connected.
+void uebrige_melden(AppState& state, const tamrek_app::Result<SyncResultDto>& ergebnis,
+                    const std::set<std::string>& gemeldete, int64_t seit) {
+  std::vector<tamrek_app::TeilfehlerDto> fehler;
+  if (ergebnis) {
+    fehler = ergebnis->weitereFehler;
+    if (ergebnis->teilFehler) fehler.push_back(*ergebnis->teilFehler);
+  } else if (const auto haupt = tamrek_app::hauptkonto(state.leser->lock_trotzdem()->store())) {
+    fehler.push_back({haupt->value_or(""), base::Klage::von(ergebnis.error())});
+  }
+  for (tamrek_app::TeilfehlerDto& jeder : fehler)
+    if (!gemeldete.contains(jeder.konto))
+      lage_melden(state, jeder.konto, Bereich::post, {std::move(jeder.klage)}, seit);
+}
+
 }  // namespace
 
 Result<SyncResultDto> abgleichen(AppState& state) {
@@ -51,7 +102,11 @@ Result<SyncResultDto> abgleichen(AppState& state) {
   if (!TRY(sperren(*state.kern))->datenverzeichnis())
     return std::unexpected(
         "Auf diesem Rechner lässt sich gerade nichts speichern, deshalb wird nichts abgeglichen.");
-  const size_t konten = state.postfaecher->konten().size();
+  const auto konten = state.postfaecher->konten();
+  const int64_t seit = laufzeit_ms();
+  const auto offene = std::make_shared<Offene>(std::set(konten.begin(), konten.end()));
+  base::Sperre<std::set<std::string>> gemeldete;
+  stille_melden(state, offene, seit);
   const leistung::Messung messung("abgleich", 50);
   const auto beginn = Uhr::now();
   auto gemeldet = beginn;
@@ -63,15 +118,28 @@ Result<SyncResultDto> abgleichen(AppState& state) {
     state.neuigkeiten->melden(Neuigkeit::abgleich);
   };
   // What one server had is shown, and the time until the next sync runs, while another one is silent.
-  const auto fertig = [&](const SyncResultDto& postfach) {
+  const auto fertig = [&](const std::string& konto, const tamrek_app::Result<SyncResultDto>& postfach) {
+    offene->lock_trotzdem()->erase(konto);
+    gemeldete.lock_trotzdem()->insert(konto);
+    std::vector<base::Klage> klagen;
+    if (!postfach)
+      klagen.push_back(base::Klage::von(postfach.error()));
+    else if (postfach->teilFehler)
+      klagen.push_back(postfach->teilFehler->klage);
+    lage_melden(state, konto, Bereich::post, std::move(klagen), seit);
+    if (!postfach) return;
     ++fertige;
     state.abgleich->zuletzt = laufzeit_ms();
-    if (konten > 1 && (postfach.upserted || postfach.deleted)) ++*state.sync_stand;
+    if (konten.size() > 1 && (postfach->upserted || postfach->deleted)) ++*state.sync_stand;
   };
   const auto ergebnis = [&] {
-    const base::AtEnd vorbei([&] { state.abgleich->fortschritt.lock_trotzdem()->laeuft = false; });
+    const base::AtEnd vorbei([&] {
+      state.abgleich->fortschritt.lock_trotzdem()->laeuft = false;
+      offene->lock_trotzdem()->clear();
+    });
     return Api::abgleichen(kern_schrittweise(state), melden, now_ms(), fertig);
   }();
+  uebrige_melden(state, ergebnis, *gemeldete.lock_trotzdem(), seit);
   if (!fertige) state.abgleich->zuletzt = laufzeit_ms();
   if (gemeldet != beginn) state.neuigkeiten->melden(Neuigkeit::abgleich);
   messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +
@@ -83,23 +151,29 @@ Result<SyncResultDto> abgleichen(AppState& state) {
   return ergebnis;
 }
 
+tamrek_app::Result<tamrek_app::ZubehoerDto> zubehoer_abgleichen(AppState& state, const std::string& konto) {
+  const int64_t seit = laufzeit_ms();
+  auto geholt = [&]() -> tamrek_app::Result<tamrek_app::ZubehoerDto> {
+    return TRY(state.postfaecher->oeffnen(konto)).sync_zubehoer(now_ms());
+  }();
+  if (geholt)
+    lage_melden(state, konto, Bereich::zubehoer, geholt->klagen, seit);
+  else if (!geholt.error().fehlt())  // it isn't attached right now, or was removed meanwhile
+    lage_melden(state, konto, Bereich::zubehoer, {base::Klage::von(geholt.error())}, seit);
+  return geholt;
+}
+
 std::vector<Abgleichbericht::Zubehoer> zubehoer_abgleichen(AppState& state) {
   using Geholt = tamrek_app::Result<tamrek_app::ZubehoerDto>;
   auto leser = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
   if (!leser) return {};
   const auto konten = state.postfaecher->konten();
   auto geholt = tamrek_app::je_server(
-      leser->store(), konten,
-      [&](size_t i) -> Geholt { return TRY(state.postfaecher->oeffnen(konten[i])).sync_zubehoer(now_ms()); },
+      leser->store(), konten, [&](size_t i) { return zubehoer_abgleichen(state, konten[i]); },
       [](size_t, const Geholt& eines) { return eines && eines->verstummt; });
   std::vector<Abgleichbericht::Zubehoer> alle;
-  for (size_t i = 0; geholt && i < konten.size(); ++i) {
-    auto& eines = (*geholt)[i];
-    if (eines)
-      alle.push_back({konten[i], std::move(eines->klagen), eines->kalenderDa});
-    else if (!eines.error().fehlt())  // or removed meanwhile
-      alle.push_back({konten[i], {base::Klage::von(eines.error())}, false});
-  }
+  for (size_t i = 0; geholt && i < konten.size(); ++i)
+    if (const auto& eines = (*geholt)[i]) alle.push_back({konten[i], eines->kalenderDa});
   return alle;
 }
 

@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "app/dto/abgleich.h"
+#include "app/fehler.h"
+#include "shell/abgleich/postfachlagen.h"
 #include "shell/rahmen/sperren.h"
 #include "shell/rahmen/zustand.h"
 
@@ -16,21 +18,22 @@ namespace tamrek {
 struct Abgleichbericht {
   struct Zubehoer {
     std::string konto;
-    std::vector<base::Klage> klagen;  // none: all of it is up to date
-    bool kalenderDa = false;          // nothing of that was about appointments
-    FIELDS(konto, klagen, kalenderDa)
+    bool kalenderDa = false;  // its appointments are up to date
+    FIELDS(konto, kalenderDa)
   };
   uint64_t nummer = 0;  // 0: not yet
   std::optional<tamrek_app::SyncResultDto> ergebnis;
   std::optional<base::Klage> fehler;  // why there is no result
   std::vector<Zubehoer> zubehoer;     // empty when it was not its turn
-  FIELDS(nummer, ergebnis, fehler, zubehoer)
+  std::vector<Postfachlage> lagen;    // as they are now
+  FIELDS(nummer, ergebnis, fehler, zubehoer, lagen)
 };
 
 // All mail, now.
 Result<tamrek_app::SyncResultDto> abgleichen(AppState& state);
 
-// Appointments, contacts, tasks and notes of all mailboxes, now.
+// Appointments, contacts, tasks and notes, now: of one mailbox, or of all.
+tamrek_app::Result<tamrek_app::ZubehoerDto> zubehoer_abgleichen(AppState& state, const std::string& konto);
 std::vector<Abgleichbericht::Zubehoer> zubehoer_abgleichen(AppState& state);
 
 // From now on after each such time, and every third time also appointments, contacts, tasks and notes. The

@@ -24,7 +24,13 @@ Result<bool> erreichbar(AppState& state, tamrek_app::Kontowahl konto) {
 }
 
 tamrek_app::Result<ZubehoerDto> sync_zubehoer(AppState& state, tamrek_app::Kontowahl konto) {
-  return TRY(state.postfaecher->oeffnen(konto)).sync_zubehoer(now_ms());
+  return zubehoer_abgleichen(state, TRY(state.postfaecher->oeffnen(konto)).konto());
+}
+
+Abgleichbericht sync_bericht(AppState& state) {
+  Abgleichbericht bericht = *state.abgleich->bericht.lock_trotzdem();
+  bericht.lagen = state.abgleich->lagen.lock_trotzdem()->alle;
+  return bericht;
 }
 
 // Never waits for a sync: meanwhile the store tells what it can, and the rest is as it was before.
@@ -68,7 +74,7 @@ BEFEHLE(abgleich) {
       befehl("meldungen_setzen", tamrek_app::meldungen_setzen, "an"),
       befehl("set_aufbewahrung", tamrek_app::set_aufbewahrung, "tage"),
       befehl("status", status),
-      befehl("sync_bericht", [](AppState& state) { return *state.abgleich->bericht.lock_trotzdem(); }),
+      befehl("sync_bericht", sync_bericht),
       befehl("sync_fortschritt",
              [](AppState& state) { return *state.abgleich->fortschritt.lock_trotzdem(); }),
       befehl("sync_now", abgleichen).nebenher().abriss("Der Abgleich brach ab: "),

@@ -8,6 +8,7 @@
 #include "base/unicode.h"
 #include "ews/adressen.h"
 #include "shell/abgleich/postausgang.h"
+#include "shell/abgleich/postfachlagen.h"
 #include "shell/konten/freigaben.h"
 #include "shell/konten/kern.h"
 #include "shell/konten/verbindenfehler.h"
@@ -149,6 +150,7 @@ base::Result<std::string, VerbindenFehler> konto_verbinden(AppState& state, Leit
   TRY(schlicht(kern->graph_verbindung_merken()));
   TRY(schlicht(aufbewahrung_vereinbaren(*kern, bekannt, aufbewahrung)));
   restliche_anbinden(state, *kern);
+  neue_anmeldung_melden(state, konto);
   waechter_starten(state);
   return konto;
 }
@@ -212,6 +214,7 @@ base::Result<std::string, VerbindenFehler> exchange_verbinden(AppState& state, L
   state.hinweise->leeren();
   restliche_anbinden(state, *kern);
   ews_freigaben_anbinden(*kern, std::move(freigaben), zugang);
+  neue_anmeldung_melden(state, adresse);
   waechter_starten(state);
   return adresse;
 }
@@ -263,6 +266,7 @@ base::Result<void, VerbindenFehler> neu_anmelden(AppState& state, Leitung& leitu
   const auto kennwoerter = kennwoerter_bereitlegen(state);
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   kern_erneuern(state, *kern);
+  neue_anmeldung_melden(state, adresse);
   return {};
 }
 

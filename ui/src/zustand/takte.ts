@@ -1,7 +1,7 @@
 // The clocks, and what the page does when there is news.
 
-import type { Grund, Klage } from "../../programm";
-import { fehltHier, grundVon, klageVon } from "../aufruf";
+import type { Grund, Klage, Postfachlage } from "../../programm";
+import { grundVon, klageVon } from "../aufruf";
 import { befehle } from "../befehle";
 import { ohneBestandteile } from "../grund/gruende";
 import { speicher, type Speicher } from "../grund/speicher";
@@ -112,22 +112,12 @@ async function ladeStatus(): Promise<void> {
 
 let laeufe = 0;
 
-function zeigeZubehoer(
-  konto: string,
-  { klagen, kalenderDa }: { klagen: Klage[]; kalenderDa: boolean },
-): void {
-  meldeAbgleich("zubehoer", konto, klagen);
-  if (kalenderDa) merkeGeholt(konto);
-}
-
 async function holeZubehoer(adresse: string): Promise<boolean> {
   try {
     const geholt = await befehle.sync_zubehoer({ konto: adresse });
-    zeigeZubehoer(adresse, geholt);
+    if (geholt.kalenderDa) merkeGeholt(adresse);
     return geholt.neues;
-  } catch (e) {
-    // An account whose provider is not attached right now has nothing to fetch.
-    if (!fehltHier(e)) meldeAbgleich("zubehoer", adresse, [klageVon(e)]);
+  } catch {
     return true; // what came before it failed
   }
 }
@@ -150,42 +140,50 @@ export async function holeNachFehlschlag(fehler: unknown, konto: string): Promis
 }
 
 function zeigeErgebnis(bericht: Abgleichsbericht): void {
-  const konto = postfaecher.lies().aktuell ?? "";
   abgleich.setze((a) => ({ ...a, haengt: bericht.haengtImPostausgang }));
-  meldeAbgleich("post", konto, []);
   const teil = bericht.teilFehler;
-  const andere = (postfaecher.lies().konten ?? []).map((k) => k.adresse).filter((a) => a !== konto);
-  hinweisAus("abgleich", teil && !andere.includes(teil.konto) ? ohneBestandteile(teil.klage.text) : null);
-  const alle = teil ? [teil, ...bericht.weitereFehler] : [];
-  for (const adresse of andere)
-    meldeAbgleich(
-      "post",
-      adresse,
-      alle.flatMap((f) => (f.konto === adresse ? [f.klage] : [])),
-    );
+  const bekannt = teil && postfaecher.lies().konten?.some((k) => k.adresse === teil.konto);
+  hinweisAus("abgleich", teil && !bekannt ? ohneBestandteile(teil.klage.text) : null);
 }
 
 /** Otherwise everything that is shown would load again for nothing. */
 const brachteNeues = (b: Abgleichsbericht): boolean =>
   b.upserted + b.deleted + b.versandt + b.haengtImPostausgang > 0 || b.teilFehler !== null;
 
-function zeigeFehlschlag(klage: Klage): void {
-  meldeAbgleich("post", postfaecher.lies().aktuell ?? "", [klage], {
-    text: "Noch einmal versuchen",
-    tu: () => void gleicheAb(),
-  });
+const NOCHMAL = { text: "Noch einmal versuchen", tu: () => void gleicheAb() };
+
+const gezeigteLagen = new Map<string, number>();
+
+/** Answers whether there is something wrong with the current mailbox. */
+function zeigeLagen(lagen: readonly Postfachlage[]): boolean {
+  const { konten, aktuell } = postfaecher.lies();
+  let gestoert = false;
+  for (const { nummer, konto, bereich, klagen } of lagen) {
+    gestoert ||= konto === aktuell && klagen.length > 0;
+    const was = `${bereich}:${konto}`;
+    if (gezeigteLagen.get(was) === nummer || !konten?.some((k) => k.adresse === konto)) continue;
+    gezeigteLagen.set(was, nummer);
+    meldeAbgleich(bereich, konto, klagen, ...(bereich === "post" && konto === aktuell ? [NOCHMAL] : []));
+  }
+  return gestoert;
 }
 
 let gesehen = 0;
 
-/** The program brings the mailboxes up to date by itself; here is what came of it. */
-async function ladeBericht(): Promise<void> {
-  const { nummer, ergebnis, fehler, zubehoer } = await befehle.sync_bericht();
-  if (nummer === gesehen) return;
-  gesehen = nummer;
-  if (ergebnis) zeigeErgebnis(ergebnis);
-  else if (fehler) zeigeFehlschlag(fehler);
-  for (const z of zubehoer) zeigeZubehoer(z.konto, z);
+/**
+ * The program brings the mailboxes up to date by itself; here is what came of it, and how each of them is now.
+ * `fehler`: why a sync that was asked for here has failed.
+ */
+async function ladeBericht(fehler?: Klage): Promise<void> {
+  const bericht = await befehle.sync_bericht();
+  const gestoert = zeigeLagen(bericht.lagen);
+  // Of a sign-in each mailbox tells itself: it may have been renewed since.
+  if (fehler && !gestoert && fehler.grund !== "anmeldung")
+    meldeAbgleich("post", postfaecher.lies().aktuell ?? "", [fehler], NOCHMAL);
+  if (bericht.nummer === gesehen) return;
+  gesehen = bericht.nummer;
+  if (bericht.ergebnis) zeigeErgebnis(bericht.ergebnis);
+  for (const { konto, kalenderDa } of bericht.zubehoer) if (kalenderDa) merkeGeholt(konto);
 }
 
 let neuesKonto = false;
@@ -219,16 +217,18 @@ export async function gleicheAb(): Promise<void> {
     }),
   );
   let neues = true;
+  let fehler: Klage | undefined;
   try {
     const bericht = await befehle.sync_now();
     zeigeErgebnis(bericht);
     neues = brachteNeues(bericht);
   } catch (e) {
-    zeigeFehlschlag(klageVon(e));
+    fehler = klageVon(e);
   } finally {
     endeFortschritt();
     abgleich.setze((a) => ({ ...a, laeuft: false, fortschritt: null }));
   }
+  await ladeBericht(fehler).catch(() => undefined);
   if (erster) void ladeKonten();
   if (neues) meldeAenderung();
   else void ladeAlleOrdner(); // the server may count otherwise
@@ -257,6 +257,11 @@ export function starteHaupttakte(): () => void {
       () => verbindeWieder(gleicheAllesAb),
     ),
     beiNeuem("hinweise", ladeHinweise),
+    // Before a sync is over: one server may be silent, and the others have answered.
+    beiNeuem(
+      "hinweise",
+      einzeln(() => ladeBericht()),
+    ),
   ];
   ladeHinweise();
   void ladeStatus().catch(() => undefined);

@@ -1,0 +1,48 @@
+#include "shell/abgleich/postfachlagen.h"
+
+#include <algorithm>
+
+#include "base/zeit.h"
+#include "shell/abgleich/abgleichstand.h"
+
+namespace tamrek {
+
+namespace {
+
+bool ohne_anmeldung(std::vector<base::Klage>& klagen) {
+  return std::erase_if(klagen, [](const base::Klage& jede) { return jede.grund == base::Grund::anmeldung; }) >
+         0;
+}
+
+}  // namespace
+
+void lage_melden(AppState& state, const std::string& konto, Bereich bereich, std::vector<base::Klage> klagen,
+                 int64_t seit) {
+  {
+    const auto lagen = state.abgleich->lagen.lock_trotzdem();
+    const auto angemeldet = lagen->angemeldet.find(konto);
+    if (angemeldet != lagen->angemeldet.end() && seit < angemeldet->second && ohne_anmeldung(klagen)) return;
+    // The page has one notice for both, so that who is well takes away what the other one has said.
+    const bool gutes = klagen.empty() && std::ranges::none_of(lagen->alle, [&](const Postfachlage& jede) {
+                         return jede.konto == konto && !jede.klagen.empty();
+                       });
+    std::erase_if(lagen->alle,
+                  [&](const Postfachlage& jede) { return jede.konto == konto && jede.bereich == bereich; });
+    lagen->alle.push_back({++lagen->letzte, konto, bereich, std::move(klagen)});
+    if (gutes) return;
+  }
+  state.neuigkeiten->melden(Neuigkeit::hinweise);
+}
+
+void neue_anmeldung_melden(AppState& state, const std::string& konto) {
+  {
+    const auto lagen = state.abgleich->lagen.lock_trotzdem();
+    lagen->angemeldet[konto] = laufzeit_ms();
+    for (Postfachlage& jede : lagen->alle)
+      if (jede.konto == konto && ohne_anmeldung(jede.klagen)) jede.nummer = ++lagen->letzte;
+    std::ranges::sort(lagen->alle, {}, &Postfachlage::nummer);
+  }
+  state.neuigkeiten->melden(Neuigkeit::hinweise);
+}
+
+}  // namespace tamrek
