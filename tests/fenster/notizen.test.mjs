@@ -11,6 +11,7 @@ const gespeichert = async () => (await p.rufe("notizen", { suche: "Einkauf", kon
 test("two windows that write in turn, faster than they can save, lose no letter", async () => {
   await hier.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Notizen" }).click();
   await hier.getByRole("button", { name: "Neue Notiz" }).first().click();
+  await bis(() => hier.getByLabel("Titel", { exact: true }).hatFokus(), "the title has the keys");
   await hier.keyboard.type("Einkauf\nMilch ");
   await bis(async () => (await gespeichert()).includes("Milch"));
   const dort = await p.neuesFenster(() => hier.getByRole("button", { name: "In eigenem Fenster" }).click());
