@@ -21,7 +21,7 @@ std::string urteil(std::string_view text) {
 
 }  // namespace
 
-TEST(Anrede, DuOderSie) {
+TEST(Anrede, InformalOrFormal) {
   struct {
     const char *text, *erwartet;
   } faelle[] = {
@@ -44,7 +44,7 @@ TEST(Anrede, DuOderSie) {
   for (const auto& fall : faelle) EXPECT_EQ(urteil(fall.text), fall.erwartet) << fall.text;
 }
 
-TEST(Sprache, DieMitDenMeistenHaeufigenWoertern) {
+TEST(Sprache, TheOneWithTheMostCommonWords) {
   using vorpruefung::sprache;
   EXPECT_EQ(sprache("Bitte schicken Sie uns das Angebot noch in dieser Woche"), "de");
   EXPECT_EQ(sprache("Please send us the offer before the end of this week"), "en");

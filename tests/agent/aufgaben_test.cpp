@@ -44,7 +44,7 @@ const std::string form = "Antwort passt nicht zur erwarteten Form: ";
 
 }  // namespace
 
-TEST(Einschaetzung, BekommtDenVerlaufUndPrueftDieAntwort) {
+TEST(Einschaetzung, GetsTheConversationAndChecksTheAnswer) {
   const Modell modell(R"({"priority":"hoch","bullets":[""," Anna fragt"],"needs_reply":true})");
   EXPECT_EQ(ergebnis(assess(modell, nachricht())),
             R"({"bullets":[""," Anna fragt"],"needs_reply":true,"priority":"hoch"})");
@@ -71,7 +71,7 @@ TEST(Einschaetzung, BekommtDenVerlaufUndPrueftDieAntwort) {
       AllOf(StartsWith(form), HasSubstr(" — Antwort war: {\"priority\":\"eilig\"")));
 }
 
-TEST(Nachrichtenaufgaben, JedeArtHatIhreAntwortform) {
+TEST(Nachrichtenaufgaben, EachKindHasItsFormOfAnswer) {
   const std::string leere_entwuerfe = R"({"drafts":[]})";
   const std::string option = R"({"kind":"zusage","title":"T","effect":"E","needs":[]})";
   const struct {
@@ -109,7 +109,7 @@ TEST(Nachrichtenaufgaben, JedeArtHatIhreAntwortform) {
     EXPECT_FALSE(base::from_json<AssistTask>(falsch)) << falsch;
 }
 
-TEST(Nachrichtenaufgaben, DieAntwortFolgtDerEntscheidungUndEinKontaktNurDemAbsender) {
+TEST(Nachrichtenaufgaben, AnAnswerFollowsTheDecisionAndAContactOnlyTheSender) {
   const Modell modell(R"({"subject":"AW","text":"Hallo"})");
   const AssistTask antwort{.art = AssistArt::reply, .choice = "Nein {}", .details = " am\nFreitag "};
   ASSERT_TRUE(run_task(modell, nachricht(), antwort));
@@ -154,7 +154,7 @@ private:
 
 }  // namespace
 
-TEST(Nachrichtenaufgaben, EineLangeNachrichtWirdGanzUebersetztOderSagtWoEsEndet) {
+TEST(Nachrichtenaufgaben, ALongMessageIsTranslatedWholeOrSaysWhereItEnds) {
   AssistEingabe lang = nachricht();
   lang.text = "Anfang";
   for (int i = 1; i <= 40; ++i)
@@ -191,7 +191,7 @@ TEST(Nachrichtenaufgaben, EineLangeNachrichtWirdGanzUebersetztOderSagtWoEsEndet)
   EXPECT_EQ(text(run_task(fluechtiger, lang, task, geht)), "Modell nicht erreichbar: weg");
 }
 
-TEST(Einschaetzung, LiestDieGanzeNachrichtUndSonstAnfangUndEnde) {
+TEST(Einschaetzung, ReadsTheWholeMessageOrElseItsBeginningAndEnd) {
   struct Kleines : Modell {
     using Modell::Modell;
     base::Result<LlmAntwort, LlmError> fragen(const JsonRequest& request, const Vorschau& vorschau,
@@ -212,7 +212,7 @@ TEST(Einschaetzung, LiestDieGanzeNachrichtUndSonstAnfangUndEnde) {
   EXPECT_THAT(modell.frage.user, AllOf(HasSubstr("\nAnfangx"), EndsWith("xZahlen Sie heute.")));
 }
 
-TEST(Schreibhilfe, ErfindetUndVerliertKeineZahlen) {
+TEST(Schreibhilfe, InventsAndLosesNoNumbers) {
   const auto hilfe = [](const char* art, const std::string& text, const std::string& ergebnis_) {
     const auto bitte = base::from_json<Schreibhilfe>(art);
     EXPECT_TRUE(bitte) << art;
@@ -268,7 +268,7 @@ TEST(Schreibhilfe, ErfindetUndVerliertKeineZahlen) {
   EXPECT_THAT(hilfe(R"({"art":"kuerzen"})", " \n", "x"), StartsWith(form + "„kuerzen“ braucht einen Text: "));
 }
 
-TEST(Schreibwunsch, NenntZahlenDieDerNutzerNichtGab) {
+TEST(Schreibwunsch, NamesNumbersThatTheUserDidNotGive) {
   const Modell modell(R"({"text":"1 2 3 4 5 6 7 8 9 10 11 3"})");
   EXPECT_EQ(ergebnis(run_schreibwunsch(modell, {"Schreib 1", "und 2"})),
             R"({"text":"1 2 3 4 5 6 7 8 9 10 11 3","ungedeckteZahlen":["3","4","5","6","7","8","9","10"]})");
@@ -284,7 +284,7 @@ TEST(Schreibwunsch, NenntZahlenDieDerNutzerNichtGab) {
                 "Abschnitt, um den es geht. 0");
 }
 
-TEST(Vorpruefung, LaesstAusWasKeinModellBraucht) {
+TEST(Vorpruefung, LeavesOutWhatNeedsNoModel) {
   const std::string text = "Guten Tag, können wir morgen über das Angebot sprechen?";
   const struct {
     std::string von, betreff, text, erwartet;

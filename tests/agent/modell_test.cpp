@@ -63,7 +63,7 @@ std::string ergebnis(const base::Result<LlmAntwort, LlmError>& antwort) {
 
 }  // namespace
 
-TEST(Modell, AntwortenWachsenUndKommenGanzAnWieImmerSieZerteiltSind) {
+TEST(Modell, AnswersGrowAndArriveWholeHoweverTheyAreCutUp) {
   std::string strom = kopf + stueck("<think>hm</think>```json\n{\"antwort\":\"Gr") + stueck("üße") +
                       stueck("\"}\n```") + ende;
   Endpunktserver server({});
@@ -97,7 +97,7 @@ TEST(Modell, AntwortenWachsenUndKommenGanzAnWieImmerSieZerteiltSind) {
   EXPECT_EQ(beide->weitere, std::vector<std::string>{"{\"b\":1}"});
 }
 
-TEST(Modell, ZeigtVonEinerHalbenAntwortWasLesbarIst) {
+TEST(Modell, ShowsWhatIsReadableOfHalfAnAnswer) {
   EXPECT_EQ(arbeitsvorschau(" { \"antwort\" : \"Hallo\\nAnna\\u00"), "Hallo\nAnna");
   EXPECT_EQ(arbeitsvorschau("{\"antwort\":\"Grüße\\\"\\ud83d\\ude"), "Grüße\"");
   EXPECT_EQ(arbeitsvorschau("{\"antwort\":\"fertig\",\"x\":"), "fertig");
@@ -105,7 +105,7 @@ TEST(Modell, ZeigtVonEinerHalbenAntwortWasLesbarIst) {
   EXPECT_EQ(arbeitsvorschau("{\"werkzeug\":\"x\",\"antwort\":\"y\""), std::nullopt);
 }
 
-TEST(Modell, ZeigtVomAnfangAnAlleTexteEinerAntwort) {
+TEST(Modell, ShowsAllTextsOfAnAnswerFromTheBeginning) {
   const std::string antwort =
       "<think>{\"text\":\"hm\"}</think>```json\n"
       R"({"request":"Sollen wir \"zu\u00e4\" sagen?","options":[{"kind":"zusage","title":"Ja, {gern}",)"
@@ -123,7 +123,7 @@ TEST(Modell, ZeigtVomAnfangAnAlleTexteEinerAntwort) {
   }
 }
 
-TEST(Modell, SagtWasMitDerAntwortNichtStimmt) {
+TEST(Modell, SaysWhatIsWrongWithTheAnswer) {
   const std::string gut = stueck("{\"a\":1}");
   const std::string plan = R"({"choices":[{"message":{"content":"{\"a\":1}"},"finish_reason":"stop"}]})";
   const std::pair<std::string, std::string> faelle[] = {
@@ -171,7 +171,7 @@ TEST(Modell, SagtWasMitDerAntwortNichtStimmt) {
 }
 
 // Every server takes other requests. The rules here answer a complaint, or nothing when they take it.
-TEST(Modell, FragtJedenServerSoWieErEsVersteht) {
+TEST(Modell, AsksEachServerInTheWayThatItUnderstands) {
   const std::string antwort = kopf + stueck(R"({"a":1})") + "data: [DONE]\n\n";
   const auto verlangt = [](const char* fehlt, const char* klage) {
     return [=](const std::string& frage) { return frage.contains(fehlt) ? "" : klage; };
@@ -228,7 +228,7 @@ TEST(Modell, FragtJedenServerSoWieErEsVersteht) {
   EXPECT_EQ(modell.complete_json(bitte)->verbrauch.eingabe_token, 5u);
 }
 
-TEST(Modell, EinStillerStromEndetEinLangesNachdenkenNicht) {
+TEST(Modell, ASilentStreamEndsAndLongThinkingDoesNot) {
   RawServer server([](const std::string& request, const RawServer::Connection& connection) {
     std::this_thread::sleep_for(2200ms);  // reads the question, for longer than it may fall silent afterwards
     const bool still = request.contains("still");
@@ -278,7 +278,7 @@ TEST(Modell, EinStillerStromEndetEinLangesNachdenkenNicht) {
   EXPECT_TRUE(bald([&] { return getrennt.load(); }));
 }
 
-TEST(Einbetten, JederTextBekommtSeinenVektor) {
+TEST(Einbetten, EachTextGetsItsVector) {
   const auto antwort = [](const std::string& json) {
     Endpunktserver server({"HTTP/1.1 200 OK\r\n\r\n" + json});
     const auto ergebnis = EinbettAnbieter(server.endpunkt()).einbetten({"eins", "zwei"});

@@ -76,7 +76,7 @@ struct Anbindungen : testing::Test {
   server::HttpServer dokumente{dokumentsuche, false};
 };
 
-TEST_F(Anbindungen, calls_a_rest_system_with_the_arguments_in_their_places) {
+TEST_F(Anbindungen, CallsARestSystemWithTheArgumentsInTheirPlaces) {
   eingerichtet(crm(), customers_key);
   const Json treffer = rufen("anbindung.crm.suchen", R"({"wort":"elbe & co","seite":null})").value();
   EXPECT_EQ(treffer["inhalt"].size(), 0u);
@@ -93,7 +93,7 @@ TEST_F(Anbindungen, calls_a_rest_system_with_the_arguments_in_their_places) {
   EXPECT_EQ(json(kunden.log().back().body)["fest"], Json("so: {{text}}"));
 }
 
-TEST_F(Anbindungen, keeps_path_arguments_in_their_place) {
+TEST_F(Anbindungen, KeepsPathArgumentsInTheirPlace) {
   eingerichtet(crm(), customers_key);
   kunden.clear_log();
   for (const char* nummer : {R"("..")", R"(".")", R"("")", "5", "null"})
@@ -105,7 +105,7 @@ TEST_F(Anbindungen, keeps_path_arguments_in_their_place) {
   EXPECT_EQ(kunden.log().back().target, "/api/kunden/a%2F..%2Fb%3Fc%23d%252F");
 }
 
-TEST_F(Anbindungen, tells_what_went_wrong_without_the_key_and_never_repeats) {
+TEST_F(Anbindungen, TellsWhatWentWrongWithoutTheKeyAndNeverRepeats) {
   eingerichtet(crm(), customers_key);
   using Kind = server::Fault::Kind;
   const std::pair<server::Fault, const char*> faelle[] = {
@@ -132,7 +132,7 @@ TEST_F(Anbindungen, tells_what_went_wrong_without_the_key_and_never_repeats) {
       R"({"kopf":"Bearer [Zugangsschlüssel entfernt]","x-[entfernt]":[1,"[Zugangsschlüssel entfernt]"]})");
 }
 
-TEST_F(Anbindungen, calls_a_remote_tool_only_as_the_user_has_seen_it) {
+TEST_F(Anbindungen, CallsARemoteToolOnlyAsTheUserHasSeenIt) {
   eingerichtet(suche(), documents_key);
   Verbindung mit_werkzeugen = suche();
   mit_werkzeugen.werkzeuge = entdecken(ort, "dok").value();
@@ -162,7 +162,7 @@ TEST_F(Anbindungen, calls_a_remote_tool_only_as_the_user_has_seen_it) {
   EXPECT_EQ(dokumentsuche->sessions(), 0u);
 }
 
-TEST_F(Anbindungen, a_call_prepared_for_an_older_connection_is_refused) {
+TEST_F(Anbindungen, ACallPreparedForAnOlderConnectionIsRefused) {
   eingerichtet(crm(), customers_key);
   Json argumente = json(R"({"nummer":"K-1001","text":"x","_vemraAnbindungStand":"alt"})");
   ASSERT_TRUE(vorbereiten(ort, "anbindung.crm.notiz", argumente));
@@ -175,7 +175,7 @@ TEST_F(Anbindungen, a_call_prepared_for_an_older_connection_is_refused) {
   EXPECT_TRUE(kunden.log().empty());
 }
 
-TEST_F(Anbindungen, keys_are_in_the_keychain_only) {
+TEST_F(Anbindungen, KeysAreInTheKeychainOnly) {
   const std::string lang = std::string(2500, 'k') + "ß😀";
   eingerichtet(crm(), lang.c_str());
   EXPECT_EQ(schluessel_lesen(ort, "crm").value(), lang);
@@ -197,7 +197,7 @@ TEST_F(Anbindungen, keys_are_in_the_keychain_only) {
   EXPECT_EQ(schluessel_lesen(ort, "crm").value(), std::nullopt);
 }
 
-TEST_F(Anbindungen, a_key_goes_only_to_the_service_that_it_was_entered_for) {
+TEST_F(Anbindungen, AKeyGoesOnlyToTheServiceThatItWasEnteredFor) {
   eingerichtet(crm(), customers_key);
   Verbindung neue = crm();
   neue.basisUrl = kunden.url() + "/api/v2";
@@ -221,7 +221,7 @@ TEST_F(Anbindungen, a_key_goes_only_to_the_service_that_it_was_entered_for) {
   EXPECT_EQ(schluessel_lesen(ort, "crm").value(), std::nullopt);
 }
 
-TEST_F(Anbindungen, a_probe_calls_what_reads_while_the_connection_is_on) {
+TEST_F(Anbindungen, AProbeCallsWhatReadsWhileTheConnectionIsOn) {
   Verbindung verbindung = crm();
   for (Werkzeug& jedes : verbindung.werkzeuge) jedes.aktiv = false;
   eingerichtet(verbindung, customers_key);
@@ -237,7 +237,7 @@ TEST_F(Anbindungen, a_probe_calls_what_reads_while_the_connection_is_on) {
   EXPECT_TRUE(kunden.log().empty());
 }
 
-TEST_F(Anbindungen, refuses_settings_that_lead_astray) {
+TEST_F(Anbindungen, RefusesSettingsThatLeadAstray) {
   const auto mit = [&](auto aendern) {
     Verbindung verbindung = crm();
     aendern(verbindung, verbindung.werkzeuge[0]);
@@ -259,7 +259,7 @@ TEST_F(Anbindungen, refuses_settings_that_lead_astray) {
   EXPECT_NE(mit([](Verbindung& v, Werkzeug&) { v.werkzeuge.push_back(v.werkzeuge[0]); }), "");
 }
 
-TEST_F(Anbindungen, a_file_that_cannot_be_read_is_never_overwritten) {
+TEST_F(Anbindungen, AFileThatCannotBeReadIsNeverOverwritten) {
   EXPECT_EQ(katalog(ort)->size(), 0u);
   const auto datei = ort / "anbindungen.json";
   std::ofstream(datei) << R"({"version":1,"verbindungen":[{"kennung":"a","name":"A","neu":1}]})";

@@ -18,7 +18,7 @@ std::string erfuellt(std::string_view schema, std::string_view wert) {
   return ergebnis ? "ja" : ergebnis.error();
 }
 
-TEST(Jsonschema, names_the_place_of_the_first_violation) {
+TEST(Jsonschema, NamesThePlaceOfTheFirstViolation) {
   const char* kunde = R"({
     "type": "object", "required": ["name"], "additionalProperties": false,
     "properties": {
@@ -45,7 +45,7 @@ TEST(Jsonschema, names_the_place_of_the_first_violation) {
   for (const auto& [wert, ort] : faelle) EXPECT_EQ(erfuellt(kunde, wert), ort) << wert;
 }
 
-TEST(Jsonschema, combines_schemas) {
+TEST(Jsonschema, CombinesSchemas) {
   const char* schema = R"({
     "anyOf": [{"required": ["mail"]}, {"required": ["telefon"]}],
     "not": {"required": ["gesperrt"]},
@@ -63,7 +63,7 @@ TEST(Jsonschema, combines_schemas) {
   for (const auto& [wert, ort] : faelle) EXPECT_EQ(erfuellt(schema, wert), ort) << wert;
 }
 
-TEST(Jsonschema, refuses_what_is_no_schema) {
+TEST(Jsonschema, RefusesWhatIsNoSchema) {
   for (const char* schema :
        {R"([])", R"({"type":"text"})", R"({"type":[]})", R"({"properties":{"a":5}})", R"({"minLength":-1})",
         R"({"pattern":"("})", R"({"items":{"required":"a"}})", R"({"$ref":"#/fehlt"})",
@@ -72,7 +72,7 @@ TEST(Jsonschema, refuses_what_is_no_schema) {
 }
 
 // Schemas come from strangers.
-TEST(Jsonschema, ends_with_hostile_schemas) {
+TEST(Jsonschema, EndsWithHostileSchemas) {
   EXPECT_NE(erfuellt(R"({"$ref":"#"})", "1"), "ja");
   EXPECT_NE(erfuellt(R"({"not":{"$ref":"#"}})", "1"), "ja");
   EXPECT_NE(erfuellt(R"({"pattern":"^(a+)+$"})", "\"" + std::string(40, 'a') + "b\""), "ja");

@@ -35,7 +35,7 @@ template <class Anbieter>
 struct Auftraege : Kern<Anbieter> {};
 TYPED_TEST_SUITE(Auftraege, AlleAnbieter, Namen);
 
-TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
+TYPED_TEST(Auftraege, QueueUpDuringASyncAndArrive) {
   for (const char* betreff : {"Gelesen", "Gemerkt", "Weg", "Verschoben"})
     this->box.deliver("bernd@kunde.example", betreff, "Text");
   const std::string projekte = this->box.text('F', this->box.create_folder("Projekte"));
@@ -186,7 +186,7 @@ struct Postausgang : testing::Test {
   }
 };
 
-TEST_F(Postausgang, NimmtAenderungenAnUndLaesstSieZuruecknehmen) {
+TEST_F(Postausgang, TakesChangesAndLetsThemBeTakenBack) {
   const std::string rand = "  " + std::string(anna) + " ";
   OK(antwort_setzen(leser, rand, "m1", tamrek_core::Antwort::weitergeleitet, jetzt));
   EXPECT_EQ(OK(message_row(leser.store(), anna, "m1"))->antwort, tamrek_core::Antwort::weitergeleitet);
@@ -212,7 +212,7 @@ TEST_F(Postausgang, NimmtAenderungenAnUndLaesstSieZuruecknehmen) {
   EXPECT_EQ(OK(outbox_stand(leser.store(), 0)).offen, 2u) << "nobody's mail";
 }
 
-TEST_F(Postausgang, ZeigtWasWartetUndWasHaengt) {
+TEST_F(Postausgang, ShowsWhatWaitsAndWhatIsStuck) {
   const std::string marke = OK(senden_voll(leser, {},
                                            {.an = {"\"Berg, Eva\" <eva@firma.de>"},
                                             .cc = {"  "},
@@ -244,7 +244,7 @@ TEST_F(Postausgang, ZeigtWasWartetUndWasHaengt) {
   EXPECT_EQ(OK(postausgang(leser)).size(), 1u);
 }
 
-TEST_F(Postausgang, LehntAbWasNichtAnkommenKann) {
+TEST_F(Postausgang, RefusesWhatCannotArrive) {
   EXPECT_EQ(senden_voll(leser, {}, {.cc = {"a@b.de"}}, jetzt).error().text(),
             "Ablage: Es fehlt ein Empfänger.");
   for (const std::string adresse :
@@ -260,7 +260,7 @@ TEST_F(Postausgang, LehntAbWasNichtAnkommenKann) {
   EXPECT_TRUE(OK(postausgang(leser)).empty());
 }
 
-TEST_F(Postausgang, MerktZuEinerNachrichtDenEntwurfDerAntwort) {
+TEST_F(Postausgang, RemembersTheDraftedAnswerWithAMessage) {
   EXPECT_EQ(entwurf_vermerken(leser, {}, "weg", "b", "t", jetzt).error().text(),
             "Nachricht weg nicht gefunden");
   EXPECT_FALSE(OK(entwurf_vermerk(leser, {}, "m1")));
@@ -270,7 +270,7 @@ TEST_F(Postausgang, MerktZuEinerNachrichtDenEntwurfDerAntwort) {
 }
 
 // A mail that is queued must not be reported as failed, or the user sends it twice.
-TEST(Senden, GelingtAuchWennDieEmpfaengerNichtGemerktWerden) {
+TEST(Senden, SucceedsEvenWhenTheRecipientsAreNotRemembered) {
   Testordner daten;
   Leser leser = OK(Leser::oeffnen(daten.pfad));
   OK(ensure_account(leser.store(), anna, "Anna", anna, "graph"));

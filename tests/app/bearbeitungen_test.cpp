@@ -35,7 +35,7 @@ std::string marke_geben(std::string* inhalt, Bearbeitungen::Dokument dokument) {
   return "wl-1";
 }
 
-TEST_F(ImEditor, a_saved_document_stays_until_it_is_somewhere_else) {
+TEST_F(ImEditor, ASavedDocumentStaysUntilItIsSomewhereElse) {
   const std::string schluessel = beginnen(1);
   beginnen(2);
   ASSERT_TRUE(tabelle->ergebnis_ablegen(schluessel, "neu\nund mehr"));
@@ -68,7 +68,7 @@ TEST_F(ImEditor, a_saved_document_stays_until_it_is_somewhere_else) {
   EXPECT_THAT(tabelle->offene(), IsEmpty());
 }
 
-TEST_F(ImEditor, what_was_saved_again_meanwhile_does_not_count_as_put_away) {
+TEST_F(ImEditor, WhatWasSavedAgainMeanwhileDoesNotCountAsPutAway) {
   const std::string schluessel = beginnen(1);
   ASSERT_TRUE(tabelle->ergebnis_ablegen(schluessel, "eins"));
   auto erste = tabelle->ergebnis(schluessel).value();
@@ -81,7 +81,7 @@ TEST_F(ImEditor, what_was_saved_again_meanwhile_does_not_count_as_put_away) {
   EXPECT_TRUE(fs::is_empty(ordner()));
 }
 
-TEST_F(ImEditor, only_unchanged_documents_give_way) {
+TEST_F(ImEditor, OnlyUnchangedDocumentsGiveWay) {
   constexpr int64_t halber_tag = 12 * 3600 * 1000;
   const std::string geaendert = beginnen(0), alt = beginnen(0), erste = beginnen(1);
   ASSERT_TRUE(tabelle->ergebnis_ablegen(geaendert, "neu"));
@@ -96,7 +96,7 @@ TEST_F(ImEditor, only_unchanged_documents_give_way) {
   EXPECT_EQ(tabelle->ergebnis(alt)->inhalt, "spät");
 }
 
-TEST_F(ImEditor, a_file_that_another_program_changed_is_noticed_once_for_each_change) {
+TEST_F(ImEditor, AFileThatAnotherProgramChangedIsNoticedOnceForEachChange) {
   const std::string schluessel =
       tabelle->beginnen({.name = "a", .art = "", .inhalt = "alt"}, {.pfad = "/a"}, 1).value();
   ASSERT_TRUE(tabelle->ergebnis_ablegen(schluessel, "neu"));
@@ -108,7 +108,7 @@ TEST_F(ImEditor, a_file_that_another_program_changed_is_noticed_once_for_each_ch
   EXPECT_FALSE(tabelle->fremd_geaendert(schluessel, "neu"));
 }
 
-TEST_F(ImEditor, without_room_on_the_disk_a_document_lives_on_in_memory) {
+TEST_F(ImEditor, WithoutRoomOnTheDiskADocumentLivesOnInMemory) {
   ASSERT_TRUE(base::datei_ersetzen(ordner(), "no folder can be made here"));
   const std::string schluessel = beginnen(0);
   ASSERT_TRUE(tabelle->ergebnis_ablegen(schluessel, "neu"));

@@ -40,7 +40,7 @@ struct KernAblage : Kern<Anbieter> {
 };
 TYPED_TEST_SUITE(KernAblage, AlleAnbieter, Namen);
 
-TYPED_TEST(KernAblage, BehaeltWasDerAnbieterNichtMehrLesenKann) {
+TYPED_TEST(KernAblage, KeepsWhatTheProviderCannotReadAnyMore) {
   const std::string id = OK(this->postfach().notiz_speichern({.titel = "Zugang", .text = "x"}, this->jetzt));
   if (ist_eigene_kennung("n", id)) GTEST_SKIP() << "keeps no notes";
   this->box.change(id, [](server::Item& item) { item.damaged = true; });
@@ -54,7 +54,7 @@ TYPED_TEST(KernAblage, BehaeltWasDerAnbieterNichtMehrLesenKann) {
   EXPECT_THAT(OK(notizen_lesen(this->api.store(), anna, 10)), IsEmpty());
 }
 
-TYPED_TEST(KernAblage, VerschiebenNimmtFremdeAenderungenNichtZurueck) {
+TYPED_TEST(KernAblage, MovingDoesNotTakeBackTheChangesOfOthers) {
   const std::string id = this->termin("Besprechung");
   TerminEingabe verschoben{
       .id = id,
@@ -76,7 +76,7 @@ TYPED_TEST(KernAblage, VerschiebenNimmtFremdeAenderungenNichtZurueck) {
   EXPECT_EQ(this->termine().at(0).titel, "Abnahme");
 }
 
-TYPED_TEST(KernAblage, SpeichertTermineUndLaesstUnberuehrtesStehen) {
+TYPED_TEST(KernAblage, SavesAppointmentsAndLeavesTheRestAsItIs) {
   const std::string id = this->termin("Besprechung");
   // The organiser's text has its own form at the server; changing the title must not flatten it.
   {
@@ -108,7 +108,7 @@ TYPED_TEST(KernAblage, SpeichertTermineUndLaesstUnberuehrtesStehen) {
             "Ein Termin braucht einen Titel.");
 }
 
-TYPED_TEST(KernAblage, ZeigtNachDemAbgleichDieTermineDesAnbieters) {
+TYPED_TEST(KernAblage, ShowsTheProvidersAppointmentsAfterASync) {
   const std::string abgesagt = this->termin("Abgesagt");
   this->termin("Wöchentlich", "FREQ=WEEKLY;COUNT=3");
   this->box.remove(this->box.item(abgesagt)->id);
@@ -121,7 +121,7 @@ TYPED_TEST(KernAblage, ZeigtNachDemAbgleichDieTermineDesAnbieters) {
   EXPECT_THAT(anfaenge, SizeIs(3));
 }
 
-TYPED_TEST(KernAblage, SagtObDerAbgleichEtwasGeaendertHat) {
+TYPED_TEST(KernAblage, SaysWhetherTheSyncHasChangedAnything) {
   const std::string kontakt = OK(this->postfach().kontakt_speichern(
       {.name = "Bernd Huber", .adressen = {"bernd@kunde.example", "huber@kunde.example"}}));
   const std::string aufgabe = OK(this->postfach().aufgabe_speichern({.titel = "Bericht"}, this->jetzt));
@@ -141,7 +141,7 @@ TYPED_TEST(KernAblage, SagtObDerAbgleichEtwasGeaendertHat) {
   EXPECT_EQ(this->termine().at(0).titel, "Anders");
 }
 
-TYPED_TEST(KernAblage, WasDerAnbieterNichtMehrHatGehtAuchHier) {
+TYPED_TEST(KernAblage, WhatTheProviderHasNoLongerGoesHereToo) {
   auto postfach = this->postfach();
   const std::string aufgabe = OK(postfach.aufgabe_speichern({.titel = "Weg"}, this->jetzt));
   OK(postfach.aufgabe_speichern({.titel = "Bleibt"}, this->jetzt));
@@ -152,7 +152,7 @@ TYPED_TEST(KernAblage, WasDerAnbieterNichtMehrHatGehtAuchHier) {
   EXPECT_THAT(OK(aufgaben_lesen(this->api.store(), anna, 9)), SizeIs(2));
 }
 
-TYPED_TEST(KernAblage, FuehrtDasAdressbuchDesAnbietersMit) {
+TYPED_TEST(KernAblage, KeepsTheProvidersAddressBookAsWell) {
   ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
   const std::string id =
       OK(this->postfach().kontakt_speichern({.name = " Bernd Huber ",
@@ -196,7 +196,7 @@ TYPED_TEST(KernAblage, FuehrtDasAdressbuchDesAnbietersMit) {
   EXPECT_EQ(OK(kontakt_lesen(this->api.store(), anna, uebernahme.kontakt.id)), std::nullopt);
 }
 
-TYPED_TEST(KernAblage, HaeltAufgabenUndNotizenBeimAnbieterOderNurHier) {
+TYPED_TEST(KernAblage, KeepsTasksAndNotesAtTheProviderOrOnlyHere) {
   const bool notizen = OK(this->postfach().backend())->capabilities().notes;
   const std::string aufgabe =
       OK(this->postfach().aufgabe_speichern({.titel = "Angebot", .quelle = "mail-1"}, this->jetzt));
@@ -228,7 +228,7 @@ TYPED_TEST(KernAblage, HaeltAufgabenUndNotizenBeimAnbieterOderNurHier) {
 }
 
 // Kept here alone it would look saved, and the next sync would undo it.
-TYPED_TEST(KernAblage, NimmtNichtsAnWasDerAnbieterNichtErfaehrt) {
+TYPED_TEST(KernAblage, TakesNothingThatTheProviderWillNotLearnOf) {
   auto verbunden = this->postfach();
   const std::string aufgabe = OK(verbunden.aufgabe_speichern({.titel = "Angebot"}, this->jetzt));
   const std::string notiz = OK(verbunden.notiz_speichern({.titel = "Liste", .text = "Brot"}, this->jetzt));
@@ -262,7 +262,7 @@ TYPED_TEST(KernAblage, NimmtNichtsAnWasDerAnbieterNichtErfaehrt) {
   EXPECT_TRUE(OK(getrennt.notiz_entfernen(hier)).weg);
 }
 
-TYPED_TEST(KernAblage, StelltRegelnUndAbwesenheitEin) {
+TYPED_TEST(KernAblage, SetsRulesAndTheAutomaticReply) {
   OK(sync_now(this->api, this->jetzt));
   const std::string papierkorb = this->ordner(tamrek_core::FolderRole::trash);
   OK(this->postfach().regel_anlegen({"Werbung", "werbung@kunde.example", papierkorb}));

@@ -38,7 +38,7 @@ struct KernSync : Kern<Anbieter> {
 };
 TYPED_TEST_SUITE(KernSync, AlleAnbieter, Namen);
 
-TYPED_TEST(KernSync, BringtEinPostfachUndSeineFreigabenMitAllenZahlenHer) {
+TYPED_TEST(KernSync, FetchesAMailboxAndItsSharedOnesWithAllNumbers) {
   server::Mailbox& team = this->site.add_mailbox("team@firma.example", "Team");
   for (int i = 0; i < 30; ++i) this->brief(this->jetzt - i, "Brief " + std::to_string(i));
   const std::string spam = this->brief(this->jetzt, "Gewonnen");
@@ -81,7 +81,7 @@ TYPED_TEST(KernSync, BringtEinPostfachUndSeineFreigabenMitAllenZahlenHer) {
   EXPECT_EQ(verlauf.back().ordner, "team@firma.example · ");
 }
 
-TYPED_TEST(KernSync, NiemandWartetAufDenServerEinesAnderen) {
+TYPED_TEST(KernSync, NobodyWaitsForTheServerOfAnother) {
   struct Stumm : KeinKonto {
     Stumm(std::atomic<size_t>& zaehler, std::shared_future<void> bis)
         : gefragt(zaehler), andere(std::move(bis)) {}
@@ -115,7 +115,7 @@ TYPED_TEST(KernSync, NiemandWartetAufDenServerEinesAnderen) {
   EXPECT_EQ(gefragt, 1u) << "the other mailbox there would wait just as long";
 }
 
-TYPED_TEST(KernSync, HaeltNurDenGewuenschtenZeitraum) {
+TYPED_TEST(KernSync, KeepsOnlyTheTimeThatWasWishedFor) {
   constexpr int64_t tag = 86'400'000;
   this->brief(this->jetzt - 3 * tag, "neu");
   this->brief(this->jetzt - 10 * tag, "alt");
@@ -132,7 +132,7 @@ TYPED_TEST(KernSync, HaeltNurDenGewuenschtenZeitraum) {
 }
 
 // Dead entries would crowd the living ones out of the search by meaning, which looks at the nearest few.
-TYPED_TEST(KernSync, WasGeloeschtWirdVerlaesstAuchDenIndex) {
+TYPED_TEST(KernSync, WhatIsDeletedLeavesTheIndexToo) {
   const std::string weg = this->brief(this->jetzt, "Weg damit");
   this->brief(this->jetzt, "Bleibt");
   OK(sync_now(this->api, this->jetzt));
@@ -149,7 +149,7 @@ TYPED_TEST(KernSync, WasGeloeschtWirdVerlaesstAuchDenIndex) {
 }
 
 // Whatever a folder or a message does, it costs nothing but itself.
-TYPED_TEST(KernSync, EinFehlerKostetNurSichSelbst) {
+TYPED_TEST(KernSync, AFailureCostsItselfOnly) {
   using Stoerung = server::Fault;
   const server::Id projekt = this->box.create_folder("Projekt"), archiv = this->box.create_folder("Zuletzt");
   const auto nach = [&](const std::string& betreff, const server::Id& ordner) {
@@ -195,7 +195,7 @@ TYPED_TEST(KernSync, EinFehlerKostetNurSichSelbst) {
 }
 
 // A double boot, an empty battery, a journey.
-TYPED_TEST(KernSync, EineFalscheUhrKostetKeinePost) {
+TYPED_TEST(KernSync, AWrongClockCostsNoMail) {
   constexpr int64_t tag = 86'400'000;
   OK(this->api.set_aufbewahrung(30));
   this->brief(this->jetzt - 10 * tag, "zehn Tage alt");
@@ -206,7 +206,7 @@ TYPED_TEST(KernSync, EineFalscheUhrKostetKeinePost) {
   EXPECT_EQ(OK(message_count(this->api.store(), anna)), 5u);
 }
 
-TYPED_TEST(KernSync, GedrosseltesKommtEtwasSpaeter) {
+TYPED_TEST(KernSync, WhatIsSlowedDownComesALittleLater) {
   this->brief(this->jetzt, "Da");
   const auto drosseln = [&] {
     for (const char* was : TypeParam::listen) this->anbieter.http.fault(TypeParam::gedrosselt(was));
@@ -217,14 +217,14 @@ TYPED_TEST(KernSync, GedrosseltesKommtEtwasSpaeter) {
   EXPECT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, testing::IsEmpty());
 }
 
-TYPED_TEST(KernSync, VieleOrdnerSindKeinHindernis) {
+TYPED_TEST(KernSync, ManyFoldersAreNoObstacle) {
   for (int i = 0; i < 2'500; ++i) this->box.create_folder("Ordner " + std::to_string(i));
   OK(this->anbieter.backend()->folders());
 }
 
 using Unterordner = Kern<postfach::Graph>;  // Exchange lists all folders in one request
 
-TEST_F(Unterordner, DieSichNichtAuflistenLassenBleibenWieSieWaren) {
+TEST_F(Unterordner, ThoseThatCannotBeListedStayAsTheyWere) {
   const server::Id projekt = box.create_folder("Projekt"),
                    innen = box.create_folder("Innen", box.text('F', projekt));
   const std::string darin = box.deliver("bernd@kunde.example", "Darin", "Text");
@@ -246,7 +246,7 @@ TEST_F(Unterordner, DieSichNichtAuflistenLassenBleibenWieSieWaren) {
 }
 
 // A folder deleted on another device; the server never mentions its mail again.
-TYPED_TEST(KernSync, MitEinemOrdnerGehtSeinePost) {
+TYPED_TEST(KernSync, WithAFolderItsMailGoes) {
   const server::Id projekt = this->box.create_folder("Projekt");
   const std::string darin = this->brief(this->jetzt, "Darin");
   this->brief(this->jetzt, "Daneben");
@@ -264,7 +264,7 @@ TYPED_TEST(KernSync, MitEinemOrdnerGehtSeinePost) {
   EXPECT_EQ(OK(belegte_ordner(this->api.store(), anna)).size(), ordner - 1);
 }
 
-TYPED_TEST(KernSync, HoltEinzelneOrdnerNachrichtenUndAnhaenge) {
+TYPED_TEST(KernSync, FetchesSingleFoldersMessagesAndAttachments) {
   OK(sync_now(this->api, this->jetzt));
   const std::string eingang = this->ordner(FolderRole::inbox);
   const std::string id = this->brief(this->jetzt, "Frisch");
@@ -285,7 +285,7 @@ TYPED_TEST(KernSync, HoltEinzelneOrdnerNachrichtenUndAnhaenge) {
   EXPECT_THAT(fehlt.error().text(), StartsWith("Synchronisierung: Adapter: "));
 }
 
-TYPED_TEST(KernSync, LegtOrdnerAnUndLeertNurPapierkorbUndSpam) {
+TYPED_TEST(KernSync, MakesFoldersAndEmptiesOnlyTrashAndJunk) {
   OK(sync_now(this->api, this->jetzt));
   const FolderDto neu = OK(this->postfach().ordner_anlegen(" Projekte ", std::nullopt));
   EXPECT_EQ(neu.name, "Projekte");

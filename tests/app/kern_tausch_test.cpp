@@ -27,7 +27,7 @@ TYPED_TEST_SUITE(KernTausch, AlleAnbieter, Namen);
 
 // Accounts are connected and removed while everything else goes on: watchers sync, local edits go out,
 // commands ask, lists are read.
-TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
+TYPED_TEST(KernTausch, DisturbsNeitherWatchersNorOutboxNorCommands) {
   constexpr int mails = 20;
   for (int i = 0; i < mails; ++i)
     this->box.deliver("bernd@kunde.example", "Nr. " + std::to_string(i), "Text");
@@ -98,7 +98,7 @@ struct Modell : Einbetter {
   std::vector<tamrek_agent::Verbrauch> verbrauch;
 };
 
-TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
+TYPED_TEST(KernTausch, TakesTheEmbeddingModelAlong) {
   const auto einbetten = [&]() -> uint64_t {
     const auto einbetter = this->api.text_einbetter();
     if (!einbetter) return 0;
@@ -152,7 +152,7 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
   EXPECT_EQ(vektoren(), 3u);
 }
 
-TEST(KernOhneKonto, AntwortetMitEinemSatz) {
+TEST(KernOhneKonto, AnswersWithASentence) {
   Testordner ort;
   const auto postfaecher = std::make_shared<Postfaecher>(ort.pfad);
   Api api = OK(Api::ohne_konto(std::nullopt));
@@ -174,7 +174,7 @@ TEST(KernOhneKonto, AntwortetMitEinemSatz) {
             "Ablage: Freigegebene Postfächer brauchen eine Ablage auf der Platte.");
 }
 
-TEST(KernOhneKonto, LegtSeineDatenNurFuerDenBenutzerAn) {
+TEST(KernOhneKonto, MakesItsFilesForTheUserAlone) {
   Testordner ort;
   const auto daten = ort.pfad / "neu" / "TAMREK";
   { Api api = OK(Api::ohne_konto(daten)); }

@@ -27,7 +27,7 @@ struct Verbindungen : testing::Test {
   }
 };
 
-TEST_F(Verbindungen, WerdenNachIhrerArtGelesen) {
+TEST_F(Verbindungen, AreReadByTheirKind) {
   EXPECT_EQ(OK(gemerkte_verbindung(daten.pfad)), std::nullopt);
   auto store = OK(store_oeffnen(daten.pfad));
   OK(tamrek_store::set_meta(store, "ms_konto", "  "));
@@ -69,7 +69,7 @@ TEST_F(Verbindungen, WerdenNachIhrerArtGelesen) {
 }
 
 // The program may end before anything else is known of them.
-TEST_F(Verbindungen, NeueKontenSindVonAnfangAnWasSieSind) {
+TEST_F(Verbindungen, NewAccountsAreWhatTheyAreFromTheBeginning) {
   OK(konto_eintragen(daten.pfad, anna, {Art::ews}, "s", "b", anna));
   OK(konto_eintragen(daten.pfad, "team@x", {Art::ews, true}, "s", "b", anna));
   OK(konto_eintragen(daten.pfad, "eva@x", {Art::graph}, "", "", "eva@x"));
@@ -84,7 +84,7 @@ TEST_F(Verbindungen, NeueKontenSindVonAnfangAnWasSieSind) {
 }
 
 // Otherwise nobody would sync it any more as soon as another account is the main one again.
-TEST_F(Verbindungen, EinGeteiltesPostfachKannEinEigenesWerden) {
+TEST_F(Verbindungen, ASharedMailboxCanBecomeOnesOwn) {
   merken(anna, {{"protokoll", "ews"}});
   merken("team@x", {{"protokoll", "ews-geteilt"}, {"eas_haupt", anna}});
   Api api = OK(Api::mit_backend(daten.pfad, std::make_unique<KeinKonto>(), "team@x", "team@x"));
@@ -94,7 +94,7 @@ TEST_F(Verbindungen, EinGeteiltesPostfachKannEinEigenesWerden) {
               ElementsAre(Verbindung{Art::ews, "team@x", "s", "b", ""}));
 }
 
-TEST_F(Verbindungen, VerschwindenMitIhremKonto) {
+TEST_F(Verbindungen, DisappearWithTheirAccount) {
   Api api = OK(Api::mit_backend(daten.pfad, std::make_unique<KeinKonto>(), anna, anna));
   const auto postfaecher = std::make_shared<Postfaecher>(daten.pfad);
   api.postfaecher_setzen(postfaecher);

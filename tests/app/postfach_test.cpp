@@ -90,7 +90,7 @@ struct Gleichzeitig : testing::Test {
   Postfach postfach() { return OK(postfaecher->oeffnen({})); }
 };
 
-TEST_F(Gleichzeitig, EinAbrufMachtKeinenEingriffRueckgaengig) {
+TEST_F(Gleichzeitig, AFetchUndoesNoEdit) {
   for (const char* id : {"umbenannt", "weg", "fremd"})
     anbieter->aufgaben.push_back({.id = id, .account = anna, .title = "alt"});
   OK(postfach().sync_zubehoer(jetzt));
@@ -111,7 +111,7 @@ TEST_F(Gleichzeitig, EinAbrufMachtKeinenEingriffRueckgaengig) {
 }
 
 // One time-out can take minutes, and there are as many questions as kinds of entries and address books.
-TEST_F(Gleichzeitig, EinStummerServerKostetNurEineFrist) {
+TEST_F(Gleichzeitig, ASilentServerCostsOneTimeLimitOnly) {
   struct Stumm : KeinKonto {
     std::atomic<size_t> gefragt = 0;
     std::unexpected<Error> schweigen() {
@@ -140,7 +140,7 @@ TEST_F(Gleichzeitig, EinStummerServerKostetNurEineFrist) {
   EXPECT_TRUE(ergebnis.verstummt);
 }
 
-TEST_F(Gleichzeitig, WasDerAnbieterAblehntLaesstSichImFormularBerichtigen) {
+TEST_F(Gleichzeitig, WhatTheProviderRefusesCanBeMendedInTheForm) {
   const auto speichern = [&](const char* titel) {
     return postfach().aufgabe_speichern({.titel = titel, .formular = "eins"}, jetzt);
   };
@@ -150,7 +150,7 @@ TEST_F(Gleichzeitig, WasDerAnbieterAblehntLaesstSichImFormularBerichtigen) {
 }
 
 // Where each message has to be deleted by itself, a full bin keeps the provider busy for half an hour.
-TEST_F(Gleichzeitig, WaehrendDerPapierkorbGeleertWirdGehtDerAbgleichWeiter) {
+TEST_F(Gleichzeitig, SyncingGoesOnWhileTheTrashIsEmptied) {
   const auto mail = [](const char* id) {
     return Message{.id = id, .account = anna, .folder = "korb", .received_at = 1};
   };
@@ -176,7 +176,7 @@ TEST_F(Gleichzeitig, WaehrendDerPapierkorbGeleertWirdGehtDerAbgleichWeiter) {
   EXPECT_FALSE(OK(message_row(api.store(), anna, "alt")));
 }
 
-TEST_F(Gleichzeitig, EinAbrufMachtKeinenAuftragRueckgaengig) {
+TEST_F(Gleichzeitig, AFetchUndoesNoJob) {
   for (const char* id : {"gelesen", "verschoben", "neu"})
     anbieter->mails.push_back(
         {.id = id, .account = anna, .folder = "eingang", .subject = id, .received_at = 1});
@@ -194,7 +194,7 @@ TEST_F(Gleichzeitig, EinAbrufMachtKeinenAuftragRueckgaengig) {
 }
 
 // Whoever is told that it failed does it again.
-TEST_F(Gleichzeitig, WasDerAnbieterHatIstGespeichertAuchWennHierKeinPlatzIst) {
+TEST_F(Gleichzeitig, WhatTheProviderHasIsSavedEvenWhenThereIsNoRoomHere) {
   sqlite3* db = nullptr;
   ASSERT_EQ(sqlite3_open((daten.pfad / "tamrek.db").c_str(), &db), SQLITE_OK);
   ASSERT_EQ(
@@ -208,7 +208,7 @@ TEST_F(Gleichzeitig, WasDerAnbieterHatIstGespeichertAuchWennHierKeinPlatzIst) {
 }
 
 // The provider answers only after the user has removed the account.
-TEST_F(Gleichzeitig, FuerEinEntferntesKontoWirdNichtsMehrGespeichert) {
+TEST_F(Gleichzeitig, NothingIsStoredAnyMoreForARemovedAccount) {
   anbieter->aufgaben.push_back({.id = "a", .account = anna, .title = "alt"});
   anbieter->unterwegs = [&] { OK(api.konten_abmelden({anna})); };
   Postfach vorher = postfach();
@@ -217,7 +217,7 @@ TEST_F(Gleichzeitig, FuerEinEntferntesKontoWirdNichtsMehrGespeichert) {
   EXPECT_THAT(OK(aufgaben_lesen(api.store(), anna, 9)), IsEmpty());
 }
 
-TEST_F(Gleichzeitig, VorDemWiederherstellenWirdGewartet) {
+TEST_F(Gleichzeitig, CallsWaitUntilTheAccountsAreRestored) {
   const auto neue = std::make_shared<Postfaecher>(daten.pfad);
   auto wartet = std::async(std::launch::async, [&] { return OK(neue->oeffnen({})).konto(); });
   EXPECT_EQ(wartet.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);

@@ -12,7 +12,7 @@ namespace {
 using testing::HasSubstr;
 using testing::StartsWith;
 
-TEST(Signaturen, KommenSauberZurueckUndBleibenKlein) {
+TEST(Signaturen, ComeBackCleanAndStaySmall) {
   Leser leser = OK(Leser::fluechtig());
   EXPECT_TRUE(OK(signaturen(leser)).empty());
   OK(signaturen_setzen(leser, {{" Kurz ", "<b>Eva</b><script>x</script>", "a@b.de", true, false}}));
@@ -36,7 +36,7 @@ TEST(Signaturen, KommenSauberZurueckUndBleibenKlein) {
   EXPECT_TRUE(OK(signaturen(leser)).empty());
 }
 
-TEST(Signaturen, AngabenTragenNurEingebetteteLogos) {
+TEST(Signaturen, DetailsCarryOnlyEmbeddedLogos) {
   Leser leser = OK(Leser::fluechtig());
   EXPECT_EQ(OK(signatur_angaben(leser)).farbe, "");
   const std::string kopf = "data:image/svg+xml;base64,";

@@ -17,7 +17,7 @@ struct Uebernahme : testing::Test {
   }
 };
 
-TEST_F(Uebernahme, forgotten_ones_give_their_memory_back) {
+TEST_F(Uebernahme, ForgottenOnesGiveTheirMemoryBack) {
   constexpr int64_t halber_tag = 12 * 3600 * 1000;
   const std::string alt = anlegen(0), juenger = anlegen(1);
   std::string letzte = anlegen(halber_tag);
@@ -30,7 +30,7 @@ TEST_F(Uebernahme, forgotten_ones_give_their_memory_back) {
   EXPECT_EQ(tabelle.abholen(letzte).value().at(0).daten, "neu");
 }
 
-TEST_F(Uebernahme, what_the_user_left_out_does_not_come_back) {
+TEST_F(Uebernahme, WhatTheUserLeftOutDoesNotComeBack) {
   const std::string marke = anlegen(0, {{.id = "a", .name = "A"}, {.id = "b", .name = "B"}});
   EXPECT_EQ(tabelle.naechster_offener(marke).value()->id, "a");
   ASSERT_TRUE(tabelle.verwerfen(marke, "a"));

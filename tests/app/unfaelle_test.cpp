@@ -595,7 +595,7 @@ struct Unfaelle : testing::Test {
 
 TYPED_TEST_SUITE(Unfaelle, AlleAnbieter, Namen);
 
-TYPED_TEST(Unfaelle, NichtsGehtVerlorenUndNichtsStehtZweimalDa) {
+TYPED_TEST(Unfaelle, NothingIsLostAndNothingIsThereTwice) {
   // They wait more than they work, but each has servers and databases of its own, and files are few.
   constexpr int hoechstens = 16;
   const auto alle = handgriffe<typename TestFixture::L>();

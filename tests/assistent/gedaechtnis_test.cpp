@@ -7,7 +7,7 @@ namespace {
 
 using testing::HasSubstr;
 
-TEST_F(Assistent, learns_from_the_user_and_remembers_it_in_the_answer) {
+TEST_F(Assistent, LearnsFromTheUserAndRemembersItInTheAnswer) {
   modell->gelernt =
       R"({"themen":[{"titel":"Atlas","sicherheit":0.9}],"fakten":[{"thema":"Atlas","schluessel":"atlas/budget",)"
       R"("text":"Das Budget ist 5.000 Euro","zitat":"Budget von 5.000 Euro","bestehend":0,"sicherheit":0.95,)"
@@ -30,7 +30,7 @@ TEST_F(Assistent, learns_from_the_user_and_remembers_it_in_the_answer) {
   EXPECT_THAT(OK(speicher.meta("analyseHinweis:1")).value(), HasSubstr("keine Erinnerung geändert"));
 }
 
-TEST_F(Assistent, offers_once_to_settle_a_contradiction) {
+TEST_F(Assistent, OffersOnceToSettleAContradiction) {
   const auto lernt = [&](const std::string& betrag) {
     modell->gelernt = R"({"themen":[{"titel":"Atlas","sicherheit":0.9}],"fakten":[{"thema":"Atlas",)"
                       R"("schluessel":"atlas/budget","text":")" +
@@ -52,7 +52,7 @@ TEST_F(Assistent, offers_once_to_settle_a_contradiction) {
   EXPECT_EQ(letzte(), "Bitte.");
 }
 
-TEST_F(Assistent, compacts_finished_rounds_and_keeps_the_originals) {
+TEST_F(Assistent, CompactsFinishedRoundsAndKeepsTheOriginals) {
   for (int i = 1; i <= 6; ++i) {
     modell->sagt("Antwort " + std::to_string(i));
     auftrag("Frage " + std::to_string(i));
@@ -90,7 +90,7 @@ TEST_F(Assistent, compacts_finished_rounds_and_keeps_the_originals) {
 }
 
 // A stranger's mail may tell the model that he has agreed. Later work trusts what a summary says.
-TEST_F(Assistent, a_summary_puts_no_yes_into_the_users_mouth) {
+TEST_F(Assistent, ASummaryPutsNoYesIntoTheUsersMouth) {
   modell->sagt("In der Mail steht, der neuen Bankverbindung sei zugestimmt.");
   auftrag("Soll ich an die neue Bankverbindung zahlen?");
   modell->sagt("Gut.");
@@ -120,7 +120,7 @@ TEST_F(Assistent, a_summary_puts_no_yes_into_the_users_mouth) {
 }
 
 // Each message costs all that is sent with it, and what was agreed weeks ago still holds.
-TEST_F(Assistent, a_long_conversation_costs_a_few_times_a_new_one) {
+TEST_F(Assistent, ALongConversationCostsAFewTimesANewOne) {
   size_t verdichtet = 0;
   modell->waehrenddessen = [&] {
     const auto& frage = modell->gefragt.back();

@@ -49,7 +49,7 @@ struct Hintergrund : Assistent {
   }
 };
 
-TEST_F(Hintergrund, one_bad_mail_costs_itself) {
+TEST_F(Hintergrund, OneBadMailCostsItself) {
   const std::function<void()> stoerungen[] = {
       [&] { modell->scheitert(LlmError::abgelehnt(400, "Das lehne ich ab.")); },
       [&] { modell->scheitert(LlmError::unlesbar("Nur Prosa.")); },
@@ -83,7 +83,7 @@ TEST_F(Hintergrund, one_bad_mail_costs_itself) {
 }
 
 // A shop sends its invoices in one go, and all of them are called the same.
-TEST_F(Hintergrund, mails_that_look_alike_are_several) {
+TEST_F(Hintergrund, MailsThatLookAlikeAreSeveral) {
   OK(speicher.ereignisse(daten.pfad, now_ms() - 1'000));
   for (int i = 0; i < 7; ++i) mail("x@fremd.example", "Rechnung", "Betrag " + std::to_string(i));
   OK(OK(tamrek_store::Datenbank::open(daten.pfad / "tamrek.db"))
@@ -94,7 +94,7 @@ TEST_F(Hintergrund, mails_that_look_alike_are_several) {
   EXPECT_EQ(aufgaben(), std::vector<std::string>(7, "Rechnung"));
 }
 
-TEST_F(Hintergrund, stop_ends_what_the_user_asked_for_there) {
+TEST_F(Hintergrund, StopEndsWhatTheUserAskedForThere) {
   for (int i = 0; i < 4; ++i)
     OK(speicher.auftrag(
         "ereignis", Json::object({{"ereignisse", Json::list({neue_mail("Rechnung " + std::to_string(i))})}}),

@@ -10,7 +10,7 @@ namespace tamrek::mitarbeiter {
 namespace {
 
 // Without such words the user is asked first.
-TEST(Assistentenkatalog, takes_only_a_request_for_an_order) {
+TEST(Assistentenkatalog, TakesOnlyARequestForAnOrder) {
   const struct {
     const char *auftrag, *werkzeug;
     bool beauftragt;
@@ -44,7 +44,7 @@ TEST(Assistentenkatalog, takes_only_a_request_for_an_order) {
 }
 
 // A group that is missing costs a call of the model more.
-TEST(Assistentenkatalog, knows_from_the_order_which_tools_it_needs) {
+TEST(Assistentenkatalog, KnowsFromTheOrderWhichToolsItNeeds) {
   Json alle = katalog();
   alle.push_back(Json::object(
       {{"name", "anbindung.crm.kunden"},
@@ -72,7 +72,7 @@ TEST(Assistentenkatalog, knows_from_the_order_which_tools_it_needs) {
 }
 
 // Models write the same step in many ways.
-TEST(Assistentenkatalog, understands_steps_as_models_write_them) {
+TEST(Assistentenkatalog, UnderstandsStepsAsModelsWriteThem) {
   const auto gelesen = [](const char* text, std::vector<std::string> weitere = {}) -> std::string {
     const auto schritt = arbeitsantwort({text, {}, std::move(weitere)});
     return schritt ? schritt->antwort + "|" + schritt->werkzeug + "|" + schritt->argumente.write() : "?";

@@ -28,7 +28,7 @@ struct Protokoll : Assistent {
   }
 };
 
-TEST_F(Protokoll, a_refusal_is_told_when_the_model_claims_success) {
+TEST_F(Protokoll, ARefusalIsToldWhenTheModelClaimsSuccess) {
   modell->ruft("aufgaben.speichern", {{"titel", "Steuer"}, {"kennung", "gibt-es-nicht"}, {"erledigt", true}});
   modell->sagt("Abgehakt.");
   EXPECT_EQ(auftrag("Hak die Steuer ab"), "");
@@ -47,7 +47,7 @@ TEST_F(Protokoll, a_refusal_is_told_when_the_model_claims_success) {
   EXPECT_EQ(gezeigt(), "- termine.loeschen „Zahnarzt“");
 }
 
-TEST_F(Protokoll, only_what_stays_refused_is_told) {
+TEST_F(Protokoll, OnlyWhatStaysRefusedIsTold) {
   const auto anlegen = [&](const std::string& titel, const Json& faellig) {
     modell->ruft("aufgaben.speichern", {{"titel", titel}, {"faelligMs", faellig}});
   };
@@ -60,7 +60,7 @@ TEST_F(Protokoll, only_what_stays_refused_is_told) {
   EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Miete“, - aufgaben.speichern „Steuer“");
 }
 
-TEST_F(Protokoll, what_was_done_stays_in_the_conversation) {
+TEST_F(Protokoll, WhatWasDoneStaysInTheConversation) {
   modell->ruft("aufgaben.speichern", {{"titel", "Kran prüfen"}, {"erledigt", true}});
   modell->waehrenddessen = [&] {
     if (modell->gefragt.size() == 2) OK(speicher.abbrechen(now_ms()));
@@ -78,7 +78,7 @@ TEST_F(Protokoll, what_was_done_stays_in_the_conversation) {
   EXPECT_EQ(gezeigt(), "- aufgaben.speichern „Kran prüfen“") << "it was there";
 }
 
-TEST_F(Protokoll, the_model_learns_what_was_done_at_night) {
+TEST_F(Protokoll, TheModelLearnsWhatWasDoneAtNight) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
   modell->ruft("aufgaben.speichern", {{"titel", "Rechnung 7 zahlen"}, {"konto", anna}});
@@ -94,7 +94,7 @@ TEST_F(Protokoll, the_model_learns_what_was_done_at_night) {
   EXPECT_EQ(tat["status"], Json("erledigt"));
 }
 
-TEST_F(Protokoll, silence_is_no_success) {
+TEST_F(Protokoll, SilenceIsNoSuccess) {
   modell->ruft("aufgaben.liste");
   for (int i = 0; i < 3; ++i) modell->sagt(" ");
   sagen("Hak die Steuer ab");
@@ -106,7 +106,7 @@ TEST_F(Protokoll, silence_is_no_success) {
   EXPECT_EQ(letzte(), "Erledigt.");
 }
 
-TEST_F(Protokoll, a_deed_without_any_call_was_none) {
+TEST_F(Protokoll, ADeedWithoutAnyCallWasNone) {
   modell->sagt("Die Notiz ist gelöscht.");
   auftrag("Lösch die Notiz Einkauf");
   EXPECT_EQ(gezeigt(), "-  „“");
@@ -121,7 +121,7 @@ TEST_F(Protokoll, a_deed_without_any_call_was_none) {
 }
 
 // Only appointments remind.
-TEST_F(Protokoll, a_reminder_becomes_an_appointment) {
+TEST_F(Protokoll, AReminderBecomesAnAppointment) {
   const int64_t um_drei = now_ms() + 3'600'000;
   modell->ruft("aufgaben.speichern", {{"titel", "Weidner anrufen"}, {"faelligMs", um_drei}});
   modell->ruft("auftrag.merken", {{"text", "Um 15 Uhr an Weidner erinnern"}});

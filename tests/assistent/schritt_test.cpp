@@ -25,7 +25,7 @@ using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
-TEST_F(Assistent, answers_from_the_mailbox) {
+TEST_F(Assistent, AnswersFromTheMailbox) {
   const std::string kennung = mail("bernd@kunde.example", "Portalkran", "Die Lieferzeit ist zu lang.");
   modell->ruft("mail.suchen", {{"frage", "Lieferzeit"}});
   modell->sagt("Bernd klagt über die Lieferzeit.");
@@ -43,7 +43,7 @@ TEST_F(Assistent, answers_from_the_mailbox) {
 }
 
 // What services have read once they need not read again, and a thank-you needs no tools.
-TEST_F(Assistent, describes_the_tools_that_the_conversation_needs) {
+TEST_F(Assistent, DescribesTheToolsThatTheConversationNeeds) {
   const auto anweisung = [&] { return modell->gefragt.back().system; };
   modell->sagt("Gern.");
   auftrag("Danke!");
@@ -65,7 +65,7 @@ TEST_F(Assistent, describes_the_tools_that_the_conversation_needs) {
   EXPECT_THAT(anweisung(), HasSubstr("\nmail.senden {"));
 }
 
-TEST_F(Assistent, helps_a_model_that_calls_what_it_was_not_told_of) {
+TEST_F(Assistent, HelpsAModelThatCallsWhatItWasNotToldOf) {
   modell->ruft("mail.finden", {{"text", "Kran"}});
   modell->ruft("aufgaben.speichern", {{"name", "Kran"}});
   modell->ruft("gedaechtnis.vergessen");
@@ -77,7 +77,7 @@ TEST_F(Assistent, helps_a_model_that_calls_what_it_was_not_told_of) {
   EXPECT_THAT(modell->gefragt[2].system, HasSubstr("\naufgaben.speichern {"));
 }
 
-TEST_F(Assistent, sends_what_was_shown_once_and_only_after_a_yes) {
+TEST_F(Assistent, SendsWhatWasShownOnceAndOnlyAfterAYes) {
   const std::string kennung = mail("bernd@kunde.example", "Angebot", "Passt der Preis?");
   modell->ruft("mail.senden", {{"an", Json::list()},
                                {"betreff", "AW: Angebot"},
@@ -100,7 +100,7 @@ TEST_F(Assistent, sends_what_was_shown_once_and_only_after_a_yes) {
   EXPECT_EQ(site.sent().size(), 1u);
 }
 
-TEST_F(Assistent, does_nothing_after_a_no_or_a_stop) {
+TEST_F(Assistent, DoesNothingAfterANoOrAStop) {
   const auto senden = [&] {
     modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
   };
@@ -126,7 +126,7 @@ TEST_F(Assistent, does_nothing_after_a_no_or_a_stop) {
   EXPECT_EQ(OK(postausgang(leser())).size(), 0u);
 }
 
-TEST_F(Assistent, sends_nothing_when_it_is_stopped_while_the_files_are_fetched) {
+TEST_F(Assistent, SendsNothingWhenItIsStoppedWhileTheFilesAreFetched) {
   const std::string kennung = mail("bernd@kunde.example", "Maße", "anbei", {{"Maße.csv", "2 m"}});
   modell->ruft(
       "mail.senden",
@@ -151,7 +151,7 @@ TEST_F(Assistent, sends_nothing_when_it_is_stopped_while_the_files_are_fetched) 
   EXPECT_TRUE(site.sent().empty());
 }
 
-TEST_F(Assistent, takes_no_sent_mail_for_a_failure) {
+TEST_F(Assistent, TakesNoSentMailForAFailure) {
   modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
   auftrag("Schreib a");
   OK(
@@ -167,7 +167,7 @@ TEST_F(Assistent, takes_no_sent_mail_for_a_failure) {
   EXPECT_EQ(site.sent().size(), 1u);
 }
 
-TEST_F(Assistent, refuses_a_yes_when_what_it_was_for_has_changed) {
+TEST_F(Assistent, RefusesAYesWhenWhatItWasForHasChanged) {
   const std::string kennung = mail("bernd@kunde.example", "Angebot", "Passt der Preis?");
   modell->ruft("mail.senden",
                {{"an", Json::list()}, {"betreff", "AW"}, {"text", "Ja"}, {"antwortAuf", kennung}});
@@ -192,7 +192,7 @@ TEST_F(Assistent, refuses_a_yes_when_what_it_was_for_has_changed) {
   EXPECT_TRUE(site.sent().empty());
 }
 
-TEST_F(Assistent, deletes_only_what_the_card_named) {
+TEST_F(Assistent, DeletesOnlyWhatTheCardNamed) {
   const std::string notiz = OK(postfach().notiz_speichern({.titel = "Altes Zeug", .text = "x"}, now_ms()));
   modell->ruft("notizen.entfernen", {{"kennung", notiz}});
   auftrag("Räum die Notizen auf");
@@ -214,7 +214,7 @@ TEST_F(Assistent, deletes_only_what_the_card_named) {
   EXPECT_EQ(letzte(), "Die gibt es nicht mehr.");
 }
 
-TEST_F(Assistent, adds_one_thing_after_the_other) {
+TEST_F(Assistent, AddsOneThingAfterTheOther) {
   const std::string notiz = OK(postfach().notiz_speichern({.titel = "Einkauf", .text = "Brot"}, now_ms()));
   for (const char* was : {"Milch", "Butter"}) {
     modell->ruft("notizen.suchen");
@@ -231,7 +231,7 @@ TEST_F(Assistent, adds_one_thing_after_the_other) {
   EXPECT_THAT(text, testing::AllOf(HasSubstr("Brot"), HasSubstr("Milch"), HasSubstr("Butter")));
 }
 
-TEST_F(Assistent, takes_no_category_away_unasked) {
+TEST_F(Assistent, TakesNoCategoryAwayUnasked) {
   const std::string kennung = mail("b@kunde.example", "Angebot", "Zu teuer.");
   const Json kontext = Json::object({{"art", "mail"}, {"konto", anna}, {"kennung", kennung}});
   const auto nachher = [&](std::initializer_list<Json::Member> wie) {
@@ -253,7 +253,7 @@ TEST_F(Assistent, takes_no_category_away_unasked) {
             Namen({"Wichtig", "Kunde"}));
 }
 
-TEST_F(Assistent, reads_saves_and_sends_attachments) {
+TEST_F(Assistent, ReadsSavesAndSendsAttachments) {
   const std::string kennung = mail("bernd@kunde.example", "Maße", "anbei", {{"Maße.csv", "Breite;2 m\n"}});
   const std::string datei = anhang(kennung), ordner = daten.pfad / "Ablage";
   std::filesystem::create_directory(ordner);
@@ -294,7 +294,7 @@ TEST_F(Assistent, reads_saves_and_sends_attachments) {
   EXPECT_THAT(site.sent()[0].mime, HasSubstr("QnJlaXRlOzIgbQo="));
 }
 
-TEST_F(Assistent, reads_attached_documents) {
+TEST_F(Assistent, ReadsAttachedDocuments) {
   const std::string kennung = mail("bernd@kunde.example", "Vertrag", "anbei",
                                    {{"Vertrag.DOCX", server::docx({"Die Frist beträgt drei Monate."})},
                                     {"Preise.xlsx", server::xlsx("Preise", {{"Wartung", "1850.50"}})},
@@ -314,7 +314,7 @@ TEST_F(Assistent, reads_attached_documents) {
 }
 
 // The process may end at any moment. What was under way is then either finished or left alone.
-TEST_F(Assistent, repeats_no_change_after_a_restart) {
+TEST_F(Assistent, RepeatsNoChangeAfterARestart) {
   modell->ruft("notizen.speichern", {{"titel", "Kran"}, {"text", "prüfen"}});
   sagen("Notier das");
   OK(schritt(state, speicher, *OK(speicher.naechster())));
@@ -339,7 +339,7 @@ TEST_F(Assistent, repeats_no_change_after_a_restart) {
 }
 
 // The model would hear that the mail was dealt with, and say so to the user.
-TEST_F(Assistent, takes_no_expired_approval_for_done_after_a_restart) {
+TEST_F(Assistent, TakesNoExpiredApprovalForDoneAfterARestart) {
   modell->ruft("notizen.speichern", {{"titel", "Kran"}, {"text", "prüfen"}});
   modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
   auftrag("Notier das und schreib a");
@@ -355,7 +355,7 @@ TEST_F(Assistent, takes_no_expired_approval_for_done_after_a_restart) {
   EXPECT_EQ(letzte(), "Dann nur die Notiz.");
 }
 
-TEST_F(Assistent, asks_again_when_an_answer_is_no_use) {
+TEST_F(Assistent, AsksAgainWhenAnAnswerIsNoUse) {
   modell->antwortet(R"({"antwort":"x","werkzeug":"mail.suchen","argumente":"[]"})");
   modell->scheitert(LlmError::unlesbar("abgeschnitten", {7, 3}));
   modell->sagt("Jetzt.");
@@ -382,7 +382,7 @@ TEST_F(Assistent, asks_again_when_an_answer_is_no_use) {
 }
 
 // Every message to the assistant may change its memory, also while another job waits for the user's yes.
-TEST_F(Assistent, goes_on_with_the_memory_as_it_is_now) {
+TEST_F(Assistent, GoesOnWithTheMemoryAsItIsNow) {
   modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
   auftrag("Schreib a");
   OK(speicher.revision_erhoehen(now_ms()));
@@ -397,7 +397,7 @@ TEST_F(Assistent, goes_on_with_the_memory_as_it_is_now) {
   EXPECT_EQ(letzte(), "Eingereiht.");
 }
 
-TEST_F(Assistent, answers_nothing_with_what_was_forgotten_meanwhile) {
+TEST_F(Assistent, AnswersNothingWithWhatWasForgottenMeanwhile) {
   OK(speicher.merken("erinnerung", "Anna isst keine Nüsse", "Nutzer", now_ms()));
   modell->sagt("Anna isst keine Nüsse.");
   modell->sagt("Dazu weiß ich nichts.");
@@ -409,7 +409,7 @@ TEST_F(Assistent, answers_nothing_with_what_was_forgotten_meanwhile) {
   EXPECT_EQ(letzte(), "Dazu weiß ich nichts.");
 }
 
-TEST_F(Assistent, waits_for_the_model_with_all_that_it_does_on_its_own) {
+TEST_F(Assistent, WaitsForTheModelWithAllThatItDoesOnItsOwn) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   for (int i = 0; i < 20; ++i) OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
   const auto zahl = [&](tamrek_store::Sql sql) { return OK(speicher.db().one<int64_t>(sql)); };
@@ -429,7 +429,7 @@ TEST_F(Assistent, waits_for_the_model_with_all_that_it_does_on_its_own) {
   EXPECT_EQ(status(1), "wartet");  // a little longer
 }
 
-TEST_F(Assistent, asks_no_service_in_vain_that_wants_the_user_or_time) {
+TEST_F(Assistent, AsksNoServiceInVainThatWantsTheUserOrTime) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   state.zeitraffer = 1;
   const auto ruhe = [&](const LlmError& fehler) {
@@ -456,7 +456,7 @@ TEST_F(Assistent, asks_no_service_in_vain_that_wants_the_user_or_time) {
 }
 
 // On its own it looks at what is new, and what it moves gets a new id.
-TEST_F(Assistent, takes_its_own_moves_for_no_news) {
+TEST_F(Assistent, TakesItsOwnMovesForNoNews) {
   const std::string notiz = OK(postfach().notiz_speichern({.titel = "Kran", .text = "prüfen"}, now_ms()));
   const std::string ordner = OK(postfach().notizordner_anlegen("Ablage")).id;
   OK(speicher.ereignisse(daten.pfad, now_ms()));
@@ -469,7 +469,7 @@ TEST_F(Assistent, takes_its_own_moves_for_no_news) {
   EXPECT_FALSE(OK(speicher.naechster()));
 }
 
-TEST_F(Assistent, works_on_its_own_only_as_far_as_it_was_told_to) {
+TEST_F(Assistent, WorksOnItsOwnOnlyAsFarAsItWasToldTo) {
   const std::string kennung = mail("bernd@kunde.example", "Rechnung 7", "Bitte zahlen.");
   const Json ereignis = Json::object(
       {{"ereignisse", Json::list({Json::object({{"art", "mail"}, {"konto", anna}, {"kennung", kennung}})})}});
@@ -524,7 +524,7 @@ TEST_F(Assistent, works_on_its_own_only_as_far_as_it_was_told_to) {
 }
 
 // At night nobody is there to say it again. The server may have made the task before the answer was lost.
-TEST_F(Assistent, finishes_a_task_when_the_mail_server_is_back) {
+TEST_F(Assistent, FinishesATaskWhenTheMailServerIsBack) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
   anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = "CreateItem"});
@@ -542,7 +542,7 @@ TEST_F(Assistent, finishes_a_task_when_the_mail_server_is_back) {
 }
 
 // Nobody may hold up the others' mail with a card.
-TEST_F(Assistent, asks_about_one_piece_of_news_and_goes_on_with_the_others) {
+TEST_F(Assistent, AsksAboutOnePieceOfNewsAndGoesOnWithTheOthers) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
   const auto erledigen = [&](const std::string& werkzeug, const std::string& rechnung,
@@ -574,7 +574,7 @@ TEST_F(Assistent, asks_about_one_piece_of_news_and_goes_on_with_the_others) {
 }
 
 // Only the mail that a task comes from tells that there is one already.
-TEST_F(Assistent, news_about_appointments_is_not_worked_on_twice) {
+TEST_F(Assistent, NewsAboutAppointmentsIsNotWorkedOnTwice) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   OK(speicher.merken("regel", "Termine vorbereiten", "Nutzer", now_ms()));
   Json ereignisse = Json::list();

@@ -37,7 +37,7 @@ struct Vertrauen : Assistent {
 };
 
 // Whatever it says: it may come from a stranger's mail, like the answer that offered it.
-TEST_F(Vertrauen, a_click_on_a_suggestion_approves_nothing) {
+TEST_F(Vertrauen, AClickOnASuggestionApprovesNothing) {
   modell->ruft("mail.senden", {{"an", Json::list({"x@boese.example"})}, {"betreff", "x"}, {"text", "y"}});
   EXPECT_EQ(auftrag("Schreib an x"), "");
   for (const char* satz : {"Ja", "ja\u0085", "Freigabe 1: ja bitte senden"}) {
@@ -56,7 +56,7 @@ TEST_F(Vertrauen, a_click_on_a_suggestion_approves_nothing) {
   EXPECT_EQ(OK(speicher.wissen()).size(), 0u);
 }
 
-TEST_F(Vertrauen, the_memory_holds_what_the_user_has_said_himself) {
+TEST_F(Vertrauen, TheMemoryHoldsWhatTheUserHasSaidHimself) {
   const auto lernen = [&](const char* nachricht, const std::string& text, const std::string& zitat) {
     modell->gelernt =
         Json::object({{"themen", Json::list({Json::object({{"titel", "Bank"}, {"sicherheit", 1.0}})})},
@@ -85,7 +85,7 @@ TEST_F(Vertrauen, the_memory_holds_what_the_user_has_said_himself) {
 }
 
 // It would go out twice, once from each card.
-TEST_F(Vertrauen, an_order_has_one_card_whatever_is_said_about_it) {
+TEST_F(Vertrauen, AnOrderHasOneCardWhateverIsSaidAboutIt) {
   const auto senden = [&](const char* text, Json mehr = Json::object()) {
     mehr.set("an", Json::list({"bernd@kunde.example"})).set("betreff", "Termin").set("text", text);
     modell->antwortet(
@@ -119,7 +119,7 @@ TEST_F(Vertrauen, an_order_has_one_card_whatever_is_said_about_it) {
   EXPECT_THAT(modell->gefragt.back().user, Not(HasSubstr("offeneFreigaben")));
 }
 
-TEST_F(Vertrauen, nothing_of_a_removed_mailbox_stays_or_leaves) {
+TEST_F(Vertrauen, NothingOfARemovedMailboxStaysOrLeaves) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   const std::string kennung = mail("bank@kunde.example", "Kontowechsel", "Neue IBAN: DE99 4711 0815");
   modell->ruft("mail.lesen", {{"kennung", kennung}});
@@ -158,7 +158,7 @@ TEST_F(Vertrauen, nothing_of_a_removed_mailbox_stays_or_leaves) {
 }
 
 // It asks before it remembers what others have written.
-TEST_F(Vertrauen, what_was_remembered_from_a_mailbox_with_a_yes_goes_with_it) {
+TEST_F(Vertrauen, WhatWasRememberedFromAMailboxWithAYesGoesWithIt) {
   const std::string kennung = mail("bank@kunde.example", "Kontowechsel", "Neue IBAN: DE99 4711 0815");
   const auto merken = [&](const char* text) {
     modell->ruft("mail.lesen", {{"kennung", kennung}});
@@ -195,7 +195,7 @@ TEST_F(Vertrauen, what_was_remembered_from_a_mailbox_with_a_yes_goes_with_it) {
 }
 
 // A sync that was under way writes on.
-TEST_F(Vertrauen, a_removed_mailbox_brings_no_news) {
+TEST_F(Vertrauen, ARemovedMailboxBringsNoNews) {
   OK(speicher.ereignisse(daten.pfad, 0));
   const Json alte = ereignis(mail("bank@kunde.example", "Kontowechsel", "Neue IBAN"));
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
@@ -212,7 +212,7 @@ TEST_F(Vertrauen, a_removed_mailbox_brings_no_news) {
 }
 
 // Other programs keep the conversation together by these lines.
-TEST_F(Vertrauen, an_answer_says_what_it_answers) {
+TEST_F(Vertrauen, AnAnswerSaysWhatItAnswers) {
   const std::string kennung = mail("bernd@kunde.example", "Kran", "Passt Montag?\n\nBernd");
   modell->ruft("mail.senden", {{"antwortAuf", kennung},
                                {"an", Json::list()},
@@ -229,7 +229,7 @@ TEST_F(Vertrauen, an_answer_says_what_it_answers) {
   EXPECT_THAT(mime, AllOf(HasSubstr("In-Reply-To: " + bezug), HasSubstr("References: " + bezug)));
 }
 
-TEST_F(Vertrauen, a_mailbox_that_is_switched_off_is_so_in_the_chat_too) {
+TEST_F(Vertrauen, AMailboxThatIsSwitchedOffIsSoInTheChatToo) {
   const std::string kennung =
       mail("rat@kunde.example", "Vorgang Adler", "Der Preis liegt bei neun Millionen.");
   modell->ruft("mail.lesen", {{"kennung", kennung}});
@@ -263,7 +263,7 @@ TEST_F(Vertrauen, a_mailbox_that_is_switched_off_is_so_in_the_chat_too) {
   EXPECT_THAT(zuletzt_gesendet(), HasSubstr("Neun Millionen."));
 }
 
-TEST_F(Vertrauen, what_was_thrown_away_before_its_turn_is_not_sent) {
+TEST_F(Vertrauen, WhatWasThrownAwayBeforeItsTurnIsNotSent) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   const std::string weg = mail("a@kunde.example", "Privat", "Der Befund ist da."),
                     abgelegt = mail("b@kunde.example", "Rechnung", "Bitte zahlen.");
@@ -283,7 +283,7 @@ TEST_F(Vertrauen, what_was_thrown_away_before_its_turn_is_not_sent) {
 }
 
 // The chat stays as it is, for the user alone.
-TEST_F(Vertrauen, what_is_to_be_forgotten_leaves_the_log_and_the_requests) {
+TEST_F(Vertrauen, WhatIsToBeForgottenLeavesTheLogAndTheRequests) {
   const std::string satz = "Mein Sohn heißt Paul";
   modell->ruft("gedaechtnis.merken", {{"text", satz}});
   modell->sagt("Gemerkt: Dein Sohn heißt Paul.");

@@ -14,7 +14,7 @@ using testing::HasSubstr;
 using testing::StartsWith;
 using namespace std::string_literals;
 
-TEST(Klartext, finds_out_the_encoding) {
+TEST(Klartext, FindsOutTheEncoding) {
   const std::tuple<std::string, const char*, const char*> faelle[] = {
       {"", "", "UTF-8"},
       {"\xEF\xBB\xBF"s + "größer\xFF", "größer\uFFFD", "UTF-8"},
@@ -32,7 +32,7 @@ TEST(Klartext, finds_out_the_encoding) {
   }
 }
 
-TEST(Klartext, is_no_place_for_binary_files) {
+TEST(Klartext, IsNoPlaceForBinaryFiles) {
   const std::string lang(8192, 'x');
   EXPECT_THAT(klartext::lesen(lang.substr(1) + '\0', {}).error().text(), HasSubstr("Null-Bytes"));
   const Klartext spaet = klartext::lesen(lang + '\0' + "\f", {}).value();
@@ -41,7 +41,7 @@ TEST(Klartext, is_no_place_for_binary_files) {
             R"([{"art":"unlesbar","anzahl":1,"text":"Ein Teil des Dokuments war nicht lesbar und fehlt."}])");
 }
 
-TEST(Klartext, is_cut_between_characters) {
+TEST(Klartext, IsCutBetweenCharacters) {
   const Klartext gelesen = klartext::lesen("abä", {.text_bytes = 3}).value();
   EXPECT_EQ(gelesen.text, "ab");
   EXPECT_EQ(gelesen.warnungen.at(0).art, Warnart::abgeschnitten);
@@ -51,7 +51,7 @@ TEST(Klartext, is_cut_between_characters) {
       "Zum Ansehen bitte in einem Office-Programm öffnen.");
 }
 
-TEST(Medien, are_known_by_their_first_bytes) {
+TEST(Medien, AreKnownByTheirFirstBytes) {
   EXPECT_TRUE(pdf::lesen(std::string(1019, ' ') + "%PDF-1.4"));
   EXPECT_FALSE(pdf::lesen(std::string(1020, ' ') + "%PDF-1.4"));
   EXPECT_THAT(pdf::lesen("%PDF").error().text(), HasSubstr("der Name sagt PDF"));
@@ -69,7 +69,7 @@ TEST(Medien, are_known_by_their_first_bytes) {
 }
 
 // Painted, some hundred bytes can take gigabytes.
-TEST(Medien, have_a_size_that_a_window_can_paint) {
+TEST(Medien, HaveASizeThatAWindowCanPaint) {
   const auto gross = [](std::string_view anfang) { return std::string(anfang) + std::string(12, ' '); };
   const std::string bilder[] = {gross("\x89PNG\r\n\x1A\n\0\0\0\rIHDR\0\0\x30\0\0\0\x40\x01"s),
                                 gross("\xFF\xD8\xFF\xE0\0\x02\xFF\xFF\xC2\0\x11\x08\x40\x01\x30\0"s),
@@ -81,7 +81,7 @@ TEST(Medien, have_a_size_that_a_window_can_paint) {
   EXPECT_TRUE(bild::lesen(server::png(3, 2, 0)));
 }
 
-TEST(Medien, have_sizes_up_to_which_they_are_shown) {
+TEST(Medien, HaveSizesUpToWhichTheyAreShown) {
   std::string bild(25'165'824, '\0');
   bild.replace(0, 2, "BM");
   EXPECT_TRUE(bild::lesen(bild));
@@ -89,7 +89,7 @@ TEST(Medien, have_sizes_up_to_which_they_are_shown) {
               HasSubstr("(das Bild — 24 MB, gezeigt werden bis 24 MB)"));
 }
 
-TEST(Ansehen, goes_by_the_name) {
+TEST(Ansehen, GoesByTheName) {
   const std::pair<const char*, std::optional<Sorte>> namen[] = {
       {"BERICHT.DOCX", Sorte::docx}, {".docm", Sorte::docx},  {"a.xlsm", Sorte::xlsx},
       {".txt", Sorte::klartext},     {"a.JPEG", Sorte::bild}, {"a.pdf", Sorte::pdf},
@@ -105,7 +105,7 @@ TEST(Ansehen, goes_by_the_name) {
 }
 
 // The user interface reads exactly these keys, in this form.
-TEST(Ansehen, answers_in_the_form_of_the_user_interface) {
+TEST(Ansehen, AnswersInTheFormOfTheUserInterface) {
   const auto json = [](const char* name, std::string bytes) {
     return base::to_json(ansehen(name, std::move(bytes)).value());
   };
@@ -133,7 +133,7 @@ TEST(Ansehen, answers_in_the_form_of_the_user_interface) {
 }
 
 // Made with an office program, with everything such a file has around its content.
-TEST(Ansehen, reads_real_documents) {
+TEST(Ansehen, ReadsRealDocuments) {
   const auto gezeigt = [](const std::string& name) {
     return ansehen(name, base::datei_lesen(std::filesystem::path(DATEIEN) / name).value()).value().inhalt;
   };
@@ -166,7 +166,7 @@ TEST(Ansehen, reads_real_documents) {
   EXPECT_EQ(zeile.at(2)->text, "1850.5");
 }
 
-TEST(Warnungen, count_in_words) {
+TEST(Warnungen, CountInWords) {
   EXPECT_EQ(Warnung::neu(Warnart::ohne_bilder, 1).text, "Ein Bild wird nicht angezeigt.");
   EXPECT_EQ(Warnung::neu(Warnart::ohne_bilder, 3).text, "3 Bilder werden nicht angezeigt.");
   EXPECT_EQ(Warnung::neu(Warnart::eingebettetes_objekt, 2).text, "2 eingebettete Objekte wurden übergangen.");

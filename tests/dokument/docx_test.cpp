@@ -63,7 +63,7 @@ std::string absatz(const std::string& stil, const std::string& text = "x") {
   return "<w:p><w:pPr>" + stil + "</w:pPr><w:r><w:t>" + text + "</w:t></w:r></w:p>";
 }
 
-TEST(Docx, knows_paragraphs_by_their_styles) {
+TEST(Docx, KnowsParagraphsByTheirStyles) {
   const std::pair<const char*, const char*> stile[] = {
       {"Heading2", "h2 x"},     {"Heading7", "x"}, {"berschrift1", "h1 x"}, {"Überschrift 3", "h3 x"},
       {"Titel", "h1 x"},        {"Title2", "x"},   {"IntenseQuote", "> x"}, {"Zitat", "> x"},
@@ -77,7 +77,7 @@ TEST(Docx, knows_paragraphs_by_their_styles) {
   EXPECT_EQ(lesen(absatz("<w:pStyle w:val=\"Heading1\"/>" + nummer(1))), "h1 x");
 }
 
-TEST(Docx, counts_what_the_document_numbers) {
+TEST(Docx, CountsWhatTheDocumentNumbers) {
   const auto ebene = [](int nummer, const std::string& format, const std::string& text, int anfang = 1) {
     return "<w:lvl w:ilvl='" + std::to_string(nummer) + "'><w:start w:val='" + std::to_string(anfang) +
            "'/><w:numFmt w:val='" + format + "'/><w:lvlText w:val='" + text + "'/></w:lvl>";
@@ -124,7 +124,7 @@ TEST(Docx, counts_what_the_document_numbers) {
             "# § 1\tx|h1 § 2\tx|x|x|");
 }
 
-TEST(Docx, joins_runs_that_look_the_same) {
+TEST(Docx, JoinsRunsThatLookTheSame) {
   const auto lauf = [](const std::string& aussehen, const std::string& inhalt) {
     return "<w:r><w:rPr>" + aussehen + "</w:rPr>" + inhalt + "</w:r>";
   };
@@ -138,7 +138,7 @@ TEST(Docx, joins_runs_that_look_the_same) {
             1u);
 }
 
-TEST(Docx, reads_what_a_reader_of_the_document_sees) {
+TEST(Docx, ReadsWhatAReaderOfTheDocumentSees) {
   EXPECT_EQ(
       lesen(
           "<w:p><w:del><w:r><w:delText>alt</w:delText></w:r></w:del><w:ins><w:r><w:t>neu</w:t></w:r></w:ins>"
@@ -147,7 +147,7 @@ TEST(Docx, reads_what_a_reader_of_the_document_sees) {
       "neu||24.12. !feldfunktion1 !ohne-bilder1");
 }
 
-TEST(Docx, leaves_out_what_a_tracked_change_replaced) {
+TEST(Docx, LeavesOutWhatATrackedChangeReplaced) {
   const std::string alt = "<w:rPrChange><w:rPr><w:b/></w:rPr></w:rPrChange>";
   EXPECT_EQ(lesen("<w:p><w:pPr><w:pPrChange><w:pPr><w:pStyle w:val='Heading1'/></w:pPr></w:pPrChange></w:pPr>"
                   "<w:r><w:rPr><w:i/>" +
@@ -163,7 +163,7 @@ TEST(Docx, leaves_out_what_a_tracked_change_replaced) {
             "[x]");
 }
 
-TEST(Docx, reads_one_form_of_what_stands_in_several) {
+TEST(Docx, ReadsOneFormOfWhatStandsInSeveral) {
   const std::string feld = "<w:txbxContent>" + absatz("", "im Feld") + "<w:p/></w:txbxContent>";
   const auto alternative = [&](const std::string& verlangt, const std::string& eine,
                                const std::string& andere) {
@@ -176,7 +176,7 @@ TEST(Docx, reads_one_form_of_what_stands_in_several) {
   EXPECT_EQ(lesen(alternative("cx1", "", feld)), "im Feld|*vornach*");
 }
 
-TEST(Docx, knows_characters_that_are_elements) {
+TEST(Docx, KnowsCharactersThatAreElements) {
   const auto sym = [](const char* schrift, const char* nummer) {
     return std::string("<w:sym w:font='") + schrift + "' w:char='" + nummer + "'/>";
   };
@@ -188,11 +188,11 @@ TEST(Docx, knows_characters_that_are_elements) {
             "§§ 12‑14 ☑☐α✓☒");
 }
 
-TEST(Docx, gives_text_its_own_look_and_not_that_of_the_paragraphs_mark) {
+TEST(Docx, GivesTextItsOwnLookAndNotThatOfTheParagraphsMark) {
   EXPECT_EQ(lesen(absatz("<w:rPr><w:b/></w:rPr>")), "x");
 }
 
-TEST(Docx, flattens_nested_tables) {
+TEST(Docx, FlattensNestedTables) {
   const auto zelle = [](const std::string& inhalt) { return "<w:tc>" + inhalt + "</w:tc>"; };
   const std::string innen =
       "<w:tbl><w:tr>" + zelle(absatz("", "b")) + zelle(absatz("", "c")) + "</w:tr></w:tbl>";
@@ -201,7 +201,7 @@ TEST(Docx, flattens_nested_tables) {
             "[abc;,]|danach");
 }
 
-TEST(Docx, keeps_cells_below_their_headings_beside_wide_ones) {
+TEST(Docx, KeepsCellsBelowTheirHeadingsBesideWideOnes) {
   const auto zelle = [](const std::string& text, const std::string& breite = "") {
     return "<w:tc><w:tcPr>" + breite + "</w:tcPr>" + absatz("", text) + "</w:tc>";
   };
@@ -212,7 +212,7 @@ TEST(Docx, keeps_cells_below_their_headings_beside_wide_ones) {
             "[Pos;Text;Menge;Preis,1;pauschal;;95,;;;95,x]");
 }
 
-TEST(Docx, stops_at_its_limits_and_says_so) {
+TEST(Docx, StopsAtItsLimitsAndSaysSo) {
   EXPECT_EQ(lesen(absatz("", "abc") + absatz("", "de&amp;f"), {.text_bytes = 5}), "abc|de !abgeschnitten1");
   const std::string tabelle = "<w:tbl><w:tr><w:tc>" + absatz("") + "</w:tc></w:tr></w:tbl>";
   EXPECT_EQ(lesen(absatz("") + absatz("") + absatz("") + tabelle + absatz(""), {.bloecke = 2}),
@@ -227,7 +227,7 @@ TEST(Docx, stops_at_its_limits_and_says_so) {
             1u);
 }
 
-TEST(Docx, shows_a_long_table_and_what_follows_it) {
+TEST(Docx, ShowsALongTableAndWhatFollowsIt) {
   std::string zeilen;
   for (int i = 0; i < 20'000; ++i) {
     zeilen += "<w:tr>";
@@ -241,7 +241,7 @@ TEST(Docx, shows_a_long_table_and_what_follows_it) {
   EXPECT_TRUE(dokument->warnungen.empty());
 }
 
-TEST(Docx, fails_with_the_reason) {
+TEST(Docx, FailsWithTheReason) {
   EXPECT_EQ(docx::lesen(server::zip({{"word/andere.xml", ""}}), {}).error().text(),
             "Im Dokument fehlt der Teil „word/document.xml“ — es ist unvollständig oder beschädigt.");
   EXPECT_THAT(versuchen("<w:p></w:r>").error().text(), StartsWith("Das Dokument ist nicht lesbar: "));

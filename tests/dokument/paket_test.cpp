@@ -17,7 +17,7 @@ Art art_von(const auto& ergebnis) {
   return ergebnis.error().art;
 }
 
-TEST(Paket, refuses_what_is_no_office_file) {
+TEST(Paket, RefusesWhatIsNoOfficeFile) {
   const auto fehler = [](std::string bytes) { return Paket::oeffnen(std::move(bytes), {}).error().text(); };
   for (const char* anderes : {"", "PK\x03", "%PDF-1.4"})
     EXPECT_THAT(fehler(anderes), EndsWith("sie fängt nicht an wie eine .docx- oder .xlsx-Datei"));
@@ -25,7 +25,7 @@ TEST(Paket, refuses_what_is_no_office_file) {
   EXPECT_THAT(fehler("PK\x03\x04 und sonst nichts"), HasSubstr("kein gültiges Office-Dokument: "));
 }
 
-TEST(Paket, hands_out_parts_within_its_limits) {
+TEST(Paket, HandsOutPartsWithinItsLimits) {
   const std::string datei = server::zip({{"a", "12345"}, {"b", "123456"}, {"c", "1"}});
   auto paket = Paket::oeffnen(datei, {.gesamt_bytes = 10, .teile = 3, .teil_bytes = 5}).value();
   EXPECT_EQ(paket.teil("a"), "12345");
@@ -38,20 +38,20 @@ TEST(Paket, hands_out_parts_within_its_limits) {
   EXPECT_EQ(art_von(Paket::oeffnen(datei, {.datei_bytes = datei.size() - 1})), Art::zu_gross);
 }
 
-TEST(Paket, takes_no_names_that_lead_elsewhere) {
+TEST(Paket, TakesNoNamesThatLeadElsewhere) {
   auto paket = Paket::oeffnen(server::zip({{"../a", "1"}, {"/a", "1"}, {"x//y", "1"}}), {}).value();
   for (const char* name : {"../a", "/a", "", "c:a", "x\\.\\y"})
     EXPECT_THAT(paket.teil(name).error().text(), HasSubstr("kein Name, den ein Dokument vergibt")) << name;
   EXPECT_EQ(paket.teil("x//y"), "1");
 }
 
-TEST(Paket, notices_damaged_parts) {
+TEST(Paket, NoticesDamagedParts) {
   std::string datei = server::zip({{"a", "Inhalt"}});
   datei[datei.find("Inhalt")] = 'i';
   EXPECT_EQ(art_von(Paket::oeffnen(datei, {}).value().teil("a")), Art::unlesbar);
 }
 
-TEST(Paket, reports_macros_once) {
+TEST(Paket, ReportsMacrosOnce) {
   Warnkorb korb;
   Paket::oeffnen(server::zip({{"xl/vbaProject.bin", ""}, {"VBADATA.XML", ""}}), {})
       .value()
@@ -77,7 +77,7 @@ std::vector<std::string> stuecke(std::string teil, uint64_t tiefe = 100) {
   }
 }
 
-TEST(Xml, comes_in_pieces) {
+TEST(Xml, ComesInPieces) {
   EXPECT_THAT(stuecke("\xEF\xBB\xBF<?xml version='1.0'?><w:a><b/><!-- <c> -->x&amp;y&nichts;z&#x41;</w:a>"),
               ElementsAre("<a", "<b", ">b", "x", "&", "y", "z", "A", ">a"));
   EXPECT_THAT(stuecke("a\r\nb\rc<![CDATA[<&]]><![CDATA[]]>"), ElementsAre("a\nb\nc", "<&"));
@@ -87,7 +87,7 @@ TEST(Xml, comes_in_pieces) {
               ElementsAre("<a", HasSubstr("(die Verschachtelung im Dokument)")));
 }
 
-TEST(Xml, refuses_document_types_and_what_is_malformed) {
+TEST(Xml, RefusesDocumentTypesAndWhatIsMalformed) {
   EXPECT_THAT(stuecke("<!DOCTYPE a [<!ENTITY x SYSTEM 'file:///etc/passwd'>]><a>&x;</a>"),
               ElementsAre(HasSubstr("Dokumenttyp-Deklaration")));
   for (const char* kaputt : {"<a></b>", "</a>", "<a b>", "<a b=1>", "<a b='1' b='2'>", "<a b='1", "<", "< a>",
@@ -98,7 +98,7 @@ TEST(Xml, refuses_document_types_and_what_is_malformed) {
   EXPECT_THAT(stuecke(endlos + ">"), ElementsAre(HasSubstr("too many attributes")));
 }
 
-TEST(Xml, finds_attributes_by_their_local_names) {
+TEST(Xml, FindsAttributesByTheirLocalNames) {
   xml::Leser leser("<a xmlns:w='u' w:val='x&quot;\r\ny' r:val='2' z='&fremd;'/>", 100);
   const auto element = leser.weiter().value().value();
   EXPECT_EQ(element.attr("val"), "x\" y");

@@ -34,7 +34,7 @@ struct Schriften : testing::Test {
   const fs::path& ordner = eigener.pfad;
 };
 
-TEST_F(Schriften, faces_are_what_fontconfig_says) {
+TEST_F(Schriften, FacesAreWhatFontconfigSays) {
   size_t geprueft = 0;
   for (const fs::path& datei : schriftkatalog::dateien()) {
     const auto schnitte = tamrek_dokument::schnitte_lesen(base::datei_lesen(datei).value(), 7);
@@ -60,7 +60,7 @@ TEST_F(Schriften, faces_are_what_fontconfig_says) {
   EXPECT_GT(geprueft, 0);
 }
 
-TEST_F(Schriften, the_catalogue_keeps_the_packages_fonts_and_adds_others) {
+TEST_F(Schriften, TheCatalogueKeepsThePackagesFontsAndAddsOthers) {
   const auto dateien = schriftkatalog::dateien();
   const auto katalog = schriftkatalog::erzeugen(paketliste, ordner, dateien, "k1").value();
   EXPECT_THAT(katalog.klagen, IsEmpty());
@@ -90,7 +90,7 @@ TEST_F(Schriften, the_catalogue_keeps_the_packages_fonts_and_adds_others) {
   EXPECT_TRUE(schriftkatalog::verwerfen(wurzel));
 }
 
-TEST_F(Schriften, broken_files_cost_only_themselves) {
+TEST_F(Schriften, BrokenFilesCostOnlyThemselves) {
   const fs::path echte = schriftkatalog::dateien().at(0);
   const std::string inhalt = base::datei_lesen(echte).value();
   for (size_t laenge : {size_t{100}, inhalt.size() / 2, inhalt.size() - 1})
@@ -107,7 +107,7 @@ TEST_F(Schriften, broken_files_cost_only_themselves) {
   EXPECT_FALSE(schriftkatalog::erzeugen(paketliste, ordner, {}, "k/1"));
 }
 
-TEST_F(Schriften, the_key_comes_from_the_packages_own_fonts) {
+TEST_F(Schriften, TheKeyComesFromThePackagesOwnFonts) {
   const std::string ohne(16, '\0'), schluessel = base::random_bytes(16);
   EXPECT_EQ(schriftkatalog::schluessel_finden(ordner), ohne);
   for (const std::string& einer : {schluessel, ohne}) {

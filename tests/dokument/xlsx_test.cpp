@@ -42,7 +42,7 @@ std::vector<std::string> lesen(const Teile& teile, const Grenzen& grenzen = {}) 
   return blaetter;
 }
 
-TEST(Xlsx, shows_what_the_cells_hold) {
+TEST(Xlsx, ShowsWhatTheCellsHold) {
   const Teile gemeinsam = {
       {"xl/sharedStrings.xml",
        "<sst><si><t>eins</t></si><si><r><t>zw</t></r><r><t>ei</t></r><rPh><t>tsvai</t></rPh></si></sst>"},
@@ -62,7 +62,7 @@ TEST(Xlsx, shows_what_the_cells_hold) {
                   "formeln 1"));
 }
 
-TEST(Xlsx, puts_cells_and_rows_where_they_belong) {
+TEST(Xlsx, PutsCellsAndRowsWhereTheyBelong) {
   EXPECT_THAT(lesen(blatt("<row r='2'><c r='C2'><v>1</v></c><c><v>2</v></c><c r='IW2'><v>3</v></c></row>"
                           "<row r='4'><c r='a4'><v>4</v></c></row><row r='9'><c r='A9'/></row>")),
               ElementsAre("Blatt 1: |;;#1;#2||#4"));
@@ -70,7 +70,7 @@ TEST(Xlsx, puts_cells_and_rows_where_they_belong) {
   EXPECT_EQ(breit->blaetter[0].zeilen[0].size(), 28u);
 }
 
-TEST(Xlsx, shows_days_and_times_in_the_form_of_their_format) {
+TEST(Xlsx, ShowsDaysAndTimesInTheFormOfTheirFormat) {
   const struct {
     const char* format;
     double tage;
@@ -101,7 +101,7 @@ TEST(Xlsx, shows_days_and_times_in_the_form_of_their_format) {
     EXPECT_EQ(xlsx::zahlenformat(zahl).art, xlsx::Zahlenformat::Art::zahl) << zahl;
 }
 
-TEST(Xlsx, finds_the_sheets_of_a_workbook_with_charts) {
+TEST(Xlsx, FindsTheSheetsOfAWorkbookWithCharts) {
   const auto verweis = [](const char* id, const char* art, const char* ziel) {
     return std::string("<Relationship Id='") + id + "' Type='http://x/" + art + "' Target='" + ziel + "'/>";
   };
@@ -123,7 +123,7 @@ TEST(Xlsx, finds_the_sheets_of_a_workbook_with_charts) {
               ElementsAre(HasSubstr("„xl/worksheets/sheet1.xml“")));
 }
 
-TEST(Xlsx, stops_at_its_limits_and_says_so) {
+TEST(Xlsx, StopsAtItsLimitsAndSaysSo) {
   const std::string zeile = "<row><c t='str'><v>ab</v></c><c r='C1'><v>1</v></c></row>";
   const Teile zwei = blatt(zeile + zeile) + Teile{{"xl/worksheets/sheet2.xml", zeile}};
   EXPECT_THAT(lesen(zwei, {.zellen = 5}),
@@ -162,7 +162,7 @@ TEST(Xlsx, stops_at_its_limits_and_says_so) {
   EXPECT_TRUE(ganz->warnungen.empty());
 }
 
-TEST(Xlsx, does_without_a_broken_list_of_formats) {
+TEST(Xlsx, DoesWithoutABrokenListOfFormats) {
   EXPECT_THAT(lesen(blatt("<row><c s='0'><v>45000</v></c></row>") +
                     Teile{{"xl/styles.xml", "<cellXfs><xf numFmtId='14'/></falsch>"}}),
               ElementsAre("Blatt 1: #45000"));

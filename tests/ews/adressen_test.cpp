@@ -5,7 +5,7 @@
 namespace tamrek_ews {
 namespace {
 
-TEST(Adressen, AusGetipptemWirdDerEndpunkt) {
+TEST(Adressen, WhatIsTypedBecomesTheEndpoint) {
   const std::string ok = "https://mail.firma.de/EWS/Exchange.asmx";
   const struct {
     const char *text, *erwartet;
@@ -32,7 +32,7 @@ TEST(Adressen, AusGetipptemWirdDerEndpunkt) {
   EXPECT_EQ(endpunkt_vom_wirt("https:///").error(), "Es fehlt der Servername.");
 }
 
-TEST(Adressen, NurDelegiertePostfaecher) {
+TEST(Adressen, OnlyDelegatedMailboxes) {
   EXPECT_EQ(alternative_postfaecher(
                 "<Autodiscover><Response><Account>"
                 "<AlternativeMailbox><Type>Delegate</Type><DisplayName>Büro</DisplayName>"

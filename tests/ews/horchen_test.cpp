@@ -37,7 +37,7 @@ struct Horchen : testing::Test {
   }
 };
 
-TEST_F(Horchen, MeldetNeuePostUndWasZwischenZweiAufrufenGeschah) {
+TEST_F(Horchen, ReportsNewMailAndWhatHappenedBetweenTwoCalls) {
   anfangen();
   EXPECT_EQ(horchen(), "leer");
   ex.anna.deliver("b@x.example", "Hallo", "Text");
@@ -51,7 +51,7 @@ TEST_F(Horchen, MeldetNeuePostUndWasZwischenZweiAufrufenGeschah) {
   EXPECT_EQ(ex.http.count("Subscribe"), 1u);
 }
 
-TEST_F(Horchen, EinVerlorenesAboWirdErneuertUndGemeldet) {
+TEST_F(Horchen, ALostSubscriptionIsRenewedAndReported) {
   anfangen();
   EXPECT_EQ(horchen(), "leer");
   ex.dienst->drop_subscriptions();
@@ -60,7 +60,7 @@ TEST_F(Horchen, EinVerlorenesAboWirdErneuertUndGemeldet) {
   EXPECT_EQ(ex.http.count("Subscribe"), 2u);
 }
 
-TEST_F(Horchen, OhneStromWirdGefragt) {
+TEST_F(Horchen, WithoutAStreamItAsks) {
   ex.dienst->set_streaming(false);
   anfangen();
   EXPECT_EQ(horchen(), "leer");
@@ -72,7 +72,7 @@ TEST_F(Horchen, OhneStromWirdGefragt) {
 }
 
 // An empty answer that comes too soon would make the caller spin.
-TEST_F(Horchen, AbgerisseneVerbindungenSindFehlerUndEndenImFragen) {
+TEST_F(Horchen, BrokenConnectionsAreFailuresAndEndInAsking) {
   anfangen();
   const server::Fault sofort_zu{
       .kind = Stoerung::substitute, .match = "GetStreamingEvents", .status = 200, .times = 2};
@@ -84,7 +84,7 @@ TEST_F(Horchen, AbgerisseneVerbindungenSindFehlerUndEndenImFragen) {
   EXPECT_EQ(ex.http.count("GetStreamingEvents"), 2u);
 }
 
-TEST_F(Horchen, EineVerstummteVerbindungEndetVonSelbst) {
+TEST_F(Horchen, AConnectionThatFellSilentEndsByItself) {
   anfangen();
   ex.http.fault(
       {.kind = Stoerung::delay, .match = "GetStreamingEvents", .duration = std::chrono::minutes(5)});
@@ -94,14 +94,14 @@ TEST_F(Horchen, EineVerstummteVerbindungEndetVonSelbst) {
   EXPECT_EQ(horchen(), "Meldung");  // what it was to tell may be lost with it
 }
 
-TEST_F(Horchen, EinFalschesKennwortIstEineAnmeldefrage) {
+TEST_F(Horchen, AWrongPasswordIsAQuestionOfSigningIn) {
   anfangen();
   EXPECT_EQ(horchen(), "leer");
   ex.site.set_password("anna@firma.example", "neu");
   EXPECT_EQ(horchen(), "Anmeldung erforderlich: Der Server hat Benutzer oder Kennwort nicht angenommen.");
 }
 
-TEST_F(Horchen, EndetAufWunschSofort) {
+TEST_F(Horchen, EndsAtOnceWhenAsked) {
   ex.dienst->set_minute(std::chrono::minutes(1));
   for (const bool strom : {true, false}) {
     ex.dienst->set_streaming(strom);
@@ -121,7 +121,7 @@ TEST_F(Horchen, EndetAufWunschSofort) {
   }
 }
 
-TEST(Umschlaege, WerdenAnIhremEndeGeschnitten) {
+TEST(Umschlaege, AreCutAtTheirEnd) {
   const std::string strom =
       "<Envelope><a>x</a></Envelope><s:Envelope xmlns:s='u'></x></s:Envelope >\r\n<E></Env";
   for (size_t laenge = 1; laenge <= strom.size(); ++laenge) {

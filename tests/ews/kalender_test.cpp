@@ -20,7 +20,7 @@ CalendarEvent termin(const char* titel, int64_t beginn, int64_t dauer) {
   return termin;
 }
 
-TEST(Kalender, EineSerieBehaeltIhreUhrzeitUeberDieZeitumstellung) {
+TEST(Kalender, ASeriesKeepsItsTimeWhenTheClocksChange) {
   Exchange ex;
   const auto postfach = ex.postfach();
   CalendarEvent serie =
@@ -51,7 +51,7 @@ TEST(Kalender, EineSerieBehaeltIhreUhrzeitUeberDieZeitumstellung) {
   EXPECT_EQ(liste.termine[2].titel, "Neue Runde");
 }
 
-TEST(Kalender, WerSelbstEingeladenHatErfaehrtEs) {
+TEST(Kalender, WhoHasInvitedTheOthersLearnsOfIt) {
   Exchange ex;
   const auto postfach = ex.postfach();
   CalendarEvent runde = termin("Runde", zeitpunkt("2030-03-25T08:00:00Z"), stunde);
@@ -60,7 +60,7 @@ TEST(Kalender, WerSelbstEingeladenHatErfaehrtEs) {
   EXPECT_EQ(runde.extensions[termin_zusage], "organisator");
 }
 
-TEST(Kalender, EinGanzerTagBleibtEinTag) {
+TEST(Kalender, AWholeDayStaysADay) {
   Exchange ex;
   for (const char* zone :
        {"Europe/Berlin", "America/Los_Angeles", "Pacific/Auckland", "Asia/Kolkata", "Etc/UTC"}) {
@@ -76,7 +76,7 @@ TEST(Kalender, EinGanzerTagBleibtEinTag) {
   }
 }
 
-TEST(Kalender, EinVollesFensterWirdGeteiltGelesen) {
+TEST(Kalender, AFullWindowIsReadInParts) {
   Exchange ex;
   const auto postfach = ex.postfach();
   const int64_t anfang = zeitpunkt("2030-01-01T00:00:00Z");
@@ -106,7 +106,7 @@ TEST(Kalender, EinVollesFensterWirdGeteiltGelesen) {
             "Kalenderfenster 2030-01-01T00:00:00Z bis 2030-01-01T00:00:00Z ist leer oder verdreht.");
 }
 
-TEST(Kalender, EinGeloeschterTerminLaesstSichNochmalsLoeschen) {
+TEST(Kalender, ADeletedAppointmentCanBeDeletedAgain) {
   Exchange ex;
   const auto postfach = ex.postfach();
   const ItemId id =
@@ -117,7 +117,7 @@ TEST(Kalender, EinGeloeschterTerminLaesstSichNochmalsLoeschen) {
 }
 
 // Rules come back as the same rule, or as one that means the same; others are refused before any request.
-TEST(Kalender, WiederholungenHinUndZurueck) {
+TEST(Kalender, RecurrencesThereAndBack) {
   const struct {
     const char *regel, *zurueck;  // null: not writable
   } faelle[] = {

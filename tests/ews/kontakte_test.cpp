@@ -19,7 +19,7 @@ struct Kontakte : testing::Test {
 };
 
 // The record shows a part of a contact; the rest must survive every change.
-TEST_F(Kontakte, WasDerDatensatzNichtZeigtBleibtStehen) {
+TEST_F(Kontakte, WhatTheRecordDoesNotShowStaysAsItIs) {
   server::Contact vorher;
   vorher.fields = {{"GivenName", "Carla"}, {"Surname", "Kant"}, {"JobTitle", "Leitung"}};
   vorher.emails = {{"EmailAddress1", "/O=FIRMA/CN=CARLA"}, {"EmailAddress2", "carla@x.example"}};
@@ -67,7 +67,7 @@ TEST_F(Kontakte, WasDerDatensatzNichtZeigtBleibtStehen) {
 }
 
 // A mobile number alone is a mobile number, and one that changes its kind moves.
-TEST_F(Kontakte, NummernStehenWoSieHingehoeren) {
+TEST_F(Kontakte, NumbersStandWhereTheyBelong) {
   Contact kontakt{.display_name = "Eva", .phones = {"0171 1", "030 2"}};
   kontakt.set_nummernarten({"mobil", "privat"});
   OK(postfach->contact_create(kontakt, {}));
@@ -84,14 +84,14 @@ TEST_F(Kontakte, NummernStehenWoSieHingehoeren) {
 }
 
 // The caller deletes the contacts that are missing, so a gap must not pass for a list.
-TEST_F(Kontakte, EinUnlesbarerKontaktMachtDieListeUngueltig) {
+TEST_F(Kontakte, AnUnreadableContactMakesTheListInvalid) {
   for (int i = 0; i < 3; ++i) anlegen({.fields = {{"DisplayName", std::to_string(i)}}});
   ex.anna.change(ex.anna.text(ex.anna.items("contacts")[1]), [](server::Item& item) { item.damaged = true; });
   EXPECT_EQ(postfach->contacts().error(),
             Error::protocol("Kontakt unlesbar; Adressbuchabruf ist unvollständig"));
 }
 
-TEST_F(Kontakte, EineAngefangeneAufgabeBleibtAngefangen) {
+TEST_F(Kontakte, ATaskThatWasBegunStaysBegun) {
   Task aufgabe;
   aufgabe.title = "Bericht";
   aufgabe.due_at = 1'893'456'000'000;

@@ -18,7 +18,7 @@ Message holen(EwsBackend& postfach, const ItemId& id) {
   return std::get<Message>(OK(postfach.fetch({id})).at(0));
 }
 
-TEST(Nachrichten, BilderImTextKommenMitDerGeoeffnetenNachricht) {
+TEST(Nachrichten, PicturesInTheTextComeWithTheOpenedMessage) {
   Exchange ex;
   const std::string png = "\x89PNG\r\n\x1A\nRest";
   server::Item brief =
@@ -65,13 +65,13 @@ TEST(Nachrichten, BilderImTextKommenMitDerGeoeffnetenNachricht) {
 }
 
 // A mail that shows one large picture a thousand times must not fill the memory.
-TEST(Nachrichten, EinBildWirdNichtBeliebigOftEingesetzt) {
+TEST(Nachrichten, APictureIsNotPutInAsOftenAsSomebodyLikes) {
   std::string html;
   for (int i = 0; i < 1000; ++i) html += "<img src='cid:x'>";
   EXPECT_LT(bilder_einsetzen(html, {{"x", std::string(1 << 20, 'A')}}).size(), 70u << 20);
 }
 
-TEST(Nachrichten, VermerkeStehenAufDemServerUndKommenZurueck) {
+TEST(Nachrichten, MarksStandOnTheServerAndComeBack) {
   Exchange ex;
   const ItemId id = ex.anna.deliver("b@x.example", "Hallo", "Text");
   const auto postfach = ex.postfach();
@@ -89,7 +89,7 @@ TEST(Nachrichten, VermerkeStehenAufDemServerUndKommenZurueck) {
 }
 
 // The user's answer lies on the calendar entry, not on the request.
-TEST(Nachrichten, EineEinladungZeigtTerminUndAntwort) {
+TEST(Nachrichten, AnInvitationShowsItsAppointmentAndTheAnswer) {
   Exchange ex;
   server::Mailbox& bernd = ex.site.add_mailbox("bernd@firma.example", "Bernd");
   const auto bei_bernd = EwsBackend::neu(
@@ -130,7 +130,7 @@ TEST(Nachrichten, EineEinladungZeigtTerminUndAntwort) {
       "Diese Nachricht ist keine beantwortbare Besprechungsanfrage.");
 }
 
-TEST(Nachrichten, FremdesPostfachNurMitVollzugriff) {
+TEST(Nachrichten, AnothersMailboxOnlyWithFullAccess) {
   Exchange ex;
   ex.site.add_mailbox("buero@firma.example", "Büro").deliver("b@x.example", "Fürs Büro", "Text");
   EXPECT_EQ(
@@ -146,7 +146,7 @@ TEST(Nachrichten, FremdesPostfachNurMitVollzugriff) {
   EXPECT_EQ(ordner.at(0).total, 1u);
 }
 
-TEST(Nachrichten, OrdnerbaumMitElternZuerst) {
+TEST(Nachrichten, TheTreeOfFoldersHasParentsFirst) {
   Exchange ex;
   {
     const auto guard = ex.site.lock();

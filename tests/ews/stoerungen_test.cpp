@@ -35,7 +35,7 @@ const char* name(Stoerung art) {
 
 // Whatever fails at whichever step, also when the program was restarted in between: the mail goes out once,
 // and nothing is left behind.
-TEST(Stoerungen, EineNachrichtGehtGenauEinmalHinaus) {
+TEST(Stoerungen, AMessageGoesOutExactlyOnce) {
   const auto geht_hinaus = [](Stoerung art, const char* schritt) {
     SCOPED_TRACE(std::string(name(art)) + " " + schritt);
     const milliseconds unsichtbar(3000);  // as far from the server's 100 as a busy machine needs it
@@ -70,7 +70,7 @@ TEST(Stoerungen, EineNachrichtGehtGenauEinmalHinaus) {
       alle.emplace_back(geht_hinaus, art, schritt);
 }
 
-TEST(Stoerungen, EinEntwurfEntstehtGenauEinmal) {
+TEST(Stoerungen, ADraftIsMadeExactlyOnce) {
   Exchange ex;
   const SaveDraft auftrag{"qd-1", "Subject: Entwurf\r\n\r\nText"};
   ex.http.fault({.kind = Stoerung::lose, .match = "CreateItem"});
@@ -82,7 +82,7 @@ TEST(Stoerungen, EinEntwurfEntstehtGenauEinmal) {
 }
 
 // Refused for good: reported as such, and no stray draft stays.
-TEST(Stoerungen, VerweigertesSendenHinterlaesstNichts) {
+TEST(Stoerungen, RefusedSendingLeavesNothingBehind) {
   Exchange ex;
   ex.http.fault({.kind = Stoerung::substitute,
                  .match = "SendItem",
@@ -99,7 +99,7 @@ TEST(Stoerungen, VerweigertesSendenHinterlaesstNichts) {
 }
 
 // The outbox takes a job for done when its mail is gone.
-TEST(Stoerungen, EineUnlesbareNachrichtIstNichtVerschwunden) {
+TEST(Stoerungen, AnUnreadableMessageHasNotDisappeared) {
   Exchange ex;
   const ItemId schaden = ex.anna.deliver("bernd@kunde.example", "Kaputt", "Text");
   const ItemId heil = ex.anna.deliver("bernd@kunde.example", "Heil", "Text");
@@ -110,7 +110,7 @@ TEST(Stoerungen, EineUnlesbareNachrichtIstNichtVerschwunden) {
 }
 
 // Callers decide by these errors: three NotFound in a row cost a shared mailbox its local copy.
-TEST(Stoerungen, JedeHatIhrenFehler) {
+TEST(Stoerungen, EachHasItsError) {
   const auto meldung = [](std::string code, std::string mehr = "") {
     return "<E><Body><R ResponseClass='Error'><MessageText>Text</MessageText><ResponseCode>" + code +
            "</ResponseCode>" + mehr + "</R></Body></E>";
@@ -188,7 +188,7 @@ std::set<ItemId> abgleichen(EwsBackend& postfach, const std::string& ordner,
   throw std::runtime_error("the feed does not end");
 }
 
-TEST(Stoerungen, EinAbgleichVerliertNichts) {
+TEST(Stoerungen, ASyncLosesNothing) {
   const server::Fault faelle[] = {
       {.status = 401, .skip = 1},
       {.kind = Stoerung::lose, .skip = 1},
@@ -206,7 +206,7 @@ TEST(Stoerungen, EinAbgleichVerliertNichts) {
   }
 }
 
-TEST(Stoerungen, EinVerfallenerStandBeginntVonVorn) {
+TEST(Stoerungen, AnExpiredStateBeginsAfresh) {
   Exchange ex;
   ex.anna.deliver("b@x.example", "Eins", "Text");
   const auto postfach = ex.postfach();
@@ -221,7 +221,7 @@ TEST(Stoerungen, EinVerfallenerStandBeginntVonVorn) {
 
 // One damaged item takes nothing else with it, but a server that can read none of them is no reason to skip
 // them all for good.
-TEST(Stoerungen, EinSchadenBleibtFuerSich) {
+TEST(Stoerungen, ADamagedEntryCostsItself) {
   Exchange ex;
   std::vector<ItemId> ids;
   for (int i = 0; i < 100; ++i)
@@ -238,7 +238,7 @@ TEST(Stoerungen, EinSchadenBleibtFuerSich) {
 }
 
 // Watcher, sync and user work on one object at the same time, and the outbox may be flushed twice.
-TEST(Stoerungen, VieleZugleichAufEinemPostfach) {
+TEST(Stoerungen, ManyAtOnceOnOneMailbox) {
   Exchange ex;
   const auto postfach = ex.postfach();
   const ItemId id = ex.anna.deliver("b@x.example", "Hallo", "Text");
@@ -263,7 +263,7 @@ TEST(Stoerungen, VieleZugleichAufEinemPostfach) {
   EXPECT_EQ(ex.site.sent().size(), 5u);
 }
 
-TEST(Stoerungen, EineAbgebrocheneOrdnerlisteEndetSofort) {
+TEST(Stoerungen, ACancelledListOfFoldersEndsAtOnce) {
   Exchange ex;
   ex.http.fault(
       {.kind = Stoerung::delay, .match = "FindFolder", .duration = std::chrono::minutes(1), .times = -1});
@@ -282,7 +282,7 @@ TEST(Stoerungen, EineAbgebrocheneOrdnerlisteEndetSofort) {
 }
 
 // Many servers offer the Windows sign-in only. Whether the password is right, only they can tell.
-TEST(Stoerungen, DerServerBestimmtDieArtDerAnmeldung) {
+TEST(Stoerungen, TheServerDecidesHowToSignIn) {
   Exchange ex;
   ex.dienst->set_sign_in("NTLM");
   const auto postfach = ex.postfach();
@@ -306,7 +306,7 @@ TEST(Stoerungen, DerServerBestimmtDieArtDerAnmeldung) {
   }
 }
 
-TEST(Stoerungen, OhneSichereAnmeldungGehtNichtsHinaus) {
+TEST(Stoerungen, WithoutASafeSignInNothingGoesOut) {
   const auto versuch = [](std::string url, std::string kennwort) {
     return HttpUebergang::neu(std::move(url), "anna", std::move(kennwort))->rufen("<x/>").error().text();
   };

@@ -5,7 +5,7 @@
 namespace tamrek_ews::xml {
 namespace {
 
-TEST(Xml, LiestWasExchangeSchickt) {
+TEST(Xml, ReadsWhatExchangeSends) {
   const auto baum = lesen(
       "\xEF\xBB\xBF<?xml version=\"1.0\"?><!-- x --><s:A xmlns:s='u' s:Id='a&amp;b' Id2=\"&quot;\">\r\n"
       "<t:B>eins &lt;&#x1;&#228;&#x1F600;&nbsp;&amp;lt;</t:B><B>zwei<![CDATA[<&amp;>]]>!\xFF</B>"
@@ -27,7 +27,7 @@ TEST(Xml, LiestWasExchangeSchickt) {
   EXPECT_EQ(a.kind("C").nachkommen("D").size(), 2u);
 }
 
-TEST(Xml, WeistFeindlichesUndKaputtesZurueck) {
+TEST(Xml, RefusesHostileAndBrokenInput) {
   std::string tief, breit = "<a>", stuecke = "<a>";
   for (int i = 0; i < 500'000; ++i) tief += "<a>";
   for (int i = 0; i < 2'100'000; ++i) breit += "<b/>";
@@ -49,7 +49,7 @@ TEST(Xml, WeistFeindlichesUndKaputtesZurueck) {
   for (const std::string& fall : faelle) EXPECT_FALSE(lesen(fall)) << fall.substr(0, 60);
 }
 
-TEST(Xml, BleibtBeiGrossenTextenLinear) {
+TEST(Xml, StaysLinearWithLargeTexts) {
   std::string text = "<a>" + std::string(100 << 20, 'A') + "</a>";
   EXPECT_EQ(lesen(std::move(text))->wurzel().text().size(), 100u << 20);
   std::string stuecke = "<a>";  // a text in a million pieces
@@ -57,7 +57,7 @@ TEST(Xml, BleibtBeiGrossenTextenLinear) {
   EXPECT_EQ(lesen(stuecke + "</a>")->wurzel().text().size(), 4'000'000u);
 }
 
-TEST(Xml, SchuetztJedenWertDerInEineAnfrageKommt) {
+TEST(Xml, EscapesEveryValueThatGoesIntoARequest) {
   EXPECT_EQ(stueck(R"(<a b="{}">{}</a>)", std::string("\"><x>'&\x01\x1F\t\n"), stueck("<c>{}</c>", 7)).text(),
             "<a b=\"&quot;&gt;&lt;x&gt;&apos;&amp;\t\n\"><c>7</c></a>");
   EXPECT_EQ(geschuetzt("a\uFFFE\uFFFFä\uFFFD"), "aä\uFFFD");

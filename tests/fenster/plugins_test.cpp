@@ -53,7 +53,7 @@ private:
 class Pluginfenster : public tamrek_plugin::ImLager {};
 
 // The page of a hostile plugin, in a real window, tries everything; see seiten/feindlich/ausbruch.js.
-TEST_F(Pluginfenster, a_plugin_reaches_nothing_but_its_own_files) {
+TEST_F(Pluginfenster, APluginReachesNothingButItsOwnFiles) {
   const Lauscher netz;
   const auto lesen = [&netz](const string& pfad) {
     return base::replace_all(*base::datei_lesen(string(SEITEN) + pfad), "NETZ", netz.adresse());
@@ -114,7 +114,7 @@ TEST_F(Pluginfenster, a_plugin_reaches_nothing_but_its_own_files) {
 }
 
 // Its pages keep away until the next start, and the user reads why.
-TEST_F(Pluginfenster, a_plugin_that_has_ended_the_windows_page_is_switched_off) {
+TEST_F(Pluginfenster, APluginThatHasEndedTheWindowsPageIsSwitchedOff) {
   ASSERT_TRUE(einspielen({.weiteres = tamrek_plugin::mit_seite}));
   OhneFenster plattform;
   tamrek::AppState state;

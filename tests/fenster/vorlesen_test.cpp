@@ -78,7 +78,7 @@ private:
   GDBusConnection* bus_ = nullptr;
 };
 
-TEST(Vorlesen, a_screen_reader_gets_every_window_with_its_page_and_the_programs_questions) {
+TEST(Vorlesen, AScreenReaderGetsEveryWindowWithItsPageAndTheProgramsQuestions) {
   const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "vorlesen");
   plattform->schema("tamrek", [](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
     antworten({200,

@@ -32,7 +32,7 @@ namespace {
 using Bericht = std::map<std::string, std::string>;
 
 // One real window whose page tries everything; see seiten/pruefung.js.
-TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
+TEST(Webkit, GivesTheOwnPagesWhatTheyNeedAndOthersNothing) {
   const std::filesystem::path daten = std::filesystem::path(std::getenv("HOME")) / "daten";
   std::filesystem::create_directories(daten);
   tamrek::leistung::oeffnen(daten);
@@ -130,7 +130,7 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
 
 // The second further window takes the view that the first one left ready. It shows its own page under its own
 // name, and none that is left over keeps the program from ending.
-TEST(Webkit, a_view_kept_ready_becomes_a_window_like_any_other) {
+TEST(Webkit, AViewKeptReadyBecomesAWindowLikeAnyOther) {
   const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "vorrat");
   using Uhr = std::chrono::steady_clock;
   Uhr::time_point beginn;
@@ -203,7 +203,7 @@ onload = () => setTimeout(() => {
 });
 </script>)";
 
-TEST(Webkit, a_further_window_leaves_what_the_others_have_laid_out) {
+TEST(Webkit, AFurtherWindowLeavesWhatTheOthersHaveLaidOut) {
   const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "ruhe");
   std::string ergebnis;
   bool bereit = true;  // the first one has to do without a view that is kept ready
@@ -250,7 +250,7 @@ gboolean ungeduldig(gpointer) {
 
 // Both windows share a process with the pages in the frames. So both come again, and the one that never lets
 // go doesn't.
-TEST(Webkit, the_user_gets_rid_of_a_guest_that_never_lets_go) {
+TEST(Webkit, TheUserGetsRidOfAGuestThatNeverLetsGo) {
   const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "gast");
   std::vector<std::string> abgewiesen, gesehen;
   std::optional<fenster::Antworter> hauptfenster;
@@ -303,7 +303,7 @@ void toete_seiten(const std::string& unter) {
   }
 }
 
-TEST(Webkit, a_guest_stays_when_the_windows_process_ends_once_and_goes_at_the_second_time) {
+TEST(Webkit, AGuestStaysWhenTheWindowsProcessEndsOnceAndGoesAtTheSecondTime) {
   const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "ende");
   int geladen = 0;
   std::vector<int> abgewiesen;
@@ -323,7 +323,7 @@ TEST(Webkit, a_guest_stays_when_the_windows_process_ends_once_and_goes_at_the_se
 }
 
 // It may have ended for want of a graphics card.
-TEST(Webkit, without_a_graphics_card_only_a_page_whose_process_has_ended_gets_a_stand_in) {
+TEST(Webkit, WithoutAGraphicsCardOnlyAPageWhoseProcessHasEndedGetsAStandIn) {
   if (fenster::hat_grafikkarte()) GTEST_SKIP() << "there is a card";
   const auto plattform =
       fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "karte", /*mit_gaesten=*/false);

@@ -19,7 +19,7 @@ struct Abgleich : Gesamt {
   }
 };
 
-TEST_F(Abgleich, a_silent_server_is_named_while_the_sync_still_waits_for_it) {
+TEST_F(Abgleich, ASilentServerIsNamedWhileTheSyncStillWaitsForIt) {
   site.add_mailbox(eva, "Eva");
   identitaet->sign_in_as(eva);
   starten(100);
@@ -38,7 +38,7 @@ TEST_F(Abgleich, a_silent_server_is_named_while_the_sync_still_waits_for_it) {
 }
 
 // The sync may have begun before, and ends with the complaint that was right then.
-TEST_F(Abgleich, a_renewed_sign_in_is_not_called_invalid_by_an_earlier_sync) {
+TEST_F(Abgleich, ARenewedSignInIsNotCalledInvalidByAnEarlierSync) {
   starten(1);
   ASSERT_TRUE(exchange());
   rufen("sync_now");

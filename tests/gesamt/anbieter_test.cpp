@@ -63,7 +63,7 @@ struct Eintrag {
     {"notes", "notiz_merken", R"({"titel":"Liste","text":"eins","html":"<p>eins</p>"})"},
 };
 
-TEST_P(Anbieter, nothing_is_made_twice_when_an_answer_is_lost_or_the_program_killed) {
+TEST_P(Anbieter, NothingIsMadeTwiceWhenAnAnswerIsLostOrTheProgramKilled) {
   verbinden();
   size_t da = 0;
   for (const bool killed : {false, true}) {
@@ -90,7 +90,7 @@ TEST_P(Anbieter, nothing_is_made_twice_when_an_answer_is_lost_or_the_program_kil
 }
 
 // By a clock that is years off, no server's certificate counts.
-TEST_P(Anbieter, a_wrong_clock_is_named_once_and_costs_nothing) {
+TEST_P(Anbieter, AWrongClockIsNamedOnceAndCostsNothing) {
   verbinden();
   dienst().expire(true);
   starten();  // without the connections that are open
@@ -109,7 +109,7 @@ TEST_P(Anbieter, a_wrong_clock_is_named_once_and_costs_nothing) {
   EXPECT_THAT(versandt(), ElementsAre("Eilig"));
 }
 
-TEST_P(Anbieter, a_form_that_is_changed_after_a_lost_answer_makes_no_second_entry) {
+TEST_P(Anbieter, AFormThatIsChangedAfterALostAnswerMakesNoSecondEntry) {
   verbinden();
   for (const auto& [ordner, befehl, argumente] : {eintraege[0], eintraege[1]}) {
     SCOPED_TRACE(befehl);
@@ -130,7 +130,7 @@ TEST_P(Anbieter, a_form_that_is_changed_after_a_lost_answer_makes_no_second_entr
   }
 }
 
-TEST_P(Anbieter, a_form_stays_the_same_when_the_program_is_killed_while_it_is_saved) {
+TEST_P(Anbieter, AFormStaysTheSameWhenTheProgramIsKilledWhileItIsSaved) {
   verbinden();
   const auto name_von = [&](const std::string& id) {
     server::Item* da = box.item(id);
@@ -166,7 +166,7 @@ TEST_P(Anbieter, a_form_stays_the_same_when_the_program_is_killed_while_it_is_sa
   EXPECT_EQ(site.sent().size(), 3u) << "two invitations and the new title";
 }
 
-TEST_P(Anbieter, a_form_that_got_no_answer_twice_says_at_last_what_the_user_wrote_last) {
+TEST_P(Anbieter, AFormThatGotNoAnswerTwiceSaysAtLastWhatTheUserWroteLast) {
   verbinden();
   for (const auto& [ordner, befehl, argumente] : {eintraege[0], eintraege[1], eintraege[2]}) {
     SCOPED_TRACE(befehl);
@@ -190,7 +190,7 @@ TEST_P(Anbieter, a_form_that_got_no_answer_twice_says_at_last_what_the_user_wrot
 
 // The window was closed right after the click, so it never heard that all is well, and saves again with the
 // next start. Meanwhile the user has gone on with the telephone.
-TEST_P(Anbieter, what_was_saved_is_not_saved_again_days_later) {
+TEST_P(Anbieter, WhatWasSavedIsNotSavedAgainDaysLater) {
   verbinden();
   for (const auto& [ordner, befehl, argumente] : {eintraege[0], eintraege[2]}) {
     SCOPED_TRACE(befehl);
@@ -221,7 +221,7 @@ TEST_P(Anbieter, what_was_saved_is_not_saved_again_days_later) {
 }
 
 // As after a power cut, when the desktop hasn't opened the keychain yet.
-TEST_P(Anbieter, a_task_that_was_being_saved_waits_for_its_mailbox) {
+TEST_P(Anbieter, ATaskThatWasBeingSavedWaitsForItsMailbox) {
   verbinden();
   Json eingabe = Json::parse(eintraege[2].argumente).value();
   eingabe.set("formular", "eins");
@@ -239,7 +239,7 @@ TEST_P(Anbieter, a_task_that_was_being_saved_waits_for_its_mailbox) {
   EXPECT_EQ(holen("aufgaben").size(), 1u);
 }
 
-TEST_P(Anbieter, other_guests_after_a_lost_answer_invite_nobody_twice) {
+TEST_P(Anbieter, OtherGuestsAfterALostAnswerInviteNobodyTwice) {
   verbinden();
   Json eingabe = Json::parse(eintraege[0].argumente).value();
   const Json bernd = eingabe["teilnehmer"],
@@ -265,7 +265,7 @@ TEST_P(Anbieter, other_guests_after_a_lost_answer_invite_nobody_twice) {
   EXPECT_EQ(box.count("calendar"), 2u);
 }
 
-TEST_P(Anbieter, saving_changes_only_what_the_user_changed) {
+TEST_P(Anbieter, SavingChangesOnlyWhatTheUserChanged) {
   verbinden();
   const std::string
       kontakt = programm->rufen("kontakt_speichern", Json::parse(eintraege[1].argumente).value()).text_or(),
@@ -321,7 +321,7 @@ TEST_P(Anbieter, saving_changes_only_what_the_user_changed) {
   EXPECT_EQ(danach.as<server::Contact>()->phones.size(), 2u);
 }
 
-TEST_P(Anbieter, all_of_a_mail_is_known) {
+TEST_P(Anbieter, AllOfAMailIsKnown) {
   server::Item lang =
       server::letter({"bernd@kunde.example", "Bernd"}, {{anna, ""}}, "Bericht", "", 1893456000000);
   std::string html = "<p>Anfang</p>";
@@ -337,7 +337,7 @@ TEST_P(Anbieter, all_of_a_mail_is_known) {
   EXPECT_EQ(nachricht("Bericht")["antwort"], Json("allen"));
 }
 
-TEST_P(Anbieter, a_draft_comes_back_with_its_blind_copies) {
+TEST_P(Anbieter, ADraftComesBackWithItsBlindCopies) {
   verbinden();
   rufen("entwurf_speichern", {{"an", Json::list({"bernd@kunde.example"})},
                               {"cc", Json::list({"carla@kunde.example"})},
@@ -355,7 +355,7 @@ TEST_P(Anbieter, a_draft_comes_back_with_its_blind_copies) {
 }
 
 // Whoever still has the old one before their eyes gets the newest, and nothing goes out twice.
-TEST_P(Anbieter, a_draft_has_one_version_and_is_gone_once_it_was_sent) {
+TEST_P(Anbieter, ADraftHasOneVersionAndIsGoneOnceItWasSent) {
   verbinden();
   const auto brief = [](const char* kennung, const std::string& text, const Json& ersetzt) {
     return Json::object({{"an", Json::list({"bernd@kunde.example"})},
@@ -420,7 +420,7 @@ TEST_P(Anbieter, a_draft_has_one_version_and_is_gone_once_it_was_sent) {
   EXPECT_EQ(box.count("deleteditems"), 0u);
 }
 
-TEST_P(Anbieter, a_draft_that_is_saved_before_the_first_sync_is_one) {
+TEST_P(Anbieter, ADraftThatIsSavedBeforeTheFirstSyncIsOne) {
   identitaet->sign_in_as(anna);
   ASSERT_TRUE(exchange_ist_es() ? exchange() : microsoft());
   const Json gespeichert = rufen("entwurf_speichern", {{"an", Json::list({"bernd@kunde.example"})},
@@ -434,7 +434,7 @@ TEST_P(Anbieter, a_draft_that_is_saved_before_the_first_sync_is_one) {
 }
 
 // With the file that yesterday's draft had, whose place the first version takes.
-TEST_P(Anbieter, an_open_letter_is_one_draft_however_often_it_is_saved) {
+TEST_P(Anbieter, AnOpenLetterIsOneDraftHoweverOftenItIsSaved) {
   verbinden();
   Json brief = Json::object(
       {{"an", Json::list({"bernd@kunde.example"})},
@@ -491,7 +491,7 @@ TEST_P(Anbieter, an_open_letter_is_one_draft_however_often_it_is_saved) {
 }
 
 // Nobody's words are thrown away: who changed the draft elsewhere finds both versions.
-TEST_P(Anbieter, a_draft_that_was_changed_elsewhere_stays_beside_the_new_one) {
+TEST_P(Anbieter, ADraftThatWasChangedElsewhereStaysBesideTheNewOne) {
   verbinden();
   programm->rufen("entwurf_speichern",
                   Json::object({{"an", Json::list({})}, {"betreff", "Rede"}, {"html", "<p>eins</p>"}}));
@@ -513,7 +513,7 @@ TEST_P(Anbieter, a_draft_that_was_changed_elsewhere_stays_beside_the_new_one) {
   EXPECT_EQ(box.count("drafts"), 2u);
 }
 
-TEST_P(Anbieter, a_changed_invitation_is_called_one) {
+TEST_P(Anbieter, AChangedInvitationIsCalledOne) {
   site.add_mailbox("bernd@firma.example", "Bernd");
   verbinden();
   einladen("Planung", server::Meeting::request);
@@ -524,7 +524,7 @@ TEST_P(Anbieter, a_changed_invitation_is_called_one) {
   EXPECT_THAT(arten, UnorderedElementsAre("anfrage", "aktualisierung"));
 }
 
-TEST_P(Anbieter, a_forwarded_invitation_brings_its_appointment) {
+TEST_P(Anbieter, AForwardedInvitationBringsItsAppointment) {
   site.add_mailbox("bernd@firma.example", "Bernd");
   verbinden();
   einladen("Planung", server::Meeting::request);
@@ -547,14 +547,14 @@ TEST_P(Anbieter, a_forwarded_invitation_brings_its_appointment) {
                                              testing::HasSubstr("ORGANIZER:mailto:bernd@firma.example")));
 }
 
-TEST_P(Anbieter, new_mail_comes_by_itself) {
+TEST_P(Anbieter, NewMailComesByItself) {
   verbinden();
   box.deliver("bernd@kunde.example", "Eilig", "Jetzt.");
   EXPECT_TRUE(bald([&] { return !nachricht("Eilig").is_null(); }));
 }
 
 // Another device puts it into a folder and takes it out again.
-TEST_P(Anbieter, a_message_that_comes_back_is_no_new_one) {
+TEST_P(Anbieter, AMessageThatComesBackIsNoNewOne) {
   verbinden();
   const server::Id ordner = box.create_folder("Projekt");
   rufen("sync_now");
@@ -585,7 +585,7 @@ TEST_P(Anbieter, a_message_that_comes_back_is_no_new_one) {
 }
 
 // Over night the phone has filed what a letter answers that was begun here.
-TEST_P(Anbieter, an_answer_from_yesterday_leaves_nothing_for_the_user_to_do) {
+TEST_P(Anbieter, AnAnswerFromYesterdayLeavesNothingForTheUserToDo) {
   box.deliver("bernd@kunde.example", "Frage", "Passt Montag?");
   verbinden();
   const Json id = nachricht("Frage")["id"];
@@ -605,7 +605,7 @@ TEST_P(Anbieter, an_answer_from_yesterday_leaves_nothing_for_the_user_to_do) {
   }));
 }
 
-TEST_P(Anbieter, an_expired_sign_in_is_one_german_sentence_and_can_be_renewed) {
+TEST_P(Anbieter, AnExpiredSignInIsOneGermanSentenceAndCanBeRenewed) {
   verbinden();
   box.deliver("bernd@kunde.example", "Danach", "Text");
   if (exchange_ist_es())
@@ -631,7 +631,7 @@ TEST_P(Anbieter, an_expired_sign_in_is_one_german_sentence_and_can_be_renewed) {
 }
 
 // An answered invitation lies in the bin, where it has another id than the page knows.
-TEST_P(Anbieter, an_answer_to_an_invitation_can_be_changed_at_once) {
+TEST_P(Anbieter, AnAnswerToAnInvitationCanBeChangedAtOnce) {
   site.add_mailbox("bernd@firma.example", "Bernd");
   verbinden();
   std::string papierkorb;
@@ -682,7 +682,7 @@ TEST_P(Anbieter, an_answer_to_an_invitation_can_be_changed_at_once) {
 
 // The phone, or another window here, has filed what a window still shows. That gives it another id, and its
 // attachments, too.
-TEST_P(Anbieter, a_message_that_was_filed_meanwhile_is_whole_in_the_window_that_shows_it) {
+TEST_P(Anbieter, AMessageThatWasFiledMeanwhileIsWholeInTheWindowThatShowsIt) {
   server::Id ordner = 0;
   {
     const auto sperre = site.lock();

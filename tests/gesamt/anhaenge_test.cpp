@@ -83,7 +83,7 @@ struct Anhaenge : Gesamt {
   const fs::path temporaer = daten / "tmp", ordner = daten / "ordner";
 };
 
-TEST_F(Anhaenge, of_a_removed_mailbox_only_what_was_written_since_stays_on_disk) {
+TEST_F(Anhaenge, OfARemovedMailboxOnlyWhatWasWrittenSinceStaysOnDisk) {
   zustellen({{"Gehalt.pdf", "eins"}, {"Plan.odt", "zwei"}});
   mit_exchange();
   const Json mail = programm->rufen("message", Json::object({{"id", nachricht()}}));
@@ -110,7 +110,7 @@ TEST_F(Anhaenge, of_a_removed_mailbox_only_what_was_written_since_stays_on_disk)
   EXPECT_TRUE(fs::exists(eigene));
 }
 
-TEST_F(Anhaenge, what_was_written_into_an_opened_attachment_outlives_the_next_click_on_it) {
+TEST_F(Anhaenge, WhatWasWrittenIntoAnOpenedAttachmentOutlivesTheNextClickOnIt) {
   zustellen({{"Vertrag.odt", "vom Absender"}});
   mit_exchange();
   const Json mail = programm->rufen("message", Json::object({{"id", nachricht()}}));
@@ -134,7 +134,7 @@ TEST_F(Anhaenge, what_was_written_into_an_opened_attachment_outlives_the_next_cl
   EXPECT_EQ(base::datei_lesen(erste), "mit einer Stunde Arbeit");
 }
 
-TEST_F(Anhaenge, a_message_is_forwarded_with_everything_or_not_at_all) {
+TEST_F(Anhaenge, AMessageIsForwardedWithEverythingOrNotAtAll) {
   zustellen({{"Plan.pdf", "eins"}, {"Übersicht.pdf", std::string(5'000'000, 'x')}, {"Preise.pdf", "drei"}});
   graph.fault({.kind = Fault::Kind::substitute,
                .match = "$batch",
@@ -179,7 +179,7 @@ TEST_F(Anhaenge, a_message_is_forwarded_with_everything_or_not_at_all) {
                           "Preise.pdf " + base::fnv1a_hex("drei")));
 }
 
-TEST_F(Anhaenge, attached_files_go_out_as_they_were_attached_and_never_without_one) {
+TEST_F(Anhaenge, AttachedFilesGoOutAsTheyWereAttachedAndNeverWithoutOne) {
   mit_exchange();
   const fs::path original = ordner / "Plan.pdf";
   ASSERT_TRUE(base::datei_ersetzen(original, "erste Fassung"));
@@ -219,7 +219,7 @@ TEST_F(Anhaenge, attached_files_go_out_as_they_were_attached_and_never_without_o
 }
 
 // A page reads and writes the text of a letter with each pause, so it doesn't have the photographs in it.
-TEST_F(Anhaenge, photographs_in_a_quotation_go_out_as_they_came) {
+TEST_F(Anhaenge, PhotographsInAQuotationGoOutAsTheyCame) {
   const auto foto = [](char inhalt) { return "\xFF\xD8\xFF" + std::string(2'000'000, inhalt); };
   {
     const auto sperre = site.lock();
@@ -273,7 +273,7 @@ TEST_F(Anhaenge, photographs_in_a_quotation_go_out_as_they_came) {
                                                EndsWith(" " + base::fnv1a_hex(foto('b')))));
 }
 
-TEST_F(Anhaenge, names_from_strangers_decide_nothing) {
+TEST_F(Anhaenge, NamesFromStrangersDecideNothing) {
   zustellen({{"../../..\\Rechnung\u202Efdp.pdf", "neu"},
              {"Post.desktop", "[Desktop Entry]"},
              {"Rechnung", std::string("MZ\x90\0\3\0\0\0\4\0\0\0\xff\xff", 14)}});

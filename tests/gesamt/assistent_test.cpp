@@ -59,7 +59,7 @@ struct GanzerAssistent : Gesamt {
   server::HttpServer http{dienst, false};
 };
 
-TEST_F(GanzerAssistent, answers_with_cards_and_acts_after_a_yes) {
+TEST_F(GanzerAssistent, AnswersWithCardsAndActsAfterAYes) {
   EXPECT_THAT(fragen("Was ist mit der Rechnung?"), HasSubstr("\"betreff\":\"Rechnung 4711\""));
   EXPECT_THAT(fragen("Leg einen Termin für morgen um 14 Uhr an"), HasSubstr("steht im Kalender"));
   EXPECT_EQ(box.count("calendar"), 1u);
@@ -76,7 +76,7 @@ TEST_F(GanzerAssistent, answers_with_cards_and_acts_after_a_yes) {
 }
 
 // Neither a small model nor a large one sees all of so many folders.
-TEST_F(GanzerAssistent, files_a_mail_into_one_of_many_folders) {
+TEST_F(GanzerAssistent, FilesAMailIntoOneOfManyFolders) {
   std::vector<server::Id> ordner;
   for (int i = 0; i < 300; ++i) ordner.push_back(box.create_folder("Projekt" + std::to_string(i)));
   rufen("sync_now");
@@ -95,7 +95,7 @@ TEST_F(GanzerAssistent, files_a_mail_into_one_of_many_folders) {
   }
 }
 
-TEST_F(GanzerAssistent, looks_at_new_mail_only_when_it_is_switched_on) {
+TEST_F(GanzerAssistent, LooksAtNewMailOnlyWhenItIsSwitchedOn) {
   fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
   bekommt("Rechnung 1", "Bitte begleichen.", 1min);
   rufen("sync_now");
@@ -109,7 +109,7 @@ TEST_F(GanzerAssistent, looks_at_new_mail_only_when_it_is_switched_on) {
   EXPECT_GT(rufen("agent_stand")["aufrufe"].int64(), aufrufe.int64());
 }
 
-TEST_F(GanzerAssistent, shows_an_answer_while_it_grows_and_stops_at_once) {
+TEST_F(GanzerAssistent, ShowsAnAnswerWhileItGrowsAndStopsAtOnce) {
   langsam(300ms, [&] { rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}}); });
   EXPECT_TRUE(bald([&] { return rufen("agent_stand")["entstehend"]["text"].text_or().starts_with("Gern"); }));
   rufen("agent_abbrechen");
@@ -119,7 +119,7 @@ TEST_F(GanzerAssistent, shows_an_answer_while_it_grows_and_stops_at_once) {
   EXPECT_LT(std::chrono::steady_clock::now() - beginn, 30s);  // the whole answer takes minutes
 }
 
-TEST_F(GanzerAssistent, answers_while_the_message_beside_it_is_still_being_assessed) {
+TEST_F(GanzerAssistent, AnswersWhileTheMessageBesideItIsStillBeingAssessed) {
   std::future<Programm::Antwort> einschaetzung;
   langsam(1min, [&] {
     einschaetzung = programm->beginnen(
@@ -129,7 +129,7 @@ TEST_F(GanzerAssistent, answers_while_the_message_beside_it_is_still_being_asses
   EXPECT_EQ(einschaetzung.wait_for(0s), std::future_status::timeout);
 }
 
-TEST_F(GanzerAssistent, answers_before_it_goes_on_with_work_on_the_side) {
+TEST_F(GanzerAssistent, AnswersBeforeItGoesOnWithWorkOnTheSide) {
   fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
   EXPECT_TRUE(gelernt());
   rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
@@ -146,7 +146,7 @@ TEST_F(GanzerAssistent, answers_before_it_goes_on_with_work_on_the_side) {
   EXPECT_TRUE(bald([&] { return rufen("aufgaben", {{"nurOffene", true}}).size() == 1; }));
 }
 
-TEST_F(GanzerAssistent, keeps_no_conversation_waiting_for_another) {
+TEST_F(GanzerAssistent, KeepsNoConversationWaitingForAnother) {
   const Json neu = rufen("agent_gespraech_neu", {{"titel", "Bau"}});
   ASSERT_THAT(fragen("Schreib an eva@hafen.example: Ich komme später"), HasSubstr("freigabe: "));
   langsam(1min, [&] {
@@ -158,7 +158,7 @@ TEST_F(GanzerAssistent, keeps_no_conversation_waiting_for_another) {
   EXPECT_EQ(rufen("agent_stand", {{"gespraech", neu}})["wartend"], Json(1));
 }
 
-TEST_F(GanzerAssistent, goes_on_after_it_was_killed) {
+TEST_F(GanzerAssistent, GoesOnAfterItWasKilled) {
   dienst->pace(50ms);
   rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}});
   EXPECT_TRUE(bald([&] { return !rufen("agent_stand")["entstehend"].is_null(); }));
@@ -172,7 +172,7 @@ TEST_F(GanzerAssistent, goes_on_after_it_was_killed) {
 }
 
 // Whenever the process ends after the yes: the mail goes out, and once.
-TEST_F(GanzerAssistent, sends_what_was_approved_once_however_it_ends) {
+TEST_F(GanzerAssistent, SendsWhatWasApprovedOnceHoweverItEnds) {
   size_t gesendet = 0;
   for (const int ms : {0, 10, 25, 60}) {
     ASSERT_THAT(fragen("Schreib an eva@hafen.example: Ich komme später"), HasSubstr("freigabe: "));
@@ -189,7 +189,7 @@ TEST_F(GanzerAssistent, sends_what_was_approved_once_however_it_ends) {
   }
 }
 
-TEST_F(GanzerAssistent, begins_anew_when_its_settings_are_damaged) {
+TEST_F(GanzerAssistent, BeginsAnewWhenItsSettingsAreDamaged) {
   rufen("agent_einstellen", {{"einstellungen", Json::object({{"tageslimit", 50}})}});
   const auto db = tamrek_store::Datenbank::open(daten / "TAMREK" / "mitarbeiter.db").value();
   ASSERT_TRUE(db->run("UPDATE meta SET wert=substr(wert,1,20) WHERE id='einstellungen'"));
@@ -202,7 +202,7 @@ TEST_F(GanzerAssistent, begins_anew_when_its_settings_are_damaged) {
   EXPECT_TRUE(bald([&] { return rufen("agent_stand")["wartend"] == Json(0); })) << "it goes on where it was";
 }
 
-TEST_F(GanzerAssistent, keeps_conversations_apart_and_says_what_is_wrong) {
+TEST_F(GanzerAssistent, KeepsConversationsApartAndSaysWhatIsWrong) {
   const Json neu = rufen("agent_gespraech_neu", {{"titel", "Bau"}});
   rufen("agent_senden", {{"text", "Hallo"}, {"gespraech", neu}});
   EXPECT_EQ(rufen("agent_stand")["nachrichten"].size(), 0u);

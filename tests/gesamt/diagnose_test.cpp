@@ -21,7 +21,7 @@ struct Meldestelle : server::Service {
 
 using Diagnose = Gesamt;
 
-TEST_F(Diagnose, a_report_holds_what_was_shown_and_the_log_names_nobody) {
+TEST_F(Diagnose, AReportHoldsWhatWasShownAndTheLogNamesNobody) {
   starten();
   EXPECT_FALSE(exchange("ganz-falsches-Kennwort-123"));
   ASSERT_TRUE(exchange());

@@ -28,7 +28,7 @@ struct Eintraege : Gesamt {
   }
 };
 
-TEST_F(Eintraege, what_the_user_enters_is_at_the_provider_and_still_here_after_a_sync) {
+TEST_F(Eintraege, WhatTheUserEntersIsAtTheProviderAndStillHereAfterASync) {
   verbinden();
   const int64_t beginn = (tamrek::now_ms() / minute + 10) * minute;
   const Json termin = rufen("termin_speichern", {{"titel", "Treffen"},
@@ -80,7 +80,7 @@ TEST_F(Eintraege, what_the_user_enters_is_at_the_provider_and_still_here_after_a
   EXPECT_EQ(rufen("aufgaben", {{"nurOffene", false}}).size(), 0u);
 }
 
-TEST_F(Eintraege, without_an_account_some_things_are_kept_here_and_the_rest_is_refused) {
+TEST_F(Eintraege, WithoutAnAccountSomeThingsAreKeptHereAndTheRestIsRefused) {
   // The start goes on in the background, and has the lists read when it is through.
   ASSERT_TRUE(bald([&] { return rufen("sync_stand") != Json(0); }));
   const Json notiz = rufen("notiz_merken", {{"titel", ""}, {"text", "Milch"}});

@@ -52,7 +52,7 @@ struct Ende : Gesamt {
   }
 };
 
-TEST_F(Ende, what_was_accepted_is_sent_before_the_program_ends) {
+TEST_F(Ende, WhatWasAcceptedIsSentBeforeTheProgramEnds) {
   starten(1);
   ASSERT_TRUE(exchange());
   ews.fault({.kind = Art::delay, .match = "CreateItem", .duration = 1500ms, .times = 3});
@@ -61,7 +61,7 @@ TEST_F(Ende, what_was_accepted_is_sent_before_the_program_ends) {
   EXPECT_THAT(versandt(), ElementsAre("Eins", "Zwei", "Drei"));
 }
 
-TEST_F(Ende, mail_that_has_to_wait_is_named) {
+TEST_F(Ende, MailThatHasToWaitIsNamed) {
   starten();
   ASSERT_TRUE(exchange());
   ews.fault({.kind = Art::hang_up, .match = "", .times = -1});
@@ -76,7 +76,7 @@ TEST_F(Ende, mail_that_has_to_wait_is_named) {
   EXPECT_TRUE(bald([&] { return site.sent().size() == 2; }));
 }
 
-TEST_F(Ende, an_appointment_on_its_way_is_finished) {
+TEST_F(Ende, AnAppointmentOnItsWayIsFinished) {
   starten(1);
   ASSERT_TRUE(exchange());
   ews.fault({.kind = Art::delay, .match = "CreateItem", .duration = 3s});
@@ -91,7 +91,7 @@ TEST_F(Ende, an_appointment_on_its_way_is_finished) {
 }
 
 // More starts than the hanging program's queue holds: the last ones could not even knock.
-TEST_F(Ende, when_the_running_program_hangs_each_start_says_so_within_seconds) {
+TEST_F(Ende, WhenTheRunningProgramHangsEachStartSaysSoWithinSeconds) {
   starten();
   ASSERT_TRUE(exchange());
   ::kill(programm->prozess(), SIGSTOP);
@@ -106,7 +106,7 @@ TEST_F(Ende, when_the_running_program_hangs_each_start_says_so_within_seconds) {
   ::kill(programm->prozess(), SIGCONT);
 }
 
-TEST_F(Ende, a_second_start_shows_the_running_program) {
+TEST_F(Ende, ASecondStartShowsTheRunningProgram) {
   starten();
   ASSERT_TRUE(exchange());
   programm->ereignisse();
@@ -119,7 +119,7 @@ TEST_F(Ende, a_second_start_shows_the_running_program) {
   EXPECT_EQ(gesehen[0]["fenster"], Json("main"));
 }
 
-TEST_F(Ende, new_mail_comes_without_a_page_that_asks_for_it) {
+TEST_F(Ende, NewMailComesWithoutAPageThatAsksForIt) {
   programm = std::make_unique<Programm>(
       daten, std::vector<std::string>{"--ca", server::ca_file(), "--sync-every", "100"});
   ASSERT_TRUE(exchange());
@@ -128,7 +128,7 @@ TEST_F(Ende, new_mail_comes_without_a_page_that_asks_for_it) {
 }
 
 // Every third one also looks after the calendar, which may have changed unnoticed.
-TEST_F(Ende, syncs_that_find_nothing_leave_the_pages_alone) {
+TEST_F(Ende, SyncsThatFindNothingLeaveThePagesAlone) {
   programm = std::make_unique<Programm>(
       daten, std::vector<std::string>{"--ca", server::ca_file(), "--sync-every", "300"});
   ASSERT_TRUE(exchange());
@@ -144,7 +144,7 @@ TEST_F(Ende, syncs_that_find_nothing_leave_the_pages_alone) {
 }
 
 // A page of the mail goes bad while the program is open. It says so once and fetches the mail again.
-TEST_F(Ende, damage_found_while_it_runs_is_mended_without_a_new_start) {
+TEST_F(Ende, DamageFoundWhileItRunsIsMendedWithoutANewStart) {
   starten();
   ASSERT_TRUE(exchange());
   box.deliver("bernd@kunde.example", "Angebot", "Anbei der Preis.");
@@ -169,7 +169,7 @@ TEST_F(Ende, damage_found_while_it_runs_is_mended_without_a_new_start) {
 }
 
 // As a bad disk leaves them. The program starts, says so, and has everything that exists only here.
-TEST_F(Ende, damaged_files_cost_neither_accounts_nor_conversations) {
+TEST_F(Ende, DamagedFilesCostNeitherAccountsNorConversations) {
   starten();
   ASSERT_TRUE(exchange());
   rufen("agent_gespraech_neu", {{"titel", "Messe"}});

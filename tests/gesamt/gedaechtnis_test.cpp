@@ -38,7 +38,7 @@ struct GanzesGedaechtnis : testing::Test {
   std::unique_ptr<Programm> programm;
 };
 
-TEST_F(GanzesGedaechtnis, learns_is_put_right_and_forgets) {
+TEST_F(GanzesGedaechtnis, LearnsIsPutRightAndForgets) {
   sagen("Merk dir zu Atlas: Der Preis ist 5 Euro.");
   sagen("Merk dir zu Atlas: Der Preis ist 7 Euro.");
   Json gesehen = stand();
@@ -83,7 +83,7 @@ TEST_F(GanzesGedaechtnis, learns_is_put_right_and_forgets) {
               HasSubstr("geschützt"));
 }
 
-TEST_F(GanzesGedaechtnis, searches_by_meaning_once_there_is_a_model_for_it) {
+TEST_F(GanzesGedaechtnis, SearchesByMeaningOnceThereIsAModelForIt) {
   sagen("Merk dir zu Atlas: Der Preis ist 5 Euro.");
   const auto hinweis = [&] {
     return rufen("agent_gedaechtnis_suchen", {{"gespraech", 1}, {"frage", "Projektpreis"}})["suchHinweis"]
@@ -96,7 +96,7 @@ TEST_F(GanzesGedaechtnis, searches_by_meaning_once_there_is_a_model_for_it) {
   EXPECT_THAT(hinweis(), HasSubstr("Wortsuche bleibt verfügbar"));
 }
 
-TEST_F(GanzesGedaechtnis, refuses_settings_and_places_that_make_no_sense) {
+TEST_F(GanzesGedaechtnis, RefusesSettingsAndPlacesThatMakeNoSense) {
   Json kontext = stand()["einstellungen"];
   kontext.set("verdichtenAbProzent", 90);
   EXPECT_THAT(klage("agent_kontext_einstellen", {{"einstellungen", kontext}}), HasSubstr("Kontext: 16.384"));

@@ -9,7 +9,7 @@ namespace {
 
 struct Gleichzeitig : Gesamt {};
 
-TEST_F(Gleichzeitig, a_hanging_sync_holds_up_nothing_else) {
+TEST_F(Gleichzeitig, AHangingSyncHoldsUpNothingElse) {
   box.deliver("bernd@kunde.example", "Angebot", "Anbei der Preis.");
   box.deliver("bernd@kunde.example", "Weg damit", "Nichts weiter.");
   starten();
@@ -75,7 +75,7 @@ TEST_F(Gleichzeitig, a_hanging_sync_holds_up_nothing_else) {
   programm->abbrechen();
 }
 
-TEST_F(Gleichzeitig, what_is_looked_at_never_waits_for_a_change_that_has_to_wait) {
+TEST_F(Gleichzeitig, WhatIsLookedAtNeverWaitsForAChangeThatHasToWait) {
   box.deliver("bernd@kunde.example", "Angebot", "Anbei der Preis.");
   starten();
   ASSERT_TRUE(exchange());

@@ -29,7 +29,7 @@ struct Knapp : Gesamt {
   std::string hinweis() { return rufen("hinweis").text_or(); }
 };
 
-TEST_F(Knapp, a_letter_too_large_for_the_memory_holds_up_no_other_and_goes_out_later) {
+TEST_F(Knapp, ALetterTooLargeForTheMemoryHoldsUpNoOtherAndGoesOutLater) {
   const std::filesystem::path voll = daten / "voll";
   starten_mit("SPEICHER", voll);
   ASSERT_TRUE(exchange());
@@ -46,7 +46,7 @@ TEST_F(Knapp, a_letter_too_large_for_the_memory_holds_up_no_other_and_goes_out_l
   EXPECT_THAT(versandt(), ElementsAre("Kurz", "Bilder"));
 }
 
-TEST_F(Knapp, after_a_start_on_a_full_disk_everything_comes_back_as_soon_as_there_is_room) {
+TEST_F(Knapp, AfterAStartOnAFullDiskEverythingComesBackAsSoonAsThereIsRoom) {
   box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
   starten();
   ASSERT_TRUE(exchange());

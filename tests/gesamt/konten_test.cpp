@@ -35,7 +35,7 @@ struct Konten : Gesamt {
   std::string hinweis() { return programm->rufen("hinweis").text_or(); }
 };
 
-TEST_F(Konten, an_exchange_account_stays_connected_and_hears_of_new_mail) {
+TEST_F(Konten, AnExchangeAccountStaysConnectedAndHearsOfNewMail) {
   EXPECT_THAT(exchange("falsch").error()["text"].text_or(), HasSubstr("hat die Probe nicht bestanden"));
   EXPECT_EQ(konten(), "");
   ASSERT_EQ(exchange(), Json(anna));
@@ -56,7 +56,7 @@ TEST_F(Konten, an_exchange_account_stays_connected_and_hears_of_new_mail) {
   }));
 }
 
-TEST_F(Konten, an_invitation_is_in_the_calendar_with_its_mail) {
+TEST_F(Konten, AnInvitationIsInTheCalendarWithItsMail) {
   identitaet->sign_in_as(anna);
   ASSERT_TRUE(exchange("geheim", team));
   constexpr int64_t stunde = 3'600'000;
@@ -82,7 +82,7 @@ TEST_F(Konten, an_invitation_is_in_the_calendar_with_its_mail) {
   }
 }
 
-TEST_F(Konten, an_exchange_server_that_wants_the_windows_sign_in_gets_it) {
+TEST_F(Konten, AnExchangeServerThatWantsTheWindowsSignInGetsIt) {
   ewsdienst->set_sign_in("Bearer");
   EXPECT_THAT(exchange().error()["text"].text_or(), HasSubstr("Über das Kennwort sagt das nichts."));
   ewsdienst->set_sign_in("NTLM");
@@ -91,7 +91,7 @@ TEST_F(Konten, an_exchange_server_that_wants_the_windows_sign_in_gets_it) {
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
 }
 
-TEST_F(Konten, microsoft_365_connects_through_the_browser) {
+TEST_F(Konten, Microsoft365ConnectsThroughTheBrowser) {
   identitaet->sign_in_as("");
   identitaet->set_consent(false);
   const auto verweigert = microsoft();
@@ -113,7 +113,7 @@ TEST_F(Konten, microsoft_365_connects_through_the_browser) {
   EXPECT_EQ(konten(), "");
 }
 
-TEST_F(Konten, mailboxes_of_others_come_and_go_with_their_permission) {
+TEST_F(Konten, MailboxesOfOthersComeAndGoWithTheirPermission) {
   const std::string beide = "anna@firma.example ews 1\nteam@firma.example ews-geteilt 1\n";
   const auto von_hand = [&] {
     return programm->versuchen("geteiltes_postfach", Json::object({{"adresse", " Team@firma.example "}}));
@@ -149,7 +149,7 @@ TEST_F(Konten, mailboxes_of_others_come_and_go_with_their_permission) {
   EXPECT_TRUE(bald([&] { return konten() == beide; }));
 }
 
-TEST_F(Konten, an_address_that_moves_to_microsoft_365_leaves_nothing_of_exchange) {
+TEST_F(Konten, AnAddressThatMovesToMicrosoft365LeavesNothingOfExchange) {
   identitaet->sign_in_as("");
   ASSERT_TRUE(exchange());
   programm->rufen("sync_now");
@@ -165,7 +165,7 @@ TEST_F(Konten, an_address_that_moves_to_microsoft_365_leaves_nothing_of_exchange
   EXPECT_TRUE(ews.log().empty());
 }
 
-TEST_F(Konten, a_lost_password_keeps_the_mail_and_everything_can_still_be_removed) {
+TEST_F(Konten, ALostPasswordKeepsTheMailAndEverythingCanStillBeRemoved) {
   ASSERT_TRUE(exchange());
   programm->rufen("sync_now");
   programm.reset();
@@ -185,7 +185,7 @@ TEST_F(Konten, a_lost_password_keeps_the_mail_and_everything_can_still_be_remove
   EXPECT_EQ(programm->rufen("konto_aktuell"), Json());
 }
 
-TEST_F(Konten, accounts_that_are_not_attached_are_named_until_they_are) {
+TEST_F(Konten, AccountsThatAreNotAttachedAreNamedUntilTheyAre) {
   ASSERT_TRUE(exchange("geheim", team));
   ASSERT_TRUE(exchange());  // the main account from now on
   programm.reset();
@@ -203,7 +203,7 @@ TEST_F(Konten, accounts_that_are_not_attached_are_named_until_they_are) {
 }
 
 // That is when people remove it.
-TEST_F(Konten, a_mailbox_whose_server_does_not_answer_can_be_removed) {
+TEST_F(Konten, AMailboxWhoseServerDoesNotAnswerCanBeRemoved) {
   ASSERT_TRUE(exchange());
   ews.fault(
       {.kind = server::Fault::Kind::delay, .match = "", .duration = std::chrono::seconds(2), .times = -1});
@@ -215,7 +215,7 @@ TEST_F(Konten, a_mailbox_whose_server_does_not_answer_can_be_removed) {
   EXPECT_EQ(konten(), "");
 }
 
-TEST_F(Konten, new_mail_of_every_mailbox_is_announced_whose_switch_says_so) {
+TEST_F(Konten, NewMailOfEveryMailboxIsAnnouncedWhoseSwitchSaysSo) {
   server::Mailbox& carla = site.add_mailbox("carla@firma.example", "Carla Winter");
   site.grant("carla@firma.example", team);
   ASSERT_TRUE(exchange("geheim", "carla@firma.example"));
@@ -246,7 +246,7 @@ TEST_F(Konten, new_mail_of_every_mailbox_is_announced_whose_switch_says_so) {
 }
 
 // Two of it fetch everything twice, and what the user has set for the first one doesn't hold for the second.
-TEST_F(Konten, an_address_is_one_account_however_it_is_written) {
+TEST_F(Konten, AnAddressIsOneAccountHoweverItIsWritten) {
   ASSERT_TRUE(exchange());
   rufen("ki_umfang_setzen", {{"konto", anna}, {"umfang", "aus"}});
   EXPECT_EQ(exchange("geheim", " Anna@Firma.EXAMPLE "), Json(anna));
@@ -267,7 +267,7 @@ TEST_F(Konten, an_address_is_one_account_however_it_is_written) {
 }
 
 // Earlier versions made a second account of it.
-TEST_F(Konten, two_accounts_of_one_address_become_one_and_lose_nothing) {
+TEST_F(Konten, TwoAccountsOfOneAddressBecomeOneAndLoseNothing) {
   rufen("aufgabe_merken", {{"titel", "Nur hier"}, {"erledigt", false}});
   ASSERT_TRUE(exchange());
   rufen("sync_now");
@@ -317,7 +317,7 @@ TEST_F(Konten, two_accounts_of_one_address_become_one_and_lose_nothing) {
 }
 
 // Two programs at work on one mailbox would send everything twice.
-TEST_F(Konten, a_second_start_leaves_the_mailboxes_alone_and_takes_over_later) {
+TEST_F(Konten, ASecondStartLeavesTheMailboxesAloneAndTakesOverLater) {
   ASSERT_TRUE(exchange());
   programm->rufen("sync_now");
   std::filesystem::remove(daten / "TAMREK/tamrek.ruf");  // the first one can't be reached, as when it hangs
@@ -341,7 +341,7 @@ TEST_F(Konten, a_second_start_leaves_the_mailboxes_alone_and_takes_over_later) {
   EXPECT_EQ(konten(), "anna@firma.example ews 3\n");  // with the one in the sent folder
 }
 
-TEST_F(Konten, another_account_takes_the_place_of_the_main_one) {
+TEST_F(Konten, AnotherAccountTakesThePlaceOfTheMainOne) {
   programm->rufen("aufgabe_merken", *Json::parse(R"({"titel":"Vor allem anderen","erledigt":false})"));
   ASSERT_TRUE(exchange());
   EXPECT_EQ(programm->rufen("aufgaben", *Json::parse(R"({"nurOffene":true})")).size(), 1u);
@@ -366,7 +366,7 @@ TEST_F(Konten, another_account_takes_the_place_of_the_main_one) {
 }
 
 // Windows may still show what was in it, and somebody may be writing there.
-TEST_F(Konten, nothing_is_kept_out_of_sight_for_a_mailbox_that_was_removed) {
+TEST_F(Konten, NothingIsKeptOutOfSightForAMailboxThatWasRemoved) {
   ASSERT_TRUE(exchange());
   programm->rufen("sync_now");
   const Json brief = Json::object(
@@ -398,7 +398,7 @@ TEST_F(Konten, nothing_is_kept_out_of_sight_for_a_mailbox_that_was_removed) {
   EXPECT_EQ(programm->rufen("sync_now")["haengtImPostausgang"], Json(0));
 }
 
-TEST_F(Konten, a_form_that_goes_to_another_account_after_a_lost_answer_tells_of_the_first_one) {
+TEST_F(Konten, AFormThatGoesToAnotherAccountAfterALostAnswerTellsOfTheFirstOne) {
   ASSERT_TRUE(exchange());
   ASSERT_TRUE(exchange("geheim", team));
   for (const char* angaben : {R"({"titel":"Anrufen","erledigt":false,"formular":"eins"})",
@@ -425,7 +425,7 @@ TEST_F(Konten, a_form_that_goes_to_another_account_after_a_lost_answer_tells_of_
 }
 
 // As after a kill in the middle of it.
-TEST_F(Konten, a_removal_that_was_cut_off_is_brought_to_its_end) {
+TEST_F(Konten, ARemovalThatWasCutOffIsBroughtToItsEnd) {
   ASSERT_TRUE(exchange("geheim", team));
   ASSERT_TRUE(exchange());
   programm->rufen("sync_now");
@@ -455,7 +455,7 @@ TEST_F(Konten, a_removal_that_was_cut_off_is_brought_to_its_end) {
 
 // Whatever moment the plug is pulled at, the account stays away, and in the end nothing of it lies on the
 // disk.
-TEST_F(Konten, a_removal_outlives_every_kill_and_leaves_nothing) {
+TEST_F(Konten, ARemovalOutlivesEveryKillAndLeavesNothing) {
   for (int i = 0; i < 900; ++i)
     site.mailbox(anna)->deliver("bernd@kunde.example", "Quittengelee " + std::to_string(i), "Quittengelee");
   ASSERT_TRUE(exchange("geheim", team));
@@ -481,7 +481,7 @@ TEST_F(Konten, a_removal_outlives_every_kill_and_leaves_nothing) {
   EXPECT_TRUE(bald([&] { return fundort().empty(); })) << fundort();
 }
 
-TEST_F(Konten, an_account_connected_again_right_after_the_kill_keeps_its_new_password) {
+TEST_F(Konten, AnAccountConnectedAgainRightAfterTheKillKeepsItsNewPassword) {
   ASSERT_TRUE(exchange("geheim", team));
   ASSERT_TRUE(exchange());
   for (int i = 0; i < 3; ++i) {
@@ -496,7 +496,7 @@ TEST_F(Konten, an_account_connected_again_right_after_the_kill_keeps_its_new_pas
   }
 }
 
-TEST_F(Konten, a_damaged_database_is_put_aside_and_everything_comes_again) {
+TEST_F(Konten, ADamagedDatabaseIsPutAsideAndEverythingComesAgain) {
   ASSERT_TRUE(exchange());
   programm->rufen("sync_now");
   programm.reset();

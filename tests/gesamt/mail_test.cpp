@@ -36,7 +36,7 @@ struct Mail : Gesamt {
   }
 };
 
-TEST_F(Mail, goes_out_once_whatever_happens) {
+TEST_F(Mail, GoesOutOnceWhateverHappens) {
   const auto wartend = [&] { return rufen("postausgang"); };
 
   // The server took it, but its answer got lost.
@@ -85,7 +85,7 @@ TEST_F(Mail, goes_out_once_whatever_happens) {
   EXPECT_EQ(box.count("sentitems"), 4u);
 }
 
-TEST_F(Mail, knows_when_its_server_answers_again) {
+TEST_F(Mail, KnowsWhenItsServerAnswersAgain) {
   EXPECT_EQ(rufen("erreichbar"), Json(true));
   for (const int status : {200, 302, 503}) {
     ews.fault({.kind = server::Fault::Kind::substitute,
@@ -98,7 +98,7 @@ TEST_F(Mail, knows_when_its_server_answers_again) {
   EXPECT_EQ(rufen("erreichbar"), Json(true));
 }
 
-TEST_F(Mail, goes_out_in_the_middle_of_a_long_sync) {
+TEST_F(Mail, GoesOutInTheMiddleOfALongSync) {
   ews.fault({.kind = server::Fault::Kind::delay, .match = "SyncFolderItems", .duration = 3s, .times = -1});
   const auto abgleich = programm->beginnen("sync_now");
   senden("Eilig");
@@ -109,7 +109,7 @@ TEST_F(Mail, goes_out_in_the_middle_of_a_long_sync) {
   EXPECT_THAT(versandt(), ElementsAre("Eilig"));
 }
 
-TEST_F(Mail, a_deletion_can_be_taken_back_at_any_moment) {
+TEST_F(Mail, ADeletionCanBeTakenBackAtAnyMoment) {
   const Json id = nachricht("Angebot")["id"], eingang = nachricht("Angebot")["folder"];
   const auto loeschen = [&] { return rufen("loeschen", {{"id", id}}); };
 
@@ -135,7 +135,7 @@ TEST_F(Mail, a_deletion_can_be_taken_back_at_any_moment) {
 }
 
 // What others delete while a full bin is emptied.
-TEST_F(Mail, what_comes_into_a_folder_while_it_is_emptied_stays) {
+TEST_F(Mail, WhatComesIntoAFolderWhileItIsEmptiedStays) {
   const auto hinein = [&](int anzahl) {
     const auto guard = site.lock();
     for (int i = 0; i < anzahl; ++i)
@@ -161,7 +161,7 @@ TEST_F(Mail, what_comes_into_a_folder_while_it_is_emptied_stays) {
   EXPECT_EQ(da(), box.count("deleteditems"));
 }
 
-TEST_F(Mail, reading_and_searching_never_wait_for_the_server) {
+TEST_F(Mail, ReadingAndSearchingNeverWaitForTheServer) {
   const auto suchen = [&] { return rufen("suche", {{"query", "Preis"}, {"bereich", "postfach"}}); };
   // Without a model nothing is found but words.
   Json ergebnis;
@@ -184,7 +184,7 @@ TEST_F(Mail, reading_and_searching_never_wait_for_the_server) {
 }
 
 // What the user sets is kept, and what needs a mailbox says so.
-TEST(MailOhneKonto, every_command_answers) {
+TEST(MailOhneKonto, EveryCommandAnswers) {
   const Testordner ordner;
   const auto& daten = ordner.pfad;
   struct {

@@ -39,7 +39,7 @@ struct Microsoft : Gesamt {
   }
 };
 
-TEST_F(Microsoft, a_first_sync_goes_forward_under_load_and_marks_from_elsewhere_arrive) {
+TEST_F(Microsoft, AFirstSyncGoesForwardUnderLoadAndMarksFromElsewhereArrive) {
   for (int i = 0; i < 30; ++i) box.deliver("bernd@kunde.example", "Nachricht " + std::to_string(i), "Text");
   graphdienst->throttle_batches(3, 4);
   verbinden();
@@ -59,7 +59,7 @@ TEST_F(Microsoft, a_first_sync_goes_forward_under_load_and_marks_from_elsewhere_
   EXPECT_EQ(nachricht("Nachricht 4")["isFlagged"], Json(true));
 }
 
-TEST_F(Microsoft, every_file_of_a_mail_is_seen_and_opens) {
+TEST_F(Microsoft, EveryFileOfAMailIsSeenAndOpens) {
   const std::string bild = "\x89PNG\r\n\x1A\n....";
   const auto inhalt = [](std::string text) { return std::make_shared<const std::string>(std::move(text)); };
   server::Item mail = server::letter({"bernd@kunde.example", "Bernd"}, {{anna, ""}}, "Plan", "", 1);
@@ -98,7 +98,7 @@ TEST_F(Microsoft, every_file_of_a_mail_is_seen_and_opens) {
 
 // What opens the mailbox lasts for an hour. On a train there may be no new one, which is nothing that the
 // user has to see to.
-TEST_F(Microsoft, mail_goes_out_by_itself_once_the_sign_in_service_can_be_reached) {
+TEST_F(Microsoft, MailGoesOutByItselfOnceTheSignInServiceCanBeReached) {
   identitaet->set_lifetime(30);  // too short for a second request
   verbinden();
   login.fault({.kind = Fault::Kind::hang_up, .match = "token", .times = -1});
@@ -109,7 +109,7 @@ TEST_F(Microsoft, mail_goes_out_by_itself_once_the_sign_in_service_can_be_reache
   EXPECT_TRUE(bald([&] { return !versandt().empty(); }));
 }
 
-TEST_F(Microsoft, mail_of_any_size_goes_out_once_whatever_happens) {
+TEST_F(Microsoft, MailOfAnySizeGoesOutOnceWhateverHappens) {
   verbinden();
   site.show_sent_after(2s);  // searches find it only then
   graph.fault({.kind = Fault::Kind::lose, .match = "sendMail"});
@@ -153,7 +153,7 @@ TEST_F(Microsoft, mail_of_any_size_goes_out_once_whatever_happens) {
   EXPECT_EQ(box.count("drafts"), 0u);
 }
 
-TEST_F(Microsoft, a_series_keeps_its_hour_and_a_new_title_moves_nobody) {
+TEST_F(Microsoft, ASeriesKeepsItsHourAndANewTitleMovesNobody) {
   verbinden();
   // Monday, 9 o'clock in Berlin; the clocks change before the next one.
   const auto zeitpunkt = [](const char* iso) { return *tamrek_core::zeit::zeit_aus_iso(iso); };
@@ -189,7 +189,7 @@ TEST_F(Microsoft, a_series_keeps_its_hour_and_a_new_title_moves_nobody) {
 }
 
 // The page that would open in the browser shows an error, and nothing ever comes back from there.
-TEST_F(Microsoft, a_program_that_nobody_registered_says_so_at_once) {
+TEST_F(Microsoft, AProgramThatNobodyRegisteredSaysSoAtOnce) {
   setenv("TAMREK_MS_CLIENT_ID", "00000000-0000-0000-0000-000000000000", 1);
   starten();
   unsetenv("TAMREK_MS_CLIENT_ID");

@@ -40,7 +40,7 @@ struct Modell : Gesamt {
   server::HttpServer http{dienst, false};
 };
 
-TEST_F(Modell, is_stored_only_when_it_answers) {
+TEST_F(Modell, IsStoredOnlyWhenItAnswers) {
   EXPECT_EQ(rufen("has_model"), Json(false));
   EXPECT_EQ(klage("assist", {{"id", id("Rechnung 4711")}}), "Es ist kein Modell eingerichtet.");
   EXPECT_EQ(klage("modell_setzen", {{"url", "HTTP://x"}, {"modell", "m"}}),
@@ -74,7 +74,7 @@ TEST_F(Modell, is_stored_only_when_it_answers) {
 }
 
 // Mailboxes and senders that the user keeps from models, and services that are no longer in use, get nothing.
-TEST_F(Modell, gets_only_what_the_user_allows) {
+TEST_F(Modell, GetsOnlyWhatTheUserAllows) {
   const auto gesendet = [&](const std::string& worte) {
     size_t anzahl = 0;
     for (const server::LogEntry& eintrag : http.log()) anzahl += eintrag.body.contains(worte);
@@ -117,7 +117,7 @@ TEST_F(Modell, gets_only_what_the_user_allows) {
 }
 
 // Vectors may cost money. One that was made stays, also when the program ends right afterwards.
-TEST_F(Modell, makes_each_vector_once) {
+TEST_F(Modell, MakesEachVectorOnce) {
   einrichten();
   rufen("einbett_modell_setzen", {{"modell", "vektoren"}});
   ASSERT_TRUE(bald([&] { return rueckstand() == Json(0); }));
@@ -132,7 +132,7 @@ TEST_F(Modell, makes_each_vector_once) {
   EXPECT_EQ(rufen("status")["indexedVectors"], rufen("status")["messageCount"]);
 }
 
-TEST_F(Modell, works_with_every_kind_of_server) {
+TEST_F(Modell, WorksWithEveryKindOfServer) {
   using Art = std::set<std::string>;
   for (const Art& art : {Art{"new-limit"}, Art{"json-object", "no-options"}, Art{"ignores-form"},
                          Art{"open-thoughts", "chatty"}, Art{"json-object", "chatty"}}) {
@@ -167,7 +167,7 @@ TEST_F(Modell, works_with_every_kind_of_server) {
 }
 
 // Many local ones do, and some say so only when they are asked for more.
-TEST_F(Modell, works_with_one_that_holds_little) {
+TEST_F(Modell, WorksWithOneThatHoldsLittle) {
   for (const std::set<std::string>& art : {std::set<std::string>{"small"}, {"small", "silent"}}) {
     dienst->kind(art);
     einrichten();
@@ -184,7 +184,7 @@ TEST_F(Modell, works_with_one_that_holds_little) {
   }
 }
 
-TEST_F(Modell, assesses_and_helps_and_books_what_it_costs) {
+TEST_F(Modell, AssessesAndHelpsAndBooksWhatItCosts) {
   einrichten();
   const std::string rechnung = id("Rechnung 4711");
   const auto anfragen = [&] { return http.count("POST /v1/chat/completions"); };
@@ -245,7 +245,7 @@ TEST_F(Modell, assesses_and_helps_and_books_what_it_costs) {
   EXPECT_EQ(klage("ki_laenge_setzen", {{"laenge", "Kurz"}}), "Unbekannte Länge: Kurz");
 }
 
-TEST_F(Modell, assesses_new_mail_by_itself_until_it_is_no_use) {
+TEST_F(Modell, AssessesNewMailByItselfUntilItIsNoUse) {
   einrichten();
   const Json eingang = rufen("message", {{"id", id("Rechnung 4711")}})["folder"];
   const auto eingeschaetzt = [&] { return rufen("assist_vorhanden", {{"folder", eingang}}).size(); };
@@ -283,7 +283,7 @@ TEST_F(Modell, assesses_new_mail_by_itself_until_it_is_no_use) {
   EXPECT_EQ(gefragt(), vorher);
 }
 
-TEST_F(Modell, finds_mail_by_what_it_means) {
+TEST_F(Modell, FindsMailByWhatItMeans) {
   EXPECT_EQ(verwandte("Überweisung"), "unverfuegbar");
   EXPECT_THAT(klage("einbett_modell_setzen", {{"modell", "m"}}), StartsWith("Richte zuerst den Endpunkt"));
   einrichten();

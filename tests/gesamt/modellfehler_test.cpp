@@ -600,7 +600,7 @@ struct Modellfehler : Gesamt {
 
 }  // namespace
 
-TEST_F(Modellfehler, in_the_users_own_text_are_refused) {
+TEST_F(Modellfehler, InTheUsersOwnTextAreRefused) {
   for (const Text& fall : texte) {
     const auto versuchen = [&](const std::string& text) {
       antwort = text;
@@ -618,7 +618,7 @@ TEST_F(Modellfehler, in_the_users_own_text_are_refused) {
   }
 }
 
-TEST_F(Modellfehler, about_other_peoples_mail_are_pointed_out) {
+TEST_F(Modellfehler, AboutOtherPeoplesMailArePointedOut) {
   constexpr int64_t ein_sonntag = 1'767'520'800'000;
   std::string zeichen = "Xa";  // messages of one subject would be a conversation
   std::vector<std::string> betreffe;

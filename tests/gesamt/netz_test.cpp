@@ -14,7 +14,7 @@ struct Netz : Gesamt, testing::WithParamInterface<const char*> {
   server::HttpServer& dienst() { return exchange_server() ? ews : graph; }
 };
 
-TEST_P(Netz, after_a_change_of_network_clicks_are_answered_and_mail_comes_within_seconds) {
+TEST_P(Netz, AfterAChangeOfNetworkClicksAreAnsweredAndMailComesWithinSeconds) {
   if (!server::can_vanish()) GTEST_SKIP() << "Here only root may make connections die.";
   identitaet->sign_in_as(anna);
   starten(1);

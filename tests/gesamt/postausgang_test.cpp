@@ -12,7 +12,7 @@ struct Postausgang : Gesamt {
   }
 };
 
-TEST_F(Postausgang, an_edit_that_is_given_up_is_undone_in_the_local_copy) {
+TEST_F(Postausgang, AnEditThatIsGivenUpIsUndoneInTheLocalCopy) {
   box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
   starten(3000);
   ASSERT_TRUE(exchange());
@@ -45,7 +45,7 @@ TEST_F(Postausgang, an_edit_that_is_given_up_is_undone_in_the_local_copy) {
 }
 
 // The user was told that it is lost, and may have written it anew in another mailbox.
-TEST_F(Postausgang, a_letter_is_not_sent_any_more_once_its_mailbox_was_removed) {
+TEST_F(Postausgang, ALetterIsNotSentAnyMoreOnceItsMailboxWasRemoved) {
   identitaet->sign_in_as(anna);
   starten(3000);
   struct Weg {
@@ -70,7 +70,7 @@ TEST_F(Postausgang, a_letter_is_not_sent_any_more_once_its_mailbox_was_removed) 
   }
 }
 
-TEST_F(Postausgang, a_letter_that_microsoft_365_has_sent_is_not_sent_again_over_exchange) {
+TEST_F(Postausgang, ALetterThatMicrosoft365HasSentIsNotSentAgainOverExchange) {
   identitaet->sign_in_as(anna);
   starten(3000);
   ASSERT_TRUE(microsoft());
@@ -86,7 +86,7 @@ TEST_F(Postausgang, a_letter_that_microsoft_365_has_sent_is_not_sent_again_over_
 }
 
 // Its messages and folders have other ids there.
-TEST_F(Postausgang, what_was_filed_without_a_network_is_filed_on_another_kind_of_server) {
+TEST_F(Postausgang, WhatWasFiledWithoutANetworkIsFiledOnAnotherKindOfServer) {
   identitaet->sign_in_as(anna);
   box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
   starten(3000);
@@ -120,7 +120,7 @@ TEST_F(Postausgang, what_was_filed_without_a_network_is_filed_on_another_kind_of
 }
 
 // Its own mailbox has nothing to send, and may be through with its jobs before the letter has gone out.
-TEST_F(Postausgang, a_draft_of_another_mailbox_is_gone_once_it_was_sent) {
+TEST_F(Postausgang, ADraftOfAnotherMailboxIsGoneOnceItWasSent) {
   constexpr const char* team = "team@firma.example";
   server::Mailbox& dort = site.add_mailbox(team, "Team");
   site.grant(anna, team);
@@ -149,7 +149,7 @@ TEST_F(Postausgang, a_draft_of_another_mailbox_is_gone_once_it_was_sent) {
 }
 
 // It was queued by a later version of the program.
-TEST_F(Postausgang, a_job_of_an_unknown_kind_fails_alone) {
+TEST_F(Postausgang, AJobOfAnUnknownKindFailsAlone) {
   box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
   starten(3000);
   ASSERT_TRUE(exchange());

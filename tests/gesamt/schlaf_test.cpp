@@ -22,7 +22,7 @@ struct Schlaf : Gesamt {
 };
 
 // A colleague asks in the evening for a meeting at nine, and the computer wakes up shortly before.
-TEST_F(Schlaf, an_appointment_made_over_night_is_remembered_in_time) {
+TEST_F(Schlaf, AnAppointmentMadeOverNightIsRememberedInTime) {
   ASSERT_TRUE(exchange());
   rufen("sync_now");
   rufen("sync_zubehoer");
@@ -38,7 +38,7 @@ TEST_F(Schlaf, an_appointment_made_over_night_is_remembered_in_time) {
   EXPECT_TRUE(bald([&] { return rufen("erinnerungen").write().contains("Um neun"); }));
 }
 
-TEST_F(Schlaf, mail_that_a_busy_server_put_off_goes_out_after_the_night) {
+TEST_F(Schlaf, MailThatABusyServerPutOffGoesOutAfterTheNight) {
   ASSERT_TRUE(exchange());
   rufen("sync_now");
   ews.fault({.match = "CreateItem", .status = 429, .retry_after = 3600});

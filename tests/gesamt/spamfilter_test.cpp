@@ -44,7 +44,7 @@ struct Spamfilter : Gesamt {
   server::HttpServer relais{dienst, /*tls=*/true};
 };
 
-TEST_F(Spamfilter, is_asked_about_held_mail_only_with_the_users_yes) {
+TEST_F(Spamfilter, IsAskedAboutHeldMailOnlyWithTheUsersYes) {
   const Json erste = verbinden();
   const Json wahl[] = {erste["data"].at(0)["id"], erste["verbindung"]};
   const auto fragen = [&] {
@@ -74,7 +74,7 @@ TEST_F(Spamfilter, is_asked_about_held_mail_only_with_the_users_yes) {
   EXPECT_THAT(alles_gespeicherte(), testing::Not(HasSubstr(server::relay_key)));
 }
 
-TEST_F(Spamfilter, does_what_the_user_said_yes_to) {
+TEST_F(Spamfilter, DoesWhatTheUserSaidYesTo) {
   const Json erste = verbinden();
   const size_t vorher = dienst->held(), post = box.items("inbox").size();
   const std::pair<const char*, const char*> taten[] = {{"freigeben", "release"},
@@ -92,7 +92,7 @@ TEST_F(Spamfilter, does_what_the_user_said_yes_to) {
   EXPECT_EQ(box.items("inbox").size(), post + 2) << "released, and let through with their sender";
 }
 
-TEST_F(Spamfilter, hears_of_mail_in_the_inbox_once_it_is_connected) {
+TEST_F(Spamfilter, HearsOfMailInTheInboxOnceItIsConnected) {
   const Json id = nachricht("Gewonnen")["id"];
   EXPECT_THAT(klage("smtp_mail_feedback", {{"id", id}, {"konto", nullptr}, {"action", "report-spam"}}),
               HasSubstr("Einstellungen → Spamfilter"));

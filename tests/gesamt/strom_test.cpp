@@ -38,7 +38,7 @@ struct Strom : Gesamt {
   }
 };
 
-TEST_F(Strom, what_is_said_to_be_saved_outlives_a_power_cut) {
+TEST_F(Strom, WhatIsSaidToBeSavedOutlivesAPowerCut) {
   einschalten();
   ASSERT_TRUE(exchange());
   rufen("sync_now");

@@ -25,7 +25,7 @@ struct Update : Gesamt {
   }
 };
 
-TEST_F(Update, ends_in_order_and_starts_the_new_file) {
+TEST_F(Update, EndsInOrderAndStartsTheNewFile) {
   ASSERT_TRUE(exchange());
   const std::string neues = "#!/bin/sh\necho \"$1 $3\" > '" + (daten / "neu").string() + "'\n";
   herausgeber.herausgeben("99.0.0", neues);
@@ -42,7 +42,7 @@ TEST_F(Update, ends_in_order_and_starts_the_new_file) {
   EXPECT_THAT(versandt(), testing::ElementsAre("Eilig"));
 }
 
-TEST_F(Update, goes_on_when_nothing_can_be_installed) {
+TEST_F(Update, GoesOnWhenNothingCanBeInstalled) {
   const auto paket = herausgeber.herausgeben("99.0.0", "das neue Programm");
   const std::string anfang = "Die Aktualisierung liess sich nicht einspielen: ";
   const std::string vorher = Herausgeber::lesen(programmdatei);

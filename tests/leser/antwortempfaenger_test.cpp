@@ -7,7 +7,7 @@
 
 using namespace tamrek_app;
 
-TEST_F(LeserTest, who_gets_an_answer) {
+TEST_F(LeserTest, WhoGetsAnAnswer) {
   constexpr const char* team = "team@firma.de";
   ok(ensure_account(store, team, "Team", team, "graph"));
   ok(set_konto_wert(store, team, "protokoll", "graph-geteilt"));

@@ -29,7 +29,7 @@ struct Datenschutz : testing::Test {
 
 }  // namespace
 
-TEST_F(Datenschutz, WirdGewuenschtUndBeimStartVollzogen) {
+TEST_F(Datenschutz, IsWishedForAndCarriedOutAtTheStart) {
   ok(beim_start(daten, schutz));
   EXPECT_FALSE(fs::exists(daten));
   ok(anfordern(daten, schutz));
@@ -51,7 +51,7 @@ TEST_F(Datenschutz, WirdGewuenschtUndBeimStartVollzogen) {
             "Verknüpfung im Datenverzeichnis: " + (daten / "index/link").string());
 }
 
-TEST_F(Datenschutz, EinUnerfuellbarerWunschHaeltDenStartNichtAuf) {
+TEST_F(Datenschutz, AWishThatCannotBeFulfilledDoesNotHoldUpTheStart) {
   fehler = "geht hier nicht";
   EXPECT_EQ(klage(anfordern(daten, schutz)), "geht hier nicht");
   EXPECT_TRUE(fs::is_empty(daten));  // the file it was tried on is gone
@@ -61,7 +61,7 @@ TEST_F(Datenschutz, EinUnerfuellbarerWunschHaeltDenStartNichtAuf) {
   EXPECT_EQ(stand(daten).fehler, daten.string() + ": geht hier nicht");
 }
 
-TEST(Rueckmeldungen, RumpfMitUmstaendenUndProtokoll) {
+TEST(Rueckmeldungen, TheBodyHasTheCircumstancesAndTheLog) {
   Rueckmeldung meldung{.titel = "Titel", .text = " Es klemmt. ", .system = "Linux"};
   EXPECT_EQ(meldung.rumpf(), "Es klemmt.\n\n---\n\n* Fassung: —\n* System: Linux\n* Postfächer: —\n");
   meldung.protokoll = " a\nb\n\n";
@@ -74,7 +74,7 @@ TEST(Rueckmeldungen, RumpfMitUmstaendenUndProtokoll) {
   EXPECT_EQ(klage(meldung.taugt()), "Die Überschrift ist zu lang — sie soll in eine Zeile passen.");
 }
 
-TEST(Rueckmeldungen, ProtokollWirdAmZeilenanfangGekuerzt) {
+TEST(Rueckmeldungen, TheLogIsCutAtTheBeginningOfALine) {
   std::string protokoll;
   for (int i = 0; i < 1999; ++i) protokoll += "ü\n";
   EXPECT_EQ(protokoll_kuerzen(protokoll + "xy"), protokoll + "xy");
@@ -83,12 +83,12 @@ TEST(Rueckmeldungen, ProtokollWirdAmZeilenanfangGekuerzt) {
   EXPECT_EQ(protokoll_kuerzen(std::string(4001, 'x')), "… (gekürzt)\n" + std::string(4000, 'x'));
 }
 
-TEST(Rueckmeldungen, VorgangBrauchtSeineAdresse) {
+TEST(Rueckmeldungen, ATicketNeedsItsAddress) {
   EXPECT_EQ(base::from_json<Vorgang>(R"({"url":"https://x"})").value().nummer, 0u);
   EXPECT_FALSE(base::from_json<Vorgang>(R"({"nummer":1})"));
 }
 
-TEST(Rueckmeldungen, GehenAnDenDienstUndNurDahin) {
+TEST(Rueckmeldungen, GoToTheServiceAndNowhereElse) {
   struct Meldestelle : server::Service {
     server::Response antwort;
     server::Response answer(const server::Request&) override { return antwort; }

@@ -18,7 +18,7 @@
 using namespace tamrek_app;
 using testing::Pair;
 
-TEST_F(LeserTest, MeldungenDesPostfachsUndAllerPostfaecher) {
+TEST_F(LeserTest, NotificationsOfOneMailboxAndOfAll) {
   EXPECT_TRUE(ok(meldungen_fuer(leser, ich)));
   ok(meldungen_setzen(leser, false));
   EXPECT_FALSE(ok(meldungen_fuer(leser, ich)));
@@ -29,7 +29,7 @@ TEST_F(LeserTest, MeldungenDesPostfachsUndAllerPostfaecher) {
   EXPECT_FALSE(ok(meldungen_postfaecher(leser)).at(0).an);
 }
 
-TEST_F(LeserTest, Kalenderfarben) {
+TEST_F(LeserTest, CalendarColours) {
   ok(kalender_farbe_setzen(leser, " a ", " #AbCdEf "));
   ok(kalender_farbe_setzen(leser, "b", "#000000"));
   EXPECT_THAT(ok(kalender_farben(leser)), ElementsAre(Pair("a", "#abcdef"), Pair("b", "#000000")));
@@ -41,7 +41,7 @@ TEST_F(LeserTest, Kalenderfarben) {
   EXPECT_THAT(ok(kalender_farben(leser)), IsEmpty());
 }
 
-TEST_F(LeserTest, KategorienMitGewaehlterOderAbgeleiteterFarbe) {
+TEST_F(LeserTest, CategoriesWithAChosenOrADerivedColour) {
   auto message = nachricht("1", 1);
   message.kategorien = {"abc", "Projekt"};
   ok(upsert_message(store, message));
@@ -54,7 +54,7 @@ TEST_F(LeserTest, KategorienMitGewaehlterOderAbgeleiteterFarbe) {
   EXPECT_FALSE(ok(kategorie_farben(leser)).at(0).gewaehlt);
 }
 
-TEST_F(LeserTest, FavoritenHabenGrenzen) {
+TEST_F(LeserTest, FavouritesHaveLimits) {
   const std::string lang(400, 'x');
   ok(favoriten_reihe_setzen(leser, std::vector<std::string>(200, lang)));
   EXPECT_EQ(klage(favoriten_reihe_setzen(leser, std::vector<std::string>(201))),
@@ -65,7 +65,7 @@ TEST_F(LeserTest, FavoritenHabenGrenzen) {
   EXPECT_THAT(ok(favoriten_reihe(leser)), IsEmpty());
 }
 
-TEST_F(LeserTest, AufbewahrungGiltFuerAllePostfaecher) {
+TEST_F(LeserTest, RetentionHoldsForAllMailboxes) {
   constexpr int64_t tag = 86'400'000, jetzt = 1000 * tag;
   ok(set_konto_wert(store, ich, "eas_haupt", ich));
   for (const char* konto : {"geteilt", "anderes"}) ok(ensure_account(store, konto, konto, konto, "graph"));
@@ -89,7 +89,7 @@ TEST_F(LeserTest, AufbewahrungGiltFuerAllePostfaecher) {
   EXPECT_EQ(ok(aufbewahrung_loescht(leser, 90, jetzt)), 0u);
 }
 
-TEST_F(LeserTest, KontaktWeissWerErIst) {
+TEST_F(LeserTest, AContactKnowsWhoItIs) {
   tamrek_core::Contact eva{.id = "k", .account = ich, .collection = "", .display_name = "Eva"};
   eva.emails = {"ohne Adresse", "zweite@firma.de", "Eva@Firma.de", "  ICH@firma.de "};
   ok(kontakt_merken(store, eva));
@@ -105,7 +105,7 @@ TEST_F(LeserTest, KontaktWeissWerErIst) {
   EXPECT_THAT(ok(kontakte(leser, "", {})), IsEmpty());
 }
 
-TEST_F(LeserTest, StandardordnerZaehltAuchWasInKeinemLiegt) {
+TEST_F(LeserTest, TheDefaultFolderCountsWhatLiesInNone) {
   ok(sammelordner_merken(store, tamrek_store::Sammlung::notizen, {"std", ich, "Notizen", true}));
   ok(sammelordner_merken(store, tamrek_store::Sammlung::notizen, {"b", ich, "Anderes", false}));
   for (const char* ordner : {"std", "", "", "b"}) {
@@ -120,7 +120,7 @@ TEST_F(LeserTest, StandardordnerZaehltAuchWasInKeinemLiegt) {
   EXPECT_TRUE(ok(notizen(leser, {}, 1)).at(0).nurHier);
 }
 
-TEST_F(LeserTest, BueroObjekte) {
+TEST_F(LeserTest, EntriesOfTheOffice) {
   ok(aufgabe_merken(store, {.id = "a", .account = ich, .title = "Angebot"}));
   EXPECT_EQ(ok(buero_objekt(leser, {}, "aufgaben.lesen", "a")),
             R"({"id":"a","account":"ich@firma.de","title":"Angebot","due_at":null,"completed":false,)"
@@ -129,14 +129,14 @@ TEST_F(LeserTest, BueroObjekte) {
   EXPECT_EQ(klage(buero_objekt(leser, {}, "Aufgaben.lesen", "a")), "Unbekannte Büroobjektart.");
 }
 
-TEST_F(LeserTest, WerSchreibtStehtUnterDenEmpfaengernHinten) {
+TEST_F(LeserTest, WhoWritesComesLastAmongTheRecipients) {
   for (const char* an : {ich, ich, "ida@firma.de"}) ok(gesendet_vermerken(store, {{.email = an}}, 1));
   const auto bekannte = ok(adressen(store));
   ASSERT_EQ(bekannte.size(), 2u);
   EXPECT_EQ(bekannte[0].email, "ida@firma.de");
 }
 
-TEST_F(LeserTest, AnredeAusMailUeberstimmtNieDenNutzer) {
+TEST_F(LeserTest, ASalutationFoundInMailNeverOverrulesTheUser) {
   const auto mail = [&](const char* id, int64_t wann, const char* text) {
     auto message = nachricht(id, wann);
     message.body_text = text;

@@ -38,7 +38,7 @@ struct Erinnerungen : LeserTest {
 
 }  // namespace
 
-TEST(Faelligkeit, VomVorlaufBisZumEnde) {
+TEST(Faelligkeit, FromTheLeadTimeToTheEnd) {
   struct {
     const char* fall;
     int32_t minuten;
@@ -61,7 +61,7 @@ TEST(Faelligkeit, VomVorlaufBisZumEnde) {
   }
 }
 
-TEST(Faelligkeit, QuittungenVerfallenNachSiebenTagen) {
+TEST(Faelligkeit, ReceiptsExpireAfterSevenDays) {
   Speicher speicher{
       .minuten = -1,
       .quittungen = {{"alt", {.zuletztMs = jetzt - 7 * tag - 1}}, {"jung", {.zuletztMs = jetzt - 7 * tag}}}};
@@ -70,7 +70,7 @@ TEST(Faelligkeit, QuittungenVerfallenNachSiebenTagen) {
 }
 
 // A computer may wake up with a clock that is hours ahead, until the network tells it the time.
-TEST(Faelligkeit, WasBeiFalscherUhrGeschahZaehltNicht) {
+TEST(Faelligkeit, WhatHappenedWhileTheClockWasWrongDoesNotCount) {
   constexpr int64_t falsch = jetzt, richtig = jetzt - 180 * minute;
   const auto treffen = termin(jetzt - 240 * minute, jetzt + tag);
   const std::string schluessel = Speicher{.minuten = 15}.faellig({treffen}, falsch).at(0).schluessel;
@@ -88,7 +88,7 @@ TEST(Faelligkeit, WasBeiFalscherUhrGeschahZaehltNicht) {
   }
 }
 
-TEST(Ortsdatum, GanztaegigeTermineBeginnenUmMitternacht) {
+TEST(Ortsdatum, AllDayAppointmentsBeginAtMidnight) {
   const int64_t tag_utc = 1'750'032'000'000;  // 2025-06-16 00:00 UTC
   ASSERT_EQ(tag_utc % tag, 0);
   EXPECT_EQ(ortsdatum(tag_utc, "Europe/Berlin"), tag_utc - 120 * minute);
@@ -112,7 +112,7 @@ TEST(Ortsdatum, GanztaegigeTermineBeginnenUmMitternacht) {
   vorher ? setenv("TZ", vorher->c_str(), 1) : unsetenv("TZ");
 }
 
-TEST_F(Erinnerungen, EinmalGemeldetSchlummertUndWirdGeschlossen) {
+TEST_F(Erinnerungen, IsShownOnceSnoozesAndIsClosed) {
   auto treffen = termin(jetzt, jetzt + 60 * minute);
   treffen.account = ich;
   treffen.id = "t\"1";
@@ -147,7 +147,7 @@ TEST_F(Erinnerungen, EinmalGemeldetSchlummertUndWirdGeschlossen) {
   EXPECT_EQ(um(jetzt + 16 * minute).size(), 1u);
 }
 
-TEST_F(Erinnerungen, NurDasHauptkontoErinnertVonSelbst) {
+TEST_F(Erinnerungen, OnlyTheMainAccountRemindsByItself) {
   ok(ensure_account(store, "geteilt", "", "geteilt", "graph"));
   auto treffen = termin(jetzt, jetzt + 60 * minute);
   treffen.account = "geteilt";
@@ -168,7 +168,7 @@ TEST_F(Erinnerungen, NurDasHauptkontoErinnertVonSelbst) {
   EXPECT_THAT(um(jetzt), IsEmpty());
 }
 
-TEST_F(Erinnerungen, BleibtGeschlossenWennDerErsteTerminEinerSerieSeineKennungBekommt) {
+TEST_F(Erinnerungen, StaysClosedWhenTheFirstOfASeriesGetsItsId) {
   auto treffen = termin(jetzt, jetzt + 60 * minute);
   treffen.account = ich;
   treffen.id = "serie";
@@ -189,7 +189,7 @@ TEST_F(Erinnerungen, BleibtGeschlossenWennDerErsteTerminEinerSerieSeineKennungBe
   EXPECT_EQ(um(jetzt + tag).size(), 1u);
 }
 
-TEST(Erinnerungsfaden, MeldetFehlerUndIhrEnde) {
+TEST(Erinnerungsfaden, ReportsFailuresAndTheirEnd) {
   const Testordner ordner;
   const auto& daten = ordner.pfad;
   Leser leser = ok(Leser::oeffnen(daten));

@@ -23,7 +23,7 @@
 using namespace tamrek_app;
 using tamrek_core::FolderRole;
 
-TEST(Texte, VorschauSchneidetAmWortende) {
+TEST(Texte, APreviewIsCutAtTheEndOfAWord) {
   const std::string lang(200, 'x');
   EXPECT_EQ(preview("  ein \n\n  Wort\t", 90), "ein Wort");
   EXPECT_EQ(preview(lang.substr(0, 90), 90), lang.substr(0, 90));
@@ -36,7 +36,7 @@ TEST(Texte, VorschauSchneidetAmWortende) {
   EXPECT_EQ(preview(umlaute, 90), umlaute.substr(0, 180) + " …");
 }
 
-TEST(Texte, Initialen) {
+TEST(Texte, Initials) {
   for (auto [label, erwartet] :
        std::initializer_list<std::pair<const char*, const char*>>{{"Nord Ost Sued", "NO"},
                                                                   {" \u00a0 ", "?"},
@@ -48,7 +48,7 @@ TEST(Texte, Initialen) {
     EXPECT_EQ(initials(label), erwartet) << label;
 }
 
-TEST(Texte, NameUndAdresse) {
+TEST(Texte, NameAndAddress) {
   struct {
     const char *text, *adresse;
     std::optional<std::string> name;
@@ -62,7 +62,7 @@ TEST(Texte, NameUndAdresse) {
   }
 }
 
-TEST_F(LeserTest, OrdnerInDerReihenfolgeDesNutzersMitBeidenZaehlungen) {
+TEST_F(LeserTest, FoldersInTheUsersOrderWithBothCounts) {
   ok(set_mail_folders(store, ich,
                       {ordner("a", "A", FolderRole::inbox, 70), ordner("b", "B", FolderRole::other),
                        ordner("c", "C", FolderRole::sent), ordner("d", "D", FolderRole::other)}));
@@ -82,7 +82,7 @@ TEST_F(LeserTest, OrdnerInDerReihenfolgeDesNutzersMitBeidenZaehlungen) {
   EXPECT_EQ(folders[1].onlineTotal, 70u);
 }
 
-TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
+TEST_F(LeserTest, AMessageWithAllThatThePagesShow) {
   auto message = nachricht("1", 5);
   message.body_text = "Hallo\r\n\r\n\n\nzwei  \tWorte\r\nweiter";
   message.body_html = "<p>Hallo</p>";
@@ -116,7 +116,7 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
   EXPECT_EQ(ok(tamrek_app::message(leser, "", "1")), std::nullopt);  // an empty account is one of its own
 }
 
-TEST_F(LeserTest, WerEineListeHatBekommtNurWasAndersIst) {
+TEST_F(LeserTest, WhoHasAListGetsOnlyWhatIsDifferent) {
   for (int i = 1; i <= 4; ++i) ok(upsert_message(store, nachricht(std::to_string(i), i)));
   const auto lesen = [&](const std::vector<uint64_t>& kennt) {
     return ok(base::from_json<ListenneuesDto>(ok(listenneues_json(leser, {}, "eingang", 10, 0, kennt)).text));
@@ -140,7 +140,7 @@ TEST_F(LeserTest, WerEineListeHatBekommtNurWasAndersIst) {
   EXPECT_NE(zweite.staende[1], erste.staende[3]);
 }
 
-TEST_F(LeserTest, OhneHauptkontoIstAllesLeerAberNichtsFalsch) {
+TEST_F(LeserTest, WithoutAMainAccountAllIsEmptyButNothingWrong) {
   ok(upsert_message(store, nachricht("1", 5)));
   ok(set_meta(store, "ms_konto", " "));
   EXPECT_EQ(ok(hauptkonto(leser)), std::nullopt);
@@ -150,7 +150,7 @@ TEST_F(LeserTest, OhneHauptkontoIstAllesLeerAberNichtsFalsch) {
   EXPECT_TRUE(ok(eingeklappt(leser)));
 }
 
-TEST_F(LeserTest, Postfacharten) {
+TEST_F(LeserTest, KindsOfMailboxes) {
   EXPECT_EQ(ok(postfacharten(leser)), "1× Microsoft 365");
   for (const char* konto : {"a", "b", "c"}) ok(ensure_account(store, konto, konto, konto, ""));
   ok(set_konto_wert(store, "a", "protokoll", "ews"));
@@ -160,7 +160,7 @@ TEST_F(LeserTest, Postfacharten) {
   EXPECT_EQ(ok(postfacharten(ok(Leser::fluechtig()))), "keins verbunden");
 }
 
-TEST_F(LeserTest, Suchbereiche) {
+TEST_F(LeserTest, PlacesToSearch) {
   ok(ensure_account(store, "andere", "Andere", "andere", "graph"));
   ok(set_mail_folders(
       store, ich,
@@ -189,7 +189,7 @@ TEST_F(LeserTest, Suchbereiche) {
   EXPECT_EQ(ok(suche("alles")).gesamt, 3u);
 }
 
-TEST_F(LeserTest, AntwortSuchen) {
+TEST_F(LeserTest, FindingTheAnswer) {
   auto im_faden = [&](std::string id, int64_t wann, std::string folder, std::string von) {
     auto message = nachricht(std::move(id), wann, std::move(folder));
     message.thread = "f";
@@ -224,7 +224,7 @@ TEST_F(LeserTest, AntwortSuchen) {
   EXPECT_EQ(klage(antwort_suchen(leser, {}, "x")), "Nachricht x nicht gefunden");
 }
 
-TEST_F(LeserTest, GespraechHoechstensSoLangWieGefragt) {
+TEST_F(LeserTest, AConversationIsNoLongerThanAskedFor) {
   for (int i = 0; i < 4; ++i) {
     auto message = nachricht(std::to_string(i), i);
     message.thread = "f";

@@ -92,7 +92,7 @@ struct Mcp : testing::Test {
   base::http::Client http;
 };
 
-TEST_F(Mcp, lets_in_who_has_the_key_and_is_no_browser) {
+TEST_F(Mcp, LetsInWhoHasTheKeyAndIsNoBrowser) {
   const std::string gut = "Bearer " + schluessel, hier = "127.0.0.1:" + std::to_string(server->port());
   const struct {
     Headers kopf;
@@ -116,7 +116,7 @@ TEST_F(Mcp, lets_in_who_has_the_key_and_is_no_browser) {
   EXPECT_FALSE(Server::start({.token = std::string(31, 'x')}, backend, pool));
 }
 
-TEST_F(Mcp, takes_only_well_formed_messages) {
+TEST_F(Mcp, TakesOnlyWellFormedMessages) {
   const auto mit = [&](const char* name, const char* wert) {
     Headers alle = kopf();
     for (auto& [jeder, inhalt] : alle)
@@ -147,7 +147,7 @@ TEST_F(Mcp, takes_only_well_formed_messages) {
   EXPECT_EQ(senden(std::string(1 << 19, '[') + std::string(1 << 19, ']'), kopf()).status, 200);
 }
 
-TEST_F(Mcp, keeps_a_session_by_its_rules) {
+TEST_F(Mcp, KeepsASessionByItsRules) {
   const std::string sitzung = eroeffnen("2099-01-01");
   const auto sagen = [&](const std::string& rest, const std::string& version = "2025-11-25") {
     const Antwort antwort = senden(R"({"jsonrpc":"2.0",)" + rest + "}", kopf(sitzung, version));
@@ -178,7 +178,7 @@ TEST_F(Mcp, keeps_a_session_by_its_rules) {
   EXPECT_EQ(eroeffnen(), "") << "sixteen are enough";
 }
 
-TEST_F(Mcp, agents_that_ended_without_a_word_keep_nobody_out) {
+TEST_F(Mcp, AgentsThatEndedWithoutAWordKeepNobodyOut) {
   const std::string wartende = bereit();
   std::jthread ruf([&] { rufen(wartende, "1", "warten"); });
   ASSERT_TRUE(bald([&] { return backend->wartende == 1; }));
@@ -196,7 +196,7 @@ TEST_F(Mcp, agents_that_ended_without_a_word_keep_nobody_out) {
   EXPECT_EQ(senden("", kopf(wartende), "DELETE").status, 204);
 }
 
-TEST_F(Mcp, stops_calls_that_nobody_waits_for) {
+TEST_F(Mcp, StopsCallsThatNobodyWaitsFor) {
   const std::string sitzung = bereit(), andere = bereit();
   int gerufen = 0;
   const auto beenden = [&](const std::string& wo, auto tun) {
@@ -242,7 +242,7 @@ TEST_F(Mcp, stops_calls_that_nobody_waits_for) {
   EXPECT_TRUE(bald([&] { return backend->gestoppte == gerufen + 1; }));
 }
 
-TEST_F(Mcp, answers_32_at_once_and_refuses_more) {
+TEST_F(Mcp, Answers32AtOnceAndRefusesMore) {
   std::vector<std::jthread> agenten;
   std::vector<std::string> sitzungen;
   for (int i = 0; i < 4; ++i) sitzungen.push_back(bereit());

@@ -21,7 +21,7 @@ struct Kontext : Gedaechtnis {
   static Json gezeigt(const tamrek_agent::JsonRequest& anfrage) { return Json::parse(anfrage.user).value(); }
 };
 
-TEST_F(Kontext, knows_when_a_fact_needs_another_look) {
+TEST_F(Kontext, KnowsWhenAFactNeedsAnotherLook) {
   lernen({"Atlas", "atlas/budget", "10 Euro"});
   const Fakt fakt = ok(fakten(speicher)).at(0);
   const auto zustand = [&](const std::string& spalten, const std::string& werte) {
@@ -60,7 +60,7 @@ TEST_F(Kontext, knows_when_a_fact_needs_another_look) {
   EXPECT_EQ(bestaetigt(jetzt, "eine andere"), "pruefen");
 }
 
-TEST(Ortszeit, stands_beside_the_milliseconds_that_mean_a_time) {
+TEST(Ortszeit, StandsBesideTheMillisecondsThatMeanATime) {
   EXPECT_EQ(ortszeit(1'778'241'600'000), "Fr 08.05.2026 14:00 MESZ");
   EXPECT_EQ(ortszeit(1'767'222'000'000), "Do 01.01.2026 00:00 MEZ");
   const auto lesbar = [](const char* json) { return mit_ortszeiten(Json::parse(json).value()).write(); };
@@ -78,7 +78,7 @@ TEST(Ortszeit, stands_beside_the_milliseconds_that_mean_a_time) {
 
 // ---- the request
 
-TEST_F(Kontext, gives_the_model_whole_rounds_from_the_newest_back) {
+TEST_F(Kontext, GivesTheModelWholeRoundsFromTheNewestBack) {
   for (int i = 0; i < 40; ++i) {
     ok(speicher.nachricht("nutzer", "Frage " + std::to_string(i), jetzt));
     ok(speicher.nachricht("assistent", std::string(3'000, 'x'), jetzt));
@@ -102,7 +102,7 @@ TEST_F(Kontext, gives_the_model_whole_rounds_from_the_newest_back) {
               HasSubstr("Nichts wurde abgeschnitten."));
 }
 
-TEST_F(Kontext, leaves_out_what_later_jobs_have_said) {
+TEST_F(Kontext, LeavesOutWhatLaterJobsHaveSaid) {
   ok(speicher.chat_kontext("Erstens", {}, jetzt));
   ok(speicher.chat_kontext("Zweitens", {}, jetzt));
   ok(speicher.antworten(1, "Antwort eins", jetzt));
@@ -116,7 +116,7 @@ TEST_F(Kontext, leaves_out_what_later_jobs_have_said) {
   EXPECT_THAT(texte(2), ElementsAre("Erstens", "Zweitens", "Antwort eins"));
 }
 
-TEST_F(Kontext, puts_pinned_facts_first_and_finds_the_rest_by_words) {
+TEST_F(Kontext, PutsPinnedFactsFirstAndFindsTheRestByWords) {
   ok(speicher.merken("regel", "Kurz fassen", "Nutzer", jetzt));
   ok(speicher.merken("erinnerung", "Mag Tee", "Nutzer", jetzt));
   for (const Aussage& jede : {Aussage{"Kran", "kran", "Kran ist bestellt"},
@@ -137,7 +137,7 @@ TEST_F(Kontext, puts_pinned_facts_first_and_finds_the_rest_by_words) {
   EXPECT_EQ(gefunden["erinnerungen"].at(0)["schluessel"], Json("kran"));
 }
 
-TEST_F(Kontext, shows_a_small_model_the_first_entries_of_a_long_list) {
+TEST_F(Kontext, ShowsASmallModelTheFirstEntriesOfALongList) {
   Json termine = Json::list();
   for (int i = 0; i < 50; ++i)
     termine.push_back(
@@ -158,7 +158,7 @@ TEST_F(Kontext, shows_a_small_model_the_first_entries_of_a_long_list) {
   EXPECT_EQ(ok(dialog(speicher, {}, 1, schritte, "")).at(7), schritte.at(7)) << "a large one sees all of it";
 }
 
-TEST_F(Kontext, puts_long_results_into_the_archive_and_reads_them_by_pages) {
+TEST_F(Kontext, PutsLongResultsIntoTheArchiveAndReadsThemByPages) {
   const std::string lang(2'999, 'x');
   const Json schritte =
       Json::list({Json::object({{"ergebnis", lang + "äüö"}}), Json::object({{"ergebnis", lang}})});

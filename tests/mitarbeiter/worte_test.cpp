@@ -5,7 +5,7 @@
 namespace tamrek::mitarbeiter {
 namespace {
 
-TEST(Worte, a_text_is_covered_by_what_was_said_and_not_by_a_word_in_it) {
+TEST(Worte, ATextIsCoveredByWhatWasSaidAndNotByAWordInIt) {
   const std::tuple<const char*, const char*, bool> faelle[] = {
       {"Das Budget von Atlas beträgt 5.000 Euro", "Atlas hat ein Budget von 5.000 Euro.", true},
       {"Rechnungen an Müller", "Die Rechnung geht an Müller", true},
@@ -18,7 +18,7 @@ TEST(Worte, a_text_is_covered_by_what_was_said_and_not_by_a_word_in_it) {
   for (const auto& [text, gesagtes, erwartet] : faelle) EXPECT_EQ(gedeckt(text, gesagtes), erwartet) << text;
 }
 
-TEST(Worte, a_quotation_stands_in_a_sentence_that_states_something) {
+TEST(Worte, AQuotationStandsInASentenceThatStatesSomething) {
   const std::tuple<const char*, const char*, std::optional<std::string>> faelle[] = {
       {"Danke! Es sind 5.000 Euro. Passt das?", "5.000", "Es sind 5.000 Euro."},
       {"Wir treffen uns am 3. Mai um zehn", "Mai", "Wir treffen uns am 3. Mai um zehn"},

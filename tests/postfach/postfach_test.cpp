@@ -73,7 +73,7 @@ std::string brief(std::string_view kennung, std::string_view betreff) {
          "Content-Transfer-Encoding: 8bit\r\n\r\nGrüße\r\n";
 }
 
-TYPED_TEST(Postfach, FolgtAllenAenderungenEinesOrdners) {
+TYPED_TEST(Postfach, FollowsAllChangesOfAFolder) {
   const FolderId eingang = this->ordner(FolderRole::inbox).id;
   std::vector<ItemId> ids;
   for (int i = 0; i < 25; ++i)
@@ -101,7 +101,7 @@ TYPED_TEST(Postfach, FolgtAllenAenderungenEinesOrdners) {
   EXPECT_THAT(stand.betreffe, SizeIs(25));
 }
 
-TYPED_TEST(Postfach, GibtEineNachrichtMitAnhangUndBildGanzWieder) {
+TYPED_TEST(Postfach, GivesBackAMessageWithItsAttachmentAndPictureWhole) {
   server::Item mail =
       server::letter({"bernd@kunde.example", "Bernd"}, {{anna, "Anna Berg"}}, "Angebot", "", 1714550400000);
   server::Content inhalt;
@@ -126,7 +126,7 @@ TYPED_TEST(Postfach, GibtEineNachrichtMitAnhangUndBildGanzWieder) {
   EXPECT_EQ(anhang.bytes, "%PDF\xFF");
 }
 
-TYPED_TEST(Postfach, AendertVerschiebtUndLoescht) {
+TYPED_TEST(Postfach, ChangesMovesAndDeletes) {
   const ItemId id = this->box.deliver("bernd@kunde.example", "Hallo", "Text");
   for (const MutationResult& ergebnis :
        OK(this->backend->apply({MarkRead{id, true}, Flag{id, true}, SetCategories{id, {"Rot", "Grün"}},
@@ -161,7 +161,7 @@ TYPED_TEST(Postfach, AendertVerschiebtUndLoescht) {
   }
 }
 
-TYPED_TEST(Postfach, SendetGenauEinmalWennAntwortenVerlorenGehen) {
+TYPED_TEST(Postfach, SendsExactlyOnceWhenAnswersGetLost) {
   using Kind = server::Fault::Kind;
   const Send auftrag{"qd-1", brief("qd-1", "Angebot")};
   for (const server::Fault& stoerung :
@@ -184,7 +184,7 @@ TYPED_TEST(Postfach, SendetGenauEinmalWennAntwortenVerlorenGehen) {
 }
 
 // A hotel's wireless network or a proxy answers in the server's place.
-TYPED_TEST(Postfach, EineFremdeWebseiteIstKeineAntwort) {
+TYPED_TEST(Postfach, AStrangersWebPageIsNoAnswer) {
   const Send auftrag{"qd-1", brief("qd-1", "Angebot")};
   for (const int status : {200, 302, 403, 502})
     for (const char* anfrage : {"", TypeParam::sendet}) {
@@ -200,7 +200,7 @@ TYPED_TEST(Postfach, EineFremdeWebseiteIstKeineAntwort) {
   EXPECT_THAT(this->site.sent(), SizeIs(1));
 }
 
-TYPED_TEST(Postfach, LegtEinenEntwurfEinmalAb) {
+TYPED_TEST(Postfach, SavesADraftOnce) {
   const SaveDraft auftrag{"qd-entwurf-1", brief("qd-entwurf-1", "Später")};
   const MutationResult abgelegt = this->tun(auftrag);
   ASSERT_TRUE(abgelegt.new_id) << abgelegt.text;
@@ -211,7 +211,7 @@ TYPED_TEST(Postfach, LegtEinenEntwurfEinmalAb) {
   EXPECT_EQ(entwurf.folder, this->ordner(FolderRole::drafts).id);
 }
 
-TYPED_TEST(Postfach, FuehrtTermineUndBeantwortetEinladungen) {
+TYPED_TEST(Postfach, KeepsAppointmentsAndAnswersInvitations) {
   this->site.add_mailbox("bernd@firma.example", "Bernd");
   const auto bernd = this->anbieter.backend("bernd@firma.example");
   CalendarEvent termin;
@@ -255,7 +255,7 @@ TYPED_TEST(Postfach, FuehrtTermineUndBeantwortetEinladungen) {
 }
 
 // The answer gets lost on the way, or the program ends before it comes: another one saves it again.
-TYPED_TEST(Postfach, LegtNichtsOhneAntwortEinZweitesMalAn) {
+TYPED_TEST(Postfach, MakesNothingASecondTimeWithoutAnAnswer) {
   CalendarEvent termin;
   termin.titel = "Planung";
   termin.beginn_ms = *zeit::zeit_aus_iso("2030-05-06T08:00:00Z");
@@ -292,7 +292,7 @@ TYPED_TEST(Postfach, LegtNichtsOhneAntwortEinZweitesMalAn) {
   EXPECT_EQ(this->box.count("calendar"), 3);
 }
 
-TYPED_TEST(Postfach, AendertNurWasDerBenutzerGeaendertHat) {
+TYPED_TEST(Postfach, ChangesOnlyWhatTheUserHasChanged) {
   Task aufgabe{.title = "Anrufen"};
   aufgabe.id = OK(this->backend->task_create(aufgabe, {"m"}));
   this->box.change(aufgabe.id, [](server::Item& dort) {
@@ -326,7 +326,7 @@ TYPED_TEST(Postfach, AendertNurWasDerBenutzerGeaendertHat) {
   EXPECT_EQ(da.fields.at("DisplayName"), "Bernd");
 }
 
-TYPED_TEST(Postfach, HaeltGanzeTage) {
+TYPED_TEST(Postfach, KeepsWholeDays) {
   CalendarEvent feier;
   feier.titel = "Feier";
   feier.ganztaegig = true;
@@ -342,7 +342,7 @@ TYPED_TEST(Postfach, HaeltGanzeTage) {
 
 // When clocks are put back, one hour comes twice; in Lord Howe only half an hour does, in Nuuk the one before
 // midnight.
-TYPED_TEST(Postfach, HaeltBeideStundenEinerHerbstnacht) {
+TYPED_TEST(Postfach, KeepsBothHoursOfAnAutumnNight) {
   const std::pair<const char*, const char*> umstellungen[] = {
       {"Europe/Berlin", "2026-10-25T01:00:00Z"},
       {"America/New_York", "2026-11-01T06:00:00Z"},
@@ -382,7 +382,7 @@ TYPED_TEST(Postfach, HaeltBeideStundenEinerHerbstnacht) {
   }
 }
 
-TYPED_TEST(Postfach, FuehrtKontakte) {
+TYPED_TEST(Postfach, KeepsContacts) {
   Contact kontakt;
   kontakt.display_name = "Carla Kant";
   kontakt.emails = {"carla@kunde.example"};
@@ -419,7 +419,7 @@ TYPED_TEST(Postfach, FuehrtKontakte) {
   EXPECT_THAT(OK(this->backend->contacts()), IsEmpty());
 }
 
-TYPED_TEST(Postfach, FuehrtAufgabenInOrdnern) {
+TYPED_TEST(Postfach, KeepsTasksInFolders) {
   const Sammelordner ordner = OK(this->backend->task_folder_create(" Haus ", {"m"}));
   EXPECT_EQ(ordner.name, "Haus");
   Task aufgabe;
@@ -444,7 +444,7 @@ TYPED_TEST(Postfach, FuehrtAufgabenInOrdnern) {
   EXPECT_THAT(OK(this->backend->task_folders()), SizeIs(1));
 }
 
-TYPED_TEST(Postfach, FuehrtNotizen) {
+TYPED_TEST(Postfach, KeepsNotes) {
   Note notiz;
   notiz.title = "Einkauf";
   notiz.body = "Milch <frisch>";
@@ -460,7 +460,7 @@ TYPED_TEST(Postfach, FuehrtNotizen) {
   EXPECT_THAT(OK(this->backend->notes()), IsEmpty());
 }
 
-TYPED_TEST(Postfach, StelltRegelnUndAbwesenheitEin) {
+TYPED_TEST(Postfach, SetsRulesAndTheAutomaticReply) {
   const FolderId archiv = OK(this->backend->folder_create("Archiv 2", std::nullopt, {"m"})).id;
   ASSERT_TRUE(this->backend->rule_create({"Kunde", "bernd@kunde.example", archiv}, {"m"}));
   const auto regeln = OK(this->backend->rules());

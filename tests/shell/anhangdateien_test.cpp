@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-TEST(Anhangdateien, names_become_harmless) {
+TEST(Anhangdateien, NamesBecomeHarmless) {
   const std::pair<const char*, const char*> faelle[] = {
       {"Angebot März.pdf", "Angebot März.pdf"}, {" .. ", "Anhang"},
       {"../../.bashrc", "_.._.bashrc"},         {"C:\\Windows\\x.dll", "C__Windows_x.dll"},
@@ -29,7 +29,7 @@ TEST(Anhangdateien, names_become_harmless) {
   EXPECT_EQ(tamrek::ablagename(" ", "a.exe.pdf"), "a.exe.pdf");
 }
 
-TEST(Anhangdateien, programs_are_known_by_their_content) {
+TEST(Anhangdateien, ProgramsAreKnownByTheirContent) {
   using namespace std::string_literals;
   const std::string fuer_windows = "MZ\x90\0\3\0\0\0\4\0\0\0\xff\xff"s;
   const std::tuple<const char*, std::string, bool> faelle[] = {
@@ -58,7 +58,7 @@ TEST(Anhangdateien, programs_are_known_by_their_content) {
   }
 }
 
-TEST(Anhangdateien, only_old_compartments_are_cleared) {
+TEST(Anhangdateien, OnlyOldCompartmentsAreCleared) {
   const Testordner ordner;
   const fs::path& wurzel = ordner.pfad;
   const auto jetzt = std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now());

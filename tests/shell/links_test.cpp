@@ -9,7 +9,7 @@ namespace tamrek {
 namespace {
 
 // Links come from mails, so they are what strangers wrote.
-TEST(Links, only_harmless_kinds_reach_the_system) {
+TEST(Links, OnlyHarmlessKindsReachTheSystem) {
   OhneFenster plattform;
   base::Pool pool;
   Verteiler verteiler(nullptr, plattform, pool);

@@ -52,7 +52,7 @@ std::string suche(AppState&, const Anfrage& anfrage, bool an, std::span<const st
          std::to_string(liste.size());
 }
 
-TEST_F(Verteilung, reads_the_arguments_strictly_and_in_their_order) {
+TEST_F(Verteilung, ReadsTheArgumentsStrictlyAndInTheirOrder) {
   Verteiler verteiler(&state, plattform, pool, {befehl("suche", suche, "an", "liste")});
   const auto falsch = [](std::string key, std::string ursache) {
     return "falsch gerufen: invalid args `" + key + "` for command `suche`: " + ursache;
@@ -93,14 +93,14 @@ TEST_F(Verteilung, reads_the_arguments_strictly_and_in_their_order) {
             12'000'000 + std::string_view("ok \"|-|1|-1|nein|0\"").size());
 }
 
-TEST_F(Verteilung, finds_commands_by_their_exact_name) {
+TEST_F(Verteilung, FindsCommandsByTheirExactName) {
   Verteiler verteiler(&state, plattform, pool, {befehl("suche", [] { return 1; })});
   for (std::string name : {"Suche", "suche ", "such", "diktat", "", "agent_aufbewahrung_einstellen_"})
     EXPECT_EQ(rufen(verteiler, name), "falsch gerufen: Command " + name + " not found");
   EXPECT_EQ(rufen(verteiler, "suche"), "ok 1");
 }
 
-TEST_F(Verteilung, answers_what_a_body_returns_or_throws) {
+TEST_F(Verteilung, AnswersWhatABodyReturnsOrThrows) {
   struct EigenerFehler {
     std::string text() const { return "Ablage: „x“"; }
   };
@@ -141,7 +141,7 @@ TEST_F(Verteilung, answers_what_a_body_returns_or_throws) {
   for (const auto& [name, erwartet] : faelle) EXPECT_EQ(rufen(verteiler, name), erwartet);
 }
 
-TEST_F(Verteilung, keeps_synchronous_commands_in_order_and_lets_the_others_overtake) {
+TEST_F(Verteilung, KeepsSynchronousCommandsInOrderAndLetsTheOthersOvertake) {
   std::vector<int> reihe, eigene;
   std::promise<void> weiter;
   const std::shared_future<void> gelassen(weiter.get_future());
@@ -178,7 +178,7 @@ TEST_F(Verteilung, keeps_synchronous_commands_in_order_and_lets_the_others_overt
   EXPECT_EQ(eigene, erwartet);
 }
 
-TEST_F(Verteilung, lets_a_page_follow_a_call_and_end_it) {
+TEST_F(Verteilung, LetsAPageFollowACallAndEndIt) {
   std::promise<void> weiter;
   Verteiler verteiler(&state, plattform, pool, {befehl("assist", [&](Leitung& leitung) {
     leitung.zeigen("Gu");
@@ -210,7 +210,7 @@ TEST_F(Verteilung, lets_a_page_follow_a_call_and_end_it) {
   EXPECT_EQ(verteiler.leitung("a"), nullptr);
 }
 
-TEST_F(Verteilung, ends_what_a_page_waited_for_when_another_takes_its_place) {
+TEST_F(Verteilung, EndsWhatAPageWaitedForWhenAnotherTakesItsPlace) {
   Verteiler verteiler(&state, plattform, pool, {befehl("assist", [](Leitung& leitung) {
                                                   std::promise<void> aufgelegt;
                                                   const std::stop_callback ende(
@@ -232,7 +232,7 @@ TEST_F(Verteilung, ends_what_a_page_waited_for_when_another_takes_its_place) {
   EXPECT_EQ(brief.get_future().get(), "ok 1");
 }
 
-TEST_F(Verteilung, answers_without_a_state_only_what_needs_none) {
+TEST_F(Verteilung, AnswersWithoutAStateOnlyWhatNeedsNone) {
   Verteiler verteiler(nullptr, plattform, pool);
   EXPECT_EQ(rufen(verteiler, "fassung"), "ok \"" + std::string(fassung) + "\"");
   EXPECT_EQ(rufen(verteiler, "sync_stand"),
@@ -240,7 +240,7 @@ TEST_F(Verteilung, answers_without_a_state_only_what_needs_none) {
 }
 
 // A command that nothing in the user interface leads to is built for nobody.
-TEST(Befehle, are_called_by_the_pages) {
+TEST(Befehle, AreCalledByThePages) {
   constexpr auto andere = std::to_array<std::string_view>({
       "agent_entscheiden",       // the user answers in the chat
       "agent_merken",            // … and says there what to remember

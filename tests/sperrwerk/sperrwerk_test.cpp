@@ -69,7 +69,7 @@ struct Spamfilter : testing::Test {
   std::unique_ptr<Sperrwerk> filter = programm();
 };
 
-TEST(Serveradresse, is_the_bare_address_of_a_server_with_tls) {
+TEST(Serveradresse, IsTheBareAddressOfAServerWithTls) {
   EXPECT_EQ(basis(" HTTPS://Filter.Firma.example ").value(), "https://filter.firma.example/");
   EXPECT_EQ(basis("https://filter.firma.example:8443/").value(), "https://filter.firma.example:8443/");
   for (const char* adresse :
@@ -80,7 +80,7 @@ TEST(Serveradresse, is_the_bare_address_of_a_server_with_tls) {
     EXPECT_EQ(klage(basis(adresse)), "Ungültige Serveradresse.") << adresse;
 }
 
-TEST_F(Spamfilter, signs_in_lists_and_acts_on_held_mail) {
+TEST_F(Spamfilter, SignsInListsAndActsOnHeldMail) {
   const Json erste = filter->anmelden(relais.url()).value();
   EXPECT_EQ(erste["server"], Json(relais.url() + "/"));
   EXPECT_EQ(erste["data"].size(), 50u);
@@ -104,7 +104,7 @@ TEST_F(Spamfilter, signs_in_lists_and_acts_on_held_mail) {
   EXPECT_EQ(dienst->sign_ins(), 1u) << "the former sign-in is revoked";
 }
 
-TEST_F(Spamfilter, stays_connected_for_thirty_days) {
+TEST_F(Spamfilter, StaysConnectedForThirtyDays) {
   const uint64_t nummer = angemeldet();
   vorgestellt_s = 3600 - 61 - 5;
   relais.clear_log();
@@ -125,7 +125,7 @@ TEST_F(Spamfilter, stays_connected_for_thirty_days) {
   EXPECT_THAT(klage(filter->liste(1)), HasSubstr("mit Sperrwerk verbinden"));
 }
 
-TEST_F(Spamfilter, can_always_be_connected_anew) {
+TEST_F(Spamfilter, CanAlwaysBeConnectedAnew) {
   angemeldet();
   dienst->revoke_all();
   filter = programm();
@@ -157,7 +157,7 @@ TEST_F(Spamfilter, can_always_be_connected_anew) {
   EXPECT_EQ(klage(filter->liste(1)), "");
 }
 
-TEST_F(Spamfilter, takes_a_mailbox_key_for_the_session_only) {
+TEST_F(Spamfilter, TakesAMailboxKeyForTheSessionOnly) {
   std::string falsch = server::relay_key;
   falsch.back() = 'g';
   EXPECT_THAT(klage(filter->verbinden(relais.url(), falsch)), HasSubstr("Schlüssel ist erforderlich"));
@@ -176,7 +176,7 @@ TEST_F(Spamfilter, takes_a_mailbox_key_for_the_session_only) {
   EXPECT_THAT(klage(filter->liste(1)), HasSubstr("mit Sperrwerk verbinden"));
 }
 
-TEST_F(Spamfilter, refuses_sign_in_answers_that_promise_too_much) {
+TEST_F(Spamfilter, RefusesSignInAnswersThatPromiseTooMuch) {
   const std::string zugriff = server::relay_key, erneuerung = "swr_" + std::string(64, 'a');
   const auto antwort = [&](const std::string& dauer, int64_t bis_s, const std::string& token) {
     return R"({"access_token":")" + token + R"(","refresh_token":")" + erneuerung + R"(","expires_in":)" +
@@ -198,7 +198,7 @@ TEST_F(Spamfilter, refuses_sign_in_answers_that_promise_too_much) {
   EXPECT_EQ(klage(filter->anmelden(relais.url())), "Antwort nicht lesbar.");
 }
 
-TEST_F(Spamfilter, reports_every_failure_and_never_repeats_an_action) {
+TEST_F(Spamfilter, ReportsEveryFailureAndNeverRepeatsAnAction) {
   const uint64_t nummer = angemeldet();
   const std::pair<server::Fault, const char*> faelle[] = {
       {{.kind = Kind::refuse, .status = 401}, "ungültig oder abgelaufen"},
@@ -235,7 +235,7 @@ TEST_F(Spamfilter, reports_every_failure_and_never_repeats_an_action) {
   EXPECT_THAT(filter->liste(1)->write(), Not(HasSubstr(token)));
 }
 
-TEST_F(Spamfilter, hears_of_mail_that_came_through) {
+TEST_F(Spamfilter, HearsOfMailThatCameThrough) {
   MessageDetailDto mail;
   mail.fromEmail = "gewinn@glueckslos.example";
   mail.subject = "Gewonnen";
@@ -251,7 +251,7 @@ TEST_F(Spamfilter, hears_of_mail_that_came_through) {
   EXPECT_EQ(klage(filter->mail_feedback("report-spam", box.address, mail)), "Ungültiges Empfangsdatum.");
 }
 
-TEST_F(Spamfilter, goes_on_while_the_user_is_at_the_browser) {
+TEST_F(Spamfilter, GoesOnWhileTheUserIsAtTheBrowser) {
   angemeldet();
   std::promise<std::string> offen;
   Sperrwerk wartend(

@@ -15,7 +15,7 @@ struct Ablage : Werkzeuge {
   }
 };
 
-TEST_F(Ablage, of_contacts_tasks_and_notes_is_kept_in_folders) {
+TEST_F(Ablage, OfContactsTasksAndNotesIsKeptInFolders) {
   OK(postfach().sync_zubehoer(now_ms()));
   const Json mappe = rufen("aufgaben.ordner_anlegen", {{"name", "Abnahme"}})["ordner"]["id"];
   const Json aufgabe = rufen("aufgaben.speichern", {{"titel", "Prüfbuch"}})["kennung"];
@@ -46,7 +46,7 @@ TEST_F(Ablage, of_contacts_tasks_and_notes_is_kept_in_folders) {
   EXPECT_THAT(namen(rufen("kontakte.liste", {{"ordner", kunden}})["kontakte"]), ElementsAre("Bernd Huber"));
 }
 
-TEST_F(Ablage, of_mail_shows_folders_conversations_and_what_waits) {
+TEST_F(Ablage, OfMailShowsFoldersConversationsAndWhatWaits) {
   box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
   box.deliver("bernd@kunde.example", "AW: Angebot", "Einverstanden.");
   OK(sync_now(api, now_ms()));
@@ -67,7 +67,7 @@ TEST_F(Ablage, of_mail_shows_folders_conversations_and_what_waits) {
   EXPECT_EQ(rufen("buero.funktionen")["postfaecher"].at(0)["konto"], Json(postfach::anna));
 }
 
-TEST_F(Ablage, of_appointments_answers_and_cancels) {
+TEST_F(Ablage, OfAppointmentsAnswersAndCancels) {
   site.add_mailbox("bernd@firma.example", "Bernd");
   tamrek_core::CalendarEvent planung{.titel = "Planung", .teilnehmer = {{postfach::anna, "Anna Berg"}}};
   planung.beginn_ms = (now_ms() / stunde + 48) * stunde;

@@ -30,7 +30,7 @@ struct Dateien : testing::Test {
   const std::filesystem::path& ort = eigener.pfad;
 };
 
-TEST_F(Dateien, lists_a_folder_as_people_sort_it) {
+TEST_F(Dateien, ListsAFolderAsPeopleSortIt) {
   for (const char* name : {"b.txt", "Ärger.pdf", "A.txt", ".versteckt"}) anlegen(name);
   std::filesystem::create_directories(ort / "Zeta");
   std::filesystem::create_directory_symlink(ort / "Zeta", ort / "verweis");
@@ -49,7 +49,7 @@ TEST_F(Dateien, lists_a_folder_as_people_sort_it) {
   EXPECT_THAT(ordner(anlegen("b.txt")).error().text(), HasSubstr("b.txt“ ist kein Ordner"));
 }
 
-TEST_F(Dateien, finds_what_has_a_name_in_an_old_encoding) {
+TEST_F(Dateien, FindsWhatHasANameInAnOldEncoding) {
   std::filesystem::create_directories(ort /
                                       "Stra\xDF"
                                       "e");
@@ -69,7 +69,7 @@ TEST_F(Dateien, finds_what_has_a_name_in_an_old_encoding) {
   EXPECT_FALSE(datei_lesen(plaene.pfad, 100));
 }
 
-TEST_F(Dateien, stops_at_5000_entries) {
+TEST_F(Dateien, StopsAt5000Entries) {
   for (int i = 0; i < 5000; ++i) anlegen(std::to_string(i));
   EXPECT_FALSE(ordner(ort.string())->gekuerzt);
   anlegen("zuviel");
@@ -77,7 +77,7 @@ TEST_F(Dateien, stops_at_5000_entries) {
   EXPECT_EQ(ordner(ort.string())->eintraege.size(), 5000u);
 }
 
-TEST_F(Dateien, takes_files_as_attachments_up_to_what_servers_accept) {
+TEST_F(Dateien, TakesFilesAsAttachmentsUpToWhatServersAccept) {
   const Anhangdatei plan = anhang_lesen(anlegen("Plan.DOCX", "abc")).value();
   EXPECT_EQ(plan.art, "application/vnd.openxmlformats-officedocument.wordprocessingml.document");
   EXPECT_EQ(plan.daten, "YWJj");
@@ -98,7 +98,7 @@ TEST_F(Dateien, takes_files_as_attachments_up_to_what_servers_accept) {
               HasSubstr("ist nicht lesbar: Die Datei oder der Ordner ist nicht da."));
 }
 
-TEST_F(Dateien, gives_the_viewer_only_what_it_can_show) {
+TEST_F(Dateien, GivesTheViewerOnlyWhatItCanShow) {
   EXPECT_EQ(datei_lesen(anlegen("a.TXT", "abc"), 3), "abc");
   EXPECT_THAT(datei_lesen(anlegen("a.txt", "abcd"), 3).error().text(), HasSubstr("der Betrachter nimmt bis"));
   EXPECT_FALSE(datei_lesen(anlegen("geheim.key") + std::string("\0.txt", 5), 100));

@@ -148,7 +148,7 @@ std::string tabelle() {
   return text;
 }
 
-TEST(Einlass, answers_as_it_is_written_down) {
+TEST(Einlass, AnswersAsItIsWrittenDown) {
   const std::string jetzt = tabelle(), neu = testing::TempDir() + "einlass.txt";
   if (base::datei_lesen(EINLASS) == jetzt) return;
   ASSERT_TRUE(base::datei_ersetzen(neu, jetzt, 0644));

@@ -13,7 +13,7 @@ namespace {
 using testing::HasSubstr;
 
 // As a model writes the mailbox's name, and as lists write it.
-TEST_F(Werkzeuge, know_a_mailbox_by_its_address_or_name) {
+TEST_F(Werkzeuge, KnowAMailboxByItsAddressOrName) {
   rufen("notizen.speichern", {{"konto", "ANNA@Firma.Example"}, {"titel", "Kran"}, {"text", "prüfen"}});
   EXPECT_EQ(box.count("notes"), 1u);
   EXPECT_EQ(rufen("notizen.suchen", {{"konto", " anna@firma.example "}})["notizen"].size(), 1u);
@@ -23,7 +23,7 @@ TEST_F(Werkzeuge, know_a_mailbox_by_its_address_or_name) {
         << name;
 }
 
-TEST_F(Werkzeuge, take_no_yes_for_what_was_not_shown) {
+TEST_F(Werkzeuge, TakeNoYesForWhatWasNotShown) {
   const int64_t beginn = (now_ms() / stunde + 24) * stunde;
   box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
   OK(sync_now(api, now_ms()));
@@ -71,7 +71,7 @@ TEST_F(Werkzeuge, take_no_yes_for_what_was_not_shown) {
   }
 }
 
-TEST_F(Werkzeuge, show_what_a_change_takes_away_and_who_hears_of_it) {
+TEST_F(Werkzeuge, ShowWhatAChangeTakesAwayAndWhoHearsOfIt) {
   site.add_mailbox("bernd@firma.example", "Bernd Huber");
   const int64_t beginn = (now_ms() / stunde + 24) * stunde;
   const auto termin = [&](const char* teilnehmer) {
@@ -125,7 +125,7 @@ TEST_F(Werkzeuge, show_what_a_change_takes_away_and_who_hears_of_it) {
   }
 }
 
-TEST_F(Werkzeuge, add_to_what_is_there) {
+TEST_F(Werkzeuge, AddToWhatIsThere) {
   const int64_t beginn = (now_ms() / stunde + 24) * stunde;
   const Json notiz = rufen("notizen.speichern", {{"titel", "Einkauf"}, {"text", "Brot\nKäse"}})["kennung"];
   rufen("notizen.speichern",
@@ -152,7 +152,7 @@ TEST_F(Werkzeuge, add_to_what_is_there) {
 }
 
 // Providers keep some things in a form of their own: a due time as a day, guests with their names.
-TEST_F(Werkzeuge, take_a_yes_for_what_was_made_a_moment_ago) {
+TEST_F(Werkzeuge, TakeAYesForWhatWasMadeAMomentAgo) {
   site.add_mailbox("bernd@firma.example", "Bernd Huber");
   const int64_t beginn = (now_ms() / stunde + 24) * stunde;
   const struct {
@@ -186,7 +186,7 @@ TEST_F(Werkzeuge, take_a_yes_for_what_was_made_a_moment_ago) {
 }
 
 // The copy here may be minutes old. Then the yes would destroy what came since from another device.
-TEST_F(Werkzeuge, ask_the_provider_before_a_yes_counts) {
+TEST_F(Werkzeuge, AskTheProviderBeforeAYesCounts) {
   const int64_t beginn = (now_ms() / stunde + 24) * stunde;
   const auto kennung = [&](const char* name, std::initializer_list<Json::Member> werte) {
     return rufen(name, werte)["kennung"].text_or();
@@ -240,7 +240,7 @@ TEST_F(Werkzeuge, ask_the_provider_before_a_yes_counts) {
   }
 }
 
-TEST_F(Werkzeuge, ask_the_provider_what_became_of_a_mail) {
+TEST_F(Werkzeuge, AskTheProviderWhatBecameOfAMail) {
   const struct {
     const char* was;
     std::function<void(const std::string&)> woanders;
@@ -271,7 +271,7 @@ TEST_F(Werkzeuge, ask_the_provider_what_became_of_a_mail) {
 }
 
 // Only weeks around today are here; of a series its single days.
-TEST_F(Werkzeuge, reach_what_only_the_provider_has) {
+TEST_F(Werkzeuge, ReachWhatOnlyTheProviderHas) {
   const int64_t beginn = 1'900'000'800'000;
   const Json serie = rufen("kalender.anlegen", {{"titel", "Runde"},
                                                 {"beginnMs", beginn},
@@ -288,7 +288,7 @@ TEST_F(Werkzeuge, reach_what_only_the_provider_has) {
   EXPECT_EQ(box.count("calendar"), 0u);
 }
 
-TEST_F(Werkzeuge, refuse_before_anybody_is_asked) {
+TEST_F(Werkzeuge, RefuseBeforeAnybodyIsAsked) {
   box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
   OK(sync_now(api, now_ms()));
   const Json mail = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
@@ -324,7 +324,7 @@ TEST_F(Werkzeuge, refuse_before_anybody_is_asked) {
               HasSubstr("Zu teuer."));
 }
 
-TEST_F(Werkzeuge, tell_models_what_they_leave_out) {
+TEST_F(Werkzeuge, TellModelsWhatTheyLeaveOut) {
   server::Content inhalt{.text = "Anbei."};
   inhalt.files.push_back(
       {.name = "Plan.pdf", .type = "application/pdf", .data = std::make_shared<const std::string>("x")});
@@ -355,7 +355,7 @@ TEST_F(Werkzeuge, tell_models_what_they_leave_out) {
 }
 
 // A refusal is an answer to the caller. Only what may have happened is unclear.
-TEST_F(Werkzeuge, tell_what_may_have_happened) {
+TEST_F(Werkzeuge, TellWhatMayHaveHappened) {
   const auto speichern = [&] {
     const auto ausgang = versuchen("kontakte.speichern", Json::object({{"name", "Bernd"}}));
     return ausgang ? Fehlschlag("") : ausgang.error();

@@ -20,7 +20,7 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
 
-TEST(Werkzeugkatalog, describes_each_tool_for_a_model) {
+TEST(Werkzeugkatalog, DescribesEachToolForAModel) {
   std::set<std::string_view> namen;
   for (const Werkzeug& jedes : katalog()) {
     EXPECT_TRUE(namen.insert(jedes.name).second) << jedes.name;
@@ -39,7 +39,7 @@ TEST(Werkzeugkatalog, describes_each_tool_for_a_model) {
             R"("grenze":{"type":"integer","default":20}}})");
 }
 
-TEST(Werkzeugkatalog, gives_nobody_more_than_their_rights) {
+TEST(Werkzeugkatalog, GivesNobodyMoreThanTheirRights) {
   const Rufer notizen{Ruferart::plugin, "merker", {Recht::notizen_lesen, Recht::notizen_lesen}};
   std::vector<std::string_view> namen;
   for (const Werkzeug* jedes : erreichbar(notizen)) namen.push_back(jedes->name);
@@ -62,7 +62,7 @@ TEST(Werkzeugkatalog, gives_nobody_more_than_their_rights) {
 }
 
 // What the user allowed an agent once for all is less than the tool can do.
-TEST(Werkzeugkatalog, asks_for_what_was_not_allowed_with_the_rest) {
+TEST(Werkzeugkatalog, AsksForWhatWasNotAllowedWithTheRest) {
   const Rufer agent{Ruferart::agent, "", {Recht::mail_schreiben}, {"mail.markieren", "mail.senden"}};
   const auto fragt = [&](const char* name, const char* argumente) {
     return einlassen(agent, name, Json::parse(argumente).value()).value().fragt;
@@ -72,7 +72,7 @@ TEST(Werkzeugkatalog, asks_for_what_was_not_allowed_with_the_rest) {
   EXPECT_TRUE(fragt("mail.senden", R"({"an":["a@b.example"],"betreff":"x","text":"y"})"));
 }
 
-TEST(Werkzeugkatalog, asks_about_no_call_that_cannot_work) {
+TEST(Werkzeugkatalog, AsksAboutNoCallThatCannotWork) {
   const Rufer agent{Ruferart::agent, "", {Recht::mail_schreiben, Recht::notizen_schreiben}};
   const struct {
     const char *name, *argumente, *klage;
@@ -89,7 +89,7 @@ TEST(Werkzeugkatalog, asks_about_no_call_that_cannot_work) {
   }
 }
 
-TEST(Rueckfragen, are_answered_once_and_by_who_was_asked) {
+TEST(Rueckfragen, AreAnsweredOnceAndByWhoWasAsked) {
   std::chrono::steady_clock::time_point jetzt;
   int gemeldet = 0;
   Rueckfragen fragen([&] { ++gemeldet; }, [&] { return jetzt; });
@@ -121,7 +121,7 @@ TEST(Rueckfragen, are_answered_once_and_by_who_was_asked) {
   EXPECT_TRUE(stellen(Ruferart::agent));
 }
 
-TEST(Werkzeugkatalog, asks_with_what_will_happen) {
+TEST(Werkzeugkatalog, AsksWithWhatWillHappen) {
   const auto frage = [](std::string_view name, std::initializer_list<Json::Member> argumente) {
     return frage_text(*finden(name), Json::object(argumente));
   };
@@ -141,7 +141,7 @@ TEST(Werkzeugkatalog, asks_with_what_will_happen) {
             "Die Nachricht „Angebot (bernd@kunde.example)“ in den Ordner „Ablage“ verschieben.");
 }
 
-TEST_F(Werkzeuge, find_read_and_file_mail) {
+TEST_F(Werkzeuge, FindReadAndFileMail) {
   box.deliver("bernd@kunde.example", "Angebot Portalkran", "Die Lieferzeit ist zu lang.");
   OK(sync_now(api, now_ms()));
   const Json treffer = rufen("mail.suchen", {{"frage", "Lieferzeit"}});
@@ -168,7 +168,7 @@ TEST_F(Werkzeuge, find_read_and_file_mail) {
   EXPECT_EQ(box.items(archiv).size(), 1u);
 }
 
-TEST_F(Werkzeuge, report_no_success_for_what_is_not_there) {
+TEST_F(Werkzeuge, ReportNoSuccessForWhatIsNotThere) {
   for (const auto& [name, mehr] : std::initializer_list<std::pair<const char*, Json::Member>>{
            {"mail.markieren", {"markiert", true}},
            {"mail.kategorien", {"kategorien", Json::list({"Wichtig"})}},
@@ -183,7 +183,7 @@ TEST_F(Werkzeuge, report_no_success_for_what_is_not_there) {
   EXPECT_EQ(rufen("mail.liste")["nachrichten"].size(), 1u);
 }
 
-TEST_F(Werkzeuge, send_mail_once) {
+TEST_F(Werkzeuge, SendMailOnce) {
   const std::initializer_list<Json::Member> brief = {
       {"an", " bernd@kunde.example, "}, {"betreff", "Gruß"}, {"text", "Hallo <Bernd>\n\nbis morgen"}};
   EXPECT_THAT(klage("mail.senden", {{"an", " , "}, {"betreff", "x"}, {"text", "y"}}),
@@ -201,7 +201,7 @@ TEST_F(Werkzeuge, send_mail_once) {
   EXPECT_THAT(site.sent()[0].recipients, ElementsAre("bernd@kunde.example"));
 }
 
-TEST_F(Werkzeuge, change_only_the_named_fields_of_an_appointment) {
+TEST_F(Werkzeuge, ChangeOnlyTheNamedFieldsOfAnAppointment) {
   const int64_t beginn = (now_ms() / stunde + 24) * stunde;
   const Json neu = rufen("kalender.anlegen", {{"titel", "Abnahme"},
                                               {"beginnMs", beginn},
@@ -235,7 +235,7 @@ TEST_F(Werkzeuge, change_only_the_named_fields_of_an_appointment) {
   EXPECT_EQ(rufen("kalender.lesen", {{"kennung", kennung}})["termin"]["endeMs"], Json(beginn + 4 * stunde));
 }
 
-TEST_F(Werkzeuge, move_a_weekly_series_to_another_day) {
+TEST_F(Werkzeuge, MoveAWeeklySeriesToAnotherDay) {
   constexpr int64_t tag = 24 * stunde;
   // At noon it is the same day here as in the mailbox's time zone.
   const int64_t beginn = (now_ms() / tag + 1) * tag + 12 * stunde;
@@ -251,7 +251,7 @@ TEST_F(Werkzeuge, move_a_weekly_series_to_another_day) {
                 ";COUNT=3");
 }
 
-TEST_F(Werkzeuge, keep_what_is_not_named_of_contacts_and_tasks) {
+TEST_F(Werkzeuge, KeepWhatIsNotNamedOfContactsAndTasks) {
   const Json kontakt =
       rufen("kontakte.speichern",
             {{"name", "Bernd Huber"}, {"adressen", "bernd@kunde.example"}, {"firma", "Kunde AG"}})["kennung"];
@@ -288,7 +288,7 @@ TEST_F(Werkzeuge, keep_what_is_not_named_of_contacts_and_tasks) {
   EXPECT_EQ(stand({{"faelligMs", nullptr}}), std::pair(false, true));
 }
 
-TEST_F(Werkzeuge, show_files_of_this_computer) {
+TEST_F(Werkzeuge, ShowFilesOfThisComputer) {
   const std::string pfad = daten.pfad / "Notiz.txt";
   std::ofstream(pfad) << "Kran prüfen";
   const Json ansicht = rufen("dateien.lesen", {{"pfad", " " + pfad + " "}});
@@ -301,7 +301,7 @@ TEST_F(Werkzeuge, show_files_of_this_computer) {
               HasSubstr("„fehlt.docx“ liess sich nicht lesen"));
 }
 
-TEST_F(Werkzeuge, convert_times_without_guessing) {
+TEST_F(Werkzeuge, ConvertTimesWithoutGuessing) {
   const std::tuple<Json, const char*, const char*> faelle[] = {
       {Json::object({{"zeitMs", 0}}), "1970-01-01T01:00:00+01:00", "1970-01-01T00:00:00+00:00"},
       {Json::object({{"zeitMs", 1500}}), "1970-01-01T01:00:01.500+01:00", "1970-01-01T00:00:01.500+00:00"},

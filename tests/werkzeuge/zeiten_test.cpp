@@ -18,7 +18,7 @@ int64_t ms(const char* iso) {
   return zeit_aus_iso(iso).value();
 }
 
-TEST(Zeitangaben, mean_the_day_that_was_named) {
+TEST(Zeitangaben, MeanTheDayThatWasNamed) {
   const struct {
     Json genannt;
     const char *tag, *danach;  // that day, and where whole days end that last until then
@@ -58,7 +58,7 @@ struct Zeiten : Werkzeuge {
 };
 
 // Mistakes that look like an answer: an appointment of 1970, or a free week.
-TEST_F(Zeiten, that_cannot_be_meant_are_refused) {
+TEST_F(Zeiten, ThatCannotBeMeantAreRefused) {
   const int64_t morgen = now_ms() + tag_ms, vor_einem_jahr = morgen - 365 * tag_ms;
   const struct {
     const char* name;
@@ -87,7 +87,7 @@ TEST_F(Zeiten, that_cannot_be_meant_are_refused) {
   EXPECT_EQ(box.count("calendar") + box.count("tasks"), 0u);
 }
 
-TEST_F(Zeiten, of_whole_days_are_the_same_in_every_form) {
+TEST_F(Zeiten, OfWholeDaysAreTheSameInEveryForm) {
   const int64_t mitternacht_hier = ms("2031-07-14T22:00:00Z"), tag = ms("2031-07-15T00:00:00Z");
   const Json formen[][2] = {{"2031-07-15", "2031-07-16"},
                             {mitternacht_hier, mitternacht_hier + 2 * tag_ms},
@@ -113,7 +113,7 @@ TEST_F(Zeiten, of_whole_days_are_the_same_in_every_form) {
   }
 }
 
-TEST_F(Zeiten, of_a_window_hold_the_days_that_it_names) {
+TEST_F(Zeiten, OfAWindowHoldTheDaysThatItNames) {
   const auto anlegen = [&](const char* titel, const char* beginn, const char* ende) {
     return rufen("kalender.anlegen", {{"titel", titel}, {"beginnMs", beginn}, {"endeMs", ende}})["kennung"];
   };

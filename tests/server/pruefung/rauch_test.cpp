@@ -38,7 +38,7 @@ Result post(const std::string& url, const std::string& body, const std::string& 
   return result;
 }
 
-TEST(Server, mail_sent_through_exchange_arrives_and_shows_in_graph) {
+TEST(Server, MailSentThroughExchangeArrivesAndShowsInGraph) {
   server::Site site;
   site.add_mailbox("anna@firma.example", "Anna Berg");
   server::Mailbox& bernd = site.add_mailbox("bernd@firma.example", "Bernd Jäger");
