@@ -58,6 +58,8 @@ TEST_F(Protokoll, OnlyWhatStaysRefusedIsTold) {
   modell->sagt("Beides angelegt.");
   auftrag("Leg Aufgaben für Steuer und Miete an");
   EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Miete“, - aufgaben.speichern „Steuer“");
+  EXPECT_THAT(OK(speicher.verlauf(100)).back().text, HasSubstr("Vemra hat dazu falsche Angaben gemacht."))
+      << "the model has heard of JJJJ-MM-TT";
 }
 
 TEST_F(Protokoll, WhatWasDoneStaysInTheConversation) {

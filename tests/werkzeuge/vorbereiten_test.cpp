@@ -352,6 +352,15 @@ TEST_F(Werkzeuge, TellModelsWhatTheyLeaveOut) {
   const auto unbekannt = vorbereiten(modell, *finden("kalender.speichern"), termin);
   ASSERT_FALSE(unbekannt);
   EXPECT_THAT(unbekannt.error().text(), HasSubstr("„teilnehmer“ gibt es bei kalender.speichern nicht"));
+
+  // They write null for what they don't mean. Nobody wants to lose a number by that.
+  const Json kontakt =
+      rufen("kontakte.speichern", {{"name", "Eva"}, {"telefone", "0151 1"}, {"firma", "Lang"}})["kennung"];
+  Json neue_firma = Json::object(
+      {{"kennung", kontakt}, {"name", "Eva"}, {"telefone", nullptr}, {"firma", ""}, {"anschrift", nullptr}});
+  ASSERT_TRUE(vorbereiten(modell, *finden("kontakte.speichern"), neue_firma));
+  EXPECT_FALSE(neue_firma.find("telefone") || neue_firma.find("anschrift"));
+  EXPECT_TRUE(neue_firma.find("firma"));
 }
 
 // A refusal is an answer to the caller. Only what may have happened is unclear.

@@ -104,7 +104,7 @@ TEST_F(Zeiten, OfWholeDaysAreTheSameInEveryForm) {
     rufen("kalender.speichern", {{"kennung", kennung}, {"beginnMs", beginn}, {"titel", "Messe"}});
     EXPECT_EQ(rufen("kalender.lesen", {{"kennung", kennung}})["termin"]["endeMs"], Json(tag + 2 * tag_ms));
     EXPECT_THAT(klage("kalender.speichern", {{"kennung", kennung}, {"beginnMs", "2031-07-15T15:00"}}),
-                HasSubstr("ganztaegig: false"));
+                HasSubstr("„ganztaegig\" als false"));
     rufen("kalender.absagen", {{"kennung", kennung}});
 
     const Json aufgabe = rufen("aufgaben.speichern", {{"titel", "Plan"}, {"faelligMs", beginn}})["kennung"];

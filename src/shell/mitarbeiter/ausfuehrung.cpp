@@ -381,7 +381,7 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   if (!aufruf.werkzeug)
     return abweisen({"Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt werkzeuge.zeigen."});
   if (const auto passt = werkzeuge::passend(aufruf.werkzeug->argumente, aufruf.argumente); !passt)
-    return abweisen({.grund = passt.error(), .nutzertext = "Vemra hat dazu falsche Angaben gemacht."});
+    return abweisen({passt.error()});
   if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv) return speicher.status(gang.id, "pausiert");
   const werkzeuge::Ruf wer = ruf(gang, aufruf);
   const Json verlangte = aufruf.argumente;

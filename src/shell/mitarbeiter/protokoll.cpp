@@ -83,6 +83,17 @@ bool klingt_lesend(std::string_view name) {
   return std::ranges::any_of(worte, [&](std::string_view wort) { return letztes.contains(wort); });
 }
 
+// Reasons that name an argument, as in „beginnMs", or another tool tell the model how to call it better.
+std::string fuer_menschen(const Werkzeug& werkzeug, const std::string& grund) {
+  const bool technisch =
+      std::ranges::any_of(
+          werkzeug.argumente,
+          [&](const auto& jedes) { return grund.contains("„" + std::string(jedes.name) + "\""); }) ||
+      std::ranges::any_of(werkzeuge::katalog(),
+                          [&](const Werkzeug& jedes) { return grund.contains(jedes.name); });
+  return technisch ? "Vemra hat dazu falsche Angaben gemacht." : grund;
+}
+
 std::vector<Versuch> schreibversuche(const Gang& gang) {
   std::vector<Versuch> alle;
   const Json& dialog = gang.inhalt["dialog"];
@@ -96,7 +107,8 @@ std::vector<Versuch> schreibversuche(const Gang& gang) {
     if (ergebnis["ausgefuehrt"] == Json(false)) {
       versuch.grund = ergebnis["fehler"].text_or("Unbekannter Grund.");
       versuch.statt = ergebnis[stattdessen].text_or();
-      versuch.nutzergrund = werkzeug ? ergebnis[fuer_nutzer].text_or(versuch.grund) : "Das kann Vemra nicht.";
+      versuch.nutzergrund = werkzeug ? ergebnis[fuer_nutzer].text_or(fuer_menschen(*werkzeug, versuch.grund))
+                                     : "Das kann Vemra nicht.";
       if (const std::string kennung = versuch.kennung(); !kennung.empty())
         versuch.nutzergrund = base::replace_all(versuch.nutzergrund, ": " + kennung, ".");
     } else if (ergebnis["abgelehnt"] == Json(true) || ergebnis["status"] == Json("freigabe")) {

@@ -117,9 +117,9 @@ Result<void> anhaenge_bedacht(const Ruf& ruf, const Bezug& bezug, const Argument
     namen += (namen.empty() ? "" : ", ") + datei.name;
   }
   return std::unexpected("Die weitergeleitete Nachricht hat Anhänge" + (namen.empty() ? "" : ": " + namen) +
-                         ". Damit sie mitgehen, gib anhaenge an" +
+                         ". Damit sie mitgehen, gib „anhaenge\" an" +
                          (namen.empty() ? "" : ": " + alle.write()) +
-                         ". Sollen sie nicht mit, gib anhaenge als leere Liste an.");
+                         ". Sollen sie nicht mit, gib „anhaenge\" als leere Liste an.");
 }
 
 // What a letter says of the message that it answers or forwards. It stands in the letter's text, so that the

@@ -157,10 +157,10 @@ Result<void> termin_vorbereiten(const Ruf& ruf, Json& argumente) {
   if (!tage && bisher && bisher->ganztaegig && !(beginn && ende))
     return std::unexpected("Ein Termin, der nicht mehr ganztägig ist, braucht „beginnMs\" und „endeMs\".");
   if (!tage && ((beginn && beginn->nur_datum) || (ende && ende->nur_datum)))
-    return std::unexpected("Zu dem Tag fehlt die Uhrzeit: JJJJ-MM-TTTHH:MM.");
+    return std::unexpected("„beginnMs\" und „endeMs\": Zu dem Tag fehlt die Uhrzeit, JJJJ-MM-TTTHH:MM.");
   if (tage && beginn && beginn->mit_uhrzeit() && !genannt.ja_nein("ganztaegig"))
     return std::unexpected(
-        "Dieser Termin ist ganztägig. Soll er eine Uhrzeit bekommen, gib auch ganztaegig: false an.");
+        "Dieser Termin ist ganztägig. Soll er eine Uhrzeit bekommen, gib auch „ganztaegig\" als false an.");
 
   const auto erster = [&](const Zeitangabe& zeit) { return tage ? zeit.tag : zeit.ms; };
   const auto letzter = [&](const Zeitangabe& zeit) { return tage ? zeit.tag_danach() : zeit.als_ende(); };
@@ -184,9 +184,10 @@ Result<void> termin_anlegbar(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
   if (const string serie = genannt.text("serie");
       !serie.empty() && !tamrek_core::Wiederholung::aus_rrule(serie))
-    return std::unexpected("„" + serie +
-                           "“ ist keine Wiederholungsregel. Erwartet wird eine wie FREQ=WEEKLY;BYDAY=MO oder "
-                           "FREQ=MONTHLY;COUNT=6, ohne Tag im Monat: Der folgt aus dem Beginn.");
+    return std::unexpected(
+        "„" + serie +
+        "“ ist keine Wiederholungsregel. „serie\" erwartet eine wie FREQ=WEEKLY;BYDAY=MO oder "
+        "FREQ=MONTHLY;COUNT=6, ohne Tag im Monat: Der folgt aus dem Beginn.");
   const auto teilnehmer = TRY(mailadressen(genannt.liste("teilnehmer")));
   if (!teilnehmer.empty()) argumente.set("teilnehmer", teilnehmer);
   return termin_vorbereiten(ruf, argumente);

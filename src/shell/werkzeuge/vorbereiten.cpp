@@ -71,13 +71,15 @@ bool leer(const Json& wert) {
          (wert.text() ? base::blank(*wert.text()) : (wert.is_list() || wert.is_object()) && wert.size() == 0);
 }
 
-// What a tool doesn't know it would leave undone, and the user would have said yes to it.
+// What a tool doesn't know it would leave undone, and the user would have said yes to it. Models also write
+// null for what they don't mean; only a due time has no other way to be taken away.
 Result<void> nur_bekanntes(const Werkzeug& werkzeug, Json& argumente) {
   Json bekannte = Json::object();
   std::string namen;
   for (const Argument& jedes : werkzeug.argumente)
-    namen += (namen.empty() ? "" : ", ") + std::string(jedes.name);
+    namen += (namen.empty() ? "„" : ", „") + std::string(jedes.name) + "\"";
   for (const auto& [name, wert] : argumente.members()) {
+    if (wert.is_null() && name != "faelligMs") continue;
     if (name == "konto" || nimmt(werkzeug, name))
       bekannte.set(name, wert);
     else if (!leer(wert))
