@@ -94,12 +94,11 @@ AgentErgebnis<Assessment> assess(const LlmProvider& modell, const AssistEingabe&
   if (std::ranges::all_of(einschaetzung->bullets, base::blank))
     return std::unexpected(AgentError::form("Kurzfassung ist leer", verbrauch));
   const std::string gesagt = build_prompt(eingabe, eingabe.text.size());
-  const bool alles_belegt = unbelegt(gesagt, eingabe.datum, base::join(einschaetzung->bullets, "\n")).empty();
-  for (std::string& punkt : einschaetzung->bullets)
-    if (alles_belegt)
-      break;
-    else if (const auto fremde = unbelegt(gesagt, eingabe.datum, punkt); !fremde.empty())
-      punkt += " (Bitte prüfen: „" + base::join(fremde, "“, „") + "“ steht so nicht in der Nachricht.)";
+  // First all of them together: one may say in which month another one's day is.
+  if (!unbelegt(gesagt, eingabe.datum, base::join(einschaetzung->bullets, "\n")).empty())
+    for (std::string& punkt : einschaetzung->bullets)
+      if (const auto fremde = unbelegt(gesagt, eingabe.datum, punkt); !fremde.empty())
+        punkt += " (Bitte prüfen: In der Nachricht steht nichts von „" + base::join(fremde, "“, „") + "“.)";
   return std::pair(std::move(*einschaetzung), verbrauch);
 }
 

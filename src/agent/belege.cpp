@@ -52,10 +52,9 @@ std::vector<Teil> teile(std::string_view text) {
     }
     size_t ende = i;
     while (i < text.size() && !ist_ziffer(text[i]) && base::is_letter(base::next_char(text, i))) ende = i;
-    if (ende > beginn)
-      alle.push_back(
-          {base::lower(text.substr(beginn, ende - beginn)), ende < text.size() ? text[ende] : '\0'});
-    if (ende > beginn) i = ende;
+    if (ende == beginn) continue;
+    alle.push_back({base::lower(text.substr(beginn, ende - beginn)), ende < text.size() ? text[ende] : '\0'});
+    i = ende;
   }
   return alle;
 }
