@@ -52,8 +52,7 @@ Result<std::vector<Chatnachricht>> kontext_nachrichten(Speicher& speicher, std::
   auto alle = TRY(db.all<Chatnachricht>(
       "SELECT id,rolle,CASE WHEN rolle='aktion' AND json_valid(text) THEN "
       "coalesce(json_extract(text,'$.vermerk'),'') ELSE text END,zeit FROM nachrichten WHERE gespraech=?1 "
-      "AND "
-      "id>?2 AND (id<=?3 OR arbeit>0 AND "
+      "AND id>?2 AND (id<=?3 OR arbeit>0 AND "
       "arbeit<coalesce((SELECT id FROM arbeit WHERE gespraech=?1 AND json_extract(inhalt,'$.nachricht')=?4 "
       "AND art='chat' LIMIT 1),0)) AND rolle IN ('nutzer','assistent','aktion') AND " UNVERGESSEN(
           "") " ORDER BY id",

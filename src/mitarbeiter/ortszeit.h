@@ -11,8 +11,8 @@ namespace tamrek::mitarbeiter {
 
 std::string ortszeit(int64_t ms);  // "Fr 08.05.2026 14:00 MESZ"
 
-// "beginnMs" gets a "beginn" beside it, and so on. Of entries that last whole days, and of
-// tasks, only the date is shown.
+// "beginnMs" gets a "beginn" beside it, and so on. Of entries that last whole days, and of tasks, only the
+// date is shown.
 base::Json mit_ortszeiten(const base::Json& wert);
 
 }  // namespace tamrek::mitarbeiter

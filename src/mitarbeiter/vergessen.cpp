@@ -264,8 +264,7 @@ Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konte
       TRY(
           db.run("INSERT INTO gedaechtnis_entfernt SELECT 'postfach',id FROM nachrichten WHERE "
                  "rolle IN ('assistent','aktion') AND (arbeit IN (SELECT value FROM json_each(?)) OR frage "
-                 "IN (SELECT value "
-                 "FROM json_each(?)))",
+                 "IN (SELECT value FROM json_each(?)))",
                  base::to_json(ihre.arbeiten), base::to_json(ihre.fragen)));
       TRY(
           db.run("WITH weg(arbeiten) AS (VALUES(?)) INSERT INTO gedaechtnis_entfernt SELECT 'wissen',id FROM "

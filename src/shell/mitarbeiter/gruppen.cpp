@@ -24,9 +24,8 @@ struct Gruppe {
 
 constexpr std::string_view zeitregeln =
     "Datum und Uhrzeit im Nutzerkontext Europe/Berlin deuten und als Ortszeit angeben (JJJJ-MM-TTTHH:MM); "
-    "die "
-    "Sommerzeit berücksichtigt das Programm. Ganztägige Termine bekommen als Beginn und Ende den ersten und "
-    "den letzten Tag (JJJJ-MM-TT). Kalenderkonflikte sind lokale Befunde, keine externe "
+    "die Sommerzeit berücksichtigt das Programm. Ganztägige Termine bekommen als Beginn und Ende den ersten "
+    "und den letzten Tag (JJJJ-MM-TT). Kalenderkonflikte sind lokale Befunde, keine externe "
     "Verfügbarkeitszusage.\n"
 
     "Erinnert wird nur an Termine, nicht an Aufgaben, Regeln oder Gemerktes. „Erinner mich um 15 Uhr“ ist "

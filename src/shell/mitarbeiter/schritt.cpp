@@ -40,8 +40,7 @@ public:
     if (gang_.inhalt["dialog"].size() > hoechstens_eintraege)
       return std::unexpected(
           "Arbeitsgrenze erreicht. Was bis dahin getan ist, steht darüber; bitte den nächsten Schritt im "
-          "Chat "
-          "eingrenzen.");
+          "Chat eingrenzen.");
     // What the model has decided already, and no server was there for.
     if (const Json ausstehend = gang_.inhalt["ausstehend"]; ausstehend.is_object()) {
       gang_.inhalt.set("ausstehend", nullptr);

@@ -5,7 +5,8 @@ import { utcTag, vollesDatum, zeitraum } from "../../grund/zeit";
 import { tageVon } from "../kalender/tage";
 import { ausRegel, beschreibe } from "../kalender/wiederholung";
 import { istObjekt, liesJson } from "./bloecke";
-import { argumentname, rang, werkzeugname } from "./werkzeuge";
+import { benenne } from "./protokoll";
+import { argumentname, rang } from "./werkzeuge";
 
 export interface Freigabe {
   id: number;
@@ -45,7 +46,7 @@ export function liesFreigabe(text: string): Freigabe | null {
 export function kartenname({ werkzeug, argumente: a }: Freigabe): string {
   const worum = istObjekt(a) ? [a._vemraEintrag, a.betreff, a.titel, a.name] : [];
   const titel = worum.find((w) => typeof w === "string" && w.trim());
-  return werkzeugname(werkzeug, a) + (titel ? `: „${titel as string}“` : "");
+  return benenne(werkzeug, titel, a);
 }
 
 /** What the outcome of an action says to the user. */
