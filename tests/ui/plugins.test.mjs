@@ -181,6 +181,8 @@ test("the spam filter's page is that of its plugin once it is there", async () =
     zugestimmt: ["quarantaene-lesen"],
   });
   await bis(async () => !(await p.rufe("plugin_hol_stand")).laeuft);
+  const filter = (await p.rufe("plugin_liste")).find((plugin) => plugin.kennung === "sperr-werk");
+  assert.equal(filter.laeuft, true, "its pages need no restart");
   await seite.reload();
   await knopf("Quarantäne").click();
   await seite.frameLocator("iframe").getByText("4 Werkzeuge").waitFor();

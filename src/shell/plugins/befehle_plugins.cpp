@@ -33,9 +33,9 @@ struct PluginListeDto {
          nachschub, ursprung, rechte)
 };
 
-// Pages are read once at the start, a model whenever it is used.
+// Pages are read once at the start; a model and the spam filter's pages whenever they are used.
 bool braucht_neustart(const Manifest& manifest) {
-  return manifest.art != tamrek_plugin::Art::modell;
+  return manifest.art != tamrek_plugin::Art::modell && manifest.schema != "quarantaene";
 }
 
 PluginListeDto eintrag(const Geladen& plugin, const AppState& state) {

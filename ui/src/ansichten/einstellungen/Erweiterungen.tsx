@@ -43,6 +43,7 @@ export function Erweiterungen() {
     if (bezug?.phase !== "fertig") return;
     neu();
     pruefeDiktat();
+    if (!bezug.neustart) void ladeGaeste();
   }, [bezug, neu]);
 
   const spieleEin = (quelle: string, zugestimmt: Recht[] = []) =>
