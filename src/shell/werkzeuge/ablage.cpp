@@ -1,9 +1,11 @@
 #include <algorithm>
+#include <set>
 
 #include "app/dto/ablage.h"
 #include "app/kontaktgrenzen.h"
 #include "app/leser/ablage.h"
 #include "base/result.h"
+#include "base/unicode.h"
 #include "base/zeit.h"
 #include "core/modell.h"
 #include "shell/werkzeuge/katalog.h"
@@ -33,12 +35,18 @@ Result<T> gespeichert(base::Result<std::optional<T>, tamrek_store::StoreError> g
   return std::move(*gelesen).value_or(T{});
 }
 
-// The first ones, each as the function shows it.
+// Enough to count what there is. More than `grenze` of it no caller is shown.
+constexpr uint32_t alle = 10'000;
+
+// The first ones, each as the function shows it, and how many there are when those aren't all: whoever is
+// asked for a number would count them.
 template <class T, class F>
-Json liste(const std::vector<T>& eintraege, size_t grenze, F zeigen) {
+Json liste(std::string_view name, const std::vector<T>& eintraege, size_t grenze, F zeigen) {
   Json werte = Json::list();
   for (size_t i = 0; i < std::min(eintraege.size(), grenze); ++i) werte.push_back(zeigen(eintraege[i]));
-  return werte;
+  Json ergebnis = Json::object({{std::string(name), std::move(werte)}});
+  if (eintraege.size() > grenze) ergebnis.set("gesamt", uint64_t{eintraege.size()});
+  return ergebnis;
 }
 
 // The members that aren't named stay, too.
@@ -98,22 +106,27 @@ Ausgang kontakte_lesen(Leser& leser, const Argumente& argumente) {
 }
 
 Ausgang kontakte_liste(Leser& leser, const Argumente& argumente) {
-  const auto alle = TRY(kontakte(leser, argumente.konto(), argumente.wortlaut("ordner")));
-  return Json::object({{"kontakte", liste(alle, argumente.grenze(50), as_json<tamrek_app::KontaktDto>)}});
+  const auto gefunden = TRY(kontakte(leser, argumente.konto(), argumente.wortlaut("ordner")));
+  return liste("kontakte", gefunden, argumente.grenze(50), as_json<tamrek_app::KontaktDto>);
 }
 
+// By name and company as the address book does, and by address.
 Ausgang kontakte_suchen(Leser& leser, const Argumente& argumente) {
-  const string frage = TRY(argumente.pflicht("frage"));
-  const uint32_t grenze = argumente.grenze(20);
-  const auto gefunden =
-      TRY(tamrek_app::kontakte_suchen(leser, argumente.konto(), frage, std::nullopt, grenze));
-  return Json::object({{"kontakte", liste(gefunden, grenze, [](const tamrek_app::KontaktDto& jeder) {
-                          return Json::object({{"kennung", jeder.id},
-                                               {"name", jeder.name},
-                                               {"firma", jeder.firma},
-                                               {"adressen", jeder.adressen},
-                                               {"telefone", jeder.telefone}});
-                        })}});
+  const string frage = TRY(argumente.pflicht("frage")), adresse = base::lower(frage);
+  auto gefunden = TRY(tamrek_app::kontakte_suchen(leser, argumente.konto(), frage, std::nullopt, alle));
+  std::set<string> kennungen;
+  for (const auto& jeder : gefunden) kennungen.insert(jeder.id);
+  const auto passt = [&](const string& eine) { return base::lower(eine).contains(adresse); };
+  for (auto& jeder : TRY(kontakte(leser, argumente.konto(), std::nullopt)))
+    if (std::ranges::any_of(jeder.adressen, passt) && !kennungen.contains(jeder.id))
+      gefunden.push_back(std::move(jeder));
+  return liste("kontakte", gefunden, argumente.grenze(20), [](const tamrek_app::KontaktDto& jeder) {
+    return Json::object({{"kennung", jeder.id},
+                         {"name", jeder.name},
+                         {"firma", jeder.firma},
+                         {"adressen", jeder.adressen},
+                         {"telefone", jeder.telefone}});
+  });
 }
 
 // What isn't named stays as it is stored; what is named empty goes.
@@ -164,16 +177,15 @@ Ausgang aufgaben_lesen(Leser& leser, const Argumente& argumente) {
 }
 
 Ausgang aufgaben_liste(Leser& leser, const Argumente& argumente) {
-  constexpr uint32_t grenze = 50;
-  const bool alle = argumente.ja_nein("offen") == false;
-  const auto aufgaben = TRY(alle ? tamrek_app::aufgaben(leser, argumente.konto(), grenze)
-                                 : aufgaben_offen(leser, argumente.konto(), grenze));
-  return Json::object({{"aufgaben", liste(aufgaben, grenze, [](const tamrek_app::AufgabeDto& jede) {
-                          return Json::object({{"kennung", jede.id},
-                                               {"titel", jede.titel},
-                                               {"faelligMs", jede.faelligMs},
-                                               {"erledigt", jede.erledigt}});
-                        })}});
+  const bool auch_erledigte = argumente.ja_nein("offen") == false;
+  const auto aufgaben = TRY(auch_erledigte ? tamrek_app::aufgaben(leser, argumente.konto(), alle)
+                                           : aufgaben_offen(leser, argumente.konto(), alle));
+  return liste("aufgaben", aufgaben, 50, [](const tamrek_app::AufgabeDto& jede) {
+    return Json::object({{"kennung", jede.id},
+                         {"titel", jede.titel},
+                         {"faelligMs", jede.faelligMs},
+                         {"erledigt", jede.erledigt}});
+  });
 }
 
 // A task is due on a day, which lies at midnight in UTC.
@@ -216,17 +228,15 @@ Ausgang notizen_lesen(Leser& leser, const Argumente& argumente) {
 
 Ausgang notizen_suchen(Leser& leser, const Argumente& argumente) {
   const string frage = argumente.text("frage");
-  const uint32_t grenze = argumente.grenze(20);
-  const auto notizen =
-      TRY(frage.empty() ? tamrek_app::notizen(leser, argumente.konto(), grenze)
-                        : tamrek_app::notizen_suchen(leser, argumente.konto(), frage, grenze));
-  return Json::object({{"notizen", liste(notizen, grenze, [](const tamrek_app::NotizDto& jede) {
-                          return Json::object({{"kennung", jede.id},
-                                               {"titel", jede.titel},
-                                               {"text", jede.text},
-                                               {"ordner", jede.ordner},
-                                               {"geaendertMs", jede.geaendertMs}});
-                        })}});
+  const auto notizen = TRY(frage.empty() ? tamrek_app::notizen(leser, argumente.konto(), alle)
+                                         : tamrek_app::notizen_suchen(leser, argumente.konto(), frage, alle));
+  return liste("notizen", notizen, argumente.grenze(20), [](const tamrek_app::NotizDto& jede) {
+    return Json::object({{"kennung", jede.id},
+                         {"titel", jede.titel},
+                         {"text", jede.text},
+                         {"ordner", jede.ordner},
+                         {"geaendertMs", jede.geaendertMs}});
+  });
 }
 
 Ausgang notizen_speichern(Postfach& postfach, const Argumente& argumente) {

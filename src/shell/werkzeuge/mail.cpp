@@ -86,6 +86,7 @@ Ausgang mail_ordner(Leser& leser, const Argumente& argumente) {
                                      {"konto", jeder.konto},
                                      {"name", jeder.name},
                                      {"art", jeder.role},
+                                     {"nachrichten", std::max(jeder.total, jeder.onlineTotal)},
                                      {"ungelesen", jeder.unread}}));
     }
   }
