@@ -78,6 +78,10 @@ TEST_F(Ablage, OfAppointmentsAnswersAndCancels) {
   EXPECT_NE(klage("kalender.einladung_beantworten", {{"kennung", einladung}, {"antwort", "ja"}}), "");
   rufen("kalender.einladung_beantworten", {{"kennung", einladung}, {"antwort", "zusagen"}});
   EXPECT_EQ(site.mailbox("bernd@firma.example")->count("inbox"), 1u);
+  EXPECT_EQ(
+      rufen("kalender.termine", {{"vonMs", planung.beginn_ms}, {"bisMs", planung.ende_ms}})["termine"].at(
+          0)["zusage"],
+      Json("zugesagt"));
 
   const int64_t beginn = planung.beginn_ms + 5 * stunde;
   const Json eigener = rufen("kalender.anlegen", {{"titel", "Begehung"},

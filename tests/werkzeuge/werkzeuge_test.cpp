@@ -251,6 +251,52 @@ TEST_F(Werkzeuge, MoveAWeeklySeriesToAnotherDay) {
                 ";COUNT=3");
 }
 
+TEST_F(Werkzeuge, ShowASeriesAsItIsAfterEachChange) {
+  constexpr int64_t tag = 24 * stunde;
+  const int64_t beginn = (now_ms() / tag + 1) * tag + 12 * stunde;
+  const auto termine = [&] {
+    std::vector<std::string> titel;
+    const Json alle = rufen("kalender.termine", {{"vonMs", beginn}, {"bisMs", beginn + 30 * tag}});
+    for (size_t i = 0; i < alle["termine"].size(); ++i)
+      titel.push_back(alle["termine"].at(i)["titel"].text_or());
+    return titel;
+  };
+  const Json serie = rufen("kalender.anlegen", {{"titel", "Jour fixe"},
+                                                {"beginnMs", beginn},
+                                                {"endeMs", beginn + stunde},
+                                                {"serie", "FREQ=WEEKLY;COUNT=3"}})["kennung"];
+  EXPECT_THAT(termine(), ElementsAre("Jour fixe", "Jour fixe", "Jour fixe"));
+  rufen("kalender.speichern", {{"kennung", serie}, {"titel", "Runde"}});
+  EXPECT_THAT(termine(), ElementsAre("Runde", "Runde", "Runde"));
+  rufen("kalender.absagen", {{"kennung", serie}});
+  EXPECT_THAT(termine(), ElementsAre());
+}
+
+TEST_F(Werkzeuge, SayWhenTheyDoNotShowAll) {
+  for (int i = 0; i < 52; ++i) {
+    const std::string nummer = std::to_string(i);
+    rufen("kontakte.speichern",
+          {{"name", "Gast " + nummer}, {"adressen", "k" + nummer + "@" + (i ? "x" : "Kran") + ".example"}});
+    rufen("aufgaben.speichern", {{"titel", "Aufgabe " + nummer}});
+  }
+  for (const auto* was : {"kontakte", "aufgaben"}) {
+    const Json gezeigt = rufen(std::string(was) + ".liste");
+    EXPECT_EQ(gezeigt[was].size(), 50u);
+    EXPECT_EQ(gezeigt["gesamt"], Json(52)) << was;
+  }
+  const Json gefunden = rufen("kontakte.suchen", {{"frage", "K0@kran"}});
+  EXPECT_EQ(gefunden["kontakte"].at(0)["name"], Json("Gast 0"));
+  EXPECT_FALSE(gefunden.find("gesamt"));
+
+  // Of last summer nothing was ever fetched.
+  constexpr int64_t tag = 24 * stunde;
+  EXPECT_FALSE(
+      rufen("kalender.termine", {{"vonMs", now_ms() - 7 * tag}, {"bisMs", now_ms()}}).find("hinweis"));
+  EXPECT_THAT(
+      rufen("kalender.termine", {{"vonMs", now_ms() - 90 * tag}, {"bisMs", now_ms()}})["hinweis"].text_or(),
+      HasSubstr("Abgeglichen sind nur Termine"));
+}
+
 TEST_F(Werkzeuge, KeepWhatIsNotNamedOfContactsAndTasks) {
   const Json kontakt =
       rufen("kontakte.speichern",

@@ -116,6 +116,9 @@ private:
   }
 
   Result<void> neues_aufnehmen(const Einstellungen& einstellungen, int64_t jetzt) {
+    // What comes of a change that the assistant makes just now would look like news.
+    if (TRY(speicher_.db().one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen WHERE status='laeuft')")))
+      return {};
     TRY(speicher_.ereignisse(state_.datenverzeichnis, zeit_der_post(state_)));
     letzte_aufnahme_ = laufzeit_ms();
     TRY(speicher_.db().run(

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "app/dto/abgleich.h"
 #include "app/dto/ablage.h"
 #include "app/dto/mail.h"
 #include "app/erinnerungen.h"
@@ -10,11 +11,15 @@
 #include "app/leser/ablage.h"
 #include "app/leser/mail.h"
 #include "base/unicode.h"
+#include "base/zeit.h"
 #include "core/wiederholung.h"
+#include "core/zeit.h"
 #include "core/zeitzone.h"
 #include "shell/eintraege/einladung.h"
 #include "shell/werkzeuge/katalog.h"
 #include "shell/werkzeuge/zeiten.h"
+#include "store/einblick.h"
+#include "store/termine.h"
 
 namespace tamrek::werkzeuge {
 namespace {
@@ -50,6 +55,17 @@ Result<std::vector<TerminDto>> termine_in(Leser& leser, const Argumente& argumen
   return termine;
 }
 
+// That nothing is known of days which were never fetched doesn't mean that they were free.
+std::optional<string> nie_geholt(const Fenster& gefragt) {
+  using tamrek_core::zeit::tag_ms;
+  const tamrek_core::Zeitzone hier("");
+  const int64_t von = now_ms() - tamrek_store::termine_zurueck * tag_ms,
+                bis = now_ms() + tamrek_store::termine_voraus * tag_ms;
+  if (gefragt.von >= von && gefragt.bis <= bis) return std::nullopt;
+  return "Abgeglichen sind nur Termine von " + hier.datum(von).lesbar() + " bis " + hier.datum(bis).lesbar() +
+         ". Davor und danach kann es weitere geben, die hier niemand kennt.";
+}
+
 // What the user has declined or its organiser has called off stands apart: it isn't part of the day.
 Ausgang kalender_termine(Leser& leser, const Argumente& argumente) {
   const Fenster gefragt = TRY(fenster(argumente, "„bisMs\" liegt vor „vonMs\"."));
@@ -70,6 +86,7 @@ Ausgang kalender_termine(Leser& leser, const Argumente& argumente) {
   }
   Json ergebnis = Json::object({{"termine", std::move(termine)}});
   if (entfallen.size()) ergebnis.set("abgesagte", std::move(entfallen));
+  if (auto hinweis = nie_geholt(gefragt)) ergebnis.set("hinweis", std::move(*hinweis));
   return ergebnis;
 }
 
@@ -101,6 +118,12 @@ Result<string> erinnerung(Postfach& postfach) {
   return speicher.minuten == 0 ? "zum Beginn" : std::to_string(speicher.minuten) + " Minuten vorher";
 }
 
+// The dates of a series, and what became of an invitation, only the provider knows. Whoever looks into the
+// calendar next finds them as they are; when it doesn't answer any more, the next sync brings them.
+void kalender_nachziehen(Postfach& postfach) {
+  (void)postfach.sync_zubehoer(now_ms());
+}
+
 Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   TerminEingabe neu{.titel = TRY(argumente.pflicht("titel"))};
   neu.beginnMs = TRY(argumente.zahl("beginnMs"));
@@ -112,6 +135,7 @@ Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   neu.teilnehmer = argumente.liste("teilnehmer");
   neu.serie = argumente.wortlaut("serie");
   const string kennung = TRY(postfach.termin_speichern(neu));
+  if (neu.serie) kalender_nachziehen(postfach);
   return Json::object({{"kennung", kennung},
                        {"eingeladen", static_cast<uint64_t>(neu.teilnehmer.size())},
                        {"erinnerung", erinnerung(postfach).value_or("unbekannt")}});
@@ -210,11 +234,17 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
                                            ? angefuegt(bisher->nachricht.value_or(""), argumente.text("text"))
                                            : argumente.wortlaut("text"),
                           .serie = TRY(mitgewanderte_serie(*bisher, beginn, ganztaegig))};
-  return Json::object({{"geaendert", true}, {"kennung", TRY(postfach.termin_speichern(neu))}});
+  const string danach = TRY(postfach.termin_speichern(neu));
+  if (bisher->wiederholung) kalender_nachziehen(postfach);
+  return Json::object({{"geaendert", true}, {"kennung", danach}});
 }
 
 Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente) {
-  TRY(postfach.termin_entfernen(TRY(argumente.pflicht("kennung"))));
+  const string kennung = TRY(argumente.pflicht("kennung"));
+  const auto hier = termin_lesen(postfach.store(), postfach.konto(), kennung);
+  TRY(postfach.termin_entfernen(kennung));
+  // Of a series only the single dates are stored.
+  if (!hier || !*hier || (*hier)->wiederholung) kalender_nachziehen(postfach);
   return Json::object({{"abgesagt", true}});
 }
 
@@ -238,6 +268,10 @@ Ausgang kalender_einladung_beantworten(AppState& state, const Argumente& argumen
   const auto antwort = static_cast<tamrek_core::Einladungsantwort>(wort - std::begin(worte));
   TRY(einladung_beantworten(state, argumente.konto(), TRY(argumente.pflicht("kennung")), antwort,
                             argumente.wortlaut("kommentar"), argumente.ja_nein("senden").value_or(true)));
+  if (auto postfach = state.postfaecher->oeffnen(argumente.konto())) {
+    kalender_nachziehen(*postfach);
+    ++*state.sync_stand;
+  }
   return Json::object({{"beantwortet", true}});
 }
 
