@@ -221,7 +221,8 @@ Result<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage anf
   leser.loslassen();
   if (ueberholt()) return SuchergebnisDto{};
   SuchergebnisDto ergebnis = TRY(std::move(gesucht));
-  if (base::blank(anfrage.query)) return ergebnis;
+  // To a model even punctuation means something.
+  if (std::ranges::none_of(base::chars(anfrage.query), base::is_alnum)) return ergebnis;
 
   // A model takes its time, and what holds the words is there already.
   leitung.zeigen(base::to_json(ergebnis));
