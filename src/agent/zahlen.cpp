@@ -155,7 +155,8 @@ int einheit_von(std::string_view rest) {
       {"jahre", 23},      {"jahren", 23},      {"°", 24},        {"grad", 24}};
   rest = base::trim_start(rest);
   for (const auto& [zeichen, einheit] : einheiten)
-    if (!base::is_letter(base::chars(zeichen)[0]) && rest.starts_with(zeichen)) return einheit;
+    if (size_t i = 0; rest.starts_with(zeichen) && !base::is_letter(base::next_char(zeichen, i)))
+      return einheit;
   rest = base::first_chars(rest, 10);  // no unit is as long
   const std::string wort = base::lower(rest.substr(0, rest.find_first_of(" ,.;:!?()/\n")));
   const auto* eine = std::ranges::find(einheiten, wort, &std::pair<std::string_view, int>::first);
