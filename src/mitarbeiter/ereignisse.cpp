@@ -57,19 +57,21 @@ Result<bool> ist_neue_mail(Speicher& speicher, std::string_view konto, const Kur
   return TRY(speicher.gesehen(art, konto, mail.internet_id)) && !von_frueher;
 }
 
-std::string basis(std::string_view art, const std::string& konto) {
-  return "basis:" + std::string(art) + ":" + konto;
-}
-
-// What an account has had, by its name: all of its entries until that time.
-using Bestand = std::map<std::string, int64_t>;
+// What an account has had: all of its entries until that time.
+struct Bestand {
+  int64_t bis = 0;
+  std::string name;  // under which that is remembered
+};
 constexpr int64_t ohne_ende = 1;
 
 // Accounts that are being loaded for the first time are missing.
-Result<Bestand> geladene(Einblick& haupt, Eintragsart art) {
-  Bestand alle;
+Result<std::map<std::string, Bestand>> geladene(Einblick& haupt, Eintragsart art) {
+  std::map<std::string, Bestand> alle;
   for (const std::string& konto : TRY(haupt.konten()))
-    if (const auto bis = TRY(haupt.geladen_bis(art, konto))) alle[konto] = std::max(*bis, ohne_ende);
+    if (const auto bis = TRY(haupt.geladen_bis(art, konto)))
+      // Moved to another kind of server, all of them get other ids, and are no news for that.
+      alle[konto] = {std::max(*bis, ohne_ende), "basis:" + std::string(base::text_of(art)) + ":" +
+                                                    TRY(haupt.postfachart(konto)) + ":" + konto};
   return alle;
 }
 
@@ -110,7 +112,7 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
   }
   TRY(setzen("seit", std::to_string(seit)));
 
-  std::vector<Bestand> bestand;  // before the entries: they may come just now
+  std::vector<std::map<std::string, Bestand>> bestand;  // before the entries: they may come just now
   for (const Eintragsart art : arten) bestand.push_back(TRY(geladene(haupt, art)));
   std::vector<std::vector<Ort>> ungesehen;
   for (const Eintragsart art : arten) ungesehen.push_back(TRY(ungesehene(*db_, haupt, art, seit)));
@@ -125,9 +127,9 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
                      Json::object({{"ereignisse", std::exchange(gruppe, Json::list())}}).write(), now));
         return {};
       };
-      Bestand bisher;
-      for (const auto& [konto, bis] : bestand[nummer])
-        if (const auto damals = TRY(meta(basis(art, konto)))) bisher[konto] = zahl_oder(damals, ohne_ende);
+      std::map<std::string, int64_t> bisher;
+      for (const auto& [konto, seiner] : bestand[nummer])
+        if (const auto damals = TRY(meta(seiner.name))) bisher[konto] = zahl_oder(damals, ohne_ende);
       for (const Ort& ort : ungesehen[nummer]) {
         const auto& [konto, kennung] = ort;
         if (!mail && !bestand[nummer].contains(konto)) continue;
@@ -148,7 +150,8 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
         if (gruppe.size() == 5) TRY(einreihen());
       }
       TRY(einreihen());
-      for (const auto& [konto, bis] : bestand[nummer]) TRY(setzen(basis(art, konto), std::to_string(bis)));
+      for (const auto& [konto, seiner] : bestand[nummer])
+        TRY(setzen(seiner.name, std::to_string(seiner.bis)));
     }
     return {};
   });

@@ -103,6 +103,12 @@ Result<std::optional<int64_t>> Einblick::geladen_bis(Eintragsart art, std::strin
       base::text_of(art));
 }
 
+Result<std::string> Einblick::postfachart(std::string_view konto) {
+  return TRY(db_->first<std::string>("SELECT value FROM account_settings WHERE account=? AND key='protokoll'",
+                                     konto))
+      .value_or("");
+}
+
 Result<std::vector<Ort>> Einblick::orte(Eintragsart art, int64_t seit) {
   const Quelle* gefunden = quelle(art);
   if (!gefunden) return {};

@@ -57,6 +57,7 @@ public:
   // Up to when an account's entries of this kind are here, as set_geladen_bis() has noted it. None while they
   // come for the first time.
   Result<std::optional<int64_t>> geladen_bis(Eintragsart art, std::string_view konto);
+  Result<std::string> postfachart(std::string_view konto);  // as it is stored; "" when it isn't
   // Received mail since that time, or all entries of another kind.
   Result<std::vector<Ort>> orte(Eintragsart art, int64_t seit);
   Result<std::optional<Kurzfassung>> kurzfassung(Eintragsart art, const Ort& ort);

@@ -175,7 +175,8 @@ Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account)
           Sql("DELETE FROM embed_queue WHERE account = ?1"), Sql("DELETE FROM kontakte WHERE account = ?1"),
           Sql("DELETE FROM termine WHERE account = ?1"), Sql("DELETE FROM kontaktordner WHERE account = ?1"),
           Sql("DELETE FROM aufgabenordner WHERE account = ?1"),
-          Sql("DELETE FROM notizordner WHERE account = ?1")})
+          Sql("DELETE FROM notizordner WHERE account = ?1"),
+          Sql("DELETE FROM account_settings WHERE account = ?1 AND key GLOB 'geladen_*'")})
       TRY(store.db().run(sql, account));
     return {};
   }));

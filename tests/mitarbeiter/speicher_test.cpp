@@ -314,6 +314,16 @@ TEST_F(Assistentenspeicher, AppointmentsThatCameIntoSightAreNoNews) {
   termin("Kran", 4);
   geladen(366);
   EXPECT_THAT(neues(), ElementsAre());
+  // The same calendar on another kind of server, where everything has another id.
+  konto_leeren(store, "k").value();
+  termin("Abnahme dort", 3);
+  EXPECT_THAT(neues(), ElementsAre());
+  termin("Kran dort", 4);
+  set_konto_wert(store, "k", "protokoll", "graph").value();
+  geladen(366);
+  EXPECT_THAT(neues(), ElementsAre());
+  termin("Richtfest", 5);
+  EXPECT_THAT(neues(), ElementsAre("Richtfest"));
 }
 
 TEST_F(Assistentenspeicher, WritersOnSeveralThreadsWaitForEachOther) {

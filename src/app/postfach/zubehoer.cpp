@@ -62,8 +62,9 @@ struct Zubehoerlauf {
     return !recht || gelungen(tun(), was);
   }
   // By the day: else each pass would look as if it had brought something.
-  void geladen(tamrek_store::Eintragsart art, int64_t bis) {
-    gelungen(set_geladen_bis(store, konto, art, bis / tag_ms * tag_ms), "Stand merken");
+  void geladen(const Abruf& abruf, tamrek_store::Eintragsart art, int64_t bis) {
+    speichern(abruf, std::string(base::text_of(art)), "Stand merken",
+              [&] { return set_geladen_bis(store, konto, art, bis / tag_ms * tag_ms); });
   }
   static std::string mit(const char* art, const std::string& name) {
     return std::string(art) + " „" + name + "“";
@@ -148,7 +149,7 @@ struct Zubehoerlauf {
         alle = false;
     }
     for (const std::string& klage : geholt->klagen) ergebnis.klagen.push_back({"Termin: " + klage});
-    geladen(tamrek_store::Eintragsart::termin, bis);
+    geladen(abruf, tamrek_store::Eintragsart::termin, bis);
     if (!alle || !gelungen(vorher, "Termine aufräumen")) return;
     // What the provider no longer names was cancelled, or was the first date of a series under the id of the
     // series. An all-day event may lie beside the window in the provider's time zone: hence the day's margin.
@@ -178,7 +179,7 @@ struct Zubehoerlauf {
       gespeichert +=
           speichern(abruf, eintrag.id, mit(A::art, eintrag.title), [&] { return A::merken(store, eintrag); });
     aufraeumen<T>(abruf, vorher, *geholt);
-    geladen(A::eintragsart, 0);
+    geladen(abruf, A::eintragsart, 0);
     return gespeichert;
   }
 
@@ -219,8 +220,15 @@ Result<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   const size_t klagen = lauf.ergebnis.klagen.size();
   if (kann.calendar) lauf.termine(now);
   lauf.ergebnis.kalenderDa = lauf.ergebnis.klagen.size() == klagen;
-  if (kann.tasks) lauf.ergebnis.aufgaben = lauf.ablage<Task>();
-  if (kann.notes) lauf.ergebnis.notizen = lauf.ablage<Note>();
+  // What the provider doesn't keep is only here, and all of it.
+  if (kann.tasks)
+    lauf.ergebnis.aufgaben = lauf.ablage<Task>();
+  else
+    lauf.geladen(Abruf(*zugang_.absprache), tamrek_store::Eintragsart::aufgabe, 0);
+  if (kann.notes)
+    lauf.ergebnis.notizen = lauf.ablage<Note>();
+  else
+    lauf.geladen(Abruf(*zugang_.absprache), tamrek_store::Eintragsart::notiz, 0);
   lauf.ergebnis.verstummt = lauf.stumm.has_value();
   lauf.ergebnis.neues = TRY(geschriebene_zeilen(store())) != vorher;
   return std::move(lauf.ergebnis);
