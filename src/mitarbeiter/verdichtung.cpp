@@ -163,7 +163,7 @@ std::string woertlich(const std::vector<std::string_view>& seine) {
   return zitate;
 }
 
-// What a decision is said to be that he hasn't spoken of: "" when it is ascribed to him.
+// A sentence about a decision that he hasn't spoken of, marked as not his; "" when it claims to be his.
 std::string gekennzeichnet(std::string_view satz) {
   if (nennt_nutzer(satz)) return "";
   return std::string(base::trim_end(satz)) + " (nicht vom Nutzer gesagt) ";

@@ -22,7 +22,7 @@ void lage_melden(AppState& state, const std::string& konto, Bereich bereich, std
     const auto lagen = state.abgleich->lagen.lock_trotzdem();
     const auto angemeldet = lagen->angemeldet.find(konto);
     if (angemeldet != lagen->angemeldet.end() && seit < angemeldet->second && ohne_anmeldung(klagen)) return;
-    // The page has one notice for both, so that who is well takes away what the other one has said.
+    // That all is well matters only after a complaint, about either: the page has one notice for both.
     const bool gutes = klagen.empty() && std::ranges::none_of(lagen->alle, [&](const Postfachlage& jede) {
                          return jede.konto == konto && !jede.klagen.empty();
                        });

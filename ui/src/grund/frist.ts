@@ -90,7 +90,7 @@ export function fristAus(
   const nah = { heute: 0, morgen: 1, übermorgen: 2, uebermorgen: 2, gestern: -1, vorgestern: -2 }[text];
   if (nah !== undefined) return ab + nah * TAG_MS;
   const bezug = seit ?? ab;
-  /** Who names the day before the first one has mistyped, and doesn't mean next year. */
+  /** An end shortly before its beginning is a mistake to be pointed out, and not a day of next year. */
   const naheBei = (lies: (wohin: Richtung) => number | null) => {
     const [ms, davor] = [lies(richtung), seit === undefined ? null : lies(richtung === 1 ? -1 : 1)];
     return ms !== null && davor !== null && Math.abs(davor - bezug) < Math.abs(ms - bezug) ? davor : ms;

@@ -168,7 +168,7 @@ export function angaben(argumente: unknown): Angabe[] {
 
 const ERGAENZBAR = new Set(["text", "adressen", "telefone", "kategorien"]);
 
-/** Others say it in words. */
+/** What other lines of the card say in words. */
 const sagtNichts = (name: string, argumente: Record<string, unknown>) =>
   name === "ergaenzen" ||
   (name === "anhang" && "dateiname" in argumente) ||
