@@ -303,8 +303,9 @@ TEST_F(Werkzeuge, RefuseBeforeAnybodyIsAsked) {
   EXPECT_THAT(abgelehnt("kalender.anlegen", {{"titel", "x"}, {"beginnMs", 2}, {"endeMs", 1}}),
               HasSubstr("nach dem Beginn"));
   EXPECT_THAT(abgelehnt("kontakte.speichern", {{"name", "x"}, {"anschrift", 5}}), HasSubstr("Anschrift"));
-  EXPECT_THAT(abgelehnt("kontakte.speichern", {{"name", "x"}, {"adressen", "bernd at x"}}),
-              HasSubstr("„bernd at x“ ist keine"));
+  for (const std::string keine : {"bernd at x", "Bernd <>"})
+    EXPECT_THAT(abgelehnt("kontakte.speichern", {{"name", "x"}, {"adressen", keine}}),
+                HasSubstr("„" + keine + "“ ist keine"));
   EXPECT_THAT(abgelehnt("kontakte.speichern", {{"name", "x"}, {"telefone", "1,2,3,4"}}),
               HasSubstr("dieser hat 4"));
   EXPECT_THAT(abgelehnt("notizen.speichern", {{"titel", "x"}, {"text", "y"}, {"ergaenzen", true}}),

@@ -64,11 +64,10 @@ Result<int64_t> Argumente::zahl(std::string_view feld) const {
 
 Result<std::vector<std::string>> mailadressen(const std::vector<std::string>& genannte) {
   std::vector<std::string> adressen;
-  for (const auto& [adresse, name] : tamrek_app::personen(genannte)) {
-    if (!tamrek_app::ist_mailadresse(adresse))
-      return std::unexpected("„" + adresse +
-                             "“ ist keine E-Mail-Adresse. kontakte.suchen nennt die bekannten.");
-    adressen.push_back(adresse);
+  for (const std::string& jede : genannte) {
+    adressen.push_back(tamrek_app::blanke_adresse(jede));
+    if (!tamrek_app::ist_mailadresse(adressen.back()))
+      return std::unexpected("„" + jede + "“ ist keine E-Mail-Adresse. kontakte.suchen nennt die bekannten.");
   }
   return adressen;
 }
