@@ -56,6 +56,20 @@ Result<std::string> titel_von(const Gang& gang, const Werkzeug* werkzeug, const 
   return TRY(einblick.titel(*werkzeug->ziel, argumente["konto"].text_or(), kennung)).value_or("");
 }
 
+// Also what a text has taken the place of, which lies in an object of its own.
+Json gekuerzt(const Json& angaben) {
+  Json kurze = Json::object();
+  for (const auto& [name, wert] : angaben.members()) {
+    if (name == "_vemraStand") continue;
+    const std::string text = wert.text_or();
+    const std::string_view anfang = base::first_chars(text, laengste_angabe);
+    kurze.set(name, wert.is_object()              ? gekuerzt(wert)
+                    : anfang.size() < text.size() ? Json(std::string(anfang) + " …")
+                                                  : wert);
+  }
+  return kurze;
+}
+
 // ---- what was refused
 
 struct Versuch {
@@ -159,14 +173,7 @@ bool selbes_vorhaben(const Versuch& frueher, const std::string& titel, const Ver
 Json benannt(Gang& gang, const Werkzeug& werkzeug, Json argumente) {
   // Without the names the ids have to do.
   (void)werkzeuge::benennen({.state = gang.state, .gang = &gang}, werkzeug, argumente, /*frisch=*/false);
-  Json gezeigte = Json::object();
-  for (const auto& [name, wert] : argumente.members()) {
-    if (name == "_vemraStand") continue;
-    const std::string text = wert.text_or();
-    const std::string_view anfang = base::first_chars(text, laengste_angabe);
-    gezeigte.set(name, anfang.size() < text.size() ? Json(std::string(anfang) + " …") : wert);
-  }
-  return gezeigte;
+  return gekuerzt(argumente);
 }
 
 Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& benannte,

@@ -366,7 +366,7 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
            "Ändert einen bestehenden Termin. Nicht genannte Felder bleiben bestehen; Teilnehmer können hier "
            "nicht geändert werden. Änderungen können Benachrichtigungen auslösen und benötigen Freigabe.",
        .vorbereiten = termin_vorbereiten,
-       .frage = "Den Termin „{kennung}“ ändern[. Davon benachrichtigt: {empfaenger}].",
+       .frage = "Den Termin „{kennung}“ ändern[. Eine Nachricht darüber bekommen: {empfaenger}].",
        .ziel = Ziel::termin,
        .meldet = true},
       {.name = "kalender.konflikte",
