@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "base/try.h"
+#include "base/unicode.h"
 #include "core/zeit.h"
 #include "mitarbeiter/karten.h"
 
@@ -79,7 +80,8 @@ Result<void> fuellen(std::string& antwort, const std::string& name, const Inhalt
       continue;
     }
     const size_t schluss = antwort.find(ende, danach);
-    const std::string block = anfang + "\n" + TRY(inhalt()) + ende;
+    // In JSON the other form means the same, and doesn't end the block.
+    const std::string block = anfang + "\n" + base::replace_all(TRY(inhalt()), "`", "\\u0060") + ende;
     antwort.replace(stelle, schluss == antwort.npos ? antwort.npos : schluss + ende.size() - stelle, block);
     stelle += block.size();
   }

@@ -116,6 +116,17 @@ TEST_F(Kontext, LeavesOutWhatLaterJobsHaveSaid) {
   EXPECT_THAT(texte(2), ElementsAre("Erstens", "Zweitens", "Antwort eins"));
 }
 
+TEST_F(Kontext, LeavesOutWhatTheProgramHasFilledIn) {
+  ok(speicher.chat_kontext("Was hast du getan?", {}, jetzt));
+  const Json getan = Json::object(
+      {{"vermerk", "aufgaben.speichern"}, {"was", "Plan ```"}, {"werkzeug", "aufgaben.speichern"}});
+  ok(speicher.nachricht("aktion", getan.write(), jetzt));
+  const std::string antwort = "Das hier:\n```hintergrund\n```\nMehr nicht.";
+  ok(speicher.antworten(1, antwort, jetzt));
+  EXPECT_THAT(ok(speicher.verlauf(9)).back().text, HasSubstr("Plan "));
+  EXPECT_EQ(ok(kontext_nachrichten(speicher, {})).back().text, antwort);
+}
+
 TEST_F(Kontext, PutsPinnedFactsFirstAndFindsTheRestByWords) {
   ok(speicher.merken("regel", "Kurz fassen", "Nutzer", jetzt));
   ok(speicher.merken("erinnerung", "Mag Tee", "Nutzer", jetzt));
