@@ -232,7 +232,8 @@ test("a reminder comes, can wait, and leads to its day", async (t) => {
   await eintrag("Kranbahn").getByRole("button", { name: "In 5 Minuten erinnern" }).click();
   await eintrag("Kranbahn").waitFor({ state: "detached" });
   await eintrag("Anruf").getByText("Anruf Emden").click();
-  await seite.locator("[data-termin]", { hasText: "Anruf Emden" }).waitFor();
+  // Shortly before midnight it stands in two days.
+  await seite.locator("[data-termin]", { hasText: "Anruf Emden" }).first().waitFor();
 
   // The longest heading names two years. The reminder leaves it its room.
   const ueberschrift = seite.locator(".qd-kalenderkopf h1");
