@@ -168,7 +168,12 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
   wohin.setze(null);
   if (!umfang) return;
   angebote.get(schluesselVon(t))?.nimmWeg();
-  const nimmWeg = melde(`„${t.titel}“ ist verschoben auf ${zeitraum(neu)}.`, "gut", {
+  // A date that had been moved by itself stays behind its series.
+  const wasIst =
+    umfang === "serie"
+      ? `Die Serie „${t.titel}“ ist verschoben.`
+      : `„${t.titel}“ ist verschoben auf ${zeitraum(neu)}.`;
+  const nimmWeg = melde(wasIst, "gut", {
     zurueck: () => void setzeUm({ ...t, ...neu }, t, umfang),
     dauerMs: 10_000,
   });
