@@ -1,4 +1,5 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { Dialog } from "../../teile/Dialog";
 import { verlasseFormular } from "../../teile/formularende";
@@ -34,15 +35,22 @@ export function Kategorienwahl({
   const [neu, setNeu] = useState("");
   // Those of a mailbox come with its mail, perhaps since the window was opened.
   useEffect(() => void ladeKategorien(), []);
-  const setze = (naechste: string[]) => {
-    setNamen(naechste);
-    // A new one gets its colour from the program.
-    void setzeKategorien(bezug, namen, naechste).then(ladeKategorien);
+  const vorige = useRef<Promise<unknown>>(Promise.resolve());
+  const setze = (name: string, an: boolean) => {
+    const mit = (alle: string[]) => [...alle.filter((n) => n !== name), ...(an ? [name] : [])];
+    setNamen(mit);
+    vorige.current = vorige.current.then(async () => {
+      // The others are as they are by now, perhaps from another device.
+      const n = await befehle.message({ id: bezug.id, konto: bezug.konto }).catch(() => null);
+      const jetzt = n?.kategorien ?? namen;
+      await setzeKategorien(bezug, jetzt, mit(jetzt));
+      await ladeKategorien(); // a new one gets its colour from the program
+    });
   };
   const nimmNeue = () => {
     const name = neu.trim();
     setNeu("");
-    if (name && !namen.includes(name)) setze([...namen, name]);
+    if (name && !namen.includes(name)) setze(name, true);
   };
   const fertig = () => {
     nimmNeue();
@@ -78,9 +86,7 @@ export function Kategorienwahl({
               <input
                 type="checkbox"
                 checked={namen.includes(k.name)}
-                onChange={(e) =>
-                  setze(e.target.checked ? [...namen, k.name] : namen.filter((n) => n !== k.name))
-                }
+                onChange={(e) => setze(k.name, e.target.checked)}
               />
               <span>{k.name}</span>
             </label>

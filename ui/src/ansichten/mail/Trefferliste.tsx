@@ -3,7 +3,7 @@ import { befehle } from "../../befehle";
 import { erklaere } from "../../grund/gruende";
 import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl, zahl } from "../../grund/text";
-import { menueAus, tasteAus } from "../../teile/aktionen";
+import { menueAus, tasteAus, type Aktionen } from "../../teile/aktionen";
 import { oeffneNachricht } from "../../teile/fenster";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
@@ -67,9 +67,10 @@ export function Trefferliste() {
             )
           }
           onTaste={(e, t) => {
-            // The chosen hit is the open message, unless it is still on its way.
+            if (!("id" in t)) return;
             const { id, wert } = detail.lies();
-            if ("id" in t && wert && id === t.id) tasteAus(e, NACHRICHTAKTIONEN, { ...wert, ...t });
+            if (wert && id === t.id) tasteAus(e, NACHRICHTAKTIONEN, { ...wert, ...t });
+            else tasteAus(e, TATEN_AM_TREFFER, t);
           }}
           onZiehen={(e, t) =>
             "id" in t && ziehe(e, { art: "nachricht", post: t }, t.subject || "(ohne Betreff)")
@@ -110,6 +111,26 @@ function mitGruppen(treffer: readonly Treffer[]): (Treffer | { gruppe: string })
   if (!verwandt.length) return [...treffer];
   return [...treffer.filter((t) => t.quelle !== "bedeutung"), { gruppe: "Dem Sinn nach" }, ...verwandt];
 }
+
+/** What a hit knows enough for. */
+const SOFORT = new Set(["antworten", "allen", "weiterleiten", "verschieben", "archivieren", "loeschen"]);
+
+/** The chosen hit is the open message, unless that is still on its way: keys don't wait for it where they needn't. */
+const TATEN_AM_TREFFER: Aktionen<Treffer> = NACHRICHTAKTIONEN.map((a) => {
+  if (a === "trenner") return a;
+  const alsPost = (t: Treffer): Zeilenpost => ({ ...t, isRead: t.gelesen, isFlagged: false, kategorien: [] });
+  return {
+    ...a,
+    text: "",
+    symbol: "",
+    geht: (t) => a.geht?.(alsPost(t)) ?? true,
+    hindernis: (t) => a.hindernis?.(alsPost(t)) ?? null,
+    tu: async (t) => {
+      const post = SOFORT.has(a.name) ? alsPost(t) : await ganz(t);
+      return post && a.tu(post);
+    },
+  };
+});
 
 /** A hit knows less of its message than the menu needs. */
 async function ganz(t: Treffer): Promise<Zeilenpost | null> {
