@@ -7,6 +7,8 @@ let p, seite;
 const knopf = (name, wo = seite) => wo.getByRole("button", { name, exact: true });
 const ansicht = (name) =>
   seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+const blatt = (name) =>
+  seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name }).click();
 
 before(async () => {
   p = await starteProgramm({ nachrichten: 20, kontakte: 10 });
@@ -264,8 +266,6 @@ test("a contact that is being written outlives the page, and is gone when it was
 
 test("half-written settings are still there after a look at another page, and after a new start", async () => {
   await ansicht("Einstellungen");
-  const blatt = (name) =>
-    seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name }).click();
   await blatt("Abwesenheit");
   await seite.getByLabel("Automatische Antwort").first().selectOption("An");
   await seite.getByLabel("Antwort innerhalb der Firma").fill("Bin im Urlaub");
@@ -295,6 +295,104 @@ test("half-written settings are still there after a look at another page, and af
   await knopf("Neue Signatur").waitFor();
   const offen = () => p.rufe("angefangenes", { anfang: "formular/felder signatur" });
   await bis(async () => !(await offen()).length, "nothing of what was saved is called unsaved");
+});
+
+test("what is typed into a form while it is being saved stays in it", async () => {
+  await ansicht("Einstellungen");
+  await blatt("Abwesenheit");
+  await seite.getByLabel("Automatische Antwort").first().selectOption("An");
+  const antwort = seite.getByLabel("Antwort innerhalb der Firma").first();
+  await antwort.fill("Bis Montag");
+  let weiter = await halteAuf(seite, "abwesenheit_setzen");
+  await knopf("Speichern").first().click();
+  await antwort.fill("Bis Dienstag");
+  await weiter();
+  await seite.getByText("Die Abwesenheit ist gespeichert.").waitFor();
+  await bis(async () => (await p.rufe("abwesenheit")).innen.includes("Montag"));
+  assert.equal(await antwort.inputValue(), "Bis Dienstag");
+  assert.ok(await antwort.evaluate((e) => e === document.activeElement));
+  await knopf("Änderungen verwerfen").click();
+
+  await ansicht("Kontakte");
+  await seite.keyboard.press("Control+n");
+  const name = seite.getByLabel("Name", { exact: true });
+  await name.fill("Frau Eilig");
+  weiter = await halteAuf(seite, "kontakt_speichern");
+  await knopf("Speichern").click();
+  await seite.getByLabel("Firma").fill("Werft");
+  await weiter();
+  await seite.getByRole("form", { name: "Kontakt bearbeiten" }).waitFor();
+  await seite.waitForTimeout(600); // sooner, it would be the same press once more
+  await knopf("Speichern").click();
+  await name.waitFor({ state: "detached" });
+  const da = (await p.rufe("kontakte")).filter((k) => k.name === "Frau Eilig").map((k) => k.firma);
+  assert.deepEqual(da, ["Werft"]);
+
+  // Whoever begins the next one at once is asked nothing, and keeps it.
+  await seite.keyboard.press("Control+n");
+  await name.fill("Herr Erster");
+  weiter = await halteAuf(seite, "kontakt_speichern");
+  await knopf("Speichern").click();
+  await seite.keyboard.press("Control+n");
+  await weiter();
+  await bis(async () => (await name.inputValue()) === "");
+  await name.fill("Herr Zweiter");
+  await seite.getByRole("option", { name: "Herr Erster" }).waitFor();
+  assert.equal(await name.inputValue(), "Herr Zweiter");
+  await knopf("Abbrechen").click();
+  await knopf("Verwerfen").click();
+});
+
+test("another contact or signature is opened only after a question about the one that is half written", async () => {
+  const name = seite.getByLabel("Name", { exact: true }).first();
+  const bleibt = async (worte) => {
+    await knopf("Weiter bearbeiten").click();
+    assert.equal(await name.inputValue(), worte);
+    await knopf("Abbrechen").click();
+    await knopf("Verwerfen").click();
+  };
+  await ansicht("Kontakte");
+  await seite.keyboard.press("Control+n");
+  await name.fill("Frau Halb");
+  await seite.getByRole("option").first().click({ button: "right" });
+  await seite.getByRole("menuitem", { name: "Bearbeiten" }).click();
+  await bleibt("Frau Halb");
+
+  await ansicht("Einstellungen");
+  await blatt("Signaturen");
+  await knopf("Bearbeiten").first().click();
+  await name.fill("Halber Gruß");
+  await knopf("Bearbeiten").first().click();
+  await bleibt("Halber Gruß");
+});
+
+test("a category joins those that the message has by now", async () => {
+  const n = (await p.rufe("messages", { anzahl: 100 })).find((m) => m.subject.startsWith("Sommerfest"));
+  await ansicht("E-Mail");
+  await seite.locator(".qd-zeile", { hasText: n.subject }).first().click({ button: "right" });
+  await seite.getByRole("menuitem", { name: /^Kategorien/ }).click();
+  const neue = seite.getByLabel("Neue Kategorie");
+  await neue.waitFor();
+  await p.rufe("kategorien_setzen", { id: n.id, kategorien: ["Vom Telefon"] });
+  await neue.fill("Von hier");
+  await knopf("Fertig").click();
+  const da = async () => (await p.rufe("message", { id: n.id })).kategorien.join();
+  await bis(async () => (await da()) === "Vom Telefon,Von hier");
+});
+
+test("hits of a search are deleted as fast as somebody presses the key", async () => {
+  await ansicht("E-Mail");
+  await seite.keyboard.press("Control+f");
+  await seite.keyboard.type("Rostock");
+  const treffer = seite.getByRole("listbox", { name: "Treffer" }).getByRole("option");
+  await treffer.nth(2).waitFor();
+  const vorher = await treffer.count();
+  const weiter = await halteAuf(seite, "message");
+  await treffer.first().click();
+  for (let i = 0; i < 3; ++i) await seite.keyboard.press("Delete");
+  await bis(async () => (await treffer.count()) === vorher - 3);
+  await weiter();
+  await seite.keyboard.press("Escape");
 });
 
 test("what an earlier version has kept in the pages is there after the update", async () => {

@@ -86,5 +86,13 @@ export function useUnfertig<T extends object>(name: string, anfang: T) {
       });
     },
     verwirf: () => inhalt.setze({}),
+    /** The fields have been saved as they stand here. What was typed since then still waits. */
+    gesichert: () =>
+      inhalt.setze((jetzt) => {
+        const spaeter = { ...jetzt };
+        for (const feld of Object.keys(jetzt) as (keyof T)[])
+          if (jetzt[feld] === neu[feld]) delete spaeter[feld];
+        return spaeter;
+      }),
   };
 }

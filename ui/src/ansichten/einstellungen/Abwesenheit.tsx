@@ -36,7 +36,7 @@ export function Abwesenheit() {
 }
 
 function Postfach({ konto }: { konto: string }) {
-  const { wert, fehler, laedt, neu } = useLaden(konto, async () =>
+  const { wert, fehler, laedt, neu, aendere } = useLaden(konto, async () =>
     (await befehle.kann_abwesenheit({ konto })) ? befehle.abwesenheit({ konto }) : null,
   );
   return (
@@ -44,7 +44,7 @@ function Postfach({ konto }: { konto: string }) {
       <Fehlerleiste text={fehler} onErneut={neu} />
       {wert === undefined && laedt && <Gerippe zeilen={3} />}
       {wert === null && <p className="qd-schwach">Dieses Postfach bietet keinen Abwesenheits-Assistenten.</p>}
-      {wert && <Formular key={JSON.stringify(wert)} konto={konto} alt={wert} onGespeichert={neu} />}
+      {wert && <Formular konto={konto} alt={wert} onGespeichert={(da) => aendere(() => da)} />}
     </Abschnitt>
   );
 }
@@ -55,10 +55,18 @@ function zurueck(alt: string, text: string): string {
   return text.trim() ? absatzHtml(text) : "";
 }
 
-function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; onGespeichert: () => void }) {
+function Formular({
+  konto,
+  alt,
+  onGespeichert,
+}: {
+  konto: string;
+  alt: Angaben;
+  onGespeichert: (da: Angaben) => void;
+}) {
   // Providers keep some window also while none is planned.
   const geplant = alt.stand === "geplant";
-  const { wert, offen, aendere, verwirf } = useUnfertig(`abwesenheit ${konto}`, {
+  const { wert, offen, aendere, verwirf, gesichert } = useUnfertig(`abwesenheit ${konto}`, {
     stand: alt.stand,
     von: (geplant && alt.vonMs) || mitternacht(Date.now(), 1),
     // The end of a day: whoever changes only the date means that day, too.
@@ -73,21 +81,19 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
 
   const speichere = async () => {
     setFehler(null);
+    const neu: Angaben = {
+      stand,
+      vonMs: stand === "geplant" ? von : alt.vonMs,
+      bisMs: stand === "geplant" ? bis : alt.bisMs,
+      innen: zurueck(alt.innen, innen),
+      aussen: zurueck(alt.aussen, aussen),
+      aussenkreis: kreis,
+    };
     try {
-      await befehle.abwesenheit_setzen({
-        konto,
-        neu: {
-          stand,
-          vonMs: stand === "geplant" ? von : alt.vonMs,
-          bisMs: stand === "geplant" ? bis : alt.bisMs,
-          innen: zurueck(alt.innen, innen),
-          aussen: zurueck(alt.aussen, aussen),
-          aussenkreis: kreis,
-        },
-      });
+      await befehle.abwesenheit_setzen({ konto, neu });
       melde("Die Abwesenheit ist gespeichert.");
-      verwirf();
-      onGespeichert();
+      onGespeichert(neu); // first, or the field with the cursor would be gone for a moment
+      gesichert();
     } catch (e) {
       setFehler(fehlertext(e));
     }

@@ -75,7 +75,7 @@ function Speicherfeld({
   tu: (wert: string) => Promise<boolean>;
   children: (feld: { wert: string; onWert: (wert: string) => void }) => ReactNode;
 }) {
-  const { wert: neu, offen, aendere, verwirf } = useUnfertig(name, { text: wert });
+  const { wert: neu, offen, aendere, gesichert } = useUnfertig(name, { text: wert });
   const [arbeitet, arbeite] = useArbeit();
   return (
     <form
@@ -85,7 +85,7 @@ function Speicherfeld({
         if (arbeitet) return;
         arbeite(async () => {
           if (!(await tu(neu.text))) return;
-          verwirf();
+          gesichert();
           melde("Gespeichert.");
         });
       }}

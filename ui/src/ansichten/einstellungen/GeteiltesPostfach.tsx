@@ -18,7 +18,7 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
   const {
     wert: { adresse },
     aendere,
-    verwirf,
+    gesichert,
   } = useUnfertig("geteiltes postfach", { adresse: "" });
   const [haupt, setHaupt] = useState("");
   const [fehler, setFehler] = useState<Erklaert | null>(null);
@@ -33,7 +33,7 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
         adresse: adresse.trim(),
         hauptkonto: hauptkonto?.adresse,
       });
-      verwirf();
+      gesichert();
       melde(`${da} ist eingebunden.`);
       await ladeKonten();
       await ladeAlleOrdner();

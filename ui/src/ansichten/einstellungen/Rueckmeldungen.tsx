@@ -68,7 +68,7 @@ function Formular({
   umstaende: Rueckmeldungsumstaende;
   onAuffrischen: () => void;
 }) {
-  const { wert, aendere, verwirf } = useUnfertig("rueckmeldung", {
+  const { wert, aendere, gesichert } = useUnfertig("rueckmeldung", {
     art: "fehler" as (typeof ARTEN)[number][0],
     titel: "",
     text: "",
@@ -81,7 +81,7 @@ function Formular({
     setVorgang(null);
     try {
       setVorgang(await befehle.rueckmeldung_senden({ ...wert, protokoll: u.protokoll }));
-      verwirf();
+      gesichert();
     } catch (e) {
       setFehler(fehlertext(e));
     }

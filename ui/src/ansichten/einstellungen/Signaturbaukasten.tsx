@@ -99,7 +99,7 @@ function Formular({
   onGespeichert: (neu: Signaturangaben) => void;
   onUebernehmen: (html: string, name: string) => void;
 }) {
-  const { wert: a, aendere, verwirf } = useUnfertig("signaturangaben", alt);
+  const { wert: a, aendere, gesichert } = useUnfertig("signaturangaben", alt);
   const [fehler, setFehler] = useState<string | null>(null);
   const logowahl = useRef<HTMLInputElement>(null);
   const felder = (liste: typeof PERSON) =>
@@ -133,7 +133,7 @@ function Formular({
     try {
       await befehle.signatur_angaben_setzen({ angaben: a });
       onGespeichert(a);
-      verwirf();
+      gesichert();
       return true;
     } catch (e) {
       setFehler(fehlertext(e));

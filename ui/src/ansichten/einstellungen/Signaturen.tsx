@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/react";
-import { lazy, Suspense, useRef, useState } from "react";
+import { lazy, Suspense, useEffect, useRef, useState, type RefObject } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { formularplatz, leere, useUnfertig } from "../../grund/formularplatz";
@@ -51,6 +51,18 @@ export function Signaturen() {
     leere(`felder ${FORMULAR}`);
     offene.setze(neu);
   };
+  const verlasse = useRef<() => Promise<boolean>>(null);
+  /** The signature at this place, once the open form is left. Null when the user stays in it. */
+  const nach = async (stelle: number, s: Signatur): Promise<Signatur | null> => {
+    if (!offen) return s;
+    if (!(await verlasse.current?.())) return null;
+    // Saving the other one may have changed it.
+    return (await befehle.signaturen())[stelle] ?? s;
+  };
+  const oeffne = async (stelle: number, s: Signatur) => {
+    const signatur = await nach(stelle, s);
+    if (signatur) setOffen({ stelle, signatur });
+  };
 
   /** The list as it is now counts: it may have changed in another window, or not be here yet. */
   const setze = async (alt: Signatur | null, neue: Signatur | null) => {
@@ -58,7 +70,9 @@ export function Signaturen() {
     setOffen(null);
     neu();
   };
-  const loesche = async (s: Signatur) => {
+  const loesche = async (stelle: number, gezeigte: Signatur) => {
+    const s = await nach(stelle, gezeigte);
+    if (!s) return;
     const antwort = await frage({
       titel: `Signatur „${s.name}“ löschen?`,
       ja: "Signatur löschen",
@@ -71,6 +85,7 @@ export function Signaturen() {
     <Formular
       key={`${offen.stelle}/${offen.signatur.html}`}
       alt={offen.signatur}
+      verlassen={verlasse}
       onSpeichern={(s) => setze(offen.stelle < 0 ? null : offen.signatur, s)}
       onSchliessen={() => setOffen(null)}
     />
@@ -90,10 +105,10 @@ export function Signaturen() {
                 <strong>{s.name}</strong>
                 <small>{wofuer(s)}</small>
               </div>
-              <Knopf klein onClick={() => setOffen({ stelle: i, signatur: s })}>
+              <Knopf klein onClick={() => oeffne(i, s)}>
                 Bearbeiten
               </Knopf>
-              <Knopf klein art="leise" onClick={() => loesche(s)}>
+              <Knopf klein art="leise" onClick={() => loesche(i, s)}>
                 Löschen …
               </Knopf>
             </div>
@@ -117,8 +132,8 @@ export function Signaturen() {
         )}
       </Abschnitt>
       <Signaturbaukasten
-        onUebernehmen={(html, name) => {
-          setOffen({ stelle: -1, signatur: { ...(wert?.length ? LEER : ERSTE), name, html } });
+        onUebernehmen={async (html, name) => {
+          await oeffne(-1, { ...(wert?.length ? LEER : ERSTE), name, html });
           document.querySelector(".qd-einstellungen")?.scrollTo({ top: 0 });
         }}
       />
@@ -128,10 +143,13 @@ export function Signaturen() {
 
 function Formular({
   alt,
+  verlassen,
   onSpeichern,
   onSchliessen,
 }: {
   alt: Signatur;
+  /** Gets what leaves the form, after a question when something would be lost. */
+  verlassen: RefObject<(() => Promise<boolean>) | null>;
   onSpeichern: (s: Signatur) => Promise<void>;
   onSchliessen: () => void;
 }) {
@@ -162,6 +180,7 @@ function Formular({
   };
   const verlasse = () =>
     verlasseFormular({ was: "Signatur", geaendert: offen, speichere, verwirf: onSchliessen });
+  useEffect(() => void (verlassen.current = verlasse));
   return (
     <div className="qd-signaturformular" onKeyDownCapture={sichertMitTaste} onKeyDown={beiEsc(verlasse)}>
       <div className="qd-eingabereihe">

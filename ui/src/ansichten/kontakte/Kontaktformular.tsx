@@ -43,10 +43,13 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
   const aendere = (neu: Partial<Kontaktangaben>) =>
     formular.setze((alt) => alt && { ...alt, angaben: { ...alt.angaben, ...neu } });
   const sichere = async () => {
+    const gewaehlt = kontakte.wahl.lies();
+    setFehler(null);
     try {
       const { konto, id } = await speichere(f);
-      formular.setze(null);
       await kontakte.lade();
+      // The user has gone on meanwhile.
+      if (formular.lies() || kontakte.wahl.lies() !== gewaehlt) return;
       if (f.kontakt) kontakte.wahl.setze(schluessel({ konto, id }));
       else zeigeKontakt(konto, id);
     } catch (e) {

@@ -8,10 +8,11 @@ import { schluessel } from "../ablage/bestand";
 import { bearbeite, verlasse } from "./formular";
 import { kontakte, zeigeKontakt } from "./kontakte";
 
-export async function oeffneKontakt(k: Pick<Kontakt, "konto" | "id">): Promise<void> {
-  if (!(await verlasse())) return;
+export async function oeffneKontakt(k: Pick<Kontakt, "konto" | "id">): Promise<boolean> {
+  if (!(await verlasse())) return false;
   zeigeKontakt(k.konto, k.id);
   zeige("kontakte");
+  return true;
 }
 
 /** Keeps whom a message names in the address book. False when it was refused. */
@@ -26,7 +27,7 @@ export async function legeKontaktAn({ name, email }: Adresse, konto: string): Pr
     meldeAenderung();
     const ergaenze = async () => {
       await kontakte.lade();
-      await oeffneKontakt({ konto, id });
+      if (!(await oeffneKontakt({ konto, id }))) return;
       const k = kontakte.finde(schluessel({ konto, id }));
       if (k) bearbeite(k);
     };

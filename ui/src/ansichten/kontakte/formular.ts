@@ -46,7 +46,7 @@ export interface Formular {
   /** Tells the program that it is the same one when it is saved again. */
   nummer: string;
   /** Null for a new contact. */
-  kontakt: Kontakt | null;
+  kontakt: Pick<Kontakt, "id"> | null;
   /** Where a new contact goes. */
   konto: string;
   ordner: string;
@@ -65,7 +65,9 @@ const KEINE_ANSCHRIFT: Anschrift = {
   land: "",
 };
 
-export function bearbeite(kontakt: Kontakt): void {
+/** Opens a form for the contact, unless the user stays in another one. */
+export async function bearbeite(kontakt: Kontakt): Promise<void> {
+  if (!(await verlasse())) return;
   const angaben = {
     name: kontakt.name,
     firma: kontakt.firma ?? "",
@@ -122,8 +124,12 @@ export function mitZiel(f: Formular): Formular {
   return konto === f.konto ? f : { ...f, konto, ordner: "" };
 }
 
-/** Answers where the contact is stored. */
-export async function speichere(f: Formular): Promise<{ konto: string; id: string }> {
+interface Ort {
+  konto: string;
+  id: string;
+}
+
+async function sende(f: Formular): Promise<Ort> {
   await merkeTippen("formular/kontakt");
   await kenneKonten();
   const { nummer, kontakt, konto, ordner, anfang, angaben } = mitZiel(f);
@@ -148,8 +154,35 @@ export async function speichere(f: Formular): Promise<{ konto: string; id: strin
   }
 }
 
+/** The save that runs, and whether it succeeds. */
+let unterwegs: Promise<boolean> | null = null;
+
+/** Answers where the contact is stored. The form closes, unless more was typed into it meanwhile. */
+export function speichere(f: Formular): Promise<Ort> {
+  const gesendet = sende(f).then((ort) => {
+    formular.setze((jetzt) => {
+      if (jetzt?.nummer !== f.nummer) return jetzt;
+      const weiter = { ...jetzt, kontakt: { id: ort.id }, konto: ort.konto, anfang: f.angaben };
+      return istGeaendert(weiter) ? weiter : null;
+    });
+    return ort;
+  });
+  const meins = gesendet
+    .then(
+      () => true,
+      () => false,
+    )
+    .finally(() => {
+      if (unterwegs === meins) unterwegs = null;
+    });
+  unterwegs = meins;
+  return gesendet;
+}
+
 /** Closes the form, after a question when something would be lost. False when the user stays in it. */
 export async function verlasse(): Promise<boolean> {
+  // What is being saved is no question. If it is refused, the form says why.
+  if (unterwegs && !(await unterwegs)) return false;
   const f = formular.lies();
   return verlasseFormular({
     was: "Kontakt",
@@ -157,8 +190,7 @@ export async function verlasse(): Promise<boolean> {
     speichere: async () => {
       try {
         await speichere(f!);
-        formular.setze(null);
-        return true;
+        return formular.lies() === null;
       } catch (e) {
         meldeFehler(e);
         return false;

@@ -80,7 +80,7 @@ export const KONTAKTAKTIONEN: Aktionen<Kontakt> = [
     geht: (k) => k.adressen.length > 0,
     tu: (k) => schreibeAn(k),
   },
-  { name: "bearbeiten", text: "Bearbeiten", symbol: "pencil-simple", taste: "F2", tu: (k) => bearbeite(k) },
+  { name: "bearbeiten", text: "Bearbeiten", symbol: "pencil-simple", taste: "F2", tu: bearbeite },
   {
     name: "binIch",
     text: (k) => (k.binIch ? "Das bin ich nicht" : "Das bin ich"),

@@ -81,7 +81,7 @@ export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string
   const {
     wert: { kommentar },
     aendere,
-    verwirf,
+    gesichert,
   } = useUnfertig(`kommentar ${konto}/${id}`, { kommentar: "" });
   const [senden, setSenden] = useState(true);
   const [fehler, setFehler] = useState<string | null>(null);
@@ -100,7 +100,7 @@ export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string
       setFehler(fehlertext(e));
       return;
     }
-    verwirf();
+    gesichert();
     melde(senden ? "Die Antwort ist unterwegs." : "Im Kalender vermerkt.");
     const neu = { anlass: { ...a, zusage } };
     aendereZeile({ id, konto }, neu);

@@ -66,7 +66,7 @@ export function Einschaetzungen() {
 
 function Sperrliste() {
   const { wert: liste, neu } = useLaden("gesperrt", befehle.ki_gesperrt);
-  const { wert, offen, aendere, verwirf } = useUnfertig("nie zusammenfassen", {
+  const { wert, offen, aendere, gesichert } = useUnfertig("nie zusammenfassen", {
     text: liste?.join("\n") ?? "",
   });
   return (
@@ -88,7 +88,7 @@ function Sperrliste() {
           onClick={() =>
             befehle.ki_gesperrt_setzen({ liste: wert.text.split("\n") }).then(
               () => {
-                verwirf();
+                gesichert();
                 neu();
               },
               (e: unknown) => meldeFehler(e),

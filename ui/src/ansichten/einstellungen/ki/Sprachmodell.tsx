@@ -77,7 +77,7 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
   const {
     wert: { url, modell },
     aendere,
-    verwirf,
+    gesichert,
   } = useUnfertig("sprachmodell", { url: m.url, modell: m.modell });
   const [schluessel, setSchluessel] = useState("");
   const frage = useFrage<string>();
@@ -90,8 +90,8 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
   const setze = (neueUrl: string) =>
     frage.stelle(neueUrl ? "Das Modell wird gefragt" : "Wird abgeschaltet", async (ki) => {
       await ki.modell_setzen({ url: neueUrl, modell, schluessel: schluessel || null });
-      setSchluessel("");
-      verwirf();
+      setSchluessel((jetzt) => (jetzt === schluessel ? "" : jetzt));
+      gesichert();
       onGeaendert();
       return neueUrl ? "Das Modell antwortet und ist eingerichtet." : "Das Sprachmodell ist abgeschaltet.";
     });
