@@ -97,6 +97,11 @@ Result<void> ensure_account(Store& store, std::string_view id, std::string_view 
   TRY(store.db().run(
       "INSERT OR IGNORE INTO accounts (id, display_name, email, backend) VALUES (?1, ?2, ?3, ?4)", id,
       display_name, email, backend));
+  // What was switched off for it when it was here before, however its address was written then.
+  TRY(
+      store.db().run("UPDATE OR IGNORE account_settings SET account = ?1 WHERE account <> ?1 "
+                     "AND lower(account) = lower(?1) AND account NOT IN (SELECT id FROM accounts)",
+                     id));
   if (std::ranges::count(TRY(entfernte_konten(store)), id))
     return std::unexpected(
         StoreError::datenbank(std::string(id) + " wird noch entfernt. Bitte gleich noch einmal versuchen."));
@@ -141,6 +146,11 @@ Result<std::vector<ItemId>> fast_alle_loeschen(Datenbank& db, std::string_view a
   return ids;
 }
 
+struct Schalter {
+  std::string key, value;
+  FIELDS(key, value)
+};
+
 }  // namespace
 
 // Both begin with the sync state: should the removal be interrupted, the next sync fetches everything again.
@@ -154,7 +164,14 @@ Result<std::vector<ItemId>> delete_account(Store& store, std::string_view accoun
   auto ids = TRY(nachrichten_vorab_loeschen(store.db(), alle_des_kontos, account));
   TRY(store.db().transaction([&]() -> Result<void> {
     TRY(nachrichten_loeschen(store.db(), alle_des_kontos, ids, account));
-    return store.db().run("DELETE FROM accounts WHERE id = ?1", account);  // a trigger removes the rest
+    const auto ausgeschaltet = TRY(store.db().all<Schalter>(
+        "SELECT key, value FROM account_settings WHERE account = ?1 AND "
+        "(key = 'ki_umfang' AND value IN ('aus', 'knopf') OR key = 'meldungen_an' AND value = '0')",
+        account));
+    TRY(store.db().run("DELETE FROM accounts WHERE id = ?1", account));  // a trigger removes the rest
+    // A shared mailbox comes back by itself. Nothing of it may get to a model then that wasn't to.
+    for (const Schalter& jeder : ausgeschaltet) TRY(set_konto_wert(store, account, jeder.key, jeder.value));
+    return {};
   }));
   return ids;
 }

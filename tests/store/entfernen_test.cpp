@@ -86,5 +86,22 @@ TEST(EntferntesKonto, ItsTextsNoLongerWaitForAModel) {
   EXPECT_EQ(offen.front().key, "bleibt/0");
 }
 
+// A shared mailbox goes with the right to it and comes back with it, while nobody looks.
+TEST(EntferntesKonto, WhatWasSwitchedOffForItStaysOffWhenItComesBack) {
+  Store store = ok(Store::open_in_memory());
+  ok(ensure_account(store, "team@firma.de", "", "", "ews"));
+  for (const auto& [key, value] :
+       {std::pair{"ki_umfang", "aus"}, {"meldungen_an", "0"}, {"protokoll", "ews"}})
+    ok(set_konto_wert(store, "team@firma.de", key, value));
+  ok(konten_abmelden(store, {"team@firma.de"}, ""));
+  ok(delete_account(store, "team@firma.de"));
+  EXPECT_TRUE(ok(accounts(store)).empty());
+
+  ok(ensure_account(store, "Team@firma.de", "", "", "graph"));
+  EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", "ki_umfang")), "aus");
+  EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", "meldungen_an")), "0");
+  EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", "protokoll")), std::nullopt);
+}
+
 }  // namespace
 }  // namespace tamrek_store
