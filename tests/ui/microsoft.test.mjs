@@ -45,3 +45,23 @@ test("an answer goes out", async () => {
     [["eva@fremd.example"]],
   );
 });
+
+test("a new contact goes to the address book that its form names, also into an empty one", async () => {
+  const zweites = p.gegenstellen.address.replace(/^[^@]+/, "bernd.jaeger");
+  await p.steuere("identity", { sign_in_as: zweites });
+  const verbunden = p.rufe("konto_verbinden", { adresse: zweites, aufbewahrungTage: 0 });
+  await (await p.imBrowser()).close();
+  await verbunden;
+  await seite.reload();
+  await seite.getByRole("button", { name: /^Kontakte/ }).click();
+  await seite.getByRole("button", { name: "Neuer Kontakt" }).click();
+  await seite.getByLabel("Name", { exact: true }).fill("Zara Zander");
+  const buch = await seite.getByLabel("Adressbuch").locator("option:checked").innerText();
+  await seite.getByRole("button", { name: "Speichern", exact: true }).click();
+  const wo = await bis(async () => {
+    for (const { adresse } of await p.rufe("konten"))
+      if ((await p.rufe("kontakte", { konto: adresse })).some((k) => k.name === "Zara Zander"))
+        return adresse;
+  });
+  assert.ok(buch.endsWith(wo), `${buch} is named, ${wo} has it`);
+});

@@ -10,11 +10,21 @@ import { Baumzeile } from "../baum/Baumzeile";
 import { umgestellt } from "../baum/ordnerbaum";
 import { haelfte, umstellmenue, type Ablageziel } from "../baum/umstellen";
 import { gezogen, ziehe } from "../baum/ziehen";
+import type { Stand } from "./bestand";
 import { faecherMitRest, type Eintrag, type Fach } from "./fach";
 import { detailIstKlar } from "./Rahmen";
 import { entferneFach, legeFachAn, nimmtNeue, type Fachart } from "./faecher";
 import "../../teile/Seitenliste.css";
 import "../baum/Ordnerspalte.css";
+
+type Je<E> = NonNullable<Stand<E>["je"]>;
+
+/** Beside other accounts one without folders needs a row, too: new entries go where the chosen one is. */
+function gezeigteFaecher<E extends Eintrag>(art: Fachart<E>, je: Je<E>, konto: string): readonly Fach[] {
+  const k = je[konto]!;
+  const mehrere = Object.keys(je).length > 1;
+  return faecherMitRest(konto, k, k.faecher.length ? art.auchOhne : mehrere);
+}
 
 /** The folders of all accounts: choose one, drop entries on it, put them in order. */
 export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
@@ -35,9 +45,9 @@ export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
           onWahl={() => detailIstKlar() && art.bestand.fach.setze(null)}
         />
       </section>
-      {Object.entries(stand.je).map(([konto, k]) => {
+      {Object.keys(stand.je).map((konto) => {
         const name = konten?.find((x) => x.adresse === konto)?.name || konto;
-        const faecher = faecherMitRest(konto, k, art.auchOhne);
+        const faecher = gezeigteFaecher(art, stand.je!, konto);
         return (
           <section key={konto}>
             {konto && (
@@ -90,9 +100,9 @@ export function Fachknopf<E extends Eintrag>({ art }: { art: Fachart<E> }) {
       onClick={(e) =>
         zeigeMenue(e, [
           { text: art.alle, an: hier === null, tu: waehle(null) },
-          ...Object.entries(je).flatMap(([konto, k]) => [
+          ...Object.keys(je).flatMap((konto) => [
             ...(konto ? [{ ueberschrift: konto }] : []),
-            ...faecherMitRest(konto, k, art.auchOhne).map((f) => ({
+            ...gezeigteFaecher(art, je, konto).map((f) => ({
               text: f.name,
               an: hier?.konto === konto && hier.id === f.id,
               tu: waehle(f),

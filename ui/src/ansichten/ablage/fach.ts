@@ -47,7 +47,7 @@ export function faecherMitRest(
   if (faecher.some((f) => f.standard)) return faecher;
   const bekannt = new Set(faecher.map((f) => f.id));
   const rest = eintraege.filter((e) => !bekannt.has(e.ordner));
-  return rest.length || (immer && faecher.length)
+  return rest.length || immer
     ? [...faecher, { id: "", konto, name: OHNE, standard: false, anzahl: rest.filter(zaehlt).length }]
     : faecher;
 }

@@ -7,6 +7,7 @@ import { Knopf, useArbeit } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
 import { schluessel } from "../ablage/bestand";
+import { faecherMitRest } from "../ablage/fach";
 import {
   formular,
   HOECHSTENS,
@@ -159,9 +160,12 @@ function Mehrere({
 function Buchwahl({ f }: { f: Formular }) {
   const je = useSpeicher(kontakte.stand, (s) => s.je);
   const mehrere = useSpeicher(postfaecher, (p) => (p.konten?.length ?? 0) > 1);
-  const buecher = Object.values(je ?? {}).flatMap((k) => k.faecher);
+  // Microsoft 365 names no default address book as long as it is empty.
+  const buecher = Object.entries(je ?? {}).flatMap(([konto, k]) => faecherMitRest(konto, k, true));
   if (buecher.length < 2) return null;
-  const hier = buecher.findIndex((b) => b.konto === f.konto && (f.ordner ? b.id === f.ordner : b.standard));
+  const hier = buecher.findIndex(
+    (b) => b.konto === f.konto && (f.ordner ? b.id === f.ordner : b.standard || !b.id),
+  );
   return (
     <Auswahl
       name="Adressbuch"
