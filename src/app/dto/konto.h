@@ -15,9 +15,10 @@ struct KontoDto {
   bool verbunden = false;                         // the current main account
   std::string protokoll;                          // core/postfachart.h
   bool geteilt = false;                           // by somebody else
+  std::optional<std::string> haupt;               // of a shared mailbox: the account that it goes with
   bool notizordner = false;                       // Microsoft 365 keeps all notes in one
   std::optional<tamrek_core::Capabilities> kann;  // none until it is attached for the first time
-  FIELDS(adresse, name, ordner, nachrichten, verbunden, protokoll, geteilt, notizordner, kann)
+  FIELDS(adresse, name, ordner, nachrichten, verbunden, protokoll, geteilt, haupt, notizordner, kann)
 };
 
 // What removing an account would lose.

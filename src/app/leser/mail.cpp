@@ -39,6 +39,7 @@ Result<std::vector<KontoDto>> konten_uebersicht(Store& store) {
                       .verbunden = konto.id == haupt,
                       .protokoll = std::move(konto.protokoll),
                       .geteilt = art.geteilt,
+                      .haupt = art.geteilt ? TRY(konto_wert(store, konto.id, "eas_haupt")) : std::nullopt,
                       .notizordner = art.weg != tamrek_core::Postfachweg::graph,
                       .kann = kann ? std::optional(*kann) : std::nullopt});
   }

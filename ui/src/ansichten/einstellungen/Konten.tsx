@@ -40,8 +40,11 @@ export function Konten() {
     void ladeKonten();
     return beiAenderung(() => void ladeKonten());
   }, []);
-  const tage = useEinstellung("tage", befehle.aufbewahrung, (wert) =>
-    befehle.set_aufbewahrung({ tage: wert }),
+  // A mailbox that is connected here may keep its mail for a shorter time than the others.
+  const tage = useEinstellung(
+    `tage ${konten?.map((k) => k.adresse).join(" ")}`,
+    befehle.aufbewahrung,
+    (wert) => befehle.set_aufbewahrung({ tage: wert }),
   );
   const fremd = tage.wert !== undefined && !AUFBEWAHRUNG.some(([t]) => t === tage.wert);
   const auswahl: readonly (readonly [number, string])[] = fremd

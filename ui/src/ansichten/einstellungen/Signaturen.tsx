@@ -25,8 +25,8 @@ const Schreibfeld = lazy(() =>
 
 const LEER: Signatur = { name: "", html: "", konto: null, standard: false, standardAntwort: false };
 
-/** Whoever makes a signature wants to see it in the next message. */
-const ERSTE: Signatur = { ...LEER, standard: true, standardAntwort: true };
+/** Whoever makes the first signature of a mailbox wants to see it in the next message. */
+const ERSTE = { standard: true, standardAntwort: true };
 
 interface Offen {
   /** Its place in the list; -1 for a new one. */
@@ -86,6 +86,7 @@ export function Signaturen() {
       key={`${offen.stelle}/${offen.signatur.html}`}
       alt={offen.signatur}
       verlassen={verlasse}
+      istErste={(konto) => offen.stelle < 0 && !wert?.some((s) => s.konto === konto)}
       onSpeichern={(s) => setze(offen.stelle < 0 ? null : offen.signatur, s)}
       onSchliessen={() => setOffen(null)}
     />
@@ -122,7 +123,7 @@ export function Signaturen() {
               onClick={() =>
                 setOffen({
                   stelle: -1,
-                  signatur: wert.length ? LEER : ERSTE,
+                  signatur: wert.length ? LEER : { ...LEER, ...ERSTE },
                 })
               }
             >
@@ -133,7 +134,7 @@ export function Signaturen() {
       </Abschnitt>
       <Signaturbaukasten
         onUebernehmen={async (html, name) => {
-          await oeffne(-1, { ...(wert?.length ? LEER : ERSTE), name, html });
+          await oeffne(-1, { ...LEER, ...(!wert?.length && ERSTE), name, html });
           document.querySelector(".qd-einstellungen")?.scrollTo({ top: 0 });
         }}
       />
@@ -144,12 +145,15 @@ export function Signaturen() {
 function Formular({
   alt,
   verlassen,
+  istErste,
   onSpeichern,
   onSchliessen,
 }: {
   alt: Signatur;
   /** Gets what leaves the form, after a question when something would be lost. */
   verlassen: RefObject<(() => Promise<boolean>) | null>;
+  /** Whether it would be the mailbox's first one. */
+  istErste: (konto: string | null) => boolean;
   onSpeichern: (s: Signatur) => Promise<void>;
   onSchliessen: () => void;
 }) {
@@ -189,7 +193,7 @@ function Formular({
           name="Postfach"
           wert={s.konto ?? ""}
           wahl={postfachwahl}
-          onWert={(konto) => aendere({ konto: konto || null })}
+          onWert={(konto) => aendere({ konto: konto || null, ...(istErste(konto || null) && ERSTE) })}
         />
       </div>
       <div className="qd-signaturtext">
