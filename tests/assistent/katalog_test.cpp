@@ -90,7 +90,13 @@ TEST(Assistentenkatalog, UnderstandsStepsAsModelsWriteThem) {
       {R"({"antwort":"","werkzeug":"mail.suchen","argumente":"[]"})", "?"},
       {R"({"antwort":"","werkzeug":"mail.suchen","argumente":"{"})", "?"},
       {R"({"text":"Hallo"})", "?"},
-      {"Hallo", "?"}};
+      {"Hallo", "?"},
+      // A backslash too many, and some that belong there.
+      {R"({"werkzeug":"x","argumente":"{\"text\":\"Hallo Eva:\\\\n\\\\nja\"}"})",
+       R"(|x|{"text":"Hallo Eva:\n\nja"})"},
+      {R"({"werkzeug":"x","argumente":"{\"text\":\"Siehe C:\\\\neu\"}"})", R"(|x|{"text":"Siehe C:\\neu"})"},
+      {R"({"werkzeug":"x","argumente":"{\"text\":\"Siehe neu\\\\neu\\\\Plan\"}"})",
+       R"(|x|{"text":"Siehe neu\\neu\\Plan"})"}};
   for (const auto& [text, erwartet] : faelle) EXPECT_EQ(gelesen(text), erwartet) << text;
   // Two steps at once: the first call counts, not a word that was said before it.
   EXPECT_EQ(gelesen(R"({"antwort":"Ich sehe nach.","werkzeug":"","argumente":""})", {als_text}), suche);

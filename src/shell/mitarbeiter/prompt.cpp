@@ -1,6 +1,7 @@
 #include "shell/mitarbeiter/prompt.h"
 
 #include <algorithm>
+#include <cctype>
 
 #include "agent/text.h"
 #include "base/unicode.h"
@@ -22,6 +23,31 @@ bool heisst_keines(std::string_view werkzeug) {
   return std::ranges::count(worte, base::lower(base::trim(werkzeug))) != 0;
 }
 
+// "C:\"
+bool ist_laufwerk(std::string_view text, size_t strich) {
+  const auto buchstabe = [&](size_t i) { return std::isalpha(static_cast<unsigned char>(text[i])) != 0; };
+  return strich >= 2 && text[strich - 1] == ':' && buchstabe(strich - 2) &&
+         (strich == 2 || !buchstabe(strich - 3));
+}
+
+// In a text inside of JSON inside of JSON models lose count of the backslashes, and a mail would go out with
+// "\n" in it. Where one belongs to something else, such as a path, the text stays as it is.
+std::string mit_zeilen(const std::string& text) {
+  if (text.contains('\n') || !text.contains("\\n")) return text;
+  std::string gemeint;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] != '\\') {
+      gemeint += text[i];
+      continue;
+    }
+    const char zeichen = i + 1 < text.size() ? text[i + 1] : ' ';
+    if (!std::string_view("nrt\"").contains(zeichen) || ist_laufwerk(text, i)) return text;
+    if (zeichen != 'r') gemeint += zeichen == 'n' ? '\n' : zeichen == 't' ? '\t' : zeichen;
+    ++i;
+  }
+  return gemeint;
+}
+
 // The arguments are asked for as JSON inside of a text, because a strict schema can't leave them open. Many
 // models write them as they are.
 std::optional<Entscheidung> entscheidung_aus(const Json& schritt) {
@@ -39,7 +65,11 @@ std::optional<Entscheidung> entscheidung_aus(const Json& schritt) {
                                                  : argumente.write();
   auto gelesen = flaches_json(base::blank(text) ? "{}" : text);
   if (!gelesen || !(gelesen->is_object() || gelesen->is_null())) return std::nullopt;
-  if (gelesen->is_object()) entscheidung.argumente = std::move(*gelesen);
+  if (!gelesen->is_object()) return entscheidung;
+  entscheidung.argumente = std::move(*gelesen);
+  for (const char* name : {"text", "kommentar"})
+    if (const std::string* inhalt = entscheidung.argumente[name].text())
+      entscheidung.argumente.set(name, mit_zeilen(*inhalt));
   return entscheidung;
 }
 
