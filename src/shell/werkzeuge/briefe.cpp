@@ -1,4 +1,5 @@
 
+#include "app/dto/konto.h"
 #include "app/dto/sendung.h"
 #include "app/leser.h"
 #include "app/leser/aenderungen.h"
@@ -51,8 +52,14 @@ Result<std::optional<Bezug>> bezug(const AppState& state, const Argumente& argum
   const std::string& kennung = antwort.empty() ? weiterleitung : antwort;
   if (kennung.empty()) return std::nullopt;
   const std::string konto = argumente.text("konto");
-  auto nachricht = TRY(message(TRY(Leser::oeffnen(state.datenverzeichnis)), konto, kennung));
-  if (!nachricht) return std::unexpected("Die Bezugsnachricht ist nicht mehr vorhanden.");
+  auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
+  auto nachricht = TRY(message(leser, konto, kennung));
+  if (!nachricht) {
+    for (const auto& jedes : TRY(konten_uebersicht(leser)))
+      if (TRY(message(leser, jedes.adresse, kennung)))
+        return std::unexpected("Die Bezugsnachricht liegt in einem anderen Postfach: " + jedes.adresse + ".");
+    return std::unexpected("Die Bezugsnachricht ist nicht mehr vorhanden.");
+  }
   // Not with whether it was read: the user may look at it before he decides.
   const Json inhalt = Json::list({nachricht->subject, nachricht->fromEmail, Json(nachricht->body)});
   Json merkmal = Json::object({{"kennung", kennung},

@@ -15,6 +15,7 @@
 #include "core/wiederholung.h"
 #include "core/zeit.h"
 #include "core/zeitzone.h"
+#include "mitarbeiter/ortszeit.h"
 #include "shell/eintraege/einladung.h"
 #include "shell/werkzeuge/katalog.h"
 #include "shell/werkzeuge/zeiten.h"
@@ -124,6 +125,12 @@ void kalender_nachziehen(Postfach& postfach) {
   (void)postfach.sync_zubehoer(now_ms());
 }
 
+// When it begins by now, as people say it. A caller who had another zone in mind can tell only by this.
+string beginnt(const TerminEingabe& termin) {
+  return termin.ganztaegig ? tamrek_core::Zeitzone("UTC").datum(termin.beginnMs).lesbar()
+                           : mitarbeiter::ortszeit(termin.beginnMs);
+}
+
 Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   TerminEingabe neu{.titel = TRY(argumente.pflicht("titel"))};
   neu.beginnMs = TRY(argumente.zahl("beginnMs"));
@@ -137,6 +144,7 @@ Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   const string kennung = TRY(postfach.termin_speichern(neu));
   if (neu.serie) kalender_nachziehen(postfach);
   return Json::object({{"kennung", kennung},
+                       {"beginn", beginnt(neu)},
                        {"eingeladen", static_cast<uint64_t>(neu.teilnehmer.size())},
                        {"erinnerung", erinnerung(postfach).value_or("unbekannt")}});
 }
@@ -236,7 +244,7 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
                           .serie = TRY(mitgewanderte_serie(*bisher, beginn, ganztaegig))};
   const string danach = TRY(postfach.termin_speichern(neu));
   if (bisher->wiederholung) kalender_nachziehen(postfach);
-  return Json::object({{"geaendert", true}, {"kennung", danach}});
+  return Json::object({{"geaendert", true}, {"beginn", beginnt(neu)}, {"kennung", danach}});
 }
 
 Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente) {

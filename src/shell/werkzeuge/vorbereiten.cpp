@@ -54,8 +54,11 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
   }
   const std::string kennung = wert(argumente, werkzeug.ziel == Ziel::ordner ? "ordner" : "kennung");
   std::string konto;
-  if (werkzeug.ziel && !kennung.empty())
-    konto = TRY(eintrag_finden(state, leser, *werkzeug.ziel, "", kennung)).konto;
+  if (werkzeug.ziel && !kennung.empty()) {
+    auto gemeint = eintrag_finden(state, leser, *werkzeug.ziel, "", kennung);
+    if (!gemeint && werkzeug.ziel != Ziel::ordner) return std::unexpected(std::move(gemeint).error());
+    konto = gemeint ? gemeint->konto : TRY(gemeintes_konto(leser));  // a folder may be named by its name
+  }
   for (const char* bezug : {"antwortAuf", "weiterleitungVon", "quelle"})
     if (const std::string nachricht = wert(argumente, bezug); konto.empty() && !nachricht.empty())
       if (const auto gefunden = eintrag_finden(state, leser, Ziel::mail, "", nachricht))
@@ -90,18 +93,45 @@ Result<void> nur_bekanntes(const Werkzeug& werkzeug, Json& argumente) {
   return {};
 }
 
-Result<std::string> ordnername(Leser& leser, Ziel art, const std::string& konto, const std::string& kennung) {
-  std::optional<std::string> name;
-  const auto suchen = [&](const auto& alle) {
-    const auto gefunden = std::ranges::find_if(alle, [&](const auto& jeder) { return jeder.id == kennung; });
-    if (gefunden != alle.end()) name = gefunden->name;
+struct Ordner {
+  std::string kennung, name;
+};
+Result<std::vector<Ordner>> alle_ordner(Leser& leser, Ziel art, const std::string& konto) {
+  std::vector<Ordner> alle;
+  const auto dazu = [&](const auto& gefundene) {
+    for (const auto& jeder : gefundene) alle.push_back({jeder.id, jeder.name});
   };
-  if (art == Ziel::mail) suchen(TRY(folders(leser, konto)));
-  if (art == Ziel::kontakt) suchen(TRY(kontaktordner(leser, konto)));
-  if (art == Ziel::aufgabe) suchen(TRY(aufgabenordner(leser, konto)));
-  if (art == Ziel::notiz) suchen(TRY(notizordner(leser, konto)));
-  if (!name) return std::unexpected("Diesen Ordner gibt es im Postfach " + konto + " nicht: " + kennung);
-  return std::move(*name);
+  if (art == Ziel::mail || art == Ziel::ordner) dazu(TRY(folders(leser, konto)));
+  if (art == Ziel::kontakt) dazu(TRY(kontaktordner(leser, konto)));
+  if (art == Ziel::aufgabe) dazu(TRY(aufgabenordner(leser, konto)));
+  if (art == Ziel::notiz) dazu(TRY(notizordner(leser, konto)));
+  return alle;
+}
+
+Result<std::string> ordnername(Leser& leser, Ziel art, const std::string& konto, const std::string& kennung) {
+  const auto alle = TRY(alle_ordner(leser, art, konto));
+  const auto gefunden = std::ranges::find(alle, kennung, &Ordner::kennung);
+  if (gefunden == alle.end())
+    return std::unexpected("Diesen Ordner gibt es im Postfach " + konto + " nicht: " + kennung);
+  return gefunden->name;
+}
+
+// Models name a folder as the user does. Where just one is called so, it is meant.
+Result<void> ordner_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
+  const std::string genannt = wert(argumente, "ordner"), konto = wert(argumente, "konto");
+  if (!ruf.von_modell() || !werkzeug.ziel || werkzeug.ordner_ist_pfad || genannt.empty() || konto.empty())
+    return {};
+  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+  const auto alle = TRY(alle_ordner(leser, *werkzeug.ziel, konto));
+  const auto heisst_so = [name = base::lower(genannt)](const Ordner& jeder) {
+    return base::lower(jeder.name) == name;
+  };
+  if (std::ranges::count(alle, genannt, &Ordner::kennung) != 0) return {};
+  if (std::ranges::count_if(alle, heisst_so) == 1)
+    argumente.set("ordner", std::ranges::find_if(alle, heisst_so)->kennung);
+  else if (werkzeug.ziel == Ziel::ordner)
+    return std::unexpected("Diesen Ordner gibt es im Postfach " + konto + " nicht: " + genannt);
+  return {};
 }
 
 // An entry of the assistant's memory.
@@ -144,6 +174,7 @@ Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumen
   if (argumente["ergaenzen"] == Json(true) && werkzeug.macht_neues(argumente))
     return std::unexpected("Zum Ergänzen fehlt die Kennung des Eintrags, der schon da ist.");
   TRY(postfach_binden(ruf, werkzeug, argumente));
+  TRY(ordner_binden(ruf, werkzeug, argumente));
   return werkzeug.vorbereiten ? werkzeug.vorbereiten(ruf, argumente) : Result<void>();
 }
 
