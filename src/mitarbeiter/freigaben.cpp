@@ -204,10 +204,10 @@ Result<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t now) {
                                          {"hinweis",
                                           "Der Nutzer hat diese Aktion abgelehnt. Nicht erneut anfordern; "
                                           "mit anderen erlaubten Arbeitsschritten fortfahren."}})));
-  TRY(
-      db_->run("INSERT INTO nachrichten(rolle,text,zeit,gespraech) SELECT 'assistent','Aktion abgelehnt; sie "
-               "wird nicht ausgeführt.',?,gespraech FROM aktionen WHERE id=?",
-               now, aktion));
+  TRY(db_->run(
+      "INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage) SELECT 'assistent','Aktion abgelehnt; "
+      "sie wird nicht ausgeführt.',?,gespraech,? FROM aktionen WHERE id=?",
+      now, frage, aktion));
   return {};
 }
 
@@ -215,6 +215,11 @@ Result<void> Speicher::entscheiden(int64_t aktion, bool ja, int64_t now) {
   if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen WHERE id=? AND gespraech=?)", aktion,
                           gespraech)))
     return std::unexpected("Diese Freigabe gehört zu einem anderen Gespräch.");
+  // What comes of it stands where the card does, so that the job's next card comes after it.
+  frage = TRY(db_->first<int64_t>("SELECT frage FROM nachrichten WHERE rolle='freigabe' AND gespraech=? AND "
+                                  "CASE WHEN json_valid(text) THEN json_extract(text,'$.id')=? END",
+                                  gespraech, aktion))
+              .value_or(0);
   return db_->transaction([&] { return entscheidung(aktion, ja, now); });
 }
 
