@@ -12,6 +12,7 @@
 #include "mitarbeiter/kontext.h"
 #include "mitarbeiter/ortszeit.h"
 #include "shell/mitarbeiter/ausfuehrung.h"
+#include "shell/mitarbeiter/eintragskarten.h"
 #include "shell/mitarbeiter/erinnern.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/protokoll.h"
@@ -332,6 +333,7 @@ private:
   Result<void> abschliessen(std::string antwort, const JsonRequest& anfrage) {
     if (const auto anfang = base::first_chars(antwort, laengste_antwort); anfang.size() < antwort.size())
       antwort = std::string(anfang) + " …";
+    antwort = mit_wahren_karten(gang_, std::move(antwort));
     const auto geladen = geladene_erinnerungen(TRY(Json::parse(anfrage.user)));
     return speicher_.db().transaction([&]() -> Result<void> {
       if (gang_.im_chat()) {
