@@ -31,9 +31,18 @@ struct Tat {
 };
 struct Offene {
   int64_t id = 0;
-  std::string werkzeug;
-  bool neues = false;
-  FIELDS(id, werkzeug, neues)
+  std::string werkzeug, argumente;
+  FIELDS(id, werkzeug, argumente)
+
+  Json eintrag() const {
+    const Json alle = Json::parse(argumente).value_or(Json());
+    // What is remembered must not stand where nobody looks for it when it is to be forgotten.
+    const bool gemerktes = alle["id"].int64().has_value();
+    return Json::object({{"id", id},
+                         {"neues", alle["kennung"].text_or().empty()},
+                         {"was", gemerktes ? "" : sache(alle)},
+                         {"werkzeug", werkzeug}});
+  }
 };
 
 // Ids: what the user has made it forget is nowhere to be read again.
@@ -55,16 +64,20 @@ Result<Json> hintergrund(Speicher& speicher, int64_t jetzt) {
            "a.id=json_extract(n.text,'$.id') AND a.status='erledigt') END ORDER BY n.id DESC LIMIT 20",
            jetzt - tamrek_core::zeit::tag_ms, speicher.gespraech)))
     getan.push_back(jede.eintrag());
-  return Json::object(
-      {{"aktiv", einstellungen.aktiv},
-       {"aufrufe", TRY(speicher.aufrufe(jetzt))},
-       {"getan", std::move(getan)},
-       {"offen", base::as_json(TRY(speicher.db().all<Offene>(
-                     "SELECT id,werkzeug,coalesce(json_extract(argumente,'$.kennung'),'')='' FROM aktionen "
-                     "WHERE status='freigabe' AND gespraech=? AND json_valid(argumente) ORDER BY id",
-                     speicher.gespraech)))},
-       {"proaktiv", einstellungen.proaktiv},
-       {"tageslimit", einstellungen.tageslimit}});
+  // The night's cards are too old for a yes in the morning, and wait all the same.
+  Json offen = Json::list();
+  for (const Offene& jede : TRY(speicher.db().all<Offene>(
+           "SELECT a.id,a.werkzeug,a.argumente FROM aktionen a LEFT JOIN arbeit b ON b.id=a.arbeit WHERE "
+           "(a.status='freigabe' OR a.status='abgelaufen' AND a.zeit>?1) AND (a.gespraech=?2 OR b.art IN "
+           "('ereignis','impuls')) AND json_valid(a.argumente) ORDER BY a.id",
+           jetzt - tamrek_core::zeit::tag_ms, speicher.gespraech)))
+    offen.push_back(jede.eintrag());
+  return Json::object({{"aktiv", einstellungen.aktiv},
+                       {"aufrufe", TRY(speicher.aufrufe(jetzt))},
+                       {"getan", std::move(getan)},
+                       {"offen", std::move(offen)},
+                       {"proaktiv", einstellungen.proaktiv},
+                       {"tageslimit", einstellungen.tageslimit}});
 }
 
 using Inhalt = std::function<Result<std::string>()>;

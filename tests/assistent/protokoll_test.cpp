@@ -2,6 +2,7 @@
 #include "app/dto/ablage.h"
 #include "app/leser/ablage.h"
 #include "assistent/umgebung.h"
+#include "store/einblick.h"
 
 namespace tamrek::mitarbeiter {
 namespace {
@@ -94,6 +95,80 @@ TEST_F(Protokoll, TheModelLearnsWhatWasDoneAtNight) {
   const Json tat = ergebnis()["aktionen"].at(0);
   EXPECT_EQ(tat["was"], Json("Rechnung 7 zahlen")) << ergebnis().write();
   EXPECT_EQ(tat["status"], Json("erledigt"));
+}
+
+// Moving gives a mail another id, and a card from the night is too old for a yes after the start in the
+// morning.
+TEST_F(Protokoll, WhatHappenedAtNightKeepsItsName) {
+  const std::string rechnung = mail("eva@hafen.example", "Rechnung 7", "Bitte zahlen.");
+  box.create_folder("Ablage 7");
+  OK(sync_now(api, now_ms()));
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
+  OK(speicher.merken("regel", "Rechnungen kommen in die Ablage", "Nutzer", now_ms()));
+  modell->ruft("mail.verschieben", {{"kennung", rechnung}, {"ordner", "ablage 7"}});
+  modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", "Eingang"}, {"text", "Danke."}});
+  auto einblick = tamrek_store::Einblick::oeffnen(daten.pfad).value();
+  const auto kurz = einblick.kurzfassung(tamrek_store::Eintragsart::mail, {anna, rechnung}).value().value();
+  const Json neues = Json::object({{"art", "mail"},
+                                   {"konto", anna},
+                                   {"kennung", rechnung},
+                                   {"titel", kurz.titel},
+                                   {"inhalt", kurz.inhalt}});
+  OK(speicher.auftrag("ereignis", Json::object({{"ereignisse", Json::list({neues})}}), now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(aktionen(), "mail.verschieben erledigt, mail.senden freigabe");
+  OK(sync_now(api, now_ms()));
+  OK(speicher.wiederanlauf(now_ms()));
+
+  OK(speicher.gespraech_waehlen(OK(speicher.gespraech_neu("Morgens", now_ms()))));
+  modell->ruft("mitarbeiter.stand");
+  modell->sagt("Das:\n\n```hintergrund\n```");
+  auftrag("Was hast du heute Nacht gemacht?");
+  const Json taten = ergebnis()["aktionen"];
+  ASSERT_EQ(taten.size(), 2u) << taten.write();
+  EXPECT_THAT(taten.at(1)["was"].text_or(), HasSubstr("Rechnung 7"));
+  EXPECT_THAT(letzte(),
+              HasSubstr(R"("offen":[{"id":2,"neues":true,"was":"Eingang","werkzeug":"mail.senden"}])"));
+}
+
+// The next card of a job is the last thing in the conversation, however the one before it was decided.
+TEST_F(Protokoll, AYesCountsForTheNextCard) {
+  for (const char* entschieden : {"ja", "nein", "Freigeben", "Ablehnen"}) {
+    for (const char* betreff : {"Eins", "Zwei"})
+      modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", betreff}, {"text", entschieden}});
+    modell->sagt("Beides ist erledigt.");
+    auftrag("Schreib Eva zweimal");
+    const Aktion erste = OK(speicher.aktionen()).front();
+    if (std::string(entschieden).ends_with("en"))
+      OK(Speicher::oeffnen(daten.pfad).value().entscheiden(erste.id, entschieden[0] == 'F', now_ms()));
+    else
+      sagen(entschieden);
+    EXPECT_EQ(arbeiten(), "");
+    EXPECT_EQ(auftrag("ja"), "");
+    EXPECT_EQ(OK(speicher.aktionen()).front().status, "erledigt") << "after " << entschieden;
+  }
+}
+
+// Models copy times into another zone, and mix up rows.
+TEST_F(Protokoll, CardsSayWhatTheirEntriesSay) {
+  const std::string rechnung = mail("eva@hafen.example", "Rechnung 7", "Bitte zahlen.");
+  const int64_t um_drei = (now_ms() / 86'400'000 + 2) * 86'400'000 + 54'000'000;
+  modell->ruft("kalender.anlegen",
+               {{"titel", "Zahnarzt"}, {"beginnMs", um_drei}, {"endeMs", um_drei + 900'000}});
+  modell->sagt("Eingetragen.");
+  auftrag("Trag den Zahnarzt ein");
+  const Json termin = ergebnis()["kennung"];
+  const Json karten = Json::list(
+      {Json::object(
+           {{"art", "termin"}, {"kennung", termin}, {"konto", anna}, {"beginn", "2001-01-01T15:00Z"}}),
+       Json::object({{"art", "mail"}, {"kennung", rechnung}, {"konto", ""}, {"betreff", "Rechnung 8"}}),
+       Json::object({{"art", "notiz"}, {"kennung", "fort"}, {"konto", anna}, {"titel", "Wie geschrieben"}})});
+  modell->sagt("Das steht an:\n\n```karten\n" + karten.write() + "\n```\nViel Erfolg!");
+  auftrag("Was steht an?");
+  EXPECT_THAT(letzte(), HasSubstr("\"beginn\":" + std::to_string(um_drei)));
+  EXPECT_THAT(letzte(), HasSubstr(R"("betreff":"Rechnung 7")"));
+  EXPECT_THAT(letzte(), HasSubstr(R"("titel":"Wie geschrieben")"));
+  EXPECT_THAT(letzte(), testing::EndsWith("]\n```\nViel Erfolg!"));
 }
 
 TEST_F(Protokoll, SilenceIsNoSuccess) {

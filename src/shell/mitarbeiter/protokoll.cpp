@@ -70,6 +70,17 @@ Json gekuerzt(const Json& angaben) {
   return kurze;
 }
 
+// … as the chat has told it. Mail that was moved has another id since then.
+Result<std::string> titel_damals(const Gang& gang, int64_t aktion) {
+  const auto titel = TRY(gang.speicher.db().first<std::string>(
+      "SELECT json_extract(n.text,'$.was') FROM aktionen a JOIN nachrichten n ON n.arbeit=a.arbeit WHERE "
+      "a.id=? AND n.rolle='aktion' AND CASE WHEN json_valid(n.text) AND json_valid(a.argumente) THEN "
+      "json_extract(n.text,'$.werkzeug')=a.werkzeug AND json_extract(n.text,'$.argumente.kennung')="
+      "json_extract(a.argumente,'$.kennung') END",
+      aktion));
+  return titel.value_or("");
+}
+
 // ---- what was refused
 
 struct Versuch {
@@ -97,9 +108,11 @@ bool klingt_lesend(std::string_view name) {
   return std::ranges::any_of(worte, [&](std::string_view wort) { return letztes.contains(wort); });
 }
 
-// Reasons that name an argument, as in „beginnMs", or another tool tell the model how to call it better.
+// Reasons that name an argument, as in „beginnMs", another tool or a list to hand over tell the model how to
+// call it better.
 std::string fuer_menschen(const Werkzeug& werkzeug, const std::string& grund) {
   const bool technisch =
+      grund.contains("[{") ||
       std::ranges::any_of(
           werkzeug.argumente,
           [&](const auto& jedes) { return grund.contains("„" + std::string(jedes.name) + "\""); }) ||
@@ -198,6 +211,7 @@ Result<Json> taten(const Gang& gang) {
     if (!behalten || !behalten->value_or(false)) continue;
     std::string was = sache(jede.argumente);
     if (was.empty()) was = TRY(titel_von(gang, werkzeuge::finden(gang.state, jede.werkzeug), jede.argumente));
+    if (was.empty()) was = TRY(titel_damals(gang, jede.id));
     Json tat = Json::object({{"konto", jede.argumente["konto"].text_or()},
                              {"status", jede.status},
                              {"was", base::first_chars(was, laengster_titel)},

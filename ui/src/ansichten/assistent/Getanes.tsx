@@ -1,4 +1,6 @@
+import { unverdreht } from "../../grund/argumente";
 import { Ikone } from "../../teile/Ikone";
+import { wesentliches } from "./freigabe";
 import { liesGetanes } from "./protokoll";
 import { Rufangaben } from "./Rufangaben";
 import "./Getanes.css";
@@ -22,7 +24,10 @@ export function Getanes({ text }: { text: string }) {
     <details className="qd-getanes">
       <summary>
         <Ikone name="check-circle" />
-        <span>{g.name}</span>
+        <span>
+          {g.name}
+          <small>{unverdreht(wesentliches(g.argumente))}</small>
+        </span>
       </summary>
       <Rufangaben argumente={g.argumente} />
     </details>

@@ -4,7 +4,6 @@ import { Ikone } from "../../teile/Ikone";
 import type { Hintergrundstand } from "./bloecke";
 import { chat } from "./gespraech";
 import { benenne } from "./protokoll";
-import { werkzeugname } from "./werkzeuge";
 
 /**
  * What the assistant has been told for good: rules first, then what it remembers. `ids`: what an answer was about;
@@ -53,7 +52,7 @@ export function Hintergrund({ damals }: { damals: Hintergrundstand | null }) {
     ...stand.einstellungen,
     aufrufe: stand.aufrufe,
     getan: [],
-    offen: stand.aktionen.filter((a) => a.status === "freigabe"),
+    offen: stand.aktionen.filter((a) => a.status === "freigabe").map((a) => ({ ...a, was: "" })),
   };
   return (
     <div className="qd-stand">
@@ -90,7 +89,7 @@ export function Hintergrund({ damals }: { damals: Hintergrundstand | null }) {
         <ul>
           {offen.map((a) => (
             <li key={a.id}>
-              <Ikone name="hand-palm" /> Freigabe {a.id} wartet: {werkzeugname(a.werkzeug, a.argumente)}
+              <Ikone name="hand-palm" /> Freigabe {a.id} wartet: {benenne(a.werkzeug, a.was, a.argumente)}
             </li>
           ))}
         </ul>

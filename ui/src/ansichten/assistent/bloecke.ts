@@ -40,7 +40,7 @@ export interface Hintergrundstand {
   aufrufe: number;
   tageslimit: number;
   getan: { werkzeug: string; argumente: unknown; was: string; grund: string | null; zeit: number }[];
-  offen: { id: number; werkzeug: string; argumente: unknown }[];
+  offen: { id: number; werkzeug: string; argumente: unknown; was: string }[];
 }
 
 export type Block =
@@ -222,6 +222,7 @@ const FORMEN: Record<string, (inhalt: string) => Block | null> = {
           id: Number(o.id) || 0,
           werkzeug: text(o.werkzeug),
           argumente: { kennung: o.neues !== true },
+          was: text(o.was),
         })),
       },
     };

@@ -166,6 +166,18 @@ export function angaben(argumente: unknown): Angabe[] {
   return alle;
 }
 
+/** What has to be seen of a change without a click: its day, the folder, or what is remembered from now on. */
+export function wesentliches(argumente: unknown): string {
+  if (!istObjekt(argumente)) return "";
+  const { beginnMs, endeMs, faelligMs, ganztaegig, text, titel, betreff, _vemraOrdner } = argumente;
+  if (typeof beginnMs === "number" && ganztaegig === true)
+    return [...new Set([beginnMs, Number(endeMs) - 1 || beginnMs].map(utcTag))].join(" – ");
+  if (typeof beginnMs === "number") return vollesDatum(beginnMs);
+  if (typeof faelligMs === "number") return `Fällig: ${utcTag(faelligMs)}`;
+  if (typeof _vemraOrdner === "string") return `Ordner: ${_vemraOrdner}`;
+  return typeof text === "string" && titel === undefined && betreff === undefined ? text : "";
+}
+
 const ERGAENZBAR = new Set(["text", "adressen", "telefone", "kategorien"]);
 
 /** What other lines of the card say in words. */
