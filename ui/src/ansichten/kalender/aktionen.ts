@@ -7,7 +7,8 @@ import { loesche } from "./taten";
 
 /** On the day that the calendar shows. */
 export function neuerTerminHier(): void {
-  neuerTermin(ueblicheZeit(blick.lies().tag));
+  const { tag } = blick.lies();
+  neuerTermin(ueblicheZeit(tag === heute() ? undefined : tag)); // today is shown without being chosen
 }
 
 export const KALENDERAKTIONEN: Aktionen<null> = [
