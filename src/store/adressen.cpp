@@ -129,18 +129,24 @@ Result<void> gesendet_vermerken(Store& store, const std::vector<Address>& adress
 Result<std::vector<Address>> bekannte_adressen(Store& store, uint32_t n) {
   std::vector<Address> adressen;
   // With a single MAX, SQLite takes the name from the row that holds the maximum: the contact's, else the one
-  // written to, else the correspondent's.
+  // written to, else the correspondent's. Whom the user has written to or has among the contacts comes first:
+  // by writing often, somebody with a colleague's name would get into the colleague's place.
   TRY(store.db().each(R"(
       SELECT schluessel, name FROM (
-        SELECT schluessel, name, SUM(anzahl) AS anzahl, MAX(vorrang) FROM (
-          SELECT schluessel, name, anzahl, name IS NOT NULL AS vorrang FROM adressen_bekannt
+        SELECT schluessel, name, SUM(anzahl) AS anzahl, SUM(gewaehlt) AS gewaehlt, MAX(vorrang) FROM (
+          SELECT schluessel, name, anzahl, 0 AS gewaehlt, name IS NOT NULL AS vorrang FROM adressen_bekannt
           UNION ALL
-          SELECT schluessel, name, anzahl, 2 * (name IS NOT NULL) FROM gesendet_an
+          SELECT schluessel, name, anzahl, 1, 2 * (name IS NOT NULL) FROM gesendet_an
           UNION ALL
-          SELECT a.adresse, NULLIF(k.name, ''), 1, 3 * (k.name <> '')
+          SELECT a.adresse, NULLIF(k.name, ''), 1, 1, 3 * (k.name <> '')
           FROM kontakt_adressen a JOIN kontakte k ON k.account = a.account AND k.id = a.kontakt
         ) GROUP BY schluessel
-      ) ORDER BY anzahl DESC, schluessel LIMIT ?1)",
+      ) ORDER BY gewaehlt > 0 OR schluessel IN (
+        SELECT lower(an.value ->> 'email')
+        FROM folders f JOIN messages m ON m.account = f.account AND m.folder = f.id,
+          json_each(CASE WHEN json_valid(m.an_liste) THEN m.an_liste ELSE '[]' END) an
+        WHERE f.role = 'sent'
+      ) DESC, anzahl DESC, schluessel LIMIT ?1)",
                       [&](Row& row) {
                         Address& address = adressen.emplace_back();
                         row.read(address.email, address.name);

@@ -23,7 +23,8 @@ std::optional<std::string> adresse_schluessel(std::string_view text);
 Result<void> adressen_nachtragen(Store& store);
 Result<void> gesendet_vermerken(Store& store, const std::vector<tamrek_core::Address>& adressen,
                                 int64_t time);
-Result<std::vector<tamrek_core::Address>> bekannte_adressen(Store& store, uint32_t n);  // most used first
+Result<std::vector<tamrek_core::Address>> bekannte_adressen(
+    Store& store, uint32_t n);  // the user's own choice first, then by use
 
 // How the mailbox itself is called: by its provider in sent mail, or else in the address book. What others
 // call it doesn't count.

@@ -56,11 +56,25 @@ TEST_F(Adressbuch, SuggestionsCountEachMessageOnceAndPreferTheContactsName) {
   using Adressen = std::vector<Address>;
   EXPECT_EQ(
       ok(bekannte_adressen(store, 9)),
-      (Adressen{{"eva@firma.de", "Eva gesendet"}, {"ich@firma.de", std::nullopt}, {"max@firma.de", "Max"}}));
+      (Adressen{{"eva@firma.de", "Eva gesendet"}, {"max@firma.de", "Max"}, {"ich@firma.de", std::nullopt}}));
   ok(kontakt_merken(store, kontakt("k1", "Eva Kontakt", {"eva@firma.de", "neu@firma.de"})));
   ok(kontakt_merken(store, kontakt("k2", "", {"max@firma.de"})));
   EXPECT_EQ(ok(bekannte_adressen(store, 2)),
             (Adressen{{"eva@firma.de", "Eva Kontakt"}, {"max@firma.de", "Max"}}));
+}
+
+TEST_F(Adressbuch, AStrangerWithAColleaguesNameDoesntGetBeforeTheColleague) {
+  ok(store.db().script("INSERT INTO folders (id, account, role) VALUES ('raus', 'konto', 'sent')"));
+  auto message = nachricht("m", 1, "raus");  // from another device
+  message.from = {"ich@firma.de", std::nullopt};
+  message.to = {{"Ben@firma.de", "Ben"}};
+  ok(upsert_message(store, message));
+  for (int i = 0; i < 5; ++i) {
+    message = nachricht("f" + std::to_string(i));
+    message.from = {"ben@firrna.de", "Ben"};
+    ok(upsert_message(store, message));
+  }
+  EXPECT_EQ(ok(bekannte_adressen(store, 1)), (std::vector<Address>{{"ben@firma.de", "Ben"}}));
 }
 
 // Earlier versions of the program stored mail without noting who wrote it.

@@ -1,5 +1,13 @@
 import { describe, expect, it } from "vitest";
-import { dazu, istAbgeschlossen, istAdresse, schlageVor, wirktFertig, zerlege } from "./empfaenger";
+import {
+  beschrifter,
+  dazu,
+  istAbgeschlossen,
+  istAdresse,
+  schlageVor,
+  wirktFertig,
+  zerlege,
+} from "./empfaenger";
 
 describe("recipients", () => {
   it.each([
@@ -47,5 +55,19 @@ describe("recipients", () => {
     );
     expect(gefunden).toEqual(["a@x.de", "a@x.de", "j@x.de", "j@x.de", "j@x.de", "j@x.de"]);
     expect(schlageVor(leute, "Berger, An", []).map((a) => a.email)).toEqual(["ab@x.de"]);
+  });
+
+  it("shows the address where somebody else has the same name", () => {
+    const zeige = beschrifter([
+      { name: "Ben Jäger", email: "ben@firma.de" },
+      { name: "Eva", email: "eva@firma.de" },
+      { name: "Ole", email: "ole@x.de" },
+      { name: "ole", email: "ole@y.de" },
+    ]);
+    expect(zeige("Ben Jäger <Ben@firma.de>")).toBe("Ben Jäger");
+    expect(zeige("Ben Jäger <ben@firrna.de>")).toBe("Ben Jäger <ben@firrna.de>");
+    expect(zeige("Ole <ole@x.de>")).toBe("Ole <ole@x.de>");
+    expect(zeige("Neu <neu@x.de>")).toBe("Neu");
+    expect(zeige("neu@x.de")).toBe("neu@x.de");
   });
 });

@@ -83,6 +83,25 @@ export function dazu(da: readonly string[], neue: readonly string[]): string[] {
   return alle;
 }
 
+/** Answers how to show an entry: the name alone, unless it is that of another address as well. */
+export function beschrifter(adressen: readonly Adresse[]): (eintrag: string) => string {
+  const adresseZu = new Map<string, string>();
+  const mehrfach = new Set<string>();
+  for (const a of adressen) {
+    const name = nameVon(alsEintrag(a)).toLowerCase();
+    const email = a.email.toLowerCase();
+    if ((adresseZu.get(name) ?? email) !== email) mehrfach.add(name);
+    adresseZu.set(name, email);
+  }
+  return (eintrag) => {
+    const name = nameVon(eintrag);
+    const email = adresseVon(eintrag);
+    const bekannt = adresseZu.get(name.toLowerCase()) ?? email.toLowerCase();
+    const eindeutig = !mehrfach.has(name.toLowerCase()) && bekannt === email.toLowerCase();
+    return eindeutig || name === email ? name : `${name} <${email}>`;
+  };
+}
+
 const VORSCHLAEGE = 8;
 
 /** The addresses are sorted by use; those that begin with what was typed come first. */
