@@ -12,7 +12,8 @@ namespace fenster {
 namespace {
 
 constexpr guint geduld = 10, weitere_geduld = 30;  // seconds
-// While the user works, a page with guests is asked so often. One that answers later hasn't recovered: it may
+constexpr guint ohne_gaeste = 20;                  // then it is the program's own work, or a message's
+// While the user works, a page is asked so often. One that answers later hasn't recovered: it may
 // do one long calculation after the other.
 constexpr gint64 takt = G_USEC_PER_SEC;
 // Any page can end its process once.
@@ -69,14 +70,13 @@ void Seitenwacht::gaeste(WebKitWebView* ansicht, std::vector<Gast> alle) {
 // tells by itself when it doesn't take the user's clicks, but not reliably with several windows.
 void Seitenwacht::benutzer_regt_sich() {
   for (auto& [ansicht, seite] : seiten_)
-    if (!seite.gaeste.empty() && !seite.wartet && g_get_monotonic_time() - seite.gefragt > takt)
-      lebenszeichen(ansicht, seite);
+    if (!seite.wartet && g_get_monotonic_time() - seite.gefragt > takt) lebenszeichen(ansicht, seite);
 }
 
 void Seitenwacht::lebenszeichen(WebKitWebView* ansicht, Seite& seite) {
   seite.gefragt = g_get_monotonic_time();
   seite.wartet = true;
-  if (!seite.uhr) uhr_stellen(ansicht, seite, geduld);
+  if (!seite.uhr) uhr_stellen(ansicht, seite, seite.gaeste.empty() ? ohne_gaeste : geduld);
   webkit_web_view_evaluate_javascript(
       ansicht, "0", -1, nullptr, nullptr, nullptr,
       [](GObject* quelle, GAsyncResult* ergebnis, gpointer daten) {
@@ -145,25 +145,32 @@ void Seitenwacht::benutzer_fragen(WebKitWebView* ansicht) {
       if (seite.langlaeufer.contains(gast.ursprung)) ueberfuehrte.insert(gast.name);
     }
   }
-  if (alle.empty()) return;  // they have gone, and the page is busy with its own
   genannte_ = ueberfuehrte.empty() ? alle : ueberfuehrte;
   const bool einer = genannte_.size() == 1;
   const std::string aufzaehlung = "„" + base::join({genannte_.begin(), genannte_.end()}, "“, „") + "“";
-  GtkWindow* frage = fragen(ueber,
-                            {.titel = "QXV Vemra reagiert nicht",
-                             .text = (einer ? "Das liegt vermutlich am Plugin "
-                                            : "Das liegt vermutlich an einem dieser Plugins: ") +
-                                     aufzaehlung + ". Schaltest du " + (einer ? "es" : "sie") +
-                                     " ab, geht es gleich weiter. Was du geschrieben hast, bleibt erhalten.",
-                             .nein = "Warten",
-                             .ja = "Abschalten"},
-                            [this, ansicht](bool ja) {
-                              const auto gefunden = seiten_.find(ansicht);
-                              if (gefunden == seiten_.end() || !gefunden->second.uhr) return;
-                              if (ja) return webkit_web_view_terminate_web_process(ansicht);
-                              g_source_remove(gefunden->second.uhr);
-                              uhr_stellen(ansicht, gefunden->second, weitere_geduld);
-                            });
+  const Frage am_plugin{
+      .titel = "QXV Vemra reagiert nicht",
+      .text = (einer ? "Das liegt vermutlich am Plugin " : "Das liegt vermutlich an einem dieser Plugins: ") +
+              aufzaehlung + ". Schaltest du " + (einer ? "es" : "sie") +
+              " ab, geht es gleich weiter. Was du geschrieben hast, bleibt erhalten.",
+      .nein = "Warten",
+      .ja = "Abschalten"};
+  // The page knows which message it was showing.
+  const Frage an_der_nachricht{
+      .titel = "QXV Vemra reagiert nicht",
+      .text =
+          "Das liegt vermutlich an der Nachricht, die du zuletzt geöffnet hast. Zeigst "
+          "du sie nur als Text, geht es gleich weiter. Was du geschrieben hast, bleibt "
+          "erhalten.",
+      .nein = "Warten",
+      .ja = "Nur als Text zeigen"};
+  GtkWindow* frage = fragen(ueber, alle.empty() ? an_der_nachricht : am_plugin, [this, ansicht](bool ja) {
+    const auto gefunden = seiten_.find(ansicht);
+    if (gefunden == seiten_.end() || !gefunden->second.uhr) return;
+    if (ja) return webkit_web_view_terminate_web_process(ansicht);
+    g_source_remove(gefunden->second.uhr);
+    uhr_stellen(ansicht, gefunden->second, weitere_geduld);
+  });
   g_set_weak_pointer(&frage_, frage);
 }
 

@@ -13,9 +13,9 @@
 
 namespace fenster {
 
-// Guests in a window's page can keep it from ever answering again, and with it the other windows of its
-// process. Then the user is asked whether it shall come anew without them. Nothing is ended without his yes:
-// a machine under load can make any page slow.
+// Guests in a window's page can keep it from ever answering again, and so can a message; with it the other
+// windows of its process. Then the user is asked whether it shall come anew without them. Nothing is ended
+// without his yes: a machine under load can make any page slow.
 class Seitenwacht {
 public:
   Seitenwacht() = default;

@@ -20,6 +20,10 @@ test.each<[string, () => unknown]>([
   ["one such word before many short ones", () => umbruchteile(lang("a", 10_000) + lang(" a", 4_000_000))],
   ["words that nearly have no end", () => umbruchteile(lang(lang("a", 9_999) + " "))],
   ["pictures' addresses in each other", () => bombensucher()(lang("data:"))],
+  ...["display:", "grid", "a{", "&{display:flex;", "/*", "\\", "a,"].map((stil): [string, () => unknown] => [
+    `styles of ${stil}`,
+    () => maildokument(`<style>${lang(stil)}</style><p style="${lang(stil)}">`),
+  ]),
   ["shadows without a size", () => maildokument(lang("box-shadow:"))],
   ["an answer of stars", () => unfertig([`${lang("*")}x`])],
   ["an answer of links", () => unfertig([`${lang("[](")} `])],

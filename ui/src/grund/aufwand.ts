@@ -1,5 +1,7 @@
 // The little in a message that can hold the window for minutes, however short it is.
 
+import { ohneUmschrift } from "./bildbomben";
+
 /** As many comparisons of elements with rules a browser makes in a moment. */
 const VERGLEICHE = 8_000_000;
 const anzahl = (text: string, was: RegExp) => text.match(was)?.length ?? 0;
@@ -12,6 +14,109 @@ function sindTeuer(stile: string, elemente: number): boolean {
   return regeln * elemente > VERGLEICHE;
 }
 
+/** The browser takes the square of its length to read a selector, and rules in each other multiply theirs. */
+const LAENGSTE_WAHL = 2000;
+const REGELTIEFE = 5;
+
+/**
+ * Flexible boxes measure their content more than once: each in another one doubles the work, and so does a fraction in
+ * a fraction. So many in each other take no time yet.
+ */
+const KAESTEN = 8;
+const FORMELTIEFE = 20;
+const MATHML = "http://www.w3.org/1998/Math/MathML";
+const KASTEN = /(?:^|[^\w-])(?:display|all) ?:[^;]{0,200}(?:flex|grid|box|inherit|var)/i;
+/** Boxes that are laid out as plain blocks. */
+export const ALS_BLOCK = "data-qd-block";
+/** An element's own style, without what makes it stronger than the rules for all. */
+export const ohneVorrang = (stil: string) => stil.replace(/![^;]*/g, "");
+const klartext = (stil: string) =>
+  ohneUmschrift(stil)
+    .replace(/\/\*.*?(?:\*\/|$)/gs, "")
+    .replace(/\s+/g, " ");
+
+interface Regel {
+  wahl: string;
+  angaben: string;
+  tiefe: number;
+}
+
+/** The rules of a style sheet: for whom, and what. Such as stand in others come for themselves. */
+function regelnIn(stile: string): Regel[] {
+  const regeln: Regel[] = [];
+  const offen: string[] = [];
+  for (const stueck of `${klartext(stile)}}`.split(/(?<=[{}])/)) {
+    const text = stueck.slice(0, -1);
+    const beginnt = stueck.endsWith("{");
+    const ende = beginnt ? text.lastIndexOf(";") + 1 : text.length;
+    if (offen.length) regeln.push({ wahl: offen.at(-1)!, angaben: text.slice(0, ende), tiefe: offen.length });
+    if (beginnt) offen.push(text.slice(ende));
+    else offen.pop();
+  }
+  return regeln;
+}
+
+/** What may be a flexible box, now or once the mouse is on it. */
+function kaesten(dok: Document, regeln: readonly Regel[]): Set<Element> {
+  const alle = new Set<Element>();
+  for (const e of dok.querySelectorAll("[style]"))
+    if (KASTEN.test(klartext(e.getAttribute("style")!))) alle.add(e);
+  for (const { wahl, angaben } of regeln) {
+    if (!KASTEN.test(angaben)) continue;
+    for (const teil of wahl.split(",")) {
+      const ohneZustand = teil.replace(/::?[\w-]+(?:\([^()]*\))?/g, "").trim();
+      let gemeint: Iterable<Element>;
+      try {
+        gemeint = dok.querySelectorAll(/^$|&|[>+~]$/.test(ohneZustand) ? "*" : ohneZustand);
+      } catch {
+        gemeint = dok.querySelectorAll("*");
+      }
+      for (const e of gemeint) alle.add(e);
+    }
+  }
+  return alle;
+}
+
+/** Calls `tu` with each that stands in so many others of its kind. */
+function jeZuTiefe(
+  dok: Document,
+  gehoertDazu: (e: Element) => boolean,
+  hoechstens: number,
+  tu: (e: Element) => void,
+): void {
+  const tiefen = new Map<Element | null, number>();
+  for (const e of dok.querySelectorAll("*")) {
+    const davor = tiefen.get(e.parentElement) ?? 0;
+    const dazu = gehoertDazu(e);
+    tiefen.set(e, davor + Number(dazu));
+    if (dazu && davor >= hoechstens) tu(e);
+  }
+}
+
+/**
+ * Whether a grid has more lines than a page needs. Entries may cover all its fields, and the browser keeps a list for
+ * each of them.
+ */
+export function hatWeitesRaster(html: string): boolean {
+  if (!/grid|\\/i.test(html)) return false;
+  for (const [, wert] of klartext(html).matchAll(/grid[\w-]{0,20} ?:([^;}<>]*)/gi))
+    if (
+      wert!.length > 120 ||
+      /(?<![\w.#])(?:2[5-9]|[3-9]\d|\d{3,})(?![\w.%])|var|calc|repeat.*repeat/i.test(wert!)
+    )
+      return true;
+  return false;
+}
+
+const SCHRIFTEN = 200;
+/** Whether it names so many fonts that looking for them takes long. */
+export function hatVieleSchriften(html: string): boolean {
+  const namen = new Set<string>();
+  for (const [, stil, face] of klartext(html).matchAll(/font(?:-family)? ?:([^;}<>]*)| face="([^"]*)/gi))
+    for (const name of (stil ?? face!).split(",")) namen.add(name.trim());
+  return namen.size > SCHRIFTEN;
+}
+
 /** A cell over so many rows, or over all, makes the table as high, and the browser fills each row. */
 const ZEILEN = 1000;
 /** Drawings that repeat what repeats something in turn grow without end. */
@@ -21,10 +126,43 @@ const WIEDERHOLT = 10;
 /** Takes it out. How long a message is the program has seen to. */
 export function entlaste(dok: Document): void {
   const stile = [...dok.querySelectorAll("style")];
-  const regeln = stile.map((s) => s.textContent).join("");
-  if (regeln && sindTeuer(regeln, dok.querySelectorAll("*").length)) for (const s of stile) s.remove();
+  const stil = stile.map((s) => s.textContent).join("");
+  const regeln = regelnIn(stil);
+  const teuer =
+    (stil && sindTeuer(stil, dok.querySelectorAll("*").length)) ||
+    regeln.some(({ wahl, tiefe }) => {
+      const istLang = wahl.length > LAENGSTE_WAHL && wahl.split(",").some((w) => w.length > LAENGSTE_WAHL);
+      return istLang || tiefe > REGELTIEFE;
+    });
+  if (teuer) for (const s of stile) s.remove();
+  const biegsam = kaesten(dok, teuer ? [] : regeln);
+  if (biegsam.size > KAESTEN)
+    jeZuTiefe(
+      dok,
+      (e) => biegsam.has(e),
+      KAESTEN,
+      (e) => {
+        e.setAttribute("style", ohneVorrang(e.getAttribute("style") ?? ""));
+        e.setAttribute(ALS_BLOCK, "");
+      },
+    );
+  if (dok.querySelector("math"))
+    jeZuTiefe(
+      dok,
+      (e) => e.namespaceURI === MATHML,
+      FORMELTIEFE,
+      (e) => e.replaceWith(e.textContent ?? ""),
+    );
+  if (dok.querySelector("bdi, bdo"))
+    jeZuTiefe(
+      dok,
+      (e) => /^bd[io]$/.test(e.localName),
+      KAESTEN,
+      (e) => e.replaceWith(...e.childNodes),
+    );
   for (const zelle of dok.querySelectorAll<HTMLTableCellElement>("[rowspan]"))
     if (!(zelle.rowSpan > 0 && zelle.rowSpan <= ZEILEN)) zelle.removeAttribute("rowspan");
+  for (const e of dok.querySelectorAll("marquee")) e.replaceWith(...e.childNodes); // each of them moves all
   const wiederholer = dok.querySelectorAll(WIEDERHOLER);
   if (wiederholer.length > WIEDERHOLT) for (const e of wiederholer) e.remove();
 }

@@ -27,12 +27,16 @@ function entschaerfe(dok: Document): void {
     if (istBombe(ohneUmschrift(e.textContent ?? ""))) e.textContent = "";
 }
 
+/** Style sheets stay unread until it is known that reading them doesn't take hours. */
+export const mitStilen = (html: string): string => html.replaceAll('<style type="qd-ruht"', "<style");
+
 /**
  * Reads HTML from outside. Forms lose their tag, no name hides a member of an element any more, and no picture is too
  * large to be painted.
  */
 export function liesFremdes(html: string): Document {
-  const dok = new DOMParser().parseFromString(html, "text/html");
+  const ruhend = html.replace(/<style(?=[\s/>])/gi, "<style type=qd-ruht ");
+  const dok = new DOMParser().parseFromString(ruhend, "text/html");
   for (const form of finde.call(dok, "form")) {
     const eltern = elternVon.call(form);
     for (let kind = ersterVon.call(form); kind; kind = ersterVon.call(form))

@@ -123,6 +123,34 @@ describe("received HTML in its frame", () => {
       maildokument(`<style>${regel.repeat(n)}</style>${"<p>a</p>".repeat(2000)}`).html;
     expect(mitRegeln(300, ".a, .b td { color: red }")).toContain(".a, .b td");
     expect(mitRegeln(300, "p ~ p { color: red }")).not.toContain("p ~ p");
+    expect(mitRegeln(1, `${"a b ".repeat(5000)}{ color: red }`)).not.toContain("a b");
+
+    const bloecke = (n: number, stil: string, regel = "") =>
+      koerper(`<style>${regel}</style>${`<div class="a" ${stil}>`.repeat(n)}x`).match(/data-qd-block/g)
+        ?.length ?? 0;
+    expect(bloecke(8, 'style="display:flex"')).toBe(0);
+    expect(bloecke(30, 'style="display:block"', "p{display:flex}")).toBe(0);
+    for (const [stil, regel] of [
+      ['style="display:flex"'],
+      ['style="d\\69splay:/*;*/fl\\65x!important"'],
+      ["", "@media all{.a:hover{display:inline-flex}}"],
+      ["", "div{--k:flex;&{display:var(--k)}}"],
+    ])
+      expect(bloecke(30, stil!, regel), `${stil} ${regel}`).toBeGreaterThan(21);
+
+    const formel = (n: number) => koerper(`<math>${"<msqrt>".repeat(n)}<mn>1</mn>`).match(/<msqrt>/g)?.length;
+    expect([formel(5), formel(300)]).toEqual([5, 19]);
+
+    const raster = (stil: string) =>
+      maildokument(`<div style="display:grid;${stil}">a</div>`).html.includes("grid:none!important");
+    expect(raster("grid-template-columns:repeat(3, 200px) 1fr;grid-area:1/2/span 3/-1")).toBe(false);
+    for (const weit of ["grid-template:repeat(9999,1px)/1px", "grid-row:-5000", "gr\\69 d-row:999"])
+      expect(raster(weit), weit).toBe(true);
+
+    const schriften = (n: number) =>
+      Array.from({ length: n }, (_, i) => `<p style="font:12px S${i}">a</p>`).join("");
+    expect(maildokument(schriften(30)).html).not.toContain("font-family:Arial,sans-serif!");
+    expect(maildokument(schriften(3000)).html).toContain("font-family:Arial,sans-serif!");
   });
 
   it("puts its policy before anything of the mail", () => {

@@ -1,10 +1,11 @@
 // Turns the HTML of a received message into the document of its frame. The frame
 // runs no scripts; this takes out what could still load, send or navigate.
 
+import { ALS_BLOCK, hatVieleSchriften, hatWeitesRaster, ohneVorrang } from "./aufwand";
 import { bombensucher, punkteIn } from "./bildbomben";
 import { umbruchteile } from "./endlos";
 import { helleAuf, istGestaltet } from "./farben";
-import { liesFremdes } from "./fremd";
+import { liesFremdes, mitStilen } from "./fremd";
 
 const WEG =
   "script,noscript,template,iframe,frame,frameset,object,embed,applet,meta,base,link,video,audio,source,input,button,select,textarea";
@@ -25,9 +26,9 @@ img{max-width:100%}
 pre{white-space:pre-wrap}
 *{hyphens:manual!important}
 .qd-bildplatz{display:inline-block;box-sizing:border-box;max-width:100%;padding:6px 10px;border:1px solid;border-radius:4px;font:12px/1.4 Arial,"Liberation Sans",sans-serif;overflow:hidden;text-overflow:ellipsis}`;
-// These may take the window minutes. Two ids make it stronger than the rules that mails have.
+// These may take the window minutes. What is important in the first layer is stronger than any rule of the mail.
 const OHNE_AUFWAND =
-  ":not(#q#d){columns:auto!important;text-shadow:none!important;filter:none!important;backdrop-filter:none!important}";
+  "columns:auto!important;text-shadow:none!important;filter:none!important;backdrop-filter:none!important;text-wrap-style:auto!important;";
 /** A card's own shadow stays; one of hundreds of pixels doesn't. */
 function hatWeitenSchatten(html: string): boolean {
   if (!/box-shadow/i.test(html)) return false;
@@ -130,15 +131,19 @@ export function maildokument(html: string, dunkel = false, bilder: readonly stri
       bild.setAttribute(GROSSES, String(grosse.push(adresse) - 1));
     }
   }
-  for (const e of dok.querySelectorAll("[style*=column i], [style*=shadow i], [style*=filter i]"))
-    e.setAttribute("style", e.getAttribute("style")!.replace(/!\s*important/gi, ""));
+  for (const e of dok.querySelectorAll('[style*="!"]')) {
+    const stil = e.getAttribute("style")!;
+    if (/column|shadow|filter|wrap|grid|font|\\|\/\*/i.test(stil)) e.setAttribute("style", ohneVorrang(stil));
+  }
   trenneEndloses(dok);
   const imDunkeln = dunkel && !gestaltet;
   if (imDunkeln) helleAuf(dok);
-  const stile = [...dok.head.querySelectorAll("style")].map((s) => s.outerHTML).join("");
-  const text = dok.body.outerHTML;
-  const schatten = hatWeitenSchatten(stile + text) ? ":not(#q#d){box-shadow:none!important}" : "";
-  const eigene = `<style>${STIL}${OHNE_AUFWAND}${schatten}${imDunkeln ? DUNKEL : HELL}${gestaltet ? "" : SCHLICHT}</style>`;
+  const stile = mitStilen([...dok.head.querySelectorAll("style")].map((s) => s.outerHTML).join(""));
+  const text = mitStilen(dok.body.outerHTML);
+  const schatten = hatWeitenSchatten(stile + text) ? "box-shadow:none!important;" : "";
+  const raster = hatWeitesRaster(stile + text) ? "grid:none!important;grid-area:auto!important;" : "";
+  const schrift = hatVieleSchriften(stile + text) ? "font-family:Arial,sans-serif!important;" : "";
+  const eigene = `<style>@layer qd{*,::before,::after{${OHNE_AUFWAND}${schatten}${raster}${schrift}}[${ALS_BLOCK}]{display:block!important}}${STIL}${imDunkeln ? DUNKEL : HELL}${gestaltet ? "" : SCHLICHT}</style>`;
   return {
     html: `<!doctype html><html lang="de"><head>${KOPF}${eigene}${stile}</head>${text}</html>`,
     grosse,

@@ -1,8 +1,9 @@
 import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { beginntMit, hieltAn, kamDurch } from "../grund/haltemarke";
 import { bildplatz, GROSSES, istGross, maildokument } from "../grund/mailhtml";
 import { useSpeicher } from "../grund/speicher";
 import { dunkel } from "../grund/thema";
-import { klassen } from "../grund/text";
+import { absatzHtml, klassen, textAusHtml } from "../grund/text";
 import { Symbolknopf } from "./Knopf";
 import { kleinereAdresse } from "./verkleinern";
 import "./Mailrahmen.css";
@@ -15,11 +16,16 @@ const ZAEHLPIXEL = 3;
 
 /** A remote picture that did not come leaves a quiet box instead of the sign for a broken one. */
 function ersetzeFehlendeBilder(dok: Document): void {
-  for (const bild of dok.querySelectorAll("img")) {
-    if (!bild.complete || bild.naturalWidth > 0 || !bild.getAttribute("src")) continue;
+  const fehlende = [...dok.querySelectorAll("img")].filter(
+    (bild) => bild.complete && !bild.naturalWidth && bild.getAttribute("src"),
+  );
+  // All are measured before the first one goes: otherwise the browser lays out the message anew for each.
+  const masse = fehlende.map((bild) => {
     const { width, height } = bild.getBoundingClientRect();
-    const sichtbar = Math.max(bild.width, width) > ZAEHLPIXEL && Math.max(bild.height, height) > ZAEHLPIXEL;
-    if (sichtbar || bild.alt) bild.replaceWith(bildplatz(dok, bild));
+    return Math.min(Math.max(bild.width, width), Math.max(bild.height, height));
+  });
+  for (const [i, bild] of fehlende.entries()) {
+    if (masse[i]! > ZAEHLPIXEL || bild.alt) bild.replaceWith(bildplatz(dok, bild));
     else bild.remove();
   }
 }
@@ -56,6 +62,8 @@ function schreibe(rahmen: HTMLIFrameElement, html: string): boolean {
 }
 
 const KEINE: readonly string[] = [];
+/** Whoever has been shown for so long doesn't hold the window. */
+const DURCH_MS = 2000;
 
 /** Shows foreign HTML in a frame without scripts, as high as its content. `bilder`: as for `maildokument`. */
 export const Mailrahmen = memo(function Mailrahmen({
@@ -69,11 +77,25 @@ export const Mailrahmen = memo(function Mailrahmen({
   const [wieGesendet, setWieGesendet] = useState(false);
   const rahmen = useRef<HTMLIFrameElement>(null);
   const [hoehe, setHoehe] = useState(120);
-  const dokument = useMemo(
-    () => maildokument(html, imDunkeln && !wieGesendet, bilder),
-    [html, imDunkeln, wieGesendet, bilder],
-  );
+  const [trotzdem, setTrotzdem] = useState("");
+  const alsText = useMemo(() => html !== trotzdem && hieltAn(html), [html, trotzdem]);
+  const dokument = useMemo(() => {
+    if (!alsText) beginntMit(html);
+    return maildokument(alsText ? absatzHtml(textAusHtml(html)) : html, imDunkeln && !wieGesendet, bilder);
+  }, [html, alsText, imDunkeln, wieGesendet, bilder]);
   const hell = !imDunkeln || dokument.gestaltet || wieGesendet;
+
+  useLayoutEffect(() => {
+    if (alsText) return;
+    const durch = () => kamDurch(html);
+    const uhr = setTimeout(durch, DURCH_MS);
+    window.addEventListener("pagehide", durch);
+    return () => {
+      clearTimeout(uhr);
+      window.removeEventListener("pagehide", durch);
+      durch();
+    };
+  }, [html, alsText, dokument]);
 
   useLayoutEffect(() => {
     const r = rahmen.current!;
@@ -133,6 +155,14 @@ export const Mailrahmen = memo(function Mailrahmen({
           titel={wieGesendet ? "In den Farben des Programms zeigen" : "Zeigen wie gesendet"}
           onClick={() => setWieGesendet(!wieGesendet)}
         />
+      )}
+      {alsText && (
+        <p className="qd-mail-als-text">
+          Diese Nachricht hat das Fenster angehalten und steht deshalb nur als Text hier.{" "}
+          <button type="button" className="qd-verweis" onClick={() => setTrotzdem(html)}>
+            Formatiert zeigen
+          </button>
+        </p>
       )}
       <iframe
         ref={rahmen}

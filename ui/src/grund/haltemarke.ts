@@ -1,0 +1,32 @@
+// There are more ways for a message to keep the window from answering than anybody knows. Which one it was is noted
+// before it is laid out: after such an end it comes back as plain text.
+
+import { liesSeite, merkeSeite, vergissSeite } from "./seitenspeicher";
+
+interface Marke {
+  fenster: string;
+  /** When its page began; null: known to hold a window. */
+  seite: number | null;
+}
+
+function schluessel(html: string): string {
+  let summe = 0;
+  for (let i = 0; i < html.length; i += Math.ceil(html.length / 4096))
+    summe = (Math.imul(summe, 31) + html.charCodeAt(i)) | 0;
+  return `halt.${html.length}.${summe}`;
+}
+
+const hier = (): Marke => ({ fenster: location.search, seite: performance.timeOrigin });
+
+/** Whether this window's former page ended with it. Another window may just be showing it, too. */
+export function hieltAn(html: string): boolean {
+  const marke = liesSeite<Marke | null>(schluessel(html), null);
+  if (!marke || marke.seite === null) return Boolean(marke);
+  const { fenster, seite } = hier();
+  const war = marke.fenster === fenster && marke.seite !== seite;
+  if (war) merkeSeite(schluessel(html), { ...marke, seite: null });
+  return war;
+}
+
+export const beginntMit = (html: string): boolean => merkeSeite(schluessel(html), hier());
+export const kamDurch = (html: string): void => vergissSeite(schluessel(html));
