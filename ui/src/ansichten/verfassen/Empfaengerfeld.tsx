@@ -1,4 +1,4 @@
-import { useEffect, useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { klassen, zahl } from "../../grund/text";
 import { useAendertSichVonSelbst } from "../../grund/zielen";
@@ -6,7 +6,7 @@ import type { Adresse } from "../../typen";
 import {
   adresseVon,
   alsEintrag,
-  beschrifter,
+  beschriftung,
   dazu,
   istAbgeschlossen,
   istAdresse,
@@ -85,7 +85,6 @@ export function Empfaengerfeld({
   // The last ones: there one writes on.
   const verborgen = Math.max(0, wert.fest.length - gezeigt);
   useAendertSichVonSelbst(adressen);
-  const beschrifte = useMemo(() => beschrifter(adressen), [adressen]);
   const vorschlaege = offen ? schlageVor(adressen, wert.text, wert.fest) : [];
 
   const tippe = (text: string, e: Event) => {
@@ -153,7 +152,7 @@ export function Empfaengerfeld({
                   title={istAdresse(eintrag) ? adresseVon(eintrag) : "Das ist keine vollständige Adresse."}
                   onDoubleClick={() => bearbeite(i)}
                 >
-                  <span>{beschrifte(eintrag)}</span>
+                  <span>{beschriftung(eintrag, adressen)}</span>
                   <button
                     type="button"
                     tabIndex={-1}

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import {
-  beschrifter,
+  beschriftung,
   dazu,
   istAbgeschlossen,
   istAdresse,
@@ -58,12 +58,15 @@ describe("recipients", () => {
   });
 
   it("shows the address where somebody else has the same name", () => {
-    const zeige = beschrifter([
+    const adressen = [
       { name: "Ben Jäger", email: "ben@firma.de" },
       { name: "Eva", email: "eva@firma.de" },
       { name: "Ole", email: "ole@x.de" },
       { name: "ole", email: "ole@y.de" },
-    ]);
+      { name: "Jäger, Ben", email: "ben@z.de" },
+    ];
+    const zeige = (eintrag: string) => beschriftung(eintrag, adressen);
+    expect(zeige("Jäger Ben <jaeger@x.de>")).toBe("Jäger Ben <jaeger@x.de>");
     expect(zeige("Ben Jäger <Ben@firma.de>")).toBe("Ben Jäger");
     expect(zeige("Ben Jäger <ben@firrna.de>")).toBe("Ben Jäger <ben@firrna.de>");
     expect(zeige("Ole <ole@x.de>")).toBe("Ole <ole@x.de>");

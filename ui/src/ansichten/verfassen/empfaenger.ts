@@ -5,11 +5,11 @@ import { wortsuche } from "../../grund/wortsuche";
 import type { Adresse } from "../../typen";
 
 /** The names of address books may hold characters that separate recipients. */
+const reinerName = (name: string): string => name.replace(/[\s,;<>"]+/g, " ").trim();
+
 export function alsEintrag({ name, email }: Adresse): string {
-  const rein = zeigbarerName(name)
-    ?.replace(/[,;<>"]/g, " ")
-    .replace(/\s+/g, " ")
-    .trim();
+  const zeigbar = zeigbarerName(name);
+  const rein = zeigbar && reinerName(zeigbar);
   return rein && rein.toLowerCase() !== email.toLowerCase() ? `${rein} <${email}>` : email;
 }
 
@@ -83,23 +83,28 @@ export function dazu(da: readonly string[], neue: readonly string[]): string[] {
   return alle;
 }
 
-/** Answers how to show an entry: the name alone, unless it is that of another address as well. */
-export function beschrifter(adressen: readonly Adresse[]): (eintrag: string) => string {
-  const adresseZu = new Map<string, string>();
-  const mehrfach = new Set<string>();
-  for (const a of adressen) {
-    const name = nameVon(alsEintrag(a)).toLowerCase();
-    const email = a.email.toLowerCase();
-    if ((adresseZu.get(name) ?? email) !== email) mehrfach.add(name);
-    adresseZu.set(name, email);
+/** By name, as entries have it, the address that it belongs to; "" where there are several. */
+const namensbuecher = new WeakMap<readonly Adresse[], Map<string, string>>();
+function namensbuch(adressen: readonly Adresse[]): Map<string, string> {
+  let buch = namensbuecher.get(adressen);
+  if (buch) return buch;
+  buch = new Map();
+  for (const { name, email } of adressen) {
+    if (!name) continue;
+    const klein = reinerName(name).toLowerCase();
+    buch.set(klein, (buch.get(klein) ?? email) === email ? email : "");
   }
-  return (eintrag) => {
-    const name = nameVon(eintrag);
-    const email = adresseVon(eintrag);
-    const bekannt = adresseZu.get(name.toLowerCase()) ?? email.toLowerCase();
-    const eindeutig = !mehrfach.has(name.toLowerCase()) && bekannt === email.toLowerCase();
-    return eindeutig || name === email ? name : `${name} <${email}>`;
-  };
+  namensbuecher.set(adressen, buch);
+  return buch;
+}
+
+/** An entry's name alone, unless somebody else has it as well. */
+export function beschriftung(eintrag: string, adressen: readonly Adresse[]): string {
+  const name = nameVon(eintrag);
+  const email = adresseVon(eintrag);
+  if (name === email) return name;
+  const bekannt = namensbuch(adressen).get(name.toLowerCase());
+  return bekannt === undefined || bekannt.toLowerCase() === email.toLowerCase() ? name : `${name} <${email}>`;
 }
 
 const VORSCHLAEGE = 8;
