@@ -157,6 +157,27 @@ test("who types on without looking up doesn't answer the question that came in b
   await bis(async () => (await p.ereignisse()).some((e) => e.art === "fenster_zu"), "the window closes");
 });
 
+test("who presses twice to send, or too long, doesn't answer the question that the first press has brought", async () => {
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+n"));
+  await brief.getByLabel("An", { exact: true }).click();
+  await brief.keyboard.type("eva@fremd.example,");
+  await brief.locator(".qd-person").waitFor();
+  const frage = brief.getByRole("dialog", { name: "Ohne Betreff senden?" });
+  const steht = async () => {
+    await frage.waitFor();
+    await new Promise((weiter) => setTimeout(weiter, 1000));
+    await frage.waitFor();
+  };
+  await brief.keyboard.press("Control+Enter", "Control+Enter");
+  await steht();
+  await druecke(brief, "Escape");
+  await frage.waitFor({ state: "detached" });
+  await druecke(brief, "Control+Enter");
+  await steht();
+  await druecke(brief, "Enter");
+  await bis(async () => (await p.steuere("sent")).some((m) => m.subject === ""));
+});
+
 test("Control+S saves what is written in a form", async () => {
   await druecke(seite, "Control+3", "Control+n");
   await seite.keyboard.type("Maria Muster");

@@ -19,6 +19,7 @@ interface DialogEigenschaften {
 }
 
 export function Dialog({ titel, onSchliessen, breite = 440, fuss, onSenden, children }: DialogEigenschaften) {
+  const blindlings = useBlindlings();
   return (
     <Ueberlage name={titel} klasse="qd-dialog" breite={breite} onSchliessen={onSchliessen}>
       <form
@@ -30,7 +31,11 @@ export function Dialog({ titel, onSchliessen, breite = 440, fuss, onSenden, chil
       >
         <h2>{titel}</h2>
         <div className="qd-dialog-inhalt">{children}</div>
-        {fuss && <div className="qd-dialog-fuss">{fuss}</div>}
+        {fuss && (
+          <div className="qd-dialog-fuss" onKeyDownCapture={blindlings}>
+            {fuss}
+          </div>
+        )}
       </form>
     </Ueberlage>
   );
@@ -75,7 +80,6 @@ export function Fragen() {
 }
 
 function Gestellte({ frage: f, antworte }: { frage: Frage; antworte: (a: Antwort) => void }) {
-  const blindlings = useBlindlings();
   const nein = f.nein ?? "Abbrechen";
   const knoepfe = [f.sonst, nein, f.ja].join("");
   return (
@@ -84,7 +88,7 @@ function Gestellte({ frage: f, antworte }: { frage: Frage; antworte: (a: Antwort
       breite={knoepfe.length > 45 ? 580 : 440} // so that they stand in one row
       onSchliessen={() => antworte("nein")}
       fuss={
-        <div className="qd-dialog-antworten" onKeyDownCapture={blindlings}>
+        <div className="qd-dialog-antworten">
           {f.sonst && (
             <Knopf className="qd-dialog-sonst" art="leise" onClick={() => antworte("sonst")}>
               {f.sonst}

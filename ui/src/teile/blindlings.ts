@@ -10,6 +10,23 @@ const NAECHSTER = 250;
 /** Whoever has stopped typing for so long has seen it. */
 const PAUSE = 700;
 
+/** So soon after a press another one of the same key still means what the first has done. */
+const EINE_ABSICHT = 500;
+const UMSCHALTER = new Set(["Control", "Shift", "Alt", "AltGraph", "Meta"]);
+
+/** The last two keys, wherever they were pressed. */
+let [vorige, letzte] = [
+  { key: "", timeStamp: 0 },
+  { key: "", timeStamp: 0 },
+];
+window.addEventListener(
+  "keydown",
+  ({ key, timeStamp }) => {
+    if (!UMSCHALTER.has(key)) [vorige, letzte] = [letzte, { key, timeStamp }];
+  },
+  true,
+);
+
 /** For `onKeyDownCapture` around the buttons of a question. */
 export function useBlindlings(): (e: KeyboardEvent) => void {
   const stand = useRef<{ seit: number; getippt: number; uhr?: ReturnType<typeof setTimeout> }>({
@@ -26,6 +43,11 @@ export function useBlindlings(): (e: KeyboardEvent) => void {
     const um = e.timeStamp;
     const drueckt = e.key === "Enter" || e.key === " ";
     if (!drueckt && (e.key.length > 1 || e.ctrlKey || e.altKey || e.metaKey)) return;
+    if (drueckt && (e.repeat || (vorige.key === e.key && um - vorige.timeStamp < EINE_ABSICHT))) {
+      e.preventDefault();
+      e.stopPropagation();
+      return;
+    }
     const tippt = um - hier.getippt < PAUSE;
     clearTimeout(hier.uhr);
     if (!drueckt || tippt) hier.getippt = um;
