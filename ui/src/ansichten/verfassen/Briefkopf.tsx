@@ -1,11 +1,11 @@
 import type { Editor } from "@tiptap/react";
-import { useEffect, useState, type RefObject } from "react";
+import { useEffect, useRef, useState, type RefObject } from "react";
 import { befehle } from "../../befehle";
 import { Knopf } from "../../teile/Knopf";
 import { schreibeAb } from "../../teile/schreiben/Schreibfeld";
 import type { Adresse, Kontoangabe } from "../../typen";
 import { Anredewahl } from "../kontakte/Adresskarte";
-import { adresseVon } from "./empfaenger";
+import { adresseVon, dazu, ergaenzt } from "./empfaenger";
 import { Empfaengerfeld } from "./Empfaengerfeld";
 import type { Briefstand } from "./useBriefstand";
 
@@ -21,9 +21,18 @@ export function Briefkopf({ felder, setze, konten, onKonto, editor }: Eigenschaf
   const [adressen, setAdressen] = useState<Adresse[]>([]);
   const [mitCc, setMitCc] = useState(cc.fest.length > 0);
   const [mitBcc, setMitBcc] = useState(bcc.fest.length > 0);
+  const [anfangs] = useState(an.fest);
+  const jetzt = useRef({ an, setze });
+  jetzt.current = { an, setze };
   useEffect(() => {
-    befehle.adressen().then(setAdressen, () => undefined);
-  }, []);
+    const nimm = (alle: Adresse[]) => {
+      setAdressen(alle);
+      const { an, setze } = jetzt.current;
+      const fest = an.fest.map((e) => (anfangs.includes(e) ? e : ergaenzt(alle, e)));
+      if (fest.some((e, i) => e !== an.fest[i])) setze({ an: { ...an, fest: dazu([], fest) } });
+    };
+    befehle.adressen().then(nimm, () => undefined);
+  }, [anfangs]);
   const gibtEs = konten.some((k) => k.adresse === konto);
   const einer = an.fest.length === 1 && !an.text && !cc.fest.length ? adresseVon(an.fest[0]!) : null;
   return (

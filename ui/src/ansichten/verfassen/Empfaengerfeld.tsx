@@ -110,6 +110,8 @@ export function Empfaengerfeld({
     });
     setOffen(false);
     eingabe.current?.focus();
+    // Among many it stands far from where it was.
+    requestAnimationFrame(() => eingabe.current?.scrollIntoView?.({ block: "nearest" }));
   };
 
   const taste = (e: KeyboardEvent) => {
@@ -136,7 +138,11 @@ export function Empfaengerfeld({
     <div ref={ort} className="qd-briefzeile qd-empfaengerfeld">
       <label htmlFor={kennung}>{name}</label>
       {children && <div className="qd-briefzeile-rechts">{children}</div>}
-      <div className="qd-empfaengerfeld-inhalt" onClick={() => eingabe.current?.focus()}>
+      {/* Scrolled away, the second click of a double one would meet somebody else. */}
+      <div
+        className="qd-empfaengerfeld-inhalt"
+        onClick={() => eingabe.current?.focus({ preventScroll: true })}
+      >
         <div className="qd-personen">
           {verborgen > 0 && (
             <button type="button" className="qd-verweis" onClick={() => setGezeigt(gezeigt + STUECK)}>

@@ -2,6 +2,7 @@ import { describe, expect, it } from "vitest";
 import {
   beschriftung,
   dazu,
+  ergaenzt,
   istAbgeschlossen,
   istAdresse,
   schlageVor,
@@ -18,6 +19,7 @@ describe("recipients", () => {
     ],
     ["Weidner, j@x.de", ["Weidner", "j@x.de"]],
     [" ; ,", []],
+    ["mailto:a@x.de?subject=b", ["a@x.de"]],
     ["max@firma,de", ["max@firma,de"]],
     ["a@x.de,b@firma,c@x.de, max@firma,de", ["a@x.de", "b@firma", "c@x.de", "max@firma,de"]],
   ])("splits %j", (text, teile) => {
@@ -33,6 +35,15 @@ describe("recipients", () => {
   it("completes what was begun, and leaves whole addresses as they were typed", () => {
     expect(["eva", "eva.lorenz@", "eva.lorenz@nord", "Lorenz, Eva"].some(wirktFertig)).toBe(false);
     expect(["eva@nord.de", "Eva <eva@nord.de>", "eva@nord,de"].every(wirktFertig)).toBe(true);
+  });
+
+  it("completes a name that only one person has", () => {
+    const leute = ["eva@x.de", "jan@x.de", "jan@y.de"].map((email) => ({
+      name: email.split("@")[0]!,
+      email,
+    }));
+    const soll = { eva: "eva <eva@x.de>", jan: "jan", kurt: "kurt", "a@x.de": "a@x.de" };
+    for (const [eintrag, ganz] of Object.entries(soll)) expect(ergaenzt(leute, eintrag)).toBe(ganz);
   });
 
   it("names nobody twice", () => {

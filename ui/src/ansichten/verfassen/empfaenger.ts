@@ -51,7 +51,7 @@ export function zerlege(text: string): string[] {
   for (const stueck of text.split(/[;\n]/)) {
     let davor = "";
     for (const teil of stueck.split(KOMMA)) {
-      const wort = teil.trim();
+      const wort = teil.trim().replace(/^mailto:([^?]*).*/i, "$1");
       if (!wort) continue;
       if (wort.includes("@")) {
         fertig.push(davor && wort.includes("<") ? `${davor} ${wort}`.replaceAll('"', "") : wort);
@@ -123,4 +123,10 @@ export function schlageVor(alle: readonly Adresse[], text: string, schon: readon
     if (vorn.length === VORSCHLAEGE) break;
   }
   return [...vorn, ...hinten].slice(0, VORSCHLAEGE);
+}
+
+/** Whoever types at once is faster than the addresses. A name that only one of them has means that one. */
+export function ergaenzt(alle: readonly Adresse[], eintrag: string): string {
+  const gemeint = eintrag.includes("@") ? [] : schlageVor(alle, eintrag, []);
+  return gemeint.length === 1 ? alsEintrag(gemeint[0]!) : eintrag;
 }
