@@ -22,6 +22,11 @@ describe("HTML for the editors", () => {
       '<p style="color: red; position: absolute">a</p>',
       '<p style="color: red">a</p>',
     ],
+    [
+      "keeps the colour of a ground in any form",
+      '<table><tbody><tr><td style="background:yellow none; width: 9px">a</td><td style="background: none">b</td></tr></tbody></table>',
+      '<table><tbody><tr><td style="background-color: yellow; width: 9px">a</td><td>b</td></tr></tbody></table>',
+    ],
     ["keeps what is struck out", "<del>9</del> 10", "<del>9</del> 10"],
     [
       "drops what isn't shown",

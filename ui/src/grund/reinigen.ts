@@ -28,12 +28,15 @@ export function harmlos(stil: string): boolean {
   return !/url|expression|[@\\]|\/\*/i.test(stil);
 }
 
+/** Office programs name the colour of a cell in the short form. */
+const KURZER_GRUND = /^background\s*:\s*(#[\da-f]+|rgba?\([^()]*\)|(?!none\b)[a-z]+).*$/i;
+
 /** A style attribute with the harmless declarations only; null when nothing remains. */
 function reinerStil(stil: string): string | null {
   if (!harmlos(stil)) return null;
   const reste = stil
     .split(";")
-    .map((teil) => teil.trim())
+    .map((teil) => teil.trim().replace(KURZER_GRUND, "background-color: $1"))
     .filter((teil) =>
       STILE.has(
         teil
