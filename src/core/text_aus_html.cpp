@@ -121,6 +121,10 @@ public:
     if (hat_inhalt()) zeilenende();
     leerzeichen_ = false;
   }
+  void leerzeile() {
+    blockgrenze();
+    if (!out_.empty() && !out_.ends_with("\n\n")) zeilenende();
+  }
 
   std::string_view text() const { return out_; }
   bool nach_ziffer() const {
@@ -240,7 +244,19 @@ private:
     }
   }
 
+  // A letter's own paragraphs lie as close as lines. Others have the distance that a page gives them.
+  static bool hat_abstand(const std::vector<HtmlStuecke::Attribut>& attribute) {
+    for (const auto& [attribut, wert] : attribute)
+      if (attribut == "style" && wert.find("margin") != wert.npos) return false;
+    return true;
+  }
+
   void zeichen(const std::string& name, const std::vector<HtmlStuecke::Attribut>& attribute) {
+    if (name == "p") {
+      if (std::exchange(abstand_, hat_abstand(attribute)) && abstand_) zeilen_.leerzeile();
+    } else if (ist_block(name) || name == "td" || name == "th") {
+      abstand_ = false;
+    }
     if (Einrueckung::kennt(name)) vorn_.anfang(name, attribute);
     const Textform form = formen_.jetzt();
     if (name == "sup" && form.zu_sehen() && !zeilen_.text().empty()) zeilen_.text("^", true, form.gestrichen);
@@ -268,6 +284,7 @@ private:
   Zeilen zeilen_{brief_ ? &vorn_ : nullptr};
   std::string ziel_;  // of the open link
   size_t linktext_ = 0;
+  bool abstand_ = false;  // behind the last paragraph
   Textformen formen_{html_};
   size_t vorlagen_ = 0, pre_ = 0;  // open elements
   bool verborgen_ = false;         // the text that follows

@@ -37,6 +37,8 @@ TEST(Brieftext, SaysWithSignsWhatThePageShows) {
        "Ja.\n> Wann?\n> > Bald\nNein."},
       {"<a href=\"https://a.example/?b=1&amp;c\">hier</a>, <a href=\"https://b.example\">b.example</a>",
        "hier <https://a.example/?b=1&c>, b.example"},
+      {"<p style='margin: 0'>A</p><p style='margin: 0'>B</p><blockquote><p>C</p><p>D</p></blockquote>",
+       "A\nB\n> C\n\n> D"},
       {"10<sup>6</sup> m", "10^6 m"},
       {"<s>Mo</s> Di<b hidden>!</b>", "~~Mo~~ Di"},
       {"</li></blockquote>a<li>b", "a\n- b"},
