@@ -46,6 +46,23 @@ TEST_F(Knapp, ALetterTooLargeForTheMemoryHoldsUpNoOtherAndGoesOutLater) {
   EXPECT_THAT(versandt(), ElementsAre("Kurz", "Bilder"));
 }
 
+TEST_F(Knapp, ALetterGoesOutByItselfOnceTheFullDiskHasRoomAgain) {
+  std::signal(SIGXFSZ, SIG_IGN);
+  starten(300);
+  ASSERT_TRUE(exchange());
+  ews.fault({.kind = server::Fault::Kind::hang_up, .match = "", .times = -1});
+  senden("Angebot");
+  rlimit groesse{};
+  const rlimit keine{0, RLIM_INFINITY};  // of the files that it writes
+  ::prlimit(programm->prozess(), RLIMIT_FSIZE, &keine, &groesse);
+  ews.clear_faults();
+  EXPECT_THAT(klage("postausgang_anstossen"), HasSubstr("Der Datenträger"));
+  std::this_thread::sleep_for(500ms);  // whatever was to try again has done so
+  ::prlimit(programm->prozess(), RLIMIT_FSIZE, &groesse, nullptr);
+  EXPECT_TRUE(bald([&] { return rufen("postausgang").size() == 0; }));
+  EXPECT_THAT(versandt(), ElementsAre("Angebot"));
+}
+
 TEST_F(Knapp, AfterAStartOnAFullDiskEverythingComesBackAsSoonAsThereIsRoom) {
   box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
   starten();

@@ -44,6 +44,28 @@ TEST_F(Postausgang, AnEditThatIsGivenUpIsUndoneInTheLocalCopy) {
   EXPECT_TRUE(bald([&] { return mails().size() == 0; }));
 }
 
+// Nobody waits for the next sync to see that his letter is out.
+TEST_F(Postausgang, ALetterThatASyncHasTakenAlongStandsAmongTheSentOnes) {
+  struct {
+    const char* art;
+    std::function<Programm::Antwort()> verbinden;
+    server::HttpServer& server;
+  } const faelle[] = {{"Exchange", [&] { return exchange(); }, ews},
+                      {"Microsoft 365", [&] { return microsoft(); }, graph}};
+  site.show_sent_after(std::chrono::seconds(1));
+  identitaet->sign_in_as(anna);
+  for (const auto& [art, verbinden, server] : faelle) {
+    starten(1);  // the outbox itself tries again later than the sync
+    ASSERT_TRUE(verbinden()) << art;
+    server.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
+    sende(art);
+    EXPECT_EQ(rufen("postausgang_anstossen"), Json(0));
+    server.clear_faults();
+    rufen("sync_now");
+    EXPECT_TRUE(bald([&] { return !nachricht(art).is_null(); })) << art;
+  }
+}
+
 // The user was told that it is lost, and may have written it anew in another mailbox.
 TEST_F(Postausgang, ALetterIsNotSentAnyMoreOnceItsMailboxWasRemoved) {
   identitaet->sign_in_as(anna);

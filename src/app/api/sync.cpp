@@ -133,7 +133,7 @@ public:
                                tamrek_search::Textpflege* textpflege) {
     const std::vector<Folder> ordner = TRY(ordner_holen());
     // Before they are read: what was filed meanwhile would stand where it was for as long as that takes.
-    if (umgezogen_) ergebnis_.versandt = TRY(engine_.flush_outbox(auftraege_je_lauf, now_)).sent;
+    if (umgezogen_) TRY(postausgang_leeren());
     const auto textpflege_ruht = textpflege ? textpflege->ruhe() : nullptr;
     const std::optional<int64_t> seit = TRY(grenze());
     const Verlauf verlauf(fortschritt, praefix, ordner, TRY(message_count(store_, konto_)));
@@ -164,7 +164,7 @@ public:
     TRY(einbetten());
     if (const auto nachgetragen = engine_.internet_ids_nachtragen(); !nachgetragen)
       tamrek::leistung::fehler("Kennungen nachtragen: " + nachgetragen.error().text());
-    ergebnis_.versandt += TRY(engine_.flush_outbox(auftraege_je_lauf, now_)).sent;
+    TRY(postausgang_leeren());
     return std::move(ergebnis_);
   }
 
@@ -178,6 +178,12 @@ public:
   }
 
 private:
+  Result<void> postausgang_leeren() {
+    auto bericht = TRY(engine_.flush_outbox(auftraege_je_lauf, now_));
+    ergebnis_.versandt += bericht.sent;
+    ergebnis_.nachzulesen.merge(bericht.nachzulesen);
+    return {};
+  }
   // Our own clock may be wrong, and what would be left out or deleted by it never came back.
   int64_t serverzeit() const {
     if (const auto zeit = engine_.backend->serverzeit()) return *zeit;

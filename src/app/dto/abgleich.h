@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+#include <string>
 #include <vector>
 
 #include "base/grund.h"
@@ -23,6 +25,7 @@ struct SyncResultDto {
   uint64_t haengtImPostausgang = 0;  // jobs of all accounts that are still open
   std::optional<TeilfehlerDto> teilFehler;
   std::vector<TeilfehlerDto> weitereFehler;  // of further mailboxes
+  std::set<std::string> nachzulesen;         // folders of one mailbox that its outbox has put something into
   FIELDS(upserted, deleted, embedded, embedBacklog, restored, versandt, haengtImPostausgang, teilFehler,
          weitereFehler)
 };

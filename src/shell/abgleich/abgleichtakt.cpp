@@ -128,6 +128,7 @@ Result<SyncResultDto> abgleichen(AppState& state) {
       klagen.push_back(postfach->teilFehler->klage);
     lage_melden(state, konto, Bereich::post, std::move(klagen), seit);
     if (!postfach) return;
+    nachlesen(state, konto, postfach->nachzulesen);
     ++fertige;
     state.abgleich->zuletzt = laufzeit_ms();
     if (konten.size() > 1 && (postfach->upserted || postfach->deleted)) ++*state.sync_stand;

@@ -41,7 +41,8 @@ void spaeter_nochmal(AppState& state, const std::string& konto, const tamrek_cor
   });
 }
 
-// Reads folders in which a job has made something. Servers may take some seconds to show sent mail there.
+}  // namespace
+
 void nachlesen(AppState& state, const std::string& konto, const std::set<std::string>& ordner) {
   for (const std::string& jeder : ordner)
     state.pool->post([&state, konto, jeder] {
@@ -58,10 +59,14 @@ void nachlesen(AppState& state, const std::string& konto, const std::set<std::st
     });
 }
 
-}  // namespace
-
 tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::string& konto) {
-  const auto bericht = TRY(TRY(state.postfaecher->oeffnen(konto)).postausgang_leeren(now_ms()));
+  auto postfach = TRY(state.postfaecher->oeffnen(konto));
+  const auto ergebnis = postfach.postausgang_leeren(now_ms());
+  if (!ergebnis) {  // of the own database: the disk is full, and nobody tells when there is room again
+    spaeter_nochmal(state, konto, tamrek_core::Error::rate_limited(20));
+    return std::unexpected(ergebnis.error());
+  }
+  const auto& bericht = *ergebnis;
   if (bericht.ohne_antwort) {
     spaeter_nochmal(state, konto, *bericht.ohne_antwort);
     sicherheitskopie_erneuern(state, "outbox");  // what waits exists only here

@@ -41,6 +41,9 @@ bool postausgang_laeuft(AppState& state);
 // Says which jobs don't go on by themselves, or wait for the user to make room.
 void postausgang_melden(AppState& state);
 
+// Reads folders in which a job has made something. Servers may take some seconds to show sent mail there.
+void nachlesen(AppState& state, const std::string& konto, const std::set<std::string>& ordner);
+
 // Hands the open jobs of one mailbox to its provider and answers how many it carried out.
 tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::string& konto);
 
