@@ -54,6 +54,8 @@ for (const [kind, wann] of [
     await ansicht("Kalender");
     await seite.keyboard.press("Control+n");
     await terminformular().getByLabel("Titel").fill(titel);
+    // Late in the evening it would begin at an hour that is over, and nobody is invited to that unasked.
+    await terminformular().getByLabel("Beginn, Tag", { exact: true }).fill("morgen");
     await terminformular().getByLabel("Teilnehmer").fill("eva@fremd.example");
     await langsam(kind);
     await knopf("Speichern und einladen", terminformular()).click();
