@@ -76,8 +76,9 @@ export function Verbindungsformular(p: FormularEigenschaften) {
       setFehler(fehlertext(e));
       return null;
     }
-    p.onOffen(() => ({ v: neu, gespeichert: neu }));
-    setSchluessel("");
+    // What was typed meanwhile stays.
+    p.onOffen((o) => ({ v: o.v === v ? neu : { ...o.v, kennung: neu.kennung }, gespeichert: neu }));
+    setSchluessel((jetzt) => (jetzt === schluessel ? "" : jetzt));
     setLoeschen(false);
     await p.onGespeichert();
     return neu;
