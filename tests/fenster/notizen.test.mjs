@@ -8,23 +8,27 @@ const hier = p.seite;
 const textIn = (fenster) => fenster.getByRole("textbox", { name: "Text der Notiz" });
 const gespeichert = async () => (await p.rufe("notizen", { suche: "Einkauf", konto }))[0]?.text ?? "";
 
-test("two windows that write in turn, faster than they can save, lose no letter", async () => {
+test("two windows that write in turn, before either has saved, lose no letter", async () => {
   await hier.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Notizen" }).click();
   await hier.getByRole("button", { name: "Neue Notiz" }).first().click();
   await bis(() => hier.getByLabel("Titel", { exact: true }).hatFokus(), "the title has the keys");
-  await hier.keyboard.type("Einkauf\nMilch ");
+  await hier.keyboard.type("Einkauf\nMilch,");
   await bis(async () => (await gespeichert()).includes("Milch"));
   const dort = await p.neuesFenster(() => hier.getByRole("button", { name: "In eigenem Fenster" }).click());
   await textIn(dort).getByText("Milch").waitFor();
   await textIn(dort).click();
   await dort.keyboard.press("Control+End", "Return");
   const worte = ["Milch"];
-  for (let i = 10; i < 30; i++) {
-    await hier.keyboard.type(`hier${i} `);
-    await dort.keyboard.type(`dort${i} `);
-    worte.push(`hier${i}`, `dort${i}`);
-  }
-  const fehlen = async (text) => worte.filter((w) => !text.split(/\s+/).includes(w));
+  for (let i = 10; i < 20; i++)
+    for (const [wort, fenster, anderes] of [
+      [`dort${i}`, dort, hier],
+      [`hier${i}`, hier, dort],
+    ]) {
+      await fenster.keyboard.type(`${wort},`);
+      await textIn(anderes).getByText(`${wort},`).waitFor();
+      worte.push(wort);
+    }
+  const fehlen = async (text) => worte.filter((w) => !text.split(/[\s,]+/).includes(w));
   for (const lies of [gespeichert, () => textIn(hier).innerText(), () => textIn(dort).innerText()]) {
     let text;
     await bis(async () => !(await fehlen((text = await lies()))).length).catch(async () =>

@@ -295,6 +295,16 @@ test("half-written settings are still there after a look at another page, and af
   await knopf("Neue Signatur").waitFor();
   const offen = () => p.rufe("angefangenes", { anfang: "formular/felder signatur" });
   await bis(async () => !(await offen()).length, "nothing of what was saved is called unsaved");
+
+  // What another device has changed meanwhile stays, unless it was changed here, too.
+  await blatt("Abwesenheit");
+  const konto = p.gegenstellen.address;
+  const dort = () => p.rufe("abwesenheit", { konto });
+  await p.rufe("abwesenheit_setzen", { konto, neu: { ...(await dort()), aussen: "<p>Von unterwegs</p>" } });
+  await knopf("Speichern").first().click();
+  await bis(async () => /im Urlaub/.test((await dort()).innen));
+  assert.match((await dort()).aussen, /Von unterwegs/);
+  await seite.getByText("Die Abwesenheit ist gespeichert.").waitFor({ state: "detached" });
 });
 
 test("what is typed into a form while it is being saved stays in it", async () => {

@@ -20,6 +20,20 @@ test.each([
     "<p>a</p><p>bc</p>",
   ],
   [
+    "a new entry behind one that is being written",
+    "<ul><li><p>a</p></li></ul>",
+    "<ul><li><p>a</p></li><li><p>b</p></li></ul>",
+    "<ul><li><p>ac</p></li></ul>",
+    "<ul><li><p>ac</p></li><li><p>b</p></li></ul>",
+  ],
+  [
+    "new paragraphs behind one another",
+    "<p>a</p><p>z</p>",
+    "<p>a</p><p>b</p><p>z</p><p>y</p>",
+    "<p>a</p><p>zx</p>",
+    "<p>a</p><p>b</p><p>zx</p><p>y</p>",
+  ],
+  [
     "words in what the other deletes",
     "<p>a</p><p>weg</p>",
     "<p>a</p>",

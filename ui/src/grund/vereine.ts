@@ -11,6 +11,24 @@ interface Aenderung {
   weg: Set<number>;
 }
 
+/**
+ * A new paragraph behind another one can also be read as an end and a beginning inside of that one. Then it would cut
+ * off what somebody else is just writing there.
+ */
+function hinterDasElement(
+  alt: readonly string[],
+  weg: ReadonlySet<number>,
+  stelle: number,
+  text: string,
+): [number, string] {
+  const stuecke = teile(text);
+  while (stuecke[0]?.startsWith("</") && stuecke[0] === alt[stelle] && !weg.has(stelle)) {
+    stuecke.push(stuecke.shift()!);
+    stelle++;
+  }
+  return [stelle, stuecke.join("")];
+}
+
 function aenderung(alt: readonly string[], neu: string): Aenderung {
   const dazu = new Map<number, string>();
   const weg = new Set<number>();
@@ -25,7 +43,12 @@ function aenderung(alt: readonly string[], neu: string): Aenderung {
       if (art === "weg") weg.add(stelle);
     }
   }
-  return { dazu, weg };
+  const ganze = new Map<number, string>();
+  for (const [i, text] of dazu) {
+    const [ort, ganzes] = hinterDasElement(alt, weg, i, text);
+    ganze.set(ort, (ganze.get(ort) ?? "") + ganzes);
+  }
+  return { dazu: ganze, weg };
 }
 
 /**

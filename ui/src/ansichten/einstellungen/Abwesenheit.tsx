@@ -49,9 +49,9 @@ function Postfach({ konto }: { konto: string }) {
   );
 }
 
-/** The provider keeps HTML: the text is edited plain, and what was not touched goes back as it came. */
-function zurueck(alt: string, text: string): string {
-  if (text === textAusHtml(alt)) return alt;
+/** The provider keeps HTML: the text is edited plain, and what was not touched stays as it is there by now. */
+function zurueck(text: string, alt: string, dort: string): string {
+  if (text === textAusHtml(alt)) return dort;
   return text.trim() ? absatzHtml(text) : "";
 }
 
@@ -81,15 +81,19 @@ function Formular({
 
   const speichere = async () => {
     setFehler(null);
-    const neu: Angaben = {
-      stand,
-      vonMs: stand === "geplant" ? von : alt.vonMs,
-      bisMs: stand === "geplant" ? bis : alt.bisMs,
-      innen: zurueck(alt.innen, innen),
-      aussen: zurueck(alt.aussen, aussen),
-      aussenkreis: kreis,
-    };
     try {
+      // Another device may have changed what was left alone here.
+      const dort = await befehle.abwesenheit({ konto });
+      const geplantHier =
+        stand === "geplant" && (stand !== alt.stand || von !== alt.vonMs || bis !== alt.bisMs);
+      const neu: Angaben = {
+        stand: stand === alt.stand ? dort.stand : stand,
+        vonMs: geplantHier ? von : dort.vonMs,
+        bisMs: geplantHier ? bis : dort.bisMs,
+        innen: zurueck(innen, alt.innen, dort.innen),
+        aussen: zurueck(aussen, alt.aussen, dort.aussen),
+        aussenkreis: kreis === alt.aussenkreis ? dort.aussenkreis : kreis,
+      };
       await befehle.abwesenheit_setzen({ konto, neu });
       melde("Die Abwesenheit ist gespeichert.");
       onGespeichert(neu); // first, or the field with the cursor would be gone for a moment

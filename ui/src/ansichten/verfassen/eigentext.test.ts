@@ -31,3 +31,13 @@ test.each([
   editor.destroy(); // or it reads the page after the test has taken it away
   expect(danach).toBe(nachher);
 });
+
+test("a key pressed after a passage was replaced doesn't delete it", () => {
+  const editor = new Editor({ extensions: [StarterKit], content: "<p>Das ist Standart.</p><p>Gruß</p>" });
+  editor.commands.selectAll();
+  ersetze(editor, eigentext(editor), "Das ist Standard.\nGruß");
+  const { empty, from } = editor.state.selection;
+  const ende = editor.state.doc.content.size - 1;
+  editor.destroy();
+  expect([empty, from]).toEqual([true, ende]);
+});

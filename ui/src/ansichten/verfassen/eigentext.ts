@@ -1,3 +1,4 @@
+import { Selection } from "@tiptap/pm/state";
 import type { Editor } from "@tiptap/react";
 import { absatzHtml } from "../../grund/text";
 import { uebernimmInseln, zitatbeginn } from "../../teile/schreiben/insel";
@@ -108,6 +109,8 @@ export function ersetze(editor: Editor, { von, bis }: Stelle, neu: string): void
     }
     if (s.art === "gleich") ort += s.text.length;
   }
+  // What stays marked would go with the next key.
+  if (!tr.selection.empty) tr.setSelection(Selection.near(tr.selection.$to, -1));
   editor.view.dispatch(tr);
   editor.commands.focus();
 }
