@@ -61,7 +61,8 @@ TEST_F(Postausgang, ALetterThatASyncHasTakenAlongStandsAmongTheSentOnes) {
     sende(art);
     EXPECT_EQ(rufen("postausgang_anstossen"), Json(0));
     server.clear_faults();
-    rufen("sync_now");
+    // A sync that had begun before is the one that is waited for, and may have met the fault.
+    ASSERT_TRUE(bald([&] { return rufen("sync_now"), rufen("postausgang").size() == 0; })) << art;
     EXPECT_TRUE(bald([&] { return !nachricht(art).is_null(); })) << art;
   }
 }
