@@ -119,6 +119,38 @@ test("a key too many in an answer takes nothing away from the quotation", async 
   await bis(async () => (await zitate()).replace(/<\/?div>/g, "") === "<p>Wann?<br>Bald</p><p>Wo?</p>");
 });
 
+test("keys at the edge of a quotation or a table draw nothing into it, and replace nothing", async () => {
+  await seite.getByText("Treffen").first().click();
+  let brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
+  const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+  const steht = (soll) =>
+    bis(async () => soll.test((await text.innerText()).replace(/\s*\n\s*/g, "|")), String(soll));
+  await brief.getByText("Wo?").waitFor();
+  await druecke(brief, "Control+End");
+  await brief.keyboard.type("unten");
+  await brief.getByText("Wo?").click();
+  await druecke(brief, "End", "Delete", "Control+Home");
+  await brief.keyboard.type("oben");
+  await steht(/^oben\|Am .*:\|Wann\?\|Wo\?\|unten/);
+  await brief.getByText("Wann?").click();
+  await druecke(brief, "Home", "Backspace");
+  await brief.keyboard.type(" Ja");
+  await steht(/^oben\|Am .*: Ja\|Wann\?\|Wo\?\|unten/);
+
+  // A draft that is nothing but a table.
+  const html = "<table><tr><td>Zement</td></tr><tr><td>Kies</td></tr></table>";
+  await p.rufe("entwurf_speichern", { an: [], betreff: "Bestellung", html });
+  await seite.getByText("Entwürfe", { exact: true }).first().click();
+  brief = await p.neuesFenster(() => seite.locator(".qd-zeile", { hasText: "Bestellung" }).dblclick());
+  await brief.getByText("Kies").click();
+  await druecke(brief, "ArrowDown", "Control+End");
+  await brief.keyboard.type("Bitte bis Montag");
+  const blatt = brief.getByRole("textbox", { name: "Text der Nachricht" });
+  await bis(async () => /^Zement\s+Kies\s+Bitte bis Montag\s*$/.test(await blatt.innerText()));
+  await druecke(seite, "Control+1");
+  await seite.getByText("Posteingang", { exact: true }).first().click();
+});
+
 test("Control+Z gives back a recipient", async () => {
   const brief = await p.neuesFenster(() => druecke(seite, "Control+n"));
   const an = brief.getByLabel("An", { exact: true });

@@ -1,5 +1,6 @@
 import Image from "@tiptap/extension-image";
 import { Color, FontSize, TextStyle } from "@tiptap/extension-text-style";
+import { AllSelection, Selection } from "@tiptap/pm/state";
 import { EditorContent, useEditor, type Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { useEffect, useRef, type ReactNode } from "react";
@@ -12,7 +13,7 @@ import { Insel } from "./insel";
 import { WIE_GESCHRIEBEN } from "./stueckweise";
 import { Werkzeuge } from "./Werkzeuge";
 import { Zeilenende } from "./zeilenende";
-import { einzufuegen, zeilenAlsAbsaetze } from "./zwischenablage";
+import { alsZeilen, einzufuegen, zeilenAlsAbsaetze } from "./zwischenablage";
 import "./Schreibfeld.css";
 
 const ERWEITERUNGEN = [
@@ -70,13 +71,12 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
     parseOptions: p.mittendrin ? WIE_GESCHRIEBEN : {},
     enableInputRules: [Listenbeginn],
     enablePasteRules: ["link"],
-    // A paragraph here is what a line is elsewhere.
-    coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: "\n" } },
     onUpdate: () => aktuell.current.onAenderung?.(),
     editorProps: {
       attributes: { class: "qd-schreibfeld-text", "aria-label": p.name, role: "textbox", lang: "de" },
       transformPastedHTML: einzufuegen,
       clipboardTextParser: zeilenAlsAbsaetze,
+      clipboardTextSerializer: alsZeilen,
     },
   });
 
@@ -87,6 +87,9 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
     // Lets the extensions complete the text now. WebKit would do it in the middle of the first focus,
     // and what the user has not touched must not count as changed.
     editor.view.dispatch(editor.state.tr.setMeta("preventUpdate", true));
+    // A table alone has no place for the cursor. So all of it was selected, and the first key would replace it.
+    const { doc, selection, tr } = editor.state;
+    if (selection instanceof AllSelection) editor.view.dispatch(tr.setSelection(Selection.atEnd(doc)));
     aktuell.current.onEditor?.(editor);
     return () => aktuell.current.onEditor?.(null);
   }, [editor]);

@@ -4,6 +4,7 @@ import { gemachBriefbilder } from "../../grund/briefbilder";
 import { merkeSchritte, vergissSchritte } from "../../grund/schritte";
 import { bereinigen } from "../../grund/reinigen";
 import { tabImInhalt } from "./einzug";
+import { amRand, geheAusInsel, geheInInsel, springeAn } from "./inselrand";
 import { teileBei } from "./teilen";
 import { kopiertesHtml } from "./zwischenablage";
 
@@ -105,28 +106,6 @@ function fuelleNachUndNach(ziel: HTMLElement): (rest?: boolean) => void {
 }
 
 /**
- * Backspace behind a quotation or signature, and Delete before one, lead into it. The editor would take all of it away,
- * where somebody only closes a blank line.
- */
-function geheInInsel({ state, view }: Editor, richtung: -1 | 1): boolean {
-  const { $from, empty } = state.selection;
-  const { parent, parentOffset, depth } = $from;
-  if (!empty || !depth || parentOffset !== (richtung < 0 ? 0 : parent.content.size)) return false;
-  const nachbar = $from.node(-1).maybeChild($from.index(-1) + richtung);
-  if (nachbar?.type.name !== "insel" || nachbar.attrs.art === "tabelle") return false;
-  const leer = !parent.content.size && $from.after() < state.doc.content.size;
-  if (leer) view.dispatch(state.tr.delete($from.before(), $from.after()));
-  const stelle = richtung < 0 ? $from.before() - nachbar.nodeSize : leer ? $from.before() : $from.after();
-  const inhalt = (view.nodeDOM(stelle) as HTMLElement).firstElementChild as HTMLElement;
-  inhalt.focus();
-  const wahl = getSelection()!;
-  wahl.selectAllChildren(inhalt);
-  if (richtung < 0) wahl.collapseToEnd();
-  else wahl.collapseToStart();
-  return true;
-}
-
-/**
  * A block whose HTML stays as it came: quoted mail, signatures and tables from other programs
  * would lose their form in the editor's own elements. The browser edits the text inside.
  */
@@ -159,6 +138,8 @@ export const Insel = Node.create({
     "Mod-Backspace": ({ editor }) => geheInInsel(editor, -1),
     Delete: ({ editor }) => geheInInsel(editor, 1),
     "Mod-Delete": ({ editor }) => geheInInsel(editor, 1),
+    "Mod-Home": ({ editor }) => springeAn(editor, "start"),
+    "Mod-End": ({ editor }) => springeAn(editor, "end"),
   }),
   addNodeView:
     () =>
@@ -184,6 +165,16 @@ export const Insel = Node.create({
         e.preventDefault();
         uebernimm();
         editor.chain().selectAll().focus().run();
+      });
+      inhalt.addEventListener("keydown", (e) => {
+        const stelle = getPos();
+        if (e.shiftKey || e.altKey || e.isComposing || stelle === undefined) return;
+        const richtung = e.key === "Backspace" ? -1 : e.key === "Delete" ? 1 : null;
+        const ganzAn = e.ctrlKey && (e.key === "Home" ? "start" : e.key === "End" ? "end" : null);
+        if (!ganzAn && !(richtung && amRand(inhalt, richtung))) return;
+        e.preventDefault();
+        if (ganzAn) springeAn(editor, ganzAn);
+        else geheAusInsel(editor, stelle, richtung!);
       });
       inhalt.addEventListener("keydown", (e) => {
         const wahl = getSelection();

@@ -1,8 +1,9 @@
 import { Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { expect, it } from "vitest";
+import { Insel } from "./insel";
 import { Zeilenende } from "./zeilenende";
-import { einzufuegen } from "./zwischenablage";
+import { alsZeilen, einzufuegen } from "./zwischenablage";
 
 const engine = "caret-color: rgb(0, 0, 0); color: rgb(0, 0, 0); white-space: normal;";
 
@@ -60,4 +61,14 @@ it.each([
     "text/html",
   );
   expect(body.querySelector("span")!.getAttribute("style") ?? "").toBe(stil);
+});
+
+it("what is copied has all its lines in plain text as well", () => {
+  const { doc } = new Editor({
+    extensions: [StarterKit, Insel],
+    content:
+      "<p>a<br>b</p><p></p><ul><li><p>c</p><ol start='3'><li><p>d</p><p>e</p></li><li><p>f</p></li></ol></li><li><p>g</p></li></ul>" +
+      "<table><tr><td>h</td><td>i</td></tr><tr><td>j</td></tr></table><blockquote data-qd-zitat=''><p>k</p><p>l</p></blockquote>",
+  }).state;
+  expect(alsZeilen(doc.slice(0)).replaceAll("\n", "|")).toBe("a|b||- c|3. d|e|4. f|- g|h i|j|k|l");
 });

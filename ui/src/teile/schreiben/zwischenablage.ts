@@ -1,9 +1,10 @@
 // Text from the clipboard, as the editor's own elements hold it.
 
-import { Fragment, Slice, type ResolvedPos } from "@tiptap/pm/model";
+import { Fragment, Slice, type Node, type ResolvedPos } from "@tiptap/pm/model";
 import { mitBriefbildern } from "../../grund/briefbilder";
 import { bereinigen } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
+import { textAusHtml } from "../../grund/text";
 import { LUECKE as TAB } from "./einzug";
 
 const SCHRIFT =
@@ -182,4 +183,23 @@ export function zeilenAlsAbsaetze(text: string, ort: ResolvedPos): Slice {
     .map((zeile) => zeile.replaceAll("\t", TAB))
     .map((zeile) => schema.nodes.paragraph!.create(null, zeile ? schema.text(zeile, ort.marks()) : null));
   return Slice.maxOpen(Fragment.from(absaetze));
+}
+
+/** What is copied, for programs that take only plain text: a paragraph here is what a line is elsewhere. */
+export function alsZeilen({ content }: Slice): string {
+  const zeilen: string[] = [];
+  const lies = (eltern: Fragment, vorn = "") =>
+    eltern.forEach((n, _stelle, nummer) => {
+      const { name } = n.type;
+      if (name === "insel") zeilen.push(textAusHtml(n.attrs.html as string));
+      else if (n.isTextblock) zeilen.push((nummer ? "" : vorn) + n.textBetween(0, n.content.size, "", blatt));
+      else if (name === "listItem") lies(n.content, vorn);
+      else if (name === "bulletList") lies(n.content, "- ");
+      else if (name === "orderedList")
+        n.forEach((e, _, i) => lies(e.content, `${(n.attrs.start as number) + i}. `));
+      else lies(n.content);
+    });
+  const blatt = (n: Node) => (n.type.name === "hardBreak" ? "\n" : "");
+  lies(content);
+  return zeilen.join("\n");
 }
