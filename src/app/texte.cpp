@@ -8,10 +8,19 @@ namespace tamrek_app {
 
 namespace {
 
+// "Eva <eva@x.de>; Paul <paul@x.de>": taken for one, somebody would get nothing.
+bool nennt_mehrere(std::string_view text) {
+  for (size_t zu = text.find('>'); zu != text.npos; zu = text.find('>', zu + 1)) {
+    const std::string_view rest = base::trim_start(text.substr(zu + 1));
+    if ((rest.starts_with(';') || rest.starts_with(',')) && rest.contains('@')) return true;
+  }
+  return false;
+}
+
 // The text between the last "<" and the last ">" with what stands before it.
 std::optional<std::pair<std::string_view, std::string_view>> name_und_adresse(std::string_view text) {
   const size_t auf = text.rfind('<'), zu = text.rfind('>');
-  if (auf == text.npos || zu == text.npos || auf > zu) return std::nullopt;
+  if (auf == text.npos || zu == text.npos || auf > zu || nennt_mehrere(text)) return std::nullopt;
   return {{text.substr(0, auf), text.substr(auf + 1, zu - auf - 1)}};
 }
 

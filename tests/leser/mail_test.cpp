@@ -55,7 +55,10 @@ TEST(Texte, NameAndAddress) {
   } faelle[] = {{" \"Muster, Eva\" < eva@firma.de > ", "eva@firma.de", "Muster, Eva"},
                 {" eva@firma.de ", "eva@firma.de", std::nullopt},
                 {"\" \" <eva@firma.de>", "eva@firma.de", std::nullopt},
-                {"a> eva <b", "a> eva <b", std::nullopt}};
+                {"a> eva <b", "a> eva <b", std::nullopt},
+                // Nobody may be left out: two are no address.
+                {"Eva <eva@x.de>; Paul <p@x.de>", "Eva <eva@x.de>; Paul <p@x.de>", std::nullopt},
+                {"Eva <eva@x.de>, p@x.de", "Eva <eva@x.de>, p@x.de", std::nullopt}};
   for (const auto& fall : faelle) {
     EXPECT_EQ(blanke_adresse(fall.text), fall.adresse);
     EXPECT_EQ(name_vor_adresse(fall.text), fall.name) << fall.text;
