@@ -110,6 +110,14 @@ std::string_view deutsch(std::string_view wort) {
   return eines == std::end(worte) ? std::string_view() : eines->second;
 }
 
+bool ist_monat(const Teil& teil) {
+  static constexpr std::string_view deutsche[] = {"januar", "februar", "märz",    "juni",
+                                                  "juli",   "oktober", "dezember"};
+  const std::string_view name = deutsch(teil.text);
+  return !teil.ist_zahl &&
+         ((!name.empty() && !ist_ziffer(name[0])) || std::ranges::count(deutsche, teil.text) != 0);
+}
+
 // The dates and times of a text in other languages, as a German one would write them: "May 3rd, 2 pm". With
 // `betraege` also what may be an amount: "1,500.00".
 std::string deutsch_geschrieben(std::string_view text, bool betraege) {
@@ -183,10 +191,16 @@ public:
       return stueck.size() < 2 || stueck == "10" || stueck == "11" || stueck == "12" ||
              woanders.bekannt_.contains(stueck);
     };
-    for (const Teil& teil : alle_) {
+    for (size_t i = 0; i < alle_.size(); ++i) {
+      const Teil& teil = alle_[i];
       if (!teil.ist_zahl || fehlen.size() == meiste || std::ranges::count(fehlen, teil.text) != 0) continue;
       if (woanders.bekannt_.contains(ganz(teil.text))) continue;
-      if (ist_betrag(teil.text) || !std::ranges::all_of(stuecke(teil.text), steht_dort))
+      const std::vector<std::string> seine = stuecke(teil.text);
+      // … but no language writes the day of a date otherwise than in digits.
+      const bool beginnt_mit_tag = seine.size() == 3 || (i > 0 && ist_monat(alle_[i - 1])) ||
+                                   (i + 1 < alle_.size() && ist_monat(alle_[i + 1]));
+      if (ist_betrag(teil.text) || !std::ranges::all_of(seine, steht_dort) ||
+          (beginnt_mit_tag && !woanders.bekannt_.contains(seine[0])))
         fehlen.push_back(teil.text);
     }
   }

@@ -375,7 +375,7 @@ const Mail mails[] = {
      "",
      {"The meeting is on February 3, 2027, not on February 4.",
       "The meeting is on 3 February 2027, not the 4th."},
-     {"The meeting is on February 3, 2028."}},
+     {"The meeting is on February 3, 2028.", "The meeting is on February 5, 2027, not on February 4."}},
     {"uebersetzung",
      "Zahlen",
      "Wir haben 1.250 Kunden und 3,5 % Wachstum. Zwölf davon sind neu.",
