@@ -2,7 +2,7 @@ import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { Antwortknopf } from "../../teile/Antwortknopf";
 import { Knopf } from "../../teile/Knopf";
-import { meldeFehler } from "../../teile/Meldungen";
+import { melde, meldeFehler } from "../../teile/Meldungen";
 import { Modelltext } from "../../teile/modell/Modelltext";
 import type { NachrichtVoll } from "../../typen";
 import type { Hilfsergebnis } from "../../typenDienste";
@@ -118,7 +118,11 @@ function Terminwahl({ n, konto, ergebnis: e }: Eigenschaften<Extract<Einfaches, 
             symbol="calendar-plus"
             onClick={async () => {
               const { neuerTermin } = await import("../kalender/editor");
-              neuerTermin({ titel: e.title, konto, ...terminzeit(slot, n.receivedAt) });
+              const zeit = terminzeit(slot, n.receivedAt);
+              neuerTermin({ titel: e.title, konto, ...zeit });
+              // The form begins with today, which is not what the button has said.
+              if (!zeit)
+                melde(`„${slot}“ steht noch nicht im Termin: Bitte trag die Zeit selbst ein.`, "fehler");
             }}
           >
             {slot}

@@ -14,13 +14,18 @@ test("a proposed time has the date that it names, or is counted from the message
     "2027-01-19 14:00 bis 15:00 Uhr",
     "Di., 19.1. 14:00",
     "19.01.27 14:00–15:00",
+    "Di 19.01. 14 Uhr",
+    "19.1. 14–15 Uhr",
   ]) {
     expect(zeit(text), text).toBe("19.1.2027, 14:00:00 bis 19.1.2027, 15:00:00");
   }
   expect(zeit("Di 14:00–15:30")).toBe("22.12.2026, 14:00:00 bis 22.12.2026, 15:30:00");
   expect(zeit("Mittwoch, 11:00 - 12:00")).toBe("16.12.2026, 11:00:00 bis 16.12.2026, 12:00:00");
   expect(zeit("Mi 9:00–10:00")).toBe("23.12.2026, 09:00:00 bis 23.12.2026, 10:00:00");
+  expect(zeit("morgen 14:00")).toBe("17.12.2026, 14:00:00 bis 17.12.2026, 15:00:00");
+  expect(zeit("Übermorgen, 9–10 Uhr")).toBe("18.12.2026, 09:00:00 bis 18.12.2026, 10:00:00");
   for (const text of [
+    "Mittags 12:00",
     "Dienstag um zwei",
     "Di 15:00–14:00",
     "Di 25:00–26:00",

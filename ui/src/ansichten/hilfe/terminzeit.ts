@@ -1,25 +1,35 @@
 const TAGE = ["so", "mo", "di", "mi", "do", "fr", "sa"];
 const MONATE = ["jan", "feb", "mär", "apr", "mai", "jun", "jul", "aug", "sep", "okt", "nov", "dez"];
 
-const WOCHENTAG = /^\s*(so|mo|di|mi|do|fr|sa)(?:\p{L}*)\b\.?,?\s*/iu;
+const WOCHENTAG =
+  /^\s*(so|mo|di|mi|do|fr|sa)(?:nntag|ntag|enstag|ttwoch|nnerstag|eitag|mstag|nnabend)?(?!\p{L})\.?,?\s*/iu;
+/** Days from the message on. */
+const NAHER_TAG = /^\s*(heute|morgen|übermorgen)(?!\p{L}),?\s*/iu;
+const NAHE_TAGE = ["heute", "morgen", "übermorgen"];
 const DATUM =
-  /^(?:den\s+)?(?:(\d{4})-(\d\d)-(\d\d)|(\d{1,2})\.\s*(?:(\d{1,2})\.|(jan|feb|mär|apr|mai|jun|jul|aug|sep|okt|nov|dez)\p{L}*\.?)\s*(\d{4}|\d\d(?![\d:]))?),?\s*/iu;
+  /^(?:den\s+)?(?:(\d{4})-(\d\d)-(\d\d)|(\d{1,2})\.\s*(?:(\d{1,2})\.|(jan|feb|mär|apr|mai|jun|jul|aug|sep|okt|nov|dez)\p{L}*\.?)(?:\s*(\d{4})|(\d\d)(?![\d:]))?),?\s*/iu;
 const UHRZEIT =
   /^(?:um\s+|von\s+|ab\s+)?(\d{1,2})(?::(\d\d))?(?:\s*Uhr)?(?:\s*(?:[–-]|bis)\s*(\d{1,2})(?::(\d\d))?(?:\s*Uhr)?)?(?!\S)/iu;
 
 /** The day that is meant; without a year, or with a weekday alone, the first one from the message on. */
 function tag(text: string, ab: Date): { tag: Date; rest: string; nurWochentag: boolean } | null {
+  const inTagen = (tage: number) => new Date(ab.getFullYear(), ab.getMonth(), ab.getDate() + tage);
+  const nah = NAHER_TAG.exec(text);
+  if (nah) {
+    const tage = NAHE_TAGE.indexOf(nah[1]!.toLowerCase());
+    return { tag: inTagen(tage), rest: text.slice(nah[0].length), nurWochentag: false };
+  }
   const wochentag = WOCHENTAG.exec(text);
   const rest = text.slice(wochentag?.[0].length ?? 0).trimStart();
   const d = DATUM.exec(rest);
   if (!d) {
     if (!wochentag) return null;
     const tage = (TAGE.indexOf(wochentag[1]!.toLowerCase()) - ab.getDay() + 7) % 7;
-    return { tag: new Date(ab.getFullYear(), ab.getMonth(), ab.getDate() + tage), rest, nurWochentag: true };
+    return { tag: inTagen(tage), rest, nurWochentag: true };
   }
   const monat = d[6] ? MONATE.indexOf(d[6].toLowerCase()) : Number(d[2] ?? d[5]) - 1;
   const tagImMonat = Number(d[3] ?? d[4]);
-  const jahr = d[1] ?? d[7];
+  const jahr = d[1] ?? d[7] ?? d[8];
   const imJahr = (j: number) => new Date(j, monat, tagImMonat);
   let gemeint = imJahr(jahr ? Number(jahr) + (jahr.length === 2 ? 2000 : 0) : ab.getFullYear());
   const heute = new Date(ab.getFullYear(), ab.getMonth(), ab.getDate());
