@@ -262,8 +262,9 @@ TEST_F(Assistent, ReadsSavesAndSendsAttachments) {
   modell->ruft("mail.anhang_lesen", wahl);
   modell->ruft("mail.anhang_speichern", wahl);
   std::ofstream(ordner + "/Alt.csv") << "von gestern";
+  const std::string von_zuhause = "~/" + std::filesystem::relative(ordner, std::getenv("HOME")).string();
   modell->ruft("mail.anhang_speichern",
-               {{"kennung", kennung}, {"anhang", datei}, {"ordner", ordner}, {"dateiname", "Alt.csv"}});
+               {{"kennung", kennung}, {"anhang", datei}, {"ordner", von_zuhause}, {"dateiname", "Alt.csv"}});
   modell->ruft("mail.senden",
                {{"an", Json::list({"a@b.example"})},
                 {"betreff", "Maße"},

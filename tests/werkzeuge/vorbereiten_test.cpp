@@ -1,6 +1,7 @@
 // What a call is about: found the same way for every tool, shown in words, and compared before it happens.
 #include "app/abgleich.h"
 #include "app/leser.h"
+#include "core/zeitzone.h"
 #include "store/aufgaben.h"
 #include "store/kontakte.h"
 #include "store/notizen.h"
@@ -317,6 +318,16 @@ TEST_F(Werkzeuge, RefuseBeforeAnybodyIsAsked) {
     EXPECT_THAT(abgelehnt("kalender.anlegen",
                           {{"titel", "x"}, {"beginnMs", beginn}, {"endeMs", beginn + stunde}, {feld, wert}}),
                 HasSubstr("„" + wert.text_or() + "“ ist keine"));
+  // "Every Monday", and a Tuesday to begin with.
+  const auto tag = [](int64_t ms) { return tamrek_core::Zeitzone("").datum(ms); };
+  const char* tage[] = {"SU", "MO", "TU", "WE", "TH", "FR", "SA"};
+  const int64_t danach = beginn + 24 * stunde;
+  EXPECT_THAT(abgelehnt("kalender.anlegen",
+                        {{"titel", "x"},
+                         {"beginnMs", beginn},
+                         {"endeMs", beginn + stunde},
+                         {"serie", std::string("FREQ=WEEKLY;BYDAY=") + tage[tag(danach).wochentag]}}),
+              HasSubstr("wäre am " + tag(danach).lesbar()));
   // Whoever calls: an answer has its recipient, and a forwarded message its text.
   EXPECT_THAT(abgelehnt("mail.senden", {{"an", ""}, {"betreff", "AW"}, {"text", "y"}, {"antwortAuf", mail}}),
               HasSubstr(R"("an":["bernd@kunde.example"])"));

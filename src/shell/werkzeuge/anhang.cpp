@@ -42,6 +42,14 @@ Result<std::string> Anhang::holen(AppState& state) const {
 
 namespace {
 
+// "Downloads" is the one in the user's own folder. Neither he nor a model knows the whole path by heart.
+std::string ganzer_pfad(std::string ordner) {
+  const char* heim = std::getenv("HOME");
+  if (ordner.starts_with("~/")) ordner.erase(0, 2);
+  if (!heim || ordner.empty() || ordner.starts_with('/') || ordner.starts_with('\\')) return ordner;
+  return (std::filesystem::path(heim) / ordner).lexically_normal().string();
+}
+
 // Names and places come from a model that has read strangers' mail. Hidden folders hold what the system
 // trusts and starts by itself.
 Result<void> ablage_pruefen(const std::string& ordner, const std::string& name) {
@@ -79,6 +87,7 @@ Result<Ablage> ablage(AppState& state, const Argumente& argumente) {
 
 // Before anybody is asked.
 Result<void> anhang_ablegbar(const Ruf& ruf, Json& argumente) {
+  argumente.set("ordner", ganzer_pfad(std::string(base::trim(argumente["ordner"].text_or()))));
   argumente.set("dateiname", TRY(ablage(ruf.state, Argumente(argumente))).name);
   return {};
 }
@@ -111,7 +120,9 @@ std::vector<Werkzeug> anhangwerkzeuge() {
        .argumente = {muss(text("kennung", "Nachrichtenkennung")),
                      muss(text("anhang", "Anhang-ID aus mail.lesen")),
                      text("konto", "Optionales Postfach aus mail.suchen"),
-                     muss(text("ordner", "Vorhandener Ordner auf diesem Rechner, als ganzer Pfad")),
+                     muss(text("ordner",
+                               "Vorhandener Ordner auf diesem Rechner: ganzer Pfad, oder Name im "
+                               "eigenen Ordner des Nutzers wie Downloads")),
                      text("dateiname", "Optionaler neuer Dateiname")},
        .beschreibung = "Speichert einen Mailanhang in einem lokalen Ordner, ohne vorhandene Dateien zu "
                        "überschreiben.",

@@ -212,17 +212,38 @@ Result<void> termin_vorbereiten(const Ruf& ruf, Json& argumente) {
   return {};
 }
 
+// Providers let a series begin with the first day that its rule names. Whoever said "every Monday" and named
+// a Tuesday would be told of an appointment that there isn't.
+Result<void> beginnt_im_rhythmus(const tamrek_core::Wiederholung& serie, int64_t beginn, bool ganztaegig) {
+  const tamrek_core::Zeitzone zone(ganztaegig ? "UTC" : "");
+  const auto faellt_auf = [&](int64_t ms) {
+    return std::ranges::count(serie.tage, static_cast<tamrek_core::Wochentag>(zone.datum(ms).wochentag)) != 0;
+  };
+  if (serie.tage.empty() || faellt_auf(beginn)) return {};
+  int64_t erster = beginn;
+  while (!faellt_auf(erster)) erster += tamrek_core::zeit::tag_ms;
+  return std::unexpected(
+      "„beginnMs\" ist " + zone.datum(beginn).lesbar() +
+      ", und auf diesen Wochentag fällt die Serie nicht. Der erste Termin danach wäre am " +
+      zone.datum(erster).lesbar() + ". Bitte mit dem gemeinten Tag noch einmal aufrufen.");
+}
+
 Result<void> termin_anlegbar(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
-  if (const string serie = genannt.text("serie");
-      !serie.empty() && !tamrek_core::Wiederholung::aus_rrule(serie))
+  const string regel = genannt.text("serie");
+  const auto serie = tamrek_core::Wiederholung::aus_rrule(regel);
+  if (!regel.empty() && !serie)
     return std::unexpected(
-        "„" + serie +
+        "„" + regel +
         "“ ist keine Wiederholungsregel. „serie\" erwartet eine wie FREQ=WEEKLY;BYDAY=MO oder "
         "FREQ=MONTHLY;COUNT=6, ohne Tag im Monat: Der folgt aus dem Beginn.");
   const auto teilnehmer = TRY(mailadressen(genannt.liste("teilnehmer")));
   if (!teilnehmer.empty()) argumente.set("teilnehmer", teilnehmer);
-  return termin_vorbereiten(ruf, argumente);
+  TRY(termin_vorbereiten(ruf, argumente));
+  if (!serie) return {};
+  const Argumente fertig(argumente);
+  return beginnt_im_rhythmus(*serie, TRY(fertig.zahl("beginnMs")),
+                             fertig.ja_nein("ganztaegig").value_or(false));
 }
 
 // What isn't named stays as the provider has it.
