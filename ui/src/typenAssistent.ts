@@ -55,6 +55,8 @@ export interface Assistentenstand {
     kontext: Kontexteinstellungen;
   };
   entstehend: { arbeit: number; frage: number; text: string } | null;
+  /** Conversations with a card that waits for the user. Work on the side puts its own into the first one. */
+  fragende: number[];
   gespraech: number;
   gespraeche: Gespraech[];
   kontext: Kontextbericht | null;

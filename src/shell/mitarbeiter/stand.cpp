@@ -38,6 +38,9 @@ Result<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeic
       TRY(db.one<int64_t>("SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft') AND art IN "
                           "('chat','freigabe') AND gespraech=?",
                           speicher.gespraech));
+  // Work on the side asks in the first conversation, whichever one the user has open.
+  const auto fragende =
+      TRY(db.all<int64_t>("SELECT DISTINCT gespraech FROM aktionen WHERE status='freigabe' ORDER BY 1"));
   // What is wrong with an unreadable one is said where the connections are set up.
   using tamrek_app::anbindungen::Konfiguration;
   const auto konfiguration = Konfiguration::laden(datenverzeichnis).value_or(Konfiguration());
@@ -55,6 +58,7 @@ Result<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeic
                        {"einstellungen", base::as_json(einstellungen.value_or(Einstellungen()))},
                        {"einstellungenDefekt", !einstellungen},
                        {"entstehend", TRY(speicher.live())},
+                       {"fragende", Json(fragende)},
                        {"gespraech", speicher.gespraech},
                        {"gespraeche", base::as_json(TRY(speicher.gespraeche()))},
                        {"kontext", Json::parse(kontext.value_or("")).value_or(Json())},

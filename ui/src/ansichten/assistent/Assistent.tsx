@@ -23,7 +23,7 @@ export function Assistent() {
 /** Opens and closes the panel, and says when the assistant waits for a yes. */
 export function Assistentenknopf() {
   const an = useSpeicher(offen);
-  const fragt = useSpeicher(chat, (c) => Boolean(c.stand?.aktionen.some((a) => a.status === "freigabe")));
+  const fragt = useSpeicher(chat, (c) => Boolean(c.stand?.fragende.length));
   return (
     <button
       type="button"

@@ -15,11 +15,13 @@ import { GESPRAECHSAKTIONEN, umzubenennen } from "./gespraechsaktionen";
 import "./Gespraechsliste.css";
 
 function Zeile({ g, an, onWahl }: { g: Gespraech; an: boolean; onWahl: () => void }) {
+  const fragt = useSpeicher(chat, (c) => c.stand?.fragende.includes(g.id));
   const menue = (e: React.MouseEvent) => zeigeMenue(e, menueAus(GESPRAECHSAKTIONEN, g));
   return (
     <li className={klassen(an && "qd-an")} onContextMenu={menue}>
       <button type="button" data-halt aria-current={an || undefined} onClick={onWahl}>
         <span>{g.titel}</span>
+        {fragt && <strong>Freigabe offen</strong>}
         {/* The first one is as old as the program. */}
         {g.zeit > 0 && <time>{kurzzeit(g.zeit)}</time>}
       </button>

@@ -1,12 +1,15 @@
 import { unverdreht } from "../../grund/argumente";
+import { useSpeicher } from "../../grund/speicher";
 import { Ikone } from "../../teile/Ikone";
-import { wesentliches } from "./freigabe";
+import { postfaecher } from "../../zustand/postfach";
+import { neuIn, wesentliches } from "./freigabe";
 import { liesGetanes } from "./protokoll";
 import { Rufangaben } from "./Rufangaben";
 import "./Getanes.css";
 
 /** One line for a change, which opens to all that it was; why something was not done stands there at once. */
 export function Getanes({ text }: { text: string }) {
+  const mehrere = useSpeicher(postfaecher, (p) => (p.konten?.length ?? 0) > 1);
   const g = liesGetanes(text);
   if (!g) return <p className="qd-schritt">{text}</p>;
   if (g.grund !== null)
@@ -26,7 +29,11 @@ export function Getanes({ text }: { text: string }) {
         <Ikone name="check-circle" />
         <span>
           {g.name}
-          <small>{unverdreht(wesentliches(g.argumente))}</small>
+          <small>
+            {unverdreht(
+              [wesentliches(g.argumente), mehrere && neuIn(g.argumente)].filter(Boolean).join(" · "),
+            )}
+          </small>
         </span>
       </summary>
       <Rufangaben argumente={g.argumente} />

@@ -74,6 +74,7 @@ export function Tafel() {
   const [liste, setListe] = useState(false);
   const { gespraech, stand } = useSpeicher(chat);
   const hier = stand?.gespraeche.find((g) => g.id === gespraech);
+  const woanders = stand?.fragende.some((id) => id !== gespraech);
   const taste = (e: KeyboardEvent) => {
     if (!((e.ctrlKey || e.metaKey) && NACH_AUSSEN.test(e.key))) e.stopPropagation();
   };
@@ -86,12 +87,13 @@ export function Tafel() {
             type="button"
             className={klassen("qd-tafel-titel", liste && "qd-an")}
             aria-expanded={liste}
-            title="Gespräche"
+            title={woanders ? "Gespräche: In einem anderen wartet eine Freigabe" : "Gespräche"}
             onClick={() => setListe(!liste)}
           >
             <strong>Vemra</strong>
             <span>{hier?.titel}</span>
             <Ikone name={liste ? "caret-up" : "caret-down"} />
+            {woanders && <b className="qd-woanders" />}
           </button>
           <Symbolknopf
             symbol="note-pencil"

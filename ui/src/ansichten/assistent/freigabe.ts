@@ -166,16 +166,34 @@ export function angaben(argumente: unknown): Angabe[] {
   return alle;
 }
 
-/** What has to be seen of a change without a click: its day, the folder, or what is remembered from now on. */
-export function wesentliches(argumente: unknown): string {
-  if (!istObjekt(argumente)) return "";
-  const { beginnMs, endeMs, faelligMs, ganztaegig, text, titel, betreff, _vemraOrdner } = argumente;
+function zeitangabe({ beginnMs, endeMs, faelligMs, ganztaegig }: Record<string, unknown>): string {
   if (typeof beginnMs === "number" && ganztaegig === true)
     return [...new Set([beginnMs, Number(endeMs) - 1 || beginnMs].map(utcTag))].join(" – ");
   if (typeof beginnMs === "number") return vollesDatum(beginnMs);
-  if (typeof faelligMs === "number") return `Fällig: ${utcTag(faelligMs)}`;
-  if (typeof _vemraOrdner === "string") return `Ordner: ${_vemraOrdner}`;
+  return typeof faelligMs === "number" ? `Fällig: ${utcTag(faelligMs)}` : "";
+}
+
+/** What has to be seen of a change without a click: its day, the folder, or what is remembered from now on. */
+export function wesentliches(argumente: unknown): string {
+  if (!istObjekt(argumente)) return "";
+  const { serie, erledigt, text, titel, betreff, _vemraOrdner, _vemraBisher } = argumente;
+  const umbenannt =
+    istObjekt(_vemraBisher) && _vemraBisher.titel !== undefined && _vemraBisher.titel !== titel;
+  const alle = [
+    zeitangabe(argumente),
+    typeof serie === "string" && serie && rhythmus(serie, argumente),
+    erledigt === true && "Abgehakt",
+    umbenannt && `Heißt jetzt „${alsText(titel)}“`,
+    typeof _vemraOrdner === "string" && `Ordner: ${_vemraOrdner}`,
+  ].filter(Boolean);
+  if (alle.length) return alle.join(" · ");
   return typeof text === "string" && titel === undefined && betreff === undefined ? text : "";
+}
+
+/** The mailbox of a new entry, which may not be the one that the user had in mind. */
+export function neuIn(argumente: unknown): string {
+  if (!istObjekt(argumente) || argumente.kennung || argumente.titel === undefined) return "";
+  return typeof argumente.konto === "string" ? argumente.konto : "";
 }
 
 const ERGAENZBAR = new Set(["text", "adressen", "telefone", "kategorien"]);

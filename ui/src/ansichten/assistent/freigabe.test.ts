@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { wesentliches } from "./freigabe";
+
+test("a change tells without a click what it has changed", () => {
+  const montag = new Date(2027, 0, 11, 9).getTime();
+  for (const [argumente, soll] of [
+    [
+      { titel: "Runde", beginnMs: montag, endeMs: montag + 1, serie: "FREQ=WEEKLY;BYDAY=MO" },
+      "Montag, 11. Januar 2027 um 09:00 · Jede Woche am Montag",
+    ],
+    [{ titel: "Strom", erledigt: true, _vemraBisher: { erledigt: false } }, "Abgehakt"],
+    [
+      { titel: "Strom", erledigt: true, _vemraBisher: { erledigt: false, titel: "Strom anmelden" } },
+      "Abgehakt · Heißt jetzt „Strom“",
+    ],
+    [{ text: "Rechnungen werden Aufgaben" }, "Rechnungen werden Aufgaben"],
+  ] as const)
+    expect(wesentliches(argumente)).toBe(soll);
+});
