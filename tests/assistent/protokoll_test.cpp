@@ -2,6 +2,7 @@
 #include "app/dto/ablage.h"
 #include "app/leser/ablage.h"
 #include "assistent/umgebung.h"
+#include "shell/mitarbeiter/stand.h"
 #include "store/einblick.h"
 
 namespace tamrek::mitarbeiter {
@@ -161,7 +162,7 @@ TEST_F(Protokoll, CardsSayWhatTheirEntriesSay) {
   const Json karten = Json::list(
       {Json::object(
            {{"art", "termin"}, {"kennung", termin}, {"konto", anna}, {"beginn", "2001-01-01T15:00Z"}}),
-       Json::object({{"art", "mail"}, {"kennung", rechnung}, {"konto", ""}, {"betreff", "Rechnung 8"}}),
+       Json::object({{"art", "mail"}, {"kennung", rechnung}, {"konto", "b@x.de"}, {"betreff", "Rechnung 8"}}),
        Json::object({{"art", "notiz"}, {"kennung", "fort"}, {"konto", anna}, {"titel", "Wie geschrieben"}})});
   modell->sagt("Das steht an:\n\n```karten\n" + karten.write() + "\n```\nViel Erfolg!");
   auftrag("Was steht an?");
@@ -184,17 +185,70 @@ TEST_F(Protokoll, SilenceIsNoSuccess) {
 }
 
 TEST_F(Protokoll, ADeedWithoutAnyCallWasNone) {
-  modell->sagt("Die Notiz ist gelöscht.");
-  auftrag("Lösch die Notiz Einkauf");
-  EXPECT_EQ(gezeigt(), "-  „“");
+  for (const auto& [frage, antwort] : {std::pair("Lösch die Notiz Einkauf", "Die Notiz ist gelöscht."),
+                                       {"Lösch die Notiz Einkauf", "Die Notiz wurde gelöscht."},
+                                       {"Trag den Zahnarzt ein", "Der Termin ist erstellt."},
+                                       {"Trag den Zahnarzt ein", "Done! I've added it."},
+                                       {"Schreib Eva, dass ich komme", "Die Mail an Eva ist versendet."},
+                                       {"Erinner mich morgen an die Steuer", "Mach ich."}}) {
+    modell->sagt(antwort);
+    auftrag(frage);
+    EXPECT_EQ(gezeigt(), "-  „“") << antwort;
+  }
   for (const auto& [frage, antwort] :
        {std::pair("Hast du die Notiz gelöscht?", "Die Notiz ist gelöscht."),
+        {"Wirst du mich morgen erinnern?", "Ja, um neun an die Steuer."},
+        {"Erinner mich morgen an die Steuer", "Um wie viel Uhr?"},
+        {"Schreib mir eine Zusammenfassung der Mail", "Petra hat dich zum Termin eingeladen."},
+        {"Mach mir eine Übersicht der Mail", "Der Vertrag wurde verlängert und verschickt."},
         {"Lösch die Notiz", "Welche Notiz soll gelöscht werden?"},
         {"Schreib mir, was Bernd will", "Bernd hat gestern gefragt, ob das Angebot gesendet wurde."}}) {
     modell->sagt(antwort);
     auftrag(frage);
     EXPECT_EQ(gezeigt(), "") << antwort;
   }
+}
+
+// "Ja" is no order that anybody could follow next week, and nobody works by the clock.
+TEST_F(Protokoll, AStandingOrderSaysWhatIsToBeDone) {
+  const auto regeln = [&] {
+    std::string alle;
+    for (const Wissen& jedes : OK(speicher.wissen())) alle += jedes.text + "|";
+    return alle;
+  };
+  modell->sagt("Soll ich Newsletter immer in den Ordner Newsletter legen?");
+  auftrag("Räum die Newsletter auf");
+  modell->ruft("auftrag.merken", {{"text", "Newsletter in den Ordner Newsletter legen"}});
+  modell->sagt("Gemerkt.");
+  EXPECT_EQ(auftrag("Ja, mach das bitte immer so"), "");
+  EXPECT_EQ(aktionen(), "auftrag.merken freigabe") << "he sees the rule first";
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_EQ(regeln(), "Newsletter in den Ordner Newsletter legen|");
+
+  modell->ruft("auftrag.merken", {{"text", "Neue Mails um 8 zusammenfassen"}});
+  modell->sagt("Gemerkt.");
+  EXPECT_EQ(auftrag("Fass mir jeden Morgen um 8 die neuen Mails zusammen"), "");
+  EXPECT_EQ(gezeigt(), "- auftrag.merken „“");
+  modell->ruft("auftrag.merken", {{"text", "Rechnungen werden Aufgaben"}});
+  modell->sagt("Gemerkt.");
+  EXPECT_EQ(auftrag("Ok, leg für jede Rechnung eine Aufgabe an, die am nächsten Tag fällig ist"), "");
+  EXPECT_THAT(regeln(), testing::StartsWith("Ok, leg für jede Rechnung eine Aufgabe an"));
+}
+
+// What works on the side asks in the first conversation, whichever one the user has open.
+TEST_F(Protokoll, AConversationTellsThatItAsks) {
+  modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", "Eingang"}, {"text", "Danke."}});
+  modell->sagt("Gut.");
+  auftrag("Schreib Eva");
+  const int64_t andere = OK(speicher.gespraech_neu("Daneben", now_ms()));
+  const auto fragende = [&] {
+    auto daneben = Speicher::oeffnen(daten.pfad).value();
+    OK(daneben.gespraech_waehlen(andere));
+    return OK(stand(daneben, daten.pfad, std::nullopt))["fragende"].write();
+  };
+  EXPECT_EQ(fragende(), "[1]");
+  EXPECT_EQ(auftrag("nein"), "");
+  EXPECT_EQ(fragende(), "[]");
 }
 
 // Only appointments remind.

@@ -137,6 +137,14 @@ std::optional<Einwand> missverstanden(const Gang& gang, const Aufruf& aufruf) {
             "kalender.anlegen einen ohne Teilnehmende zu dieser Zeit an.",
         .statt = "kalender.anlegen",
         .nutzertext = "Erinnert wird nur an Termine, und es wurde keiner angelegt."};
+  if (aufruf.name == "auftrag.merken" && will_regelmaessiges(aufruf.argumente["text"].text_or()))
+    return Einwand{.grund =
+                       "Regeln gelten für Neues, sobald es eintrifft. Zu einer Uhrzeit oder in festen "
+                       "Abständen arbeitet hier niemand von selbst. Sag das dem Nutzer; anbieten kannst du "
+                       "einen wiederkehrenden Termin, der ihn daran erinnert.",
+                   .nutzertext =
+                       "Von selbst arbeitet Vemra nur, wenn etwas Neues eintrifft, und nicht zu "
+                       "festen Zeiten."};
   return std::nullopt;
 }
 

@@ -137,6 +137,49 @@ bool will_geweckt_werden(std::string_view auftrag) {
   return beginnt_eines(gesagt, erinnern) && !beginnt_eines(gesagt, anlass) && beginnt_eines(gesagt, wann);
 }
 
+bool will_regelmaessiges(std::string_view auftrag) {
+  static constexpr std::string_view immer[] = {"täglich", "stündlich", "wöchentlich", "monatlich"},
+                                    jedes[] = {"jeden", "jede", "jedes", "jeder", "alle"},
+                                    wann[] = {"tag",    "tage",  "mittwoch", "woche",   "wochen",
+                                              "morgen", "abend", "mittag",   "nacht",   "monat",
+                                              "monate", "jahr",  "stunde",   "stunden", "quartal"},
+                                    anlass[] = {"wenn", "sobald", "falls", "nicht",
+                                                "nie",  "kein",   "keine", "keinen"};
+  const std::vector<std::string> gesagt = eigene_worte(auftrag);
+  const auto eines_von = [](Verben worte) {
+    return [worte](const std::string& wort) { return std::ranges::count(worte, wort) != 0; };
+  };
+  if (std::ranges::any_of(gesagt, eines_von(anlass))) return false;
+  if (beginnt_eines(gesagt, immer)) return true;
+  for (size_t i = 0; i < gesagt.size(); ++i) {  // "jeden Montagmorgen", "alle zwei Wochen"
+    if (!eines_von(jedes)(gesagt[i])) continue;
+    for (size_t j = i + 1; j < std::min(i + (gesagt[i] == "alle" ? 3 : 2), gesagt.size()); ++j)
+      if (!gesagt[j].starts_with("geburtstag") &&
+          std::ranges::any_of(wann, [&](std::string_view ende) { return gesagt[j].ends_with(ende); }))
+        return true;
+  }
+  return false;
+}
+
+bool stimmt_nur_zu(std::string_view auftrag) {
+  static constexpr std::string_view zustimmung[] = {"ja",    "jo",    "jep",      "ok",      "okay",
+                                                    "gern",  "gerne", "genau",    "klar",    "natürlich",
+                                                    "bitte", "passt", "stimmt",   "richtig", "einverstanden",
+                                                    "super", "gut",   "unbedingt"},
+                                    sagt_nichts[] = {"mach",    "mache",   "tu",     "das",       "es",
+                                                     "so",      "immer",   "auch",   "dann",      "ab",
+                                                     "jetzt",   "künftig", "weiter", "weiterhin", "in",
+                                                     "ordnung", "merk",    "merke",  "dir",       "danke",
+                                                     "mal",     "doch",    "aber",   "nur",       "und",
+                                                     "zukunft", "heute",   "an",     "sehr",      "wie"};
+  constexpr ptrdiff_t ein_ganzer_satz = 3;
+  const std::vector<std::string> gesagt = worte(auftrag);
+  const auto neues = std::ranges::count_if(gesagt, [&](const std::string& wort) {
+    return std::ranges::count(zustimmung, wort) == 0 && std::ranges::count(sagt_nichts, wort) == 0;
+  });
+  return neues == 0 || (neues < ein_ganzer_satz && std::ranges::count(zustimmung, gesagt.front()) != 0);
+}
+
 bool beauftragt(std::string_view auftrag, std::string_view werkzeug,
                 std::optional<std::string_view> eintrag) {
   const std::vector<std::string> gesagt = worte(auftrag), eigene = eigene_worte(auftrag);

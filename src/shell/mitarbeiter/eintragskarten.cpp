@@ -60,12 +60,14 @@ std::optional<Json> wahre_felder(Leser& leser, const std::string& konto, const J
   return std::nullopt;
 }
 
-Json richtiggestellt(Leser& leser, const std::vector<std::string>& konten, Json karte) {
+// An id says enough: models mix up the mailboxes, too.
+Json richtiggestellt(Leser& leser, std::vector<std::string> konten, Json karte) {
   if (karte["kennung"].text_or().empty()) return karte;
-  const std::string genannt = karte["konto"].text_or();
-  for (const std::string& konto : genannt.empty() ? konten : std::vector{genannt})
+  std::ranges::stable_partition(konten, [&](const auto& jedes) { return Json(jedes) == karte["konto"]; });
+  for (const std::string& konto : konten)
     if (const auto felder = wahre_felder(leser, konto, karte)) {
       for (const auto& [name, wert] : felder->members()) karte.set(name, wert);
+      karte.set("konto", konto);
       break;
     }
   return karte;

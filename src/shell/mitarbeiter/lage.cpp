@@ -194,7 +194,10 @@ Result<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const J
   lage.eigene_mail = werkzeug.ordnet_mail && ist_eigene_mail(gang, konto, argumente["kennung"].text_or()) &&
                      TRY(bleibt_auffindbar(leser, konto, argumente["ordner"].text_or()));
   lage.quelle = werkzeug.mit_quelle && TRY(nennt_quelle(gang, leser, konto, argumente));
-  lage.ersetzt = TRY(ersetzt(gang, leser, werkzeug, konto, argumente));
+  // An order in the model's words has taken the place of the user's.
+  const bool umformuliert =
+      werkzeug.name == "auftrag.merken" && gang.im_chat() && argumente["text"] != gang.inhalt["text"];
+  lage.ersetzt = umformuliert || TRY(ersetzt(gang, leser, werkzeug, konto, argumente));
   return lage;
 }
 

@@ -149,24 +149,45 @@ std::vector<Versuch> schreibversuche(const Gang& gang) {
   return alle;
 }
 
-// "Ist gelöscht." An answer that tells at length what others have done says it, too, but not at once.
-bool meldet_vollzug(std::string_view antwort) {
+// "Ist gelöscht." An answer that tells at length what others have done says it, too, but not at once. "Wurde
+// gelöscht" may tell of them as well, unless the order was to delete.
+bool meldet_vollzug(std::string_view antwort, std::string_view auftrag) {
   static constexpr std::string_view vollzogen[] = {
-      "angelegt",      "eingetragen",   "gelöscht",  "gesendet",      "verschickt",  "geschickt",
-      "verschoben",    "gespeichert",   "abgehakt",  "markiert",      "gemerkt",     "notiert",
-      "geändert",      "erledigt",      "abgesagt",  "zugesagt",      "archiviert",  "abgelegt",
-      "aktualisiert",  "ergänzt",       "vergessen", "pausiert",      "eingestellt", "entfernt",
-      "eingeschaltet", "ausgeschaltet", "raus",      "weitergeleitet"};
-  static constexpr std::string_view doch_nicht[] = {"nicht",  "kein",  "keine", "keinen",
-                                                    "nichts", "wurde", "noch"};
+      "angelegt",       "eingetragen",   "gelöscht",   "gesendet",   "verschickt",  "geschickt",
+      "verschoben",     "gespeichert",   "abgehakt",   "markiert",   "gemerkt",     "notiert",
+      "geändert",       "erledigt",      "abgesagt",   "zugesagt",   "archiviert",  "abgelegt",
+      "aktualisiert",   "ergänzt",       "vergessen",  "pausiert",   "eingestellt", "entfernt",
+      "eingeschaltet",  "ausgeschaltet", "raus",       "erstellt",   "hinzugefügt", "versendet",
+      "versandt",       "abgeschickt",   "eingeladen", "informiert", "beantwortet", "geantwortet",
+      "eingerichtet",   "umbenannt",     "vorgemerkt", "übernommen", "einsortiert", "aufgeräumt",
+      "weitergeleitet", "eingereiht",    "done",       "added",      "created",     "sent",
+      "deleted",        "moved",         "saved",      "scheduled",  "updated",     "invited"};
+  // "Petra hat ein Angebot erstellt" is about her.
+  static constexpr std::string_view doch_nicht[] = {"nicht",  "kein", "keine", "keinen",
+                                                    "nichts", "noch", "hat",   "haben"};
   const auto alle = saetze(antwort);
   if (alle.empty() || base::trim_end(alle.front()).ends_with('?')) return false;
-  const auto erster = worte(alle.front());
+  const auto erster = worte(alle.front()), verlangt = worte(auftrag);
   const auto sagt = [&](std::span<const std::string_view> eines) {
     return std::ranges::any_of(erster,
                                [&](const std::string& wort) { return std::ranges::count(eines, wort) != 0; });
   };
-  return erster.size() <= 12 && sagt(vollzogen) && !sagt(doch_nicht);
+  if (erster.size() > 12 || !sagt(vollzogen) || sagt(doch_nicht)) return false;
+  if (std::ranges::count(erster, "wurde") == 0) return true;
+  // "Leg" and "angelegt", "trag" and "eingetragen".
+  return std::ranges::any_of(verlangt, [&](const std::string& verb) {
+    return base::char_count(verb) >= 3 && std::ranges::any_of(erster, [&](const std::string& wort) {
+             return wort != verb && wort.contains(verb) && std::ranges::count(vollzogen, wort) != 0;
+           });
+  });
+}
+
+// "Wirst du mich morgen erinnern?", and not "Kannst du mich morgen erinnern?"
+bool fragt_nur(std::string_view auftrag) {
+  static constexpr std::string_view bitten[] = {"kannst", "könntest", "würdest", "magst", "bitte"};
+  const auto gesagt = worte(auftrag);
+  return base::trim_end(auftrag).ends_with('?') && !gesagt.empty() &&
+         std::ranges::count(bitten, gesagt.front()) == 0;
 }
 
 // Whether the later call was another attempt at the same. Models correct ids and times, and seldom names.
@@ -226,14 +247,22 @@ Result<Json> taten(const Gang& gang) {
 
 Result<void> verweigertes_zeigen(Gang& gang, std::string_view antwort) {
   const std::vector<Versuch> alle = schreibversuche(gang);
-  if (alle.empty() && gang.im_chat() && verlangt_aenderung(gang.inhalt["text"].text_or()) &&
-      meldet_vollzug(antwort))
-    return eintragen(
-        gang, {.werkzeug = "", .was = "", .argumente = {}, .grund = "Vemra hat dafür nichts getan."}, "");
+  const std::string auftrag = gang.inhalt["text"].text_or();
+  const bool vollzogen = meldet_vollzug(antwort, auftrag);
+  const auto nichts_getan = [&](std::string grund) {
+    return eintragen(gang, {.werkzeug = "", .was = "", .argumente = {}, .grund = std::move(grund)}, "");
+  };
+  if (alle.empty() && gang.im_chat()) {
+    // Whoever relies on "Mach ich" misses what he wanted to be reminded of.
+    if (will_geweckt_werden(auftrag) && !fragt_nur(auftrag) && !base::blank(antwort) &&
+        !antwort.contains('?'))
+      return nichts_getan("Erinnert wird nur an Termine, und es wurde keiner angelegt.");
+    if (vollzogen && verlangt_aenderung(auftrag)) return nichts_getan("Vemra hat dafür nichts getan.");
+  }
   const std::string gesagt = base::collapse_space(antwort);
   for (auto versuch = alle.begin(); versuch != alle.end(); ++versuch) {
     if (versuch->grund.empty() || gesagt.contains(base::collapse_space(versuch->grund)) ||
-        (versuch->hat_karte && !meldet_vollzug(antwort)))
+        (versuch->hat_karte && !vollzogen))
       continue;
     const std::string titel = TRY(titel_von(gang, versuch->werkzeug, versuch->argumente)),
                       genannt = sache(versuch->argumente);
