@@ -35,8 +35,8 @@ CREATE VIRTUAL TABLE IF NOT EXISTS gedaechtnis_suche USING fts5(
 -- What the memory asks about messages without reading their texts.
 CREATE INDEX IF NOT EXISTS nachricht_ort ON nachrichten(gespraech,id,rolle,zeit);
 
--- Cards that wait for the user, looked for with every state that a page asks for.
-CREATE INDEX IF NOT EXISTS aktion_offen ON aktionen(gespraech) WHERE status='freigabe';
+-- Cards without a decision, looked for with every state that a page asks for.
+CREATE INDEX IF NOT EXISTS aktion_unentschieden ON aktionen(arbeit) WHERE status IN ('freigabe','abgelaufen');
 
 -- Threads of a topic and the facts in them.
 CREATE TABLE IF NOT EXISTS gedaechtnis_faeden(

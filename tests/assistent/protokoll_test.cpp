@@ -122,6 +122,7 @@ TEST_F(Protokoll, WhatHappenedAtNightKeepsItsName) {
   OK(speicher.wiederanlauf(now_ms()));
 
   OK(speicher.gespraech_waehlen(OK(speicher.gespraech_neu("Morgens", now_ms()))));
+  EXPECT_EQ(OK(stand(speicher, daten.pfad, std::nullopt))["fragende"].write(), "[1]") << "he has seen none";
   modell->ruft("mitarbeiter.stand");
   modell->sagt("Das:\n\n```hintergrund\n```");
   auftrag("Was hast du heute Nacht gemacht?");

@@ -115,6 +115,11 @@ bool legt_aufgabe_an(const Aufruf& aufruf) {
   return aufruf.werkzeug->ziel == Ziel::aufgabe && aufruf.werkzeug->macht_neues(aufruf.argumente);
 }
 
+std::string ohne_punkt(std::string satz) {
+  if (satz.ends_with('.')) satz.pop_back();
+  return satz;
+}
+
 // What the model has to hear before it does something else than the user has asked for. `statt`: the tool
 // that does it.
 struct Einwand {
@@ -332,7 +337,7 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
     }
     TRY(speicher.aktion_ende(aktion, "ausgang_pruefen", grund));
     return std::unexpected(
-        aufruf.name + ": " + grund +
+        aufruf.name + ": " + ohne_punkt(grund) +
         ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
   }
   return vermerkt(aufruf, speicher.db().transaction([&]() -> Result<void> {
@@ -457,7 +462,7 @@ Result<void> freigabe_ausfuehren(Gang& gang) {
     const auto& fehlschlag = ausgang.ergebnis.error();
     if (!fehlschlag.unklar) return nicht_geschehen(gang, aktion, fehlschlag.text);
     TRY(speicher.aktion_ende(aktion.id, "ausgang_pruefen", fehlschlag.text));
-    return std::unexpected(aufruf.name + ": " + fehlschlag.text +
+    return std::unexpected(aufruf.name + ": " + ohne_punkt(fehlschlag.text) +
                            ". Ich wiederhole die Aktion nicht automatisch.");
   }
   const Json& ergebnis = *ausgang.ergebnis;

@@ -38,9 +38,12 @@ Result<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeic
       TRY(db.one<int64_t>("SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft') AND art IN "
                           "('chat','freigabe') AND gespraech=?",
                           speicher.gespraech));
-  // Work on the side asks in the first conversation, whichever one the user has open.
+  // Work on the side asks in the first conversation, whichever one the user has open; in the morning its
+  // cards of the night have run out, and he hasn't seen them.
   const auto fragende =
-      TRY(db.all<int64_t>("SELECT DISTINCT gespraech FROM aktionen WHERE status='freigabe' ORDER BY 1"));
+      TRY(db.all<int64_t>("SELECT DISTINCT a.gespraech FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE "
+                          "a.status IN ('freigabe','abgelaufen') AND (a.status='freigabe' OR (b.art!='chat' "
+                          "AND b.status='freigabe')) ORDER BY 1"));
   // What is wrong with an unreadable one is said where the connections are set up.
   using tamrek_app::anbindungen::Konfiguration;
   const auto konfiguration = Konfiguration::laden(datenverzeichnis).value_or(Konfiguration());
