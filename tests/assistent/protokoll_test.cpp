@@ -133,6 +133,21 @@ TEST_F(Protokoll, WhatHappenedAtNightKeepsItsName) {
               HasSubstr(R"("offen":[{"id":2,"neues":true,"was":"Eingang","werkzeug":"mail.senden"}])"));
 }
 
+TEST_F(Protokoll, NobodyIsInvitedToWhatIsOver) {
+  const int64_t stunde = 3'600'000;
+  for (const int64_t ende : {now_ms() - stunde, now_ms() + stunde}) {
+    modell->ruft("kalender.anlegen", {{"titel", "Abstimmung"},
+                                      {"beginnMs", ende - stunde},
+                                      {"endeMs", ende},
+                                      {"teilnehmer", "eva@hafen.example"}});
+    auftrag("Lad Eva ein");
+    OK(speicher.wiederanlauf(now_ms()));
+    const std::string nummer = std::to_string(OK(speicher.aktionen()).front().id);
+    const std::string klage = auftrag("Freigabe " + nummer + ": neu vorbereiten");
+    EXPECT_EQ(klage.contains("vorbei"), ende < now_ms()) << klage;
+  }
+}
+
 // The next card of a job is the last thing in the conversation, however the one before it was decided.
 TEST_F(Protokoll, AYesCountsForTheNextCard) {
   for (const char* entschieden : {"ja", "nein", "Freigeben", "Ablehnen"}) {

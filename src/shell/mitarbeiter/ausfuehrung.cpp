@@ -294,6 +294,10 @@ Result<void> neu_vorlegen(Gang& gang, int64_t nummer) {
   const Aktion aktion = TRY(speicher.freigabe(nummer, /*verfallene=*/true));
   const auto jetzt = neu_vorbereitet(gang, aktion);
   if (!jetzt) return std::unexpected(jetzt.error());
+  // An invitation of last night may have been for this morning.
+  if (jetzt->werkzeug->ziel == Ziel::termin && jetzt->werkzeug->macht_neues(jetzt->argumente) &&
+      jetzt->argumente["endeMs"].int64().value_or(0) < now_ms())
+    return std::unexpected("Dieser Termin wäre inzwischen vorbei. Bitte nenne eine neue Zeit.");
   return speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion.id, "nicht_ausgefuehrt", Json()));
     if (!TRY(erneut_zeigen(speicher, aktion, *jetzt)))
