@@ -212,7 +212,10 @@ int main(int argc, char** argv) {
   Blank::bind(liste, 2, ordner_id);
   vergleich(
       "list of 10,000 rows", 1.5,
-      [&] { ok(nachrichtenliste(store, konto, ordner_id, 10'000, [](const tamrek_store::MessageRow&) {})); },
+      [&] {
+        ok(nachrichtenliste(store, konto, {.folder = ordner_id, .n = 10'000},
+                            [](const tamrek_store::MessageRow&) {}));
+      },
       [&] { Blank::run(liste); });
 
   auto* zaehler = db.prepare(

@@ -75,14 +75,15 @@ base::Result<std::vector<Erinnerung>> abfragen(tamrek_store::Store& store, const
 // The account that a reminder command is about: the given one or else the main one, if it is connected.
 base::Result<std::string> konto_fuer(tamrek_store::Store& store, const Kontowahl& konto);
 
-// Hears after each pass what went wrong, or none.
-using Klagen = std::function<void(std::optional<std::string>)>;
+struct Zuhoerer {
+  Melden melden = {};
+  std::function<void(std::optional<std::string>)> klagen;  // after each pass: what went wrong, or none
+  std::function<void()> neue = [] {};                      // other reminders are due than before
+};
 
-// Shows reminders when they become due, until it is told to stop or the program ends. `neue` hears that other
-// reminders are due than before.
-void bewachen(const std::filesystem::path& datenverzeichnis, const Melden& melden, const Klagen& klagen,
-              const std::function<void()>& neue, const std::stop_token& stop = {},
-              const base::Clock& uhr = base::system_clock(),
+// Shows reminders when they become due, until it is told to stop or the program ends.
+void bewachen(const std::filesystem::path& datenverzeichnis, const Zuhoerer& zuhoerer,
+              const std::stop_token& stop = {}, const base::Clock& uhr = base::system_clock(),
               std::chrono::milliseconds abstand = std::chrono::seconds(15));
 
 }  // namespace tamrek_app::erinnerungen

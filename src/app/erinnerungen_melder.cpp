@@ -68,22 +68,21 @@ base::Result<std::string> konto_fuer(Store& store, const Kontowahl& konto) {
   return *gemeint;
 }
 
-void bewachen(const std::filesystem::path& datenverzeichnis, const Melden& melden, const Klagen& klagen,
-              const std::function<void()>& neue, const std::stop_token& stop, const base::Clock& uhr,
-              std::chrono::milliseconds abstand) {
+void bewachen(const std::filesystem::path& datenverzeichnis, const Zuhoerer& zuhoerer,
+              const std::stop_token& stop, const base::Clock& uhr, std::chrono::milliseconds abstand) {
   std::optional<Store> store;
   std::vector<std::string> bisher;
   const auto durchgang = [&]() -> base::Result<void> {
     if (!store) store = TRY(store_oeffnen(datenverzeichnis));
     std::vector<std::string> faellige;
-    for (Erinnerung& jede : TRY(abfragen(*store, uhr, melden)))
+    for (Erinnerung& jede : TRY(abfragen(*store, uhr, zuhoerer.melden)))
       faellige.push_back(std::move(jede.schluessel));
-    if (std::exchange(bisher, faellige) != faellige) neue();
+    if (std::exchange(bisher, faellige) != faellige) zuhoerer.neue();
     return {};
   };
   do {
     const auto gelungen = durchgang();
-    klagen(gelungen ? std::nullopt : std::optional("Kalendererinnerungen: " + gelungen.error()));
+    zuhoerer.klagen(gelungen ? std::nullopt : std::optional("Kalendererinnerungen: " + gelungen.error()));
   } while (base::rest(abstand, stop));
 }
 

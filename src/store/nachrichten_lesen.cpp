@@ -97,28 +97,26 @@ Result<Empfaenger> empfaenger_von(Store& store, std::string_view account, std::s
   return empfaenger;
 }
 
-Result<void> nachrichtenliste(Store& store, std::string_view account,
-                              const std::optional<std::string>& folder, uint32_t n,
-                              const std::function<void(MessageRow)>& zeile, uint32_t ab,
-                              const std::function<bool(uint64_t)>& gewollt) {
+Result<void> nachrichtenliste(Store& store, std::string_view account, const Listenwahl& wahl,
+                              const std::function<void(MessageRow)>& zeile) {
   const auto lesen = [&](Row& row) {
-    if (gewollt && !gewollt(row.stand())) return;
+    if (wahl.gewollt && !wahl.gewollt(row.stand())) return;
     MessageRow gelesen;
     row.read(gelesen);
     zeile(std::move(gelesen));
   };
-  if (folder)
+  if (wahl.folder)
     return store.db().each(
         Sql::aus<[] {
           return listenzeile(
               "account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3 OFFSET ?4");
         }>(),
-        lesen, account, *folder, n, ab);
+        lesen, account, *wahl.folder, wahl.n, wahl.ab);
   return store.db().each(
       Sql::aus<[] {
         return listenzeile("account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2 OFFSET ?3");
       }>(),
-      lesen, account, n, ab);
+      lesen, account, wahl.n, wahl.ab);
 }
 
 Result<std::vector<MessageRow>> faden(Store& store, std::string_view account, std::string_view thread,

@@ -52,13 +52,16 @@ Result<std::vector<std::string>> verweise(Store& store, std::string_view account
 Result<std::vector<Nachrichtenkopf>> koepfe(Store& store, std::string_view account,
                                             const std::vector<ItemId>& ids);
 
-// Row by row, newest first, at most n, with the beginning of the text only. Without a folder: the
-// account's. `ab` passes over the newest ones. `gewollt` hears of each row a number that stays for as long as
-// the row does, and may pass over it.
-Result<void> nachrichtenliste(Store& store, std::string_view account,
-                              const std::optional<std::string>& folder, uint32_t n,
-                              const std::function<void(MessageRow)>& zeile, uint32_t ab = 0,
-                              const std::function<bool(uint64_t stand)>& gewollt = {});
+struct Listenwahl {
+  std::optional<std::string> folder = {};  // none: the account's
+  uint32_t n = 0;                          // at most
+  uint32_t ab = 0;                         // passes over the newest ones
+  // Hears of each row a number that stays for as long as the row does, and may pass over it.
+  std::function<bool(uint64_t stand)> gewollt = {};
+};
+// Row by row, newest first, with the beginning of the text only.
+Result<void> nachrichtenliste(Store& store, std::string_view account, const Listenwahl& wahl,
+                              const std::function<void(MessageRow)>& zeile);
 // The newest n of a conversation that were received by then, oldest first; with the whole text, or like a
 // list.
 Result<std::vector<MessageRow>> faden(Store& store, std::string_view account, std::string_view thread,

@@ -202,9 +202,9 @@ TEST(Erinnerungsfaden, ReportsFailuresAndTheirEnd) {
   };
   {
     const std::jthread faden([&](const std::stop_token& stop) {
-      bewachen(
-          daten, nullptr, [&](std::optional<std::string> text) { *klage.lock_trotzdem() = std::move(text); },
-          [] {}, stop, base::system_clock(), std::chrono::milliseconds(1));
+      bewachen(daten,
+               {.klagen = [&](std::optional<std::string> text) { *klage.lock_trotzdem() = std::move(text); }},
+               stop, base::system_clock(), std::chrono::milliseconds(1));
     });
     EXPECT_THAT(
         sobald([](const std::string& text) { return !text.empty(); }),

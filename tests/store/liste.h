@@ -9,7 +9,7 @@ inline Result<std::vector<MessageRow>> mailliste(Store& store, std::string_view 
                                                  const std::optional<std::string>& folder = {},
                                                  uint32_t n = 1'000'000) {
   std::vector<MessageRow> zeilen;
-  TRY(nachrichtenliste(store, account, folder, n,
+  TRY(nachrichtenliste(store, account, {.folder = folder, .n = n},
                        [&](MessageRow zeile) { zeilen.push_back(std::move(zeile)); }));
   return zeilen;
 }

@@ -53,13 +53,12 @@ Result<std::string> einreihen(Store& store, const std::string& marke, const std:
 }
 
 // Gives the message the new value, here with `setzen` and at the provider with the edit.
-template <class M, class F, class T>
+template <class M, class F>
 Result<void> vermerken(Store& store, const Kontowahl& konto, const std::string& marke, M aenderung,
-                       int64_t now, F setzen, const T& wert) {
+                       int64_t now, F&& setzen) {
   const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
   if (account.empty()) return {};
-  TRY(einreihen(store, marke, account, std::move(aenderung), now,
-                [&](const auto& auftrag) { return setzen(store, account, auftrag.nachricht, wert); }));
+  TRY(einreihen(store, marke, account, std::move(aenderung), now, setzen));
   return {};
 }
 
@@ -115,28 +114,31 @@ Beschreibung beschreiben(const tamrek_store::OffenerAuftrag& auftrag, std::strin
 
 Result<void> gelesen_setzen(Store& store, const Kontowahl& konto, std::string_view id, bool read,
                             int64_t now) {
-  return vermerken(store, konto, neue_marke("lese", now), tamrek_core::MarkRead{std::string(id), read}, now,
-                   tamrek_store::set_read, read);
+  return vermerken(
+      store, konto, neue_marke("lese", now), tamrek_core::MarkRead{std::string(id), read}, now,
+      [&](const auto& auftrag) { return set_read(store, auftrag.account, auftrag.nachricht, read); });
 }
 
 Result<void> markiert_setzen(Store& store, const Kontowahl& konto, std::string_view id, bool flagged,
                              int64_t now) {
-  return vermerken(store, konto, neue_marke("stern", now), tamrek_core::Flag{std::string(id), flagged}, now,
-                   tamrek_store::set_flagged, flagged);
+  return vermerken(
+      store, konto, neue_marke("stern", now), tamrek_core::Flag{std::string(id), flagged}, now,
+      [&](const auto& auftrag) { return set_flagged(store, auftrag.account, auftrag.nachricht, flagged); });
 }
 
 Result<void> antwort_setzen(Store& store, const Kontowahl& konto, std::string_view id,
                             tamrek_core::Antwort antwort, int64_t now, std::string_view brief) {
   const std::string marke = brief.empty() ? neue_marke("antwort", now) : tamrek_store::vermerk_nach(brief);
-  return vermerken(store, konto, marke, tamrek_core::MarkAnswered{std::string(id), antwort}, now,
-                   tamrek_store::set_antwort, antwort);
+  return vermerken(
+      store, konto, marke, tamrek_core::MarkAnswered{std::string(id), antwort}, now,
+      [&](const auto& auftrag) { return set_antwort(store, auftrag.account, auftrag.nachricht, antwort); });
 }
 
 Result<void> kategorien_setzen(Store& store, const Kontowahl& konto, std::string_view id,
                                const std::vector<std::string>& namen, int64_t now) {
-  return vermerken(store, konto, neue_marke("etikett", now),
-                   tamrek_core::SetCategories{std::string(id), namen}, now, tamrek_store::set_kategorien,
-                   namen);
+  return vermerken(
+      store, konto, neue_marke("etikett", now), tamrek_core::SetCategories{std::string(id), namen}, now,
+      [&](const auto& auftrag) { return set_kategorien(store, auftrag.account, auftrag.nachricht, namen); });
 }
 
 Result<std::string> verschieben(Store& store, const Kontowahl& konto, std::string_view id,

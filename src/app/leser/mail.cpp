@@ -133,8 +133,8 @@ Result<std::vector<MessageDto>> messages(Store& store, const Kontowahl& konto,
                                          const std::optional<std::string>& folder, uint32_t n, uint32_t ab) {
   std::vector<MessageDto> messages;
   TRY(nachrichtenliste(
-      store, TRY(gemeintes_konto(store, konto)), folder, n,
-      [&](tamrek_store::MessageRow zeile) { messages.push_back(to_dto(std::move(zeile))); }, ab));
+      store, TRY(gemeintes_konto(store, konto)), {.folder = folder, .n = n, .ab = ab},
+      [&](tamrek_store::MessageRow zeile) { messages.push_back(to_dto(std::move(zeile))); }));
   return messages;
 }
 
@@ -163,7 +163,8 @@ Result<Jsonliste> listenneues_json(Store& store, const Kontowahl& konto,
     if (text.back() == '}') text += ',';
     base::write_json(text, to_dto(std::move(zeile)));
   };
-  TRY(nachrichtenliste(store, TRY(gemeintes_konto(store, konto)), folder, n, schreiben, ab, unbekannt));
+  TRY(nachrichtenliste(store, TRY(gemeintes_konto(store, konto)),
+                       {.folder = folder, .n = n, .ab = ab, .gewollt = unbekannt}, schreiben));
   return Jsonliste{std::move(text) + R"(],"reihe":[)" + reihe + R"(],"staende":[)" + staende + "]}"};
 }
 

@@ -184,13 +184,13 @@ void erinnerungen_starten(AppState& state) {
   state.pool->keep("Erinnerungen", [&state] {
     tamrek_app::erinnerungen::bewachen(
         state.datenverzeichnis,
-        [&state](const std::string& titel, const std::string& text) {
-          return state.plattform->melden(titel, text);
-        },
-        [&state](std::optional<std::string> klage) {
-          state.hinweise->setzen(Hinweisquelle::erinnerungen, std::move(klage));
-        },
-        [&state] { state.neuigkeiten->melden(Neuigkeit::erinnerungen); });
+        {.melden = [&state](const std::string& titel,
+                            const std::string& text) { return state.plattform->melden(titel, text); },
+         .klagen =
+             [&state](std::optional<std::string> klage) {
+               state.hinweise->setzen(Hinweisquelle::erinnerungen, std::move(klage));
+             },
+         .neue = [&state] { state.neuigkeiten->melden(Neuigkeit::erinnerungen); }});
   });
 }
 
