@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -103,6 +104,7 @@ public:
 
   // ---- everything that is not mail, brought up to date (zubehoer.cpp)
   Result<ZubehoerDto> sync_zubehoer(int64_t jetzt);
+  Result<bool> sync_kalender(int64_t jetzt);  // appointments alone; whether something has changed here
   // One entry that is stored here. Tasks and contacts come with those beside it: providers list them
   // together.
   Result<void> eintrag_auffrischen(tamrek_store::Eintragsart art, const std::string& id);
@@ -124,6 +126,10 @@ private:
   template <class T>
   Result<void> umzug_beenden(tamrek_core::Neuanlage umzug, const std::string& id, const std::string& ziel);
   Result<void> umzuege_beenden();
+  // For an entry that the provider didn't find: the id that it has since another device or window moved it.
+  template <class T>
+  std::optional<std::string> verzogen(const std::string& id, const ApiError& fehler);
+  Result<void> liste_auffrischen(tamrek_store::Eintragsart art);  // contacts, tasks or notes
   template <class T>
   Result<SammelordnerDto> sammelordner_anlegen(const std::string& name);
   template <class T>

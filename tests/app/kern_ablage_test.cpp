@@ -227,6 +227,62 @@ TYPED_TEST(KernAblage, KeepsTasksAndNotesAtTheProviderOrOnlyHere) {
   EXPECT_FALSE(OK(this->postfach().aufgabe_entfernen(abgelegt)));
 }
 
+// Another device has put them into another folder, where they have another id, while a form is open here.
+TYPED_TEST(KernAblage, WhatIsMovedElsewhereWhileItIsEditedStaysOne) {
+  const server::Id buch = this->box.create_folder("Kunden", "contacts", "IPF.Contact"),
+                   liste = this->box.create_folder("Projekt", "tasks", "IPF.Task"),
+                   fach = this->box.create_folder("Zugänge", "notes", "IPF.StickyNote");
+  const auto verschieben = [&](const std::string& id, server::Id ordner) {
+    const auto sperre = this->site.lock();
+    this->box.move(this->box.item(id)->id, ordner);
+  };
+  tamrek_store::Store& store = this->api.store();
+  for (const bool nach_abgleich : {false, true}) {
+    const std::string nr = nach_abgleich ? "2" : "1";
+    const Kontaktblick bernd{
+        .name = "Bernd " + nr, .adressen = {"bernd@kunde.example"}, .telefone = {"030 1"}};
+    const std::string kontakt = OK(this->postfach().kontakt_speichern(
+        {.name = bernd.name, .adressen = bernd.adressen, .telefone = bernd.telefone}));
+    const std::string aufgabe =
+        OK(this->postfach().aufgabe_speichern({.titel = "Angebot " + nr}, this->jetzt));
+    // Said twice, and still another one.
+    OK(this->postfach().aufgabe_speichern({.titel = "Angebot " + nr, .formular = nr}, this->jetzt));
+    const std::string notiz =
+        OK(this->postfach().notiz_speichern({.titel = "Zugang " + nr, .text = "x"}, this->jetzt));
+    ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
+
+    verschieben(kontakt, buch);
+    verschieben(aufgabe, liste);
+    // Microsoft 365 shows notes of the standard folder only.
+    if (std::is_same_v<TypeParam, postfach::Exchange>) verschieben(notiz, fach);
+    if (nach_abgleich) ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
+
+    OK(this->postfach().kontakt_speichern({.id = kontakt,
+                                           .name = bernd.name,
+                                           .adressen = bernd.adressen,
+                                           .telefone = bernd.telefone,
+                                           .firma = "Werft",
+                                           .vorher = bernd}));
+    OK(this->postfach().aufgabe_speichern(
+        {.id = aufgabe, .titel = "Bis Freitag " + nr, .vorher = Aufgabenblick{.titel = "Angebot " + nr}},
+        this->jetzt));
+    OK(this->postfach().notiz_speichern({.id = notiz, .titel = "Zugang " + nr, .text = "y"}, this->jetzt));
+
+    ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
+    const auto kontakte = OK(kontakte_finden(store, anna, bernd.name, {}, 9));
+    ASSERT_THAT(kontakte, SizeIs(1));
+    EXPECT_EQ(kontakte[0].organization, "Werft");
+    std::vector<std::string> titel;
+    for (const auto& jede : OK(aufgaben_lesen(store, anna, 99)))
+      if (jede.title.ends_with(nr)) titel.push_back(jede.title);
+    EXPECT_THAT(titel, testing::UnorderedElementsAre("Angebot " + nr, "Bis Freitag " + nr));
+    std::vector<std::string> texte;
+    for (const auto& jede : OK(notizen_lesen(store, anna, 99)))
+      if (jede.title.ends_with(nr)) texte.push_back(jede.body);
+    EXPECT_THAT(texte, ElementsAre("y"));
+  }
+}
+
 // Kept here alone it would look saved, and the next sync would undo it.
 TYPED_TEST(KernAblage, TakesNothingThatTheProviderWillNotLearnOf) {
   auto verbunden = this->postfach();

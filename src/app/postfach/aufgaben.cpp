@@ -43,9 +43,16 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
     if (const auto da = TRY(aufgabe_lesen(store(), konto(), aufgabe.id));
         !eingabe.formular && da && da->completed != aufgabe.completed)
       aufgabe.id = TRY(neu()).id;
-  } else if (backend)
-    aufgabe = TRY(aendern(store(), *backend, aufgabe, vorher, &Backend::task_save, eingabe));
-  else if (id.empty())
+  } else if (backend) {
+    auto gespeichert = aendern(store(), *backend, aufgabe, vorher, &Backend::task_save, eingabe);
+    if (!gespeichert)
+      if (auto heute = verzogen<Task>(id, gespeichert.error())) {
+        AufgabeEingabe dort = eingabe;
+        dort.id = std::move(heute);
+        return aufgabe_speichern(dort, jetzt);
+      }
+    aufgabe = TRY(std::move(gespeichert));
+  } else if (id.empty())
     aufgabe.id = eingabe.formular ? kennung_des_formulars(Ablage<Task>::prefix, *eingabe.formular)
                                   : neue_kennung(Ablage<Task>::prefix, jetzt);
   else

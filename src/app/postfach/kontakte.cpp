@@ -97,8 +97,16 @@ Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
   if (id.empty())
     kontakt = TRY(anlegen(store(), *anbieter, kontakt, &Backend::contact_create,
                           formular(eingabe.formular, *anbieter, &Backend::contact_save)));
-  else
-    kontakt = TRY(vom_anbieter(anbieter->contact_save(kontakt, vorher)));
+  else {
+    auto gespeichert = vom_anbieter(anbieter->contact_save(kontakt, vorher));
+    if (!gespeichert)
+      if (auto heute = verzogen<Contact>(id, gespeichert.error())) {
+        KontaktEingabe dort = eingabe;
+        dort.id = std::move(heute);
+        return kontakt_speichern(dort);
+      }
+    kontakt = TRY(std::move(gespeichert));
+  }
   {
     const auto recht = TRY(eingriff({kontakt.id}));
     nur_vermerken(kontakt_merken(store(), kontakt));

@@ -56,9 +56,16 @@ Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64
     Note eingegeben = notiz;
     eingegeben.created_at = eingegeben.updated_at = 0;
     notiz.id = TRY(anlegen(store(), *backend, eingegeben, &Backend::note_create)).id;
-  } else if (backend)
-    notiz = TRY(notiz_aendern(*backend, bisher, notiz));
-  else if (id.empty())
+  } else if (backend) {
+    auto gespeichert = notiz_aendern(*backend, bisher, notiz);
+    if (!gespeichert)
+      if (auto heute = verzogen<Note>(id, gespeichert.error())) {
+        NotizEingabe dort = eingabe;
+        dort.id = std::move(heute);
+        return notiz_speichern(dort, jetzt);
+      }
+    notiz = TRY(std::move(gespeichert));
+  } else if (id.empty())
     notiz.id = neue_kennung(Ablage<Note>::prefix, jetzt);
   const auto recht = TRY(eingriff({notiz.id}));
   const auto gemerkt = eintrag_merken(store(), notiz, !backend);

@@ -1,5 +1,6 @@
 #include "app/postfach/anlegen.h"
 #include "app/postfach/aufgaben_notizen.h"
+#include "app/postfach/aussage.h"
 #include "store/kontakte.h"
 #include "store/neuanlagen.h"
 
@@ -17,6 +18,7 @@ struct Beweglich : Ablage<T> {};
 template <>
 struct Beweglich<Contact> {
   static constexpr const char* art = "Kontakt";
+  static constexpr auto eintragsart = tamrek_store::Eintragsart::kontakt;
   static constexpr auto eintrag = &tamrek_store::kontakt_lesen;
   static constexpr auto merken = &tamrek_store::kontakt_merken;
   static constexpr auto loeschen = &tamrek_store::kontakt_loeschen;
@@ -49,6 +51,7 @@ Result<std::string> Postfach::umziehen(T eintrag, const std::string& ziel, const
   eintrag.id = TRY(vom_anbieter(std::move(neu)));
   eintrag.collection = ziel;
   const auto recht = TRY(eingriff({id, eintrag.id}));
+  zugang_.absprache->verzogene.umgezogen(id, eintrag.id);
   nur_vermerken(B::merken(store(), eintrag));
   if (eintrag.id != id) nur_vermerken(B::loeschen(store(), konto(), id));
   nur_vermerken(neuanlage_vergessen(store(), umzug.marke));
@@ -67,6 +70,18 @@ Result<std::string> Postfach::verlegen(const T& eintrag, const std::string& ziel
   const std::string heute = TRY(umziehen(eintrag, begonnen->nach, umzug));
   const auto jetzt = TRY(B::eintrag(store(), konto(), heute));
   return jetzt && jetzt->collection != ziel ? verlegen(*jetzt, ziel) : heute;
+}
+
+template <class T>
+std::optional<std::string> Postfach::verzogen(const std::string& id, const ApiError& fehler) {
+  if (fehler.grund() != base::Grund::weg) return std::nullopt;
+  auto& verzogene = zugang_.absprache->verzogene;
+  const auto inhalt = [&](const std::string& jede) -> std::optional<std::string> {
+    const auto eintrag = Beweglich<T>::eintrag(store(), konto(), jede);
+    return eintrag && *eintrag ? std::optional(aussage(**eintrag)) : std::nullopt;
+  };
+  if (auto heute = verzogene.heute(id, inhalt)) return heute;
+  return liste_auffrischen(Beweglich<T>::eintragsart) ? verzogene.heute(id, inhalt) : std::nullopt;
 }
 
 template <class T>
@@ -93,5 +108,8 @@ Result<void> Postfach::umzuege_beenden() {
 template Result<std::string> Postfach::verlegen(const Contact&, const std::string&);
 template Result<std::string> Postfach::verlegen(const Task&, const std::string&);
 template Result<std::string> Postfach::verlegen(const Note&, const std::string&);
+template std::optional<std::string> Postfach::verzogen<Contact>(const std::string&, const ApiError&);
+template std::optional<std::string> Postfach::verzogen<Task>(const std::string&, const ApiError&);
+template std::optional<std::string> Postfach::verzogen<Note>(const std::string&, const ApiError&);
 
 }  // namespace tamrek_app

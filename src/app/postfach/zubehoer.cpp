@@ -6,6 +6,7 @@
 #include "app/konto.h"
 #include "app/postfach.h"
 #include "app/postfach/aufgaben_notizen.h"
+#include "app/postfach/aussage.h"
 #include "base/try.h"
 #include "core/zeit.h"
 #include "store/ablage.h"
@@ -42,6 +43,7 @@ struct Zubehoerlauf {
   tamrek_sync::Absprache& absprache;
   ZubehoerDto ergebnis{};
   std::optional<Error> stumm{};  // why nothing more is asked
+  bool erste_kontakte = false;   // there were none before
 
   // Notes a failure; answers whether it went well.
   bool gelungen(const auto& versuch, const std::string& was) {
@@ -112,11 +114,20 @@ struct Zubehoerlauf {
       else
         alle = false;
     }
-    if (alle) gelungen(kontaktbestand_abgleichen(store, konto, ordner.id, vorher, jetzt), was + " aufräumen");
+    if (!alle) return {};
+    const std::set<std::string_view> davor(vorher.begin(), vorher.end()), da(jetzt.begin(), jetzt.end());
+    for (const std::string& id : jetzt)
+      if (!davor.contains(id) && !erste_kontakte) absprache.verzogene.gekommen(id);
+    for (const std::string& id : vorher)
+      if (!da.contains(id))
+        if (const auto weg = TRY(kontakt_lesen(store, konto, id)))
+          absprache.verzogene.gegangen(id, aussage(*weg));
+    gelungen(kontaktbestand_abgleichen(store, konto, ordner.id, vorher, jetzt), was + " aufräumen");
     return {};
   }
 
   Result<void> kontakte() {
+    erste_kontakte = TRY(kontakte_finden(store, konto, "", std::nullopt, 1)).empty();
     kontaktordner_holen();
     auto ordner = sammelordner_lesen(store, tamrek_store::Sammlung::kontakte, konto);
     if (!gelungen(ordner, "Adressbuecher lesen")) ordner.emplace();
@@ -196,12 +207,18 @@ struct Zubehoerlauf {
                   const std::vector<T>& geholt) {
     using A = Ablage<T>;
     if (!gelungen(vorher, std::string(A::art) + " aufräumen")) return;
-    std::set<std::string_view> da;
-    for (const T& eintrag : geholt) da.insert(eintrag.id);
+    std::set<std::string_view> davor, da;
+    for (const T& eintrag : *vorher) davor.insert(eintrag.id);
+    for (const T& eintrag : geholt) {
+      da.insert(eintrag.id);
+      if (!davor.empty() && !davor.contains(eintrag.id)) absprache.verzogene.gekommen(eintrag.id);
+    }
     for (const T& eintrag : *vorher)
       if (!da.contains(eintrag.id) && !ist_eigene_kennung(A::prefix, eintrag.id) && !nur_unlesbar(eintrag))
-        speichern(abruf, eintrag.id, mit(A::art, eintrag.title),
-                  [&] { return A::loeschen(store, konto, eintrag.id); });
+        speichern(abruf, eintrag.id, mit(A::art, eintrag.title), [&] {
+          absprache.verzogene.gegangen(eintrag.id, aussage(eintrag));
+          return A::loeschen(store, konto, eintrag.id);
+        });
   }
 };
 
@@ -232,6 +249,26 @@ Result<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   lauf.ergebnis.verstummt = lauf.stumm.has_value();
   lauf.ergebnis.neues = TRY(geschriebene_zeilen(store())) != vorher;
   return std::move(lauf.ergebnis);
+}
+
+Result<bool> Postfach::sync_kalender(int64_t now) {
+  const auto anbieter = TRY(backend());
+  if (!anbieter->capabilities().calendar) return false;
+  const std::lock_guard allein(zugang_.absprache->zubehoer);
+  const int64_t vorher = TRY(geschriebene_zeilen(store()));
+  Zubehoerlauf lauf{*anbieter, store(), konto(), *zugang_.absprache};
+  lauf.termine(now);
+  return TRY(geschriebene_zeilen(store())) != vorher;
+}
+
+Result<void> Postfach::liste_auffrischen(tamrek_store::Eintragsart art) {
+  using enum tamrek_store::Eintragsart;
+  const auto anbieter = TRY(backend());
+  Zubehoerlauf lauf{*anbieter, store(), konto(), *zugang_.absprache};
+  if (art == kontakt) TRY(lauf.kontakte());
+  if (art == aufgabe) lauf.ablage<Task>();
+  if (art == notiz) lauf.ablage<Note>();
+  return {};
 }
 
 Result<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const std::string& id) {
