@@ -76,9 +76,9 @@ void kalender_nachziehen(AppState& state, const std::string& konto) {
       if (!pause(state, ruhe)) return;
       auto postfach = state.postfaecher->oeffnen(konto);
       if (!postfach) return;
-      const auto geholt = postfach->sync_zubehoer(now_ms());
-      if (!geholt) return;
-      if (!geholt->neues) continue;
+      const auto neues = postfach->sync_kalender(now_ms());
+      if (!neues) return;
+      if (!*neues) continue;
       ++*state.sync_stand;
       return;
     }

@@ -121,8 +121,8 @@ Result<string> erinnerung(Postfach& postfach) {
 
 // The dates of a series, and what became of an invitation, only the provider knows. Whoever looks into the
 // calendar next finds them as they are; when it doesn't answer any more, the next sync brings them.
-void kalender_nachziehen(Postfach& postfach) {
-  (void)postfach.sync_zubehoer(now_ms());
+void termine_nachholen(Postfach& postfach) {
+  (void)postfach.sync_kalender(now_ms());
 }
 
 // When it begins by now, as people say it. A caller who had another zone in mind can tell only by this.
@@ -142,7 +142,7 @@ Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   neu.teilnehmer = argumente.liste("teilnehmer");
   neu.serie = argumente.wortlaut("serie");
   const string kennung = TRY(postfach.termin_speichern(neu));
-  if (neu.serie) kalender_nachziehen(postfach);
+  if (neu.serie) termine_nachholen(postfach);
   return Json::object({{"kennung", kennung},
                        {"beginn", beginnt(neu)},
                        {"eingeladen", static_cast<uint64_t>(neu.teilnehmer.size())},
@@ -167,48 +167,28 @@ Result<std::optional<string>> mitgewanderte_serie(const TerminDto& bisher, int64
   return serie->rrule();
 }
 
-// When it will be, as the user has to see it. Who names a new beginning alone moves the appointment as it is.
+// The user has to see when it will be.
 Result<void> termin_vorbereiten(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
   const auto lesen = [&](std::string_view feld) -> Result<std::optional<Zeitangabe>> {
     if (genannt[feld].is_null()) return std::nullopt;
     return TRY(zeit_lesen(feld, genannt[feld]));
   };
-  const auto beginn = TRY(lesen("beginnMs")), ende = TRY(lesen("endeMs"));
-  auto ganztaegig = genannt.ja_nein("ganztaegig");
-  if (!beginn && !ende && !ganztaegig) return {};
+  const Zeitwunsch wunsch{TRY(lesen("beginnMs")), TRY(lesen("endeMs")), genannt.ja_nein("ganztaegig")};
+  if (!wunsch.beginn && !wunsch.ende && !wunsch.ganztaegig) return {};
 
   std::optional<TerminDto> bisher;
+  std::optional<Terminzeit> damals;
   if (const string kennung = genannt.text("kennung"); !kennung.empty()) {
     bisher = TRY(TRY(ruf.state.postfaecher->oeffnen(genannt.konto())).termin_holen(kennung));
     if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
-    if (!ganztaegig) ganztaegig = bisher->ganztaegig;
+    damals = {bisher->beginnMs, bisher->endeMs, bisher->ganztaegig};
   }
-  // Who names days and no time of day means whole days.
-  const bool tage = ganztaegig.value_or(beginn && ende && beginn->nur_datum && ende->nur_datum);
-  if (!tage && bisher && bisher->ganztaegig && !(beginn && ende))
-    return std::unexpected("Ein Termin, der nicht mehr ganztägig ist, braucht „beginnMs\" und „endeMs\".");
-  if (!tage && ((beginn && beginn->nur_datum) || (ende && ende->nur_datum)))
-    return std::unexpected("„beginnMs\" und „endeMs\": Zu dem Tag fehlt die Uhrzeit, JJJJ-MM-TTTHH:MM.");
-  if (tage && beginn && beginn->mit_uhrzeit() && !genannt.ja_nein("ganztaegig"))
-    return std::unexpected(
-        "Dieser Termin ist ganztägig. Soll er eine Uhrzeit bekommen, gib auch „ganztaegig\" als false an.");
-
-  const auto erster = [&](const Zeitangabe& zeit) { return tage ? zeit.tag : zeit.ms; };
-  const auto letzter = [&](const Zeitangabe& zeit) { return tage ? zeit.tag_danach() : zeit.als_ende(); };
-  int64_t neuer_beginn = beginn ? erster(*beginn) : 0, neues_ende = ende ? letzter(*ende) : 0;
-  if (bisher) {
-    const int64_t von = erster(zeitpunkt(bisher->beginnMs)), bis = letzter(zeitpunkt(bisher->endeMs));
-    if (!beginn) neuer_beginn = von;
-    if (!ende) neues_ende = neuer_beginn + bis - von;
-  }
-  if (neuer_beginn >= neues_ende) return std::unexpected("Das Ende muss nach dem Beginn liegen.");
-  if (!bisher || nicht_laengst_vorbei("beginnMs", bisher->beginnMs))
-    TRY(nicht_laengst_vorbei("beginnMs", neuer_beginn));
-  if (bisher) TRY(mitgewanderte_serie(*bisher, neuer_beginn, tage));  // now, not after the user's yes
-  argumente.set("beginnMs", neuer_beginn);
-  argumente.set("endeMs", neues_ende);
-  if (tage) argumente.set("ganztaegig", true);
+  const Terminzeit neu = TRY(terminzeit(wunsch, damals));
+  if (bisher) TRY(mitgewanderte_serie(*bisher, neu.beginn, neu.ganztaegig));  // now, not after the user's yes
+  argumente.set("beginnMs", neu.beginn);
+  argumente.set("endeMs", neu.ende);
+  if (neu.ganztaegig) argumente.set("ganztaegig", true);
   return {};
 }
 
@@ -264,7 +244,7 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
                                            : argumente.wortlaut("text"),
                           .serie = TRY(mitgewanderte_serie(*bisher, beginn, ganztaegig))};
   const string danach = TRY(postfach.termin_speichern(neu));
-  if (bisher->wiederholung) kalender_nachziehen(postfach);
+  if (bisher->wiederholung) termine_nachholen(postfach);
   return Json::object({{"geaendert", true}, {"beginn", beginnt(neu)}, {"kennung", danach}});
 }
 
@@ -273,7 +253,7 @@ Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente) {
   const auto hier = termin_lesen(postfach.store(), postfach.konto(), kennung);
   TRY(postfach.termin_entfernen(kennung));
   // Of a series only the single dates are stored.
-  if (!hier || !*hier || (*hier)->wiederholung) kalender_nachziehen(postfach);
+  if (!hier || !*hier || (*hier)->wiederholung) termine_nachholen(postfach);
   return Json::object({{"abgesagt", true}});
 }
 
@@ -298,7 +278,7 @@ Ausgang kalender_einladung_beantworten(AppState& state, const Argumente& argumen
   TRY(einladung_beantworten(state, argumente.konto(), TRY(argumente.pflicht("kennung")), antwort,
                             argumente.wortlaut("kommentar"), argumente.ja_nein("senden").value_or(true)));
   if (auto postfach = state.postfaecher->oeffnen(argumente.konto())) {
-    kalender_nachziehen(*postfach);
+    termine_nachholen(*postfach);
     ++*state.sync_stand;
   }
   return Json::object({{"beantwortet", true}});

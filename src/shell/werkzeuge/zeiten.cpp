@@ -94,6 +94,34 @@ Result<void> nicht_laengst_vorbei(std::string_view name, int64_t ms) {
                          ". Bitte das Jahr prüfen und mit der richtigen Zeit noch einmal aufrufen.");
 }
 
+Result<Terminzeit> terminzeit(const Zeitwunsch& wunsch, const std::optional<Terminzeit>& bisher) {
+  const auto& [beginn, ende, ganztaegig] = wunsch;
+  // Who names days and no time of day means whole days.
+  const bool tage = ganztaegig ? *ganztaegig
+                    : bisher   ? bisher->ganztaegig
+                               : beginn && ende && beginn->nur_datum && ende->nur_datum;
+  if (!tage && bisher && bisher->ganztaegig && !(beginn && ende))
+    return std::unexpected("Ein Termin, der nicht mehr ganztägig ist, braucht „beginnMs\" und „endeMs\".");
+  if (!tage && ((beginn && beginn->nur_datum) || (ende && ende->nur_datum)))
+    return std::unexpected("„beginnMs\" und „endeMs\": Zu dem Tag fehlt die Uhrzeit, JJJJ-MM-TTTHH:MM.");
+  if (tage && beginn && beginn->mit_uhrzeit() && !ganztaegig)
+    return std::unexpected(
+        "Dieser Termin ist ganztägig. Soll er eine Uhrzeit bekommen, gib auch „ganztaegig\" als false an.");
+
+  const auto erster = [&](const Zeitangabe& zeit) { return tage ? zeit.tag : zeit.ms; };
+  const auto letzter = [&](const Zeitangabe& zeit) { return tage ? zeit.tag_danach() : zeit.als_ende(); };
+  Terminzeit neu{beginn ? erster(*beginn) : 0, ende ? letzter(*ende) : 0, tage};
+  if (bisher) {
+    const int64_t von = erster(zeitpunkt(bisher->beginn)), bis = letzter(zeitpunkt(bisher->ende));
+    if (!beginn) neu.beginn = von;
+    if (!ende) neu.ende = neu.beginn + bis - von;
+  }
+  if (neu.beginn >= neu.ende) return std::unexpected("Das Ende muss nach dem Beginn liegen.");
+  if (!bisher || nicht_laengst_vorbei("beginnMs", bisher->beginn))
+    TRY(nicht_laengst_vorbei("beginnMs", neu.beginn));
+  return neu;
+}
+
 Result<int64_t> ortszeit_lesen(const string& text, const date::time_zone& zone) {
   std::optional<date::local_seconds> zeit;
   for (const auto& [muster, laenge] :

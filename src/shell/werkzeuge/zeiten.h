@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -33,6 +34,18 @@ Zeitangabe zeitpunkt(int64_t ms);
 // Models know the year in which they were trained better than this one. What is to come can have begun a few
 // weeks ago, and not last year.
 Result<void> nicht_laengst_vorbei(std::string_view name, int64_t ms);
+
+// When an appointment is. Whole days lie between midnights in UTC.
+struct Terminzeit {
+  int64_t beginn = 0, ende = 0;
+  bool ganztaegig = false;
+};
+struct Zeitwunsch {
+  std::optional<Zeitangabe> beginn, ende;
+  std::optional<bool> ganztaegig;
+};
+// When it will be. Who names a new beginning alone moves it as it is.
+Result<Terminzeit> terminzeit(const Zeitwunsch& wunsch, const std::optional<Terminzeit>& bisher);
 
 // What a clock in that zone shows, "2027-01-15T14:00". Where it shows that never or twice, nothing is
 // guessed.
