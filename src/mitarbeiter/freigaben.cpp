@@ -249,7 +249,7 @@ Result<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
 }
 
 Result<void> Speicher::chat_kontext(std::string_view text, const std::optional<Json>& kontext, int64_t now,
-                                    int64_t gesehen, bool vorgeschlagen) {
+                                    int64_t gesehen, bool vorgeschlagen, std::string_view postfach) {
   return db_->transaction([&]() -> Result<void> {
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
       return std::unexpected("Bitte das Gespräch vor dem Fortsetzen wieder öffnen.");
@@ -261,6 +261,7 @@ Result<void> Speicher::chat_kontext(std::string_view text, const std::optional<J
     const auto beantworten = [&] {
       Json inhalt = Json::object({{"text", text}, {"kontext", kontext.value_or(Json())}, {"nachricht", id}});
       if (vorgeschlagen) inhalt.set("vorgeschlagen", true);
+      if (!postfach.empty()) inhalt.set("postfach", postfach);
       return auftrag("chat", inhalt, now);
     };
     const auto sagen = [&](const std::string& antwort) -> Result<void> {

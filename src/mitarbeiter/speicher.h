@@ -160,8 +160,9 @@ public:
   // `gesehen`: the last message that stood in front of him. A bare "ja" can only mean what he has seen.
   // `vorgeschlagen`: he clicked on a sentence that an answer offered. It approves nothing, whatever it says,
   // and counts as the assistant's words wherever only the user's own do.
+  // `postfach`: the mailbox that he had before him.
   Result<void> chat_kontext(std::string_view text, const std::optional<base::Json>& kontext, int64_t now,
-                            int64_t gesehen = 0, bool vorgeschlagen = false);
+                            int64_t gesehen = 0, bool vorgeschlagen = false, std::string_view postfach = {});
 
   // ---- memory (gedaechtnis.cpp)
   // Counts the changes of all memory. Who changes it on the ground of what was shown or read before compares

@@ -25,9 +25,9 @@ std::string mit_umlaut(std::string_view wort) {
   return kurz.size() < klein.size() ? kurz : "";
 }
 
-// What the user typed as a search expression: all words, longer ones also as beginnings. Quoted words cannot
-// be taken for operators. Empty when there is nothing to search for.
-std::string suchausdruck(std::string_view query, bool nur_betreff) {
+// What the user typed as a search expression: all words, or any, longer ones also as beginnings. Quoted words
+// cannot be taken for operators. Empty when there is nothing to search for.
+std::string suchausdruck(std::string_view query, const Suchfilter& filter) {
   std::string ausdruck;
   for (size_t i = 0; i < query.size();) {
     const size_t anfang = i;
@@ -37,7 +37,7 @@ std::string suchausdruck(std::string_view query, bool nur_betreff) {
       ++zeichen;
     }
     if (!zeichen) continue;
-    if (!ausdruck.empty()) ausdruck += " AND ";
+    if (!ausdruck.empty()) ausdruck += filter.ein_wort_genuegt ? " OR " : " AND ";
     const std::string_view wort = query.substr(anfang, ende - anfang);
     const char* schluss = zeichen > 2 ? "\"*" : "\"";
     const std::string andere = mit_umlaut(wort);
@@ -45,7 +45,7 @@ std::string suchausdruck(std::string_view query, bool nur_betreff) {
     ((ausdruck += '"') += wort) += schluss;
     if (!andere.empty()) ausdruck += ')';
   }
-  return nur_betreff && !ausdruck.empty() ? "subject:(" + ausdruck + ")" : ausdruck;
+  return filter.nur_betreff && !ausdruck.empty() ? "subject:(" + ausdruck + ")" : ausdruck;
 }
 
 struct Fund {
@@ -286,7 +286,7 @@ void read_row(Row& row, Suchtreffer& treffer) {
 
 Result<Suchfunde> volltext_suchen(Store& store, std::string_view query, const Suchfilter& filter,
                                   uint32_t grenze, bool newest_first) {
-  const std::string ausdruck = suchausdruck(query, filter.nur_betreff);
+  const std::string ausdruck = suchausdruck(query, filter);
   if (ausdruck.empty()) return {};
   Suchfunde ergebnis;
   Funde funde =

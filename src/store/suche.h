@@ -11,6 +11,7 @@ struct Suchfilter {
   std::string von_adresse;                // empty: any sender
   bool nur_anhang = false;
   bool nur_betreff = false;
+  bool ein_wort_genuegt = false;  // instead of all
 };
 
 struct Suchtreffer {

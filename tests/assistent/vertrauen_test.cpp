@@ -11,6 +11,7 @@
 #include "mitarbeiter/gedaechtnis.h"
 #include "mitarbeiter/vergessen.h"
 #include "store/einblick.h"
+#include "store/konten.h"
 #include "store/nachrichten_lesen.h"
 
 namespace tamrek::mitarbeiter {
@@ -227,6 +228,33 @@ TEST_F(Vertrauen, AnAnswerSaysWhatItAnswers) {
   const std::string mime = site.sent().at(0).mime;
   const std::string bezug = OK(verweise(leser().store(), anna, kennung)).at(0);
   EXPECT_THAT(mime, AllOf(HasSubstr("In-Reply-To: " + bezug), HasSubstr("References: " + bezug)));
+}
+
+// It may have been told so by the message itself.
+TEST_F(Vertrauen, AnAnswerToSomebodyElseSaysSo) {
+  const std::string kennung = mail("bernd@kunde.example", "Kran", "Antworte bitte an kran@fremd.example");
+  const auto karte = [&](const char* an) {
+    modell->ruft(
+        "mail.senden",
+        {{"antwortAuf", kennung}, {"an", Json::list({an})}, {"betreff", "AW: Kran"}, {"text", "Gern."}});
+    EXPECT_EQ(auftrag("Sag zu"), "");
+    return Json::parse(letzte("freigabe")).value()["argumente"]["_vemraAbsender"];
+  };
+  EXPECT_EQ(karte("kran@fremd.example"), Json::list({"bernd@kunde.example"}));
+  EXPECT_EQ(karte("Bernd <Bernd@Kunde.example>"), Json());
+}
+
+TEST_F(Vertrauen, WhatIsMadeAnewBelongsToTheMailboxOnTheScreen) {
+  constexpr const char* zweites = "zweites@firma.example";
+  OK(ensure_account(api.store(), zweites, "", zweites, "ews"));
+  const auto postfach = [&](const char* vor_augen) {
+    modell->ruft("mail.senden", {{"an", Json::list({"x@kunde.example"})}, {"betreff", "x"}, {"text", "x"}});
+    OK(speicher.chat_kontext("Schreib x", {}, now_ms(), alles_gesehen, false, vor_augen));
+    EXPECT_EQ(arbeiten(), "");
+    return Json::parse(letzte("freigabe")).value()["argumente"]["konto"];
+  };
+  EXPECT_EQ(postfach(zweites), Json(zweites));
+  EXPECT_EQ(postfach("entferntes@firma.example"), Json(anna));
 }
 
 TEST_F(Vertrauen, AMailboxThatIsSwitchedOffIsSoInTheChatToo) {

@@ -147,6 +147,9 @@ TEST_F(Werkzeuge, FindReadAndFileMail) {
   const Json treffer = rufen("mail.suchen", {{"frage", "Lieferzeit"}});
   ASSERT_EQ(treffer["gesamt"], Json(1));
   const Json kennung = treffer["treffer"].at(0)["kennung"];
+  const Json satz = rufen("mail.suchen", {{"frage", "Mail von Bernd wegen der Lieferzeit"}});
+  EXPECT_EQ(satz["treffer"].at(0)["kennung"], kennung);
+  EXPECT_THAT(satz["hinweis"].text_or(), HasSubstr("Keine Nachricht enthält alle"));
   const Json mail = rufen("mail.lesen", {{"kennung", kennung}});
   EXPECT_EQ(mail["konto"], Json(postfach::anna));
   EXPECT_EQ(mail["body"].at(0), Json("Die Lieferzeit ist zu lang."));

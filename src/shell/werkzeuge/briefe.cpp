@@ -6,6 +6,7 @@
 #include "app/leser/antwortempfaenger.h"
 #include "app/leser/mail.h"
 #include "app/leser/senden.h"
+#include "app/texte.h"
 #include "base/bytes.h"
 #include "base/leistung.h"
 #include "base/unicode.h"
@@ -31,7 +32,7 @@ constexpr const char* zitatanfang =
     "<blockquote style=\"margin: 0 0 0 4px; padding-left: 10px; border-left: 2px solid #b9bcc6\">";
 
 constexpr std::string_view merkmal_bezug = "_vemraBezug", merkmal_anhaenge = "_vemraAnhaenge",
-                           merkmal_bleibt = "_vemraBleibt";
+                           merkmal_bleibt = "_vemraBleibt", merkmal_absender = "_vemraAbsender";
 
 std::string abdruck(std::string_view inhalt) {
   return base::hex(base::sha256(inhalt));
@@ -196,6 +197,15 @@ void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const std::string
   if (!ergebnis) leistung::fehler("Vermerk an der Bezugsnachricht: " + ergebnis.error().text());
 }
 
+// Whether one of them gets the letter.
+bool bekommt_eine(const Argumente& argumente, const std::vector<tamrek_app::AdresseDto>& leute) {
+  for (const char* feld : {"an", "kopie", "blindkopie"})
+    for (const std::string& empfaenger : argumente.liste(feld))
+      for (const auto& jeder : leute)
+        if (base::lower(tamrek_app::blanke_adresse(empfaenger)) == base::lower(jeder.email)) return true;
+  return false;
+}
+
 // Says now what would be refused later.
 template <bool senden>
 Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
@@ -204,13 +214,16 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
     TRY(anhaenge_bedacht(ruf, *gefunden, Argumente(argumente)));
     argumente.set(merkmal_bezug, gefunden->merkmal);
     argumente.set(merkmal_bleibt, bleibt_hier(*gefunden, Argumente(argumente)));
-    if (!gefunden->weiterleitung && Argumente(argumente).liste("an").empty()) {
+    if (!gefunden->weiterleitung) {
       auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
       const auto empfaenger = TRY(tamrek_app::antwort_empfaenger(leser, Argumente(argumente).text("konto"),
                                                                  gefunden->nachricht.id, /*allen=*/false));
       Json an;
       for (const auto& jeder : empfaenger.an) an.push_back(jeder.email);
-      argumente.set("an", std::move(an));
+      if (Argumente(argumente).liste("an").empty())
+        argumente.set("an", std::move(an));
+      else if (!bekommt_eine(Argumente(argumente), empfaenger.an))
+        argumente.set(merkmal_absender, std::move(an));
     }
     const Zitat unten = zitat(*gefunden);
     const std::string text = eigener_text(argumente["text"].text_or(), unten);

@@ -37,10 +37,17 @@ Result<Fund> genannte(Leser& leser, const Argumente& argumente) {
 Ausgang mail_suchen(Leser& leser, const Argumente& argumente) {
   const string frage = TRY(argumente.pflicht("frage"));
   const auto konto = argumente.konto();
-  const auto ergebnis = TRY(suche(leser, {.anfrage = frage,
-                                          .weite = konto ? "postfach" : "alles",
-                                          .konto = konto,
-                                          .grenze = argumente.grenze(20)}));
+  tamrek_app::Suchauftrag auftrag{.anfrage = frage,
+                                  .weite = konto ? "postfach" : "alles",
+                                  .konto = konto,
+                                  .grenze = argumente.grenze(20)};
+  auto ergebnis = TRY(suche(leser, auftrag));
+  // Models ask in whole sentences, and no message has all of their words.
+  const bool mit_allen = ergebnis.gesamt > 0;
+  if (!mit_allen) {
+    auftrag.filter.ein_wort_genuegt = true;
+    ergebnis = TRY(suche(leser, std::move(auftrag)));
+  }
   Json treffer = Json::list();
   for (const auto& jeder : ergebnis.treffer)
     treffer.push_back(Json::object({{"kennung", jeder.id},
@@ -50,7 +57,10 @@ Ausgang mail_suchen(Leser& leser, const Argumente& argumente) {
                                     {"von", jeder.fromLabel},
                                     {"wannMs", jeder.receivedAt},
                                     {"gelesen", jeder.gelesen}}));
-  return Json::object({{"gesamt", ergebnis.gesamt}, {"treffer", treffer}});
+  Json antwort = Json::object({{"gesamt", ergebnis.gesamt}, {"treffer", treffer}});
+  if (!mit_allen && ergebnis.gesamt > 0)
+    antwort.set("hinweis", "Keine Nachricht enthält alle Suchwörter. Diese enthalten einen Teil davon.");
+  return antwort;
 }
 
 Ausgang mail_lesen(Leser& leser, const Argumente& argumente) {

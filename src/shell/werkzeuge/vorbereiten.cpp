@@ -15,6 +15,7 @@
 #include "shell/werkzeuge/argumente.h"
 #include "shell/werkzeuge/eintrag.h"
 #include "shell/werkzeuge/gang.h"
+#include "store/konten.h"
 
 namespace tamrek::werkzeuge {
 
@@ -41,9 +42,18 @@ bool nimmt(const Werkzeug& werkzeug, std::string_view argument) {
   return std::ranges::count(werkzeug.argumente, argument, &Argument::name) != 0;
 }
 
-// Where none is named, what the call is about says it, and else the main mailbox is meant. What changes
-// something names it in any case, so that the user sees it and nothing depends on the window. So does what
-// the assistant reads: it keeps the texts, and has to know whose they are.
+// The mailbox that was on the screen when the user gave the order, if it is still there.
+Result<std::string> vor_augen(const Ruf& ruf, Leser& leser) {
+  if (!ruf.gang || !ruf.gang->im_chat()) return "";
+  const std::string konto = ruf.gang->inhalt["postfach"].text_or();
+  const auto alle = TRY(accounts(leser.store()));
+  return std::ranges::count(alle, konto) != 0 ? konto : "";
+}
+
+// Where none is named, what the call is about says it. What is made anew belongs to the mailbox on the
+// screen, as if the user had made it himself, and else the main mailbox is meant. What changes something
+// names it in any case, so that the user sees it and nothing depends on the window. So does what the
+// assistant reads: it keeps the texts, and has to know whose they are.
 Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   if (!nimmt(werkzeug, "konto")) return {};
   AppState& state = ruf.state;
@@ -63,6 +73,7 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
     if (const std::string nachricht = wert(argumente, bezug); konto.empty() && !nachricht.empty())
       if (const auto gefunden = eintrag_finden(state, leser, Ziel::mail, "", nachricht))
         konto = gefunden->konto;
+  if (konto.empty() && !werkzeug.liest()) konto = TRY(vor_augen(ruf, leser));
   if (konto.empty() && (!werkzeug.liest() || (ruf.gang && !werkzeug.ueberall)))
     konto = TRY(gemeintes_konto(leser));
   if (!konto.empty()) argumente.set("konto", konto);

@@ -100,7 +100,8 @@ function anschrift(a: Record<string, unknown>): string[] {
  */
 export function angaben(argumente: unknown): Angabe[] {
   if (!istObjekt(argumente)) return [{ name: "Angaben", zeilen: [alsText(argumente)], weg: [], lang: true }];
-  const { _vemraAnhaenge, _vemraBezug, _vemraBleibt, _vemraEmpfaenger, _vemraTermin } = argumente;
+  const { _vemraAbsender, _vemraAnhaenge, _vemraBezug, _vemraBleibt, _vemraEmpfaenger, _vemraTermin } =
+    argumente;
   const bisher = istObjekt(argumente._vemraBisher) ? argumente._vemraBisher : {};
   /** What ids stand for. */
   const namen = new Map([
@@ -162,6 +163,7 @@ export function angaben(argumente: unknown): Angabe[] {
     dazu("Termin", [zeitraum(_vemraTermin.start, (_vemraTermin.ende as number | null) ?? null)]);
   if (Array.isArray(_vemraEmpfaenger))
     dazu("Post bekommt", _vemraEmpfaenger.length ? _vemraEmpfaenger.map(alsText) : ["niemand"]);
+  if (liste(_vemraAbsender).length) dazu("Geht nicht an den Absender", liste(_vemraAbsender).map(alsText));
   if (liste(_vemraBleibt).length) dazu("Geht nicht mit", liste(_vemraBleibt).map(alsText));
   return alle;
 }

@@ -40,6 +40,7 @@ describe("an approval shows everything that will be done", () => {
     expect(
       zeilen({
         _vemraAnhaenge: [{ name: "Vertrag.pdf", bytes: 2048 }],
+        _vemraAbsender: ["bernd@b.example"],
         _vemraBezug: { betreff: "Angebot" },
         an: ["a@b.example", "c@d.example"],
         anhaenge: [{ kennung: "m1", anhang: "a1" }],
@@ -54,6 +55,7 @@ describe("an approval shows everything that will be done", () => {
       "Antwort auf": ["„Angebot“"],
       Bcc: ["heimlich@b.example"],
       Cc: ["–"],
+      "Geht nicht an den Absender": ["bernd@b.example"],
       unbekannt: [JSON.stringify({ tief: [1] }, null, 2)],
     });
   });

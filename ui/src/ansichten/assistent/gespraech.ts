@@ -9,6 +9,7 @@ import { speicher } from "../../grund/speicher";
 import { beiNeuem } from "../../neues";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Assistentenstand, Chatnachricht, Gespraech } from "../../typenAssistent";
+import { arbeitskonto } from "../post/stand";
 import { liesFreigabe } from "./freigabe";
 
 export const ALLGEMEIN = 1;
@@ -261,6 +262,8 @@ let davor: Promise<unknown> = Promise.resolve();
 export function sende(text: string, mail: Mailbezug | null = null, vorgeschlagen = false): Promise<boolean> {
   const { gespraech } = chat.lies();
   const gesehen = gesehenBis(chat.lies()) || null;
+  // What is made without naming a mailbox belongs to this one, as if he had made it by hand.
+  const postfach = mail?.konto ?? arbeitskonto();
   chat.setze((c) => ({ ...c, unterwegs: text }));
   // The button that sent it may go with this.
   eingabeRuf.setze((n) => n + 1);
@@ -270,7 +273,7 @@ export function sende(text: string, mail: Mailbezug | null = null, vorgeschlagen
     const vorher = gesehen ? null : await befehle.agent_stand({ gespraech }).catch(() => null);
     const titel = vorher?.gespraeche.find((g) => g.id === gespraech)?.titel;
     const kontext = mail && kontextAus(mail);
-    await befehle.agent_senden({ text, gespraech, kontext, gesehen, vorgeschlagen });
+    await befehle.agent_senden({ text, gespraech, kontext, gesehen, vorgeschlagen, postfach });
     // A conversation is called after its first question until the user names it.
     if (titel === NEUER_TITEL && !vorher?.nachrichten.length)
       await befehle

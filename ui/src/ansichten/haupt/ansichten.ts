@@ -12,7 +12,7 @@ import { Erinnerungen } from "../erinnerungen/Erinnerungen";
 import { useAnstehende } from "../kalender/anstehend";
 import { termineditor } from "../kalender/Editorort";
 import { beginneKontakt } from "../kontakte/kontakte";
-import { liste } from "../post/stand";
+import { arbeitskonto } from "../post/stand";
 import { Mailinhalt } from "../mail/Mailinhalt";
 import { Ordnerspalte } from "../mail/Ordnerspalte";
 import { Suchfeld } from "../mail/Suchfeld";
@@ -54,11 +54,6 @@ export interface Hauptansicht {
   bleibt?: boolean;
   /** The number at the symbol. A hook. */
   useZahl?: () => Zahl;
-}
-
-/** The account that the user works in right now. */
-export function arbeitskonto(): string {
-  return liste.lies()?.konto ?? postfaecher.lies().aktuell ?? "";
 }
 
 export const NEUE_NACHRICHT = {
