@@ -136,16 +136,21 @@ void Seitenwacht::benutzer_fragen(WebKitWebView* ansicht) {
   if (frage_) return;
   auto* ueber = GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(ansicht)));
   std::set<std::string> alle, ueberfuehrte;
+  bool schon_wieder = false;
   for (const auto& [jede, seite] : seiten_) {
     if (auto* fenster = GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(jede))); gtk_window_is_active(fenster))
       ueber = fenster;
     if (!seite.uhr) continue;
+    schon_wieder = schon_wieder || (seite.beendet && g_get_monotonic_time() - seite.beendet < bald_wieder);
     for (const Gast& gast : seite.gaeste) {
       alle.insert(gast.name);
       if (seite.langlaeufer.contains(gast.ursprung)) ueberfuehrte.insert(gast.name);
     }
   }
-  genannte_ = ueberfuehrte.empty() ? alle : ueberfuehrte;
+  // A guest whose script doesn't run is only in sight while a message holds the window. One that holds it by
+  // other means does so again, and then no message is left that could.
+  const bool nachricht = alle.empty() || (kontext_ && ueberfuehrte.empty() && !schon_wieder);
+  genannte_ = nachricht ? std::set<std::string>() : ueberfuehrte.empty() ? alle : ueberfuehrte;
   const bool einer = genannte_.size() == 1;
   const std::string aufzaehlung = "„" + base::join({genannte_.begin(), genannte_.end()}, "“, „") + "“";
   const Frage am_plugin{
@@ -164,7 +169,7 @@ void Seitenwacht::benutzer_fragen(WebKitWebView* ansicht) {
           "erhalten.",
       .nein = "Warten",
       .ja = "Nur als Text zeigen"};
-  GtkWindow* frage = fragen(ueber, alle.empty() ? an_der_nachricht : am_plugin, [this, ansicht](bool ja) {
+  GtkWindow* frage = fragen(ueber, nachricht ? an_der_nachricht : am_plugin, [this, ansicht](bool ja) {
     const auto gefunden = seiten_.find(ansicht);
     if (gefunden == seiten_.end() || !gefunden->second.uhr) return;
     if (ja) return webkit_web_view_terminate_web_process(ansicht);
