@@ -15,3 +15,20 @@ test("a correction typed before the new window is there puts no message away", a
   druecke("Delete");
   expect(angekommen).toEqual(["Backspace", "ArrowDown", "Delete"]);
 });
+
+test("a letter that is ordered twice in one breath is one", async () => {
+  const gerufen: string[] = [];
+  vi.stubGlobal("fetch", (wohin: string) => {
+    gerufen.push(wohin);
+    return Promise.resolve(new Response("null"));
+  });
+  const briefe = () => gerufen.filter((wohin) => /fenster_oeffnen/.test(wohin)).length;
+  const antwort = { mailId: "m1", konto: "ich", modus: "antwort" as const };
+  await Promise.all([verfasse(antwort), verfasse(antwort)]);
+  expect(briefe()).toBe(1);
+  await verfasse({ ...antwort, mailId: "m2" });
+  expect(briefe()).toBe(2);
+  await new Promise((weiter) => setTimeout(weiter, 450));
+  await verfasse(antwort);
+  expect(briefe()).toBe(3);
+});

@@ -2,18 +2,18 @@ import { befehle } from "../befehle";
 import { merke } from "../grund/angefangenes";
 import { absatzHtml } from "../grund/text";
 import { tippeVor } from "../grund/vortippen";
-import { zweiteHaelfte } from "../grund/zielen";
+import { schonBestellt } from "../grund/zielen";
 import type { Entwurf } from "../typen";
 import { meldeFehler } from "./Meldungen";
 
 type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
 
 export async function oeffneFenster(art: Fensterart, titel: string, angaben: Record<string, string | null>) {
-  if (zweiteHaelfte()) return;
   const abfrage = new URLSearchParams({ fenster: art });
   for (const [name, wert] of Object.entries(angaben)) if (wert) abfrage.set(name, wert);
   // %20, not "+": not every reader of the address knows the form encoding.
   const pfad = `index.html?${abfrage.toString().replaceAll("+", "%20")}`;
+  if (schonBestellt(pfad)) return;
   await befehle.fenster_oeffnen({ pfad, titel, art });
 }
 
@@ -27,7 +27,7 @@ export function oeffneNachricht(id: string, konto: string, betreff: string): voi
  * False when there is no window; the user has been told why.
  */
 export async function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
-  if (zweiteHaelfte()) return true;
+  if (schonBestellt(`brief ${JSON.stringify(angaben)}`)) return true;
   const entwurf: Entwurf = {
     an: "",
     cc: "",
