@@ -267,6 +267,7 @@ test("a contact that is being written outlives the page, and is gone when it was
 test("half-written settings are still there after a look at another page, and after a new start", async () => {
   await ansicht("Einstellungen");
   await blatt("Abwesenheit");
+  await seite.getByLabel("Automatische Antwort").nth(1).waitFor(); // both mailboxes
   await seite.getByLabel("Automatische Antwort").first().selectOption("An");
   await seite.getByLabel("Antwort innerhalb der Firma").fill("Bin im Urlaub");
   await blatt("Signaturen");
@@ -307,9 +308,45 @@ test("half-written settings are still there after a look at another page, and af
   await seite.getByText("Die Abwesenheit ist gespeichert.").waitFor({ state: "detached" });
 });
 
+test("single fields and ticks of settings wait for being saved, whatever is looked at and saved meanwhile", async () => {
+  const felder = [
+    ["Erweiterungen", "Adresse des Pakets"],
+    ["Datenschutz und Protokoll", "Marke"],
+    ["Ansicht", "Adresse des Dienstes"],
+    ["Spamfilter", "Serveradresse"],
+  ];
+  const feld = (name) => seite.getByLabel(name, { exact: true });
+  await ansicht("Einstellungen");
+  for (const [wo, name] of felder) {
+    await blatt(wo);
+    await feld(name).fill("https://halb.example");
+  }
+  await blatt("MCP");
+  const haken = (name) => seite.getByRole("checkbox", { name });
+  await haken("Zugang für Agenten").waitFor();
+  const rechte = seite.getByRole("checkbox");
+  const erstes = rechte.nth(1);
+  const vorher = await erstes.isChecked();
+  await erstes.click();
+  for (const [wo, name] of felder) {
+    await blatt(wo);
+    assert.equal(await feld(name).inputValue(), "https://halb.example", wo);
+    await feld(name).fill("");
+  }
+  // Another window has saved something else.
+  const { config } = await p.rufe("mcp_stand");
+  await p.rufe("mcp_einstellen", { config: { ...config, automatisch: [] }, neuerSchluessel: false });
+  await blatt("MCP");
+  await haken("Zugang für Agenten").waitFor();
+  assert.equal(await erstes.isChecked(), !vorher);
+  await erstes.click();
+  await bis(() => knopf("Speichern").isDisabled(), "nothing is left to be saved");
+});
+
 test("what is typed into a form while it is being saved stays in it", async () => {
   await ansicht("Einstellungen");
   await blatt("Abwesenheit");
+  await seite.getByLabel("Automatische Antwort").nth(1).waitFor(); // both mailboxes
   await seite.getByLabel("Automatische Antwort").first().selectOption("An");
   const antwort = seite.getByLabel("Antwort innerhalb der Firma").first();
   await antwort.fill("Bis Montag");

@@ -1,5 +1,5 @@
-import { useState } from "react";
 import { befehle } from "../../befehle";
+import { useUnfertig } from "../../grund/formularplatz";
 import { useLaden } from "../../grund/laden";
 import { zahl } from "../../grund/text";
 import { Abschnitt } from "../../teile/Abschnitt";
@@ -51,12 +51,12 @@ function Verschluesselung() {
 
 function Protokoll() {
   const { wert, fehler, neu } = useLaden("protokoll", befehle.protokoll_stand);
-  const [marke, setMarke] = useState("");
+  const { wert: marke, aendere, gesichert } = useUnfertig("marke", { text: "" });
   const setze = () =>
     versuche(async () => {
-      await befehle.protokoll_marke({ text: marke });
+      await befehle.protokoll_marke(marke);
       melde("Die Marke steht im Protokoll.");
-      setMarke("");
+      gesichert();
       neu();
     });
   return (
@@ -90,8 +90,8 @@ function Protokoll() {
           name="Marke"
           placeholder="Was gerade auffällt"
           maxLength={200}
-          wert={marke}
-          onWert={setMarke}
+          wert={marke.text}
+          onWert={(text) => aendere({ text })}
         />
         <Knopf type="submit">Marke setzen</Knopf>
         <Knopf onClick={() => versuche(befehle.protokoll_zeigen)}>Ordner zeigen</Knopf>

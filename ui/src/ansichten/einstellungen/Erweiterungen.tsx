@@ -1,6 +1,7 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { befehle } from "../../befehle";
 import { unverdreht } from "../../grund/argumente";
+import { useUnfertig } from "../../grund/formularplatz";
 import { useLaden } from "../../grund/laden";
 import { groesse } from "../../grund/text";
 import { beiNeuem, einzeln } from "../../neues";
@@ -81,8 +82,16 @@ function Einspielen({
   bezug: Pluginbezug | null;
   onEinspielen: (quelle: string) => Promise<void>;
 }) {
-  const [adresse, setAdresse] = useState("");
+  const {
+    wert: { adresse },
+    aendere,
+  } = useUnfertig("pluginadresse", { adresse: "" });
   const laeuft = bezug?.laeuft ?? false;
+  const bestellt = useRef("");
+  useEffect(() => {
+    if (bezug?.phase === "fertig" && bestellt.current && bestellt.current === adresse)
+      aendere({ adresse: "" });
+  }, [bezug]);
   return (
     <Abschnitt
       titel="Plugin einspielen"
@@ -92,14 +101,16 @@ function Einspielen({
         className="qd-eingabereihe"
         onSubmit={(e) => {
           e.preventDefault();
-          if (adresse.trim() && !laeuft) void onEinspielen(adresse);
+          if (!adresse.trim() || laeuft) return;
+          bestellt.current = adresse;
+          void onEinspielen(adresse);
         }}
       >
         <Textfeld
           name="Adresse des Pakets"
           placeholder="https://firma.de/plugin.zip"
           wert={adresse}
-          onWert={setAdresse}
+          onWert={(neu) => aendere({ adresse: neu })}
         />
         <Knopf type="submit" art="haupt" disabled={!adresse.trim()} beschaeftigt={laeuft}>
           Einspielen

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { useUnfertig } from "../../grund/formularplatz";
 import { useLaden } from "../../grund/laden";
 import { Abschnitt } from "../../teile/Abschnitt";
 import { frage } from "../../teile/Dialog";
@@ -12,8 +13,27 @@ import { Fehlerleiste, Gerippe, Leiste } from "../../teile/Zustand";
 import type { McpEinstellung, McpStand } from "../../typenDienste";
 import "./Mcp.css";
 
-const mit = <T,>(liste: T[], name: T, an: boolean) =>
-  an ? [...liste, name] : liste.filter((n) => n !== name);
+/** The ticks by themselves, so that what isn't saved yet stays, whatever becomes of the others. */
+function hakenAus({ config, rechte, auto_optionen }: McpStand): Record<string, boolean> {
+  const da = (art: string, offen: readonly (readonly [string, string])[], an: readonly string[]) =>
+    offen.map(([name]) => [`${art} ${name}`, an.includes(name)] as const);
+  return Object.fromEntries([
+    ["aktiv", config.aktiv],
+    ...da("darf", rechte, config.rechte),
+    ...da("ohne frage", auto_optionen, config.automatisch),
+  ]);
+}
+
+function mitHaken({ config, rechte, auto_optionen }: McpStand, an: Record<string, boolean>): McpEinstellung {
+  const gewaehlt = <T extends string>(art: string, offen: readonly (readonly [T, string])[]) =>
+    offen.flatMap(([name]) => (an[`${art} ${name}`] ? [name] : []));
+  return {
+    ...config,
+    aktiv: an.aktiv ?? false,
+    rechte: gewaehlt("darf", rechte),
+    automatisch: gewaehlt("ohne frage", auto_optionen),
+  };
+}
 
 /** What most agents take, with the key or with a place for it. */
 const konfiguration = (url: string, schluessel: string) =>
@@ -34,19 +54,20 @@ export function Mcp() {
     <>
       <Fehlerleiste text={fehler} onErneut={neu} />
       {!wert && laedt && <Gerippe zeilen={5} />}
-      {wert && <Zugang key={JSON.stringify(wert.config)} stand={wert} onNeu={neu} />}
+      {wert && <Zugang stand={wert} onNeu={neu} />}
     </>
   );
 }
 
 function Zugang({ stand, onNeu }: { stand: McpStand; onNeu: () => void }) {
-  const [config, setConfig] = useState<McpEinstellung>(stand.config);
+  const { wert: haken, offen: geaendert, aendere, gesichert } = useUnfertig("mcp", hakenAus(stand));
+  const config = mitHaken(stand, haken);
   const [fehler, setFehler] = useState<string | null>(null);
   const [schluessel, setSchluessel] = useState<string | null>(null);
-  const geaendert = JSON.stringify(config) !== JSON.stringify(stand.config);
   const speichere = async (neuerSchluessel: boolean) => {
     try {
       await befehle.mcp_einstellen({ config, neuerSchluessel });
+      gesichert();
       setFehler(null);
       setSchluessel(null);
       melde(neuerSchluessel ? "Der Schlüssel ist erneuert." : "Gespeichert.");
@@ -87,7 +108,7 @@ function Zugang({ stand, onNeu }: { stand: McpStand; onNeu: () => void }) {
             <Leiste art="fehler">{klage}</Leiste>
           </div>
         )}
-        <Schalter an={config.aktiv} onAn={(aktiv) => setConfig({ ...config, aktiv })}>
+        <Schalter an={config.aktiv} onAn={(aktiv) => aendere({ aktiv })}>
           Zugang für Agenten (MCP)
         </Schalter>
       </Abschnitt>
@@ -99,7 +120,7 @@ function Zugang({ stand, onNeu }: { stand: McpStand; onNeu: () => void }) {
           <Schalter
             key={name}
             an={config.rechte.includes(name)}
-            onAn={(an) => setConfig({ ...config, rechte: mit(config.rechte, name, an) })}
+            onAn={(an) => aendere({ [`darf ${name}`]: an })}
           >
             {text}
           </Schalter>
@@ -110,7 +131,7 @@ function Zugang({ stand, onNeu }: { stand: McpStand; onNeu: () => void }) {
             key={name}
             an={config.automatisch.includes(name)}
             disabled={!stand.werkzeuge.some((w) => w.name === name && config.rechte.includes(w.recht))}
-            onAn={(an) => setConfig({ ...config, automatisch: mit(config.automatisch, name, an) })}
+            onAn={(an) => aendere({ [`ohne frage ${name}`]: an })}
           >
             {text}
           </Schalter>

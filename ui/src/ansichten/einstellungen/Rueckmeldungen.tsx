@@ -25,18 +25,23 @@ export function Rueckmeldungen() {
   return (
     <Abschnitt titel="Rückmeldungen" text="Fehler, Wünsche und Fragen gehen an den Dienst dieser Adresse.">
       <Fehlerleiste text={fehler} onErneut={neu} />
-      {wert && <Adresse key={wert.ziel} alt={wert.ziel} onGespeichert={neu} />}
+      {wert && <Adresse alt={wert.ziel} onGespeichert={neu} />}
       {wert?.ziel && <Formular umstaende={wert} onAuffrischen={neu} />}
     </Abschnitt>
   );
 }
 
 function Adresse({ alt, onGespeichert }: { alt: string; onGespeichert: () => void }) {
-  const [ziel, setZiel] = useState(alt);
+  const {
+    wert: { ziel },
+    aendere,
+    gesichert,
+  } = useUnfertig("dienst der rueckmeldungen", { ziel: alt });
   const speichere = async () => {
     try {
       await befehle.rueckmeldung_ziel_setzen({ ziel });
       melde(ziel.trim() ? "Die Adresse ist gespeichert." : "Rückmeldungen sind ausgeschaltet.");
+      gesichert();
       onGespeichert();
     } catch (e) {
       meldeFehler(e);
@@ -50,7 +55,12 @@ function Adresse({ alt, onGespeichert }: { alt: string; onGespeichert: () => voi
       }}
     >
       <div className="qd-eingabereihe">
-        <Textfeld name="Adresse des Dienstes" placeholder="https://…" wert={ziel} onWert={setZiel} />
+        <Textfeld
+          name="Adresse des Dienstes"
+          placeholder="https://…"
+          wert={ziel}
+          onWert={(neu) => aendere({ ziel: neu })}
+        />
         <Knopf type="submit" disabled={ziel.trim() === alt}>
           Speichern
         </Knopf>

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { befehle } from "../../../befehle";
+import { useUnfertig } from "../../../grund/formularplatz";
 import { useLaden } from "../../../grund/laden";
 import { mehrzahl } from "../../../grund/text";
 import { Abschnitt } from "../../../teile/Abschnitt";
@@ -11,13 +12,17 @@ import type { Modellangaben } from "../../../typenDienste";
 
 /** The model that finds mail by what it means. */
 export function Bedeutungssuche({ m, onGeaendert }: { m: Modellangaben; onGeaendert: () => void }) {
-  const [modell, setModell] = useState(m.einbettModell);
+  const {
+    wert: { modell },
+    aendere,
+    gesichert,
+  } = useUnfertig("einbettungsmodell", { modell: m.einbettModell });
   const frage = useFrage<string>();
   const { wert: weite } = useLaden("reichweite", befehle.modell_reichweite);
   const setze = (neues: string) =>
     frage.stelle(neues ? "Das Modell wird gefragt" : "Wird abgeschaltet", async (ki) => {
       const { verworfen } = await ki.einbett_modell_setzen({ modell: neues });
-      setModell(neues);
+      if (neues) gesichert();
       onGeaendert();
       return verworfen > 0 ? `${mehrzahl(verworfen, "Eintrag wird", "Einträge werden")} neu berechnet.` : "";
     });
@@ -36,7 +41,7 @@ export function Bedeutungssuche({ m, onGeaendert }: { m: Modellangaben; onGeaend
         <Textfeld
           name="Einbettungsmodell"
           wert={modell}
-          onWert={setModell}
+          onWert={(neu) => aendere({ modell: neu })}
           placeholder="bge-m3"
           hinweis={
             m.einbettBreite > 0

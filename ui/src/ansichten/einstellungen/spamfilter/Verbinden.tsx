@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { fehlertext } from "../../../aufruf";
+import { useUnfertig } from "../../../grund/formularplatz";
 import { Abschnitt } from "../../../teile/Abschnitt";
 import { Textfeld } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
@@ -7,7 +8,11 @@ import { adresse, ladeSeite } from "./filter";
 
 /** Connects the mailbox with the filter: by a confirmation in the browser, or with a key for this session. */
 export function Verbinden({ server, onVerbunden }: { server: string; onVerbunden: () => void }) {
-  const [eingabe, setEingabe] = useState(server);
+  const {
+    wert: { eingabe },
+    aendere,
+    gesichert,
+  } = useUnfertig("sperrwerk", { eingabe: server });
   const [schluessel, setSchluessel] = useState("");
   const [wartet, setWartet] = useState(false);
   const [fehler, setFehler] = useState<string | null>(null);
@@ -20,6 +25,7 @@ export function Verbinden({ server, onVerbunden }: { server: string; onVerbunden
     setWartet(werkzeug === "anmelden");
     try {
       await ladeSeite(werkzeug, { server: adresse(eingabe), ...weiteres });
+      gesichert();
       onVerbunden();
     } catch (e) {
       if (meiner === versuch.current) setFehler(fehlertext(e));
@@ -43,7 +49,7 @@ export function Verbinden({ server, onVerbunden }: { server: string; onVerbunden
             name="Serveradresse"
             placeholder="https://filter.firma.de"
             wert={eingabe}
-            onWert={setEingabe}
+            onWert={(neu) => aendere({ eingabe: neu })}
           />
           <Knopf type="submit" art="haupt" disabled={!eingabe.trim()}>
             {wartet ? "Browser erneut öffnen" : "Im Browser anmelden"}
