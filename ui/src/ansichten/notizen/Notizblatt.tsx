@@ -102,8 +102,8 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
       flushSync(() => setTitel(neu.titel));
       const hinten = rest.current;
       const bekannt = hinten && neu.html.endsWith(hinten);
-      ersetze(editor, bekannt ? neu.html.slice(0, -hinten.length) : naechstes(neu.html), true);
-      gezeigt.current = { titel: neu.titel, doc: editor.state.doc };
+      const text = bekannt ? neu.html.slice(0, -hinten.length) : naechstes(neu.html);
+      gezeigt.current = { titel: neu.titel, doc: ersetze(editor, text, true) };
     };
     return zettel.horche(folge);
   }, [editor]);

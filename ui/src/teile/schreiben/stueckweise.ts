@@ -1,6 +1,8 @@
 // A long text comes into an editor piece by piece: thousands of lines at once hold the window for seconds.
 
-import { TextSelection } from "@tiptap/pm/state";
+import type { Node } from "@tiptap/pm/model";
+import { TextSelection, type Selection } from "@tiptap/pm/state";
+import { Transform } from "@tiptap/pm/transform";
 import { createDocument, type Editor } from "@tiptap/react";
 import { bereinigen } from "../../grund/reinigen";
 import { liesFremdes } from "../../grund/fremd";
@@ -11,12 +13,12 @@ const ELEMENT = 40;
 /** What would look different in two pieces. */
 const GANZES = "table, ol, ul, [data-qd-zitat]";
 
-const gewicht = (was: Node): number =>
+const gewicht = (was: ChildNode): number =>
   (was.textContent?.length ?? 0) +
   (was instanceof Element ? ELEMENT * (was.getElementsByTagName("*").length + 1) : 0);
 
 /** Where the next piece begins: behind a paragraph or a line, so that both are whole. */
-function schnittstelle(eltern: Node, platz: number): ChildNode | null {
+function schnittstelle(eltern: Element, platz: number): ChildNode | null {
   for (const kind of eltern.childNodes) {
     if (platz <= 0 && /^(br|p|div)$/i.test(kind.previousSibling?.nodeName ?? "")) return kind;
     const schwer = gewicht(kind);
@@ -73,15 +75,34 @@ export function fuegeAn(editor: Editor, html: string): void {
 export const WIE_GESCHRIEBEN = { preserveWhitespace: "full" } as const;
 
 /**
- * Shows what the text says by now, as it was changed elsewhere. What stays the same stays in its place, and so does
- * the cursor. `eigenes`: as an editor has written it.
+ * With the blank that was typed last, behind which somebody is about to go on: a text that was stored has lost it at
+ * the end of a line.
  */
-export function ersetze(editor: Editor, html: string, eigenes = false): void {
+function mitLetztemLeerzeichen(doc: Node, { $head, empty }: Selection): Node {
+  const zeile = $head.parent.textContent;
+  const worte = zeile.trimEnd();
+  if (!empty || worte === zeile || $head.parentOffset < $head.parent.content.size) return doc;
+  const enden: number[] = [];
+  doc.descendants((n, stelle) => {
+    if (n.isTextblock && n.textContent === worte) enden.push(stelle + 1 + n.content.size);
+  });
+  const [ende] = enden.toSorted((a, b) => Math.abs(a - $head.pos) - Math.abs(b - $head.pos));
+  if (ende === undefined) return doc;
+  const blank = doc.type.schema.text(zeile.slice(worte.length), doc.resolve(ende).marks());
+  return new Transform(doc).insert(ende, blank).doc;
+}
+
+/**
+ * Shows what the text says by now, as it was changed elsewhere. What stays the same stays in its place, and so does
+ * the cursor. `eigenes`: as an editor has written it. Answers the text without what only this editor has.
+ */
+export function ersetze(editor: Editor, html: string, eigenes = false): Node {
   const { tr, doc, schema, selection } = editor.state;
-  const neu = createDocument(html, schema, eigenes ? WIE_GESCHRIEBEN : {});
+  const anderswo = createDocument(html, schema, eigenes ? WIE_GESCHRIEBEN : {});
+  const neu = eigenes ? mitLetztemLeerzeichen(anderswo, selection) : anderswo;
   const von = doc.content.findDiffStart(neu.content);
   const ende = doc.content.findDiffEnd(neu.content);
-  if (von === null || !ende) return;
+  if (von === null || !ende) return anderswo;
   // In "aab" and "ab" both searches find the same "a".
   const doppelt = Math.max(0, von - Math.min(ende.a, ende.b));
   const [bisher, jetzt] = [ende.a + doppelt, ende.b + doppelt];
@@ -93,4 +114,5 @@ export function ersetze(editor: Editor, html: string, eigenes = false): void {
   if (selection instanceof TextSelection)
     tr.setSelection(TextSelection.between(stelle(selection.anchor), stelle(selection.head)));
   editor.view.dispatch(tr.setMeta("preventUpdate", true).setMeta("addToHistory", false));
+  return anderswo;
 }
