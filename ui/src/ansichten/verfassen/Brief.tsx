@@ -226,7 +226,12 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
             </>
           }
         />
-        <Schreibvorschlag editor={editor} frage={schreibfrage} onBetreff={(betreff) => setze({ betreff })} />
+        <Schreibvorschlag
+          editor={editor}
+          frage={schreibfrage}
+          betreff={() => brief.stand().betreff}
+          onBetreff={(betreff) => setze({ betreff })}
+        />
       </div>
       <Anlagen
         uebernahme={uebernahme}

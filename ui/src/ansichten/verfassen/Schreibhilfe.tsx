@@ -20,7 +20,8 @@ interface Vorschlag {
   /** Where that stands now. */
   stelle: () => Stelle;
   text: string;
-  betreff: boolean;
+  /** The subject then, for a new one; null for a text. */
+  betreff: string | null;
 }
 
 interface Umstaende {
@@ -64,11 +65,12 @@ export function Schreibhilfe({
     if (!vorlage?.text.trim()) return melde("Schreib zuerst etwas; daran arbeitet die Schreibhilfe.");
     const alt = vorlage.text;
     const stelle = verfolge(editor.current!, vorlage);
+    const jetzt = umstaende();
     frage.stelle(titel, async (ki) => {
-      const e = await ki.schreibhilfe({ hilfe: await hilfe(), text: alt, ...umstaende() });
+      const e = await ki.schreibhilfe({ hilfe: await hilfe(), text: alt, ...jetzt });
       return e.kind === "betreff"
-        ? { titel, alt, stelle, text: e.betreff, betreff: true }
-        : { titel, alt, stelle, text: mitRand(alt, e.text), betreff: false };
+        ? { titel, alt, stelle, text: e.betreff, betreff: jetzt.betreff }
+        : { titel, alt, stelle, text: mitRand(alt, e.text), betreff: null };
     });
   };
   return (
@@ -90,14 +92,24 @@ export function Schreibhilfe({
   );
 }
 
+const trotzdem = async (was: string): Promise<boolean> =>
+  "ja" ===
+  (await fragen({
+    titel: "Trotzdem ersetzen?",
+    text: `${was} hat sich geändert, seit der Vorschlag entstanden ist.`,
+    ja: "Ersetzen",
+  }));
+
 /** The suggestion beside the text, until the user has decided. */
 export function Schreibvorschlag({
   editor,
   frage,
+  betreff,
   onBetreff,
 }: {
   editor: RefObject<Editor | null>;
   frage: Schreibfrage;
+  betreff: () => string;
   onBetreff: (betreff: string) => void;
 }) {
   const [gezeigt, setGezeigt] = useState("");
@@ -107,19 +119,13 @@ export function Schreibvorschlag({
   const unveraendert = v?.text.trim() === v?.alt.trim();
   const uebernimm = async () => {
     if (!v || !editor.current) return;
-    if (v.betreff) onBetreff(gezeigt);
-    else {
-      let jetzt = v.stelle();
-      if (jetzt.text !== v.alt) {
-        const antwort = await fragen({
-          titel: "Trotzdem ersetzen?",
-          text: "Dein Text hat sich geändert, seit der Vorschlag entstanden ist.",
-          ja: "Ersetzen",
-        });
-        if (antwort !== "ja") return;
-        jetzt = v.stelle();
-      }
-      ersetze(editor.current, jetzt, v.text);
+    if (v.betreff !== null) {
+      const da = betreff();
+      if (da.trim() && da !== v.betreff && !(await trotzdem("Dein Betreff"))) return;
+      onBetreff(gezeigt);
+    } else {
+      if (v.stelle().text !== v.alt && !(await trotzdem("Dein Text"))) return;
+      ersetze(editor.current, v.stelle(), v.text);
     }
     frage.raeume();
   };
@@ -134,7 +140,7 @@ export function Schreibvorschlag({
           <h2>{v.titel}</h2>
           {unveraendert ? (
             <p>Hier gibt es nichts zu ändern.</p>
-          ) : v.betreff ? (
+          ) : v.betreff !== null ? (
             <textarea
               className="qd-eingabe"
               aria-label="Vorschlag"
