@@ -1,5 +1,6 @@
 import { useRef, useState, type ComponentPropsWithRef, type MouseEvent } from "react";
 import { klassen } from "../grund/text";
+import { zweiteHaelfte } from "../grund/zielen";
 import { Ikone } from "./Ikone";
 import "./Knopf.css";
 
@@ -89,6 +90,8 @@ interface SymbolknopfEigenschaften extends Rest, Beschaeftigt {
   /** For buttons that stay pressed. */
   an?: boolean;
   onClick?: (ereignis: MouseEvent<HTMLButtonElement>) => unknown;
+  /** For who presses it again while it works. */
+  onUngeduld?: () => unknown;
 }
 
 export function Symbolknopf({
@@ -97,6 +100,7 @@ export function Symbolknopf({
   gefuellt,
   an,
   onClick,
+  onUngeduld,
   beschaeftigt,
   disabled,
   className,
@@ -114,7 +118,7 @@ export function Symbolknopf({
       aria-pressed={an}
       disabled={disabled}
       aria-disabled={arbeitet || undefined}
-      onClick={onClick && ((e) => !arbeitet && arbeite(() => onClick(e)))}
+      onClick={onClick && ((e) => (arbeitet ? zweiteHaelfte() || onUngeduld?.() : arbeite(() => onClick(e))))}
     >
       <Ikone name={symbol} gefuellt={gefuellt} />
     </button>

@@ -2,6 +2,7 @@ import { Suspense } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
 import { abgleich, gleicheAb } from "../../zustand/takte";
 import { Assistentenknopf } from "../assistent/Assistent";
@@ -43,6 +44,7 @@ export function Kopf({ ansicht }: { ansicht: Hauptansicht }) {
           disabled={!mitKonto}
           beschaeftigt={laeuft}
           onClick={hole}
+          onUngeduld={() => melde("Der Abgleich läuft noch und wartet auf den Server.")}
         />
       )}
       <Assistentenknopf />
