@@ -37,3 +37,21 @@ test("two windows that write in turn, before either has saved, lose no letter", 
   }
   assert.equal((await p.rufe("notizen", { suche: "Einkauf", konto })).length, 1);
 });
+
+test("who pauses behind a blank goes on behind it, when another window writes in the same note meanwhile", async () => {
+  await hier.getByRole("button", { name: "Neue Notiz" }).first().click();
+  await bis(() => hier.getByLabel("Titel", { exact: true }).hatFokus(), "the title has the keys");
+  await hier.keyboard.type("Rede\nLiebe ");
+  const rede = async () => (await p.rufe("notizen", { suche: "Rede", konto }))[0]?.text ?? "";
+  await bis(async () => (await rede()).includes("Liebe"));
+  // From then on nobody remembers what was typed, and a window that opens now reads what is stored.
+  await new Promise((weiter) => setTimeout(weiter, 6000));
+  const dort = await p.neuesFenster(() => hier.getByRole("button", { name: "In eigenem Fenster" }).click());
+  await textIn(dort).getByText("Liebe").waitFor();
+  await textIn(dort).click();
+  await dort.keyboard.press("Control+End", "Return");
+  await dort.keyboard.type("Prost!");
+  await textIn(hier).getByText("Prost!").waitFor();
+  await hier.keyboard.type("Freunde");
+  await bis(async () => /Liebe Freunde\s+Prost!/.test(await rede()), "the words stand apart");
+});
