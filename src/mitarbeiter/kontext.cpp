@@ -387,10 +387,37 @@ Json naechste(const Json& liste, std::string_view auftrag) {
   return rest;
 }
 
+bool sind_texte(const Json& liste) {
+  for (size_t i = 0; i < liste.size(); ++i)
+    if (!liste.at(i).text()) return false;
+  return liste.size() > 0;
+}
+
+// The paragraphs of a letter in pieces of a few lines. Left out as a whole, a long one would take the letter
+// with it.
+Json in_stuecken(const Json& absaetze) {
+  constexpr size_t lang = 1'000;
+  Json stuecke = Json::list();
+  for (size_t i = 0; i < absaetze.size(); ++i) {
+    std::string_view rest = *absaetze.at(i).text();
+    while (rest.size() > lang) {
+      std::string_view stueck = base::first_chars(rest, lang);
+      if (const size_t ende = stueck.find_last_of("\n "); ende != stueck.npos && ende > lang / 2)
+        stueck = stueck.substr(0, ende + 1);
+      stuecke.push_back(std::string(stueck));
+      rest.remove_prefix(stueck.size());
+    }
+    if (!rest.empty()) stuecke.push_back(std::string(rest));
+  }
+  return stuecke;
+}
+
 }  // namespace
 
 Json mit_kuerzeren_listen(Json ergebnis, size_t bytes, std::string_view auftrag) {
   const std::string worte = nur_worte(auftrag);
+  if (ergebnis["body"].is_list() && sind_texte(ergebnis["body"]) && ergebnis.write().size() > bytes)
+    ergebnis.set("body", in_stuecken(ergebnis["body"]));
   while (ergebnis.write().size() > bytes) {
     const std::pair<std::string, Json>* laengste = nullptr;
     for (const auto& glied : ergebnis.members())
@@ -398,8 +425,10 @@ Json mit_kuerzeren_listen(Json ergebnis, size_t bytes, std::string_view auftrag)
           (!laengste || glied.second.size() > laengste->second.size()))
         laengste = &glied;
     if (!laengste) return nullptr;
-    ergebnis.set(std::string(laengste->first), naechste(laengste->second, worte))
-        .set("gekuerzt", "Es gibt weitere Einträge.");
+    const char* hinweis = sind_texte(laengste->second)
+                              ? "Der Text ist länger, und Teile davon fehlen hier. Sag das dem Nutzer."
+                              : "Es gibt weitere Einträge.";
+    ergebnis.set(std::string(laengste->first), naechste(laengste->second, worte)).set("gekuerzt", hinweis);
   }
   return ergebnis;
 }

@@ -253,6 +253,22 @@ TEST_F(Assistent, TakesNoCategoryAwayUnasked) {
             Namen({"Wichtig", "Kunde"}));
 }
 
+// What doesn't fit is left out of a letter, and not the letter.
+TEST_F(Assistent, ReadsLongMailAsFarAsItFits) {
+  std::string zeilen;
+  for (int i = 0; i < 900; ++i)
+    zeilen += "Punkt " + std::to_string(i) + ": Winde geprüft, alles in Ordnung.\n";
+  const std::string kennung =
+      mail("bernd@kunde.example", "Protokoll", "Protokoll\n\n" + zeilen + "Abgabe ist am 14. Januar.");
+  modell->ruft("mail.lesen", {{"kennung", kennung}});
+  modell->sagt("Gut.");
+  EXPECT_EQ(auftrag("Wann ist laut Protokoll die Abgabe?"), "");
+  const std::string gelesen = modell->gefragt.back().user;
+  EXPECT_THAT(gelesen, HasSubstr("Abgabe ist am 14. Januar."));
+  EXPECT_THAT(gelesen, HasSubstr("Punkt 0: Winde"));
+  EXPECT_THAT(gelesen, HasSubstr("Der Text ist länger"));
+}
+
 TEST_F(Assistent, ReadsSavesAndSendsAttachments) {
   const std::string kennung = mail("bernd@kunde.example", "Maße", "anbei", {{"Maße.csv", "Breite;2 m\n"}});
   const std::string datei = anhang(kennung), ordner = daten.pfad / "Ablage";
