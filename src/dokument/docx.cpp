@@ -55,6 +55,25 @@ bool ist_verstanden(std::string_view erweiterungen) {
   });
 }
 
+// The fields of a paragraph that are open. The code of one may hold others, whose results only it uses.
+class Felder {
+public:
+  void weiter(std::string_view zeichen) {
+    if (zeichen == "begin")
+      im_code_.push_back(true);
+    else if (im_code_.empty())
+      return;
+    else if (zeichen == "separate")
+      im_code_.back() = false;
+    else if (zeichen == "end")
+      im_code_.pop_back();
+  }
+  bool im_code() const { return std::ranges::find(im_code_, true) != im_code_.end(); }
+
+private:
+  std::vector<bool> im_code_;
+};
+
 // One pass over the elements of the main part.
 class Aufbau {
 public:
@@ -79,7 +98,7 @@ public:
           beenden(stueck.name);
         break;
       case xml::Stueck::Art::text:
-        if (im_text_ && !im_feldcode_ && uebergangen_ == 0) text_anfuegen(stueck.text);
+        if (im_text_ && !im_feldcode_ && !felder_.im_code() && uebergangen_ == 0) text_anfuegen(stueck.text);
         break;
     }
   }
@@ -127,6 +146,8 @@ private:
     } else if (name == "instrText") {
       korb.zaehlen(Warnart::feldfunktion);
       im_feldcode_ = true;
+    } else if (name == "fldChar") {
+      felder_.weiter(element.attr("fldCharType").value_or(""));
     } else if (name == "AlternateContent") {
       alternativen_.push_back(false);
     } else if (name == "drawing" || name == "pict") {
@@ -200,6 +221,7 @@ private:
 
   void beenden(std::string_view name) {
     if (name == "p") {
+      felder_ = {};
       // Without its end a paragraph goes on in the next one.
       if (!std::exchange(absatzende_geloescht_, false)) absatz_ablegen(/*erzwingen=*/umgebend_.empty());
     } else if (name == "r") {
@@ -328,6 +350,7 @@ private:
   Nummerierung nummerierung_;
   Nummerierung::Stelle stelle_;  // of the paragraph that is being read, as it says itself
   std::string stilkennung_;      // likewise
+  Felder felder_;
   std::vector<Block> bloecke_;
   std::vector<Lauf> laeufe_;  // of the paragraph that is being read
   Absatzstil stil_;           // likewise

@@ -147,6 +147,19 @@ TEST(Docx, ReadsWhatAReaderOfTheDocumentSees) {
       "neu||24.12. !feldfunktion1 !ohne-bilder1");
 }
 
+TEST(Docx, ShowsWhatAFieldSaysAndNotWhatItAsksOthers) {
+  const auto zeichen = [](const char* art) {
+    return std::string("<w:r><w:fldChar w:fldCharType='") + art + "'/></w:r>";
+  };
+  const auto feld = [&](const std::string& code, const char* ergebnis) {
+    return zeichen("begin") + code + zeichen("separate") + "<w:r><w:t>" + ergebnis + "</w:t></w:r>" +
+           zeichen("end");
+  };
+  EXPECT_EQ(lesen("<w:p>" + feld(feld("", "Herr"), "Sehr geehrter Herr ") + feld("", "Brandt") +
+                  "</w:p><w:p>" + zeichen("begin") + "</w:p>" + absatz("")),
+            "Sehr geehrter Herr Brandt||x");
+}
+
 TEST(Docx, LeavesOutWhatATrackedChangeReplaced) {
   const std::string alt = "<w:rPrChange><w:rPr><w:b/></w:rPr></w:rPrChange>";
   EXPECT_EQ(lesen("<w:p><w:pPr><w:pPrChange><w:pPr><w:pStyle w:val='Heading1'/></w:pPr></w:pPrChange></w:pPr>"
