@@ -21,9 +21,16 @@ NeueKennung setzen(const Dienst& dienst, std::string_view kontext, const ItemId&
   return std::nullopt;
 }
 
+// The server would send a receipt to whoever asked for one, a stranger included.
 NeueKennung ausfuehren(const Dienst& dienst, const MarkRead& job) {
-  return setzen(dienst, "Gelesen-Markierung", job.id,
-                {{"message:IsRead", xml::stueck("<t:IsRead>{}</t:IsRead>", job.read)}});
+  constexpr std::string_view kontext = "Gelesen-Markierung";
+  const std::vector<Feldwert> gelesen = {
+      {"message:IsRead", xml::stueck("<t:IsRead>{}</t:IsRead>", job.read)}};
+  const auto still = dienst.aendern(kontext, job.id, "Message", gelesen,
+                                    xml::stueck(R"( SuppressReadReceipts="{}")", "true"), exchange_2013);
+  if (still) return std::nullopt;
+  if (still.error().status() != 400) return std::unexpected(still.error());
+  return setzen(dienst, kontext, job.id, gelesen);  // an older server can't be asked for that
 }
 
 NeueKennung ausfuehren(const Dienst& dienst, const Flag& job) {

@@ -11,12 +11,12 @@ namespace tamrek_ews {
 
 namespace {
 
-constexpr std::string_view kopf =
-    R"(<?xml version="1.0" encoding="utf-8"?>)"
-    R"(<soap:Envelope xmlns:soap="http://schemas.xmlsoap.org/soap/envelope/")"
-    R"( xmlns:m="http://schemas.microsoft.com/exchange/services/2006/messages")"
-    R"( xmlns:t="http://schemas.microsoft.com/exchange/services/2006/types">)"
-    R"(<soap:Header><t:RequestServerVersion Version="Exchange2010_SP2"/></soap:Header><soap:Body>)";
+constexpr std::string_view kopf = R"(<?xml version="1.0" encoding="utf-8"?>)"
+                                  R"(<soap:Envelope xmlns:soap="http://schemas.xmlsoap.org/soap/envelope/")"
+                                  R"( xmlns:m="http://schemas.microsoft.com/exchange/services/2006/messages")"
+                                  R"( xmlns:t="http://schemas.microsoft.com/exchange/services/2006/types">)"
+                                  R"(<soap:Header><t:RequestServerVersion Version=")";
+constexpr std::string_view kopfende = R"("/></soap:Header><soap:Body>)";
 constexpr std::string_view fuss = "</soap:Body></soap:Envelope>";
 
 // `gescheitert` is an answer about what was asked for; `spaeter` means that the server looked at nothing.
@@ -153,22 +153,23 @@ base::Result<Ergebnis, Fehlschlag> Dienst::beurteilen(std::string_view kontext, 
   return ergebnis;
 }
 
-std::string Dienst::umschlag(xml::Stueck anfrage) {
+std::string Dienst::umschlag(xml::Stueck anfrage, std::string_view fassung) {
   std::string xml = std::move(anfrage).text();
-  xml.insert(0, kopf).append(fuss);
+  xml.insert(0, std::string(kopf).append(fassung).append(kopfende)).append(fuss);
   return xml;
 }
 
 base::Result<Ergebnis, Fehlschlag> Dienst::fragen(std::string_view kontext, xml::Stueck anfrage,
-                                                  size_t erwartet, std::stop_token stop) const {
-  auto antwort = uebergang_->rufen(umschlag(std::move(anfrage)), std::move(stop));
+                                                  size_t erwartet, std::stop_token stop,
+                                                  std::string_view fassung) const {
+  auto antwort = uebergang_->rufen(umschlag(std::move(anfrage), fassung), std::move(stop));
   if (!antwort) return std::unexpected(Fehlschlag{als_error(std::move(antwort).error())});
   return beurteilen(kontext, std::move(*antwort), erwartet);
 }
 
 base::Result<Ergebnis, Fehlschlag> Dienst::verlangen(std::string_view kontext, xml::Stueck anfrage,
-                                                     std::stop_token stop) const {
-  auto ergebnis = TRY(fragen(kontext, std::move(anfrage), 1, stop));
+                                                     std::stop_token stop, std::string_view fassung) const {
+  auto ergebnis = TRY(fragen(kontext, std::move(anfrage), 1, stop, fassung));
   for (Meldung& meldung : ergebnis.meldungen)
     if (meldung.fehler) return std::unexpected(std::move(*meldung.fehler));
   return ergebnis;
@@ -316,7 +317,7 @@ Result<std::optional<ItemId>> Dienst::erstellen(std::string_view kontext, const 
 
 Result<std::optional<ItemId>> Dienst::aendern(std::string_view kontext, const ItemId& id,
                                               std::string_view art, const std::vector<Feldwert>& werte,
-                                              const xml::Stueck& attribute) const {
+                                              const xml::Stueck& attribute, std::string_view fassung) const {
   if (werte.empty()) return std::nullopt;
   xml::Stueck aenderungen;
   for (const auto& [feld, element] : werte) {
@@ -331,7 +332,8 @@ Result<std::optional<ItemId>> Dienst::aendern(std::string_view kontext, const It
       xml::stueck(R"(<m:UpdateItem MessageDisposition="SaveOnly" ConflictResolution="AlwaysOverwrite"{}>)"
                   "<m:ItemChanges><t:ItemChange>{}<t:Updates>{}</t:Updates></t:ItemChange></m:ItemChanges>"
                   "</m:UpdateItem>",
-                  attribute, kennung(id), aenderungen))));
+                  attribute, kennung(id), aenderungen),
+      {}, fassung)));
 }
 
 Result<std::optional<ItemId>> Dienst::verschieben(std::string_view kontext, const ItemId& id,

@@ -24,6 +24,9 @@ namespace tamrek_ews {
 
 using namespace tamrek_core;
 
+// Versions of the protocol. A server refuses all that are newer than itself.
+constexpr std::string_view exchange_2010 = "Exchange2010_SP2", exchange_2013 = "Exchange2013";
+
 // A failure with the server's own code for those who act on it.
 struct Fehlschlag {
   Error error;
@@ -89,14 +92,17 @@ public:
 
   // Fails when the request as a whole failed. Each of the `erwartet` messages may still be a failure.
   base::Result<Ergebnis, Fehlschlag> fragen(std::string_view kontext, xml::Stueck anfrage,
-                                            size_t erwartet = 1, std::stop_token stop = {}) const;
+                                            size_t erwartet = 1, std::stop_token stop = {},
+                                            std::string_view fassung = exchange_2010) const;
   // As fragen(), and the first failed message fails the call.
   base::Result<Ergebnis, Fehlschlag> verlangen(std::string_view kontext, xml::Stueck anfrage,
-                                               std::stop_token stop = {}) const;
+                                               std::stop_token stop = {},
+                                               std::string_view fassung = exchange_2010) const;
   base::Result<Ergebnis, Fehlschlag> beurteilen(std::string_view kontext, Antwort antwort,
                                                 size_t erwartet) const;
 
-  static std::string umschlag(xml::Stueck anfrage);  // the complete request
+  // The complete request.
+  static std::string umschlag(xml::Stueck anfrage, std::string_view fassung = exchange_2010);
 
   // Folders: a well-known one of this mailbox, or the one with this id and the well-known one for "".
   xml::Stueck bekannt(std::string_view name) const;
@@ -123,8 +129,8 @@ public:
                                           const xml::Stueck& ordner, const xml::Stueck& item) const;
   // Makes no request without values. `art` is the item's element name.
   Result<std::optional<ItemId>> aendern(std::string_view kontext, const ItemId& id, std::string_view art,
-                                        const std::vector<Feldwert>& werte,
-                                        const xml::Stueck& attribute = {}) const;
+                                        const std::vector<Feldwert>& werte, const xml::Stueck& attribute = {},
+                                        std::string_view fassung = exchange_2010) const;
   Result<std::optional<ItemId>> verschieben(std::string_view kontext, const ItemId& id,
                                             const xml::Stueck& ziel) const;
   // What is no longer there counts as deleted.

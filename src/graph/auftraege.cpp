@@ -45,7 +45,19 @@ Result<std::optional<ItemId>> GraphBackend::ausfuehren(const Mutation& mutation)
       return std::nullopt;
     }
 
+    // The service would send a receipt to whoever asked for one, a stranger included.
+    Result<void> ohne_lesebestaetigung(const ItemId& id) const {
+      constexpr const char* gewuenscht = "isReadReceiptRequested";
+      const Json mail = TRY(backend.zugang_.hole(pfad(id) + "?$select=" + gewuenscht));
+      if (!mail[gewuenscht].boolean().value_or(false)) return {};
+      const auto geaendert = aendern(id, gewuenscht, false);
+      // A mail that can't be changed so is still to be marked.
+      if (!geaendert && geaendert.error().retry()) return std::unexpected(geaendert.error());
+      return {};
+    }
+
     Result<std::optional<ItemId>> operator()(const MarkRead& m) const {
+      if (m.read) TRY(ohne_lesebestaetigung(m.id));
       return aendern(m.id, "isRead", m.read);
     }
     Result<std::optional<ItemId>> operator()(const Flag& m) const {

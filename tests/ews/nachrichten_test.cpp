@@ -88,6 +88,22 @@ TEST(Nachrichten, MarksStandOnTheServerAndComeBack) {
   EXPECT_TRUE(!m.is_flagged && m.kategorien.empty());
 }
 
+TEST(Nachrichten, AnOlderServerMarksMailAsReadToo) {
+  Exchange ex;
+  const ItemId id = ex.anna.deliver("b@x.example", "Hallo", "Text");
+  const auto postfach = ex.postfach();
+  ex.http.fault({.kind = server::Fault::Kind::substitute,
+                 .match = "UpdateItem",
+                 .about = "Exchange2013",
+                 .status = 500,
+                 .body =
+                     R"(<s:Envelope xmlns:s="http://schemas.xmlsoap.org/soap/envelope/"><s:Body><s:Fault>)"
+                     R"(<faultcode>a:ErrorInvalidServerVersion</faultcode><faultstring>x</faultstring>)"
+                     R"(</s:Fault></s:Body></s:Envelope>)"});
+  EXPECT_TRUE(OK(postfach->apply({MarkRead{id, true}})).at(0).ok);
+  EXPECT_TRUE(holen(*postfach, id).is_read);
+}
+
 // The user's answer lies on the calendar entry, not on the request.
 TEST(Nachrichten, AnInvitationShowsItsAppointmentAndTheAnswer) {
   Exchange ex;

@@ -161,6 +161,17 @@ TYPED_TEST(Postfach, ChangesMovesAndDeletes) {
   }
 }
 
+// Whoever asked for a receipt would learn that his mail was looked at, and when.
+TYPED_TEST(Postfach, ReadingTellsNobody) {
+  server::Item mail =
+      server::letter({"dieb@boese.example", "Dieb"}, {{anna, "Anna Berg"}}, "Hallo", "", 1000);
+  mail.as<server::Mail>()->receipt = true;
+  const ItemId id = this->box.deliver(mail);
+  EXPECT_TRUE(this->tun(MarkRead{id, true}).ok);
+  EXPECT_TRUE(this->holen(id).is_read);
+  EXPECT_THAT(this->site.sent(), IsEmpty());
+}
+
 TYPED_TEST(Postfach, SendsExactlyOnceWhenAnswersGetLost) {
   using Kind = server::Fault::Kind;
   const Send auftrag{"qd-1", brief("qd-1", "Angebot")};

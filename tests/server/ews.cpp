@@ -341,6 +341,9 @@ struct EwsService::Inner {
     if (const auto error = schema_error(wanted))
       return fault("ErrorSchemaValidation", "The request failed schema validation: " + *error);
 
+    if (version.starts_with("Exchange2010") && wanted.attribute("SuppressReadReceipts"))
+      return fault("ErrorSchemaValidation", "SuppressReadReceipts came with Exchange2013.");
+
     Call call{site, user, wanted, {}};
     const std::string name = qualified(wanted).substr(2);
     const auto respond = [&](Operation::Form form) {

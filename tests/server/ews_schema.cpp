@@ -28,7 +28,7 @@ m:EmptyFolder @DeleteType!=HardDelete|SoftDelete|MoveToDeletedItems @DeleteSubFo
 m:FindItem @Traversal!=Shallow|SoftDeleted|Associated :: m:ItemShape m:IndexedPageItemView|m:FractionalPageItemView|m:CalendarView|m:ContactsView? m:Restriction? m:SortOrder? m:ParentFolderIds m:QueryString?
 m:GetItem :: m:ItemShape m:ItemIds
 m:CreateItem @MessageDisposition=SaveOnly|SendOnly|SendAndSaveCopy @SendMeetingInvitations=SendToNone|SendOnlyToAll|SendToAllAndSaveCopy :: m:SavedItemFolderId? m:Items
-m:UpdateItem @ConflictResolution!=NeverOverwrite|AutoResolve|AlwaysOverwrite @MessageDisposition=SaveOnly|SendOnly|SendAndSaveCopy @SendMeetingInvitationsOrCancellations=SendToNone|SendOnlyToAll|SendOnlyToChanged|SendToAllAndSaveCopy|SendToChangedAndSaveCopy :: m:SavedItemFolderId? m:ItemChanges
+m:UpdateItem @ConflictResolution!=NeverOverwrite|AutoResolve|AlwaysOverwrite @MessageDisposition=SaveOnly|SendOnly|SendAndSaveCopy @SendMeetingInvitationsOrCancellations=SendToNone|SendOnlyToAll|SendOnlyToChanged|SendToAllAndSaveCopy|SendToChangedAndSaveCopy @SuppressReadReceipts=#bool :: m:SavedItemFolderId? m:ItemChanges
 m:MoveItem :: m:ToFolderId m:ItemIds m:ReturnNewItemIds?
 m:CopyItem :: m:ToFolderId m:ItemIds m:ReturnNewItemIds?
 m:DeleteItem @DeleteType!=HardDelete|SoftDelete|MoveToDeletedItems @SendMeetingCancellations=SendToNone|SendOnlyToAll|SendToAllAndSaveCopy @AffectedTaskOccurrences=AllOccurrences|SpecifiedOccurrenceOnly :: m:ItemIds

@@ -307,6 +307,9 @@ void update_item(Call& call) {
         stored.as<Event>()->exceptions[found.occurrence - 1] = found.copy;
       }
       found.box.touched(stored, only_read);
+      if (const Mail* mail = stored.as<Mail>();
+          mail && mail->read && mail->receipt && !call.request.attribute("SuppressReadReceipts").as_bool())
+        call.site.send_receipt(found.box, stored);
       if (found.item.as<Event>() && invitations != "SendToNone" &&
           found.item.as<Event>()->response == "Organizer" && found.item.as<Event>()->is_meeting())
         call.site.invite(found.box, found.item, Meeting::update);

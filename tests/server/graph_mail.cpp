@@ -100,6 +100,7 @@ json message_json(const Call& call, const Item& item) {
                   {"parentFolderId", call.box->text('F', item.folder)},
                   {"conversationId", "AAQkAD" + base64url(sha256(conversation_key(item.subject))) + "="},
                   {"isRead", mail.read},
+                  {"isReadReceiptRequested", mail.receipt},
                   {"isDraft", mail.draft},
                   {"webLink", "https://outlook.example/"},
                   {"body", body_of(*call.box, item)},
@@ -234,6 +235,8 @@ void patch(const Call& call, Item& item) {
     for (const auto& [key, value] : body.items()) {
       if (key == "isRead" && value.is_boolean())
         mail.read = value;
+      else if (key == "isReadReceiptRequested" && value.is_boolean())
+        mail.receipt = value;
       else if (key == "flag")
         item.properties["0x1090"] = text(value, "flagStatus") == "flagged" ? "2" : "0";
       else if (key == "categories" && value.is_array())
@@ -263,6 +266,7 @@ void patch(const Call& call, Item& item) {
     throw;
   }
   call.box->touched(item, body.size() == 1 && body.contains("isRead"));
+  if (mail.read && before.as<Mail>()->receipt) call.site.send_receipt(*call.box, item);
 }
 
 // A message as base64 MIME text.

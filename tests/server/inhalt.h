@@ -77,6 +77,7 @@ struct Mail {
   std::vector<Address> to, cc, bcc;
   int64_t received = 0, sent = 0;
   bool read = false, draft = false;
+  bool receipt = false;  // the sender wants to know when it is read
   std::string message_id;
   Meeting meeting = Meeting::none;
   std::shared_ptr<const Event> event;  // what a meeting message is about

@@ -328,6 +328,7 @@ std::expected<Item, std::string> read_mime(std::string text) {
   mail.bcc = addresses(part->header("bcc"));
   mail.sent = mail.received = mail_date(part->header("date"));
   mail.message_id = part->header("message-id");
+  mail.receipt = !part->header("disposition-notification-to").empty();
   item.data = std::move(mail);
   item.content = std::move(content);
   return item;

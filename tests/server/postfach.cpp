@@ -409,6 +409,13 @@ void Site::send(Mailbox& from, const Item& item) {
   sent_.push_back(std::move(note));
 }
 
+void Site::send_receipt(Mailbox& from, Item& item) {
+  const auto guard = lock();
+  Mail& mail = *item.as<Mail>();
+  mail.receipt = false;
+  send(from, letter({from.address, from.name}, {mail.from}, "Gelesen: " + item.subject, "", now_ms()));
+}
+
 void Site::show_sent_after(std::chrono::milliseconds delay) {
   const auto guard = lock();
   sent_delay_ = delay;
@@ -530,6 +537,7 @@ Item letter(Address from, std::vector<Address> to, std::string subject, std::str
                    .sent = received,
                    .read = false,
                    .draft = false,
+                   .receipt = false,
                    .message_id = "<" + random_token(12) + "@tamrek.example>",
                    .meeting = Meeting::none,
                    .event = nullptr};

@@ -172,6 +172,7 @@ public:
 
   // Brings a mail to its recipients' mailboxes here and notes it as sent.
   void send(Mailbox& from, const Item& mail);
+  void send_receipt(Mailbox& from, Item& mail);  // that it was read, once
   std::vector<SentMail> sent();
   // The real services show a sent mail in its folder, and in searches, only seconds after they took it.
   void show_sent_after(std::chrono::milliseconds delay);

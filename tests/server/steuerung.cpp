@@ -50,6 +50,7 @@ std::optional<Response> control_mailboxes(Site& site, const Request& request) {
     Item mail = letter({text("from"), text("name")}, {{box->address, box->name}}, text("subject"),
                        text("text"), now_ms());
     if (body.contains("html")) box->set_content(mail, [&](Content& content) { content.html = text("html"); });
+    mail.as<Mail>()->receipt = body.value("receipt", false);
     return reply({{"id", box->deliver(std::move(mail))}});
   }
   if (request.path == "/_control/expire") {
