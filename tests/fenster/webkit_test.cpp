@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <fstream>
 #include <latch>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <thread>
@@ -158,6 +159,33 @@ TEST(Webkit, AViewKeptReadyBecomesAWindowLikeAnyOther) {
   EXPECT_EQ(gesehen,
             (std::vector<std::string>{"main fenster=main", "erstes fenster=erstes", "vorrat fenster=vorrat",
                                       "zweites fenster=zweites", "vorrat fenster=vorrat"}));
+}
+
+// Mail brings pictures from strangers. With a mark of his own, one of them would know who looks at the next
+// mail.
+TEST(Webkit, NoServerKnowsTheReaderAgainByACookie) {
+  std::mutex schloss;
+  std::vector<std::string> kekse;
+  auto fremder = base::http::Server::start({}, [&](const base::http::Server::Request& anfrage) {
+    const std::lock_guard sperre(schloss);
+    kekse.emplace_back(anfrage.header("Cookie").value_or("none"));
+    return base::http::Server::Response{
+        .headers = {{"Set-Cookie", "leser=1"}, {"Content-Type", "image/png"}}};
+  });
+  ASSERT_TRUE(fremder);
+  const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "kekse");
+  plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
+    const std::string adresse = "http://127.0.0.1:" + std::to_string(fremder->port());
+    antworten({200,
+               {{"Content-Type", "text/html"}},
+               "<img src='" + adresse + "/1' onerror=\"this.onerror = () => fetch('/fertig'); this.src = '" +
+                   adresse + "/2'\">"});
+    if (anfrage.pfad != "/fertig") return;
+    EXPECT_TRUE(plattform->schliessen("main"));
+  });
+  ASSERT_TRUE(plattform->oeffnen({.label = "main", .seite = "index.html"}));
+  ASSERT_TRUE(plattform->laufen());
+  EXPECT_EQ(kekse, (std::vector<std::string>{"none", "none"}));
 }
 
 // A long text, and how long the page needs to lay it out. Nothing may stop the page for so long while another

@@ -294,6 +294,9 @@ private:
     if (!sitzung_) {
       webkit_network_session_set_memory_pressure_settings(speicherwacht().get());
       sitzung_ = webkit_network_session_new(speicher_.c_str(), (speicher_ / "zwischenspeicher").c_str());
+      // The pictures of mail come from strangers, who would know by them who looks at the next one.
+      webkit_cookie_manager_set_accept_policy(webkit_network_session_get_cookie_manager(sitzung_),
+                                              WEBKIT_COOKIE_POLICY_ACCEPT_NEVER);
     }
     return sitzung_;
   }
