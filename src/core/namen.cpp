@@ -1,5 +1,7 @@
 #include "core/namen.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <array>
 
@@ -36,13 +38,37 @@ bool nennt_adresse(std::string_view name) {
   return false;
 }
 
+// Some letters take no room, or leave it empty.
+bool ist_zu_sehen(std::string_view name) {
+  constexpr char32_t leere_braille = 0x2800;
+  for (size_t i = 0; i < name.size();) {
+    const char32_t c = base::next_char(name, i);
+    if (!base::is_space(c) && c != leere_braille &&
+        !u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT))
+      return true;
+  }
+  return false;
+}
+
 }  // namespace
 
+std::string ohne_umkehr(std::string_view text, std::string_view stattdessen) {
+  if (text.find_first_of("\xD8\xE2") == text.npos) return std::string(text);  // they all begin so
+  std::string rest;
+  for (size_t i = 0; i < text.size();) {
+    const size_t anfang = i;
+    rest += base::turns_text(base::next_char(text, i)) ? stattdessen : text.substr(anfang, i - anfang);
+  }
+  return rest;
+}
+
 std::optional<std::string> zeigbarer_name(const Address& person) {
-  if (!person.name || base::blank(*person.name)) return std::nullopt;
+  if (!person.name || !ist_zu_sehen(*person.name)) return std::nullopt;
   if (!person.email.empty() && (base::char_count(*person.name) > laengster || nennt_adresse(*person.name)))
     return std::nullopt;
-  return person.name;
+  // In an answer it stands among the user's own words, where further lines would pass for his.
+  const std::string name = ohne_umkehr(*person.name);
+  return name.find_first_of("\n\r") == name.npos ? name : base::collapse_space(name);
 }
 
 std::string name_oder_adresse(const Address& person) {

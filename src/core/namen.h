@@ -3,11 +3,15 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "core/modell.h"
 
 // What people are called wherever an address could stand.
 namespace tamrek_core {
+
+// Without the signs that turn the direction of writing: what is read on the screen is what stands there.
+std::string ohne_umkehr(std::string_view text, std::string_view stattdessen = "");
 
 // The name, unless there is none or it could pass for an address: mail would seem to come from
 // or go to that one. The pages decide the same way (ui/src/grund/namen.ts).

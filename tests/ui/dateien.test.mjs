@@ -13,6 +13,7 @@ before(async () => {
     mkdirSync(join(HEIM, ordner), { recursive: true });
   writeFileSync(join(HEIM, "Documents", "Übersicht.txt"), "Inhalt");
   writeFileSync(Buffer.concat([Buffer.from(join(HEIM, "Downloads", "alt-")), Buffer.from([0xe4])]), "x");
+  writeFileSync(join(HEIM, "Documents", "Bild\u202Egpj.txt"), "Kein Bild");
   p = await starteProgramm();
   await p.verbinde();
   seite = await p.oeffnePosteingang();
@@ -42,6 +43,12 @@ test("the keyboard leads into folders and out again", async () => {
   await seite.getByRole("option", { name: /Übersicht/ }).waitFor();
   await seite.keyboard.press("End");
   await seite.getByRole("option", { name: /Übersicht/, selected: true }).waitFor();
+});
+
+test("a name that is to look like another one shows how it ends, and opens its file", async () => {
+  await seite.getByRole("option", { name: "Bild\uFFFDgpj.txt" }).dblclick();
+  await seite.getByRole("dialog").getByText("Kein Bild").waitFor();
+  await seite.keyboard.press("Escape");
 });
 
 test("a link leads into its folder, also where a file is chosen", async () => {

@@ -12,6 +12,7 @@
 #include "base/bytes.h"
 #include "base/unicode.h"
 #include "core/grenzen.h"
+#include "core/namen.h"
 #include "core/postfachart.h"
 #include "store/einbettung.h"
 #include "store/konten.h"
@@ -89,14 +90,6 @@ std::vector<std::string> absaetze(std::string_view text) {
     neu = zeile.empty();
   }
   return absaetze;
-}
-
-// Who reads it must see how it ends.
-std::string anhangname(std::string_view name) {
-  std::string lesbar;
-  for (size_t i = 0; i < name.size();)
-    if (const char32_t c = base::next_char(name, i); !base::turns_text(c)) base::append_char(lesbar, c);
-  return lesbar;
 }
 
 }  // namespace
@@ -180,7 +173,7 @@ Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& k
   dto.ccListe = je(std::move(empfaenger.cc), adresse_dto);
   dto.bccListe = je(std::move(empfaenger.bcc), adresse_dto);
   dto.anhaenge = je(std::move(zeile->anhaenge), [](tamrek_core::Attachment anhang) {
-    return AnhangDto{std::move(anhang.id), anhangname(anhang.filename), anhang.size,
+    return AnhangDto{std::move(anhang.id), tamrek_core::ohne_umkehr(anhang.filename), anhang.size,
                      std::move(anhang.mime_type)};
   });
   static_cast<MessageDto&>(dto) = to_dto(std::move(*zeile));

@@ -13,6 +13,7 @@
 #include "base/systemfehler.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/namen.h"
 #include "dokument/ansehen.h"
 
 namespace tamrek::dateien {
@@ -21,9 +22,10 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr uint64_t mb = 1 << 20;
+constexpr std::string_view ersatz = "\uFFFD";  // for what can't be shown, as valid_utf8() has it
 
 std::string als_text(const fs::path& pfad) {
-  return base::valid_utf8(pfad.string());
+  return tamrek_core::ohne_umkehr(base::valid_utf8(pfad.string()), ersatz);
 }
 
 std::string genannt(std::string_view name) {
@@ -110,7 +112,6 @@ struct Fund {
 }  // namespace
 
 fs::path auf_platte(const std::string& gezeigt) {
-  constexpr std::string_view ersatz = "\uFFFD";
   // The system would take what stands before it: another file than the one whose name was looked at.
   if (gezeigt.contains('\0')) return {};
   fs::path ort;

@@ -141,9 +141,9 @@ Zitat zitat(const Bezug& bezug) {
   const MessageDetailDto& nachricht = bezug.nachricht;
   std::string text = base::join(nachricht.body, "\n\n");
   if (bezug.weiterleitung)
-    return {
-        "--- Weitergeleitete Nachricht ---\nVon: " + nachricht.fromEmail + "\nBetreff: " + nachricht.subject,
-        std::move(text)};
+    return {"--- Weitergeleitete Nachricht ---\nVon: " + nachricht.fromEmail +
+                "\nBetreff: " + base::collapse_space(nachricht.subject),
+            std::move(text)};
   static const tamrek_core::Zeitzone hier("");
   const std::string uhr = hier.wanduhr(nachricht.receivedAt);  // 2026-05-08T14:00:00
   return {"Am " + uhr.substr(8, 2) + "." + uhr.substr(5, 2) + "." + uhr.substr(0, 4) + " um " +

@@ -16,6 +16,7 @@ test.each([
   "chef\u200b@\u200bfirma",
   "x".repeat(300),
   " ",
+  "\u3164\u200b",
 ])("%j never stands where an address could", (name) => expect(zeigbarerName(name)).toBeUndefined());
 
 test("a long name is judged at once", () => {

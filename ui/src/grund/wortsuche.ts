@@ -12,7 +12,7 @@ function ohneZeichen(text: string): string {
 }
 
 /** "Jürgen" as "jurgen" and as "juergen". */
-function schreibweisen(text: string): readonly [string, string] {
+export function schreibweisen(text: string): readonly [string, string] {
   const klein = text.toLowerCase();
   if (!/[^\0-\x7f]/.test(klein)) return [klein, klein];
   const ganz = klein.normalize("NFC");

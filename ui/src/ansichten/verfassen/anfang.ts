@@ -41,7 +41,8 @@ const GEHT_WEITER = "<p>[Die Nachricht geht hier noch weiter. Sie liegt als Date
 /** When and where somebody is invited: the text of an invitation need not say it. */
 function einladung({ anlass }: Nachrichtansicht): string {
   if (!anlass?.einladung || anlass.einladung === "antwort" || anlass.start === null) return "";
-  const wo = anlass.ort ? `\nWo: ${anlass.ort}` : "";
+  // It was written by others. Further lines would pass for the user's own.
+  const wo = anlass.ort ? `\nWo: ${anlass.ort.replace(/\s+/g, " ")}` : "";
   return absatzHtml(`Wann: ${zeitraum(anlass.start, anlass.ende)}${wo}`);
 }
 

@@ -83,5 +83,13 @@ describe("recipients", () => {
     expect(zeige("Ole <ole@x.de>")).toBe("Ole <ole@x.de>");
     expect(zeige("Neu <neu@x.de>")).toBe("Neu");
     expect(zeige("neu@x.de")).toBe("neu@x.de");
+    for (const name of [
+      "Ben Ja\u0308ger",
+      "Ben J\u00adäger",
+      "Ben Jäger\u3164",
+      "Ben Jaeger",
+      "\u0412en Jäger",
+    ])
+      expect(zeige(`${name} <dieb@x.de>`)).toBe(`${name} <dieb@x.de>`);
   });
 });

@@ -1,6 +1,6 @@
 // Recipients as they are typed: "Name <address>" or a bare address.
 
-import { zeigbarerName } from "../../grund/namen";
+import { anblick, hatFremdeSchrift, zeigbarerName } from "../../grund/namen";
 import { wortsuche } from "../../grund/wortsuche";
 import type { Adresse } from "../../typen";
 
@@ -83,7 +83,7 @@ export function dazu(da: readonly string[], neue: readonly string[]): string[] {
   return alle;
 }
 
-/** By name, as entries have it, the address that it belongs to; "" where there are several. */
+/** By what a name looks like in an entry, the address that it belongs to; "" where there are several. */
 const namensbuecher = new WeakMap<readonly Adresse[], Map<string, string>>();
 function namensbuch(adressen: readonly Adresse[]): Map<string, string> {
   let buch = namensbuecher.get(adressen);
@@ -91,20 +91,21 @@ function namensbuch(adressen: readonly Adresse[]): Map<string, string> {
   buch = new Map();
   for (const { name, email } of adressen) {
     if (!name) continue;
-    const klein = reinerName(name).toLowerCase();
-    buch.set(klein, (buch.get(klein) ?? email) === email ? email : "");
+    const bild = anblick(reinerName(name));
+    buch.set(bild, (buch.get(bild) ?? email) === email ? email : "");
   }
   namensbuecher.set(adressen, buch);
   return buch;
 }
 
-/** An entry's name alone, unless somebody else has it as well. */
+/** An entry's name alone, unless somebody else has it as well, or could have one that looks like it. */
 export function beschriftung(eintrag: string, adressen: readonly Adresse[]): string {
   const name = nameVon(eintrag);
   const email = adresseVon(eintrag);
   if (name === email) return name;
-  const bekannt = namensbuch(adressen).get(name.toLowerCase());
-  return bekannt === undefined || bekannt.toLowerCase() === email.toLowerCase() ? name : `${name} <${email}>`;
+  const bekannt = namensbuch(adressen).get(anblick(name));
+  const eindeutig = bekannt === undefined || bekannt.toLowerCase() === email.toLowerCase();
+  return eindeutig && !hatFremdeSchrift(name) ? name : `${name} <${email}>`;
 }
 
 const VORSCHLAEGE = 8;
