@@ -7,6 +7,7 @@
 #include "base/result.h"
 #include "base/shutdown.h"
 #include "base/try.h"
+#include "base/unicode.h"
 #include "core/zeit.h"
 #include "store/konten.h"
 #include "store/termine.h"
@@ -39,7 +40,9 @@ base::Result<std::vector<Erinnerung>> eines_kontos(Store& store, const std::stri
   // The desktop may take its time, so nobody is kept from writing meanwhile.
   std::vector<std::string> gezeigt;
   for (const Erinnerung& jede : faellige)
-    if (!jede.gemeldet && melden("Kalendererinnerung", jede.titel + " · " + jede.konto))
+    if (!jede.gemeldet &&
+        melden("Kalendererinnerung",
+               base::collapse_space(base::first_chars(jede.titel, 150)) + " · " + jede.konto))
       gezeigt.push_back(jede.schluessel);
   if (gezeigt.empty()) return faellige;
   TRY(Speicher::aendern(store, konto, hauptkonto, [&](Speicher& speicher) -> base::Result<void> {

@@ -6,6 +6,7 @@
 #include "app/dto/abgleich.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "app/leser/dto.h"
 #include "app/leser/einstellungen.h"
 #include "app/leser/mail.h"
 #include "app/postfaecher.h"
@@ -63,7 +64,7 @@ void neue_post_melden(AppState& state, Leser& leser, const std::string& konto,
            nur_umgezogen(leser.store(), konto, mail.id).value_or(false);
   });
   if (neue.empty()) return;
-  std::string text = neue.front().subject;
+  std::string text = tamrek_app::preview(neue.front().subject, 150);
   if (neue.size() > 1) text += " · und " + std::to_string(neue.size() - 1) + " weitere";
   state.plattform->melden(neue.front().fromLabel, text);
 }
