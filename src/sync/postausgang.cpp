@@ -294,10 +294,11 @@ private:
   Result<void> gelungen(const Auftrag& auftrag, const Mutation& aenderung,
                         const std::optional<ItemId>& new_id) {
     const ItemId* const id = betrifft(aenderung);
-    if (std::holds_alternative<SaveDraft>(aenderung))
-      TRY(entwurf_angekommen(store_, engine_.account, auftrag.client_token, new_id));
     engine_.absprache->ausgefuehrt(aenderung);
     TRY(store_.gebuendelt([&]() -> tamrek_store::Result<void> {
+      // Whoever does something with the draft meanwhile finds the mark or the id, never neither of them.
+      if (std::holds_alternative<SaveDraft>(aenderung))
+        TRY(entwurf_angekommen(store_, engine_.account, auftrag.client_token, new_id));
       TRY(mark_done_mit_kennung(store_, auftrag.client_token, now_, new_id));
       if (ueberschreibt(aenderung)) TRY(outbox_ueberholte_abschliessen(store_, auftrag.client_token, now_));
       if (id && new_id && *new_id != *id) TRY(nachfuehren(aenderung, *new_id));

@@ -4,6 +4,7 @@
 
 #include "store/assistent.h"
 #include "store/aufgaben.h"
+#include "store/datenbank.h"
 #include "store/entwuerfe.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
@@ -119,6 +120,19 @@ TEST_F(Postausgang, AFormerDraftThatIsGoneDoesNotTakeTheNewOneWithIt) {
   EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
   EXPECT_THAT(anbieter->getan, ElementsAre(speichern, wegwerfen));
   EXPECT_EQ(*heutige_kennung(engine.store, anna, "alt"), "neu");
+}
+
+// A letter is often sent a moment after its draft was saved. What takes the draft away then waited for ever
+// for an id that had been there in between.
+TEST_F(Postausgang, ADraftGetsItsIdInTheSameStepAsItsJobEnds) {
+  const std::string marke = "qd-entwurf-1-a";
+  ASSERT_TRUE(upsert_message(engine.store, {.id = marke, .account = anna, .folder = "entwuerfe"}));
+  auftrag(marke, mutation_json(SaveDraft{marke, "Subject: Rede"}));
+  anbieter->antworten = {std::vector{MutationResult{.ok = true, .new_id = "neu", .text = {}}}};
+  ASSERT_TRUE(engine.store.db().script(
+      "CREATE TRIGGER voll BEFORE UPDATE OF done_at ON outbox BEGIN SELECT RAISE(ABORT, 'voll'); END"));
+  EXPECT_FALSE(engine.flush_outbox(50, 9));
+  EXPECT_TRUE(message_row(engine.store, anna, marke)->has_value());
 }
 
 TEST_F(Postausgang, TasksAndPreparedAnswersFollowTheirMessageIntoItsFolder) {
