@@ -259,7 +259,8 @@ TEST_F(Assistent, ReadsLongMailAsFarAsItFits) {
   for (int i = 0; i < 900; ++i)
     zeilen += "Punkt " + std::to_string(i) + ": Winde geprüft, alles in Ordnung.\n";
   const std::string kennung =
-      mail("bernd@kunde.example", "Protokoll", "Protokoll\n\n" + zeilen + "Abgabe ist am 14. Januar.");
+      mail("bernd@kunde.example", "Protokoll", "Protokoll\n\n" + zeilen + "Abgabe ist am 14. Januar.",
+           {{"Anlage.txt", zeilen}});
   modell->ruft("mail.lesen", {{"kennung", kennung}});
   modell->sagt("Gut.");
   EXPECT_EQ(auftrag("Wann ist laut Protokoll die Abgabe?"), "");
@@ -267,6 +268,11 @@ TEST_F(Assistent, ReadsLongMailAsFarAsItFits) {
   EXPECT_THAT(gelesen, HasSubstr("Abgabe ist am 14. Januar."));
   EXPECT_THAT(gelesen, HasSubstr("Punkt 0: Winde"));
   EXPECT_THAT(gelesen, HasSubstr("Der Text ist länger"));
+
+  modell->ruft("mail.anhang_lesen", {{"kennung", kennung}, {"anhang", anhang(kennung)}});
+  modell->sagt("Gut.");
+  EXPECT_EQ(auftrag("Und die Anlage?"), "");
+  EXPECT_THAT(modell->gefragt.back().user, HasSubstr("sein Ende fehlt hier"));
 }
 
 TEST_F(Assistent, ReadsSavesAndSendsAttachments) {

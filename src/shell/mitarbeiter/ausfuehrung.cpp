@@ -232,6 +232,17 @@ Result<void> quellen_zeigen(Speicher& speicher, const Aufruf& aufruf, const Json
   return {};
 }
 
+// Cut off anywhere a text looks as if it were whole.
+Json mit_kuerzerem_text(Json ergebnis) {
+  const std::string text = ergebnis["text"].text_or();
+  if (text.size() < ergebnis_zeichen / 2) return ergebnis;  // something else makes it long
+  for (size_t platz = ergebnis_zeichen; platz > 1'000 && ergebnis.write().size() > ergebnis_zeichen;
+       platz = platz * 3 / 4)
+    ergebnis.set("text", std::string(base::first_chars(text, platz)))
+        .set("gekuerzt", "Der Text ist länger, und sein Ende fehlt hier. Sag das dem Nutzer.");
+  return ergebnis;
+}
+
 Result<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   const auto ausgang = rufen(gang, aufruf);
   if (ausgang.gestoppt) return {};
@@ -239,7 +250,7 @@ Result<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
       ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error().text}});
   if (aufruf.werkzeug->kreis != Kreis::mitarbeiter || aufruf.werkzeug->ziel)
     ergebnis = TRY(erlaubtes(gang, aufruf.argumente, ergebnis));
-  ergebnis = mit_ortszeiten(ergebnis);
+  ergebnis = mit_kuerzerem_text(mit_ortszeiten(ergebnis));
   if (Json kuerzer = mit_kuerzeren_listen(ergebnis, ergebnis_zeichen, TRY(auftragsworte(gang)));
       kuerzer.is_object())
     ergebnis = std::move(kuerzer);
