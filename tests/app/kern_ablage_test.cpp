@@ -243,8 +243,8 @@ TYPED_TEST(KernAblage, WhatIsMovedElsewhereWhileItIsEditedStaysOne) {
         .name = "Bernd " + nr, .adressen = {"bernd@kunde.example"}, .telefone = {"030 1"}};
     const std::string kontakt = OK(this->postfach().kontakt_speichern(
         {.name = bernd.name, .adressen = bernd.adressen, .telefone = bernd.telefone}));
-    const std::string aufgabe =
-        OK(this->postfach().aufgabe_speichern({.titel = "Angebot " + nr}, this->jetzt));
+    const std::string aufgabe = OK(
+        this->postfach().aufgabe_speichern({.titel = "Angebot " + nr, .quelle = "mail-" + nr}, this->jetzt));
     // Said twice, and still another one.
     OK(this->postfach().aufgabe_speichern({.titel = "Angebot " + nr, .formular = nr}, this->jetzt));
     const std::string notiz =
@@ -255,7 +255,9 @@ TYPED_TEST(KernAblage, WhatIsMovedElsewhereWhileItIsEditedStaysOne) {
     verschieben(aufgabe, liste);
     // Microsoft 365 shows notes of the standard folder only.
     if (std::is_same_v<TypeParam, postfach::Exchange>) verschieben(notiz, fach);
-    if (nach_abgleich) ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
+    if (nach_abgleich) {
+      ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
+    }
 
     OK(this->postfach().kontakt_speichern({.id = kontakt,
                                            .name = bernd.name,
@@ -276,6 +278,9 @@ TYPED_TEST(KernAblage, WhatIsMovedElsewhereWhileItIsEditedStaysOne) {
     for (const auto& jede : OK(aufgaben_lesen(store, anna, 99)))
       if (jede.title.ends_with(nr)) titel.push_back(jede.title);
     EXPECT_THAT(titel, testing::UnorderedElementsAre("Angebot " + nr, "Bis Freitag " + nr));
+    const auto aus_der_mail = OK(aufgaben_der_nachricht(store, anna, "mail-" + nr));
+    ASSERT_THAT(aus_der_mail, SizeIs(1));
+    EXPECT_EQ(aus_der_mail[0].title, "Bis Freitag " + nr);
     std::vector<std::string> texte;
     for (const auto& jede : OK(notizen_lesen(store, anna, 99)))
       if (jede.title.ends_with(nr)) texte.push_back(jede.body);

@@ -217,8 +217,24 @@ struct Zubehoerlauf {
       if (!da.contains(eintrag.id) && !ist_eigene_kennung(A::prefix, eintrag.id) && !nur_unlesbar(eintrag))
         speichern(abruf, eintrag.id, mit(A::art, eintrag.title), [&] {
           absprache.verzogene.gegangen(eintrag.id, aussage(eintrag));
+          if constexpr (std::same_as<T, Task>)
+            gelungen(quelle_mitnehmen(eintrag, geholt, davor), mit(A::art, eintrag.title));
           return A::loeschen(store, konto, eintrag.id);
         });
+  }
+
+  // Only this computer knows which mail a task comes from, also when another device has moved it.
+  tamrek_store::Result<void> quelle_mitnehmen(const Task& weg, const std::vector<Task>& geholt,
+                                              const std::set<std::string_view>& davor) {
+    if (!weg.source_message) return {};
+    for (const Task& neue : geholt) {
+      if (davor.contains(neue.id) || aussage(neue) != aussage(weg)) continue;
+      auto heute = TRY(aufgabe_lesen(store, konto, neue.id));
+      if (!heute || heute->source_message) continue;
+      heute->source_message = weg.source_message;
+      return aufgabe_merken(store, *heute);
+    }
+    return {};
   }
 };
 
