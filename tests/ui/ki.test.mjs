@@ -108,6 +108,23 @@ test("from a decision to an answer in the compose window", async () => {
   await brief.getByRole("button", { name: "Übernehmen" }).click();
   await text.getByText("Das ist Standard.").waitFor();
   assert.match(await text.innerText(), /Der Termin ist am Donnerstag\.[^]*schrieb Jonas Weidner/);
+
+  // A subject that was typed meanwhile isn't lost unasked.
+  const betreff = brief.getByLabel("Betreff", { exact: true });
+  await brief.getByRole("button", { name: /Schreibhilfe/ }).click();
+  await brief.getByRole("menuitem", { name: "Betreff vorschlagen" }).click();
+  await brief.getByRole("button", { name: "Übernehmen" }).waitFor();
+  await betreff.fill("Selbst geschrieben");
+  for (const [antwort, bleibt] of [
+    ["Abbrechen", true],
+    ["Ersetzen", false],
+  ]) {
+    await brief.getByRole("button", { name: "Übernehmen" }).click();
+    const frage = brief.getByRole("dialog", { name: "Trotzdem ersetzen?" });
+    await frage.getByRole("button", { name: antwort }).click();
+    await frage.waitFor({ state: "detached" });
+    await bis(async () => ((await betreff.inputValue()) === "Selbst geschrieben") === bleibt);
+  }
   await brief.close();
 });
 

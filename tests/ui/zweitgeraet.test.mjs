@@ -65,3 +65,44 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await bis(async () => !(await alle("aufgaben", { nurOffene: true })).includes(aufgabe.id));
     assert.deepEqual(p.klagen, []);
   });
+
+for (const [art, verbinde] of Object.entries(anmelden))
+  test(`${art}: what is moved elsewhere while it is being edited stays one, and gets the change`, async (t) => {
+    const p = await starteProgramm({ nachrichten: 5, kontakte: 5 });
+    const telefon = await starteProgramm({ neben: p });
+    t.after(() => telefon.beende().finally(() => p.beende()));
+    await verbinde(p);
+    await verbinde(telefon);
+    const konto = p.gegenstellen.address;
+    const seite = await p.oeffneHauptfenster();
+    const knopf = (name) => seite.getByRole("button", { name, exact: true });
+    const ansicht = (name) =>
+      seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+    const anderer = (faecher, { ordner }) => faecher.find((f) => f.id !== ordner && !f.standard).id;
+
+    await ansicht("Kontakte");
+    const buecher = await telefon.rufe("kontaktordner", { konto });
+    const kontakt = (await telefon.rufe("kontakte", { konto })).find((k) => k.name);
+    await seite.getByRole("option", { name: kontakt.name }).click();
+    await knopf("Bearbeiten").click();
+    await seite.getByLabel("Firma").fill("Neue Werft");
+    await telefon.rufe("kontakt_verschieben", { id: kontakt.id, nach: anderer(buecher, kontakt), konto });
+    await p.holeZubehoer();
+    await knopf("Speichern").click();
+    await seite.getByLabel("Firma").waitFor({ state: "detached" });
+    const firmen = async () =>
+      (await p.rufe("kontakte", { konto })).filter((k) => k.name === kontakt.name).map((k) => k.firma);
+    assert.deepEqual(await firmen(), ["Neue Werft"]);
+
+    await ansicht("Aufgaben");
+    const listen = await telefon.rufe("aufgabenordner", { konto });
+    const [aufgabe] = await telefon.rufe("aufgaben", { nurOffene: true, konto });
+    await seite.getByRole("option", { name: aufgabe.titel }).click();
+    await seite.getByLabel("Titel", { exact: true }).fill("Bis Freitag, sagt Eva");
+    await telefon.rufe("aufgabe_ablegen", { id: aufgabe.id, ordner: anderer(listen, aufgabe), konto });
+    await seite.keyboard.press("Enter");
+    const titel = async () => (await p.rufe("aufgaben", { nurOffene: true, konto })).map((a) => a.titel);
+    await bis(async () => (await titel()).includes("Bis Freitag, sagt Eva"));
+    await bis(async () => !(await titel()).includes(aufgabe.titel));
+    assert.deepEqual(p.klagen, []);
+  });
