@@ -39,6 +39,7 @@ test("two windows that write in turn, before either has saved, lose no letter", 
 });
 
 test("who pauses behind a blank goes on behind it, when another window writes in the same note meanwhile", async () => {
+  await hier.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Notizen" }).click();
   await hier.getByRole("button", { name: "Neue Notiz" }).first().click();
   await bis(() => hier.getByLabel("Titel", { exact: true }).hatFokus(), "the title has the keys");
   await hier.keyboard.type("Rede\nLiebe ");
