@@ -320,6 +320,33 @@ TEST(Webkit, TheUserGetsRidOfAGuestThatNeverLetsGo) {
   EXPECT_EQ(gesehen, (std::vector<std::string>{"main", "main", "zweites", "zweites"}));
 }
 
+// A message does that, which is part of the page.
+TEST(Webkit, AGuestThatIsOnlyInSightStaysWhenThePageItselfHangs) {
+  const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "still");
+  std::vector<std::string> abgewiesen;
+  int geladen = 0;
+  const fenster::Kopfzeilen html = {{"Content-Type", "text/html"}};
+  plattform->schema("fremd", [&](const fenster::Anfrage&, const fenster::Antworter& antworten) {
+    antworten({200, html, "<script>setInterval(() => document.title += '.', 10)</script>"});
+  });
+  plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
+    if (anfrage.pfad != "/da")
+      return antworten({200, html,
+                        "<body><iframe src='fremd://localhost/'></iframe><script>fetch('/da').then(() => "
+                        "setTimeout(() => { for (;;); }, 1000))</script>"});
+    if (anfrage.fenster == "vorrat") return;
+    plattform->gaeste("main", {{"Gast", "fremd://localhost", [&] { abgewiesen.push_back("Gast"); }}});
+    if (++geladen == 2) EXPECT_TRUE(plattform->schliessen("main"));
+    antworten({200, html, ""});
+  });
+  ASSERT_TRUE(plattform->oeffnen({.label = "main"}));
+  const guint hand = g_timeout_add(500, ungeduldig, nullptr);
+  ASSERT_TRUE(plattform->laufen());
+  g_source_remove(hand);
+  EXPECT_EQ(geladen, 2);
+  EXPECT_EQ(abgewiesen, std::vector<std::string>());
+}
+
 // The processes of pages are somewhere below this one, in a sandbox.
 void toete_seiten(const std::string& unter) {
   std::ifstream kinder("/proc/" + unter + "/task/" + unter + "/children");
