@@ -59,6 +59,10 @@ export function vorgaenger(e: Entwurf): Sendung["ersetzt"] {
   return worauf && { ...worauf, stand: e.mailStand ?? "" };
 }
 
+/** Until then another device's change would pass for what was saved here. While the draft waits, asking is cheap. */
+const ERSTE_PAUSE = 250;
+const LAENGSTE_PAUSE = 5000;
+
 /**
  * What the provider says of a draft that was just saved, once it is there: whether another device changes it shows
  * against that. Null when `gilt` ends before.
@@ -67,7 +71,7 @@ export async function standBeimAnbieter(
   { id, konto }: { id: string; konto: string },
   gilt: () => boolean,
 ): Promise<string | null> {
-  for (let pause = 2000; ; pause = Math.min(2 * pause, 60_000)) {
+  for (let pause = ERSTE_PAUSE; ; pause = Math.min(2 * pause, LAENGSTE_PAUSE)) {
     await new Promise((weiter) => setTimeout(weiter, pause));
     if (!gilt()) return null;
     const da = await befehle.entwurf_oeffnen({ id, konto, ohneText: true }).catch(() => null);
