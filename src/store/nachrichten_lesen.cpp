@@ -80,6 +80,15 @@ Result<std::vector<std::string>> verweise(Store& store, std::string_view account
       account, heutige);
 }
 
+Result<std::optional<ItemId>> beantwortete(Store& store, std::string_view account, std::string_view entwurf) {
+  const auto alle = TRY(verweise(store, account, entwurf));
+  if (alle.empty()) return std::nullopt;
+  return store.db().first<ItemId>(
+      "SELECT m.id FROM messages m JOIN messages e ON e.account = ?1 AND e.id = ?2 WHERE m.account = ?1 AND "
+      "m.thread = e.thread AND m.thread <> '' AND m.internet_id = ?3 AND m.id <> ?2 LIMIT 1",
+      account, entwurf, alle.back());
+}
+
 Result<std::optional<std::string>> absender_von(Store& store, std::string_view account, std::string_view id) {
   return store.db().first<std::string>("SELECT from_email FROM messages WHERE account = ?1 AND id = ?2",
                                        account, id);

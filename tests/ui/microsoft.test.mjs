@@ -46,6 +46,34 @@ test("an answer goes out", async () => {
   );
 });
 
+test("a message counts as answered also when its answer lay among the drafts before", async () => {
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "eva@fremd.example",
+    name: "Eva Lang",
+    subject: "Kette",
+    text: "Wie lang?",
+  });
+  await seite.getByRole("button", { name: "Abgleichen" }).click();
+  await seite.locator(".qd-zeile", { hasText: "Kette" }).click();
+  await seite.locator(".qd-nachrichtkopf h1", { hasText: "Kette" }).waitFor();
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+r"));
+  await brief.getByText("Wie lang?").waitFor();
+  await brief.keyboard.type("Zehn Meter.");
+  await brief.keyboard.press("Control+s");
+  await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
+  await brief.close();
+  await bis(async () => !(await p.rufe("postausgang")).length);
+
+  await seite.getByRole("treeitem", { name: "Entwürfe" }).click();
+  const entwurf = seite.locator(".qd-zeile", { hasText: "AW: Kette" });
+  const weiter = await p.neuesFenster(() => entwurf.dblclick());
+  await weiter.getByText("Zehn Meter.").waitFor();
+  await weiter.getByRole("button", { name: "Senden" }).click(); // once it can be pressed
+  await seite.getByRole("treeitem", { name: /^Posteingang/ }).click();
+  await seite.locator(".qd-zeile", { hasText: "Kette" }).getByLabel("Beantwortet").waitFor();
+});
+
 test("a new contact goes to the address book that its form names, also into an empty one", async () => {
   const zweites = p.gegenstellen.address.replace(/^[^@]+/, "bernd.jaeger");
   await p.steuere("identity", { sign_in_as: zweites });

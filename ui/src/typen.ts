@@ -131,6 +131,8 @@ export interface Entwurf {
   mailKonto?: string;
   /** What the continued draft said then, as the program notes it. */
   mailStand?: string;
+  /** The message in the same mailbox that the continued draft answers. */
+  beantwortet?: string | null;
   /** The draft as which it was saved last: the next version takes its place. */
   gespeichert?: { id: string; konto: string; stand: string };
   /** It was written on while that version was being saved. */

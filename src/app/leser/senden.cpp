@@ -88,10 +88,17 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
   std::string marke = auftragsmarke(senden ? "qd" : "qd-entwurf", now, zaehler);
   if (!sendung.kennung.empty()) marke += markenende(sendung.kennung, senden);
   std::vector<std::string> verweise;
+  std::string faden;  // the provider names it once it has the letter
+  const auto fortsetzen = [&](const std::string& postfach, const std::string& id) -> Result<void> {
+    verweise = TRY(tamrek_store::verweise(store, postfach, id));
+    const auto davor = postfach == account ? TRY(gezeigte_nachricht(store, account, id)) : std::nullopt;
+    if (davor) faden = davor->thread;
+    return {};
+  };
   if (const auto& davor = sendung.antwort_auf)
-    verweise = TRY(tamrek_store::verweise(store, davor->konto.empty() ? account : davor->konto, davor->id));
+    TRY(fortsetzen(davor->konto.empty() ? account : davor->konto, davor->id));
   else if (const auto& entwurf = sendung.ersetzt)
-    verweise = TRY(tamrek_store::verweise(store, entwurf->konto, entwurf->id));
+    TRY(fortsetzen(entwurf->konto, entwurf->id));
   std::string nachricht = mime::nachricht({.von = {account, TRY(eigener_name(store, account))},
                                            .an = an,
                                            .cc = cc,
@@ -108,7 +115,10 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
         vorlaeufiger_entwurf(store, account, marke, sendung, tamrek_core::text_aus_html(sendung.html), now));
   // The files and the message are equally large.
   sendung.anhaenge.clear();
-  if (kopie && !verweise.empty()) kopie->extensions[tamrek_core::entwurf_bezug] = base::join(verweise, " ");
+  if (kopie && !verweise.empty()) {
+    kopie->extensions[tamrek_core::entwurf_bezug] = base::join(verweise, " ");
+    kopie->thread = std::move(faden);
+  }
   const tamrek_store::NeuerAuftrag auftrag{
       .client_token = marke,
       .account = account,

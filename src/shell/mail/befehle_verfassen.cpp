@@ -19,6 +19,7 @@
 #include "shell/dateien/briefbilder.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
 
@@ -87,8 +88,9 @@ Result<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::strin
 
 struct Entwurfsfassung {
   tamrek_app::MessageDetailDto nachricht;
-  std::string stand;  // comes back with the letter that goes on with it
-  FIELDS(nachricht, stand)
+  std::string stand;                       // comes back with the letter that goes on with it
+  std::optional<std::string> beantwortet;  // the message that it answers
+  FIELDS(nachricht, stand, beantwortet)
 };
 
 // As far as anybody knows: a mailbox that was just connected has listed no folders yet.
@@ -119,6 +121,7 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::string
   if (!nachricht || !liegt_bei_entwuerfen(leser, konto, nachricht->folder))
     return std::unexpected(tamrek_app::ApiError::ungueltig(std::string(entwurf_weg)));
   std::string stand = TRY(tamrek_app::heutiger_stand(leser.store(), konto, nachricht->id));
+  auto beantwortet = TRY(tamrek_store::beantwortete(leser.store(), konto, nachricht->id));
   if (ohne_text.value_or(false)) {
     nachricht->html.reset();
     nachricht->body.clear();
@@ -126,7 +129,7 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::string
     const auto bilder = tamrek_core::bilder_herausnehmen(*nachricht->html);
     nachricht->html = briefbilder::ablegen(anlagen::ordner(state.datenverzeichnis), *nachricht->html, bilder);
   }
-  return Entwurfsfassung{std::move(*nachricht), std::move(stand)};
+  return Entwurfsfassung{std::move(*nachricht), std::move(stand), std::move(beantwortet)};
 }
 
 // What a window goes on with that has saved its letter.

@@ -79,13 +79,14 @@ async function ladeNachricht(id: string, konto: string): Promise<Nachrichtansich
 }
 
 async function fuehreFort(e: Entwurf, konto: string): Promise<Entwurf> {
-  const { nachricht: n, stand } = await befehle.entwurf_oeffnen({ id: e.mailId, konto });
+  const { nachricht: n, stand, beantwortet } = await befehle.entwurf_oeffnen({ id: e.mailId, konto });
   return {
     ...e,
     konto,
     mailId: n.id,
     mailKonto: konto,
     mailStand: stand,
+    beantwortet,
     fertig: true,
     an: n.anListe.map(alsEintrag).join(", "),
     cc: n.ccListe.map(alsEintrag).join(", "),

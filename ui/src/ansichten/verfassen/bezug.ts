@@ -17,11 +17,13 @@ const VERMERK: Partial<Record<Entwurf["modus"], Antwortart>> = {
   antwort: "geantwortet",
   allen: "allen",
   weiterleiten: "weitergeleitet",
+  entwurf: "geantwortet",
 };
 
 /** Notes with a message that it was answered. Answers what went wrong: that must not look like a failure of sending. */
 export async function vermerke(e: Entwurf, brief: string, weg: "senden" | "entwurf"): Promise<string | null> {
-  const worauf = bezug(e);
+  const id = e.modus === "entwurf" ? e.beantwortet : e.mailId;
+  const worauf = id ? { id, konto: e.mailKonto ?? e.konto } : null;
   const art = VERMERK[e.modus];
   if (!worauf || !art || weg !== "senden") return null;
   try {

@@ -114,9 +114,8 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
 
   /** A letter that is saved has nothing to lose, but whoever opens its draft is led to this window. */
   const halteFest = useCallback(() => {
-    if (geaendert.current) merkeBald();
-    else if (token) void briefe.sichere(token, stand());
-  }, [merkeBald, stand, token]);
+    if (token && !abgegeben.current) void briefe.sichere(token, stand());
+  }, [stand, token]);
   const beginneSichern = useCallback(() => {
     sichert.current = true;
     geaendert.current = false;
