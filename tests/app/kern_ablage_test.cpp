@@ -196,6 +196,29 @@ TYPED_TEST(KernAblage, KeepsTheProvidersAddressBookAsWell) {
   EXPECT_EQ(OK(kontakt_lesen(this->api.store(), anna, uebernahme.kontakt.id)), std::nullopt);
 }
 
+// Some providers have room for more than the program fills in.
+TYPED_TEST(KernAblage, AContactWithManyNumbersKeepsThem) {
+  const std::string id = OK(this->postfach().kontakt_speichern({.name = "Bernd", .telefone = {"1"}}));
+  this->box.change(id, [](server::Item& item) {
+    item.as<server::Contact>()->phones = {{"BusinessPhone", "1"},
+                                          {"BusinessPhone2", "2"},
+                                          {"MobilePhone", "3"},
+                                          {"HomePhone", "4"},
+                                          {"HomePhone2", "5"}};
+  });
+  OK(this->postfach().sync_zubehoer(this->jetzt));
+  const auto stand = OK(kontakt_lesen(this->api.store(), anna, id));
+  KontaktEingabe neu{.id = id,
+                     .name = "Bernd",
+                     .telefone = stand->phones,
+                     .telefonarten = stand->nummernarten(),
+                     .firma = "Kunde GmbH"};
+  OK(this->postfach().kontakt_speichern(neu));
+  EXPECT_THAT(this->box.item(id)->template as<server::Contact>()->phones, SizeIs(5));
+  neu.telefone.push_back("6");
+  EXPECT_FALSE(this->postfach().kontakt_speichern(neu));
+}
+
 TYPED_TEST(KernAblage, KeepsTasksAndNotesAtTheProviderOrOnlyHere) {
   const bool notizen = OK(this->postfach().backend())->capabilities().notes;
   const std::string aufgabe =

@@ -399,6 +399,17 @@ test("the bar that offers to take a deletion back doesn't hide the message that 
   );
 });
 
+test("what was in an emptied folder isn't offered back", async () => {
+  await angeboteBleiben(seite);
+  await seite.locator(".qd-mail-liste .qd-zeile[role=option]").first().click();
+  await seite.keyboard.press("Delete");
+  await seite.locator(".qd-rueckgaengig").waitFor();
+  await ordner("Gelöschte Elemente").click({ button: "right" });
+  await seite.getByRole("menuitem", { name: "Leeren …" }).click();
+  await seite.getByRole("button", { name: "Endgültig löschen" }).click();
+  await seite.locator(".qd-rueckgaengig").waitFor({ state: "detached" });
+});
+
 test("a window that opens while another one closes keeps its text", async () => {
   const erster = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
   await erster.getByLabel("Betreff").fill("Weg damit");

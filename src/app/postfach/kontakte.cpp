@@ -58,10 +58,11 @@ std::unexpected<ApiError> keiner_genannt() {
 
 }  // namespace
 
-Result<void> kontakt_fasst(const std::vector<std::string>& adressen,
-                           const std::vector<std::string>& telefone) {
-  if (adressen.size() > kontakt_adressen) return zu_viele("Mailadressen", kontakt_adressen, adressen.size());
-  if (telefone.size() > kontakt_nummern)
+Result<void> kontakt_fasst(const std::vector<std::string>& adressen, const std::vector<std::string>& telefone,
+                           const Contact& bisher) {
+  if (adressen.size() > std::max(kontakt_adressen, bisher.emails.size()))
+    return zu_viele("Mailadressen", kontakt_adressen, adressen.size());
+  if (telefone.size() > std::max(kontakt_nummern, bisher.phones.size()))
     return zu_viele("Rufnummern (geschaeftlich, mobil, privat)", kontakt_nummern, telefone.size());
   return {};
 }
@@ -81,14 +82,13 @@ Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
   if (name.empty() && adressen.empty() && telefone.empty() && firma.empty())
     return std::unexpected(ApiError::ungueltig(
         "Ein Kontakt braucht mindestens einen Namen, eine Adresse, eine Nummer oder eine Firma."));
-  TRY(kontakt_fasst(adressen, telefone));
-
   const std::string id(base::trim(eingabe.id.value_or("")));
   const auto bisher = id.empty() ? std::nullopt : TRY(kontakt_lesen(store(), konto(), id));
   Contact kontakt = bisher.value_or(Contact{.id = id, .account = konto()});
   if (!bisher) kontakt.collection = TRY(ordner_aufloesen(eingabe.ordner));
   Contact vorher = kontakt;
   if (const auto& blick = eingabe.vorher) sehen(*blick, vorher);
+  TRY(kontakt_fasst(adressen, telefone, vorher));
   sehen(Kontaktblick{name, std::move(adressen), std::move(telefone), eingabe.telefonarten, firma,
                      eingabe.anschrift},
         kontakt);

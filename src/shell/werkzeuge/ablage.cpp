@@ -161,7 +161,9 @@ Result<void> kontakt_vorbereiten(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   const auto neu = TRY(kontakt_danach(leser.store(), genannt.text("konto"), genannt));
-  TRY(tamrek_app::kontakt_fasst(neu.adressen, neu.telefone));
+  const auto bisher =
+      TRY(gespeichert(kontakt_lesen(leser.store(), genannt.text("konto"), genannt.text("kennung"))));
+  TRY(tamrek_app::kontakt_fasst(neu.adressen, neu.telefone, bisher));
   return {};
 }
 

@@ -99,11 +99,9 @@ export function starteStandtakt(): () => void {
 interface Abgleich {
   laeuft: boolean;
   fortschritt: Fortschritt | null;
-  /** Jobs of all accounts that were still open after the last sync. */
-  haengt: number;
 }
 
-export const abgleich = speicher<Abgleich>({ laeuft: false, fortschritt: null, haengt: 0 });
+export const abgleich = speicher<Abgleich>({ laeuft: false, fortschritt: null });
 export const status = speicher<Status | null>(null);
 
 async function ladeStatus(): Promise<void> {
@@ -140,7 +138,6 @@ export async function holeNachFehlschlag(fehler: unknown, konto: string): Promis
 }
 
 function zeigeErgebnis(bericht: Abgleichsbericht): void {
-  abgleich.setze((a) => ({ ...a, haengt: bericht.haengtImPostausgang }));
   const teil = bericht.teilFehler;
   const bekannt = teil && postfaecher.lies().konten?.some((k) => k.adresse === teil.konto);
   hinweisAus("abgleich", teil && !bekannt ? ohneBestandteile(teil.klage.text) : null);

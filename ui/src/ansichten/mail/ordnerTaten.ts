@@ -10,6 +10,7 @@ import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Ordner } from "../../typen";
 import { ladeOrdner, postfaecher } from "../../zustand/postfach";
 import { ladeListe } from "../post/liste";
+import { vergissGeleertes } from "../post/rueckgaengig";
 import { liste } from "../post/stand";
 
 export const favoritenreihe = speicher<readonly string[]>([]);
@@ -109,6 +110,7 @@ export async function leereOrdner(o: Ordner): Promise<void> {
   if (antwort !== "ja") return;
   try {
     const anzahl = await befehle.ordner_leeren({ ordner: o.id, konto: o.konto });
+    vergissGeleertes(o);
     melde(`${mehrzahl(anzahl, "Nachricht", "Nachrichten")} gelöscht.`);
   } catch (e) {
     meldeFehler(e);

@@ -2,6 +2,7 @@ import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { meldeFehler } from "../../teile/Meldungen";
 import { bieteRueckweg } from "../../teile/zurueck";
+import type { Ordner } from "../../typen";
 import { weg } from "../../zustand/weg";
 import { ladeListe, mitAenderung, nimmHeraus, zaehleNeu } from "./liste";
 import { liste, offen, type Bezug } from "./stand";
@@ -51,6 +52,14 @@ async function merke(schritt: Schritt): Promise<void> {
 
 export function vergissFrische(): void {
   frische.setze([]);
+}
+
+/** What was in an emptied folder comes back from nowhere. */
+export function vergissGeleertes({ konto, name, role }: Ordner): void {
+  const bleibt = ({ was, ziel, post }: Schritt) =>
+    post.konto !== konto || (was === "geloescht" ? role !== "trash" : ziel !== name);
+  schritte = schritte.filter(bleibt);
+  frische.setze((alle) => alle.filter(bleibt));
 }
 
 async function nimmZurueck(welche: readonly Schritt[]): Promise<void> {

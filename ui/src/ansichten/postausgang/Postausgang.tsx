@@ -8,10 +8,9 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { Listenkopf } from "../../teile/Listenkopf";
 import { melde, meldeFehler } from "../../teile/Meldungen";
-import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
+import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Ausgangsauftrag } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { abgleich } from "../../zustand/takte";
 import { ladePostausgang, postausgang } from "./auftraege";
 import "./Postausgang.css";
 
@@ -52,9 +51,7 @@ async function verwirf(a: Ausgangsauftrag): Promise<void> {
 
 export function Postausgang() {
   const { auftraege, fehler } = useSpeicher(postausgang);
-  const haengt = useSpeicher(abgleich, (a) => a.haengt);
   useEffect(() => void ladePostausgang(), []);
-  const woanders = auftraege ? haengt - auftraege.length : 0;
   return (
     <div className="qd-postausgang">
       <Listenkopf titel="Postausgang" anzahl={auftraege?.length ? zahl(auftraege.length) : null}>
@@ -65,13 +62,6 @@ export function Postausgang() {
         )}
       </Listenkopf>
       <Fehlerleiste text={fehler} onErneut={ladePostausgang} />
-      {woanders > 0 && (
-        <Leiste art="warnung">
-          {woanders === 1
-            ? "In weiteren Postfächern hängt 1 Auftrag."
-            : `In weiteren Postfächern hängen ${woanders} Aufträge.`}
-        </Leiste>
-      )}
       {!auftraege && !fehler && <Gerippe zeilen={4} hoch />}
       {auftraege?.length === 0 && <Leer symbol="paper-plane-tilt">Alles ist hinausgegangen.</Leer>}
       {auftraege && auftraege.length > 0 && (

@@ -1,18 +1,14 @@
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
-import { abgleich } from "../../zustand/takte";
 import { weg, zeige } from "../../zustand/weg";
 import { postausgang } from "./auftraege";
 
 /** The outbox at the foot of the folders. It always stands there, so that nothing moves when mail goes out. */
 export function Postausgangszeile() {
   const an = useSpeicher(weg, (w) => w.id === "postausgang");
-  const hier = useSpeicher(postausgang, (p) => p.auftraege?.length ?? 0);
+  const anzahl = useSpeicher(postausgang, (p) => p.auftraege?.length ?? 0);
   const klemmt = useSpeicher(postausgang, (p) => p.auftraege?.some((a) => a.haengt) ?? false);
-  // Stuck jobs of other accounts are known by their number only.
-  const haengt = useSpeicher(abgleich, (a) => a.haengt);
-  const anzahl = Math.max(hier, haengt);
   return (
     <div className="qd-spaltenfuss">
       <button
