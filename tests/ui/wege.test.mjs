@@ -388,8 +388,14 @@ test("the bar that offers to take a deletion back doesn't hide the message that 
   const leiste = seite.locator(".qd-rueckgaengig");
   await leiste.waitFor({ state: "detached" });
   const liste = seite.locator(".qd-mail-liste .qd-liste");
-  const { x, y, height } = await liste.boundingBox();
-  await seite.mouse.click(x + 150, y + height - 4);
+  // The lowest that can be seen: below it there may be the heading of a day.
+  const { x, y } = await liste.evaluate((e) => {
+    const ende = e.getBoundingClientRect().bottom;
+    const zeilen = [...e.querySelectorAll("[role=option]")].map((z) => z.getBoundingClientRect());
+    const unterste = zeilen.filter((z) => z.top < ende - 4).sort((a, b) => b.top - a.top)[0];
+    return { x: unterste.x + 150, y: Math.min(unterste.bottom, ende) - 4 };
+  });
+  await seite.mouse.click(x, y);
   await seite.keyboard.press("Delete");
   await leiste.waitFor();
   const unten = (e) => Math.round(e.getBoundingClientRect().bottom);
