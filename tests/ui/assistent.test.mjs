@@ -249,6 +249,18 @@ test("conversations keep what is written in them, and can be named, archived and
   assert.equal(await eingabe().inputValue(), "noch nicht fertig");
 });
 
+test("a card that waits in another conversation is seen from every other", async () => {
+  await frage("Schreib an spaeter@fremd.example: Bitte melden.");
+  const karte = verlauf().getByRole("region", { name: /^Freigabe \d+: E-Mail senden/ });
+  await karte.waitFor();
+  await tafel.getByRole("button", { name: "Neues Gespräch" }).click();
+  await karte.waitFor({ state: "detached" });
+  await tafel.getByTitle("Gespräche: In einem anderen wartet eine Freigabe").click();
+  await tafel.getByRole("button", { name: "Freigabe offen" }).click();
+  await karte.getByRole("button", { name: "Ablehnen" }).click();
+  await tafel.getByTitle("Gespräche", { exact: true }).waitFor();
+});
+
 // As after a night: nobody was there in time.
 test("a card that has run out can be prepared again, and its job goes on", async () => {
   await frage("Schreib an nacht@fremd.example: Bitte melden.");
