@@ -4,6 +4,7 @@
 
 #include "app/abgleich.h"
 #include "app/dto/ablage.h"
+#include "app/dto/assistent.h"
 #include "app/leser/ablage.h"
 #include "app/leser/aenderungen.h"
 #include "app/leser/ki.h"
@@ -15,7 +16,11 @@
 #include "server/dateien.h"
 #include "shell/modell/modell.h"
 #include "shell/rahmen/hinweise.h"
+#include "store/aufgaben.h"
+#include "store/kontakte.h"
+#include "store/konten.h"
 #include "store/notizen.h"
+#include "store/termine.h"
 
 namespace tamrek::mitarbeiter {
 namespace {
@@ -63,6 +68,47 @@ TEST_F(Assistent, DescribesTheToolsThatTheConversationNeeds) {
   auftrag("Schreib das weiter");
   EXPECT_THAT(anweisung(), testing::StartsWith(bisher));
   EXPECT_THAT(anweisung(), HasSubstr("\nmail.senden {"));
+}
+
+// Who has two mailboxes and names none asks about his day, and not about half of it.
+TEST_F(Assistent, LooksIntoAllMailboxesWhenNoneIsNamed) {
+  constexpr const char* zweites = "zweites@firma.example";
+  constexpr int64_t stunde = 3'600'000, tag = 24 * stunde;
+  const int64_t morgen = (now_ms() / tag + 1) * tag;
+  tamrek_store::Store& store = api.store();
+  OK(ensure_account(store, zweites, "", zweites, "ews"));
+  for (const auto& [konto, wann] : {std::pair{anna, morgen + 15 * stunde}, {zweites, morgen + 9 * stunde}}) {
+    const std::string kennung = std::string("kran-") + konto;
+    OK(termin_merken(
+        store,
+        {.id = kennung, .account = konto, .titel = "Kran", .beginn_ms = wann, .ende_ms = wann + stunde}));
+    OK(kontakt_merken(store, {.id = kennung, .account = konto, .display_name = "Kran"}));
+    OK(aufgabe_merken(store, {.id = kennung, .account = konto, .title = "Kran", .due_at = wann}));
+    OK(notiz_merken(store, {.id = kennung, .account = konto, .title = "Kran"}));
+  }
+  const Json tagesplan = Json::object({{"vonMs", morgen}, {"bisMs", morgen + tag}});
+  const auto postfaecher = [&](const char* werkzeug, const Json& argumente, const char* liste) {
+    modell->antwortet(
+        Json::object({{"antwort", ""}, {"werkzeug", werkzeug}, {"argumente", argumente.write()}}).write());
+    modell->sagt("Der Kran.");
+    EXPECT_EQ(auftrag("Was ist mit dem Kran?"), "");
+    const Json alle = ergebnis()[liste];
+    std::vector<std::string> konten;
+    for (size_t i = 0; i < alle.size(); ++i) konten.push_back(alle.at(i)["konto"].text_or());
+    return konten;
+  };
+  for (const auto& [werkzeug, argumente, liste] :
+       {std::tuple{"kalender.termine", tagesplan, "termine"},
+        {"kalender.konflikte", tagesplan, "konflikte"},
+        {"aufgaben.liste", Json::object(), "aufgaben"},
+        {"kontakte.suchen", Json::object({{"frage", "Kran"}}), "kontakte"},
+        {"notizen.suchen", Json::object(), "notizen"}})
+    EXPECT_THAT(postfaecher(werkzeug, argumente, liste), testing::UnorderedElementsAre(anna, zweites))
+        << werkzeug;
+  EXPECT_THAT(postfaecher("kalender.termine", tagesplan, "termine"), testing::ElementsAre(zweites, anna))
+      << "what begins first";
+  OK(ki_umfang_setzen(*(*state.leser->lock()), zweites, tamrek_app::KiUmfang::aus));
+  EXPECT_THAT(postfaecher("kalender.termine", tagesplan, "termine"), testing::ElementsAre(anna));
 }
 
 TEST_F(Assistent, HelpsAModelThatCallsWhatItWasNotToldOf) {

@@ -384,7 +384,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .rumpf = kalender_konflikte,
        .argumente = {konto, von, bis, text("ausser")},
        .beschreibung = "Prüft bekannte lokale Kalenderkonflikte im Zeitraum. Keine Aussage über die "
-                       "Verfügbarkeit externer Teilnehmer oder nicht synchronisierter Kalender."},
+                       "Verfügbarkeit externer Teilnehmer oder nicht synchronisierter Kalender.",
+       .aus_allen = true},
       {.name = "kalender.einladung_beantworten",
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,
@@ -404,7 +405,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .beschreibung =
            "Nennt die Termine in einem Zeitraum, mit Zeit, Ort, Teilnehmenden und der eigenen Zusage. "
            "Was der Nutzer oder der Organisator abgesagt hat, steht unter abgesagte. Ganze Tage "
-           "liegen zwischen Mitternachten in UTC."},
+           "liegen zwischen Mitternachten in UTC.",
+       .aus_allen = true},
       {.name = "kalender.anlegen",
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,

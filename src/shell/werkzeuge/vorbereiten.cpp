@@ -42,18 +42,20 @@ bool nimmt(const Werkzeug& werkzeug, std::string_view argument) {
   return std::ranges::count(werkzeug.argumente, argument, &Argument::name) != 0;
 }
 
-// The mailbox that was on the screen when the user gave the order, if it is still there.
-Result<std::string> vor_augen(const Ruf& ruf, Leser& leser) {
-  if (!ruf.gang || !ruf.gang->im_chat()) return "";
-  const std::string konto = ruf.gang->inhalt["postfach"].text_or();
-  const auto alle = TRY(accounts(leser.store()));
-  return std::ranges::count(alle, konto) != 0 ? konto : "";
+// The mailbox that was on the screen when the user gave the order, if it is still there, and else the main one.
+Result<std::string> ungenanntes(const Ruf& ruf, Leser& leser) {
+  if (ruf.gang && ruf.gang->im_chat()) {
+    const std::string konto = ruf.gang->inhalt["postfach"].text_or();
+    const auto alle = TRY(accounts(leser.store()));
+    if (std::ranges::count(alle, konto) != 0) return konto;
+  }
+  return TRY(gemeintes_konto(leser));
 }
 
-// Where none is named, what the call is about says it. What is made anew belongs to the mailbox on the
-// screen, as if the user had made it himself, and else the main mailbox is meant. What changes something
-// names it in any case, so that the user sees it and nothing depends on the window. So does what the
-// assistant reads: it keeps the texts, and has to know whose they are.
+// Where none is named, what the call is about says it, or else what the user sees: as if he had done it
+// himself. What changes something names it in any case, so that the user sees it and nothing depends on the
+// window. So does what the assistant reads: it keeps the texts, and has to know whose they are. Where it gets
+// the entries of all mailboxes, each says so itself.
 Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   if (!nimmt(werkzeug, "konto")) return {};
   AppState& state = ruf.state;
@@ -67,15 +69,15 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
   if (werkzeug.ziel && !kennung.empty()) {
     auto gemeint = eintrag_finden(state, leser, *werkzeug.ziel, "", kennung);
     if (!gemeint && werkzeug.ziel != Ziel::ordner) return std::unexpected(std::move(gemeint).error());
-    konto = gemeint ? gemeint->konto : TRY(gemeintes_konto(leser));  // a folder may be named by its name
+    konto = gemeint ? gemeint->konto : TRY(ungenanntes(ruf, leser));  // a folder may be named by its name
   }
   for (const char* bezug : {"antwortAuf", "weiterleitungVon", "quelle"})
     if (const std::string nachricht = wert(argumente, bezug); konto.empty() && !nachricht.empty())
       if (const auto gefunden = eintrag_finden(state, leser, Ziel::mail, "", nachricht))
         konto = gefunden->konto;
-  if (konto.empty() && !werkzeug.liest()) konto = TRY(vor_augen(ruf, leser));
+  if (ruf.gang && werkzeug.aus_allen && TRY(accounts(leser.store())).size() > 1) return {};
   if (konto.empty() && (!werkzeug.liest() || (ruf.gang && !werkzeug.ueberall)))
-    konto = TRY(gemeintes_konto(leser));
+    konto = TRY(ungenanntes(ruf, leser));
   if (!konto.empty()) argumente.set("konto", konto);
   return {};
 }

@@ -1,10 +1,13 @@
 #include "shell/werkzeuge/werkzeuge.h"
 
 #include <algorithm>
+#include <limits>
+#include <span>
 
 #include "base/unicode.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/werkzeuge/katalog.h"
+#include "store/konten.h"
 
 namespace tamrek::werkzeuge {
 
@@ -71,6 +74,37 @@ std::string frage_text(const Werkzeug& werkzeug, const Json& argumente) {
 
 namespace {
 
+// The lists of all mailboxes in one, what is due first in front. Each entry says where it lies.
+Ausgang aus_allen(Rumpf<Leser> rumpf, Leser& leser, const Argumente& argumente) {
+  const auto konten = accounts(leser.store());
+  if (!konten) return std::unexpected(konten.error().text());
+  Json ganzes = Json::object();
+  uint64_t gesamt = 0;
+  for (const std::string& konto : *konten) {
+    Json dort = argumente.alle();
+    const Json ergebnis = TRY(rumpf(leser, Argumente(dort.set("konto", konto))));
+    for (const auto& [name, wert] : ergebnis.members()) {
+      if (!wert.is_list()) {
+        ganzes.set(name, wert);
+        continue;
+      }
+      std::vector<Json> alle;
+      for (const Json& liste : {ganzes[name], wert})
+        for (size_t i = 0; liste.is_list() && i < liste.size(); ++i) alle.push_back(liste.at(i));
+      for (Json& jeder : std::span(alle).last(wert.size())) jeder.set("konto", konto);
+      const auto wann = [](const Json& eintrag) {
+        const auto faellig = eintrag["faelligMs"].int64();
+        return eintrag["beginnMs"].int64().value_or(faellig.value_or(std::numeric_limits<int64_t>::max()));
+      };
+      std::ranges::stable_sort(alle, {}, wann);
+      gesamt += ergebnis["gesamt"].uint64().value_or(wert.size());
+      ganzes.set(name, Json(alle));
+    }
+  }
+  if (ganzes.find("gesamt")) ganzes.set("gesamt", gesamt);
+  return ganzes;
+}
+
 struct Aufruf {
   const Ruf& ruf;
   const Werkzeug& werkzeug;
@@ -79,6 +113,7 @@ struct Aufruf {
   // A view of its own: a long search holds up nobody in the window. What it changes waits in the outbox.
   Ausgang operator()(Rumpf<Leser> rumpf) const {
     auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+    if (ruf.gang && werkzeug.aus_allen && !argumente.konto()) return aus_allen(rumpf, leser, argumente);
     auto ergebnis = rufen(rumpf, leser);
     if (ergebnis && !werkzeug.liest()) {
       ++*ruf.state.sync_stand;

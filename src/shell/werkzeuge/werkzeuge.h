@@ -128,6 +128,7 @@ struct Werkzeug {
   bool (*ohne_frage_wenn)(const base::Json& argumente) = nullptr;
 
   // Of the assistant:
+  bool aus_allen = false;         // without a mailbox it gets what lies in all of them
   bool nur_im_gespraech = false;  // never by itself, whatever lasting orders it has
   bool ordnet_mail = false;       // marks or files a message: it may do that with the one it works on
   bool mit_quelle = false;        // what it makes can name what it comes from
