@@ -63,7 +63,7 @@ test("who connects an account that is still being removed sees why it takes long
   }));
 
 const ablaufen = {
-  Exchange: (p, user) => p.steuere("password", { user, password: "neues" }),
+  Exchange: (p, user, password) => p.steuere("password", { user, password }),
   "Microsoft 365": (p, revoke) => p.steuere("identity", { revoke }),
 };
 
@@ -73,7 +73,7 @@ for (const [art, laufAb] of Object.entries(ablaufen))
       const { address } = p.gegenstellen;
       await anmelden[art](p);
       const seite = await p.oeffnePosteingang();
-      await laufAb(p, address);
+      await laufAb(p, address, "neues");
       const hinweis = seite.getByText(`Die Anmeldung von ${address} gilt nicht mehr.`);
       await knopf(seite, "Abgleichen").click();
       await hinweis.waitFor();
@@ -101,6 +101,11 @@ for (const [art, laufAb] of Object.entries(ablaufen))
       await hinweis.waitFor({ state: "detached" });
       await p.steuere("deliver", { to: address, from: "eva@fremd.example", subject: "Danach", text: "Da." });
       await seite.locator(".qd-zeile", { hasText: "Danach" }).waitFor();
+
+      // A letter that waits for it says so, and not only the next sync.
+      await laufAb(p, address, "neueres");
+      await p.rufe("senden", { an: ["eva@fremd.example"], betreff: "Wartet", html: "Ja." });
+      await hinweis.waitFor();
     }));
 
 test("when an administrator has withdrawn the consent, signing in again leads to the link that grants it", () =>

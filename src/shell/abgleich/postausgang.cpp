@@ -11,8 +11,10 @@
 #include "base/try.h"
 #include "base/zeit.h"
 #include "shell/abgleich/pflege.h"
+#include "shell/abgleich/postfachlagen.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
+#include "store/konten.h"
 
 namespace tamrek {
 
@@ -41,6 +43,16 @@ void spaeter_nochmal(AppState& state, const std::string& konto, const tamrek_cor
   });
 }
 
+// What waits for a sign-in says nothing by itself, and the next sync may be minutes away. A shared mailbox is
+// opened by its owner's account.
+void anmeldung_melden(AppState& state, tamrek_app::Postfach& postfach, const tamrek_core::Error& grund,
+                      int64_t seit) {
+  if (grund.grund() != base::Grund::anmeldung) return;
+  const auto haupt = konto_wert(postfach.store(), postfach.konto(), "eas_haupt");
+  lage_melden(state, haupt ? haupt->value_or(postfach.konto()) : postfach.konto(), Bereich::post,
+              {base::Klage::von(grund)}, seit);
+}
+
 }  // namespace
 
 void nachlesen(AppState& state, const std::string& konto, const std::set<std::string>& ordner) {
@@ -61,6 +73,7 @@ void nachlesen(AppState& state, const std::string& konto, const std::set<std::st
 
 tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::string& konto) {
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
+  const int64_t seit = laufzeit_ms();
   const auto ergebnis = postfach.postausgang_leeren(now_ms());
   if (!ergebnis) {  // of the own database: the disk is full, and nobody tells when there is room again
     spaeter_nochmal(state, konto, tamrek_core::Error::rate_limited(20));
@@ -69,6 +82,7 @@ tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::stri
   const auto& bericht = *ergebnis;
   if (bericht.ohne_antwort) {
     spaeter_nochmal(state, konto, *bericht.ohne_antwort);
+    anmeldung_melden(state, postfach, *bericht.ohne_antwort, seit);
     sicherheitskopie_erneuern(state, "outbox");  // what waits exists only here
   }
   if (bericht.zurueck) ++*state.sync_stand;
