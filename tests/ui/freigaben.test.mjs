@@ -69,6 +69,26 @@ test("a letter begun in a mailbox that is gone can be sent from another", async 
   });
 });
 
+test("a letter that was saved in a mailbox that is gone isn't taken for saved", async () => {
+  const { address: user } = p.gegenstellen;
+  const fort = await p.rufe("geteiltes_postfach", {
+    adresse: user.replace(/^[^@]+@/, TEAM),
+    hauptkonto: user,
+  });
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await brief.getByLabel("Von", { exact: true }).selectOption(fort);
+  await brief.getByLabel("Betreff").fill("Nur dort gespeichert");
+  await brief.getByRole("button", { name: "Entwurf speichern" }).click();
+  await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
+  await p.rufe("konto_entfernen", { adresse: fort });
+  await bis(async () => {
+    await brief.getByRole("button", { name: "Entwurf speichern" }).click();
+    return brief.getByText("ist hier kein Postfach").count();
+  });
+  await brief.close({ runBeforeUnload: true });
+  await seite.getByText("Nicht gesendeter Entwurf: Nur dort gespeichert").waitFor();
+});
+
 test("a note that is being written outlives its mailbox", async () => {
   await seite.keyboard.press("Control+5");
   await seite.locator("[data-gruppe=notizen] .qd-rahmen-liste").waitFor();

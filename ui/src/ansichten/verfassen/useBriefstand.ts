@@ -1,5 +1,6 @@
 import type { Editor } from "@tiptap/react";
 import { useCallback, useEffect, useRef, useState, type RefObject } from "react";
+import { befehle } from "../../befehle";
 import { zwischenstand } from "../../teile/schreiben/ausgabe";
 import type { Anlage, Entwurf } from "../../typen";
 import { standBeimAnbieter } from "./bezug";
@@ -34,6 +35,8 @@ export interface Briefstand {
   merkeBald: () => void;
   /** Everything as it is now. */
   stand: () => Entwurf;
+  /** A draft goes with the mailbox that it was saved in. What stands here is all that the user has left then. */
+  pruefeAblage: () => Promise<void>;
   /** What it says now is being saved as a draft: only what is written from here on would be lost. */
   beginneSichern: () => void;
   /** Answers with the draft that it is now; null when that failed. */
@@ -142,6 +145,14 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     [halteFest, merkeBald],
   );
 
+  const pruefeAblage = useCallback(async () => {
+    const da = fassung.current.gespeichert;
+    const konten = da && (await befehle.konten().catch(() => null));
+    if (!konten || konten.some((k) => k.adresse === da.konto)) return;
+    fassung.current = { ...fassung.current, gespeichert: undefined };
+    merkeBald();
+  }, [merkeBald]);
+
   return {
     felder,
     jetzt: () => jetzt.current,
@@ -151,6 +162,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     geaendert: useCallback(() => geaendert.current, []),
     merkeBald,
     stand,
+    pruefeAblage,
     beginneSichern,
     gesichert,
     gibAb: () => void (abgegeben.current = true),

@@ -89,6 +89,7 @@ export function useVersand(
 
   const uebergib = async (weg: "senden" | "entwurf") => {
     if (!istBereit()) return;
+    await brief.pruefeAblage();
     const { betreff } = brief.jetzt();
     if (weg === "senden" && !betreff.trim() && !(await frageNachBetreff())) return;
     setLage({ laeuft: weg, fort: null, fehler: null });
@@ -106,6 +107,7 @@ export function useVersand(
   /** The letter is written on meanwhile. */
   const sichereJetzt = async () => {
     if (!istBereit()) return;
+    await brief.pruefeAblage();
     if (!brief.geaendert() && brief.stand().gespeichert) return void melde(GESICHERT);
     setLage({ laeuft: "sichern", fort: null, fehler: null });
     await allesEingefuegt();
@@ -132,6 +134,7 @@ export function useVersand(
   };
   const brichAb = () =>
     allein(async () => {
+      await brief.pruefeAblage();
       await verlasseFormular({
         was: "Entwurf",
         geaendert: brief.geaendert(),
