@@ -4,7 +4,7 @@ import { tagesbeginn } from "../../grund/zeit";
 import { leitung, type Leitung } from "../../leitung";
 import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { liste, type Bezug } from "./stand";
+import { liste, offen, type Bezug } from "./stand";
 
 export interface Suchfilter {
   /** Days, as UTC midnights. */
@@ -136,6 +136,17 @@ export function nimmTreffer({ id, konto }: Bezug): readonly Treffer[] | null {
   aendereErgebnis((alle) => alle.filter((t) => t.id !== id || t.konto !== konto));
   return vorher;
 }
+
+// Hits of a mailbox that was removed go with it, and so does the one that is being read.
+postfaecher.horche(() => {
+  const { konten } = postfaecher.lies();
+  const { ergebnis } = suche.lies();
+  if (!konten || !ergebnis) return;
+  const bleibt = ({ konto }: { konto: string }) => konten.some((k) => k.adresse === konto);
+  if (!ergebnis.treffer.every(bleibt)) aendereErgebnis((alle) => alle.filter(bleibt));
+  const gelesen = offen.lies();
+  if (gelesen && !bleibt(gelesen)) offen.setze(null);
+});
 
 /** Splits an excerpt at its marks. Odd entries are matches, and the first one stands where a short line shows it. */
 export function treffstellen(ausschnitt: string): string[] {
