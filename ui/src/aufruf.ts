@@ -40,8 +40,6 @@ export const klageVon = (fehler: unknown): Klage =>
   fehler instanceof Ablehnung ? fehler.klage : { text: UNKLAR, grund: "sonst" };
 export const grundVon = (fehler: unknown): Grund => klageVon(fehler).grund;
 export const fehltHier = (fehler: unknown): boolean => grundVon(fehler) === "fehlt";
-/** Another device has deleted it. */
-export const istWeg = (fehler: unknown): boolean => ["weg", "fehlt"].includes(grundVon(fehler));
 
 /** The sentence to show for anything that was thrown. */
 export const fehlertext = (fehler: unknown): string => erklaere(klageVon(fehler)).satz;

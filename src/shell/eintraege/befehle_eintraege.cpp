@@ -10,11 +10,13 @@ namespace {
 using std::string;
 using tamrek_app::Postfach;
 
-Result<string> aufgabe_merken(AppState& state, tamrek_app::AufgabeEingabe eingabe, Kontowahl konto) {
+tamrek_app::Result<string> aufgabe_merken(AppState& state, tamrek_app::AufgabeEingabe eingabe,
+                                          Kontowahl konto) {
   if (base::blank(eingabe.titel))
-    return std::unexpected("Eine Aufgabe ohne Titel wäre in der Liste nicht wiederzufinden.");
+    return std::unexpected(
+        tamrek_app::ApiError::ungueltig("Eine Aufgabe ohne Titel wäre in der Liste nicht wiederzufinden."));
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
-  return TRY(listen_neu(state, postfach.aufgabe_speichern(eingabe, now_ms())));
+  return listen_neu(state, postfach.aufgabe_speichern(eingabe, now_ms()));
 }
 
 Result<string> notiz_merken(AppState& state, tamrek_app::NotizEingabe eingabe, Kontowahl konto) {

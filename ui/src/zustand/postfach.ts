@@ -1,6 +1,6 @@
 // Accounts and folders, as every view of this window knows them.
 
-import { fehlertext } from "../aufruf";
+import { fehlertext, fehltHier, grundVon } from "../aufruf";
 import { befehle } from "../befehle";
 import { speicher } from "../grund/speicher";
 import type { Kontoangabe, Ordner } from "../typen";
@@ -50,6 +50,13 @@ export function bleibendesKonto(konto: string): string {
   if (!konten || konten.some((k) => k.adresse === konto)) return konto;
   return aktuell ?? konten[0]?.adresse ?? "";
 }
+
+/**
+ * Whether a change was refused because the entry is gone: another device has deleted it, or its account was removed
+ * here. One that merely isn't connected right now still has it.
+ */
+export const istWeg = (fehler: unknown, konto: string): boolean =>
+  grundVon(fehler) === "weg" || (fehltHier(fehler) && bleibendesKonto(konto) !== konto);
 
 /** Before something is saved: a window that has just come up doesn't know yet which accounts are left. */
 export async function kenneKonten(): Promise<void> {

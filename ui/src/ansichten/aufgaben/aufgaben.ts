@@ -1,4 +1,3 @@
-import { istWeg } from "../../aufruf";
 import { befehle } from "../../befehle";
 import type { Aktionen } from "../../teile/aktionen";
 import { oeffneNachricht } from "../../teile/fenster";
@@ -9,7 +8,7 @@ import { vorhaben } from "../../grund/vorhaben";
 import { frage } from "../../teile/Dialog";
 import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Aufgabe as AufgabeOhneKonto } from "../../typen";
-import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
+import { bleibendesKonto, istWeg, kenneKonten } from "../../zustand/postfach";
 import { holeNachFehlschlag } from "../../zustand/takte";
 import { Bestand, schluessel } from "../ablage/bestand";
 import { sichtbare } from "../ablage/useBestand";
@@ -121,8 +120,8 @@ export function aendere(
     try {
       return await merke({ ...auftrag, id, vorher });
     } catch (e) {
-      if (neu.titel === undefined || !istWeg(e)) throw e;
-      // Another device has deleted it. What was typed can still become a new one.
+      if (neu.titel === undefined || !istWeg(e, a.konto)) throw e;
+      // What was typed can still become a new one.
       bieteAn({ ...auftrag, ordner: a.ordner || null }, e, "Neu anlegen");
       void holeNachFehlschlag(e, a.konto);
       return id;

@@ -1,8 +1,7 @@
-import { istWeg } from "../../aufruf";
 import { imHauptfenster } from "../../grund/hauptfenster";
 import { uhrzeit } from "../../grund/zeit";
 import { melde, meldeFehler } from "../../teile/Meldungen";
-import { bleibendesKonto, kenneKonten, postfaecher } from "../../zustand/postfach";
+import { bleibendesKonto, istWeg, kenneKonten, postfaecher } from "../../zustand/postfach";
 import { weg } from "../../zustand/weg";
 import { adresseVon } from "../verfassen/empfaenger";
 import { angefangene, editor, type Editorstand } from "./formular";
@@ -64,7 +63,7 @@ export async function speichere(stand: Editorstand): Promise<void> {
     await angefangene.sichere(nummer, null);
     sageWann(wo);
   } catch (grund) {
-    const verschwunden = alt !== null && istWeg(grund);
+    const verschwunden = alt !== null && istWeg(grund, alt.konto);
     const offen = { ...(verschwunden ? alsNeuer(stand) : stand), unterwegs: false, ungesichert: true };
     void angefangene.sichere(nummer, offen);
     meldeFehler(grund, `„${titel}“ ist nicht gespeichert.`, {

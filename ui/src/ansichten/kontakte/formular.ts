@@ -1,14 +1,14 @@
 // The contact that is being written. It outlives the view, so that looking something up elsewhere loses nothing.
 
 import type { Grenzen } from "../../../programm";
-import { Ablehnung, istWeg } from "../../aufruf";
+import { Ablehnung, fehltHier } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { merkeTippen } from "../../grund/angefangenes";
 import { formularplatz } from "../../grund/formularplatz";
 import { verlasseFormular } from "../../teile/formularende";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Anschrift, Kontakt, Nummernart } from "../../typen";
-import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
+import { bleibendesKonto, istWeg, kenneKonten } from "../../zustand/postfach";
 import { holeNachFehlschlag, meldeAenderung } from "../../zustand/takte";
 
 export const HOECHSTENS: Grenzen["kontaktadressen"] = 3;
@@ -145,12 +145,13 @@ async function sende(f: Formular): Promise<Ort> {
     meldeAenderung();
     return { konto, id };
   } catch (e) {
-    if (!kontakt || !istWeg(e)) throw e;
+    if (!kontakt || !istWeg(e, konto)) throw e;
     formular.setze({ ...f, kontakt: null, anfang: leer() });
     void holeNachFehlschlag(e, konto);
-    throw new Ablehnung(
-      "Diesen Kontakt gibt es nicht mehr: Er wurde auf einem anderen Gerät gelöscht. „Speichern“ legt ihn neu an.",
-    );
+    const warum = fehltHier(e)
+      ? `${konto} ist hier nicht mehr verbunden.`
+      : "Diesen Kontakt gibt es nicht mehr: Er wurde auf einem anderen Gerät gelöscht.";
+    throw new Ablehnung(`${warum} „Speichern“ legt ihn neu an.`);
   }
 }
 

@@ -1,0 +1,37 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import { Ablehnung } from "../../aufruf";
+import type { Kontakt } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
+import { bearbeite, formular, speichere } from "./formular";
+
+const befehle = vi.hoisted(() => ({ kontakt_speichern: vi.fn() }));
+vi.mock("../../befehle", () => ({
+  befehle: new Proxy(befehle, { get: (da, name) => da[name as keyof typeof da] ?? (async () => null) }),
+}));
+
+const anna = "anna@firma.example";
+const carla = { id: "k1", konto: anna, name: "Carla", adressen: [], telefone: [], telefonarten: [] };
+
+beforeEach(() => formular.setze(null));
+
+// Saved as a new one, a contact that is still there would be there twice.
+it.each([
+  ["its mailbox isn't connected right now", "fehlt", [anna], "ist hier nicht angebunden", false],
+  ["its mailbox was removed", "fehlt", ["bernd@firma.example"], "nicht mehr verbunden", true],
+  ["another device has deleted it", "weg", [anna], "auf einem anderen Gerät gelöscht", true],
+] as const)(
+  "a refused contact becomes a new one only when it is gone: %s",
+  async (_, grund, da, satz, neu) => {
+    postfaecher.setze((p) => ({ ...p, konten: da.map((adresse) => ({ adresse })) as never }));
+    befehle.kontakt_speichern.mockRejectedValue(
+      new Ablehnung({ text: `Ablage: ${anna} ist hier nicht angebunden.`, grund }),
+    );
+    await bearbeite(carla as unknown as Kontakt);
+    formular.setze((f) => f && { ...f, angaben: { ...f.angaben, firma: "Kran AG" } });
+    await expect(speichere(formular.lies()!)).rejects.toThrow(satz);
+    expect(formular.lies()).toMatchObject({
+      kontakt: neu ? null : { id: "k1" },
+      angaben: { firma: "Kran AG" },
+    });
+  },
+);
