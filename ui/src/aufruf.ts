@@ -72,6 +72,12 @@ export function sende(pfad: string, inhalt: unknown, marke?: string): Promise<Re
   return kommendesBild()?.then(frage) ?? frage();
 }
 
+/** Hears of each account whose server refuses the sign-in, whatever it was asked for. */
+let beiAbgemeldet: (konto: string) => void = () => undefined;
+export function setzeBeiAbgemeldet(tu: typeof beiAbgemeldet): void {
+  beiAbgemeldet = tu;
+}
+
 export async function invoke(
   name: string,
   args: object = {},
@@ -94,6 +100,7 @@ export async function invoke(
   }
   const ablehnung = ablehnungAus(wert, antwort.status === 404);
   if ("konto" in args && typeof args.konto === "string") ablehnung.konto = args.konto;
+  if (ablehnung.konto && ablehnung.klage.grund === "anmeldung") beiAbgemeldet(ablehnung.konto);
   if (ablehnung.message !== wert) console.error(name, wert);
   throw ablehnung;
 }

@@ -1,5 +1,6 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { Grund, Klage } from "../../programm";
+import { befehle } from "../befehle";
 import type { Kontoangabe } from "../typen";
 import { postfaecher } from "./postfach";
 import {
@@ -85,4 +86,14 @@ it("closes one line of the program without the others", () => {
   expect(offene()).toEqual(["drei"]);
   hinweiseDesProgramms(null);
   expect(hinweise.lies()).toEqual([]);
+});
+
+it("asks for a new sign-in as soon as anything is refused without it", async () => {
+  const abgelehnt = klage("Postfach: HTTP 401", "anmeldung");
+  vi.stubGlobal("fetch", async () => Response.json(abgelehnt, { status: 400 }));
+  await expect(befehle.abwesenheit({ konto: "a@b.example" })).rejects.toThrow();
+  vi.unstubAllGlobals();
+  expect(offene()).toEqual(["Die Anmeldung von a@b.example gilt nicht mehr."]);
+  meldeAbgleich("post", "a@b.example", []);
+  expect(offene()).toEqual([]);
 });

@@ -1,4 +1,5 @@
 import type { Grund, Klage } from "../../programm";
+import { setzeBeiAbgemeldet } from "../aufruf";
 import { ohneBestandteile, vergeht, VORUEBERGEHEND } from "../grund/gruende";
 import { speicher } from "../grund/speicher";
 import { postfaecher } from "./postfach";
@@ -131,6 +132,12 @@ function meldeAnmeldung(konto: string, noetig: boolean): void {
     symbol: "key",
   });
 }
+
+// Whoever has something refused for it needn't wait for the next sync to sign in again.
+setzeBeiAbgemeldet((konto) => {
+  const postfach = postfaecher.lies().konten?.find((k) => k.adresse === konto);
+  meldeAnmeldung(postfach?.haupt ?? konto, true);
+});
 
 /** The user has just signed in again; the next sync needs a while to find that out. */
 export const angemeldet = (konto: string) => meldeAnmeldung(konto, false);
