@@ -42,7 +42,8 @@ bool nimmt(const Werkzeug& werkzeug, std::string_view argument) {
   return std::ranges::count(werkzeug.argumente, argument, &Argument::name) != 0;
 }
 
-// The mailbox that was on the screen when the user gave the order, if it is still there, and else the main one.
+// The mailbox that was on the screen when the user gave the order, if it is still there, and else the main
+// one.
 Result<std::string> ungenanntes(const Ruf& ruf, Leser& leser) {
   if (ruf.gang && ruf.gang->im_chat()) {
     const std::string konto = ruf.gang->inhalt["postfach"].text_or();
