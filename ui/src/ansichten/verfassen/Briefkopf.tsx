@@ -41,7 +41,20 @@ export function Briefkopf({ felder, setze, konten, onKonto, editor }: Eigenschaf
       {(konten.length > 1 || (konten.length > 0 && !gibtEs)) && (
         <div className="qd-briefzeile">
           <label htmlFor="qd-von">Von</label>
-          <select id="qd-von" value={konto} onChange={(e) => onKonto(e.target.value)}>
+          <select
+            id="qd-von"
+            value={konto}
+            onChange={(e) => onKonto(e.target.value)}
+            onKeyDown={(e) => {
+              if (e.key !== "Tab" || e.shiftKey || e.ctrlKey || e.altKey || e.metaKey) return;
+              // What is typed next is meant for the recipients, not for the buttons that come before them.
+              e.preventDefault();
+              e.currentTarget
+                .closest(".qd-briefkopf")!
+                .querySelector<HTMLElement>("[role=combobox]")!
+                .focus();
+            }}
+          >
             {!gibtEs && <option value={konto}>{konto}</option>}
             {konten.map((k) => (
               <option key={k.adresse} value={k.adresse}>
