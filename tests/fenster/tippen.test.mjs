@@ -210,6 +210,28 @@ test("who presses twice to send, or too long, doesn't answer the question that t
   await bis(async () => (await p.steuere("sent")).some((m) => m.subject === ""));
 });
 
+test("what is typed behind the sender names recipients, and what comes after the key that sends is no part of the letter", async () => {
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+n"));
+  await bis(() => brief.getByLabel("An", { exact: true }).hatFokus());
+  await druecke(brief, "Shift+Tab", "Shift+Tab", "Shift+Tab");
+  await bis(() => brief.getByLabel("Von").hatFokus());
+  await druecke(brief, "Tab");
+  await brief.keyboard.type("eva@fremd.example");
+  await druecke(brief, "Tab");
+  await brief.keyboard.type("Bis hier");
+  await druecke(brief, "Tab");
+  await brief.keyboard.type("Fertig.");
+  await druecke(brief, "Control+s");
+  await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
+  await p.gelaehmt(async () => {
+    await druecke(brief, "Control+Enter");
+    await brief.keyboard.type("Noch was");
+  });
+  const mail = await bis(async () => (await p.steuere("sent")).find((m) => m.subject === "Bis hier"));
+  assert.deepEqual(mail.recipients, ["eva@fremd.example"]);
+  assert.match(mail.mime, /Fertig\.\s*$/m);
+});
+
 test("Control+S saves what is written in a form", async () => {
   await druecke(seite, "Control+3", "Control+n");
   await seite.keyboard.type("Maria Muster");

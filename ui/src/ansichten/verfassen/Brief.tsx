@@ -142,8 +142,7 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
     } else void annahme.haenge(dateien);
   };
 
-  // Whoever saves writes on.
-  const haelt = versand.laeuft !== null && versand.laeuft !== "sichern";
+  const { haelt } = versand;
   useFokusNachHalt(haelt);
 
   if (versand.fort) return <Fort text={FORT[versand.fort]} />;

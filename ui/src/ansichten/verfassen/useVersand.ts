@@ -22,6 +22,8 @@ export const UNVOLLSTAENDIG = "Die Anhänge sind noch nicht vollständig.";
 export interface Versand {
   /** What is being done with the letter. Until then it is written on. */
   laeuft: Versandweg | null;
+  /** Nothing can be written: the letter leaves as it was when that was wanted. */
+  haelt: boolean;
   /** It has been handed over. Its window closes; while it does not, nothing goes out again. */
   fort: "senden" | "entwurf" | null;
   fehler: string | null;
@@ -54,6 +56,16 @@ export function useVersand(
     fort: null,
     fehler: null,
   });
+  const [halte, setHalte] = useState(0);
+  /** Keys that come after the one to send are meant for something else, however long the sending takes to begin. */
+  const haltend = async <T>(tu: () => Promise<T>, um: 1 | -1 = 1): Promise<T> => {
+    setHalte((n) => n + um);
+    try {
+      return await tu();
+    } finally {
+      setHalte((n) => n - um);
+    }
+  };
   const sichernd = useRef<Promise<void>>(undefined);
   // The state above is seen only after the next rendering: two quick keys would both find it free.
   const belegt = useRef(false);
@@ -91,7 +103,7 @@ export function useVersand(
     if (!istBereit()) return;
     await brief.pruefeAblage();
     const { betreff } = brief.jetzt();
-    if (weg === "senden" && !betreff.trim() && !(await frageNachBetreff())) return;
+    if (weg === "senden" && !betreff.trim() && !(await haltend(frageNachBetreff, -1))) return;
     setLage({ laeuft: weg, fort: null, fehler: null });
     // That it goes out shows first, whatever takes a moment afterwards.
     const vollstaendig = await allesEingefuegt();
@@ -128,7 +140,7 @@ export function useVersand(
   };
 
   const gib = (weg: Versandweg) => {
-    if (weg !== "sichern") return allein(() => uebergib(weg));
+    if (weg !== "sichern") return haltend(() => allein(() => uebergib(weg)));
     const lauf = allein(sichereJetzt);
     return (sichernd.current = lauf);
   };
@@ -139,7 +151,7 @@ export function useVersand(
         was: "Entwurf",
         geaendert: brief.geaendert(),
         speichere: async () => {
-          await uebergib("entwurf");
+          await haltend(() => uebergib("entwurf"));
           return brief.abgegeben();
         },
         verwirf: async () => {
@@ -151,5 +163,5 @@ export function useVersand(
         },
       });
     });
-  return { ...lage, gib, brichAb };
+  return { ...lage, haelt: halte > 0, gib, brichAb };
 }
