@@ -22,13 +22,16 @@ test("of very many recipients some stand there, and the one that is taken out go
   wurzel.unmount();
 });
 
-test("a recipient that is taken back into the text stays the same person", () => {
+test("a recipient that is taken back into the text stays the same person, and a name is whose it alone can be", () => {
   const ort = document.body.appendChild(document.createElement("div"));
   let jetzt: Empfaenger = { fest: ["anna@x.de"], text: "" };
   function Feld() {
     const [wert, setWert] = useState(jetzt);
     jetzt = wert;
-    const adressen = [{ name: "Johanna", email: "johanna@x.de" }];
+    const adressen = ["Johanna", "Max", "Maxi"].map((name) => ({
+      name,
+      email: `${name.toLowerCase()}@x.de`,
+    }));
     return <Empfaengerfeld name="An" wert={wert} onWert={setWert} adressen={adressen} />;
   }
   const wurzel = createRoot(ort);
@@ -45,6 +48,8 @@ test("a recipient that is taken back into the text stays the same person", () =>
   );
   expect(jetzt.text).toBe("anna@x.de");
   flushSync(() => eingabe.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true })));
-  expect(jetzt.fest).toEqual(["anna@x.de"]);
+  tippe("joh;");
+  tippe("max;");
+  expect(jetzt.fest).toEqual(["anna@x.de", "Johanna <johanna@x.de>", "max"]);
   wurzel.unmount();
 });

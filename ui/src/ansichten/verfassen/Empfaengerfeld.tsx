@@ -8,6 +8,7 @@ import {
   alsEintrag,
   beschriftung,
   dazu,
+  ergaenzt,
   istAbgeschlossen,
   istAdresse,
   nameVon,
@@ -91,8 +92,10 @@ export function Empfaengerfeld({
     setOffen(true);
     setStelle(wirktFertig(text) ? -1 : 0);
     const neu = beginnt(e as InputEvent) || !wert.text;
-    if (istAbgeschlossen(text)) aendere({ fest: dazu(wert.fest, zerlege(text)), text: "" });
-    else aendere({ ...wert, text }, neu);
+    if (istAbgeschlossen(text)) {
+      const neue = zerlege(text).map((e) => ergaenzt(adressen, e));
+      aendere({ fest: dazu(wert.fest, neue), text: "" });
+    } else aendere({ ...wert, text }, neu);
   };
   const nimm = (neue: string[]) => {
     aendere({ fest: dazu(wert.fest, neue), text: "" });
