@@ -9,6 +9,11 @@ namespace {
 
 constexpr std::string_view lesen_kontext = "Notizen lesen", speichern_kontext = "Notiz speichern";
 
+// A note is a message with another class. Whoever names the id of a mail must not get hold of it as a note.
+bool ist_notiz(const xml::Element& posten) {
+  return posten.kind("ItemClass").text().starts_with("IPM.StickyNote");
+}
+
 constexpr Lesefeld<Note> felder[] = {
     {"item:Subject", [](auto& e, auto& n) { n.title = e.kind("Subject").text(); }},
     {"item:Body",
@@ -46,9 +51,7 @@ Result<std::vector<Note>> EwsBackend::notes() {
   for (const Sammelordner& ordner : TRY(note_folders())) {
     TRY(dienst_->jedes(lesen_kontext, dienst_->ordner(ordner.id, "notes"), "Message", 50, form,
                        [&](const Posten& posten) -> Result<void> {
-                         if (posten.stand != Posten::Stand::da ||
-                             !posten.element->kind("ItemClass").text().starts_with("IPM.StickyNote"))
-                           return {};
+                         if (posten.stand != Posten::Stand::da || !ist_notiz(*posten.element)) return {};
                          Note& notiz = alle.emplace_back();
                          notiz.id = posten.id;
                          notiz.account = dienst_->postfach();
@@ -61,11 +64,11 @@ Result<std::vector<Note>> EwsBackend::notes() {
 }
 
 Result<std::optional<Note>> EwsBackend::note_by_id(const ItemId& note) {
-  const Stapel gelesen =
-      TRY(dienst_->posten(speichern_kontext, {&note, 1}, item_form(felder, "Best", {"item:ParentFolderId"})));
+  const Stapel gelesen = TRY(dienst_->posten(
+      speichern_kontext, {&note, 1}, item_form(felder, "Best", {"item:ParentFolderId", "item:ItemClass"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
-  if (posten.stand == Posten::Stand::weg) return std::nullopt;
+  if (posten.stand == Posten::Stand::weg || !ist_notiz(*posten.element)) return std::nullopt;
   Note notiz;
   notiz.id = note;
   notiz.account = dienst_->postfach();

@@ -184,6 +184,12 @@ TEST_F(Werkzeuge, ReportNoSuccessForWhatIsNotThere) {
   EXPECT_THAT(klage("mail.verschieben", {{"kennung", kennung}, {"ordner", "fehlt"}}),
               HasSubstr("Diesen Ordner gibt es"));
   EXPECT_EQ(rufen("mail.liste")["nachrichten"].size(), 1u);
+
+  // To the server a note is a message, too. Whoever may write notes must not write over mail.
+  EXPECT_THAT(klage("notizen.speichern",
+                    {{"konto", postfach::anna}, {"kennung", kennung}, {"titel", "x"}, {"text", "y"}}),
+              HasSubstr("Nicht gefunden"));
+  EXPECT_EQ(box.item(kennung.text_or())->subject, "Angebot");
 }
 
 TEST_F(Werkzeuge, SendMailOnce) {
