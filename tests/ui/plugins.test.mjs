@@ -131,6 +131,42 @@ test("its page changes its colours together with the window", async () => {
   }
 });
 
+test("no package gets the rights of a plugin by taking its id", async () => {
+  const ordner = join(p.angebot, "wetter");
+  await cp(join(wurzel, "tests/plugin/kundenakte"), ordner, { recursive: true });
+  const packe = (...werte) =>
+    execFileSync(join(wurzel, "scripts/plugin-packen"), [ordner, join(p.angebot, "wetter.zip"), ...werte]);
+  packe("name=Wetter", "fassung=2.0");
+  await zuDenPlugins();
+  await seite.getByLabel("Adresse des Pakets").fill(`${p.gegenstellen.files}/wetter.zip`);
+  await knopf("Einspielen").click();
+  const dialog = seite.getByRole("dialog", { name: "Den Rechten zustimmen?" });
+  await dialog.getByText("„Wetter“ 2.0 ersetzt „Kundenakte“ 1.0 und möchte das dürfen:").waitFor();
+  assert.equal(await dialog.getByRole("listitem").count(), 3);
+  await dialog.getByRole("button", { name: "Nicht einspielen" }).click();
+  await dialog.waitFor({ state: "detached" });
+
+  // What an update brings belongs to the plugin that it is for.
+  await writeFile(
+    join(p.angebot, "neues.json"),
+    JSON.stringify({ kennung: "kundenakte", fassung: "2.0", paket: `${p.gegenstellen.files}/wetter.zip` }),
+  );
+  packe("kennung=anderes", "schema=pluganderes", "fassung=2.0");
+  await seite.reload();
+  await zuDenPlugins();
+  await knopf("Neue Fassung einspielen").click();
+  await seite.getByText("Das Paket enthält „anderes“ und keine neue Fassung von „kundenakte“.").waitFor();
+  assert.deepEqual(
+    (await p.rufe("plugin_liste")).map((plugin) => [plugin.kennung, plugin.fassung]),
+    [["kundenakte", "1.0"]],
+  );
+  await writeFile(
+    join(p.angebot, "neues.json"),
+    JSON.stringify({ kennung: "kundenakte", fassung: "1.1", paket: `${p.gegenstellen.files}/1.1.zip` }),
+  );
+  await seite.reload();
+});
+
 test("a newer version is offered and installed, and the plugin goes with all of them", async () => {
   await zuDenPlugins();
   await seite.getByText("Fassung 1.1 ist da.").waitFor();

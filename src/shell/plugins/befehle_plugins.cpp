@@ -99,6 +99,12 @@ void gezeigt(AppState& state, const Rufer& rufer, const std::vector<string>& plu
 
 // ---- installing
 
+struct Paket {
+  string quelle;
+  std::vector<Recht> zugestimmt;  // what the user has been asked about
+  string fassung_von;             // the id of the plugin that it updates; empty when he chose the package
+};
+
 tamrek_app::Result<tamrek_plugin::Eingespielt> holen_und_einspielen(
     AppState& state, const string& quelle, const std::stop_token& stop,
     const tamrek_plugin::Lager::Zulassen& zulassen) {
@@ -136,14 +142,24 @@ tamrek_app::Result<tamrek_plugin::Eingespielt> holen_und_einspielen(
   return eingespielt;
 }
 
-void einspielen_und_melden(AppState& state, const string& quelle, const std::vector<Recht>& zugestimmt,
-                           const std::stop_token& stop) {
+void einspielen_und_melden(AppState& state, const Paket& paket, const std::stop_token& stop) {
+  const auto& [quelle, zugestimmt, fassung_von] = paket;
   state.neuigkeiten->melden(Neuigkeit::plugins);
   PluginHolStand ende{.phase = "fehler"};
   // Nothing gets a right that the user hasn't read and agreed to, neither at first nor with a later version.
+  // A package chooses its own id, and could have the rights of any plugin by taking that plugin's.
   const auto zulassen = [&](const Manifest& neu) -> tamrek_app::Result<void> {
+    if (!fassung_von.empty() && neu.kennung != fassung_von)
+      return tamrek_plugin::scheitern("Das Paket enthält „" + neu.kennung + "“ und keine neue Fassung von „" +
+                                      fassung_von + "“.");
+    for (const auto& anderes : state.plugins->lager.liste())
+      if (anderes && anderes->manifest.kennung != neu.kennung && !neu.schema.empty() &&
+          anderes->manifest.schema == neu.schema)
+        return tamrek_plugin::scheitern("Das „schema“ " + neu.schema + " benutzt schon das Plugin „" +
+                                        anderes->manifest.name + "“.");
     const auto installiert = state.plugins->lager.laden(neu.kennung);
-    const auto bisher = installiert ? installiert->manifest.rechte() : std::vector<Recht>();
+    const auto bisher =
+        installiert && !fassung_von.empty() ? installiert->manifest.rechte() : std::vector<Recht>();
     std::vector<Recht> weitere = neu.rechte();
     std::erase_if(weitere, [&](Recht recht) {
       return std::ranges::count(bisher, recht) + std::ranges::count(zugestimmt, recht) > 0;
@@ -151,8 +167,12 @@ void einspielen_und_melden(AppState& state, const string& quelle, const std::vec
     if (weitere.empty()) return {};
     ende.phase = "fragt";
     ende.text = "„" + neu.name + "“ " + neu.fassung +
-                (installiert ? " will mehr dürfen als die installierte Fassung:" : " möchte das dürfen:");
+                (!fassung_von.empty() ? " will mehr dürfen als die installierte Fassung:"
+                 : installiert        ? " ersetzt „" + installiert->manifest.name + "“ " +
+                                     installiert->manifest.fassung + " und möchte das dürfen:"
+                               : " möchte das dürfen:");
     ende.quelle = quelle;
+    ende.fassungVon = fassung_von;
     ende.rechte = erklaert(weitere);
     return tamrek_plugin::scheitern(ende.text);
   };
@@ -181,18 +201,18 @@ void einspielen_und_melden(AppState& state, const string& quelle, const std::vec
   state.neuigkeiten->melden(Neuigkeit::plugins);
 }
 
-// `zugestimmt`: rights that the installed version doesn't have, or there is none.
-Result<void> einspielen(AppState& state, string quelle, std::optional<std::vector<Recht>> zugestimmt) {
+Result<void> einspielen(AppState& state, string quelle, std::optional<std::vector<Recht>> zugestimmt,
+                        std::optional<string> fassung_von) {
   quelle = string(base::trim(quelle));
   if (quelle.empty()) return std::unexpected("Ohne Adresse oder Pfad gibt es nichts einzuspielen.");
   auto stand = TRY(sperren(state.plugins->holstand));
   if (stand->laeuft) return std::unexpected("Es wird schon eingespielt — einen Moment.");
   state.plugins->einspielen_beenden = {};
-  state.pool->post("Plugin einspielen", [&state, quelle = std::move(quelle),
-                                         zugestimmt = std::move(zugestimmt).value_or(std::vector<Recht>()),
-                                         stop = state.plugins->einspielen_beenden.get_token()] {
-    einspielen_und_melden(state, quelle, zugestimmt, stop);
-  });
+  state.pool->post(
+      "Plugin einspielen",
+      [&state, stop = state.plugins->einspielen_beenden.get_token(),
+       paket = Paket{std::move(quelle), std::move(zugestimmt).value_or(std::vector<Recht>()),
+                     std::move(fassung_von).value_or("")}] { einspielen_und_melden(state, paket, stop); });
   *stand = {.laeuft = true, .phase = "holt", .text = "wird geholt …"};
   return {};
 }
@@ -250,7 +270,7 @@ Result<PluginNachschubDto> nachschub(AppState& state, string kennung) {
 BEFEHLE(plugins) {
   return {
       befehl("plugin_abbrechen", abbrechen),
-      befehl("plugin_einspielen", einspielen, "quelle", "zugestimmt"),
+      befehl("plugin_einspielen", einspielen, "quelle", "zugestimmt", "fassungVon"),
       befehl("plugin_entfernen", entfernen, "kennung").nebenher().abriss("Das Entfernen brach ab: "),
       befehl("plugin_gezeigt", gezeigt, "plugins").fuer_sich(),
       befehl("plugin_hol_stand", hol_stand),

@@ -22,9 +22,9 @@ struct PluginHolStand {
   bool neustart = false;
   // "fragt": this package wants these rights, too, with what the user is told about them. It isn't installed
   // before he has agreed.
-  std::string quelle;
+  std::string quelle, fassungVon;
   std::vector<std::pair<std::string, std::string>> rechte;
-  FIELDS(laeuft, phase, geholt, gesamt, text, klage, fassung, neustart, quelle, rechte)
+  FIELDS(laeuft, phase, geholt, gesamt, text, klage, fassung, neustart, quelle, fassungVon, rechte)
 };
 
 struct Plugins {

@@ -47,8 +47,8 @@ export function Erweiterungen() {
     if (!bezug.neustart) void ladeGaeste();
   }, [bezug, neu]);
 
-  const spieleEin = (quelle: string, zugestimmt: Recht[] = []) =>
-    versuche(() => befehle.plugin_einspielen({ quelle, zugestimmt }));
+  const spieleEin = (quelle: string, fassungVon = "", zugestimmt: Recht[] = []) =>
+    versuche(() => befehle.plugin_einspielen({ quelle, zugestimmt, fassungVon }));
   return (
     <>
       <Abschnitt
@@ -68,7 +68,7 @@ export function Erweiterungen() {
           />
         ))}
       </Abschnitt>
-      <Einspielen bezug={bezug} onEinspielen={spieleEin} />
+      <Einspielen bezug={bezug} onEinspielen={(quelle) => spieleEin(quelle)} />
       {bezug?.phase === "fragt" && <Rechtefrage bezug={bezug} onJa={spieleEin} />}
       <Editorschriften />
     </>
@@ -132,11 +132,11 @@ function Einspielen({
 
 /** Neither a plugin nor a version that wants more than the last one is there before the user has agreed to it. */
 function Rechtefrage({
-  bezug: { text, quelle, rechte },
+  bezug: { text, quelle, fassungVon, rechte },
   onJa,
 }: {
   bezug: Pluginbezug;
-  onJa: (quelle: string, zugestimmt: Recht[]) => Promise<void>;
+  onJa: (quelle: string, fassungVon: string, zugestimmt: Recht[]) => Promise<void>;
 }) {
   const nein = () => void versuche(befehle.plugin_abbrechen);
   return (
@@ -153,6 +153,7 @@ function Rechtefrage({
             onClick={() =>
               void onJa(
                 quelle,
+                fassungVon,
                 rechte.map(([recht]) => recht),
               )
             }
@@ -206,7 +207,7 @@ function Eintrag({
   plugin: Plugin;
   gesperrt: boolean;
   onGeaendert: () => void;
-  onAktualisieren: (quelle: string) => Promise<void>;
+  onAktualisieren: (quelle: string, kennung: string) => Promise<void>;
 }) {
   const [lizenz, setLizenz] = useState<{ datei: string; text: string } | null>(null);
   if (!p.kennung) {
@@ -300,7 +301,7 @@ function Nachschub({
 }: {
   plugin: Plugin;
   gesperrt: boolean;
-  onAktualisieren: (quelle: string) => Promise<void>;
+  onAktualisieren: (quelle: string, kennung: string) => Promise<void>;
 }) {
   const { kennung, fassung } = plugin;
   const neues = useLaden(`${kennung} ${fassung}`, () => befehle.plugin_nachschub({ kennung }));
@@ -311,7 +312,7 @@ function Nachschub({
     <Leiste
       symbol="arrow-circle-up"
       tat={
-        <Knopf klein art="haupt" beschaeftigt={gesperrt} onClick={() => onAktualisieren(paket)}>
+        <Knopf klein art="haupt" beschaeftigt={gesperrt} onClick={() => onAktualisieren(paket, kennung)}>
           Neue Fassung einspielen
         </Knopf>
       }
