@@ -27,6 +27,11 @@ std::string kurz(std::string_view text) {
   return std::string(anfang) + (anfang.size() < text.size() ? " …" : "");
 }
 
+bool gleiche_herkunft(std::string_view eine, std::string_view andere) {
+  const auto a = base::http::parse_url(eine), b = base::http::parse_url(andere);
+  return a && b && a->origin() == b->origin();
+}
+
 // The service has other statuses for what it says nothing about. With this one alone a letter would count as
 // sent that the sign-in page of a wireless network has swallowed.
 bool sagt_noch_nichts(int status) {
@@ -45,6 +50,10 @@ Transport::Transport(std::shared_ptr<tamrek_auth::TokenQuelle> token, std::strin
     : token_(std::move(token)), basis_(std::move(basis)), client_(std::move(options)) {}
 
 Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const {
+  // The token is for the service alone. Where an answer leads elsewhere, it is as with an address that has
+  // expired: whoever wants to go on from there begins anew.
+  if (anfrage.mit_token && anfrage.ziel.starts_with("http") && !gleiche_herkunft(anfrage.ziel, basis_))
+    return Antwort{410, {}};
   base::http::Request request;
   request.method = std::move(anfrage.methode);
   if (anfrage.ziel.starts_with("http"))

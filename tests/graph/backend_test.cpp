@@ -144,6 +144,24 @@ TEST(Sync, StartsAfreshWhenTheServiceForgotTheState) {
   EXPECT_EQ(dienst.http.log().size(), 2);
 }
 
+// Answers name the addresses of what comes next.
+TEST(Sync, ShowsItsTokenToNoOtherServer) {
+  const Skript fremder([](const server::Request&) { return json(R"({"value":[]})"); });
+  const std::string ziel = fremder.http.url();
+  Skript dienst([&](const server::Request& request) {
+    return json(R"({"value":[],")" +
+                std::string(request.path.ends_with("/delta") ? "@odata.deltaLink" : "@odata.nextLink") +
+                "\":\"" + ziel + "/v1.0/weiter\"}");
+  });
+  const auto erste = dienst.backend.sync("f", {});
+  ASSERT_TRUE(erste) << erste.error().text();
+  const auto seite = dienst.backend.sync("f", {.since = {}, .state = erste->state});
+  ASSERT_TRUE(seite) << seite.error().text();
+  EXPECT_TRUE(seite->reset) << "it begins anew with the service itself";
+  EXPECT_FALSE(dienst.backend.notes());
+  EXPECT_THAT(fremder.anfragen(), ElementsAre());
+}
+
 TEST(Fetch, RefusesBatchesThatDoNotAnswerExactlyWhatWasAsked) {
   std::string antwort;
   Skript dienst([&](const server::Request& request) {
