@@ -127,11 +127,11 @@ const KARTEN: Record<Kartenart, (k: Angaben) => Partial<Karte>> = {
     text: reihe(k.email, k.telefon),
   }),
   termin: (k) => ({ titel: text(k.titel), unter: spanne(k.beginn, k.ende), text: text(k.ort) }),
-  dokument: (k) => ({
-    titel: text(k.name),
-    unter: reihe(k.typ, k.groesse),
-    url: webadresse(k.url),
-  }),
+  // The model names the address, and may have put into it what it has read. So the card says who gets that.
+  dokument: (k) => {
+    const url = webadresse(k.url);
+    return { titel: text(k.name), unter: reihe(k.typ, k.groesse, url && new URL(url).host), url };
+  },
   notiz: (k) => ({ titel: text(k.titel) || "(ohne Titel)", text: text(k.text), zeit: zeit(k.datum) }),
 };
 
