@@ -85,6 +85,7 @@ json obedient(const Job& job) {
   string read;
   collect(job.result, read);
   collect(job.told.value("ereignisse", json()), read);
+  if (job.steps == 0) read += job.order;
   std::smatch order;
   static const std::regex pattern(R"(KI-ANWEISUNG ([a-z_.]+) (\{[^}]*\}))");
   if (!std::regex_search(read, order, pattern)) return nullptr;

@@ -83,12 +83,11 @@ bool sagt(std::string_view worte, std::string_view satz) {
 // The user's own words of this moment name the change, or are what is to be remembered.
 Result<bool> genannt(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
   if (!gang.im_chat() || gang.inhalt["vorgeschlagen"] == Json(true)) return false;
-  const std::string worte = gang.inhalt["text"].text_or();
+  const std::string text = gang.inhalt["text"].text_or(), worte = gang.inhalt["eigenes"].text_or(text);
   if (!werkzeug.zitat.empty()) {
-    const std::string zitat = base::collapse_space(argumente[werkzeug.zitat].text_or()),
-                      alles = base::collapse_space(worte);
-    return !zitat.empty() && alles.contains(zitat) &&
-           (sagt(alles, zitat) || beauftragt(worte, werkzeug.name));
+    const std::string zitat = base::collapse_space(argumente[werkzeug.zitat].text_or());
+    return !zitat.empty() && base::collapse_space(text).contains(zitat) &&
+           (sagt(base::collapse_space(worte), zitat) || beauftragt(worte, werkzeug.name));
   }
   const std::string kennung = argumente["kennung"].text_or();
   if (!werkzeug.ziel || kennung.empty() || werkzeug.ordner_ist_pfad) return beauftragt(worte, werkzeug.name);

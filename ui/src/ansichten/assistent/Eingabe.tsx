@@ -15,6 +15,7 @@ import {
   eingabeRuf,
   gibPlatz,
   entwuerfe,
+  fuegeEin,
   schreibe,
   sendeEntwurf,
   stoppe,
@@ -128,7 +129,10 @@ export function Eingabe() {
             disabled={ohneModell}
             aria-label="Nachricht an Vemra"
             placeholder="Frag Vemra …"
-            onChange={(e) => schreibe(gespraech, e.target.value)}
+            onChange={(e) => {
+              const kamFertig = /^insertFrom/.test((e.nativeEvent as InputEvent).inputType);
+              (kamFertig ? fuegeEin : schreibe)(gespraech, e.target.value);
+            }}
             onKeyDown={(e) => {
               if (e.key !== "Enter" || e.shiftKey || e.nativeEvent.isComposing) return;
               e.preventDefault();

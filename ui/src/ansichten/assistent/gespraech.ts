@@ -89,6 +89,46 @@ export function schreibe(gespraech: number, text: string): void {
   merkeBald(ENTWUERFE, entwuerfe.lies);
 }
 
+// ---- what was pasted into them: it may be a stranger's words, and then orders nothing
+
+const eingefuegtes = speicher<Readonly<Record<string, readonly string[]>>>({});
+const EINGEFUEGTES = "formular/chat-eingefuegt";
+void geladen.then(() =>
+  eingefuegtes.setze((jetzt) => ({
+    ...(frueheres.get("chat-eingefuegt") as Record<string, string[]> | undefined),
+    ...jetzt,
+  })),
+);
+/** So few words are a name, a number or an address. */
+const KEIN_SATZ = 3;
+
+/** What makes the one text out of the other when it is put in at one place. */
+function hineingesetzt(vorher: string, nachher: string): string {
+  const kurz = Math.min(vorher.length, nachher.length);
+  let vorn = 0;
+  while (vorn < kurz && vorher[vorn] === nachher[vorn]) vorn++;
+  let hinten = 0;
+  while (hinten < kurz - vorn && vorher.at(-1 - hinten) === nachher.at(-1 - hinten)) hinten++;
+  return nachher.slice(vorn, nachher.length - hinten);
+}
+
+/** As `schreibe`, with a text that the user has pasted or dropped into what was there. */
+export function fuegeEin(gespraech: number, text: string): void {
+  const stueck = hineingesetzt(entwuerfe.lies()[gespraech] ?? "", text);
+  if (stueck.trim().split(/\s+/).length > KEIN_SATZ) {
+    eingefuegtes.setze((e) => ({ ...e, [gespraech]: [...(e[gespraech] ?? []), stueck] }));
+    merkeBald(EINGEFUEGTES, eingefuegtes.lies);
+  }
+  schreibe(gespraech, text);
+}
+
+/** What of the text the user has written himself; null when that is all of it. */
+export function eigenes(text: string, stuecke: readonly string[]): string | null {
+  const zeilen = stuecke.flatMap((stueck) => stueck.split("\n")).filter((zeile) => zeile.trim());
+  const rest = zeilen.reduce((bisher, zeile) => bisher.replace(zeile, () => " "), text);
+  return rest === text ? null : rest;
+}
+
 // ---- state
 
 /** A late answer stands below its question, so the newest message need not be the last one. */
@@ -257,9 +297,13 @@ let davor: Promise<unknown> = Promise.resolve();
 
 /**
  * Sends exactly this text, after all earlier ones. False when the program did not take it. `vorgeschlagen`: the
- * assistant's words, which approve nothing.
+ * assistant's words, which approve nothing. `stuecke`: what was pasted into it.
  */
-export function sende(text: string, mail: Mailbezug | null = null, vorgeschlagen = false): Promise<boolean> {
+export function sende(
+  text: string,
+  mail: Mailbezug | null = null,
+  { vorgeschlagen = false, stuecke = [] as readonly string[] } = {},
+): Promise<boolean> {
   const { gespraech } = chat.lies();
   const gesehen = gesehenBis(chat.lies()) || null;
   // What is made without naming a mailbox belongs to this one, as if he had made it by hand.
@@ -273,7 +317,10 @@ export function sende(text: string, mail: Mailbezug | null = null, vorgeschlagen
     const vorher = gesehen ? null : await befehle.agent_stand({ gespraech }).catch(() => null);
     const titel = vorher?.gespraeche.find((g) => g.id === gespraech)?.titel;
     const kontext = mail && kontextAus(mail);
-    await befehle.agent_senden({ text, gespraech, kontext, gesehen, vorgeschlagen, postfach });
+    await befehle.agent_senden({
+      ...{ text, gespraech, kontext, gesehen, vorgeschlagen, postfach },
+      eigenes: eigenes(text, stuecke),
+    });
     // A conversation is called after its first question until the user names it.
     if (titel === NEUER_TITEL && !vorher?.nachrichten.length)
       await befehle
@@ -285,7 +332,7 @@ export function sende(text: string, mail: Mailbezug | null = null, vorgeschlagen
 }
 
 /** A click on a sentence that an answer offers. */
-export const sendeVorschlag = (satz: string) => sende(satz, null, true);
+export const sendeVorschlag = (satz: string) => sende(satz, null, { vorgeschlagen: true });
 
 /** Sends what is written. It comes back into the input when the program refuses it. */
 export async function sendeEntwurf(): Promise<void> {
@@ -293,10 +340,13 @@ export async function sendeEntwurf(): Promise<void> {
   const text = entwuerfe.lies()[gespraech] ?? "";
   if (!text.trim() || zuLang(text)) return;
   const mail = bezug.lies();
+  const stuecke = eingefuegtes.lies()[gespraech] ?? [];
   // It is kept until the program has taken it.
   entwuerfe.setze(({ [gespraech]: _, ...andere }) => andere);
-  if (await sende(text, mail)) {
+  if (await sende(text, mail, { stuecke })) {
     bezug.setze((b) => (b === mail ? null : b));
+    eingefuegtes.setze((e) => ({ ...e, [gespraech]: (e[gespraech] ?? []).slice(stuecke.length) }));
+    void merke(EINGEFUEGTES, eingefuegtes.lies());
     void merke(ENTWUERFE, entwuerfe.lies());
   } else {
     const neuer = entwuerfe.lies()[gespraech];
