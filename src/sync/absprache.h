@@ -47,8 +47,8 @@ public:
     size_t eingriffe_, auftraege_;  // how many there were at the beginning
   };
 
-  // The right to bring one mail folder up to date, for as long as it lives. Waits while another thread does
-  // so.
+  // The right to bring one mail folder up to date, or to move one entry, for as long as it lives. Waits while
+  // another thread does so.
   std::shared_ptr<void> ordner(const std::string& id);
 
   // For storing what the provider made of an edit; names the entry by all the ids it has or had.

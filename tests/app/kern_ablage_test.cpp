@@ -1,4 +1,6 @@
+#include <future>
 #include <set>
+#include <thread>
 
 #include "app/dto/abgleich.h"
 #include "app/dto/ablage.h"
@@ -309,6 +311,35 @@ TYPED_TEST(KernAblage, WhatIsMovedElsewhereWhileItIsEditedStaysOne) {
       if (jede.title.ends_with(nr)) texte.push_back(jede.body);
     EXPECT_THAT(texte, ElementsAre("y"));
   }
+}
+
+// The sync finds nothing of the first attempt and gives it up while the user is trying again.
+TYPED_TEST(KernAblage, WhatIsMovedAgainDuringASyncStaysOne) {
+  using enum server::Fault::Kind;
+  constexpr bool kopiert = std::is_same_v<TypeParam, postfach::Graph>;
+  constexpr const char* umzug = kopiert ? TypeParam::legt_an : TypeParam::verschiebt;
+  constexpr const char* suche = kopiert ? "tasks?" : "";
+  server::HttpServer& http = this->anbieter.http;
+  auto hier = this->postfach(), abgleich = this->postfach();
+  const std::string liste = OK(hier.aufgabenordner_anlegen("Projekt")).id;
+  const std::string aufgabe = OK(hier.aufgabe_speichern({.titel = "Angebot"}, this->jetzt));
+  http.fault({.kind = hang_up, .match = umzug});
+  EXPECT_FALSE(hier.aufgabe_ablegen(aufgabe, liste));
+
+  http.clear_log();
+  http.fault({.kind = delay, .match = suche, .duration = std::chrono::milliseconds(500)});
+  auto laeuft =
+      std::async(std::launch::async, [&] { return abgleich.sync_zubehoer(this->jetzt).has_value(); });
+  const auto sucht = [&](const server::LogEntry& anfrage) { return anfrage.target.contains(suche); };
+  while (std::ranges::none_of(http.log(), sucht)) std::this_thread::yield();
+  http.fault({.kind = lose, .match = umzug});
+  (void)hier.aufgabe_ablegen(aufgabe, liste);
+  EXPECT_TRUE(laeuft.get());
+  (void)hier.aufgabe_ablegen(aufgabe, liste);
+  ASSERT_THAT(OK(hier.sync_zubehoer(this->jetzt)).klagen, IsEmpty());
+  const auto alle = OK(aufgaben_lesen(this->api.store(), anna, 9));
+  ASSERT_THAT(alle, SizeIs(1));
+  EXPECT_EQ(alle[0].collection, liste);
 }
 
 // Kept here alone it would look saved, and the next sync would undo it.

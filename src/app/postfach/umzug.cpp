@@ -61,15 +61,22 @@ Result<std::string> Postfach::umziehen(T eintrag, const std::string& ziel, const
 template <class T>
 Result<std::string> Postfach::verlegen(const T& eintrag, const std::string& ziel) {
   using B = Beweglich<T>;
-  auto umzug = TRY(vormerken(store(), konto(), base::to_json(Umzug{B::art, eintrag.id, ziel}),
-                             std::string(B::art) + " " + eintrag.id));
-  const auto begonnen = base::from_json<Umzug>(umzug.stand);
-  if (!begonnen || begonnen->nach == ziel) return umziehen(eintrag, ziel, umzug);
-  // An earlier attempt led elsewhere, and may have got there.
-  umzug.nur_beenden = true;
-  const std::string heute = TRY(umziehen(eintrag, begonnen->nach, umzug));
-  const auto jetzt = TRY(B::eintrag(store(), konto(), heute));
-  return jetzt && jetzt->collection != ziel ? verlegen(*jetzt, ziel) : heute;
+  auto allein = zugang_.absprache->ordner(eintrag.id);
+  std::optional<std::string> heute;
+  if (!TRY(B::eintrag(store(), konto(), eintrag.id)))  // another attempt has got there meanwhile
+    heute = zugang_.absprache->verzogene.heute(eintrag.id, [](const auto&) { return std::nullopt; });
+  if (!heute) {
+    auto umzug = TRY(vormerken(store(), konto(), base::to_json(Umzug{B::art, eintrag.id, ziel}),
+                               std::string(B::art) + " " + eintrag.id));
+    const auto begonnen = base::from_json<Umzug>(umzug.stand);
+    if (!begonnen || begonnen->nach == ziel) return umziehen(eintrag, ziel, umzug);
+    // An earlier attempt led elsewhere, and may have got there.
+    umzug.nur_beenden = true;
+    heute = TRY(umziehen(eintrag, begonnen->nach, umzug));
+  }
+  allein.reset();
+  const auto jetzt = TRY(B::eintrag(store(), konto(), *heute));
+  return jetzt && jetzt->collection != ziel ? verlegen(*jetzt, ziel) : *heute;
 }
 
 template <class T>
@@ -86,6 +93,10 @@ std::optional<std::string> Postfach::verzogen(const std::string& id, const ApiEr
 
 template <class T>
 Result<void> Postfach::umzug_beenden(Neuanlage umzug, const std::string& id, const std::string& ziel) {
+  const auto allein = zugang_.absprache->ordner(id);
+  // The user may have tried again meanwhile.
+  const auto offene = TRY(neuanlagen_offen(store(), konto(), umzug.stand));
+  if (std::ranges::find(offene, umzug.marke, &Neuanlage::marke) == offene.end()) return {};
   umzug.nur_beenden = true;
   if (const auto eintrag = TRY(Beweglich<T>::eintrag(store(), konto(), id)))
     TRY(umziehen(*eintrag, ziel, umzug));
