@@ -2,6 +2,9 @@
 
 #include <libsecret/secret.h>
 
+#include <chrono>
+#include <mutex>
+
 #include "base/result.h"
 #include "base/shutdown.h"
 #include "base/try.h"
@@ -110,6 +113,22 @@ Result<Fund> suchen(const std::string& service, const std::string& account, int 
   return fund;
 }
 
+// Much may need the keychain at the same time. The user is asked once for all of it: after a no the question
+// would come again for each request, one behind the other.
+Result<Fund> aufgeschlossen_suchen(const std::string& service, const std::string& account) {
+  using Uhr = std::chrono::steady_clock;
+  constexpr auto ruhe = std::chrono::seconds(10);
+  static std::mutex frage;
+  static std::optional<Uhr::time_point> abgelehnt;
+  auto fund = suchen(service, account, SECRET_SEARCH_LOAD_SECRETS);
+  if (!fund || !fund->gesperrt) return fund;
+  const std::lock_guard lock(frage);
+  const bool eben = abgelehnt && Uhr::now() - *abgelehnt < ruhe;
+  fund = suchen(service, account, SECRET_SEARCH_LOAD_SECRETS | (eben ? 0 : SECRET_SEARCH_UNLOCK));
+  if (!eben && fund && fund->gesperrt) abgelehnt = Uhr::now();
+  return fund;
+}
+
 }  // namespace
 
 Result<Eintrag> eintrag(std::string service, std::string account) {
@@ -136,7 +155,7 @@ Result<void> Eintrag::setzen(const std::string& text) const {
 }
 
 Result<std::optional<std::string>> Eintrag::lesen() const {
-  auto fund = suchen(service_, account_, SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS);
+  auto fund = aufgeschlossen_suchen(service_, account_);
   if (!fund) return std::unexpected(std::move(fund).error());
   if (fund->gesperrt) return gesperrt();
   return std::move(fund->text);

@@ -62,6 +62,16 @@ it("asks once for a new sign-in, whatever it keeps from working", () => {
   expect(offene()).toEqual([]);
 });
 
+it("says once that the keychain is locked", () => {
+  const teil = (was: string) =>
+    klage(`${was}: Anmeldespeicher: Der Schlüsselbund ist gesperrt.`, "schluessel_gesperrt");
+  meldeAbgleich("post", "a@b.example", [teil("Posteingang")]);
+  meldeAbgleich("zubehoer", "a@b.example", [teil("Termine"), teil("Aufgaben")]);
+  expect(offene()).toEqual([expect.stringMatching(/^a@b.example: Der Schlüsselbund .* gesperrt\. /)]);
+  meldeAbgleich("post", "a@b.example", []);
+  expect(offene()).toEqual([]);
+});
+
 it("says in one sentence that a mailbox is no longer shared", () => {
   const geteilt = { adresse: "team@b.example", geteilt: true } as Kontoangabe;
   postfaecher.setze((p) => ({ ...p, konten: [geteilt] }));

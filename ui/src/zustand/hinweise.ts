@@ -1,6 +1,6 @@
 import type { Grund, Klage } from "../../programm";
 import { setzeBeiAbgemeldet } from "../aufruf";
-import { ohneBestandteile, vergeht, VORUEBERGEHEND } from "../grund/gruende";
+import { erklaere, ohneBestandteile, vergeht, VORUEBERGEHEND } from "../grund/gruende";
 import { speicher } from "../grund/speicher";
 import { postfaecher } from "./postfach";
 
@@ -117,6 +117,8 @@ const istGeteilt = (konto: string) =>
   postfaecher.lies().konten?.some((k) => k.adresse === konto && k.geteilt) ?? false;
 const istVerwehrt = ({ grund }: Klage) => grund === "verboten" || grund === "weg";
 const istAbgemeldet = ({ grund }: Klage) => grund === "anmeldung";
+/** Nothing can be fetched then, and each part of the mailbox complains of it. */
+const istGesperrt = ({ grund }: Klage) => grund === "schluessel_gesperrt";
 
 function meldeAnmeldung(konto: string, noetig: boolean): void {
   // A shared mailbox is opened by its owner's account, which says so itself.
@@ -171,11 +173,15 @@ export function meldeAbgleich(
       verwehrt.length ? `Das Postfach ${konto} ist nicht mehr für dich freigegeben.` : null,
       { text: "Entfernen", tu: () => entfernen(konto) },
     );
-  const andere = klagen.filter((k) => !vergeht(k) && !istAbgemeldet(k) && !verwehrt.includes(k));
+  const andere = klagen.filter(
+    (k) => !vergeht(k) && !istAbgemeldet(k) && !istGesperrt(k) && !verwehrt.includes(k),
+  );
   meldeVerbindung(konto, klagen.filter(vergeht));
   const noetig = klagen.some(istAbgemeldet);
   // Without a connection nobody knows.
   if (noetig || !klagen.some(vergeht)) meldeAnmeldung(konto, noetig);
+  const gesperrt = klagen.find(istGesperrt);
+  hinweisAus(`schluessel:${konto}`, gesperrt ? `${konto}: ${erklaere(gesperrt).satz}` : null, ...taten);
   hinweisAus(
     `${bereich}:${konto}`,
     andere.map((k) => `${konto}: ${ohneBestandteile(k.text)}`).join("\n") || null,
