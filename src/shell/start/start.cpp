@@ -147,7 +147,7 @@ void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
 void zustand_anlegen(AppState& state, const Optionen& optionen) {
   state.abgleich = std::make_shared<Abgleichstand>();
   state.angefangenes = std::make_shared<Angefangenes>(
-      state.datenverzeichnis / "angefangen", *state.pool, std::chrono::seconds(30) / state.zeitraffer,
+      state.datenverzeichnis / "angefangen", *state.pool, std::chrono::seconds(5) / state.zeitraffer,
       [&state] { state.neuigkeiten->melden(Neuigkeit::hinweise); });
   state.anhangholungen = std::make_shared<Anhangholungen>();
   state.hinweise = std::make_shared<Hinweise>([&state] { state.neuigkeiten->melden(Neuigkeit::hinweise); });
