@@ -10,8 +10,7 @@ const HAELFTEN = { pause: 350 };
 
 let p, seite;
 const knopf = (name) => seite.getByRole("button", { name, exact: true });
-const ansicht = (name) =>
-  seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+const ansicht = (name) => seite.ansicht(name);
 const zeile = (text) => seite.locator(".qd-zeile[role=option]", { hasText: text });
 const gewaehlt = (text) => seite.locator(".qd-zeile[aria-selected=true]", { hasText: text }).waitFor();
 const termine = async () =>

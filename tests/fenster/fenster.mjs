@@ -227,6 +227,13 @@ class Seite extends Ort {
     return { ...lage, vorn: ["windowraise", lage.flaeche, "windowfocus", lage.flaeche] };
   }
 
+  /** Goes to a view, and is there: a click takes its time, and takes the keyboard along. */
+  async ansicht(name) {
+    const leiste = this.getByRole("navigation", { name: "Ansichten" });
+    await leiste.getByRole("button", { name }).click();
+    await leiste.locator("[aria-current=page]", { hasText: name }).waitFor();
+  }
+
   keyboard = {
     press: async (...namen) => x(...(await this.lage()).vorn, "key", "--delay", 0, ...namen.map(taste)),
     /** What a German keyboard has. */

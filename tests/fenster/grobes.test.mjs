@@ -4,8 +4,7 @@ import { GROBES } from "../ui/grobes.mjs";
 import { bis, starteFenster, test } from "./fenster.mjs";
 
 const p = await starteFenster();
-const ansicht = (name) =>
-  p.seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+const ansicht = (name) => p.seite.ansicht(name);
 
 const IN_TEILEN = [
   "directions mixed",

@@ -5,8 +5,7 @@ import { bis, starteFenster, test } from "./fenster.mjs";
 
 let p, seite;
 const knopf = (name) => seite.getByRole("button", { name, exact: true });
-const ansicht = (name) =>
-  seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+const ansicht = (name) => seite.ansicht(name);
 
 before(async () => {
   p = await starteFenster();

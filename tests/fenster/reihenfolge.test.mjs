@@ -77,8 +77,7 @@ test("a message is deleted by the key that follows the click on it", async () =>
 });
 
 test("clicking twice does what one click would do, and nothing to what it has brought there", async () => {
-  const ansicht = (name) =>
-    seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+  const ansicht = (name) => seite.ansicht(name);
   await ansicht("Aufgaben");
   const offene = async () => (await p.rufe("aufgaben", { nurOffene: true })).map((a) => a.titel);
   const vorher = await offene();

@@ -1,7 +1,7 @@
 // A language model, from setting it up to what it does for mail, in the real pages.
 import assert from "node:assert/strict";
 import { after, afterEach, before, test } from "node:test";
-import { bis, starteProgramm } from "./programm.mjs";
+import { bis, druecktUm, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -115,10 +115,11 @@ test("from a decision to an answer in the compose window", async () => {
   await brief.getByRole("menuitem", { name: "Betreff vorschlagen" }).click();
   await brief.getByRole("button", { name: "Übernehmen" }).waitFor();
   await betreff.fill("Selbst geschrieben");
-  for (const [antwort, bleibt] of [
-    ["Abbrechen", true],
-    ["Ersetzen", false],
+  for (const [antwort, bleibt, um] of [
+    ["Abbrechen", true, 1e6],
+    ["Ersetzen", false, 2e6],
   ]) {
+    await druecktUm(brief, um); // at once it would only be the second half of the first press
     await brief.getByRole("button", { name: "Übernehmen" }).click();
     const frage = brief.getByRole("dialog", { name: "Trotzdem ersetzen?" });
     await frage.getByRole("button", { name: antwort }).click();

@@ -114,9 +114,12 @@ function gemeintes(e: MouseEvent): Element | null {
   nochmal = !e.button && (e.detail > 1 || schnell);
   verdraengte = verdraengte.filter((v) => v.bis > um - BEMERKT);
   const verdraengt = verdraengte.find(nah);
-  if (verdraengt && !istNoch(verdraengt, neu))
-    return [verdraengt.was, verdraengt.eines].find(steht) ?? (verdraengt.eines && NICHTS);
-  return davor && nochmal && !istNoch(davor, neu) && !istErsatz(davor, neu) ? NICHTS : null;
+  const dort =
+    verdraengt && !istNoch(verdraengt, neu)
+      ? ([verdraengt.was, verdraengt.eines].find(steht) ?? (verdraengt.eines && NICHTS))
+      : null;
+  const ziel = dort ?? neu;
+  return davor && nochmal && !istNoch(davor, ziel) && !istErsatz(davor, ziel) ? NICHTS : dort;
 }
 
 /** Says what the window's engine doesn't when it has lost count, as after a click elsewhere just before. */
