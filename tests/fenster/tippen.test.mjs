@@ -47,6 +47,14 @@ test("an answer is saved, written on, saved and sent, with nothing in the quotat
   await bis(async () => /ihr\? Am Montag\./.test(await zitat.innerText()), "it has the answer again");
   await druecke(brief, "Enter");
   await brief.keyboard.type("Um acht.");
+  await bis(async () => /Um acht\./.test(await text.innerText()));
+  await druecke(brief, "Control+z", "Control+z", "Control+z");
+  await bis(
+    async () => !/ihr\? Am Montag/.test(await text.innerText()),
+    "also what was written before Enter",
+  );
+  await druecke(brief, "Control+y", "Control+y", "Control+y");
+  await bis(async () => /Um acht\./.test(await text.innerText()));
 
   const entwuerfe = (await p.rufe("folders")).find((o) => o.role === "drafts").id;
   const da = async () =>

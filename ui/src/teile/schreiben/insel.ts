@@ -1,3 +1,4 @@
+import { closeHistory } from "@tiptap/pm/history";
 import { TextSelection } from "@tiptap/pm/state";
 import { Node, type Editor } from "@tiptap/react";
 import { gemachBriefbilder } from "../../grund/briefbilder";
@@ -185,8 +186,9 @@ export const Insel = Node.create({
         if (!inhalt.contains(wahl.focusNode) || wahl.focusNode.parentElement?.closest("td, th")) return;
         e.preventDefault();
         uebernimm();
-        const { schema, tr } = editor.state;
         const [davor, dahinter] = teileBei(inhalt, wahl.focusNode, wahl.focusOffset);
+        gibSchritteAb(stelle);
+        const { schema, tr } = editor.state;
         const zitat = (html: string) => (html ? [node.type.create({ art, html })] : []);
         tr.replaceWith(stelle, stelle + 1, [
           ...zitat(davor),
@@ -194,9 +196,23 @@ export const Insel = Node.create({
           ...zitat(dahinter),
         ]);
         tr.setSelection(TextSelection.create(tr.doc, stelle + (davor ? 2 : 1)));
-        editor.view.dispatch(tr.scrollIntoView());
+        editor.view.dispatch(closeHistory(tr).scrollIntoView());
         editor.view.focus();
       });
+      /** The steps made in here go with this element. In the editor's they are one, which stays. */
+      let abgegeben = node.attrs.html as string;
+      const gibSchritteAb = (stelle: number) => {
+        const html = node.attrs.html as string;
+        const vorher = abgegeben;
+        if (html === vorher) return;
+        abgegeben = html;
+        const setze = (wert: string) => editor.state.tr.setNodeAttribute(stelle, "html", wert);
+        zeigtSchon = true;
+        editor.view.dispatch(setze(vorher).setMeta("addToHistory", false));
+        editor.view.dispatch(closeHistory(setze(html)));
+        zeigtSchon = false;
+      };
+      let zeigtSchon = false;
       addEventListener("beforeprint", ganz);
       const uebernimm = () => {
         if (!offene.delete(uebernimm)) return;
@@ -227,7 +243,8 @@ export const Insel = Node.create({
         update: (neu) => {
           if (neu.type !== node.type || neu.attrs.art !== node.attrs.art) return false;
           // The text that was typed here is newer than the document.
-          if (neu.attrs.html !== node.attrs.html && neu.attrs.html !== inhalt.innerHTML) {
+          if (!zeigtSchon && neu.attrs.html !== node.attrs.html && neu.attrs.html !== inhalt.innerHTML) {
+            abgegeben = neu.attrs.html as string;
             fuelle(false);
             offene.delete(uebernimm);
             inhalt.innerHTML = gemachBriefbilder(bereinigen(neu.attrs.html as string));
