@@ -93,6 +93,26 @@ TEST_F(Postausgang, ALetterIsNotSentAnyMoreOnceItsMailboxWasRemoved) {
   }
 }
 
+// While the question stands there, another window sends a letter.
+TEST_F(Postausgang, AMailboxTakesNoMoreLettersWithItThanTheUserWasTold) {
+  starten(1);
+  ASSERT_TRUE(exchange());
+  ews.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
+  const auto entfernen = [&](const char* befehl, const Json& gesagt) {
+    return programm->versuchen(befehl, Json::object({{"adresse", anna}, {"verlust", gesagt}}));
+  };
+  for (const char* befehl : {"konto_entfernen", "konto_trennen"}) {
+    const Json gesagt = rufen("trennen_verlust");
+    sende("Angebot");
+    const auto abgelehnt = entfernen(befehl, gesagt);
+    ASSERT_FALSE(abgelehnt) << befehl;
+    EXPECT_EQ(abgelehnt.error()["grund"], Json("veraltet")) << befehl;
+  }
+  EXPECT_EQ(rufen("postausgang").size(), 2u);
+  EXPECT_TRUE(entfernen("konto_entfernen", rufen("trennen_verlust")));
+  EXPECT_EQ(rufen("konten").size(), 0u);
+}
+
 TEST_F(Postausgang, ALetterThatMicrosoft365HasSentIsNotSentAgainOverExchange) {
   identitaet->sign_in_as(anna);
   starten(3000);

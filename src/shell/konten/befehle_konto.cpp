@@ -8,6 +8,7 @@
 #include "app/leser/mail.h"
 #include "app/postfaecher.h"
 #include "app/verbindungen.h"
+#include "base/grund.h"
 #include "base/try.h"
 #include "shell/konten/kern.h"
 #include "shell/konten/waechter.h"
@@ -20,7 +21,9 @@ namespace {
 
 using tamrek_app::Api;
 using tamrek_app::Leser;
+using tamrek_app::VerlustDto;
 using Kern = base::Sperre<Api>::Griff;
+using Verluste = std::vector<VerlustDto>;
 
 Result<void> ohne_konto_weiter(AppState& state, Api& kern) {
   return tamrek_app::kern_tauschen(kern, state.datenverzeichnis,
@@ -55,10 +58,45 @@ Result<void> vergessen(AppState& state, std::vector<std::string> konten) {
   return ergebnis;
 }
 
-Result<void> konto_trennen(AppState& state) {
+// What goes with the accounts because only this computer has it.
+Result<Verluste> verluste(AppState& state, const std::vector<tamrek_app::KontoDto>& konten) {
+  Verluste alle;
+  for (const auto& konto : konten) {
+    auto verlust = TRY(TRY(state.postfaecher->oeffnen(konto.adresse)).verlust());
+    if (verlust.notizen || verlust.aufgaben || verlust.ungesendet) alle.push_back(std::move(verlust));
+  }
+  return alle;
+}
+
+Result<Verluste> trennen_verlust(AppState& state) {
+  const auto konten = TRY(konten_uebersicht(*TRY(sperren(*state.leser, "leser"))));
+  return verluste(state, konten);
+}
+
+// Refused once more would go than the user has agreed to: while the question stood there, another window may
+// have sent a letter or written a note. `adresse`: with the mailboxes that are shared with it; "" for all.
+Result<void> zusage_pruefen(AppState& state, Api& kern, const std::optional<Verluste>& zugesagt,
+                            const std::string& adresse = "") {
+  if (!zugesagt) return {};
+  auto konten = TRY(tamrek_app::konten_uebersicht(kern.store()));
+  if (!adresse.empty())
+    std::erase_if(konten, [&](const auto& k) { return k.adresse != adresse && k.haupt != adresse; });
+  for (const VerlustDto& jetzt : TRY(verluste(state, konten))) {
+    const auto da = std::ranges::find(*zugesagt, jetzt.konto, &VerlustDto::konto);
+    const VerlustDto gesagt = da == zugesagt->end() ? VerlustDto{} : *da;
+    if (jetzt.ungesendet > gesagt.ungesendet || jetzt.notizenNurHier > gesagt.notizenNurHier ||
+        jetzt.aufgabenNurHier > gesagt.aufgabenNurHier)
+      return std::unexpected(
+          Absage("Inzwischen ginge in " + jetzt.konto + " noch mehr verloren.", base::Grund::veraltet));
+  }
+  return {};
+}
+
+Result<void> konto_trennen(AppState& state, std::optional<Verluste> verlust) {
   std::vector<std::string> konten;
   {
     auto kern = TRY(kern_zum_entfernen(state));
+    TRY(zusage_pruefen(state, *kern, verlust));
     waechter_anhalten(state);
     state.hinweise->leeren();
     konten = TRY(kern->konten_abmelden(TRY(kern->konten())));
@@ -69,10 +107,11 @@ Result<void> konto_trennen(AppState& state) {
   return vergessen(state, std::move(konten));
 }
 
-Result<void> konto_entfernen(AppState& state, std::string adresse) {
+Result<void> konto_entfernen(AppState& state, std::string adresse, std::optional<Verluste> verlust) {
   {
     const auto kennwoerter = kennwoerter_bereitlegen(state);
     auto kern = TRY(kern_zum_entfernen(state));
+    TRY(zusage_pruefen(state, *kern, verlust, adresse));
     const auto haupt = TRY(kern->konto());
     const bool ist_haupt = haupt == adresse;
     if (ist_haupt) waechter_anhalten(state);
@@ -95,23 +134,16 @@ Result<void> konto_entfernen(AppState& state, std::string adresse) {
   return {};
 }
 
-Result<std::vector<tamrek_app::VerlustDto>> trennen_verlust(AppState& state) {
-  std::vector<tamrek_app::VerlustDto> verluste;
-  for (const auto& konto : TRY(konten_uebersicht(*TRY(sperren(*state.leser, "leser"))))) {
-    auto verlust = TRY(TRY(state.postfaecher->oeffnen(konto.adresse)).verlust());
-    if (verlust.notizen || verlust.aufgaben || verlust.ungesendet) verluste.push_back(std::move(verlust));
-  }
-  return verluste;
-}
-
 }  // namespace
 
 BEFEHLE(konto) {
   return {
       befehl("konten", tamrek_app::konten_uebersicht),
       befehl("konto_aktuell", tamrek_app::hauptkonto),
-      befehl("konto_entfernen", konto_entfernen, "adresse").nebenher().abriss("Das Trennen brach ab: "),
-      befehl("konto_trennen", konto_trennen).nebenher(),
+      befehl("konto_entfernen", konto_entfernen, "adresse", "verlust")
+          .nebenher()
+          .abriss("Das Trennen brach ab: "),
+      befehl("konto_trennen", konto_trennen, "verlust").nebenher(),
       befehl("trennen_verlust", trennen_verlust).nebenher(),
   };
 }

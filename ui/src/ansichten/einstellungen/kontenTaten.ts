@@ -1,3 +1,4 @@
+import { grundVon } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { mehrzahl } from "../../grund/text";
 import { frage } from "../../teile/Dialog";
@@ -15,44 +16,65 @@ function verlusttext(v: Verlust): string | null {
   return `Nur auf diesem Rechner, also danach verloren: ${new Intl.ListFormat("de").format(nurHier)} von ${v.konto}.`;
 }
 
-async function bestaetige(
-  titel: string,
-  ja: string,
-  betrifft: (v: Verlust) => boolean,
-  dazu: readonly string[] = [],
-): Promise<boolean> {
-  const verluste = (await befehle.trennen_verlust()).filter(betrifft).map(verlusttext).filter(Boolean);
-  const antwort = await frage({
-    titel,
-    text: ["Die Nachrichten beim Anbieter bleiben, wie sie sind.", ...dazu, ...verluste].join("\n"),
-    ja,
-    gefahr: true,
-  });
-  return antwort === "ja";
-}
-
 async function ladeNeu(): Promise<void> {
   await ladeKonten();
   await ladeAlleOrdner();
 }
 
-export async function entferneKonto(adresse: string): Promise<void> {
-  const betrifft = (v: Verlust) => v.konto === adresse || v.haupt === adresse;
-  const geteilte = (postfaecher.lies().konten ?? []).filter((k) => k.haupt === adresse).map((k) => k.adresse);
-  const dazu = geteilte.length ? [`Auch entfernt: ${new Intl.ListFormat("de").format(geteilte)}.`] : [];
-  if (!(await bestaetige(`${adresse} entfernen?`, "Postfach entfernen", betrifft, dazu))) return;
-  try {
-    await befehle.konto_entfernen({ adresse });
-  } finally {
-    await ladeNeu();
+interface Abschied {
+  titel: string;
+  ja: string;
+  betrifft: (v: Verlust) => boolean;
+  dazu?: readonly string[];
+  /** Gets what the user has agreed to lose. */
+  tu: (verlust: Verlust[]) => Promise<null>;
+}
+
+/** Asks anew when more would be lost by now: meanwhile a letter may have been sent from another window. */
+async function verabschiede(abschied: () => Abschied): Promise<void> {
+  for (let nochmal = true; nochmal;) {
+    nochmal = false;
+    const { titel, ja, betrifft, dazu = [], tu } = abschied();
+    const verlust = (await befehle.trennen_verlust()).filter(betrifft);
+    const antwort = await frage({
+      titel,
+      text: [
+        "Die Nachrichten beim Anbieter bleiben, wie sie sind.",
+        ...dazu,
+        ...verlust.map(verlusttext).filter(Boolean),
+      ].join("\n"),
+      ja,
+      gefahr: true,
+    });
+    if (antwort !== "ja") return;
+    try {
+      await tu(verlust);
+    } catch (e) {
+      if (grundVon(e) !== "veraltet") throw e;
+      nochmal = true;
+    } finally {
+      await ladeNeu();
+    }
   }
 }
 
-export async function entferneAlle(): Promise<void> {
-  if (!(await bestaetige("Alle Postfächer entfernen?", "Alle entfernen", () => true))) return;
-  try {
-    await befehle.konto_trennen();
-  } finally {
-    await ladeNeu();
-  }
-}
+export const entferneKonto = (adresse: string): Promise<void> =>
+  verabschiede(() => {
+    const konten = postfaecher.lies().konten ?? [];
+    const geteilte = konten.filter((k) => k.haupt === adresse).map((k) => k.adresse);
+    return {
+      titel: `${adresse} entfernen?`,
+      ja: "Postfach entfernen",
+      betrifft: (v) => v.konto === adresse || v.haupt === adresse,
+      dazu: geteilte.length ? [`Auch entfernt: ${new Intl.ListFormat("de").format(geteilte)}.`] : [],
+      tu: (verlust) => befehle.konto_entfernen({ adresse, verlust }),
+    };
+  });
+
+export const entferneAlle = (): Promise<void> =>
+  verabschiede(() => ({
+    titel: "Alle Postfächer entfernen?",
+    ja: "Alle entfernen",
+    betrifft: () => true,
+    tu: (verlust) => befehle.konto_trennen({ verlust }),
+  }));
