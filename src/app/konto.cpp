@@ -31,6 +31,11 @@ std::string konto_oder_verbundenes(const Kontowahl& konto, std::string_view haup
   return std::string(genannt.empty() ? haupt : genannt);
 }
 
+Result<std::string> heutiges_konto(Store& store, const Kontowahl& konto) {
+  std::string genannt = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
+  return TRY(account_mit_adresse(store, genannt)).value_or(std::move(genannt));
+}
+
 Result<std::optional<tamrek_core::Postfachart>> postfachart(Store& store, const std::string& konto) {
   return tamrek_core::Postfachart::aus(TRY(konto_wert(store, konto, "protokoll")).value_or("graph"));
 }

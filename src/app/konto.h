@@ -23,6 +23,9 @@ Result<std::string> gemeintes_konto(tamrek_store::Store& store, const Kontowahl&
 // The account that an operation means: the named one, trimmed, or `haupt` when none is named.
 std::string konto_oder_verbundenes(const Kontowahl& konto, std::string_view haupt);
 
+// … as its address is written today: a letter may have been begun before the account was connected anew.
+Result<std::string> heutiges_konto(tamrek_store::Store& store, const Kontowahl& konto);
+
 // None when another version of the program has noted what this one doesn't know.
 Result<std::optional<tamrek_core::Postfachart>> postfachart(tamrek_store::Store& store,
                                                             const std::string& konto);

@@ -210,6 +210,10 @@ TEST_F(Postausgang, TakesChangesAndLetsThemBeTakenBack) {
   EXPECT_EQ(OK(verschieben(leser, {}, "m3", "korb", jetzt)), "");
   OK(gelesen_setzen(leser, " ", "m3", true, jetzt));
   EXPECT_EQ(OK(outbox_stand(leser.store(), 0)).offen, 2u) << "nobody's mail";
+
+  // As it was written before the mailbox was connected anew.
+  OK(gelesen_setzen(leser, "Anna@Firma.EXAMPLE", "m3", true, jetzt));
+  EXPECT_EQ(OK(outbox_stand(leser.store(), 0)).offen, 3u);
 }
 
 TEST_F(Postausgang, ShowsWhatWaitsAndWhatIsStuck) {

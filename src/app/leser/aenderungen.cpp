@@ -56,7 +56,7 @@ Result<std::string> einreihen(Store& store, const std::string& marke, const std:
 template <class M, class F>
 Result<void> vermerken(Store& store, const Kontowahl& konto, const std::string& marke, M aenderung,
                        int64_t now, F&& setzen) {
-  const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
+  const std::string account = TRY(heutiges_konto(store, konto));
   if (account.empty()) return {};
   TRY(einreihen(store, marke, account, std::move(aenderung), now, setzen));
   return {};
@@ -143,13 +143,13 @@ Result<void> kategorien_setzen(Store& store, const Kontowahl& konto, std::string
 
 Result<std::string> verschieben(Store& store, const Kontowahl& konto, std::string_view id,
                                 std::string_view ziel, int64_t now) {
-  const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
+  const std::string account = TRY(heutiges_konto(store, konto));
   if (account.empty()) return "";
   return umziehen(store, "ruecke", account, id, std::string(ziel), now);
 }
 
 Result<std::string> loeschen(Store& store, const Kontowahl& konto, std::string_view id, int64_t now) {
-  const std::string account = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
+  const std::string account = TRY(heutiges_konto(store, konto));
   if (account.empty()) return "";
   if (const std::string papierkorb = TRY(ordner_mit_rolle(store, account, FolderRole::trash));
       !papierkorb.empty())

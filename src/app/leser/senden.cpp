@@ -68,12 +68,6 @@ Result<void> empfaenger_pruefen(const NeueSendung& sendung, bool senden) {
 
 namespace {
 
-// The named account, in whatever letter case: a letter may have been begun before the account was renewed.
-Result<std::string> absender(Store& store, const Kontowahl& konto) {
-  const std::string genannt = konto_oder_verbundenes(konto, TRY(gemeintes_konto(store)));
-  return TRY(account_mit_adresse(store, genannt)).value_or(genannt);
-}
-
 // Answers the job's mark.
 Result<std::string> auftrag_einreihen(Store& store, const std::string& account, NeueSendung sendung,
                                       int64_t now, bool senden) {
@@ -160,11 +154,11 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
 }  // namespace
 
 Result<std::string> senden_voll(Store& store, const Kontowahl& konto, NeueSendung sendung, int64_t now) {
-  return auftrag_einreihen(store, TRY(absender(store, konto)), std::move(sendung), now, true);
+  return auftrag_einreihen(store, TRY(heutiges_konto(store, konto)), std::move(sendung), now, true);
 }
 Result<std::string> entwurf_speichern(Store& store, const Kontowahl& konto, NeueSendung sendung,
                                       int64_t now) {
-  return auftrag_einreihen(store, TRY(absender(store, konto)), std::move(sendung), now, false);
+  return auftrag_einreihen(store, TRY(heutiges_konto(store, konto)), std::move(sendung), now, false);
 }
 
 // ---- the note that a drafted answer exists
