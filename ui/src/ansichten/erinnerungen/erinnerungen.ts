@@ -5,6 +5,7 @@ import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { beiNeuem } from "../../neues";
 import type { Erinnerung } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
 
 interface Faellige {
   liste: readonly Erinnerung[];
@@ -35,9 +36,14 @@ export function zeigeErinnerungen(offen: boolean): void {
   erinnerungen.setze((alt) => ({ ...alt, offen }));
 }
 
-/** Asks now, when others become due, and when somebody comes back to the window. */
+/** Asks now, when others become due, when their mailbox was removed, and when somebody comes back to the window. */
 export function starteErinnerungen(): () => void {
   const ende = beiNeuem("erinnerungen", () => void frage());
+  const konten = postfaecher.horche(() => {
+    const da = postfaecher.lies().konten;
+    const istFort = ({ konto }: Erinnerung) => !da?.some((k) => k.adresse === konto);
+    if (da && erinnerungen.lies().liste.some(istFort)) void frage();
+  });
   void frage();
   const sichtbar = () => {
     if (document.visibilityState === "visible") void frage();
@@ -45,6 +51,7 @@ export function starteErinnerungen(): () => void {
   document.addEventListener("visibilitychange", sichtbar);
   return () => {
     ende();
+    konten();
     document.removeEventListener("visibilitychange", sichtbar);
   };
 }
