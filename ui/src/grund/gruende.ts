@@ -84,7 +84,7 @@ export const BEIM_VERBINDEN: Saetze = {
     "Der Server kann nicht nachweisen, wer er ist. Dein Kennwort ging nicht an ihn. Frag den, der ihn betreibt.",
   unverstanden: KEIN_EXCHANGE,
   fremd: KEIN_EXCHANGE,
-  weg: KEIN_EXCHANGE,
+  weg: "Dort antwortet kein Exchange, der diese Adresse kennt. Stimmen Server und Adresse?",
   anmeldung: "Benutzer oder Kennwort stimmen nicht.",
 };
 

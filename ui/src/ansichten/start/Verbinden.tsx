@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Ikone } from "../../teile/Ikone";
 import { klassen } from "../../grund/text";
+import { zuExchange } from "./verbindungslauf";
 import { VerbindenExchange } from "./VerbindenExchange";
 import { VerbindenMicrosoft } from "./VerbindenMicrosoft";
 
@@ -11,7 +12,9 @@ const WEGE = [
 
 /** The two ways to connect an account, at the first start and in the settings. */
 export function Verbinden() {
-  const [weg, setWeg] = useState<(typeof WEGE)[number]["id"]>("microsoft");
+  const [weg, setWeg] = useState<(typeof WEGE)[number]["id"]>(() =>
+    zuExchange.lauf.lies().wartet ? "exchange" : "microsoft",
+  );
   return (
     <div className="qd-verbinden">
       <div className="qd-wege" role="tablist" aria-label="Art des Postfachs">

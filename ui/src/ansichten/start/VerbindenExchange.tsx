@@ -57,7 +57,8 @@ export function VerbindenExchange() {
         }),
       () => exchangeangaben.setze(LEER),
     );
-    setKennwort("");
+    // Who has broken it off may be typing another one.
+    setKennwort((jetzt) => (jetzt === kennwort ? "" : jetzt));
   };
 
   return (
@@ -112,7 +113,7 @@ export function VerbindenExchange() {
         onWert={(tage) => setze({ tage })}
         disabled={wartet}
       />
-      {stand && (
+      {wartet && (
         <Leiste
           tat={
             <Knopf klein onClick={zuExchange.brichAb}>
@@ -120,12 +121,12 @@ export function VerbindenExchange() {
             </Knopf>
           }
         >
-          {stand}
+          {stand || "Wird verbunden …"}
         </Leiste>
       )}
       {fehler && <Erklaerung {...fehler} />}
       <Knopf art="haupt" type="submit" disabled={wartet}>
-        {wartet ? "Wird verbunden …" : fehler ? "Noch einmal versuchen" : "Verbinden"}
+        {fehler ? "Noch einmal versuchen" : "Verbinden"}
       </Knopf>
     </form>
   );
