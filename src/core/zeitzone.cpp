@@ -23,6 +23,15 @@ const date::time_zone* finden(std::string_view name) try {
   return nullptr;
 }
 
+const date::time_zone* finden_nach_windows(const std::string& name) {
+  UErrorCode status = U_ZERO_ERROR;
+  char16_t puffer[128];
+  const std::u16string windows(name.begin(), name.end());
+  const int32_t laenge = ucal_getTimeZoneIDForWindowsID(windows.data(), static_cast<int32_t>(windows.size()),
+                                                        nullptr, puffer, std::size(puffer), &status);
+  return U_SUCCESS(status) && laenge > 0 ? finden(std::string(puffer, puffer + laenge)) : nullptr;
+}
+
 // Looked up each time: people travel with the program open.
 const date::time_zone* zone_des_rechners() try {
   std::string name;
@@ -64,8 +73,9 @@ std::string Datum::lesbar() const {
   return text;
 }
 
-Zeitzone::Zeitzone(const std::string& name)
-    : zone_(name.empty() ? zone_des_rechners() : finden(name)), windows_(windows_name_von(zone_)) {
+Zeitzone::Zeitzone(const std::string& name) : zone_(name.empty() ? zone_des_rechners() : finden(name)) {
+  if (!zone_ && !name.empty()) zone_ = finden_nach_windows(name);
+  windows_ = windows_name_von(zone_);
   if (!windows_.empty()) return;
   windows_ = "UTC";
   zone_ = finden("Etc/UTC");

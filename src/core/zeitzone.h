@@ -20,7 +20,8 @@ struct Datum {
 
 class Zeitzone {
 public:
-  // By IANA name, or the computer's own for "". One that Windows has no name for becomes UTC.
+  // By IANA name or that of Windows, or the computer's own for "". One that Windows has no name for becomes
+  // UTC.
   explicit Zeitzone(const std::string& name);
 
   std::string name() const;  // the IANA name

@@ -5,6 +5,7 @@
 #include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/serienzone.h"
 #include "core/texte.h"
 #include "core/zeit.h"
 #include "core/zeitzone.h"
@@ -69,6 +70,10 @@ int64_t tag_hier(int64_t ms, const Zeitzone& zone) {
   return zone.tagesbeginn(nah + tamrek_core::zeit::tag_ms) == ms ? nah + tamrek_core::zeit::tag_ms : nah;
 }
 
+Zeitzone serienzone_von(const xml::Element& e, const Zeitzone& hier) {
+  return e.kind("Recurrence") ? serienzone(e.kind("StartTimeZone").attribut("Id"), hier) : hier;
+}
+
 base::Result<CalendarEvent> termin_lesen(const Dienst& dienst, const Zeitzone& zone, const ItemId& id,
                                          const xml::Element& e) {
   CalendarEvent termin;
@@ -87,7 +92,7 @@ base::Result<CalendarEvent> termin_lesen(const Dienst& dienst, const Zeitzone& z
   if (const auto regel = serie_lesen(e.kind("Recurrence"))) termin.wiederholung = regel->rrule();
   if (const std::string_view text = e.kind("Body").text(); !text.empty())
     termin.nachricht = std::string(text);
-  return termin;
+  return umgerechnet(std::move(termin), serienzone_von(e, zone), zone);
 }
 
 // The ids of a window in the order of the view, which cannot be paged: a full one is asked for in halves.
@@ -207,14 +212,16 @@ struct Zustand {
   bool teil_einer_serie = false;
   // Whether the others hear of a change: only of the user's own meetings.
   std::string_view benachrichtigen = "SendToNone";
+  std::optional<Zeitzone> zone = {};  // in which it is kept
 };
 
 Result<Zustand> zustand(const Dienst& dienst, const Zeitzone& zone, std::string_view kontext,
                         const ItemId& id) {
-  const Stapel gelesen = TRY(dienst.posten(kontext, {&id, 1},
-                                           item_form(felder, "Text",
-                                                     {"calendar:Start", "calendar:End", "calendar:IsMeeting",
-                                                      "calendar:Recurrence", "item:Body"})));
+  const Stapel gelesen =
+      TRY(dienst.posten(kontext, {&id, 1},
+                        item_form(felder, "Text",
+                                  {"calendar:Start", "calendar:End", "calendar:IsMeeting",
+                                   "calendar:Recurrence", "calendar:StartTimeZone", "item:Body"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
   if (posten.stand == Posten::Stand::weg) return Zustand{};
@@ -223,7 +230,7 @@ Result<Zustand> zustand(const Dienst& dienst, const Zeitzone& zone, std::string_
   const bool eigene = posten.element->kind("IsMeeting").text() == "true" &&
                       posten.element->kind("MyResponseType").text() == "Organizer";
   return Zustand{std::move(*termin), aus_serie(*posten.element),
-                 eigene ? "SendToAllAndSaveCopy" : "SendToNone"};
+                 eigene ? "SendToAllAndSaveCopy" : "SendToNone", serienzone_von(*posten.element, zone)};
 }
 
 // The element for the event's series; empty when it has none.
@@ -320,10 +327,11 @@ Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
 }
 
 Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event) {
-  const Stapel gelesen = TRY(dienst_->posten(
-      holen_kontext, {&event, 1},
-      item_form(felder, "Text",
-                {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence", "item:Body"})));
+  const Stapel gelesen =
+      TRY(dienst_->posten(holen_kontext, {&event, 1},
+                          item_form(felder, "Text",
+                                    {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence",
+                                     "calendar:StartTimeZone", "item:Body"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
   if (posten.stand == Posten::Stand::weg || posten.element->name() != "CalendarItem") return std::nullopt;
@@ -349,17 +357,18 @@ Result<ItemId> EwsBackend::event_create(const CalendarEvent& event, const Neuanl
 }
 
 Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher) {
-  const Zeitzone zone(einstellungen_.zeitzone);
-  const Zustand stand = TRY(zustand(*dienst_, zone, speichern_kontext, event.id));
+  const Zeitzone hier(einstellungen_.zeitzone);
+  const Zustand stand = TRY(zustand(*dienst_, hier, speichern_kontext, event.id));
   if (!stand.termin) return std::unexpected(Error::not_found("Termin speichern: ErrorItemNotFound"));
+  const Zeitzone& zone = *stand.zone;
   CalendarEvent neu = zusammengefuehrt(vorher, event, *stand.termin);
-  xml::Stueck regel = TRY(serie_von(neu, zone));
+  xml::Stueck regel = TRY(serie_von(umgerechnet(neu, hier, zone), zone));
   if (stand.teil_einer_serie && !regel.leer())
     return std::unexpected(
         Error::unsupported("Ein einzelner Termin einer Serie kann keine eigene Wiederholung bekommen."));
   // Writing a series' rule undoes all changes of its single appointments, so an unchanged one stays away.
-  if (const auto bisher = serie_von(*stand.termin, zone); bisher && bisher->text() == regel.text())
-    regel = {};
+  const auto bisher = serie_von(umgerechnet(*stand.termin, hier, zone), zone);
+  if (bisher && bisher->text() == regel.text()) regel = {};
   // The guests of an existing appointment are never changed.
   neu.id = TRY(dienst_->aendern(
                    speichern_kontext, event.id, "CalendarItem", werte(neu, &*stand.termin, {}, regel, zone),

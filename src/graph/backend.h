@@ -146,6 +146,11 @@ private:
                                  const std::vector<tamrek_core::Datei>& dateien) const;
 
   // kalender.cpp
+  struct Dort {
+    CalendarEvent termin;
+    Zeitzone zone;  // in which it is kept
+  };
+  Result<std::optional<Dort>> termin_dort(const ItemId& event) const;
   Result<std::optional<std::string>> standardkalender() const;
   Result<std::optional<ItemId>> angelegter_termin(const std::string& marke) const;
   std::string ereignispfad(const ItemId& message) const;  // a message with its appointment

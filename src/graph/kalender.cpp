@@ -1,4 +1,5 @@
 #include "base/bytes.h"
+#include "core/serienzone.h"
 #include "core/zeit.h"
 #include "core/zusammenfuehren.h"
 #include "graph/backend.h"
@@ -49,7 +50,7 @@ Result<Terminliste> GraphBackend::events(int64_t from_ms, int64_t to_ms) {
   return liste;
 }
 
-Result<std::optional<CalendarEvent>> GraphBackend::event_by_id(const ItemId& event) {
+Result<std::optional<GraphBackend::Dort>> GraphBackend::termin_dort(const ItemId& event) const {
   const auto json = zugang_.hole(
       zugang_.wurzel() + "/events/" + segment(event) + "?$select=" + terminfelder + ",body,recurrence",
       zeiten_in_utc);
@@ -59,15 +60,23 @@ Result<std::optional<CalendarEvent>> GraphBackend::event_by_id(const ItemId& eve
   }
   auto termin = termin_aus_json(*json, konto_, TRY(standardkalender()).value_or(""));
   if (!termin) return std::nullopt;
-  return std::move(*termin);
+  return Dort{std::move(*termin), serienzone((*json)["recurrence"]["range"]["recurrenceTimeZone"].text_or(),
+                                             Zeitzone(einstellungen_.zeitzone))};
+}
+
+Result<std::optional<CalendarEvent>> GraphBackend::event_by_id(const ItemId& event) {
+  auto dort = TRY(termin_dort(event));
+  if (!dort) return std::nullopt;
+  return umgerechnet(std::move(dort->termin), dort->zone, Zeitzone(einstellungen_.zeitzone));
 }
 
 Result<CalendarEvent> GraphBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher) {
-  const auto alt = TRY(event_by_id(event.id));
-  if (!alt) return std::unexpected(Error::not_found("Termin speichern: Der Termin ist nicht mehr da."));
-  CalendarEvent neu = zusammengefuehrt(vorher, event, *alt);
-  const auto json = termin_nach_json(
-      neu, &*alt, Zeitzone(einstellungen_.zeitzone));  // the guests of an existing appointment never change
+  const auto dort = TRY(termin_dort(event.id));
+  if (!dort) return std::unexpected(Error::not_found("Termin speichern: Der Termin ist nicht mehr da."));
+  const Zeitzone hier(einstellungen_.zeitzone);
+  CalendarEvent neu = zusammengefuehrt(vorher, event, umgerechnet(dort->termin, dort->zone, hier));
+  // The guests of an existing appointment never change.
+  const auto json = termin_nach_json(umgerechnet(neu, hier, dort->zone), &dort->termin, dort->zone);
   if (!json) return std::unexpected(Error::unsupported(json.error()));
   if (!json->members().empty())
     TRY(zugang_.schreiben("PATCH", zugang_.wurzel() + "/events/" + segment(event.id), *json));

@@ -393,6 +393,42 @@ TYPED_TEST(Postfach, KeepsBothHoursOfAnAutumnNight) {
   }
 }
 
+// Monday morning in Berlin is Sunday evening in Los Angeles.
+TYPED_TEST(Postfach, ASeriesChangedOnAJourneyKeepsItsDays) {
+  constexpr int64_t minute = 60'000, woche = 7 * 24 * 60 * minute;
+  CalendarEvent serie{.titel = "Runde", .beginn_ms = *zeit::zeit_aus_iso("2030-03-04T07:45:00Z")};
+  serie.ende_ms = serie.beginn_ms + 15 * minute;
+  serie.wiederholung = "FREQ=WEEKLY;BYDAY=MO,FR;UNTIL=20300418T235959Z";
+  serie.id = OK(this->backend->event_create(serie, {"m"}));
+  const auto beginne = [&] {
+    std::vector<std::string> alle;
+    for (const auto& einer : OK(this->backend->events(serie.beginn_ms, serie.beginn_ms + 8 * woche)).termine)
+      alle.push_back(Zeitzone("Europe/Berlin").wanduhr(einer.beginn_ms));
+    return alle;
+  };
+  const auto vorher = beginne();
+  ASSERT_THAT(vorher, SizeIs(13));
+
+  this->anbieter.zeitzone = "America/Los_Angeles";
+  const auto unterwegs = this->anbieter.backend();
+  const CalendarEvent gesehen = OK(unterwegs->event_by_id(serie.id)).value();
+  EXPECT_EQ(gesehen.wiederholung, "FREQ=WEEKLY;BYDAY=SU,TH;UNTIL=20300417T235959Z");
+  CalendarEvent laenger = gesehen;
+  laenger.ende_ms += 15 * minute;
+  OK(unterwegs->event_save(laenger, gesehen));
+  EXPECT_EQ(beginne(), vorher);
+
+  // Past midnight there, which moves its days there and none in Berlin.
+  CalendarEvent spaeter = laenger;
+  spaeter.beginn_ms += 30 * minute;
+  spaeter.ende_ms += 30 * minute;
+  spaeter.wiederholung = "FREQ=WEEKLY;BYDAY=MO,FR;UNTIL=20300418T235959Z";
+  OK(unterwegs->event_save(spaeter, laenger));
+  auto danach = vorher;
+  for (std::string& wann : danach) wann.replace(11, 5, "09:15");
+  EXPECT_EQ(beginne(), danach);
+}
+
 TYPED_TEST(Postfach, KeepsContacts) {
   Contact kontakt;
   kontakt.display_name = "Carla Kant";
