@@ -8,6 +8,8 @@
 
 namespace tamrek_core {
 
+constexpr std::string_view serie_im_weg = "ErrorOccurrenceCrossingBoundary";
+
 std::string Error::text() const {
   const std::string number = std::to_string(number_);
   switch (kind_) {
@@ -16,6 +18,7 @@ std::string Error::text() const {
     case ErrorKind::Timeout:
       return "Zeitüberschreitung nach " + number + " ms";
     case ErrorKind::Server:
+      if (code_ == serie_im_weg) return klartext();  // nothing has failed, it just doesn't go
       return "Der Server meldet einen Fehler (" + number + "): " + message_;
     case ErrorKind::RateLimited:
       return "Zu viele Anfragen, frühestens in " + number + " s erneut";
@@ -49,6 +52,8 @@ constexpr std::pair<std::string_view, std::string_view> klartexte[] = {
     {"ErrorMessageSubmissionBlocked", "Der Server hat dieses Postfach für das Senden gesperrt."},
     {"ErrorAccessDenied", kein_recht},
     {"ErrorToFolderNotFound", "Den Zielordner gibt es nicht mehr."},
+    {serie_im_weg,
+     "Ein Termin einer Serie kann nicht am selben Tag liegen wie ein anderer und nicht an ihm vorbei."},
 };
 
 }  // namespace

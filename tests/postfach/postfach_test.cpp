@@ -429,6 +429,24 @@ TYPED_TEST(Postfach, ASeriesChangedOnAJourneyKeepsItsDays) {
   EXPECT_EQ(beginne(), danach);
 }
 
+TYPED_TEST(Postfach, SaysWhereAnAppointmentOfASeriesCannotGo) {
+  constexpr int64_t tag = 86'400'000;
+  CalendarEvent serie{.titel = "Runde", .beginn_ms = *zeit::zeit_aus_iso("2030-06-03T07:00:00Z")};
+  serie.ende_ms = serie.beginn_ms + tag / 48;
+  serie.wiederholung = "FREQ=DAILY;INTERVAL=3;COUNT=3";
+  OK(this->backend->event_create(serie, {"m"}));
+  const auto termine = OK(this->backend->events(serie.beginn_ms, serie.beginn_ms + 9 * tag)).termine;
+  ASSERT_THAT(termine, SizeIs(3));
+  for (const int tage : {-3, 3, 4, 2}) {
+    CalendarEvent woanders = termine[1];
+    woanders.beginn_ms += tage * tag;
+    woanders.ende_ms += tage * tag;
+    const auto gespeichert = this->backend->event_save(woanders, termine[1]);
+    const std::string klage = gespeichert ? "" : gespeichert.error().text();
+    EXPECT_EQ(klage.starts_with("Ein Termin einer Serie kann nicht"), tage != 2) << tage << klage;
+  }
+}
+
 TYPED_TEST(Postfach, KeepsContacts) {
   Contact kontakt;
   kontakt.display_name = "Carla Kant";

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "server/ews_intern.h"
+#include "server/kalender.h"
 #include "server/mime.h"
 #include "server/text.h"
 
@@ -297,6 +298,11 @@ void update_item(Call& call) {
         const Event* event = found.item.as<Event>();
         if (event && event->end < event->start)
           throw Refusal{"ErrorCalendarEndDateIsEarlierThanStartDate", "EndDate is earlier than StartDate"};
+        if (found.occurrence && event->start != before.as<Event>()->start &&
+            crosses_neighbour(*found.box.item(found.item.id)->as<Event>(), found.occurrence - 1,
+                              event->start))
+          throw Refusal{"ErrorOccurrenceCrossingBoundary",
+                        "Modified occurrence is crossing or overlapping adjacent occurrence."};
       } catch (const Refusal&) {
         found.item = before;  // all or nothing
         throw;

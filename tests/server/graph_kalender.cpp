@@ -342,6 +342,10 @@ std::optional<Answer> calendar(const Call& call) {
     if (entry.occurrence) {
       if (call.body().contains("recurrence") && !call.body()["recurrence"].is_null())
         throw Refusal{400, "ErrorInvalidRecurrence", "An occurrence cannot have a recurrence of its own."};
+      const int64_t start = changed.as<Event>()->start;
+      if (start != entry.shown().as<Event>()->start && crosses_neighbour(event, entry.occurrence - 1, start))
+        throw Refusal{400, "ErrorOccurrenceCrossingBoundary",
+                      "Modified occurrence is crossing or overlapping adjacent occurrence."};
       changed.as<Event>()->exceptions.clear();
       event.exceptions[entry.occurrence - 1] = std::make_shared<Item>(changed);
     } else {

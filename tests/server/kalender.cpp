@@ -3,6 +3,7 @@
 #include <date/tz.h>
 #include <unicode/timezone.h>
 
+#include <algorithm>
 #include <chrono>
 #include <memory>
 
@@ -136,6 +137,16 @@ std::vector<Occurrence> occurrences(const Event& event, int64_t from, int64_t to
     return !beyond;
   });
   return found;
+}
+
+bool crosses_neighbour(const Event& series, uint32_t number, int64_t start) {
+  const auto day_of = [&](int64_t ms) { return to_local(ms, series.zone) / day_ms; };
+  const std::vector<Occurrence> near = occurrences(series, start - 400 * day_ms, start + 400 * day_ms);
+  return std::ranges::any_of(near, [&](const Occurrence& other) {
+    return other.number < number   ? day_of(other.start) >= day_of(start)
+           : other.number > number ? day_of(other.start) <= day_of(start)
+                                   : false;
+  });
 }
 
 }  // namespace server

@@ -16,6 +16,8 @@ struct Occurrence {
 // The occurrences of a series that touch [from, to), deleted ones left out, changed ones at their new time.
 std::vector<Occurrence> occurrences(const Event& event, int64_t from, int64_t to);
 int64_t occurrence_start(const Event& event, uint32_t number);
+// Whether an occurrence that starts then would lie on the day of another one, or past it.
+bool crosses_neighbour(const Event& series, uint32_t number, int64_t start);
 
 int64_t to_local(int64_t utc_ms, const std::string& zone);  // the wall clock, as if it were UTC
 int64_t from_local(int64_t local_ms, const std::string& zone);
