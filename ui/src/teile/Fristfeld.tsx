@@ -1,7 +1,7 @@
 import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { fristAus, fristtext, heute } from "../grund/frist";
 import { klassen } from "../grund/text";
-import { TAG_MS, utcTag } from "../grund/zeit";
+import { TAG_MS, useHeute, utcTag } from "../grund/zeit";
 import { neuGetippt } from "./Feld";
 import { Ikone } from "./Ikone";
 import { Symbolknopf } from "./Knopf";
@@ -40,7 +40,7 @@ export function Fristfeld({
   // Null while nothing is being typed.
   const [text, setText] = useState<string | null>(null);
   const [offen, setOffen] = useState(false);
-  const ab = heute();
+  const ab = heute(useHeute());
   const gelesen = text?.trim() ? fristAus(text, undefined, vergangen ? -1 : 1, seit) : null;
   const unklar = Boolean(text?.trim()) && gelesen === null;
   useLayoutEffect(
