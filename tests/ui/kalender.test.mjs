@@ -116,6 +116,13 @@ for (const [art, verbinde] of Object.entries(anmelden))
       await p.steuere("faults", undefined, "DELETE");
     }
 
+    // Its keys work on its card, too.
+    await termin("Spanisch").focus();
+    await seite.keyboard.press("Enter");
+    await seite.getByRole("dialog", { name: "Spanisch" }).waitFor();
+    await seite.keyboard.press("F2");
+    await seite.getByRole("button", { name: "Nur diesen Termin bearbeiten" }).waitFor();
+    await seite.getByRole("button", { name: "Abbrechen" }).click();
     await termin("Spanisch").focus();
     await seite.keyboard.press("Delete");
     await seite.getByRole("button", { name: "Nur diesen Termin" }).click();

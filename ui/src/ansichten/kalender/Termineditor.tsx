@@ -87,6 +87,8 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   /** A time before the beginning means the next day, unless the last day was chosen. */
   const ende = (minute: number, tage: number) =>
     setZeit((z) => {
+      // A last day before the first one is a mistake, which is pointed out when it is saved.
+      if (z.bis < z.von) return { ...z, ende: minute };
       const bis = z.mehrtaegig ? Math.max(z.von, z.bis + tage) : z.von + (minute < z.ab ? 1 : 0);
       return { ...z, ende: minute, bis, mehrtaegig: z.mehrtaegig && bis > z.von };
     });
@@ -117,7 +119,9 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
       ? "Ein Termin braucht einen Titel."
       : zeit.bis < zeit.von || zeiten.endeMs < zeiten.beginnMs
         ? "Der Termin endet vor seinem Beginn."
-        : falsch && `„${falsch}“ ist keine vollständige Adresse.`;
+        : regel?.ende.art === "bis" && regel.ende.tag < zeit.von
+          ? "Die Wiederholung endet vor dem ersten Termin."
+          : falsch && `„${falsch}“ ist keine vollständige Adresse.`;
     if (klage) {
       setFehler(klage);
       return false;

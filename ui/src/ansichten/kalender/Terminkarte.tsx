@@ -3,12 +3,14 @@ import { befehle } from "../../befehle";
 import { useFokusrueckgabe } from "../../grund/fokus";
 import { useLaden } from "../../grund/laden";
 import { klassen, mehrzahl } from "../../grund/text";
+import { tasteAus } from "../../teile/aktionen";
 import { daneben } from "../../teile/Ueberlage";
 import { Fokuskreis } from "../../teile/Fokuskreis";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Verweistext } from "../../teile/Verweistext";
 import type { Termin } from "../../typen";
+import { TERMINAKTIONEN } from "./aktionen";
 import { bearbeite } from "./editor";
 import { tageVon, zeitraum } from "./tage";
 import { loesche } from "./taten";
@@ -69,6 +71,10 @@ export function Terminkarte({
 
   const regel = serie.wert?.wiederholung ? ausRegel(serie.wert.wiederholung) : null;
   const text = voll.wert?.nachricht?.trim();
+  // A question that comes up gets the keyboard, so the card goes first.
+  const aktionen = TERMINAKTIONEN.map((a) =>
+    a === "trenner" ? a : { ...a, tu: () => (onSchliessen(), a.tu(t)) },
+  );
   const gaeste = alle ? t.teilnehmer : t.teilnehmer.slice(0, VIELE);
   return (
     <dialog
@@ -81,7 +87,10 @@ export function Terminkarte({
         onSchliessen();
       }}
       onPointerDown={(e) => daneben(e) && onSchliessen()}
-      onKeyDown={(e) => e.stopPropagation()}
+      onKeyDown={(e) => {
+        e.stopPropagation();
+        tasteAus(e, aktionen, t);
+      }}
     >
       <Fokuskreis>
         <div className="qd-terminkarte-inhalt">

@@ -112,7 +112,7 @@ export function Wiederholungsfeld({
                 name="Letzter Tag"
                 tag={ende.tag}
                 ab={beginn}
-                onTag={(tag) => onWert({ ...wert, ende: { art: "bis", tag: Math.max(tag, beginn) } })}
+                onTag={(tag) => onWert({ ...wert, ende: { art: "bis", tag } })}
               />
             )}
           </div>

@@ -30,7 +30,8 @@ function sageWann(e: Eingabe): void {
   const { naechster, zuSehen } = tageIm(e);
   const verborgen = ausgeblendet.lies().includes(e.konto);
   if (zuSehen && !verborgen && imHauptfenster() && weg.lies().id === "kalender") return;
-  const tag = tagtext(naechster, { weekday: "long", day: "numeric", month: "long" });
+  const jahr = Math.abs(naechster - heute()) > 300 ? ({ year: "numeric" } as const) : {};
+  const tag = tagtext(naechster, { weekday: "long", day: "numeric", month: "long", ...jahr });
   const wann = `„${e.titel}“ steht am ${tag}${e.ganztaegig ? "" : `, um ${uhrzeit(e.beginnMs)}`}`;
   if (!verborgen) return void melde(`${wann} im Kalender.`);
   const name = postfaecher.lies().konten?.find((k) => k.adresse === e.konto)?.name || e.konto;
@@ -61,7 +62,8 @@ export async function speichere(stand: Editorstand): Promise<void> {
       await legeAn({ ...wo, teilnehmer: eingabe.teilnehmer.map(adresseVon) });
     }
     await angefangene.sichere(nummer, null);
-    sageWann(wo);
+    // Of a rhythm that only the provider knows, nobody can say here where its next day is.
+    if (!ganz || ausRegel(wo.regel ?? "")) sageWann(wo);
   } catch (grund) {
     const verschwunden = alt !== null && istWeg(grund, alt.konto);
     const offen = { ...(verschwunden ? alsNeuer(stand) : stand), unterwegs: false, ungesichert: true };
