@@ -1,5 +1,7 @@
 // A language model, from setting it up to what it does for mail, in the real pages.
 import assert from "node:assert/strict";
+import { createServer } from "node:http";
+import { pipeline } from "node:stream/promises";
 import { after, afterEach, before, test } from "node:test";
 import { bis, druecktUm, starteProgramm } from "./programm.mjs";
 
@@ -37,6 +39,39 @@ test("without a model there is one place that offers it", async () => {
   await seite.getByLabel("Einbettungsmodell").fill("Probemodell");
   await seite.getByRole("button", { name: "Prüfen und speichern" }).last().click();
   await seite.getByText("Die Suche nach Bedeutung ist eingerichtet.").waitFor();
+});
+
+test("a service that the user has given up isn't set up after all", async () => {
+  const { model } = p.gegenstellen;
+  // It answers all questions, and tells last and late what it can hold.
+  let gefragt, aufgegeben;
+  const letzte = new Promise((da) => (gefragt = da));
+  const ende = new Promise((da) => (aufgegeben = da));
+  const dienst = createServer(async (anfrage, antwort) => {
+    if (anfrage.url.endsWith("/models")) {
+      antwort.on("close", aufgegeben);
+      return gefragt();
+    }
+    const teile = await anfrage.toArray();
+    const { headers, body } = await fetch(new URL(anfrage.url, model), {
+      method: "POST",
+      body: Buffer.concat(teile),
+    });
+    antwort.setHeader("Content-Type", headers.get("Content-Type"));
+    await pipeline(body, antwort);
+  });
+  await new Promise((da) => dienst.listen(0, "127.0.0.1", da));
+  const adresse = seite.getByLabel("Adresse");
+  await adresse.fill(`http://127.0.0.1:${dienst.address().port}${new URL(model).pathname}`);
+  await seite.getByRole("button", { name: "Prüfen und speichern" }).first().click();
+  await letzte;
+  await seite.getByRole("button", { name: "Abbrechen" }).click();
+  await ende;
+  await seite.waitForTimeout(500); // now it would be stored
+  assert.equal((await p.rufe("modell_lesen")).url, model);
+  await adresse.fill(model);
+  dienst.closeAllConnections();
+  dienst.close();
 });
 
 test("a message is summed up, and its text stays text", async () => {

@@ -79,8 +79,7 @@ base::Result<void, VerbindenFehler> raum_schaffen(AppState& state, Leitung& leit
   const auto kern = kern_schrittweise(state, "kern");
   // First, or the end of a removal would take the new secret along.
   TRY(schlicht(Api::platz_schaffen(kern, anmeldung.konto, entfernung_zeigen(leitung))));
-  if (leitung.stop().stop_requested())
-    return std::unexpected(VerbindenFehler::schlicht(std::string("Der Vorgang wurde abgebrochen.")));
+  TRY(schlicht(leitung.noch_gewollt()));
   TRY(schlicht(state.anmeldedienst->speicher.schreiben(anmeldung)));
   return schlicht(Api::anderes_leeren(kern, anmeldung.konto, weg));
 }

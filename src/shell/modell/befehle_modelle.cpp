@@ -138,6 +138,7 @@ Result<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, s
 
   zugang.einstellung.eigenheiten = anbieter->eigenheiten();
   zugang.einstellung.fenster = anbieter->fenster_erfragen(leitung.stop());
+  TRY(leitung.noch_gewollt());
   TRY(uebernehmen(state, zugang));
   return zugang.gleicher_dienst(bisher) ? einbetter_einsetzen(state, zugang) : einbetter_abschalten(state);
 }
@@ -231,6 +232,7 @@ Result<EinbettDto> einbett_modell_setzen(AppState& state, Leitung& leitung, std:
   if (!breite)
     return std::unexpected("Der Endpunkt nimmt „" + modell +
                            "“ nicht als Einbettungsmodell: " + breite.error().text());
+  TRY(leitung.noch_gewollt());
   const uint64_t verworfen =
       TRY(tamrek_app::Api::einbetter_setzen(kern_schrittweise(state, "kern"), einbetter, *breite));
   TRY(alles_einbetten(state));

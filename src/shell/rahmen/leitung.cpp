@@ -14,6 +14,11 @@ std::string Leitung::bisher() const {
   return base::Json::object({{"stand", stand_}, {"text", text_}}).write();
 }
 
+base::Result<void> Leitung::noch_gewollt() const {
+  if (aufgelegt_.stop_requested()) return std::unexpected("Der Vorgang wurde abgebrochen.");
+  return {};
+}
+
 void Leitung::zeigen(const std::string& bisher) {
   std::unique_lock sperre(mutex_);
   if (bisher == text_) return;

@@ -8,6 +8,8 @@
 #include <stop_token>
 #include <string>
 
+#include "base/result.h"
+
 namespace tamrek {
 
 // Between a command that takes long and the page that waits for it: the page sees what there is so far, and
@@ -20,6 +22,7 @@ public:
 
   void zeigen(const std::string& bisher);  // all of it, not only what is new
   std::stop_token stop() const { return aufgelegt_.get_token(); }
+  base::Result<void> noch_gewollt() const;  // asked before anything is kept
 
   // Answers {"stand": number, "text": what there is so far} as soon as there is more than the page has seen,
   // null when nothing more will come.

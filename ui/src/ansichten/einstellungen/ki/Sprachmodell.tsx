@@ -37,9 +37,7 @@ function Hintergrundarbeit() {
     <Schalter
       an={einstellungen.aktiv}
       onAn={(aktiv) =>
-        befehle
-          .agent_einstellen({ einstellungen: { ...einstellungen, aktiv } })
-          .then(neu, (e: unknown) => meldeFehler(e))
+        befehle.agent_einstellen({ einstellungen: { aktiv } }).then(neu, (e: unknown) => meldeFehler(e))
       }
       hinweis={
         einstellungen.aktiv
@@ -87,7 +85,8 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
   const hinterlegt =
     m.hatSchluessel && URL.canParse(url.trim()) && new URL(url.trim()).origin === m.schluesselFuer;
 
-  const setze = (neueUrl: string) =>
+  const setze = (neueUrl: string) => {
+    vergleich.raeume(); // it was about the service before
     frage.stelle(neueUrl ? "Das Modell wird gefragt" : "Wird abgeschaltet", async (ki) => {
       await ki.modell_setzen({ url: neueUrl, modell, schluessel: schluessel || null });
       setSchluessel((jetzt) => (jetzt === schluessel ? "" : jetzt));
@@ -95,6 +94,7 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
       onGeaendert();
       return neueUrl ? "Das Modell antwortet und ist eingerichtet." : "Das Sprachmodell ist abgeschaltet.";
     });
+  };
   const entferneSchluessel = () =>
     frage.stelle("Wird entfernt", async (ki) => {
       await ki.modell_schluessel_entfernen();
