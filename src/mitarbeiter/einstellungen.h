@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "base/record.h"
@@ -47,6 +48,25 @@ struct Einstellungen {
   KontextEinstellungen kontext;
   FIELDS(aktiv, proaktiv, persoenlichkeit, tageslimit, kontext)
   DEFAULTED(aktiv, proaktiv, persoenlichkeit, tageslimit, kontext)
+};
+
+// What is to be changed. The rest stays as it is by then: the user, the assistant and several pages change
+// them, and none of them may bring back what it has read before.
+struct NeueEinstellungen {
+  std::optional<bool> aktiv, proaktiv;
+  std::optional<std::string> persoenlichkeit;
+  std::optional<uint32_t> tageslimit;
+  std::optional<KontextEinstellungen> kontext;
+  FIELDS(aktiv, proaktiv, persoenlichkeit, tageslimit, kontext)
+
+  Einstellungen auf(Einstellungen bisher) const {
+    if (aktiv) bisher.aktiv = *aktiv;
+    if (proaktiv) bisher.proaktiv = *proaktiv;
+    if (persoenlichkeit) bisher.persoenlichkeit = *persoenlichkeit;
+    if (tageslimit) bisher.tageslimit = *tageslimit;
+    if (kontext) bisher.kontext = *kontext;
+    return bisher;
+  }
 };
 
 }  // namespace tamrek::mitarbeiter

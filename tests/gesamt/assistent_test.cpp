@@ -189,6 +189,22 @@ TEST_F(GanzerAssistent, SendsWhatWasApprovedOnceHoweverItEnds) {
   }
 }
 
+TEST_F(GanzerAssistent, ChangesOnlyTheSettingsThatAreNamed) {
+  const Json vorher = rufen("agent_stand")["einstellungen"];
+  Json kontext = vorher["kontext"], danach = vorher;
+  kontext.set("letzteRunden", 9);
+  const Json neue = Json::object({{"persoenlichkeit", "Knapp."},
+                                  {"tageslimit", 50},
+                                  {"proaktiv", false},
+                                  {"kontext", kontext},
+                                  {"aktiv", true}});
+  for (const auto& [name, wert] : neue.members()) {
+    rufen("agent_einstellen", {{"einstellungen", Json::object({{name, wert}})}});
+    danach.set(name, wert);
+  }
+  EXPECT_EQ(rufen("agent_stand")["einstellungen"], danach);
+}
+
 TEST_F(GanzerAssistent, BeginsAnewWhenItsSettingsAreDamaged) {
   rufen("agent_einstellen", {{"einstellungen", Json::object({{"tageslimit", 50}})}});
   const auto db = tamrek_store::Datenbank::open(daten / "TAMREK" / "mitarbeiter.db").value();

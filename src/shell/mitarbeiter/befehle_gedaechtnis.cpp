@@ -85,12 +85,7 @@ Result<void> kontext_einstellen(AppState& state, const Rufer& rufer,
                                 mitarbeiter::KontextEinstellungen kontext) {
   if (rufer.ist_hauptfenster() && !kontext.passt()) return std::unexpected(mitarbeiter::kontext_grenzen);
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
-  // The other settings may be changed at the same moment.
-  return speicher.db().transaction([&]() -> Result<void> {
-    auto alle = TRY(speicher.lesbare_einstellungen()).value_or(mitarbeiter::Einstellungen());
-    alle.kontext = kontext;
-    return einstellen(state, speicher, alle);
-  });
+  return einstellen(state, speicher, {.kontext = kontext});
 }
 
 // ---- keeping and deleting

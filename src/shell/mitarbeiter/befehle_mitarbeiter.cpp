@@ -113,7 +113,7 @@ mitarbeiter::Result<void> vergessen(AppState& state, const Rufer& rufer, int64_t
 }
 
 mitarbeiter::Result<void> einstellen(AppState& state, const Rufer& rufer,
-                                     mitarbeiter::Einstellungen einstellungen) {
+                                     mitarbeiter::NeueEinstellungen einstellungen) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
   return mitarbeiter::einstellen(state, speicher, einstellungen);
 }

@@ -148,12 +148,11 @@ tamrek::Result<void> bekannte_einstellungen(const Ruf&, Json& argumente) {
   return {};
 }
 werkzeuge::Ausgang einstellen(Gang& gang, const Argumente& argumente) {
-  Json verhalten = base::as_json(TRY(satz(gang.speicher.einstellungen())));
-  for (const auto& [name, wert] : argumente.alle().members()) verhalten.set(name, wert);
-  const auto neu = base::read_json<Einstellungen>(verhalten);
-  if (!neu) return std::unexpected(neu.error().text());
-  TRY(satz(mitarbeiter::einstellen(gang.state, gang.speicher, *neu)));
-  return Json::object({{"gespeichert", true}, {"verhalten", std::move(verhalten)}});
+  const auto neue = base::read_json<NeueEinstellungen>(argumente.alle());
+  if (!neue) return std::unexpected(neue.error().text());
+  TRY(satz(mitarbeiter::einstellen(gang.state, gang.speicher, *neue)));
+  return Json::object(
+      {{"gespeichert", true}, {"verhalten", base::as_json(TRY(satz(gang.speicher.einstellungen())))}});
 }
 
 werkzeuge::Ausgang anbindungsliste(Gang& gang, const Argumente&) {

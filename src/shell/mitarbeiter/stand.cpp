@@ -11,11 +11,14 @@ int64_t zeit_der_post(const AppState& state) {
   return (state.postfaecher ? state.postfaecher->serverzeit() : std::nullopt).value_or(now_ms());
 }
 
-Result<void> einstellen(const AppState& state, Speicher& speicher, const Einstellungen& neu) {
+Result<void> einstellen(const AppState& state, Speicher& speicher, const NeueEinstellungen& neue) {
+  const auto geltende = [&]() -> Result<Einstellungen> {
+    return TRY(speicher.lesbare_einstellungen()).value_or(Einstellungen());
+  };
+  const Einstellungen bisher = TRY(geltende()), neu = neue.auf(bisher);
   if (neu.tageslimit < 10 || neu.tageslimit > 2000 || base::char_count(neu.persoenlichkeit) > 8000)
     return std::unexpected("Tageslimit: 10–2000; Persönlichkeit: höchstens 8000 Zeichen.");
   if (!neu.kontext.passt()) return std::unexpected(kontext_grenzen);
-  const Einstellungen bisher = TRY(speicher.lesbare_einstellungen()).value_or(Einstellungen());
   const bool beginnt = neu.aktiv && !bisher.aktiv;
   if (beginnt) {
     // What came while it was off is no news. Servers give the time of a mail in whole seconds.
@@ -23,7 +26,9 @@ Result<void> einstellen(const AppState& state, Speicher& speicher, const Einstel
     TRY(speicher.setzen("seit", ""));
     TRY(speicher.ereignisse(state.datenverzeichnis, jetzt));
   }
-  TRY(speicher.setzen("einstellungen", base::to_json(neu)));
+  TRY(speicher.db().transaction([&]() -> Result<void> {
+    return speicher.setzen("einstellungen", base::to_json(neue.auf(TRY(geltende()))));
+  }));
   // Only now: by the old settings the work would be put aside once more.
   if (beginnt) TRY(speicher.db().run("UPDATE arbeit SET status='wartet' WHERE status='pausiert'"));
   if (neu.tageslimit > bisher.tageslimit)

@@ -5,8 +5,8 @@
 // What the chat shows of the assistant, and the one way to change its settings.
 namespace tamrek::mitarbeiter {
 
-// Checks and stores the settings. What had to wait for a change in them goes on.
-Result<void> einstellen(const AppState& state, Speicher& speicher, const Einstellungen& neu);
+// Checks and stores what is new in the settings. What had to wait for that goes on.
+Result<void> einstellen(const AppState& state, Speicher& speicher, const NeueEinstellungen& neue);
 
 // What the times of mail are compared with: the servers' clock, as far as it is known.
 int64_t zeit_der_post(const AppState& state);

@@ -41,14 +41,12 @@ type Verhalten = Assistentenstand["einstellungen"];
 const unterwegs = speicher<Partial<Verhalten>>({});
 let letzte: Promise<unknown> = Promise.resolve();
 
-/** Shows the change at once. One is stored after the other, so that none undoes the one before it. */
+/** Shows the change at once. One is stored after the other, so that the last one holds. */
 function stelleEin(teil: Partial<Verhalten>): Promise<boolean> {
   unterwegs.setze((u) => ({ ...u, ...teil }));
   const gespeichert = letzte.then(async () => {
     try {
-      await befehle.agent_einstellen({
-        einstellungen: { ...chat.lies().stand!.einstellungen, ...unterwegs.lies() },
-      });
+      await befehle.agent_einstellen({ einstellungen: teil });
       return true;
     } catch (e) {
       unterwegs.setze({});
