@@ -324,6 +324,15 @@ TEST_F(Assistentenspeicher, AppointmentsThatCameIntoSightAreNoNews) {
   EXPECT_THAT(neues(), ElementsAre());
   termin("Richtfest", 5);
   EXPECT_THAT(neues(), ElementsAre("Richtfest"));
+  // On another server of the same kind, too.
+  for (int i = 0; i < 6; ++i) termin("Montage " + std::to_string(i), 6);
+  EXPECT_EQ(neues().size(), 6u);
+  konto_leeren(store, "k").value();
+  for (int i = 0; i < 6; ++i) termin("Montage " + std::to_string(i) + " dort", 6);
+  geladen(366);
+  EXPECT_THAT(neues(), ElementsAre());
+  termin("Einweihung", 7);
+  EXPECT_THAT(neues(), ElementsAre("Einweihung"));
 }
 
 TEST_F(Assistentenspeicher, WritersOnSeveralThreadsWaitForEachOther) {
