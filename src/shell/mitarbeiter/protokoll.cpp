@@ -11,6 +11,7 @@
 #include "shell/mitarbeiter/beauftragt.h"
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/vorenthalten.h"
+#include "shell/werkzeuge/anhang.h"
 #include "shell/werkzeuge/vorbereiten.h"
 #include "store/einblick.h"
 
@@ -111,6 +112,8 @@ bool klingt_lesend(std::string_view name) {
 // Reasons that name an argument, as in „beginnMs", another tool or a list to hand over tell the model how to
 // call it better.
 std::string fuer_menschen(const Werkzeug& werkzeug, const std::string& grund) {
+  if (grund.starts_with(werkzeuge::schon_da))
+    return "Diese Datei gibt es schon: " + grund.substr(werkzeuge::schon_da.size());
   const bool technisch =
       grund.contains("[{") ||
       std::ranges::any_of(

@@ -98,9 +98,8 @@ Ausgang anhang_speichern(const Ruf& ruf, const Argumente& argumente) {
   const std::string inhalt = TRY(anhang.holen(ruf.state));
   TRY(ruf.weiter());
   auto abgelegt = datei_ablegen(ordner, name, inhalt, /*ueberschreiben=*/false);
-  // Models know by this beginning that another name will do.
   if (!abgelegt && abgelegt.error().grund() == base::Grund::schon_da)
-    return std::unexpected("SCHON_DA:" + (std::filesystem::path(ordner) / name).string());
+    return std::unexpected(std::string(schon_da) + (std::filesystem::path(ordner) / name).string());
   const std::string pfad = TRY(std::move(abgelegt));
   ruf.state.neuigkeiten->melden(Neuigkeit::dokumente);
   return Json::object({{"gespeichert", true}, {"pfad", pfad}, {"groesse", uint64_t{inhalt.size()}}});

@@ -9,6 +9,10 @@
 // Attachments of stored mail for the tools of the assistant and of agents.
 namespace tamrek::werkzeuge {
 
+// How a refusal begins whose file is there already. Models know by it that another name will do; the path
+// follows.
+inline constexpr std::string_view schon_da = "SCHON_DA:";
+
 struct Anhang {
   std::string konto;
   std::string nachricht;
