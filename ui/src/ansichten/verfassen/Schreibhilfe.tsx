@@ -17,6 +17,8 @@ interface Vorschlag {
   titel: string;
   /** What it was made from. */
   alt: string;
+  /** There is more behind a table or a picture, which it doesn't know. */
+  mehr: boolean;
   /** Where that stands now. */
   stelle: () => Stelle;
   text: string;
@@ -63,14 +65,14 @@ export function Schreibhilfe({
   const hilf = (titel: string, hilfe: () => Promise<Hilfe>) => {
     const vorlage = editor.current && eigentext(editor.current);
     if (!vorlage?.text.trim()) return melde("Schreib zuerst etwas; daran arbeitet die Schreibhilfe.");
-    const alt = vorlage.text;
+    const { text: alt, mehr } = vorlage;
     const stelle = verfolge(editor.current!, vorlage);
     const jetzt = umstaende();
     frage.stelle(titel, async (ki) => {
       const e = await ki.schreibhilfe({ hilfe: await hilfe(), text: alt, ...jetzt });
       return e.kind === "betreff"
-        ? { titel, alt, stelle, text: e.betreff, betreff: jetzt.betreff }
-        : { titel, alt, stelle, text: mitRand(alt, e.text), betreff: null };
+        ? { titel, alt, mehr: false, stelle, text: e.betreff, betreff: jetzt.betreff }
+        : { titel, alt, mehr, stelle, text: mitRand(alt, e.text), betreff: null };
     });
   };
   return (
@@ -153,6 +155,11 @@ export function Schreibvorschlag({
                 if (s.art === "gleich") return s.text;
                 return s.art === "neu" ? <ins key={i}>{s.text}</ins> : <del key={i}>{s.text}</del>;
               })}
+            </p>
+          )}
+          {v.mehr && (
+            <p>
+              <small>Was hinter der Tabelle oder dem Bild steht, ist nicht dabei. Markiere es dafür.</small>
             </p>
           )}
           <div className="qd-knopfreihe">

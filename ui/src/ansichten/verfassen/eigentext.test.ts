@@ -2,6 +2,7 @@
 import { Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { expect, test } from "vitest";
+import { Insel } from "../../teile/schreiben/insel";
 import { eigentext, ersetze, mitRand } from "./eigentext";
 
 const LINK = '<a target="_blank" rel="noopener noreferrer nofollow" href="https://a.example">';
@@ -30,6 +31,17 @@ test.each([
   const danach = editor.getHTML();
   editor.destroy(); // or it reads the page after the test has taken it away
   expect(danach).toBe(nachher);
+});
+
+test.each([
+  ["<p>Eins</p><table><tr><td>1</td></tr></table><p>Zwei</p><blockquote data-qd-zitat>x</blockquote>", true],
+  ["<p>Eins</p><table><tr><td>1</td></tr></table><p></p><blockquote data-qd-zitat>x</blockquote>", false],
+  ["<p>Eins</p><p>Am Montag schrieb Tom:</p><blockquote data-qd-zitat>x</blockquote>", false],
+])("what is written behind a table is missing, and known to be: %s", (content, mehr) => {
+  const editor = new Editor({ extensions: [StarterKit, Insel], content });
+  const vorlage = eigentext(editor);
+  editor.destroy();
+  expect([vorlage.text, vorlage.mehr]).toEqual(["Eins", mehr]);
 });
 
 test("a key pressed after a passage was replaced doesn't delete it", () => {

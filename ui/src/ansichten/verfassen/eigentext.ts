@@ -12,14 +12,18 @@ export interface Stelle {
 
 /**
  * What the user has marked, else all they have written themselves. That ends before the first thing that is
- * no text, such as signature, quotation, table or picture, so that none of these can get lost.
+ * no text, such as signature, quotation, table or picture, so that none of these can get lost. `mehr`: they have
+ * written on behind it.
  */
-export function eigentext(editor: Editor): Stelle {
+export function eigentext(editor: Editor): Stelle & { mehr: boolean } {
   uebernimmInseln();
   const { doc, selection } = editor.state;
   let von = selection.empty ? 0 : selection.from;
   let bis = selection.empty ? doc.content.size : selection.to;
+  let ende = bis;
   doc.forEach((block, stelle) => {
+    if (["signatur", "zitat"].includes(block.attrs.art as string) && stelle >= von && stelle < ende)
+      ende = zitatbeginn(doc, stelle);
     let nurText = block.type.name !== "insel";
     block.descendants((n) => void (nurText &&= n.type.name !== "image"));
     if (nurText || stelle + block.nodeSize <= von) return;
@@ -27,7 +31,7 @@ export function eigentext(editor: Editor): Stelle {
     bis = Math.max(von, zitatbeginn(doc, stelle));
   });
   von = Math.min(von, bis);
-  return { von, bis, text: textVon(doc, von, bis) };
+  return { von, bis, text: textVon(doc, von, bis), mehr: ende > bis && !!textVon(doc, bis, ende).trim() };
 }
 
 /** The text of a passage, and where each of its characters stands. */
