@@ -358,6 +358,7 @@ TEST_F(Assistent, ReadsSavesAndSendsAttachments) {
 
   modell->sagt("Ist eingereiht.");
   EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_THAT(letzte("aktion"), HasSubstr("Diese Datei gibt es schon: " + ordner + "/Alt.csv"));
   EXPECT_TRUE(bald([&] { return !site.sent().empty(); }));
   ASSERT_EQ(site.sent().size(), 1u);
   EXPECT_THAT(site.sent()[0].mime, HasSubstr("QnJlaXRlOzIgbQo="));

@@ -1,11 +1,11 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { befehle } from "../../../befehle";
 import { useLaden } from "../../../grund/laden";
 import { zahl } from "../../../grund/text";
 import { Schalter, Textfeld } from "../../../teile/Feld";
 import { useUnfertig } from "../../../grund/formularplatz";
 import { Knopf } from "../../../teile/Knopf";
-import { meldeFehler } from "../../../teile/Meldungen";
+import { melde, meldeFehler } from "../../../teile/Meldungen";
 import { Leiste } from "../../../teile/Zustand";
 import { ALLGEMEIN } from "../../assistent/gespraech";
 import type { Modellangaben, Modellvariante } from "../../../typenDienste";
@@ -81,6 +81,17 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
   const frage = useFrage<string>();
   const vergleich = useFrage<Modellvariante[]>();
   const gleich = url === m.url && modell === m.modell && !schluessel;
+  const speichert = useRef(false);
+  speichert.current = frage.wartet !== null && !gleich;
+  // That ends the question.
+  const verlassen = () => {
+    if (speichert.current)
+      melde(
+        "Das Sprachmodell ist nicht gespeichert: Du hast die Seite vor dem Ende der Prüfung verlassen.",
+        "fehler",
+      );
+  };
+  useEffect(() => verlassen, []);
   // A key goes to the service that it was entered for, and to no other.
   const hinterlegt =
     m.hatSchluessel && URL.canParse(url.trim()) && new URL(url.trim()).origin === m.schluesselFuer;
