@@ -25,14 +25,14 @@ export function Briefkopf({ felder, setze, konten, onKonto, editor }: Eigenschaf
   const jetzt = useRef({ an, setze });
   jetzt.current = { an, setze };
   useEffect(() => {
-    const nimm = (alle: Adresse[]) => {
-      setAdressen(alle);
-      const { an, setze } = jetzt.current;
-      const fest = an.fest.map((e) => (anfangs.includes(e) ? e : ergaenzt(alle, e)));
-      if (fest.some((e, i) => e !== an.fest[i])) setze({ an: { ...an, fest: dazu([], fest) } });
-    };
-    befehle.adressen().then(nimm, () => undefined);
-  }, [anfangs]);
+    befehle.adressen().then(setAdressen, () => undefined);
+  }, []);
+  useEffect(() => {
+    // Once they are drawn: the field suggests them from then on, and a key before that has found none.
+    const { an, setze } = jetzt.current;
+    const fest = an.fest.map((e) => (anfangs.includes(e) ? e : ergaenzt(adressen, e)));
+    if (fest.some((e, i) => e !== an.fest[i])) setze({ an: { ...an, fest: dazu([], fest) } });
+  }, [adressen, anfangs]);
   const gibtEs = konten.some((k) => k.adresse === konto);
   const einer = an.fest.length === 1 && !an.text && !cc.fest.length ? adresseVon(an.fest[0]!) : null;
   return (
