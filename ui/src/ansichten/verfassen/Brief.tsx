@@ -39,6 +39,7 @@ interface Ziel {
   sendbar: boolean;
   gib: (weg: "senden" | "sichern") => unknown;
   brichAb: () => unknown;
+  istEntwurf: boolean;
   haengeAn: () => unknown;
 }
 
@@ -60,7 +61,13 @@ const AKTIONEN: Aktionen<Ziel> = [
     hindernis: (z) => (z.sendbar ? null : UNVOLLSTAENDIG),
     tu: (z) => z.gib("sichern"),
   },
-  { name: "verwerfen", text: "Nachricht verwerfen", symbol: "trash", taste: "Esc", tu: (z) => z.brichAb() },
+  {
+    name: "verwerfen",
+    text: (z) => (z.istEntwurf ? "Fenster schließen, der Entwurf bleibt" : "Nachricht verwerfen"),
+    symbol: (z) => (z.istEntwurf ? "x" : "trash"),
+    taste: "Esc",
+    tu: (z) => z.brichAb(),
+  },
 ];
 
 const FORT = { senden: "Die Nachricht liegt im Postausgang.", entwurf: "Der Entwurf ist gespeichert." };
@@ -150,6 +157,7 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
     sendbar,
     gib: versand.gib,
     brichAb: versand.brichAb,
+    istEntwurf: brief.istEntwurf(),
     haengeAn,
   };
   const aktion = { aktionen: AKTIONEN, t: ziel };

@@ -37,6 +37,8 @@ export interface Briefstand {
   stand: () => Entwurf;
   /** A draft goes with the mailbox that it was saved in. What stands here is all that the user has left then. */
   pruefeAblage: () => Promise<void>;
+  /** A version of it lies among the drafts, whatever becomes of this one. */
+  istEntwurf: () => boolean;
   /** What it says now is being saved as a draft: only what is written from here on would be lost. */
   beginneSichern: () => void;
   /** Answers with the draft that it is now; null when that failed. */
@@ -163,6 +165,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     merkeBald,
     stand,
     pruefeAblage,
+    istEntwurf: () => fassung.current.gespeichert !== undefined,
     beginneSichern,
     gesichert,
     gibAb: () => void (abgegeben.current = true),
