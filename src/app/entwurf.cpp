@@ -60,7 +60,8 @@ Result<std::optional<Message>> vorlaeufiger_entwurf(Store& store, const std::str
                   .has_attachments = !sendung.anhaenge.empty(),
                   .attachments = {},
                   .extensions = {},
-                  .anlass = {}};
+                  .anlass = {},
+                  .internet_id = tamrek_core::internet_id_der_post(marke)};
   for (const mime::NeuerAnhang& anhang : sendung.anhaenge)
     entwurf.attachments.push_back({dateikennung(anhang.name), anhang.name, anhang.art, anhang.daten.size()});
   return entwurf;

@@ -6,6 +6,7 @@
 
 #include "base/bytes.h"
 #include "base/unicode.h"
+#include "core/auftrag.h"
 #include "core/mimekopf.h"
 #include "core/zeit.h"
 
@@ -200,7 +201,7 @@ std::string nachricht(const Nachrichtenteile& teile, int64_t zeit, std::string_v
   if (!teile.bcc.empty()) aus.zeile("Bcc", liste(teile.bcc));  // the provider needs and removes it
   aus.zeile("Subject", kopfzeile(teile.betreff));
   aus.zeile("Date", tamrek_core::zeit::rfc2822_aus_zeit(zeit));
-  aus.zeile("Message-ID", "<" + std::string(kennung) + "@tamrek>");
+  aus.zeile("Message-ID", tamrek_core::internet_id_der_post(kennung));
   if (!teile.verweise.empty()) {
     aus.zeile("In-Reply-To", teile.verweise.back());
     aus.zeile("References", base::join({teile.verweise.begin(), teile.verweise.end()}, "\r\n "));

@@ -113,6 +113,10 @@ std::optional<ItemId> item_id(const Item& item) {
   return std::nullopt;
 }
 
+std::string internet_id_der_post(std::string_view client_token) {
+  return "<" + std::string(client_token) + "@tamrek>";
+}
+
 int64_t auftragszeit(std::string_view client_token) {
   for (const std::string_view teil : base::split(client_token, '-')) {
     int64_t zeit = 0;

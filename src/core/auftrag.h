@@ -90,6 +90,9 @@ void umadressieren(Mutation& mutation, const ItemId& id);  // the edit changes t
 // ("qd-1714550400000-…"); 0 when it doesn't.
 int64_t auftragszeit(std::string_view client_token);
 
+// The Message-ID of the mail that the job with this mark makes.
+std::string internet_id_der_post(std::string_view client_token);
+
 // {"MarkRead":{"id":"…","read":true}}
 std::string mutation_json(const Mutation& mutation);
 // The error is the JSON reader's text. `antwort` is read whatever its case and underscores.

@@ -4,6 +4,7 @@
 #include "store/datenbank.h"
 #include "store/nachrichten.h"
 #include "store/postausgang.h"
+#include "store/spalten.h"
 #include "store/umzug.h"
 
 // Drafts of which there is a newer version, and those that only this computer has so far. Such a draft lies
@@ -69,6 +70,13 @@ Result<void> ersatz_aufheben(Store& store, std::string_view nach) {
 
 bool nur_hier(std::string_view id) {
   return id.starts_with("qd-entwurf-");
+}
+
+Result<std::vector<Entstehende>> entstehende(Store& store, std::string_view account) {
+  return store.db().all<Entstehende>(
+      "SELECT o.client_token, f.id FROM outbox o JOIN folders f ON f.account = o.account AND f.role = "
+      "'drafts' WHERE o.account = ?1 AND o.done_at IS NULL AND o.attempts < ?2 AND o." IST_POST,
+      account, haengt_ab);
 }
 
 Result<void> entwurf_angekommen(Store& store, std::string_view account, std::string_view marke,

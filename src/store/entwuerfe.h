@@ -13,6 +13,15 @@ bool nur_hier(std::string_view id);
 Result<void> entwurf_angekommen(Store& store, std::string_view account, std::string_view marke,
                                 const std::optional<ItemId>& id);
 
+// Mail that appears among the drafts before its job is known to be through: a draft, which stands here under
+// its mark until then, or a letter on its way.
+struct Entstehende {
+  std::string client_token;
+  FolderId ordner;
+  FIELDS(client_token, ordner)
+};
+Result<std::vector<Entstehende>> entstehende(Store& store, std::string_view account);
+
 // Hides the draft and queues the job that takes it away once the job `nach` is through. For a transaction.
 Result<void> entwurf_ersetzen(Store& store, std::string_view account, const tamrek_core::DropDraft& entwurf,
                               std::string_view nach, int64_t now);

@@ -269,7 +269,8 @@ Result<void> outbox_ordner_umbenennen(Store& store, std::string_view account, st
 Result<void> outbox_unauffindbare_aufgeben(Store& store, std::string_view account, std::string_view text) {
   return store.db().run(
       "UPDATE outbox SET attempts = ?3, last_error = ?2 "
-      "WHERE account = ?1 AND done_at IS NULL AND attempts < ?3 AND internet_id = '' AND NOT " IST_POST,
+      "WHERE account = ?1 AND done_at IS NULL AND attempts < ?3 AND internet_id = '' AND art <> 'DropDraft' "
+      "AND NOT " IST_POST,
       account, text, haengt_ab);
 }
 

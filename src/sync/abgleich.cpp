@@ -193,6 +193,7 @@ private:
     auto fehlende = batch.reset ? std::set<ItemId>() : TRY(fehlende_.lesen());
     fehlende.insert(verweigert.begin(), verweigert.end());
     fehlende.merge(verfruehte_);
+    verfruehte_.clear();
     TRY(fehlende_.schreiben(fehlende));
     return set_sync_state(store_, engine_.account, collection_, batch.state, now_);
   }
@@ -208,6 +209,7 @@ private:
     if (!message || (since_ && message->received_at < *since_)) return false;
     if (offene.wird_erwartet(*message) && TRY(koepfe(store_, engine_.account, {id})).empty()) {
       verfruehte_.insert(id);
+      engine_.absprache->geliefert(id);
       return false;
     }
     if (!TRY(tamrek_sync::aufnehmen(engine_, id, *message, offene, embed_, now_))) return false;
@@ -239,25 +241,30 @@ private:
     const Absprache::Abruf abruf(*engine_.absprache);
     auto [items, verweigert] = TRY(liefern(*engine_.backend, ids, ids.size()));
     const auto recht = TRY(schreibrecht());
-    const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
     std::set<ItemId> weg(ids.begin(), ids.end());
     for (const ItemId& id : verweigert) weg.erase(id);
     std::set<ItemId> weiterhin = fehlende;
     for (const ItemId& id : weg) weiterhin.erase(id);
-    for (Item& item : items)
-      if (const auto id = item_id(item)) {
-        weg.erase(*id);
-        if (TRY(aufnehmen(*id, item, offene))) ++report_.fetched;
-      }
+    for (size_t i = 0; i < items.size();)
+      TRY(store_.gebuendelt([&]() -> StoreResult<void> {
+        const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
+        i = TRY(tamrek_store::einige(store_, i, items.size(), [&](size_t j) -> StoreResult<void> {
+          const auto id = item_id(items[j]);
+          if (!id) return {};
+          weg.erase(*id);
+          if (TRY(aufnehmen(*id, items[j], offene))) ++report_.fetched;
+          return {};
+        }));
+        return {};
+      }));
     for (const ItemId& id : weg) {
       TRY(entfernen(id));
       ungenannte_.erase(id);
     }
     report_.reported_ids.insert(report_.reported_ids.end(), weg.begin(), weg.end());
-    weiterhin.merge(verfruehte_);
-    TRY(fehlende_.schreiben(weiterhin));
     report_.fehlen = weiterhin.size();
-    return {};
+    weiterhin.merge(verfruehte_);
+    return fehlende_.schreiben(weiterhin);
   }
 
   // What was brought here and is gone again without ever having been named.

@@ -72,4 +72,9 @@ bool Absprache::nochmal_fragen(const tamrek_core::ItemId& id) {
   return true;
 }
 
+void Absprache::geliefert(const tamrek_core::ItemId& id) {
+  const std::lock_guard lock(mutex_);
+  nachfragen_.erase(id);
+}
+
 }  // namespace tamrek_sync

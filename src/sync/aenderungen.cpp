@@ -1,6 +1,7 @@
 #include "sync/aenderungen.h"
 
 #include "base/try.h"
+#include "store/entwuerfe.h"
 #include "store/postausgang.h"
 #include "store/umzug.h"
 
@@ -27,6 +28,8 @@ tamrek_store::Result<OffeneAenderungen> OffeneAenderungen::lesen(tamrek_store::S
     alle.umziehende_.insert(std::move(id));
     if (!internet_id.empty()) alle.erwartete_.emplace(std::move(ziel), std::move(internet_id));
   }
+  for (const auto& [marke, ordner] : TRY(entstehende(store, account)))
+    alle.erwartete_.emplace(ordner, internet_id_der_post(marke));
   return alle;
 }
 

@@ -16,15 +16,16 @@ namespace tamrek_sync {
 // sees it must pass through here before it is stored, or the change would vanish from the screen.
 class OffeneAenderungen {
 public:
-  // With what was carried out since `abruf`, for messages that were asked for then.
+  // With what was carried out since `abruf`, for messages that were asked for then. In the transaction that
+  // stores them: what the user does in between would be undone.
   static tamrek_store::Result<OffeneAenderungen> lesen(tamrek_store::Store& store, std::string_view account,
                                                        const Absprache::Abruf& abruf);
 
   // False when it must not be stored: the user has deleted it, or a move has ended its id.
   bool anwenden(tamrek_core::Message& message) const;
 
-  // The user has moved it here, and the provider has perhaps done so already. Then it stands here under its
-  // former id until the job's answer is known.
+  // The user has moved or written it here, and the provider has perhaps got it already. Then it stands here
+  // under its former id, or the mark of its job, until the job's answer is known.
   bool wird_erwartet(const tamrek_core::Message& message) const;
 
 private:

@@ -380,8 +380,6 @@ private:
         TRY(Merkliste::fehlende(store_, engine_.account, eingang->id).ergaenzen(holen_));
       return {};
     }
-    const auto offene = OffeneAenderungen::lesen(store_, engine_.account, abruf);
-    if (!offene) return std::unexpected(offene.error());
     std::map<FolderId, std::set<ItemId>> mitgebracht;
     std::set<ItemId> weg = holen_;
     for (const Item& item : *items)
@@ -389,16 +387,20 @@ private:
         mitgebracht[message->folder].insert(message->id);
         weg.erase(message->id);
       }
-    for (const auto& [ordner, ids] : mitgebracht)
-      TRY(Merkliste::mitgebrachte(store_, engine_.account, ordner).ergaenzen(ids));
-    for (Item& item : *items)
-      if (auto* message = std::get_if<Message>(&item)) {
-        const auto ordner = std::ranges::find(alle, message->folder, &Folder::id);
-        TRY(aufnehmen(engine_, ItemId(message->id), *message, *offene,
-                      ordner != alle.end() && durchsuchbar(*ordner), now_));
-      }
-    for (const ItemId& id : weg)
-      if (!TRY(zieht_um(store_, engine_.account, id))) TRY(delete_message(store_, engine_.account, id));
+    TRY(store_.gebuendelt([&]() -> tamrek_store::Result<void> {
+      const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
+      for (const auto& [ordner, ids] : mitgebracht)
+        TRY(Merkliste::mitgebrachte(store_, engine_.account, ordner).ergaenzen(ids));
+      for (Item& item : *items)
+        if (auto* message = std::get_if<Message>(&item)) {
+          const auto ordner = std::ranges::find(alle, message->folder, &Folder::id);
+          TRY(aufnehmen(engine_, ItemId(message->id), *message, offene,
+                        ordner != alle.end() && durchsuchbar(*ordner), now_));
+        }
+      for (const ItemId& id : weg)
+        if (!TRY(zieht_um(store_, engine_.account, id))) TRY(delete_message(store_, engine_.account, id));
+      return {};
+    }));
     return {};
   }
 

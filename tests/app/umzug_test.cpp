@@ -141,6 +141,39 @@ TYPED_TEST(Umzug, WaitingEditsFindTheirMessagesInAMailboxThatWasMoved) {
   EXPECT_EQ(OK(messages(*this->leser, anna, std::nullopt, 10)).size(), 2u);
 }
 
+// The folder is read before the job is tried again, and has the draft under an id that nobody here knows.
+TYPED_TEST(Umzug, ADraftWhoseAnswerIsLostIsSeenOnce) {
+  const bool exchange = std::is_same_v<TypeParam, postfach::Exchange>;
+  this->anbieter.http.fault(
+      {.kind = server::Fault::Kind::lose, .match = exchange ? "CreateItem" : "POST /me/messages"});
+  OK(entwurf_speichern(*this->leser, anna, {.betreff = "Rede", .html = "<p>eins</p>"}, this->jetzt));
+  for (int i = 0; i < 3; ++i) {
+    this->abgleichen();
+    EXPECT_EQ(this->box.count("drafts"), 1u);
+    EXPECT_EQ(OK(messages(*this->leser, anna, std::nullopt, 10)).size(), 3u) << "with the two in the inbox";
+  }
+  EXPECT_THAT(OK(postausgang(*this->leser)), IsEmpty());
+}
+
+// The provider still has the older version, under another id.
+TYPED_TEST(Umzug, ADraftThatWasReplacedGoesAlsoWhenTheMailboxHasMoved) {
+  NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Rede", .html = "<p>eins</p>"};
+  OK(entwurf_speichern(*this->leser, anna, brief, this->jetzt));
+  for (int i = 0; i < 2; ++i) this->abgleichen();
+  ASSERT_EQ(this->box.count("drafts"), 1u);
+  this->offline();
+  for (const char* text : {"<p>zwei</p>", "<p>drei</p>"}) {
+    brief.ersetzt = Vorgaenger{.konto = anna, .id = this->id("Rede")};
+    brief.html = text;
+    OK(entwurf_speichern(*this->leser, anna, brief, this->jetzt));
+  }
+  this->box.move_away();
+  this->online();
+  for (int i = 0; i < 4; ++i) this->abgleichen();
+  EXPECT_EQ(this->box.count("drafts"), 1u);
+  EXPECT_THAT(OK(postausgang(*this->leser)), IsEmpty());
+}
+
 // Their mail has no Message-ID here, by which a message is known again wherever another device has put it.
 TYPED_TEST(Umzug, ChangesOfMailFromEarlierVersionsArriveOrTheUserHears) {
   const auto wie_frueher = [&] {

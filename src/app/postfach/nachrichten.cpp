@@ -69,13 +69,14 @@ Result<bool> Postfach::nachricht_auffrischen(const std::string& id) {
   std::vector<Item> geholt = TRY(vom_abgleich(zugang_.backend->fetch({id})));
   auto* nachricht = geholt.empty() ? nullptr : std::get_if<Message>(&geholt.front());
   if (!nachricht) return false;
-  const auto offene = tamrek_sync::OffeneAenderungen::lesen(store(), konto(), abruf);
-  if (!offene) return std::unexpected(offene.error());
-  if (!offene->anwenden(*nachricht)) return false;
   const auto recht = TRY(eingriff({}));
   nachricht->account = konto();
-  TRY(upsert_message(store(), *nachricht));
-  return true;
+  bool gilt = false;
+  TRY(store().gebuendelt([&]() -> tamrek_store::Result<void> {
+    gilt = TRY(tamrek_sync::OffeneAenderungen::lesen(store(), konto(), abruf)).anwenden(*nachricht);
+    return gilt ? upsert_message(store(), *nachricht) : tamrek_store::Result<void>();
+  }));
+  return gilt;
 }
 
 Result<bool> Postfach::entwurf_auffrischen(const std::string& id) {
