@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/fehler.h"
+#include "base/grund.h"
 #include "base/leistung.h"
 #include "base/result.h"
 #include "core/fehler.h"
@@ -34,6 +35,11 @@ template <class T, class E>
 void nur_vermerken(const base::Result<T, E>& ergebnis) {
   if (!ergebnis)
     tamrek::leistung::fehler("Beim Anbieter gespeichert, hier nicht: " + ergebnis.error().text());
+}
+
+// What was to be deleted and isn't there needs no more.
+inline Result<void> weg_ist_weg(Result<void> geloescht) {
+  return !geloescht && geloescht.error().grund() == base::Grund::weg ? Result<void>() : geloescht;
 }
 
 inline std::unexpected<ApiError> ordner_schon_da(const std::string& name) {

@@ -349,8 +349,7 @@ Result<void> Dienst::loeschen(std::string_view kontext, const ItemId& id, std::s
   const auto geloescht = verlangen(
       kontext, xml::stueck(R"(<m:DeleteItem DeleteType="{}"{}><m:ItemIds>{}</m:ItemIds></m:DeleteItem>)", art,
                            attribute, kennung(id)));
-  if (!geloescht && geloescht.error().error.kind() != ErrorKind::NotFound)
-    return std::unexpected(geloescht.error().error);
+  if (!geloescht) return std::unexpected(geloescht.error().error);
   return {};
 }
 

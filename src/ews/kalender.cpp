@@ -379,11 +379,9 @@ Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const C
 
 Result<void> EwsBackend::event_delete(const ItemId& event) {
   const Zustand stand = TRY(zustand(*dienst_, Zeitzone(einstellungen_.zeitzone), loeschen_kontext, event));
-  if (!stand.termin) return {};  // nothing else would ever remove it from the caller's list
-  auto geloescht = dienst_->loeschen(loeschen_kontext, event, "MoveToDeletedItems",
-                                     xml::stueck(R"( SendMeetingCancellations="{}")", stand.benachrichtigen));
-  if (!geloescht && geloescht.error().kind() != ErrorKind::NotFound) return geloescht;
-  return {};
+  if (!stand.termin) return std::unexpected(Error::not_found("Termin löschen: ErrorItemNotFound"));
+  return dienst_->loeschen(loeschen_kontext, event, "MoveToDeletedItems",
+                           xml::stueck(R"( SendMeetingCancellations="{}")", stand.benachrichtigen));
 }
 
 Result<void> EwsBackend::einladung_beantworten(const ItemId& message, Einladungsantwort antwort,

@@ -177,7 +177,7 @@ Result<Task> GraphBackend::task_save(const Task& task, const Task& vorher) {
 }
 
 Result<void> GraphBackend::task_delete(const Task& task) {
-  return zugang_.loeschen(aufgabenpfad(TRY(liste_von(task)), task.id));
+  return zugang_.loeschen_was_da_ist(aufgabenpfad(TRY(liste_von(task)), task.id));
 }
 
 // All that a new task takes over from another one, also what this program does not know: text, importance,

@@ -77,7 +77,7 @@ Result<std::optional<ItemId>> GraphBackend::ausfuehren(const Mutation& mutation)
       return kennung(antwort);
     }
     Result<std::optional<ItemId>> operator()(const Delete& m) const {
-      TRY(backend.zugang_.loeschen(pfad(m.id)));
+      TRY(backend.zugang_.loeschen_was_da_ist(pfad(m.id)));
       return std::nullopt;
     }
     // An ordinary deletion would show it among the deleted elements.

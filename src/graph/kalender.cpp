@@ -115,7 +115,7 @@ Result<std::optional<ItemId>> GraphBackend::angelegter_termin(const std::string&
 }
 
 Result<void> GraphBackend::event_delete(const ItemId& event) {
-  return zugang_.loeschen(zugang_.wurzel() + "/events/" + segment(event));
+  return zugang_.loeschen_was_da_ist(zugang_.wurzel() + "/events/" + segment(event));
 }
 
 std::string GraphBackend::ereignispfad(const ItemId& message) const {

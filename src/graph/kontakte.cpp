@@ -97,7 +97,7 @@ Result<Contact> GraphBackend::contact_save(const Contact& contact, const Contact
 }
 
 Result<void> GraphBackend::contact_delete(const ItemId& contact, const CollectionId& folder) {
-  return zugang_.loeschen(kontakt_pfad(zugang_, folder, contact));
+  return zugang_.loeschen_was_da_ist(kontakt_pfad(zugang_, folder, contact));
 }
 
 Result<Json> GraphBackend::kontaktkopie(const std::string& pfad) const {

@@ -69,7 +69,7 @@ Result<ItemId> GraphBackend::note_save(const Note& note, const Note& jetzt) {
 }
 
 Result<void> GraphBackend::note_delete(const ItemId& note) {
-  return zugang_.loeschen(notizpfad(note));
+  return zugang_.loeschen_was_da_ist(notizpfad(note));
 }
 
 }  // namespace tamrek_graph

@@ -87,8 +87,12 @@ Result<std::string> Zugang::datei(const std::string& pfad) const {
 }
 
 Result<void> Zugang::loeschen(const std::string& pfad) const {
-  const auto antwort = schreiben("DELETE", pfad);
-  if (!antwort && antwort.error().kind() != ErrorKind::NotFound) return std::unexpected(antwort.error());
+  const auto geloescht = loeschen_was_da_ist(pfad);
+  return geloescht || geloescht.error().kind() == ErrorKind::NotFound ? Result<void>() : geloescht;
+}
+
+Result<void> Zugang::loeschen_was_da_ist(const std::string& pfad) const {
+  TRY(schreiben("DELETE", pfad));
   return {};
 }
 

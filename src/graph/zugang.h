@@ -33,6 +33,7 @@ public:
   Result<std::string> datei(const std::string& pfad) const;
   // What is no longer there counts as deleted.
   Result<void> loeschen(const std::string& pfad) const;
+  Result<void> loeschen_was_da_ist(const std::string& pfad) const;  // fails when nothing is
   // Sends a file to an address that the service gave for it.
   Result<void> hochladen(const std::string& adresse, std::string_view bytes) const;
 

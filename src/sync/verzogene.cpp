@@ -6,7 +6,7 @@
 namespace tamrek_sync {
 
 namespace {
-constexpr size_t hoechstens = 1000;
+constexpr size_t hoechstens = 10'000;  // the whole mailbox may move
 }
 
 void Verzogene::gekommen(const std::string& id) {

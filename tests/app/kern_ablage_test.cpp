@@ -342,6 +342,48 @@ TYPED_TEST(KernAblage, WhatIsMovedAgainDuringASyncStaysOne) {
   EXPECT_EQ(alle[0].collection, liste);
 }
 
+// They have other ids since, because somebody has moved one of them, or the provider all of them.
+TYPED_TEST(KernAblage, WhatIsDeletedStaysDeletedWhereverItLiesByNow) {
+  const server::Id buch = this->box.create_folder("Kunden", "contacts", "IPF.Contact"),
+                   liste = this->box.create_folder("Projekt", "tasks", "IPF.Task");
+  const auto sync = [&] { ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty()); };
+  tamrek_store::Store& store = this->api.store();
+  enum { einzeln, bemerkt, alles, geloescht };
+  for (const auto wie : {einzeln, bemerkt, alles, geloescht}) {
+    SCOPED_TRACE(wie);
+    auto postfach = this->postfach();
+    const std::string kontakt = OK(postfach.kontakt_speichern({.name = "Bernd"})),
+                      aufgabe = OK(postfach.aufgabe_speichern({.titel = "Angebot"}, this->jetzt)),
+                      notiz = OK(postfach.notiz_speichern({.titel = "Zugang", .text = "x"}, this->jetzt)),
+                      termin = this->termin("Abnahme");
+    OK(postfach.kontakt_speichern({.name = "Carla"}));
+    sync();
+    if (wie == alles) {
+      this->box.move_away();
+    } else {
+      const auto sperre = this->site.lock();
+      for (const auto& [id, ordner] : {std::pair(kontakt, buch), std::pair(aufgabe, liste)})
+        if (wie == geloescht)
+          this->box.remove(this->box.item(id)->id);
+        else
+          this->box.move(this->box.item(id)->id, ordner);
+    }
+    if (wie == bemerkt) sync();
+    OK(postfach.kontakt_entfernen(kontakt));
+    OK(postfach.aufgabe_entfernen(aufgabe));
+    OK(postfach.notiz_entfernen(notiz));
+    OK(postfach.termin_entfernen(termin));
+    sync();
+    const auto kontakte = OK(kontakte_finden(store, anna, "", {}, 9));
+    ASSERT_THAT(kontakte, SizeIs(1));
+    EXPECT_EQ(kontakte[0].display_name, "Carla");
+    EXPECT_THAT(OK(aufgaben_lesen(store, anna, 9)), IsEmpty());
+    EXPECT_THAT(OK(notizen_lesen(store, anna, 9)), IsEmpty());
+    EXPECT_THAT(this->termine(), IsEmpty());
+    OK(postfach.kontakt_entfernen(kontakte[0].id));
+  }
+}
+
 // Kept here alone it would look saved, and the next sync would undo it.
 TYPED_TEST(KernAblage, TakesNothingThatTheProviderWillNotLearnOf) {
   auto verbunden = this->postfach();

@@ -106,13 +106,13 @@ TEST(Kalender, AFullWindowIsReadInParts) {
             "Kalenderfenster 2030-01-01T00:00:00Z bis 2030-01-01T00:00:00Z ist leer oder verdreht.");
 }
 
-TEST(Kalender, ADeletedAppointmentCanBeDeletedAgain) {
+TEST(Kalender, ADeletedAppointmentIsKnownToBeGone) {
   Exchange ex;
   const auto postfach = ex.postfach();
   const ItemId id =
       OK(postfach->event_create(termin("Weg damit", zeitpunkt("2030-01-01T08:00:00Z"), stunde), {"m"}));
   OK(postfach->event_delete(id));
-  EXPECT_TRUE(postfach->event_delete(id));
+  EXPECT_EQ(postfach->event_delete(id).error().grund(), base::Grund::weg);
   EXPECT_EQ(ex.anna.count("calendar"), 0u);
 }
 

@@ -104,7 +104,7 @@ TEST_F(Kontakte, ATaskThatWasBegunStaysBegun) {
   OK(postfach->task_save(laenger, aufgabe));
   EXPECT_EQ(ex.anna.items("tasks")[0].as<server::Task>()->status, "InProgress");
   OK(postfach->task_delete(aufgabe));
-  EXPECT_TRUE(postfach->task_delete(aufgabe));  // gone is gone
+  EXPECT_EQ(postfach->task_delete(aufgabe).error().grund(), base::Grund::weg);
 }
 
 }  // namespace

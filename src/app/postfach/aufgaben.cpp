@@ -74,11 +74,14 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
 
 Result<bool> Postfach::aufgabe_entfernen(const std::string& id) {
   const auto aufgabe = TRY(aufgabe_lesen(store(), konto(), id));
+  const auto backend = TRY(anbieter_fuer<Task>(*this, id));
+  const Result<void> geloescht = !aufgabe  ? std::unexpected(ApiError::not_found(id))
+                                 : backend ? vom_anbieter(backend->task_delete(*aufgabe))
+                                           : Result<void>();
+  if (backend && !geloescht)
+    if (const auto heute = verzogen<Task>(id, geloescht.error())) return aufgabe_entfernen(*heute);
   if (!aufgabe) return false;
-  if (const auto backend = TRY(anbieter_fuer<Task>(*this, id)))
-    if (const auto geloescht = backend->task_delete(*aufgabe);
-        !geloescht && !kennung_unbekannt(geloescht.error().text()))
-      return std::unexpected(ApiError::anbieter(geloescht.error()));
+  TRY(weg_ist_weg(geloescht));
   const auto recht = TRY(eingriff({id}));
   return TRY(aufgabe_loeschen(store(), konto(), id));
 }

@@ -121,7 +121,10 @@ Result<void> Postfach::kontakt_entfernen(const std::string& rohe_id) {
   if (id.empty()) return keiner_genannt();
   const auto kontakt = TRY(kontakt_lesen(store(), konto(), id));
   const std::string ordner = kontakt ? TRY(ordner_aufloesen(kontakt->collection)) : "";
-  TRY(vom_anbieter(TRY(backend())->contact_delete(id, ordner)));
+  if (const auto geloescht = vom_anbieter(TRY(backend())->contact_delete(id, ordner)); !geloescht) {
+    if (const auto heute = verzogen<Contact>(id, geloescht.error())) return kontakt_entfernen(*heute);
+    TRY(weg_ist_weg(geloescht));
+  }
   const auto recht = TRY(eingriff({id}));
   TRY(kontakt_loeschen(store(), konto(), id));
   return {};

@@ -80,14 +80,15 @@ Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64
 Result<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
   NotizWegDto antwort;
   const auto backend = TRY(anbieter_fuer<Note>(*this, id));
-  if (backend && TRY(notiz_lesen(store(), konto(), id))) {
+  if (backend)
     if (const auto geloescht = backend->note_delete(id); !geloescht) {
-      const std::string text = geloescht.error().text();
-      if (!kennung_unbekannt(text)) return std::unexpected(ApiError::anbieter(geloescht.error()));
-      antwort.hinweis = "Der Anbieter kennt diese Notiz nicht (" + text +
-                        "). Sie lag nur auf diesem Rechner und ist jetzt weg.";
+      const ApiError fehler = ApiError::anbieter(geloescht.error());
+      if (const auto heute = verzogen<Note>(id, fehler)) return notiz_entfernen(*heute);
+      TRY(weg_ist_weg(std::unexpected(fehler)));
+      if (const std::string text = geloescht.error().text(); kennung_unbekannt(text))
+        antwort.hinweis = "Der Anbieter kennt diese Notiz nicht (" + text +
+                          "). Sie lag nur auf diesem Rechner und ist jetzt weg.";
     }
-  }
   const auto recht = TRY(eingriff({id}));
   antwort.weg = TRY(notiz_loeschen(store(), konto(), id));
   return antwort;

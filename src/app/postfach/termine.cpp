@@ -113,7 +113,10 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
 
 Result<void> Postfach::termin_entfernen(const std::string& id) {
   if (base::blank(id)) return std::unexpected(ApiError::ungueltig("Kein Termin genannt."));
-  TRY(vom_anbieter(TRY(backend())->event_delete(id)));
+  if (const auto geloescht = vom_anbieter(TRY(backend())->event_delete(id)); !geloescht) {
+    if (const auto heute = verzogen<CalendarEvent>(id, geloescht.error())) return termin_entfernen(*heute);
+    TRY(weg_ist_weg(geloescht));
+  }
   const auto recht = TRY(eingriff({id}));
   TRY(termin_loeschen(store(), konto(), id));
   return {};

@@ -3,6 +3,7 @@
 #include "app/postfach/aussage.h"
 #include "store/kontakte.h"
 #include "store/neuanlagen.h"
+#include "store/termine.h"
 
 // Contacts, tasks and notes on their way to another folder. Some providers can only copy them and delete the
 // original, and every answer may get lost: what was begun is brought to its end, by the next attempt or by
@@ -23,6 +24,12 @@ struct Beweglich<Contact> {
   static constexpr auto merken = &tamrek_store::kontakt_merken;
   static constexpr auto loeschen = &tamrek_store::kontakt_loeschen;
   static constexpr auto verschieben = &Backend::contact_move;
+};
+
+template <>
+struct Beweglich<CalendarEvent> {
+  static constexpr auto eintragsart = tamrek_store::Eintragsart::termin;
+  static constexpr auto eintrag = &tamrek_store::termin_lesen;
 };
 
 // What the store keeps of a move until it has ended.
@@ -122,5 +129,6 @@ template Result<std::string> Postfach::verlegen(const Note&, const std::string&)
 template std::optional<std::string> Postfach::verzogen<Contact>(const std::string&, const ApiError&);
 template std::optional<std::string> Postfach::verzogen<Task>(const std::string&, const ApiError&);
 template std::optional<std::string> Postfach::verzogen<Note>(const std::string&, const ApiError&);
+template std::optional<std::string> Postfach::verzogen<CalendarEvent>(const std::string&, const ApiError&);
 
 }  // namespace tamrek_app

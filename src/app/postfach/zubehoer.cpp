@@ -72,6 +72,16 @@ struct Zubehoerlauf {
     return std::string(art) + " „" + name + "“";
   }
 
+  tamrek_store::Result<void> kontakte_gehen(const CollectionId& ordner) {
+    for (const std::string& id : TRY(kontaktbestand(store, konto, ordner))) TRY(kontakt_geht(id));
+    return {};
+  }
+  tamrek_store::Result<void> kontakt_geht(const std::string& id) {
+    if (const auto weg = TRY(kontakt_lesen(store, konto, id)))
+      absprache.verzogene.gegangen(id, aussage(*weg));
+    return {};
+  }
+
   void kontaktordner_holen() {
     const auto geholt = fragen([&] { return backend.contact_folders(); });
     if (!gelungen(geholt, "Kontaktordner")) return;
@@ -79,13 +89,15 @@ struct Zubehoerlauf {
       gelungen(sammelordner_merken(store, tamrek_store::Sammlung::kontakte, jeder),
                mit("Kontaktordner", jeder.name));
     std::vector<std::string> behalten = kennungen(*geholt);
+    const auto gespeichert = sammelordner_lesen(store, tamrek_store::Sammlung::kontakte, konto);
+    if (!gelungen(gespeichert, "Adressbuecher lesen")) return;
     // Some providers leave out the default folder.
-    if (std::ranges::none_of(*geholt, &Sammelordner::standard)) {
-      const auto gespeichert = sammelordner_lesen(store, tamrek_store::Sammlung::kontakte, konto);
-      if (gelungen(gespeichert, "Adressbuecher lesen"))
-        for (const Sammelordner& jeder : *gespeichert)
-          if (jeder.standard) behalten.push_back(jeder.id);
-    }
+    const bool mit_standard = std::ranges::any_of(*geholt, &Sammelordner::standard);
+    for (const Sammelordner& jeder : *gespeichert)
+      if (jeder.standard && !mit_standard)
+        behalten.push_back(jeder.id);
+      else if (!std::ranges::count(behalten, jeder.id))
+        gelungen(kontakte_gehen(jeder.id), "Kontaktordner aufraeumen");
     gelungen(sammelordner_ausser(store, tamrek_store::Sammlung::kontakte, konto, behalten),
              "Kontaktordner aufraeumen");
   }
@@ -119,9 +131,7 @@ struct Zubehoerlauf {
     for (const std::string& id : jetzt)
       if (!davor.contains(id) && !erste_kontakte) absprache.verzogene.gekommen(id);
     for (const std::string& id : vorher)
-      if (!da.contains(id))
-        if (const auto weg = TRY(kontakt_lesen(store, konto, id)))
-          absprache.verzogene.gegangen(id, aussage(*weg));
+      if (!da.contains(id)) TRY(kontakt_geht(id));
     gelungen(kontaktbestand_abgleichen(store, konto, ordner.id, vorher, jetzt), was + " aufräumen");
     return {};
   }
@@ -162,12 +172,16 @@ struct Zubehoerlauf {
     for (const std::string& klage : geholt->klagen) ergebnis.klagen.push_back({"Termin: " + klage});
     geladen(abruf, tamrek_store::Eintragsart::termin, bis);
     if (!alle || !gelungen(vorher, "Termine aufräumen")) return;
+    for (const std::string& id : jetzt)
+      if (!vorher->empty() && !bekannte.contains(id)) absprache.verzogene.gekommen(id);
     // What the provider no longer names was cancelled, or was the first date of a series under the id of the
     // series. An all-day event may lie beside the window in the provider's time zone: hence the day's margin.
     for (const CalendarEvent& termin : *vorher)
       if (termin.beginn_ms >= von + tag_ms && termin.beginn_ms < bis - tag_ms && !jetzt.contains(termin.id))
-        speichern(abruf, termin.id, mit("Termin", termin.titel),
-                  [&] { return termin_loeschen(store, konto, termin.id); });
+        speichern(abruf, termin.id, mit("Termin", termin.titel), [&] {
+          absprache.verzogene.gegangen(termin.id, aussage(termin));
+          return termin_loeschen(store, konto, termin.id);
+        });
   }
 
   // Tasks or notes with their folders; answers how many are stored.
@@ -284,6 +298,7 @@ Result<void> Postfach::liste_auffrischen(tamrek_store::Eintragsart art) {
   if (art == kontakt) TRY(lauf.kontakte());
   if (art == aufgabe) lauf.ablage<Task>();
   if (art == notiz) lauf.ablage<Note>();
+  if (art == termin) lauf.termine(anbieter->serverzeit().value_or(store().jetzt()));
   return {};
 }
 
