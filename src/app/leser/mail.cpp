@@ -109,7 +109,9 @@ Result<std::vector<FolderDto>> folders(Store& store, const Kontowahl& konto) {
     const bool favorit = einstellungen[folder.id].favorit;
     return FolderDto{
         .id = std::move(folder.id),
-        .name = std::move(folder.name),
+        // In a shared mailbox somebody else has named it.
+        .name = tamrek_core::zeigbarer_name({.email = "", .name = std::move(folder.name)})
+                    .value_or("Ordner ohne Namen"),
         .konto = account,
         .parent = std::move(folder.parent),
         .role = std::string(tamrek_core::folder_role_text(folder.role)),
