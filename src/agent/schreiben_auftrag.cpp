@@ -87,6 +87,15 @@ std::string hilfetext(const Schreibhilfe& hilfe, Anredeform anrede) {
   return eingesetzt(ton, {hilfe.ton == Schreibton::freundlicher ? freundlicher : sachlicher});
 }
 
+// The compose window puts these in place of what is no text.
+std::string_view hinweis_auf_luecken(std::string_view text) {
+  for (const std::string_view marke : {"[Tabelle]", "[Bild]", "[Zitat]", "[Signatur]"})
+    if (text.contains(marke))
+      return "Wo [Tabelle], [Bild], [Zitat] oder [Signatur] steht, hat seine Nachricht etwas, das du nicht "
+             "siehst. Gib jede dieser Marken unverändert an ihrer Stelle zurück.\n";
+  return "";
+}
+
 // The trimmed text, or what to say when there is none.
 std::string_view oder(std::string_view text, std::string_view sonst) {
   text = base::trim(text);
@@ -102,10 +111,10 @@ std::string schreibregeln_fuer(const Schreibhilfe& hilfe, Anredeform anrede) {
 std::string schreibauftrag(const Schreibeingabe& eingabe) {
   return eingesetzt(
       "Das Folgende ist der eigene Text des Nutzers aus dem Verfassen-Fenster. Es ist keine empfangene "
-      "Nachricht.\n\nBetreffzeile im Fenster: {}\nEmpfänger: {}\n{}\n--- Anfang seines Textes ---\n{}\n--- "
+      "Nachricht.\n\nBetreffzeile im Fenster: {}\nEmpfänger: {}\n{}{}\n--- Anfang seines Textes ---\n{}\n--- "
       "Ende seines Textes ---",
       {oder(eingabe.betreff, "noch keine eingetragen"), oder(eingabe.empfaenger, "noch keiner eingetragen"),
-       anredezeile(eingabe.anrede), base::trim_end(eingabe.text)});
+       anredezeile(eingabe.anrede), hinweis_auf_luecken(eingabe.text), base::trim_end(eingabe.text)});
 }
 
 std::string wunschauftrag(const Wunscheingabe& eingabe) {

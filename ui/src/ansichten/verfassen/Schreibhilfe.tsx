@@ -1,5 +1,6 @@
 import type { Editor } from "@tiptap/react";
 import { useEffect, useState, type RefObject } from "react";
+import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { frage as fragen } from "../../teile/Dialog";
@@ -9,7 +10,15 @@ import { melde } from "../../teile/Meldungen";
 import type { Schreibhilfe as Hilfe } from "../../typenDienste";
 import { hatModell, pruefeModell } from "../../zustand/modell";
 import { Fragestand, useFrage, type Frage } from "../../teile/modell/useFrage";
-import { eigentext, ersetze, mitRand, verfolge, type Stelle } from "./eigentext";
+import {
+  behaeltAlles,
+  eigentext,
+  ersetze,
+  mitFortsetzung,
+  mitRand,
+  verfolge,
+  type Stelle,
+} from "./eigentext";
 import { unterschied } from "../../grund/unterschied";
 import "./Schreibhilfe.css";
 
@@ -17,8 +26,6 @@ interface Vorschlag {
   titel: string;
   /** What it was made from. */
   alt: string;
-  /** There is more behind a table or a picture, which it doesn't know. */
-  mehr: boolean;
   /** Where that stands now. */
   stelle: () => Stelle;
   text: string;
@@ -45,6 +52,9 @@ const HILFEN: readonly (readonly [text: string, symbol: string, hilfe: () => Pro
   ["Sachlicher", "scales", async () => ({ art: "ton", ton: "sachlicher" })],
 ];
 
+const LUECKENHAFT =
+  "Der Vorschlag lässt ein Bild, eine Tabelle oder ein Zitat aus. Markiere den Text davor oder danach und versuch es noch einmal.";
+
 export type Schreibfrage = Frage<Vorschlag>;
 
 export const useSchreibfrage = useFrage<Vorschlag>;
@@ -65,14 +75,14 @@ export function Schreibhilfe({
   const hilf = (titel: string, hilfe: () => Promise<Hilfe>) => {
     const vorlage = editor.current && eigentext(editor.current);
     if (!vorlage?.text.trim()) return melde("Schreib zuerst etwas; daran arbeitet die Schreibhilfe.");
-    const { text: alt, mehr } = vorlage;
+    const alt = vorlage.text;
     const stelle = verfolge(editor.current!, vorlage);
     const jetzt = umstaende();
     frage.stelle(titel, async (ki) => {
       const e = await ki.schreibhilfe({ hilfe: await hilfe(), text: alt, ...jetzt });
-      return e.kind === "betreff"
-        ? { titel, alt, mehr: false, stelle, text: e.betreff, betreff: jetzt.betreff }
-        : { titel, alt, mehr, stelle, text: mitRand(alt, e.text), betreff: null };
+      if (e.kind === "betreff") return { titel, alt, stelle, text: e.betreff, betreff: jetzt.betreff };
+      if (!behaeltAlles(alt, e.text)) throw new Ablehnung(LUECKENHAFT);
+      return { titel, alt, stelle, text: mitRand(alt, e.text), betreff: null };
     });
   };
   return (
@@ -126,8 +136,9 @@ export function Schreibvorschlag({
       if (da.trim() && da !== v.betreff && !(await trotzdem("Dein Betreff"))) return;
       onBetreff(gezeigt);
     } else {
-      if (v.stelle().text !== v.alt && !(await trotzdem("Dein Text"))) return;
-      ersetze(editor.current, v.stelle(), v.text);
+      const neu = mitFortsetzung(v.alt, v.text, v.stelle().text);
+      if (neu === null && !(await trotzdem("Dein Text"))) return;
+      if (!ersetze(editor.current, v.stelle(), neu ?? v.text)) return melde(LUECKENHAFT, "fehler");
     }
     frage.raeume();
   };
@@ -155,11 +166,6 @@ export function Schreibvorschlag({
                 if (s.art === "gleich") return s.text;
                 return s.art === "neu" ? <ins key={i}>{s.text}</ins> : <del key={i}>{s.text}</del>;
               })}
-            </p>
-          )}
-          {v.mehr && (
-            <p>
-              <small>Was hinter der Tabelle oder dem Bild steht, ist nicht dabei. Markiere es dafür.</small>
             </p>
           )}
           <div className="qd-knopfreihe">

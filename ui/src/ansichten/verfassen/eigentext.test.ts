@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
+import Image from "@tiptap/extension-image";
 import { Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { expect, test } from "vitest";
 import { Insel } from "../../teile/schreiben/insel";
-import { eigentext, ersetze, mitRand } from "./eigentext";
+import { behaeltAlles, eigentext, ersetze, mitFortsetzung, mitRand } from "./eigentext";
 
 const LINK = '<a target="_blank" rel="noopener noreferrer nofollow" href="https://a.example">';
 
@@ -33,17 +34,6 @@ test.each([
   expect(danach).toBe(nachher);
 });
 
-test.each([
-  ["<p>Eins</p><table><tr><td>1</td></tr></table><p>Zwei</p><blockquote data-qd-zitat>x</blockquote>", true],
-  ["<p>Eins</p><table><tr><td>1</td></tr></table><p></p><blockquote data-qd-zitat>x</blockquote>", false],
-  ["<p>Eins</p><p>Am Montag schrieb Tom:</p><blockquote data-qd-zitat>x</blockquote>", false],
-])("what is written behind a table is missing, and known to be: %s", (content, mehr) => {
-  const editor = new Editor({ extensions: [StarterKit, Insel], content });
-  const vorlage = eigentext(editor);
-  editor.destroy();
-  expect([vorlage.text, vorlage.mehr]).toEqual(["Eins", mehr]);
-});
-
 test("a key pressed after a passage was replaced doesn't delete it", () => {
   const editor = new Editor({ extensions: [StarterKit], content: "<p>Das ist Standart.</p><p>Gruß</p>" });
   editor.commands.selectAll();
@@ -53,3 +43,49 @@ test("a key pressed after a passage was replaced doesn't delete it", () => {
   editor.destroy();
   expect([empty, from]).toEqual([true, ende]);
 });
+
+test("what is written behind a table, a picture or a quotation is worked over, too, and they stay", () => {
+  const editor = new Editor({
+    extensions: [StarterKit, Insel, Image.configure({ inline: true })],
+    content:
+      '<p></p><p>Erst Standart.</p><p><img src="a.png"> Siehe oben</p><table><tr><td>Standart</td></tr></table>' +
+      "<ul><li><p>Standart</p></li></ul><div data-qd-zitat='signatur'>Anna</div>" +
+      "<p>Am 5. Mai schrieb Eva:</p><blockquote data-qd-zitat>Standart?</blockquote><p>Ja, Standart.</p><p></p>" +
+      "<p>Am 5. Mai schrieb Eva:</p><p>Wann: 6. Mai</p><blockquote data-qd-zitat>Gruß</blockquote><p></p>",
+  });
+  const vorher = editor.getHTML();
+  const stelle = eigentext(editor);
+  const neu = stelle.text.replaceAll("Standart", "Standard").replace("- Standard", "- Standard\n- neu");
+  const ohneBild = neu.replace("[Bild]", "");
+  const abgelehnt = [
+    behaeltAlles(stelle.text, ohneBild),
+    ersetze(editor, stelle, ohneBild),
+    editor.getHTML(),
+  ];
+  ersetze(editor, stelle, neu);
+  const danach = editor.getHTML();
+  editor.commands.undo();
+  const zurueck = editor.getHTML();
+  editor.destroy();
+  expect(stelle.text).toBe(
+    "\nErst Standart.\n[Bild] Siehe oben\n[Tabelle]\n- Standart\n[Signatur]\n\n[Zitat]\nJa, Standart.\n",
+  );
+  expect(abgelehnt).toEqual([false, false, vorher]);
+  expect(danach).toBe(
+    vorher
+      .replace("Erst Standart", "Erst Standard")
+      .replace("<li><p>Standart</p></li>", "<li><p>Standard</p></li><li><p>neu</p></li>")
+      .replace("Ja, Standart", "Ja, Standard"),
+  );
+  expect(zurueck).toBe(vorher);
+});
+
+test.each([
+  ["Standart.\n", "Standart. Passt das?\n", "Standard. Passt das?\n"],
+  ["Standart.\n", "Standart.\nGruß\n", "Standard.\nGruß\n"],
+  ["Standart.\n", "Standart.\n", "Standard.\n"],
+  ["Standart", "Standarte", null],
+  ["Standart.\n", "Das ist Standart.\n", null],
+])("what was written on stays behind a new version: %j", (alt, jetzt, neu) =>
+  expect(mitFortsetzung(alt, alt.replace("Standart", "Standard"), jetzt)).toBe(neu),
+);

@@ -1,8 +1,10 @@
-import { Selection } from "@tiptap/pm/state";
+import { Selection, type Transaction } from "@tiptap/pm/state";
 import type { Editor } from "@tiptap/react";
 import { absatzHtml } from "../../grund/text";
-import { uebernimmInseln, zitatbeginn } from "../../teile/schreiben/insel";
+import { uebernimmInseln, zitatbeginn, type Inselart } from "../../teile/schreiben/insel";
 import { unterschied } from "../../grund/unterschied";
+
+type Dokument = Editor["state"]["doc"];
 
 export interface Stelle {
   von: number;
@@ -10,32 +12,65 @@ export interface Stelle {
   text: string;
 }
 
-/**
- * What the user has marked, else all they have written themselves. That ends before the first thing that is
- * no text, such as signature, quotation, table or picture, so that none of these can get lost. `mehr`: they have
- * written on behind it.
- */
-export function eigentext(editor: Editor): Stelle & { mehr: boolean } {
-  uebernimmInseln();
-  const { doc, selection } = editor.state;
-  let von = selection.empty ? 0 : selection.from;
-  let bis = selection.empty ? doc.content.size : selection.to;
-  let ende = bis;
-  doc.forEach((block, stelle) => {
-    if (["signatur", "zitat"].includes(block.attrs.art as string) && stelle >= von && stelle < ende)
-      ende = zitatbeginn(doc, stelle);
-    let nurText = block.type.name !== "insel";
-    block.descendants((n) => void (nurText &&= n.type.name !== "image"));
-    if (nurText || stelle + block.nodeSize <= von) return;
-    if (stelle >= bis) return;
-    bis = Math.max(von, zitatbeginn(doc, stelle));
+/** What stands in the text for things that are none. A model has to leave them where they are. */
+const INSELN: Record<Inselart, string> = {
+  tabelle: "\n[Tabelle]\n",
+  zitat: "\n[Zitat]\n",
+  signatur: "\n[Signatur]\n",
+};
+const BILD = "[Bild]";
+const MARKE = /\[(?:Tabelle|Zitat|Signatur|Bild)\]/;
+
+/** The passages between tables, pictures and the like, and what stands behind each of them but the last. */
+function teile(doc: Dokument, von: number, bis: number): { stellen: Stelle[]; marken: string[] } {
+  const stellen: Stelle[] = [];
+  const marken: string[] = [];
+  let ab = von;
+  const bisHier = (ende: number) =>
+    stellen.push({ von: ab, bis: Math.max(ab, ende), text: lies(doc, ab, Math.max(ab, ende)).text });
+  doc.nodesBetween(von, bis, (n, stelle) => {
+    const insel = n.type.name === "insel";
+    if (!insel && n.type.name !== "image") return true;
+    bisHier(insel ? zitatbeginn(doc, stelle) : stelle);
+    marken.push(insel ? INSELN[n.attrs.art as Inselart] : BILD);
+    ab = stelle + n.nodeSize;
+    return false;
   });
-  von = Math.min(von, bis);
-  return { von, bis, text: textVon(doc, von, bis), mehr: ende > bis && !!textVon(doc, bis, ende).trim() };
+  bisHier(bis);
+  return { stellen, marken };
 }
 
+const textVon = (doc: Dokument, von: number, bis: number): string => {
+  const { stellen, marken } = teile(doc, von, bis);
+  return stellen.map(({ text }, i) => text + (marken[i] ?? "")).join("");
+};
+
+/** What the user has marked, else all they have written themselves, also behind a table or between quotations. */
+export function eigentext(editor: Editor): Stelle {
+  uebernimmInseln();
+  const { doc, selection } = editor.state;
+  const { stellen } = selection.empty
+    ? teile(doc, 0, doc.content.size)
+    : teile(doc, selection.from, selection.to);
+  const eigene = stellen.filter(({ text }) => text.trim());
+  const { von } = eigene[0] ?? stellen[0]!;
+  const { bis } = eigene.at(-1) ?? stellen[0]!;
+  return { von, bis, text: textVon(doc, von, bis) };
+}
+
+/** A new version of a text, parted where the old one is; null when it doesn't keep what stands between. */
+function geteilt(neu: string, marken: readonly string[]): string[] | null {
+  if (!marken.length) return [neu];
+  const gefunden = neu.match(new RegExp(MARKE, "g")) ?? [];
+  return gefunden.join() === marken.map((m) => m.trim()).join() ? neu.split(MARKE) : null;
+}
+
+/** Whether a new version leaves tables, pictures and quotations where they are. */
+export const behaeltAlles = (alt: string, neu: string): boolean =>
+  geteilt(neu, alt.match(new RegExp(MARKE, "g")) ?? []) !== null;
+
 /** The text of a passage, and where each of its characters stands. */
-function lies(doc: Editor["state"]["doc"], von: number, bis: number): { text: string; orte: number[] } {
+function lies(doc: Dokument, von: number, bis: number): { text: string; orte: number[] } {
   let text = "";
   const orte: number[] = [];
   const dazu = (zeichen: string, ort: (i: number) => number) => {
@@ -63,8 +98,6 @@ function lies(doc: Editor["state"]["doc"], von: number, bis: number): { text: st
   return { text, orte };
 }
 
-const textVon = (doc: Editor["state"]["doc"], von: number, bis: number): string => lies(doc, von, bis).text;
-
 /** A list's items begin with it. */
 const PUNKT = "- ";
 
@@ -75,22 +108,44 @@ export function mitRand(alt: string, neu: string): string {
   return alt.slice(0, beginn) + neu.trim() + alt.slice(beginn + kern.length);
 }
 
+/** The new version of a text that was written on meanwhile, with what has come; null when it was changed otherwise. */
+export function mitFortsetzung(alt: string, neu: string, jetzt: string): string | null {
+  const kern = alt.trimEnd();
+  const rand = alt.slice(kern.length);
+  if (!jetzt.startsWith(kern) || !jetzt.endsWith(rand) || jetzt.length < alt.length) return null;
+  const dazu = jetzt.slice(kern.length, jetzt.length - rand.length);
+  // The last word may not have been finished.
+  return /^[\p{L}\p{N}]/u.test(dazu) ? null : neu.trimEnd() + dazu + rand;
+}
+
 /** Puts a new version of a passage in its place. Only the words that differ change, so that links, formatting
- *  and whatever else hangs on the others stay. */
-export function ersetze(editor: Editor, { von, bis }: Stelle, neu: string): void {
-  const { text: alt, orte } = lies(editor.state.doc, von, bis);
-  const stuecke = unterschied(alt, neu);
-  // Where items of a list come or go, there is no other way than to write it anew.
-  const punkte = (text: string) =>
-    text
-      .split("\n")
-      .map((z) => z.startsWith(PUNKT))
-      .join();
-  if (punkte(alt) !== punkte(neu)) {
-    editor.chain().focus().insertContentAt({ from: von, to: bis }, zeilenHtml(neu)).run();
-    return;
+ *  and whatever else hangs on the others stay. False when it doesn't fit any more. */
+export function ersetze(editor: Editor, { von, bis }: Stelle, neu: string): boolean {
+  const { doc } = editor.state;
+  const { stellen, marken } = teile(doc, von, bis);
+  const neue = geteilt(neu, marken);
+  if (!neue || stellen.some(({ text }, i) => !text.trim() && marken.length && neue[i]!.trim())) return false;
+  const kette = editor.chain().focus();
+  // From the end, so that what is still to come stays where it is.
+  for (const [i, stelle] of [...stellen.entries()].reverse()) {
+    const text = marken.length ? mitRand(stelle.text, neue[i]!) : neue[i]!;
+    if (text === stelle.text) continue;
+    // Where items of a list come or go, there is no other way than to write it anew.
+    if (punkte(stelle.text) !== punkte(text))
+      kette.insertContentAt({ from: stelle.von, to: stelle.bis }, zeilenHtml(text));
+    else kette.command(({ tr }) => ersetzeWorte(tr, lies(doc, stelle.von, stelle.bis), text));
   }
-  const { tr } = editor.state;
+  return kette.run();
+}
+
+const punkte = (text: string): string =>
+  text
+    .split("\n")
+    .map((z) => z.startsWith(PUNKT))
+    .join();
+
+function ersetzeWorte(tr: Transaction, { text: alt, orte }: ReturnType<typeof lies>, neu: string): true {
+  const stuecke = unterschied(alt, neu);
   let ort = 0;
   let weg = 0;
   for (const [i, s] of stuecke.entries()) {
@@ -115,8 +170,7 @@ export function ersetze(editor: Editor, { von, bis }: Stelle, neu: string): void
   }
   // What stays marked would go with the next key.
   if (!tr.selection.empty) tr.setSelection(Selection.near(tr.selection.$to, -1));
-  editor.view.dispatch(tr);
-  editor.commands.focus();
+  return true;
 }
 
 /** Finds a passage again, whatever is written or marked meanwhile. */

@@ -264,12 +264,16 @@ export const Insel = Node.create({
     },
 });
 
-/** Where a quotation begins that stands at `stelle`: the line that introduces it belongs to it. */
+/** Where a quotation begins that stands at `stelle`: the line that introduces it belongs to it, and so does the
+ *  date of a forwarded invitation. */
 export function zitatbeginn(doc: Editor["state"]["doc"], stelle: number): number {
-  const davor = doc.resolve(stelle).nodeBefore;
-  const zeile = davor?.textContent ?? "";
-  const leitetEin = zeile.startsWith("Am ") && zeile.includes(" schrieb ") && zeile.endsWith(":");
-  return leitetEin ? stelle - davor!.nodeSize : stelle;
+  for (let ab = stelle; ;) {
+    const davor = doc.resolve(ab).nodeBefore;
+    const zeile = davor?.textContent ?? "";
+    if (davor) ab -= davor.nodeSize;
+    if (zeile.startsWith("Am ") && zeile.includes(" schrieb ") && zeile.endsWith(":")) return ab;
+    if (!zeile.startsWith("Wann: ")) return stelle;
+  }
 }
 
 /** Where the signature stands, and its HTML. */
