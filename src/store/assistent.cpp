@@ -25,6 +25,12 @@ Result<void> assist_ablegen(Store& store, std::string_view account, std::string_
       account, id, stand, ergebnis);
 }
 
+Result<void> assist_vergessen(Store& store, std::string_view account, std::string_view id,
+                              std::string_view art) {
+  return store.db().run("DELETE FROM assist_ergebnis WHERE account = ?1 AND id = ?2 AND art = ?3", account,
+                        id, art);
+}
+
 Result<std::optional<AssistAblage>> assist_lesen(Store& store, std::string_view account, std::string_view id,
                                                  std::string_view art, std::string_view stand) {
   return store.db().first<AssistAblage>(

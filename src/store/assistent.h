@@ -43,6 +43,8 @@ struct VerbrauchZeile {
 std::string text_stand(std::string_view text);
 Result<void> assist_ablegen(Store& store, std::string_view account, std::string_view id,
                             std::string_view stand, const AssistAblage& ergebnis);
+Result<void> assist_vergessen(Store& store, std::string_view account, std::string_view id,
+                              std::string_view art);
 Result<std::optional<AssistAblage>> assist_lesen(Store& store, std::string_view account, std::string_view id,
                                                  std::string_view art, std::string_view stand);
 Result<std::vector<AssistAblage>> assist_alles(Store& store, std::string_view account, std::string_view id);

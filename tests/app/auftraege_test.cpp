@@ -264,13 +264,18 @@ TEST_F(Postausgang, RefusesWhatCannotArrive) {
   EXPECT_TRUE(OK(postausgang(leser)).empty());
 }
 
-TEST_F(Postausgang, RemembersTheDraftedAnswerWithAMessage) {
+TEST_F(Postausgang, RemembersTheDraftedAnswerWithAMessageUntilItIsAnswered) {
   EXPECT_EQ(entwurf_vermerken(leser, {}, "weg", "b", "t", jetzt).error().text(),
             "Nachricht weg nicht gefunden");
   EXPECT_FALSE(OK(entwurf_vermerk(leser, {}, "m1")));
   for (const char* text : {"alt", "neu"}) OK(entwurf_vermerken(leser, {}, "m1", "AW: m1", text, jetzt));
   EXPECT_EQ(OK(entwurf_vermerk(leser, {}, "m1"))->text, "neu");
   EXPECT_THAT(OK(entwuerfe_vorhanden(leser, {}, "eingang")), ElementsAre("m1"));
+  using enum tamrek_core::Antwort;
+  OK(antwort_setzen(leser, {}, "m1", weitergeleitet, jetzt));
+  EXPECT_TRUE(OK(entwurf_vermerk(leser, {}, "m1")));
+  OK(antwort_setzen(leser, {}, "m1", geantwortet, jetzt));
+  EXPECT_FALSE(OK(entwurf_vermerk(leser, {}, "m1")));
 }
 
 // A mail that is queued must not be reported as failed, or the user sends it twice.

@@ -51,8 +51,9 @@ json refusal(const Job& job) {
 
 json write_mail(const Job& job) {
   const json chosen = job.told.value("auswahl", json());
-  if (!job.wants("schreib|antworte|sende|schick|leite .*weiter")) return nullptr;
+  if (!job.wants("schreib|antworte|entwirf|sende|schick|leite .*weiter")) return nullptr;
   if (job.rejected()) return answer("In Ordnung, es geht nichts hinaus.");
+  if (job.after("mail.entwurf")) return answer("Die Antwort liegt bei den Entwürfen.");
   if (job.after("mail.senden"))
     return answer("Die Mail „" + value(job.last_arguments, "betreff") + "“ ist zum Versand eingereiht.");
   const string address = found(job.order, R"([\w.+-]+@[\w-]+(\.[\w-]+)+)").empty()
@@ -71,6 +72,7 @@ json write_mail(const Job& job) {
     mail["antwortAuf"] = chosen["kennung"];
     if (const string title = value(chosen, "betreff"); !title.empty()) mail["betreff"] = "AW: " + title;
   }
+  if (job.wants("entwirf")) return call("Ich schreibe einen Entwurf.", "mail.entwurf", mail);
   return call("Ich bereite die Mail vor; sie geht erst nach deinem Ja hinaus.", "mail.senden", mail);
 }
 

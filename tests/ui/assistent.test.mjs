@@ -189,6 +189,29 @@ test("a question about a message carries it along, until it is sent or taken awa
   await bezug.first().waitFor({ state: "detached" });
 });
 
+test("an answer that was drafted for a message is sent once, and nothing of it stays", async () => {
+  const { address } = p.gegenstellen;
+  const entwuerfe = async () => {
+    const { id } = (await p.rufe("folders", { konto: address })).find((o) => o.role === "drafts");
+    return (await p.rufe("messages", { folder: id, konto: address })).filter((n) =>
+      n.subject.includes("Lieferung der Winden"),
+    );
+  };
+  const zeile = seite.locator(".qd-zeile", { hasText: "Lieferung der Winden" }).first();
+  await zeile.click({ button: "right" });
+  await seite.getByRole("menuitem", { name: "Assistent fragen" }).click();
+  await frage("Entwirf eine Antwort: Der Termin steht.");
+  await verlauf().getByText("Die Antwort liegt bei den Entwürfen.").waitFor();
+  await bis(async () => (await entwuerfe()).length === 1);
+  await zeile.click();
+  const uebernehmen = seite.getByRole("button", { name: "In Antwort übernehmen" });
+  const brief = await p.neuesFenster(() => uebernehmen.click());
+  await brief.getByText("Der Termin steht.").waitFor();
+  await brief.keyboard.press("Control+Enter");
+  await uebernehmen.waitFor({ state: "detached" });
+  await bis(async () => (await entwuerfe()).length === 0);
+});
+
 test("while an answer grows the reader stays where he is, and can stop it", async () => {
   const oben = () => verlauf().evaluate((e) => e.scrollTop);
   const tempo = (pace) =>

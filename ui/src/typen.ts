@@ -135,6 +135,8 @@ export interface Entwurf {
   beantwortet?: string | null;
   /** The draft as which it was saved last: the next version takes its place. */
   gespeichert?: { id: string; konto: string; stand: string };
+  /** The draft of a prepared answer that this one began with. While it says `text`, this one takes its place. */
+  vorbereitet?: { id: string; konto: string; stand: string; text: string };
   /** It was written on while that version was being saved. */
   weiter?: boolean;
   konto: string;

@@ -136,7 +136,9 @@ struct PostausgangDto {
 struct EntwurfVermerkDto {
   std::string betreff, text;
   int64_t wannMs = 0;
-  FIELDS(betreff, text, wannMs)
+  std::string entwurf;  // as which it lies in the mailbox, too; "" when it doesn't
+  FIELDS(betreff, text, wannMs, entwurf)
+  DEFAULTED(entwurf)
 };
 
 // An attachment on its way from a received message into one being written.

@@ -5,11 +5,13 @@
 #include "app/kennung.h"
 #include "app/konto.h"
 #include "app/leser/aenderungen.h"
+#include "app/leser/senden.h"
 #include "app/mime.h"
 #include "base/try.h"
 #include "core/auftrag.h"
 #include "core/mimekopf.h"
 #include "core/namen.h"
+#include "store/assistent.h"
 #include "store/entwuerfe.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
@@ -129,9 +131,13 @@ Result<void> markiert_setzen(Store& store, const Kontowahl& konto, std::string_v
 Result<void> antwort_setzen(Store& store, const Kontowahl& konto, std::string_view id,
                             tamrek_core::Antwort antwort, int64_t now, std::string_view brief) {
   const std::string marke = brief.empty() ? neue_marke("antwort", now) : tamrek_store::vermerk_nach(brief);
-  return vermerken(
-      store, konto, marke, tamrek_core::MarkAnswered{std::string(id), antwort}, now,
-      [&](const auto& auftrag) { return set_antwort(store, auftrag.account, auftrag.nachricht, antwort); });
+  return vermerken(store, konto, marke, tamrek_core::MarkAnswered{std::string(id), antwort}, now,
+                   [&](const auto& auftrag) -> tamrek_store::Result<void> {
+                     // A prepared answer that is still offered would be sent a second time.
+                     if (antwort != tamrek_core::Antwort::weitergeleitet)
+                       TRY(assist_vergessen(store, auftrag.account, auftrag.nachricht, entwurf_art));
+                     return set_antwort(store, auftrag.account, auftrag.nachricht, antwort);
+                   });
 }
 
 Result<void> kategorien_setzen(Store& store, const Kontowahl& konto, std::string_view id,

@@ -31,8 +31,6 @@ using tamrek_store::Store;
 
 namespace {
 
-constexpr std::string_view entwurf_art = "entwurf";
-
 // How the marks of a letter's jobs end. Finished jobs stay in the outbox, so it is known for good.
 std::string markenende(std::string_view kennung, bool senden) {
   return (senden ? "-" : "-e") + base::fnv1a_hex(kennung);
@@ -164,11 +162,12 @@ Result<std::string> entwurf_speichern(Store& store, const Kontowahl& konto, Neue
 // ---- the note that a drafted answer exists
 
 Result<void> entwurf_vermerken(Store& store, const Kontowahl& konto, std::string_view id,
-                               std::string_view betreff, std::string_view text, int64_t now) {
+                               std::string_view betreff, std::string_view text, int64_t now,
+                               std::string_view entwurf) {
   const std::string account = TRY(gemeintes_konto(store, konto));
   const auto nachricht = TRY(gezeigte_nachricht(store, account, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
-  const EntwurfVermerkDto vermerk{std::string(betreff), std::string(text), now};
+  const EntwurfVermerkDto vermerk{std::string(betreff), std::string(text), now, std::string(entwurf)};
   return assist_ablegen(store, account, nachricht->id,
                         tamrek_store::text_stand(nachricht->body_text.value_or("")),
                         {.art = std::string(entwurf_art),

@@ -25,8 +25,13 @@ Result<std::string> briefmarke(Store& store, std::string_view kennung, bool send
 Result<void> empfaenger_pruefen(const NeueSendung& sendung, bool senden);
 Result<std::string> senden_voll(Store& store, const Kontowahl& konto, NeueSendung sendung, int64_t now);
 Result<std::string> entwurf_speichern(Store& store, const Kontowahl& konto, NeueSendung sendung, int64_t now);
+
+// The answer that was prepared for a message is kept with it until the message is answered.
+inline constexpr std::string_view entwurf_art = "entwurf";
+// `entwurf`: as which the answer was saved in the mailbox, too.
 Result<void> entwurf_vermerken(Store& store, const Kontowahl& konto, std::string_view id,
-                               std::string_view betreff, std::string_view text, int64_t now);
+                               std::string_view betreff, std::string_view text, int64_t now,
+                               std::string_view entwurf = "");
 Result<std::optional<EntwurfVermerkDto>> entwurf_vermerk(Store& store, const Kontowahl& konto,
                                                          std::string_view id);
 Result<std::vector<std::string>> entwuerfe_vorhanden(Store& store, const Kontowahl& konto,

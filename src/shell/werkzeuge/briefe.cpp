@@ -189,7 +189,7 @@ void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const std::string
   const std::string konto = argumente.text("konto");
   const auto ergebnis =
       entwurf ? entwurf_vermerken(leser, konto, bezug.nachricht.id, argumente.text("betreff"),
-                                  eigener_text(argumente["text"].text_or(), zitat(bezug)), now_ms())
+                                  eigener_text(argumente["text"].text_or(), zitat(bezug)), now_ms(), marke)
               : antwort_setzen(leser, konto, bezug.nachricht.id,
                                bezug.weiterleitung ? tamrek_core::Antwort::weitergeleitet
                                                    : tamrek_core::Antwort::geantwortet,

@@ -6,7 +6,7 @@ import { bereinigen, merkeRein, ohneInnereBilder } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
 import { absatzHtml } from "../../grund/text";
 import { vollesDatum, zeitraum } from "../../grund/zeit";
-import type { Entwurf, Nachrichtansicht, NachrichtVoll, Signatur } from "../../typen";
+import type { Adresse, Entwurf, Nachrichtansicht, NachrichtVoll, Signatur } from "../../typen";
 import { adresseVon, alsEintrag, zerlege } from "./empfaenger";
 import { alsInsel, vorgabe } from "./signatur";
 
@@ -96,6 +96,29 @@ async function fuehreFort(e: Entwurf, konto: string): Promise<Entwurf> {
   };
 }
 
+const einzeilig = (text: string) => text.replace(/\s+/g, " ").trim();
+
+const wem = (leute: readonly Adresse[]) =>
+  leute
+    .map(({ email }) => email.toLowerCase())
+    .sort()
+    .join();
+
+/** The draft of a prepared answer, as it is now; null when it has gone. */
+async function vorbereiteter({ vorbereitet: v }: Entwurf) {
+  const da = v && (await befehle.entwurf_oeffnen({ id: v.id, konto: v.konto }).catch(() => null));
+  if (!da) return null;
+  const { id, body, anListe, ccListe, bccListe, hasAttachments } = da.nachricht;
+  return {
+    stelle: { ...v, id, stand: da.stand },
+    /** It says what an answer with that text would say. */
+    sagtDasselbe: (an: readonly Adresse[]) =>
+      einzeilig(body.join(" ")).startsWith(einzeilig(v.text)) &&
+      wem([...anListe, ...ccListe, ...bccListe]) === wem(an) &&
+      !hasAttachments,
+  };
+}
+
 /** Completes what the opener of the window has given; what it has given stays. */
 export async function vervollstaendige(
   e: Entwurf,
@@ -104,15 +127,29 @@ export async function vervollstaendige(
   if (e.fertig) return e;
   const konto = e.konto || (await befehle.konto_aktuell()) || "";
   if (e.modus === "entwurf" && e.mailId) return fuehreFort(e, konto);
-  const [n, wer, signaturen] = await Promise.all([
+  const [n, wer, signaturen, vorbereitet] = await Promise.all([
     e.mailId ? ladeNachricht(e.mailId, konto) : null,
     e.mailId && (e.modus === "antwort" || e.modus === "allen")
       ? befehle.antwort_empfaenger({ id: e.mailId, konto, allen: e.modus === "allen" })
       : null,
     alleSignaturen,
+    vorbereiteter(e),
   ]);
+  // The user may have gone on with it, and it may have files that the text alone doesn't bring.
+  if (vorbereitet && !vorbereitet.sagtDasselbe(wer?.an ?? []))
+    return fuehreFort(
+      { ...e, vorbereitet: undefined, modus: "entwurf", mailId: vorbereitet.stelle.id },
+      konto,
+    );
   // It has another id when it was filed meanwhile.
-  const fertig = { ...e, konto, mailId: n?.id ?? "", mailKonto: konto, fertig: true };
+  const fertig = {
+    ...e,
+    konto,
+    mailId: n?.id ?? "",
+    mailKonto: konto,
+    vorbereitet: vorbereitet?.stelle,
+    fertig: true,
+  };
 
   if (n && e.modus === "weiterleiten") fertig.betreff = mitKuerzel("WG", n.subject);
   if (wer) {

@@ -57,6 +57,7 @@ export const fassungsname = (token: string, { gespeichert }: Entwurf) =>
 /** The draft whose place the letter takes. */
 export function vorgaenger(e: Entwurf): Sendung["ersetzt"] {
   if (e.gespeichert) return e.gespeichert;
+  if (e.vorbereitet) return { id: e.vorbereitet.id, konto: e.vorbereitet.konto, stand: e.vorbereitet.stand };
   const worauf = e.modus === "entwurf" ? bezug(e) : null;
   return worauf && { ...worauf, stand: e.mailStand ?? "" };
 }
