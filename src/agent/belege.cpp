@@ -1,6 +1,7 @@
 #include "agent/belege.h"
 
 #include <algorithm>
+#include <optional>
 #include <set>
 
 #include "agent/wortlaut.h"
@@ -110,12 +111,17 @@ std::string_view deutsch(std::string_view wort) {
   return eines == std::end(worte) ? std::string_view() : eines->second;
 }
 
+// "Mai" for "may"; "" when it is none.
+std::string_view monat(const Teil& teil) {
+  static constexpr std::string_view deutsche[] = {"Januar", "Februar", "März",    "Juni",
+                                                  "Juli",   "Oktober", "Dezember"};
+  if (teil.ist_zahl) return "";
+  if (const std::string_view name = deutsch(teil.text); !name.empty()) return ist_ziffer(name[0]) ? "" : name;
+  const auto* name = std::ranges::find(deutsche, teil.text, [](auto wort) { return base::lower(wort); });
+  return name == std::end(deutsche) ? "" : *name;
+}
 bool ist_monat(const Teil& teil) {
-  static constexpr std::string_view deutsche[] = {"januar", "februar", "märz",    "juni",
-                                                  "juli",   "oktober", "dezember"};
-  const std::string_view name = deutsch(teil.text);
-  return !teil.ist_zahl &&
-         ((!name.empty() && !ist_ziffer(name[0])) || std::ranges::count(deutsche, teil.text) != 0);
+  return !monat(teil).empty();
 }
 
 // The dates and times of a text in other languages, as a German one would write them: "May 3rd, 2 pm". With
@@ -175,6 +181,7 @@ public:
         continue;
       }
       bekannt_.insert(ganz(teil.text));
+      if (const auto zeit = uhrzeit(teil.text)) uhrzeiten_.insert(*zeit);
       if (ist_betrag(teil.text)) continue;
       const std::vector<std::string> seine = stuecke(teil.text);
       bekannt_.insert(seine.begin(), seine.end());
@@ -183,6 +190,8 @@ public:
         bekannt_.insert(std::to_string(*stunde % 12));
       }
     }
+    for (size_t i = 0; i < alle_.size(); ++i)
+      if (std::string name = monat_am_tag(i); !name.empty()) monate_.insert(std::move(name));
   }
 
   void fehlende(const Ziffern& woanders, std::vector<std::string>& fehlen) const {
@@ -193,6 +202,10 @@ public:
     };
     for (size_t i = 0; i < alle_.size(); ++i) {
       const Teil& teil = alle_[i];
+      if (const std::string name = monat_am_tag(i); !name.empty() && ist_anderer_monat(name, woanders))
+        nennen(fehlen, name);
+      if (const auto zeit = uhrzeit(teil.text); teil.ist_zahl && zeit && woanders.hat_andere_stunde(*zeit))
+        nennen(fehlen, teil.text);
       if (!teil.ist_zahl || fehlen.size() == meiste || std::ranges::count(fehlen, teil.text) != 0) continue;
       if (woanders.bekannt_.contains(ganz(teil.text))) continue;
       const std::vector<std::string> seine = stuecke(teil.text);
@@ -206,6 +219,36 @@ public:
   }
 
 private:
+  using Uhrzeit = std::pair<uint32_t, std::string>;  // the hour in half a day, and the minutes
+
+  static void nennen(std::vector<std::string>& fehlen, const std::string& was) {
+    if (fehlen.size() < meiste && std::ranges::count(fehlen, was) == 0) fehlen.push_back(was);
+  }
+
+  // "9:30"
+  static std::optional<Uhrzeit> uhrzeit(std::string_view zahl) {
+    const size_t marke = zahl.find(':');
+    if (marke == zahl.npos || zahl.size() != marke + 3) return std::nullopt;
+    const auto stunde = base::parse_u32(zahl.substr(0, marke));
+    if (!stunde || *stunde > 24) return std::nullopt;
+    return Uhrzeit(*stunde % 12, zahl.substr(marke + 1));
+  }
+  // Small numbers may be words elsewhere, but whoever writes the minutes in digits does so with the hour.
+  bool hat_andere_stunde(const Uhrzeit& zeit) const {
+    return !uhrzeiten_.contains(zeit) && std::ranges::count(uhrzeiten_, zeit.second, &Uhrzeit::second) != 0;
+  }
+
+  // "Januar" for the month of "14 January"; "" for any other word.
+  std::string monat_am_tag(size_t i) const {
+    const bool am_tag = (i > 0 && alle_[i - 1].ist_zahl) || (i + 1 < alle_.size() && alle_[i + 1].ist_zahl);
+    return am_tag ? std::string(monat(alle_[i])) : "";
+  }
+  // Each text names a month that the other one doesn't.
+  bool ist_anderer_monat(const std::string& name, const Ziffern& woanders) const {
+    return !woanders.monate_.contains(name) &&
+           std::ranges::any_of(woanders.monate_, [&](const auto& m) { return !monate_.contains(m); });
+  }
+
   // "1.250", "1,250.00"
   static bool ist_betrag(std::string_view zahl) {
     const size_t marke = zahl.find_first_of(".,");
@@ -234,7 +277,8 @@ private:
   }
 
   std::vector<Teil> alle_;
-  std::set<std::string> bekannt_;
+  std::set<std::string> bekannt_, monate_;
+  std::set<Uhrzeit> uhrzeiten_;
 };
 
 }  // namespace
