@@ -24,6 +24,13 @@ test("a proposed time has the date that it names, or is counted from the message
   expect(zeit("Mi 9:00–10:00")).toBe("23.12.2026, 09:00:00 bis 23.12.2026, 10:00:00");
   expect(zeit("morgen 14:00")).toBe("17.12.2026, 14:00:00 bis 17.12.2026, 15:00:00");
   expect(zeit("Übermorgen, 9–10 Uhr")).toBe("18.12.2026, 09:00:00 bis 18.12.2026, 10:00:00");
+  expect(zeit("Di 22:00–02:00")).toBe("22.12.2026, 22:00:00 bis 23.12.2026, 02:00:00");
+  for (const text of ["Di 19.01.2027 ganztägig", "19. Januar 2027"])
+    expect(terminzeit(text, mittwoch)).toEqual({
+      beginnMs: Date.UTC(2027, 0, 19),
+      endeMs: Date.UTC(2027, 0, 20),
+      ganztaegig: true,
+    });
   for (const text of [
     "Mittags 12:00",
     "Dienstag um zwei",

@@ -10,6 +10,8 @@ const DATUM =
   /^(?:den\s+)?(?:(\d{4})-(\d\d)-(\d\d)|(\d{1,2})\.\s*(?:(\d{1,2})\.|(jan|feb|mär|apr|mai|jun|jul|aug|sep|okt|nov|dez)\p{L}*\.?)(?:\s*(\d{4})|(\d\d)(?![\d:]))?),?\s*/iu;
 const UHRZEIT =
   /^(?:um\s+|von\s+|ab\s+)?(\d{1,2})(?::(\d\d))?(?:\s*Uhr)?(?:\s*(?:[–-]|bis)\s*(\d{1,2})(?::(\d\d))?(?:\s*Uhr)?)?(?!\S)/iu;
+const GANZTAEGIG = /^(?:ganztägig|ganztags|den ganzen Tag)?\s*$/iu;
+const TAG_MS = 86_400_000;
 
 /** The day that is meant; without a year, or with a weekday alone, the first one from the message on. */
 function tag(text: string, ab: Date): { tag: Date; rest: string; nurWochentag: boolean } | null {
@@ -42,9 +44,16 @@ function tag(text: string, ab: Date): { tag: Date; rest: string; nurWochentag: b
  * "Di 19.01.2027 14:00–15:00" as a time; null when the text has another form. What the text leaves open is
  * counted from when the message came, not from today.
  */
-export function terminzeit(text: string, empfangen: number): { beginnMs: number; endeMs: number } | null {
+export function terminzeit(
+  text: string,
+  empfangen: number,
+): { beginnMs: number; endeMs: number; ganztaegig: boolean } | null {
   const ab = new Date(empfangen);
   const gemeint = tag(text, ab);
+  if (gemeint && GANZTAEGIG.test(gemeint.rest)) {
+    const beginnMs = Date.UTC(gemeint.tag.getFullYear(), gemeint.tag.getMonth(), gemeint.tag.getDate());
+    return { beginnMs, endeMs: beginnMs + TAG_MS, ganztaegig: true };
+  }
   const zeit = gemeint && UHRZEIT.exec(gemeint.rest);
   if (!zeit) return null;
   const [beginnStunde, beginnMinute] = [Number(zeit[1]), Number(zeit[2] ?? 0)];
@@ -57,5 +66,10 @@ export function terminzeit(text: string, empfangen: number): { beginnMs: number;
   if (gemeint.nurWochentag && beginn <= ab) beginn.setDate(beginn.getDate() + 7);
   const ende = new Date(beginn);
   ende.setHours(endeStunde, endeMinute);
-  return ende > beginn ? { beginnMs: beginn.getTime(), endeMs: ende.getTime() } : null;
+  if (ende <= beginn) {
+    // "22:00–02:00" ends on the next day, "15:00–14:00" is a mistake.
+    ende.setDate(ende.getDate() + 1);
+    if (ende.getTime() - beginn.getTime() > TAG_MS / 2) return null;
+  }
+  return { beginnMs: beginn.getTime(), endeMs: ende.getTime(), ganztaegig: false };
 }
