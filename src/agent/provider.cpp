@@ -46,6 +46,7 @@ base::Grund LlmError::grund() const {
       return Grund::modell_schluessel;
     case 404:
       return Grund::modell_fehlt;
+    case 402:
     case 429:
       return Grund::modell_ueberlastet;
     case 502:

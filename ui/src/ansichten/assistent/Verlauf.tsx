@@ -199,6 +199,8 @@ export function Verlauf() {
   const letzteAntwort = nachrichten.findLast((n) => n.rolle === "assistent" || n.rolle === "nutzer");
   const entstehend = stand?.entstehend;
   const arbeitet = Boolean(stand?.wartend) || unterwegs !== null;
+  // How another question has failed stands there already, and tells nothing about this one.
+  const gemeldet = nachrichten.slice(-5).some((n) => stand && n.text.endsWith(`: ${stand.status}`));
   const antwort = entstehend?.text && <Entstehende text={entstehend.text} />;
   // A growing answer stands below its question, whatever was asked meanwhile.
   const naechsteFrage = gruppen.findIndex(
@@ -253,7 +255,7 @@ export function Verlauf() {
           {(!antwort || dazwischen) && arbeitet && (
             <p className="qd-denkt" role="status">
               <span />
-              {stand?.wartend && stand.status !== BEREIT ? stand.status : DENKT}
+              {stand?.wartend && stand.status !== BEREIT && !gemeldet ? stand.status : DENKT}
             </p>
           )}
         </div>
