@@ -69,7 +69,8 @@ Result<TaskId> EwsBackend::task_create(const Task& task, const Neuanlage& anlage
 }
 
 Result<Task> EwsBackend::task_save(const Task& task, const Task& vorher) {
-  const Stapel gelesen = TRY(dienst_->posten(speichern_kontext, {&task.id, 1}, item_form(felder)));
+  const Stapel gelesen =
+      TRY(eintrag(speichern_kontext, task.id, "Task", item_form(felder, "", {"item:ParentFolderId"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::weg)
     return std::unexpected(Error::not_found("Aufgabe speichern: ErrorItemNotFound"));

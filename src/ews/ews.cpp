@@ -38,6 +38,17 @@ Capabilities EwsBackend::capabilities() const {
           .einladungen = true};
 }
 
+Result<Stapel> EwsBackend::eintrag(std::string_view kontext, const ItemId& id, std::string_view art,
+                                   const xml::Stueck& form) {
+  Stapel gelesen = TRY(dienst_->posten(kontext, {&id, 1}, form));
+  Posten& posten = gelesen.posten.front();
+  if (posten.stand != Posten::Stand::da) return gelesen;
+  const FolderId ordner(posten.element->kind("ParentFolderId").attribut("Id"));
+  if (posten.element->name() != art || (!ordner.empty() && !TRY(hat_ordner(ordner))))
+    posten = {Posten::Stand::weg, id};
+  return gelesen;
+}
+
 // Whoever got no answer saves again; neither the entry nor its invitations may go out a second time.
 Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues) {
   const auto id = TRY(zweifel_.einmal(

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/sperre.h"
 #include "core/backend.h"
@@ -16,6 +17,7 @@ using namespace tamrek_core;
 
 class Dienst;
 struct Neues;
+struct Stapel;
 struct Umzug;
 struct Abo;
 namespace xml {
@@ -125,6 +127,12 @@ private:
   Result<Sammelordner> sammelordner_anlegen(const std::string& name, const Neuanlage& anlage,
                                             Result<std::vector<Sammelordner>> (EwsBackend::*alle)(),
                                             const Ordnerart& art);  // ordner.cpp
+  // The entry with this id. It counts as gone unless it is of this kind, by its element name, and lies in
+  // this mailbox: the server itself gives out, changes and deletes whatever the user may open. `form` asks
+  // for the folder, too.
+  Result<Stapel> eintrag(std::string_view kontext, const ItemId& id, std::string_view art,
+                         const xml::Stueck& form);
+  Result<bool> hat_ordner(const FolderId& ordner);  // ordner.cpp
   Result<ItemId> anlegen(const Neuanlage& anlage, const Neues& neues);
   Result<ItemId> umziehen(const Neuanlage& umzug, const Umzug& wohin);
   ItemId nach_der_antwort(const ItemId& message);        // kalender.cpp
@@ -142,6 +150,7 @@ private:
   // The server throws an answered invitation away, which gives it another id. Here is the new one, until the
   // outbox has heard of it.
   base::Sperre<std::unordered_map<ItemId, ItemId>> beantwortet_;
+  base::Sperre<std::unordered_set<FolderId>> ordner_;  // of this mailbox, as they last were
 };
 
 }  // namespace tamrek_ews

@@ -215,17 +215,16 @@ struct Zustand {
   std::optional<Zeitzone> zone = {};  // in which it is kept
 };
 
-Result<Zustand> zustand(const Dienst& dienst, const Zeitzone& zone, std::string_view kontext,
-                        const ItemId& id) {
-  const Stapel gelesen =
-      TRY(dienst.posten(kontext, {&id, 1},
-                        item_form(felder, "Text",
-                                  {"calendar:Start", "calendar:End", "calendar:IsMeeting",
-                                   "calendar:Recurrence", "calendar:StartTimeZone", "item:Body"})));
-  const Posten& posten = gelesen.posten.front();
+xml::Stueck zustandsform() {
+  return item_form(felder, "Text",
+                   {"calendar:Start", "calendar:End", "calendar:IsMeeting", "calendar:Recurrence",
+                    "calendar:StartTimeZone", "item:Body", "item:ParentFolderId"});
+}
+
+Result<Zustand> zustand(const Dienst& dienst, const Zeitzone& zone, const Posten& posten) {
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
   if (posten.stand == Posten::Stand::weg) return Zustand{};
-  auto termin = termin_lesen(dienst, zone, id, *posten.element);
+  auto termin = termin_lesen(dienst, zone, posten.id, *posten.element);
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
   const bool eigene = posten.element->kind("IsMeeting").text() == "true" &&
                       posten.element->kind("MyResponseType").text() == "Organizer";
@@ -328,13 +327,13 @@ Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
 
 Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event) {
   const Stapel gelesen =
-      TRY(dienst_->posten(holen_kontext, {&event, 1},
-                          item_form(felder, "Text",
-                                    {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence",
-                                     "calendar:StartTimeZone", "item:Body"})));
+      TRY(eintrag(holen_kontext, event, "CalendarItem",
+                  item_form(felder, "Text",
+                            {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence",
+                             "calendar:StartTimeZone", "item:Body", "item:ParentFolderId"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
-  if (posten.stand == Posten::Stand::weg || posten.element->name() != "CalendarItem") return std::nullopt;
+  if (posten.stand == Posten::Stand::weg) return std::nullopt;
   auto termin = termin_lesen(*dienst_, Zeitzone(einstellungen_.zeitzone), event, *posten.element);
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
   std::vector<CalendarEvent> einer{std::move(*termin)};
@@ -358,7 +357,8 @@ Result<ItemId> EwsBackend::event_create(const CalendarEvent& event, const Neuanl
 
 Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher) {
   const Zeitzone hier(einstellungen_.zeitzone);
-  const Zustand stand = TRY(zustand(*dienst_, hier, speichern_kontext, event.id));
+  const Stapel gelesen = TRY(eintrag(speichern_kontext, event.id, "CalendarItem", zustandsform()));
+  const Zustand stand = TRY(zustand(*dienst_, hier, gelesen.posten.front()));
   if (!stand.termin) return std::unexpected(Error::not_found("Termin speichern: ErrorItemNotFound"));
   const Zeitzone& zone = *stand.zone;
   CalendarEvent neu = zusammengefuehrt(vorher, event, *stand.termin);
@@ -378,7 +378,8 @@ Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const C
 }
 
 Result<void> EwsBackend::event_delete(const ItemId& event) {
-  const Zustand stand = TRY(zustand(*dienst_, Zeitzone(einstellungen_.zeitzone), loeschen_kontext, event));
+  const Stapel gelesen = TRY(eintrag(loeschen_kontext, event, "CalendarItem", zustandsform()));
+  const Zustand stand = TRY(zustand(*dienst_, Zeitzone(einstellungen_.zeitzone), gelesen.posten.front()));
   if (!stand.termin) return std::unexpected(Error::not_found("Termin löschen: ErrorItemNotFound"));
   return dienst_->loeschen(loeschen_kontext, event, "MoveToDeletedItems",
                            xml::stueck(R"( SendMeetingCancellations="{}")", stand.benachrichtigen));

@@ -292,7 +292,7 @@ Result<ItemId> EwsBackend::contact_create(const Contact& contact, const Neuanlag
 }
 
 Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& vorher) {
-  const Stapel gelesen = TRY(dienst_->posten(speichern_kontext, {&contact.id, 1}, form()));
+  const Stapel gelesen = TRY(eintrag(speichern_kontext, contact.id, "Contact", form()));
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::weg)
     return std::unexpected(Error::not_found("Kontakt speichern: ErrorItemNotFound"));
@@ -329,7 +329,11 @@ Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& 
 }
 
 Result<void> EwsBackend::contact_delete(const ItemId& contact, const CollectionId&) {
-  return dienst_->loeschen("Kontakt löschen", contact, "MoveToDeletedItems");
+  constexpr std::string_view kontext = "Kontakt löschen";
+  const Stapel gelesen = TRY(eintrag(kontext, contact, "Contact", item_form({"item:ParentFolderId"})));
+  if (gelesen.posten.front().stand == Posten::Stand::weg)
+    return std::unexpected(Error::not_found("Kontakt löschen: ErrorItemNotFound"));
+  return dienst_->loeschen(kontext, contact, "MoveToDeletedItems");
 }
 
 Result<ItemId> EwsBackend::contact_move(const Contact& contact, const CollectionId& target,

@@ -64,8 +64,8 @@ Result<std::vector<Note>> EwsBackend::notes() {
 }
 
 Result<std::optional<Note>> EwsBackend::note_by_id(const ItemId& note) {
-  const Stapel gelesen = TRY(dienst_->posten(
-      speichern_kontext, {&note, 1}, item_form(felder, "Best", {"item:ParentFolderId", "item:ItemClass"})));
+  const Stapel gelesen = TRY(eintrag(speichern_kontext, note, "Message",
+                                     item_form(felder, "Best", {"item:ParentFolderId", "item:ItemClass"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
   if (posten.stand == Posten::Stand::weg || !ist_notiz(*posten.element)) return std::nullopt;
@@ -91,7 +91,13 @@ Result<ItemId> EwsBackend::note_save(const Note& note, const Note& jetzt) {
 }
 
 Result<void> EwsBackend::note_delete(const ItemId& note) {
-  return dienst_->loeschen("Notiz löschen", note, "MoveToDeletedItems");
+  constexpr std::string_view kontext = "Notiz löschen";
+  const Stapel gelesen =
+      TRY(eintrag(kontext, note, "Message", item_form({"item:ParentFolderId", "item:ItemClass"})));
+  const Posten& posten = gelesen.posten.front();
+  if (posten.stand == Posten::Stand::weg || (posten.element && !ist_notiz(*posten.element)))
+    return std::unexpected(Error::not_found("Notiz löschen: ErrorItemNotFound"));
+  return dienst_->loeschen(kontext, note, "MoveToDeletedItems");
 }
 
 Result<ItemId> EwsBackend::note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug) {

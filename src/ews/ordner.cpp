@@ -212,6 +212,16 @@ Result<std::vector<Folder>> EwsBackend::folders(std::stop_token stop) {
   return ergebnis;
 }
 
+// Asks only about one that is new.
+Result<bool> EwsBackend::hat_ordner(const FolderId& ordner) {
+  if (ordner_.lock_trotzdem()->contains(ordner)) return true;
+  std::unordered_set<FolderId> alle;
+  for (Eintrag& jeder : TRY(ordnerliste(*dienst_)).ordner) alle.insert(std::move(jeder.id));
+  const bool da = alle.contains(ordner);
+  *ordner_.lock_trotzdem() = std::move(alle);
+  return da;
+}
+
 Result<void> EwsBackend::folder_empty(const FolderId& folder) {
   TRY(dienst_->verlangen(leeren_kontext,
                          xml::stueck(R"(<m:EmptyFolder DeleteType="HardDelete" DeleteSubFolders="true">)"

@@ -34,6 +34,17 @@ struct Kern : testing::Test {
     api.bekanntgeben();
     return OK(postfaecher->oeffnen(konto));
   }
+  // Tells whether anybody has changed anything in any mailbox.
+  std::string serverstand() {
+    std::string alles;
+    const auto sperre = site.lock();
+    for (uint16_t nummer = 0; server::Mailbox* jedes = site.mailbox(nummer); ++nummer) {
+      alles += std::to_string(jedes->clock);
+      for (const server::Folder* ordner : jedes->folders_below(jedes->folder("msgfolderroot")->id, true))
+        alles += "," + ordner->name + std::to_string(ordner->parent);
+    }
+    return alles;
+  }
   Kern() { anbieter.http.set_time(jetzt); }
   Api kern() { return OK(Api::mit_backend(daten.pfad, anbieter.backend(), anna, anna)); }
   std::string ordner(tamrek_core::FolderRole rolle) {

@@ -188,7 +188,7 @@ TEST_F(Werkzeuge, ReportNoSuccessForWhatIsNotThere) {
   // To the server a note is a message, too. Whoever may write notes must not write over mail.
   EXPECT_THAT(klage("notizen.speichern",
                     {{"konto", postfach::anna}, {"kennung", kennung}, {"titel", "x"}, {"text", "y"}}),
-              HasSubstr("Nicht gefunden"));
+              HasSubstr("Diesen Eintrag gibt es"));
   EXPECT_EQ(box.item(kennung.text_or())->subject, "Angebot");
 }
 

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "app/postfach/anlegen.h"
 #include "app/postfach/aufgaben_notizen.h"
 
@@ -37,6 +39,11 @@ Result<SammelordnerDto> Postfach::sammelordner_anlegen(const std::string& name) 
 
 template <class T>
 Result<void> Postfach::sammelordner_entfernen(const std::string& id) {
+  // Some servers delete an empty folder of any kind.
+  const auto bekannte = TRY(sammelordner_lesen(store(), Ablage<T>::sammlung, konto()));
+  if (std::ranges::find(bekannte, id, &tamrek_core::Sammelordner::id) == bekannte.end())
+    return std::unexpected(
+        ApiError::ungueltig("Diesen " + std::string(Ablage<T>::ordnerart) + " gibt es hier nicht."));
   const auto geloescht = ((*TRY(backend())).*Ablage<T>::ordner_loeschen)(id);
   if (!geloescht && geloescht.error().kind() != tamrek_core::ErrorKind::NotFound)
     return std::unexpected(ApiError::anbieter(geloescht.error()));

@@ -61,11 +61,15 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
   if (!nimmt(werkzeug, "konto")) return {};
   AppState& state = ruf.state;
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
+  const std::string kennung = wert(argumente, werkzeug.ziel == Ziel::ordner ? "ordner" : "kennung");
   if (const std::string genannt = wert(argumente, "konto"); !genannt.empty()) {
-    argumente.set("konto", TRY(postfach_namens(leser, genannt)));
+    const std::string konto = TRY(postfach_namens(leser, genannt));
+    argumente.set("konto", konto);
+    // Not every call is asked about, and none may reach what is of another kind or lies in another mailbox.
+    if (werkzeug.ziel && werkzeug.ziel != Ziel::ordner && !kennung.empty())
+      TRY(eintrag_finden(state, leser, *werkzeug.ziel, konto, kennung));
     return {};
   }
-  const std::string kennung = wert(argumente, werkzeug.ziel == Ziel::ordner ? "ordner" : "kennung");
   std::string konto;
   if (werkzeug.ziel && !kennung.empty()) {
     auto gemeint = eintrag_finden(state, leser, *werkzeug.ziel, "", kennung);
@@ -130,20 +134,20 @@ Result<std::string> ordnername(Leser& leser, Ziel art, const std::string& konto,
   return gefunden->name;
 }
 
-// Models name a folder as the user does. Where just one is called so, it is meant.
+// Models name a folder as the user does. Where just one is called so, it is meant. What is put into a folder
+// of another kind nobody would find again.
 Result<void> ordner_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   const std::string genannt = wert(argumente, "ordner"), konto = wert(argumente, "konto");
-  if (!ruf.von_modell() || !werkzeug.ziel || werkzeug.ordner_ist_pfad || genannt.empty() || konto.empty())
-    return {};
+  if (!werkzeug.ziel || werkzeug.ordner_ist_pfad || genannt.empty() || konto.empty()) return {};
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   const auto alle = TRY(alle_ordner(leser, *werkzeug.ziel, konto));
   const auto heisst_so = [name = base::lower(genannt)](const Ordner& jeder) {
     return base::lower(jeder.name) == name;
   };
   if (std::ranges::count(alle, genannt, &Ordner::kennung) != 0) return {};
-  if (std::ranges::count_if(alle, heisst_so) == 1)
+  if (ruf.von_modell() && std::ranges::count_if(alle, heisst_so) == 1)
     argumente.set("ordner", std::ranges::find_if(alle, heisst_so)->kennung);
-  else if (werkzeug.ziel == Ziel::ordner)
+  else if (werkzeug.ziel == Ziel::ordner ? ruf.von_modell() : !werkzeug.liest())
     return std::unexpected("Diesen Ordner gibt es im Postfach " + konto + " nicht: " + genannt);
   return {};
 }
