@@ -67,17 +67,16 @@ Result<std::optional<ItemId>> GraphBackend::hochladen_falls_neu(const std::strin
   };
   const std::optional<Vorhandene> vorhandene = TRY(suchen());
   const bool auf_einmal = in_base64(raw_mime.size()) <= groesste_anfrage;
-  if (vorhandene && (auf_einmal || !vorhandene->entwurf)) return vorhandene->id;
-  if (auf_einmal && senden)
-    return kennung(
-        TRY(zweifel_.merken(client_token, zugang_.mime(zugang_.wurzel() + "/sendMail", raw_mime))));
-  if (auf_einmal) return anlegen(raw_mime);
+  if (vorhandene && (!vorhandene->entwurf || (auf_einmal && !senden))) return vorhandene->id;
+  if (auf_einmal && !senden) return anlegen(raw_mime);
 
-  const Zerlegt teile = zerlegen(raw_mime);
+  // Small mail is sent as a draft, too: a slow server may still get to an attempt that we gave up long ago,
+  // and a draft can be sent only once.
+  const Zerlegt teile = auf_einmal ? Zerlegt{raw_mime, {}} : zerlegen(raw_mime);
   std::optional<ItemId> id = vorhandene ? std::optional(vorhandene->id) : TRY(anlegen(teile.nachricht));
   if (!id) return std::unexpected(Error::protocol("Graph hat den neuen Entwurf ohne Kennung bestätigt."));
   const std::string entwurf = nachrichten + "/" + segment(*id);
-  TRY(dateien_anhaengen(entwurf, teile.dateien));
+  if (!teile.dateien.empty()) TRY(dateien_anhaengen(entwurf, teile.dateien));
   if (!senden) return id;
 
   TRY(zweifel_.weitermachen());

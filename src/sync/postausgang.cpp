@@ -312,9 +312,10 @@ private:
       holen_.insert(*new_id);
     else if (const auto* move = std::get_if<Move>(&aenderung))
       report_.nachzulesen.insert(move->to);
-    else if (!id)
+    else if (!id)  // mail is a draft until it is sent, and a sync may have seen it there
       for (const Folder& folder : TRY(mail_folders(store_, engine_.account)))
-        if (folder.role == (std::holds_alternative<Send>(aenderung) ? FolderRole::sent : FolderRole::drafts))
+        if (folder.role == FolderRole::drafts ||
+            (folder.role == FolderRole::sent && std::holds_alternative<Send>(aenderung)))
           report_.nachzulesen.insert(folder.id);
     return {};
   }

@@ -165,7 +165,7 @@ TEST_F(Anhaenge, AMessageIsForwardedWithEverythingOrNotAtAll) {
   EXPECT_THAT(site.sent(), IsEmpty());
 
   // From here on the message must survive anything.
-  graph.fault({.match = "sendMail", .times = -1});
+  graph.fault({.match = "/send", .times = -1});
   ASSERT_TRUE(senden(uebernahme));
   EXPECT_THAT(senden(uebernahme).error().text_or(), HasSubstr("liegen keine übernommenen Anhänge"));
   programm->abbrechen();

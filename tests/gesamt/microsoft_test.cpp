@@ -112,7 +112,7 @@ TEST_F(Microsoft, MailGoesOutByItselfOnceTheSignInServiceCanBeReached) {
 TEST_F(Microsoft, MailOfAnySizeGoesOutOnceWhateverHappens) {
   verbinden();
   site.show_sent_after(2s);  // searches find it only then
-  graph.fault({.kind = Fault::Kind::lose, .match = "sendMail"});
+  graph.fault({.kind = Fault::Kind::lose, .match = "/send"});
   senden("Klein");
   EXPECT_TRUE(bald([&] {
     rufen("postausgang_anstossen");

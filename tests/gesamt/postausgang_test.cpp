@@ -76,7 +76,7 @@ TEST_F(Postausgang, ALetterIsNotSentAnyMoreOnceItsMailboxWasRemoved) {
     const char *senden, *suchen;
   };
   for (const Weg& weg :
-       {Weg{ews, "CreateItem", "FindItem"}, {graph, "POST /me/sendMail", "GET /me/messages"}}) {
+       {Weg{ews, "CreateItem", "FindItem"}, {graph, "POST /me/messages", "GET /me/messages"}}) {
     ASSERT_TRUE(&weg.dienst == &ews ? exchange() : microsoft());
     rufen("sync_now");
     weg.dienst.fault({.kind = server::Fault::Kind::hang_up, .match = weg.senden});
@@ -117,7 +117,7 @@ TEST_F(Postausgang, ALetterThatMicrosoft365HasSentIsNotSentAgainOverExchange) {
   identitaet->sign_in_as(anna);
   starten(3000);
   ASSERT_TRUE(microsoft());
-  graph.fault({.kind = server::Fault::Kind::lose, .match = "sendMail"});
+  graph.fault({.kind = server::Fault::Kind::lose, .match = "/send"});
   sende("Angebot");
   ASSERT_TRUE(bald([&] { return versandt().size() == 1; }));
   programm->abbrechen();

@@ -71,8 +71,8 @@ TEST(Transport, BrokenOffAnswersFailReadingButNotChanging) {
   dienst.http.fault({.kind = Fault::Kind::cut, .match = "", .times = -1});
   EXPECT_EQ(dienst.backend.abwesenheit().error().kind(), ErrorKind::Network);
   EXPECT_EQ(dienst.backend.folder_empty("f").error().kind(), ErrorKind::Network);
-  const auto gesendet = dienst.backend.apply({Send{"qd-1", "From: a\r\n\r\n"}});
-  EXPECT_TRUE(gesendet->front().ok) << gesendet->front().text;
+  const auto markiert = dienst.backend.apply({tamrek_core::Flag{"a", true}});
+  EXPECT_TRUE(markiert->front().ok) << markiert->front().text;
 }
 
 TEST(Listen, EndWhenTheServiceRefersInCircles) {
@@ -198,26 +198,28 @@ TEST(Fetch, RefusesBatchesThatDoNotAnswerExactlyWhatWasAsked) {
 // The outbox repeats a job until it is done.
 TEST(Senden, HappensExactlyOnceWhateverGetsLost) {
   const std::chrono::seconds unsichtbar(3);
+  bool entwurf = false;
   int gesendet = 0, gesucht = 0;  // a sent mail is not found at once
   Skript dienst(
       [&](const server::Request& request) {
-        if (request.path.ends_with("/sendMail")) return ++gesendet, json("", 202);
+        if (request.path.ends_with("/send")) return ++gesendet, json("", 202);
+        if (request.method == "POST") return entwurf = true, json(R"({"id":"x"})", 201);
         EXPECT_EQ(request.parameter("$filter"), "internetMessageId eq '<qd-1@tamrek>'");
-        return json(gesendet && ++gesucht > 2
-                        ? R"({"value":[{"id":"x","internetMessageId":"<qd-1@tamrek>"}]})"
-                        : R"({"value":[]})");
+        if (gesendet ? ++gesucht <= 2 : !entwurf) return json(R"({"value":[]})");
+        return json(R"({"value":[{"id":"x","internetMessageId":"<qd-1@tamrek>","isDraft":)" +
+                    std::string(gesendet ? "false" : "true") + "}]}");
       },
       unsichtbar);
   const auto senden = [&](GraphBackend& backend) {
     return backend.apply({Send{"qd-1", "From: a\r\nMessage-ID: <qd-1@tamrek>\r\n\r\nText"}})->front();
   };
   using Kind = Fault::Kind;
-  dienst.http.fault({.kind = Kind::refuse, .match = "sendMail", .status = 503});
+  dienst.http.fault({.kind = Kind::refuse, .match = "/send", .status = 503});
   EXPECT_TRUE(senden(dienst.backend).retry);
-  dienst.http.fault({.kind = Kind::hang_up, .match = "sendMail"});
+  dienst.http.fault({.kind = Kind::hang_up, .match = "/send"});
   EXPECT_TRUE(senden(dienst.backend).retry);
   EXPECT_EQ(gesendet, 0);
-  dienst.http.fault({.kind = Kind::lose, .match = "sendMail"});
+  dienst.http.fault({.kind = Kind::lose, .match = "/send"});
   EXPECT_TRUE(senden(dienst.backend).retry);
   // After a restart nobody knows of the first try, so without an answer to the question nothing may go out.
   GraphBackend danach(std::make_shared<Transport>(dienst.token, dienst.http.url() + "/v1.0"), "konto", {},
@@ -236,13 +238,13 @@ TEST(Senden, NothingIsSentUntilTheServiceItselfSaysSo) {
   bool angemeldet = false;
   Skript dienst([&](const server::Request& request) {
     if (request.method == "GET") return json(R"({"value":[]})");
-    return angemeldet ? json("", 202) : json(seite);
+    return angemeldet ? json(R"({"id":"x"})", 202) : json(seite);
   });
   const auto senden = [&] { return dienst.backend.apply({Send{"qd-1", "From: a\r\n\r\nText"}})->front(); };
   for (const char* jede : {"", "<html>Willkommen im Hotel</html>"})
     for (const bool halb : {false, true}) {
       seite = jede;
-      if (halb) dienst.http.fault({.kind = Fault::Kind::cut, .match = "sendMail"});
+      if (halb) dienst.http.fault({.kind = Fault::Kind::cut, .match = "POST"});
       const auto ergebnis = senden();
       EXPECT_TRUE(!ergebnis.ok && ergebnis.error->unbeantwortet()) << seite << halb;
       dienst.http.clear_faults();

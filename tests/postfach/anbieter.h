@@ -58,7 +58,7 @@ public:
   std::string zeitzone = "Europe/Berlin";
   std::chrono::milliseconds unsichtbar{200};
 
-  static constexpr const char* sendet = "sendMail";
+  static constexpr const char* sendet = "/send";
   static constexpr const char* legt_an = "POST /";
   static constexpr const char* verschiebt = "/move";
   static constexpr const char *ordner_holt = "messages/delta", *nachricht_holt = "$batch";

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <future>
 #include <map>
 #include <set>
+#include <thread>
 
 #include "anbieter.h"
 #include "core/zeit.h"
@@ -191,6 +193,22 @@ TYPED_TEST(Postfach, SendsExactlyOnceWhenAnswersGetLost) {
   EXPECT_THAT(this->site.sent()[0].recipients,
               UnorderedElementsAre("bernd@kunde.example", "still@kunde.example"));
   EXPECT_EQ(this->box.count("sentitems"), 1);
+  EXPECT_EQ(this->box.count("drafts"), 0);
+}
+
+// The program ended while the server took its time, and the server gets to it all the same.
+TYPED_TEST(Postfach, SendsOnceWhatASlowServerSendsLater) {
+  const Send auftrag{"qd-1", brief("qd-1", "Angebot")};
+  this->anbieter.http.fault({.kind = server::Fault::Kind::delay,
+                             .match = TypeParam::sendet,
+                             .duration = std::chrono::milliseconds(1500)});
+  const auto danach = this->anbieter.backend();
+  auto langsam = std::async(std::launch::async, [&] { return this->tun(auftrag).ok; });
+  const auto sendet = [](const server::LogEntry& e) { return e.operation.contains(TypeParam::sendet); };
+  while (std::ranges::none_of(this->anbieter.http.log(), sendet)) std::this_thread::yield();
+  EXPECT_TRUE(OK(danach->apply({auftrag})).at(0).ok);
+  EXPECT_TRUE(langsam.get());
+  EXPECT_THAT(this->site.sent(), SizeIs(1));
   EXPECT_EQ(this->box.count("drafts"), 0);
 }
 
