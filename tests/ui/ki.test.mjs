@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { createServer } from "node:http";
 import { pipeline } from "node:stream/promises";
 import { after, afterEach, before, test } from "node:test";
-import { bis, druecktUm, starteProgramm } from "./programm.mjs";
+import { bis, druecktUm, istBereit, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -171,7 +171,10 @@ test("tasks, contacts and dates go where they belong", async () => {
   await fordere("Mehr");
   await seite.getByRole("menuitem", { name: "Kontakt aus Signatur" }).click();
   await hilfe().getByText("040 555 0199").waitFor();
-  await hilfe().getByRole("button", { name: "Übernehmen" }).click();
+  const uebernehmen = hilfe().getByRole("button", { name: "Übernehmen" });
+  await uebernehmen.scrollIntoViewIfNeeded();
+  await istBereit(uebernehmen);
+  await uebernehmen.click();
   await hilfe().getByText("Neuer Kontakt angelegt.").waitFor();
   await fordere("Termin");
   await hilfe().getByRole("button", { name: "Di 10:00–11:00" }).click();
