@@ -3,18 +3,23 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { anmelden, bis, starteProgramm } from "./programm.mjs";
 
+/** The program with its window, and another device of the same user. */
+async function beide(t, verbinde) {
+  const p = await starteProgramm({ nachrichten: 5, kontakte: 5 });
+  const telefon = await starteProgramm({ neben: p });
+  t.after(() => telefon.beende().finally(() => p.beende()));
+  await verbinde(p);
+  await verbinde(telefon);
+  const seite = await p.oeffneHauptfenster();
+  const knopf = (name) => seite.getByRole("button", { name, exact: true });
+  const ansicht = (name) =>
+    seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+  return { p, telefon, konto: p.gegenstellen.address, seite, knopf, ansicht };
+}
+
 for (const [art, verbinde] of Object.entries(anmelden))
   test(`${art}: what is deleted elsewhere while it is being edited can be saved as new`, async (t) => {
-    const p = await starteProgramm({ nachrichten: 5, kontakte: 5 });
-    const telefon = await starteProgramm({ neben: p });
-    t.after(() => telefon.beende().finally(() => p.beende()));
-    await verbinde(p);
-    await verbinde(telefon);
-    const konto = p.gegenstellen.address;
-    const seite = await p.oeffneHauptfenster();
-    const knopf = (name) => seite.getByRole("button", { name, exact: true });
-    const ansicht = (name) =>
-      seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+    const { p, telefon, konto, seite, knopf, ansicht } = await beide(t, verbinde);
 
     await ansicht("Kalender");
     const woche = { vonMs: Date.now() - 7 * 86_400_000, bisMs: Date.now() + 7 * 86_400_000, konto };
@@ -68,16 +73,7 @@ for (const [art, verbinde] of Object.entries(anmelden))
 
 for (const [art, verbinde] of Object.entries(anmelden))
   test(`${art}: what is moved elsewhere while it is being edited stays one, and gets the change`, async (t) => {
-    const p = await starteProgramm({ nachrichten: 5, kontakte: 5 });
-    const telefon = await starteProgramm({ neben: p });
-    t.after(() => telefon.beende().finally(() => p.beende()));
-    await verbinde(p);
-    await verbinde(telefon);
-    const konto = p.gegenstellen.address;
-    const seite = await p.oeffneHauptfenster();
-    const knopf = (name) => seite.getByRole("button", { name, exact: true });
-    const ansicht = (name) =>
-      seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+    const { p, telefon, konto, seite, knopf, ansicht } = await beide(t, verbinde);
     const anderer = (faecher, { ordner }) => faecher.find((f) => f.id !== ordner && !f.standard).id;
 
     await ansicht("Kontakte");
