@@ -7,6 +7,7 @@
 
 #include "app/eingaben.h"
 #include "app/fehler.h"
+#include "base/unicode.h"
 #include "core/backend.h"
 #include "store/store.h"
 #include "sync/engine.h"
@@ -129,6 +130,12 @@ private:
   // For an entry that the provider didn't find: the id that it has since another device or window moved it.
   template <class T>
   std::optional<std::string> verzogen(const std::string& id, const ApiError& fehler);
+  // The same for what was typed into its form: that input, naming it as it is called now.
+  template <class T, class Eingabe>
+  std::optional<Eingabe> verzogene(Eingabe eingabe, const ApiError& fehler) {
+    eingabe.id = verzogen<T>(std::string(base::trim(eingabe.id.value_or(""))), fehler);
+    return eingabe.id ? std::optional(std::move(eingabe)) : std::nullopt;
+  }
   Result<void> liste_auffrischen(tamrek_store::Eintragsart art);  // contacts, tasks or notes
   template <class T>
   Result<SammelordnerDto> sammelordner_anlegen(const std::string& name);

@@ -46,11 +46,8 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
   } else if (backend) {
     auto gespeichert = aendern(store(), *backend, aufgabe, vorher, &Backend::task_save, eingabe);
     if (!gespeichert)
-      if (auto heute = verzogen<Task>(id, gespeichert.error())) {
-        AufgabeEingabe dort = eingabe;
-        dort.id = std::move(heute);
-        return aufgabe_speichern(dort, jetzt);
-      }
+      if (const auto dort = verzogene<Task>(eingabe, gespeichert.error()))
+        return aufgabe_speichern(*dort, jetzt);
     aufgabe = TRY(std::move(gespeichert));
   } else if (id.empty())
     aufgabe.id = eingabe.formular ? kennung_des_formulars(Ablage<Task>::prefix, *eingabe.formular)

@@ -100,11 +100,7 @@ Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
   else {
     auto gespeichert = vom_anbieter(anbieter->contact_save(kontakt, vorher));
     if (!gespeichert)
-      if (auto heute = verzogen<Contact>(id, gespeichert.error())) {
-        KontaktEingabe dort = eingabe;
-        dort.id = std::move(heute);
-        return kontakt_speichern(dort);
-      }
+      if (const auto dort = verzogene<Contact>(eingabe, gespeichert.error())) return kontakt_speichern(*dort);
     kontakt = TRY(std::move(gespeichert));
   }
   {

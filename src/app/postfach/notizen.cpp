@@ -59,11 +59,8 @@ Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64
   } else if (backend) {
     auto gespeichert = notiz_aendern(*backend, bisher, notiz);
     if (!gespeichert)
-      if (auto heute = verzogen<Note>(id, gespeichert.error())) {
-        NotizEingabe dort = eingabe;
-        dort.id = std::move(heute);
-        return notiz_speichern(dort, jetzt);
-      }
+      if (const auto dort = verzogene<Note>(eingabe, gespeichert.error()))
+        return notiz_speichern(*dort, jetzt);
     notiz = TRY(std::move(gespeichert));
   } else if (id.empty())
     notiz.id = neue_kennung(Ablage<Note>::prefix, jetzt);
