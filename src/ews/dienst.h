@@ -133,7 +133,7 @@ public:
                                         std::string_view fassung = exchange_2010) const;
   Result<std::optional<ItemId>> verschieben(std::string_view kontext, const ItemId& id,
                                             const xml::Stueck& ziel) const;
-  // What is no longer there counts as deleted.
+  // Fails when nothing is there.
   Result<void> loeschen(std::string_view kontext, const ItemId& id, std::string_view art,
                         const xml::Stueck& attribute = {}) const;
 

@@ -86,9 +86,4 @@ Result<std::shared_ptr<Backend>> anbieter_fuer(Postfach& postfach, const std::st
   return postfach.backend();
 }
 
-// Whether an error of Exchange says that there is no such item.
-inline bool kennung_unbekannt(std::string_view text) {
-  return text.contains("ErrorInvalidIdMalformed") || text.contains("ErrorItemNotFound");
-}
-
 }  // namespace tamrek_app

@@ -12,6 +12,15 @@
 
 namespace tamrek_app {
 
+namespace {
+
+// Whether an error of Exchange says that there is no such item.
+bool kennung_unbekannt(std::string_view text) {
+  return text.contains("ErrorInvalidIdMalformed") || text.contains("ErrorItemNotFound");
+}
+
+}  // namespace
+
 using tamrek_core::Error;
 using tamrek_core::Note;
 

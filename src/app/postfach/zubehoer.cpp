@@ -241,8 +241,9 @@ struct Zubehoerlauf {
   tamrek_store::Result<void> quelle_mitnehmen(const Task& weg, const std::vector<Task>& geholt,
                                               const std::set<std::string_view>& davor) {
     if (!weg.source_message) return {};
+    const std::string gesagt = aussage(weg);
     for (const Task& neue : geholt) {
-      if (davor.contains(neue.id) || aussage(neue) != aussage(weg)) continue;
+      if (davor.contains(neue.id) || aussage(neue) != gesagt) continue;
       auto heute = TRY(aufgabe_lesen(store, konto, neue.id));
       if (!heute || heute->source_message) continue;
       heute->source_message = weg.source_message;

@@ -7,6 +7,8 @@ import { useLayoutEffect, useRef, useState } from "react";
 
 /** Nobody sees something new and has pressed on it before that, in milliseconds. */
 const BEMERKT = 400;
+/** So soon after a press another one still means what the first has done. */
+export const EINE_ABSICHT = 500;
 /** No hand is quite still. */
 const ZITTERN = 6;
 

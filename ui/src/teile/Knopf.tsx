@@ -1,6 +1,6 @@
 import { useRef, useState, type ComponentPropsWithRef, type MouseEvent } from "react";
 import { klassen } from "../grund/text";
-import { zweiteHaelfte } from "../grund/zielen";
+import { EINE_ABSICHT, zweiteHaelfte } from "../grund/zielen";
 import { Ikone } from "./Ikone";
 import "./Knopf.css";
 
@@ -25,9 +25,6 @@ interface KnopfEigenschaften extends Rest, Beschaeftigt {
   /** Each press is meant: the next one takes the first back, or is for the next thing. */
   mehrmals?: boolean;
 }
-
-/** So long after a press another one is only the second half of clicking twice or of a double Enter. */
-const EINE_ABSICHT = 500;
 
 /**
  * True while any of the work begun here still runs. Whoever presses twice where once would do has it done once, also

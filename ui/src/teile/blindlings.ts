@@ -2,6 +2,7 @@
 // answer it as fast as they like: a single key, and nothing typed after it, is an answer.
 
 import { useEffect, useRef, type KeyboardEvent } from "react";
+import { EINE_ABSICHT } from "../grund/zielen";
 
 /** Nobody has read a question before that, in milliseconds. */
 const GELESEN = 400;
@@ -10,8 +11,6 @@ const NAECHSTER = 250;
 /** Whoever has stopped typing for so long has seen it. */
 const PAUSE = 700;
 
-/** So soon after a press another one of the same key still means what the first has done. */
-const EINE_ABSICHT = 500;
 const UMSCHALTER = new Set(["Control", "Shift", "Alt", "AltGraph", "Meta"]);
 
 /** The last two keys, wherever they were pressed. */
