@@ -26,12 +26,28 @@ void Sendezweifel::offen(const std::string& client_token) {
   offen_[client_token] = Uhr::now();
 }
 
-bool Sendezweifel::ist_gewiss(const std::string& client_token) const {
+void Sendezweifel::versucht(const std::string& marke) {
+  const std::lock_guard lock(mutex_);
+  offen_.try_emplace(marke);
+}
+
+void Sendezweifel::anstellen(const std::string& marke) {
+  std::unique_lock lock(mutex_);
+  frei_.wait(lock, [&] { return laufende_.insert(marke).second; });
+}
+
+void Sendezweifel::freigeben(const std::string& marke) {
+  const std::lock_guard lock(mutex_);
+  laufende_.erase(marke);
+  frei_.notify_all();
+}
+
+bool Sendezweifel::ist_gewiss(const std::string& client_token, std::chrono::milliseconds frueher) const {
   const auto jetzt = Uhr::now();
   const std::lock_guard lock(mutex_);
   if (const auto zuletzt = offen_.find(client_token); zuletzt != offen_.end())
     return jetzt - zuletzt->second >= frist_;
-  if (jetzt - seit_ >= frist_) return true;
+  if (jetzt - seit_ >= frueher) return true;
   // Made in this run? A mark from the future comes from one whose clock was ahead.
   const auto gelaufen = std::chrono::ceil<std::chrono::seconds>(jetzt - seit_);
   const int64_t gemacht = auftragszeit(client_token) - beginn_;

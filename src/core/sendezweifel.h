@@ -2,11 +2,14 @@
 
 #include <atomic>
 #include <chrono>
+#include <condition_variable>
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 
+#include "base/at_end.h"
 #include "base/shutdown.h"
 #include "base/try.h"
 #include "core/fehler.h"
@@ -37,8 +40,34 @@ public:
   // Searches until something is found, or until finding nothing proves that nothing was sent.
   template <class F>
   auto suchen(const std::string& client_token, F&& suche) const -> decltype(suche()) {
+    return suchen(client_token, frist_, suche);
+  }
+
+  // Makes something that carries the mark, or finds what an earlier attempt has made. Both functions answer
+  // nothing when there is nothing: for `machen` that means it was made, but nobody said what it is called.
+  template <class F, class G>
+  auto einmal(const Neuanlage& anlage, F&& frueheres, G&& machen) -> decltype(machen()) {
+    anstellen(anlage.marke);  // so that the search can be trusted
+    const base::AtEnd fertig([&] { freigeben(anlage.marke); });
+    if (anlage.wiederholt)
+      if (auto fund = suchen(anlage.marke, bearbeitung * frist_, frueheres); !fund || *fund) return fund;
+    TRY(weitermachen());
+    if (anlage.nur_beenden) return std::unexpected(Error::not_found("Davon ist nichts da."));
+    auto neues = merken(anlage.marke, machen());
+    if (neues && !*neues) offen(anlage.marke);
+    versucht(anlage.marke);
+    return neues;
+  }
+
+private:
+  // So many times longer may a server still be at work on what an earlier run of the program has asked for.
+  static constexpr int bearbeitung = 7;
+
+  template <class F>
+  auto suchen(const std::string& client_token, std::chrono::milliseconds frueher, F&& suche) const
+      -> decltype(suche()) {
     while (true) {
-      const bool gewiss = ist_gewiss(client_token);
+      const bool gewiss = ist_gewiss(client_token, frueher);
       auto fund = suche();
       if (!fund || *fund) return fund;
       TRY(weitermachen());
@@ -48,32 +77,21 @@ public:
     }
   }
 
-  // Makes something that carries the mark, or finds what an earlier attempt has made. Both functions answer
-  // nothing when there is nothing: for `machen` that means it was made, but nobody said what it is called.
-  template <class F, class G>
-  auto einmal(const Neuanlage& anlage, F&& frueheres, G&& machen) -> decltype(machen()) {
-    const std::lock_guard allein(einmal_);  // so that the search can be trusted
-    if (anlage.wiederholt)
-      if (auto fund = suchen(anlage.marke, frueheres); !fund || *fund) return fund;
-    TRY(weitermachen());
-    if (anlage.nur_beenden) return std::unexpected(Error::not_found("Davon ist nichts da."));
-    auto neues = merken(anlage.marke, machen());
-    if (neues && !*neues) offen(anlage.marke);
-    return neues;
-  }
-
-private:
   static bool ist_unklar(const Error& error);
-  bool ist_gewiss(const std::string& client_token) const;
+  bool ist_gewiss(const std::string& client_token, std::chrono::milliseconds frueher) const;
+  void versucht(const std::string& marke);
+  void anstellen(const std::string& marke);
+  void freigeben(const std::string& marke);
 
   using Uhr = std::chrono::steady_clock;  // the wall clock jumps
   std::chrono::milliseconds frist_;
   int64_t beginn_;
   Uhr::time_point seit_ = Uhr::now();
-  std::mutex einmal_;
   std::atomic<bool> beendet_ = false;
   mutable std::mutex mutex_;
-  std::map<std::string, Uhr::time_point> offen_;  // when the last attempt ended
+  std::condition_variable frei_;
+  std::set<std::string> laufende_;                // marks of what is being made
+  std::map<std::string, Uhr::time_point> offen_;  // when the last attempt ended, and long ago for a clear one
 };
 
 }  // namespace tamrek_core

@@ -67,6 +67,18 @@ TEST(Sendezweifel, DoesNotTrustMarksFromTheFuture) {
   EXPECT_EQ(suchen(1'000'003'600'000), 2);
 }
 
+// The program was ended while a slow server was still at work on its request.
+TEST(Sendezweifel, WaitsForWhatAnEarlierRunHasAskedFor) {
+  using Uhr = std::chrono::steady_clock;
+  Sendezweifel zweifel(std::chrono::milliseconds(100));
+  const auto fertig = Uhr::now() + std::chrono::milliseconds(300);
+  const auto gefunden = zweifel.einmal(
+      {.marke = "termin", .wiederholt = true},
+      [&]() -> Result<std::optional<int>> { return Uhr::now() < fertig ? std::nullopt : std::optional(1); },
+      []() -> Result<std::optional<int>> { return 2; });
+  EXPECT_EQ(gefunden.value_or(0), 1);
+}
+
 TEST(Wiederholung, RulesThatItHoldsSurviveAndOthersAreRefused) {
   const std::pair<std::string, std::string> kept[] = {
       {"FREQ=DAILY", "FREQ=DAILY"},
