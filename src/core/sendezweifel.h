@@ -60,8 +60,9 @@ public:
   }
 
 private:
-  // So many times longer may a server still be at work on what an earlier run of the program has asked for.
-  static constexpr int bearbeitung = 7;
+  // So many times longer may a slow server still be at work on what an earlier run of the program has asked
+  // for. The user waits for it, too, when that request never got there.
+  static constexpr int bearbeitung = 3;
 
   template <class F>
   auto suchen(const std::string& client_token, std::chrono::milliseconds frueher, F&& suche) const

@@ -70,8 +70,8 @@ TEST(Sendezweifel, DoesNotTrustMarksFromTheFuture) {
 // The program was ended while a slow server was still at work on its request.
 TEST(Sendezweifel, WaitsForWhatAnEarlierRunHasAskedFor) {
   using Uhr = std::chrono::steady_clock;
-  Sendezweifel zweifel(std::chrono::milliseconds(100));
-  const auto fertig = Uhr::now() + std::chrono::milliseconds(300);
+  Sendezweifel zweifel(std::chrono::milliseconds(200));
+  const auto fertig = Uhr::now() + std::chrono::milliseconds(400);
   const auto gefunden = zweifel.einmal(
       {.marke = "termin", .wiederholt = true},
       [&]() -> Result<std::optional<int>> { return Uhr::now() < fertig ? std::nullopt : std::optional(1); },
