@@ -377,6 +377,24 @@ TEST(Webkit, AGuestStaysWhenTheWindowsProcessEndsOnceAndGoesAtTheSecondTime) {
   EXPECT_EQ(abgewiesen, std::vector<int>{2});
 }
 
+TEST(Webkit, APageEndsBeforeItFillsTheMemoryAndComesAgain) {
+  const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "voll",
+                                                   /*mit_gaesten=*/true, /*seitenspeicher=*/1'000'000'000);
+  int geladen = 0;
+  plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
+    if (anfrage.pfad != "/da")
+      return antworten({200,
+                        {{"Content-Type", "text/html"}},
+                        "<script>const alles = []; fetch('/da').then(() => setInterval(() => "
+                        "alles.length < 60 && alles.push(new Uint8Array(5e7).fill(1)), 50))</script>"});
+    if (++geladen == 2) EXPECT_TRUE(plattform->schliessen("main"));
+    antworten({200, {}, ""});
+  });
+  ASSERT_TRUE(plattform->oeffnen({.label = "main"}));
+  ASSERT_TRUE(plattform->laufen());
+  EXPECT_EQ(geladen, 2);
+}
+
 // It may have ended for want of a graphics card.
 TEST(Webkit, WithoutAGraphicsCardOnlyAPageWhoseProcessHasEndedGetsAStandIn) {
   if (fenster::hat_grafikkarte()) GTEST_SKIP() << "there is a card";

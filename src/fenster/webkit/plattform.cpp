@@ -2,7 +2,9 @@
 
 #include <glib-unix.h>
 #include <gtk/gtk.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <future>
@@ -45,8 +47,8 @@ constexpr const char* kein_bildschirm = "Es ist kein Bildschirm erreichbar (DISP
 
 class WebkitPlattform : public Plattform {
 public:
-  WebkitPlattform(std::filesystem::path speicher, bool mit_gaesten)
-      : speicher_(std::move(speicher)), mit_gaesten_(mit_gaesten) {
+  WebkitPlattform(std::filesystem::path speicher, bool mit_gaesten, uint64_t seitenspeicher)
+      : speicher_(std::move(speicher)), mit_gaesten_(mit_gaesten), seitenspeicher_(seitenspeicher) {
     g_set_prgname("qxv-vemra");
     g_set_application_name("QXV Vemra");
     beigaben_anmelden();
@@ -275,6 +277,16 @@ private:
 
   std::filesystem::path fuer_seitenprozess() const { return speicher_ / "seitenprozess"; }
 
+  // Without the file nothing limits it.
+  void speicher_begrenzen() {
+    (void)beigabe_ablegen("speichergrenze.so", fuer_seitenprozess());
+    const auto vorhanden =
+        static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+    webkit_web_context_set_web_process_extensions_directory(kontext_, fuer_seitenprozess().c_str());
+    webkit_web_context_set_web_process_extensions_initialization_user_data(
+        kontext_, g_variant_new_uint64(std::min(seitenspeicher_, vorhanden / 2)));
+  }
+
   WebKitWebContext* kontext() {
     if (!kontext_) {
       const auto wacht = speicherwacht();
@@ -283,6 +295,7 @@ private:
       // The pages are German on every system, so their date fields must be, too.
       const char* const sprachen[] = {"de-DE", nullptr};
       webkit_web_context_set_preferred_languages(kontext_, sprachen);
+      speicher_begrenzen();
       if (mit_gaesten_)
         seitenwacht_.langlaeufer_melden_lassen(kontext_, fuer_seitenprozess());
       else if (gemalt_)
@@ -560,6 +573,7 @@ private:
   const Selbst selbst_ = std::make_shared<WebkitPlattform*>(this);
   const std::filesystem::path speicher_;
   const bool mit_gaesten_;
+  const uint64_t seitenspeicher_;
   const std::thread::id hauptfaden_ = std::this_thread::get_id();
   const bool gemalt_ = !hat_grafikkarte();  // by the processor
   bool bildschirm_ = false, bebildert_ = false;
@@ -581,8 +595,9 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Plattform> webkit_plattform(std::filesystem::path speicher, bool mit_gaesten) {
-  return std::make_unique<WebkitPlattform>(std::move(speicher), mit_gaesten);
+std::unique_ptr<Plattform> webkit_plattform(std::filesystem::path speicher, bool mit_gaesten,
+                                            uint64_t seitenspeicher) {
+  return std::make_unique<WebkitPlattform>(std::move(speicher), mit_gaesten, seitenspeicher);
 }
 
 }  // namespace fenster

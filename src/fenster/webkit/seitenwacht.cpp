@@ -32,7 +32,6 @@ Seitenwacht::~Seitenwacht() {
 
 void Seitenwacht::langlaeufer_melden_lassen(WebKitWebContext* kontext, const std::filesystem::path& ordner) {
   if (!beigabe_ablegen("langlaeufer.so", ordner)) return;
-  webkit_web_context_set_web_process_extensions_directory(kontext, ordner.c_str());
   kontext_ = kontext;
   g_signal_connect_swapped(kontext, "user-message-received",
                            G_CALLBACK(+[](Seitenwacht* wacht, WebKitUserMessage* nachricht) -> gboolean {

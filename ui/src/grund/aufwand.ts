@@ -1,6 +1,6 @@
 // The little in a message that can hold the window for minutes, however short it is.
 
-import { ohneUmschrift } from "./bildbomben";
+import { ohneUmschrift, WIEDERHOLER, WIEDERHOLT } from "./bildbomben";
 
 /** As many comparisons of elements with rules a browser makes in a moment. */
 const VERGLEICHE = 8_000_000;
@@ -119,9 +119,6 @@ export function hatVieleSchriften(html: string): boolean {
 
 /** A cell over so many rows, or over all, makes the table as high, and the browser fills each row. */
 const ZEILEN = 1000;
-/** Drawings that repeat what repeats something in turn grow without end. */
-const WIEDERHOLER = "use, pattern, marker, mask";
-const WIEDERHOLT = 10;
 
 /** Takes it out. How long a message is the program has seen to. */
 export function entlaste(dok: Document): void {
@@ -163,6 +160,6 @@ export function entlaste(dok: Document): void {
   for (const zelle of dok.querySelectorAll<HTMLTableCellElement>("[rowspan]"))
     if (!(zelle.rowSpan > 0 && zelle.rowSpan <= ZEILEN)) zelle.removeAttribute("rowspan");
   for (const e of dok.querySelectorAll("marquee")) e.replaceWith(...e.childNodes); // each of them moves all
-  const wiederholer = dok.querySelectorAll(WIEDERHOLER);
+  const wiederholer = dok.querySelectorAll(WIEDERHOLER.join());
   if (wiederholer.length > WIEDERHOLT) for (const e of wiederholer) e.remove();
 }

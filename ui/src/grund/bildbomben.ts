@@ -12,6 +12,11 @@ const KLEIN: Grenzen["kleinesBild"] = 1_000_000;
 /** No picture's address has as many others in it. Each is read to its end, so that they take the square of their number. */
 const INEINANDER = 20;
 
+/** Drawings that repeat what repeats something in turn grow without end. */
+export const WIEDERHOLER = ["use", "pattern", "marker", "mask"];
+export const WIEDERHOLT = 10;
+const WIEDERHOLUNG = new RegExp(`<(?:[\\w.-]+:)?(?:${WIEDERHOLER.join("|")})\\b`, "gi");
+
 /** So many characters of Base64 hold what a picture says about itself. */
 export const BILDANFANG: Grenzen["bildanfang"] = 349_528;
 const MEIST_SCHON = 4000;
@@ -69,7 +74,10 @@ export function bombensucher(): (text: string) => boolean {
     const komma = adresse.indexOf(",");
     const kopf = adresse.slice(0, komma);
     // A drawing can hold pictures in turn, and write their addresses in many ways.
-    if (/svg/i.test(kopf)) return /data\s*:|&#|<!ENTITY|\\/i.test(inhalt(kopf, adresse.slice(komma + 1)));
+    if (/svg/i.test(kopf)) {
+      const bild = inhalt(kopf, adresse.slice(komma + 1));
+      return /data\s*:|&#|<!ENTITY|\\/i.test(bild) || (bild.match(WIEDERHOLUNG)?.length ?? 0) > WIEDERHOLT;
+    }
     const punkte = punkteIn(adresse);
     if (punkte > KLEIN && punkte > LEER_AB * adresse.length) leere += punkte;
     return punkte > JE_BILD || leere > LEERE_ZUSAMMEN;

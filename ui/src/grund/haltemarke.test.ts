@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { beginntMit, hieltAn, kamDurch } from "./haltemarke";
+import { beginntMit, begleite, hieltAn, kamDurch } from "./haltemarke";
 
 test("a message that its window's page ended with is known from then on, and no other", () => {
   const [boese, gute] = ["<p>a".repeat(9000), "<p>b".repeat(9000)];
@@ -17,4 +17,23 @@ test("a message that its window's page ended with is known from then on, and no 
   history.replaceState(null, "", "?fenster=nachricht");
   expect(hieltAn(boese)).toBe(true);
   seite.mockRestore();
+});
+
+test("a message has come through when its last picture is there and the window still answers", () => {
+  vi.useFakeTimers();
+  const seite = vi.spyOn(performance, "timeOrigin", "get").mockReturnValue(1);
+  let da = false;
+  const endetNach = (ms: number) => {
+    const html = `<img src="https://langsam.example/${ms}">`;
+    da = false;
+    begleite(html, () => da);
+    vi.advanceTimersByTime(60_000);
+    da = true;
+    vi.advanceTimersByTime(ms);
+    seite.mockReturnValue(performance.timeOrigin + 1);
+    return hieltAn(html);
+  };
+  expect([endetNach(500), endetNach(5000)]).toEqual([true, false]);
+  seite.mockRestore();
+  vi.useRealTimers();
 });

@@ -30,3 +30,28 @@ export function hieltAn(html: string): boolean {
 
 export const beginntMit = (html: string): boolean => merkeSeite(schluessel(html), hier());
 export const kamDurch = (html: string): void => vergissSeite(schluessel(html));
+
+/** Whoever has been shown for so long doesn't hold the window. */
+const DURCH_MS = 2000;
+
+/**
+ * Notes that this is shown until it has come through, with all its pictures: those from the net may come late, and
+ * they may be what fills the memory. Returns what to do when it goes.
+ */
+export function begleite(html: string, istGanzDa: () => boolean): () => void {
+  beginntMit(html);
+  let warDa = false;
+  const durch = () => {
+    clearInterval(uhr);
+    kamDurch(html);
+  };
+  const uhr = setInterval(() => {
+    if (warDa) durch();
+    else warDa = istGanzDa();
+  }, DURCH_MS / 2);
+  window.addEventListener("pagehide", durch);
+  return () => {
+    window.removeEventListener("pagehide", durch);
+    durch();
+  };
+}

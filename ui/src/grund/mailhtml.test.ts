@@ -82,6 +82,7 @@ describe("received HTML in its frame", () => {
       `<svg><image xlink:href="${bombe}"></image></svg>`,
       `<img src="data:image/svg+xml,%3Csvg%3E%3Cimage href='${bombe}'/%3E">`,
       `<img src="data:image/png,${escape(atob(png(20_000, 20_000)))}">`,
+      `<img src="data:image/svg+xml;base64,${btoa(`<svg>${"<s:use href='#a'/>".repeat(20)}</svg>`)}">`,
     ];
     for (const html of verkleidet) expect(maildokument(html).html, html).not.toMatch(/image\/(png|svg)/);
     // One of them would do, but not ten.

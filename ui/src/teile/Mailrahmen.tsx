@@ -1,5 +1,5 @@
 import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { beginntMit, hieltAn, kamDurch } from "../grund/haltemarke";
+import { beginntMit, begleite, hieltAn } from "../grund/haltemarke";
 import { bildplatz, GROSSES, istGross, maildokument } from "../grund/mailhtml";
 import { useSpeicher } from "../grund/speicher";
 import { dunkel } from "../grund/thema";
@@ -62,8 +62,6 @@ function schreibe(rahmen: HTMLIFrameElement, html: string): boolean {
 }
 
 const KEINE: readonly string[] = [];
-/** Whoever has been shown for so long doesn't hold the window. */
-const DURCH_MS = 2000;
 
 /** Shows foreign HTML in a frame without scripts, as high as its content. `bilder`: as for `maildokument`. */
 export const Mailrahmen = memo(function Mailrahmen({
@@ -87,14 +85,7 @@ export const Mailrahmen = memo(function Mailrahmen({
 
   useLayoutEffect(() => {
     if (alsText) return;
-    const durch = () => kamDurch(html);
-    const uhr = setTimeout(durch, DURCH_MS);
-    window.addEventListener("pagehide", durch);
-    return () => {
-      clearTimeout(uhr);
-      window.removeEventListener("pagehide", durch);
-      durch();
-    };
+    return begleite(html, () => rahmen.current?.contentDocument?.readyState === "complete");
   }, [html, alsText, dokument]);
 
   useLayoutEffect(() => {

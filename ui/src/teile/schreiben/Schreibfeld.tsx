@@ -9,6 +9,7 @@ import { Adresslinks } from "./adresslinks";
 import { fuegeKopiertesEin, type Annehmer } from "./einfuegen";
 import { Hochgestellt, Listenbeginn, Schrittgrenze, Tiefgestellt } from "./eingabe";
 import { Einzug } from "./einzug";
+import { useErtraegliches } from "./ertragen";
 import { Insel } from "./insel";
 import { WIE_GESCHRIEBEN } from "./stueckweise";
 import { Werkzeuge } from "./Werkzeuge";
@@ -65,9 +66,13 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
   const aktuell = useRef(p);
   const mittlereTaste = useRef(false);
   aktuell.current = p;
+  const blatt = useRef<HTMLDivElement>(null);
+  const anfang = useErtraegliches(p.anfang, () =>
+    [...blatt.current!.querySelectorAll("img")].every((bild) => bild.complete || bild.loading === "lazy"),
+  );
   const editor = useEditor({
     extensions: ERWEITERUNGEN,
-    content: p.anfang,
+    content: anfang,
     parseOptions: p.mittendrin ? WIE_GESCHRIEBEN : {},
     enableInputRules: [Listenbeginn],
     enablePasteRules: ["link"],
@@ -95,7 +100,7 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
   }, [editor]);
 
   return (
-    <div className="qd-schreibfeld">
+    <div ref={blatt} className="qd-schreibfeld">
       <EditorContent
         editor={editor}
         className="qd-schreibfeld-blatt"
