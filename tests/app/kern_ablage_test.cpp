@@ -176,11 +176,23 @@ TYPED_TEST(KernAblage, KeepsTheProvidersAddressBookAsWell) {
                                               .email = "Bernd <BERND@kunde.example>",
                                               .ort = "Köln"};
   Leser leser = OK(Leser::oeffnen(this->daten.pfad));
-  std::string lagen;
-  for (const auto& feld : OK(signaturkontakt_abgleich(leser, anna, "", signatur)).felder)
-    lagen += feld.schluessel + "=" + std::string(base::text_of(feld.lage)) + " ";
-  EXPECT_EQ(lagen,
+  const auto lagen = [&](const std::string& mail) {
+    std::string alle;
+    for (const auto& feld : OK(signaturkontakt_abgleich(leser, anna, mail, signatur)).felder)
+      alle += feld.schluessel + "=" + std::string(base::text_of(feld.lage)) + " ";
+    return alle;
+  };
+  EXPECT_EQ(lagen(""),
             "name=vorhanden firma=neu rolle=kein email=vorhanden telefon=vorhanden mobil=neu ort=neu ");
+  // A stranger who signs with it would get his own address into the contact.
+  for (const char* von : {"bernd@kunde.example", "fremd@dieb.example"})
+    this->box.deliver(von, "Neue Nummer", "Text");
+  OK(sync_now(this->api, this->jetzt));
+  const auto mails = OK(mailliste(this->api.store(), anna, this->ordner(tamrek_core::FolderRole::inbox)));
+  ASSERT_THAT(mails, SizeIs(2));
+  for (const auto& mail : mails)
+    EXPECT_EQ(lagen(mail.id).contains("email=vorhanden absender=neu "),
+              mail.from_email == "fremd@dieb.example");
 
   const auto uebernahme = OK(this->postfach().signaturkontakt_uebernehmen("", signatur, {}));
   EXPECT_FALSE(uebernahme.angelegt);

@@ -153,7 +153,7 @@ Verschmolzen verschmelzen(const std::optional<Contact>& bestehend, const Signatu
 Result<SignaturAbgleichDto> signaturkontakt_abgleich(Store& store, const Kontowahl& konto,
                                                      std::string_view id, const Signaturkontakt& signatur) {
   const std::string account = konto_oder_verbundenes(konto, TRY(hauptkonto(store)).value_or(""));
-  const auto kontakt = TRY(finden(store, account, id, signatur)).kontakt;
+  const auto [kontakt, absender] = TRY(finden(store, account, id, signatur));
   SignaturAbgleichDto abgleich;
 
   // `hat` is what the contact holds of the field, none when it lacks it.
@@ -181,6 +181,10 @@ Result<SignaturAbgleichDto> signaturkontakt_abgleich(Store& store, const Kontowa
   const Text adresse = tamrek_store::adresse_schluessel(wert(signatur.email));
   feld("email", signatur.email,
        adresse && vorhandene.adressen.contains(*adresse) ? signatur.email : std::nullopt);
+  // Anybody can sign with a colleague's address. Whose own address comes to that contact has to be seen.
+  if (const Text eigene = tamrek_store::adresse_schluessel(absender);
+      eigene && eigene != adresse && !vorhandene.adressen.contains(*eigene))
+    feld("absender", absender, std::nullopt);
   nummer("telefon", signatur.telefon);
   nummer("mobil", signatur.mobil);
   nummer("fax", signatur.fax);

@@ -15,6 +15,7 @@ const NAMEN: Record<string, string> = {
   mobil: "Mobil",
   fax: "Fax",
   email: "E-Mail",
+  absender: "Absender",
   strasse: "Straße",
   plz: "PLZ",
   ort: "Ort",
