@@ -114,7 +114,10 @@ describe("Markdown", () => {
       [{ art: "fett", teile: ["fett"] }, " und ", { art: "kursiv", teile: ["kursiv"] }],
     ],
     ["`a**b**`", [{ art: "code", text: "a**b**" }]],
-    ["[Seite](https://a.example/b_(c))", [{ art: "link", ziel: "https://a.example/b_(c)", text: "Seite" }]],
+    [
+      "[bank.de](https://a.example/b_(c))",
+      [{ art: "link", ziel: "https://a.example/b_(c)", text: "bank.de" }, " (a.example)"],
+    ],
     ["[x](javascript:alert(1))", ["[x](javascript:alert(1))"]],
     [
       "(https://a.example).",

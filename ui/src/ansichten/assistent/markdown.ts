@@ -44,14 +44,22 @@ const klartext = (k: Knoten): string => k.zeichen.content + k.kinder.map(klartex
 
 const MARKEN = { strong_open: "fett", em_open: "kursiv", s_open: "gestrichen" } as const;
 
+/**
+ * With its host, unless it shows its whole address. A mail can bring a model to put what else it has read into the
+ * address of a link with a harmless name.
+ */
+function link(ziel: string, text: string): Stueck[] {
+  const wirt = URL.canParse(ziel) ? new URL(ziel).host : ziel;
+  return [{ art: "link", ziel, text }, [text, `http://${text}`].includes(ziel) ? "" : ` (${wirt})`];
+}
+
 function stuecke(knoten: readonly Knoten[]): Stueck[] {
   return knoten
-    .map((k): Stueck => {
+    .flatMap((k): Stueck | Stueck[] => {
       const { type, content } = k.zeichen;
       if (type in MARKEN) return { art: MARKEN[type as keyof typeof MARKEN], teile: stuecke(k.kinder) };
       if (type === "code_inline") return { art: "code", text: content };
-      if (type === "link_open")
-        return { art: "link", ziel: String(k.zeichen.attrGet("href")), text: klartext(k) };
+      if (type === "link_open") return link(String(k.zeichen.attrGet("href")), klartext(k));
       return type.endsWith("break") ? "\n" : content;
     })
     .filter(Boolean);
