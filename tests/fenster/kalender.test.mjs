@@ -1,6 +1,8 @@
 // Appointments and tasks by hand: dragged along an edge, and left with something half typed.
 import assert from "node:assert/strict";
+import { execFile } from "node:child_process";
 import { before } from "node:test";
+import { promisify } from "node:util";
 import { bis, starteFenster, test } from "./fenster.mjs";
 
 let p, seite;
@@ -8,7 +10,8 @@ const knopf = (name) => seite.getByRole("button", { name, exact: true });
 const ansicht = (name) => seite.ansicht(name);
 
 before(async () => {
-  p = await starteFenster();
+  // What would end the program only sometimes ends it each time.
+  p = await starteFenster({ umgebung: { G_DEBUG: "fatal-criticals" } });
   seite = p.seite;
 });
 
@@ -64,6 +67,25 @@ test("a drag that is called off leaves nothing behind", async () => {
     assert.equal(await seite.locator("dialog, [role=menu]").count(), 0);
     assert.equal(await block.evaluate((e) => e.ariaLabel), wann);
   }
+});
+
+test("a tooltip that goes while the mouse button is held on it takes nothing with it", async () => {
+  // The page's own mouse raises its window, and nothing lies over it any more.
+  const x = async (...worte) => (await promisify(execFile)("xdotool", worte)).stdout;
+  const fenster = async () => (await x("search", "--onlyvisible", ".")).split("\n").length;
+  const stelle = await seite.locator("[data-termin]", { hasText: "Randgespräch" }).stelle();
+  await seite.mouse.move({ x: stelle.x, y: 40 });
+  const vorher = await fenster();
+  await seite.mouse.move(stelle);
+  await bis(async () => (await fenster()) > vorher, "the tooltip stands there");
+  await x("mousemove_relative", "0", "40", "mousedown", "1");
+  await bis(async () => (await fenster()) === vorher, "the tooltip is gone");
+  await new Promise((weiter) => setTimeout(weiter, 1000)); // GTK frees it half a second later
+  await x("mouseup", "1");
+  const geoeffnet = seite.locator("dialog"); // a new appointment, or what else begins there
+  await geoeffnet.waitFor();
+  await seite.keyboard.press("Escape");
+  await geoeffnet.waitFor({ state: "detached" });
 });
 
 test("a due date that can't be read keeps its task open", async () => {

@@ -46,4 +46,22 @@ void kurzhinweise_nach_klick_halten(WebKitWebView* ansicht) {
                          [](gpointer daten) { delete static_cast<Klick*>(daten); });
 }
 
+// GTK takes a tooltip away when the pointer comes upon it, and frees it half a second later. Was the mouse
+// button pressed there before that, GTK still looks for the tooltip when the button is let go: the end of the
+// program.
+void kurzhinweise_durchlaessig_machen() {
+  g_signal_add_emission_hook(
+      g_signal_lookup("realize", GTK_TYPE_WIDGET), 0,
+      [](GSignalInvocationHint*, guint, const GValue* werte, gpointer) -> gboolean {
+        gpointer entstanden = g_value_get_object(werte);
+        if (g_str_equal(G_OBJECT_TYPE_NAME(entstanden), "GtkTooltipWindow")) {
+          cairo_region_t* nirgends = cairo_region_create();
+          gdk_surface_set_input_region(gtk_native_get_surface(GTK_NATIVE(entstanden)), nirgends);
+          cairo_region_destroy(nirgends);
+        }
+        return TRUE;
+      },
+      nullptr, nullptr);
+}
+
 }  // namespace fenster

@@ -22,6 +22,7 @@
 #include "fenster/webkit/bildspeicher.h"
 #include "fenster/webkit/ersatzkarte.h"
 #include "fenster/webkit/frage.h"
+#include "fenster/webkit/kurzhinweise.h"
 #include "fenster/webkit/masse.h"
 #include "fenster/webkit/seitenwacht.h"
 #include "fenster/webkit/tasten.h"
@@ -397,6 +398,7 @@ private:
     gtk_icon_theme_add_resource_path(gtk_icon_theme_get_for_display(gdk_display_get_default()),
                                      "/tamrek/symbole");
     gtk_window_set_default_icon_name("qxv-vemra");
+    kurzhinweise_durchlaessig_machen();
   }
 
   // Shows a window that only waits for its page.
