@@ -28,6 +28,7 @@ inline constexpr Mapi versteckt{.tag = "0x10F4", .typ = "Boolean"};
 inline constexpr Mapi termin_ort{.satz = "Appointment", .id = "33288", .typ = "String"};
 inline constexpr Mapi termin_beginn{.satz = "Appointment", .id = "33293", .typ = "SystemTime"};
 inline constexpr Mapi termin_ende{.satz = "Appointment", .id = "33294", .typ = "SystemTime"};
+inline constexpr Mapi termin_ganztaegig{.satz = "Appointment", .id = "33301", .typ = "Boolean"};
 // Marks what was created here, so that no message or invitation goes out twice.
 inline constexpr Mapi sendemarke{.satz = "PublicStrings", .name = "TAMREK-Sendemarke", .typ = "String"};
 

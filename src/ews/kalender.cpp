@@ -262,15 +262,18 @@ Result<ItemId> beantworten(const Dienst& dienst, const Posten& posten, Einladung
       xml::stueck(R"(<m:Items><t:{}>{}<t:ReferenceItemId Id="{}" ChangeKey="{}"/></t:{}></m:Items>)", art,
                   text, posten.id, posten.element->kind("ItemId").attribut("ChangeKey"), art);
   // An answer that is not sent must not lie among the drafts.
-  const Ergebnis ergebnis = TRY(dienst.verlangen(
+  const auto ergebnis = dienst.verlangen(
       antworten_kontext,
       senden
           ? xml::stueck(R"(<m:CreateItem MessageDisposition="SendAndSaveCopy">{}</m:CreateItem>)", eintrag)
           : xml::stueck(
                 R"(<m:CreateItem MessageDisposition="SaveOnly"><m:SavedItemFolderId>{}</m:SavedItemFolderId>)"
                 "{}</m:CreateItem>",
-                dienst.bekannt("deleteditems"), eintrag)));
-  const std::string_view neue = ergebnis.erste().nachkomme("MeetingRequest").kind("ItemId").attribut("Id");
+                dienst.bekannt("deleteditems"), eintrag));
+  if (!ergebnis && ergebnis.error().code == "ErrorCalendarMeetingRequestIsOutOfDate")
+    return std::unexpected(Error::other("Diese Einladung ist überholt: Zu dem Termin gibt es eine neuere."));
+  if (!ergebnis) return std::unexpected(ergebnis.error());
+  const std::string_view neue = ergebnis->erste().nachkomme("MeetingRequest").kind("ItemId").attribut("Id");
   return neue.empty() ? posten.id : ItemId(neue);
 }
 

@@ -84,6 +84,10 @@ std::optional<Anlass> anlass(const xml::Element& e) {
   AnlassTermin termin;
   termin.start = *beginn;
   termin.ende = zeit_lesen(termin_ende.lesen(e).value_or(""));
+  if (termin_ganztaegig.lesen(e) == "true") {
+    termin.start = tag_lesen(termin.start);
+    if (termin.ende) termin.ende = tag_lesen(*termin.ende);
+  }
   if (const auto ort = termin_ort.lesen(e); ort && !ort->empty()) termin.ort = std::string(*ort);
   if (e.name() == "MeetingRequest") termin.einladung = Einladungsart::anfrage;
   if (e.name() == "MeetingCancellation") termin.einladung = Einladungsart::absage;
@@ -268,8 +272,8 @@ Result<ChangeBatch> EwsBackend::sync(const CollectionId& collection, const SyncR
 }
 
 Result<std::vector<Item>> EwsBackend::fetch(const std::vector<ItemId>& ids) {
-  const xml::Stueck form =
-      item_form(felder, "Best", {"item:Attachments", termin_beginn, termin_ende, termin_ort});
+  const xml::Stueck form = item_form(
+      felder, "Best", {"item:Attachments", termin_beginn, termin_ende, termin_ganztaegig, termin_ort});
   std::vector<Item> ergebnis;
   TRY(in_stapeln(ids, stapel, [&](std::span<const ItemId> teil) -> Result<void> {
     const Stapel gelesen = TRY(dienst_->posten(holen_kontext, teil, form));

@@ -147,6 +147,10 @@ Result<void> GraphBackend::einladung_beantworten(const ItemId& message, Einladun
         if (nachricht["meetingMessageType"].text_or() != "meetingRequest")
           return std::unexpected(
               Error::other("Diese Nachricht ist keine beantwortbare Besprechungsanfrage."));
+        // The answer would be for a time that the user doesn't see.
+        if (nachricht["isOutOfDate"].boolean().value_or(false))
+          return std::unexpected(
+              Error::other("Diese Einladung ist überholt: Zu dem Termin gibt es eine neuere."));
         const std::string* termin = nachricht["event"]["id"].text();
         if (!termin)
           return std::unexpected(Error::not_found("Einladung beantworten: Der Termin ist nicht mehr da."));

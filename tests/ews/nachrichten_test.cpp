@@ -140,6 +140,18 @@ TEST(Nachrichten, AnInvitationShowsItsAppointmentAndTheAnswer) {
   OK(postfach->einladung_beantworten(neuer_ort.id, Einladungsantwort::vorlaeufig, "Mal sehen", true, {"m"}));
   EXPECT_EQ(std::get<AnlassTermin>(*einladung(0).anlass).zusage, Zusage::vorbehalt);
   EXPECT_EQ(bernd.count("inbox"), 1u);
+
+  CalendarEvent messe = termin;
+  messe.titel = "Messe";
+  messe.ganztaegig = true;
+  messe.beginn_ms = *zeit::zeit_aus_iso("2030-05-02T00:00:00Z");
+  messe.ende_ms = messe.beginn_ms + 2 * zeit::tag_ms;
+  OK(bei_bernd->event_create(messe, {"n"}));
+  const ChangeBatch posteingang = OK(postfach->sync(ex.ordner("inbox"), {}));
+  const Message zwei_tage = holen(*postfach, posteingang.changes.back().id);
+  EXPECT_EQ(std::get<AnlassTermin>(*zwei_tage.anlass).start, messe.beginn_ms) << zwei_tage.subject;
+  EXPECT_EQ(std::get<AnlassTermin>(*zwei_tage.anlass).ende, messe.ende_ms);
+
   const ItemId brief = ex.anna.deliver("b@x.example", "Keine Einladung", "Text");
   EXPECT_EQ(
       postfach->einladung_beantworten(brief, Einladungsantwort::zusagen, {}, true, {"m"}).error().text(),

@@ -28,11 +28,12 @@ struct Anbieter : Gesamt, testing::WithParamInterface<Kind> {
     rufen("sync_zubehoer");
   }
   // From Bernd, who has a mailbox here.
-  void einladen(const std::string& titel, server::Meeting art) {
+  void einladen(const std::string& titel, server::Meeting art, int64_t stunden_spaeter = 0) {
+    const int64_t beginn = 1893456000000 + stunden_spaeter * 3'600'000;
     server::Item termin;
     termin.subject = titel;
-    termin.data = server::Event{.start = 1893456000000,
-                                .end = 1893459600000,
+    termin.data = server::Event{.start = beginn,
+                                .end = beginn + 3'600'000,
                                 .uid = titel,
                                 .organizer = {"bernd@firma.example", "Bernd"},
                                 .attendees = {{{anna, "Anna"}}}};
@@ -522,6 +523,22 @@ TEST_P(Anbieter, AChangedInvitationIsCalledOne) {
   const Json mails = rufen("messages");
   for (size_t i = 0; i < mails.size(); ++i) arten.push_back(mails.at(i)["anlass"]["einladung"].text_or());
   EXPECT_THAT(arten, UnorderedElementsAre("anfrage", "aktualisierung"));
+}
+
+// Nobody accepts another time than the one that stands there.
+TEST_P(Anbieter, AnInvitationThatALaterOneHasMovedCantBeAnswered) {
+  site.add_mailbox("bernd@firma.example", "Bernd");
+  verbinden();
+  einladen("Planung", server::Meeting::request);
+  einladen("Planung", server::Meeting::update, 2);
+  const auto zusagen = [&](const char* betreff) {
+    return klage("einladung_beantworten",
+                 {{"id", nachricht(betreff)["id"]}, {"antwort", "zusagen"}, {"senden", true}});
+  };
+  const size_t vorher = site.sent().size();
+  EXPECT_THAT(zusagen("Planung"), testing::HasSubstr("überholt"));
+  EXPECT_EQ(site.sent().size(), vorher);
+  EXPECT_EQ(zusagen("Aktualisiert: Planung"), "gelungen: null");
 }
 
 TEST_P(Anbieter, AForwardedInvitationBringsItsAppointment) {

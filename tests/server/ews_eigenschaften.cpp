@@ -303,6 +303,7 @@ std::string property(const Item& item, const std::string& key, bool* present) {
   const Event* event = mail ? mail->event.get() : item.as<Event>();
   if (event && key == "Appointment/33293") return iso_time(event->start);
   if (event && key == "Appointment/33294") return iso_time(event->end);
+  if (event && key == "Appointment/33301") return yes(event->all_day);
   if (event && key == "Appointment/33288" && !event->location.empty()) return event->location;
   if (present) *present = false;
   return "";

@@ -106,6 +106,8 @@ void answer_invitation(Call& call, const pugi::xml_node& element, const pugi::xm
   const Mail* mail = request->as<Mail>();
   if (!mail || (mail->meeting != Meeting::request && mail->meeting != Meeting::update))
     throw Refusal{"ErrorInvalidItemForOperationAcceptItem", "The referenced item is no meeting request."};
+  if (outdated(*box, *mail))
+    throw Refusal{"ErrorCalendarMeetingRequestIsOutOfDate", "The meeting request is out of date."};
   const std::string kind = qualified(element);
   const std::string response = kind == "t:AcceptItem"    ? "Accept"
                                : kind == "t:DeclineItem" ? "Decline"
@@ -318,7 +320,7 @@ void update_item(Call& call) {
         call.site.send_receipt(found.box, stored);
       if (found.item.as<Event>() && invitations != "SendToNone" &&
           found.item.as<Event>()->response == "Organizer" && found.item.as<Event>()->is_meeting())
-        call.site.invite(found.box, found.item, Meeting::update);
+        call.site.invite(found.box, found.item, Meeting::update, found.occurrence);
       out.begin("m:Items")
           .begin(element_name(found.item))
           .empty("t:ItemId", {{"Id", item_id(found)}, {"ChangeKey", change_key(stored)}});
@@ -369,7 +371,7 @@ void delete_item(Call& call) {
         throw Refusal{"ErrorAffectedTaskOccurrencesRequired",
                       "AffectedTaskOccurrences is required for tasks."};
       if (event && cancellations != "SendToNone" && event->response == "Organizer" && event->is_meeting())
-        call.site.invite(found.box, found.item, Meeting::cancellation);
+        call.site.invite(found.box, found.item, Meeting::cancellation, found.occurrence);
       if (found.occurrence) {
         Item& series = *found.box.item(found.item.id);
         series.as<Event>()->deleted.insert(found.occurrence - 1);

@@ -352,11 +352,11 @@ std::optional<Answer> calendar(const Call& call) {
       *entry.item = changed;
     }
     call.box->touched(*entry.item);
-    if (organizes) call.site.invite(*call.box, changed, Meeting::update);
+    if (organizes) call.site.invite(*call.box, changed, Meeting::update, entry.occurrence);
     return Answer{200, event_json(call, entry.occurrence ? changed : *entry.item, entry.occurrence)};
   }
   if (call.is("DELETE", {"events", "*"})) {
-    if (organizes) call.site.invite(*call.box, entry.shown(), Meeting::cancellation);
+    if (organizes) call.site.invite(*call.box, entry.shown(), Meeting::cancellation, entry.occurrence);
     if (entry.occurrence) {
       event.deleted.insert(entry.occurrence - 1);
       call.box->touched(*entry.item);

@@ -116,6 +116,7 @@ json message_json(const Call& call, const Item& item) {
     message["meetingMessageType"] = mail.meeting == Meeting::cancellation ? "meetingCancelled"
                                     : mail.meeting == Meeting::response   ? "meetingAccepted"
                                                                           : "meetingRequest";
+    message["isOutOfDate"] = outdated(*call.box, mail);
     if (mail.meeting == Meeting::request || mail.meeting == Meeting::update)
       message["meetingRequestType"] = mail.meeting == Meeting::update ? "fullUpdate" : "newMeetingRequest";
   }

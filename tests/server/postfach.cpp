@@ -439,7 +439,16 @@ std::vector<SentMail> Site::sent() {
   return sent_;
 }
 
-void Site::invite(Mailbox& from, const Item& item, Meeting kind) {
+bool outdated(Mailbox& box, const Mail& request) {
+  for (const auto& [at, id] : box.folder("calendar")->items) {
+    const Event* entry = box.item(id)->as<Event>();
+    if (entry && entry->uid == request.event->uid && !entry->recurrence)
+      return entry->start != request.event->start || entry->end != request.event->end;
+  }
+  return false;
+}
+
+void Site::invite(Mailbox& from, const Item& item, Meeting kind, uint32_t occurrence) {
   const auto guard = lock();
   const Event& event = *item.as<Event>();
   static constexpr const char* prefix[] = {"", "", "Aktualisiert: ", "Abgesagt: ", ""};
@@ -460,13 +469,23 @@ void Site::invite(Mailbox& from, const Item& item, Meeting kind) {
     theirs.cancelled = kind == Meeting::cancellation;
     entry.content = from.content(item);
     const Id calendar = box->folder("calendar")->id;
+    Item* series = nullptr;
     for (const auto& [at, id] : std::map(box->folder(calendar)->items)) {
-      const Event* old = box->item(id)->as<Event>();
+      Event* old = box->item(id)->as<Event>();
       if (!old || old->uid != event.uid) continue;
       if (kind == Meeting::cancellation) theirs.response = old->response;
-      box->remove(id);
+      if (occurrence && old->recurrence)
+        series = box->item(id);
+      else
+        box->remove(id);
     }
-    box->add(std::move(entry), calendar);
+    if (series) {
+      theirs.exceptions.clear();
+      series->as<Event>()->exceptions[occurrence - 1] = std::make_shared<Item>(std::move(entry));
+      box->touched(*series);
+    } else {
+      box->add(std::move(entry), calendar);
+    }
   }
   send(from, message);
 }

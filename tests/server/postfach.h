@@ -156,6 +156,9 @@ struct SentMail {
   std::string mime;
 };
 
+// Whether a later request has given the appointment another time.
+bool outdated(Mailbox& box, const Mail& request);
+
 // All mailboxes of a simulated organisation, who may open them, and what left it.
 class Site {
 public:
@@ -179,7 +182,7 @@ public:
   void keep_sent(Mailbox& box, Item mail, Id folder);  // the copy for the sender
   void settle();                                       // brings forth what is due; before every request
   // Tells the attendees of a meeting; the kind says what.
-  void invite(Mailbox& from, const Item& event, Meeting kind);
+  void invite(Mailbox& from, const Item& event, Meeting kind, uint32_t occurrence = 0);
   // Notes the owner's answer to an invitation, and tells the organiser. Answers the calendar entry, null when
   // it was declined.
   Item* respond(Mailbox& owner, const Event& event, const std::string& subject, const std::string& response,
