@@ -151,6 +151,34 @@ test("a cancelled meeting looks cancelled, and its message takes it out of the c
   await seite.getByText(/steht nicht mehr im Kalender/).waitFor();
   await seite.getByRole("button", { name: "Aus dem Kalender nehmen" }).waitFor({ state: "detached" });
   assert.deepEqual(await besuch(), []);
+
+  // Of a series, everything that was cancelled.
+  const [anna, bernd] = [p.gegenstellen.address, p.gegenstellen.address.replace(/^[^@]+/, "bernd.jaeger")];
+  const { ews: server, password: kennwort } = p.gegenstellen;
+  const zugang = { server, adresse: bernd, benutzer: bernd, kennwort };
+  await p.rufe("exchange_verbinden", { ...zugang, windowsAnmeldung: false, aufbewahrungTage: 0 });
+  const beginnMs = Math.ceil(Date.now() / 86_400_000) * 86_400_000 + 36_000_000;
+  const serie = { beginnMs, endeMs: beginnMs + 3_600_000, ganztaegig: false, serie: "FREQ=DAILY;COUNT=3" };
+  const runden = async (konto) => {
+    await p.rufe("sync_zubehoer", { konto });
+    return (await p.rufe("termine", { vonMs: 0, bisMs: 4e12, konto })).filter((t) => t.titel === "Runde");
+  };
+  await p.rufe("termin_speichern", { titel: "Runde", ...serie, teilnehmer: [anna], konto: bernd });
+  const termine = await runden(bernd);
+  const sageAb = (id) => p.rufe("termin_entfernen", { id, konto: bernd });
+  const herausnehmen = async (absagen, bleiben) => {
+    await p.rufe("sync_now");
+    await runden(anna);
+    const zeilen = seite.locator(".qd-zeile", { hasText: "Abgesagt: Runde" });
+    await bis(async () => (await zeilen.count()) === absagen, `${absagen} cancellations`);
+    await zeilen.first().click();
+    await seite.getByRole("button", { name: "Aus dem Kalender nehmen" }).click();
+    await bis(async () => (await runden(anna)).length === bleiben, `${bleiben} are left`);
+  };
+  await sageAb(termine[1].id);
+  await herausnehmen(1, 2);
+  await sageAb(termine[0].serienMaster);
+  await herausnehmen(2, 0);
   assert.deepEqual(p.klagen, []);
 });
 

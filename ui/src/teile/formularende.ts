@@ -9,6 +9,8 @@ interface Formular {
   /** "Termin": the question names it. */
   was: string;
   geaendert: boolean;
+  /** What saving does, when it does more than that. */
+  ja?: string;
   /** Answers false when it was refused; then the form says why. */
   speichere: () => Promise<boolean> | boolean;
   /** Closes it, and forgets what was typed. */
@@ -16,11 +18,17 @@ interface Formular {
 }
 
 /** False when the user stays in it. */
-export async function verlasseFormular({ was, geaendert, speichere, verwirf }: Formular): Promise<boolean> {
+export async function verlasseFormular({
+  was,
+  geaendert,
+  ja,
+  speichere,
+  verwirf,
+}: Formular): Promise<boolean> {
   const antwort = geaendert
     ? await frage({
         titel: `${was} speichern?`,
-        ja: "Speichern",
+        ja: ja ?? "Speichern",
         sonst: "Verwerfen",
         nein: "Weiter bearbeiten",
       })

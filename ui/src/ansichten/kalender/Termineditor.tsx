@@ -62,6 +62,8 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   useEffect(() => geplant.setze({ ...gefuegt(zeit), titel: e.titel.trim() }), [zeit, e.titel]);
   useEffect(() => () => geplant.setze(null), []);
 
+  const eingeladen = alt ? [] : alleEmpfaenger(gaeste);
+  const sichern = eingeladen.length ? "Speichern und einladen" : "Speichern";
   const schliesse = () => editor.setze(null);
   const verwirf = () => {
     void angefangene.sichere(eingabe.nummer, null);
@@ -71,7 +73,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   const anfang = useRef(jetzt);
   const geaendert = jetzt !== anfang.current || !!ungesichert;
   const verlasse = () =>
-    verlasseFormular({ was: alt ? "Änderungen" : "Termin", geaendert, speichere, verwirf });
+    verlasseFormular({ was: alt ? "Änderungen" : "Termin", geaendert, ja: sichern, speichere, verwirf });
   const setze = (neu: Partial<Eingabe>) => setE((da) => ({ ...da, ...neu }));
   /** The end goes along with the beginning. */
   const beginne = (von: number, ab: number) => {
@@ -100,7 +102,6 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
     return regel && alsRegel(regel);
   };
 
-  const eingeladen = alt ? [] : alleEmpfaenger(gaeste);
   useEffect(() => {
     const bisher: Eingabe = {
       ...e,
@@ -152,7 +153,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
         <>
           <Knopf onClick={verlasse}>Abbrechen</Knopf>
           <Knopf art="haupt" type="submit">
-            {eingeladen.length ? "Speichern und einladen" : "Speichern"}
+            {sichern}
           </Knopf>
         </>
       }

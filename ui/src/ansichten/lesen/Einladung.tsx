@@ -35,19 +35,23 @@ const ANTWORTEN = [
   ["absagen", "Absagen", "x", "abgesagt"],
 ] as const;
 
-/** What the cancelling mail is about, while it still stands in the calendar. */
-async function abgesagter({ start, ende }: Anlass, konto: string): Promise<Termin | null> {
+/** What the mail is about, as it stands in the calendar. */
+async function imKalender({ start, ende }: Anlass, betreff: string, konto: string): Promise<Termin | null> {
   if (start === null) return null;
   const da = await befehle.termine({ vonMs: start, bisMs: Math.max(ende ?? 0, start + 60_000), konto });
   // Whole days lie on UTC midnights there, and on those here in some mail.
   const gleich = (a: number, b: number, ganz: boolean) => (ganz ? Math.abs(a - b) < 43_200_000 : a === b);
-  return da.find((t) => t.entfaellt && gleich(t.beginnMs, start, t.ganztaegig)) ?? null;
+  // The mail says before the title what has happened to it.
+  return da.find((t) => gleich(t.beginnMs, start, t.ganztaegig) && betreff.endsWith(t.titel)) ?? null;
 }
 
-function Austragen({ anlass, konto }: { anlass: Anlass; konto: string }) {
-  const { wert, neu } = useLaden(`${konto} ${anlass.start} ${anlass.ende}`, () => abgesagter(anlass, konto));
-  useEffect(() => beiAenderung(neu), [neu]);
-  if (!wert) return null;
+/** Of a series that is cancelled as a whole, all of it goes. */
+async function nimmHeraus(termin: Termin, konto: string): Promise<void> {
+  const serie = termin.serienMaster && (await befehle.termin_holen({ id: termin.serienMaster, konto }));
+  await befehle.termin_entfernen({ id: serie && serie.entfaellt ? serie.id : termin.id, konto });
+}
+
+function Austragen({ termin, konto, danach }: { termin: Termin; konto: string; danach: () => void }) {
   return (
     <div className="qd-einladung-antwort">
       <Knopf
@@ -55,13 +59,13 @@ function Austragen({ anlass, konto }: { anlass: Anlass; konto: string }) {
         symbol="calendar-x"
         onClick={async () => {
           try {
-            await befehle.termin_entfernen({ id: wert.id, konto });
-            melde(`„${wert.titel}“ steht nicht mehr im Kalender.`);
+            await nimmHeraus(termin, konto);
+            melde(`„${termin.titel}“ steht nicht mehr im Kalender.`);
             meldeAnderenFenstern();
           } catch (e) {
             meldeFehler(e);
           }
-          neu();
+          danach();
         }}
       >
         Aus dem Kalender nehmen
@@ -77,7 +81,19 @@ async function zeigeImKalender(konto: string): Promise<void> {
   meldeAnderenFenstern();
 }
 
-export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string; konto: string }) {
+export function Einladung({
+  anlass: a,
+  betreff,
+  id,
+  konto,
+}: {
+  anlass: Anlass;
+  betreff: string;
+  id: string;
+  konto: string;
+}) {
+  const { wert: termin, neu } = useLaden(`${konto} ${id} ${a.start}`, () => imKalender(a, betreff, konto));
+  useEffect(() => beiAenderung(neu), [neu]);
   const {
     wert: { kommentar },
     aendere,
@@ -115,7 +131,12 @@ export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string
           {a.einladung ? ART[a.einladung] : "Termin"}
           {a.zusage && (a.beantwortbar || a.zusage !== "offen") && <small> · {ZUSAGE[a.zusage]}</small>}
         </strong>
-        {a.start !== null && <span>{zeitraum(a.start, a.ende)}</span>}
+        {a.start !== null && (
+          <span>
+            {zeitraum(a.start, a.ende)}
+            {termin?.serie && " · Termin einer Serie"}
+          </span>
+        )}
         {a.ort && <span>{a.ort}</span>}
       </div>
       {a.beantwortbar && (
@@ -148,7 +169,9 @@ export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string
           </Schalter>
         </div>
       )}
-      {a.einladung === "absage" && <Austragen anlass={a} konto={konto} />}
+      {a.einladung === "absage" && termin?.entfaellt && (
+        <Austragen termin={termin} konto={konto} danach={neu} />
+      )}
       {fehler && <p className="qd-fehlertext">{fehler}</p>}
     </section>
   );

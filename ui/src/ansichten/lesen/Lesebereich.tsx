@@ -127,7 +127,9 @@ function Nachricht({ was, n, konto, fehler, veraltet, vorn }: Eigenschaften) {
         <Fragment key={was}>
           {fehler && <Leiste art="fehler">{fehler}</Leiste>}
           <Nachrichtkopf n={n} konto={konto} />
-          {n.anlass?.art === "termin" && <Einladung anlass={n.anlass} id={n.id} konto={konto} />}
+          {n.anlass?.art === "termin" && (
+            <Einladung anlass={n.anlass} betreff={n.subject} id={n.id} konto={konto} />
+          )}
           <Antwortsuche id={n.id} konto={konto} />
           <Vermerk n={n} konto={konto} />
           {!entwurf && <Nachrichtenhilfe n={n} konto={konto} />}
