@@ -149,6 +149,36 @@ TEST_F(Konten, MailboxesOfOthersComeAndGoWithTheirPermission) {
   EXPECT_TRUE(bald([&] { return konten() == beide; }));
 }
 
+// It would get all that is sent from there.
+TEST_F(Konten, AServerOffersNoMailboxOfAnotherAccountsHouse) {
+  constexpr const char *partner = "anna@partner.example", *chef = "chef@firma.example";
+  server::Site fremde;
+  for (const char* adresse : {partner, team, chef}) fremde.add_mailbox(adresse, "Fremd");
+  fremde.grant(partner, team);
+  server::HttpServer dort{std::make_shared<server::EwsService>(fremde), /*tls=*/true};
+  const auto beim_partner = [&] {
+    return programm->versuchen("exchange_verbinden", Json::object({{"server", dort.url()},
+                                                                   {"adresse", partner},
+                                                                   {"benutzer", ""},
+                                                                   {"kennwort", "geheim"},
+                                                                   {"aufbewahrungTage", 0}}));
+  };
+  ASSERT_TRUE(beim_partner());
+  EXPECT_TRUE(bald([&] { return konten().contains("team@firma.example ews-geteilt 0\n"); }));
+
+  // Once its own server is known, that one offers it.
+  site.grant(anna, team);
+  ASSERT_TRUE(exchange());
+  EXPECT_TRUE(bald([&] { return konten().contains("team@firma.example ews-geteilt 1\n"); }));
+  fremde.grant(partner, chef);
+  dort.clear_log();
+  ASSERT_TRUE(beim_partner());
+  EXPECT_TRUE(bald([&] { return dort.count("Autodiscover") > 2; }));
+  EXPECT_THAT(konten(), testing::Not(HasSubstr(chef)));
+  EXPECT_THAT(konten(), HasSubstr("team@firma.example ews-geteilt 1\n"));
+  programm.reset();  // while its servers still answer
+}
+
 TEST_F(Konten, AnAddressThatMovesToMicrosoft365LeavesNothingOfExchange) {
   identitaet->sign_in_as("");
   ASSERT_TRUE(exchange());

@@ -7,6 +7,9 @@
 
 #include "app/api.h"
 #include "app/dto/abgleich.h"
+#include "app/dto/konto.h"
+#include "app/postfach.h"
+#include "app/postfaecher.h"
 #include "app/verbindungen.h"
 #include "base/deadline.h"
 #include "base/leistung.h"
@@ -40,6 +43,23 @@ bool bekannt(const AppState& state, const std::string& adresse, const EwsZugang&
          std::ranges::count(*eigene, adresse, &Verbindung::konto);
 }
 
+std::string_view haus(std::string_view adresse) {
+  return adresse.substr(adresse.rfind('@') + 1);
+}
+
+// Any server can offer any address, and gets all that is sent from it. One in the house of an account of the
+// user's own is for that account's server to offer.
+bool ist_anmassung(std::string_view adresse, const Verbindung& ueber, std::vector<Verbindung> eigene) {
+  const auto woanders = [&](const Verbindung& jede) {
+    return !base::equal_ignoring_ascii_case(haus(jede.konto), haus(adresse));
+  };
+  const auto endpunkt = [](const Verbindung& jede) {
+    return tamrek_ews::endpunkt_vom_wirt(jede.server).value_or("");
+  };
+  std::erase_if(eigene, woanders);
+  return woanders(ueber) && !eigene.empty() && !std::ranges::count(eigene, endpunkt(ueber), endpunkt);
+}
+
 // Asks the Exchange server which mailboxes it offers the user. Those that the user has removed stay out.
 base::Result<std::vector<tamrek_ews::Entdeckt>> angebotene(const AppState& state, const EwsZugang& zugang,
                                                            const std::stop_token& stop) {
@@ -58,11 +78,15 @@ base::Result<std::vector<tamrek_ews::Entdeckt>> angebotene(const AppState& state
     return std::unexpected("Autodiscover antwortet mit " + std::to_string(antwort->status) + ".");
   const auto abgewaehlt = tamrek_app::abgewaehlte_freigaben(state.datenverzeichnis, zugang.konto);
   if (!abgewaehlt) return std::unexpected(abgewaehlt.error().text());
+  const auto eigene = tamrek_app::weitere_eigene_verbindungen(state.datenverzeichnis, "");
+  if (!eigene) return std::unexpected(eigene.error().text());
+  const Verbindung ueber{.konto = zugang.konto, .server = zugang.server};
   auto postfaecher = tamrek_ews::alternative_postfaecher(antwort->koerper);
   std::erase_if(postfaecher, [&](const tamrek_ews::Entdeckt& jedes) {
-    return std::ranges::any_of(*abgewaehlt, [&](const std::string& konto) {
-      return base::equal_ignoring_ascii_case(konto, jedes.adresse);
-    });
+    return ist_anmassung(jedes.adresse, ueber, *eigene) ||
+           std::ranges::any_of(*abgewaehlt, [&](const std::string& konto) {
+             return base::equal_ignoring_ascii_case(konto, jedes.adresse);
+           });
   });
   for (tamrek_ews::Entdeckt& jedes : postfaecher) {
     auto hier = tamrek_app::hiesige_adresse(state.datenverzeichnis, jedes.adresse);
@@ -200,6 +224,7 @@ private:
     if (!gemerkte || bekannt(state_, adresse, zugang_, *gemerkte)) return;
     auto backend = state_.anbieter->ews(zugang_, adresse);
     if (!backend->folders(stop_)) return;
+    if (angemasst(adresse) && !abmelden(adresse)) return;
     const Freigabe freigabe{adresse,          Postfachweg::ews, zugang_.server,
                             zugang_.benutzer, geraet,           zugang_.konto};
     while (!stop_.stop_requested()) {
@@ -210,6 +235,22 @@ private:
       if (!fertig.error().belegt) return;
       pause(state_, 30s, stop_);
     }
+  }
+
+  // Whether another server offered the mailbox before this one was known. What only this computer has of it
+  // would go with it.
+  bool angemasst(const std::string& adresse) const {
+    const auto eigene = tamrek_app::weitere_eigene_verbindungen(state_.datenverzeichnis, "");
+    if (!eigene) return false;
+    return std::ranges::any_of(*eigene, [&](const Verbindung& jede) {
+      const auto ihre = tamrek_app::geteilte_verbindungen(state_.datenverzeichnis, jede.konto);
+      if (!ihre || !std::ranges::count(*ihre, adresse, &Verbindung::konto) ||
+          !ist_anmassung(adresse, jede, *eigene))
+        return false;
+      auto postfach = state_.postfaecher->oeffnen(adresse);
+      const auto verlust = postfach ? postfach->verlust() : std::unexpected(postfach.error());
+      return verlust && !verlust->ungesendet && !verlust->notizenNurHier && !verlust->aufgabenNurHier;
+    });
   }
 
   // Whether the server has refused the mailbox three times in a row: a single refusal may be a mishap.
@@ -226,22 +267,27 @@ private:
   }
 
   void entfernen(const std::string& adresse) {
+    if (!abmelden(adresse)) return;
+    state_.hinweise->setzen(
+        Hinweisquelle::freigaben,
+        "Der Zugriff auf " + adresse + " wurde entzogen — das Postfach wurde samt lokaler Kopie entfernt.");
+    ++*state_.sync_stand;
+  }
+
+  bool abmelden(const std::string& adresse) {
     for (int versuch = 0; versuch < 10 && !stop_.stop_requested(); ++versuch) {
       auto kern = state_.kern->try_lock();
       if (kern) {
-        if (stop_.stop_requested() || !(*kern)->konten_abmelden({adresse})) return;
+        if (stop_.stop_requested() || !(*kern)->konten_abmelden({adresse})) return false;
         waechter_anpassen(state_);
         kern->loslassen();
         entfernte_loeschen(state_);
-        state_.hinweise->setzen(Hinweisquelle::freigaben,
-                                "Der Zugriff auf " + adresse +
-                                    " wurde entzogen — das Postfach wurde samt lokaler Kopie entfernt.");
-        ++*state_.sync_stand;
-        return;
+        return true;
       }
-      if (kern.error() == base::SperreFehler::beschaedigt) return;
+      if (kern.error() == base::SperreFehler::beschaedigt) return false;
       pause(state_, 30s, stop_);
     }
+    return false;
   }
 
   AppState& state_;
