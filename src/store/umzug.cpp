@@ -172,6 +172,15 @@ Result<std::vector<Umziehende>> umziehende(Store& store, std::string_view accoun
       account, haengt_ab);
 }
 
+Result<bool> noch_darin(Store& store, std::string_view account, const std::vector<FolderId>& ordner) {
+  return store.db().one<bool>(
+      "SELECT EXISTS (SELECT 1 FROM outbox o WHERE account = ?1 AND done_at IS NULL AND art = 'Move' "
+      "AND attempts < ?2 AND herkunft IN (SELECT value FROM json_each(?3)) "
+      "AND NOT EXISTS (SELECT 1 FROM messages m WHERE m.account = ?1 AND m.id = o.nachricht "
+      "AND m.folder IN (SELECT value FROM json_each(?3))))",
+      account, haengt_ab, base::to_json(ordner));
+}
+
 Result<void> nachricht_umziehen(Store& store, std::string_view account, std::string_view id,
                                 std::string_view new_id) {
   if (id == new_id) return {};

@@ -20,6 +20,8 @@ Result<void> umzug_verbergen(Store& store, std::string_view client_token);
 Result<bool> zieht_um(Store& store, std::string_view account, std::string_view id);
 // Those that the provider still has elsewhere.
 Result<std::vector<Umziehende>> umziehende(Store& store, std::string_view account);
+// Whether the provider still has a message in these folders that the user has taken out of them.
+Result<bool> noch_darin(Store& store, std::string_view account, const std::vector<FolderId>& ordner);
 // A moved message has another id: what only this computer knows about it follows, its tasks and open jobs
 // included.
 Result<void> nachricht_umziehen(Store& store, std::string_view account, std::string_view id,

@@ -176,6 +176,24 @@ TEST_F(Gleichzeitig, SyncingGoesOnWhileTheTrashIsEmptied) {
   EXPECT_FALSE(OK(message_row(api.store(), anna, "alt")));
 }
 
+// A busy server moves it later, and empties the bin at once.
+TEST_F(Gleichzeitig, WhatWasTakenOutOfTheTrashIsNotEmptiedWithIt) {
+  OK(set_mail_folders(api.store(), anna,
+                      {{.id = "korb", .account = anna, .role = FolderRole::trash},
+                       {.id = "altes", .account = anna, .parent = "korb"},
+                       {.id = "eingang", .account = anna, .role = FolderRole::inbox}}));
+  anbieter->nur_neue = true;
+  anbieter->mails = {{.id = "gerettet", .account = anna, .folder = "altes", .received_at = 1}};
+  EXPECT_EQ(OK(Api::ordner_abgleichen(gehalten(api), anna, "altes", jetzt)), 1u);
+  Leser leser = OK(Leser::oeffnen(daten.pfad));
+  OK(verschieben(leser, anna, "gerettet", "eingang", jetzt));
+  EXPECT_THAT(postfach().ordner_leeren("korb").error().text(), testing::HasSubstr("herausgeholt"));
+  EXPECT_EQ(anbieter->mails.size(), 1u);
+
+  OK(postfach().postausgang_leeren(jetzt));
+  OK(postfach().ordner_leeren("korb"));
+}
+
 TEST_F(Gleichzeitig, AFetchUndoesNoJob) {
   for (const char* id : {"gelesen", "verschoben", "neu"})
     anbieter->mails.push_back(

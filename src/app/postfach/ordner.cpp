@@ -9,6 +9,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "store/ordner.h"
+#include "store/umzug.h"
 #include "sync/aufnahme.h"
 
 namespace tamrek_app {
@@ -74,6 +75,12 @@ Result<std::vector<std::string>> Postfach::ordner_leeren(const std::string& rohe
   const std::vector<std::string> unterordner = darunter(alle, id);
   std::vector<std::string> leeren{id};
   leeren.insert(leeren.end(), unterordner.begin(), unterordner.end());
+  // It would be gone for good.
+  if (TRY(noch_darin(store(), konto(), leeren)))
+    return std::unexpected(
+        ApiError::ungueltig("Was du aus „" + ordner->name +
+                            "“ herausgeholt hast, hat der Server noch nicht verschoben. Beim Leeren ginge es "
+                            "verloren; versuch es bitte gleich noch einmal."));
   // That can take many minutes, in which everything else is brought up to date as always.
   TRY(vom_anbieter(TRY(backend())->folder_empty(id)));
   TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));  // not held: a full folder takes its time
