@@ -22,7 +22,8 @@ std::unexpected<ApiError> ablehnung(const std::string& text) {
 
 }  // namespace
 
-void Uebernahmen::Posten::setzen(Zustand neu, std::string neuer_inhalt, std::string neue_klage) {
+void Uebernahmen::Posten::setzen(Zustand neu, std::string neuer_inhalt,
+                                 std::optional<base::Klage> neue_klage) {
   zustand = neu;
   inhalt = std::move(neuer_inhalt);
   klage = std::move(neue_klage);
@@ -40,9 +41,11 @@ auto Uebernahmen::mit(const std::string& marke, F tun) -> decltype(tun(std::decl
   if (!tabelle) return ablehnung(unlesbar);
   const auto gefunden = (*tabelle)->find(marke);
   if (gefunden == (*tabelle)->end())
-    return ablehnung("Zu diesem Verfassen-Fenster liegen keine übernommenen Anhänge (mehr) bereit (" + marke +
-                     "). Das passiert, wenn es sehr lange offen stand. Schliesse es und leite die Nachricht "
-                     "neu weiter — dann gehen die Anhänge wieder mit.");
+    return std::unexpected(ApiError::ablage(
+        "Zu diesem Verfassen-Fenster liegen keine übernommenen Anhänge (mehr) bereit (" + marke +
+            "). Das passiert, wenn es sehr lange offen stand. Schliesse es und leite die Nachricht "
+            "neu weiter — dann gehen die Anhänge wieder mit.",
+        base::Grund::fehlt));
   return tun(gefunden->second);
 }
 
@@ -155,7 +158,7 @@ Result<std::vector<mime::NeuerAnhang>> Uebernahmen::abholen(const std::string& m
     std::vector<mime::NeuerAnhang> anhaenge;
     for (const Posten& posten : vorrat.posten) {
       if (posten.zustand == Zustand::fehler)
-        return ablehnung("„" + posten.name + "“ liess sich nicht holen: " + posten.klage +
+        return ablehnung("„" + posten.name + "“ liess sich nicht holen: " + posten.klage->text +
                          " — QXV Vemra schickt die Weiterleitung nicht stillschweigend ohne ihn hinaus. "
                          "Entweder noch einmal versuchen oder den Anhang aus der Liste nehmen.");
       if (posten.zustand == Zustand::bereit) anhaenge.push_back({posten.name, posten.art, posten.inhalt});
@@ -182,7 +185,7 @@ Result<void> Uebernahmen::liste_nachtragen(const std::string& marke, const std::
   });
 }
 
-Result<void> Uebernahmen::liste_gescheitert(const std::string& marke, const std::string& klage) {
+Result<void> Uebernahmen::liste_gescheitert(const std::string& marke, const base::Klage& klage) {
   return mit(marke, [&](Vorrat& vorrat) -> Result<void> {
     vorrat.liste_fehlt = false;
     if (!std::ranges::count(vorrat.posten, "", &Posten::id))
@@ -212,7 +215,7 @@ Result<void> Uebernahmen::eingetroffen(const std::string& marke, const std::stri
 }
 
 Result<void> Uebernahmen::gescheitert(const std::string& marke, const std::string& anhang,
-                                      const std::string& klage) {
+                                      const base::Klage& klage) {
   return mit_posten(marke, anhang, [&](Posten& posten) {
     if (posten.zustand != Zustand::verworfen) posten.setzen(Zustand::fehler, {}, klage);
   });

@@ -10,6 +10,7 @@
 #include "app/dto/sendung.h"
 #include "app/eingaben.h"
 #include "app/fehler.h"
+#include "base/grund.h"
 #include "base/sperre.h"
 
 namespace tamrek_app {
@@ -50,11 +51,11 @@ public:
   // ---- for the workers; several may serve one takeover
   Result<Auftrag> auftrag(const std::string& marke);
   Result<void> liste_nachtragen(const std::string& marke, const std::vector<AnhangDto>& anhaenge);
-  Result<void> liste_gescheitert(const std::string& marke, const std::string& klage);
+  Result<void> liste_gescheitert(const std::string& marke, const base::Klage& klage);
   Result<std::optional<Offener>> naechster_offener(const std::string& marke);  // hands out each one once
   Result<void> eingetroffen(const std::string& marke, const std::string& anhang, std::string art,
                             std::string inhalt);
-  Result<void> gescheitert(const std::string& marke, const std::string& anhang, const std::string& klage);
+  Result<void> gescheitert(const std::string& marke, const std::string& anhang, const base::Klage& klage);
 
 private:
   enum class Zustand { offen, holt, bereit, fehler, verworfen };
@@ -62,10 +63,10 @@ private:
     std::string id, name, art;
     uint64_t groesse = 0;
     Zustand zustand = Zustand::offen;
-    std::string inhalt{};  // when bereit
-    std::string klage{};   // when fehler
+    std::string inhalt{};                // when bereit
+    std::optional<base::Klage> klage{};  // when fehler
 
-    void setzen(Zustand neu, std::string neuer_inhalt, std::string neue_klage);
+    void setzen(Zustand neu, std::string neuer_inhalt, std::optional<base::Klage> neue_klage);
   };
   struct Vorrat {
     std::string nachricht;

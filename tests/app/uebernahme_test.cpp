@@ -36,17 +36,17 @@ TEST_F(Uebernahme, WhatTheUserLeftOutDoesNotComeBack) {
   ASSERT_TRUE(tabelle.verwerfen(marke, "a"));
   ASSERT_TRUE(tabelle.eingetroffen(marke, "a", "text/plain", "zu spät"));
   EXPECT_THAT(tabelle.abholen(marke).error().text(), StartsWith("Ablage: „B“ wird noch geholt"));
-  ASSERT_TRUE(tabelle.gescheitert(marke, "b", "weg"));
+  ASSERT_TRUE(tabelle.gescheitert(marke, "b", {"weg"}));
   ASSERT_TRUE(tabelle.verwerfen(marke, "b"));
   EXPECT_EQ(tabelle.erneut(marke), 0);
   EXPECT_THAT(tabelle.abholen(marke).value(), IsEmpty());
 
   // Not even when the whole list could not be had.
-  ASSERT_TRUE(tabelle.liste_gescheitert(marke, "kein Netz"));
+  ASSERT_TRUE(tabelle.liste_gescheitert(marke, {"kein Netz"}));
   EXPECT_FALSE(tabelle.abholen(marke));
   EXPECT_EQ(tabelle.erneut(marke), 1);
   EXPECT_TRUE(tabelle.auftrag(marke)->liste_fehlt);
-  ASSERT_TRUE(tabelle.liste_gescheitert(marke, "kein Netz"));
+  ASSERT_TRUE(tabelle.liste_gescheitert(marke, {"kein Netz"}));
   ASSERT_TRUE(tabelle.verwerfen(marke, ""));
   EXPECT_TRUE(tabelle.stand(marke)->sendbar);
 }

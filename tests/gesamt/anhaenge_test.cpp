@@ -167,7 +167,7 @@ TEST_F(Anhaenge, AMessageIsForwardedWithEverythingOrNotAtAll) {
   // From here on the message must survive anything.
   graph.fault({.match = "/send", .times = -1});
   ASSERT_TRUE(senden(uebernahme));
-  EXPECT_THAT(senden(uebernahme).error().text_or(), HasSubstr("liegen keine übernommenen Anhänge"));
+  EXPECT_THAT(senden(uebernahme).error()["text"].text_or(), HasSubstr("liegen keine übernommenen Anhänge"));
   programm->abbrechen();
   graph.clear_faults();
   starten();

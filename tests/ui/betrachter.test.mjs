@@ -296,3 +296,18 @@ test("a file that was taken out of a forwarded message stays out when the letter
   await wieder.locator(".qd-anlage").first().waitFor();
   assert.equal(await wieder.locator(".qd-anlage-verworfen").count(), 1);
 });
+
+test("a forwarded message takes its files along however long the letter stood open", async () => {
+  const brief = await p.neuesFenster(() =>
+    seite.getByRole("button", { name: "Weiterleiten" }).first().click(),
+  );
+  await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
+  await brief.getByLabel("Betreff").fill("Über Nacht");
+  await brief.locator(".qd-anlage").first().waitFor();
+  // The program keeps what it has fetched for the newest letters only.
+  const { id } = (await p.rufe("messages")).find((m) => m.hasAttachments);
+  for (let i = 0; i < 16; i++) await p.rufe("weiterleitung_vorbereiten", { id });
+  await brief.getByRole("button", { name: "Senden", exact: true }).click();
+  const fort = () => p.steuere("sent").then((alle) => alle.find((m) => m.subject === "Über Nacht"));
+  assert.match((await bis(fort)).mime, /Content-Disposition: attachment/);
+});

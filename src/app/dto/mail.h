@@ -146,8 +146,8 @@ struct UebernahmeAnhangDto {
   std::string anhang, name;
   uint64_t groesse = 0;
   std::string art;
-  std::string zustand;  // "offen", "holt", "bereit", "fehler", "verworfen"
-  std::string klage;    // why fetching failed
+  std::string zustand;               // "offen", "holt", "bereit", "fehler", "verworfen"
+  std::optional<base::Klage> klage;  // why fetching failed
   FIELDS(anhang, name, groesse, art, zustand, klage)
 };
 

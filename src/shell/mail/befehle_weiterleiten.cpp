@@ -68,7 +68,7 @@ tamrek_app::Result<void> uebernahme_holen(AppState& state, const std::string& ma
   if (liste_fehlt) {
     const auto liste = bis_zum_abriss([&] { return liste_nachschlagen(state, konto, nachricht); });
     TRY(liste ? uebernahmen.liste_nachtragen(marke, *liste)
-              : uebernahmen.liste_gescheitert(marke, liste.error()));
+              : uebernahmen.liste_gescheitert(marke, base::Klage::von(liste.error())));
   }
   while (const auto offen = TRY(uebernahmen.naechster_offener(marke))) {
     auto anhang = bis_zum_abriss([&]() -> Result<tamrek_core::AnhangInhalt> {
@@ -78,7 +78,7 @@ tamrek_app::Result<void> uebernahme_holen(AppState& state, const std::string& ma
     });
     TRY(anhang ? uebernahmen.eingetroffen(marke, offen->id, std::move(anhang->content_type),
                                           std::move(anhang->bytes))
-               : uebernahmen.gescheitert(marke, offen->id, anhang.error()));
+               : uebernahmen.gescheitert(marke, offen->id, base::Klage::von(anhang.error())));
   }
   return {};
 }

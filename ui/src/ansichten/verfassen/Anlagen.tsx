@@ -1,4 +1,5 @@
 import { befehle } from "../../befehle";
+import { erklaere } from "../../grund/gruende";
 import { groesse, klassen } from "../../grund/text";
 import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";
@@ -42,7 +43,7 @@ export function Anlagen({
   const klagen = [
     fehler,
     wert?.klage,
-    ...(wert?.anhaenge ?? []).map((a) => a.klage && `${a.name}: ${a.klage}`),
+    ...(wert?.anhaenge ?? []).map((a) => a.klage && `${a.name}: ${erklaere(a.klage).satz}`),
   ];
   const gescheitert = wert?.anhaenge.some((a) => a.zustand === "fehler");
   if (

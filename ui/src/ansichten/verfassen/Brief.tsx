@@ -103,6 +103,7 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
   const versand = useVersand(token, brief, {
     marke: uebernahme.wert?.marke,
     sendbar,
+    vollstaendig: uebernahme.vollstaendig,
     vergiss: uebernahme.vergiss,
   });
   const [konten, setKonten] = useState(anfangs);

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { fehlertext } from "../../aufruf";
+import { fehlertext, fehltHier } from "../../aufruf";
 import { befehle } from "../../befehle";
 import type { Entwurf, Uebernahme } from "../../typen";
 import { bezug } from "./bezug";
@@ -11,8 +11,10 @@ export interface Uebernahmestand {
   fehler: string | null;
   /** Nothing is missing that the message should carry. */
   sendbar: boolean;
-  /** Runs one of the commands that answer the new state. */
-  tu: (was: () => Promise<Uebernahme>) => Promise<void>;
+  /** Runs one of the commands that answer the new state; null when it failed. */
+  tu: (was: () => Promise<Uebernahme>) => Promise<Uebernahme | null>;
+  /** The mark of what goes along, if anything does, once all of it is there. Null when something is missing. */
+  vollstaendig: () => Promise<{ marke?: string } | null>;
   /** The attachment in this place doesn't go along. */
   verwirf: (stelle: number) => Promise<void>;
   /** The letter has them among its own files now. */
@@ -44,13 +46,34 @@ export function useUebernahme(e: Entwurf, merke: (ohne: string[]) => void): Uebe
       for (const [i, a] of neu.anhaenge.entries())
         if (a.zustand !== "verworfen" && heraus.current.includes(stelle(a, i)))
           neu = await befehle.weiterleitung_verwerfen({ marke: neu.marke, anhang: a.anhang });
-      if (meiner !== lauf.current) return;
-      setWert(neu);
-      setFehler(null);
+      if (meiner === lauf.current) {
+        setWert(neu);
+        setFehler(null);
+      }
+      return neu;
     } catch (grund) {
       if (meiner === lauf.current) setFehler(fehlertext(grund));
+      return null;
     }
   }, []);
+
+  /** When a letter stays open for very long the program forgets what it has fetched. Then it does so once more. */
+  const frage = (marke: string) =>
+    befehle.weiterleitung_stand({ marke }).catch((grund: unknown) => {
+      if (!fehltHier(grund) || e.uebernahme || !quelle) throw grund;
+      return befehle.weiterleitung_vorbereiten(quelle);
+    });
+
+  const vollstaendig = async () => {
+    if (!wert) return {};
+    let da = await tu(() => frage(wert.marke));
+    while (da?.laeuft) {
+      const { marke } = da;
+      await new Promise((weiter) => setTimeout(weiter, PAUSE));
+      da = await tu(() => frage(marke));
+    }
+    return da?.sendbar ? { marke: da.marke } : null;
+  };
 
   useEffect(() => {
     if (!noetig) return;
@@ -61,7 +84,7 @@ export function useUebernahme(e: Entwurf, merke: (ohne: string[]) => void): Uebe
 
   useEffect(() => {
     if (!wert?.laeuft) return;
-    const uhr = setTimeout(() => void tu(() => befehle.weiterleitung_stand({ marke: wert.marke })), PAUSE);
+    const uhr = setTimeout(() => void tu(() => frage(wert.marke)), PAUSE);
     return () => clearTimeout(uhr);
   }, [wert, tu]);
 
@@ -70,7 +93,7 @@ export function useUebernahme(e: Entwurf, merke: (ohne: string[]) => void): Uebe
     if (!a) return;
     heraus.current = [...heraus.current, stelle(a, i)];
     merke(heraus.current);
-    await tu(() => befehle.weiterleitung_verwerfen({ marke: wert.marke, anhang: a.anhang }));
+    await tu(() => frage(wert.marke));
   };
 
   return {
@@ -78,6 +101,7 @@ export function useUebernahme(e: Entwurf, merke: (ohne: string[]) => void): Uebe
     fehler: ohne ? null : fehler,
     sendbar: !noetig || ohne || (wert?.sendbar ?? false),
     tu,
+    vollstaendig,
     verwirf,
     vergiss: useCallback(() => {
       lauf.current++;

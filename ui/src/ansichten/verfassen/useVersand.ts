@@ -5,6 +5,7 @@ import { wirdDiktiert } from "../../teile/diktat/Diktat";
 import { verlasseFormular } from "../../teile/formularende";
 import { melde } from "../../teile/Meldungen";
 import { allesEingefuegt } from "../../teile/schreiben/einfuegen";
+import type { Uebernahmestand } from "./uebernahme";
 import type { Briefstand } from "./useBriefstand";
 import { gibFrei } from "./dateien";
 import { alleEmpfaenger } from "./Empfaengerfeld";
@@ -41,6 +42,7 @@ export interface Anhangstand {
   marke?: string;
   /** Nothing is missing that the letter should carry. */
   sendbar: boolean;
+  vollstaendig: Uebernahmestand["vollstaendig"];
   /** They are among the letter's own files now. */
   vergiss: () => void;
 }
@@ -49,7 +51,7 @@ export interface Anhangstand {
 export function useVersand(
   token: string,
   brief: Briefstand,
-  { marke, sendbar, vergiss }: Anhangstand,
+  { marke, sendbar, vollstaendig, vergiss }: Anhangstand,
 ): Versand {
   const [lage, setLage] = useState<Pick<Versand, "laeuft" | "fort" | "fehler">>({
     laeuft: null,
@@ -87,13 +89,13 @@ export function useVersand(
     else return true;
     return false;
   };
-  const fertiges = () => {
+  const fertiges = (uebernahme?: string) => {
     const { an, cc, bcc } = brief.jetzt();
     const entwurf = brief.stand();
     return {
       token,
       // A version may have been saved since this was drawn.
-      entwurf: { ...entwurf, uebernahme: entwurf.geholt ? undefined : marke },
+      entwurf: { ...entwurf, uebernahme: entwurf.geholt ? undefined : uebernahme },
       editor: brief.editor.current!,
       empfaenger: { an: alleEmpfaenger(an), cc: alleEmpfaenger(cc), bcc: alleEmpfaenger(bcc) },
     };
@@ -106,11 +108,13 @@ export function useVersand(
     if (weg === "senden" && !betreff.trim() && !(await haltend(frageNachBetreff, -1))) return;
     setLage({ laeuft: weg, fort: null, fehler: null });
     // That it goes out shows first, whatever takes a moment afterwards.
-    const vollstaendig = await allesEingefuegt();
+    const eingefuegt = await allesEingefuegt();
     await new Promise((weiter) => setTimeout(weiter, MALZEIT));
-    if (!vollstaendig || !(await achteAufAndere(brief.stand(), weg)))
+    const anhaenge = await vollstaendig();
+    if (!anhaenge) return setLage({ laeuft: null, fort: null, fehler: UNVOLLSTAENDIG });
+    if (!eingefuegt || !(await achteAufAndere(brief.stand(), weg)))
       return setLage({ laeuft: null, fort: null, fehler: null });
-    const fehler = await verschicke(fertiges(), weg);
+    const fehler = await verschicke(fertiges(anhaenge.marke), weg);
     if (!fehler) brief.gibAb();
     setLage({ laeuft: null, fort: fehler ? null : weg, fehler });
     if (!fehler) await schliesse(token);
@@ -124,9 +128,11 @@ export function useVersand(
     setLage({ laeuft: "sichern", fort: null, fehler: null });
     await allesEingefuegt();
     let fehler: string | null = null;
+    const anhaenge = await vollstaendig();
+    if (!anhaenge) return setLage({ laeuft: null, fort: null, fehler: UNVOLLSTAENDIG });
     try {
       await achteAufAndere(brief.stand(), "sichern");
-      const jetziges = fertiges();
+      const jetziges = fertiges(anhaenge.marke);
       brief.beginneSichern();
       const da = await sichere(jetziges);
       brief.gesichert(da);
