@@ -31,6 +31,8 @@ struct VerlustDto {
   std::optional<std::string> haupt;  // of a shared mailbox: the account that it goes with
   FIELDS(konto, notizen, aufgaben, notizenBeimAnbieter, aufgabenBeimAnbieter, notizenNurHier, aufgabenNurHier,
          ungesendet, haupt)
+
+  bool endgueltig() const { return notizenNurHier || aufgabenNurHier || ungesendet; }
 };
 
 struct MeldungKontoDto {

@@ -237,19 +237,14 @@ private:
     }
   }
 
-  // Whether another server offered the mailbox before this one was known. What only this computer has of it
-  // would go with it.
+  // Whether another server offered the mailbox before this one was known.
   bool angemasst(const std::string& adresse) const {
     const auto eigene = tamrek_app::weitere_eigene_verbindungen(state_.datenverzeichnis, "");
     if (!eigene) return false;
     return std::ranges::any_of(*eigene, [&](const Verbindung& jede) {
       const auto ihre = tamrek_app::geteilte_verbindungen(state_.datenverzeichnis, jede.konto);
-      if (!ihre || !std::ranges::count(*ihre, adresse, &Verbindung::konto) ||
-          !ist_anmassung(adresse, jede, *eigene))
-        return false;
-      auto postfach = state_.postfaecher->oeffnen(adresse);
-      const auto verlust = postfach ? postfach->verlust() : std::unexpected(postfach.error());
-      return verlust && !verlust->ungesendet && !verlust->notizenNurHier && !verlust->aufgabenNurHier;
+      return ihre && std::ranges::count(*ihre, adresse, &Verbindung::konto) &&
+             ist_anmassung(adresse, jede, *eigene);
     });
   }
 
@@ -266,7 +261,20 @@ private:
     return zeichen && tamrek_app::entzug_zaehlen(state_.datenverzeichnis, adresse).value_or(0) >= 3;
   }
 
+  // Whether it holds nothing that is nowhere else.
+  bool entbehrlich(const std::string& adresse) const {
+    auto postfach = state_.postfaecher->oeffnen(adresse);
+    const auto verlust = postfach ? postfach->verlust() : std::unexpected(postfach.error());
+    return verlust && !verlust->endgueltig();
+  }
+
   void entfernen(const std::string& adresse) {
+    if (!entbehrlich(adresse))
+      return state_.hinweise->setzen(
+          Hinweisquelle::freigaben,
+          "Der Zugriff auf " + adresse +
+              " wurde entzogen. Weil dort noch Ungesendetes oder anderes liegt, das es nur auf diesem Rechner "
+              "gibt, bleibt das Postfach, bis du es in den Einstellungen entfernst.");
     if (!abmelden(adresse)) return;
     state_.hinweise->setzen(
         Hinweisquelle::freigaben,
@@ -278,7 +286,9 @@ private:
     for (int versuch = 0; versuch < 10 && !stop_.stop_requested(); ++versuch) {
       auto kern = state_.kern->try_lock();
       if (kern) {
-        if (stop_.stop_requested() || !(*kern)->konten_abmelden({adresse})) return false;
+        // Nobody is asked, and a letter may have been written since.
+        if (stop_.stop_requested() || !entbehrlich(adresse) || !(*kern)->konten_abmelden({adresse}))
+          return false;
         waechter_anpassen(state_);
         kern->loslassen();
         entfernte_loeschen(state_);
