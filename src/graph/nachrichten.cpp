@@ -130,7 +130,13 @@ Result<ChangeBatch> GraphBackend::seite(const CollectionId& collection, const Sy
   return ergebnis;
 }
 
-Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
+Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& gefragt) {
+  // Exchange writes "+" and "/" in the same ids, and a window may know a message from there.
+  std::vector<ItemId> ids = gefragt;
+  for (ItemId& id : ids) {
+    std::ranges::replace(id, '+', '_');
+    std::ranges::replace(id, '/', '-');
+  }
   const auto pfad = [&](const ItemId& id) {
     return zugang_.wurzel() + "/messages/" + segment(id) + "?$select=" + mailfelder +
            "&$expand=attachments($select=" + anhangfelder + ")," + antwortvermerk;
@@ -141,8 +147,9 @@ Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
 
   std::vector<Json> nachrichten;
   for (size_t i = 0; i < ids.size(); ++i) {
-    if (antworten[i].status == 404) continue;
-    Json json = TRY(pruefen(std::move(antworten[i]), "Nachricht nachladen"));
+    auto geprueft = pruefen(std::move(antworten[i]), "Nachricht nachladen");
+    if (!geprueft && geprueft.error().kind() == ErrorKind::NotFound) continue;
+    Json json = TRY(std::move(geprueft));
     if (json["id"].text_or() != ids[i] || !vollstaendige_mail(json)) {
       // Batches sometimes leave members out; a request of its own then has to give everything.
       auto einzeln = einzeln_nachladen(ids[i], pfad(ids[i]));

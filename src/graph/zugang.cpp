@@ -32,6 +32,9 @@ Result<Json> pruefen(Antwort antwort, std::string_view kontext) {
   if (antwort.status == 503 && antwort.wartezeit)
     return std::unexpected(Error::rate_limited(*antwort.wartezeit));
   std::string text = std::string(kontext) + ": " + antwort.meldung();
+  const std::string code = antwort.koerper["error"]["code"].text_or();
+  // A window may still show what the mailbox's former server had.
+  if (code == "ErrorInvalidIdMalformed") return std::unexpected(Error::not_found(std::move(text)));
   switch (antwort.status) {
     case 429:
       return std::unexpected(Error::rate_limited(antwort.wartezeit.value_or(30)));
@@ -40,8 +43,7 @@ Result<Json> pruefen(Antwort antwort, std::string_view kontext) {
     case 401:
       return std::unexpected(Error::auth(std::move(text)));
     default:
-      return std::unexpected(Error::server(static_cast<uint16_t>(antwort.status), std::move(text),
-                                           antwort.koerper["error"]["code"].text_or()));
+      return std::unexpected(Error::server(static_cast<uint16_t>(antwort.status), std::move(text), code));
   }
 }
 
