@@ -23,6 +23,7 @@ using Wunsch = Postausgang::Wunsch;
 void Wunsch::dazu(const Wunsch& anderer) {
   zaehlen |= anderer.zaehlen;
   klagen |= anderer.klagen;
+  folgen |= anderer.folgen;
 }
 
 namespace {
@@ -160,11 +161,9 @@ bool leeren(AppState& state, const std::string& konto) {
                            "selbst weiter versucht.");
   if (wunsch.zaehlen && versandt) ++*state.sync_stand;
   // It needn't ask the user whether this mail was sent, should it ever be needed.
-  if (wunsch.klagen && versandt) {
-    sicherheitskopie_erneuern(state, "outbox");
-    // The draft that was sent may lie in another mailbox, whose run is over.
-    postausgang_im_hintergrund(state, false);
-  }
+  if (wunsch.klagen && versandt) sicherheitskopie_erneuern(state, "outbox");
+  // The draft that it replaces may lie in another mailbox, whose run is over.
+  if ((wunsch.klagen || wunsch.folgen) && versandt) postausgang_im_hintergrund(state, false);
   const bool weitere = versandt >= tamrek_app::Postfach::ladung;
   if (!ganz || weitere)
     lauf([&](auto& dieser) {
@@ -194,9 +193,9 @@ bool verteilen(AppState& state) {
 Postausgang::Postausgang(AppState& state)
     : laeufe(Laeufe{.alle = {{*state.pool, "Postausgang", [&state] { return verteilen(state); }}}}) {}
 
-void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen) {
+void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen, bool folgen) {
   const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
-  laeufe->alle.wunsch.dazu({zaehlen, klagen});
+  laeufe->alle.wunsch.dazu({zaehlen, klagen, folgen});
   laeufe->alle.faden.wake();
 }
 

@@ -16,7 +16,7 @@ struct Postausgang {
   explicit Postausgang(AppState& state);
 
   struct Wunsch {
-    bool zaehlen = false, klagen = false;  // see below
+    bool zaehlen = false, klagen = false, folgen = false;  // see below
     void dazu(const Wunsch& anderer);
   };
   struct Lauf {
@@ -32,8 +32,9 @@ struct Postausgang {
 };
 
 // To be called when a job is stored, without holding a lock. With `zaehlen` the counter of changes goes up
-// when something was carried out; with `klagen` a failure of the outbox itself becomes a notice.
-void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen = false);
+// when something was carried out; with `klagen` a failure of the outbox itself becomes a notice. `folgen`:
+// other mailboxes have jobs that wait for this one.
+void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen = false, bool folgen = false);
 
 // Whether jobs are on their way just now.
 bool postausgang_laeuft(AppState& state);

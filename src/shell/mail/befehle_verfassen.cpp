@@ -163,6 +163,7 @@ Result<std::optional<Entwurfsablage>> einreihen(AppState& state, Brief brief, Ko
   const std::vector<Anlage> mitgegeben = brief.anlagen;
   const std::string html = brief.html;
   const bool bleibt = !senden && brief.bleibt;
+  const bool zieht_um = brief.ersetzt && brief.ersetzt->konto != konto;
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   // A window that is closed while it sends never hears that it went well, and its text is offered again. By
   // then its files are gone, so this comes first.
@@ -180,7 +181,7 @@ Result<std::optional<Entwurfsablage>> einreihen(AppState& state, Brief brief, Ko
     for (const Anlage& anlage : mitgegeben) anlagen::freigeben(ordner, anlage.marke);
     briefbilder::freigeben(ordner, html);
   }
-  postausgang_im_hintergrund(state, senden, senden);
+  postausgang_im_hintergrund(state, senden, senden, zieht_um);
   return bleibt ? std::optional(std::move(ablage)) : std::nullopt;
 }
 
