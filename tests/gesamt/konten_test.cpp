@@ -179,6 +179,45 @@ TEST_F(Konten, AServerOffersNoMailboxOfAnotherAccountsHouse) {
   programm.reset();  // while its servers still answer
 }
 
+TEST_F(Konten, AMailboxThatIsWithdrawnStaysWhileItHoldsWhatIsNowhereElse) {
+  site.grant(anna, team);
+  ASSERT_TRUE(exchange());
+  ASSERT_TRUE(bald([&] { return konten().contains(team); }));
+  const Json notiz =
+      rufen("notiz_merken", {{"titel", "Nur hier"}, {"text", "x"}, {"nurLokal", true}, {"konto", team}});
+  site.revoke(anna, team);
+  EXPECT_TRUE(bald([&] { return hinweis().contains("bleibt das Postfach"); }));
+  EXPECT_EQ(rufen("notizen", {{"konto", team}}).size(), 1u);
+  rufen("notiz_loeschen", {{"id", notiz}, {"konto", team}});
+  EXPECT_TRUE(bald([&] { return !konten().contains(team); }));
+}
+
+// A letter that stays open meanwhile knows its draft by the id that it had on Exchange.
+TEST_F(Konten, ADraftIsReplacedAlsoWhenItsMailboxHasMovedToMicrosoft365) {
+  identitaet->sign_in_as("");
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  const auto speichern = [&](const Json& ersetzt) {
+    rufen("entwurf_speichern", {{"an", Json::list({})},
+                                {"betreff", "Rede"},
+                                {"html", "<p>x</p>"},
+                                {"ersetzt", ersetzt},
+                                {"konto", anna}});
+  };
+  const auto fertig = [&] {
+    rufen("sync_now");
+    return rufen("postausgang").size() == 0 && box.count("drafts") == 1;
+  };
+  speichern(Json());
+  ASSERT_TRUE(bald(fertig));
+  const Json id = nachricht("Rede")["id"];
+  const Json stand = rufen("entwurf_oeffnen", {{"id", id}, {"konto", anna}})["stand"];
+  ASSERT_TRUE(microsoft());
+  rufen("sync_now");
+  speichern(Json::object({{"konto", anna}, {"id", id}, {"stand", stand}}));
+  EXPECT_TRUE(bald(fertig));
+}
+
 TEST_F(Konten, AnAddressThatMovesToMicrosoft365LeavesNothingOfExchange) {
   identitaet->sign_in_as("");
   ASSERT_TRUE(exchange());

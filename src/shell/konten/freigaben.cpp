@@ -273,8 +273,8 @@ private:
       return state_.hinweise->setzen(
           Hinweisquelle::freigaben,
           "Der Zugriff auf " + adresse +
-              " wurde entzogen. Weil dort noch Ungesendetes oder anderes liegt, das es nur auf diesem Rechner "
-              "gibt, bleibt das Postfach, bis du es in den Einstellungen entfernst.");
+              " wurde entzogen. Weil dort noch Ungesendetes oder anderes liegt, das es nur hier gibt, "
+              "bleibt das Postfach, bis du es in den Einstellungen entfernst.");
     if (!abmelden(adresse)) return;
     state_.hinweise->setzen(
         Hinweisquelle::freigaben,
