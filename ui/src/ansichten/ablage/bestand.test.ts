@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { meldeFehler } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
 import { Bestand } from "./bestand";
+import type { Fach } from "./fach";
 
 vi.mock("../../teile/Meldungen", () => ({ meldeFehler: vi.fn() }));
 vi.mock("../../befehle", () => ({ befehle: { bestand: async () => ({}) } }));
@@ -13,9 +14,10 @@ interface Zettel {
   titel: string;
 }
 const kran: Zettel = { id: "1", konto: "anna", ordner: "", titel: "Strom für den Kran" };
+let faecher: Fach[] = [];
 const bestand = new Bestand<Zettel>({
   eintraege: async () => [kran],
-  faecher: async () => [],
+  faecher: async (konto) => faecher.filter((f) => f.konto === konto),
   vergleiche: () => 0,
   name: (z) => z.titel,
 });
@@ -34,4 +36,23 @@ test("what a server that doesn't answer has undone is named", async () => {
   expect(await bestand.lege({ ...kran, id: "neu", titel: "Kies" }, scheitere)).toBe(false);
   expect(gesagt()).toMatch(/^„Kies“ ist nicht gespeichert\.$/);
   expect(bestand.alle(bestand.stand.lies().je!)).toEqual([kran]);
+});
+
+test("the chosen folder is one that there is", async () => {
+  const fach = (konto: string, id: string, standard = false) => ({ konto, id, standard, name: id });
+  const baustelle = fach("anna", "baustelle");
+  const aufgaben = fach("anna", "aufgaben", true);
+  for (const [gewaehlt, da, danach] of [
+    [baustelle, [aufgaben, baustelle], baustelle],
+    [baustelle, [aufgaben], null], // another device has deleted it
+    [fach("bernd", "aufgaben"), [aufgaben], null], // went with its account
+    [fach("anna", ""), [baustelle], fach("anna", "")],
+    [fach("anna", ""), [baustelle, aufgaben], aufgaben],
+  ] as const) {
+    faecher = [...da];
+    postfaecher.setze((p) => ({ ...p, konten: [{ adresse: "anna" }] as typeof p.konten }));
+    bestand.fach.setze(gewaehlt);
+    await bestand.lade();
+    expect(bestand.fach.lies()).toEqual(danach && expect.objectContaining({ id: danach.id }));
+  }
 });

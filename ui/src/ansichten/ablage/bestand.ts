@@ -102,6 +102,7 @@ export class Bestand<E extends Eintrag> {
       const neu = Object.keys(je).length ? behalte(s.je, je) : s.je;
       return neu === s.je && fehler === s.fehler ? s : { ...s, je: neu, fehler };
     });
+    this.lassFehlendesFach();
     if (this.suchtext.lies().trim()) this.suche(this.suchtext.lies(), 0);
   };
 
@@ -126,6 +127,18 @@ export class Bestand<E extends Eintrag> {
       );
     }, pause);
   };
+
+  /** A folder goes with its account, or on another device. An empty list would look as if all entries were lost. */
+  private lassFehlendesFach(): void {
+    const { je } = this.stand.lies();
+    this.fach.setze((f) => {
+      const faecher = f && je?.[f.konto]?.faecher;
+      if (!f || !je || faecher?.some(({ id }) => id === f.id)) return f;
+      if (f.id || !faecher) return null;
+      // What lay in none belongs to the default one as soon as there is one.
+      return faecher.find((x) => x.standard) ?? f;
+    });
+  }
 
   /** What lies elsewhere is no longer chosen when a folder is. */
   private lassFremdes(): void {
