@@ -69,6 +69,33 @@ test("a letter begun in a mailbox that is gone can be sent from another", async 
   });
 });
 
+test("nobody is invited from another mailbox than the one that was chosen", async () => {
+  const { address: user } = p.gegenstellen;
+  const fort = await p.rufe("geteiltes_postfach", {
+    adresse: user.replace(/^[^@]+@/, TEAM),
+    hauptkonto: user,
+  });
+  await seite.keyboard.press("Control+2");
+  await seite.getByRole("button", { name: "Neuer Termin" }).click();
+  await seite.getByLabel("Titel", { exact: true }).fill("Messestand");
+  const kalender = seite.getByRole("combobox", { name: "Kalender" });
+  await kalender.selectOption(fort);
+  await seite.getByLabel("Teilnehmer").fill("jonas.weidner@fremd.example");
+  await p.rufe("konto_entfernen", { adresse: fort });
+  await kalender.waitFor({ state: "detached" }); // there is but one left
+
+  const einladen = seite.getByRole("button", { name: "Speichern und einladen" });
+  const eingeladen = async () => (await p.steuere("sent")).filter((m) => m.subject === "Messestand");
+  await einladen.click();
+  await seite.getByText(`${fort} ist hier nicht mehr verbunden`).waitFor();
+  assert.deepEqual(await eingeladen(), []);
+  await seite.getByRole("button", { name: "Bearbeiten" }).click();
+  await einladen.click();
+  await bis(async () => (await eingeladen()).length);
+  assert.equal((await eingeladen())[0].from, user);
+  await seite.keyboard.press("Control+1");
+});
+
 test("a letter that was saved in a mailbox that is gone isn't taken for saved", async () => {
   const { address: user } = p.gegenstellen;
   const fort = await p.rufe("geteiltes_postfach", {

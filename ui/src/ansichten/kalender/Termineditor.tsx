@@ -48,7 +48,7 @@ export default function Termineditor() {
 
 function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<typeof editor.lies>>) {
   const konten = useSpeicher(postfaecher, (p) => p.konten);
-  const [e, setE] = useState(eingabe);
+  const [e, setE] = useState(() => (alt ? eingabe : { ...eingabe, konto: bleibendesKonto(eingabe.konto) }));
   const konto = alt ? e.konto : bleibendesKonto(e.konto);
   const [zeit, setZeit] = useState(() => zerlegt(eingabe));
   const [gaeste, setGaeste] = useState({ fest: eingabe.teilnehmer, text: "" });
@@ -134,7 +134,6 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
       eingabe: {
         ...e,
         ...zeiten,
-        konto,
         titel: e.titel.trim(),
         teilnehmer: eingeladen,
         regel: regelText(),

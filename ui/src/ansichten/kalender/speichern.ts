@@ -1,3 +1,4 @@
+import { Ablehnung } from "../../aufruf";
 import { imHauptfenster } from "../../grund/hauptfenster";
 import { uhrzeit } from "../../grund/zeit";
 import { melde, meldeFehler } from "../../teile/Meldungen";
@@ -59,6 +60,9 @@ export async function speichere(stand: Editorstand): Promise<void> {
     else {
       await kenneKonten();
       wo = { ...eingabe, konto: bleibendesKonto(eingabe.konto) };
+      // Nobody is invited by somebody else than the user has chosen.
+      if (wo.konto !== eingabe.konto && eingabe.konto && eingabe.teilnehmer.length)
+        throw new Ablehnung(`${eingabe.konto} ist hier nicht mehr verbunden.`);
       await legeAn({ ...wo, teilnehmer: eingabe.teilnehmer.map(adresseVon) });
     }
     await angefangene.sichere(nummer, null);
