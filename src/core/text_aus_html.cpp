@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -126,6 +128,19 @@ public:
     if (!out_.empty() && !out_.ends_with("\n\n")) zeilenende();
   }
 
+  // Where the text of the next cell begins.
+  size_t zelle() {
+    strich_beenden();
+    return out_.size();
+  }
+  // Puts one line in place of those that have come since then.
+  void ersetzen(size_t seit, std::string_view zeile) {
+    out_.resize(seit);
+    beginn_ = seit;
+    out_ += zeile;
+    zeilenende();
+  }
+
   std::string_view text() const { return out_; }
   bool nach_ziffer() const {
     return !leerzeichen_ && hat_inhalt() && out_.back() >= '0' && out_.back() <= '9';
@@ -155,6 +170,123 @@ private:
   bool gestrichen_ = false;  // the last word, and it may go on
 };
 
+// The rows of tables, each in a line with bars between its cells. The text alone doesn't tell which of them
+// are empty. What only stands in a table to have its place there, such as the columns of a newsletter, stays.
+class Raster {
+public:
+  explicit Raster(Zeilen& zeilen) : zeilen_(zeilen) {}
+
+  void anfang(std::string_view name, const std::vector<HtmlStuecke::Attribut>& attribute) {
+    if (name == "table") {
+      if (!tabellen_.empty()) tabellen_.back().umfasst = true;
+      if (tabellen_.size() == hoechstens)
+        ++tiefer_;
+      else
+        tabellen_.emplace_back().beginn = zeilen_.zelle();
+    }
+    if (tabellen_.empty() || tiefer_ > 0) return;
+    if (name == "tr") {
+      reihe_beenden();
+    } else if (name == "td" || name == "th") {
+      tabellen_.back().zellen.push_back(
+          {zeilen_.zelle(), anzahl(attribute, "colspan"), anzahl(attribute, "rowspan")});
+    }
+  }
+  void ende(std::string_view name) {
+    if (tabellen_.empty() || (name != "table" && name != "tr")) return;
+    if (tiefer_ > 0) {
+      tiefer_ -= name == "table" ? 1 : 0;
+      return;
+    }
+    reihe_beenden();
+    if (name == "table") tabellen_.pop_back();
+  }
+
+private:
+  // Foreign mail may nest without end, and small marks may stand for many cells.
+  static constexpr size_t hoechstens = 20, meiste = 60, wiederholt = 40;
+  struct Zelle {
+    size_t beginn;
+    int spalten, reihen;
+  };
+  struct Ueberhang {
+    int reihen = 0;
+    std::string text;
+  };
+  struct Tabelle {
+    size_t beginn = 0;          // of the open row
+    std::vector<Zelle> zellen;  // … and its cells
+    bool umfasst = false;       // … with another table in one of them
+    bool hat_spalten = false;
+    std::vector<Ueberhang> ueberhaenge = {};  // by column: cells that go on in the rows below
+  };
+
+  static int anzahl(const std::vector<HtmlStuecke::Attribut>& attribute, std::string_view name) {
+    int wert = 1;
+    for (const auto& [attribut, text] : attribute)
+      if (attribut == name) std::from_chars(text.data(), text.data() + text.size(), wert);
+    return std::clamp(wert, 1, 50);
+  }
+
+  // None: it is longer than what stands in a column.
+  static std::optional<std::string> zelltext(std::string_view text) {
+    constexpr size_t laengster = 300, zeilen = 3;
+    text = base::trim(text);
+    if (text.size() > laengster) return std::nullopt;
+    std::string alle;
+    size_t gefuellte = 0;
+    for (const std::string_view zeile : base::split(text, '\n'))
+      if (!base::blank(zeile)) {
+        alle += (alle.empty() ? "" : " / ") + std::string(base::trim(zeile));
+        ++gefuellte;
+      }
+    return gefuellte > zeilen ? std::nullopt : std::optional(std::move(alle));
+  }
+
+  void reihe_beenden() {
+    zeilen_.blockgrenze();
+    Tabelle& tabelle = tabellen_.back();
+    const auto zellen = std::exchange(tabelle.zellen, {});
+    const bool umfasst = std::exchange(tabelle.umfasst, false);
+    const size_t beginn = std::exchange(tabelle.beginn, zeilen_.zelle());
+    if (zellen.empty() || zellen.size() > meiste || umfasst) return;
+
+    std::vector<std::string> spalten;
+    const auto von_oben = [&] {
+      while (spalten.size() < tabelle.ueberhaenge.size() && tabelle.ueberhaenge[spalten.size()].reihen > 0) {
+        --tabelle.ueberhaenge[spalten.size()].reihen;
+        spalten.push_back(tabelle.ueberhaenge[spalten.size()].text);
+      }
+    };
+    size_t gefuellte = 0;
+    for (size_t i = 0; i < zellen.size(); ++i) {
+      const size_t ende = i + 1 < zellen.size() ? zellen[i + 1].beginn : zeilen_.text().size();
+      auto text = zelltext(zeilen_.text().substr(zellen[i].beginn, ende - zellen[i].beginn));
+      if (!text) return;
+      gefuellte += text->empty() ? 0 : 1;
+      von_oben();
+      for (int spalte = 0; spalte < zellen[i].spalten && spalten.size() < meiste; ++spalte) {
+        if (zellen[i].reihen > 1) {
+          tabelle.ueberhaenge.resize(std::max(tabelle.ueberhaenge.size(), spalten.size() + 1));
+          tabelle.ueberhaenge[spalten.size()] = {
+              zellen[i].reihen - 1, std::string(base::first_chars(spalte == 0 ? *text : "", wiederholt))};
+        }
+        spalten.push_back(spalte == 0 ? *text : "");
+      }
+    }
+    von_oben();
+    if (gefuellte == 0 || (gefuellte == 1 && !tabelle.hat_spalten)) return;
+    tabelle.hat_spalten = true;
+    while (spalten.back().empty()) spalten.pop_back();
+    zeilen_.ersetzen(beginn, base::join(spalten, " | "));
+    tabelle.beginn = zeilen_.zelle();
+  }
+
+  Zeilen& zeilen_;
+  std::vector<Tabelle> tabellen_;
+  size_t tiefer_ = 0;
+};
+
 // Raised signs as characters of their own: "10⁶" isn't "106". What has none stays, apart from a number in
 // front.
 std::string hochgestellt(std::string_view text, bool nach_ziffer) {
@@ -177,7 +309,9 @@ std::string hochgestellt(std::string_view text, bool nach_ziffer) {
 // Puts the pieces together, knowing which elements begin a line and which are not shown.
 class Leser {
 public:
-  Leser(std::string_view html, bool brief) : html_(html), brief_(brief) {}
+  enum class Form { text, brief, tabellen };
+  Leser(std::string_view html, Form form)
+      : html_(html), brief_(form == Form::brief), tabellen_(form == Form::tabellen) {}
 
   std::string lesen() && {
     HtmlStuecke stuecke(html_);
@@ -192,11 +326,13 @@ public:
           formen_.anfang(stuecke.name(), stuecke.attribute());
           marke(stuecke.name(), false);
           if (brief_) zeichen(stuecke.name(), stuecke.attribute());
+          if (tabellen_) raster_.anfang(stuecke.name(), stuecke.attribute());
           break;
         case HtmlStuecke::Art::ende:
           formen_.ende(stuecke.name());
           marke(stuecke.name(), true);
           if (brief_) zeichen_ende(stuecke.name());
+          if (tabellen_) raster_.ende(stuecke.name());
           break;
       }
     return std::move(zeilen_).fertig();
@@ -279,9 +415,10 @@ private:
   }
 
   std::string_view html_;
-  bool brief_;
+  bool brief_, tabellen_;
   Einrueckung vorn_;
   Zeilen zeilen_{brief_ ? &vorn_ : nullptr};
+  Raster raster_{zeilen_};
   std::string ziel_;  // of the open link
   size_t linktext_ = 0;
   bool abstand_ = false;  // behind the last paragraph
@@ -294,11 +431,15 @@ private:
 }  // namespace
 
 std::string text_aus_html(std::string_view html) {
-  return Leser(html, false).lesen();
+  return Leser(html, Leser::Form::text).lesen();
+}
+
+std::string text_mit_tabellen(std::string_view html) {
+  return Leser(html, Leser::Form::tabellen).lesen();
 }
 
 std::string brieftext(std::string_view html) {
-  return Leser(html, true).lesen();
+  return Leser(html, Leser::Form::brief).lesen();
 }
 
 bool gleicher_text(const std::optional<std::string>& a, const std::optional<std::string>& b) {

@@ -14,6 +14,8 @@ inline std::string doc_key(std::string_view account, std::string_view id) {
 
 // Readable plain text of received HTML. Never fails; linear in time and flat in stack for hostile input.
 std::string text_aus_html(std::string_view html);
+// … with bars between the cells of tables, for whoever has only the text to see which of them are empty.
+std::string text_mit_tabellen(std::string_view html);
 // The same for the plain half of a letter, where signs say what the page shows: "- ", "2. ", "> ", addresses.
 std::string brieftext(std::string_view html);
 

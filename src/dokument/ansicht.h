@@ -114,4 +114,8 @@ struct Ansicht {
   void write_json(std::string& out) const;
 };
 
+// What a document or a workbook says, for somebody who reads a text: a line for each paragraph and each row,
+// with bars between the cells. "" of anything else.
+std::string als_text(const Ansicht& ansicht);
+
 }  // namespace tamrek_dokument

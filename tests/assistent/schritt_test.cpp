@@ -321,6 +321,37 @@ TEST_F(Assistent, ReadsLongMailAsFarAsItFits) {
   EXPECT_THAT(modell->gefragt.back().user, HasSubstr("sein Ende fehlt hier"));
 }
 
+// What it is told of a contract or a price list must not end where their form has used up the room.
+TEST_F(Assistent, ReadsDocumentsAndTablesToTheirEnd) {
+  std::vector<std::string> vertrag;
+  std::vector<std::vector<std::string>> preise = {{"Artikel", "2026", "2027"}};
+  std::string tabelle;
+  for (int i = 1; i <= 150; ++i) {
+    const std::string nummer = std::to_string(i);
+    vertrag.push_back("§ " + nummer + " Die Parteien vereinbaren dazu das Übliche.");
+    preise.push_back({"Seil " + nummer, "", nummer + "00"});
+    tabelle += "<tr><td><p class=MsoNormal style='margin:0cm;font-size:11.0pt'>Seil " + nummer +
+               "</p></td><td><p class=MsoNormal>&nbsp;</p></td><td><p class=MsoNormal>" + nummer +
+               "00</p></td></tr>";
+  }
+  vertrag.emplace_back("Die Kündigungsfrist beträgt sechs Monate.");
+  const std::string kennung =
+      mail("bernd@kunde.example", "Unterlagen", "<p>Anbei:</p><table>" + tabelle + "</table><p>Bernd</p>",
+           {{"Vertrag.docx", server::docx(vertrag)}, {"Preise.xlsx", server::xlsx("Preise", preise)}});
+  const auto gelesen = [&](const char* werkzeug, size_t anlage, const char* frage) {
+    const auto dateien = OK(message(leser(), anna, kennung))->anhaenge;
+    modell->ruft(werkzeug, {{"kennung", kennung}, {"anhang", dateien.at(anlage).id}});
+    modell->sagt("Gut.");
+    EXPECT_EQ(auftrag(frage), "");
+    return modell->gefragt.back().user;
+  };
+  EXPECT_THAT(gelesen("mail.anhang_lesen", 0, "Wie lang ist die Kündigungsfrist?"),
+              HasSubstr("Die Kündigungsfrist beträgt sechs Monate."));
+  EXPECT_THAT(gelesen("mail.anhang_lesen", 1, "Was kostet Seil 150?"), HasSubstr("Seil 150 |  | 15000"));
+  EXPECT_THAT(gelesen("mail.lesen", 0, "Was kostet Seil 150 laut der Mail?"),
+              HasSubstr("Seil 150 |  | 15000"));
+}
+
 TEST_F(Assistent, ReadsSavesAndSendsAttachments) {
   const std::string kennung = mail("bernd@kunde.example", "Maße", "anbei", {{"Maße.csv", "Breite;2 m\n"}});
   const std::string datei = anhang(kennung), ordner = daten.pfad / "Ablage";

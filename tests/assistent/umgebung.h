@@ -108,7 +108,8 @@ struct Assistent : MitPostfach {
   // A new message with files (name, content); answers its id here.
   std::string mail(const std::string& von, const std::string& betreff, const std::string& text,
                    const std::vector<std::pair<std::string, std::string>>& dateien = {}) {
-    server::Content inhalt{.text = text};
+    server::Content inhalt;
+    (text.starts_with('<') ? inhalt.html : inhalt.text) = text;
     for (const auto& [name, daten] : dateien)
       inhalt.files.push_back({.name = name,
                               .type = "application/octet-stream",

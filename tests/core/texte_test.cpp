@@ -46,6 +46,26 @@ TEST(Brieftext, SaysWithSignsWhatThePageShows) {
   for (const auto& [html, text] : cases) EXPECT_EQ(brieftext(html), text) << html;
 }
 
+TEST(TextMitTabellen, ShowsWhichCellsAreEmpty) {
+  const std::string absatz = "<p>&nbsp;</p>";
+  const std::pair<std::string, std::string> cases[] = {
+      {"Hallo<table><tr><th>Artikel<th>2026<th>2027</tr><tr><td>Seil<td><td>13,10</tr></table>Gruß",
+       "Hallo\nArtikel | 2026 | 2027\nSeil |  | 13,10\nGruß"},
+      // As mail programs write it, with paragraphs in the cells.
+      {"<table><tr><td><p>Seil</p><td><p>4</p></td><td>" + absatz + "</td></tr><tr><td>" + absatz + "<td>" +
+           absatz + "<td><p>9,50</p><p>netto</p></table>",
+       "Seil | 4\n |  | 9,50 / netto"},
+      {"<table><tr><td rowspan=2>Nord<td colspan=2>A<td>B</tr><tr><td>C<td>D<td>E</table>",
+       "Nord | A |  | B\nNord | C | D | E"},
+      // Tables that only hold the page together.
+      {"<table><tr><td><td>Hallo<td></table>", "Hallo"},
+      {"<table><tr><td>A<table><tr><td>1<td>2</table><td>B</table>", "A\n1 | 2\nB"},
+      {"<table><tr><td>" + std::string(400, 'x') + "<td>y</table>", std::string(400, 'x') + " y"},
+      {"</tr><td>A<td>B</table></table>C", "A B\nC"},
+  };
+  for (const auto& [html, text] : cases) EXPECT_EQ(text_mit_tabellen(html), text) << html;
+}
+
 TEST(TextAusHtml, SaysWhatIsStruckOutRaisedOrNotShown) {
   const std::pair<std::string, std::string> cases[] = {
       {"<s>Montag</s> Dienstag um <span style='TEXT-DECORATION: line-through'>9 </span>10 Uhr, "
@@ -103,6 +123,11 @@ TEST(TextAusHtml, HostileNestingCostsNoMoreThanItsLength) {
   html = "oben";
   for (int i = 0; i < 500'000; ++i) html += "<blockquote><ul><li> </li><a href=http://x>";
   EXPECT_EQ(brieftext(html + "<br></a>"), "oben");
+
+  html = "oben";
+  for (int i = 0; i < 100'000; ++i) html += "<table><tr><td rowspan=50 colspan=50>a<td>b";
+  for (int i = 0; i < 100'000; ++i) html += "<tr><td rowspan=50 colspan=50>a<td>b";
+  EXPECT_LT(text_mit_tabellen(html).size(), 20 * html.size());
 
   html = "<style>";
   for (int i = 0; i < 200'000; ++i) html += ".a" + std::to_string(i) + ",";

@@ -195,7 +195,9 @@ Result<Modellauftrag<tamrek_agent::AssistEingabe>> assist_eingabe(Store& store, 
   };
   tamrek_agent::AssistEingabe eingabe{.von = absender(*nachricht),
                                       .betreff = nachricht->subject,
-                                      .text = nachricht->body_text.value_or(""),
+                                      .text = nachricht->body_html
+                                                  ? tamrek_core::text_mit_tabellen(*nachricht->body_html)
+                                                  : nachricht->body_text.value_or(""),
                                       .faden = {},
                                       .anrede = TRY(gemerkte_anrede(store, wessen, nachricht->from_email)),
                                       .datum = hier.datum(nachricht->received_at).lesbar()};

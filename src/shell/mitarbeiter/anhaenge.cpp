@@ -16,6 +16,18 @@ namespace {
 // gigabytes.
 constexpr tamrek_dokument::Grenzen auszug{.text_bytes = 100'000, .bausteine = 20'000, .mappe_bytes = 900'000};
 
+// What the text doesn't say, or leaves out.
+Json warnungen(const tamrek_dokument::Ansicht& ansicht) {
+  std::string alle;
+  std::visit(
+      [&](const auto& inhalt) {
+        if constexpr (requires { inhalt.warnungen; })
+          for (const auto& jede : inhalt.warnungen) alle += (alle.empty() ? "" : " ") + jede.text;
+      },
+      ansicht.inhalt);
+  return alle.empty() ? Json() : Json(alle);
+}
+
 }  // namespace
 
 werkzeuge::Ausgang anhang_lesen(Gang& gang, const werkzeuge::Argumente& argumente) {
@@ -34,8 +46,12 @@ werkzeuge::Ausgang anhang_lesen(Gang& gang, const werkzeuge::Argumente& argument
         "XLSX.");
   std::string inhalt = TRY(anhang.holen(gang.state));
   if (inhalt.size() > hoechstens) return std::unexpected("Anhang ist zum Lesen zu groß.");
-  if (dokument)
-    return base::as_json(TRY(tamrek_dokument::ansehen(anhang.datei.name, std::move(inhalt), auszug)));
+  if (dokument) {
+    const auto ansicht = TRY(tamrek_dokument::ansehen(anhang.datei.name, std::move(inhalt), auszug));
+    return Json::object({{"name", anhang.datei.name},
+                         {"body", Json::list({als_text(ansicht)})},  // of a long one the nearest pieces
+                         {"hinweis", warnungen(ansicht)}});
+  }
   if (!base::is_valid_utf8(inhalt)) return std::unexpected("Dieser Textanhang ist nicht UTF-8-kodiert.");
   return Json::object({{"name", anhang.datei.name}, {"text", std::move(inhalt)}});
 }

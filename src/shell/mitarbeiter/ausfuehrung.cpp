@@ -7,6 +7,7 @@
 #include "base/shutdown.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "core/texte.h"
 #include "mitarbeiter/aufbewahrung.h"
 #include "mitarbeiter/karten.h"
 #include "mitarbeiter/kontext.h"
@@ -232,6 +233,25 @@ Result<void> quellen_zeigen(Speicher& speicher, const Aufruf& aufruf, const Json
   return {};
 }
 
+// A page in HTML takes the room of many texts, and tells a model less.
+Json ohne_seiten(const Json& wert) {
+  if (wert.is_list()) {
+    Json liste = Json::list();
+    for (size_t i = 0; i < wert.size(); ++i) liste.push_back(ohne_seiten(wert.at(i)));
+    return liste;
+  }
+  if (!wert.is_object()) return wert;
+  const bool brief = wert.find("html") && wert.find("body");
+  Json neu = Json::object();
+  for (const auto& [name, teil] : wert.members())
+    if (!brief || name != "html") neu.set(name, ohne_seiten(teil));
+  if (const std::string seite = wert["html"].text_or(); brief && !seite.empty()) {
+    Json text(tamrek_core::text_mit_tabellen(seite));
+    neu.set("body", wert["body"].is_list() ? Json::list({std::move(text)}) : std::move(text));
+  }
+  return neu;
+}
+
 // Cut off anywhere a text looks as if it were whole.
 Json mit_kuerzerem_text(Json ergebnis) {
   const std::string text = ergebnis["text"].text_or();
@@ -250,6 +270,7 @@ Result<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
       ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error().text}});
   if (aufruf.werkzeug->kreis != Kreis::mitarbeiter || aufruf.werkzeug->ziel)
     ergebnis = TRY(erlaubtes(gang, aufruf.argumente, ergebnis));
+  if (!tamrek_app::anbindungen::ist_werkzeugname(aufruf.name)) ergebnis = ohne_seiten(ergebnis);
   ergebnis = mit_kuerzerem_text(mit_ortszeiten(ergebnis));
   if (Json kuerzer = mit_kuerzeren_listen(ergebnis, ergebnis_zeichen, TRY(auftragsworte(gang)));
       kuerzer.is_object())
