@@ -67,6 +67,19 @@ TEST_F(Ablage, OfMailShowsFoldersConversationsAndWhatWaits) {
   EXPECT_EQ(rufen("buero.funktionen")["postfaecher"].at(0)["konto"], Json(postfach::anna));
 }
 
+// "What has come in today?", and "the newest mail about the offer".
+TEST_F(Ablage, OfMailNamesWhatCameLast) {
+  box.deliver("bernd@kunde.example", "Angebot", "Angebot, Angebot!");
+  box.deliver("carla@kunde.example", "Plan",
+              "Er passt nicht mehr ganz zum Angebot von gestern, fürchte ich.");
+  rufen("mail.entwurf", {{"betreff", "Noch offen"}, {"text", "…"}});
+  EXPECT_TRUE(bald([&] { return box.count("drafts") == 1; }));
+  OK(sync_now(api, now_ms()));
+  EXPECT_THAT(namen(rufen("mail.liste")["nachrichten"], "betreff"), ElementsAre("Plan", "Angebot"));
+  EXPECT_THAT(namen(rufen("mail.suchen", {{"frage", "Angebot"}, {"grenze", 1}})["treffer"], "betreff"),
+              ElementsAre("Plan"));
+}
+
 TEST_F(Ablage, OfAppointmentsAnswersAndCancels) {
   site.add_mailbox("bernd@firma.example", "Bernd");
   tamrek_core::CalendarEvent planung{.titel = "Planung", .teilnehmer = {{postfach::anna, "Anna Berg"}}};
@@ -96,6 +109,14 @@ TEST_F(Ablage, OfAppointmentsAnswersAndCancels) {
   rufen("kalender.absagen", {{"kennung", eigener}});
   EXPECT_THAT(termine(), ElementsAre());
   EXPECT_EQ(site.mailbox("bernd@firma.example")->count("inbox"), 3u) << "invited, then told that it is off";
+
+  // Nobody is told that he called off what others have invited him to.
+  const Json seiner =
+      rufen("kalender.termine", {{"vonMs", planung.beginn_ms}, {"bisMs", planung.ende_ms}})["termine"].at(0);
+  const Json entfernt = rufen("kalender.absagen", {{"kennung", seiner["kennung"]}});
+  EXPECT_EQ(entfernt["abgesagt"], Json(false));
+  EXPECT_THAT(entfernt["hinweis"].text_or(), testing::HasSubstr("Bernd hat ihn angesetzt"));
+  EXPECT_EQ(site.mailbox("bernd@firma.example")->count("inbox"), 3u);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "app/erinnerungen.h"
 #include "app/konto.h"
 #include "app/leser/ablage.h"
+#include "app/leser/dto.h"
 #include "app/leser/mail.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
@@ -254,6 +255,16 @@ Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente) {
   TRY(postfach.termin_entfernen(kennung));
   // Of a series only the single dates are stored.
   if (!hier || !*hier || (*hier)->wiederholung) termine_nachholen(postfach);
+  // Only the organiser's word reaches the others.
+  if (hier && *hier)
+    if (const TerminDto termin = tamrek_app::termin_dto(**hier);
+        termin.organisator && termin.zusage &&
+        termin.zusage != base::text_of(tamrek_core::Zusage::organisator))
+      return Json::object({{"abgesagt", false},
+                           {"entfernt", true},
+                           {"hinweis", "Der Termin steht nur hier nicht mehr. " + *termin.organisator +
+                                           " hat ihn angesetzt und keine Absage bekommen. Sag das dem "
+                                           "Nutzer."}});
   return Json::object({{"abgesagt", true}});
 }
 
@@ -425,7 +436,9 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .wirkung = W::folgenreich,
        .rumpf = kalender_absagen,
        .argumente = {hauptkonto, kennung},
-       .beschreibung = "Sagt einen Termin ab und benachrichtigt die Teilnehmenden.",
+       .beschreibung = "Sagt einen eigenen Termin ab und benachrichtigt die Teilnehmenden. Einen, den "
+                       "jemand anders angesetzt hat, entfernt es nur aus dem Kalender; absagen kann man ihn "
+                       "mit kalender.einladung_beantworten.",
        .frage = "Den Termin „{kennung}“ absagen[. Eine Absage bekommen: {empfaenger}].",
        .ziel = Ziel::termin,
        .meldet = true},

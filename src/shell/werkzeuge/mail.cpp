@@ -40,12 +40,14 @@ Ausgang mail_suchen(Leser& leser, const Argumente& argumente) {
   tamrek_app::Suchauftrag auftrag{.anfrage = frage,
                                   .weite = konto ? "postfach" : "alles",
                                   .konto = konto,
-                                  .grenze = argumente.grenze(20)};
+                                  .grenze = argumente.grenze(20),
+                                  .nach_datum = true};  // "the newest mail from Eva"
   auto ergebnis = TRY(suche(leser, auftrag));
   // Models ask in whole sentences, and no message has all of their words.
   const bool mit_allen = ergebnis.gesamt > 0;
   if (!mit_allen) {
     auftrag.filter.ein_wort_genuegt = true;
+    auftrag.nach_datum = false;  // those with most of the words
     ergebnis = TRY(suche(leser, std::move(auftrag)));
   }
   Json treffer = Json::list();
@@ -69,8 +71,11 @@ Ausgang mail_lesen(Leser& leser, const Argumente& argumente) {
 }
 
 Ausgang mail_liste(Leser& leser, const Argumente& argumente) {
-  const auto ordner = argumente.gefuellt("ordner");
   const string konto = TRY(gemeintes_konto(leser, argumente.konto()));
+  auto ordner = argumente.gefuellt("ordner");
+  if (!ordner)
+    for (const auto& jeder : TRY(folders(leser, konto)))
+      if (jeder.role == base::text_of(tamrek_core::FolderRole::inbox)) ordner = jeder.id;
   Json nachrichten = Json::list();
   for (const auto& jede : TRY(messages(leser, konto, ordner, argumente.grenze(25))))
     nachrichten.push_back(Json::object({{"kennung", jede.id},
