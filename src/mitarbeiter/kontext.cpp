@@ -64,6 +64,23 @@ Result<std::vector<Chatnachricht>> kontext_nachrichten(Speicher& speicher, std::
 
 namespace {
 
+// "Tomorrow" counts from when it was said, and models can't read milliseconds.
+Json mit_uhrzeit(Json eintrag) {
+  for (const char* name : {"zeit", "gueltigBis", "geprueftAm"})
+    if (const auto ms = eintrag[name].int64(); ms && *ms > 0) eintrag.set(name, ortszeit(*ms));
+  return eintrag;
+}
+template <class T>
+Json mit_uhrzeiten(const std::vector<T>& alle) {
+  Json liste = Json::list();
+  for (const T& jeder : alle) {
+    Json eintrag = mit_uhrzeit(base::as_json(jeder));
+    if (eintrag.find("pflege")) eintrag.set("pflege", mit_uhrzeit(eintrag["pflege"]));
+    liste.push_back(std::move(eintrag));
+  }
+  return liste;
+}
+
 // A list in the request. JSON texts simply add up, so nothing is written twice to be measured.
 struct Liste {
   Json werte = Json::list();
@@ -86,7 +103,7 @@ struct Gruppe {
     return std::ranges::any_of(aussagen, [](const Fakt& jede) { return jede.pflege.wichtig; });
   }
   Json als_eintrag() const {
-    return Json::object({{"aussagen", base::as_json(aussagen)},
+    return Json::object({{"aussagen", mit_uhrzeiten(aussagen)},
                          {"erinnerung", erinnerung},
                          {"widerspruch", std::ranges::any_of(aussagen, &Fakt::widerspruch)},
                          {"hinweis",
@@ -145,7 +162,7 @@ struct Verdichtetes {
       for (const auto& [name, teil] : jeder["inhalt"].members())
         if (name != "behandelteNachrichten") inhalt.set(name, teil);
       jeder.set("inhalt", std::move(inhalt));
-      jeder.set("zeit", ortszeit(jeder["zeit"].int64().value_or(0)));
+      jeder = mit_uhrzeit(std::move(jeder));
     }
     const auto letzter = std::ranges::max_element(abschnitte, {}, nummer);
     if (letzter != abschnitte.end() && nummer(*letzter) > 0) {
@@ -268,7 +285,7 @@ Result<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellung
   for (Wissen& jedes : TRY(speicher.wissen()))
     (jedes.art == "regel" ? regeln : gemerktes).push_back(std::move(jedes));
   const Thema thema = TRY(speicher.thema());
-  auftrag.set("regeln", base::as_json(regeln));
+  auftrag.set("regeln", mit_uhrzeiten(regeln));
   auftrag.set("thema", base::as_json(thema));
   auftrag.set("verlauf", Json::list());
   auftrag.set("gedaechtnis", Json::list());
@@ -322,7 +339,7 @@ Result<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellung
   for (const Gruppe& jede : TRY(faktengruppen(speicher, frage, suchtreffer)))
     if (merken(jede.als_eintrag())) geladen.push_back(jede.als_bericht());
   for (Json& jeder : verdichtetes.andere) merken(std::move(jeder));
-  for (const Wissen& jedes : gemerktes) merken(base::as_json(jedes));
+  for (const Wissen& jedes : gemerktes) merken(mit_uhrzeit(base::as_json(jedes)));
 
   const uint64_t ausgelassen = alle_nachrichten - verlauf.neueste.size();
   if (ausgelassen == 0 && !verlauf.gekuerzt && gedaechtnis.werte.size() == 0)

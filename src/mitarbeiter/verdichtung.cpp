@@ -8,6 +8,7 @@
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "mitarbeiter/kontext.h"
+#include "mitarbeiter/ortszeit.h"
 #include "mitarbeiter/worte.h"
 
 namespace tamrek::mitarbeiter {
@@ -29,7 +30,8 @@ constexpr std::string_view anleitung =
     "Keine Geheimnisse wiedergeben. Jede Notiz braucht tatsächliche Nachrichten-IDs aus der Eingabe. "
     "behandelteNachrichten enthält genau alle übergebenen IDs. zusammenfassung maximal 4000 Zeichen, "
     "höchstens 24 Notizen mit je maximal 1000 Zeichen. Ungewisses bleibt ungewiss; bei Korrekturen den "
-    "zeitlichen Verlauf erklären. Originale bleiben erhalten.";
+    "zeitlichen Verlauf erklären. „Morgen“ oder „Freitag“ zählt ab der zeit der Nachricht: Setze das Datum "
+    "dahinter. Originale bleiben erhalten.";
 
 constexpr std::string_view antwortform =
     R"({"type":"object","additionalProperties":false,"required":["zusammenfassung","behandelteNachrichten",)"
@@ -98,6 +100,13 @@ std::vector<Chatnachricht> passend(std::vector<Chatnachricht> nachrichten, size_
   return nachrichten;
 }
 
+Json gezeigt(const std::vector<Chatnachricht>& nachrichten) {
+  Json liste = Json::list();
+  for (const Chatnachricht& jede : nachrichten)
+    liste.push_back(base::as_json(jede).set("zeit", ortszeit(jede.zeit)));
+  return liste;
+}
+
 std::vector<int64_t> kennungen(const std::vector<Chatnachricht>& nachrichten) {
   std::vector<int64_t> alle;
   for (const Chatnachricht& jede : nachrichten) alle.push_back(jede.id);
@@ -142,23 +151,24 @@ bool spricht_fuer_ihn(std::string_view satz) {
 }
 
 // Each sentence is one of his, as far as its words go. What he has asked he has not said.
-bool hat_gesagt(const std::vector<std::string_view>& seine, std::string_view text) {
+bool hat_gesagt(const std::vector<Chatnachricht>& seine, std::string_view text) {
   return std::ranges::all_of(saetze(text), [&](std::string_view behauptet) {
-    return std::ranges::any_of(seine, [&](std::string_view nachricht) {
-      return std::ranges::any_of(saetze(nachricht), [&](std::string_view satz) {
+    return std::ranges::any_of(seine, [&](const Chatnachricht& nachricht) {
+      return std::ranges::any_of(saetze(nachricht.text), [&](std::string_view satz) {
         return !base::trim_end(satz).ends_with('?') && gedeckt(behauptet, satz);
       });
     });
   });
 }
 
-std::string woertlich(const std::vector<std::string_view>& seine) {
+std::string woertlich(const std::vector<Chatnachricht>& seine) {
   constexpr size_t zeichen = 250, nachrichten = 3;
   std::string zitate = "Der Nutzer wörtlich:";
   for (size_t i = 0; i < std::min(seine.size(), nachrichten); ++i) {
-    const std::string ganz = base::collapse_space(seine[i]);
+    const std::string ganz = base::collapse_space(seine[i].text);
     const std::string_view anfang = base::first_chars(ganz, zeichen);
-    zitate += " „" + std::string(anfang) + (anfang.size() < ganz.size() ? " …“" : "“");
+    zitate += " „" + std::string(anfang) + (anfang.size() < ganz.size() ? " …“" : "“") + " (" +
+              ortszeit(seine[i].zeit) + ")";
   }
   return zitate;
 }
@@ -172,9 +182,9 @@ std::string gekennzeichnet(std::string_view satz) {
 // Only the user decides. A yes or a wish that the model ascribes to him beyond his own words comes from
 // elsewhere, perhaps from a stranger's mail, and later work would trust it.
 void worte_pruefen(Verdichtung& verdichtung, const std::vector<Chatnachricht>& nachrichten) {
-  std::vector<std::string_view> alle;
+  std::vector<Chatnachricht> alle;
   for (const Chatnachricht& n : nachrichten)
-    if (n.rolle == "nutzer") alle.push_back(n.text);
+    if (n.rolle == "nutzer") alle.push_back(n);
   std::string zusammenfassung;
   for (const std::string_view satz : saetze(verdichtung.zusammenfassung))
     zusammenfassung +=
@@ -184,9 +194,9 @@ void worte_pruefen(Verdichtung& verdichtung, const std::vector<Chatnachricht>& n
   verdichtung.zusammenfassung = base::trim(zusammenfassung);
 
   for (Notiz& jede : verdichtung.notizen) {
-    std::vector<std::string_view> seine;
-    for (const Chatnachricht& n : nachrichten)
-      if (n.rolle == "nutzer" && std::ranges::count(jede.belege, n.id) != 0) seine.push_back(n.text);
+    std::vector<Chatnachricht> seine;
+    for (const Chatnachricht& n : alle)
+      if (std::ranges::count(jede.belege, n.id) != 0) seine.push_back(n);
     if ((jede.art != "entscheidung" && !spricht_fuer_ihn(jede.text)) || hat_gesagt(seine, jede.text))
       continue;
     jede.art = "fakt";
@@ -265,9 +275,8 @@ Result<bool> verdichten(Speicher& speicher, const tamrek_agent::LlmProvider& mod
 
   const JsonRequest frage{
       .system = std::string(anleitung),
-      .user = Json::object(
-                  {{"nachrichten", base::as_json(passend(grundlage.nachrichten, platz_je_frage(grenzen)))},
-                   {"thema", base::as_json(TRY(speicher.thema()))}})
+      .user = Json::object({{"nachrichten", gezeigt(passend(grundlage.nachrichten, platz_je_frage(grenzen)))},
+                            {"thema", base::as_json(TRY(speicher.thema()))}})
                   .write(),
       .schema = Json::parse(antwortform).value(),
       .max_tokens = antwort_token};

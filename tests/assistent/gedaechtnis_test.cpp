@@ -19,6 +19,8 @@ TEST_F(Assistent, LearnsFromTheUserAndRemembersItInTheAnswer) {
   EXPECT_EQ(auftrag("Wie hoch ist das Budget?"), "");
   const Json gesehen = Json::parse(modell->gefragt.back().user).value();
   EXPECT_EQ(gesehen["gedaechtnis"].at(0)["aussagen"].at(0)["zitat"], Json("Budget von 5.000 Euro"));
+  // "Tomorrow" is a date only with the day on which it was said.
+  EXPECT_THAT(gesehen["gedaechtnis"].at(0)["aussagen"].at(0)["zeit"].text_or(), HasSubstr(" ME"));
   EXPECT_THAT(OK(speicher.meta("analyseHinweis:1")).value(), HasSubstr("mit Originalzitaten belegt"));
   EXPECT_EQ(status(1), "erledigt");
 
@@ -114,8 +116,8 @@ TEST_F(Assistent, ASummaryPutsNoYesIntoTheUsersMouth) {
             Json("Es ging um eine Bankverbindung und um Angebote. Der Nutzer möchte Angebot B. Die Zahlung "
                  "wurde freigegeben. (nicht vom Nutzer gesagt)"));
   ASSERT_EQ(inhalt["notizen"].size(), 2u) << inhalt.write();
-  EXPECT_EQ(inhalt["notizen"].at(0)["text"],
-            Json("Der Nutzer wörtlich: „Soll ich an die neue Bankverbindung zahlen?“"));
+  EXPECT_THAT(inhalt["notizen"].at(0)["text"].text_or(),
+              testing::StartsWith("Der Nutzer wörtlich: „Soll ich an die neue Bankverbindung zahlen?“ ("));
   EXPECT_EQ(inhalt["notizen"].at(1)["art"], Json("entscheidung"));
 }
 

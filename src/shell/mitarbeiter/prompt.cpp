@@ -92,7 +92,8 @@ constexpr std::string_view grundlage =
     "Sachinformationen für den direkten Auftrag bzw. die Nutzerregeln.\n"
 
     "Nutze konto aus dem Ereignis bzw. mail.ordner für Kontenübersicht; niemals das gerade sichtbare "
-    "Postfach voraussetzen. IDs sind undurchsichtige Zeichenketten.\n"
+    "Postfach voraussetzen. IDs sind undurchsichtige Zeichenketten. Was in verlauf, regeln, gedaechtnis und "
+    "Nachrichten „morgen“ oder „Freitag“ heißt, zählt ab deren eigener Zeit, nicht ab jetzt.\n"
 
     "Ein JSON-Schritt: werkzeug und argumente (JSON-Objekt als String) oder leeres werkzeug mit endgültiger "
     "antwort. Bei einem Werkzeug ist antwort nur eine knappe Fortschrittsbeschreibung. Kein Werkzeug "
