@@ -26,7 +26,8 @@ Regeln:
 - `hoch`: Es steht eine Frist im Text, die in den nächsten Tagen abläuft, oder etwas bleibt liegen, solange der Empfänger nicht handelt — ein Termin, eine Zusage, eine Zahlung, eine Lieferung.
 - `mittel`: Eine Antwort wird erwartet, aber ohne Frist, und nichts steht solange still.
 - `niedrig`: Zur Kenntnis. Der Empfänger muss nichts tun.
-Ein „dringend" im Betreff macht für sich allein noch kein `hoch`. Steht keine Frist da und wartet niemand, ist es `niedrig`.)";
+Ein „dringend" im Betreff macht für sich allein noch kein `hoch`. Steht keine Frist da und wartet niemand, ist es `niedrig`.
+Wie nah eine Frist ist, zählt ab dem Tag, an dem die Nachricht empfangen wurde. In den Punkten stehen Tage so, wie die Nachricht sie nennt.)";
 
 // Who wants something says so at the beginning or at the end.
 std::string ohne_mitte(std::string_view text, size_t hoechstens) {
@@ -84,11 +85,16 @@ AgentErgebnis<std::string> ganz_gelesen(const LlmProvider& modell, JsonRequest f
   }
 }
 
+AssistEingabe mit_empfangstag(AssistEingabe eingabe) {
+  if (!eingabe.datum.empty()) eingabe.betreff += "\nEmpfangen: " + eingabe.datum;
+  return eingabe;
+}
+
 AgentErgebnis<Assessment> assess(const LlmProvider& modell, const AssistEingabe& eingabe,
                                  const Wartender& wartender) {
   const auto [text, verbrauch] =
       TRY(ganz_gelesen(modell, {std::string(auftrag), {}, antwortform(), /*max_tokens=*/6000, Lesbar::texte},
-                       eingabe, wartender));
+                       mit_empfangstag(eingabe), wartender));
   auto einschaetzung = antwort_lesen<Assessment>(text);
   if (!einschaetzung) return std::unexpected(AgentError::form(einschaetzung.error(), verbrauch));
   if (std::ranges::all_of(einschaetzung->bullets, base::blank))

@@ -39,6 +39,10 @@ AgentErgebnis<Assessment> assess(const LlmProvider& modell, const AssistEingabe&
 // A message and what came before it, as models get it. A text of more characters loses its middle.
 std::string build_prompt(const AssistEingabe& eingabe, size_t hoechstens);
 
+// From "Dienstag" alone nobody knows the date. It stands with what is particular to this message: the order
+// stays the same for all of them.
+AssistEingabe mit_empfangstag(AssistEingabe eingabe);
+
 // Asks about a whole message, or about as much of it as the model can hold. The question has no text yet.
 AgentErgebnis<std::string> ganz_gelesen(const LlmProvider& modell, JsonRequest frage,
                                         const AssistEingabe& eingabe, const Wartender& wartender);

@@ -258,10 +258,7 @@ AgentErgebnis<AssistResult> run_task(const LlmProvider& modell, const AssistEing
     nachricht.text = tamrek_core::ohne_zitat(eingabe.text);
     nachricht.faden.clear();
   }
-  // From "Dienstag" alone nobody knows the date. It stands with what is particular to this message: the order
-  // stays the same for all of them.
-  if (task.art == AssistArt::meeting && !eingabe.datum.empty())
-    nachricht.betreff += "\nEmpfangen: " + eingabe.datum;
+  if (task.art == AssistArt::meeting) nachricht = mit_empfangstag(std::move(nachricht));
   const auto [text, verbrauch] = TRY(ganz_gelesen(modell, frage(task, eingabe.anrede), nachricht, wartender));
   auto ergebnis = art.lesen(text);
   if (!ergebnis) return std::unexpected(AgentError::form(ergebnis.error(), verbrauch));
