@@ -117,6 +117,8 @@ Json als_ereignis(Eintragsart art, const Ort& ort, const Kurzfassung& eintrag) {
   const char* zeit = art == Eintragsart::mail      ? "empfangMs"
                      : art == Eintragsart::aufgabe ? "faelligMs"
                                                    : "beginnMs";
+  // "When Eva writes": her address may not tell her name.
+  if (!eintrag.von.empty()) ereignis.set("von", eintrag.von);
   if (eintrag.zeit) ereignis.set(zeit, *eintrag.zeit);
   if (eintrag.ende) ereignis.set("endeMs", *eintrag.ende);
   if (eintrag.ganztaegig) ereignis.set("ganztaegig", true);

@@ -42,19 +42,20 @@ struct Fundort {
 constexpr Quelle quellen[] = {
     {Eintragsart::mail,
      "SELECT m.account,m.id FROM " EMPFANGENE " WHERE m.received_at>=?1 ORDER BY m.received_at,m.id",
-     "SELECT subject," MAILKOPF
-     "||substr(coalesce(body_text,''),1,6000),received_at,NULL,0,internet_id,'' FROM messages WHERE "
+     "SELECT subject," MAILKOPF "||substr(coalesce(body_text,''),1,6000),received_at,NULL,0,internet_id,'',"
+     "iif(coalesce(from_name,'')='','',from_name||' <'||from_email||'>') FROM messages WHERE "
      "account=? AND id=?"},
     {Eintragsart::termin, "SELECT account,id FROM termine WHERE ?1>=0 ORDER BY beginn_ms",
      "SELECT titel,printf('Ort: %s',ort),beginn_ms,ende_ms,ganztaegig,'',coalesce(extensions->>"
-     "'$.\"graph.serientermin\"',extensions->>'$.\"ews.serientermin\"','') FROM termine WHERE account=? AND "
+     "'$.\"graph.serientermin\"',extensions->>'$.\"ews.serientermin\"',''),'' FROM termine WHERE account=? "
+     "AND "
      "id=?"},
     {Eintragsart::aufgabe, "SELECT account,id FROM aufgaben WHERE ?1>=0",
-     "SELECT titel,printf('Erledigt: %s',iif(erledigt,'ja','nein')),faellig_ms,NULL,0,'','' FROM aufgaben "
+     "SELECT titel,printf('Erledigt: %s',iif(erledigt,'ja','nein')),faellig_ms,NULL,0,'','','' FROM aufgaben "
      "WHERE "
      "account=? AND id=?"},
     {Eintragsart::notiz, "SELECT account,id FROM notizen WHERE ?1>=0",
-     "SELECT titel,substr(text,1,12000),NULL,NULL,0,'','' FROM notizen WHERE account=? AND id=?"},
+     "SELECT titel,substr(text,1,12000),NULL,NULL,0,'','','' FROM notizen WHERE account=? AND id=?"},
 };
 
 const Quelle* quelle(Eintragsart art) {

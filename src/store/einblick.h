@@ -35,7 +35,8 @@ struct Kurzfassung {
   bool ganztaegig = false;
   std::string internet_id;  // of mail
   std::string serie;        // the id of the series that it is a date of
-  FIELDS(titel, inhalt, zeit, ende, ganztaegig, internet_id, serie)
+  std::string von;          // whose mail it is: his name, and the address behind it
+  FIELDS(titel, inhalt, zeit, ende, ganztaegig, internet_id, serie, von)
 };
 
 // A look at single entries of tamrek.db for those who work beside the mailboxes, as the assistant does. It
