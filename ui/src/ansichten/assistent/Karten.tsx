@@ -8,6 +8,7 @@ const SYMBOLE: Record<Karte["art"], string> = {
   termin: "calendar-blank",
   dokument: "file-text",
   notiz: "note",
+  anderes: "list-bullets",
 };
 
 export function Karten({ karten }: { karten: Karte[] }) {

@@ -37,6 +37,17 @@ describe("an answer is split at its blocks", () => {
     for (const antwort of falsch) expect(bloecke(antwort)[0]!.art, antwort).toBe("roh");
   });
 
+  test("a card of another kind, or one too many, doesn't turn all of them into text", () => {
+    const termin = { art: "termin", kennung: "t", titel: "Abnahme", beginn: "2027-01-05T09:00" };
+    const block = bloecke(
+      zaun("karten", [...Array(11).fill(termin), { art: "aufgabe", titel: "Prüfen" }]),
+    )[0];
+    expect(block?.art === "karten" && block.karten.map((k) => k.titel)).toEqual([
+      ...Array(11).fill("Abnahme"),
+      "Prüfen",
+    ]);
+  });
+
   test("while it grows nothing is shown that changes its shape later", () => {
     const gezeigt = (text: string) =>
       bloecke(text, true).map((b) => (b.art === "text" ? b.text.trim() : b.art));

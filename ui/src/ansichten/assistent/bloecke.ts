@@ -17,7 +17,7 @@ export interface Diagramm {
   werte: { name: string; wert: number }[];
 }
 
-type Kartenart = "mail" | "kontakt" | "termin" | "dokument" | "notiz";
+type Kartenart = "mail" | "kontakt" | "termin" | "dokument" | "notiz" | "anderes";
 
 export interface Karte {
   art: Kartenart;
@@ -133,6 +133,8 @@ const KARTEN: Record<Kartenart, (k: Angaben) => Partial<Karte>> = {
     return { titel: text(k.name), unter: reihe(k.typ, k.groesse, url && new URL(url).host), url };
   },
   notiz: (k) => ({ titel: text(k.titel) || "(ohne Titel)", text: text(k.text), zeit: zeit(k.datum) }),
+  // Models also make cards of tasks and the like. They say what they are, and lead nowhere.
+  anderes: (k) => ({ titel: text(k.titel) || text(k.name), unter: text(k.faellig), kennung: "" }),
 };
 
 export function webadresse(wert: unknown): string | null {
@@ -142,8 +144,9 @@ export function webadresse(wert: unknown): string | null {
 }
 
 function karte(k: unknown): Karte | null {
-  if (!istObjekt(k) || typeof k.art !== "string" || !Object.hasOwn(KARTEN, k.art)) return null;
-  const art = k.art as Kartenart;
+  if (!istObjekt(k) || typeof k.art !== "string") return null;
+  const art = Object.hasOwn(KARTEN, k.art) ? (k.art as Kartenart) : "anderes";
+  if (art === "anderes" && !text(k.titel) && !text(k.name)) return null;
   return {
     art,
     kennung: typeof k.kennung === "string" ? k.kennung : "",
@@ -187,7 +190,8 @@ const FORMEN: Record<string, (inhalt: string) => Block | null> = {
     );
   },
   karten: (inhalt) => {
-    const karten = liste(liesJson(inhalt), 8, karte);
+    // Asked for are eight at most. Whoever has eleven appointments tomorrow has to see all of them.
+    const karten = liste(liesJson(inhalt), 50, karte);
     return karten && { art: "karten", karten };
   },
   vorschlaege: (inhalt) => {

@@ -60,6 +60,7 @@ const WEGE: Record<Karte["art"], (k: Karte, anker: DOMRect) => Promise<boolean>>
     if (url) oeffneLink(url);
     return url !== null;
   },
+  anderes: () => Promise.resolve(true), // there is nothing to open, and its button is off
 };
 
 export async function oeffneKarte(k: Karte, anker: DOMRect): Promise<void> {
