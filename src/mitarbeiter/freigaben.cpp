@@ -88,6 +88,17 @@ std::optional<Entscheidung> entscheidung_lesen(std::string_view text) {
   return ergebnis;
 }
 
+// "Stopp, doch nicht!" and "Nein, um drei": what is under way isn't meant any more. "Halt mir den Freitag
+// frei" is another order.
+bool ruft_halt(std::string_view text) {
+  static constexpr std::array rufe = {"stopp", "stop", "halt", "nein", "warte", "abbrechen", "abbruch"};
+  const std::string klein = base::lower(base::trim(text));
+  return std::ranges::any_of(rufe, [&](std::string_view ruf) {
+    return klein.starts_with(ruf) &&
+           (klein.size() == ruf.size() || std::string_view(",.!;:\n").contains(klein[ruf.size()]));
+  });
+}
+
 }  // namespace
 
 std::string ohne_zustimmungen(std::string antwort) {
@@ -270,6 +281,13 @@ Result<void> Speicher::chat_kontext(std::string_view text, const std::optional<J
       TRY(nachricht("assistent", antwort, now));
       return {};
     };
+    // Cards have their own answers, and stay.
+    if (!vorgeschlagen && ruft_halt(text) &&
+        TRY(db_->changed(
+            "UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND art='chat' AND status IN "
+            "('wartet','laeuft')",
+            gespraech)) > 0)
+      TRY(setzen("live:" + std::to_string(gespraech), ""));
     if (!gelesen) return beantworten();
 
     // Without a number the card must be what the user has just seen, and the only one.

@@ -47,6 +47,26 @@ TEST_F(Assistent, AnswersFromTheMailbox) {
   EXPECT_THAT(modell->gefragt.back().system, HasSubstr("\nmail.suchen {frage: Text"));
 }
 
+TEST_F(Assistent, DoesNothingThatTheUserHasTakenBackMeanwhile) {
+  std::string einwurf;
+  modell->waehrenddessen = [&] {
+    if (const std::string gesagt = std::exchange(einwurf, ""); !gesagt.empty()) sagen(gesagt);
+  };
+  const auto nach = [&](const char* text) {
+    einwurf = text;
+    modell->ruft("notizen.speichern", {{"titel", text}, {"text", "x"}});
+    modell->sagt("In Ordnung.");
+    modell->sagt("In Ordnung.");
+    EXPECT_EQ(auftrag("Notier das"), "");
+    EXPECT_EQ(letzte(), "In Ordnung.");
+    modell->verstummt();
+    return aktionen();
+  };
+  EXPECT_EQ(nach("Stopp, doch nicht!"), "");
+  EXPECT_EQ(nach("Nein, morgen erst"), "");
+  EXPECT_EQ(nach("Halt mir auch den Freitag frei"), "notizen.speichern erledigt");
+}
+
 // What services have read once they need not read again, and a thank-you needs no tools.
 TEST_F(Assistent, DescribesTheToolsThatTheConversationNeeds) {
   const auto anweisung = [&] { return modell->gefragt.back().system; };
