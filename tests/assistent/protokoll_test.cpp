@@ -267,6 +267,17 @@ TEST_F(Protokoll, AConversationTellsThatItAsks) {
   EXPECT_EQ(fragende(), "[]");
 }
 
+TEST_F(Protokoll, NineOClockIsNineHere) {
+  for (const char* zone : {":00Z", ""})
+    modell->ruft("kalender.anlegen", {{"titel", "Zahnarzt"},
+                                      {"beginnMs", std::string("2031-01-15T09:00") + zone},
+                                      {"endeMs", std::string("2031-01-15T10:00") + zone}});
+  modell->sagt("Eingetragen.");
+  auftrag("Trag am 15. Januar 2031 um neun den Zahnarzt ein");
+  EXPECT_EQ(gezeigt(), "+ kalender.anlegen „Zahnarzt“");
+  EXPECT_THAT(ergebnis()["beginn"].text_or(), HasSubstr("09:00"));
+}
+
 // Only appointments remind.
 TEST_F(Protokoll, AReminderBecomesAnAppointment) {
   const int64_t um_drei = now_ms() + 3'600'000;

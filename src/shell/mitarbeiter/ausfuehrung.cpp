@@ -154,6 +154,17 @@ std::optional<Einwand> missverstanden(const Gang& gang, const Aufruf& aufruf) {
   return std::nullopt;
 }
 
+// Models put the "Z" of UTC behind a time out of habit, and the appointment would be an hour or two late. At
+// midnight it stands for whole days.
+std::optional<Einwand> in_weltzeit(const Aufruf& aufruf) {
+  if (aufruf.werkzeug->liest() || aufruf.werkzeug->ziel != Ziel::termin) return std::nullopt;
+  const std::string beginn = aufruf.argumente["beginnMs"].text_or(aufruf.argumente["endeMs"].text_or());
+  if (!beginn.contains('T') || beginn.contains("T00:00") || !beginn.ends_with('Z')) return std::nullopt;
+  return Einwand{.grund =
+                     "„beginnMs\" und „endeMs\" sind Ortszeiten, JJJJ-MM-TTTHH:MM ohne Z. Meint der Nutzer "
+                     "eine andere Zeitzone, rechne mit zeit.umrechnen um."};
+}
+
 // New entries carry a mark that is looked for before they are made, so asking for the same one again makes no
 // second one.
 bool darf_wiederholt_werden(const Aufruf& aufruf) {
@@ -432,6 +443,7 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   if (const auto passt = werkzeuge::passend(aufruf.werkzeug->argumente, aufruf.argumente); !passt)
     return abweisen({passt.error()});
   if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv) return speicher.status(gang.id, "pausiert");
+  if (const auto einwand = in_weltzeit(aufruf)) return abweisen(*einwand);
   const werkzeuge::Ruf wer = ruf(gang, aufruf);
   const Json verlangte = aufruf.argumente;
   if (const auto bereit = vorbereiten(wer, *aufruf.werkzeug, aufruf.argumente); !bereit)

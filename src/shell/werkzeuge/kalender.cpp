@@ -217,7 +217,8 @@ Result<void> termin_anlegbar(const Ruf& ruf, Json& argumente) {
     return std::unexpected(
         "„" + regel +
         "“ ist keine Wiederholungsregel. „serie\" erwartet eine wie FREQ=WEEKLY;BYDAY=MO oder "
-        "FREQ=MONTHLY;COUNT=6, ohne Tag im Monat: Der folgt aus dem Beginn.");
+        "FREQ=MONTHLY;COUNT=6, ohne Tag im Monat: Der folgt aus dem Beginn. Eine Serie wie „jeden ersten "
+        "Montag im Monat“ gibt es hier nicht; sag das dem Nutzer, statt eine andere anzulegen.");
   const auto teilnehmer = TRY(mailadressen(genannt.liste("teilnehmer")));
   if (!teilnehmer.empty()) argumente.set("teilnehmer", teilnehmer);
   TRY(termin_vorbereiten(ruf, argumente));
