@@ -282,6 +282,7 @@ test("a card that waits in another conversation is seen from every other", async
   await tafel.getByRole("button", { name: "Freigabe offen" }).click();
   await karte.getByRole("button", { name: "Ablehnen" }).click();
   await tafel.getByTitle("Gespräche", { exact: true }).waitFor();
+  await karte.waitFor({ state: "detached" });
 });
 
 // As after a night: nobody was there in time.

@@ -21,12 +21,22 @@ const NAH = 8;
 /** As the program words it once the job has begun. */
 const DENKT = "Vemra denkt über deine Nachricht nach …";
 
-/** Where to scroll so that a card which asks is not below the edge: its buttons count, unless it is too tall. */
-function bisZurKarte(kasten: HTMLElement): number {
-  const karte = [...kasten.querySelectorAll(".qd-fragt")].at(-1)?.getBoundingClientRect();
-  if (!karte) return 0;
-  const oben = karte.top - kasten.getBoundingClientRect().top + kasten.scrollTop - 12;
-  return Math.min(oben, oben + karte.height + 24 - kasten.clientHeight);
+const letzteKarte = (kasten: HTMLElement) => [...kasten.querySelectorAll(".qd-fragt")].at(-1);
+
+/**
+ * Where to scroll so that a card which asks is not below the edge: its buttons count, unless it is too tall. Then
+ * nobody is taken past its beginning, which says what happens and to whom, until he has gone to the end of it himself.
+ */
+function ortDerKarte(
+  kasten: HTMLElement,
+  gelesen: Element | undefined,
+): [mindestens: number, hoechstens: number] {
+  const karte = letzteKarte(kasten);
+  if (!karte) return [0, Infinity];
+  const { top, height } = karte.getBoundingClientRect();
+  const oben = top - kasten.getBoundingClientRect().top + kasten.scrollTop - 12;
+  const unten = oben + height + 24 - kasten.clientHeight;
+  return [Math.min(oben, unten), unten > oben && karte !== gelesen ? oben : Infinity];
 }
 
 function Entstehende({ text }: { text: string }) {
@@ -102,6 +112,8 @@ export function Verlauf() {
   const halte = useRef<number | null>(null);
   /** Since a question was asked here, until the reader goes to the end. */
   const begrenzt = useRef(false);
+  /** The card whose end the reader has gone to. */
+  const gelesen = useRef<Element>(undefined);
   const holt = useRef(false);
   /** What the mouse points at, and how far that is below the upper edge. */
   const gezeigt = useRef<{ beitrag: Element; ort: number } | null>(null);
@@ -135,7 +147,8 @@ export function Verlauf() {
     } else if (folgt.current) {
       const ende = k.scrollHeight - k.clientHeight;
       const grenze = begrenzt.current && frage.current ? frage.current.offsetTop - 12 : Infinity;
-      k.scrollTop = Math.min(ende, Math.max(grenze, bisZurKarte(k)));
+      const [mindestens, hoechstens] = ortDerKarte(k, gelesen.current);
+      k.scrollTop = Math.min(ende, hoechstens, Math.max(grenze, mindestens));
     }
     zuletzt.current = k.scrollTop;
     setWeg(k.scrollHeight - k.clientHeight - k.scrollTop > 60);
@@ -178,6 +191,7 @@ export function Verlauf() {
     else if (schritt > 0 && rest < NAH) {
       folgt.current = true;
       begrenzt.current = false;
+      gelesen.current = letzteKarte(k);
       // Nobody is up there any more.
       if (anzahl > 2 * STUECK) setAnzahl(STUECK);
     }
@@ -193,6 +207,7 @@ export function Verlauf() {
     setAnzahl(STUECK);
     folgt.current = true;
     begrenzt.current = false;
+    gelesen.current = letzteKarte(kasten.current!);
     richte();
   };
 
