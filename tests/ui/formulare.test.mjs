@@ -2,7 +2,7 @@
 // twice afterwards.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { bis, starteProgramm } from "./programm.mjs";
+import { bis, halteAuf, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 const knopf = (name, wo = seite) => wo.getByRole("button", { name, exact: true });
@@ -198,6 +198,58 @@ test("a task that can't be saved after the kill either is offered until it is sa
     .map((a) => a.titel)
     .filter((t) => titel.includes(t));
   assert.deepEqual(da, [titel[0]]);
+});
+
+test("a task that comes back unsaved isn't mixed with the next one", async () => {
+  await ansicht("Aufgaben");
+  const zeile = seite.getByLabel("Neue Aufgabe", { exact: true });
+  await zeile.fill("Sand bestellen");
+  await p.steuere("faults", { kind: "refuse", match: "CreateItem", status: 500 });
+  await seite.keyboard.press("Enter");
+  const gewaehlt = (e) => e.value.slice(e.selectionStart, e.selectionEnd);
+  await bis(async () => (await zeile.evaluate(gewaehlt)) === "Sand bestellen");
+  await seite.keyboard.type("Splitt bestellen");
+  await seite.keyboard.press("Enter");
+  await knopf("Noch einmal", seite.locator(".qd-meldung", { hasText: "„Sand bestellen“" })).click();
+  await bis(allesGesichert);
+  const da = (await p.rufe("aufgaben", { nurOffene: true })).map((a) => a.titel);
+  assert.deepEqual(da.filter((t) => /Sand|Splitt/.test(t)).sort(), ["Sand bestellen", "Splitt bestellen"]);
+});
+
+test("who has gone on hears what the server has refused meanwhile", async () => {
+  for (const [befehl, beginne, gesagt] of [
+    [
+      "einladung_beantworten",
+      async () => {
+        await ansicht("E-Mail");
+        await seite.locator(".qd-zeile", { hasText: "Kostenrunde" }).first().click();
+        await knopf("Absagen").click();
+        await seite.locator(".qd-zeile", { hasText: "Sommerfest" }).first().click();
+      },
+      "„Kostenrunde Verladebrücke Rostock“ ist nicht beantwortet.",
+    ],
+    [
+      "kontakt_speichern",
+      async () => {
+        await ansicht("Kontakte");
+        await seite.keyboard.press("Control+n");
+        await seite.getByLabel("Name", { exact: true }).fill("Olga Ohm");
+        await knopf("Speichern").click();
+        await ansicht("E-Mail");
+      },
+      "„Olga Ohm“ ist nicht gespeichert.",
+    ],
+  ]) {
+    await p.steuere("faults", { kind: "refuse", match: "CreateItem", status: 500, times: -1 });
+    const weiter = await halteAuf(seite, befehl);
+    await beginne();
+    await weiter();
+    await seite.locator(".qd-meldung", { hasText: gesagt }).waitFor();
+    await p.steuere("faults", undefined, "DELETE");
+  }
+  await ansicht("Kontakte");
+  await knopf("Abbrechen").click();
+  await knopf("Verwerfen").click();
 });
 
 test("a new title that was being saved is there after the kill", async () => {

@@ -24,6 +24,7 @@ import {
   leereZeile,
   lege,
   NEUE_AUFGABE,
+  schreibeZeile,
   zeile,
   type Aufgabe,
   type Ueberschrift,
@@ -180,7 +181,7 @@ function NeueAufgabe({ fach }: { fach: Fach | null }) {
         aria-label="Neue Aufgabe"
         placeholder="Neue Aufgabe"
         value={titel}
-        onChange={(e) => zeile.setze((z) => ({ ...z, titel: e.target.value }))}
+        onChange={(e) => schreibeZeile(e.target.value, (e.nativeEvent as InputEvent).data)}
       />
       {titel.trim() && (
         <>

@@ -131,10 +131,20 @@ export function aendere(
 
 export const NEUE_AUFGABE = "qd-neue-aufgabe";
 
+/** What stands in the line for a new task because it couldn't be saved. */
+let zurueckgekommen: Auftrag | null = null;
+
 /** Puts the cursor into the line for a new task. */
 export function beginneAufgabe(): void {
   holeListe();
   document.getElementById(NEUE_AUFGABE)?.focus();
+  waehleZurueckgekommenes();
+}
+
+/** So that the next task is typed over it, not behind it. */
+function waehleZurueckgekommenes(): void {
+  const feld = document.activeElement;
+  if (zurueckgekommen && feld?.id === NEUE_AUFGABE) (feld as HTMLInputElement).select();
 }
 
 export interface NeueZeile {
@@ -149,6 +159,18 @@ export const leereZeile = (): NeueZeile => ({ nummer: crypto.randomUUID(), titel
 /** What stands in the line for a new task. */
 export const zeile = formularplatz("aufgabe", leereZeile(), ({ titel }) => titel !== "");
 
+/** `eingefuegt`: what was typed or pasted last. */
+export function schreibeZeile(titel: string, eingefuegt: string | null): void {
+  const alte = zurueckgekommen;
+  zurueckgekommen = null;
+  if (alte && titel === eingefuegt) {
+    bieteAn(alte);
+    zeile.setze({ ...leereZeile(), titel });
+  } else {
+    zeile.setze((z) => ({ ...z, titel }));
+  }
+}
+
 /** The title that is being written, and of which task. */
 export const titelzeile = formularplatz<{ aufgabe: string; text: string } | null>("titel", null, Boolean);
 void geladen.then(() => {
@@ -158,6 +180,7 @@ void geladen.then(() => {
 
 export async function lege(neu: NeueZeile, konto: string, ordner: string): Promise<void> {
   const { nummer, titel, faelligMs } = neu;
+  zurueckgekommen = null;
   const aufgabe = { titel, faelligMs, erledigt: false, konto };
   const auftrag = { ...aufgabe, ordner: ordner || null, formular: nummer };
   if (
@@ -167,8 +190,10 @@ export async function lege(neu: NeueZeile, konto: string, ordner: string): Promi
   )
     return;
   // Typed words come back when the program refuses them.
-  if (zeile.lies().titel) bieteAn(auftrag);
-  else zeile.setze(neu);
+  if (zeile.lies().titel) return bieteAn(auftrag);
+  zeile.setze(neu);
+  zurueckgekommen = auftrag;
+  requestAnimationFrame(waehleZurueckgekommenes);
 }
 
 /** Ticks it off or opens it again; the next task below takes over the choice. */

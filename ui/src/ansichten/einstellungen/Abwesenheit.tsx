@@ -1,5 +1,3 @@
-import { useState } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
@@ -9,6 +7,7 @@ import { mitternacht } from "../../grund/zeit";
 import { Auswahl, Textblock } from "../../teile/Feld";
 import { sichertMitTaste } from "../../teile/formularende";
 import { Knopf, useArbeit } from "../../teile/Knopf";
+import { useFehlschlag } from "../../teile/fehlschlag";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Abwesenheit as Angaben } from "../../typen";
@@ -76,11 +75,11 @@ function Formular({
     kreis: alt.aussenkreis,
   });
   const { stand, von, bis, innen, aussen, kreis } = wert;
-  const [fehler, setFehler] = useState<string | null>(null);
+  const { fehler, beginnt, scheitert } = useFehlschlag();
   const [arbeitet, arbeite] = useArbeit();
 
   const speichere = async () => {
-    setFehler(null);
+    beginnt();
     try {
       // Another device may have changed what was left alone here.
       const dort = await befehle.abwesenheit({ konto });
@@ -99,7 +98,7 @@ function Formular({
       onGespeichert(neu); // first, or the field with the cursor would be gone for a moment
       gesichert();
     } catch (e) {
-      setFehler(fehlertext(e));
+      scheitert(e, "Die Abwesenheit ist nicht gespeichert.");
     }
   };
   return (

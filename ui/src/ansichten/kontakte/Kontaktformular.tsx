@@ -1,9 +1,8 @@
-import { useState } from "react";
-import { fehlertext } from "../../aufruf";
 import { useSpeicher } from "../../grund/speicher";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { beiEsc, sichertMitTaste } from "../../teile/formularende";
 import { Knopf, useArbeit } from "../../teile/Knopf";
+import { useFehlschlag } from "../../teile/fehlschlag";
 import { Leiste } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
 import { schluessel } from "../ablage/bestand";
@@ -38,14 +37,14 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
   // Accounts come and go while it is written.
   useSpeicher(postfaecher);
   const f = mitZiel(stand);
-  const [fehler, setFehler] = useState<string | null>(null);
+  const { fehler, beginnt, scheitert } = useFehlschlag();
   const [arbeitet, arbeite] = useArbeit();
   const { angaben } = f;
   const aendere = (neu: Partial<Kontaktangaben>) =>
     formular.setze((alt) => alt && { ...alt, angaben: { ...alt.angaben, ...neu } });
   const sichere = async () => {
     const gewaehlt = kontakte.wahl.lies();
-    setFehler(null);
+    beginnt();
     try {
       const { konto, id } = await speichere(f);
       await kontakte.lade();
@@ -54,7 +53,7 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
       if (f.kontakt) kontakte.wahl.setze(schluessel({ konto, id }));
       else zeigeKontakt(konto, id);
     } catch (e) {
-      setFehler(fehlertext(e));
+      scheitert(e, `„${angaben.name.trim()}“ ist nicht gespeichert.`);
     }
   };
   return (

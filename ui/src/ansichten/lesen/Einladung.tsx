@@ -1,5 +1,4 @@
 import { useEffect, useState } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useUnfertig } from "../../grund/formularplatz";
@@ -8,6 +7,7 @@ import { Schalter } from "../../teile/Feld";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { melde, meldeFehler } from "../../teile/Meldungen";
+import { useFehlschlag } from "../../teile/fehlschlag";
 import type { Anlass, Termin } from "../../typen";
 import { beiAenderung, meldeAenderung, meldeAnderenFenstern } from "../../zustand/takte";
 import { aendereZeile } from "../post/liste";
@@ -100,10 +100,10 @@ export function Einladung({
     gesichert,
   } = useUnfertig(`kommentar ${konto}/${id}`, { kommentar: "" });
   const [senden, setSenden] = useState(true);
-  const [fehler, setFehler] = useState<string | null>(null);
+  const { fehler, beginnt, scheitert } = useFehlschlag();
 
   const antworte = async (antwort: (typeof ANTWORTEN)[number][0], zusage: Anlass["zusage"]) => {
-    setFehler(null);
+    beginnt();
     try {
       await befehle.einladung_beantworten({
         id,
@@ -113,7 +113,7 @@ export function Einladung({
         konto,
       });
     } catch (e) {
-      setFehler(fehlertext(e));
+      scheitert(e, `„${betreff}“ ist nicht beantwortet.`);
       return;
     }
     gesichert();
