@@ -214,6 +214,7 @@ test("a task that comes back unsaved isn't mixed with the next one", async () =>
   await bis(allesGesichert);
   const da = (await p.rufe("aufgaben", { nurOffene: true })).map((a) => a.titel);
   assert.deepEqual(da.filter((t) => /Sand|Splitt/.test(t)).sort(), ["Sand bestellen", "Splitt bestellen"]);
+  await seite.locator(".qd-meldung", { hasText: "„Sand bestellen“" }).waitFor({ state: "detached" });
 });
 
 test("who has gone on hears what the server has refused meanwhile", async () => {

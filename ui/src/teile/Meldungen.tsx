@@ -83,6 +83,11 @@ export function meldeFehler(
   });
 }
 
+/** What a failure said of something that has worked after all. */
+export function vergissFehler(was: string): void {
+  meldungen.setze((alle) => alle.filter((m) => m.art !== "fehler" || m.tat || !m.text.startsWith(was)));
+}
+
 export function Meldungen() {
   const alle = useSpeicher(meldungen);
   useAendertSichVonSelbst(alle);

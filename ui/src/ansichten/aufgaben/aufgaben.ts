@@ -6,7 +6,7 @@ import { geladen } from "../../grund/angefangenes";
 import { formularplatz } from "../../grund/formularplatz";
 import { vorhaben } from "../../grund/vorhaben";
 import { frage } from "../../teile/Dialog";
-import { melde, meldeFehler } from "../../teile/Meldungen";
+import { melde, meldeFehler, vergissFehler } from "../../teile/Meldungen";
 import type { Aufgabe as AufgabeOhneKonto } from "../../typen";
 import { bleibendesKonto, istWeg, kenneKonten } from "../../zustand/postfach";
 import { holeNachFehlschlag } from "../../zustand/takte";
@@ -70,11 +70,15 @@ type Auftrag = Parameters<typeof befehle.aufgabe_merken>[0] & { formular: string
 
 const unterwegs = vorhaben<Auftrag>("aufgabe");
 
+const nichtGespeichert = ({ titel }: Auftrag) => `„${titel}“ ist nicht gespeichert.`;
+
 /** Saves what the user typed, and keeps it until there is an answer. */
 async function merke(auftrag: Auftrag): Promise<string> {
   await unterwegs.sichere(auftrag.formular, auftrag);
   try {
-    return await befehle.aufgabe_merken(auftrag);
+    const id = await befehle.aufgabe_merken(auftrag);
+    vergissFehler(nichtGespeichert(auftrag));
+    return id;
   } finally {
     void unterwegs.sichere(auftrag.formular, null);
   }
@@ -83,7 +87,7 @@ async function merke(auftrag: Auftrag): Promise<string> {
 /** Says that it isn't saved, and keeps it until the user has it saved after all or does without. */
 function bieteAn(auftrag: Auftrag, fehler?: unknown, nochmal = "Noch einmal"): void {
   void unterwegs.sichere(auftrag.formular, auftrag);
-  const was = `„${auftrag.titel}“ ist nicht gespeichert.`;
+  const was = nichtGespeichert(auftrag);
   const wege = {
     tat: { text: nochmal, tu: () => hole(auftrag) },
     verzichte: () => void unterwegs.sichere(auftrag.formular, null),
