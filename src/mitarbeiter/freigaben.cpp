@@ -270,7 +270,13 @@ Result<void> Speicher::chat_kontext(std::string_view text, const std::optional<J
     frage = 0;
     const int64_t id = TRY(nachricht("nutzer", text, now));
     frage = id;
-    const auto beantworten = [&] {
+    const auto beantworten = [&]() -> Result<void> {
+      // What answers no card is about what is under way.
+      if (!vorgeschlagen && ruft_halt(text) &&
+          TRY(db_->changed("UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND art='chat' AND "
+                           "status IN ('wartet','laeuft')",
+                           gespraech)) > 0)
+        TRY(setzen("live:" + std::to_string(gespraech), ""));
       Json inhalt = Json::object({{"text", text}, {"kontext", kontext.value_or(Json())}, {"nachricht", id}});
       if (vorgeschlagen) inhalt.set("vorgeschlagen", true);
       if (!postfach.empty()) inhalt.set("postfach", postfach);
@@ -281,13 +287,6 @@ Result<void> Speicher::chat_kontext(std::string_view text, const std::optional<J
       TRY(nachricht("assistent", antwort, now));
       return {};
     };
-    // Cards have their own answers, and stay.
-    if (!vorgeschlagen && ruft_halt(text) &&
-        TRY(db_->changed(
-            "UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND art='chat' AND status IN "
-            "('wartet','laeuft')",
-            gespraech)) > 0)
-      TRY(setzen("live:" + std::to_string(gespraech), ""));
     if (!gelesen) return beantworten();
 
     // Without a number the card must be what the user has just seen, and the only one.

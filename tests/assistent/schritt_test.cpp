@@ -64,7 +64,12 @@ TEST_F(Assistent, DoesNothingThatTheUserHasTakenBackMeanwhile) {
   };
   EXPECT_EQ(nach("Stopp, doch nicht!"), "");
   EXPECT_EQ(nach("Nein, morgen erst"), "");
+  EXPECT_EQ(nach("Nein!"), "");
   EXPECT_EQ(nach("Halt mir auch den Freitag frei"), "notizen.speichern erledigt");
+
+  modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", "x"}, {"text", "y"}});
+  auftrag("Schreib Eva");
+  EXPECT_EQ(nach("Nein"), "notizen.speichern erledigt, mail.senden freigabe") << "it was about the note";
 }
 
 // What services have read once they need not read again, and a thank-you needs no tools.
