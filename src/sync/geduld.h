@@ -6,12 +6,14 @@
 
 namespace tamrek_sync {
 
+// A server that asks for more may be back long before: so do pages that stand in for it during maintenance.
+constexpr std::chrono::minutes laengste_pause{5};
+
 // For reading requests, which may be repeated at will: when the server is busy, asks again after the time
 // that it names. Otherwise a large mailbox would never get through its first sync.
 template <class F>
 auto mit_geduld(F&& anfrage) -> decltype(anfrage()) {
   constexpr int versuche = 6;
-  constexpr std::chrono::minutes laengste_pause{5};
   for (int versuch = 1;; ++versuch) {
     auto antwort = anfrage();
     if (antwort || antwort.error().kind() != tamrek_core::ErrorKind::RateLimited || versuch == versuche ||

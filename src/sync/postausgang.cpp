@@ -113,6 +113,8 @@ private:
       // Without a network all mail keeps its order: this one isn't to blame.
       if (!id && !ergebnis.error->nie_angekommen() && liegt_an_der_frage(*engine_.backend, *ergebnis.error))
         engine_.absprache->ohne_antwort = auftrag.client_token;
+      if (ergebnis.error->wartezeit() > laengste_pause)
+        ergebnis.error = Error::rate_limited(std::chrono::seconds(laengste_pause).count());
       engine_.absprache->ruhe_bis = tamrek::laufzeit_ms() + 1000 * ergebnis.error->wartezeit().count();
       report_.ohne_antwort = ergebnis.error;
       return {};

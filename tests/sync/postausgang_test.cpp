@@ -238,7 +238,9 @@ TEST_F(Postausgang, WithoutAnAnswerEverythingStaysAsItWas) {
     const auto offene = outbox_offen(engine.store, anna);
     for (const auto& offen : *offene) EXPECT_EQ(offen.attempts, 0u);
   }
-  engine.absprache->ruhe_bis = {};  // the busy server's time is up
+  // It may be back long before the time that it has asked for.
+  EXPECT_LE(engine.absprache->ruhe_bis, tamrek::laufzeit_ms() + 5 * 60'000);
+  engine.absprache->ruhe_bis = {};
   anbieter->antworten.clear();
   EXPECT_EQ(leeren(), (Zahlen{3, 0, 0}));
 }
