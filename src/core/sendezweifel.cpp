@@ -42,14 +42,22 @@ void Sendezweifel::freigeben(const std::string& marke) {
   frei_.notify_all();
 }
 
+bool Sendezweifel::erster_versuch(const std::string& client_token) const {
+  const std::lock_guard lock(mutex_);
+  return !offen_.contains(client_token) && aus_diesem_lauf(client_token);
+}
+
 bool Sendezweifel::ist_gewiss(const std::string& client_token, std::chrono::milliseconds frueher) const {
   const auto jetzt = Uhr::now();
   const std::lock_guard lock(mutex_);
   if (const auto zuletzt = offen_.find(client_token); zuletzt != offen_.end())
     return jetzt - zuletzt->second >= frist_;
-  if (jetzt - seit_ >= frueher) return true;
-  // Made in this run? A mark from the future comes from one whose clock was ahead.
-  const auto gelaufen = std::chrono::ceil<std::chrono::seconds>(jetzt - seit_);
+  return jetzt - seit_ >= frueher || aus_diesem_lauf(client_token);
+}
+
+// A mark from the future comes from a run whose clock was ahead.
+bool Sendezweifel::aus_diesem_lauf(const std::string& client_token) const {
+  const auto gelaufen = std::chrono::ceil<std::chrono::seconds>(Uhr::now() - seit_);
   const int64_t gemacht = auftragszeit(client_token) - beginn_;
   return gemacht >= 0 && gemacht <= std::chrono::milliseconds(gelaufen).count();
 }

@@ -37,6 +37,9 @@ public:
   void beenden() { beendet_ = true; }  // nothing is made or sent any more, see Backend::abmelden()
   Result<void> weitermachen() const;   // to be asked between two requests that only together send a mail
 
+  // Whether nobody can have tried this before. Otherwise its mail may be there, and filed since.
+  bool erster_versuch(const std::string& client_token) const;
+
   // Searches until something is found, or until finding nothing proves that nothing was sent.
   template <class F>
   auto suchen(const std::string& client_token, F&& suche) const -> decltype(suche()) {
@@ -80,6 +83,7 @@ private:
 
   static bool ist_unklar(const Error& error);
   bool ist_gewiss(const std::string& client_token, std::chrono::milliseconds frueher) const;
+  bool aus_diesem_lauf(const std::string& client_token) const;
   void versucht(const std::string& marke);
   void anstellen(const std::string& marke);
   void freigeben(const std::string& marke);

@@ -73,10 +73,34 @@ NeueKennung ausfuehren(const Dienst& dienst, const DropDraft& job) {
 // job, perhaps after a restart. So every message carries its token, and the server is asked for it before
 // anything is created.
 
-Result<std::optional<Markiertes>> suchen(const Dienst& dienst, std::string_view kontext, const Send& job) {
-  return dienst.markiertes(kontext, job.client_token,
-                           {dienst.bekannt("drafts"), dienst.bekannt("outbox"), dienst.bekannt("sentitems")},
-                           message_id(job.raw_mime));
+struct Frueheres {
+  Markiertes mail;
+  bool gesendet;
+};
+
+Result<std::optional<Frueheres>> suchen(const Dienst& dienst, const Sendezweifel& zweifel,
+                                        std::string_view kontext, const std::string& marke,
+                                        const std::string& mime, const std::vector<xml::Stueck>& ueblich) {
+  const std::string_view internet_id = message_id(mime);
+  if (auto fund = TRY(
+          zweifel.suchen(marke, [&] { return dienst.markiertes(kontext, marke, ueblich, internet_id); }))) {
+    const bool gesendet = fund->ordner > 0;  // the drafts come first
+    return Frueheres{std::move(*fund), gesendet};
+  }
+  if (zweifel.erster_versuch(marke)) return std::nullopt;
+
+  // A rule, another device or another program may have filed it since.
+  constexpr size_t zugleich = 50;  // folders
+  const std::vector<FolderId> alle = TRY(mailordner(dienst));
+  for (const auto& teil : base::portionen(alle, zugleich)) {
+    std::vector<xml::Stueck> ordner;
+    for (const FolderId& jeder : teil) ordner.push_back(dienst.ordner(jeder, "inbox"));
+    if (auto fund = TRY(dienst.markiertes(kontext, marke, ordner, internet_id))) {
+      const bool gesendet = !fund->entwurf;
+      return Frueheres{std::move(*fund), gesendet};
+    }
+  }
+  return std::nullopt;
 }
 
 // A mail may be a hundred megabytes long, so none of its forms is kept for longer than it is needed.
@@ -106,11 +130,10 @@ Result<Markiertes> entwurf_anlegen(const Dienst& dienst, std::string_view kontex
 
 NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const SaveDraft& job) {
   constexpr std::string_view kontext = "Entwurf ablegen";
-  if (const auto fund = TRY(zweifel.suchen(job.client_token, [&] {
-        return dienst.markiertes(kontext, job.client_token, {dienst.bekannt("drafts")},
-                                 message_id(job.raw_mime));
-      })))
-    return fund->id;
+  const auto fund =
+      TRY(suchen(dienst, zweifel, kontext, job.client_token, job.raw_mime, {dienst.bekannt("drafts")}));
+  // A draft that another program has sent is none any more, and nothing may take its place.
+  if (fund) return fund->gesendet ? std::nullopt : std::optional(fund->mail.id);
   return TRY(zweifel.merken(job.client_token,
                             entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)))
       .id;
@@ -118,12 +141,16 @@ NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const SaveDr
 
 NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send& job) {
   constexpr std::string_view kontext = "Nachricht senden";
-  const auto finden = [&] { return suchen(dienst, kontext, job); };
-  auto entwurf = TRY(zweifel.suchen(job.client_token, finden));
-  if (entwurf && entwurf->ordner > 0) return std::nullopt;
-  if (!entwurf)
-    entwurf = TRY(
-        zweifel.merken(job.client_token, entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)));
+  const auto finden = [&] {
+    return suchen(dienst, zweifel, kontext, job.client_token, job.raw_mime,
+                  {dienst.bekannt("drafts"), dienst.bekannt("outbox"), dienst.bekannt("sentitems")});
+  };
+  const auto fund = TRY(finden());
+  if (fund && fund->gesendet) return std::nullopt;
+  const Markiertes entwurf =
+      fund ? fund->mail
+           : TRY(zweifel.merken(job.client_token,
+                                entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)));
 
   TRY(zweifel.weitermachen());
   auto gesendet = dienst.verlangen(
@@ -131,16 +158,19 @@ NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send& 
       xml::stueck(
           R"(<m:SendItem SaveItemToFolder="true"><m:ItemIds><t:ItemId Id="{}" ChangeKey="{}"/></m:ItemIds>)"
           "<m:SavedItemFolderId>{}</m:SavedItemFolderId></m:SendItem>",
-          entwurf->id, entwurf->stand, dienst.bekannt("sentitems")));
+          entwurf.id, entwurf.stand, dienst.bekannt("sentitems")));
   if (gesendet) return std::nullopt;
   Error error = std::move(gesendet).error();
   if (error.kind() == ErrorKind::NotFound) {
     // An earlier attempt may have been on its way while the search still saw the draft.
     zweifel.offen(job.client_token);
-    if (TRY(zweifel.suchen(job.client_token, finden))) return std::nullopt;
+    if (const auto heute = TRY(finden())) {
+      if (heute->gesendet) return std::nullopt;
+      error = Error::network("Der Entwurf liegt inzwischen woanders.");  // and goes out from there
+    }
   } else if (error.kind() == ErrorKind::Server && !error.retry()) {
     // Plainly refused: leave no stray draft. After any other failure the next attempt finds it.
-    (void)dienst.loeschen(kontext, entwurf->id, "SoftDelete");
+    (void)dienst.loeschen(kontext, entwurf.id, "SoftDelete");
   }
   return zweifel.merken<std::optional<ItemId>>(job.client_token, std::unexpected(std::move(error)));
 }

@@ -291,7 +291,7 @@ Result<std::optional<Markiertes>> Dienst::markiertes(std::string_view kontext, s
           R"(<m:FindItem Traversal="Shallow">{}<m:IndexedPageItemView MaxEntriesReturned="1" Offset="0")"
           R"( BasePoint="Beginning"/><m:Restriction>{}</m:Restriction>)"
           "<m:ParentFolderIds>{}</m:ParentFolderIds></m:FindItem>",
-          item_form({}), gesucht, alle),
+          item_form({"item:IsDraft"}), gesucht, alle),
       ordner.size()));
   std::optional<Markiertes> fund;
   for (size_t i = 0; i < ordner.size(); ++i) {
@@ -301,7 +301,9 @@ Result<std::optional<Markiertes>> Dienst::markiertes(std::string_view kontext, s
       return std::unexpected(meldung.fehler->error);
     }
     const xml::Element& id = meldung.element->nachkomme("ItemId");
-    if (id) fund = Markiertes{i, ItemId(id.attribut("Id")), std::string(id.attribut("ChangeKey"))};
+    if (id)
+      fund = Markiertes{i, ItemId(id.attribut("Id")), std::string(id.attribut("ChangeKey")),
+                        meldung.element->nachkomme("IsDraft").text() == "true"};
   }
   return fund;
 }

@@ -67,7 +67,8 @@ struct Kennung {
 struct Markiertes {
   size_t ordner;  // which of those that were searched
   ItemId id;
-  std::string stand;  // change key
+  std::string stand;     // change key
+  bool entwurf = false;  // mail that was never sent
 };
 
 // A new item, as CreateItem takes it: with the mark among its properties.
@@ -153,5 +154,8 @@ Result<void> in_stapeln(std::span<const ItemId> ids, size_t groesse, F&& tun) {
 xml::Stueck kennung(std::string_view id);                      // the ItemId element
 std::optional<ItemId> neue_kennung(const Ergebnis& ergebnis);  // the first ItemId of the answer
 Error als_error(TransportFehler fehler);
+
+// All folders for mail, those in the bin included.
+Result<std::vector<FolderId>> mailordner(const Dienst& dienst);
 
 }  // namespace tamrek_ews

@@ -173,6 +173,14 @@ Result<void> ordner_loeschen(const Dienst& dienst, const FolderId& id, std::stri
 
 }  // namespace
 
+Result<std::vector<FolderId>> mailordner(const Dienst& dienst) {
+  const Ordnerliste liste = TRY(ordnerliste(dienst));
+  std::vector<FolderId> ids;
+  for (const Eintrag& ordner : liste.ordner)
+    if (ist_mailordner(ordner)) ids.push_back(ordner.id);
+  return ids;
+}
+
 Result<std::vector<Folder>> EwsBackend::folders(std::stop_token stop) {
   auto gelesen = ordnerliste(*dienst_, stop);
   if (stop.stop_requested()) return std::unexpected(Error::other("Der Vorgang wurde abgebrochen."));

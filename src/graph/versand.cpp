@@ -67,7 +67,9 @@ Result<std::optional<ItemId>> GraphBackend::hochladen_falls_neu(const std::strin
   };
   const std::optional<Vorhandene> vorhandene = TRY(suchen());
   const bool auf_einmal = in_base64(raw_mime.size()) <= groesste_anfrage;
-  if (vorhandene && (!vorhandene->entwurf || (auf_einmal && !senden))) return vorhandene->id;
+  // A draft that another program has sent is none any more, and nothing may take its place.
+  if (vorhandene && !vorhandene->entwurf) return senden ? std::optional(vorhandene->id) : std::nullopt;
+  if (vorhandene && auf_einmal && !senden) return vorhandene->id;
   if (auf_einmal && !senden) return anlegen(raw_mime);
 
   // Small mail is sent as a draft, too: a slow server may still get to an attempt that we gave up long ago,

@@ -212,6 +212,39 @@ TYPED_TEST(Postfach, SendsOnceWhatASlowServerSendsLater) {
   EXPECT_EQ(this->box.count("drafts"), 0);
 }
 
+// The answers got lost, and until the program asks again another device, a rule or another program has filed
+// or sent what it made.
+TYPED_TEST(Postfach, FindsWhatAnEarlierAttemptMadeWhereverItIsByNow) {
+  const auto verlegen = [&](const char* von, std::string_view nach, bool entwurf) {
+    for (const server::Item& mail : this->box.items(von)) {
+      const auto guard = this->site.lock();
+      this->box.move(mail.id, this->box.folder(nach)->id).template as<server::Mail>()->draft = entwurf;
+    }
+  };
+  const std::string archiv = this->box.text('F', this->box.create_folder("Archiv"));
+  const Send brief_an_bernd{"qd-1", brief("qd-1", "Angebot")};
+  const SaveDraft abgelegter{"qd-entwurf-2", brief("qd-entwurf-2", "Später")};
+  const SaveDraft gesendeter{"qd-entwurf-3", brief("qd-entwurf-3", "Gleich")};
+  const auto verlieren = [&](const Mutation& auftrag, const char* anfrage) {
+    this->anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = anfrage});
+    EXPECT_FALSE(this->tun(auftrag).ok);
+  };
+  verlieren(brief_an_bernd, TypeParam::sendet);
+  verlegen("sentitems", "deleteditems", false);
+  verlieren(abgelegter, TypeParam::legt_an);
+  verlegen("drafts", archiv, true);
+  verlieren(gesendeter, TypeParam::legt_an);
+  verlegen("drafts", "sentitems", false);
+
+  this->backend = this->anbieter.backend();
+  EXPECT_TRUE(this->tun(brief_an_bernd).ok);
+  EXPECT_THAT(this->site.sent(), SizeIs(1));
+  EXPECT_EQ(this->holen(this->tun(abgelegter).new_id.value_or("")).subject, "Später");
+  const MutationResult ergebnis = this->tun(gesendeter);  // a newer version of it replaces no sent mail
+  EXPECT_TRUE(ergebnis.ok && !ergebnis.new_id) << ergebnis.text;
+  EXPECT_EQ(this->box.count("drafts"), 0);
+}
+
 // A hotel's wireless network or a proxy answers in the server's place.
 TYPED_TEST(Postfach, AStrangersWebPageIsNoAnswer) {
   const Send auftrag{"qd-1", brief("qd-1", "Angebot")};
