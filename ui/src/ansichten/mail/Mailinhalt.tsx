@@ -35,7 +35,10 @@ export function Mailinhalt() {
   useEffect(() => {
     const lade = (verpasst = false) => {
       void ladeListe(!verpasst);
-      void ladeDetailNach(offen.setze, verpasst);
+      const gezeigt = offen.lies();
+      // Another one may have been chosen meanwhile, and is opened in a moment.
+      const folge = (neu: Bezug | null) => void (offen.lies() === gezeigt && offen.setze(neu));
+      if (geoeffnet.current === gezeigt) void ladeDetailNach(folge, verpasst);
     };
     if (listeVeraltet()) void erstDasBild().then(() => lade(true));
     return beiAenderung(lade);
