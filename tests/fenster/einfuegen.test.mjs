@@ -183,6 +183,30 @@ test("copied files are attached, and pictures among them stand in the text", asy
   ]);
 });
 
+test("a file that was pasted a moment ago is in the draft that is saved, and in the letter that is sent", async () => {
+  const hier = await neuerOrdner("tamrek-dateien-");
+  const namen = ["Eben.txt", "Gerade.txt"];
+  for (const name of namen) await writeFile(`${hier}/${name}`, name);
+  const kopiereDatei = (name) => kopiere({ "text/uri-list": `file://${hier}/${name}\r\n`, [TEXT]: name });
+  await beginne("Gleich");
+  await kopiereDatei(namen[0]);
+  await brief.keyboard.press("Control+v", "Control+s");
+  await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
+  const { address: konto } = p.gegenstellen;
+  const entwuerfe = (await p.rufe("folders", { konto })).find((o) => o.role === "drafts").id;
+  const entwurf = await bis(async () =>
+    (await p.rufe("messages", { konto, folder: entwuerfe })).find((m) => m.subject === "Gleich"),
+  );
+  assert.ok(entwurf.hasAttachments);
+  await kopiereDatei(namen[1]);
+  await druecke("Control+v");
+  const { beilagen } = await schicke("Gleich");
+  assert.deepEqual(
+    beilagen,
+    namen.map((name) => `attachment; filename="${name}"`),
+  );
+});
+
 test("a path that was copied as text is text", async () => {
   await beginne("Pfad");
   await fuegeEin({ [TEXT]: "/etc/hostname" });

@@ -1,6 +1,7 @@
 // Notes that are written in two windows at once.
 import assert from "node:assert/strict";
-import { bis, starteFenster, test } from "./fenster.mjs";
+import { readFile } from "node:fs/promises";
+import { bis, kopiere, starteFenster, test } from "./fenster.mjs";
 
 const p = await starteFenster();
 const konto = p.gegenstellen.address;
@@ -55,4 +56,19 @@ test("who pauses behind a blank goes on behind it, when another window writes in
   await textIn(hier).getByText("Prost!").waitFor();
   await hier.keyboard.type("Freunde");
   await bis(async () => /Liebe Freunde\s+Prost!/.test(await rede()), "the words stand apart");
+});
+
+test("a picture that is still on its way when another note is opened comes into its own", async () => {
+  await hier.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Notizen" }).click();
+  await hier.getByRole("button", { name: "Neue Notiz" }).first().click();
+  await bis(() => hier.getByLabel("Titel", { exact: true }).hatFokus(), "the title has the keys");
+  await hier.keyboard.type("Aushang\nSeht:");
+  const aushang = async () => (await p.rufe("notizen", { suche: "Aushang", konto }))[0];
+  await bis(async () => (await aushang())?.text.includes("Seht:"));
+  const bild = await readFile(new URL("../../src/fenster/webkit/symbole/qxv-vemra.png", import.meta.url));
+  await kopiere({ "image/png": Buffer.concat([bild, Buffer.alloc(3_000_000)]) });
+  const andere = await hier.getByText("Ideen für die Messe").first().stelle();
+  await hier.mouse.move(andere, "key", "ctrl+v", "click", 1);
+  await bis(async () => /Seht:.*<img/s.test((await aushang()).html ?? ""), "the picture is in the note");
+  assert.doesNotMatch((await p.rufe("notizen", { suche: "Messe", konto }))[0].html ?? "", /<img/);
 });

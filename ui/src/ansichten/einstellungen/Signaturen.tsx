@@ -169,7 +169,11 @@ function Formular({
   ];
 
   const speichere = async () => {
-    const { baustein } = await import("../../teile/schreiben/ausgabe");
+    const [{ baustein }, { allesEingefuegt }] = await Promise.all([
+      import("../../teile/schreiben/ausgabe"),
+      import("../../teile/schreiben/einfuegen"),
+    ]);
+    await allesEingefuegt();
     try {
       await onSpeichern({
         ...s,

@@ -39,15 +39,15 @@ function inhaltVon(n: Notiz | undefined): string {
   return n.text.split(/\r?\n/).map(absatzHtml).join("");
 }
 
-/** Adds words that come when the sheet of their note has closed. */
-function ergaenze(geschlossen: Blatt, text: string): void {
+/** Adds what comes when the sheet of its note has closed. */
+function ergaenze(geschlossen: Blatt, nachtrag: string): void {
   const b = heute(geschlossen);
   const z = zettelVon(b);
   const n = gespeicherte(b);
   if (!z && !n && b.id !== null) return; // thrown away meanwhile
   const titel = z?.titel ?? n?.titel ?? "";
   const html = z?.html ?? bereinigen(inhaltVon(n));
-  schreibe(b, { titel, html: html + absatzHtml(text) }, n ? abdruck(n) : null, { titel, html });
+  schreibe(b, { titel, html: html + bereinigen(nachtrag) }, n ? abdruck(n) : null, { titel, html });
 }
 
 /** Milliseconds that a typed letter may be in this page only. */
@@ -248,7 +248,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
         mittendrin={Boolean(z)}
         onEditor={setEditor}
         onAenderung={merke}
-        onNachtrag={(text) => ergaenze(jetzt.current.b, text)}
+        onNachtrag={(html) => ergaenze(jetzt.current.b, html)}
       />
       {istAnfang && (
         <Leiste

@@ -99,7 +99,7 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
   useEffect(() => {
     if (nimmtAn) merkeBald();
   }, [nimmtAn, merkeBald]);
-  const sendbar = uebernahme.sendbar && !nimmtAn && !felder.fehlend.length;
+  const sendbar = uebernahme.sendbar && !felder.fehlend.length;
   const versand = useVersand(token, brief, {
     marke: uebernahme.wert?.marke,
     sendbar,

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { alsDatenadresse, nameVon, type Quelle } from "../../teile/schreiben/bilder";
+import { warteAuf } from "../../teile/schreiben/einfuegen";
 import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { briefbildmarken } from "../../grund/briefbilder";
@@ -38,7 +39,7 @@ export interface Annahme {
 /** Takes files into a letter. `anfang` are paths that it begins with. */
 export function useAnnahme(anfang: readonly string[], dazu: (anlage: Anlage) => void): Annahme {
   const [kommend, setKommend] = useState<readonly Quelle[]>([]);
-  const haenge = useCallback(
+  const nimm = useCallback(
     async (quellen: readonly Quelle[]) => {
       let alle = true;
       setKommend((alt) => [...alt, ...quellen]);
@@ -58,6 +59,14 @@ export function useAnnahme(anfang: readonly string[], dazu: (anlage: Anlage) => 
       return alle;
     },
     [dazu],
+  );
+  const haenge = useCallback(
+    (quellen: readonly Quelle[]) => {
+      const alle = nimm(quellen);
+      warteAuf(alle);
+      return alle;
+    },
+    [nimm],
   );
   const begonnen = useRef(false);
   useEffect(() => {

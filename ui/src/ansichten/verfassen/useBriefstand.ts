@@ -74,8 +74,12 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
   const abgegeben = useRef(false);
   const fassung = useRef({ gespeichert: entwurf.gespeichert, geholt: entwurf.geholt });
   const sichert = useRef(false);
+  // What comes by itself is drawn a moment later, and may have been saved or sent until then.
   const jetzt = useRef(felder);
-  jetzt.current = felder;
+  const schreibe = useCallback((neu: Partial<Felder>) => {
+    jetzt.current = { ...jetzt.current, ...neu };
+    setFelder(jetzt.current);
+  }, []);
 
   const stand = useCallback((): Entwurf => {
     const { an, cc, bcc, anlagen, fehlend, ohne, ...rest } = jetzt.current;
@@ -102,10 +106,10 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
   }, [token, stand]);
   const setze = useCallback<Briefstand["setze"]>(
     (neu) => {
-      setFelder((alt) => ({ ...alt, ...(typeof neu === "function" ? neu(alt) : neu) }));
+      schreibe(typeof neu === "function" ? neu(jetzt.current) : neu);
       merkeBald();
     },
-    [merkeBald],
+    [merkeBald, schreibe],
   );
 
   useEffect(() => {
@@ -131,11 +135,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
       if (!da) return merkeBald();
       const { gespeichert, uebernommen } = da;
       fassung.current = { gespeichert, geholt: fassung.current.geholt || uebernommen !== null };
-      if (uebernommen?.length) {
-        const anlagen = [...uebernommen, ...jetzt.current.anlagen];
-        jetzt.current = { ...jetzt.current, anlagen };
-        setFelder((alt) => ({ ...alt, anlagen: [...uebernommen, ...alt.anlagen] }));
-      }
+      if (uebernommen?.length) schreibe({ anlagen: [...uebernommen, ...jetzt.current.anlagen] });
       halteFest();
       const gilt = () => !abgegeben.current && fassung.current.gespeichert === gespeichert;
       void standBeimAnbieter(gespeichert, gilt).then((neu) => {
@@ -144,7 +144,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
         halteFest();
       });
     },
-    [halteFest, merkeBald],
+    [halteFest, merkeBald, schreibe],
   );
 
   const pruefeAblage = useCallback(async () => {

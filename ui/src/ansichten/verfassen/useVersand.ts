@@ -4,7 +4,7 @@ import { befehle } from "../../befehle";
 import { wirdDiktiert } from "../../teile/diktat/Diktat";
 import { verlasseFormular } from "../../teile/formularende";
 import { melde } from "../../teile/Meldungen";
-import { allesEingefuegt } from "../../teile/schreiben/einfuegen";
+import { allesEingefuegt, wirdEingefuegt } from "../../teile/schreiben/einfuegen";
 import type { Uebernahmestand } from "./uebernahme";
 import type { Briefstand } from "./useBriefstand";
 import { gibFrei } from "./dateien";
@@ -82,6 +82,7 @@ export function useVersand(
     }
   };
 
+  const hatNeues = () => brief.geaendert() || wirdEingefuegt();
   const istBereit = () => {
     if (brief.abgegeben()) return false;
     if (!sendbar) setLage({ ...lage, fehler: UNVOLLSTAENDIG });
@@ -124,7 +125,7 @@ export function useVersand(
   const sichereJetzt = async () => {
     if (!istBereit()) return;
     await brief.pruefeAblage();
-    if (!brief.geaendert() && brief.stand().gespeichert) return void melde(GESICHERT);
+    if (!hatNeues() && brief.stand().gespeichert) return void melde(GESICHERT);
     setLage({ laeuft: "sichern", fort: null, fehler: null });
     await allesEingefuegt();
     let fehler: string | null = null;
@@ -155,7 +156,7 @@ export function useVersand(
       await brief.pruefeAblage();
       await verlasseFormular({
         was: "Entwurf",
-        geaendert: brief.geaendert(),
+        geaendert: hatNeues(),
         speichere: async () => {
           await haltend(() => uebergib("entwurf"));
           return brief.abgegeben();

@@ -5,8 +5,9 @@ import { EditorContent, useEditor, type Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { useEffect, useRef, type ReactNode } from "react";
 import { GEMACH } from "../../grund/briefbilder";
+import { absatzHtml } from "../../grund/text";
 import { Adresslinks } from "./adresslinks";
-import { fuegeKopiertesEin, type Annehmer } from "./einfuegen";
+import { fuegeKopiertesEin, type Annehmer, type Nachtrag } from "./einfuegen";
 import { Hochgestellt, Listenbeginn, Schrittgrenze, Tiefgestellt } from "./eingabe";
 import { Einzug } from "./einzug";
 import { useErtraegliches } from "./ertragen";
@@ -55,8 +56,8 @@ interface SchreibfeldEigenschaften {
   onAenderung?: () => void;
   /** Pasted files that are no images. */
   onDateien?: Annehmer;
-  /** Dictated words that come when this field has gone. */
-  onNachtrag?: (text: string) => void;
+  /** What was dictated or pasted and comes when this field has gone. */
+  onNachtrag?: Nachtrag;
   /** Further tools at the right. */
   werkzeuge?: ReactNode;
 }
@@ -109,7 +110,8 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
         onPasteCapture={(e) => {
           // It inserts what is selected, where it clicks. The event knows neither, and tells what was copied last.
           if (mittlereTaste.current) return e.stopPropagation();
-          if (!fuegeKopiertesEin(editor, e.nativeEvent, aktuell.current.onDateien)) return;
+          const { onDateien, onNachtrag } = aktuell.current;
+          if (!fuegeKopiertesEin(editor, e.nativeEvent, onDateien, onNachtrag)) return;
           e.preventDefault();
           e.stopPropagation();
         }}
@@ -120,7 +122,7 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
           schreibeAb(editor, "end");
         }}
       />
-      <Werkzeuge editor={editor} onNachtrag={p.onNachtrag}>
+      <Werkzeuge editor={editor} onNachtrag={(text) => aktuell.current.onNachtrag?.(absatzHtml(text))}>
         {p.werkzeuge}
       </Werkzeuge>
     </div>

@@ -4,11 +4,11 @@ import { Fragment, Slice } from "@tiptap/pm/model";
 import { Mapping } from "@tiptap/pm/transform";
 import type { Editor, EditorEvents } from "@tiptap/react";
 import { befehle } from "../../befehle";
-import { textAusHtml } from "../../grund/text";
+import { absatzHtml, textAusHtml } from "../../grund/text";
 import { melde, meldeFehler } from "../Meldungen";
 import { alsDatenadresse, istBild, nameVon, verkleinert, type Quelle } from "./bilder";
 import { inInsel, merkeInselstelle } from "./insel";
-import { zeilenAlsAbsaetze } from "./zwischenablage";
+import { einzufuegen, zeilenAlsAbsaetze } from "./zwischenablage";
 
 /** Where something will stand that isn't there yet. */
 interface Stelle {
@@ -20,7 +20,17 @@ interface Stelle {
   lass?: () => void;
 }
 
-function stelleImText(editor: Editor, ort?: number): Required<Stelle> {
+function bildknoten(src: string, alt: string): HTMLImageElement {
+  const bild = document.createElement("img");
+  bild.src = src;
+  bild.alt = alt;
+  return bild;
+}
+
+/** Takes what comes when the text has been left, as HTML. */
+export type Nachtrag = (html: string) => void;
+
+function stelleImText(editor: Editor, ort?: number, onNachtrag?: Nachtrag): Required<Stelle> {
   let { from, to } = ort === undefined ? editor.state.selection : { from: ort, to: ort };
   const folge = ({ transaction: { mapping } }: EditorEvents["transaction"]) => {
     from = mapping.map(from, -1);
@@ -28,7 +38,6 @@ function stelleImText(editor: Editor, ort?: number): Required<Stelle> {
   };
   editor.on("transaction", folge);
   const setze = (was: Slice) => {
-    if (editor.isDestroyed) return;
     const tr = editor.state.tr.replaceRange(from, to, was);
     const dahinter = tr.mapping.map(to);
     editor.view.dispatch(tr);
@@ -36,10 +45,16 @@ function stelleImText(editor: Editor, ort?: number): Required<Stelle> {
   };
   const { schema } = editor;
   return {
-    bild: (src, alt) => setze(new Slice(Fragment.from(schema.nodes.image!.create({ src, alt })), 0, 0)),
-    text: (text) => setze(zeilenAlsAbsaetze(text, editor.state.doc.resolve(from))),
+    bild(src, alt) {
+      if (editor.isDestroyed) onNachtrag?.(`<p>${bildknoten(src, alt).outerHTML}</p>`);
+      else setze(new Slice(Fragment.from(schema.nodes.image!.create({ src, alt })), 0, 0));
+    },
+    text(text) {
+      if (editor.isDestroyed) onNachtrag?.(absatzHtml(text));
+      else setze(zeilenAlsAbsaetze(text, editor.state.doc.resolve(from)));
+    },
     html(html) {
-      if (editor.isDestroyed) return;
+      if (editor.isDestroyed) return onNachtrag?.(einzufuegen(html));
       const { selection } = editor.state;
       const woanders = selection.from !== from || selection.to !== to;
       editor.commands.setTextSelection({ from, to });
@@ -60,17 +75,15 @@ function stelleImText(editor: Editor, ort?: number): Required<Stelle> {
 function stelleInInsel(): Stelle {
   const schreibe = merkeInselstelle();
   return {
-    bild(src, alt) {
-      const bild = document.createElement("img");
-      bild.src = src;
-      bild.alt = alt;
-      schreibe(bild);
-    },
+    bild: (src, alt) => void schreibe(bildknoten(src, alt)),
     text: (text) => void schreibe(text),
   };
 }
 
 const unterwegs = new Set<Promise<boolean>>();
+
+/** Something is on its way into the text. */
+export const wirdEingefuegt = () => unterwegs.size > 0;
 
 /** Whoever takes the text has to wait for what was put into it before. False when some of that doesn't come. */
 export async function allesEingefuegt(): Promise<boolean> {
@@ -79,7 +92,8 @@ export async function allesEingefuegt(): Promise<boolean> {
   return alles;
 }
 
-function warteAuf(stelle: Stelle, was: Promise<boolean>): void {
+/** Whoever saves or sends the text waits for this, too. */
+export function warteAuf(was: Promise<boolean>, stelle?: Stelle): void {
   const bald = was
     .catch((e: unknown) => {
       meldeFehler(e);
@@ -87,7 +101,7 @@ function warteAuf(stelle: Stelle, was: Promise<boolean>): void {
     })
     .finally(() => {
       unterwegs.delete(bald);
-      stelle.lass?.();
+      stelle?.lass?.();
     });
   unterwegs.add(bald);
 }
@@ -116,7 +130,7 @@ async function setzeBilder(stelle: Stelle, bilder: readonly Quelle[]): Promise<b
 export function fuegeBilderEin(editor: Editor, dateien: readonly File[], ort?: number): void {
   const stelle = stelleImText(editor, ort);
   editor.view.focus();
-  warteAuf(stelle, setzeBilder(stelle, dateien));
+  warteAuf(setzeBilder(stelle, dateien), stelle);
 }
 
 /** A picture whose address the window's engine has taken away: word processors name files of their own. */
@@ -150,7 +164,12 @@ export type Annehmer = (dateien: readonly Quelle[]) => Promise<boolean>;
  * Takes pasted pictures and files. False when there is text: office programs add a picture of what they copy, and the
  * text is worth more.
  */
-export function fuegeKopiertesEin(editor: Editor, e: ClipboardEvent, nimmDateien?: Annehmer): boolean {
+export function fuegeKopiertesEin(
+  editor: Editor,
+  e: ClipboardEvent,
+  nimmDateien?: Annehmer,
+  onNachtrag?: Nachtrag,
+): boolean {
   const ablage = e.clipboardData!;
   const html = ablage.getData("text/html");
   const text = ablage.getData("text/plain") || ablage.getData("text/uri-list") || textAusHtml(html);
@@ -161,11 +180,11 @@ export function fuegeKopiertesEin(editor: Editor, e: ClipboardEvent, nimmDateien
       melde(OHNE_BILDER, "fehler");
       return false;
     }
-    const hier = stelleImText(editor);
-    warteAuf(hier, setzeMitBildern(hier, html));
+    const hier = stelleImText(editor, undefined, onNachtrag);
+    warteAuf(setzeMitBildern(hier, html), hier);
     return true;
   }
-  const stelle = inInsel() ? stelleInInsel() : stelleImText(editor);
+  const stelle = inInsel() ? stelleInInsel() : stelleImText(editor, undefined, onNachtrag);
   const nimm = async (dateien: readonly Quelle[]) => {
     const andere = dateien.filter((d) => !istBild(d));
     if (!nimmDateien && andere.length) stelle.text(andere.map(nameVon).join(", "));
@@ -180,10 +199,10 @@ export function fuegeKopiertesEin(editor: Editor, e: ClipboardEvent, nimmDateien
     const { dateien, bild } = await befehle.kopiertes();
     if (bild) stelle.bild(await verkleinert(bild), "Bild");
     else if (!dateien.length && text) stelle.text(text);
-    else if (!dateien.length && html) editor.view.pasteHTML(html); // a picture that is only named
+    else if (!dateien.length && html && !editor.isDestroyed) editor.view.pasteHTML(html); // a picture that is only named
     return nimm(dateien);
   };
-  if (ablage.files.length) warteAuf(stelle, nimm([...ablage.files]));
-  else if (e.isTrusted) warteAuf(stelle, frage());
+  if (ablage.files.length) warteAuf(nimm([...ablage.files]), stelle);
+  else if (e.isTrusted) warteAuf(frage(), stelle);
   return true;
 }
