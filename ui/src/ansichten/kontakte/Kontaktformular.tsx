@@ -3,6 +3,7 @@ import { Auswahl, Textfeld } from "../../teile/Feld";
 import { beiEsc, sichertMitTaste } from "../../teile/formularende";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { useFehlschlag } from "../../teile/fehlschlag";
+import { melde } from "../../teile/Meldungen";
 import { Leiste } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
 import { schluessel } from "../ablage/bestand";
@@ -47,6 +48,8 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
     beginnt();
     try {
       const { konto, id } = await speichere(f);
+      if (stand.konto && konto !== stand.konto)
+        melde(`${stand.konto} ist hier nicht mehr verbunden. Der Kontakt steht im Adressbuch von ${konto}.`);
       await kontakte.lade();
       // The user has gone on meanwhile.
       if (formular.lies() || kontakte.wahl.lies() !== gewaehlt) return;
