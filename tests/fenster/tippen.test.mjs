@@ -72,10 +72,10 @@ test("an answer is saved, written on, saved and sent, with nothing in the quotat
 });
 
 test("Control+Z gives back what was overwritten, in its own field only, and no mail", async () => {
-  const zeilen = await seite.locator(".qd-zeile").count();
-  await seite.locator(".qd-zeile").first().click();
+  const geloeschte = seite.locator(".qd-zeile", { hasText: "Kostenrunde" });
+  await geloeschte.click();
   await druecke(seite, "Delete");
-  await bis(async () => (await seite.locator(".qd-zeile").count()) < zeilen);
+  await geloeschte.waitFor({ state: "detached" });
   const suche = seite.getByLabel("Nachrichten suchen");
   await suche.click();
   await seite.keyboard.type("Bericht");
@@ -90,7 +90,8 @@ test("Control+Z gives back what was overwritten, in its own field only, and no m
   await druecke(seite, "Control+z", "Control+z", "Control+z", "Control+z");
   await suche.hatWert("");
   await druecke(seite, "Escape");
-  assert.equal(await seite.locator(".qd-zeile").count(), zeilen - 1);
+  await seite.locator(".qd-zeile", { hasText: "Sommerfest" }).waitFor();
+  assert.equal(await geloeschte.count(), 0);
 });
 
 test("typed signs stay what they are, and what was typed over comes back", async () => {
