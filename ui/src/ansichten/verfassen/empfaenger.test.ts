@@ -20,6 +20,7 @@ describe("recipients", () => {
     ["Weidner, j@x.de", ["Weidner", "j@x.de"]],
     [" ; ,", []],
     ["mailto:a@x.de?subject=b", ["a@x.de"]],
+    ["a@x.de\tb@x.de c@x.de, d@x.de e@firma,de", ["a@x.de", "b@x.de", "c@x.de", "d@x.de e@firma,de"]],
     ["max@firma,de", ["max@firma,de"]],
     ["a@x.de,b@firma,c@x.de, max@firma,de", ["a@x.de", "b@firma", "c@x.de", "max@firma,de"]],
   ])("splits %j", (text, teile) => {

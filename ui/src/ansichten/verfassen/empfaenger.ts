@@ -54,8 +54,12 @@ export function zerlege(text: string): string[] {
       const wort = teil.trim().replace(/^mailto:([^?]*).*/i, "$1");
       if (!wort) continue;
       if (wort.includes("@")) {
-        fertig.push(davor && wort.includes("<") ? `${davor} ${wort}`.replaceAll('"', "") : wort);
-        if (davor && !wort.includes("<")) fertig.splice(-1, 0, davor);
+        if (wort.includes("<")) fertig.push(davor ? `${davor} ${wort}`.replaceAll('"', "") : wort);
+        else {
+          if (davor) fertig.push(davor);
+          const worte = wort.split(/\s+/); // as the cells of a table are copied
+          fertig.push(...(worte.every(istAdresse) ? worte : [wort]));
+        }
         davor = "";
       } else {
         davor = davor ? `${davor} ${wort}` : wort;
