@@ -199,7 +199,9 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
         <Aktionsknopf {...aktion} name="entwurf" mitText className="qd-brief-kurz" />
         <Aktionsknopf {...aktion} name="verwerfen" />
       </div>
-      {fehler && !(fehler === UNVOLLSTAENDIG && sendbar) && <Leiste art="fehler">{fehler}</Leiste>}
+      {fehler && !(fehler === UNVOLLSTAENDIG && sendbar && !nimmtAn) && (
+        <Leiste art="fehler">{fehler}</Leiste>
+      )}
       <Briefkopf
         felder={felder}
         setze={setze}

@@ -37,6 +37,11 @@ const GESICHERT = "Der Entwurf ist gespeichert.";
 /** Time to paint. Waiting for a frame would never end in a window that nobody sees. */
 const MALZEIT = 30;
 
+/** So long a letter waits for what is on its way into it: a file may lie on a drive that doesn't answer. */
+const GEDULD = 10_000;
+const bisEingefuegt = () =>
+  Promise.race([allesEingefuegt(), new Promise<null>((fertig) => setTimeout(fertig, GEDULD, null))]);
+
 export interface Anhangstand {
   /** Of the attachments that the program fetches for this letter. */
   marke?: string;
@@ -109,9 +114,9 @@ export function useVersand(
     if (weg === "senden" && !betreff.trim() && !(await haltend(frageNachBetreff, -1))) return;
     setLage({ laeuft: weg, fort: null, fehler: null });
     // That it goes out shows first, whatever takes a moment afterwards.
-    const eingefuegt = await allesEingefuegt();
+    const eingefuegt = await bisEingefuegt();
     await new Promise((weiter) => setTimeout(weiter, MALZEIT));
-    const anhaenge = await vollstaendig();
+    const anhaenge = eingefuegt !== null && (await vollstaendig());
     if (!anhaenge) return setLage({ laeuft: null, fort: null, fehler: UNVOLLSTAENDIG });
     if (!eingefuegt || !(await achteAufAndere(brief.stand(), weg)))
       return setLage({ laeuft: null, fort: null, fehler: null });
@@ -127,9 +132,9 @@ export function useVersand(
     await brief.pruefeAblage();
     if (!hatNeues() && brief.stand().gespeichert) return void melde(GESICHERT);
     setLage({ laeuft: "sichern", fort: null, fehler: null });
-    await allesEingefuegt();
+    const eingefuegt = await bisEingefuegt();
     let fehler: string | null = null;
-    const anhaenge = await vollstaendig();
+    const anhaenge = eingefuegt !== null && (await vollstaendig());
     if (!anhaenge) return setLage({ laeuft: null, fort: null, fehler: UNVOLLSTAENDIG });
     try {
       await achteAufAndere(brief.stand(), "sichern");
