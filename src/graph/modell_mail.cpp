@@ -40,11 +40,16 @@ tamrek_core::Antwort antwort_aus(const Json& eigenschaften) {
 std::optional<Anlass> anlass_aus(const Json& json) {
   const Json& event = json["event"];
   if (!ist_ereignis_nachricht(json) || !event.is_object()) return std::nullopt;
-  const auto start = zeit_aus_graph(event["start"]);
+  // The calendar entry may have been moved by a later message. A whole day has no instant of its own.
+  const auto zeit = [&](const char* genannt, const char* jetzt) {
+    const auto ms = zeit_aus_graph(json[genannt]);
+    return ms && event["isAllDay"].boolean() == false ? ms : zeit_aus_graph(event[jetzt]);
+  };
+  const auto start = zeit("startDateTime", "start");
   if (!start) return std::nullopt;
 
   AnlassTermin termin{.start = *start, .ende = {}, .ort = {}, .einladung = Einladungsart::antwort};
-  if (const auto ende = zeit_aus_graph(event["end"])) termin.ende = *ende;
+  if (const auto ende = zeit("endDateTime", "end")) termin.ende = *ende;
   if (const std::string* ort = event["location"]["displayName"].text()) termin.ort = *ort;
   const std::string art = json["meetingMessageType"].text_or();
   const std::string anfrage = json["meetingRequestType"].text_or();

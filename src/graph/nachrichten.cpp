@@ -216,7 +216,8 @@ Result<void> GraphBackend::termine_ergaenzen(std::vector<Json>& nachrichten) con
   for (size_t i = 0; i < antworten.size(); ++i) {
     if (antworten[i].status == 404) continue;
     const Json ganz = TRY(pruefen(std::move(antworten[i]), "Einladung nachladen"));
-    for (const char* feld : {"event", "meetingMessageType", "meetingRequestType"})
+    for (const char* feld :
+         {"event", "meetingMessageType", "meetingRequestType", "startDateTime", "endDateTime"})
       einladungen[i]->set(feld, ganz[feld]);
   }
   return {};

@@ -55,6 +55,20 @@ TEST(Mail, TakesWhatIsThereAndNeedsOnlyTheId) {
   EXPECT_EQ(message_aus_json(json(R"({"id":"x"})"), "konto")->thread, "x");
 }
 
+TEST(Mail, AnInvitationTellsItsOwnTimeNotTheLatest) {
+  const auto beginn = [](const char* ganztaegig) {
+    const auto mail = message_aus_json(
+        json(R"({"@odata.type":"#microsoft.graph.eventMessageRequest","id":"m",
+                 "startDateTime":{"dateTime":"2024-05-02T08:00:00","timeZone":"UTC"},
+                 "event":{"isAllDay":)" +
+             std::string(ganztaegig) + R"(,"start":{"dateTime":"2024-05-03T00:00:00","timeZone":"UTC"}}})"),
+        "konto");
+    return std::get<AnlassTermin>(*mail->anlass).start;
+  };
+  EXPECT_EQ(beginn("false"), ms("2024-05-02T08:00:00Z"));
+  EXPECT_EQ(beginn("true"), ms("2024-05-03T00:00:00Z"));
+}
+
 TEST(Termin, TimesAreUtcAndDaysAreDays) {
   const auto termin = [](std::string_view start, std::string_view zone, bool ganztaegig) {
     const std::string zeit =

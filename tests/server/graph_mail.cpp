@@ -117,6 +117,8 @@ json message_json(const Call& call, const Item& item) {
                                     : mail.meeting == Meeting::response   ? "meetingAccepted"
                                                                           : "meetingRequest";
     message["isOutOfDate"] = outdated(*call.box, mail);
+    message["startDateTime"] = date_time(mail.event->start);
+    message["endDateTime"] = date_time(mail.event->end);
     if (mail.meeting == Meeting::request || mail.meeting == Meeting::update)
       message["meetingRequestType"] = mail.meeting == Meeting::update ? "fullUpdate" : "newMeetingRequest";
   }
