@@ -452,8 +452,9 @@ Json mit_kuerzeren_listen(Json ergebnis, size_t bytes, std::string_view auftrag)
 
 Result<Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, int64_t arbeit,
                     const Json& schritte, std::string_view auftrag) {
-  const size_t kurz = std::min(800u, grenzen.fensterToken / 25),  // tokens
-      letzter_hoechstens = std::min(6'000u, grenzen.fensterToken / 5);
+  // Tokens. Letters that are to be compared have to stand there whole.
+  const size_t kurz = std::min(1'000u, grenzen.fensterToken / 25),
+               letzter_hoechstens = std::min(6'000u, grenzen.fensterToken / 5);
   size_t platz = grenzen.fensterToken / 4;
   std::vector<Json> gezeigte;  // the newest first
   for (size_t i = schritte.size(); i-- > 0;) {

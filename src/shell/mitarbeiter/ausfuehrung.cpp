@@ -244,8 +244,10 @@ Result<void> quellen_zeigen(Speicher& speicher, const Aufruf& aufruf, const Json
   return {};
 }
 
-// A page in HTML takes the room of many texts, and tells a model less.
+// A page in HTML takes the room of many texts, and tells a model less. What else only the list of mail needs
+// says nothing that a letter doesn't say.
 Json ohne_seiten(const Json& wert) {
+  static constexpr std::string_view fuer_listen[] = {"html", "an", "preview", "initials"};
   if (wert.is_list()) {
     Json liste = Json::list();
     for (size_t i = 0; i < wert.size(); ++i) liste.push_back(ohne_seiten(wert.at(i)));
@@ -255,7 +257,7 @@ Json ohne_seiten(const Json& wert) {
   const bool brief = wert.find("html") && wert.find("body");
   Json neu = Json::object();
   for (const auto& [name, teil] : wert.members())
-    if (!brief || name != "html") neu.set(name, ohne_seiten(teil));
+    if (!brief || std::ranges::count(fuer_listen, name) == 0) neu.set(name, ohne_seiten(teil));
   if (const std::string seite = wert["html"].text_or(); brief && !seite.empty()) {
     Json text(tamrek_core::text_mit_tabellen(seite));
     neu.set("body", wert["body"].is_list() ? Json::list({std::move(text)}) : std::move(text));
