@@ -442,9 +442,11 @@ Json mit_kuerzeren_listen(Json ergebnis, size_t bytes, std::string_view auftrag)
           (!laengste || glied.second.size() > laengste->second.size()))
         laengste = &glied;
     if (!laengste) return nullptr;
-    const char* hinweis = sind_texte(laengste->second)
-                              ? "Der Text ist länger, und Teile davon fehlen hier. Sag das dem Nutzer."
-                              : "Es gibt weitere Einträge.";
+    const char* hinweis =
+        sind_texte(laengste->second)
+            ? "Der Text ist länger, und Teile davon fehlen hier. Sag das dem Nutzer."
+            : "Es gibt weitere Einträge, auch zwischen diesen. Frage enger nach, etwa Tag für "
+              "Tag, bevor du sagst, was es gibt oder nicht gibt.";
     ergebnis.set(std::string(laengste->first), naechste(laengste->second, worte)).set("gekuerzt", hinweis);
   }
   return ergebnis;
@@ -454,7 +456,7 @@ Result<Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, int
                     const Json& schritte, std::string_view auftrag) {
   // Tokens. Letters that are to be compared have to stand there whole.
   const size_t kurz = std::min(1'000u, grenzen.fensterToken / 25),
-               letzter_hoechstens = std::min(6'000u, grenzen.fensterToken / 5);
+               letzter_hoechstens = std::min(10'000u, grenzen.fensterToken / 5);  // all that a tool answers
   size_t platz = grenzen.fensterToken / 4;
   std::vector<Json> gezeigte;  // the newest first
   for (size_t i = schritte.size(); i-- > 0;) {

@@ -175,6 +175,8 @@ TEST_F(Kontext, PutsLongResultsIntoTheArchiveAndReadsThemByPages) {
       Json::list({Json::object({{"ergebnis", lang + "äüö"}}), Json::object({{"ergebnis", lang}})});
   const Json kurz = ok(dialog(speicher, {}, 1, schritte, ""));
   EXPECT_EQ(kurz.at(1), schritte.at(1));  // the last one stays
+  const Json volle_woche = Json::list({Json::object({{"ergebnis", std::string(24'000, 'x')}})});
+  EXPECT_EQ(ok(dialog(speicher, {}, 1, volle_woche, "")), volle_woche) << "… however long";
   const Json objekt = kurz.at(0)["archivObjekt"];
   EXPECT_EQ(ok(dialog(speicher, {}, 1, schritte, "")).at(0)["archivObjekt"], objekt);
 

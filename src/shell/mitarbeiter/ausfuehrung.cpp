@@ -244,6 +244,12 @@ Result<void> quellen_zeigen(Speicher& speicher, const Aufruf& aufruf, const Json
   return {};
 }
 
+// Of a busy fortnight all appointments have to be seen. What says nothing about one is left out.
+bool sagt_nichts(const Json& termin, std::string_view name, const Json& wert) {
+  return termin.find("ganztaegig") && (wert == Json(false) || wert == Json::list() ||
+                                       (name == "organisator" && termin["zusage"] == Json(name)));
+}
+
 // A page in HTML takes the room of many texts, and tells a model less. What else only the list of mail needs
 // says nothing that a letter doesn't say.
 Json ohne_seiten(const Json& wert) {
@@ -257,7 +263,8 @@ Json ohne_seiten(const Json& wert) {
   const bool brief = wert.find("html") && wert.find("body");
   Json neu = Json::object();
   for (const auto& [name, teil] : wert.members())
-    if (!brief || std::ranges::count(fuer_listen, name) == 0) neu.set(name, ohne_seiten(teil));
+    if (!sagt_nichts(wert, name, teil) && (!brief || std::ranges::count(fuer_listen, name) == 0))
+      neu.set(name, ohne_seiten(teil));
   if (const std::string seite = wert["html"].text_or(); brief && !seite.empty()) {
     Json text(tamrek_core::text_mit_tabellen(seite));
     neu.set("body", wert["body"].is_list() ? Json::list({std::move(text)}) : std::move(text));
