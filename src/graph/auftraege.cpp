@@ -95,37 +95,17 @@ Result<std::optional<ItemId>> GraphBackend::ausfuehren(const Mutation& mutation)
   return std::visit(ausfuehrung, mutation);
 }
 
-// One page of `liste` is read and each of its elements deleted below `ziel`.
-Result<void> GraphBackend::loeschen_was_darin_ist(const std::string& liste, const std::string& ziel,
-                                                  bool& leer) const {
-  const Json antwort = TRY(zugang_.hole(liste));
-  const Json& werte = antwort["value"];
-  // The caller clears its own copy afterwards, so "nothing left" must be certain.
-  if (!werte.is_list()) return std::unexpected(Error::protocol(liste + ": Antwort ohne value"));
-  leer = true;
-  for (size_t i = 0; i < werte.size(); ++i) {
-    const std::string* id = werte.at(i)["id"].text();
-    if (!id) continue;
-    leer = false;
-    TRY(zugang_.loeschen(ziel + segment(*id)));
-  }
-  return {};
-}
-
+// It may take half an hour. What is thrown away meanwhile isn't among what the user wanted to be gone for
+// good.
 Result<void> GraphBackend::folder_empty(const FolderId& folder) {
-  constexpr int durchgaenge = 500;
-  const std::string ordner = zugang_.wurzel() + "/mailFolders/";
-  const std::string hier = ordner + segment(folder);
-  bool leer = false;
-  for (int i = 0; i < durchgaenge && !leer; ++i)
-    TRY(loeschen_was_darin_ist(hier + "/childFolders?$select=id&$top=50", ordner, leer));
-  leer = false;
-  for (int i = 0; i < durchgaenge && !leer; ++i)
-    TRY(loeschen_was_darin_ist(hier + "/messages?$select=id&$top=50", zugang_.wurzel() + "/messages/", leer));
-  if (!leer)
-    return std::unexpected(
-        Error::protocol("Der Ordner liess sich nach vielen Durchgängen nicht leeren — es kamen immer wieder "
-                        "Nachrichten nach."));
+  const std::string ordner = zugang_.wurzel() + "/mailFolders/", hier = ordner + segment(folder);
+  const auto unterordner = TRY(zugang_.alle_seiten(hier + "/childFolders?$select=id&$top=100"));
+  const auto nachrichten = TRY(zugang_.alle_seiten(hier + "/messages?$select=id&$top=1000"));
+  for (const Json& jeder : unterordner)
+    if (const std::string* id = jeder["id"].text()) TRY(zugang_.loeschen(ordner + segment(*id)));
+  for (const Json& jede : nachrichten)
+    if (const std::string* id = jede["id"].text())
+      TRY(zugang_.loeschen(zugang_.wurzel() + "/messages/" + segment(*id)));
   return {};
 }
 

@@ -130,7 +130,6 @@ private:
 
   // auftraege.cpp
   Result<std::optional<ItemId>> ausfuehren(const Mutation& mutation);
-  Result<void> loeschen_was_darin_ist(const std::string& liste, const std::string& ziel, bool& leer) const;
 
   // versand.cpp
   struct Vorhandene {

@@ -41,6 +41,20 @@ std::shared_ptr<void> Absprache::ordner(const std::string& id) {
   });
 }
 
+std::shared_ptr<void> Absprache::geschlossen(const std::vector<std::string>& ordner) {
+  const std::lock_guard lock(mutex_);
+  geschlossen_.insert(ordner.begin(), ordner.end());
+  return std::shared_ptr<void>(nullptr, [this, ordner](void*) {
+    const std::lock_guard wieder_offen(mutex_);
+    for (const std::string& jeder : ordner) geschlossen_.extract(jeder);
+  });
+}
+
+bool Absprache::ist_geschlossen(const std::string& ordner) const {
+  const std::lock_guard lock(mutex_);
+  return geschlossen_.contains(ordner);
+}
+
 Absprache::Schreibrecht Absprache::eingriff(std::initializer_list<std::string_view> ids) {
   Schreibrecht recht(mutex_);
   if (beendet_) return {};

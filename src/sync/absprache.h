@@ -51,6 +51,10 @@ public:
   // another thread does so.
   std::shared_ptr<void> ordner(const std::string& id);
 
+  // Nothing is moved into these folders for as long as the answer lives.
+  std::shared_ptr<void> geschlossen(const std::vector<std::string>& ordner);
+  bool ist_geschlossen(const std::string& ordner) const;
+
   // For storing what the provider made of an edit; names the entry by all the ids it has or had.
   Schreibrecht eingriff(std::initializer_list<std::string_view> ids);
   // To be called before the job counts as done. The content of outgoing mail is of no interest here.
@@ -76,6 +80,7 @@ private:
   mutable std::recursive_mutex mutex_;
   std::condition_variable_any ordner_frei_;
   std::set<std::string> ordner_;
+  std::multiset<std::string> geschlossen_;
   bool beendet_ = false;
   int abrufe_ = 0;  // without one nothing needs to be remembered
   std::vector<std::string> eingriffe_;

@@ -142,8 +142,8 @@ private:
     return {};
   }
 
-  // Some jobs follow on another one, and what is done with a draft that only this computer has waits until
-  // the provider has it, too.
+  // Some jobs follow on another one, what is done with a draft that only this computer has waits until the
+  // provider has it, too, and into a folder that is being emptied nothing goes.
   Result<bool> ist_so_weit(const Auftrag& auftrag, const Mutation& aenderung) {
     const ItemId* const id = betrifft(aenderung);
     if (const auto zuvor = tamrek_store::folgt_auf(auftrag.client_token); !zuvor.empty()) {
@@ -156,6 +156,11 @@ private:
         return false;
       }
       if (!nach->erledigt) return false;
+    }
+    if (const auto* move = std::get_if<Move>(&aenderung);
+        move && engine_.absprache->ist_geschlossen(move->to)) {
+      wartend_.insert(*id);
+      return false;
     }
     return !id || !tamrek_store::nur_hier(*id);
   }

@@ -22,6 +22,13 @@ struct Mail : Gesamt {
                      {"betreff", betreff},
                      {"html", "<p>Hallo</p>"}});
   }
+  Json papierkorb() {
+    const Json ordner = rufen("folders");
+    Json korb;
+    for (size_t i = 0; i < ordner.size(); ++i)
+      if (ordner.at(i)["role"] == Json("trash")) korb = ordner.at(i)["id"];
+    return korb;
+  }
   // Has the server take long for the next such request. Answers a test whether it has begun.
   std::function<bool()> aufhalten(const std::string& anfrage, std::chrono::milliseconds dauer) {
     ews.fault({.kind = server::Fault::Kind::delay, .match = anfrage, .duration = dauer});
@@ -145,10 +152,7 @@ TEST_F(Mail, WhatComesIntoAFolderWhileItIsEmptiedStays) {
   };
   hinein(6000);
   rufen("sync_now");
-  const Json ordner = rufen("folders");
-  Json korb;
-  for (size_t i = 0; i < ordner.size(); ++i)
-    if (ordner.at(i)["role"] == Json("trash")) korb = ordner.at(i)["id"];
+  const Json korb = papierkorb();
   const auto da = [&] { return rufen("messages", {{"folder", korb}}).size(); };
   ASSERT_EQ(da(), 6000u);
   auto leeren = programm->beginnen("ordner_leeren", Json::object({{"ordner", korb}}));
@@ -159,6 +163,18 @@ TEST_F(Mail, WhatComesIntoAFolderWhileItIsEmptiedStays) {
   } while (leeren.wait_for(0s) != std::future_status::ready);
   rufen("sync_now");
   EXPECT_EQ(da(), box.count("deleteditems"));
+}
+
+TEST_F(Mail, WhatIsThrownAwayWhileTheTrashIsEmptiedCanStillBeTakenBack) {
+  const Json id = nachricht("Angebot")["id"], eingang = nachricht("Angebot")["folder"], korb = papierkorb();
+  const auto begonnen = aufhalten("EmptyFolder", 3s);
+  auto leeren = programm->beginnen("ordner_leeren", Json::object({{"ordner", korb}}));
+  ASSERT_TRUE(bald(begonnen));
+  rufen("loeschen", {{"id", id}});
+  ASSERT_TRUE(leeren.get());
+  ASSERT_TRUE(bald([&] { return box.count("deleteditems") == 1; }));
+  rufen("verschieben", {{"id", id}, {"ziel", eingang}});
+  EXPECT_TRUE(bald([&] { return box.count("inbox") == 2; }));
 }
 
 TEST_F(Mail, ReadingAndSearchingNeverWaitForTheServer) {

@@ -85,6 +85,21 @@ TEST(Listen, EndWhenTheServiceRefersInCircles) {
   EXPECT_EQ(dienst.http.log().size(), 500);
 }
 
+TEST(Ordner, WhatIsThrownAwayWhileTheTrashIsEmptiedStaysInIt) {
+  std::vector<std::string> da{"alt"};
+  Skript dienst([&](const server::Request& anfrage) {
+    if (anfrage.method == "DELETE") {
+      std::erase(da, anfrage.path.substr(anfrage.path.rfind('/') + 1));
+      if (!std::ranges::count(da, "neu")) da.push_back("neu");
+      return json("", 204);
+    }
+    const bool mail = anfrage.path.ends_with("/messages") && !da.empty();
+    return json(mail ? R"({"value":[{"id":")" + da.front() + R"("}]})" : R"({"value":[]})");
+  });
+  ASSERT_TRUE(dienst.backend.folder_empty("korb"));
+  EXPECT_THAT(da, testing::ElementsAre("neu"));
+}
+
 TEST(Ordner, ParentsComeFirstAndCyclesEnd) {
   Skript dienst([](const server::Request& request) {
     if (request.path.ends_with("/$batch"))

@@ -14,25 +14,28 @@ namespace {
 
 using tamrek_app::Postfach;
 
-Result<uint64_t> ordner_leeren(AppState& state, std::string ordner, Kontowahl konto) {
-  auto postfach = TRY(state.postfaecher->oeffnen(konto));
-  (void)postausgang_leeren(state, postfach.konto());  // what the user has just thrown away goes with the rest
-  auto geloescht = TRY(listen_neu(state, postfach.ordner_leeren(ordner)));
-  postausgang_im_hintergrund(state, true);  // there may be room again for mail that found none
-  const uint64_t anzahl = geloescht.size();
-  // The index may be busy for long.
-  state.pool->post([&state, konto = postfach.konto(), geloescht = std::move(geloescht)] {
-    if (const auto weg = tamrek_app::Api::aus_dem_index(kern_schrittweise(state), konto, geloescht); !weg)
-      leistung::fehler("Suchindex nicht bereinigt: " + weg.error().text());
-  });
-  return anzahl;
-}
-
 Result<uint64_t> ordner_nachziehen(AppState& state, std::string ordner, Kontowahl konto) {
   std::string account = tamrek_app::konto_oder_verbundenes(konto, "");
   if (account.empty()) account = TRY(hauptkonto(*TRY(sperren(*state.leser, "leser")))).value_or("");
   return listen_neu(state,
                     tamrek_app::Api::ordner_abgleichen(kern_schrittweise(state), account, ordner, now_ms()));
+}
+
+Result<uint64_t> ordner_leeren(AppState& state, std::string ordner, Kontowahl konto) {
+  auto postfach = TRY(state.postfaecher->oeffnen(konto));
+  (void)postausgang_leeren(state, postfach.konto());  // what the user has just thrown away goes with the rest
+  auto ergebnis = listen_neu(state, postfach.ordner_leeren(ordner));
+  // What was to go into the folder has waited, and there may be room again for mail that found none.
+  postausgang_im_hintergrund(state, true);
+  auto geloescht = TRY(std::move(ergebnis));
+  const uint64_t anzahl = geloescht.size();
+  // The index may be busy for long.
+  state.pool->post([&state, ordner, konto = postfach.konto(), geloescht = std::move(geloescht)] {
+    (void)ordner_nachziehen(state, ordner, konto);  // what was thrown away meanwhile is still there
+    if (const auto weg = tamrek_app::Api::aus_dem_index(kern_schrittweise(state), konto, geloescht); !weg)
+      leistung::fehler("Suchindex nicht bereinigt: " + weg.error().text());
+  });
+  return anzahl;
 }
 
 // A message that is gone here but not at the provider. False: nor there, or its mailbox isn't connected.
