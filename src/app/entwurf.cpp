@@ -14,6 +14,7 @@
 #include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
+#include "store/umzug.h"
 
 namespace tamrek_app {
 
@@ -99,6 +100,7 @@ tamrek_store::Result<void> ersetzen(Store& store, const Vorgaenger& entwurf, std
   // It went with its mailbox, and nobody would ever carry the job out.
   if (!TRY(account_da(store, entwurf.konto))) return {};
   const ItemId heute = TRY(heutige_kennung(store, entwurf.konto, entwurf.id));
+  if (!TRY(war_nachricht(store, entwurf.konto, heute))) return {};
   const auto zeile = TRY(message_row(store, entwurf.konto, heute));
   if (zeile && !entwurf.stand.empty() &&
       stand_von(*zeile, TRY(empfaenger_von(store, entwurf.konto, heute))) != entwurf.stand)

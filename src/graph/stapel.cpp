@@ -70,8 +70,12 @@ Result<std::vector<Antwort>> Zugang::stapelrunde(const std::vector<std::string>&
 Result<std::vector<Antwort>> Zugang::stapel(const std::vector<std::string>& pfade,
                                             std::stop_token stop) const {
   std::vector<Antwort> fertig(pfade.size());
-  std::vector<size_t> offen(pfade.size());
-  for (size_t i = 0; i < offen.size(); ++i) offen[i] = i;
+  std::vector<size_t> offen;
+  for (size_t i = 0; i < pfade.size(); ++i)
+    if (hat_namen_ueberall(pfade[i]))
+      offen.push_back(i);
+    else
+      fertig[i] = {404, {}};
   int vergeblich = 0;
   while (!offen.empty()) {
     const std::vector<size_t> jetzt(offen.begin(), offen.begin() + std::min(stapelgroesse, offen.size()));

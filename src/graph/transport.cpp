@@ -45,6 +45,12 @@ std::string Antwort::meldung() const {
   return "HTTP " + std::to_string(status);
 }
 
+bool hat_namen_ueberall(std::string_view pfad) {
+  return std::ranges::none_of(
+      base::split(pfad.substr(1, pfad.find('?') - 1), '/'),
+      [](std::string_view name) { return name.empty() || name == "." || name == ".."; });
+}
+
 Transport::Transport(std::shared_ptr<tamrek_auth::TokenQuelle> token, std::string basis,
                      base::http::Options options)
     : token_(std::move(token)), basis_(std::move(basis)), client_(std::move(options)) {}
@@ -54,6 +60,7 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
   // expired: whoever wants to go on from there begins anew.
   if (anfrage.mit_token && anfrage.ziel.starts_with("http") && !gleiche_herkunft(anfrage.ziel, basis_))
     return Antwort{410, {}};
+  if (anfrage.ziel.starts_with('/') && !hat_namen_ueberall(anfrage.ziel)) return Antwort{404, {}};
   base::http::Request request;
   request.method = std::move(anfrage.methode);
   if (anfrage.ziel.starts_with("http"))

@@ -4,6 +4,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <string_view>
 
 #include "auth/tokenquelle.h"
 #include "base/http.h"
@@ -33,6 +34,10 @@ struct Antwort {
 
   std::string meldung() const;  // the service's own error text, else "HTTP 503"
 };
+
+// Ids come from windows, plugins and models. One that is empty, "." or ".." is no name in an address: the
+// request would be about something else.
+bool hat_namen_ueberall(std::string_view pfad);
 
 // One request, one answer, with a valid access token each time: one that the service refuses is renewed and
 // the request repeated, once. Apart from that judges no status and retries nothing.

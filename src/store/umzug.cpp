@@ -235,6 +235,14 @@ Result<void> vermisste_ist_da(Store& store, const tamrek_core::Message& message)
   return diese ? vermisste_beerben(store, message.account, diese->id) : Result<void>();
 }
 
+Result<bool> war_nachricht(Store& store, std::string_view account, std::string_view id) {
+  const bool bekannt = TRY(store.db().one<bool>(
+      "SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2) OR EXISTS "
+      "(SELECT 1 FROM outbox WHERE account = ?1 AND ?2 IN (nachricht, new_id, client_token))",
+      account, id));
+  return (bekannt && !id.empty()) || TRY(vermisste(store, account, id));
+}
+
 Result<bool> nur_umgezogen(Store& store, std::string_view account, std::string_view id) {
   const auto diese = TRY(vermisste_zeile(store, account, id));
   if (!diese) return false;

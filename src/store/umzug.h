@@ -38,6 +38,10 @@ Result<void> vermisste_beschreiben(Store& store, std::string_view account, std::
 Result<void> vermisste_beerben(Store& store, std::string_view account, std::string_view id);
 Result<void> vermisste_ist_da(Store& store, const tamrek_core::Message& message);
 
+// Whether the id is, or was, a message of this mailbox. Windows and pages may name any; the server would move
+// and delete an appointment as readily.
+Result<bool> war_nachricht(Store& store, std::string_view account, std::string_view id);
+
 // Whether the message was here before under another id: it was only moved, and is no news.
 Result<bool> nur_umgezogen(Store& store, std::string_view account, std::string_view id);
 

@@ -212,7 +212,7 @@ TEST_F(Postausgang, TakesChangesAndLetsThemBeTakenBack) {
   EXPECT_EQ(OK(outbox_stand(leser.store(), 0)).offen, 2u) << "nobody's mail";
 
   // As it was written before the mailbox was connected anew.
-  OK(gelesen_setzen(leser, "Anna@Firma.EXAMPLE", "m3", true, jetzt));
+  OK(gelesen_setzen(leser, "Anna@Firma.EXAMPLE", "m2", true, jetzt));
   EXPECT_EQ(OK(outbox_stand(leser.store(), 0)).offen, 3u);
 }
 

@@ -5,6 +5,8 @@
 
 #include "app/abgleich.h"
 #include "app/dto/ablage.h"
+#include "app/entwurf.h"
+#include "app/leser/aenderungen.h"
 #include "kern_hilfen.h"
 
 namespace tamrek_app {
@@ -54,6 +56,14 @@ TYPED_TEST(Kennungen, ReachOnlyWhatIsOfTheirKindAndInTheirMailbox) {
   Postfach postfach = this->postfach(anna);
   OK(postfach.sync_zubehoer(this->jetzt));
 
+  // Edits of mail are refused at once, or carried out later.
+  tamrek_store::Store& store = this->api.store();
+  const std::string eingang = this->ordner(FolderRole::inbox);
+  const auto gesendet = [&](const auto& ergebnis) {
+    OK(postfach.postausgang_leeren(this->jetzt));
+    return ergebnis.has_value();
+  };
+
   const struct {
     const char* name;
     Art art;
@@ -101,6 +111,19 @@ TYPED_TEST(Kennungen, ReachOnlyWhatIsOfTheirKindAndInTheirMailbox) {
       {"notizordner_entfernen", notizordner,
        [&](auto& id) { return postfach.notizordner_entfernen(id), false; }},
       {"ordner_leeren", ordner, [&](auto& id) { return postfach.ordner_leeren(id).has_value(); }},
+      {"gelesen", mail,
+       [&](auto& id) { return gesendet(gelesen_setzen(store, anna, id, true, this->jetzt)); }},
+      {"verschieben", mail,
+       [&](auto& id) { return gesendet(verschieben(store, anna, id, eingang, this->jetzt)); }},
+      {"verschieben nach", ordner,
+       [&](auto& id) { return gesendet(verschieben(store, anna, alle.front().second, id, this->jetzt)); }},
+      {"loeschen", mail, [&](auto& id) { return gesendet(loeschen(store, anna, id, this->jetzt)); }},
+      {"entwurf ersetzen", mail,
+       [&](auto& id) {
+         OK(ersetzen(store, {.konto = anna, .id = id, .stand = ""}, "", this->jetzt));
+         gesendet(Result<void>());
+         return false;
+       }},
   };
   std::string vorher = this->serverstand();
   for (const auto& [name, art, tun, legt_an] : vorgaenge)

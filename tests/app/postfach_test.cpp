@@ -202,6 +202,7 @@ TEST_F(Gleichzeitig, AFetchUndoesNoJob) {
   Leser leser = OK(Leser::oeffnen(daten.pfad));
   anbieter->unterwegs = [&] {
     OK(gelesen_setzen(leser, anna, "gelesen", true, jetzt));
+    OK(set_mail_folders(leser.store(), anna, {{.id = "eingang"}, {.id = "anderswo"}}));
     OK(verschieben(leser, anna, "verschoben", "anderswo", jetzt));
     EXPECT_EQ(OK(postfach().postausgang_leeren(jetzt)).sent, 2u);
   };

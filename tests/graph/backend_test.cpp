@@ -46,6 +46,21 @@ TEST(Transport, JudgesAnswersAndFailures) {
   EXPECT_TRUE(dienst.http.log().empty());
 }
 
+// The address of "the message .." is that of the whole mailbox.
+TEST(Transport, AsksNothingAboutIdsThatAreNoNames) {
+  Skript dienst([](const server::Request&) { return json(R"({"value":[],"id":"x"})"); });
+  for (const char* id : {"", ".", ".."}) {
+    EXPECT_EQ(dienst.backend.event_delete(id).error().kind(), ErrorKind::NotFound);
+    for (const Mutation& jede :
+         {Mutation(Move{id, "ziel"}), Mutation(Delete{id}), Mutation(MarkRead{id, true})})
+      EXPECT_FALSE(dienst.backend.apply({jede})->front().ok);
+    EXPECT_THAT(*dienst.backend.fetch({id}), testing::IsEmpty());
+  }
+  EXPECT_THAT(dienst.anfragen(), testing::IsEmpty());
+  (void)dienst.backend.event_delete("a/../b?c");
+  EXPECT_THAT(dienst.anfragen(), ElementsAre(EndsWith("/events/a%2F..%2Fb%3Fc")));
+}
+
 // A password was changed, or an administrator has ended all sessions.
 TEST(Transport, ARefusedTokenIsRenewedOnceAndTheRequestRepeated) {
   Skript dienst([](const server::Request& anfrage) {

@@ -243,6 +243,7 @@ TEST(Aenderungen, FindAMessageThatIsJustGettingAnotherId) {
   auto fenster = oeffnen(), postausgang = oeffnen();
   ok(ensure_account(fenster, "konto", "Anna", "anna@firma.de", "ews"));
   ok(upsert_message(fenster, tamrek_store::nachricht("damals")));
+  ok(set_mail_folders(fenster, "konto", {{.id = "archiv"}}));
   const std::string umzug = ok(verschieben(fenster, "konto", "damals", "archiv", 1));
   std::future<Result<void>> klick;
   ok(postausgang.gebuendelt([&]() -> tamrek_store::Result<void> {

@@ -45,6 +45,8 @@ Result<std::string> einreihen(Store& store, const std::string& marke, const std:
   // A window may still show mail of a mailbox that was removed. Nobody would ever carry the job out.
   if (!TRY(account_da(store, account)))
     return std::unexpected(ApiError::ungueltig(account + " ist hier nicht mehr verbunden."));
+  if (!TRY(war_nachricht(store, account, aenderung.id)))
+    return std::unexpected(ApiError::not_found(aenderung.id));
   TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
     aenderung.id = TRY(heutige_kennung(store, account, aenderung.id));
     const auto auftrag = tamrek_store::NeuerAuftrag::aus(marke, account, aenderung, now);
@@ -151,6 +153,9 @@ Result<std::string> verschieben(Store& store, const Kontowahl& konto, std::strin
                                 std::string_view ziel, int64_t now) {
   const std::string account = TRY(heutiges_konto(store, konto));
   if (account.empty()) return "";
+  const auto ordner = TRY(mail_folders(store, account));
+  if (std::ranges::find(ordner, ziel, &tamrek_core::Folder::id) == ordner.end())
+    return std::unexpected(ApiError::ungueltig("Diesen Ordner gibt es in diesem Postfach nicht."));
   return umziehen(store, "ruecke", account, id, std::string(ziel), now);
 }
 
