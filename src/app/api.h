@@ -65,10 +65,8 @@ public:
   tamrek_store::Store& store() { return haupt_->store; }  // holds the rows of all accounts
   const std::shared_ptr<tamrek_search::Vektorindex>& vektoren() const { return vektoren_; }
   bool ist_angebunden(const std::string& konto) { return engine_von(konto) != nullptr; }
-  // Why accounts are not attached: who asks for a sync hears of it.
-  void unverbundene_nennen(const std::map<std::string, base::Grund>& gruende) {
-    unverbunden_.insert(gruende.begin(), gruende.end());
-  }
+  // Why accounts are not attached: who wants something of them hears of it.
+  void unverbundene_nennen(const std::map<std::string, base::Klage>& gruende);
   // Where to announce which mailboxes are attached, whenever that changes.
   void postfaecher_setzen(std::shared_ptr<Postfaecher> postfaecher) { postfaecher_ = std::move(postfaecher); }
   void bekanntgeben();
@@ -174,7 +172,7 @@ private:
   std::shared_ptr<tamrek_search::Textpflege> textpflege_;  // none without files
   std::shared_ptr<Einbetter> einbetter_;
   std::shared_ptr<Postfaecher> postfaecher_;
-  std::map<std::string, base::Grund> unverbunden_;
+  std::map<std::string, base::Klage> unverbunden_;
   bool einbettungen_nachtragen_ = true;  // the next sync looks for mail without a vector
 };
 

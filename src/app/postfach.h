@@ -7,6 +7,7 @@
 
 #include "app/eingaben.h"
 #include "app/fehler.h"
+#include "base/grund.h"
 #include "base/unicode.h"
 #include "core/backend.h"
 #include "store/store.h"
@@ -35,6 +36,7 @@ struct Anschluss {
   std::string konto;
   std::shared_ptr<tamrek_core::Backend> backend;  // null: not attached
   std::shared_ptr<tamrek_sync::Absprache> absprache = std::make_shared<tamrek_sync::Absprache>();
+  std::optional<base::Klage> fehlt = {};  // why it isn't, where that is known
 };
 
 // What the user does with single entries of one mailbox, carried out at the provider while they wait. It has
@@ -46,7 +48,8 @@ class Postfach {
 public:
   Postfach(Anschluss anschluss, tamrek_store::Store store)
       : zugang_{std::move(anschluss.backend), std::move(store), std::move(anschluss.konto),
-                std::move(anschluss.absprache)} {}
+                std::move(anschluss.absprache)},
+        fehlt_(std::move(anschluss.fehlt)) {}
 
   const std::string& konto() const { return zugang_.account; }
   tamrek_store::Store& store() { return zugang_.store; }
@@ -144,6 +147,7 @@ private:
   Result<std::string> ordner_aufloesen(const std::optional<std::string>& ordner);
 
   tamrek_sync::SyncEngine zugang_;  // its backend is null when the mailbox is not attached
+  std::optional<base::Klage> fehlt_;
 };
 
 }  // namespace tamrek_app

@@ -15,9 +15,10 @@ std::vector<Anschluss> Postfaecher::anschluesse() {
   return anschluesse_;
 }
 
-void Postfaecher::setzen(std::vector<Anschluss> anschluesse) {
+void Postfaecher::setzen(std::vector<Anschluss> anschluesse, std::map<std::string, base::Klage> unverbunden) {
   const std::lock_guard lock(mutex_);
   anschluesse_ = std::move(anschluesse);
+  unverbunden_ = std::move(unverbunden);
   wiederhergestellt_.notify_all();
 }
 
@@ -29,8 +30,13 @@ Result<Postfach> Postfaecher::oeffnen(const Kontowahl& konto) {
   if (id.empty()) id = TRY(hauptkonto(store)).value_or("");
   id = TRY(account_mit_adresse(store, id)).value_or(std::move(id));
   const auto gemeint = std::ranges::find(alle, id, &Anschluss::konto);
-  return Postfach(gemeint == alle.end() ? Anschluss{.konto = id, .backend = nullptr} : std::move(*gemeint),
-                  std::move(store));
+  if (gemeint != alle.end()) return Postfach(std::move(*gemeint), std::move(store));
+  Anschluss keiner{.konto = id, .backend = nullptr};
+  // A shared mailbox is opened by its owner's account.
+  const std::string haupt = TRY(konto_wert(store, id, "eas_haupt")).value_or(id);
+  const std::lock_guard lock(mutex_);
+  if (const auto warum = unverbunden_.find(haupt); warum != unverbunden_.end()) keiner.fehlt = warum->second;
+  return Postfach(std::move(keiner), std::move(store));
 }
 
 std::optional<int64_t> Postfaecher::serverzeit() {

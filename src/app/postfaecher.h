@@ -2,11 +2,13 @@
 
 #include <condition_variable>
 #include <filesystem>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <vector>
 
 #include "app/postfach.h"
+#include "base/grund.h"
 
 namespace tamrek_app {
 
@@ -25,7 +27,8 @@ public:
   std::optional<int64_t> serverzeit();
 
   // For the core. The first mailbox is the main one.
-  void setzen(std::vector<Anschluss> anschluesse);
+  // `unverbunden`: why own accounts are missing.
+  void setzen(std::vector<Anschluss> anschluesse, std::map<std::string, base::Klage> unverbunden);
 
 private:
   std::vector<Anschluss> anschluesse();
@@ -34,6 +37,7 @@ private:
   std::mutex mutex_;
   std::condition_variable wiederhergestellt_;
   std::vector<Anschluss> anschluesse_;  // empty until they are restored
+  std::map<std::string, base::Klage> unverbunden_;
 };
 
 }  // namespace tamrek_app

@@ -56,6 +56,28 @@ TEST_F(Konten, AnExchangeAccountStaysConnectedAndHearsOfNewMail) {
   }));
 }
 
+// It needs a keychain of its own; CMakeLists.txt starts it.
+TEST_F(Konten, DISABLED_LockedKeychainIsNamed) {
+  ASSERT_TRUE(exchange());
+  programm->rufen("sync_now");
+  programm.reset();
+  ASSERT_EQ(std::system("gdbus call --session --dest org.freedesktop.secrets --object-path "
+                        "/org/freedesktop/secrets --method org.freedesktop.Secret.Service.Lock "
+                        "\"['/org/freedesktop/secrets/collection/login']\""),
+            0);
+  starten();
+  for (const char* konto : {"", anna})
+    for (const auto& [befehl, angaben] :
+         {std::pair(
+              "kontakt_speichern",
+              Json::object({{"name", "Carla"}, {"adressen", Json::list()}, {"telefone", Json::list()}})),
+          std::pair("notiz_merken", Json::object({{"titel", "Einkauf"}, {"text", "Brot"}}))}) {
+      const auto antwort = programm->versuchen(befehl, Json(angaben).set("konto", konto));
+      ASSERT_FALSE(antwort) << befehl;
+      EXPECT_EQ(antwort.error()["grund"], Json("schluessel_gesperrt")) << antwort.error().write();
+    }
+}
+
 TEST_F(Konten, AnInvitationIsInTheCalendarWithItsMail) {
   identitaet->sign_in_as(anna);
   ASSERT_TRUE(exchange("geheim", team));

@@ -84,7 +84,12 @@ void Api::bekanntgeben() {
     if (const std::string kann = base::to_json(jeder.backend->capabilities());
         !jeder.konto.empty() && konto_wert(store(), jeder.konto, "kann") != kann)
       nur_vermerken(set_konto_wert(store(), jeder.konto, "kann", kann));
-  postfaecher_->setzen(std::move(alle));
+  postfaecher_->setzen(std::move(alle), unverbunden_);
+}
+
+void Api::unverbundene_nennen(const std::map<std::string, base::Klage>& gruende) {
+  unverbunden_.insert(gruende.begin(), gruende.end());
+  bekanntgeben();
 }
 
 Result<std::optional<std::string>> Api::konto() {

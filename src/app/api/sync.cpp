@@ -450,7 +450,7 @@ Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fort
       const auto warum = api.unverbunden_.find(konto);
       const auto fehler =
           ApiError::ablage(konto + " ist gerade nicht verbunden und wurde nicht abgeglichen.",
-                           warum == api.unverbunden_.end() ? base::Grund::sonst : warum->second);
+                           warum == api.unverbunden_.end() ? base::Grund::sonst : warum->second.grund);
       if (konto == haupt) return std::unexpected(fehler);
       fehler_nennen(summe, {konto, base::Klage::von(fehler)});
     }

@@ -20,6 +20,7 @@ using tamrek_store::Store;
 
 Result<std::shared_ptr<Backend>> Postfach::backend() const {
   if (zugang_.backend) return zugang_.backend;
+  if (fehlt_) return std::unexpected(ApiError::ablage(fehlt_->text, fehlt_->grund));
   return std::unexpected(ApiError::nicht_angebunden(konto()));
 }
 

@@ -64,14 +64,15 @@ struct Schluessel {
     auto kennwort = anbieter.kennwort(eigen.konto);
     if (!kennwort) {
       bericht.spaeter = true;  // the keychain may be closed
-      bericht.unverbunden[eigen.konto] = kennwort.error().grund;
+      bericht.unverbunden[eigen.konto] = {kennwort.error().text, kennwort.error().grund};
       return std::unexpected((haupt ? "Anmeldespeicher nicht lesbar: " : "") + kennwort.error().text);
     }
     if (!*kennwort) {
-      bericht.unverbunden[eigen.konto] = base::Grund::anmeldung;
-      return std::unexpected(
+      std::string text =
           haupt ? "Fuer " + eigen.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden."
-                : "Für " + eigen.konto + " liegt kein EWS-Kennwort mehr vor. Bitte neu verbinden.");
+                : "Für " + eigen.konto + " liegt kein EWS-Kennwort mehr vor. Bitte neu verbinden.";
+      bericht.unverbunden[eigen.konto] = {text, base::Grund::anmeldung};
+      return std::unexpected(std::move(text));
     }
     schluessel.kennwort = std::move(**kennwort);
     if (eigen.weg == Postfachweg::eas)
@@ -163,7 +164,9 @@ Anschluss wiederherstellen(AppState& state, Api& kern) {
     const auto schluessel = Schluessel::holen(*state.anbieter, *haupt, true, bericht);
     if (!schluessel) {
       bericht.klagen.push_back(schluessel.error());
-      return Api::ohne_konto(datenverzeichnis);
+      Api ohne = TRY(Api::ohne_konto(datenverzeichnis));
+      ohne.unverbundene_nennen(bericht.unverbunden);
+      return ohne;
     }
     Api neu = TRY(Api::mit_backend(datenverzeichnis, schluessel->backend(), haupt->konto, haupt->konto));
     if (haupt->weg == Postfachweg::eas) {
@@ -180,7 +183,6 @@ Anschluss wiederherstellen(AppState& state, Api& kern) {
                              "nicht.");
     bericht.spaeter = true;
   }
-  kern.unverbundene_nennen(bericht.unverbunden);
   const bool ohne_haupt = haupt && kern.konto_id() != haupt->konto;
   Anschluss uebrige = uebrige_anschliessen(kern, *state.anbieter, ohne_haupt ? haupt->konto : "");
   std::ranges::move(uebrige.klagen, std::back_inserter(bericht.klagen));

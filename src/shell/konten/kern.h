@@ -20,7 +20,7 @@ base::Result<base::Sperre<tamrek_app::Api>::Griff, base::SperreFehler> kern_abwa
 struct Anschluss {
   std::vector<std::string> klagen;                 // German sentences about mailboxes that are not attached
   bool spaeter = false;                            // another try may succeed without the user
-  std::map<std::string, base::Grund> unverbunden;  // why own accounts can't be opened
+  std::map<std::string, base::Klage> unverbunden;  // why own accounts can't be opened
 };
 
 // Attaches all that are not attached yet, but for the account `ausser` and the mailboxes shared with it.
