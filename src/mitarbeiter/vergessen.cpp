@@ -144,6 +144,22 @@ Result<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& ko
 
 namespace {
 
+// Orders in the chat that `tun` ends get an answer: the user waits for one.
+template <class F>
+Result<void> beendete_beantworten(Speicher& speicher, const char* grund, int64_t jetzt, F&& tun) {
+  auto& db = speicher.db();
+  const auto offene =
+      TRY(db.all<int64_t>("SELECT id FROM arbeit WHERE art='chat' AND status IN "
+                          "('wartet','laeuft','freigabe','budget','pausiert')"));
+  TRY(tun());
+  return db.run(
+      "INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage) SELECT 'assistent',?2,?3,gespraech,"
+      "max(coalesce(json_extract(inhalt,'$.frage'),json_extract(inhalt,'$.nachricht'),0),0) FROM arbeit "
+      "WHERE "
+      "status='abgebrochen' AND id IN (SELECT value FROM json_each(?1)) ORDER BY id",
+      base::to_json(offene), std::string(grund) + " Deshalb habe ich diesen Auftrag beendet.", jetzt);
+}
+
 // Jobs that still wait end; news of other mailboxes goes on in a job of its own.
 Result<void> arbeiten_bereinigen(Speicher& speicher, const Postfachnennung& fremd, int64_t jetzt,
                                  bool nur_offene = false) {
@@ -233,8 +249,11 @@ Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, in
                                                  arbeiten, fragen, nennung));
     for (const std::string& text : gemerkt)
       TRY(ueberall_ersetzen(db, Json(text).write(), R"("[vergessen]")"));
-    for (const Sql& jede : aussagen) TRY(db.run(jede, arbeiten, fragen, nennung));
-    TRY(arbeiten_bereinigen(speicher, Postfachnennung({konto}), jetzt));
+    TRY(beendete_beantworten(speicher, "Das Postfach, um das es hier ging, hast du entfernt.", jetzt,
+                             [&]() -> Result<void> {
+                               for (const Sql& jede : aussagen) TRY(db.run(jede, arbeiten, fragen, nennung));
+                               return arbeiten_bereinigen(speicher, Postfachnennung({konto}), jetzt);
+                             }));
     TRY(db.run("DELETE FROM gesehen WHERE konto=?", konto));
     TRY(
         db.run("DELETE FROM meta WHERE id LIKE 'live:%' OR id LIKE 'basis:%' AND substr(id,-length(?1)-1)="
@@ -270,7 +289,10 @@ Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konte
           db.run("WITH weg(arbeiten) AS (VALUES(?)) INSERT INTO gedaechtnis_entfernt SELECT 'wissen',id FROM "
                  "wissen WHERE " IHR_WISSEN,
                  base::to_json(ihre.arbeiten)));
-      TRY(arbeiten_bereinigen(speicher, Postfachnennung(konten), jetzt, /*nur_offene=*/true));
+      TRY(beendete_beantworten(
+          speicher, "Für das Postfach, um das es hier ging, ist die KI ausgeschaltet.", jetzt, [&] {
+            return arbeiten_bereinigen(speicher, Postfachnennung(konten), jetzt, /*nur_offene=*/true);
+          }));
     }
     return speicher.neue_revision();
   });

@@ -158,6 +158,37 @@ TEST_F(Vertrauen, NothingOfARemovedMailboxStaysOrLeaves) {
                                         HasSubstr("Der 4. Mai ist ein Montag."), Not(HasSubstr("DE99"))));
 }
 
+// Whoever has asked something waits for an answer.
+TEST_F(Vertrauen, AnOrderWhoseMailboxGoesMeanwhileIsAnswered) {
+  const std::string kennung = mail("bank@kunde.example", "Kontowechsel", "Neue IBAN");
+  const std::function<void()> wege[] = {[&] { OK(verbergen(speicher, {anna}, now_ms())); },
+                                        [&] { OK(postfach_vergessen(speicher, anna, now_ms())); }};
+  const char* antworten[] = {"ist die KI ausgeschaltet", "hast du entfernt"};
+  for (size_t i = 0; i < 2; ++i) {
+    for (const bool entscheidet :
+         {false, true}) {  // while the model thinks, or while a card waits for the user
+      modell->ruft("mail.lesen", {{"kennung", kennung}});
+      if (entscheidet)
+        modell->ruft("mail.senden",
+                     {{"an", Json::list({"x@kunde.example"})}, {"betreff", "x"}, {"text", "Neue IBAN"}});
+      else
+        modell->sagt("Es geht um die IBAN.");
+      int schritte = 0;
+      modell->waehrenddessen = [&] {
+        if (++schritte == 2 && !entscheidet) wege[i]();
+      };
+      EXPECT_EQ(auftrag("Was steht in der Mail der Bank?"), "");
+      if (entscheidet) wege[i]();
+      modell->waehrenddessen = {};
+      EXPECT_THAT(letzte(), HasSubstr(antworten[i]));
+      const size_t bisher = OK(speicher.verlauf(100)).size();
+      wege[i]();
+      EXPECT_EQ(OK(speicher.verlauf(100)).size(), bisher) << "told twice";
+      OK(verbergen(speicher, {}, now_ms()));
+    }
+  }
+}
+
 // It asks before it remembers what others have written.
 TEST_F(Vertrauen, WhatWasRememberedFromAMailboxWithAYesGoesWithIt) {
   const std::string kennung = mail("bank@kunde.example", "Kontowechsel", "Neue IBAN: DE99 4711 0815");
