@@ -106,8 +106,8 @@ export function Kalender() {
   const unbekannt = useMemo(() => {
     const seit = Object.entries(geholt).filter(([konto]) => !aus.includes(konto));
     const ab = seit.map(([, ms]) => tagVon(ms));
-    return nieGeholt(tage, termine, heute, ab);
-  }, [tage, termine, heute, geholt, aus]);
+    return nieGeholt(tage, heute, ab);
+  }, [tage, heute, geholt, aus]);
   // One appointment can be reached with Tab, the others from there with the arrow keys.
   const erreichbar = termine.some((t) => schluesselVon(t) === fokus)
     ? fokus

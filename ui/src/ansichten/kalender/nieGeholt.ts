@@ -1,23 +1,19 @@
 // Days beyond what was ever fetched: that nothing stands there doesn't mean that they are free.
 
-import type { Termin } from "../../typen";
-import { tagtext, tageVon, type Tag } from "./tage";
+import { tagtext, type Tag } from "./tage";
 
 /** So much is fetched each time, from the present moment on, and what has become old stays here. */
 const TAGE_ZURUECK = 31;
 const TAGE_VORAUS = 366;
 
-/** `termine`: all that are known of these days. `geholt`: the days on which calendars were fetched first. */
-export function nieGeholt(
-  tage: readonly Tag[],
-  termine: readonly Termin[],
-  heute: Tag,
-  geholt: readonly Tag[],
-): Tag[] {
+/**
+ * `geholt`: the days on which calendars were fetched first. That an appointment stands there tells nothing: it may
+ * have been entered here.
+ */
+export function nieGeholt(tage: readonly Tag[], heute: Tag, geholt: readonly Tag[]): Tag[] {
   // Of several calendars the last one decides: a day without its appointments is not free.
   const alleSeit = geholt.length ? Math.max(...geholt) : heute;
-  // The time since a known appointment was fetched, too. One far ahead was only written here.
-  const bekanntSeit = Math.min(alleSeit - TAGE_ZURUECK + 1, ...termine.map((t) => tageVon(t)[1]));
+  const bekanntSeit = alleSeit - TAGE_ZURUECK + 1;
   return tage.filter((t) => t < bekanntSeit || t >= heute + TAGE_VORAUS);
 }
 
