@@ -54,15 +54,24 @@ Result<void> je_schluessel(const Address& from, const std::vector<Address>& to,
 }  // namespace
 
 Result<void> korrespondenten_merken(Datenbank& db, const tamrek_core::Message& message, bool neu) {
-  return je_schluessel(message.from, message.to, message.cc,
-                       [&](const std::string& schluessel, const std::optional<std::string>& name) {
-                         return db.run(
-                             "INSERT INTO adressen_bekannt (schluessel, name, anzahl) VALUES (?1, ?2, 1) "
-                             "ON CONFLICT(schluessel) DO UPDATE SET anzahl = anzahl + ?3, name = "
-                             "COALESCE(excluded.name, name) "
-                             "WHERE ?3 OR excluded.name <> COALESCE(name, '')",
-                             schluessel, name, neu);
-                       });
+  TRY(je_schluessel(message.from, message.to, message.cc,
+                    [&](const std::string& schluessel, const std::optional<std::string>& name) {
+                      return db.run(
+                          "INSERT INTO adressen_bekannt (schluessel, name, anzahl) VALUES (?1, ?2, 1) "
+                          "ON CONFLICT(schluessel) DO UPDATE SET anzahl = anzahl + ?3, name = "
+                          "COALESCE(excluded.name, name) "
+                          "WHERE ?3 OR excluded.name <> COALESCE(name, '')",
+                          schluessel, name, neu);
+                    }));
+  if (!TRY(db.one<bool>(
+          "SELECT EXISTS (SELECT 1 FROM folders WHERE account = ?1 AND id = ?2 AND role = 'sent')",
+          message.account, message.folder)))
+    return {};
+  for (const Address& address : message.to)
+    if (const auto schluessel = adresse_schluessel(address.email))
+      TRY(db.run("UPDATE adressen_bekannt SET angeschrieben = 1 WHERE schluessel = ?1 AND NOT angeschrieben",
+                 *schluessel));
+  return {};
 }
 
 // Others read and write in between, so what arrives meanwhile may be counted once less. Nothing is lost when
@@ -73,6 +82,7 @@ Result<void> adressen_nachtragen(Store& store) {
     std::optional<std::string> name;
     int64_t name_von = 0;  // the newest message that has one
     uint64_t anzahl = 0;
+    bool angeschrieben = false;
   };
   std::map<std::string, Bekannt> bekannt;
   constexpr int seite = 5000;
@@ -80,13 +90,15 @@ Result<void> adressen_nachtragen(Store& store) {
   for (int gelesen = seite; gelesen == seite;) {
     gelesen = 0;
     TRY(store.db().each(
-        "SELECT nr, received_at, from_email, from_name, an_liste, cc_liste FROM messages WHERE nr > ?1 "
+        "SELECT nr, received_at, from_email, from_name, an_liste, cc_liste, EXISTS (SELECT 1 FROM folders f "
+        "WHERE f.account = m.account AND f.id = m.folder AND f.role = 'sent') FROM messages m WHERE nr > ?1 "
         "ORDER BY nr LIMIT ?2",
         [&](Row& row) {
           int64_t zeit = 0;
           Address from;
           std::vector<Address> to, cc;
-          row.read(zuletzt, zeit, from.email, from.name, json_oder_leer(to), json_oder_leer(cc));
+          bool gesendet = false;
+          row.read(zuletzt, zeit, from.email, from.name, json_oder_leer(to), json_oder_leer(cc), gesendet);
           ++gelesen;
           (void)je_schluessel(from, to, cc, [&](const std::string& schluessel, auto&& name) {
             Bekannt& einer = bekannt[schluessel];
@@ -97,6 +109,9 @@ Result<void> adressen_nachtragen(Store& store) {
             }
             return Result<void>();
           });
+          for (const Address& address : gesendet ? to : std::vector<Address>())
+            if (const auto schluessel = adresse_schluessel(address.email))
+              bekannt[*schluessel].angeschrieben = true;
         },
         zuletzt, seite));
   }
@@ -105,10 +120,10 @@ Result<void> adressen_nachtragen(Store& store) {
     const auto& [schluessel, einer] = *naechster++;
     // The larger count: some mail was counted when it came.
     return store.db().run(
-        "INSERT INTO adressen_bekannt (schluessel, name, anzahl) VALUES (?1, ?2, ?3) "
+        "INSERT INTO adressen_bekannt (schluessel, name, anzahl, angeschrieben) VALUES (?1, ?2, ?3, ?4) "
         "ON CONFLICT(schluessel) DO UPDATE SET anzahl = MAX(anzahl, excluded.anzahl), "
-        "name = COALESCE(name, excluded.name)",
-        schluessel, einer.name, einer.anzahl);
+        "name = COALESCE(name, excluded.name), angeschrieben = MAX(angeschrieben, excluded.angeschrieben)",
+        schluessel, einer.name, einer.anzahl, einer.angeschrieben);
   }));
   return set_meta(store, "adressen_nachgetragen", "1");
 }
@@ -134,19 +149,14 @@ Result<std::vector<Address>> bekannte_adressen(Store& store, uint32_t n) {
   TRY(store.db().each(R"(
       SELECT schluessel, name FROM (
         SELECT schluessel, name, SUM(anzahl) AS anzahl, SUM(gewaehlt) AS gewaehlt, MAX(vorrang) FROM (
-          SELECT schluessel, name, anzahl, 0 AS gewaehlt, name IS NOT NULL AS vorrang FROM adressen_bekannt
+          SELECT schluessel, name, anzahl, angeschrieben AS gewaehlt, name IS NOT NULL AS vorrang FROM adressen_bekannt
           UNION ALL
           SELECT schluessel, name, anzahl, 1, 2 * (name IS NOT NULL) FROM gesendet_an
           UNION ALL
           SELECT a.adresse, NULLIF(k.name, ''), 1, 1, 3 * (k.name <> '')
           FROM kontakt_adressen a JOIN kontakte k ON k.account = a.account AND k.id = a.kontakt
         ) GROUP BY schluessel
-      ) ORDER BY gewaehlt > 0 OR schluessel IN (
-        SELECT lower(an.value ->> 'email')
-        FROM folders f JOIN messages m ON m.account = f.account AND m.folder = f.id,
-          json_each(CASE WHEN json_valid(m.an_liste) THEN m.an_liste ELSE '[]' END) an
-        WHERE f.role = 'sent'
-      ) DESC, anzahl DESC, schluessel LIMIT ?1)",
+      ) ORDER BY gewaehlt > 0 DESC, anzahl DESC, schluessel LIMIT ?1)",
                       [&](Row& row) {
                         Address& address = adressen.emplace_back();
                         row.read(address.email, address.name);

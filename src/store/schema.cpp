@@ -34,6 +34,8 @@ constexpr const char* schritte[] = {
 #include "auftragsangaben.inc"
     ,
 #include "schema-11.inc"
+    ,
+#include "schema-12.inc"
 };
 
 constexpr int64_t bekannt = std::size(schritte);

@@ -75,6 +75,13 @@ TEST_F(Adressbuch, AStrangerWithAColleaguesNameDoesntGetBeforeTheColleague) {
     ok(upsert_message(store, message));
   }
   EXPECT_EQ(ok(bekannte_adressen(store, 1)), (std::vector<Address>{{"ben@firma.de", "Ben"}}));
+
+  // Earlier versions didn't note it.
+  ok(
+      store.db().script("UPDATE adressen_bekannt SET angeschrieben = 0; "
+                        "DELETE FROM meta WHERE key = 'adressen_nachgetragen'"));
+  ok(adressen_nachtragen(store));
+  EXPECT_EQ(ok(bekannte_adressen(store, 1)), (std::vector<Address>{{"ben@firma.de", "Ben"}}));
 }
 
 // Earlier versions of the program stored mail without noting who wrote it.
