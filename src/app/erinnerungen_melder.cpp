@@ -4,6 +4,7 @@
 #include "app/ablage.h"
 #include "app/erinnerungen.h"
 #include "app/konto.h"
+#include "app/leser/dto.h"
 #include "base/result.h"
 #include "base/shutdown.h"
 #include "base/try.h"
@@ -40,9 +41,7 @@ base::Result<std::vector<Erinnerung>> eines_kontos(Store& store, const std::stri
   // The desktop may take its time, so nobody is kept from writing meanwhile.
   std::vector<std::string> gezeigt;
   for (const Erinnerung& jede : faellige)
-    if (!jede.gemeldet &&
-        melden("Kalendererinnerung",
-               base::collapse_space(base::first_chars(jede.titel, 150)) + " · " + jede.konto))
+    if (!jede.gemeldet && melden("Kalendererinnerung", preview(jede.titel, 150) + " · " + jede.konto))
       gezeigt.push_back(jede.schluessel);
   if (gezeigt.empty()) return faellige;
   TRY(Speicher::aendern(store, konto, hauptkonto, [&](Speicher& speicher) -> base::Result<void> {
