@@ -158,12 +158,36 @@ std::chrono::seconds wartezeit(const base::http::Response& ablehnung) {
   return std::chrono::seconds(base::http::retry_after(ablehnung).value_or(0));
 }
 
+Offene::Frage::Frage(Offene& offene) : offene_(offene) {
+  const std::lock_guard lock(offene_.mutex_);
+  platz_ = offene_.stumme_.insert(offene_.stumme_.end(), Uhr::now());
+}
+Offene::Frage::~Frage() {
+  const std::lock_guard lock(offene_.mutex_);
+  if (platz_)
+    offene_.stumme_.erase(*platz_);
+  else
+    --offene_.beantwortete_;
+}
+void Offene::Frage::antwort_beginnt() {
+  const std::lock_guard lock(offene_.mutex_);
+  if (!platz_) return;
+  offene_.geduld_ = std::max(offene_.geduld_, 2 * (Uhr::now() - **platz_));
+  offene_.stumme_.erase(*std::exchange(platz_, std::nullopt));
+  ++offene_.beantwortete_;
+}
+bool Offene::stockt() {
+  const std::lock_guard lock(mutex_);
+  return beantwortete_ == 0 && !stumme_.empty() && Uhr::now() - stumme_.back() > geduld_;
+}
+
 OpenAiCompatible::OpenAiCompatible(Endpunkt endpunkt, bool denken, uint32_t eigenheiten, Grenzen grenzen)
     : endpunkt_(std::move(endpunkt)),
       denken_(denken),
       eigenheiten_(eigenheiten),
       fenster_(grenzen.fenster),
-      grenzen_(grenzen) {}
+      grenzen_(grenzen),
+      offene_(grenzen.geduld) {}
 
 uint32_t OpenAiCompatible::fenster_erfragen(std::stop_token stop) const {
   auto anfrage = anfrage_an(endpunkt_, "/models", Json());
@@ -250,10 +274,12 @@ OpenAiCompatible::Gespraech OpenAiCompatible::einmal_fragen(const JsonRequest& r
   anfrage.limits.max_body = 64 << 20;
 
   StromLeser leser;
+  Offene::Frage frage(offene_);
   bool begonnen = false;
   size_t gezeigt = 0;
   anfrage.on_headers = [&](int status, const auto&) { begonnen = status >= 200 && status < 300; };
   anfrage.on_data = [&](std::string_view stueck) {
+    frage.antwort_beginnt();
     leser.schlucken_bytes(stueck);
     // A long answer is read anew in larger steps, or the work would grow with the square of its length.
     if (vorschau && leser.inhalt.size() > gezeigt + gezeigt / 64) {
@@ -289,9 +315,7 @@ OpenAiCompatible::Gespraech OpenAiCompatible::einmal_fragen(const JsonRequest& r
   }
   if (!antwort->ok()) {
     const std::string klage = klage_von(endpunkt_, *antwort);
-    const base::Klage deutung = ablehnung_deuten(antwort->status, klage);
-    Gespraech abgelehnt =
-        gescheitert(LlmError::abgelehnt(antwort->status, deutung.text, wartezeit(*antwort), deutung.grund));
+    Gespraech abgelehnt = gescheitert(ablehnung_deuten(antwort->status, klage, wartezeit(*antwort)));
     if (antwort->status == 400 || antwort->status == 422) abgelehnt.klage = klage.empty() ? "?" : klage;
     return abgelehnt;
   }

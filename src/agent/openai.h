@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <chrono>
+#include <list>
+#include <mutex>
 #include <optional>
 #include <string>
 
@@ -31,7 +33,37 @@ std::chrono::seconds wartezeit(const base::http::Response& ablehnung);  // as th
 struct Grenzen {
   std::chrono::seconds gesamt{600};
   std::chrono::seconds stillstand{90};  // between two pieces of an answer that has begun
+  std::chrono::seconds geduld{120};     // until then at least, silence is no reason to ask something else
   uint32_t fenster = 0;                 // tokens that the model can hold; 0: unknown until it refuses more
+};
+
+// The questions that a model has before it. On an ordinary computer it may need minutes to read one, so what
+// is too long depends on how long it has needed before.
+class Offene {
+public:
+  using Uhr = std::chrono::steady_clock;
+
+  // One of them, as long as it exists.
+  class Frage {
+  public:
+    explicit Frage(Offene& offene);
+    ~Frage();
+    Frage(const Frage&) = delete;
+    void antwort_beginnt();
+
+  private:
+    Offene& offene_;
+    std::optional<std::list<Uhr::time_point>::iterator> platz_;  // none: it is being answered
+  };
+
+  explicit Offene(Uhr::duration geduld) : geduld_(geduld) {}
+  bool stockt();
+
+private:
+  std::mutex mutex_;
+  std::list<Uhr::time_point> stumme_;  // without a word so far, the newest last
+  size_t beantwortete_ = 0;            // of which an answer is arriving
+  Uhr::duration geduld_;
 };
 
 // What an endpoint does not take in a request, or not seriously. Stored, so their values never change.
@@ -57,6 +89,7 @@ public:
 
   std::string name() const override { return endpunkt_.modell; }
   uint32_t fenster() const override { return fenster_; }
+  bool stockt() const override { return offene_.stockt(); }
   uint32_t eigenheiten() const { return eigenheiten_; }   // as far as they have shown
   uint32_t fenster_erfragen(std::stop_token stop) const;  // tokens that the model can hold; 0: not told
 
@@ -71,6 +104,7 @@ private:
   bool denken_;
   mutable std::atomic<uint32_t> eigenheiten_, fenster_;
   Grenzen grenzen_;
+  mutable Offene offene_;
   base::http::Client client_;
 };
 

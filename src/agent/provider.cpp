@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <limits>
 
+#include "agent/text.h"
+#include "base/unicode.h"
+
 namespace tamrek_agent {
 
 namespace {
@@ -69,6 +72,33 @@ std::string LlmError::text() const {
       break;
   }
   return "Kein Endpunkt eingerichtet";
+}
+
+namespace {
+
+const char* bedeutung(int status) {
+  switch (status) {
+    case 401:
+    case 403:
+      return "Der KI-Dienst nimmt den Schlüssel nicht an. Trag den richtigen unter Einstellungen → KI ein.";
+    case 402:
+      return "Das Guthaben beim KI-Dienst ist aufgebraucht. Lade es dort auf, oder wähle unter Einstellungen "
+             "→ KI einen anderen Dienst.";
+    case 404:
+      return "Der KI-Dienst kennt dieses Modell nicht. Prüfe Adresse und Modell unter Einstellungen → KI.";
+    case 429:
+      return "Der KI-Dienst nimmt gerade keine Anfragen mehr an. Versuch es in ein paar Minuten noch einmal.";
+  }
+  return status >= 500 ? "Der KI-Dienst ist gestört. Versuch es später noch einmal."
+                       : "Der KI-Dienst lehnt die Anfrage ab.";
+}
+
+}  // namespace
+
+std::string LlmError::erklaert() const {
+  if (art_ != Art::Abgelehnt || gedeutet_) return text();
+  const std::string worte = base::collapse_space(meldung_);
+  return bedeutung(status_) + (worte.empty() ? "" : " (Er meldet: „" + kurz(worte, 200) + "“)");
 }
 
 }  // namespace tamrek_agent

@@ -62,12 +62,18 @@ public:
                                base::Grund grund = base::Grund::modell_abgerissen) {
     return {Art::Unerreichbar, std::move(meldung), 0, verbrauch, grund};
   }
-  // With status 0 the service refuses without a number. `warten` is how long it wants to be left alone.
-  // Without a `grund` the status tells the kind of failure.
+  // With status 0 the service refuses without a number. `meldung` are its own words. `warten` is how long it
+  // wants to be left alone. Without a `grund` the status tells the kind of failure.
   static LlmError abgelehnt(int status, std::string meldung, std::chrono::seconds warten = {},
                             base::Grund grund = {}) {
     LlmError fehler(Art::Abgelehnt, std::move(meldung), status, {}, grund);
     fehler.warten_ = warten;
+    return fehler;
+  }
+  // … of which the program knows what it means, and `deutung` says so.
+  static LlmError abgelehnt(int status, base::Klage deutung, std::chrono::seconds warten = {}) {
+    LlmError fehler = abgelehnt(status, std::move(deutung.text), warten, deutung.grund);
+    fehler.gedeutet_ = true;
     return fehler;
   }
   static LlmError unlesbar(std::string meldung, Verbrauch verbrauch = {},
@@ -82,6 +88,8 @@ public:
   void dazu(const Verbrauch& mehr) { verbrauch_ += mehr; }
   std::optional<Ausfall> ausfall() const;
   std::string text() const;  // the German sentence shown to the user
+  // For the chat, where no page explains it: what it means, and the service's own words as a quotation.
+  std::string erklaert() const;
   base::Grund grund() const;
 
 private:
@@ -94,6 +102,7 @@ private:
   base::Grund grund_;
   Verbrauch verbrauch_;
   std::chrono::seconds warten_{0};
+  bool gedeutet_ = false;
 };
 
 // A language model. It has no state: any number of threads may ask it at the same time, and whoever holds a
@@ -109,6 +118,9 @@ public:
   virtual ~LlmProvider() = default;
   virtual std::string name() const = 0;           // of the model; stored beside its results
   virtual uint32_t fenster() const { return 0; }  // tokens that it can hold; 0: nobody has said
+  // Whether it says nothing to all that it was asked, for longer than it has ever needed to begin an answer.
+  // Other questions needn't wait any longer until it is free.
+  virtual bool stockt() const { return false; }
 
   base::Result<LlmAntwort, LlmError> complete_json(const JsonRequest& request,
                                                    std::stop_token stop = {}) const {

@@ -56,17 +56,33 @@ Utf8Anfang gueltiger_anfang(std::string_view text) {
 
 namespace {
 
+// {"message": …} or "…"
+std::string meldung_aus(const base::Json& fehler) {
+  const std::string* meldung = fehler.is_object() ? fehler["message"].text() : fehler.text();
+  return kurz(meldung ? *meldung : fehler.write(), 300);
+}
+
+// Many services say "too many requests" also when the credit is used up, and no waiting helps against that.
+// Those that mean a limit for the minute may speak of a quota, too, but then they say when to try again.
+int wahrer_status(int status, std::string_view klage, std::chrono::seconds warten = {}) {
+  constexpr std::array guthaben = {
+      "insufficient_quota", "insufficient balance", "insufficient_balance", "insufficient credit", "billing",
+      "credit balance",     "out of credit"};
+  const auto nennt = [&](const char* worte) { return klage.contains(worte); };
+  return status == 429 && warten.count() == 0 && !nennt("retry") && std::ranges::any_of(guthaben, nennt)
+             ? 402
+             : status;
+}
+
 // {"error": {"message": …, "code": 429}} or {"error": "…"}, when the status had already told of success.
 LlmError gemeldeter_fehler(const base::Json& fehler) {
-  const std::string* meldung = fehler.is_object() ? fehler["message"].text() : fehler.text();
-  const std::string text = kurz(meldung ? *meldung : fehler.write(), 300);
   const std::string alles = base::lower_ascii(fehler.write());
   for (const char* name : {"code", "status"})
     if (const auto status = fehler[name].uint64(); status && *status >= 400 && *status < 600)
-      return LlmError::abgelehnt(static_cast<int>(*status), text);
+      return LlmError::abgelehnt(wahrer_status(static_cast<int>(*status), alles), meldung_aus(fehler));
   const bool zu_viel = alles.contains("rate limit") || alles.contains("rate_limit") ||
                        alles.contains("too many requests") || alles.contains("quota");
-  return LlmError::abgelehnt(zu_viel ? 429 : 0, text);
+  return LlmError::abgelehnt(zu_viel ? wahrer_status(429, alles) : 0, meldung_aus(fehler));
 }
 
 }  // namespace
@@ -138,7 +154,7 @@ void StromLeser::abschliessen() {
   if (const auto ganzes = base::Json::parse(base::trim(rohtext_)))
     haeppchen(*ganzes);
   else if (base::trim(rohtext_).starts_with('<'))
-    fehler = LlmError::abgelehnt(200, ablehnung_deuten(200, rohtext_).text);
+    fehler = ablehnung_deuten(200, rohtext_);
 }
 
 namespace {
@@ -321,26 +337,33 @@ uint32_t genanntes_fenster(std::string_view klage) {
   return 0;
 }
 
-base::Klage ablehnung_deuten(int status, std::string_view koerper) {
+LlmError ablehnung_deuten(int status, std::string_view koerper, std::chrono::seconds warten) {
   const std::string klein = base::lower_ascii(koerper);
   const auto nennt = [&](auto... teile) { return (klein.contains(teile) || ...); };
+  const auto gedeutet = [&](std::string text, base::Grund grund = {}) {
+    return LlmError::abgelehnt(status, base::Klage{std::move(text), grund}, warten);
+  };
   const std::string nummer = std::to_string(status);
   if (ist_zu_lang(klein))
-    return {"Die Nachricht passt samt Antwortbudget nicht in das Fenster des Modells. Der Endpunkt meldet: " +
-                kurz(koerper, 200),
-            base::Grund::modell_fenster};
+    return gedeutet(
+        "Die Nachricht passt samt Antwortbudget nicht in das Fenster des Modells. Der Endpunkt meldet: " +
+            kurz(koerper, 200),
+        base::Grund::modell_fenster);
   if (status == 502 || status == 504)
-    return {
+    return gedeutet(
         "Ein vorgelagerter Server hat die Verbindung abgebrochen (" + nummer +
         "), nicht das Modell selbst. Meist ist es der `proxy_read_timeout` eines nginx: Er zählt die Zeit "
         "**zwischen** zwei Datenpaketen. QXV Vemra fragt im Datenstrom an, damit die Uhr nicht abläuft — "
-        "bleibt es dabei, muss am Übergang gepuffert werden (`proxy_buffering off;` für diesen Ort)."};
+        "bleibt es dabei, muss am Übergang gepuffert werden (`proxy_buffering off;` für diesen Ort).");
   if (nennt("<html", "<body"))
-    return {
+    return gedeutet(
         "Der Endpunkt hat eine HTML-Seite geschickt statt einer Antwort (" + nummer +
         "). Das kommt von einem Server davor, nicht vom Modell — steht die Adresse richtig, und endet sie "
-        "**ohne** `/chat/completions`?"};
-  return {kurz(koerper, 300)};
+        "**ohne** `/chat/completions`?");
+  const auto json = base::Json::parse(koerper);
+  const base::Json& fehler = json ? (*json)["error"] : base::Json();
+  return LlmError::abgelehnt(wahrer_status(status, klein, warten),
+                             fehler.is_null() ? kurz(koerper, 300) : meldung_aus(fehler), warten);
 }
 
 base::Klage leere_antwort_deuten(const std::optional<std::string>& abbruchgrund, bool nachgedacht) {

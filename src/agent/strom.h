@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -50,11 +51,13 @@ std::optional<std::string> arbeitsvorschau(std::string_view text);
 // All texts of an answer that is still arriving, a line each, without the words that only the program reads.
 std::optional<std::string> textvorschau(std::string_view text);
 
-// German explanations of an answer with a refusing status, and of one without content.
-base::Klage ablehnung_deuten(int status, std::string_view koerper);
+// An answer with a refusing status, as an error with a German explanation where there is one. `warten` is how
+// long the service wants to be left alone.
+LlmError ablehnung_deuten(int status, std::string_view koerper, std::chrono::seconds warten = {});
 bool ist_zu_lang(std::string_view klage);  // in lower case: the question exceeds what the model can hold
 uint32_t genanntes_fenster(
     std::string_view klage);  // tokens that such a refusal says the model holds; 0: none
+// A German explanation of an answer without content.
 base::Klage leere_antwort_deuten(const std::optional<std::string>& abbruchgrund, bool nachgedacht);
 
 }  // namespace tamrek_agent

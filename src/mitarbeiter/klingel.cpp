@@ -17,6 +17,10 @@ void Klingel::anhalten(int64_t gespraech) {
     jeder.gespraech = 0;  // whatever its tool still waits for, the next question doesn't
   }
 }
+void Klingel::neu_fragen() {
+  const std::lock_guard sperre(mutex_);
+  for (Laufender& jeder : laufende_) jeder.stop.request_stop();
+}
 void Klingel::warten(std::chrono::milliseconds hoechstens) {
   std::unique_lock sperre(mutex_);
   geklingelt_.wait_for(sperre, base::shutdown_token(), hoechstens, [&] { return geklingelt_worden_; });
@@ -27,10 +31,12 @@ void Klingel::ausklingen() {
   geklingelt_.wait(sperre, [&] { return laufende_.empty(); });
 }
 
-Belegung Klingel::belegung() {
+Belegung Klingel::belegung(bool modell_stockt) {
+  constexpr std::chrono::minutes lange(1);
   const std::lock_guard sperre(mutex_);
   Belegung belegung;
   for (const Laufender& jeder : laufende_) {
+    if (modell_stockt && std::chrono::steady_clock::now() - jeder.seit > lange) continue;
     belegung.nebenher = belegung.nebenher || jeder.nebenher || jeder.gespraech != 0;
     if (!jeder.nebenher) belegung.gespraeche.push_back(jeder.gespraech);
   }

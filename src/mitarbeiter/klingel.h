@@ -17,17 +17,20 @@ class Klingel {
     int64_t gespraech = 0;
     bool nebenher = false;
     bool weicht = false;  // to a question of the user
+    std::chrono::steady_clock::time_point seit = std::chrono::steady_clock::now();
     std::stop_source stop;
   };
 
 public:
   void laeuten();                    // a command has changed something
   void anhalten(int64_t gespraech);  // ends the model's work for this conversation
+  void neu_fragen();                 // lets all that ask a model begin anew
 
   // For the worker.
   void warten(std::chrono::milliseconds hoechstens);  // until it rings or a step has ended
   void ausklingen();                                  // until no step runs any more
-  Belegung belegung();
+  // `modell_stockt`: what has waited for the model for long holds up nobody else.
+  Belegung belegung(bool modell_stockt = false);
 
   // A step of a job, as long as it exists.
   class Schritt {

@@ -283,10 +283,10 @@ Result<bool> verdichten(Speicher& speicher, const tamrek_agent::LlmProvider& mod
   const auto antwort = modell.complete_json(frage, std::move(stop));
   TRY(speicher.setzen(verbrauchsplatz(speicher),
                       base::to_json(antwort ? antwort->verbrauch : antwort.error().verbrauch())));
-  if (!antwort && antwort.error().ausfall()) return std::unexpected(antwort.error().text());
+  if (!antwort && antwort.error().ausfall()) return std::unexpected(antwort.error().erklaert());
   // Until the history has grown by as much again, another attempt would only cost the same.
   TRY(speicher.setzen(vergeblich_bei(speicher), std::to_string(TRY(verlauf_token(speicher)))));
-  if (!antwort) return std::unexpected(antwort.error().text());
+  if (!antwort) return std::unexpected(antwort.error().erklaert());
   if (TRY(speicher.abgebrochen(auftrag.arbeit)) || TRY(speicher.gedaechtnis_revision()) != grundlage.revision)
     return false;
   auto verdichtung = base::from_json<Verdichtung>(antwort->text);

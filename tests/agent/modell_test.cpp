@@ -228,6 +228,48 @@ TEST(Modell, AsksEachServerInTheWayThatItUnderstands) {
   EXPECT_EQ(modell.complete_json(bitte)->verbrauch.eingabe_token, 5u);
 }
 
+// Models write back in German; the services around them don't.
+TEST(Modell, ARefusalIsExplainedAndUsedUpCreditIsNoMatterOfWaiting) {
+  const auto klage = [](const std::string& kopfzeilen, const std::string& worte) {
+    Endpunktserver server({"HTTP/1.1 " + kopfzeilen + "\r\n\r\n{\"error\":{\"message\":\"" + worte +
+                           "\",\"type\":\"insufficient_quota\"}}"});
+    return OpenAiCompatible(server.endpunkt()).complete_json(frage).error();
+  };
+  const LlmError leer = klage("429 Too Many Requests", "You exceeded your current quota.");
+  EXPECT_EQ(
+      leer.erklaert(),
+      "Das Guthaben beim KI-Dienst ist aufgebraucht. Lade es dort auf, oder wähle unter Einstellungen → "
+      "KI einen anderen Dienst. (Er meldet: „You exceeded your current quota.“)");
+  EXPECT_TRUE(leer.ausfall()->dauerhaft);
+  for (const LlmError& voll :
+       {klage("429 Too Many Requests\r\nRetry-After: 20", "You exceeded your current quota."),
+        klage("429 Too Many Requests", "You exceeded your current quota. Please retry in 33s.")}) {
+    EXPECT_FALSE(voll.ausfall()->dauerhaft);
+    EXPECT_THAT(voll.erklaert(), testing::StartsWith("Der KI-Dienst nimmt gerade keine Anfragen mehr an."));
+  }
+  EXPECT_THAT(klage("401 Unauthorized", "Incorrect API key provided").erklaert(),
+              testing::StartsWith("Der KI-Dienst nimmt den Schlüssel nicht an."));
+}
+
+TEST(Modell, OnlyLongerSilenceThanEverHoldsUpNobodyElse) {
+  Offene offene(100ms);
+  EXPECT_FALSE(offene.stockt());
+  std::optional<Offene::Frage> lange(offene);
+  EXPECT_FALSE(offene.stockt());
+  std::this_thread::sleep_for(700ms);
+  EXPECT_TRUE(offene.stockt());
+  {
+    const Offene::Frage andere(offene);
+    EXPECT_FALSE(offene.stockt()) << "it may be answered";
+  }
+  lange->antwort_beginnt();
+  EXPECT_FALSE(offene.stockt()) << "a long answer";
+  lange.reset();
+  const Offene::Frage naechste(offene);
+  std::this_thread::sleep_for(150ms);
+  EXPECT_FALSE(offene.stockt()) << "it is slow, and answers all the same";
+}
+
 TEST(Modell, ASilentStreamEndsAndLongThinkingDoesNot) {
   RawServer server([](const std::string& request, const RawServer::Connection& connection) {
     std::this_thread::sleep_for(2200ms);  // reads the question, for longer than it may fall silent afterwards

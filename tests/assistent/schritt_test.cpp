@@ -570,8 +570,8 @@ TEST_F(Assistent, AsksNoServiceInVainThatWantsTheUserOrTime) {
   EXPECT_EQ(ruhe(LlmError::abgelehnt(429, "voll", std::chrono::minutes(7))), 7);
   EXPECT_EQ(state.hinweise->text(), std::nullopt);
   EXPECT_EQ(ruhe(LlmError::abgelehnt(401, "Schlüssel")), 10);
-  EXPECT_THAT(OK(speicher.meta("status")).value_or(""), HasSubstr("(401): Schlüssel"));
-  EXPECT_THAT(state.hinweise->text().value_or(""), HasSubstr("(401): Schlüssel"));
+  EXPECT_THAT(OK(speicher.meta("status")).value_or(""), HasSubstr("(Er meldet: „Schlüssel“)"));
+  EXPECT_THAT(state.hinweise->text().value_or(""), HasSubstr("(Er meldet: „Schlüssel“)"));
 
   state.mitarbeiter = std::make_shared<Klingel>();
   modellruhe_beenden(state);  // he has entered another one

@@ -15,6 +15,7 @@
 #include "shell/mitarbeiter/scheitern.h"
 #include "shell/mitarbeiter/schritt.h"
 #include "shell/mitarbeiter/stand.h"
+#include "shell/modell/modell.h"
 #include "shell/rahmen/hintergrund.h"
 
 namespace tamrek::mitarbeiter {
@@ -91,8 +92,8 @@ private:
       TRY(neues_aufnehmen(einstellungen, now_ms()));
 
     // Work on the side leaves the model to the user.
-    Belegung belegung = state_.mitarbeiter->belegung();
-    belegung.nebenher = belegung.nebenher || state_.modellarbeiten > 0;
+    Belegung belegung = state_.mitarbeiter->belegung(modell_stockt(state_));
+    belegung.nebenher = belegung.nebenher || modell_vergeben(state_);
     auto arbeit = TRY(speicher_.naechster(belegung));
     if (!arbeit) {
       // Where a deletion could not finish, the file was in use.

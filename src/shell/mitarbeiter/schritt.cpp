@@ -268,8 +268,8 @@ private:
                                                         : std::max(bisher, std::min(bisher + 1, hoechstens));
     if ((!ausfall || (andere_gingen && versuche >= hoechstens)) && TRY(einzeln_weiter(speicher_, gang_.id)))
       return {};
-    if (!ausfall && bisher >= (andere_gingen ? 1 : allein_schuld)) return std::unexpected(fehler.text());
-    if (andere_gingen && bisher >= allein_schuld) return std::unexpected(fehler.text());
+    if (!ausfall && bisher >= (andere_gingen ? 1 : allein_schuld)) return std::unexpected(fehler.erklaert());
+    if (andere_gingen && bisher >= allein_schuld) return std::unexpected(fehler.erklaert());
     gang_.inhalt.set("netzversuche", versuche);
     gang_.inhalt.set("modellantworten", antworten);
 
@@ -283,10 +283,10 @@ private:
                                                         : nach_einer_frage_ms,
                                       laengste_nebenruhe_ms);
     TRY(speicher_.nebenarbeit_ruht_bis(now_ms() + pause_ms / gang_.state.zeitraffer));
-    if (dauerhaft && !modellruhe(gang_.state)) modellruhe_beginnen(gang_.state, fehler.text());
+    if (dauerhaft && !modellruhe(gang_.state)) modellruhe_beginnen(gang_.state, fehler.erklaert());
     const bool auf_die_minute = verlangt_ms > 0 && versuche < hoechstens;
     return spaeter(auf_die_minute ? pause_ms : std::max(pause_ms, uebliche_ms << versuche),
-                   dauerhaft ? "Die Hintergrundarbeit wartet. " + fehler.text()
+                   dauerhaft ? "Die Hintergrundarbeit wartet. " + fehler.erklaert()
                    : ausfall
                        ? "Die KI ist nicht erreichbar. Sobald sie wieder antwortet, geht die "
                          "Hintergrundarbeit weiter."
@@ -320,7 +320,7 @@ private:
         fehler.art() == LlmError::Art::Unerreichbar ||
         (fehler.art() == LlmError::Art::Abgelehnt && (fehler.status() == 429 || fehler.status() >= 500));
     const uint64_t versuch = gang_.inhalt["netzversuche"].uint64().value_or(0) + 1;
-    if (!voruebergehend || versuch > 3) return std::unexpected(fehler.text());
+    if (!voruebergehend || versuch > 3) return std::unexpected(fehler.erklaert());
     gang_.inhalt.set("netzversuche", versuch);
     const auto ausfall = fehler.ausfall();
     const int64_t verlangt = ausfall ? ausfall->warten.count() : 0,

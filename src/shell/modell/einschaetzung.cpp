@@ -1,5 +1,6 @@
 #include "shell/modell/einschaetzung.h"
 
+#include <algorithm>
 #include <map>
 
 #include "agent/assist.h"
@@ -100,9 +101,11 @@ public:
 
   // Answers whether there was anything to do.
   bool durchgang() {
-    const std::vector<std::string> wartende = naechste();
+    std::vector<std::string> wartende = naechste();
+    // The one that the last pass ended at may be what the model says nothing to. The others go first.
+    std::ranges::stable_partition(wartende, [&](const std::string& id) { return id != zuletzt_; });
     for (const std::string& id : wartende) {
-      if (state_.modellarbeiten > 0) break;
+      if (modell_vergeben(state_)) break;
       const auto ergebnis = einschaetzung(state_, id, {}, false);
       if (ergebnis) {
         // What was passed over has asked no model.
@@ -145,13 +148,15 @@ private:
 
   void gescheitert(const std::string& id, const std::string& klage,
                    const std::optional<tamrek_agent::Ausfall>& ausfall) {
+    const bool andere_gingen = in_folge_ == 0;
     ++in_folge_;
-    if (!ausfall && ++fehlversuche_[id] > 1) {
+    if ((!ausfall || (andere_gingen && id == zuletzt_)) && ++fehlversuche_[id] > 1) {
       // Later ones have their turn, also after the next start.
       if (auto leser = state_.leser->lock())
         (void)assist_merken(**leser, {}, id, uebergangen("Das Modell kam mit dieser Nachricht nicht zurecht"),
                             "vorpruefung", now_ms());
     }
+    zuletzt_ = id;
     if (ausfall) pause_ = std::max(ausfall->warten, std::min(2 * pause_, laengste_pause));
     if (ausfall ? ausfall->dauerhaft : in_folge_ >= genug_fehlschlaege)
       modellruhe_beginnen(state_, klage);
@@ -163,6 +168,7 @@ private:
 
   AppState& state_;
   std::map<std::string, int> fehlversuche_;
+  std::string zuletzt_;  // the message that failed last
   int in_folge_ = 0;
   std::chrono::seconds pause_ = uebliche_pause;
 };
@@ -173,7 +179,7 @@ void warteschlange_starten(AppState& state) {
   state.pool->keep("Einschätzungen", [&state] {
     Warteschlange warteschlange(state);
     while (pause(state, warteschlange.pause())) {
-      if (!*state.modell_bereit->lock_trotzdem() || state.modellarbeiten > 0 || modellruhe(state)) continue;
+      if (!*state.modell_bereit->lock_trotzdem() || modell_vergeben(state) || modellruhe(state)) continue;
       if (warteschlange.durchgang()) continue;
       warteschlange.aufraeumen();
       pause(state, 1800s);

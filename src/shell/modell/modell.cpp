@@ -81,9 +81,20 @@ base::Result<void> modellschluessel_loeschen(AppState& state) {
   return zuordnen(state, "");
 }
 
+bool modell_stockt(AppState& state) {
+  const Modell modell = *state.modell->lock_trotzdem();
+  return modell && modell->stockt();
+}
+bool modell_vergeben(AppState& state) {
+  return state.modellarbeiten > 0 && !modell_stockt(state);
+}
+
 void modell_einsetzen(AppState& state, Modell modell) {
   const bool bereit = modell != nullptr;
+  const bool stockte = modell_stockt(state);
   *state.modell->lock_trotzdem() = std::move(modell);
+  // What the former one has said nothing to is a question for the new one.
+  if (stockte) state.mitarbeiter->neu_fragen();
   *state.modell_bereit->lock_trotzdem() = bereit;
   state.neuigkeiten->melden(Neuigkeit::mitarbeiter);  // the chat names its model
 }

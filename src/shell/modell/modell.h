@@ -62,6 +62,12 @@ Result<T> gebucht(AppState& state, tamrek_agent::AgentErgebnis<T> ergebnis, std:
 // The page that called the command.
 tamrek_agent::Wartender wartender(Leitung& leitung);
 
+// Whether the model has nothing to say to whom it was asked for long. Nobody waits for that any longer.
+bool modell_stockt(AppState& state);
+
+// Whether the user waits for an answer that comes: then the model is his alone.
+bool modell_vergeben(AppState& state);
+
 // Exists while the user waits for a model. What nobody waits for steps back meanwhile.
 class Modellarbeit {
 public:
