@@ -108,6 +108,28 @@ for (const [art, laufAb] of Object.entries(ablaufen))
       await hinweis.waitFor();
     }));
 
+test("a dialogue that fails for an expired sign-in offers a new one", () =>
+  mitProgramm(async (p) => {
+    const { address } = p.gegenstellen;
+    await anmelden.Exchange(p);
+    const seite = await p.oeffnePosteingang();
+    await p.steuere("deliver", { to: address, from: "eva@fremd.example", subject: "Brief", text: "Da." });
+    await seite.locator(".qd-zeile", { hasText: "Brief" }).click();
+    await p.steuere("password", { user: address, password: "neues" });
+    await seite.locator(".qd-lesen").getByRole("button", { name: "Mehr" }).click();
+    await seite.getByRole("menuitem", { name: /Regel/ }).click();
+    await seite.getByRole("dialog").getByText("Posteingang", { exact: true }).click();
+    const frage = seite.getByRole("dialog", { name: "Regel anlegen?" });
+    await knopf(frage, "Regel anlegen").click();
+    await knopf(frage, "Neu anmelden").click();
+    const tafel = seite.getByRole("dialog", { name: "Neu anmelden" });
+    await tafel.getByLabel(/^Kennwort/).fill("neues");
+    await knopf(tafel, "Anmelden").click();
+    await tafel.waitFor({ state: "detached" });
+    await knopf(frage, "Noch einmal versuchen").click();
+    await seite.getByText("Die Regel ist angelegt.").waitFor();
+  }));
+
 test("when an administrator has withdrawn the consent, signing in again leads to the link that grants it", () =>
   mitProgramm(async (p) => {
     const { address } = p.gegenstellen;

@@ -14,6 +14,7 @@
 #include "base/leistung.h"
 #include "base/try.h"
 #include "base/zeit.h"
+#include "shell/abgleich/postfachlagen.h"
 #include "shell/konten/freigaben.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
@@ -170,7 +171,13 @@ private:
   std::chrono::milliseconds abgewiesen(const tamrek_core::Error& grund) {
     constexpr std::chrono::minutes pausen[] = {1min, 5min, 15min, 60min};
     const auto pause = pausen[std::min<size_t>(abweisungen_, std::size(pausen) - 1)];
-    if (++abweisungen_ > 1)
+    if (++abweisungen_ == 1) return pause;
+    // A sign-in that isn't valid for anything has a notice of its own, with the way to renew it.
+    const int64_t seit = laufzeit_ms();
+    const auto sonst = backend_->folders(stop_);
+    if (!sonst && sonst.error().kind() == tamrek_core::ErrorKind::Auth)
+      lage_melden(state_, konto_, Bereich::post, {base::Klage::von(sonst.error())}, seit);
+    else
       state_.hinweise->setzen(Hinweisquelle::waechter,
                               "Neue Nachrichten für " + konto_ + " kommen verspätet an: " + grund.text());
     return pause;

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { fehlertext } from "../aufruf";
+import { Anmeldeweg } from "./Anmeldeweg";
 import { Dialog } from "./Dialog";
 import { Textfeld } from "./Feld";
 import { Knopf, useArbeit } from "./Knopf";
@@ -19,14 +20,14 @@ export function Namensfrage({
   onSchliessen: () => void;
 }) {
   const [name, setName] = useState("");
-  const [fehler, setFehler] = useState<string | null>(null);
+  const [fehler, setFehler] = useState<unknown>(null);
   const [arbeitet, arbeite] = useArbeit();
   const legeAn = async () => {
     try {
       await lege(name.trim());
       onSchliessen();
     } catch (e) {
-      setFehler(fehlertext(e));
+      setFehler(e);
     }
   };
   return (
@@ -43,7 +44,14 @@ export function Namensfrage({
         </>
       }
     >
-      <Textfeld name={feld} wert={name} onWert={setName} fehler={fehler} data-fokus />
+      <Textfeld
+        name={feld}
+        wert={name}
+        onWert={setName}
+        fehler={fehler ? fehlertext(fehler) : null}
+        data-fokus
+      />
+      <Anmeldeweg fehler={fehler} />
     </Dialog>
   );
 }

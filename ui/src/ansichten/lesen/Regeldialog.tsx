@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { Anmeldeweg } from "../../teile/Anmeldeweg";
 import { Dialog } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
@@ -18,7 +19,7 @@ export function Regeldialog({
   onSchliessen: () => void;
 }) {
   const [ziel, setZiel] = useState<Ordner | null>(null);
-  const [fehler, setFehler] = useState<string | null>(null);
+  const [fehler, setFehler] = useState<unknown>(null);
 
   if (!ziel) {
     return (
@@ -36,7 +37,7 @@ export function Regeldialog({
       melde("Die Regel ist angelegt.");
       onSchliessen();
     } catch (e) {
-      setFehler(fehlertext(e));
+      setFehler(e);
     }
   };
   return (
@@ -53,7 +54,8 @@ export function Regeldialog({
       }
     >
       Neue Nachrichten von {von} landen künftig in „{ziel.name}“.
-      {fehler && <p className="qd-fehlertext">{fehler}</p>}
+      {!!fehler && <p className="qd-fehlertext">{fehlertext(fehler)}</p>}
+      <Anmeldeweg fehler={fehler} />
     </Dialog>
   );
 }

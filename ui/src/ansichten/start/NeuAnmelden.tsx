@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { leitung, type Leitung } from "../../leitung";
 import { speicher, useSpeicher } from "../../grund/speicher";
+import { setzeAnmeldeweg } from "../../teile/Anmeldeweg";
 import { Dialog } from "../../teile/Dialog";
 import { Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
@@ -14,14 +15,18 @@ import { nachVerbinden } from "./verbunden";
 
 const offen = speicher<string | null>(null);
 
-/** Asks for a valid sign-in of this account. */
+/** Asks for a valid sign-in of this account. A shared mailbox is opened by its owner's. */
 export function meldeNeuAn(konto: string): void {
-  offen.setze(konto);
+  offen.setze(postfaecher.lies().konten?.find((k) => k.adresse === konto)?.haupt ?? konto);
 }
 setzeNeuAnmelden(meldeNeuAn);
 
 /** The dialogue of `meldeNeuAn`, wherever it was called from. */
 export function NeuAnmelden() {
+  useEffect(() => {
+    setzeAnmeldeweg(meldeNeuAn);
+    return () => setzeAnmeldeweg(null);
+  }, []);
   const konto = useSpeicher(offen);
   const art = useSpeicher(postfaecher, (p) => p.konten?.find((k) => k.adresse === konto)?.protokoll);
   return konto && art && <Anmeldung key={konto} konto={konto} imBrowser={art === "graph"} />;
