@@ -78,6 +78,34 @@ TEST_F(Konten, DISABLED_LockedKeychainIsNamed) {
     }
 }
 
+// Nothing was made then, and nobody has to look for it first.
+TEST_F(Konten, WhatFailedForTheSignInIsMadeAtOnceAfterANewOne) {
+  ASSERT_TRUE(exchange());
+  programm->rufen("sync_now");
+  const std::string ordner =
+      programm->rufen("folders", Json::object({{"konto", anna}})).at(0)["id"].text_or();
+  site.set_password(anna, "neues");
+  const std::pair<const char*, Json> neue[] = {
+      {"kontakt_speichern", Json::object({{"konto", anna},
+                                          {"name", "Carla"},
+                                          {"adressen", Json::list()},
+                                          {"telefone", Json::list()},
+                                          {"formular", "f"}})},
+      {"regel_anlegen",
+       Json::object({{"konto", anna}, {"name", "Carla"}, {"von", "carla@kunde.example"}, {"ziel", ordner}})}};
+  for (const auto& [befehl, angaben] : neue) {
+    const auto antwort = programm->versuchen(befehl, angaben);
+    ASSERT_FALSE(antwort) << befehl;
+    EXPECT_EQ(antwort.error()["grund"], Json("anmeldung")) << antwort.error().write();
+  }
+  programm->rufen("neu_anmelden", Json::object({{"adresse", anna}, {"kennwort", "neues"}}));
+  for (const auto& [befehl, angaben] : neue) {
+    const auto beginn = std::chrono::steady_clock::now();
+    programm->rufen(befehl, angaben);
+    EXPECT_LT(std::chrono::steady_clock::now() - beginn, std::chrono::seconds(8)) << befehl;
+  }
+}
+
 TEST_F(Konten, AnInvitationIsInTheCalendarWithItsMail) {
   identitaet->sign_in_as(anna);
   ASSERT_TRUE(exchange("geheim", team));

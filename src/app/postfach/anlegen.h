@@ -48,6 +48,12 @@ inline Result<tamrek_core::Neuanlage> vormerken(tamrek_store::Store& store, cons
   return anlage;
 }
 
+// Nobody was let in, now or before: there is nothing to look for when it is tried again. Any other refusal
+// may come from somebody in between, after the provider has acted.
+inline bool nie_eingelassen(const tamrek_core::Neuanlage& anlage, const tamrek_core::Error& fehler) {
+  return !anlage.wiederholt && fehler.kind() == tamrek_core::ErrorKind::Auth;
+}
+
 // Has the provider make something that has no form, a folder or a rule, once. `was` tells it from all others.
 template <class F>
 auto einmal(tamrek_store::Store& store, const std::string& konto, const std::string& was, F&& machen)
@@ -56,7 +62,8 @@ auto einmal(tamrek_store::Store& store, const std::string& konto, const std::str
   auto ergebnis = machen(anlage);
   if (ergebnis)
     nur_vermerken(neuanlage_geklaert(store, anlage.marke));
-  else if (gibt_es_schon(ergebnis.error()))  // before this attempt: a repetition is refused, too
+  else if (gibt_es_schon(ergebnis.error()) ||  // before this attempt: a repetition is refused, too
+           nie_eingelassen(anlage, ergebnis.error()))
     nur_vermerken(neuanlage_vergessen(store, anlage.marke));
   return Result<decltype(ergebnis)>(std::in_place, std::move(ergebnis));
 }
@@ -96,6 +103,7 @@ Result<T> anlegen(
     // Plainly refused: nothing of it is there, and the user may correct it or choose another place.
     if (!id && einziger && id.error().kind() == tamrek_core::ErrorKind::Server && !id.error().retry())
       nur_vermerken(neuanlage_abgelehnt(store, anlage.marke));
+    if (!id && nie_eingelassen(anlage, id.error())) nur_vermerken(neuanlage_vergessen(store, anlage.marke));
     eintrag.id = TRY(vom_anbieter(std::move(id)));
   }
   if (!frueher.empty() && anlage.stand != jetzt) {
