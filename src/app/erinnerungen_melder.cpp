@@ -4,7 +4,7 @@
 #include "app/ablage.h"
 #include "app/erinnerungen.h"
 #include "app/konto.h"
-#include "app/leser/dto.h"
+#include "app/texte.h"
 #include "base/result.h"
 #include "base/shutdown.h"
 #include "base/try.h"

@@ -24,6 +24,18 @@ std::optional<std::pair<std::string_view, std::string_view>> name_und_adresse(st
   return {{text.substr(0, auf), text.substr(auf + 1, zu - auf - 1)}};
 }
 
+// Precondition: the text doesn't begin with white space.
+std::string_view erstes_wort(std::string_view text) {
+  for (size_t i = 0; i < text.size();) {
+    const size_t anfang = i;
+    if (text[i] > ' ')  // the letters of most words
+      ++i;
+    else if (base::is_space(base::next_char(text, i)))
+      return text.substr(0, anfang);
+  }
+  return text;
+}
+
 }  // namespace
 
 bool ist_mailadresse(std::string_view text) {
@@ -54,6 +66,25 @@ std::vector<tamrek_core::Address> personen(const std::vector<std::string>& eintr
     if (std::string adresse = blanke_adresse(eintrag); !adresse.empty())
       alle.push_back({std::move(adresse), name_vor_adresse(eintrag)});
   return alle;
+}
+
+std::string preview(std::string_view text, size_t limit) {
+  std::string zeile;  // the words joined by single blanks, no further than needed
+  size_t zeichen = 0;
+  while (zeichen <= limit && !(text = base::trim_start(text)).empty()) {
+    const std::string_view wort = erstes_wort(text);
+    text.remove_prefix(wort.size());
+    if (zeichen > 0) zeile += ' ';
+    const std::string_view anfang = base::first_chars(wort, limit + 1);
+    zeile += anfang;
+    zeichen += base::char_count(anfang) + (zeichen > 0);
+  }
+  if (zeichen <= limit) return zeile;
+  zeile.resize(base::first_chars(zeile, limit).size());
+  // Ends behind a word, unless that costs half of the line.
+  if (const size_t luecke = zeile.rfind(' '); luecke != zeile.npos && luecke > limit / 2)
+    zeile.resize(luecke);
+  return zeile + " …";
 }
 
 bool ist_farbwert(std::string_view text) {

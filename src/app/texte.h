@@ -17,6 +17,9 @@ std::vector<tamrek_core::Address> personen(const std::vector<std::string>& eintr
 // The signs that set addresses apart count as well: a reply to a forged sender must not go to a second one.
 bool ist_mailadresse(std::string_view text);
 
+std::string preview(std::string_view text,
+                    size_t limit);  // one line of at most that many characters and " …"
+
 bool ist_farbwert(std::string_view text);  // "#" and six hexadecimal digits
 
 }  // namespace tamrek_app

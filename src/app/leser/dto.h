@@ -18,8 +18,6 @@ MessageDto to_dto(tamrek_store::MessageRow zeile);
 SuchtrefferDto treffer_dto(tamrek_store::Suchtreffer treffer);
 AnlassDto anlass_dto(const tamrek_core::Anlass& anlass);
 AdresseDto adresse_dto(tamrek_core::Address adresse);
-std::string preview(std::string_view text,
-                    size_t limit);             // one line of at most that many characters and " …"
 std::string initials(std::string_view label);  // one or two letters, or "?"
 
 // What the store knows of the people behind an account's contacts.

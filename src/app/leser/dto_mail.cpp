@@ -1,6 +1,7 @@
 #include <utility>
 
 #include "app/leser/dto.h"
+#include "app/texte.h"
 #include "base/unicode.h"
 #include "core/namen.h"
 #include "store/nachrichten_lesen.h"
@@ -27,18 +28,6 @@ std::string_view antwort_text(Antwort antwort) {
       return "weitergeleitet";
   }
   return "";
-}
-
-// Precondition: the text doesn't begin with white space.
-std::string_view erstes_wort(std::string_view text) {
-  for (size_t i = 0; i < text.size();) {
-    const size_t anfang = i;
-    if (text[i] > ' ')  // the letters of most words
-      ++i;
-    else if (base::is_space(base::next_char(text, i)))
-      return text.substr(0, anfang);
-  }
-  return text;
 }
 
 std::optional<AnlassDto> anlass_dto(const std::optional<tamrek_core::Anlass>& anlass) {
@@ -111,25 +100,6 @@ AnlassDto anlass_dto(const tamrek_core::Anlass& anlass) {
 
 AdresseDto adresse_dto(tamrek_core::Address adresse) {
   return {tamrek_core::zeigbarer_name(adresse), std::move(adresse.email)};
-}
-
-std::string preview(std::string_view text, size_t limit) {
-  std::string zeile;  // the words joined by single blanks, no further than needed
-  size_t zeichen = 0;
-  while (zeichen <= limit && !(text = base::trim_start(text)).empty()) {
-    const std::string_view wort = erstes_wort(text);
-    text.remove_prefix(wort.size());
-    if (zeichen > 0) zeile += ' ';
-    const std::string_view anfang = base::first_chars(wort, limit + 1);
-    zeile += anfang;
-    zeichen += base::char_count(anfang) + (zeichen > 0);
-  }
-  if (zeichen <= limit) return zeile;
-  zeile.resize(base::first_chars(zeile, limit).size());
-  // Ends behind a word, unless that costs half of the line.
-  if (const size_t luecke = zeile.rfind(' '); luecke != zeile.npos && luecke > limit / 2)
-    zeile.resize(luecke);
-  return zeile + " …";
 }
 
 std::string initials(std::string_view label) {

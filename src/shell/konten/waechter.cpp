@@ -10,6 +10,7 @@
 #include "app/leser/einstellungen.h"
 #include "app/leser/mail.h"
 #include "app/postfaecher.h"
+#include "app/texte.h"
 #include "app/verbindungen.h"
 #include "base/leistung.h"
 #include "base/try.h"
