@@ -57,6 +57,7 @@ TEST_F(Postausgang, ALetterThatASyncHasTakenAlongStandsAmongTheSentOnes) {
   for (const auto& [art, verbinden, server] : faelle) {
     starten(1);  // the outbox itself tries again later than the sync
     ASSERT_TRUE(verbinden()) << art;
+    rufen("sync_now");  // before it, nobody knows which folder is that of the sent ones
     server.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
     sende(art);
     EXPECT_EQ(rufen("postausgang_anstossen"), Json(0));
