@@ -33,6 +33,17 @@ struct Konten : Gesamt {
     return alle;
   }
   std::string hinweis() { return programm->rufen("hinweis").text_or(); }
+  // A file that has something of a removed mailbox.
+  std::string fundort() const {
+    for (const auto& datei : std::filesystem::recursive_directory_iterator(daten / "TAMREK")) {
+      if (!datei.is_regular_file()) continue;
+      std::ostringstream inhalt;
+      inhalt << std::ifstream(datei.path(), std::ios::binary).rdbuf();
+      for (const char* wort : {"Quittengelee", "quittengelee"})
+        if (inhalt.view().contains(wort)) return datei.path().filename();
+    }
+    return "";
+  }
 };
 
 TEST_F(Konten, AnExchangeAccountStaysConnectedAndHearsOfNewMail) {
@@ -587,17 +598,18 @@ TEST_F(Konten, ARemovalOutlivesEveryKillAndLeavesNothing) {
     starten();
     EXPECT_EQ(konten(), "team@firma.example ews 1\n");
   }
-  const auto fundort = [&]() -> std::string {
-    for (const auto& datei : std::filesystem::recursive_directory_iterator(daten / "TAMREK")) {
-      if (!datei.is_regular_file()) continue;
-      std::ostringstream inhalt;
-      inhalt << std::ifstream(datei.path(), std::ios::binary).rdbuf();
-      for (const char* wort : {"Quittengelee", "quittengelee"})
-        if (inhalt.view().contains(wort)) return datei.path().filename();
-    }
-    return "";
-  };
   EXPECT_TRUE(bald([&] { return fundort().empty(); })) << fundort();
+}
+
+// Perhaps it never starts again on this computer.
+TEST_F(Konten, WhoClosesTheProgramRightAfterARemovalLeavesNothing) {
+  for (int i = 0; i < 300; ++i) box.deliver("bernd@kunde.example", "Quittengelee", "Quittengelee");
+  ASSERT_TRUE(exchange());
+  programm->rufen("sync_now");
+  Gesamt::starten(1);
+  programm->rufen("konto_entfernen", Json::object({{"adresse", anna}}));
+  programm->schliessen();
+  EXPECT_EQ(fundort(), "");
 }
 
 TEST_F(Konten, AnAccountConnectedAgainRightAfterTheKillKeepsItsNewPassword) {

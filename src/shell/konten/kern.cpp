@@ -9,6 +9,7 @@
 #include "app/leser.h"
 #include "app/leser/doppelte_konten.h"
 #include "app/verbindungen.h"
+#include "base/at_end.h"
 #include "base/leistung.h"
 #include "base/result.h"
 #include "base/shutdown.h"
@@ -297,6 +298,8 @@ void entfernte_loeschen(AppState& state) {
   // The assistant's next request must not send what it knows of them. And once they are deleted nobody could
   // tell which there were.
   state.pool->keep("Entfernte Postfächer", [&state, vergessen = entfernte_spuren_tilgen(state)] {
+    ++state.konten->loeschende;
+    const base::AtEnd fertig([&] { --state.konten->loeschende; });
     const auto weg = [&]() -> Result<void> {
       if (!vergessen) return std::unexpected(vergessen.error().text());
       TRY(Api::abgemeldete_loeschen(kern_schrittweise(state)));

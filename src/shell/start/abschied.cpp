@@ -8,6 +8,7 @@
 #include "base/shutdown.h"
 #include "base/unicode.h"
 #include "shell/abgleich/postausgang.h"
+#include "shell/konten/kontenstand.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/start/updates.h"
 
@@ -64,8 +65,11 @@ void Abschied::verschieben() {
 void Abschied::nehmen(const std::stop_token& verschoben) {
   const auto beginn = std::chrono::steady_clock::now();
   state_.bearbeitungen->nachsichern();
-  // What has been saved last may still be on its way into the outbox.
-  const auto beschaeftigt = [&] { return !verteiler_.unvollendet().empty() || postausgang_laeuft(state_); };
+  // What has been saved last may still be on its way into the outbox. And who has removed a mailbox may not
+  // start the program again.
+  const auto beschaeftigt = [&] {
+    return !verteiler_.unvollendet().empty() || postausgang_laeuft(state_) || state_.konten->loeschende;
+  };
   for (auto post = ungesendet(state_); beschaeftigt(); post = ungesendet(state_)) {
     const auto hoechstens = post.empty() ? fuer_anderes : fuer_post;
     if (std::chrono::steady_clock::now() - beginn >= hoechstens / state_.zeitraffer) break;
