@@ -90,7 +90,7 @@ Result<std::optional<Frueheres>> suchen(const Dienst& dienst, const Sendezweifel
   if (zweifel.erster_versuch(marke)) return std::nullopt;
 
   // A rule, another device or another program may have filed it since.
-  constexpr size_t zugleich = 50;  // folders
+  constexpr size_t zugleich = 10;  // folders, which may be large: it must not take longer than an answer may
   const std::vector<FolderId> alle = TRY(mailordner(dienst));
   for (const auto& teil : base::portionen(alle, zugleich)) {
     std::vector<xml::Stueck> ordner;
