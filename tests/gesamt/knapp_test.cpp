@@ -46,6 +46,27 @@ TEST_F(Knapp, ALetterTooLargeForTheMemoryHoldsUpNoOtherAndGoesOutLater) {
   EXPECT_THAT(versandt(), ElementsAre("Kurz", "Bilder"));
 }
 
+TEST_F(Knapp, AMailTooLargeForTheMemoryStopsNothingElse) {
+  std::string absaetze;
+  for (int i = 0; i < 60'000; ++i) absaetze += "x\n\n";
+  box.deliver("bernd@kunde.example", "Liste", absaetze);
+  const std::filesystem::path voll = daten / "voll";
+  starten_mit("SPEICHER", voll);
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  const Json id = nachricht("Liste")["id"];
+  std::ofstream(voll).flush();
+  EXPECT_THAT(klage("message", {{"id", id}}), HasSubstr("Der Arbeitsspeicher reicht nicht."));
+  box.deliver("bernd@kunde.example", "Noch eine", absaetze);
+  EXPECT_THAT(klage("sync_now"), HasSubstr("Der Arbeitsspeicher reicht nicht."));
+  klage("suche", {{"query", "Liste"}, {"bereich", "alles"}});
+  EXPECT_GT(rufen("folders").size(), 0u);
+  std::filesystem::remove(voll);
+  EXPECT_EQ(rufen("message", {{"id", id}})["subject"], Json("Liste"));
+  rufen("sync_now");
+  EXPECT_FALSE(nachricht("Noch eine").is_null());
+}
+
 TEST_F(Knapp, ALetterGoesOutByItselfOnceTheFullDiskHasRoomAgain) {
   std::signal(SIGXFSZ, SIG_IGN);
   starten(300);

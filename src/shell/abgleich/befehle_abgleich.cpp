@@ -10,6 +10,7 @@
 #include "base/zeit.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hinweise.h"
+#include "shell/rahmen/unversehrt.h"
 
 namespace tamrek {
 namespace {
@@ -36,7 +37,7 @@ Abgleichbericht sync_bericht(AppState& state) {
 // Never waits for a sync: meanwhile the store tells what it can, and the rest is as it was before.
 Result<StatusDto> status(AppState& state) {
   if (auto kern = state.kern->try_lock()) {
-    StatusDto stand = TRY((*kern)->status());
+    StatusDto stand = TRY(unversehrt(*kern, [&] { return (*kern)->status(); }));
     *state.abgleich->letzter_status.lock_trotzdem() = stand;
     return stand;
   }

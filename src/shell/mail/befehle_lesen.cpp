@@ -26,6 +26,7 @@
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
 #include "shell/rahmen/hintergrund.h"
+#include "shell/rahmen/unversehrt.h"
 #include "store/suche.h"
 
 namespace tamrek {
@@ -161,7 +162,7 @@ base::Result<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
   };
 
   auto kern = TRY(kern_nehmen());
-  const auto einbetter = kern->frage_einbetter();
+  const auto einbetter = unversehrt(kern, [&] { return kern->frage_einbetter(); });
   const auto index = kern->vektoren();
   kern.loslassen();
   if (!einbetter) return gescheitert(einbetter.error());
@@ -175,7 +176,9 @@ base::Result<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
   const std::vector<float> frage = std::move(vektoren->back());
   vektoren->pop_back();
 
-  TRY(kern_nehmen())->einbettverbrauch_buchen(**einbetter, now_ms());
+  auto wieder = TRY(kern_nehmen());
+  unversehrt(wieder, [&] { wieder->einbettverbrauch_buchen(**einbetter, now_ms()); });
+  wieder.loslassen();
   // A connection of its own: the search for the next letter typed needs the other one.
   auto leser = Leser::oeffnen(state.datenverzeichnis);
   if (!leser) return gescheitert(leser.error());

@@ -13,6 +13,7 @@
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
 #include "shell/rahmen/hintergrund.h"
+#include "shell/rahmen/sperren.h"
 #include "store/einbettung.h"
 #include "store/konten.h"
 
@@ -26,7 +27,7 @@ using tamrek_app::Modellzugang;
 
 void buchen(AppState& state, std::string_view anlass, const Modellzugang& zugang,
             const Verbrauch& verbrauch) {
-  auto leser = state.leser->lock();
+  auto leser = sperren(*state.leser);
   if (!leser) return;
   const auto konto = hauptkonto(**leser);
   leser->loslassen();

@@ -14,6 +14,8 @@
 #include "search/vektorindex.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
+#include "shell/rahmen/sperren.h"
+#include "shell/rahmen/unversehrt.h"
 #include "store/einbettung.h"
 #include "store/konten.h"
 #include "store/nachrichten_lesen.h"
@@ -51,7 +53,7 @@ tamrek_app::Result<Texte> erlaubte(tamrek_store::Store& store, uint32_t hoechste
 }
 
 Texte wartende(AppState& state, uint32_t hoechstens) {
-  auto leser = state.zweitleser->lock();  // to read them takes longer than a change of the user may wait
+  auto leser = sperren(*state.zweitleser);  // to read them takes longer than a change of the user may wait
   if (!leser) return {};
   return erlaubte((*leser)->store(), hoechstens).value_or(Texte());
 }
@@ -60,7 +62,7 @@ Texte wartende(AppState& state, uint32_t hoechstens) {
 class Freigegebenes {
 public:
   void nachtragen(AppState& state) {
-    auto leser = state.leser->lock();
+    auto leser = sperren(*state.leser);
     if (!leser) return;
     auto jetzt = tamrek_app::Ausgenommene::lesen((*leser)->store());
     leser->loslassen();
@@ -126,7 +128,7 @@ Runde runde(AppState& state, base::Schrittweite& stapel, Geduld& geduld) {
   const queue::Ladung ladung = queue::rechnen(*einbetter, std::move(texte));
   auto wieder = state.kern->lock();
   if (!wieder) return Runde::leer;
-  if (modell) (*wieder)->einbettverbrauch_buchen(*modell, now_ms());
+  if (modell) unversehrt(*wieder, [&] { (*wieder)->einbettverbrauch_buchen(*modell, now_ms()); });
   if ((*wieder)->einbetter() != modell) return Runde::weiter;  // the user has chosen another one meanwhile
   // The texts keep their tries.
   if (const EmbedError* fehler = ausfall(ladung)) {
@@ -143,7 +145,9 @@ Runde runde(AppState& state, base::Schrittweite& stapel, Geduld& geduld) {
   auto leser = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
   if (!leser) return Runde::spaeter;
   const auto abgelegt = queue::ablegen(leser->store(), *vektoren, ladung, [&](const auto& eintragen) {
-    if (auto kern = state.kern->lock(); kern && (*kern)->einbetter() == modell) eintragen();
+    auto kern = state.kern->lock();
+    if (!kern || (*kern)->einbetter() != modell) return;
+    unversehrt(*kern, eintragen);
   });
   if (!abgelegt) leistung::fehler("Einbettungen nicht abgelegt: " + abgelegt.error().text());
   // Without any failure a sync was just quicker with all of them.

@@ -126,7 +126,7 @@ public:
   std::chrono::seconds pause() const { return pause_; }
 
   void aufraeumen() {
-    auto leser = state_.leser->lock();
+    auto leser = sperren(*state_.leser);
     if (!leser) return;
     if (const uint64_t weg = assist_ausmisten(**leser).value_or(0))
       leistung::fehler(std::to_string(weg) + " verwaiste Assistenten-Ergebnisse ausgemistet");
@@ -134,7 +134,7 @@ public:
 
 private:
   std::vector<std::string> naechste() {
-    auto leser = state_.leser->lock();
+    auto leser = sperren(*state_.leser);
     if (!leser) return {};
     return assist_warteschlange(**leser, je_durchgang).value_or(std::vector<std::string>());
   }
@@ -152,7 +152,7 @@ private:
     ++in_folge_;
     if ((!ausfall || (andere_gingen && id == zuletzt_)) && ++fehlversuche_[id] > 1) {
       // Later ones have their turn, also after the next start.
-      if (auto leser = state_.leser->lock())
+      if (auto leser = sperren(*state_.leser))
         (void)assist_merken(**leser, {}, id, uebergangen("Das Modell kam mit dieser Nachricht nicht zurecht"),
                             "vorpruefung", now_ms());
     }

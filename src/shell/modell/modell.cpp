@@ -141,7 +141,7 @@ constexpr const char* ruht = "llm_ruht";
 }  // namespace
 
 void modellruhe_beginnen(AppState& state, const std::string& klage) {
-  if (auto leser = state.leser->lock()) (void)set_meta((*leser)->store(), ruht, "1");
+  if (auto leser = sperren(*state.leser)) (void)set_meta((*leser)->store(), ruht, "1");
   state.hinweise->setzen(Hinweisquelle::modell,
                          "Neue Nachrichten werden nicht mehr von selbst zusammengefasst, weil das Modell "
                          "versagt. Unter Einstellungen → KI lässt es sich prüfen. " +
@@ -149,7 +149,7 @@ void modellruhe_beginnen(AppState& state, const std::string& klage) {
 }
 void modellruhe_beenden(AppState& state) {
   if (!modellruhe(state)) return;
-  if (auto leser = state.leser->lock()) (void)set_meta((*leser)->store(), ruht, "");
+  if (auto leser = sperren(*state.leser)) (void)set_meta((*leser)->store(), ruht, "");
   state.hinweise->setzen(Hinweisquelle::modell, std::nullopt);
   auto speicher = mitarbeiter::Speicher::oeffnen(state.datenverzeichnis);
   if (const auto weiter = speicher ? speicher->nebenarbeit_geht_weiter() : std::unexpected(speicher.error());
@@ -158,7 +158,7 @@ void modellruhe_beenden(AppState& state) {
   state.mitarbeiter->laeuten();
 }
 bool modellruhe(AppState& state) {
-  auto leser = state.leser->lock();
+  auto leser = sperren(*state.leser);
   return leser && meta((*leser)->store(), ruht).value_or("").value_or("") == "1";
 }
 
@@ -169,7 +169,7 @@ tamrek_agent::Wartender wartender(Leitung& leitung) {
 void verbrauch_buchen(AppState& state, std::string_view konto, std::string_view anlass,
                       std::string_view modell, const tamrek_agent::Verbrauch& verbrauch) {
   if (verbrauch.summe() == 0) return;
-  auto leser = state.leser->lock();
+  auto leser = sperren(*state.leser);
   if (!leser) return;
   const auto gebucht = tamrek_app::verbrauch_buchen(**leser, konto, anlass, modell, verbrauch, now_ms());
   if (!gebucht)

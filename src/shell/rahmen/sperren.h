@@ -2,10 +2,15 @@
 
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include "base/result.h"
 #include "base/sperre.h"
 #include "shell/rahmen/absage.h"
+
+namespace tamrek_app {
+class Leser;
+}
 
 namespace tamrek {
 
@@ -20,11 +25,15 @@ inline constexpr std::string_view unklarer_zustand =
 //
 //   auto kern = TRY(sperren(*state.kern, "kern"));
 //   kern->…
+//
+// No exception can leave a Leser half written: what it changes are transactions. So it goes on after one, as
+// when the memory was short for a moment.
 template <class T>
 Result<typename base::Sperre<T>::Griff> sperren(base::Sperre<T>& sperre, std::string_view name = "") {
   auto griff = name.empty() ? sperre.lock() : sperre.lock(name);
-  if (!griff) return std::unexpected(std::string(unklarer_zustand));
-  return std::move(*griff);
+  if (griff) return std::move(*griff);
+  if constexpr (std::is_same_v<T, tamrek_app::Leser>) return sperre.lock_trotzdem();
+  return std::unexpected(std::string(unklarer_zustand));
 }
 
 }  // namespace tamrek
