@@ -23,9 +23,12 @@
 
 namespace tamrek_search {
 
-base::Result<void, QueueError> textindex_nachziehen(
+base::Result<bool, QueueError> textindex_nachziehen(
     tamrek_store::Store& store, Volltext& volltext,
-    const std::function<void(const std::function<void()>&)>& arbeit, const std::function<bool()>& halt) {
+    const std::function<void(const std::function<void()>&)>& arbeit, const std::function<bool()>& stoerung) {
+  // Who disturbs may be gone a moment later, but what was left out for them is still left out.
+  bool gestoert = false;
+  const auto halt = [&] { return gestoert = gestoert || stoerung(); };
   constexpr uint32_t portion = 500;    // messages held in memory
   constexpr uint32_t ladung = 20'000;  // written at once: small ones make the index rewrite itself often
   TRY(textindex_alles(store, volltext.neu_begonnen()));
@@ -59,7 +62,7 @@ base::Result<void, QueueError> textindex_nachziehen(
     TRY(textindex_erledigt(store, bis));
     offen = 0;
   }
-  return {};
+  return !gestoert;
 }
 
 namespace {
@@ -107,17 +110,19 @@ struct Textpflege::Werkstatt {
       auto auftraege = std::exchange(leerungen, {});
       lock.unlock();
       for (auto& auftrag : auftraege) auftrag.set_value(volltext->leeren());
-      base::guarded("Textindex", [&] { nachziehen(oeffner, *volltext); });
+      bool durch = true;
+      base::guarded("Textindex", [&] { durch = nachziehen(oeffner, *volltext); });
       lock.lock();
-      if (gestoert || ruhende) gewuenscht = true;
+      if (!durch) gewuenscht = true;
     }
   }
 
-  // A failure leaves everything noted, and the next call tries again.
-  void nachziehen(const Oeffner& oeffner, Volltext& volltext) {
-    const auto halt = [&] { return gestoert || ruhende; };
-    if (halt()) return;
-    if (auto store = oeffner()) (void)textindex_nachziehen(*store, volltext, nebenher, halt);
+  // False when somebody has disturbed it. A failure leaves everything noted, and the next call tries again.
+  bool nachziehen(const Oeffner& oeffner, Volltext& volltext) {
+    const auto stoerung = [&] { return gestoert || ruhende; };
+    if (stoerung()) return false;
+    auto store = oeffner();
+    return !store || textindex_nachziehen(*store, volltext, nebenher, stoerung).value_or(true);
   }
 
   void stoeren() {

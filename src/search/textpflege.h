@@ -13,10 +13,10 @@
 namespace tamrek_search {
 
 // Brings the text index in line with the store. `arbeit` is called with what takes long. Ends early, without
-// losing anything, when `halt` answers true.
-base::Result<void, QueueError> textindex_nachziehen(
+// losing anything, when `stoerung` answers true, and then answers false.
+base::Result<bool, QueueError> textindex_nachziehen(
     tamrek_store::Store& store, Volltext& volltext,
-    const std::function<void(const std::function<void()>&)>& arbeit, const std::function<bool()>& halt);
+    const std::function<void(const std::function<void()>&)>& arbeit, const std::function<bool()>& stoerung);
 
 // The text half of the index: keeps it in line with the store in the background, with time that nobody else
 // wants. Any thread may use it, and only who asks for an answer waits for the library.

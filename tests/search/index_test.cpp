@@ -270,6 +270,28 @@ TEST(Konto, LeavesNoTraceInTheFiles) {
   EXPECT_EQ(spuren("weg/1"), 0);
 }
 
+// A sync that is over in a moment may come at any point.
+TEST(Textpflege, WhateverIsInterruptedIsDoneNextTime) {
+  for (int punkt = 0, fertig = 0; !fertig; ++punkt) {
+    const Testordner ordner;
+    auto store = tamrek_store::Store::open_in_memory();
+    auto volltext = Volltext::open(ordner.pfad, IndexSettings{}.writer_heap);
+    ASSERT_TRUE(store && volltext);
+    for (const char* id : {"1", "2", "3"})
+      ASSERT_TRUE(upsert_message(*store, {.id = id, .account = "anna", .folder = "f", .subject = "Brief"}));
+    const auto nachziehen = [&](int stoerung) {
+      int frage = 0;
+      const auto ergebnis = textindex_nachziehen(
+          *store, *volltext, [](const auto& arbeit) { arbeit(); }, [&] { return frage++ == stoerung; });
+      EXPECT_TRUE(ergebnis);
+      return ergebnis.value_or(true);
+    };
+    fertig = nachziehen(punkt);
+    EXPECT_TRUE(nachziehen(-1));
+    EXPECT_EQ(volltext->doc_count(), 3u) << punkt;
+  }
+}
+
 // Others wait for the index, too, and must not get to hear of it instead.
 TEST(Konto, WhoeverRemovesItHearsWhenThatFailed) {
   const Testordner ordner;
