@@ -336,7 +336,9 @@ TEST(Webkit, AGuestThatIsOnlyInSightStaysWhenThePageItselfHangs) {
                         "setTimeout(() => { for (;;); }, 1000))</script>"});
     if (anfrage.fenster == "vorrat") return;
     plattform->gaeste("main", {{"Gast", "fremd://localhost", [&] { abgewiesen.push_back("Gast"); }}});
-    if (++geladen == 2) EXPECT_TRUE(plattform->schliessen("main"));
+    if (++geladen == 2) {
+      EXPECT_TRUE(plattform->schliessen("main"));
+    }
     antworten({200, html, ""});
   });
   ASSERT_TRUE(plattform->oeffnen({.label = "main"}));
@@ -387,7 +389,9 @@ TEST(Webkit, APageEndsBeforeItFillsTheMemoryAndComesAgain) {
                         {{"Content-Type", "text/html"}},
                         "<script>const alles = []; fetch('/da').then(() => setInterval(() => "
                         "alles.length < 60 && alles.push(new Uint8Array(5e7).fill(1)), 50))</script>"});
-    if (++geladen == 2) EXPECT_TRUE(plattform->schliessen("main"));
+    if (++geladen == 2) {
+      EXPECT_TRUE(plattform->schliessen("main"));
+    }
     antworten({200, {}, ""});
   });
   ASSERT_TRUE(plattform->oeffnen({.label = "main"}));
