@@ -69,9 +69,8 @@ int wahrer_status(int status, std::string_view klage, std::chrono::seconds warte
       "insufficient_quota", "insufficient balance", "insufficient_balance", "insufficient credit", "billing",
       "credit balance",     "out of credit"};
   const auto nennt = [&](const char* worte) { return klage.contains(worte); };
-  return status == 429 && warten.count() == 0 && !nennt("retry") && std::ranges::any_of(guthaben, nennt)
-             ? 402
-             : status;
+  const bool nur_jetzt = warten.count() > 0 || nennt("retry") || nennt("try again in");
+  return status == 429 && !nur_jetzt && std::ranges::any_of(guthaben, nennt) ? 402 : status;
 }
 
 // {"error": {"message": …, "code": 429}} or {"error": "…"}, when the status had already told of success.

@@ -112,8 +112,7 @@ public:
   void leerzeichen() { leerzeichen_ = hat_inhalt(); }
   void zeilenende() {
     leerzeichen_ = false;
-    while (hat_inhalt() && (out_.back() == ' ' || out_.back() == '\t' || out_.back() == '\f'))
-      out_.pop_back();
+    blanke_weg();
     strich_beenden();
     if (vorn_ && hat_inhalt()) out_.insert(beginn_, vorn_->vorsatz());
     out_ += '\n';
@@ -130,6 +129,7 @@ public:
 
   // Where the text of the next cell begins.
   size_t zelle() {
+    blanke_weg();  // the end of the line would take them away, and the place with them
     strich_beenden();
     return out_.size();
   }
@@ -156,6 +156,10 @@ public:
 
 private:
   bool hat_inhalt() const { return out_.size() > beginn_; }
+  void blanke_weg() {
+    while (hat_inhalt() && (out_.back() == ' ' || out_.back() == '\t' || out_.back() == '\f'))
+      out_.pop_back();
+  }
   void strich_beenden() {
     if (std::exchange(gestrichen_, false)) out_ += "~~";
   }
@@ -265,7 +269,8 @@ private:
       if (!text) return;
       gefuellte += text->empty() ? 0 : 1;
       von_oben();
-      for (int spalte = 0; spalte < zellen[i].spalten && spalten.size() < meiste; ++spalte) {
+      if (spalten.size() + static_cast<size_t>(zellen[i].spalten) > meiste) return;
+      for (int spalte = 0; spalte < zellen[i].spalten; ++spalte) {
         if (zellen[i].reihen > 1) {
           tabelle.ueberhaenge.resize(std::max(tabelle.ueberhaenge.size(), spalten.size() + 1));
           tabelle.ueberhaenge[spalten.size()] = {

@@ -95,7 +95,7 @@ Result<std::optional<Frueheres>> suchen(const Dienst& dienst, const Sendezweifel
   for (const auto& teil : base::portionen(alle, zugleich)) {
     std::vector<xml::Stueck> ordner;
     for (const FolderId& jeder : teil) ordner.push_back(dienst.ordner(jeder, "inbox"));
-    if (auto fund = TRY(dienst.markiertes(kontext, marke, ordner, internet_id))) {
+    if (auto fund = TRY(dienst.markiertes(kontext, marke, ordner, internet_id, true))) {
       const bool gesendet = !fund->entwurf;
       return Frueheres{std::move(*fund), gesendet};
     }

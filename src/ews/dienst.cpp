@@ -273,7 +273,8 @@ Result<void> Dienst::jedes(std::string_view kontext, const xml::Stueck& ordner, 
 
 Result<std::optional<Markiertes>> Dienst::markiertes(std::string_view kontext, std::string_view marke,
                                                      const std::vector<xml::Stueck>& ordner,
-                                                     std::string_view internet_id) const {
+                                                     std::string_view internet_id,
+                                                     bool auch_verschlossene) const {
   xml::Stueck alle;
   for (const xml::Stueck& jeder : ordner) alle += jeder;
   const auto gleich = [](const xml::Stueck& feld, std::string_view wert) {
@@ -298,6 +299,7 @@ Result<std::optional<Markiertes>> Dienst::markiertes(std::string_view kontext, s
     const Meldung& meldung = ergebnis.meldungen[i];
     if (meldung.fehler) {  // creating blindly is not allowed, but a folder may not exist
       if (meldung.fehler->error.kind() == ErrorKind::NotFound) continue;
+      if (auch_verschlossene && meldung.fehler->code == "ErrorAccessDenied") continue;
       return std::unexpected(meldung.fehler->error);
     }
     const xml::Element& id = meldung.element->nachkomme("ItemId");

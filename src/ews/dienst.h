@@ -121,9 +121,11 @@ public:
 
   // The item with this mark in the last of these folders that has it. One that doesn't exist has none. Mail
   // that didn't come over this protocol has no mark, and is known by its Message-ID.
+  // `auch_verschlossene`: some of the folders may be closed to the user, and are passed over.
   Result<std::optional<Markiertes>> markiertes(std::string_view kontext, std::string_view marke,
                                                const std::vector<xml::Stueck>& ordner,
-                                               std::string_view internet_id = {}) const;
+                                               std::string_view internet_id = {},
+                                               bool auch_verschlossene = false) const;
 
   // The new item's id; none when the answer names none. `attribute` are those of CreateItem.
   Result<std::optional<ItemId>> erstellen(std::string_view kontext, const xml::Stueck& attribute,

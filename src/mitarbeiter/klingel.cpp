@@ -36,7 +36,7 @@ Belegung Klingel::belegung(bool modell_stockt) {
   const std::lock_guard sperre(mutex_);
   Belegung belegung;
   for (const Laufender& jeder : laufende_) {
-    if (modell_stockt && std::chrono::steady_clock::now() - jeder.seit > lange) continue;
+    if (modell_stockt && !jeder.nebenher && std::chrono::steady_clock::now() - jeder.seit > lange) continue;
     belegung.nebenher = belegung.nebenher || jeder.nebenher || jeder.gespraech != 0;
     if (!jeder.nebenher) belegung.gespraeche.push_back(jeder.gespraech);
   }

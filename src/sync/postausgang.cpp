@@ -162,7 +162,11 @@ private:
       wartend_.insert(*id);
       return false;
     }
-    return !id || !tamrek_store::nur_hier(*id);
+    if (!id || !tamrek_store::nur_hier(*id)) return true;
+    // Another program has sent the draft meanwhile: there is none any more that this could be about.
+    if (const auto entwurf = TRY(outbox_stand_von(store_, *id)); entwurf && entwurf->erledigt)
+      TRY(outbox_verwerfen(store_, auftrag.client_token));
+    return false;
   }
 
   // Another try would change nothing; the user is told.

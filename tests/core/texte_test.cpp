@@ -62,6 +62,8 @@ TEST(TextMitTabellen, ShowsWhichCellsAreEmpty) {
       {"<table><tr><td>A<table><tr><td>1<td>2</table><td>B</table>", "A\n1 | 2\nB"},
       {"<table><tr><td>" + std::string(400, 'x') + "<td>y</table>", std::string(400, 'x') + " y"},
       {"</tr><td>A<td>B</table></table>C", "A B\nC"},
+      {"<table><tr><td>a<td>&nbsp;&nbsp;&nbsp;<td></table>b", "a\nb"},
+      {"<table><tr><td colspan=50><td colspan=50><td>x<td>y</table>", "x y"},
   };
   for (const auto& [html, text] : cases) EXPECT_EQ(text_mit_tabellen(html), text) << html;
 }
