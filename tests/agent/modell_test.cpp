@@ -243,7 +243,8 @@ TEST(Modell, ARefusalIsExplainedAndUsedUpCreditIsNoMatterOfWaiting) {
   EXPECT_TRUE(leer.ausfall()->dauerhaft);
   for (const LlmError& voll :
        {klage("429 Too Many Requests\r\nRetry-After: 20", "You exceeded your current quota."),
-        klage("429 Too Many Requests", "You exceeded your current quota. Please retry in 33s.")}) {
+        klage("429 Too Many Requests", "You exceeded your current quota. Please retry in 33s."),
+        klage("429 Too Many Requests", "Rate limit reached. Please try again in 20s, or see /billing.")}) {
     EXPECT_FALSE(voll.ausfall()->dauerhaft);
     EXPECT_THAT(voll.erklaert(), testing::StartsWith("Der KI-Dienst nimmt gerade keine Anfragen mehr an."));
   }

@@ -98,6 +98,25 @@ TEST(Stoerungen, RefusedSendingLeavesNothingBehind) {
   EXPECT_EQ(ex.site.sent().size(), 0u);
 }
 
+// As some folders of a shared mailbox may be.
+TEST(Stoerungen, FoldersThatAreClosedToTheUserHoldUpNoLetter) {
+  Exchange ex;
+  const std::string eigener = ex.anna.text('F', ex.anna.create_folder("Personal"));
+  std::string antwort;
+  for (size_t i = 0; i < OK(ex.postfach()->folders()).size(); ++i)
+    antwort +=
+        "<R ResponseClass='Error'><MessageText>Nein.</MessageText>"
+        "<ResponseCode>ErrorAccessDenied</ResponseCode></R>";
+  ex.http.fault({.kind = Stoerung::substitute,
+                 .match = "FindItem",
+                 .about = eigener,
+                 .status = 200,
+                 .body = "<E><Body>" + antwort + "</Body></E>",
+                 .times = -1});
+  const auto ergebnis = OK(ex.postfach()->apply({Send{"qd-1", "To: a@b.example\r\n\r\nText"}}));
+  EXPECT_TRUE(ergebnis[0].ok) << ergebnis[0].text;
+}
+
 // The outbox takes a job for done when its mail is gone.
 TEST(Stoerungen, AnUnreadableMessageHasNotDisappeared) {
   Exchange ex;
