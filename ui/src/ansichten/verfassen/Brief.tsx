@@ -9,7 +9,7 @@ import { Aktionsknopf } from "../../teile/Aktionsknopf";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { istBild } from "../../teile/schreiben/bilder";
-import { fuegeBilderEin } from "../../teile/schreiben/einfuegen";
+import { fuegeBilderEin, wirdEingefuegt } from "../../teile/schreiben/einfuegen";
 import { schreibeAb, Schreibfeld } from "../../teile/schreiben/Schreibfeld";
 import { Ladebalken, Leer, Leiste, useVerzoegert } from "../../teile/Zustand";
 import type { Entwurf, Kontoangabe, Signatur } from "../../typen";
@@ -199,7 +199,7 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
         <Aktionsknopf {...aktion} name="entwurf" mitText className="qd-brief-kurz" />
         <Aktionsknopf {...aktion} name="verwerfen" />
       </div>
-      {fehler && !(fehler === UNVOLLSTAENDIG && sendbar && !nimmtAn) && (
+      {fehler && !(fehler === UNVOLLSTAENDIG && sendbar && !wirdEingefuegt()) && (
         <Leiste art="fehler">{fehler}</Leiste>
       )}
       <Briefkopf

@@ -87,6 +87,8 @@ export function useVersand(
     }
   };
 
+  /** Once a version was saved they are the letter's own files, also for what was ordered before that. */
+  const anhaengeDa: Anhangstand["vollstaendig"] = async () => (brief.stand().geholt ? {} : vollstaendig());
   const hatNeues = () => brief.geaendert() || wirdEingefuegt();
   const istBereit = () => {
     if (brief.abgegeben()) return false;
@@ -116,7 +118,7 @@ export function useVersand(
     // That it goes out shows first, whatever takes a moment afterwards.
     const eingefuegt = await bisEingefuegt();
     await new Promise((weiter) => setTimeout(weiter, MALZEIT));
-    const anhaenge = eingefuegt !== null && (await vollstaendig());
+    const anhaenge = eingefuegt !== null && (await anhaengeDa());
     if (!anhaenge) return setLage({ laeuft: null, fort: null, fehler: UNVOLLSTAENDIG });
     if (!eingefuegt || !(await achteAufAndere(brief.stand(), weg)))
       return setLage({ laeuft: null, fort: null, fehler: null });
@@ -134,7 +136,7 @@ export function useVersand(
     setLage({ laeuft: "sichern", fort: null, fehler: null });
     const eingefuegt = await bisEingefuegt();
     let fehler: string | null = null;
-    const anhaenge = eingefuegt !== null && (await vollstaendig());
+    const anhaenge = eingefuegt !== null && (await anhaengeDa());
     if (!anhaenge) return setLage({ laeuft: null, fort: null, fehler: UNVOLLSTAENDIG });
     try {
       await achteAufAndere(brief.stand(), "sichern");

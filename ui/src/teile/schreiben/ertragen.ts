@@ -15,7 +15,8 @@ function ohneFerneBilder(html: string): string {
 
 /** As much of a text as the window has borne so far. */
 export function ertraegliches(html: string): string {
-  if (!hieltAn(html)) return html;
+  // The window may have ended beside an empty letter, too. That is no reason to say so in each new one.
+  if (!/<img|<svg|url\(/i.test(html) || !hieltAn(html)) return html;
   const ohneBilder = ohneFerneBilder(html);
   return hieltAn(ohneBilder) ? absatzHtml(textAusHtml(html)) : ohneBilder;
 }
