@@ -1,7 +1,7 @@
 // Signing in: whoever waits for the browser may look at something else, and what has expired is renewed in one step.
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { anmelden, halteAuf, starteProgramm } from "./programm.mjs";
+import { anmelden, druecktUm, halteAuf, starteProgramm } from "./programm.mjs";
 
 const knopf = (wo, name) => wo.getByRole("button", { name, exact: true });
 
@@ -126,6 +126,7 @@ test("a dialogue that fails for an expired sign-in offers a new one", () =>
     await tafel.getByLabel(/^Kennwort/).fill("neues");
     await knopf(tafel, "Anmelden").click();
     await tafel.waitFor({ state: "detached" });
+    await druecktUm(seite, 1e9); // nobody signs in so fast that it would still mean the first press
     await knopf(frage, "Noch einmal versuchen").click();
     await seite.getByText("Die Regel ist angelegt.").waitFor();
   }));

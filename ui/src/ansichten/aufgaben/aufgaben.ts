@@ -72,16 +72,15 @@ const unterwegs = vorhaben<Auftrag>("aufgabe");
 
 const nichtGespeichert = ({ titel }: Auftrag) => `„${titel}“ ist nicht gespeichert.`;
 
-/** Saves what the user typed, and keeps it until there is an answer. */
+const vergiss = ({ formular }: Auftrag) => void unterwegs.sichere(formular, null);
+
+/** Saves what the user typed, and keeps it until that is done. Whoever calls sees to what could not be saved. */
 async function merke(auftrag: Auftrag): Promise<string> {
   await unterwegs.sichere(auftrag.formular, auftrag);
-  try {
-    const id = await befehle.aufgabe_merken(auftrag);
-    vergissFehler(nichtGespeichert(auftrag));
-    return id;
-  } finally {
-    void unterwegs.sichere(auftrag.formular, null);
-  }
+  const id = await befehle.aufgabe_merken(auftrag);
+  vergiss(auftrag);
+  vergissFehler(nichtGespeichert(auftrag));
+  return id;
 }
 
 /** Says that it isn't saved, and keeps it until the user has it saved after all or does without. */
@@ -90,7 +89,7 @@ function bieteAn(auftrag: Auftrag, fehler?: unknown, nochmal = "Noch einmal"): v
   const was = nichtGespeichert(auftrag);
   const wege = {
     tat: { text: nochmal, tu: () => hole(auftrag) },
-    verzichte: () => void unterwegs.sichere(auftrag.formular, null),
+    verzichte: () => vergiss(auftrag),
   };
   if (fehler) meldeFehler(fehler, was, wege);
   else melde(was, "fehler", wege);
@@ -124,7 +123,10 @@ export function aendere(
     try {
       return await merke({ ...auftrag, id, vorher });
     } catch (e) {
-      if (neu.titel === undefined || !istWeg(e, a.konto)) throw e;
+      if (neu.titel === undefined || !istWeg(e, a.konto)) {
+        vergiss(auftrag);
+        throw e;
+      }
       // What was typed can still become a new one.
       bieteAn({ ...auftrag, ordner: a.ordner || null }, e, "Neu anlegen");
       void holeNachFehlschlag(e, a.konto);
@@ -196,6 +198,7 @@ export async function lege(neu: NeueZeile, konto: string, ordner: string): Promi
   // Typed words come back when the program refuses them.
   if (zeile.lies().titel) return bieteAn(auftrag);
   zeile.setze(neu);
+  vergiss(auftrag);
   zurueckgekommen = auftrag;
   requestAnimationFrame(waehleZurueckgekommenes);
 }
