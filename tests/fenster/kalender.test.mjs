@@ -23,6 +23,16 @@ test("an appointment at the edge of the hours goes sideways without another time
   const konto = p.gegenstellen.address;
   const neu = { titel: "Randgespräch", beginnMs, endeMs: beginnMs + 1_800_000, ganztaegig: false, konto };
   await p.rufe("termin_speichern", neu);
+  // Whole days of the shared mailbox would push the hours down, perhaps under the mouse.
+  const dort = {
+    konto: konto.replace(/^[^@]+/, "vertrieb"),
+    vonMs: beginnMs,
+    bisMs: beginnMs + 4 * 86_400_000,
+  };
+  await bis(
+    async () => (await p.rufe("termine", dort).catch(() => [])).length,
+    "the shared calendar is there",
+  );
   await ansicht("Kalender");
   await seite.locator("[data-termin]").first().waitFor();
   const block = seite.locator("[data-termin]", { hasText: "Randgespräch" });
