@@ -85,6 +85,7 @@ test("a tooltip that goes while the mouse button is held on it takes nothing wit
   const fenster = async () => (await x("search", "--onlyvisible", ".")).split("\n").length;
   const stelle = await seite.locator("[data-termin]", { hasText: "Randgespräch" }).stelle();
   await seite.mouse.move({ x: stelle.x, y: 40 });
+  await new Promise((weiter) => setTimeout(weiter, 1000)); // the one of what the mouse was on before goes first
   const vorher = await fenster();
   await seite.mouse.move(stelle);
   await bis(async () => (await fenster()) > vorher, "the tooltip stands there");
