@@ -86,8 +86,11 @@ Result<std::optional<ItemId>> GraphBackend::hochladen_falls_neu(const std::strin
   // The draft is gone when an earlier attempt was still on its way while the search saw it.
   if (!gesendet && gesendet.error().kind() == ErrorKind::NotFound) {
     zweifel_.offen(client_token);
-    if (const auto fund = TRY(zweifel_.suchen(client_token, [&] { return vorhanden(raw_mime); })))
-      return fund->id;
+    if (const auto fund = TRY(zweifel_.suchen(client_token, [&] { return vorhanden(raw_mime); }))) {
+      if (!fund->entwurf) return fund->id;
+      // … and goes out from there.
+      return std::unexpected(Error::network("Der Entwurf liegt inzwischen woanders."));
+    }
   }
   if (!gesendet) return std::unexpected(gesendet.error());
   return std::nullopt;

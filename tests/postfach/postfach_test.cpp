@@ -212,6 +212,26 @@ TYPED_TEST(Postfach, SendsOnceWhatASlowServerSendsLater) {
   EXPECT_EQ(this->box.count("drafts"), 0);
 }
 
+// Another device files the draft in the moment before it is sent.
+TYPED_TEST(Postfach, ADraftThatHasMovedIsSentFromThere) {
+  const Send auftrag{"qd-1", brief("qd-1", "Angebot")};
+  const server::Id archiv = this->box.create_folder("Archiv");
+  this->anbieter.http.fault({.kind = server::Fault::Kind::delay,
+                             .match = TypeParam::sendet,
+                             .duration = std::chrono::milliseconds(1500)});
+  auto erster = std::async(std::launch::async, [&] { return this->tun(auftrag); });
+  const auto sendet = [](const server::LogEntry& e) { return e.operation.contains(TypeParam::sendet); };
+  while (std::ranges::none_of(this->anbieter.http.log(), sendet)) std::this_thread::yield();
+  {
+    const auto entwurf = this->box.items("drafts").front().id;
+    const auto guard = this->site.lock();
+    this->box.move(entwurf, archiv);
+  }
+  EXPECT_TRUE(erster.get().retry);
+  EXPECT_TRUE(this->tun(auftrag).ok);
+  EXPECT_THAT(this->site.sent(), SizeIs(1));
+}
+
 // The answers got lost, and until the program asks again another device, a rule or another program has filed
 // or sent what it made.
 TYPED_TEST(Postfach, FindsWhatAnEarlierAttemptMadeWhereverItIsByNow) {
