@@ -107,12 +107,13 @@ base::Result<Mutation> auftrag_lesen(Auftragsart art, std::string client_token, 
 struct MutationResult {
   bool ok = false;
   std::optional<ItemId> new_id;  // when ok
+  std::string fassung = {};      // of a saved draft, when ok: see Message
   std::string text;              // when not ok: a German sentence
   bool retry = false;            // when not ok: another try is worthwhile
   std::optional<Error> error = {};
 
   static MutationResult from(const Error& error) {
-    return {false, std::nullopt, error.text(), error.retry(), error};
+    return {.new_id = {}, .text = error.text(), .retry = error.retry(), .error = error};
   }
 };
 

@@ -38,6 +38,13 @@ bool gleicher_name(std::string_view einer, std::string_view anderer) {
 std::optional<uint64_t> Backend::estimate(const CollectionId&, const SyncRequest&) {
   return std::nullopt;
 }
+// Where ids survive every move, nobody needs to ask for these.
+Result<std::vector<ItemId>> Backend::vorhandene(const std::vector<ItemId>& ids) {
+  return ids;
+}
+Result<std::vector<Fundort>> Backend::wiederfinden(const Wiederkennung&, const std::vector<CollectionId>&) {
+  return {};
+}
 Result<std::vector<Fundort>> Backend::finden(const std::string&, const std::vector<FolderId>&) {
   return {};
 }

@@ -57,6 +57,11 @@ public:
   virtual std::optional<uint64_t> estimate(const CollectionId& collection, const SyncRequest& request);
   // Any number of ids, in free order; those the provider no longer has are missing without error.
   virtual Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) = 0;
+  // Which of these entries, of whatever kind, the provider still has under these ids.
+  virtual Result<std::vector<ItemId>> vorhandene(const std::vector<ItemId>& ids);
+  // The entries with this key in these folders, which are all of one kind.
+  virtual Result<std::vector<Fundort>> wiederfinden(const Wiederkennung& wiederkennung,
+                                                    const std::vector<CollectionId>& ordner);
   // All messages with this Message-ID in these folders, whatever their ids are by now.
   virtual Result<std::vector<Fundort>> finden(const std::string& internet_id,
                                               const std::vector<FolderId>& ordner);

@@ -21,6 +21,9 @@ using FolderId = std::string;
 using ItemId = std::string;
 using CollectionId = std::string;
 using TaskId = std::string;
+// By this the provider knows an entry again that it calls something else since it was moved. A copy has the same
+// one. "" where ids survive every move, and for the dates of a series, which share one.
+using Wiederkennung = std::string;
 
 // What a provider needs to find again in its own records, under keys such as "graph.terminart". Whoever
 // changes a record keeps them all.
@@ -118,7 +121,9 @@ struct Message : Listenfelder {
   std::vector<Attachment> attachments;
   Extensions extensions;
   std::optional<Anlass> anlass;
-  std::string internet_id;  // its Message-ID, which stays when the mail is moved; "" where not known
+  std::string internet_id;  // its Message-ID; "" where not known
+  Wiederkennung wiederkennung;
+  std::string fassung;  // the provider's mark of this version: while it is the same, nothing has changed
   bool operator==(const Message&) const = default;
 };
 
@@ -147,6 +152,7 @@ struct CalendarEvent {
   std::optional<std::string> wiederholung;  // RRULE text, see core/wiederholung.h
   Extensions extensions;
   std::optional<std::string> nachricht;  // the event's own text, plain
+  Wiederkennung wiederkennung;
   FIELDS(id, account, collection, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, teilnehmer,
          wiederholung, extensions, nachricht)
   bool operator==(const CalendarEvent&) const = default;
@@ -166,6 +172,7 @@ struct Contact {
   std::optional<std::string> organization;
   std::optional<Anschrift> address;
   Extensions extensions;
+  Wiederkennung wiederkennung;
   FIELDS(id, account, collection, display_name, emails, phones, organization, address, extensions)
   bool operator==(const Contact&) const = default;
 
@@ -183,6 +190,7 @@ struct Task {
   std::optional<ItemId> source_message;
   CollectionId collection;
   Extensions extensions;
+  Wiederkennung wiederkennung;
   FIELDS(id, account, title, due_at, completed, source_message, collection, extensions)
   bool operator==(const Task&) const = default;
 };
@@ -193,6 +201,7 @@ struct Note {
   CollectionId collection;
   std::string title, body, html;  // body is plain text; html the source or ""
   int64_t created_at = 0, updated_at = 0;
+  Wiederkennung wiederkennung;
   FIELDS(id, account, collection, title, body, html, created_at, updated_at)
   bool operator==(const Note&) const = default;
 };
