@@ -107,7 +107,7 @@ base::Result<Mutation> auftrag_lesen(Auftragsart art, std::string client_token, 
 struct MutationResult {
   bool ok = false;
   std::optional<ItemId> new_id;  // when ok
-  std::string fassung = {};      // of a saved draft, when ok: see Message
+  std::string fassung = {};      // of a draft that this very attempt has saved: see Message
   std::string text;              // when not ok: a German sentence
   bool retry = false;            // when not ok: another try is worthwhile
   std::optional<Error> error = {};

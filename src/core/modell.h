@@ -21,8 +21,8 @@ using FolderId = std::string;
 using ItemId = std::string;
 using CollectionId = std::string;
 using TaskId = std::string;
-// By this the provider knows an entry again that it calls something else since it was moved. A copy has the same
-// one. "" where ids survive every move, and for the dates of a series, which share one.
+// By this the provider knows an entry again that it calls something else since it was moved. A copy has the
+// same one. "" where ids survive every move, and for the dates of a series, which share one.
 using Wiederkennung = std::string;
 
 // What a provider needs to find again in its own records, under keys such as "graph.terminart". Whoever

@@ -17,6 +17,7 @@ constexpr Lesefeld<Task> felder[] = {
        if (const auto ms = zeit_lesen(e.kind("DueDate").text())) a.due_at = tag_lesen(*ms);
      }},
     {"task:Status", [](auto& e, auto& a) { a.completed = e.kind("Status").text() == "Completed"; }},
+    wiederkennung<Task>,
 };
 
 std::string tag(int64_t ms) {

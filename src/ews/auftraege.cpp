@@ -128,15 +128,16 @@ Result<Markiertes> entwurf_anlegen(const Dienst& dienst, std::string_view kontex
   return Markiertes{0, ItemId(id.attribut("Id")), std::string(id.attribut("ChangeKey"))};
 }
 
-NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const SaveDraft& job) {
+Result<std::optional<Markiertes>> ausfuehren(const Dienst& dienst, Sendezweifel& zweifel,
+                                             const SaveDraft& job) {
   constexpr std::string_view kontext = "Entwurf ablegen";
   const auto fund =
       TRY(suchen(dienst, zweifel, kontext, job.client_token, job.raw_mime, {dienst.bekannt("drafts")}));
-  // A draft that another program has sent is none any more, and nothing may take its place.
-  if (fund) return fund->gesendet ? std::nullopt : std::optional(fund->mail.id);
-  return TRY(zweifel.merken(job.client_token,
-                            entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)))
-      .id;
+  // A draft that another program has sent is none any more, and nothing may take its place. Whether one from
+  // an earlier attempt is still as it was made, nobody knows.
+  if (fund) return fund->gesendet ? std::nullopt : std::optional(Markiertes{0, fund->mail.id, ""});
+  return TRY(
+      zweifel.merken(job.client_token, entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)));
 }
 
 NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send& job) {
@@ -175,6 +176,16 @@ NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send& 
   return zweifel.merken<std::optional<ItemId>>(job.client_token, std::unexpected(std::move(error)));
 }
 
+MutationResult als_ergebnis(const NeueKennung& neue) {
+  if (!neue) return MutationResult::from(neue.error());
+  return {.ok = true, .new_id = *neue, .text = {}};
+}
+MutationResult als_ergebnis(const Result<std::optional<Markiertes>>& entwurf) {
+  if (!entwurf) return MutationResult::from(entwurf.error());
+  if (!*entwurf) return {.ok = true, .new_id = {}, .text = {}};
+  return {.ok = true, .new_id = (*entwurf)->id, .fassung = (*entwurf)->stand, .text = {}};
+}
+
 }  // namespace
 
 // An answered invitation may be there already.
@@ -194,24 +205,21 @@ Result<std::vector<MutationResult>> EwsBackend::apply(const std::vector<Mutation
     std::unique_lock<std::mutex> allein;
     if (std::holds_alternative<SaveDraft>(mutation) || std::holds_alternative<Send>(mutation))
       allein = std::unique_lock(senden_);
-    const auto ergebnis = std::visit(
+    ergebnisse.push_back(std::visit(
         [&](const auto& job) {
           if constexpr (requires { umzug(job); })
-            return umzug(job);
+            return als_ergebnis(umzug(job));
           else if constexpr (requires { ausfuehren(*dienst_, zweifel_, job); }) {
             try {
-              return ausfuehren(*dienst_, zweifel_, job);
+              return als_ergebnis(ausfuehren(*dienst_, zweifel_, job));
             } catch (...) {  // it may have been sent all the same
               zweifel_.offen(job.client_token);
               throw;
             }
           } else
-            return ausfuehren(*dienst_, job);
+            return als_ergebnis(ausfuehren(*dienst_, job));
         },
-        mutation);
-    ergebnisse.push_back(ergebnis
-                             ? MutationResult{.ok = true, .new_id = *ergebnis, .text = {}, .retry = false}
-                             : MutationResult::from(ergebnis.error()));
+        mutation));
   }
   return ergebnisse;
 }

@@ -95,6 +95,13 @@ Fehlschlag fehlschlag(std::string_view kontext, std::string_view postfach, std::
   return {std::move(error), std::string(code)};
 }
 
+// The restriction to items whose field has this value.
+xml::Stueck gleich(const Feld& feld, std::string_view wert) {
+  return xml::stueck(
+      R"(<t:IsEqualTo>{}<t:FieldURIOrConstant><t:Constant Value="{}"/></t:FieldURIOrConstant></t:IsEqualTo>)",
+      feld.pfad(), wert);
+}
+
 }  // namespace
 
 Dienst::Dienst(std::shared_ptr<Uebergang> uebergang, std::string postfach)
@@ -271,21 +278,44 @@ Result<void> Dienst::jedes(std::string_view kontext, const xml::Stueck& ordner, 
   });
 }
 
+Result<std::vector<Fundort>> Dienst::suchen(std::string_view kontext, const Feld& feld, std::string_view wert,
+                                            std::span<const FolderId> ordner) const {
+  constexpr size_t zugleich = 50;  // folders
+  std::vector<Fundort> funde;
+  TRY(in_stapeln(ordner, zugleich, [&](std::span<const FolderId> teil) -> Result<void> {
+    xml::Stueck diese;
+    for (const FolderId& jeder : teil) diese += this->ordner(jeder, "inbox");
+    const Ergebnis ergebnis =
+        TRY(fragen(kontext,
+                   xml::stueck(R"(<m:FindItem Traversal="Shallow">{}<m:Restriction>{}</m:Restriction>)"
+                               "<m:ParentFolderIds>{}</m:ParentFolderIds></m:FindItem>",
+                               item_form({}), gleich(feld, wert), diese),
+                   teil.size()));
+    for (size_t i = 0; i < teil.size(); ++i) {
+      const Meldung& meldung = ergebnis.meldungen[i];
+      if (meldung.fehler) {  // the folder is gone, or closed to the user
+        if (meldung.fehler->error.kind() == ErrorKind::NotFound ||
+            meldung.fehler->code == "ErrorAccessDenied")
+          continue;
+        return std::unexpected(meldung.fehler->error);
+      }
+      for (const xml::Element* id : meldung.element->nachkommen("ItemId"))
+        funde.push_back({ItemId(id->attribut("Id")), teil[i]});
+    }
+    return {};
+  }));
+  return funde;
+}
+
 Result<std::optional<Markiertes>> Dienst::markiertes(std::string_view kontext, std::string_view marke,
                                                      const std::vector<xml::Stueck>& ordner,
                                                      std::string_view internet_id,
                                                      bool auch_verschlossene) const {
   xml::Stueck alle;
   for (const xml::Stueck& jeder : ordner) alle += jeder;
-  const auto gleich = [](const xml::Stueck& feld, std::string_view wert) {
-    return xml::stueck(
-        R"(<t:IsEqualTo>{}<t:FieldURIOrConstant><t:Constant Value="{}"/></t:FieldURIOrConstant></t:IsEqualTo>)",
-        feld, wert);
-  };
-  xml::Stueck gesucht = gleich(sendemarke.pfad(), marke);
+  xml::Stueck gesucht = gleich(sendemarke, marke);
   if (!internet_id.empty())
-    gesucht = xml::stueck("<t:Or>{}{}</t:Or>", gesucht,
-                          gleich(Feld("message:InternetMessageId").pfad(), internet_id));
+    gesucht = xml::stueck("<t:Or>{}{}</t:Or>", gesucht, gleich("message:InternetMessageId", internet_id));
   const Ergebnis ergebnis = TRY(fragen(
       kontext,
       xml::stueck(

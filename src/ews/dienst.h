@@ -11,6 +11,7 @@
 
 #include "base/portionen.h"
 #include "base/result.h"
+#include "core/auftrag.h"
 #include "core/fehler.h"
 #include "core/modell.h"
 #include "ews/felder.h"
@@ -126,6 +127,10 @@ public:
                                                const std::vector<xml::Stueck>& ordner,
                                                std::string_view internet_id = {},
                                                bool auch_verschlossene = false) const;
+
+  // All items in these folders whose field has this value.
+  Result<std::vector<Fundort>> suchen(std::string_view kontext, const Feld& feld, std::string_view wert,
+                                      std::span<const FolderId> ordner) const;
 
   // The new item's id; none when the answer names none. `attribute` are those of CreateItem.
   Result<std::optional<ItemId>> erstellen(std::string_view kontext, const xml::Stueck& attribute,

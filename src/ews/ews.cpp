@@ -38,6 +38,22 @@ Capabilities EwsBackend::capabilities() const {
           .einladungen = true};
 }
 
+Result<std::vector<ItemId>> EwsBackend::vorhandene(const std::vector<ItemId>& ids) {
+  constexpr size_t zugleich = 200;
+  std::vector<ItemId> alle;
+  TRY(in_stapeln(ids, zugleich, [&](std::span<const ItemId> teil) -> Result<void> {
+    for (const Posten& posten : TRY(dienst_->posten("Einträge nachsehen", teil, item_form({}))).posten)
+      if (posten.stand != Posten::Stand::weg) alle.push_back(posten.id);
+    return {};
+  }));
+  return alle;
+}
+
+Result<std::vector<Fundort>> EwsBackend::wiederfinden(const Wiederkennung& wiederkennung,
+                                                      const std::vector<CollectionId>& ordner) {
+  return dienst_->suchen("Eintrag suchen", suchschluessel, wiederkennung, ordner);
+}
+
 Result<Stapel> EwsBackend::eintrag(std::string_view kontext, const ItemId& id, std::string_view art,
                                    const xml::Stueck& form) {
   Stapel gelesen = TRY(dienst_->posten(kontext, {&id, 1}, form));

@@ -51,6 +51,10 @@ public:
   bool erreichbar() override;
   std::optional<int64_t> serverzeit() const override;
 
+  Result<std::vector<ItemId>> vorhandene(const std::vector<ItemId>& ids) override;
+  Result<std::vector<Fundort>> wiederfinden(const Wiederkennung& wiederkennung,
+                                            const std::vector<CollectionId>& ordner) override;
+
   // ordner.cpp
   Result<std::vector<Folder>> folders(std::stop_token stop = {}) override;
   Result<void> folder_empty(const FolderId& folder) override;

@@ -24,6 +24,8 @@ struct Mapi {
 inline constexpr Mapi letztes_verb{.tag = "0x1081", .typ = "Integer"};
 inline constexpr Mapi flagge{.tag = "0x1090", .typ = "Integer"};
 inline constexpr Mapi flaggenfarbe{.tag = "0x1095", .typ = "Integer"};
+// PidTagSearchKey: stays when an item is moved, and its copies have it, too.
+inline constexpr Mapi suchschluessel{.tag = "0x300B", .typ = "Binary"};
 inline constexpr Mapi versteckt{.tag = "0x10F4", .typ = "Boolean"};
 inline constexpr Mapi termin_ort{.satz = "Appointment", .id = "33288", .typ = "String"};
 inline constexpr Mapi termin_beginn{.satz = "Appointment", .id = "33293", .typ = "SystemTime"};
@@ -51,6 +53,11 @@ struct Lesefeld {
   Feld feld;
   void (*lesen)(const xml::Element& item, T& ziel);
 };
+
+template <class T>
+inline constexpr Lesefeld<T> wiederkennung{suchschluessel, [](const xml::Element& e, T& ziel) {
+                                             ziel.wiederkennung = suchschluessel.lesen(e).value_or("");
+                                           }};
 
 // A new value of a property: the element that holds it, or nothing to delete the property.
 struct Feldwert {

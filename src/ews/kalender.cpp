@@ -24,6 +24,11 @@ constexpr std::string_view lesen_kontext = "Kalender lesen", holen_kontext = "Te
                            antworten_kontext = "Einladung beantworten";
 constexpr size_t stapel = 100;
 
+bool aus_serie(const xml::Element& e) {
+  const std::string_view art = e.kind("CalendarItemType").text();
+  return art == "Occurrence" || art == "Exception";
+}
+
 // Start and end are read apart: an appointment without them is unusable.
 constexpr Lesefeld<CalendarEvent> felder[] = {
     {"item:ParentFolderId", [](auto& e, auto& t) { t.collection = e.kind("ParentFolderId").attribut("Id"); }},
@@ -57,12 +62,11 @@ constexpr Lesefeld<CalendarEvent> felder[] = {
      [](auto& e, auto& t) {
        if (const xml::Element& art = e.kind("CalendarItemType")) t.extensions["ews.terminart"] = art.text();
      }},
+    {suchschluessel,
+     [](auto& e, auto& t) {
+       if (!aus_serie(e)) t.wiederkennung = suchschluessel.lesen(e).value_or("");
+     }},
 };
-
-bool aus_serie(const xml::Element& e) {
-  const std::string_view art = e.kind("CalendarItemType").text();
-  return art == "Occurrence" || art == "Exception";
-}
 
 // The day that begins at this moment here. Elsewhere it may begin up to half a day earlier or later.
 int64_t tag_hier(int64_t ms, const Zeitzone& zone) {

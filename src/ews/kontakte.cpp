@@ -110,6 +110,7 @@ constexpr Lesefeld<Contact> felder[] = {
          if (k.display_name.empty()) k.display_name = getrimmt(name);
        if (k.display_name.empty() && !k.emails.empty()) k.display_name = k.emails.front();
      }},
+    wiederkennung<Contact>,
 };
 
 xml::Stueck form() {

@@ -76,6 +76,7 @@ constexpr Lesefeld<Message> felder[] = {
                                    : tamrek_core::Antwort::keine;
      }},
     {flagge, [](auto& e, auto& m) { m.is_flagged = flagge.lesen(e) == "2"; }},
+    wiederkennung<Message>,
 };
 
 std::optional<Anlass> anlass(const xml::Element& e) {
@@ -286,6 +287,7 @@ Result<std::vector<Item>> EwsBackend::fetch(const std::vector<ItemId>& ids) {
       Message& m = nachrichten.emplace_back();
       m.id = posten.id;
       m.account = dienst_->postfach();
+      m.fassung = posten.element->kind("ItemId").attribut("ChangeKey");
       lesen(felder, *posten.element, m);
       m.anlass = anlass(*posten.element);
       bilder.push_back(anhaenge_lesen(*posten.element, m));
@@ -308,32 +310,7 @@ Result<std::vector<Item>> EwsBackend::fetch(const std::vector<ItemId>& ids) {
 
 Result<std::vector<Fundort>> EwsBackend::finden(const std::string& internet_id,
                                                 const std::vector<FolderId>& ordner) {
-  constexpr size_t zugleich = 50;  // folders
-  std::vector<Fundort> funde;
-  TRY(in_stapeln(ordner, zugleich, [&](std::span<const FolderId> teil) -> Result<void> {
-    xml::Stueck diese;
-    for (const FolderId& jeder : teil) diese += dienst_->ordner(jeder, "inbox");
-    const Ergebnis ergebnis = TRY(dienst_->fragen(
-        "Nachricht suchen",
-        xml::stueck(
-            R"(<m:FindItem Traversal="Shallow">{}<m:Restriction><t:IsEqualTo>)"
-            R"(<t:FieldURI FieldURI="message:InternetMessageId"/><t:FieldURIOrConstant><t:Constant Value="{}"/>)"
-            "</t:FieldURIOrConstant></t:IsEqualTo></m:Restriction><m:ParentFolderIds>{}</m:ParentFolderIds>"
-            "</m:FindItem>",
-            item_form({}), internet_id, diese),
-        teil.size()));
-    for (size_t i = 0; i < teil.size(); ++i) {
-      const Meldung& meldung = ergebnis.meldungen[i];
-      if (meldung.fehler) {
-        if (meldung.fehler->error.kind() == ErrorKind::NotFound) continue;  // the folder
-        return std::unexpected(meldung.fehler->error);
-      }
-      for (const xml::Element* id : meldung.element->nachkommen("ItemId"))
-        funde.push_back({ItemId(id->attribut("Id")), teil[i]});
-    }
-    return {};
-  }));
-  return funde;
+  return dienst_->suchen("Nachricht suchen", "message:InternetMessageId", internet_id, ordner);
 }
 
 Result<std::map<ItemId, std::string>> EwsBackend::internet_ids(const FolderId& ordner) {

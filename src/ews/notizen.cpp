@@ -30,6 +30,7 @@ constexpr Lesefeld<Note> felder[] = {
      [](auto& e, auto& n) { n.created_at = zeit_lesen(e.kind("DateTimeCreated").text()).value_or(0); }},
     {"item:LastModifiedTime",
      [](auto& e, auto& n) { n.updated_at = zeit_lesen(e.kind("LastModifiedTime").text()).value_or(0); }},
+    wiederkennung<Note>,
 };
 
 std::vector<Feldwert> werte(const Note& note, const Note* alt) {

@@ -299,6 +299,7 @@ std::string element_name(const Item& item) {
 std::string property(const Item& item, const std::string& key, bool* present) {
   if (present) *present = true;
   if (const auto found = item.properties.find(key); found != item.properties.end()) return found->second;
+  if (key == "0x300b") return base64("search key " + std::to_string(item.search_key));
   const Mail* mail = item.as<Mail>();
   const Event* event = mail ? mail->event.get() : item.as<Event>();
   if (event && key == "Appointment/33293") return iso_time(event->start);

@@ -341,6 +341,7 @@ void move_item(Call& call) {
         moved = &found.box.move(found.item.id, to.folder.id);
       } else {
         Item copy = found.item;
+        copy.first_id = 0;
         copy.content = found.box.content(found.item);
         moved = &to.box.add(std::move(copy), to.folder.id);
         found.box.remove(found.item.id);

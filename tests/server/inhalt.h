@@ -99,7 +99,9 @@ struct Task {
 struct Note {};
 
 struct Item {
-  Id id = 0, folder = 0;
+  Id id = 0, folder = 0;  // another id with every move
+  Id first_id = 0;        // the one that it had before it was ever moved; 0 until it lies in a mailbox
+  Id search_key = 0;      // stays as well, and its copies have it, too
   std::string subject;
   int64_t created_at = 0, modified_at = 0;
   std::vector<std::string> categories;

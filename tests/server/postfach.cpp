@@ -158,15 +158,28 @@ Item* Mailbox::item(Id id) {
   return found == items_.end() ? nullptr : &found->second;
 }
 
+Item* Mailbox::item_first_called(Id id) {
+  const auto moved = moved_.find(id);
+  Item* found = item(moved == moved_.end() ? id : moved->second);
+  return found && found->first_id == id ? found : nullptr;
+}
+
 Item* Mailbox::item(std::string_view id) {
   const auto guard = site_.lock();
   const auto key = read_key(id);
-  return key && key->mailbox == number && key->type == 'I' ? item(key->id) : nullptr;
+  if (!key || key->mailbox != number || key->type != 'I') return nullptr;
+  Item* found = item(key->id);
+  return found ? found : item_first_called(key->id);
 }
 
 Item& Mailbox::add(Item made, Id target, bool as_new_mail) {
   const auto guard = site_.lock();
   made.id = site_.next_id();
+  if (made.first_id)
+    moved_[made.first_id] = made.id;
+  else
+    made.first_id = made.id;
+  if (!made.search_key) made.search_key = made.id;
   made.folder = target;
   if (!made.created_at) made.created_at = now_ms();
   if (!made.modified_at) made.modified_at = made.created_at;
@@ -202,9 +215,9 @@ Item& Mailbox::move(Id id, Id target) {
   Item& item = node.mapped();
   Folder& from = *folder(item.folder);
   from.items.erase(item.changed);
-  from.removals.push_back({++clock, item.came, id});
+  from.removals.push_back({++clock, item.came, id, item.first_id});
   const Id old_folder = item.folder;
-  item.id = node.key() = site_.next_id();
+  item.id = node.key() = moved_[item.first_id] = site_.next_id();
   item.folder = target;
   item.came = item.changed = item.rewritten = ++clock;
   folder(target)->items[clock] = item.id;
@@ -222,7 +235,7 @@ void Mailbox::remove(Id id) {
   if (!gone) return;
   Folder& from = *folder(gone->folder);
   from.items.erase(gone->changed);
-  from.removals.push_back({++clock, gone->came, id});
+  from.removals.push_back({++clock, gone->came, id, gone->first_id});
   notice({.kind = Notice::Kind::deleted, .item = id, .folder = from.id});
   items_.erase(id);
 }
@@ -279,6 +292,22 @@ void Mailbox::change(std::string_view id, const std::function<void(Item&)>& chan
   }
 }
 
+std::string Mailbox::move(std::string_view id, std::string_view target) {
+  const auto guard = site_.lock();
+  return text(move(item(id)->id, folder(target)->id));
+}
+
+std::string Mailbox::copy(std::string_view id, std::string_view target) {
+  const auto guard = site_.lock();
+  Item made = *item(id);
+  made.first_id = 0;
+  return text(add(std::move(made), folder(target)->id));
+}
+
+void Mailbox::discard(std::string_view id) {
+  move(id, "deleteditems");
+}
+
 size_t Mailbox::count(std::string_view name) {
   const auto guard = site_.lock();
   const Folder* found = folder(name);
@@ -305,7 +334,7 @@ Mailbox::Changes Mailbox::changes(const Folder& folder, uint64_t since, size_t m
       result.reached = removal->at;
       // What came and went since the client asked last never was there for it.
       if (removal->came <= since)
-        result.changes.push_back({removal->at, removal->item, Change::Kind::deleted});
+        result.changes.push_back({removal->at, removal->item, removal->first_id, Change::Kind::deleted});
       ++removal;
       continue;
     }
@@ -313,7 +342,7 @@ Mailbox::Changes Mailbox::changes(const Folder& folder, uint64_t since, size_t m
     const auto kind = changed.came > since        ? Change::Kind::created
                       : changed.rewritten > since ? Change::Kind::updated
                                                   : Change::Kind::read_flag;
-    result.changes.push_back({item->first, changed.id, kind});
+    result.changes.push_back({item->first, changed.id, changed.first_id, kind});
     result.reached = item->first;
     ++item;
   }
@@ -395,6 +424,7 @@ void Site::send(Mailbox& from, const Item& item) {
   arrived.received = arrived.sent = now_ms();
   copy.content = from.content(item);
   copy.seed = 0;
+  copy.first_id = copy.search_key = 0;
   copy.properties.clear();
   copy.categories.clear();
   copy.created_at = copy.modified_at = 0;
@@ -464,6 +494,7 @@ void Site::invite(Mailbox& from, const Item& item, Meeting kind, uint32_t occurr
     Mailbox* box = mailbox(attendee.address.email);
     if (!box || box == &from) continue;
     Item entry = item;
+    entry.first_id = entry.search_key = 0;
     Event& theirs = *entry.as<Event>();
     theirs.response = "NoResponseReceived";
     theirs.cancelled = kind == Meeting::cancellation;
@@ -474,10 +505,13 @@ void Site::invite(Mailbox& from, const Item& item, Meeting kind, uint32_t occurr
       Event* old = box->item(id)->as<Event>();
       if (!old || old->uid != event.uid) continue;
       if (kind == Meeting::cancellation) theirs.response = old->response;
-      if (occurrence && old->recurrence)
+      if (occurrence && old->recurrence) {
         series = box->item(id);
-      else
-        box->remove(id);
+        continue;
+      }
+      entry.first_id = box->item(id)->first_id;
+      entry.search_key = box->item(id)->search_key;
+      box->remove(id);
     }
     if (series) {
       theirs.exceptions.clear();

@@ -27,7 +27,7 @@ struct Folder {
 
   struct Removal {
     uint64_t at, came;
-    Id item;
+    Id item, first_id;
   };
   std::map<uint64_t, Id> items;   // by their last change
   std::vector<Removal> removals;  // in order
@@ -86,7 +86,8 @@ public:
 
   // Items.
   Item* item(Id id);
-  Item* item(std::string_view id);
+  Item* item_first_called(Id id);
+  Item* item(std::string_view id);  // by its id of today, or by its first one
   Item& add(Item item, Id folder, bool as_new_mail = false);
   void touched(Item& item, bool read_flag_only = false);  // after every change
   Item& move(Id id, Id folder);                           // gives a new id, as the real servers do
@@ -100,13 +101,18 @@ public:
   std::string deliver(Item mail);
   std::string deliver(std::string_view from, std::string subject, std::string text);
   void change(std::string_view id, const std::function<void(Item&)>& change);
+  // For tests, too: what another device does with an item of any kind. The item is named as item() takes it,
+  // the folder by its id or well-known name. The new ids are those that Exchange gives.
+  std::string move(std::string_view id, std::string_view folder);
+  std::string copy(std::string_view id, std::string_view folder);
+  void discard(std::string_view id);  // into the deleted elements
   size_t count(std::string_view folder);
   std::vector<Item> items(std::string_view folder);  // copies, oldest change first
 
   // Everything that happened to a folder's items after `since`, at most `most` of it.
   struct Change {
     uint64_t at;
-    Id item;
+    Id item, first_id;
     enum class Kind { created, updated, read_flag, deleted } kind;
   };
   struct Changes {
@@ -137,6 +143,7 @@ private:
   Site& site_;
   std::map<Id, Folder> folders_;
   std::unordered_map<Id, Item> items_;
+  std::unordered_map<Id, Id> moved_;  // from the first id to the one of today
 };
 
 // The ids of all mailboxes look alike and tell nothing; a damaged one is recognised.
