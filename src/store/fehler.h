@@ -13,11 +13,15 @@ public:
   enum class Art {
     datenbank,    // SQLite refused: full disk, no permission, locked for too long, newer file
     beschaedigt,  // the file is no sound database any more
+    frueher,      // the file is of an earlier build
     datensatz,    // a stored row that cannot be read, or a record that the store does not take
   };
   static StoreError datenbank(std::string meldung) { return {Art::datenbank, std::move(meldung)}; }
   static StoreError beschaedigt() {
     return {Art::beschaedigt, "Die Datenbank ist beschädigt. Sie wird wiederhergestellt."};
+  }
+  static StoreError frueher() {
+    return {Art::frueher, "Die Datenbank stammt aus einer früheren Programmfassung. Sie wird neu angelegt."};
   }
   static StoreError datensatz(std::string meldung) { return {Art::datensatz, std::move(meldung)}; }
 

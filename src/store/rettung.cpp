@@ -13,6 +13,7 @@
 #include "store/datenbank.h"
 #include "store/eingerichtet.h"
 #include "store/schadbild.h"
+#include "store/schema.h"
 #include "store/spalten.h"
 #include "store/store.h"
 
@@ -54,10 +55,15 @@ bool vorhanden(const fs::path& datei) {
 }
 
 enum class Pruefung { kurz, seiten, alles };
-Result<void> pruefen(const fs::path& datei, Pruefung pruefung) {
+Result<void> pruefen(const fs::path& datei, const Rettung& rettung, Pruefung pruefung) {
   if (!kopf_lesbar(datei)) return std::unexpected(StoreError::beschaedigt());
   const auto db = TRY(Datenbank::open(datei));
-  TRY(db->one<int64_t>("SELECT COUNT(*) FROM sqlite_schema"));
+  // A file of another program has no such table, and is left alone.
+  if (TRY(db->one<bool>(
+          "SELECT user_version < ?1 AND EXISTS (SELECT 1 FROM sqlite_schema WHERE name = 'meta') "
+          "FROM pragma_user_version",
+          rettung.fassung)))
+    return std::unexpected(StoreError::frueher());
   if (pruefung == Pruefung::kurz) return {};
   constexpr Sql seiten = "PRAGMA quick_check(1)", alles = "PRAGMA integrity_check(1)";
   if (TRY(db->one<std::string>(pruefung == Pruefung::alles ? alles : seiten)) != "ok")
@@ -114,7 +120,6 @@ public:
       if (!vollstaendig) luecken.push_back(tabelle.name);
       nichts_da |= zeilen == 0 && &tabelle == &rettung_.behalten.front();
     }
-    TRY(gelungen(neu, neu.ausfuehren(rettung_.ergaenzen)));
     if (vorhanden(kopie_)) {
       const bool veraltet = !std::ranges::count(luecken, "meta") &&
                             sicherungsstand(alt) < sicherungsstand(Rohverbindung(kopie_));
@@ -132,7 +137,7 @@ public:
 
   // The file is sound, but was put back to an earlier state, or has lost its log.
   Result<void> nachtragen() {
-    TRY(rettung_.anlegen(datei_));  // it may be of an earlier version
+    TRY(rettung_.anlegen(datei_));  // it may lack what came later
     const Rohverbindung db(datei_);
     TRY(gelungen(db, db.ausfuehren(rettung_.aufbereiten)));
     return aus_der_kopie(db, Weise::ueberschreiben, [](const auto&) { return true; });
@@ -180,7 +185,7 @@ private:
     const Rohverbindung kopie = bild.oeffnen(), auszug(auszug_);
     for (const auto& tabelle : rettung_.behalten)
       if (tabelle.gesichert) TRY(zeilen_bergen(auszug, kopie, tabelle.name, tabelle.bedingung));
-    TRY(gelungen(auszug, auszug.ausfuehren(rettung_.ergaenzen + rettung_.aufbereiten)));
+    TRY(gelungen(auszug, auszug.ausfuehren(rettung_.aufbereiten)));
     for (const auto& tabelle : rettung_.behalten)
       if (tabelle.gesichert && gebraucht(tabelle))
         TRY(zeilen_bergen(ziel, auszug, tabelle.name, tabelle.bedingung, weise));
@@ -207,8 +212,7 @@ Result<fs::path> einsetzen(const fs::path& datei, int64_t jetzt) {
   std::error_code fehler, egal;
   fs::path beiseite;
   if (vorhanden(datei) || vorhanden(daneben(datei, "-wal"))) {
-    beiseite =
-        datei.parent_path() / (datei.stem().string() + "-beschaedigt-" + std::to_string(jetzt) + ".db");
+    beiseite = datei.parent_path() / (datei.stem().string() + "-beiseite-" + std::to_string(jetzt) + ".db");
     if (vorhanden(datei)) {
       fs::create_hard_link(datei, beiseite, fehler);
       // Not every file system knows links. A copy would end the locks that this process has on the file.
@@ -307,20 +311,22 @@ Result<std::optional<Gerettet>> datenbank_retten(const fs::path& datei, int64_t 
     return TRY(austauschen(datei, jetzt, {Anlass::beschaedigt, {}, {}}));
   }
   const fs::path kopie = sicherheitskopie(datei);
-  const bool verschwunden = ist_leer(datei) && ist_leer(daneben(datei, "-wal"));
-  if (verschwunden) {
+  auto anlass = Anlass::beschaedigt;
+  if (ist_leer(datei) && ist_leer(daneben(datei, "-wal"))) {
+    anlass = Anlass::verschwunden;
     if (!vorhanden(kopie)) return std::nullopt;  // a first start
   } else {
     const auto marke = schadensmarke(datei);
     const bool gemeldet = vorhanden(marke);
     std::error_code egal;
-    auto geprueft = pruefen(datei, gemeldet                   ? Pruefung::alles
-                                   : rettung.immer_gruendlich ? Pruefung::seiten
-                                                              : Pruefung::kurz);
+    auto geprueft = pruefen(datei, rettung,
+                            gemeldet                   ? Pruefung::alles
+                            : rettung.immer_gruendlich ? Pruefung::seiten
+                                                       : Pruefung::kurz);
     // That of the copy first: both may be brought up to date just now.
     const int64_t gesichert = geprueft && vorhanden(kopie) ? sicherungsstand(Rohverbindung(kopie)) : 0;
     if (geprueft && sicherungsstand(Rohverbindung(datei)) < gesichert) {
-      geprueft = pruefen(datei, Pruefung::seiten);
+      geprueft = pruefen(datei, rettung, Pruefung::seiten);
       if (geprueft) {
         const std::lock_guard allein(einer_zugleich());
         TRY(Rettungslauf(datei, rettung).nachtragen());
@@ -328,7 +334,9 @@ Result<std::optional<Gerettet>> datenbank_retten(const fs::path& datei, int64_t 
         return Gerettet{Anlass::veraltet, {}, {}};
       }
     }
-    if (!geprueft && geprueft.error().art() != StoreError::Art::beschaedigt) {
+    if (!geprueft && geprueft.error().art() == StoreError::Art::frueher) {
+      anlass = Anlass::frueher;
+    } else if (!geprueft && geprueft.error().art() != StoreError::Art::beschaedigt) {
       if (!gemeldet) return std::nullopt;
       return std::unexpected(std::move(geprueft).error());  // nobody knows yet whether it is sound
     }
@@ -342,7 +350,7 @@ Result<std::optional<Gerettet>> datenbank_retten(const fs::path& datei, int64_t 
   const std::lock_guard allein(einer_zugleich());
   auto sperre = std::make_unique<Schreibsperre>(datei);
   TRY(sperre->nehmen());
-  Gerettet gerettet{verschwunden ? Anlass::verschwunden : Anlass::beschaedigt, {}, {}};
+  Gerettet gerettet{anlass, {}, {}};
   {
     Rettungslauf lauf(datei, rettung);
     gerettet.lueckenhaft = TRY(lauf.neu_aufbauen());
@@ -351,7 +359,10 @@ Result<std::optional<Gerettet>> datenbank_retten(const fs::path& datei, int64_t 
   // Whatever is written into the old file from here on would be lost, even when the exchange has to wait.
   static std::vector<std::unique_ptr<Schreibsperre>> fuer_immer;
   fuer_immer.push_back(std::move(sperre));
-  return TRY(austauschen(datei, jetzt, std::move(gerettet)));
+  gerettet = TRY(austauschen(datei, jetzt, std::move(gerettet)));
+  if (anlass == Anlass::frueher)
+    wegraeumen(kopie);  // of that build, too; the next one is made of the new file
+  return gerettet;
 }
 
 namespace {
@@ -412,13 +423,14 @@ std::string abgleichen(const Rettung::Tabelle& tabelle) {
 
 Result<void> kopie_einrichten(const fs::path& kopie, const Rettung& rettung) {
   // One that nobody can read protects nothing.
-  const auto heil = pruefen(kopie, vorhanden(schadensmarke(kopie)) ? Pruefung::seiten : Pruefung::kurz);
+  const auto heil =
+      pruefen(kopie, rettung, vorhanden(schadensmarke(kopie)) ? Pruefung::seiten : Pruefung::kurz);
   std::error_code egal;
   if (heil)
     fs::remove(schadensmarke(kopie), egal);
-  else if (heil.error().art() == StoreError::Art::beschaedigt)
+  else if (heil.error().art() != StoreError::Art::datenbank)
     wegraeumen(kopie);
-  TRY(rettung.anlegen(kopie));  // or its tables are those of an earlier version
+  TRY(rettung.anlegen(kopie));  // or it may lack what came later
   TRY(TRY(Datenbank::open(kopie))
           ->run("CREATE TABLE IF NOT EXISTS wurzeln (name TEXT PRIMARY KEY, seite INTEGER NOT NULL)"));
   eingerichtete_kopien().aufnehmen(kopie);
@@ -438,9 +450,7 @@ const Rettung& hauptrettung() {
   static const Rettung rettung{
       .anlegen = anlegen,
       .behalten = nur_hier(),
-      .ergaenzen =
-#include "auftragsangaben.inc"
-          ,
+      .fassung = erste_fassung,
       .suche_erneuern =
           "INSERT INTO mail_fts (mail_fts) VALUES ('delete-all');DELETE FROM volltext_neu;"
           "INSERT OR REPLACE INTO meta (key, value) SELECT 'volltext_aufbau', MAX(nr) FROM messages "

@@ -25,8 +25,8 @@ struct Rettung {
   };
   std::function<Result<void>(const std::filesystem::path&)> anlegen;  // makes a new file with all tables
   std::vector<Tabelle> behalten;                                      // in this order
+  int64_t fassung = 0;            // a file with a lower `PRAGMA user_version` is of an earlier build
   bool immer_gruendlich = false;  // reads the whole file at each start: for small ones
-  std::string ergaenzen = {};  // SQL, run on all that was saved: rows of earlier versions lack later columns
   // SQL, run on what comes out of the copy, and on a file that is older than it: both may have missed
   // something.
   std::string aufbereiten = {};
@@ -38,6 +38,7 @@ struct Rettung {
 struct Gerettet {
   enum class Anlass {
     beschaedigt,
+    frueher,       // of an earlier build
     verschwunden,  // missing or empty, though there is a copy
     veraltet,      // sound, but without the latest changes
     suche,         // only what was made from the rest
@@ -47,9 +48,10 @@ struct Gerettet {
   std::vector<std::string> lueckenhaft;  // tables that couldn't be read as a whole, and are not in the copy
 };
 
-// Makes a database whole again: what can't be read of a table comes from the safety copy. A damaged file is
-// put aside; connections of this process that have it open go on with the new one. Answers none when nothing
-// was wrong. Killed at any moment, or on a full disk, it has lost nothing and begins again the next time.
+// Makes a database whole again: what can't be read of a table comes from the safety copy. A damaged file, or
+// one of an earlier build, is put aside; connections of this process that have it open go on with the new
+// one. Answers none when nothing was wrong. Killed at any moment, or on a full disk, it has lost nothing and
+// begins again the next time.
 Result<std::optional<Gerettet>> datenbank_retten(const std::filesystem::path& datei, int64_t jetzt,
                                                  const Rettung& rettung);
 

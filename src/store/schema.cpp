@@ -3,42 +3,19 @@
 #include <algorithm>
 
 #include "core/modell.h"
+#include "store/rettung.h"
 
 namespace tamrek_store {
 
 namespace {
 
-// A released step never changes; later changes of the schema are a new step at the end. A step that adds
-// columns to mail_fts, or fills it anew, sets meta "volltext_aufbau" to the largest messages.nr.
+// A later change of the schema is a step of its own behind the first. One that adds columns to mail_fts, or
+// fills it anew, sets meta "volltext_aufbau" to the largest messages.nr.
 constexpr const char* schritte[] = {
-#include "schema-1.inc"
-    ,
-#include "schema-2.inc"
-    ,
-#include "schema-3.inc"
-    ,
-#include "schema-4.inc"
-    ,
-#include "schema-5.inc"
-    ,
-#include "schema-6.inc"
-    ,
-#include "schema-7.inc"
-    ,
-#include "schema-8.inc"
-    ,
-#include "schema-9.inc"
-    ,
-#include "schema-10.inc"
-    ""  // keeps the two in this order
-#include "auftragsangaben.inc"
-    ,
-#include "schema-11.inc"
-    ,
-#include "schema-12.inc"
+#include "schema.inc"
 };
 
-constexpr int64_t bekannt = std::size(schritte);
+constexpr int64_t bekannt = erste_fassung + std::ssize(schritte) - 1;
 
 // In a new file all mail is noted as it comes. See adressen_nachtragen() and kategorien_nachtragen().
 constexpr const char* nichts_nachzutragen =
@@ -83,6 +60,10 @@ Result<void> fassung_pruefen(Datenbank& db) {
     return std::unexpected(
         StoreError::datenbank("Der Datenbestand stammt aus einer neueren Programmfassung (Stand " +
                               std::to_string(vorhanden) + ", bekannt ist " + std::to_string(bekannt) + ")."));
+  if (0 < vorhanden && vorhanden < erste_fassung) {
+    schaden_melden(db.file());
+    return std::unexpected(StoreError::frueher());
+  }
   // One statement, because another connection may be creating the tables right now.
   if (TRY(db.one<bool>("SELECT user_version = 0 AND EXISTS (SELECT 1 FROM sqlite_schema) "
                        "FROM pragma_user_version")))
@@ -96,8 +77,9 @@ Result<void> schema_einrichten(Datenbank& db) {
     // Another connection may have been faster, or of a newer program.
     TRY(fassung_pruefen(db));
     const int64_t bisher = TRY(stand(db));
-    for (int64_t schritt = bisher; schritt < bekannt; ++schritt)
-      TRY(db.script(schritte[schritt] + ("; PRAGMA user_version = " + std::to_string(schritt + 1))));
+    for (int64_t fassung = std::max(bisher + 1, erste_fassung); fassung <= bekannt; ++fassung)
+      TRY(db.script(schritte[fassung - erste_fassung] +
+                    ("; PRAGMA user_version = " + std::to_string(fassung))));
     if (bisher == 0) TRY(db.script(nichts_nachzutragen));
     return db.script(TRY(fehlende_spalten(db)));
   });

@@ -89,7 +89,7 @@ TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
       {"muell.db", beschaedigt},
       {"neuer.db",
        "Datenbankfehler: Der Datenbestand stammt aus einer neueren Programmfassung (Stand 99, bekannt ist "
-       "12)."},
+       "13)."},
       {"fremd.db", "Datenbankfehler: Die Datei gehört zu einem anderen Programm."},
       {"fehlt/x.db", "Datenbankfehler: Die Datei lässt sich nicht öffnen."},
   };
@@ -100,6 +100,37 @@ TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
     EXPECT_EQ(store.error().text(), text);
     EXPECT_EQ(inhalt(ordner.pfad / name), vorher) << name;
   }
+}
+
+// Its mail comes again, and what exists only there is taken over, also into a copy made later.
+TEST(Oeffnen, AFileOfAnEarlierBuildIsPutAside) {
+  const Ordner ordner;
+  {
+    Store store = ok(Store::open(ordner.datei()));
+    ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+    ok(notiz_merken(store, {.id = "n1", .account = "konto", .title = "Nur hier"}));
+    ok(upsert_message(store, nachricht("m1")));
+    ok(sicherheitskopie_erneuern(ordner.datei()));
+  }
+  for (const char* datei : {"tamrek.db", "tamrek-sicherheitskopie.db"})
+    sql(ordner.pfad / datei, "ALTER TABLE outbox DROP COLUMN betreff; PRAGMA user_version = 12");
+  EXPECT_EQ(Store::open(ordner.datei()).error().art(), StoreError::Art::frueher);
+
+  const auto gerettet = ok(datenbank_retten(ordner.datei(), 7));
+  ASSERT_TRUE(gerettet);
+  EXPECT_EQ(gerettet->anlass, Gerettet::Anlass::frueher);
+  EXPECT_TRUE(inhalt(gerettet->beiseite).contains("Betreff m1"));
+  {
+    const auto gesichert = ok(vorab_sichern(ordner.datei(), brief("qd-1")));
+    Store store = ok(Store::open(ordner.datei()));
+    EXPECT_EQ(ok(notiz_lesen(store, "konto", "n1"))->title, "Nur hier");
+    EXPECT_EQ(ok(message_count(store, "konto")), 0u);
+  }
+  std::filesystem::resize_file(ordner.datei(), 0);
+  ASSERT_TRUE(ok(datenbank_retten(ordner.datei(), 8)));
+  Store store = ok(Store::open(ordner.datei()));
+  EXPECT_EQ(ok(accounts(store)), std::vector<std::string>{"konto"});
+  EXPECT_EQ(ok(outbox_inhalt(store, "qd-1"))->payload, "Brief");
 }
 
 TEST(Oeffnen, DamageIsReportedAndTheRestIsKept) {

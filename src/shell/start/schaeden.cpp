@@ -55,9 +55,12 @@ std::optional<std::string> meldung(const Bestand& bestand, const Gerettet& geret
   const std::string rest = *bestand.rest ? " " + std::string(bestand.rest) : "";
   switch (gerettet.anlass) {
     case Gerettet::Anlass::beschaedigt:
-      return bestand.name + " war beschädigt. Sie liegt jetzt unter " + gerettet.beiseite.string() +
-             ", gelöscht wurde nichts. " + nur_hier +
-             " wurden übernommen, soweit sie lesbar oder gesichert waren." + rest;
+    case Gerettet::Anlass::frueher:
+      return bestand.name +
+             (gerettet.anlass == Gerettet::Anlass::frueher ? " stammt aus einer früheren Programmfassung"
+                                                           : " war beschädigt") +
+             ". Sie liegt jetzt unter " + gerettet.beiseite.string() + ", gelöscht wurde nichts. " +
+             nur_hier + " wurden übernommen, soweit sie lesbar oder gesichert waren." + rest;
     case Gerettet::Anlass::verschwunden:
       return bestand.name + " war leer oder verschwunden. " + nur_hier +
              " kommen aus der Sicherheitskopie. Was du "
