@@ -47,10 +47,15 @@ Result<int64_t> Speicher::nachricht(std::string_view rolle, std::string_view tex
       rolle, text, zeit, gespraech, frage, nebenarbeit));
 }
 
+// A card stands for itself: what the model has said on the way to it comes back once it is answered. So a
+// typed "ja" can mean nothing else.
 Result<std::vector<Chatnachricht>> Speicher::verlauf(int64_t anzahl) {
   return TRY(db_->all<Chatnachricht>(
-      "SELECT id,rolle,text,zeit FROM (SELECT * FROM nachrichten WHERE gespraech=? ORDER BY id DESC LIMIT ?) "
-      "ORDER BY CASE frage WHEN 0 THEN id ELSE frage END,id",
+      "SELECT id,rolle,text,zeit FROM (SELECT * FROM nachrichten WHERE gespraech=?1 AND NOT "
+      "(rolle='fortschritt' AND frage IN (SELECT k.frage FROM aktionen a JOIN nachrichten k ON "
+      "k.gespraech=a.gespraech AND k.rolle='freigabe' AND CASE WHEN json_valid(k.text) THEN "
+      "json_extract(k.text,'$.id')=a.id END WHERE a.status='freigabe' AND a.gespraech=?1)) "
+      "ORDER BY id DESC LIMIT ?2) ORDER BY CASE frage WHEN 0 THEN id ELSE frage END,id",
       gespraech, anzahl));
 }
 
