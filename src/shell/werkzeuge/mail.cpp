@@ -34,8 +34,20 @@ Result<Fund> genannte(Leser& leser, const Argumente& argumente) {
 
 // ---- reading
 
+// "von Holger Brandt" asks for Holger Brandt. German writes what can be searched for, nouns and names, with a
+// capital letter or at some length; short words in small letters only join them.
+string suchworte(const string& frage) {
+  constexpr size_t kurz = 4;
+  string worte;
+  for (const std::string_view wort : base::split(frage, ' '))
+    if (base::char_count(wort) > kurz || base::lower(wort) != wort ||
+        wort.find_first_of("0123456789@") != wort.npos)
+      worte += string(wort) + " ";
+  return worte.empty() ? frage : worte;
+}
+
 Ausgang mail_suchen(Leser& leser, const Argumente& argumente) {
-  const string frage = TRY(argumente.pflicht("frage"));
+  const string frage = suchworte(TRY(argumente.pflicht("frage")));
   const auto konto = argumente.konto();
   tamrek_app::Suchauftrag auftrag{.anfrage = frage,
                                   .weite = konto ? "postfach" : "alles",
