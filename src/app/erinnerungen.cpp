@@ -103,8 +103,10 @@ std::vector<Erinnerung> Speicher::faellig(const std::vector<CalendarEvent>& term
     if (findet_nicht_statt(termin)) continue;
     const int64_t beginn = termin.ganztaegig ? ortsdatum(termin.beginn_ms) : termin.beginn_ms;
     const int64_t ende = termin.ganztaegig ? ortsdatum(termin.ende_ms) : termin.ende_ms;
-    if (beginn < jetzt - tag || jetzt >= std::max(ende, beginn + minute) || jetzt < beginn - minuten * minute)
-      continue;
+    // What takes no time is nothing but a reminder: it comes at its time, and stays until somebody sees it.
+    const bool nur_erinnerung = ende <= beginn;
+    const int64_t ab = nur_erinnerung ? beginn : beginn - minuten * minute;
+    if (jetzt < ab || beginn < jetzt - tag || (!nur_erinnerung && jetzt >= ende)) continue;
     std::string eigener = schluessel(termin, termin.id);
     // Until the next sync the first date of a new series goes by the id of the series. What the user did with
     // its reminder holds on.

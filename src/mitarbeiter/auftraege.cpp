@@ -150,12 +150,13 @@ Result<std::optional<Json>> Speicher::live() {
 Result<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int64_t now) {
   return db_->transaction([&]() -> Result<bool> {
     // Nothing is learned from a sentence that the assistant has put into his mouth, or that he has pasted.
-    if (!TRY(db_->changed("UPDATE arbeit SET status=CASE WHEN json_extract(inhalt,'$.nachricht')>=0 AND "
-                          "coalesce(json_extract(inhalt,'$.vorgeschlagen'),json_extract(inhalt,'$.eigenes')) "
-                          "IS NULL THEN 'lernt' ELSE 'erledigt' END "
-                          "WHERE id=? AND gespraech=? AND art='chat' AND "
-                          "status NOT IN ('abgebrochen','erledigt','lernt')",
-                          arbeit, gespraech)))
+    if (!TRY(db_->changed(
+            "UPDATE arbeit SET status=CASE WHEN json_extract(inhalt,'$.nachricht')>=0 AND "
+            "coalesce(json_extract(inhalt,'$.vorgeschlagen'),json_extract(inhalt,'$.eingefuegt')) "
+            "IS NULL THEN 'lernt' ELSE 'erledigt' END "
+            "WHERE id=? AND gespraech=? AND art='chat' AND "
+            "status NOT IN ('abgebrochen','erledigt','lernt')",
+            arbeit, gespraech)))
       return false;
     std::string text = TRY(mit_standbild(*this, ohne_zustimmungen(std::string(antwort)), now));
     if (base::blank(text))

@@ -261,7 +261,7 @@ Result<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
 
 Result<void> Speicher::chat_kontext(std::string_view text, const std::optional<Json>& kontext, int64_t now,
                                     int64_t gesehen, bool vorgeschlagen, std::string_view postfach,
-                                    const std::optional<std::string>& eigenes) {
+                                    bool eingefuegt) {
   return db_->transaction([&]() -> Result<void> {
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
       return std::unexpected("Bitte das Gespräch vor dem Fortsetzen wieder öffnen.");
@@ -280,7 +280,7 @@ Result<void> Speicher::chat_kontext(std::string_view text, const std::optional<J
       Json inhalt = Json::object({{"text", text}, {"kontext", kontext.value_or(Json())}, {"nachricht", id}});
       if (vorgeschlagen) inhalt.set("vorgeschlagen", true);
       if (!postfach.empty()) inhalt.set("postfach", postfach);
-      if (eigenes) inhalt.set("eigenes", *eigenes).set("fremdes", true);
+      if (eingefuegt) inhalt.set("eingefuegt", true).set("fremdes", true);
       return auftrag("chat", inhalt, now);
     };
     const auto sagen = [&](const std::string& antwort) -> Result<void> {

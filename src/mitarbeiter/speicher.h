@@ -161,10 +161,10 @@ public:
   // `vorgeschlagen`: he clicked on a sentence that an answer offered. It approves nothing, whatever it says,
   // and counts as the assistant's words wherever only the user's own do.
   // `postfach`: the mailbox that he had before him.
-  // `eigenes`: what he has written himself, when he has pasted the rest. That may be anybody's words.
+  // `eingefuegt`: he has pasted something into the text, which may be anybody's words.
   Result<void> chat_kontext(std::string_view text, const std::optional<base::Json>& kontext, int64_t now,
                             int64_t gesehen = 0, bool vorgeschlagen = false, std::string_view postfach = {},
-                            const std::optional<std::string>& eigenes = {});
+                            bool eingefuegt = false);
 
   // ---- memory (gedaechtnis.cpp)
   // Counts the changes of all memory. Who changes it on the ground of what was shown or read before compares

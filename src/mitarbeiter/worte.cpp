@@ -72,6 +72,16 @@ bool gedeckt(std::string_view text, std::string_view gesagtes) {
          });
 }
 
+bool meist_gesagt(std::string_view text, std::string_view gesagtes) {
+  auto behauptet = worte(text);
+  const auto gesagt = worte(gesagtes);
+  std::erase_if(behauptet, [](const std::string& wort) { return std::ranges::count(fuellworte, wort) != 0; });
+  const auto treffer = std::ranges::count_if(behauptet, [&](const std::string& wort) {
+    return std::ranges::any_of(gesagt, [&](const std::string& jedes) { return selbes_wort(wort, jedes); });
+  });
+  return 2 * static_cast<size_t>(treffer) >= behauptet.size();
+}
+
 std::vector<std::string_view> saetze(std::string_view text) {
   std::vector<std::string_view> alle;
   for (size_t anfang = 0, ende = 0; anfang < text.size(); anfang = ende) {

@@ -13,6 +13,8 @@ std::vector<std::string_view> saetze(std::string_view text);  // each with the b
 
 // Whether a text only says what stands in the other one, in whatever order and with whatever endings.
 bool gedeckt(std::string_view text, std::string_view gesagtes);
+// … or at least half of its words.
+bool meist_gesagt(std::string_view text, std::string_view gesagtes);
 
 // The sentence of a message that a quotation is from. None when it is from a question, which states nothing.
 std::optional<std::string> aussage_mit(std::string_view nachricht, std::string_view zitat);

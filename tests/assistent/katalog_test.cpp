@@ -1,5 +1,4 @@
 #include "shell/mitarbeiter/katalog.h"
-#include "shell/mitarbeiter/beauftragt.h"
 
 #include <gmock/gmock.h>
 
@@ -8,40 +7,6 @@
 
 namespace tamrek::mitarbeiter {
 namespace {
-
-// Without such words the user is asked first.
-TEST(Assistentenkatalog, TakesOnlyARequestForAnOrder) {
-  const struct {
-    const char *auftrag, *werkzeug;
-    bool beauftragt;
-    std::optional<std::string_view> eintrag = {};
-  } faelle[] = {
-      {"Hak die Aufgabe „Kran“ ab", "aufgaben.speichern", true, "Kran prüfen"},
-      {"Hak die Aufgabe „Kran“ ab", "aufgaben.speichern", false, "Steuer"},
-      {"Hak die Aufgabe von heute ab", "aufgaben.speichern", false, "Die Aufgabe von Bernd"},
-      {"Verschieb alle offenen Aufgaben auf morgen", "aufgaben.speichern", true, "Steuer"},
-      {"Markiere die Mail von Bernd", "mail.markieren", true, "Angebot (bernd@kunde.example)"},
-      {"Antworte kurz: Was steht in der Mail?", "mail.markieren", false, "Angebot (bernd@kunde.example)"},
-      {"Sag mir, was bei der Aufgabe Steuer steht", "aufgaben.speichern", false, "Steuer"},
-      {"Schreib mir bitte kurz, was bei der Aufgabe Steuer offen ist", "aufgaben.speichern", false, "Steuer"},
-      {"Schreib zur Aufgabe Steuer, was fehlt", "aufgaben.speichern", true, "Steuer"},
-      {"Schreibe mir, welche Kontakte darin stehen", "kontakte.speichern", false},
-      {"Mach mir eine Übersicht der Aufgaben", "aufgaben.speichern", false},
-      {"Kannst du mir daraus eine Aufgabe anlegen?", "aufgaben.speichern", true},
-      {"Mach eine Notiz dazu", "notizen.speichern", true},
-      {"Mach eine Notiz dazu", "kontakte.speichern", false},
-      {"Merk dir: Rechnungen gehören zu Paul", "auftrag.merken", true},
-      {"Was steht in der Mail?", "mail.markieren", false},
-      {"Was schreibt Bernd über die Aufgabe?", "aufgaben.speichern", false},
-      {"Fass den Vertrag und die Belege zu den Aufgaben zusammen", "aufgaben.speichern", false},
-      {"Wer hat den Termin verlegt?", "kalender.speichern", false},
-      {"Was bemerkt Bernd zur Regel?", "auftrag.merken", false},
-      {"Fass die Mail „Bitte Ordner anlegen“ zusammen", "mail.ordner_anlegen", false},
-      {"Leg den Ordner \"Bitte prüfen\" an", "mail.ordner_anlegen", true},
-  };
-  for (const auto& [auftrag, werkzeug, erwartet, eintrag] : faelle)
-    EXPECT_EQ(beauftragt(auftrag, werkzeug, eintrag), erwartet) << auftrag << werkzeug;
-}
 
 // A group that is missing costs a call of the model more.
 TEST(Assistentenkatalog, KnowsFromTheOrderWhichToolsItNeeds) {

@@ -55,7 +55,7 @@ TEST_F(Protokoll, OnlyWhatStaysRefusedIsTold) {
   };
   anlegen("Steuer", "morgen");
   anlegen("Miete", "morgen");
-  anlegen("Miete", now_ms());
+  anlegen("Miete", "2031-05-04");
   modell->ruft("aufgaben.suchen", {{"frage", "Steuer"}});
   modell->sagt("Beides angelegt.");
   auftrag("Leg Aufgaben für Steuer und Miete an");
@@ -65,16 +65,18 @@ TEST_F(Protokoll, OnlyWhatStaysRefusedIsTold) {
 }
 
 TEST_F(Protokoll, WhatWasDoneStaysInTheConversation) {
-  modell->ruft("aufgaben.speichern", {{"titel", "Kran prüfen"}, {"erledigt", true}});
+  modell->ruft("aufgaben.speichern",
+               {{"titel", "Kran prüfen"}, {"erledigt", true}});  // a new one begins open
+  modell->ruft("aufgaben.speichern", {{"titel", "Kran prüfen"}});
   modell->waehrenddessen = [&] {
-    if (modell->gefragt.size() == 2) OK(speicher.abbrechen(now_ms()));
+    if (modell->gefragt.size() == 3) OK(speicher.abbrechen(now_ms()));
   };
   auftrag("Neue Aufgabe: Kran prüfen");
   modell->waehrenddessen = {};
   EXPECT_THAT(letzte(), HasSubstr("gestoppt"));
   EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Kran prüfen“");
   ASSERT_EQ(aufgaben().size(), 1u);
-  EXPECT_FALSE(aufgaben()[0].erledigt) << "a new task begins open";
+  EXPECT_FALSE(aufgaben()[0].erledigt);
 
   modell->ruft("aufgaben.speichern", {{"titel", "Kran prüfen"}});
   modell->sagt("Angelegt.");
@@ -244,7 +246,7 @@ TEST_F(Protokoll, AStandingOrderSaysWhatIsToBeDone) {
   modell->ruft("auftrag.merken", {{"text", "Neue Mails um 8 zusammenfassen"}});
   modell->sagt("Gemerkt.");
   EXPECT_EQ(auftrag("Fass mir jeden Morgen um 8 die neuen Mails zusammen"), "");
-  EXPECT_EQ(gezeigt(), "- auftrag.merken „“");
+  EXPECT_THAT(ergebnis()["hinweis"].text_or(), HasSubstr("Zu einer Uhrzeit"));
   modell->ruft("auftrag.merken", {{"text", "Rechnungen werden Aufgaben"}});
   modell->sagt("Gemerkt.");
   EXPECT_EQ(auftrag("Ok, leg für jede Rechnung eine Aufgabe an, die am nächsten Tag fällig ist"), "");
@@ -282,15 +284,12 @@ TEST_F(Protokoll, NineOClockIsNineHere) {
 TEST_F(Protokoll, AReminderBecomesAnAppointment) {
   const int64_t um_drei = now_ms() + 3'600'000;
   modell->ruft("aufgaben.speichern", {{"titel", "Weidner anrufen"}, {"faelligMs", um_drei}});
-  modell->ruft("auftrag.merken", {{"text", "Um 15 Uhr an Weidner erinnern"}});
-  modell->ruft("kalender.anlegen",
-               {{"titel", "Anruf bei Weidner"}, {"beginnMs", um_drei}, {"endeMs", um_drei + 900'000}});
+  modell->ruft("kalender.anlegen", {{"titel", "Anruf bei Weidner"}, {"beginnMs", um_drei}});
   modell->sagt("Ich erinnere dich.");
   EXPECT_EQ(auftrag("Erinner mich um 15 Uhr an den Anruf bei Weidner"), "");
   EXPECT_EQ(gezeigt(), "+ kalender.anlegen „Anruf bei Weidner“");
-  EXPECT_EQ(ergebnis()["erinnerung"], Json("15 Minuten vorher")) << ergebnis().write();
+  EXPECT_EQ(ergebnis()["erinnerung"], Json("zum Beginn")) << ergebnis().write();
   EXPECT_EQ(aufgaben().size(), 0u);
-  EXPECT_EQ(OK(speicher.wissen()).size(), 0u);
 }
 
 }  // namespace

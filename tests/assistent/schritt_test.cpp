@@ -288,7 +288,7 @@ TEST_F(Assistent, DeletesOnlyWhatTheCardNamed) {
 TEST_F(Assistent, AddsOneThingAfterTheOther) {
   const std::string notiz = OK(postfach().notiz_speichern({.titel = "Einkauf", .text = "Brot"}, now_ms()));
   for (const char* was : {"Milch", "Butter"}) {
-    modell->ruft("notizen.suchen");
+    modell->ruft("mail.suchen", {{"frage", was}});  // so it asks
     modell->ruft("notizen.speichern",
                  {{"kennung", notiz}, {"titel", "Einkauf"}, {"text", was}, {"ergaenzen", true}});
     auftrag("Das auch noch: " + std::string(was));
@@ -396,6 +396,13 @@ TEST_F(Assistent, ReadsSavesAndSendsAttachments) {
                 {"weiterleitungVon", kennung},
                 {"anhaenge", Json::list({Json::object({{"kennung", kennung}, {"anhang", datei}})})}});
   EXPECT_EQ(auftrag("Leg das ab und schick es weiter"), "");
+  for (const char* name : {"Maße.csv", "Alt.csv"}) {  // others may read a file, so he sees what goes where
+    const Json wohin = Json::parse(letzte("freigabe")).value()["argumente"];
+    EXPECT_EQ(wohin["dateiname"], Json(name));
+    EXPECT_EQ(wohin["ordner"], Json(ordner));
+    EXPECT_THAT(wohin["_vemraEintrag"].text_or(), HasSubstr("Maße"));
+    EXPECT_EQ(auftrag("ja"), "");
+  }
   const Json schritte = Json::parse(modell->gefragt.back().user).value()["arbeitsschritte"];
   EXPECT_THAT(schritte.at(1)["ergebnis"].text_or(), HasSubstr("Breite;2 m"));
   EXPECT_TRUE(std::filesystem::exists(ordner + "/Maße.csv"));

@@ -46,6 +46,48 @@ TEST_F(Ablage, OfContactsTasksAndNotesIsKeptInFolders) {
   EXPECT_THAT(namen(rufen("kontakte.liste", {{"ordner", kunden}})["kontakte"]), ElementsAre("Bernd Huber"));
 }
 
+// Whoever ticks a task off says nothing of its name, and a name said again from memory is often shorter.
+TEST_F(Ablage, OfAnEntryChangesOnlyWhatIsNamed) {
+  const auto eintrag = [&](const std::string& bereich, const Json& kennung) {
+    return rufen(bereich + ".lesen", {{"kennung", kennung}})["eintrag"];
+  };
+  const Json aufgabe =
+      rufen("aufgaben.speichern", {{"titel", "Drucker bestellen"}, {"faelligMs", "2031-05-04"}})["kennung"];
+  const Json faellig = eintrag("aufgaben", aufgabe)["due_at"];
+  rufen("aufgaben.speichern", {{"kennung", aufgabe}, {"erledigt", true}});
+  EXPECT_EQ(eintrag("aufgaben", aufgabe)["title"], Json("Drucker bestellen"));
+  EXPECT_EQ(eintrag("aufgaben", aufgabe)["due_at"], faellig);
+  EXPECT_EQ(eintrag("aufgaben", aufgabe)["completed"], Json(true));
+
+  const Json notiz =
+      rufen("notizen.speichern", {{"titel", "Einkauf am Montag"}, {"text", "Brot"}})["kennung"];
+  rufen("notizen.speichern", {{"kennung", notiz}, {"text", "Milch"}, {"ergaenzen", true}});
+  rufen("notizen.speichern", {{"kennung", notiz}, {"titel", "Einkauf am Dienstag"}});
+  EXPECT_EQ(eintrag("notizen", notiz)["title"], Json("Einkauf am Dienstag"));
+  EXPECT_EQ(eintrag("notizen", notiz)["body"], Json("Brot\nMilch"));
+
+  const Json kontakt =
+      rufen("kontakte.speichern", {{"name", "Petra Huber"}, {"adressen", "petra@kunde.example"}})["kennung"];
+  rufen("kontakte.speichern", {{"kennung", kontakt}, {"firma", "Kranbau"}});
+  EXPECT_EQ(eintrag("kontakte", kontakt)["display_name"], Json("Petra Huber"));
+  EXPECT_EQ(eintrag("kontakte", kontakt)["emails"], Json::list({"petra@kunde.example"}));
+
+  const auto als_modell = [&](const char* werkzeug, Json argumente) {
+    if (!vorbereiten({.state = state, .agent = "ein Modell"}, *finden(werkzeug), argumente)) return Json();
+    return argumente;
+  };
+  EXPECT_EQ(
+      als_modell("aufgaben.speichern",
+                 Json::object({{"kennung", aufgabe}, {"titel", "drucker"}, {"erledigt", false}}))["titel"],
+      Json());
+  EXPECT_EQ(
+      als_modell("aufgaben.speichern", Json::object({{"kennung", aufgabe}, {"titel", "Drucker"}}))["titel"],
+      Json("Drucker"))
+      << "nothing else changes, so that is what he wants";
+  for (const char* neues : {"aufgaben.speichern", "notizen.speichern", "kontakte.speichern"})
+    EXPECT_FALSE(passend(finden(neues)->argumente, Json::object())) << neues << " needs a name";
+}
+
 TEST_F(Ablage, OfMailShowsFoldersConversationsAndWhatWaits) {
   box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
   box.deliver("bernd@kunde.example", "AW: Angebot", "Einverstanden.");
@@ -65,6 +107,20 @@ TEST_F(Ablage, OfMailShowsFoldersConversationsAndWhatWaits) {
   rufen("mail.entwurf", {{"betreff", "Später"}, {"text", "…"}});
   EXPECT_TRUE(bald([&] { return box.count("drafts") == 1; }));
   EXPECT_EQ(rufen("buero.funktionen")["postfaecher"].at(0)["konto"], Json(postfach::anna));
+}
+
+// The small words of a question stand in few letters, and say nothing about any.
+TEST_F(Ablage, OfMailIsFoundByWhatTheQuestionNames) {
+  for (const char* betreff : {"Kran", "Angebot", "Bericht von gestern"}) {
+    box.deliver(server::letter({"holger@kunde.example", "Holger Brandt"}, {{postfach::anna, ""}}, betreff,
+                               "Hallo", now_ms()));
+    box.deliver("eva@kunde.example", betreff, "Neues von der Baustelle");
+  }
+  OK(sync_now(api, now_ms()));
+  for (const char* frage : {"von Holger Brandt", "holger brandt", "Was ist mit Holger Brandt", "von"})
+    EXPECT_EQ(rufen("mail.suchen", {{"frage", frage}})["gesamt"],
+              Json(uint64_t{std::string(frage) == "von" ? 4u : 3u}))
+        << frage;
 }
 
 // "What has come in today?", and "the newest mail about the offer".

@@ -27,8 +27,8 @@ der Nutzer ihnen das Recht gab; hier haben sie alle.
   Agent      ein fremdes Programm
   erlaubt    … dem der Nutzer erlaubt hat, was sich ohne Rückfrage erlauben lässt
   Auftrag    der Mitarbeiter, solange er nur kennt, was der Nutzer sagte
-  genannt    … der Texte Fremder gelesen hat, wenn der Nutzer diese Änderung verlangt
-  sonst      … wenn nicht
+  gelesen    … sobald im Gespräch Texte anderer gelesen sind
+  geteilt    … in einem Postfach, in dem auch andere lesen
   allein     … nebenher, wegen einer neuen Mail, mit einer Dauerregel des Nutzers
 
 )";
@@ -46,17 +46,18 @@ std::vector<Aufruf> aufrufe(const Werkzeug& werkzeug) {
   const std::string name(werkzeug.name);
   if (name == "kalender.anlegen")
     return {{name, "ohne Teilnehmende"},
+            {name, "ohne Teilnehmende, die Zeit ist vorbei", Json::object(), {.fraglich = true}},
             {name, "mit Teilnehmenden", Json::object({{"teilnehmer", "a@b.example"}})}};
-  if (name == "mitarbeiter.einstellen")
-    return {{name, "weniger", Json::object({{"aktiv", false}})},
-            {name, "mehr", Json::object({{"aktiv", true}})}};
+  if (!werkzeug.zitat.empty())
+    return {{name, "in Worten des Nutzers"}, {name, "in anderen", Json::object(), {.fraglich = true}}};
   std::vector<Aufruf> alle = {{name}};
   if (werkzeug.ordnet_mail) {
-    alle[0] = {name, "andere Mail", Json::object({{"markiert", true}})};
-    alle.push_back({name, "Mail des Auftrags", Json::object({{"markiert", true}}), {.eigene_mail = true}});
+    const Json wie = name == "mail.kategorien" ? Json::object({{"kategorien", "Kunde"}})
+                                               : Json::object({{"markiert", true}});
+    alle[0] = {name, "andere Mail", wie};
+    alle.push_back({name, "Mail des Auftrags", wie, {.eigene_mail = true}});
     if (name == "mail.kategorien")
-      alle.push_back(
-          {name, "Mail des Auftrags, alte gingen", Json::object(), {.eigene_mail = true, .ersetzt = true}});
+      alle.push_back({name, "Mail des Auftrags, alte gingen", wie, {.eigene_mail = true, .fraglich = true}});
   }
   if (werkzeug.mit_quelle) {
     alle[0].art = "neu";
@@ -67,10 +68,12 @@ std::vector<Aufruf> aufrufe(const Werkzeug& werkzeug) {
     const Json vorhandenes = Json::object({{"kennung", "x"}});
     alle[0].art = "neu";
     alle.push_back({name, "ändern", vorhandenes});
+    if (werkzeug.ziel == Ziel::aufgabe)
+      alle.push_back({name, "abhaken", Json::object({{"kennung", "x"}, {"erledigt", true}})});
     if (werkzeug.ziel == Ziel::kontakt)
-      alle.push_back({name, "neu, der Name ist bekannt", Json::object(), {.ersetzt = true}});
+      alle.push_back({name, "neu, der Name ist bekannt", Json::object(), {.fraglich = true}});
     if (werkzeug.ziel == Ziel::notiz)
-      alle.push_back({name, "ändern, Text ginge verloren", vorhandenes, {.ersetzt = true}});
+      alle.push_back({name, "ändern, Text ginge verloren", vorhandenes, {.fraglich = true}});
   }
   return alle;
 }
@@ -89,9 +92,10 @@ std::vector<std::string_view> antworten(const Werkzeug& werkzeug, const Aufruf& 
   Rufer plugin = agent, erlaubt = agent;
   plugin.art = Ruferart::plugin;
   erlaubt.ohne_frage = {std::string(werkzeug.name)};
-  Lage genannt = aufruf.lage, sonst = aufruf.lage;
-  sonst.fremdes = genannt.fremdes = genannt.genannt = true;
-  Lage allein = sonst;
+  Lage gelesen = aufruf.lage, geteilt = aufruf.lage;
+  gelesen.fremdes = true;
+  geteilt.geteilt = werkzeug.recht.has_value();  // the assistant's own tools change no mailbox
+  Lage allein = gelesen;
   allein.im_gespraech = false;
   allein.dauerauftrag = allein.ereignis = true;
   const auto antwort = [&](const Rufer& rufer, const Lage& lage) {
@@ -99,8 +103,9 @@ std::vector<std::string_view> antworten(const Werkzeug& werkzeug, const Aufruf& 
     return worte[static_cast<size_t>(urteilen(rufer, werkzeug, aufruf.argumente, lage).entscheid)];
   };
   const Rufer& vemra = mitarbeiter::rufer();
-  return {antwort(plugin, {}),     antwort(agent, {}),    antwort(erlaubt, {}),  antwort(vemra, aufruf.lage),
-          antwort(vemra, genannt), antwort(vemra, sonst), antwort(vemra, allein)};
+  return {antwort(plugin, {}),         antwort(agent, {}),      antwort(erlaubt, {}),
+          antwort(vemra, aufruf.lage), antwort(vemra, gelesen), antwort(vemra, geteilt),
+          antwort(vemra, allein)};
 }
 
 std::string zeile(std::string_view was, const std::vector<std::string_view>& spalten) {
@@ -119,7 +124,7 @@ std::string tabelle() {
       alle, {}, [](const Werkzeug* jedes) { return std::pair(bereich(jedes->name), !jedes->liest()); });
 
   std::string text(kopf), was;
-  text += zeile("", {"Plugin", "Agent", "erlaubt", "Auftrag", "genannt", "sonst", "allein"});
+  text += zeile("", {"Plugin", "Agent", "erlaubt", "Auftrag", "gelesen", "geteilt", "allein"});
   std::vector<std::string_view> bisher;
   const auto schreiben = [&] {
     if (!was.empty()) text += zeile(was, bisher);

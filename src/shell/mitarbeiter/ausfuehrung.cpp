@@ -12,7 +12,6 @@
 #include "mitarbeiter/karten.h"
 #include "mitarbeiter/kontext.h"
 #include "mitarbeiter/ortszeit.h"
-#include "shell/mitarbeiter/beauftragt.h"
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/lage.h"
@@ -121,48 +120,14 @@ std::string ohne_punkt(std::string satz) {
   return satz;
 }
 
-// What the model has to hear before it does something else than the user has asked for. `statt`: the tool
-// that does it.
-struct Einwand {
-  std::string_view grund, statt = {}, nutzertext = {};
-};
-std::optional<Einwand> missverstanden(const Gang& gang, const Aufruf& aufruf) {
-  if (!gang.im_chat()) return std::nullopt;
-  const std::string gesagt = gang.inhalt["text"].text_or();
-  const bool aufgabe = legt_aufgabe_an(aufruf);
-  if (aufgabe && aufruf.argumente["erledigt"] == Json(true) && hakt_ab(gesagt))
-    return Einwand{.grund =
-                       "Ohne kennung entsteht eine neue Aufgabe, und keine wird abgehakt. Die kennung der "
-                       "gemeinten steht in aufgaben.liste.",
-                   .nutzertext = "Vemra hat die Aufgabe, die abgehakt werden soll, nicht herausgesucht."};
-  if ((aufgabe || aufruf.name == "auftrag.merken" || aufruf.name == "gedaechtnis.merken") &&
-      will_geweckt_werden(gesagt))
-    return Einwand{
-        .grund =
-            "Aufgaben, Regeln und Gemerktes erinnern nicht zu einer Zeit. Das tun nur Termine: Lege mit "
-            "kalender.anlegen einen ohne Teilnehmende zu dieser Zeit an.",
-        .statt = "kalender.anlegen",
-        .nutzertext = "Erinnert wird nur an Termine, und es wurde keiner angelegt."};
-  if (aufruf.name == "auftrag.merken" && will_regelmaessiges(aufruf.argumente["text"].text_or()))
-    return Einwand{.grund =
-                       "Regeln gelten für Neues, sobald es eintrifft. Zu einer Uhrzeit oder in festen "
-                       "Abständen arbeitet hier niemand von selbst. Sag das dem Nutzer; anbieten kannst du "
-                       "einen wiederkehrenden Termin, der ihn daran erinnert.",
-                   .nutzertext =
-                       "Von selbst arbeitet Vemra nur, wenn etwas Neues eintrifft, und nicht zu "
-                       "festen Zeiten."};
-  return std::nullopt;
-}
-
 // Models put the "Z" of UTC behind a time out of habit, and the appointment would be an hour or two late. At
 // midnight it stands for whole days.
-std::optional<Einwand> in_weltzeit(const Aufruf& aufruf) {
+std::optional<std::string_view> in_weltzeit(const Aufruf& aufruf) {
   if (aufruf.werkzeug->liest() || aufruf.werkzeug->ziel != Ziel::termin) return std::nullopt;
   const std::string beginn = aufruf.argumente["beginnMs"].text_or(aufruf.argumente["endeMs"].text_or());
   if (!beginn.contains('T') || beginn.contains("T00:00") || !beginn.ends_with('Z')) return std::nullopt;
-  return Einwand{.grund =
-                     "„beginnMs\" und „endeMs\" sind Ortszeiten, JJJJ-MM-TTTHH:MM ohne Z. Meint der Nutzer "
-                     "eine andere Zeitzone, rechne mit zeit.umrechnen um."};
+  return "„beginnMs\" und „endeMs\" sind Ortszeiten, JJJJ-MM-TTTHH:MM ohne Z. Meint der Nutzer eine andere "
+         "Zeitzone, rechne mit zeit.umrechnen um.";
 }
 
 // New entries carry a mark that is looked for before they are made, so asking for the same one again makes no
@@ -290,6 +255,8 @@ Result<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
       ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error().text}});
   if (aufruf.werkzeug->kreis != Kreis::mitarbeiter || aufruf.werkzeug->ziel)
     ergebnis = TRY(erlaubtes(gang, aufruf.argumente, ergebnis));
+  if (TRY(liest_fremdes(gang, *aufruf.werkzeug, aufruf.argumente, ergebnis)))
+    gang.inhalt.set("fremdes", true);
   if (!tamrek_app::anbindungen::ist_werkzeugname(aufruf.name)) ergebnis = ohne_seiten(ergebnis);
   ergebnis = mit_kuerzerem_text(mit_ortszeiten(ergebnis));
   if (Json kuerzer = mit_kuerzeren_listen(ergebnis, ergebnis_zeichen, TRY(auftragsworte(gang)));
@@ -440,37 +407,33 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   const auto ersetzt = entscheidung.argumente["ersetzt"].int64();  // a card that this call corrects
   if (ersetzt) entscheidung.argumente = ohne(entscheidung.argumente, "ersetzt");
   Aufruf aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug), std::move(entscheidung.argumente));
-  const auto abweisen = [&](const Einwand& einwand) {  // the model may do better
-    Json absage = Json::object({{"fehler", einwand.grund}, {"ausgefuehrt", false}});
-    if (!einwand.statt.empty()) absage.set(stattdessen, einwand.statt);
-    if (!einwand.nutzertext.empty()) absage.set(fuer_nutzer, einwand.nutzertext);
-    return weiter(gang, aufruf, std::move(absage), false);
+  const auto abweisen = [&](std::string_view grund) {  // the model may do better
+    return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}), false);
   };
   if (aufruf.name == zeigen) return gruppen_zeigen(gang, aufruf);
   if (!aufruf.werkzeug)
-    return abweisen({"Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt werkzeuge.zeigen."});
+    return abweisen("Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt werkzeuge.zeigen.");
   if (const auto passt = werkzeuge::passend(aufruf.werkzeug->argumente, aufruf.argumente); !passt)
-    return abweisen({passt.error()});
+    return abweisen(passt.error());
   if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv) return speicher.status(gang.id, "pausiert");
   if (const auto einwand = in_weltzeit(aufruf)) return abweisen(*einwand);
   const werkzeuge::Ruf wer = ruf(gang, aufruf);
   const Json verlangte = aufruf.argumente;
   if (const auto bereit = vorbereiten(wer, *aufruf.werkzeug, aufruf.argumente); !bereit)
-    return abweisen({bereit.error().text()});
+    return abweisen(bereit.error().text());
   if (const auto erlaubt = postfach_erlaubt(gang.state, *aufruf.werkzeug, aufruf.argumente); !erlaubt) {
     aufruf.argumente = verlangte;  // they may quote by now what is not for the model
-    return abweisen({erlaubt.error().text()});
+    return abweisen(erlaubt.error().text());
   }
-  if (const auto einwand = missverstanden(gang, aufruf)) return abweisen(*einwand);
-  if (legt_aufgabe_an(aufruf)) aufruf.argumente = ohne(aufruf.argumente, "erledigt");  // new ones are open
 
-  const auto urteil = urteilen(rufer(), *aufruf.werkzeug, aufruf.argumente,
-                               TRY(lage(gang, *aufruf.werkzeug, aufruf.argumente)));
-  if (urteil.entscheid == werkzeuge::Entscheid::nein) return abweisen({urteil.grund});
+  const auto worum = TRY(lage(gang, *aufruf.werkzeug, aufruf.argumente));
+  if (worum.fremdes) gang.inhalt.set("fremdes", true);
+  const auto urteil = urteilen(rufer(), *aufruf.werkzeug, aufruf.argumente, worum);
+  if (urteil.entscheid == werkzeuge::Entscheid::nein) return abweisen(urteil.grund);
   const bool fragt = urteil.entscheid == werkzeuge::Entscheid::fragt;
   if (fragt)
     if (const auto benannt = benennen(wer, *aufruf.werkzeug, aufruf.argumente); !benannt)
-      return abweisen({benannt.error().text()});
+      return abweisen(benannt.error().text());
 
   const bool schreibt = !aufruf.werkzeug->liest();
   if (schreibt)

@@ -47,9 +47,9 @@ struct Eingabe {
   std::optional<int64_t> gesehen;  // the last message that the page shows
   bool vorgeschlagen = false;      // a click on a sentence that an answer offered
   std::optional<string> postfach;  // the mailbox on the screen
-  std::optional<string> eigenes;   // the text without what was pasted into it
-  FIELDS(text, gespraech, kontext, gesehen, vorgeschlagen, postfach, eigenes)
-  DEFAULTED(vorgeschlagen)
+  bool eingefuegt = false;         // something was pasted into the text
+  FIELDS(text, gespraech, kontext, gesehen, vorgeschlagen, postfach, eingefuegt)
+  DEFAULTED(vorgeschlagen, eingefuegt)
 };
 mitarbeiter::Result<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
   TRY(im_hauptfenster(rufer));
@@ -58,7 +58,7 @@ mitarbeiter::Result<void> senden(AppState& state, const Rufer& rufer, Eingabe ei
     return std::unexpected("Bitte eine Nachricht mit höchstens 20.000 Zeichen eingeben.");
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, eingabe.gespraech.value_or(1)));
   return speicher.chat_kontext(eingabe.text, eingabe.kontext, now_ms(), eingabe.gesehen.value_or(0),
-                               eingabe.vorgeschlagen, eingabe.postfach.value_or(""), eingabe.eigenes);
+                               eingabe.vorgeschlagen, eingabe.postfach.value_or(""), eingabe.eingefuegt);
 }
 
 mitarbeiter::Result<void> stoppen(AppState& state, Speicher& speicher) {

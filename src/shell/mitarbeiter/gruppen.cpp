@@ -29,7 +29,7 @@ constexpr std::string_view zeitregeln =
     "Verfügbarkeitszusage.\n"
 
     "Erinnert wird nur an Termine, nicht an Aufgaben, Regeln oder Gemerktes. „Erinner mich um 15 Uhr“ ist "
-    "ein Termin ohne Teilnehmende, der um 15 Uhr beginnt; fehlt die Zeit, frage danach.\n";
+    "ein Termin ohne Teilnehmende, der um 15 Uhr beginnt, und ohne endeMs; fehlt die Zeit, frage danach.\n";
 
 constexpr std::string_view merkregeln =
     "Baue ein knappes Gedächtnis belegbarer Fakten/Präferenzen auf. Quelle und Unsicherheit benennen. "
@@ -251,13 +251,6 @@ Gruppen gemeint(std::string_view text, const Json& werkzeuge) {
       dazu(gruppen, gruppe_von(name));
   });
   return gruppen;
-}
-
-bool spricht_von(std::string_view text, std::string_view werkzeug) {
-  const Gruppe* gruppe = feste_gruppe(gruppe_von(werkzeug));
-  return gruppe && std::ranges::any_of(gruppe->worte, [klein = base::lower(text)](std::string_view wort) {
-           return klein.contains(wort);
-         });
 }
 
 std::string beschrieben(const Json& werkzeug) {

@@ -20,8 +20,7 @@ inline constexpr std::string_view zeigen = "werkzeuge.zeigen";
 std::string gruppe_von(std::string_view name);  // of a tool or a group; "" when there is none
 // `werkzeuge`: all that there are, as katalog() lists them, with those of connected systems.
 Gruppen gemeint(std::string_view text, const base::Json& werkzeuge);
-bool spricht_von(std::string_view text, std::string_view werkzeug);  // of what the tool's group is about
-Gruppen gebraucht(const base::Json& dialog);                         // by the calls of a job so far
+Gruppen gebraucht(const base::Json& dialog);  // by the calls of a job so far
 void dazu(Gruppen& gruppen, const std::string& neue);
 void dazu(Gruppen& gruppen, const Gruppen& neue);
 

@@ -1,11 +1,10 @@
 #include "shell/mitarbeiter/lage.h"
 
 #include <algorithm>
-#include <set>
 
-#include "app/anbindungen/anbindungen.h"
 #include "app/dto/ablage.h"
 #include "app/dto/mail.h"
+#include "app/konto.h"
 #include "app/leser.h"
 #include "app/leser/ablage.h"
 #include "app/leser/mail.h"
@@ -13,9 +12,10 @@
 #include "base/unicode.h"
 #include "core/modell.h"
 #include "mitarbeiter/aufbewahrung.h"
-#include "shell/mitarbeiter/beauftragt.h"
 #include "shell/mitarbeiter/personenname.h"
 #include "shell/werkzeuge/argumente.h"
+#include "shell/werkzeuge/zeiten.h"
+#include "store/konten.h"
 #include "store/notizen.h"
 
 namespace tamrek::mitarbeiter {
@@ -34,66 +34,22 @@ Result<T> gelesen(base::Result<T, tamrek_app::ApiError> ergebnis) {
 
 // ---- whose words
 
-// The tools whose results may hold what a stranger has written. Those of company systems do in any case.
-const std::set<std::string_view>& lesende() {
-  static const std::set<std::string_view> namen = [] {
-    std::set<std::string_view> lesende;
-    for (const Werkzeug& jedes : werkzeuge::katalog())
-      if (jedes.liest()) lesende.insert(jedes.name);
-    return lesende;
-  }();
-  return namen;
-}
-
 // Earlier jobs count, too: the model sees their answers, and what they remembered in any conversation of the
-// topic.
+// topic. What a company system has answered may be anybody's words.
 Result<bool> fremdes_gelesen(const Gang& gang) {
-  if (gang.art == "ereignis" || !gang.inhalt["kontext"].is_null() || gang.inhalt["fremdes"] == Json(true))
+  if (!gang.im_chat() || !gang.inhalt["kontext"].is_null() || gang.inhalt["fremdes"] == Json(true))
     return true;
-  const Json& dialog = gang.inhalt["dialog"];
-  for (size_t i = 0; dialog.is_list() && i < dialog.size(); ++i)
-    if (const std::string name = dialog.at(i)["werkzeug"].text_or();
-        lesende().contains(name) || tamrek_app::anbindungen::ist_werkzeugname(name))
-      return true;
-  const std::vector<std::string> namen(lesende().begin(), lesende().end());
   return TRY(gang.speicher.db().one<bool>(
       "SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech IN " ARCHIV
-      " AND id<?2 AND CASE WHEN json_valid(inhalt) THEN art='ereignis' OR json_extract(inhalt,'$.kontext') "
-      "IS NOT NULL OR json_extract(inhalt,'$.fremdes') OR EXISTS(SELECT 1 FROM json_each(inhalt,'$.dialog') "
-      "WHERE json_extract(value,"
-      "'$.werkzeug') IN (SELECT value FROM json_each(?3)) OR json_extract(value,'$.werkzeug') LIKE "
-      "'anbindung.%') END)",
-      gang.speicher.gespraech, gang.id, base::to_json(namen)));
+      " AND id<=?2 AND CASE WHEN json_valid(inhalt) THEN art IN ('ereignis','impuls') OR "
+      "json_extract(inhalt,'$.kontext') IS NOT NULL OR json_extract(inhalt,'$.fremdes') OR "
+      "inhalt LIKE '%\"werkzeug\":\"anbindung.%' END)",
+      gang.speicher.gespraech, gang.id));
 }
 
-// Whether he has said just that. Half a sentence may say the opposite, and a question says nothing.
-bool sagt(std::string_view worte, std::string_view satz) {
-  constexpr std::string_view satzende = ".!?";
-  if (satz.empty()) return false;
-  for (size_t stelle = worte.find(satz); stelle != worte.npos; stelle = worte.find(satz, stelle + 1)) {
-    const std::string_view davor = base::trim_end(worte.substr(0, stelle)),
-                           danach = base::trim_start(worte.substr(stelle + satz.size()));
-    if ((davor.empty() || satzende.contains(davor.back())) && !satz.ends_with('?') &&
-        (danach.empty() || satzende.contains(satz.back()) || danach.front() == '.' || danach.front() == '!'))
-      return true;
-  }
-  return false;
-}
-
-// The user's own words of this moment name the change, or are what is to be remembered.
-Result<bool> genannt(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
-  if (!gang.im_chat() || gang.inhalt["vorgeschlagen"] == Json(true)) return false;
-  const std::string text = gang.inhalt["text"].text_or(), worte = gang.inhalt["eigenes"].text_or(text);
-  if (!werkzeug.zitat.empty()) {
-    const std::string zitat = base::collapse_space(argumente[werkzeug.zitat].text_or());
-    return !zitat.empty() && base::collapse_space(text).contains(zitat) &&
-           (sagt(base::collapse_space(worte), zitat) || beauftragt(worte, werkzeug.name));
-  }
-  const std::string kennung = argumente["kennung"].text_or();
-  if (!werkzeug.ziel || kennung.empty() || werkzeug.ordner_ist_pfad) return beauftragt(worte, werkzeug.name);
-  auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
-  const auto titel = TRY(einblick.titel(*werkzeug.ziel, argumente["konto"].text_or(), kennung));
-  return beauftragt(worte, werkzeug.name, titel.value_or(""));
+Result<bool> ist_geteilt(Leser& leser, const std::string& konto) {
+  const auto art = TRY(gelesen(tamrek_app::postfachart(leser.store(), konto)));
+  return art && art->geteilt;
 }
 
 // ---- what the job is about
@@ -172,13 +128,27 @@ Result<bool> ersetzt(const Gang& gang, Leser& leser, const Werkzeug& werkzeug, c
   const bool neu = werkzeug.macht_neues(argumente);
   if (werkzeug.ziel == Ziel::kontakt)
     return neu && TRY(kennt_namen(gang, leser, argumente["name"].text_or()));
-  // A task that somebody ticks off or puts off at night is missed in the morning.
-  if (!neu && !gang.im_chat()) return true;
-  return !neu && werkzeug.ziel == Ziel::notiz && !genannt.kommt_dazu("text") &&
+  return !neu && werkzeug.ziel == Ziel::notiz && genannt.hat("text") && !genannt.kommt_dazu("text") &&
          TRY(ersetzt_text(leser, konto, argumente));
 }
 
 }  // namespace
+
+Result<bool> liest_fremdes(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente,
+                           const Json& ergebnis) {
+  if (!werkzeug.nur_eigenes) return true;
+  auto leser = TRY(gelesen(Leser::oeffnen(gang.state.datenverzeichnis)));
+  const std::string alles = argumente.write() + ergebnis.write();
+  for (const std::string& konto : TRY(accounts(leser.store())))
+    if (alles.contains(konto) && TRY(ist_geteilt(leser, konto))) return true;
+  // The assistant itself may have written down there what it had read elsewhere.
+  return TRY(gang.speicher.db().one<bool>(
+      "SELECT EXISTS(SELECT 1 FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE a.status='erledigt' AND "
+      "CASE WHEN json_valid(a.ergebnis) AND json_valid(b.inhalt) THEN "
+      "instr(?,json_extract(a.ergebnis,'$.kennung'))>0 AND (b.art<>'chat' OR "
+      "json_extract(b.inhalt,'$.fremdes')) END)",
+      alles));
+}
 
 Result<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
   werkzeuge::Lage lage{.im_gespraech = gang.im_chat()};
@@ -189,14 +159,14 @@ Result<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const J
   lage.dauerauftrag = std::ranges::count(wissen, "regel", &Wissen::art) != 0;
   lage.ereignis = gang.art == "ereignis";
   lage.fremdes = TRY(fremdes_gelesen(gang));
-  lage.genannt = TRY(genannt(gang, werkzeug, argumente));
+  lage.geteilt = TRY(ist_geteilt(leser, konto));
   lage.eigene_mail = werkzeug.ordnet_mail && ist_eigene_mail(gang, konto, argumente["kennung"].text_or()) &&
                      TRY(bleibt_auffindbar(leser, konto, argumente["ordner"].text_or()));
   lage.quelle = werkzeug.mit_quelle && TRY(nennt_quelle(gang, leser, konto, argumente));
-  // An order in the model's words has taken the place of the user's.
-  const bool umformuliert =
-      werkzeug.name == "auftrag.merken" && gang.im_chat() && argumente["text"] != gang.inhalt["text"];
-  lage.ersetzt = umformuliert || TRY(ersetzt(gang, leser, werkzeug, konto, argumente));
+  const bool in_anderen_worten =
+      !werkzeug.zitat.empty() && (!gang.getippt() || argumente[werkzeug.zitat] != gang.inhalt["text"]);
+  lage.fraglich = in_anderen_worten || argumente.find(werkzeuge::vorbei) ||
+                  TRY(ersetzt(gang, leser, werkzeug, konto, argumente));
   return lage;
 }
 

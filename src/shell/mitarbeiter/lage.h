@@ -9,4 +9,8 @@ namespace tamrek::mitarbeiter {
 // do to what is there.
 Result<werkzeuge::Lage> lage(const Gang& gang, const werkzeuge::Werkzeug& werkzeug, const Json& argumente);
 
+// Whether a tool has read what others wrote: from then on the conversation may repeat it.
+Result<bool> liest_fremdes(const Gang& gang, const werkzeuge::Werkzeug& werkzeug, const Json& argumente,
+                           const Json& ergebnis);
+
 }  // namespace tamrek::mitarbeiter

@@ -88,9 +88,9 @@ struct Versuch {
   const Werkzeug* werkzeug = nullptr;  // null pointer: there is none of that name
   std::string name;
   Json argumente;
-  std::string grund, statt;  // of a refusal
-  std::string nutzergrund;   // … as the user has to read it
-  bool hat_karte = false;    // it says already that this hasn't happened
+  std::string grund;        // of a refusal
+  std::string nutzergrund;  // … as the user has to read it
+  bool hat_karte = false;   // it says already that this hasn't happened
 
   std::string kennung() const { return std::string(base::trim(argumente["kennung"].text_or())); }
   // All that the page has to know of a call that came to nothing: whether it was about something new. What is
@@ -136,9 +136,7 @@ std::vector<Versuch> schreibversuche(const Gang& gang) {
     Versuch versuch{.werkzeug = werkzeug, .name = *name, .argumente = dialog.at(i)["argumente"]};
     if (ergebnis["ausgefuehrt"] == Json(false)) {
       versuch.grund = ergebnis["fehler"].text_or("Unbekannter Grund.");
-      versuch.statt = ergebnis[stattdessen].text_or();
-      versuch.nutzergrund = werkzeug ? ergebnis[fuer_nutzer].text_or(fuer_menschen(*werkzeug, versuch.grund))
-                                     : "Das kann Vemra nicht.";
+      versuch.nutzergrund = werkzeug ? fuer_menschen(*werkzeug, versuch.grund) : "Das kann Vemra nicht.";
       if (const std::string kennung = versuch.kennung(); !kennung.empty())
         versuch.nutzergrund = base::replace_all(versuch.nutzergrund, ": " + kennung, ".");
     } else if (ergebnis["abgelehnt"] == Json(true) || ergebnis["status"] == Json("freigabe")) {
@@ -195,8 +193,8 @@ bool fragt_nur(std::string_view auftrag) {
 
 // Whether the later call was another attempt at the same. Models correct ids and times, and seldom names.
 bool selbes_vorhaben(const Versuch& frueher, const std::string& titel, const Versuch& spaeter) {
-  if (!frueher.statt.empty() && spaeter.name == frueher.statt) return spaeter.grund.empty();
-  if (frueher.werkzeug && frueher.name != spaeter.name) return false;
+  if (frueher.werkzeug && frueher.name != spaeter.name)  // the refusal may say which one to take instead
+    return frueher.grund.contains(spaeter.name) && spaeter.grund.empty();
   if (!frueher.kennung().empty() && !spaeter.kennung().empty()) {
     if (frueher.kennung() == spaeter.kennung()) return true;
     if (!titel.empty()) return false;  // two entries that both are there

@@ -23,7 +23,4 @@ Result<void> verweigertes_zeigen(Gang& gang, std::string_view antwort);
 // first.
 Result<Json> taten(const Gang& gang);
 
-// Of a refusal: the tool to take instead, and what it says to the user where its reason is for the model.
-inline constexpr std::string_view stattdessen = "stattdessen", fuer_nutzer = "fuerNutzer";
-
 }  // namespace tamrek::mitarbeiter

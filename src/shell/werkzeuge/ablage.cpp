@@ -8,6 +8,7 @@
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "core/modell.h"
+#include "core/zeit.h"
 #include "shell/werkzeuge/katalog.h"
 #include "shell/werkzeuge/zeiten.h"
 #include "store/aufgaben.h"
@@ -132,10 +133,9 @@ Ausgang kontakte_suchen(Leser& leser, const Argumente& argumente) {
 // What isn't named stays as it is stored; what is named empty goes.
 Result<tamrek_app::KontaktEingabe> kontakt_danach(tamrek_store::Store& store, const string& konto,
                                                   const Argumente& argumente) {
-  const string name = TRY(argumente.pflicht("name")), kennung = argumente.text("kennung");
-  const auto bisher = TRY(gespeichert(kontakt_lesen(store, konto, kennung)));
+  const auto bisher = TRY(gespeichert(kontakt_lesen(store, konto, argumente.text("kennung"))));
   tamrek_app::KontaktEingabe neu{.id = argumente.gefuellt("kennung"),
-                                 .name = name,
+                                 .name = argumente.gefuellt("name").value_or(bisher.display_name),
                                  .adressen = argumente.danach("adressen", bisher.emails),
                                  .telefone = argumente.danach("telefone", bisher.phones),
                                  .telefonarten = {},
@@ -192,26 +192,37 @@ Ausgang aufgaben_liste(Leser& leser, const Argumente& argumente) {
 
 // A task is due on a day, which lies at midnight in UTC.
 Result<void> aufgabe_vorbereiten(const Ruf& ruf, Json& argumente) {
+  if (ruf.von_modell() && argumente["erledigt"] == Json(true) && base::blank(argumente["kennung"].text_or()))
+    return std::unexpected(
+        "Ohne „kennung\" entsteht eine neue Aufgabe, und keine wird abgehakt. Die der gemeinten steht in "
+        "aufgaben.liste. Eine neue beginnt offen, ohne „erledigt\".");
   if (argumente["faelligMs"].is_null()) return {};
-  const int64_t tag = TRY(zeit_lesen("faelligMs", argumente["faelligMs"])).tag;
+  const Zeitangabe zeit = TRY(zeit_lesen("faelligMs", argumente["faelligMs"]));
+  if (ruf.gang && zeit.mit_uhrzeit())
+    return std::unexpected(
+        "„faelligMs\" ist ein Tag, JJJJ-MM-TT. An Aufgaben wird nicht erinnert: Will der Nutzer zu dieser "
+        "Uhrzeit erinnert werden, lege stattdessen mit kalender.anlegen eine Erinnerung an.");
+  const int64_t tag = zeit.tag;
   argumente.set("faelligMs", tag);
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   const Argumente genannt(argumente);
   const auto bisher =
       TRY(gespeichert(aufgabe_lesen(leser.store(), genannt.text("konto"), genannt.text("kennung"))));
-  return bisher.due_at == tag ? Result<void>() : nicht_laengst_vorbei("faelligMs", tag);
+  if (bisher.due_at == tag) return {};
+  if (ist_vorbei({tag, tag + tamrek_core::zeit::tag_ms, true})) argumente.set(vorbei, true);
+  return nicht_laengst_vorbei("faelligMs", tag);
 }
 
 Ausgang aufgaben_speichern(Postfach& postfach, const Argumente& argumente) {
-  string titel = TRY(argumente.pflicht("titel"));
-  const string kennung = argumente.text("kennung");
+  const auto bisher =
+      TRY(gespeichert(aufgabe_lesen(postfach.store(), postfach.konto(), argumente.text("kennung"))));
+  string titel = argumente.gefuellt("titel").value_or(bisher.title);
   auto quelle = argumente.gefuellt("quelle");
   if (quelle) {
     const auto [woher, mail] = TRY(quelle_lesen(postfach, *quelle));
     if (!mail && !titel.contains(woher)) titel += " (" + woher + ")";
     if (!mail) quelle.reset();  // a task opens the message that it comes from
   }
-  const auto bisher = TRY(gespeichert(aufgabe_lesen(postfach.store(), postfach.konto(), kennung)));
   const tamrek_app::AufgabeEingabe neu{
       .id = argumente.gefuellt("kennung"),
       .titel = titel,
@@ -242,25 +253,23 @@ Ausgang notizen_suchen(Leser& leser, const Argumente& argumente) {
 }
 
 Ausgang notizen_speichern(Postfach& postfach, const Argumente& argumente) {
-  const string titel = TRY(argumente.pflicht("titel"));
-  string text = TRY(argumente.pflicht("text"));
-  if (const auto quelle = argumente.gefuellt("quelle"))
-    text += "\n\nQuelle: „" + TRY(quelle_lesen(postfach, *quelle)).titel + "“";
-  string html = text_als_html(text);
-  if (argumente.kommt_dazu("text")) {
-    const string kennung = TRY(argumente.pflicht("kennung"));
-    TRY(postfach.eintrag_auffrischen(Ziel::notiz, kennung));  // others may have written on meanwhile
-    const auto bisher = TRY(gespeichert(notiz_lesen(postfach.store(), postfach.konto(), kennung)));
-    if (bisher.id.empty()) return std::unexpected("Diese Notiz gibt es nicht mehr.");
-    text = angefuegt(bisher.body, text);
-    string ganzes = bisher.html.empty() ? text_als_html(bisher.body) : bisher.html;
-    html = ganzes.insert(std::min(ganzes.rfind("</body"), ganzes.size()), html);
+  const string kennung = argumente.text("kennung");
+  const bool dazu = !kennung.empty() && argumente.kommt_dazu("text");
+  if (dazu) TRY(postfach.eintrag_auffrischen(Ziel::notiz, kennung));  // others may have written on meanwhile
+  const auto bisher = TRY(gespeichert(notiz_lesen(postfach.store(), postfach.konto(), kennung)));
+  if (!kennung.empty() && bisher.id.empty()) return std::unexpected("Diese Notiz gibt es nicht mehr.");
+  tamrek_app::NotizEingabe neu{.id = argumente.gefuellt("kennung"),
+                               .titel = argumente.gefuellt("titel").value_or(bisher.title),
+                               .text = bisher.body,
+                               .html = bisher.html,
+                               .nurLokal = argumente.ja_nein("nurLokal").value_or(false)};
+  if (auto text = argumente.gefuellt("text")) {
+    if (const auto quelle = argumente.gefuellt("quelle"))
+      *text += "\n\nQuelle: „" + TRY(quelle_lesen(postfach, *quelle)).titel + "“";
+    string ganzes = !dazu ? "" : bisher.html.empty() ? text_als_html(bisher.body) : bisher.html;
+    neu.text = dazu ? angefuegt(bisher.body, *text) : *text;
+    neu.html = ganzes.insert(std::min(ganzes.rfind("</body"), ganzes.size()), text_als_html(*text));
   }
-  const tamrek_app::NotizEingabe neu{.id = argumente.gefuellt("kennung"),
-                                     .titel = titel,
-                                     .text = text,
-                                     .html = html,
-                                     .nurLokal = argumente.ja_nein("nurLokal").value_or(false)};
   return Json::object({{"kennung", TRY(postfach.notiz_speichern(neu, now_ms()))}});
 }
 
@@ -275,6 +284,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
   using R = Recht;
   using W = Wirkung;
   using namespace haeufig;
+  constexpr std::string_view nur_wenn_anders = "Beim Ändern nur, wenn der Eintrag künftig anders heißen soll";
   constexpr Argument neu_ohne = text("kennung", "Leer heisst: eine neue"),
                      anschrift = {"anschrift",
                                   R"("type":["object","null"],"additionalProperties":false,"properties":{)"
@@ -289,13 +299,15 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .rumpf = kontakte_lesen,
        .argumente = {konto, kennung},
        .beschreibung = "Liest alle gespeicherten Felder eines Kontakts anhand seiner Kennung.",
-       .ziel = Ziel::kontakt},
+       .ziel = Ziel::kontakt,
+       .nur_eigenes = true},
       {.name = "kontakte.liste",
        .recht = R::kontakte_lesen,
        .wirkung = W::liest,
        .rumpf = kontakte_liste,
        .argumente = {konto, text("ordner"), grenze},
-       .beschreibung = "Listet Kontakte im ausgewählten Postfach, optional in einem Kontaktordner."},
+       .beschreibung = "Listet Kontakte im ausgewählten Postfach, optional in einem Kontaktordner.",
+       .nur_eigenes = true},
       {.name = "kontakte.entfernen",
        .recht = R::kontakte_schreiben,
        .wirkung = W::folgenreich,
@@ -309,7 +321,8 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .wirkung = W::liest,
        .rumpf = ordnerliste<tamrek_app::kontaktordner>,
        .argumente = {konto},
-       .beschreibung = "Listet die Kontaktordner des Postfachs."},
+       .beschreibung = "Listet die Kontaktordner des Postfachs.",
+       .nur_eigenes = true},
       {.name = "kontakte.verschieben",
        .recht = R::kontakte_schreiben,
        .wirkung = W::aendert,
@@ -325,14 +338,16 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .rumpf = kontakte_suchen,
        .argumente = {hauptkonto, muss(text("frage")), sonst(grenze, "20")},
        .beschreibung = "Sucht im Adressbuch nach Name, Firma oder Adresse.",
-       .aus_allen = true},
+       .aus_allen = true,
+       .nur_eigenes = true},
       {.name = "kontakte.speichern",
        .recht = R::kontakte_schreiben,
        .wirkung = W::aendert,
        .rumpf = kontakte_speichern,
-       .argumente = {hauptkonto, text("kennung", "Leer heisst: ein neuer"), name, texte("adressen"),
-                     texte("telefone"), text("firma"), text("ordner"), anschrift, ergaenzen},
-       .beschreibung = "Legt einen Kontakt an oder ändert einen bestehenden.",
+       .argumente = {hauptkonto, text("kennung", "Leer heisst: ein neuer"),
+                     neues_braucht(text("name", nur_wenn_anders)), texte("adressen"), texte("telefone"),
+                     text("firma"), text("ordner"), anschrift, ergaenzen},
+       .beschreibung = "Legt einen Kontakt an oder ändert einen bestehenden. Was nicht genannt ist, bleibt.",
        .vorbereiten = kontakt_vorbereiten,
        .frage = "Den Kontakt „{name}“ speichern.",
        .ziel = Ziel::kontakt,
@@ -345,7 +360,8 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .rumpf = aufgaben_lesen,
        .argumente = {konto, kennung},
        .beschreibung = "Liest eine Aufgabe einschließlich Quellenbezug und Ordner.",
-       .ziel = Ziel::aufgabe},
+       .ziel = Ziel::aufgabe,
+       .nur_eigenes = true},
       {.name = "aufgaben.entfernen",
        .recht = R::aufgaben_schreiben,
        .wirkung = W::folgenreich,
@@ -359,7 +375,8 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .wirkung = W::liest,
        .rumpf = ordnerliste<tamrek_app::aufgabenordner>,
        .argumente = {konto},
-       .beschreibung = "Listet Aufgabenordner des Postfachs."},
+       .beschreibung = "Listet Aufgabenordner des Postfachs.",
+       .nur_eigenes = true},
       {.name = "aufgaben.ordner_anlegen",
        .recht = R::aufgaben_schreiben,
        .wirkung = W::aendert,
@@ -389,17 +406,18 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .rumpf = aufgaben_liste,
        .argumente = {hauptkonto, sonst(ja_nein("offen", "Nur die unerledigten"), "true")},
        .beschreibung = "Zählt die Aufgaben auf, mit Fälligkeit und Stand.",
-       .aus_allen = true},
+       .aus_allen = true,
+       .nur_eigenes = true},
       {.name = "aufgaben.speichern",
        .recht = R::aufgaben_schreiben,
        .wirkung = W::aendert,
        .rumpf = aufgaben_speichern,
-       .argumente = {hauptkonto, neu_ohne, muss(text("titel")),
+       .argumente = {hauptkonto, neu_ohne, neues_braucht(text("titel", nur_wenn_anders)),
                      zeit("faelligMs", "Tag, JJJJ-MM-TT oder Millisekunden seit 1970"), ja_nein("erledigt"),
                      text("quelle", "Optionale Kennung der Quellnachricht"), text("ordner")},
        .beschreibung =
-           "Legt eine Aufgabe an, ändert sie oder hakt sie ab. Neue beginnen offen. Erinnert wird "
-           "an keine; das tun nur Termine.",
+           "Legt eine Aufgabe an, ändert sie oder hakt sie ab. Was nicht genannt ist, bleibt. Neue "
+           "beginnen offen. Erinnert wird an keine; das tun nur Termine.",
        .vorbereiten = aufgabe_vorbereiten,
        .frage = "Die Aufgabe „{titel}“ speichern.",
        .ziel = Ziel::aufgabe,
@@ -412,7 +430,8 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .rumpf = notizen_lesen,
        .argumente = {konto, kennung},
        .beschreibung = "Liest eine vollständige Notiz anhand ihrer Kennung.",
-       .ziel = Ziel::notiz},
+       .ziel = Ziel::notiz,
+       .nur_eigenes = true},
       {.name = "notizen.entfernen",
        .recht = R::notizen_schreiben,
        .wirkung = W::folgenreich,
@@ -426,7 +445,8 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .wirkung = W::liest,
        .rumpf = ordnerliste<tamrek_app::notizordner>,
        .argumente = {konto},
-       .beschreibung = "Listet Notizordner des Postfachs."},
+       .beschreibung = "Listet Notizordner des Postfachs.",
+       .nur_eigenes = true},
       {.name = "notizen.ordner_anlegen",
        .recht = R::notizen_schreiben,
        .wirkung = W::aendert,
@@ -456,15 +476,16 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .rumpf = notizen_suchen,
        .argumente = {hauptkonto, text("frage"), sonst(grenze, "20")},
        .beschreibung = "Sucht in Titel und Text der Notizen.",
-       .aus_allen = true},
+       .aus_allen = true,
+       .nur_eigenes = true},
       {.name = "notizen.speichern",
        .recht = R::notizen_schreiben,
        .wirkung = W::aendert,
        .rumpf = notizen_speichern,
-       .argumente = {hauptkonto, neu_ohne, muss(text("titel")), muss(text("text")), ergaenzen,
-                     ja_nein("nurLokal"),
+       .argumente = {hauptkonto, neu_ohne, neues_braucht(text("titel", nur_wenn_anders)),
+                     neues_braucht(text("text")), ergaenzen, ja_nein("nurLokal"),
                      text("quelle", "Optionale Kennung der Quellnachricht; sie wird im Text genannt")},
-       .beschreibung = "Legt eine Notiz an oder ändert eine bestehende.",
+       .beschreibung = "Legt eine Notiz an oder ändert eine bestehende. Was nicht genannt ist, bleibt.",
        .frage = "Die Notiz „{titel}“ speichern.",
        .ziel = Ziel::notiz,
        .legt_an = true,

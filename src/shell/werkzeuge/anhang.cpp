@@ -114,7 +114,7 @@ std::vector<Werkzeug> anhangwerkzeuge() {
       {.name = "mail.anhang_speichern",
        .kreis = Kreis::modelle,
        .recht = R::mail_lesen,
-       .wirkung = W::aendert,
+       .wirkung = W::folgenreich,  // whoever uses this computer may read it there
        .rumpf = anhang_speichern,
        .argumente = {muss(text("kennung", "Nachrichtenkennung")),
                      muss(text("anhang", "Anhang-ID aus mail.lesen")),
@@ -126,7 +126,7 @@ std::vector<Werkzeug> anhangwerkzeuge() {
        .beschreibung = "Speichert einen Mailanhang in einem lokalen Ordner, ohne vorhandene Dateien zu "
                        "überschreiben.",
        .vorbereiten = anhang_ablegbar,
-       .frage = "Den Anhang „{dateiname}“ im Ordner {ordner} speichern.",
+       .frage = "Den Anhang „{dateiname}“ der Nachricht „{kennung}“ im Ordner {ordner} speichern.",
        .ziel = Ziel::mail,
        .ordner_ist_pfad = true},
   };

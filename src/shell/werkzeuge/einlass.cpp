@@ -25,15 +25,26 @@ bool einmal_erlaubt(const Rufer& rufer, const Werkzeug& werkzeug, const Json& ar
          (!werkzeug.ohne_frage_wenn || werkzeug.ohne_frage_wenn(argumente));
 }
 
-// A stranger's words never act for the user. Once the assistant has read some, and the user's own don't name
-// the change, only what is new, visible and tells where it comes from happens without him.
+// Says that a task is done, and nothing else.
+bool hakt_ab(const Werkzeug& werkzeug, const Json& argumente) {
+  static constexpr std::string_view noetige[] = {"konto", "kennung", "erledigt"};
+  return werkzeug.ziel == Ziel::aufgabe && !werkzeug.macht_neues(argumente) &&
+         argumente["erledigt"] == Json(true) &&
+         std::ranges::all_of(argumente.members(),
+                             [](const auto& jedes) { return std::ranges::count(noetige, jedes.first) != 0; });
+}
+
+// A stranger's words never act for the user. Once the assistant has read some, only what is new in the user's
+// own mailbox, or tidies up, happens without him. How he has worded his order plays no part.
 bool mitarbeiter_fragt(const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {
-  if (werkzeug.ordnet_mail && lage.eigene_mail && !lage.ersetzt) return false;
-  const Wirkung wirkung = werkzeug.wirkung_von(argumente);
-  if (wirkung == Wirkung::folgenreich || lage.ersetzt) return true;
-  if (!lage.fremdes) return false;
-  if (wirkung == Wirkung::praegt) return true;
-  return !lage.genannt && !(werkzeug.mit_quelle && werkzeug.macht_neues(argumente) && lage.quelle);
+  if (lage.fraglich) return true;
+  const bool raeumt_auf = (werkzeug.ordnet_mail && lage.eigene_mail) ||
+                          // What he has to do himself he finds in the morning as he has left it.
+                          (lage.im_gespraech && hakt_ab(werkzeug, argumente));
+  // A mark or a place tells nobody anything; the name of a category might.
+  if (raeumt_auf && !(lage.geteilt && argumente.find("kategorien"))) return false;
+  if (lage.geteilt || werkzeug.wirkung_von(argumente) == Wirkung::folgenreich) return true;
+  return lage.fremdes && !(werkzeug.macht_neues(argumente) && werkzeug.ziel != Ziel::kontakt);
 }
 
 bool fragt(const Rufer& rufer, const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {

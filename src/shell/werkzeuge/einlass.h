@@ -14,11 +14,13 @@ struct Lage {
   bool im_gespraech = true;   // the user has just asked for something; else it works by itself
   bool dauerauftrag = false;  // … on a lasting order
   bool ereignis = false;      // … because of something new, which its work has to name as the source
-  bool fremdes = false;       // it may repeat what strangers have written
-  bool genannt = false;       // the user's own words name this change
+  bool fremdes = false;       // the conversation has read what others wrote
+  bool geteilt = false;       // the call changes a mailbox in which others read, too
   bool eigene_mail = false;   // the call is about the very message that it works on, which stays findable
   bool quelle = false;        // what it makes names what it comes from
-  bool ersetzt = false;       // something that is there would be lost, or mail would go to another address
+  // Nobody but the user can tell whether he means it: something that is there would be lost, mail would go to
+  // another address, a time is over, or what is to be remembered isn't in his words.
+  bool fraglich = false;
 };
 
 enum class Entscheid { nein, fragt, ja };

@@ -24,6 +24,11 @@ struct Gang {
 
   // Only what the user writes in the chat is an order. All else is work on the side.
   bool im_chat() const { return art == "chat"; }
+  // … and only what he has typed himself is in his words: not a suggestion that he clicked on, nor a text
+  // into which he has pasted something.
+  bool getippt() const {
+    return im_chat() && inhalt["vorgeschlagen"] != Json(true) && inhalt["eingefuegt"] != Json(true);
+  }
 };
 
 }  // namespace tamrek::mitarbeiter

@@ -112,12 +112,14 @@ Ausgang kalender_lesen(Postfach& postfach, const Argumente& argumente) {
 }
 
 // Who wants to be reminded has to know whether he will be.
-Result<string> erinnerung(Postfach& postfach) {
+Result<string> erinnerung(Postfach& postfach, const TerminEingabe& termin) {
   const bool haupt = TRY(tamrek_app::hauptkonto(postfach.store())) == postfach.konto();
   const auto speicher =
       TRY(tamrek_app::erinnerungen::Speicher::lesen(postfach.store(), postfach.konto(), haupt));
   if (speicher.minuten < 0) return "keine: Für dieses Postfach sind Erinnerungen ausgeschaltet.";
-  return speicher.minuten == 0 ? "zum Beginn" : std::to_string(speicher.minuten) + " Minuten vorher";
+  return speicher.minuten == 0 || termin.endeMs == termin.beginnMs
+             ? "zum Beginn"
+             : std::to_string(speicher.minuten) + " Minuten vorher";
 }
 
 // The dates of a series, and what became of an invitation, only the provider knows. Whoever looks into the
@@ -135,8 +137,7 @@ string beginnt(const TerminEingabe& termin) {
 Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   TerminEingabe neu{.titel = TRY(argumente.pflicht("titel"))};
   neu.beginnMs = TRY(argumente.zahl("beginnMs"));
-  neu.endeMs = TRY(argumente.zahl("endeMs"));
-  if (neu.endeMs <= neu.beginnMs) return std::unexpected("Das Ende liegt vor dem Beginn.");
+  neu.endeMs = argumente.ganzzahl("endeMs").value_or(neu.beginnMs);
   neu.ganztaegig = argumente.ja_nein("ganztaegig").value_or(false);
   neu.ort = argumente.gefuellt("ort");
   neu.nachricht = argumente.gefuellt("text");
@@ -147,69 +148,34 @@ Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   return Json::object({{"kennung", kennung},
                        {"beginn", beginnt(neu)},
                        {"eingeladen", static_cast<uint64_t>(neu.teilnehmer.size())},
-                       {"erinnerung", erinnerung(postfach).value_or("unbekannt")}});
+                       {"erinnerung", erinnerung(postfach, neu).value_or("unbekannt")}});
 }
 
-// The rule of a series that is to begin on another day. Providers keep its weekdays apart from the beginning:
-// one on Wednesdays that begins on a Thursday would go on on Wednesdays.
-Result<std::optional<string>> mitgewanderte_serie(const TerminDto& bisher, int64_t beginn, bool ganztaegig) {
-  const auto datum = [](int64_t ms, bool ganzer_tag) {
-    return tamrek_core::Zeitzone(ganzer_tag ? "UTC" : "").datum(ms);
-  };
-  const auto von = datum(bisher.beginnMs, bisher.ganztaegig), nach = datum(beginn, ganztaegig);
-  if (!bisher.wiederholung || von.iso() == nach.iso()) return std::nullopt;
-  auto serie = tamrek_core::Wiederholung::aus_rrule(*bisher.wiederholung);
-  if (!serie)
-    return std::unexpected(
-        "Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt sich nur ihre Uhrzeit.");
-  for (tamrek_core::Wochentag& tag : serie->tage)
-    tag =
-        static_cast<tamrek_core::Wochentag>((static_cast<int>(tag) + nach.wochentag - von.wochentag + 7) % 7);
-  return serie->rrule();
+Terminzeit zeit_von(const TerminDto& termin) {
+  return {termin.beginnMs, termin.endeMs, termin.ganztaegig};
+}
+void setzen(Json& argumente, const Terminzeit& zeit) {
+  argumente.set("beginnMs", zeit.beginn);
+  if (zeit.ende > zeit.beginn) argumente.set("endeMs", zeit.ende);  // a reminder has none
+  if (zeit.ganztaegig) argumente.set("ganztaegig", true);
+  if (ist_vorbei(zeit)) argumente.set(vorbei, true);
 }
 
 // The user has to see when it will be.
-Result<void> termin_vorbereiten(const Ruf& ruf, Json& argumente) {
+Result<void> termin_aenderbar(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
-  const auto lesen = [&](std::string_view feld) -> Result<std::optional<Zeitangabe>> {
-    if (genannt[feld].is_null()) return std::nullopt;
-    return TRY(zeit_lesen(feld, genannt[feld]));
-  };
-  const Zeitwunsch wunsch{TRY(lesen("beginnMs")), TRY(lesen("endeMs")), genannt.ja_nein("ganztaegig")};
-  if (!wunsch.beginn && !wunsch.ende && !wunsch.ganztaegig) return {};
-
-  std::optional<TerminDto> bisher;
-  std::optional<Terminzeit> damals;
-  if (const string kennung = genannt.text("kennung"); !kennung.empty()) {
-    bisher = TRY(TRY(ruf.state.postfaecher->oeffnen(genannt.konto())).termin_holen(kennung));
-    if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
-    damals = {bisher->beginnMs, bisher->endeMs, bisher->ganztaegig};
-  }
-  const Terminzeit neu = TRY(terminzeit(wunsch, damals));
-  if (bisher) TRY(mitgewanderte_serie(*bisher, neu.beginn, neu.ganztaegig));  // now, not after the user's yes
-  argumente.set("beginnMs", neu.beginn);
-  argumente.set("endeMs", neu.ende);
-  if (neu.ganztaegig) argumente.set("ganztaegig", true);
+  if (genannt["beginnMs"].is_null() && genannt["endeMs"].is_null() && !genannt.ja_nein("ganztaegig"))
+    return {};
+  const auto bisher =
+      TRY(TRY(ruf.state.postfaecher->oeffnen(genannt.konto())).termin_holen(genannt.text("kennung")));
+  if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
+  const Terminzeit neu = TRY(terminzeit(argumente, zeit_von(*bisher)));
+  TRY(mitgewanderte_serie(bisher->wiederholung, zeit_von(*bisher), neu));  // now, not after the user's yes
+  setzen(argumente, neu);
   return {};
 }
 
-// Providers let a series begin with the first day that its rule names. Whoever said "every Monday" and named
-// a Tuesday would be told of an appointment that there isn't.
-Result<void> beginnt_im_rhythmus(const tamrek_core::Wiederholung& serie, int64_t beginn, bool ganztaegig) {
-  const tamrek_core::Zeitzone zone(ganztaegig ? "UTC" : "");
-  const auto faellt_auf = [&](int64_t ms) {
-    return std::ranges::count(serie.tage, static_cast<tamrek_core::Wochentag>(zone.datum(ms).wochentag)) != 0;
-  };
-  if (serie.tage.empty() || faellt_auf(beginn)) return {};
-  int64_t erster = beginn;
-  while (!faellt_auf(erster)) erster += tamrek_core::zeit::tag_ms;
-  return std::unexpected(
-      "„beginnMs\" ist " + zone.datum(beginn).lesbar() +
-      ", und auf diesen Wochentag fällt die Serie nicht. Der erste Termin danach wäre am " +
-      zone.datum(erster).lesbar() + ". Bitte mit dem gemeinten Tag noch einmal aufrufen.");
-}
-
-Result<void> termin_anlegbar(const Ruf& ruf, Json& argumente) {
+Result<void> termin_anlegbar(const Ruf&, Json& argumente) {
   const Argumente genannt(argumente);
   const string regel = genannt.text("serie");
   const auto serie = tamrek_core::Wiederholung::aus_rrule(regel);
@@ -221,11 +187,11 @@ Result<void> termin_anlegbar(const Ruf& ruf, Json& argumente) {
         "Montag im Monat“ gibt es hier nicht; sag das dem Nutzer, statt eine andere anzulegen.");
   const auto teilnehmer = TRY(mailadressen(genannt.liste("teilnehmer")));
   if (!teilnehmer.empty()) argumente.set("teilnehmer", teilnehmer);
-  TRY(termin_vorbereiten(ruf, argumente));
-  if (!serie) return {};
-  const Argumente fertig(argumente);
-  return beginnt_im_rhythmus(*serie, TRY(fertig.zahl("beginnMs")),
-                             fertig.ja_nein("ganztaegig").value_or(false));
+  const Terminzeit neu = TRY(terminzeit(argumente, std::nullopt));
+  if (neu.beginn == neu.ende && !teilnehmer.empty())
+    return std::unexpected("Eine Besprechung braucht auch „endeMs\". Ohne Ende ist es eine Erinnerung.");
+  setzen(argumente, neu);
+  return serie ? beginnt_im_rhythmus(*serie, neu) : Result<void>();
 }
 
 // What isn't named stays as the provider has it.
@@ -233,18 +199,17 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
   const string kennung = TRY(argumente.pflicht("kennung"));
   const auto bisher = TRY(postfach.termin_holen(kennung));
   if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
-  const int64_t beginn = argumente.ganzzahl("beginnMs").value_or(bisher->beginnMs);
-  const bool ganztaegig = argumente.ja_nein("ganztaegig").value_or(bisher->ganztaegig);
+  const Terminzeit zeit = TRY(terminzeit(argumente.alle(), zeit_von(*bisher)));
   const TerminEingabe neu{.id = kennung,
-                          .titel = argumente.wortlaut("titel").value_or(bisher->titel),
-                          .beginnMs = beginn,
-                          .endeMs = argumente.ganzzahl("endeMs").value_or(bisher->endeMs),
-                          .ganztaegig = ganztaegig,
+                          .titel = argumente.gefuellt("titel").value_or(bisher->titel),
+                          .beginnMs = zeit.beginn,
+                          .endeMs = zeit.ende,
+                          .ganztaegig = zeit.ganztaegig,
                           .ort = argumente.wortlaut("ort") ? argumente.wortlaut("ort") : bisher->ort,
                           .nachricht = argumente.kommt_dazu("text")
                                            ? angefuegt(bisher->nachricht.value_or(""), argumente.text("text"))
                                            : argumente.wortlaut("text"),
-                          .serie = TRY(mitgewanderte_serie(*bisher, beginn, ganztaegig))};
+                          .serie = TRY(mitgewanderte_serie(bisher->wiederholung, zeit_von(*bisher), zeit))};
   const string danach = TRY(postfach.termin_speichern(neu));
   if (bisher->wiederholung) termine_nachholen(postfach);
   return Json::object({{"geaendert", true}, {"beginn", beginnt(neu)}, {"kennung", danach}});
@@ -368,7 +333,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .argumente = {text("ortszeit"), zahl("zeitMs"), text("zeitzone")},
        .beschreibung = "Rechnet eine Ortszeit (JJJJ-MM-TTTHH:MM) oder zeitMs korrekt mit einer IANA-Zeitzone "
                        "um. Standard Europe/Berlin. Mehrdeutige Sommerzeitwechsel werden nicht geraten. Vor "
-                       "Kalenderänderungen für Zeitangaben nutzen."},
+                       "Kalenderänderungen für Zeitangaben nutzen.",
+       .nur_eigenes = true},
       {.name = "kalender.lesen",
        .recht = R::kalender_lesen,
        .wirkung = W::liest,
@@ -386,7 +352,7 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .beschreibung =
            "Ändert einen bestehenden Termin. Nicht genannte Felder bleiben bestehen; Teilnehmer können hier "
            "nicht geändert werden. Änderungen können Benachrichtigungen auslösen und benötigen Freigabe.",
-       .vorbereiten = termin_vorbereiten,
+       .vorbereiten = termin_aenderbar,
        .frage = "Den Termin „{kennung}“ ändern[. Eine Nachricht darüber bekommen: {empfaenger}].",
        .ziel = Ziel::termin,
        .meldet = true},
@@ -423,10 +389,12 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,
        .rumpf = kalender_anlegen,
-       .argumente = {hauptkonto, muss(text("titel")), muss(beginn), muss(ende), text("ort"),
+       .argumente = {hauptkonto, muss(text("titel")), muss(beginn), ende, text("ort"),
                      texte("teilnehmer", "Mailadressen"), text("text"), ja_nein("ganztaegig"),
                      text("serie", "Wiederholungsregel, zum Beispiel FREQ=WEEKLY;BYDAY=MO")},
-       .beschreibung = "Legt einen Termin an. Mit Teilnehmenden geht eine Einladung hinaus.",
+       .beschreibung =
+           "Legt einen Termin an. Mit Teilnehmenden geht eine Einladung hinaus. Ohne endeMs ist es "
+           "eine Erinnerung: Sie kommt genau zu der Zeit, an einen Termin schon vorher.",
        .vorbereiten = termin_anlegbar,
        .frage = "Den Termin „{titel}“ anlegen[ und {teilnehmer} einladen. Die Einladung geht hinaus].",
        .ziel = Ziel::termin,

@@ -209,7 +209,8 @@ std::vector<Werkzeug> mailwerkzeuge() {
        .argumente = {muss(text("marke"))},
        .beschreibung =
            "Prüft den tatsächlichen Ausgang eines Postausgangsauftrags anhand seiner Marke, einschließlich "
-           "neuer Kennung nach Verschieben. Keine Zustellbestätigung des Empfängers."},
+           "neuer Kennung nach Verschieben. Keine Zustellbestätigung des Empfängers.",
+       .nur_eigenes = true},
       {.name = "mail.postausgang",
        .recht = R::mail_lesen,
        .wirkung = W::liest,
@@ -283,7 +284,8 @@ std::vector<Werkzeug> mailwerkzeuge() {
        .argumente = {text("konto", "Optionales Postfach; ohne Auswahl alle Postfächer samt Ordnern"),
                      text("name", "Optional: nur Ordner, in deren Namen das vorkommt")},
        .beschreibung = "Nennt die Ordner der angebundenen Postfächer mit Kennung und Anzahl.",
-       .ueberall = true},
+       .ueberall = true,
+       .nur_eigenes = true},
       {.name = "mail.verschieben",
        .recht = R::mail_schreiben,
        .wirkung = W::folgenreich,

@@ -24,10 +24,11 @@ base::Result<void> passend(const std::vector<Argument>& argumente, const base::J
   for (const Argument& jedes : argumente) {
     const base::Json& wert = werte[jedes.name];
     const auto schema = base::Json::parse("{" + std::string(jedes.schema) + "}");
-    const bool leer = wert.text() && jedes.noetig && !jedes.darf_leer_sein && base::blank(*wert.text()),
+    const bool noetig = jedes.noetig || (jedes.fuer_neues && base::blank(werte["kennung"].text_or())),
+               leer = wert.text() && noetig && !jedes.darf_leer_sein && base::blank(*wert.text()),
                fehlt = wert.is_null() || leer,
                liste_als_text = wert.text() && (*schema)["type"] == base::Json("array");
-    if (fehlt ? !jedes.noetig : liste_als_text || tamrek_app::jsonschema::erfuellt(*schema, wert)) continue;
+    if (fehlt ? !noetig : liste_als_text || tamrek_app::jsonschema::erfuellt(*schema, wert)) continue;
     return std::unexpected("Das Feld „" + std::string(jedes.name) + "\" " +
                            (leer    ? "ist leer"
                             : fehlt ? "fehlt"

@@ -18,6 +18,7 @@ struct Argument {
   std::string_view beschreibung = "";
   std::string_view standard = "";  // as JSON
   bool noetig = false;
+  bool fuer_neues = false;      // needed only where "kennung" names nothing that is there already
   bool darf_leer_sein = false;  // of a text that is needed
 };
 
@@ -39,6 +40,11 @@ constexpr Argument texte(std::string_view name, std::string_view beschreibung = 
 }
 constexpr Argument muss(Argument argument) {
   argument.noetig = true;
+  return argument;
+}
+// Who changes an entry names only what changes.
+constexpr Argument neues_braucht(Argument argument) {
+  argument.fuer_neues = true;
   return argument;
 }
 constexpr Argument sonst(Argument argument, std::string_view standard) {

@@ -27,11 +27,12 @@ namespace {
 constexpr std::string_view vermerk = "_vemra", eintrag = "_vemraEintrag", ordner = "_vemraOrdner",
                            stand = "_vemraStand", bisher = "_vemraBisher", empfaenger = "_vemraEmpfaenger";
 
-Json ohne_vermerke(const Json& argumente) {
-  Json rein = Json::object();
+// Without what begins so.
+Json ohne(const Json& argumente, std::string_view anfang) {
+  Json rest = Json::object();
   for (const auto& [name, wert] : argumente.members())
-    if (!name.starts_with(vermerk)) rein.set(name, wert);
-  return rein;
+    if (!name.starts_with(anfang)) rest.set(name, wert);
+  return rest;
 }
 
 std::string wert(const Json& argumente, std::string_view name) {
@@ -152,6 +153,23 @@ Result<void> ordner_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argum
   return {};
 }
 
+// Models name the entry that they mean once more, and often shorter than it is called. Beside another change
+// that gives it no new name.
+Result<void> name_bleibt(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
+  static constexpr std::string_view sonstige[] = {"konto", "kennung", "ergaenzen", "titel", "name"};
+  const std::string feld = nimmt(werkzeug, "titel") ? "titel" : "name", kennung = wert(argumente, "kennung"),
+                    genannt = base::lower(wert(argumente, feld));
+  const bool aendert_anderes = std::ranges::any_of(
+      argumente.members(), [](const auto& jedes) { return std::ranges::count(sonstige, jedes.first) == 0; });
+  if (!ruf.von_modell() || !werkzeug.ziel || kennung.empty() || genannt.empty() || !aendert_anderes)
+    return {};
+  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+  const auto gemeint =
+      TRY(eintrag_finden(ruf.state, leser, *werkzeug.ziel, wert(argumente, "konto"), kennung));
+  if (base::lower(gemeint.werte[feld].text_or()).contains(genannt)) argumente = ohne(argumente, feld);
+  return {};
+}
+
 // An entry of the assistant's memory.
 Result<void> gemerktes_benennen(mitarbeiter::Gang& gang, int64_t id, Json& argumente) {
   const auto text = gang.speicher.db().first<std::string>("SELECT text FROM wissen WHERE id=?", id);
@@ -187,12 +205,13 @@ void auffrischen(AppState& state, const Werkzeug& werkzeug, const Json& argument
 }  // namespace
 
 Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
-  argumente = ohne_vermerke(argumente);
+  argumente = ohne(argumente, vermerk);
   if (ruf.von_modell() && werkzeug.recht && !werkzeug.liest()) TRY(nur_bekanntes(werkzeug, argumente));
   if (argumente["ergaenzen"] == Json(true) && werkzeug.macht_neues(argumente))
     return std::unexpected("Zum Ergänzen fehlt die Kennung des Eintrags, der schon da ist.");
   TRY(postfach_binden(ruf, werkzeug, argumente));
   TRY(ordner_binden(ruf, werkzeug, argumente));
+  TRY(name_bleibt(ruf, werkzeug, argumente));
   return werkzeug.vorbereiten ? werkzeug.vorbereiten(ruf, argumente) : Result<void>();
 }
 

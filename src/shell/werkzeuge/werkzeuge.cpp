@@ -34,7 +34,10 @@ std::string genannt(const Json& argumente, std::string_view name) {
       {"empfaenger", "_vemraEmpfaenger"}};
   const auto vermerk =
       std::ranges::find(vermerke, name, &std::pair<std::string_view, std::string_view>::first);
-  const Json* bedeutung = vermerk == std::end(vermerke) ? nullptr : argumente.find(vermerk->second);
+  const bool heisst_weiter_so = (name == "titel" || name == "name") && argumente[name].is_null();
+  const Json* bedeutung = heisst_weiter_so                ? argumente.find("_vemraEintrag")
+                          : vermerk == std::end(vermerke) ? nullptr
+                                                          : argumente.find(vermerk->second);
   const Json& argument = bedeutung ? *bedeutung : argumente[name];
   if (const std::string* text = argument.text()) return *text;
   std::vector<std::string> teile;

@@ -2,6 +2,7 @@
 
 #include <date/tz.h>
 
+#include <algorithm>
 #include <chrono>
 #include <optional>
 #include <sstream>
@@ -94,12 +95,17 @@ Result<void> nicht_laengst_vorbei(std::string_view name, int64_t ms) {
                          ". Bitte das Jahr prüfen und mit der richtigen Zeit noch einmal aufrufen.");
 }
 
-Result<Terminzeit> terminzeit(const Zeitwunsch& wunsch, const std::optional<Terminzeit>& bisher) {
-  const auto& [beginn, ende, ganztaegig] = wunsch;
+Result<Terminzeit> terminzeit(const base::Json& argumente, const std::optional<Terminzeit>& bisher) {
+  const auto lesen = [&](std::string_view feld) -> Result<std::optional<Zeitangabe>> {
+    if (argumente[feld].is_null()) return std::nullopt;
+    return TRY(zeit_lesen(feld, argumente[feld]));
+  };
+  const auto beginn = TRY(lesen("beginnMs")), ende = TRY(lesen("endeMs"));
+  const auto ganztaegig = argumente["ganztaegig"].boolean();
+  if (bisher && !beginn && !ende && !ganztaegig) return *bisher;
   // Who names days and no time of day means whole days.
-  const bool tage = ganztaegig ? *ganztaegig
-                    : bisher   ? bisher->ganztaegig
-                               : beginn && ende && beginn->nur_datum && ende->nur_datum;
+  const bool nur_tage = beginn && beginn->nur_datum && (!ende || ende->nur_datum),
+             tage = ganztaegig.value_or(bisher ? bisher->ganztaegig : nur_tage);
   if (!tage && bisher && bisher->ganztaegig && !(beginn && ende))
     return std::unexpected("Ein Termin, der nicht mehr ganztägig ist, braucht „beginnMs\" und „endeMs\".");
   if (!tage && ((beginn && beginn->nur_datum) || (ende && ende->nur_datum)))
@@ -110,16 +116,57 @@ Result<Terminzeit> terminzeit(const Zeitwunsch& wunsch, const std::optional<Term
 
   const auto erster = [&](const Zeitangabe& zeit) { return tage ? zeit.tag : zeit.ms; };
   const auto letzter = [&](const Zeitangabe& zeit) { return tage ? zeit.tag_danach() : zeit.als_ende(); };
-  Terminzeit neu{beginn ? erster(*beginn) : 0, ende ? letzter(*ende) : 0, tage};
-  if (bisher) {
-    const int64_t von = erster(zeitpunkt(bisher->beginn)), bis = letzter(zeitpunkt(bisher->ende));
-    if (!beginn) neu.beginn = von;
-    if (!ende) neu.ende = neu.beginn + bis - von;
-  }
-  if (neu.beginn >= neu.ende) return std::unexpected("Das Ende muss nach dem Beginn liegen.");
+  const int64_t von = bisher ? erster(zeitpunkt(bisher->beginn)) : 0,
+                dauer = bisher ? letzter(zeitpunkt(bisher->ende)) - von
+                        : tage ? tag_ms
+                               : 0;
+  Terminzeit neu{beginn ? erster(*beginn) : von, 0, tage};
+  neu.ende = ende ? letzter(*ende) : neu.beginn + dauer;
+  if (ende ? neu.ende <= neu.beginn : neu.ende < neu.beginn)
+    return std::unexpected("Das Ende muss nach dem Beginn liegen.");
   if (!bisher || nicht_laengst_vorbei("beginnMs", bisher->beginn))
     TRY(nicht_laengst_vorbei("beginnMs", neu.beginn));
   return neu;
+}
+
+bool ist_vorbei(const Terminzeit& zeit) {
+  return zeit.ganztaegig ? zeit.ende <= tag_in_berlin(now_ms()) : zeit.ende < now_ms();
+}
+
+namespace {
+
+tamrek_core::Zeitzone zone_von(const Terminzeit& termin) {
+  return tamrek_core::Zeitzone(termin.ganztaegig ? "UTC" : "");
+}
+
+}  // namespace
+
+Result<void> beginnt_im_rhythmus(const tamrek_core::Wiederholung& serie, const Terminzeit& erster) {
+  const tamrek_core::Zeitzone zone = zone_von(erster);
+  const auto faellt_auf = [&](int64_t ms) {
+    return std::ranges::count(serie.tage, static_cast<tamrek_core::Wochentag>(zone.datum(ms).wochentag)) != 0;
+  };
+  if (serie.tage.empty() || faellt_auf(erster.beginn)) return {};
+  int64_t naechster = erster.beginn;
+  while (!faellt_auf(naechster)) naechster += tag_ms;
+  return std::unexpected(
+      "„beginnMs\" ist " + zone.datum(erster.beginn).lesbar() +
+      ", und auf diesen Wochentag fällt die Serie nicht. Der erste Termin danach wäre am " +
+      zone.datum(naechster).lesbar() + ". Bitte mit dem gemeinten Tag noch einmal aufrufen.");
+}
+
+Result<std::optional<string>> mitgewanderte_serie(const std::optional<string>& regel,
+                                                  const Terminzeit& bisher, const Terminzeit& neu) {
+  const auto von = zone_von(bisher).datum(bisher.beginn), nach = zone_von(neu).datum(neu.beginn);
+  if (!regel || von.iso() == nach.iso()) return std::nullopt;
+  auto serie = tamrek_core::Wiederholung::aus_rrule(*regel);
+  if (!serie)
+    return std::unexpected(
+        "Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt sich nur ihre Uhrzeit.");
+  for (tamrek_core::Wochentag& tag : serie->tage)
+    tag =
+        static_cast<tamrek_core::Wochentag>((static_cast<int>(tag) + nach.wochentag - von.wochentag + 7) % 7);
+  return serie->rrule();
 }
 
 Result<int64_t> ortszeit_lesen(const string& text, const date::time_zone& zone) {

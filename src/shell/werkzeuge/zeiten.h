@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "core/wiederholung.h"
 #include "shell/rahmen/sperren.h"
 
 namespace date {
@@ -35,17 +36,26 @@ Zeitangabe zeitpunkt(int64_t ms);
 // weeks ago, and not last year.
 Result<void> nicht_laengst_vorbei(std::string_view name, int64_t ms);
 
-// When an appointment is. Whole days lie between midnights in UTC.
+// When an appointment is. Whole days lie between midnights in UTC. One without an end is a reminder: it takes
+// no time.
 struct Terminzeit {
   int64_t beginn = 0, ende = 0;
   bool ganztaegig = false;
 };
-struct Zeitwunsch {
-  std::optional<Zeitangabe> beginn, ende;
-  std::optional<bool> ganztaegig;
-};
-// When it will be. Who names a new beginning alone moves it as it is.
-Result<Terminzeit> terminzeit(const Zeitwunsch& wunsch, const std::optional<Terminzeit>& bisher);
+// When it will be, by the arguments "beginnMs", "endeMs" and "ganztaegig". Who names a new beginning alone
+// moves it as it is.
+Result<Terminzeit> terminzeit(const base::Json& argumente, const std::optional<Terminzeit>& bisher);
+// Of a call that would enter something for a time that is over. The user has to see that before.
+inline constexpr std::string_view vorbei = "_vemraVorbei";
+bool ist_vorbei(const Terminzeit& zeit);
+
+// Providers let a series begin with the first day that its rule names. Whoever said "every Monday" and named
+// a Tuesday would be told of an appointment that there isn't.
+Result<void> beginnt_im_rhythmus(const tamrek_core::Wiederholung& serie, const Terminzeit& erster);
+// The rule of a series that is to begin on another day; none: it stays. Providers keep its weekdays apart
+// from the beginning: one on Wednesdays that begins on a Thursday would go on on Wednesdays.
+Result<std::optional<std::string>> mitgewanderte_serie(const std::optional<std::string>& regel,
+                                                       const Terminzeit& bisher, const Terminzeit& neu);
 
 // What a clock in that zone shows, "2027-01-15T14:00". Where it shows that never or twice, nothing is
 // guessed.

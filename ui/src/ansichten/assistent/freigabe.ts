@@ -165,6 +165,7 @@ export function angaben(argumente: unknown): Angabe[] {
     dazu("Post bekommt", _vemraEmpfaenger.length ? _vemraEmpfaenger.map(alsText) : ["niemand"]);
   if (liste(_vemraAbsender).length) dazu("Geht nicht an den Absender", liste(_vemraAbsender).map(alsText));
   if (liste(_vemraBleibt).length) dazu("Geht nicht mit", liste(_vemraBleibt).map(alsText));
+  if (argumente._vemraVorbei) dazu("Achtung", ["Diese Zeit ist schon vorbei"]);
   return alle;
 }
 
@@ -183,6 +184,7 @@ export function wesentliches(argumente: unknown): string {
     istObjekt(_vemraBisher) && _vemraBisher.titel !== undefined && _vemraBisher.titel !== titel;
   const alle = [
     zeitangabe(argumente),
+    argumente._vemraVorbei === true && "Diese Zeit ist schon vorbei",
     typeof serie === "string" && serie && rhythmus(serie, argumente),
     erledigt === true && "Abgehakt",
     umbenannt && `Heißt jetzt „${alsText(titel)}“`,

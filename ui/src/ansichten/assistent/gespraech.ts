@@ -89,44 +89,22 @@ export function schreibe(gespraech: number, text: string): void {
   merkeBald(ENTWUERFE, entwuerfe.lies);
 }
 
-// ---- what was pasted into them: it may be a stranger's words, and then orders nothing
+// ---- into which of them something was pasted: they may be a stranger's words, whatever was changed since
 
-const eingefuegtes = speicher<Readonly<Record<string, readonly string[]>>>({});
-const EINGEFUEGTES = "formular/chat-eingefuegt";
+const eingefuegt = speicher<Readonly<Record<string, boolean>>>({});
+const EINGEFUEGT = "formular/chat-eingefuegt";
 void geladen.then(() =>
-  eingefuegtes.setze((jetzt) => ({
-    ...(frueheres.get("chat-eingefuegt") as Record<string, string[]> | undefined),
+  eingefuegt.setze((jetzt) => ({
+    ...(frueheres.get("chat-eingefuegt") as Record<string, boolean> | undefined),
     ...jetzt,
   })),
 );
-/** So few words are a name, a number or an address. */
-const KEIN_SATZ = 3;
 
-/** What makes the one text out of the other when it is put in at one place. */
-function hineingesetzt(vorher: string, nachher: string): string {
-  const kurz = Math.min(vorher.length, nachher.length);
-  let vorn = 0;
-  while (vorn < kurz && vorher[vorn] === nachher[vorn]) vorn++;
-  let hinten = 0;
-  while (hinten < kurz - vorn && vorher.at(-1 - hinten) === nachher.at(-1 - hinten)) hinten++;
-  return nachher.slice(vorn, nachher.length - hinten);
-}
-
-/** As `schreibe`, with a text that the user has pasted or dropped into what was there. */
+/** As `schreibe`, with a text into which the user has pasted or dropped something. */
 export function fuegeEin(gespraech: number, text: string): void {
-  const stueck = hineingesetzt(entwuerfe.lies()[gespraech] ?? "", text);
-  if (stueck.trim().split(/\s+/).length > KEIN_SATZ) {
-    eingefuegtes.setze((e) => ({ ...e, [gespraech]: [...(e[gespraech] ?? []), stueck] }));
-    merkeBald(EINGEFUEGTES, eingefuegtes.lies);
-  }
+  eingefuegt.setze((e) => ({ ...e, [gespraech]: true }));
+  merkeBald(EINGEFUEGT, eingefuegt.lies);
   schreibe(gespraech, text);
-}
-
-/** What of the text the user has written himself; null when that is all of it. */
-export function eigenes(text: string, stuecke: readonly string[]): string | null {
-  const zeilen = stuecke.flatMap((stueck) => stueck.split("\n")).filter((zeile) => zeile.trim());
-  const rest = zeilen.reduce((bisher, zeile) => bisher.replace(zeile, () => " "), text);
-  return rest === text ? null : rest;
 }
 
 // ---- state
@@ -297,12 +275,12 @@ let davor: Promise<unknown> = Promise.resolve();
 
 /**
  * Sends exactly this text, after all earlier ones. False when the program did not take it. `vorgeschlagen`: the
- * assistant's words, which approve nothing. `stuecke`: what was pasted into it.
+ * assistant's words, which approve nothing. `mitFremdem`: something was pasted into it.
  */
 export function sende(
   text: string,
   mail: Mailbezug | null = null,
-  { vorgeschlagen = false, stuecke = [] as readonly string[] } = {},
+  { vorgeschlagen = false, mitFremdem = false } = {},
 ): Promise<boolean> {
   const { gespraech } = chat.lies();
   const gesehen = gesehenBis(chat.lies()) || null;
@@ -319,7 +297,7 @@ export function sende(
     const kontext = mail && kontextAus(mail);
     await befehle.agent_senden({
       ...{ text, gespraech, kontext, gesehen, vorgeschlagen, postfach },
-      eigenes: eigenes(text, stuecke),
+      eingefuegt: mitFremdem,
     });
     // A conversation is called after its first question until the user names it.
     if (titel === NEUER_TITEL && !vorher?.nachrichten.length)
@@ -340,15 +318,16 @@ export async function sendeEntwurf(): Promise<void> {
   const text = entwuerfe.lies()[gespraech] ?? "";
   if (!text.trim() || zuLang(text)) return;
   const mail = bezug.lies();
-  const stuecke = eingefuegtes.lies()[gespraech] ?? [];
-  // It is kept until the program has taken it.
+  const mitFremdem = eingefuegt.lies()[gespraech] ?? false;
+  // They are kept until the program has taken them.
   entwuerfe.setze(({ [gespraech]: _, ...andere }) => andere);
-  if (await sende(text, mail, { stuecke })) {
+  eingefuegt.setze(({ [gespraech]: _, ...andere }) => andere);
+  if (await sende(text, mail, { mitFremdem })) {
     bezug.setze((b) => (b === mail ? null : b));
-    eingefuegtes.setze((e) => ({ ...e, [gespraech]: (e[gespraech] ?? []).slice(stuecke.length) }));
-    void merke(EINGEFUEGTES, eingefuegtes.lies());
+    void merke(EINGEFUEGT, eingefuegt.lies());
     void merke(ENTWUERFE, entwuerfe.lies());
   } else {
+    if (mitFremdem) eingefuegt.setze((e) => ({ ...e, [gespraech]: true }));
     const neuer = entwuerfe.lies()[gespraech];
     schreibe(gespraech, neuer ? `${text}\n${neuer}` : text);
   }

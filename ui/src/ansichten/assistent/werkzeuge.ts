@@ -20,7 +20,7 @@ const WERKZEUGE: Record<Werkzeugname, string> = {
   "gedaechtnis.aendern": "Gemerktes ändern",
   "gedaechtnis.vergessen": "Gemerktes vergessen",
   "gedaechtnis.merken": "Etwas merken",
-  "auftrag.merken": "Regel merken",
+  "auftrag.merken": "Regel für Neues merken",
   "aufgaben.speichern": "Aufgabe ändern",
   "notizen.speichern": "Notiz ändern",
   "mail.entwurf": "Entwurf speichern",
