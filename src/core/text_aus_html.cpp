@@ -56,6 +56,9 @@ public:
     }
     return text;
   }
+  size_t zitate() const {
+    return static_cast<size_t>(std::ranges::count(offen_, "blockquote", &Element::name));
+  }
   static bool kennt(std::string_view name) {
     return name == "blockquote" || name == "ol" || name == "ul" || name == "li";
   }
@@ -114,7 +117,7 @@ public:
     leerzeichen_ = false;
     blanke_weg();
     strich_beenden();
-    if (vorn_ && hat_inhalt()) out_.insert(beginn_, vorn_->vorsatz());
+    if (vorn_ && hat_inhalt()) vorsatz();
     out_ += '\n';
     beginn_ = out_.size();
   }
@@ -156,6 +159,19 @@ public:
 
 private:
   bool hat_inhalt() const { return out_.size() > beginn_; }
+  // Blank lines before this one belong to the quotations that go on behind them.
+  void vorsatz() {
+    std::string zeile = vorn_->vorsatz() + out_.substr(beginn_);
+    const size_t zitate = vorn_->zitate(), gemeinsam = std::min(zitate, std::exchange(zitate_, zitate));
+    size_t leere = 0;
+    while (gemeinsam > 0 && beginn_ > 1 && out_[beginn_ - 2] == '\n') --beginn_, ++leere;
+    out_.resize(beginn_);
+    for (; leere > 0; --leere) {
+      for (size_t i = 0; i < gemeinsam; ++i) out_ += i == 0 ? ">" : " >";
+      out_ += '\n';
+    }
+    out_ += zeile;
+  }
   void blanke_weg() {
     while (hat_inhalt() && (out_.back() == ' ' || out_.back() == '\t' || out_.back() == '\f'))
       out_.pop_back();
@@ -170,6 +186,7 @@ private:
   Einrueckung* vorn_;
   std::string out_;
   size_t beginn_ = 0;  // of the current line
+  size_t zitate_ = 0;  // around the last line that says something
   bool leerzeichen_ = false;
   bool gestrichen_ = false;  // the last word, and it may go on
 };
