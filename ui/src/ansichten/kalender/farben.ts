@@ -1,6 +1,6 @@
-// One colour for each calendar: the user's choice, or one that follows from the address.
+// One colour for each calendar. The program keeps it, whether the user chose it or it was the next that was free.
 
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { befehle } from "../../befehle";
 import { behalte, speicher, useSpeicher } from "../../grund/speicher";
 import { meldeFehler } from "../../teile/Meldungen";
@@ -18,46 +18,62 @@ export const FARBEN = [
   ["#9aa3ad", "Grau"],
 ] as const;
 
-const gewaehlt = speicher<Readonly<Record<string, string>>>({});
+type Farben = Readonly<Record<string, string>>;
 
-/** Two calendars with the same colour would look like one: the later one takes the next that is free. */
-function verteile(
-  adressen: readonly string[],
-  wahl: Readonly<Record<string, string>>,
-): ReadonlyMap<string, string> {
-  const farben = new Map<string, string>();
-  const vergeben = new Set(adressen.map((a) => wahl[a]));
+/** Null until the program has said them. */
+const gemerkt = speicher<Farben | null>(null);
+
+/** Calendars without a colour get one that no other has, as long as there is one. */
+export function verteile(adressen: readonly string[], da: Farben): Farben {
+  const farben: Record<string, string> = { ...da };
+  const vergeben = new Set(adressen.map((a) => da[a]));
   for (const adresse of adressen) {
-    let stelle = new TextEncoder().encode(adresse).reduce((s, b) => s + b, 0);
-    if (!wahl[adresse] && adressen.length <= FARBEN.length)
-      while (vergeben.has(FARBEN[stelle % FARBEN.length]![0])) stelle++;
-    const farbe = wahl[adresse] ?? FARBEN[stelle % FARBEN.length]![0];
-    vergeben.add(farbe);
-    farben.set(adresse, farbe);
+    if (farben[adresse]) continue;
+    const erste = new TextEncoder().encode(adresse).reduce((s, b) => s + b, 0);
+    const reihe = FARBEN.map((_, i) => FARBEN[(erste + i) % FARBEN.length]![0]);
+    farben[adresse] = reihe.find((f) => !vergeben.has(f)) ?? reihe[0]!;
+    vergeben.add(farben[adresse]);
   }
   return farben;
 }
 
+const adressen = () => postfaecher.lies().konten?.map((k) => k.adresse) ?? [];
+
+/** From now on they keep it, whichever mailboxes come and go. */
+function merkeNeue(): void {
+  const da = gemerkt.lies();
+  if (!da) return;
+  const farben = verteile(adressen(), da);
+  const neue = adressen().filter((a) => !da[a]);
+  if (!neue.length) return;
+  gemerkt.setze(farben);
+  for (const adresse of neue)
+    void befehle.kalender_farbe_setzen({ adresse, farbe: farben[adresse]! }).catch(() => undefined);
+}
+
 export function useFarben(): (adresse: string) => string {
-  const wahl = useSpeicher(gewaehlt);
+  const da = useSpeicher(gemerkt);
   const konten = useSpeicher(postfaecher, (p) => p.konten);
-  const farben = useMemo(() => verteile(konten?.map((k) => k.adresse) ?? [], wahl), [konten, wahl]);
-  return (adresse) => farben.get(adresse) ?? FARBEN[0][0];
+  const farben = useMemo(() => verteile(konten?.map((k) => k.adresse) ?? [], da ?? {}), [konten, da]);
+  useEffect(merkeNeue, [konten, da]);
+  return (adresse) => farben[adresse] ?? FARBEN[0][0];
 }
 
 export async function ladeFarben(): Promise<void> {
-  const wahl = await befehle.kalender_farben();
-  gewaehlt.setze((alt) => behalte(alt, wahl));
+  const farben = await befehle.kalender_farben();
+  gemerkt.setze((alt) => behalte(alt ?? undefined, farben));
 }
 
+/** Null: any that is free. */
 export async function setzeFarbe(adresse: string, farbe: string | null): Promise<void> {
-  const vorher = gewaehlt.lies();
+  const vorher = gemerkt.lies() ?? {};
   const { [adresse]: _, ...uebrige } = vorher;
-  gewaehlt.setze(farbe ? { ...uebrige, [adresse]: farbe } : uebrige);
+  const neue = farbe ?? verteile(adressen(), uebrige)[adresse]!;
+  gemerkt.setze({ ...uebrige, [adresse]: neue });
   try {
-    await befehle.kalender_farbe_setzen({ adresse, farbe });
+    await befehle.kalender_farbe_setzen({ adresse, farbe: neue });
   } catch (e) {
-    gewaehlt.setze(vorher);
+    gemerkt.setze(vorher);
     meldeFehler(e);
   }
 }
