@@ -1,4 +1,4 @@
-import { useState, type DragEvent } from "react";
+import { useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { wandere } from "../../grund/tasten";
 import { Symbolknopf } from "../../teile/Knopf";
@@ -6,14 +6,13 @@ import { zeigeMenue, type Menueeintrag } from "../../teile/Menue";
 import { Namensfrage } from "../../teile/Namensfrage";
 import { Gerippe } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
+import { useAblegen } from "../baum/ablegen";
 import { Baumzeile } from "../baum/Baumzeile";
 import { umgestellt } from "../baum/ordnerbaum";
-import { haelfte, umstellmenue, type Ablageziel } from "../baum/umstellen";
-import { gezogen, ziehe } from "../baum/ziehen";
 import type { Stand } from "./bestand";
 import { faecherMitRest, type Eintrag, type Fach } from "./fach";
 import { detailIstKlar } from "./Rahmen";
-import { entferneFach, legeFachAn, nimmtNeue, type Fachart } from "./faecher";
+import { entferneFach, legeFachAn, nimmtNeue, warumNichtHierher, type Fachart } from "./faecher";
 import "../../teile/Seitenliste.css";
 import "../baum/Ordnerspalte.css";
 
@@ -126,40 +125,28 @@ function Fachzeile<E extends Eintrag>({
   onNeu: () => void;
 }) {
   const an = useSpeicher(art.bestand.fach, (f) => f?.konto === fach.konto && f.id === fach.id);
-  const [ziel, setZiel] = useState<Ablageziel>(null);
   const echte = geschwister.filter((f) => f.id).map((f) => f.id);
-  const sortierbar = Boolean(art.ordne && fach.id && echte.length > 1);
-
-  const ordne = (was: string, wohin: string, dahinter: boolean) =>
-    void art.bestand.ordne(fach.konto, umgestellt(echte, was, wohin, dahinter), art.ordne!);
-  const hierher = (): E | undefined => {
-    const g = gezogen();
-    if (g?.art !== "eintrag" || g.bestand !== art.bestand) return undefined;
-    const e = art.bestand.finde(g.kennung);
-    return e?.konto === fach.konto && e.ordner !== fach.id ? e : undefined;
-  };
-  const darueber = (e: DragEvent) => {
-    const g = gezogen();
-    if (hierher()) setZiel("hinein");
-    else if (g?.art === "ordner" && sortierbar && g.id !== fach.id && echte.includes(g.id)) {
-      setZiel(haelfte(e));
-    } else return;
-    e.preventDefault();
-  };
-  const ablegen = (e: DragEvent) => {
-    e.preventDefault();
-    const g = gezogen();
-    const eintrag = hierher();
-    if (eintrag) void art.ablegen(eintrag, fach);
-    else if (g?.art === "ordner") ordne(g.id, fach.id, ziel === "dahinter");
-    setZiel(null);
-  };
+  const { ordne } = art;
+  const { ziel, sortierbar, umstellen, ziehbar } = useAblegen({
+    id: fach.id,
+    name: fach.name,
+    geschwister: echte,
+    stelleUm:
+      ordne && fach.id && echte.length > 1
+        ? (was, wohin, dahinter) =>
+            void art.bestand.ordne(fach.konto, umgestellt(echte, was, wohin, dahinter), ordne)
+        : undefined,
+    aufnahme: (g) => {
+      const e = g.art === "eintrag" && g.bestand === art.bestand ? art.bestand.finde(g.kennung) : undefined;
+      return e ? { warumNicht: warumNichtHierher(art, e, fach), nimm: () => art.ablegen(e, fach) } : null;
+    },
+  });
 
   const menue: Menueeintrag[] = [
     ...(fach.konto && nimmtNeue(art, fach.konto)
       ? [{ text: "Neuer Ordner …", symbol: "folder-plus", tu: onNeu }]
       : []),
-    ...(sortierbar ? umstellmenue(echte, fach.id, ordne) : []),
+    ...umstellen(),
     ...(art.entferne && fach.id && !fach.standard
       ? [
           "trenner" as const,
@@ -179,12 +166,7 @@ function Fachzeile<E extends Eintrag>({
       menue={menue}
       ziel={ziel}
       sortierbar={sortierbar}
-      ziehbar={{
-        onDragStart: (e) => ziehe(e, { art: "ordner", id: fach.id, geschwister: echte }, fach.name),
-        onDragOver: darueber,
-        onDragLeave: () => setZiel(null),
-        onDrop: ablegen,
-      }}
+      ziehbar={ziehbar}
     />
   );
 }

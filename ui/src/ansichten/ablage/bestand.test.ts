@@ -31,8 +31,10 @@ beforeEach(async () => {
 test("what a server that doesn't answer has undone is named", async () => {
   const scheitere = () => Promise.reject(new Error());
   const gesagt = () => vi.mocked(meldeFehler).mock.lastCall![1];
-  expect(await bestand.schreibe(kran, null, scheitere)).toBe(false);
+  expect(await bestand.schreibe(kran, { titel: "Strom" }, scheitere)).toBe(false);
   expect(gesagt()).toMatch(/^„Strom für den Kran“ ließ sich nicht ändern\.$/);
+  expect(await bestand.schreibe(kran, null, scheitere)).toBe(false);
+  expect(gesagt()).toMatch(/^„Strom für den Kran“ ließ sich nicht löschen\.$/);
   expect(await bestand.lege({ ...kran, id: "neu", titel: "Kies" }, scheitere)).toBe(false);
   expect(gesagt()).toMatch(/^„Kies“ ist nicht gespeichert\.$/);
   expect(bestand.alle(bestand.stand.lies().je!)).toEqual([kran]);

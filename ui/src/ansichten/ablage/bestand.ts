@@ -171,6 +171,7 @@ export class Bestand<E extends Eintrag> {
     return this.reiheEin(
       e,
       e.id,
+      neu === null ? "ließ sich nicht löschen" : "ließ sich nicht ändern",
       (id) => (id === null ? Promise.resolve(null) : tu(id)),
       (kennung) => {
         if (neu === null) return this.fuegeEin(vorher);
@@ -183,12 +184,14 @@ export class Bestand<E extends Eintrag> {
   /** Shows a new entry at once, under an id of its own until the program has given it one. */
   lege(neu: E, tu: () => Promise<string>): Promise<boolean> {
     this.fuegeEin(neu);
-    return this.reiheEin(neu, null, tu, (kennung) => this.setze(kennung, null));
+    return this.reiheEin(neu, null, "ist nicht gespeichert", tu, (kennung) => this.setze(kennung, null));
   }
 
+  /** `misslungen`: what is said of the entry when the program refuses. */
   private async reiheEin(
     e: E,
     anfang: string | null,
+    misslungen: string,
     tu: (id: string | null) => Promise<unknown>,
     nimmZurueck: (kennung: string) => void,
   ): Promise<boolean> {
@@ -207,8 +210,7 @@ export class Bestand<E extends Eintrag> {
         gut = false;
         nimmZurueck(schluessel({ ...e, id: id ?? e.id }));
         // It may come a minute later, when something else is shown.
-        const was = anfang === null ? "ist nicht gespeichert" : "ließ sich nicht ändern";
-        meldeFehler(grund, `„${this.quelle.name(e)}“ ${was}.`);
+        meldeFehler(grund, `„${this.quelle.name(e)}“ ${misslungen}.`);
         void holeNachFehlschlag(grund, e.konto);
         return id;
       }

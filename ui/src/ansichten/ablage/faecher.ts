@@ -3,6 +3,7 @@
 import { frage } from "../../teile/Dialog";
 import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Menueeintrag } from "../../teile/Menue";
+import { holeNachFehlschlag } from "../../zustand/takte";
 import type { Bestand } from "./bestand";
 import { fachVon, faecherMitRest, type Eintrag, type Fach } from "./fach";
 
@@ -36,7 +37,26 @@ export async function legeFachAn<E extends Eintrag>(art: Fachart<E>, konto: stri
   art.bestand.fach.setze(fach);
 }
 
+/** The folder of its own account in which an entry lies. */
+function fachkennung<E extends Eintrag>(art: Fachart<E>, e: E): string {
+  return fachVon(e, art.bestand.stand.lies().je?.[e.konto]?.faecher ?? [])?.id ?? "";
+}
+
+export function warumNichtHierher<E extends Eintrag>(art: Fachart<E>, e: E, fach: Fach): string | null {
+  const name = `„${art.bestand.quelle.name(e)}“`;
+  if (e.konto !== fach.konto) return `In ein anderes Postfach lässt sich ${name} nicht verschieben.`;
+  return fachkennung(art, e) === fach.id ? `${name} liegt schon in „${fach.name}“.` : null;
+}
+
+/** Providers delete empty folders only. */
+function istLeer<E extends Eintrag>(art: Fachart<E>, fach: Fach): boolean {
+  const da = art.bestand.stand.lies().je?.[fach.konto]?.eintraege ?? [];
+  return !da.some((e) => fachkennung(art, e) === fach.id);
+}
+
 export async function entferneFach<E extends Eintrag>(art: Fachart<E>, fach: Fach): Promise<void> {
+  if (!istLeer(art, fach))
+    return void melde(`„${fach.name}“ ist nicht leer. Verschieb oder lösche zuerst, was darin liegt.`);
   const antwort = await frage({
     titel: `„${fach.name}“ löschen?`,
     ja: "Ordner löschen",
@@ -48,6 +68,8 @@ export async function entferneFach<E extends Eintrag>(art: Fachart<E>, fach: Fac
     art.bestand.fach.setze((f) => (f?.id === fach.id && f.konto === fach.konto ? null : f));
   } catch (e) {
     meldeFehler(e);
+    // Another device may have put something there, and the user has to see what it is.
+    await holeNachFehlschlag(e, fach.konto);
   }
   await art.bestand.lade();
 }

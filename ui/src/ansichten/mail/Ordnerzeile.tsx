@@ -1,19 +1,17 @@
-import { useEffect, useState, type DragEvent } from "react";
+import { useEffect } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { zahl } from "../../grund/text";
-import { verlaesst } from "../../grund/verlassen";
 import { Ikone } from "../../teile/Ikone";
 import type { Menueeintrag } from "../../teile/Menue";
-import { melde } from "../../teile/Meldungen";
 import type { Ordner, Rolle } from "../../typen";
 import { weg, zeige } from "../../zustand/weg";
 import { verschiebe, type Post } from "../post/aendern";
+import { useAblegen } from "../baum/ablegen";
 import { Baumzeile } from "../baum/Baumzeile";
 import { waehleOrdner } from "../post/liste";
 import { liste } from "../post/stand";
 import { ausFavoriten, klappeOrdner, leereOrdner, setzeFavorit, zieheOrdnerNach } from "./ordnerTaten";
-import { haelfte, umstellmenue, type Ablageziel, type Umstellen } from "../baum/umstellen";
-import { gezogen, ziehe } from "../baum/ziehen";
+import type { Umstellen } from "../baum/umstellen";
 
 const IKONEN: Record<Rolle, string> = {
   inbox: "tray",
@@ -64,7 +62,16 @@ export function Ordnerzeile({
   const gewaehlt = useSpeicher(liste, (l) => l?.ordner === o.id && l.konto === o.konto);
   const hierGewaehlt = useSpeicher(ausFavoriten, (aus) => (aus && o.favorit) === favorit);
   const an = useSpeicher(weg, (w) => w.id === "mail") && gewaehlt && hierGewaehlt;
-  const [ziel, setZiel] = useState<Ablageziel>(null);
+  const { ziel, sortierbar, umstellen, ziehbar } = useAblegen({
+    id: o.id,
+    name: o.name,
+    geschwister,
+    stelleUm: sortiere,
+    aufnahme: (g) =>
+      g.art === "nachricht"
+        ? { warumNicht: warumNichtHierher(g.post, o), nimm: () => verschiebe(g.post, o.id) }
+        : null,
+  });
 
   // Whoever waits over a folder with a message wants to see what is in it.
   useEffect(() => {
@@ -78,25 +85,6 @@ export function Ordnerzeile({
     zeige("mail");
     waehleOrdner(o.konto, o.id);
   };
-  const darueber = (e: DragEvent) => {
-    const g = gezogen();
-    if (g?.art === "nachricht") {
-      setZiel(warumNichtHierher(g.post, o) ? "nicht" : "hinein");
-    } else if (g?.art === "ordner" && sortiere && g.geschwister[0] === geschwister[0] && g.id !== o.id) {
-      setZiel(haelfte(e));
-    } else return;
-    e.preventDefault();
-  };
-  const ablegen = (e: DragEvent) => {
-    e.preventDefault();
-    const g = gezogen();
-    const hindernis = g?.art === "nachricht" && warumNichtHierher(g.post, o);
-    if (hindernis) melde(hindernis);
-    else if (g?.art === "nachricht") void verschiebe(g.post, o.id);
-    else if (g?.art === "ordner") sortiere?.(g.id, o.id, ziel === "dahinter");
-    setZiel(null);
-  };
-
   const leerbar = o.role === "trash" || o.role === "junk";
   const menue: Menueeintrag[] = [
     { text: "Neuer Ordner …", symbol: "folder-plus", tu: () => onNeu({ konto: o.konto, eltern: o }) },
@@ -105,7 +93,7 @@ export function Ordnerzeile({
       symbol: "star",
       tu: () => setzeFavorit(o, !o.favorit),
     },
-    ...(sortiere ? umstellmenue(geschwister, o.id, sortiere) : []),
+    ...umstellen(),
     { text: "Jetzt abgleichen", symbol: "arrows-clockwise", tu: () => zieheOrdnerNach(o) },
     ...(leerbar
       ? (["trenner", { text: "Leeren …", symbol: "trash", gefahr: true, tu: () => leereOrdner(o) }] as const)
@@ -139,13 +127,8 @@ export function Ordnerzeile({
       }
       menue={menue}
       ziel={ziel}
-      sortierbar={Boolean(sortiere)}
-      ziehbar={{
-        onDragStart: (e) => ziehe(e, { art: "ordner", id: o.id, geschwister }, o.name),
-        onDragOver: darueber,
-        onDragLeave: (e) => verlaesst(e) && setZiel(null),
-        onDrop: ablegen,
-      }}
+      sortierbar={sortierbar}
+      ziehbar={ziehbar}
       onWahl={waehle}
       onTaste={(e) => {
         if (e.key === "ArrowRight" && auf === false) klappeOrdner(o.id, true);

@@ -1,0 +1,34 @@
+// Entries that are dragged to folders, and folders that are deleted.
+import assert from "node:assert/strict";
+import { bis, starteFenster, test } from "./fenster.mjs";
+
+const p = await starteFenster();
+const { seite } = p;
+const zeile = (text) => seite.getByRole("option", { name: text }).first();
+const fach = (name) => seite.getByRole("treeitem", { name }).first();
+
+test("a contact that is dragged to another mailbox's address book stays, and it is said why", async () => {
+  await seite.ansicht("Kontakte");
+  const [k] = await p.rufe("kontakte", { konto: null });
+  const baeume = seite.locator(".qd-fachspalte section");
+  await bis(async () => (await baeume.count()) > 2, "there are two mailboxes with address books");
+  const dort = baeume.nth(2).getByRole("treeitem").first();
+  await zeile(k.name).waitFor();
+  await seite.mouse.drag(await zeile(k.name).stelle(), await dort.stelle(), () =>
+    dort.evaluate((e) => e.classList.contains("qd-ziel-nicht")),
+  );
+  await seite.getByText(`In ein anderes Postfach lässt sich „${k.name}“ nicht verschieben.`).waitFor();
+});
+
+test("a task folder that isn't empty is not asked about, and says why it stays", async () => {
+  await seite.ansicht("Aufgaben");
+  const konto = p.gegenstellen.address;
+  const { id } = await p.rufe("aufgabenordner_anlegen", { name: "Baustelle", konto });
+  await p.rufe("aufgabe_merken", { titel: "Kran", ordner: id, konto, erledigt: true, formular: "kran" });
+  await fach("Baustelle").click();
+  await zeile("Kran").waitFor();
+  await fach("Baustelle").click({ button: "right" });
+  await seite.getByRole("menuitem", { name: "Ordner löschen" }).click();
+  await seite.getByText("„Baustelle“ ist nicht leer.").waitFor();
+  assert.equal(await seite.getByRole("dialog").count(), 0);
+});
