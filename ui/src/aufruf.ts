@@ -11,6 +11,8 @@ export class Ablehnung extends Error {
   readonly klage: Klage;
   /** The account that the command was for; null: the current one. */
   konto: string | null = null;
+  /** Tells what was tried from everything else: the same again is a new try. */
+  versuch: string | null = null;
   constructor(
     klage: string | Klage,
     /** Link at which an administrator grants the program access. */
@@ -78,11 +80,33 @@ export function setzeBeiAbgemeldet(tu: typeof beiAbgemeldet): void {
   beiAbgemeldet = tu;
 }
 
+/** Hears of each command before it goes out, by the name of its try. */
+let beiVersuch: (versuch: string) => void = () => undefined;
+export function setzeBeiVersuch(tu: typeof beiVersuch): void {
+  beiVersuch = tu;
+}
+
 export async function invoke(
   name: string,
   args: object = {},
   marke?: string,
   lies = alsJson,
+): Promise<unknown> {
+  const versuch = "id" in args ? `${name} ${String(args.id)}` : name;
+  beiVersuch(versuch);
+  try {
+    return await rufe(name, args, marke, lies);
+  } catch (fehler) {
+    if (fehler instanceof Ablehnung) fehler.versuch = versuch;
+    throw fehler;
+  }
+}
+
+async function rufe(
+  name: string,
+  args: object,
+  marke: string | undefined,
+  lies: typeof alsJson,
 ): Promise<unknown> {
   let antwort: Response;
   let wert: unknown;
