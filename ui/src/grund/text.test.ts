@@ -1,8 +1,15 @@
 import { expect, it } from "vitest";
-import { textAusHtml } from "./text";
+import { alsSaetze, textAusHtml } from "./text";
 
 it("a table is read line by line, its cells apart", () => {
   const zeile = (...zellen: string[]) => `<tr>${zellen.map((z) => `<td>${z}</td>`).join("")}</tr>`;
   const html = `<p>Am Tor:</p><table><tbody>${zeile("Feld", "Breite")}${zeile("A", "6,20 m")}</tbody></table>`;
   expect(textAusHtml(html)).toBe("Am Tor:\nFeld Breite\nA 6,20 m");
+});
+
+it("sentences are joined as sentences, and names as names", () => {
+  expect(alsSaetze(["Telefon 030 1", "Firma „Nord“"])).toBe("Telefon 030 1, Firma „Nord“.");
+  expect(alsSaetze(["Dafür gibt es kein Feld.", "Das geht nicht."])).toBe(
+    "Dafür gibt es kein Feld. Das geht nicht.",
+  );
 });

@@ -16,6 +16,14 @@ export function aufzaehlung(worte: readonly string[]): string {
   return worte.length < 2 ? (worte[0] ?? "") : `${worte.slice(0, -1).join(", ")} und ${worte.at(-1)}`;
 }
 
+/** Whole sentences follow one another, names stand in a row that ends like a sentence. */
+export function alsSaetze(teile: readonly string[]): string {
+  return teile
+    .map((teil, i) => (/[.!?]$/.test(teil) ? `${teil} ` : i < teile.length - 1 ? `${teil}, ` : `${teil}.`))
+    .join("")
+    .trim();
+}
+
 export function groesse(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`;
   if (bytes < 1024 * 1024) return `${zahl(Math.round(bytes / 1024))} KB`;

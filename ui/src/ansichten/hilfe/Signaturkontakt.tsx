@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
+import { alsSaetze } from "../../grund/text";
 import { Antwortknopf } from "../../teile/Antwortknopf";
 import { meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
@@ -37,11 +38,10 @@ export function Signaturkontakt({ id, konto, kontakt }: { id: string; konto: str
     try {
       const e = await befehle.signaturkontakt_uebernehmen({ id, kontakt, ordner: null, konto });
       meldeAenderung();
-      const namen = (liste: string[]) => liste.map((f) => NAMEN[f] ?? f).join(", ");
       setFertig(
         (e.angelegt ? "Neuer Kontakt angelegt." : "Kontakt ergänzt.") +
-          (e.ergaenzt.length ? ` Übernommen: ${namen(e.ergaenzt)}.` : "") +
-          (e.uebergangen.length ? ` Unverändert: ${namen(e.uebergangen)}.` : ""),
+          (e.ergaenzt.length ? ` Übernommen: ${alsSaetze(e.ergaenzt)}` : "") +
+          (e.uebergangen.length ? ` Unverändert: ${alsSaetze(e.uebergangen)}` : ""),
       );
       abgleich.neu();
     } catch (e) {
