@@ -1,3 +1,4 @@
+import type { Adresse } from "../typen";
 import { schreibweisen } from "./wortsuche";
 
 const ADRESSE = /[^\s([{][@＠﹫]\S|[@＠﹫]\s*[^\s.][^\s]*\.[\p{L}\p{N}]/u;
@@ -23,4 +24,17 @@ export function zeigbarerName(name: string | null | undefined): string | undefin
   return name && name.length <= LAENGSTER && name.replace(UNSICHTBAR, "") && !ADRESSE.test(name)
     ? name
     : undefined;
+}
+
+/** A name may hold what separates recipients, as in "Groß, Peter", and is in quotes then. */
+export function mitName(name: string, adresse: string): string {
+  const rein = name.replace(/[\s<>"]+/g, " ").trim();
+  if (!rein) return adresse;
+  return `${/[,;]/.test(rein) ? `"${rein}"` : rein} <${adresse}>`;
+}
+
+/** "Eva Marie Klein <eva@…>", as a recipient field reads it. */
+export function alsEintrag({ name, email }: Adresse): string {
+  const zeigbar = zeigbarerName(name);
+  return zeigbar && zeigbar.trim().toLowerCase() !== email.toLowerCase() ? mitName(zeigbar, email) : email;
 }

@@ -5,7 +5,7 @@ import { meldeFehler } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
 import type { Adresse, NachrichtVoll, Termin } from "../../typen";
 import { fehltPostfach } from "../start/OhnePostfach";
-import { alsEintrag } from "../verfassen/empfaenger";
+import { alsEintrag } from "../../grund/namen";
 import { ausgeblendet } from "./sichtbar";
 import { heute, minuteVon, zeitpunkt, type Tag } from "./tage";
 import { editor } from "./formular";

@@ -1,6 +1,6 @@
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
-import { zeigbarerName } from "../../grund/namen";
+import { alsEintrag, zeigbarerName } from "../../grund/namen";
 import { klassen } from "../../grund/text";
 import { Dialog } from "../../teile/Dialog";
 import { imHauptfenster } from "../../grund/hauptfenster";
@@ -9,7 +9,6 @@ import { Knopf } from "../../teile/Knopf";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Adresse } from "../../typen";
 import { legeKontaktAn, oeffneKontakt } from "./ausNachricht";
-import { alsEmpfaenger } from "./kontakte";
 import "./Adresskarte.css";
 
 /** Who an address belongs to, and how the user addresses this person. */
@@ -60,10 +59,7 @@ export function Adresskarte({
             symbol="pencil-simple-line"
             onClick={() => {
               onSchliessen();
-              void verfasse({
-                an: alsEmpfaenger(name ?? "", email),
-                konto,
-              });
+              void verfasse({ an: alsEintrag({ name, email }), konto });
             }}
           >
             Neue Nachricht

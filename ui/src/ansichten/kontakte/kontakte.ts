@@ -7,6 +7,7 @@ import { postfaecher } from "../../zustand/postfach";
 import { Bestand, schluessel } from "../ablage/bestand";
 import type { Fachart } from "../ablage/faecher";
 import { fehltPostfach } from "../start/OhnePostfach";
+import { alsEintrag } from "../../grund/namen";
 import { bearbeite, neuerKontakt, verlasse } from "./formular";
 
 const sortiername = (k: Kontakt) => (k.name || k.firma || k.adressen[0] || "").trim();
@@ -38,13 +39,8 @@ export const adressbuecher: Fachart<Kontakt> = {
   ordne: (konto, kennungen) => befehle.kontaktordner_rang({ kennungen, konto }),
 };
 
-/** "Eva Marie Klein <eva@…>", as a recipient field reads it. */
-export function alsEmpfaenger(name: string, adresse: string): string {
-  return name && name !== adresse ? `${name.replace(/[,;<>"]/g, " ").trim()} <${adresse}>` : adresse;
-}
-
 export function schreibeAn(k: Kontakt, adresse = k.adressen[0]!): void {
-  void verfasse({ an: alsEmpfaenger(k.name, adresse), konto: k.konto });
+  void verfasse({ an: alsEintrag({ name: k.name, email: adresse }), konto: k.konto });
 }
 
 export async function setzeBinIch(k: Kontakt, wert: boolean): Promise<void> {

@@ -1,11 +1,11 @@
 import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { alsEintrag } from "../../grund/namen";
 import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { klassen, zahl } from "../../grund/text";
 import { useAendertSichVonSelbst } from "../../grund/zielen";
 import type { Adresse } from "../../typen";
 import {
   adresseVon,
-  alsEintrag,
   beschriftung,
   dazu,
   ergaenzt,

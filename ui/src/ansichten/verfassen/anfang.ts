@@ -7,7 +7,8 @@ import { mitInnerenStilen } from "../../grund/stile";
 import { absatzHtml } from "../../grund/text";
 import { vollesDatum, zeitraum } from "../../grund/zeit";
 import type { Adresse, Entwurf, Nachrichtansicht, NachrichtVoll, Signatur } from "../../typen";
-import { adresseVon, alsEintrag, zerlege } from "./empfaenger";
+import { alsEintrag } from "../../grund/namen";
+import { adresseVon, zerlege } from "./empfaenger";
 import { alsInsel, vorgabe } from "./signatur";
 
 export function mitKuerzel(kuerzel: "AW" | "WG", betreff: string): string {

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { alsEintrag } from "../../grund/namen";
 import {
   beschriftung,
   dazu,
@@ -15,7 +16,7 @@ describe("recipients", () => {
     ["a@x.de, b@x.de;c@x.de\nd@x.de", ["a@x.de", "b@x.de", "c@x.de", "d@x.de"]],
     [
       'Weidner, Jonas <j@x.de>; "Kröger, Sabine" <s@x.de>',
-      ["Weidner Jonas <j@x.de>", "Kröger Sabine <s@x.de>"],
+      ['"Weidner, Jonas" <j@x.de>', '"Kröger, Sabine" <s@x.de>'],
     ],
     ["Weidner, j@x.de", ["Weidner", "j@x.de"]],
     [" ; ,", []],
@@ -25,6 +26,12 @@ describe("recipients", () => {
     ["a@x.de,b@firma,c@x.de, max@firma,de", ["a@x.de", "b@firma", "c@x.de", "max@firma,de"]],
   ])("splits %j", (text, teile) => {
     expect(zerlege(text)).toEqual(teile);
+  });
+
+  it("keeps the comma in a name", () => {
+    const eintrag = alsEintrag({ name: "Groß, Peter", email: "p@x.de" });
+    expect(zerlege(`Eva <e@x.de>, ${eintrag}, k@x.de`)).toEqual(["Eva <e@x.de>", eintrag, "k@x.de"]);
+    expect(beschriftung(eintrag, [])).toBe("Groß, Peter");
   });
 
   it("never makes a second recipient of a comma that was meant to be a dot", () => {

@@ -1,17 +1,8 @@
 // Recipients as they are typed: "Name <address>" or a bare address.
 
-import { anblick, hatFremdeSchrift, zeigbarerName } from "../../grund/namen";
+import { alsEintrag, anblick, hatFremdeSchrift, mitName, zeigbarerName } from "../../grund/namen";
 import { wortsuche } from "../../grund/wortsuche";
 import type { Adresse } from "../../typen";
-
-/** The names of address books may hold characters that separate recipients. */
-const reinerName = (name: string): string => name.replace(/[\s,;<>"]+/g, " ").trim();
-
-export function alsEintrag({ name, email }: Adresse): string {
-  const zeigbar = zeigbarerName(name);
-  const rein = zeigbar && reinerName(zeigbar);
-  return rein && rein.toLowerCase() !== email.toLowerCase() ? `${rein} <${email}>` : email;
-}
 
 export function adresseVon(eintrag: string): string {
   return (/<([^<>]*)>\s*$/.exec(eintrag)?.[1] ?? eintrag).trim();
@@ -42,19 +33,27 @@ export function istAbgeschlossen(text: string): boolean {
   return /[;\n]/.test(text) || (text.includes("@") && /(?<!@[^\s@.,]*),$|,\s+$/.test(text));
 }
 
+/** A name in quotes, before its address. */
+const IN_ANFUEHRUNG = /"([^"\n]*)"(?=\s*<)/g;
+
 /**
  * Splits at commas, semicolons and line breaks. "Weidner, Jonas <j@x.de>" is one recipient:
  * a piece without an address belongs to the one after it.
  */
 export function zerlege(text: string): string[] {
   const fertig: string[] = [];
-  for (const stueck of text.split(/[;\n]/)) {
+  const namen: string[] = [];
+  const ohneNamen = text.replace(IN_ANFUEHRUNG, (_, name: string) => `\0${namen.push(name) - 1}\0`);
+  const ganz = (stueck: string) => stueck.replace(/\0(\d+)\0/g, (_, i: string) => namen[Number(i)]!);
+  for (const stueck of ohneNamen.split(/[;\n]/)) {
     let davor = "";
     for (const teil of stueck.split(KOMMA)) {
       const wort = teil.trim().replace(/^mailto:([^?]*).*/i, "$1");
       if (!wort) continue;
       if (wort.includes("@")) {
-        if (wort.includes("<")) fertig.push(davor ? `${davor} ${wort}`.replaceAll('"', "") : wort);
+        const [, name = "", adresse] = /^([^<]*)<([^<>]*)>$/.exec(wort) ?? [];
+        if (adresse)
+          fertig.push(mitName(ganz(davor && name.trim() ? `${davor}, ${name}` : davor + name), adresse));
         else {
           if (davor) fertig.push(davor);
           const worte = wort.split(/\s+/); // as the cells of a table are copied
@@ -62,7 +61,7 @@ export function zerlege(text: string): string[] {
         }
         davor = "";
       } else {
-        davor = davor ? `${davor} ${wort}` : wort;
+        davor = davor ? `${davor}, ${wort}` : wort;
       }
     }
     if (davor) fertig.push(davor);
@@ -87,6 +86,9 @@ export function dazu(da: readonly string[], neue: readonly string[]): string[] {
   return alle;
 }
 
+/** What a name looks like, also to whoever overlooks a comma. */
+const vergleichsbild = (name: string): string => anblick(name.replace(/[,;<>"]/g, ""));
+
 /** By what a name looks like in an entry, the address that it belongs to; "" where there are several. */
 const namensbuecher = new WeakMap<readonly Adresse[], Map<string, string>>();
 function namensbuch(adressen: readonly Adresse[]): Map<string, string> {
@@ -95,7 +97,7 @@ function namensbuch(adressen: readonly Adresse[]): Map<string, string> {
   buch = new Map();
   for (const { name, email } of adressen) {
     if (!name) continue;
-    const bild = anblick(reinerName(name));
+    const bild = vergleichsbild(name);
     buch.set(bild, (buch.get(bild) ?? email) === email ? email : "");
   }
   namensbuecher.set(adressen, buch);
@@ -107,7 +109,7 @@ export function beschriftung(eintrag: string, adressen: readonly Adresse[]): str
   const name = nameVon(eintrag);
   const email = adresseVon(eintrag);
   if (name === email) return name;
-  const bekannt = namensbuch(adressen).get(anblick(name));
+  const bekannt = namensbuch(adressen).get(vergleichsbild(name));
   const eindeutig = bekannt === undefined || bekannt.toLowerCase() === email.toLowerCase();
   return eindeutig && !hatFremdeSchrift(name) ? name : `${name} <${email}>`;
 }
