@@ -1,7 +1,7 @@
 // What hands do by themselves while they write: Tab, Control+S, Control+Z.
 import assert from "node:assert/strict";
 import { before } from "node:test";
-import { bis, starteFenster, test } from "./fenster.mjs";
+import { bis, kopiere, starteFenster, test } from "./fenster.mjs";
 
 let p, seite;
 const druecke = async (wo, ...tasten) => {
@@ -106,6 +106,112 @@ test("typed signs stay what they are, and what was typed over comes back", async
   await steht("x");
   await druecke(brief, "Control+z");
   await steht(satz);
+});
+
+test("Control+Z after a paste takes back that alone, in one's own words and in a quotation", async () => {
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "eva@fremd.example",
+    subject: "Einfügen",
+    html: "<p>Wann kommt ihr?</p>",
+  });
+  await seite.getByText("Einfügen").first().click();
+  await seite.locator(".qd-lesen:not([inert]) h1", { hasText: "Einfügen" }).waitFor();
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
+  const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+  const steht = (soll) => bis(async () => soll.test(await text.innerText()), String(soll));
+  await brief.getByText("Wann kommt ihr?").waitFor();
+  for (const [art, inhalt] of [
+    ["text/plain;charset=utf-8", "falsch"],
+    ["text/html", "<b>falsch</b>"],
+  ])
+    for (const [wo, satz] of [
+      [() => druecke(brief, "Control+Home"), "Guten Tag."],
+      [() => brief.getByText("Wann kommt ihr?").click(), "Bald."],
+    ]) {
+      await wo();
+      await druecke(brief, "End");
+      await kopiere({ [art]: inhalt });
+      await brief.keyboard.type(satz);
+      // Without a pause, as a hand does it.
+      await druecke(brief, "Control+v");
+      await steht(new RegExp(`${satz}\\s*falsch`));
+      await brief.keyboard.type("er");
+      await steht(/falscher/);
+      await druecke(brief, "Control+z");
+      await steht(new RegExp(`${satz}\\s*falsch(?!er)`));
+      await druecke(brief, "Control+z");
+      await steht(new RegExp(`${satz}(?!\\s*falsch)`));
+    }
+});
+
+test("a line that begins with a date is no list, and one that begins with a number is", async () => {
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+n"));
+  const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+  await text.click();
+  await brief.keyboard.type("1. Januar passt.\n1. Kies\nSand");
+  const html = () => brief.frage(() => document.querySelector(".qd-schreibfeld-text").innerHTML);
+  await bis(async () =>
+    /^<p>1\. Januar passt\.<\/p><ol><li><p>Kies<\/p><\/li><li><p>Sand<\/p><\/li><\/ol>/.test(await html()),
+  );
+});
+
+test("the mouse selects from one's own words into the middle of a quotation", async () => {
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "eva@fremd.example",
+    subject: "Auswählen",
+    html: "<p>Eins zwei drei</p><p>Vier fünf sechs</p>",
+  });
+  await seite.getByText("Auswählen").first().click();
+  await seite.locator(".qd-lesen:not([inert]) h1", { hasText: "Auswählen" }).waitFor();
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
+  await brief.getByText("Vier").waitFor();
+  await druecke(brief, "Control+Home");
+  await brief.keyboard.type("Oben eigenes");
+  await druecke(brief, "Control+End");
+  await brief.keyboard.type("Unten anderes");
+  await brief.getByText("Unten anderes").waitFor();
+  const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+  const worte = async () =>
+    (await text.innerText())
+      .replace(/\s+/g, " ")
+      .replace(/ Am .*?: /, " ")
+      .trim();
+  const alles = await worte();
+  const vor = (wort) =>
+    brief.frage((_, gesucht) => {
+      const suche = document.createTreeWalker(document.querySelector(".qd-schreibfeld-text"), 4);
+      while (suche.nextNode()) {
+        const ab = suche.currentNode.data.indexOf(gesucht);
+        if (ab < 0) continue;
+        const bereich = document.createRange();
+        bereich.setStart(suche.currentNode, ab);
+        bereich.setEnd(suche.currentNode, ab + 1);
+        const { left, top, height } = bereich.getBoundingClientRect();
+        return { x: left + 1, y: top + height / 2 };
+      }
+    }, wort);
+  const gewaehlt = () => brief.frage(() => getSelection().toString().replace(/\s+/g, " "));
+  for (const [von, nach, auswahl, rest] of [
+    ["eigenes", "zwei", /^eigenes .*Eins $/, "Oben zwei drei Vier fünf sechs Unten anderes"],
+    ["anderes", "fünf", /^fünf sechs Unten $/, "Oben eigenes Eins zwei drei Vier anderes"],
+  ]) {
+    await brief.mouse.drag(await vor(von), await vor(nach), async () => auswahl.test(await gewaehlt()));
+    await druecke(brief, "Delete");
+    await bis(async () => (await worte()) === rest, rest);
+    await druecke(brief, "Control+z");
+    await bis(async () => (await worte()) === alles, alles);
+  }
+  // What is copied of it comes back where it is pasted, and typing takes its place.
+  await brief.mouse.drag(await vor("eigenes"), await vor("zwei"), async () =>
+    /Eins $/.test(await gewaehlt()),
+  );
+  await druecke(brief, "Control+c");
+  await brief.keyboard.type("neu");
+  await bis(async () => (await worte()).startsWith("Oben neu zwei drei"));
+  await druecke(brief, "Control+End", "Control+v");
+  await bis(async () => /Unten andereseigenes .*Eins$/.test(await worte()));
 });
 
 test("a key too many in an answer takes nothing away from the quotation", async () => {

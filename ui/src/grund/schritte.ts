@@ -20,8 +20,10 @@ export function schrittfolge(): (e: InputEvent) => boolean {
   let zuletzt = -Infinity;
   let art = "";
   return (e) => {
-    const neu = e.inputType !== art || !TIPPEN.test(art) || e.timeStamp - zuletzt > PAUSE;
-    art = e.inputType;
+    // For the window's engine a pasted piece of a page is text without letters.
+    const jetzt = e.inputType === "insertText" && e.data === null ? "insertFromPaste" : e.inputType;
+    const neu = jetzt !== art || !TIPPEN.test(art) || e.timeStamp - zuletzt > PAUSE;
+    art = jetzt;
     zuletzt = e.timeStamp;
     return neu;
   };

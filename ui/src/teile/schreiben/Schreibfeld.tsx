@@ -12,6 +12,7 @@ import { Hochgestellt, Listenbeginn, Schrittgrenze, Tiefgestellt } from "./einga
 import { Einzug } from "./einzug";
 import { useErtraegliches } from "./ertragen";
 import { Insel } from "./insel";
+import { entferneQuerwahl, Querwahl } from "./querwahl";
 import { WIE_GESCHRIEBEN } from "./stueckweise";
 import { Werkzeuge } from "./Werkzeuge";
 import { Zeilenende } from "./zeilenende";
@@ -37,6 +38,7 @@ const ERWEITERUNGEN = [
   Schrittgrenze,
   Hochgestellt,
   Tiefgestellt,
+  Querwahl,
 ];
 
 /** Puts the cursor into the text, ready for the very next key. */
@@ -110,6 +112,7 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
         onPasteCapture={(e) => {
           // It inserts what is selected, where it clicks. The event knows neither, and tells what was copied last.
           if (mittlereTaste.current) return e.stopPropagation();
+          entferneQuerwahl(editor.view);
           const { onDateien, onNachtrag } = aktuell.current;
           if (!fuegeKopiertesEin(editor, e.nativeEvent, onDateien, onNachtrag)) return;
           e.preventDefault();

@@ -40,7 +40,7 @@ function stelleImText(editor: Editor, ort?: number, onNachtrag?: Nachtrag): Requ
   const setze = (was: Slice) => {
     const tr = editor.state.tr.replaceRange(from, to, was);
     const dahinter = tr.mapping.map(to);
-    editor.view.dispatch(tr);
+    editor.view.dispatch(tr.setMeta("uiEvent", "paste"));
     from = to = dahinter; // of several each follows the last
   };
   const { schema } = editor;

@@ -3,9 +3,10 @@ import StarterKit from "@tiptap/starter-kit";
 import { expect, test } from "vitest";
 import { Listenbeginn } from "./eingabe";
 
-function geschrieben(text: string): string {
+function geschrieben(text: string, davor = ""): string {
   const editor = new Editor({
     element: document.createElement("div"),
+    content: davor,
     extensions: [StarterKit, Listenbeginn],
     enableInputRules: [Listenbeginn],
   });
@@ -26,4 +27,11 @@ test.each([
   ["1. a\n2. b", "<ol><li>a</li><li>b</li></ol>"],
   ["- a\n2. b - c", "<ul><li>a</li><li>2. b - c</li></ul>"],
   ["2 - 3 * 4", "2 - 3 * 4"],
+  ["1. Januar passt.", "1. Januar passt."],
+  ["1. Dez. oder 2.", "1. Dez. oder 2."],
+  ["1. Jan anrufen", "<ol><li>Jan anrufen</li></ol>"],
+  ["1. Kies\nMai ", "<ol><li>Kies</li><li>Mai </li></ol>"],
 ])("%j", (text, html) => expect(geschrieben(text)).toBe(html));
+
+test("a number before words that stand there makes no list of them", () =>
+  expect(geschrieben("1. ", "Vorsitzender")).toBe("1. Vorsitzender"));

@@ -1,8 +1,11 @@
 // What becomes of typed signs, and what one Ctrl+Z takes back.
 
 import { closeHistory } from "@tiptap/pm/history";
-import { Plugin } from "@tiptap/pm/state";
+import type { NodeType } from "@tiptap/pm/model";
+import { Plugin, PluginKey, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { Extension, InputRule, Mark, wrappingInputRule } from "@tiptap/react";
+import { fristAus } from "../../grund/frist";
+import { tagesform } from "../../grund/zeit";
 
 /** Whoever writes lists by hand begins each entry with its sign. From the second on it stands there already. */
 const schonDa = (find: RegExp, art: string) =>
@@ -16,6 +19,50 @@ const schonDa = (find: RegExp, art: string) =>
     },
   });
 
+/** Before words that stand there already, it is the number of something. */
+function ersteNummer(type: NodeType): InputRule {
+  const beginnt = wrappingInputRule({ find: /^1\.\s$/, type });
+  return new InputRule({
+    find: beginnt.find,
+    handler(wo) {
+      const { parent, parentOffset } = wo.state.doc.resolve(wo.range.to);
+      return parentOffset < parent.content.size ? null : beginnt.handler(wo);
+    },
+  });
+}
+
+const monat = tagesform({ month: "long" });
+
+/** "Januar", "Jan.": but Jan is somebody. */
+function istMonat(wort: string): boolean {
+  const tag = fristAus(`1. ${wort}`);
+  return tag !== null && (wort.endsWith(".") || monat.format(tag) === wort);
+}
+
+/** "1. Januar passt." is a sentence. Only its second word tells that it isn't a list. */
+const dochEinDatum = new InputRule({
+  find: /^(\p{L}+\.?)[\s,:;!?]$/u,
+  handler({ state, range, match }) {
+    const ort = state.doc.resolve(range.to);
+    const liste = ort.depth > 2 ? ort.node(-2) : null;
+    const einzige =
+      liste?.type.name === "orderedList" && liste.childCount === 1 && ort.node(-1).childCount === 1;
+    if (
+      !einzige ||
+      liste.attrs.start !== 1 ||
+      ort.parentOffset < ort.parent.content.size ||
+      !istMonat(match[1]!)
+    )
+      return null;
+    const { schema, tr } = state;
+    const zeile = ort.parent.content.addToStart(schema.text("1. "));
+    const absaetze = [schema.nodes.paragraph!.create(null, zeile)];
+    if (match[0].endsWith("\n")) absaetze.push(schema.nodes.paragraph!.create()); // Enter has added none yet
+    tr.replaceWith(ort.before(-2), ort.after(-2), absaetze);
+    tr.setSelection(TextSelection.create(tr.doc, tr.mapping.map(ort.after(-2)) - 1));
+  },
+});
+
 /** The only signs that turn into something else: "28. Dezember" is a date, and "2 * 3 * 4" is a sum. */
 export const Listenbeginn = Extension.create({
   name: "listenbeginn",
@@ -25,21 +72,32 @@ export const Listenbeginn = Extension.create({
       schonDa(/^[-*]\s$/, "bulletList"),
       schonDa(/^\d+\.\s$/, "orderedList"),
       wrappingInputRule({ find: /^[-*]\s$/, type: bulletList! }),
-      wrappingInputRule({ find: /^1\.\s$/, type: orderedList! }),
+      ersteNummer(orderedList!),
+      dochEinDatum,
     ];
   },
 });
 
+/** Pasted, dropped or cut, and not typed. */
+const istEingriff = (tr: Transaction) => tr.getMeta("uiEvent") !== undefined;
+const nachEingriff = new PluginKey<boolean>("nachEingriff");
+
 /**
- * What replaces a selection is a step of its own. Typed without a pause it would be one with the words that it
- * replaces, and these would never come back.
+ * What replaces a selection, and what is pasted, is a step of its own. Without a pause it would be one with the words
+ * that were typed before or after it, and these would go and come with it.
  */
 export const Schrittgrenze = Extension.create({
   name: "schrittgrenze",
   addProseMirrorPlugins: () => [
     new Plugin({
-      filterTransaction: (tr, { selection }) => {
-        if (tr.docChanged && !selection.empty) closeHistory(tr);
+      key: nachEingriff,
+      state: {
+        init: () => false,
+        apply: (tr, war) => (tr.docChanged && !tr.getMeta("appendedTransaction") ? istEingriff(tr) : war),
+      },
+      filterTransaction: (tr, state) => {
+        if (!tr.docChanged || tr.getMeta("appendedTransaction")) return true;
+        if (!state.selection.empty || istEingriff(tr) || nachEingriff.getState(state)) closeHistory(tr);
         return true;
       },
     }),
