@@ -23,12 +23,12 @@ test("a contact that is dragged to another mailbox's address book stays, and it 
 test("a task folder that isn't empty is not asked about, and says why it stays", async () => {
   await seite.ansicht("Aufgaben");
   const konto = p.gegenstellen.address;
-  const { id } = await p.rufe("aufgabenordner_anlegen", { name: "Baustelle", konto });
+  const { id } = await p.rufe("aufgabenordner_anlegen", { name: "Werft 7", konto });
   await p.rufe("aufgabe_merken", { titel: "Kran", ordner: id, konto, erledigt: true, formular: "kran" });
-  await fach("Baustelle").click();
+  await fach("Werft 7").click();
   await zeile("Kran").waitFor();
-  await fach("Baustelle").click({ button: "right" });
+  await fach("Werft 7").click({ button: "right" });
   await seite.getByRole("menuitem", { name: "Ordner löschen" }).click();
-  await seite.getByText("„Baustelle“ ist nicht leer.").waitFor();
+  await seite.getByText("„Werft 7“ ist nicht leer.").waitFor();
   assert.equal(await seite.getByRole("dialog").count(), 0);
 });

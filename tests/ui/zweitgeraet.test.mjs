@@ -102,3 +102,50 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await bis(async () => !(await titel()).includes(aufgabe.titel));
     assert.deepEqual(p.klagen, []);
   });
+
+for (const [art, verbinde] of Object.entries(anmelden))
+  test(`${art}: what lies in a folder is seen where it can't be deleted, and nothing stays open of an emptied bin`, async (t) => {
+    const { p, telefon, konto, seite, knopf, ansicht } = await beide(t, verbinde);
+    const zeile = (name) => seite.getByRole("option", { name }).first();
+    const ordner = (name) => seite.getByRole("treeitem", { name }).first();
+
+    const { id } = await p.rufe("aufgabenordner_anlegen", { name: "Werft 7", konto });
+    await telefon.holeZubehoer();
+    await ansicht("Aufgaben");
+    await ordner("Werft 7").click();
+    await seite.getByText("Keine Aufgaben.").waitFor();
+    await telefon.rufe("aufgabe_merken", {
+      titel: "Kran bestellen",
+      ordner: id,
+      konto,
+      erledigt: false,
+      formular: "1",
+    });
+    await ordner("Werft 7").click({ button: "right" });
+    await seite.getByRole("menuitem", { name: "Ordner löschen" }).click();
+    // Unless the task has come by itself meanwhile.
+    const ja = seite.getByRole("dialog").getByRole("button", { name: "Ordner löschen" });
+    await seite.getByText("ist nicht leer").or(ja).first().waitFor();
+    if (await ja.count()) await ja.click();
+    await seite.getByText("ist nicht leer").first().waitFor();
+    await zeile("Kran bestellen").waitFor();
+
+    await ansicht("E-Mail");
+    const offene = seite.locator(".qd-lesen:not([inert]) h1");
+    await seite
+      .getByRole("listbox", { name: /Posteingang/ })
+      .getByRole("option")
+      .first()
+      .click();
+    const betreff = await offene.innerText();
+    await seite.keyboard.press("Delete");
+    const papierkorb = (await p.rufe("folders", { konto })).find((o) => o.role === "trash");
+    await ordner(papierkorb.name).click();
+    await seite.getByRole("listbox", { name: papierkorb.name }).getByText(betreff).first().click();
+    await offene.filter({ hasText: betreff }).waitFor();
+    await ordner(papierkorb.name).click({ button: "right" });
+    await seite.getByRole("menuitem", { name: "Leeren" }).click();
+    await knopf("Endgültig löschen").click();
+    await seite.getByText("Keine Nachricht gewählt.").waitFor();
+    p.klagen.splice(0); // the refusal
+  });

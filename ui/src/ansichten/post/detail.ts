@@ -118,8 +118,8 @@ function unvollstaendig(n: Nachrichtansicht): boolean {
 /**
  * The program fetches an incomplete message again by itself and then reports a change.
  * Each reading can start another fetch, so this reloads a message once only.
- * A draft may have been written on or sent since, and whoever goes on with it must not see the old one: `folge`
- * hears of the newest version, or null when there is none any more.
+ * A draft may have been written on or sent since, and whoever goes on with it must not see the old one; and what was
+ * deleted may be gone for good. `folge` hears of the newest version, or null when there is none any more.
  * `verpasst`: it wasn't shown for a while, and anything may have become of it.
  */
 export async function ladeDetailNach(
@@ -128,13 +128,15 @@ export async function ladeDetailNach(
 ): Promise<void> {
   const { id, konto, wert, veraltet } = detail.lies();
   if (!wert || veraltet) return;
-  const entwurf = findeOrdner(konto, wert.folder)?.role === "drafts";
-  if (!entwurf && !verpasst && (nachgeladen || !unvollstaendig(wert))) return;
+  const rolle = findeOrdner(konto, wert.folder)?.role;
+  // A folder below an emptied one has gone with it.
+  const fluechtig = !rolle || ["drafts", "trash", "junk"].includes(rolle);
+  if (!verpasst && (unvollstaendig(wert) ? nachgeladen && rolle !== "drafts" : !fluechtig)) return;
   nachgeladen = true;
   const meiner = lauf + 1;
   await lade(id, konto);
   const da = detail.lies();
-  if (meiner !== lauf || !entwurf || da.fehler) return;
+  if (meiner !== lauf || !fluechtig || da.fehler) return;
   if (!da.wert) folge?.(null);
   else if (da.id !== id) folge?.({ id: da.id, konto });
 }
