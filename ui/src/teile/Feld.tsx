@@ -127,14 +127,21 @@ export function Langtextblock({ wert, onWert, ...rest }: TextblockEigenschaften)
   );
 }
 
-/** For fields whose content is typed anew rather than edited: it is selected when the focus comes. */
+/**
+ * For fields whose content is typed anew rather than edited: it is selected when the focus comes, and stays so when
+ * somebody clicks into it. Who wants to change a part of it uses the arrow keys or clicks twice.
+ */
 export const neuGetippt = {
   onFocus: (e: FocusEvent<HTMLInputElement>) => e.currentTarget.select(),
   // A press of the mouse puts the caret in afterwards, and then the new text would stand within the old one.
   onMouseDown: (e: MouseEvent<HTMLInputElement>) => {
-    if (e.button || document.activeElement === e.currentTarget) return;
+    const feld = e.currentTarget;
+    const { selectionStart: von, selectionEnd: bis, value } = feld; // null where the window's engine doesn't tell
+    const teil = document.activeElement === feld && von !== null && bis! - von < value.length;
+    if (e.button || e.detail > 1 || teil) return;
     e.preventDefault();
-    e.currentTarget.focus();
+    feld.focus();
+    feld.select();
   },
 };
 

@@ -128,7 +128,10 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
   );
 }
 
-/** Up to three values, with an empty field for the next one. */
+/**
+ * Up to three values, with an empty field for the next one. That comes while the one before it is being typed, and Tab
+ * leads where it would have led without: with the arrow key, one goes on to it.
+ */
 function Mehrere({
   name,
   type,
@@ -150,7 +153,17 @@ function Mehrere({
           type={type}
           className="qd-eingabe"
           aria-label={`${name} ${i + 1}`}
+          placeholder={i && !wert ? "Weitere (Pfeil ab)" : undefined}
+          tabIndex={i && !wert ? -1 : undefined}
           value={wert}
+          onKeyDown={(e) => {
+            if (e.key !== "ArrowDown" && e.key !== "ArrowUp") return;
+            const { previousElementSibling: davor, nextElementSibling: danach } = e.currentTarget;
+            const ziel = e.key === "ArrowDown" ? danach : davor;
+            if (!(ziel instanceof HTMLInputElement)) return;
+            e.preventDefault();
+            ziel.focus();
+          }}
           onChange={(e) => onWerte(felder.with(i, e.target.value))}
         />
       ))}

@@ -146,7 +146,10 @@ async function sende(f: Formular): Promise<Ort> {
     return { konto, id };
   } catch (e) {
     if (!kontakt || !istWeg(e, konto)) throw e;
-    formular.setze({ ...f, kontakt: null, anfang: leer() });
+    // It may have been typed on meanwhile.
+    formular.setze((jetzt) =>
+      jetzt?.nummer === nummer ? { ...jetzt, kontakt: null, anfang: leer() } : jetzt,
+    );
     void holeNachFehlschlag(e, konto);
     const warum = fehltHier(e)
       ? `${konto} ist hier nicht mehr verbunden.`

@@ -96,7 +96,12 @@ export function Kategorienwahl({
               aria-label={`Farbe von ${k.name}`}
               title="Farbe"
               defaultValue={k.farbe}
-              onBlur={(e) => e.target.value !== k.farbe && void faerbeKategorie(k.name, e.target.value)}
+              ref={(feld) => {
+                // React takes each colour under the mouse for a change. This one is chosen.
+                const faerbe = () => void faerbeKategorie(k.name, feld!.value);
+                feld?.addEventListener("change", faerbe);
+                return () => feld?.removeEventListener("change", faerbe);
+              }}
             />
             <Symbolknopf symbol="x" titel="Aus der Liste nehmen" onClick={() => vergissKategorie(k.name)} />
           </li>
