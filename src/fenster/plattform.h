@@ -65,6 +65,8 @@ struct Fenster {
   bool seite_schliesst = false;
   // What its page does never holds up the other windows. Such a window takes longer to open.
   bool eigener_prozess = false;
+  // Its page says when it takes keys, by tasten_nehmen(). Until then they wait for it.
+  bool tasten_warten = false;
   // The user hasn't asked for it: the keyboard stays where it is, as far as the desktop allows.
   bool ungefragt = false;
 };
@@ -100,6 +102,11 @@ public:
   virtual std::vector<std::string> offene() = 0;  // labels of the windows
   // Shows an open window before the others. `marke` is what the desktop gave to the program that asks, or "".
   virtual base::Result<void> nach_vorn(const std::string& label, const std::string& marke) = 0;
+
+  // Who opens a window to write in it goes on typing. Where there is no screen, nobody types.
+  virtual void tasten_nehmen(const std::string& label) { (void)label; }
+  // Returns when the window's page has taken all keys that were pressed in it. Not for the main thread.
+  virtual void tasten_abwarten(const std::string& label) { (void)label; }
 
   // Says whom the window shows now. When they keep its page from answering, the user may end it.
   virtual void gaeste(const std::string& label, std::vector<Gast> alle) = 0;

@@ -13,7 +13,6 @@ import { oeffneLink } from "./teile/fenster";
 import { hueteSchritte } from "./grund/schritte";
 import { ergaenzeMenuetaste, nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
-import { haltTippenFest, istVonAussen } from "./grund/vortippen";
 import { ergaenzeDruck, ergaenzeLoslassen } from "./grund/zeiger";
 import { hueteZiele } from "./grund/zielen";
 import "./stil/stil.css";
@@ -83,7 +82,6 @@ const holeErstes = (mitListe: boolean) =>
 async function zeige(gleich?: () => void) {
   const angaben = new URLSearchParams(location.search);
   const art = angaben.get("fenster") ?? "";
-  if (art === "verfassen" && !istVonAussen(angaben.get("token") ?? "")) haltTippenFest();
   const eigenes = Object.hasOwn(FENSTER, art) ? FENSTER[art] : undefined;
   // What React itself waits for, it shows 300 ms later at the earliest.
   const [Ansicht] = await Promise.all([eigenes?.(), holeErstes(!eigenes && weg.lies().id === "mail")]);

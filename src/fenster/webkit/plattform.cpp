@@ -24,6 +24,7 @@
 #include "fenster/webkit/frage.h"
 #include "fenster/webkit/kurzhinweise.h"
 #include "fenster/webkit/masse.h"
+#include "fenster/webkit/reihenfolge.h"
 #include "fenster/webkit/seitenwacht.h"
 #include "fenster/webkit/tasten.h"
 #include "fenster/webkit/ungefragt.h"
@@ -40,6 +41,7 @@ constexpr std::chrono::milliseconds tipppause(300);
 // A user who was away for so long can wait a little for the first window.
 constexpr std::chrono::minutes unbenutzt(15);
 
+constexpr const char* ueberholt = "tamrek-ueberholt";  // another window was opened before it was shown
 constexpr const char* kommt = "tamrek-kommt";  // a window that isn't shown yet has the clock that will do it
 // Milliseconds. A window shown before its page is complete would wait for it, and all others with it.
 constexpr guint laengstens_unsichtbar = 700;
@@ -130,6 +132,25 @@ public:
       gtk_window_present(gefunden->second);
       return {};
     });
+  }
+
+  void tasten_nehmen(const std::string& label) override {
+    posten([this, label] {
+      if (const auto gefunden = fenster_.find(label); gefunden != fenster_.end())
+        tasten_geben(WEBKIT_WEB_VIEW(gtk_window_get_child(gefunden->second)));
+    });
+  }
+
+  void tasten_abwarten(const std::string& label) override {
+    auto fertig = std::make_shared<std::promise<void>>();
+    const auto genommen = fertig->get_future();
+    const bool laeuft = posten([this, label, fertig] {
+      const auto gefunden = fenster_.find(label);
+      if (gefunden == fenster_.end()) return fertig->set_value();
+      nach_den_tasten(WEBKIT_WEB_VIEW(gtk_window_get_child(gefunden->second)),
+                      [fertig] { fertig->set_value(); });
+    });
+    if (laeuft) genommen.wait_for(std::chrono::seconds(5));  // a page that hangs takes none
   }
 
   void gaeste(const std::string& label, std::vector<Gast> alle) override {
@@ -331,6 +352,7 @@ private:
     gtk_widget_set_size_request(GTK_WIDGET(seite), fenster.min_breite, fenster.min_hoehe);
     gtk_window_set_child(rahmen, GTK_WIDGET(seite));
     if (bereit) vorrat_aufgeben();  // it is the window's now
+    if (fenster.tasten_warten) tasten_aufheben(seite);
     if (fenster.label == hauptfenster)
       geoeffnet_ = zeitpunkt();
     else
@@ -366,6 +388,10 @@ private:
                              }),
                              this);
     gtk_widget_add_controller(GTK_WIDGET(rahmen), bedienung);
+    // Who opens a message and answers it at once writes in the answer, whichever of the two comes later.
+    for (const auto& [label, anderes] : fenster_)
+      if (g_object_get_data(G_OBJECT(anderes), kommt))
+        g_object_set_data(G_OBJECT(anderes), ueberholt, anderes);
     fenster_[fenster.label] = rahmen;
     if (!bereit) {
       webkit_web_view_load_uri(seite, (std::string(eigener_ursprung) + "/" + fenster.seite).c_str());
@@ -406,7 +432,10 @@ private:
     const guint uhr = GPOINTER_TO_UINT(g_object_steal_data(G_OBJECT(rahmen), kommt));
     if (!uhr) return;
     g_source_remove(uhr);
-    gtk_window_present(rahmen);
+    if (g_object_get_data(G_OBJECT(rahmen), ueberholt))
+      ohne_tastatur_zeigen(rahmen);
+    else
+      gtk_window_present(rahmen);
   }
 
   WebKitWebView* hauptansicht() {

@@ -3,9 +3,11 @@
 #include <gtk/gtk.h>
 
 #include <deque>
+#include <functional>
 #include <memory>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "fenster/webkit/ansicht.h"
 
@@ -49,8 +51,31 @@ public:
   }
   ~Reihenfolge() {
     g_signal_handlers_disconnect_by_data(seite_, this);
+    if (hebeuhr_) g_source_remove(hebeuhr_);
     if (verlustuhr_) g_source_remove(verlustuhr_);
     absagen();
+    for (const auto& tu : danach_) tu();
+  }
+
+  void aufheben() {
+    hebt_auf_ = true;
+    // A page that fails would keep them for ever.
+    hebeuhr_ = g_timeout_add(
+        laengstens_aufgehoben,
+        [](gpointer daten) -> gboolean {
+          static_cast<Reihenfolge*>(daten)->hebeuhr_ = 0;
+          static_cast<Reihenfolge*>(daten)->geben();
+          return G_SOURCE_REMOVE;
+        },
+        this);
+  }
+  void geben() {
+    if (const guint uhr = std::exchange(hebeuhr_, 0)) g_source_remove(uhr);
+    if (std::exchange(hebt_auf_, false) && !laedt_) nachreichen();
+  }
+  void danach(std::function<void()> tu) {
+    danach_.push_back(std::move(tu));
+    if (!unterwegs_) alles_genommen();
   }
 
   // True: it is kept back and comes again.
@@ -58,7 +83,8 @@ public:
     const Art art = art_von(ereignis);
     if (art == Art::anderes) return false;
     // A click isn't meant for what will stand there.
-    if (laedt_) return art == Art::klick || (art == Art::taste && tippt_voraus() && halte(ereignis));
+    if (laedt_ || hebt_auf_)
+      return art == Art::klick || (art == Art::taste && tippt_voraus() && halte(ereignis));
     if (!nachgereicht_.empty() && dasselbe(nachgereicht_.front().get(), ereignis)) {
       nachgereicht_.pop_front();
     } else if (!nachgereicht_.empty() || !wartend_.empty() ||
@@ -136,15 +162,18 @@ private:
   }
   void geantwortet() {
     g_clear_object(&frage_);
-    if (!std::exchange(laedt_, false) && --unterwegs_ > 0)
-      fragen();
-    else
-      nachreichen();
+    if (!std::exchange(laedt_, false) && --unterwegs_ > 0) return fragen();
+    nachreichen();
+    if (!unterwegs_) alles_genommen();
+  }
+  void alles_genommen() {
+    if (!nachgereicht_.empty() || !wartend_.empty()) return;
+    for (const auto& tu : std::exchange(danach_, {})) tu();
   }
 
   // What the page takes in one go: keys up to the next click, or clicks up to the next key.
   void nachreichen() {
-    if (!nachgereicht_.empty() || wartend_.empty()) return;
+    if (hebt_auf_ || !nachgereicht_.empty() || wartend_.empty()) return;
     Art erste = Art::bewegung;
     while (!wartend_.empty()) {
       const Art art = art_von(wartend_.front().get());
@@ -177,11 +206,22 @@ private:
   std::deque<Ereignis> wartend_;
   std::deque<Ereignis> nachgereicht_;  // on their way through GTK again
   guint verlustuhr_ = 0;
+  static constexpr guint laengstens_aufgehoben = 10'000;
+  bool hebt_auf_ = false;
+  guint hebeuhr_ = 0;
+  std::vector<std::function<void()>> danach_;
 };
+
+constexpr const char* schluessel = "tamrek-reihenfolge";
+Reihenfolge* von(WebKitWebView* ansicht) {
+  return static_cast<Reihenfolge*>(g_object_get_data(G_OBJECT(ansicht), schluessel));
+}
 
 }  // namespace
 
 void reihenfolge_halten(WebKitWebView* ansicht) {
+  auto* reihenfolge = new Reihenfolge(ansicht);
+  g_object_set_data(G_OBJECT(ansicht), schluessel, reihenfolge);
   GtkEventController* waechter = gtk_event_controller_legacy_new();
   gtk_event_controller_set_propagation_phase(waechter, GTK_PHASE_CAPTURE);
   g_signal_connect_data(
@@ -189,9 +229,19 @@ void reihenfolge_halten(WebKitWebView* ansicht) {
       G_CALLBACK(+[](GtkEventController*, GdkEvent* ereignis, Reihenfolge* reihenfolge) -> gboolean {
         return reihenfolge->kommt(ereignis);
       }),
-      new Reihenfolge(ansicht), [](gpointer daten, GClosure*) { delete static_cast<Reihenfolge*>(daten); },
+      reihenfolge, [](gpointer daten, GClosure*) { delete static_cast<Reihenfolge*>(daten); },
       GConnectFlags(0));
   gtk_widget_add_controller(GTK_WIDGET(ansicht), waechter);
+}
+
+void tasten_aufheben(WebKitWebView* ansicht) {
+  von(ansicht)->aufheben();
+}
+void tasten_geben(WebKitWebView* ansicht) {
+  von(ansicht)->geben();
+}
+void nach_den_tasten(WebKitWebView* ansicht, std::function<void()> tu) {
+  von(ansicht)->danach(std::move(tu));
 }
 
 }  // namespace fenster

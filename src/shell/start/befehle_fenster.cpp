@@ -36,6 +36,7 @@ Result<void> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad, st
       .min_breite = 560,
       .min_hoehe = 420};
   if (fenster.titel.empty()) fenster.titel = anzeigename;
+  fenster.tasten_warten = art == "verfassen";
   if (art == "bearbeiten") {
     fenster.breite = 1280;
     fenster.hoehe = 860;
@@ -45,6 +46,14 @@ Result<void> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad, st
   if (auto offen = plattform.oeffnen(fenster); !offen)
     return std::unexpected("Das Fenster liess sich nicht öffnen: " + offen.error());
   return {};
+}
+
+// For letters, see ui/src/grund/vortippen.ts.
+void tasten_nehmen(fenster::Plattform& plattform, const Rufer& rufer) {
+  plattform.tasten_nehmen(rufer.kennung);
+}
+void tasten_abwarten(fenster::Plattform& plattform, const Rufer& rufer) {
+  plattform.tasten_abwarten(rufer.kennung);
 }
 
 Result<void> fenster_schliessen(fenster::Plattform& plattform, const Rufer& rufer) {
@@ -100,6 +109,8 @@ BEFEHLE(fenster) {
       befehl("link_oeffnen", link_oeffnen, "url").nebenher(),
       befehl("ordner_zeigen", ordner_zeigen, "pfad").nebenher(),
       befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),
+      befehl("tasten_abwarten", tasten_abwarten).nebenher(),
+      befehl("tasten_nehmen", tasten_nehmen),
       befehl("ueber", ueber),
   };
 }

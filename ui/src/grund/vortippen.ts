@@ -1,6 +1,7 @@
-// Who answers types at once: while the other window still has the keyboard, and before the letter stands.
-// What was typed until then is kept, and written into the letter when it does.
+// Who answers types at once, while the window that they came from still has the keyboard. What it gets until then
+// belongs to the letter, whose window takes no key before it has all of that.
 
+import { befehle } from "../befehle";
 import { schreibt } from "./tasten";
 
 /** What a key writes: "\b" takes a character back, "\t" goes on to the next field. Null for keys that do something else. */
@@ -14,94 +15,62 @@ function getippt(e: KeyboardEvent): string | null {
   return [...e.key].length === 1 ? e.key : null;
 }
 
-function fange(
-  nimm: (text: string) => void,
-  signal: AbortSignal,
-  laesst: (e: KeyboardEvent) => boolean,
-): void {
-  const taste = (e: KeyboardEvent) => {
-    const text = getippt(e);
-    if (text === null || laesst(e)) return;
-    e.preventDefault();
-    e.stopImmediatePropagation();
-    nimm(text);
-  };
-  addEventListener("keydown", taste, { capture: true, signal });
-}
-
 const kanal = (token: string) => new BroadcastChannel(`qd.vortippen.${token}`);
 
-const LAENGSTENS = 5000;
-/** From when the letter stands, for its window to get the keyboard. */
+/** From when the letter stands, for its window to get the keyboard, in milliseconds. */
 const UEBERGABE = 1000;
+const LAENGSTENS = 5000;
 
-/** In the window that opens a letter. Answers how to end it when there will be none. */
-export function tippeVor(token: string): () => void {
+let beende = () => {};
+
+/**
+ * In the window that opens a letter. Calls `uebergeben` when the letter has the keyboard, or the user goes on here.
+ * Answers how to end it when there will be none.
+ */
+export function tippeVor(token: string, uebergeben: () => void): () => void {
+  beende(); // what follows is for the new one
   const ende = new AbortController();
   const { signal } = ende;
   const auf = { capture: true, signal };
-  const k = kanal(token);
+  const genug = () => ende.abort();
   let text = "";
-  let steht = false;
-  // "blur" and clicks overtake keys that still wait for this page. What comes without the focus was typed before.
-  const genug = () => document.hasFocus() && ende.abort();
-  const gib = () => {
-    if (steht && text) k.postMessage(text);
-    if (steht) text = "";
+  signal.addEventListener("abort", uebergeben);
+  const alles = new Promise<string>((weiter) => signal.addEventListener("abort", () => weiter(text)));
+  const taste = (e: KeyboardEvent) => {
+    if (e.key.startsWith("Arrow")) return genug(); // back at work in this window
+    const neu = getippt(e);
+    if (neu === null || schreibt(e.target)) return;
+    e.preventDefault();
+    e.stopImmediatePropagation();
+    text += neu;
   };
+  // Keys that were pressed here may still wait for this page when the other window has the keyboard.
+  const verlassen = () => {
+    if (!document.hasFocus()) void befehle.tasten_abwarten().then(genug, genug);
+  };
+  addEventListener("keydown", taste, auf);
+  addEventListener("blur", verlassen, auf);
+  addEventListener("pointerdown", genug, auf);
+  verlassen();
+  const k = kanal(token);
   k.onmessage = () => {
-    steht = true;
-    gib();
-    setTimeout(genug, UEBERGABE);
+    setTimeout(() => document.hasFocus() && genug(), UEBERGABE);
+    void alles.then((t) => k.postMessage(t));
   };
-  fange(
-    (neu) => {
-      text += neu;
-      gib();
-    },
-    signal,
-    (e) => schreibt(e.target),
-  );
-  const zurueck = (e: KeyboardEvent) => e.key.startsWith("Arrow") && ende.abort();
-  addEventListener("keydown", zurueck, auf); // back at work in this window
-  addEventListener("focus", (e) => e.target === window && ende.abort(), auf);
-  addEventListener("pointerdown", () => ende.abort(), auf);
-  setTimeout(genug, LAENGSTENS);
+  setTimeout(() => document.hasFocus() && genug(), LAENGSTENS);
   setTimeout(() => k.close(), 60_000); // a letter may stand long after its window was there
-  return () => ende.abort();
+  return (beende = genug);
 }
 
 /** Whether another program has opened the letter. Nobody types ahead for it. */
 export const istVonAussen = (token: string) => token.startsWith("mcp-");
 
-let eigenes = "";
-let bisDerBriefSteht: AbortController | undefined;
-
-/** In the letter's own window, while it loads: a field that is there already belongs to a page kept ready. */
-export function haltTippenFest(): void {
-  bisDerBriefSteht = new AbortController();
-  fange(
-    (neu) => (eigenes += neu),
-    bisDerBriefSteht.signal,
-    // There is no letter, and perhaps another attempt.
-    (e) => e.target instanceof HTMLButtonElement || document.querySelector(".qd-leer button") !== null,
-  );
-}
-
-/**
- * The letter stands. `hier` gets what was typed in its window, `dort` what was typed in the other one. That comes
- * later and in pieces, but belongs before everything else.
- */
-export function holeVorgetipptes(
-  token: string,
-  hier: (text: string) => void,
-  dort: (text: string) => void,
-): () => void {
-  bisDerBriefSteht?.abort();
-  if (eigenes) hier(eigenes);
-  eigenes = "";
+/** In the letter's window, once it stands: all that was typed for it elsewhere. */
+export function holeVorgetipptes(token: string): Promise<string> {
   const k = kanal(token);
-  k.onmessage = (e: MessageEvent<string>) => dort(e.data);
-  k.postMessage("");
-  return () => k.close();
+  return new Promise<string>((weiter) => {
+    k.onmessage = (e: MessageEvent<string>) => weiter(e.data);
+    k.postMessage("");
+    setTimeout(() => weiter(""), LAENGSTENS + UEBERGABE);
+  }).finally(() => k.close());
 }

@@ -209,15 +209,3 @@ export function zweiteHaelfte(): boolean {
   const e = window.event as MouseEvent | undefined;
   return e?.type === "click" && (e.detail > 1 || (e.detail === 1 && nochmal));
 }
-
-const bestellt = new Map<string, number>();
-
-/** The same for keys as well. `was` names the one thing that is wanted, and tells it from all others. */
-export function schonBestellt(was: string): boolean {
-  // When it was pressed: a busy page hears of both much later.
-  const um = window.event?.timeStamp || performance.now();
-  for (const [anderes, wann] of bestellt) if (um - wann >= BEMERKT) bestellt.delete(anderes);
-  const schon = bestellt.has(was);
-  bestellt.set(was, um);
-  return schon || zweiteHaelfte();
-}

@@ -1,6 +1,6 @@
 import { useRef, useState, type ComponentPropsWithRef, type MouseEvent } from "react";
 import { klassen } from "../grund/text";
-import { EINE_ABSICHT, zweiteHaelfte } from "../grund/zielen";
+import { zweiteHaelfte } from "../grund/zielen";
 import { Ikone } from "./Ikone";
 import "./Knopf.css";
 
@@ -26,21 +26,17 @@ interface KnopfEigenschaften extends Rest, Beschaeftigt {
   mehrmals?: boolean;
 }
 
-/**
- * True while any of the work begun here still runs. Whoever presses twice where once would do has it done once, also
- * when it is over before the second press; `mehrmals` takes each press for a new one.
- */
+/** True while any of the work begun here still runs. A double click does it once, unless each press is meant. */
 export function useArbeit(mehrmals = false): [boolean, (tu: () => unknown) => void] {
   const [laufend, setLaufend] = useState(0);
-  const begonnen = useRef(-Infinity);
+  const arbeitet = useRef(false);
   return [
     laufend > 0,
     (tu) => {
-      const gedrueckt = window.event?.timeStamp ?? performance.now();
-      if (!mehrmals && gedrueckt - begonnen.current < EINE_ABSICHT) return;
+      if (arbeitet.current && !mehrmals && zweiteHaelfte()) return;
       const ergebnis = tu();
+      arbeitet.current = ergebnis instanceof Promise;
       if (!(ergebnis instanceof Promise)) return;
-      begonnen.current = gedrueckt;
       setLaufend((n) => n + 1);
       void ergebnis.finally(() => setLaufend((n) => n - 1));
     },

@@ -1,6 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { verfasse } from "./fenster";
 
+document.hasFocus = () => true;
+
 test("a correction typed before the new window is there puts no message away", async () => {
   vi.stubGlobal("fetch", () => Promise.resolve(new Response("null")));
   const angekommen: string[] = [];
@@ -16,7 +18,7 @@ test("a correction typed before the new window is there puts no message away", a
   expect(angekommen).toEqual(["Backspace", "ArrowDown", "Delete"]);
 });
 
-test("a letter that is ordered twice in one breath is one", async () => {
+test("a letter that is ordered once more before it is there is one", async () => {
   const gerufen: string[] = [];
   vi.stubGlobal("fetch", (wohin: string) => {
     gerufen.push(wohin);
@@ -28,7 +30,7 @@ test("a letter that is ordered twice in one breath is one", async () => {
   expect(briefe()).toBe(1);
   await verfasse({ ...antwort, mailId: "m2" });
   expect(briefe()).toBe(2);
-  await new Promise((weiter) => setTimeout(weiter, 450));
+  dispatchEvent(new Event("pointerdown")); // back at work here
   await verfasse(antwort);
   expect(briefe()).toBe(3);
 });

@@ -2,7 +2,6 @@ import { befehle } from "../befehle";
 import { merke } from "../grund/angefangenes";
 import { absatzHtml } from "../grund/text";
 import { tippeVor } from "../grund/vortippen";
-import { schonBestellt } from "../grund/zielen";
 import type { Entwurf } from "../typen";
 import { meldeFehler } from "./Meldungen";
 
@@ -13,7 +12,6 @@ export async function oeffneFenster(art: Fensterart, titel: string, angaben: Rec
   for (const [name, wert] of Object.entries(angaben)) if (wert) abfrage.set(name, wert);
   // %20, not "+": not every reader of the address knows the form encoding.
   const pfad = `index.html?${abfrage.toString().replaceAll("+", "%20")}`;
-  if (schonBestellt(pfad)) return;
   await befehle.fenster_oeffnen({ pfad, titel, art });
 }
 
@@ -21,13 +19,22 @@ export function oeffneNachricht(id: string, konto: string, betreff: string): voi
   oeffneFenster("mail", betreff || "(ohne Betreff)", { id, konto }).catch((e: unknown) => meldeFehler(e));
 }
 
+/** Letters whose window doesn't have the keyboard yet: who asks for the same once more means that one. */
+const kommende = new Map<string, Promise<boolean>>();
+
 /**
  * Opens a compose window. A draft that names a message (`mailId`) but has neither
  * recipients nor text gets its start content in that window, so that it opens at once.
  * False when there is no window; the user has been told why.
  */
-export async function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
-  if (schonBestellt(`brief ${JSON.stringify(angaben)}`)) return true;
+export function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
+  const was = JSON.stringify(angaben);
+  const kommt = kommende.get(was) ?? oeffneBrief(angaben, () => kommende.delete(was));
+  kommende.set(was, kommt);
+  return kommt;
+}
+
+async function oeffneBrief(angaben: Partial<Entwurf>, istDa: () => void): Promise<boolean> {
   const entwurf: Entwurf = {
     an: "",
     cc: "",
@@ -38,10 +45,11 @@ export async function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
     konto: "",
     modus: "neu",
     seit: Date.now(),
+    vorgetippt: true,
     ...angaben,
   };
   const token = crypto.randomUUID();
-  const dochNicht = tippeVor(token);
+  const dochNicht = tippeVor(token, istDa);
   try {
     const gemerkt = merke(`brief/${token}`, entwurf);
     await oeffneFenster("verfassen", entwurf.betreff || "Neue Nachricht", { token });

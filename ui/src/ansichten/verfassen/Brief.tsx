@@ -114,7 +114,7 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
   const signatur = useSignatur(editor, signaturen, entwurf);
   const schreibfrage = useSchreibfrage();
   useHerrenloseTasten(".qd-schreibfeld-text");
-  useVorgetipptes(token, brief, entwurf.an ? "text" : "an");
+  useVorgetipptes(token, entwurf.vorgetippt === true, brief, entwurf.an ? "text" : "an");
   const [zieht, setZieht] = useState(false);
 
   const marke = uebernahme.wert?.marke;

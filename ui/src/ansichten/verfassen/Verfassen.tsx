@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
@@ -89,6 +90,10 @@ export function Verfassen() {
     erstes = undefined;
     return da;
   });
+  // The window keeps keys and clicks back until its letter stands. Now there will be none.
+  useEffect(() => {
+    if (fehler) void befehle.tasten_nehmen();
+  }, [fehler]);
   const brief = wert ?? voraus;
   if (brief) {
     const { vorbereitetVon, beruehrt = false } = brief.entwurf;

@@ -1,6 +1,7 @@
 import type { Editor } from "@tiptap/react";
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { useEffect, useRef } from "react";
 import { flushSync } from "react-dom";
+import { befehle } from "../../befehle";
 import { holeVorgetipptes } from "../../grund/vortippen";
 import { LUECKE } from "../../teile/schreiben/einzug";
 import { zerlege } from "./empfaenger";
@@ -47,85 +48,42 @@ export function aufFelder(getippt: string): string[] {
   return text === undefined ? [an, betreff] : [an, betreff, text];
 }
 
-/** What has been typed into a new letter before it stood, in the fields that Tab led to. */
-class Vorgetipptes {
-  private dort = "";
-  private hier = "";
-  /** What stands in each field because of it. The last one has the keys. */
-  private felder = [""];
-  private textende = 1;
-
-  constructor(private readonly brief: Briefstand) {}
-
-  nimm(hier: string, dort: string): void {
-    this.hier += hier;
-    this.dort += dort;
-    const { setze, jetzt, editor } = this.brief;
-    const { an, betreff } = jetzt();
-    const alt = this.felder;
-    const [altAn, altBetreff] = [alsZeile(alt[0]!), alsZeile(alt[1] ?? "")];
-    let seither = [an.text.slice(altAn.length), betreff.slice(altBetreff.length), ""][alt.length - 1]!;
-    let neu = aufFelder(this.dort + this.hier);
-    if (neu.length > alt.length) {
-      // Keys that came since then were meant for the field to which the earlier ones lead.
-      this.hier += seither;
-      seither = "";
-      neu = aufFelder(this.dort + this.hier);
-    }
-    this.felder = neu;
-    const zeile = (i: number) => alsZeile(neu[i] ?? "") + (neu.length - 1 === i ? seither : "");
-    const vorher = new Set(zerlege(altAn));
-    const andere = an.fest.filter((e) => !vorher.has(e));
-    setze({
-      an:
-        neu.length === 1 ? { ...an, text: zeile(0) } : { fest: [...zerlege(zeile(0)), ...andere], text: "" },
-      betreff: neu.length === 1 ? betreff : zeile(1),
-    });
-    if (neu.length === 2 && alt.length < 2) document.getElementById("qd-betreff")?.focus();
-    if (neu[2] !== alt[2] && editor.current) this.schreibe(editor.current, neu[2]!, alt.length < 3);
-  }
-
-  /** The text is there a moment later than the lines above it. */
-  textSteht(): void {
-    const { current } = this.brief.editor;
-    if (current && this.felder.length === 3) this.schreibe(current, this.felder[2]!, true);
-  }
-
-  private schreibe(editor: Editor, text: string, gehHin: boolean): void {
-    editor.view.dispatch(editor.state.tr.delete(1, this.textende));
-    this.textende = tippe(editor, text, 1);
-    if (!gehHin) return;
-    editor.commands.setTextSelection(this.textende);
+/** Writes it where the letter's cursor stands first, and goes where the keys have led. */
+function schreibe(
+  { setze, editor: { current: editor } }: Briefstand,
+  text: string,
+  ort: "an" | "text",
+): void {
+  if (!editor || !text) return;
+  if (ort === "text") return void tippe(editor, text, editor.state.selection.from);
+  const [an = "", betreff, inhalt] = aufFelder(text);
+  flushSync(() =>
+    setze(({ an: da }) =>
+      betreff === undefined
+        ? { an: { ...da, text: alsZeile(an) } }
+        : { an: { fest: [...da.fest, ...zerlege(alsZeile(an))], text: "" }, betreff: alsZeile(betreff) },
+    ),
+  );
+  if (inhalt !== undefined) {
+    editor.commands.setTextSelection(tippe(editor, inhalt, 1));
     editor.view.focus();
-  }
+  } else if (betreff !== undefined) document.getElementById("qd-betreff")?.focus();
 }
 
-/** What was typed before the letter stood is written where its cursor stands first. */
-export function useVorgetipptes(token: string, brief: Briefstand, ort: "an" | "text"): void {
-  const { editor } = brief;
+/** What was typed before the letter stood is written into it, and then its window takes the keys. */
+export function useVorgetipptes(
+  token: string,
+  vorgetippt: boolean,
+  brief: Briefstand,
+  ort: "an" | "text",
+): void {
   const aktuell = useRef(brief);
   aktuell.current = brief;
-  // The line has the keyboard from this moment on, and its next key reads from the page what stands there already.
-  const vorgetippt = useRef<Vorgetipptes>(undefined);
-  useLayoutEffect(() => {
-    if (!token || ort !== "an") return;
-    const v = (vorgetippt.current = new Vorgetipptes(aktuell.current));
-    return holeVorgetipptes(
-      token,
-      (text) => v.nimm(text, ""),
-      (text) => flushSync(() => v.nimm("", text)),
-    );
-  }, [token, ort]);
-  useEffect(() => vorgetippt.current?.textSteht(), []);
   useEffect(() => {
-    const feld = editor.current;
-    if (!token || !feld || ort !== "text") return;
-    const anfang = feld.state.selection.from;
-    let ende = anfang;
-    return holeVorgetipptes(
-      token,
-      (text) => void tippe(feld, text, anfang),
-      (text) => void (ende = tippe(feld, text, ende)),
-    );
-  }, [token, editor, ort]);
+    if (!token) return;
+    void (vorgetippt ? holeVorgetipptes(token) : Promise.resolve("")).then((text) => {
+      schreibe(aktuell.current, text, ort);
+      return befehle.tasten_nehmen();
+    });
+  }, [token, vorgetippt, ort]);
 }
