@@ -21,7 +21,8 @@ struct Terminblick {
   int64_t beginnMs = 0, endeMs = 0;
   bool ganztaegig = false;
   std::optional<std::string> ort;
-  FIELDS(titel, beginnMs, endeMs, ganztaegig, ort)
+  std::optional<std::string> nachricht;  // only where it can be edited
+  FIELDS(titel, beginnMs, endeMs, ganztaegig, ort, nachricht)
 };
 
 struct TerminEingabe {
@@ -37,6 +38,19 @@ struct TerminEingabe {
   std::optional<std::string> formular;   // stays the same when it is saved again: nothing is done twice
   FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie, vorher, formular)
   DEFAULTED(teilnehmer)
+};
+
+struct Terminzeiten {
+  int64_t beginnMs = 0, endeMs = 0;
+  bool ganztaegig = false;
+  FIELDS(beginnMs, endeMs, ganztaegig)
+};
+
+// One date of a series was moved, and all the others are to follow.
+struct Serienverschiebung {
+  std::string id;  // of the series
+  Terminzeiten von, nach;
+  FIELDS(id, von, nach)
 };
 
 // The same of a contact and of a task.
@@ -85,9 +99,10 @@ struct AufgabeEingabe {
 struct NotizEingabe {
   std::optional<std::string> id;
   std::string titel, text;
-  std::string html;       // empty when there is only text
-  bool nurLokal = false;  // keeps a new note on this computer
-  FIELDS(id, titel, text, html, nurLokal)
+  std::string html;                     // empty when there is only text
+  bool nurLokal = false;                // keeps a new note on this computer
+  std::optional<std::string> formular;  // as in TerminEingabe
+  FIELDS(id, titel, text, html, nurLokal, formular)
   DEFAULTED(html, nurLokal)
 };
 

@@ -79,6 +79,7 @@ public:
   // ---- appointments (termine.cpp)
   Result<std::optional<TerminDto>> termin_holen(const std::string& id);
   Result<std::string> termin_speichern(const TerminEingabe& eingabe);
+  Result<std::string> serie_verschieben(const Serienverschiebung& eingabe);
   Result<void> termin_entfernen(const std::string& id);
   Result<void> einladung_beantworten(const std::string& nachricht, tamrek_core::Einladungsantwort antwort,
                                      const std::optional<std::string>& kommentar, bool senden);

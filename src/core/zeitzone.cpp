@@ -112,4 +112,11 @@ int64_t Zeitzone::tagesbeginn(int64_t ms) const {
   return zone_ ? milliseconds(zone_->to_sys(tag, date::choose::earliest).time_since_epoch()).count() : ms;
 }
 
+int64_t Zeitzone::mitgewandert(int64_t ms, int64_t von, int64_t nach) const {
+  const int64_t dort = ortszeit(ms) + ortszeit(nach) - ortszeit(von);
+  if (!zone_) return dort;
+  const date::local_time<milliseconds> uhr{milliseconds(dort)};
+  return milliseconds(zone_->to_sys(uhr, date::choose::earliest).time_since_epoch()).count();
+}
+
 }  // namespace tamrek_core

@@ -32,6 +32,8 @@ public:
   bool eindeutig(int64_t ms) const;
   // The beginning of the day there whose date is that of the instant in UTC.
   int64_t tagesbeginn(int64_t ms) const;
+  // Where an instant goes that moves on the wall clock as another one does from `von` to `nach`.
+  int64_t mitgewandert(int64_t ms, int64_t von, int64_t nach) const;
 
 private:
   int64_t ortszeit(int64_t ms) const;  // the wall clock as if it were UTC

@@ -81,9 +81,11 @@ TEST_P(Anbieter, NothingIsMadeTwiceWhenAnAnswerIsLostOrTheProgramKilled) {
         starten();
       }
       EXPECT_FALSE(killed ? false : antwort.get().has_value());
-      const Json id = programm->rufen(befehl, eingabe);
+      if (killed)  // the program goes on with it by itself
+        EXPECT_TRUE(bald([&] { return rufen("angefangenes", {{"anfang", "bestellung/"}}).size() == 0; }));
+      else
+        EXPECT_TRUE(box.item(std::string_view(programm->rufen(befehl, eingabe).text_or())));
       EXPECT_EQ(box.count(ordner), da);
-      EXPECT_TRUE(box.item(std::string_view(id.text_or())));
     }
     EXPECT_EQ(site.sent().size(), da) << "invitations";
   }
@@ -165,6 +167,67 @@ TEST_P(Anbieter, AFormStaysTheSameWhenTheProgramIsKilledWhileItIsSaved) {
     EXPECT_EQ(box.count(ordner), 2u);
   }
   EXPECT_EQ(site.sent().size(), 3u) << "two invitations and the new title";
+}
+
+// People don't wait for a server between two keys, and may close the program right after the last one.
+TEST_P(Anbieter, WhatWasOrderedForAnEntryIsDoneInItsOrderAlsoAfterAKill) {
+  verbinden();
+  constexpr int64_t viertelstunde = 900'000;
+  Json termin = Json::parse(eintraege[0].argumente).value();
+  const int64_t beginn = termin["beginnMs"].int64().value();
+  const auto um = [&](const Json& id, int viertel) {
+    Json verschoben = termin;
+    verschoben.set("id", id);
+    verschoben.set("formular", nullptr);
+    verschoben.set("teilnehmer", Json::list({}));
+    verschoben.set("beginnMs", beginn + viertel * viertelstunde);
+    verschoben.set("endeMs", beginn + (viertel + 4) * viertelstunde);
+    return verschoben;
+  };
+  const auto weiter = [&] {
+    programm->abbrechen();
+    dienst().clear_faults();
+    starten();
+    EXPECT_TRUE(bald([&] { return rufen("angefangenes", {{"anfang", "bestellung/"}}).size() == 0; }));
+  };
+  termin.set("formular", "eins");
+  dienst().fault({.kind = Fault::Kind::dribble, .match = GetParam().makes});
+  auto neu = programm->beginnen("termin_speichern", termin);
+  auto einmal = programm->beginnen("termin_speichern", um("neu:eins", 1));
+  auto nochmal = programm->beginnen("termin_speichern", um("neu:eins", 2));
+  ASSERT_TRUE(bald([&] { return box.count("calendar") == 1; }));
+  weiter();
+  ASSERT_EQ(box.count("calendar"), 1u);
+  const auto dort = box.items("calendar").at(0);
+  EXPECT_EQ(dort.as<server::Event>()->start, beginn + 2 * viertelstunde);
+  EXPECT_EQ(site.sent().size(), 1u + 2u) << "an invitation and its two changes";
+
+  rufen("sync_zubehoer");
+  const std::string id =
+      rufen("termine", {{"vonMs", beginn}, {"bisMs", beginn + 86'400'000}}).at(0)["id"].text_or();
+  dienst().fault({.kind = Fault::Kind::dribble, .match = exchange_ist_es() ? "UpdateItem" : "PATCH /me"});
+  auto zuletzt = programm->beginnen("termin_speichern", um(id, 3));
+  auto weg = programm->beginnen("termin_entfernen", Json::object({{"id", id}}));
+  ASSERT_TRUE(bald(
+      [&] { return box.items("calendar").at(0).as<server::Event>()->start == beginn + 3 * viertelstunde; }));
+  weiter();
+  EXPECT_EQ(box.count("calendar"), 0u);
+}
+
+TEST_P(Anbieter, AFormThatIsSavedTwiceAtOnceMakesOneEntry) {
+  verbinden();
+  for (const auto& [ordner, befehl, argumente] : {eintraege[0], eintraege[1], eintraege[2]}) {
+    SCOPED_TRACE(befehl);
+    Json eingabe = Json::parse(argumente).value();
+    eingabe.set("formular", befehl);
+    auto eins = programm->beginnen(befehl, eingabe), zwei = programm->beginnen(befehl, eingabe);
+    eingabe.set(eingabe.find("name") ? "name" : "titel", "Berichtigt");
+    auto drei = programm->beginnen(befehl, eingabe);
+    const Json id = eins.get().value();
+    EXPECT_EQ(zwei.get().value(), id);
+    EXPECT_EQ(drei.get().value(), id);
+    EXPECT_EQ(box.count(ordner), 1u);
+  }
 }
 
 TEST_P(Anbieter, AFormThatGotNoAnswerTwiceSaysAtLastWhatTheUserWroteLast) {

@@ -73,7 +73,7 @@ for (const [kind, wann] of [
   });
 }
 
-test("a contact that was being saved comes back as the same one, also with another name", async () => {
+test("a contact that was being saved is there once, also with another name", async () => {
   await ansicht("Kontakte");
   await seite.keyboard.press("Control+n");
   const name = () => seite.getByLabel("Name", { exact: true });
@@ -82,7 +82,7 @@ test("a contact that was being saved comes back as the same one, also with anoth
   await knopf("Speichern").click();
   await bis(() => anlagen("Frau Halb"));
   await stuerzeAb();
-  assert.equal(await name().inputValue(), "Frau Halb");
+  await seite.getByRole("option", { name: "Frau Halb" }).press("F2");
   await name().fill("Frau Ganz");
   await knopf("Speichern").click();
   await name().waitFor({ state: "detached" });

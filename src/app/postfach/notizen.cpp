@@ -64,7 +64,13 @@ Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64
   if (backend && id.empty()) {
     Note eingegeben = notiz;
     eingegeben.created_at = eingegeben.updated_at = 0;
-    notiz.id = TRY(anlegen(store(), *backend, eingegeben, &Backend::note_create)).id;
+    if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, eingegeben))) return *fertig;
+    notiz.id =
+        TRY(anlegen(
+                store(), *backend, eingegeben, &Backend::note_create,
+                {eingabe.formular,
+                 [&](const Note& neu, const Note& vorher) { return notiz_aendern(*backend, vorher, neu); }}))
+            .id;
   } else if (backend) {
     auto gespeichert = notiz_aendern(*backend, bisher, notiz);
     if (!gespeichert)
@@ -72,7 +78,8 @@ Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64
         return notiz_speichern(*dort, jetzt);
     notiz = TRY(std::move(gespeichert));
   } else if (id.empty())
-    notiz.id = neue_kennung(Ablage<Note>::prefix, jetzt);
+    notiz.id = eingabe.formular ? kennung_des_formulars(Ablage<Note>::prefix, *eingabe.formular)
+                                : neue_kennung(Ablage<Note>::prefix, jetzt);
   const auto recht = TRY(eingriff({notiz.id}));
   const auto gemerkt = eintrag_merken(store(), notiz, !backend);
   // Saving an existing one again does no harm, and its window compares with what is stored here.

@@ -7,6 +7,8 @@
 #include "app/postfach/anlegen.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/wiederholung.h"
+#include "core/zeitzone.h"
 #include "store/nachrichten.h"
 #include "store/postausgang.h"
 #include "store/termine.h"
@@ -55,6 +57,21 @@ Result<CalendarEvent> nachbessern(Backend& anbieter, const CalendarEvent& neu, c
   return vom_anbieter(anbieter.event_save(neu, vorher));
 }
 
+// Each server puts spaces where it likes.
+std::string worte(std::string_view text) {
+  std::string ohne;
+  for (size_t stelle = 0; stelle < text.size();)
+    if (const char32_t c = base::next_char(text, stelle); !base::is_space(c)) base::append_char(ohne, c);
+  return ohne;
+}
+
+// What another device has written meanwhile stays below the user's own text.
+std::string mit_fremdem(const std::string& neu, const std::string& vorher, const std::string& dort) {
+  const std::string jetzige = worte(dort);
+  if (jetzige.empty() || jetzige == worte(vorher) || jetzige == worte(neu)) return neu;
+  return std::string(base::trim(neu)) + "\n\n" + std::string(base::trim(dort));
+}
+
 }  // namespace
 
 Result<std::optional<TerminDto>> Postfach::termin_holen(const std::string& id) {
@@ -95,6 +112,11 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
   if (eingabe.nachricht) termin.nachricht = eingabe.nachricht;
 
   const auto anbieter = TRY(backend());
+  if (eingabe.nachricht && !id.empty() && eingabe.vorher) {
+    const auto dort = TRY(vom_anbieter(anbieter->event_by_id(id)));
+    termin.nachricht = mit_fremdem(*eingabe.nachricht, eingabe.vorher->nachricht.value_or(""),
+                                   dort ? dort->nachricht.value_or("") : "");
+  }
   if (id.empty()) {
     if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, termin))) return *fertig;
     termin = TRY(anlegen(store(), *anbieter, termin, &Backend::event_create,
@@ -109,6 +131,31 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
   const auto recht = TRY(eingriff({termin.id}));
   nur_vermerken(termin_merken(store(), termin));
   return termin.id;
+}
+
+Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingabe) {
+  const auto& [id, von, nach] = eingabe;
+  const auto serie = TRY(vom_anbieter(TRY(backend())->event_by_id(id)));
+  if (!serie) return std::unexpected(ApiError::not_found(id));
+  const Zeitzone uhr(von.ganztaegig ? "Etc/UTC" : "");  // whole days lie on midnights there
+  TerminEingabe neu{.id = id,
+                    .titel = serie->titel,
+                    .beginnMs = uhr.mitgewandert(serie->beginn_ms, von.beginnMs, nach.beginnMs),
+                    .endeMs = uhr.mitgewandert(serie->ende_ms, von.endeMs, nach.endeMs),
+                    .ganztaegig = serie->ganztaegig,
+                    .ort = serie->ort};
+  // The provider keeps weekdays and days of the month apart from the beginning.
+  if (const Datum alt = uhr.datum(von.beginnMs), jetzt = uhr.datum(nach.beginnMs); alt.iso() != jetzt.iso()) {
+    auto regel = Wiederholung::aus_rrule(serie->wiederholung.value_or(""));
+    if (!regel)
+      return std::unexpected(
+          ApiError::ungueltig("Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt "
+                              "sich nur ihre Uhrzeit."));
+    for (Wochentag& tag : regel->tage)
+      tag = static_cast<Wochentag>((static_cast<int>(tag) + jetzt.wochentag - alt.wochentag + 7) % 7);
+    neu.serie = regel->rrule();
+  }
+  return termin_speichern(neu);
 }
 
 Result<void> Postfach::termin_entfernen(const std::string& id) {

@@ -1,13 +1,26 @@
 // What is being typed in the windows, until it is saved, sent or given up.
-#include "shell/eintraege/angefangenes.h"
-
+#include "shell/rahmen/angefangenes.h"
 #include "shell/rahmen/befehl.h"
+#include "shell/rahmen/bestellungen.h"
 
 namespace tamrek {
 namespace {
 
-std::vector<Angefangenes::Blatt> angefangenes(AppState& state, std::string anfang) {
-  return state.angefangenes->alle(anfang);
+struct Angefangen {
+  std::string name, wert;
+  bool bestellt = false;  // the user has saved it, and the program sees to that
+  std::optional<base::Klage> klage;
+  FIELDS(name, wert, bestellt, klage)
+};
+
+std::vector<Angefangen> angefangenes(AppState& state, std::string anfang) {
+  const auto bestellte = Bestellungen::formulare(*state.angefangenes);
+  std::vector<Angefangen> alle;
+  for (auto& blatt : state.angefangenes->alle(anfang)) {
+    const std::string formular = Angefangenes::formular(blatt);
+    alle.push_back({blatt.name, blatt.wert, !formular.empty() && bestellte.contains(formular), blatt.klage});
+  }
+  return alle;
 }
 
 struct Getipptes {

@@ -16,13 +16,13 @@ tamrek_app::Result<string> aufgabe_merken(AppState& state, tamrek_app::AufgabeEi
     return std::unexpected(
         tamrek_app::ApiError::ungueltig("Eine Aufgabe ohne Titel wäre in der Liste nicht wiederzufinden."));
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
-  return listen_neu(state, postfach.aufgabe_speichern(eingabe, now_ms()));
+  return postfach.aufgabe_speichern(eingabe, now_ms());
 }
 
 Result<string> notiz_merken(AppState& state, tamrek_app::NotizEingabe eingabe, Kontowahl konto) {
   if (base::blank(eingabe.titel) && base::blank(eingabe.text)) return std::unexpected("Die Notiz ist leer.");
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
-  return TRY(listen_neu(state, postfach.notiz_speichern(eingabe, now_ms())));
+  return TRY(postfach.notiz_speichern(eingabe, now_ms()));
 }
 
 constexpr std::string_view beim_anlegen = "Das Anlegen brach ab: ", beim_loeschen = "Das Loeschen brach ab: ",
@@ -33,13 +33,13 @@ constexpr std::string_view beim_anlegen = "Das Anlegen brach ab: ", beim_loesche
 
 BEFEHLE(eintraege) {
   return {
-      befehl("aufgabe_ablegen", postfach_aendern(&Postfach::aufgabe_ablegen), "id", "ordner", "konto")
-          .zu_ende()
+      befehl("aufgabe_ablegen", am_postfach(&Postfach::aufgabe_ablegen), "id", "ordner", "konto")
+          .bestellt()
           .abriss(beim_verschieben),
-      befehl("aufgabe_loeschen", postfach_aendern(&Postfach::aufgabe_entfernen), "id", "konto")
-          .zu_ende()
+      befehl("aufgabe_loeschen", am_postfach(&Postfach::aufgabe_entfernen), "id", "konto")
+          .bestellt()
           .abriss(beim_loeschen),
-      befehl("aufgabe_merken", aufgabe_merken, "konto").zu_ende().abriss(beim_speichern),
+      befehl("aufgabe_merken", aufgabe_merken, "konto").bestellt().abriss(beim_speichern),
       befehl("aufgabenordner_anlegen", postfach_aendern(&Postfach::aufgabenordner_anlegen), "name", "konto")
           .zu_ende()
           .abriss(beim_anlegen),
@@ -47,21 +47,21 @@ BEFEHLE(eintraege) {
           .zu_ende()
           .abriss(beim_loeschen),
       befehl("kontakt_entfernen", am_postfach(&Postfach::kontakt_entfernen), "id", "konto")
-          .zu_ende()
+          .bestellt()
           .abriss(beim_loeschen),
       befehl("kontakt_speichern", am_postfach(&Postfach::kontakt_speichern), "konto")
-          .zu_ende()
+          .bestellt()
           .abriss(beim_speichern),
       befehl("kontakt_verschieben", am_postfach(&Postfach::kontakt_verschieben), "id", "nach", "konto")
-          .zu_ende()
+          .bestellt()
           .abriss(beim_verschieben),
-      befehl("notiz_ablegen", postfach_aendern(&Postfach::notiz_ablegen), "id", "ordner", "konto")
-          .zu_ende()
+      befehl("notiz_ablegen", am_postfach(&Postfach::notiz_ablegen), "id", "ordner", "konto")
+          .bestellt()
           .abriss(beim_verschieben),
-      befehl("notiz_loeschen", postfach_aendern(&Postfach::notiz_entfernen), "id", "konto")
-          .zu_ende()
+      befehl("notiz_loeschen", am_postfach(&Postfach::notiz_entfernen), "id", "konto")
+          .bestellt()
           .abriss(beim_loeschen),
-      befehl("notiz_merken", notiz_merken, "konto").zu_ende().abriss(beim_speichern),
+      befehl("notiz_merken", notiz_merken, "konto").bestellt().abriss(beim_speichern),
       befehl("notizordner_anlegen", postfach_aendern(&Postfach::notizordner_anlegen), "name", "konto")
           .zu_ende()
           .abriss(beim_anlegen),

@@ -32,6 +32,12 @@ Result<void> beantworten(AppState& state, Einladungsbescheid bescheid, Kontowahl
   return einladung_beantworten(state, konto, bescheid.id, *antwort, bescheid.kommentar, bescheid.senden);
 }
 
+// Nobody is invited to what has begun long ago without the user's looking at it.
+bool einladung_gilt(const base::Json& termin) {
+  return !termin["id"].text_or().empty() || !termin["teilnehmer"].size() ||
+         termin["beginnMs"].int64().value_or(0) > now_ms();
+}
+
 // The colours are asked for beside the calendar; that one waits for another is nothing to log.
 Result<std::map<string, string>> kalender_farben(AppState& state) {
   return tamrek_app::kalender_farben(*TRY(sperren(*state.leser)));
@@ -82,14 +88,17 @@ BEFEHLE(termine) {
       befehl("kalender_farben", kalender_farben)
           .nebenher()
           .abriss("Die Kalenderfarben liessen sich nicht holen: "),
+      befehl("serie_verschieben", am_postfach(&Postfach::serie_verschieben), "konto")
+          .bestellt()
+          .abriss("Das Speichern brach ab: "),
       befehl("termin_entfernen", am_postfach(&Postfach::termin_entfernen), "id", "konto")
-          .zu_ende()
+          .bestellt()
           .abriss("Das Loeschen brach ab: "),
       befehl("termin_holen", am_postfach(&Postfach::termin_holen), "id", "konto")
           .nebenher()
           .abriss("Das Nachschlagen brach ab: "),
       befehl("termin_speichern", am_postfach(&Postfach::termin_speichern), "konto")
-          .zu_ende()
+          .bestellt(einladung_gilt)
           .abriss("Das Speichern brach ab: "),
   };
 }

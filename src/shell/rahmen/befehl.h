@@ -44,7 +44,7 @@
 //         befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),
 //         befehl("folders", folders, "konto").nebenher(),
 //         befehl("ordner_leeren", ordner_leeren, "folder").zu_ende().abriss("Das Leeren brach ab: "),
-//         befehl("termin_speichern", termin_speichern, "konto").zu_ende(),
+//         befehl("termin_speichern", termin_speichern, "konto").bestellt(),
 //     };
 //   }
 //
@@ -91,6 +91,8 @@
 //   .nebenher()   runs beside the others, any number at the same time
 //   .zu_ende()    so does this one, and it is finished even when the user closes the program meanwhile:
 //                 for what changes something at a provider
+//   .bestellt()   … and also when the program is killed: for what changes an entry that is kept there. Orders
+//                 about the same entry are carried out one after the other, see bestellungen.h
 //   .fuer_sich()  runs beside the others, but its own calls one after the other: the last one counts
 // None runs on the window's thread. A body that throws is answered with the text of abriss() and the cause.
 
@@ -138,7 +140,7 @@ struct Befehlsgestalt {
   std::string antwort;
 };
 
-enum class Ablauf { der_reihe_nach, fuer_sich, nebenher, zu_ende };
+enum class Ablauf { der_reihe_nach, fuer_sich, nebenher, zu_ende, bestellt };
 
 struct Befehl {
   std::string_view name;
@@ -147,6 +149,7 @@ struct Befehl {
   std::function<Befehlsgestalt(base::TypeScript&)> gestalt;
   std::string_view abriss_text = "Das ist unerwartet abgebrochen: ";
   Ablauf ablauf = Ablauf::der_reihe_nach;
+  bool (*gilt_noch)(const base::Json& argumente) = nullptr;
 
   Befehl nebenher() && {
     ablauf = Ablauf::nebenher;
@@ -158,6 +161,12 @@ struct Befehl {
   }
   Befehl zu_ende() && {
     ablauf = Ablauf::zu_ende;
+    return std::move(*this);
+  }
+  // `gilt_noch`: whether it may still be done unasked when the program comes back after a kill.
+  Befehl bestellt(bool (*gilt_noch)(const base::Json& argumente) = nullptr) && {
+    ablauf = Ablauf::bestellt;
+    this->gilt_noch = gilt_noch;
     return std::move(*this);
   }
 

@@ -27,6 +27,49 @@ Verteiler::Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool&
       throw std::logic_error("two commands are named " + std::string(befehl.name));
     if (befehl.ablauf == Ablauf::fuer_sich) fuer_sich_.emplace(befehl.name, pool);
   }
+  if (!state || !state->angefangenes) return;
+  bestellungen_ = std::make_unique<Bestellungen>(
+      *state->angefangenes, pool,
+      Bestellungen::Umfeld{
+          .ausfuehren =
+              [this](const std::string& name, const std::string& argumente) {
+                Leitung niemand;
+                const Befehl& befehl = *nach_name_.at(name);
+                auto antwort = ausfuehren(befehl, argumente,
+                                          Rufer::am_fenster(std::string(fenster::hauptfenster)), niemand);
+                vermerken(befehl.name, antwort);
+                return antwort;
+              },
+          .getan = [state] { ++*state->sync_stand; },
+          .klagen =
+              [state](const std::string& was, const base::Klage& klage, bool getippt) {
+                leistung::fehler("Nicht gespeichert: " + klage.text);
+                if (getippt)
+                  return state->neuigkeiten->melden(Neuigkeit::hinweise);  // the main window offers it
+                state->plattform->melden(was.empty() ? "Eine Änderung ist nicht gespeichert"
+                                                     : "„" + was + "“ ist nicht gespeichert",
+                                         klage.text);
+              },
+          .nochmal_nach = std::chrono::seconds(30) / state->zeitraffer});
+}
+
+void Verteiler::wiederaufnehmen() {
+  bestellungen_->wiederaufnehmen([this](std::string_view name, const base::Json& argumente) {
+    const auto befehl = nach_name_.find(name);
+    return befehl != nach_name_.end() && (!befehl->second->gilt_noch || befehl->second->gilt_noch(argumente));
+  });
+}
+
+void Verteiler::bestellen(const Befehl& befehl, const std::string& argumente, const std::string& fenster,
+                          Antworten antworten) {
+  auto json = base::Json::parse(argumente);
+  if (!json)
+    return antworten(Befehlsantwort::falsch_gerufen("invalid args for command `" + std::string(befehl.name) +
+                                                    "`: " + json.error()));
+  bestellungen_->annehmen(befehl.name, std::move(*json),
+                          {.antworten = std::move(antworten), .da = [this, fenster] {
+                             return std::ranges::count(plattform_.offene(), fenster) > 0;
+                           }});
 }
 
 void Verteiler::rufen(std::string_view name, std::string argumente, std::string fenster, Antworten antworten,
@@ -35,6 +78,13 @@ void Verteiler::rufen(std::string_view name, std::string argumente, std::string 
   if (gefunden == nach_name_.end())
     return antworten(Befehlsantwort::falsch_gerufen("Command " + std::string(name) + " not found"));
   const Befehl* befehl = gefunden->second;
+  if (befehl->ablauf == Ablauf::bestellt && bestellungen_)
+    return der_reihe_nach_.post([this, befehl, argumente = std::move(argumente), fenster = std::move(fenster),
+                                 antworten = std::move(antworten),
+                                 begonnen = std::make_shared<Unvollendet>(*this, befehl->name)] {
+      bestellen(*befehl, argumente, fenster,
+                [antworten, begonnen](Befehlsantwort antwort) { antworten(std::move(antwort)); });
+    });
   auto leitung = leitungen_.oeffnen(marke, fenster);
   auto lauf = [this, befehl, argumente = std::move(argumente), rufer = Rufer::am_fenster(std::move(fenster)),
                antworten = std::move(antworten), marke, leitung = std::move(leitung)] {
@@ -43,7 +93,7 @@ void Verteiler::rufen(std::string_view name, std::string argumente, std::string 
     leitungen_.schliessen(marke);
     antworten(std::move(antwort));
   };
-  if (befehl->ablauf == Ablauf::zu_ende) {
+  if (befehl->ablauf == Ablauf::zu_ende || befehl->ablauf == Ablauf::bestellt) {
     const auto begonnen = std::make_shared<Unvollendet>(*this, befehl->name);
     return pool_.post(befehl->name, [begonnen, lauf = std::move(lauf)] { lauf(); });
   }

@@ -10,6 +10,7 @@
 #include "base/pool.h"
 #include "base/sperre.h"
 #include "shell/rahmen/befehl.h"
+#include "shell/rahmen/bestellungen.h"
 
 namespace tamrek {
 
@@ -26,6 +27,8 @@ public:
   // mark of its own for the call, the page can follow and end it.
   void rufen(std::string_view name, std::string argumente, std::string fenster, Antworten antworten,
              const std::string& marke = "");
+  // Goes on with what was ordered before the program came to its last end.
+  void wiederaufnehmen();
   std::shared_ptr<Leitung> leitung(const std::string& marke) { return leitungen_.finden(marke); }
   // The window shows a new page. What the one before waited for is of no use to anybody.
   void neue_seite(const std::string& fenster) { leitungen_.alle_auflegen(fenster); }
@@ -44,6 +47,8 @@ private:
     Verteiler& verteiler_;
     std::list<std::string_view>::iterator platz_;
   };
+  void bestellen(const Befehl& befehl, const std::string& argumente, const std::string& fenster,
+                 Antworten antworten);
   Befehlsantwort ausfuehren(const Befehl& befehl, const std::string& argumente, const Rufer& rufer,
                             Leitung& leitung) const;
 
@@ -55,6 +60,7 @@ private:
   base::Sperre<std::list<std::string_view>> unvollendet_;
   base::Pool& pool_;
   base::Strand der_reihe_nach_;
+  std::unique_ptr<Bestellungen> bestellungen_;
   std::unordered_map<std::string_view, base::Strand> fuer_sich_;  // by the command's name
 };
 

@@ -44,7 +44,7 @@ namespace werkzeuge {
 class Rueckfragen;  // shell/werkzeuge/rueckfragen.h
 }
 class Anbieter;        // shell/konten/anbieter.h
-class Angefangenes;    // shell/eintraege/angefangenes.h
+class Angefangenes;    // shell/rahmen/angefangenes.h
 class Anhangholungen;  // shell/dateien/anhangdateien.h
 class Hinweise;        // shell/rahmen/hinweise.h
 class Medienausgabe;   // shell/dateien/medien.h

@@ -27,7 +27,6 @@
 #include "shell/dateien/anlagen.h"
 #include "shell/dateien/editor.h"
 #include "shell/dateien/medien.h"
-#include "shell/eintraege/angefangenes.h"
 #include "shell/konten/alleinrecht.h"
 #include "shell/konten/kern.h"
 #include "shell/konten/kontenstand.h"
@@ -40,6 +39,7 @@
 #include "shell/modell/einschaetzung.h"
 #include "shell/modell/modell.h"
 #include "shell/plugins/plugins.h"
+#include "shell/rahmen/angefangenes.h"
 #include "shell/rahmen/fassung.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
@@ -263,6 +263,7 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
     warteschlange_starten(state);
     einbetten_starten(state);
     postausgang_im_hintergrund(state, true);  // what the last session left
+    if (!state.anderswo) verteiler.wiederaufnehmen();
     anhaenge_aufraeumen_starten(state);
     erinnerungen_starten(state);
     mitarbeiter::starten(state);

@@ -2,6 +2,7 @@
 // where neither a closed window nor a killed program nor a power cut takes it, until it is saved, sent or given up.
 // `formularplatz` keeps forms this way, and `vorhaben` what can be under way several times.
 
+import type { Klage } from "../../programm";
 import { befehle } from "../befehle";
 
 /** So long typed words may wait for company, in milliseconds. Typing on doesn't put it off. */
@@ -45,42 +46,30 @@ export function merkeBald(name: string, wert: () => unknown): void {
 // Later, at "pagehide", WebKit sends no more calls.
 addEventListener("beforeunload", () => [...wartend.keys()].forEach((name) => void merkeTippen(name)));
 
-/** All of one kind, by what follows it in their names. */
-export async function alle<T>(art: string): Promise<Map<string, T>> {
+export interface Begonnenes<T> {
+  stand: T;
+  /** Why it could not be saved, when no window was there to hear of it. */
+  klage: Klage | null;
+}
+
+/** All of one kind, by what follows it in their names. What the user has saved is in the program's hands. */
+export async function begonnene<T>(art: string): Promise<Map<string, Begonnenes<T>>> {
   const blaetter = await befehle.angefangenes({ anfang: `${art}/` }).catch(() => []);
-  return new Map(blaetter.map(({ name, wert }) => [name.slice(art.length + 1), JSON.parse(wert) as T]));
+  return new Map(
+    blaetter
+      .filter(({ bestellt }) => !bestellt)
+      .map(({ name, wert, klage }) => [name.slice(art.length + 1), { stand: JSON.parse(wert) as T, klage }]),
+  );
+}
+
+export async function alle<T>(art: string): Promise<Map<string, T>> {
+  return new Map([...(await begonnene<T>(art))].map(([name, { stand }]) => [name, stand]));
 }
 
 export async function liesEines<T>(name: string): Promise<T | undefined> {
   const blaetter = await befehle.angefangenes({ anfang: name }).catch(() => []);
   const da = blaetter.find((b) => b.name === name);
   return da && (JSON.parse(da.wert) as T);
-}
-
-/** Earlier versions kept it in the storage of the pages: there it began so, and here it does. */
-const FRUEHER: readonly (readonly [dort: string, hier: string])[] = [
-  ["qd.fensterdraft.", "brief/"],
-  ["qd.vorhaben.termin.", "termin/"],
-  ["qd.vorhaben.aufgabe.", "aufgabe/"],
-  ["qd.formular.", "formular/"],
-  ["qd.unfertig.", "formular/felder "],
-  ["qd.notiz.", "formular/notiz "],
-  ["qd.assistent.entwuerfe", "formular/chat"],
-];
-
-async function ziehUm(): Promise<void> {
-  for (const schluessel of Object.keys(localStorage))
-    for (const [dort, hier] of FRUEHER) {
-      if (!schluessel.startsWith(dort)) continue;
-      const name = hier + schluessel.slice(dort.length);
-      await befehle.angefangenes_merken({
-        name,
-        wert: localStorage.getItem(schluessel) ?? "",
-        seite,
-        nummer: 0,
-      });
-      localStorage.removeItem(schluessel);
-    }
 }
 
 /** What stood in the forms when this window came up. */
@@ -90,7 +79,6 @@ let fertig = () => {};
 export const geladen = new Promise<void>((weiter) => (fertig = weiter));
 
 export async function holeFrueheres(): Promise<void> {
-  await ziehUm().catch(() => undefined);
   frueheres = await alle("formular");
   fertig();
 }

@@ -1,7 +1,9 @@
 // What can be under way several times and in any window: letters, appointments, tasks. The window that has one holds
 // its lock; what a closed window or a killed program leaves behind, the main window takes over.
 
-import { alle, geladen, liesEines, merke, merkeBald } from "./angefangenes";
+import type { Klage } from "../../programm";
+import { beiNeuem } from "../neues";
+import { alle, begonnene, liesEines, merke, merkeBald } from "./angefangenes";
 
 interface Botschaft<T> {
   nummer: string;
@@ -73,10 +75,17 @@ export function vorhaben<T>(art: string) {
      * For the main window: hands over what an earlier run, or a window that closes, has left behind. `doch`: another
      * window goes on with it after all.
      */
-    uebernimm(tu: (stand: T, nummer: string) => void, doch?: (nummer: string) => void): () => void {
+    uebernimm(
+      tu: (stand: T, nummer: string, klage: Klage | null) => void,
+      doch?: (nummer: string) => void,
+    ): () => void {
       const warteAuf = (nummer: string) =>
         belege(nummer, () => {
-          void liesEines<T>(name(nummer)).then((stand) => (stand ? tu(stand, nummer) : lass(nummer)));
+          void begonnene<T>(art).then((da) => {
+            const hier = da.get(nummer);
+            if (hier) tu(hier.stand, nummer, hier.klage);
+            else lass(nummer);
+          });
         });
       const hoere = ({ data: { nummer, hier, stand } }: MessageEvent<Botschaft<T>>) => {
         if (stand) void merke(name(nummer), stand);
@@ -85,13 +94,16 @@ export function vorhaben<T>(art: string) {
         if (hier) warteAuf(nummer);
       };
       kanal.addEventListener("message", hoere);
-      // What an earlier version has kept elsewhere is among them by then.
-      void geladen
-        .then(() => alle<T>(art))
-        .then((da) => {
-          for (const nummer of da.keys()) if (!meine.has(nummer)) warteAuf(nummer);
-        });
-      return () => kanal.removeEventListener("message", hoere);
+      const sieh = async () => {
+        for (const nummer of (await alle<T>(art)).keys()) if (!meine.has(nummer)) warteAuf(nummer);
+      };
+      void sieh();
+      // What a window had saved before it closed may be refused.
+      const ende = beiNeuem("hinweise", () => void sieh());
+      return () => {
+        kanal.removeEventListener("message", hoere);
+        ende();
+      };
     },
   };
 }

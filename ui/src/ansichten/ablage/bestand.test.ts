@@ -35,7 +35,7 @@ test("what a server that doesn't answer has undone is named", async () => {
   expect(gesagt()).toMatch(/^„Strom für den Kran“ ließ sich nicht ändern\.$/);
   expect(await bestand.schreibe(kran, null, scheitere)).toBe(false);
   expect(gesagt()).toMatch(/^„Strom für den Kran“ ließ sich nicht löschen\.$/);
-  expect(await bestand.lege({ ...kran, id: "neu", titel: "Kies" }, scheitere)).toBe(false);
+  expect(await bestand.lege({ ...kran, id: "neu", titel: "Kies" }, scheitere())).toBe(false);
   expect(gesagt()).toMatch(/^„Kies“ ist nicht gespeichert\.$/);
   expect(bestand.alle(bestand.stand.lies().je!)).toEqual([kran]);
 });

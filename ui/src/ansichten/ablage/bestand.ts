@@ -1,6 +1,7 @@
 // What contacts, tasks and notes have in common: entries in folders, of all accounts together.
 
 import { fehlertext } from "../../aufruf";
+import { Namenswechsel } from "../../grund/namenswechsel";
 import { behalte, einmal, speicher, type Speicher } from "../../grund/speicher";
 import { meldeFehler } from "../../teile/Meldungen";
 import { ladeBestand } from "../../zustand/bestand";
@@ -55,8 +56,8 @@ export class Bestand<E extends Eintrag> {
   private suchuhr: ReturnType<typeof setTimeout> | undefined;
   private laedt = false;
   private offen = 0;
-  /** The changes of each entry, in their order; they answer its id, null when the program has refused it. */
-  private readonly reihen = new Map<string, Promise<string | null>>();
+  /** What entries are called since, for whoever still has them by an earlier name. */
+  private readonly namen = new Namenswechsel();
 
   /** Everything of all accounts in its order: with thousands of entries too slow for each showing. */
   readonly alle = einmal((je: NonNullable<Stand<E>["je"]>): readonly E[] => {
@@ -152,7 +153,8 @@ export class Bestand<E extends Eintrag> {
   finde(kennung: string | null): E | undefined {
     if (kennung === null) return undefined;
     const { je, treffer } = this.stand.lies();
-    const passt = (e: E) => schluessel(e) === kennung;
+    const heute = this.namen.heute(kennung);
+    const passt = (e: E) => schluessel(e) === heute;
     for (const k of Object.values(je ?? {})) {
       const da = k.eintraege.find(passt);
       if (da) return da;
@@ -161,63 +163,49 @@ export class Bestand<E extends Eintrag> {
   }
 
   /**
-   * Shows a change at once (null: the entry goes) and does it in the program, one change of an entry after
-   * the other. `tu` gets the entry's id at that time and may answer a new one. False when it was refused: the
-   * old state comes back then.
+   * Shows a change at once (null: the entry goes). The program does what `tu` asks for, one change of an entry after
+   * the other, and may answer a new id. False when it was refused: the old state comes back then.
    */
   schreibe(e: E, neu: Partial<E> | null, tu: (id: string) => Promise<unknown>): Promise<boolean> {
     const vorher = this.finde(schluessel(e)) ?? e;
-    this.setze(schluessel(e), neu);
-    return this.reiheEin(
-      e,
-      e.id,
-      neu === null ? "ließ sich nicht löschen" : "ließ sich nicht ändern",
-      (id) => (id === null ? Promise.resolve(null) : tu(id)),
-      (kennung) => {
-        if (neu === null) return this.fuegeEin(vorher);
-        const felder = Object.keys(neu) as (keyof E)[];
-        this.setze(kennung, Object.fromEntries(felder.map((f) => [f, vorher[f]])) as Partial<E>);
-      },
-    );
+    this.setze(schluessel(vorher), neu);
+    const misslungen = neu === null ? "ließ sich nicht löschen" : "ließ sich nicht ändern";
+    return this.begleite(vorher, tu(vorher.id), misslungen, (kennung) => {
+      if (neu === null) return this.fuegeEin(vorher);
+      const felder = Object.keys(neu) as (keyof E)[];
+      this.setze(kennung, Object.fromEntries(felder.map((f) => [f, vorher[f]])) as Partial<E>);
+    });
   }
 
   /** Shows a new entry at once, under an id of its own until the program has given it one. */
-  lege(neu: E, tu: () => Promise<string>): Promise<boolean> {
+  lege(neu: E, getan: Promise<string>): Promise<boolean> {
     this.fuegeEin(neu);
-    return this.reiheEin(neu, null, "ist nicht gespeichert", tu, (kennung) => this.setze(kennung, null));
+    return this.begleite(neu, getan, "ist nicht gespeichert", (kennung) => this.setze(kennung, null));
   }
 
   /** `misslungen`: what is said of the entry when the program refuses. */
-  private async reiheEin(
+  private async begleite(
     e: E,
-    anfang: string | null,
+    getan: Promise<unknown>,
     misslungen: string,
-    tu: (id: string | null) => Promise<unknown>,
     nimmZurueck: (kennung: string) => void,
   ): Promise<boolean> {
-    const kennung = schluessel(e);
     // A load that is under way knows nothing of this change.
     this.lauf++;
     this.offen++;
-    let gut = true;
-    const reihe = (this.reihen.get(kennung) ?? Promise.resolve(anfang)).then(async (id) => {
-      try {
-        const antwort = await tu(id);
-        if (typeof antwort !== "string" || antwort === id) return id;
-        this.benenneUm(e.konto, id ?? e.id, antwort);
-        return antwort;
-      } catch (grund) {
-        gut = false;
-        nimmZurueck(schluessel({ ...e, id: id ?? e.id }));
+    const gut = await getan.then(
+      (antwort) => {
+        if (typeof antwort === "string") this.benenneUm(e.konto, e.id, antwort);
+        return true;
+      },
+      (grund: unknown) => {
+        nimmZurueck(this.namen.heute(schluessel(e)));
         // It may come a minute later, when something else is shown.
         meldeFehler(grund, `„${this.quelle.name(e)}“ ${misslungen}.`);
         void holeNachFehlschlag(grund, e.konto);
-        return id;
-      }
-    });
-    this.reihen.set(kennung, reihe);
-    await reihe;
-    for (const [k, r] of this.reihen) if (r === reihe) this.reihen.delete(k);
+        return false;
+      },
+    );
     if (!--this.offen) {
       void this.lade();
       ladeBestand();
@@ -262,11 +250,11 @@ export class Bestand<E extends Eintrag> {
 
   /** Ids can change when an entry is saved or moved. */
   benenneUm(konto: string, alt: string, neu: string): void {
-    const [von, nach] = [schluessel({ konto, id: alt }), schluessel({ konto, id: neu })];
+    const [von, nach] = [this.namen.heute(schluessel({ konto, id: alt })), schluessel({ konto, id: neu })];
+    if (von === nach) return;
+    this.namen.merke(von, nach);
     this.setze(von, { id: neu } as Partial<E>);
     if (this.wahl.lies() === von) this.wahl.setze(nach);
-    const reihe = this.reihen.get(von);
-    if (reihe) this.reihen.set(nach, reihe);
   }
 
   private setze(kennung: string, neu: Partial<E> | null): void {

@@ -74,9 +74,12 @@ const nichtGespeichert = ({ titel }: Auftrag) => `„${titel}“ ist nicht gespe
 
 const vergiss = ({ formular }: Auftrag) => void unterwegs.sichere(formular, null);
 
-/** Saves what the user typed, and keeps it until that is done. Whoever calls sees to what could not be saved. */
+/**
+ * Saves what the user typed, and keeps it until that is done. Whoever calls sees to what could not be saved. Nothing is
+ * waited for before: what follows about the same task must not overtake it.
+ */
 async function merke(auftrag: Auftrag): Promise<string> {
-  await unterwegs.sichere(auftrag.formular, auftrag);
+  void unterwegs.sichere(auftrag.formular, auftrag);
   const id = await befehle.aufgabe_merken(auftrag);
   vergiss(auftrag);
   vergissFehler(nichtGespeichert(auftrag));
@@ -108,7 +111,7 @@ function hole(auftrag: Auftrag): void {
     .then(aufgaben.lade, (e: unknown) => bieteAn(auftrag, e));
 }
 
-/** For the main window: saves what a killed program or a closed window has left. */
+/** For the main window: saves what was refused when no window heard of it. */
 export const hueteAufgaben = () => unterwegs.uebernimm(hole);
 
 /** Changes some fields; the others stay as the provider has them. */
@@ -119,11 +122,13 @@ export function aendere(
   const { titel, faelligMs, erledigt } = aufgaben.finde(schluessel(a)) ?? a;
   const vorher = { titel, faelligMs, erledigt };
   return aufgaben.schreibe(a, neu, async (id) => {
-    const auftrag = { ...vorher, ...neu, konto: a.konto, formular: crypto.randomUUID() };
+    const angaben = { ...vorher, ...neu, konto: a.konto };
+    if (neu.titel === undefined) return befehle.aufgabe_merken({ ...angaben, id, vorher });
+    const auftrag = { ...angaben, formular: crypto.randomUUID() };
     try {
       return await merke({ ...auftrag, id, vorher });
     } catch (e) {
-      if (neu.titel === undefined || !istWeg(e, a.konto)) {
+      if (!istWeg(e, a.konto)) {
         vergiss(auftrag);
         throw e;
       }
@@ -190,7 +195,8 @@ export async function lege(neu: NeueZeile, konto: string, ordner: string): Promi
   const aufgabe = { titel, faelligMs, erledigt: false, konto };
   const auftrag = { ...aufgabe, ordner: ordner || null, formular: nummer };
   if (
-    await aufgaben.lege({ ...aufgabe, id: `neu-${nummer}`, quelle: null, ordner, nurHier: false }, () =>
+    await aufgaben.lege(
+      { ...aufgabe, id: `neu:${nummer}`, quelle: null, ordner, nurHier: false },
       merke(auftrag),
     )
   )

@@ -13,8 +13,6 @@ export interface Editorstand {
   eingabe: Eingabe;
   /** Nothing of it is kept anywhere else: it comes back from a failure, or from an earlier run. */
   ungesichert?: boolean;
-  /** The user has saved it, and the provider hasn't answered yet. */
-  unterwegs?: boolean;
 }
 
 export const angefangene = vorhaben<Editorstand>("termin");

@@ -1,8 +1,10 @@
+import { Ablehnung } from "../../aufruf";
+import { meldeFehler } from "../../teile/Meldungen";
 import { biete, nimmZurueck } from "../../zustand/angebote";
 import { formularVon, istNeu } from "./eingabe";
 import { angefangene, editor, type Editorstand } from "./formular";
 
-/** For the main window: saves or offers what a killed program or a closed window has left. */
+/** For the main window: offers what a killed program or a closed window has left. */
 export function hueteTermine(): () => void {
   const schluessel = (nummer: string) => `termin/${nummer}`;
   const bieteAn = (stand: Editorstand, nummer: string) =>
@@ -11,7 +13,7 @@ export function hueteTermine(): () => void {
       text: `Nicht gespeicherter Termin: ${stand.eingabe.titel.trim() || "(ohne Titel)"}`,
       weiter: () => {
         nimmZurueck(schluessel(nummer));
-        editor.setze({ ...stand, unterwegs: false, ungesichert: true });
+        editor.setze({ ...stand, ungesichert: true });
       },
       verwirf: () => {
         nimmZurueck(schluessel(nummer));
@@ -19,17 +21,14 @@ export function hueteTermine(): () => void {
       },
     });
   return angefangene.uebernimm(
-    (stand, nummer) => {
+    (stand, nummer, klage) => {
       const { alt, eingabe } = stand;
+      if (klage) meldeFehler(new Ablehnung(klage), `„${eingabe.titel}“ ist nicht gespeichert.`);
       if (alt && istNeu(alt.id)) {
         // Nobody knows any more what became of it. But the program knows the form that has made it.
         const formular = formularVon(alt.id);
         return bieteAn({ alt: null, ganz: false, eingabe: { ...eingabe, formular } }, nummer);
       }
-      const { beginnMs, teilnehmer } = eingabe;
-      // Nobody is invited to what has begun long ago without the user's looking at it.
-      if (stand.unterwegs && (!teilnehmer.length || beginnMs > Date.now()))
-        return void import("./speichern").then((m) => m.speichere(stand));
       bieteAn(stand, nummer);
     },
     (nummer) => nimmZurueck(schluessel(nummer)),

@@ -53,7 +53,7 @@ const alsNeuer = ({ eingabe }: Editorstand): Editorstand => ({
 export async function speichere(stand: Editorstand): Promise<void> {
   const { alt, ganz, eingabe } = stand;
   const { nummer, titel } = eingabe;
-  await angefangene.sichere(nummer, { ...stand, unterwegs: true });
+  await angefangene.sichere(nummer, stand);
   try {
     let wo = eingabe;
     if (alt) await aendereTermin(alt, eingabe, ganz);
@@ -72,7 +72,7 @@ export async function speichere(stand: Editorstand): Promise<void> {
     if (!ganz || ausRegel(wo.regel ?? "")) sageWann(wo);
   } catch (grund) {
     const verschwunden = alt !== null && istWeg(grund, alt.konto);
-    const offen = { ...(verschwunden ? alsNeuer(stand) : stand), unterwegs: false, ungesichert: true };
+    const offen = { ...(verschwunden ? alsNeuer(stand) : stand), ungesichert: true };
     void angefangene.sichere(nummer, offen);
     meldeFehler(grund, `„${titel}“ ist nicht gespeichert.`, {
       tat: { text: verschwunden ? "Neu anlegen" : "Bearbeiten", tu: () => editor.setze(offen) },

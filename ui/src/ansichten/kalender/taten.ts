@@ -1,6 +1,5 @@
 // What can be done with an appointment. Everything shows at once; a refusal takes it back and says why.
 
-import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
@@ -10,7 +9,7 @@ import { heute, minuteVon, spanne, tagVon, tageVon, verschoben, zeitraum, type T
 import { neueKennung, type Eingabe, type Zeiten } from "./eingabe";
 import { gemacht } from "./formular";
 import { aendere, kalender, kennungVon, schluesselVon } from "./termine";
-import { alsRegel, ausRegel, tageDerSerie } from "./wiederholung";
+import { ausRegel, tageDerSerie } from "./wiederholung";
 
 /** In the ids of dates that the provider has not named yet. */
 const VORLAEUFIG = " am ";
@@ -120,32 +119,13 @@ async function versuche(t: Termin, verb: "ändern" | "löschen", tu: Promise<unk
   }
 }
 
-async function verschiebeSerie(t: Termin, neu: Zeiten): Promise<void> {
-  const tage = tageVon(neu)[0] - tageVon(t)[0];
-  await aendere(
-    { konto: t.konto, id: t.serienMaster ?? t.id, serie: true },
-    { wirkt: fuerSerie(t, (teil) => ({ ...teil, ...mitgewandert(teil, t, neu) })) },
-    async () => {
-      const serie = await holeSerie(t);
-      if (!serie) return null;
-      const regel = serie.wiederholung ? ausRegel(serie.wiederholung) : null;
-      if (tage && !regel)
-        throw new Ablehnung(
-          "Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt sich nur ihre Uhrzeit.",
-        );
-      return befehle.termin_speichern({
-        id: serie.id,
-        titel: serie.titel,
-        ...mitgewandert(serie, t, neu),
-        ort: serie.ort,
-        // Its days follow: the provider keeps weekdays and days of the month apart from the beginning.
-        serie:
-          tage && regel
-            ? alsRegel({ ...regel, tage: regel.tage.map((w) => (((w + tage) % 7) + 7) % 7) })
-            : null,
-        konto: t.konto,
-      });
-    },
+function verschiebeSerie(t: Termin, nach: Zeiten): Promise<void> {
+  const { konto, beginnMs, endeMs, ganztaegig } = t;
+  const id = t.serienMaster ?? t.id;
+  return aendere(
+    { konto, id, serie: true },
+    { wirkt: fuerSerie(t, (teil) => ({ ...teil, ...mitgewandert(teil, t, nach) })) },
+    befehle.serie_verschieben({ id, von: { beginnMs, endeMs, ganztaegig }, nach, konto }),
   );
 }
 
@@ -188,8 +168,17 @@ function setzeUm(t: Termin, { beginnMs, endeMs, ganztaegig }: Zeiten, umfang: Um
   return versuche(
     t,
     "ändern",
-    aendere({ ...t, serie: false }, { wirkt: fuerTermin(t, neu) }, (id) =>
-      befehle.termin_speichern({ id, titel: t.titel, ...neu, ort: t.ort, vorher: blick(t), konto: t.konto }),
+    aendere(
+      { ...t, serie: false },
+      { wirkt: fuerTermin(t, neu) },
+      befehle.termin_speichern({
+        id: t.id,
+        titel: t.titel,
+        ...neu,
+        ort: t.ort,
+        vorher: blick(t),
+        konto: t.konto,
+      }),
     ),
   );
 }
@@ -212,7 +201,7 @@ export async function loesche(t: Termin): Promise<boolean> {
     aendere(
       { konto: t.konto, id, serie: ganz },
       { wirkt: ganz ? (a) => (gehoertZu(a, t) ? null : a) : fuerTermin(t, null) },
-      (kennung) => befehle.termin_entfernen({ id: kennung, konto: t.konto }),
+      befehle.termin_entfernen({ id, konto: t.konto }),
     ),
   );
   return true;
@@ -252,29 +241,18 @@ export async function legeAn(e: Eingabe): Promise<void> {
       wirkt: (t) => (t.id !== id && gehoertZu(t, { ...termin, id: kennungVon(id) }) ? null : t),
       neu: vorschau(termin),
     },
-    () =>
-      befehle.termin_speichern({
-        ...rest,
-        id: null,
-        ort: e.ort.trim() || null,
-        nachricht: e.nachricht.trim() ? e.nachricht : null,
-        teilnehmer: termin.teilnehmer,
-        serie: regel,
-        formular,
-      }),
+    befehle.termin_speichern({
+      ...rest,
+      id: null,
+      ort: e.ort.trim() || null,
+      nachricht: e.nachricht.trim() ? e.nachricht : null,
+      teilnehmer: termin.teilnehmer,
+      serie: regel,
+      formular,
+    }),
   );
   gemacht.setze(termin);
   await gespeichert;
-}
-
-const worte = (text: string | null) => (text ?? "").replace(/\s+/g, "");
-
-/** The text to send; null when the user left it alone. What another device has written meanwhile stays below it. */
-async function textFuer(id: string, alt: Termin, { nachricht }: Eingabe): Promise<string | null> {
-  if (nachricht === (alt.nachricht ?? "")) return null;
-  const dort = (await befehle.termin_holen({ id, konto: alt.konto }))?.nachricht ?? null;
-  const bekannt = [alt.nachricht, nachricht, ""].map(worte).includes(worte(dort));
-  return bekannt ? nachricht : `${nachricht.trimEnd()}\n\n${dort!.trim()}`;
 }
 
 /** `alt` as it was opened: what the user left alone is not sent. `ganz`: it stands for a series. */
@@ -292,15 +270,17 @@ export async function aendereTermin(alt: Termin, e: Eingabe, ganz: boolean): Pro
           ? fuerSerie(alt, (teil) => ({ ...teil, ...inhalt, ...mitgewandert(teil, alt, zeiten) }))
           : fuerTermin(alt, { ...inhalt, ...zeiten, nachricht: e.nachricht }),
       };
-  await aendere({ konto: alt.konto, id: alt.id, serie: ganz || e.regel !== null }, wirkung, async (id) =>
+  await aendere(
+    { konto: alt.konto, id: alt.id, serie: ganz || e.regel !== null },
+    wirkung,
     befehle.termin_speichern({
-      id,
+      id: alt.id,
       ...inhalt,
       ...zeiten,
-      nachricht: await textFuer(id, alt, e),
+      nachricht: e.nachricht === (alt.nachricht ?? "") ? null : e.nachricht,
       // Days of the month follow the beginning only when the rule comes along.
       serie: neueRegel || tageVon(e)[0] !== tageVon(alt)[0] ? e.regel : null,
-      vorher: blick(alt),
+      vorher: { ...blick(alt), nachricht: alt.nachricht },
       konto: alt.konto,
       formular: e.nummer,
     }),

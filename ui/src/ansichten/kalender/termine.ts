@@ -139,10 +139,8 @@ export function termineZwischen(
   return gefunden.sort((a, b) => a.beginnMs - b.beginnMs || b.endeMs - a.endeMs || (a.id < b.id ? -1 : 1));
 }
 
-// Writing. The changes of one appointment go out one after the other, each with the id that the one before
-// it has brought.
+// Writing. The program takes each change at once, and carries out those of one appointment one after the other.
 
-const schlangen = new Map<string, Promise<unknown>>();
 const neueKennungen = new Map<string, string>();
 let nummer = 0;
 
@@ -156,15 +154,6 @@ const ersteKennungen = new Map<string, string>();
 /** The name of an appointment for as long as the window is open, whatever id it gets. */
 export function schluesselVon({ konto, id }: { konto: string; id: string }): string {
   return `${konto} ${ersteKennungen.get(id) ?? id}`;
-}
-
-function nacheinander<T>(name: string, tu: () => Promise<T>): Promise<T> {
-  const davor = schlangen.get(name) ?? Promise.resolve();
-  const fertig = davor.catch(() => undefined).then(tu);
-  schlangen.set(name, fertig);
-  const raeumeAuf = () => schlangen.get(name) === fertig && schlangen.delete(name);
-  fertig.then(raeumeAuf, raeumeAuf);
-  return fertig;
 }
 
 function ladeKonto(konto: string): Promise<unknown> {
@@ -183,27 +172,25 @@ function benenne(vorschau: readonly Termin[]): void {
 }
 
 /**
- * Shows a change and sends it. When it is refused, it is taken back and the promise fails.
+ * Shows a change until it is done. When it is refused, it is taken back and the promise fails.
  * `serie`: the other dates of a series only come with a sync.
  */
 export async function aendere(
   { konto, id, serie }: { konto: string; id: string; serie: boolean },
   wie: Omit<Aenderung, "nummer">,
-  sende: (id: string) => Promise<string | null>,
+  getan: Promise<string | null>,
 ): Promise<void> {
   const aenderung = { ...wie, nummer: ++nummer };
   kalender.setze((k) => ({ ...k, aenderungen: [...k.aenderungen, aenderung] }));
   try {
-    await nacheinander(`${konto} ${id}`, async () => {
-      const neu = await sende(kennungVon(id));
-      if (neu && neu !== kennungVon(id)) {
-        ersteKennungen.set(neu, ersteKennungen.get(id) ?? id);
-        neueKennungen.set(kennungVon(id), neu);
-      }
-      if (serie) await befehle.sync_zubehoer({ konto }).catch(() => undefined);
-      await ladeKonto(konto);
-      if (serie && wie.neu) benenne(wie.neu);
-    });
+    const neu = await getan;
+    if (neu && neu !== kennungVon(id)) {
+      ersteKennungen.set(neu, ersteKennungen.get(id) ?? id);
+      neueKennungen.set(kennungVon(id), neu);
+    }
+    if (serie) await befehle.sync_zubehoer({ konto }).catch(() => undefined);
+    await ladeKonto(konto);
+    if (serie && wie.neu) benenne(wie.neu);
     meldeAnderenFenstern();
     ladeBestand();
   } catch (e) {

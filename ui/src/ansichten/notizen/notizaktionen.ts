@@ -1,5 +1,4 @@
 import { befehle } from "../../befehle";
-import { Namenswechsel } from "../../grund/namenswechsel";
 import { merkeSeite } from "../../grund/seitenspeicher";
 import type { Aktionen } from "../../teile/aktionen";
 import { frage } from "../../teile/Dialog";
@@ -11,16 +10,8 @@ import { schluessel } from "../ablage/bestand";
 import type { Fachart } from "../ablage/faecher";
 import { uebernimm } from "./blatt";
 import { notizen, ordneNotizordner } from "./notizen";
-import { nacheinander, sichere } from "./sichern";
-import { hoere, sage, vergissZettel, zettelZu, type Notiz } from "./zettel";
-
-// The id may have changed while an earlier write was under way.
-const kennungen = new Namenswechsel();
-
-hoere((b) => {
-  if (b.art === "kennung") kennungen.merke(b.alt, b.neu);
-  else if (b.art === "gesichert") kennungen.merke(b.was.alt ?? b.was.schluessel, b.was.id);
-});
+import { sichere } from "./sichern";
+import { sage, vergissZettel, zettelZu, type Notiz } from "./zettel";
 
 export const notizordner: Fachart<Notiz> = {
   bestand: notizen,
@@ -31,14 +22,11 @@ export const notizordner: Fachart<Notiz> = {
     uebernimm();
     const z = zettelZu(n.konto, n.id);
     if (z) await sichere(z.schluessel);
-    await notizen.schreibe(n, { ordner: fach.id }, (id) =>
-      nacheinander(async () => {
-        const alt = kennungen.heute(id);
-        const neu = await befehle.notiz_ablegen({ id: alt, ordner: fach.id, konto: n.konto });
-        if (neu !== alt) sage({ art: "kennung", konto: n.konto, alt, neu });
-        return neu;
-      }),
-    );
+    await notizen.schreibe(n, { ordner: fach.id }, async (alt) => {
+      const neu = await befehle.notiz_ablegen({ id: alt, ordner: fach.id, konto: n.konto });
+      if (neu !== alt) sage({ art: "kennung", konto: n.konto, alt, neu });
+      return neu;
+    });
   },
   auchOhne: true,
   ordne: ordneNotizordner,
@@ -59,15 +47,13 @@ async function entferne(n: Notiz): Promise<void> {
   sage({ art: "weg", konto: n.konto, id: n.id });
   // Nobody but this page knows it.
   if (z && (z.id === null || !notizen.finde(schluessel(n)))) return vergissZettel(z.schluessel);
-  await notizen.schreibe(n, null, (id) =>
-    nacheinander(async () => {
-      const { weg, hinweis } = await befehle.notiz_loeschen({ id: kennungen.heute(id), konto: n.konto });
-      // Not before: a refused deletion leaves everything as it was.
-      if (z) vergissZettel(z.schluessel);
-      if (!weg) melde("Die Notiz war schon nicht mehr da.");
-      else if (hinweis) melde(hinweis);
-    }),
-  );
+  await notizen.schreibe(n, null, async (id) => {
+    const { weg, hinweis } = await befehle.notiz_loeschen({ id, konto: n.konto });
+    // Not before: a refused deletion leaves everything as it was.
+    if (z) vergissZettel(z.schluessel);
+    if (!weg) melde("Die Notiz war schon nicht mehr da.");
+    else if (hinweis) melde(hinweis);
+  });
 }
 
 export const NOTIZAKTIONEN: Aktionen<Notiz> = [

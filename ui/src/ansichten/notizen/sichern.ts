@@ -1,6 +1,6 @@
 // Brings what was written to the program: one write after the other, over all windows.
 
-import { fehlertext, fehltHier } from "../../aufruf";
+import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { textAusHtml } from "../../grund/text";
 import { fertig } from "../../teile/schreiben/fertig";
@@ -21,8 +21,8 @@ import {
 
 let reihe: Promise<unknown> = Promise.resolve();
 
-/** All changes of notes go this way, so that none overtakes another or creates a note twice. */
-export function nacheinander<T>(tu: () => Promise<T>): Promise<T> {
+/** No window saves while another one does: it has to hear first what is stored then. */
+function nacheinander<T>(tu: () => Promise<T>): Promise<T> {
   if (navigator.locks) return navigator.locks.request("qd.notizen", tu) as Promise<T>;
   const ergebnis = reihe.then(tu);
   reihe = ergebnis.catch(() => undefined);
@@ -53,21 +53,6 @@ async function fremdeFassung(z: Zettel): Promise<Notiz | undefined> {
   return bekannt() ? undefined : da;
 }
 
-/**
- * A new note whose answer never came may have reached the provider all the same. Only a fresh look there tells;
- * without it the note would be there twice.
- */
-async function schonDa(z: Zettel): Promise<string | null> {
-  if (z.id !== null || !z.unterwegs) return z.id;
-  if (z.konto && !z.nurLokal)
-    await befehle.sync_zubehoer({ konto: z.konto }).catch((e: unknown) => {
-      if (!fehltHier(e)) throw e;
-    });
-  const gesendet = z.unterwegs;
-  const da = await hole(z.konto, (n) => gesendet.includes(abdruck(n)), gesendet.at(-1)!.split("\n")[0]!);
-  return da?.id ?? null;
-}
-
 async function merke(schluessel: string): Promise<void> {
   // Or two windows make two notes of it.
   if (zettelNamens(schluessel)?.id === null) await hoereZu();
@@ -80,7 +65,6 @@ async function merke(schluessel: string): Promise<void> {
   const { konto, titel } = z;
   try {
     const fremd = await fremdeFassung(z);
-    const alt = await schonDa(z);
     const vorher = zettelNamens(schluessel);
     // Thrown away while we looked.
     if (!vorher) return;
@@ -93,13 +77,14 @@ async function merke(schluessel: string): Promise<void> {
     aendereZettel(schluessel, { konto, unterwegs: [...(vorher.unterwegs ?? []), geschrieben] });
     const html = fertig(z.html).body.innerHTML;
     let id = await befehle.notiz_merken({
-      id: alt,
+      id: z.id,
       titel,
       // The program takes a note without words for an empty one.
       text: textAusHtml(html) || (titel.trim() ? "" : "Bild"),
       html,
       konto,
-      nurLokal: alt === null && z.nurLokal,
+      nurLokal: z.id === null && z.nurLokal,
+      formular: z.id === null ? z.schluessel : null,
     });
     if (z.id === null && z.ordner) id = await befehle.notiz_ablegen({ id, ordner: z.ordner, konto });
     const aus = { titel, html: z.html };

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/grund.h"
 #include "base/record.h"
 #include "base/result.h"
 #include "base/sperre.h"
@@ -23,7 +24,8 @@ class Angefangenes {
 public:
   struct Blatt {
     std::string name, wert;
-    FIELDS(name, wert)
+    std::optional<base::Klage> klage = {};  // why it wasn't saved, when no page was there to hear of it
+    FIELDS(name, wert, klage)
   };
 
   // `nochmal_nach`: when it tries again to write what the disk has refused. `geaendert` is called when
@@ -35,7 +37,13 @@ public:
   std::vector<Blatt> alle(std::string_view anfang);  // those whose names begin so
   // An empty value forgets it. What a page says may arrive in another order: `nummer` counts it.
   void merken(std::string name, std::string wert, std::string seite, uint64_t nummer);
+  void sichern(const std::string& name);  // has it on the disk before it returns, if that takes anything
+  // The form with this number is saved, or wasn't. False: it isn't here.
+  void vergessen(const std::string& formular);
+  bool beklagen(const std::string& formular, const base::Klage& klage);
   bool schreiben();  // brings to the disk what isn't there yet; false: not all of it
+  // The number of the form that is kept there; the program's orders name it.
+  static std::string formular(const Blatt& blatt);
   // Why some of it would be lost with the program; none while all is safe.
   std::optional<std::string> ungesichert() const;
 
@@ -44,6 +52,7 @@ private:
     std::string wert, seite;
     uint64_t nummer = 0;
     bool geaendert = false;
+    std::optional<base::Klage> klage = {};
   };
   using Eintraege = std::map<std::string, Eintrag, std::less<>>;
 

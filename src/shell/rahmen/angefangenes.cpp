@@ -1,4 +1,4 @@
-#include "shell/eintraege/angefangenes.h"
+#include "shell/rahmen/angefangenes.h"
 
 #include <algorithm>
 #include <utility>
@@ -6,6 +6,7 @@
 #include "base/at_end.h"
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/json.h"
 #include "base/leistung.h"
 
 namespace tamrek {
@@ -27,7 +28,8 @@ Angefangenes::Angefangenes(fs::path ordner, base::Pool& pool, std::chrono::milli
     if (!text || text->empty()) continue;
     auto blatt = base::from_json<Blatt>(*text);
     if (blatt)
-      (*eintraege)[std::move(blatt->name)].wert = std::move(blatt->wert);
+      (*eintraege)[std::move(blatt->name)] = {.wert = std::move(blatt->wert),
+                                              .klage = std::move(blatt->klage)};
     else
       leistung::fehler("Angefangenes unlesbar: „" + da->path().string() + "“");
   }
@@ -38,7 +40,7 @@ std::vector<Angefangenes::Blatt> Angefangenes::alle(std::string_view anfang) {
   const auto eintraege = eintraege_.lock_trotzdem();
   for (auto da = eintraege->lower_bound(anfang); da != eintraege->end() && da->first.starts_with(anfang);
        ++da)
-    if (!da->second.wert.empty()) blaetter.push_back({da->first, da->second.wert});
+    if (!da->second.wert.empty()) blaetter.push_back({da->first, da->second.wert, da->second.klage});
   return blaetter;
 }
 
@@ -50,6 +52,42 @@ void Angefangenes::merken(std::string name, std::string wert, std::string seite,
     eintrag = {std::move(wert), std::move(seite), nummer, true};
   }
   schreiber_.wake();
+}
+
+void Angefangenes::sichern(const std::string& name) {
+  Blatt blatt{name, ""};
+  {
+    const auto eintraege = eintraege_.lock_trotzdem();
+    const auto da = eintraege->find(name);
+    if (da == eintraege->end() || da->second.wert.empty()) return;
+    blatt.wert = da->second.wert;
+  }
+  (void)ablegen(blatt);  // the writer comes for it, too, and says what is wrong
+}
+
+void Angefangenes::vergessen(const std::string& formular) {
+  if (formular.empty()) return;
+  for (const Blatt& blatt : alle(""))
+    if (Angefangenes::formular(blatt) == formular) merken(blatt.name, "", "", 0);
+}
+
+bool Angefangenes::beklagen(const std::string& formular, const base::Klage& klage) {
+  bool da = false;
+  for (const Blatt& blatt : alle(""))
+    if (!formular.empty() && Angefangenes::formular(blatt) == formular) {
+      const auto eintraege = eintraege_.lock_trotzdem();
+      Eintrag& eintrag = (*eintraege)[blatt.name];
+      eintrag.klage = klage;
+      da = eintrag.geaendert = true;
+    }
+  schreiber_.wake();
+  return da;
+}
+
+// Those that can be under way several times are named by it, the others hold it.
+std::string Angefangenes::formular(const Blatt& blatt) {
+  if (!blatt.name.starts_with("formular/")) return blatt.name.substr(blatt.name.find('/') + 1);
+  return base::Json::parse(blatt.wert).value_or(base::Json())["nummer"].text_or();
 }
 
 bool Angefangenes::schreiben() {
@@ -64,7 +102,7 @@ bool Angefangenes::schreiben() {
       const auto da = std::find_if(bis ? eintraege->upper_bound(*bis) : eintraege->begin(), eintraege->end(),
                                    [](const auto& jeder) { return jeder.second.geaendert; });
       if (da == eintraege->end()) break;
-      blatt = {da->first, da->second.wert};
+      blatt = {da->first, da->second.wert, da->second.klage};
       bis = blatt.name;
       da->second.geaendert = false;
     }
