@@ -62,11 +62,13 @@ Result<std::vector<Task>> EwsBackend::tasks() {
 Result<TaskId> EwsBackend::task_create(const Task& task, const Neuanlage& anlage) {
   xml::Stueck inhalt;
   for (const Feldwert& wert : werte(task, nullptr, anlage.marke)) inhalt += wert.element;
-  return anlegen(anlage, {speichern_kontext,
-                          "die neue Aufgabe",
-                          dienst_->ordner(task.collection, "tasks"),
-                          {},
-                          xml::stueck("<t:Task>{}</t:Task>", inhalt)});
+  return anlegen(anlage,
+                 {speichern_kontext,
+                  "die neue Aufgabe",
+                  dienst_->ordner(task.collection, "tasks"),
+                  {},
+                  xml::stueck("<t:Task>{}</t:Task>", inhalt)},
+                 &EwsBackend::task_folders);
 }
 
 Result<Task> EwsBackend::task_save(const Task& task, const Task& vorher) {

@@ -66,9 +66,18 @@ Result<Stapel> EwsBackend::eintrag(std::string_view kontext, const ItemId& id, s
 }
 
 // Whoever got no answer saves again; neither the entry nor its invitations may go out a second time.
-Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues) {
+Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues,
+                                   Result<std::vector<Sammelordner>> (EwsBackend::*alle)()) {
   const auto id = TRY(zweifel_.einmal(
-      anlage, [&] { return markiertes(neues.kontext, anlage, neues.ordner); },
+      anlage,
+      [&]() -> Result<std::optional<ItemId>> {
+        std::vector<xml::Stueck> ordner{neues.ordner};
+        if (alle)
+          for (const Sammelordner& jeder : TRY((this->*alle)()))
+            ordner.push_back(dienst_->ordner(jeder.id, ""));
+        const auto fund = TRY(dienst_->markiertes(neues.kontext, anlage.marke, ordner));
+        return fund ? std::optional(fund->id) : std::nullopt;
+      },
       [&] { return dienst_->erstellen(neues.kontext, neues.attribute, neues.ordner, neues.item); }));
   if (id) return *id;
   return std::unexpected(
@@ -78,19 +87,17 @@ Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues) 
 // A moved entry has another id, so it gets the mark before it leaves.
 Result<ItemId> EwsBackend::umziehen(const Neuanlage& umzug, const Umzug& wohin) {
   const auto id = TRY(zweifel_.einmal(
-      umzug, [&] { return markiertes(wohin.kontext, umzug, wohin.ordner); },
+      umzug,
+      [&]() -> Result<std::optional<ItemId>> {
+        const auto fund = TRY(dienst_->markiertes(wohin.kontext, umzug.marke, {wohin.ordner}));
+        return fund ? std::optional(fund->id) : std::nullopt;
+      },
       [&]() -> Result<std::optional<ItemId>> {
         TRY(dienst_->aendern(wohin.kontext, wohin.id, wohin.art,
                              {{sendemarke, sendemarke.wert(umzug.marke)}}));
         return dienst_->verschieben(wohin.kontext, wohin.id, wohin.ordner);
       }));
   return id.value_or(wohin.id);
-}
-
-Result<std::optional<ItemId>> EwsBackend::markiertes(std::string_view kontext, const Neuanlage& anlage,
-                                                     const xml::Stueck& ordner) const {
-  const auto fund = TRY(dienst_->markiertes(kontext, anlage.marke, {ordner}));
-  return fund ? std::optional(fund->id) : std::nullopt;
 }
 
 bool EwsBackend::erreichbar() {

@@ -138,12 +138,12 @@ private:
   Result<Stapel> eintrag(std::string_view kontext, const ItemId& id, std::string_view art,
                          const xml::Stueck& form);
   Result<bool> hat_ordner(const FolderId& ordner);  // ordner.cpp
-  Result<ItemId> anlegen(const Neuanlage& anlage, const Neues& neues);
+  // `alle`: the folders in which it may lie by now when an earlier attempt has made it.
+  Result<ItemId> anlegen(const Neuanlage& anlage, const Neues& neues,
+                         Result<std::vector<Sammelordner>> (EwsBackend::*alle)() = nullptr);
   Result<ItemId> umziehen(const Neuanlage& umzug, const Umzug& wohin);
   ItemId nach_der_antwort(const ItemId& message);        // kalender.cpp
   Result<std::optional<ItemId>> umzug(const Move& job);  // auftraege.cpp
-  Result<std::optional<ItemId>> markiertes(std::string_view kontext, const Neuanlage& anlage,
-                                           const xml::Stueck& ordner) const;
 
   EwsBackend(std::shared_ptr<Uebergang> uebergang, std::string postfach, Einstellungen einstellungen);
 

@@ -285,11 +285,13 @@ Result<std::vector<Contact>> EwsBackend::contacts_in(const CollectionId& folder)
 }
 
 Result<ItemId> EwsBackend::contact_create(const Contact& contact, const Neuanlage& anlage) {
-  return anlegen(anlage, {speichern_kontext,
-                          "den neuen Kontakt",
-                          dienst_->ordner(contact.collection, "contacts"),
-                          {},
-                          xml::stueck("<t:Contact>{}</t:Contact>", neuer_kontakt(contact, anlage.marke))});
+  return anlegen(anlage,
+                 {speichern_kontext,
+                  "den neuen Kontakt",
+                  dienst_->ordner(contact.collection, "contacts"),
+                  {},
+                  xml::stueck("<t:Contact>{}</t:Contact>", neuer_kontakt(contact, anlage.marke))},
+                 &EwsBackend::contact_folders);
 }
 
 Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& vorher) {
