@@ -235,8 +235,8 @@ private:
   // read the first one, though, and nothing may be sent or booked twice.
   static int before_sending(void* self, char*, char*, int, int) {
     auto& exchange = *static_cast<Exchange*>(self);
-    const bool repeatable =
-        changes_nothing(exchange.request_) || is_one_of(exchange.request_.method, {"PUT", "DELETE"});
+    // A second deletion may reach what the first one has only thrown into a bin.
+    const bool repeatable = changes_nothing(exchange.request_) || exchange.request_.method == "PUT";
     // What was refused for want of a sign-in was not carried out; the next step of the sign-in follows.
     const bool refused = std::exchange(exchange.response_.status, 0) == 401;
     if (std::exchange(exchange.sent_, true) && !repeatable && !refused) {

@@ -13,8 +13,14 @@ namespace tamrek_graph {
 namespace {
 
 constexpr const char* liste_extra = "graph.aufgabenliste";
-// Tasks take no properties of Exchange, but open extensions.
-constexpr const char* markenfeld = "tamrek.neuanlage";
+// Tasks take no properties of Exchange, but open extensions. As with other entries, the copy that takes the
+// place of a moved one has both marks.
+constexpr const char *markenfeld = "tamrek.neuanlage", *umzugsfeld = "tamrek.umzug";
+
+Json zusatz(const char* feld, const std::string& marke) {
+  return Json::object(
+      {{"@odata.type", "microsoft.graph.openTypeExtension"}, {"extensionName", feld}, {"marke", marke}});
+}
 
 std::optional<Sammelordner> aufgabenliste_aus_json(const Json& json, const AccountId& account) {
   const std::string* id = json["id"].text();
@@ -134,31 +140,27 @@ Result<CollectionId> GraphBackend::liste_von(const Task& task) {
 }
 
 Result<TaskId> GraphBackend::task_create(const Task& task, const Neuanlage& anlage) {
-  return aufgabe_anlegen(anlage, TRY(liste_von(task)), task.title,
-                         [&] { return aufgabe_nach_json(task, nullptr); });
-}
-
-Result<TaskId> GraphBackend::aufgabe_anlegen(const Neuanlage& anlage, const CollectionId& liste,
-                                             const std::string& titel,
-                                             const std::function<Result<Json>()>& inhalt) {
   return anlegen(
-      anlage, "die neue Aufgabe", [&] { return markierte_aufgabe(liste, titel, anlage.marke); },
+      anlage, "die neue Aufgabe",
+      [&]() -> Result<std::optional<TaskId>> {  // another device may have moved it
+        for (const Sammelordner& jede : TRY(task_folders()))
+          if (auto fund = TRY(markierte_aufgabe(jede.id, task.title, markenfeld, anlage.marke))) return fund;
+        return std::nullopt;
+      },
       [&]() -> Result<std::optional<TaskId>> {
-        Json json = TRY(inhalt());
-        json.set("extensions", Json::list({Json::object({{"@odata.type", "microsoft.graph.openTypeExtension"},
-                                                         {"extensionName", markenfeld},
-                                                         {"marke", anlage.marke}})}));
-        return kennung(TRY(zugang_.schreiben("POST", aufgabenpfad(liste), json)));
+        Json json = aufgabe_nach_json(task, nullptr);
+        json.set("extensions", Json::list({zusatz(markenfeld, anlage.marke)}));
+        return kennung(TRY(zugang_.schreiben("POST", aufgabenpfad(TRY(liste_von(task))), json)));
       });
 }
 
 // Lists don't show the marks, so those are asked for that could be it.
 Result<std::optional<TaskId>> GraphBackend::markierte_aufgabe(const CollectionId& liste,
-                                                              const std::string& titel,
+                                                              const std::string& titel, const char* feld,
                                                               const std::string& marke) const {
   for (const Task& aufgabe : TRY(aufgaben(liste))) {
     if (base::trim(aufgabe.title) != base::trim(titel)) continue;
-    const auto zusatz = zugang_.hole(aufgabenpfad(liste, aufgabe.id) + "/extensions/" + markenfeld);
+    const auto zusatz = zugang_.hole(aufgabenpfad(liste, aufgabe.id) + "/extensions/" + feld);
     if (zusatz && (*zusatz)["marke"].text_or() == marke) return aufgabe.id;
     if (!zusatz && zusatz.error().kind() != ErrorKind::NotFound) return std::unexpected(zusatz.error());
   }
@@ -192,6 +194,10 @@ Result<Json> GraphBackend::aufgabenkopie(const std::string& pfad) const {
   Json kopie = Json::object();
   for (const auto& [key, wert] : original.members())
     if (!ist_vom_dienst(key)) kopie.set(key, wert);
+  const auto marke = zugang_.hole(pfad + "/extensions/" + markenfeld);
+  if (!marke && marke.error().kind() != ErrorKind::NotFound) return std::unexpected(marke.error());
+  const auto gemacht_mit = marke ? kennung(*marke, "marke") : std::nullopt;
+  kopie.set("extensions", gemacht_mit ? Json::list({zusatz(markenfeld, *gemacht_mit)}) : Json::list());
   return kopie;
 }
 
@@ -229,13 +235,23 @@ Result<TaskId> GraphBackend::task_move(const Task& task, const CollectionId& tar
   std::string titel = task.title;  // an earlier copy has the one that the provider knew
   if (umzug.wiederholt)
     if (const auto original = zugang_.hole(hier)) titel = (*original)["title"].text_or(titel);
-  const TaskId neu = TRY(aufgabe_anlegen(umzug, target, titel, [&] { return aufgabenkopie(hier); }));
+  const TaskId neu = TRY(anlegen(
+      umzug, "die Kopie der Aufgabe",
+      [&] { return markierte_aufgabe(target, titel, umzugsfeld, umzug.marke); },
+      [&]() -> Result<std::optional<TaskId>> {
+        Json kopie = TRY(aufgabenkopie(hier));
+        Json zusaetze = kopie["extensions"];
+        zusaetze.push_back(zusatz(umzugsfeld, umzug.marke));
+        kopie.set("extensions", std::move(zusaetze));
+        return kennung(TRY(zugang_.schreiben("POST", aufgabenpfad(target), kopie)));
+      }));
   const std::string dort = aufgabenpfad(target, neu);
   if (const auto kopiert = aufgabenteile_kopieren(hier, dort); !kopiert) {
     if (!umzug.wiederholt) (void)zugang_.loeschen(dort);  // half a copy is worse than none
     return std::unexpected(kopiert.error());
   }
-  return umzug_beenden(hier, neu, dort);
+  return umzug_beenden(
+      hier, [&] { return zugang_.hole(hier); }, neu, dort);
 }
 
 }  // namespace tamrek_graph

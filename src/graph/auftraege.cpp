@@ -28,21 +28,24 @@ Result<std::vector<MutationResult>> GraphBackend::apply(const std::vector<Mutati
   std::vector<MutationResult> ergebnisse;
   ergebnisse.reserve(mutations.size());
   for (const Mutation& mutation : mutations) {
-    auto neue_id = ausfuehren(mutation);
-    ergebnisse.push_back(neue_id ? MutationResult{.ok = true, .new_id = std::move(*neue_id), .text = {}}
-                                 : MutationResult::from(neue_id.error()));
+    auto getan = ausfuehren(mutation);
+    ergebnisse.push_back(getan ? MutationResult{.ok = true,
+                                                .new_id = std::move(getan->id),
+                                                .fassung = std::move(getan->fassung),
+                                                .text = {}}
+                               : MutationResult::from(getan.error()));
   }
   return ergebnisse;
 }
 
-Result<std::optional<ItemId>> GraphBackend::ausfuehren(const Mutation& mutation) {
+Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
   struct {
     GraphBackend& backend;
 
     std::string pfad(const ItemId& id) const { return backend.zugang_.wurzel() + "/messages/" + segment(id); }
-    Result<std::optional<ItemId>> aendern(const ItemId& id, const char* feld, Json wert) const {
+    Result<Getan> aendern(const ItemId& id, const char* feld, Json wert) const {
       TRY(backend.zugang_.schreiben("PATCH", pfad(id), Json::object({{feld, std::move(wert)}})));
-      return std::nullopt;
+      return Getan{};
     }
 
     // The service would send a receipt to whoever asked for one, a stranger included.
@@ -56,39 +59,41 @@ Result<std::optional<ItemId>> GraphBackend::ausfuehren(const Mutation& mutation)
       return {};
     }
 
-    Result<std::optional<ItemId>> operator()(const MarkRead& m) const {
+    Result<Getan> operator()(const MarkRead& m) const {
       if (m.read) TRY(ohne_lesebestaetigung(m.id));
       return aendern(m.id, "isRead", m.read);
     }
-    Result<std::optional<ItemId>> operator()(const Flag& m) const {
+    Result<Getan> operator()(const Flag& m) const {
       return aendern(m.id, "flag", Json::object({{"flagStatus", m.flagged ? "flagged" : "notFlagged"}}));
     }
-    Result<std::optional<ItemId>> operator()(const MarkAnswered& m) const {
+    Result<Getan> operator()(const MarkAnswered& m) const {
       return aendern(
           m.id, "singleValueExtendedProperties",
           Json::list({Json::object({{"id", "Integer 0x1081"}, {"value", antwortwert(m.antwort)}})}));
     }
-    Result<std::optional<ItemId>> operator()(const SetCategories& m) const {
+    Result<Getan> operator()(const SetCategories& m) const {
       return aendern(m.id, "categories", m.kategorien);
     }
-    Result<std::optional<ItemId>> operator()(const Move& m) const {
+    Result<Getan> operator()(const Move& m) const {
       const Json antwort = TRY(
           backend.zugang_.schreiben("POST", pfad(m.id) + "/move", Json::object({{"destinationId", m.to}})));
-      return kennung(antwort);
+      return Getan{kennung(antwort)};
     }
-    Result<std::optional<ItemId>> operator()(const Delete& m) const {
-      TRY(backend.zugang_.loeschen_was_da_ist(pfad(m.id)));
-      return std::nullopt;
+    // What another device has deleted meanwhile keeps its id, and an ordinary deletion would take it out of
+    // the deleted elements for good.
+    Result<Getan> operator()(const Delete& m) const {
+      TRY((*this)(Move{m.id, "deleteditems"}));
+      return Getan{};
     }
     // An ordinary deletion would show it among the deleted elements.
-    Result<std::optional<ItemId>> operator()(const DropDraft& m) const {
+    Result<Getan> operator()(const DropDraft& m) const {
       TRY(backend.zugang_.schreiben("POST", pfad(m.id) + "/permanentDelete"));
-      return std::nullopt;
+      return Getan{};
     }
-    Result<std::optional<ItemId>> operator()(const SaveDraft& m) const {
+    Result<Getan> operator()(const SaveDraft& m) const {
       return backend.hochladen(m.client_token, m.raw_mime, false);
     }
-    Result<std::optional<ItemId>> operator()(const Send& m) const {
+    Result<Getan> operator()(const Send& m) const {
       return backend.hochladen(m.client_token, m.raw_mime, true);
     }
   } ausfuehrung{*this};
@@ -105,7 +110,7 @@ Result<void> GraphBackend::folder_empty(const FolderId& folder) {
     if (const std::string* id = jeder["id"].text()) TRY(zugang_.loeschen(ordner + segment(*id)));
   for (const Json& jede : nachrichten)
     if (const std::string* id = jede["id"].text())
-      TRY(zugang_.loeschen(zugang_.wurzel() + "/messages/" + segment(*id)));
+      TRY(zugang_.loeschen(hier + "/messages/" + segment(*id)));  // unless somebody has taken it out
   return {};
 }
 

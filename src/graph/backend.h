@@ -111,9 +111,16 @@ private:
   using Suche = std::function<Result<std::optional<ItemId>>()>;
   Result<ItemId> anlegen(const Neuanlage& anlage, std::string_view name, const Suche& frueheres,
                          const Suche& machen);
-  Result<ItemId> mit_marke_anlegen(const Neuanlage& anlage, const std::string& pfad, std::string_view name,
-                                   const std::function<Result<base::Json>()>& inhalt);
-  Result<ItemId> umzug_beenden(const std::string& original, const ItemId& kopie,
+  using Listen = std::function<Result<std::vector<std::string>>()>;
+  using Nachfrage = std::function<Result<base::Json>()>;
+  // `alle`: wherever the entry may lie by now that an earlier attempt has made.
+  Result<ItemId> mit_marke_anlegen(const Neuanlage& anlage, const std::string& liste, std::string_view name,
+                                   base::Json inhalt, const Listen& alle);
+  Result<ItemId> kopieren(const Neuanlage& umzug, const std::string& liste, std::string_view name,
+                          const Nachfrage& original);
+  Result<std::optional<ItemId>> markiertes(const std::string& liste, const char* feld,
+                                           const std::string& marke) const;
+  Result<ItemId> umzug_beenden(const std::string& original, const Nachfrage& noch_da, const ItemId& kopie,
                                const std::string& pfad_der_kopie) const;
 
   Result<std::string> ordnerstand(const CollectionId& ordner,
@@ -129,17 +136,20 @@ private:
   Result<void> anhaenge_lesen(const base::Json& liste, bool oeffnen, Message& mail) const;
 
   // auftraege.cpp
-  Result<std::optional<ItemId>> ausfuehren(const Mutation& mutation);
+  struct Getan {
+    std::optional<ItemId> id = {};  // what the message is called by now
+    std::string fassung = {};       // of a new draft
+  };
+  Result<Getan> ausfuehren(const Mutation& mutation);
 
   // versand.cpp
   struct Vorhandene {
     ItemId id;
     bool entwurf;
   };
-  Result<std::optional<ItemId>> hochladen(const std::string& client_token, const std::string& raw_mime,
-                                          bool senden);
-  Result<std::optional<ItemId>> hochladen_falls_neu(const std::string& client_token,
-                                                    const std::string& raw_mime, bool senden);
+  Result<Getan> hochladen(const std::string& client_token, const std::string& raw_mime, bool senden);
+  Result<Getan> hochladen_falls_neu(const std::string& client_token, const std::string& raw_mime,
+                                    bool senden);
   Result<std::optional<Vorhandene>> vorhanden(const std::string& raw_mime) const;
   Result<void> dateien_anhaengen(const std::string& entwurf,
                                  const std::vector<tamrek_core::Datei>& dateien) const;
@@ -154,19 +164,19 @@ private:
   Result<std::optional<ItemId>> angelegter_termin(const std::string& marke) const;
   std::string ereignispfad(const ItemId& message) const;  // a message with its appointment
 
-  Result<base::Json> kontaktkopie(const std::string& pfad) const;  // kontakte.cpp
+  // kontakte.cpp
+  Result<base::Json> kontakt_dort(const ItemId& contact, std::string_view felder = {}) const;
+  Result<base::Json> kontaktkopie(const ItemId& contact) const;
 
   std::string notizpfad(const ItemId& note = "") const;  // notizen.cpp
 
   // aufgaben.cpp
   Result<std::vector<Task>> aufgaben(const CollectionId& liste) const;
   Result<CollectionId> liste_von(const Task& task);
-  Result<TaskId> aufgabe_anlegen(const Neuanlage& anlage, const CollectionId& liste, const std::string& titel,
-                                 const std::function<Result<base::Json>()>& inhalt);
   Result<base::Json> aufgabenkopie(const std::string& pfad) const;
   Result<void> aufgabenteile_kopieren(const std::string& von, const std::string& nach) const;
   Result<std::optional<TaskId>> markierte_aufgabe(const CollectionId& liste, const std::string& titel,
-                                                  const std::string& marke) const;
+                                                  const char* feld, const std::string& marke) const;
   std::string aufgabenpfad(const CollectionId& liste, const TaskId& id = "") const;
 
   Zugang zugang_;

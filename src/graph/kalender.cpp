@@ -51,14 +51,18 @@ Result<Terminliste> GraphBackend::events(int64_t from_ms, int64_t to_ms) {
 }
 
 Result<std::optional<GraphBackend::Dort>> GraphBackend::termin_dort(const ItemId& event) const {
-  const auto json = zugang_.hole(
-      zugang_.wurzel() + "/events/" + segment(event) + "?$select=" + terminfelder + ",body,recurrence",
-      zeiten_in_utc);
+  const std::string pfad = zugang_.wurzel() + "/events/" + segment(event);
+  // One that was deleted keeps its id, but lies in no calendar.
+  auto antworten = TRY(zugang_.stapel(
+      {pfad + "?$select=" + terminfelder + ",body,recurrence", pfad + "/calendar?$select=id"}));
+  if (antworten[1].status == 404) return std::nullopt;
+  const auto json = pruefen(std::move(antworten[0]), pfad);
   if (!json) {
     if (json.error().kind() == ErrorKind::NotFound) return std::nullopt;
     return std::unexpected(json.error());
   }
-  auto termin = termin_aus_json(*json, konto_, TRY(standardkalender()).value_or(""));
+  const auto kalender = kennung(antworten[1].koerper);
+  auto termin = termin_aus_json(*json, konto_, kalender ? *kalender : TRY(standardkalender()).value_or(""));
   if (!termin) return std::nullopt;
   return Dort{std::move(*termin), serienzone((*json)["recurrence"]["range"]["recurrenceTimeZone"].text_or(),
                                              Zeitzone(einstellungen_.zeitzone))};
@@ -115,7 +119,13 @@ Result<std::optional<ItemId>> GraphBackend::angelegter_termin(const std::string&
 }
 
 Result<void> GraphBackend::event_delete(const ItemId& event) {
-  return zugang_.loeschen_was_da_ist(zugang_.wurzel() + "/events/" + segment(event));
+  const std::string pfad = zugang_.wurzel() + "/events/" + segment(event);
+  // Another device may have deleted it. Among the deleted elements it would go for good, and its guests would
+  // hear of it again.
+  if (const auto kalender = zugang_.hole(pfad + "/calendar?$select=id");
+      !kalender && kalender.error().kind() == ErrorKind::NotFound)
+    return std::unexpected(kalender.error());
+  return zugang_.loeschen_was_da_ist(pfad);
 }
 
 std::string GraphBackend::ereignispfad(const ItemId& message) const {

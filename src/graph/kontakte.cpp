@@ -19,8 +19,9 @@ constexpr const char* kontaktfelder =
 std::string kontakte_pfad(const Zugang& zugang, const CollectionId& folder) {
   return zugang.wurzel() + (folder.empty() ? "" : "/contactFolders/" + segment(folder)) + "/contacts";
 }
-std::string kontakt_pfad(const Zugang& zugang, const CollectionId& folder, const ItemId& id) {
-  return kontakte_pfad(zugang, folder) + "/" + segment(id);
+// In whichever folder it lies: another device may have moved it.
+std::string kontakt_pfad(const Zugang& zugang, const ItemId& id) {
+  return kontakte_pfad(zugang, "") + "/" + segment(id);
 }
 
 // All that a contact consists of, without what the service gives a new one by itself.
@@ -29,7 +30,7 @@ Json kopierrumpf(const Json& kontakt) {
       {"id", "changeKey", "parentFolderId", "createdDateTime", "lastModifiedDateTime"});
   Json kopie = Json::object();
   for (const auto& [key, wert] : kontakt.members())
-    if (!key.starts_with('@') && std::ranges::find(eigenes, key) == eigenes.end()) kopie.set(key, wert);
+    if (!key.contains('@') && std::ranges::find(eigenes, key) == eigenes.end()) kopie.set(key, wert);
   return kopie;
 }
 
@@ -80,30 +81,50 @@ Result<std::vector<Sammelordner>> GraphBackend::contact_folders() {
 
 Result<ItemId> GraphBackend::contact_create(const Contact& contact, const Neuanlage& anlage) {
   return mit_marke_anlegen(anlage, kontakte_pfad(zugang_, contact.collection), "den neuen Kontakt",
-                           [&] { return kontakt_nach_json(contact); });
+                           kontakt_nach_json(contact), [&]() -> Result<std::vector<std::string>> {
+                             std::vector<std::string> alle{kontakte_pfad(zugang_, "")};
+                             for (const Sammelordner& ordner : TRY(contact_folders()))
+                               if (!ordner.standard) alle.push_back(kontakte_pfad(zugang_, ordner.id));
+                             return alle;
+                           });
+}
+
+// One that was deleted keeps its id, and is still found under it.
+Result<Json> GraphBackend::kontakt_dort(const ItemId& contact, std::string_view felder) const {
+  const std::string pfad = kontakt_pfad(zugang_, contact);
+  auto antworten = TRY(zugang_.stapel(
+      {pfad + std::string(felder), zugang_.wurzel() + "/mailFolders/deleteditems?$select=id"}));
+  Json kontakt = TRY(pruefen(std::move(antworten[0]), pfad));
+  if (const auto papierkorb = kennung(antworten[1].koerper);
+      papierkorb && kontakt["parentFolderId"].text_or() == *papierkorb)
+    return std::unexpected(Error::not_found("Der Kontakt wurde gelöscht."));
+  return kontakt;
 }
 
 Result<Contact> GraphBackend::contact_save(const Contact& contact, const Contact& vorher) {
-  const std::string pfad = kontakt_pfad(zugang_, contact.collection, contact.id);
-  const Json bisher = TRY(zugang_.hole(pfad + kontaktfelder));
-  const auto alt = kontakt_aus_json(bisher, konto_, contact.collection);
+  const Json bisher = TRY(kontakt_dort(contact.id, kontaktfelder));
+  // "" until a listing has told which one the default address book is.
+  const CollectionId ordner =
+      contact.collection.empty() ? "" : bisher["parentFolderId"].text_or(contact.collection);
+  const auto alt = kontakt_aus_json(bisher, konto_, ordner);
   if (!alt) return std::unexpected(Error::protocol("Kontakt unlesbar; er bleibt, wie er ist."));
   const Contact neu = zusammengefuehrt(vorher, contact, *alt);
   const Json json = kontakt_nach_json(neu, &*alt, bisher);
   if (json.members().empty()) return neu;
   // Read again, because the places of numbers and addresses have changed with it.
-  const Json antwort = TRY(zugang_.schreiben("PATCH", pfad, json));
-  return kontakt_aus_json(antwort, konto_, contact.collection).value_or(neu);
+  const Json antwort = TRY(zugang_.schreiben("PATCH", kontakt_pfad(zugang_, contact.id), json));
+  return kontakt_aus_json(antwort, konto_, ordner).value_or(neu);
 }
 
-Result<void> GraphBackend::contact_delete(const ItemId& contact, const CollectionId& folder) {
-  return zugang_.loeschen_was_da_ist(kontakt_pfad(zugang_, folder, contact));
+Result<void> GraphBackend::contact_delete(const ItemId& contact, const CollectionId&) {
+  TRY(kontakt_dort(contact, "?$select=id,parentFolderId"));
+  return zugang_.loeschen_was_da_ist(kontakt_pfad(zugang_, contact));
 }
 
-Result<Json> GraphBackend::kontaktkopie(const std::string& pfad) const {
-  const auto bild = zugang_.hole(pfad + "/photo");
+Result<Json> GraphBackend::kontaktkopie(const ItemId& contact) const {
+  const auto bild = zugang_.hole(kontakt_pfad(zugang_, contact) + "/photo");
   if (!bild && bild.error().kind() != ErrorKind::NotFound) return std::unexpected(bild.error());
-  Json json = TRY(zugang_.hole(pfad));
+  Json json = TRY(kontakt_dort(contact, "?" + mit_marke));
   if (!json.is_object())
     return std::unexpected(
         Error::protocol("Der Kontakt kam nicht als Objekt zurueck; es gibt nichts zu kopieren."));
@@ -120,10 +141,12 @@ Result<Json> GraphBackend::kontaktkopie(const std::string& pfad) const {
 Result<ItemId> GraphBackend::contact_move(const Contact& contact, const CollectionId& target,
                                           const Neuanlage& umzug) {
   if (contact.collection == target) return contact.id;
-  const std::string hier = kontakt_pfad(zugang_, contact.collection, contact.id);
-  const ItemId neu = TRY(mit_marke_anlegen(umzug, kontakte_pfad(zugang_, target), "die Kopie des Kontakts",
-                                           [&] { return kontaktkopie(hier); }));
-  return umzug_beenden(hier, neu, kontakt_pfad(zugang_, target, neu));
+  const ItemId neu = TRY(kopieren(umzug, kontakte_pfad(zugang_, target), "die Kopie des Kontakts",
+                                  [&] { return kontaktkopie(contact.id); }));
+  return umzug_beenden(
+      kontakt_pfad(zugang_, contact.id),
+      [&] { return kontakt_dort(contact.id, "?$select=id,parentFolderId"); }, neu,
+      kontakt_pfad(zugang_, neu));
 }
 
 }  // namespace tamrek_graph

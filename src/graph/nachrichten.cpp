@@ -100,7 +100,7 @@ Result<ChangeBatch> GraphBackend::sync(const CollectionId& collection, const Syn
 
 Result<ChangeBatch> GraphBackend::seite(const CollectionId& collection, const SyncRequest& request) const {
   // Without the wish the service answers ten at a time, and a large folder takes thousands of round trips.
-  static const base::http::Headers grosse_seiten = {{"Prefer", "odata.maxpagesize=100"}};
+  constexpr std::string_view grosse_seiten = "odata.maxpagesize=100";
   const Json antwort =
       TRY(zugang_.hole(request.state.value_or(zugang_.wurzel() + "/mailFolders/" + segment(collection) +
                                               "/messages/delta?$select=" + verfolgte_felder),
@@ -122,6 +122,13 @@ Result<ChangeBatch> GraphBackend::seite(const CollectionId& collection, const Sy
         {.art = weg ? Change::Art::remove : Change::Art::upsert, .id = *id, .item = {}});
   }
 
+  // One that left and came back is reported as both, and is there.
+  std::set<ItemId> da;
+  for (const Change& eine : ergebnis.changes)
+    if (eine.art == Change::Art::upsert) da.insert(eine.id);
+  std::erase_if(ergebnis.changes,
+                [&](const Change& eine) { return eine.art == Change::Art::remove && da.contains(eine.id); });
+
   const std::string* weiter = antwort["@odata.nextLink"].text();
   const std::string* zustand = weiter ? weiter : antwort["@odata.deltaLink"].text();
   if (!zustand) return unerwartet("Delta-Antwort ohne nextLink und ohne deltaLink");
@@ -130,13 +137,7 @@ Result<ChangeBatch> GraphBackend::seite(const CollectionId& collection, const Sy
   return ergebnis;
 }
 
-Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& gefragt) {
-  // Exchange writes "+" and "/" in the same ids, and a window may know a message from there.
-  std::vector<ItemId> ids = gefragt;
-  for (ItemId& id : ids) {
-    std::ranges::replace(id, '+', '_');
-    std::ranges::replace(id, '/', '-');
-  }
+Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
   const auto pfad = [&](const ItemId& id) {
     return zugang_.wurzel() + "/messages/" + segment(id) + "?$select=" + mailfelder +
            "&$expand=attachments($select=" + anhangfelder + ")," + antwortvermerk;
@@ -193,8 +194,10 @@ Result<std::map<ItemId, std::string>> GraphBackend::internet_ids(const FolderId&
 
 Result<Json> GraphBackend::einzeln_nachladen(const ItemId& id, const std::string& pfad) const {
   Json json = TRY(zugang_.hole(pfad, {}, "Nachricht einzeln nachladen"));
-  if (json["id"].text_or() != id)
-    return unerwartet("Graph-Einzelantwort mit fehlender oder fremder Nachrichtenkennung");
+  const auto heute = kennung(json);
+  if (!heute) return unerwartet("Graph-Einzelantwort ohne Nachrichtenkennung");
+  // A window may know it from Exchange, which calls everything something else.
+  if (heute != id) return std::unexpected(Error::not_found(id));
   if (vollstaendige_mail(json)) return json;
   std::vector<std::string> fehlend;
   for (const char* feld : {"receivedDateTime", "subject", "body", "isRead"})

@@ -37,9 +37,13 @@ bool ueberlastet(const Antwort& antwort) {
 // One request for all. The parts of the answer come in any order.
 Result<std::vector<Antwort>> Zugang::stapelrunde(const std::vector<std::string>& pfade,
                                                  const std::stop_token& stop) const {
+  const std::string wuensche = std::string(bleibende_ids) + ", " + std::string(zeiten_in_utc);
   Json anfragen = Json::list();
   for (size_t i = 0; i < pfade.size(); ++i)
-    anfragen.push_back(Json::object({{"id", std::to_string(i)}, {"method", "GET"}, {"url", pfade[i]}}));
+    anfragen.push_back(Json::object({{"id", std::to_string(i)},
+                                     {"method", "GET"},
+                                     {"url", pfade[i]},
+                                     {"headers", Json::object({{"Prefer", wuensche}})}}));
   const Json antwort = TRY(
       pruefen(TRY(transport_->anfrage({.methode = "POST",
                                        .ziel = "/$batch",

@@ -70,6 +70,9 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
   else
     request.url = basis_ + anfrage.ziel;
   request.headers = std::move(anfrage.koepfe);
+  if (anfrage.mit_token)
+    request.headers.emplace_back("Prefer", std::string(bleibende_ids) + (anfrage.wunsch.empty() ? "" : ", ") +
+                                               std::string(anfrage.wunsch));
   request.body = std::move(anfrage.koerper);
   request.repeatable = anfrage.liest_nur;
   request.limits.idle = std::chrono::seconds(120);  // large mails may take long, a dead line may not

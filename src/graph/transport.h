@@ -14,11 +14,15 @@
 
 namespace tamrek_graph {
 
+// How the service is to call everything: by ids that stay when it is moved, and when a draft is sent.
+inline constexpr std::string_view bleibende_ids = "IdType=\"ImmutableId\"";
+
 struct Anfrage {
   std::string methode = "GET";
   // A path below the base address, one in the version "/beta/", or a whole address as the service hands them
   // out.
   std::string ziel;
+  std::string_view wunsch = {};  // a further preference about the answer, such as the size of its pages
   base::http::Headers koepfe;
   std::string koerper;
   bool mit_token = true;   // addresses for uploads carry their own permission and refuse any other

@@ -33,10 +33,10 @@ Json angaben(const Datei& datei) {
 
 }  // namespace
 
-Result<std::optional<ItemId>> GraphBackend::hochladen(const std::string& client_token,
-                                                      const std::string& raw_mime, bool senden) {
+Result<GraphBackend::Getan> GraphBackend::hochladen(const std::string& client_token,
+                                                    const std::string& raw_mime, bool senden) {
   const std::lock_guard lock(hochladen_);
-  if (hochgeladen_.contains(client_token)) return std::nullopt;
+  if (hochgeladen_.contains(client_token)) return Getan{};
   try {
     auto ergebnis = hochladen_falls_neu(client_token, raw_mime, senden);
     if (ergebnis) hochgeladen_.insert(client_token);
@@ -47,8 +47,8 @@ Result<std::optional<ItemId>> GraphBackend::hochladen(const std::string& client_
   }
 }
 
-Result<std::optional<ItemId>> GraphBackend::hochladen_falls_neu(const std::string& client_token,
-                                                                const std::string& raw_mime, bool senden) {
+Result<GraphBackend::Getan> GraphBackend::hochladen_falls_neu(const std::string& client_token,
+                                                              const std::string& raw_mime, bool senden) {
   const auto suchen = [&]() -> Result<std::optional<Vorhandene>> {
     auto gefunden = zweifel_.suchen(client_token, [&] { return vorhanden(raw_mime); });
     // Only where the service refuses to search at all does the mail go up unseen.
@@ -58,42 +58,45 @@ Result<std::optional<ItemId>> GraphBackend::hochladen_falls_neu(const std::strin
   };
   const std::string nachrichten = zugang_.wurzel() + "/messages";
   // The answer may break off before it tells the id, and nobody could replace that draft by a newer version.
-  const auto anlegen = [&](std::string_view nachricht) -> Result<std::optional<ItemId>> {
-    if (auto id = kennung(TRY(zweifel_.merken(client_token, zugang_.mime(nachrichten, nachricht)))))
-      return id;
+  const auto anlegen = [&](std::string_view nachricht) -> Result<Getan> {
+    const Json neu = TRY(zweifel_.merken(client_token, zugang_.mime(nachrichten, nachricht)));
+    if (auto id = kennung(neu)) return Getan{std::move(id), neu["changeKey"].text_or()};
     zweifel_.offen(client_token);
     const auto fund = TRY(suchen());
-    return fund ? std::optional(fund->id) : std::nullopt;
+    return fund ? Getan{fund->id} : Getan{};
   };
   const std::optional<Vorhandene> vorhandene = TRY(suchen());
   const bool auf_einmal = in_base64(raw_mime.size()) <= groesste_anfrage;
   // A draft that another program has sent is none any more, and nothing may take its place.
-  if (vorhandene && !vorhandene->entwurf) return senden ? std::optional(vorhandene->id) : std::nullopt;
-  if (vorhandene && auf_einmal && !senden) return vorhandene->id;
+  if (vorhandene && !vorhandene->entwurf) return senden ? Getan{vorhandene->id} : Getan{};
+  if (vorhandene && auf_einmal && !senden) return Getan{vorhandene->id};
   if (auf_einmal && !senden) return anlegen(raw_mime);
 
   // Small mail is sent as a draft, too: a slow server may still get to an attempt that we gave up long ago,
   // and a draft can be sent only once.
   const Zerlegt teile = auf_einmal ? Zerlegt{raw_mime, {}} : zerlegen(raw_mime);
-  std::optional<ItemId> id = vorhandene ? std::optional(vorhandene->id) : TRY(anlegen(teile.nachricht));
-  if (!id) return std::unexpected(Error::protocol("Graph hat den neuen Entwurf ohne Kennung bestätigt."));
-  const std::string entwurf = nachrichten + "/" + segment(*id);
+  Getan getan = vorhandene ? Getan{vorhandene->id} : TRY(anlegen(teile.nachricht));
+  if (!getan.id)
+    return std::unexpected(Error::protocol("Graph hat den neuen Entwurf ohne Kennung bestätigt."));
+  const std::string entwurf = nachrichten + "/" + segment(*getan.id);
   if (!teile.dateien.empty()) TRY(dateien_anhaengen(entwurf, teile.dateien));
-  if (!senden) return id;
+  if (!senden) {
+    if (!vorhandene) getan.fassung = TRY(zugang_.hole(entwurf + "?$select=changeKey"))["changeKey"].text_or();
+    return getan;
+  }
 
   TRY(zweifel_.weitermachen());
   const auto gesendet = zweifel_.merken(client_token, zugang_.schreiben("POST", entwurf + "/send"));
-  // The draft is gone when an earlier attempt was still on its way while the search saw it.
-  if (!gesendet && gesendet.error().kind() == ErrorKind::NotFound) {
+  if (gesendet) return Getan{getan.id};  // the letter is called what the draft was
+  // An earlier attempt may have been on its way while the search still saw the draft.
+  if (!gesendet.error().retry()) {
     zweifel_.offen(client_token);
-    if (const auto fund = TRY(zweifel_.suchen(client_token, [&] { return vorhanden(raw_mime); }))) {
-      if (!fund->entwurf) return fund->id;
-      // … and goes out from there.
+    const auto fund = TRY(zweifel_.suchen(client_token, [&] { return vorhanden(raw_mime); }));
+    if (fund && !fund->entwurf) return Getan{fund->id};
+    if (fund && gesendet.error().kind() == ErrorKind::NotFound)  // … and goes out from there
       return std::unexpected(Error::network("Der Entwurf liegt inzwischen woanders."));
-    }
   }
-  if (!gesendet) return std::unexpected(gesendet.error());
-  return std::nullopt;
+  return std::unexpected(gesendet.error());
 }
 
 // The draft or mail with the Message-ID of this text, when it is in the mailbox already.

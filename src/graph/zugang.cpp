@@ -8,8 +8,6 @@ namespace tamrek_graph {
 
 using base::Json;
 
-const base::http::Headers zeiten_in_utc = {{"Prefer", "outlook.timezone=\"UTC\""}};
-
 namespace {
 
 std::string kurz(std::string_view text) {
@@ -56,10 +54,11 @@ std::optional<std::string> kennung(const Json& json, std::string_view key) {
 Zugang::Zugang(std::shared_ptr<Transport> transport, const std::optional<std::string>& postfach)
     : transport_(std::move(transport)), wurzel_(postfach ? "/users/" + segment(*postfach) : "/me") {}
 
-Result<Json> Zugang::hole(const std::string& pfad, const base::http::Headers& koepfe,
-                          std::string_view kontext, std::stop_token stop) const {
+Result<Json> Zugang::hole(const std::string& pfad, std::string_view wunsch, std::string_view kontext,
+                          std::stop_token stop) const {
   const std::string name = pfad.starts_with("http") ? kurz(pfad) : pfad;
-  return pruefen(TRY(transport_->anfrage({.ziel = pfad, .koepfe = koepfe, .koerper = {}}, std::move(stop))),
+  return pruefen(TRY(transport_->anfrage({.ziel = pfad, .wunsch = wunsch, .koepfe = {}, .koerper = {}},
+                                         std::move(stop))),
                  kontext.empty() ? name : kontext);
 }
 
@@ -115,14 +114,15 @@ Result<void> Zugang::hochladen(const std::string& adresse, std::string_view byte
   return {};
 }
 
-Result<std::vector<Json>> Zugang::alle_seiten(const std::string& pfad, const base::http::Headers& koepfe,
+Result<std::vector<Json>> Zugang::alle_seiten(const std::string& pfad, std::string_view wunsch,
                                               std::stop_token stop) const {
   constexpr int hoechstens = 500;
   std::vector<Json> alle;
   std::string adresse = pfad;
   for (int seite = 0; seite < hoechstens; ++seite) {
     const Json antwort = TRY(pruefen(
-        TRY(transport_->anfrage({.ziel = adresse, .koepfe = koepfe, .koerper = {}}, stop)), kurz(adresse)));
+        TRY(transport_->anfrage({.ziel = adresse, .wunsch = wunsch, .koepfe = {}, .koerper = {}}, stop)),
+        kurz(adresse)));
     const Json& werte = antwort["value"];
     if (!werte.is_list()) return std::unexpected(Error::protocol(kurz(adresse) + ": Antwort ohne value"));
     for (size_t i = 0; i < werte.size(); ++i) alle.push_back(werte.at(i));

@@ -24,7 +24,7 @@ public:
 
   // `pfad` includes the root. Addresses that the service hands out are taken as well. An error names the
   // request by `kontext`, or by its path.
-  Result<base::Json> hole(const std::string& pfad, const base::http::Headers& koepfe = {},
+  Result<base::Json> hole(const std::string& pfad, std::string_view wunsch = {},
                           std::string_view kontext = {}, std::stop_token stop = {}) const;
   Result<base::Json> schreiben(const char* methode, const std::string& pfad,
                                const std::optional<base::Json>& koerper = {}) const;
@@ -42,7 +42,7 @@ public:
   Result<std::vector<Antwort>> stapel(const std::vector<std::string>& pfade, std::stop_token stop = {}) const;
 
   // The elements of a list from all its pages.
-  Result<std::vector<base::Json>> alle_seiten(const std::string& pfad, const base::http::Headers& koepfe = {},
+  Result<std::vector<base::Json>> alle_seiten(const std::string& pfad, std::string_view wunsch = {},
                                               std::stop_token stop = {}) const;
 
 private:
@@ -54,8 +54,9 @@ private:
 };
 
 // Makes the service state the times of events in UTC.
-extern const base::http::Headers zeiten_in_utc;
+inline constexpr std::string_view zeiten_in_utc = "outlook.timezone=\"UTC\"";
 
+extern const std::string mit_marke;  // the $expand for the mark that an entry was made with (anlegen.cpp)
 std::string segment(std::string_view text);                 // an id or address as a part of a path
 std::string mit_internet_id(std::string_view internet_id);  // the filter for messages with this Message-ID
 

@@ -165,6 +165,10 @@ private:
   StoreResult<void> uebernehmen(Seite& seite, Change& change, const OffeneAenderungen& offene) {
     ungenannte_.erase(change.id);
     if (change.art == Change::Art::remove) {
+      // Where ids survive a move, the folder that it came to may have brought it already.
+      if (const auto hier = TRY(koepfe(store_, engine_.account, {change.id}));
+          !hier.empty() && hier.front().folder != collection_)
+        return {};
       TRY(entfernen(change.id));
       ++report_.deleted;
       report_.reported_ids.push_back(change.id);

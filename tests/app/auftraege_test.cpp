@@ -143,7 +143,6 @@ TYPED_TEST(Auftraege, WhatIsDoneToAMessageThatWentElsewhereFollowsIt) {
     this->box.move(this->box.folder("inbox")->items.begin()->second, projekt);
   }
   OK(sync_now(this->api, this->jetzt));
-  ASSERT_EQ(OK(message_row(leser.store(), anna, gezeigt)), std::nullopt);
 
   OK(markiert_setzen(leser, anna, gezeigt, true, this->jetzt));
   EXPECT_EQ(OK(postausgang(leser)).at(0).text, "Kran");

@@ -9,7 +9,6 @@
 #include "app/leser/senden.h"
 #include "app/leser/suche.h"
 #include "kern_hilfen.h"
-#include "store/hilfen.h"
 #include "store/konten.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
@@ -172,32 +171,6 @@ TYPED_TEST(Umzug, ADraftThatWasReplacedGoesAlsoWhenTheMailboxHasMoved) {
   for (int i = 0; i < 4; ++i) this->abgleichen();
   EXPECT_EQ(this->box.count("drafts"), 1u);
   EXPECT_THAT(OK(postausgang(*this->leser)), IsEmpty());
-}
-
-// Their mail has no Message-ID here, by which a message is known again wherever another device has put it.
-TYPED_TEST(Umzug, ChangesOfMailFromEarlierVersionsArriveOrTheUserHears) {
-  const auto wie_frueher = [&] {
-    tamrek_store::sql(
-        this->daten.pfad / "tamrek.db",
-        "UPDATE messages SET internet_id = ''; DELETE FROM account_settings WHERE key = 'internet-ids'");
-  };
-  for (const bool nachgetragen : {true, false}) {
-    const std::string betreff = nachgetragen ? "Angebot" : "Rechnung";
-    wie_frueher();
-    if (nachgetragen) this->abgleichen();
-    this->offline();
-    OK(loeschen(*this->leser, {}, this->id(betreff), this->jetzt));
-    for (const auto& mail : this->box.items("inbox"))
-      if (mail.subject == betreff) this->box.move(mail.id, this->box.folder(this->projekte)->id);
-    this->online();
-    for (int i = 0; i < 3; ++i) this->abgleichen();
-    EXPECT_EQ(this->box.count("deleteditems"), 1u);
-    EXPECT_EQ(OK(postausgang(*this->leser)).size(), nachgetragen ? 0u : 1u);
-  }
-  EXPECT_THAT(this->in(this->projekte), ElementsAre("Rechnung"));
-  const auto genannt = OK(postausgang(*this->leser)).at(0);
-  EXPECT_TRUE(genannt.haengt);
-  EXPECT_EQ(genannt.text, "Rechnung");
 }
 
 // After damage to the database the list of folders comes later than the user's next click.

@@ -10,7 +10,6 @@ using namespace tamrek_graph;
 using probe::json;
 using probe::Skript;
 using server::Fault;
-using testing::Each;
 using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -58,7 +57,7 @@ TEST(Transport, AsksNothingAboutIdsThatAreNoNames) {
   }
   EXPECT_THAT(dienst.anfragen(), testing::IsEmpty());
   (void)dienst.backend.event_delete("a/../b?c");
-  EXPECT_THAT(dienst.anfragen(), ElementsAre(EndsWith("/events/a%2F..%2Fb%3Fc")));
+  EXPECT_THAT(dienst.anfragen().back(), EndsWith("/events/a%2F..%2Fb%3Fc"));
 }
 
 // A password was changed, or an administrator has ended all sessions.
@@ -305,18 +304,23 @@ TEST(Aufgaben, MovingTakesAlongWhatTheProgramDoesNotKnow) {
   EXPECT_THAT(kopie, EndsWith(R"({"displayName":"Anfangen","isChecked":true})"));
   EXPECT_THAT(
       dienst.anfragen(),
-      ElementsAre("GET /me/todo/lists/l1/tasks/alt", "POST /me/todo/lists/l2/tasks",
-                  "GET /me/todo/lists/l1/tasks/alt/checklistItems",
-                  "GET /me/todo/lists/l2/tasks/neu/checklistItems",
-                  "POST /me/todo/lists/l2/tasks/neu/checklistItems",
-                  "GET /me/todo/lists/l1/tasks/alt/linkedResources", "DELETE /me/todo/lists/l1/tasks/alt"));
+      ElementsAre(
+          "GET /me/todo/lists/l1/tasks/alt", "GET /me/todo/lists/l1/tasks/alt/extensions/tamrek.neuanlage",
+          "POST /me/todo/lists/l2/tasks", "GET /me/todo/lists/l1/tasks/alt/checklistItems",
+          "GET /me/todo/lists/l2/tasks/neu/checklistItems", "POST /me/todo/lists/l2/tasks/neu/checklistItems",
+          "GET /me/todo/lists/l1/tasks/alt/linkedResources", "DELETE /me/todo/lists/l1/tasks/alt"));
 }
 
 TEST(Kontakte, MovingRefusesToLoseAPhoto) {
-  Skript dienst([&](const server::Request&) { return json(R"({"id":"k","displayName":"Eva"})"); });
+  Skript dienst([&](const server::Request& anfrage) {
+    if (anfrage.path.ends_with("/$batch"))
+      return json(R"({"responses":[{"id":"0","status":200,"body":{"id":"k","displayName":"Eva"}},
+                                   {"id":"1","status":403}]})");
+    return json(R"({"id":"k"})");
+  });
   EXPECT_THAT(dienst.backend.contact_move({.id = "k"}, "o", {"m"}).error().text(),
               StartsWith("Nicht unterstützt: Der Kontakt „Eva“ hat ein Bild"));
-  EXPECT_THAT(dienst.anfragen(), Each(StartsWith("GET ")));
+  EXPECT_THAT(dienst.anfragen(), ElementsAre(StartsWith("GET /me/contacts/k/photo"), "POST /$batch"));
 }
 
 }  // namespace

@@ -146,10 +146,12 @@ TYPED_TEST(Postfach, ChangesMovesAndDeletes) {
   const MutationResult verschoben = this->tun(Move{id, ziel.id});
   ASSERT_TRUE(verschoben.new_id) << verschoben.text;
   EXPECT_EQ(this->holen(*verschoben.new_id).folder, ziel.id);
-  EXPECT_THAT(OK(this->backend->fetch({id})), IsEmpty());
+  EXPECT_THAT(OK(this->backend->fetch({id})), SizeIs(verschoben.new_id == id ? 1 : 0));
 
   // One failure does not stop the others.
-  const auto gemischt = OK(this->backend->apply({MarkRead{id, false}, MarkRead{*verschoben.new_id, false}}));
+  const ItemId weg = this->box.deliver("bernd@kunde.example", "Weg", "Text");
+  this->box.remove(this->box.item(weg)->id);
+  const auto gemischt = OK(this->backend->apply({MarkRead{weg, false}, MarkRead{*verschoben.new_id, false}}));
   EXPECT_FALSE(gemischt[0].ok || gemischt[0].retry);
   EXPECT_TRUE(gemischt[1].ok) << gemischt[1].text;
 
@@ -227,7 +229,8 @@ TYPED_TEST(Postfach, ADraftThatHasMovedIsSentFromThere) {
     const auto guard = this->site.lock();
     this->box.move(entwurf, archiv);
   }
-  EXPECT_TRUE(erster.get().retry);
+  const MutationResult erst = erster.get();  // where its id is another one by now, the next attempt finds it
+  EXPECT_TRUE(erst.ok || erst.retry) << erst.text;
   EXPECT_TRUE(this->tun(auftrag).ok);
   EXPECT_THAT(this->site.sent(), SizeIs(1));
 }

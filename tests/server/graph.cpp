@@ -42,6 +42,22 @@ bool Call::is(std::string_view wanted, std::initializer_list<std::string_view> p
          });
 }
 
+namespace {
+bool keeps_its_id(const Call& call, const Item& item) {
+  return call.immutable() && (item.as<Mail>() || item.as<Event>() || item.as<Contact>());
+}
+}  // namespace
+
+std::string Call::id(const Item& item, char type, uint32_t part) const {
+  return box->text(type, keeps_its_id(*this, item) ? item.first_id : item.id, part);
+}
+
+Item* Call::find(Id id) const {
+  if (Item* found = box->item_first_called(id); found && keeps_its_id(*this, *found)) return found;
+  Item* found = box->item(id);
+  return found && !keeps_its_id(*this, *found) ? found : nullptr;
+}
+
 json page(const Call& call, size_t total, const std::function<json(size_t)>& element) {
   const auto number = [&](const char* name, size_t otherwise) -> size_t {
     const std::string given = call.parameter(name);
@@ -99,7 +115,7 @@ Folder& folder(const Call& call, std::string_view id) {
 Item& item(const Call& call, std::string_view id) {
   const auto key = read_key(id);
   if (!key) throw Refusal{400, "ErrorInvalidIdMalformed", "Id is malformed."};
-  Item* found = key->mailbox == call.box->number && key->type == 'I' ? call.box->item(key->id) : nullptr;
+  Item* found = key->mailbox == call.box->number && key->type == 'I' ? call.find(key->id) : nullptr;
   if (!found) not_found();
   if (found->damaged) throw Refusal{500, "ErrorCorruptData", "Corrupt data."};
   return *found;
@@ -159,6 +175,15 @@ std::string property_key(const std::string& id) {
 void set_properties(Item& item, const json& list) {
   if (!list.is_array()) bad_request("A collection was expected.");
   for (const json& one : list) item.properties[property_key(text(one, "id"))] = text(one, "value");
+}
+
+bool expand_property(json& into, const Item& item, std::string_view expand) {
+  constexpr std::string_view start = "singleValueExtendedProperties($filter=id eq '", end = "')";
+  if (!expand.starts_with(start) || !expand.ends_with(end)) return false;
+  const std::string id(expand.substr(start.size(), expand.size() - start.size() - end.size()));
+  if (const auto found = item.properties.find(property_key(id)); found != item.properties.end())
+    into["singleValueExtendedProperties"] = {{{"id", id}, {"value", found->second}}};
+  return true;
 }
 
 void set_body(Mailbox& box, Item& item, const json& body) {

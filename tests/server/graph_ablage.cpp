@@ -33,9 +33,9 @@ constexpr const char* more_contact_members[] = {
 constexpr const char* more_task_members[] = {"importance",       "isReminderOn",  "body",      "recurrence",
                                              "reminderDateTime", "startDateTime", "categories"};
 
-json stamps(const Mailbox& box, const Item& item) {
+json stamps(const Call& call, const Item& item) {
   return {{"@odata.etag", "W/\"" + std::to_string(item.changed) + "\""},
-          {"id", box.text(item)},
+          {"id", call.id(item)},
           {"createdDateTime", iso_time(item.created_at)},
           {"lastModifiedDateTime", iso_time(item.modified_at)}};
 }
@@ -48,11 +48,11 @@ bool keep(Item& item, const char* const (&known)[N], const std::string& key, con
   return true;
 }
 
-json contact_json(const Mailbox& box, const Item& item) {
+json contact_json(const Call& call, const Item& item) {
   const Contact& contact = *item.as<Contact>();
-  json found = stamps(box, item);
+  json found = stamps(call, item);
   found["changeKey"] = std::to_string(item.changed);
-  found["parentFolderId"] = box.text('F', item.folder);
+  found["parentFolderId"] = call.box->text('F', item.folder);
   for (const char* name : more_contact_members) found[name] = nullptr;
   for (const auto& [member, name] : contact_fields) {
     const auto field = contact.fields.find(name);
@@ -166,9 +166,9 @@ std::optional<Answer> task_parts(const Call& call) {
   return Answer{201, made};
 }
 
-json task_json(const Mailbox& box, const Item& item) {
+json task_json(const Call& call, const Item& item) {
   const Task& task = *item.as<Task>();
-  json found = stamps(box, item);
+  json found = stamps(call, item);
   std::string status = task.status;
   status[0] += 'a' - 'A';
   found.update({{"title", item.subject},
@@ -177,7 +177,7 @@ json task_json(const Mailbox& box, const Item& item) {
                 {"isReminderOn", false},
                 {"hasAttachments", false},
                 {"categories", item.categories},
-                {"body", body_of(box, item)}});
+                {"body", body_of(*call.box, item)}});
   if (task.due) found["dueDateTime"] = date_time(*task.due);
   if (task.completed) found["completedDateTime"] = date_time(*task.completed);
   for (const auto& [key, value] : item.members)
@@ -214,9 +214,9 @@ void apply_task(Item& item, const json& body) {
   }
 }
 
-json note_json(const Mailbox& box, const Item& item) {
-  json found = stamps(box, item);
-  found.update({{"subject", item.subject}, {"body", body_of(box, item)}});
+json note_json(const Call& call, const Item& item) {
+  json found = stamps(call, item);
+  found.update({{"subject", item.subject}, {"body", body_of(*call.box, item)}});
   return found;
 }
 
@@ -232,7 +232,7 @@ std::pair<std::string, std::string> wanted_property(const std::string& filter) {
 // GET, POST, PATCH and DELETE on the items of one folder, which differ only in their mapping.
 struct Kind {
   const char* type;
-  json (*write)(const Mailbox&, const Item&);
+  json (*write)(const Call&, const Item&);
   std::function<void(Item&, const json&)> read;
   std::function<Item()> make;
 };
@@ -242,7 +242,7 @@ std::optional<Answer> collection(const Call& call, const Folder& folder, size_t 
     if (call.method == "POST") {
       Item made = kind.make();
       kind.read(made, call.body());
-      return Answer{201, kind.write(*call.box, call.box->add(std::move(made), folder.id))};
+      return Answer{201, kind.write(call, call.box->add(std::move(made), folder.id))};
     }
     if (call.method != "GET") return std::nullopt;
     call.allow({"$top", "$skip", "$select", "$filter"});
@@ -258,24 +258,29 @@ std::optional<Answer> collection(const Call& call, const Folder& folder, size_t 
       });
     }
     return Answer{200, page(call, found.size(), [&](size_t i) {
-                    return selected(call, kind.write(*call.box, *found[i]), kind.type);
+                    return selected(call, kind.write(call, *found[i]), kind.type);
                   })};
   }
   if (call.path.size() != depth + 1) return std::nullopt;
   Item& one = item(call, call.path[depth]);
-  if (one.folder != folder.id) not_found();
+  // Without a folder in its address it is found wherever it lies, also among the deleted elements.
+  if (one.data.index() != kind.make().data.index() || (depth > 1 && one.folder != folder.id)) not_found();
   if (call.method == "PATCH") {
     Item changed = one;
     kind.read(changed, call.body());
     one = std::move(changed);
     call.box->touched(one);
   } else if (call.method == "DELETE") {
-    call.box->move(one.id, call.box->folder("deleteditems")->id);
+    call.box->discard(one);
     return Answer{204, {}};
   } else if (call.method != "GET") {
     return std::nullopt;
   }
-  return Answer{200, selected(call, kind.write(*call.box, one), kind.type)};
+  json found = selected(call, kind.write(call, one), kind.type);
+  if (const std::string expand = call.parameter("$expand");
+      !expand.empty() && !expand_property(found, one, expand))
+    bad_request("The simulated server cannot expand '" + expand + "'.");
+  return Answer{200, std::move(found)};
 }
 
 std::vector<Folder*> folders_of_class(const Call& call, Id parent, std::string_view folder_class, bool deep) {

@@ -35,7 +35,7 @@ json attachment_json(const Call& call, const Item& item, size_t index, bool with
   json found = {{"@odata.type", file.is_message ? "#microsoft.graph.itemAttachment"
                                 : file.is_link  ? "#microsoft.graph.referenceAttachment"
                                                 : "#microsoft.graph.fileAttachment"},
-                {"id", call.box->text('A', item.id, index + 1)},
+                {"id", call.id(item, 'A', index + 1)},
                 {"lastModifiedDateTime", iso_time(item.modified_at)},
                 {"name", file.name},
                 {"contentType", plain ? json(file.type) : json()},
@@ -88,7 +88,8 @@ std::optional<Answer> attachments(const Call& call, Item& message) {
   if (call.path.size() < 4) return std::nullopt;
   const auto key = read_key(call.path[3]);
   const auto content = call.box->content(message);
-  if (!key || key->type != 'A' || key->id != message.id || key->part > content->files.size()) not_found();
+  if (!key || key->type != 'A' || call.find(key->id) != &message || key->part > content->files.size())
+    not_found();
   if (call.is("GET", {"messages", "*", "attachments", "*"}))
     return Answer{200, attachment_json(call, message, key->part - 1, true)};
   if (call.is("GET", {"messages", "*", "attachments", "*", "$value"})) {

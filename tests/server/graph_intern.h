@@ -33,6 +33,12 @@ struct Call {
   bool beta = false;  // instead of v1.0
   std::string raw;    // the body
 
+  // An id that was asked for as immutable stays through every move and when a draft is sent. That holds for
+  // mail, appointments and contacts with what belongs to them; tasks and notes get another one each time.
+  bool immutable() const { return prefer.find("IdType=\"ImmutableId\"") != std::string::npos; }
+  std::string id(const Item& item, char type = 'I', uint32_t part = 0) const;
+  Item* find(Id id) const;  // the one that this request calls so
+
   json body() const;  // an object, or 400
   std::string parameter(std::string_view name) const;
   void allow(std::initializer_list<std::string_view> parameters) const;  // 400 for any other one
@@ -64,6 +70,8 @@ std::string text(const json& value, std::string_view member);  // 400 when it is
 // Extended properties, by the names that Exchange knows them under as well.
 std::string property_key(const std::string& id);  // of "Integer 0x1081" or "String {set} Name X"; or 400
 void set_properties(Item& item, const json& list);
+bool expand_property(json& into, const Item& item,
+                     std::string_view expand);  // false: it asks for no property
 void set_body(Mailbox& box, Item& item, const json& body);
 json body_of(const Mailbox& box, const Item& item);
 

@@ -180,7 +180,7 @@ std::shared_ptr<Item> occurrence_copy(const Item& series, const Occurrence& one)
 Entry entry_at(const Call& call, const std::string& id) {
   const auto key = read_key(id);
   if (!key) throw Refusal{400, "ErrorInvalidIdMalformed", "Id is malformed."};
-  Item* found = key->mailbox == call.box->number ? call.box->item(key->id) : nullptr;
+  Item* found = key->mailbox == call.box->number ? call.find(key->id) : nullptr;
   const Event* event = found ? found->as<Event>() : nullptr;
   if (!event || (key->type != 'I' && key->type != 'O')) not_found();
   if (key->type == 'I') return {found, nullptr};
@@ -257,7 +257,7 @@ json event_json(const Call& call, const Item& item, uint32_t occurrence) {
                                                          : "notResponded";
   const json body = body_of(*call.box, item);
   return {{"@odata.etag", "W/\"" + std::to_string(item.changed) + "\""},
-          {"id", occurrence ? call.box->text('O', item.id, occurrence) : call.box->text(item)},
+          {"id", occurrence ? call.id(item, 'O', occurrence) : call.id(item)},
           {"createdDateTime", iso_time(item.created_at)},
           {"lastModifiedDateTime", iso_time(item.modified_at)},
           {"categories", item.categories},
@@ -271,7 +271,7 @@ json event_json(const Call& call, const Item& item, uint32_t occurrence) {
           {"isCancelled", event.cancelled},
           {"isOrganizer", event.response == "Organizer"},
           {"responseRequested", true},
-          {"seriesMasterId", occurrence ? json(call.box->text(item)) : json()},
+          {"seriesMasterId", occurrence ? json(call.id(item)) : json()},
           {"showAs", "busy"},
           {"type", exception          ? "exception"
                    : occurrence       ? "occurrence"
@@ -336,6 +336,12 @@ std::optional<Answer> calendar(const Call& call) {
     call.allow({"$select"});
     return Answer{200, selected(call, event_json(call, entry.shown(), entry.occurrence), "event")};
   }
+  if (call.is("GET", {"events", "*", "calendar"})) {
+    // An event keeps its id in the deleted elements, too, and is still found there.
+    const Folder& in = *call.box->folder(entry.item->folder);
+    if (in.folder_class != "IPF.Appointment") not_found();
+    return Answer{200, calendar_json(call, in)};
+  }
   if (call.is("PATCH", {"events", "*"})) {
     Item changed = entry.shown();
     apply(call, changed, call.body(), false);
@@ -361,7 +367,7 @@ std::optional<Answer> calendar(const Call& call) {
       event.deleted.insert(entry.occurrence - 1);
       call.box->touched(*entry.item);
     } else {
-      call.box->move(entry.item->id, call.box->folder("deleteditems")->id);
+      call.box->discard(*entry.item);
     }
     return Answer{204, {}};
   }

@@ -85,7 +85,7 @@ json message_json(const Call& call, const Item& item) {
   const auto flag = item.properties.find("0x1090");
   const bool flagged = flag != item.properties.end() && flag->second == "2";
   json message = {{"@odata.etag", "W/\"" + std::to_string(item.changed) + "\""},
-                  {"id", call.box->text(item)},
+                  {"id", call.id(item)},
                   {"createdDateTime", iso_time(item.created_at)},
                   {"lastModifiedDateTime", iso_time(item.modified_at)},
                   {"changeKey", std::to_string(item.changed)},
@@ -124,13 +124,9 @@ json message_json(const Call& call, const Item& item) {
   }
   json chosen = selected(call, message, "message");
   for (const std::string& expand : expansions(call.parameter("$expand"))) {
-    constexpr std::string_view property = "singleValueExtendedProperties($filter=id eq '";
+    if (expand_property(chosen, item, expand)) continue;
     if (expand == "microsoft.graph.eventMessage/event") {
       if (mail.meeting != Meeting::none) chosen["event"] = entry_of(call, mail);
-    } else if (expand.starts_with(property) && expand.ends_with("')")) {
-      const std::string id = expand.substr(property.size(), expand.size() - property.size() - 2);
-      if (const auto found = item.properties.find(property_key(id)); found != item.properties.end())
-        chosen["singleValueExtendedProperties"] = {{{"id", id}, {"value", found->second}}};
     } else if (expand == "attachments" ||
                (expand.starts_with("attachments($select=") && expand.ends_with(')'))) {
       Call inner = call;
@@ -213,13 +209,17 @@ json delta(Call call, const Folder& folder) {
       return name != "id" && name != "receivedDateTime" && name != "isRead";
     });
   };
+  // What has left comes last. So a message that left and came back is named twice, and first as there.
+  json gone = json::array();
   for (const Mailbox::Change& change : found.changes) {
     const Item* one = call.box->item(change.item);
     if (change.kind == Mailbox::Change::Kind::deleted)
-      list.push_back({{"@removed", {{"reason", "deleted"}}}, {"id", call.box->text('I', change.item)}});
+      gone.push_back({{"@removed", {{"reason", "deleted"}}},
+                      {"id", call.box->text('I', call.immutable() ? change.first_id : change.item)}});
     else if (one->as<Mail>() && tracked(change.kind))
       list.push_back(message_json(call, *one));
   }
+  for (json& one : gone) list.push_back(std::move(one));
   const std::string state = "delta:" + std::to_string(found.reached) + ":" + std::to_string(call.box->epoch) +
                             ":x:" + call.parameter("$select");
   const std::string link = call.root + "/mailFolders/" + percent_encoded(call.box->text(folder)) +
@@ -335,6 +335,12 @@ std::optional<Answer> mail_folders(const Call& call) {
   }
   if (call.is("GET", {"mailFolders", "*", "messages", "delta"}))
     return Answer{200, delta(call, folder(call, call.path[1]))};
+  if (call.path.size() == 4 && call.path[2] == "messages") {  // only while it lies there
+    if (message_at(call, call.path[3]).folder != folder(call, call.path[1]).id) not_found();
+    Call plain = call;
+    plain.path.erase(plain.path.begin(), plain.path.begin() + 2);
+    return mail(plain);
+  }
   return std::nullopt;
 }
 
@@ -373,12 +379,7 @@ std::optional<Answer> mail(const Call& call) {
     return Answer{200, message_json(call, found)};
   }
   if (call.is("DELETE", {"messages", "*"})) {
-    const Id trash = call.box->folder("deleteditems")->id;
-    // The service moves a deleted message to the trash; there it goes for good.
-    if (call.box->is_below(found.folder, trash))
-      call.box->remove(found.id);
-    else
-      call.box->move(found.id, trash);
+    call.box->discard(found);
     return Answer{204, {}};
   }
   if (call.is("POST", {"messages", "*", "permanentDelete"})) {

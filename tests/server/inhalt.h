@@ -118,6 +118,10 @@ struct Item {
   // the read flag changed last.
   uint64_t came = 0, changed = 0, rewritten = 0;
 
+  std::string& title() {
+    Contact* contact = as<Contact>();
+    return contact ? contact->fields["DisplayName"] : subject;
+  }
   template <class T>
   T* as() {
     return std::get_if<T>(&data);

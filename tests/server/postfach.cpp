@@ -240,6 +240,15 @@ void Mailbox::remove(Id id) {
   items_.erase(id);
 }
 
+void Mailbox::discard(const Item& item) {
+  const auto guard = site_.lock();
+  const Id trash = folder("deleteditems")->id;
+  if (is_below(item.folder, trash))
+    remove(item.id);
+  else
+    move(item.id, trash);
+}
+
 std::shared_ptr<const Content> Mailbox::content(const Item& item) const {
   static const auto nothing = std::make_shared<const Content>();
   if (item.content) return item.content;
@@ -305,7 +314,20 @@ std::string Mailbox::copy(std::string_view id, std::string_view target) {
 }
 
 void Mailbox::discard(std::string_view id) {
-  move(id, "deleteditems");
+  const auto guard = site_.lock();
+  discard(*item(id));
+}
+
+void Mailbox::rename(std::string_view id, std::string title) {
+  change(id, [&](Item& item) { item.title() = std::move(title); });
+}
+
+std::string Mailbox::called(std::string_view title) {
+  const auto guard = site_.lock();
+  const Item* first = nullptr;
+  for (auto& [id, item] : items_)
+    if (item.title() == title && (!first || item.first_id < first->first_id)) first = &item;
+  return first ? text(*first) : "";
 }
 
 size_t Mailbox::count(std::string_view name) {

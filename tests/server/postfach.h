@@ -92,6 +92,7 @@ public:
   void touched(Item& item, bool read_flag_only = false);  // after every change
   Item& move(Id id, Id folder);                           // gives a new id, as the real servers do
   void remove(Id id);
+  void discard(const Item& item);  // into the deleted elements; from there it goes for good
   // As when it moves to another server: all ids are others, and no sync state holds any more.
   void move_away();
   std::shared_ptr<const Content> content(const Item& item) const;
@@ -105,7 +106,9 @@ public:
   // the folder by its id or well-known name. The new ids are those that Exchange gives.
   std::string move(std::string_view id, std::string_view folder);
   std::string copy(std::string_view id, std::string_view folder);
-  void discard(std::string_view id);  // into the deleted elements
+  void discard(std::string_view id);
+  void rename(std::string_view id, std::string title);
+  std::string called(std::string_view title);  // the id of the first item with this title; "" without one
   size_t count(std::string_view folder);
   std::vector<Item> items(std::string_view folder);  // copies, oldest change first
 

@@ -65,6 +65,21 @@ std::optional<Response> control_mailboxes(Site& site, const Request& request) {
     box->move_away();
     return reply(json::object());
   }
+  if (request.path == "/_control/device") {
+    const std::string by_title = box->called(text("item")), id = by_title.empty() ? text("item") : by_title;
+    const Folder* folder = box->folder(text("folder"));
+    for (const Folder* each : box->folders_below(box->folder("msgfolderroot")->id, true))
+      if (!folder && each->name == text("folder")) folder = each;
+    const std::string what = text("do");
+    const bool elsewhere = what == "move" || what == "copy";
+    if (!box->item(id) || (elsewhere && !folder)) return Response{404, {}, "no such item or folder", {}};
+    if (elsewhere)
+      return reply(
+          {{"id", what == "move" ? box->move(id, box->text(*folder)) : box->copy(id, box->text(*folder))}});
+    if (what == "delete") box->discard(id);
+    if (what == "rename") box->rename(id, text("title"));
+    return reply({{"id", id}});
+  }
   if (request.path == "/_control/damage") {
     box->change(text("id"), [](Item& item) { item.damaged = true; });
     return reply(json::object());

@@ -14,6 +14,8 @@ namespace server {
 //   POST /_control/grant, /_control/revoke {"user", "mailbox"}
 //   POST /_control/password {"user", "password"}
 //   POST /_control/expire {"mailbox"}: makes all sync states invalid
+//   POST /_control/device {"mailbox", "item": id or title, "do": "move", "copy", "delete" or "rename",
+//     "folder": id, well-known or own name, "title": the new one} → {"id"}: another device at work
 //   POST /_control/damage {"mailbox", "id"}: nobody can read this item any more
 std::optional<Response> control_mailboxes(Site& site, const Request& request);
 

@@ -1,0 +1,119 @@
+#include <gmock/gmock.h>
+
+#include "anbieter.h"
+
+// Another device does something with an entry that the program has open.
+namespace postfach {
+namespace {
+
+using testing::SizeIs;
+
+constexpr int64_t mai = 1'904'630'400'000;
+
+template <class Anbieter>
+struct ZweitesGeraet : testing::Test {
+  server::Site site;
+  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
+  Anbieter anbieter{site};
+  std::unique_ptr<Backend> backend = anbieter.backend();
+};
+using AlleAnbieter = testing::Types<Exchange, Graph>;
+struct Namen {
+  template <class Anbieter>
+  static std::string GetName(int) {
+    return std::is_same_v<Anbieter, Graph> ? "Graph" : "Exchange";
+  }
+};
+TYPED_TEST_SUITE(ZweitesGeraet, AlleAnbieter, Namen);
+
+// Some servers still find it under its id among the deleted elements. What the user types must not vanish
+// there, and what lies there must not go for good.
+TYPED_TEST(ZweitesGeraet, WhatItHasDeletedIsGone) {
+  const Contact kontakt{.id = OK(this->backend->contact_create({.display_name = "Eva"}, {"k"})),
+                        .display_name = "Eva"};
+  const CalendarEvent termin{.titel = "Planung", .beginn_ms = mai, .ende_ms = mai + 60'000};
+  CalendarEvent gemacht = termin;
+  gemacht.id = OK(this->backend->event_create(termin, {"t"}));
+  const ItemId brief = this->box.deliver("bernd@kunde.example", "Angebot", "Text");
+  for (const ItemId& id : {kontakt.id, gemacht.id, brief}) this->box.discard(id);
+
+  Contact anders = kontakt;
+  anders.display_name = "Eva Adler";
+  CalendarEvent spaeter = gemacht;
+  spaeter.ende_ms += 60'000;
+  EXPECT_EQ(this->backend->contact_save(anders, kontakt).error().grund(), base::Grund::weg);
+  EXPECT_EQ(this->backend->event_save(spaeter, gemacht).error().grund(), base::Grund::weg);
+  EXPECT_FALSE(OK(this->backend->event_by_id(gemacht.id)));
+  EXPECT_EQ(this->backend->contact_delete(kontakt.id, "").error().grund(), base::Grund::weg);
+  EXPECT_EQ(this->backend->event_delete(gemacht.id).error().grund(), base::Grund::weg);
+  OK(this->backend->apply({Delete{brief}}));
+  EXPECT_THAT(this->box.items("deleteditems"), SizeIs(3));
+  EXPECT_EQ(this->box.called("Eva Adler"), "");
+}
+
+// The answer to saving it got lost, and it was filed elsewhere before the user saves again.
+TYPED_TEST(ZweitesGeraet, WhatItHasMovedIsNotMadeASecondTime) {
+  const struct {
+    const char *ordner, *klasse;
+    std::function<Result<ItemId>(const Neuanlage&)> anlegen;
+  } arten[] = {
+      {"contacts", "IPF.Contact",
+       [&](const auto& anlage) { return this->backend->contact_create({.display_name = "Eins"}, anlage); }},
+      {"tasks", "IPF.Task",
+       [&](const auto& anlage) { return this->backend->task_create({.title = "Eins"}, anlage); }}};
+  for (const auto& [ordner, klasse, anlegen] : arten) {
+    SCOPED_TRACE(ordner);
+    const std::string zwei = this->box.text('F', this->box.create_folder("Zwei", ordner, klasse));
+    this->anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = TypeParam::legt_an});
+    EXPECT_FALSE(anlegen({"eins"}));
+    this->box.move(this->box.called("Eins"), zwei);
+    OK(anlegen({"eins", true}));
+    EXPECT_EQ(this->box.count(ordner), 0u);
+    EXPECT_EQ(this->box.count(zwei), 1u);
+    this->box.rename(this->box.called("Eins"), "Fertig");
+  }
+}
+
+// Where ids are to survive a move, every request has to say so, and each part of a batch as well.
+TEST(Graph, AsksForLastingIdsEachTime) {
+  server::Site site;
+  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
+  const Graph anbieter(site);
+  const auto backend = anbieter.backend();
+  const ItemId id = box.deliver("bernd@kunde.example", "Angebot", "Text");
+  const FolderId archiv = box.text('F', box.create_folder("Archiv"));
+  const auto eingang = OK(backend->sync(box.text(*box.folder("inbox")), {}));
+  EXPECT_EQ(OK(backend->apply({Move{id, archiv}})).at(0).new_id, id);
+  box.move(id, "inbox");
+  box.move(id, archiv);
+  EXPECT_EQ(std::get<Message>(OK(backend->fetch({id})).at(0)).folder, archiv);
+  const auto danach =
+      OK(backend->sync(box.text(*box.folder("inbox")), {.since = {}, .state = eingang.state}));
+  ASSERT_THAT(danach.changes, SizeIs(1));
+  EXPECT_EQ(danach.changes[0].id, id);
+  EXPECT_EQ(danach.changes[0].art, Change::Art::remove);
+  // One that has left and come back is there.
+  box.move(id, "inbox");
+  const auto zurueck =
+      OK(backend->sync(box.text(*box.folder("inbox")), {.since = {}, .state = danach.state}));
+  box.move(id, archiv);
+  box.move(id, "inbox");
+  const auto wieder =
+      OK(backend->sync(box.text(*box.folder("inbox")), {.since = {}, .state = zurueck.state}));
+  ASSERT_THAT(wieder.changes, SizeIs(1));
+  EXPECT_EQ(wieder.changes[0].art, Change::Art::upsert);
+
+  // A letter is called what its draft was.
+  const MutationResult entwurf =
+      OK(backend->apply({SaveDraft{
+             "qd-1", "Message-ID: <a@x.example>\r\nTo: b@x.example\r\nSubject: Brief\r\n\r\nText"}}))
+          .at(0);
+  EXPECT_EQ(std::get<Message>(OK(backend->fetch({*entwurf.new_id})).at(0)).fassung, entwurf.fassung);
+  OK(backend->apply(
+      {Send{"qd-2", "Message-ID: <a@x.example>\r\nTo: b@x.example\r\nSubject: Brief\r\n\r\nText"}}));
+  EXPECT_EQ(std::get<Message>(OK(backend->fetch({*entwurf.new_id})).at(0)).folder,
+            box.text(*box.folder("sentitems")));
+}
+
+}  // namespace
+}  // namespace postfach
