@@ -42,5 +42,10 @@ export default defineConfig(({ mode, command }) => ({
     },
   },
   // A busy machine takes a minute for what is instant elsewhere.
-  test: { environment: "jsdom", include: ["src/**/*.test.{ts,tsx}"], testTimeout: 300_000 },
+  test: {
+    environment: "jsdom",
+    include: ["src/**/*.test.{ts,tsx}"],
+    setupFiles: ["bau/node18.ts"],
+    testTimeout: 300_000,
+  },
 }));
