@@ -4,10 +4,9 @@ import { execFileSync } from "node:child_process";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
-import { bis, starteProgramm } from "./programm.mjs";
+import { BIN, bis, starteProgramm } from "./programm.mjs";
 
 const wurzel = new URL("../..", import.meta.url).pathname;
-const BIN = process.env.BIN ?? join(wurzel, "build/bin");
 let p, seite;
 
 const knopf = (name, wo = seite) => wo.getByRole("button", { name, exact: true });

@@ -1,14 +1,39 @@
 // The whole program with its real pages: simulated mail server, tamrek-probe and Chromium.
+//
+//   import { after, before, test } from "node:test";
+//   import { bis, starteProgramm } from "./programm.mjs";
+//   let p, seite;
+//   before(async () => {
+//     p = await starteProgramm();
+//     await p.verbinde();
+//     seite = await p.oeffnePosteingang();
+//   });
+//   after(() => p?.beende());
+//   test("a message that is deleted leaves the list", async () => {
+//     const zeile = seite.locator(".qd-zeile", { hasText: "Sommerfest" }).first();
+//     await zeile.click();
+//     await seite.keyboard.press("Delete");
+//     await zeile.waitFor({ state: "detached" });
+//   });
+//
+// `seite` is a page of Playwright. `p.rufe` calls a command of the program, and `p.steuere` tells the mail server what to
+// do: deliver something, answer late, refuse. Each file has a program of its own, and its tests build upon each other. A
+// test waits for what a person would see, never for a time. With GEDULD=10000 it fails after ten seconds, and with LAUT=1
+// the programs' own messages are shown.
 import { execFileSync, spawn } from "node:child_process";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { createInterface } from "node:readline";
 
 const { chromium } = createRequire(new URL("../../ui/package.json", import.meta.url))("playwright-core");
-const BIN = process.env.BIN ?? new URL("../../build/bin", import.meta.url).pathname;
+/** The folder with the programs: BIN, seen from the project's folder, or else that of the build that the test is part of. */
+export const BIN = resolve(
+  new URL("../..", import.meta.url).pathname,
+  process.env.BIN ?? process.env.BIN_OF_BUILD ?? "build/bin",
+);
 
 // The simulated colleagues live there; the programs and the browser inherit it.
 process.env.TZ = "Europe/Berlin";
