@@ -28,7 +28,7 @@ struct Update : Gesamt {
 TEST_F(Update, EndsInOrderAndStartsTheNewFile) {
   ASSERT_TRUE(exchange());
   const std::string neues = "#!/bin/sh\necho \"$1 $3\" > '" + (daten / "neu").string() + "'\n";
-  herausgeber.herausgeben("99.0.0", neues);
+  const std::string paket = Herausgeber::lesen(herausgeber.herausgeben("99.0.0", neues));
   EXPECT_EQ(rufen("update_pruefen").write(), R"({"eingerichtet":true,"hinweise":"Mehr Ruhe.","jetzige":")" +
                                                  std::string(tamrek::fassung) +
                                                  R"(","neue":"99.0.0","verfuegbar":true})");
@@ -38,7 +38,7 @@ TEST_F(Update, EndsInOrderAndStartsTheNewFile) {
   programm->beginnen("update_einspielen");
   ASSERT_TRUE(bald([&] { return Herausgeber::lesen(daten / "neu").ends_with('\n'); }));
   EXPECT_EQ(Herausgeber::lesen(daten / "neu"), "--ca --updates\n") << "it was started otherwise";
-  EXPECT_EQ(Herausgeber::lesen(programmdatei), neues);
+  EXPECT_EQ(Herausgeber::lesen(programmdatei), paket);
   EXPECT_THAT(versandt(), testing::ElementsAre("Eilig"));
 }
 
@@ -52,7 +52,7 @@ TEST_F(Update, GoesOnWhenNothingCanBeInstalled) {
   EXPECT_THAT(klage("update_einspielen"), HasSubstr("kam nicht zustande oder brach ab"));
   rufen("fenster_oeffnen", {{"pfad", "index.html"}, {"titel", ""}, {"art", "bearbeiten"}});
   EXPECT_THAT(klage("update_einspielen"), HasSubstr("ein Dokument ist noch zum Bearbeiten offen"));
-  herausgeber.herausgeben(std::string(tamrek::fassung), "x");
+  herausgeber.signieren(programmdatei);  // whoever has this version already isn't offered it
   EXPECT_EQ(klage("update_einspielen"), "Es liegt keine neuere Fassung bereit.");
   std::ofstream(herausgeber.angebot() / "update.json") << "x";
   EXPECT_THAT(klage("update_pruefen"), HasSubstr("Die Suche nach Aktualisierungen ging nicht: "));

@@ -29,17 +29,21 @@ public:
   // As the program is built with it.
   std::string oeffentlich() const { return base::base64_encode(lesen(pfad("schluessel") + ".pub")); }
 
-  // Answers the file that the running programs will fetch.
+  // Answers the file that the running programs will fetch: `programm`, and which version it is.
   std::filesystem::path herausgeben(const std::string& fassung, const std::string& programm,
                                     const std::string& schluessel = "schluessel") const {
-    std::ofstream(ordner / "programm", std::ios::binary) << programm;
-    ausfuehren(SCRIPTS "/update-packen '" + pfad("programm") + "' " + fassung + " " + server.url() + " '" +
-               pfad(schluessel) + "' '" + angebot().string() + "' 'Mehr Ruhe.'");
+    std::ofstream(ordner / "programm", std::ios::binary)
+        << programm << "\n# tamrek-fassung:" << fassung << "\n";
+    signieren(ordner / "programm", schluessel);
     for (const auto& datei : std::filesystem::directory_iterator(angebot()))
       if (const std::string name = datei.path().filename();
           name.starts_with("tamrek-" + fassung + "-") && !name.ends_with(".minisig"))
         return datei;
     throw std::runtime_error("nothing was published");
+  }
+  void signieren(const std::filesystem::path& programm, const std::string& schluessel = "schluessel") const {
+    ausfuehren(SCRIPTS "/update-packen '" + programm.string() + "' " + server.url() + " '" +
+               pfad(schluessel) + "' '" + angebot().string() + "' 'Mehr Ruhe.' >/dev/null");
   }
 
   std::filesystem::path angebot() const { return ordner / "angebot"; }

@@ -26,7 +26,7 @@ struct Update : testing::Test {
 };
 
 TEST_F(Update, ANewerVersionIsFetchedAndTakesThePlaceOfTheOldOne) {
-  herausgeber.herausgeben("0.10.0", "das neue Programm");
+  const auto paket = herausgeber.herausgeben("0.10.0", "das neue Programm");
   const auto angebot = quelle.fragen(netz, "0.9.12").value();
   ASSERT_TRUE(angebot);
   EXPECT_EQ(angebot->fassung, "0.10.0");
@@ -39,7 +39,7 @@ TEST_F(Update, ANewerVersionIsFetchedAndTakesThePlaceOfTheOldOne) {
   ::chmod(programm.c_str(), 0755);
   ASSERT_TRUE(ersetzbar(programm));
   ASSERT_TRUE(ersetzen(programm, *neues));
-  EXPECT_EQ(Herausgeber::lesen(programm), "das neue Programm");
+  EXPECT_EQ(Herausgeber::lesen(programm), Herausgeber::lesen(paket));
   struct stat angaben {};
   ::stat(programm.c_str(), &angaben);
   EXPECT_EQ(angaben.st_mode & 0777, 0755u);

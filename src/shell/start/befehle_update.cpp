@@ -48,6 +48,9 @@ void Updates::neu_starten() const {
 
 namespace {
 
+// scripts/update-packen finds the program's version by this in its file.
+[[gnu::used]] constexpr char fassungsmarke[] = "tamrek-fassung:" TAMREK_FASSUNG;
+
 struct UpdateDto {
   bool verfuegbar = false;
   std::string_view jetzige = fassung;
