@@ -197,6 +197,8 @@ TEST_F(Microsoft, AProgramThatNobodyRegisteredSaysSoAtOnce) {
       programm->versuchen("konto_verbinden", Json::object({{"adresse", {}}, {"aufbewahrungTage", 0}}));
   ASSERT_FALSE(antwort);
   EXPECT_THAT(antwort.error()["text"].text_or(), HasSubstr("noch nicht eingerichtet"));
+  // … and before anybody tries.
+  EXPECT_EQ(rufen("microsoft_hindernis"), antwort.error()["text"]);
   EXPECT_FALSE(std::filesystem::exists(daten / "browser"));
 }
 

@@ -38,19 +38,25 @@ base::Result<T, VerbindenFehler> schlicht(base::Result<T, E> ergebnis) {
     return std::move(*ergebnis);
 }
 
-base::Result<void, VerbindenFehler> anwendungs_id_pruefen(const Registrierung& registrierung) {
+// Why nobody can sign in at Microsoft 365 with this program, whatever they type.
+std::optional<std::string> microsoft_hindernis(AppState& state) {
+  const Registrierung& registrierung = state.anmeldedienst->anmelder.registrierung();
   const std::string& id = registrierung.client_id;
-  if (tamrek_auth::ist_anwendungs_id(id)) {
-    if (registrierung.eingetragen()) return {};
-    return std::unexpected(
-        VerbindenFehler::schlicht(std::string("Die Anmeldung bei Microsoft 365 ist in diesem Programm noch "
-                                              "nicht eingerichtet. Wer es bereitgestellt "
-                                              "hat, findet in der README, wie das geht.")));
-  }
-  return std::unexpected(VerbindenFehler::schlicht(
-      "TAMREK_MS_CLIENT_ID ist keine Anwendungs-ID. Erwartet wird eine Kennung der Form "
-      "11112222-bbbb-3333-cccc-4444dddd5555, gefunden wurde " +
-      (id.empty() ? "nichts" : "'" + id + "'") + "."));
+  if (!tamrek_auth::ist_anwendungs_id(id))
+    return "TAMREK_MS_CLIENT_ID ist keine Anwendungs-ID. Erwartet wird eine Kennung der Form "
+           "11112222-bbbb-3333-cccc-4444dddd5555, gefunden wurde " +
+           (id.empty() ? "nichts" : "'" + id + "'") + ".";
+  if (!registrierung.eingetragen())
+    return "Die Anmeldung bei Microsoft 365 ist in diesem Programm noch nicht eingerichtet. Das kann nur, "
+           "wer es "
+           "bereitgestellt hat, meist die IT-Abteilung.";
+  return std::nullopt;
+}
+
+base::Result<void, VerbindenFehler> microsoft_pruefen(AppState& state) {
+  if (auto hindernis = microsoft_hindernis(state))
+    return std::unexpected(VerbindenFehler::schlicht(*std::move(hindernis)));
+  return {};
 }
 
 // Makes this account the main one. `zugang`: where an Exchange account is.
@@ -104,7 +110,7 @@ base::Result<Anmeldung, VerbindenFehler> im_browser_anmelden(AppState& state, co
                                                              const std::optional<std::string>& adresse) {
   tamrek_auth::Anmeldedienst& dienst = *state.anmeldedienst;
   const Registrierung& registrierung = dienst.anmelder.registrierung();
-  TRY(anwendungs_id_pruefen(registrierung));
+  TRY(microsoft_pruefen(state));
   auto vorgang = TRY(schlicht(tamrek_auth::Anmeldevorgang::starten(registrierung, adresse)));
   TRY(schlicht(dienst.browser(vorgang.adresse())));
   const auto mit_freigabe = [&](const tamrek_auth::AuthError& fehler) {
@@ -156,7 +162,7 @@ base::Result<std::string, VerbindenFehler> konto_verbinden(AppState& state, Leit
 
 base::Result<void, VerbindenFehler> freigabe_starten(AppState& state, Leitung& leitung, std::string adresse) {
   const Registrierung& registrierung = state.anmeldedienst->anmelder.registrierung();
-  TRY(anwendungs_id_pruefen(registrierung));
+  TRY(microsoft_pruefen(state));
   adresse = base::trim(adresse);
   const auto mit_freigabe = [&](const tamrek_auth::AuthError& fehler) {
     return std::unexpected(VerbindenFehler::aus(fehler, registrierung, adresse));
@@ -331,6 +337,7 @@ BEFEHLE(verbinden) {
       befehl("konto_verbinden", konto_verbinden, "adresse", "aufbewahrungTage")
           .nebenher()
           .abriss("Der Anmeldevorgang brach ab: "),
+      befehl("microsoft_hindernis", microsoft_hindernis),
       befehl("neu_anmelden", neu_anmelden, "adresse", "kennwort")
           .nebenher()
           .abriss("Der Anmeldevorgang brach ab: "),

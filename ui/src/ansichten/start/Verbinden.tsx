@@ -1,6 +1,9 @@
 import { useState } from "react";
-import { Ikone } from "../../teile/Ikone";
+import { befehle } from "../../befehle";
+import { useLaden } from "../../grund/laden";
 import { klassen } from "../../grund/text";
+import { Ikone } from "../../teile/Ikone";
+import { Leiste } from "../../teile/Zustand";
 import { zuExchange } from "./verbindungslauf";
 import { VerbindenExchange } from "./VerbindenExchange";
 import { VerbindenMicrosoft } from "./VerbindenMicrosoft";
@@ -12,9 +15,11 @@ const WEGE = [
 
 /** The two ways to connect an account, at the first start and in the settings. */
 export function Verbinden() {
-  const [weg, setWeg] = useState<(typeof WEGE)[number]["id"]>(() =>
-    zuExchange.lauf.lies().wartet ? "exchange" : "microsoft",
+  const [gewaehlt, setWeg] = useState<(typeof WEGE)[number]["id"] | null>(() =>
+    zuExchange.lauf.lies().wartet ? "exchange" : null,
   );
+  const { wert: hindernis } = useLaden("microsoft", befehle.microsoft_hindernis);
+  const weg = gewaehlt ?? (hindernis ? "exchange" : "microsoft");
   return (
     <div className="qd-verbinden">
       <div className="qd-wege" role="tablist" aria-label="Art des Postfachs">
@@ -35,7 +40,13 @@ export function Verbinden() {
           </button>
         ))}
       </div>
-      {weg === "microsoft" ? <VerbindenMicrosoft /> : <VerbindenExchange />}
+      {weg === "exchange" ? (
+        <VerbindenExchange />
+      ) : hindernis ? (
+        <Leiste>{hindernis}</Leiste>
+      ) : (
+        <VerbindenMicrosoft />
+      )}
     </div>
   );
 }
