@@ -39,12 +39,24 @@ std::string ursache(GError* fehler) {
   return text;
 }
 
-std::unexpected<base::Klage> gescheitert(const std::string& ursache) {
-  return std::unexpected(base::Klage{"Der Schlüsselbund dieses Rechners arbeitet nicht (" + ursache + ").",
-                                     base::Grund::schluessel_defekt});
+std::unexpected<base::Klage> gesperrt(std::string text = "Der Schlüsselbund ist gesperrt.") {
+  return std::unexpected(base::Klage{std::move(text), base::Grund::schluessel_gesperrt});
 }
-std::unexpected<base::Klage> gesperrt() {
-  return std::unexpected(base::Klage{"Der Schlüsselbund ist gesperrt.", base::Grund::schluessel_gesperrt});
+
+// On a new computer the keychain is made when the user has chosen a password for it, and is missing after a
+// no.
+bool nie_eingerichtet(const GError* fehler) {
+  return g_error_matches(fehler, G_DBUS_ERROR, G_DBUS_ERROR_UNKNOWN_METHOD);
+}
+
+std::unexpected<base::Klage> gescheitert(GError* fehler) {
+  const bool nie = nie_eingerichtet(fehler);
+  const bool zu = g_error_matches(fehler, SECRET_ERROR, SECRET_ERROR_IS_LOCKED);
+  const std::string text = ursache(fehler);
+  if (nie) return gesperrt("Der Schlüsselbund hat noch kein Kennwort.");
+  if (zu) return gesperrt();
+  return std::unexpected(base::Klage{"Der Schlüsselbund dieses Rechners arbeitet nicht (" + text + ").",
+                                     base::Grund::schluessel_defekt});
 }
 
 // The user may leave the question for the keychain's password unanswered and close the program.
@@ -59,15 +71,15 @@ GCancellable* programmende() {
 // The library keeps its connection for good. When the keychain was restarted meanwhile, as updates do, the
 // connection has to be made anew.
 template <class F>
-base::Result<std::invoke_result_t<F, GError**>> versuchen(const F& f) {
+base::Result<std::invoke_result_t<F, GError**>, GError*> versuchen(const F& f) {
   GError* fehler = nullptr;
   auto ergebnis = f(&fehler);
-  if (fehler && fehler->domain != SECRET_ERROR) {
+  if (fehler && fehler->domain != SECRET_ERROR && !nie_eingerichtet(fehler)) {
     g_clear_error(&fehler);
     secret_service_disconnect();
     ergebnis = f(&fehler);
   }
-  if (fehler) return std::unexpected(ursache(fehler));
+  if (fehler) return std::unexpected(fehler);
   return ergebnis;
 }
 
@@ -109,7 +121,7 @@ Result<Fund> suchen(const std::string& service, const std::string& account, int 
       }
     }
   }
-  if (fehler) return gescheitert(ursache(fehler));
+  if (fehler) return gescheitert(fehler);
   return fund;
 }
 
@@ -136,7 +148,7 @@ Result<Eintrag> eintrag(std::string service, std::string account) {
       [](GError** fehler) { return secret_service_get_sync(SECRET_SERVICE_NONE, programmende(), fehler); });
   if (!dienst)
     return std::unexpected(
-        base::Klage{"Auf diesem Rechner läuft kein Schlüsselbund (" + dienst.error() + ").",
+        base::Klage{"Auf diesem Rechner läuft kein Schlüsselbund (" + ursache(dienst.error()) + ").",
                     base::Grund::schluessel_fehlt});
   g_object_unref(*dienst);
   return Eintrag(std::move(service), std::move(account));

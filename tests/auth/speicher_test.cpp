@@ -106,7 +106,7 @@ TEST(Schluesselbund, DISABLED_LockedIsNotEmpty) {
                         "\"['/org/freedesktop/secrets/collection/login']\""),
             0);
   EXPECT_FALSE(eintrag->lesen());
-  EXPECT_FALSE(eintrag->setzen("anders"));
+  EXPECT_EQ(eintrag->setzen("anders").error().grund, base::Grund::schluessel_gesperrt);
   EXPECT_FALSE(eintrag->loeschen());
   EXPECT_EQ(Anmeldespeicher(dienst).lesen("gesperrt").error().kind(), AuthErrorKind::Speicher);
 }
@@ -121,9 +121,7 @@ TEST(Schluesselbund, DISABLED_MissingIsAnError) {
 TEST(Schluesselbund, DISABLED_WithoutAPasswordItSaysSo) {
   const auto fehler = Anmeldespeicher(dienst).schreiben({"x", "", "geheim", 0, true});
   ASSERT_FALSE(fehler);
-  EXPECT_TRUE(fehler.error().text().starts_with(
-      "Anmeldespeicher: Der Schlüsselbund dieses Rechners arbeitet nicht ("))
-      << fehler.error().text();
+  EXPECT_EQ(fehler.error().text(), "Anmeldespeicher: Der Schlüsselbund hat noch kein Kennwort.");
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ const SAETZE: Saetze = {
   anmeldedienst: "Der Anmeldedienst ist nicht erreichbar. Besteht eine Verbindung zum Netz?",
   abgelehnt: "Der Anmeldedienst lehnt die Anmeldung ab.",
   schluessel_gesperrt:
-    "Der Schlüsselbund dieses Rechners ist gesperrt. Entsperre ihn und versuch es noch einmal.",
+    "Der Schlüsselbund dieses Rechners ist gesperrt. Versuch es noch einmal und gib sein Kennwort ein; hat er noch keines, denk dir eines aus.",
   schluessel_fehlt:
     "Auf diesem Rechner läuft kein Schlüsselbund. Ohne ihn lässt sich das Kennwort nicht sicher aufheben.",
   schluessel_defekt:
