@@ -225,7 +225,10 @@ test("who has gone on hears what the server has refused meanwhile", async () => 
         await ansicht("E-Mail");
         await seite.locator(".qd-zeile", { hasText: "Kostenrunde" }).first().click();
         await knopf("Absagen").click();
+        // The next message is still on its way when the answer fails.
+        const naechste = await halteAuf(seite, "message");
         await seite.locator(".qd-zeile", { hasText: "Sommerfest" }).first().click();
+        return naechste;
       },
       "„Kostenrunde Verladebrücke Rostock“ ist nicht beantwortet.",
     ],
@@ -243,9 +246,10 @@ test("who has gone on hears what the server has refused meanwhile", async () => 
   ]) {
     await p.steuere("faults", { kind: "refuse", match: "CreateItem", status: 500, times: -1 });
     const weiter = await halteAuf(seite, befehl);
-    await beginne();
+    const danach = await beginne();
     await weiter();
     await seite.locator(".qd-meldung", { hasText: gesagt }).waitFor();
+    await danach?.();
     await p.steuere("faults", undefined, "DELETE");
   }
   await ansicht("Kontakte");

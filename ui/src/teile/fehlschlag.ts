@@ -5,9 +5,9 @@ import { meldeFehler } from "./Meldungen";
 
 /**
  * Why the last attempt failed, to be shown where it was made. Whoever has gone on meanwhile hears of it by a message,
- * which begins with `was`.
+ * which begins with `was`. `bleibt` says of a place whether it stays: one that is about to go would show it to nobody.
  */
-export function useFehlschlag() {
+export function useFehlschlag(bleibt = () => true) {
   const [fehler, setFehler] = useState<string | null>(null);
   const da = useRef(true);
   const hier = useRef(weg.lies());
@@ -23,7 +23,7 @@ export function useFehlschlag() {
     },
     scheitert(e: unknown, was: string): void {
       setFehler(fehlertext(e));
-      if (!da.current || weg.lies() !== hier.current) meldeFehler(e, was);
+      if (!da.current || !bleibt() || weg.lies() !== hier.current) meldeFehler(e, was);
     },
   };
 }

@@ -100,7 +100,7 @@ export function Einladung({
     gesichert,
   } = useUnfertig(`kommentar ${konto}/${id}`, { kommentar: "" });
   const [senden, setSenden] = useState(true);
-  const { fehler, beginnt, scheitert } = useFehlschlag();
+  const { fehler, beginnt, scheitert } = useFehlschlag(() => !detail.lies().veraltet);
 
   const antworte = async (antwort: (typeof ANTWORTEN)[number][0], zusage: Anlass["zusage"]) => {
     beginnt();
