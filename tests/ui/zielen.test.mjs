@@ -102,8 +102,9 @@ test("the narrow folders open for who rests on them, and take no click that was 
   await offen.waitFor({ state: "detached" });
   assert.equal(await ordner.innerText(), hier);
 
-  // Whoever has chosen a folder is done there, also when the mouse stays.
-  await seite.mouse.move(spalte.x + 20, aufDerListe.y);
+  // Whoever has chosen a folder is done there, also when the mouse stays. A hand passes the list on its way: a jump from
+  // where the folders had unfolded would be none to the browser, which notices only then that they are gone there.
+  await seite.mouse.move(spalte.x + 20, aufDerListe.y, { steps: 20 });
   await offen.waitFor();
   await druecktUm(seite, 1e9);
   await seite.getByRole("treeitem", { name: "Gesendet" }).first().locator("> i").click();
