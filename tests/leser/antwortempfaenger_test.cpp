@@ -4,21 +4,24 @@
 #include "leser/hilfen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
+#include "store/ordner.h"
 
 using namespace tamrek_app;
 
 TEST_F(LeserTest, WhoGetsAnAnswer) {
-  constexpr const char* team = "team@firma.de";
+  constexpr const char *team = "team@firma.de", *zweites = "zweites@firma.de";
   ok(ensure_account(store, team, "Team", team, "graph"));
   ok(set_konto_wert(store, team, "protokoll", "graph-geteilt"));
-  ok(bin_ich_setzen(leser, {"ich2@firma.de"}, true, 1));
+  ok(ensure_account(store, zweites, "Ich", zweites, "ews"));
+  ok(bin_ich_setzen(leser, {"ich2@firma.de", "privat@firma.de", zweites}, true, 1));
+  ok(set_mail_folders(store, ich, {ordner("raus", "Gesendet", tamrek_core::FolderRole::sent)}));
   const auto wer = [](const char* name) {
     return tamrek_core::Address{std::string(name) + "@firma.de", name};
   };
 
   const auto empfaenger = [&](const std::string& konto, const char* von, std::vector<tamrek_core::Address> an,
-                              bool allen) {
-    auto post = nachricht("m-" + konto, 1);
+                              bool allen, const char* darin = "eingang") {
+    auto post = nachricht("m-" + konto + darin, 1, darin);
     post.account = konto;
     post.from = wer(von);
     post.to = std::move(an);
@@ -36,6 +39,12 @@ TEST_F(LeserTest, WhoGetsAnAnswer) {
   // One's own goes to those who got it; where there is nobody else, to oneself.
   EXPECT_EQ(empfaenger(ich, "ich", an, false), "tom eva ");
   EXPECT_EQ(empfaenger(ich, "ich", {}, false), "ich ");
+  EXPECT_EQ(empfaenger(ich, "ich2", an, false, "raus"), "tom eva ");
+  // Whoever sent it gets the answer, also when that is the user in another mailbox.
+  EXPECT_EQ(empfaenger(ich, "zweites", an, false), "zweites ");
+  EXPECT_EQ(empfaenger(ich, "privat", an, true), "privat tom eva cc:lea ");
+  EXPECT_EQ(empfaenger(zweites, "ich", {wer("zweites"), wer("tom")}, false), "ich ");
+  EXPECT_EQ(empfaenger(zweites, "zweites", an, false), "ich tom eva ");
   // A shared mailbox is somebody else, except in its own mail.
   EXPECT_EQ(empfaenger(ich, "team", {wer("kunde")}, false), "team ");
   EXPECT_EQ(empfaenger(team, "team", {wer("kunde")}, false), "kunde ");
