@@ -135,20 +135,21 @@ Result<void> gesendet_vermerken(Store& store, const std::vector<Address>& adress
         TRY(store.db().run(
             "INSERT INTO gesendet_an (schluessel, adresse, name, anzahl, zuletzt_ms) VALUES (?1, ?2, ?3, 1, "
             "?4) "
-            "ON CONFLICT(schluessel) DO UPDATE SET anzahl = anzahl + 1, zuletzt_ms = excluded.zuletzt_ms",
+            "ON CONFLICT(schluessel) DO UPDATE SET name = COALESCE(name, excluded.name), "
+            "anzahl = anzahl + 1, zuletzt_ms = excluded.zuletzt_ms",
             *schluessel, address.email, zeigbarer_name(address), time));
     return {};
   });
 }
 
-Result<std::vector<Address>> bekannte_adressen(Store& store, uint32_t n) {
-  std::vector<Address> adressen;
+Result<std::vector<BekannteAdresse>> bekannte_adressen(Store& store, uint32_t n) {
+  std::vector<BekannteAdresse> adressen;
   // With a single MAX, SQLite takes the name from the row that holds the maximum: the contact's, else the one
   // written to, else the correspondent's. Whom the user has written to or has among the contacts comes first:
   // by writing often, somebody with a colleague's name would get into the colleague's place.
   TRY(store.db().each(R"(
-      SELECT schluessel, name FROM (
-        SELECT schluessel, name, SUM(anzahl) AS anzahl, SUM(gewaehlt) AS gewaehlt, MAX(vorrang) FROM (
+      SELECT schluessel, name, vorrang >= 2 FROM (
+        SELECT schluessel, name, SUM(anzahl) AS anzahl, SUM(gewaehlt) AS gewaehlt, MAX(vorrang) AS vorrang FROM (
           SELECT schluessel, name, anzahl, angeschrieben AS gewaehlt, name IS NOT NULL AS vorrang FROM adressen_bekannt
           UNION ALL
           SELECT schluessel, name, anzahl, 1, 2 * (name IS NOT NULL) FROM gesendet_an
@@ -158,8 +159,8 @@ Result<std::vector<Address>> bekannte_adressen(Store& store, uint32_t n) {
         ) GROUP BY schluessel
       ) ORDER BY gewaehlt > 0 DESC, anzahl DESC, schluessel LIMIT ?1)",
                       [&](Row& row) {
-                        Address& address = adressen.emplace_back();
-                        row.read(address.email, address.name);
+                        BekannteAdresse& address = adressen.emplace_back();
+                        row.read(address.email, address.name, address.vertraut);
                       },
                       n));
   return adressen;

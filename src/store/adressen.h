@@ -23,7 +23,15 @@ std::optional<std::string> adresse_schluessel(std::string_view text);
 Result<void> adressen_nachtragen(Store& store);
 Result<void> gesendet_vermerken(Store& store, const std::vector<tamrek_core::Address>& adressen,
                                 int64_t time);
-Result<std::vector<tamrek_core::Address>> bekannte_adressen(
+struct BekannteAdresse {
+  std::string email;
+  std::optional<std::string> name;
+  // The name is that of a contact, or the user has sent mail to it. All others have chosen theirs themselves.
+  bool vertraut = false;
+  FIELDS(name, email, vertraut)
+  bool operator==(const BekannteAdresse&) const = default;
+};
+Result<std::vector<BekannteAdresse>> bekannte_adressen(
     Store& store, uint32_t n);  // the user's own choice first, then by use
 
 // How the mailbox itself is called: by its provider in sent mail, or else in the address book. What others

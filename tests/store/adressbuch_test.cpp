@@ -53,14 +53,21 @@ TEST_F(Adressbuch, SuggestionsCountEachMessageOnceAndPreferTheContactsName) {
   ok(upsert_message(store, nachricht("m2")));
   ok(gesendet_vermerken(store, {{"Max@Firma.de", "Max"}, {"unsinn", "x"}}, 5));
   ok(gesendet_vermerken(store, {{"max@firma.de", "Anders"}, {"eva@firma.de", "Eva gesendet"}}, 6));
-  using Adressen = std::vector<Address>;
-  EXPECT_EQ(
-      ok(bekannte_adressen(store, 9)),
-      (Adressen{{"eva@firma.de", "Eva gesendet"}, {"max@firma.de", "Max"}, {"ich@firma.de", std::nullopt}}));
+  using Adressen = std::vector<BekannteAdresse>;
+  EXPECT_EQ(ok(bekannte_adressen(store, 9)), (Adressen{{"eva@firma.de", "Eva gesendet", true},
+                                                       {"max@firma.de", "Max", true},
+                                                       {"ich@firma.de", std::nullopt, false}}));
   ok(kontakt_merken(store, kontakt("k1", "Eva Kontakt", {"eva@firma.de", "neu@firma.de"})));
   ok(kontakt_merken(store, kontakt("k2", "", {"max@firma.de"})));
   EXPECT_EQ(ok(bekannte_adressen(store, 2)),
-            (Adressen{{"eva@firma.de", "Eva Kontakt"}, {"max@firma.de", "Max"}}));
+            (Adressen{{"eva@firma.de", "Eva Kontakt", true}, {"max@firma.de", "Max", true}}));
+  // What somebody calls himself is no name that the user has ever agreed to, also when he was written to.
+  ok(gesendet_vermerken(store, {{"ich@firma.de", std::nullopt}}, 7));
+  message.from = {"ich@firma.de", "Chef"};
+  ok(upsert_message(store, message));
+  EXPECT_THAT(ok(bekannte_adressen(store, 9)), Contains(BekannteAdresse{"ich@firma.de", "Chef", false}));
+  ok(gesendet_vermerken(store, {{"ich@firma.de", "Chef"}}, 8));
+  EXPECT_THAT(ok(bekannte_adressen(store, 9)), Contains(BekannteAdresse{"ich@firma.de", "Chef", true}));
 }
 
 TEST_F(Adressbuch, AStrangerWithAColleaguesNameDoesntGetBeforeTheColleague) {
@@ -74,19 +81,19 @@ TEST_F(Adressbuch, AStrangerWithAColleaguesNameDoesntGetBeforeTheColleague) {
     message.from = {"ben@firrna.de", "Ben"};
     ok(upsert_message(store, message));
   }
-  EXPECT_EQ(ok(bekannte_adressen(store, 1)), (std::vector<Address>{{"ben@firma.de", "Ben"}}));
+  EXPECT_EQ(ok(bekannte_adressen(store, 1)), (std::vector<BekannteAdresse>{{"ben@firma.de", "Ben"}}));
 
   // Earlier versions didn't note it.
   ok(
       store.db().script("UPDATE adressen_bekannt SET angeschrieben = 0; "
                         "DELETE FROM meta WHERE key = 'adressen_nachgetragen'"));
   ok(adressen_nachtragen(store));
-  EXPECT_EQ(ok(bekannte_adressen(store, 1)), (std::vector<Address>{{"ben@firma.de", "Ben"}}));
+  EXPECT_EQ(ok(bekannte_adressen(store, 1)), (std::vector<BekannteAdresse>{{"ben@firma.de", "Ben"}}));
 }
 
 // Earlier versions of the program stored mail without noting who wrote it.
 TEST_F(Adressbuch, MailOfEarlierVersionsIsGoneThroughOnce) {
-  using Adressen = std::vector<Address>;
+  using Adressen = std::vector<BekannteAdresse>;
   const auto geblieben = [&] { return ok(bekannte_adressen(store, 9)); };
   const auto vergessen = [&] {
     ok(store.db().script("DELETE FROM adressen_bekannt; DELETE FROM kategorien_bekannt"));

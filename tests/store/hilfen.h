@@ -11,6 +11,7 @@
 #include "store/postausgang.h"
 #include "store/store.h"
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;

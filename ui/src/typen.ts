@@ -39,6 +39,9 @@ export interface Nachrichtansicht extends NachrichtVoll {
 }
 
 export type Adresse = P.AdresseDto;
+export type Nachrichtenstelle = P.Nachrichtenstelle;
+/** Somebody the user has had mail with. `vertraut`: the name is one that the user has given or written to. */
+export type BekannteAdresse = P.BekannteAdresse;
 export type Anhang = P.AnhangDto;
 
 export interface Treffer extends P.SuchtrefferDto {
@@ -131,8 +134,8 @@ export interface Entwurf {
   mailKonto?: string;
   /** What the continued draft said then, as the program notes it. */
   mailStand?: string;
-  /** The message in the same mailbox that the continued draft answers. */
-  beantwortet?: string | null;
+  /** The message that the continued draft answers. */
+  beantwortet?: Nachrichtenstelle | null;
   /** The draft as which it was saved last: the next version takes its place. */
   gespeichert?: { id: string; konto: string; stand: string };
   /** The draft of a prepared answer that this one began with. While it says `text`, this one takes its place. */

@@ -3,9 +3,8 @@
 #include "agent/anrede.h"
 #include "app/konto.h"
 #include "app/leser/adressen.h"
-#include "app/leser/dto.h"
-#include "app/texte.h"
 #include "base/unicode.h"
+#include "core/namen.h"
 #include "store/adressen.h"
 #include "store/nachrichten_lesen.h"
 
@@ -52,14 +51,15 @@ Result<void> bin_ich_setzen(Store& store, const std::vector<std::string>& adress
   return {};
 }
 
-Result<std::vector<AdresseDto>> adressen(Store& store) {
+Result<std::vector<tamrek_store::BekannteAdresse>> adressen(Store& store) {
   TRY(adressen_nachtragen(store));
   auto alle = TRY(bekannte_adressen(store, 20'000));
   // All mail names the user, who hardly ever means themselves when typing the first letters of a namesake.
   const auto eigene = TRY(eigene_adressen(store));
   std::ranges::stable_partition(
       alle, [&](const auto& jede) { return !std::ranges::binary_search(eigene, base::lower(jede.email)); });
-  return je(alle, adresse_dto);
+  for (auto& jede : alle) jede.name = tamrek_core::zeigbarer_name({jede.email, std::move(jede.name)});
+  return alle;
 }
 
 }  // namespace tamrek_app

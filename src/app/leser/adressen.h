@@ -9,8 +9,6 @@ namespace tamrek_app {
 
 using tamrek_store::Store;
 
-struct AdresseDto;
-
 Result<std::optional<tamrek_store::AnredeEintrag>> anrede(Store& store, const Kontowahl& konto,
                                                           std::string_view adresse);
 Result<std::vector<tamrek_store::AnredeEintrag>> anreden(Store& store, const Kontowahl& konto);
@@ -22,6 +20,7 @@ Result<bool> anrede_vergessen(Store& store, const Kontowahl& konto, std::string_
 Result<std::optional<tamrek_store::Anrede>> anrede_erschliessen(Store& store, const Kontowahl& konto,
                                                                 std::string_view id, int64_t now);
 Result<void> bin_ich_setzen(Store& store, const std::vector<std::string>& adressen, bool eigen, int64_t now);
-Result<std::vector<AdresseDto>> adressen(Store& store);  // for completion, most used first, the user last
+// For completion, most used first, the user last.
+Result<std::vector<tamrek_store::BekannteAdresse>> adressen(Store& store);
 
 }  // namespace tamrek_app

@@ -32,7 +32,6 @@
 namespace tamrek {
 namespace {
 
-using tamrek_app::AdresseDto;
 using tamrek_app::FolderDto;
 using tamrek_app::Jsonliste;
 using tamrek_app::MessageDetailDto;
@@ -83,7 +82,7 @@ Result<Listenneues> messages_neu(AppState& state, Listenfrage wahl) {
 }
 
 // Has a connection of its own, for gathering the addresses may take a while.
-Result<std::vector<AdresseDto>> adressen(AppState& state) {
+Result<std::vector<tamrek_store::BekannteAdresse>> adressen(AppState& state) {
   return tamrek_app::adressen(*TRY(sperren(*state.zweitleser)));
 }
 

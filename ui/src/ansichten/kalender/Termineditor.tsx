@@ -6,7 +6,7 @@ import { Dialog } from "../../teile/Dialog";
 import { Langtextblock, Schalter, Textfeld } from "../../teile/Feld";
 import { sichertMitTaste, verlasseFormular } from "../../teile/formularende";
 import { Knopf } from "../../teile/Knopf";
-import type { Adresse } from "../../typen";
+import type { BekannteAdresse } from "../../typen";
 import { bleibendesKonto, postfaecher } from "../../zustand/postfach";
 import { istAdresse } from "../verfassen/empfaenger";
 import { alleEmpfaenger, Empfaengerfeld } from "../verfassen/Empfaengerfeld";
@@ -54,7 +54,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   const [gaeste, setGaeste] = useState({ fest: eingabe.teilnehmer, text: "" });
   const [regel, setRegel] = useState(() => (eingabe.regel ? ausRegel(eingabe.regel) : null));
   const [fehler, setFehler] = useState<string | null>(null);
-  const [adressen, setAdressen] = useState<readonly Adresse[]>([]);
+  const [adressen, setAdressen] = useState<readonly BekannteAdresse[]>([]);
   useEffect(() => {
     if (!alt) befehle.adressen().then(setAdressen, () => undefined);
   }, [alt]);

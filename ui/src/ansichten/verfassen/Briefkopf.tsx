@@ -3,7 +3,7 @@ import { useEffect, useRef, useState, type RefObject } from "react";
 import { befehle } from "../../befehle";
 import { Knopf } from "../../teile/Knopf";
 import { schreibeAb } from "../../teile/schreiben/Schreibfeld";
-import type { Adresse, Kontoangabe } from "../../typen";
+import type { BekannteAdresse, Kontoangabe } from "../../typen";
 import { Anredewahl } from "../kontakte/Adresskarte";
 import { adresseVon, dazu, ergaenzt } from "./empfaenger";
 import { Empfaengerfeld } from "./Empfaengerfeld";
@@ -18,7 +18,7 @@ interface Eigenschaften extends Pick<Briefstand, "felder" | "setze"> {
 /** From whom, to whom and about what. */
 export function Briefkopf({ felder, setze, konten, onKonto, editor }: Eigenschaften) {
   const { konto, an, cc, bcc, betreff } = felder;
-  const [adressen, setAdressen] = useState<Adresse[]>([]);
+  const [adressen, setAdressen] = useState<BekannteAdresse[]>([]);
   const [mitCc, setMitCc] = useState(cc.fest.length > 0);
   const [mitBcc, setMitBcc] = useState(bcc.fest.length > 0);
   const [anfangs] = useState(an.fest);

@@ -31,6 +31,7 @@ test("a recipient that is taken back into the text stays the same person, and a 
     const adressen = ["Johanna", "Max", "Maxi"].map((name) => ({
       name,
       email: `${name.toLowerCase()}@x.de`,
+      vertraut: false,
     }));
     return <Empfaengerfeld name="An" wert={wert} onWert={setWert} adressen={adressen} />;
   }

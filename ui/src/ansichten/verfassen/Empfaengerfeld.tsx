@@ -3,7 +3,7 @@ import { alsEintrag } from "../../grund/namen";
 import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { klassen, zahl } from "../../grund/text";
 import { useAendertSichVonSelbst } from "../../grund/zielen";
-import type { Adresse } from "../../typen";
+import type { BekannteAdresse } from "../../typen";
 import {
   adresseVon,
   beschriftung,
@@ -62,7 +62,7 @@ interface EmpfaengerfeldEigenschaften {
   name: string;
   wert: Empfaenger;
   onWert: (wert: Empfaenger) => void;
-  adressen: readonly Adresse[];
+  adressen: readonly BekannteAdresse[];
   autoFocus?: boolean;
   /** At the end of the line, but before the field for the Tab key: that goes on to the next line. */
   children?: ReactNode;

@@ -76,20 +76,24 @@ describe("recipients", () => {
     expect(schlageVor(leute, "Berger, An", []).map((a) => a.email)).toEqual(["ab@x.de"]);
   });
 
-  it("shows the address where somebody else has the same name", () => {
+  it("shows the address unless the user knows that person by the name, and nobody else has it", () => {
+    const kenne = (name: string, email: string, vertraut = true) => ({ name, email, vertraut });
     const adressen = [
-      { name: "Ben Jäger", email: "ben@firma.de" },
-      { name: "Eva", email: "eva@firma.de" },
-      { name: "Ole", email: "ole@x.de" },
-      { name: "ole", email: "ole@y.de" },
-      { name: "Jäger, Ben", email: "ben@z.de" },
+      kenne("Ben Jäger", "ben@firma.de"),
+      kenne("Eva", "eva@firma.de"),
+      kenne("Ole", "ole@x.de"),
+      kenne("ole", "ole@y.de", false),
+      kenne("Jäger, Ben", "ben@z.de"),
+      kenne("Buchhaltung", "b@dieb.de", false),
     ];
     const zeige = (eintrag: string) => beschriftung(eintrag, adressen);
     expect(zeige("Jäger Ben <jaeger@x.de>")).toBe("Jäger Ben <jaeger@x.de>");
     expect(zeige("Ben Jäger <Ben@firma.de>")).toBe("Ben Jäger");
     expect(zeige("Ben Jäger <ben@firrna.de>")).toBe("Ben Jäger <ben@firrna.de>");
     expect(zeige("Ole <ole@x.de>")).toBe("Ole <ole@x.de>");
-    expect(zeige("Neu <neu@x.de>")).toBe("Neu");
+    expect(zeige("Neu <neu@x.de>")).toBe("Neu <neu@x.de>");
+    expect(zeige("Buchhaltung <b@dieb.de>")).toBe("Buchhaltung <b@dieb.de>");
+    expect(zeige("Chef <eva@firma.de>")).toBe("Chef <eva@firma.de>");
     expect(zeige("neu@x.de")).toBe("neu@x.de");
     for (const name of [
       "Ben Ja\u0308ger",

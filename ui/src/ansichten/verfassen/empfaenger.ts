@@ -2,7 +2,7 @@
 
 import { alsEintrag, anblick, hatFremdeSchrift, mitName, zeigbarerName } from "../../grund/namen";
 import { wortsuche } from "../../grund/wortsuche";
-import type { Adresse } from "../../typen";
+import type { Adresse, BekannteAdresse } from "../../typen";
 
 export function adresseVon(eintrag: string): string {
   return (/<([^<>]*)>\s*$/.exec(eintrag)?.[1] ?? eintrag).trim();
@@ -89,29 +89,31 @@ export function dazu(da: readonly string[], neue: readonly string[]): string[] {
 /** What a name looks like, also to whoever overlooks a comma. */
 const vergleichsbild = (name: string): string => anblick(name.replace(/[,;<>"]/g, ""));
 
-/** By what a name looks like in an entry, the address that it belongs to; "" where there are several. */
-const namensbuecher = new WeakMap<readonly Adresse[], Map<string, string>>();
-function namensbuch(adressen: readonly Adresse[]): Map<string, string> {
+/** By what a name looks like in an entry, whom the user knows by it; "" where others have it as well. */
+const namensbuecher = new WeakMap<readonly BekannteAdresse[], Map<string, string>>();
+function namensbuch(adressen: readonly BekannteAdresse[]): Map<string, string> {
   let buch = namensbuecher.get(adressen);
   if (buch) return buch;
   buch = new Map();
-  for (const { name, email } of adressen) {
+  for (const { name, email, vertraut } of adressen) {
     if (!name) continue;
     const bild = vergleichsbild(name);
-    buch.set(bild, (buch.get(bild) ?? email) === email ? email : "");
+    buch.set(bild, vertraut && !buch.has(bild) ? email.toLowerCase() : "");
   }
   namensbuecher.set(adressen, buch);
   return buch;
 }
 
-/** An entry's name alone, unless somebody else has it as well, or could have one that looks like it. */
-export function beschriftung(eintrag: string, adressen: readonly Adresse[]): string {
+/**
+ * An entry's name alone, where the user knows that person by it and nobody else has one that looks like it. Any other
+ * name may have come with a link, a message or another program, which call people what they like.
+ */
+export function beschriftung(eintrag: string, adressen: readonly BekannteAdresse[]): string {
   const name = nameVon(eintrag);
   const email = adresseVon(eintrag);
   if (name === email) return name;
-  const bekannt = namensbuch(adressen).get(vergleichsbild(name));
-  const eindeutig = bekannt === undefined || bekannt.toLowerCase() === email.toLowerCase();
-  return eindeutig && !hatFremdeSchrift(name) ? name : `${name} <${email}>`;
+  const bekannt = namensbuch(adressen).get(vergleichsbild(name)) === email.toLowerCase();
+  return bekannt && !hatFremdeSchrift(name) ? name : `${name} <${email}>`;
 }
 
 const VORSCHLAEGE = 8;
