@@ -80,13 +80,25 @@ Result<std::vector<std::string>> verweise(Store& store, std::string_view account
       account, heutige);
 }
 
-Result<std::optional<ItemId>> beantwortete(Store& store, std::string_view account, std::string_view entwurf) {
+Result<std::optional<Nachrichtenstelle>> beantwortete(Store& store, std::string_view account,
+                                                      std::string_view id) {
+  const ItemId entwurf = gezeigte_kennung(store, account, id).value_or(ItemId(id));
+  const auto anderswo = TRY(
+      store.db().first<std::string>("SELECT extensions ->> ?3 FROM messages WHERE account = ?1 AND id = ?2 "
+                                    "AND extensions ->> ?3 IS NOT NULL",
+                                    account, entwurf, tamrek_core::entwurf_antwort));
+  if (anderswo) {
+    const size_t ende = anderswo->find(' ');
+    return Nachrichtenstelle{anderswo->substr(0, ende), anderswo->substr(ende + 1)};
+  }
   const auto alle = TRY(verweise(store, account, entwurf));
   if (alle.empty()) return std::nullopt;
-  return store.db().first<ItemId>(
+  auto davor = TRY(store.db().first<ItemId>(
       "SELECT m.id FROM messages m JOIN messages e ON e.account = ?1 AND e.id = ?2 WHERE m.account = ?1 AND "
       "m.thread = e.thread AND m.thread <> '' AND m.internet_id = ?3 AND m.id <> ?2 LIMIT 1",
-      account, entwurf, alle.back());
+      account, entwurf, alle.back()));
+  if (!davor) return std::nullopt;
+  return Nachrichtenstelle{AccountId(account), std::move(*davor)};
 }
 
 Result<std::optional<std::string>> absender_von(Store& store, std::string_view account, std::string_view id) {

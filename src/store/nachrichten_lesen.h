@@ -49,8 +49,14 @@ Result<std::optional<std::string>> absender_von(Store& store, std::string_view a
 Result<Empfaenger> empfaenger_von(Store& store, std::string_view account, std::string_view id);
 // The Message-IDs of a message and of those before it in its conversation, the oldest first.
 Result<std::vector<std::string>> verweise(Store& store, std::string_view account, std::string_view id);
-// The message that a draft answers, when it lies in the same mailbox.
-Result<std::optional<ItemId>> beantwortete(Store& store, std::string_view account, std::string_view entwurf);
+struct Nachrichtenstelle {
+  AccountId konto;
+  ItemId id;
+  FIELDS(konto, id)
+};
+// The message that a draft answers.
+Result<std::optional<Nachrichtenstelle>> beantwortete(Store& store, std::string_view account,
+                                                      std::string_view id);
 Result<std::vector<Nachrichtenkopf>> koepfe(Store& store, std::string_view account,
                                             const std::vector<ItemId>& ids);
 

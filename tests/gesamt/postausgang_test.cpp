@@ -192,6 +192,33 @@ TEST_F(Postausgang, ADraftOfAnotherMailboxIsGoneOnceItWasSent) {
   EXPECT_THAT(versandt(), testing::ElementsAre("Angebot"));
 }
 
+TEST_F(Postausgang, ADraftKnowsWhatItAnswersAlsoInAnotherMailbox) {
+  constexpr const char* team = "team@firma.example";
+  server::Mailbox& dort = site.add_mailbox(team, "Team");
+  site.grant(anna, team);
+  box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
+  starten(3000);
+  ASSERT_TRUE(exchange());
+  ASSERT_TRUE(bald([&] { return rufen("konten").size() == 2; }));
+  rufen("sync_now");
+  const Json frage = Json::object({{"konto", anna}, {"id", nachricht("Angebot")["id"]}});
+  Json ersetzt;
+  for (const char* text : {"Ja", "Ja, gern"}) {
+    programm->rufen("entwurf_speichern", Json::object({{"an", Json::list({"bernd@kunde.example"})},
+                                                       {"betreff", "AW: Angebot"},
+                                                       {"html", text},
+                                                       {"konto", team},
+                                                       {"antwortAuf", ersetzt.is_null() ? frage : Json()},
+                                                       {"ersetzt", ersetzt}}));
+    ASSERT_TRUE(bald([&] { return dort.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
+    rufen("sync_now");
+    const Json id = rufen("messages", {{"konto", team}}).at(0)["id"];
+    const Json offen = rufen("entwurf_oeffnen", {{"id", id}, {"konto", team}});
+    EXPECT_EQ(offen["beantwortet"], frage) << text;
+    ersetzt = Json::object({{"konto", team}, {"id", id}, {"stand", offen["stand"]}});
+  }
+}
+
 // It was queued by a later version of the program.
 TEST_F(Postausgang, AJobOfAnUnknownKindFailsAlone) {
   box.deliver("bernd@kunde.example", "Angebot", "Anbei.");

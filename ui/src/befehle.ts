@@ -30,7 +30,9 @@ type Genauer = Zeilen<{
   nachricht_zitieren: { gibt: T.Nachrichtansicht | null };
   suche: { nimmt: { bereich: T.Suchbereich }; gibt: T.Suchergebnis };
   antwort_suchen: { gibt: { treffer: T.Antworttreffer[]; hinweis: string } };
-  entwurf_oeffnen: { gibt: { nachricht: T.NachrichtVoll; stand: string; beantwortet: string | null } };
+  entwurf_oeffnen: {
+    gibt: { nachricht: T.NachrichtVoll; stand: string; beantwortet: T.Nachrichtenstelle | null };
+  };
   beantwortet: { nimmt: { art: T.Antwortart } };
   smtp_mail_feedback: { nimmt: { action: "report-spam" | "block-sender" } };
   anrede_setzen: { nimmt: { anrede: "du" | "sie" } };

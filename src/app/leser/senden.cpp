@@ -81,16 +81,20 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
   if (!sendung.kennung.empty()) marke += markenende(sendung.kennung, senden);
   std::vector<std::string> verweise;
   std::string faden;  // the provider names it once it has the letter
+  std::optional<tamrek_store::Nachrichtenstelle> beantwortet;
   const auto fortsetzen = [&](const std::string& postfach, const std::string& id) -> Result<void> {
     verweise = TRY(tamrek_store::verweise(store, postfach, id));
     const auto davor = postfach == account ? TRY(gezeigte_nachricht(store, account, id)) : std::nullopt;
     if (davor) faden = davor->thread;
     return {};
   };
-  if (const auto& davor = sendung.antwort_auf)
-    TRY(fortsetzen(davor->konto.empty() ? account : davor->konto, davor->id));
-  else if (const auto& entwurf = sendung.ersetzt)
+  if (const auto& davor = sendung.antwort_auf) {
+    beantwortet = {davor->konto.empty() ? account : davor->konto, davor->id};
+    TRY(fortsetzen(beantwortet->konto, beantwortet->id));
+  } else if (const auto& entwurf = sendung.ersetzt) {
+    beantwortet = TRY(beantwortete(store, entwurf->konto, entwurf->id));
     TRY(fortsetzen(entwurf->konto, entwurf->id));
+  }
   std::string nachricht = mime::nachricht({.von = {account, TRY(eigener_name(store, account))},
                                            .an = an,
                                            .cc = cc,
@@ -110,6 +114,8 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
   if (kopie && !verweise.empty()) {
     kopie->extensions[tamrek_core::entwurf_bezug] = base::join(verweise, " ");
     kopie->thread = std::move(faden);
+    if (beantwortet && beantwortet->konto != account)
+      kopie->extensions[tamrek_core::entwurf_antwort] = beantwortet->konto + " " + beantwortet->id;
   }
   const tamrek_store::NeuerAuftrag auftrag{
       .client_token = marke,

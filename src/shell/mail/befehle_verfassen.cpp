@@ -88,8 +88,8 @@ Result<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::strin
 
 struct Entwurfsfassung {
   tamrek_app::MessageDetailDto nachricht;
-  std::string stand;                       // comes back with the letter that goes on with it
-  std::optional<std::string> beantwortet;  // the message that it answers
+  std::string stand;  // comes back with the letter that goes on with it
+  std::optional<tamrek_store::Nachrichtenstelle> beantwortet;  // the message that it answers
   FIELDS(nachricht, stand, beantwortet)
 };
 

@@ -22,8 +22,7 @@ const VERMERK: Partial<Record<Entwurf["modus"], Antwortart>> = {
 
 /** Notes with a message that it was answered. Answers what went wrong: that must not look like a failure of sending. */
 export async function vermerke(e: Entwurf, brief: string, weg: "senden" | "entwurf"): Promise<string | null> {
-  const id = e.modus === "entwurf" ? e.beantwortet : e.mailId;
-  const worauf = id ? { id, konto: e.mailKonto ?? e.konto } : null;
+  const worauf = e.modus === "entwurf" ? e.beantwortet : bezug(e);
   const art = VERMERK[e.modus];
   if (!worauf || !art || weg !== "senden") return null;
   try {
