@@ -22,21 +22,25 @@ const GANZ = [
   "one attribute of 20 MB",
 ];
 
+async function oeffne(name) {
+  const { text, html } = GROBES[name];
+  const betreff = `Es ist ${name}`;
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "x@fremd.example",
+    name: "X",
+    subject: betreff,
+    text: text?.() ?? "x",
+    ...(html && { html: html() }),
+  });
+  await p.rufe("sync_now");
+  await p.seite.locator(".qd-zeile", { hasText: betreff }).click();
+  await p.seite.locator(".qd-lesen:not([inert]) h1", { hasText: betreff }).waitFor();
+}
+
 for (const name of [...IN_TEILEN, ...GANZ])
   test(`the window answers beside ${name}`, async () => {
-    const { text, html } = GROBES[name];
-    const betreff = `Es ist ${name}`;
-    await p.steuere("deliver", {
-      to: p.gegenstellen.address,
-      from: "x@fremd.example",
-      name: "X",
-      subject: betreff,
-      text: text?.() ?? "x",
-      ...(html && { html: html() }),
-    });
-    await p.rufe("sync_now");
-    await p.seite.locator(".qd-zeile", { hasText: betreff }).click();
-    await p.seite.locator(".qd-lesen:not([inert]) h1", { hasText: betreff }).waitFor();
+    await oeffne(name);
     await bis(
       () =>
         p.seite.frage(() => {
@@ -53,4 +57,16 @@ for (const name of [...IN_TEILEN, ...GANZ])
     }
     await ansicht("Kalender");
     await ansicht("E-Mail");
+  });
+
+for (const name of ["heights that are shares", "edges that are shares"])
+  test(`a message of ${name} is answered`, async () => {
+    await oeffne(name);
+    const brief = await p.neuesFenster(() =>
+      p.seite.getByRole("button", { name: "Antworten", exact: true }).first().click(),
+    );
+    const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+    await text.getByText("tief").waitFor();
+    await brief.keyboard.type("Danke");
+    await bis(async () => (await text.innerText()).startsWith("Danke"));
   });

@@ -133,6 +133,10 @@ export const GROBES = {
     html: () =>
       mal(8000, (i) => `<div style="float:${i % 2 ? "left" : "right"};width:${i % 97}px">a</div>b `),
   },
+  "heights that are shares": {
+    html: () => `${mal(26, '<table height="100%"><tr><td height="10">')}tief`,
+  },
+  "edges that are shares": { html: () => `${mal(60, '<div style="padding:5%">')}tief` },
   "plain text of 20 MB": { text: () => mal((20 * MB) / (WORTE.length + 1), `${WORTE}\n`) },
   "plain text of empty lines": { text: () => mal(2 * MB, "a\n\n") },
   "one plain line of 20 MB": { text: () => mal((20 * MB) / WORTE.length, WORTE) },

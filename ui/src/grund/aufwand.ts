@@ -24,10 +24,20 @@ const REGELTIEFE = 5;
  */
 const KAESTEN = 8;
 const FORMELTIEFE = 20;
-const MATHML = "http://www.w3.org/1998/Math/MathML";
+export const MATHML = "http://www.w3.org/1998/Math/MathML";
 const KASTEN = /(?:^|[^\w-])(?:display|all) ?:[^;]{0,200}(?:flex|grid|box|inherit|var)/i;
 /** Boxes that are laid out as plain blocks. */
 export const ALS_BLOCK = "data-qd-block";
+
+/**
+ * What is as high as a share of something else, or has such an edge, is laid out again whenever that changes: up to
+ * eight times for each other one around it. Thirty of them in each other take less than 3 KB, and years.
+ */
+const ANTEILE = 3;
+const ANTEIL =
+  /^\s*(?:all|(?:(?:min|max)-)?(?:height|block-size)|padding(?:-[a-z-]+)?) ?:.*(?:%|inherit|var|env)/i;
+/** Such as lose it. */
+export const OHNE_ANTEIL = "data-qd-ohne-anteil";
 /** An element's own style, without what makes it stronger than the rules for all. */
 export const ohneVorrang = (stil: string) => stil.replace(/![^;]*/g, "");
 const klartext = (stil: string) =>
@@ -56,13 +66,17 @@ function regelnIn(stile: string): Regel[] {
   return regeln;
 }
 
-/** What may be a flexible box, now or once the mouse is on it. */
-function kaesten(dok: Document, regeln: readonly Regel[]): Set<Element> {
+/** Whoever has such a style, now or once the mouse is on it. */
+function gestaltete(
+  dok: Document,
+  regeln: readonly Regel[],
+  istGemeint: (angaben: string) => boolean,
+): Set<Element> {
   const alle = new Set<Element>();
   for (const e of dok.querySelectorAll("[style]"))
-    if (KASTEN.test(klartext(e.getAttribute("style")!))) alle.add(e);
+    if (istGemeint(klartext(e.getAttribute("style")!))) alle.add(e);
   for (const { wahl, angaben } of regeln) {
-    if (!KASTEN.test(angaben)) continue;
+    if (!istGemeint(angaben)) continue;
     for (const teil of wahl.split(",")) {
       const ohneZustand = teil.replace(/::?[\w-]+(?:\([^()]*\))?/g, "").trim();
       let gemeint: Iterable<Element>;
@@ -132,7 +146,22 @@ export function entlaste(dok: Document): void {
       return istLang || tiefe > REGELTIEFE;
     });
   if (teuer) for (const s of stile) s.remove();
-  const biegsam = kaesten(dok, teuer ? [] : regeln);
+  const geltende = teuer ? [] : regeln;
+  const anteilige = gestaltete(dok, geltende, (a) => a.split(";").some((angabe) => ANTEIL.test(angabe)));
+  for (const e of dok.querySelectorAll('[height*="%"]')) anteilige.add(e);
+  if (anteilige.size > ANTEILE)
+    jeZuTiefe(
+      dok,
+      (e) => anteilige.has(e),
+      ANTEILE,
+      (e) => {
+        const eigene = klartext(ohneVorrang(e.getAttribute("style") ?? "")).split(";");
+        e.setAttribute("style", eigene.filter((angabe) => !ANTEIL.test(angabe)).join(";"));
+        if (e.getAttribute("height")?.includes("%")) e.removeAttribute("height");
+        e.setAttribute(OHNE_ANTEIL, "");
+      },
+    );
+  const biegsam = gestaltete(dok, geltende, (a) => KASTEN.test(a));
   if (biegsam.size > KAESTEN)
     jeZuTiefe(
       dok,

@@ -9,7 +9,11 @@ interface Marke {
   seite: number | null;
 }
 
-function schluessel(html: string): string {
+/** A letter that quotes the message names its pictures in another way. */
+const BILDNAME = /qd:\d+|\/briefbild\/[0-9a-f]+\/\d+/g;
+
+function schluessel(roh: string): string {
+  const html = roh.replace(BILDNAME, "");
   let summe = 0;
   for (let i = 0; i < html.length; i += Math.ceil(html.length / 4096))
     summe = (Math.imul(summe, 31) + html.charCodeAt(i)) | 0;

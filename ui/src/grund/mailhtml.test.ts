@@ -15,9 +15,19 @@ describe("received HTML in its frame", () => {
     ["links that hide their scheme", '<a href="java\tscript:x()">a</a>', "<a>a</a>"],
     ["relative links", '<a href="/aufruf/konto_trennen">a</a>', "<a>a</a>"],
     [
-      "SVG links",
-      '<svg><a xlink:href="javascript:x()" href="https://a.example"><text>a</text></a></svg>',
-      "<svg><a><text>a</text></a></svg>",
+      "links in formulas",
+      '<math><mrow href="plugin-x://a"><mn>1</mn></mrow></math>',
+      "<math><mrow><mn>1</mn></mrow></math>",
+    ],
+    [
+      "HTML in formulas",
+      "<math><mtext><a href='https://a.example'>a</a></mtext></math>",
+      "<math><mtext>a</mtext></math>",
+    ],
+    [
+      "what it doesn't know, but not its text",
+      '<o:p><neu src="https://a.example" popover>a<b>b</b></neu></o:p>',
+      "a<b>b</b>",
     ],
   ])("loses %s", (_, roh, rein) => {
     expect(koerper(roh)).toBe(rein);
@@ -32,6 +42,19 @@ describe("received HTML in its frame", () => {
       .join("");
     expect(koerper(`<form onsubmit=x>${falle}<p onclick=x>a</p></form>`)).toContain("<p>a</p>");
     expect(bereinigen(`<form>${falle}<p onclick=x>a</p></form>`)).toContain("<p>a</p>");
+  });
+
+  it("shows a drawing as a picture, which leads nowhere", () => {
+    const dok = new DOMParser().parseFromString(
+      koerper(
+        '<svg width="9" onload="x()"><style>a{}</style><a><set attributeName="href" to="https://a.example"/><text>a</text></a></svg>b',
+      ),
+      "text/html",
+    );
+    expect(dok.body.textContent).toBe("b");
+    const bild = dok.querySelector("body > img:only-child")!;
+    expect(bild.getAttributeNames()).toEqual(["width", "src"]);
+    expect(decodeURIComponent(bild.getAttribute("src")!)).toMatch(/<style>.*<text>a<\/text>/);
   });
 
   it("opens links outside and jumps to its own anchors inside", () => {
@@ -79,12 +102,12 @@ describe("received HTML in its frame", () => {
       `<td background="${bombe}">`,
       `<p style="background:url(${bombe.replace("data", "\\64 ata")})">`,
       `<style>p{background:url('${bombe}')}</style>`,
-      `<svg><image xlink:href="${bombe}"></image></svg>`,
       `<img src="data:image/svg+xml,%3Csvg%3E%3Cimage href='${bombe}'/%3E">`,
       `<img src="data:image/png,${escape(atob(png(20_000, 20_000)))}">`,
       `<img src="data:image/svg+xml;base64,${btoa(`<svg>${"<s:use href='#a'/>".repeat(20)}</svg>`)}">`,
     ];
     for (const html of verkleidet) expect(maildokument(html).html, html).not.toMatch(/image\/(png|svg)/);
+    expect(koerper(`<svg><image xlink:href="${bombe}"></image></svg>`)).not.toContain("png");
     // One of them would do, but not ten.
     const bild = `<img src="data:image/png;base64,${png(3000, 3000)}">`;
     expect(koerper(bild)).toBe(bild);
@@ -116,9 +139,9 @@ describe("received HTML in its frame", () => {
     expect(koerper(zelle.replace("<td", "<td rowspan=65000"))).toBe(zelle);
     expect(koerper(zelle.replace("<td", "<td rowspan=3"))).toContain('rowspan="3"');
 
-    const zeichnung = (n: number) => `<svg><g id="a"></g>${'<use href="#a"></use>'.repeat(n)}</svg>`;
-    expect(koerper(zeichnung(3))).toBe(zeichnung(3));
-    expect(koerper(zeichnung(20))).toBe(zeichnung(0));
+    const zeichnung = (n: number) =>
+      koerper(`<svg><g id="a"></g>${'<use href="#a"></use>'.repeat(n)}</svg>`).match(/%3Cuse/g)?.length ?? 0;
+    expect([zeichnung(3), zeichnung(20)]).toEqual([3, 0]);
 
     const mitRegeln = (n: number, regel: string) =>
       maildokument(`<style>${regel.repeat(n)}</style>${"<p>a</p>".repeat(2000)}`).html;
@@ -138,6 +161,19 @@ describe("received HTML in its frame", () => {
       ["", "div{--k:flex;&{display:var(--k)}}"],
     ])
       expect(bloecke(30, stil!, regel), `${stil} ${regel}`).toBeGreaterThan(21);
+
+    const anteile = (n: number, auf: string, zu: string, regel = "") => {
+      const html = `<style>${regel}</style>${auf.repeat(n)}x${zu.repeat(n)}`;
+      const gezeigt = koerper(html);
+      return [gezeigt.match(/%/g)?.length ?? 0, gezeigt.match(/ohne-anteil/g)?.length ?? 0];
+    };
+    const tabelle = ['<table height="100%"><tr><td height="10">', "</td></tr></table>"] as const;
+    expect(anteile(3, ...tabelle)).toEqual([3, 0]);
+    expect(anteile(26, ...tabelle)).toEqual([3, 23]);
+    expect(bereinigen(tabelle[0].repeat(26)).match(/%/g)).toHaveLength(3);
+    expect(anteile(30, '<div style="color:red;p\\61 dding:1px 5%!important">', "</div>")).toEqual([3, 27]);
+    expect(anteile(30, '<div style="width:90%;padding:5px">', "</div>")).toEqual([30, 0]);
+    expect(anteile(30, "<div>", "</div>", "div{color:red;min-height:calc(100% - 1px)}")).toEqual([0, 27]);
 
     const formel = (n: number) => koerper(`<math>${"<msqrt>".repeat(n)}<mn>1</mn>`).match(/<msqrt>/g)?.length;
     expect([formel(5), formel(300)]).toEqual([5, 19]);

@@ -1,16 +1,72 @@
-// Turns the HTML of a received message into the document of its frame. The frame
-// runs no scripts; this takes out what could still load, send or navigate.
+// Turns the HTML of a received message into the document of its frame. The frame runs no scripts, and only what is
+// known to do nothing but look like something gets there: browsers learn new elements every year.
 
-import { ALS_BLOCK, hatVieleSchriften, hatWeitesRaster, ohneVorrang } from "./aufwand";
+import { ALS_BLOCK, hatVieleSchriften, hatWeitesRaster, MATHML, OHNE_ANTEIL, ohneVorrang } from "./aufwand";
 import { bombensucher, punkteIn } from "./bildbomben";
 import { umbruchteile } from "./endlos";
 import { helleAuf, istGestaltet } from "./farben";
 import { liesFremdes, mitStilen } from "./fremd";
+import { FUER_EDITOREN } from "./reinigen";
 
-const WEG =
-  "script,noscript,template,iframe,frame,frameset,object,embed,applet,meta,base,link,video,audio,source,input,button,select,textarea";
-const ATTRIBUTE_WEG = new Set(["srcdoc", "ping", "formaction"]);
+const worte = (text: string) => text.trim().split(/\s+/);
+/** All others leave their text. */
+const ELEMENTE = new Set([
+  ...FUER_EDITOREN.elemente,
+  ...worte(`html head body style abbr acronym address area article aside bdi bdo big caption center cite col colgroup
+    dd details dfn dir dl dt fieldset figcaption figure footer h5 h6 header ins kbd label legend main map mark menu nav
+    nobr q rp rt ruby samp section small summary time tt var wbr`),
+]);
+const FORMEL = new Set(
+  worte(`math mfrac mi mmultiscripts mn mo mover mpadded mphantom mprescripts mroot mrow ms mspace msqrt mstyle msub
+    msubsup msup mtable mtd mtext mtr munder munderover`),
+);
+const ATTRIBUTE = new Set([
+  ...FUER_EDITOREN.attribute,
+  ...worte(`alink background bordercolor class clear cols compact coords datetime dir frame hspace id lang leftmargin link
+    marginheight marginwidth name noshade nowrap open reversed role rules scope shape sizes span srcset start text
+    topmargin type usemap value vlink vspace`),
+  ...worte("displaystyle linethickness mathvariant stretchy"),
+  ALS_BLOCK,
+  OHNE_ANTEIL,
+]);
+const OHNE_TEXT =
+  "script,noscript,template,title,iframe,frameset,noframes,noembed,object,applet,video,audio,button,select,datalist,textarea,annotation,annotation-xml";
 const LINK = /^(https?|mailto|tel):/i;
+
+/** A drawing can be much more than that: as a picture it has no links, no scripts and no way out. */
+function alsBild(zeichnung: SVGElement): Element {
+  const bild = zeichnung.ownerDocument.createElement("img");
+  for (const name of ["width", "height", "style", "class"]) {
+    const wert = zeichnung.getAttribute(name);
+    if (wert !== null) bild.setAttribute(name, wert);
+  }
+  const text = mitStilen(new XMLSerializer().serializeToString(zeichnung));
+  bild.setAttribute("src", `data:image/svg+xml,${encodeURIComponent(text)}`);
+  return bild;
+}
+
+function lasseInhalt(e: Element): void {
+  const inhalt = e.ownerDocument.createDocumentFragment();
+  while (e.firstChild) inhalt.append(e.firstChild);
+  e.replaceWith(inhalt);
+}
+
+/** Takes out what isn't allowed. */
+function siebe(dok: Document): void {
+  for (const e of dok.querySelectorAll(OHNE_TEXT)) e.remove();
+  for (const e of dok.querySelectorAll<SVGElement>("svg:not(svg *)")) e.replaceWith(alsBild(e));
+  // With HTML in them, formulas could mean something else when they are read again.
+  for (const e of dok.querySelectorAll("math *")) if (e.namespaceURI !== MATHML) lasseInhalt(e);
+  for (const e of dok.querySelectorAll("*")) {
+    if (!(e.namespaceURI === MATHML ? FORMEL : ELEMENTE).has(e.localName)) {
+      lasseInhalt(e);
+      continue;
+    }
+    const istLink = e.matches("a, area");
+    for (const name of e.getAttributeNames())
+      if (!(name === "href" ? istLink : ATTRIBUTE.has(name))) e.removeAttribute(name);
+  }
+}
 
 // Without its own policy a mail could reach the media server on this machine,
 // which the policy of the program's pages admits.
@@ -28,7 +84,7 @@ pre{white-space:pre-wrap}
 .qd-bildplatz{display:inline-block;box-sizing:border-box;max-width:100%;padding:6px 10px;border:1px solid;border-radius:4px;font:12px/1.4 Arial,"Liberation Sans",sans-serif;overflow:hidden;text-overflow:ellipsis}`;
 // These may take the window minutes. What is important in the first layer is stronger than any rule of the mail.
 const OHNE_AUFWAND =
-  "columns:auto!important;text-shadow:none!important;filter:none!important;backdrop-filter:none!important;text-wrap-style:auto!important;";
+  "columns:auto!important;text-shadow:none!important;filter:none!important;backdrop-filter:none!important;text-wrap-style:auto!important;writing-mode:horizontal-tb!important;";
 /** A card's own shadow stays; one of hundreds of pixels doesn't. */
 function hatWeitenSchatten(html: string): boolean {
   if (!/box-shadow/i.test(html)) return false;
@@ -97,20 +153,10 @@ export interface Maildokument {
 /** `bilder`: what the HTML names "qd:0", "qd:1" and so on. */
 export function maildokument(html: string, dunkel = false, bilder: readonly string[] = []): Maildokument {
   const dok = liesFremdes(html);
-  for (const e of dok.querySelectorAll(WEG)) e.remove();
+  siebe(dok);
   const gestaltet = istGestaltet(dok);
-  for (const e of dok.querySelectorAll("*")) {
-    for (const name of e.getAttributeNames()) {
-      const klein = name.toLowerCase();
-      if (klein.startsWith("on") || ATTRIBUTE_WEG.has(klein)) e.removeAttribute(name);
-    }
-  }
-  for (const e of dok.querySelectorAll("a title")) e.remove();
-  for (const e of dok.querySelectorAll("svg a")) e.removeAttribute("href"); // they have no such hint
   for (const e of dok.querySelectorAll("a [title]")) e.removeAttribute("title");
   for (const e of dok.querySelectorAll("a, area")) {
-    // Links in SVG images carry their target in a second attribute.
-    e.removeAttribute("xlink:href");
     const ziel = e.getAttribute("href")?.trim();
     if (ziel === undefined) continue;
     if (ziel.startsWith("#")) e.setAttribute("target", "_self");
@@ -133,7 +179,8 @@ export function maildokument(html: string, dunkel = false, bilder: readonly stri
   }
   for (const e of dok.querySelectorAll('[style*="!"]')) {
     const stil = e.getAttribute("style")!;
-    if (/column|shadow|filter|wrap|grid|font|\\|\/\*/i.test(stil)) e.setAttribute("style", ohneVorrang(stil));
+    if (/column|shadow|filter|wrap|writing|grid|font|\\|\/\*/i.test(stil))
+      e.setAttribute("style", ohneVorrang(stil));
   }
   trenneEndloses(dok);
   const imDunkeln = dunkel && !gestaltet;
@@ -143,7 +190,7 @@ export function maildokument(html: string, dunkel = false, bilder: readonly stri
   const schatten = hatWeitenSchatten(stile + text) ? "box-shadow:none!important;" : "";
   const raster = hatWeitesRaster(stile + text) ? "grid:none!important;grid-area:auto!important;" : "";
   const schrift = hatVieleSchriften(stile + text) ? "font-family:Arial,sans-serif!important;" : "";
-  const eigene = `<style>@layer qd{*,::before,::after{${OHNE_AUFWAND}${schatten}${raster}${schrift}}[${ALS_BLOCK}]{display:block!important}}${STIL}${imDunkeln ? DUNKEL : HELL}${gestaltet ? "" : SCHLICHT}</style>`;
+  const eigene = `<style>@layer qd{*,::before,::after{${OHNE_AUFWAND}${schatten}${raster}${schrift}}[${ALS_BLOCK}]{display:block!important}[${OHNE_ANTEIL}]{height:auto!important;min-height:0!important;max-height:none!important;padding:0!important}}${STIL}${imDunkeln ? DUNKEL : HELL}${gestaltet ? "" : SCHLICHT}</style>`;
   return {
     html: `<!doctype html><html lang="de"><head>${KOPF}${eigene}${stile}</head>${text}</html>`,
     grosse,

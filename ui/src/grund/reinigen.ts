@@ -5,7 +5,9 @@ import HTML from "../../gemeinsam/html.json";
 import { istBriefbild } from "./briefbilder";
 import { liesFremdes } from "./fremd";
 
-const ELEMENTE = new Set(Object.values(HTML.elemente).flat());
+/** A message may have more while it is only read. */
+export const FUER_EDITOREN = { elemente: Object.values(HTML.elemente).flat(), attribute: HTML.attribute };
+const ELEMENTE = new Set(FUER_EDITOREN.elemente);
 const MIT_INHALT_WEG = new Set([
   "script",
   "style",
@@ -17,7 +19,7 @@ const MIT_INHALT_WEG = new Set([
   "svg",
   "math",
 ]);
-const ATTRIBUTE = new Set(HTML.attribute);
+const ATTRIBUTE = new Set(FUER_EDITOREN.attribute);
 const WEITERE: Record<string, readonly string[]> = HTML.weitereAttribute;
 export const STILE: ReadonlySet<string> = new Set(HTML.stile);
 const ADRESSEN = new RegExp(`^(${HTML.adressen.join("|")}):`);

@@ -3,6 +3,7 @@ import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { kurzzeit, useHeute } from "../../grund/zeit";
+import { Auffang } from "../../teile/Auffang";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
@@ -127,7 +128,9 @@ export function Notizen({ eigenesFenster = false }) {
       }
       detail={
         offen ? (
-          <Notizblatt key={offen.nummer} blatt={offen} />
+          <Auffang key={offen.nummer} text="Diese Notiz lässt sich nicht zeigen.">
+            <Notizblatt blatt={offen} />
+          </Auffang>
         ) : (
           <Leer symbol="note">Keine Notiz gewählt.</Leer>
         )

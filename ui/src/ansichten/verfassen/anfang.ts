@@ -2,9 +2,10 @@
 
 import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { hieltAn } from "../../grund/haltemarke";
 import { bereinigen, merkeRein, ohneInnereBilder } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
-import { absatzHtml } from "../../grund/text";
+import { absatzHtml, textAusHtml } from "../../grund/text";
 import { vollesDatum, zeitraum } from "../../grund/zeit";
 import type { Adresse, Entwurf, Nachrichtansicht, NachrichtVoll, Signatur } from "../../typen";
 import { alsEintrag } from "../../grund/namen";
@@ -33,6 +34,7 @@ function absatz(text: string): string {
 
 function inhalt(n: NachrichtVoll): string {
   if (!n.html) return merkeRein(n.body.map(absatz).join(""));
+  if (hieltAn(n.html)) return merkeRein(absatz(textAusHtml(n.html))); // as it was shown
   return bereinigen(ohneInnereBilder(mitInnerenStilen(n.html)));
 }
 
