@@ -1,7 +1,11 @@
 import type { Angebot } from "../../zustand/angebote";
 import { leere, liegengebliebene, vergissLiegengebliebenes } from "../../grund/formularplatz";
 import type { Formular as Kontaktformular } from "../kontakte/formular";
+import { postfaecher } from "../../zustand/postfach";
 import { weg, zeige } from "../../zustand/weg";
+
+/** A form that belongs to a mailbox, which may have gone since. */
+const ABWESENHEIT = "felder abwesenheit ";
 
 /** Forms that a user may have left half filled: how their names begin, what they are, and where they stand. */
 const FORMULARE: readonly (readonly [
@@ -12,7 +16,7 @@ const FORMULARE: readonly (readonly [
 ])[] = [
   ["kontakt", (f) => `Kontakt: ${(f as Kontaktformular).angaben.name.trim() || "(ohne Namen)"}`, "kontakte"],
   ["felder signatur", () => "Signatur", "einstellungen", "signaturen"],
-  ["felder abwesenheit ", () => "Abwesenheit", "einstellungen", "abwesenheit"],
+  [ABWESENHEIT, () => "Abwesenheit", "einstellungen", "abwesenheit"],
   ["verbindung", () => "Verbindung zu einem System deiner Firma", "einstellungen", "anbindungen"],
   ["felder assistentenstil", () => "Stil des Assistenten", "einstellungen", "assistent"],
   ["felder nie zusammenfassen", () => "Absender unter „Nie zusammenfassen“", "einstellungen", "ki"],
@@ -34,16 +38,19 @@ export function angeboteAus(formulare: ReadonlyMap<string, unknown>): Angebot[] 
   });
 }
 
-/** Whoever stands before a form needs no offer to go there. */
+/** Whoever stands before a form needs no offer to go there, and nobody can go to one whose mailbox was removed. */
 export function vergissGesehene(): () => void {
   const sieh = () => {
     const hier = weg.lies();
+    const { konten } = postfaecher.lies();
     for (const name of liegengebliebene.lies().keys()) {
+      if (konten && name.startsWith(ABWESENHEIT) && !konten.some((k) => name === ABWESENHEIT + k.adresse))
+        leere(name);
       const art = FORMULARE.find(([anfang]) => name.startsWith(anfang));
       if (art && art[2] === hier.id && (!art[3] || art[3] === hier.seite)) vergissLiegengebliebenes(name);
     }
   };
-  const ende = [weg.horche(sieh), liegengebliebene.horche(sieh)];
+  const ende = [weg.horche(sieh), liegengebliebene.horche(sieh), postfaecher.horche(sieh)];
   sieh();
   return () => ende.forEach((e) => e());
 }
