@@ -434,7 +434,8 @@ TYPED_TEST(KernAblage, TakesNothingThatTheProviderWillNotLearnOf) {
 TYPED_TEST(KernAblage, SetsRulesAndTheAutomaticReply) {
   OK(sync_now(this->api, this->jetzt));
   const std::string papierkorb = this->ordner(tamrek_core::FolderRole::trash);
-  OK(this->postfach().regel_anlegen({"Werbung", "werbung@kunde.example", papierkorb}));
+  for (const char* name : {"Werbung", "Noch einmal"})
+    OK(this->postfach().regel_anlegen({name, "werbung@kunde.example", papierkorb}));
   const auto regeln = OK(this->postfach().regeln());
   ASSERT_THAT(regeln, SizeIs(1));
   EXPECT_EQ(regeln[0].ziel, papierkorb);
