@@ -206,6 +206,14 @@ TYPED_TEST(KernSync, AWrongClockCostsNoMail) {
   EXPECT_EQ(OK(message_count(this->api.store(), anna)), 5u);
 }
 
+TYPED_TEST(KernSync, AServerWhoseClockIsAheadCostsNoMail) {
+  constexpr int64_t tag = 86'400'000;
+  OK(this->api.set_aufbewahrung(30));
+  this->brief(this->jetzt - 1001 * tag, "Von gestern");
+  for (int i = 0; i < 2; ++i) OK(sync_now(this->api, this->jetzt - 1000 * tag));
+  EXPECT_EQ(OK(message_count(this->api.store(), anna)), 1u);
+}
+
 TYPED_TEST(KernSync, WhatIsSlowedDownComesALittleLater) {
   this->brief(this->jetzt, "Da");
   const auto drosseln = [&] {

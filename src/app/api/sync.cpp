@@ -190,10 +190,11 @@ private:
     (void)engine_.backend->erreichbar();  // its first answer tells
     return engine_.backend->serverzeit().value_or(now_);
   }
-  // From when on messages are kept here; none: all of them.
+  // From when on messages are kept here; none: all of them. By the earlier clock: the server's may be ahead,
+  // too.
   Result<std::optional<int64_t>> grenze() const {
     const uint32_t tage = TRY(aufbewahrung(store_, konto_));
-    return tage ? std::optional(serverzeit() - tage * tag_ms) : std::nullopt;
+    return tage ? std::optional(std::min(serverzeit(), now_) - tage * tag_ms) : std::nullopt;
   }
 
   // One folder that the provider fails to deliver must not keep those after it from ever syncing.
