@@ -21,7 +21,8 @@ enum class Recht : uint8_t {
   aufgaben_schreiben,
   notizen_lesen,
   notizen_schreiben,
-  dateien_lesen
+  dateien_lesen,
+  dokumente_bearbeiten  // of the document editor alone, and no tool's
 };
 
 constexpr auto enum_texts(Recht) {
@@ -39,7 +40,8 @@ constexpr auto enum_texts(Recht) {
                     Zeile{aufgaben_schreiben, "aufgaben-schreiben"},
                     Zeile{notizen_lesen, "notizen-lesen"},
                     Zeile{notizen_schreiben, "notizen-schreiben"},
-                    Zeile{dateien_lesen, "dateien-lesen"}};
+                    Zeile{dateien_lesen, "dateien-lesen"},
+                    Zeile{dokumente_bearbeiten, "dokumente-bearbeiten"}};
 }
 
 // What the user is told before they allow it.
@@ -72,6 +74,8 @@ constexpr std::string_view beschreibung(Recht recht) {
       return "Notizen anlegen, ändern und löschen.";
     case dateien_lesen:
       return "Ordner und Dokumente auf diesem Rechner lesen — nur lesen, nichts ändern.";
+    case dokumente_bearbeiten:
+      return "Die Dokumente lesen und ändern, die du bearbeitest, auch Anhänge.";
   }
   return "";
 }

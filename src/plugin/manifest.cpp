@@ -157,6 +157,8 @@ tamrek_app::Result<void> Manifest::pruefen() const {
 
 std::vector<Recht> Manifest::rechte() const {
   std::vector<Recht> bekannte;
+  // It gets them by its place, whatever its manifest asks for.
+  if (schema == "editor") bekannte.push_back(Recht::dokumente_bearbeiten);
   for (const string& text : rechte_)
     if (const auto recht = base::enum_from<Recht>(text); recht && std::ranges::count(bekannte, *recht) == 0)
       bekannte.push_back(*recht);

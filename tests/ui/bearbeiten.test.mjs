@@ -22,12 +22,17 @@ before(async () => {
   writeFileSync(join(paket, "archiv.js.br"), brotliCompressSync(readFileSync(join(paket, "archiv.js"))));
   rmSync(join(paket, "archiv.js"));
   execFileSync(join(wurzel, "scripts/plugin-packen"), [paket, `${paket}.zip`]);
-  await p.rufe("plugin_einspielen", { quelle: `${paket}.zip` });
-  const { klage } = await bis(async () => {
-    const stand = await p.rufe("plugin_hol_stand");
-    return !stand.laeuft && stand;
-  });
-  assert.equal(klage, "");
+  const spieleEin = async (zugestimmt) => {
+    await p.rufe("plugin_einspielen", { quelle: `${paket}.zip`, zugestimmt });
+    return bis(async () => {
+      const stand = await p.rufe("plugin_hol_stand");
+      return !stand.laeuft && stand;
+    });
+  };
+  // Whatever takes the editor's place gets the documents.
+  const { phase, rechte } = await spieleEin([]);
+  assert.equal(phase, "fragt");
+  assert.equal((await spieleEin(rechte.map(([recht]) => recht))).phase, "fertig");
   await p.rufe("sync_now");
   await p.starteNachAbsturz();
   seite = await p.oeffnePosteingang();
