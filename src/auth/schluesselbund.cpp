@@ -154,6 +154,19 @@ Result<Eintrag> eintrag(std::string service, std::string account) {
   return Eintrag(std::move(service), std::move(account));
 }
 
+bool offen(const std::string& service) {
+  const std::unique_ptr<GHashTable, decltype(&g_hash_table_unref)> alle(
+      secret_attributes_build(&schema, "service", service.c_str(), nullptr), &g_hash_table_unref);
+  const auto liste = versuchen([&](GError** fehler) {
+    return Fundliste(
+        secret_password_searchv_sync(&schema, alle.get(), SECRET_SEARCH_ALL, programmende(), fehler));
+  });
+  if (!liste) return false;
+  for (const GList* jeder = liste->get(); jeder; jeder = jeder->next)
+    if (SECRET_IS_ITEM(jeder->data) && secret_item_get_locked(SECRET_ITEM(jeder->data))) return false;
+  return true;
+}
+
 Result<void> Eintrag::setzen(const std::string& text) const {
   if (text.contains('\0')) return std::unexpected(base::Klage{"Der Text enthält ein Nullzeichen."});
   const std::string name = service_ + ": " + account_;

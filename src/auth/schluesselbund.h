@@ -32,6 +32,10 @@ private:
 // Fails when there is no keychain.
 Result<Eintrag> eintrag(std::string service, std::string account);
 
+// Whether the service's entries can be read without asking the user for the keychain's password. Never asks
+// him.
+bool offen(const std::string& service);
+
 // Cuts a text into pieces that every keychain takes, never through a character. There is at least one.
 std::vector<std::string> stuecke(std::string_view text);
 

@@ -6,6 +6,7 @@
 
 #include "auth/anmelder.h"
 #include "auth/fehler.h"
+#include "auth/schluesselbund.h"
 
 namespace tamrek_auth {
 
@@ -26,6 +27,9 @@ public:
   // Writes only while the entry still holds this refresh token, and tells whether it did: a refresh under way
   // must not bring back an account that the user has removed, nor overwrite a new password.
   Result<bool> austauschen(const Anmeldung& anmeldung, const std::string& alte_erneuerung);
+
+  // Whether it answers without asking the user for the keychain's password.
+  bool offen() const { return schluesselbund::offen(service_); }
 
 private:
   Result<std::optional<Anmeldung>> gelesen(const std::string& name) const;

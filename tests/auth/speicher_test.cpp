@@ -101,10 +101,12 @@ TEST(Schluesselbund, DISABLED_AnswersAfterARestart) {
 TEST(Schluesselbund, DISABLED_LockedIsNotEmpty) {
   auto eintrag = schluesselbund::eintrag(dienst, "gesperrt");
   ASSERT_TRUE(eintrag && eintrag->setzen("wert"));
+  EXPECT_TRUE(schluesselbund::offen(dienst));
   ASSERT_EQ(std::system("gdbus call --session --dest org.freedesktop.secrets --object-path "
                         "/org/freedesktop/secrets --method org.freedesktop.Secret.Service.Lock "
                         "\"['/org/freedesktop/secrets/collection/login']\""),
             0);
+  EXPECT_FALSE(schluesselbund::offen(dienst));
   EXPECT_FALSE(eintrag->lesen());
   EXPECT_EQ(eintrag->setzen("anders").error().grund, base::Grund::schluessel_gesperrt);
   EXPECT_FALSE(eintrag->loeschen());

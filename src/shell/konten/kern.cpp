@@ -250,7 +250,8 @@ bool unversehrt_erneuern(AppState& state, Api& kern) {
   return fertig;
 }
 
-// Looks every now and then whether something is missing that comes by itself.
+// Looks every now and then whether something is missing that comes by itself. While the keychain is closed,
+// each try asks for its password, and comes ever later. Whoever has opened it waits for his mail.
 void nachholen(AppState& state) {
   constexpr std::chrono::milliseconds takt = 1min, hoechstens = 30min;
   auto ruhe = takt, gewartet = 0min + 0ms;
@@ -260,7 +261,8 @@ void nachholen(AppState& state) {
     const bool sofort = leser_erneuern(state);
     if (sofort) ++*state.sync_stand;
     if (!sofort && !state.konten->unvollstaendig) ruhe = takt;
-    if (!sofort && (!state.konten->unvollstaendig || gewartet < ruhe)) continue;
+    if (!sofort && !state.konten->unvollstaendig) continue;
+    if (!sofort && gewartet < ruhe && !state.anmeldedienst->speicher.offen()) continue;
     const auto kennwoerter = kennwoerter_bereitlegen(state);
     const auto kern = state.kern->lock_trotzdem();
     unversehrt_erneuern(state, *kern);
