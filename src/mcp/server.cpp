@@ -99,7 +99,13 @@ struct Server::State {
     if (pfad != "/mcp") return {.status = 404};
     static constexpr std::string_view bekannte[] = {"POST", "GET", "HEAD", "DELETE"};
     if (std::ranges::count(bekannte, anfrage.method) == 0) return {.status = 405};
-    if (const int abgewiesen = abweisen(anfrage)) return {.status = abgewiesen};
+    if (const int abgewiesen = abweisen(anfrage)) {
+      // The user reads it at the agent, which still has the key from before it was renewed.
+      if (abgewiesen != 401) return {.status = abgewiesen};
+      return {.status = 401,
+              .headers = {{"Content-Type", "text/plain; charset=utf-8"}},
+              .body = "Dieser Schlüssel gilt nicht. Den gültigen zeigt QXV Vemra unter Einstellungen → MCP."};
+    }
     if (anfrage.method == "POST") return post(anfrage);
     if (anfrage.method == "DELETE")
       return {.status = sitzungen.beenden(lesbar(anfrage, "mcp-session-id").value_or("")) ? 204 : 404};

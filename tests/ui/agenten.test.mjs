@@ -1,5 +1,7 @@
 // Agents of other programs, with the protocol's own client: from the settings page to a letter that the user lets go.
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { createServer } from "node:http";
 import { createRequire } from "node:module";
 import { after, before, test } from "node:test";
 import { bis, starteProgramm } from "./programm.mjs";
@@ -164,6 +166,23 @@ test("who insists is quiet for a while", async () => {
     config: { aktiv: true, rechte: ["mail-schreiben"], automatisch: [] },
     neuerSchluessel: false,
   });
+});
+
+test("what another program got in this one's place opens nothing any more", async () => {
+  const fremdes = createServer((_, antwort) => antwort.end());
+  await p.starteNachAbsturz(() => once(fremdes.listen(p.agentenport, "127.0.0.1"), "listening"));
+  seite = await p.oeffnePosteingang();
+  await seite.getByText(/benutzt schon ein anderes Programm/).waitFor();
+  fremdes.close();
+  await p.rufe("mcp_einstellen", {
+    config: { aktiv: true, rechte: ["mail-schreiben"], automatisch: [] },
+    neuerSchluessel: false,
+  });
+  await assert.rejects(agent("Alter"), /Dieser Schlüssel gilt nicht/);
+  const { headers } = konfiguration.mcpServers["qxv-vemra"];
+  headers.Authorization = `Bearer ${await p.rufe("mcp_schluessel")}`;
+  await agent("Neuer");
+  await seite.getByText(/benutzt schon ein anderes Programm/).waitFor({ state: "detached" });
 });
 
 test("off means off", async () => {

@@ -11,6 +11,8 @@
 #include "fenster/plattform.h"
 #include "shell/mcp/backend.h"
 #include "shell/rahmen/fassung.h"
+#include "shell/rahmen/hintergrund.h"
+#include "shell/rahmen/hinweise.h"
 #include "shell/werkzeuge/rueckfragen.h"
 #include "shell/werkzeuge/werkzeuge.h"
 #include "store/konten.h"
@@ -53,15 +55,25 @@ Result<void> speichern(const AppState& state, const Konfig& konfig) {
 Zugang::~Zugang() = default;
 
 void Zugang::starten() {
-  const auto konfig = laden(state_);
-  Result<void> ergebnis;
-  if (!konfig)
-    ergebnis = std::unexpected(konfig.error());
-  else if (konfig->aktiv)
-    ergebnis = einstellen(*konfig, /*neuer_schluessel=*/false);
-  else
-    lauf_.lock_trotzdem()->konfig = *konfig;
-  if (!ergebnis) lauf_.lock_trotzdem()->fehler = ergebnis.error();
+  const auto versuchen = [&] {
+    const auto konfig = laden(state_);
+    if (!konfig) return klagen(konfig.error());
+    if (!konfig->aktiv) {
+      lauf_.lock_trotzdem()->konfig = *konfig;
+      return;
+    }
+    if (const auto offen = einstellen(*konfig, /*neuer_schluessel=*/false); !offen) klagen(offen.error());
+  };
+  versuchen();
+  // The user may open the keychain later, and never think of the agents.
+  if (!lage().fehler || state_.anmeldedienst->speicher.offen()) return;
+  while (pause(state_, std::chrono::minutes(1)))
+    if (state_.anmeldedienst->speicher.offen()) return lage().laeuft ? void() : versuchen();
+}
+
+void Zugang::klagen(const std::string& text) {
+  lauf_.lock_trotzdem()->fehler = text;
+  state_.hinweise->setzen(Hinweisquelle::agenten, text);
 }
 
 void Zugang::beenden() {
@@ -79,6 +91,7 @@ void Zugang::schliessen() {
     lauf->fehler.reset();
     bisheriger.swap(lauf->server);
   }
+  state_.hinweise->setzen(Hinweisquelle::agenten, std::nullopt);
   state_.rueckfragen->zurueckziehen(Ruferart::agent);
   vorbereitete_.lock_trotzdem()->clear();
 }
@@ -108,15 +121,23 @@ Result<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
        .instructions = "Schreibende Werkzeuge benötigen eine Freigabe im QXV Vemra-Fenster. Bei unklarem "
                        "Ausgang schreibende Aufrufe nicht automatisch wiederholen."},
       std::make_shared<Backend>(state_), *state_.pool);
-  auto lauf = lauf_.lock_trotzdem();
   if (server) {
-    lauf->server.emplace(std::move(*server));
+    lauf_.lock_trotzdem()->server.emplace(std::move(*server));
     return {};
   }
-  lauf->fehler = server.error() == base::systemfehler(EADDRINUSE)
-                     ? "Den Anschluss " + std::to_string(anschluss) + " benutzt schon ein anderes Programm."
-                     : server.error();
-  return std::unexpected("MCP konnte nicht gestartet werden: " + *lauf->fehler);
+  std::string grund = server.error();
+  if (grund == base::systemfehler(EADDRINUSE)) {
+    // Perhaps another user's program, which waits for what agents send with each call.
+    const auto ersetzt = schluessel(/*neu=*/true);
+    grund = "Den Anschluss " + std::to_string(anschluss) +
+            " benutzt schon ein anderes Programm. Es kann den Schlüssel deiner Agenten bekommen haben. " +
+            (ersetzt ? "Deshalb gilt er nicht mehr. Ist der Anschluss frei, öffnet „Speichern“ unter "
+                       "Einstellungen → MCP den Zugang; dort steht dann der neue."
+                     : "Erneuere ihn unter Einstellungen → MCP, sobald der Zugang läuft: " + ersetzt.error());
+  }
+  const std::string klage = "MCP konnte nicht gestartet werden: " + grund;
+  klagen(klage);
+  return std::unexpected(klage);
 }
 
 Result<std::string> Zugang::schluessel(bool neu) {

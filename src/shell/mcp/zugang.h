@@ -71,7 +71,8 @@ private:
     base::Json inhalt;
   };
 
-  void schliessen();  // while `steuerung_` is held
+  void schliessen();                     // while `steuerung_` is held
+  void klagen(const std::string& text);  // in the main window and with the settings
   Result<std::string> schluessel(bool neu);
 
   AppState& state_;

@@ -26,6 +26,7 @@ enum class Hinweisquelle {
   modell,
   einbetten,
   plugins,
+  agenten,
 };
 
 // The notices that the user interface shows. Any thread may call any operation at any time.
