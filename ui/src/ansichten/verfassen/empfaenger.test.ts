@@ -31,7 +31,8 @@ describe("recipients", () => {
   it("keeps the comma in a name", () => {
     const eintrag = alsEintrag({ name: "Groß, Peter", email: "p@x.de" });
     expect(zerlege(`Eva <e@x.de>, ${eintrag}, k@x.de`)).toEqual(["Eva <e@x.de>", eintrag, "k@x.de"]);
-    expect(beschriftung(eintrag, [])).toBe("Groß, Peter");
+    const bekannt = [{ name: "Groß, Peter", email: "p@x.de", vertraut: true }];
+    expect(beschriftung(eintrag, bekannt)).toBe("Groß, Peter");
   });
 
   it("never makes a second recipient of a comma that was meant to be a dot", () => {
