@@ -85,8 +85,11 @@ Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
       TRY((*this)(Move{m.id, "deleteditems"}));
       return Getan{};
     }
-    // An ordinary deletion would show it among the deleted elements.
+    // An ordinary deletion would show it among the deleted elements. Once another device has sent it, this is
+    // the letter's id.
     Result<Getan> operator()(const DropDraft& m) const {
+      const Json da = TRY(backend.zugang_.hole(pfad(m.id) + "?$select=isDraft"));
+      if (da["isDraft"].boolean() == false) return Getan{m.id};
       TRY(backend.zugang_.schreiben("POST", pfad(m.id) + "/permanentDelete"));
       return Getan{};
     }

@@ -51,6 +51,17 @@ TYPED_TEST(ZweitesGeraet, WhatItHasDeletedIsGone) {
   EXPECT_EQ(this->box.called("Eva Adler"), "");
 }
 
+// The program wants to replace it by a newer version.
+TYPED_TEST(ZweitesGeraet, ADraftThatItHasSentStaysAmongTheSentOnes) {
+  const SaveDraft entwurf{"qd-1",
+                          "Message-ID: <a@x.example>\r\nTo: b@x.example\r\nSubject: Brief\r\n\r\nText"};
+  const ItemId id = OK(this->backend->apply({entwurf})).at(0).new_id.value();
+  this->box.change(id, [](server::Item& mail) { mail.as<server::Mail>()->draft = false; });
+  this->box.move(id, "sentitems");
+  OK(this->backend->apply({DropDraft{id, ""}}));
+  EXPECT_EQ(this->box.count("sentitems"), 1u);
+}
+
 // The answer to saving it got lost, and it was filed elsewhere before the user saves again.
 TYPED_TEST(ZweitesGeraet, WhatItHasMovedIsNotMadeASecondTime) {
   const struct {
