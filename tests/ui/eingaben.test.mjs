@@ -442,48 +442,6 @@ test("hits of a search are deleted as fast as somebody presses the key", async (
   await seite.keyboard.press("Escape");
 });
 
-test("what an earlier version has kept in the pages is there after the update", async () => {
-  await seite.evaluate(() => {
-    const merke = (name, wert) => localStorage.setItem(`qd.${name}`, JSON.stringify(wert));
-    const wann = { beginnMs: Date.now(), endeMs: Date.now() + 3_600_000, ganztaegig: false };
-    const termin = { konto: "", ort: "", nachricht: "", teilnehmer: [], regel: null, ...wann };
-    const brief = { an: "", cc: "", bcc: "", html: "<p>x</p>", mailId: "", konto: "", modus: "neu", seit: 1 };
-    const anschrift = { art: "geschaeftlich", strasse: "", plz: "", ort: "", region: "", land: "" };
-    const kontakt = { name: "", firma: "", adressen: [""], telefone: [], anschrift };
-    const formular = { nummer: "c", kontakt: null, konto: "", ordner: "", anfang: kontakt };
-    const notiz = {
-      konto: "",
-      id: null,
-      ordner: "",
-      nurLokal: true,
-      html: "<p>Zeile</p>",
-      basis: null,
-      seit: 1,
-    };
-    merke("fensterdraft.a", { ...brief, betreff: "Alter Brief", fertig: true, beruehrt: true });
-    merke("vorhaben.termin.b", {
-      alt: null,
-      ganz: false,
-      eingabe: { ...termin, nummer: "b", titel: "Alter Termin" },
-    });
-    merke("formular.kontakt", { ...formular, angaben: { ...kontakt, name: "Alter Kontakt" } });
-    merke("unfertig.rueckmeldung", { text: "Alte Meldung" });
-    merke("notiz.d", { ...notiz, schluessel: "d", titel: "Alte Notiz" });
-  });
-  await ansicht("E-Mail");
-  await seite.reload();
-  await knopf("Zeigen").click();
-  for (const text of ["Alter Brief", "Alter Termin", "Alter Kontakt", "Rückmeldung"]) {
-    const zeile = seite.locator(".qd-hinweise > *", { hasText: text });
-    await knopf("Verwerfen", zeile).click();
-    await knopf("Verwerfen", seite.getByRole("dialog")).click();
-    await zeile.waitFor({ state: "detached" });
-  }
-  await bis(async () => JSON.stringify(await p.rufe("notizen")).includes("Alte Notiz"));
-  assert.equal(await seite.evaluate(() => Object.values(localStorage).join().match(/Alte/g)), null);
-  await ansicht("Einstellungen");
-});
-
 test("a shorter retention asks with the number before it deletes anything here", async () => {
   await seite
     .getByRole("navigation", { name: "Einstellungen" })

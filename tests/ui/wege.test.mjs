@@ -420,6 +420,7 @@ test("a window that opens while another one closes keeps its text", async () => 
   const erster = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
   await erster.getByLabel("Betreff").fill("Weg damit");
   await erster.close({ runBeforeUnload: true });
+  await seite.locator("body").dispatchEvent("pointerdown"); // this browser leaves every window the keyboard
   const zweiter = await p.neuesFenster(async () => {
     await seite.keyboard.press("Control+n");
     // A slow machine: the main window has long looked for texts without a window.

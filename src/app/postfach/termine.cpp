@@ -99,6 +99,7 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     vorher.ende_ms = blick->endeMs;
     vorher.ganztaegig = blick->ganztaegig;
     vorher.ort = gefuellt(blick->ort);
+    if (eingabe.nachricht) vorher.nachricht = blick->nachricht;
   }
   termin.titel = base::trim(eingabe.titel);
   termin.beginn_ms = eingabe.beginnMs;

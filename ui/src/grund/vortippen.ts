@@ -48,16 +48,17 @@ export function tippeVor(token: string, uebergeben: () => void): () => void {
   const verlassen = () => {
     if (!document.hasFocus()) void befehle.tasten_abwarten().then(genug, genug);
   };
+  const schluss = () => (document.hasFocus() ? genug() : verlassen());
   addEventListener("keydown", taste, auf);
   addEventListener("blur", verlassen, auf);
   addEventListener("pointerdown", genug, auf);
   verlassen();
   const k = kanal(token);
   k.onmessage = () => {
-    setTimeout(() => document.hasFocus() && genug(), UEBERGABE);
+    setTimeout(schluss, UEBERGABE);
     void alles.then((t) => k.postMessage(t));
   };
-  setTimeout(() => document.hasFocus() && genug(), LAENGSTENS);
+  setTimeout(schluss, LAENGSTENS);
   setTimeout(() => k.close(), 60_000); // a letter may stand long after its window was there
   return (beende = genug);
 }

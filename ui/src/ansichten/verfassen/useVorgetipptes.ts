@@ -1,3 +1,4 @@
+import { TextSelection } from "@tiptap/pm/state";
 import type { Editor } from "@tiptap/react";
 import { useEffect, useRef } from "react";
 import { flushSync } from "react-dom";
@@ -7,7 +8,7 @@ import { LUECKE } from "../../teile/schreiben/einzug";
 import { zerlege } from "./empfaenger";
 import type { Briefstand } from "./useBriefstand";
 
-/** Writes at this place of the text as the keys would have done. Answers where the next key writes. */
+/** Writes at this place of the text as the keys would have done, and puts the cursor behind it. Answers where that is. */
 export function tippe(editor: Editor, text: string, stelle: number): number {
   const tr = editor.state.tr;
   for (const zeichen of text) {
@@ -28,7 +29,7 @@ export function tippe(editor: Editor, text: string, stelle: number): number {
       stelle -= 2;
     }
   }
-  editor.view.dispatch(tr);
+  editor.view.dispatch(tr.setSelection(TextSelection.create(tr.doc, stelle)));
   return stelle;
 }
 
@@ -48,14 +49,17 @@ export function aufFelder(getippt: string): string[] {
   return text === undefined ? [an, betreff] : [an, betreff, text];
 }
 
-/** Writes it where the letter's cursor stands first, and goes where the keys have led. */
+/** Writes it where the letter's cursor stands first. Answers where the keys have led, when that is elsewhere. */
 function schreibe(
   { setze, editor: { current: editor } }: Briefstand,
   text: string,
   ort: "an" | "text",
-): void {
-  if (!editor || !text) return;
-  if (ort === "text") return void tippe(editor, text, editor.state.selection.from);
+): HTMLElement | null {
+  if (!editor || !text) return null;
+  if (ort === "text") {
+    tippe(editor, text, editor.state.selection.from);
+    return null;
+  }
   const [an = "", betreff, inhalt] = aufFelder(text);
   flushSync(() =>
     setze(({ an: da }) =>
@@ -64,10 +68,9 @@ function schreibe(
         : { an: { fest: [...da.fest, ...zerlege(alsZeile(an))], text: "" }, betreff: alsZeile(betreff) },
     ),
   );
-  if (inhalt !== undefined) {
-    editor.commands.setTextSelection(tippe(editor, inhalt, 1));
-    editor.view.focus();
-  } else if (betreff !== undefined) document.getElementById("qd-betreff")?.focus();
+  if (inhalt === undefined) return betreff === undefined ? null : document.getElementById("qd-betreff");
+  tippe(editor, inhalt, 1);
+  return editor.view.dom;
 }
 
 /** What was typed before the letter stood is written into it, and then its window takes the keys. */
@@ -81,9 +84,10 @@ export function useVorgetipptes(
   aktuell.current = brief;
   useEffect(() => {
     if (!token) return;
-    void (vorgetippt ? holeVorgetipptes(token) : Promise.resolve("")).then((text) => {
-      schreibe(aktuell.current, text, ort);
-      return befehle.tasten_nehmen();
+    void (vorgetippt ? holeVorgetipptes(token) : Promise.resolve("")).then(async (text) => {
+      const ziel = schreibe(aktuell.current, text, ort);
+      ziel?.focus({ preventScroll: true });
+      await befehle.tasten_nehmen();
     });
   }, [token, vorgetippt, ort]);
 }
