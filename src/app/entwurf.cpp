@@ -10,11 +10,11 @@
 #include "core/zerlegen.h"
 #include "store/adressen.h"
 #include "store/entwuerfe.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
-#include "store/umzug.h"
 
 namespace tamrek_app {
 

@@ -8,6 +8,7 @@
 #include "base/unicode.h"
 #include "store/adressen.h"
 #include "store/aufgaben.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/notizen.h"
 
@@ -65,9 +66,11 @@ Result<void> aufbewahrung_setzen(Store& store, std::string_view konto, uint32_t 
 
 Result<void> vom_anbieter_vergessen(Store& store, const std::string& konto) {
   for (const auto& aufgabe : TRY(aufgaben_lesen(store, konto, UINT32_MAX)))
-    if (!ist_eigene_kennung("a", aufgabe.id)) TRY(aufgabe_loeschen(store, konto, aufgabe.id));
+    if (!ist_eigene_kennung("a", aufgabe.id))
+      TRY(austragen(store, tamrek_store::Eintragsart::aufgabe, konto, aufgabe.id));
   for (const auto& notiz : TRY(notizen_lesen(store, konto, UINT32_MAX)))
-    if (!ist_eigene_kennung("n", notiz.id)) TRY(notiz_loeschen(store, konto, notiz.id));
+    if (!ist_eigene_kennung("n", notiz.id))
+      TRY(austragen(store, tamrek_store::Eintragsart::notiz, konto, notiz.id));
   return {};
 }
 

@@ -58,6 +58,9 @@ public:
   Result<tamrek_core::Capabilities> kann();  // as it last was while the mailbox isn't attached
 
   // ---- mail (nachrichten.cpp, ordner.cpp, regeln.cpp)
+  // The id of a message that a window still names by a former one. Brings one that another device has just
+  // filed.
+  Result<std::string> nachricht_suchen(const std::string& id);
   Result<tamrek_core::AnhangInhalt> anhang_holen(const std::string& nachricht, const std::string& anhang);
   // The appointment of an invitation as a file for any calendar.
   Result<tamrek_core::AnhangInhalt> einladung_holen(const std::string& nachricht);
@@ -131,15 +134,16 @@ private:
   template <class T>
   Result<void> umzug_beenden(tamrek_core::Neuanlage umzug, const std::string& id, const std::string& ziel);
   Result<void> umzuege_beenden();
-  // For an entry that the provider didn't find: the id that it has since another device or window moved it.
-  template <class T>
-  std::optional<std::string> verzogen(const std::string& id, const ApiError& fehler);
-  // The same for what was typed into its form: that input, naming it as it is called now.
-  template <class T, class Eingabe>
-  std::optional<Eingabe> verzogene(Eingabe eingabe, const ApiError& fehler) {
-    eingabe.id = verzogen<T>(std::string(base::trim(eingabe.id.value_or(""))), fehler);
-    return eingabe.id ? std::optional(std::move(eingabe)) : std::nullopt;
-  }
+  // Does something with an entry, under the id that it has by now (eintrag.h).
+  template <class F>
+  auto am_eintrag(tamrek_store::Eintragsart art, std::string_view id, const F& tun)
+      -> decltype(tun(std::string()));
+  template <class F>
+  Result<bool> entfernen(tamrek_store::Eintragsart art, std::string_view id, const F& beim_anbieter);
+  Result<std::string> kontakt_schreiben(const KontaktEingabe& eingabe, const std::string& id);
+  Result<std::string> aufgabe_schreiben(const AufgabeEingabe& eingabe, const std::string& id, int64_t jetzt);
+  Result<std::string> notiz_schreiben(const NotizEingabe& eingabe, const std::string& id, int64_t jetzt);
+  Result<std::string> termin_schreiben(const TerminEingabe& eingabe, const std::string& id);
   Result<void> liste_auffrischen(tamrek_store::Eintragsart art);  // contacts, tasks or notes
   template <class T>
   Result<SammelordnerDto> sammelordner_anlegen(const std::string& name);

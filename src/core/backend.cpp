@@ -45,12 +45,6 @@ Result<std::vector<ItemId>> Backend::vorhandene(const std::vector<ItemId>& ids) 
 Result<std::vector<Fundort>> Backend::wiederfinden(const Wiederkennung&, const std::vector<CollectionId>&) {
   return {};
 }
-Result<std::vector<Fundort>> Backend::finden(const std::string&, const std::vector<FolderId>&) {
-  return {};
-}
-Result<std::map<ItemId, std::string>> Backend::internet_ids(const FolderId&) {
-  return {};
-}
 Result<void> Backend::folder_empty(const FolderId&) {
   return unsupported("Dieser Anbieter kann keinen Ordner leeren.");
 }

@@ -62,11 +62,6 @@ public:
   // The entries with this key in these folders, which are all of one kind.
   virtual Result<std::vector<Fundort>> wiederfinden(const Wiederkennung& wiederkennung,
                                                     const std::vector<CollectionId>& ordner);
-  // All messages with this Message-ID in these folders, whatever their ids are by now.
-  virtual Result<std::vector<Fundort>> finden(const std::string& internet_id,
-                                              const std::vector<FolderId>& ordner);
-  // The Message-IDs of a folder's messages, of all that have one.
-  virtual Result<std::map<ItemId, std::string>> internet_ids(const FolderId& ordner);
   // One result for each mutation, in order. A SaveDraft or Send happens at most once per client_token.
   virtual Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) = 0;
   virtual Result<void> folder_empty(const FolderId& folder);  // messages and sub-folders, for good

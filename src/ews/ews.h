@@ -72,9 +72,6 @@ public:
   // nachrichten.cpp
   Result<ChangeBatch> sync(const CollectionId& collection, const SyncRequest& request) override;
   Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override;
-  Result<std::vector<Fundort>> finden(const std::string& internet_id,
-                                      const std::vector<FolderId>& ordner) override;
-  Result<std::map<ItemId, std::string>> internet_ids(const FolderId& ordner) override;
   Result<AnhangInhalt> attachment(const ItemId& message, const std::string& attachment) override;
   Result<std::string> quelltext(const ItemId& message) override;
 

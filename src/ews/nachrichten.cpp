@@ -308,29 +308,6 @@ Result<std::vector<Item>> EwsBackend::fetch(const std::vector<ItemId>& ids) {
   return ergebnis;
 }
 
-Result<std::vector<Fundort>> EwsBackend::finden(const std::string& internet_id,
-                                                const std::vector<FolderId>& ordner) {
-  return dienst_->suchen("Nachricht suchen", "message:InternetMessageId", internet_id, ordner);
-}
-
-Result<std::map<ItemId, std::string>> EwsBackend::internet_ids(const FolderId& ordner) {
-  constexpr size_t auf_einmal = 1000;  // servers give no more
-  std::map<ItemId, std::string> alle;
-  for (size_t ab = 0;; ab += auf_einmal) {
-    const Ergebnis ergebnis = TRY(dienst_->verlangen(
-        "Kennungen holen",
-        xml::stueck(
-            R"(<m:FindItem Traversal="Shallow">{}<m:IndexedPageItemView MaxEntriesReturned="{}" Offset="{}")"
-            R"( BasePoint="Beginning"/><m:ParentFolderIds>{}</m:ParentFolderIds></m:FindItem>)",
-            item_form({"message:InternetMessageId"}), auf_einmal, ab, dienst_->ordner(ordner, "inbox"))));
-    const xml::Element& seite = ergebnis.erste().kind("RootFolder");
-    for (const xml::Element* mail : seite.kind("Items").kinder())
-      if (const std::string_view internet_id = mail->kind("InternetMessageId").text(); !internet_id.empty())
-        alle.emplace(mail->kind("ItemId").attribut("Id"), internet_id);
-    if (seite.attribut("IncludesLastItemInRange") != "false") return alle;
-  }
-}
-
 Result<AnhangInhalt> EwsBackend::attachment(const ItemId&, const std::string& attachment) {
   const Ergebnis ergebnis =
       TRY(dienst_->verlangen("Anhang holen", anhang_anfrage(anhang_kennung(attachment))));

@@ -48,9 +48,6 @@ public:
   Result<std::vector<Folder>> folders(std::stop_token stop = {}) override;
   Result<ChangeBatch> sync(const CollectionId& collection, const SyncRequest& request) override;
   Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override;
-  Result<std::vector<tamrek_core::Fundort>> finden(const std::string& internet_id,
-                                                   const std::vector<FolderId>& ordner) override;
-  Result<std::map<ItemId, std::string>> internet_ids(const FolderId& ordner) override;
 
   // auftraege.cpp
   Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override;

@@ -172,26 +172,6 @@ Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
 }
 
 // In the whole mailbox at once.
-Result<std::vector<tamrek_core::Fundort>> GraphBackend::finden(const std::string& internet_id,
-                                                               const std::vector<FolderId>&) {
-  std::vector<tamrek_core::Fundort> funde;
-  for (const Json& mail : TRY(zugang_.alle_seiten(
-           zugang_.wurzel() +
-           "/messages?$select=id,parentFolderId,internetMessageId&$filter=" + mit_internet_id(internet_id))))
-    if (mail["internetMessageId"].text_or() == internet_id)
-      funde.push_back({mail["id"].text_or(), mail["parentFolderId"].text_or()});
-  return funde;
-}
-
-Result<std::map<ItemId, std::string>> GraphBackend::internet_ids(const FolderId& ordner) {
-  std::map<ItemId, std::string> alle;
-  for (const Json& mail : TRY(zugang_.alle_seiten(zugang_.wurzel() + "/mailFolders/" + segment(ordner) +
-                                                  "/messages?$select=id,internetMessageId&$top=1000")))
-    if (auto internet_id = kennung(mail, "internetMessageId"))
-      alle.emplace(mail["id"].text_or(), *std::move(internet_id));
-  return alle;
-}
-
 Result<Json> GraphBackend::einzeln_nachladen(const ItemId& id, const std::string& pfad) const {
   Json json = TRY(zugang_.hole(pfad, {}, "Nachricht einzeln nachladen"));
   const auto heute = kennung(json);

@@ -1,5 +1,6 @@
 #include "store/ablage.h"
 #include "store/datenbank.h"
+#include "store/kennungen.h"
 
 // The folders of contacts, tasks and notes: three tables of one form.
 namespace tamrek_store {
@@ -65,10 +66,11 @@ Result<uint64_t> sammelordner_ausser(Store& store, Sammlung sammlung, std::strin
   return store.db().transaction([&]() -> Result<uint64_t> {
     const std::string liste = base::to_json(behalten);
     if (sammlung == Sammlung::kontakte)
-      TRY(store.db().run(
-          "DELETE FROM kontakte WHERE account = ?1 AND ordner IN (SELECT id FROM kontaktordner "
-          "WHERE account = ?1 AND id NOT IN (SELECT value FROM json_each(?2)))",
-          account, liste));
+      for (const ItemId& id : TRY(store.db().all<ItemId>(
+               "SELECT id FROM kontakte WHERE account = ?1 AND ordner IN (SELECT id FROM kontaktordner "
+               "WHERE account = ?1 AND id NOT IN (SELECT value FROM json_each(?2)))",
+               account, liste)))
+        TRY(austragen(store, Eintragsart::kontakt, account, id));
     return store.db().changed(tabelle(sammlung).ausser, account, liste);
   });
 }

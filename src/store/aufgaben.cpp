@@ -1,5 +1,6 @@
 #include "store/aufgaben.h"
 #include "store/datenbank.h"
+#include "store/kennungen.h"
 #include "store/spalten.h"
 
 // Tasks.
@@ -9,35 +10,32 @@ using tamrek_core::Task;
 
 #define AUFGABENZEILE                                                                       \
   "SELECT account, id, ordner, titel, faellig_ms, erledigt, NULLIF(quelle_nachricht, ''), " \
-  "extensions FROM aufgaben "
+  "extensions, wiederkennung FROM aufgaben "
 
 void read_row(Row& row, Task& task) {
   row.read(task.account, task.id, task.collection, task.title, task.due_at, task.completed,
-           task.source_message, json(task.extensions));
+           task.source_message, json(task.extensions), task.wiederkennung);
 }
 
 Result<void> aufgabe_merken(Store& store, const Task& task) {
   if (task.id.empty()) return std::unexpected(StoreError::datensatz("Aufgabe ohne Kennung"));
   // Providers do not know the source message, so a task that comes from the sync must not lose it.
   return store.db().run(
-      "INSERT INTO aufgaben (account, id, ordner, titel, faellig_ms, erledigt, quelle_nachricht, extensions) "
-      "VALUES (?1, ?2, ?3, ?4, ?5, ?6, COALESCE(?7, ''), ?8) ON CONFLICT(account, id) DO UPDATE SET "
+      "INSERT INTO aufgaben (account, id, ordner, titel, faellig_ms, erledigt, quelle_nachricht, extensions, "
+      "wiederkennung) VALUES (?1, ?2, ?3, ?4, ?5, ?6, COALESCE(?7, ''), ?8, ?9) ON CONFLICT(account, id) DO "
+      "UPDATE SET "
       "ordner = excluded.ordner, titel = excluded.titel, faellig_ms = excluded.faellig_ms, "
       "erledigt = excluded.erledigt, quelle_nachricht = COALESCE(?7, quelle_nachricht), "
-      "extensions = excluded.extensions "
-      "WHERE (ordner, titel, faellig_ms, erledigt, quelle_nachricht, extensions) IS NOT (excluded.ordner, "
+      "extensions = excluded.extensions, " BLEIBENDE_WIEDERKENNUNG " WHERE " ANDERE_WIEDERKENNUNG
+      " OR (ordner, titel, faellig_ms, erledigt, quelle_nachricht, extensions) IS NOT (excluded.ordner, "
       "excluded.titel, excluded.faellig_ms, excluded.erledigt, COALESCE(?7, quelle_nachricht), "
       "excluded.extensions)",
       task.account, task.id, task.collection, task.title, task.due_at, task.completed, task.source_message,
-      TRY(json_spalte("Erweiterungen", task.extensions)));
+      TRY(json_spalte("Erweiterungen", task.extensions)), task.wiederkennung);
 }
 
 Result<std::optional<Task>> aufgabe_lesen(Store& store, std::string_view account, std::string_view id) {
   return store.db().first<Task>(AUFGABENZEILE "WHERE account = ?1 AND id = ?2", account, id);
-}
-
-Result<bool> aufgabe_loeschen(Store& store, std::string_view account, std::string_view id) {
-  return TRY(store.db().changed("DELETE FROM aufgaben WHERE account = ?1 AND id = ?2", account, id)) > 0;
 }
 
 Result<void> aufgabe_ablegen(Store& store, std::string_view account, std::string_view id,

@@ -9,7 +9,6 @@ Result<void> aufgabe_merken(Store& store,
                             const tamrek_core::Task& task);  // without source_message: keeps the stored one
 Result<std::optional<tamrek_core::Task>> aufgabe_lesen(Store& store, std::string_view account,
                                                        std::string_view id);
-Result<bool> aufgabe_loeschen(Store& store, std::string_view account, std::string_view id);
 Result<void> aufgabe_ablegen(Store& store, std::string_view account, std::string_view id,
                              std::string_view ordner);
 Result<std::vector<tamrek_core::Task>> aufgaben_lesen(Store& store, std::string_view account, uint32_t n);

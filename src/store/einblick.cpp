@@ -34,11 +34,6 @@ struct Quelle {
 #define EMPFANGENE \
   "messages m JOIN folders f ON f.account=m.account AND f.id=m.folder AND lower(f.role) NOT IN " WEGGELEGT
 #define MAILKOPF "printf('Von: %s; Empfang: %d; Inhalt: ',from_email,received_at)"
-struct Fundort {
-  std::string kennung;
-  bool da = false;
-  FIELDS(kennung, da)
-};
 constexpr Quelle quellen[] = {
     {Eintragsart::mail,
      "SELECT m.account,m.id FROM " EMPFANGENE " WHERE m.received_at>=?1 ORDER BY m.received_at,m.id",
@@ -126,26 +121,17 @@ Result<std::optional<Kurzfassung>> Einblick::kurzfassung(Eintragsart art, const 
   return db_->first<Kurzfassung>(gefunden->kurzfassung, ort.konto, ort.kennung);
 }
 
-Result<std::optional<std::string>> Einblick::heutige_kennung(Eintragsart art, const Ort& ort,
-                                                             const Kurzfassung& damals) {
+Result<std::optional<std::string>> Einblick::heutige_kennung(Eintragsart art, const Ort& ort) {
   if (std::ranges::count(TRY(konten()), ort.konto) == 0) return std::nullopt;
-  if (art != Eintragsart::mail) {
-    if (!TRY(titel(art, ort.konto, ort.kennung))) return std::nullopt;
-    return ort.kennung;
-  }
-  const auto gefunden = TRY(db_->first<Fundort>("SELECT m.id,coalesce(lower(f.role) NOT IN " WEGGELEGT
-                                                ",0) AS da FROM messages m LEFT JOIN folders f ON "
-                                                "f.account=m.account AND f.id=m.folder WHERE m.account=?1 "
-                                                "AND (m.id=?2 OR m.subject=?3 AND instr(?4," MAILKOPF
-                                                ")=1) ORDER BY m.id=?2 DESC,da DESC LIMIT 1",
-                                                ort.konto, ort.kennung, damals.titel, damals.inhalt));
-  if (gefunden) return gefunden->da ? std::optional(gefunden->kennung) : std::nullopt;
-  // Earlier versions took it out of the store until the provider had filed it.
-  return db_->first<std::string>(
-      "SELECT o.nachricht FROM outbox o JOIN folders f ON f.account=o.account AND f.id=o.ziel AND "
-      "lower(f.role) NOT IN " WEGGELEGT
-      " WHERE o.account=?1 AND o.nachricht=?2 AND o.art='Move' AND o.done_at IS NULL LIMIT 1",
-      ort.konto, ort.kennung);
+  auto heute = TRY(db_->first<std::string>(
+                       "SELECT heute FROM kennungen WHERE account = ?1 AND frueher = ?2 AND heute <> ''",
+                       ort.konto, ort.kennung))
+                   .value_or(ort.kennung);
+  const bool da = art == Eintragsart::mail ? TRY(db_->one<bool>("SELECT EXISTS (SELECT 1 FROM " EMPFANGENE
+                                                                " WHERE m.account = ?1 AND m.id = ?2)",
+                                                                ort.konto, heute))
+                                           : TRY(titel(art, ort.konto, heute)).has_value();
+  return da ? std::optional(std::move(heute)) : std::nullopt;
 }
 
 }  // namespace tamrek_store

@@ -62,10 +62,8 @@ public:
   // Received mail since that time, or all entries of another kind.
   Result<std::vector<Ort>> orte(Eintragsart art, int64_t seit);
   Result<std::optional<Kurzfassung>> kurzfassung(Eintragsart art, const Ort& ort);
-  // The id that such an entry has by now; none when it is gone or was thrown away. Mail gets another one when
-  // it is moved, and is known by its short form.
-  Result<std::optional<std::string>> heutige_kennung(Eintragsart art, const Ort& ort,
-                                                     const Kurzfassung& damals);
+  // The id that such an entry has by now; none when it is gone or was thrown away.
+  Result<std::optional<std::string>> heutige_kennung(Eintragsart art, const Ort& ort);
 
 private:
   explicit Einblick(std::unique_ptr<Datenbank> db);

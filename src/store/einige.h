@@ -24,7 +24,8 @@ Result<size_t> einige(Store& store, size_t ab, size_t anzahl, F&& eines) {
 
 // The same with all of them, one transaction after the other:
 //
-//   TRY(nach_und_nach(store, ids.size(), [&](size_t i) { return store.delete_message(account, ids[i]); }));
+//   TRY(nach_und_nach(store, ids.size(), [&](size_t i) { return austragen(store, Eintragsart::mail, account,
+//   ids[i]); }));
 template <class F>
 Result<void> nach_und_nach(Store& store, size_t anzahl, F&& eines) {
   for (size_t i = 0; i < anzahl;) i = TRY(einige(store, i, anzahl, eines));

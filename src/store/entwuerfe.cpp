@@ -2,10 +2,10 @@
 #include "base/bytes.h"
 #include "core/texte.h"
 #include "store/datenbank.h"
+#include "store/kennungen.h"
 #include "store/nachrichten.h"
 #include "store/postausgang.h"
 #include "store/spalten.h"
-#include "store/umzug.h"
 
 // Drafts of which there is a newer version, and those that only this computer has so far. Such a draft lies
 // among the messages with the mark of its job for an id.
@@ -24,7 +24,8 @@ Result<void> entwurf_ersetzen(Store& store, std::string_view account, const tamr
                               std::string_view nach, int64_t now) {
   TRY(enqueue(store, NeuerAuftrag::aus(ersatzanfang(account, entwurf.id) + std::string(nach),
                                        AccountId(account), entwurf, now)));
-  return delete_message(store, account, entwurf.id);
+  TRY(austragen(store, Eintragsart::mail, account, entwurf.id));
+  return nur_hier(nach) ? weiterleiten(store, Eintragsart::mail, account, entwurf.id, nach) : Result<void>();
 }
 
 Result<std::optional<std::string>> ersetzt_durch(Store& store, std::string_view account,
@@ -60,7 +61,10 @@ Result<void> ersatz_aufheben(Store& store, std::string_view nach) {
           store.db().run("UPDATE outbox SET client_token = substr(client_token, 1, 25) || ?2 "
                          "WHERE art = 'DropDraft' AND substr(client_token, 26) = ?1",
                          nach, danach));
-    TRY(store.db().run("DELETE FROM outbox WHERE art = 'DropDraft' AND substr(client_token, 26) = ?1", nach));
+    const auto frueherer = TRY(store.db().first<tamrek_core::ItemId>(
+        "DELETE FROM outbox WHERE art = 'DropDraft' AND substr(client_token, 26) = ?1 RETURNING nachricht",
+        nach));
+    if (frueherer) TRY(weiterleitung_aufheben(store, *frueherer, nach));
     if (!nur_hier(nach)) return {};
     TRY(store.db().run("DELETE FROM outbox WHERE done_at IS NULL AND nachricht = ?1", nach));
     return store.db().run("DELETE FROM messages WHERE account IN (SELECT id FROM accounts) AND id = ?1",
@@ -82,7 +86,9 @@ Result<std::vector<Entstehende>> entstehende(Store& store, std::string_view acco
 Result<void> entwurf_angekommen(Store& store, std::string_view account, std::string_view marke,
                                 const std::optional<ItemId>& id) {
   // Pages that show it and jobs that wait for it go on with the new id.
-  return id ? nachricht_umziehen(store, account, marke, *id) : delete_message(store, account, marke);
+  if (id) return umbenennen(store, Eintragsart::mail, account, marke, *id);
+  TRY(austragen(store, Eintragsart::mail, account, marke));
+  return {};
 }
 
 }  // namespace tamrek_store

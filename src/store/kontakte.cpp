@@ -7,6 +7,7 @@
 
 #include "store/adressen.h"
 #include "store/datenbank.h"
+#include "store/kennungen.h"
 #include "store/kontakte.h"
 #include "store/spalten.h"
 #include "store/wortsuche.h"
@@ -22,7 +23,8 @@ namespace {
 #define IM_ORDNER                                                                                \
   "(ordner = ?2 OR (ordner = '' AND EXISTS (SELECT 1 FROM kontaktordner WHERE account = ?1 AND " \
   "id = ?2 AND standard = 1)))"
-#define KONTAKTZEILE "SELECT account, id, ordner, name, telefone, firma, anschrift, extensions FROM kontakte "
+#define KONTAKTZEILE \
+  "SELECT account, id, ordner, name, telefone, firma, anschrift, extensions, wiederkennung FROM kontakte "
 
 std::string ohne_akzente(std::string_view text) {
   UErrorCode fehler = U_ZERO_ERROR;
@@ -54,7 +56,7 @@ std::string sortier_name(const Contact& contact) {
 
 void read_row(Row& row, Contact& contact) {
   row.read(contact.account, contact.id, contact.collection, contact.display_name, json(contact.phones),
-           contact.organization, json(contact.address), json(contact.extensions));
+           contact.organization, json(contact.address), json(contact.extensions), contact.wiederkennung);
 }
 
 namespace {
@@ -100,16 +102,16 @@ Result<uint64_t> kontakt_merken(Store& store, const Contact& contact) {
   return store.db().transaction([&]() -> Result<uint64_t> {
     TRY(store.db().run(
         "INSERT INTO kontakte (account, id, ordner, name, sortier_name, firma, telefone, anschrift, "
-        "extensions) "
-        "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9) ON CONFLICT(account, id) DO UPDATE SET "
+        "extensions, wiederkennung) "
+        "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10) ON CONFLICT(account, id) DO UPDATE SET "
         "ordner = excluded.ordner, name = excluded.name, sortier_name = excluded.sortier_name, "
         "firma = excluded.firma, telefone = excluded.telefone, anschrift = excluded.anschrift, "
-        "extensions = excluded.extensions "
-        "WHERE (ordner, name, sortier_name, firma, telefone, anschrift, extensions) IS NOT (excluded.ordner, "
+        "extensions = excluded.extensions, " BLEIBENDE_WIEDERKENNUNG " WHERE " ANDERE_WIEDERKENNUNG
+        " OR (ordner, name, sortier_name, firma, telefone, anschrift, extensions) IS NOT (excluded.ordner, "
         "excluded.name, excluded.sortier_name, excluded.firma, excluded.telefone, excluded.anschrift, "
         "excluded.extensions)",
         contact.account, contact.id, contact.collection, contact.display_name, sortier_name(contact),
-        contact.organization, telefone, anschrift, extensions));
+        contact.organization, telefone, anschrift, extensions, contact.wiederkennung));
     const auto adressen = adressen_von(contact);
     if (adressen == TRY(gemerkte_adressen(store, contact))) return adressen.size();
     TRY(store.db().run("DELETE FROM kontakt_adressen WHERE account = ?1 AND kontakt = ?2", contact.account,
@@ -130,10 +132,6 @@ Result<std::optional<Contact>> kontakt_lesen(Store& store, std::string_view acco
         "SELECT anzeige FROM kontakt_adressen WHERE account = ?1 AND kontakt = ?2 ORDER BY rang, adresse",
         account, id));
   return contact;
-}
-
-Result<void> kontakt_loeschen(Store& store, std::string_view account, std::string_view id) {
-  return store.db().run("DELETE FROM kontakte WHERE account = ?1 AND id = ?2", account, id);
 }
 
 Result<std::vector<Contact>> kontakte_in(Store& store, std::string_view account,
@@ -194,10 +192,13 @@ Result<uint64_t> kontaktbestand_abgleichen(Store& store, std::string_view accoun
   const std::unordered_set<std::string_view> vorhanden(jetzt.begin(), jetzt.end());
   return store.db().transaction([&]() -> Result<uint64_t> {
     uint64_t geloescht = 0;
-    for (const ItemId& id : frueher)
-      if (!vorhanden.contains(id))
-        geloescht += TRY(store.db().changed(
-            "DELETE FROM kontakte WHERE account = ?1 AND id = ?3 AND " IM_ORDNER, account, ordner, id));
+    for (const ItemId& id : frueher) {
+      if (vorhanden.contains(id)) continue;
+      if (TRY(store.db().one<bool>(
+              "SELECT EXISTS (SELECT 1 FROM kontakte WHERE account = ?1 AND id = ?3 AND " IM_ORDNER ")",
+              account, ordner, id)))
+        geloescht += TRY(austragen(store, Eintragsart::kontakt, account, id));
+    }
     return geloescht;
   });
 }

@@ -9,7 +9,6 @@ Result<uint64_t> kontakt_merken(Store& store,
                                 const tamrek_core::Contact& contact);  // how many addresses are noted
 Result<std::optional<tamrek_core::Contact>> kontakt_lesen(Store& store, std::string_view account,
                                                           std::string_view id);
-Result<void> kontakt_loeschen(Store& store, std::string_view account, std::string_view id);
 Result<std::vector<tamrek_core::Contact>> kontakte_in(Store& store, std::string_view account,
                                                       const std::optional<CollectionId>& ordner);
 Result<std::vector<tamrek_core::Contact>> kontakte_finden(Store& store, std::string_view account,

@@ -214,7 +214,7 @@ Result<void> konto_uebernehmen(Store& store, std::string_view von, std::string_v
          {Sql("UPDATE outbox SET account = ?2 WHERE account = ?1 AND (?3 OR done_at IS NOT NULL OR " IST_POST
               ")"),
           Sql("UPDATE OR IGNORE neuanlagen SET account = ?2 WHERE account = ?1 AND ?3"),
-          Sql("UPDATE vermisste SET account = ?2 WHERE account = ?1 AND ?3"),
+          Sql("UPDATE OR IGNORE kennungen SET account = ?2 WHERE account = ?1 AND ?3"),
           Sql("UPDATE OR IGNORE folder_settings SET account = ?2 WHERE account = ?1 AND ?3"),
           Sql("UPDATE OR IGNORE assist_ergebnis SET account = ?2 WHERE account = ?1 AND ?3")})
       TRY(db.run(sql, von, nach, gleiche_kennungen));

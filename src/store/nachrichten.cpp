@@ -2,6 +2,7 @@
 #include "core/modell.h"
 #include "core/namen.h"
 #include "store/datenbank.h"
+#include "store/kennungen.h"
 #include "store/loeschen.h"
 #include "store/packen.h"
 #include "store/spalten.h"
@@ -80,7 +81,7 @@ static std::string aufnahme() {
       spalten<tamrek_core::Listenfelder>() +
       ", folder, received_at, is_read, is_flagged, has_attachments, from_email, from_name, subject, "
       "anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, vorschau, empfaenger, anhaenge, "
-      "an_liste, cc_liste, bcc_liste, body_text, body_html, internet_id";
+      "an_liste, cc_liste, bcc_liste, body_text, body_html, internet_id, wiederkennung, fassung";
   std::string werte, uebernahmen;
   for (const std::string_view jeder : base::split(namen, ',')) {
     const std::string name(base::trim(jeder));
@@ -122,24 +123,20 @@ Result<bool> nachricht_aufnehmen(Store& store, const Message& message) {
         "SELECT subject = ?3 AND body_text IS ?4 FROM messages WHERE account = ?1 AND id = ?2",
         message.account, message.id, message.subject, message.body_text));
     const bool bekannt = gleich.has_value();
-    TRY(store.db().run(Sql::aus<aufnahme>(), message.account, message.id,
-                       antwort_texte[static_cast<size_t>(message.antwort)], anlass.zusage, extensions, liste,
-                       message.folder, message.received_at, message.is_read, message.is_flagged,
-                       message.has_attachments, message.from.email, message.from.name, message.subject,
-                       anlass.art, anlass.start, anlass.ende, anlass.ort, anlass.einladung,
-                       vorschau(message.body_text), tamrek_core::empfaengerzeile(message.to), anhaenge, an,
-                       cc, bcc, message.body_text,
-                       message.body_html ? std::optional(Bytes{html}) : std::nullopt, message.internet_id));
+    TRY(store.db().run(
+        Sql::aus<aufnahme>(), message.account, message.id,
+        antwort_texte[static_cast<size_t>(message.antwort)], anlass.zusage, extensions, liste, message.folder,
+        message.received_at, message.is_read, message.is_flagged, message.has_attachments, message.from.email,
+        message.from.name, message.subject, anlass.art, anlass.start, anlass.ende, anlass.ort,
+        anlass.einladung, vorschau(message.body_text), tamrek_core::empfaengerzeile(message.to), anhaenge, an,
+        cc, bcc, message.body_text, message.body_html ? std::optional(Bytes{html}) : std::nullopt,
+        message.internet_id, message.wiederkennung, message.fassung));
     TRY(korrespondenten_merken(store.db(), message, !bekannt));
     TRY(kategorien_merken(store.db(), message.kategorien, store.jetzt()));
     neuer_text = !gleich.value_or(false);
     return {};
   }));
   return neuer_text;
-}
-
-Result<void> delete_message(Store& store, std::string_view account, std::string_view id) {
-  return store.db().run("DELETE FROM messages WHERE account = ?1 AND id = ?2", account, id);
 }
 
 Result<std::vector<ItemId>> delete_messages_older_than(Store& store, std::string_view account,

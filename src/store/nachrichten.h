@@ -16,7 +16,6 @@ Result<void> set_kategorien(Store& store, std::string_view account, std::string_
                             const std::vector<std::string>& namen);
 Result<void> set_zusage(Store& store, std::string_view account, std::string_view id,
                         tamrek_core::Zusage zusage);
-Result<void> delete_message(Store& store, std::string_view account, std::string_view id);
 Result<std::vector<ItemId>> delete_messages_older_than(Store& store, std::string_view account,
                                                        int64_t cutoff);
 

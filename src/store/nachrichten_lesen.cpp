@@ -5,12 +5,12 @@
 #include "base/unicode.h"
 #include "core/entwurf.h"
 #include "store/datenbank.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/loeschen.h"
 #include "store/packen.h"
 #include "store/postausgang.h"
 #include "store/spalten.h"
-#include "store/umzug.h"
 
 namespace tamrek_store {
 
@@ -50,13 +50,11 @@ Result<std::optional<MessageRow>> message_row(Store& store, std::string_view acc
 
 Result<std::optional<MessageRow>> gezeigte_nachricht(Store& store, std::string_view account,
                                                      std::string_view id) {
-  if (auto zeile = TRY(message_row(store, account, id))) return zeile;
-  const ItemId heute = TRY(gezeigte_kennung(store, account, id));
-  return heute == id ? std::nullopt : TRY(message_row(store, account, heute));
+  return message_row(store, account, TRY(heutige_kennung(store, account, id)));
 }
 
 Result<std::vector<std::string>> verweise(Store& store, std::string_view account, std::string_view id) {
-  const ItemId heutige = gezeigte_kennung(store, account, id).value_or(ItemId(id));
+  const ItemId heutige = heutige_kennung(store, account, id).value_or(ItemId(id));
   // A draft has none of its own: it goes on with those that it was begun with.
   const auto entwurf = TRY(store.db().first<std::string>(
       "SELECT coalesce(extensions ->> ?3, '') FROM messages WHERE account = ?1 AND id = ?2 AND folder IN "
@@ -82,7 +80,7 @@ Result<std::vector<std::string>> verweise(Store& store, std::string_view account
 
 Result<std::optional<Nachrichtenstelle>> beantwortete(Store& store, std::string_view account,
                                                       std::string_view id) {
-  const ItemId entwurf = gezeigte_kennung(store, account, id).value_or(ItemId(id));
+  const ItemId entwurf = heutige_kennung(store, account, id).value_or(ItemId(id));
   const auto anderswo = TRY(
       store.db().first<std::string>("SELECT extensions ->> ?3 FROM messages WHERE account = ?1 AND id = ?2 "
                                     "AND extensions ->> ?3 IS NOT NULL",

@@ -42,7 +42,7 @@ struct Nachrichtenkopf {
 };
 
 Result<std::optional<MessageRow>> message_row(Store& store, std::string_view account, std::string_view id);
-// By an id from a window, which may be an earlier one: see gezeigte_kennung().
+// By an id from a window, which may be an earlier one.
 Result<std::optional<MessageRow>> gezeigte_nachricht(Store& store, std::string_view account,
                                                      std::string_view id);
 Result<std::optional<std::string>> absender_von(Store& store, std::string_view account, std::string_view id);

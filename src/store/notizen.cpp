@@ -1,6 +1,8 @@
 #include "store/notizen.h"
 #include "base/unicode.h"
 #include "store/datenbank.h"
+#include "store/kennungen.h"
+#include "store/spalten.h"
 #include "store/wortsuche.h"
 
 // Notes.
@@ -8,33 +10,31 @@ namespace tamrek_store {
 
 using tamrek_core::Note;
 
-#define NOTIZZEILE "SELECT account, id, ordner, titel, text, html, erstellt_ms, geaendert_ms FROM notizen "
+#define NOTIZZEILE                                                             \
+  "SELECT account, id, ordner, titel, text, html, erstellt_ms, geaendert_ms, " \
+  "wiederkennung FROM notizen "
 
 void read_row(Row& row, Note& note) {
   row.read(note.account, note.id, note.collection, note.title, note.body, note.html, note.created_at,
-           note.updated_at);
+           note.updated_at, note.wiederkennung);
 }
 
 Result<void> notiz_merken(Store& store, const Note& note) {
   if (note.id.empty())
     return std::unexpected(StoreError::datensatz("Notiz ohne Kennung — ein Titel ist keine Kennung"));
   return store.db().run(
-      "INSERT INTO notizen (account, id, ordner, titel, text, html, erstellt_ms, geaendert_ms) "
-      "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8) ON CONFLICT(account, id) DO UPDATE SET "
+      "INSERT INTO notizen (account, id, ordner, titel, text, html, erstellt_ms, geaendert_ms, "
+      "wiederkennung) VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9) ON CONFLICT(account, id) DO UPDATE SET "
       "ordner = excluded.ordner, titel = excluded.titel, text = excluded.text, html = excluded.html, "
-      "geaendert_ms = excluded.geaendert_ms "
-      "WHERE (ordner, titel, text, html, geaendert_ms) IS NOT (excluded.ordner, excluded.titel, "
+      "geaendert_ms = excluded.geaendert_ms, " BLEIBENDE_WIEDERKENNUNG " WHERE " ANDERE_WIEDERKENNUNG
+      " OR (ordner, titel, text, html, geaendert_ms) IS NOT (excluded.ordner, excluded.titel, "
       "excluded.text, excluded.html, excluded.geaendert_ms)",
       note.account, note.id, note.collection, note.title, note.body, note.html, note.created_at,
-      note.updated_at);
+      note.updated_at, note.wiederkennung);
 }
 
 Result<std::optional<Note>> notiz_lesen(Store& store, std::string_view account, std::string_view id) {
   return store.db().first<Note>(NOTIZZEILE "WHERE account = ?1 AND id = ?2", account, id);
-}
-
-Result<bool> notiz_loeschen(Store& store, std::string_view account, std::string_view id) {
-  return TRY(store.db().changed("DELETE FROM notizen WHERE account = ?1 AND id = ?2", account, id)) > 0;
 }
 
 Result<void> notiz_ablegen(Store& store, std::string_view account, std::string_view id,

@@ -47,10 +47,9 @@ NeuerAuftrag NeuerAuftrag::aus(std::string client_token, AccountId account, Muta
 Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag) {
   return TRY(db.changed("INSERT OR IGNORE INTO outbox (client_token, account, art, nachricht, ziel, payload, "
                         "created_at, "
-                        "internet_id, betreff, herkunft) SELECT ?1, ?2, ?3, ?4, ?5, ?6, "
+                        "betreff, herkunft) SELECT ?1, ?2, ?3, ?4, ?5, ?6, "
                         "MAX(?7, COALESCE((SELECT MAX(created_at) FROM outbox WHERE account = ?2 "
                         "AND done_at IS NULL), 0)), "
-                        "COALESCE(m.internet_id, ''), "
                         "COALESCE(m.subject, ''), COALESCE(m.folder, '') "
                         "FROM (SELECT 1) LEFT JOIN messages m ON m.account = ?2 AND m.id = ?4",
                         auftrag.client_token, auftrag.account, auftrag.art, auftrag.nachricht, auftrag.ziel,
@@ -58,9 +57,7 @@ Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag) {
 }
 
 Result<bool> enqueue(Store& store, const NeuerAuftrag& auftrag) {
-  const bool neu = TRY(auftrag_eintragen(store.db(), auftrag));
-  if (neu) TRY(vermisste_beschreiben(store, auftrag.account, auftrag.nachricht, auftrag.client_token));
-  return neu;
+  return auftrag_eintragen(store.db(), auftrag);
 }
 
 Result<std::optional<std::string>> outbox_marke(Store& store, std::string_view ende) {
@@ -88,7 +85,7 @@ Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uin
 
 Result<std::optional<Auftragsinhalt>> outbox_inhalt(Store& store, std::string_view client_token) {
   return store.db().first<Auftragsinhalt>(
-      "SELECT nachricht, internet_id, herkunft, ziel, payload FROM outbox WHERE client_token = ?1 AND "
+      "SELECT nachricht, herkunft, ziel, payload FROM outbox WHERE client_token = ?1 AND "
       "done_at IS NULL",
       client_token);
 }
@@ -102,27 +99,6 @@ Result<void> mark_done_mit_kennung(Store& store, std::string_view client_token, 
                      client_token, time, new_id));
   return store.db().run(
       "DELETE FROM outbox WHERE rowid <= (SELECT MAX(rowid) FROM outbox) - 1000 AND done_at IS NOT NULL");
-}
-
-Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::string_view id) {
-  ItemId heute(id);
-  for (int umzuege = 0; umzuege < 20; ++umzuege) {
-    if (TRY(store.db().one<bool>("SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2)",
-                                 account, heute)))
-      return heute;
-    auto naechste = TRY(store.db().first<ItemId>(
-        "SELECT new_id FROM outbox WHERE account = ?1 AND nachricht = ?2 AND new_id <> nachricht "
-        "AND NOT " IST_POST " ORDER BY rowid DESC LIMIT 1",
-        account, heute));
-    // Of a draft the newest version is asked for.
-    if (!naechste) naechste = TRY(ersetzt_durch(store, account, heute));
-    if (naechste && naechste->starts_with("qd-") && !nur_hier(*naechste)) break;  // it was sent
-    if (!naechste && nur_hier(heute))
-      if (auto stand = TRY(outbox_stand_von(store, heute))) naechste = std::move(stand->new_id);
-    if (!naechste) break;
-    heute = std::move(*naechste);
-  }
-  return heute;
 }
 
 Result<void> outbox_ueberholte_abschliessen(Store& store, std::string_view client_token, int64_t time) {
@@ -236,42 +212,12 @@ Result<std::optional<Betroffene>> outbox_betroffene(Store& store, std::string_vi
       client_token);
 }
 
-Result<bool> internet_ids_fehlen(Store& store, std::string_view account) {
-  return store.db().one<bool>(
-      "SELECT EXISTS (SELECT 1 FROM outbox WHERE account = ?1 AND done_at IS NULL AND internet_id = '' "
-      "AND NOT " IST_POST ") OR EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND internet_id = '')",
-      account);
-}
-
-Result<void> internet_ids_ergaenzen(Store& store, std::string_view account,
-                                    const std::map<ItemId, std::string>& alle) {
-  auto naechste = alle.begin();
-  return nach_und_nach(store, alle.size(), [&](size_t) -> Result<void> {
-    const auto& [id, internet_id] = *naechste++;
-    TRY(store.db().run(
-        "UPDATE messages SET internet_id = ?3 WHERE account = ?1 AND id = ?2 AND internet_id = ''", account,
-        id, internet_id));
-    return store.db().run(
-        "UPDATE outbox SET internet_id = ?3 WHERE account = ?1 AND nachricht = ?2 "
-        "AND done_at IS NULL AND internet_id = ''",
-        account, id, internet_id);
-  });
-}
-
 Result<void> outbox_ordner_umbenennen(Store& store, std::string_view account, std::string_view alt,
                                       std::string_view neu) {
   return store.db().run(
       "UPDATE outbox SET ziel = iif(ziel = ?2, ?3, ziel), herkunft = iif(herkunft = ?2, ?3, herkunft) "
       "WHERE account = ?1 AND done_at IS NULL AND ?2 IN (ziel, herkunft)",
       account, alt, neu);
-}
-
-Result<void> outbox_unauffindbare_aufgeben(Store& store, std::string_view account, std::string_view text) {
-  return store.db().run(
-      "UPDATE outbox SET attempts = ?3, last_error = ?2 "
-      "WHERE account = ?1 AND done_at IS NULL AND attempts < ?3 AND internet_id = '' AND art <> 'DropDraft' "
-      "AND NOT " IST_POST,
-      account, text, haengt_ab);
 }
 
 Result<void> outbox_zuruecksetzen(Store& store, std::string_view client_token) {

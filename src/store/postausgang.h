@@ -35,10 +35,9 @@ struct Auftrag {
 
 struct Auftragsinhalt {
   ItemId nachricht;  // its present id: an earlier job may have moved it
-  std::string internet_id;
   FolderId herkunft, ziel;
   std::string payload;
-  FIELDS(nachricht, internet_id, herkunft, ziel, payload)
+  FIELDS(nachricht, herkunft, ziel, payload)
 };
 
 // The message that a job changes.
@@ -115,19 +114,8 @@ Result<void> outbox_zuruecksetzen(Store& store, std::string_view client_token); 
 Result<std::vector<tamrek_core::Mutation>> outbox_aenderungen(Store& store, std::string_view account);
 // The message that the job changes, or the draft whose place its letter takes.
 Result<std::optional<Betroffene>> outbox_betroffene(Store& store, std::string_view client_token);
-// The id that a message has by now, also when it isn't stored here (yet): it gets another one whenever it
-// is filed.
-Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::string_view id);
-
-// Mail that earlier versions have stored has no Message-ID, nor have the jobs that change it.
-Result<bool> internet_ids_fehlen(Store& store, std::string_view account);
-Result<void> internet_ids_ergaenzen(Store& store, std::string_view account,
-                                    const std::map<ItemId, std::string>& alle);
-
-// For a mailbox whose ids are all others by now. Of a message without a Message-ID the new one can't be
-// found.
+// For a mailbox whose ids are all others by now.
 Result<void> outbox_ordner_umbenennen(Store& store, std::string_view account, std::string_view alt,
                                       std::string_view neu);
-Result<void> outbox_unauffindbare_aufgeben(Store& store, std::string_view account, std::string_view text);
 
 }  // namespace tamrek_store

@@ -92,6 +92,8 @@ CREATE TABLE messages (
   cc_liste         TEXT NOT NULL DEFAULT '[]',
   bcc_liste        TEXT NOT NULL DEFAULT '[]',
   internet_id      TEXT NOT NULL DEFAULT '', -- the Message-ID, '' when not known
+  wiederkennung    TEXT NOT NULL DEFAULT '', -- the key that the provider keeps when it is moved
+  fassung          TEXT NOT NULL DEFAULT '', -- the provider's mark of this version
   extensions       TEXT NOT NULL DEFAULT '{}',
   body_text        TEXT,
   body_html        TEXT,                     -- packed, see packen.h
@@ -103,6 +105,7 @@ CREATE TABLE messages (
 CREATE INDEX messages_ordner ON messages (account, folder, received_at, nr, is_read);
 CREATE INDEX messages_zeit   ON messages (account, received_at);
 CREATE INDEX messages_faden  ON messages (account, thread, received_at);
+CREATE INDEX messages_wiederkennung ON messages (account, wiederkennung) WHERE wiederkennung <> '';
 
 -- How many messages a folder has. To count them would take longer with every one that comes.
 CREATE TABLE ordner_stand (
@@ -206,21 +209,22 @@ BEGIN
   INSERT INTO volltext_neu (nr) VALUES (NEW.nr);
 END;
 
--- Messages that are gone -----------------------------------------------------------------------------
+-- Former ids -----------------------------------------------------------------------------------------
 
--- Messages that are gone under their id, without a word of what they said. Another device may only have moved them: what
--- names them by the old id, such as a task or a letter that was begun, leads to the new one after another start, too.
-CREATE TABLE vermisste (
-  nr          INTEGER PRIMARY KEY,
-  account     TEXT NOT NULL,
-  id          TEXT NOT NULL,
-  internet_id TEXT NOT NULL,
-  ordner      TEXT NOT NULL,                 -- where it stood
-  eingang     INTEGER NOT NULL
+-- What entries were called before they were moved or deleted, without a word of what they said. See kennungen.h.
+CREATE TABLE kennungen (
+  nr            INTEGER PRIMARY KEY,         -- the oldest are forgotten
+  account       TEXT NOT NULL,
+  art           TEXT NOT NULL,               -- a name of Eintragsart
+  frueher       TEXT NOT NULL,
+  heute         TEXT NOT NULL DEFAULT '',    -- '' = it is gone, or hasn't been seen again yet
+  wiederkennung TEXT NOT NULL DEFAULT '',
+  anhaenge      TEXT NOT NULL DEFAULT '[]',  -- the ids of its attachments then, in order
+  UNIQUE (account, frueher)
 );
 
-CREATE INDEX vermisste_id ON vermisste (account, id);
-CREATE INDEX vermisste_internet_id ON vermisste (account, internet_id);
+CREATE INDEX kennungen_heute ON kennungen (account, heute) WHERE heute <> '';
+CREATE INDEX kennungen_wiederkennung ON kennungen (account, wiederkennung) WHERE wiederkennung <> '';
 
 -- Outbox and embedding queue -----------------------------------------------------------------------
 
@@ -230,7 +234,6 @@ CREATE TABLE outbox (                        -- rowid = order of queueing
   account      TEXT NOT NULL,
   art          TEXT NOT NULL DEFAULT '',     -- a name of core's Auftragsart
   nachricht    TEXT NOT NULL DEFAULT '',     -- the id of the message that an edit changes
-  internet_id  TEXT NOT NULL DEFAULT '',     -- … and its Message-ID, which no move changes
   betreff      TEXT NOT NULL DEFAULT '',     -- … and its subject
   herkunft     TEXT NOT NULL DEFAULT '',     -- the folder where a moved message stood
   ziel         TEXT NOT NULL DEFAULT '',     -- … and where it goes
@@ -304,6 +307,7 @@ CREATE TABLE kontakte (
   telefone     TEXT NOT NULL DEFAULT '[]',
   anschrift    TEXT,
   extensions   TEXT NOT NULL DEFAULT '{}',
+  wiederkennung TEXT NOT NULL DEFAULT '',
   PRIMARY KEY (account, id)
 );
 
@@ -316,7 +320,7 @@ CREATE TABLE kontakt_adressen (
   anzeige TEXT NOT NULL,                     -- the address as given
   rang    INTEGER NOT NULL,
   PRIMARY KEY (account, kontakt, adresse),
-  FOREIGN KEY (account, kontakt) REFERENCES kontakte (account, id) ON DELETE CASCADE
+  FOREIGN KEY (account, kontakt) REFERENCES kontakte (account, id) ON DELETE CASCADE ON UPDATE CASCADE
 ) WITHOUT ROWID;
 
 CREATE INDEX kontakt_adressen_suche ON kontakt_adressen (account, adresse, kontakt);
@@ -363,6 +367,7 @@ CREATE TABLE termine (
   wiederholung TEXT,
   extensions   TEXT NOT NULL DEFAULT '{}',
   nachricht    TEXT,                         -- body text
+  wiederkennung TEXT NOT NULL DEFAULT '',
   PRIMARY KEY (account, id)
 );
 
@@ -377,6 +382,7 @@ CREATE TABLE aufgaben (
   erledigt         INTEGER NOT NULL DEFAULT 0,
   quelle_nachricht TEXT NOT NULL DEFAULT '', -- '' = none
   extensions       TEXT NOT NULL DEFAULT '{}',
+  wiederkennung TEXT NOT NULL DEFAULT '',
   PRIMARY KEY (account, id)
 );
 
@@ -391,6 +397,7 @@ CREATE TABLE notizen (
   html         TEXT NOT NULL DEFAULT '',
   erstellt_ms  INTEGER NOT NULL,
   geaendert_ms INTEGER NOT NULL,
+  wiederkennung TEXT NOT NULL DEFAULT '',
   PRIMARY KEY (account, id)
 );
 
@@ -445,7 +452,7 @@ BEGIN
   DELETE FROM baseline         WHERE account = OLD.id;
   DELETE FROM messages         WHERE account = OLD.id;
   DELETE FROM ordner_stand     WHERE account = OLD.id;
-  DELETE FROM vermisste        WHERE account = OLD.id;
+  DELETE FROM kennungen        WHERE account = OLD.id;
   DELETE FROM outbox           WHERE account = OLD.id;
   DELETE FROM embed_queue      WHERE account = OLD.id;
   DELETE FROM anreden          WHERE account = OLD.id;

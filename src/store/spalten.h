@@ -10,6 +10,10 @@ namespace tamrek_store {
 // Jobs of the outbox for mail that is yet to be made; all others change a message.
 #define IST_POST "art IN ('Send', 'SaveDraft')"
 
+// For storing an entry again. Who stores one that he has just made doesn't know yet how it is known again.
+#define BLEIBENDE_WIEDERKENNUNG "wiederkennung = COALESCE(NULLIF(excluded.wiederkennung, ''), wiederkennung)"
+#define ANDERE_WIEDERKENNUNG "excluded.wiederkennung NOT IN ('', wiederkennung)"
+
 // Queues a job. What the outbox tells of its message is as the message is now.
 Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag);
 

@@ -1,5 +1,6 @@
 #include "store/termine.h"
 #include "store/datenbank.h"
+#include "store/kennungen.h"
 #include "store/spalten.h"
 
 // Appointments.
@@ -9,12 +10,12 @@ using tamrek_core::CalendarEvent;
 
 #define TERMINZEILE                                                                                     \
   "SELECT account, id, kalender, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, teilnehmer, " \
-  "wiederholung, extensions, nachricht FROM termine "
+  "wiederholung, extensions, nachricht, wiederkennung FROM termine "
 
 void read_row(Row& row, CalendarEvent& event) {
   row.read(event.account, event.id, event.collection, event.titel, event.beginn_ms, event.ende_ms,
            event.ganztaegig, event.ort, json(event.organisator), json(event.teilnehmer), event.wiederholung,
-           json(event.extensions), event.nachricht);
+           json(event.extensions), event.nachricht, event.wiederkennung);
 }
 
 Result<void> termin_merken(Store& store, const CalendarEvent& event) {
@@ -23,30 +24,28 @@ Result<void> termin_merken(Store& store, const CalendarEvent& event) {
   if (event.organisator) organisator = TRY(json_spalte("Organisator", *event.organisator));
   return store.db().run(
       "INSERT INTO termine (account, id, kalender, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, "
-      "teilnehmer, wiederholung, extensions, nachricht) "
-      "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13) ON CONFLICT(account, id) DO UPDATE "
+      "teilnehmer, wiederholung, extensions, nachricht, wiederkennung) "
+      "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14) ON CONFLICT(account, id) DO "
+      "UPDATE "
       "SET "
       "kalender = excluded.kalender, titel = excluded.titel, beginn_ms = excluded.beginn_ms, "
       "ende_ms = excluded.ende_ms, ganztaegig = excluded.ganztaegig, ort = excluded.ort, "
       "organisator = excluded.organisator, teilnehmer = excluded.teilnehmer, "
       "wiederholung = excluded.wiederholung, extensions = excluded.extensions, nachricht = "
-      "excluded.nachricht "
-      "WHERE (kalender, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, teilnehmer, wiederholung, "
+      "excluded.nachricht, " BLEIBENDE_WIEDERKENNUNG " WHERE " ANDERE_WIEDERKENNUNG
+      " OR (kalender, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, teilnehmer, wiederholung, "
       "extensions, nachricht) IS NOT (excluded.kalender, excluded.titel, excluded.beginn_ms, "
       "excluded.ende_ms, excluded.ganztaegig, excluded.ort, excluded.organisator, excluded.teilnehmer, "
       "excluded.wiederholung, excluded.extensions, excluded.nachricht)",
       event.account, event.id, event.collection, event.titel, event.beginn_ms, event.ende_ms,
       event.ganztaegig, event.ort, organisator, TRY(json_spalte("Teilnehmer", event.teilnehmer)),
-      event.wiederholung, TRY(json_spalte("Erweiterungen", event.extensions)), event.nachricht);
+      event.wiederholung, TRY(json_spalte("Erweiterungen", event.extensions)), event.nachricht,
+      event.wiederkennung);
 }
 
 Result<std::optional<CalendarEvent>> termin_lesen(Store& store, std::string_view account,
                                                   std::string_view id) {
   return store.db().first<CalendarEvent>(TERMINZEILE "WHERE account = ?1 AND id = ?2", account, id);
-}
-
-Result<void> termin_loeschen(Store& store, std::string_view account, std::string_view id) {
-  return store.db().run("DELETE FROM termine WHERE account = ?1 AND id = ?2", account, id);
 }
 
 Result<std::vector<CalendarEvent>> termine_zwischen(Store& store, std::string_view account, int64_t von,

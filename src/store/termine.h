@@ -8,7 +8,6 @@ namespace tamrek_store {
 Result<void> termin_merken(Store& store, const tamrek_core::CalendarEvent& event);
 Result<std::optional<tamrek_core::CalendarEvent>> termin_lesen(Store& store, std::string_view account,
                                                                std::string_view id);
-Result<void> termin_loeschen(Store& store, std::string_view account, std::string_view id);
 // All that overlap.
 Result<std::vector<tamrek_core::CalendarEvent>> termine_zwischen(Store& store, std::string_view account,
                                                                  int64_t von, int64_t bis);

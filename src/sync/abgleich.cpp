@@ -15,6 +15,7 @@
 #include "store/umzug.h"
 #include "sync/aufnahme.h"
 #include "sync/geduld.h"
+#include "sync/wiederkehr.h"
 
 namespace tamrek_sync {
 namespace {
@@ -142,6 +143,7 @@ private:
   // again, would never be reported as deleted: until then it counts as one that nobody has named.
   Result<void> speichern(Seite& seite, const Absprache::Abruf& abruf) {
     if (seite.batch.reset) offen_ = true;
+    TRY(bekannte_erkennen(seite));
     std::set<ItemId> vorab;
     for (size_t fertig = 0, alle = seite.batch.changes.size();;) {
       const auto recht = TRY(schreibrecht());
@@ -160,6 +162,18 @@ private:
       }));
       if (fertig == alle) return {};
     }
+  }
+
+  Result<void> bekannte_erkennen(const Seite& seite) {
+    std::vector<Ankunft> ankuenfte;
+    for (const Change& change : seite.batch.changes) {
+      if (change.art == Change::Art::remove) continue;
+      const auto fund = seite.geholt.find(change.id);
+      const Item* item = change.item ? &*change.item : fund == seite.geholt.end() ? nullptr : &fund->second;
+      if (const auto* message = item ? std::get_if<Message>(item) : nullptr)
+        ankuenfte.push_back({change.id, message->wiederkennung});
+    }
+    return wiedererkennen(engine_, tamrek_store::Eintragsart::mail, ankuenfte);
   }
 
   StoreResult<void> uebernehmen(Seite& seite, Change& change, const OffeneAenderungen& offene) {
@@ -224,11 +238,8 @@ private:
 
   StoreResult<void> entfernen(const ItemId& id) {
     // Perhaps our own move was carried out and its answer got lost: the job finds out.
-    if (!TRY(zieht_um(store_, engine_.account, id))) {
-      TRY(vermissen(store_, engine_.account, id));
-      TRY(delete_message(store_, engine_.account, id));
-      TRY(vermisste_beerben(store_, engine_.account, id));
-    }
+    if (!TRY(zieht_um(store_, engine_.account, id)))
+      TRY(austragen(store_, tamrek_store::Eintragsart::mail, engine_.account, id));
     TRY(embed_cancel(store_, doc_key(engine_.account, id)));
     return {};
   }
@@ -330,7 +341,8 @@ private:
   const Merkliste fehlende_ = Merkliste::fehlende(store_, engine_.account, collection_);
   const Merkliste mitgebrachte_ = Merkliste::mitgebrachte(store_, engine_.account, collection_);
   std::set<ItemId> ungenannte_;  // of those, what no page has named so far
-  std::set<ItemId> verfruehte_;  // messages whose former id stands here until the answer to their move
+  std::set<ItemId>
+      verfruehte_;  // mail written here that stands under the mark of its job until that is answered
   std::optional<std::string> state_;
   bool offen_ = false;  // the folder is being listed from scratch
   SyncReport report_;

@@ -13,7 +13,6 @@
 #include <vector>
 
 #include "core/auftrag.h"
-#include "sync/verzogene.h"
 
 namespace tamrek_sync {
 
@@ -74,7 +73,6 @@ public:
   int64_t ruhe_bis = 0;
   std::string ohne_antwort;
   std::mutex zubehoer;  // held while calendar, contacts, tasks and notes are fetched
-  Verzogene verzogene;
 
 private:
   mutable std::recursive_mutex mutex_;

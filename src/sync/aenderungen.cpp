@@ -3,7 +3,6 @@
 #include "base/try.h"
 #include "store/entwuerfe.h"
 #include "store/postausgang.h"
-#include "store/umzug.h"
 
 namespace tamrek_sync {
 
@@ -24,10 +23,6 @@ tamrek_store::Result<OffeneAenderungen> OffeneAenderungen::lesen(tamrek_store::S
   OffeneAenderungen alle;
   for (Mutation& jede : abruf.ausgefuehrt()) alle.aufnehmen(std::move(jede), true);
   for (Mutation& jede : offene) alle.aufnehmen(std::move(jede), false);
-  for (auto& [id, internet_id, ziel] : TRY(umziehende(store, account))) {
-    alle.umziehende_.insert(std::move(id));
-    if (!internet_id.empty()) alle.erwartete_.emplace(std::move(ziel), std::move(internet_id));
-  }
   for (const auto& [marke, ordner] : TRY(entstehende(store, account)))
     alle.erwartete_.emplace(ordner, internet_id_der_post(marke));
   return alle;
@@ -51,7 +46,7 @@ bool OffeneAenderungen::anwenden(Message& message) const {
 }
 
 bool OffeneAenderungen::wird_erwartet(const Message& message) const {
-  return !umziehende_.contains(message.id) && erwartete_.contains({message.folder, message.internet_id});
+  return erwartete_.contains({message.folder, message.internet_id});
 }
 
 }  // namespace tamrek_sync

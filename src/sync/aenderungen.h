@@ -24,8 +24,8 @@ public:
   // False when it must not be stored: the user has deleted it, or a move has ended its id.
   bool anwenden(tamrek_core::Message& message) const;
 
-  // The user has moved or written it here, and the provider has perhaps got it already. Then it stands here
-  // under its former id, or the mark of its job, until the job's answer is known.
+  // The user has written it here, and the provider has got it already. Until the answer is known it stands
+  // here under the mark of its job.
   bool wird_erwartet(const tamrek_core::Message& message) const;
 
 private:
@@ -36,7 +36,6 @@ private:
   void aufnehmen(tamrek_core::Mutation mutation, bool ausgefuehrt);
 
   std::unordered_map<tamrek_core::ItemId, std::vector<Aenderung>> je_nachricht_;
-  std::set<tamrek_core::ItemId> umziehende_;
   std::set<std::pair<tamrek_core::FolderId, std::string>> erwartete_;  // with their Message-IDs
 };
 

@@ -6,7 +6,6 @@
 #include "store/einbettung.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
-#include "store/umzug.h"
 
 namespace tamrek_sync {
 
@@ -18,7 +17,6 @@ tamrek_store::Result<bool> aufnehmen(SyncEngine& engine, const ItemId& id, Messa
   message.account = engine.account;
   if (TRY(nachricht_aufnehmen(engine.store, message)) && einbetten)
     TRY(enqueue_embedding(engine.store, doc_key(engine.account, id), engine.account, "", now));
-  TRY(vermisste_ist_da(engine.store, message));
   return true;
 }
 

@@ -67,8 +67,6 @@ struct SyncEngine {
   Result<SyncReport> sync_collection(const tamrek_core::CollectionId& collection,
                                      std::optional<int64_t> since, int64_t now, bool embed,
                                      const std::function<void()>& nach_seite = {});
-  // Fetches, once for each mailbox, the Message-IDs of mail that earlier versions have stored without them.
-  Result<void> internet_ids_nachtragen();
   // Hands the oldest open jobs of the outbox to the provider, one after the other, and stores what became of
   // the messages. Waits while another engine does so for this mailbox.
   Result<FlushReport> flush_outbox(uint32_t limit, int64_t now);

@@ -46,10 +46,7 @@ tamrek_store::Result<void> mitziehen(tamrek_store::Store& store, std::string_vie
       TRY(outbox_ordner_umbenennen(store, account, alter.id, neuer->id));
       TRY(folder_settings_umziehen(store, account, alter.id, neuer->id));
     }
-    return outbox_unauffindbare_aufgeben(
-        store, account,
-        "Dein Postfach ist auf einen anderen Server umgezogen, und diese Nachricht war dort nicht "
-        "wiederzufinden. Bitte ändere sie noch einmal.");
+    return {};
   });
 }
 

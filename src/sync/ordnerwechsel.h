@@ -12,7 +12,7 @@ namespace tamrek_sync {
 bool umgezogen(const std::vector<tamrek_core::Folder>& bisher, const std::vector<tamrek_core::Folder>& jetzt);
 
 // What the user has set for the folders of such a mailbox holds for those that they are now, and its waiting
-// jobs go there. Those that can't find their message again are given up, and the user hears of them.
+// jobs go there.
 tamrek_store::Result<void> mitziehen(tamrek_store::Store& store, std::string_view account,
                                      const std::vector<tamrek_core::Folder>& bisher,
                                      const std::vector<tamrek_core::Folder>& jetzt);

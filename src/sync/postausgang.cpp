@@ -18,6 +18,7 @@
 #include "sync/engine.h"
 #include "sync/geduld.h"
 #include "sync/ordnerwechsel.h"
+#include "sync/wiederkehr.h"
 
 namespace tamrek_sync {
 
@@ -68,10 +69,8 @@ public:
 private:
   Result<void> erledigen(const Auftrag& auftrag) {
     // One at a time: there may be many large attachments in them.
-    const bool aufgegeben = auftrag.attempts >= tamrek_store::haengt_ab;
-    if (!auftrag.art && !aufgegeben)
-      return aufgeben(auftrag, "Diese Fassung von QXV Vemra kennt diesen Auftrag nicht.");
-    if (aufgegeben && (!auftrag.art || ist_post(*auftrag.art))) return gescheitert();
+    if (auftrag.attempts >= tamrek_store::haengt_ab) return gescheitert();
+    if (!auftrag.art) return aufgeben(auftrag, "Diese Fassung von QXV Vemra kennt diesen Auftrag nicht.");
     auto gelesen = outbox_inhalt(store_, auftrag.client_token);
     if (!gelesen) {  // the database hasn't the memory for it either
       tamrek::leistung::fehler("Postausgang: " + gelesen.error().text());
@@ -81,10 +80,6 @@ private:
     if (!inhalt) return {};
     auto mutation = auftrag_lesen(*auftrag.art, auftrag.client_token, inhalt->nachricht, inhalt->ziel,
                                   std::move(inhalt->payload));
-    if (aufgegeben) {
-      if (mutation) TRY(zurueckholen(*mutation));
-      return gescheitert();
-    }
     if (!mutation) {
       tamrek::leistung::fehler("Auftrag unlesbar: " + mutation.error());
       return aufgeben(auftrag, "Dieser Auftrag ist beschädigt.");
@@ -217,89 +212,48 @@ private:
     return ergebnis;
   }
 
-  // The message of an edit is gone under its id. It was filed a moment before, an earlier try has moved it
-  // and its answer got lost, another device has moved it, or the whole mailbox lies on another server and got
-  // new ids. If it is nowhere, there is nothing left to do, and nothing the user could do about the job.
+  // The message of an edit is gone under its id: an earlier try has moved it and its answer got lost, or
+  // another device has moved it. If it is nowhere, there is nothing left to do, and nothing the user could do
+  // about the job.
   Result<MutationResult> nachgehen(std::vector<Mutation>& aenderung,
                                    const tamrek_store::Auftragsinhalt& auftrag) {
-    Mutation& diese = aenderung.front();
-    MutationResult ergebnis{.ok = true, .new_id = {}, .text = {}};
-    const ItemId id = *betrifft(diese);
-    // A former draft is looked for where it stood. What it is called today is the version that has taken its
-    // place, and elsewhere it may be a letter that was sent.
-    const bool entwurf = std::holds_alternative<DropDraft>(diese);
-    if (const ItemId heute = entwurf ? id : TRY(heutige_kennung(store_, engine_.account, id)); heute != id) {
-      umadressieren(diese, heute);
-      ergebnis = ausfuehren(aenderung);
-    }
-    if (!verschwunden_) return ergebnis;
-    const auto jetzige = engine_.backend->folders();
-    if (!jetzige || umgezogen(TRY(mail_folders(store_, engine_.account)), *jetzige)) {
+    const MutationResult erledigt{.ok = true, .new_id = {}, .text = {}};
+    const ItemId id = *betrifft(aenderung.front());
+    auto ordner = engine_.backend->folders();
+    if (!ordner || umgezogen(TRY(mail_folders(store_, engine_.account)), *ordner)) {
       verschwunden_ = false;  // the next sync tells the jobs their new folders
-      return MutationResult::from(jetzige ? Error::server(503, "Das Postfach ist umgezogen.")
-                                          : jetzige.error());
+      return MutationResult::from(ordner ? Error::server(503, "Das Postfach ist umgezogen.")
+                                         : ordner.error());
     }
-    if (auftrag.internet_id.empty()) {
-      // The answer itself went out; its mark is nothing that the user could see to.
-      if (!entwurf && !std::holds_alternative<MarkAnswered>(diese))
-        aussichtslos_ =
-            "Diese Nachricht wurde inzwischen woanders verschoben oder gelöscht und war nicht "
-            "wiederzufinden. Falls es sie noch gibt, ändere sie bitte noch einmal.";
-      return ergebnis;
-    }
-
-    std::vector<FolderId> ordner;  // of mail to oneself the copy among the sent ones is another message
-    for (const Folder& jeder : *jetzige)
-      if ((jeder.role != FolderRole::sent && !entwurf) || jeder.id == auftrag.herkunft ||
-          jeder.id == auftrag.ziel)
-        ordner.push_back(jeder.id);
-    const auto funde = engine_.backend->finden(auftrag.internet_id, ordner);
-    if (!funde) {
+    // A former draft is gone as soon as it isn't among the drafts: elsewhere it may be the letter that was
+    // sent.
+    if (std::holds_alternative<DropDraft>(aenderung.front()))
+      std::erase_if(*ordner, [](const Folder& jeder) { return jeder.role != FolderRole::drafts; });
+    const auto neuer = verbleib(engine_, id, *ordner);
+    if (!neuer && !neuer.error().backend()) return std::unexpected(neuer.error());
+    if (!neuer) {
       verschwunden_ = false;
-      return MutationResult::from(funde.error());
+      return MutationResult::from(*neuer.error().backend());
     }
-    const auto fund = TRY(auswaehlen(*funde, ordner, auftrag));
-    if (!fund || aussichtslos_) return ergebnis;
+    if (neuer->mehrdeutig)
+      aussichtslos_ =
+          "Diese Nachricht wurde inzwischen woanders verschoben, und es gibt sie mehrfach. Bitte ändere die "
+          "richtige noch einmal.";
+    if (!neuer->ort) return erledigt;
     verschwunden_ = false;
-    if (std::holds_alternative<Move>(diese) && fund->folder == auftrag.ziel)
-      return MutationResult{.ok = true, .new_id = fund->id, .text = {}};
-    TRY(nachricht_umziehen(store_, engine_.account, id, fund->id));
-    umadressieren(diese, fund->id);
-    holen_.insert(fund->id);
+    const ItemId& heute = neuer->ort->id;
+    if (std::holds_alternative<Move>(aenderung.front()) && neuer->ort->folder == auftrag.ziel)
+      return MutationResult{.ok = true, .new_id = heute, .text = {}};
+    TRY(umbenennen(store_, tamrek_store::Eintragsart::mail, engine_.account, id, heute));
+    umadressieren(aenderung.front(), heute);
+    holen_.insert(heute);
     return ausfuehren(aenderung);
   }
 
   // The id of a message whose move was carried out, though the answer broke off before it told.
   std::optional<ItemId> am_ziel(const tamrek_store::Auftragsinhalt& auftrag) {
-    if (auftrag.internet_id.empty()) return {};
-    auto funde = engine_.backend->finden(auftrag.internet_id, {auftrag.ziel});
-    if (!funde) return {};
-    std::erase_if(*funde, [&](const Fundort& fund) { return fund.folder != auftrag.ziel; });
-    return funde->size() == 1 ? std::optional(std::move(funde->front().id)) : std::nullopt;
-  }
-
-  // There may be several copies. One that isn't known here yet has just come to where the job takes it.
-  // Otherwise nobody but the user can tell apart those in one place.
-  tamrek_store::Result<std::optional<Fundort>> auswaehlen(const std::vector<Fundort>& funde,
-                                                          const std::vector<FolderId>& ordner,
-                                                          const tamrek_store::Auftragsinhalt& auftrag) {
-    std::vector<ItemId> ids;
-    for (const Fundort& jeder : funde) ids.push_back(jeder.id);
-    std::set<ItemId> bekannte;
-    for (auto& kopf : TRY(koepfe(store_, engine_.account, ids))) bekannte.insert(std::move(kopf.id));
-    const auto rang = [&](const Fundort& fund) {
-      if (fund.folder == auftrag.ziel && !bekannte.contains(fund.id)) return 0;
-      if (fund.folder == auftrag.herkunft) return 1;
-      if (fund.folder == auftrag.ziel) return 2;
-      return std::ranges::count(ordner, fund.folder) ? 3 : 4;
-    };
-    const auto bester = std::ranges::min_element(funde, {}, rang);
-    if (bester == funde.end() || rang(*bester) == 4) return std::nullopt;
-    if (rang(*bester) > 0 && std::ranges::count(funde, rang(*bester), rang) > 1)
-      aussichtslos_ =
-          "Diese Nachricht wurde inzwischen woanders verschoben, und es gibt sie mehrfach. Bitte ändere die "
-          "richtige noch einmal.";
-    return *bester;
+    const auto neuer = verbleib(engine_, auftrag.nachricht, {Folder{.id = auftrag.ziel}});
+    return neuer && neuer->ort ? std::optional(neuer->ort->id) : std::nullopt;
   }
 
   Result<void> gelungen(const Auftrag& auftrag, const Mutation& aenderung,
@@ -314,7 +268,7 @@ private:
       if (ueberschreibt(aenderung)) TRY(outbox_ueberholte_abschliessen(store_, auftrag.client_token, now_));
       if (id && new_id && *new_id != *id) TRY(nachfuehren(aenderung, *new_id));
       if (id && (verschwunden_ || (nimmt_weg(aenderung) && !new_id)))
-        TRY(delete_message(store_, engine_.account, *id));
+        TRY(austragen(store_, tamrek_store::Eintragsart::mail, engine_.account, *id));
       return {};
     }));
     ++report_.sent;
@@ -335,7 +289,7 @@ private:
   tamrek_store::Result<void> nachfuehren(const Mutation& aenderung, const ItemId& new_id) {
     const std::string& konto = engine_.account;
     const ItemId& id = *betrifft(aenderung);
-    TRY(nachricht_umziehen(store_, konto, id, new_id));
+    TRY(umbenennen(store_, tamrek_store::Eintragsart::mail, konto, id, new_id));
     TRY(embed_cancel(store_, doc_key(konto, id)));
     const auto* move = std::get_if<Move>(&aenderung);
     if (!move) return {};
@@ -371,13 +325,6 @@ private:
     return {};
   }
 
-  // Jobs of earlier versions took their message out of the store.
-  Result<void> zurueckholen(const Mutation& aenderung) {
-    if (nimmt_weg(aenderung) && !TRY(message_row(store_, engine_.account, *betrifft(aenderung))))
-      holen_.insert(*betrifft(aenderung));
-    return {};
-  }
-
   // What stands elsewhere now than before is fetched once more: its attachments have other ids, too.
   Result<void> nachlesen() {
     if (holen_.empty()) return {};
@@ -410,7 +357,8 @@ private:
                         ordner != alle.end() && durchsuchbar(*ordner), now_));
         }
       for (const ItemId& id : weg)
-        if (!TRY(zieht_um(store_, engine_.account, id))) TRY(delete_message(store_, engine_.account, id));
+        if (!TRY(zieht_um(store_, engine_.account, id)))
+          TRY(austragen(store_, tamrek_store::Eintragsart::mail, engine_.account, id));
       return {};
     }));
     return {};

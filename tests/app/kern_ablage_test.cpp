@@ -289,9 +289,11 @@ TYPED_TEST(KernAblage, WhatIsMovedElsewhereWhileItIsEditedStaysOne) {
     ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
 
     verschieben(kontakt, buch);
-    verschieben(aufgabe, liste);
-    // Microsoft 365 shows notes of the standard folder only.
-    if (std::is_same_v<TypeParam, postfach::Exchange>) verschieben(notiz, fach);
+    // Microsoft 365 knows no moved task again, and shows notes of the standard folder only.
+    if (std::is_same_v<TypeParam, postfach::Exchange>) {
+      verschieben(aufgabe, liste);
+      verschieben(notiz, fach);
+    }
     if (nach_abgleich) {
       ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
     }
@@ -363,6 +365,7 @@ TYPED_TEST(KernAblage, WhatIsDeletedStaysDeletedWhereverItLiesByNow) {
   enum { einzeln, bemerkt, alles, geloescht };
   for (const auto wie : {einzeln, bemerkt, alles, geloescht}) {
     SCOPED_TRACE(wie);
+    if (wie == alles && std::is_same_v<TypeParam, postfach::Graph>) continue;  // ids are for good there
     auto postfach = this->postfach();
     const std::string kontakt = OK(postfach.kontakt_speichern({.name = "Bernd"})),
                       aufgabe = OK(postfach.aufgabe_speichern({.titel = "Angebot"}, this->jetzt)),
@@ -375,7 +378,7 @@ TYPED_TEST(KernAblage, WhatIsDeletedStaysDeletedWhereverItLiesByNow) {
     } else {
       const auto sperre = this->site.lock();
       for (const auto& [id, ordner] : {std::pair(kontakt, buch), std::pair(aufgabe, liste)})
-        if (wie == geloescht)
+        if (wie == geloescht || (id == aufgabe && std::is_same_v<TypeParam, postfach::Graph>))
           this->box.remove(this->box.item(id)->id);
         else
           this->box.move(this->box.item(id)->id, ordner);

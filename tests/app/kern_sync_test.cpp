@@ -7,6 +7,7 @@
 #include "app/kein_konto.h"
 #include "base/bald.h"
 #include "kern_hilfen.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/nachrichten_lesen.h"
@@ -283,7 +284,7 @@ TYPED_TEST(KernSync, FetchesSingleFoldersMessagesAndAttachments) {
 
   const auto zeilen = OK(mailliste(this->api.store(), anna));
   ASSERT_EQ(zeilen.size(), 1u);
-  OK(delete_message(this->api.store(), anna, zeilen[0].id));
+  OK(austragen(this->api.store(), tamrek_store::Eintragsart::mail, anna, zeilen[0].id));
   EXPECT_TRUE(OK(this->postfach("  " + std::string(anna) + " ").nachricht_auffrischen(zeilen[0].id)));
   EXPECT_EQ(OK(message_row(this->api.store(), anna, zeilen[0].id))->subject, "Frisch");
   EXPECT_FALSE(OK(this->postfach("fremd@firma.example").nachricht_auffrischen(zeilen[0].id)));

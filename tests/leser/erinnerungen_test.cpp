@@ -8,6 +8,7 @@
 #include "base/sperre.h"
 #include "base/testordner.h"
 #include "leser/hilfen.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/termine.h"
 
@@ -164,7 +165,7 @@ TEST_F(Erinnerungen, OnlyTheMainAccountRemindsByItself) {
   treffen.account = ich;
   ok(termin_merken(store, treffen));
   EXPECT_EQ(um(jetzt).size(), 2u);
-  ok(termin_loeschen(store, ich, treffen.id));
+  ok(austragen(store, tamrek_store::Eintragsart::termin, ich, treffen.id));
   ok(Speicher::aendern(store, "geteilt", true, [](Speicher& speicher) { return speicher.einstellen(-1); }));
   EXPECT_THAT(um(jetzt), IsEmpty());
 }
@@ -178,7 +179,7 @@ TEST_F(Erinnerungen, StaysClosedWhenTheFirstOfASeriesGetsItsId) {
   ok(Speicher::aendern(store, ich, true,
                        [&](Speicher& speicher) { return speicher.quittieren(schluessel, {}, jetzt); }));
 
-  ok(termin_loeschen(store, ich, "serie"));
+  ok(austragen(store, tamrek_store::Eintragsart::termin, ich, "serie"));
   treffen.id = "erster";
   treffen.extensions["ews.serientermin"] = "serie";
   ok(termin_merken(store, treffen));

@@ -13,6 +13,7 @@
 #include "app/texte.h"
 #include "leser/hilfen.h"
 #include "store/datenbank.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/nachrichten_lesen.h"
@@ -131,7 +132,7 @@ TEST_F(LeserTest, WhoHasAListGetsOnlyWhatIsDifferent) {
 
   // One arrives, one goes, and one is read.
   ok(upsert_message(store, nachricht("5", 5)));
-  ok(delete_message(store, "ich@firma.de", "3"));
+  ok(austragen(store, tamrek_store::Eintragsart::mail, "ich@firma.de", "3"));
   auto gelesen = nachricht("1", 1);
   gelesen.is_read = !gelesen.is_read;
   ok(upsert_message(store, gelesen));
@@ -251,7 +252,7 @@ TEST(Aenderungen, FindAMessageThatIsJustGettingAnotherId) {
         std::async(std::launch::async, [&] { return markiert_setzen(fenster, "konto", "damals", true, 2); });
     while (postausgang.db().protokoll().wartende == 0) std::this_thread::yield();
     TRY(mark_done_mit_kennung(postausgang, umzug, 2, "heute"));
-    return nachricht_umziehen(postausgang, "konto", "damals", "heute");
+    return umbenennen(postausgang, tamrek_store::Eintragsart::mail, "konto", "damals", "heute");
   }));
   ok(klick.get());
   EXPECT_TRUE(ok(message_row(fenster, "konto", "heute"))->is_flagged);

@@ -14,6 +14,7 @@
 #include "search/sprache.h"
 #include "search/textpflege.h"
 #include "search/vektorindex.h"
+#include "store/kennungen.h"
 #include "store/nachrichten.h"
 
 namespace tamrek_search {
@@ -258,7 +259,7 @@ TEST(Konto, LeavesNoTraceInTheFiles) {
   ASSERT_GT(spuren(vektor), 0);
   ASSERT_GT(spuren("geheimweg"), 0);
 
-  ASSERT_TRUE(delete_message(*store, "weg", "1"));
+  ASSERT_TRUE(austragen(*store, tamrek_store::Eintragsart::mail, "weg", "1"));
   auto weg = vektoren.konto_entfernen("weg");
   const auto geleert = text.leeren();
   ASSERT_TRUE(geleert) << geleert.error().text();

@@ -2,6 +2,7 @@
 #include "store/ablage.h"
 #include "store/adressen.h"
 #include "store/datenbank.h"
+#include "store/kennungen.h"
 #include "store/kontakte.h"
 #include "store/nachrichten.h"
 
@@ -170,7 +171,7 @@ TEST_F(Adressbuch, ContactsAreKeptSortedAndFound) {
     EXPECT_THAT(ids(ok(kontakte_finden(store, "konto", worte, std::nullopt, 9))), ElementsAre("k1")) << worte;
   EXPECT_THAT(ids(ok(kontakte_finden(store, "konto", "Özgür Schmidt", std::nullopt, 9))), IsEmpty());
   EXPECT_EQ(ok(kontakt_mit_adresse(store, "konto", "A@B.de"))->id, "k1");
-  ok(kontakt_loeschen(store, "konto", "k1"));
+  ok(austragen(store, tamrek_store::Eintragsart::kontakt, "konto", "k1"));
   EXPECT_EQ(ok(kontakt_mit_adresse(store, "konto", "A@B.de"))->id, "k2");
   EXPECT_EQ(kontakt_merken(store, {}).error().text(), "Beschädigter Datensatz: Kontakt ohne Kennung");
 }

@@ -3,6 +3,7 @@
 #include "store/assistent.h"
 #include "store/aufgaben.h"
 #include "store/einbettung.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/nachrichten_lesen.h"
@@ -164,7 +165,7 @@ TEST_F(Eintraege, AppointmentsOverlappingAWindow) {
   EXPECT_THAT(zwischen(0, 100), IsEmpty());
   EXPECT_THAT(zwischen(199, 500), ElementsAre("voll"));
   EXPECT_THAT(zwischen(200, 500), IsEmpty());
-  ok(termin_loeschen(store, "konto", "voll"));
+  ok(austragen(store, tamrek_store::Eintragsart::termin, "konto", "voll"));
   EXPECT_FALSE(ok(termin_lesen(store, "konto", "voll")));
 }
 
@@ -187,34 +188,48 @@ TEST_F(Eintraege, TasksKeepTheirSourceMessage) {
   const Bestand bestand = ok(kontobestand(store, "konto", 50));
   EXPECT_EQ(bestand.aufgaben_offen, 3u);
   EXPECT_EQ(bestand.aufgaben_ueberfaellig, 1u);
-  EXPECT_TRUE(ok(aufgabe_loeschen(store, "konto", "t2")));
-  EXPECT_FALSE(ok(aufgabe_loeschen(store, "konto", "t2")));
+  EXPECT_TRUE(ok(austragen(store, tamrek_store::Eintragsart::aufgabe, "konto", "t2")));
+  EXPECT_FALSE(ok(austragen(store, tamrek_store::Eintragsart::aufgabe, "konto", "t2")));
 }
 
-// The phone files a message, and the program ends before it has seen where.
-TEST(Umgezogen, ATaskFindsItsMessageAfterAnotherStart) {
-  const Ordner ordner,
-      danach;  // in another place, since this process remembers what it has seen in the first
+// Everybody who names it as it was called before finds it, also after another start.
+TEST(Kennungen, AMovedMessageIsFoundUnderEachFormerId) {
+  const Ordner ordner;
+  const auto art = Eintragsart::mail;
+  const auto mit_anhaengen = [](const char* id, std::vector<std::string> anhaenge) {
+    auto mail = nachricht(id);
+    mail.wiederkennung = "k";
+    for (std::string& anhang : anhaenge) mail.attachments.push_back({std::move(anhang), "Plan.pdf", "", 0});
+    return mail;
+  };
   {
     Store store = ok(Store::open(ordner.datei()));
     ok(ensure_account(store, "konto", "", "konto", "ews"));
-    auto alte = nachricht("alt");
-    alte.internet_id = "<1@firma.de>";
-    ok(upsert_message(store, alte));
-    ok(aufgabe_merken(store, {.id = "t", .account = "konto", .title = "Anrufen", .source_message = "alt"}));
-    ok(vermissen(store, "konto", "alt"));
-    ok(delete_message(store, "konto", "alt"));
-    ok(vermisste_beerben(store, "konto", "alt"));
+    ok(upsert_message(store, mit_anhaengen("eins", {"a1", "b1"})));
+    ok(aufgabe_merken(store, {.id = "t", .account = "konto", .title = "Anrufen", .source_message = "eins"}));
+    ok(umbenennen(store, art, "konto", "eins", "zwei"));
+    ok(upsert_message(store, mit_anhaengen("zwei", {"a2", "b2"})));
+    // Another device files it, and the sync of its former folder comes first.
+    ok(austragen(store, art, "konto", "zwei"));
+    EXPECT_EQ(ok(heutige_kennung(store, "konto", "eins")), "zwei") << "nobody knows more yet";
   }
-  std::filesystem::copy(ordner.datei(), danach.datei());
-  Store store = ok(Store::open(danach.datei()));
-  auto neue = nachricht("neu", 1000, "archiv");
-  neue.internet_id = "<1@firma.de>";
-  ok(upsert_message(store, neue));
-  EXPECT_EQ(ok(gezeigte_kennung(store, "konto", "alt")), "neu") << "as a letter knows it";
-  EXPECT_TRUE(ok(nur_umgezogen(store, "konto", "neu"))) << "it is no news";
-  ok(vermisste_ist_da(store, neue));
-  EXPECT_EQ(ok(aufgabe_lesen(store, "konto", "t"))->source_message, "neu");
+  Store store = ok(Store::open(ordner.datei()));
+  const auto fruehere = ok(verwandte(store, art, "konto", "k"));
+  ASSERT_EQ(fruehere.size(), 1u);
+  ok(umbenennen(store, art, "konto", fruehere[0].id, "drei"));
+  ok(upsert_message(store, mit_anhaengen("drei", {"a3", "b3"})));
+  for (const char* id : {"eins", "zwei", "drei"}) {
+    EXPECT_EQ(ok(heutige_kennung(store, "konto", id)), "drei");
+    EXPECT_TRUE(ok(war_nachricht(store, "konto", id)));
+  }
+  EXPECT_FALSE(ok(war_nachricht(store, "konto", "t")));
+  EXPECT_TRUE(ok(war_schon_hier(store, "konto", "drei"))) << "it is no news";
+  EXPECT_EQ(ok(aufgabe_lesen(store, "konto", "t"))->source_message, "drei");
+  for (const char* anhang : {"b1", "b2", "b3"}) {
+    const auto ort = ok(heutiger_anhang(store, "konto", "zwei", anhang));
+    EXPECT_EQ(ort.nachricht, "drei");
+    EXPECT_EQ(ort.anhang, "b3");
+  }
 }
 
 TEST_F(Eintraege, NotesKeepTheirTimeOfCreation) {
@@ -234,7 +249,7 @@ TEST_F(Eintraege, NotesKeepTheirTimeOfCreation) {
   ok(notiz_ablegen(store, "", "n2", "ordner"));
   EXPECT_EQ(ok(notizen_je_ordner(store, "")).at(0).anzahl, 2u);
   EXPECT_EQ(ok(notizen_und_aufgaben(store, "")).notizen, 2u);
-  EXPECT_TRUE(ok(notiz_loeschen(store, "", "n1")));
+  EXPECT_TRUE(ok(austragen(store, tamrek_store::Eintragsart::notiz, "", "n1")));
   EXPECT_EQ(notiz_merken(store, {}).error().meldung(), "Notiz ohne Kennung — ein Titel ist keine Kennung");
 }
 

@@ -12,6 +12,7 @@
 #include "base/haltung.h"
 #include "base/leistung.h"
 #include "hilfen.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/loeschen.h"
 #include "store/nachrichten.h"
@@ -101,7 +102,7 @@ TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
         ok(upsert_message(store, nachricht(id)));
         ok(set_read(store, "konto", id, true));
         ok(baseline_merken(store, "konto", "eingang", {id}));
-        if (i % 3 == 0) ok(delete_message(store, "konto", id));
+        if (i % 3 == 0) ok(austragen(store, tamrek_store::Eintragsart::mail, "konto", id));
       }
     });
   std::jthread leser([&] {

@@ -2,6 +2,7 @@
 #include "hilfen.h"
 #include "store/adressen.h"
 #include "store/einbettung.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/kurztexte.h"
 #include "store/nachrichten_lesen.h"
@@ -144,7 +145,7 @@ TEST_F(Nachrichten, IndexRowsPlaceholdersAndDeletion) {
   EXPECT_EQ(zeilen[1].nachricht->sender, "Eva@Firma.de");
   EXPECT_EQ(zeilen[1].nachricht->body_text, "Text von m1");
   EXPECT_THAT(ok(delete_messages_older_than(store, "konto", 1000)), ElementsAre("leer"));
-  ok(delete_message(store, "konto", "m1"));
+  ok(austragen(store, tamrek_store::Eintragsart::mail, "konto", "m1"));
   EXPECT_EQ(ok(message_count(store, "konto")), 0u);
 }
 

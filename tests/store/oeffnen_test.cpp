@@ -8,6 +8,7 @@
 
 #include "hilfen.h"
 #include "store/datenbank.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/nachrichten_lesen.h"
@@ -283,7 +284,7 @@ TEST(Oeffnen, WhatExistsOnlyHereOutlivesTheWholeFile) {
         for (const char* id : {"n1", "n2"})
           ok(notiz_merken(store, {.id = id, .account = "konto", .title = id}));
         ok(sicherheitskopie_erneuern(ordner.datei()));
-        ok(notiz_loeschen(store, "konto", "n1"));
+        ok(austragen(store, tamrek_store::Eintragsart::notiz, "konto", "n1"));
         ok(notiz_merken(store, {.id = "n3", .account = "konto", .title = "n3"}));
         ok(sicherheitskopie_erneuern(ordner.datei()));
         sql(ordner.datei(), "PRAGMA wal_checkpoint(TRUNCATE)");

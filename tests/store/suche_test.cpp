@@ -1,6 +1,7 @@
 #include <random>
 
 #include "hilfen.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/ordner.h"
@@ -176,7 +177,7 @@ TEST_F(Suche, FollowsChangesAndFlagChangesCostNoIndexWork) {
   ok(set_read(store, "konto", "1", true));
   ok(upsert_message(store, message));
   EXPECT_EQ(sql(ordner.datei(), "SELECT SUM(length(block)) FROM mail_fts_data"), segmente);
-  ok(delete_message(store, "konto", "1"));
+  ok(austragen(store, tamrek_store::Eintragsart::mail, "konto", "1"));
   EXPECT_THAT(finde("anders"), IsEmpty());
   EXPECT_EQ(befund(ordner.datei()), "ok");
 }
@@ -189,7 +190,7 @@ TEST_F(Suche, BackFillCompletesWhileMailKeepsChanging) {
       "INSERT INTO meta VALUES ('volltext_aufbau', (SELECT MAX(nr) FROM messages))");
   EXPECT_EQ(ok(volltext_offen(store)), 4u);
   EXPECT_EQ(ok(volltext_aufbauen(store, 0)), 0u);
-  ok(delete_message(store, "konto", "2"));
+  ok(austragen(store, tamrek_store::Eintragsart::mail, "konto", "2"));
   auto message = nachricht("1");
   message.subject = "Angebot neu";
   ok(upsert_message(store, message));

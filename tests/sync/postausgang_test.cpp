@@ -6,6 +6,7 @@
 #include "store/aufgaben.h"
 #include "store/datenbank.h"
 #include "store/entwuerfe.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/nachrichten_lesen.h"
@@ -46,9 +47,12 @@ struct Anbieter : Backend {
     antworten.erase(antworten.begin());
     return antwort;
   }
-  tamrek_core::Result<std::vector<Fundort>> finden(const std::string&,
-                                                   const std::vector<FolderId>&) override {
-    return funde;
+  tamrek_core::Result<std::vector<Fundort>> wiederfinden(const std::string&,
+                                                         const std::vector<FolderId>& ordner) override {
+    auto diese = funde;
+    if (!ordner.empty())
+      std::erase_if(diese, [&](const Fundort& fund) { return std::ranges::count(ordner, fund.folder) == 0; });
+    return diese;
   }
   bool erreichbar() override { return antwortet; }
   std::vector<Fundort> funde;
@@ -151,8 +155,7 @@ TEST_F(Postausgang, TasksAndPreparedAnswersFollowTheirMessageIntoItsFolder) {
 
 TEST_F(Postausgang, AMovedMessageIsKnownAgainWhenTheAnswerBrokeOff) {
   auto& store = engine.store;
-  ASSERT_TRUE(
-      upsert_message(store, {.id = "1", .account = anna, .folder = "eingang", .internet_id = "<a@b>"}));
+  ASSERT_TRUE(upsert_message(store, {.id = "1", .account = anna, .folder = "eingang", .wiederkennung = "k"}));
   ASSERT_TRUE(aufgabe_merken(store, {.id = "t", .account = anna, .title = "Anrufen", .source_message = "1"}));
   auftrag("a", weg);
   anbieter->antworten = {std::vector{MutationResult{.ok = true, .new_id = {}, .text = {}}}};
@@ -165,7 +168,7 @@ TEST_F(Postausgang, AMovedMessageIsKnownAgainWhenTheAnswerBrokeOff) {
 TEST_F(Postausgang, OfSeveralCopiesNoneIsTouched) {
   ASSERT_TRUE(upsert_message(
       engine.store,
-      {.id = "1", .account = anna, .folder = "eingang", .subject = "Rede", .internet_id = "<a@b>"}));
+      {.id = "1", .account = anna, .folder = "eingang", .subject = "Rede", .wiederkennung = "k"}));
   auftrag("a", R"({"Delete":{"id":"1"}})");
   anbieter->vorhanden = false;
   anbieter->antworten = {std::vector{MutationResult{.new_id = {}, .text = "Nicht gefunden."}}};
@@ -337,7 +340,7 @@ TEST_F(Postausgang, OutcomesOfOneJob) {
       {abgelehnt(false), {0, 0, 1}, "nein"},
       {abgelehnt(true), {0, 0, 1}, "nein"},  // the fifth
   };
-  const Message nachricht{.id = "1", .account = anna, .folder = "eingang", .internet_id = "<a@b>"};
+  const Message nachricht{.id = "1", .account = anna, .folder = "eingang", .wiederkennung = "k"};
   ASSERT_TRUE(upsert_message(engine.store, nachricht));
   auftrag("a", weg);
   for (const auto& fall : faelle) {

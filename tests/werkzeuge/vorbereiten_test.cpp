@@ -3,6 +3,7 @@
 #include "app/leser.h"
 #include "core/zeitzone.h"
 #include "store/aufgaben.h"
+#include "store/kennungen.h"
 #include "store/kontakte.h"
 #include "store/notizen.h"
 #include "store/termine.h"
@@ -278,7 +279,7 @@ TEST_F(Werkzeuge, ReachWhatOnlyTheProviderHas) {
                                                 {"beginnMs", beginn},
                                                 {"endeMs", beginn + stunde},
                                                 {"serie", "FREQ=WEEKLY;COUNT=4"}})["kennung"];
-  OK(termin_loeschen(api.store(), postfach::anna, serie.text_or()));
+  OK(austragen(api.store(), tamrek_store::Eintragsart::termin, postfach::anna, serie.text_or()));
   Json absage = Json::object({{"kennung", serie}});
   ASSERT_TRUE(vorbereiten({state}, *finden("kalender.absagen"), absage));
   ASSERT_TRUE(benennen({state}, *finden("kalender.absagen"), absage));

@@ -7,6 +7,7 @@
 #include "core/zeitzone.h"
 #include "shell/werkzeuge/einlass.h"
 #include "shell/werkzeuge/rueckfragen.h"
+#include "store/kennungen.h"
 #include "store/termine.h"
 #include "werkzeuge/pruefstand.h"
 
@@ -221,7 +222,7 @@ TEST_F(Werkzeuge, ChangeOnlyTheNamedFieldsOfAnAppointment) {
   EXPECT_EQ(neu["eingeladen"], Json(2));
   const std::string kennung = neu["kennung"].text_or();
   // As if it lay outside what is synchronised: the provider alone knows the appointment.
-  OK(termin_loeschen(api.store(), postfach::anna, kennung));
+  OK(austragen(api.store(), tamrek_store::Eintragsart::termin, postfach::anna, kennung));
 
   rufen("kalender.speichern", {{"kennung", kennung}, {"titel", "Abnahme Kran"}});
   const Json termin = rufen("kalender.lesen", {{"kennung", kennung}})["termin"];

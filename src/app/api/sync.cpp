@@ -162,8 +162,6 @@ public:
       ergebnis_.restored = TRY(Api::einbettungen_nachtragen(store_, *vektoren, konto_, now_));
     }
     TRY(einbetten());
-    if (const auto nachgetragen = engine_.internet_ids_nachtragen(); !nachgetragen)
-      tamrek::leistung::fehler("Kennungen nachtragen: " + nachgetragen.error().text());
     TRY(postausgang_leeren());
     return std::move(ergebnis_);
   }
@@ -246,7 +244,9 @@ private:
     std::erase_if(weg, [&](const std::string& id) {
       return ordner.empty() || std::ranges::find(ordner, id, &Folder::id) != ordner.end();
     });
-    if (weg.empty()) return ordner;
+    // Of a mailbox that lies on another server now, all folders are others. Its mail is known again as it
+    // comes.
+    if (weg.empty() || umgezogen_) return ordner;
     const auto nachrichten = TRY(ordner_leeren(store_, konto_, weg, weg));
     TRY(vergessen(nachrichten));
     ergebnis_.deleted += nachrichten.size();

@@ -5,11 +5,11 @@
 #include "store/ablage.h"
 #include "store/adressen.h"
 #include "store/aufgaben.h"
+#include "store/kennungen.h"
 #include "store/kontakte.h"
 #include "store/nachrichten_lesen.h"
 #include "store/notizen.h"
 #include "store/termine.h"
-#include "store/umzug.h"
 
 // Appointments, contacts, tasks and notes; and what the assistant's tools read one by one.
 namespace tamrek_app {
@@ -67,7 +67,7 @@ Result<std::vector<AufgabeDto>> aufgaben_offen(Store& store, const Kontowahl& ko
 Result<std::vector<AufgabeDto>> aufgaben_zu_nachricht(Store& store, const Kontowahl& konto,
                                                       std::string_view id) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  return je(TRY(aufgaben_der_nachricht(store, account, TRY(gezeigte_kennung(store, account, id)))),
+  return je(TRY(aufgaben_der_nachricht(store, account, TRY(heutige_kennung(store, account, id)))),
             aufgabe_dto);
 }
 

@@ -13,6 +13,7 @@
 #include "core/namen.h"
 #include "store/assistent.h"
 #include "store/entwuerfe.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/ordner.h"
@@ -166,7 +167,10 @@ Result<std::string> loeschen(Store& store, const Kontowahl& konto, std::string_v
       !papierkorb.empty())
     return umziehen(store, "weg", account, id, papierkorb, now);
   TRY(einreihen(store, neue_marke("weg", now), account, tamrek_core::Delete{std::string(id)}, now,
-                [&](const auto& auftrag) { return delete_message(store, account, auftrag.nachricht); }));
+                [&](const auto& auftrag) -> tamrek_store::Result<void> {
+                  TRY(austragen(store, tamrek_store::Eintragsart::mail, account, auftrag.nachricht));
+                  return {};
+                }));
   return "";  // nothing to undo
 }
 

@@ -17,12 +17,12 @@
 #include "core/texte.h"
 #include "store/adressen.h"
 #include "store/assistent.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/nachrichten_lesen.h"
 #include "store/postausgang.h"
 #include "store/rettung.h"
-#include "store/umzug.h"
 
 // Sending and saving drafts: the finished message goes into the outbox.
 namespace tamrek_app {
@@ -185,7 +185,7 @@ Result<void> entwurf_vermerken(Store& store, const Kontowahl& konto, std::string
 Result<std::optional<EntwurfVermerkDto>> entwurf_vermerk(Store& store, const Kontowahl& konto,
                                                          std::string_view id) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  for (const auto& ergebnis : TRY(assist_alles(store, account, TRY(gezeigte_kennung(store, account, id)))))
+  for (const auto& ergebnis : TRY(assist_alles(store, account, TRY(heutige_kennung(store, account, id)))))
     if (ergebnis.art == entwurf_art)
       if (auto vermerk = base::from_json<EntwurfVermerkDto>(ergebnis.inhalt)) return std::move(*vermerk);
   return std::nullopt;

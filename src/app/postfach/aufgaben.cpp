@@ -1,19 +1,25 @@
 #include "store/aufgaben.h"
 #include "app/postfach/anlegen.h"
 #include "app/postfach/aufgaben_notizen.h"
+#include "app/postfach/eintrag.h"
 #include "core/zusammenfuehren.h"
 #include "store/neuanlagen.h"
-#include "store/umzug.h"
 
 // Tasks. The operations on notes are much alike, see notizen.cpp.
 namespace tamrek_app {
 
 using tamrek_core::Task;
+using tamrek_store::Eintragsart;
 
 Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, int64_t jetzt) {
+  return am_eintrag(Eintragsart::aufgabe, eingabe.id.value_or(""),
+                    [&](const std::string& id) { return aufgabe_schreiben(eingabe, id, jetzt); });
+}
+
+Result<std::string> Postfach::aufgabe_schreiben(const AufgabeEingabe& eingabe, const std::string& id,
+                                                int64_t jetzt) {
   const std::string titel(base::trim(eingabe.titel));
   if (titel.empty()) return std::unexpected(ApiError::ungueltig("Eine Aufgabe braucht einen Titel."));
-  const std::string id(base::trim(eingabe.id.value_or("")));
   if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, eingabe))) return *fertig;
   const auto bisher = id.empty() ? std::nullopt : TRY(aufgabe_lesen(store(), konto(), id));
 
@@ -27,7 +33,7 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
   aufgabe.title = titel;
   aufgabe.due_at = eingabe.faelligMs;
   aufgabe.completed = eingabe.erledigt;
-  if (eingabe.quelle) aufgabe.source_message = TRY(gezeigte_kennung(store(), konto(), *eingabe.quelle));
+  if (eingabe.quelle) aufgabe.source_message = TRY(heutige_kennung(store(), konto(), *eingabe.quelle));
   const std::string ordner(base::trim(eingabe.ordner.value_or("")));
   if (!bisher && !ordner.empty()) aufgabe.collection = ordner;
 
@@ -44,11 +50,7 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
         !eingabe.formular && da && da->completed != aufgabe.completed)
       aufgabe.id = TRY(neu()).id;
   } else if (backend) {
-    auto gespeichert = aendern(store(), *backend, aufgabe, vorher, &Backend::task_save, eingabe);
-    if (!gespeichert)
-      if (const auto dort = verzogene<Task>(eingabe, gespeichert.error()))
-        return aufgabe_speichern(*dort, jetzt);
-    aufgabe = TRY(std::move(gespeichert));
+    aufgabe = TRY(aendern(store(), *backend, aufgabe, vorher, &Backend::task_save, eingabe));
   } else if (id.empty())
     aufgabe.id = eingabe.formular ? kennung_des_formulars(Ablage<Task>::prefix, *eingabe.formular)
                                   : neue_kennung(Ablage<Task>::prefix, jetzt);
@@ -69,18 +71,13 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, i
   return aufgabe.id;
 }
 
-Result<bool> Postfach::aufgabe_entfernen(const std::string& id) {
-  const auto aufgabe = TRY(aufgabe_lesen(store(), konto(), id));
-  const auto backend = TRY(anbieter_fuer<Task>(*this, id));
-  const Result<void> geloescht = !aufgabe  ? std::unexpected(ApiError::not_found(id))
-                                 : backend ? vom_anbieter(backend->task_delete(*aufgabe))
-                                           : Result<void>();
-  if (backend && !geloescht)
-    if (const auto heute = verzogen<Task>(id, geloescht.error())) return aufgabe_entfernen(*heute);
-  if (!aufgabe) return false;
-  TRY(weg_ist_weg(geloescht));
-  const auto recht = TRY(eingriff({id}));
-  return TRY(aufgabe_loeschen(store(), konto(), id));
+Result<bool> Postfach::aufgabe_entfernen(const std::string& rohe_id) {
+  return entfernen(Eintragsart::aufgabe, rohe_id, [&](const std::string& id) -> Result<void> {
+    const auto backend = TRY(anbieter_fuer<Task>(*this, id));
+    const auto aufgabe = TRY(aufgabe_lesen(store(), konto(), id));
+    if (!aufgabe) return std::unexpected(ApiError::not_found(id));
+    return backend ? vom_anbieter(backend->task_delete(*aufgabe)) : Result<void>();
+  });
 }
 
 }  // namespace tamrek_app

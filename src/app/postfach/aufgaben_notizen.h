@@ -42,7 +42,6 @@ struct Ablage<tamrek_core::Task> {
   static constexpr auto eintrag = &tamrek_store::aufgabe_lesen;
   static constexpr auto eintraege = &tamrek_store::aufgaben_lesen;
   static constexpr auto merken = &tamrek_store::aufgabe_merken;
-  static constexpr auto loeschen = &tamrek_store::aufgabe_loeschen;
   static constexpr auto ablegen = &tamrek_store::aufgabe_ablegen;
   static constexpr auto sammlung = tamrek_store::Sammlung::aufgaben;
   static constexpr auto eintragsart = tamrek_store::Eintragsart::aufgabe;
@@ -65,7 +64,6 @@ struct Ablage<tamrek_core::Note> {
   static constexpr auto eintrag = &tamrek_store::notiz_lesen;
   static constexpr auto eintraege = &tamrek_store::notizen_lesen;
   static constexpr auto merken = &tamrek_store::notiz_merken;
-  static constexpr auto loeschen = &tamrek_store::notiz_loeschen;
   static constexpr auto ablegen = &tamrek_store::notiz_ablegen;
   static constexpr auto sammlung = tamrek_store::Sammlung::notizen;
   static constexpr auto eintragsart = tamrek_store::Eintragsart::notiz;

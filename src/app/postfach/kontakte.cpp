@@ -5,6 +5,7 @@
 #include "app/konto.h"
 #include "app/postfach.h"
 #include "app/postfach/anlegen.h"
+#include "app/postfach/eintrag.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "store/ablage.h"
@@ -15,6 +16,7 @@ namespace tamrek_app {
 
 using tamrek_core::Backend;
 using tamrek_core::Contact;
+using tamrek_store::Eintragsart;
 
 namespace {
 
@@ -75,6 +77,11 @@ Result<std::string> Postfach::ordner_aufloesen(const std::optional<std::string>&
 }
 
 Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
+  return am_eintrag(Eintragsart::kontakt, eingabe.id.value_or(""),
+                    [&](const std::string& id) { return kontakt_schreiben(eingabe, id); });
+}
+
+Result<std::string> Postfach::kontakt_schreiben(const KontaktEingabe& eingabe, const std::string& id) {
   const std::string name(base::trim(eingabe.name));
   const std::string firma(base::trim(eingabe.firma.value_or("")));
   auto adressen = saeubern(eingabe.adressen);
@@ -82,7 +89,6 @@ Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
   if (name.empty() && adressen.empty() && telefone.empty() && firma.empty())
     return std::unexpected(ApiError::ungueltig(
         "Ein Kontakt braucht mindestens einen Namen, eine Adresse, eine Nummer oder eine Firma."));
-  const std::string id(base::trim(eingabe.id.value_or("")));
   const auto bisher = id.empty() ? std::nullopt : TRY(kontakt_lesen(store(), konto(), id));
   Contact kontakt = bisher.value_or(Contact{.id = id, .account = konto()});
   if (!bisher) kontakt.collection = TRY(ordner_aufloesen(eingabe.ordner));
@@ -97,12 +103,8 @@ Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
   if (id.empty())
     kontakt = TRY(anlegen(store(), *anbieter, kontakt, &Backend::contact_create,
                           formular(eingabe.formular, *anbieter, &Backend::contact_save)));
-  else {
-    auto gespeichert = vom_anbieter(anbieter->contact_save(kontakt, vorher));
-    if (!gespeichert)
-      if (const auto dort = verzogene<Contact>(eingabe, gespeichert.error())) return kontakt_speichern(*dort);
-    kontakt = TRY(std::move(gespeichert));
-  }
+  else
+    kontakt = TRY(vom_anbieter(anbieter->contact_save(kontakt, vorher)));
   {
     const auto recht = TRY(eingriff({kontakt.id}));
     nur_vermerken(kontakt_merken(store(), kontakt));
@@ -113,22 +115,18 @@ Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
 }
 
 Result<void> Postfach::kontakt_entfernen(const std::string& rohe_id) {
-  const std::string id(base::trim(rohe_id));
-  if (id.empty()) return keiner_genannt();
-  const auto kontakt = TRY(kontakt_lesen(store(), konto(), id));
-  const std::string ordner = kontakt ? TRY(ordner_aufloesen(kontakt->collection)) : "";
-  if (const auto geloescht = vom_anbieter(TRY(backend())->contact_delete(id, ordner)); !geloescht) {
-    if (const auto heute = verzogen<Contact>(id, geloescht.error())) return kontakt_entfernen(*heute);
-    TRY(weg_ist_weg(geloescht));
-  }
-  const auto recht = TRY(eingriff({id}));
-  TRY(kontakt_loeschen(store(), konto(), id));
+  if (base::blank(rohe_id)) return keiner_genannt();
+  TRY(entfernen(Eintragsart::kontakt, rohe_id, [&](const std::string& id) -> Result<void> {
+    const auto kontakt = TRY(kontakt_lesen(store(), konto(), id));
+    return vom_anbieter(
+        TRY(backend())->contact_delete(id, kontakt ? TRY(ordner_aufloesen(kontakt->collection)) : ""));
+  }));
   return {};
 }
 
 Result<std::string> Postfach::kontakt_verschieben(const std::string& rohe_id,
                                                   const std::optional<std::string>& nach) {
-  const std::string id(base::trim(rohe_id));
+  const std::string id = TRY(heutige_kennung(store(), konto(), base::trim(rohe_id)));
   if (id.empty()) return keiner_genannt();
   auto kontakt = TRY(kontakt_lesen(store(), konto(), id));
   if (!kontakt)

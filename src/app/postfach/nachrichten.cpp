@@ -12,6 +12,7 @@
 #include "store/postausgang.h"
 #include "store/umzug.h"
 #include "sync/aenderungen.h"
+#include "sync/wiederkehr.h"
 
 namespace tamrek_app {
 
@@ -39,9 +40,13 @@ Result<tamrek_sync::Absprache::Schreibrecht> Postfach::eingriff(std::initializer
   return recht;
 }
 
+Result<std::string> Postfach::nachricht_suchen(const std::string& id) {
+  return TRY(tamrek_sync::nachricht_holen(zugang_, id)).value_or(id);
+}
+
 Result<AnhangInhalt> Postfach::anhang_holen(const std::string& nachricht, const std::string& anhang) {
   if (!tamrek_store::nur_hier(nachricht)) {
-    const auto heute = TRY(gezeigter_anhang(store(), konto(), nachricht, anhang));
+    const auto heute = TRY(heutiger_anhang(store(), konto(), TRY(nachricht_suchen(nachricht)), anhang));
     return vom_abgleich(TRY(backend())->attachment(heute.nachricht, heute.anhang));
   }
   if (auto datei = TRY(datei_des_entwurfs(store(), nachricht, anhang))) return std::move(*datei);
@@ -54,7 +59,7 @@ Result<AnhangInhalt> Postfach::anhang_holen(const std::string& nachricht, const 
 }
 
 Result<AnhangInhalt> Postfach::einladung_holen(const std::string& nachricht) {
-  const std::string heute = TRY(heutige_kennung(store(), konto(), nachricht));
+  const std::string heute = TRY(nachricht_suchen(nachricht));
   auto termin = mimeteil(TRY(vom_abgleich(TRY(backend())->quelltext(heute))), "text/calendar");
   if (!termin) return std::unexpected(ApiError::ablage("Der Anbieter hat den Termin nicht mitgeliefert."));
   // The recipient's program takes it for an invitation by its method, and answers whoever has invited.
@@ -86,7 +91,7 @@ Result<bool> Postfach::entwurf_auffrischen(const std::string& id) {
   // Perhaps our own move was carried out and its answer got lost: then its job finds the message again.
   if (!TRY(nachricht_auffrischen(id)) && !TRY(zieht_um(store(), konto(), id))) {
     const auto recht = TRY(eingriff({id}));
-    TRY(delete_message(store(), konto(), id));
+    TRY(austragen(store(), tamrek_store::Eintragsart::mail, konto(), id));
   }
   return TRY(heutiger_stand(store(), konto(), id)) != vorher;
 }

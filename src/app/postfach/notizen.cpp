@@ -3,6 +3,7 @@
 #include "app/dto/konto.h"
 #include "app/postfach/anlegen.h"
 #include "app/postfach/aufgaben_notizen.h"
+#include "app/postfach/eintrag.h"
 #include "core/zusammenfuehren.h"
 #include "store/aufgaben.h"
 #include "store/konten.h"
@@ -23,6 +24,7 @@ bool kennung_unbekannt(std::string_view text) {
 
 using tamrek_core::Error;
 using tamrek_core::Note;
+using tamrek_store::Eintragsart;
 
 // Where others have changed the text as well, theirs becomes a note of its own before ours takes its place.
 // Its mark stays until both are done, so that a repetition doesn't make another one.
@@ -50,7 +52,12 @@ Result<Note> Postfach::notiz_aendern(Backend& backend, const std::optional<Note>
 }
 
 Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64_t jetzt) {
-  const std::string id(base::trim(eingabe.id.value_or("")));
+  return am_eintrag(Eintragsart::notiz, eingabe.id.value_or(""),
+                    [&](const std::string& id) { return notiz_schreiben(eingabe, id, jetzt); });
+}
+
+Result<std::string> Postfach::notiz_schreiben(const NotizEingabe& eingabe, const std::string& id,
+                                              int64_t jetzt) {
   const auto bisher = id.empty() ? std::nullopt : TRY(notiz_lesen(store(), konto(), id));
 
   Note notiz = bisher.value_or(Note{.id = id, .account = konto(), .created_at = jetzt});
@@ -72,11 +79,7 @@ Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64
                  [&](const Note& neu, const Note& vorher) { return notiz_aendern(*backend, vorher, neu); }}))
             .id;
   } else if (backend) {
-    auto gespeichert = notiz_aendern(*backend, bisher, notiz);
-    if (!gespeichert)
-      if (const auto dort = verzogene<Note>(eingabe, gespeichert.error()))
-        return notiz_speichern(*dort, jetzt);
-    notiz = TRY(std::move(gespeichert));
+    notiz = TRY(notiz_aendern(*backend, bisher, notiz));
   } else if (id.empty())
     notiz.id = eingabe.formular ? kennung_des_formulars(Ablage<Note>::prefix, *eingabe.formular)
                                 : neue_kennung(Ablage<Note>::prefix, jetzt);
@@ -90,20 +93,19 @@ Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64
   return notiz.id;
 }
 
-Result<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
+Result<NotizWegDto> Postfach::notiz_entfernen(const std::string& rohe_id) {
   NotizWegDto antwort;
-  const auto backend = TRY(anbieter_fuer<Note>(*this, id));
-  if (backend)
-    if (const auto geloescht = backend->note_delete(id); !geloescht) {
-      const ApiError fehler = ApiError::anbieter(geloescht.error());
-      if (const auto heute = verzogen<Note>(id, fehler)) return notiz_entfernen(*heute);
-      TRY(weg_ist_weg(std::unexpected(fehler)));
-      if (const std::string text = geloescht.error().text(); kennung_unbekannt(text))
-        antwort.hinweis = "Der Anbieter kennt diese Notiz nicht (" + text +
-                          "). Sie lag nur auf diesem Rechner und ist jetzt weg.";
-    }
-  const auto recht = TRY(eingriff({id}));
-  antwort.weg = TRY(notiz_loeschen(store(), konto(), id));
+  antwort.weg = TRY(entfernen(Eintragsart::notiz, rohe_id, [&](const std::string& id) -> Result<void> {
+    const auto backend = TRY(anbieter_fuer<Note>(*this, id));
+    if (!backend) return {};
+    const auto geloescht = backend->note_delete(id);
+    antwort.hinweis.reset();
+    if (geloescht) return {};
+    if (const std::string text = geloescht.error().text(); kennung_unbekannt(text))
+      antwort.hinweis = "Der Anbieter kennt diese Notiz nicht (" + text +
+                        "). Sie lag nur auf diesem Rechner und ist jetzt weg.";
+    return std::unexpected(ApiError::anbieter(geloescht.error()));
+  }));
   return antwort;
 }
 

@@ -2,6 +2,7 @@
 
 #include "app/postfach/anlegen.h"
 #include "app/postfach/aufgaben_notizen.h"
+#include "store/kennungen.h"
 
 // The folders of tasks and notes, and what lies in them.
 namespace tamrek_app {
@@ -10,8 +11,9 @@ using tamrek_core::Note;
 using tamrek_core::Task;
 
 template <class T>
-Result<std::string> Postfach::ablegen(const std::string& id, const std::string& ordner) {
+Result<std::string> Postfach::ablegen(const std::string& rohe_id, const std::string& ordner) {
   using A = Ablage<T>;
+  const std::string id = TRY(heutige_kennung(store(), konto(), rohe_id));
   auto eintrag = TRY(A::eintrag(store(), konto(), id));
   if (!eintrag)
     return std::unexpected(ApiError::ungueltig("Diese " + std::string(A::art) + " gibt es hier nicht."));

@@ -5,6 +5,7 @@
 #include "app/leser/dto.h"
 #include "app/postfach.h"
 #include "app/postfach/anlegen.h"
+#include "app/postfach/eintrag.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/wiederholung.h"
@@ -17,6 +18,7 @@
 namespace tamrek_app {
 
 using namespace tamrek_core;
+using tamrek_store::Eintragsart;
 
 namespace {
 
@@ -81,11 +83,15 @@ Result<std::optional<TerminDto>> Postfach::termin_holen(const std::string& id) {
 }
 
 Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
+  return am_eintrag(Eintragsart::termin, eingabe.id.value_or(""),
+                    [&](const std::string& id) { return termin_schreiben(eingabe, id); });
+}
+
+Result<std::string> Postfach::termin_schreiben(const TerminEingabe& eingabe, const std::string& id) {
   if (base::blank(eingabe.titel))
     return std::unexpected(ApiError::ungueltig("Ein Termin braucht einen Titel."));
   if (eingabe.endeMs < eingabe.beginnMs)
     return std::unexpected(ApiError::ungueltig("Der Termin endet vor seinem Beginn."));
-  const std::string id = gefuellt(eingabe.id).value_or("");
   if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, eingabe))) return *fertig;
   auto bisher = id.empty() ? std::nullopt : TRY(termin_lesen(store(), konto(), id));
   // Far from today an appointment is only there. Saving it must not take away what nobody named.
@@ -117,6 +123,7 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     const auto dort = TRY(vom_anbieter(anbieter->event_by_id(id)));
     termin.nachricht = mit_fremdem(*eingabe.nachricht, eingabe.vorher->nachricht.value_or(""),
                                    dort ? dort->nachricht.value_or("") : "");
+    if (dort) vorher.nachricht = dort->nachricht;  // only what differs is sent
   }
   if (id.empty()) {
     if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, termin))) return *fertig;
@@ -161,12 +168,9 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
 
 Result<void> Postfach::termin_entfernen(const std::string& id) {
   if (base::blank(id)) return std::unexpected(ApiError::ungueltig("Kein Termin genannt."));
-  if (const auto geloescht = vom_anbieter(TRY(backend())->event_delete(id)); !geloescht) {
-    if (const auto heute = verzogen<CalendarEvent>(id, geloescht.error())) return termin_entfernen(*heute);
-    TRY(weg_ist_weg(geloescht));
-  }
-  const auto recht = TRY(eingriff({id}));
-  TRY(termin_loeschen(store(), konto(), id));
+  TRY(entfernen(Eintragsart::termin, id, [&](const std::string& heute) -> Result<void> {
+    return vom_anbieter(TRY(backend())->event_delete(heute));
+  }));
   return {};
 }
 

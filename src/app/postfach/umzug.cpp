@@ -1,9 +1,8 @@
 #include "app/postfach/anlegen.h"
 #include "app/postfach/aufgaben_notizen.h"
-#include "app/postfach/aussage.h"
+#include "store/kennungen.h"
 #include "store/kontakte.h"
 #include "store/neuanlagen.h"
-#include "store/termine.h"
 
 // Contacts, tasks and notes on their way to another folder. Some providers can only copy them and delete the
 // original, and every answer may get lost: what was begun is brought to its end, by the next attempt or by
@@ -22,14 +21,7 @@ struct Beweglich<Contact> {
   static constexpr auto eintragsart = tamrek_store::Eintragsart::kontakt;
   static constexpr auto eintrag = &tamrek_store::kontakt_lesen;
   static constexpr auto merken = &tamrek_store::kontakt_merken;
-  static constexpr auto loeschen = &tamrek_store::kontakt_loeschen;
   static constexpr auto verschieben = &Backend::contact_move;
-};
-
-template <>
-struct Beweglich<CalendarEvent> {
-  static constexpr auto eintragsart = tamrek_store::Eintragsart::termin;
-  static constexpr auto eintrag = &tamrek_store::termin_lesen;
 };
 
 // What the store keeps of a move until it has ended.
@@ -58,9 +50,8 @@ Result<std::string> Postfach::umziehen(T eintrag, const std::string& ziel, const
   eintrag.id = TRY(vom_anbieter(std::move(neu)));
   eintrag.collection = ziel;
   const auto recht = TRY(eingriff({id, eintrag.id}));
-  zugang_.absprache->verzogene.umgezogen(id, eintrag.id);
+  nur_vermerken(umbenennen(store(), B::eintragsart, konto(), id, eintrag.id));
   nur_vermerken(B::merken(store(), eintrag));
-  if (eintrag.id != id) nur_vermerken(B::loeschen(store(), konto(), id));
   nur_vermerken(neuanlage_vergessen(store(), umzug.marke));
   return eintrag.id;
 }
@@ -69,10 +60,8 @@ template <class T>
 Result<std::string> Postfach::verlegen(const T& eintrag, const std::string& ziel) {
   using B = Beweglich<T>;
   auto allein = zugang_.absprache->ordner(eintrag.id);
-  std::optional<std::string> heute;
-  if (!TRY(B::eintrag(store(), konto(), eintrag.id)))  // another attempt has got there meanwhile
-    heute = zugang_.absprache->verzogene.heute(eintrag.id, [](const auto&) { return std::nullopt; });
-  if (!heute) {
+  std::string heute = TRY(heutige_kennung(store(), konto(), eintrag.id));
+  if (heute == eintrag.id) {  // else another attempt has got there meanwhile
     auto umzug = TRY(vormerken(store(), konto(), base::to_json(Umzug{B::art, eintrag.id, ziel}),
                                std::string(B::art) + " " + eintrag.id));
     const auto begonnen = base::from_json<Umzug>(umzug.stand);
@@ -82,20 +71,8 @@ Result<std::string> Postfach::verlegen(const T& eintrag, const std::string& ziel
     heute = TRY(umziehen(eintrag, begonnen->nach, umzug));
   }
   allein.reset();
-  const auto jetzt = TRY(B::eintrag(store(), konto(), *heute));
-  return jetzt && jetzt->collection != ziel ? verlegen(*jetzt, ziel) : *heute;
-}
-
-template <class T>
-std::optional<std::string> Postfach::verzogen(const std::string& id, const ApiError& fehler) {
-  if (fehler.grund() != base::Grund::weg) return std::nullopt;
-  auto& verzogene = zugang_.absprache->verzogene;
-  const auto inhalt = [&](const std::string& jede) -> std::optional<std::string> {
-    const auto eintrag = Beweglich<T>::eintrag(store(), konto(), jede);
-    return eintrag && *eintrag ? std::optional(aussage(**eintrag)) : std::nullopt;
-  };
-  if (auto heute = verzogene.heute(id, inhalt)) return heute;
-  return liste_auffrischen(Beweglich<T>::eintragsart) ? verzogene.heute(id, inhalt) : std::nullopt;
+  const auto jetzt = TRY(B::eintrag(store(), konto(), heute));
+  return jetzt && jetzt->collection != ziel ? verlegen(*jetzt, ziel) : heute;
 }
 
 template <class T>
@@ -126,9 +103,5 @@ Result<void> Postfach::umzuege_beenden() {
 template Result<std::string> Postfach::verlegen(const Contact&, const std::string&);
 template Result<std::string> Postfach::verlegen(const Task&, const std::string&);
 template Result<std::string> Postfach::verlegen(const Note&, const std::string&);
-template std::optional<std::string> Postfach::verzogen<Contact>(const std::string&, const ApiError&);
-template std::optional<std::string> Postfach::verzogen<Task>(const std::string&, const ApiError&);
-template std::optional<std::string> Postfach::verzogen<Note>(const std::string&, const ApiError&);
-template std::optional<std::string> Postfach::verzogen<CalendarEvent>(const std::string&, const ApiError&);
 
 }  // namespace tamrek_app

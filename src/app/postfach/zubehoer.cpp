@@ -6,7 +6,6 @@
 #include "app/konto.h"
 #include "app/postfach.h"
 #include "app/postfach/aufgaben_notizen.h"
-#include "app/postfach/aussage.h"
 #include "base/try.h"
 #include "core/zeit.h"
 #include "store/ablage.h"
@@ -16,6 +15,7 @@
 #include "store/notizen.h"
 #include "store/termine.h"
 #include "sync/geduld.h"
+#include "sync/wiederkehr.h"
 
 // Everything of an account that is not mail. The pass goes on when something fails and says so in a sentence.
 namespace tamrek_app {
@@ -37,13 +37,13 @@ std::vector<std::string> kennungen(const std::vector<Sammelordner>& ordner) {
 }
 
 struct Zubehoerlauf {
-  Backend& backend;
-  Store& store;
-  const std::string& konto;
-  tamrek_sync::Absprache& absprache;
+  tamrek_sync::SyncEngine& zugang;
+  Backend& backend = *zugang.backend;
+  Store& store = zugang.store;
+  const std::string& konto = zugang.account;
+  tamrek_sync::Absprache& absprache = *zugang.absprache;
   ZubehoerDto ergebnis{};
   std::optional<Error> stumm{};  // why nothing more is asked
-  bool erste_kontakte = false;   // there were none before
 
   // Notes a failure; answers whether it went well.
   bool gelungen(const auto& versuch, const std::string& was) {
@@ -72,14 +72,13 @@ struct Zubehoerlauf {
     return std::string(art) + " „" + name + "“";
   }
 
-  tamrek_store::Result<void> kontakte_gehen(const CollectionId& ordner) {
-    for (const std::string& id : TRY(kontaktbestand(store, konto, ordner))) TRY(kontakt_geht(id));
-    return {};
-  }
-  tamrek_store::Result<void> kontakt_geht(const std::string& id) {
-    if (const auto weg = TRY(kontakt_lesen(store, konto, id)))
-      absprache.verzogene.gegangen(id, aussage(*weg));
-    return {};
+  // Before a listing is stored: what somebody has moved keeps its row. False: nobody can tell, so the listing
+  // waits.
+  template <class T>
+  bool wiedererkannt(tamrek_store::Eintragsart art, const std::vector<T>& liste, const std::string& was) {
+    std::vector<tamrek_sync::Ankunft> ankuenfte;
+    for (const T& eintrag : liste) ankuenfte.push_back({eintrag.id, eintrag.wiederkennung});
+    return gelungen(tamrek_sync::wiedererkennen(zugang, art, ankuenfte), was);
   }
 
   void kontaktordner_holen() {
@@ -94,10 +93,7 @@ struct Zubehoerlauf {
     // Some providers leave out the default folder.
     const bool mit_standard = std::ranges::any_of(*geholt, &Sammelordner::standard);
     for (const Sammelordner& jeder : *gespeichert)
-      if (jeder.standard && !mit_standard)
-        behalten.push_back(jeder.id);
-      else if (!std::ranges::count(behalten, jeder.id))
-        gelungen(kontakte_gehen(jeder.id), "Kontaktordner aufraeumen");
+      if (jeder.standard && !mit_standard) behalten.push_back(jeder.id);
     gelungen(sammelordner_ausser(store, tamrek_store::Sammlung::kontakte, konto, behalten),
              "Kontaktordner aufraeumen");
   }
@@ -112,6 +108,7 @@ struct Zubehoerlauf {
       ergebnis.klagen.push_back({was + ": unvollständige oder fremde Kontakte"});
       return {};
     }
+    if (!wiedererkannt(tamrek_store::Eintragsart::kontakt, *geholt, was)) return {};
     bool alle = true;
     std::vector<std::string> jetzt;
     for (const Contact& kontakt : *geholt) {
@@ -127,17 +124,11 @@ struct Zubehoerlauf {
         alle = false;
     }
     if (!alle) return {};
-    const std::set<std::string_view> davor(vorher.begin(), vorher.end()), da(jetzt.begin(), jetzt.end());
-    for (const std::string& id : jetzt)
-      if (!davor.contains(id) && !erste_kontakte) absprache.verzogene.gekommen(id);
-    for (const std::string& id : vorher)
-      if (!da.contains(id)) TRY(kontakt_geht(id));
     gelungen(kontaktbestand_abgleichen(store, konto, ordner.id, vorher, jetzt), was + " aufräumen");
     return {};
   }
 
   Result<void> kontakte() {
-    erste_kontakte = TRY(kontakte_finden(store, konto, "", std::nullopt, 1)).empty();
     kontaktordner_holen();
     auto ordner = sammelordner_lesen(store, tamrek_store::Sammlung::kontakte, konto);
     if (!gelungen(ordner, "Adressbuecher lesen")) ordner.emplace();
@@ -152,7 +143,9 @@ struct Zubehoerlauf {
     const Abruf abruf(absprache);
     const auto vorher = termine_zwischen(store, konto, von, bis);
     const auto geholt = fragen([&] { return backend.events(von, bis); });
-    if (!gelungen(geholt, "Termine")) return;
+    if (!gelungen(geholt, "Termine") ||
+        !wiedererkannt(tamrek_store::Eintragsart::termin, geholt->termine, "Termine"))
+      return;
     bool alle = geholt->klagen.empty();
     // Most are as they were, and to look that up one by one takes longer.
     std::map<std::string_view, const CalendarEvent*> bekannte;
@@ -172,16 +165,12 @@ struct Zubehoerlauf {
     for (const std::string& klage : geholt->klagen) ergebnis.klagen.push_back({"Termin: " + klage});
     geladen(abruf, tamrek_store::Eintragsart::termin, bis);
     if (!alle || !gelungen(vorher, "Termine aufräumen")) return;
-    for (const std::string& id : jetzt)
-      if (!vorher->empty() && !bekannte.contains(id)) absprache.verzogene.gekommen(id);
     // What the provider no longer names was cancelled, or was the first date of a series under the id of the
     // series. An all-day event may lie beside the window in the provider's time zone: hence the day's margin.
     for (const CalendarEvent& termin : *vorher)
       if (termin.beginn_ms >= von + tag_ms && termin.beginn_ms < bis - tag_ms && !jetzt.contains(termin.id))
-        speichern(abruf, termin.id, mit("Termin", termin.titel), [&] {
-          absprache.verzogene.gegangen(termin.id, aussage(termin));
-          return termin_loeschen(store, konto, termin.id);
-        });
+        speichern(abruf, termin.id, mit("Termin", termin.titel),
+                  [&] { return austragen(store, tamrek_store::Eintragsart::termin, konto, termin.id); });
   }
 
   // Tasks or notes with their folders; answers how many are stored.
@@ -198,7 +187,7 @@ struct Zubehoerlauf {
       });
     const auto vorher = A::eintraege(store, konto, UINT32_MAX);
     const auto geholt = fragen([&] { return (backend.*A::holen)(); });
-    if (!gelungen(geholt, A::mehrzahl)) return 0;
+    if (!gelungen(geholt, A::mehrzahl) || !wiedererkannt(A::eintragsart, *geholt, A::mehrzahl)) return 0;
     uint64_t gespeichert = 0;
     for (const T& eintrag : *geholt)
       gespeichert +=
@@ -221,35 +210,12 @@ struct Zubehoerlauf {
                   const std::vector<T>& geholt) {
     using A = Ablage<T>;
     if (!gelungen(vorher, std::string(A::art) + " aufräumen")) return;
-    std::set<std::string_view> davor, da;
-    for (const T& eintrag : *vorher) davor.insert(eintrag.id);
-    for (const T& eintrag : geholt) {
-      da.insert(eintrag.id);
-      if (!davor.empty() && !davor.contains(eintrag.id)) absprache.verzogene.gekommen(eintrag.id);
-    }
+    std::set<std::string_view> da;
+    for (const T& eintrag : geholt) da.insert(eintrag.id);
     for (const T& eintrag : *vorher)
       if (!da.contains(eintrag.id) && !ist_eigene_kennung(A::prefix, eintrag.id) && !nur_unlesbar(eintrag))
-        speichern(abruf, eintrag.id, mit(A::art, eintrag.title), [&] {
-          absprache.verzogene.gegangen(eintrag.id, aussage(eintrag));
-          if constexpr (std::same_as<T, Task>)
-            gelungen(quelle_mitnehmen(eintrag, geholt, davor), mit(A::art, eintrag.title));
-          return A::loeschen(store, konto, eintrag.id);
-        });
-  }
-
-  // Only this computer knows which mail a task comes from, also when another device has moved it.
-  tamrek_store::Result<void> quelle_mitnehmen(const Task& weg, const std::vector<Task>& geholt,
-                                              const std::set<std::string_view>& davor) {
-    if (!weg.source_message) return {};
-    const std::string gesagt = aussage(weg);
-    for (const Task& neue : geholt) {
-      if (davor.contains(neue.id) || aussage(neue) != gesagt) continue;
-      auto heute = TRY(aufgabe_lesen(store, konto, neue.id));
-      if (!heute || heute->source_message) continue;
-      heute->source_message = weg.source_message;
-      return aufgabe_merken(store, *heute);
-    }
-    return {};
+        speichern(abruf, eintrag.id, mit(A::art, eintrag.title),
+                  [&] { return austragen(store, A::eintragsart, konto, eintrag.id); });
   }
 };
 
@@ -259,7 +225,7 @@ Result<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   const auto anbieter = TRY(backend());
   const std::lock_guard allein(zugang_.absprache->zubehoer);
   const Capabilities kann = anbieter->capabilities();
-  Zubehoerlauf lauf{*anbieter, store(), konto(), *zugang_.absprache};
+  Zubehoerlauf lauf{zugang_};
   const int64_t vorher = TRY(geschriebene_zeilen(store()));
   if (const auto beendet = umzuege_beenden();
       !lauf.gelungen(beendet, "Verschieben") && tamrek_sync::verstummt(*anbieter, beendet.error().grund()))
@@ -287,7 +253,7 @@ Result<bool> Postfach::sync_kalender(int64_t now) {
   if (!anbieter->capabilities().calendar) return false;
   const std::lock_guard allein(zugang_.absprache->zubehoer);
   const int64_t vorher = TRY(geschriebene_zeilen(store()));
-  Zubehoerlauf lauf{*anbieter, store(), konto(), *zugang_.absprache};
+  Zubehoerlauf lauf{zugang_};
   lauf.termine(now);
   return TRY(geschriebene_zeilen(store())) != vorher;
 }
@@ -295,7 +261,7 @@ Result<bool> Postfach::sync_kalender(int64_t now) {
 Result<void> Postfach::liste_auffrischen(tamrek_store::Eintragsart art) {
   using enum tamrek_store::Eintragsart;
   const auto anbieter = TRY(backend());
-  Zubehoerlauf lauf{*anbieter, store(), konto(), *zugang_.absprache};
+  Zubehoerlauf lauf{zugang_};
   if (art == kontakt) TRY(lauf.kontakte());
   if (art == aufgabe) lauf.ablage<Task>();
   if (art == notiz) lauf.ablage<Note>();
@@ -306,7 +272,7 @@ Result<void> Postfach::liste_auffrischen(tamrek_store::Eintragsart art) {
 Result<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const std::string& id) {
   using enum tamrek_store::Eintragsart;
   const auto anbieter = TRY(backend());
-  Zubehoerlauf lauf{*anbieter, store(), konto(), *zugang_.absprache};
+  Zubehoerlauf lauf{zugang_};
   if (art == mail) {
     TRY(entwurf_auffrischen(id));  // which does as much for any message
   } else if (art == termin) {
@@ -317,14 +283,17 @@ Result<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const 
     if (jetzt)
       jetzt->extensions.insert(bisher->extensions.begin(),
                                bisher->extensions.end());  // the series that it belongs to
-    TRY(jetzt ? termin_merken(store(), *jetzt) : termin_loeschen(store(), konto(), id));
+    if (jetzt)
+      TRY(termin_merken(store(), *jetzt));
+    else
+      TRY(austragen(store(), art, konto(), id));
   } else if (art == notiz && TRY(anbieter_fuer<Note>(*this, id)) && TRY(notiz_lesen(store(), konto(), id))) {
     const auto jetzt = TRY(vom_anbieter(anbieter->note_by_id(id)));
     const auto recht = TRY(eingriff({id}));
     if (jetzt)
       TRY(notiz_merken(store(), *jetzt));
     else
-      TRY(notiz_loeschen(store(), konto(), id));
+      TRY(austragen(store(), art, konto(), id));
   } else if (art == aufgabe && TRY(anbieter_fuer<Task>(*this, id))) {
     lauf.ablage<Task>();
   } else if (art == kontakt) {

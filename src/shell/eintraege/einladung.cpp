@@ -9,6 +9,7 @@
 #include "app/anbieter.h"
 #include "base/zeit.h"
 #include "shell/abgleich/postausgang.h"
+#include "store/kennungen.h"
 #include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"

@@ -19,8 +19,8 @@
 #include "shell/konten/freigaben.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
+#include "store/kennungen.h"
 #include "store/ordner.h"
-#include "store/umzug.h"
 
 namespace tamrek {
 
@@ -63,7 +63,7 @@ void neue_post_melden(AppState& state, Leser& leser, const std::string& konto,
   const int64_t seit = bisher.empty() ? 0 : bisher.front().receivedAt;
   std::erase_if(neue, [&](const tamrek_app::MessageDto& mail) {
     return mail.receivedAt < seit || mail.isRead || !ist_neu(mail, bisher) ||
-           nur_umgezogen(leser.store(), konto, mail.id).value_or(false);
+           war_schon_hier(leser.store(), konto, mail.id).value_or(false);
   });
   if (neue.empty()) return;
   std::string text = tamrek_app::preview(neue.front().subject, 150);

@@ -127,8 +127,9 @@ Result<std::optional<Nachrichtansicht>> message(AppState& state, std::string id,
   return ansicht_von(std::move(*nachricht), teil.value_or(0));
 }
 
-// The same for a letter that quotes it.
+// The same for a letter that quotes it, also when another device has just filed it.
 Result<std::optional<Nachrichtansicht>> nachricht_zitieren(AppState& state, std::string id, Kontowahl konto) {
+  id = nachricht_suchen(state, konto, id);
   auto nachricht = TRY(message(state, std::move(id), std::move(konto), std::nullopt));
   if (!nachricht || !nachricht->html) return nachricht;
   nachricht->html = briefbilder::ablegen(anlagen::ordner(state.datenverzeichnis), *nachricht->html,

@@ -19,6 +19,7 @@
 #include "shell/dateien/briefbilder.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
+#include "store/kennungen.h"
 #include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
@@ -238,7 +239,8 @@ Result<std::string> anlage_anfuegen(AppState& state, std::string marke, std::str
 
 // A message that is too long to be quoted goes along as a file.
 Result<Anlage> anlage_aus_nachricht(AppState& state, std::string id, Kontowahl konto) {
-  const auto nachricht = TRY(message(TRY(Leser::oeffnen(state.datenverzeichnis)), konto, id));
+  const auto nachricht =
+      TRY(message(TRY(Leser::oeffnen(state.datenverzeichnis)), konto, nachricht_suchen(state, konto, id)));
   if (!nachricht) return std::unexpected("Die Nachricht liegt hier nicht mehr.");
   const std::string inhalt = nachricht->html ? "<!doctype html><meta charset=\"utf-8\">" +
                                                    tamrek_app::htmlsicherheit::bereinigen(*nachricht->html)

@@ -10,6 +10,7 @@
 #include "base/try.h"
 #include "base/zeit.h"
 #include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hilfen.h"
 #include "shell/rahmen/hintergrund.h"
 
 namespace tamrek {
@@ -89,6 +90,7 @@ void uebernahme_starten(AppState& state, const std::string& marke) {
 
 Result<UebernahmeStandDto> weiterleitung_vorbereiten(AppState& state, std::string id, Kontowahl konto) {
   const auto jetzt = now_ms();
+  id = nachricht_suchen(state, konto, id);
   auto leser = TRY(sperren(*state.leser, "leser"));
   const auto nachricht = TRY(message(*leser, konto, id));
   leser.loslassen();
@@ -132,7 +134,7 @@ BEFEHLE(weiterleiten) {
       befehl("weiterleitung_freigeben", weiterleitung_freigeben, "marke").nebenher(),
       befehl("weiterleitung_stand", weiterleitung_stand, "marke"),
       befehl("weiterleitung_verwerfen", weiterleitung_verwerfen, "marke", "anhang").nebenher(),
-      befehl("weiterleitung_vorbereiten", weiterleitung_vorbereiten, "id", "konto"),
+      befehl("weiterleitung_vorbereiten", weiterleitung_vorbereiten, "id", "konto").nebenher(),
   };
 }
 

@@ -73,8 +73,8 @@ Result<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse) {
     Json jedes = ereignisse.at(i);
     const auto art = base::enum_from<tamrek_store::Eintragsart>(jedes["art"].text_or());
     if (!art) continue;
-    auto kennung = TRY(einblick.heutige_kennung(*art, {jedes["konto"].text_or(), jedes["kennung"].text_or()},
-                                                {jedes["titel"].text_or(), jedes["inhalt"].text_or()}));
+    auto kennung =
+        TRY(einblick.heutige_kennung(*art, {jedes["konto"].text_or(), jedes["kennung"].text_or()}));
     if (kennung) vorhandene.push_back(std::move(jedes.set("kennung", std::move(*kennung))));
   }
   auto leser = TRY(sperren(*state.leser, "leser"));

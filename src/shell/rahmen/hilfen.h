@@ -42,6 +42,13 @@ auto am_postfach(R (tamrek_app::Postfach::*operation)(P...)) {
   };
 }
 
+// The id that a message has by now. One that another device has just filed is fetched, so that may take a
+// moment.
+inline std::string nachricht_suchen(AppState& state, const Kontowahl& konto, const std::string& id) {
+  auto postfach = state.postfaecher->oeffnen(konto);
+  return postfach ? postfach->nachricht_suchen(id).value_or(id) : id;
+}
+
 // Has the lists read again when the change went well.
 template <class T>
 tamrek_app::Result<T> listen_neu(AppState& state, tamrek_app::Result<T> ergebnis) {

@@ -9,7 +9,7 @@
 #include "shell/dateien/anhangdateien.h"
 #include "shell/werkzeuge/argumente.h"
 #include "shell/werkzeuge/eintrag.h"
-#include "store/umzug.h"
+#include "store/kennungen.h"
 
 namespace tamrek::werkzeuge {
 
@@ -27,7 +27,7 @@ Result<Anhang> anhang_info(AppState& state, const Argumente& argumente) {
     return std::unexpected(
         "Die Anhangliste dieser älteren Nachricht fehlt noch. Bitte die Nachricht zuerst in QXV Vemra "
         "öffnen.");
-  const auto heute = gezeigter_anhang(leser.store(), anhang.konto, anhang.nachricht, kennung);
+  const auto heute = heutiger_anhang(leser.store(), anhang.konto, anhang.nachricht, kennung);
   if (!heute) return std::unexpected(heute.error().text());
   const auto gefunden = std::ranges::find(nachricht->anhaenge, heute->anhang, &tamrek_app::AnhangDto::id);
   if (gefunden == nachricht->anhaenge.end())

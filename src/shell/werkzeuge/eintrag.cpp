@@ -15,11 +15,11 @@
 #include "base/unicode.h"
 #include "core/namen.h"
 #include "store/aufgaben.h"
+#include "store/kennungen.h"
 #include "store/kontakte.h"
 #include "store/konten.h"
 #include "store/notizen.h"
 #include "store/termine.h"
-#include "store/umzug.h"
 
 namespace tamrek::werkzeuge {
 
@@ -121,7 +121,7 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, s
                  bool beim_anbieter) {
   if (art == Ziel::termin) return termin(state, leser, konto, kennung, beim_anbieter);
   if (art == Ziel::mail) {  // the caller may have seen it before the user filed it
-    auto heute = gezeigte_kennung(leser.store(), konto, kennung);
+    auto heute = heutige_kennung(leser.store(), konto, kennung);
     if (!heute) return std::unexpected(heute.error().text());
     kennung = std::move(*heute);
   }

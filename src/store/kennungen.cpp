@@ -1,0 +1,157 @@
+#include "store/kennungen.h"
+
+#include <algorithm>
+
+#include "store/datenbank.h"
+#include "store/nachrichten_lesen.h"
+
+namespace tamrek_store {
+
+namespace {
+
+// Of those that are gone, the oldest are forgotten.
+constexpr int64_t hoechstens = 20'000;
+
+struct Tabelle {
+  Eintragsart art;
+  Sql steht_hier, wiederkennung, vergessen, vermerken, loeschen, verwandte, weichen, umbenennen;
+};
+// Former attachments are known by their place: they keep their order.
+#define TABELLE(art, tabelle, anhaenge)                                                                      \
+  Tabelle {                                                                                                  \
+    Eintragsart::art, "SELECT EXISTS (SELECT 1 FROM " tabelle " WHERE account = ?1 AND id = ?2)",            \
+        "SELECT wiederkennung FROM " tabelle                                                                 \
+        " WHERE account = ?1 AND id = ?2 UNION ALL SELECT wiederkennung FROM kennungen WHERE account = ?1 "  \
+        "AND frueher = ?2 AND art = '" #art "' LIMIT 1",                                                     \
+        "UPDATE " tabelle " SET wiederkennung = '' WHERE account = ?1 AND id = ?2",                          \
+        "INSERT OR REPLACE INTO kennungen (account, art, frueher, wiederkennung, anhaenge) SELECT account, " \
+        "'" #art "', id, wiederkennung, " anhaenge " FROM " tabelle " WHERE account = ?1 AND id = ?2",       \
+        "DELETE FROM " tabelle " WHERE account = ?1 AND id = ?2",                                            \
+        "SELECT id, 1 FROM " tabelle                                                                         \
+        " WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' UNION ALL SELECT frueher, 0 "    \
+        "FROM "                                                                                              \
+        "kennungen WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' AND heute = '' AND "    \
+        "art = '" #art "'",                                                                                  \
+        "DELETE FROM " tabelle " WHERE account = ?1 AND id = ?3 AND EXISTS (SELECT 1 FROM " tabelle          \
+        " WHERE account = ?1 AND id = ?2)",                                                                  \
+        "UPDATE " tabelle " SET id = ?3 WHERE account = ?1 AND id = ?2"                                      \
+  }
+constexpr Tabelle tabellen[] = {
+    TABELLE(mail, "messages", "(SELECT json_group_array(value ->> 'id') FROM json_each(anhaenge))"),
+    TABELLE(termin, "termine", "'[]'"), TABELLE(kontakt, "kontakte", "'[]'"),
+    TABELLE(aufgabe, "aufgaben", "'[]'"), TABELLE(notiz, "notizen", "'[]'")};
+
+const Tabelle& tabelle(Eintragsart art) {
+  return *std::ranges::find(tabellen, art, &Tabelle::art);
+}
+
+// False: the entry isn't here.
+Result<bool> vermerken(Datenbank& db, Eintragsart art, std::string_view account, std::string_view id) {
+  if (TRY(db.changed(tabelle(art).vermerken, account, id)) == 0) return false;
+  TRY(db.run("DELETE FROM kennungen WHERE nr <= last_insert_rowid() - ?1", hoechstens));
+  return true;
+}
+
+}  // namespace
+
+Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::string_view id) {
+  return TRY(store.db().first<ItemId>(
+                 "SELECT heute FROM kennungen WHERE account = ?1 AND frueher = ?2 AND heute <> ''", account,
+                 id))
+      .value_or(ItemId(id));
+}
+
+Result<bool> steht_hier(Store& store, Eintragsart art, std::string_view account, std::string_view id) {
+  return store.db().one<bool>(tabelle(art).steht_hier, account, id);
+}
+
+Result<bool> war_nachricht(Store& store, std::string_view account, std::string_view id) {
+  return store.db().one<bool>(
+      "SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2) OR EXISTS "
+      "(SELECT 1 FROM kennungen WHERE account = ?1 AND ?2 = frueher AND art = 'mail')",
+      account, id);
+}
+
+Result<bool> war_schon_hier(Store& store, std::string_view account, std::string_view id) {
+  return store.db().one<bool>(
+      "SELECT EXISTS (SELECT 1 FROM kennungen WHERE account = ?1 AND frueher = ?2) OR EXISTS "
+      "(SELECT 1 FROM kennungen WHERE account = ?1 AND heute = ?2)",
+      account, id);
+}
+
+Result<tamrek_core::Wiederkennung> wiederkennung_von(Store& store, Eintragsart art, std::string_view account,
+                                                     std::string_view id) {
+  return TRY(store.db().first<std::string>(tabelle(art).wiederkennung, account, id)).value_or("");
+}
+
+Result<void> weiterleiten(Store& store, Eintragsart art, std::string_view account, std::string_view id,
+                          std::string_view neue) {
+  for (const Sql sql : {Sql("INSERT INTO kennungen (account, art, frueher, heute) VALUES (?1, ?4, ?2, ?3) "
+                            "ON CONFLICT (account, frueher) DO UPDATE SET heute = excluded.heute"),
+                        Sql("UPDATE kennungen SET heute = ?3 WHERE account = ?1 AND heute = ?2 AND art = ?4"),
+                        Sql("DELETE FROM kennungen WHERE account = ?1 AND frueher = ?3 AND art = ?4")})
+    TRY(store.db().run(sql, account, id, neue, art));
+  return {};
+}
+
+Result<void> umbenennen(Store& store, Eintragsart art, std::string_view account, std::string_view id,
+                        std::string_view neue) {
+  if (id == neue) return {};
+  return store.gebuendelt([&]() -> Result<void> {
+    Datenbank& db = store.db();
+    TRY(vermerken(db, art, account, id));
+    TRY(weiterleiten(store, art, account, id, neue));
+    // A sync may have brought it under the new id already. The former row has what the user did to it since.
+    TRY(db.run(tabelle(art).weichen, account, id, neue));
+    TRY(db.run(tabelle(art).umbenennen, account, id, neue));
+    for (const Sql sql :
+         {Sql("UPDATE messages SET thread = ?3 WHERE account = ?1 AND id = ?3 AND thread = ?2"),
+          Sql("UPDATE outbox SET nachricht = ?3 WHERE account = ?1 AND nachricht = ?2 AND done_at IS NULL"),
+          Sql("UPDATE OR REPLACE assist_ergebnis SET id = ?3 WHERE account = ?1 AND id = ?2"),
+          Sql("UPDATE aufgaben SET quelle_nachricht = ?3 WHERE account = ?1 AND quelle_nachricht = ?2")})
+      TRY(db.run(sql, account, id, neue));
+    return {};
+  });
+}
+
+Result<void> weiterleitung_aufheben(Store& store, std::string_view id, std::string_view neue) {
+  return store.db().run("UPDATE kennungen SET heute = iif(frueher = ?1, '', ?1) WHERE heute = ?2", id, neue);
+}
+
+Result<bool> austragen(Store& store, Eintragsart art, std::string_view account, std::string_view id) {
+  bool da = false;
+  TRY(store.gebuendelt([&]() -> Result<void> {
+    da = TRY(vermerken(store.db(), art, account, id));
+    return da ? store.db().run(tabelle(art).loeschen, account, id) : Result<void>();
+  }));
+  return da;
+}
+
+Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_view account,
+                                     std::string_view id) {
+  return store.db().run(tabelle(art).vergessen, account, id);
+}
+
+Result<std::vector<Verwandter>> verwandte(Store& store, Eintragsart art, std::string_view account,
+                                          std::string_view wiederkennung) {
+  return store.db().all<Verwandter>(tabelle(art).verwandte, account, wiederkennung);
+}
+
+Result<Anhangort> heutiger_anhang(Store& store, std::string_view account, std::string_view nachricht,
+                                  std::string_view anhang) {
+  Anhangort ort{TRY(heutige_kennung(store, account, nachricht)), std::string(anhang)};
+  const auto platz =
+      TRY(store.db().first<size_t>("SELECT j.key FROM kennungen k, json_each(k.anhaenge) j WHERE k.account = "
+                                   "?1 AND k.heute = ?2 AND j.value = ?3 "
+                                   "AND NOT EXISTS (SELECT 1 FROM messages, json_each(messages.anhaenge) a "
+                                   "WHERE account = ?1 AND messages.id = ?2 AND "
+                                   "a.value ->> 'id' = ?3) LIMIT 1",
+                                   account, ort.nachricht, anhang));
+  if (!platz) return ort;
+  if (const auto heute = TRY(message_row(store, account, ort.nachricht));
+      heute && *platz < heute->anhaenge.size())
+    ort.anhang = heute->anhaenge[*platz].id;
+  return ort;
+}
+
+}  // namespace tamrek_store

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "store/einblick.h"
+#include "store/store.h"
+
+// The register of names. A provider may call an entry something else since it was moved, and windows, forms,
+// jobs and the assistant still hold the former id. Each of them asks here before working on the entry.
+namespace tamrek_store {
+
+// The id that the entry has by now; the same one when no other is known.
+Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::string_view id);
+// Whether it stands here under this id.
+Result<bool> steht_hier(Store& store, Eintragsart art, std::string_view account, std::string_view id);
+// Whether the id is, or was, a message of this mailbox. Windows and pages may name any, and the server would
+// move and delete an appointment as readily.
+Result<bool> war_nachricht(Store& store, std::string_view account, std::string_view id);
+// Whether the message was here before, under this id or another: then it was only moved, and is no news.
+Result<bool> war_schon_hier(Store& store, std::string_view account, std::string_view id);
+// By what the provider knows the entry again, wherever it has gone; "" when that isn't known.
+Result<tamrek_core::Wiederkennung> wiederkennung_von(Store& store, Eintragsart art, std::string_view account,
+                                                     std::string_view id);
+
+// The entry is called `neue` from now on. Its row stays, so that a page which shows it sees nothing of this,
+// and whatever names it here follows: its tasks, its open jobs and what the assistant knows about it.
+Result<void> umbenennen(Store& store, Eintragsart art, std::string_view account, std::string_view id,
+                        std::string_view neue);
+// Another entry takes the place of this one, as a newer version does of a draft; and that one was taken back.
+Result<void> weiterleiten(Store& store, Eintragsart art, std::string_view account, std::string_view id,
+                          std::string_view neue);
+Result<void> weiterleitung_aufheben(Store& store, std::string_view id, std::string_view neue);
+// The entry is gone under this id; perhaps it was only moved. False: it wasn't here.
+Result<bool> austragen(Store& store, Eintragsart art, std::string_view account, std::string_view id);
+
+// The user has it deleted, and perhaps it is by now. No copy of it must take its place.
+Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_view account,
+                                     std::string_view id);
+
+// Entries that the provider knows again by the same key. Copies have the same one, too.
+struct Verwandter {
+  ItemId id;
+  bool hier = false;  // false: it is gone under this id, and nobody knows where to
+  FIELDS(id, hier)
+};
+Result<std::vector<Verwandter>> verwandte(Store& store, Eintragsart art, std::string_view account,
+                                          std::string_view wiederkennung);
+
+// Attachments have other ids in another folder, too.
+struct Anhangort {
+  ItemId nachricht;
+  std::string anhang;
+};
+Result<Anhangort> heutiger_anhang(Store& store, std::string_view account, std::string_view nachricht,
+                                  std::string_view anhang);
+
+}  // namespace tamrek_store

@@ -1,0 +1,202 @@
+#include <algorithm>
+#include <functional>
+
+#include "app/dto/abgleich.h"
+#include "app/dto/ablage.h"
+#include "app/dto/mail.h"
+#include "app/leser.h"
+#include "app/leser/ablage.h"
+#include "app/leser/aenderungen.h"
+#include "app/leser/mail.h"
+#include "base/bytes.h"
+#include "kern_hilfen.h"
+#include "store/kennungen.h"
+#include "store/termine.h"
+
+// A second device moves, copies, deletes or changes an entry that a form, a window or a job here still names
+// as it was called. What is done here reaches that one entry or nothing, never its equal beside it.
+namespace tamrek_app {
+namespace {
+
+using testing::UnorderedElementsAre;
+
+enum class Tat { nichts, verschoben, kopiert, geloescht, geaendert };
+
+template <class Anbieter>
+struct Zweitgeraet : Kern<Anbieter> {
+  static constexpr bool exchange = std::is_same_v<Anbieter, postfach::Exchange>;
+  static constexpr int64_t stunde = 3'600'000;
+
+  // An entry of each kind, by what its form does.
+  struct Art {
+    std::string name, ordner, wohin, klasse;
+    std::function<std::string(Postfach&, const std::string& titel)> neu;
+    std::function<Result<std::string>(Postfach&, const std::string& id, const std::string& alt,
+                                      const std::string& titel)>
+        speichern;
+    std::function<Result<void>(Postfach&, const std::string& id)> loeschen;
+    bool verschiebbar = true;  // so that it still shows here
+    bool wiedererkannt = true;
+  };
+  std::vector<Art> arten = {
+      {"Kontakt", "contacts", "Kunden", "IPF.Contact",
+       [](Postfach& p, const std::string& titel) { return OK(p.kontakt_speichern({.name = titel})); },
+       [](Postfach& p, const std::string& id, const std::string& alt, const std::string& titel) {
+         return p.kontakt_speichern({.id = id, .name = titel, .vorher = Kontaktblick{.name = alt}});
+       },
+       [](Postfach& p, const std::string& id) { return p.kontakt_entfernen(id); }},
+      {"Aufgabe", "tasks", "Projekt", "IPF.Task",
+       [](Postfach& p, const std::string& titel) {
+         return OK(
+             p.aufgabe_speichern({.titel = titel, .formular = base::random_uuid()}, Kern<Anbieter>::jetzt));
+       },
+       [](Postfach& p, const std::string& id, const std::string& alt, const std::string& titel) {
+         return p.aufgabe_speichern({.id = id, .titel = titel, .vorher = Aufgabenblick{.titel = alt}},
+                                    Kern<Anbieter>::jetzt);
+       },
+       [](Postfach& p, const std::string& id) -> Result<void> {
+         TRY(p.aufgabe_entfernen(id));
+         return {};
+       },
+       true, exchange},  // Microsoft 365 has nothing by which a moved task is known again
+      {"Notiz", "notes", "Zugaenge", "IPF.StickyNote",
+       [](Postfach& p, const std::string& titel) {
+         return OK(p.notiz_speichern({.titel = titel, .text = "x"}, Kern<Anbieter>::jetzt));
+       },
+       [](Postfach& p, const std::string& id, const std::string&, const std::string& titel) {
+         return p.notiz_speichern({.id = id, .titel = titel, .text = "x"}, Kern<Anbieter>::jetzt);
+       },
+       [](Postfach& p, const std::string& id) -> Result<void> {
+         TRY(p.notiz_entfernen(id));
+         return {};
+       },
+       exchange},  // Microsoft 365 shows notes of the standard folder only
+      {"Termin", "calendar", "", "",
+       [](Postfach& p, const std::string& titel) {
+         return OK(p.termin_speichern({.titel = titel,
+                                       .beginnMs = Kern<Anbieter>::jetzt + stunde,
+                                       .endeMs = Kern<Anbieter>::jetzt + 2 * stunde,
+                                       .formular = base::random_uuid()}));
+       },
+       [](Postfach& p, const std::string& id, const std::string&, const std::string& titel) {
+         return p.termin_speichern({.id = id,
+                                    .titel = titel,
+                                    .beginnMs = Kern<Anbieter>::jetzt + stunde,
+                                    .endeMs = Kern<Anbieter>::jetzt + 2 * stunde});
+       },
+       [](Postfach& p, const std::string& id) { return p.termin_entfernen(id); }, false},
+  };
+
+  void abgleichen() { (void)OK(this->postfach().sync_zubehoer(this->jetzt)); }
+  std::vector<std::string> titel(const Art& art) {
+    std::vector<std::string> alle;
+    for (const std::string& ordner : {art.ordner, ziel})
+      if (!ordner.empty())
+        for (server::Item& eintrag : this->box.items(ordner)) alle.push_back(eintrag.title());
+    return alle;
+  }
+  std::string ziel;
+};
+TYPED_TEST_SUITE(Zweitgeraet, AlleAnbieter, Namen);
+
+TYPED_TEST(Zweitgeraet, WhatAFormHoldsReachesItsEntryOrNothing) {
+  for (const auto& art : this->arten) {
+    this->ziel = art.wohin.empty()
+                     ? ""
+                     : this->box.text('F', this->box.create_folder(art.wohin, art.ordner, art.klasse));
+    this->abgleichen();
+    for (const Tat tat : {Tat::nichts, Tat::verschoben, Tat::kopiert, Tat::geloescht, Tat::geaendert})
+      for (const bool bemerkt : {false, true})
+        for (const bool loeschen : {false, true}) {
+          if (!art.verschiebbar && (tat == Tat::verschoben || tat == Tat::kopiert)) continue;
+          SCOPED_TRACE(art.name + " " + std::to_string(static_cast<int>(tat)) + (bemerkt ? " seen" : "") +
+                       (loeschen ? " deleted here" : " saved here"));
+          auto hier = this->postfach();
+          const std::string alt = "Angebot";
+          const std::string diese = art.neu(hier, alt), gleiche = art.neu(hier, alt);
+          ASSERT_NE(diese, gleiche);
+          this->abgleichen();
+          if (tat == Tat::verschoben) this->box.move(diese, this->ziel);
+          if (tat == Tat::kopiert) this->box.copy(diese, this->ziel);
+          if (tat == Tat::geloescht) this->box.discard(diese);
+          if (tat == Tat::geaendert) this->box.rename(diese, "Fremd");
+          if (bemerkt) this->abgleichen();
+
+          const bool verloren = tat == Tat::verschoben && !art.wiedererkannt;
+          const bool weg = tat == Tat::geloescht || verloren;
+          if (loeschen) {
+            EXPECT_TRUE(art.loeschen(hier, diese));
+            EXPECT_TRUE(art.loeschen(hier, diese)) << "pressed again, since the answer got lost";
+            if (tat == Tat::kopiert || verloren)
+              EXPECT_THAT(this->titel(art), UnorderedElementsAre(alt, alt));
+            else
+              EXPECT_THAT(this->titel(art), UnorderedElementsAre(alt));
+          } else {
+            EXPECT_EQ(art.speichern(hier, diese, alt, "Neu").has_value(), !weg);
+            if (verloren)
+              EXPECT_THAT(this->titel(art), UnorderedElementsAre(alt, alt));
+            else if (weg)
+              EXPECT_THAT(this->titel(art), UnorderedElementsAre(alt));
+            else if (tat == Tat::kopiert)
+              EXPECT_THAT(this->titel(art), UnorderedElementsAre("Neu", alt, alt));
+            else
+              EXPECT_THAT(this->titel(art), UnorderedElementsAre("Neu", alt));
+          }
+          for (const std::string& ordner : {art.ordner, this->ziel})
+            if (!ordner.empty())
+              for (const server::Item& rest : this->box.items(ordner)) this->box.remove(rest.id);
+          this->abgleichen();
+        }
+  }
+}
+
+// The same for mail: read, marked, filed, and the mail that a task comes from; before and after another
+// start.
+TYPED_TEST(Zweitgeraet, AMailThatWasFiledElsewhereIsStillTheOneOnTheScreen) {
+  const std::string projekt = this->box.text('F', this->box.create_folder("Projekt"));
+  for (const bool bemerkt : {false, true})
+    for (const bool neustart : {false, true})
+      for (const Tat tat : {Tat::verschoben, Tat::kopiert, Tat::geloescht}) {
+        SCOPED_TRACE(std::to_string(static_cast<int>(tat)) + (bemerkt ? " seen" : "") +
+                     (neustart ? " restarted" : ""));
+        this->box.deliver("bernd@kunde.example", "Angebot", "Passt Montag?");
+        this->box.deliver("bernd@kunde.example", "Angebot", "Passt Montag?");
+        OK(sync_now(this->api, this->jetzt));
+        std::optional<Leser> leser = OK(Leser::oeffnen(this->daten.pfad));
+        const std::string eingang = this->ordner(tamrek_core::FolderRole::inbox);
+        const std::string gezeigt = OK(messages(*leser, anna, eingang, 10)).at(0).id;
+        const std::string aufgabe =
+            OK(this->postfach().aufgabe_speichern({.titel = "Anrufen", .quelle = gezeigt}, this->jetzt));
+        if (tat == Tat::verschoben) this->box.move(gezeigt, projekt);
+        if (tat == Tat::kopiert) this->box.copy(gezeigt, projekt);
+        if (tat == Tat::geloescht) this->box.discard(gezeigt);
+        // The sync of its former folder comes first: for a moment it is nowhere.
+        if (bemerkt)
+          OK(Api::ordner_abgleichen([&](const auto& tun) { return tun(this->api); }, anna, eingang,
+                                    this->jetzt));
+        if (neustart) leser.emplace(OK(Leser::oeffnen(this->daten.pfad)));
+
+        const std::string heute = OK(this->postfach().nachricht_suchen(gezeigt));
+        const auto nachricht = OK(message(*leser, anna, heute));
+        ASSERT_TRUE(nachricht) << "it can be answered";
+        EXPECT_EQ(nachricht->subject, "Angebot");
+        EXPECT_EQ(OK(aufgaben_zu_nachricht(*leser, anna, gezeigt)).size(), 1u);
+        OK(markiert_setzen(*leser, anna, gezeigt, true, this->jetzt));
+        for (int i = 0; i < 2; ++i) OK(sync_now(this->api, this->jetzt));
+        int markierte = 0, alle = 0;
+        for (const std::string& ordner : {std::string("inbox"), projekt, std::string("deleteditems")})
+          for (const server::Item& mail : this->box.items(ordner)) {
+            ++alle;
+            markierte += mail.properties.contains("0x1090");
+          }
+        EXPECT_EQ(markierte, 1);
+        EXPECT_EQ(alle, tat == Tat::kopiert ? 3 : 2);
+        OK(this->postfach().aufgabe_entfernen(aufgabe));
+        for (const std::string& ordner : {std::string("inbox"), projekt, std::string("deleteditems")})
+          for (const server::Item& mail : this->box.items(ordner)) this->box.remove(mail.id);
+        OK(sync_now(this->api, this->jetzt));
+      }
+}
+
+}  // namespace
+}  // namespace tamrek_app
