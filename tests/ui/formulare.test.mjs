@@ -82,7 +82,8 @@ test("a contact that was being saved is there once, also with another name", asy
   await knopf("Speichern").click();
   await bis(() => anlagen("Frau Halb"));
   await stuerzeAb();
-  await seite.getByRole("option", { name: "Frau Halb" }).press("F2");
+  await seite.getByRole("option", { name: "Frau Halb" }).click();
+  await seite.keyboard.press("F2");
   await name().fill("Frau Ganz");
   await knopf("Speichern").click();
   await name().waitFor({ state: "detached" });
@@ -277,6 +278,27 @@ test("a new title that was being saved is there after the kill", async () => {
   await stuerzeAb();
   await bis(async () => (await termine("Nachbesprechung")).length);
   assert.equal((await termine("Vorbesprechung")).length, 0);
+});
+
+test("an appointment that was moved three times in a row stands where it was shown, also after the kill", async () => {
+  const beginnMs = new Date().setHours(12, 0, 0, 0);
+  const endeMs = beginnMs + 3_600_000;
+  await p.rufe("termin_speichern", { titel: "Kranprüfung", beginnMs, endeMs, ganztaegig: false });
+  await ansicht("Kalender");
+  await knopf("Tag").click();
+  await seite.keyboard.press("h");
+  const termin = seite.locator("[data-termin]", { hasText: "Kranprüfung" }).first();
+  const geaendert = async () =>
+    (await p.steuere("log")).filter((e) => e.operation === "UpdateItem" && e.body.includes("Start")).length;
+  const vorher = await geaendert();
+  await p.steuere("faults", { kind: "delay", match: "UpdateItem", duration_ms: 600_000 });
+  await termin.focus();
+  for (let i = 0; i < 3; i++) await termin.press("Alt+ArrowDown");
+  await seite.getByText("„Kranprüfung“ ist verschoben").waitFor();
+  await bis(async () => (await geaendert()) > vorher);
+  await bis(async () => (await p.rufe("angefangenes", { anfang: "bestellung/" })).length === 3);
+  await stuerzeAb();
+  await bis(async () => (await termine("Kranprüfung"))[0]?.beginnMs === beginnMs + 3 * 900_000);
 });
 
 test("the title of a task that is being written stands in its field again, as often as it takes", async () => {
