@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
 import Image from "@tiptap/extension-image";
-import { Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { expect, test } from "vitest";
 import { Insel } from "../../teile/schreiben/insel";
+import { probeeditor } from "../../teile/schreiben/probeeditor";
 import { behaeltAlles, eigentext, ersetze, mitFortsetzung, mitRand } from "./eigentext";
 
 const LINK = '<a target="_blank" rel="noopener noreferrer nofollow" href="https://a.example">';
@@ -26,26 +26,24 @@ test.each([
   ],
   ["<p>a<br>b</p>", () => "a\nc", "<p>a<br>c</p>"],
 ])("only the words that differ are replaced: %s", (vorher, wie, nachher) => {
-  const editor = new Editor({ extensions: [StarterKit], content: vorher });
+  const editor = probeeditor({ extensions: [StarterKit], content: vorher });
   const stelle = eigentext(editor);
   ersetze(editor, stelle, mitRand(stelle.text, wie(stelle.text)));
   const danach = editor.getHTML();
-  editor.destroy(); // or it reads the page after the test has taken it away
   expect(danach).toBe(nachher);
 });
 
 test("a key pressed after a passage was replaced doesn't delete it", () => {
-  const editor = new Editor({ extensions: [StarterKit], content: "<p>Das ist Standart.</p><p>Gruß</p>" });
+  const editor = probeeditor({ extensions: [StarterKit], content: "<p>Das ist Standart.</p><p>Gruß</p>" });
   editor.commands.selectAll();
   ersetze(editor, eigentext(editor), "Das ist Standard.\nGruß");
   const { empty, from } = editor.state.selection;
   const ende = editor.state.doc.content.size - 1;
-  editor.destroy();
   expect([empty, from]).toEqual([true, ende]);
 });
 
 test("what is written behind a table, a picture or a quotation is worked over, too, and they stay", () => {
-  const editor = new Editor({
+  const editor = probeeditor({
     extensions: [StarterKit, Insel, Image.configure({ inline: true })],
     content:
       '<p></p><p>Erst Standart.</p><p><img src="a.png"> Siehe oben</p><table><tr><td>Standart</td></tr></table>' +
@@ -66,7 +64,6 @@ test("what is written behind a table, a picture or a quotation is worked over, t
   const danach = editor.getHTML();
   editor.commands.undo();
   const zurueck = editor.getHTML();
-  editor.destroy();
   expect(stelle.text).toBe(
     "\nErst Standart.\n[Bild] Siehe oben\n[Tabelle]\n- Standart\n[Signatur]\n\n[Zitat]\nJa, Standart.\n",
   );

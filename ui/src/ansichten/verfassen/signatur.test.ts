@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
-import { Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { expect, test } from "vitest";
 import { Insel } from "../../teile/schreiben/insel";
+import { probeeditor } from "../../teile/schreiben/probeeditor";
 import { setzeSignatur } from "./signatur";
 
 const ZITAT =
@@ -10,13 +10,12 @@ const ZITAT =
 
 test("a signature comes above the quotation with its first line, and goes without a trace", () => {
   const vorher = `<p>Morgen.</p><p></p>${ZITAT}`;
-  const editor = new Editor({ extensions: [StarterKit, Insel], content: vorher });
+  const editor = probeeditor({ extensions: [StarterKit, Insel], content: vorher });
   setzeSignatur(editor, "<p>Anna</p>");
   setzeSignatur(editor, "<p>Vertrieb</p>");
   const mit = editor.getHTML();
   setzeSignatur(editor, null);
   const ohne = editor.getHTML();
-  editor.destroy(); // or it reads the page after the test has taken it away
   expect(mit).toBe(`<p>Morgen.</p><p></p><div data-qd-zitat="signatur"><p>Vertrieb</p></div>${ZITAT}`);
   expect(ohne).toBe(vorher);
 });

@@ -1,7 +1,7 @@
-import { Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { expect, it } from "vitest";
 import { Adresslinks } from "./adresslinks";
+import { probeeditor } from "./probeeditor";
 
 it.each([
   ["Siehe www.a.example. ", "www.a.example → https://www.a.example"],
@@ -12,7 +12,7 @@ it.each([
   ["gekommen.So, ", ""],
   ["noch www.a.exam", ""],
 ])("makes links of what is typed: %s", (text, erwartet) => {
-  const editor = new Editor({
+  const editor = probeeditor({
     extensions: [StarterKit.configure({ link: { autolink: false } }), Adresslinks],
     content: "<p></p>",
   });

@@ -1,10 +1,10 @@
-import { Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { expect, test } from "vitest";
 import { Listenbeginn } from "./eingabe";
+import { probeeditor } from "./probeeditor";
 
 function geschrieben(text: string, davor = ""): string {
-  const editor = new Editor({
+  const editor = probeeditor({
     element: document.createElement("div"),
     content: davor,
     extensions: [StarterKit, Listenbeginn],

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
-import { Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { expect, it } from "vitest";
 import { textAusHtml } from "../../grund/text";
+import { probeeditor } from "./probeeditor";
 import { ersetze, schneide, WIE_GESCHRIEBEN } from "./stueckweise";
 
 const zeilen = (vor: string, nach: string) =>
@@ -39,10 +39,9 @@ it.each([
   ["more words there", "<p>Brot </p>", 6, "<p>Brot, alt</p>", "<p>Brot, alt</p>"],
   ["a cursor elsewhere", "<p>Brot </p>", 2, "<p>Brot</p><p>Milch</p>", "<p>Brot</p><p>Milch</p>"],
 ])("who pauses behind a blank goes on behind it: %s", (_, hier, cursor, neu, danach) => {
-  const editor = new Editor({ extensions: [StarterKit], content: hier, parseOptions: WIE_GESCHRIEBEN });
+  const editor = probeeditor({ extensions: [StarterKit], content: hier, parseOptions: WIE_GESCHRIEBEN });
   editor.commands.setTextSelection(cursor);
   ersetze(editor, neu, true);
   const html = editor.getHTML();
-  editor.destroy();
   expect(html).toBe(danach);
 });

@@ -1,6 +1,6 @@
-import { Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { expect, it } from "vitest";
+import { probeeditor } from "./probeeditor";
 import { Zeilenende } from "./zeilenende";
 
 it.each([
@@ -8,5 +8,5 @@ it.each([
   ["one of another program", "<div>a</div><div><b><br></b></div><div>b</div>", "<p>a</p><p></p><p>b</p>"],
   ["lines of one paragraph", "<p>a<br><b>b<br></b>c<br><br></p>", "<p>a<br><strong>b<br></strong>c<br></p>"],
 ])("%s stays as high as it was", (_, content, steht) => {
-  expect(new Editor({ extensions: [StarterKit, Zeilenende], content }).getHTML()).toBe(steht);
+  expect(probeeditor({ extensions: [StarterKit, Zeilenende], content }).getHTML()).toBe(steht);
 });

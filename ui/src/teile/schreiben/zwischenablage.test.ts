@@ -1,7 +1,7 @@
-import { Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { expect, it } from "vitest";
 import { Insel } from "./insel";
+import { probeeditor } from "./probeeditor";
 import { Zeilenende } from "./zeilenende";
 import { alsZeilen, einzufuegen } from "./zwischenablage";
 
@@ -42,7 +42,7 @@ it.each([
     "a b",
   ],
 ])("pasted text keeps %s", (_, html, zeilen) => {
-  const { doc } = new Editor({
+  const { doc } = probeeditor({
     extensions: [StarterKit.configure({ codeBlock: false }), Zeilenende],
     content: einzufuegen(html),
   }).state;
@@ -64,7 +64,7 @@ it.each([
 });
 
 it("what is copied has all its lines in plain text as well", () => {
-  const { doc } = new Editor({
+  const { doc } = probeeditor({
     extensions: [StarterKit, Insel],
     content:
       "<p>a<br>b</p><p></p><ul><li><p>c</p><ol start='3'><li><p>d</p><p>e</p></li><li><p>f</p></li></ol></li><li><p>g</p></li></ul>" +
