@@ -20,6 +20,17 @@ test("a contact that is dragged to another mailbox's address book stays, and it 
   await seite.getByText(`In ein anderes Postfach lässt sich „${k.name}“ nicht verschieben.`).waitFor();
 });
 
+test("a letter that slips to the drafts stays where it is, and it is said why", async () => {
+  await seite.ansicht("E-Mail");
+  const brief = zeile("Sommerfest");
+  const entwuerfe = fach("Entwürfe");
+  await seite.mouse.drag(await brief.stelle(), await entwuerfe.stelle(), () =>
+    entwuerfe.evaluate((e) => Boolean(e.closest(".qd-ziel-nicht") ?? e.querySelector(".qd-ziel-nicht"))),
+  );
+  await seite.getByText("Nach „Entwürfe“ lässt sich eine Nachricht nicht verschieben.").waitFor();
+  await brief.waitFor();
+});
+
 test("a task folder that isn't empty is not asked about, and says why it stays", async () => {
   await seite.ansicht("Aufgaben");
   const konto = p.gegenstellen.address;

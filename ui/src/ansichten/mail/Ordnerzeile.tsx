@@ -4,10 +4,12 @@ import { zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import type { Menueeintrag } from "../../teile/Menue";
 import type { Ordner, Rolle } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
 import { weg, zeige } from "../../zustand/weg";
 import { verschiebe, type Post } from "../post/aendern";
 import { useAblegen } from "../baum/ablegen";
 import { Baumzeile } from "../baum/Baumzeile";
+import { istServerausgang } from "../baum/ordnerbaum";
 import { waehleOrdner } from "../post/liste";
 import { liste } from "../post/stand";
 import { ausFavoriten, klappeOrdner, leereOrdner, setzeFavorit, zieheOrdnerNach } from "./ordnerTaten";
@@ -30,7 +32,13 @@ const WARTEZEIT = 600;
 
 function warumNichtHierher(post: Post, o: Ordner): string | null {
   if (post.konto !== o.konto) return "In ein anderes Postfach lässt sich eine Nachricht nicht verschieben.";
-  return post.ordner === o.id ? `Die Nachricht liegt schon in „${o.name}“.` : null;
+  if (post.ordner === o.id) return `Die Nachricht liegt schon in „${o.name}“.`;
+  // Whoever opens a letter among the drafts writes on in it, and what somebody else wrote is gone with the first
+  // saving. A draft that was deleted may come back.
+  const her = postfaecher.lies().ordner[o.konto]?.find(({ id }) => id === post.ordner);
+  return istServerausgang(o) || (o.role === "drafts" && her?.role !== "trash")
+    ? `Nach „${o.name}“ lässt sich eine Nachricht nicht verschieben.`
+    : null;
 }
 
 interface ZeilenEigenschaften {
