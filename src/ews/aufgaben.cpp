@@ -93,7 +93,7 @@ Result<void> EwsBackend::task_delete(const Task& task) {
 
 Result<TaskId> EwsBackend::task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) {
   if (target.empty()) return std::unexpected(Error::other("Ohne Zielordner laesst sich nichts verschieben."));
-  return umziehen(umzug, {"Aufgabe verschieben", "Task", task.id, dienst_->ordner(target, "tasks")});
+  return umziehen(umzug, {"Aufgabe verschieben", task.id, task.wiederkennung, target, "tasks"});
 }
 
 }  // namespace tamrek_ews

@@ -78,11 +78,13 @@ struct Neues {
   xml::Stueck ordner, attribute, item;
 };
 
-// Where an entry goes. `art` is its element name.
+// Where an entry goes; `sonst` is the well-known folder that "" means.
 struct Umzug {
-  std::string_view kontext, art;
+  std::string_view kontext;
   ItemId id;
-  xml::Stueck ordner;
+  Wiederkennung wiederkennung;
+  CollectionId ziel;
+  std::string_view sonst;
 };
 
 class Dienst {

@@ -84,20 +84,23 @@ Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues,
       Error::protocol("Exchange hat " + std::string(neues.name) + " ohne Kennung bestaetigt."));
 }
 
-// A moved entry has another id, so it gets the mark before it leaves.
+// A moved entry has another id, and nobody moves it twice under the old one. When the answer that tells the
+// new id got lost, the entry is known by its key.
 Result<ItemId> EwsBackend::umziehen(const Neuanlage& umzug, const Umzug& wohin) {
-  const auto id = TRY(zweifel_.einmal(
-      umzug,
-      [&]() -> Result<std::optional<ItemId>> {
-        const auto fund = TRY(dienst_->markiertes(wohin.kontext, umzug.marke, {wohin.ordner}));
-        return fund ? std::optional(fund->id) : std::nullopt;
-      },
-      [&]() -> Result<std::optional<ItemId>> {
-        TRY(dienst_->aendern(wohin.kontext, wohin.id, wohin.art,
-                             {{sendemarke, sendemarke.wert(umzug.marke)}}));
-        return dienst_->verschieben(wohin.kontext, wohin.id, wohin.ordner);
-      }));
-  return id.value_or(wohin.id);
+  TRY(zweifel_.weitermachen());
+  const Error weg = Error::not_found(std::string(wohin.kontext) + ": ErrorItemNotFound");
+  if (umzug.nur_beenden) {
+    if (!TRY(vorhandene({wohin.id})).empty()) return std::unexpected(weg);
+  } else {
+    const auto neue = dienst_->verschieben(wohin.kontext, wohin.id, dienst_->ordner(wohin.ziel, wohin.sonst));
+    if (neue && *neue) return **neue;
+    if (!neue && (neue.error().kind() != ErrorKind::NotFound || !umzug.wiederholt))
+      return std::unexpected(neue.error());
+  }
+  if (wohin.wiederkennung.empty() || wohin.ziel.empty()) return std::unexpected(weg);
+  const auto dort = TRY(wiederfinden(wohin.wiederkennung, {wohin.ziel}));
+  if (dort.size() != 1) return std::unexpected(weg);
+  return dort.front().id;
 }
 
 bool EwsBackend::erreichbar() {

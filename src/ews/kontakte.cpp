@@ -342,7 +342,7 @@ Result<void> EwsBackend::contact_delete(const ItemId& contact, const CollectionI
 Result<ItemId> EwsBackend::contact_move(const Contact& contact, const CollectionId& target,
                                         const Neuanlage& umzug) {
   if (contact.collection == target) return contact.id;
-  return umziehen(umzug, {"Kontakt verschieben", "Contact", contact.id, dienst_->ordner(target, "contacts")});
+  return umziehen(umzug, {"Kontakt verschieben", contact.id, contact.wiederkennung, target, "contacts"});
 }
 
 }  // namespace tamrek_ews

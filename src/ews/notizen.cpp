@@ -105,7 +105,7 @@ Result<void> EwsBackend::note_delete(const ItemId& note) {
 
 Result<ItemId> EwsBackend::note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug) {
   if (note.collection == target) return note.id;
-  return umziehen(umzug, {"Notiz verschieben", "Message", note.id, dienst_->ordner(target, "notes")});
+  return umziehen(umzug, {"Notiz verschieben", note.id, note.wiederkennung, target, "notes"});
 }
 
 }  // namespace tamrek_ews

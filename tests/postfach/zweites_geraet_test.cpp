@@ -85,6 +85,25 @@ TYPED_TEST(ZweitesGeraet, WhatItHasMovedIsNotMadeASecondTime) {
   }
 }
 
+// The program itself has moved it before the user saves the same form again.
+TYPED_TEST(ZweitesGeraet, AMoveKeepsTheMarkThatTheEntryWasMadeWith) {
+  const std::string zwei = this->box.text('F', this->box.create_folder("Zwei", "contacts", "IPF.Contact")),
+                    drei = this->box.text('F', this->box.create_folder("Drei", "tasks", "IPF.Task"));
+  const auto kontakt = [&](bool wiederholt) {
+    return this->backend->contact_create({.display_name = "Eva"}, {"k", wiederholt});
+  };
+  const auto aufgabe = [&](bool wiederholt) {
+    return this->backend->task_create({.title = "Anrufen"}, {"a", wiederholt});
+  };
+  OK(kontakt(false));
+  OK(aufgabe(false));
+  const ItemId verschoben =
+      OK(this->backend->contact_move(OK(this->backend->contacts()).at(0), zwei, {"u1"}));
+  const ItemId verlegt = OK(this->backend->task_move(OK(this->backend->tasks()).at(0), drei, {"u2"}));
+  EXPECT_EQ(OK(kontakt(true)), verschoben);
+  EXPECT_EQ(OK(aufgabe(true)), verlegt);
+}
+
 // Where ids are to survive a move, every request has to say so, and each part of a batch as well.
 TEST(Graph, AsksForLastingIdsEachTime) {
   server::Site site;
