@@ -649,14 +649,14 @@ TEST_P(Anbieter, AMessageThatComesBackIsNoNewOne) {
   };
   ASSERT_TRUE(kommt("Eilig"));
   for (const server::Id& ziel : {ordner, box.folder("inbox")->id}) {
-    const Json vorher = nachricht("Eilig")["id"];
+    const Json vorher = nachricht("Eilig")["folder"];
     {
       const auto sperre = site.lock();
       box.move(box.folder(ziel == ordner ? box.folder("inbox")->id : ordner)->items.begin()->second, ziel);
     }
     ASSERT_TRUE(bald([&] {
       if (ziel == ordner) rufen("sync_now");
-      const Json heute = nachricht("Eilig")["id"];
+      const Json heute = nachricht("Eilig")["folder"];
       return !heute.is_null() && heute != vorher;
     }));
   }
@@ -760,8 +760,8 @@ TEST_P(Anbieter, AnAnswerToAnInvitationCanBeChangedAtOnce) {
   }
 }
 
-// The phone, or another window here, has filed what a window still shows. That gives it another id, and its
-// attachments, too.
+// The phone, or another window here, has filed what a window still shows. On Exchange that gives it another
+// id, and its attachments, too.
 TEST_P(Anbieter, AMessageThatWasFiledMeanwhileIsWholeInTheWindowThatShowsIt) {
   server::Id ordner = 0;
   {
@@ -785,7 +785,7 @@ TEST_P(Anbieter, AMessageThatWasFiledMeanwhileIsWholeInTheWindowThatShowsIt) {
   for (const bool am_telefon : {true, false}) {
     SCOPED_TRACE(am_telefon ? "the phone" : "another window");
     const Json gezeigt = rufen("message", {{"id", nachricht("Plan")["id"]}});
-    const Json id = gezeigt["id"];
+    const Json id = gezeigt["id"], vorher = nachricht("Plan")["folder"];
     if (am_telefon) {
       const auto sperre = site.lock();
       box.move(box.items("inbox").at(0).id, ordner);
@@ -797,8 +797,8 @@ TEST_P(Anbieter, AMessageThatWasFiledMeanwhileIsWholeInTheWindowThatShowsIt) {
     }
     ASSERT_TRUE(bald([&] {
       rufen("sync_now");
-      const Json heute = nachricht("Plan")["id"];
-      return !heute.is_null() && heute != id;
+      const Json heute = nachricht("Plan")["folder"];
+      return !heute.is_null() && heute != vorher;
     }));
     const Json heute = nachricht("Plan")["id"];
 

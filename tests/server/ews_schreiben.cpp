@@ -405,8 +405,9 @@ void send_item(Call& call) {
       submit(call, found.box, found.item);
       mail->draft = false;
       mail->sent = mail->received = now_ms();
-      if (save) call.site.keep_sent(to.box, found.item, to.folder.id);
-      found.box.remove(found.item.id);
+      Item letter = found.item;
+      found.box.remove(letter.id);
+      if (save) call.site.keep_sent(to.box, std::move(letter), to.folder.id);
     });
   }
 }

@@ -394,8 +394,9 @@ std::optional<Answer> mail(const Call& call) {
     if (!found.as<Mail>()->draft) throw Refusal{403, "ErrorAccessDenied", "The message was sent already."};
     submit(call, found);
     found.as<Mail>()->draft = false;
-    call.site.keep_sent(*call.box, found, call.box->folder("sentitems")->id);
-    call.box->remove(found.id);
+    Item letter = found;
+    call.box->remove(letter.id);
+    call.site.keep_sent(*call.box, std::move(letter), call.box->folder("sentitems")->id);
     return Answer{202, {}};
   }
   if (call.path.size() > 2 && call.path[2] == "attachments") return attachments(call, found);

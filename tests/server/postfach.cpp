@@ -175,9 +175,9 @@ Item* Mailbox::item(std::string_view id) {
 Item& Mailbox::add(Item made, Id target, bool as_new_mail) {
   const auto guard = site_.lock();
   made.id = site_.next_id();
-  if (made.first_id)
+  if (made.first_id && !item_first_called(made.first_id))
     moved_[made.first_id] = made.id;
-  else
+  else  // a new one, or a copy
     made.first_id = made.id;
   if (!made.search_key) made.search_key = made.id;
   made.folder = target;
@@ -308,9 +308,7 @@ std::string Mailbox::move(std::string_view id, std::string_view target) {
 
 std::string Mailbox::copy(std::string_view id, std::string_view target) {
   const auto guard = site_.lock();
-  Item made = *item(id);
-  made.first_id = 0;
-  return text(add(std::move(made), folder(target)->id));
+  return text(add(*item(id), folder(target)->id));
 }
 
 void Mailbox::discard(std::string_view id) {
