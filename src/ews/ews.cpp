@@ -51,7 +51,8 @@ Result<std::vector<ItemId>> EwsBackend::vorhandene(const std::vector<ItemId>& id
 
 Result<std::vector<Fundort>> EwsBackend::wiederfinden(const Wiederkennung& wiederkennung,
                                                       const std::vector<CollectionId>& ordner) {
-  return dienst_->suchen("Eintrag suchen", suchschluessel, wiederkennung, ordner);
+  const Feld feld = wiederkennung.starts_with('<') ? Feld("message:InternetMessageId") : Feld(suchschluessel);
+  return dienst_->suchen("Eintrag suchen", feld, wiederkennung, ordner);
 }
 
 Result<Stapel> EwsBackend::eintrag(std::string_view kontext, const ItemId& id, std::string_view art,

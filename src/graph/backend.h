@@ -48,6 +48,8 @@ public:
   Result<std::vector<Folder>> folders(std::stop_token stop = {}) override;
   Result<ChangeBatch> sync(const CollectionId& collection, const SyncRequest& request) override;
   Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override;
+  Result<std::vector<tamrek_core::Fundort>> wiederfinden(const tamrek_core::Wiederkennung& internet_id,
+                                                         const std::vector<CollectionId>& ordner) override;
 
   // auftraege.cpp
   Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override;

@@ -172,6 +172,18 @@ Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
 }
 
 // In the whole mailbox at once.
+// Mail alone, in the whole mailbox at once. Everything else keeps its id.
+Result<std::vector<tamrek_core::Fundort>> GraphBackend::wiederfinden(
+    const tamrek_core::Wiederkennung& internet_id, const std::vector<CollectionId>&) {
+  std::vector<tamrek_core::Fundort> funde;
+  for (const Json& mail : TRY(zugang_.alle_seiten(
+           zugang_.wurzel() +
+           "/messages?$select=id,parentFolderId,internetMessageId&$filter=" + mit_internet_id(internet_id))))
+    if (mail["internetMessageId"].text_or() == internet_id)
+      funde.push_back({mail["id"].text_or(), mail["parentFolderId"].text_or()});
+  return funde;
+}
+
 Result<Json> GraphBackend::einzeln_nachladen(const ItemId& id, const std::string& pfad) const {
   Json json = TRY(zugang_.hole(pfad, {}, "Nachricht einzeln nachladen"));
   const auto heute = kennung(json);

@@ -68,7 +68,8 @@ Result<bool> steht_hier(Store& store, Eintragsart art, std::string_view account,
 Result<bool> war_nachricht(Store& store, std::string_view account, std::string_view id) {
   return store.db().one<bool>(
       "SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2) OR EXISTS "
-      "(SELECT 1 FROM kennungen WHERE account = ?1 AND ?2 = frueher AND art = 'mail')",
+      "(SELECT 1 FROM kennungen WHERE account = ?1 AND ?2 = frueher AND art = 'mail') OR EXISTS "
+      "(SELECT 1 FROM outbox WHERE account = ?1 AND nachricht = ?2 AND ?2 <> '')",
       account, id);
 }
 
@@ -130,6 +131,16 @@ Result<bool> austragen(Store& store, Eintragsart art, std::string_view account, 
 Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_view account,
                                      std::string_view id) {
   return store.db().run(tabelle(art).vergessen, account, id);
+}
+
+Result<void> anbieterwechsel(Store& store, std::string_view account) {
+  return store.db().run(
+      "INSERT OR REPLACE INTO kennungen (account, art, frueher, wiederkennung) "
+      "SELECT account, 'mail', id, internet_id FROM messages WHERE account = ?1 AND internet_id <> '' AND "
+      "(id IN "
+      "(SELECT nachricht FROM outbox WHERE account = ?1 AND done_at IS NULL) OR folder IN "
+      "(SELECT id FROM folders WHERE account = ?1 AND role = 'drafts'))",
+      account);
 }
 
 Result<std::vector<Verwandter>> verwandte(Store& store, Eintragsart art, std::string_view account,

@@ -4,6 +4,7 @@
 
 #include "base/unicode.h"
 #include "store/datenbank.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/loeschen.h"
 #include "store/ordner.h"
@@ -177,6 +178,7 @@ Result<std::vector<ItemId>> delete_account(Store& store, std::string_view accoun
 }
 
 Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account) {
+  TRY(anbieterwechsel(store, account));
   TRY(alles_neu_lesen(store, account));
   TRY(grosses_leeren(
       store.db(), account,

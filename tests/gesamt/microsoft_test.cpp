@@ -173,6 +173,7 @@ TEST_F(Microsoft, ASeriesKeepsItsHourAndANewTitleMovesNobody) {
 
   // The same appointment, made by somebody in New York, where the clocks have changed long ago.
   server::Item fremde = eigene;
+  fremde.first_id = 0;
   fremde.as<server::Event>()->zone = "America/New_York";
   {
     const auto sperre = site.lock();
