@@ -86,7 +86,12 @@ Result<std::vector<Entstehende>> entstehende(Store& store, std::string_view acco
 Result<void> entwurf_angekommen(Store& store, std::string_view account, std::string_view marke,
                                 const std::optional<ItemId>& id) {
   // Pages that show it and jobs that wait for it go on with the new id.
-  if (id) return umbenennen(store, Eintragsart::mail, account, marke, *id);
+  if (id) {
+    // The user may have saved a newer version before this one was there. That is what it leads to.
+    const ItemId neuere = TRY(heutige_kennung(store, account, marke));
+    TRY(umbenennen(store, Eintragsart::mail, account, marke, *id));
+    return neuere == marke ? Result<void>() : weiterleiten(store, Eintragsart::mail, account, *id, neuere);
+  }
   TRY(austragen(store, Eintragsart::mail, account, marke));
   return {};
 }

@@ -820,6 +820,34 @@ TEST_P(Anbieter, AMessageThatWasFiledMeanwhileIsWholeInTheWindowThatShowsIt) {
   }
 }
 
+// A sync reads one folder after the other, and hears at once of some only. Until it has read the folder where
+// the phone has filed the message, that is nowhere here.
+TEST_P(Anbieter, AMessageCanBeAnsweredBeforeTheSyncHasSeenWhereItWasFiled) {
+  box.deliver("bernd@kunde.example", "Frage", "Passt Montag?");
+  const server::Id projekt = box.create_folder("Projekt");
+  verbinden();
+  const Json id = nachricht("Frage")["id"];
+  std::string ziel;
+  const Json ordner = rufen("folders");
+  for (size_t i = 0; i < ordner.size(); ++i)
+    if (ordner.at(i)["name"] == Json("Projekt")) ziel = ordner.at(i)["id"].text_or();
+  dienst().fault({.kind = Fault::Kind::refuse,
+                  .match = exchange_ist_es() ? "SyncFolderItems" : "/delta",
+                  .about = ziel,
+                  .status = 500,
+                  .times = -1});
+  {
+    const auto sperre = site.lock();
+    box.move(box.items("inbox").at(0).id, projekt);
+  }
+  ASSERT_TRUE(bald([&] {
+    (void)klage("sync_now");
+    return rufen("message", {{"id", id}}).is_null();
+  }));
+  EXPECT_EQ(rufen("antwort_empfaenger", {{"id", id}, {"allen", true}})["an"].at(0)["email"],
+            Json("bernd@kunde.example"));
+}
+
 INSTANTIATE_TEST_SUITE_P(Alle, Anbieter,
                          testing::Values(Kind{"Exchange", "CreateItem"}, Kind{"Microsoft365", "POST /me"}),
                          [](const auto& info) { return std::string(info.param.name); });

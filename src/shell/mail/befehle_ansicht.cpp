@@ -22,6 +22,13 @@ Result<void> bin_ich_setzen(AppState& state, std::vector<std::string> adressen, 
   return tamrek_app::bin_ich_setzen(*TRY(sperren(*state.leser, "leser")), adressen, wert, now_ms());
 }
 
+// Whom an answer goes to, also when another device has just filed the message.
+Result<tamrek_app::EmpfaengerDto> antwort_empfaenger(AppState& state, std::string id, Kontowahl konto,
+                                                     bool allen) {
+  id = nachricht_suchen(state, konto, id);
+  return TRY(tamrek_app::antwort_empfaenger(*TRY(sperren(*state.leser, "leser")), konto, id, allen));
+}
+
 // The colours are read for every list; that one waits for another is nothing to log.
 Result<std::vector<tamrek_app::KategorieDto>> kategorie_farben(AppState& state) {
   return tamrek_app::kategorie_farben(*TRY(sperren(*state.leser)));
@@ -31,7 +38,7 @@ Result<std::vector<tamrek_app::KategorieDto>> kategorie_farben(AppState& state) 
 
 BEFEHLE(ansicht) {
   return {
-      befehl("antwort_empfaenger", tamrek_app::antwort_empfaenger, "konto", "id", "allen"),
+      befehl("antwort_empfaenger", antwort_empfaenger, "id", "konto", "allen").nebenher(),
       befehl("bin_ich_setzen", bin_ich_setzen, "adressen", "wert"),
       befehl("eigene_adressen", tamrek_app::eigene_adressen),
       befehl("eingeklappt", tamrek_app::eingeklappt),

@@ -70,11 +70,9 @@ export async function terminAus({ id, konto }: { id: string; konto: string }): P
   let n: NachrichtVoll | null;
   let alle: Adresse[];
   try {
-    const [nachricht, { an, cc }] = await Promise.all([
-      befehle.message({ id, konto }),
-      befehle.antwort_empfaenger({ id, konto, allen: true }),
-    ]);
-    n = nachricht;
+    // Fetches a message that another device has just filed.
+    const { an, cc } = await befehle.antwort_empfaenger({ id, konto, allen: true });
+    n = await befehle.message({ id, konto });
     alle = [...an, ...cc].filter(({ email }) => email.toLowerCase() !== konto.toLowerCase());
   } catch (e) {
     meldeFehler(e);
