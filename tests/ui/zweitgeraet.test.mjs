@@ -71,37 +71,37 @@ for (const [art, verbinde] of Object.entries(anmelden))
     assert.deepEqual(p.klagen, []);
   });
 
-for (const [art, verbinde] of Object.entries(anmelden))
-  test(`${art}: what is moved elsewhere while it is being edited stays one, and gets the change`, async (t) => {
-    const { p, telefon, konto, seite, knopf, ansicht } = await beide(t, verbinde);
-    const anderer = (faecher, { ordner }) => faecher.find((f) => f.id !== ordner && !f.standard).id;
+// Programs can't move anything on Microsoft 365: they copy it and delete the original, which is another entry then.
+test("what is moved elsewhere while it is being edited stays one, and gets the change", async (t) => {
+  const { p, telefon, konto, seite, knopf, ansicht } = await beide(t, anmelden.Exchange);
+  const anderer = (faecher, { ordner }) => faecher.find((f) => f.id !== ordner && !f.standard).id;
 
-    await ansicht("Kontakte");
-    const buecher = await telefon.rufe("kontaktordner", { konto });
-    const kontakt = (await telefon.rufe("kontakte", { konto })).find((k) => k.name);
-    await seite.getByRole("option", { name: kontakt.name }).click();
-    await knopf("Bearbeiten").click();
-    await seite.getByLabel("Firma").fill("Neue Werft");
-    await telefon.rufe("kontakt_verschieben", { id: kontakt.id, nach: anderer(buecher, kontakt), konto });
-    await p.holeZubehoer();
-    await knopf("Speichern").click();
-    await seite.getByLabel("Firma").waitFor({ state: "detached" });
-    const firmen = async () =>
-      (await p.rufe("kontakte", { konto })).filter((k) => k.name === kontakt.name).map((k) => k.firma);
-    assert.deepEqual(await firmen(), ["Neue Werft"]);
+  await ansicht("Kontakte");
+  const buecher = await telefon.rufe("kontaktordner", { konto });
+  const kontakt = (await telefon.rufe("kontakte", { konto })).find((k) => k.name);
+  await seite.getByRole("option", { name: kontakt.name }).click();
+  await knopf("Bearbeiten").click();
+  await seite.getByLabel("Firma").fill("Neue Werft");
+  await telefon.rufe("kontakt_verschieben", { id: kontakt.id, nach: anderer(buecher, kontakt), konto });
+  await p.holeZubehoer();
+  await knopf("Speichern").click();
+  await seite.getByLabel("Firma").waitFor({ state: "detached" });
+  const firmen = async () =>
+    (await p.rufe("kontakte", { konto })).filter((k) => k.name === kontakt.name).map((k) => k.firma);
+  assert.deepEqual(await firmen(), ["Neue Werft"]);
 
-    await ansicht("Aufgaben");
-    const listen = await telefon.rufe("aufgabenordner", { konto });
-    const [aufgabe] = await telefon.rufe("aufgaben", { nurOffene: true, konto });
-    await seite.getByRole("option", { name: aufgabe.titel }).click();
-    await seite.getByLabel("Titel", { exact: true }).fill("Bis Freitag, sagt Eva");
-    await telefon.rufe("aufgabe_ablegen", { id: aufgabe.id, ordner: anderer(listen, aufgabe), konto });
-    await seite.keyboard.press("Enter");
-    const titel = async () => (await p.rufe("aufgaben", { nurOffene: true, konto })).map((a) => a.titel);
-    await bis(async () => (await titel()).includes("Bis Freitag, sagt Eva"));
-    await bis(async () => !(await titel()).includes(aufgabe.titel));
-    assert.deepEqual(p.klagen, []);
-  });
+  await ansicht("Aufgaben");
+  const listen = await telefon.rufe("aufgabenordner", { konto });
+  const [aufgabe] = await telefon.rufe("aufgaben", { nurOffene: true, konto });
+  await seite.getByRole("option", { name: aufgabe.titel }).click();
+  await seite.getByLabel("Titel", { exact: true }).fill("Bis Freitag, sagt Eva");
+  await telefon.rufe("aufgabe_ablegen", { id: aufgabe.id, ordner: anderer(listen, aufgabe), konto });
+  await seite.keyboard.press("Enter");
+  const titel = async () => (await p.rufe("aufgaben", { nurOffene: true, konto })).map((a) => a.titel);
+  await bis(async () => (await titel()).includes("Bis Freitag, sagt Eva"));
+  await bis(async () => !(await titel()).includes(aufgabe.titel));
+  assert.deepEqual(p.klagen, []);
+});
 
 for (const [art, verbinde] of Object.entries(anmelden))
   test(`${art}: what lies in a folder is seen where it can't be deleted, and nothing stays open of an emptied bin`, async (t) => {
