@@ -443,10 +443,8 @@ test("hits of a search are deleted as fast as somebody presses the key", async (
 });
 
 test("a shorter retention asks with the number before it deletes anything here", async () => {
-  await seite
-    .getByRole("navigation", { name: "Einstellungen" })
-    .getByRole("button", { name: "Konten" })
-    .click();
+  await ansicht("Einstellungen");
+  await blatt("Konten");
   // The mail here is younger than a month.
   await seite.route("**/aufbewahrung_loescht*", (r) => r.fulfill({ json: 3000 }));
   const behalten = seite.getByLabel("Behalten");

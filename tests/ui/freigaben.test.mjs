@@ -45,6 +45,7 @@ test("a letter begun in a mailbox that is gone can be sent from another", async 
   const { address: user } = p.gegenstellen;
   const fort = (await p.rufe("konten")).map((k) => k.adresse).find((a) => a !== user);
   const schreibe = async (betreff) => {
+    await seite.dispatchEvent("body", "pointerdown"); // no window takes the keyboard from another here
     const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
     await brief.getByLabel("Von", { exact: true }).selectOption(fort);
     await brief.getByLabel("An", { exact: true }).fill("jonas.weidner@fremd.example");

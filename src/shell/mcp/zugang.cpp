@@ -55,6 +55,10 @@ Result<void> speichern(const AppState& state, const Konfig& konfig) {
 Zugang::~Zugang() = default;
 
 void Zugang::starten() {
+  // On a full disk nothing can be read. The user hears of that elsewhere, and nobody thinks of the agents
+  // once there is room again.
+  while (!laden(state_))
+    if (!pause(state_, std::chrono::seconds(5))) return;
   const auto versuchen = [&] {
     const auto konfig = laden(state_);
     if (!konfig) return klagen(konfig.error());
