@@ -118,6 +118,10 @@ test("at its limit it waits, goes on when the user raises it, and can be paused"
   await bis(() => aufgabe("Rechnung 3"));
 
   await sage("Pausiere die Hintergrundarbeit.");
+  const ja = tafel.getByRole("button", { name: "Freigeben", exact: true });
+  await ja.hover();
+  await seite.waitForTimeout(1000); // a yes counts once the question has stood under the mouse for a moment
+  await ja.click();
   await einstellungen.locator("input:not(:checked)").and(arbeitet()).waitFor();
   await bringe("Rechnung 4");
   await seite.waitForTimeout(2500);
