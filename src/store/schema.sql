@@ -223,7 +223,7 @@ CREATE TABLE kennungen (
   UNIQUE (account, frueher)
 );
 
-CREATE INDEX kennungen_heute ON kennungen (account, heute) WHERE heute <> '';
+CREATE INDEX kennungen_heute ON kennungen (account, heute);
 CREATE INDEX kennungen_wiederkennung ON kennungen (account, wiederkennung) WHERE wiederkennung <> '';
 
 -- Outbox and embedding queue -----------------------------------------------------------------------
@@ -312,6 +312,7 @@ CREATE TABLE kontakte (
 );
 
 CREATE INDEX kontakte_reihe ON kontakte (account, sortier_name, id);
+CREATE INDEX kontakte_wiederkennung ON kontakte (account, wiederkennung) WHERE wiederkennung <> '';
 
 CREATE TABLE kontakt_adressen (
   account TEXT NOT NULL,
@@ -372,6 +373,7 @@ CREATE TABLE termine (
 );
 
 CREATE INDEX termine_fenster ON termine (account, ende_wirksam, beginn_ms);
+CREATE INDEX termine_wiederkennung ON termine (account, wiederkennung) WHERE wiederkennung <> '';
 
 CREATE TABLE aufgaben (
   account          TEXT NOT NULL,
@@ -387,6 +389,7 @@ CREATE TABLE aufgaben (
 );
 
 CREATE INDEX aufgaben_quelle ON aufgaben (account, quelle_nachricht);
+CREATE INDEX aufgaben_wiederkennung ON aufgaben (account, wiederkennung) WHERE wiederkennung <> '';
 
 CREATE TABLE notizen (
   account      TEXT NOT NULL,
@@ -402,6 +405,7 @@ CREATE TABLE notizen (
 );
 
 CREATE INDEX notizen_reihe ON notizen (account, geaendert_ms);
+CREATE INDEX notizen_wiederkennung ON notizen (account, wiederkennung) WHERE wiederkennung <> '';
 
 -- New appointments, contacts, tasks and notes of which nobody knows yet whether the provider has them.
 CREATE TABLE neuanlagen (

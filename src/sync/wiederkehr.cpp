@@ -13,12 +13,12 @@ namespace tamrek_sync {
 
 using namespace tamrek_core;
 using tamrek_store::Eintragsart;
-using tamrek_store::Verwandter;
 
 Result<void> wiedererkennen(SyncEngine& engine, Eintragsart art, const std::vector<Ankunft>& ankuenfte) {
   std::map<Wiederkennung, std::vector<ItemId>> neue;
   for (const auto& [id, wiederkennung] : ankuenfte)
-    if (!wiederkennung.empty()) neue[wiederkennung].push_back(id);
+    if (!wiederkennung.empty() && !TRY(steht_hier(engine.store, art, engine.account, id)))
+      neue[wiederkennung].push_back(id);
 
   struct Paar {
     ItemId neu;
@@ -27,11 +27,9 @@ Result<void> wiedererkennen(SyncEngine& engine, Eintragsart art, const std::vect
   std::vector<Paar> paare;
   std::vector<ItemId> stehen_hier;
   for (auto& [wiederkennung, ids] : neue) {
+    if (ids.size() != 1) continue;
     const auto alle = TRY(verwandte(engine.store, art, engine.account, wiederkennung));
-    std::erase_if(ids, [&](const ItemId& id) {
-      return std::ranges::any_of(alle, [&](const Verwandter& v) { return v.hier && v.id == id; });
-    });
-    if (alle.empty() || ids.size() != 1) continue;
+    if (alle.empty()) continue;
     Paar& paar = paare.emplace_back(std::move(ids.front()));
     for (const auto& [id, hier] : alle) {
       paar.fruehere.push_back(id);
