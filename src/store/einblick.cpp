@@ -5,6 +5,7 @@
 #include <ctime>
 
 #include "store/datenbank.h"
+#include "store/spalten.h"
 
 namespace tamrek_store {
 
@@ -123,10 +124,7 @@ Result<std::optional<Kurzfassung>> Einblick::kurzfassung(Eintragsart art, const 
 
 Result<std::optional<std::string>> Einblick::heutige_kennung(Eintragsart art, const Ort& ort) {
   if (std::ranges::count(TRY(konten()), ort.konto) == 0) return std::nullopt;
-  auto heute = TRY(db_->first<std::string>(
-                       "SELECT heute FROM kennungen WHERE account = ?1 AND frueher = ?2 AND heute <> ''",
-                       ort.konto, ort.kennung))
-                   .value_or(ort.kennung);
+  std::string heute = TRY(tamrek_store::heutige_kennung(*db_, ort.konto, ort.kennung));
   const bool da = art == Eintragsart::mail ? TRY(db_->one<bool>("SELECT EXISTS (SELECT 1 FROM " EMPFANGENE
                                                                 " WHERE m.account = ?1 AND m.id = ?2)",
                                                                 ort.konto, heute))

@@ -4,6 +4,7 @@
 
 #include "store/datenbank.h"
 #include "store/nachrichten_lesen.h"
+#include "store/spalten.h"
 
 namespace tamrek_store {
 
@@ -54,11 +55,14 @@ Result<bool> vermerken(Datenbank& db, Eintragsart art, std::string_view account,
 
 }  // namespace
 
-Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::string_view id) {
-  return TRY(store.db().first<ItemId>(
+Result<ItemId> heutige_kennung(Datenbank& db, std::string_view account, std::string_view id) {
+  return TRY(db.first<ItemId>(
                  "SELECT heute FROM kennungen WHERE account = ?1 AND frueher = ?2 AND heute <> ''", account,
                  id))
       .value_or(ItemId(id));
+}
+Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::string_view id) {
+  return heutige_kennung(store.db(), account, id);
 }
 
 Result<bool> steht_hier(Store& store, Eintragsart art, std::string_view account, std::string_view id) {

@@ -36,8 +36,7 @@ Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_
                                      std::string_view id);
 
 // The mailbox lies on another kind of server now. Drafts, and messages that something waits for, are found
-// there by their Message-ID,
-// "<…>".
+// there by their Message-ID, "<…>".
 Result<void> anbieterwechsel(Store& store, std::string_view account);
 
 // Entries that the provider knows again by the same key. Copies have the same one, too.

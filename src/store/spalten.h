@@ -17,6 +17,9 @@ namespace tamrek_store {
 // Queues a job. What the outbox tells of its message is as the message is now.
 Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag);
 
+// As kennungen.h has it, for whoever only looks at the file.
+Result<ItemId> heutige_kennung(Datenbank& db, std::string_view account, std::string_view id);
+
 // Reads the six columns anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, einladung_zusage.
 void read_row(Row& row, std::optional<tamrek_core::Anlass>& anlass);
 void read_row(Row& row, tamrek_core::Antwort& antwort);
