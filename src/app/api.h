@@ -118,12 +118,11 @@ public:
   Result<void> geteilt_anbinden(const std::string& konto, std::unique_ptr<tamrek_core::Backend> backend);
   Result<void> geteilt_merken_fuer(const std::string& konto, tamrek_core::Postfachart art,
                                    const std::string& server, const std::string& benutzer,
-                                   const std::string& geraet, const std::string& haupt);
+                                   const std::string& haupt);
   // A mailbox that the user removes is not attached by itself again, only by geteilt_merken_fuer().
   Result<void> freigabe_abwaehlen(const std::string& konto);
   Result<void> konto_merken(const std::string& konto);
   Result<void> konto_vergessen();
-  Result<void> haupt_auf_ews_merken(const std::string& server);  // drops the mail kept from Graph
   // These two drop the mail of the main account when another kind of provider kept it before.
   Result<void> graph_verbindung_merken();
   Result<void> ews_verbindung_merken(const std::string& server, const std::string& benutzer);

@@ -264,16 +264,6 @@ Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, in
   });
 }
 
-Result<void> postfach_umbenennen(Speicher& speicher, const std::string& alt, const std::string& neu) {
-  auto& db = speicher.db();
-  return db.transaction([&]() -> Result<void> {
-    const auto nennung = [](const std::string& konto) { return R"("konto":)" + Json(konto).write(); };
-    TRY(ueberall_ersetzen(db, nennung(alt), nennung(neu)));
-    TRY(db.run("UPDATE OR IGNORE gesehen SET konto=?2 WHERE konto=?1", alt, neu));
-    return speicher.neue_revision();
-  });
-}
-
 Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konten, int64_t jetzt) {
   auto& db = speicher.db();
   return db.transaction([&]() -> Result<void> {

@@ -17,9 +17,6 @@ Result<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& ko
 // so does work for other mailboxes.
 Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, int64_t jetzt);
 
-// The mailbox has another id from now on.
-Result<void> postfach_umbenennen(Speicher& speicher, const std::string& alt, const std::string& neu);
-
 // Of mailboxes that are switched off for models, and of no others: the model no longer sees what was said on
 // the ground of their texts, and work that knows them ends. The user does, and all comes back with them.
 Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konten, int64_t jetzt);

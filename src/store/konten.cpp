@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <iterator>
-#include <map>
 
 #include "base/unicode.h"
 #include "store/datenbank.h"
@@ -57,18 +56,6 @@ Result<std::optional<AccountId>> account_mit_adresse(Store& store, std::string_v
   const auto gleich = std::ranges::find(alle, base::lower(base::trim(adresse)),
                                         [](const AccountId& id) { return base::lower(id); });
   return gleich == alle.end() ? std::nullopt : std::optional(*gleich);
-}
-
-Result<std::vector<std::vector<AccountId>>> doppelte_konten(Store& store) {
-  std::map<std::string, std::vector<AccountId>> je_adresse;
-  for (AccountId& id : TRY(store.db().all<AccountId>(
-           "SELECT id FROM accounts WHERE id NOT IN (SELECT account FROM " ENTFERNTE_KONTEN
-           ") ORDER BY rowid DESC")))
-    je_adresse[base::lower(id)].push_back(std::move(id));
-  std::vector<std::vector<AccountId>> doppelte;
-  for (auto& [adresse, konten] : je_adresse)
-    if (konten.size() > 1) doppelte.push_back(std::move(konten));
-  return doppelte;
 }
 
 Result<std::vector<AccountId>> entfernte_konten(Store& store) {
@@ -200,44 +187,6 @@ Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account)
     return {};
   }));
   return ids;
-}
-
-Result<void> konto_uebernehmen(Store& store, std::string_view von, std::string_view nach,
-                               bool gleiche_kennungen) {
-  Datenbank& db = store.db();
-  return db.transaction([&]() -> Result<void> {
-    TRY(notizen_und_aufgaben_umziehen(store, von, nach));
-    // What the user has set himself counts more than what was found out.
-    TRY(
-        db.run("DELETE FROM anreden WHERE account = ?2 AND herkunft <> 'gesetzt' AND adresse IN "
-               "(SELECT adresse FROM anreden WHERE account = ?1 AND herkunft = 'gesetzt')",
-               von, nach));
-    for (const Sql sql :
-         {Sql("UPDATE outbox SET account = ?2 WHERE account = ?1 AND (?3 OR done_at IS NOT NULL OR " IST_POST
-              ")"),
-          Sql("UPDATE OR IGNORE neuanlagen SET account = ?2 WHERE account = ?1 AND ?3"),
-          Sql("UPDATE OR IGNORE kennungen SET account = ?2 WHERE account = ?1 AND ?3"),
-          Sql("UPDATE OR IGNORE folder_settings SET account = ?2 WHERE account = ?1 AND ?3"),
-          Sql("UPDATE OR IGNORE assist_ergebnis SET account = ?2 WHERE account = ?1 AND ?3")})
-      TRY(db.run(sql, von, nach, gleiche_kennungen));
-    for (const Sql sql :
-         {Sql("UPDATE OR IGNORE anreden SET account = ?2 WHERE account = ?1"),
-          Sql("UPDATE llm_verbrauch SET konto = ?2 WHERE konto = ?1"),
-          Sql("UPDATE account_settings SET value = ?2 WHERE key = 'eas_haupt' AND value = ?1 AND account <> "
-              "?1"),
-          Sql("INSERT OR IGNORE INTO account_settings (account, key, value) SELECT ?2, key, value "
-              "FROM account_settings WHERE account = ?1 AND key IN ('meldungen_an', 'postfach_eingeklappt')"),
-          Sql("INSERT INTO account_settings (account, key, value) SELECT ?2, key, value "
-              "FROM account_settings WHERE account = ?1 AND key = 'freigaben_abgewaehlt' "
-              "ON CONFLICT (account, key) DO UPDATE SET value = value || char(10) || excluded.value"),
-          // Drafts that only this computer has. By way of no folder at all, or nobody would count them.
-          Sql("UPDATE messages SET folder = '' WHERE account = ?1 AND id GLOB 'qd-entwurf-*' "
-              "AND EXISTS (SELECT 1 FROM folders WHERE account = ?2 AND role = 'drafts')"),
-          Sql("UPDATE messages SET account = ?2, folder = (SELECT id FROM folders WHERE account = ?2 "
-              "AND role = 'drafts') WHERE account = ?1 AND folder = '' AND id GLOB 'qd-entwurf-*'")})
-      TRY(db.run(sql, von, nach));
-    return {};
-  });
 }
 
 Result<NotizenUndAufgaben> notizen_und_aufgaben(Store& store, std::string_view account) {

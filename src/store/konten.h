@@ -37,8 +37,6 @@ Result<std::vector<AccountId>> accounts(Store& store);
 Result<bool> account_da(Store& store, std::string_view account);  // among those
 // The one with this address, which is the same in any letter case.
 Result<std::optional<AccountId>> account_mit_adresse(Store& store, std::string_view adresse);
-// Several accounts with one address, the newest first, as earlier versions made them.
-Result<std::vector<std::vector<AccountId>>> doppelte_konten(Store& store);
 Result<std::vector<KontoUebersicht>> account_uebersicht(Store& store);
 // An existing account stays unchanged.
 Result<void> ensure_account(Store& store, std::string_view id, std::string_view display_name,
@@ -55,11 +53,6 @@ Result<std::vector<AccountId>> entfernte_konten(Store& store);  // hidden, but n
 // its folders until others are listed: by them the jobs find out where their messages are now.
 Result<std::vector<ItemId>> delete_account(Store& store, std::string_view account);
 Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account);
-
-// Whatever `von` has that can't be fetched again goes over to `nach`, which is the same mailbox. With another
-// kind of server its ids mean nothing there.
-Result<void> konto_uebernehmen(Store& store, std::string_view von, std::string_view nach,
-                               bool gleiche_kennungen);
 
 Result<NotizenUndAufgaben> notizen_und_aufgaben(Store& store, std::string_view account);
 Result<void> notizen_und_aufgaben_umziehen(Store& store, std::string_view von, std::string_view nach);

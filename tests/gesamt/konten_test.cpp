@@ -396,56 +396,6 @@ TEST_F(Konten, AnAddressIsOneAccountHoweverItIsWritten) {
   EXPECT_EQ(konten(), "Team@firma.example ews 0\nanna@firma.example graph 1\n");
 }
 
-// Earlier versions made a second account of it.
-TEST_F(Konten, TwoAccountsOfOneAddressBecomeOneAndLoseNothing) {
-  rufen("aufgabe_merken", {{"titel", "Nur hier"}, {"erledigt", false}});
-  ASSERT_TRUE(exchange());
-  rufen("sync_now");
-  rufen("ki_umfang_setzen", {{"konto", anna}, {"umfang", "aus"}});
-  rufen("erinnerung_einstellen", {{"konto", anna}, {"minuten", 30}});
-  rufen("folder_favorit", {{"folder", nachricht("Angebot")["folder"]}, {"favorit", true}, {"konto", anna}});
-  site.grant(anna, team);
-  ASSERT_TRUE(bald([&] { return konten().contains(team); }));
-  ews.fault({.kind = server::Fault::Kind::hang_up, .match = "", .times = -1});
-  const Json brief = Json::object(
-      {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", "Zusage"}, {"html", "<p>Ja.</p>"}});
-  rufen("senden",
-        {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", "Zusage"}, {"html", "<p>Ja.</p>"}});
-  programm.reset();
-
-  const std::string zweite = "Anna@firma.example";
-  const auto datei = daten / "TAMREK" / "tamrek.db";
-  {
-    auto store = tamrek_store::Store::open(datei).value();
-    ASSERT_TRUE(ensure_account(store, zweite, zweite, zweite, "graph"));
-    for (const auto& [name, wert] : {std::pair("protokoll", "ews"), {"eas_haupt", "Anna@firma.example"}})
-      ASSERT_TRUE(set_konto_wert(store, zweite, name, wert));
-    for (const char* name : {"eas_server", "eas_benutzer"})
-      ASSERT_TRUE(set_konto_wert(store, zweite, name, konto_wert(store, anna, name)->value()));
-    ASSERT_TRUE(set_meta(store, "ms_konto", zweite));
-    ASSERT_TRUE(tamrek_auth::Anmeldespeicher().schreiben({.konto = zweite, .erneuerung = "geheim"}));
-  }
-  ews.clear_faults();
-  starten();
-  rufen("sync_now");
-  EXPECT_TRUE(bald([&] { return versandt().size() == 1; }));
-  rufen("sync_now");
-  EXPECT_EQ(konten(), "Anna@firma.example ews 2\nteam@firma.example ews-geteilt 1\n");
-  EXPECT_EQ(rufen("aufgaben", {{"nurOffene", true}}).size(), 1u);
-  EXPECT_EQ(rufen("ki_umfaenge").at(0)["wirksam"], Json("aus"));
-  EXPECT_EQ(rufen("erinnerung_vorlauf"), Json(30));
-  EXPECT_THAT(rufen("folders").write(), HasSubstr(R"("favorit":true)"));
-  // A letter that was begun in the first one can be sent.
-  Json weiter = brief;
-  weiter.set("konto", anna);
-  programm->rufen("senden", weiter);
-  EXPECT_TRUE(bald([&] { return versandt().size() == 2; }));
-  EXPECT_TRUE(bald([&] {
-    auto store = tamrek_store::Store::open(datei);
-    return store && entfernte_konten(*store)->empty();
-  }));
-}
-
 // Two programs at work on one mailbox would send everything twice.
 TEST_F(Konten, ASecondStartLeavesTheMailboxesAloneAndTakesOverLater) {
   ASSERT_TRUE(exchange());

@@ -32,28 +32,20 @@ namespace {
 // What is remembered of how to reach an account.
 struct Gemerkt {
   std::optional<Postfachart> art;
-  Text haupt, server, benutzer, geraet;
+  Text haupt, server, benutzer;
 };
 Result<Gemerkt> gemerkt(Store& store, const std::string& konto) {
   return Gemerkt{.art = TRY(postfachart(store, konto)),
                  .haupt = TRY(konto_wert(store, konto, "eas_haupt")),
                  .server = TRY(konto_wert(store, konto, "eas_server")),
-                 .benutzer = TRY(konto_wert(store, konto, "eas_benutzer")),
-                 .geraet = TRY(konto_wert(store, konto, "eas_geraet"))};
+                 .benutzer = TRY(konto_wert(store, konto, "eas_benutzer"))};
 }
 
 // None where what is needed to reach the mailbox wasn't remembered: it is left out then.
 std::optional<Verbindung> verbindung(const Gemerkt& stand, const std::string& konto) {
-  const bool zugang = stand.server && stand.benutzer;
   if (stand.art->weg == Postfachweg::graph) return Verbindung{.konto = konto};
-  if (!zugang || (stand.art->weg == Postfachweg::eas && !stand.geraet)) return std::nullopt;
-  return Verbindung{stand.art->weg, konto, *stand.server, *stand.benutzer,
-                    stand.art->weg == Postfachweg::eas ? *stand.geraet : ""};
-}
-
-std::unexpected<ApiError> fehlt(const char* art, const std::string& konto, const char* was) {
-  return std::unexpected(ApiError::ablage("Zum gemerkten " + std::string(art) + "-Postfach " + konto +
-                                          " fehlt " + was + ". Bitte neu verbinden."));
+  if (!stand.server || !stand.benutzer) return std::nullopt;
+  return Verbindung{stand.art->weg, konto, *stand.server, *stand.benutzer};
 }
 
 Result<std::vector<std::string>> abgewaehlt(Store& store, const std::string& haupt) {
@@ -130,17 +122,11 @@ Result<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::pat
   const Text konto = TRY(hauptkonto(store));
   if (!konto) return std::nullopt;
   const Gemerkt stand = TRY(gemerkt(store, *konto));
-  const auto weg = stand.art.value_or(Postfachart()).weg;
-  if (weg == Postfachweg::ews) {
-    if (!stand.server) return fehlt("EWS", *konto, "die Serveradresse");
-    return Verbindung{weg, *konto, *stand.server, stand.benutzer.value_or(*konto), ""};
-  }
-  if (weg == Postfachweg::eas) {
-    if (!stand.server) return fehlt("ActiveSync", *konto, "die Serveradresse");
-    if (!stand.geraet) return fehlt("ActiveSync", *konto, "die Geraetekennung");
-    return Verbindung{weg, *konto, *stand.server, stand.benutzer.value_or(*konto), *stand.geraet};
-  }
-  return Verbindung{.konto = *konto};
+  if (stand.art.value_or(Postfachart()).weg == Postfachweg::graph) return Verbindung{.konto = *konto};
+  if (!stand.server)
+    return std::unexpected(ApiError::ablage("Zum gemerkten EWS-Postfach " + *konto +
+                                            " fehlt die Serveradresse. Bitte neu verbinden."));
+  return Verbindung{Postfachweg::ews, *konto, *stand.server, stand.benutzer.value_or(*konto)};
 }
 
 Result<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::path& datenverzeichnis,
@@ -169,7 +155,7 @@ Result<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesyste
     if (id == haupt) continue;
     const Gemerkt stand = TRY(gemerkt(store, id));
     if (stand.haupt && stand.haupt != id) continue;  // shared by another account
-    if (!stand.art || stand.art->geteilt || stand.art->weg == Postfachweg::eas) continue;
+    if (!stand.art || stand.art->geteilt) continue;
     if (auto jede = verbindung(stand, id)) liste.push_back(std::move(*jede));
   }
   return liste;
@@ -196,20 +182,18 @@ Result<void> Api::geteilt_anbinden(const std::string& konto, std::unique_ptr<tam
     return std::unexpected(ApiError::ablage("Freigegebene Postfächer brauchen eine Ablage auf der Platte."));
   if (engine_von(konto)) return std::unexpected(ApiError::ablage(konto + " ist bereits angebunden."));
   Store eigener = TRY(store_oeffnen(*datenverzeichnis_));
-  TRY(ensure_account(eigener, konto, konto, konto, "eas"));
+  TRY(ensure_account(eigener, konto, konto, konto, "graph"));
   teilkonten_.emplace_back(new tamrek_sync::SyncEngine{std::move(backend), std::move(eigener), konto});
   bekanntgeben();
   return {};
 }
 
 Result<void> Api::geteilt_merken_fuer(const std::string& konto, Postfachart art, const std::string& server,
-                                      const std::string& benutzer, const std::string& geraet,
-                                      const std::string& haupt) {
+                                      const std::string& benutzer, const std::string& haupt) {
   TRY(set_konto_wert(store(), konto, "protokoll", art.text()));
   TRY(set_konto_wert(store(), konto, "eas_haupt", haupt));
   TRY(set_konto_wert(store(), konto, "eas_server", server));
   TRY(set_konto_wert(store(), konto, "eas_benutzer", benutzer));
-  TRY(set_konto_wert(store(), konto, "eas_geraet", geraet));
   TRY(abwaehlen(store(), haupt, konto, false));
   const int32_t tage = ganzzahl(TRY(konto_wert(store(), haupt, "aufbewahrung_tage")));
   TRY(set_konto_wert(store(), konto, "aufbewahrung_tage", std::to_string(tage)));
@@ -284,13 +268,6 @@ Result<void> Api::neu_holen(Postfachweg weg) {
   return {};
 }
 
-Result<void> Api::haupt_auf_ews_merken(const std::string& server) {
-  TRY(neu_holen(Postfachweg::ews));
-  TRY(set_konto_wert(store(), konto_id(), "protokoll", Postfachart{Postfachweg::ews}.text()));
-  TRY(set_konto_wert(store(), konto_id(), "eas_server", server));
-  return {};
-}
-
 Result<void> Api::weg_merken(Postfachweg weg) {
   if (TRY(postfachart(store(), konto_id())) != Postfachart{weg}) TRY(neu_holen(weg));
   TRY(set_konto_wert(store(), konto_id(), "protokoll", Postfachart{weg}.text()));
@@ -325,9 +302,7 @@ Result<std::vector<std::string>> Api::konten_abmelden(const std::vector<std::str
     const std::string haupt = TRY(konto_wert(store(), jedes, "eas_haupt")).value_or(jedes);
     // Nobody could open the mailboxes any more that others share with it.
     if (std::ranges::count(konten, haupt)) betroffen.push_back(jedes);
-    if (haupt == jedes && nachfolger.empty() &&
-        TRY(postfachart(store(), jedes)) != Postfachart{Postfachweg::eas})
-      nachfolger = jedes;
+    if (haupt == jedes && nachfolger.empty()) nachfolger = jedes;
   }
   for (const std::string& jedes : betroffen) engine_abmelden(jedes);
   std::erase_if(teilkonten_,

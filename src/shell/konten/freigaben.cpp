@@ -53,25 +53,21 @@ bool ist_anmassung(std::string_view adresse, const Verbindung& ueber, std::vecto
   const auto woanders = [&](const Verbindung& jede) {
     return !base::equal_ignoring_ascii_case(haus(jede.konto), haus(adresse));
   };
-  const auto endpunkt = [](const Verbindung& jede) {
-    return tamrek_ews::endpunkt_vom_wirt(jede.server).value_or("");
-  };
   std::erase_if(eigene, woanders);
-  return woanders(ueber) && !eigene.empty() && !std::ranges::count(eigene, endpunkt(ueber), endpunkt);
+  return woanders(ueber) && !eigene.empty() && !std::ranges::count(eigene, ueber.server, &Verbindung::server);
 }
 
 // Asks the Exchange server which mailboxes it offers the user. Those that the user has removed stay out.
 base::Result<std::vector<tamrek_ews::Entdeckt>> angebotene(const AppState& state, const EwsZugang& zugang,
                                                            const std::stop_token& stop) {
   constexpr std::string_view schema = "http://schemas.microsoft.com/exchange/autodiscover/outlook/";
-  const std::string endpunkt = TRY(tamrek_ews::endpunkt_vom_wirt(zugang.server));
   const std::string frage = R"(<?xml version="1.0" encoding="utf-8"?><Autodiscover xmlns=")" +
                             std::string(schema) + R"(requestschema/2006"><Request><EMailAddress>)" +
                             tamrek_ews::xml::geschuetzt(zugang.konto) +
                             "</EMailAddress><AcceptableResponseSchema>" + std::string(schema) +
                             "responseschema/2006a</AcceptableResponseSchema></Request></Autodiscover>";
   EwsZugang dort = zugang;
-  dort.server = endpunkt.substr(0, endpunkt.find('/', 8)) + "/autodiscover/autodiscover.xml";
+  dort.server = zugang.server.substr(0, zugang.server.find('/', 8)) + "/autodiscover/autodiscover.xml";
   const auto antwort = state.anbieter->ews_uebergang(dort)->rufen(frage, stop);
   if (!antwort) return std::unexpected(antwort.error().text());
   if (antwort->status != 200)
@@ -98,14 +94,6 @@ base::Result<std::vector<tamrek_ews::Entdeckt>> angebotene(const AppState& state
 
 }  // namespace
 
-std::string geraetekennung() {
-  char text[24];
-  std::snprintf(text, sizeof text, "QD%012llX%04X",
-                static_cast<unsigned long long>(now_ms() & 0xffff'ffff'ffff),
-                static_cast<unsigned>(getpid()) & 0xffff);
-  return text;
-}
-
 base::Result<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const Freigabe& freigabe,
                                                         std::unique_ptr<tamrek_core::Backend>& backend,
                                                         const std::stop_token& stop,
@@ -128,7 +116,7 @@ base::Result<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const F
     if (fertig) fertig = (*kern)->geteilt_anbinden(freigabe.adresse, std::move(backend));
     if (fertig)
       fertig = (*kern)->geteilt_merken_fuer(freigabe.adresse, {freigabe.weg, true}, freigabe.server,
-                                            freigabe.benutzer, freigabe.geraet, freigabe.haupt);
+                                            freigabe.benutzer, freigabe.haupt);
     if (!fertig) return std::unexpected(FreigabeFehler{fertig.error().text()});
     waechter_anpassen(state);
   }
@@ -180,7 +168,7 @@ void ews_freigaben_anbinden(tamrek_app::Api& kern, Angebotene postfaecher, const
                                               zugang.server, zugang.benutzer, zugang.konto);
     if (fertig) fertig = kern.geteilt_anbinden(adresse, std::move(backend));
     if (fertig)
-      fertig = kern.geteilt_merken_fuer(adresse, {Postfachweg::ews, true}, zugang.server, zugang.benutzer, "",
+      fertig = kern.geteilt_merken_fuer(adresse, {Postfachweg::ews, true}, zugang.server, zugang.benutzer,
                                         zugang.konto);
     if (!fertig) leistung::fehler("Freigabe " + adresse + " nicht angebunden: " + fertig.error().text());
   }
@@ -204,10 +192,9 @@ private:
   void durchgang() {
     const auto angeboten = angebotene(state_, zugang_, stop_);
     if (!angeboten) return;
-    const std::string geraet = geraetekennung();
     for (const tamrek_ews::Entdeckt& jedes : *angeboten) {
       if (stop_.stop_requested()) return;
-      hinzufuegen(jedes.adresse, geraet);
+      hinzufuegen(jedes.adresse);
     }
 
     const auto gemerkte = tamrek_app::geteilte_verbindungen(state_.datenverzeichnis, zugang_.konto);
@@ -219,14 +206,13 @@ private:
     }
   }
 
-  void hinzufuegen(const std::string& adresse, const std::string& geraet) {
+  void hinzufuegen(const std::string& adresse) {
     const auto gemerkte = tamrek_app::geteilte_verbindungen(state_.datenverzeichnis, zugang_.konto);
     if (!gemerkte || bekannt(state_, adresse, zugang_, *gemerkte)) return;
     auto backend = state_.anbieter->ews(zugang_, adresse);
     if (!backend->folders(stop_)) return;
     if (angemasst(adresse) && !abmelden(adresse)) return;
-    const Freigabe freigabe{adresse,          Postfachweg::ews, zugang_.server,
-                            zugang_.benutzer, geraet,           zugang_.konto};
+    const Freigabe freigabe{adresse, Postfachweg::ews, zugang_.server, zugang_.benutzer, zugang_.konto};
     while (!stop_.stop_requested()) {
       const auto fertig = freigabe_uebernehmen(state_, freigabe, backend, stop_);
       if (fertig)

@@ -7,7 +7,6 @@
 #include "app/ablage.h"
 #include "app/ausgenommen.h"
 #include "app/leser.h"
-#include "app/leser/doppelte_konten.h"
 #include "app/verbindungen.h"
 #include "base/at_end.h"
 #include "base/leistung.h"
@@ -40,9 +39,6 @@ using Backend = std::unique_ptr<tamrek_core::Backend>;
 
 namespace {
 
-constexpr const char* umzug =
-    "Dieses Postfach war über ActiveSync verbunden — das wurde entfernt. Der Abgleich läuft jetzt über EWS; "
-    "der Bestand wird einmal frisch geholt.";
 constexpr const char* anderswo =
     "QXV Vemra läuft schon in einem anderen Fenster. Hier kannst du Nachrichten lesen, ordnen und schreiben; "
     "abgeglichen und gesendet wird im anderen Fenster. Anhänge, Termine und Kontakte gehen erst, wenn es zu "
@@ -76,8 +72,6 @@ struct Schluessel {
       return std::unexpected(std::move(text));
     }
     schluessel.kennwort = std::move(**kennwort);
-    if (eigen.weg == Postfachweg::eas)
-      schluessel.eigen.server = TRY(tamrek_ews::endpunkt_vom_wirt(eigen.server));
     return schluessel;
   }
 
@@ -96,10 +90,6 @@ struct Schluessel {
 // A mailbox that the account of `schluessel` may open, too.
 base::Result<void> geteiltes_anbinden(Api& kern, const Schluessel& schluessel, const Verbindung& geteilt,
                                       bool haupt) {
-  if (geteilt.weg == Postfachweg::eas)
-    return std::unexpected("Das freigegebene Postfach " + geteilt.konto +
-                           " war über ActiveSync angebunden — bitte in den Einstellungen entfernen und neu "
-                           "eintragen (läuft dann über EWS).");
   const auto scheitern = [&](const std::string& grund) {
     return std::unexpected("Freigegebenes Postfach " + geteilt.konto +
                            (haupt ? " nicht angebunden: " : " konnte nicht angebunden werden: ") + grund);
@@ -169,12 +159,7 @@ Anschluss wiederherstellen(AppState& state, Api& kern) {
       ohne.unverbundene_nennen(bericht.unverbunden);
       return ohne;
     }
-    Api neu = TRY(Api::mit_backend(datenverzeichnis, schluessel->backend(), haupt->konto, haupt->konto));
-    if (haupt->weg == Postfachweg::eas) {
-      TRY(neu.haupt_auf_ews_merken(schluessel->eigen.server));
-      bericht.klagen.emplace_back(umzug);
-    }
-    return neu;
+    return Api::mit_backend(datenverzeichnis, schluessel->backend(), haupt->konto, haupt->konto);
   });
   if (!gebaut) {
     // The user must know, too: what is saved now is gone at the end.
@@ -212,23 +197,6 @@ void entfernte_vergessen(const AppState& state, Api& kern) {
   for (const std::string& jedes : entfernte_konten(kern.store()).value_or(std::vector<std::string>()))
     if (const auto weg = state.anmeldedienst->speicher.loeschen(jedes); !weg)
       leistung::fehler(weg.error().text());
-}
-
-// Before anybody works with either of them.
-void doppelte_vereinen(AppState& state) {
-  const auto ergebnis = [&]() -> mitarbeiter::Result<void> {
-    auto store = TRY(tamrek_app::store_oeffnen(state.datenverzeichnis));
-    const auto doppelte = TRY(tamrek_app::doppelte_konten(store));
-    if (doppelte.empty()) return {};
-    auto speicher = TRY(mitarbeiter::Speicher::oeffnen(state.datenverzeichnis));
-    for (const auto& jedes : doppelte) {
-      TRY(postfach_umbenennen(speicher, jedes.geht, jedes.bleibt));
-      TRY(vereinen(store, jedes));
-    }
-    const auto ausgeschaltete = TRY(tamrek_app::Ausgenommene::lesen(store)).postfaecher();
-    return verbergen(speicher, {ausgeschaltete.begin(), ausgeschaltete.end()}, now_ms());
-  }();
-  if (!ergebnis) leistung::fehler("Doppelte Konten: " + ergebnis.error().text());
 }
 
 // What isn't in their own database: opened attachments, and what the assistant knows.
@@ -345,7 +313,6 @@ void kern_oeffnen(AppState& state) {
       {
         const auto kern = state.kern->lock_trotzdem();
         gesperrt->release();
-        if (erstmals) doppelte_vereinen(state);
         fertig = unversehrt_erneuern(state, *kern);
         if (std::exchange(erstmals, false)) entfernte_vergessen(state, *kern);
       }
