@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <stop_token>
 #include <string_view>
 #include <utility>

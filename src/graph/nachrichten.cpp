@@ -171,7 +171,6 @@ Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
   return geladen;
 }
 
-// In the whole mailbox at once.
 // Mail alone, in the whole mailbox at once. Everything else keeps its id.
 Result<std::vector<tamrek_core::Fundort>> GraphBackend::wiederfinden(
     const tamrek_core::Wiederkennung& internet_id, const std::vector<CollectionId>&) {

@@ -1,9 +1,9 @@
+#include <span>
 #include <unordered_set>
 
 #include "core/namen.h"
 #include "store/adressen.h"
 #include "store/datenbank.h"
-#include "store/einige.h"
 #include "store/konten.h"
 #include "store/spalten.h"
 
@@ -32,37 +32,20 @@ std::optional<std::string> adresse_schluessel(std::string_view text) {
   return schluessel;
 }
 
-namespace {
-
-// Calls `merke` with key and name of everybody on the message, each key once.
-template <class F>
-Result<void> je_schluessel(const Address& from, const std::vector<Address>& to,
-                           const std::vector<Address>& cc, F&& merke) {
-  std::unordered_set<std::string> gesehen;
-  const auto eine = [&](const Address& address) -> Result<void> {
-    auto schluessel = adresse_schluessel(address.email);
-    if (!schluessel) return {};
-    const auto [einer, neu] = gesehen.insert(std::move(*schluessel));
-    return neu ? merke(*einer, zeigbarer_name(address)) : Result<void>();
-  };
-  TRY(eine(from));
-  for (const Address& address : to) TRY(eine(address));
-  for (const Address& address : cc) TRY(eine(address));
-  return {};
-}
-
-}  // namespace
-
 Result<void> korrespondenten_merken(Datenbank& db, const tamrek_core::Message& message, bool neu) {
-  TRY(je_schluessel(message.from, message.to, message.cc,
-                    [&](const std::string& schluessel, const std::optional<std::string>& name) {
-                      return db.run(
-                          "INSERT INTO adressen_bekannt (schluessel, name, anzahl) VALUES (?1, ?2, 1) "
-                          "ON CONFLICT(schluessel) DO UPDATE SET anzahl = anzahl + ?3, name = "
-                          "COALESCE(excluded.name, name) "
-                          "WHERE ?3 OR excluded.name <> COALESCE(name, '')",
-                          schluessel, name, neu);
-                    }));
+  std::unordered_set<std::string> gesehen;
+  for (const std::span<const Address> liste :
+       {std::span(&message.from, 1), std::span(message.to), std::span(message.cc)})
+    for (const Address& address : liste) {
+      const auto schluessel = adresse_schluessel(address.email);
+      if (!schluessel || !gesehen.insert(*schluessel).second) continue;
+      TRY(
+          db.run("INSERT INTO adressen_bekannt (schluessel, name, anzahl) VALUES (?1, ?2, 1) "
+                 "ON CONFLICT(schluessel) DO UPDATE SET anzahl = anzahl + ?3, name = "
+                 "COALESCE(excluded.name, name) "
+                 "WHERE ?3 OR excluded.name <> COALESCE(name, '')",
+                 *schluessel, zeigbarer_name(address), neu));
+    }
   if (!TRY(db.one<bool>(
           "SELECT EXISTS (SELECT 1 FROM folders WHERE account = ?1 AND id = ?2 AND role = 'sent')",
           message.account, message.folder)))
@@ -72,60 +55,6 @@ Result<void> korrespondenten_merken(Datenbank& db, const tamrek_core::Message& m
       TRY(db.run("UPDATE adressen_bekannt SET angeschrieben = 1 WHERE schluessel = ?1 AND NOT angeschrieben",
                  *schluessel));
   return {};
-}
-
-// Others read and write in between, so what arrives meanwhile may be counted once less. Nothing is lost when
-// it ends early: the next time begins anew.
-Result<void> adressen_nachtragen(Store& store) {
-  if (TRY(meta(store, "adressen_nachgetragen"))) return {};
-  struct Bekannt {
-    std::optional<std::string> name;
-    int64_t name_von = 0;  // the newest message that has one
-    uint64_t anzahl = 0;
-    bool angeschrieben = false;
-  };
-  std::map<std::string, Bekannt> bekannt;
-  constexpr int seite = 5000;
-  int64_t zuletzt = 0;
-  for (int gelesen = seite; gelesen == seite;) {
-    gelesen = 0;
-    TRY(store.db().each(
-        "SELECT nr, received_at, from_email, from_name, an_liste, cc_liste, EXISTS (SELECT 1 FROM folders f "
-        "WHERE f.account = m.account AND f.id = m.folder AND f.role = 'sent') FROM messages m WHERE nr > ?1 "
-        "ORDER BY nr LIMIT ?2",
-        [&](Row& row) {
-          int64_t zeit = 0;
-          Address from;
-          std::vector<Address> to, cc;
-          bool gesendet = false;
-          row.read(zuletzt, zeit, from.email, from.name, json_oder_leer(to), json_oder_leer(cc), gesendet);
-          ++gelesen;
-          (void)je_schluessel(from, to, cc, [&](const std::string& schluessel, auto&& name) {
-            Bekannt& einer = bekannt[schluessel];
-            ++einer.anzahl;
-            if (name && (!einer.name || zeit >= einer.name_von)) {
-              einer.name = name;
-              einer.name_von = zeit;
-            }
-            return Result<void>();
-          });
-          for (const Address& address : gesendet ? to : std::vector<Address>())
-            if (const auto schluessel = adresse_schluessel(address.email))
-              bekannt[*schluessel].angeschrieben = true;
-        },
-        zuletzt, seite));
-  }
-  auto naechster = bekannt.cbegin();
-  TRY(nach_und_nach(store, bekannt.size(), [&](size_t) {
-    const auto& [schluessel, einer] = *naechster++;
-    // The larger count: some mail was counted when it came.
-    return store.db().run(
-        "INSERT INTO adressen_bekannt (schluessel, name, anzahl, angeschrieben) VALUES (?1, ?2, ?3, ?4) "
-        "ON CONFLICT(schluessel) DO UPDATE SET anzahl = MAX(anzahl, excluded.anzahl), "
-        "name = COALESCE(name, excluded.name), angeschrieben = MAX(angeschrieben, excluded.angeschrieben)",
-        schluessel, einer.name, einer.anzahl, einer.angeschrieben);
-  }));
-  return set_meta(store, "adressen_nachgetragen", "1");
 }
 
 Result<void> gesendet_vermerken(Store& store, const std::vector<Address>& adressen, int64_t time) {
@@ -205,20 +134,6 @@ Result<void> kategorien_merken(Datenbank& db, const std::vector<std::string>& na
                  "ON CONFLICT(name) DO UPDATE SET zuletzt = excluded.zuletzt",
                  kurz, jetzt));
   return {};
-}
-
-Result<void> kategorien_nachtragen(Store& store) {
-  if (TRY(meta(store, "kategorien_nachgetragen"))) return {};
-  std::vector<std::string> namen;
-  TRY(store.db().each("SELECT DISTINCT kategorien FROM messages WHERE kategorien <> '[]'", [&](Row& row) {
-    std::vector<std::string> liste;
-    row.read(json_oder_leer(liste));
-    namen.insert(namen.end(), liste.begin(), liste.end());
-  }));
-  return store.db().transaction([&]() -> Result<void> {
-    TRY(kategorien_merken(store.db(), namen, store.jetzt()));
-    return set_meta(store, "kategorien_nachgetragen", "1");
-  });
 }
 
 Result<std::vector<std::string>> kategorien_in_gebrauch(Store& store) {

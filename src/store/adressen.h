@@ -20,7 +20,6 @@ struct AnredeEintrag {
 
 // The identity of a mail address, or none: "Eva <Eva@Firma.de>" gives "eva@firma.de".
 std::optional<std::string> adresse_schluessel(std::string_view text);
-Result<void> adressen_nachtragen(Store& store);
 Result<void> gesendet_vermerken(Store& store, const std::vector<tamrek_core::Address>& adressen,
                                 int64_t time);
 struct BekannteAdresse {
@@ -43,7 +42,6 @@ Result<std::vector<std::string>> vermerkte_adressen(Store& store);
 Result<void> eigene_adresse_setzen(Store& store, std::string_view address, int64_t time);
 Result<void> eigene_adresse_vergessen(Store& store, std::string_view address);
 
-Result<void> kategorien_nachtragen(Store& store);
 Result<std::vector<std::string>> kategorien_in_gebrauch(Store& store);
 
 // Salutations. Writing answers false when nothing was written; what was learnt never takes the place of what

@@ -2,7 +2,6 @@
 
 #include "base/sperre.h"
 #include "store/datenbank.h"
-#include "store/einige.h"
 #include "store/entwuerfe.h"
 #include "store/postausgang.h"
 #include "store/spalten.h"

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <memory>
 
 #include "core/auftrag.h"
@@ -25,7 +24,7 @@ struct NeuerAuftrag {
                           int64_t created_at);
 };
 
-// Of a job that a later version of the program has queued, the kind may be none: this one doesn't know it.
+// A job that can't be read has no kind: it fails alone.
 struct Auftrag {
   std::string client_token;
   uint32_t attempts = 0;

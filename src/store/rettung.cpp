@@ -58,12 +58,7 @@ enum class Pruefung { kurz, seiten, alles };
 Result<void> pruefen(const fs::path& datei, const Rettung& rettung, Pruefung pruefung) {
   if (!kopf_lesbar(datei)) return std::unexpected(StoreError::beschaedigt());
   const auto db = TRY(Datenbank::open(datei));
-  // A file of another program has no such table, and is left alone.
-  if (TRY(db->one<bool>(
-          "SELECT user_version < ?1 AND EXISTS (SELECT 1 FROM sqlite_schema WHERE name = 'meta') "
-          "FROM pragma_user_version",
-          rettung.fassung)))
-    return std::unexpected(StoreError::frueher());
+  TRY(fassung_verlangen(*db, rettung.fassung));
   if (pruefung == Pruefung::kurz) return {};
   constexpr Sql seiten = "PRAGMA quick_check(1)", alles = "PRAGMA integrity_check(1)";
   if (TRY(db->one<std::string>(pruefung == Pruefung::alles ? alles : seiten)) != "ok")
@@ -232,6 +227,18 @@ Result<fs::path> einsetzen(const fs::path& datei, int64_t jetzt) {
 }
 
 }  // namespace
+
+Result<void> fassung_verlangen(Datenbank& db, int64_t mindestens) {
+  // A new file has no such table, nor has one of another program. One statement, because another connection
+  // may be creating the tables right now.
+  if (!TRY(db.one<bool>(
+          "SELECT user_version < ?1 AND EXISTS (SELECT 1 FROM sqlite_schema WHERE name = 'meta') "
+          "FROM pragma_user_version",
+          mindestens)))
+    return {};
+  schaden_melden(db.file());
+  return std::unexpected(StoreError::frueher());
+}
 
 fs::path schadensmarke(const fs::path& datei) {
   return daneben(datei, ".beschaedigt");

@@ -25,7 +25,7 @@ struct Rettung {
   };
   std::function<Result<void>(const std::filesystem::path&)> anlegen;  // makes a new file with all tables
   std::vector<Tabelle> behalten;                                      // in this order
-  int64_t fassung = 0;            // a file with a lower `PRAGMA user_version` is of an earlier build
+  int64_t fassung = 0;                                                // see fassung_verlangen()
   bool immer_gruendlich = false;  // reads the whole file at each start: for small ones
   // SQL, run on what comes out of the copy, and on a file that is older than it: both may have missed
   // something.
@@ -70,6 +70,10 @@ Result<void> sicherheitskopie_erneuern(const std::filesystem::path& datei, std::
 // sent a second time without the user. The answer is to be kept until it lies in the outbox.
 Result<std::unique_lock<std::mutex>> vorab_sichern(const std::filesystem::path& datei,
                                                    const NeuerAuftrag& auftrag);
+
+// Refuses a file whose `PRAGMA user_version` is lower, which is of an earlier build: it is put aside like a
+// damaged one.
+Result<void> fassung_verlangen(Datenbank& db, int64_t mindestens);
 
 // The file beside the database that is there once an operation found it damaged: not every part of a database
 // is read at the start.

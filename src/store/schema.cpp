@@ -17,10 +17,6 @@ constexpr const char* schritte[] = {
 
 constexpr int64_t bekannt = erste_fassung + std::ssize(schritte) - 1;
 
-// In a new file all mail is noted as it comes. See adressen_nachtragen() and kategorien_nachtragen().
-constexpr const char* nichts_nachzutragen =
-    "INSERT INTO meta (key, value) VALUES ('adressen_nachgetragen', '1'), ('kategorien_nachgetragen', '1')";
-
 Result<int64_t> stand(Datenbank& db) {
   return db.one<int64_t>("PRAGMA user_version");
 }
@@ -60,10 +56,7 @@ Result<void> fassung_pruefen(Datenbank& db) {
     return std::unexpected(
         StoreError::datenbank("Der Datenbestand stammt aus einer neueren Programmfassung (Stand " +
                               std::to_string(vorhanden) + ", bekannt ist " + std::to_string(bekannt) + ")."));
-  if (0 < vorhanden && vorhanden < erste_fassung) {
-    schaden_melden(db.file());
-    return std::unexpected(StoreError::frueher());
-  }
+  TRY(fassung_verlangen(db, erste_fassung));
   // One statement, because another connection may be creating the tables right now.
   if (TRY(db.one<bool>("SELECT user_version = 0 AND EXISTS (SELECT 1 FROM sqlite_schema) "
                        "FROM pragma_user_version")))
@@ -80,7 +73,6 @@ Result<void> schema_einrichten(Datenbank& db) {
     for (int64_t fassung = std::max(bisher + 1, erste_fassung); fassung <= bekannt; ++fassung)
       TRY(db.script(schritte[fassung - erste_fassung] +
                     ("; PRAGMA user_version = " + std::to_string(fassung))));
-    if (bisher == 0) TRY(db.script(nichts_nachzutragen));
     return db.script(TRY(fehlende_spalten(db)));
   });
 }

@@ -4,9 +4,6 @@
 
 namespace tamrek_store {
 
-// The file can give back free pages in small steps. Older ones need a VACUUM after that.
-#define SCHRUMPFBAR "PRAGMA auto_vacuum = INCREMENTAL"
-
 // What `PRAGMA user_version` says of a file with the schema as it stands in schema.sql, without later steps.
 // One with less is of an earlier build: it is put aside, and what exists only there comes into a new one.
 constexpr int64_t erste_fassung = 13;

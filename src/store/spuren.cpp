@@ -1,7 +1,6 @@
 #include "store/datenbank.h"
 #include "store/loeschen.h"
 #include "store/protokoll.h"
-#include "store/schema.h"
 #include "store/suche.h"
 #include "store/textindex.h"
 
@@ -38,10 +37,9 @@ Result<void> woerter_aussortieren(Datenbank& db) {
 
 Result<void> Store::fuer_das_entfernen() {
   TRY(fuer_grosse_mengen());
-  // Deleted rows are overwritten. Free pages needn't be when they leave the file, and that spares a slow disk
+  // Deleted rows are overwritten. Free pages needn't be, for they leave the file, and that spares a slow disk
   // hundreds of megabytes.
-  return TRY(db_->one<bool>("PRAGMA auto_vacuum")) ? db_->einstellen("PRAGMA secure_delete = FAST")
-                                                   : Result<void>();
+  return db_->einstellen("PRAGMA secure_delete = FAST");
 }
 
 Result<void> Store::spuren_tilgen() {
@@ -51,15 +49,6 @@ Result<void> Store::spuren_tilgen() {
                             zeilen)) == zeilen;
   }));
   TRY(volltext_bereinigen(*this, *db_));
-  if (!TRY(db_->one<bool>("PRAGMA auto_vacuum"))) {
-    // Files from before new ones could shrink in steps have to be written anew for that.
-    constexpr int64_t schnell_geschrieben = 5000;  // pages
-    if (TRY(db_->one<int64_t>("PRAGMA page_count")) - TRY(db_->one<int64_t>("PRAGMA freelist_count")) >
-        schnell_geschrieben)
-      return {};
-    TRY(db_->einstellen(SCHRUMPFBAR));
-    TRY(db_->run("VACUUM"));
-  }
   return schrittweise(*db_, 1, [&](uint32_t) -> Result<bool> {
     TRY(db_->run("PRAGMA incremental_vacuum(200)"));
     return TRY(db_->one<int64_t>("PRAGMA freelist_count")) > 0;

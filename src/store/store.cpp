@@ -20,7 +20,9 @@ Result<Store> Store::open_in_memory(base::Clock uhr) {
 
 Result<Store> Store::einrichten(std::unique_ptr<Datenbank> db, base::Clock uhr) {
   TRY(fassung_pruefen(*db));
-  if (TRY(db->one<int64_t>("PRAGMA page_count")) == 0) TRY(db->einstellen(SCHRUMPFBAR));
+  // A new file will be able to give back free pages in small steps.
+  if (TRY(db->one<int64_t>("PRAGMA page_count")) == 0)
+    TRY(db->einstellen("PRAGMA auto_vacuum = INCREMENTAL"));
   TRY(db->use_write_ahead_log());  // stays without effect in memory
   TRY(db->einstellen("PRAGMA foreign_keys = ON"));
   TRY(db->einstellen("PRAGMA synchronous = NORMAL"));

@@ -68,9 +68,10 @@ public:
 
 private:
   Result<void> erledigen(const Auftrag& auftrag) {
-    // One at a time: there may be many large attachments in them.
+    constexpr const char* unlesbar = "Dieser Auftrag ist beschädigt.";
     if (auftrag.attempts >= tamrek_store::haengt_ab) return gescheitert();
-    if (!auftrag.art) return aufgeben(auftrag, "Diese Fassung von QXV Vemra kennt diesen Auftrag nicht.");
+    if (!auftrag.art) return aufgeben(auftrag, unlesbar);
+    // One at a time: there may be many large attachments in them.
     auto gelesen = outbox_inhalt(store_, auftrag.client_token);
     if (!gelesen) {  // the database hasn't the memory for it either
       tamrek::leistung::fehler("Postausgang: " + gelesen.error().text());
@@ -82,7 +83,7 @@ private:
                                   std::move(inhalt->payload));
     if (!mutation) {
       tamrek::leistung::fehler("Auftrag unlesbar: " + mutation.error());
-      return aufgeben(auftrag, "Dieser Auftrag ist beschädigt.");
+      return aufgeben(auftrag, unlesbar);
     }
     std::vector<Mutation> aenderung;  // filled by moving: a braced list would copy the attachments
     aenderung.push_back(std::move(*mutation));

@@ -219,7 +219,6 @@ TEST_F(Postausgang, ADraftKnowsWhatItAnswersAlsoInAnotherMailbox) {
   }
 }
 
-// It was queued by a later version of the program.
 TEST_F(Postausgang, AJobOfAnUnknownKindFailsAlone) {
   box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
   starten(3000);

@@ -83,46 +83,6 @@ TEST_F(Adressbuch, AStrangerWithAColleaguesNameDoesntGetBeforeTheColleague) {
     ok(upsert_message(store, message));
   }
   EXPECT_EQ(ok(bekannte_adressen(store, 1)), (std::vector<BekannteAdresse>{{"ben@firma.de", "Ben"}}));
-
-  // Earlier versions didn't note it.
-  ok(
-      store.db().script("UPDATE adressen_bekannt SET angeschrieben = 0; "
-                        "DELETE FROM meta WHERE key = 'adressen_nachgetragen'"));
-  ok(adressen_nachtragen(store));
-  EXPECT_EQ(ok(bekannte_adressen(store, 1)), (std::vector<BekannteAdresse>{{"ben@firma.de", "Ben"}}));
-}
-
-// Earlier versions of the program stored mail without noting who wrote it.
-TEST_F(Adressbuch, MailOfEarlierVersionsIsGoneThroughOnce) {
-  using Adressen = std::vector<BekannteAdresse>;
-  const auto geblieben = [&] { return ok(bekannte_adressen(store, 9)); };
-  const auto vergessen = [&] {
-    ok(store.db().script("DELETE FROM adressen_bekannt; DELETE FROM kategorien_bekannt"));
-  };
-  auto neuere = nachricht("m1"), aeltere = nachricht("m2");
-  neuere.received_at = 20;
-  neuere.kategorien = {"Rot"};
-  aeltere.received_at = 10;
-  aeltere.from.name = "Eva früher";
-  ok(upsert_message(store, neuere));
-  ok(upsert_message(store, aeltere));
-  vergessen();
-  ok(adressen_nachtragen(store));
-  ok(kategorien_nachtragen(store));
-  EXPECT_THAT(geblieben(), IsEmpty()) << "a new file needs none of it";
-
-  ok(store.db().script("DELETE FROM meta WHERE key LIKE '%_nachgetragen'"));
-  auto gezaehlt = nachricht("m3");
-  gezaehlt.from.name.reset();
-  ok(upsert_message(store, gezaehlt));
-  for (int i = 0; i < 2; ++i) {
-    ok(adressen_nachtragen(store));
-    ok(kategorien_nachtragen(store));
-    EXPECT_EQ(geblieben(), (Adressen{{"eva@firma.de", neuere.from.name}, {"ich@firma.de", std::nullopt}}));
-    EXPECT_EQ(
-        ok(store.db().one<int>("SELECT anzahl FROM adressen_bekannt WHERE schluessel = 'eva@firma.de'")), 3);
-    EXPECT_THAT(ok(kategorien_in_gebrauch(store)), ElementsAre("Rot"));
-  }
 }
 
 TEST_F(Adressbuch, OwnAddressesAndCategories) {

@@ -27,19 +27,16 @@ void fuellen(Store& store, const std::string& konto, int i, const std::string& w
 struct Fall {
   const char* name;
   int andere;       // messages of the account that stays
-  bool alt;         // the file is from before they could shrink
   int woerter = 0;  // beside the one that is looked for
 };
 class Entfernen : public testing::TestWithParam<Fall> {};
 INSTANTIATE_TEST_SUITE_P(, Entfernen,
-                         testing::Values(Fall{"FewOthers", 3, false}, Fall{"ManyOthers", 700, false},
-                                         Fall{"OldFile", 700, true}, Fall{"LongMail", 3, false, 500}),
+                         testing::Values(Fall{"FewOthers", 3}, Fall{"ManyOthers", 700},
+                                         Fall{"LongMail", 3, 500}),
                          [](const auto& fall) { return fall.param.name; });
 
 TEST_P(Entfernen, NothingStaysInTheFileThatBecomesSmaller) {
   Ordner ordner;
-  ok(Store::open(ordner.datei()));
-  if (GetParam().alt) sql(ordner.datei(), "PRAGMA journal_mode = DELETE; PRAGMA auto_vacuum = NONE; VACUUM");
   Store zuschauer = ok(Store::open(ordner.datei()));  // so that the log isn't removed by the last one's end
   for (const char* konto : {"bleibt", "geht"}) ok(ensure_account(zuschauer, konto, konto, konto, "graph"));
   ok(zuschauer.gebuendelt([&]() -> Result<void> {  // side by side on the same pages

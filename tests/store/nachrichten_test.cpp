@@ -1,13 +1,10 @@
 #include "store/nachrichten.h"
 #include "hilfen.h"
 #include "store/adressen.h"
-#include "store/einbettung.h"
 #include "store/kennungen.h"
 #include "store/konten.h"
-#include "store/kurztexte.h"
 #include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
-#include "store/suche.h"
 #include "store/textindex.h"
 
 namespace tamrek_store {
@@ -179,21 +176,6 @@ TEST(Loeschen, LargeMailboxesGoInSteps) {
   EXPECT_THAT(ok(accounts(store)), IsEmpty());
   EXPECT_FALSE(ok(konto_wert(store, "konto", "protokoll")));
   EXPECT_EQ(befund(ordner.datei()), "ok");
-}
-
-// Earlier only the preview of an HTML mail was kept as its text.
-TEST_F(Nachrichten, APreviewIsReplacedByTheWholeText) {
-  Message mail = nachricht("m1");
-  mail.body_text = "Anfang";
-  mail.body_html = "<p>Anfang</p>";
-  for (int i = 0; i < 100; ++i) *mail.body_html += "<p>Zeile " + std::to_string(i) + "</p>";
-  ok(upsert_message(store, mail));
-  ok(set_meta(store, "kurztexte", "1000"));
-  while (ok(kurztexte_ergaenzen(store, 1, 5)))
-    ;
-  EXPECT_TRUE(ok(message_row(store, "konto", "m1"))->body_text->contains("Zeile 99"));
-  EXPECT_EQ(ok(volltext_suchen(store, "\"zeile\"", {}, 9, false)).gesamt, 1u);
-  EXPECT_TRUE(ok(embed_queued(store, "konto/m1")));
 }
 
 }  // namespace

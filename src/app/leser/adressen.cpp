@@ -52,7 +52,6 @@ Result<void> bin_ich_setzen(Store& store, const std::vector<std::string>& adress
 }
 
 Result<std::vector<tamrek_store::BekannteAdresse>> adressen(Store& store) {
-  TRY(adressen_nachtragen(store));
   auto alle = TRY(bekannte_adressen(store, 20'000));
   // All mail names the user, who hardly ever means themselves when typing the first letters of a namesake.
   const auto eigene = TRY(eigene_adressen(store));

@@ -105,7 +105,6 @@ Result<void> kalender_farbe_setzen(Store& store, std::string_view kalender,
 }
 
 Result<std::vector<KategorieDto>> kategorie_farben(Store& store) {
-  TRY(kategorien_nachtragen(store));
   const Palette farben = TRY(palette(store, "kategorie_farben"));
   std::set<std::string> namen;
   for (const auto& [name, farbe] : farben) namen.insert(name);

@@ -9,7 +9,6 @@
 #include "mitarbeiter/speicher.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
-#include "store/kurztexte.h"
 #include "store/loeschen.h"
 #include "store/rettung.h"
 #include "store/suche.h"
@@ -24,8 +23,6 @@ void volltext_aufbau_starten(AppState& state) {
     // On a connection of its own: nobody waits for it.
     auto eigener = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
     if (!eigener) return;
-    while (kurztexte_ergaenzen(eigener->store(), 100, now_ms()).value_or(false))
-      if (!pause(state, 120ms)) return;
     auto ruhe = 120ms;
     auto nachrichten = tamrek_store::schrittweite(200);
     for (int fehlversuche = 0; pause(state, ruhe);) {

@@ -5,8 +5,8 @@
 // What the program tidies up beside the user's work.
 namespace tamrek {
 
-// Completes stored texts that are previews only, then fills the full-text table with mail from before it
-// existed: in small steps between the user's own.
+// Fills the full-text table anew once it was emptied, for it was damaged: in small steps between the user's
+// own.
 void volltext_aufbau_starten(AppState& state);
 
 // Gives memory back that the start, a sync or a search left behind, which the heap would keep for later.

@@ -58,11 +58,8 @@ std::optional<Modellschluessel> modellschluessel(AppState& state) {
   const auto eintrag = state.anmeldedienst->speicher.lesen(tamrek_auth::eintrag_modell);
   if (!eintrag || !*eintrag || (*eintrag)->erneuerung.value_or("").empty()) return std::nullopt;
   const auto leser = state.leser->lock_trotzdem();
-  const auto gemerkt = meta(leser->store(), schluessel_fuer).value_or(std::nullopt);
-  // Older versions had one service at a time.
-  return Modellschluessel{
-      *(*eintrag)->erneuerung,
-      gemerkt ? *gemerkt : dienst(meta(leser->store(), "llm_url").value_or("").value_or(""))};
+  return Modellschluessel{*(*eintrag)->erneuerung,
+                          meta(leser->store(), schluessel_fuer).value_or(std::nullopt).value_or("")};
 }
 
 // In between it is nobody's, so that no crash gives a key to another service.
