@@ -12,47 +12,17 @@ using tamrek_store::Datenbank;
 
 namespace {
 
-constexpr const char* schema_grund =
-#include "schema-grund.inc"
+constexpr const char* schema =
+#include "schema.inc"
     ;
-constexpr const char* schema_gedaechtnis =
-#include "schema-gedaechtnis.inc"
-    ;
+constexpr int64_t fassung = 1;  // a file with less is of an earlier build
 
 constexpr const char* suche_neu = "INSERT INTO gedaechtnis_suche(gedaechtnis_suche) VALUES('rebuild')";
 constexpr const char* dateiname = "mitarbeiter.db";
 
-template <class... P>
-Result<void> spalte_ergaenzen(Datenbank& db, tamrek_store::Sql fehlt, const std::string& aendern,
-                              const P&... parameter) {
-  if (!TRY(db.one<bool>(fehlt, parameter...))) TRY(db.script(aendern));
-  return {};
-}
-
-// Files of older versions lack some columns. The memory needs them, so they come first.
-Result<void> spalten_ergaenzen(Datenbank& db) {
-  struct Spalte {
-    const char *tabelle, *name, *vorgabe;
-  };
-  static constexpr Spalte spalten[] = {{"nachrichten", "gespraech", "1"}, {"arbeit", "gespraech", "1"},
-                                       {"aktionen", "gespraech", "1"},    {"wissen", "gespraech", "0"},
-                                       {"nachrichten", "arbeit", "0"},    {"aktionen", "gefragt", "0"},
-                                       {"nachrichten", "frage", "0"}};
-  for (const auto& [tabelle, name, vorgabe] : spalten)
-    TRY(spalte_ergaenzen(db, "SELECT EXISTS(SELECT 1 FROM pragma_table_info(?1) WHERE name = ?2)",
-                         std::string("ALTER TABLE ") + tabelle + " ADD COLUMN " + name +
-                             " INTEGER NOT NULL DEFAULT " + vorgabe,
-                         tabelle, name));
-  return {};
-}
-
 Result<void> einrichten(Datenbank& db) {
-  TRY(db.script(schema_grund));
-  TRY(spalten_ergaenzen(db));
-  TRY(db.script(schema_gedaechtnis));
-  if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM meta WHERE id='gedaechtnisIndex1')"))) return {};
-  TRY(db.script(suche_neu));
-  TRY(db.run("INSERT OR IGNORE INTO meta VALUES('gedaechtnisIndex1','1')"));
+  TRY(tamrek_store::fassung_verlangen(db, fassung));
+  TRY(db.script(schema + ("; PRAGMA user_version = " + std::to_string(fassung))));
   return {};
 }
 
@@ -69,7 +39,8 @@ tamrek_store::Result<void> anlegen(const std::filesystem::path& datei) {
 // Everything but the search, which is made from the rest. The copy does without what nobody would miss: an
 // old state of the jobs would have them done twice.
 tamrek_store::Rettung rettungsplan() {
-  tamrek_store::Rettung rettung{.anlegen = anlegen, .behalten = {}, .suche_erneuern = suche_neu};
+  tamrek_store::Rettung rettung{
+      .anlegen = anlegen, .behalten = {}, .fassung = fassung, .suche_erneuern = suche_neu};
   const auto muster = Datenbank::open_in_memory();
   if (!muster || !einrichten(**muster)) return rettung;
   const auto namen = (*muster)->all<std::string>(

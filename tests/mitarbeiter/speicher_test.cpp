@@ -34,31 +34,6 @@ struct Assistentenspeicher : MitSpeicher {
   }
 };
 
-TEST_F(Assistentenspeicher, OpeningAgainChangesNothingAndCompletesOldFiles) {
-  EXPECT_THAT(ok(speicher.thema()).titel, "Allgemein");
-  const auto alt = ordner / "alt";
-  std::filesystem::create_directory(alt);
-  {
-    auto db = tamrek_store::Datenbank::open(alt / "mitarbeiter.db").value();
-    db->script(
-          "CREATE TABLE nachrichten(id INTEGER PRIMARY KEY, rolle TEXT NOT NULL, text TEXT NOT NULL, "
-          "zeit INTEGER NOT NULL);"
-          "INSERT INTO nachrichten VALUES (1, 'nutzer', 'Die Rechnung fehlt', 5);"
-          "CREATE TABLE wissen(id INTEGER PRIMARY KEY, art TEXT NOT NULL, text TEXT NOT NULL, quelle TEXT "
-          "NOT NULL, zeit INTEGER NOT NULL);"
-          "INSERT INTO wissen VALUES (1, 'regel', 'Kurz', 'Nutzer', 5)")
-        .value();
-  }
-  Speicher alter = ok(Speicher::oeffnen(alt));
-  EXPECT_EQ(ok(alter.verlauf(5)).size(), 1u);
-  EXPECT_EQ(ok(alter.wissen()).size(), 1u);
-  EXPECT_EQ(alter.db()
-                .one<int64_t>("SELECT rowid FROM gedaechtnis_suche WHERE gedaechtnis_suche MATCH 'rechnung'")
-                .value(),
-            1);
-  EXPECT_EQ(alter.db().one<std::string>("SELECT vorgang FROM wissen_versionen").value(), "übernommen");
-}
-
 TEST_F(Assistentenspeicher, SettingsHaveDefaultsAndDamagedOnesAreAnError) {
   EXPECT_EQ(ok(speicher.einstellungen()).tageslimit, 120u);
   ok(speicher.setzen("einstellungen", R"({"aktiv":true,"frueher":1,"kontext":{"fensterToken":300000}})"));

@@ -1,3 +1,49 @@
+-- The tables of mitarbeiter.db. Runs whenever the program first opens the file, for one that was rescued may lack rows.
+-- Whoever changes a table counts `fassung` up in speicher.cpp.
+
+CREATE TABLE IF NOT EXISTS meta(id TEXT PRIMARY KEY, wert TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS nachrichten(
+  id INTEGER PRIMARY KEY,
+  rolle TEXT NOT NULL,
+  text TEXT NOT NULL,
+  zeit INTEGER NOT NULL,
+  gespraech INTEGER NOT NULL DEFAULT 1,
+  arbeit INTEGER NOT NULL DEFAULT 0,
+  frage INTEGER NOT NULL DEFAULT 0);
+CREATE TABLE IF NOT EXISTS wissen(
+  id INTEGER PRIMARY KEY,
+  art TEXT NOT NULL,  -- "regel" or "erinnerung"
+  text TEXT NOT NULL,
+  quelle TEXT NOT NULL,
+  zeit INTEGER NOT NULL,
+  gespraech INTEGER NOT NULL DEFAULT 0);
+-- What the assistant has seen or made itself, so that it is no event again.
+CREATE TABLE IF NOT EXISTS gesehen(
+  art TEXT NOT NULL, konto TEXT NOT NULL, id TEXT NOT NULL, PRIMARY KEY(art, konto, id));
+CREATE TABLE IF NOT EXISTS arbeit(
+  id INTEGER PRIMARY KEY,
+  art TEXT NOT NULL,
+  inhalt TEXT NOT NULL,  -- JSON
+  status TEXT NOT NULL DEFAULT 'wartet',
+  zeit INTEGER NOT NULL,
+  gespraech INTEGER NOT NULL DEFAULT 1);
+CREATE TABLE IF NOT EXISTS aktionen(
+  id INTEGER PRIMARY KEY,
+  arbeit INTEGER NOT NULL,
+  werkzeug TEXT NOT NULL,
+  argumente TEXT NOT NULL,  -- JSON
+  status TEXT NOT NULL,
+  ergebnis TEXT,  -- JSON
+  zeit INTEGER NOT NULL,
+  gespraech INTEGER NOT NULL DEFAULT 1,
+  gefragt INTEGER NOT NULL DEFAULT 0);
+CREATE INDEX IF NOT EXISTS arbeit_status ON arbeit(status, id);
+-- Model calls by day (UTC).
+CREATE TABLE IF NOT EXISTS verbrauch(tag INTEGER PRIMARY KEY, aufrufe INTEGER NOT NULL DEFAULT 0);
+CREATE TABLE IF NOT EXISTS gespraeche(
+  id INTEGER PRIMARY KEY, titel TEXT NOT NULL, zeit INTEGER NOT NULL, archiviert INTEGER NOT NULL DEFAULT 0);
+INSERT OR IGNORE INTO gespraeche(id, titel, zeit) VALUES (1, 'Allgemein', 0);
+
 -- A topic groups conversations that share one memory.
 CREATE TABLE IF NOT EXISTS gedaechtnis_themen(id INTEGER PRIMARY KEY, titel TEXT NOT NULL);
 CREATE TABLE IF NOT EXISTS gespraech_themen(gespraech INTEGER PRIMARY KEY, thema INTEGER NOT NULL);
@@ -143,14 +189,11 @@ CREATE TABLE IF NOT EXISTS gedaechtnis_loeschvorschau(
   ablauf INTEGER NOT NULL,
   ergebnis TEXT);
 
--- The word index leaves out what was cleaned up. Older files have these triggers without that condition.
-DROP TRIGGER IF EXISTS gedaechtnis_suche_neu;
-DROP TRIGGER IF EXISTS gedaechtnis_suche_weg;
-DROP TRIGGER IF EXISTS gedaechtnis_suche_aendern;
-CREATE TRIGGER gedaechtnis_suche_neu AFTER INSERT ON nachrichten BEGIN
+-- The word index leaves out what was cleaned up.
+CREATE TRIGGER IF NOT EXISTS gedaechtnis_suche_neu AFTER INSERT ON nachrichten BEGIN
 INSERT INTO gedaechtnis_suche(rowid,text) SELECT new.id,new.text WHERE new.id>coalesce((SELECT bis FROM gedaechtnis_bereinigt WHERE gespraech=new.gespraech),0); END;
-CREATE TRIGGER gedaechtnis_suche_weg AFTER DELETE ON nachrichten BEGIN
+CREATE TRIGGER IF NOT EXISTS gedaechtnis_suche_weg AFTER DELETE ON nachrichten BEGIN
 INSERT INTO gedaechtnis_suche(gedaechtnis_suche,rowid,text) SELECT 'delete',old.id,old.text WHERE old.id>coalesce((SELECT bis FROM gedaechtnis_bereinigt WHERE gespraech=old.gespraech),0); END;
-CREATE TRIGGER gedaechtnis_suche_aendern AFTER UPDATE OF text ON nachrichten BEGIN
+CREATE TRIGGER IF NOT EXISTS gedaechtnis_suche_aendern AFTER UPDATE OF text ON nachrichten BEGIN
 INSERT INTO gedaechtnis_suche(gedaechtnis_suche,rowid,text) SELECT 'delete',old.id,old.text WHERE old.id>coalesce((SELECT bis FROM gedaechtnis_bereinigt WHERE gespraech=old.gespraech),0);
 INSERT INTO gedaechtnis_suche(rowid,text) SELECT new.id,new.text WHERE new.id>coalesce((SELECT bis FROM gedaechtnis_bereinigt WHERE gespraech=new.gespraech),0); END;
