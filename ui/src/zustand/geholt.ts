@@ -9,16 +9,7 @@ const SCHLUESSEL = "kalender.geholt";
 /** When the account's appointments came for the first time. */
 type Geholt = Readonly<Record<string, number>>;
 
-function lies(): Geholt {
-  const wert = liesSeite<Geholt | readonly string[]>(SCHLUESSEL, {});
-  if (!(wert instanceof Array)) return wert;
-  // Earlier versions knew only that they had come. What counts is the first start of this one.
-  const seitJetzt = Object.fromEntries(wert.map((konto) => [konto, Date.now()]));
-  merkeSeite(SCHLUESSEL, seitJetzt);
-  return seitJetzt;
-}
-
-export const geholteKalender = speicher<Geholt>(lies());
+export const geholteKalender = speicher<Geholt>(liesSeite(SCHLUESSEL, {}));
 
 function setze(neu: Geholt): void {
   geholteKalender.setze(neu);

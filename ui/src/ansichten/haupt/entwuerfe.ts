@@ -5,7 +5,7 @@ import type { Entwurf } from "../../typen";
 import { biete, nimmZurueck } from "../../zustand/angebote";
 import { bleibendesKonto } from "../../zustand/postfach";
 import { meldeAenderung } from "../../zustand/takte";
-import { fassungsname, vermerkeNach } from "../verfassen/bezug";
+import { fassungsname, vermerke } from "../verfassen/bezug";
 import { gibFrei } from "../verfassen/dateien";
 import { ladePostausgang, postausgang } from "../postausgang/auftraege";
 import { briefe, hoereFenster, IM_POSTAUSGANG } from "../verfassen/zwischenstand";
@@ -48,7 +48,7 @@ async function bieteAn(entwurf: Entwurf, token: string): Promise<void> {
     entwurf = { ...entwurf, gespeichert: { id: gespeichert.kennung, konto: entwurf.konto, stand: "" } };
     await briefe.sichere(token, entwurf);
   } else if (gesendet || gespeichert?.vorhanden) {
-    if (gesendet) await vermerkeNach(entwurf, token).catch(() => undefined);
+    if (gesendet) await vermerke(entwurf, token, "senden");
     await briefe.sichere(token, null);
     return meldeAenderung();
   }

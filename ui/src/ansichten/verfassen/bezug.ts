@@ -33,22 +33,6 @@ export async function vermerke(e: Entwurf, brief: string, weg: "senden" | "entwu
   }
 }
 
-/** For a letter that was sent just before the program was killed. */
-export async function vermerkeNach(e: Entwurf, brief: string): Promise<void> {
-  const worauf = bezug(e);
-  // The program takes the draft away by itself. Earlier versions left that to the window.
-  if (worauf && e.modus === "entwurf" && e.mailStand === undefined) {
-    const [n, ordner] = await Promise.all([
-      befehle.message(worauf),
-      befehle.folders({ konto: worauf.konto }),
-    ]);
-    // It may have been deleted before.
-    if (n?.id === worauf.id && ordner.find((o) => o.id === n.folder)?.role === "drafts")
-      await befehle.loeschen(worauf);
-  }
-  await vermerke(e, brief, "senden");
-}
-
 /** What the program calls this version of the letter. A letter goes out once, and is saved as often as one likes. */
 export const fassungsname = (token: string, { gespeichert }: Entwurf) =>
   gespeichert ? `${token}/${gespeichert.id}` : token;
