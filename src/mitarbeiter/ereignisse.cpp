@@ -71,15 +71,13 @@ Result<Ungesehenes> ungesehene(Datenbank& assistent, Einblick& haupt, Eintragsar
   return neues;
 }
 
-// The same message may come again under another id, after it was moved. Its Message-ID stays; those from
-// before that was kept are known by their heads.
+// The same message may come again under another id, after it was moved. Its Message-ID stays; one that
+// has none is known by its head.
 Result<bool> ist_neue_mail(Speicher& speicher, std::string_view konto, const Kurzfassung& mail) {
-  constexpr const char* art = "mail-identitaet";
-  const std::string kopf = mail.titel + "\n" + mail.inhalt.substr(0, mail.inhalt.find("; Inhalt: "));
-  if (mail.internet_id.empty()) return speicher.gesehen(art, konto, kopf);
-  const bool von_frueher = TRY(speicher.db().one<bool>(
-      "SELECT EXISTS(SELECT 1 FROM gesehen WHERE art=? AND konto=? AND id=?)", art, konto, kopf));
-  return TRY(speicher.gesehen(art, konto, mail.internet_id)) && !von_frueher;
+  return speicher.gesehen("mail-identitaet", konto,
+                          mail.internet_id.empty()
+                              ? mail.titel + "\n" + mail.inhalt.substr(0, mail.inhalt.find("; Inhalt: "))
+                              : mail.internet_id);
 }
 
 // What an account has had: all of its entries until that time.
