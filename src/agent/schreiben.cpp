@@ -57,6 +57,8 @@ base::Result<Schreibergebnis, AgentError> geprueft(const Schreibhilfe& hilfe, st
   if (const auto zahlen = fremde_zahlen(quelle, *text, 1); !zahlen.empty()) return erfunden(zahlen[0]);
   if (const auto worte = fremde_worte(quelle + "\n" + eingabe.empfaenger, *text); !worte.empty())
     return erfunden(worte[0]);
+  if (const std::string wort = verlorene_verneinung(eingabe.text, *text); !ist_betreff && !wort.empty())
+    return verloren(wort);
   if (ist_betreff || hilfe.art == Schreibart::ausformulieren)
     return Schreibergebnis{ist_betreff, std::move(*text)};
   if (const auto zahlen = fremde_zahlen(*text, eingabe.text, 1); !zahlen.empty()) return verloren(zahlen[0]);

@@ -258,7 +258,44 @@ bool dasselbe(const Wort& alt, const Wort& neu) {
   return aehnlich(alt.form, neu.form);
 }
 
+// Sentences or their parts, each as its words.
+std::vector<std::vector<Wort>> teile(std::string_view text, std::string_view enden) {
+  std::vector<std::vector<Wort>> alle;
+  while (!text.empty()) {
+    const size_t ende = std::min(text.find_first_of(enden), text.size());
+    alle.push_back(woerter(text.substr(0, ende)));
+    text.remove_prefix(std::min(ende + 1, text.size()));
+  }
+  return alle;
+}
+
+bool verneint(const Wort& wort) {
+  return wort.verneint || (wort.wendung >= 1 && wort.wendung <= 5) || wort.wendung == 10;
+}
+
 }  // namespace
+
+std::string verlorene_verneinung(std::string_view quelle, std::string_view text) {
+  constexpr size_t sagt_etwas = 4;  // letters
+  const auto neue = teile(text, ".!?\n");
+  for (const std::vector<Wort>& alter : teile(quelle, ".,;:!?\n")) {
+    const auto nein = std::ranges::find_if(alter, verneint);
+    // "Nicht nur" says yes.
+    if (nein == alter.end() || (nein + 1 != alter.end() && (nein + 1)->form == U"nur")) continue;
+    std::vector<std::u32string_view> worum;
+    for (const Wort& wort : alter)
+      if (!verneint(wort) && wort.form.size() >= sagt_etwas) worum.emplace_back(wort.form);
+    // A word like "leider" may have gone with it.
+    const auto sagt_dasselbe = [&](const std::vector<Wort>& neuer) {
+      const auto fehlen = std::ranges::count_if(worum, [&](std::u32string_view wort) {
+        return std::ranges::none_of(neuer, [&](const Wort& jedes) { return jedes.form == wort; });
+      });
+      return std::ranges::none_of(neuer, verneint) && 4 * static_cast<size_t>(fehlen) <= worum.size();
+    };
+    if (worum.size() > 1 && std::ranges::any_of(neue, sagt_dasselbe)) return std::string(nein->geschrieben);
+  }
+  return "";
+}
 
 Eingriff eingriff(std::string_view alter_text, std::string_view neuer_text) {
   constexpr size_t zu_viele = 10'000'000;  // comparisons

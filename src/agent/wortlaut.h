@@ -19,6 +19,9 @@ std::string ohne_neuen_gruss(std::string text, std::string_view quelle);
 std::vector<std::string> fremde_worte(std::string_view quelle, std::string_view text,
                                       bool auch_neben_daten = true);
 
+// The "nicht" of a sentence that says the opposite by now; "" when there is none.
+std::string verlorene_verneinung(std::string_view quelle, std::string_view text);
+
 // What was done to a text that should only have its mistakes corrected; "" when it was left as it is.
 struct Eingriff {
   std::string fehlt, dazu;

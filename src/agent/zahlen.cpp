@@ -348,7 +348,11 @@ public:
   explicit Angaben(std::string_view text) {
     const std::vector<Zahl> alle = zahlen(text);
     daten_ = daten(alle);
-    for (const Zahl& zahl : alle) aufnehmen(zahl);
+    for (const Zahl& zahl : alle) {
+      aufnehmen(zahl);
+      if (const auto vorn = static_cast<size_t>(zahl.geschrieben.data() - text.data()); vorn <= text.size())
+        uhrzeit_aufnehmen(text.substr(0, vorn), zahl);
+    }
   }
 
   void aufnehmen(const Zahl& zahl) {
@@ -370,6 +374,30 @@ public:
       if (zahl.einheit == tag && *dauer % 7 == 0) auch(*dauer / 7, woche);
     }
     reihenfolgen_.merge(reihenfolgen(zahl));
+  }
+
+  // "Halb drei" is 2:30 or 14:30.
+  void uhrzeit_aufnehmen(std::string_view davor, const Zahl& zahl) {
+    static constexpr std::pair<std::string_view, int> angaben[] = {
+        {"halb", -30}, {"viertel nach", 15}, {"dreiviertel", -15}, {"viertel vor", -15}};
+    const auto volle = base::parse_u32(zahl.werte[0]);
+    if (zahl.werte.size() != 1 || !volle || *volle < 1 || *volle > 12) return;
+    const std::string worte =
+        base::lower(base::trim_end(davor.substr(davor.size() - std::min<size_t>(davor.size(), 16))));
+    for (const auto& [wort, minuten] : angaben) {
+      if (!worte.ends_with(wort)) continue;
+      const int um = static_cast<int>(*volle) * 60 + minuten;
+      for (const int zeit : {um, (um + 12 * 60) % (24 * 60)}) {
+        const std::string stunde = ohne_nullen(std::to_string(zeit / 60)), danach = std::to_string(zeit % 60);
+        for (const std::string& wert : {stunde, danach}) {
+          werte_.insert(wert);
+          einheiten_[wert].insert(0);
+        }
+        angebrochene_.insert(stunde);
+        reihenfolgen_.emplace(stunde, danach);
+      }
+      return;
+    }
   }
 
   bool decken(const Zahl& zahl) const {

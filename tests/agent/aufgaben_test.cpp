@@ -246,20 +246,35 @@ TEST(Schreibhilfe, InventsAndLosesNoNumbers) {
       {"am 8. und 9. Mai", "Am 8. Mai und am 9.5."},
       {"am 2026-05-08 um 9.10 Uhr", "am 8. Mai 2026 um 09:10 Uhr"},
       {"in einer Woche, eine Frage", "In 1 Woche, 1 Frage"},
-      {"siehe 3.2, Eva Mai", "Siehe Abschnitt 3.2"}};
+      {"siehe 3.2, Eva Mai", "Siehe Abschnitt 3.2"},
+      {"Treffen um halb drei", "Treffen um 14:30 Uhr"},
+      {"Treffen um 14:30 Uhr", "Treffen um halb drei"},
+      {"Um Viertel nach neun geht es los", "Beginn 9.15 Uhr"},
+      {"Ich liefere nicht nur Pumpen", "Ich liefere Pumpen und mehr"}};
   for (const auto& [eigener, neuer] : gleiche)
     EXPECT_EQ(hilfe(R"({"art":"kuerzen"})", eigener, neuer),
               R"({"kind":"text","text":)" + base::Json(neuer).write() + "}");
   for (const auto& [eigener, neuer] :
-       {std::pair("um 14:00 Uhr", "um 14:30 Uhr"), std::pair("20.000 Euro", "20 Euro"),
-        std::pair("am 3. Februar", "am 3. März 9"), std::pair("bis 01.02.2027", "bis 02.01.2027"),
-        std::pair("am 1. Februar", "am 2.1."), std::pair("am 1.2.", "am 2. Januar"),
-        std::pair("Wir liefern am 8. Mai", "Wir liefern am 9. Mai"), std::pair("Komm am 8. Mai", "Komm bald"),
-        std::pair("8. Mai passt", "9. Mai passt"), std::pair("Ruf 040 / 555-0199 an", "Ruf 040 5550198 an"),
-        std::pair("am 3. Mai", "am 5. Mai"), std::pair("am 10. November", "am 11. November"),
-        std::pair("am 3. Mai", "am 3. Juni"), std::pair("am 1. Mai und 2. Juni", "am 2. Mai und 1. Juni"),
-        std::pair("Lieferung im Mai", "5 Stück im Mai"), std::pair("Lieferung im Mai", "Lieferung im Juni"),
-        std::pair("eine Rückfrage", "1 % Skonto"), std::pair("2. Rate fällig", "3. Rate fällig"),
+       {std::pair("Leider können wir am Freitag nicht liefern.", "Wir können am Freitag liefern."),
+        std::pair("Treffen um halb drei", "Treffen um 15:30 Uhr"),
+        std::pair("um 14:00 Uhr", "um 14:30 Uhr"),
+        std::pair("20.000 Euro", "20 Euro"),
+        std::pair("am 3. Februar", "am 3. März 9"),
+        std::pair("bis 01.02.2027", "bis 02.01.2027"),
+        std::pair("am 1. Februar", "am 2.1."),
+        std::pair("am 1.2.", "am 2. Januar"),
+        std::pair("Wir liefern am 8. Mai", "Wir liefern am 9. Mai"),
+        std::pair("Komm am 8. Mai", "Komm bald"),
+        std::pair("8. Mai passt", "9. Mai passt"),
+        std::pair("Ruf 040 / 555-0199 an", "Ruf 040 5550198 an"),
+        std::pair("am 3. Mai", "am 5. Mai"),
+        std::pair("am 10. November", "am 11. November"),
+        std::pair("am 3. Mai", "am 3. Juni"),
+        std::pair("am 1. Mai und 2. Juni", "am 2. Mai und 1. Juni"),
+        std::pair("Lieferung im Mai", "5 Stück im Mai"),
+        std::pair("Lieferung im Mai", "Lieferung im Juni"),
+        std::pair("eine Rückfrage", "1 % Skonto"),
+        std::pair("2. Rate fällig", "3. Rate fällig"),
         std::pair("Anzahlung\n2. Rate fällig", "Anzahlung\n3. Rate fällig")})
     EXPECT_THAT(hilfe(R"({"art":"kuerzen"})", eigener, neuer), StartsWith(form)) << neuer;
   EXPECT_EQ(hilfe(R"({"art":"betreff"})", "x", " Angebot 7 "), R"({"kind":"betreff","betreff":"Angebot 7"})");
