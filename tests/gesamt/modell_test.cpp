@@ -314,6 +314,12 @@ TEST_F(Modell, FindsMailByWhatItMeans) {
   EXPECT_EQ(rufen("einbett_modell_setzen", {{"modell", "andere"}})["verworfen"], Json(0));
   ASSERT_TRUE(bald([&] { return verwandte("Ausfall") == "Störung"; }));
 
+  // Switched off and on again, the service has both of its models.
+  rufen("modell_setzen", {{"url", ""}, {"modell", ""}});
+  EXPECT_EQ(verwandte("Ausfall"), "unverfuegbar");
+  einrichten();
+  EXPECT_TRUE(bald([&] { return verwandte("Ausfall") == "Störung"; }));
+
   // A server that fails takes no message out of the search for good.
   http.fault({.kind = server::Fault::Kind::refuse, .match = "embeddings", .status = 503, .times = 7});
   box.deliver("dora@kunde.example", "Hotel", "Das Zimmer ist reserviert.");

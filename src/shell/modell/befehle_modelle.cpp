@@ -70,7 +70,35 @@ const tamrek_agent::AssistEingabe& probenachricht() {
 
 // ---- the text model
 
+// The model for the search by meaning goes with its service, and comes back with it.
+constexpr const char* einbetter_zuvor = "llm_einbett_zuvor";
+std::string zuvor(const Modellzugang& zugang, const std::string& modell) {
+  return dienst(zugang.einstellung.url) + " " + modell;
+}
+
+Result<void> einbetter_merken(AppState& state, const Modellzugang& bisher) {
+  if (!bisher.einstellung.eingerichtet()) return {};
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  const std::string modell = TRY(meta(leser->store(), "llm_einbett_modell")).value_or("");
+  TRY(set_meta(leser->store(), einbetter_zuvor, modell.empty() ? "" : zuvor(bisher, modell)));
+  return {};
+}
+
+Result<void> einbetter_zurueckholen(AppState& state, const Modellzugang& zugang) {
+  TRY(einbetter_abschalten(state));
+  {
+    auto leser = TRY(sperren(*state.leser, "leser"));
+    const std::string gemerkt = TRY(meta(leser->store(), einbetter_zuvor)).value_or(""),
+                      anfang = zuvor(zugang, "");
+    if (!gemerkt.starts_with(anfang)) return {};
+    TRY(set_meta(leser->store(), "llm_einbett_modell", gemerkt.substr(anfang.size())));
+  }
+  TRY(einbetter_einsetzen(state, zugang));
+  return alles_einbetten(state);
+}
+
 Result<void> modell_abschalten(AppState& state) {
+  TRY(einbetter_merken(state, TRY(modellzugang(state))));
   TRY(merken(state, {}));
   modell_einsetzen(state, nullptr);
   return einbetter_abschalten(state);
@@ -141,7 +169,8 @@ Result<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, s
   zugang.einstellung.fenster = anbieter->fenster_erfragen(leitung.stop());
   TRY(leitung.noch_gewollt());
   TRY(uebernehmen(state, zugang));
-  return zugang.gleicher_dienst(bisher) ? einbetter_einsetzen(state, zugang) : einbetter_abschalten(state);
+  if (!zugang.gleicher_dienst(bisher)) return einbetter_zurueckholen(state, zugang);
+  return einbetter_einsetzen(state, zugang);
 }
 
 Result<std::string> modell_pruefen(AppState& state, Leitung& leitung) {
