@@ -130,8 +130,8 @@ export function Verlauf() {
 
   const richte = () => {
     const k = kasten.current!;
-    // The reader has just moved up; the event that tells it is still to come.
-    if (k.scrollTop < zuletzt.current - NAH && k.scrollHeight - k.clientHeight - k.scrollTop > NAH)
+    // The reader has just moved; the event that tells it is still to come.
+    if (Math.abs(k.scrollTop - zuletzt.current) > NAH && k.scrollHeight - k.clientHeight - k.scrollTop > NAH)
       folgt.current = false;
     const g = gezeigt.current;
     if (g?.beitrag.isConnected) {
@@ -187,8 +187,8 @@ export function Verlauf() {
     const rest = k.scrollHeight - k.clientHeight - k.scrollTop;
     // Only what the reader does decides; this event also comes after `richte`. A wheel begins with small steps.
     const schritt = k.scrollTop - zuletzt.current;
-    if (schritt < 0 && rest >= NAH) folgt.current = false;
-    else if (schritt > 0 && rest < NAH) {
+    if (schritt && rest >= NAH) folgt.current = false;
+    else if (schritt > 0) {
       folgt.current = true;
       begrenzt.current = false;
       gelesen.current = letzteKarte(k);
