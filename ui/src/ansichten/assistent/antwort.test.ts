@@ -37,6 +37,15 @@ describe("an answer is split at its blocks", () => {
     for (const antwort of falsch) expect(bloecke(antwort)[0]!.art, antwort).toBe("roh");
   });
 
+  test("a number in quotes is a number", () => {
+    const geschrieben = { "7": 7, "12.5": 12.5, "1.234": 1234, "1.234,5 €": 1234.5, "-3 %": -3 };
+    const werte = Object.keys(geschrieben).map((wert) => ({ name: wert, wert }));
+    const block = bloecke(zaun("diagramm", { art: "balken", titel: "", einheit: "", werte }))[0];
+    expect(block?.art === "diagramm" && block.diagramm.werte.map((w) => w.wert)).toEqual(
+      Object.values(geschrieben),
+    );
+  });
+
   test("a card of another kind, or one too many, doesn't turn all of them into text", () => {
     const termin = { art: "termin", kennung: "t", titel: "Abnahme", beginn: "2027-01-05T09:00" };
     const block = bloecke(

@@ -73,6 +73,16 @@ export function liesJson(text: string): unknown {
 const text = (wert: unknown): string =>
   typeof wert === "string" ? wert.trim() : typeof wert === "number" ? wert.toLocaleString("de-DE") : "";
 
+/** Models also put a number into quotes, and then often write it for people: "1.234,5 €". */
+function zahl(wert: unknown): number | null {
+  if (typeof wert === "number") return Number.isFinite(wert) ? wert : null;
+  const ziffern = typeof wert === "string" ? /^[^\d.,-]*(-?\d[\d.,]*)[^\d]*$/.exec(wert)?.[1] : undefined;
+  if (!ziffern) return null;
+  const deutsch = ziffern.includes(",") || /^-?\d{1,3}(\.\d{3})+$/.test(ziffern);
+  const gelesen = Number(deutsch ? ziffern.replaceAll(".", "").replace(",", ".") : ziffern);
+  return Number.isFinite(gelesen) ? gelesen : null;
+}
+
 /** The entries, when there are some, not too many, and all of them can be read. */
 function liste<T>(wert: unknown, hoechstens: number, lies: (e: unknown) => T | null): T[] | null {
   if (!Array.isArray(wert) || wert.length < 1 || wert.length > hoechstens) return null;
@@ -177,11 +187,10 @@ const FORMEN: Record<string, (inhalt: string) => Block | null> = {
   diagramm: (inhalt) => {
     const d = liesJson(inhalt);
     if (!istObjekt(d) || (d.art !== "balken" && d.art !== "linie")) return null;
-    const werte = liste(d.werte, 12, (w) =>
-      istObjekt(w) && typeof w.wert === "number" && Number.isFinite(w.wert)
-        ? { name: text(w.name), wert: w.wert }
-        : null,
-    );
+    const werte = liste(d.werte, 12, (w) => {
+      const wert = istObjekt(w) ? zahl(w.wert) : null;
+      return istObjekt(w) && wert !== null ? { name: text(w.name), wert } : null;
+    });
     return (
       werte && {
         art: "diagramm",

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { wesentliches } from "./freigabe";
+import { kartenname, wesentliches } from "./freigabe";
 
 test("a change tells without a click what it has changed", () => {
   const montag = new Date(2027, 0, 11, 9).getTime();
@@ -16,4 +16,11 @@ test("a change tells without a click what it has changed", () => {
     [{ text: "Rechnungen werden Aufgaben" }, "Rechnungen werden Aufgaben"],
   ] as const)
     expect(wesentliches(argumente)).toBe(soll);
+});
+
+test("two letters that are called the same are told apart by who gets them", () => {
+  const name = (an: unknown) =>
+    kartenname({ id: 1, zeit: 0, werkzeug: "mail.senden", argumente: { betreff: "Danke", an } });
+  expect(name("eva@hafen.example")).toBe("E-Mail senden: „Danke“ an eva@hafen.example");
+  expect(name(["a@b.example", "c@d.example"])).toBe("E-Mail senden: „Danke“ an a@b.example, c@d.example");
 });

@@ -8,6 +8,9 @@ import { istObjekt, liesJson } from "./bloecke";
 import { benenne } from "./protokoll";
 import { argumentname, rang } from "./werkzeuge";
 
+const liste = (wert: unknown) => (Array.isArray(wert) ? (wert as unknown[]) : []);
+const istText = (wert: unknown) => typeof wert === "string" && wert.trim() !== "";
+
 export interface Freigabe {
   id: number;
   werkzeug: string;
@@ -22,12 +25,12 @@ export const ZUSTAENDE: Record<string, { text: string; symbol: string; art?: "gu
   freigabe: { text: "wartet auf deine Freigabe", symbol: "hand-palm" },
   bestaetigt: { text: "bestätigt", symbol: "check" },
   laeuft: { text: "läuft", symbol: "circle-notch" },
+  versendet: { text: "läuft", symbol: "circle-notch" },
   erledigt: { text: "ausgeführt", symbol: "check-circle", art: "gut" },
   abgelehnt: { text: "abgelehnt", symbol: "x-circle" },
   abgelaufen: { text: "abgelaufen", symbol: "clock" },
   nicht_ausgefuehrt: { text: "nicht ausgeführt", symbol: "x-circle" },
   ausgang_pruefen: { text: "Ausgang unklar — bitte prüfen", symbol: "warning-circle", art: "schlecht" },
-  ausgang_unbekannt: { text: "Ausgang unklar — bitte prüfen", symbol: "warning-circle", art: "schlecht" },
 };
 
 /** Null: no card but a text, such as after a clean-up. */
@@ -42,11 +45,12 @@ export function liesFreigabe(text: string): Freigabe | null {
   };
 }
 
-/** "E-Mail senden: „Angebot“" */
+/** "E-Mail senden: „Angebot“ an eva@hafen.example" */
 export function kartenname({ werkzeug, argumente: a }: Freigabe): string {
   const worum = istObjekt(a) ? [a._vemraEintrag, a.betreff, a.titel, a.name] : [];
   const titel = worum.find((w) => typeof w === "string" && w.trim());
-  return benenne(werkzeug, titel, a);
+  const an = istObjekt(a) && werkzeug.startsWith("mail.") ? [a.an].flat().filter(istText) : [];
+  return benenne(werkzeug, titel, a) + (an.length ? ` an ${an.join(", ")}` : "");
 }
 
 /** What the outcome of an action says to the user. */
@@ -73,8 +77,6 @@ function alsText(wert: unknown): string {
   if (typeof wert === "object") return JSON.stringify(wert, null, 2);
   return String(wert);
 }
-
-const liste = (wert: unknown) => (Array.isArray(wert) ? (wert as unknown[]) : []);
 
 const ANTWORTEN = new Map<unknown, string>([
   ["zusagen", "Zusagen"],
