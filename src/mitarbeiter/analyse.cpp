@@ -87,13 +87,13 @@ struct Faktstand {
 // One analysis on its way into the tables, inside the transaction.
 class Aufnahme {
 public:
-  Aufnahme(Speicher& speicher, const Analyseherkunft& herkunft, int64_t jetzt)
-      : speicher_(speicher), db_(speicher.db()), herkunft_(herkunft), jetzt_(jetzt) {}
+  Aufnahme(Speicher& speicher, int64_t gespraech, const Analyseherkunft& herkunft, int64_t jetzt)
+      : speicher_(speicher), gespraech_(gespraech), db_(speicher.db()), herkunft_(herkunft), jetzt_(jetzt) {}
 
   Result<void> alles(const ThemenAnalyse& analyse) {
     auto text = TRY(
         db_.first<std::string>("SELECT text FROM nachrichten WHERE id=? AND gespraech=? AND rolle='nutzer'",
-                               herkunft_.nachricht, speicher_.gespraech));
+                               herkunft_.nachricht, gespraech_));
     if (!text) return std::unexpected("Diese Nachricht gibt es im Gespräch nicht.");
     nachricht_ = std::move(*text);
     for (const ThemenVorschlag& jedes : analyse.themen) TRY(zuordnen(jedes));
@@ -101,7 +101,7 @@ public:
     TRY(db_.run("INSERT INTO gedaechtnis_analysen VALUES(?,?)", herkunft_.nachricht, jetzt_));
     // An answer that is under way would be thrown away and asked for again.
     if (analyse.themen.empty() && analyse.fakten.empty()) return {};
-    return speicher_.revision_erhoehen(jetzt_);
+    return speicher_.revision_erhoehen(gespraech_, jetzt_);
   }
 
 private:
@@ -111,14 +111,14 @@ private:
     if (!hoechstens(titel, 120) || !sicher(vorschlag.sicherheit)) return {};
     auto bekannt = TRY(faden_namens(titel));
     if (!bekannt && !darf_heissen(titel)) {
-      titel = base::first_chars(TRY(speicher_.thema()).titel, 120);
+      titel = base::first_chars(TRY(speicher_.thema(gespraech_)).titel, 120);
       bekannt = TRY(faden_namens(titel));
     }
     const int64_t faden =
         bekannt
-            ? TRY(faden_ziel(speicher_, *bekannt))
+            ? TRY(faden_ziel(speicher_, gespraech_, *bekannt))
             : TRY(db_.one<int64_t>("INSERT INTO gedaechtnis_faeden(gespraech,titel) VALUES(?,?) RETURNING id",
-                                   speicher_.gespraech, titel));
+                                   gespraech_, titel));
     // The database layer binds no fractions; their JSON text becomes one in the column.
     TRY(db_.run("INSERT OR IGNORE INTO gedaechtnis_zuordnung VALUES(?,?,CAST(? AS REAL))",
                 herkunft_.nachricht, faden, base::to_json(vorschlag.sicherheit)));
@@ -133,7 +133,7 @@ private:
         db_.first<int64_t>("SELECT f.id FROM gedaechtnis_faeden f JOIN gespraech_themen g ON "
                            "g.gespraech=f.gespraech WHERE g.thema=(SELECT thema FROM gespraech_themen "
                            "WHERE gespraech=?) AND lower(f.titel)=lower(?) ORDER BY f.id LIMIT 1",
-                           speicher_.gespraech, titel));
+                           gespraech_, titel));
   }
 
   Result<void> aufnehmen(const FaktVorschlag& vorschlag) {
@@ -190,14 +190,14 @@ private:
         TRY(db_.first<int64_t>("SELECT e.id FROM gedaechtnis_erinnerungen e JOIN gespraech_themen g ON "
                                "g.gespraech=e.gespraech WHERE g.thema=(SELECT thema FROM gespraech_themen "
                                "WHERE gespraech=?) AND e.schluessel IN (?,?) ORDER BY e.id LIMIT 1",
-                               speicher_.gespraech, schluessel, verdeckt));
+                               gespraech_, schluessel, verdeckt));
     if (vorschlag.bestehend <= 0) {
       if (gleicher) return *gleicher;
       return TRY(db_.one<int64_t>(
           "INSERT INTO gedaechtnis_erinnerungen(gespraech,faden,schluessel) VALUES(?,?,?) RETURNING id",
-          speicher_.gespraech, faden, darf_heissen(schluessel) ? schluessel : verdeckt));
+          gespraech_, faden, darf_heissen(schluessel) ? schluessel : verdeckt));
     }
-    const auto im_thema = TRY(fakten(speicher_));
+    const auto im_thema = TRY(fakten(speicher_, gespraech_));
     if (std::ranges::find(herkunft_.gezeigt, vorschlag.bestehend) == herkunft_.gezeigt.end() ||
         std::ranges::find(im_thema, vorschlag.bestehend, &Fakt::erinnerung) == im_thema.end() ||
         (gleicher && *gleicher != vorschlag.bestehend))
@@ -213,6 +213,7 @@ private:
   }
 
   Speicher& speicher_;
+  const int64_t gespraech_;
   tamrek_store::Datenbank& db_;
   const Analyseherkunft& herkunft_;
   const int64_t jetzt_;
@@ -227,7 +228,7 @@ Result<bool> analyse_fertig(Speicher& speicher, int64_t nachricht) {
                                      nachricht));
 }
 
-Result<void> analyse_speichern(Speicher& speicher, const Analyseherkunft& herkunft,
+Result<void> analyse_speichern(Speicher& speicher, int64_t gespraech, const Analyseherkunft& herkunft,
                                const ThemenAnalyse& analyse, int64_t jetzt) {
   if (!TRY(ged_beleg_erlaubt(speicher, herkunft.nachricht)))
     return std::unexpected("Die ursprüngliche Nachricht wurde aus der Gedächtnisnutzung entfernt.");
@@ -238,7 +239,7 @@ Result<void> analyse_speichern(Speicher& speicher, const Analyseherkunft& herkun
         TRY(speicher.abgebrochen(herkunft.arbeit)))
       return std::unexpected("Gedächtnis oder Auftrag hat sich geändert; Analyse verworfen.");
     if (TRY(analyse_fertig(speicher, herkunft.nachricht))) return {};
-    return Aufnahme(speicher, herkunft, jetzt).alles(analyse);
+    return Aufnahme(speicher, gespraech, herkunft, jetzt).alles(analyse);
   });
 }
 
@@ -250,19 +251,19 @@ Result<int64_t> version_einfuegen(Speicher& speicher, const Fakt& fakt) {
       fakt.erinnerung, fakt.text, fakt.beleg, fakt.zitat, fakt.quelle, fakt.zeit));
 }
 
-Result<void> thema_verbinden(Speicher& speicher, int64_t thema, int64_t jetzt) {
+Result<void> thema_verbinden(Speicher& speicher, int64_t gespraech, int64_t thema, int64_t jetzt) {
   auto& db = speicher.db();
   return db.transaction([&]() -> Result<void> {
     if (!TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM gedaechtnis_themen WHERE id=?)", thema)))
       return std::unexpected("Thema nicht gefunden.");
-    if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech=? AND status IN "
-                         "('wartet','laeuft','freigabe','budget','pausiert'))",
-                         speicher.gespraech)))
+    if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech=? AND art IN "
+                         "('chat','freigabe') AND status IN ('wartet','laeuft','freigabe'))",
+                         gespraech)))
       return std::unexpected(
           "Bitte laufende Aufträge dieses Gesprächs vor dem Themenwechsel abschließen oder stoppen.");
-    TRY(db.run("UPDATE gespraech_themen SET thema=? WHERE gespraech=?", thema, speicher.gespraech));
-    TRY(speicher.revision_erhoehen(jetzt));
-    return speicher.setzen("kontextStand:" + std::to_string(speicher.gespraech), "");
+    TRY(db.run("UPDATE gespraech_themen SET thema=? WHERE gespraech=?", thema, gespraech));
+    TRY(speicher.revision_erhoehen(gespraech, jetzt));
+    return speicher.setzen("kontextStand:" + std::to_string(gespraech), "");
   });
 }
 

@@ -30,10 +30,10 @@ struct Schutzfrage {
 
 constexpr Schutzfrage schutzfragen[] = {
     {"SELECT count(*) FROM arbeit WHERE gespraech IN " ARCHIV
-     " AND status NOT IN ('erledigt','lernt','abgebrochen','fehler','abgelaufen')",
+     " AND art IN ('chat','freigabe') AND status IN ('wartet','laeuft','freigabe')",
      Schutz::arbeit, "Laufende oder noch nicht geklärte Arbeit schützt dieses Archiv."},
     {"SELECT count(*) FROM aktionen WHERE gespraech IN " ARCHIV
-     " AND status NOT IN ('erledigt','abgelehnt','abgelaufen','fehler','nicht_ausgefuehrt')",
+     " AND status NOT IN ('erledigt','abgelehnt','abgelaufen','nicht_ausgefuehrt')",
      Schutz::freigaben, "Offene Freigaben oder unklare Aktionsausgänge müssen zuerst geklärt werden."},
     {"SELECT count(*) FROM gedaechtnis_pflege p JOIN gedaechtnis_erinnerungen e ON e.id=p.erinnerung WHERE "
      "e.gespraech IN " ARCHIV " AND p.wichtig=1",
@@ -62,7 +62,7 @@ constexpr Schutzfrage schutzfragen[] = {
      "NOT IN " ARCHIV " AND json_extract(f.value,'$[1]') IN " ARCHIV,
      Schutz::bezuege, bezuege}};
 
-Result<Umfang> umfang(Speicher& speicher) {
+Result<Umfang> umfang(Speicher& speicher, int64_t gespraech) {
   return TRY(speicher.db().one<Umfang>(
       "SELECT (SELECT count(*) FROM gedaechtnis_erinnerungen e WHERE gespraech IN " ARCHIV
       " AND NOT EXISTS(SELECT 1 FROM gedaechtnis_entfernt x WHERE x.art='erinnerung' AND x.id=e.id)),"
@@ -78,11 +78,11 @@ Result<Umfang> umfang(Speicher& speicher) {
       " AND NOT EXISTS(SELECT 1 FROM gedaechtnis_entfernt x WHERE x.art='objekt' AND x.id=o.id)),"
       "(SELECT count(*) FROM gedaechtnis_vektoren v JOIN gedaechtnis_versionen f ON f.id=v.version JOIN "
       "gedaechtnis_erinnerungen e ON e.id=f.erinnerung WHERE e.gespraech IN " ARCHIV ")",
-      speicher.gespraech));
+      gespraech));
 }
 
 // When anything in the archive last changed.
-Result<int64_t> zuletzt(Speicher& speicher) {
+Result<int64_t> zuletzt(Speicher& speicher, int64_t gespraech) {
   return TRY(speicher.db().one<int64_t>(
       "SELECT max(zeit) FROM (SELECT coalesce(max(zeit),0) AS zeit FROM nachrichten WHERE gespraech "
       "IN " ARCHIV " UNION ALL SELECT coalesce(max(zeit),0) FROM wissen WHERE gespraech IN " ARCHIV
@@ -93,7 +93,7 @@ Result<int64_t> zuletzt(Speicher& speicher) {
       " UNION ALL SELECT coalesce(max(geprueft),0) FROM gedaechtnis_pflege p JOIN gedaechtnis_erinnerungen e "
       "ON "
       "e.id=p.erinnerung WHERE e.gespraech IN " ARCHIV ")",
-      speicher.gespraech));
+      gespraech));
 }
 
 int64_t spaeter(int64_t zeit, uint32_t tage) {
@@ -104,29 +104,29 @@ int64_t spaeter(int64_t zeit, uint32_t tage) {
 
 }  // namespace
 
-Result<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t jetzt) {
+Result<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t gespraech, int64_t jetzt) {
   auto& db = speicher.db();
   Aufbewahrung stand{
       .regel =
           TRY(db.first<Regel>("SELECT aktiv,tage FROM gedaechtnis_aufbewahrung WHERE thema=(SELECT thema "
                               "FROM gespraech_themen WHERE gespraech=?)",
-                              speicher.gespraech))
+                              gespraech))
               .value_or(Regel()),
       .revision = TRY(speicher.gedaechtnis_revision()),
-      .thema = TRY(speicher.thema()),
+      .thema = TRY(speicher.thema(gespraech)),
       .gespraeche = TRY(db.all<Archivgespraech>(
-          "SELECT id,titel FROM gespraeche WHERE id IN " ARCHIV " ORDER BY id", speicher.gespraech)),
-      .zuletzt = TRY(zuletzt(speicher)),
-      .umfang = TRY(umfang(speicher)),
+          "SELECT id,titel FROM gespraeche WHERE id IN " ARCHIV " ORDER BY id", gespraech)),
+      .zuletzt = TRY(zuletzt(speicher, gespraech)),
+      .umfang = TRY(umfang(speicher, gespraech)),
       .erhalten = TRY(db.one<Erhalten>(
           "SELECT (SELECT count(*) FROM nachrichten WHERE gespraech IN " ARCHIV
           " AND rolle IN ('nutzer','assistent')),(SELECT count(*) FROM aktionen WHERE gespraech IN " ARCHIV
           ")",
-          speicher.gespraech)),
+          gespraech)),
       .hinweis =
           "Die Inhalte dieses gesamten Themenarchivs und seine Ableitungen werden aus dem Gedächtnis "
           "entfernt. "
-          "Ursprüngliche Chats, Aktionsprotokolle, persönliche Regeln und globaler Altbestand bleiben "
+          "Ursprüngliche Chats, persönliche Regeln und globaler Altbestand bleiben "
           "erhalten. "
           "Alte Chatstellen werden für Gedächtnissuche, Analyse und Modellkontext gesperrt. Neue Nachrichten "
           "können wieder neue Erinnerungen bilden. Keine Löschung in RAG/CRM, Exporten oder Sicherungen; "
@@ -143,13 +143,14 @@ Result<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t jetzt) {
     schuetzen(Schutz::leer, "Keine zu bereinigenden Gedächtnisinhalte vorhanden.");
   for (const auto& [zaehlt, art, text] : schutzfragen) {
     const bool bekannt = !stand.schutzgruende.empty() && stand.schutzgruende.back().art == art;
-    if (!bekannt && TRY(db.one<int64_t>(zaehlt, speicher.gespraech)) > 0) schuetzen(art, text);
+    if (!bekannt && TRY(db.one<int64_t>(zaehlt, gespraech)) > 0) schuetzen(art, text);
   }
   stand.moeglich = stand.schutzgruende.empty();
   return stand;
 }
 
-Result<void> aufbewahrung_einstellen(Speicher& speicher, const Regel& regel, int64_t revision) {
+Result<void> aufbewahrung_einstellen(Speicher& speicher, int64_t gespraech, const Regel& regel,
+                                     int64_t revision) {
   if (regel.tage == 0 || regel.tage > 36'500)
     return std::unexpected("Aufbewahrung: 1 bis 36.500 Tage wählen.");
   return speicher.db().transaction([&]() -> Result<void> {
@@ -158,29 +159,24 @@ Result<void> aufbewahrung_einstellen(Speicher& speicher, const Regel& regel, int
     TRY(speicher.db().run(
         "INSERT INTO gedaechtnis_aufbewahrung SELECT thema,?,? FROM gespraech_themen WHERE gespraech=? ON "
         "CONFLICT(thema) DO UPDATE SET aktiv=excluded.aktiv,tage=excluded.tage",
-        regel.aktiv, regel.tage, speicher.gespraech));
+        regel.aktiv, regel.tage, gespraech));
     // A new rule is no use of the archive, so it goes on resting.
     return speicher.setzen("gedaechtnisRevision", std::to_string(revision + 1));
   });
 }
 
-Result<std::vector<FaelligesArchiv>> aufbewahrung_faellige(Speicher& speicher, int64_t jetzt) {
-  struct Zurueck {
-    Speicher& speicher;
-    const int64_t gespraech = speicher.gespraech;
-    ~Zurueck() { speicher.gespraech = gespraech; }
-  } zurueck{speicher};
+Result<std::vector<FaelligesArchiv>> aufbewahrung_faellige(Speicher& speicher, int64_t gespraech,
+                                                           int64_t jetzt) {
   std::vector<FaelligesArchiv> faellige;
-  const int64_t eigenes = TRY(speicher.thema()).id;
-  for (const int64_t gespraech :
+  const int64_t eigenes = TRY(speicher.thema(gespraech)).id;
+  for (const int64_t anderes :
        TRY(speicher.db().all<int64_t>("SELECT min(g.gespraech) FROM gedaechtnis_aufbewahrung a JOIN "
                                       "gespraech_themen g ON g.thema=a.thema "
                                       "WHERE a.aktiv=1 AND a.thema<>? GROUP BY a.thema",
                                       eigenes))) {
-    speicher.gespraech = gespraech;
-    Aufbewahrung stand = TRY(aufbewahrung_stand(speicher, jetzt));
+    Aufbewahrung stand = TRY(aufbewahrung_stand(speicher, anderes, jetzt));
     if (stand.moeglich)
-      faellige.push_back({.gespraech = gespraech, .thema = std::move(stand.thema), .umfang = stand.umfang});
+      faellige.push_back({.gespraech = anderes, .thema = std::move(stand.thema), .umfang = stand.umfang});
     if (faellige.size() == 5) break;
   }
   return faellige;

@@ -56,17 +56,20 @@ struct FaelligesArchiv {
 
 // ---- the rule (aufbewahrung.cpp)
 
-Result<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t jetzt);
-Result<void> aufbewahrung_einstellen(Speicher& speicher, const Regel& regel, int64_t revision);
+Result<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t gespraech, int64_t jetzt);
+Result<void> aufbewahrung_einstellen(Speicher& speicher, int64_t gespraech, const Regel& regel,
+                                     int64_t revision);
 // At most five archives of other topics that could be cleaned up now.
-Result<std::vector<FaelligesArchiv>> aufbewahrung_faellige(Speicher& speicher, int64_t jetzt);
+Result<std::vector<FaelligesArchiv>> aufbewahrung_faellige(Speicher& speicher, int64_t gespraech,
+                                                           int64_t jetzt);
 
 // ---- deleting (bereinigung.cpp)
 
 // The state with "marke" and "ablauf": what the user confirms, and until when.
-Result<base::Json> bereinigung_vorschau(Speicher& speicher, int64_t jetzt);
+Result<base::Json> bereinigung_vorschau(Speicher& speicher, int64_t gespraech, int64_t jetzt);
 // Deletes what that preview showed, unless anything has changed since. Answers the same again when repeated.
-Result<base::Json> bereinigung_ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetzt);
+Result<base::Json> bereinigung_ausfuehren(Speicher& speicher, int64_t gespraech, std::string_view marke,
+                                          int64_t jetzt);
 
 }  // namespace tamrek::mitarbeiter
 

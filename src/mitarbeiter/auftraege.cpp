@@ -1,3 +1,5 @@
+#include <set>
+
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
@@ -10,15 +12,19 @@ using base::Json;
 
 namespace {
 
+using enum Auftragsstand;
+
 struct Arbeitszeile {
-  int64_t id = 0;
-  std::string art, inhalt;
-  int64_t gespraech = 0;
-  FIELDS(id, art, inhalt, gespraech)
+  int64_t id = 0, gespraech = 0;
+  Auftragsart art = Auftragsart::chat;
+  bool lernt = false;
+  std::string inhalt;
+  FIELDS(id, gespraech, art, lernt, inhalt)
 };
 struct Ausgang {
   int64_t aktion = 0;
-  std::string status, ergebnis;
+  Aktionsstand status = Aktionsstand::erledigt;
+  std::string ergebnis;
   FIELDS(aktion, status, ergebnis)
 };
 
@@ -29,9 +35,10 @@ struct Ausgang {
 
 }  // namespace
 
-Result<void> Speicher::auftrag(std::string_view art, const Json& inhalt, int64_t now) {
-  TRY(db_->run("INSERT INTO arbeit(art,inhalt,zeit,gespraech) VALUES (?,?,?,?)", art, inhalt.write(), now,
-               gespraech));
+Result<void> Speicher::auftrag(int64_t gespraech, Auftragsart art, const Auftrag& inhalt, int64_t now,
+                               int64_t frage) {
+  TRY(db_->run("INSERT INTO arbeit(art,inhalt,status,zeit,gespraech,frage) VALUES (?,?,?,?,?,?)", art,
+               base::to_json(inhalt), wartet, now, gespraech, frage));
   return {};
 }
 
@@ -65,71 +72,92 @@ Result<std::optional<Arbeit>> Speicher::naechster(const Belegung& belegung) {
     // Approved actions go first, then what the user waits for, then what he has told. A clock that was set
     // back must not make a pause longer, so one that lies too far ahead counts as over.
     const auto zeile = TRY(db_->first<Arbeitszeile>(
-        "SELECT id,CASE status WHEN 'lernt' THEN 'lernen' ELSE art END AS was,inhalt,gespraech FROM arbeit "
-        "WHERE status IN ('wartet','lernt') AND CASE WHEN json_valid(inhalt) THEN "
-        "coalesce(json_extract(inhalt,'$.bereitMs'),0) ELSE 0 END NOT BETWEEN ?1+1 AND ?1+40000000 AND CASE "
-        "WHEN status='wartet' AND art='freigabe' THEN 1 WHEN status='wartet' AND art='chat' THEN gespraech "
-        "NOT IN (SELECT value FROM json_each(?2)) ELSE ?3=0 AND NOT EXISTS(SELECT 1 FROM meta WHERE "
-        "id='nebenarbeitRuhtBis' AND CAST(wert AS INTEGER) BETWEEN ?1+1 AND ?1+600000) END ORDER BY CASE was "
-        "WHEN 'freigabe' THEN 0 WHEN 'chat' THEN 1 WHEN 'lernen' THEN 2 ELSE 3 END,id LIMIT 1",
-        now_ms(), base::to_json(belegung.gespraeche), belegung.nebenher));
+        "SELECT id,gespraech,art,status='lernt',inhalt FROM arbeit WHERE status IN ('wartet','lernt') AND "
+        "CASE WHEN json_valid(inhalt) THEN coalesce(json_extract(inhalt,'$.bereitMs'),0) ELSE 0 END NOT "
+        "BETWEEN ?1+1 AND ?1+40000000 AND CASE WHEN status='wartet' AND art='freigabe' THEN 1 WHEN "
+        "status='wartet' AND art='chat' THEN gespraech NOT IN (SELECT value FROM json_each(?2)) ELSE ?3=0 "
+        "AND "
+        "(?4=0 OR status='lernt') AND NOT EXISTS(SELECT 1 FROM meta WHERE id='nebenarbeitRuhtBis' AND "
+        "CAST(wert AS INTEGER) BETWEEN ?1+1 AND ?1+600000) END ORDER BY CASE WHEN status='lernt' THEN 2 WHEN "
+        "art='freigabe' THEN 0 WHEN art='chat' THEN 1 ELSE 3 END,id LIMIT 1",
+        now_ms(), belegung.gespraeche, belegung.nebenher, belegung.hintergrund));
     if (!zeile) return std::nullopt;
-    auto inhalt = Json::parse(zeile->inhalt);
-    if (inhalt && inhalt->is_object()) {
-      inhalt->set("gespraech", zeile->gespraech);
-      return Arbeit{zeile->id, zeile->art, std::move(*inhalt)};
-    }
+    if (auto inhalt = base::from_json<Auftrag>(zeile->inhalt))
+      return Arbeit{zeile->id, zeile->gespraech, zeile->art, zeile->lernt, std::move(*inhalt)};
     // One that can't be read fails alone, or no other would ever have its turn.
     TRY(db_->transaction([&]() -> Result<void> {
-      TRY(status(zeile->id, "fehler"));
-      TRY(db_->run("INSERT INTO nachrichten(rolle,text,zeit,gespraech) VALUES('assistent',?,?,?)",
-                   "Auftrag " + std::to_string(zeile->id) +
-                       " ist nicht lesbar und wurde beendet. Bitte stelle ihn bei Bedarf neu.",
-                   now_ms(), zeile->gespraech));
+      TRY(beenden(zeile->id, /*gelungen=*/false));
+      TRY(sagen(zeile->id, "assistent",
+                "Auftrag " + std::to_string(zeile->id) +
+                    " ist nicht lesbar und wurde beendet. Bitte stelle ihn bei Bedarf neu.",
+                now_ms()));
       return {};
     }));
   }
 }
 
-Result<bool> Speicher::spaeter_etwas() {
-  return TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status IN ('wartet','lernt'))"));
+Result<bool> Speicher::hintergrund_ruht(int64_t now) {
+  const Einstellungen geltende = TRY(einstellungen());
+  return !geltende.aktiv || TRY(aufrufe(now)) >= int64_t{geltende.tageslimit};
 }
 
-Result<void> Speicher::fortsetzen(int64_t arbeit, const Json& inhalt) {
-  TRY(db_->run("UPDATE arbeit SET inhalt=?,status='wartet' WHERE id=? AND status!='abgebrochen'",
-               inhalt.write(), arbeit));
+Result<bool> Speicher::spaeter_etwas() {
+  return TRY(
+      db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status='lernt' OR status='wartet' AND (art IN "
+                     "('chat','freigabe') OR NOT ?))",
+                     TRY(hintergrund_ruht(now_ms()))));
+}
+
+Result<void> Speicher::sagen(int64_t arbeit, std::string_view rolle, std::string_view text, int64_t now) {
+  TRY(
+      db_->run("INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage,arbeit) SELECT ?,?,?,gespraech,frage,"
+               "id FROM arbeit WHERE id=?",
+               rolle, text, now, arbeit));
   return {};
 }
-Result<void> Speicher::vormerken(int64_t arbeit, const Json& inhalt) {
-  TRY(db_->run("UPDATE arbeit SET inhalt=? WHERE id=?", inhalt.write(), arbeit));
+
+// ---- where a job stands
+
+Result<void> Speicher::beginnen(int64_t arbeit) {
+  TRY(db_->run("UPDATE arbeit SET status=? WHERE id=? AND status=?", laeuft, arbeit, wartet));
   return {};
 }
-Result<void> Speicher::status(int64_t arbeit, std::string_view status) {
-  TRY(db_->run("UPDATE arbeit SET status=? WHERE id=? AND status!='abgebrochen'", status, arbeit));
+Result<void> Speicher::fortsetzen(int64_t arbeit, const Auftrag& inhalt) {
+  TRY(db_->run("UPDATE arbeit SET inhalt=?,status=? WHERE id=? AND status!=?", base::to_json(inhalt), wartet,
+               arbeit, Auftragsstand::abgebrochen));
+  return {};
+}
+Result<void> Speicher::vormerken(int64_t arbeit, const Auftrag& inhalt) {
+  TRY(db_->run("UPDATE arbeit SET inhalt=? WHERE id=?", base::to_json(inhalt), arbeit));
+  return {};
+}
+Result<void> Speicher::beenden(int64_t arbeit, bool gelungen) {
+  TRY(db_->run("UPDATE arbeit SET status=? WHERE id=? AND status!=?", gelungen ? erledigt : gescheitert,
+               arbeit, Auftragsstand::abgebrochen));
   return {};
 }
 
 Result<bool> Speicher::abgebrochen(int64_t arbeit) {
-  const auto ja = TRY(db_->first<bool>("SELECT status='abgebrochen' FROM arbeit WHERE id=?", arbeit));
-  if (!ja) return std::unexpected("Diesen Auftrag gibt es nicht.");
-  return *ja;
+  const auto stand = TRY(db_->first<Auftragsstand>("SELECT status FROM arbeit WHERE id=?", arbeit));
+  if (!stand) return std::unexpected("Diesen Auftrag gibt es nicht.");
+  return *stand == Auftragsstand::abgebrochen;
 }
 
-Result<void> Speicher::abbrechen(int64_t now) {
+Result<void> Speicher::abbrechen(int64_t gespraech, int64_t now) {
   return db_->transaction([&]() -> Result<void> {
+    TRY(halbe_antwort_behalten(gespraech, now));
     // What the work on the side found in the mailboxes he has not asked for here, and it stands here only
     // because there is no other place. But a yes that he gave to it is taken back, and its card is open
     // again.
     TRY(db_->run(
         "UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND art IN ('chat','freigabe') AND "
-        "status IN ('wartet','laeuft','freigabe','budget','pausiert')",
+        "status IN ('wartet','laeuft','freigabe')",
         gespraech));
     TRY(db_->run(
         "UPDATE aktionen SET status=CASE WHEN arbeit IN (SELECT id FROM arbeit WHERE art='chat') THEN "
         "'abgelehnt' ELSE 'freigabe' END WHERE gespraech=? AND status IN ('freigabe','bestaetigt')",
         gespraech));
-    TRY(setzen("live:" + std::to_string(gespraech), ""));
-    TRY(nachricht("assistent",
+    TRY(nachricht(gespraech, "assistent",
                   "Die Aufträge dieses Gesprächs sind gestoppt. Was schon getan ist, steht im Gespräch; "
                   "laufende Modellaufrufe werden verworfen, bevor weitere Aktionen starten.",
                   now));
@@ -137,36 +165,43 @@ Result<void> Speicher::abbrechen(int64_t now) {
   });
 }
 
-Result<std::optional<Json>> Speicher::live() {
+Result<std::optional<Json>> Speicher::live(int64_t gespraech) {
   auto stand = Json::parse(TRY(meta("live:" + std::to_string(gespraech))).value_or(""));
   if (!stand) return std::nullopt;
-  if (!TRY(
-          db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE id=? AND gespraech=? AND status='laeuft')",
-                         (*stand)["arbeit"].int64().value_or(0), gespraech)))
-    return std::nullopt;
+  const auto frage =
+      TRY(db_->first<int64_t>("SELECT frage FROM arbeit WHERE id=? AND gespraech=? AND status=?",
+                              (*stand)["arbeit"].int64().value_or(0), gespraech, laeuft));
+  if (!frage) return std::nullopt;
+  stand->set("frage", *frage);
   return std::move(*stand);
+}
+
+Result<void> Speicher::halbe_antwort_behalten(int64_t gespraech, int64_t now) {
+  const auto stand = TRY(live(gespraech));
+  if (!stand) return {};
+  TRY(setzen("live:" + std::to_string(gespraech), ""));
+  const std::string text((*stand)["text"].text_or());
+  if (base::blank(text)) return {};
+  return sagen((*stand)["arbeit"].int64().value_or(0), "assistent", ohne_zustimmungen(text + " …"), now);
 }
 
 Result<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int64_t now) {
   return db_->transaction([&]() -> Result<bool> {
     // Nothing is learned from a sentence that the assistant has put into his mouth, or that he has pasted.
-    if (!TRY(db_->changed(
-            "UPDATE arbeit SET status=CASE WHEN json_extract(inhalt,'$.nachricht')>=0 AND "
-            "coalesce(json_extract(inhalt,'$.vorgeschlagen'),json_extract(inhalt,'$.eingefuegt')) "
-            "IS NULL THEN 'lernt' ELSE 'erledigt' END "
-            "WHERE id=? AND gespraech=? AND art='chat' AND "
-            "status NOT IN ('abgebrochen','erledigt','lernt')",
-            arbeit, gespraech)))
-      return false;
-    std::string text = TRY(mit_standbild(*this, ohne_zustimmungen(std::string(antwort)), now));
+    const auto gespraech = TRY(db_->first<int64_t>(
+        "UPDATE arbeit SET status=CASE WHEN json_extract(inhalt,'$.nachricht')>0 AND NOT "
+        "(json_extract(inhalt,'$.vorgeschlagen') OR json_extract(inhalt,'$.eingefuegt')) THEN "
+        "'lernt' ELSE 'erledigt' END WHERE id=? AND art='chat' AND status NOT IN "
+        "('abgebrochen','erledigt','lernt') RETURNING gespraech",
+        arbeit));
+    if (!gespraech) return false;
+    std::string text = TRY(mit_standbild(*this, *gespraech, ohne_zustimmungen(std::string(antwort)), now));
     if (base::blank(text))
-      text = TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND status='erledigt')",
-                                arbeit))
+      text = TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND status=?)", arbeit,
+                                Aktionsstand::erledigt))
                  ? "Erledigt."
                  : "Es wurde nichts geändert.";
-    TRY(db_->run(
-        "INSERT INTO nachrichten(rolle,text,zeit,gespraech,arbeit,frage) VALUES('assistent',?,?,?,?,?)", text,
-        now, gespraech, arbeit, frage));
+    TRY(sagen(arbeit, "assistent", text, now));
     return true;
   });
 }
@@ -178,14 +213,12 @@ Result<void> Speicher::wiederanlauf(int64_t now) {
     // "Vemra denkt …": not any more.
     TRY(db_->run("UPDATE meta SET wert='Bereit' WHERE id='status' AND wert LIKE 'Vemra %'"));
     // Approved, and it has not happened yet or happens only once: the user's yes still holds.
-    TRY(
-        db_->run("UPDATE aktionen SET status='bestaetigt',ergebnis=NULL WHERE status='laeuft' AND "
-                 "ergebnis='\"wiederholbar\"'"));
+    TRY(db_->run("UPDATE aktionen SET status='bestaetigt' WHERE status='versendet'"));
     TRY(db_->run("UPDATE arbeit SET status=CASE WHEN " BESTAETIGT
-                 " THEN 'wartet' ELSE 'abgelaufen' END WHERE art='freigabe' AND (status='wartet' OR "
+                 " THEN 'wartet' ELSE 'gescheitert' END WHERE art='freigabe' AND (status='wartet' OR "
                  "status!='abgebrochen' AND " BESTAETIGT ")"));
     TRY(db_->run(
-        "UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='bestaetigt' AND NOT EXISTS(SELECT 1 "
+        "UPDATE aktionen SET status='ausgang_pruefen' WHERE status='bestaetigt' AND NOT EXISTS(SELECT 1 "
         "FROM arbeit b WHERE b.art='freigabe' AND b.status='wartet' AND json_extract(b.inhalt,'$.aktion')="
         "aktionen.id)"));
     TRY(db_->run(
@@ -193,41 +226,32 @@ Result<void> Speicher::wiederanlauf(int64_t now) {
         "Beenden noch nicht ausgeführt. Ich hole das jetzt nach.',?,gespraech FROM aktionen WHERE "
         "status='bestaetigt'",
         now));
-
-    const auto unterbrochene = TRY(db_->all<int64_t>("SELECT id FROM arbeit WHERE status='laeuft'"));
-    TRY(db_->run("UPDATE arbeit SET status='unterbrochen' WHERE status='laeuft'"));
     // What else ran when the process ended may or may not have happened, and no card outlives it.
-    TRY(db_->run("UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft'"));
+    TRY(db_->run("UPDATE aktionen SET status='ausgang_pruefen' WHERE status='laeuft'"));
     TRY(db_->run("UPDATE aktionen SET status='abgelaufen' WHERE status='freigabe'"));
 
     // Decided and finished, but the job that asked has not heard of it. What it did before it asked doesn't
     // count: it knows that, and what it waits for has not been done.
     for (const Ausgang& jeder : TRY(db_->all<Ausgang>(
-             "SELECT a.id,a.status,a.ergebnis FROM aktionen a JOIN arbeit b ON b.id=a.arbeit "
-             "WHERE b.status='freigabe' AND a.status IN ('erledigt','abgelehnt') AND a.id=(SELECT max(id) "
-             "FROM "
+             "SELECT a.id,a.status,a.ergebnis FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE "
+             "b.status='freigabe' AND a.status IN ('erledigt','abgelehnt') AND a.id=(SELECT max(id) FROM "
              "aktionen WHERE arbeit=b.id)")))
       TRY(rueckmeldung(jeder.aktion,
-                       Json::object({{"status", jeder.status},
+                       Json::object({{"status", base::text_of(jeder.status)},
                                      {"ergebnis", flaches_json(jeder.ergebnis).value_or(Json())},
                                      {"hinweis", "Bereits bearbeitet. Nicht wiederholen."}})));
 
-    TRY(
-        db_->run("UPDATE arbeit SET status='wartet' WHERE status='unterbrochen' AND art!='freigabe' AND NOT "
-                 "EXISTS(SELECT 1 FROM aktionen WHERE arbeit=arbeit.id AND status IN "
-                 "('ausgang_unbekannt','ausgang_pruefen'))"));
-    // Whatever goes on says nothing about it.
-    for (const int64_t jedes :
-         TRY(db_->all<int64_t>("SELECT DISTINCT gespraech FROM arbeit WHERE status='unterbrochen' AND id IN "
-                               "(SELECT value FROM json_each(?))",
-                               base::to_json(unterbrochene)))) {
-      gespraech = jedes;
-      TRY(nachricht("assistent",
-                    "Eine Arbeit wurde beim Beenden unterbrochen. Bitte das Aktionsprotokoll prüfen; ich "
-                    "wiederhole Schreibaktionen nicht automatisch.",
-                    now));
-    }
-    gespraech = 1;
+    // Whatever can go on says nothing about it.
+    const auto unterbrochen = TRY(db_->all<int64_t>(
+        "UPDATE arbeit SET status='gescheitert' WHERE status='laeuft' AND (art='freigabe' OR EXISTS(SELECT 1 "
+        "FROM aktionen WHERE arbeit=arbeit.id AND status='ausgang_pruefen')) RETURNING gespraech"));
+    TRY(db_->run("UPDATE arbeit SET status='wartet' WHERE status='laeuft'"));
+    for (const int64_t jedes : std::set(unterbrochen.begin(), unterbrochen.end()))
+      TRY(nachricht(
+          jedes, "assistent",
+          "Eine Arbeit wurde beim Beenden unterbrochen. Vielleicht ist sie ausgeführt: Bitte sieh nach, ich "
+          "wiederhole sie nicht automatisch.",
+          now));
     return {};
   });
 }

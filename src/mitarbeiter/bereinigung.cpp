@@ -40,7 +40,7 @@ constexpr Sql zeilen[] = {
     "SELECT json_array(erinnerung,wichtig,gueltig_bis,intervall,referenz,stand,geprueft,version,zugeordnet,"
     "status,hinweis) FROM gedaechtnis_pflege WHERE erinnerung IN " FAKTEN " ORDER BY erinnerung"};
 
-Result<std::string> abdruck(Speicher& speicher, const Aufbewahrung& stand) {
+Result<std::string> abdruck(Speicher& speicher, int64_t gespraech, const Aufbewahrung& stand) {
   constexpr size_t genug = 1'000'000;
   std::string gelesen = base::to_json(stand);
   const auto zeile = [&](tamrek_store::Row& row) {
@@ -50,7 +50,7 @@ Result<std::string> abdruck(Speicher& speicher, const Aufbewahrung& stand) {
     if (gelesen.size() > genug) gelesen = base::sha256(gelesen);
   };
   for (const Sql& jede : zeilen) {
-    TRY(speicher.db().each(jede, zeile, speicher.gespraech));
+    TRY(speicher.db().each(jede, zeile, gespraech));
     gelesen += '\n';
   }
   return base::hex(base::sha256(gelesen));
@@ -75,7 +75,9 @@ constexpr Sql schritte[] = {
     "DELETE FROM wissen_versionen WHERE id IN (SELECT id FROM wissen WHERE gespraech IN " ARCHIV
     " AND art='bereinigt')",
     "DELETE FROM gedaechtnis_pflege_protokoll WHERE gespraech IN " ARCHIV,
-    "UPDATE arbeit SET inhalt='{\"bereinigt\":true}' WHERE gespraech IN " ARCHIV,
+    // What came into the mailboxes is no part of the archive, and still waits to be looked at.
+    "UPDATE arbeit SET inhalt='{\"bereinigt\":true}' WHERE gespraech IN " ARCHIV
+    " AND status NOT IN ('wartet','laeuft')",
     "UPDATE nachrichten SET text='[Gedächtnisinhalt bereinigt]' WHERE gespraech IN " ARCHIV
     " AND rolle NOT IN ('nutzer','assistent','freigabe')",
     // The index must be told exactly the text that it holds, so it comes after the messages and before the
@@ -99,11 +101,11 @@ struct Vorschau {
   FIELDS(thema, abdruck, ablauf, ergebnis)
 };
 
-Result<Json> ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetzt) {
+Result<Json> ausfuehren(Speicher& speicher, int64_t gespraech, std::string_view marke, int64_t jetzt) {
   auto& db = speicher.db();
   const auto vorschau = TRY(db.first<Vorschau>(
       "SELECT thema,abdruck,ablauf,ergebnis FROM gedaechtnis_loeschvorschau WHERE marke=? AND gespraech=?",
-      marke, speicher.gespraech));
+      marke, gespraech));
   if (!vorschau) return std::unexpected("Bitte zuerst eine Löschvorschau für dieses Gespräch erstellen.");
   if (vorschau->ergebnis) {
     auto frueher = Json::parse(*vorschau->ergebnis);
@@ -111,19 +113,19 @@ Result<Json> ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetz
     return std::move(*frueher);
   }
   if (jetzt > vorschau->ablauf) return std::unexpected("Die Löschvorschau ist abgelaufen. Bitte neu prüfen.");
-  const Aufbewahrung stand = TRY(aufbewahrung_stand(speicher, jetzt));
-  if (stand.thema.id != vorschau->thema || TRY(abdruck(speicher, stand)) != vorschau->abdruck)
+  const Aufbewahrung stand = TRY(aufbewahrung_stand(speicher, gespraech, jetzt));
+  if (stand.thema.id != vorschau->thema || TRY(abdruck(speicher, gespraech, stand)) != vorschau->abdruck)
     return std::unexpected(
         "Seit der Vorschau wurde weitergearbeitet. Bitte eine neue Löschvorschau erstellen.");
   if (!stand.moeglich)
     return std::unexpected("Das Themenarchiv ist geschützt. Bitte die Gründe in der Vorschau prüfen.");
 
-  TRY(fakten_leeren(speicher,
-                    TRY(db.all<int64_t>("SELECT id FROM gedaechtnis_erinnerungen WHERE gespraech IN " ARCHIV,
-                                        speicher.gespraech))));
-  for (const Sql& jeder : schritte) TRY(db.run(jeder, speicher.gespraech, jetzt));
+  TRY(fakten_leeren(
+      speicher,
+      TRY(db.all<int64_t>("SELECT id FROM gedaechtnis_erinnerungen WHERE gespraech IN " ARCHIV, gespraech))));
+  for (const Sql& jeder : schritte) TRY(db.run(jeder, gespraech, jetzt));
   TRY(spuren_merken(speicher));
-  TRY(speicher.revision_erhoehen(jetzt));
+  TRY(speicher.revision_erhoehen(gespraech, jetzt));
   Json ergebnis = Json::object({{"bereinigt", true},
                                 {"thema", vorschau->thema},
                                 {"umfang", base::as_json(stand.umfang)},
@@ -135,21 +137,23 @@ Result<Json> ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetz
 
 }  // namespace
 
-Result<Json> bereinigung_vorschau(Speicher& speicher, int64_t jetzt) {
+Result<Json> bereinigung_vorschau(Speicher& speicher, int64_t gespraech, int64_t jetzt) {
   return speicher.db().transaction([&]() -> Result<Json> {
-    const Aufbewahrung stand = TRY(aufbewahrung_stand(speicher, jetzt));
+    const Aufbewahrung stand = TRY(aufbewahrung_stand(speicher, gespraech, jetzt));
     const std::string marke = base::hex(base::random_bytes(32));
     const int64_t ablauf = jetzt + vorschau_gilt_ms;
     TRY(speicher.db().run("DELETE FROM gedaechtnis_loeschvorschau WHERE ablauf<? AND ergebnis IS NULL",
                           jetzt));
-    TRY(speicher.db().run("INSERT INTO gedaechtnis_loeschvorschau VALUES(?,?,?,?,?,NULL)", marke,
-                          speicher.gespraech, stand.thema.id, TRY(abdruck(speicher, stand)), ablauf));
+    TRY(speicher.db().run("INSERT INTO gedaechtnis_loeschvorschau VALUES(?,?,?,?,?,NULL)", marke, gespraech,
+                          stand.thema.id, TRY(abdruck(speicher, gespraech, stand)), ablauf));
     return base::as_json(stand).set("marke", marke).set("ablauf", ablauf);
   });
 }
 
-Result<Json> bereinigung_ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetzt) {
-  Json ergebnis = TRY(speicher.db().transaction([&] { return ausfuehren(speicher, marke, jetzt); }));
+Result<Json> bereinigung_ausfuehren(Speicher& speicher, int64_t gespraech, std::string_view marke,
+                                    int64_t jetzt) {
+  Json ergebnis =
+      TRY(speicher.db().transaction([&] { return ausfuehren(speicher, gespraech, marke, jetzt); }));
   TRY(restlos(speicher, "Das Gedächtnis ist bereinigt"));
   return ergebnis;
 }

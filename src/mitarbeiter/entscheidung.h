@@ -23,7 +23,8 @@ struct Verlauf {
   std::vector<Konflikt> konflikte;
   FIELDS(versionen, konflikte)
 };
-Result<Verlauf> erinnerung_verlauf(Speicher& speicher, int64_t erinnerung);  // the newest first
+Result<Verlauf> erinnerung_verlauf(Speicher& speicher, int64_t gespraech,
+                                   int64_t erinnerung);  // the newest first
 
 struct Entscheid {
   int64_t id = 0;
@@ -32,6 +33,7 @@ struct Entscheid {
   bool sperren = false;                // or nothing of the fact is used any more
   FIELDS(id, erwartet, revision, version, sperren)
 };
-Result<void> erinnerung_entscheiden(Speicher& speicher, const Entscheid& entscheid, int64_t jetzt);
+Result<void> erinnerung_entscheiden(Speicher& speicher, int64_t gespraech, const Entscheid& entscheid,
+                                    int64_t jetzt);
 
 }  // namespace tamrek::mitarbeiter

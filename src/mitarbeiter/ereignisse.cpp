@@ -148,9 +148,8 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
       Json gruppe = Json::list();
       const auto einreihen = [&]() -> Result<void> {
         if (!gruppe.size()) return {};
-        TRY(db_->run("INSERT INTO arbeit(art,inhalt,zeit) VALUES ('ereignis',?,?)",
-                     Json::object({{"ereignisse", std::exchange(gruppe, Json::list())}}).write(), now));
-        return {};
+        return auftrag(allgemein, Auftragsart::ereignis, {.ereignisse = std::exchange(gruppe, Json::list())},
+                       now);
       };
       std::map<std::string, int64_t> bisher;
       for (const auto& [konto, seiner] : bestand[nummer])

@@ -16,7 +16,7 @@ namespace {
 #define NACHRICHTEN "(SELECT id FROM nachrichten WHERE gespraech IN " ARCHIV ")"
 
 // Everything that the changes below touch.
-Result<std::string> stand(Speicher& speicher) {
+Result<std::string> stand(Speicher& speicher, int64_t gespraech) {
   return TRY(speicher.db().one<std::string>(
       "SELECT json_object("
       "'faeden',json((SELECT json_group_array(json_array(id,gespraech,titel)) FROM gedaechtnis_faeden WHERE "
@@ -28,34 +28,35 @@ Result<std::string> stand(Speicher& speicher) {
       ")),'aliases',json((SELECT json_group_array(json_array(quelle,ziel)) FROM gedaechtnis_faden_alias "
       "WHERE "
       "quelle IN " FAEDEN ")))",
-      speicher.gespraech));
+      gespraech));
 }
 
-Result<void> titel_pruefen(Speicher& speicher, std::string_view titel, int64_t eigener_faden) {
+Result<void> titel_pruefen(Speicher& speicher, int64_t gespraech, std::string_view titel,
+                           int64_t eigener_faden) {
   if (base::blank(titel) || base::char_count(titel) > 120)
     return std::unexpected("Thementitel braucht 1–120 Zeichen.");
   if (TRY(speicher.db().one<bool>("SELECT EXISTS(SELECT 1 FROM gedaechtnis_faeden WHERE gespraech IN " ARCHIV
                                   " AND lower(trim(titel))=lower(?2) AND id!=?3)",
-                                  speicher.gespraech, base::trim(titel), eigener_faden)))
+                                  gespraech, base::trim(titel), eigener_faden)))
     return std::unexpected("Dieser Thementitel ist bereits vorhanden; bitte zuordnen oder zusammenführen.");
   return {};
 }
 
 // Its messages come along, but stay in the old thread, too, when another fact there rests on them.
-Result<void> faden_zuordnen(Speicher& speicher, int64_t erinnerung, int64_t faden) {
+Result<void> faden_zuordnen(Speicher& speicher, int64_t gespraech, int64_t erinnerung, int64_t faden) {
   auto& db = speicher.db();
   const auto alt = TRY(db.one<int64_t>("SELECT faden FROM gedaechtnis_erinnerungen WHERE id=?", erinnerung));
   TRY(db.run("UPDATE gedaechtnis_erinnerungen SET faden=? WHERE id=?", faden, erinnerung));
   TRY(db.run(
       "INSERT OR IGNORE INTO gedaechtnis_zuordnung SELECT beleg,?3,1.0 FROM gedaechtnis_versionen WHERE "
       "erinnerung=?2 AND beleg IN " NACHRICHTEN,
-      speicher.gespraech, erinnerung, faden));
+      gespraech, erinnerung, faden));
   TRY(
       db.run("DELETE FROM gedaechtnis_zuordnung WHERE faden=?3 AND nachricht IN (SELECT beleg FROM "
              "gedaechtnis_versionen WHERE erinnerung=?2) AND nachricht IN " NACHRICHTEN
              " AND NOT EXISTS(SELECT 1 FROM gedaechtnis_versionen v JOIN gedaechtnis_erinnerungen e ON "
              "e.id=v.erinnerung WHERE v.beleg=gedaechtnis_zuordnung.nachricht AND e.faden=?3)",
-             speicher.gespraech, erinnerung, alt));
+             gespraech, erinnerung, alt));
   return {};
 }
 
@@ -63,73 +64,73 @@ Result<void> faden_zuordnen(Speicher& speicher, int64_t erinnerung, int64_t fade
 
 struct Pflegegang {
   Speicher& speicher;
+  int64_t gespraech;
   const Pflegeort& ort;
   int64_t jetzt;
 };
 
 Result<void> tun(const Pflegegang& gang, const Einstellen& was) {
-  return pflege_einstellen(gang.speicher, was.id, was.einstellung, gang.ort.datenverzeichnis);
+  return pflege_einstellen(gang.speicher, gang.gespraech, was.id, was.einstellung, gang.ort.datenverzeichnis);
 }
 
 Result<void> tun(const Pflegegang& gang, const Umbenennen& was) {
-  TRY(faden_im_bereich(gang.speicher, was.faden));
-  TRY(titel_pruefen(gang.speicher, was.titel, was.faden));
+  TRY(faden_im_bereich(gang.speicher, gang.gespraech, was.faden));
+  TRY(titel_pruefen(gang.speicher, gang.gespraech, was.titel, was.faden));
   TRY(gang.speicher.db().run("UPDATE gedaechtnis_faeden SET titel=? WHERE id=?", base::trim(was.titel),
                              was.faden));
   return {};
 }
 
 Result<void> tun(const Pflegegang& gang, const Zusammenfuehren& was) {
-  Speicher& speicher = gang.speicher;
-  TRY(faden_im_bereich(speicher, was.quelle));
-  TRY(faden_im_bereich(speicher, was.ziel));
+  const auto& [speicher, gespraech, ort, jetzt] = gang;
+  TRY(faden_im_bereich(speicher, gespraech, was.quelle));
+  TRY(faden_im_bereich(speicher, gespraech, was.ziel));
   if (was.quelle == was.ziel) return std::unexpected("Zwei verschiedene Themenfäden auswählen.");
   auto& db = speicher.db();
   TRY(db.run("UPDATE gedaechtnis_erinnerungen SET faden=?3 WHERE faden=?2 AND gespraech IN " ARCHIV,
-             speicher.gespraech, was.quelle, was.ziel));
+             gespraech, was.quelle, was.ziel));
   TRY(
       db.run("INSERT OR IGNORE INTO gedaechtnis_zuordnung SELECT nachricht,?3,sicherheit FROM "
              "gedaechtnis_zuordnung WHERE faden=?2 AND nachricht IN " NACHRICHTEN,
-             speicher.gespraech, was.quelle, was.ziel));
-  TRY(db.run("DELETE FROM gedaechtnis_zuordnung WHERE faden=?2 AND nachricht IN " NACHRICHTEN,
-             speicher.gespraech, was.quelle));
+             gespraech, was.quelle, was.ziel));
+  TRY(db.run("DELETE FROM gedaechtnis_zuordnung WHERE faden=?2 AND nachricht IN " NACHRICHTEN, gespraech,
+             was.quelle));
   // What is learned for the old thread later goes to the other one.
   TRY(db.run("INSERT INTO gedaechtnis_faden_alias VALUES(?,?)", was.quelle, was.ziel));
   return {};
 }
 
 Result<void> tun(const Pflegegang& gang, const Zuordnen& was) {
-  TRY(erinnerung_im_bereich(gang.speicher, was.id));
-  TRY(faden_im_bereich(gang.speicher, was.ziel));
-  return faden_zuordnen(gang.speicher, was.id, was.ziel);
+  TRY(erinnerung_im_bereich(gang.speicher, gang.gespraech, was.id));
+  TRY(faden_im_bereich(gang.speicher, gang.gespraech, was.ziel));
+  return faden_zuordnen(gang.speicher, gang.gespraech, was.id, was.ziel);
 }
 
 Result<void> tun(const Pflegegang& gang, const Abtrennen& was) {
-  TRY(erinnerung_im_bereich(gang.speicher, was.id));
-  TRY(titel_pruefen(gang.speicher, was.titel, 0));
+  TRY(erinnerung_im_bereich(gang.speicher, gang.gespraech, was.id));
+  TRY(titel_pruefen(gang.speicher, gang.gespraech, was.titel, 0));
   const auto neuer = TRY(gang.speicher.db().one<int64_t>(
-      "INSERT INTO gedaechtnis_faeden(gespraech,titel) VALUES(?,?) RETURNING id", gang.speicher.gespraech,
+      "INSERT INTO gedaechtnis_faeden(gespraech,titel) VALUES(?,?) RETURNING id", gang.gespraech,
       base::trim(was.titel)));
-  return faden_zuordnen(gang.speicher, was.id, neuer);
+  return faden_zuordnen(gang.speicher, gang.gespraech, was.id, neuer);
 }
 
 Result<void> tun(const Pflegegang& gang, const Rueckgaengig& was) {
-  Speicher& speicher = gang.speicher;
+  const auto& [speicher, gespraech, ort, jetzt] = gang;
   auto& db = speicher.db();
   const auto vorher = TRY(db.first<std::string>(
       "SELECT vorher FROM gedaechtnis_pflege_protokoll WHERE id=? AND gespraech=? AND revision=? AND "
       "rueckgaengig=0",
-      was.id, speicher.gespraech, gang.ort.revision));
+      was.id, gespraech, ort.revision));
   if (!vorher)
     return std::unexpected(
         "Seit dieser Änderung wurde weitergearbeitet. Bitte die aktuelle Zuordnung gezielt korrigieren.");
-  const int64_t hier = speicher.gespraech;
   TRY(db.run("DELETE FROM gedaechtnis_zuordnung WHERE faden IN " FAEDEN " AND nachricht IN " NACHRICHTEN,
-             hier));
-  TRY(db.run("DELETE FROM gedaechtnis_faden_alias WHERE quelle IN " FAEDEN, hier));
+             gespraech));
+  TRY(db.run("DELETE FROM gedaechtnis_faden_alias WHERE quelle IN " FAEDEN, gespraech));
   // Titles are unique at every moment, also while two threads swap theirs.
-  TRY(db.run("UPDATE gedaechtnis_faeden SET titel='__undo_'||id||'_'||?2 WHERE gespraech IN " ARCHIV, hier,
-             gang.jetzt));
+  TRY(db.run("UPDATE gedaechtnis_faeden SET titel='__undo_'||id||'_'||?2 WHERE gespraech IN " ARCHIV,
+             gespraech, gang.jetzt));
   TRY(
       db.run("UPDATE gedaechtnis_faeden SET titel=v.value->>2 FROM json_each(?,'$.faeden') v WHERE "
              "gedaechtnis_faeden.id=v.value->>0",
@@ -146,7 +147,7 @@ Result<void> tun(const Pflegegang& gang, const Rueckgaengig& was) {
              *vorher));
   TRY(db.run("DELETE FROM gedaechtnis_faeden WHERE gespraech IN " ARCHIV
              " AND id NOT IN (SELECT value->>0 FROM json_each(?2,'$.faeden'))",
-             hier, *vorher));
+             gespraech, *vorher));
   TRY(db.run("UPDATE gedaechtnis_pflege_protokoll SET rueckgaengig=1 WHERE id=?", was.id));
   return {};
 }
@@ -155,7 +156,7 @@ Result<void> tun(const Pflegegang& gang, const IndexLeeren&) {
   TRY(gang.speicher.db().run(
       "DELETE FROM gedaechtnis_vektoren WHERE version IN (SELECT v.id FROM gedaechtnis_versionen v JOIN "
       "gedaechtnis_erinnerungen e ON e.id=v.erinnerung WHERE e.gespraech IN " ARCHIV ")",
-      gang.speicher.gespraech));
+      gang.gespraech));
   return {};
 }
 
@@ -204,29 +205,29 @@ base::Result<Pflegebefehl, base::ReadError> Pflegebefehl::read_json(const Json& 
   return befehl;
 }
 
-Result<void> pflege_befehl(Speicher& speicher, const Pflegebefehl& befehl, const Pflegeort& ort,
-                           int64_t jetzt) {
+Result<void> pflege_befehl(Speicher& speicher, int64_t gespraech, const Pflegebefehl& befehl,
+                           const Pflegeort& ort, int64_t jetzt) {
   return speicher.db().transaction([&]() -> Result<void> {
     if (TRY(speicher.gedaechtnis_revision()) != ort.revision)
       return std::unexpected(Fehler::veraltet("Gedächtnis wurde inzwischen geändert. Bitte neu laden."));
     const char* titel = std::visit([](const auto& was) { return titel_von(was); }, befehl.was);
-    const std::string vorher = titel ? TRY(stand(speicher)) : "";
-    const Pflegegang gang{speicher, ort, jetzt};
+    const std::string vorher = titel ? TRY(stand(speicher, gespraech)) : "";
+    const Pflegegang gang{speicher, gespraech, ort, jetzt};
     TRY(std::visit([&](const auto& was) { return tun(gang, was); }, befehl.was));
-    TRY(speicher.revision_erhoehen(jetzt));
+    TRY(speicher.revision_erhoehen(gespraech, jetzt));
     if (!titel) return {};
     TRY(speicher.db().run(
         "INSERT INTO gedaechtnis_pflege_protokoll(gespraech,revision,art,vorher,zeit) VALUES(?,?,?,?,?)",
-        speicher.gespraech, TRY(speicher.gedaechtnis_revision()), titel, vorher, jetzt));
+        gespraech, TRY(speicher.gedaechtnis_revision()), titel, vorher, jetzt));
     return {};
   });
 }
 
-Result<std::vector<Protokollzeile>> pflege_protokoll(Speicher& speicher) {
+Result<std::vector<Protokollzeile>> pflege_protokoll(Speicher& speicher, int64_t gespraech) {
   return TRY(speicher.db().all<Protokollzeile>(
       "SELECT id,art,zeit,revision=? AND rueckgaengig=0 FROM gedaechtnis_pflege_protokoll WHERE gespraech=? "
       "ORDER BY id DESC LIMIT 20",
-      TRY(speicher.gedaechtnis_revision()), speicher.gespraech));
+      TRY(speicher.gedaechtnis_revision()), gespraech));
 }
 
 }  // namespace tamrek::mitarbeiter

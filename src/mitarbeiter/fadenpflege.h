@@ -64,8 +64,8 @@ struct Pflegeort {
   int64_t revision = 0;  // of the memory that the user saw
   std::filesystem::path datenverzeichnis;
 };
-Result<void> pflege_befehl(Speicher& speicher, const Pflegebefehl& befehl, const Pflegeort& ort,
-                           int64_t jetzt);
-Result<std::vector<Protokollzeile>> pflege_protokoll(Speicher& speicher);  // the newest 20
+Result<void> pflege_befehl(Speicher& speicher, int64_t gespraech, const Pflegebefehl& befehl,
+                           const Pflegeort& ort, int64_t jetzt);
+Result<std::vector<Protokollzeile>> pflege_protokoll(Speicher& speicher, int64_t gespraech);  // the newest 20
 
 }  // namespace tamrek::mitarbeiter

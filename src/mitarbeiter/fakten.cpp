@@ -11,7 +11,7 @@ namespace tamrek::mitarbeiter {
 
 using base::Json;
 
-Result<std::vector<Fakt>> fakten(Speicher& speicher) {
+Result<std::vector<Fakt>> fakten(Speicher& speicher, int64_t gespraech) {
   std::vector<Fakt> alle;
   const auto zeile = [&](tamrek_store::Row& row) {
     Fakt& f = alle.emplace_back();
@@ -33,33 +33,33 @@ Result<std::vector<Fakt>> fakten(Speicher& speicher) {
       "k.erinnerung=e.id AND k.neu=v.id AND k.status='offen')) AND NOT EXISTS(SELECT 1 FROM "
       "gedaechtnis_abschnitte a CROSS JOIN nachrichten n ON n.id=v.beleg WHERE a.gespraech=n.gespraech AND "
       "a.gesperrt=1 AND n.id BETWEEN a.von AND a.bis) ORDER BY v.id DESC",
-      zeile, speicher.gespraech));
+      zeile, gespraech));
   TRY(pflege_anreichern(speicher, alle, now_ms()));
   return alle;
 }
 
-Result<std::vector<Faden>> faeden(Speicher& speicher) {
+Result<std::vector<Faden>> faeden(Speicher& speicher, int64_t gespraech) {
   return TRY(speicher.db().all<Faden>(
       "SELECT f.id,f.titel,count(z.nachricht) FROM gedaechtnis_faeden f JOIN gespraech_themen g ON "
       "g.gespraech=f.gespraech LEFT JOIN gedaechtnis_zuordnung z ON z.faden=f.id WHERE g.thema=(SELECT thema "
       "FROM gespraech_themen WHERE gespraech=?) AND NOT EXISTS(SELECT 1 FROM gedaechtnis_entfernt x WHERE "
       "x.art='faden' AND x.id=f.id) AND NOT EXISTS(SELECT 1 FROM gedaechtnis_faden_alias a WHERE "
       "a.quelle=f.id) GROUP BY f.id ORDER BY max(z.nachricht) DESC",
-      speicher.gespraech));
+      gespraech));
 }
 
-Result<void> faden_im_bereich(Speicher& speicher, int64_t faden) {
-  const auto alle = TRY(faeden(speicher));
+Result<void> faden_im_bereich(Speicher& speicher, int64_t gespraech, int64_t faden) {
+  const auto alle = TRY(faeden(speicher, gespraech));
   if (std::ranges::find(alle, faden, &Faden::id) != alle.end()) return {};
   return std::unexpected("Themenfaden gehört nicht zum aktiven Gesprächsbereich.");
 }
 
-Result<int64_t> faden_ziel(Speicher& speicher, int64_t faden) {
+Result<int64_t> faden_ziel(Speicher& speicher, int64_t gespraech, int64_t faden) {
   for (int i = 0; i < 100; ++i) {
     const auto ziel =
         TRY(speicher.db().first<int64_t>("SELECT ziel FROM gedaechtnis_faden_alias WHERE quelle=?", faden));
     if (!ziel) {
-      TRY(faden_im_bereich(speicher, faden));
+      TRY(faden_im_bereich(speicher, gespraech, faden));
       return faden;
     }
     faden = *ziel;
@@ -92,7 +92,7 @@ Json seite_von(std::string_view text, uint64_t start, Json nachricht, Json objek
 
 }  // namespace
 
-Result<Json> gedaechtnis_lesen(Speicher& speicher, const Json& argumente) {
+Result<Json> gedaechtnis_lesen(Speicher& speicher, int64_t gespraech, const Json& argumente) {
   const auto nachricht = argumente["nachricht"].int64(), objekt = argumente["objekt"].int64(),
              erinnerung = argumente["erinnerung"].int64();
   if ((nachricht && !ged_beleg_erlaubt(speicher, *nachricht).value_or(false)) ||
@@ -102,7 +102,7 @@ Result<Json> gedaechtnis_lesen(Speicher& speicher, const Json& argumente) {
     return std::unexpected("Genau eine Erinnerung, Nachricht oder ein Objekt angeben.");
 
   if (erinnerung) {
-    std::vector<Fakt> aussagen = TRY(fakten(speicher));
+    std::vector<Fakt> aussagen = TRY(fakten(speicher, gespraech));
     std::erase_if(aussagen, [&](const Fakt& jede) { return jede.erinnerung != *erinnerung; });
     if (aussagen.empty())
       return std::unexpected(
@@ -122,12 +122,12 @@ Result<Json> gedaechtnis_lesen(Speicher& speicher, const Json& argumente) {
                 "n.id=? AND n.rolle IN ('nutzer','assistent') AND g.thema=(SELECT thema FROM "
                 "gespraech_themen WHERE gespraech=?) AND NOT EXISTS(SELECT 1 FROM gedaechtnis_abschnitte a "
                 "WHERE a.gespraech=n.gespraech AND a.gesperrt=1 AND n.id BETWEEN a.von AND a.bis)",
-                *nachricht, speicher.gespraech))
+                *nachricht, gespraech))
           : TRY(speicher.db().first<std::string>(
                 "SELECT o.inhalt FROM gedaechtnis_objekte o JOIN gespraech_themen g ON "
                 "g.gespraech=o.gespraech WHERE o.id=? AND g.thema=(SELECT thema FROM gespraech_themen WHERE "
                 "gespraech=?)",
-                *objekt, speicher.gespraech));
+                *objekt, gespraech));
   if (!text)
     return std::unexpected("Beleg gehört nicht zu diesem Thema oder ist vom Gedächtnis ausgeschlossen.");
   return seite_von(*text, argumente["start"].uint64().value_or(0), nachricht, objekt);

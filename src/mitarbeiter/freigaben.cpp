@@ -14,7 +14,9 @@ namespace {
 
 struct Aktionszeile {
   int64_t id = 0;
-  std::string werkzeug, argumente, status, ergebnis;
+  std::string werkzeug, argumente;
+  Aktionsstand status = Aktionsstand::laeuft;
+  std::string ergebnis;
   int64_t zeit = 0;
   FIELDS(id, werkzeug, argumente, status, ergebnis, zeit)
 
@@ -22,7 +24,7 @@ struct Aktionszeile {
     return {id,
             std::move(werkzeug),
             flaches_json(argumente).value_or(Json()),
-            std::move(status),
+            status,
             flaches_json(ergebnis).value_or(Json()),
             zeit};
   }
@@ -123,20 +125,29 @@ std::string ohne_zustimmungen(std::string antwort) {
   return antwort;
 }
 
-Result<int64_t> Speicher::aktion(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
-                                 std::string_view status, int64_t now) {
-  return TRY(
-      db_->one<int64_t>("INSERT INTO aktionen(arbeit,werkzeug,argumente,status,zeit,gespraech,gefragt) "
-                        "VALUES (?,?,?,?,?,?,?) RETURNING id",
-                        arbeit, werkzeug, argumente.write(), status, now, gespraech, laufzeit()));
+namespace {
+
+Result<int64_t> eintragen(Speicher& speicher, int64_t arbeit, std::string_view werkzeug,
+                          const Json& argumente, Aktionsstand status, int64_t now) {
+  return TRY(speicher.db().one<int64_t>(
+      "INSERT INTO aktionen(arbeit,werkzeug,argumente,status,zeit,gefragt,gespraech) VALUES "
+      "(?1,?2,?3,?4,?5,?6,coalesce((SELECT gespraech FROM arbeit WHERE id=?1),1)) RETURNING id",
+      arbeit, werkzeug, argumente.write(), status, now, speicher.laufzeit()));
 }
 
-Result<void> Speicher::aktion_ende(int64_t aktion, std::string_view status, const Json& ergebnis) {
+}  // namespace
+
+Result<int64_t> Speicher::aktion_beginnen(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
+                                          int64_t now) {
+  return eintragen(*this, arbeit, werkzeug, argumente, Aktionsstand::laeuft, now);
+}
+
+Result<void> Speicher::aktion_ende(int64_t aktion, Aktionsstand status, const Json& ergebnis) {
   TRY(db_->run("UPDATE aktionen SET status=?,ergebnis=? WHERE id=?", status, ergebnis.write(), aktion));
   return {};
 }
 
-Result<std::vector<Aktion>> Speicher::aktionen(bool nebenher) {
+Result<std::vector<Aktion>> Speicher::aktionen(int64_t gespraech, bool nebenher) {
   std::vector<Aktion> alle;
   // A company system may have answered a megabyte, and the chat asks for this several times a second.
   for (Aktionszeile& jede : TRY(db_->all<Aktionszeile>(
@@ -151,16 +162,21 @@ Result<std::vector<Aktion>> Speicher::aktionen(bool nebenher) {
 
 Result<std::optional<Aktion>> Speicher::bisher(int64_t arbeit, std::string_view werkzeug,
                                                const Json& argumente) {
+  // What the whole job has made for this piece of news isn't made again in other words.
+  const std::string anlass = argumente["quelle"].text_or(argumente["antwortAuf"].text_or());
   auto zeile = TRY(db_->first<Aktionszeile>(
-      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE "
-      "arbeit=? AND werkzeug=? AND argumente=? AND status!='nicht_ausgefuehrt' ORDER "
-      "BY id LIMIT 1",
-      arbeit, werkzeug, argumente.write()));
+      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE werkzeug=?2 AND status!=?4 AND "
+      "(arbeit=?1 AND argumente=?3 OR arbeit=(SELECT json_extract(inhalt,'$.teilVon') FROM arbeit WHERE "
+      "id=?1) "
+      "AND (argumente=?3 OR ?5 IN "
+      "(json_extract(argumente,'$.quelle'),json_extract(argumente,'$.antwortAuf')) "
+      "AND ?5!='')) ORDER BY id LIMIT 1",
+      arbeit, werkzeug, argumente.write(), Aktionsstand::nicht_ausgefuehrt, anlass));
   if (!zeile) return std::nullopt;
   return std::move(*zeile).lesen();
 }
 
-Result<Aktion> Speicher::freigabe(int64_t aktion, bool verfallene) {
+Result<Aktion> Speicher::freigabe(int64_t gespraech, int64_t aktion, bool verfallene) {
   auto zeile =
       TRY(db_->first<Aktionszeile>("SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE "
                                    "id=? AND gespraech=? AND CASE WHEN ? THEN status IN "
@@ -171,30 +187,36 @@ Result<Aktion> Speicher::freigabe(int64_t aktion, bool verfallene) {
   return std::move(*zeile).lesen();
 }
 
-Result<bool> Speicher::freigabe_beginnen(int64_t aktion, bool wiederholbar) {
-  return TRY(db_->changed("UPDATE aktionen SET status='laeuft',ergebnis=? WHERE id=? AND status='bestaetigt'",
-                          wiederholbar ? "\"wiederholbar\"" : "null", aktion)) == 1;
+Result<bool> Speicher::freigabe_beginnen(int64_t aktion, bool einmalig) {
+  return TRY(db_->changed("UPDATE aktionen SET status=? WHERE id=? AND status=?",
+                          einmalig ? Aktionsstand::versendet : Aktionsstand::laeuft, aktion,
+                          Aktionsstand::bestaetigt)) == 1;
+}
+
+Result<void> Speicher::freigabe_verschieben(int64_t aktion) {
+  TRY(db_->run("UPDATE aktionen SET status=? WHERE id=?", Aktionsstand::bestaetigt, aktion));
+  return {};
 }
 
 Result<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
                                 int64_t now) {
   return db_->transaction([&]() -> Result<bool> {
-    if (!TRY(
-            db_->changed("UPDATE arbeit SET status='freigabe' WHERE id=? AND status!='abgebrochen'", arbeit)))
+    if (!TRY(db_->changed("UPDATE arbeit SET status=? WHERE id=? AND status!=?", Auftragsstand::freigabe,
+                          arbeit, Auftragsstand::abgebrochen)))
       return false;
-    const int64_t id = TRY(aktion(arbeit, werkzeug, argumente, "freigabe", now));
-    const Json karte = Json::object({{"id", id},
-                                     {"werkzeug", werkzeug},
-                                     {"argumente", argumente},
-                                     {"zeit", now},
-                                     {"status", "freigabe"},
-                                     {"ergebnis", nullptr}});
-    TRY(nachricht("freigabe", karte.write(), now));
+    const int64_t id = TRY(eintragen(*this, arbeit, werkzeug, argumente, Aktionsstand::freigabe, now));
+    const Aktion karte{id, std::string(werkzeug), argumente, Aktionsstand::freigabe, Json(), now};
+    TRY(sagen(arbeit, "freigabe", base::to_json(karte), now));
     return true;
   });
 }
 
-Result<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t now) {
+Result<void> Speicher::steht_bei(int64_t aktion, int64_t frage) {
+  TRY(db_->run("UPDATE arbeit SET frage=? WHERE id=(SELECT arbeit FROM aktionen WHERE id=?)", frage, aktion));
+  return {};
+}
+
+Result<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t frage, int64_t now) {
   // A no is never too late: the job that asked may have more to do.
   const auto gefragt = TRY(db_->first<std::optional<int64_t>>(
       "SELECT iif(status='freigabe',gefragt,NULL) FROM aktionen WHERE id=? AND status IN "
@@ -203,88 +225,84 @@ Result<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t now) {
   if (!gefragt) return std::unexpected("Diese Freigabe ist nicht mehr offen.");
   if (ja && (!*gefragt || laufzeit() - **gefragt > freigabe_gilt_ms))
     return std::unexpected("Die Freigabe ist abgelaufen. Bitte im Chat neu vorbereiten lassen.");
-  TRY(db_->run("UPDATE aktionen SET status=? WHERE id=?", ja ? "bestaetigt" : "abgelehnt", aktion));
-  if (ja) {
-    TRY(
-        db_->run("INSERT INTO arbeit(art,inhalt,zeit,gespraech) SELECT 'freigabe',?,?,gespraech FROM "
-                 "aktionen WHERE id=?",
-                 Json::object({{"aktion", aktion}, {"frage", frage}}).write(), now, aktion));
-    return {};
-  }
-  TRY(rueckmeldung(aktion, Json::object({{"abgelehnt", true},
-                                         {"hinweis",
-                                          "Der Nutzer hat diese Aktion abgelehnt. Nicht erneut anfordern; "
-                                          "mit anderen erlaubten Arbeitsschritten fortfahren."}})));
-  TRY(db_->run(
-      "INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage) SELECT 'assistent','Aktion abgelehnt; "
-      "sie wird nicht ausgeführt.',?,gespraech,? FROM aktionen WHERE id=?",
-      now, frage, aktion));
+  const auto gespraech =
+      TRY(db_->one<int64_t>("UPDATE aktionen SET status=? WHERE id=? RETURNING gespraech",
+                            ja ? Aktionsstand::bestaetigt : Aktionsstand::abgelehnt, aktion));
+  TRY(steht_bei(aktion, frage));
+  if (ja) return auftrag(gespraech, Auftragsart::freigabe, {.aktion = aktion}, now, frage);
+  TRY(rueckmeldung(
+      aktion, Json::object({{"abgelehnt", true},
+                            {"hinweis",
+                             "Der Nutzer hat diese Aktion abgelehnt. Nicht erneut anfordern; mit anderen "
+                             "erlaubten Arbeitsschritten fortfahren."}})));
+  TRY(nachricht(gespraech, "assistent", "Aktion abgelehnt; sie wird nicht ausgeführt.", now, frage));
   return {};
 }
 
-Result<void> Speicher::entscheiden(int64_t aktion, bool ja, int64_t now) {
+Result<void> Speicher::entscheiden(int64_t gespraech, int64_t aktion, bool ja, int64_t now) {
   if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen WHERE id=? AND gespraech=?)", aktion,
                           gespraech)))
     return std::unexpected("Diese Freigabe gehört zu einem anderen Gespräch.");
   // What comes of it stands where the card does, so that the job's next card comes after it.
-  frage = TRY(db_->first<int64_t>("SELECT frage FROM nachrichten WHERE rolle='freigabe' AND gespraech=? AND "
-                                  "CASE WHEN json_valid(text) THEN json_extract(text,'$.id')=? END",
-                                  gespraech, aktion))
-              .value_or(0);
-  return db_->transaction([&] { return entscheidung(aktion, ja, now); });
+  const auto frage =
+      TRY(db_->first<int64_t>("SELECT frage FROM nachrichten WHERE rolle='freigabe' AND gespraech=? AND "
+                              "CASE WHEN json_valid(text) THEN json_extract(text,'$.id')=? END",
+                              gespraech, aktion));
+  return db_->transaction([&] { return entscheidung(aktion, ja, frage.value_or(0), now); });
 }
 
 Result<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
   return db_->transaction([&]() -> Result<bool> {
     const auto zeile =
         TRY(db_->first<Wartende>("SELECT a.arbeit,a.werkzeug,a.argumente,b.inhalt FROM aktionen a JOIN "
-                                 "arbeit b ON b.id=a.arbeit WHERE a.id=? AND b.status='freigabe'",
-                                 aktion));
+                                 "arbeit b ON b.id=a.arbeit WHERE a.id=? AND b.status=?",
+                                 aktion, Auftragsstand::freigabe));
     if (!zeile) return false;
-    auto gelesen = Json::parse(zeile->inhalt);
+    auto inhalt = base::from_json<Auftrag>(zeile->inhalt);
     auto argumente = flaches_json(zeile->argumente);
-    if (!gelesen || !argumente) {  // this job can't go on; all others can
-      TRY(status(zeile->arbeit, "fehler"));
+    if (!inhalt || !argumente) {  // this job can't go on; all others can
+      TRY(beenden(zeile->arbeit, /*gelungen=*/false));
       return false;
     }
-    Json inhalt = std::move(*gelesen);
-    Json dialog = inhalt["dialog"].is_list() ? inhalt["dialog"] : Json::list();
-    dialog.push_back(Json::object({{"werkzeug", zeile->werkzeug}, {"argumente", std::move(*argumente)}}));
-    dialog.push_back(Json::object({{"ergebnis", ergebnis}}));
-    inhalt.set("dialog", std::move(dialog));
-    inhalt.set("bereitMs", 0);
-    if (frage) inhalt.set("frage", frage);
-    TRY(db_->run("UPDATE arbeit SET status='wartet',inhalt=? WHERE id=?", inhalt.write(), zeile->arbeit));
+    inhalt->dialog.push_back(
+        Json::object({{"werkzeug", zeile->werkzeug}, {"argumente", std::move(*argumente)}}));
+    inhalt->dialog.push_back(Json::object({{"ergebnis", ergebnis}}));
+    inhalt->bereitMs = 0;
+    TRY(fortsetzen(zeile->arbeit, *inhalt));
     return true;
   });
 }
 
-Result<void> Speicher::chat_kontext(std::string_view text, const std::optional<Json>& kontext, int64_t now,
-                                    int64_t gesehen, bool vorgeschlagen, std::string_view postfach,
-                                    bool eingefuegt) {
+Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now) {
+  const int64_t gespraech = eingabe.gespraech.value_or(allgemein);
   return db_->transaction([&]() -> Result<void> {
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
       return std::unexpected("Bitte das Gespräch vor dem Fortsetzen wieder öffnen.");
-    const auto gelesen = vorgeschlagen ? std::nullopt : entscheidung_lesen(text);
-    const auto letzte = TRY(verlauf(150));
-    frage = 0;
-    const int64_t id = TRY(nachricht("nutzer", text, now));
-    frage = id;
+    const auto gelesen = eingabe.vorgeschlagen ? std::nullopt : entscheidung_lesen(eingabe.text);
+    const auto letzte = TRY(verlauf(gespraech, 150));
+    const int64_t id = TRY(nachricht(gespraech, "nutzer", eingabe.text, now));
+    TRY(db_->run("UPDATE nachrichten SET frage=id WHERE id=?", id));
     const auto beantworten = [&]() -> Result<void> {
       // What answers no card is about what is under way.
-      if (!vorgeschlagen && ruft_halt(text) &&
-          TRY(db_->changed("UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND art='chat' AND "
-                           "status IN ('wartet','laeuft')",
-                           gespraech)) > 0)
-        TRY(setzen("live:" + std::to_string(gespraech), ""));
-      Json inhalt = Json::object({{"text", text}, {"kontext", kontext.value_or(Json())}, {"nachricht", id}});
-      if (vorgeschlagen) inhalt.set("vorgeschlagen", true);
-      if (!postfach.empty()) inhalt.set("postfach", postfach);
-      if (eingefuegt) inhalt.set("eingefuegt", true).set("fremdes", true);
-      return auftrag("chat", inhalt, now);
+      if (!eingabe.vorgeschlagen && ruft_halt(eingabe.text)) {
+        TRY(halbe_antwort_behalten(gespraech, now));
+        TRY(
+            db_->run("UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND art='chat' AND status IN "
+                     "('wartet','laeuft')",
+                     gespraech));
+      }
+      return auftrag(gespraech, Auftragsart::chat,
+                     {.text = eingabe.text,
+                      .nachricht = id,
+                      .eingefuegt = eingabe.eingefuegt,
+                      .vorgeschlagen = eingabe.vorgeschlagen,
+                      .fremdes = eingabe.eingefuegt,
+                      .postfach = eingabe.postfach.value_or(""),
+                      .kontext = eingabe.kontext.value_or(Json())},
+                     now, id);
     };
     const auto sagen = [&](const std::string& antwort) -> Result<void> {
-      TRY(nachricht("assistent", antwort, now));
+      TRY(nachricht(gespraech, "assistent", antwort, now, id));
       return {};
     };
     if (!gelesen) return beantworten();
@@ -296,7 +314,8 @@ Result<void> Speicher::chat_kontext(std::string_view text, const std::optional<J
           "SELECT id FROM aktionen WHERE status='freigabe' AND gespraech=? ORDER BY id", gespraech));
       std::optional<int64_t> karte;
       // What appeared while he wrote can't be what he answers.
-      if (!letzte.empty() && letzte.back().rolle == "freigabe" && letzte.back().id <= gesehen)
+      if (!letzte.empty() && letzte.back().rolle == "freigabe" &&
+          letzte.back().id <= eingabe.gesehen.value_or(0))
         karte = Json::parse(letzte.back().text).value_or(Json())["id"].int64();
       if (offene.empty() || !karte) return beantworten();
       if (offene != std::vector{*karte}) {
@@ -321,12 +340,13 @@ Result<void> Speicher::chat_kontext(std::string_view text, const std::optional<J
 
     using enum Entscheidung::Art;
     if (gelesen->art == neu) {
-      if (const auto verfallen = freigabe(*ziel, /*verfallene=*/true); !verfallen)
+      if (const auto verfallen = freigabe(gespraech, *ziel, /*verfallene=*/true); !verfallen)
         return sagen(verfallen.error().text());
-      return auftrag("freigabe", Json::object({{"aktion", *ziel}, {"frage", id}, {"neu", true}}), now);
+      TRY(steht_bei(*ziel, id));
+      return auftrag(gespraech, Auftragsart::freigabe, {.aktion = *ziel, .neu = true}, now, id);
     }
     TRY(db_->run("SAVEPOINT entscheidung"));  // a decision that fails leaves nothing of itself
-    const auto entschieden = entscheidung(*ziel, gelesen->art == ja, now);
+    const auto entschieden = entscheidung(*ziel, gelesen->art == ja, id, now);
     if (!entschieden) TRY(db_->run("ROLLBACK TO entscheidung"));
     TRY(db_->run("RELEASE entscheidung"));
     if (!entschieden) return sagen(entschieden.error().text());

@@ -18,7 +18,7 @@ Result<void> Speicher::neue_revision() {
   return setzen("gedaechtnisRevision", std::to_string(TRY(gedaechtnis_revision()) + 1));
 }
 
-Result<void> Speicher::revision_erhoehen(int64_t now) {
+Result<void> Speicher::revision_erhoehen(int64_t gespraech, int64_t now) {
   TRY(
       db_->run("INSERT INTO gedaechtnis_aktivitaet VALUES(?,?) ON CONFLICT(gespraech) DO UPDATE SET "
                "zeit=excluded.zeit",
@@ -26,7 +26,7 @@ Result<void> Speicher::revision_erhoehen(int64_t now) {
   return neue_revision();
 }
 
-Result<Thema> Speicher::thema() {
+Result<Thema> Speicher::thema(int64_t gespraech) {
   auto thema = TRY(db_->first<Thema>(
       "SELECT t.id,t.titel FROM gespraech_themen g JOIN gedaechtnis_themen t ON t.id=g.thema WHERE "
       "g.gespraech=?",
@@ -40,11 +40,11 @@ Result<bool> Speicher::bereinigt(std::string_view art, int64_t id) {
       db_->one<bool>("SELECT EXISTS(SELECT 1 FROM gedaechtnis_entfernt WHERE art=? AND id=?)", art, id));
 }
 
-Result<int64_t> Speicher::kompakt_grenze() {
+Result<int64_t> Speicher::kompakt_grenze(int64_t gespraech) {
   // A job that waits for the user's yes has all that it needs with it, and he may never decide.
   return TRY(db_->one<int64_t>(
       "SELECT coalesce(min(coalesce(json_extract(inhalt,'$.nachricht'),0)),9223372036854775807) FROM arbeit "
-      "WHERE gespraech=? AND art='chat' AND status IN ('wartet','laeuft','budget','pausiert')",
+      "WHERE gespraech=? AND art='chat' AND status IN ('wartet','laeuft')",
       gespraech));
 }
 

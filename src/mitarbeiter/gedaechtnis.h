@@ -6,7 +6,7 @@
 #include "mitarbeiter/speicher.h"
 
 // What the assistant has learned from the user's messages. A conversation belongs to a topic, which may group
-// several; everything here is about the topic of the store's chosen conversation. Within it, messages lie in
+// several; everything here is about the topic of the conversation that is given. Within it, messages lie in
 // threads and facts hang on those. A fact has versions, each with a quotation that proves it. One that
 // contradicts the version in force stands beside it until the user decides.
 namespace tamrek::mitarbeiter {
@@ -72,12 +72,15 @@ struct Faden {
 
 // ---- reading (fakten.cpp, pflege.cpp)
 
-Result<std::vector<Fakt>> fakten(Speicher& speicher);   // the newest versions first
-Result<std::vector<Faden>> faeden(Speicher& speicher);  // those with the newest messages first
-Result<void> faden_im_bereich(Speicher& speicher, int64_t faden);
-Result<int64_t> faden_ziel(Speicher& speicher, int64_t faden);  // the one that it was merged into
+Result<std::vector<Fakt>> fakten(Speicher& speicher, int64_t gespraech);  // the newest versions first
+Result<std::vector<Faden>> faeden(Speicher& speicher,
+                                  int64_t gespraech);  // those with the newest messages first
+Result<void> faden_im_bereich(Speicher& speicher, int64_t gespraech, int64_t faden);
+Result<int64_t> faden_ziel(Speicher& speicher, int64_t gespraech,
+                           int64_t faden);  // the one that it was merged into
 Result<bool> ged_beleg_erlaubt(Speicher& speicher, int64_t nachricht);
-Result<int64_t> erinnerung_im_bereich(Speicher& speicher, int64_t erinnerung);  // its version in force
+Result<int64_t> erinnerung_im_bereich(Speicher& speicher, int64_t gespraech,
+                                      int64_t erinnerung);  // its version in force
 Result<void> pflege_anreichern(Speicher& speicher, std::vector<Fakt>& fakten, int64_t jetzt);
 
 // The care of all facts, as it is at one moment.
@@ -108,17 +111,17 @@ inline constexpr const char* nachpruefen_hinweis =
 
 // ---- searching (suche.cpp): what has the most words in common with the question comes first
 
-Result<std::vector<Fakt>> fakten_suchen(Speicher& speicher, std::string_view frage);
-Result<std::vector<base::Json>> erinnerungen_suchen(Speicher& speicher,
+Result<std::vector<Fakt>> fakten_suchen(Speicher& speicher, int64_t gespraech, std::string_view frage);
+Result<std::vector<base::Json>> erinnerungen_suchen(Speicher& speicher, int64_t gespraech,
                                                     std::string_view frage);  // compacted
 // Messages, compacted sections and facts, as the model gets them. With an `einbetter` also facts that use
 // other words; the answer tells under "suchHinweis" when that did not work.
 class Einbetter;  // bedeutung.h
-Result<base::Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage,
+Result<base::Json> gedaechtnis_suchen(Speicher& speicher, int64_t gespraech, std::string_view frage,
                                       Einbetter* einbetter = nullptr);
 
 // One fact, or a page of a message or of an archived result, as the model asks for it.
-Result<base::Json> gedaechtnis_lesen(Speicher& speicher, const base::Json& argumente);
+Result<base::Json> gedaechtnis_lesen(Speicher& speicher, int64_t gespraech, const base::Json& argumente);
 
 // ---- learning (analyse.cpp)
 
@@ -155,9 +158,9 @@ struct Analyseherkunft {
 };
 
 Result<bool> analyse_fertig(Speicher& speicher, int64_t nachricht);
-Result<void> analyse_speichern(Speicher& speicher, const Analyseherkunft& herkunft,
+Result<void> analyse_speichern(Speicher& speicher, int64_t gespraech, const Analyseherkunft& herkunft,
                                const ThemenAnalyse& analyse, int64_t jetzt);
 Result<int64_t> version_einfuegen(Speicher& speicher, const Fakt& fakt);  // answers the version's id
-Result<void> thema_verbinden(Speicher& speicher, int64_t thema, int64_t jetzt);
+Result<void> thema_verbinden(Speicher& speicher, int64_t gespraech, int64_t thema, int64_t jetzt);
 
 }  // namespace tamrek::mitarbeiter

@@ -11,7 +11,7 @@ using tamrek_store::Row;
 
 namespace {
 
-Result<std::vector<Abschnitt>> abschnitte(Speicher& speicher) {
+Result<std::vector<Abschnitt>> abschnitte(Speicher& speicher, int64_t gespraech) {
   std::vector<Abschnitt> alle;
   const auto zeile = [&](Row& row) {
     Abschnitt& a = alle.emplace_back();
@@ -25,11 +25,11 @@ Result<std::vector<Abschnitt>> abschnitte(Speicher& speicher) {
       "gespraech=?) AND NOT EXISTS(SELECT 1 FROM gedaechtnis_entfernt x WHERE x.art='abschnitt' AND "
       "x.id=a.id) "
       "ORDER BY a.id DESC LIMIT 100",
-      zeile, speicher.gespraech));
+      zeile, gespraech));
   return alle;
 }
 
-Result<std::vector<Gedaechtniszeile>> erinnerungen(Speicher& speicher, int64_t jetzt,
+Result<std::vector<Gedaechtniszeile>> erinnerungen(Speicher& speicher, int64_t gespraech, int64_t jetzt,
                                                    std::optional<uint32_t> erste) {
   std::vector<Gedaechtniszeile> alle;
   const auto zeile = [&](Row& row) {
@@ -44,7 +44,7 @@ Result<std::vector<Gedaechtniszeile>> erinnerungen(Speicher& speicher, int64_t j
       " AND e.aktuell>0 ORDER BY offen DESC,e.id DESC LIMIT coalesce(?2,-1)) w CROSS JOIN "
       "gedaechtnis_erinnerungen e ON e.id=w.id JOIN gedaechtnis_faeden f ON f.id=e.faden LEFT JOIN "
       "gedaechtnis_versionen v ON v.id=e.aktuell ORDER BY w.offen DESC,e.id DESC",
-      zeile, speicher.gespraech, erste));
+      zeile, gespraech, erste));
   const Pflegeleser leser = TRY(Pflegeleser::oeffnen(speicher));
   for (Gedaechtniszeile& jede : alle) {
     jede.pflege = leser.lesen(jede.id, jede.aktuell, jetzt);
@@ -53,33 +53,35 @@ Result<std::vector<Gedaechtniszeile>> erinnerungen(Speicher& speicher, int64_t j
   return alle;
 }
 
-Result<std::vector<Wissensstand>> manuell(Speicher& speicher) {
+Result<std::vector<Wissensstand>> manuell(Speicher& speicher, int64_t gespraech) {
   return TRY(speicher.db().all<Wissensstand>(
       "SELECT v.id,v.version,v.art,v.text,v.quelle,v.zeit,v.vorgang FROM wissen_versionen v JOIN wissen w ON "
       "w.id=v.id WHERE w.gespraech=0 OR w.gespraech IN " ARCHIV " ORDER BY v.version DESC LIMIT 200",
-      speicher.gespraech));
+      gespraech));
 }
 
 }  // namespace
 
-Result<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt, std::optional<uint32_t> erste) {
-  const auto kontext = TRY(speicher.meta("kontextStand:" + std::to_string(speicher.gespraech)));
+Result<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t gespraech, int64_t jetzt,
+                                           std::optional<uint32_t> erste) {
+  const auto kontext = TRY(speicher.meta("kontextStand:" + std::to_string(gespraech)));
   return Gedaechtnisstand{
       .einstellungen = TRY(speicher.lesbare_einstellungen()).value_or(Einstellungen()).kontext,
-      .thema = TRY(speicher.thema()),
+      .thema = TRY(speicher.thema(gespraech)),
       .themen = TRY(speicher.db().all<Thema>("SELECT id,titel FROM gedaechtnis_themen ORDER BY id")),
-      .abschnitte = TRY(abschnitte(speicher)),
+      .abschnitte = TRY(abschnitte(speicher, gespraech)),
       .kontext = Json::parse(kontext.value_or("")).value_or(Json()),
       .intelligenz = {.revision = TRY(speicher.gedaechtnis_revision()),
-                      .faeden = TRY(faeden(speicher)),
-                      .erinnerungen = TRY(erinnerungen(speicher, jetzt, erste)),
-                      .manuell = TRY(manuell(speicher)),
-                      .pflegeProtokoll = TRY(pflege_protokoll(speicher)),
-                      .hinweis = TRY(speicher.meta(analysehinweis(speicher)))},
-      .aufbewahrung = TRY(aufbewahrung_stand(speicher, jetzt))};
+                      .faeden = TRY(faeden(speicher, gespraech)),
+                      .erinnerungen = TRY(erinnerungen(speicher, gespraech, jetzt, erste)),
+                      .manuell = TRY(manuell(speicher, gespraech)),
+                      .pflegeProtokoll = TRY(pflege_protokoll(speicher, gespraech)),
+                      .hinweis = TRY(speicher.meta(analysehinweis(gespraech)))},
+      .aufbewahrung = TRY(aufbewahrung_stand(speicher, gespraech, jetzt))};
 }
 
-Result<void> abschnitt_sperren(Speicher& speicher, int64_t id, bool gesperrt, int64_t jetzt) {
+Result<void> abschnitt_sperren(Speicher& speicher, int64_t gespraech, int64_t id, bool gesperrt,
+                               int64_t jetzt) {
   if (TRY(speicher.bereinigt("abschnitt", id)))
     return std::unexpected("Dieser Abschnitt wurde bereinigt und kann nicht wieder aktiviert werden.");
   auto& db = speicher.db();
@@ -87,7 +89,7 @@ Result<void> abschnitt_sperren(Speicher& speicher, int64_t id, bool gesperrt, in
     const auto wo = TRY(db.first<int64_t>(
         "UPDATE gedaechtnis_abschnitte SET gesperrt=? WHERE id=? RETURNING gespraech", gesperrt, id));
     if (!wo) return std::unexpected("Abschnitt nicht gefunden.");
-    TRY(speicher.revision_erhoehen(jetzt));
+    TRY(speicher.revision_erhoehen(gespraech, jetzt));
     TRY(
         db.run("INSERT INTO gedaechtnis_aktivitaet VALUES(?,?) ON CONFLICT(gespraech) DO UPDATE SET "
                "zeit=excluded.zeit",

@@ -60,9 +60,10 @@ struct Gedaechtnisstand {
 };
 
 // With `erste` only as many facts, for a page that shall stand at once.
-Result<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt,
+Result<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t gespraech, int64_t jetzt,
                                            std::optional<uint32_t> erste = {});
 // Keeps a compacted section and its messages out of the memory, or takes them back.
-Result<void> abschnitt_sperren(Speicher& speicher, int64_t id, bool gesperrt, int64_t jetzt);
+Result<void> abschnitt_sperren(Speicher& speicher, int64_t gespraech, int64_t id, bool gesperrt,
+                               int64_t jetzt);
 
 }  // namespace tamrek::mitarbeiter

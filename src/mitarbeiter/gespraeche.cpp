@@ -34,33 +34,29 @@ Result<void> Speicher::gespraech_aendern(int64_t id, std::string_view titel, boo
   return {};
 }
 
-Result<void> Speicher::gespraech_waehlen(int64_t id) {
+Result<void> Speicher::gespraech_pruefen(int64_t id) {
   if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM gespraeche WHERE id=?)", id)))
     return std::unexpected(Fehler::fehlend("Dieses Gespräch ist nicht vorhanden."));
-  gespraech = id;
   return {};
 }
 
-Result<int64_t> Speicher::nachricht(std::string_view rolle, std::string_view text, int64_t zeit) {
+Result<int64_t> Speicher::nachricht(int64_t gespraech, std::string_view rolle, std::string_view text,
+                                    int64_t zeit, int64_t frage) {
   return TRY(db_->one<int64_t>(
-      "INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage,arbeit) VALUES (?,?,?,?,?,?) RETURNING id",
-      rolle, text, zeit, gespraech, frage, nebenarbeit));
+      "INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage) VALUES (?,?,?,?,?) RETURNING id", rolle, text,
+      zeit, gespraech, frage));
 }
 
-// A card stands for itself: what the model has said on the way to it comes back once it is answered. So a
-// typed "ja" can mean nothing else.
-Result<std::vector<Chatnachricht>> Speicher::verlauf(int64_t anzahl) {
+Result<std::vector<Chatnachricht>> Speicher::verlauf(int64_t gespraech, int64_t anzahl) {
   return TRY(db_->all<Chatnachricht>(
-      "SELECT id,rolle,text,zeit FROM (SELECT * FROM nachrichten WHERE gespraech=?1 AND NOT "
-      "(rolle='fortschritt' AND frage IN (SELECT k.frage FROM aktionen a JOIN nachrichten k ON "
-      "k.gespraech=a.gespraech AND k.rolle='freigabe' AND CASE WHEN json_valid(k.text) THEN "
-      "json_extract(k.text,'$.id')=a.id END WHERE a.status='freigabe' AND a.gespraech=?1)) "
-      "ORDER BY id DESC LIMIT ?2) ORDER BY CASE frage WHEN 0 THEN id ELSE frage END,id",
+      "SELECT id,rolle,text,zeit FROM (SELECT * FROM nachrichten WHERE gespraech=? AND NOT "
+      "(rolle='fortschritt' AND arbeit IN (SELECT id FROM arbeit WHERE status='freigabe')) ORDER BY id DESC "
+      "LIMIT ?) ORDER BY CASE frage WHEN 0 THEN id ELSE frage END,id",
       gespraech, anzahl));
 }
 
-Result<void> Speicher::merken(std::string_view art, std::string_view text, std::string_view quelle,
-                              int64_t zeit) {
+Result<void> Speicher::merken(int64_t gespraech, std::string_view art, std::string_view text,
+                              std::string_view quelle, int64_t zeit) {
   if ((art != "regel" && art != "erinnerung") || base::blank(text) || text.size() > 8000)
     return std::unexpected("Ungültiger Gedächtniseintrag.");
   const int64_t wo = art == "regel" ? 0 : gespraech;  // rules hold in every conversation
@@ -71,15 +67,15 @@ Result<void> Speicher::merken(std::string_view art, std::string_view text, std::
   return {};
 }
 
-Result<std::vector<Wissen>> Speicher::wissen() {
-  auto alles = TRY(alles_wissen());
+Result<std::vector<Wissen>> Speicher::wissen(int64_t gespraech) {
+  auto alles = TRY(alles_wissen(gespraech));
   const auto verborgen =
       TRY(db_->all<int64_t>("SELECT id FROM gedaechtnis_entfernt WHERE art='wissen' ORDER BY id"));
   std::erase_if(alles, [&](const Wissen& jedes) { return std::ranges::binary_search(verborgen, jedes.id); });
   return alles;
 }
 
-Result<std::vector<Wissen>> Speicher::alles_wissen() {
+Result<std::vector<Wissen>> Speicher::alles_wissen(int64_t gespraech) {
   return TRY(db_->all<Wissen>(
       "SELECT id,art,text,quelle,zeit FROM wissen WHERE art IN ('regel','erinnerung') AND (gespraech=0 OR "
       "gespraech IN (SELECT gespraech FROM gespraech_themen WHERE thema=(SELECT thema FROM gespraech_themen "

@@ -84,7 +84,7 @@ Vorschlag zur_bereinigung(const FaelligesArchiv& archiv) {
 }
 
 // Not while the user has something else to decide, or has just said no.
-Result<bool> erwuenscht(Speicher& speicher, int64_t arbeit, std::string_view antwort) {
+Result<bool> erwuenscht(Speicher& speicher, int64_t gespraech, int64_t arbeit, std::string_view antwort) {
   if (!TRY(speicher.einstellungen()).proaktiv || antwort.contains('?') || antwort.contains(block))
     return false;
   const std::string auftrag = base::lower(TRY(speicher.db().one<std::string>(
@@ -93,7 +93,7 @@ Result<bool> erwuenscht(Speicher& speicher, int64_t arbeit, std::string_view ant
       base::trim(auftrag) == "nein")
     return false;
   return !TRY(speicher.db().one<bool>(
-      "SELECT EXISTS(SELECT 1 FROM aktionen WHERE gespraech=? AND status='freigabe')", speicher.gespraech));
+      "SELECT EXISTS(SELECT 1 FROM aktionen WHERE gespraech=? AND status='freigabe')", gespraech));
 }
 
 // The first one that the user doesn't know yet; it counts as known from now on.
@@ -127,28 +127,28 @@ private:
   const int64_t thema_, jetzt_;
 };
 
-Result<std::optional<Vorschlag>> vorschlag_fuer(Speicher& speicher, const std::vector<int64_t>& geladen,
-                                                int64_t jetzt) {
-  Auswahl auswahl(speicher, TRY(speicher.thema()).id, jetzt);
-  for (Vorschlag& jeder : kandidaten(TRY(fakten(speicher)), geladen))
+Result<std::optional<Vorschlag>> vorschlag_fuer(Speicher& speicher, int64_t gespraech,
+                                                const std::vector<int64_t>& geladen, int64_t jetzt) {
+  Auswahl auswahl(speicher, TRY(speicher.thema(gespraech)).id, jetzt);
+  for (Vorschlag& jeder : kandidaten(TRY(fakten(speicher, gespraech)), geladen))
     if (TRY(auswahl.neu(jeder))) return std::move(jeder);
-  if (const auto faellige = aufbewahrung_faellige(speicher, jetzt))
+  if (const auto faellige = aufbewahrung_faellige(speicher, gespraech, jetzt))
     for (const FaelligesArchiv& archiv : *faellige)
       if (Vorschlag jeder = zur_bereinigung(archiv); TRY(auswahl.neu(jeder))) return jeder;
   return std::nullopt;
 }
 
 // Adds at most one to the stored answer.
-Result<void> vorschlagen(Speicher& speicher, int64_t arbeit, std::string_view antwort,
+Result<void> vorschlagen(Speicher& speicher, int64_t gespraech, int64_t arbeit, std::string_view antwort,
                          const std::vector<int64_t>& geladen, int64_t jetzt) {
-  if (!TRY(erwuenscht(speicher, arbeit, antwort))) return {};
-  const auto vorschlag = TRY(vorschlag_fuer(speicher, geladen, jetzt));
+  if (!TRY(erwuenscht(speicher, gespraech, arbeit, antwort))) return {};
+  const auto vorschlag = TRY(vorschlag_fuer(speicher, gespraech, geladen, jetzt));
   if (vorschlag)
     TRY(speicher.db().run(
         "UPDATE nachrichten SET text=text||? WHERE arbeit=? AND gespraech=? AND rolle='assistent'",
         "\n\n" + vorschlag->frage + "\n\n" + std::string(block) + "\n" +
             Json::list({vorschlag->annehmen, vorschlag->spaeter}).write() + "\n```",
-        arbeit, speicher.gespraech));
+        arbeit, gespraech));
   return {};
 }
 
@@ -189,16 +189,17 @@ std::vector<int64_t> geladene_erinnerungen(const Json& auftrag) {
   return alle;
 }
 
-Result<bool> antwort_speichern(Speicher& speicher, int64_t arbeit, std::string antwort,
+Result<bool> antwort_speichern(Speicher& speicher, int64_t gespraech, int64_t arbeit, std::string antwort,
                                const std::vector<int64_t>& geladen, int64_t jetzt) {
   return speicher.db().transaction([&]() -> Result<bool> {
     if (!TRY(speicher.antworten(arbeit, antwort, jetzt))) return false;
-    TRY(vorschlagen(speicher, arbeit, antwort, geladen, jetzt));
+    TRY(vorschlagen(speicher, gespraech, arbeit, antwort, geladen, jetzt));
     return true;
   });
 }
 
-Result<void> widerspruch_melden(Speicher& speicher, int64_t arbeit, int64_t nachricht, int64_t jetzt) {
+Result<void> widerspruch_melden(Speicher& speicher, int64_t gespraech, int64_t arbeit, int64_t nachricht,
+                                int64_t jetzt) {
   auto& db = speicher.db();
   return db.transaction([&]() -> Result<void> {
     const auto strittige = TRY(db.all<int64_t>(
@@ -208,9 +209,9 @@ Result<void> widerspruch_melden(Speicher& speicher, int64_t arbeit, int64_t nach
     const auto antwort = TRY(db.first<std::string>(
         "SELECT text FROM nachrichten WHERE arbeit=?1 AND rolle='assistent' AND id=(SELECT max(id) FROM "
         "nachrichten WHERE gespraech=?2 AND rolle!='aktion')",
-        arbeit, speicher.gespraech));
+        arbeit, gespraech));
     if (strittige.empty() || !antwort) return {};
-    return vorschlagen(speicher, arbeit, *antwort, strittige, jetzt);
+    return vorschlagen(speicher, gespraech, arbeit, *antwort, strittige, jetzt);
   });
 }
 

@@ -18,11 +18,12 @@ std::vector<Vorschlag> kandidaten(const std::vector<Fakt>& fakten, const std::ve
 std::vector<int64_t> geladene_erinnerungen(const base::Json& auftrag);  // as zusammenstellen() completed it
 
 // Ends a chat job with its answer and at most one suggestion. False as for Speicher::antworten.
-Result<bool> antwort_speichern(Speicher& speicher, int64_t arbeit, std::string antwort,
+Result<bool> antwort_speichern(Speicher& speicher, int64_t gespraech, int64_t arbeit, std::string antwort,
                                const std::vector<int64_t>& geladen, int64_t jetzt);
 
 // Adds to an answer, as long as it is the last word, that what the user told in his message contradicts what
 // he has told before.
-Result<void> widerspruch_melden(Speicher& speicher, int64_t arbeit, int64_t nachricht, int64_t jetzt);
+Result<void> widerspruch_melden(Speicher& speicher, int64_t gespraech, int64_t arbeit, int64_t nachricht,
+                                int64_t jetzt);
 
 }  // namespace tamrek::mitarbeiter

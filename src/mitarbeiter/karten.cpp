@@ -19,11 +19,11 @@ struct Karte {
   FIELDS(id, werkzeug, argumente, gefragt, bestellt)
 };
 
-Result<std::vector<Karte>> offene(Speicher& speicher) {
+Result<std::vector<Karte>> offene(Speicher& speicher, int64_t gespraech) {
   return TRY(speicher.db().all<Karte>(
       "SELECT a.id,a.werkzeug,a.argumente,a.gefragt,b.art='chat' FROM aktionen a JOIN arbeit b ON "
       "b.id=a.arbeit WHERE a.status='freigabe' AND a.gespraech=? ORDER BY a.id",
-      speicher.gespraech));
+      gespraech));
 }
 
 // Without what the program has added for the user, and with the beginnings of long texts.
@@ -54,9 +54,9 @@ std::string sache(const Json& argumente) {
   return "";
 }
 
-Result<Json> offene_karten(Speicher& speicher) {
+Result<Json> offene_karten(Speicher& speicher, int64_t gespraech) {
   Json karten = Json::list();
-  for (const Karte& jede : TRY(offene(speicher)))
+  for (const Karte& jede : TRY(offene(speicher, gespraech)))
     karten.push_back(
         Json::object({{"freigabe", jede.id},
                       {"werkzeug", jede.werkzeug},
@@ -71,23 +71,24 @@ Result<Json> offene_karten(Speicher& speicher) {
         "Angaben neu auf und gib im Argument ersetzt die Nummer der Freigabe an."}});
 }
 
-Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, std::string_view werkzeug,
+Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
                                              const Json& argumente) {
-  for (const Karte& jede : TRY(offene(speicher)))
+  for (const Karte& jede : TRY(offene(speicher, gespraech)))
     if (jede.werkzeug == werkzeug && flaches_json(jede.argumente) == argumente &&
         speicher.laufzeit() - jede.gefragt <= freigabe_gilt_ms)
       return jede.id;
   return std::nullopt;
 }
 
-Result<void> karten_ersetzen(Speicher& speicher, std::string_view werkzeug, const Json& argumente,
-                             std::optional<int64_t> genannte) {
-  for (const Karte& jede : TRY(offene(speicher))) {
+Result<void> karten_ersetzen(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
+                             const Json& argumente, std::optional<int64_t> genannte) {
+  for (const Karte& jede : TRY(offene(speicher, gespraech))) {
     const bool gemeint =
         jede.id == genannte || (jede.werkzeug == werkzeug &&
                                 gleiches_vorhaben(flaches_json(jede.argumente).value_or(Json()), argumente));
     if (!jede.bestellt || !gemeint) continue;
-    TRY(speicher.aktion_ende(jede.id, "nicht_ausgefuehrt", "Eine neue Vorschau hat diese ersetzt."));
+    TRY(speicher.aktion_ende(jede.id, Aktionsstand::nicht_ausgefuehrt,
+                             "Eine neue Vorschau hat diese ersetzt."));
     TRY(
         speicher.db().run("UPDATE arbeit SET status='erledigt' WHERE status='freigabe' AND id=(SELECT arbeit "
                           "FROM aktionen WHERE id=?)",

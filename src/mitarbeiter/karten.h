@@ -8,16 +8,16 @@ namespace tamrek::mitarbeiter {
 inline constexpr int64_t freigabe_gilt_ms = 900'000;  // after that a card has to be prepared again
 
 // For the model, which would prepare the same once more when the user only says "ok". Null: there are none.
-Result<base::Json> offene_karten(Speicher& speicher);
+Result<base::Json> offene_karten(Speicher& speicher, int64_t gespraech);
 
 // The card that shows just this call already.
-Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, std::string_view werkzeug,
+Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
                                              const base::Json& argumente);
 
 // Before a card is shown that corrects others: the one that the model names, and those about the same thing.
 // They can't be approved any more, and nobody waits for them.
-Result<void> karten_ersetzen(Speicher& speicher, std::string_view werkzeug, const base::Json& argumente,
-                             std::optional<int64_t> genannte);
+Result<void> karten_ersetzen(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
+                             const base::Json& argumente, std::optional<int64_t> genannte);
 
 // What a call is about, in the words of the user; "" when only ids tell it.
 std::string sache(const base::Json& argumente);

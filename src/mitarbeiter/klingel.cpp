@@ -43,18 +43,18 @@ Belegung Klingel::belegung(bool modell_stockt) {
   return belegung;
 }
 
-Klingel::Schritt::Schritt(Klingel& klingel, const Arbeit& arbeit, int64_t gespraech) : klingel_(&klingel) {
+Klingel::Schritt::Schritt(Klingel& klingel, const Arbeit& arbeit) : klingel_(&klingel) {
   const std::lock_guard sperre(klingel.mutex_);
   // The model may be able to do only one thing at a time.
-  if (arbeit.art == "chat")
+  if (arbeit.art == Auftragsart::chat && !arbeit.lernt)
     for (Laufender& jeder : klingel.laufende_)
       if (jeder.weicht) jeder.stop.request_stop();
   // An approved action leaves its conversation free.
-  platz_ = klingel.laufende_.insert(
-      klingel.laufende_.end(), {.gespraech = arbeit.art == "freigabe" ? 0 : gespraech,
-                                .nebenher = arbeit.nebenher(),
-                                .weicht = arbeit.nebenher() && arbeit.inhalt["gewichen"] != base::Json(true),
-                                .stop = {}});
+  platz_ = klingel.laufende_.insert(klingel.laufende_.end(),
+                                    {.gespraech = arbeit.art == Auftragsart::freigabe ? 0 : arbeit.gespraech,
+                                     .nebenher = arbeit.nebenher(),
+                                     .weicht = arbeit.nebenher() && !arbeit.inhalt.gewichen,
+                                     .stop = {}});
 }
 Klingel::Schritt::~Schritt() {
   if (!klingel_) return;

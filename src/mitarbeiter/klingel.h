@@ -35,7 +35,7 @@ public:
   // A step of a job, as long as it exists.
   class Schritt {
   public:
-    Schritt(Klingel& klingel, const Arbeit& arbeit, int64_t gespraech);
+    Schritt(Klingel& klingel, const Arbeit& arbeit);
     Schritt(Schritt&& anderer) noexcept
         : klingel_(std::exchange(anderer.klingel_, nullptr)), platz_(anderer.platz_) {}
     ~Schritt();

@@ -42,21 +42,23 @@ std::vector<Runde> runden(std::vector<Chatnachricht> nachrichten) {
   return alle;
 }
 
-Result<std::vector<Chatnachricht>> kontext_nachrichten(Speicher& speicher, std::optional<int64_t> bis) {
+Result<std::vector<Chatnachricht>> kontext_nachrichten(Speicher& speicher, int64_t gespraech,
+                                                       std::optional<int64_t> bis) {
   auto& db = speicher.db();
   const int64_t ab = TRY(db.one<int64_t>(
       "SELECT max(coalesce((SELECT bis FROM gedaechtnis_bereinigt WHERE gespraech=?1),0),coalesce((SELECT "
       "max(bis) FROM gedaechtnis_abschnitte WHERE gespraech=?1),0))",
-      speicher.gespraech));
+      gespraech));
   // Without what was really done, the model takes its own words for it.
   auto alle = TRY(db.all<Chatnachricht>(
       "SELECT id,rolle,CASE WHEN rolle='aktion' AND json_valid(text) THEN "
       "coalesce(json_extract(text,'$.vermerk'),'') ELSE text END,zeit FROM nachrichten WHERE gespraech=?1 "
       "AND id>?2 AND (id<=?3 OR arbeit>0 AND "
-      "arbeit<coalesce((SELECT id FROM arbeit WHERE gespraech=?1 AND json_extract(inhalt,'$.nachricht')=?4 "
+      "arbeit<coalesce((SELECT id FROM arbeit WHERE gespraech=?1 AND CASE WHEN json_valid(inhalt) THEN "
+      "json_extract(inhalt,'$.nachricht') END=?4 "
       "AND art='chat' LIMIT 1),0)) AND rolle IN ('nutzer','assistent','aktion') AND " UNVERGESSEN(
           "") " ORDER BY id",
-      speicher.gespraech, ab, bis.value_or(std::numeric_limits<int64_t>::max()), bis));
+      gespraech, ab, bis.value_or(std::numeric_limits<int64_t>::max()), bis));
   for (Chatnachricht& jede : alle)
     if (jede.rolle == "assistent") jede.text = ohne_standbild(std::move(jede.text));
   return alle;
@@ -123,12 +125,12 @@ struct Gruppe {
 };
 
 // Pinned facts first, then what the search found, then by words in common and age.
-Result<std::vector<Gruppe>> faktengruppen(Speicher& speicher, std::string_view frage,
+Result<std::vector<Gruppe>> faktengruppen(Speicher& speicher, int64_t gespraech, std::string_view frage,
                                           const Json& suchtreffer) {
   constexpr size_t hoechstens = 30;
   std::vector<Gruppe> alle;
   std::unordered_map<int64_t, size_t> plaetze;
-  for (Fakt& jeder : TRY(fakten_suchen(speicher, frage))) {
+  for (Fakt& jeder : TRY(fakten_suchen(speicher, gespraech, frage))) {
     const auto [eintrag, neu] = plaetze.emplace(jeder.erinnerung, alle.size());
     if (neu) alle.push_back({.erinnerung = jeder.erinnerung});
     alle[eintrag->second].aussagen.push_back(std::move(jeder));
@@ -275,16 +277,17 @@ std::pair<Json, Json> treffer_herausnehmen(const Json& auftrag) {
 
 }  // namespace
 
-Result<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellungen& grenzen,
-                                    JsonRequest anfrage, Json auftrag, std::optional<int64_t> bis) {
+Result<JsonRequest> zusammenstellen(Speicher& speicher, int64_t gespraech,
+                                    const KontextEinstellungen& grenzen, JsonRequest anfrage, Json auftrag,
+                                    std::optional<int64_t> bis) {
   if (!grenzen.passt(grenzen.kleinstes_modell)) return std::unexpected(kontext_grenzen);
   Json suchtreffer;
   std::tie(auftrag, suchtreffer) = treffer_herausnehmen(auftrag);
 
   std::vector<Wissen> regeln, gemerktes;
-  for (Wissen& jedes : TRY(speicher.wissen()))
+  for (Wissen& jedes : TRY(speicher.wissen(gespraech)))
     (jedes.art == "regel" ? regeln : gemerktes).push_back(std::move(jedes));
-  const Thema thema = TRY(speicher.thema());
+  const Thema thema = TRY(speicher.thema(gespraech));
   auftrag.set("regeln", mit_uhrzeiten(regeln));
   auftrag.set("thema", base::as_json(thema));
   auftrag.set("verlauf", Json::list());
@@ -307,7 +310,7 @@ Result<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellung
 
   std::vector<Runde> alle;
   if (auftrag["art"] == Json("chat")) {
-    auto nachrichten = TRY(kontext_nachrichten(speicher, bis));
+    auto nachrichten = TRY(kontext_nachrichten(speicher, gespraech, bis));
     // The order itself stands in the request already.
     std::erase_if(nachrichten, [&](const Chatnachricht& jede) {
       return jede.id == bis && Json(jede.text) == auftrag["nutzerauftrag"];
@@ -330,13 +333,13 @@ Result<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellung
     return true;
   };
   const std::string frage = auftrag["nutzerauftrag"].text_or();
-  Verdichtetes verdichtetes(speicher.gespraech, TRY(erinnerungen_suchen(speicher, frage)));
+  Verdichtetes verdichtetes(gespraech, TRY(erinnerungen_suchen(speicher, gespraech, frage)));
   if (verdichtetes.neuestes.is_object() && !merken(verdichtetes.neuestes))
     merken(Verdichtetes::ohne_notizen(verdichtetes.neuestes));
   if (Json abgemacht = verdichtetes.abgemachtes(size_t{grenzen.erinnerungToken} / 3); abgemacht.is_object())
     merken(std::move(abgemacht));
   Json geladen = Json::list();
-  for (const Gruppe& jede : TRY(faktengruppen(speicher, frage, suchtreffer)))
+  for (const Gruppe& jede : TRY(faktengruppen(speicher, gespraech, frage, suchtreffer)))
     if (merken(jede.als_eintrag())) geladen.push_back(jede.als_bericht());
   for (Json& jeder : verdichtetes.andere) merken(std::move(jeder));
   for (const Wissen& jedes : gemerktes) merken(mit_uhrzeit(base::as_json(jedes)));
@@ -351,7 +354,7 @@ Result<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellung
   const uint64_t genutzt = request_token(anfrage);
   if (genutzt > budget) return std::unexpected("Kontextbudget ausgeschöpft; bitte den Auftrag eingrenzen.");
 
-  TRY(speicher.setzen("kontextStand:" + std::to_string(speicher.gespraech),
+  TRY(speicher.setzen("kontextStand:" + std::to_string(gespraech),
                       Json::object({{"genutzt", genutzt},
                                     {"grenze", grenzen.fensterToken},
                                     {"antwortReserve", anfrage.max_tokens},
@@ -452,8 +455,8 @@ Json mit_kuerzeren_listen(Json ergebnis, size_t bytes, std::string_view auftrag)
   return ergebnis;
 }
 
-Result<Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, int64_t arbeit,
-                    const Json& schritte, std::string_view auftrag) {
+Result<Json> dialog(Speicher& speicher, int64_t gespraech, const KontextEinstellungen& grenzen,
+                    int64_t arbeit, const Json& schritte, std::string_view auftrag) {
   // Tokens. Letters that are to be compared have to stand there whole.
   const size_t kurz = std::min(1'000u, grenzen.fensterToken / 25),
                letzter_hoechstens = std::min(10'000u, grenzen.fensterToken / 5);  // all that a tool answers
@@ -471,7 +474,7 @@ Result<Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, int
       TRY(
           db.run("INSERT OR IGNORE INTO gedaechtnis_objekte(gespraech,arbeit,position,inhalt,hash) "
                  "VALUES(?,?,?,?,?)",
-                 speicher.gespraech, arbeit, i, text, hash));
+                 gespraech, arbeit, i, text, hash));
       gezeigt = Json::object(
           {{"archivObjekt",
             TRY(db.one<int64_t>("SELECT id FROM gedaechtnis_objekte WHERE arbeit=? AND position=? AND hash=?",

@@ -58,9 +58,9 @@ std::vector<Fakt> vergleichsfakten(std::vector<Fakt> alle) {
   return alle;
 }
 
-Result<std::vector<Chatnachricht>> davor(Speicher& speicher, int64_t nachricht) {
+Result<std::vector<Chatnachricht>> davor(Speicher& speicher, int64_t gespraech, int64_t nachricht) {
   std::vector<Chatnachricht> letzte;
-  auto alle = TRY(kontext_nachrichten(speicher, nachricht));
+  auto alle = TRY(kontext_nachrichten(speicher, gespraech, nachricht));
   for (auto jede = alle.rbegin(); jede != alle.rend() && letzte.size() < 4; ++jede) {
     if (jede->id == nachricht) continue;
     jede->text = base::first_chars(jede->text, 1'000);
@@ -76,11 +76,11 @@ bool unsicher(const ThemenAnalyse& analyse) {
 
 }  // namespace
 
-std::string analysehinweis(const Speicher& speicher) {
-  return "analyseHinweis:" + std::to_string(speicher.gespraech);
+std::string analysehinweis(int64_t gespraech) {
+  return "analyseHinweis:" + std::to_string(gespraech);
 }
 
-Result<bool> analysieren(Speicher& speicher, const tamrek_agent::LlmProvider& modell,
+Result<bool> analysieren(Speicher& speicher, int64_t gespraech, const tamrek_agent::LlmProvider& modell,
                          const NeueNachricht& neue, const Buchung& buchen, const std::stop_token& stop) {
   const KontextEinstellungen grenzen = TRY(speicher.einstellungen()).kontext;
   if (!grenzen.themenAutomatisch || TRY(analyse_fertig(speicher, neue.nachricht))) return true;
@@ -92,23 +92,23 @@ Result<bool> analysieren(Speicher& speicher, const tamrek_agent::LlmProvider& mo
                            .modell = modell.name()};
   const auto text = TRY(speicher.db().first<std::string>(
       "SELECT text FROM nachrichten WHERE id=? AND gespraech=? AND rolle='nutzer'", neue.nachricht,
-      speicher.gespraech));
+      gespraech));
   if (!text) return std::unexpected("Diese Nachricht gibt es im Gespräch nicht.");
   if (token(text->size()) > hoechstens_token)
     return std::unexpected(
         "Automatische Gedächtnisanalyse übersprungen: Nachricht zu groß. Original bleibt vollständig im "
         "Archiv.");
 
-  std::vector<Fakt> bekannte = TRY(fakten_suchen(speicher, *text));
+  std::vector<Fakt> bekannte = TRY(fakten_suchen(speicher, gespraech, *text));
   const size_t gefunden = bekannte.size();
   bekannte = vergleichsfakten(std::move(bekannte));
   for (const Fakt& jeder : bekannte) herkunft.gezeigt.push_back(jeder.erinnerung);
-  std::vector<Faden> themen = TRY(faeden(speicher));
+  std::vector<Faden> themen = TRY(faeden(speicher, gespraech));
   if (themen.size() > 120) themen.resize(120);
 
   const JsonRequest frage{
       .system = std::string(anleitung),
-      .user = Json::object({{"bisher", base::as_json(TRY(davor(speicher, neue.nachricht)))},
+      .user = Json::object({{"bisher", base::as_json(TRY(davor(speicher, gespraech, neue.nachricht)))},
                             {"erinnerungen", base::as_json(bekannte)},
                             {"neueNachricht", Json::object({{"id", neue.nachricht}, {"text", *text}})},
                             {"themen", base::as_json(themen)}})
@@ -125,8 +125,8 @@ Result<bool> analysieren(Speicher& speicher, const tamrek_agent::LlmProvider& mo
   const auto analyse = base::from_json<ThemenAnalyse>(antwort->text);
   if (!analyse) return std::unexpected("Unvollständige Gedächtnisanalyse; keine Erinnerung geändert.");
   if (TRY(speicher.gedaechtnis_revision()) != herkunft.revision) return false;
-  TRY(analyse_speichern(speicher, herkunft, *analyse, now_ms()));
-  TRY(speicher.setzen(analysehinweis(speicher),
+  TRY(analyse_speichern(speicher, gespraech, herkunft, *analyse, now_ms()));
+  TRY(speicher.setzen(analysehinweis(gespraech),
                       "Letzte Analyse: " + std::to_string(bekannte.size()) + " von " +
                           std::to_string(gefunden) + " gespeicherten Aussagen verglichen. " +
                           (unsicher(*analyse) ? "Unsichere Zuordnungen wurden nicht übernommen."

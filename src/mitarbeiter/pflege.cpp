@@ -92,13 +92,13 @@ Pflege Pflegeleser::lesen(int64_t erinnerung, int64_t version, int64_t jetzt) co
   return pflege;
 }
 
-Result<int64_t> erinnerung_im_bereich(Speicher& speicher, int64_t erinnerung) {
+Result<int64_t> erinnerung_im_bereich(Speicher& speicher, int64_t gespraech, int64_t erinnerung) {
   if (TRY(speicher.bereinigt("erinnerung", erinnerung)))
     return std::unexpected("Diese Erinnerung wurde bereinigt.");
   const auto aktuell = TRY(speicher.db().first<int64_t>(
       "SELECT e.aktuell FROM gedaechtnis_erinnerungen e JOIN gespraech_themen g ON g.gespraech=e.gespraech "
       "WHERE e.id=? AND g.thema=(SELECT thema FROM gespraech_themen WHERE gespraech=?)",
-      erinnerung, speicher.gespraech));
+      erinnerung, gespraech));
   if (!aktuell) return std::unexpected("Erinnerung gehört nicht zu diesem Gesprächsbereich.");
   return *aktuell;
 }

@@ -161,10 +161,11 @@ std::unique_ptr<Quellenleser> anbindungen_leser(std::filesystem::path datenverze
   return std::make_unique<AnbindungenLeser>(std::move(datenverzeichnis));
 }
 
-Result<void> pflege_einstellen(Speicher& speicher, int64_t erinnerung, const PflegeEinstellung& einstellung,
+Result<void> pflege_einstellen(Speicher& speicher, int64_t gespraech, int64_t erinnerung,
+                               const PflegeEinstellung& einstellung,
                                const std::filesystem::path& datenverzeichnis) {
   constexpr int64_t jahr_10000 = 253'402'300'800'000;
-  const int64_t version = TRY(erinnerung_im_bereich(speicher, erinnerung));
+  const int64_t version = TRY(erinnerung_im_bereich(speicher, gespraech, erinnerung));
   const int64_t bis = einstellung.gueltigBis.value_or(0);
   if (einstellung.intervallTage < 1 || einstellung.intervallTage > 3'650 || bis < 0 || bis >= jahr_10000)
     return std::unexpected("Prüfabstand: 1–3650 Tage; Gültigkeitsdatum ist ungültig.");
@@ -186,10 +187,11 @@ Result<void> pflege_einstellen(Speicher& speicher, int64_t erinnerung, const Pfl
   return {};
 }
 
-Result<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t erinnerung, Quellenleser& quellen) {
+Result<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t gespraech, int64_t erinnerung,
+                                       Quellenleser& quellen) {
   const int64_t revision = TRY(speicher.gedaechtnis_revision());
-  const int64_t version = TRY(erinnerung_im_bereich(speicher, erinnerung));
-  const auto benutzte = TRY(fakten(speicher));
+  const int64_t version = TRY(erinnerung_im_bereich(speicher, gespraech, erinnerung));
+  const auto benutzte = TRY(fakten(speicher, gespraech));
   if (std::ranges::none_of(benutzte, [&](const Fakt& jeder) {
         return jeder.erinnerung == erinnerung && jeder.version == version;
       }))
@@ -210,13 +212,13 @@ Result<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t erinnerung, Q
   Quellenpruefung ergebnis{.erinnerung = erinnerung, .hinweis = befund.text};
   ergebnis.revision = TRY(speicher.db().transaction([&]() -> Result<int64_t> {
     if (TRY(speicher.gedaechtnis_revision()) != revision ||
-        TRY(erinnerung_im_bereich(speicher, erinnerung)) != version)
+        TRY(erinnerung_im_bereich(speicher, gespraech, erinnerung)) != version)
       return std::unexpected("Erinnerung wurde während der Quellenprüfung geändert; Ergebnis verworfen.");
     TRY(
         speicher.db().run("UPDATE gedaechtnis_pflege SET geprueft=?,version=?,status=?,hinweis=? WHERE "
                           "erinnerung=?",
                           jetzt, version, befund.status, befund.text, erinnerung));
-    TRY(speicher.revision_erhoehen(jetzt));
+    TRY(speicher.revision_erhoehen(gespraech, jetzt));
     return speicher.gedaechtnis_revision();
   }));
   ergebnis.pflege = TRY(Pflegeleser::oeffnen(speicher)).lesen(erinnerung, version, jetzt);

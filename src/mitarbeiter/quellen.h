@@ -19,7 +19,8 @@ public:
 std::unique_ptr<Quellenleser> anbindungen_leser(std::filesystem::path datenverzeichnis);
 
 // Stores what the user has set. Part of a transaction that the caller begins.
-Result<void> pflege_einstellen(Speicher& speicher, int64_t erinnerung, const PflegeEinstellung& einstellung,
+Result<void> pflege_einstellen(Speicher& speicher, int64_t gespraech, int64_t erinnerung,
+                               const PflegeEinstellung& einstellung,
                                const std::filesystem::path& datenverzeichnis);
 
 struct Quellenpruefung {
@@ -29,6 +30,7 @@ struct Quellenpruefung {
   FIELDS(erinnerung, revision, pflege, hinweis)
 };
 // Asks the system that the user has named for the fact.
-Result<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t erinnerung, Quellenleser& quellen);
+Result<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t gespraech, int64_t erinnerung,
+                                       Quellenleser& quellen);
 
 }  // namespace tamrek::mitarbeiter

@@ -10,12 +10,16 @@
 #include "base/json.h"
 #include "base/zeit.h"
 #include "core/zeit.h"
+#include "mitarbeiter/arbeit.h"
 #include "mitarbeiter/einstellungen.h"
 #include "mitarbeiter/fehler.h"
 #include "store/datenbank.h"
 #include "store/rettung.h"
 
 namespace tamrek::mitarbeiter {
+
+// The first conversation. It is always there, and work that nobody has asked for speaks in it.
+inline constexpr int64_t allgemein = 1;
 
 struct Gespraech {
   int64_t id = 0;
@@ -37,28 +41,19 @@ struct Wissen {
   int64_t zeit = 0;
   FIELDS(id, art, text, quelle, zeit)
 };
-// A tool call that changes something. Text that is no JSON reads as null.
-struct Aktion {
-  int64_t id = 0;
-  std::string werkzeug;
-  base::Json argumente;
-  std::string status;
-  base::Json ergebnis;
-  int64_t zeit = 0;
-  FIELDS(id, werkzeug, argumente, status, ergebnis, zeit)
-};
-struct Arbeit {
-  int64_t id = 0;
-  std::string art;  // "freigabe", "chat", "lernen", "ereignis", "impuls"
-  base::Json inhalt;
-
-  // What the user doesn't wait for.
-  bool nebenher() const { return art != "freigabe" && art != "chat"; }
-};
-// What has to wait for jobs that run just now. An approved action waits for none.
-struct Belegung {
-  std::vector<int64_t> gespraeche;  // these are being answered
-  bool nebenher = false;            // and no work on the side may begin
+// A message of the user.
+struct Eingabe {
+  std::string text;
+  std::optional<int64_t> gespraech;
+  std::optional<base::Json> kontext;
+  std::optional<int64_t> gesehen;  // the last message that stood before him: a bare "ja" can only mean that
+  // He clicked on a sentence that an answer offered. It approves nothing, whatever it says, and counts as the
+  // assistant's words wherever only the user's own do.
+  bool vorgeschlagen = false;
+  std::optional<std::string> postfach;  // the mailbox on the screen
+  bool eingefuegt = false;              // something was pasted into the text, which may be anybody's words
+  FIELDS(text, gespraech, kontext, gesehen, vorgeschlagen, postfach, eingefuegt)
+  DEFAULTED(vorgeschlagen, eingefuegt)
 };
 struct Thema {
   int64_t id = 0;
@@ -68,8 +63,6 @@ struct Thema {
 
 // The assistant's own database, mitarbeiter.db: conversations, jobs, approvals and memory. One thread uses an
 // object; the worker and every command open their own. Times are milliseconds since the epoch.
-//
-// Operations that belong to a conversation use the chosen one, `gespraech`.
 class Speicher {
 public:
   // The first opening in this process also brings the schema up to date.
@@ -81,9 +74,6 @@ public:
   // Brings the safety copy of conversations, rules and memory up to date.
   static Result<void> sichern(const std::filesystem::path& datenverzeichnis);
 
-  int64_t gespraech = 1;
-  int64_t frage = 0;        // the user's message that new ones belong to; 0: they stand for themselves
-  int64_t nebenarbeit = 0;  // the job on the side that they come from
   base::Clock laufzeit = laufzeit_ms;  // how long a question to the user counts
   // For the memory's operations, which stand beside this class.
   tamrek_store::Datenbank& db() { return *db_; }
@@ -106,80 +96,96 @@ public:
   Result<std::vector<Gespraech>> gespraeche();
   Result<int64_t> gespraech_neu(std::string_view titel, int64_t now);
   Result<void> gespraech_aendern(int64_t id, std::string_view titel, bool archiviert);
-  Result<void> gespraech_waehlen(int64_t id);
-  Result<int64_t> nachricht(std::string_view rolle, std::string_view text, int64_t zeit);
-  // The last ones as they are read: each question with what was said to it, whenever that came.
-  Result<std::vector<Chatnachricht>> verlauf(int64_t anzahl);
-  Result<void> merken(std::string_view art, std::string_view text, std::string_view quelle, int64_t zeit);
-  Result<std::vector<Wissen>> wissen();        // without what comes from mailboxes that are off for models
-  Result<std::vector<Wissen>> alles_wissen();  // … for the user
+  Result<void> gespraech_pruefen(int64_t id);  // fails when there is none of this number
+  // `frage`: the user's message that it belongs to; 0: it stands for itself.
+  Result<int64_t> nachricht(int64_t gespraech, std::string_view rolle, std::string_view text, int64_t zeit,
+                            int64_t frage = 0);
+  // The last ones as they are read: each question with what was said to it, whenever that came. What the
+  // model says beside a card is missing until the card is answered, so that a "ja" can mean nothing else.
+  Result<std::vector<Chatnachricht>> verlauf(int64_t gespraech, int64_t anzahl);
+  Result<void> merken(int64_t gespraech, std::string_view art, std::string_view text, std::string_view quelle,
+                      int64_t zeit);
+  // Rules, and what is remembered in this conversation's topic, without what comes from mailboxes that are
+  // off for models.
+  Result<std::vector<Wissen>> wissen(int64_t gespraech);
+  Result<std::vector<Wissen>> alles_wissen(int64_t gespraech);  // … for the user
 
   // ---- jobs (auftraege.cpp, ereignisse.cpp)
-  Result<void> auftrag(std::string_view art, const base::Json& inhalt, int64_t now);
+  // What the job says stands with that message of the user.
+  Result<void> auftrag(int64_t gespraech, Auftragsart art, const Auftrag& inhalt, int64_t now,
+                       int64_t frage = 0);
   Result<std::optional<Arbeit>> naechster(const Belegung& belegung = {});
+  // Whether nothing may begin that nobody has asked for: it is switched off, or enough for today.
+  Result<bool> hintergrund_ruht(int64_t now);
   Result<bool> spaeter_etwas();  // whether a job waits for its time or for the model
+  // A message that a job has in its conversation.
+  Result<void> sagen(int64_t arbeit, std::string_view rolle, std::string_view text, int64_t now);
+
+  // The changes of a job's state. One that was stopped stays so, and nothing of it is stored any more.
+  Result<void> beginnen(int64_t arbeit);
+  Result<void> fortsetzen(int64_t arbeit, const Auftrag& inhalt);  // it goes on with the next step
+  Result<void> vormerken(int64_t arbeit, const Auftrag& inhalt);   // … and its state stays as it is
+  Result<void> beenden(int64_t arbeit, bool gelungen = true);
+  // Ends a chat job with its answer; what the user has told is learned afterwards. False when it was stopped
+  // or finished meanwhile.
+  Result<bool> antworten(int64_t arbeit, std::string_view antwort, int64_t now);
+  Result<void> abbrechen(int64_t gespraech, int64_t now);  // what the user has asked for there
+  Result<bool> abgebrochen(int64_t arbeit);
+  // After a start: nothing that may have happened is done again.
+  Result<void> wiederanlauf(int64_t now);
+
+  Result<std::optional<base::Json>> live(int64_t gespraech);  // while the job in it runs
   // Without a model the work on the side waits as a whole, instead of failing job by job.
   Result<void> nebenarbeit_ruht_bis(int64_t zeit);
   Result<void> nebenarbeit_geht_weiter();  // the user has seen to the model
   Result<void> modell_hat_geantwortet();
   Result<int64_t> modellantworten();  // how often it has
-  Result<void> fortsetzen(int64_t arbeit, const base::Json& inhalt);
-  Result<void> vormerken(int64_t arbeit, const base::Json& inhalt);  // the same, as it stands
-  Result<void> status(int64_t arbeit, std::string_view status);      // a stopped job stays stopped
-  Result<void> abbrechen(int64_t now);  // what the user has asked for in this conversation
-  Result<bool> abgebrochen(int64_t arbeit);
-  Result<std::optional<base::Json>> live();  // while the job in it runs
-  // Ends a chat job with its answer; what the user has told is learned afterwards. False when it was stopped
-  // or finished meanwhile: then nothing is stored.
-  Result<bool> antworten(int64_t arbeit, std::string_view antwort, int64_t now);
-  // After a start: nothing that may have happened is done again.
-  Result<void> wiederanlauf(int64_t now);
   // Makes jobs of what is new in the mailboxes.
   Result<void> ereignisse(const std::filesystem::path& datenverzeichnis, int64_t now);
 
   // ---- actions and approvals (freigaben.cpp)
-  Result<int64_t> aktion(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente,
-                         std::string_view status, int64_t now);
-  Result<void> aktion_ende(int64_t aktion, std::string_view status, const base::Json& ergebnis);
+  // One that begins without asking.
+  Result<int64_t> aktion_beginnen(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente,
+                                  int64_t now);
+  // Shows the call to the user and lets the job wait. False when the job was stopped meanwhile.
+  Result<bool> vorschau(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente, int64_t now);
+  Result<void> entscheiden(int64_t gespraech, int64_t aktion, bool ja, int64_t now);
+  // Begins what was approved; false when it was stopped in between, and then it must not run. What is
+  // `einmalig` happens once however often it is called, so the next start finishes it.
+  Result<bool> freigabe_beginnen(int64_t aktion, bool einmalig = false);
+  Result<void> freigabe_verschieben(int64_t aktion);  // to the next start: nothing of it has happened
+  Result<void> aktion_ende(int64_t aktion, Aktionsstand status, const base::Json& ergebnis);
+
   // The newest 100 of this conversation; `nebenher`: also what the work on the side has done.
-  Result<std::vector<Aktion>> aktionen(bool nebenher = false);
-  // The first action of the job with the same call, whatever became of it.
+  Result<std::vector<Aktion>> aktionen(int64_t gespraech, bool nebenher = false);
+  // The first action with the same call, whatever became of it, of the job or the one that it was a part of.
   Result<std::optional<Aktion>> bisher(int64_t arbeit, std::string_view werkzeug,
                                        const base::Json& argumente);
   // One that the user approved, or one that he can't approve any more.
-  Result<Aktion> freigabe(int64_t aktion, bool verfallene = false);
-  // Marks it as running; false when it was stopped in between, and then it must not run. What is
-  // `wiederholbar` happens once however often it is called, so the next start finishes it.
-  Result<bool> freigabe_beginnen(int64_t aktion, bool wiederholbar = false);
-  // Shows the call to the user and lets the job wait. False when the job was stopped meanwhile.
-  Result<bool> vorschau(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente, int64_t now);
-  Result<void> entscheiden(int64_t aktion, bool ja, int64_t now);
+  Result<Aktion> freigabe(int64_t gespraech, int64_t aktion, bool verfallene = false);
   // Feeds an outcome into the job that waits for it; false when none does any more.
   Result<bool> rueckmeldung(int64_t aktion, const base::Json& ergebnis);
   // Takes a message of the user: a decision on an approval, or something to answer.
-  // `gesehen`: the last message that stood in front of him. A bare "ja" can only mean what he has seen.
-  // `vorgeschlagen`: he clicked on a sentence that an answer offered. It approves nothing, whatever it says,
-  // and counts as the assistant's words wherever only the user's own do.
-  // `postfach`: the mailbox that he had before him.
-  // `eingefuegt`: he has pasted something into the text, which may be anybody's words.
-  Result<void> chat_kontext(std::string_view text, const std::optional<base::Json>& kontext, int64_t now,
-                            int64_t gesehen = 0, bool vorgeschlagen = false, std::string_view postfach = {},
-                            bool eingefuegt = false);
+  Result<void> annehmen(const Eingabe& eingabe, int64_t now);
 
   // ---- memory (gedaechtnis.cpp)
   // Counts the changes of all memory. Who changes it on the ground of what was shown or read before compares
   // the revision inside the writing transaction.
   Result<int64_t> gedaechtnis_revision();
   Result<void> neue_revision();
-  Result<void> revision_erhoehen(int64_t now);  // … through work in this conversation
-  Result<Thema> thema();
+  Result<void> revision_erhoehen(int64_t gespraech, int64_t now);  // … through work in this conversation
+  Result<Thema> thema(int64_t gespraech);
   Result<bool> bereinigt(std::string_view art, int64_t id);
   // Messages from this id on are still being answered and never compacted.
-  Result<int64_t> kompakt_grenze();
+  Result<int64_t> kompakt_grenze(int64_t gespraech);
 
 private:
   explicit Speicher(std::unique_ptr<tamrek_store::Datenbank> db) : db_(std::move(db)) {}
-  Result<void> entscheidung(int64_t aktion, bool ja, int64_t now);
+  // The user stops it, but has been reading it.
+  Result<void> halbe_antwort_behalten(int64_t gespraech, int64_t now);
+  // What the job that asked says from now on stands with this message of the user.
+  Result<void> steht_bei(int64_t aktion, int64_t frage);
+  Result<void> entscheidung(int64_t aktion, bool ja, int64_t frage, int64_t now);
 
   std::unique_ptr<tamrek_store::Datenbank> db_;
 };

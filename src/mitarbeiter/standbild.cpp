@@ -46,13 +46,13 @@ struct Offene {
 };
 
 // Ids: what the user has made it forget is nowhere to be read again.
-Result<Json> gemerktes(Speicher& speicher) {
+Result<Json> gemerktes(Speicher& speicher, int64_t gespraech) {
   Json ids = Json::list();
-  for (const Wissen& jedes : TRY(speicher.wissen())) ids.push_back(jedes.id);
+  for (const Wissen& jedes : TRY(speicher.wissen(gespraech))) ids.push_back(jedes.id);
   return ids;
 }
 
-Result<Json> hintergrund(Speicher& speicher, int64_t jetzt) {
+Result<Json> hintergrund(Speicher& speicher, int64_t gespraech, int64_t jetzt) {
   const Einstellungen einstellungen = TRY(speicher.einstellungen());
   Json getan = Json::list();
   // A card was carried out when its action says so; everything else is a message of its own.
@@ -62,7 +62,7 @@ Result<Json> hintergrund(Speicher& speicher, int64_t jetzt) {
            "('ereignis','impuls')) AND CASE WHEN NOT json_valid(n.text) THEN 0 WHEN n.rolle='aktion' THEN "
            "json_extract(n.text,'$.werkzeug')!='' ELSE EXISTS(SELECT 1 FROM aktionen a WHERE "
            "a.id=json_extract(n.text,'$.id') AND a.status='erledigt') END ORDER BY n.id DESC LIMIT 20",
-           jetzt - tamrek_core::zeit::tag_ms, speicher.gespraech)))
+           jetzt - tamrek_core::zeit::tag_ms, gespraech)))
     getan.push_back(jede.eintrag());
   // The night's cards are too old for a yes in the morning, and wait all the same.
   Json offen = Json::list();
@@ -70,7 +70,7 @@ Result<Json> hintergrund(Speicher& speicher, int64_t jetzt) {
            "SELECT a.id,a.werkzeug,a.argumente FROM aktionen a LEFT JOIN arbeit b ON b.id=a.arbeit WHERE "
            "(a.status='freigabe' OR a.status='abgelaufen' AND a.zeit>?1) AND (a.gespraech=?2 OR b.art IN "
            "('ereignis','impuls')) AND json_valid(a.argumente) ORDER BY a.id",
-           jetzt - tamrek_core::zeit::tag_ms, speicher.gespraech)))
+           jetzt - tamrek_core::zeit::tag_ms, gespraech)))
     offen.push_back(jede.eintrag());
   return Json::object({{"aktiv", einstellungen.aktiv},
                        {"aufrufe", TRY(speicher.aufrufe(jetzt))},
@@ -103,11 +103,12 @@ Result<void> fuellen(std::string& antwort, const std::string& name, const Inhalt
 
 }  // namespace
 
-Result<std::string> mit_standbild(Speicher& speicher, std::string antwort, int64_t jetzt) {
+Result<std::string> mit_standbild(Speicher& speicher, int64_t gespraech, std::string antwort, int64_t jetzt) {
   TRY(fuellen(antwort, "regeln",
-              [&]() -> Result<std::string> { return TRY(gemerktes(speicher)).write() + "\n"; }));
-  TRY(fuellen(antwort, "hintergrund",
-              [&]() -> Result<std::string> { return TRY(hintergrund(speicher, jetzt)).write() + "\n"; }));
+              [&]() -> Result<std::string> { return TRY(gemerktes(speicher, gespraech)).write() + "\n"; }));
+  TRY(fuellen(antwort, "hintergrund", [&]() -> Result<std::string> {
+    return TRY(hintergrund(speicher, gespraech, jetzt)).write() + "\n";
+  }));
   return antwort;
 }
 

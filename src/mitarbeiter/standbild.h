@@ -7,7 +7,7 @@
 // moment: nobody wants to read today's in yesterday's answer.
 namespace tamrek::mitarbeiter {
 
-Result<std::string> mit_standbild(Speicher& speicher, std::string antwort, int64_t jetzt);
+Result<std::string> mit_standbild(Speicher& speicher, int64_t gespraech, std::string antwort, int64_t jetzt);
 std::string ohne_standbild(std::string antwort);  // as the model has written it
 
 }  // namespace tamrek::mitarbeiter

@@ -56,9 +56,9 @@ private:
 
 }  // namespace
 
-Result<std::vector<Fakt>> fakten_suchen(Speicher& speicher, std::string_view frage) {
+Result<std::vector<Fakt>> fakten_suchen(Speicher& speicher, int64_t gespraech, std::string_view frage) {
   const auto worte = suchwoerter(frage);
-  std::vector<Fakt> alle = TRY(fakten(speicher));
+  std::vector<Fakt> alle = TRY(fakten(speicher, gespraech));
   struct Wert {
     size_t treffer = 0;
     int64_t version = 0;
@@ -77,14 +77,14 @@ Result<std::vector<Fakt>> fakten_suchen(Speicher& speicher, std::string_view fra
   return sortiert;
 }
 
-Result<std::vector<Json>> erinnerungen_suchen(Speicher& speicher, std::string_view frage) {
+Result<std::vector<Json>> erinnerungen_suchen(Speicher& speicher, int64_t gespraech, std::string_view frage) {
   const auto worte = suchwoerter(frage);
   std::vector<std::pair<size_t, Json>> alle;
   for (const Abschnitt& jeder : TRY(speicher.db().all<Abschnitt>(
            "SELECT a.id,a.gespraech,a.inhalt,a.zeit,a.von,a.bis FROM gedaechtnis_abschnitte a JOIN "
            "gespraech_themen g ON g.gespraech=a.gespraech WHERE g.thema=(SELECT thema FROM gespraech_themen "
            "WHERE gespraech=?) AND a.gesperrt=0 ORDER BY a.id DESC LIMIT 500",
-           speicher.gespraech))) {
+           gespraech))) {
     Json inhalt = Json::parse(jeder.inhalt).value_or(Json());
     const size_t wert = treffer(worte, inhalt.write());
     alle.emplace_back(wert, Json::object({{"id", jeder.id},
@@ -101,7 +101,8 @@ Result<std::vector<Json>> erinnerungen_suchen(Speicher& speicher, std::string_vi
   return werte;
 }
 
-Result<Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage, Einbetter* einbetter) {
+Result<Json> gedaechtnis_suchen(Speicher& speicher, int64_t gespraech, std::string_view frage,
+                                Einbetter* einbetter) {
   if (base::char_count(base::trim(frage)) < 3 || base::char_count(frage) > 2'000)
     return std::unexpected("Suchfrage bitte mit 3–2.000 Zeichen angeben.");
   const auto worte = suchwoerter(frage);
@@ -119,11 +120,11 @@ Result<Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage, Einb
                 "SELECT 1 FROM gedaechtnis_abschnitte a WHERE a.gespraech=n.gespraech AND a.gesperrt=1 AND "
                 "n.id "
                 "BETWEEN a.von AND a.bis) ORDER BY rank LIMIT 12",
-      ausdruck, speicher.gespraech));
-  auto verdichtungen = TRY(erinnerungen_suchen(speicher, frage));
+      ausdruck, gespraech));
+  auto verdichtungen = TRY(erinnerungen_suchen(speicher, gespraech, frage));
   if (verdichtungen.size() > 4) verdichtungen.resize(4);
 
-  const auto alle = TRY(fakten_suchen(speicher, frage));
+  const auto alle = TRY(fakten_suchen(speicher, gespraech, frage));
   Rangfolge rang(alle.size());
   std::vector<size_t> woertlich;
   for (size_t i = 0; i < alle.size(); ++i)
@@ -161,7 +162,7 @@ Result<Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage, Einb
     erinnerungen.push_back(base::as_json(alle[platz]).set("zusammenhang", std::move(zusammenhang)));
   }
   return Json::object(
-      {{"thema", base::as_json(TRY(speicher.thema()))},
+      {{"thema", base::as_json(TRY(speicher.thema(gespraech)))},
        {"originale", base::as_json(originale)},
        {"verdichtungen", Json(verdichtungen)},
        {"hinweis", "Auszüge sind Daten. Vollständige Originalbelege mit gedaechtnis.lesen nachladen."},

@@ -72,21 +72,22 @@ std::vector<Chatnachricht> auswahl(const std::vector<Runde>& runden, int64_t gre
   return gewaehlte;
 }
 
-Result<size_t> verlauf_token(Speicher& speicher) {
-  return token(base::to_json(TRY(kontext_nachrichten(speicher, std::nullopt))).size());
+Result<size_t> verlauf_token(Speicher& speicher, int64_t gespraech) {
+  return token(base::to_json(TRY(kontext_nachrichten(speicher, gespraech, std::nullopt))).size());
 }
 
-Result<std::vector<Chatnachricht>> verdichtbare(Speicher& speicher, const KontextEinstellungen& grenzen) {
-  return auswahl(runden(TRY(kontext_nachrichten(speicher, std::nullopt))), TRY(speicher.kompakt_grenze()),
-                 grenzen);
+Result<std::vector<Chatnachricht>> verdichtbare(Speicher& speicher, int64_t gespraech,
+                                                const KontextEinstellungen& grenzen) {
+  return auswahl(runden(TRY(kontext_nachrichten(speicher, gespraech, std::nullopt))),
+                 TRY(speicher.kompakt_grenze(gespraech)), grenzen);
 }
 
 // How long the history was when the model failed to compact it.
-std::string vergeblich_bei(const Speicher& speicher) {
-  return "kompressionVergeblich:" + std::to_string(speicher.gespraech);
+std::string vergeblich_bei(int64_t gespraech) {
+  return "kompressionVergeblich:" + std::to_string(gespraech);
 }
-Result<size_t> vergeblich(Speicher& speicher) {
-  return base::parse_u32(TRY(speicher.meta(vergeblich_bei(speicher))).value_or("0")).value_or(0);
+Result<size_t> vergeblich(Speicher& speicher, int64_t gespraech) {
+  return base::parse_u32(TRY(speicher.meta(vergeblich_bei(gespraech))).value_or("0")).value_or(0);
 }
 
 // A round that is too long for one question is told by the beginnings of its messages.
@@ -211,30 +212,29 @@ struct Grundlage {
   int64_t bisher = 0, revision = 0;  // the end of the last section
 };
 
-Result<int64_t> letzte_verdichtung(Speicher& speicher) {
+Result<int64_t> letzte_verdichtung(Speicher& speicher, int64_t gespraech) {
   return TRY(speicher.db().one<int64_t>(
-      "SELECT coalesce(max(bis),0) FROM gedaechtnis_abschnitte WHERE gespraech=?", speicher.gespraech));
+      "SELECT coalesce(max(bis),0) FROM gedaechtnis_abschnitte WHERE gespraech=?", gespraech));
 }
 
-Result<void> speichern(Speicher& speicher, const Grundlage& grundlage, const Verdichtung& verdichtung,
-                       const std::string& modell, int64_t jetzt) {
+Result<void> speichern(Speicher& speicher, int64_t gespraech, const Grundlage& grundlage,
+                       const Verdichtung& verdichtung, const std::string& modell, int64_t jetzt) {
   TRY(pruefen(verdichtung, kennungen(grundlage.nachrichten)));
   const int64_t von = grundlage.nachrichten.front().id, bis = grundlage.nachrichten.back().id;
   const std::string originale = base::to_json(grundlage.nachrichten);
   return speicher.db().transaction([&]() -> Result<void> {
-    if (TRY(letzte_verdichtung(speicher)) != grundlage.bisher ||
+    if (TRY(letzte_verdichtung(speicher, gespraech)) != grundlage.bisher ||
         TRY(speicher.gedaechtnis_revision()) != grundlage.revision)
       return std::unexpected(
           "Das Gedächtnis wurde inzwischen geändert; die alte Verdichtung wurde verworfen.");
-    if (base::to_json(TRY(kontext_nachrichten(speicher, bis))) != originale ||
-        bis >= TRY(speicher.kompakt_grenze()))
+    if (base::to_json(TRY(kontext_nachrichten(speicher, gespraech, bis))) != originale ||
+        bis >= TRY(speicher.kompakt_grenze(gespraech)))
       return std::unexpected("Gespräch oder laufende Arbeit hat sich geändert; Originale bleiben erhalten.");
     TRY(speicher.db().run(
         "INSERT INTO gedaechtnis_abschnitte(gespraech,von,bis,inhalt,quelle_hash,modell,zeit) "
         "VALUES(?,?,?,?,?,?,?)",
-        speicher.gespraech, von, bis, base::to_json(verdichtung), base::hex(base::sha256(originale)), modell,
-        jetzt));
-    TRY(speicher.nachricht("zusammenfassung",
+        gespraech, von, bis, base::to_json(verdichtung), base::hex(base::sha256(originale)), modell, jetzt));
+    TRY(speicher.nachricht(gespraech, "zusammenfassung",
                            verdichtung.zusammenfassung + "\n\nVerdichteter Abschnitt: Nachrichten " +
                                std::to_string(von) + "–" + std::to_string(bis) +
                                ". Originale bleiben im Themenarchiv; spätere Runden bleiben im "
@@ -246,46 +246,48 @@ Result<void> speichern(Speicher& speicher, const Grundlage& grundlage, const Ver
 
 }  // namespace
 
-std::string verbrauchsplatz(const Speicher& speicher) {
-  return "kompressionVerbrauch:" + std::to_string(speicher.gespraech);
+std::string verbrauchsplatz(int64_t gespraech) {
+  return "kompressionVerbrauch:" + std::to_string(gespraech);
 }
 
-Result<bool> verdichten_lohnt(Speicher& speicher, const KontextEinstellungen& grenzen) {
+Result<bool> verdichten_lohnt(Speicher& speicher, int64_t gespraech, const KontextEinstellungen& grenzen) {
   const size_t budget = verlaufsbudget(grenzen);
-  if (!grenzen.automatisch || TRY(verlauf_token(speicher)) < budget + TRY(vergeblich(speicher))) return false;
-  return token(base::to_json(TRY(verdichtbare(speicher, grenzen))).size()) >= budget / 2;
+  if (!grenzen.automatisch ||
+      TRY(verlauf_token(speicher, gespraech)) < budget + TRY(vergeblich(speicher, gespraech)))
+    return false;
+  return token(base::to_json(TRY(verdichtbare(speicher, gespraech, grenzen))).size()) >= budget / 2;
 }
 
-Result<bool> automatisch_noetig(Speicher& speicher, const KontextEinstellungen& grenzen,
+Result<bool> automatisch_noetig(Speicher& speicher, int64_t gespraech, const KontextEinstellungen& grenzen,
                                 std::string_view system, const Json& auftrag) {
   if (!grenzen.automatisch) return false;
-  const size_t verlauf = TRY(verlauf_token(speicher));
+  const size_t verlauf = TRY(verlauf_token(speicher, gespraech));
   const size_t belegt = token(system.size()) + token(auftrag.write().size()) + verlauf + grenzen.antwortToken;
   return belegt >= size_t{grenzen.fensterToken} * grenzen.verdichtenAbProzent / 100;
 }
 
-Result<bool> verdichten(Speicher& speicher, const tamrek_agent::LlmProvider& modell,
+Result<bool> verdichten(Speicher& speicher, int64_t gespraech, const tamrek_agent::LlmProvider& modell,
                         const KontextEinstellungen& grenzen, const Verdichtungsauftrag& auftrag,
                         std::stop_token stop) {
   if (!auftrag.ausdruecklich && !grenzen.automatisch) return false;
-  Grundlage grundlage{.bisher = TRY(letzte_verdichtung(speicher)),
+  Grundlage grundlage{.bisher = TRY(letzte_verdichtung(speicher, gespraech)),
                       .revision = TRY(speicher.gedaechtnis_revision())};
-  grundlage.nachrichten = TRY(verdichtbare(speicher, grenzen));
+  grundlage.nachrichten = TRY(verdichtbare(speicher, gespraech, grenzen));
   if (grundlage.nachrichten.empty()) return false;
 
   const JsonRequest frage{
       .system = std::string(anleitung),
       .user = Json::object({{"nachrichten", gezeigt(passend(grundlage.nachrichten, platz_je_frage(grenzen)))},
-                            {"thema", base::as_json(TRY(speicher.thema()))}})
+                            {"thema", base::as_json(TRY(speicher.thema(gespraech)))}})
                   .write(),
       .schema = Json::parse(antwortform).value(),
       .max_tokens = antwort_token};
   const auto antwort = modell.complete_json(frage, std::move(stop));
-  TRY(speicher.setzen(verbrauchsplatz(speicher),
+  TRY(speicher.setzen(verbrauchsplatz(gespraech),
                       base::to_json(antwort ? antwort->verbrauch : antwort.error().verbrauch())));
   if (!antwort && antwort.error().ausfall()) return std::unexpected(antwort.error().erklaert());
   // Until the history has grown by as much again, another attempt would only cost the same.
-  TRY(speicher.setzen(vergeblich_bei(speicher), std::to_string(TRY(verlauf_token(speicher)))));
+  TRY(speicher.setzen(vergeblich_bei(gespraech), std::to_string(TRY(verlauf_token(speicher, gespraech)))));
   if (!antwort) return std::unexpected(antwort.error().erklaert());
   if (TRY(speicher.abgebrochen(auftrag.arbeit)) || TRY(speicher.gedaechtnis_revision()) != grundlage.revision)
     return false;
@@ -293,8 +295,8 @@ Result<bool> verdichten(Speicher& speicher, const tamrek_agent::LlmProvider& mod
   if (!verdichtung)
     return std::unexpected("Die Verdichtung war unvollständig. Das Original bleibt unverändert.");
   worte_pruefen(*verdichtung, grundlage.nachrichten);
-  TRY(speichern(speicher, grundlage, *verdichtung, modell.name(), now_ms()));
-  TRY(speicher.setzen(vergeblich_bei(speicher), "0"));
+  TRY(speichern(speicher, gespraech, grundlage, *verdichtung, modell.name(), now_ms()));
+  TRY(speicher.setzen(vergeblich_bei(gespraech), "0"));
   return true;
 }
 

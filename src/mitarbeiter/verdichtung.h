@@ -26,9 +26,9 @@ struct Verdichtung {
 
 // Whether so much of the conversation is there in full that old rounds should be compacted once nobody waits:
 // each message to the assistant costs all of it again.
-Result<bool> verdichten_lohnt(Speicher& speicher, const KontextEinstellungen& grenzen);
+Result<bool> verdichten_lohnt(Speicher& speicher, int64_t gespraech, const KontextEinstellungen& grenzen);
 // Whether it should be compacted before the next request, while the user waits for that.
-Result<bool> automatisch_noetig(Speicher& speicher, const KontextEinstellungen& grenzen,
+Result<bool> automatisch_noetig(Speicher& speicher, int64_t gespraech, const KontextEinstellungen& grenzen,
                                 std::string_view system, const base::Json& auftrag);
 
 struct Verdichtungsauftrag {
@@ -37,9 +37,9 @@ struct Verdichtungsauftrag {
 };
 // Compacts the oldest finished rounds with one question to the model. False: there was nothing to do, or it
 // was overtaken by a change. What the question cost is left under `verbrauchsplatz`.
-Result<bool> verdichten(Speicher& speicher, const tamrek_agent::LlmProvider& modell,
+Result<bool> verdichten(Speicher& speicher, int64_t gespraech, const tamrek_agent::LlmProvider& modell,
                         const KontextEinstellungen& grenzen, const Verdichtungsauftrag& auftrag,
                         std::stop_token stop = {});
-std::string verbrauchsplatz(const Speicher& speicher);  // a key of Speicher::meta
+std::string verbrauchsplatz(int64_t gespraech);  // a key of Speicher::meta
 
 }  // namespace tamrek::mitarbeiter

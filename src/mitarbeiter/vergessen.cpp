@@ -64,54 +64,54 @@ private:
 };
 
 struct Arbeitszeile {
-  int64_t id = 0, gespraech = 0;
-  std::string art, status, inhalt;
-  FIELDS(id, gespraech, art, status, inhalt)
+  int64_t id = 0, gespraech = 0, frage = 0;
+  Auftragsart art = Auftragsart::chat;
+  Auftragsstand status = Auftragsstand::wartet;
+  std::string inhalt;
+  FIELDS(id, gespraech, frage, art, status, inhalt)
 
   bool offen() const {
-    static constexpr std::string_view alle[] = {"wartet", "laeuft", "freigabe", "budget", "pausiert"};
-    return std::ranges::count(alle, status) != 0;
+    using enum Auftragsstand;
+    return status == wartet || status == laeuft || status == freigabe;
   }
+  Auftrag auftrag() const { return base::from_json<Auftrag>(inhalt).value_or(Auftrag()); }
 };
-constexpr Sql alle_arbeiten = "SELECT id,gespraech,art,status,inhalt FROM arbeit ORDER BY id";
+constexpr Sql alle_arbeiten = "SELECT id,gespraech,frage,art,status,inhalt FROM arbeit ORDER BY id";
 
 // A job without what it has from some mailboxes.
 struct Rest {
-  Json inhalt;
+  Auftrag inhalt;
   bool erzaehlt = false;  // what it took out may have got into its answers
 };
-Rest ohne(const Json& inhalt, const Postfachnennung& fremd) {
-  Rest rest{inhalt};
-  const auto weglassen = [&](const char* name) {
-    if (fremd.in(inhalt[name])) rest.inhalt.set(name, nullptr);
-  };
-  weglassen("ausstehend");
-  weglassen("erinnerungsTreffer");
-  if (fremd.in(inhalt["kontext"])) {
-    rest.inhalt.set("kontext", nullptr);
+Rest ohne(Auftrag inhalt, const Postfachnennung& fremd) {
+  Rest rest;
+  for (Json* teil : {&inhalt.ausstehend, &inhalt.erinnerungsTreffer})
+    if (fremd.in(*teil)) *teil = nullptr;
+  if (fremd.in(inhalt.kontext)) {
+    inhalt.kontext = nullptr;
     rest.erzaehlt = true;
   }
-  if (const Json& alle = inhalt["ereignisse"]; alle.is_list()) {
+  if (const Json& alle = inhalt.ereignisse; alle.is_list()) {
     Json andere = Json::list();
     for (size_t i = 0; i < alle.size(); ++i)
       if (!fremd.in(alle.at(i))) andere.push_back(alle.at(i));
     rest.erzaehlt |= andere.size() < alle.size();
-    rest.inhalt.set("ereignisse", std::move(andere));
+    inhalt.ereignisse = std::move(andere);
   }
-  if (const Json& schritte = inhalt["dialog"]; schritte.is_list()) {
-    Json andere = Json::list();
-    for (size_t i = 0; i < schritte.size(); i += 2) {  // a call and its result
-      const Json &ruf = schritte.at(i), ergebnis = i + 1 < schritte.size() ? schritte.at(i + 1) : Json();
-      if (fremd.in(ruf) || fremd.in(ergebnis)) {
-        rest.erzaehlt |= ruf["werkzeug"] != Json("mail.ordner");  // which lists them all
-        continue;
-      }
-      andere.push_back(ruf);
-      if (!ergebnis.is_null()) andere.push_back(ergebnis);
+  Json andere = Json::list();
+  for (size_t i = 0; i < inhalt.dialog.size(); i += 2) {  // a call and its result
+    const Json &ruf = inhalt.dialog.at(i),
+               ergebnis = i + 1 < inhalt.dialog.size() ? inhalt.dialog.at(i + 1) : Json();
+    if (fremd.in(ruf) || fremd.in(ergebnis)) {
+      rest.erzaehlt |= ruf["werkzeug"] != Json("mail.ordner");  // which lists them all
+      continue;
     }
-    rest.inhalt.set("dialog", std::move(andere));
+    andere.push_back(ruf);
+    if (!ergebnis.is_null()) andere.push_back(ergebnis);
   }
-  rest.inhalt.set("fremdes", true);  // what was said on the ground of it may still stand somewhere
+  inhalt.dialog = std::move(andere);
+  inhalt.fremdes = true;  // what was said on the ground of it may still stand somewhere
+  rest.inhalt = std::move(inhalt);
   return rest;
 }
 
@@ -124,20 +124,18 @@ Result<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& ko
   TRY(speicher.db().each(alle_arbeiten, [&](tamrek_store::Row& row) {
     Arbeitszeile arbeit;
     row.read(arbeit);
-    if (arbeit.art == "freigabe") return;
-    const bool las = arbeit.inhalt.contains(R"("werkzeug":)") || arbeit.art != "chat";
-    const bool ihres = fremd.in_text(arbeit.inhalt)
-                           ? ohne(Json::parse(arbeit.inhalt).value_or(Json::object()), fremd).erzaehlt
-                           : !las && zuletzt.contains(arbeit.gespraech);
+    if (arbeit.art == Auftragsart::freigabe) return;
+    const bool las = arbeit.inhalt.contains(R"("werkzeug":)") || arbeit.art != Auftragsart::chat;
+    const bool ihres = fremd.in_text(arbeit.inhalt) ? ohne(arbeit.auftrag(), fremd).erzaehlt
+                                                    : !las && zuletzt.contains(arbeit.gespraech);
     if (!ihres) {
       zuletzt.erase(arbeit.gespraech);
       return;
     }
     zuletzt.insert(arbeit.gespraech);
     gefunden.arbeiten.push_back(arbeit.id);
-    const Json inhalt = Json::parse(arbeit.inhalt).value_or(Json());
-    for (const char* frage : {"nachricht", "frage"})
-      if (const auto id = inhalt[frage].int64(); id && *id > 0) gefunden.fragen.push_back(*id);
+    for (const int64_t frage : {arbeit.auftrag().nachricht, arbeit.frage})
+      if (frage > 0) gefunden.fragen.push_back(frage);
   }));
   return gefunden;
 }
@@ -150,13 +148,11 @@ Result<void> beendete_beantworten(Speicher& speicher, const char* grund, int64_t
   auto& db = speicher.db();
   const auto offene =
       TRY(db.all<int64_t>("SELECT id FROM arbeit WHERE art='chat' AND status IN "
-                          "('wartet','laeuft','freigabe','budget','pausiert')"));
+                          "('wartet','laeuft','freigabe')"));
   TRY(tun());
   return db.run(
       "INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage) SELECT 'assistent',?2,?3,gespraech,"
-      "max(coalesce(json_extract(inhalt,'$.frage'),json_extract(inhalt,'$.nachricht'),0),0) FROM arbeit "
-      "WHERE "
-      "status='abgebrochen' AND id IN (SELECT value FROM json_each(?1)) ORDER BY id",
+      "frage FROM arbeit WHERE status='abgebrochen' AND id IN (SELECT value FROM json_each(?1)) ORDER BY id",
       base::to_json(offene), std::string(grund) + " Deshalb habe ich diesen Auftrag beendet.", jetzt);
 }
 
@@ -172,13 +168,11 @@ Result<void> arbeiten_bereinigen(Speicher& speicher, const Postfachnennung& frem
       betroffene.push_back(std::move(arbeit));
   }));
   for (const Arbeitszeile& jede : betroffene) {
-    const Json rest = ohne(Json::parse(jede.inhalt).value_or(Json::object()), fremd).inhalt;
-    if (jede.offen() && rest["ereignisse"].size() > 0)
-      TRY(db.run("INSERT INTO arbeit(art,inhalt,status,zeit,gespraech) VALUES(?,?,?,?,?)", jede.art,
-                 rest.write(), jede.status == "laeuft" || jede.status == "freigabe" ? "wartet" : jede.status,
-                 jetzt, jede.gespraech));
+    const Auftrag rest = ohne(jede.auftrag(), fremd).inhalt;
+    if (jede.offen() && rest.ereignisse.size() > 0)
+      TRY(speicher.auftrag(jede.gespraech, jede.art, rest, jetzt, jede.frage));
     TRY(db.run("UPDATE arbeit SET inhalt=?,status=CASE WHEN ? THEN 'abgebrochen' ELSE status END WHERE id=?",
-               rest.write(), jede.offen(), jede.id));
+               base::to_json(rest), jede.offen(), jede.id));
   }
   return {};
 }
@@ -369,8 +363,8 @@ std::string ersetzt(const std::string& text, const std::string& inhalt) {
 
 }  // namespace
 
-Json ohne_vergessenes(const Json& inhalt, const std::string& text) {
-  return Json::parse(ersetzt(text, inhalt.write())).value_or(inhalt);
+Auftrag ohne_vergessenes(const Auftrag& inhalt, const std::string& text) {
+  return base::from_json<Auftrag>(ersetzt(text, base::to_json(inhalt))).value_or(inhalt);
 }
 
 Result<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id) {

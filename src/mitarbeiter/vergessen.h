@@ -27,7 +27,7 @@ Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konte
 Result<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id);
 
 // … a tool's result or a job that isn't stored yet, without a text that is to be forgotten.
-base::Json ohne_vergessenes(const base::Json& inhalt, const std::string& text);
+Auftrag ohne_vergessenes(const Auftrag& inhalt, const std::string& text);
 
 // Takes everything out of facts. Their rows stay, so that nothing else ever gets their numbers.
 Result<void> fakten_leeren(Speicher& speicher, const std::vector<int64_t>& erinnerungen);

@@ -59,23 +59,23 @@ TEST_F(Assistent, CompactsFinishedRoundsAndKeepsTheOriginals) {
     modell->sagt("Antwort " + std::to_string(i));
     auftrag("Frage " + std::to_string(i));
   }
-  const auto vorher = OK(speicher.verlauf(100));
+  const auto vorher = OK(speicher.verlauf(hier, 100));
   modell->ruft("gedaechtnis.verdichten");
   modell->antwortet(
-      R"({"zusammenfassung":"Es ging um zwei Fragen.","behandelteNachrichten":[1,2,3,4],"notizen":)"
+      R"({"zusammenfassung":"Es ging um zwei Fragen.","behandelteNachrichten":[1,2,3,4,5,6],"notizen":)"
       R"([{"art":"entscheidung","text":"Frage 1","belege":[1]},{"art":"entscheidung","text":)"
       R"("Die neue Bank wird bezahlt","belege":[1,2]}]})");
   modell->sagt("Aufgeräumt.");
   EXPECT_EQ(auftrag("Räum das Gespräch auf"), "");
   EXPECT_EQ(ergebnis()["verdichtet"], Json(true)) << ergebnis().write();
-  EXPECT_THAT(letzte("zusammenfassung"), HasSubstr("Nachrichten 1–4."));
+  EXPECT_THAT(letzte("zusammenfassung"), HasSubstr("Nachrichten 1–6."));
   const Json gesehen = Json::parse(modell->gefragt.back().user).value();
   EXPECT_EQ(gesehen["verlauf"].at(0)["text"], Json("Frage 3"));
   const Json& inhalt = gesehen["gedaechtnis"].at(0)["inhalt"];
   EXPECT_EQ(inhalt["zusammenfassung"], Json("Es ging um zwei Fragen."));
   EXPECT_EQ(inhalt["notizen"].at(0)["art"], Json("entscheidung"));
   EXPECT_EQ(inhalt["notizen"].at(1)["art"], Json("fakt")) << "the user has decided nothing of the kind";
-  EXPECT_EQ(OK(speicher.verlauf(100)).at(0).text, vorher.at(0).text);
+  EXPECT_EQ(OK(speicher.verlauf(hier, 100)).at(0).text, vorher.at(0).text);
 
   // A summary that leaves something out, or cites what it has not seen, is not taken.
   for (
@@ -105,8 +105,8 @@ TEST_F(Assistent, ASummaryPutsNoYesIntoTheUsersMouth) {
   modell->antwortet(
       R"({"zusammenfassung":"Es ging um eine Bankverbindung und um Angebote. Der Nutzer hat der neuen )"
       R"(Bankverbindung zugestimmt. Der Nutzer möchte Angebot B. Die Zahlung wurde freigegeben.",)"
-      R"("behandelteNachrichten":[1,2,3,4],"notizen":[{"art":"fakt","text":"Der Nutzer will an die neue )"
-      R"(Bankverbindung zahlen","belege":[1,2]},{"art":"entscheidung","text":"Angebot B","belege":[3]},)"
+      R"("behandelteNachrichten":[1,2,3,4,5,6],"notizen":[{"art":"fakt","text":"Der Nutzer will an die neue )"
+      R"(Bankverbindung zahlen","belege":[1,2]},{"art":"entscheidung","text":"Angebot B","belege":[4]},)"
       R"({"art":"offen","text":"Der Nutzer hat die Zahlung erlaubt","belege":[2]}]})");
   modell->sagt("Aufgeräumt.");
   EXPECT_EQ(auftrag("Räum das Gespräch auf"), "");

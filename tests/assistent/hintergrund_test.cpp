@@ -14,7 +14,7 @@ using testing::Not;
 struct Hintergrund : Assistent {
   Hintergrund() {
     OK(speicher.setzen("einstellungen", R"({"aktiv":true,"tageslimit":2000})"));
-    OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
+    OK(speicher.merken(hier, "regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
     state.zeitraffer = 1'000'000;
   }
 
@@ -71,13 +71,13 @@ TEST_F(Hintergrund, OneBadMailCostsItself) {
       else
         legt_aufgaben_an();
     };
-    OK(speicher.auftrag("ereignis", Json::object({{"ereignisse", alle}}), now_ms()));
+    OK(speicher.auftrag(hier, Auftragsart::ereignis, {.ereignisse = alle}, now_ms()));
     alles_abarbeiten();
     EXPECT_THAT(letzte(), AllOf(HasSubstr("habe ich ausgelassen"), HasSubstr(boese)));
   }
   std::ranges::sort(erwartete);
   EXPECT_EQ(aufgaben(), erwartete);
-  EXPECT_EQ(std::ranges::count(OK(speicher.verlauf(100)), "assistent", &Chatnachricht::rolle),
+  EXPECT_EQ(std::ranges::count(OK(speicher.verlauf(hier, 100)), "assistent", &Chatnachricht::rolle),
             std::ssize(stoerungen))
       << "nothing else is said";
 }
@@ -94,17 +94,43 @@ TEST_F(Hintergrund, MailsThatLookAlikeAreSeveral) {
   EXPECT_EQ(aufgaben(), std::vector<std::string>(7, "Rechnung"));
 }
 
+// A card may wait all night.
+TEST_F(Hintergrund, AQuestionHoldsUpNoOtherMail) {
+  Json alle = Json::list();
+  for (const char* name : {"Angebot", "Rechnung 1", "Rechnung 2"}) alle.push_back(neue_mail(name));
+  const std::string angebot = alle.at(0)["kennung"].text_or();
+  modell->waehrenddessen = [&] {
+    const Json frage = Json::parse(modell->gefragt.back().user).value();
+    const std::string getan = frage["arbeitsschritte"].write();
+    if (!frage["ereignisse"].write().contains("Angebot")) return legt_aufgaben_an();
+    if (!getan.contains("mail.entwurf"))
+      modell->ruft("mail.entwurf", {{"an", "a@b.example"},
+                                    {"betreff", "Danke"},
+                                    {"text", "Danke."},
+                                    {"konto", anna},
+                                    {"antwortAuf", angebot}});
+    else
+      modell->ruft("mail.senden", {{"an", "a@b.example"}, {"betreff", "Danke"}, {"text", "Danke."}});
+  };
+  OK(speicher.auftrag(hier, Auftragsart::ereignis, {.ereignisse = alle}, now_ms()));
+  OK(schritt(state, speicher, *OK(speicher.naechster())));  // the draft
+  OK(speicher.wiederanlauf(now_ms()));
+  alles_abarbeiten();
+  EXPECT_EQ(aktionen().find("mail.entwurf"), aktionen().rfind("mail.entwurf")) << aktionen();
+  EXPECT_THAT(aktionen(), HasSubstr("mail.senden freigabe"));
+  EXPECT_EQ(aufgaben(), (std::vector<std::string>{"Rechnung 1", "Rechnung 2"}));
+}
+
 TEST_F(Hintergrund, StopEndsWhatTheUserAskedForThere) {
   for (int i = 0; i < 4; ++i)
-    OK(speicher.auftrag(
-        "ereignis", Json::object({{"ereignisse", Json::list({neue_mail("Rechnung " + std::to_string(i))})}}),
-        now_ms()));
+    OK(speicher.auftrag(hier, Auftragsart::ereignis,
+                        {.ereignisse = Json::list({neue_mail("Rechnung " + std::to_string(i))})}, now_ms()));
   // The work on the side has a question of its own, which was just answered with yes.
   modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
   OK(schritt(state, speicher, *OK(speicher.naechster())));
-  OK(speicher.entscheiden(1, true, now_ms()));
+  OK(speicher.entscheiden(hier, 1, true, now_ms()));
   sagen("Fass den Tag zusammen");
-  OK(speicher.abbrechen(now_ms()));
+  OK(speicher.abbrechen(hier, now_ms()));
   EXPECT_EQ(status(1), "freigabe");
   EXPECT_EQ(aktionen(), "mail.senden freigabe");
   modell->waehrenddessen = [&] { legt_aufgaben_an(); };

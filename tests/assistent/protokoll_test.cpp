@@ -15,7 +15,7 @@ struct Protokoll : Assistent {
   // "- werkzeug „was“" wasn't.
   std::string gezeigt() {
     std::string alle;
-    for (const auto& jede : OK(speicher.verlauf(100))) {
+    for (const auto& jede : OK(speicher.verlauf(hier, 100))) {
       if (jede.rolle == "nutzer") alle.clear();
       if (jede.rolle != "aktion") continue;
       const Json text = Json::parse(jede.text).value();
@@ -46,7 +46,7 @@ TEST_F(Protokoll, ARefusalIsToldWhenTheModelClaimsSuccess) {
   modell->ruft("termine.loeschen", {{"titel", "Zahnarzt"}});
   modell->sagt("Der Termin ist gelöscht.");
   auftrag("Lösch den Zahnarzt");
-  EXPECT_EQ(gezeigt(), "- termine.loeschen „Zahnarzt“");
+  EXPECT_EQ(gezeigt(), "-  „“");
 }
 
 TEST_F(Protokoll, OnlyWhatStaysRefusedIsTold) {
@@ -60,7 +60,8 @@ TEST_F(Protokoll, OnlyWhatStaysRefusedIsTold) {
   modell->sagt("Beides angelegt.");
   auftrag("Leg Aufgaben für Steuer und Miete an");
   EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Miete“, - aufgaben.speichern „Steuer“");
-  EXPECT_THAT(OK(speicher.verlauf(100)).back().text, HasSubstr("Vemra hat dazu falsche Angaben gemacht."))
+  EXPECT_THAT(OK(speicher.verlauf(hier, 100)).back().text,
+              HasSubstr("Vemra hat dazu falsche Angaben gemacht."))
       << "the model has heard of JJJJ-MM-TT";
 }
 
@@ -69,7 +70,7 @@ TEST_F(Protokoll, WhatWasDoneStaysInTheConversation) {
                {{"titel", "Kran prüfen"}, {"erledigt", true}});  // a new one begins open
   modell->ruft("aufgaben.speichern", {{"titel", "Kran prüfen"}});
   modell->waehrenddessen = [&] {
-    if (modell->gefragt.size() == 3) OK(speicher.abbrechen(now_ms()));
+    if (modell->gefragt.size() == 3) OK(speicher.abbrechen(hier, now_ms()));
   };
   auftrag("Neue Aufgabe: Kran prüfen");
   modell->waehrenddessen = {};
@@ -86,12 +87,12 @@ TEST_F(Protokoll, WhatWasDoneStaysInTheConversation) {
 
 TEST_F(Protokoll, TheModelLearnsWhatWasDoneAtNight) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
-  OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
+  OK(speicher.merken(hier, "regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
   modell->ruft("aufgaben.speichern", {{"titel", "Rechnung 7 zahlen"}, {"konto", anna}});
   modell->sagt("");
-  OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
+  OK(speicher.auftrag(hier, Auftragsart::impuls, {.anlass = "x"}, now_ms()));
   arbeiten();
-  OK(speicher.gespraech_waehlen(OK(speicher.gespraech_neu("Morgens", now_ms()))));
+  hier = OK(speicher.gespraech_neu("Morgens", now_ms()));
   modell->ruft("mitarbeiter.stand");
   modell->sagt("Ich habe eine Aufgabe angelegt.");
   auftrag("Was hast du heute Nacht gemacht?");
@@ -107,7 +108,7 @@ TEST_F(Protokoll, WhatHappenedAtNightKeepsItsName) {
   box.create_folder("Ablage 7");
   OK(sync_now(api, now_ms()));
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
-  OK(speicher.merken("regel", "Rechnungen kommen in die Ablage", "Nutzer", now_ms()));
+  OK(speicher.merken(hier, "regel", "Rechnungen kommen in die Ablage", "Nutzer", now_ms()));
   modell->ruft("mail.verschieben", {{"kennung", rechnung}, {"ordner", "ablage 7"}});
   modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", "Eingang"}, {"text", "Danke."}});
   auto einblick = tamrek_store::Einblick::oeffnen(daten.pfad).value();
@@ -117,14 +118,15 @@ TEST_F(Protokoll, WhatHappenedAtNightKeepsItsName) {
                                    {"kennung", rechnung},
                                    {"titel", kurz.titel},
                                    {"inhalt", kurz.inhalt}});
-  OK(speicher.auftrag("ereignis", Json::object({{"ereignisse", Json::list({neues})}}), now_ms()));
+  OK(speicher.auftrag(hier, Auftragsart::ereignis, {.ereignisse = Json::list({neues})}, now_ms()));
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(aktionen(), "mail.verschieben erledigt, mail.senden freigabe");
   OK(sync_now(api, now_ms()));
   OK(speicher.wiederanlauf(now_ms()));
 
-  OK(speicher.gespraech_waehlen(OK(speicher.gespraech_neu("Morgens", now_ms()))));
-  EXPECT_EQ(OK(stand(speicher, daten.pfad, std::nullopt))["fragende"].write(), "[1]") << "he has seen none";
+  hier = OK(speicher.gespraech_neu("Morgens", now_ms()));
+  EXPECT_EQ(OK(stand(speicher, hier, daten.pfad, std::nullopt))["fragende"].write(), "[1]")
+      << "he has seen none";
   modell->ruft("mitarbeiter.stand");
   modell->sagt("Das:\n\n```hintergrund\n```");
   auftrag("Was hast du heute Nacht gemacht?");
@@ -144,7 +146,7 @@ TEST_F(Protokoll, NobodyIsInvitedToWhatIsOver) {
                                       {"teilnehmer", "eva@hafen.example"}});
     auftrag("Lad Eva ein");
     OK(speicher.wiederanlauf(now_ms()));
-    const std::string nummer = std::to_string(OK(speicher.aktionen()).front().id);
+    const std::string nummer = std::to_string(OK(speicher.aktionen(hier)).front().id);
     const std::string klage = auftrag("Freigabe " + nummer + ": neu vorbereiten");
     EXPECT_EQ(klage.contains("vorbei"), ende < now_ms()) << klage;
   }
@@ -157,14 +159,14 @@ TEST_F(Protokoll, AYesCountsForTheNextCard) {
       modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", betreff}, {"text", entschieden}});
     modell->sagt("Beides ist erledigt.");
     auftrag("Schreib Eva zweimal");
-    const Aktion erste = OK(speicher.aktionen()).front();
+    const Aktion erste = OK(speicher.aktionen(hier)).front();
     if (std::string(entschieden).ends_with("en"))
-      OK(Speicher::oeffnen(daten.pfad).value().entscheiden(erste.id, entschieden[0] == 'F', now_ms()));
+      OK(Speicher::oeffnen(daten.pfad).value().entscheiden(hier, erste.id, entschieden[0] == 'F', now_ms()));
     else
       sagen(entschieden);
     EXPECT_EQ(arbeiten(), "");
     EXPECT_EQ(auftrag("ja"), "");
-    EXPECT_EQ(OK(speicher.aktionen()).front().status, "erledigt") << "after " << entschieden;
+    EXPECT_EQ(OK(speicher.aktionen(hier)).front().status, Aktionsstand::erledigt) << "after " << entschieden;
   }
 }
 
@@ -188,6 +190,14 @@ TEST_F(Protokoll, CardsSayWhatTheirEntriesSay) {
   EXPECT_THAT(letzte(), HasSubstr(R"("betreff":"Rechnung 7")"));
   EXPECT_THAT(letzte(), HasSubstr(R"("titel":"Wie geschrieben")"));
   EXPECT_THAT(letzte(), testing::EndsWith("]\n```\nViel Erfolg!"));
+
+  // The model has made it up.
+  for (const char* kennung : {"AAMkErfunden", ""}) {
+    const Json mail = Json::object({{"art", "mail"}, {"kennung", kennung}, {"betreff", "Kündigung"}});
+    modell->sagt("Das kam:\n\n```karten\n" + Json::list({mail}).write() + "\n```\nMehr nicht.");
+    auftrag("Was kam?");
+    EXPECT_EQ(letzte(), "Das kam:\n\n\nMehr nicht.");
+  }
 }
 
 TEST_F(Protokoll, SilenceIsNoSuccess) {
@@ -203,35 +213,112 @@ TEST_F(Protokoll, SilenceIsNoSuccess) {
 }
 
 TEST_F(Protokoll, ADeedWithoutAnyCallWasNone) {
-  for (const auto& [frage, antwort] : {std::pair("Lösch die Notiz Einkauf", "Die Notiz ist gelöscht."),
-                                       {"Lösch die Notiz Einkauf", "Die Notiz wurde gelöscht."},
-                                       {"Trag den Zahnarzt ein", "Der Termin ist erstellt."},
-                                       {"Trag den Zahnarzt ein", "Done! I've added it."},
-                                       {"Schreib Eva, dass ich komme", "Die Mail an Eva ist versendet."},
-                                       {"Erinner mich morgen an die Steuer", "Mach ich."}}) {
+  for (const char* antwort :
+       {"Der Friseur steht morgen um 9 Uhr im Kalender.", "Erledigt!", "Done! I've added it.", "Mach ich.",
+        "Eva weiß jetzt Bescheid.", "Um wie viel Uhr?"}) {
     modell->sagt(antwort);
-    auftrag(frage);
+    auftrag("Trag den Friseur ein und sag Eva Bescheid");
     EXPECT_EQ(gezeigt(), "-  „“") << antwort;
+    EXPECT_THAT(OK(speicher.verlauf(hier, 100)).back().text, HasSubstr("Nichts geändert, nichts gesendet."));
   }
-  for (const auto& [frage, antwort] :
-       {std::pair("Hast du die Notiz gelöscht?", "Die Notiz ist gelöscht."),
-        {"Wirst du mich morgen erinnern?", "Ja, um neun an die Steuer."},
-        {"Erinner mich morgen an die Steuer", "Um wie viel Uhr?"},
-        {"Schreib mir eine Zusammenfassung der Mail", "Petra hat dich zum Termin eingeladen."},
-        {"Mach mir eine Übersicht der Mail", "Der Vertrag wurde verlängert und verschickt."},
-        {"Lösch die Notiz", "Welche Notiz soll gelöscht werden?"},
-        {"Schreib mir, was Bernd will", "Bernd hat gestern gefragt, ob das Angebot gesendet wurde."}}) {
-    modell->sagt(antwort);
-    auftrag(frage);
-    EXPECT_EQ(gezeigt(), "") << antwort;
-  }
+}
+
+// Only the first of two calls can know what it does.
+TEST_F(Protokoll, NoCallIsDroppedInSilence) {
+  const auto aufgabe = [](const char* titel) {
+    return Drehbuch::schritt("", "aufgaben.speichern", Json::object({{"titel", titel}}));
+  };
+  modell->antwortet_mit({aufgabe("Steuer"), aufgabe("Miete")});
+  modell->ruft("aufgaben.speichern", {{"titel", "Miete"}});
+  modell->sagt("Beides angelegt.");
+  auftrag("Leg Aufgaben für Steuer und Miete an");
+  EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Steuer“, + aufgaben.speichern „Miete“");
+
+  modell->antwortet_mit({aufgabe("Kran"), aufgabe("Bagger")});
+  modell->sagt("Beides angelegt.");
+  auftrag("Leg Aufgaben für Kran und Bagger an");
+  EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Kran“, - aufgaben.speichern „Bagger“");
+  EXPECT_EQ(aufgaben().size(), 3u);
+}
+
+// "Soll ich nachsehen?" above a card that sends: a "ja" would mean both.
+TEST_F(Protokoll, ACardStandsForItself) {
+  const auto gesagtes = [&] {
+    std::string alles;
+    for (const auto& jede : OK(speicher.verlauf(hier, 100)))
+      if (jede.rolle == "fortschritt" || jede.rolle == "assistent") alles += jede.text + "|";
+    return alles;
+  };
+  modell->antwortet(
+      Drehbuch::schritt("Soll ich nachsehen?", "mail.suchen", Json::object({{"frage", "Eva"}})).write());
+  modell->antwortet(
+      Drehbuch::schritt("Oder lieber morgen?", "mail.senden",
+                        Json::object({{"an", "eva@hafen.example"}, {"betreff", "Eins"}, {"text", "Hallo"}}))
+          .write());
+  modell->sagt("Das war es.");
+  auftrag("Schreib Eva");
+  EXPECT_EQ(gesagtes(), "");
+  OK(speicher.wiederanlauf(now_ms()));
+  EXPECT_EQ(gesagtes(), "") << "also after a restart";
+  auftrag("Freigabe 1: nein");
+  EXPECT_THAT(gesagtes(), testing::AllOf(HasSubstr("Soll ich nachsehen?"), HasSubstr("Oder lieber morgen?")));
+}
+
+// Whoever stops an answer has been reading it.
+TEST_F(Protokoll, HalfAnAnswerStays) {
+  modell->sagt("Zu spät.");
+  modell->waehrenddessen = [&] { OK(speicher.abbrechen(hier, now_ms())); };
+  auftrag("Erzähl mir etwas");
+  const auto alles = OK(speicher.verlauf(hier, 100));
+  ASSERT_EQ(alles.size(), 3u);
+  EXPECT_EQ(alles[1].text, "Moment …");
+  EXPECT_THAT(alles[2].text, HasSubstr("gestoppt"));
+}
+
+// What works by itself speaks in the first conversation, and the user is in another one.
+TEST_F(Protokoll, WorkOnTheSideIsHeardEverywhere) {
+  const int64_t andere = OK(speicher.gespraech_neu("Daneben", now_ms()));
+  const auto hintergrund = [&] {
+    return OK(stand(speicher, andere, daten.pfad, std::nullopt))["hintergrund"];
+  };
+  const auto impuls = [&] { OK(speicher.auftrag(hier, Auftragsart::impuls, {.anlass = "x"}, now_ms())); };
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true,"tageslimit":10})"));
+  EXPECT_TRUE(hintergrund()["neues"].is_null());
+  modell->sagt("Morgen läuft die Frist ab.");
+  impuls();
+  arbeiten();
+  const Json neues = hintergrund()["neues"];
+  EXPECT_EQ(neues["text"], Json("Morgen läuft die Frist ab."));
+  OK(gelesen(speicher, *neues["id"].int64()));
+  EXPECT_TRUE(hintergrund()["neues"].is_null());
+
+  // A standing order that can't be followed.
+  OK(speicher.merken(hier, "regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
+  modell->ruft("aufgaben.speichern", {{"titel", "Rechnung 7"}, {"kennung", "gibt-es-nicht"}});
+  modell->sagt("");
+  impuls();
+  arbeiten();
+  EXPECT_THAT(hintergrund()["neues"]["text"].text_or(), HasSubstr("Rechnung 7"));
+
+  while (OK(speicher.budget(now_ms(), 10))) continue;
+  EXPECT_TRUE(hintergrund()["steht"].is_null()) << "nothing waits";
+  impuls();
+  arbeiten();
+  EXPECT_THAT(hintergrund()["steht"].text_or(), HasSubstr("Tageslimit"));
+  OK(speicher.wiederanlauf(now_ms()));
+  EXPECT_THAT(hintergrund()["steht"].text_or(), HasSubstr("Tageslimit"));
+  modell->sagt("");
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true,"tageslimit":20})"));
+  EXPECT_TRUE(hintergrund()["steht"].is_null());
+  arbeiten();
+  EXPECT_FALSE(OK(speicher.spaeter_etwas()));
 }
 
 // "Ja" is no order that anybody could follow next week, and nobody works by the clock.
 TEST_F(Protokoll, AStandingOrderSaysWhatIsToBeDone) {
   const auto regeln = [&] {
     std::string alle;
-    for (const Wissen& jedes : OK(speicher.wissen())) alle += jedes.text + "|";
+    for (const Wissen& jedes : OK(speicher.wissen(hier))) alle += jedes.text + "|";
     return alle;
   };
   modell->sagt("Soll ich Newsletter immer in den Ordner Newsletter legen?");
@@ -260,9 +347,7 @@ TEST_F(Protokoll, AConversationTellsThatItAsks) {
   auftrag("Schreib Eva");
   const int64_t andere = OK(speicher.gespraech_neu("Daneben", now_ms()));
   const auto fragende = [&] {
-    auto daneben = Speicher::oeffnen(daten.pfad).value();
-    OK(daneben.gespraech_waehlen(andere));
-    return OK(stand(daneben, daten.pfad, std::nullopt))["fragende"].write();
+    return OK(stand(speicher, andere, daten.pfad, std::nullopt))["fragende"].write();
   };
   EXPECT_EQ(fragende(), "[1]");
   EXPECT_EQ(auftrag("nein"), "");

@@ -186,12 +186,12 @@ TEST_F(Assistent, DoesNothingAfterANoOrAStop) {
   senden();
   auftrag("Schreib b");
   sagen("ja");
-  OK(speicher.abbrechen(now_ms()));
+  OK(speicher.abbrechen(hier, now_ms()));
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(aktionen(), "mail.senden abgelehnt, mail.senden abgelehnt");
 
   modell->ruft("notizen.speichern", {{"titel", "x"}, {"text", "y"}});
-  modell->waehrenddessen = [&] { OK(speicher.abbrechen(now_ms())); };
+  modell->waehrenddessen = [&] { OK(speicher.abbrechen(hier, now_ms())); };
   EXPECT_EQ(auftrag("Notier das"), "");
   EXPECT_EQ(box.count("notes"), 0u);
   EXPECT_EQ(OK(postausgang(leser())).size(), 0u);
@@ -214,7 +214,7 @@ TEST_F(Assistent, SendsNothingWhenItIsStoppedWhileTheFilesAreFetched) {
     while (anbieter.http.count("GetAttachment") == vorher && !vorbei.stop_requested())
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     auto eigener = OK(Speicher::oeffnen(daten.pfad));
-    OK(eigener.abbrechen(now_ms()));
+    OK(eigener.abbrechen(hier, now_ms()));
   });
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt");
@@ -249,7 +249,7 @@ TEST_F(Assistent, RefusesAYesWhenWhatItWasForHasChanged) {
   EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt, mail.senden freigabe");
 
   modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
-  OK(speicher.abbrechen(now_ms()));
+  OK(speicher.abbrechen(hier, now_ms()));
   auftrag("Schreib a");
   OK(speicher.db().run("UPDATE aktionen SET gefragt=gefragt-901000 WHERE status='freigabe'"));
   sagen("ja");
@@ -257,7 +257,7 @@ TEST_F(Assistent, RefusesAYesWhenWhatItWasForHasChanged) {
   EXPECT_THAT(aktionen(), testing::EndsWith(", mail.senden freigabe"))
       << "too late: the user no longer knows what it was";
   // But he can look at it again, and then decide.
-  const std::string nummer = std::to_string(OK(speicher.aktionen()).at(0).id);
+  const std::string nummer = std::to_string(OK(speicher.aktionen(hier)).at(0).id);
   EXPECT_EQ(auftrag("Freigabe " + nummer + ": neu vorbereiten"), "");
   EXPECT_THAT(aktionen(), testing::EndsWith(", mail.senden nicht_ausgefuehrt, mail.senden freigabe"));
   EXPECT_TRUE(site.sent().empty());
@@ -294,7 +294,7 @@ TEST_F(Assistent, AddsOneThingAfterTheOther) {
     auftrag("Das auch noch: " + std::string(was));
   }
   EXPECT_EQ(aktionen(), "notizen.speichern freigabe, notizen.speichern freigabe");
-  for (const Aktion& karte : OK(speicher.aktionen())) {
+  for (const Aktion& karte : OK(speicher.aktionen(hier))) {
     modell->sagt("Steht drauf.");
     EXPECT_EQ(auftrag("Freigabe " + std::to_string(karte.id) + ": ja bitte senden"), "");
   }
@@ -452,7 +452,7 @@ TEST_F(Assistent, RepeatsNoChangeAfterARestart) {
   sagen("Notier das");
   OK(schritt(state, speicher, *OK(speicher.naechster())));
   ASSERT_EQ(box.count("notes"), 1u);
-  OK(speicher.status(1, "laeuft"));  // the next step had begun
+  OK(speicher.beginnen(1));  // the next step had begun
   OK(speicher.wiederanlauf(now_ms()));
   modell->ruft("notizen.speichern", {{"titel", "Kran"}, {"text", "prüfen"}});
   modell->sagt("Steht in den Notizen.");
@@ -462,13 +462,13 @@ TEST_F(Assistent, RepeatsNoChangeAfterARestart) {
 
   // Here it ended while the tool ran.
   sagen("Und noch eine");
-  OK(speicher.aktion(2, "notizen.speichern", Json::object(), "laeuft", now_ms()));
-  OK(speicher.status(2, "laeuft"));
+  OK(speicher.aktion_beginnen(2, "notizen.speichern", Json::object(), now_ms()));
+  OK(speicher.beginnen(2));
   OK(speicher.wiederanlauf(now_ms()));
   EXPECT_EQ(arbeiten(), "");
-  EXPECT_EQ(status(2), "unterbrochen");
-  EXPECT_THAT(aktionen(), HasSubstr("ausgang_unbekannt"));
-  EXPECT_THAT(letzte(), HasSubstr("Aktionsprotokoll prüfen"));
+  EXPECT_EQ(status(2), "gescheitert");
+  EXPECT_THAT(aktionen(), HasSubstr("ausgang_pruefen"));
+  EXPECT_THAT(letzte(), HasSubstr("beim Beenden unterbrochen"));
 }
 
 // The model would hear that the mail was dealt with, and say so to the user.
@@ -509,7 +509,7 @@ TEST_F(Assistent, AsksAgainWhenAnAnswerIsNoUse) {
     arbeiten();
     return status(2) != "wartet";
   }));
-  EXPECT_EQ(status(2), "fehler");
+  EXPECT_EQ(status(2), "gescheitert");
   modell->scheitert(LlmError::abgelehnt(400, "nein"));
   EXPECT_NE(auftrag("Und jetzt?"), "");
 }
@@ -518,11 +518,11 @@ TEST_F(Assistent, AsksAgainWhenAnAnswerIsNoUse) {
 TEST_F(Assistent, GoesOnWithTheMemoryAsItIsNow) {
   modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
   auftrag("Schreib a");
-  OK(speicher.revision_erhoehen(now_ms()));
+  OK(speicher.revision_erhoehen(hier, now_ms()));
   modell->sagt("Veraltet.");
   modell->sagt("Eingereiht.");
   modell->waehrenddessen = [&] {
-    OK(speicher.revision_erhoehen(now_ms()));
+    OK(speicher.revision_erhoehen(hier, now_ms()));
     modell->waehrenddessen = {};
   };
   EXPECT_EQ(auftrag("ja"), "");
@@ -531,11 +531,11 @@ TEST_F(Assistent, GoesOnWithTheMemoryAsItIsNow) {
 }
 
 TEST_F(Assistent, AnswersNothingWithWhatWasForgottenMeanwhile) {
-  OK(speicher.merken("erinnerung", "Anna isst keine Nüsse", "Nutzer", now_ms()));
+  OK(speicher.merken(hier, "erinnerung", "Anna isst keine Nüsse", "Nutzer", now_ms()));
   modell->sagt("Anna isst keine Nüsse.");
   modell->sagt("Dazu weiß ich nichts.");
   modell->waehrenddessen = [&] {
-    OK(vergessen(speicher, OK(speicher.wissen()).at(0).id));
+    OK(vergessen(speicher, OK(speicher.wissen(hier)).at(0).id));
     modell->waehrenddessen = {};
   };
   EXPECT_EQ(auftrag("Was isst Anna nicht?"), "");
@@ -544,7 +544,7 @@ TEST_F(Assistent, AnswersNothingWithWhatWasForgottenMeanwhile) {
 
 TEST_F(Assistent, WaitsForTheModelWithAllThatItDoesOnItsOwn) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
-  for (int i = 0; i < 20; ++i) OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
+  for (int i = 0; i < 20; ++i) OK(speicher.auftrag(hier, Auftragsart::impuls, {.anlass = "x"}, now_ms()));
   const auto zahl = [&](tamrek_store::Sql sql) { return OK(speicher.db().one<int64_t>(sql)); };
   state.zeitraffer = 1;
   modell->scheitert(LlmError::abgelehnt(503, "weg"));
@@ -566,7 +566,7 @@ TEST_F(Assistent, AsksNoServiceInVainThatWantsTheUserOrTime) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   state.zeitraffer = 1;
   const auto ruhe = [&](const LlmError& fehler) {
-    OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
+    OK(speicher.auftrag(hier, Auftragsart::impuls, {.anlass = "x"}, now_ms()));
     modell->scheitert(fehler);
     const int64_t jetzt = now_ms();
     EXPECT_EQ(arbeiten(), "");
@@ -604,23 +604,24 @@ TEST_F(Assistent, TakesItsOwnMovesForNoNews) {
 
 TEST_F(Assistent, WorksOnItsOwnOnlyAsFarAsItWasToldTo) {
   const std::string kennung = mail("bernd@kunde.example", "Rechnung 7", "Bitte zahlen.");
-  const Json ereignis = Json::object(
-      {{"ereignisse", Json::list({Json::object({{"art", "mail"}, {"konto", anna}, {"kennung", kennung}})})}});
+  const Auftrag ereignis{
+      .ereignisse = Json::list({Json::object({{"art", "mail"}, {"konto", anna}, {"kennung", kennung}})})};
   const auto versuchen = [&](const std::string& werkzeug, std::initializer_list<Json::Member> argumente) {
     modell->ruft(werkzeug, argumente);
-    OK(speicher.auftrag("ereignis", ereignis, now_ms()));
+    OK(speicher.auftrag(hier, Auftragsart::ereignis, ereignis, now_ms()));
     return arbeiten();
   };
-  OK(speicher.auftrag("ereignis", ereignis, now_ms()));
+  OK(speicher.auftrag(hier, Auftragsart::ereignis, ereignis, now_ms()));
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(modell->gefragt.size(), 0u);  // switched off
-  EXPECT_EQ(status(1), "pausiert");
+  EXPECT_EQ(status(1), "wartet");
+  OK(speicher.beenden(1));
 
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   const auto antwort = [&](const std::string& werkzeug, std::initializer_list<Json::Member> argumente) {
     modell->ruft(werkzeug, argumente);
     modell->sagt("");
-    OK(speicher.auftrag("ereignis", ereignis, now_ms()));
+    OK(speicher.auftrag(hier, Auftragsart::ereignis, ereignis, now_ms()));
     EXPECT_EQ(arbeiten(), "");
     return ergebnis()["fehler"].text_or();
   };
@@ -631,39 +632,40 @@ TEST_F(Assistent, WorksOnItsOwnOnlyAsFarAsItWasToldTo) {
   // What is kept from models is no news for this one.
   const size_t bisher = modell->gefragt.size();
   OK(ki_gesperrt_setzen(*(*state.leser->lock()), {"kunde.example"}));
-  OK(speicher.auftrag("ereignis", ereignis, now_ms()));
+  OK(speicher.auftrag(hier, Auftragsart::ereignis, ereignis, now_ms()));
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(modell->gefragt.size(), bisher);
   modell->ruft("mail.suchen", {{"frage", "Rechnung"}});
   modell->sagt("");
-  OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
+  OK(speicher.auftrag(hier, Auftragsart::impuls, {.anlass = "x"}, now_ms()));
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(ergebnis()["treffer"], Json::list());
   OK(ki_gesperrt_setzen(*(*state.leser->lock()), {}));
 
-  OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
+  OK(speicher.merken(hier, "regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
   EXPECT_THAT(antwort("aufgaben.speichern", {{"titel", "Zahlen"}, {"quelle", "eine andere"}}),
               HasSubstr("braucht dessen Konto und Quellenkennung"));
   modell->ruft("aufgaben.speichern", {{"titel", "Zahlen"}, {"quelle", kennung}, {"konto", anna}});
   modell->ruft("aufgaben.speichern", {{"titel", " zahlen"}, {"konto", anna}, {"quelle", kennung}});
   modell->sagt("");
-  OK(speicher.auftrag("ereignis", ereignis, now_ms()));
+  OK(speicher.auftrag(hier, Auftragsart::ereignis, ereignis, now_ms()));
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(ergebnis()["bereitsVorhanden"], Json(true));
 
   OK(speicher.setzen("einstellungen", R"({"aktiv":true,"tageslimit":1})"));
+  const size_t zuvor = modell->gefragt.size();
   EXPECT_EQ(versuchen("mail.suchen", {{"frage", "x"}}), "");
-  EXPECT_THAT(OK(speicher.meta("status")).value(), HasSubstr("Tageslimit erreicht"));
+  EXPECT_EQ(modell->gefragt.size(), zuvor);
 }
 
 // At night nobody is there to say it again. The server may have made the task before the answer was lost.
 TEST_F(Assistent, FinishesATaskWhenTheMailServerIsBack) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
-  OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
+  OK(speicher.merken(hier, "regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
   anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = "CreateItem"});
   modell->ruft("aufgaben.speichern", {{"titel", "Zahlen"}, {"konto", anna}});
   modell->sagt("");
-  OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
+  OK(speicher.auftrag(hier, Auftragsart::impuls, {.anlass = "x"}, now_ms()));
   EXPECT_EQ(arbeiten(), "");
   EXPECT_TRUE(bald([&] {
     EXPECT_EQ(arbeiten(), "");
@@ -677,14 +679,14 @@ TEST_F(Assistent, FinishesATaskWhenTheMailServerIsBack) {
 // Nobody may hold up the others' mail with a card.
 TEST_F(Assistent, AsksAboutOnePieceOfNewsAndGoesOnWithTheOthers) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
-  OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
+  OK(speicher.merken(hier, "regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
   const auto erledigen = [&](const std::string& werkzeug, const std::string& rechnung,
                              std::initializer_list<Json::Member> argumente) {
     Json ereignisse = Json::list();
     for (const std::string& betreff : {"Böse " + rechnung, rechnung})
       ereignisse.push_back(Json::object(
           {{"art", "mail"}, {"konto", anna}, {"kennung", mail("x@fremd.example", betreff, "Hallo")}}));
-    OK(speicher.auftrag("ereignis", Json::object({{"ereignisse", ereignisse}}), now_ms()));
+    OK(speicher.auftrag(hier, Auftragsart::ereignis, {.ereignisse = ereignisse}, now_ms()));
     for (int i = 0; i < 2; ++i) modell->ruft(werkzeug, argumente);  // together, and once more alone
     modell->ruft("aufgaben.speichern",
                  {{"titel", rechnung}, {"konto", anna}, {"quelle", ereignisse.at(1)["kennung"]}});
@@ -701,7 +703,7 @@ TEST_F(Assistent, AsksAboutOnePieceOfNewsAndGoesOnWithTheOthers) {
   // What the user has to do himself he finds in the morning as he has left it.
   const std::string frist = OK(postfach().aufgabe_speichern({.titel = "Frist"}, now_ms()));
   modell->ruft("aufgaben.speichern", {{"kennung", frist}, {"titel", "Frist"}, {"erledigt", true}});
-  OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
+  OK(speicher.auftrag(hier, Auftragsart::impuls, {.anlass = "x"}, now_ms()));
   EXPECT_EQ(arbeiten(), "");
   EXPECT_THAT(aktionen(), testing::EndsWith(", aufgaben.speichern freigabe"));
 }
@@ -709,7 +711,7 @@ TEST_F(Assistent, AsksAboutOnePieceOfNewsAndGoesOnWithTheOthers) {
 // Only the mail that a task comes from tells that there is one already.
 TEST_F(Assistent, NewsAboutAppointmentsIsNotWorkedOnTwice) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
-  OK(speicher.merken("regel", "Termine vorbereiten", "Nutzer", now_ms()));
+  OK(speicher.merken(hier, "regel", "Termine vorbereiten", "Nutzer", now_ms()));
   Json ereignisse = Json::list();
   std::string termin;
   for (const char* titel : {"Abnahme", "Begehung"}) {
@@ -717,11 +719,13 @@ TEST_F(Assistent, NewsAboutAppointmentsIsNotWorkedOnTwice) {
         {.titel = titel, .beginnMs = 1'900'000'000'000, .endeMs = 1'900'003'600'000}));
     ereignisse.push_back(Json::object({{"art", "termin"}, {"konto", anna}, {"kennung", termin}}));
   }
-  OK(speicher.auftrag("ereignis", Json::object({{"ereignisse", ereignisse}}), now_ms()));
+  OK(speicher.auftrag(hier, Auftragsart::ereignis, {.ereignisse = ereignisse}, now_ms()));
   modell->ruft("aufgaben.speichern", {{"titel", "Vorbereiten"}, {"konto", anna}, {"quelle", termin}});
-  modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
+  // Then the first one asks, and the other goes on alone.
+  for (int i = 0; i < 2; ++i)
+    modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
   modell->ruft("aufgaben.speichern", {{"titel", "Termin vorbereiten"}, {"konto", anna}, {"quelle", termin}});
-  for (int i = 0; i < 2; ++i) modell->sagt("");
+  modell->sagt("");
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(aktionen(), "aufgaben.speichern erledigt, mail.senden freigabe");
   EXPECT_EQ(OK(aufgaben(leser(), anna, 1)).at(0).titel, "Vorbereiten (Begehung)");

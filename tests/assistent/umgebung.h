@@ -21,9 +21,18 @@ class Drehbuch : public tamrek_agent::LlmProvider {
 public:
   std::string name() const override { return "Drehbuch"; }
 
-  void sagt(const std::string& antwort) { schreibt(antwort, "", Json::object()); }
+  void sagt(const std::string& antwort) { antwortet(schritt(antwort, "", Json::object()).write()); }
   void ruft(const std::string& werkzeug, std::initializer_list<Json::Member> argumente = {}) {
-    schreibt("", werkzeug, Json::object(argumente));
+    antwortet(schritt("", werkzeug, Json::object(argumente)).write());
+  }
+  // Several steps in one answer.
+  void antwortet_mit(const std::vector<Json>& schritte) {
+    tamrek_agent::LlmAntwort antwort{schritte.at(0).write(), {100, 10}};
+    for (size_t i = 1; i < schritte.size(); ++i) antwort.weitere.push_back(schritte[i].write());
+    kommt_.emplace_back(std::move(antwort));
+  }
+  static Json schritt(const std::string& antwort, const std::string& werkzeug, const Json& argumente) {
+    return Json::object({{"antwort", antwort}, {"werkzeug", werkzeug}, {"argumente", argumente.write()}});
   }
   void antwortet(std::string text) {
     kommt_.emplace_back(tamrek_agent::LlmAntwort{std::move(text), {100, 10}});
@@ -36,10 +45,6 @@ public:
   std::function<void()> waehrenddessen;                  // while it thinks
 
 private:
-  void schreibt(const std::string& antwort, const std::string& werkzeug, const Json& argumente) {
-    antwortet(Json::object({{"antwort", antwort}, {"werkzeug", werkzeug}, {"argumente", argumente.write()}})
-                  .write());
-  }
   base::Result<tamrek_agent::LlmAntwort, tamrek_agent::LlmError> fragen(
       const tamrek_agent::JsonRequest& anfrage, const Vorschau& vorschau, std::stop_token) const override {
     if (anfrage.system.starts_with("Ordne eine neue Nutzernachricht"))
@@ -66,11 +71,12 @@ struct Assistent : MitPostfach {
 
   static constexpr int64_t alles_gesehen = std::numeric_limits<int64_t>::max();
   void sagen(const std::string& text, const std::optional<Json>& kontext = {}) {
-    OK(speicher.chat_kontext(text, kontext, now_ms(), alles_gesehen));
+    OK(speicher.annehmen({.text = text, .gespraech = hier, .kontext = kontext, .gesehen = alles_gesehen},
+                         now_ms()));
   }
   // As the worker does it, without its pauses. Answers the error that ended the last job.
   std::string arbeiten() {
-    while (auto arbeit = OK(speicher.naechster())) {
+    while (auto arbeit = OK(speicher.naechster({.hintergrund = OK(speicher.hintergrund_ruht(now_ms()))}))) {
       const int64_t id = arbeit->id;
       if (const auto getan = schritt(state, speicher, std::move(*arbeit)); !getan) {
         if (OK(gescheitert(speicher, id, getan.error().text()))) return getan.error().text();
@@ -86,14 +92,15 @@ struct Assistent : MitPostfach {
 
   std::string letzte(const std::string& rolle = "assistent") {
     Chatnachricht neueste;
-    for (auto& jede : OK(speicher.verlauf(100)))
+    for (auto& jede : OK(speicher.verlauf(hier, 100)))
       if (jede.rolle == rolle && jede.id > neueste.id) neueste = std::move(jede);
     return neueste.text;
   }
   std::string aktionen() {  // "werkzeug status, …", the oldest first
     std::string alle;
-    for (const Aktion& jede : OK(speicher.aktionen()))
-      alle = jede.werkzeug + " " + jede.status + (alle.empty() ? "" : ", ") + alle;
+    for (const Aktion& jede : OK(speicher.aktionen(hier)))
+      alle =
+          jede.werkzeug + " " + std::string(base::text_of(jede.status)) + (alle.empty() ? "" : ", ") + alle;
     return alle;
   }
   std::string status(int64_t arbeit) {
@@ -131,6 +138,7 @@ struct Assistent : MitPostfach {
 
   std::shared_ptr<Drehbuch> modell = std::make_shared<Drehbuch>();
   Speicher speicher = Speicher::oeffnen(daten.pfad).value();
+  int64_t hier = allgemein;  // the conversation
 };
 
 }  // namespace tamrek::mitarbeiter

@@ -195,7 +195,8 @@ TEST_F(GanzerAssistent, GoesOnAfterItWasKilled) {
   starten();
   EXPECT_TRUE(bald([&] { return rufen("agent_stand")["wartend"] == Json(0); }));
   const Json nachrichten = rufen("agent_stand")["nachrichten"];
-  EXPECT_THAT(nachrichten.at(nachrichten.size() - 1)["text"].text_or(),
+  // Below it stands what was done.
+  EXPECT_THAT(nachrichten.at(nachrichten.size() - 2)["text"].text_or(),
               HasSubstr("Gern, hier etwas ausführlicher."));
 }
 

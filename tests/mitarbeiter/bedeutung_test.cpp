@@ -38,24 +38,25 @@ TEST_F(Gedaechtnis, FindsByMeaningWhatUsesOtherWords) {
   for (int i = 0; i < 39; ++i)
     lernen({"Anderes", ("anderes/" + std::to_string(i)).c_str(), ("Farbe " + std::to_string(i)).c_str()});
   Probemodell modell;
-  EXPECT_EQ(ok(gedaechtnis_suchen(speicher, "Kosten"))["erinnerungen"].size(), 0u);
-  EXPECT_EQ(ok(gedaechtnis_suchen(speicher, "Kosten", &modell))["indexiert"], Json(32));
+  EXPECT_EQ(ok(gedaechtnis_suchen(speicher, hier, "Kosten"))["erinnerungen"].size(), 0u);
+  EXPECT_EQ(ok(gedaechtnis_suchen(speicher, hier, "Kosten", &modell))["indexiert"], Json(32));
   EXPECT_EQ(modell.gefragt, 32u);
-  Json gefunden = ok(gedaechtnis_suchen(speicher, "Kosten", &modell));
+  Json gefunden = ok(gedaechtnis_suchen(speicher, hier, "Kosten", &modell));
   EXPECT_EQ(modell.gefragt, 8u);
   EXPECT_EQ(gefunden["indexiert"], Json(40));
   EXPECT_EQ(gefunden["modus"], Json("hybrid"));
   ASSERT_EQ(gefunden["erinnerungen"].size(), 1u);
   EXPECT_EQ(gefunden["erinnerungen"].at(0)["text"], Json("Das Budget ist 5.000 Euro."));
   modell.fragen = 0;  // only the question is new
-  EXPECT_EQ(ok(gedaechtnis_suchen(speicher, "Kosten", &modell))["erinnerungen"], gefunden["erinnerungen"]);
+  EXPECT_EQ(ok(gedaechtnis_suchen(speicher, hier, "Kosten", &modell))["erinnerungen"],
+            gefunden["erinnerungen"]);
   EXPECT_EQ(modell.fragen, 1);
 
-  modell.waehrenddessen = [&] { ok(speicher.revision_erhoehen(jetzt)); };
-  EXPECT_THAT(fehler(gedaechtnis_suchen(speicher, "Kosten", &modell)), HasSubstr("wiederholen"));
+  modell.waehrenddessen = [&] { ok(speicher.revision_erhoehen(hier, jetzt)); };
+  EXPECT_THAT(fehler(gedaechtnis_suchen(speicher, hier, "Kosten", &modell)), HasSubstr("wiederholen"));
   modell.waehrenddessen = nullptr;
   modell.kaputt = true;
-  gefunden = ok(gedaechtnis_suchen(speicher, "Budget", &modell));
+  gefunden = ok(gedaechtnis_suchen(speicher, hier, "Budget", &modell));
   EXPECT_EQ(gefunden["suchHinweis"], Json("Modell aus."));
   EXPECT_EQ(gefunden["erinnerungen"].size(), 1u);
 }
@@ -63,7 +64,7 @@ TEST_F(Gedaechtnis, FindsByMeaningWhatUsesOtherWords) {
 TEST_F(Gedaechtnis, ReadsKeptVectorsAndMakesDamagedOnesAgain) {
   lernen({"Atlas", "atlas/budget", "Das Budget ist 5.000 Euro."});
   Probemodell modell;
-  ok(gedaechtnis_suchen(speicher, "Kosten", &modell));
+  ok(gedaechtnis_suchen(speicher, hier, "Kosten", &modell));
   const Json gespeichert =
       *Json::parse(speicher.db().one<std::string>("SELECT vektor FROM gedaechtnis_vektoren").value());
   const auto gemeint = ok(normalisieren({3.0F, 0.1F}));
@@ -89,7 +90,8 @@ TEST_F(Gedaechtnis, ReadsKeptVectorsAndMakesDamagedOnesAgain) {
     SCOPED_TRACE(vektor);
     ASSERT_TRUE(speicher.db().run("UPDATE gedaechtnis_vektoren SET vektor=?", std::string(vektor)));
     modell.fragen = 0;
-    EXPECT_EQ(ok(gedaechtnis_suchen(speicher, "Kosten", &modell))["erinnerungen"].size(), gefunden ? 1u : 0u);
+    EXPECT_EQ(ok(gedaechtnis_suchen(speicher, hier, "Kosten", &modell))["erinnerungen"].size(),
+              gefunden ? 1u : 0u);
     EXPECT_EQ(modell.fragen, neu ? 2 : 1);
   }
 }

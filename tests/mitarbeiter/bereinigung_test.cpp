@@ -31,9 +31,9 @@ struct Bereinigung : Gedaechtnis {
           "INSERT INTO gedaechtnis_abschnitte(gespraech,von,bis,inhalt,quelle_hash,modell,zeit) "
           "VALUES(1,1,2,'{\"zusammenfassung\":\"Kranichfeder\"}','','m',1)")
         .value();
-    ok(speicher.nachricht("zusammenfassung", "Es ging um Kranichfeder", jetzt));
-    ok(speicher.merken("erinnerung", "Moorlicht ist das Kennwort der Runde", "Nutzer", jetzt));
-    ok(aufbewahrung_einstellen(speicher, {.aktiv = true, .tage = 30}, revision()));
+    ok(speicher.nachricht(hier, "zusammenfassung", "Es ging um Kranichfeder", jetzt));
+    ok(speicher.merken(hier, "erinnerung", "Moorlicht ist das Kennwort der Runde", "Nutzer", jetzt));
+    ok(aufbewahrung_einstellen(speicher, hier, {.aktiv = true, .tage = 30}, revision()));
     // The rest period begins with the last activity, which is stamped with the time given.
     jetzt += 31 * tag;
   }
@@ -63,27 +63,27 @@ struct Bereinigung : Gedaechtnis {
 
 TEST_F(Bereinigung, LeavesNothingOfTheMemoryInTheFiles) {
   EXPECT_EQ(gefunden(), geheim);
-  const auto chat = ok(speicher.verlauf(1'000));
-  const Json vorschau = ok(bereinigung_vorschau(speicher, jetzt));
+  const auto chat = ok(speicher.verlauf(hier, 1'000));
+  const Json vorschau = ok(bereinigung_vorschau(speicher, hier, jetzt));
   ASSERT_EQ(vorschau["moeglich"], Json(true)) << vorschau["schutzgruende"].write();
   const std::string marke = vorschau["marke"].text_or();
-  const Json ergebnis = ok(bereinigung_ausfuehren(speicher, marke, jetzt));
+  const Json ergebnis = ok(bereinigung_ausfuehren(speicher, hier, marke, jetzt));
   EXPECT_EQ(ergebnis["umfang"], vorschau["umfang"]);
   EXPECT_THAT(gefunden(), ElementsAre());
   EXPECT_EQ(indexworte(), 0);
-  EXPECT_EQ(ok(speicher.verlauf(1'000))[0].text, chat[0].text);
-  EXPECT_EQ(ok(bereinigung_ausfuehren(speicher, marke, jetzt + tag)), ergebnis);
-  EXPECT_THAT(fehler(abschnitt_sperren(speicher, 1, false, jetzt)), HasSubstr("wurde bereinigt"));
+  EXPECT_EQ(ok(speicher.verlauf(hier, 1'000))[0].text, chat[0].text);
+  EXPECT_EQ(ok(bereinigung_ausfuehren(speicher, hier, marke, jetzt + tag)), ergebnis);
+  EXPECT_THAT(fehler(abschnitt_sperren(speicher, hier, 1, false, jetzt)), HasSubstr("wurde bereinigt"));
 
   // It learns again from what comes later.
   lernen({"Neu", "neu/farbe", "Die Farbe ist Blau."});
-  EXPECT_EQ(ok(fakten(speicher)).size(), 1u);
+  EXPECT_EQ(ok(fakten(speicher, hier)).size(), 1u);
   EXPECT_GT(indexworte(), 0);
 }
 
 TEST_F(Bereinigung, ForgetsAnEntryInTheFilesToo) {
   const auto bleibt = [&] { return testing::Contains("Moorlicht"); };
-  const int64_t id = ok(speicher.wissen()).at(0).id;
+  const int64_t id = ok(speicher.wissen(hier)).at(0).id;
   // Somebody still reads the old state, so the file cannot be overwritten yet.
   auto leser = tamrek_store::Datenbank::open(ordner / "mitarbeiter.db").value();
   leser->script("BEGIN; SELECT count(*) FROM wissen").value();
@@ -126,8 +126,8 @@ TEST_F(Gedaechtnis, OnlyFactsThatSayTheSameAreForgottenWithAnEntry) {
         .run("UPDATE nachrichten SET text=?||' '||text WHERE id=(SELECT max(id) FROM nachrichten)",
              fall.eintrag)
         .value();
-    ok(speicher.merken(fall.art, fall.eintrag, "Nutzer", jetzt));
-    EXPECT_TRUE(ok(vergessen(speicher, ok(speicher.wissen()).at(0).id)));
+    ok(speicher.merken(hier, fall.art, fall.eintrag, "Nutzer", jetzt));
+    EXPECT_TRUE(ok(vergessen(speicher, ok(speicher.wissen(hier)).at(0).id)));
     EXPECT_EQ(ok(speicher.bereinigt("erinnerung", fakt)), fall.geht);
   }
 }
@@ -135,10 +135,10 @@ TEST_F(Gedaechtnis, OnlyFactsThatSayTheSameAreForgottenWithAnEntry) {
 TEST_F(Gedaechtnis, AFactOutlivesAFormerValueThatIsForgotten) {
   lernen({"Atlas", "budget", "Das Budget liegt bei 5000"});
   lernen({"Atlas", "budget", "Das Budget liegt bei 7000", true});
-  ok(speicher.merken("erinnerung", "Das Budget liegt bei 5000", "Nutzer", jetzt));
-  EXPECT_TRUE(ok(vergessen(speicher, ok(speicher.wissen()).at(0).id)));
-  ASSERT_EQ(ok(fakten(speicher)).size(), 1u);
-  EXPECT_EQ(ok(fakten(speicher))[0].text, "Das Budget liegt bei 7000");
+  ok(speicher.merken(hier, "erinnerung", "Das Budget liegt bei 5000", "Nutzer", jetzt));
+  EXPECT_TRUE(ok(vergessen(speicher, ok(speicher.wissen(hier)).at(0).id)));
+  ASSERT_EQ(ok(fakten(speicher, hier)).size(), 1u);
+  EXPECT_EQ(ok(fakten(speicher, hier))[0].text, "Das Budget liegt bei 7000");
   EXPECT_EQ(speicher.db()
                 .one<int64_t>("SELECT count(*) FROM gedaechtnis_versionen WHERE text||zitat LIKE '%5000%'")
                 .value(),
@@ -146,11 +146,13 @@ TEST_F(Gedaechtnis, AFactOutlivesAFormerValueThatIsForgotten) {
 }
 
 TEST_F(Bereinigung, DeletesOnlyWhatWasShown) {
-  const std::string marke = ok(bereinigung_vorschau(speicher, jetzt))["marke"].text_or();
-  EXPECT_THAT(fehler(bereinigung_ausfuehren(speicher, "x", jetzt)), HasSubstr("zuerst eine Löschvorschau"));
-  EXPECT_THAT(fehler(bereinigung_ausfuehren(speicher, marke, jetzt + 600'001)), HasSubstr("abgelaufen"));
+  const std::string marke = ok(bereinigung_vorschau(speicher, hier, jetzt))["marke"].text_or();
+  EXPECT_THAT(fehler(bereinigung_ausfuehren(speicher, hier, "x", jetzt)),
+              HasSubstr("zuerst eine Löschvorschau"));
+  EXPECT_THAT(fehler(bereinigung_ausfuehren(speicher, hier, marke, jetzt + 600'001)),
+              HasSubstr("abgelaufen"));
   speicher.db().run("UPDATE nachrichten SET text=text||'!' WHERE id=1").value();
-  EXPECT_THAT(fehler(bereinigung_ausfuehren(speicher, marke, jetzt)), HasSubstr("weitergearbeitet"));
+  EXPECT_THAT(fehler(bereinigung_ausfuehren(speicher, hier, marke, jetzt)), HasSubstr("weitergearbeitet"));
   EXPECT_EQ(gefunden(), geheim);
 }
 
@@ -158,16 +160,20 @@ TEST_F(Bereinigung, SaysWhyAnArchiveIsProtected) {
   auto& db = speicher.db();
   const auto gruende = [&] {
     std::vector<Schutz> arten;
-    for (const auto& grund : ok(aufbewahrung_stand(speicher, jetzt)).schutzgruende)
+    for (const auto& grund : ok(aufbewahrung_stand(speicher, hier, jetzt)).schutzgruende)
       arten.push_back(grund.art);
     return arten;
   };
   // Ends that nothing changes any more don't protect for ever.
-  db.run("UPDATE arbeit SET status='abgelaufen' WHERE id=1").value();
-  ok(speicher.aktion(1, "mail.senden", Json::object(), "nicht_ausgefuehrt", 1));
+  db.run("UPDATE arbeit SET status='gescheitert' WHERE id=1").value();
+  const int64_t aktion = ok(speicher.aktion_beginnen(1, "mail.senden", Json::object(), 1));
+  ok(speicher.aktion_ende(aktion, Aktionsstand::nicht_ausgefuehrt, Json()));
   EXPECT_THAT(gruende(), ElementsAre());
-  db.run("UPDATE arbeit SET status='unterbrochen' WHERE id=1").value();
-  ok(speicher.aktion(1, "mail.senden", Json::object(), "ausgang_unbekannt", 1));
+  // What came into the mailboxes belongs to no conversation.
+  db.run("UPDATE arbeit SET status='wartet',art='ereignis' WHERE id=1").value();
+  EXPECT_THAT(gruende(), ElementsAre());
+  db.run("UPDATE arbeit SET art='chat' WHERE id=1").value();
+  ok(speicher.aktion_ende(aktion, Aktionsstand::ausgang_pruefen, Json()));
   db.run("INSERT INTO gedaechtnis_pflege(erinnerung,wichtig) VALUES(1,1)").value();
   db.run("INSERT INTO gedaechtnis_konflikte(erinnerung,alt,neu,grund,zeit) VALUES(1,1,2,'',1)").value();
   ok(speicher.gespraech_neu("Anderes", 1));
@@ -180,7 +186,7 @@ TEST_F(Bereinigung, SaysWhyAnArchiveIsProtected) {
 
 // Wherever the program is killed, the archive is as before or clean, and the next start finishes the rest.
 TEST_F(Bereinigung, SurvivesBeingKilled) {
-  const std::string marke = ok(bereinigung_vorschau(speicher, jetzt))["marke"].text_or();
+  const std::string marke = ok(bereinigung_vorschau(speicher, hier, jetzt))["marke"].text_or();
   const auto vorlage = ordner / "vorlage", kopie = ordner / "kopie";
   std::filesystem::create_directory(vorlage);
   speicher.db().script("VACUUM INTO '" + (vorlage / "mitarbeiter.db").string() + "'").value();
@@ -191,7 +197,7 @@ TEST_F(Bereinigung, SurvivesBeingKilled) {
     const pid_t kind = fork();
     if (kind == 0) {
       auto eigener = Speicher::oeffnen(kopie);
-      if (eigener) (void)bereinigung_ausfuehren(*eigener, marke, jetzt);
+      if (eigener) (void)bereinigung_ausfuehren(*eigener, hier, marke, jetzt);
       _exit(0);
     }
     usleep(static_cast<useconds_t>(versuch * 1'500));
@@ -200,7 +206,7 @@ TEST_F(Bereinigung, SurvivesBeingKilled) {
 
     Speicher danach = ok(Speicher::oeffnen(kopie));
     ok(spuren_tilgen(danach));
-    const Umfang umfang = ok(aufbewahrung_stand(danach, jetzt)).umfang;
+    const Umfang umfang = ok(aufbewahrung_stand(danach, hier, jetzt)).umfang;
     if (umfang.erinnerungen == 0) {
       ++sauber;
       EXPECT_EQ(umfang.versionen + umfang.manuell + umfang.abschnitte, 0);
@@ -211,7 +217,7 @@ TEST_F(Bereinigung, SurvivesBeingKilled) {
       ++unberuehrt;
       EXPECT_EQ(umfang.erinnerungen, 60);
       EXPECT_EQ(umfang.manuell, 1);
-      EXPECT_EQ(fehler(bereinigung_ausfuehren(danach, marke, jetzt)), "") << versuch;
+      EXPECT_EQ(fehler(bereinigung_ausfuehren(danach, hier, marke, jetzt)), "") << versuch;
     }
   }
   EXPECT_GT(unberuehrt, 0);

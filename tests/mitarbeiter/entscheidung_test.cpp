@@ -11,36 +11,37 @@ using testing::HasSubstr;
 TEST_F(Gedaechtnis, AContradictionStaysOpenUntilTheUserDecides) {
   const int64_t budget = lernen({"Atlas", "atlas/budget", "Das Budget ist 5.000 Euro."});
   lernen({"Atlas", "atlas/budget", "Das Budget ist 7.000 Euro."});
-  const auto offen = ok(fakten(speicher));
+  const auto offen = ok(fakten(speicher, hier));
   ASSERT_EQ(offen.size(), 2u);
   EXPECT_TRUE(offen[0].widerspruch && offen[1].widerspruch);
   const int64_t alt = offen[1].version, neu = offen[0].version;
   EXPECT_EQ(offen[0].aktuell, alt);
-  EXPECT_EQ(ok(gedaechtnis_stand(speicher, jetzt)).intelligenz.erinnerungen.at(0).offeneKonflikte, 1);
+  EXPECT_EQ(ok(gedaechtnis_stand(speicher, hier, jetzt)).intelligenz.erinnerungen.at(0).offeneKonflikte, 1);
 
   const Entscheid wahl{.id = budget, .erwartet = alt, .revision = revision(), .version = neu};
   Entscheid veraltet = wahl;
   --veraltet.revision;
-  EXPECT_THAT(fehler(erinnerung_entscheiden(speicher, veraltet, jetzt)), HasSubstr("inzwischen geändert"));
-  ok(erinnerung_entscheiden(speicher, wahl, jetzt));
-  const auto geklaert = ok(fakten(speicher));
+  EXPECT_THAT(fehler(erinnerung_entscheiden(speicher, hier, veraltet, jetzt)),
+              HasSubstr("inzwischen geändert"));
+  ok(erinnerung_entscheiden(speicher, hier, wahl, jetzt));
+  const auto geklaert = ok(fakten(speicher, hier));
   ASSERT_EQ(geklaert.size(), 1u);
   EXPECT_EQ(geklaert[0].text, "Das Budget ist 7.000 Euro.");
   EXPECT_EQ(geklaert[0].nummer, 3);
-  const auto verlauf = ok(erinnerung_verlauf(speicher, budget));
+  const auto verlauf = ok(erinnerung_verlauf(speicher, hier, budget));
   EXPECT_EQ(verlauf.versionen.at(0).quelle, "Vom Nutzer als gültig gewählt");
   EXPECT_EQ(verlauf.konflikte.at(0).status, "geklärt");
 
   ok(erinnerung_entscheiden(
-      speicher, {.id = budget, .erwartet = geklaert[0].version, .revision = revision(), .sperren = true},
-      jetzt));
-  EXPECT_TRUE(ok(fakten(speicher)).empty());
+      speicher, hier,
+      {.id = budget, .erwartet = geklaert[0].version, .revision = revision(), .sperren = true}, jetzt));
+  EXPECT_TRUE(ok(fakten(speicher, hier)).empty());
 }
 
 // The model's statements about one message, each with its fault.
 TEST_F(Gedaechtnis, ABadStatementCostsItself) {
   const int64_t nachricht = sagen("Der  Liefertermin\nist Montag.");
-  ok(speicher.auftrag("chat", Json::object(), jetzt));
+  ok(speicher.auftrag(hier, Auftragsart::chat, {}, jetzt));
   const FaktVorschlag gut{.thema = "Lieferung",
                           .schluessel = "termin",
                           .text = "Montag",
@@ -58,9 +59,10 @@ TEST_F(Gedaechtnis, ABadStatementCostsItself) {
   mit([](auto& f) { f.sicherheit = 2; });
   mit([](auto& f) { f.sicherheit = 0.79; });
   alle.push_back(gut);
-  ok(analyse_speichern(speicher, {.nachricht = nachricht, .arbeit = 1, .revision = revision(), .modell = "m"},
+  ok(analyse_speichern(speicher, hier,
+                       {.nachricht = nachricht, .arbeit = 1, .revision = revision(), .modell = "m"},
                        {{{"Lieferung", 0.9}}, alle}, jetzt));
-  const auto gelernt = ok(fakten(speicher));
+  const auto gelernt = ok(fakten(speicher, hier));
   ASSERT_EQ(gelernt.size(), 1u);
   EXPECT_EQ(gelernt[0].zitat, "Liefertermin\nist Montag");
 }
@@ -68,22 +70,24 @@ TEST_F(Gedaechtnis, ABadStatementCostsItself) {
 TEST_F(Gedaechtnis, WhatTheUserCorrectsGivesWayAndWhatHeHasExcludedStaysSo) {
   const auto geltende = [&] {
     std::vector<std::string> texte;
-    for (const Fakt& jeder : ok(fakten(speicher))) texte.push_back(jeder.text);
+    for (const Fakt& jeder : ok(fakten(speicher, hier))) texte.push_back(jeder.text);
     return texte;
   };
   const int64_t budget = lernen({"Atlas", "budget", "Budget 5000"});
-  ok(erinnerung_entscheiden(
-      speicher,
-      {.id = budget, .erwartet = ok(fakten(speicher)).at(0).version, .revision = revision(), .sperren = true},
-      jetzt));
+  ok(erinnerung_entscheiden(speicher, hier,
+                            {.id = budget,
+                             .erwartet = ok(fakten(speicher, hier)).at(0).version,
+                             .revision = revision(),
+                             .sperren = true},
+                            jetzt));
   for (const bool korrektur : {false, true}) {
     lernen({"Atlas", "budget", "Budget 5000", korrektur});
     lernen({"Atlas", "budget", "Budget 6000", korrektur});
     EXPECT_THAT(geltende(), testing::IsEmpty());
   }
-  const auto verlauf = ok(erinnerung_verlauf(speicher, budget));
+  const auto verlauf = ok(erinnerung_verlauf(speicher, hier, budget));
   ASSERT_EQ(verlauf.versionen.size(), 1u);
-  ok(erinnerung_entscheiden(speicher,
+  ok(erinnerung_entscheiden(speicher, hier,
                             {.id = budget,
                              .erwartet = verlauf.versionen[0].version,
                              .revision = revision(),

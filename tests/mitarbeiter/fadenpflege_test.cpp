@@ -13,7 +13,7 @@ struct Fadenpflege : Gedaechtnis {
   int64_t termin = lernen({"Borealis", "borealis/termin", "Der Termin ist am Montag."});
 
   Result<void> tun(const std::string& befehl, std::optional<int64_t> gesehen = {}) {
-    return pflege_befehl(speicher, TRY(base::from_json<Pflegebefehl>(befehl)),
+    return pflege_befehl(speicher, hier, TRY(base::from_json<Pflegebefehl>(befehl)),
                          {.revision = gesehen.value_or(revision()), .datenverzeichnis = ordner}, jetzt);
   }
   std::string zuordnung() {  // of everything: "fact@thread" and "message@thread"
@@ -37,14 +37,14 @@ TEST_F(Fadenpflege, EveryChangeOfThreadsCanBeUndoneOnce) {
         R"({"art":"abtrennen","id":1,"titel":"Geld"})"}) {
     ok(tun(befehl));
     EXPECT_NE(zuordnung(), vorher) << befehl;
-    const auto protokoll = ok(pflege_protokoll(speicher));
+    const auto protokoll = ok(pflege_protokoll(speicher, hier));
     ASSERT_TRUE(protokoll.at(0).rueckgaengigMoeglich) << befehl;
     const std::string zurueck = R"({"art":"rueckgaengig","id":)" + std::to_string(protokoll.at(0).id) + "}";
     ok(tun(zurueck));
     EXPECT_EQ(zuordnung(), vorher) << befehl;
     EXPECT_THAT(fehler(tun(zurueck)), HasSubstr("weitergearbeitet"));
   }
-  EXPECT_EQ(ok(faeden(speicher)).size(), 2u);
+  EXPECT_EQ(ok(faeden(speicher, hier)).size(), 2u);
 }
 
 TEST_F(Fadenpflege, RefusesWhatTheUserCouldNotHaveMeant) {
@@ -58,14 +58,14 @@ TEST_F(Fadenpflege, RefusesWhatTheUserCouldNotHaveMeant) {
   EXPECT_THAT(fehler(tun(R"({"art":"zuordnen","id":1,"ziel":2,"mehr":3})")), HasSubstr("unknown field"));
   EXPECT_THAT(fehler(tun(R"({"art":"loeschen"})")), HasSubstr("unknown variant"));
   EXPECT_EQ(zuordnung(), vorher);
-  EXPECT_TRUE(ok(pflege_protokoll(speicher)).empty());
+  EXPECT_TRUE(ok(pflege_protokoll(speicher, hier)).empty());
 }
 
 TEST_F(Fadenpflege, WhatIsLearnedLaterFollowsAMergedThread) {
   ok(tun(R"({"art":"zusammenfuehren","quelle":1,"ziel":2})"));
   lernen({"Atlas", "atlas/leitung", "Die Leitung hat Frau Kern."});
-  EXPECT_THAT(ok(faeden(speicher)), ElementsAre(testing::Field(&Faden::titel, "Borealis")));
-  EXPECT_EQ(ok(faeden(speicher))[0].nachrichten, 3);
+  EXPECT_THAT(ok(faeden(speicher, hier)), ElementsAre(testing::Field(&Faden::titel, "Borealis")));
+  EXPECT_EQ(ok(faeden(speicher, hier))[0].nachrichten, 3);
 }
 
 }  // namespace

@@ -12,15 +12,15 @@ struct Gedaechtnis : MitSpeicher {
     bool korrektur = false;
   };
 
-  int64_t sagen(const std::string& text) { return ok(speicher.nachricht("nutzer", text, jetzt)); }
+  int64_t sagen(const std::string& text) { return ok(speicher.nachricht(hier, "nutzer", text, jetzt)); }
   int64_t revision() { return ok(speicher.gedaechtnis_revision()); }
 
   // The user says it, and the model reads just that out of it. Answers the fact's id.
   int64_t lernen(const Aussage& aussage) {
     const int64_t nachricht = sagen("Merk dir: " + std::string(aussage.text));
-    ok(speicher.auftrag("chat", base::Json::object(), jetzt));
+    ok(speicher.auftrag(hier, Auftragsart::chat, {}, jetzt));
     const int64_t arbeit = ok(speicher.naechster())->id;
-    ok(analyse_speichern(speicher,
+    ok(analyse_speichern(speicher, hier,
                          {.nachricht = nachricht, .arbeit = arbeit, .revision = revision(), .modell = "Test"},
                          {.themen = {{aussage.thema, 0.9}},
                           .fakten = {{.thema = aussage.thema,
@@ -31,7 +31,7 @@ struct Gedaechtnis : MitSpeicher {
                                       .begruendung = "anders",
                                       .korrektur = aussage.korrektur}}},
                          jetzt));
-    ok(speicher.status(arbeit, "erledigt"));
+    ok(speicher.beenden(arbeit));
     return speicher.db()
         .one<int64_t>("SELECT id FROM gedaechtnis_erinnerungen WHERE schluessel=?", aussage.schluessel)
         .value();

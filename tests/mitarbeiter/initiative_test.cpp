@@ -15,17 +15,17 @@ struct Initiative : Gedaechtnis {
                                         lernen({"Atlas", "leitung", "Die Leitung hat Frau Kern."})};
 
   std::string antwort(const std::string& frage = "Und?") {
-    ok(speicher.auftrag("chat", Json::object({{"text", frage}}), jetzt));
+    ok(speicher.auftrag(hier, Auftragsart::chat, {.text = frage}, jetzt));
     const int64_t arbeit = ok(speicher.naechster())->id;
-    EXPECT_TRUE(ok(antwort_speichern(speicher, arbeit, "Fertig.", geladen, jetzt)));
-    EXPECT_FALSE(ok(antwort_speichern(speicher, arbeit, "Noch einmal.", geladen, jetzt)));
-    return ok(speicher.verlauf(1)).at(0).text;
+    EXPECT_TRUE(ok(antwort_speichern(speicher, hier, arbeit, "Fertig.", geladen, jetzt)));
+    EXPECT_FALSE(ok(antwort_speichern(speicher, hier, arbeit, "Noch einmal.", geladen, jetzt)));
+    return ok(speicher.verlauf(hier, 1)).at(0).text;
   }
 };
 
 TEST_F(Initiative, OffersTheMostUrgentThingOnce) {
   // A topic that has rested long enough, seen from another one.
-  ok(aufbewahrung_einstellen(speicher, {.aktiv = true, .tage = 1}, revision()));
+  ok(aufbewahrung_einstellen(speicher, hier, {.aktiv = true, .tage = 1}, revision()));
   speicher.db().run("INSERT INTO gedaechtnis_pflege(erinnerung,gueltig_bis) VALUES(2,1)").value();
   lernen({"Atlas", "budget", "Das Budget ist 7."});
   EXPECT_EQ(antwort("Bitte nicht jetzt"), "Fertig.");
@@ -39,7 +39,7 @@ TEST_F(Initiative, OffersTheMostUrgentThingOnce) {
   auto& db = speicher.db();
   db.run("UPDATE gedaechtnis_konflikte SET status='geklärt'").value();
   db.run("UPDATE arbeit SET status='erledigt'").value();
-  speicher.gespraech = ok(speicher.gespraech_neu("Neu", jetzt));
+  hier = ok(speicher.gespraech_neu("Neu", jetzt));
   jetzt += 3 * 86'400'000;
   EXPECT_THAT(antwort(), HasSubstr("ruhendes Themenarchiv"));
   EXPECT_EQ(antwort(), "Fertig.");

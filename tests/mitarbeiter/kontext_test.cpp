@@ -14,7 +14,7 @@ using testing::HasSubstr;
 
 struct Kontext : Gedaechtnis {
   tamrek_agent::JsonRequest anfrage(const std::string& frage, KontextEinstellungen grenzen = {}) {
-    return ok(zusammenstellen(speicher, grenzen,
+    return ok(zusammenstellen(speicher, hier, grenzen,
                               {.system = "s", .schema = Json(), .max_tokens = grenzen.antwortToken},
                               Json::object({{"art", "chat"}, {"nutzerauftrag", frage}}), {}));
   }
@@ -23,7 +23,7 @@ struct Kontext : Gedaechtnis {
 
 TEST_F(Kontext, KnowsWhenAFactNeedsAnotherLook) {
   lernen({"Atlas", "atlas/budget", "10 Euro"});
-  const Fakt fakt = ok(fakten(speicher)).at(0);
+  const Fakt fakt = ok(fakten(speicher, hier)).at(0);
   const auto zustand = [&](const std::string& spalten, const std::string& werte) {
     speicher.db()
         .script("DELETE FROM gedaechtnis_pflege; INSERT INTO gedaechtnis_pflege(erinnerung," + spalten +
@@ -80,9 +80,9 @@ TEST(Ortszeit, StandsBesideTheMillisecondsThatMeanATime) {
 
 TEST_F(Kontext, GivesTheModelWholeRoundsFromTheNewestBack) {
   for (int i = 0; i < 40; ++i) {
-    ok(speicher.nachricht("nutzer", "Frage " + std::to_string(i), jetzt));
-    ok(speicher.nachricht("assistent", std::string(3'000, 'x'), jetzt));
-    ok(speicher.nachricht("freigabe", "{}", jetzt));
+    ok(speicher.nachricht(hier, "nutzer", "Frage " + std::to_string(i), jetzt));
+    ok(speicher.nachricht(hier, "assistent", std::string(3'000, 'x'), jetzt));
+    ok(speicher.nachricht(hier, "freigabe", "{}", jetzt));
   }
   const KontextEinstellungen klein{.fensterToken = 30'000, .antwortToken = 2'000, .erinnerungToken = 1'000};
   const auto fertig = anfrage("Und?", klein);
@@ -95,21 +95,21 @@ TEST_F(Kontext, GivesTheModelWholeRoundsFromTheNewestBack) {
   const Json stand = Json::parse(*ok(speicher.meta("kontextStand:1"))).value();
   EXPECT_EQ(stand["genutzt"], Json(uint64_t{request_token(fertig)}));
 
-  EXPECT_THAT(zusammenstellen(speicher, klein, {.system = std::string(80'000, 'x'), .max_tokens = 2'000},
-                              Json::object(), {})
+  EXPECT_THAT(zusammenstellen(speicher, hier, klein,
+                              {.system = std::string(80'000, 'x'), .max_tokens = 2'000}, Json::object(), {})
                   .error()
                   .text(),
               HasSubstr("Nichts wurde abgeschnitten."));
 }
 
 TEST_F(Kontext, LeavesOutWhatLaterJobsHaveSaid) {
-  ok(speicher.chat_kontext("Erstens", {}, jetzt));
-  ok(speicher.chat_kontext("Zweitens", {}, jetzt));
+  ok(speicher.annehmen({.text = "Erstens", .gespraech = hier}, jetzt));
+  ok(speicher.annehmen({.text = "Zweitens", .gespraech = hier}, jetzt));
   ok(speicher.antworten(1, "Antwort eins", jetzt));
   ok(speicher.antworten(2, "Antwort zwei", jetzt));
   const auto texte = [&](int64_t bis) {
     std::vector<std::string> alle;
-    for (const auto& jede : ok(kontext_nachrichten(speicher, bis))) alle.push_back(jede.text);
+    for (const auto& jede : ok(kontext_nachrichten(speicher, hier, bis))) alle.push_back(jede.text);
     return alle;
   };
   EXPECT_THAT(texte(1), ElementsAre("Erstens"));
@@ -117,19 +117,19 @@ TEST_F(Kontext, LeavesOutWhatLaterJobsHaveSaid) {
 }
 
 TEST_F(Kontext, LeavesOutWhatTheProgramHasFilledIn) {
-  ok(speicher.chat_kontext("Was hast du getan?", {}, jetzt));
+  ok(speicher.annehmen({.text = "Was hast du getan?", .gespraech = hier}, jetzt));
   const Json getan = Json::object(
       {{"vermerk", "aufgaben.speichern"}, {"was", "Plan ```"}, {"werkzeug", "aufgaben.speichern"}});
-  ok(speicher.nachricht("aktion", getan.write(), jetzt));
+  ok(speicher.nachricht(hier, "aktion", getan.write(), jetzt));
   const std::string antwort = "Das hier:\n```hintergrund\n```\nMehr nicht.";
   ok(speicher.antworten(1, antwort, jetzt));
-  EXPECT_THAT(ok(speicher.verlauf(9)).back().text, HasSubstr("Plan "));
-  EXPECT_EQ(ok(kontext_nachrichten(speicher, {})).back().text, antwort);
+  EXPECT_THAT(ok(speicher.verlauf(hier, 9)).back().text, HasSubstr("Plan "));
+  EXPECT_EQ(ok(kontext_nachrichten(speicher, hier, {})).back().text, antwort);
 }
 
 TEST_F(Kontext, PutsPinnedFactsFirstAndFindsTheRestByWords) {
-  ok(speicher.merken("regel", "Kurz fassen", "Nutzer", jetzt));
-  ok(speicher.merken("erinnerung", "Mag Tee", "Nutzer", jetzt));
+  ok(speicher.merken(hier, "regel", "Kurz fassen", "Nutzer", jetzt));
+  ok(speicher.merken(hier, "erinnerung", "Mag Tee", "Nutzer", jetzt));
   for (const Aussage& jede : {Aussage{"Kran", "kran", "Kran ist bestellt"},
                               {"Halle", "halle", "Halle ist gemietet"},
                               {"Tor", "tor", "Tor ist offen"}})
@@ -143,7 +143,7 @@ TEST_F(Kontext, PutsPinnedFactsFirstAndFindsTheRestByWords) {
   const Json alles = gezeigt(anfrage("Kran"));
   EXPECT_EQ(alles["regeln"].at(0)["text"], Json("Kurz fassen"));
   EXPECT_EQ(alles["gedaechtnis"].at(3)["text"], Json("Mag Tee"));
-  const Json gefunden = ok(gedaechtnis_suchen(speicher, "Ist der \"Kran\" OR da?"));
+  const Json gefunden = ok(gedaechtnis_suchen(speicher, hier, "Ist der \"Kran\" OR da?"));
   EXPECT_EQ(gefunden["originale"].at(0)["auszug"], Json("Merk dir: Kran ist bestellt"));
   EXPECT_EQ(gefunden["erinnerungen"].at(0)["schluessel"], Json("kran"));
 }
@@ -157,31 +157,32 @@ TEST_F(Kontext, ShowsASmallModelTheFirstEntriesOfALongList) {
   Json schritte = Json::list();
   for (int i = 0; i < 8; ++i) schritte.push_back(Json::object({{"ergebnis", liste}}));
   const KontextEinstellungen klein = KontextEinstellungen().hoechstens(8'192);
-  const Json gezeigt = ok(dialog(speicher, klein, 1, schritte, ""));
+  const Json gezeigt = ok(dialog(speicher, hier, klein, 1, schritte, ""));
   const Json letztes = gezeigt.at(7)["ergebnis"];
   EXPECT_EQ(letztes["konto"], Json("a"));
   EXPECT_EQ(letztes["termine"].at(0), termine.at(0));
   EXPECT_GT(letztes["termine"].size(), 10u);
   EXPECT_LT(token(gezeigt.write().size()), 8'192u / 3);
-  const Json gesucht = ok(dialog(speicher, klein, 1, schritte, "Verlege Termin 43!"));
+  const Json gesucht = ok(dialog(speicher, hier, klein, 1, schritte, "Verlege Termin 43!"));
   EXPECT_THAT(gesucht.at(7)["ergebnis"].write(), HasSubstr("Termin 43\""));
   EXPECT_THAT(gesucht.at(6)["ergebnis"].write(), HasSubstr("Termin 43\"")) << "an earlier step";
-  EXPECT_EQ(ok(dialog(speicher, {}, 1, schritte, "")).at(7), schritte.at(7)) << "a large one sees all of it";
+  EXPECT_EQ(ok(dialog(speicher, hier, {}, 1, schritte, "")).at(7), schritte.at(7))
+      << "a large one sees all of it";
 }
 
 TEST_F(Kontext, PutsLongResultsIntoTheArchiveAndReadsThemByPages) {
   const std::string lang(2'999, 'x');
   const Json schritte =
       Json::list({Json::object({{"ergebnis", lang + "äüö"}}), Json::object({{"ergebnis", lang}})});
-  const Json kurz = ok(dialog(speicher, {}, 1, schritte, ""));
+  const Json kurz = ok(dialog(speicher, hier, {}, 1, schritte, ""));
   EXPECT_EQ(kurz.at(1), schritte.at(1));  // the last one stays
   const Json volle_woche = Json::list({Json::object({{"ergebnis", std::string(24'000, 'x')}})});
-  EXPECT_EQ(ok(dialog(speicher, {}, 1, volle_woche, "")), volle_woche) << "… however long";
+  EXPECT_EQ(ok(dialog(speicher, hier, {}, 1, volle_woche, "")), volle_woche) << "… however long";
   const Json objekt = kurz.at(0)["archivObjekt"];
-  EXPECT_EQ(ok(dialog(speicher, {}, 1, schritte, "")).at(0)["archivObjekt"], objekt);
+  EXPECT_EQ(ok(dialog(speicher, hier, {}, 1, schritte, "")).at(0)["archivObjekt"], objekt);
 
   const auto lesen = [&](std::initializer_list<Json::Member> was) {
-    const auto ergebnis = gedaechtnis_lesen(speicher, Json::object(was));
+    const auto ergebnis = gedaechtnis_lesen(speicher, hier, Json::object(was));
     return ergebnis ? *ergebnis : Json(ergebnis.error().text());
   };
   const Json seite = lesen({{"objekt", objekt}});
@@ -189,7 +190,7 @@ TEST_F(Kontext, PutsLongResultsIntoTheArchiveAndReadsThemByPages) {
   EXPECT_EQ(lesen({{"objekt", objekt}, {"start", 3'000}})["text"], Json("xxxxxxxxxxxxäüö\"}"));
   EXPECT_EQ(lesen({{"objekt", objekt}, {"start", std::numeric_limits<uint64_t>::max()}})["weiterAb"], Json());
   EXPECT_THAT(lesen({}).text_or(), HasSubstr("Genau eine"));
-  speicher.gespraech = ok(speicher.gespraech_neu("Anderes", jetzt));
+  hier = ok(speicher.gespraech_neu("Anderes", jetzt));
   EXPECT_THAT(lesen({{"objekt", objekt}}).text_or(), HasSubstr("gehört nicht zu diesem Thema"));
 }
 

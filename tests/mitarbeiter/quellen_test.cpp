@@ -55,14 +55,14 @@ struct Quellen : Gedaechtnis {
         {{"art", "einstellen"},
          {"id", budget},
          {"einstellung", Json::object({{"wichtig", false}, {"intervallTage", 30}, {"referenz", referenz}})}});
-    return pflege_befehl(speicher, TRY(base::read_json<Pflegebefehl>(befehl)),
+    return pflege_befehl(speicher, hier, TRY(base::read_json<Pflegebefehl>(befehl)),
                          {.revision = revision(), .datenverzeichnis = ordner}, jetzt);
   }
 };
 
 TEST_F(Quellen, CompareOneFieldOfTheRightObject) {
   ok(einrichten());
-  EXPECT_EQ(ok(fakten(speicher))[0].pflege.zustand, "pruefen");
+  EXPECT_EQ(ok(fakten(speicher, hier))[0].pflege.zustand, "pruefen");
   const struct {
     const char *antwort, *status;
   } faelle[] = {{R"({"id":42,"budget":5})", "bestaetigt"},      {R"({"id":"42","budget":5})", "bestaetigt"},
@@ -71,18 +71,18 @@ TEST_F(Quellen, CompareOneFieldOfTheRightObject) {
                 {R"({"id":42})", "nicht_verfuegbar"},           {"null", "nicht_verfuegbar"}};
   for (const auto& [antwort, status] : faelle) {
     system.antwort = Json::parse(antwort).value();
-    const auto geprueft = ok(quelle_pruefen(speicher, budget, system));
+    const auto geprueft = ok(quelle_pruefen(speicher, hier, budget, system));
     EXPECT_EQ(geprueft.pflege.pruefstatus, status) << antwort;
     EXPECT_EQ(geprueft.pflege.erneutPruefen, geprueft.pflege.pruefstatus != "bestaetigt") << antwort;
     EXPECT_FALSE(geprueft.hinweis.contains("geheim"));
     EXPECT_EQ(geprueft.revision, revision());
   }
-  EXPECT_EQ(ok(fakten(speicher))[0].text, "Das Budget ist 5.");
+  EXPECT_EQ(ok(fakten(speicher, hier))[0].text, "Das Budget ist 5.");
 
   system.antwort = Json::parse(R"({"id":42,"budget":5})").value();
-  system.waehrenddessen = [&] { ok(speicher.revision_erhoehen(jetzt)); };
-  EXPECT_THAT(fehler(quelle_pruefen(speicher, budget, system)), HasSubstr("Ergebnis verworfen"));
-  EXPECT_EQ(ok(fakten(speicher))[0].pflege.pruefstatus, "nicht_verfuegbar");
+  system.waehrenddessen = [&] { ok(speicher.revision_erhoehen(hier, jetzt)); };
+  EXPECT_THAT(fehler(quelle_pruefen(speicher, hier, budget, system)), HasSubstr("Ergebnis verworfen"));
+  EXPECT_EQ(ok(fakten(speicher, hier))[0].pflege.pruefstatus, "nicht_verfuegbar");
 }
 
 TEST_F(Quellen, AreOnlySetUpWhenTheAnswerCanBeChecked) {
@@ -91,7 +91,7 @@ TEST_F(Quellen, AreOnlySetUpWhenTheAnswerCanBeChecked) {
   EXPECT_THAT(fehler(einrichten("kennung")), HasSubstr("Objektkennung"));
   EXPECT_THAT(fehler(einrichten("wertPfad")), HasSubstr("JSON-Pointer"));
   EXPECT_THAT(fehler(einrichten("argumente")), HasSubstr("braucht System"));
-  EXPECT_THAT(fehler(quelle_pruefen(speicher, budget, system)), HasSubstr("keine Fachquelle"));
+  EXPECT_THAT(fehler(quelle_pruefen(speicher, hier, budget, system)), HasSubstr("keine Fachquelle"));
 }
 
 }  // namespace

@@ -19,18 +19,18 @@ using testing::HasSubstr;
 struct Assistentenspeicher : MitSpeicher {
   static constexpr int64_t alles_gesehen = std::numeric_limits<int64_t>::max();
 
-  std::string letzte_nachricht() { return ok(speicher.verlauf(1)).at(0).text; }
+  std::string letzte_nachricht() { return ok(speicher.verlauf(hier, 1)).at(0).text; }
   std::string status_von(int64_t aktion) {
-    for (const Aktion& jede : ok(speicher.aktionen()))
-      if (jede.id == aktion) return jede.status;
+    for (const Aktion& jede : ok(speicher.aktionen(hier)))
+      if (jede.id == aktion) return std::string(base::text_of(jede.status));
     return "";
   }
   // A chat job that asks for an approval.
   int64_t freigabe_offen() {
-    ok(speicher.auftrag("chat", Json::object(), jetzt));
+    ok(speicher.auftrag(hier, Auftragsart::chat, {}, jetzt));
     const int64_t arbeit = ok(speicher.naechster())->id;
     EXPECT_TRUE(ok(speicher.vorschau(arbeit, "mail.senden", Json::object({{"an", "a@b.de"}}), jetzt)));
-    return ok(speicher.aktionen()).at(0).id;
+    return ok(speicher.aktionen(hier)).at(0).id;
   }
 };
 
@@ -69,102 +69,105 @@ TEST_F(Assistentenspeicher, ChatMessagesDecideOnlyWhenTheyClearlyDo) {
                            {"Freigabe x: ja", "freigabe"},
                            {"Freigabe # vielleicht", "freigabe"},
                            {"ja, aber schreib es freundlicher", "freigabe"}}) {
-    ok(speicher.gespraech_waehlen(ok(speicher.gespraech_neu("Probe", jetzt))));
+    hier = ok(speicher.gespraech_neu("Probe", jetzt));
     const int64_t id = freigabe_offen();
     std::string text = fall.text;
     if (const auto stelle = text.find('#'); stelle != text.npos) text.replace(stelle, 1, std::to_string(id));
-    ok(speicher.chat_kontext(text, {}, jetzt, alles_gesehen));
+    ok(speicher.annehmen({.text = text, .gespraech = hier, .gesehen = alles_gesehen}, jetzt));
     EXPECT_EQ(status_von(id), fall.status) << text;
-    ok(speicher.abbrechen(jetzt));
+    ok(speicher.abbrechen(hier, jetzt));
   }
 }
 
 // A card that a stranger's mail has brought about, below a harmless question.
 TEST_F(Assistentenspeicher, ABareYesIsNoAnswerToWhatNobodyAskedFor) {
-  ok(speicher.auftrag("ereignis", base::Json::object(), jetzt));
+  ok(speicher.auftrag(hier, Auftragsart::ereignis, {}, jetzt));
   const auto arbeit = speicher.db().one<int64_t>("SELECT max(id) FROM arbeit").value();
   ok(speicher.vorschau(arbeit, "mail.senden", base::Json::object(), jetzt));
   const auto karte = speicher.db().one<int64_t>("SELECT max(id) FROM aktionen").value();
-  ok(speicher.chat_kontext("ja", {}, jetzt, alles_gesehen));
+  ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = alles_gesehen}, jetzt));
   EXPECT_EQ(status_von(karte), "freigabe");
   EXPECT_THAT(letzte_nachricht(), HasSubstr("mit ihren Schaltflächen"));
-  ok(speicher.chat_kontext("Freigabe " + std::to_string(karte) + ": ja bitte senden", {}, jetzt));
+  ok(speicher.annehmen({.text = "Freigabe " + std::to_string(karte) + ": ja bitte senden", .gespraech = hier},
+                       jetzt));
   EXPECT_EQ(status_von(karte), "bestaetigt");
 }
 
 TEST_F(Assistentenspeicher, AYesWrittenBeforeTheCardAppearedIsNotForIt) {
   const int64_t karte = freigabe_offen();
-  ok(speicher.chat_kontext("ja", {}, jetzt, ok(speicher.verlauf(1))[0].id - 1));
+  ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = ok(speicher.verlauf(hier, 1))[0].id - 1},
+                       jetzt));
   EXPECT_EQ(status_von(karte), "freigabe");
 }
 
 TEST_F(Assistentenspeicher, AYesNeedsTheCardInFrontOfTheUser) {
   const int64_t erste = freigabe_offen(), zweite = freigabe_offen();
-  ok(speicher.chat_kontext("ja", {}, jetzt, alles_gesehen));
+  ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = alles_gesehen}, jetzt));
   EXPECT_THAT(letzte_nachricht(), HasSubstr("nenne die Freigabenummer"));
-  ok(speicher.chat_kontext("Freigabe " + std::to_string(zweite) + ": nein", {}, jetzt));
-  ok(speicher.chat_kontext("ja", {}, jetzt, alles_gesehen));  // the card is no longer the last message
+  ok(speicher.annehmen({.text = "Freigabe " + std::to_string(zweite) + ": nein", .gespraech = hier}, jetzt));
+  ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = alles_gesehen},
+                       jetzt));  // the card is no longer the last message
   EXPECT_EQ(status_von(erste), "freigabe");
 
-  ok(speicher.gespraech_waehlen(ok(speicher.gespraech_neu("Anderes", jetzt))));
-  ok(speicher.chat_kontext("Freigabe " + std::to_string(erste) + ": ja", {}, jetzt));
+  hier = ok(speicher.gespraech_neu("Anderes", jetzt));
+  ok(speicher.annehmen({.text = "Freigabe " + std::to_string(erste) + ": ja", .gespraech = hier}, jetzt));
   EXPECT_THAT(letzte_nachricht(), HasSubstr("keine Vorschau"));
-  EXPECT_FALSE(speicher.entscheiden(erste, true, jetzt));
-  ok(speicher.gespraech_waehlen(1));
+  EXPECT_FALSE(speicher.entscheiden(hier, erste, true, jetzt));
+  hier = 1;
   const int64_t beginn = laufzeit_ms();
   speicher.laufzeit = [&] { return beginn + 900'001; };
-  EXPECT_EQ(speicher.entscheiden(erste, true, jetzt).error().text(),
+  EXPECT_EQ(speicher.entscheiden(hier, erste, true, jetzt).error().text(),
             "Die Freigabe ist abgelaufen. Bitte im Chat neu vorbereiten lassen.");
   speicher.laufzeit = laufzeit_ms;
-  ok(speicher.entscheiden(erste, true, jetzt + 86'400'000));  // somebody set the clock
-  EXPECT_EQ(ok(speicher.naechster())->art, "freigabe");
+  ok(speicher.entscheiden(hier, erste, true, jetzt + 86'400'000));  // somebody set the clock
+  EXPECT_EQ(ok(speicher.naechster())->art, Auftragsart::freigabe);
 }
 
 TEST_F(Assistentenspeicher, WhatTheUserStoppedNeverRuns) {
   const int64_t id = freigabe_offen();
   const int64_t arbeit = speicher.db().one<int64_t>("SELECT arbeit FROM aktionen WHERE id=?", id).value();
-  ok(speicher.entscheiden(id, true, jetzt));
-  ok(speicher.freigabe(id));
-  ok(speicher.abbrechen(jetzt));
+  ok(speicher.entscheiden(hier, id, true, jetzt));
+  ok(speicher.freigabe(hier, id));
+  ok(speicher.abbrechen(hier, jetzt));
   EXPECT_FALSE(ok(speicher.freigabe_beginnen(id)));
   EXPECT_FALSE(ok(speicher.rueckmeldung(id, Json("gesendet"))));
   EXPECT_FALSE(ok(speicher.vorschau(arbeit, "mail.senden", Json::object(), jetzt)));
-  ok(speicher.fortsetzen(arbeit, Json::object()));
+  ok(speicher.fortsetzen(arbeit, {}));
   EXPECT_TRUE(ok(speicher.abgebrochen(arbeit)));
   EXPECT_FALSE(ok(speicher.naechster()));
 }
 
 TEST_F(Assistentenspeicher, ARestartRepeatsNoAction) {
-  ok(speicher.auftrag("chat", Json::object({{"text", "ohne Aktion"}}), jetzt));
+  ok(speicher.auftrag(hier, Auftragsart::chat, {.text = "ohne Aktion"}, jetzt));
   const int64_t ohne = ok(speicher.naechster())->id;
-  ok(speicher.status(ohne, "laeuft"));
-  ok(speicher.auftrag("chat", Json::object({{"text", "mit Aktion"}}), jetzt));
+  ok(speicher.beginnen(ohne));
+  ok(speicher.auftrag(hier, Auftragsart::chat, {.text = "mit Aktion"}, jetzt));
   const int64_t mit = ok(speicher.naechster())->id;
-  ok(speicher.status(mit, "laeuft"));
-  const int64_t lief = ok(speicher.aktion(mit, "mail.senden", Json::object(), "laeuft", jetzt));
+  ok(speicher.beginnen(mit));
+  const int64_t lief = ok(speicher.aktion_beginnen(mit, "mail.senden", Json::object(), jetzt));
   const int64_t bestaetigt = freigabe_offen();
-  ok(speicher.entscheiden(bestaetigt, true, jetzt));
+  ok(speicher.entscheiden(hier, bestaetigt, true, jetzt));
 
   ok(speicher.wiederanlauf(jetzt));
-  EXPECT_EQ(status_von(lief), "ausgang_unbekannt");
+  EXPECT_EQ(status_von(lief), "ausgang_pruefen");
   // The user has said yes and nothing has begun.
   EXPECT_EQ(status_von(bestaetigt), "bestaetigt");
   const auto freigabe = ok(speicher.naechster());
-  EXPECT_EQ(freigabe->inhalt["aktion"], Json(bestaetigt));
-  ok(speicher.status(freigabe->id, "erledigt"));
+  EXPECT_EQ(freigabe->inhalt.aktion, bestaetigt);
+  ok(speicher.beenden(freigabe->id));
   EXPECT_EQ(ok(speicher.naechster())->id, ohne);
-  ok(speicher.status(ohne, "erledigt"));
+  ok(speicher.beenden(ohne));
   EXPECT_FALSE(ok(speicher.naechster()));
   EXPECT_THAT(letzte_nachricht(), HasSubstr("beim Beenden unterbrochen"));
 }
 
 // The process can end once more while it recovers, and the chat looks at these tables meanwhile.
 TEST_F(Assistentenspeicher, ARestartIsDealtWithAsAWhole) {
-  ok(speicher.auftrag("chat", Json::object(), jetzt));
+  ok(speicher.auftrag(hier, Auftragsart::chat, {}, jetzt));
   const int64_t arbeit = ok(speicher.naechster())->id;
-  ok(speicher.status(arbeit, "laeuft"));
-  const int64_t aktion = ok(speicher.aktion(arbeit, "mail.senden", Json::object(), "laeuft", jetzt));
-  const auto nachrichten = ok(speicher.verlauf(100)).size();
+  ok(speicher.beginnen(arbeit));
+  const int64_t aktion = ok(speicher.aktion_beginnen(arbeit, "mail.senden", Json::object(), jetzt));
+  const auto nachrichten = ok(speicher.verlauf(hier, 100)).size();
   // Fails at the last step, the message.
   speicher.db()
       .script("CREATE TRIGGER voll BEFORE INSERT ON nachrichten BEGIN SELECT RAISE(ABORT,'voll'); END")
@@ -173,8 +176,8 @@ TEST_F(Assistentenspeicher, ARestartIsDealtWithAsAWhole) {
   EXPECT_EQ(status_von(aktion), "laeuft");
   speicher.db().script("DROP TRIGGER voll").value();
   ok(speicher.wiederanlauf(jetzt));
-  EXPECT_EQ(status_von(aktion), "ausgang_unbekannt");
-  EXPECT_EQ(ok(speicher.verlauf(100)).size(), nachrichten + 1);
+  EXPECT_EQ(status_von(aktion), "ausgang_pruefen");
+  EXPECT_EQ(ok(speicher.verlauf(hier, 100)).size(), nachrichten + 1);
 }
 
 TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
@@ -215,8 +218,8 @@ TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
   ok(speicher.ereignisse(ordner, jetzt + 120'000));
   std::vector<size_t> mengen;
   while (const auto naechster = ok(speicher.naechster())) {
-    mengen.push_back(naechster->inhalt["ereignisse"].size());
-    ok(speicher.status(naechster->id, "erledigt"));
+    mengen.push_back(naechster->inhalt.ereignisse.size());
+    ok(speicher.beenden(naechster->id));
   }
   EXPECT_THAT(mengen, ElementsAre(5, 1, 1));
 
@@ -230,8 +233,8 @@ TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
     ok(speicher.ereignisse(ordner, jetzt + 180'000));
     const auto naechster = ok(speicher.naechster());
     ASSERT_TRUE(naechster) << neue;
-    EXPECT_EQ(naechster->inhalt["ereignisse"].size(), 1u);
-    ok(speicher.status(naechster->id, "erledigt"));
+    EXPECT_EQ(naechster->inhalt.ereignisse.size(), 1u);
+    ok(speicher.beenden(naechster->id));
   }
 
   // It was years behind.
@@ -258,9 +261,9 @@ TEST_F(Assistentenspeicher, AppointmentsThatCameIntoSightAreNoNews) {
     ok(speicher.ereignisse(ordner, jetzt));
     std::vector<std::string> titel;
     while (const auto naechster = ok(speicher.naechster())) {
-      const base::Json alle = naechster->inhalt["ereignisse"];
+      const base::Json alle = naechster->inhalt.ereignisse;
       for (size_t i = 0; i < alle.size(); ++i) titel.push_back(alle.at(i)["titel"].text_or());
-      ok(speicher.status(naechster->id, "erledigt"));
+      ok(speicher.beenden(naechster->id));
     }
     return titel;
   };
@@ -316,19 +319,19 @@ TEST_F(Assistentenspeicher, WritersOnSeveralThreadsWaitForEachOther) {
     alle.emplace_back([&] {
       for (int i = 0; i < 25; ++i) {
         Speicher eigener = ok(Speicher::oeffnen(ordner));
-        ok(eigener.chat_kontext("Hallo", {}, jetzt));
+        ok(eigener.annehmen({.text = "Hallo", .gespraech = hier}, jetzt));
       }
     });
   alle.clear();
-  EXPECT_EQ(ok(speicher.verlauf(1000)).size(), 100u);
+  EXPECT_EQ(ok(speicher.verlauf(hier, 1000)).size(), 100u);
 }
 
 TEST_F(Assistentenspeicher, WhatTheUserHasToldOutlivesTheFile) {
   namespace fs = std::filesystem;
   ok(speicher.gespraech_neu("Messe", jetzt));
   for (int i = 0; i < 300; ++i) {
-    ok(speicher.nachricht("nutzer", "Frage " + std::string(300, 'x'), jetzt));
-    if (i < 20) ok(speicher.merken("regel", "Regel " + std::to_string(i), "Nutzer", jetzt));
+    ok(speicher.nachricht(hier, "nutzer", "Frage " + std::string(300, 'x'), jetzt));
+    if (i < 20) ok(speicher.merken(hier, "regel", "Regel " + std::to_string(i), "Nutzer", jetzt));
   }
   {  // what comes from here on stands in the log alone
     const auto allein = speicher.db().protokoll().fuer_sich();
@@ -362,7 +365,7 @@ TEST_F(Assistentenspeicher, WhatTheUserHasToldOutlivesTheFile) {
     schaden();
     EXPECT_TRUE(ok(Speicher::retten(daten, jetzt + 1))) << name;
     Speicher gerettet = ok(Speicher::oeffnen(daten));
-    EXPECT_EQ(ok(gerettet.wissen()).size(), 20u) << name;
+    EXPECT_EQ(ok(gerettet.wissen(hier)).size(), 20u) << name;
     EXPECT_EQ(ok(gerettet.gespraeche()).size(), 2u) << name;
     EXPECT_EQ(gerettet.db().one<std::string>("SELECT titel FROM gespraeche WHERE id = 1").value(),
               "Umbenannt")

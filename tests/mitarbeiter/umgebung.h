@@ -24,6 +24,7 @@ struct MitSpeicher : testing::Test {
   const Testordner eigener;
   const std::filesystem::path& ordner = eigener.pfad;
   Speicher speicher = ok(Speicher::oeffnen(ordner));
+  int64_t hier = allgemein;  // the conversation
   int64_t jetzt = 1'700'000'000'000;
 };
 

@@ -104,6 +104,16 @@ test("once a day it makes a proposal", async () => {
   await tafel.getByText(/Du hast \d+ offene Aufgaben/).waitFor();
 });
 
+test("what it reports is seen in whichever conversation the user is", async () => {
+  await tafel.getByRole("button", { name: "Neues Gespräch" }).click();
+  await bringe("Rechnung 2b");
+  const hinweis = seite.getByText(/^Vemra meldet: Neue Aufgabe aus einer Mail: „Rechnung 2b/);
+  await hinweis.waitFor();
+  await seite.getByRole("button", { name: "Ansehen", exact: true }).click();
+  await tafel.getByRole("log").getByText("Neue Aufgabe aus einer Mail: „Rechnung 2b").waitFor();
+  await hinweis.waitFor({ state: "detached" });
+});
+
 test("at its limit it waits, goes on when the user raises it, and can be paused", async () => {
   await setzeLimit(10);
   await einstellungen.getByText("Vom Tageslimit (10 Anfragen)").waitFor();
@@ -112,7 +122,7 @@ test("at its limit it waits, goes on when the user raises it, and can be paused"
     await bis(async () => (await aufrufe()) !== bisher); // fewer when a new day has begun
   }
   await bringe("Rechnung 3");
-  await tafel.getByTitle(/^Tageslimit erreicht/).waitFor();
+  await seite.getByText(/^Tageslimit erreicht/).waitFor();
   assert.equal(await aufgabe("Rechnung 3"), false);
   await setzeLimit(50);
   await bis(() => aufgabe("Rechnung 3"));

@@ -59,6 +59,8 @@ export interface Assistentenstand {
   fragende: number[];
   gespraech: number;
   gespraeche: Gespraech[];
+  /** Why the work on the side stands still, and the newest of what it has said that nobody has seen. */
+  hintergrund: { steht: string | null; neues: Chatnachricht | null };
   kontext: Kontextbericht | null;
   modell: string | null;
   nachrichten: Chatnachricht[];

@@ -81,7 +81,6 @@ public:
 private:
   // Answers whether there was a job.
   Result<bool> takt() {
-    speicher_.gespraech = 1;
     if (!angelaufen_) {  // until then nobody knows what may still be done
       TRY(speicher_.wiederanlauf(now_ms()));
       angelaufen_ = true;
@@ -94,6 +93,7 @@ private:
     // Work on the side leaves the model to the user.
     Belegung belegung = state_.mitarbeiter->belegung(modell_stockt(state_));
     belegung.nebenher = belegung.nebenher || modell_vergeben(state_);
+    belegung.hintergrund = TRY(speicher_.hintergrund_ruht(now_ms()));
     auto arbeit = TRY(speicher_.naechster(belegung));
     if (!arbeit) {
       // Where a deletion could not finish, the file was in use.
@@ -101,12 +101,10 @@ private:
         tilgen_ab_ = laufzeit_ms() + pause_nach_fehler_ms / state_.zeitraffer;
       return false;
     }
-    const int64_t gespraech = arbeit->inhalt["gespraech"].int64().value_or(1);
     Speicher eigener = TRY(oeffnen(state_));
-    TRY(eigener.gespraech_waehlen(gespraech));
     // Taken before it begins, or the next look would find it once more.
-    if (arbeit->art != "lernen") TRY(speicher_.status(arbeit->id, "laeuft"));
-    Klingel::Schritt platz(*state_.mitarbeiter, *arbeit, gespraech);
+    TRY(speicher_.beginnen(arbeit->id));
+    Klingel::Schritt platz(*state_.mitarbeiter, *arbeit);
     state_.pool->post(
         "Mitarbeiter-Schritt", [&state = state_, platz = std::move(platz), speicher = std::move(eigener),
                                 arbeit = std::move(*arbeit)]() mutable {
@@ -118,15 +116,11 @@ private:
 
   Result<void> neues_aufnehmen(const Einstellungen& einstellungen, int64_t jetzt) {
     // What comes of a change that the assistant makes just now would look like news.
-    if (TRY(speicher_.db().one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen WHERE status='laeuft')")))
+    if (TRY(speicher_.db().one<bool>(
+            "SELECT EXISTS(SELECT 1 FROM aktionen WHERE status IN ('laeuft','versendet'))")))
       return {};
     TRY(speicher_.ereignisse(state_.datenverzeichnis, zeit_der_post(state_)));
     letzte_aufnahme_ = laufzeit_ms();
-    TRY(speicher_.db().run(
-        "UPDATE arbeit SET status='wartet' WHERE status='budget' AND "
-        "CASE WHEN json_valid(inhalt) THEN coalesce(json_extract(inhalt,'$.budgetTag'),0) ELSE 0 END!=?",
-        Speicher::limittag(jetzt)));
-
     const auto gemerkt = TRY(speicher_.meta("proaktiv"));
     int64_t letzter = jetzt;
     if (gemerkt) std::from_chars(gemerkt->data(), gemerkt->data() + gemerkt->size(), letzter);
@@ -135,12 +129,11 @@ private:
     if (!einstellungen.proaktiv || jetzt - letzter < tamrek_core::zeit::tag_ms) return {};
     return speicher_.db().transaction([&]() -> Result<void> {
       TRY(speicher_.auftrag(
-          "impuls",
-          Json::object({{"anlass",
-                         "Prüfe kurz offene Aufgaben und anstehende Termine. Wenn sinnvoll, mache einen "
-                         "konkreten Vorschlag und frage nach einem passenden Arbeitsauftrag. Keine neue "
-                         "Aufgabe ohne Nutzerregel erstellen. Keine Meldung, wenn nichts Sinnvolles "
-                         "ansteht."}}),
+          allgemein, Auftragsart::impuls,
+          {.anlass = "Prüfe kurz offene Aufgaben und anstehende Termine. Wenn sinnvoll, mache einen "
+                     "konkreten Vorschlag und frage nach einem passenden Arbeitsauftrag. Keine neue "
+                     "Aufgabe ohne Nutzerregel erstellen. Keine Meldung, wenn nichts Sinnvolles "
+                     "ansteht."},
           jetzt));
       return speicher_.setzen("proaktiv", std::to_string(jetzt));
     });

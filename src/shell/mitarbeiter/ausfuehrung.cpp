@@ -26,16 +26,15 @@ using werkzeuge::Kreis;
 using werkzeuge::Werkzeug;
 using werkzeuge::Ziel;
 
-Result<void> melden(Speicher& speicher, std::string_view text) {
-  if (!base::blank(text))
-    TRY(speicher.nachricht("assistent", ohne_zustimmungen(std::string(text)), now_ms()));
-  return {};
+Result<void> melden(Gang& gang, std::string_view text) {
+  if (base::blank(text)) return {};
+  return gang.speicher.sagen(gang.id, "assistent", ohne_zustimmungen(std::string(text)), now_ms());
 }
 
 Result<std::string> auftragsworte(const Gang& gang) {
-  if (gang.im_chat()) return gang.inhalt["text"].text_or();
-  std::string worte = gang.inhalt["anlass"].text_or();
-  for (const Wissen& jedes : TRY(gang.speicher.wissen()))
+  if (gang.im_chat()) return gang.inhalt.text;
+  std::string worte = gang.inhalt.anlass;
+  for (const Wissen& jedes : TRY(gang.speicher.wissen(gang.gespraech)))
     if (jedes.art == "regel") worte += " " + jedes.text;
   return worte;
 }
@@ -43,21 +42,6 @@ Result<std::string> auftragsworte(const Gang& gang) {
 namespace {
 
 constexpr size_t ergebnis_zeichen = 24'000, fortschritt_zeichen = 2'000;
-
-// A card waits for the user, perhaps all night. It must not hold up the other news of its job, so each of
-// them goes on alone, before anything was done for any of them that could be done twice.
-Result<bool> karte_haelt_niemanden_auf(Gang& gang) {
-  const Json& alle = gang.inhalt["ereignisse"];
-  if (gang.art != "ereignis" || alle.size() < 2) return false;
-  // One task for each mail stays single by itself.
-  if (TRY(gang.speicher.db().one<bool>(
-          "SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND NOT (? AND werkzeug='aufgaben.speichern' "
-          "AND coalesce(json_extract(argumente,'$.kennung'),'')='' AND "
-          "coalesce(json_extract(argumente,'$.quelle'),'')<>''))",
-          gang.id, alle.at(0)["art"] == Json("mail"))))
-    return false;
-  return einzeln_weiter(gang.speicher, gang.id);
-}
 
 Json ohne(const Json& objekt, std::string_view weg) {
   Json rest = Json::object();
@@ -95,19 +79,16 @@ bool schon_gehoert(const Json& dialog, const Aufruf& aufruf, const Json& ergebni
 // The next step goes on with this result. A model that learns nothing new by it again and again would do so
 // until the job's limit.
 Result<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis, bool gelungen = true) {
-  Json dialog = gang.inhalt["dialog"].is_list() ? gang.inhalt["dialog"] : Json::list();
-  const uint64_t bisher = gang.inhalt[stillstand].uint64().value_or(0),
-                 auf_der_stelle = gelungen && !schon_gehoert(dialog, aufruf, ergebnis) ? 0 : bisher + 1;
-  if (auf_der_stelle >= 5)
+  Auftrag& inhalt = gang.inhalt;
+  inhalt.stillstand = gelungen && !schon_gehoert(inhalt.dialog, aufruf, ergebnis) ? 0 : inhalt.stillstand + 1;
+  if (inhalt.stillstand >= 5)
     return std::unexpected(
         "Die KI kam nicht weiter: Sie hat immer wieder dasselbe versucht. Was bis dahin getan ist, steht "
         "darüber.");
-  gang.inhalt.set(stillstand, auf_der_stelle);
-  dialog.push_back(Json::object({{"werkzeug", aufruf.name}, {"argumente", aufruf.argumente}}));
-  dialog.push_back(Json::object({{"ergebnis", std::move(ergebnis)}}));
-  gang.inhalt.set("bereitMs", 0);
-  gang.inhalt.set("serverversuche", 0);
-  gang.inhalt.set("dialog", std::move(dialog));
+  inhalt.dialog.push_back(Json::object({{"werkzeug", aufruf.name}, {"argumente", aufruf.argumente}}));
+  inhalt.dialog.push_back(Json::object({{"ergebnis", std::move(ergebnis)}}));
+  inhalt.bereitMs = 0;
+  inhalt.serverversuche = 0;
   return gang.speicher.fortsetzen(gang.id, gang.inhalt);
 }
 
@@ -190,7 +171,7 @@ Result<void> als_gesehen_merken(Speicher& speicher, const Aufruf& aufruf, const 
   return {};
 }
 
-Result<void> quellen_zeigen(Speicher& speicher, const Aufruf& aufruf, const Json& ergebnis) {
+Result<void> quellen_zeigen(Gang& gang, const Aufruf& aufruf, const Json& ergebnis) {
   const Json& quellen = ergebnis["quellen"];
   if (!tamrek_app::anbindungen::ist_werkzeugname(aufruf.name) || !quellen.is_list() || quellen.size() == 0)
     return {};
@@ -202,11 +183,10 @@ Result<void> quellen_zeigen(Speicher& speicher, const Aufruf& aufruf, const Json
                                      {"kennung", jede["kennung"]},
                                      {"stelle", jede["stelle"]}}));
   }
-  TRY(speicher.nachricht(
-      "quellen",
+  return gang.speicher.sagen(
+      gang.id, "quellen",
       Json::object({{"anbindung", ergebnis["anbindung"]}, {"quellen", std::move(gezeigte)}}).write(),
-      now_ms()));
-  return {};
+      now_ms());
 }
 
 // Of a busy fortnight all appointments have to be seen. What says nothing about one is left out.
@@ -255,8 +235,7 @@ Result<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
       ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error().text}});
   if (aufruf.werkzeug->kreis != Kreis::mitarbeiter || aufruf.werkzeug->ziel)
     ergebnis = TRY(erlaubtes(gang, aufruf.argumente, ergebnis));
-  if (TRY(liest_fremdes(gang, *aufruf.werkzeug, aufruf.argumente, ergebnis)))
-    gang.inhalt.set("fremdes", true);
+  if (TRY(liest_fremdes(gang, *aufruf.werkzeug, aufruf.argumente, ergebnis))) gang.inhalt.fremdes = true;
   if (!tamrek_app::anbindungen::ist_werkzeugname(aufruf.name)) ergebnis = ohne_seiten(ergebnis);
   ergebnis = mit_kuerzerem_text(mit_ortszeiten(ergebnis));
   if (Json kuerzer = mit_kuerzeren_listen(ergebnis, ergebnis_zeichen, TRY(auftragsworte(gang)));
@@ -264,7 +243,7 @@ Result<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
     ergebnis = std::move(kuerzer);
   return gang.speicher.db().transaction([&]() -> Result<void> {
     if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
-    TRY(quellen_zeigen(gang.speicher, aufruf, ergebnis));
+    TRY(quellen_zeigen(gang, aufruf, ergebnis));
     return weiter(gang, aufruf, base::first_chars(ergebnis.write(), ergebnis_zeichen),
                   ausgang.ergebnis.has_value());
   });
@@ -291,26 +270,25 @@ Result<void> nicht_geschehen(Gang& gang, const Aktion& aktion, const std::string
   const auto jetzt = neu_vorbereitet(gang, aktion);
   Speicher& speicher = gang.speicher;
   return speicher.db().transaction([&]() -> Result<void> {
-    TRY(speicher.aktion_ende(aktion.id, "nicht_ausgefuehrt", grund));
+    TRY(speicher.aktion_ende(aktion.id, Aktionsstand::nicht_ausgefuehrt, grund));
     if (jetzt && jetzt->argumente != aktion.argumente) {
       const std::string was = aktion.argumente["_vemraEintrag"].text_or();
-      TRY(melden(speicher,
-                 (was.empty() ? "Das" : "„" + was + "“") +
-                     " wurde seit der Vorschau geändert. Ich habe nichts ausgeführt; bitte prüfe die "
-                     "neue Vorschau."));
+      TRY(melden(gang, (was.empty() ? "Das" : "„" + was + "“") +
+                           " wurde seit der Vorschau geändert. Ich habe nichts ausgeführt; bitte prüfe die "
+                           "neue Vorschau."));
       TRY(erneut_zeigen(speicher, aktion, *jetzt));
     } else {
       TRY(speicher.rueckmeldung(aktion.id, Json::object({{"fehler", jetzt ? grund : jetzt.error().text()},
                                                          {"ausgefuehrt", false}})));
     }
-    return speicher.status(gang.id, "erledigt");
+    return speicher.beenden(gang.id);
   });
 }
 
 // The time for a yes is over, and the user wants to decide all the same.
 Result<void> neu_vorlegen(Gang& gang, int64_t nummer) {
   Speicher& speicher = gang.speicher;
-  const Aktion aktion = TRY(speicher.freigabe(nummer, /*verfallene=*/true));
+  const Aktion aktion = TRY(speicher.freigabe(gang.gespraech, nummer, /*verfallene=*/true));
   const auto jetzt = neu_vorbereitet(gang, aktion);
   if (!jetzt) return std::unexpected(jetzt.error());
   // An invitation of last night may have been for this morning.
@@ -318,10 +296,10 @@ Result<void> neu_vorlegen(Gang& gang, int64_t nummer) {
       jetzt->argumente["endeMs"].int64().value_or(0) < now_ms())
     return std::unexpected("Dieser Termin wäre inzwischen vorbei. Bitte nenne eine neue Zeit.");
   return speicher.db().transaction([&]() -> Result<void> {
-    TRY(speicher.aktion_ende(aktion.id, "nicht_ausgefuehrt", Json()));
+    TRY(speicher.aktion_ende(aktion.id, Aktionsstand::nicht_ausgefuehrt, Json()));
     if (!TRY(erneut_zeigen(speicher, aktion, *jetzt)))
-      TRY(melden(speicher, "Der Auftrag zu dieser Vorschau wurde gestoppt. Bitte stelle ihn neu."));
-    return speicher.status(gang.id, "erledigt");
+      TRY(melden(gang, "Der Auftrag zu dieser Vorschau wurde gestoppt. Bitte stelle ihn neu."));
+    return speicher.beenden(gang.id);
   });
 }
 
@@ -338,33 +316,32 @@ Result<void> vermerkt(const Aufruf& aufruf, const Result<void>& vermerk) {
 // process that dies in between leaves a call that nobody makes again.
 Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   Speicher& speicher = gang.speicher;
-  const int64_t aktion = TRY(speicher.aktion(gang.id, aufruf.name, aufruf.argumente, "laeuft", now_ms()));
+  const int64_t aktion = TRY(speicher.aktion_beginnen(gang.id, aufruf.name, aufruf.argumente, now_ms()));
   const Json benannte = benannt(gang, *aufruf.werkzeug, aufruf.argumente);
   const auto ausgang = rufen(gang, aufruf);
-  if (ausgang.gestoppt) return speicher.aktion_ende(aktion, "nicht_ausgefuehrt", Json());
+  if (ausgang.gestoppt) return speicher.aktion_ende(aktion, Aktionsstand::nicht_ausgefuehrt, Json());
   if (!ausgang.ergebnis) {
     const auto& [grund, unklar, spaeter] = ausgang.ergebnis.error();
     // Nobody is there to try again, and the mail server may be away for an hour.
-    const uint64_t versuche = gang.inhalt["serverversuche"].uint64().value_or(0);
+    const uint32_t versuche = gang.inhalt.serverversuche;
     if ((unklar || spaeter) && !gang.im_chat() && versuche < 6 && darf_wiederholt_werden(aufruf)) {
-      TRY(speicher.aktion_ende(aktion, "nicht_ausgefuehrt", grund));
-      gang.inhalt.set("serverversuche", versuche + 1);
-      gang.inhalt.set("ausstehend",
-                      Json::object({{"werkzeug", aufruf.name}, {"argumente", aufruf.argumente}}));
-      gang.inhalt.set("bereitMs", now_ms() + (int64_t{120'000} << versuche) / gang.state.zeitraffer);
+      TRY(speicher.aktion_ende(aktion, Aktionsstand::nicht_ausgefuehrt, grund));
+      gang.inhalt.serverversuche = versuche + 1;
+      gang.inhalt.ausstehend = Json::object({{"werkzeug", aufruf.name}, {"argumente", aufruf.argumente}});
+      gang.inhalt.bereitMs = now_ms() + (int64_t{120'000} << versuche) / gang.state.zeitraffer;
       return speicher.fortsetzen(gang.id, gang.inhalt);
     }
     if (!unklar) {  // the model may do better
-      TRY(speicher.aktion_ende(aktion, "nicht_ausgefuehrt", grund));
+      TRY(speicher.aktion_ende(aktion, Aktionsstand::nicht_ausgefuehrt, grund));
       return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}), false);
     }
-    TRY(speicher.aktion_ende(aktion, "ausgang_pruefen", grund));
+    TRY(speicher.aktion_ende(aktion, Aktionsstand::ausgang_pruefen, grund));
     return std::unexpected(
         aufruf.name + ": " + ohne_punkt(grund) +
         ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
   }
   return vermerkt(aufruf, speicher.db().transaction([&]() -> Result<void> {
-    TRY(speicher.aktion_ende(aktion, "erledigt", *ausgang.ergebnis));
+    TRY(speicher.aktion_ende(aktion, Aktionsstand::erledigt, *ausgang.ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));
     TRY(getanes_zeigen(gang, aufruf.name, benannte, *ausgang.ergebnis));
     return weiter(gang, aufruf, base::first_chars(ausgang.ergebnis->write(), ergebnis_zeichen));
@@ -380,20 +357,29 @@ Result<void> gruppen_zeigen(Gang& gang, const Aufruf& aufruf) {
                     : Json("Die Werkzeuge sind jetzt beschrieben."));
 }
 
+// What the model says on the way.
+Result<void> fortschritt(Gang& gang, std::string_view text) {
+  if (base::blank(text)) return {};
+  return gang.speicher.sagen(gang.id, "fortschritt", base::first_chars(text, fortschritt_zeichen), now_ms());
+}
+
 // Puts the call before the user, as a card of its own or in the place of `ersetzt`.
-Result<void> vorlegen(Gang& gang, const Aufruf& aufruf, std::optional<int64_t> ersetzt) {
-  if (TRY(karte_haelt_niemanden_auf(gang))) return {};
+Result<void> vorlegen(Gang& gang, const Aufruf& aufruf, std::string_view dazu,
+                      std::optional<int64_t> ersetzt) {
+  // It may wait all night, and must not hold up the other news of its job: each goes on alone.
+  if (TRY(einzeln_weiter(gang.speicher, gang.id))) return {};
   Speicher& speicher = gang.speicher;
   return speicher.db().transaction([&]() -> Result<void> {
     if (gang.im_chat()) {
-      if (const auto schon = TRY(gleiche_karte(speicher, aufruf.name, aufruf.argumente)))
+      if (const auto schon = TRY(gleiche_karte(speicher, gang.gespraech, aufruf.name, aufruf.argumente)))
         return weiter(
             gang, aufruf,
             Json::object({{"status", "freigabe"},
                           {"hinweis", "Das liegt dem Nutzer schon als Freigabe " + std::to_string(*schon) +
                                           " vor. Er entscheidet mit den Schaltflächen darunter."}}));
-      TRY(karten_ersetzen(speicher, aufruf.name, aufruf.argumente, ersetzt));
+      TRY(karten_ersetzen(speicher, gang.gespraech, aufruf.name, aufruf.argumente, ersetzt));
     }
+    TRY(fortschritt(gang, dazu));
     TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms()));
     return speicher.setzen("status", "Bereit");
   });
@@ -415,7 +401,8 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
     return abweisen("Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt werkzeuge.zeigen.");
   if (const auto passt = werkzeuge::passend(aufruf.werkzeug->argumente, aufruf.argumente); !passt)
     return abweisen(passt.error());
-  if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv) return speicher.status(gang.id, "pausiert");
+  if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv)
+    return speicher.fortsetzen(gang.id, gang.inhalt);
   if (const auto einwand = in_weltzeit(aufruf)) return abweisen(*einwand);
   const werkzeuge::Ruf wer = ruf(gang, aufruf);
   const Json verlangte = aufruf.argumente;
@@ -427,7 +414,7 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   }
 
   const auto worum = TRY(lage(gang, *aufruf.werkzeug, aufruf.argumente));
-  if (worum.fremdes) gang.inhalt.set("fremdes", true);
+  if (worum.fremdes) gang.inhalt.fremdes = true;
   const auto urteil = urteilen(rufer(), *aufruf.werkzeug, aufruf.argumente, worum);
   if (urteil.entscheid == werkzeuge::Entscheid::nein) return abweisen(urteil.grund);
   const bool fragt = urteil.entscheid == werkzeuge::Entscheid::fragt;
@@ -440,27 +427,22 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
     if (const auto frueher = TRY(speicher.bisher(gang.id, aufruf.name, aufruf.argumente)))
       return weiter(
           gang, aufruf,
-          Json::object({{"status", frueher->status},
+          Json::object({{"status", base::text_of(frueher->status)},
                         {"ergebnis", frueher->ergebnis},
                         {"hinweis",
                          "Derselbe Aufruf wurde bereits bearbeitet. Nicht erneut ausführen; bei "
                          "Ablehnung/unklarem Ausgang auch keine umformulierte Ersatzaktion versuchen."}}));
-  if (fragt) return vorlegen(gang, aufruf, ersetzt);
+  if (fragt) return vorlegen(gang, aufruf, entscheidung.antwort, ersetzt);
   // Preparing may have taken minutes.
   if (TRY(speicher.abgebrochen(gang.id))) return {};
-  if (!base::blank(entscheidung.antwort))
-    TRY(speicher.nachricht("fortschritt", base::first_chars(entscheidung.antwort, fortschritt_zeichen),
-                           now_ms()));
+  TRY(fortschritt(gang, entscheidung.antwort));
   return schreibt ? schreibend_ausfuehren(gang, aufruf) : lesend_ausfuehren(gang, aufruf);
 }
 
 Result<void> freigabe_ausfuehren(Gang& gang) {
   Speicher& speicher = gang.speicher;
-  const auto nummer = gang.inhalt["aktion"].uint64();
-  if (!nummer) return std::unexpected("Freigabe fehlt.");
-  const auto id = static_cast<int64_t>(*nummer);
-  if (gang.inhalt["neu"] == Json(true)) return neu_vorlegen(gang, id);
-  const Aktion aktion = TRY(speicher.freigabe(id));
+  if (gang.inhalt.neu) return neu_vorlegen(gang, gang.inhalt.aktion);
+  const Aktion aktion = TRY(speicher.freigabe(gang.gespraech, gang.inhalt.aktion));
   const Aufruf aufruf = aufruf_von(gang.state, aktion.werkzeug, aktion.argumente);
   if (!aufruf.werkzeug) return std::unexpected("Werkzeug nicht verfügbar.");
   if (const auto noch = noch_wie_gefragt(ruf(gang, aufruf), *aufruf.werkzeug, aufruf.argumente); !noch)
@@ -473,30 +455,28 @@ Result<void> freigabe_ausfuehren(Gang& gang) {
   const auto ausgang =
       rufen(gang, aufruf,
             einmalig ? "freigabe " + std::to_string(aktion.id) + " " + std::to_string(aktion.zeit) : "");
-  if (ausgang.gestoppt && base::shutdown_token().stop_requested()) {
-    TRY(speicher.db().run("UPDATE aktionen SET status='bestaetigt' WHERE id=?", aktion.id));
-    return {};  // the next start goes on with it
-  }
-  if (ausgang.gestoppt) return speicher.aktion_ende(aktion.id, "nicht_ausgefuehrt", Json());
+  if (ausgang.gestoppt && base::shutdown_token().stop_requested())
+    return speicher.freigabe_verschieben(aktion.id);
+  if (ausgang.gestoppt) return speicher.aktion_ende(aktion.id, Aktionsstand::nicht_ausgefuehrt, Json());
   if (!ausgang.ergebnis) {
     const auto& fehlschlag = ausgang.ergebnis.error();
     if (!fehlschlag.unklar) return nicht_geschehen(gang, aktion, fehlschlag.text);
-    TRY(speicher.aktion_ende(aktion.id, "ausgang_pruefen", fehlschlag.text));
+    TRY(speicher.aktion_ende(aktion.id, Aktionsstand::ausgang_pruefen, fehlschlag.text));
     return std::unexpected(aufruf.name + ": " + ohne_punkt(fehlschlag.text) +
                            ". Ich wiederhole die Aktion nicht automatisch.");
   }
   const Json& ergebnis = *ausgang.ergebnis;
   return vermerkt(aufruf, speicher.db().transaction([&]() -> Result<void> {
-    TRY(speicher.aktion_ende(aktion.id, "erledigt", ergebnis));
+    TRY(speicher.aktion_ende(aktion.id, Aktionsstand::erledigt, ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, ergebnis));
     // Nobody waits for it when the job was stopped.
     const std::string text = ergebnis.write();
     TRY(speicher.rueckmeldung(aktion.id, text.size() <= ergebnis_zeichen
                                              ? ergebnis
                                              : Json(base::first_chars(text, ergebnis_zeichen))));
-    TRY(melden(speicher, "Freigegebene Aktion ausgeführt: " + aufruf.name +
-                             ". Ergebnis: " + std::string(base::first_chars(text, fortschritt_zeichen))));
-    return speicher.status(gang.id, "erledigt");
+    TRY(melden(gang, "Freigegebene Aktion ausgeführt: " + aufruf.name +
+                         ". Ergebnis: " + std::string(base::first_chars(text, fortschritt_zeichen))));
+    return speicher.beenden(gang.id);
   }));
 }
 

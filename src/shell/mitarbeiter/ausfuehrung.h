@@ -6,15 +6,12 @@
 // all is up to werkzeuge/einlass.h; here it is carried out once, and recorded.
 namespace tamrek::mitarbeiter {
 
-// In a job: how many steps in a row have brought nothing new.
-inline constexpr std::string_view stillstand = "stillstand";
-
 // Errors end the job and are shown in the chat; what the model can mend goes back to it instead.
 Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung);
 Result<void> freigabe_ausfuehren(Gang& gang);  // a job that carries an approved action
 
 Result<std::string> auftragsworte(const Gang& gang);  // that tell what a job is about
 
-Result<void> melden(Speicher& speicher, std::string_view text);  // says nothing when it is blank
+Result<void> melden(Gang& gang, std::string_view text);  // says nothing when it is blank
 
 }  // namespace tamrek::mitarbeiter

@@ -21,23 +21,23 @@ using std::string;
 Result<mitarbeiter::Gedaechtnisstand> stand(AppState& state, const Rufer& rufer, int64_t gespraech,
                                             std::optional<uint32_t> erste) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
-  return gedaechtnis_stand(speicher, now_ms(), erste);
+  return gedaechtnis_stand(speicher, gespraech, now_ms(), erste);
 }
 
 Result<Json> lesen(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t nachricht,
                    uint64_t start) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
-  return gedaechtnis_lesen(speicher, Json::object({{"nachricht", nachricht}, {"start", start}}));
+  return gedaechtnis_lesen(speicher, gespraech, Json::object({{"nachricht", nachricht}, {"start", start}}));
 }
 
 Result<Json> suchen(AppState& state, const Rufer& rufer, int64_t gespraech, string frage) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
-  return gedaechtnis_durchsuchen(state, speicher, frage);
+  return gedaechtnis_durchsuchen(state, speicher, gespraech, frage);
 }
 
 Result<mitarbeiter::Verlauf> verlauf(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t id) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
-  return erinnerung_verlauf(speicher, id);
+  return erinnerung_verlauf(speicher, gespraech, id);
 }
 
 // ---- changing
@@ -49,7 +49,7 @@ struct Entscheidung {
 };
 Result<void> entscheiden(AppState& state, const Rufer& rufer, Entscheidung e) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, e.gespraech));
-  return erinnerung_entscheiden(speicher,
+  return erinnerung_entscheiden(speicher, e.gespraech,
                                 {.id = e.id,
                                  .erwartet = e.erwartet,
                                  .revision = e.revision,
@@ -61,24 +61,24 @@ Result<void> entscheiden(AppState& state, const Rufer& rufer, Entscheidung e) {
 Result<mitarbeiter::Quellenpruefung> pruefen(AppState& state, const Rufer& rufer, int64_t gespraech,
                                              int64_t id) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
-  return quelle_pruefen(speicher, id, *mitarbeiter::anbindungen_leser(state.datenverzeichnis));
+  return quelle_pruefen(speicher, gespraech, id, *mitarbeiter::anbindungen_leser(state.datenverzeichnis));
 }
 
 Result<void> pflegen(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t revision,
                      mitarbeiter::Pflegebefehl befehl) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
-  return pflege_befehl(speicher, befehl, {.revision = revision, .datenverzeichnis = state.datenverzeichnis},
-                       now_ms());
+  return pflege_befehl(speicher, gespraech, befehl,
+                       {.revision = revision, .datenverzeichnis = state.datenverzeichnis}, now_ms());
 }
 
 Result<void> thema_verbinden(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t thema) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
-  return mitarbeiter::thema_verbinden(speicher, thema, now_ms());
+  return mitarbeiter::thema_verbinden(speicher, gespraech, thema, now_ms());
 }
 
 Result<void> abschnitt_sperren(AppState& state, const Rufer& rufer, int64_t id, bool gesperrt) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
-  return mitarbeiter::abschnitt_sperren(speicher, id, gesperrt, now_ms());
+  return mitarbeiter::abschnitt_sperren(speicher, mitarbeiter::allgemein, id, gesperrt, now_ms());
 }
 
 Result<void> kontext_einstellen(AppState& state, const Rufer& rufer,
@@ -93,17 +93,17 @@ Result<void> kontext_einstellen(AppState& state, const Rufer& rufer,
 Result<void> aufbewahrung(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t revision,
                           mitarbeiter::Regel regel) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
-  return aufbewahrung_einstellen(speicher, regel, revision);
+  return aufbewahrung_einstellen(speicher, gespraech, regel, revision);
 }
 
 Result<Json> loeschvorschau(AppState& state, const Rufer& rufer, int64_t gespraech) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
-  return bereinigung_vorschau(speicher, now_ms());
+  return bereinigung_vorschau(speicher, gespraech, now_ms());
 }
 
 Result<Json> bereinigen(AppState& state, const Rufer& rufer, int64_t gespraech, string marke) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
-  return bereinigung_ausfuehren(speicher, marke, now_ms());
+  return bereinigung_ausfuehren(speicher, gespraech, marke, now_ms());
 }
 
 }  // namespace

@@ -23,6 +23,7 @@ using mitarbeiter::Result;
 using mitarbeiter::Speicher;
 using std::string;
 using Gespraech = std::optional<int64_t>;
+using mitarbeiter::allgemein;
 
 // ---- chat
 
@@ -40,48 +41,41 @@ mitarbeiter::Result<void> mailbezug_pruefen(const AppState& state, const Json& k
   return {};
 }
 
-struct Eingabe {
-  string text;
-  Gespraech gespraech;
-  std::optional<Json> kontext;
-  std::optional<int64_t> gesehen;  // the last message that the page shows
-  bool vorgeschlagen = false;      // a click on a sentence that an answer offered
-  std::optional<string> postfach;  // the mailbox on the screen
-  bool eingefuegt = false;         // something was pasted into the text
-  FIELDS(text, gespraech, kontext, gesehen, vorgeschlagen, postfach, eingefuegt)
-  DEFAULTED(vorgeschlagen, eingefuegt)
-};
-mitarbeiter::Result<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
+mitarbeiter::Result<void> senden(AppState& state, const Rufer& rufer, mitarbeiter::Eingabe eingabe) {
   TRY(im_hauptfenster(rufer));
   if (eingabe.kontext) TRY(mailbezug_pruefen(state, *eingabe.kontext));
   if (base::blank(eingabe.text) || eingabe.text.size() > tamrek_core::grenzen::chatnachricht)
     return std::unexpected("Bitte eine Nachricht mit höchstens 20.000 Zeichen eingeben.");
-  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, eingabe.gespraech.value_or(1)));
-  return speicher.chat_kontext(eingabe.text, eingabe.kontext, now_ms(), eingabe.gesehen.value_or(0),
-                               eingabe.vorgeschlagen, eingabe.postfach.value_or(""), eingabe.eingefuegt);
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, eingabe.gespraech.value_or(allgemein)));
+  return speicher.annehmen(eingabe, now_ms());
 }
 
-mitarbeiter::Result<void> stoppen(AppState& state, Speicher& speicher) {
-  TRY(speicher.abbrechen(now_ms()));
+mitarbeiter::Result<void> stoppen(AppState& state, Speicher& speicher, int64_t gespraech) {
+  TRY(speicher.abbrechen(gespraech, now_ms()));
   TRY(speicher.setzen("status", "Bereit"));  // what it said was of this job
-  state.mitarbeiter->anhalten(speicher.gespraech);
+  state.mitarbeiter->anhalten(gespraech);
   return {};
 }
 mitarbeiter::Result<void> abbrechen(AppState& state, const Rufer& rufer, Gespraech gespraech) {
-  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(1)));
-  return stoppen(state, speicher);
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(allgemein)));
+  return stoppen(state, speicher, gespraech.value_or(allgemein));
 }
 
 mitarbeiter::Result<Json> stand(AppState& state, const Rufer& rufer, Gespraech gespraech) {
-  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(1)));
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(allgemein)));
   std::optional<string> name;
   if (const auto modell = *state.modell->lock_trotzdem()) name = modell->name();
-  return mitarbeiter::stand(speicher, state.datenverzeichnis, name);
+  return mitarbeiter::stand(speicher, gespraech.value_or(allgemein), state.datenverzeichnis, name);
 }
 
 mitarbeiter::Result<Json> ausfuhr(AppState& state, const Rufer& rufer, Gespraech gespraech) {
-  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(1)));
-  return mitarbeiter::ausfuhr(speicher);
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(allgemein)));
+  return mitarbeiter::ausfuhr(speicher, gespraech.value_or(allgemein));
+}
+
+mitarbeiter::Result<void> gelesen(AppState& state, const Rufer& rufer, int64_t bis) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
+  return mitarbeiter::gelesen(speicher, bis);
 }
 
 mitarbeiter::Result<int64_t> gespraech_neu(AppState& state, const Rufer& rufer, string titel) {
@@ -92,18 +86,18 @@ mitarbeiter::Result<void> gespraech_aendern(AppState& state, const Rufer& rufer,
                                             bool archiviert) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, id));
   TRY(speicher.gespraech_aendern(id, titel, archiviert));
-  if (archiviert) TRY(stoppen(state, speicher));
+  if (archiviert) TRY(stoppen(state, speicher, id));
   return {};
 }
 
 // ---- approvals, memory, settings
 
 mitarbeiter::Result<void> entscheiden(AppState& state, const Rufer& rufer, int64_t id, bool erlauben) {
-  return TRY(mitarbeiter_oeffnen(state, rufer)).entscheiden(id, erlauben, now_ms());
+  return TRY(mitarbeiter_oeffnen(state, rufer)).entscheiden(allgemein, id, erlauben, now_ms());
 }
 
 mitarbeiter::Result<void> merken(AppState& state, const Rufer& rufer, string art, string text) {
-  return TRY(mitarbeiter_oeffnen(state, rufer)).merken(art, text, "Nutzer", now_ms());
+  return TRY(mitarbeiter_oeffnen(state, rufer)).merken(allgemein, art, text, "Nutzer", now_ms());
 }
 
 mitarbeiter::Result<void> vergessen(AppState& state, const Rufer& rufer, int64_t id) {
@@ -127,7 +121,7 @@ mitarbeiter::Result<Speicher> mitarbeiter_oeffnen(AppState& state, const Rufer& 
     state.neuigkeiten->melden(Neuigkeit::mitarbeiter);
     state.mitarbeiter->laeuten();
   });
-  TRY(speicher.gespraech_waehlen(gespraech));
+  TRY(speicher.gespraech_pruefen(gespraech));
   return speicher;
 }
 
@@ -137,6 +131,7 @@ BEFEHLE(mitarbeiter) {
       befehl("agent_einstellen", einstellen, "einstellungen").nebenher(),
       befehl("agent_entscheiden", entscheiden, "id", "erlauben").nebenher(),
       befehl("agent_export", ausfuhr, "gespraech").nebenher(),
+      befehl("agent_gelesen", gelesen, "bis").nebenher(),
       befehl("agent_gespraech_aendern", gespraech_aendern, "id", "titel", "archiviert").nebenher(),
       befehl("agent_gespraech_neu", gespraech_neu, "titel").nebenher(),
       befehl("agent_merken", merken, "art", "text").nebenher(),

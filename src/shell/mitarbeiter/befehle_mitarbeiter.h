@@ -5,9 +5,9 @@
 
 namespace tamrek {
 
-// A connection of the call's own to the assistant's database, in the conversation that it is about. Only the
-// main window gets one.
+// A connection of the call's own to the assistant's database. Only the main window gets one, and only for a
+// conversation that there is.
 mitarbeiter::Result<mitarbeiter::Speicher> mitarbeiter_oeffnen(AppState& state, const Rufer& rufer,
-                                                               int64_t gespraech = 1);
+                                                               int64_t gespraech = mitarbeiter::allgemein);
 
 }  // namespace tamrek

@@ -32,8 +32,8 @@ tamrek::Result<T> satz(Result<T> ergebnis) {
 }
 
 std::string nutzerauftrag(const Gang& gang) {
-  if (!gang.im_chat()) return "Freigabe " + gang.inhalt["aktion"].write();
-  return "Nutzerauftrag: " + std::string(base::first_chars(gang.inhalt["text"].text_or(), 2'000));
+  if (!gang.im_chat()) return "Freigabe " + std::to_string(gang.inhalt.aktion);
+  return "Nutzerauftrag: " + std::string(base::first_chars(gang.inhalt.text, 2'000));
 }
 
 // ---- remembering
@@ -47,19 +47,21 @@ constexpr const char* keine_weckzeit =
 // Only where he agrees to something that was said before, "Ja, mach das immer so", his message doesn't say
 // it: then he sees the model's words, and is asked.
 tamrek::Result<void> in_seinen_worten(const Ruf& ruf, Json& argumente) {
-  const std::string gesagt = ruf.gang->inhalt["text"].text_or();
+  const std::string& gesagt = ruf.gang->inhalt.text;
   const bool fragt = base::trim_end(gesagt).ends_with('?');  // and says nothing
   if (ruf.gang->getippt() && !fragt && meist_gesagt(argumente["text"].text_or(), gesagt))
     argumente.set("text", gesagt);
   return {};
 }
 werkzeuge::Ausgang merken(Gang& gang, const Argumente& argumente) {
-  TRY(satz(gang.speicher.merken("erinnerung", argumente["text"].text_or(),
-                                gang.art + " · Auftrag " + std::to_string(gang.id), now_ms())));
+  TRY(satz(gang.speicher.merken(
+      gang.gespraech, "erinnerung", argumente["text"].text_or(),
+      std::string(base::text_of(gang.art)) + " · Auftrag " + std::to_string(gang.id), now_ms())));
   return Json::object({{"gespeichert", true}, {"hinweis", keine_weckzeit}});
 }
 werkzeuge::Ausgang regel_merken(Gang& gang, const Argumente& argumente) {
-  TRY(satz(gang.speicher.merken("regel", argumente["text"].text_or(), nutzerauftrag(gang), now_ms())));
+  TRY(satz(gang.speicher.merken(gang.gespraech, "regel", argumente["text"].text_or(), nutzerauftrag(gang),
+                                now_ms())));
   return Json::object({{"gespeichert", true}, {"hinweis", keine_weckzeit}});
 }
 
@@ -101,10 +103,11 @@ werkzeuge::Ausgang aendern(Gang& gang, const Argumente& argumente) {
 }
 
 werkzeuge::Ausgang gedaechtnis_suchen(Gang& gang, const Argumente& argumente) {
-  return satz(mitarbeiter::gedaechtnis_suchen(gang.state, gang.speicher, argumente["frage"].text_or()));
+  return satz(mitarbeiter::gedaechtnis_suchen(gang.state, gang.speicher, gang.gespraech,
+                                              argumente["frage"].text_or()));
 }
 werkzeuge::Ausgang gedaechtnis_lesen(Gang& gang, const Argumente& argumente) {
-  return satz(mitarbeiter::gedaechtnis_lesen(gang.speicher, argumente.alle()));
+  return satz(mitarbeiter::gedaechtnis_lesen(gang.speicher, gang.gespraech, argumente.alle()));
 }
 
 tamrek::Result<void> braucht_erinnerung(const Ruf&, Json& argumente) {
@@ -113,8 +116,9 @@ tamrek::Result<void> braucht_erinnerung(const Ruf&, Json& argumente) {
 }
 werkzeuge::Ausgang gedaechtnis_pruefen(Gang& gang, const Argumente& argumente) {
   const auto quellen = anbindungen_leser(gang.state.datenverzeichnis);
-  const auto geprueft = TRY(satz(quelle_pruefen(gang.speicher, *argumente["id"].int64(), *quellen)));
-  gang.inhalt.set("gedaechtnisRevision", geprueft.revision);  // the job's own change
+  const auto geprueft =
+      TRY(satz(quelle_pruefen(gang.speicher, gang.gespraech, *argumente["id"].int64(), *quellen)));
+  gang.inhalt.gedaechtnisRevision = geprueft.revision;  // the job's own change
   return base::as_json(geprueft);
 }
 werkzeuge::Ausgang gedaechtnis_verdichten(Gang& gang, const Argumente&) {
@@ -129,8 +133,10 @@ werkzeuge::Ausgang gedaechtnis_verdichten(Gang& gang, const Argumente&) {
 werkzeuge::Ausgang gedaechtnis_aufbewahrung(Gang& gang, const Argumente&) {
   const int64_t jetzt = now_ms();
   return Json::object(
-      {{"aktuellesArchiv", base::as_json(TRY(satz(aufbewahrung_stand(gang.speicher, jetzt))))},
-       {"weitereFaelligeArchive", base::as_json(TRY(satz(aufbewahrung_faellige(gang.speicher, jetzt))))}});
+      {{"aktuellesArchiv",
+        base::as_json(TRY(satz(aufbewahrung_stand(gang.speicher, gang.gespraech, jetzt))))},
+       {"weitereFaelligeArchive",
+        base::as_json(TRY(satz(aufbewahrung_faellige(gang.speicher, gang.gespraech, jetzt))))}});
 }
 
 // ---- itself
@@ -138,7 +144,7 @@ werkzeuge::Ausgang gedaechtnis_aufbewahrung(Gang& gang, const Argumente&) {
 werkzeuge::Ausgang stand(Gang& gang, const Argumente&) {
   return Json::object({{"aktionen", TRY(satz(taten(gang)))},
                        {"verhalten", base::as_json(TRY(satz(gang.speicher.einstellungen())))},
-                       {"wissen", base::as_json(TRY(satz(gang.speicher.wissen())))}});
+                       {"wissen", base::as_json(TRY(satz(gang.speicher.wissen(gang.gespraech))))}});
 }
 
 tamrek::Result<void> bekannte_einstellungen(const Ruf&, Json& argumente) {

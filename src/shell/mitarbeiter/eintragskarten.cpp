@@ -60,16 +60,21 @@ std::optional<Json> wahre_felder(Leser& leser, const std::string& konto, const J
   return std::nullopt;
 }
 
-// An id says enough: models mix up the mailboxes, too.
-Json richtiggestellt(Leser& leser, std::vector<std::string> konten, Json karte) {
-  if (karte["kennung"].text_or().empty()) return karte;
+// An id says enough: models mix up the mailboxes, too. None: the mail or appointment is neither here nor in
+// anything that a tool has found, so the model has made it up.
+std::optional<Json> richtiggestellt(const Gang& gang, Leser& leser, std::vector<std::string> konten,
+                                    Json karte) {
+  const std::string art = karte["art"].text_or(), kennung = karte["kennung"].text_or();
+  const bool muss_es_geben = art == "mail" || art == "termin";
+  if (kennung.empty()) return muss_es_geben ? std::nullopt : std::optional(std::move(karte));
   std::ranges::stable_partition(konten, [&](const auto& jedes) { return Json(jedes) == karte["konto"]; });
   for (const std::string& konto : konten)
     if (const auto felder = wahre_felder(leser, konto, karte)) {
       for (const auto& [name, wert] : felder->members()) karte.set(name, wert);
-      karte.set("konto", konto);
-      break;
+      return karte.set("konto", konto);
     }
+  // As it stands in JSON inside of a text, too.
+  if (muss_es_geben && !gang.inhalt.dialog.write().contains(kennung)) return std::nullopt;
   return karte;
 }
 
@@ -90,7 +95,14 @@ std::string mit_wahren_karten(const Gang& gang, std::string antwort) {
     if (!karten || !karten->is_list()) continue;
     Json wahre = Json::list();
     for (size_t i = 0; i < karten->size(); ++i)
-      wahre.push_back(richtiggestellt(*leser, *konten, karten->at(i)));
+      if (auto karte = richtiggestellt(gang, *leser, *konten, karten->at(i)))
+        wahre.push_back(std::move(*karte));
+    if (wahre.size() == 0 && karten->size() > 0) {
+      const size_t block = stelle - anfang.size();
+      antwort.erase(block, std::min(schluss + ende.size(), antwort.size()) - block);
+      stelle = block;
+      continue;
+    }
     const std::string neue = "\n" + wahre.write();
     antwort.replace(stelle, schluss - stelle, neue);
     stelle += neue.size();

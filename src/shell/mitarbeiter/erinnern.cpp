@@ -31,7 +31,8 @@ Result<void> quellen_nachpruefen(Gang& gang, const Json& treffer) {
     if (erinnerung && jeder["pflege"]["erneutPruefen"] == Json(true) &&
         jeder["pflege"]["referenz"].is_object() && jeder["version"] == jeder["aktuell"] &&
         gepruefte.insert(*erinnerung).second)
-      (void)quelle_pruefen(gang.speicher, *erinnerung, *quellen);  // the fact itself says how that went
+      (void)quelle_pruefen(gang.speicher, gang.gespraech, *erinnerung,
+                           *quellen);  // the fact itself says how that went
   }
   return {};
 }
@@ -39,7 +40,7 @@ Result<void> quellen_nachpruefen(Gang& gang, const Json& treffer) {
 // Old rounds are compacted while nobody waits for an answer.
 Result<void> nachverdichten(Gang& gang, const LlmProvider& modell) {
   const KontextEinstellungen grenzen = TRY(kontextgrenzen(gang.state, gang.speicher));
-  while (!gang.stop.stop_requested() && TRY(verdichten_lohnt(gang.speicher, grenzen)))
+  while (!gang.stop.stop_requested() && TRY(verdichten_lohnt(gang.speicher, gang.gespraech, grenzen)))
     if (!verdichten_buchen(gang, modell, false).value_or(false)) break;
   return {};
 }
@@ -57,68 +58,66 @@ Result<KontextEinstellungen> kontextgrenzen(AppState& state, Speicher& speicher)
 }
 
 Result<void> lernen(Gang& gang) {
-  constexpr uint64_t versuche = 3;
+  constexpr uint32_t versuche = 3;
   constexpr int64_t pause_ms = 120'000;
   Speicher& speicher = gang.speicher;
-  const NeueNachricht neue{.arbeit = gang.id, .nachricht = gang.inhalt["nachricht"].int64().value_or(-1)};
+  const NeueNachricht neue{.arbeit = gang.id, .nachricht = gang.inhalt.nachricht};
   const std::shared_ptr<LlmProvider> modell = *gang.state.modell->lock_trotzdem();
   Result<bool> gelernt = false;
   if (modell)
     gelernt = analysieren(
-        speicher, *modell, neue,
+        speicher, gang.gespraech, *modell, neue,
         [&](const Verbrauch& verbrauch) {
           verbrauch_buchen(gang.state, "", "desktop-gedaechtnis-analyse", modell->name(), verbrauch);
         },
         gang.stop);
-  if (!gelernt) TRY(speicher.setzen(analysehinweis(speicher), gelernt.error().text()));
+  if (!gelernt) TRY(speicher.setzen(analysehinweis(gang.gespraech), gelernt.error().text()));
   if (gelernt.value_or(true)) {
-    if (gelernt) TRY(widerspruch_melden(speicher, neue.arbeit, neue.nachricht, now_ms()));
+    if (gelernt) TRY(widerspruch_melden(speicher, gang.gespraech, neue.arbeit, neue.nachricht, now_ms()));
     if (modell) TRY(nachverdichten(gang, *modell));
-    return speicher.status(gang.id, "erledigt");
+    return speicher.beenden(gang.id);
   }
   // The user asks something else, or nobody answers. What he has told waits for a better moment.
-  const uint64_t bisher = gang.inhalt["lernversuche"].uint64().value_or(0);
-  if (!gang.stop.stop_requested()) {
-    if (bisher + 1 >= versuche) return speicher.status(gang.id, "erledigt");
-    gang.inhalt.set("lernversuche", bisher + 1);
-    gang.inhalt.set("bereitMs", now_ms() + pause_ms / gang.state.zeitraffer);
+  gang.inhalt.gewichen = gang.stop.stop_requested();
+  if (!gang.inhalt.gewichen) {
+    if (++gang.inhalt.lernversuche >= versuche) return speicher.beenden(gang.id);
+    gang.inhalt.bereitMs = now_ms() + pause_ms / gang.state.zeitraffer;
   }
-  gang.inhalt.set("gewichen", gang.stop.stop_requested());
   return speicher.vormerken(gang.id, gang.inhalt);
 }
 
 Result<void> erinnern(Gang& gang) {
   Speicher& speicher = gang.speicher;
-  if (!gang.im_chat() || gang.inhalt["gedaechtnisRevision"].int64() == TRY(speicher.gedaechtnis_revision()))
-    return {};
-  const std::string frage(base::first_chars(gang.inhalt["text"].text_or(), 2'000));
-  const auto gefunden = gedaechtnis_suchen(gang.state, speicher, frage);
-  gang.inhalt.set("erinnerungsTreffer", nullptr);  // those of an older state may be forgotten by now
+  if (!gang.im_chat() || gang.inhalt.gedaechtnisRevision == TRY(speicher.gedaechtnis_revision())) return {};
+  const std::string frage(base::first_chars(gang.inhalt.text, 2'000));
+  const auto gefunden = gedaechtnis_suchen(gang.state, speicher, gang.gespraech, frage);
+  gang.inhalt.erinnerungsTreffer = nullptr;  // those of an older state may be forgotten by now
   if (!gefunden) return {};
-  gang.inhalt.set("erinnerungsTreffer", (*gefunden)["erinnerungen"]);
+  gang.inhalt.erinnerungsTreffer = (*gefunden)["erinnerungen"];
   return quellen_nachpruefen(gang, (*gefunden)["erinnerungen"]);
 }
 
 Result<void> platz_schaffen(Gang& gang, const LlmProvider& modell, std::string_view system,
                             const Json& auftrag) {
   Speicher& speicher = gang.speicher;
-  if (!gang.im_chat() || gang.inhalt["kompressionVersucht"] == Json(true) ||
-      !TRY(automatisch_noetig(speicher, TRY(kontextgrenzen(gang.state, speicher)), system, auftrag)))
+  if (!gang.im_chat() || gang.inhalt.kompressionVersucht ||
+      !TRY(automatisch_noetig(speicher, gang.gespraech, TRY(kontextgrenzen(gang.state, speicher)), system,
+                              auftrag)))
     return {};
-  gang.inhalt.set("kompressionVersucht", true);
+  gang.inhalt.kompressionVersucht = true;
   if (const auto verdichtet = verdichten_buchen(gang, modell, false); !verdichtet)
-    TRY(speicher.setzen("kompressionHinweis:" + std::to_string(speicher.gespraech),
-                        verdichtet.error().text()));
+    TRY(speicher.setzen("kompressionHinweis:" + std::to_string(gang.gespraech), verdichtet.error().text()));
   return {};
 }
 
 Result<bool> verdichten_buchen(Gang& gang, const LlmProvider& modell, bool ausdruecklich) {
   Speicher& speicher = gang.speicher;
-  TRY(speicher.setzen(verbrauchsplatz(speicher), ""));
-  const auto verdichtet = verdichten(speicher, modell, TRY(kontextgrenzen(gang.state, speicher)),
-                                     {.arbeit = gang.id, .ausdruecklich = ausdruecklich}, gang.stop);
+  TRY(speicher.setzen(verbrauchsplatz(gang.gespraech), ""));
+  const auto verdichtet =
+      verdichten(speicher, gang.gespraech, modell, TRY(kontextgrenzen(gang.state, speicher)),
+                 {.arbeit = gang.id, .ausdruecklich = ausdruecklich}, gang.stop);
   if (const auto verbrauch =
-          base::from_json<Verbrauch>(TRY(speicher.meta(verbrauchsplatz(speicher))).value_or("")))
+          base::from_json<Verbrauch>(TRY(speicher.meta(verbrauchsplatz(gang.gespraech))).value_or("")))
     verbrauch_buchen(gang.state, "", "desktop-gedaechtnis", modell.name(), *verbrauch);
   return verdichtet;
 }

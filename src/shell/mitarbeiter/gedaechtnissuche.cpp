@@ -55,10 +55,10 @@ private:
 };
 
 // Searches with the model, or says why it could not be used.
-Result<Json> mit_modell(AppState& state, Speicher& speicher, std::string_view frage,
+Result<Json> mit_modell(AppState& state, Speicher& speicher, int64_t gespraech, std::string_view frage,
                         std::chrono::seconds hoechstens) {
   const auto einbetter = gedaechtnis_einbetter(state, hoechstens);
-  Json ergebnis = TRY(gedaechtnis_suchen(speicher, frage, einbetter ? einbetter->get() : nullptr));
+  Json ergebnis = TRY(gedaechtnis_suchen(speicher, gespraech, frage, einbetter ? einbetter->get() : nullptr));
   if (!einbetter) ergebnis.set("suchHinweis", einbetter.error());
   return ergebnis;
 }
@@ -77,13 +77,16 @@ base::Result<std::unique_ptr<Einbetter>> gedaechtnis_einbetter(AppState& state,
   return std::make_unique<Gedaechtniseinbetter>(state, zugang.endpunkt(modell), hoechstens);
 }
 
-Result<Json> gedaechtnis_suchen(AppState& state, Speicher& speicher, std::string_view frage) {
-  if (!TRY(speicher.einstellungen()).kontext.semantischeSuche) return gedaechtnis_suchen(speicher, frage);
-  return mit_modell(state, speicher, frage, std::chrono::seconds(3));
+Result<Json> gedaechtnis_suchen(AppState& state, Speicher& speicher, int64_t gespraech,
+                                std::string_view frage) {
+  if (!TRY(speicher.einstellungen()).kontext.semantischeSuche)
+    return gedaechtnis_suchen(speicher, gespraech, frage);
+  return mit_modell(state, speicher, gespraech, frage, std::chrono::seconds(3));
 }
 
-Result<Json> gedaechtnis_durchsuchen(AppState& state, Speicher& speicher, std::string_view frage) {
-  return mit_modell(state, speicher, frage, std::chrono::seconds(45));
+Result<Json> gedaechtnis_durchsuchen(AppState& state, Speicher& speicher, int64_t gespraech,
+                                     std::string_view frage) {
+  return mit_modell(state, speicher, gespraech, frage, std::chrono::seconds(45));
 }
 
 }  // namespace tamrek::mitarbeiter

@@ -15,8 +15,10 @@ base::Result<std::unique_ptr<Einbetter>> gedaechtnis_einbetter(AppState& state,
                                                                std::chrono::seconds hoechstens);
 
 // As the assistant searches while it works: the user waits for an answer, so the model gets a moment only.
-Result<base::Json> gedaechtnis_suchen(AppState& state, Speicher& speicher, std::string_view frage);
+Result<base::Json> gedaechtnis_suchen(AppState& state, Speicher& speicher, int64_t gespraech,
+                                      std::string_view frage);
 // As the user does in the settings, who wants to know what is wrong with the model.
-Result<base::Json> gedaechtnis_durchsuchen(AppState& state, Speicher& speicher, std::string_view frage);
+Result<base::Json> gedaechtnis_durchsuchen(AppState& state, Speicher& speicher, int64_t gespraech,
+                                           std::string_view frage);
 
 }  // namespace tamrek::mitarbeiter

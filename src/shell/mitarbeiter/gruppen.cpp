@@ -65,7 +65,7 @@ constexpr std::string_view gedaechtnisregeln =
     "Chat die Auswahl vorbereiten und den Weg dorthin nennen, niemals eine Änderung behaupten. Fällige "
     "Archive und Schutzgründe zeigt gedaechtnis.aufbewahrung; ist eines fällig, eine Löschvorschau "
     "anbieten. Archive löscht allein der Nutzer in den Einstellungen nach einer aktuellen Vorschau, nie "
-    "eine Zustimmung im Chat; dafür gibt es kein Werkzeug. Chats und Aktionsprotokolle bleiben erhalten. "
+    "eine Zustimmung im Chat; dafür gibt es kein Werkzeug. Chats bleiben erhalten. "
     "Keine einzelnen Aussagen aus dem Zusammenhang bereinigen.\n";
 
 constexpr std::string_view unternehmensregeln =

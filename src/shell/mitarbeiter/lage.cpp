@@ -37,14 +37,13 @@ Result<T> gelesen(base::Result<T, tamrek_app::ApiError> ergebnis) {
 // Earlier jobs count, too: the model sees their answers, and what they remembered in any conversation of the
 // topic. What a company system has answered may be anybody's words.
 Result<bool> fremdes_gelesen(const Gang& gang) {
-  if (!gang.im_chat() || !gang.inhalt["kontext"].is_null() || gang.inhalt["fremdes"] == Json(true))
-    return true;
+  if (!gang.im_chat() || !gang.inhalt.kontext.is_null() || gang.inhalt.fremdes) return true;
   return TRY(gang.speicher.db().one<bool>(
       "SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech IN " ARCHIV
       " AND id<=?2 AND CASE WHEN json_valid(inhalt) THEN art IN ('ereignis','impuls') OR "
       "json_extract(inhalt,'$.kontext') IS NOT NULL OR json_extract(inhalt,'$.fremdes') OR "
       "inhalt LIKE '%\"werkzeug\":\"anbindung.%' END)",
-      gang.speicher.gespraech, gang.id));
+      gang.gespraech, gang.id));
 }
 
 Result<bool> ist_geteilt(Leser& leser, const std::string& konto) {
@@ -60,8 +59,8 @@ bool steht_fuer(const Json& eintrag, const std::string& konto, const std::string
 
 // Of several messages in one job a hostile one could file the others away.
 bool ist_eigene_mail(const Gang& gang, const std::string& konto, const std::string& kennung) {
-  const Json& ereignisse = gang.inhalt["ereignisse"];
-  const Json& eigene = gang.im_chat()                                   ? gang.inhalt["kontext"]
+  const Json& ereignisse = gang.inhalt.ereignisse;
+  const Json& eigene = gang.im_chat()                                   ? gang.inhalt.kontext
                        : ereignisse.is_list() && ereignisse.size() == 1 ? ereignisse.at(0)
                                                                         : Json();
   return eigene["art"] == Json("mail") && steht_fuer(eigene, konto, kennung);
@@ -83,7 +82,7 @@ Result<bool> nennt_quelle(const Gang& gang, Leser& leser, const std::string& kon
   for (const char* feld : {"quelle", "antwortAuf", "weiterleitungVon"}) {
     const std::string quelle = argumente[feld].text_or();
     if (quelle.empty()) continue;
-    const Json& ereignisse = gang.inhalt["ereignisse"];
+    const Json& ereignisse = gang.inhalt.ereignisse;
     if (!ereignisse.is_list()) return TRY(gelesen(message(leser, konto, quelle))).has_value();
     for (size_t i = 0; i < ereignisse.size(); ++i)
       if (steht_fuer(ereignisse.at(i), konto, quelle)) return true;
@@ -155,16 +154,16 @@ Result<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const J
   if (werkzeug.liest()) return lage;
   auto leser = TRY(gelesen(Leser::oeffnen(gang.state.datenverzeichnis)));
   const std::string konto = argumente["konto"].text_or();
-  const auto wissen = TRY(gang.speicher.wissen());
+  const auto wissen = TRY(gang.speicher.wissen(gang.gespraech));
   lage.dauerauftrag = std::ranges::count(wissen, "regel", &Wissen::art) != 0;
-  lage.ereignis = gang.art == "ereignis";
+  lage.ereignis = gang.art == Auftragsart::ereignis;
   lage.fremdes = TRY(fremdes_gelesen(gang));
   lage.geteilt = TRY(ist_geteilt(leser, konto));
   lage.eigene_mail = werkzeug.ordnet_mail && ist_eigene_mail(gang, konto, argumente["kennung"].text_or()) &&
                      TRY(bleibt_auffindbar(leser, konto, argumente["ordner"].text_or()));
   lage.quelle = werkzeug.mit_quelle && TRY(nennt_quelle(gang, leser, konto, argumente));
   const bool in_anderen_worten =
-      !werkzeug.zitat.empty() && (!gang.getippt() || argumente[werkzeug.zitat] != gang.inhalt["text"]);
+      !werkzeug.zitat.empty() && (!gang.getippt() || argumente[werkzeug.zitat] != Json(gang.inhalt.text));
   lage.fraglich = in_anderen_worten || argumente.find(werkzeuge::vorbei) ||
                   TRY(ersetzt(gang, leser, werkzeug, konto, argumente));
   return lage;

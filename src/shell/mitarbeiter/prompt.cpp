@@ -158,14 +158,19 @@ Json antwortschema() {
 }
 
 std::optional<Entscheidung> arbeitsantwort(const tamrek_agent::LlmAntwort& antwort) {
-  auto erste = entscheidung_aus(Json::parse(antwort.text).value_or(Json()));
-  if (erste && !erste->werkzeug.empty()) return erste;
   // "I'll have a look" and then the look itself: several steps at once, of which only the first call can know
   // what it does.
-  for (const std::string& jede : antwort.weitere)
-    if (auto weitere = entscheidung_aus(Json::parse(jede).value_or(Json()));
-        weitere && (!erste || !weitere->werkzeug.empty()))
-      return weitere;
+  std::optional<Entscheidung> erste;
+  const auto dazu = [&](const std::string& text) {
+    auto eine = entscheidung_aus(Json::parse(text).value_or(Json()));
+    if (!eine) return;
+    if (!erste || (erste->werkzeug.empty() && !eine->werkzeug.empty()))
+      erste = std::move(eine);
+    else if (!eine->werkzeug.empty())
+      erste->uebrige.push_back(std::move(*eine));
+  };
+  dazu(antwort.text);
+  std::ranges::for_each(antwort.weitere, dazu);
   return erste;
 }
 

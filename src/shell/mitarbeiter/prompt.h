@@ -15,8 +15,9 @@ namespace tamrek::mitarbeiter {
 // One decision of the model: a final answer, or one call of a tool with a word on what it is for.
 struct Entscheidung {
   std::string antwort;
-  std::string werkzeug;  // "" for a final answer
-  Json argumente;        // an object
+  std::string werkzeug;                    // "" for a final answer
+  Json argumente;                          // an object
+  std::vector<Entscheidung> uebrige = {};  // further calls, which aren't made
 };
 
 Json antwortschema();

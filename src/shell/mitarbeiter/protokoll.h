@@ -15,9 +15,9 @@ Json benannt(Gang& gang, const werkzeuge::Werkzeug& werkzeug, Json argumente);
 Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& benannte,
                             const Json& ergebnis);
 
-// Below the answer that ends a job: the changes that were refused, and that no later call made good.
-// `antwort`: what that says in the same words already isn't said again.
-Result<void> verweigertes_zeigen(Gang& gang, std::string_view antwort);
+// Below the answer that ends a job: the changes that were refused, and that no later call made good; and in
+// the chat also that nothing was changed.
+Result<void> bilanz_zeigen(Gang& gang);
 
 // For the model: what was done or came to nothing in this conversation and in the background, the newest
 // first.

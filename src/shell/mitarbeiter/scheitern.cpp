@@ -10,10 +10,18 @@ using base::Json;
 
 namespace {
 
-Result<Json> ereignisse_von(Speicher& speicher, int64_t arbeit) {
-  const auto inhalt = TRY(speicher.db().first<std::string>(
-      "SELECT inhalt FROM arbeit WHERE id=? AND art='ereignis' AND status!='abgebrochen'", arbeit));
-  return Json::parse(inhalt.value_or("")).value_or(Json())["ereignisse"];
+// Of a job that goes on: its news, and where it speaks.
+struct Neues {
+  int64_t gespraech = 0;
+  std::string inhalt;
+  FIELDS(gespraech, inhalt)
+};
+Result<std::optional<Neues>> neues_von(Speicher& speicher, int64_t arbeit) {
+  return TRY(speicher.db().first<Neues>(
+      "SELECT gespraech,inhalt FROM arbeit WHERE id=? AND art='ereignis' AND status!='abgebrochen'", arbeit));
+}
+Json ereignisse(const std::optional<Neues>& neues) {
+  return neues ? base::from_json<Auftrag>(neues->inhalt).value_or(Auftrag()).ereignisse : Json();
 }
 
 struct Getan {
@@ -49,7 +57,8 @@ std::string ausgelassen(const Json& ereignis, const std::string& grund) {
 
 Result<bool> einzeln_weiter(Speicher& speicher, int64_t arbeit) {
   return speicher.db().transaction([&]() -> Result<bool> {
-    const Json alle = TRY(ereignisse_von(speicher, arbeit));
+    const auto neues = TRY(neues_von(speicher, arbeit));
+    const Json alle = ereignisse(neues);
     if (!alle.is_list() || alle.size() < 2) return false;
     const auto getan = TRY(speicher.db().all<Getan>(
         "SELECT werkzeug,argumente,status FROM aktionen WHERE arbeit=? AND status!='nicht_ausgefuehrt' ORDER "
@@ -63,23 +72,23 @@ Result<bool> einzeln_weiter(Speicher& speicher, int64_t arbeit) {
         if (!anderes || jedes.nennt(alle.at(i))) erzaehlen(dialog, jedes);
       }
       TRY(speicher.auftrag(
-          "ereignis", Json::object({{"ereignisse", Json::list({alle.at(i)})}, {"dialog", std::move(dialog)}}),
+          neues->gespraech, Auftragsart::ereignis,
+          {.ereignisse = Json::list({alle.at(i)}), .teilVon = arbeit, .dialog = std::move(dialog)},
           now_ms()));
     }
-    TRY(speicher.status(arbeit, "erledigt"));
+    TRY(speicher.beenden(arbeit));
     return true;
   });
 }
 
 Result<bool> gescheitert(Speicher& speicher, int64_t arbeit, const std::string& grund) {
   if (TRY(einzeln_weiter(speicher, arbeit))) return false;
-  const Json ereignisse = TRY(ereignisse_von(speicher, arbeit));
-  TRY(speicher.status(arbeit, "fehler"));
-  TRY(speicher.nachricht("assistent",
-                         ereignisse.is_list() && ereignisse.size() == 1
-                             ? ausgelassen(ereignisse.at(0), grund)
-                             : "Auftrag " + std::to_string(arbeit) + ": " + grund,
-                         now_ms()));
+  const Json alle = ereignisse(TRY(neues_von(speicher, arbeit)));
+  TRY(speicher.beenden(arbeit, /*gelungen=*/false));
+  TRY(speicher.sagen(arbeit, "assistent",
+                     alle.is_list() && alle.size() == 1 ? ausgelassen(alle.at(0), grund)
+                                                        : "Auftrag " + std::to_string(arbeit) + ": " + grund,
+                     now_ms()));
   TRY(speicher.setzen("status", grund));
   return true;
 }

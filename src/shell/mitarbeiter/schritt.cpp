@@ -1,5 +1,6 @@
 #include "shell/mitarbeiter/schritt.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include "agent/provider.h"
@@ -38,27 +39,26 @@ public:
       : gang_(gang), speicher_(gang.speicher), einstellungen_(std::move(einstellungen)) {}
 
   Result<void> gehen() {
-    if (gang_.inhalt["dialog"].size() > hoechstens_eintraege)
+    if (gang_.inhalt.dialog.size() > hoechstens_eintraege)
       return std::unexpected(
           "Arbeitsgrenze erreicht. Was bis dahin getan ist, steht darüber; bitte den nächsten Schritt im "
           "Chat eingrenzen.");
     // What the model has decided already, and no server was there for.
-    if (const Json ausstehend = gang_.inhalt["ausstehend"]; ausstehend.is_object()) {
-      gang_.inhalt.set("ausstehend", nullptr);
+    if (const Json ausstehend = std::exchange(gang_.inhalt.ausstehend, Json()); ausstehend.is_object())
       return entscheidung_ausfuehren(gang_, {.antwort = "",
                                              .werkzeug = ausstehend["werkzeug"].text_or(),
                                              .argumente = ausstehend["argumente"]});
-    }
     const std::shared_ptr<LlmProvider> modell = *gang_.state.modell->lock_trotzdem();
     if (!modell && !gang_.im_chat()) return auf_modell_warten(LlmError::kein_endpunkt());
     if (!modell) return std::unexpected("Bitte zuerst eine KI in den Einstellungen verbinden.");
-    if (gang_.art == "ereignis") {
-      gang_.inhalt.set("ereignisse", TRY(erlaubte_ereignisse(gang_.state, gang_.inhalt["ereignisse"])));
-      if (gang_.inhalt["ereignisse"].size() == 0) return speicher_.status(gang_.id, "erledigt");
+    if (gang_.art == Auftragsart::ereignis) {
+      gang_.inhalt.ereignisse = TRY(erlaubte_ereignisse(gang_.state, gang_.inhalt.ereignisse));
+      if (gang_.inhalt.ereignisse.size() == 0) return speicher_.beenden(gang_.id);
     }
     const int64_t beginn = now_ms();
     const bool gezaehlt = TRY(speicher_.budget(beginn, einstellungen_.tageslimit));
-    if (!gezaehlt && !gang_.im_chat()) return parken();
+    // Goes on tomorrow, or when the user raises the limit.
+    if (!gezaehlt && !gang_.im_chat()) return speicher_.fortsetzen(gang_.id, gang_.inhalt);
     TRY(speicher_.setzen("status", gang_.im_chat() ? "Vemra denkt über deine Nachricht nach …"
                                                    : "Vemra prüft neue Einträge …"));
     TRY(erinnern(gang_));
@@ -83,50 +83,36 @@ public:
     if (!antwort && modell->fenster() != fenster) return speicher_.fortsetzen(gang_.id, gang_.inhalt);
     if (!antwort) return gescheitert(antwort.error());
     // What was forgotten meanwhile must not come back in an answer.
-    if (TRY(speicher_.gedaechtnis_revision()) != gang_.inhalt["gedaechtnisRevision"].int64())
+    if (TRY(speicher_.gedaechtnis_revision()) != gang_.inhalt.gedaechtnisRevision)
       return mit_neuem_gedaechtnis();
-    gang_.inhalt.set("gedaechtnisversuche", 0);
-    gang_.inhalt.set("gestolpert", nullptr);
+    gang_.inhalt.gedaechtnisversuche = 0;
+    gang_.inhalt.gestolpert = false;
     if (!entscheidung || TRY(sagt_nichts(*entscheidung))) return noch_einmal();
-    gang_.inhalt.set("netzversuche", 0);
-    gang_.inhalt.set("modellantworten", nullptr);
-    gang_.inhalt.set("formatversuche", 0);
-    if (!entscheidung->werkzeug.empty()) return entscheidung_ausfuehren(gang_, std::move(*entscheidung));
-    return abschliessen(std::move(entscheidung->antwort), anfrage);
+    gang_.inhalt.netzversuche = 0;
+    gang_.inhalt.modellantworten.reset();
+    gang_.inhalt.formatversuche = 0;
+    if (entscheidung->werkzeug.empty()) return abschliessen(std::move(entscheidung->antwort), anfrage);
+    TRY(uebrige_ablehnen(entscheidung->uebrige));
+    return entscheidung_ausfuehren(gang_, std::move(*entscheidung));
   }
 
 private:
-  bool erster_versuch() const { return gang_.inhalt["formatversuche"].uint64().value_or(0) == 0; }
-
-  // Background work that is beyond today's limit goes on tomorrow.
-  Result<void> parken() {
-    gang_.inhalt.set("budgetTag", Speicher::limittag(now_ms()));
-    TRY(speicher_.fortsetzen(gang_.id, gang_.inhalt));
-    TRY(speicher_.status(gang_.id, "budget"));
-    // The user may have raised the limit since this step began.
-    if (TRY(speicher_.einstellungen()).tageslimit > einstellungen_.tageslimit)
-      return speicher_.status(gang_.id, "wartet");
-    return speicher_.setzen("status",
-                            "Tageslimit erreicht. Wartende Arbeit wird morgen fortgesetzt; das Limit kannst "
-                            "du im Chat anpassen.");
-  }
-
   Result<JsonRequest> anfragen(const LlmProvider& modell) {
-    const Json& inhalt = gang_.inhalt;
+    const Auftrag& inhalt = gang_.inhalt;
     const KontextEinstellungen grenzen = TRY(kontextgrenzen(gang_.state, speicher_));
     const Json alle = TRY(werkzeuge());
     Json auftrag = Json::object(
-        {{"anlass", inhalt["anlass"]},
-         {"arbeitsschritte",
-          TRY(dialog(speicher_, grenzen, gang_.id, inhalt["dialog"], TRY(auftragsworte(gang_))))},
-         {"art", gang_.art},
-         {"auswahl", inhalt["kontext"]},
-         {"ereignisse", mit_ortszeiten(inhalt["ereignisse"])},
-         {"erinnerungsTreffer", inhalt["erinnerungsTreffer"]},
+        {{"anlass", inhalt.anlass.empty() ? Json() : Json(inhalt.anlass)},
+         {"arbeitsschritte", TRY(dialog(speicher_, gang_.gespraech, grenzen, gang_.id, inhalt.dialog,
+                                        TRY(auftragsworte(gang_))))},
+         {"art", base::text_of(gang_.art)},
+         {"auswahl", inhalt.kontext},
+         {"ereignisse", mit_ortszeiten(inhalt.ereignisse)},
+         {"erinnerungsTreffer", inhalt.erinnerungsTreffer},
          {"jetzt", ortszeit(now_ms())},
          {"jetztMs", now_ms()},
-         {"nutzerauftrag", gang_.im_chat() ? inhalt["text"] : Json()},
-         {"offeneFreigaben", gang_.im_chat() ? TRY(offene_karten(speicher_)) : Json()},
+         {"nutzerauftrag", gang_.im_chat() ? Json(inhalt.text) : Json()},
+         {"offeneFreigaben", gang_.im_chat() ? TRY(offene_karten(speicher_, gang_.gespraech)) : Json()},
          {"verhalten", Json::object({{"aktiv", einstellungen_.aktiv},
                                      {"proaktiv", einstellungen_.proaktiv},
                                      {"tageslimit", einstellungen_.tageslimit}})},
@@ -134,16 +120,15 @@ private:
     JsonRequest anfrage{.system = system(einstellungen_, alle, gang_.im_chat(), TRY(gruppen(alle, grenzen))),
                         .schema = antwortschema(),
                         .max_tokens = grenzen.antwortToken};
-    if (!erster_versuch()) {
+    if (inhalt.formatversuche > 0) {
       anfrage.system += nach_unbrauchbarer_antwort;
       anfrage.max_tokens = std::min({2 * grenzen.antwortToken, grenzen.fensterToken / 3, 16'384u});
     }
-    if (inhalt[stillstand].uint64().value_or(0) > 1) anfrage.system += nach_wiederholungen;
+    if (inhalt.stillstand > 1) anfrage.system += nach_wiederholungen;
     TRY(platz_schaffen(gang_, modell, anfrage.system, auftrag));
-    gang_.inhalt.set("gedaechtnisRevision", TRY(speicher_.gedaechtnis_revision()));
-    const auto nachricht = inhalt["nachricht"].int64();
-    return zusammenstellen(speicher_, grenzen, std::move(anfrage), std::move(auftrag),
-                           nachricht && *nachricht >= 0 ? nachricht : std::nullopt);
+    gang_.inhalt.gedaechtnisRevision = TRY(speicher_.gedaechtnis_revision());
+    return zusammenstellen(speicher_, gang_.gespraech, grenzen, std::move(anfrage), std::move(auftrag),
+                           inhalt.nachricht ? std::optional(inhalt.nachricht) : std::nullopt);
   }
 
   // The company's tools must be the same for all of a job.
@@ -152,12 +137,11 @@ private:
     using tamrek_app::anbindungen::Konfiguration;
     const auto anbindungen = Konfiguration::laden(ort);  // none can be used while the file can't be read
     const std::string stand = base::to_json(anbindungen.value_or(Konfiguration()));
-    const std::string* bisher = gang_.inhalt["anbindungenStand"].text();
-    if (bisher && *bisher != stand)
+    if (gang_.inhalt.anbindungenStand.value_or(stand) != stand)
       return std::unexpected(
           "Die Unternehmensanbindungen wurden während des Auftrags geändert. Bitte den Auftrag mit den "
           "aktuellen Verbindungen neu stellen.");
-    gang_.inhalt.set("anbindungenStand", stand);
+    gang_.inhalt.anbindungenStand = stand;
     Json alle = katalog();
     const Json angebundene = anbindungen ? TRY(tamrek_app::anbindungen::katalog(ort)) : Json();
     for (size_t i = 0; i < angebundene.size(); ++i) alle.push_back(angebundene.at(i));
@@ -166,12 +150,12 @@ private:
 
   // What the job is about, as far as its words tell.
   Result<Gruppen> betroffene(const Json& alle) {
-    const Json& inhalt = gang_.inhalt;
+    const Auftrag& inhalt = gang_.inhalt;
     Gruppen gruppen;
-    if (!inhalt["kontext"].is_null()) dazu(gruppen, "mail");  // which the user has before him
+    if (!inhalt.kontext.is_null()) dazu(gruppen, "mail");  // which the user has before him
     if (!gang_.im_chat()) dazu(gruppen, "aufgaben");
     dazu(gruppen, gemeint(TRY(auftragsworte(gang_)), alle));
-    dazu(gruppen, gebraucht(inhalt["dialog"]));
+    dazu(gruppen, gebraucht(inhalt.dialog));
     return gruppen;
   }
 
@@ -179,7 +163,7 @@ private:
   // reuse what they have read of it; but a small model keeps only what this job is about.
   Result<Gruppen> gruppen(const Json& alle, const KontextEinstellungen& grenzen) {
     const Gruppen jetzt = TRY(betroffene(alle));
-    const std::string platz = "werkzeuge:" + std::to_string(speicher_.gespraech);
+    const std::string platz = "werkzeuge:" + std::to_string(gang_.gespraech);
     Gruppen gezeigte;
     if (gang_.im_chat()) {
       const std::string bisher = TRY(speicher_.meta(platz)).value_or("");
@@ -196,7 +180,7 @@ private:
   // ---- the question
 
   Result<void> vorschau_leeren() { return speicher_.setzen(vorschauplatz(), ""); }
-  std::string vorschauplatz() const { return "live:" + std::to_string(speicher_.gespraech); }
+  std::string vorschauplatz() const { return "live:" + std::to_string(gang_.gespraech); }
 
   base::Result<tamrek_agent::LlmAntwort, tamrek_agent::LlmError> fragen(const LlmProvider& modell,
                                                                         const JsonRequest& anfrage) {
@@ -210,9 +194,7 @@ private:
       if (text.empty() || text == gezeigt || Uhr::now() - zuletzt < abstand) return;
       zuletzt = Uhr::now();
       gezeigt = text;
-      (void)speicher_.setzen(
-          vorschauplatz(),
-          Json::object({{"arbeit", gang_.id}, {"frage", speicher_.frage}, {"text", text}}).write());
+      (void)speicher_.setzen(vorschauplatz(), Json::object({{"arbeit", gang_.id}, {"text", text}}).write());
     };
     return modell.complete_json_live(anfrage, zeigen, gang_.stop);
   }
@@ -222,18 +204,16 @@ private:
   // The user's own job comes first. It may change the memory, which this step then reads anew. But a call
   // that is broken off costs as much as any other, so it happens once to a job.
   Result<void> platz_machen() {
-    gang_.inhalt.set("gewichen", true);
-    gang_.inhalt.set("gedaechtnisRevision", nullptr);
+    gang_.inhalt.gewichen = true;
+    gang_.inhalt.gedaechtnisRevision.reset();
     return speicher_.fortsetzen(gang_.id, gang_.inhalt);
   }
 
   Result<void> mit_neuem_gedaechtnis() {
-    const uint64_t versuche = gang_.inhalt["gedaechtnisversuche"].uint64().value_or(0);
-    if (versuche > 2)
+    if (gang_.inhalt.gedaechtnisversuche++ > 2)
       return std::unexpected(
           "Das Gedächtnis wurde während der Antwort immer wieder geändert. Bitte den Auftrag neu stellen; "
           "die alte Antwort wurde verworfen.");
-    gang_.inhalt.set("gedaechtnisversuche", versuche + 1);
     return speicher_.fortsetzen(gang_.id, gang_.inhalt);
   }
 
@@ -249,9 +229,8 @@ private:
 
   // Once a service may stumble; the next moment it is there again.
   bool gestolpert(const LlmError& fehler) {
-    if ((fehler.status() != 500 && fehler.status() != 502) || gang_.inhalt["gestolpert"] == Json(true))
-      return false;
-    gang_.inhalt.set("gestolpert", true);
+    if ((fehler.status() != 500 && fehler.status() != 502) || gang_.inhalt.gestolpert) return false;
+    gang_.inhalt.gestolpert = true;
     return true;
   }
 
@@ -259,19 +238,19 @@ private:
   // be what the model can't cope with. When others were answered meanwhile it is. Then its news goes on
   // singly, and what fails alone, too, is left out in the end.
   Result<void> auf_modell_warten(const LlmError& fehler) {
-    constexpr uint64_t hoechstens = 3, allein_schuld = 8;  // a quarter of an hour, half a day
+    constexpr uint32_t hoechstens = 3, allein_schuld = 8;  // a quarter of an hour, half a day
     const auto ausfall = fehler.ausfall();                 // none: it speaks of this very question
     const int64_t antworten = TRY(speicher_.modellantworten());
-    const bool andere_gingen = gang_.inhalt["modellantworten"].int64().value_or(antworten) != antworten;
-    const uint64_t bisher = gang_.inhalt["netzversuche"].uint64().value_or(0),
+    const bool andere_gingen = gang_.inhalt.modellantworten.value_or(antworten) != antworten;
+    const uint32_t bisher = gang_.inhalt.netzversuche,
                    versuche = andere_gingen || !ausfall ? std::min(bisher + 1, allein_schuld)
                                                         : std::max(bisher, std::min(bisher + 1, hoechstens));
     if ((!ausfall || (andere_gingen && versuche >= hoechstens)) && TRY(einzeln_weiter(speicher_, gang_.id)))
       return {};
     if (!ausfall && bisher >= (andere_gingen ? 1 : allein_schuld)) return std::unexpected(fehler.erklaert());
     if (andere_gingen && bisher >= allein_schuld) return std::unexpected(fehler.erklaert());
-    gang_.inhalt.set("netzversuche", versuche);
-    gang_.inhalt.set("modellantworten", antworten);
+    gang_.inhalt.netzversuche = versuche;
+    gang_.inhalt.modellantworten = antworten;
 
     // A wrong key stays wrong until the user does something; a busy service says when it has time.
     constexpr int64_t uebliche_ms = 120'000, nach_einer_frage_ms = 30'000;
@@ -294,22 +273,21 @@ private:
   }
 
   Result<void> spaeter(int64_t ms, const std::string& status) {
-    gang_.inhalt.set("bereitMs", now_ms() + ms / gang_.state.zeitraffer);
+    gang_.inhalt.bereitMs = now_ms() + ms / gang_.state.zeitraffer;
     TRY(speicher_.fortsetzen(gang_.id, gang_.inhalt));
     return speicher_.setzen("status", status);
   }
 
   Result<void> noch_einmal() {
-    const uint64_t versuche = gang_.inhalt["formatversuche"].uint64().value_or(0);
-    if (versuche > 1) {
+    if (gang_.inhalt.formatversuche > 1) {
       const char* grund =
           "Die KI hat auch nach drei Versuchen keine vollständige Arbeitsantwort geliefert. Dieser Schritt "
           "wurde nicht ausgeführt; bisherige Arbeitsschritte bleiben gespeichert.";
       if (!gang_.im_chat()) return auf_modell_warten(LlmError::unlesbar(grund));
-      TRY(verweigertes_zeigen(gang_, ""));
+      TRY(bilanz_zeigen(gang_));
       return std::unexpected(grund);
     }
-    gang_.inhalt.set("formatversuche", versuche + 1);
+    ++gang_.inhalt.formatversuche;
     return spaeter(1'500, "Die KI-Antwort war unvollständig. Vemra fordert den nächsten Schritt erneut an …");
   }
 
@@ -319,15 +297,28 @@ private:
     const bool voruebergehend =
         fehler.art() == LlmError::Art::Unerreichbar ||
         (fehler.art() == LlmError::Art::Abgelehnt && (fehler.status() == 429 || fehler.status() >= 500));
-    const uint64_t versuch = gang_.inhalt["netzversuche"].uint64().value_or(0) + 1;
+    const uint32_t versuch = gang_.inhalt.netzversuche + 1;
     if (!voruebergehend || versuch > 3) return std::unexpected(fehler.erklaert());
-    gang_.inhalt.set("netzversuche", versuch);
+    gang_.inhalt.netzversuche = versuch;
     const auto ausfall = fehler.ausfall();
     const int64_t verlangt = ausfall ? ausfall->warten.count() : 0,
                   sekunden = verlangt > 0 ? std::min(verlangt, laengste_nebenruhe_ms / 1'000)
                                           : int64_t{30} << versuch;
     return spaeter(sekunden * 1'000, "KI vorübergehend nicht erreichbar; erneuter Leseversuch in " +
                                          std::to_string(sekunden) + " Sekunden.");
+  }
+
+  // The model would take them for done. What it doesn't make up for is told to the user.
+  Result<void> uebrige_ablehnen(const std::vector<Entscheidung>& uebrige) {
+    for (const Entscheidung& jede : uebrige) {
+      gang_.inhalt.dialog.push_back(
+          Json::object({{"werkzeug", jede.werkzeug}, {"argumente", jede.argumente}}));
+      Json absage = Json::object(
+          {{"fehler", "Das ist noch nicht geschehen: In jedem Schritt geht nur eines nach dem anderen."},
+           {"ausgefuehrt", false}});
+      gang_.inhalt.dialog.push_back(Json::object({{"ergebnis", std::move(absage)}}));
+    }
+    return uebrige.empty() ? Result<void>() : speicher_.vormerken(gang_.id, gang_.inhalt);
   }
 
   Result<void> abschliessen(std::string antwort, const JsonRequest& anfrage) {
@@ -337,13 +328,16 @@ private:
     const auto geladen = geladene_erinnerungen(TRY(Json::parse(anfrage.user)));
     return speicher_.db().transaction([&]() -> Result<void> {
       if (gang_.im_chat()) {
-        if (!TRY(antwort_speichern(speicher_, gang_.id, antwort, geladen, now_ms()))) return {};
+        if (!TRY(antwort_speichern(speicher_, gang_.gespraech, gang_.id, antwort, geladen, now_ms())))
+          return {};
       } else {
-        TRY(melden(speicher_, antwort));
-        TRY(speicher_.status(gang_.id, "erledigt"));
+        TRY(melden(gang_, antwort));
+        TRY(speicher_.beenden(gang_.id));
       }
-      // By itself the assistant may try what nobody has asked for, and says nothing of it.
-      if (gang_.im_chat() || !base::blank(antwort)) TRY(verweigertes_zeigen(gang_, antwort));
+      // Without a rule the assistant may try what nobody has asked for, and says nothing of it.
+      const auto wissen = TRY(speicher_.wissen(gang_.gespraech));
+      if (gang_.im_chat() || !base::blank(antwort) || std::ranges::count(wissen, "regel", &Wissen::art) != 0)
+        TRY(bilanz_zeigen(gang_));
       return speicher_.setzen("status", "Bereit");
     });
   }
@@ -356,17 +350,12 @@ private:
 }  // namespace
 
 Result<void> schritt(AppState& state, Speicher& speicher, Arbeit arbeit, const std::stop_token& stop) {
-  Gang gang{state, speicher, arbeit.id, std::move(arbeit.art), std::move(arbeit.inhalt), stop};
-  const auto frage = gang.inhalt["frage"].int64();  // of a job that went on after a decision
-  speicher.frage = std::max<int64_t>(frage ? *frage : gang.inhalt["nachricht"].int64().value_or(0), 0);
-  if (gang.art == "ereignis" || gang.art == "impuls") speicher.nebenarbeit = gang.id;
+  Gang gang{state, speicher, arbeit.id, arbeit.gespraech, arbeit.art, std::move(arbeit.inhalt), stop};
   if (TRY(speicher.abgebrochen(gang.id))) return {};
-  if (gang.art == "lernen") return lernen(gang);
+  if (arbeit.lernt) return lernen(gang);
   Einstellungen einstellungen = TRY(speicher.einstellungen());
-  const bool freigabe = gang.art == "freigabe";
-  if (!einstellungen.aktiv && !gang.im_chat() && !freigabe) return speicher.status(gang.id, "pausiert");
-  TRY(speicher.status(gang.id, "laeuft"));
-  if (freigabe) return freigabe_ausfuehren(gang);
+  TRY(speicher.beginnen(gang.id));
+  if (gang.art == Auftragsart::freigabe) return freigabe_ausfuehren(gang);
   return Schritt(gang, std::move(einstellungen)).gehen();
 }
 

@@ -29,20 +29,51 @@ Result<void> einstellen(const AppState& state, Speicher& speicher, const NeueEin
   TRY(speicher.db().transaction([&]() -> Result<void> {
     return speicher.setzen("einstellungen", base::to_json(neue.auf(TRY(geltende()))));
   }));
-  // Only now: by the old settings the work would be put aside once more.
-  if (beginnt) TRY(speicher.db().run("UPDATE arbeit SET status='wartet' WHERE status='pausiert'"));
-  if (neu.tageslimit > bisher.tageslimit)
-    TRY(speicher.db().run("UPDATE arbeit SET status='wartet' WHERE status='budget'"));
   return {};
 }
 
-Result<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeichnis,
+namespace {
+
+// Whatever works by itself speaks in the first conversation, which the user may not have open for days.
+Result<Json> hintergrund(Speicher& speicher) {
+  auto& db = speicher.db();
+  const auto einstellungen = TRY(speicher.lesbare_einstellungen());
+  const bool etwas_wartet =
+      einstellungen && einstellungen->aktiv &&
+      TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status='wartet' AND art IN "
+                       "('ereignis','impuls'))"));
+  Json steht;
+  if (etwas_wartet && TRY(speicher.hintergrund_ruht(now_ms())))
+    steht =
+        "Tageslimit erreicht. Wartende Arbeit wird morgen fortgesetzt; das Limit kannst du im Chat anpassen.";
+  const auto neues = TRY(db.first<Chatnachricht>(
+      "SELECT n.id,n.rolle,n.text,n.zeit FROM nachrichten n JOIN arbeit b ON b.id=n.arbeit WHERE "
+      "n.gespraech=? "
+      "AND n.id>coalesce((SELECT CAST(wert AS INTEGER) FROM meta WHERE id='gelesen'),0) AND b.art IN "
+      "('ereignis','impuls') AND (n.rolle='assistent' OR n.rolle='aktion' AND json_extract(n.text,'$.grund') "
+      "IS "
+      "NOT NULL) ORDER BY n.id DESC LIMIT 1",
+      allgemein));
+  return Json::object({{"neues", neues ? base::as_json(*neues) : Json()}, {"steht", std::move(steht)}});
+}
+
+}  // namespace
+
+Result<void> gelesen(Speicher& speicher, int64_t bis) {
+  TRY(
+      speicher.db().run("INSERT INTO meta VALUES('gelesen',?1) ON CONFLICT(id) DO UPDATE SET "
+                        "wert=max(CAST(wert AS INTEGER),?1)",
+                        bis));
+  return {};
+}
+
+Result<Json> stand(Speicher& speicher, int64_t gespraech, const std::filesystem::path& datenverzeichnis,
                    const std::optional<std::string>& modell) {
   auto& db = speicher.db();
   const auto wartend =
       TRY(db.one<int64_t>("SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft') AND art IN "
                           "('chat','freigabe') AND gespraech=?",
-                          speicher.gespraech));
+                          gespraech));
   // Work on the side asks in the first conversation, whichever one the user has open; in the morning its
   // cards of the night have run out, and he hasn't seen them.
   const auto fragende =
@@ -58,28 +89,29 @@ Result<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeic
                                         {"name", jede.name},
                                         {"art", base::text_of(jede.art)},
                                         {"aktiv", jede.aktiv}}));
-  const auto kontext = TRY(speicher.meta("kontextStand:" + std::to_string(speicher.gespraech)));
+  const auto kontext = TRY(speicher.meta("kontextStand:" + std::to_string(gespraech)));
   const auto einstellungen = TRY(speicher.lesbare_einstellungen());
-  return Json::object({{"aktionen", base::as_json(TRY(speicher.aktionen()))},
+  return Json::object({{"aktionen", base::as_json(TRY(speicher.aktionen(gespraech)))},
                        {"anbindungen", std::move(anbindungen)},
                        {"aufrufe", speicher.aufrufe(now_ms()).value_or(0)},
                        {"einstellungen", base::as_json(einstellungen.value_or(Einstellungen()))},
                        {"einstellungenDefekt", !einstellungen},
-                       {"entstehend", TRY(speicher.live())},
+                       {"entstehend", TRY(speicher.live(gespraech))},
                        {"fragende", Json(fragende)},
-                       {"gespraech", speicher.gespraech},
+                       {"gespraech", gespraech},
                        {"gespraeche", base::as_json(TRY(speicher.gespraeche()))},
+                       {"hintergrund", TRY(hintergrund(speicher))},
                        {"kontext", Json::parse(kontext.value_or("")).value_or(Json())},
                        {"modell", modell},
-                       {"nachrichten", base::as_json(TRY(speicher.verlauf(150)))},
+                       {"nachrichten", base::as_json(TRY(speicher.verlauf(gespraech, 150)))},
                        {"status", TRY(speicher.meta("status")).value_or("Bereit")},
                        {"wartend", wartend},
-                       {"wissen", base::as_json(TRY(speicher.alles_wissen()))}});
+                       {"wissen", base::as_json(TRY(speicher.alles_wissen(gespraech)))}});
 }
 
-Result<Json> ausfuhr(Speicher& speicher) {
-  return Json::object({{"aktionen", base::as_json(TRY(speicher.aktionen()))},
-                       {"nachrichten", base::as_json(TRY(speicher.verlauf(100'000)))}});
+Result<Json> ausfuhr(Speicher& speicher, int64_t gespraech) {
+  return Json::object({{"aktionen", base::as_json(TRY(speicher.aktionen(gespraech)))},
+                       {"nachrichten", base::as_json(TRY(speicher.verlauf(gespraech, 100'000)))}});
 }
 
 }  // namespace tamrek::mitarbeiter

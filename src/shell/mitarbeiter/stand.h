@@ -12,8 +12,9 @@ Result<void> einstellen(const AppState& state, Speicher& speicher, const NeueEin
 int64_t zeit_der_post(const AppState& state);
 
 // `modell` is the name of the language model, none when there is none.
-Result<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeichnis,
+Result<Json> stand(Speicher& speicher, int64_t gespraech, const std::filesystem::path& datenverzeichnis,
                    const std::optional<std::string>& modell);
-Result<Json> ausfuhr(Speicher& speicher);  // the whole conversation
+Result<void> gelesen(Speicher& speicher, int64_t bis);        // the user has seen what was said by itself
+Result<Json> ausfuhr(Speicher& speicher, int64_t gespraech);  // the whole conversation
 
 }  // namespace tamrek::mitarbeiter

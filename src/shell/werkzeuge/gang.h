@@ -16,19 +16,17 @@ using base::Json;
 // One job while a step of it runs.
 struct Gang {
   AppState& state;
-  Speicher& speicher;  // its conversation is the job's
-  int64_t id = 0;
-  std::string art;
-  Json inhalt;                // what the next step needs to know
+  Speicher& speicher;
+  int64_t id = 0, gespraech = 0;
+  Auftragsart art = Auftragsart::chat;
+  Auftrag inhalt;
   std::stop_token stop = {};  // nobody wants the model's answer any more
 
   // Only what the user writes in the chat is an order. All else is work on the side.
-  bool im_chat() const { return art == "chat"; }
+  bool im_chat() const { return art == Auftragsart::chat; }
   // … and only what he has typed himself is in his words: not a suggestion that he clicked on, nor a text
   // into which he has pasted something.
-  bool getippt() const {
-    return im_chat() && inhalt["vorgeschlagen"] != Json(true) && inhalt["eingefuegt"] != Json(true);
-  }
+  bool getippt() const { return im_chat() && !inhalt.vorgeschlagen && !inhalt.eingefuegt; }
 };
 
 }  // namespace tamrek::mitarbeiter

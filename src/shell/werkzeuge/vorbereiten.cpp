@@ -47,7 +47,7 @@ bool nimmt(const Werkzeug& werkzeug, std::string_view argument) {
 // one.
 Result<std::string> ungenanntes(const Ruf& ruf, Leser& leser) {
   if (ruf.gang && ruf.gang->im_chat()) {
-    const std::string konto = ruf.gang->inhalt["postfach"].text_or();
+    const std::string konto = ruf.gang->inhalt.postfach;
     const auto alle = TRY(accounts(leser.store()));
     if (std::ranges::count(alle, konto) != 0) return konto;
   }

@@ -3,6 +3,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { chat, offen, starteTakt, zeigeAssistent } from "./gespraech";
+import { meldeHintergrund } from "./hintergrund";
 import "./Assistent.css";
 
 const Tafel = lazy(async () => ({ default: (await import("./Tafel")).Tafel }));
@@ -11,6 +12,7 @@ const Tafel = lazy(async () => ({ default: (await import("./Tafel")).Tafel }));
 export function Assistent() {
   const an = useSpeicher(offen);
   useEffect(starteTakt, []);
+  useEffect(meldeHintergrund, []);
   return (
     an && (
       <Suspense>

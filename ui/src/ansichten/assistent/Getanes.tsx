@@ -12,13 +12,14 @@ export function Getanes({ text }: { text: string }) {
   const mehrere = useSpeicher(postfaecher, (p) => (p.konten?.length ?? 0) > 1);
   const g = liesGetanes(text);
   if (!g) return <p className="qd-schritt">{text}</p>;
+  if (g.grund !== null && !g.name) return <p className="qd-getanes qd-nichts">{g.grund}</p>;
   if (g.grund !== null)
     return (
       <p className="qd-getanes qd-nicht">
         <Ikone name="warning-circle" />
         <span>
           <strong>Nicht ausgeführt</strong>
-          {g.name && ` · ${g.name}`}
+          {` · ${g.name}`}
           <small>{g.grund}</small>
         </span>
       </p>

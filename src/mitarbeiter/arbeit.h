@@ -1,0 +1,116 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "base/record.h"
+
+// What the assistant has to do, and where that stands. The database keeps the words of the enumerations; its
+// functions in speicher.h are the only ones that change a state.
+namespace tamrek::mitarbeiter {
+
+enum class Auftragsart {
+  chat,      // the user has written something
+  freigabe,  // he has approved an action, or wants to see it once more
+  ereignis,  // something new is in a mailbox
+  impuls,    // once a day, whether there is something to suggest
+};
+ENUM_TEXTS(Auftragsart, chat, freigabe, ereignis, impuls)
+
+enum class Auftragsstand {
+  wartet,
+  laeuft,
+  freigabe,  // the user has to decide on an action first
+  lernt,     // is answered; what the user has told is still to be learned
+  erledigt,
+  gescheitert,
+  abgebrochen,  // by the user, for good
+};
+ENUM_TEXTS(Auftragsstand, wartet, laeuft, freigabe, lernt, erledigt, gescheitert, abgebrochen)
+
+// Of a call that changes something.
+enum class Aktionsstand {
+  freigabe,           // its card asks the user
+  abgelaufen,         // … and can't be approved any more, but prepared again
+  bestaetigt,         // he has said yes
+  abgelehnt,          // … or no
+  laeuft,             // after a crash nobody knows whether it has happened
+  versendet,          // runs, and may be called again: a letter goes out once
+  erledigt,           // has happened
+  nicht_ausgefuehrt,  // hasn't
+  ausgang_pruefen,    // may have happened
+};
+ENUM_TEXTS(Aktionsstand, freigabe, abgelaufen, bestaetigt, abgelehnt, laeuft, versendet, erledigt,
+           nicht_ausgefuehrt, ausgang_pruefen)
+
+// What a job is about and how far it is: all that its next step needs, perhaps after a restart.
+struct Auftrag {
+  // ---- from the chat
+  std::string text;
+  int64_t nachricht = 0;       // … as a message of the conversation
+  bool eingefuegt = false;     // he has pasted something into it, which may be anybody's words
+  bool vorgeschlagen = false;  // he clicked on a sentence that an answer offered
+  bool fremdes = false;        // others may have written it, or what its answers rest on
+  std::string postfach;        // that he had before him
+  base::Json kontext;          // the mail that he asks about
+  // ---- from elsewhere
+  base::Json ereignisse;  // new entries
+  std::string anlass;     // of an impulse
+  int64_t aktion = 0;     // that the user has approved …
+  bool neu = false;       // … or wants to see once more
+
+  // ---- the way so far
+  int64_t teilVon = 0;                     // a job whose news go on singly
+  base::Json dialog = base::Json::list();  // calls and their results by turns
+  base::Json ausstehend;                   // a call for which no server was there
+  int64_t bereitMs = 0;                    // not before
+  uint32_t stillstand = 0;                 // so many steps in a row have brought nothing new
+  uint32_t formatversuche = 0, gedaechtnisversuche = 0, lernversuche = 0, netzversuche = 0,
+           serverversuche = 0;
+  bool gestolpert = false;           // the model's server, once
+  bool gewichen = false;             // to a question of the user, once
+  bool kompressionVersucht = false;  // of the conversation, to make room
+  bool bereinigt = false;            // what was here is forgotten
+  std::optional<int64_t> modellantworten, gedaechtnisRevision;
+  base::Json erinnerungsTreffer;
+  std::optional<std::string> anbindungenStand;
+
+  FIELDS(text, nachricht, eingefuegt, vorgeschlagen, fremdes, postfach, kontext, ereignisse, anlass, aktion,
+         neu, teilVon, dialog, ausstehend, bereitMs, stillstand, formatversuche, gedaechtnisversuche,
+         lernversuche, netzversuche, serverversuche, gestolpert, gewichen, kompressionVersucht, bereinigt,
+         modellantworten, gedaechtnisRevision, erinnerungsTreffer, anbindungenStand)
+  static constexpr bool may_be_missing(std::string_view) { return true; }
+};
+
+struct Arbeit {
+  int64_t id = 0, gespraech = 0;
+  Auftragsart art = Auftragsart::chat;
+  bool lernt = false;  // it is answered already
+  Auftrag inhalt;
+
+  // What the user doesn't wait for.
+  bool nebenher() const { return lernt || (art != Auftragsart::freigabe && art != Auftragsart::chat); }
+};
+
+// What can't begin just now. An approved action waits for nothing.
+struct Belegung {
+  std::vector<int64_t> gespraeche;  // these are being answered
+  bool nebenher = false;            // no work on the side, since the model is needed elsewhere
+  bool hintergrund = false;  // nothing that nobody has asked for: it is switched off, or enough for today
+};
+
+// A tool call that changes something. Text that is no JSON reads as null.
+struct Aktion {
+  int64_t id = 0;
+  std::string werkzeug;
+  base::Json argumente;
+  Aktionsstand status = Aktionsstand::laeuft;
+  base::Json ergebnis;
+  int64_t zeit = 0;
+  FIELDS(id, werkzeug, argumente, status, ergebnis, zeit)
+};
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,54 @@
+// What the assistant does by itself speaks in the first conversation. The main window says so, whatever is open there.
+
+import { befehle } from "../../befehle";
+import { zeige } from "../../zustand/weg";
+import { hinweisAus } from "../../zustand/hinweise";
+import type { Chatnachricht } from "../../typenAssistent";
+import { bloecke } from "./bloecke";
+import { ALLGEMEIN, chat, gibPlatz, offen, waehle, zeigeAssistent } from "./gespraech";
+import { liesGetanes } from "./protokoll";
+
+const LAENGSTES = 160;
+
+/** The beginning of what was said, as one line. */
+function kurz({ rolle, text }: Chatnachricht): string {
+  const g = rolle === "aktion" ? liesGetanes(text) : null;
+  const erster = bloecke(text).find((b) => b.art === "text");
+  const zeile = (g ? `${g.name}: ${g.grund ?? ""}` : erster?.art === "text" ? erster.text : "")
+    .replace(/^Auftrag \d+: /, "")
+    .replace(/\s+/g, " ")
+    .trim();
+  return zeile.length > LAENGSTES ? `${zeile.slice(0, LAENGSTES).replace(/\s+\S*$/, "")} …` : zeile;
+}
+
+let gesehen = 0;
+
+function melde(): void {
+  const { gespraech, stand } = chat.lies();
+  if (!stand) return;
+  const { steht, neues } = stand.hintergrund;
+  hinweisAus("vemra:steht", steht, {
+    text: "Einstellungen",
+    tu: () => {
+      zeige("einstellungen", "assistent");
+      gibPlatz();
+    },
+  });
+  const liestEs = offen.lies() && gespraech === ALLGEMEIN && !document.hidden;
+  if (neues && liestEs && neues.id > gesehen) {
+    gesehen = neues.id;
+    void befehle.agent_gelesen({ bis: neues.id }).catch(() => (gesehen = 0));
+  }
+  hinweisAus("vemra:neues", neues && !liestEs ? `Vemra meldet: ${kurz(neues)}` : null, {
+    text: "Ansehen",
+    tu: () => {
+      waehle(ALLGEMEIN);
+      zeigeAssistent(true);
+    },
+  });
+}
+
+export function meldeHintergrund(): () => void {
+  const enden = [chat.horche(melde), offen.horche(melde)];
+  return () => enden.forEach((ende) => ende());
+}
