@@ -6,7 +6,6 @@
 #include "base/bytes.h"
 #include "base/try.h"
 #include "core/auftrag.h"
-#include "core/entwurf.h"
 #include "core/zerlegen.h"
 #include "store/adressen.h"
 #include "store/entwuerfe.h"
@@ -20,21 +19,6 @@ namespace tamrek_app {
 
 using namespace tamrek_core;
 using tamrek_store::Store;
-
-namespace {
-
-std::string stand_von(const tamrek_store::MessageRow& zeile, tamrek_store::Empfaenger empfaenger) {
-  Message entwurf;
-  entwurf.subject = zeile.subject;
-  entwurf.to = std::move(empfaenger.to);
-  entwurf.cc = std::move(empfaenger.cc);
-  entwurf.bcc = std::move(empfaenger.bcc);
-  entwurf.body_text = zeile.body_text;
-  entwurf.body_html = zeile.body_html;
-  return entwurfsstand(entwurf);
-}
-
-}  // namespace
 
 std::string dateikennung(std::string_view name) {
   return "datei " + std::string(name);
@@ -79,11 +63,6 @@ Result<std::optional<AnhangInhalt>> datei_des_entwurfs(Store& store, std::string
   return std::nullopt;
 }
 
-Result<std::string> heutiger_stand(Store& store, std::string_view konto, std::string_view id) {
-  const auto zeile = tamrek_store::nur_hier(id) ? std::nullopt : TRY(message_row(store, konto, id));
-  return zeile ? stand_von(*zeile, TRY(empfaenger_von(store, konto, id))) : "";
-}
-
 Result<void> noch_gueltig(Store& store, const Vorgaenger& entwurf) {
   auto nach = TRY(ersetzt_durch(store, entwurf.konto, entwurf.id));
   if (!nach)
@@ -95,18 +74,21 @@ Result<void> noch_gueltig(Store& store, const Vorgaenger& entwurf) {
           : "Dieser Entwurf ist schon gesendet."));
 }
 
+tamrek_store::Result<std::string> gesehene_fassung(Store& store, const Vorgaenger& entwurf) {
+  // What a window has saved itself is as its job has made it, however late that was.
+  return tamrek_store::nur_hier(entwurf.id) ? TRY(gespeicherte_fassung(store, entwurf.id)) : entwurf.stand;
+}
+
 tamrek_store::Result<void> ersetzen(Store& store, const Vorgaenger& entwurf, std::string_view marke,
                                     int64_t now) {
   // It went with its mailbox, and nobody would ever carry the job out.
   if (!TRY(account_da(store, entwurf.konto))) return {};
   const ItemId heute = TRY(heutige_kennung(store, entwurf.konto, entwurf.id));
   if (!TRY(war_nachricht(store, entwurf.konto, heute))) return {};
-  const auto zeile = TRY(message_row(store, entwurf.konto, heute));
-  if (zeile && !entwurf.stand.empty() &&
-      stand_von(*zeile, TRY(empfaenger_von(store, entwurf.konto, heute))) != entwurf.stand)
-    return {};
-  return entwurf_ersetzen(store, entwurf.konto, {heute, tamrek_store::nur_hier(heute) ? "" : entwurf.stand},
-                          marke, now);
+  const std::string gesehen = TRY(gesehene_fassung(store, entwurf));
+  const std::string jetzt = TRY(heutige_fassung(store, entwurf.konto, heute));
+  if (!jetzt.empty() && jetzt != gesehen) return {};
+  return entwurf_ersetzen(store, entwurf.konto, heute, gesehen, marke, now);
 }
 
 }  // namespace tamrek_app

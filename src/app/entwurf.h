@@ -25,11 +25,11 @@ Result<std::optional<tamrek_core::AnhangInhalt>> datei_des_entwurfs(tamrek_store
                                                                     std::string_view marke,
                                                                     std::string_view kennung);
 
-// What a letter that goes on with the draft has to bring along as `stand`.
-Result<std::string> heutiger_stand(tamrek_store::Store& store, std::string_view konto, std::string_view id);
 // An error when the draft was sent, or when there is a newer version of it.
 Result<void> noch_gueltig(tamrek_store::Store& store, const Vorgaenger& entwurf);
-// Lets the job `marke` take the place of the draft. One that says something else by now stays beside it.
+// The version that the user had before them; "" while the provider has none.
+tamrek_store::Result<std::string> gesehene_fassung(tamrek_store::Store& store, const Vorgaenger& entwurf);
+// Lets the job `marke` take the place of the draft. One that somebody has changed since stays beside it.
 tamrek_store::Result<void> ersetzen(tamrek_store::Store& store, const Vorgaenger& entwurf,
                                     std::string_view marke, int64_t now);
 

@@ -43,12 +43,10 @@ struct Delete {
   ItemId id;
   FIELDS(id)
 };
-// A draft whose place a newer version or the sent letter has taken. It goes for good, unless somebody changed
-// it since `stand` (core/entwurf.h); an empty one holds for whatever it says.
+// A draft whose place a newer version or the sent letter has taken. It goes for good.
 struct DropDraft {
   ItemId id;
-  std::string stand;
-  FIELDS(id, stand)
+  FIELDS(id)
 };
 struct SaveDraft {
   std::string client_token, raw_mime;
@@ -57,6 +55,9 @@ struct SaveDraft {
 struct Send {
   std::string client_token, raw_mime;
   FIELDS(client_token, raw_mime)
+  // The draft that a SaveDraft with the same mark has made of it, and its version; "" when there is none yet.
+  ItemId entwurf = {};
+  std::string fassung = {};
 };
 using Mutation =
     std::variant<MarkRead, Flag, MarkAnswered, SetCategories, Move, Delete, SaveDraft, Send, DropDraft>;

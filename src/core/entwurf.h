@@ -1,14 +1,13 @@
 #pragma once
 
-#include <string>
+#include <string_view>
 
 #include "core/modell.h"
 
 namespace tamrek_core {
 
-// What a draft says, in a few characters: other ones as soon as somebody changes its text or its recipients,
-// here or on another device.
-std::string entwurfsstand(const Message& entwurf);
+// Whether the draft still says what it was made of, to whom: `mime` as the outbox keeps it.
+bool unveraendert(const Message& entwurf, std::string_view mime);
 
 // The extension of a draft that holds the Message-IDs of the conversation it goes on with, between blanks.
 constexpr const char* entwurf_bezug = "bezug";

@@ -80,7 +80,9 @@ struct Frueheres {
 
 Result<std::optional<Frueheres>> suchen(const Dienst& dienst, const Sendezweifel& zweifel,
                                         std::string_view kontext, const std::string& marke,
-                                        const std::string& mime, const std::vector<xml::Stueck>& ueblich) {
+                                        const std::string& mime) {
+  const std::vector<xml::Stueck> ueblich = {dienst.bekannt("drafts"), dienst.bekannt("outbox"),
+                                            dienst.bekannt("sentitems")};
   const std::string_view internet_id = message_id(mime);
   if (auto fund = TRY(
           zweifel.suchen(marke, [&] { return dienst.markiertes(kontext, marke, ueblich, internet_id); }))) {
@@ -131,8 +133,7 @@ Result<Markiertes> entwurf_anlegen(const Dienst& dienst, std::string_view kontex
 Result<std::optional<Markiertes>> ausfuehren(const Dienst& dienst, Sendezweifel& zweifel,
                                              const SaveDraft& job) {
   constexpr std::string_view kontext = "Entwurf ablegen";
-  const auto fund =
-      TRY(suchen(dienst, zweifel, kontext, job.client_token, job.raw_mime, {dienst.bekannt("drafts")}));
+  const auto fund = TRY(suchen(dienst, zweifel, kontext, job.client_token, job.raw_mime));
   // A draft that another program has sent is none any more, and nothing may take its place. Whether one from
   // an earlier attempt is still as it was made, nobody knows.
   if (fund) return fund->gesendet ? std::nullopt : std::optional(Markiertes{0, fund->mail.id, ""});
@@ -142,24 +143,32 @@ Result<std::optional<Markiertes>> ausfuehren(const Dienst& dienst, Sendezweifel&
 
 NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send& job) {
   constexpr std::string_view kontext = "Nachricht senden";
-  const auto finden = [&] {
-    return suchen(dienst, zweifel, kontext, job.client_token, job.raw_mime,
-                  {dienst.bekannt("drafts"), dienst.bekannt("outbox"), dienst.bekannt("sentitems")});
-  };
-  const auto fund = TRY(finden());
-  if (fund && fund->gesendet) return std::nullopt;
-  const Markiertes entwurf =
-      fund ? fund->mail
-           : TRY(zweifel.merken(job.client_token,
-                                entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)));
+  const auto finden = [&] { return suchen(dienst, zweifel, kontext, job.client_token, job.raw_mime); };
+  Markiertes entwurf{0, job.entwurf, job.fassung};
+  if (job.fassung.empty()) {  // without one the server sends nothing
+    const auto fund = TRY(finden());
+    if (fund && fund->gesendet) return std::nullopt;
+    entwurf = fund ? fund->mail
+                   : TRY(zweifel.merken(job.client_token,
+                                        entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)));
+  }
 
-  TRY(zweifel.weitermachen());
-  auto gesendet = dienst.verlangen(
-      kontext,
-      xml::stueck(
-          R"(<m:SendItem SaveItemToFolder="true"><m:ItemIds><t:ItemId Id="{}" ChangeKey="{}"/></m:ItemIds>)"
-          "<m:SavedItemFolderId>{}</m:SavedItemFolderId></m:SendItem>",
-          entwurf.id, entwurf.stand, dienst.bekannt("sentitems")));
+  const auto abschicken = [&]() -> Result<Ergebnis> {
+    TRY(zweifel.weitermachen());
+    return dienst.verlangen(
+        kontext,
+        xml::stueck(
+            R"(<m:SendItem SaveItemToFolder="true"><m:ItemIds><t:ItemId Id="{}" ChangeKey="{}"/></m:ItemIds>)"
+            "<m:SavedItemFolderId>{}</m:SavedItemFolderId></m:SendItem>",
+            entwurf.id, entwurf.stand, dienst.bekannt("sentitems")));
+  };
+  auto gesendet = abschicken();
+  if (!gesendet && gesendet.error().message().contains("ErrorStaleObject"))
+    // Another device has written on in it since an earlier attempt: it goes out as it is now.
+    if (const auto heute = TRY(finden()); heute && !heute->gesendet) {
+      entwurf = heute->mail;
+      gesendet = abschicken();
+    }
   if (gesendet) return std::nullopt;
   Error error = std::move(gesendet).error();
   if (error.kind() == ErrorKind::NotFound) {

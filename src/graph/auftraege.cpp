@@ -94,11 +94,10 @@ Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
       return Getan{};
     }
     Result<Getan> operator()(const SaveDraft& m) const {
-      return backend.hochladen(m.client_token, m.raw_mime, false);
+      Getan entwurf = TRY(backend.ablegen(m.client_token, m.raw_mime));
+      return entwurf.gesendet ? Getan{} : std::move(entwurf);  // nothing may take its place any more
     }
-    Result<Getan> operator()(const Send& m) const {
-      return backend.hochladen(m.client_token, m.raw_mime, true);
-    }
+    Result<Getan> operator()(const Send& m) const { return backend.senden(m); }
   } ausfuehrung{*this};
   return std::visit(ausfuehrung, mutation);
 }

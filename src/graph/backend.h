@@ -138,6 +138,7 @@ private:
   struct Getan {
     std::optional<ItemId> id = {};  // what the message is called by now
     std::string fassung = {};       // of a new draft
+    bool gesendet = false;          // it was to be a draft, and has gone out already
   };
   Result<Getan> ausfuehren(const Mutation& mutation);
 
@@ -146,9 +147,10 @@ private:
     ItemId id;
     bool entwurf;
   };
-  Result<Getan> hochladen(const std::string& client_token, const std::string& raw_mime, bool senden);
-  Result<Getan> hochladen_falls_neu(const std::string& client_token, const std::string& raw_mime,
-                                    bool senden);
+  Result<Getan> ablegen(const std::string& client_token, const std::string& raw_mime);
+  Result<Getan> senden(const tamrek_core::Send& brief);
+  template <class F>
+  auto hochladen(const std::string& client_token, F&& tun) -> decltype(tun());
   Result<std::optional<Vorhandene>> vorhanden(const std::string& raw_mime) const;
   Result<void> dateien_anhaengen(const std::string& entwurf,
                                  const std::vector<tamrek_core::Datei>& dateien) const;
@@ -186,9 +188,8 @@ private:
   std::mutex staende_mutex_;
   std::map<CollectionId, std::string> staende_;  // of the folders that are watched
 
-  // Drafts and mails go up one at a time, so that each token is looked at and settled as one step.
+  // Drafts and mails go up one at a time, so that looking for one and making it is one step.
   std::mutex hochladen_;
-  std::set<std::string> hochgeladen_;  // client tokens
   Sendezweifel zweifel_;
 };
 

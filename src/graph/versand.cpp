@@ -33,22 +33,21 @@ Json angaben(const Datei& datei) {
 
 }  // namespace
 
-Result<GraphBackend::Getan> GraphBackend::hochladen(const std::string& client_token,
-                                                    const std::string& raw_mime, bool senden) {
+template <class F>
+auto GraphBackend::hochladen(const std::string& client_token, F&& tun) -> decltype(tun()) {
   const std::lock_guard lock(hochladen_);
-  if (hochgeladen_.contains(client_token)) return Getan{};
   try {
-    auto ergebnis = hochladen_falls_neu(client_token, raw_mime, senden);
-    if (ergebnis) hochgeladen_.insert(client_token);
-    return ergebnis;
-  } catch (...) {  // it may have been sent all the same
+    return tun();
+  } catch (...) {  // it may have been done all the same
     zweifel_.offen(client_token);
     throw;
   }
 }
 
-Result<GraphBackend::Getan> GraphBackend::hochladen_falls_neu(const std::string& client_token,
-                                                              const std::string& raw_mime, bool senden) {
+// As a draft, also what is to be sent: a slow server may still get to an attempt that we gave up long ago,
+// and a draft can be sent only once.
+Result<GraphBackend::Getan> GraphBackend::ablegen(const std::string& client_token,
+                                                  const std::string& raw_mime) {
   const auto suchen = [&]() -> Result<std::optional<Vorhandene>> {
     auto gefunden = zweifel_.suchen(client_token, [&] { return vorhanden(raw_mime); });
     // Only where the service refuses to search at all does the mail go up unseen.
@@ -57,46 +56,51 @@ Result<GraphBackend::Getan> GraphBackend::hochladen_falls_neu(const std::string&
     return gefunden;
   };
   const std::string nachrichten = zugang_.wurzel() + "/messages";
-  // The answer may break off before it tells the id, and nobody could replace that draft by a newer version.
+  // The answer may break off before it tells the id, and nobody could send or replace that draft.
   const auto anlegen = [&](std::string_view nachricht) -> Result<Getan> {
     const Json neu = TRY(zweifel_.merken(client_token, zugang_.mime(nachrichten, nachricht)));
     if (auto id = kennung(neu)) return Getan{std::move(id), neu["changeKey"].text_or()};
     zweifel_.offen(client_token);
     const auto fund = TRY(suchen());
-    return fund ? Getan{fund->id} : Getan{};
+    if (!fund) return std::unexpected(Error::protocol("Graph hat den neuen Entwurf ohne Kennung bestätigt."));
+    return Getan{.id = fund->id, .gesendet = !fund->entwurf};
   };
-  const std::optional<Vorhandene> vorhandene = TRY(suchen());
-  const bool auf_einmal = in_base64(raw_mime.size()) <= groesste_anfrage;
-  // A draft that another program has sent is none any more, and nothing may take its place.
-  if (vorhandene && !vorhandene->entwurf) return senden ? Getan{vorhandene->id} : Getan{};
-  if (vorhandene && auf_einmal && !senden) return Getan{vorhandene->id};
-  if (auf_einmal && !senden) return anlegen(raw_mime);
+  return hochladen(client_token, [&]() -> Result<Getan> {
+    const std::optional<Vorhandene> vorhandene = TRY(suchen());
+    if (vorhandene && !vorhandene->entwurf) return Getan{.id = vorhandene->id, .gesendet = true};
+    const bool auf_einmal = in_base64(raw_mime.size()) <= groesste_anfrage;
+    if (auf_einmal) return vorhandene ? Getan{vorhandene->id} : anlegen(raw_mime);
 
-  // Small mail is sent as a draft, too: a slow server may still get to an attempt that we gave up long ago,
-  // and a draft can be sent only once.
-  const Zerlegt teile = auf_einmal ? Zerlegt{raw_mime, {}} : zerlegen(raw_mime);
-  Getan getan = vorhandene ? Getan{vorhandene->id} : TRY(anlegen(teile.nachricht));
-  if (!getan.id)
-    return std::unexpected(Error::protocol("Graph hat den neuen Entwurf ohne Kennung bestätigt."));
-  const std::string entwurf = nachrichten + "/" + segment(*getan.id);
-  if (!teile.dateien.empty()) TRY(dateien_anhaengen(entwurf, teile.dateien));
-  if (!senden) {
-    if (!vorhandene) getan.fassung = TRY(zugang_.hole(entwurf + "?$select=changeKey"))["changeKey"].text_or();
+    const Zerlegt teile = zerlegen(raw_mime);
+    Getan getan = vorhandene ? Getan{vorhandene->id} : TRY(anlegen(teile.nachricht));
+    const std::string entwurf = nachrichten + "/" + segment(*getan.id);
+    if (!teile.dateien.empty()) TRY(dateien_anhaengen(entwurf, teile.dateien));
+    getan.fassung =
+        vorhandene ? "" : TRY(zugang_.hole(entwurf + "?$select=changeKey"))["changeKey"].text_or();
     return getan;
-  }
+  });
+}
 
-  TRY(zweifel_.weitermachen());
-  const auto gesendet = zweifel_.merken(client_token, zugang_.schreiben("POST", entwurf + "/send"));
-  if (gesendet) return Getan{getan.id};  // the letter is called what the draft was
-  // An earlier attempt may have been on its way while the search still saw the draft.
-  if (!gesendet.error().retry()) {
-    zweifel_.offen(client_token);
-    const auto fund = TRY(zweifel_.suchen(client_token, [&] { return vorhanden(raw_mime); }));
-    if (fund && !fund->entwurf) return Getan{fund->id};
-    if (fund && gesendet.error().kind() == ErrorKind::NotFound)  // … and goes out from there
-      return std::unexpected(Error::network("Der Entwurf liegt inzwischen woanders."));
-  }
-  return std::unexpected(gesendet.error());
+Result<GraphBackend::Getan> GraphBackend::senden(const tamrek_core::Send& brief) {
+  Getan entwurf{brief.entwurf};
+  if (brief.entwurf.empty()) entwurf = TRY(ablegen(brief.client_token, brief.raw_mime));
+  if (entwurf.gesendet) return entwurf;
+  return hochladen(brief.client_token, [&]() -> Result<Getan> {
+    TRY(zweifel_.weitermachen());
+    const auto gesendet = zweifel_.merken(
+        brief.client_token,
+        zugang_.schreiben("POST", zugang_.wurzel() + "/messages/" + segment(*entwurf.id) + "/send"));
+    if (gesendet) return Getan{entwurf.id};  // the letter is called what the draft was
+    // An earlier attempt may have been on its way while the search still saw the draft.
+    if (!gesendet.error().retry()) {
+      zweifel_.offen(brief.client_token);
+      const auto fund = TRY(zweifel_.suchen(brief.client_token, [&] { return vorhanden(brief.raw_mime); }));
+      if (fund && !fund->entwurf) return Getan{fund->id};
+      if (fund && gesendet.error().kind() == ErrorKind::NotFound)  // … and goes out from there
+        return std::unexpected(Error::network("Der Entwurf liegt inzwischen woanders."));
+    }
+    return std::unexpected(gesendet.error());
+  });
 }
 
 // The draft or mail with the Message-ID of this text, when it is in the mailbox already.

@@ -1,6 +1,4 @@
 #include "store/entwuerfe.h"
-#include "base/bytes.h"
-#include "core/texte.h"
 #include "store/datenbank.h"
 #include "store/kennungen.h"
 #include "store/nachrichten.h"
@@ -11,59 +9,45 @@
 // among the messages with the mark of its job for an id.
 namespace tamrek_store {
 
-namespace {
-
-// "ersetzt-<the draft>-<the job that takes its place>": both find the job that takes the old draft away.
-std::string ersatzanfang(std::string_view account, std::string_view id) {
-  return "ersetzt-" + base::fnv1a_hex(tamrek_core::doc_key(account, id)) + "-";
+Result<std::string> gespeicherte_fassung(Store& store, std::string_view marke) {
+  return TRY(store.db().first<std::string>("SELECT fassung FROM outbox WHERE client_token = ?1", marke))
+      .value_or("");
 }
 
-}  // namespace
+Result<std::string> heutige_fassung(Store& store, std::string_view account, std::string_view id) {
+  return TRY(store.db().first<std::string>("SELECT fassung FROM messages WHERE account = ?1 AND id = ?2",
+                                           account, id))
+      .value_or("");
+}
 
-Result<void> entwurf_ersetzen(Store& store, std::string_view account, const tamrek_core::DropDraft& entwurf,
-                              std::string_view nach, int64_t now) {
-  TRY(enqueue(store, NeuerAuftrag::aus(ersatzanfang(account, entwurf.id) + std::string(nach),
-                                       AccountId(account), entwurf, now)));
-  TRY(austragen(store, Eintragsart::mail, account, entwurf.id));
-  return nur_hier(nach) ? weiterleiten(store, Eintragsart::mail, account, entwurf.id, nach) : Result<void>();
+Result<void> entwurf_ersetzen(Store& store, std::string_view account, std::string_view id,
+                              std::string_view fassung, std::string_view nach, int64_t now) {
+  auto auftrag = NeuerAuftrag::aus("ersetzt-" + std::string(nach), AccountId(account),
+                                   tamrek_core::DropDraft{ItemId(id)}, now);
+  auftrag.nach = nach;
+  auftrag.fassung = fassung;
+  TRY(enqueue(store, auftrag));
+  TRY(austragen(store, Eintragsart::mail, account, id));
+  return nur_hier(nach) ? weiterleiten(store, Eintragsart::mail, account, id, nach) : Result<void>();
 }
 
 Result<std::optional<std::string>> ersetzt_durch(Store& store, std::string_view account,
                                                  std::string_view id) {
-  const std::string anfang = ersatzanfang(account, id);
-  auto nach = TRY(store.db().first<std::string>(
-      "SELECT substr(client_token, length(?1) + 1) FROM outbox "
-      "WHERE client_token >= ?1 AND client_token < ?1 || 'z' ORDER BY rowid DESC LIMIT 1",
-      anfang));
-  if (nach || nur_hier(id)) return nach;
-  // It may have been replaced while only this computer had it.
-  const auto marke = TRY(
-      store.db().first<std::string>("SELECT client_token FROM outbox WHERE client_token GLOB 'qd-entwurf-*' "
-                                    "AND account = ?1 AND new_id = ?2",
-                                    account, id));
-  if (marke) return ersetzt_durch(store, account, *marke);
-  return std::nullopt;
-}
-
-std::string_view ersatz_fuer(std::string_view auftrag) {
-  return auftrag.starts_with("ersetzt-") ? auftrag.substr(ersatzanfang("", "").size()) : "";
+  return store.db().first<std::string>(
+      "SELECT nach FROM outbox WHERE account = ?1 AND nachricht = ?2 AND art = 'DropDraft' "
+      "ORDER BY rowid DESC",
+      account, id);
 }
 
 Result<void> ersatz_aufheben(Store& store, std::string_view nach) {
   return store.db().transaction([&]() -> Result<void> {
     // What only this computer had was written on and sent, perhaps: that takes the older one's place, too.
     const auto danach = TRY(store.db().first<std::string>(
-        "SELECT substr(client_token, 26) FROM outbox WHERE art = 'DropDraft' AND nachricht = ?1 "
-        "AND done_at IS NULL",
-        nach));
+        "SELECT nach FROM outbox WHERE art = 'DropDraft' AND nachricht = ?1 AND done_at IS NULL", nach));
     if (danach)
-      TRY(
-          store.db().run("UPDATE outbox SET client_token = substr(client_token, 1, 25) || ?2 "
-                         "WHERE art = 'DropDraft' AND substr(client_token, 26) = ?1",
-                         nach, danach));
+      TRY(store.db().run("UPDATE outbox SET nach = ?2 WHERE art = 'DropDraft' AND nach = ?1", nach, *danach));
     const auto frueherer = TRY(store.db().first<tamrek_core::ItemId>(
-        "DELETE FROM outbox WHERE art = 'DropDraft' AND substr(client_token, 26) = ?1 RETURNING nachricht",
-        nach));
+        "DELETE FROM outbox WHERE art = 'DropDraft' AND nach = ?1 RETURNING nachricht", nach));
     if (frueherer) TRY(weiterleitung_aufheben(store, *frueherer, nach));
     if (!nur_hier(nach)) return {};
     TRY(store.db().run("DELETE FROM outbox WHERE done_at IS NULL AND nachricht = ?1", nach));
@@ -84,16 +68,23 @@ Result<std::vector<Entstehende>> entstehende(Store& store, std::string_view acco
 }
 
 Result<void> entwurf_angekommen(Store& store, std::string_view account, std::string_view marke,
-                                const std::optional<ItemId>& id) {
-  // Pages that show it and jobs that wait for it go on with the new id.
-  if (id) {
-    // The user may have saved a newer version before this one was there. That is what it leads to.
-    const ItemId neuere = TRY(heutige_kennung(store, account, marke));
-    TRY(umbenennen(store, Eintragsart::mail, account, marke, *id));
-    return neuere == marke ? Result<void>() : weiterleiten(store, Eintragsart::mail, account, *id, neuere);
+                                const std::optional<ItemId>& id, std::string_view fassung) {
+  if (!id) {  // nor is there anything left to do with it
+    TRY(austragen(store, Eintragsart::mail, account, marke));
+    return store.db().run(
+        "UPDATE outbox SET done_at = ?3 WHERE account = ?1 AND nachricht = ?2 AND done_at IS NULL", account,
+        marke, store.jetzt());
   }
-  TRY(austragen(store, Eintragsart::mail, account, marke));
-  return {};
+  // Windows that have saved it go on with it, and with this version.
+  for (const Sql sql : {Sql("UPDATE outbox SET fassung = ?3 WHERE ?2 = client_token AND account = ?1"),
+                        Sql("UPDATE outbox SET fassung = ?3 WHERE account = ?1 AND nachricht = ?2 "
+                            "AND art = 'DropDraft' AND done_at IS NULL"),
+                        Sql("UPDATE messages SET fassung = ?3 WHERE account = ?1 AND id = ?2")})
+    TRY(store.db().run(sql, account, marke, fassung));
+  const ItemId heute = TRY(heutige_kennung(store, account, marke));
+  TRY(umbenennen(store, Eintragsart::mail, account, marke, *id));
+  // There is a newer version already, which the provider has yet to get.
+  return heute == marke ? Result<void>() : weiterleiten(store, Eintragsart::mail, account, *id, heute);
 }
 
 }  // namespace tamrek_store

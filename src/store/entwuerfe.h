@@ -9,9 +9,9 @@ namespace tamrek_store {
 // Whether this is the id of a draft that the provider has yet to get: the mark of the job that brings it
 // there.
 bool nur_hier(std::string_view id);
-// From now on the draft has this id, when it is known.
+// From now on the draft has this id and version. Without an id it is none any more: somebody has sent it.
 Result<void> entwurf_angekommen(Store& store, std::string_view account, std::string_view marke,
-                                const std::optional<ItemId>& id);
+                                const std::optional<ItemId>& id, std::string_view fassung);
 
 // Mail that appears among the drafts before its job is known to be through: a draft, which stands here under
 // its mark until then, or a letter on its way.
@@ -22,12 +22,17 @@ struct Entstehende {
 };
 Result<std::vector<Entstehende>> entstehende(Store& store, std::string_view account);
 
-// Hides the draft and queues the job that takes it away once the job `nach` is through. For a transaction.
-Result<void> entwurf_ersetzen(Store& store, std::string_view account, const tamrek_core::DropDraft& entwurf,
-                              std::string_view nach, int64_t now);
-// That `nach`, by the id of the draft or by the job that takes it away.
-Result<std::optional<std::string>> ersetzt_durch(Store& store, std::string_view account, std::string_view id);
-std::string_view ersatz_fuer(std::string_view auftrag);
+// The version of a draft that a window saved itself, however late the provider answered; "" until then.
+Result<std::string> gespeicherte_fassung(Store& store, std::string_view marke);
+// … and the one that it has now, as far as anybody here knows.
+Result<std::string> heutige_fassung(Store& store, std::string_view account, std::string_view id);
+
+// Hides the draft and queues the job that takes it away once the job `nach` is through, unless it has another
+// version by then. For a transaction.
+Result<void> entwurf_ersetzen(Store& store, std::string_view account, std::string_view id,
+                              std::string_view fassung, std::string_view nach, int64_t now);
+Result<std::optional<std::string>> ersetzt_durch(Store& store, std::string_view account,
+                                                 std::string_view id);  // that `nach`
 // The job `nach` was given up, and what it would have made with it: the former draft counts again.
 Result<void> ersatz_aufheben(Store& store, std::string_view nach);
 

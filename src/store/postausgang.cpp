@@ -13,8 +13,6 @@ namespace tamrek_store {
 
 using tamrek_core::Mutation;
 
-#define VERMERK_NACH "antwort-nach-"
-
 namespace {
 
 // The jobs that the provider is busy with. Not in the file: when the process ends, they are open again.
@@ -45,46 +43,57 @@ NeuerAuftrag NeuerAuftrag::aus(std::string client_token, AccountId account, Muta
 // Jobs go out in the order of their times. A clock that was set back must not turn them round.
 Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag) {
   return TRY(db.changed("INSERT OR IGNORE INTO outbox (client_token, account, art, nachricht, ziel, payload, "
-                        "created_at, "
+                        "created_at, brief, nach, fassung, "
                         "betreff, herkunft) SELECT ?1, ?2, ?3, ?4, ?5, ?6, "
                         "MAX(?7, COALESCE((SELECT MAX(created_at) FROM outbox WHERE account = ?2 "
-                        "AND done_at IS NULL), 0)), "
+                        "AND done_at IS NULL), 0)), ?8, ?9, ?10, "
                         "COALESCE(m.subject, ''), COALESCE(m.folder, '') "
                         "FROM (SELECT 1) LEFT JOIN messages m ON m.account = ?2 AND m.id = ?4",
                         auftrag.client_token, auftrag.account, auftrag.art, auftrag.nachricht, auftrag.ziel,
-                        auftrag.payload, auftrag.created_at)) > 0;
+                        auftrag.payload, auftrag.created_at, auftrag.brief, auftrag.nach, auftrag.fassung)) >
+         0;
 }
 
 Result<bool> enqueue(Store& store, const NeuerAuftrag& auftrag) {
   return auftrag_eintragen(store.db(), auftrag);
 }
 
-Result<std::optional<std::string>> outbox_marke(Store& store, std::string_view ende) {
+Result<std::optional<std::string>> briefmarke(Store& store, std::string_view brief,
+                                              tamrek_core::Auftragsart art) {
   return store.db().first<std::string>(
-      "SELECT client_token FROM outbox WHERE substr(client_token, -length(?1)) = ?1 AND " IST_POST, ende);
+      "SELECT client_token FROM outbox WHERE brief = ?1 AND brief <> '' AND art = ?2 ORDER BY rowid DESC",
+      brief, art);
 }
 
-std::string vermerk_nach(std::string_view brief) {
-  return VERMERK_NACH + std::string(brief);
-}
+// A clock that was set back keeps none of them waiting.
+#define RUHT "ab - ?3 BETWEEN 1 AND ?4"
 
-std::string_view folgt_auf(std::string_view client_token) {
-  constexpr std::string_view vermerk = VERMERK_NACH;
-  if (client_token.starts_with(vermerk)) return client_token.substr(vermerk.size());
-  return ersatz_fuer(client_token);
-}
-
-Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uint32_t n) {
-  // Stuck jobs come last, so that they cannot keep newer mail from being sent.
+Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uint32_t n, const Reihe& reihe) {
+  // What is done with a draft waits until the provider has it, and so knows it by another id than the mark of
+  // its job. An edit that waits for a letter doesn't hold up the later ones of its message.
   return store.db().all<Auftrag>(
-      "SELECT client_token, attempts, art FROM outbox WHERE done_at IS NULL AND account = ?1 "
-      "ORDER BY attempts >= ?3, created_at, rowid LIMIT ?2",
-      account, n, haengt_ab);
+      "SELECT client_token, attempts, art FROM outbox o WHERE done_at IS NULL AND account = ?1 "
+      "AND attempts < ?5 AND NOT " RUHT
+      " AND NOT (art = 'Move' AND ziel IN (SELECT value FROM json_each(?6))) "
+      "AND NOT EXISTS (SELECT 1 FROM outbox v WHERE v.client_token IN (o.nach, o.nachricht) "
+      "AND v.done_at IS NULL) "
+      "AND NOT EXISTS (SELECT 1 FROM outbox f WHERE f.account = o.account AND f.nachricht = o.nachricht "
+      "AND f.nachricht <> '' AND f.nach = '' AND f.done_at IS NULL AND f.attempts < ?5 "
+      "AND (f.created_at, f.rowid) < (o.created_at, o.rowid)) "
+      "ORDER BY client_token = ?7, NOT " IST_POST ", created_at, rowid LIMIT ?2",
+      account, n, reihe.now, laengste_ruhe_ms, haengt_ab, base::to_json(reihe.geschlossen), reihe.zuletzt);
+}
+
+Result<std::optional<int64_t>> naechster_versuch(Store& store, std::string_view account, int64_t now) {
+  return store.db().one<std::optional<int64_t>>(
+      "SELECT MIN(ab) - ?3 FROM outbox WHERE done_at IS NULL AND account = ?1 AND attempts < ?2 AND " RUHT,
+      account, haengt_ab, now, laengste_ruhe_ms);
 }
 
 Result<std::optional<Auftragsinhalt>> outbox_inhalt(Store& store, std::string_view client_token) {
   return store.db().first<Auftragsinhalt>(
-      "SELECT nachricht, herkunft, ziel, payload FROM outbox WHERE client_token = ?1 AND "
+      "SELECT nachricht, herkunft, ziel, nach, new_id, fassung, payload FROM outbox WHERE client_token = ?1 "
+      "AND "
       "done_at IS NULL",
       client_token);
 }
@@ -97,7 +106,15 @@ Result<void> mark_done_mit_kennung(Store& store, std::string_view client_token, 
                      "WHERE client_token = ?1",
                      client_token, time, new_id));
   return store.db().run(
-      "DELETE FROM outbox WHERE rowid <= (SELECT MAX(rowid) FROM outbox) - 1000 AND done_at IS NOT NULL");
+      "DELETE FROM outbox WHERE rowid <= (SELECT MAX(rowid) FROM outbox) - 1000 AND done_at IS NOT NULL "
+      "AND art NOT IN ('Send', 'SaveDraft', 'DropDraft')");
+}
+
+Result<void> mark_abgelegt(Store& store, std::string_view client_token, const std::optional<ItemId>& entwurf,
+                           std::string_view fassung) {
+  return store.db().run(
+      "UPDATE outbox SET new_id = ?2, fassung = ?3 WHERE client_token = ?1 AND done_at IS NULL", client_token,
+      entwurf, fassung);
 }
 
 Result<void> outbox_ueberholte_abschliessen(Store& store, std::string_view client_token, int64_t time) {
@@ -122,6 +139,15 @@ Result<void> mark_wartend(Store& store, std::string_view client_token, std::stri
   return store.db().run("UPDATE outbox SET last_error = ?2 WHERE client_token = ?1", client_token, text);
 }
 
+Result<void> ruhen_lassen(Store& store, std::string_view client_token, int64_t bis) {
+  return store.db().run("UPDATE outbox SET ab = ?2 WHERE client_token = ?1", client_token, bis);
+}
+
+Result<void> ruhe_beenden(Store& store, std::string_view account) {
+  return store.db().run("UPDATE outbox SET ab = 0 WHERE account = ?1 AND done_at IS NULL AND ab <> 0",
+                        account);
+}
+
 Result<void> mark_dead(Store& store, std::string_view client_token, std::string_view text,
                        uint32_t attempts) {
   return store.db().run("UPDATE outbox SET attempts = ?3, last_error = ?2 WHERE client_token = ?1",
@@ -130,7 +156,7 @@ Result<void> mark_dead(Store& store, std::string_view client_token, std::string_
 
 Result<std::vector<OffenerAuftrag>> outbox_offen(Store& store, std::string_view account) {
   return store.db().all<OffenerAuftrag>(
-      "SELECT client_token, art, nachricht, betreff, ziel, "
+      "SELECT client_token, art, nachricht, betreff, ziel, nach, "
       "CASE WHEN " IST_POST
       " THEN substr(payload, 1, 65536) ELSE '' END, attempts, last_error, created_at "
       "FROM outbox WHERE done_at IS NULL AND account = ?1 ORDER BY created_at, rowid",
@@ -163,8 +189,7 @@ Result<uint64_t> ungesendet(Store& store, std::string_view account) {
 Result<OutboxStand> outbox_stand(Store& store, uint32_t schwelle) {
   return store.db().one<OutboxStand>(
       "SELECT COUNT(*), COALESCE(SUM(attempts >= ?1), 0) FROM outbox "
-      "WHERE done_at IS NULL AND NOT (attempts = 0 AND "
-      "(art = 'DropDraft' OR client_token GLOB '" VERMERK_NACH "*'))",
+      "WHERE done_at IS NULL AND NOT (attempts = 0 AND nach <> '')",
       schwelle);
 }
 
@@ -207,7 +232,7 @@ Result<std::optional<Betroffene>> outbox_betroffene(Store& store, std::string_vi
   return store.db().first<Betroffene>(
       "SELECT account, nachricht, herkunft FROM outbox WHERE client_token = ?1 AND NOT " IST_POST
       " UNION ALL SELECT account, nachricht, herkunft FROM outbox "
-      "WHERE art = 'DropDraft' AND substr(client_token, 26) = ?1 AND done_at IS NULL",
+      "WHERE art = 'DropDraft' AND nach = ?1 AND done_at IS NULL",
       client_token);
 }
 
@@ -221,10 +246,11 @@ Result<void> outbox_ordner_umbenennen(Store& store, std::string_view account, st
 
 Result<void> outbox_zuruecksetzen(Store& store, std::string_view client_token) {
   return store.db().transaction([&]() -> Result<void> {
-    const auto haengt = TRY(store.db().first<bool>(
-        "UPDATE outbox SET attempts = 0, last_error = NULL WHERE client_token = ?1 AND done_at IS NULL "
-        "RETURNING herkunft = ''",
-        client_token));
+    const auto haengt =
+        TRY(store.db().first<bool>("UPDATE outbox SET attempts = 0, last_error = NULL, ab = 0, new_id = NULL "
+                                   "WHERE client_token = ?1 AND done_at IS NULL "
+                                   "RETURNING herkunft = ''",
+                                   client_token));
     return haengt.value_or(false) ? umzug_zeigen(store, client_token) : Result<void>();
   });
 }

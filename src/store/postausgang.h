@@ -8,7 +8,8 @@
 // The outbox: jobs that the provider has yet to carry out, each known by its mark (`client_token`).
 namespace tamrek_store {
 
-inline constexpr uint32_t haengt_ab = 5;  // attempts after which a job or text is given up
+inline constexpr uint32_t haengt_ab = 5;                  // attempts after which a job or text is given up
+inline constexpr int64_t laengste_ruhe_ms = 15 * 60'000;  // of a job between two attempts
 
 // A job that is to be queued.
 struct NeuerAuftrag {
@@ -19,6 +20,9 @@ struct NeuerAuftrag {
   FolderId ziel{};        // where it moves the message
   std::string payload{};  // see core's auftragsinhalt()
   int64_t created_at = 0;
+  std::string brief{};    // of mail: the letter, the same each time that its window sends it
+  std::string nach{};     // the job that it waits for, and comes to nothing with
+  std::string fassung{};  // of a former draft: the version that the user saw; "" when it isn't known yet
 
   static NeuerAuftrag aus(std::string client_token, AccountId account, tamrek_core::Mutation mutation,
                           int64_t created_at);
@@ -35,8 +39,11 @@ struct Auftrag {
 struct Auftragsinhalt {
   ItemId nachricht;  // its present id: an earlier job may have moved it
   FolderId herkunft, ziel;
+  std::string nach;
+  std::optional<ItemId> new_id;  // of mail: the draft that was made of it
+  std::string fassung;           // … and its version; of a former draft the one that the user saw
   std::string payload;
-  FIELDS(nachricht, herkunft, ziel, payload)
+  FIELDS(nachricht, herkunft, ziel, nach, new_id, fassung, payload)
 };
 
 // The message that a job changes.
@@ -53,11 +60,12 @@ struct OffenerAuftrag {
   ItemId nachricht;
   std::string betreff;  // of the message that it changes
   FolderId ziel;
+  std::string nach;
   std::string anfang;  // of mail that is yet to be made: the first characters of its MIME text
   uint32_t attempts = 0;
   std::optional<std::string> last_error;
   int64_t created_at = 0;
-  FIELDS(client_token, art, nachricht, betreff, ziel, anfang, attempts, last_error, created_at)
+  FIELDS(client_token, art, nachricht, betreff, ziel, nach, anfang, attempts, last_error, created_at)
 };
 
 struct OutboxStand {
@@ -72,16 +80,20 @@ struct AuftragStand {
 };
 
 Result<bool> enqueue(Store& store, const NeuerAuftrag& auftrag);  // false: there is one with this mark
-// The mark of the job, open or done, that ends like this.
-Result<std::optional<std::string>> outbox_marke(Store& store, std::string_view ende);
-
-// Some jobs follow another one, and come to nothing when that one is taken back: a message is only marked as
-// answered once its answer is through, and a draft goes once what takes its place is there.
-std::string vermerk_nach(std::string_view brief);           // the mark of the former kind
-std::string_view folgt_auf(std::string_view client_token);  // "" when it waits for none
+// The mark of the job, open or done, that sends or saves the letter.
+Result<std::optional<std::string>> briefmarke(Store& store, std::string_view brief,
+                                              tamrek_core::Auftragsart art);
 
 // ---- carrying them out
-Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uint32_t n);
+struct Reihe {
+  int64_t now = 0;
+  std::vector<FolderId> geschlossen = {};  // into which nothing is moved now
+  std::string zuletzt = {};                // the job that goes after all others
+};
+// Those that can be carried out now: letters first, and of the edits of one message the oldest.
+Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uint32_t n, const Reihe& reihe);
+// In how many milliseconds the next one can be tried again; none when none waits for that.
+Result<std::optional<int64_t>> naechster_versuch(Store& store, std::string_view account, int64_t now);
 Result<std::optional<Auftragsinhalt>> outbox_inhalt(Store& store,
                                                     std::string_view client_token);  // while it is open
 // Takes an open job for carrying it out, for as long as the answer lives; null when it is no longer open or
@@ -89,12 +101,16 @@ Result<std::optional<Auftragsinhalt>> outbox_inhalt(Store& store,
 Result<std::shared_ptr<void>> outbox_beginnen(Store& store, std::string_view client_token);
 Result<void> mark_done_mit_kennung(Store& store, std::string_view client_token, int64_t time,
                                    const std::optional<ItemId>& new_id);
+// The draft that was made of a letter on its way; none when the next attempt has to make another one.
+Result<void> mark_abgelegt(Store& store, std::string_view client_token, const std::optional<ItemId>& entwurf,
+                           std::string_view fassung);
 // Finishes the earlier open jobs that would do the same to the message as this one.
 Result<void> outbox_ueberholte_abschliessen(Store& store, std::string_view client_token, int64_t time);
 // Answers the number of attempts; 0 when the job is gone.
 Result<uint32_t> mark_failed(Store& store, std::string_view client_token, std::string_view text);
 Result<void> mark_wartend(Store& store, std::string_view client_token,
                           std::string_view text);  // uses no attempt up
+Result<void> ruhen_lassen(Store& store, std::string_view client_token, int64_t bis);
 Result<void> mark_dead(Store& store, std::string_view client_token, std::string_view text, uint32_t attempts);
 
 // ---- what the user sees of them and does with them
@@ -107,6 +123,7 @@ Result<void> outbox_verwerfen(Store& store, std::string_view client_token);
 Result<bool> outbox_verwerfen_falls_offen(Store& store,
                                           std::string_view client_token);        // and nobody carries it out
 Result<void> outbox_zuruecksetzen(Store& store, std::string_view client_token);  // it is tried again
+Result<void> ruhe_beenden(Store& store, std::string_view account);               // all are, as soon as can be
 
 // ---- the messages that they change
 // The open edits of stored messages that are not given up, the oldest first.

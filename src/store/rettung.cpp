@@ -403,7 +403,7 @@ Result<void> anlegen(const fs::path& neu) {
 // changes may be long outdated.
 constexpr int64_t neu_ms = 600'000;
 std::string alte_auftraege(int64_t jetzt) {
-  return "DELETE FROM outbox WHERE NOT " IST_POST
+  return "DELETE FROM outbox WHERE done_at IS NULL AND NOT " IST_POST
          ";"
          "UPDATE outbox SET attempts = 5, last_error = 'Die Datenbank war verloren, und diese Nachricht "
          "kommt aus "

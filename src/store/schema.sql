@@ -242,11 +242,20 @@ CREATE TABLE outbox (                        -- rowid = order of queueing
   last_error   TEXT,
   done_at      INTEGER,                      -- NULL: open
   new_id       TEXT,
+  brief        TEXT NOT NULL DEFAULT '',     -- of mail: the letter, the same each time that its window sends it
+  nach         TEXT NOT NULL DEFAULT '',     -- the job that this one waits for, and comes to nothing with
+  fassung      TEXT NOT NULL DEFAULT '',     -- of a saved draft the version made, of a former one the version seen
+  ab           INTEGER NOT NULL DEFAULT 0,   -- when it may be tried again
   payload      TEXT NOT NULL                 -- of mail to be sent or saved its MIME text, of an edit the edit as JSON
 );
 
 CREATE INDEX outbox_offen ON outbox (account, created_at) WHERE done_at IS NULL;
 CREATE INDEX outbox_nachricht ON outbox (account, nachricht);
+CREATE INDEX outbox_brief ON outbox (brief) WHERE brief <> '';
+CREATE INDEX outbox_nach ON outbox (nach) WHERE nach <> '';
+-- What is forgotten one day: letters never are, or one could be sent twice, nor which drafts they took the place of.
+CREATE INDEX outbox_erledigt ON outbox (done_at)
+  WHERE done_at IS NOT NULL AND art NOT IN ('Send', 'SaveDraft', 'DropDraft');
 
 CREATE TABLE embed_queue (
   doc_key     TEXT NOT NULL PRIMARY KEY,

@@ -50,9 +50,9 @@ std::shared_ptr<void> Absprache::geschlossen(const std::vector<std::string>& ord
   });
 }
 
-bool Absprache::ist_geschlossen(const std::string& ordner) const {
+std::vector<std::string> Absprache::geschlossene() const {
   const std::lock_guard lock(mutex_);
-  return geschlossen_.contains(ordner);
+  return {geschlossen_.begin(), geschlossen_.end()};
 }
 
 Absprache::Schreibrecht Absprache::eingriff(std::initializer_list<std::string_view> ids) {

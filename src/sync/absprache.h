@@ -52,7 +52,7 @@ public:
 
   // Nothing is moved into these folders for as long as the answer lives.
   std::shared_ptr<void> geschlossen(const std::vector<std::string>& ordner);
-  bool ist_geschlossen(const std::string& ordner) const;
+  std::vector<std::string> geschlossene() const;
 
   // For storing what the provider made of an edit; names the entry by all the ids it has or had.
   Schreibrecht eingriff(std::initializer_list<std::string_view> ids);
@@ -72,6 +72,8 @@ public:
   // time.
   int64_t ruhe_bis = 0;
   std::string ohne_antwort;
+  // What the provider has carried out and the own database couldn't note, by the marks of the jobs.
+  std::map<std::string, tamrek_core::MutationResult> unvermerkt;
   std::mutex zubehoer;  // held while calendar, contacts, tasks and notes are fetched
 
 private:

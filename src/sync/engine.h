@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -47,8 +48,10 @@ struct FlushReport {
   uint64_t retrying = 0;  // failed, and another try is worthwhile
   uint64_t given_up = 0;  // unreadable, refused, or out of attempts
   bool zurueck = false;   // one was given up just now, and its message stands where it was
-  // Why the run ended early: the provider didn't judge the job, so it and all after it are as they were.
+  // Why the run ended early: the provider didn't judge the job, so it and all after it are as they were …
   std::optional<tamrek_core::Error> ohne_antwort = {};
+  std::optional<SyncError> gestoert = {};  // … or the own database failed. What was done before counts.
+  std::optional<std::chrono::milliseconds> naechster_versuch = {};  // of a job that failed
   // Folders with something that a job made there and that isn't stored here yet.
   std::set<tamrek_core::FolderId> nachzulesen = {};
 };
@@ -69,7 +72,7 @@ struct SyncEngine {
                                      const std::function<void()>& nach_seite = {});
   // Hands the oldest open jobs of the outbox to the provider, one after the other, and stores what became of
   // the messages. Waits while another engine does so for this mailbox.
-  Result<FlushReport> flush_outbox(uint32_t limit, int64_t now);
+  FlushReport flush_outbox(uint32_t limit, int64_t now);
 };
 
 }  // namespace tamrek_sync

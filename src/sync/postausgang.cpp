@@ -2,6 +2,7 @@
 #include <exception>
 #include <map>
 #include <set>
+#include <variant>
 
 #include "base/leistung.h"
 #include "base/zeit.h"
@@ -38,217 +39,249 @@ bool ueberschreibt(const Mutation& mutation) {
   return !ist_post(art(mutation)) && !nimmt_weg(mutation);
 }
 
+// What became of a job in one attempt. Carried out, or there was nothing left to do:
+struct Getan {
+  std::optional<ItemId> new_id = {};
+  std::string fassung = {};  // of a saved draft
+  bool weg = false;          // its message is gone at the provider
+};
+struct Hinfaellig {
+};                    // it would undo what somebody has done since: the message counts as the provider has it
+struct Unbeurteilt {  // without an answer it is as it was
+  Error grund;
+};
+struct Abgelehnt {
+  std::string grund;
+  bool nochmal = false;  // for good reason: it is the server's trouble
+  bool voll = false;     // uses up no attempt: it goes once there is room
+};
+struct Aussichtslos {  // another try would change nothing; the user is told
+  std::string grund;
+};
+using Ausgang = std::variant<Getan, Hinfaellig, Unbeurteilt, Abgelehnt, Aussichtslos>;
+
+Ausgang als_ausgang(const MutationResult& ergebnis) {
+  if (ergebnis.ok) return Getan{ergebnis.new_id, ergebnis.fassung};
+  if (!ergebnis.error) return Abgelehnt{ergebnis.text, ergebnis.retry};
+  if (ergebnis.error->unbeantwortet()) return Unbeurteilt{*ergebnis.error};
+  tamrek::leistung::fehler("Postausgang: " + ergebnis.error->text());
+  return Abgelehnt{ergebnis.error->klartext(), ergebnis.retry, ergebnis.error->ausgeschoepft()};
+}
+
+// After a brief trouble of the server a letter goes out within seconds. One that is refused is told of soon.
+int64_t ruhe_ms(uint32_t versuche, bool nochmal) {
+  constexpr int64_t ruhe[] = {0, 2000, 15'000, 120'000, tamrek_store::laengste_ruhe_ms};
+  return ruhe[nochmal ? std::min<size_t>(versuche, std::size(ruhe) - 1) : 1];
+}
+
 // One run over the outbox of a mailbox.
 class Versand {
 public:
   Versand(SyncEngine& engine, int64_t now) : engine_(engine), store_(engine.store), now_(now) {}
 
-  Result<FlushReport> laufen(uint32_t limit) {
-    auto auftraege = TRY(pending(store_, engine_.account, limit));
-    // The mail that the last run ended at although the server answered others goes last, or it might hold
-    // them up for ever. After it comes only what follows on it.
-    std::ranges::stable_partition(auftraege, [&](const Auftrag& auftrag) {
-      const std::string_view marke = auftrag.client_token, zuvor = tamrek_store::folgt_auf(marke);
-      return (zuvor.empty() ? marke : zuvor) != engine_.absprache->ohne_antwort;
-    });
-    engine_.absprache->ohne_antwort.clear();
-    for (const Auftrag& auftrag : auftraege) {
-      try {
-        TRY(erledigen(auftrag));
-      } catch (const std::exception& defekt) {
-        tamrek::leistung::fehler("Postausgang: " + std::string(defekt.what()));
-        TRY(abgebrochen(auftrag));
-      }
-      if (report_.ohne_antwort) break;
-    }
-    if (abgebrochen_ && !report_.ohne_antwort) report_.ohne_antwort = Error::rate_limited(20);
-    TRY(nachlesen());
+  FlushReport laufen(uint32_t limit) {
+    for (const auto& teil : {durchgehen(limit), nachlesen()})
+      if (!teil && !report_.gestoert) report_.gestoert = teil.error();
+    if (const auto ruhe = naechster_versuch(store_, engine_.account, now_); ruhe && *ruhe)
+      report_.naechster_versuch = std::chrono::milliseconds(**ruhe);
     return std::move(report_);
   }
 
 private:
+  // What is carried out makes room for what has waited for it.
+  Result<void> durchgehen(uint32_t limit) {
+    // The mail that the last run ended at although the server answered others goes last, or it might hold
+    // them up for ever.
+    const std::string zuletzt = std::exchange(engine_.absprache->ohne_antwort, "");
+    std::set<std::string> versucht;
+    while (true) {
+      auto auftraege =
+          TRY(pending(store_, engine_.account, limit,
+                      {.now = now_, .geschlossen = engine_.absprache->geschlossene(), .zuletzt = zuletzt}));
+      std::erase_if(auftraege,
+                    [&](const Auftrag& auftrag) { return versucht.contains(auftrag.client_token); });
+      if (auftraege.empty()) break;
+      for (const Auftrag& auftrag : auftraege) {
+        if (versucht.size() == limit) return {};
+        versucht.insert(auftrag.client_token);
+        try {
+          TRY(erledigen(auftrag));
+        } catch (const std::exception& defekt) {
+          tamrek::leistung::fehler("Postausgang: " + std::string(defekt.what()));
+          abgebrochen(auftrag);
+        }
+        if (report_.ohne_antwort) return {};
+      }
+    }
+    return {};
+  }
+
   Result<void> erledigen(const Auftrag& auftrag) {
     constexpr const char* unlesbar = "Dieser Auftrag ist beschädigt.";
-    if (auftrag.attempts >= tamrek_store::haengt_ab) return gescheitert();
-    if (!auftrag.art) return aufgeben(auftrag, unlesbar);
+    if (!auftrag.art) return vermerken(auftrag, Aussichtslos{unlesbar});
     // One at a time: there may be many large attachments in them.
     auto gelesen = outbox_inhalt(store_, auftrag.client_token);
     if (!gelesen) {  // the database hasn't the memory for it either
       tamrek::leistung::fehler("Postausgang: " + gelesen.error().text());
-      return abgebrochen(auftrag);
+      abgebrochen(auftrag);
+      return {};
     }
     auto inhalt = std::move(*gelesen);
     if (!inhalt) return {};
-    auto mutation = auftrag_lesen(*auftrag.art, auftrag.client_token, inhalt->nachricht, inhalt->ziel,
+    auto gelesene = auftrag_lesen(*auftrag.art, auftrag.client_token, inhalt->nachricht, inhalt->ziel,
                                   std::move(inhalt->payload));
-    if (!mutation) {
-      tamrek::leistung::fehler("Auftrag unlesbar: " + mutation.error());
-      return aufgeben(auftrag, unlesbar);
+    if (!gelesene) {
+      tamrek::leistung::fehler("Auftrag unlesbar: " + gelesene.error());
+      return vermerken(auftrag, Aussichtslos{unlesbar});
     }
     std::vector<Mutation> aenderung;  // filled by moving: a braced list would copy the attachments
-    aenderung.push_back(std::move(*mutation));
-    if (!TRY(ist_so_weit(auftrag, aenderung.front()))) return {};
-    const ItemId* const id = betrifft(aenderung.front());
-    if (id && wartend_.contains(*id)) {
-      ++report_.retrying;
-      return {};
-    }
+    aenderung.push_back(std::move(*gelesene));
+    if (!inhalt->nach.empty() && !TRY(outbox_stand_von(store_, inhalt->nach)))
+      return zuruecknehmen(auftrag, aenderung.front());
     // The jobs before this one took their time, and the user may have taken this one back meanwhile.
     const auto unterwegs = TRY(outbox_beginnen(store_, auftrag.client_token));
     if (!unterwegs) return {};
     // After a power cut nobody would know of a letter that was sent before its job was on the disk.
     if (ist_post(*auftrag.art)) TRY(store_.sichern());
-
-    MutationResult ergebnis = ausfuehren(aenderung);
-    if (verschwunden_) ergebnis = TRY(nachgehen(aenderung, *inhalt));
-    if (aussichtslos_) {
-      holen_.insert(*id);
-      return aufgeben(auftrag, aussichtslos_);
-    }
-    if (ergebnis.error && ergebnis.error->unbeantwortet()) {
-      // Without a network all mail keeps its order: this one isn't to blame.
-      if (!id && !ergebnis.error->nie_angekommen() && liegt_an_der_frage(*engine_.backend, *ergebnis.error))
-        engine_.absprache->ohne_antwort = auftrag.client_token;
-      if (ergebnis.error->wartezeit() > laengste_pause)
-        ergebnis.error = Error::rate_limited(std::chrono::seconds(laengste_pause).count());
-      engine_.absprache->ruhe_bis = tamrek::laufzeit_ms() + 1000 * ergebnis.error->wartezeit().count();
-      report_.ohne_antwort = ergebnis.error;
-      return {};
-    }
-    if (anders_) {  // nothing took its place: it counts again
-      holen_.insert(*id);
-      TRY(outbox_verwerfen(store_, auftrag.client_token));
-      return {};
-    }
-    if (ergebnis.ok && !ergebnis.new_id && auftrag.art == Auftragsart::Move && !verschwunden_)
-      ergebnis.new_id = am_ziel(*inhalt);
-    if (ergebnis.ok) return gelungen(auftrag, aenderung.front(), ergebnis.new_id);
-    return misslungen(auftrag, aenderung.front(), ergebnis);
+    const Ausgang ausgang = TRY(versuchen(auftrag, aenderung, *inhalt));
+    return std::visit([&](const auto& was) { return vermerken(auftrag, aenderung.front(), was); }, ausgang);
   }
 
   // By an exception or an unreadable job: the memory may not suffice for a large letter. The others go on,
   // and next time they go first.
-  Result<void> abgebrochen(const Auftrag& auftrag) {
-    abgebrochen_ = true;
+  void abgebrochen(const Auftrag& auftrag) {
     ++report_.retrying;
     engine_.absprache->ohne_antwort = auftrag.client_token;
-    // There may be too little memory for this note as well.
+    // There may be too little memory for these notes as well.
     (void)mark_wartend(store_, auftrag.client_token,
                        "Das ist unerwartet abgebrochen und wird von selbst noch einmal versucht.");
+    (void)ruhen_lassen(store_, auftrag.client_token, now_ + ruhe_ms(3, true));
+  }
+
+  // What this job was to follow on was taken back: the message is as it was.
+  Result<void> zuruecknehmen(const Auftrag& auftrag, const Mutation& aenderung) {
+    const ItemId& id = *betrifft(aenderung);
+    if (std::holds_alternative<MarkAnswered>(aenderung))
+      TRY(set_antwort(store_, engine_.account, id, Antwort::keine));
+    holen_.insert(id);
+    TRY(outbox_verwerfen(store_, auftrag.client_token));
     return {};
   }
 
-  // Some jobs follow on another one, what is done with a draft that only this computer has waits until the
-  // provider has it, too, and into a folder that is being emptied nothing goes.
-  Result<bool> ist_so_weit(const Auftrag& auftrag, const Mutation& aenderung) {
-    const ItemId* const id = betrifft(aenderung);
-    if (const auto zuvor = tamrek_store::folgt_auf(auftrag.client_token); !zuvor.empty()) {
-      const auto nach = TRY(outbox_stand_von(store_, zuvor));
-      if (!nach) {  // it was taken back: the message is as it was
-        if (std::holds_alternative<MarkAnswered>(aenderung))
-          TRY(set_antwort(store_, engine_.account, *id, Antwort::keine));
-        if (!tamrek_store::nur_hier(*id)) holen_.insert(*id);
-        TRY(outbox_verwerfen(store_, auftrag.client_token));
-        return false;
-      }
-      if (!nach->erledigt) return false;
-    }
-    if (const auto* move = std::get_if<Move>(&aenderung);
-        move && engine_.absprache->ist_geschlossen(move->to)) {
-      wartend_.insert(*id);
-      return false;
-    }
-    if (!id || !tamrek_store::nur_hier(*id)) return true;
-    // Another program has sent the draft meanwhile: there is none any more that this could be about.
-    if (const auto entwurf = TRY(outbox_stand_von(store_, *id)); entwurf && entwurf->erledigt)
-      TRY(outbox_verwerfen(store_, auftrag.client_token));
-    return false;
-  }
-
-  // Another try would change nothing; the user is told.
-  Result<void> aufgeben(const Auftrag& auftrag, std::string_view grund) {
-    TRY(mark_dead(store_, auftrag.client_token, grund, tamrek_store::haengt_ab));
-    TRY(umzug_verbergen(store_, auftrag.client_token));
-    report_.zurueck = true;
-    return gescheitert();
-  }
-
-  Result<void> gescheitert() {
-    ++report_.given_up;
-    return {};
-  }
-
-  // Whether somebody has written on in the draft since the user saw it: then both versions stay.
-  tamrek_core::Result<bool> inzwischen_anders(const Mutation& aenderung) {
-    const auto* alter = std::get_if<DropDraft>(&aenderung);
-    if (!alter || alter->stand.empty()) return false;
-    const auto da = TRY(engine_.backend->fetch({alter->id}));
-    const auto* entwurf = da.empty() ? nullptr : std::get_if<Message>(&da.front());
-    return entwurf && entwurfsstand(*entwurf) != alter->stand;
-  }
+  // ---- one attempt
 
   MutationResult ausfuehren(const std::vector<Mutation>& aenderung) {
-    verschwunden_ = anders_ = false;
-    aussichtslos_ = nullptr;
-    const auto anders = inzwischen_anders(aenderung.front());
-    if (!anders) return MutationResult::from(anders.error());
-    if ((anders_ = *anders)) return {.ok = true, .new_id = {}, .text = {}};
     auto antwort = engine_.backend->apply(aenderung);
     if (!antwort) return MutationResult::from(antwort.error());
     if (antwort->empty()) return MutationResult::from(Error::protocol("Adapter lieferte kein Ergebnis"));
-    MutationResult ergebnis = std::move(antwort->front());
-    if (ergebnis.ok || ergebnis.retry) return ergebnis;
+    return std::move(antwort->front());
+  }
+
+  Result<Ausgang> versuchen(const Auftrag& auftrag, std::vector<Mutation>& aenderung,
+                            const tamrek_store::Auftragsinhalt& inhalt) {
+    auto& unvermerkt = engine_.absprache->unvermerkt;
+    if (const auto da = unvermerkt.find(auftrag.client_token); da != unvermerkt.end())
+      return als_ausgang(da->second);
+    if (auto* brief = std::get_if<Send>(&aenderung.front()))
+      if (auto anderes = TRY(entwurf_machen(*brief, inhalt))) return std::move(*anderes);
     const ItemId* const id = betrifft(aenderung.front());
-    if (!id) return ergebnis;
-    const auto noch_da = engine_.backend->fetch({*id});
-    if (!noch_da) return ergebnis;
-    if (noch_da->empty()) {
-      verschwunden_ = true;
-      return {.ok = true, .new_id = {}, .text = {}};
+    if (auto anders = inzwischen_anders(aenderung.front(), inhalt)) return std::move(*anders);
+    MutationResult ergebnis = ausfuehren(aenderung);
+    if (ergebnis.ok) {
+      if (!ergebnis.new_id && auftrag.art == Auftragsart::Move) ergebnis.new_id = am_ziel(inhalt);
+      if (ergebnis.new_id && ergebnis.fassung.empty() && auftrag.art == Auftragsart::SaveDraft)
+        ergebnis.fassung = fassung_von(*ergebnis.new_id, std::get<SaveDraft>(aenderung.front()));
+      unvermerkt.emplace(auftrag.client_token, ergebnis);
+      return als_ausgang(ergebnis);
     }
-    // The message is there, so it is the folder that isn't.
-    if (std::holds_alternative<Move>(aenderung.front()) && ergebnis.error &&
+    // Its draft is gone, and the letter isn't to be found either.
+    if (auftrag.art == Auftragsart::Send && inhalt.new_id && ergebnis.error &&
         ergebnis.error->kind() == ErrorKind::NotFound)
-      aussichtslos_ = "Den Zielordner gibt es nicht mehr.";
-    return ergebnis;
+      return Aussichtslos{
+          "Diese Nachricht ist beim Anbieter nicht mehr zu finden. Vielleicht ist sie schon versandt: Bitte "
+          "erst in den gesendeten Nachrichten nachsehen."};
+    if (!id || ergebnis.retry) return als_ausgang(ergebnis);
+    const auto noch_da = nachricht(*id);
+    if (!noch_da) return als_ausgang(ergebnis);
+    if (!*noch_da) return nachgehen(aenderung, inhalt);
+    // The message is there, so it is the folder that isn't.
+    if (auftrag.art == Auftragsart::Move && ergebnis.error && ergebnis.error->kind() == ErrorKind::NotFound)
+      return Aussichtslos{"Den Zielordner gibt es nicht mehr."};
+    return als_ausgang(ergebnis);
+  }
+
+  // A letter is made as a draft first, and it is noted which one: whatever happens then, the next attempt
+  // sends this very one, and that goes only once. Answers what became of the letter when there is nothing to
+  // send.
+  Result<std::optional<Ausgang>> entwurf_machen(Send& brief, const tamrek_store::Auftragsinhalt& inhalt) {
+    brief.entwurf = inhalt.new_id.value_or("");
+    brief.fassung = inhalt.fassung;
+    if (inhalt.new_id) return std::nullopt;
+    std::vector<Mutation> ablage;
+    ablage.push_back(SaveDraft{brief.client_token, std::move(brief.raw_mime)});
+    const MutationResult entwurf = ausfuehren(ablage);
+    brief.raw_mime = std::move(std::get<SaveDraft>(ablage.front()).raw_mime);
+    // An earlier run of the program has sent it, before its job was noted as done.
+    if (!entwurf.ok || !entwurf.new_id) return als_ausgang(entwurf);
+    brief.entwurf = *entwurf.new_id;
+    brief.fassung = entwurf.fassung;
+    TRY(mark_abgelegt(store_, brief.client_token, entwurf.new_id, entwurf.fassung));
+    return std::nullopt;
+  }
+
+  // As the provider has it now; null when it hasn't.
+  tamrek_core::Result<std::optional<Message>> nachricht(const ItemId& id) {
+    auto da = TRY(engine_.backend->fetch({id}));
+    auto* nachricht = da.empty() ? nullptr : std::get_if<Message>(&da.front());
+    return nachricht ? std::optional(std::move(*nachricht)) : std::nullopt;
+  }
+
+  // Somebody has written on in the draft since the user saw it: then both versions stay.
+  std::optional<Ausgang> inzwischen_anders(const Mutation& aenderung,
+                                           const tamrek_store::Auftragsinhalt& inhalt) {
+    const auto* alter = std::get_if<DropDraft>(&aenderung);
+    if (!alter) return std::nullopt;
+    const auto entwurf = nachricht(alter->id);
+    if (!entwurf) return als_ausgang(MutationResult::from(entwurf.error()));
+    if (!*entwurf || (*entwurf)->fassung == inhalt.fassung) return std::nullopt;
+    return Hinfaellig();
+  }
+
+  // An earlier attempt has made the draft. "" when somebody has written in it since.
+  std::string fassung_von(const ItemId& id, const SaveDraft& auftrag) {
+    const auto da = nachricht(id);
+    return da && *da && unveraendert(**da, auftrag.raw_mime) ? (*da)->fassung : "";
   }
 
   // The message of an edit is gone under its id: an earlier try has moved it and its answer got lost, or
   // another device has moved it. If it is nowhere, there is nothing left to do, and nothing the user could do
   // about the job.
-  Result<MutationResult> nachgehen(std::vector<Mutation>& aenderung,
-                                   const tamrek_store::Auftragsinhalt& auftrag) {
-    const MutationResult erledigt{.ok = true, .new_id = {}, .text = {}};
+  Result<Ausgang> nachgehen(std::vector<Mutation>& aenderung, const tamrek_store::Auftragsinhalt& auftrag) {
     const ItemId id = *betrifft(aenderung.front());
     auto ordner = engine_.backend->folders();
-    if (!ordner || umgezogen(TRY(mail_folders(store_, engine_.account)), *ordner)) {
-      verschwunden_ = false;  // the next sync tells the jobs their new folders
-      return MutationResult::from(ordner ? Error::server(503, "Das Postfach ist umgezogen.")
-                                         : ordner.error());
-    }
+    if (!ordner) return als_ausgang(MutationResult::from(ordner.error()));
+    if (umgezogen(TRY(mail_folders(store_, engine_.account)), *ordner))  // the next sync tells the jobs
+      return Unbeurteilt{Error::server(503, "Das Postfach ist umgezogen.")};
     // A former draft is gone as soon as it isn't among the drafts: elsewhere it may be the letter that was
     // sent.
     if (std::holds_alternative<DropDraft>(aenderung.front()))
       std::erase_if(*ordner, [](const Folder& jeder) { return jeder.role != FolderRole::drafts; });
     const auto neuer = verbleib(engine_, id, *ordner);
     if (!neuer && !neuer.error().backend()) return std::unexpected(neuer.error());
-    if (!neuer) {
-      verschwunden_ = false;
-      return MutationResult::from(*neuer.error().backend());
-    }
+    if (!neuer) return als_ausgang(MutationResult::from(*neuer.error().backend()));
     if (neuer->mehrdeutig)
-      aussichtslos_ =
+      return Aussichtslos{
           "Diese Nachricht wurde inzwischen woanders verschoben, und es gibt sie mehrfach. Bitte ändere die "
-          "richtige noch einmal.";
-    if (!neuer->ort) return erledigt;
-    verschwunden_ = false;
+          "richtige noch einmal."};
+    if (!neuer->ort) return Getan{.weg = true};
     const ItemId& heute = neuer->ort->id;
     if (std::holds_alternative<Move>(aenderung.front()) && neuer->ort->folder == auftrag.ziel)
-      return MutationResult{.ok = true, .new_id = heute, .text = {}};
+      return Getan{heute};
     TRY(umbenennen(store_, tamrek_store::Eintragsart::mail, engine_.account, id, heute));
     umadressieren(aenderung.front(), heute);
     holen_.insert(heute);
-    return ausfuehren(aenderung);
+    if (auto anders = inzwischen_anders(aenderung.front(), auftrag)) return std::move(*anders);
+    return als_ausgang(ausfuehren(aenderung));
   }
 
   // The id of a message whose move was carried out, though the answer broke off before it told.
@@ -257,21 +290,24 @@ private:
     return neuer && neuer->ort ? std::optional(neuer->ort->id) : std::nullopt;
   }
 
-  Result<void> gelungen(const Auftrag& auftrag, const Mutation& aenderung,
-                        const std::optional<ItemId>& new_id) {
+  // ---- and what is noted of it
+
+  Result<void> vermerken(const Auftrag& auftrag, const Mutation& aenderung, const Getan& getan) {
     const ItemId* const id = betrifft(aenderung);
+    const auto& new_id = getan.new_id;
     engine_.absprache->ausgefuehrt(aenderung);
     TRY(store_.gebuendelt([&]() -> tamrek_store::Result<void> {
       // Whoever does something with the draft meanwhile finds the mark or the id, never neither of them.
       if (std::holds_alternative<SaveDraft>(aenderung))
-        TRY(entwurf_angekommen(store_, engine_.account, auftrag.client_token, new_id));
+        TRY(entwurf_angekommen(store_, engine_.account, auftrag.client_token, new_id, getan.fassung));
       TRY(mark_done_mit_kennung(store_, auftrag.client_token, now_, new_id));
       if (ueberschreibt(aenderung)) TRY(outbox_ueberholte_abschliessen(store_, auftrag.client_token, now_));
       if (id && new_id && *new_id != *id) TRY(nachfuehren(aenderung, *new_id));
-      if (id && (verschwunden_ || (nimmt_weg(aenderung) && !new_id)))
+      if (id && (getan.weg || (nimmt_weg(aenderung) && !new_id)))
         TRY(austragen(store_, tamrek_store::Eintragsart::mail, engine_.account, *id));
       return {};
     }));
+    engine_.absprache->unvermerkt.erase(auftrag.client_token);
     ++report_.sent;
 
     if (new_id && !std::holds_alternative<Send>(aenderung))
@@ -283,6 +319,58 @@ private:
         if (folder.role == FolderRole::drafts ||
             (folder.role == FolderRole::sent && std::holds_alternative<Send>(aenderung)))
           report_.nachzulesen.insert(folder.id);
+    return {};
+  }
+
+  Result<void> vermerken(const Auftrag& auftrag, const Mutation& aenderung, const Hinfaellig&) {
+    holen_.insert(*betrifft(aenderung));
+    TRY(outbox_verwerfen(store_, auftrag.client_token));
+    return {};
+  }
+
+  Result<void> vermerken(const Auftrag& auftrag, const Mutation& aenderung, const Unbeurteilt& ausgang) {
+    Error grund = ausgang.grund;
+    // Without a network all mail keeps its order: this one isn't to blame.
+    if (!betrifft(aenderung) && !grund.nie_angekommen() && liegt_an_der_frage(*engine_.backend, grund))
+      engine_.absprache->ohne_antwort = auftrag.client_token;
+    if (grund.wartezeit() > laengste_pause)
+      grund = Error::rate_limited(std::chrono::seconds(laengste_pause).count());
+    engine_.absprache->ruhe_bis = tamrek::laufzeit_ms() + 1000 * grund.wartezeit().count();
+    report_.ohne_antwort = std::move(grund);
+    return {};
+  }
+
+  Result<void> vermerken(const Auftrag& auftrag, const Mutation& aenderung, const Abgelehnt& ausgang) {
+    if (ausgang.voll) {
+      TRY(mark_wartend(store_, auftrag.client_token, ausgang.grund));
+      ++report_.retrying;
+      return {};
+    }
+    const uint32_t versuche = TRY(mark_failed(store_, auftrag.client_token, ausgang.grund));
+    TRY(ruhen_lassen(store_, auftrag.client_token, now_ + ruhe_ms(versuche, ausgang.nochmal)));
+    // A provider may leave no draft of a letter that it has refused.
+    if (std::holds_alternative<Send>(aenderung) && !ausgang.nochmal)
+      TRY(mark_abgelegt(store_, auftrag.client_token, std::nullopt, ""));
+    ++(ausgang.nochmal && versuche < tamrek_store::haengt_ab ? report_.retrying : report_.given_up);
+    if (versuche < tamrek_store::haengt_ab) return {};
+    if (nimmt_weg(aenderung)) holen_.insert(*betrifft(aenderung));
+    return zurueckstellen(auftrag);
+  }
+
+  Result<void> vermerken(const Auftrag& auftrag, const Mutation& aenderung, const Aussichtslos& ausgang) {
+    if (const ItemId* id = betrifft(aenderung)) holen_.insert(*id);
+    return vermerken(auftrag, ausgang);
+  }
+  Result<void> vermerken(const Auftrag& auftrag, const Aussichtslos& ausgang) {
+    TRY(mark_dead(store_, auftrag.client_token, ausgang.grund, tamrek_store::haengt_ab));
+    ++report_.given_up;
+    return zurueckstellen(auftrag);
+  }
+
+  // The provider never carried out what the local copy shows: the message is where it was.
+  Result<void> zurueckstellen(const Auftrag& auftrag) {
+    TRY(umzug_verbergen(store_, auftrag.client_token));
+    report_.zurueck = true;
     return {};
   }
 
@@ -298,31 +386,6 @@ private:
     for (const Folder& folder : TRY(mail_folders(store_, konto)))
       if (folder.id == move->to && durchsuchbar(folder))
         return enqueue_embedding(store_, doc_key(konto, new_id), konto, "", now_);
-    return {};
-  }
-
-  Result<void> misslungen(const Auftrag& auftrag, const Mutation& aenderung, const MutationResult& ergebnis) {
-    const ItemId* const id = betrifft(aenderung);
-    if (ergebnis.error) tamrek::leistung::fehler("Postausgang: " + ergebnis.error->text());
-    const std::string text = ergebnis.error ? ergebnis.error->klartext() : ergebnis.text;
-    if (ergebnis.error &&
-        ergebnis.error->ausgeschoepft()) {  // uses up no attempt: it goes once there is room
-      TRY(mark_wartend(store_, auftrag.client_token, text));
-      ++report_.retrying;
-      if (id) wartend_.insert(*id);
-      return {};
-    }
-    const uint32_t versuche = TRY(mark_failed(store_, auftrag.client_token, text));
-    const bool nochmal = ergebnis.retry && versuche < tamrek_store::haengt_ab;
-    ++(nochmal ? report_.retrying : report_.given_up);
-    if (versuche < tamrek_store::haengt_ab) {
-      if (id) wartend_.insert(*id);
-      return {};
-    }
-    // The provider never carried out what the local copy shows: the message is where it was.
-    TRY(umzug_verbergen(store_, auftrag.client_token));
-    report_.zurueck = true;
-    if (nimmt_weg(aenderung)) holen_.insert(*id);
     return {};
   }
 
@@ -369,19 +432,12 @@ private:
   Store& store_;
   int64_t now_;
   FlushReport report_;
-  bool abgebrochen_ = false;            // a job was, which the next run tries again
-  bool anders_ = false;                 // the draft of the job just tried says something else by now
-  bool verschwunden_ = false;           // the message of the job just carried out is gone at the provider
-  const char* aussichtslos_ = nullptr;  // why trying that job again would change nothing
-  // Messages with a job that the next run tries again. What follows for them must wait, too: after a move the
-  // earlier job would no longer find its message, and an older edit would replace a newer one.
-  std::set<ItemId> wartend_;
   std::set<ItemId> holen_;
 };
 
 }  // namespace
 
-Result<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
+FlushReport SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
   const std::lock_guard allein(absprache->versand);
   if (const int64_t ruhe = absprache->ruhe_bis - tamrek::laufzeit_ms(); ruhe > 0)
     return FlushReport{.ohne_antwort = Error::rate_limited(static_cast<uint64_t>(ruhe + 999) / 1000)};

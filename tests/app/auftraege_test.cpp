@@ -15,6 +15,8 @@
 #include "core/auftrag.h"
 #include "kern_hilfen.h"
 #include "store/adressen.h"
+#include "store/entwuerfe.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/nachrichten_lesen.h"
@@ -117,18 +119,63 @@ TYPED_TEST(Auftraege, ADraftGoesOnAnsweringWhatItAnswered) {
   for (const char* text :
        {"Montag passt", "Montag passt."}) {  // first from here, then as the provider has it
     const std::string entwurf = in(FolderRole::drafts);
-    antwort.ersetzt = {anna, entwurf, OK(heutiger_stand(leser.store(), anna, entwurf))};
+    antwort.ersetzt = {anna, entwurf, OK(heutige_fassung(leser.store(), anna, entwurf))};
     antwort.html = text;
     OK(entwurf_speichern(leser, anna, antwort, this->jetzt));
     OK(sync_now(this->api, this->jetzt));
   }
   const std::string entwurf = in(FolderRole::drafts);
-  antwort.ersetzt = {anna, entwurf, OK(heutiger_stand(leser.store(), anna, entwurf))};
+  antwort.ersetzt = {anna, entwurf, OK(heutige_fassung(leser.store(), anna, entwurf))};
   OK(senden_voll(leser, anna, antwort, this->jetzt));
   OK(sync_now(this->api, this->jetzt));
   ASSERT_EQ(this->site.sent().size(), 1u);
   EXPECT_THAT(this->site.sent().at(0).mime, testing::AllOf(testing::HasSubstr("In-Reply-To: " + bezug),
                                                            testing::HasSubstr("References: " + bezug)));
+}
+
+// The window has opened the draft, or has saved it itself and never heard how the provider calls that
+// version. Whatever is done to it elsewhere, the letter goes out once and as it was written here, and nothing
+// is lost.
+TYPED_TEST(Auftraege, ADraftBelongsToWhoeverHasWrittenInItLast) {
+  enum class Telefon { nichts, schreibt, sendet, loescht };
+  OK(sync_now(this->api, this->jetzt));
+  Leser leser = OK(Leser::oeffnen(this->daten.pfad));
+  size_t gesendet = 0;
+  for (const bool selbst_gespeichert : {false, true})
+    for (const Telefon telefon : {Telefon::nichts, Telefon::schreibt, Telefon::sendet, Telefon::loescht}) {
+      SCOPED_TRACE(std::to_string(selbst_gespeichert) + " " + std::to_string(static_cast<int>(telefon)));
+      NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Kran", .html = "<p>Lieber</p>"};
+      const std::string marke = OK(entwurf_speichern(leser, anna, brief, this->jetzt));
+      OK(sync_now(this->api, this->jetzt));
+      const std::string id = OK(heutige_kennung(leser.store(), anna, marke)),
+                        fassung = OK(heutige_fassung(leser.store(), anna, id));
+      const server::Id dort = this->box.items("drafts").at(0).id;
+      if (telefon == Telefon::schreibt)
+        this->box.change(id, [](server::Item& entwurf) { entwurf.subject = "Vom Telefon"; });
+      if (telefon == Telefon::loescht) this->box.remove(dort);
+      if (telefon == Telefon::sendet) {
+        ++gesendet;
+        const auto antwort =
+            OK(this->anbieter.backend()->apply({tamrek_core::Send{"telefon", "", id, fassung}}));
+        ASSERT_TRUE(antwort.at(0).ok) << antwort.at(0).text;
+      }
+      if (telefon != Telefon::nichts) OK(sync_now(this->api, this->jetzt));
+
+      brief.html = "<p>Lieber Bernd</p>";
+      brief.ersetzt = selbst_gespeichert ? Vorgaenger{anna, marke, ""} : Vorgaenger{anna, id, fassung};
+      OK(senden_voll(leser, anna, brief, this->jetzt));
+      OK(sync_now(this->api, this->jetzt));
+      OK(sync_now(this->api, this->jetzt));
+      EXPECT_EQ(this->site.sent().size(), ++gesendet);
+      EXPECT_THAT(this->site.sent().back().mime, testing::HasSubstr("Lieber Bernd"));
+      const auto entwuerfe = OK(mailliste(leser.store(), anna, this->ordner(FolderRole::drafts)));
+      ASSERT_EQ(entwuerfe.size(), telefon == Telefon::schreibt);
+      EXPECT_EQ(this->box.count("drafts"), entwuerfe.size());
+      if (telefon != Telefon::schreibt) continue;
+      EXPECT_EQ(entwuerfe.at(0).subject, "Vom Telefon");
+      this->box.remove(dort);
+      OK(sync_now(this->api, this->jetzt));
+    }
 }
 
 // The user's phone has filed a message that a window still shows, and a sync has brought that.

@@ -9,6 +9,7 @@
 #include "app/leser/senden.h"
 #include "app/leser/suche.h"
 #include "kern_hilfen.h"
+#include "store/entwuerfe.h"
 #include "store/konten.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
@@ -164,7 +165,8 @@ TYPED_TEST(Umzug, ADraftThatWasReplacedGoesAlsoWhenTheMailboxHasMoved) {
   ASSERT_EQ(this->box.count("drafts"), 1u);
   this->offline();
   for (const char* text : {"<p>zwei</p>", "<p>drei</p>"}) {
-    brief.ersetzt = Vorgaenger{.konto = anna, .id = this->id("Rede")};
+    const std::string id = this->id("Rede");
+    brief.ersetzt = Vorgaenger{anna, id, OK(heutige_fassung(this->leser->store(), anna, id))};
     brief.html = text;
     OK(entwurf_speichern(*this->leser, anna, brief, this->jetzt));
   }

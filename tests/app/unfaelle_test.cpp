@@ -20,6 +20,7 @@
 #include "kern_hilfen.h"
 #include "store/ablage.h"
 #include "store/aufgaben.h"
+#include "store/entwuerfe.h"
 #include "store/kontakte.h"
 #include "store/konten.h"
 #include "store/notizen.h"
@@ -71,10 +72,12 @@ struct Lage {
   }
   void abgleichen() {
     OK(postfach->sync_zubehoer(jetzt));
-    OK(postfach->postausgang_leeren(jetzt));
+    OK(leeren());
     if (!um_mail) return;
     for (const Folder& jeder : ordner_) OK(mail_holen(jeder.id));
   }
+  // Nobody waits here until what failed is tried again.
+  auto leeren() { return postfach->postausgang_leeren(uhr_ += 3'600'000); }
   auto mail_holen(const FolderId& aus) {
     tamrek_sync::SyncEngine engine{backend, OK(tamrek_store::Store::open(daten.pfad / "tamrek.db")), anna};
     return engine.sync_collection(aus, {}, jetzt, false);
@@ -159,6 +162,7 @@ struct Lage {
   }
 
 private:
+  int64_t uhr_ = jetzt;
   std::vector<Folder> ordner_;
 };
 
@@ -230,9 +234,8 @@ std::vector<Handgriff<L>> handgriffe() {
       einreihen(leser);
       l.um_mail = l.eingereiht = true;
     }
-    for (const FolderId& jeder : OK(l.postfach->postausgang_leeren(jetzt)).nachzulesen)
-      (void)l.mail_holen(jeder);
-    return OK(pending(l.store(), anna, 9)).empty();
+    for (const FolderId& jeder : OK(l.leeren()).nachzulesen) (void)l.mail_holen(jeder);
+    return OK(outbox_offen(l.store(), anna)).empty();
   };
   const auto mit_mail = [=](auto&& einreihen) {
     return [=](L& l) {
@@ -251,7 +254,7 @@ std::vector<Handgriff<L>> handgriffe() {
     return NeueSendung{.an = {"bernd@kunde.example"},
                        .betreff = "Ende",
                        .html = "<p>Lieber Bernd</p>",
-                       .ersetzt = Vorgaenger{anna, id, OK(heutiger_stand(l.store(), anna, id))}};
+                       .ersetzt = Vorgaenger{anna, id, OK(heutige_fassung(l.store(), anna, id))}};
   };
   const NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Hallo", .html = "<p>Text</p>"};
 
@@ -484,10 +487,10 @@ std::vector<Handgriff<L>> handgriffe() {
        [=](L& l) {
          return auftrag(l, [&](Leser& leser) {
            const std::string id = OK(entwurf_speichern(leser, anna, brief, jetzt));
-           (void)OK(l.postfach->postausgang_leeren(jetzt));
+           (void)OK(l.leeren());
            NeueSendung neu = brief;
            neu.html = "<p>Text und mehr</p>";
-           neu.ersetzt = Vorgaenger{anna, id, OK(heutiger_stand(l.store(), anna, id))};
+           neu.ersetzt = Vorgaenger{anna, id, OK(heutige_fassung(l.store(), anna, id))};
            OK(entwurf_speichern(leser, anna, neu, jetzt));
          });
        }},

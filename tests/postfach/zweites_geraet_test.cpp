@@ -58,7 +58,7 @@ TYPED_TEST(ZweitesGeraet, ADraftThatItHasSentStaysAmongTheSentOnes) {
   const ItemId id = OK(this->backend->apply({entwurf})).at(0).new_id.value();
   this->box.change(id, [](server::Item& mail) { mail.as<server::Mail>()->draft = false; });
   this->box.move(id, "sentitems");
-  OK(this->backend->apply({DropDraft{id, ""}}));
+  OK(this->backend->apply({DropDraft{id}}));
   EXPECT_EQ(this->box.count("sentitems"), 1u);
 }
 

@@ -3,6 +3,7 @@
 #include "store/assistent.h"
 #include "store/aufgaben.h"
 #include "store/einbettung.h"
+#include "store/entwuerfe.h"
 #include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
@@ -82,28 +83,28 @@ TEST_F(Eintraege, InventoryFindsWhatTheServerNoLongerNames) {
   EXPECT_FALSE(ok(baseline_offen(store, "konto", "eingang")));
 }
 
-TEST_F(Eintraege, OutboxOffersNewJobsBeforeStuckOnes) {
+TEST_F(Eintraege, TheOutboxOffersOpenJobsInTheirOrder) {
   EXPECT_TRUE(ok(enqueue(store, brief("a"))));
   EXPECT_FALSE(ok(enqueue(store, brief("a", 2))));
   for (const char* marke : {"z", "b"}) ok(enqueue(store, brief(marke, 5)));
   for (uint32_t i = 1; i <= 4; ++i) EXPECT_EQ(ok(mark_failed(store, "a", "Netz")), i);
   const auto reihe = [&] {
     std::string marken;
-    for (const Auftrag& auftrag : ok(pending(store, "konto", 9))) marken += auftrag.client_token;
+    for (const Auftrag& auftrag : ok(pending(store, "konto", 9, {}))) marken += auftrag.client_token;
     return marken;
   };
   EXPECT_EQ(reihe(), "azb");
   EXPECT_EQ(ok(mark_failed(store, "a", "Netz")), 5u);
-  EXPECT_EQ(reihe(), "zba");
+  EXPECT_EQ(reihe(), "zb") << "a is given up";
   EXPECT_EQ(ok(outbox_stand(store, 5)).haengend, 1u);
   EXPECT_EQ(ok(outbox_offen(store, "konto"))[0].last_error, "Netz");
   ok(outbox_zuruecksetzen(store, "a"));
   EXPECT_EQ(reihe(), "azb");
   ok(mark_dead(store, "z", "nie", 7));
-  EXPECT_EQ(reihe(), "abz");
+  EXPECT_EQ(reihe(), "ab");
 
   ok(mark_done_mit_kennung(store, "a", 9, "neue-id"));
-  EXPECT_EQ(reihe(), "bz");
+  EXPECT_EQ(reihe(), "b");
   EXPECT_EQ(ok(outbox_stand_von(store, "a"))->new_id, "neue-id");
   EXPECT_TRUE(ok(outbox_stand_von(store, "a"))->erledigt);
   EXPECT_FALSE(ok(outbox_verwerfen_falls_offen(store, "a")));
@@ -118,6 +119,58 @@ TEST_F(Eintraege, OutboxOffersNewJobsBeforeStuckOnes) {
   EXPECT_EQ(ok(mark_failed(store, "b", "weg")), 0u);
   ok(outbox_verwerfen(store, "z"));
   EXPECT_EQ(ok(outbox_stand(store, 0)).offen, 0u);
+}
+
+// A letter never waits for filing, nor one message for another.
+TEST_F(Eintraege, TheOutboxOffersOnlyWhatCanBeCarriedOutNow) {
+  using namespace tamrek_core;
+  const auto auftrag = [&](std::string marke, const Mutation& was, std::string nach = "") {
+    auto neuer = NeuerAuftrag::aus(std::move(marke), "konto", was, 1);
+    neuer.nach = std::move(nach);
+    ok(enqueue(store, neuer));
+  };
+  auftrag("a", Move{"1", "korb"});
+  auftrag("b", Flag{"1", true});
+  auftrag("c", Move{"2", "ablage"});
+  auftrag("d", MarkRead{"2", true});
+  auftrag("e", MarkAnswered{"3", Antwort::geantwortet}, "qd-1");
+  auftrag("f", Flag{"3", true});
+  auftrag("g", Flag{"qd-entwurf-1", true});
+  auftrag("qd-1", Send{"qd-1", "Brief"});
+  auftrag("qd-entwurf-1", SaveDraft{"qd-entwurf-1", "Entwurf"});
+  const auto reihe = [&](const Reihe& wie) {
+    std::string marken;
+    for (const Auftrag& jeder : ok(pending(store, "konto", 9, wie))) marken += jeder.client_token + " ";
+    return marken;
+  };
+  EXPECT_EQ(reihe({}), "qd-1 qd-entwurf-1 a c f ");
+  EXPECT_EQ(reihe({.geschlossen = {"korb"}, .zuletzt = "qd-1"}), "qd-entwurf-1 c f qd-1 ");
+  ok(mark_done_mit_kennung(store, "qd-1", 2, std::nullopt));
+  ok(mark_done_mit_kennung(store, "qd-entwurf-1", 2, "neu"));
+  ok(mark_dead(store, "c", "nein", haengt_ab));
+  ok(mark_done_mit_kennung(store, "f", 2, std::nullopt));
+  EXPECT_EQ(reihe({}), "a d e g ");
+
+  constexpr int64_t dann = 1'750'000'000'000;
+  ok(ruhen_lassen(store, "a", dann));
+  EXPECT_EQ(reihe({.now = dann - 4000}), "d e g ");
+  EXPECT_EQ(ok(naechster_versuch(store, "konto", dann - 4000)), 4000);
+  EXPECT_EQ(reihe({.now = dann}), "a d e g ");
+  EXPECT_EQ(reihe({.now = dann - laengste_ruhe_ms - 1}), "a d e g ") << "the clock was set back";
+}
+
+TEST_F(Eintraege, WhatWasSentStaysKnownHoweverMuchFollows) {
+  ok(enqueue(store, {.client_token = "qd-1", .account = "konto", .created_at = 1, .brief = "fenster"}));
+  ok(entwurf_ersetzen(store, "konto", "entwurf", "v1", "qd-1", 1));
+  for (const char* marke : {"qd-1", "ersetzt-qd-1"}) ok(mark_done_mit_kennung(store, marke, 1, std::nullopt));
+  for (int i = 0; i < 1100; ++i) {
+    const std::string marke = "lese-" + std::to_string(i);
+    ok(enqueue(store, NeuerAuftrag::aus(marke, "konto", tamrek_core::MarkRead{"1", true}, 1)));
+    ok(mark_done_mit_kennung(store, marke, 2, std::nullopt));
+  }
+  EXPECT_EQ(ok(briefmarke(store, "fenster", tamrek_core::Auftragsart::Send)), "qd-1");
+  EXPECT_EQ(ok(ersetzt_durch(store, "konto", "entwurf")), "qd-1");
+  EXPECT_FALSE(ok(outbox_stand_von(store, "lese-0")));
 }
 
 TEST_F(Eintraege, EmbeddingQueueGivesUpAndStartsOver) {

@@ -312,8 +312,10 @@ TEST(Oeffnen, MailThatWasJustAcceptedOutlivesTheWholeFile) {
     Store store = ok(Store::open(ordner.datei()));
     ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
     for (const char* marke : {"qd-1-versandt", "qd-2-offen"}) {
-      const auto gesichert = ok(vorab_sichern(ordner.datei(), brief(marke)));
-      ok(enqueue(store, brief(marke)));
+      NeuerAuftrag neuer = brief(marke);
+      if (neuer.client_token == "qd-1-versandt") neuer.brief = "fenster";
+      const auto gesichert = ok(vorab_sichern(ordner.datei(), neuer));
+      ok(enqueue(store, neuer));
     }
     ok(mark_done_mit_kennung(store, "qd-1-versandt", 2, std::nullopt));
     ok(sicherheitskopie_erneuern(ordner.datei(), "outbox"));
@@ -329,7 +331,8 @@ TEST(Oeffnen, MailThatWasJustAcceptedOutlivesTheWholeFile) {
         << "what is older may have been sent and moved";
   }
   EXPECT_EQ(offene, (std::vector<std::string>{"qd-2-offen", "qd-3-neu"}));
-  EXPECT_TRUE(ok(outbox_marke(store, "-versandt"))) << "its window may send it again";
+  EXPECT_TRUE(ok(briefmarke(store, "fenster", tamrek_core::Auftragsart::Send)))
+      << "its window may send it again";
 }
 
 TEST(Oeffnen, WithoutRightToWriteItFailsAtOnce) {

@@ -56,7 +56,8 @@ std::optional<std::string> durchgang(SyncEngine& engine) {
   if (auto r = set_mail_folders(engine.store, anna, *folders); !r) return r.error().text();
   for (const Folder& folder : *folders)
     if (auto r = engine.sync_collection(folder.id, std::nullopt, 1, true); !r) return r.error().text();
-  if (auto r = engine.flush_outbox(50, 1); !r) return r.error().text();
+  static int64_t jetzt = 0;  // nobody waits here for another attempt
+  if (auto r = engine.flush_outbox(50, jetzt += 3'600'000); r.gestoert) return r.gestoert->text();
   return std::nullopt;
 }
 

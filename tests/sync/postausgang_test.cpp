@@ -32,16 +32,19 @@ struct Anbieter : Backend {
   tamrek_core::Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
     std::vector<Item> da;
     if (vorhanden)
-      da.push_back(Message{.id = ids.at(0), .folder = ids.at(0) == "neu" ? "ablage" : "eingang"});
+      da.push_back(
+          Message{.id = ids.at(0), .folder = ids.at(0) == "neu" ? "ablage" : "eingang", .fassung = "v1"});
     return da;
   }
   tamrek_core::Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override {
     getan.push_back(mutation_json(mutations.at(0)));
     if (vorher) vorher();
     if (antworten.empty()) {
-      const bool zieht_um = std::holds_alternative<Move>(mutations.at(0));
-      return std::vector{MutationResult{
-          .ok = true, .new_id = zieht_um ? std::optional<ItemId>("neu") : std::nullopt, .text = {}}};
+      std::optional<ItemId> id;
+      if (std::holds_alternative<Move>(mutations.at(0))) id = "neu";
+      if (const auto* entwurf = std::get_if<SaveDraft>(&mutations.at(0)))
+        id = "entwurf " + entwurf->client_token;
+      return std::vector{MutationResult{.ok = true, .new_id = id, .fassung = "v1", .text = {}}};
     }
     auto antwort = std::move(antworten.front());
     antworten.erase(antworten.begin());
@@ -74,10 +77,11 @@ struct Postausgang : testing::Test {
                                                                             .created_at = 1}));
   }
   std::array<uint64_t, 3> leeren() {
-    const auto report = engine.flush_outbox(50, 9);
-    EXPECT_TRUE(report);
-    return {report->sent, report->retrying, report->given_up};
+    const auto report = engine.flush_outbox(50, jetzt += 3'600'000);
+    EXPECT_FALSE(report.gestoert);
+    return {report.sent, report.retrying, report.given_up};
   }
+  int64_t jetzt = 9;
   Anbieter* anbieter = new Anbieter;
   SyncEngine engine{std::unique_ptr<Backend>(anbieter), *tamrek_store::Store::open_in_memory(), anna};
 };
@@ -91,7 +95,7 @@ TEST_F(Postausgang, EditsOfOneMessageStayInOrder) {
   auftrag("b", weg);
   auftrag("c", andere);
   anbieter->antworten = {std::unexpected(Error::server(500, "spaeter"))};
-  EXPECT_EQ(leeren(), (Zahlen{1, 2, 0}));
+  EXPECT_EQ(leeren(), (Zahlen{1, 1, 0}));
   EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
   EXPECT_THAT(anbieter->getan, ElementsAre(lesen, andere, lesen, weg));
   EXPECT_EQ(outbox_stand_von(engine.store, "b")->value().new_id, "neu");
@@ -105,9 +109,8 @@ TEST_F(Postausgang, AnExceptionCostsTheJobThatItMetAndNoOther) {
     if (versuche++ == 0) throw std::bad_alloc();
   };
   const auto report = engine.flush_outbox(50, 9);
-  ASSERT_TRUE(report);
-  EXPECT_EQ(report->sent, 1u);
-  EXPECT_TRUE(report->ohne_antwort) << "nobody would try again soon";
+  EXPECT_EQ(report.sent, 1u);
+  EXPECT_TRUE(report.naechster_versuch) << "nobody would try again soon";
   EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
   EXPECT_THAT(anbieter->getan, ElementsAre(lesen, andere, lesen));
 }
@@ -115,12 +118,13 @@ TEST_F(Postausgang, AnExceptionCostsTheJobThatItMetAndNoOther) {
 // Somebody deleted it on their telephone while it was written on here.
 TEST_F(Postausgang, AFormerDraftThatIsGoneDoesNotTakeTheNewOneWithIt) {
   const std::string marke = "qd-entwurf-1-a", speichern = mutation_json(SaveDraft{marke, "Subject: Rede"}),
-                    wegwerfen = mutation_json(DropDraft{"alt", ""});
+                    wegwerfen = mutation_json(DropDraft{"alt"});
   auftrag(marke, speichern);
-  ASSERT_TRUE(entwurf_ersetzen(engine.store, anna, {"alt", ""}, marke, 1));
+  ASSERT_TRUE(entwurf_ersetzen(engine.store, anna, "alt", "v1", marke, 1));
   anbieter->vorhanden = false;
-  anbieter->antworten = {std::vector{MutationResult{.ok = true, .new_id = "neu", .text = {}}},
-                         std::vector{MutationResult{.new_id = {}, .text = "Nicht gefunden."}}};
+  anbieter->antworten = {
+      std::vector{MutationResult{.ok = true, .new_id = "neu", .fassung = "v1", .text = {}}},
+      std::vector{MutationResult{.new_id = {}, .text = "Nicht gefunden."}}};
   EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
   EXPECT_THAT(anbieter->getan, ElementsAre(speichern, wegwerfen));
   EXPECT_EQ(*heutige_kennung(engine.store, anna, "alt"), "neu");
@@ -135,8 +139,44 @@ TEST_F(Postausgang, ADraftGetsItsIdInTheSameStepAsItsJobEnds) {
   anbieter->antworten = {std::vector{MutationResult{.ok = true, .new_id = "neu", .text = {}}}};
   ASSERT_TRUE(engine.store.db().script(
       "CREATE TRIGGER voll BEFORE UPDATE OF done_at ON outbox BEGIN SELECT RAISE(ABORT, 'voll'); END"));
-  EXPECT_FALSE(engine.flush_outbox(50, 9));
+  EXPECT_TRUE(engine.flush_outbox(50, 9).gestoert);
   EXPECT_TRUE(message_row(engine.store, anna, marke)->has_value());
+}
+
+// Somebody else writes into the database for seconds, just when the server has taken the letter.
+TEST_F(Postausgang, ALetterGoesOutOnceThoughTheDatabaseCouldNotNoteIt) {
+  const std::string brief = mutation_json(Send{"qd-1", "Subject: Rede"});
+  auftrag("a", weg);
+  auftrag("qd-0", mutation_json(Send{"qd-0", "Subject: Anfang"}));
+  auftrag("qd-1", brief);
+  ASSERT_TRUE(
+      engine.store.db().script("CREATE TRIGGER voll BEFORE UPDATE OF done_at ON outbox "
+                               "WHEN OLD.client_token = 'qd-1' BEGIN SELECT RAISE(ABORT, 'voll'); END"));
+  const auto report = engine.flush_outbox(50, 9);
+  EXPECT_TRUE(report.gestoert);
+  EXPECT_EQ(report.sent, 1u) << "what was done before counts";
+  ASSERT_TRUE(engine.store.db().script("DROP TRIGGER voll"));
+  EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
+  EXPECT_EQ(std::ranges::count(anbieter->getan, brief), 1);
+}
+
+// Whoever has written last: a telephone in the draft, or the user here.
+TEST_F(Postausgang, ADraftGoesOnlyInTheVersionThatTheUserSaw) {
+  const std::string marke = "qd-entwurf-1-a";
+  for (const char* geantwortet : {"v0", "v1"}) {
+    SCOPED_TRACE(geantwortet);
+    anbieter->getan.clear();
+    auftrag(marke + geantwortet, mutation_json(SaveDraft{marke + geantwortet, "Subject: Rede"}));
+    // Its window sends the letter before it hears that the draft was saved.
+    const std::string brief = std::string("qd-2") + geantwortet;
+    auftrag(brief, mutation_json(Send{brief, "Subject: Rede"}));
+    ASSERT_TRUE(entwurf_ersetzen(engine.store, anna, marke + geantwortet, "", brief, 1));
+    anbieter->antworten = {std::vector{MutationResult{
+        .ok = true, .new_id = std::string("neu") + geantwortet, .fassung = geantwortet, .text = {}}}};
+    leeren();
+    EXPECT_EQ(std::ranges::count(anbieter->getan, mutation_json(DropDraft{std::string("neu") + geantwortet})),
+              geantwortet == std::string("v1"));
+  }
 }
 
 TEST_F(Postausgang, TasksAndPreparedAnswersFollowTheirMessageIntoItsFolder) {
@@ -193,7 +233,7 @@ TEST_F(Postausgang, AnOlderEditNeverReplacesANewerOne) {
   auftrag("b", ungelesen);
   auftrag("c", R"({"MarkRead":{"id":"2","read":true}})");
   anbieter->antworten.assign(1, std::unexpected(Error::server(400, "nein")));
-  EXPECT_EQ(leeren(), (Zahlen{1, 1, 1}));
+  EXPECT_EQ(leeren(), (Zahlen{1, 0, 1}));
   EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
   EXPECT_EQ(anbieter->getan.back(), ungelesen);
 
@@ -221,9 +261,8 @@ TEST_F(Postausgang, JobsTakenBackMeanwhileAreNotCarriedOut) {
 TEST_F(Postausgang, StuckJobsHoldUpNobody) {
   for (int i = 0; i < 60; ++i) auftrag("x" + std::to_string(i), "{\"Unsinn\":{}}");
   EXPECT_EQ(leeren(), (Zahlen{0, 0, 50}));
-  EXPECT_EQ(leeren(), (Zahlen{0, 0, 50}));
   auftrag("neu", andere);
-  EXPECT_EQ(leeren(), (Zahlen{1, 0, 49}));
+  EXPECT_EQ(leeren(), (Zahlen{1, 0, 10}));
 }
 
 // A train, a silent server and a busy one use up nothing, and cost one request.
@@ -249,8 +288,8 @@ TEST_F(Postausgang, WithoutAnAnswerEverythingStaysAsItWas) {
 }
 
 TEST_F(Postausgang, AMailThatNeverGetsAnAnswerHoldsUpNoOther) {
-  const std::string gross = R"({"Send":{"client_token":"qd-1","raw_mime":"gross"}})";
-  auftrag("qd-1", gross);
+  const std::string gross = mutation_json(SaveDraft{"qd-1", "gross"});
+  auftrag("qd-1", mutation_json(Send{"qd-1", "gross"}));
   auftrag("b", lesen);
   anbieter->antworten = {std::unexpected(Error::timeout(5))};
   leeren();
@@ -262,10 +301,9 @@ TEST_F(Postausgang, AMailThatNeverGetsAnAnswerHoldsUpNoOther) {
 
 // "The contract", then "The contract, corrected".
 TEST_F(Postausgang, MailWrittenDuringAnOutageGoesOutInItsOrder) {
-  const auto brief = [](const std::string& text) {
-    return R"({"Send":{"client_token":")" + text + R"(","raw_mime":")" + text + "\"}}";
-  };
-  for (const char* jeder : {"a", "b", "c"}) auftrag(jeder, brief(jeder));
+  const auto ablegen = [](const char* text) { return mutation_json(SaveDraft{text, text}); };
+  const auto senden = [](const char* text) { return mutation_json(Send{text, text}); };
+  for (const char* jeder : {"a", "b", "c"}) auftrag(jeder, senden(jeder));
   anbieter->antwortet = false;
   for (const Error& stoerung :
        {Error::network("weg"), Error::timeout(5), Error::server(503, "voll"), Error::auth("abgelaufen")}) {
@@ -274,12 +312,45 @@ TEST_F(Postausgang, MailWrittenDuringAnOutageGoesOutInItsOrder) {
     anbieter->getan.clear();
     anbieter->antworten = {std::unexpected(stoerung)};
     leeren();
-    EXPECT_THAT(anbieter->getan, ElementsAre(brief("a"))) << stoerung.text();
+    EXPECT_THAT(anbieter->getan, ElementsAre(ablegen("a"))) << stoerung.text();
   }
   anbieter->getan.clear();
   anbieter->antwortet = true;
   EXPECT_EQ(leeren(), (Zahlen{3, 0, 0}));
-  EXPECT_THAT(anbieter->getan, ElementsAre(brief("a"), brief("b"), brief("c")));
+  EXPECT_THAT(anbieter->getan,
+              ElementsAre(ablegen("a"), senden("a"), ablegen("b"), senden("b"), ablegen("c"), senden("c")));
+}
+
+// An attempt goes on where the last one ended. It sends the draft that it has made, and never makes another.
+TEST_F(Postausgang, ALetterIsSentAsTheDraftThatWasMadeOfIt) {
+  const std::string ablegen = mutation_json(SaveDraft{"qd-1", "Brief"}),
+                    senden = mutation_json(Send{"qd-1", "Brief"});
+  auftrag("qd-1", senden);
+  const std::vector entwurf{MutationResult{.ok = true, .new_id = "e", .fassung = "v1", .text = {}}};
+  const auto stand = [&] { return outbox_inhalt(engine.store, "qd-1")->value(); };
+  anbieter->antworten = {entwurf, std::unexpected(Error::timeout(5))};
+  leeren();
+  EXPECT_EQ(stand().new_id, "e");
+  anbieter->antworten = {std::unexpected(Error::server(500, "Störung"))};
+  leeren();
+  EXPECT_THAT(anbieter->getan, ElementsAre(ablegen, senden, senden));
+
+  // Refused: the provider has thrown the draft away.
+  anbieter->antworten = {std::unexpected(Error::server(400, "nein"))};
+  leeren();
+  EXPECT_EQ(stand().new_id, std::nullopt);
+
+  // It is nowhere. It may have been sent and deleted, so only the user can say whether it is to go again.
+  anbieter->antworten = {entwurf, std::unexpected(Error::server(500, "Störung"))};
+  leeren();
+  anbieter->antworten = {std::unexpected(Error::not_found("weg"))};
+  anbieter->getan.clear();
+  EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
+  EXPECT_EQ(leeren(), (Zahlen{0, 0, 0}));
+  EXPECT_THAT(anbieter->getan, ElementsAre(senden));
+  ASSERT_TRUE(outbox_zuruecksetzen(engine.store, "qd-1"));
+  EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
+  EXPECT_THAT(anbieter->getan, ElementsAre(senden, ablegen, senden));
 }
 
 TEST_F(Postausgang, AMessageStandsWhereItsJobHasLeftIt) {
@@ -335,7 +406,7 @@ TEST_F(Postausgang, OutcomesOfOneJob) {
     std::string fehler;
   } faelle[] = {
       {std::unexpected(Error::server(500, "x")), {0, 1, 0}, "Der Server hat gerade eine Störung."},
-      {std::unexpected(Error::not_found("x")), {0, 0, 1}, "Der Server findet nicht, worum es geht."},
+      {std::unexpected(Error::other("Geht nicht.")), {0, 0, 1}, "Geht nicht."},
       {std::vector<MutationResult>{}, {0, 0, 1}, "Der Server hat unverständlich geantwortet."},
       {abgelehnt(false), {0, 0, 1}, "nein"},
       {abgelehnt(true), {0, 0, 1}, "nein"},  // the fifth
@@ -348,7 +419,7 @@ TEST_F(Postausgang, OutcomesOfOneJob) {
     EXPECT_EQ(leeren(), fall.erwartet);
     EXPECT_EQ(outbox_offen(engine.store, anna)->at(0).last_error, fall.fehler);
   }
-  EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
+  EXPECT_EQ(leeren(), (Zahlen{0, 0, 0}));
   EXPECT_EQ(anbieter->getan.size(), 5u);
 
   // The message is gone: moved by the first try, or deleted on another device.

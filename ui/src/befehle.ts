@@ -31,7 +31,12 @@ type Genauer = Zeilen<{
   suche: { nimmt: { bereich: T.Suchbereich }; gibt: T.Suchergebnis };
   antwort_suchen: { gibt: { treffer: T.Antworttreffer[]; hinweis: string } };
   entwurf_oeffnen: {
-    gibt: { nachricht: T.NachrichtVoll; stand: string; beantwortet: T.Nachrichtenstelle | null };
+    gibt: {
+      nachricht: T.NachrichtVoll;
+      stand: string;
+      beantwortet: T.Nachrichtenstelle | null;
+      geaendert: boolean;
+    };
   };
   beantwortet: { nimmt: { art: T.Antwortart } };
   smtp_mail_feedback: { nimmt: { action: "report-spam" | "block-sender" } };

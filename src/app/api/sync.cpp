@@ -177,9 +177,10 @@ public:
 
 private:
   Result<void> postausgang_leeren() {
-    auto bericht = TRY(engine_.flush_outbox(auftraege_je_lauf, now_));
+    auto bericht = engine_.flush_outbox(auftraege_je_lauf, now_);
     ergebnis_.versandt += bericht.sent;
     ergebnis_.nachzulesen.merge(bericht.nachzulesen);
+    if (bericht.gestoert) return std::unexpected(*bericht.gestoert);
     return {};
   }
   // Our own clock may be wrong, and what would be left out or deleted by it never came back.

@@ -42,7 +42,7 @@ std::string neue_marke(std::string_view art, int64_t now) {
 // id then. It is looked up in the same transaction, for the outbox may just be noting a new one.
 template <class M, class F>
 Result<std::string> einreihen(Store& store, const std::string& marke, const std::string& account, M aenderung,
-                              int64_t now, F&& setzen) {
+                              int64_t now, F&& setzen, std::string_view nach = "") {
   // A window may still show mail of a mailbox that was removed. Nobody would ever carry the job out.
   if (!TRY(account_da(store, account)))
     return std::unexpected(ApiError::ungueltig(account + " ist hier nicht mehr verbunden."));
@@ -50,7 +50,8 @@ Result<std::string> einreihen(Store& store, const std::string& marke, const std:
     return std::unexpected(ApiError::not_found(aenderung.id));
   TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
     aenderung.id = TRY(heutige_kennung(store, account, aenderung.id));
-    const auto auftrag = tamrek_store::NeuerAuftrag::aus(marke, account, aenderung, now);
+    auto auftrag = tamrek_store::NeuerAuftrag::aus(marke, account, aenderung, now);
+    auftrag.nach = nach;
     TRY(enqueue(store, auftrag));  // first: it notes what the message is like
     return setzen(auftrag);
   }));
@@ -60,10 +61,10 @@ Result<std::string> einreihen(Store& store, const std::string& marke, const std:
 // Gives the message the new value, here with `setzen` and at the provider with the edit.
 template <class M, class F>
 Result<void> vermerken(Store& store, const Kontowahl& konto, const std::string& marke, M aenderung,
-                       int64_t now, F&& setzen) {
+                       int64_t now, F&& setzen, std::string_view nach = "") {
   const std::string account = TRY(heutiges_konto(store, konto));
   if (account.empty()) return {};
-  TRY(einreihen(store, marke, account, std::move(aenderung), now, setzen));
+  TRY(einreihen(store, marke, account, std::move(aenderung), now, setzen, nach));
   return {};
 }
 
@@ -133,14 +134,15 @@ Result<void> markiert_setzen(Store& store, const Kontowahl& konto, std::string_v
 
 Result<void> antwort_setzen(Store& store, const Kontowahl& konto, std::string_view id,
                             tamrek_core::Antwort antwort, int64_t now, std::string_view brief) {
-  const std::string marke = brief.empty() ? neue_marke("antwort", now) : tamrek_store::vermerk_nach(brief);
-  return vermerken(store, konto, marke, tamrek_core::MarkAnswered{std::string(id), antwort}, now,
-                   [&](const auto& auftrag) -> tamrek_store::Result<void> {
-                     // A prepared answer that is still offered would be sent a second time.
-                     if (antwort != tamrek_core::Antwort::weitergeleitet)
-                       TRY(assist_vergessen(store, auftrag.account, auftrag.nachricht, entwurf_art));
-                     return set_antwort(store, auftrag.account, auftrag.nachricht, antwort);
-                   });
+  return vermerken(
+      store, konto, neue_marke("antwort", now), tamrek_core::MarkAnswered{std::string(id), antwort}, now,
+      [&](const auto& auftrag) -> tamrek_store::Result<void> {
+        // A prepared answer that is still offered would be sent a second time.
+        if (antwort != tamrek_core::Antwort::weitergeleitet)
+          TRY(assist_vergessen(store, auftrag.account, auftrag.nachricht, entwurf_art));
+        return set_antwort(store, auftrag.account, auftrag.nachricht, antwort);
+      },
+      brief);
 }
 
 Result<void> kategorien_setzen(Store& store, const Kontowahl& konto, std::string_view id,
@@ -182,7 +184,7 @@ Result<std::vector<PostausgangDto>> postausgang(Store& store) {
     const std::string papierkorb = TRY(ordner_mit_rolle(store, konto, FolderRole::trash));
     for (auto& auftrag : TRY(outbox_offen(store, konto))) {
       // Nobody needs to hear of it unless it fails.
-      if (!auftrag.attempts && !tamrek_store::folgt_auf(auftrag.client_token).empty()) continue;
+      if (!auftrag.attempts && !auftrag.nach.empty()) continue;
       Beschreibung inhalt = beschreiben(auftrag, papierkorb);
       liste.push_back({.marke = std::move(auftrag.client_token),
                        .konto = konto,

@@ -29,18 +29,9 @@ namespace tamrek_app {
 
 using tamrek_store::Store;
 
-namespace {
-
-// How the marks of a letter's jobs end. Finished jobs stay in the outbox, so it is known for good.
-std::string markenende(std::string_view kennung, bool senden) {
-  return (senden ? "-" : "-e") + base::fnv1a_hex(kennung);
-}
-
-}  // namespace
-
 Result<std::string> briefmarke(Store& store, std::string_view kennung, bool senden) {
-  if (kennung.empty()) return "";
-  return TRY(outbox_marke(store, markenende(kennung, senden))).value_or("");
+  using enum tamrek_core::Auftragsart;
+  return TRY(tamrek_store::briefmarke(store, kennung, senden ? Send : SaveDraft)).value_or("");
 }
 Result<bool> eingereiht(Store& store, std::string_view kennung, bool senden) {
   return !TRY(briefmarke(store, kennung, senden)).empty();
@@ -77,8 +68,7 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
   TRY(empfaenger_pruefen(sendung, senden));
   const auto an = personen(sendung.an), cc = personen(sendung.cc), bcc = personen(sendung.bcc);
   static std::atomic<uint64_t> zaehler = 0;
-  std::string marke = auftragsmarke(senden ? "qd" : "qd-entwurf", now, zaehler);
-  if (!sendung.kennung.empty()) marke += markenende(sendung.kennung, senden);
+  const std::string marke = auftragsmarke(senden ? "qd" : "qd-entwurf", now, zaehler);
   std::vector<std::string> verweise;
   std::string faden;  // the provider names it once it has the letter
   std::optional<tamrek_store::Nachrichtenstelle> beantwortet;
@@ -122,7 +112,8 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
       .account = account,
       .art = senden ? tamrek_core::Auftragsart::Send : tamrek_core::Auftragsart::SaveDraft,
       .payload = std::move(nachricht),
-      .created_at = now};
+      .created_at = now,
+      .brief = sendung.kennung};
   std::unique_lock<std::mutex> gesichert;
   if (store.auf_platte()) {
     if (senden) TRY(noch_ungesendet(store, sendung.kennung, sendung.ersetzt));

@@ -87,18 +87,18 @@ Result<bool> Postfach::nachricht_auffrischen(const std::string& id) {
 
 Result<bool> Postfach::entwurf_auffrischen(const std::string& id) {
   if (!zugang_.backend || tamrek_store::nur_hier(id)) return false;
-  const std::string vorher = TRY(heutiger_stand(store(), konto(), id));
+  const std::string vorher = TRY(heutige_fassung(store(), konto(), id));
   // Perhaps our own move was carried out and its answer got lost: then its job finds the message again.
   if (!TRY(nachricht_auffrischen(id)) && !TRY(zieht_um(store(), konto(), id))) {
     const auto recht = TRY(eingriff({id}));
     TRY(austragen(store(), tamrek_store::Eintragsart::mail, konto(), id));
   }
-  return TRY(heutiger_stand(store(), konto(), id)) != vorher;
+  return TRY(heutige_fassung(store(), konto(), id)) != vorher;
 }
 
 Result<tamrek_sync::FlushReport> Postfach::postausgang_leeren(int64_t jetzt) {
   if (!zugang_.backend) return tamrek_sync::FlushReport{};
-  return TRY(zugang_.flush_outbox(ladung, jetzt));
+  return zugang_.flush_outbox(ladung, jetzt);
 }
 
 }  // namespace tamrek_app

@@ -8,6 +8,7 @@
 #include "app/postfaecher.h"
 #include "base/at_end.h"
 #include "base/leistung.h"
+#include "base/shutdown.h"
 #include "base/try.h"
 #include "base/zeit.h"
 #include "shell/abgleich/pflege.h"
@@ -30,18 +31,33 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// What was written without a network goes out by itself once there is one.
-void spaeter_nochmal(AppState& state, const std::string& konto, const tamrek_core::Error& grund) {
+void spaeter_nochmal(AppState& state, const std::string& konto, std::chrono::milliseconds dauer) {
+  const int64_t um = laufzeit_ms() + dauer.count();
+  {
+    const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
+    auto& wiederholung = laeufe->spaeter[konto];
+    if (wiederholung.um && wiederholung.um <= um) return;
+    wiederholung.um = um;
+  }
+  state.pool->post([&state, konto, dauer, um] {
+    const bool weiter = base::rest(dauer);
+    auto laeufe = state.postausgang->laeufe.lock_trotzdem();
+    if (auto& wiederholung = laeufe->spaeter[konto]; wiederholung.um == um) wiederholung.um = 0;
+    laeufe.loslassen();
+    if (weiter) postausgang_im_hintergrund(state, true);
+  });
+}
+
+// What was written without a network goes out by itself once there is one. A connection that has just broken
+// is there again at once, mostly.
+void ohne_antwort_nochmal(AppState& state, const std::string& konto, const tamrek_core::Error& grund) {
   if (grund.kind() == tamrek_core::ErrorKind::Auth)
     return;  // only the user can help, and servers count tries
-  if (!state.postausgang->laeufe.lock_trotzdem()->spaeter.insert(konto).second) return;
-  base::AtEnd vorbei([&state, konto] { state.postausgang->laeufe.lock_trotzdem()->spaeter.erase(konto); });
-  state.pool->post([&state, vorbei = std::optional(std::move(vorbei)),
-                    dauer = std::max<std::chrono::milliseconds>(grund.wartezeit(), 20s)]() mutable {
-    if (!pause(state, dauer)) return;
-    vorbei.reset();
-    postausgang_im_hintergrund(state, true);
-  });
+  constexpr std::chrono::milliseconds ruhe[] = {2s, 8s, 20s};
+  const int vergeblich = state.postausgang->laeufe.lock_trotzdem()->spaeter[konto].vergeblich++;
+  const auto dauer = ruhe[std::min<int>(vergeblich, std::ssize(ruhe) - 1)];
+  spaeter_nochmal(state, konto,
+                  std::max<std::chrono::milliseconds>(grund.wartezeit(), dauer) / state.zeitraffer);
 }
 
 // What waits for a sign-in says nothing by itself, and the next sync may be minutes away. A shared mailbox is
@@ -75,21 +91,22 @@ void nachlesen(AppState& state, const std::string& konto, const std::set<std::st
 tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::string& konto) {
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
   const int64_t seit = laufzeit_ms();
-  const auto ergebnis = postfach.postausgang_leeren(now_ms());
-  if (!ergebnis) {  // of the own database: the disk is full, and nobody tells when there is room again
-    spaeter_nochmal(state, konto, tamrek_core::Error::rate_limited(20));
-    return std::unexpected(ergebnis.error());
-  }
-  const auto& bericht = *ergebnis;
+  const auto bericht = TRY(postfach.postausgang_leeren(now_ms()));
   if (bericht.ohne_antwort) {
-    spaeter_nochmal(state, konto, *bericht.ohne_antwort);
+    ohne_antwort_nochmal(state, konto, *bericht.ohne_antwort);
     anmeldung_melden(state, postfach, *bericht.ohne_antwort, seit);
     sicherheitskopie_erneuern(state, "outbox");  // what waits exists only here
+  } else {
+    state.postausgang->laeufe.lock_trotzdem()->spaeter[konto].vergeblich = 0;
   }
-  if (bericht.zurueck) ++*state.sync_stand;
+  if (bericht.naechster_versuch) spaeter_nochmal(state, konto, *bericht.naechster_versuch);
+  if (bericht.zurueck || (bericht.gestoert && bericht.sent)) ++*state.sync_stand;
   nachlesen(state, konto, bericht.nachzulesen);
   postausgang_melden(state);
-  return bericht.sent;
+  if (!bericht.gestoert) return bericht.sent;
+  spaeter_nochmal(state, konto,
+                  20s / state.zeitraffer);  // the disk is full, and nobody tells when there is room
+  return std::unexpected(tamrek_app::ApiError(*bericht.gestoert));
 }
 
 namespace {

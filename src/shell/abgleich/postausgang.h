@@ -26,7 +26,11 @@ struct Postausgang {
   struct Laeufe {
     Lauf alle;  // hands on to the mailboxes what was asked for
     std::map<std::string, Lauf> je_konto;
-    std::set<std::string> spaeter;  // accounts that wait to try again, because there was no answer
+    struct Wiederholung {
+      int64_t um = 0;      // by laufzeit_ms(); 0 when none is to come
+      int vergeblich = 0;  // runs one after the other that got no answer
+    };
+    std::map<std::string, Wiederholung> spaeter;  // of each account
   };
   base::Sperre<Laeufe> laeufe;
 };

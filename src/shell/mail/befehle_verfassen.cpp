@@ -19,6 +19,7 @@
 #include "shell/dateien/briefbilder.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
+#include "store/entwuerfe.h"
 #include "store/kennungen.h"
 #include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
@@ -91,7 +92,8 @@ struct Entwurfsfassung {
   tamrek_app::MessageDetailDto nachricht;
   std::string stand;  // comes back with the letter that goes on with it
   std::optional<tamrek_store::Nachrichtenstelle> beantwortet;  // the message that it answers
-  FIELDS(nachricht, stand, beantwortet)
+  bool geaendert = false;  // by somebody else, since the window that asks has seen it
+  FIELDS(nachricht, stand, beantwortet, geaendert)
 };
 
 // As far as anybody knows: a mailbox that was just connected has listed no folders yet.
@@ -108,8 +110,16 @@ constexpr std::chrono::milliseconds fuer_neuesten_entwurf(1500);
 constexpr std::string_view entwurf_weg =
     "Dieser Entwurf liegt nicht mehr bei den Entwürfen: Er wurde woanders gesendet, verschoben oder "
     "gelöscht.";
-tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::string id, std::string konto,
-                                                    std::optional<bool> ohne_text) {
+struct Entwurfsfrage {
+  std::string id, konto;
+  std::optional<bool> ohneText;
+  std::optional<std::string> gesehen;  // the `stand` that its window has
+  FIELDS(id, konto, ohneText, gesehen)
+};
+tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, Entwurfsfrage frage) {
+  const std::string& konto = frage.konto;
+  const tamrek_app::Vorgaenger gezeigt{konto, frage.id, frage.gesehen.value_or("")};
+  std::string id = frage.id;
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   id = TRY(heutige_kennung(leser.store(), konto, id));
   TRY(tamrek_app::noch_gueltig(leser.store(), {konto, id, ""}));
@@ -121,16 +131,18 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::string
   auto nachricht = TRY(message(leser, konto, id));
   if (!nachricht || !liegt_bei_entwuerfen(leser, konto, nachricht->folder))
     return std::unexpected(tamrek_app::ApiError::ungueltig(std::string(entwurf_weg)));
-  std::string stand = TRY(tamrek_app::heutiger_stand(leser.store(), konto, nachricht->id));
+  std::string stand = TRY(heutige_fassung(leser.store(), konto, nachricht->id));
+  const std::string damals = TRY(gesehene_fassung(leser.store(), gezeigt));
+  const bool geaendert = !damals.empty() && !stand.empty() && damals != stand;
   auto beantwortet = TRY(tamrek_store::beantwortete(leser.store(), konto, nachricht->id));
-  if (ohne_text.value_or(false)) {
+  if (frage.ohneText.value_or(false)) {
     nachricht->html.reset();
     nachricht->body.clear();
   } else if (nachricht->html) {
     const auto bilder = tamrek_core::bilder_herausnehmen(*nachricht->html);
     nachricht->html = briefbilder::ablegen(anlagen::ordner(state.datenverzeichnis), *nachricht->html, bilder);
   }
-  return Entwurfsfassung{std::move(*nachricht), std::move(stand), std::move(beantwortet)};
+  return Entwurfsfassung{std::move(*nachricht), std::move(stand), std::move(beantwortet), geaendert};
 }
 
 // What a window goes on with that has saved its letter.
@@ -213,7 +225,11 @@ Result<void> postausgang_verwerfen(AppState& state, std::string marke) {
 tamrek_app::Result<uint64_t> postausgang_anstossen(AppState& state) {
   std::vector<std::future<tamrek_app::Result<uint64_t>>> laeufe;
   for (const std::string& konto : state.postfaecher->konten())
-    laeufe.push_back(state.pool->run([&state, konto] { return postausgang_leeren(state, konto); }));
+    laeufe.push_back(state.pool->run([&state, konto]() -> tamrek_app::Result<uint64_t> {
+      auto postfach = TRY(state.postfaecher->oeffnen(konto));
+      TRY(ruhe_beenden(postfach.store(), konto));
+      return postausgang_leeren(state, konto);
+    }));
   uint64_t summe = 0;
   std::optional<tamrek_app::ApiError> fehler;
   for (auto& lauf : laeufe) {
@@ -274,7 +290,7 @@ BEFEHLE(verfassen) {
           .nebenher()
           .abriss("Das Lesen der Datei ist abgerissen."),
       befehl("entwuerfe_vorhanden", konto_zuletzt(tamrek_app::entwuerfe_vorhanden), "folder", "konto"),
-      befehl("entwurf_oeffnen", entwurf_oeffnen, "id", "konto", "ohneText").nebenher(),
+      befehl("entwurf_oeffnen", entwurf_oeffnen).nebenher(),
       befehl("entwurf_speichern", einreihen<tamrek_app::entwurf_speichern, false>, "konto").zu_ende(),
       befehl("entwurf_vermerk", konto_zuletzt(tamrek_app::entwurf_vermerk), "id", "konto"),
       befehl("entwurf_vermerken", entwurf_vermerken, "konto"),

@@ -45,27 +45,6 @@ export function vorgaenger(e: Entwurf): Sendung["ersetzt"] {
   return worauf && { ...worauf, stand: e.mailStand ?? "" };
 }
 
-/** Until then another device's change would pass for what was saved here. While the draft waits, asking is cheap. */
-const ERSTE_PAUSE = 250;
-const LAENGSTE_PAUSE = 5000;
-
-/**
- * What the provider says of a draft that was just saved, once it is there: whether another device changes it shows
- * against that. Null when `gilt` ends before.
- */
-export async function standBeimAnbieter(
-  { id, konto }: { id: string; konto: string },
-  gilt: () => boolean,
-): Promise<string | null> {
-  for (let pause = ERSTE_PAUSE; ; pause = Math.min(2 * pause, LAENGSTE_PAUSE)) {
-    await new Promise((weiter) => setTimeout(weiter, pause));
-    if (!gilt()) return null;
-    const da = await befehle.entwurf_oeffnen({ id, konto, ohneText: true }).catch(() => null);
-    if (!da || !gilt()) return null;
-    if (da.stand) return da.stand;
-  }
-}
-
 /**
  * What another device has done to the continued draft since it was opened, as a sentence; null when nothing.
  * `fort`: it may have been sent from there.
@@ -74,8 +53,13 @@ export async function anderswo(e: Entwurf): Promise<{ text: string; fort: boolea
   const da = vorgaenger(e);
   if (!da) return null;
   try {
-    const { stand } = await befehle.entwurf_oeffnen({ id: da.id, konto: da.konto, ohneText: true });
-    if (!da.stand || !stand || stand === da.stand) return null;
+    const { geaendert } = await befehle.entwurf_oeffnen({
+      id: da.id,
+      konto: da.konto,
+      ohneText: true,
+      gesehen: da.stand,
+    });
+    if (!geaendert) return null;
     return {
       text: "Der Entwurf wurde inzwischen auch woanders geändert. Die andere Fassung steht weiter bei den Entwürfen.",
       fort: false,

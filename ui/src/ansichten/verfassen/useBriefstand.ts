@@ -3,7 +3,6 @@ import { useCallback, useEffect, useRef, useState, type RefObject } from "react"
 import { befehle } from "../../befehle";
 import { zwischenstand } from "../../teile/schreiben/ausgabe";
 import type { Anlage, Entwurf } from "../../typen";
-import { standBeimAnbieter } from "./bezug";
 import { zerlege } from "./empfaenger";
 import { alleEmpfaenger, type Empfaenger } from "./Empfaengerfeld";
 import { briefe } from "./zwischenstand";
@@ -138,12 +137,6 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
       fassung.current = { gespeichert, geholt: fassung.current.geholt || uebernommen !== null };
       if (uebernommen?.length) schreibe({ anlagen: [...uebernommen, ...jetzt.current.anlagen] });
       halteFest();
-      const gilt = () => !abgegeben.current && fassung.current.gespeichert === gespeichert;
-      void standBeimAnbieter(gespeichert, gilt).then((neu) => {
-        if (!neu) return;
-        fassung.current.gespeichert = { ...gespeichert, stand: neu };
-        halteFest();
-      });
     },
     [halteFest, merkeBald, schreibe],
   );
