@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -84,8 +85,12 @@ public:
   Result<std::string> termin_speichern(const TerminEingabe& eingabe);
   Result<std::string> serie_verschieben(const Serienverschiebung& eingabe);
   Result<void> termin_entfernen(const std::string& id);
+  // `ablegen` files the invitation here. Both are noted as one: whoever answers again after a crash sends
+  // nothing twice.
+  using Nachsorge = std::function<Result<void>(tamrek_store::Store& store, const std::string& nachricht)>;
   Result<void> einladung_beantworten(const std::string& nachricht, tamrek_core::Einladungsantwort antwort,
-                                     const std::optional<std::string>& kommentar, bool senden);
+                                     const std::optional<std::string>& kommentar, bool senden,
+                                     const Nachsorge& ablegen = {});
 
   // ---- contacts (kontakte.cpp, signaturkontakt.cpp)
   Result<std::string> kontakt_speichern(const KontaktEingabe& eingabe);

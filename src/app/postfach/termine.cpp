@@ -175,7 +175,8 @@ Result<void> Postfach::termin_entfernen(const std::string& id) {
 }
 
 Result<void> Postfach::einladung_beantworten(const std::string& nachricht, Einladungsantwort antwort,
-                                             const std::optional<std::string>& kommentar, bool senden) {
+                                             const std::optional<std::string>& kommentar, bool senden,
+                                             const Nachsorge& ablegen) {
   if (base::blank(nachricht)) return std::unexpected(ApiError::ungueltig("Keine Nachricht genannt."));
   const auto anbieter = TRY(backend());
   if (!anbieter->capabilities().einladungen)
@@ -183,12 +184,23 @@ Result<void> Postfach::einladung_beantworten(const std::string& nachricht, Einla
         ApiError::ungueltig(konto() +
                             " kann Besprechungsanfragen nicht beantworten — das Postfach ist über einen "
                             "Anbieter angebunden, der dafür keinen Weg hat."));
-  const auto beantworten = [&](const ItemId& id) {
-    return einmal(store(), konto(),
-                  base::to_json(Antwort{id, kommentar.value_or(""), static_cast<int>(antwort), senden}),
-                  [&](const Neuanlage& anlage) {
-                    return anbieter->einladung_beantworten(id, antwort, kommentar, senden, anlage);
-                  });
+  const auto vermerken = [&](const ItemId& id, const Neuanlage& anlage) -> tamrek_store::Result<void> {
+    static constexpr Zusage zusagen[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};
+    TRY(set_zusage(store(), konto(), id, zusagen[static_cast<size_t>(antwort)]));
+    if (const auto abgelegt = ablegen ? ablegen(store(), id) : Result<void>(); !abgelegt)
+      return std::unexpected(tamrek_store::StoreError::datensatz(abgelegt.error().text()));
+    return neuanlage_geklaert(store(), anlage.marke);
+  };
+  const auto beantworten = [&](const ItemId& id) -> Result<tamrek_core::Result<void>> {
+    const auto anlage =
+        TRY(vormerken(store(), konto(),
+                      base::to_json(Antwort{id, kommentar.value_or(""), static_cast<int>(antwort), senden})));
+    auto beantwortet = anbieter->einladung_beantworten(id, antwort, kommentar, senden, anlage);
+    if (beantwortet)
+      nur_vermerken(store().gebuendelt([&] { return vermerken(id, anlage); }));
+    else if (nie_eingelassen(anlage, beantwortet.error()))
+      nur_vermerken(neuanlage_vergessen(store(), anlage.marke));
+    return Result<tamrek_core::Result<void>>(std::in_place, std::move(beantwortet));
   };
   // Who changes their mind still has the invitation before them, which the first answer has put into the bin.
   ItemId heute = TRY(heutige_kennung(store(), konto(), nachricht));
@@ -202,14 +214,17 @@ Result<void> Postfach::einladung_beantworten(const std::string& nachricht, Einla
       beantwortet = TRY(beantworten(heute));
     }
   }
-  if (!beantwortet && beantwortet.error().kind() == ErrorKind::NotFound)
+  if (!beantwortet && beantwortet.error().kind() == ErrorKind::NotFound) {
+    const auto noch_da = anbieter->vorhandene({heute});
     return std::unexpected(ApiError::ungueltig(
-        "Diese Einladung ist nicht mehr da, oder ihr Termin steht nach einer Absage nicht "
-        "mehr im Kalender. Der Organisator kann dich neu einladen."));
-  TRY(vom_anbieter(beantwortet));
-  static constexpr Zusage zusagen[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};
-  nur_vermerken(set_zusage(store(), konto(), heute, zusagen[static_cast<size_t>(antwort)]));
-  return {};
+        noch_da && noch_da->empty()
+            ? "Die Mail mit dieser Einladung wurde woanders gelöscht. Ohne sie lässt sich hier nicht "
+              "antworten: Schreib dem Organisator, oder antworte dort."
+            : "Der Termin dieser Einladung steht nach einer Absage nicht mehr im Kalender. Der Organisator "
+              "kann "
+              "dich neu einladen."));
+  }
+  return vom_anbieter(beantwortet);
 }
 
 }  // namespace tamrek_app

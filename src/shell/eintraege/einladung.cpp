@@ -20,14 +20,14 @@ namespace {
 
 // Exchange has done so itself when the answer came, Microsoft 365 leaves it to its programs. For the outbox
 // it is the same.
-tamrek_app::Result<void> wegwerfen(Leser& leser, const std::string& konto, const std::string& nachricht) {
-  tamrek_store::Store& store = leser.store();
+tamrek_app::Result<void> wegwerfen(tamrek_store::Store& store, const std::string& konto,
+                                   const std::string& nachricht) {
   const auto zeile = TRY(message_row(store, konto, TRY(heutige_kennung(store, konto, nachricht))));
   if (!zeile) return {};  // on its way there
   const auto ordner = TRY(mail_folders(store, konto));
   const auto hier = std::ranges::find(ordner, zeile->folder, &tamrek_core::Folder::id);
   if (hier != ordner.end() && hier->role == tamrek_core::FolderRole::trash) return {};
-  TRY(loeschen(leser, konto, zeile->id, now_ms()));
+  TRY(tamrek_app::loeschen(store, konto, zeile->id, now_ms()));
   return {};
 }
 
@@ -79,12 +79,12 @@ Result<void> einladung_beantworten(AppState& state, const Kontowahl& konto, cons
       std::to_string(static_cast<int>(antwort)) + (senden ? " " + kommentar.value_or("") : "");
   const std::string einladung = state.datenverzeichnis.string() + " " + postfach.konto() + " " + nachricht;
   TRY(gemeinsam(einladung, was, [&]() -> Result<void> {
-    TRY(postfach.einladung_beantworten(nachricht, antwort, kommentar, senden));
+    TRY(postfach.einladung_beantworten(nachricht, antwort, kommentar, senden,
+                                       [&](tamrek_store::Store& store, const std::string& id) {
+                                         return wegwerfen(store, postfach.konto(), id);
+                                       }));
     return {};
   }));
-  // Whatever fails from here on, the answer is out.
-  if (auto leser = Leser::oeffnen(state.datenverzeichnis))
-    tamrek_app::nur_vermerken(wegwerfen(*leser, postfach.konto(), nachricht));
   ++*state.sync_stand;
   postausgang_im_hintergrund(state, /*zaehlen=*/true);
   return {};
