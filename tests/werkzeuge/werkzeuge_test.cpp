@@ -211,6 +211,27 @@ TEST_F(Werkzeuge, SendMailOnce) {
   EXPECT_THAT(site.sent()[0].recipients, ElementsAre("bernd@kunde.example"));
 }
 
+TEST_F(Werkzeuge, SendADraftSoThatItIsNoneAnyMore) {
+  state.zeitraffer = 3000;
+  state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(kern());  // reads the folders of what went out
+  box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
+  OK(sync_now(api, now_ms()));
+  const std::initializer_list<Json::Member> brief = {
+      {"an", "bernd@kunde.example"}, {"betreff", "Gruß"}, {"text", "Hallo"}};
+  const Json entwurf = rufen("mail.entwurf", brief)["entwurf"];
+  ASSERT_TRUE(bald([&] { return box.count("drafts") == 1; }));
+  const auto mit = [&](const Json& kennung) {
+    Json ganzer = Json::object(brief);
+    ganzer.set("ausEntwurf", kennung);
+    return versuchen("mail.senden", std::move(ganzer));
+  };
+  EXPECT_THAT(mit(rufen("mail.liste")["nachrichten"].at(0)["kennung"]).error().text,
+              HasSubstr("kein Entwurf"));
+  EXPECT_TRUE(mit(entwurf));
+  ASSERT_TRUE(bald([&] { return site.sent().size() == 1 && box.count("drafts") == 0; }));
+  EXPECT_THAT(mit(entwurf).error().text, HasSubstr("schon gesendet"));
+}
+
 TEST_F(Werkzeuge, ChangeOnlyTheNamedFieldsOfAnAppointment) {
   const int64_t beginn = (now_ms() / stunde + 24) * stunde;
   const Json neu = rufen("kalender.anlegen", {{"titel", "Abnahme"},

@@ -1,6 +1,9 @@
+#include <algorithm>
 
 #include "app/dto/konto.h"
 #include "app/dto/sendung.h"
+#include "app/entwurf.h"
+#include "app/konto.h"
 #include "app/leser.h"
 #include "app/leser/aenderungen.h"
 #include "app/leser/antwortempfaenger.h"
@@ -16,6 +19,10 @@
 #include "shell/abgleich/postausgang.h"
 #include "shell/werkzeuge/anhang.h"
 #include "shell/werkzeuge/katalog.h"
+#include "store/entwuerfe.h"
+#include "store/kennungen.h"
+#include "store/nachrichten_lesen.h"
+#include "store/ordner.h"
 
 // Mail that tools write. It goes out exactly as the user has seen it: preparing a call completes it and marks
 // it with fingerprints of all that it refers to, and carrying it out refuses when one of them has changed.
@@ -32,7 +39,8 @@ constexpr const char* zitatanfang =
     "<blockquote style=\"margin: 0 0 0 4px; padding-left: 10px; border-left: 2px solid #b9bcc6\">";
 
 constexpr std::string_view merkmal_bezug = "_vemraBezug", merkmal_anhaenge = "_vemraAnhaenge",
-                           merkmal_bleibt = "_vemraBleibt", merkmal_absender = "_vemraAbsender";
+                           merkmal_bleibt = "_vemraBleibt", merkmal_absender = "_vemraAbsender",
+                           merkmal_entwurf = "_vemraEntwurf";
 
 std::string abdruck(std::string_view inhalt) {
   return base::hex(base::sha256(inhalt));
@@ -206,6 +214,26 @@ bool bekommt_eine(const Argumente& argumente, const std::vector<tamrek_app::Adre
   return false;
 }
 
+// The draft whose place the letter takes, in the version that it has while the user decides.
+Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
+  const std::string id = Argumente(argumente).text("ausEntwurf");
+  if (id.empty()) return {};
+  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+  tamrek_store::Store& store = leser.store();
+  const std::string konto = TRY(tamrek_app::heutiges_konto(store, Argumente(argumente).konto()));
+  const std::string heute = TRY(heutige_kennung(store, konto, id));
+  TRY(tamrek_app::noch_gueltig(store, {konto, heute, ""}));
+  const auto entwurf = TRY(message_row(store, konto, heute));
+  const auto ordner = TRY(mail_folders(store, konto));
+  const auto seiner = std::ranges::find(ordner, entwurf ? entwurf->folder : "", &tamrek_core::Folder::id);
+  if (seiner == ordner.end() || seiner->role != tamrek_core::FolderRole::drafts)
+    return std::unexpected("Unter „ausEntwurf“ steht kein Entwurf dieses Postfachs.");
+  argumente.set(merkmal_entwurf, Json::object({{"konto", konto},
+                                               {"kennung", heute},
+                                               {"stand", TRY(heutige_fassung(store, konto, heute))}}));
+  return {};
+}
+
 // Says now what would be refused later.
 template <bool senden>
 Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
@@ -235,7 +263,7 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
   TRY(ganze.pflicht("text"));
   TRY(tamrek_app::empfaenger_pruefen(sendung(ganze), senden));
   argumente.set(merkmal_anhaenge, TRY(laden(ruf.state, ganze)).merkmal);
-  return {};
+  return entwurf_vorbereiten(ruf, argumente);
 }
 
 // What is sent under the same `ruf.einmalig` goes out once, however often this is called.
@@ -257,6 +285,8 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   brief.kennung = ruf.einmalig;
   if (gefunden && !gefunden->weiterleitung)
     brief.antwort_auf = {argumente.text("konto"), gefunden->nachricht.id};
+  if (const Json& entwurf = argumente[merkmal_entwurf]; entwurf.is_object())
+    brief.ersetzt = {entwurf["konto"].text_or(), entwurf["kennung"].text_or(), entwurf["stand"].text_or()};
   TRY(ruf.weiter());
   const std::string marke =
       senden ? TRY(senden_voll(leser, argumente.konto(), std::move(brief), now_ms()))
@@ -300,7 +330,8 @@ std::vector<Werkzeug> briefwerkzeuge() {
        .rumpf = brief_schreiben<true>,
        .argumente = {hauptkonto, auch_leer(muss(texte("an"))), texte("kopie"), muss(text("betreff")),
                      auch_leer(muss(text("text"))), texte("blindkopie"), text("antwortAuf"),
-                     text("weiterleitungVon"), anhaenge},
+                     text("weiterleitungVon"), anhaenge,
+                     text("ausEntwurf", "Kennung des Entwurfs, der damit gesendet ist")},
        .beschreibung = "Sendet eine Nachricht. Sie verlässt damit das Haus.",
        .vorbereiten = brief_vorbereiten<true>,
        .frage = "Eine Nachricht[ aus dem Postfach {konto}] an {an}[, in Kopie an {kopie}][, verdeckt an "
