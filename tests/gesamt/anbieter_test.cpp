@@ -184,18 +184,21 @@ TEST_P(Anbieter, WhatWasOrderedForAnEntryIsDoneInItsOrderAlsoAfterAKill) {
     verschoben.set("endeMs", beginn + (viertel + 4) * viertelstunde);
     return verschoben;
   };
+  const auto bestellt = [&](size_t anzahl) {
+    return bald([&] { return rufen("angefangenes", {{"anfang", "bestellung/"}}).size() == anzahl; });
+  };
   const auto weiter = [&] {
     programm->abbrechen();
     dienst().clear_faults();
     starten();
-    EXPECT_TRUE(bald([&] { return rufen("angefangenes", {{"anfang", "bestellung/"}}).size() == 0; }));
+    EXPECT_TRUE(bestellt(0));
   };
   termin.set("formular", "eins");
   dienst().fault({.kind = Fault::Kind::dribble, .match = GetParam().makes});
   auto neu = programm->beginnen("termin_speichern", termin);
   auto einmal = programm->beginnen("termin_speichern", um("neu:eins", 1));
   auto nochmal = programm->beginnen("termin_speichern", um("neu:eins", 2));
-  ASSERT_TRUE(bald([&] { return box.count("calendar") == 1; }));
+  ASSERT_TRUE(bald([&] { return box.count("calendar") == 1; }) && bestellt(3));
   weiter();
   ASSERT_EQ(box.count("calendar"), 1u);
   const auto dort = box.items("calendar").at(0);
@@ -210,6 +213,7 @@ TEST_P(Anbieter, WhatWasOrderedForAnEntryIsDoneInItsOrderAlsoAfterAKill) {
   auto weg = programm->beginnen("termin_entfernen", Json::object({{"id", id}}));
   ASSERT_TRUE(bald(
       [&] { return box.items("calendar").at(0).as<server::Event>()->start == beginn + 3 * viertelstunde; }));
+  ASSERT_TRUE(bestellt(2));
   weiter();
   EXPECT_EQ(box.count("calendar"), 0u);
 }

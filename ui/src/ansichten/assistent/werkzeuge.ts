@@ -78,6 +78,7 @@ const ARGUMENTE: Record<Argumentname, string> = {
   anhaenge: "Anhänge",
   antwortAuf: "Antwort auf",
   weiterleitungVon: "Weiterleitung von",
+  ausEntwurf: "Aus Entwurf",
   quelle: "Anlass",
   ordner: "Ordner",
   eltern: "Im Ordner",
