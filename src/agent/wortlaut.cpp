@@ -226,7 +226,7 @@ struct Wort {
   size_t wendung = 0;
   bool satzanfang = false;
   bool benennt = false;   // in capitals although no sentence begins
-  bool verneint = false;  // "nciht" and "garnicht", too
+  bool verneint = false;  // "nciht" and "garnicht", "cannot" and the end of "don't", too
 };
 
 std::vector<Wort> woerter(std::string_view text) {
@@ -241,7 +241,9 @@ std::vector<Wort> woerter(std::string_view text) {
         eines_von(klein, {"sie", "ihnen", "ihr", "ihre", "ihren", "ihrem", "ihrer", "ihres", "du", "dir",
                           "dich", "dein", "deine", "deinen", "euch", "euer", "eure"});
     std::u32string form = base::chars(entschaerft(klein));
-    const bool verneint = klein.contains("nicht") || (form.size() > 3 && abstand(form, U"nicht") <= 1);
+    const bool verneint = klein.contains("nicht") || klein == "cannot" ||
+                          (klein == "t" && davor.ends_with('n') && (luecke == "'" || luecke == "’")) ||
+                          (form.size() > 3 && abstand(form, U"nicht") <= 1);
     alle.push_back({wort, std::move(form), gruppe(wendungen, klein), satzanfang,
                     !satzanfang && !anrede && ist_gross(wort) && klein.size() > 2, verneint});
     davor = wort;
