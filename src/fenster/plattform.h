@@ -65,8 +65,9 @@ struct Fenster {
   bool seite_schliesst = false;
   // What its page does never holds up the other windows. Such a window takes longer to open.
   bool eigener_prozess = false;
-  // Its page says when it takes keys, by tasten_nehmen(). Until then they wait for it.
-  bool tasten_warten = false;
+  // Label of the window whose user opens it. What is typed there from then on is for this one, whose page
+  // says when it takes keys, by tasten_nehmen(). "": keys go where the keyboard is.
+  std::string geoeffnet_in;
   // The user hasn't asked for it: the keyboard stays where it is, as far as the desktop allows.
   bool ungefragt = false;
 };
@@ -105,8 +106,6 @@ public:
 
   // Who opens a window to write in it goes on typing. Where there is no screen, nobody types.
   virtual void tasten_nehmen(const std::string& label) { (void)label; }
-  // Returns when the window's page has taken all keys that were pressed in it. Not for the main thread.
-  virtual void tasten_abwarten(const std::string& label) { (void)label; }
 
   // Says whom the window shows now. When they keep its page from answering, the user may end it.
   virtual void gaeste(const std::string& label, std::vector<Gast> alle) = 0;

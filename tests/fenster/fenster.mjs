@@ -86,6 +86,15 @@ const taste = (name) =>
     .map((teil) => TASTEN[teil] ?? teil)
     .join("+");
 
+const druecke = (namen) => ["key", "--delay", 0, ...namen.map(taste)];
+const tippe = (text) =>
+  text
+    .split("\n")
+    .flatMap((zeile, i) => [
+      ...(i ? druecke(["Enter"]) : []),
+      ...["type", "--args", 1, "--delay", 0, "--", zeile],
+    ]);
+
 /** Elements of a page, found anew each time. */
 class Ort {
   constructor(seite, wahl) {
@@ -235,13 +244,11 @@ class Seite extends Ort {
   }
 
   keyboard = {
-    press: async (...namen) => x(...(await this.lage()).vorn, "key", "--delay", 0, ...namen.map(taste)),
+    press: async (...namen) => x(...(await this.lage()).vorn, ...druecke(namen)),
     /** What a German keyboard has. */
-    type: async (text) => {
-      const zeilen = text.split("\n").map((zeile) => ["type", "--args", 1, "--delay", 0, "--", zeile]);
-      const alles = zeilen.flatMap((zeile, i) => (i ? ["key", "Return", ...zeile] : zeile));
-      await x(...(await this.lage()).vorn, ...alles);
-    },
+    type: async (text) => x(...(await this.lage()).vorn, ...tippe(text)),
+    /** A key, and what follows without a look at the screen, whichever window has the keyboard then. */
+    pressAndType: async (name, text) => x(...(await this.lage()).vorn, ...druecke([name]), ...tippe(text)),
   };
   mouse = {
     move: async (stelle, ...weiter) => {

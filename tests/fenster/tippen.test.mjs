@@ -13,19 +13,20 @@ before(async () => {
   seite = p.seite;
 });
 
+/** Eva writes, and her message is opened. */
+const bekomme = async (subject, html) => {
+  // Below the pointer a row that comes now would not be the one that is meant.
+  await seite.mouse.move({ x: 5, y: 5 });
+  await p.steuere("deliver", { to: p.gegenstellen.address, from: "eva@fremd.example", subject, html });
+  await seite.locator(".qd-zeile", { hasText: subject }).first().click();
+  await seite.locator(".qd-lesen:not([inert]) h1", { hasText: subject }).waitFor();
+};
+
 test("an answer is saved, written on, saved and sent, with nothing in the quotation that wasn't meant for it", async () => {
-  await p.steuere("deliver", {
-    to: p.gegenstellen.address,
-    from: "eva@fremd.example",
-    subject: "Zwei Fragen",
-    html: "<p>Wann kommt ihr?</p><p>Wer bringt den Plan mit?</p>",
-  });
-  await seite.getByText("Zwei Fragen").first().click();
+  await bekomme("Zwei Fragen", "<p>Wann kommt ihr?</p><p>Wer bringt den Plan mit?</p>");
   const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
   const text = brief.locator(".qd-schreibfeld-text");
   const zitat = brief.locator(".qd-insel-zitat blockquote");
-  // The page that stood there before it may never answer.
-  await bis(() => Promise.race([text.count(), new Promise((weiter) => setTimeout(weiter, 2000))]));
   await brief.keyboard.type("Betreff:");
   await druecke(brief, "Tab");
   await brief.keyboard.type("Besuch\n- Montag\n");
@@ -109,14 +110,7 @@ test("typed signs stay what they are, and what was typed over comes back", async
 });
 
 test("Control+Z after a paste takes back that alone, in one's own words and in a quotation", async () => {
-  await p.steuere("deliver", {
-    to: p.gegenstellen.address,
-    from: "eva@fremd.example",
-    subject: "Einfügen",
-    html: "<p>Wann kommt ihr?</p>",
-  });
-  await seite.getByText("Einfügen").first().click();
-  await seite.locator(".qd-lesen:not([inert]) h1", { hasText: "Einfügen" }).waitFor();
+  await bekomme("Einfügen", "<p>Wann kommt ihr?</p>");
   const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
   const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
   const steht = (soll) => bis(async () => soll.test(await text.innerText()), String(soll));
@@ -157,14 +151,7 @@ test("a line that begins with a date is no list, and one that begins with a numb
 });
 
 test("the mouse selects from one's own words into the middle of a quotation", async () => {
-  await p.steuere("deliver", {
-    to: p.gegenstellen.address,
-    from: "eva@fremd.example",
-    subject: "Auswählen",
-    html: "<p>Eins zwei drei</p><p>Vier fünf sechs</p>",
-  });
-  await seite.getByText("Auswählen").first().click();
-  await seite.locator(".qd-lesen:not([inert]) h1", { hasText: "Auswählen" }).waitFor();
+  await bekomme("Auswählen", "<p>Eins zwei drei</p><p>Vier fünf sechs</p>");
   const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
   await brief.getByText("Vier").waitFor();
   await druecke(brief, "Control+Home");
@@ -215,14 +202,7 @@ test("the mouse selects from one's own words into the middle of a quotation", as
 });
 
 test("a key too many in an answer takes nothing away from the quotation", async () => {
-  const html = "<p>Wann?</p><p>Wo?</p>";
-  await p.steuere("deliver", {
-    to: p.gegenstellen.address,
-    from: "eva@fremd.example",
-    subject: "Treffen",
-    html,
-  });
-  await seite.getByText("Treffen").first().click();
+  await bekomme("Treffen", "<p>Wann?</p><p>Wo?</p>");
   const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
   const zitate = () =>
     brief.frage(() =>

@@ -15,28 +15,29 @@ before(async () => {
   seite = p.seite;
 });
 
-test("a letter that is typed without waiting for its window goes to one address, with all its words", async () => {
-  for (let mal = 1; mal < 5; mal++) {
-    const brief = await p.neuesFenster(async () => {
-      await seite.keyboard.press("Control+n");
-      // In one go: each call would bring this window to the front again.
-      const worte = [`max.muster${mal}@kunde.example`, `Plan ${mal}`, "Hallo Max, der Plan kommt morgen."];
-      await seite.keyboard.type(worte.join("\t"));
-    });
+test("a letter is written and sent without a look at its window, and has every word in its place", async () => {
+  for (const [an, empfaenger] of [
+    ["max.muster@kunde.example", "max.muster@kunde.example"],
+    ["carla", "carla.winter@nordlicht.example"], // whose name nobody else has
+    ["eva@fremd.examplf\be", "eva@fremd.example"],
+  ]) {
+    const betreff = `Plan für ${an.slice(0, 5)}`;
+    const brief = await p.neuesFenster(() =>
+      seite.keyboard.pressAndType("Control+n", `${an}\t${betreff}\tHallo,\nder Plann\b kommt morgen.`),
+    );
     const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
     await bis(async () => /morgen\./.test(await text.innerText()), "the last word");
     await brief.keyboard.press("Control+Enter");
-    const mail = await versandt(`Plan ${mal}`);
-    assert.deepEqual(mail.recipients, [`max.muster${mal}@kunde.example`]);
-    assert.match(mail.mime, /Hallo Max, der Plan kommt morgen\./);
+    const mail = await versandt(betreff);
+    assert.deepEqual(mail.recipients, [empfaenger]);
+    assert.match(mail.mime, /Hallo,\s+der Plan kommt morgen\./);
   }
 });
 
 test("a message is opened and answered in one go, and the answer has every word", async () => {
-  await zeile("Sommerfest").waitFor();
+  await zeile("Sommerfest").click();
   await p.ereignisse();
-  await zeile("Sommerfest").dblclick();
-  await seite.keyboard.press("Control+r");
+  await seite.keyboard.press("Enter", "Control+r");
   await seite.keyboard.type("Ich bringe Kuchen mit.");
   const [{ fenster }] = await bis(async () => {
     const da = await briefe();

@@ -160,8 +160,6 @@ export interface Entwurf {
   beruehrt?: boolean;
   /** When its window was asked for. */
   seit?: number;
-  /** The window that has asked for it keeps what is typed until then. */
-  vorgetippt?: boolean;
   /** Another program has filled it in, which calls itself so. */
   vorbereitetVon?: string;
 }

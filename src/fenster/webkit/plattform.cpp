@@ -136,27 +136,13 @@ public:
 
   void tasten_nehmen(const std::string& label) override {
     posten([this, label] {
-      if (const auto gefunden = fenster_.find(label); gefunden != fenster_.end())
-        tasten_geben(WEBKIT_WEB_VIEW(gtk_window_get_child(gefunden->second)));
+      if (WebKitWebView* seite = ansicht_von(label)) tasten_geben(seite);
     });
-  }
-
-  void tasten_abwarten(const std::string& label) override {
-    auto fertig = std::make_shared<std::promise<void>>();
-    const auto genommen = fertig->get_future();
-    const bool laeuft = posten([this, label, fertig] {
-      const auto gefunden = fenster_.find(label);
-      if (gefunden == fenster_.end()) return fertig->set_value();
-      nach_den_tasten(WEBKIT_WEB_VIEW(gtk_window_get_child(gefunden->second)),
-                      [fertig] { fertig->set_value(); });
-    });
-    if (laeuft) genommen.wait_for(std::chrono::seconds(5));  // a page that hangs takes none
   }
 
   void gaeste(const std::string& label, std::vector<Gast> alle) override {
     posten([this, label, alle = std::move(alle)]() mutable {
-      if (const auto gefunden = fenster_.find(label); gefunden != fenster_.end())
-        seitenwacht_.gaeste(WEBKIT_WEB_VIEW(gtk_window_get_child(gefunden->second)), std::move(alle));
+      if (WebKitWebView* seite = ansicht_von(label)) seitenwacht_.gaeste(seite, std::move(alle));
     });
   }
 
@@ -352,7 +338,7 @@ private:
     gtk_widget_set_size_request(GTK_WIDGET(seite), fenster.min_breite, fenster.min_hoehe);
     gtk_window_set_child(rahmen, GTK_WIDGET(seite));
     if (bereit) vorrat_aufgeben();  // it is the window's now
-    if (fenster.tasten_warten) tasten_aufheben(seite);
+    if (!fenster.geoeffnet_in.empty()) tasten_folgen(ansicht_von(fenster.geoeffnet_in), seite);
     if (fenster.label == hauptfenster)
       geoeffnet_ = zeitpunkt();
     else
@@ -367,6 +353,7 @@ private:
                      rahmen);
     seitenwacht_.bewachen(seite);
     tasten_weitergeben(rahmen, seite);
+    g_signal_connect_swapped(rahmen, "notify::is-active", G_CALLBACK(tasten_behalten), seite);
     if (fenster.seite_schliesst) g_signal_connect(rahmen, "close-request", G_CALLBACK(seite_fragen), seite);
     g_signal_connect(rahmen, "close-request", G_CALLBACK(schliesst), seite);
     g_signal_connect(seite, "script-dialog", G_CALLBACK(hat_ungespeichertes), this);
@@ -438,8 +425,9 @@ private:
       gtk_window_present(rahmen);
   }
 
-  WebKitWebView* hauptansicht() {
-    const auto gefunden = fenster_.find(std::string(hauptfenster));
+  WebKitWebView* hauptansicht() { return ansicht_von(std::string(hauptfenster)); }
+  WebKitWebView* ansicht_von(const std::string& label) {
+    const auto gefunden = fenster_.find(label);
     return gefunden == fenster_.end() ? nullptr : WEBKIT_WEB_VIEW(gtk_window_get_child(gefunden->second));
   }
 

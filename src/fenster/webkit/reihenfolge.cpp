@@ -3,11 +3,9 @@
 #include <gtk/gtk.h>
 
 #include <deque>
-#include <functional>
 #include <memory>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "fenster/webkit/ansicht.h"
 
@@ -32,6 +30,8 @@ Art art_von(GdkEvent* ereignis) {
 }
 
 bool dasselbe(GdkEvent* a, GdkEvent* b) {
+  // Two keys may come within a millisecond.
+  if (art_von(a) == Art::taste || a == b) return a == b;
   // GTK may have made a copy of it on the way.
   return gdk_event_get_event_type(a) == gdk_event_get_event_type(b) &&
          gdk_event_get_time(a) == gdk_event_get_time(b);
@@ -42,71 +42,109 @@ struct Loslassen {
 };
 using Ereignis = std::unique_ptr<GdkEvent, Loslassen>;
 
+// A key of another window as if it had been pressed in this one. GTK makes keys for input methods only, so
+// one that hands out what it gets has to do.
+Ereignis taste_fuer(GdkSurface* flaeche, GdkEvent* taste) {
+  struct Umschlag {
+    GtkIMContext eltern;
+    GdkEvent* taste;
+  };
+  static const GType type = g_type_register_static_simple(
+      GTK_TYPE_IM_CONTEXT, "TamrekUmschlag", sizeof(GtkIMContextClass),
+      [](gpointer klasse, gpointer) {
+        GTK_IM_CONTEXT_CLASS(klasse)->filter_keypress = [](GtkIMContext* hier, GdkEvent* neue) -> gboolean {
+          reinterpret_cast<Umschlag*>(hier)->taste = gdk_event_ref(neue);
+          return TRUE;
+        };
+      },
+      sizeof(Umschlag), nullptr, GTypeFlags(0));
+  auto* umschlag = static_cast<Umschlag*>(g_object_new(type, nullptr));
+  gtk_im_context_filter_key(&umschlag->eltern, gdk_event_get_event_type(taste) == GDK_KEY_PRESS, flaeche,
+                            gdk_event_get_device(taste), gdk_event_get_time(taste),
+                            gdk_key_event_get_keycode(taste), gdk_event_get_modifier_state(taste),
+                            static_cast<int>(gdk_key_event_get_layout(taste)));
+  Ereignis neue(umschlag->taste);
+  g_object_unref(umschlag);
+  return neue;
+}
+
+constexpr const char* schluessel = "tamrek-reihenfolge";
+
 class Reihenfolge {
 public:
+  static Reihenfolge* von(WebKitWebView* ansicht) {
+    return static_cast<Reihenfolge*>(g_object_get_data(G_OBJECT(ansicht), schluessel));
+  }
+
   explicit Reihenfolge(WebKitWebView* seite) : seite_(seite) {
     g_signal_connect_swapped(seite, "load-changed",
                              G_CALLBACK(+[](Reihenfolge* hier, WebKitLoadEvent was) { hier->laedt(was); }),
                              this);
+    g_signal_connect_swapped(seite, "map", G_CALLBACK(+[](Reihenfolge* hier) { hier->nachreichen(); }), this);
   }
   ~Reihenfolge() {
     g_signal_handlers_disconnect_by_data(seite_, this);
-    if (hebeuhr_) g_source_remove(hebeuhr_);
+    g_clear_weak_pointer(&erbe_);
     if (verlustuhr_) g_source_remove(verlustuhr_);
     absagen();
-    for (const auto& tu : danach_) tu();
   }
 
-  void aufheben() {
-    hebt_auf_ = true;
-    // A page that fails would keep them for ever.
-    hebeuhr_ = g_timeout_add(
-        laengstens_aufgehoben,
-        [](gpointer daten) -> gboolean {
-          static_cast<Reihenfolge*>(daten)->hebeuhr_ = 0;
-          static_cast<Reihenfolge*>(daten)->geben();
-          return G_SOURCE_REMOVE;
-        },
-        this);
-  }
+  void aufheben() { hebt_auf_ = true; }
   void geben() {
-    if (const guint uhr = std::exchange(hebeuhr_, 0)) g_source_remove(uhr);
-    if (std::exchange(hebt_auf_, false) && !laedt_) nachreichen();
+    hebt_auf_ = false;
+    nachreichen();
   }
-  void danach(std::function<void()> tu) {
-    danach_.push_back(std::move(tu));
-    if (!unterwegs_) alles_genommen();
+  // From now on keys are for that page, and so are those that this one hasn't got yet.
+  void vererben(WebKitWebView* erbe) {
+    g_set_weak_pointer(&erbe_, erbe);
+    for (auto& ereignis : std::exchange(wartend_, {}))
+      if (art_von(ereignis.get()) == Art::taste) nimm(ereignis.get());
   }
+  void behalten() { g_clear_weak_pointer(&erbe_); }
 
   // True: it is kept back and comes again.
   bool kommt(GdkEvent* ereignis) {
     const Art art = art_von(ereignis);
     if (art == Art::anderes) return false;
+    // What its page had no use for WebKit gives to the window around it.
+    if (ereignis == letzte_taste_.get()) return false;
+    if (erbe_ && art == Art::taste) return nimm(ereignis), true;
+    // Back at work here. The second click of a double one comes sooner.
+    if (erbe_ && art == Art::klick && von(erbe_)->bereit()) behalten();
     // A click isn't meant for what will stand there.
-    if (laedt_ || hebt_auf_)
-      return art == Art::klick || (art == Art::taste && tippt_voraus() && halte(ereignis));
+    if (!bereit()) return art == Art::klick || (art == Art::taste && tippt_voraus() && halte(ereignis));
     if (!nachgereicht_.empty() && dasselbe(nachgereicht_.front().get(), ereignis)) {
       nachgereicht_.pop_front();
     } else if (!nachgereicht_.empty() || !wartend_.empty() ||
-               (unterwegs_ && art != Art::bewegung && art != unterwegs_art_)) {
+               (unterwegs_ && art != Art::bewegung && (art == Art::taste || art != unterwegs_art_))) {
       return halte(ereignis);
     }
-    if (art != Art::bewegung) {
+    if (art == Art::taste) letzte_taste_.reset(gdk_event_ref(ereignis));
+    if (art == Art::klick || gdk_event_get_event_type(ereignis) == GDK_KEY_PRESS) {
       // Before a click the page may still have to hear where the pointer is, and where it was.
       if (art == Art::klick && !unterwegs_) ++unterwegs_;
       unterwegs_art_ = art;
-      unterwegs_ += art == Art::klick ? 2 : 1;
+      unterwegs_ += 2;
       fragen();
-    } else if (!unterwegs_) {
+    } else {
       nachreichen();
     }
     return false;
   }
 
 private:
+  bool bereit() const { return !laedt_ && !hebt_auf_; }
+
   bool halte(GdkEvent* ereignis) {
     wartend_.emplace_back(gdk_event_ref(ereignis));
     return true;
+  }
+
+  // A key that was pressed in the window before.
+  void nimm(GdkEvent* taste) {
+    if (erbe_) return von(erbe_)->nimm(taste);
+    halte(taste);
+    nachreichen();
   }
 
   // Who opens a window types at once, before its page is there. In the main window keys are commands, and
@@ -127,17 +165,23 @@ private:
           "  await new Promise((da) => document.addEventListener('DOMContentLoaded', da));");
   }
 
-  // As long as something waits for the page, it takes one more of it before each answer. The answers count
-  // down.
+  // The first question reaches the page before the event that it is asked for. As long as something waits for
+  // the page, it takes one more of it before each further answer. The answers count down.
   void fragen() {
     if (frage_) return;
     // WebKit gives out what follows a movement of the pointer only when the page has been drawn after it. One
     // that isn't seen may never be drawn, and nobody's keys shall wait for that.
-    frage(unterwegs_art_ == Art::klick ? "let gezeichnet = false;"
-                                         "requestAnimationFrame(() => (gezeichnet = true));"
-                                         "for (let i = 0; i < 100 && !gezeichnet && !document.hidden; ++i)"
-                                         "  await new Promise((weiter) => setTimeout(weiter, 4));"
-                                       : "");
+    std::string skript = unterwegs_art_ == Art::klick
+                             ? "let gezeichnet = false;"
+                               "requestAnimationFrame(() => (gezeichnet = true));"
+                               "for (let i = 0; i < 100 && !gezeichnet && !document.hidden; ++i)"
+                               "  await new Promise((weiter) => setTimeout(weiter, 4));"
+                             : "";
+    // What follows is for the window that the page is just opening, see tasten_folgen().
+    skript +=
+        "while (document.documentElement.hasAttribute('data-oeffnet'))"
+        "  await new Promise((weiter) => setTimeout(weiter, 4));";
+    frage(std::move(skript));
   }
   void frage(std::string skript) {
     // To bring a value here, WebKit needs a script engine in this process. It gives it up after ten seconds
@@ -164,35 +208,35 @@ private:
     g_clear_object(&frage_);
     if (!std::exchange(laedt_, false) && --unterwegs_ > 0) return fragen();
     nachreichen();
-    if (!unterwegs_) alles_genommen();
-  }
-  void alles_genommen() {
-    if (!nachgereicht_.empty() || !wartend_.empty()) return;
-    for (const auto& tu : std::exchange(danach_, {})) tu();
   }
 
-  // What the page takes in one go: keys up to the next click, or clicks up to the next key.
+  // What the page takes in one go: a key, or clicks up to the next key.
   void nachreichen() {
-    if (hebt_auf_ || !nachgereicht_.empty() || wartend_.empty()) return;
+    if (!bereit() || unterwegs_ || !nachgereicht_.empty() || !gtk_widget_get_mapped(GTK_WIDGET(seite_)))
+      return;
+    GdkSurface* flaeche = gtk_native_get_surface(gtk_widget_get_native(GTK_WIDGET(seite_)));
     Art erste = Art::bewegung;
-    while (!wartend_.empty()) {
+    while (!wartend_.empty() && erste != Art::taste) {
       const Art art = art_von(wartend_.front().get());
+      if (erste == Art::klick && art == Art::taste) break;
       if (erste == Art::bewegung) erste = art;
-      if (art != Art::bewegung && art != erste) break;
-      nachgereicht_.push_back(std::move(wartend_.front()));
+      Ereignis ereignis = std::move(wartend_.front());
       wartend_.pop_front();
-      GdkEvent* ereignis = nachgereicht_.back().get();
-      gdk_display_put_event(gdk_event_get_display(ereignis), ereignis);
+      if (gdk_event_get_surface(ereignis.get()) != flaeche) ereignis = taste_fuer(flaeche, ereignis.get());
+      if (!ereignis) continue;
+      gdk_display_put_event(gdk_surface_get_display(flaeche), ereignis.get());
+      nachgereicht_.push_back(std::move(ereignis));
     }
     // GTK drops what is no longer for this window. That must not hold up the rest.
-    if (verlustuhr_) g_source_remove(verlustuhr_);
+    if (verlustuhr_) g_source_remove(std::exchange(verlustuhr_, 0));
+    if (nachgereicht_.empty()) return;
     verlustuhr_ = g_timeout_add_full(
         G_PRIORITY_LOW, 1000,
         [](gpointer daten) -> gboolean {
           auto* hier = static_cast<Reihenfolge*>(daten);
           hier->verlustuhr_ = 0;
           hier->nachgereicht_.clear();
-          if (!hier->unterwegs_) hier->nachreichen();
+          hier->nachreichen();
           return G_SOURCE_REMOVE;
         },
         this, nullptr);
@@ -200,22 +244,16 @@ private:
 
   WebKitWebView* const seite_;
   bool laedt_ = true;
+  bool hebt_auf_ = false;  // until its page says that it takes keys
   Art unterwegs_art_ = Art::taste;
   int unterwegs_ = 0;  // at most so many of them the page hasn't taken yet
   GCancellable* frage_ = nullptr;
   std::deque<Ereignis> wartend_;
   std::deque<Ereignis> nachgereicht_;  // on their way through GTK again
+  Ereignis letzte_taste_;
   guint verlustuhr_ = 0;
-  static constexpr guint laengstens_aufgehoben = 10'000;
-  bool hebt_auf_ = false;
-  guint hebeuhr_ = 0;
-  std::vector<std::function<void()>> danach_;
+  WebKitWebView* erbe_ = nullptr;  // gets the keys until its window has the keyboard
 };
-
-constexpr const char* schluessel = "tamrek-reihenfolge";
-Reihenfolge* von(WebKitWebView* ansicht) {
-  return static_cast<Reihenfolge*>(g_object_get_data(G_OBJECT(ansicht), schluessel));
-}
 
 }  // namespace
 
@@ -234,14 +272,15 @@ void reihenfolge_halten(WebKitWebView* ansicht) {
   gtk_widget_add_controller(GTK_WIDGET(ansicht), waechter);
 }
 
-void tasten_aufheben(WebKitWebView* ansicht) {
-  von(ansicht)->aufheben();
+void tasten_folgen(WebKitWebView* alte, WebKitWebView* neue) {
+  Reihenfolge::von(neue)->aufheben();
+  if (alte) Reihenfolge::von(alte)->vererben(neue);
 }
 void tasten_geben(WebKitWebView* ansicht) {
-  von(ansicht)->geben();
+  Reihenfolge::von(ansicht)->geben();
 }
-void nach_den_tasten(WebKitWebView* ansicht, std::function<void()> tu) {
-  von(ansicht)->danach(std::move(tu));
+void tasten_behalten(WebKitWebView* ansicht) {
+  Reihenfolge::von(ansicht)->behalten();
 }
 
 }  // namespace fenster

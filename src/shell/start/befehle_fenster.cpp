@@ -14,8 +14,8 @@
 namespace tamrek {
 namespace {
 
-Result<void> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad, std::string titel,
-                             std::string art) {
+Result<void> fenster_oeffnen(fenster::Plattform& plattform, const Rufer& rufer, std::string pfad,
+                             std::string titel, std::string art) {
   if (art != "mail" && art != "notizen" && art != "verfassen" && art != "bearbeiten")
     return std::unexpected("Unbekannte Fensterart „" + art + "“.");
   if (!pfad.starts_with("index.html")) return std::unexpected("Ein eigenes Fenster zeigt nur eigene Seiten.");
@@ -36,7 +36,7 @@ Result<void> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad, st
       .min_breite = 560,
       .min_hoehe = 420};
   if (fenster.titel.empty()) fenster.titel = anzeigename;
-  fenster.tasten_warten = art == "verfassen";
+  if (art == "verfassen" || art == "mail") fenster.geoeffnet_in = rufer.kennung;
   if (art == "bearbeiten") {
     fenster.breite = 1280;
     fenster.hoehe = 860;
@@ -48,12 +48,9 @@ Result<void> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad, st
   return {};
 }
 
-// For letters, see ui/src/grund/vortippen.ts.
+// Who opens a window goes on typing. See fenster::Fenster::geoeffnet_in.
 void tasten_nehmen(fenster::Plattform& plattform, const Rufer& rufer) {
   plattform.tasten_nehmen(rufer.kennung);
-}
-void tasten_abwarten(fenster::Plattform& plattform, const Rufer& rufer) {
-  plattform.tasten_abwarten(rufer.kennung);
 }
 
 Result<void> fenster_schliessen(fenster::Plattform& plattform, const Rufer& rufer) {
@@ -109,7 +106,6 @@ BEFEHLE(fenster) {
       befehl("link_oeffnen", link_oeffnen, "url").nebenher(),
       befehl("ordner_zeigen", ordner_zeigen, "pfad").nebenher(),
       befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),
-      befehl("tasten_abwarten", tasten_abwarten).nebenher(),
       befehl("tasten_nehmen", tasten_nehmen),
       befehl("ueber", ueber),
   };

@@ -21,7 +21,6 @@ public:
   std::vector<std::string> offene() override;
   std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) override;
   void tasten_nehmen(const std::string& label) override { echte_->tasten_nehmen(label); }
-  void tasten_abwarten(const std::string& label) override { echte_->tasten_abwarten(label); }
   void gaeste(const std::string& label, std::vector<fenster::Gast> alle) override;
   std::expected<void, std::string> datei_ziehen(const std::string& label,
                                                 const std::filesystem::path& datei) override;

@@ -1,40 +1,40 @@
 import { befehle } from "../befehle";
 import { merke } from "../grund/angefangenes";
 import { absatzHtml } from "../grund/text";
-import { tippeVor } from "../grund/vortippen";
 import type { Entwurf } from "../typen";
 import { meldeFehler } from "./Meldungen";
 
 type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
+
+/** Whoever opens a window types on at once: the program keeps each key for it until the page has opened it. */
+export async function mitDenTasten<T>(oeffne: () => Promise<T>): Promise<T> {
+  const seite = document.documentElement;
+  seite.setAttribute("data-oeffnet", "");
+  try {
+    return await oeffne();
+  } finally {
+    seite.removeAttribute("data-oeffnet");
+  }
+}
 
 export async function oeffneFenster(art: Fensterart, titel: string, angaben: Record<string, string | null>) {
   const abfrage = new URLSearchParams({ fenster: art });
   for (const [name, wert] of Object.entries(angaben)) if (wert) abfrage.set(name, wert);
   // %20, not "+": not every reader of the address knows the form encoding.
   const pfad = `index.html?${abfrage.toString().replaceAll("+", "%20")}`;
-  await befehle.fenster_oeffnen({ pfad, titel, art });
+  await mitDenTasten(() => befehle.fenster_oeffnen({ pfad, titel, art }));
 }
 
 export function oeffneNachricht(id: string, konto: string, betreff: string): void {
   oeffneFenster("mail", betreff || "(ohne Betreff)", { id, konto }).catch((e: unknown) => meldeFehler(e));
 }
 
-/** Letters whose window doesn't have the keyboard yet: who asks for the same once more means that one. */
-const kommende = new Map<string, Promise<boolean>>();
-
 /**
  * Opens a compose window. A draft that names a message (`mailId`) but has neither
  * recipients nor text gets its start content in that window, so that it opens at once.
  * False when there is no window; the user has been told why.
  */
-export function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
-  const was = JSON.stringify(angaben);
-  const kommt = kommende.get(was) ?? oeffneBrief(angaben, () => kommende.delete(was));
-  kommende.set(was, kommt);
-  return kommt;
-}
-
-async function oeffneBrief(angaben: Partial<Entwurf>, istDa: () => void): Promise<boolean> {
+export async function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
   const entwurf: Entwurf = {
     an: "",
     cc: "",
@@ -45,18 +45,15 @@ async function oeffneBrief(angaben: Partial<Entwurf>, istDa: () => void): Promis
     konto: "",
     modus: "neu",
     seit: Date.now(),
-    vorgetippt: true,
     ...angaben,
   };
   const token = crypto.randomUUID();
-  const dochNicht = tippeVor(token, istDa);
   try {
     const gemerkt = merke(`brief/${token}`, entwurf);
     await oeffneFenster("verfassen", entwurf.betreff || "Neue Nachricht", { token });
     await gemerkt;
     return true;
   } catch (e) {
-    dochNicht();
     void merke(`brief/${token}`, null);
     meldeFehler(e);
     return false;

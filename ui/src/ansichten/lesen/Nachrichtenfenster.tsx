@@ -19,7 +19,7 @@ export function Nachrichtenfenster() {
   useEffect(() => {
     const abfrage = new URLSearchParams(location.search);
     const id = abfrage.get("id") ?? "";
-    void beginne(id, abfrage.get("konto"));
+    void beginne(id, abfrage.get("konto")).finally(() => befehle.tasten_nehmen());
     void ladeKategorien();
     const ende = [
       starteStandtakt(),

@@ -22,7 +22,6 @@ import { Schreibhilfe, Schreibvorschlag, useSchreibfrage } from "./Schreibhilfe"
 import { Signaturwahl, useSignatur } from "./Signaturwahl";
 import { useUebernahme } from "./uebernahme";
 import { useBriefstand } from "./useBriefstand";
-import { useVorgetipptes } from "./useVorgetipptes";
 import { UNVOLLSTAENDIG, useVersand } from "./useVersand";
 import "./Brief.css";
 
@@ -114,7 +113,9 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
   const signatur = useSignatur(editor, signaturen, entwurf);
   const schreibfrage = useSchreibfrage();
   useHerrenloseTasten(".qd-schreibfeld-text");
-  useVorgetipptes(token, entwurf.vorgetippt === true, brief, entwurf.an ? "text" : "an");
+  useEffect(() => {
+    if (token) void befehle.tasten_nehmen();
+  }, [token]);
   const [zieht, setZieht] = useState(false);
 
   const marke = uebernahme.wert?.marke;

@@ -2,7 +2,6 @@ import { useEffect } from "react";
 import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
-import { istVonAussen } from "../../grund/vortippen";
 import { Knopf } from "../../teile/Knopf";
 import { Gerippe, Leer } from "../../teile/Zustand";
 import type { Entwurf } from "../../typen";
@@ -12,6 +11,9 @@ import { Vorbereitetes } from "./Vorbereitetes";
 import { briefe } from "./zwischenstand";
 
 const WEG = "Der Zwischenstand dieses Fensters ist nicht mehr da — bitte im Hauptfenster neu beginnen.";
+
+/** Whether another program has opened the letter. */
+const istVonAussen = (token: string) => token.startsWith("mcp-");
 
 let geholt: Promise<Entwurf> | undefined;
 

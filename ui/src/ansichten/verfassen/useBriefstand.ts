@@ -97,7 +97,6 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
       beruehrt: geaendert.current,
       weiter: sichert.current && geaendert.current,
       seit: undefined,
-      vorgetippt: undefined,
     };
   }, [entwurf]);
   const merkeBald = useCallback(() => {
