@@ -233,6 +233,7 @@ int main(int argc, char** argv) {
       "WHERE mail_fts MATCH ?1 AND m.account = ?2 AND COALESCE(f.role, 'other') NOT IN ('trash', 'junk') "
       "ORDER BY rang, m.received_at DESC, m.id LIMIT 200) ORDER BY received_at DESC, id");
   for (const auto& [name, wort] : {std::pair{"search for a common word", bench::Post::wort(5)},
+                                   std::pair{"search for one in long mail", bench::Post::wort(10'000)},
                                    std::pair{"search for a rare word", bench::Post::wort(59'000)}}) {
     const std::string ausdruck = "\"" + wort + "\"*";
     Blank::bind(suche, 1, ausdruck);

@@ -216,7 +216,7 @@ int Datenbank::einrichten() {
   // SQLite calls just before the change is stored, when no other connection can read it yet.
   const auto bald = [](void* marke) { return *static_cast<bool*>(marke) = true, 0; };
   if (geaendert_) sqlite3_commit_hook(db_, bald, &zu_melden_);
-  return rang_einrichten(db_);
+  return suchfunktionen_einrichten(db_);
 }
 
 Result<std::unique_ptr<Datenbank>> Datenbank::open_file(const char* name, int flags) {

@@ -6,6 +6,8 @@
 #include <memory>
 #include <vector>
 
+#include "store/auszug.h"
+
 namespace tamrek_store {
 
 namespace {
@@ -94,7 +96,7 @@ void rang(const Fts5ExtensionApi* api, Fts5Context* suche, sqlite3_context* antw
 
 }  // namespace
 
-int rang_einrichten(sqlite3* db) {
+int suchfunktionen_einrichten(sqlite3* db) {
   fts5_api* api = nullptr;
   sqlite3_stmt* stmt = nullptr;
   int rc = sqlite3_prepare_v2(db, "SELECT fts5(?1)", -1, &stmt, nullptr);
@@ -102,6 +104,7 @@ int rang_einrichten(sqlite3* db) {
   if (rc == SQLITE_OK) sqlite3_step(stmt);
   sqlite3_finalize(stmt);
   if (rc == SQLITE_OK && !api) rc = SQLITE_ERROR;
+  if (rc == SQLITE_OK) rc = api->xCreateFunction(api, "auszug", nullptr, auszug, nullptr);
   return rc == SQLITE_OK ? api->xCreateFunction(api, "rang", nullptr, rang, nullptr) : rc;
 }
 

@@ -249,7 +249,7 @@ Result<std::vector<Suchtreffer>> zeigen(Datenbank& db, const std::string& ausdru
   TRY(db.each(
       "SELECT mail_fts.rowid, m.account, m.id, m.folder, COALESCE(f.name, ''), m.subject, m.from_name, "
       "m.from_email, m.empfaenger, m.received_at, m.is_read, "
-      "snippet(mail_fts, -1, char(14), char(15), '…', 12), "
+      "auszug(mail_fts), "
       "m.anlass_art, m.anlass_start, m.anlass_ende, m.anlass_ort, m.einladung_art, m.einladung_zusage, "
       "m.has_attachments FROM mail_fts CROSS JOIN messages m ON m.nr = mail_fts.rowid "
       "LEFT JOIN folders f ON f.account = m.account AND f.id = m.folder "

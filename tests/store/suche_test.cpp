@@ -81,6 +81,34 @@ TEST_F(Suche, Filters) {
   EXPECT_EQ(treffer.auszug, "Die \x0eÜbersicht\x0f liegt bei.");
 }
 
+TEST_F(Suche, ShowsADozenWordsAroundWhatWasFound) {
+  const std::string viel = "eins zwei drei vier fünf sechs sieben acht neun zehn elf zwölf";
+  const struct {
+    std::string text;
+    const char *query, *auszug;
+  } faelle[] = {
+      {viel + " dreizehn Kran " + viel, "kran",
+       "…neun zehn elf zwölf dreizehn \x0eKran\x0f eins zwei drei vier fünf sechs…"},
+      {viel + ". Der Kran steht. " + viel, "kran",
+       "…Der \x0eKran\x0f steht. eins zwei drei vier fünf sechs sieben acht neun…"},
+      {"Kran. " + viel + " Krane am Haken " + viel, "haken kran",
+       "…neun zehn elf zwölf \x0eKrane\x0f am \x0eHaken\x0f eins zwei drei vier fünf…"},
+      {viel + " Kran!", "kran", "…zwei drei vier fünf sechs sieben acht neun zehn elf zwölf \x0eKran\x0f!"},
+      {"", "sommer", "\x0eSommer\x0f"},
+  };
+  for (int i = 0; const auto& [text, query, auszug] : faelle) {
+    SCOPED_TRACE(auszug);
+    ++i;
+    auto message = nachricht("auszug" + std::to_string(i), 1000 + i);
+    message.subject = "Sommer";
+    message.body_text = text;
+    ok(upsert_message(store, message));
+    const auto funde = ok(volltext_suchen(store, query, {.von_ms = 1000 + i}, 9, true)).treffer;
+    ASSERT_EQ(funde.size(), 1u);
+    EXPECT_EQ(funde[0].auszug, auszug);
+  }
+}
+
 // The search takes a way of its own to be quick with common words. SQLite's plain one must agree, also where
 // many messages are equally good.
 TEST_F(Suche, ChoosesTheBestAmongManyLikeSqliteDoes) {
