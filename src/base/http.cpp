@@ -32,9 +32,6 @@ constexpr milliseconds kUnheard{10'000}, kUnheardOnKept{3'000};
 // After so long a silence the system asks whether the other side is still there, when an answer is due.
 // A stream of news is silent for hours.
 constexpr std::chrono::seconds kAsk{5}, kAskStream{15};
-// What must not be sent twice takes no connection that was silent for longer: it may be dead, and nobody
-// could tell whether the server has read the request.
-constexpr milliseconds kTrusted{5'000};
 
 // Whether there are fewer file handles left than a call needs: for its line, looking up the name, the socket
 // and the certificates.
@@ -460,8 +457,16 @@ struct Client::State {
   std::unique_ptr<Line> take_living(const std::string& origin, const Request& request) {
     auto line = take(origin);
     while (line && !line->current()) line = take(origin);
-    if (line && !changes_nothing(request) && line->unused() > kTrusted) line = nullptr;
-    return line;
+    // On a dead connection nobody could tell whether the server has read what must not be sent twice.
+    if (!line || changes_nothing(request) || line->answers()) return line;
+    forget(origin);
+    return nullptr;
+  }
+
+  // One of its lines was dead, and the others are as dead.
+  void forget(const std::string& origin) {
+    while (take(origin)) {
+    }
   }
 
   void give_back(std::unique_ptr<Line> line) {
@@ -493,8 +498,7 @@ struct Client::State {
     auto response = attempt(line && changes_nothing(request) ? kUnheardOnKept : kUnheard, broken);
     if (broken) {
       line = nullptr;
-      while (take(origin)) {  // the others are as dead
-      }
+      forget(origin);
     }
     if (broken && changes_nothing(request)) response = attempt(kUnheard, broken);
     if (line) give_back(std::move(line));

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <ctime>
+#include <thread>
 
 namespace base::http {
 namespace {
@@ -36,6 +37,13 @@ milliseconds time_by(clockid_t clock) {
   ::clock_gettime(clock, &time);
   return std::chrono::duration_cast<milliseconds>(std::chrono::seconds(time.tv_sec) +
                                                   std::chrono::nanoseconds(time.tv_nsec));
+}
+
+std::optional<tcp_info> state(int socket) {
+  tcp_info info{};
+  socklen_t size = sizeof info;
+  if (::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0) return std::nullopt;
+  return info;
 }
 
 // How long the computer has slept since it was switched on.
@@ -96,7 +104,6 @@ void Line::begin(std::chrono::seconds silence) {
 }
 
 void Line::end() {
-  used_ = steady_clock::now();
   slept_ = slept();
   for (const int socket : sockets_) ask_after(socket, 0);
 }
@@ -105,18 +112,32 @@ bool Line::current() const {
   return slept() - slept_ < std::chrono::seconds(1) && std::ranges::all_of(sockets_, same_way);
 }
 
-milliseconds Line::unused() const {
-  return std::chrono::duration_cast<milliseconds>(steady_clock::now() - used_);
+bool Line::answers() const {
+  constexpr milliseconds lately(1000);  // the system asks no sooner
+  const auto heard = [&] {
+    return std::ranges::all_of(sockets_, [&](int socket) {
+      const auto info = state(socket);
+      return info && info->tcpi_state == TCP_ESTABLISHED && milliseconds(info->tcpi_last_ack_recv) < lately;
+    });
+  };
+  if (heard()) return true;
+  for (const int socket : sockets_) {
+    set(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+    set(socket, IPPROTO_TCP, TCP_KEEPIDLE, 1);  // over already, so it asks at once
+  }
+  for (milliseconds pause(1); pause < lately; pause *= 2) {
+    std::this_thread::sleep_for(pause);
+    if (heard()) return true;
+  }
+  return false;
 }
 
 std::optional<milliseconds> Line::unheard() {
   std::optional<milliseconds> longest;
   for (const int socket : sockets_) {
-    tcp_info info{};
-    socklen_t size = sizeof info;
-    if (::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
-        info.tcpi_state == TCP_ESTABLISHED && info.tcpi_unacked > 0)
-      longest = std::max(longest.value_or(milliseconds(0)), milliseconds(info.tcpi_last_ack_recv));
+    const auto info = state(socket);
+    if (info && info->tcpi_state == TCP_ESTABLISHED && info->tcpi_unacked > 0)
+      longest = std::max(longest.value_or(milliseconds(0)), milliseconds(info->tcpi_last_ack_recv));
   }
   const auto now = steady_clock::now();
   if (!longest) confirmed_ = now;
@@ -137,11 +158,8 @@ curl_socket_t Line::open_socket(void* self, curlsocktype, curl_sockaddr* address
 
 int Line::close_socket(void* self, curl_socket_t socket) {
   auto& line = *static_cast<Line*>(self);
-  tcp_info info{};
-  socklen_t size = sizeof info;
   // The system has given it up because its questions got no answer.
-  if (::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 && info.tcpi_state == TCP_CLOSE &&
-      info.tcpi_probes > 0)
+  if (const auto info = state(socket); info && info->tcpi_state == TCP_CLOSE && info->tcpi_probes > 0)
     line.given_up_ = true;
   std::erase(line.sockets_, socket);
   return ::close(socket);

@@ -32,7 +32,9 @@ public:
   // Whether the connection of the last exchange is worth another one: the computer hasn't slept since, and
   // the way to the server is the same.
   bool current() const;
-  std::chrono::milliseconds unused() const;  // since the last exchange
+  // Whether somebody is at the other end at this moment. Asks without sending anything of the next exchange,
+  // and waits a second at most.
+  bool answers() const;
 
   // How long the other end has confirmed nothing of what was sent to it; none when all is confirmed.
   std::optional<std::chrono::milliseconds> unheard();
@@ -48,7 +50,6 @@ private:
   std::vector<int> sockets_;
   int silence_ = 0;      // in seconds; 0: nobody is asked
   Instant confirmed_{};  // when nothing was on its way
-  Instant used_{};
   bool given_up_ = false;
   std::chrono::milliseconds slept_{0};  // in total, until the last exchange
 };

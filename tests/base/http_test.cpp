@@ -326,21 +326,28 @@ TEST(Http, ASilentlyDeadConnectionIsNoticedWithinSeconds) {
     std::chrono::seconds within;
   };
   constexpr Case cases[] = {
-      {"GET", "before", true, 5s},    {"GET", "waiting", true, 15s},   {"GET", "amid", true, 15s},
-      {"POST", "before", false, 15s}, {"POST", "waiting", false, 15s}, {"POST", "amid", false, 15s},
+      {"GET", "before", true, 5s},
+      {"GET", "waiting", true, 15s},
+      {"GET", "amid", true, 15s},
+      {"POST", "before", false, 15s},
+      {"POST", "waiting", false, 15s},
+      {"POST", "amid", false, 15s},
+      // Nobody can have read what would be sent now, so it goes out on another connection.
+      {"POST", "long before", true, 5s},
   };
   const auto run = [](const Case& one) {
     const std::string when = one.when;
     std::atomic<int> received = 0;
-    std::atomic<bool> dead = when != "before";
+    const bool early = when.ends_with("before");
+    std::atomic<bool> dead = !early;
     RawServer server([&](const std::string& request, const RawServer::Connection& connection) {
       if (request.starts_with("GET /first")) {
         connection.answer("200 OK", "", "");
-        if (when == "before") connection.vanish();
+        if (early) connection.vanish();
         dead = true;
         return true;
       }
-      if (received++ == 0 && when != "before") {
+      if (received++ == 0 && !early) {
         if (when == "amid") connection.send("HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nha");
         connection.vanish();
         return true;
@@ -351,12 +358,13 @@ TEST(Http, ASilentlyDeadConnectionIsNoticedWithinSeconds) {
     const Client client;
     EXPECT_TRUE(client.send(get(server.url("/first"))));
     while (!dead) std::this_thread::yield();
+    if (when == "long before") std::this_thread::sleep_for(1100ms);
     const auto begin = Clock::now();
     const auto response = client.send({.method = one.method, .url = server.url("/second")});
     EXPECT_LT(Clock::now() - begin, one.within) << one.method << " " << when;
     EXPECT_EQ(response ? response->body : "", one.answered ? "half" : "") << one.method << " " << when;
     // What may have been carried out never goes out again.
-    EXPECT_EQ(received, when == "before" ? one.answered : 1 + one.answered) << one.method << " " << when;
+    EXPECT_EQ(received, early ? one.answered : 1 + one.answered) << one.method << " " << when;
   };
   std::vector<std::jthread> all;
   for (const Case& one : cases) all.emplace_back(run, one);
