@@ -64,8 +64,6 @@ public:
   // One result for each mutation, in order. A SaveDraft or Send happens at most once per client_token.
   virtual Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) = 0;
   virtual Result<void> folder_empty(const FolderId& folder);  // messages and sub-folders, for good
-  // Whether what comes into the folder meanwhile goes with the rest.
-  virtual bool leert_auch_neues() const { return false; }
   virtual Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent,
                                        const Neuanlage& anlage);
   // Listens for one period. Empty only after a real period (LongPoll), or at once (Poll), or when stopped.

@@ -58,7 +58,6 @@ public:
   // ordner.cpp
   Result<std::vector<Folder>> folders(std::stop_token stop = {}) override;
   Result<void> folder_empty(const FolderId& folder) override;
-  bool leert_auch_neues() const override { return true; }
   Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent,
                                const Neuanlage& anlage) override;
   Result<std::vector<Sammelordner>> contact_folders() override;

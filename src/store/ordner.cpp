@@ -45,8 +45,11 @@ Result<void> set_mail_folders(Store& store, std::string_view account, const std:
 Result<std::vector<ItemId>> ordner_leeren(Store& store, std::string_view account,
                                           const std::vector<FolderId>& leeren,
                                           const std::vector<FolderId>& entfernen) {
-  constexpr Loeschmenge menge =
-      LOESCHMENGE("account = ?2 AND folder IN (SELECT value FROM json_each(?3))", "folder, received_at");
+  // What stands there only because a job is to bring it isn't there yet.
+  constexpr Loeschmenge menge = LOESCHMENGE(
+      "account = ?2 AND folder IN (SELECT value FROM json_each(?3)) AND id NOT IN (SELECT nachricht FROM "
+      "outbox WHERE account = ?2 AND done_at IS NULL AND art = 'Move')",
+      "folder, received_at");
   const std::string ordner = base::to_json(leeren);
   auto ids = TRY(nachrichten_vorab_loeschen(store.db(), menge, account, ordner));
   TRY(store.db().transaction([&]() -> Result<void> {

@@ -176,6 +176,27 @@ TEST_F(Gleichzeitig, SyncingGoesOnWhileTheTrashIsEmptied) {
   EXPECT_FALSE(OK(message_row(api.store(), anna, "alt")));
 }
 
+TEST_F(Gleichzeitig, WhatIsThrownAwayWhileTheTrashIsEmptiedStandsInItAndCanBeTakenBack) {
+  OK(set_mail_folders(api.store(), anna,
+                      {{.id = "korb", .account = anna, .role = FolderRole::trash},
+                       {.id = "eingang", .account = anna, .role = FolderRole::inbox}}));
+  anbieter->mails = {{.id = "neu", .account = anna, .folder = "eingang", .received_at = 1}};
+  EXPECT_EQ(OK(Api::ordner_abgleichen(gehalten(api), anna, "eingang", jetzt)), 1u);
+  Leser leser = OK(Leser::oeffnen(daten.pfad));
+  anbieter->unterwegs = [&] {
+    OK(loeschen(leser, anna, "neu", jetzt));
+    EXPECT_EQ(OK(postfach().postausgang_leeren(jetzt)).sent, 0u) << "it would be gone for good";
+  };
+  OK(postfach().ordner_leeren("korb"));
+  const auto steht_in = [&] {
+    const auto zeile = OK(message_row(api.store(), anna, "neu"));
+    return zeile ? zeile->folder : "nowhere";
+  };
+  EXPECT_EQ(steht_in(), "korb");
+  OK(verschieben(leser, anna, "neu", "eingang", jetzt));
+  EXPECT_EQ(steht_in(), "eingang");
+}
+
 // A busy server moves it later, and empties the bin at once.
 TEST_F(Gleichzeitig, WhatWasTakenOutOfTheTrashIsNotEmptiedWithIt) {
   OK(set_mail_folders(api.store(), anna,

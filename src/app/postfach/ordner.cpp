@@ -81,12 +81,10 @@ Result<std::vector<std::string>> Postfach::ordner_leeren(const std::string& rohe
         ApiError::ungueltig("Was du aus „" + ordner->name +
                             "“ herausgeholt hast, hat der Server noch nicht verschoben. Beim Leeren ginge es "
                             "verloren; versuch es bitte gleich noch einmal."));
-  const auto anbieter = TRY(backend());
-  auto geschlossen =
-      zugang_.absprache->geschlossen(anbieter->leert_auch_neues() ? leeren : decltype(leeren)());
+  // What is thrown away meanwhile gets there afterwards, or it would be gone for good.
+  const auto geschlossen = zugang_.absprache->geschlossen(leeren);
   // That can take many minutes, in which everything else is brought up to date as always.
-  TRY(vom_anbieter(anbieter->folder_empty(id)));
-  geschlossen.reset();
+  TRY(vom_anbieter(TRY(backend())->folder_empty(id)));
   TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));  // not held: a full folder takes its time
   // What has come in meanwhile goes here, too, and is brought again by the next sync. It must not be stored
   // in the middle of this.
