@@ -123,7 +123,7 @@ struct Message : Listenfelder {
   std::optional<Anlass> anlass;
   std::string internet_id;  // its Message-ID; "" where not known
   Wiederkennung wiederkennung;
-  std::string fassung;  // the provider's mark of this version: while it is the same, nothing has changed
+  std::string fassung;  // of a draft alone, the provider's mark of this version: it changes with the draft
   bool operator==(const Message&) const = default;
 };
 

@@ -66,6 +66,10 @@ constexpr Lesefeld<Message> felder[] = {
     {"message:ToRecipients", [](auto& e, auto& m) { m.to = adressen(e.kind("ToRecipients").kinder()); }},
     {"message:CcRecipients", [](auto& e, auto& m) { m.cc = adressen(e.kind("CcRecipients").kinder()); }},
     {"message:BccRecipients", [](auto& e, auto& m) { m.bcc = adressen(e.kind("BccRecipients").kinder()); }},
+    {"item:IsDraft",
+     [](auto& e, auto& m) {
+       if (e.kind("IsDraft").text() == "true") m.fassung = e.kind("ItemId").attribut("ChangeKey");
+     }},
     {"message:IsRead", [](auto& e, auto& m) { m.is_read = e.kind("IsRead").text() == "true"; }},
     {letztes_verb,
      [](auto& e, auto& m) {
@@ -287,7 +291,6 @@ Result<std::vector<Item>> EwsBackend::fetch(const std::vector<ItemId>& ids) {
       Message& m = nachrichten.emplace_back();
       m.id = posten.id;
       m.account = dienst_->postfach();
-      m.fassung = posten.element->kind("ItemId").attribut("ChangeKey");
       lesen(felder, *posten.element, m);
       m.anlass = anlass(*posten.element);
       bilder.push_back(anhaenge_lesen(*posten.element, m));

@@ -86,12 +86,14 @@ Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
       return Getan{};
     }
     // An ordinary deletion would show it among the deleted elements. Once another device has sent it, this is
-    // the letter's id.
+    // the letter's id, and it lies elsewhere.
     Result<Getan> operator()(const DropDraft& m) const {
-      const Json da = TRY(backend.zugang_.hole(pfad(m.id) + "?$select=isDraft"));
-      if (da["isDraft"].boolean() == false) return Getan{m.id};
-      TRY(backend.zugang_.schreiben("POST", pfad(m.id) + "/permanentDelete"));
-      return Getan{};
+      const auto weg =
+          backend.zugang_.schreiben("POST", backend.zugang_.wurzel() + "/mailFolders/drafts/messages/" +
+                                                segment(m.id) + "/permanentDelete");
+      if (weg) return Getan{};
+      if (weg.error().kind() == ErrorKind::NotFound) return Getan{m.id};
+      return std::unexpected(weg.error());
     }
     Result<Getan> operator()(const SaveDraft& m) const {
       Getan entwurf = TRY(backend.ablegen(m.client_token, m.raw_mime));

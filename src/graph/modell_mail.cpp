@@ -96,7 +96,7 @@ bool vollstaendige_mail(const Json& json) {
 
 const char* const mailfelder =
     "id,conversationId,subject,receivedDateTime,isRead,hasAttachments,parentFolderId,flag,from,toRecipients,"
-    "ccRecipients,bccRecipients,body,bodyPreview,categories,internetMessageId,changeKey";
+    "ccRecipients,bccRecipients,body,bodyPreview,categories,internetMessageId,isDraft,changeKey";
 
 std::optional<Message> message_aus_json(const Json& json, const AccountId& account) {
   const std::string* id = json["id"].text();
@@ -113,7 +113,7 @@ std::optional<Message> message_aus_json(const Json& json, const AccountId& accou
   mail.bcc = adressen(json["bccRecipients"]);
   mail.subject = json["subject"].text_or();
   mail.internet_id = json["internetMessageId"].text_or();
-  mail.fassung = json["changeKey"].text_or();
+  if (json["isDraft"].boolean().value_or(false)) mail.fassung = json["changeKey"].text_or();
   mail.received_at = zeit::zeit_aus_iso(json["receivedDateTime"].text_or()).value_or(0);
   mail.is_read = json["isRead"].boolean().value_or(false);
   mail.is_flagged = json["flag"]["flagStatus"].text_or() == "flagged";

@@ -20,6 +20,10 @@ Result<std::string> heutige_fassung(Store& store, std::string_view account, std:
       .value_or("");
 }
 
+Result<bool> ist_entwurf(Store& store, std::string_view account, std::string_view id) {
+  return nur_hier(id) || !TRY(heutige_fassung(store, account, id)).empty();
+}
+
 Result<void> entwurf_ersetzen(Store& store, std::string_view account, std::string_view id,
                               std::string_view fassung, std::string_view nach, int64_t now) {
   auto auftrag = NeuerAuftrag::aus("ersetzt-" + std::string(nach), AccountId(account),
@@ -78,7 +82,7 @@ Result<void> entwurf_angekommen(Store& store, std::string_view account, std::str
   // Windows that have saved it go on with it, and with this version.
   for (const Sql sql : {Sql("UPDATE outbox SET fassung = ?3 WHERE ?2 = client_token AND account = ?1"),
                         Sql("UPDATE outbox SET fassung = ?3 WHERE account = ?1 AND nachricht = ?2 "
-                            "AND art = 'DropDraft' AND done_at IS NULL"),
+                            "AND done_at IS NULL"),
                         Sql("UPDATE messages SET fassung = ?3 WHERE account = ?1 AND id = ?2")})
     TRY(store.db().run(sql, account, marke, fassung));
   const ItemId heute = TRY(heutige_kennung(store, account, marke));

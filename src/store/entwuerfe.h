@@ -26,6 +26,8 @@ Result<std::vector<Entstehende>> entstehende(Store& store, std::string_view acco
 Result<std::string> gespeicherte_fassung(Store& store, std::string_view marke);
 // … and the one that it has now, as far as anybody here knows.
 Result<std::string> heutige_fassung(Store& store, std::string_view account, std::string_view id);
+// Other programs file letters among the drafts, too.
+Result<bool> ist_entwurf(Store& store, std::string_view account, std::string_view id);
 
 // Hides the draft and queues the job that takes it away once the job `nach` is through, unless it has another
 // version by then. For a transaction.

@@ -72,8 +72,7 @@ Result<bool> steht_hier(Store& store, Eintragsart art, std::string_view account,
 Result<bool> war_nachricht(Store& store, std::string_view account, std::string_view id) {
   return store.db().one<bool>(
       "SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2) OR EXISTS "
-      "(SELECT 1 FROM kennungen WHERE account = ?1 AND ?2 = frueher AND art = 'mail') OR EXISTS "
-      "(SELECT 1 FROM outbox WHERE account = ?1 AND nachricht = ?2 AND ?2 <> '')",
+      "(SELECT 1 FROM kennungen WHERE account = ?1 AND ?2 = frueher AND art = 'mail')",
       account, id);
 }
 
@@ -138,13 +137,30 @@ Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_
 }
 
 Result<void> anbieterwechsel(Store& store, std::string_view account) {
+  for (const Sql sql :
+       {Sql("INSERT OR REPLACE INTO kennungen (account, art, frueher, wiederkennung) "
+            "SELECT account, 'mail', id, internet_id FROM messages WHERE account = ?1 AND internet_id <> '' "
+            "AND (id IN (SELECT nachricht FROM outbox WHERE account = ?1 AND done_at IS NULL) OR folder IN "
+            "(SELECT id FROM folders WHERE account = ?1 AND role = 'drafts'))"),
+        Sql("INSERT OR REPLACE INTO kennungen (account, art, frueher, wiederkennung) "
+            "SELECT account, 'fassung', fassung, internet_id FROM messages "
+            "WHERE account = ?1 AND internet_id <> '' AND fassung <> ''")})
+    TRY(store.db().run(sql, account));
+  return {};
+}
+
+Result<void> entwurf_wiedererkennen(Store& store, const tamrek_core::Message& entwurf) {
+  if (entwurf.fassung.empty() || entwurf.internet_id.empty()) return {};
+  const auto frueher = TRY(store.db().first<ItemId>(
+      "SELECT frueher FROM kennungen WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' "
+      "AND art = 'mail' AND heute = ''",
+      entwurf.account, entwurf.internet_id));
+  if (!frueher) return {};
+  TRY(umbenennen(store, Eintragsart::mail, entwurf.account, *frueher, entwurf.id));
   return store.db().run(
-      "INSERT OR REPLACE INTO kennungen (account, art, frueher, wiederkennung) "
-      "SELECT account, 'mail', id, internet_id FROM messages WHERE account = ?1 AND internet_id <> '' AND "
-      "(id IN "
-      "(SELECT nachricht FROM outbox WHERE account = ?1 AND done_at IS NULL) OR folder IN "
-      "(SELECT id FROM folders WHERE account = ?1 AND role = 'drafts'))",
-      account);
+      "UPDATE kennungen SET heute = ?3 WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' "
+      "AND art = 'fassung' AND heute = ''",
+      entwurf.account, entwurf.internet_id, entwurf.fassung);
 }
 
 Result<std::vector<Verwandter>> verwandte(Store& store, Eintragsart art, std::string_view account,

@@ -38,6 +38,8 @@ Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_
 // The mailbox lies on another kind of server now. Drafts, and messages that something waits for, are found
 // there by their Message-ID, "<…>".
 Result<void> anbieterwechsel(Store& store, std::string_view account);
+// The new server has this draft. Both it and the version that it had are called something else there.
+Result<void> entwurf_wiedererkennen(Store& store, const tamrek_core::Message& entwurf);
 
 // Entries that the provider knows again by the same key. Copies have the same one, too.
 struct Verwandter {

@@ -46,7 +46,7 @@ Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag) {
                         "created_at, brief, nach, fassung, "
                         "betreff, herkunft) SELECT ?1, ?2, ?3, ?4, ?5, ?6, "
                         "MAX(?7, COALESCE((SELECT MAX(created_at) FROM outbox WHERE account = ?2 "
-                        "AND done_at IS NULL), 0)), ?8, ?9, ?10, "
+                        "AND done_at IS NULL), 0)), ?8, ?9, COALESCE(NULLIF(?10, ''), m.fassung, ''), "
                         "COALESCE(m.subject, ''), COALESCE(m.folder, '') "
                         "FROM (SELECT 1) LEFT JOIN messages m ON m.account = ?2 AND m.id = ?4",
                         auftrag.client_token, auftrag.account, auftrag.art, auftrag.nachricht, auftrag.ziel,

@@ -22,7 +22,7 @@ struct NeuerAuftrag {
   int64_t created_at = 0;
   std::string brief{};    // of mail: the letter, the same each time that its window sends it
   std::string nach{};     // the job that it waits for, and comes to nothing with
-  std::string fassung{};  // of a former draft: the version that the user saw; "" when it isn't known yet
+  std::string fassung{};  // of a draft: the version that the user saw; "" for the one that is here
 
   static NeuerAuftrag aus(std::string client_token, AccountId account, tamrek_core::Mutation mutation,
                           int64_t created_at);
@@ -41,7 +41,7 @@ struct Auftragsinhalt {
   FolderId herkunft, ziel;
   std::string nach;
   std::optional<ItemId> new_id;  // of mail: the draft that was made of it
-  std::string fassung;           // … and its version; of a former draft the one that the user saw
+  std::string fassung;           // … and its version; of an edit that of its draft, as the user saw it
   std::string payload;
   FIELDS(nachricht, herkunft, ziel, nach, new_id, fassung, payload)
 };

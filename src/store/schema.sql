@@ -215,7 +215,7 @@ END;
 CREATE TABLE kennungen (
   nr            INTEGER PRIMARY KEY,         -- the oldest are forgotten
   account       TEXT NOT NULL,
-  art           TEXT NOT NULL,               -- a name of Eintragsart
+  art           TEXT NOT NULL,               -- a name of Eintragsart; 'fassung' of a draft's version
   frueher       TEXT NOT NULL,
   heute         TEXT NOT NULL DEFAULT '',    -- '' = it is gone, or hasn't been seen again yet
   wiederkennung TEXT NOT NULL DEFAULT '',
@@ -244,7 +244,7 @@ CREATE TABLE outbox (                        -- rowid = order of queueing
   new_id       TEXT,
   brief        TEXT NOT NULL DEFAULT '',     -- of mail: the letter, the same each time that its window sends it
   nach         TEXT NOT NULL DEFAULT '',     -- the job that this one waits for, and comes to nothing with
-  fassung      TEXT NOT NULL DEFAULT '',     -- of a saved draft the version made, of a former one the version seen
+  fassung      TEXT NOT NULL DEFAULT '',     -- of a saved draft the version made, of an edit the version of its draft
   ab           INTEGER NOT NULL DEFAULT 0,   -- when it may be tried again
   payload      TEXT NOT NULL                 -- of mail to be sent or saved its MIME text, of an edit the edit as JSON
 );

@@ -4,6 +4,7 @@
 #include "base/try.h"
 #include "core/texte.h"
 #include "store/einbettung.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
 
@@ -15,6 +16,7 @@ tamrek_store::Result<bool> aufnehmen(SyncEngine& engine, const ItemId& id, Messa
                                      const OffeneAenderungen& offene, bool einbetten, int64_t now) {
   if (!offene.anwenden(message)) return false;
   message.account = engine.account;
+  TRY(entwurf_wiedererkennen(engine.store, message));
   if (TRY(nachricht_aufnehmen(engine.store, message)) && einbetten)
     TRY(enqueue_embedding(engine.store, doc_key(engine.account, id), engine.account, "", now));
   return true;

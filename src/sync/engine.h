@@ -47,7 +47,8 @@ struct FlushReport {
   uint64_t sent = 0;      // carried out by the provider
   uint64_t retrying = 0;  // failed, and another try is worthwhile
   uint64_t given_up = 0;  // unreadable, refused, or out of attempts
-  bool zurueck = false;   // one was given up just now, and its message stands where it was
+  bool post = false;      // letters or drafts were among those carried out
+  bool anders = false;    // messages stand elsewhere now, or are called something else
   // Why the run ended early: the provider didn't judge the job, so it and all after it are as they were …
   std::optional<tamrek_core::Error> ohne_antwort = {};
   std::optional<SyncError> gestoert = {};  // … or the own database failed. What was done before counts.

@@ -107,8 +107,7 @@ private:
         try {
           TRY(erledigen(auftrag));
         } catch (const std::exception& defekt) {
-          tamrek::leistung::fehler("Postausgang: " + std::string(defekt.what()));
-          abgebrochen(auftrag);
+          TRY(abgebrochen(auftrag.client_token, defekt.what()));
         }
         if (report_.ohne_antwort) return {};
       }
@@ -116,96 +115,110 @@ private:
     return {};
   }
 
+  // A job on its way. Its letter may be large, so it is only ever moved.
+  struct Arbeit {
+    std::string marke;
+    tamrek_store::Auftragsinhalt inhalt;
+    std::vector<Mutation> aenderung = {};  // this one
+
+    Mutation& was() { return aenderung.front(); }
+    const ItemId* id() const { return betrifft(aenderung.front()); }
+    bool ist(Auftragsart art) const { return tamrek_core::art(aenderung.front()) == art; }
+    // Out of the drafts, or for good.
+    bool nimmt_entwurf_weg() const {
+      return ist(Auftragsart::DropDraft) || (nimmt_weg(aenderung.front()) && !inhalt.fassung.empty());
+    }
+  };
+
   Result<void> erledigen(const Auftrag& auftrag) {
-    constexpr const char* unlesbar = "Dieser Auftrag ist beschädigt.";
-    if (!auftrag.art) return vermerken(auftrag, Aussichtslos{unlesbar});
-    // One at a time: there may be many large attachments in them.
-    auto gelesen = outbox_inhalt(store_, auftrag.client_token);
-    if (!gelesen) {  // the database hasn't the memory for it either
-      tamrek::leistung::fehler("Postausgang: " + gelesen.error().text());
-      abgebrochen(auftrag);
-      return {};
+    const std::string& marke = auftrag.client_token;
+    auto inhalt = outbox_inhalt(store_, marke);  // one at a time: there may be many large files in them
+    if (!inhalt) return abgebrochen(marke, inhalt.error().text());  // the memory doesn't suffice, perhaps
+    if (!*inhalt) return {};
+    Arbeit arbeit{marke, std::move(**inhalt)};
+    auto gelesen = lesen(auftrag, arbeit.inhalt);
+    if (!gelesen) {
+      tamrek::leistung::fehler("Auftrag unlesbar: " + gelesen.error());
+      return aufgeben(marke, "Dieser Auftrag ist beschädigt.");
     }
-    auto inhalt = std::move(*gelesen);
-    if (!inhalt) return {};
-    auto gelesene = auftrag_lesen(*auftrag.art, auftrag.client_token, inhalt->nachricht, inhalt->ziel,
-                                  std::move(inhalt->payload));
-    if (!gelesene) {
-      tamrek::leistung::fehler("Auftrag unlesbar: " + gelesene.error());
-      return vermerken(auftrag, Aussichtslos{unlesbar});
-    }
-    std::vector<Mutation> aenderung;  // filled by moving: a braced list would copy the attachments
-    aenderung.push_back(std::move(*gelesene));
-    if (!inhalt->nach.empty() && !TRY(outbox_stand_von(store_, inhalt->nach)))
-      return zuruecknehmen(auftrag, aenderung.front());
+    arbeit.aenderung.push_back(std::move(*gelesen));  // a braced list would copy it
+    if (!TRY(folgt_noch(arbeit))) return zuruecknehmen(arbeit);
     // The jobs before this one took their time, and the user may have taken this one back meanwhile.
-    const auto unterwegs = TRY(outbox_beginnen(store_, auftrag.client_token));
-    if (!unterwegs) return {};
+    const auto unterwegs = TRY(outbox_beginnen(store_, marke));
+    return unterwegs ? ausfuehren(arbeit) : Result<void>();
+  }
+
+  static base::Result<Mutation> lesen(const Auftrag& auftrag, tamrek_store::Auftragsinhalt& inhalt) {
+    if (!auftrag.art) return std::unexpected("unknown kind");
+    return auftrag_lesen(*auftrag.art, auftrag.client_token, inhalt.nachricht, inhalt.ziel,
+                         std::move(inhalt.payload));
+  }
+
+  Result<void> ausfuehren(Arbeit& arbeit) {
     // After a power cut nobody would know of a letter that was sent before its job was on the disk.
-    if (ist_post(*auftrag.art)) TRY(store_.sichern());
-    const Ausgang ausgang = TRY(versuchen(auftrag, aenderung, *inhalt));
-    return std::visit([&](const auto& was) { return vermerken(auftrag, aenderung.front(), was); }, ausgang);
+    if (!arbeit.id()) TRY(store_.sichern());
+    const Ausgang ausgang = TRY(versuchen(arbeit));
+    return std::visit([&](const auto& dieser) { return vermerken(arbeit, dieser); }, ausgang);
   }
 
   // By an exception or an unreadable job: the memory may not suffice for a large letter. The others go on,
   // and next time they go first.
-  void abgebrochen(const Auftrag& auftrag) {
+  Result<void> abgebrochen(const std::string& marke, const std::string& grund) {
+    tamrek::leistung::fehler("Postausgang: " + grund);
     ++report_.retrying;
-    engine_.absprache->ohne_antwort = auftrag.client_token;
+    engine_.absprache->ohne_antwort = marke;
     // There may be too little memory for these notes as well.
-    (void)mark_wartend(store_, auftrag.client_token,
+    (void)mark_wartend(store_, marke,
                        "Das ist unerwartet abgebrochen und wird von selbst noch einmal versucht.");
-    (void)ruhen_lassen(store_, auftrag.client_token, now_ + ruhe_ms(3, true));
+    (void)ruhen_lassen(store_, marke, now_ + ruhe_ms(3, true));
+    return {};
   }
 
-  // What this job was to follow on was taken back: the message is as it was.
-  Result<void> zuruecknehmen(const Auftrag& auftrag, const Mutation& aenderung) {
-    const ItemId& id = *betrifft(aenderung);
-    if (std::holds_alternative<MarkAnswered>(aenderung))
-      TRY(set_antwort(store_, engine_.account, id, Antwort::keine));
-    holen_.insert(id);
-    TRY(outbox_verwerfen(store_, auftrag.client_token));
-    return {};
+  // What this job was to follow on may have been taken back.
+  Result<bool> folgt_noch(const Arbeit& arbeit) {
+    return arbeit.inhalt.nach.empty() || TRY(outbox_stand_von(store_, arbeit.inhalt.nach));
+  }
+  Result<void> zuruecknehmen(const Arbeit& arbeit) {
+    if (arbeit.ist(Auftragsart::MarkAnswered))
+      TRY(set_antwort(store_, engine_.account, *arbeit.id(), Antwort::keine));
+    return vermerken(arbeit, Hinfaellig());
   }
 
   // ---- one attempt
 
-  MutationResult ausfuehren(const std::vector<Mutation>& aenderung) {
+  MutationResult fragen(const std::vector<Mutation>& aenderung) {
     auto antwort = engine_.backend->apply(aenderung);
     if (!antwort) return MutationResult::from(antwort.error());
     if (antwort->empty()) return MutationResult::from(Error::protocol("Adapter lieferte kein Ergebnis"));
     return std::move(antwort->front());
   }
 
-  Result<Ausgang> versuchen(const Auftrag& auftrag, std::vector<Mutation>& aenderung,
-                            const tamrek_store::Auftragsinhalt& inhalt) {
+  Result<Ausgang> versuchen(Arbeit& arbeit) {
     auto& unvermerkt = engine_.absprache->unvermerkt;
-    if (const auto da = unvermerkt.find(auftrag.client_token); da != unvermerkt.end())
-      return als_ausgang(da->second);
-    if (auto* brief = std::get_if<Send>(&aenderung.front()))
-      if (auto anderes = TRY(entwurf_machen(*brief, inhalt))) return std::move(*anderes);
-    const ItemId* const id = betrifft(aenderung.front());
-    if (auto anders = inzwischen_anders(aenderung.front(), inhalt)) return std::move(*anders);
-    MutationResult ergebnis = ausfuehren(aenderung);
-    if (ergebnis.ok) {
-      if (!ergebnis.new_id && auftrag.art == Auftragsart::Move) ergebnis.new_id = am_ziel(inhalt);
-      if (ergebnis.new_id && ergebnis.fassung.empty() && auftrag.art == Auftragsart::SaveDraft)
-        ergebnis.fassung = fassung_von(*ergebnis.new_id, std::get<SaveDraft>(aenderung.front()));
-      unvermerkt.emplace(auftrag.client_token, ergebnis);
-      return als_ausgang(ergebnis);
-    }
-    // Its draft is gone, and the letter isn't to be found either.
-    if (auftrag.art == Auftragsart::Send && inhalt.new_id && ergebnis.error &&
-        ergebnis.error->kind() == ErrorKind::NotFound)
+    if (const auto da = unvermerkt.find(arbeit.marke); da != unvermerkt.end()) return als_ausgang(da->second);
+    if (auto* brief = std::get_if<Send>(&arbeit.was()))
+      if (auto anderes = TRY(entwurf_machen(*brief, arbeit.inhalt))) return std::move(*anderes);
+    if (auto anders = TRY(inzwischen_anders(arbeit))) return std::move(*anders);
+    MutationResult ergebnis = fragen(arbeit.aenderung);
+    if (!ergebnis.ok) return gescheitert(arbeit, ergebnis);
+    if (!ergebnis.new_id && arbeit.ist(Auftragsart::Move)) ergebnis.new_id = am_ziel(arbeit.inhalt);
+    if (const auto* entwurf = std::get_if<SaveDraft>(&arbeit.was());
+        entwurf && ergebnis.new_id && ergebnis.fassung.empty())
+      ergebnis.fassung = fassung_von(*ergebnis.new_id, *entwurf);
+    unvermerkt.emplace(arbeit.marke, ergebnis);
+    return als_ausgang(ergebnis);
+  }
+
+  Result<Ausgang> gescheitert(Arbeit& arbeit, const MutationResult& ergebnis) {
+    const bool nicht_gefunden = ergebnis.error && ergebnis.error->kind() == ErrorKind::NotFound;
+    if (arbeit.ist(Auftragsart::Send) && arbeit.inhalt.new_id && nicht_gefunden)
       return Aussichtslos{
           "Diese Nachricht ist beim Anbieter nicht mehr zu finden. Vielleicht ist sie schon versandt: Bitte "
           "erst in den gesendeten Nachrichten nachsehen."};
-    if (!id || ergebnis.retry) return als_ausgang(ergebnis);
-    const auto noch_da = nachricht(*id);
-    if (!noch_da) return als_ausgang(ergebnis);
-    if (!*noch_da) return nachgehen(aenderung, inhalt);
-    // The message is there, so it is the folder that isn't.
-    if (auftrag.art == Auftragsart::Move && ergebnis.error && ergebnis.error->kind() == ErrorKind::NotFound)
+    if (!arbeit.id() || ergebnis.retry) return als_ausgang(ergebnis);
+    const auto noch_da = nachricht(*arbeit.id());
+    if (noch_da && !*noch_da) return nachgehen(arbeit);
+    if (noch_da && nicht_gefunden && arbeit.ist(Auftragsart::Move))
       return Aussichtslos{"Den Zielordner gibt es nicht mehr."};
     return als_ausgang(ergebnis);
   }
@@ -219,7 +232,7 @@ private:
     if (inhalt.new_id) return std::nullopt;
     std::vector<Mutation> ablage;
     ablage.push_back(SaveDraft{brief.client_token, std::move(brief.raw_mime)});
-    const MutationResult entwurf = ausfuehren(ablage);
+    const MutationResult entwurf = fragen(ablage);
     brief.raw_mime = std::move(std::get<SaveDraft>(ablage.front()).raw_mime);
     // An earlier run of the program has sent it, before its job was noted as done.
     if (!entwurf.ok || !entwurf.new_id) return als_ausgang(entwurf);
@@ -236,15 +249,19 @@ private:
     return nachricht ? std::optional(std::move(*nachricht)) : std::nullopt;
   }
 
-  // Somebody has written on in the draft since the user saw it: then both versions stay.
-  std::optional<Ausgang> inzwischen_anders(const Mutation& aenderung,
-                                           const tamrek_store::Auftragsinhalt& inhalt) {
-    const auto* alter = std::get_if<DropDraft>(&aenderung);
-    if (!alter) return std::nullopt;
-    const auto entwurf = nachricht(alter->id);
+  // A draft that somebody has sent since stays where it is: it is a letter now. Where somebody has written on
+  // in one that was to be replaced, both versions stay.
+  Result<std::optional<Ausgang>> inzwischen_anders(const Arbeit& arbeit) {
+    if (!arbeit.nimmt_entwurf_weg()) return std::nullopt;
+    const auto entwurf = nachricht(*arbeit.id());
     if (!entwurf) return als_ausgang(MutationResult::from(entwurf.error()));
-    if (!*entwurf || (*entwurf)->fassung == inhalt.fassung) return std::nullopt;
-    return Hinfaellig();
+    if (!*entwurf) return std::nullopt;
+    const std::string& fassung = (*entwurf)->fassung;
+    if (fassung.empty()) return Getan{*arbeit.id()};
+    if (arbeit.ist(Auftragsart::DropDraft) &&
+        fassung != TRY(heutige_kennung(store_, engine_.account, arbeit.inhalt.fassung)))
+      return Hinfaellig();
+    return std::nullopt;
   }
 
   // An earlier attempt has made the draft. "" when somebody has written in it since.
@@ -256,17 +273,17 @@ private:
   // The message of an edit is gone under its id: an earlier try has moved it and its answer got lost, or
   // another device has moved it. If it is nowhere, there is nothing left to do, and nothing the user could do
   // about the job.
-  Result<Ausgang> nachgehen(std::vector<Mutation>& aenderung, const tamrek_store::Auftragsinhalt& auftrag) {
-    const ItemId id = *betrifft(aenderung.front());
+  Result<Ausgang> nachgehen(Arbeit& arbeit) {
     auto ordner = engine_.backend->folders();
     if (!ordner) return als_ausgang(MutationResult::from(ordner.error()));
     if (umgezogen(TRY(mail_folders(store_, engine_.account)), *ordner))  // the next sync tells the jobs
       return Unbeurteilt{Error::server(503, "Das Postfach ist umgezogen.")};
-    // A former draft is gone as soon as it isn't among the drafts: elsewhere it may be the letter that was
-    // sent.
-    if (std::holds_alternative<DropDraft>(aenderung.front()))
-      std::erase_if(*ordner, [](const Folder& jeder) { return jeder.role != FolderRole::drafts; });
-    const auto neuer = verbleib(engine_, id, *ordner);
+    // Elsewhere it may be the letter that was sent.
+    if (arbeit.nimmt_entwurf_weg())
+      std::erase_if(*ordner, [&](const Folder& jeder) {
+        return jeder.role != FolderRole::drafts && jeder.id != arbeit.inhalt.ziel;
+      });
+    const auto neuer = verbleib(engine_, *arbeit.id(), *ordner);
     if (!neuer && !neuer.error().backend()) return std::unexpected(neuer.error());
     if (!neuer) return als_ausgang(MutationResult::from(*neuer.error().backend()));
     if (neuer->mehrdeutig)
@@ -275,13 +292,12 @@ private:
           "richtige noch einmal."};
     if (!neuer->ort) return Getan{.weg = true};
     const ItemId& heute = neuer->ort->id;
-    if (std::holds_alternative<Move>(aenderung.front()) && neuer->ort->folder == auftrag.ziel)
-      return Getan{heute};
-    TRY(umbenennen(store_, tamrek_store::Eintragsart::mail, engine_.account, id, heute));
-    umadressieren(aenderung.front(), heute);
+    if (arbeit.ist(Auftragsart::Move) && neuer->ort->folder == arbeit.inhalt.ziel) return Getan{heute};
+    TRY(umbenennen(store_, tamrek_store::Eintragsart::mail, engine_.account, *arbeit.id(), heute));
+    umadressieren(arbeit.was(), heute);
     holen_.insert(heute);
-    if (auto anders = inzwischen_anders(aenderung.front(), auftrag)) return std::move(*anders);
-    return als_ausgang(ausfuehren(aenderung));
+    if (auto anders = TRY(inzwischen_anders(arbeit))) return std::move(*anders);
+    return als_ausgang(fragen(arbeit.aenderung));
   }
 
   // The id of a message whose move was carried out, though the answer broke off before it told.
@@ -292,47 +308,48 @@ private:
 
   // ---- and what is noted of it
 
-  Result<void> vermerken(const Auftrag& auftrag, const Mutation& aenderung, const Getan& getan) {
-    const ItemId* const id = betrifft(aenderung);
+  Result<void> vermerken(Arbeit& arbeit, const Getan& getan) {
+    const Mutation& aenderung = arbeit.was();
+    const ItemId* const id = arbeit.id();
     const auto& new_id = getan.new_id;
     engine_.absprache->ausgefuehrt(aenderung);
     TRY(store_.gebuendelt([&]() -> tamrek_store::Result<void> {
       // Whoever does something with the draft meanwhile finds the mark or the id, never neither of them.
-      if (std::holds_alternative<SaveDraft>(aenderung))
-        TRY(entwurf_angekommen(store_, engine_.account, auftrag.client_token, new_id, getan.fassung));
-      TRY(mark_done_mit_kennung(store_, auftrag.client_token, now_, new_id));
-      if (ueberschreibt(aenderung)) TRY(outbox_ueberholte_abschliessen(store_, auftrag.client_token, now_));
+      if (arbeit.ist(Auftragsart::SaveDraft))
+        TRY(entwurf_angekommen(store_, engine_.account, arbeit.marke, new_id, getan.fassung));
+      TRY(mark_done_mit_kennung(store_, arbeit.marke, now_, new_id));
+      if (ueberschreibt(aenderung)) TRY(outbox_ueberholte_abschliessen(store_, arbeit.marke, now_));
       if (id && new_id && *new_id != *id) TRY(nachfuehren(aenderung, *new_id));
       if (id && (getan.weg || (nimmt_weg(aenderung) && !new_id)))
         TRY(austragen(store_, tamrek_store::Eintragsart::mail, engine_.account, *id));
       return {};
     }));
-    engine_.absprache->unvermerkt.erase(auftrag.client_token);
+    engine_.absprache->unvermerkt.erase(arbeit.marke);
     ++report_.sent;
+    report_.post |= !id;
 
-    if (new_id && !std::holds_alternative<Send>(aenderung))
+    if (new_id && !arbeit.ist(Auftragsart::Send))
       holen_.insert(*new_id);
     else if (const auto* move = std::get_if<Move>(&aenderung))
       report_.nachzulesen.insert(move->to);
     else if (!id)  // mail is a draft until it is sent, and a sync may have seen it there
       for (const Folder& folder : TRY(mail_folders(store_, engine_.account)))
         if (folder.role == FolderRole::drafts ||
-            (folder.role == FolderRole::sent && std::holds_alternative<Send>(aenderung)))
+            (folder.role == FolderRole::sent && arbeit.ist(Auftragsart::Send)))
           report_.nachzulesen.insert(folder.id);
     return {};
   }
 
-  Result<void> vermerken(const Auftrag& auftrag, const Mutation& aenderung, const Hinfaellig&) {
-    holen_.insert(*betrifft(aenderung));
-    TRY(outbox_verwerfen(store_, auftrag.client_token));
-    return {};
+  Result<void> vermerken(const Arbeit& arbeit, const Hinfaellig&) {
+    holen_.insert(*arbeit.id());
+    return outbox_verwerfen(store_, arbeit.marke);
   }
 
-  Result<void> vermerken(const Auftrag& auftrag, const Mutation& aenderung, const Unbeurteilt& ausgang) {
+  Result<void> vermerken(const Arbeit& arbeit, const Unbeurteilt& ausgang) {
     Error grund = ausgang.grund;
     // Without a network all mail keeps its order: this one isn't to blame.
-    if (!betrifft(aenderung) && !grund.nie_angekommen() && liegt_an_der_frage(*engine_.backend, grund))
-      engine_.absprache->ohne_antwort = auftrag.client_token;
+    if (!arbeit.id() && !grund.nie_angekommen() && liegt_an_der_frage(*engine_.backend, grund))
+      engine_.absprache->ohne_antwort = arbeit.marke;
     if (grund.wartezeit() > laengste_pause)
       grund = Error::rate_limited(std::chrono::seconds(laengste_pause).count());
     engine_.absprache->ruhe_bis = tamrek::laufzeit_ms() + 1000 * grund.wartezeit().count();
@@ -340,38 +357,36 @@ private:
     return {};
   }
 
-  Result<void> vermerken(const Auftrag& auftrag, const Mutation& aenderung, const Abgelehnt& ausgang) {
+  Result<void> vermerken(const Arbeit& arbeit, const Abgelehnt& ausgang) {
     if (ausgang.voll) {
-      TRY(mark_wartend(store_, auftrag.client_token, ausgang.grund));
       ++report_.retrying;
-      return {};
+      return mark_wartend(store_, arbeit.marke, ausgang.grund);
     }
-    const uint32_t versuche = TRY(mark_failed(store_, auftrag.client_token, ausgang.grund));
-    TRY(ruhen_lassen(store_, auftrag.client_token, now_ + ruhe_ms(versuche, ausgang.nochmal)));
+    const uint32_t versuche = TRY(mark_failed(store_, arbeit.marke, ausgang.grund));
+    TRY(ruhen_lassen(store_, arbeit.marke, now_ + ruhe_ms(versuche, ausgang.nochmal)));
     // A provider may leave no draft of a letter that it has refused.
-    if (std::holds_alternative<Send>(aenderung) && !ausgang.nochmal)
-      TRY(mark_abgelegt(store_, auftrag.client_token, std::nullopt, ""));
+    if (arbeit.ist(Auftragsart::Send) && !ausgang.nochmal)
+      TRY(mark_abgelegt(store_, arbeit.marke, std::nullopt, ""));
     ++(ausgang.nochmal && versuche < tamrek_store::haengt_ab ? report_.retrying : report_.given_up);
     if (versuche < tamrek_store::haengt_ab) return {};
-    if (nimmt_weg(aenderung)) holen_.insert(*betrifft(aenderung));
-    return zurueckstellen(auftrag);
+    if (nimmt_weg(arbeit.aenderung.front())) holen_.insert(*arbeit.id());
+    return zurueckstellen(arbeit.marke);
   }
 
-  Result<void> vermerken(const Auftrag& auftrag, const Mutation& aenderung, const Aussichtslos& ausgang) {
-    if (const ItemId* id = betrifft(aenderung)) holen_.insert(*id);
-    return vermerken(auftrag, ausgang);
+  Result<void> vermerken(const Arbeit& arbeit, const Aussichtslos& ausgang) {
+    if (const ItemId* id = arbeit.id()) holen_.insert(*id);
+    return aufgeben(arbeit.marke, ausgang.grund);
   }
-  Result<void> vermerken(const Auftrag& auftrag, const Aussichtslos& ausgang) {
-    TRY(mark_dead(store_, auftrag.client_token, ausgang.grund, tamrek_store::haengt_ab));
+  Result<void> aufgeben(const std::string& marke, const std::string& grund) {
+    TRY(mark_dead(store_, marke, grund, tamrek_store::haengt_ab));
     ++report_.given_up;
-    return zurueckstellen(auftrag);
+    return zurueckstellen(marke);
   }
 
   // The provider never carried out what the local copy shows: the message is where it was.
-  Result<void> zurueckstellen(const Auftrag& auftrag) {
-    TRY(umzug_verbergen(store_, auftrag.client_token));
-    report_.zurueck = true;
-    return {};
+  Result<void> zurueckstellen(const std::string& marke) {
+    report_.anders = true;
+    return umzug_verbergen(store_, marke);
   }
 
   // The message keeps its row, and a page that shows it sees nothing of this.
@@ -391,6 +406,7 @@ private:
 
   // What stands elsewhere now than before is fetched once more: its attachments have other ids, too.
   Result<void> nachlesen() {
+    report_.anders |= !holen_.empty() || !report_.nachzulesen.empty();
     if (holen_.empty()) return {};
     const Absprache::Abruf abruf(*engine_.absprache);
     auto items = engine_.backend->fetch({holen_.begin(), holen_.end()});

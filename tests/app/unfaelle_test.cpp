@@ -20,6 +20,7 @@
 #include "kern_hilfen.h"
 #include "store/ablage.h"
 #include "store/aufgaben.h"
+#include "store/datenbank.h"
 #include "store/entwuerfe.h"
 #include "store/kontakte.h"
 #include "store/konten.h"
@@ -498,6 +499,11 @@ std::vector<Handgriff<L>> handgriffe() {
        [=](L& l) {
          return auftrag(l, [&](Leser& leser) { OK(senden_voll(leser, anna, weiter(l), jetzt)); });
        }},
+      {"throw a draft away", entwurf,
+       [=](L& l) {
+         return auftrag(
+             l, [&](Leser& leser) { OK(loeschen(leser, anna, erste_mail(l, FolderRole::drafts), jetzt)); });
+       }},
   };
 }
 
@@ -613,6 +619,110 @@ TYPED_TEST(Unfaelle, NothingIsLostAndNothingIsThereTwice) {
     }));
   for (auto& jeder : nebeneinander) jeder.get();
   this->RecordProperty("accidents", static_cast<int>(this->laeufe));
+}
+
+// ---- what gets in the way of a letter, at each of its requests
+
+// The telephone does something with the draft that the program works with. Answers whether it was there.
+template <class L>
+bool am_telefon(L& l, const std::function<void(server::Item&)>& schreiben) {
+  for (const server::Item& entwurf : l.box.items("drafts"))
+    if (entwurf.subject == "Anfang") {
+      l.box.change(l.box.text(entwurf), schreiben);
+      return true;
+    }
+  return false;
+}
+template <class L>
+bool telefon_schreibt(L& l) {
+  return am_telefon(l, [](server::Item& entwurf) { entwurf.subject = "Vom Telefon"; });
+}
+template <class L>
+bool telefon_loescht(L& l) {
+  if (!am_telefon(l, [](server::Item& entwurf) { entwurf.subject = "Weg"; })) return false;
+  for (const server::Item& entwurf : l.box.items("drafts"))
+    if (entwurf.subject == "Weg") l.box.remove(entwurf.id);
+  return true;
+}
+template <class L>
+bool telefon_sendet(L& l) {
+  for (const server::Item& entwurf : l.box.items("drafts")) {
+    if (entwurf.subject != "Anfang") continue;
+    const auto telefon = l.anbieter.backend();
+    const ItemId id = l.box.text(entwurf);
+    const auto da = std::get<Message>(OK(telefon->fetch({id})).at(0));
+    return OK(telefon->apply({Send{"telefon", "", id, da.fassung}})).at(0).ok;
+  }
+  return false;
+}
+// The disk is full, or somebody else writes into the database: nothing can be noted until the next attempt.
+template <class L>
+bool nichts_vermerkbar(L& l) {
+  return OK(tamrek_store::Store::open(l.daten.pfad / "tamrek.db"))
+      .db()
+      .script("CREATE TRIGGER voll BEFORE UPDATE ON outbox BEGIN SELECT RAISE(ABORT, 'voll'); END")
+      .has_value();
+}
+
+template <class L>
+std::multiset<std::string> betreffe(L& l, const char* ordner) {
+  std::multiset<std::string> alle;
+  for (const server::Item& jede : l.box.items(ordner)) alle.insert(jede.subject);
+  return alle;
+}
+template <class L>
+std::multiset<std::string> betreffe(L& l, FolderRole ordner) {
+  std::multiset<std::string> alle;
+  for (const auto& jede : OK(mailliste(l.store(), anna, l.ordner(ordner)))) alle.insert(jede.subject);
+  return alle;
+}
+
+// Whatever somebody else does with the draft, and whenever: what the user was told, what the program shows
+// and what the recipients got say the same, and nobody's words are lost.
+TYPED_TEST(Unfaelle, ADraftIsSentReplacedAndThrownAwayWhileSomethingElseHappensToIt) {
+  using L = typename TestFixture::L;
+  const std::pair<const char*, bool (*)(L&)> stoerer[] = {{"the telephone writes in it", telefon_schreibt<L>},
+                                                          {"the telephone deletes it", telefon_loescht<L>},
+                                                          {"the telephone sends it", telefon_sendet<L>},
+                                                          {"nothing can be noted", nichts_vermerkbar<L>}};
+  for (const Handgriff<L>& handgriff : handgriffe<L>()) {
+    const std::string name = handgriff.name;
+    if (name != "write on in a draft" && name != "send a draft" && name != "throw a draft away") continue;
+    const auto glatt = this->vorbereitet(handgriff);
+    ASSERT_TRUE(handgriff.tun(*glatt));
+    const auto anfragen = glatt->anbieter.http.log();
+    for (int i = 0; i < std::ssize(anfragen); ++i)
+      for (const auto& [was, tun] : stoerer) {
+        const std::string& anfrage = anfragen[i].operation;
+        SCOPED_TRACE(name + ", request " + std::to_string(i + 1) + " " + anfrage + ": " + was);
+        // Between the last question and the deed there is a moment that no server closes.
+        if (anfrage.contains("Delete") || anfrage.contains("/move") || anfrage == "MoveItem") continue;
+        const auto l = this->vorbereitet(handgriff);
+        bool getroffen = false;
+        l->anbieter.http.fault({.kind = Kind::delay, .skip = i, .before = [&] { getroffen = tun(*l); }});
+        (void)handgriff.tun(*l);
+        (void)l->store().db().script("DROP TRIGGER IF EXISTS voll");
+        EXPECT_TRUE(this->wiederholen(handgriff, *l));
+        l->abgleichen();
+        l->abgleichen();
+
+        EXPECT_TRUE(OK(outbox_offen(l->store(), anna)).empty()) << "the user believes that it is done";
+        std::multiset<std::string> versandt;
+        for (const server::SentMail& mail : l->site.sent()) versandt.insert(mail.subject);
+        EXPECT_EQ(versandt.count("Ende"), name == "send a draft");
+        EXPECT_EQ(versandt.count("Anfang"), getroffen && tun == telefon_sendet<L>);
+        EXPECT_EQ(betreffe(*l, "sentitems"), versandt) << "a letter that was sent is nowhere else";
+        const auto entwuerfe = betreffe(*l, "drafts");
+        EXPECT_EQ(entwuerfe.count("Ende"), name == "write on in a draft");
+        EXPECT_EQ(entwuerfe.count("Anfang"), 0u);
+        EXPECT_EQ(entwuerfe.count("Vom Telefon") + betreffe(*l, "deleteditems").count("Vom Telefon"),
+                  getroffen && tun == telefon_schreibt<L>);
+        EXPECT_EQ(betreffe(*l, FolderRole::drafts), entwuerfe);
+        EXPECT_EQ(betreffe(*l, FolderRole::sent), versandt);
+        EXPECT_EQ(betreffe(*l, FolderRole::trash), betreffe(*l, "deleteditems"));
+        if (this->HasFailure()) return;
+      }
+  }
 }
 
 }  // namespace

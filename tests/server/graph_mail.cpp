@@ -335,7 +335,7 @@ std::optional<Answer> mail_folders(const Call& call) {
   }
   if (call.is("GET", {"mailFolders", "*", "messages", "delta"}))
     return Answer{200, delta(call, folder(call, call.path[1]))};
-  if (call.path.size() == 4 && call.path[2] == "messages") {  // only while it lies there
+  if (call.path.size() >= 4 && call.path[2] == "messages") {  // only while it lies there
     if (message_at(call, call.path[3]).folder != folder(call, call.path[1]).id) not_found();
     Call plain = call;
     plain.path.erase(plain.path.begin(), plain.path.begin() + 2);

@@ -304,6 +304,7 @@ struct HttpServer::Inner {
     }
     const std::optional<Fault> fault = strike(operation, request);
     using Kind = Fault::Kind;
+    if (fault && fault->before) fault->before();
     if (fault && fault->kind == Kind::hang_up) return leave(connection, *fault);
     if (fault && fault->kind == Kind::delay && !pause(fault->duration)) return false;
 

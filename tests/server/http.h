@@ -81,6 +81,7 @@ struct Fault {
   int retry_after = 1;  // seconds
   // lose, hang_up and cut: the connection stays, but nobody is at its other end any more.
   bool silent = false;
+  std::function<void()> before = {};  // what somebody else does at that moment
 };
 
 struct LogEntry {

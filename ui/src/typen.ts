@@ -36,6 +36,8 @@ export interface Nachrichtansicht extends NachrichtVoll {
   teile: number;
   /** Long pictures that `html` names "qd:0", "qd:1" and so on. */
   bilder: string[];
+  /** Other programs file letters among the drafts, too. */
+  entwurf: boolean;
 }
 
 export type Adresse = P.AdresseDto;

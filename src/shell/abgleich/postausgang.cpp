@@ -16,16 +16,9 @@
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
 #include "store/konten.h"
+#include "store/postausgang.h"
 
 namespace tamrek {
-
-using Wunsch = Postausgang::Wunsch;
-
-void Wunsch::dazu(const Wunsch& anderer) {
-  zaehlen |= anderer.zaehlen;
-  klagen |= anderer.klagen;
-  folgen |= anderer.folgen;
-}
 
 namespace {
 
@@ -44,7 +37,7 @@ void spaeter_nochmal(AppState& state, const std::string& konto, std::chrono::mil
     auto laeufe = state.postausgang->laeufe.lock_trotzdem();
     if (auto& wiederholung = laeufe->spaeter[konto]; wiederholung.um == um) wiederholung.um = 0;
     laeufe.loslassen();
-    if (weiter) postausgang_im_hintergrund(state, true);
+    if (weiter) postausgang_im_hintergrund(state);
   });
 }
 
@@ -95,17 +88,23 @@ tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::stri
   if (bericht.ohne_antwort) {
     ohne_antwort_nochmal(state, konto, *bericht.ohne_antwort);
     anmeldung_melden(state, postfach, *bericht.ohne_antwort, seit);
-    sicherheitskopie_erneuern(state, "outbox");  // what waits exists only here
   } else {
     state.postausgang->laeufe.lock_trotzdem()->spaeter[konto].vergeblich = 0;
   }
   if (bericht.naechster_versuch) spaeter_nochmal(state, konto, *bericht.naechster_versuch);
-  if (bericht.zurueck || (bericht.gestoert && bericht.sent)) ++*state.sync_stand;
+  if (bericht.anders) ++*state.sync_stand;
+  if (bericht.post) postausgang_im_hintergrund(state);  // other mailboxes may have jobs that waited for it
+  // What waits exists only here, and nobody need ask the user whether the rest was sent.
+  if (bericht.ohne_antwort || bericht.post) sicherheitskopie_erneuern(state, "outbox");
   nachlesen(state, konto, bericht.nachzulesen);
   postausgang_melden(state);
   if (!bericht.gestoert) return bericht.sent;
-  spaeter_nochmal(state, konto,
-                  20s / state.zeitraffer);  // the disk is full, and nobody tells when there is room
+  // The disk is full, perhaps, and nobody tells when there is room.
+  spaeter_nochmal(state, konto, 20s / state.zeitraffer);
+  if (ungesendet(postfach.store(), konto).value_or(1) > 0)
+    state.hinweise->setzen(Hinweisquelle::postausgang,
+                           "Die Nachricht liegt im Postausgang, ging aber noch nicht hinaus. Es wird von "
+                           "selbst weiter versucht.");
   return std::unexpected(tamrek_app::ApiError(*bericht.gestoert));
 }
 
@@ -156,71 +155,41 @@ namespace {
 
 // Answers false when it has to be done again.
 bool leeren(AppState& state, const std::string& konto) {
-  const auto lauf = [&](const auto& tun) {
-    const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
-    return tun(laeufe->je_konto.at(konto));
-  };
-  const Wunsch wunsch = lauf([](auto& dieser) { return std::exchange(dieser.wunsch, {}); });
-
-  uint64_t versandt = 0;
-  bool gescheitert = true;
-  const bool ganz = base::guarded("Postausgang", [&] {
-    const auto ergebnis = postausgang_leeren(state, konto);
-    gescheitert = !ergebnis;
-    if (ergebnis)
-      versandt = *ergebnis;
-    else
-      leistung::fehler("Postausgang: " + ergebnis.error().text());
+  return base::guarded("Postausgang", [&] {
+    while (true) {
+      const auto versandt = postausgang_leeren(state, konto);
+      if (!versandt) leistung::fehler("Postausgang: " + versandt.error().text());
+      if (versandt.value_or(0) < tamrek_app::Postfach::ladung) return;
+    }
   });
-  if (gescheitert && wunsch.klagen)
-    state.hinweise->setzen(Hinweisquelle::postausgang,
-                           "Die Nachricht liegt im Postausgang, ging aber noch nicht hinaus. Es wird von "
-                           "selbst weiter versucht.");
-  if (wunsch.zaehlen && versandt) ++*state.sync_stand;
-  // It needn't ask the user whether this mail was sent, should it ever be needed.
-  if (wunsch.klagen && versandt) sicherheitskopie_erneuern(state, "outbox");
-  // The draft that it replaces may lie in another mailbox, whose run is over.
-  if ((wunsch.klagen || wunsch.folgen) && versandt) postausgang_im_hintergrund(state, false);
-  const bool weitere = versandt >= tamrek_app::Postfach::ladung;
-  if (!ganz || weitere)
-    lauf([&](auto& dieser) {
-      dieser.wunsch.dazu(wunsch);
-      if (weitere) dieser.faden.wake();
-    });
-  return ganz;
 }
 
 // Waits at the start until the accounts are restored.
 bool verteilen(AppState& state) {
   const auto konten = state.postfaecher->konten();
   const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
-  const Wunsch wunsch = std::exchange(laeufe->alle.wunsch, {});
-  for (const std::string& konto : konten) {
-    const base::Worker neuer(
-        *state.pool, "Postausgang", [&state, konto] { return leeren(state, konto); }, 30s / state.zeitraffer);
-    auto& lauf = laeufe->je_konto.try_emplace(konto, neuer).first->second;
-    lauf.wunsch.dazu(wunsch);
-    lauf.faden.wake();
-  }
+  for (const std::string& konto : konten)
+    laeufe->je_konto
+        .try_emplace(
+            konto, *state.pool, "Postausgang", [&state, konto] { return leeren(state, konto); },
+            30s / state.zeitraffer)
+        .first->second.wake();
   return true;
 }
 
 }  // namespace
 
 Postausgang::Postausgang(AppState& state)
-    : laeufe(Laeufe{.alle = {{*state.pool, "Postausgang", [&state] { return verteilen(state); }}}}) {}
+    : laeufe(Laeufe{.alle = {*state.pool, "Postausgang", [&state] { return verteilen(state); }}}) {}
 
-void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen, bool folgen) {
-  const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
-  laeufe->alle.wunsch.dazu({zaehlen, klagen, folgen});
-  laeufe->alle.faden.wake();
+void postausgang_im_hintergrund(AppState& state) {
+  state.postausgang->laeufe.lock_trotzdem()->alle.wake();
 }
 
 bool postausgang_laeuft(AppState& state) {
   const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
-  return laeufe->alle.faden.running() || std::ranges::any_of(laeufe->je_konto, [](const auto& jeder) {
-           return jeder.second.faden.running();
-         });
+  return laeufe->alle.running() ||
+         std::ranges::any_of(laeufe->je_konto, [](const auto& jeder) { return jeder.second.running(); });
 }
 
 }  // namespace tamrek

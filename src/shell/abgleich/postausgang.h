@@ -15,17 +15,9 @@ namespace tamrek {
 struct Postausgang {
   explicit Postausgang(AppState& state);
 
-  struct Wunsch {
-    bool zaehlen = false, klagen = false, folgen = false;  // see below
-    void dazu(const Wunsch& anderer);
-  };
-  struct Lauf {
-    base::Worker faden;
-    Wunsch wunsch = {};  // of those who have woken it
-  };
   struct Laeufe {
-    Lauf alle;  // hands on to the mailboxes what was asked for
-    std::map<std::string, Lauf> je_konto;
+    base::Worker alle;  // wakes those of the mailboxes
+    std::map<std::string, base::Worker> je_konto;
     struct Wiederholung {
       int64_t um = 0;      // by laufzeit_ms(); 0 when none is to come
       int vergeblich = 0;  // runs one after the other that got no answer
@@ -35,10 +27,8 @@ struct Postausgang {
   base::Sperre<Laeufe> laeufe;
 };
 
-// To be called when a job is stored, without holding a lock. With `zaehlen` the counter of changes goes up
-// when something was carried out; with `klagen` a failure of the outbox itself becomes a notice. `folgen`:
-// other mailboxes have jobs that wait for this one.
-void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen = false, bool folgen = false);
+// To be called when a job is stored, without holding a lock.
+void postausgang_im_hintergrund(AppState& state);
 
 // Whether jobs are on their way just now.
 bool postausgang_laeuft(AppState& state);

@@ -86,7 +86,7 @@ Result<void> einladung_beantworten(AppState& state, const Kontowahl& konto, cons
     return {};
   }));
   ++*state.sync_stand;
-  postausgang_im_hintergrund(state, /*zaehlen=*/true);
+  postausgang_im_hintergrund(state);
   return {};
 }
 

@@ -101,7 +101,7 @@ Result<void> aufbewahrung_vereinbaren(Api& kern, bool bekannt, uint32_t tage) {
 
 void restliche_anbinden(AppState& state, Api& kern) {
   anschluss_melden(state, uebrige_anschliessen(kern, *state.anbieter));
-  postausgang_im_hintergrund(state, true);  // what has waited for its mailbox
+  postausgang_im_hintergrund(state);  // what has waited for its mailbox
 }
 
 // ---- Microsoft 365

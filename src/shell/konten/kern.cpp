@@ -260,7 +260,7 @@ void kern_erneuern(AppState& state, Api& kern) {
   anschluss_melden(state, bericht);
   state.konten->unvollstaendig = bericht.spaeter;
   waechter_starten(state);
-  postausgang_im_hintergrund(state, true);  // what was written while a mailbox was missing
+  postausgang_im_hintergrund(state);  // what was written while a mailbox was missing
   ++*state.sync_stand;
 }
 

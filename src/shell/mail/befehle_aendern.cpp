@@ -20,7 +20,7 @@ auto aendern(AppState& state, std::string id, Kontowahl konto, Wert... wert)
   auto ergebnis = operation(*leser, konto, id, wert..., now_ms());
   leser.loslassen();
   if (ergebnis && danach == Danach::listen_neu) ++*state.sync_stand;
-  if (ergebnis) postausgang_im_hintergrund(state, danach == Danach::listen_neu);
+  if (ergebnis) postausgang_im_hintergrund(state);
   return ergebnis;
 }
 

@@ -27,6 +27,7 @@
 #include "shell/rahmen/hilfen.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/unversehrt.h"
+#include "store/entwuerfe.h"
 #include "store/suche.h"
 
 namespace tamrek {
@@ -99,7 +100,8 @@ bool ist_unvollstaendig(const MessageDetailDto& nachricht) {
 struct Nachrichtansicht : MessageDetailDto {
   uint32_t teile = 1;
   std::vector<std::string> bilder;  // long ones that `html` names "qd:0", "qd:1" and so on
-  FIELDS_AFTER(MessageDetailDto, teile, bilder)
+  bool entwurf = false;             // other programs file letters among the drafts, too
+  FIELDS_AFTER(MessageDetailDto, teile, bilder, entwurf)
 };
 
 Nachrichtansicht ansicht_von(MessageDetailDto nachricht, uint32_t teil) {
@@ -116,6 +118,8 @@ Result<std::optional<Nachrichtansicht>> message(AppState& state, std::string id,
                                                 std::optional<uint32_t> teil) {
   auto leser = TRY(sperren(*state.ansicht, "ansicht"));
   auto nachricht = TRY(tamrek_app::message(*leser, konto, id));
+  const bool entwurf =
+      nachricht && TRY(ist_entwurf(leser->store(), TRY(gemeintes_konto(*leser, konto)), nachricht->id));
   leser.loslassen();
   // The user reads what is there. What is missing shows up later.
   if (nachricht && ist_unvollstaendig(*nachricht))
@@ -124,7 +128,9 @@ Result<std::optional<Nachrichtansicht>> message(AppState& state, std::string id,
       if (postfach && postfach->nachricht_auffrischen(id).value_or(false)) ++*state.sync_stand;
     });
   if (!nachricht) return std::nullopt;
-  return ansicht_von(std::move(*nachricht), teil.value_or(0));
+  Nachrichtansicht ansicht = ansicht_von(std::move(*nachricht), teil.value_or(0));
+  ansicht.entwurf = entwurf;
+  return ansicht;
 }
 
 // The same for a letter that quotes it, also when another device has just filed it.

@@ -26,7 +26,7 @@ Result<uint64_t> ordner_leeren(AppState& state, std::string ordner, Kontowahl ko
   (void)postausgang_leeren(state, postfach.konto());  // what the user has just thrown away goes with the rest
   auto ergebnis = listen_neu(state, postfach.ordner_leeren(ordner));
   // What was to go into the folder has waited, and there may be room again for mail that found none.
-  postausgang_im_hintergrund(state, true);
+  postausgang_im_hintergrund(state);
   auto geloescht = TRY(std::move(ergebnis));
   const uint64_t anzahl = geloescht.size();
   // The index may be busy for long.

@@ -110,6 +110,9 @@ constexpr std::chrono::milliseconds fuer_neuesten_entwurf(1500);
 constexpr std::string_view entwurf_weg =
     "Dieser Entwurf liegt nicht mehr bei den Entwürfen: Er wurde woanders gesendet, verschoben oder "
     "gelöscht.";
+constexpr std::string_view kein_entwurf =
+    "Das ist kein Entwurf, sondern eine Nachricht, die schon versandt wurde. Sie lässt sich lesen und "
+    "beantworten.";
 struct Entwurfsfrage {
   std::string id, konto;
   std::optional<bool> ohneText;
@@ -129,6 +132,8 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, Entwurfsfra
   });
   gefragt.wait_for(fuer_neuesten_entwurf);
   auto nachricht = TRY(message(leser, konto, id));
+  if (nachricht && !TRY(ist_entwurf(leser.store(), konto, nachricht->id)))
+    return std::unexpected(tamrek_app::ApiError::ungueltig(std::string(kein_entwurf)));
   if (!nachricht || !liegt_bei_entwuerfen(leser, konto, nachricht->folder))
     return std::unexpected(tamrek_app::ApiError::ungueltig(std::string(entwurf_weg)));
   std::string stand = TRY(heutige_fassung(leser.store(), konto, nachricht->id));
@@ -176,7 +181,6 @@ Result<std::optional<Entwurfsablage>> einreihen(AppState& state, Brief brief, Ko
   const std::vector<Anlage> mitgegeben = brief.anlagen;
   const std::string html = brief.html;
   const bool bleibt = !senden && brief.bleibt;
-  const bool zieht_um = brief.ersetzt && brief.ersetzt->konto != konto;
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   // A window that is closed while it sends never hears that it went well, and its text is offered again. By
   // then its files are gone, so this comes first.
@@ -194,13 +198,13 @@ Result<std::optional<Entwurfsablage>> einreihen(AppState& state, Brief brief, Ko
     for (const Anlage& anlage : mitgegeben) anlagen::freigeben(ordner, anlage.marke);
     briefbilder::freigeben(ordner, html);
   }
-  postausgang_im_hintergrund(state, senden, senden, zieht_um);
+  postausgang_im_hintergrund(state);
   return bleibt ? std::optional(std::move(ablage)) : std::nullopt;
 }
 
 Result<void> postausgang_erneut(AppState& state, std::string marke) {
   TRY(tamrek_app::postausgang_erneut(*TRY(sperren(*state.leser, "leser")), marke));
-  postausgang_im_hintergrund(state, true);
+  postausgang_im_hintergrund(state);
   return {};
 }
 
@@ -212,7 +216,7 @@ Result<void> postausgang_verwerfen(AppState& state, std::string marke) {
   leser.loslassen();
   ++*state.sync_stand;
   postausgang_melden(state);
-  postausgang_im_hintergrund(state, true);  // what was to follow on it comes to nothing
+  postausgang_im_hintergrund(state);  // what was to follow on it comes to nothing
   if (betroffen)
     state.pool->post([&state, nachricht = *betroffen] {
       auto postfach = state.postfaecher->oeffnen(nachricht.konto);
@@ -237,7 +241,6 @@ tamrek_app::Result<uint64_t> postausgang_anstossen(AppState& state) {
     if (!versandt && !fehler) fehler = versandt.error();
     summe += versandt.value_or(0);
   }
-  if (summe) ++*state.sync_stand;
   if (fehler) return std::unexpected(*fehler);
   return summe;
 }

@@ -262,7 +262,7 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
     schaeden_bewachen(state);
     warteschlange_starten(state);
     einbetten_starten(state);
-    postausgang_im_hintergrund(state, true);  // what the last session left
+    postausgang_im_hintergrund(state);  // what the last session left
     if (!state.anderswo) verteiler.wiederaufnehmen();
     anhaenge_aufraeumen_starten(state);
     erinnerungen_starten(state);

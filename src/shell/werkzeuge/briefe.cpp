@@ -293,7 +293,7 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
              : TRY(entwurf_speichern(leser, argumente.konto(), std::move(brief), now_ms()));
   if (gefunden) vermerken(leser, *gefunden, /*entwurf=*/!senden, marke, argumente);
   ++*ruf.state.sync_stand;
-  postausgang_im_hintergrund(ruf.state, /*zaehlen=*/true, /*klagen=*/true);
+  postausgang_im_hintergrund(ruf.state);
   if (senden) return eingereiht(marke, merkmal);
   return Json::object({{"entwurf", marke}, {"anhaenge", std::move(merkmal)}});
 }

@@ -120,7 +120,7 @@ struct Aufruf {
     auto ergebnis = rufen(rumpf, leser);
     if (ergebnis && !werkzeug.liest()) {
       ++*ruf.state.sync_stand;
-      postausgang_im_hintergrund(ruf.state, /*zaehlen=*/true, /*klagen=*/true);
+      postausgang_im_hintergrund(ruf.state);
     }
     return ergebnis;
   }

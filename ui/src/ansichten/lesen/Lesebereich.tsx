@@ -76,7 +76,7 @@ function Nachricht({ was, n, konto, fehler, veraltet, vorn }: Eigenschaften) {
   }, [was]);
   const entwurf = useSpeicher(
     postfaecher,
-    (p) => p.ordner[konto]?.find((o) => o.id === n.folder)?.role === "drafts",
+    (p) => n.entwurf && p.ordner[konto]?.find((o) => o.id === n.folder)?.role === "drafts",
   );
   const post: Zeilenpost = { ...n, konto, ordner: n.folder };
   const aktion = { aktionen: NACHRICHTAKTIONEN, t: post };
