@@ -49,7 +49,14 @@ bool nie_eingerichtet(const GError* fehler) {
   return g_error_matches(fehler, G_DBUS_ERROR, G_DBUS_ERROR_UNKNOWN_METHOD);
 }
 
+// There may be no session bus, or no keychain on it.
+std::unexpected<base::Klage> fehlt(GError* fehler) {
+  return std::unexpected(base::Klage{"Auf diesem Rechner läuft kein Schlüsselbund (" + ursache(fehler) + ").",
+                                     base::Grund::schluessel_fehlt});
+}
+
 std::unexpected<base::Klage> gescheitert(GError* fehler) {
+  if (g_error_matches(fehler, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN)) return fehlt(fehler);
   const bool nie = nie_eingerichtet(fehler);
   const bool zu = g_error_matches(fehler, SECRET_ERROR, SECRET_ERROR_IS_LOCKED);
   const std::string text = ursache(fehler);
@@ -146,10 +153,7 @@ Result<Fund> aufgeschlossen_suchen(const std::string& service, const std::string
 Result<Eintrag> eintrag(std::string service, std::string account) {
   const auto dienst = versuchen(
       [](GError** fehler) { return secret_service_get_sync(SECRET_SERVICE_NONE, programmende(), fehler); });
-  if (!dienst)
-    return std::unexpected(
-        base::Klage{"Auf diesem Rechner läuft kein Schlüsselbund (" + ursache(dienst.error()) + ").",
-                    base::Grund::schluessel_fehlt});
+  if (!dienst) return fehlt(dienst.error());
   g_object_unref(*dienst);
   return Eintrag(std::move(service), std::move(account));
 }

@@ -114,9 +114,12 @@ TEST(Schluesselbund, DISABLED_LockedIsNotEmpty) {
 }
 
 TEST(Schluesselbund, DISABLED_MissingIsAnError) {
-  EXPECT_FALSE(schluesselbund::eintrag(dienst, "x"));
-  EXPECT_FALSE(Anmeldespeicher(dienst).lesen("x"));
-  EXPECT_FALSE(Anmeldespeicher(dienst).schreiben({"x", "", "geheim", 0, true}));
+  Anmeldespeicher speicher(dienst);
+  const auto gelesen = speicher.lesen("x");
+  const auto geschrieben = speicher.schreiben({"x", "", "geheim", 0, true});
+  ASSERT_FALSE(gelesen || geschrieben);
+  EXPECT_EQ(gelesen.error().grund(), base::Grund::schluessel_fehlt) << gelesen.error().text();
+  EXPECT_EQ(geschrieben.error().grund(), base::Grund::schluessel_fehlt) << geschrieben.error().text();
 }
 
 // The bus starts the service, but nobody has ever set a password for the keychain.

@@ -28,9 +28,9 @@ const SAETZE: Saetze = {
   schluessel_gesperrt:
     "Der Schlüsselbund dieses Rechners ist gesperrt. Versuch es noch einmal und gib sein Kennwort ein; hat er noch keines, denk dir eines aus.",
   schluessel_fehlt:
-    "Auf diesem Rechner läuft kein Schlüsselbund. Ohne ihn lässt sich das Kennwort nicht sicher aufheben.",
+    "Auf diesem Rechner läuft kein Schlüsselbund. Ohne ihn lässt sich das Kennwort nicht sicher aufheben. Deine IT-Abteilung kann einen einrichten, etwa mit dem Paket gnome-keyring.",
   schluessel_defekt:
-    "Der Schlüsselbund dieses Rechners arbeitet nicht. Ohne ihn lässt sich das Kennwort nicht sicher aufheben.",
+    "Der Schlüsselbund dieses Rechners arbeitet nicht. Ohne ihn lässt sich das Kennwort nicht sicher aufheben. Starte den Rechner neu; hilft das nicht, frag deine IT-Abteilung.",
 
   modell_unerreichbar:
     "Der KI-Dienst ist nicht erreichbar. Prüfe, ob er läuft und ob die Adresse unter Einstellungen → KI stimmt.",
