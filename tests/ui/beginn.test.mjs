@@ -36,6 +36,7 @@ test("what is typed before there is an account is kept, from its first letter on
   await seite.getByLabel("Kennwort").fill(password);
   await drueckt("Enter");
   await seite.getByRole("listbox", { name: /Posteingang/ }).waitFor();
+  await seite.locator(":focus:not([role=separator])").waitFor(); // the line between panes is there first
   const mit = async (cmd, titel, args) =>
     (await p.rufe(cmd, { ...args, konto: address })).filter((e) => e.titel === titel).length;
   await bis(async () => (await mit("aufgaben", "Früh begonnen", { nurOffene: true })) === 1);

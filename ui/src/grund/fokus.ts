@@ -38,8 +38,9 @@ function* naechste(weg: Element | null, vorher: Element | null): Generator<HTMLE
   // In a panel beside the view the keys stay there.
   for (const ort of [...orte, findeGezeigtes("main")].filter(bleibt)) {
     yield* daheim.filter((e) => ort.contains(e));
+    // A line between panes is there before what it parts. Nobody wants the keys on it.
     for (const wahl of ["[aria-current=true], [aria-current=page]", ERREICHBAR])
-      yield* [...ort.querySelectorAll<HTMLElement>(wahl)].filter(bleibt);
+      yield* [...ort.querySelectorAll<HTMLElement>(wahl)].filter((e) => bleibt(e) && e.role !== "separator");
   }
 }
 
