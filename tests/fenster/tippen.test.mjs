@@ -139,6 +139,38 @@ test("Control+Z after a paste takes back that alone, in one's own words and in a
     }
 });
 
+test("Control+Z in a pasted table, and behind it, takes back what was typed there and then the table", async () => {
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+n"));
+  const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+  const steht = (soll) =>
+    bis(async () => (await text.innerText()).replace(/\s+/g, " ").trim() === soll, `"${soll}"`);
+  await text.click();
+  await brief.keyboard.type("Oben");
+  await steht("Oben");
+  await kopiere({ "text/html": "<table><tr><td>Zement</td></tr><tr><td>Kies</td></tr></table>" });
+  await druecke(brief, "Control+v");
+  await steht("Oben Zement Kies");
+  const schreibeInsFeld = async () => {
+    await brief.getByText("Kies").click();
+    await druecke(brief, "End");
+    await brief.keyboard.type(" fein");
+    await steht("Oben Zement Kies fein");
+  };
+  await schreibeInsFeld();
+  await druecke(brief, "Control+z");
+  await steht("Oben Zement Kies");
+  await schreibeInsFeld();
+  await druecke(brief, "Control+Home", "Control+z");
+  await steht("Oben Zement Kies");
+  await druecke(brief, "Control+y");
+  await steht("Oben Zement Kies fein");
+  await brief.getByText("Kies").click();
+  await druecke(brief, "Control+z");
+  await steht("Oben Zement Kies");
+  await druecke(brief, "Control+z");
+  await steht("Oben");
+});
+
 test("a line that begins with a date is no list, and one that begins with a number is", async () => {
   const brief = await p.neuesFenster(() => druecke(seite, "Control+n"));
   const text = brief.getByRole("textbox", { name: "Text der Nachricht" });

@@ -172,7 +172,11 @@ class Seitenverlauf implements Verlauf {
   private readonly beginnt = schrittfolge();
   private readonly waechter = new MutationObserver((saetze) => this.nimm(saetze));
 
-  constructor(private readonly stueck: HTMLElement) {
+  constructor(
+    private readonly stueck: HTMLElement,
+    /** What was done around it before its own steps, and after them. */
+    private readonly ringsum?: Verlauf,
+  ) {
     this.waechter.observe(stueck, {
       subtree: true,
       childList: true,
@@ -214,16 +218,16 @@ class Seitenverlauf implements Verlauf {
   }
 
   zurueck(): void {
-    this.gehe(this.davor, this.danach);
+    if (!this.gehe(this.davor, this.danach)) this.ringsum?.zurueck();
   }
   vor(): void {
-    this.gehe(this.danach, this.davor);
+    if (!this.gehe(this.danach, this.davor)) this.ringsum?.vor();
   }
-  private gehe(von: Schritt[], nach: Schritt[]): void {
+  private gehe(von: Schritt[], nach: Schritt[]): boolean {
     this.nimm(this.waechter.takeRecords());
     let ziel = von.pop();
     while (ziel && !ziel.saetze.length) ziel = von.pop(); // a key that changed nothing
-    if (!ziel) return;
+    if (!ziel) return false;
     const hier = this.wahl();
     kehreUm(ziel.saetze);
     nach.push({ saetze: this.waechter.takeRecords(), wahl: hier });
@@ -237,6 +241,7 @@ class Seitenverlauf implements Verlauf {
         wahl.endOffset,
       );
     this.stueck.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "historyUndo" }));
+    return true;
   }
 }
 
@@ -245,8 +250,8 @@ const seitenstuecke = new WeakMap<Element, Seitenverlauf>();
 const eigene = new WeakMap<Element, Verlauf>();
 
 /** From now on what is done in this piece can be taken back. */
-export function merkeSchritte(stueck: HTMLElement): void {
-  if (!seitenstuecke.has(stueck)) seitenstuecke.set(stueck, new Seitenverlauf(stueck));
+export function merkeSchritte(stueck: HTMLElement, ringsum?: Verlauf): void {
+  if (!seitenstuecke.has(stueck)) seitenstuecke.set(stueck, new Seitenverlauf(stueck, ringsum));
 }
 
 /** For what holds more than text and knows its steps itself. */

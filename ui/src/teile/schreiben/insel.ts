@@ -157,7 +157,10 @@ export const Insel = Node.create({
       const ganz = () => fuelle();
       inhalt.addEventListener("focusin", () => {
         ganz();
-        merkeSchritte(inhalt);
+        merkeSchritte(inhalt, {
+          zurueck: () => void editor.chain().undo().run(),
+          vor: () => void editor.chain().redo().run(),
+        });
       });
       inhalt.addEventListener("keydown", tabImInhalt);
       inhalt.addEventListener("keydown", (e) => {
@@ -199,7 +202,7 @@ export const Insel = Node.create({
         editor.view.dispatch(closeHistory(tr).scrollIntoView());
         editor.view.focus();
       });
-      /** The steps made in here go with this element. In the editor's they are one, which stays. */
+      /** The steps made in here are one of the editor's for whoever has left it. */
       let abgegeben = node.attrs.html as string;
       const gibSchritteAb = (stelle: number) => {
         const html = node.attrs.html as string;
@@ -230,7 +233,14 @@ export const Insel = Node.create({
         offene.add(uebernimm);
         editor.emit("update", { editor, transaction: editor.state.tr, appendedTransactions: [] });
       });
-      inhalt.addEventListener("blur", uebernimm);
+      inhalt.addEventListener("blur", () => {
+        uebernimm();
+        const stelle = getPos();
+        // Whoever only looks into another window comes back to the same steps.
+        if (stelle === undefined || document.activeElement === inhalt) return;
+        gibSchritteAb(stelle);
+        vergissSchritte(inhalt);
+      });
       inhalt.addEventListener("paste", (e) => {
         const html = e.clipboardData?.getData("text/html");
         if (!html) return;
