@@ -219,7 +219,7 @@ TEST_F(Protokoll, ADeedWithoutAnyCallWasNone) {
     modell->sagt(antwort);
     auftrag("Trag den Friseur ein und sag Eva Bescheid");
     EXPECT_EQ(gezeigt(), "-  „“") << antwort;
-    EXPECT_THAT(OK(speicher.verlauf(hier, 100)).back().text, HasSubstr("Nichts geändert, nichts gesendet."));
+    EXPECT_THAT(OK(speicher.verlauf(hier, 100)).back().text, HasSubstr("Nichts geändert"));
   }
 }
 

@@ -41,11 +41,14 @@ Result<void> eintragen(Gang& gang, const Eintragung& eintragung, const std::stri
   return gang.speicher.sagen(gang.id, "aktion", text.write(), now_ms());
 }
 
-// The answer may say otherwise, and nobody can tell from its words.
+// The answer may say otherwise, and nobody can tell from its words. So it stands below every one, and is
+// short.
 Result<void> nichts_geaendert(Gang& gang) {
-  const std::string satz = "Nichts geändert, nichts gesendet.";
-  const Json text = Json::object(
-      {{"argumente", Json()}, {"grund", satz}, {"vermerk", satz}, {"was", ""}, {"werkzeug", ""}});
+  const Json text = Json::object({{"argumente", Json()},
+                                  {"grund", "Nichts geändert"},
+                                  {"vermerk", "Nichts geändert, nichts gesendet."},
+                                  {"was", ""},
+                                  {"werkzeug", ""}});
   return gang.speicher.sagen(gang.id, "aktion", text.write(), now_ms());
 }
 

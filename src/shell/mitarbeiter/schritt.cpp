@@ -313,9 +313,7 @@ private:
     for (const Entscheidung& jede : uebrige) {
       gang_.inhalt.dialog.push_back(
           Json::object({{"werkzeug", jede.werkzeug}, {"argumente", jede.argumente}}));
-      Json absage = Json::object(
-          {{"fehler", "Das ist noch nicht geschehen: In jedem Schritt geht nur eines nach dem anderen."},
-           {"ausgefuehrt", false}});
+      Json absage = Json::object({{"fehler", "Das hat Vemra nur angekündigt."}, {"ausgefuehrt", false}});
       gang_.inhalt.dialog.push_back(Json::object({{"ergebnis", std::move(absage)}}));
     }
     return uebrige.empty() ? Result<void>() : speicher_.vormerken(gang_.id, gang_.inhalt);
