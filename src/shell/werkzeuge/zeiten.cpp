@@ -95,35 +95,64 @@ Result<void> nicht_laengst_vorbei(std::string_view name, int64_t ms) {
                          ". Bitte das Jahr prüfen und mit der richtigen Zeit noch einmal aufrufen.");
 }
 
-Result<Terminzeit> terminzeit(const base::Json& argumente, const std::optional<Terminzeit>& bisher) {
-  const auto lesen = [&](std::string_view feld) -> Result<std::optional<Zeitangabe>> {
-    if (argumente[feld].is_null()) return std::nullopt;
-    return TRY(zeit_lesen(feld, argumente[feld]));
-  };
-  const auto beginn = TRY(lesen("beginnMs")), ende = TRY(lesen("endeMs"));
-  const auto ganztaegig = argumente["ganztaegig"].boolean();
-  if (bisher && !beginn && !ende && !ganztaegig) return *bisher;
+namespace {
+
+// What a call says about when an appointment is.
+struct Angaben {
+  std::optional<Zeitangabe> beginn, ende;
+  std::optional<bool> ganztaegig;
+
+  bool keine() const { return !beginn && !ende && !ganztaegig; }
   // Who names days and no time of day means whole days.
-  const bool nur_tage = beginn && beginn->nur_datum && (!ende || ende->nur_datum),
-             tage = ganztaegig.value_or(bisher ? bisher->ganztaegig : nur_tage);
-  if (!tage && bisher && bisher->ganztaegig && !(beginn && ende))
+  bool nur_tage() const { return beginn && beginn->nur_datum && (!ende || ende->nur_datum); }
+  bool ohne_uhrzeit() const { return (beginn && beginn->nur_datum) || (ende && ende->nur_datum); }
+};
+
+Result<Angaben> angaben(const base::Json& argumente) {
+  Angaben alle{.ganztaegig = argumente["ganztaegig"].boolean()};
+  for (const auto& [feld, zeit] : {std::pair{"beginnMs", &alle.beginn}, {"endeMs", &alle.ende}})
+    if (!argumente[feld].is_null()) *zeit = TRY(zeit_lesen(feld, argumente[feld]));
+  return alle;
+}
+
+// `tage`: whether it will be about whole days.
+Result<void> eindeutig(const Angaben& neue, const std::optional<Terminzeit>& bisher, bool tage) {
+  if (!tage && bisher && bisher->ganztaegig && !(neue.beginn && neue.ende))
     return std::unexpected("Ein Termin, der nicht mehr ganztägig ist, braucht „beginnMs\" und „endeMs\".");
-  if (!tage && ((beginn && beginn->nur_datum) || (ende && ende->nur_datum)))
+  if (!tage && neue.ohne_uhrzeit())
     return std::unexpected("„beginnMs\" und „endeMs\": Zu dem Tag fehlt die Uhrzeit, JJJJ-MM-TTTHH:MM.");
-  if (tage && beginn && beginn->mit_uhrzeit() && !ganztaegig)
+  if (tage && neue.beginn && neue.beginn->mit_uhrzeit() && !neue.ganztaegig)
     return std::unexpected(
         "Dieser Termin ist ganztägig. Soll er eine Uhrzeit bekommen, gib auch „ganztaegig\" als false an.");
+  return {};
+}
 
-  const auto erster = [&](const Zeitangabe& zeit) { return tage ? zeit.tag : zeit.ms; };
-  const auto letzter = [&](const Zeitangabe& zeit) { return tage ? zeit.tag_danach() : zeit.als_ende(); };
-  const int64_t von = bisher ? erster(zeitpunkt(bisher->beginn)) : 0,
-                dauer = bisher ? letzter(zeitpunkt(bisher->ende)) - von
-                        : tage ? tag_ms
-                               : 0;
-  Terminzeit neu{beginn ? erster(*beginn) : von, 0, tage};
-  neu.ende = ende ? letzter(*ende) : neu.beginn + dauer;
-  if (ende ? neu.ende <= neu.beginn : neu.ende < neu.beginn)
+int64_t als_beginn(const Zeitangabe& zeit, bool tage) {
+  return tage ? zeit.tag : zeit.ms;
+}
+int64_t als_ende(const Zeitangabe& zeit, bool tage) {
+  return tage ? zeit.tag_danach() : zeit.als_ende();
+}
+
+int64_t dauer(const std::optional<Terminzeit>& bisher, bool tage) {
+  if (!bisher) return tage ? tag_ms : 0;
+  return als_ende(zeitpunkt(bisher->ende), tage) - als_beginn(zeitpunkt(bisher->beginn), tage);
+}
+
+}  // namespace
+
+Result<Terminzeit> terminzeit(const base::Json& argumente, const std::optional<Terminzeit>& bisher) {
+  const Angaben neue = TRY(angaben(argumente));
+  if (bisher && neue.keine()) return *bisher;
+  const bool tage = neue.ganztaegig.value_or(bisher ? bisher->ganztaegig : neue.nur_tage());
+  TRY(eindeutig(neue, bisher, tage));
+
+  const Zeitangabe beginn = neue.beginn ? *neue.beginn : zeitpunkt(bisher ? bisher->beginn : 0);
+  Terminzeit neu{.beginn = als_beginn(beginn, tage), .ganztaegig = tage};
+  neu.ende = neue.ende ? als_ende(*neue.ende, tage) : neu.beginn + dauer(bisher, tage);
+  if (neu.ende < neu.beginn || (neue.ende && neu.ende == neu.beginn))
     return std::unexpected("Das Ende muss nach dem Beginn liegen.");
+  // What is long over may be corrected.
   if (!bisher || nicht_laengst_vorbei("beginnMs", bisher->beginn))
     TRY(nicht_laengst_vorbei("beginnMs", neu.beginn));
   return neu;
