@@ -48,6 +48,8 @@ std::vector<Aufruf> aufrufe(const Werkzeug& werkzeug) {
     return {{name, "ohne Teilnehmende"},
             {name, "ohne Teilnehmende, die Zeit ist vorbei", Json::object(), {.fraglich = true}},
             {name, "mit Teilnehmenden", Json::object({{"teilnehmer", "a@b.example"}})}};
+  if (name == "kalender.speichern")
+    return {{name, "andere nehmen teil"}, {name, "nur seiner", Json::object({{"_vemraNurSeiner", true}})}};
   if (!werkzeug.zitat.empty())
     return {{name, "in Worten des Nutzers"}, {name, "in anderen", Json::object(), {.fraglich = true}}};
   std::vector<Aufruf> alle = {{name}};

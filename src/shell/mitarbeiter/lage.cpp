@@ -46,6 +46,17 @@ Result<bool> fremdes_gelesen(const Gang& gang) {
       gang.gespraech, gang.id));
 }
 
+// Whether there is an appointment among it that somebody else has written.
+bool mit_einladung(const Json& gelesenes) {
+  for (size_t i = 0; gelesenes.is_list() && i < gelesenes.size(); ++i)
+    if (mit_einladung(gelesenes.at(i))) return true;
+  if (!gelesenes.is_object()) return false;
+  const std::string zusage = gelesenes["zusage"].text_or();
+  return (!zusage.empty() && zusage != base::text_of(tamrek_core::Zusage::organisator)) ||
+         std::ranges::any_of(gelesenes.members(),
+                             [](const auto& teil) { return mit_einladung(teil.second); });
+}
+
 Result<bool> ist_geteilt(Leser& leser, const std::string& konto) {
   const auto art = TRY(gelesen(tamrek_app::postfachart(leser.store(), konto)));
   return art && art->geteilt;
@@ -135,7 +146,7 @@ Result<bool> ersetzt(const Gang& gang, Leser& leser, const Werkzeug& werkzeug, c
 
 Result<bool> liest_fremdes(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente,
                            const Json& ergebnis) {
-  if (!werkzeug.nur_eigenes) return true;
+  if (!werkzeug.nur_eigenes || mit_einladung(ergebnis)) return true;
   auto leser = TRY(gelesen(Leser::oeffnen(gang.state.datenverzeichnis)));
   const std::string alles = argumente.write() + ergebnis.write();
   for (const std::string& konto : TRY(accounts(leser.store())))

@@ -161,14 +161,22 @@ void setzen(Json& argumente, const Terminzeit& zeit) {
   if (ist_vorbei(zeit)) argumente.set(vorbei, true);
 }
 
+bool von_anderen(const TerminDto& termin) {
+  return termin.zusage && termin.zusage != base::text_of(tamrek_core::Zusage::organisator);
+}
+
+// Of an appointment that nobody else takes part in.
+constexpr std::string_view nur_seiner = "_vemraNurSeiner";
+
 // The user has to see when it will be.
 Result<void> termin_aenderbar(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
-  if (genannt["beginnMs"].is_null() && genannt["endeMs"].is_null() && !genannt.ja_nein("ganztaegig"))
-    return {};
   const auto bisher =
       TRY(TRY(ruf.state.postfaecher->oeffnen(genannt.konto())).termin_holen(genannt.text("kennung")));
   if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
+  if (!von_anderen(*bisher) && bisher->teilnehmer.empty()) argumente.set(nur_seiner, true);
+  if (genannt["beginnMs"].is_null() && genannt["endeMs"].is_null() && !genannt.ja_nein("ganztaegig"))
+    return {};
   const Terminzeit neu = TRY(terminzeit(argumente, zeit_von(*bisher)));
   TRY(mitgewanderte_serie(bisher->wiederholung, zeit_von(*bisher), neu));  // now, not after the user's yes
   setzen(argumente, neu);
@@ -223,9 +231,7 @@ Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente) {
   if (!hier || !*hier || (*hier)->wiederholung) termine_nachholen(postfach);
   // Only the organiser's word reaches the others.
   if (hier && *hier)
-    if (const TerminDto termin = tamrek_app::termin_dto(**hier);
-        termin.organisator && termin.zusage &&
-        termin.zusage != base::text_of(tamrek_core::Zusage::organisator))
+    if (const TerminDto termin = tamrek_app::termin_dto(**hier); termin.organisator && von_anderen(termin))
       return Json::object({{"abgesagt", false},
                            {"entfernt", true},
                            {"hinweis", "Der Termin steht nur hier nicht mehr. " + *termin.organisator +
@@ -298,6 +304,9 @@ Ausgang zeit_umrechnen(AppState&, const Argumente& argumente) {
 }
 
 // One's own appointment tells nobody.
+Wirkung nur_gemeinsam_folgenreich(const Json& argumente) {
+  return argumente.find(nur_seiner) ? Wirkung::aendert : Wirkung::folgenreich;
+}
 Wirkung nur_eingeladen_folgenreich(const Json& argumente) {
   const Json& teilnehmer = argumente["teilnehmer"];
   const std::string* text = teilnehmer.text();
@@ -342,7 +351,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .argumente = {konto, kennung},
        .beschreibung =
            "Liest einen Termin einschließlich Text, Teilnehmenden und Serienangaben beim Anbieter.",
-       .ziel = Ziel::termin},
+       .ziel = Ziel::termin,
+       .nur_eigenes = true},
       {.name = "kalender.speichern",
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,
@@ -351,11 +361,12 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
                      text("text"), ergaenzen},
        .beschreibung =
            "Ändert einen bestehenden Termin. Nicht genannte Felder bleiben bestehen; Teilnehmer können hier "
-           "nicht geändert werden. Änderungen können Benachrichtigungen auslösen und benötigen Freigabe.",
+           "nicht geändert werden. Wer teilnimmt, wird benachrichtigt; das benötigt eine Freigabe.",
        .vorbereiten = termin_aenderbar,
        .frage = "Den Termin „{kennung}“ ändern[. Eine Nachricht darüber bekommen: {empfaenger}].",
        .ziel = Ziel::termin,
-       .meldet = true},
+       .meldet = true,
+       .je_nach = nur_gemeinsam_folgenreich},
       {.name = "kalender.konflikte",
        .recht = R::kalender_lesen,
        .wirkung = W::liest,
@@ -363,7 +374,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .argumente = {konto, von, bis, text("ausser")},
        .beschreibung = "Prüft bekannte lokale Kalenderkonflikte im Zeitraum. Keine Aussage über die "
                        "Verfügbarkeit externer Teilnehmer oder nicht synchronisierter Kalender.",
-       .aus_allen = true},
+       .aus_allen = true,
+       .nur_eigenes = true},
       {.name = "kalender.einladung_beantworten",
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,
@@ -384,7 +396,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
            "Nennt die Termine in einem Zeitraum, mit Zeit, Ort, Teilnehmenden und der eigenen Zusage. "
            "Was der Nutzer oder der Organisator abgesagt hat, steht unter abgesagte. Ganze Tage "
            "liegen zwischen Mitternachten in UTC.",
-       .aus_allen = true},
+       .aus_allen = true,
+       .nur_eigenes = true},
       {.name = "kalender.anlegen",
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,
