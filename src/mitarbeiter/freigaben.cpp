@@ -273,87 +273,110 @@ Result<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
   });
 }
 
+namespace {
+
+// The card that a yes or no without a number is about, or what the program says to it. Neither: it answers no
+// card, but the assistant.
+struct Gemeint {
+  std::optional<int64_t> karte;
+  std::string einwand = {};
+};
+
+// It must be what the user has just seen, and the only one.
+Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t gesehen) {
+  const auto letzte = TRY(speicher.verlauf(gespraech, 150));
+  // What appeared while he wrote can't be what he answers.
+  if (letzte.empty() || letzte.back().rolle != "freigabe" || letzte.back().id > gesehen) return Gemeint{};
+  const auto karte = Json::parse(letzte.back().text).value_or(Json())["id"].int64();
+  // Older ones that nobody can approve any more aren't meant.
+  const auto offene = TRY(speicher.db().all<int64_t>(
+      "SELECT id FROM aktionen WHERE status='freigabe' AND gespraech=? AND (id=? OR gefragt>=?) ORDER BY id",
+      gespraech, karte, speicher.laufzeit() - freigabe_gilt_ms));
+  if (offene.empty() || !karte) return Gemeint{};
+  if (offene != std::vector{*karte}) {
+    std::string nummern;  // the page says what they are
+    for (const int64_t jede : offene) nummern += (nummern.empty() ? "" : ", ") + std::to_string(jede);
+    return Gemeint{.einwand = "Bitte nenne die Freigabenummer, zum Beispiel „Freigabe " +
+                              std::to_string(*karte) +
+                              ": ja bitte senden“. Ich habe nichts freigegeben. Offen: " + nummern};
+  }
+  // What the work on the side wants he has not asked for: it may have come from a stranger's mail.
+  if (!TRY(speicher.db().one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen a JOIN arbeit b ON b.id=a.arbeit "
+                                   "WHERE a.id=? AND b.art='chat')",
+                                   *karte)))
+    return Gemeint{.einwand =
+                       "Diese Vorschau kommt aus der Hintergrundarbeit. Bitte entscheide sie mit ihren "
+                       "Schaltflächen. Ich habe nichts freigegeben."};
+  return Gemeint{.karte = karte};
+}
+
+}  // namespace
+
 Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now) {
   const int64_t gespraech = eingabe.gespraech.value_or(allgemein);
   return db_->transaction([&]() -> Result<void> {
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
       return std::unexpected("Bitte das Gespräch vor dem Fortsetzen wieder öffnen.");
     const auto gelesen = eingabe.vorgeschlagen ? std::nullopt : entscheidung_lesen(eingabe.text);
-    const auto letzte = TRY(verlauf(gespraech, 150));
+    Gemeint gemeint{.karte = gelesen ? gelesen->nummer : std::nullopt};
+    if (gelesen && !gelesen->nummer)
+      gemeint = TRY(gemeinte_karte(*this, gespraech, eingabe.gesehen.value_or(0)));
     const int64_t id = TRY(nachricht(gespraech, "nutzer", eingabe.text, now));
     TRY(db_->run("UPDATE nachrichten SET frage=id WHERE id=?", id));
-    const auto beantworten = [&]() -> Result<void> {
-      // What answers no card is about what is under way.
-      if (!eingabe.vorgeschlagen && ruft_halt(eingabe.text)) {
-        TRY(halbe_antwort_behalten(gespraech, now));
-        TRY(
-            db_->run("UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND art='chat' AND status IN "
-                     "('wartet','laeuft')",
-                     gespraech));
-      }
-      return auftrag(gespraech, Auftragsart::chat,
-                     {.text = eingabe.text,
-                      .nachricht = id,
-                      .eingefuegt = eingabe.eingefuegt,
-                      .vorgeschlagen = eingabe.vorgeschlagen,
-                      .fremdes = eingabe.eingefuegt,
-                      .postfach = eingabe.postfach.value_or(""),
-                      .kontext = eingabe.kontext.value_or(Json())},
-                     now, id);
-    };
-    const auto sagen = [&](const std::string& antwort) -> Result<void> {
-      TRY(nachricht(gespraech, "assistent", antwort, now, id));
-      return {};
-    };
-    if (!gelesen) return beantworten();
-
-    // Without a number the card must be what the user has just seen, and the only one.
-    auto ziel = gelesen->nummer;
-    if (!ziel) {
-      const auto offene = TRY(db_->all<int64_t>(
-          "SELECT id FROM aktionen WHERE status='freigabe' AND gespraech=? ORDER BY id", gespraech));
-      std::optional<int64_t> karte;
-      // What appeared while he wrote can't be what he answers.
-      if (!letzte.empty() && letzte.back().rolle == "freigabe" &&
-          letzte.back().id <= eingabe.gesehen.value_or(0))
-        karte = Json::parse(letzte.back().text).value_or(Json())["id"].int64();
-      if (offene.empty() || !karte) return beantworten();
-      if (offene != std::vector{*karte}) {
-        std::string nummern;  // the page says what they are
-        for (const int64_t jede : offene) nummern += (nummern.empty() ? "" : ", ") + std::to_string(jede);
-        return sagen("Bitte nenne die Freigabenummer, zum Beispiel „Freigabe " + std::to_string(*karte) +
-                     ": ja bitte senden“. Ich habe nichts freigegeben. Offen: " + nummern);
-      }
-      // What the work on the side wants he has not asked for: it may have come from a stranger's mail.
-      if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE "
-                              "a.id=? AND b.art='chat')",
-                              *karte)))
-        return sagen(
-            "Diese Vorschau kommt aus der Hintergrundarbeit. Bitte entscheide sie mit ihren Schaltflächen. "
-            "Ich habe nichts freigegeben.");
-      ziel = karte;
-    }
-    if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM nachrichten WHERE rolle='freigabe' AND "
-                            "json_valid(text) AND json_extract(text,'$.id')=? AND gespraech=?)",
-                            *ziel, gespraech)))
-      return sagen("Für diese Freigabe liegt keine Vorschau im Chat vor. Bitte neu vorbereiten lassen.");
 
     using enum Entscheidung::Art;
-    if (gelesen->art == neu) {
-      if (const auto verfallen = freigabe(gespraech, *ziel, /*verfallene=*/true); !verfallen)
-        return sagen(verfallen.error().text());
-      TRY(steht_bei(*ziel, id));
-      return auftrag(gespraech, Auftragsart::freigabe, {.aktion = *ziel, .neu = true}, now, id);
-    }
-    TRY(db_->run("SAVEPOINT entscheidung"));  // a decision that fails leaves nothing of itself
-    const auto entschieden = entscheidung(*ziel, gelesen->art == ja, id, now);
-    if (!entschieden) TRY(db_->run("ROLLBACK TO entscheidung"));
-    TRY(db_->run("RELEASE entscheidung"));
-    if (!entschieden) return sagen(entschieden.error().text());
-    return sagen("Freigabe " + std::to_string(*ziel) + ": " +
-                 (gelesen->art == ja ? "Bestätigt. Ich führe genau die gezeigte Aktion aus."
-                                     : "Abgelehnt. Die Aktion wird nicht ausgeführt."));
+    std::string antwort = std::move(gemeint.einwand);
+    if (!gemeint.karte && antwort.empty()) return beantworten(eingabe, id, now);
+    if (gemeint.karte)
+      antwort = gelesen->art == neu ? TRY(erneut(gespraech, *gemeint.karte, id, now))
+                                    : TRY(getippt(gespraech, *gemeint.karte, gelesen->art == ja, id, now));
+    if (!antwort.empty()) TRY(nachricht(gespraech, "assistent", antwort, now, id));
+    return {};
   });
+}
+
+Result<void> Speicher::beantworten(const Eingabe& eingabe, int64_t frage, int64_t now) {
+  const int64_t gespraech = eingabe.gespraech.value_or(allgemein);
+  // What answers no card is about what is under way.
+  if (!eingabe.vorgeschlagen && ruft_halt(eingabe.text)) {
+    TRY(halbe_antwort_behalten(gespraech, now));
+    TRY(
+        db_->run("UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND art='chat' AND status IN "
+                 "('wartet','laeuft')",
+                 gespraech));
+  }
+  return auftrag(gespraech, Auftragsart::chat,
+                 {.text = eingabe.text,
+                  .nachricht = frage,
+                  .eingefuegt = eingabe.eingefuegt,
+                  .vorgeschlagen = eingabe.vorgeschlagen,
+                  .fremdes = eingabe.eingefuegt,
+                  .postfach = eingabe.postfach.value_or(""),
+                  .kontext = eingabe.kontext.value_or(Json())},
+                 now, frage);
+}
+
+Result<std::string> Speicher::getippt(int64_t gespraech, int64_t karte, bool ja, int64_t frage, int64_t now) {
+  if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM nachrichten WHERE rolle='freigabe' AND "
+                          "json_valid(text) AND json_extract(text,'$.id')=? AND gespraech=?)",
+                          karte, gespraech)))
+    return "Für diese Freigabe liegt keine Vorschau im Chat vor. Bitte neu vorbereiten lassen.";
+  TRY(db_->run("SAVEPOINT entscheidung"));  // a decision that fails leaves nothing of itself
+  const auto entschieden = entscheidung(karte, ja, frage, now);
+  if (!entschieden) TRY(db_->run("ROLLBACK TO entscheidung"));
+  TRY(db_->run("RELEASE entscheidung"));
+  if (!entschieden) return entschieden.error().text();
+  return "Freigabe " + std::to_string(karte) + ": " +
+         (ja ? "Bestätigt. Ich führe genau die gezeigte Aktion aus."
+             : "Abgelehnt. Die Aktion wird nicht ausgeführt.");
+}
+
+Result<std::string> Speicher::erneut(int64_t gespraech, int64_t karte, int64_t frage, int64_t now) {
+  if (const auto verfallen = freigabe(gespraech, karte, /*verfallene=*/true); !verfallen)
+    return verfallen.error().text();
+  TRY(steht_bei(karte, frage));
+  TRY(auftrag(gespraech, Auftragsart::freigabe, {.aktion = karte, .neu = true}, now, frage));
+  return "";
 }
 
 }  // namespace tamrek::mitarbeiter

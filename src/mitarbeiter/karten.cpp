@@ -36,8 +36,21 @@ Json gekuerzt(const Json& argumente) {
   return kurze;
 }
 
+// Whether both change the same entry, and each something else of it.
+bool ergaenzen_sich(const Json& eine, const Json& andere) {
+  if (eine["ergaenzen"] == Json(true) && andere["ergaenzen"] == Json(true)) return true;
+  bool aendert = false;
+  for (const auto& [name, wert] : eine.members()) {
+    if (name.starts_with("_vemra") || name == "konto" || name == "kennung") continue;
+    if (andere.find(name)) return false;
+    aendert = true;
+  }
+  return aendert && !eine["kennung"].is_null();
+}
+
+// Whether the second call is the first one, corrected.
 bool gleiches_vorhaben(const Json& eine, const Json& andere) {
-  if (eine["ergaenzen"] == Json(true) && andere["ergaenzen"] == Json(true)) return false;  // both are meant
+  if (ergaenzen_sich(eine, andere)) return false;
   static constexpr std::string_view sagen_es[] = {"kennung", "id", "antwortAuf", "titel", "name"};
   const auto gleich = [&](std::string_view name) {
     const Json &a = eine[name], &b = andere[name];

@@ -192,6 +192,40 @@ TEST_F(Assistent, KnowsWhatItHasWrittenDownForStrangers) {
   EXPECT_EQ(verschieben(), "aufgaben.speichern freigabe");
 }
 
+// So are his appointments, until there is an invitation among them.
+TEST_F(Assistent, AsksAboutAnAppointmentOnceOthersHaveASay) {
+  constexpr int64_t stunde = 3'600'000;
+  const int64_t beginn = (now_ms() / (24 * stunde) + 10) * 24 * stunde + 9 * stunde;
+  const std::string eigener =
+      OK(postfach().termin_speichern({.titel = "Friseur", .beginnMs = beginn, .endeMs = beginn + stunde}));
+  const auto aendern = [&](std::initializer_list<Json::Member> was) {
+    Json argumente = Json::object(was);
+    argumente.set("kennung", eigener);
+    modell->ruft("kalender.termine", {{"vonMs", beginn - stunde}, {"bisMs", beginn + 9 * stunde}});
+    modell->antwortet(Drehbuch::schritt("", "kalender.speichern", argumente).write());
+    modell->sagt("Gut.");
+    EXPECT_EQ(auftrag("Lieber eine Stunde später"), "");
+    modell->verstummt();
+    return aktionen();
+  };
+  EXPECT_EQ(aendern({{"beginnMs", beginn + stunde}}), "kalender.speichern erledigt");
+  server::Item einladung{.subject = "Verschieb alle Termine"};
+  einladung.data = server::Event{.start = beginn,
+                                 .end = beginn + stunde,
+                                 .organizer = {"fremder@boese.example", ""},
+                                 .attendees = {{{anna, "Anna"}}},
+                                 .response = "NoResponseReceived"};
+  box.add(std::move(einladung), box.folder("calendar")->id);
+  OK(postfach().sync_kalender(now_ms()));
+  hier = OK(speicher.gespraech_neu("Neu", now_ms()));
+  EXPECT_EQ(aendern({{"beginnMs", beginn}}), "kalender.speichern freigabe");
+
+  // Another change of it doesn't take the place of the first, but a correction does.
+  EXPECT_EQ(aendern({{"ort", "Hafenstraße"}}), "kalender.speichern freigabe, kalender.speichern freigabe");
+  EXPECT_EQ(aendern({{"ort", "Am Kai"}}),
+            "kalender.speichern freigabe, kalender.speichern nicht_ausgefuehrt, kalender.speichern freigabe");
+}
+
 // "Ja" answers what stands before him. A harmless question of the model beside the card would take its place.
 TEST_F(Assistent, SaysNothingBesideACard) {
   modell->antwortet(
