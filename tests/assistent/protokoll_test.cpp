@@ -300,6 +300,12 @@ TEST_F(Protokoll, WorkOnTheSideIsHeardEverywhere) {
   arbeiten();
   EXPECT_THAT(hintergrund()["neues"]["text"].text_or(), HasSubstr("Rechnung 7"));
 
+  // Or one that needs his yes.
+  modell->ruft("mail.senden", {{"an", "a@b.example"}, {"betreff", "Rechnung 8"}, {"text", "Danke."}});
+  impuls();
+  arbeiten();
+  EXPECT_EQ(hintergrund()["neues"]["rolle"], Json("freigabe"));
+
   while (OK(speicher.budget(now_ms(), 10))) continue;
   EXPECT_TRUE(hintergrund()["steht"].is_null()) << "nothing waits";
   impuls();

@@ -118,12 +118,17 @@ TEST_F(Assistentenspeicher, AYesNeedsTheCardInFrontOfTheUser) {
   speicher.laufzeit = [&] { return beginn + 900'001; };
   EXPECT_EQ(speicher.entscheiden(hier, erste, true, jetzt).error().text(),
             "Die Freigabe ist abgelaufen. Bitte im Chat neu vorbereiten lassen.");
-  const int64_t dritte = freigabe_offen();  // what can't be approved any more isn't meant
-  ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = alles_gesehen}, jetzt));
-  EXPECT_EQ(status_von(dritte), "bestaetigt");
   speicher.laufzeit = laufzeit_ms;
   ok(speicher.entscheiden(hier, erste, true, jetzt + 86'400'000));  // somebody set the clock
   EXPECT_EQ(ok(speicher.naechster())->art, Auftragsart::freigabe);
+}
+
+TEST_F(Assistentenspeicher, ACardThatHasRunOutIsNotMeant) {
+  const int64_t alte = freigabe_offen(), beginn = laufzeit_ms();
+  speicher.laufzeit = [&] { return beginn + 900'001; };
+  const int64_t neue = freigabe_offen();
+  ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = alles_gesehen}, jetzt));
+  EXPECT_EQ(status_von(alte) + " " + status_von(neue), "freigabe bestaetigt");
 }
 
 TEST_F(Assistentenspeicher, WhatTheUserStoppedNeverRuns) {

@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { after, before, test } from "node:test";
-import { bis, starteProgramm } from "./programm.mjs";
+import { bis, druecktUm, starteProgramm } from "./programm.mjs";
 
 let p, seite, tafel, einstellungen;
 
@@ -109,7 +109,9 @@ test("what it reports is seen in whichever conversation the user is", async () =
   await bringe("Rechnung 2b");
   const hinweis = seite.getByText(/^Vemra meldet: Neue Aufgabe aus einer Mail: „Rechnung 2b/);
   await hinweis.waitFor();
+  await druecktUm(seite, 1e9); // at once it would still mean the button that stood there before
   await seite.getByRole("button", { name: "Ansehen", exact: true }).click();
+  await druecktUm(seite, null);
   await tafel.getByRole("log").getByText("Neue Aufgabe aus einer Mail: „Rechnung 2b").waitFor();
   await hinweis.waitFor({ state: "detached" });
 });

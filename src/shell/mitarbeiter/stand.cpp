@@ -48,11 +48,9 @@ Result<Json> hintergrund(Speicher& speicher) {
         "Tageslimit erreicht. Wartende Arbeit wird morgen fortgesetzt; das Limit kannst du im Chat anpassen.";
   const auto neues = TRY(db.first<Chatnachricht>(
       "SELECT n.id,n.rolle,n.text,n.zeit FROM nachrichten n JOIN arbeit b ON b.id=n.arbeit WHERE "
-      "n.gespraech=? "
-      "AND n.id>coalesce((SELECT CAST(wert AS INTEGER) FROM meta WHERE id='gelesen'),0) AND b.art IN "
-      "('ereignis','impuls') AND (n.rolle='assistent' OR n.rolle='aktion' AND json_extract(n.text,'$.grund') "
-      "IS "
-      "NOT NULL) ORDER BY n.id DESC LIMIT 1",
+      "n.gespraech=? AND n.id>coalesce((SELECT CAST(wert AS INTEGER) FROM meta WHERE id='gelesen'),0) AND "
+      "b.art IN ('ereignis','impuls') AND (n.rolle IN ('assistent','freigabe') OR n.rolle='aktion' AND "
+      "json_extract(n.text,'$.grund') IS NOT NULL) ORDER BY n.id DESC LIMIT 1",
       allgemein));
   return Json::object({{"neues", neues ? base::as_json(*neues) : Json()}, {"steht", std::move(steht)}});
 }

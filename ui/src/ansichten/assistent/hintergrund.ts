@@ -5,6 +5,7 @@ import { zeige } from "../../zustand/weg";
 import { hinweisAus } from "../../zustand/hinweise";
 import type { Chatnachricht } from "../../typenAssistent";
 import { bloecke } from "./bloecke";
+import { kartenname, liesFreigabe } from "./freigabe";
 import { ALLGEMEIN, chat, gibPlatz, offen, waehle, zeigeAssistent } from "./gespraech";
 import { liesGetanes } from "./protokoll";
 
@@ -12,6 +13,8 @@ const LAENGSTES = 160;
 
 /** The beginning of what was said, as one line. */
 function kurz({ rolle, text }: Chatnachricht): string {
+  const karte = rolle === "freigabe" ? liesFreigabe(text) : null;
+  if (karte) return `${kartenname(karte)} wartet auf deine Freigabe`;
   const g = rolle === "aktion" ? liesGetanes(text) : null;
   const erster = bloecke(text).find((b) => b.art === "text");
   const zeile = (g ? `${g.name}: ${g.grund ?? ""}` : erster?.art === "text" ? erster.text : "")
