@@ -16,6 +16,8 @@ before(async () => {
 });
 
 test("a letter is written and sent without a look at its window, and has every word in its place", async () => {
+  // Corrections are no keys for the message that is open: the next test finds it where it was.
+  await zeile("Sommerfest").click();
   for (const [an, empfaenger] of [
     ["max.muster@kunde.example", "max.muster@kunde.example"],
     ["carla", "carla.winter@nordlicht.example"], // whose name nobody else has

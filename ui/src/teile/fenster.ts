@@ -29,12 +29,22 @@ export function oeffneNachricht(id: string, konto: string, betreff: string): voi
   oeffneFenster("mail", betreff || "(ohne Betreff)", { id, konto }).catch((e: unknown) => meldeFehler(e));
 }
 
+/** Letters whose window isn't open yet: who asks for the same once more means that one. */
+const kommende = new Map<string, Promise<boolean>>();
+
 /**
  * Opens a compose window. A draft that names a message (`mailId`) but has neither
  * recipients nor text gets its start content in that window, so that it opens at once.
  * False when there is no window; the user has been told why.
  */
-export async function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
+export function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
+  const was = JSON.stringify(angaben);
+  const kommt = kommende.get(was) ?? oeffneBrief(angaben).finally(() => kommende.delete(was));
+  kommende.set(was, kommt);
+  return kommt;
+}
+
+async function oeffneBrief(angaben: Partial<Entwurf>): Promise<boolean> {
   const entwurf: Entwurf = {
     an: "",
     cc: "",
