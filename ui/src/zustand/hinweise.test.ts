@@ -65,10 +65,14 @@ it("asks once for a new sign-in, whatever it keeps from working", () => {
 it("says once that the keychain is locked", () => {
   const teil = (was: string) =>
     klage(`${was}: Anmeldespeicher: Der Schlüsselbund ist gesperrt.`, "schluessel_gesperrt");
-  meldeAbgleich("post", "a@b.example", [teil("Posteingang")]);
-  meldeAbgleich("zubehoer", "a@b.example", [teil("Termine"), teil("Aufgaben")]);
-  expect(offene()).toEqual([expect.stringMatching(/^a@b.example: Der Schlüsselbund .* gesperrt\. /)]);
-  meldeAbgleich("post", "a@b.example", []);
+  const konten = ["a@b.example", "c@b.example"];
+  for (const konto of konten) {
+    meldeAbgleich("post", konto, [teil("Posteingang")]);
+    meldeAbgleich("zubehoer", konto, [teil("Termine"), teil("Aufgaben")]);
+  }
+  const zeilen = hinweiszeilen(hinweise.lies());
+  expect(zeilen.map((z) => z[0]!.text)).toEqual([expect.stringMatching(/^Der Schlüsselbund .* gesperrt\. /)]);
+  for (const konto of konten) meldeAbgleich("post", konto, []);
   expect(offene()).toEqual([]);
 });
 

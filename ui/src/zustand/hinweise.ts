@@ -120,6 +120,14 @@ const istAbgemeldet = ({ grund }: Klage) => grund === "anmeldung";
 /** Nothing can be fetched then, and each part of the mailbox complains of it. */
 const istGesperrt = ({ grund }: Klage) => grund === "schluessel_gesperrt";
 
+/** It is the computer's: one line, whatever mailboxes wait for it. */
+function meldeSchluesselbund(konto: string, klage: Klage | undefined, taten: readonly Hinweistat[]): void {
+  const quelle = `schluessel:${konto}`;
+  if (!klage) return hebeHinweisAuf(quelle);
+  const text = erklaere(klage).satz;
+  zeigeHinweis({ quelle, text, von: { konto, satz: () => text }, taten });
+}
+
 function meldeAnmeldung(konto: string, noetig: boolean): void {
   // A shared mailbox is opened by its owner's account, which says so itself.
   if (istGeteilt(konto)) return;
@@ -180,8 +188,7 @@ export function meldeAbgleich(
   const noetig = klagen.some(istAbgemeldet);
   // Without a connection nobody knows.
   if (noetig || !klagen.some(vergeht)) meldeAnmeldung(konto, noetig);
-  const gesperrt = klagen.find(istGesperrt);
-  hinweisAus(`schluessel:${konto}`, gesperrt ? `${konto}: ${erklaere(gesperrt).satz}` : null, ...taten);
+  meldeSchluesselbund(konto, klagen.find(istGesperrt), taten);
   hinweisAus(
     `${bereich}:${konto}`,
     andere.map((k) => `${konto}: ${ohneBestandteile(k.text)}`).join("\n") || null,

@@ -48,11 +48,13 @@ function Zeile({ zeile }: { zeile: readonly Hinweis[] }) {
               Einzelheiten
             </Knopf>
           )}
-          {h.taten.map((t) => (
-            <Knopf key={t.text} klein onClick={t.tu}>
-              {t.text}
-            </Knopf>
-          ))}
+          {zeile
+            .find((jeder) => jeder.taten.length)
+            ?.taten.map((t) => (
+              <Knopf key={t.text} klein onClick={t.tu}>
+                {t.text}
+              </Knopf>
+            ))}
           <Symbolknopf
             symbol="x"
             titel="Hinweis schließen"
