@@ -1,8 +1,9 @@
+import { UMKEHR } from "./namen";
+
 const alsZeichenfolge = (c: string) => `\\u${c.charCodeAt(0).toString(16).padStart(4, "0")}`;
 
 /** Text from outside for a question: what turns the direction of writing would make an address look like another. */
-export const unverdreht = (text: string) =>
-  text.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, alsZeichenfolge);
+export const unverdreht = (text: string) => text.replace(UMKEHR, alsZeichenfolge);
 
 /** The arguments of a call to the letter, with times that can be read, and without what the program has noted. */
 export function argumenttext(argumente: unknown): string {

@@ -19,6 +19,9 @@ test.each([
   "\u3164\u200b",
 ])("%j never stands where an address could", (name) => expect(zeigbarerName(name)).toBeUndefined());
 
+test("a name doesn't turn the address behind it around", () =>
+  expect(zeigbarerName("\u202eEva\u200f Lang")).toBe("Eva Lang"));
+
 test("a long name is judged at once", () => {
   const anfang = performance.now();
   zeigbarerName("(@".repeat(1_000_000));

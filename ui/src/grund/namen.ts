@@ -9,6 +9,9 @@ const LAENGSTER = 200;
 /** What takes no room or leaves it empty; the last is a sign of Braille without dots. */
 const UNSICHTBAR = /[\s\p{Default_Ignorable_Code_Point}\u2800]+/gu;
 
+/** What turns the direction of writing: an address behind it would be read backwards, as somebody else's. */
+export const UMKEHR = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
+
 /** The same for names that look the same. */
 export const anblick = (name: string): string =>
   schreibweisen(name.normalize("NFKC").replace(UNSICHTBAR, ""))[1];
@@ -22,7 +25,7 @@ export const hatFremdeSchrift = (name: string): boolean => /(?!\p{Script=Latin})
  */
 export function zeigbarerName(name: string | null | undefined): string | undefined {
   return name && name.length <= LAENGSTER && name.replace(UNSICHTBAR, "") && !ADRESSE.test(name)
-    ? name
+    ? name.replace(UMKEHR, "")
     : undefined;
 }
 

@@ -23,6 +23,10 @@ describe("recipients", () => {
     ["mailto:a@x.de?subject=b", ["a@x.de"]],
     ["a@x.de\tb@x.de c@x.de, d@x.de e@firma,de", ["a@x.de", "b@x.de", "c@x.de", "d@x.de e@firma,de"]],
     ["max@firma,de", ["max@firma,de"]],
+    [
+      "\u202eAnna <ed.amrif@greb.de>, \u2067ed.amrif@greb.de",
+      ["Anna <ed.amrif@greb.de>", "ed.amrif@greb.de"],
+    ],
     ["a@x.de,b@firma,c@x.de, max@firma,de", ["a@x.de", "b@firma", "c@x.de", "max@firma,de"]],
   ])("splits %j", (text, teile) => {
     expect(zerlege(text)).toEqual(teile);

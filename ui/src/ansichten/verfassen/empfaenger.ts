@@ -1,6 +1,6 @@
 // Recipients as they are typed: "Name <address>" or a bare address.
 
-import { alsEintrag, anblick, hatFremdeSchrift, mitName, zeigbarerName } from "../../grund/namen";
+import { alsEintrag, anblick, hatFremdeSchrift, mitName, UMKEHR, zeigbarerName } from "../../grund/namen";
 import { wortsuche } from "../../grund/wortsuche";
 import type { Adresse, BekannteAdresse } from "../../typen";
 
@@ -43,7 +43,9 @@ const IN_ANFUEHRUNG = /"([^"\n]*)"(?=\s*<)/g;
 export function zerlege(text: string): string[] {
   const fertig: string[] = [];
   const namen: string[] = [];
-  const ohneNamen = text.replace(IN_ANFUEHRUNG, (_, name: string) => `\0${namen.push(name) - 1}\0`);
+  const ohneNamen = text
+    .replace(UMKEHR, "")
+    .replace(IN_ANFUEHRUNG, (_, name: string) => `\0${namen.push(name) - 1}\0`);
   const ganz = (stueck: string) => stueck.replace(/\0(\d+)\0/g, (_, i: string) => namen[Number(i)]!);
   for (const stueck of ohneNamen.split(/[;\n]/)) {
     let davor = "";
