@@ -2,6 +2,8 @@
 
 #include <libsecret/secret.h>
 
+#include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <mutex>
 
@@ -132,19 +134,27 @@ Result<Fund> suchen(const std::string& service, const std::string& account, int 
   return fund;
 }
 
-// Much may need the keychain at the same time. The user is asked once for all of it: after a no the question
-// would come again for each request, one behind the other.
+using namespace std::chrono_literals;
+
+// Much may need the keychain at the same time, and some of it tries for ever. So a no holds for all of it,
+// and each further one for longer: the question takes the keyboard from whatever the user is doing.
+constexpr std::chrono::minutes ruhen[] = {1min, 5min, 15min, 60min};
+std::atomic<size_t> abgelehnt = 0;  // in a row
+
 Result<Fund> aufgeschlossen_suchen(const std::string& service, const std::string& account) {
   using Uhr = std::chrono::steady_clock;
-  constexpr auto ruhe = std::chrono::seconds(10);
   static std::mutex frage;
-  static std::optional<Uhr::time_point> abgelehnt;
+  static Uhr::time_point zuletzt;
   auto fund = suchen(service, account, SECRET_SEARCH_LOAD_SECRETS);
+  if (fund && fund->text) abgelehnt = 0;
   if (!fund || !fund->gesperrt) return fund;
   const std::lock_guard lock(frage);
-  const bool eben = abgelehnt && Uhr::now() - *abgelehnt < ruhe;
+  const size_t neins = abgelehnt;
+  const bool eben = neins && Uhr::now() - zuletzt < ruhen[std::min(neins, std::size(ruhen)) - 1];
   fund = suchen(service, account, SECRET_SEARCH_LOAD_SECRETS | (eben ? 0 : SECRET_SEARCH_UNLOCK));
-  if (!eben && fund && fund->gesperrt) abgelehnt = Uhr::now();
+  if (eben || !fund || !fund->gesperrt) return fund;
+  zuletzt = Uhr::now();
+  ++abgelehnt;
   return fund;
 }
 
@@ -156,6 +166,10 @@ Result<Eintrag> eintrag(std::string service, std::string account) {
   if (!dienst) return fehlt(dienst.error());
   g_object_unref(*dienst);
   return Eintrag(std::move(service), std::move(account));
+}
+
+void wieder_fragen() {
+  abgelehnt = 0;
 }
 
 bool offen(const std::string& service) {

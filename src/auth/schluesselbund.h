@@ -32,6 +32,10 @@ private:
 // Fails when there is no keychain.
 Result<Eintrag> eintrag(std::string service, std::string account);
 
+// The user wants something for which it may be needed: he is asked for its password even if he has just left
+// that question unanswered.
+void wieder_fragen();
+
 // Whether the service's entries can be read without asking the user for the keychain's password. Never asks
 // him.
 bool offen(const std::string& service);

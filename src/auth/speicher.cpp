@@ -133,6 +133,7 @@ Result<std::optional<Anmeldung>> Anmeldespeicher::lesen(const std::string& name)
 }
 
 Result<void> Anmeldespeicher::schreiben(const Anmeldung& anmeldung) {
+  schluesselbund::wieder_fragen();
   std::lock_guard sperre(mutex_);
   return geschrieben(anmeldung);
 }

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstdlib>
+#include <memory>
 
 #include "auth/schluesselbund.h"
 
@@ -96,6 +98,19 @@ TEST(Schluesselbund, DISABLED_AnswersAfterARestart) {
   EXPECT_TRUE(eintrag->setzen("neu"));
 }
 
+// How often the user was asked for the keychain's password, and one more: each question has a number.
+int fragen() {
+  const std::unique_ptr<FILE, decltype(&pclose)> antwort(
+      popen("gdbus call --session --dest org.freedesktop.secrets --object-path /org/freedesktop/secrets "
+            "--method org.freedesktop.Secret.Service.Unlock "
+            "\"['/org/freedesktop/secrets/collection/login']\" | grep -o '[0-9]*' | tail -1",
+            "r"),
+      &pclose);
+  int nummer = 0;
+  EXPECT_EQ(fscanf(antwort.get(), "%d", &nummer), 1);
+  return nummer;
+}
+
 // A keychain that the user leaves locked must not look like one without the entry: the program would ask
 // for a new sign-in, or think it had deleted a secret.
 TEST(Schluesselbund, DISABLED_LockedIsNotEmpty) {
@@ -107,7 +122,12 @@ TEST(Schluesselbund, DISABLED_LockedIsNotEmpty) {
                         "\"['/org/freedesktop/secrets/collection/login']\""),
             0);
   EXPECT_FALSE(schluesselbund::offen(dienst));
+  const int vorher = fragen();
+  for (int i = 0; i < 3; ++i) EXPECT_FALSE(eintrag->lesen());
+  EXPECT_EQ(fragen(), vorher + 2) << "a no is a no";
+  schluesselbund::wieder_fragen();
   EXPECT_FALSE(eintrag->lesen());
+  EXPECT_EQ(fragen(), vorher + 4);
   EXPECT_EQ(eintrag->setzen("anders").error().grund, base::Grund::schluessel_gesperrt);
   EXPECT_FALSE(eintrag->loeschen());
   EXPECT_EQ(Anmeldespeicher(dienst).lesen("gesperrt").error().kind(), AuthErrorKind::Speicher);

@@ -4,6 +4,7 @@
 #include "app/api.h"
 #include "app/einbetter.h"
 #include "app/konto.h"
+#include "auth/schluesselbund.h"
 #include "base/http.h"
 #include "base/result.h"
 #include "base/try.h"
@@ -284,6 +285,7 @@ struct ModellDto {
 };
 
 Result<ModellDto> modell_lesen(AppState& state) {
+  tamrek_auth::schluesselbund::wieder_fragen();
   const Modellzugang zugang = TRY(modellzugang(state));
   const auto hinterlegt = modellschluessel(state);
   ModellDto dto{.url = zugang.einstellung.url,
