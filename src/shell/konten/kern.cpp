@@ -87,6 +87,13 @@ struct Schluessel {
   }
 };
 
+// Of a locked keychain each mailbox tells itself, with the way to open it.
+void beklagen(Anschluss& bericht, const std::string& konto, std::string klage) {
+  const auto warum = bericht.unverbunden.find(konto);
+  if (warum == bericht.unverbunden.end() || warum->second.grund != base::Grund::schluessel_gesperrt)
+    bericht.klagen.push_back(std::move(klage));
+}
+
 // A mailbox that the account of `schluessel` may open, too.
 base::Result<void> geteiltes_anbinden(Api& kern, const Schluessel& schluessel, const Verbindung& geteilt,
                                       bool haupt) {
@@ -130,9 +137,9 @@ Anschluss uebrige_anschliessen(Api& kern, const Anbieter& anbieter, const std::s
   for (const Verbindung& eigen : eigene.value_or(std::vector<Verbindung>())) {
     if (eigen.konto == ausser) continue;
     if (auto an = eigenes_anbinden(kern, anbieter, eigen, bericht); !an)
-      bericht.klagen.push_back(
-          (kern.konto_id() == eigen.konto ? "" : "Ein weiteres Konto konnte nicht angebunden werden: ") +
-          an.error());
+      beklagen(bericht, eigen.konto,
+               (kern.konto_id() == eigen.konto ? "" : "Ein weiteres Konto konnte nicht angebunden werden: ") +
+                   an.error());
   }
   kern.unverbundene_nennen(bericht.unverbunden);
   return bericht;
@@ -154,7 +161,7 @@ Anschluss wiederherstellen(AppState& state, Api& kern) {
     if (!haupt) return Api::ohne_konto(datenverzeichnis);
     const auto schluessel = Schluessel::holen(*state.anbieter, *haupt, true, bericht);
     if (!schluessel) {
-      bericht.klagen.push_back(schluessel.error());
+      beklagen(bericht, haupt->konto, schluessel.error());
       Api ohne = TRY(Api::ohne_konto(datenverzeichnis));
       ohne.unverbundene_nennen(bericht.unverbunden);
       return ohne;
