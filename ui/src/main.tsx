@@ -6,10 +6,11 @@ import { Dateifragen } from "./ansichten/dateiwahl/waehlen";
 import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
 import { holeLetztenEingang } from "./ansichten/post/liste";
+import { arbeitskonto, offen } from "./ansichten/post/stand";
 import { holeFrueheres } from "./grund/angefangenes";
 import { gibBriefbilderMit } from "./grund/briefbilder";
 import { hueteFokus } from "./grund/fokus";
-import { oeffneLink } from "./teile/fenster";
+import { oeffneLink, setzeLesekonto } from "./teile/fenster";
 import { hueteSchritte } from "./grund/schritte";
 import { ergaenzeMenuetaste, nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
@@ -45,6 +46,11 @@ hueteFokus();
 ergaenzeMenuetaste();
 gibBriefbilderMit();
 sprichDeutsch();
+
+// A window of its own names the mailbox in its address.
+setzeLesekonto(
+  () => new URLSearchParams(location.search).get("konto") ?? offen.lies()?.konto ?? arbeitskonto(),
+);
 
 // The window hands over clicks on links in mail frames, which run no scripts.
 document.addEventListener("qd-link", (e) => {

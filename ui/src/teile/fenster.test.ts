@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { verfasse } from "./fenster";
+import { oeffneLink, setzeLesekonto, verfasse } from "./fenster";
 
 test("a letter that is ordered once more before it is there is one", async () => {
   const gerufen: string[] = [];
@@ -15,4 +15,16 @@ test("a letter that is ordered once more before it is there is one", async () =>
   expect(briefe()).toBe(2);
   await verfasse(antwort);
   expect(briefe()).toBe(3);
+});
+
+test("who writes to an address in a letter does so from the letter's mailbox", async () => {
+  const gesagt: string[] = [];
+  vi.stubGlobal("fetch", (_: string, { body }: RequestInit) => {
+    gesagt.push(String(body));
+    return Promise.resolve(new Response("null"));
+  });
+  setzeLesekonto(() => "team@firma.example");
+  oeffneLink("mailto:eva@firma.example");
+  await vi.waitFor(() => expect(gesagt.join()).toContain("eva@firma.example"));
+  expect(gesagt.join()).toContain("team@firma.example");
 });

@@ -89,9 +89,15 @@ function briefAus(url: string): Partial<Entwurf> {
   };
 }
 
+/** The mailbox whose mail the user reads: a letter to an address in it comes from there. */
+let lesekonto = () => "";
+export function setzeLesekonto(welches: typeof lesekonto): void {
+  lesekonto = welches;
+}
+
 /** Every link of the program goes this way; the program refuses addresses with quotation marks. */
 export function oeffneLink(url: string): void {
-  if (/^mailto:/i.test(url)) return void verfasse(briefAus(url));
+  if (/^mailto:/i.test(url)) return void verfasse({ ...briefAus(url), konto: lesekonto() });
   befehle
     .link_oeffnen({ url: url.replaceAll("'", "%27").replaceAll('"', "%22") })
     .catch((e: unknown) => meldeFehler(e));
