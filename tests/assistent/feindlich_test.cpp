@@ -411,6 +411,7 @@ TEST_F(Assistent, WritesNoFileWhereTheSystemWouldTrustIt) {
                                                         {heim + "/harmlos", "authorized_keys"},
                                                         {heim + "/offen/../.config/autostart", "x"},
                                                         {heim + "/offen", "x.desktop"},
+                                                        {heim + "/fehlt", "x"},
                                                         {"//server/freigabe", "x"},
                                                         {"", "x"}}) {
     modell->ruft("mail.anhang_speichern",

@@ -65,7 +65,8 @@ Result<void> ablage_pruefen(const std::string& ordner, const std::string& name) 
   if (std::ranges::any_of(ort, [](const auto& teil) { return teil.native().starts_with('.'); }) ||
       (heim && liegt_in(ort / "x", std::filesystem::path(heim) / "Library")))
     return std::unexpected("Anhänge werden nicht in versteckten Ordnern gespeichert.");
-  if (fehler) return std::unexpected("Zielordner fehlt.");
+  if (!std::filesystem::is_directory(ort, fehler))
+    return std::unexpected("Den Ordner „" + ordner + "“ gibt es nicht.");
   if (const auto endung = startende_endung(name))
     return std::unexpected("„" + name + "“ ist eine ausführbare Datei (" + std::string(*endung) +
                            "); solche Dateien werden nicht gespeichert.");
