@@ -14,7 +14,7 @@
 // Pages and elements answer to the names that they have in Playwright, as far as they are here. A click waits until
 // its element is there, still and on top. Nothing else waits: whoever reads a state asks with `bis`.
 // When a test fails, build/fenster-FILE.png shows the screen; GEDULD=10000 lets it fail after ten seconds. A file that
-// takes ten minutes for one step (FRIST=60000: one minute) ends with such a picture and the step it hangs at.
+// takes three minutes for one step (FRIST=60000: one minute) ends with such a picture and the step it hangs at.
 import { execFile } from "node:child_process";
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { request } from "node:https";
@@ -23,7 +23,7 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { after, test as pruefung } from "node:test";
 import { promisify } from "node:util";
-import { bis, freierPort, starte } from "../ui/programm.mjs";
+import { bis, fragen, freierPort, starte } from "../ui/programm.mjs";
 
 export { bis };
 
@@ -53,7 +53,7 @@ async function fotografiere() {
 // What is being done, for whoever wants to know where it hangs.
 let schritt = "the start";
 let pruefling = "before the first test";
-const FRIST = Number(process.env.FRIST ?? 600_000);
+const FRIST = Number(process.env.FRIST ?? 180_000);
 const uhr = setTimeout(async () => {
   console.error(
     `${datei} hangs for ${FRIST / 1000} seconds, ${pruefling}, at: ${schritt}\n${await fotografiere()}`,
@@ -352,11 +352,10 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
   };
   let programm = await starteKern();
   const frage = (zeile) =>
-    new Promise((fertig, gescheitert) => {
+    fragen(programm, schritt, (fertig) => {
       const id = ++nummer;
       offen.set(id, fertig);
       programm.schreibe({ id, ...zeile });
-      void programm.ende.then((code) => gescheitert(new Error(`the program ended with ${code}`)));
     });
   const vertraut = await readFile(ca);
   const p = {

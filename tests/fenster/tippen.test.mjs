@@ -49,13 +49,15 @@ test("an answer is saved, written on, saved and sent, with nothing in the quotat
   await druecke(brief, "Enter");
   await brief.keyboard.type("Um acht.");
   await bis(async () => /Um acht\./.test(await text.innerText()));
-  await druecke(brief, "Control+z", "Control+z", "Control+z");
-  await bis(
-    async () => !/ihr\? Am Montag/.test(await text.innerText()),
-    "also what was written before Enter",
+  // Who types slowly makes more steps.
+  const drueckeBis = (taste, steht, was) =>
+    bis(async () => steht(await text.innerText()) || void (await druecke(brief, taste)), was);
+  await drueckeBis(
+    "Control+z",
+    (t) => !/ihr\? Am Montag/.test(t),
+    "also what was written before Enter is gone",
   );
-  await druecke(brief, "Control+y", "Control+y", "Control+y");
-  await bis(async () => /Um acht\./.test(await text.innerText()));
+  await drueckeBis("Control+y", (t) => /ihr\? Am Montag[^]*Um acht\./.test(t), "all of it is back");
 
   const entwuerfe = (await p.rufe("folders")).find((o) => o.role === "drafts").id;
   const da = async () =>

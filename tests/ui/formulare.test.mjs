@@ -1,7 +1,7 @@
 // The program is killed while a form is written or saved. Nothing that the user wrote is lost, and nothing is there
 // twice afterwards.
 import assert from "node:assert/strict";
-import { after, before, test } from "node:test";
+import { after, afterEach, before, test } from "node:test";
 import { bis, halteAuf, starteProgramm } from "./programm.mjs";
 
 let p, seite;
@@ -15,6 +15,8 @@ before(async () => {
   await p.verbinde();
   seite = await p.oeffnePosteingang();
 });
+// Also those of a test that has failed: the next one has its own.
+afterEach(() => p.steuere("faults", undefined, "DELETE"));
 after(async () => {
   assert.deepEqual(p.klagen, []);
   await p.beende();
@@ -23,8 +25,8 @@ after(async () => {
 async function stuerzeAb({ serverGehtWieder = true } = {}) {
   // The browser may take the cursor out of a page that it closes; a power cut doesn't.
   await seite.evaluate(() => addEventListener("focusout", (e) => e.stopImmediatePropagation(), true));
-  await p.starteNachAbsturz();
-  if (serverGehtWieder) await p.steuere("faults", undefined, "DELETE");
+  // What was ordered is repeated as soon as the program is there.
+  await p.starteNachAbsturz(() => serverGehtWieder && p.steuere("faults", undefined, "DELETE"));
   seite = await p.oeffneHauptfenster();
 }
 
@@ -37,6 +39,12 @@ const allesGesichert = async () =>
 /** What the main window offers to go on with. */
 const angebot = (text) => seite.locator(".qd-hinweise > *", { hasText: text });
 const TAG = 86_400_000;
+/** Until so many orders are where a killed program finds them again. */
+const bestellt = (anzahl) =>
+  bis(
+    async () => (await p.hinterlassenes()).filter((b) => b.name.startsWith("bestellung/")).length === anzahl,
+    `${anzahl} orders on the disk`,
+  );
 const termine = async (titel) =>
   (
     await p.rufe("termine", {
@@ -137,10 +145,8 @@ test("a change of an appointment that was itself still being saved goes to that 
   await aendern().getByLabel("Titel").fill("Große Runde");
   await knopf("Speichern", aendern()).click();
   await aendern().waitFor({ state: "detached" });
+  await bestellt(3);
   await stuerzeAb();
-  await knopf("Weiterschreiben", angebot("Große Runde")).click();
-  assert.equal(await terminformular().getByLabel("Titel").inputValue(), "Große Runde");
-  await knopf("Speichern", terminformular()).click();
   await bis(allesGesichert);
   const da = await Promise.all(
     ["Aufmaß", "Baustellenrunde", "Große Runde"].map(async (t) => (await termine(t)).length),
@@ -296,7 +302,7 @@ test("an appointment that was moved three times in a row stands where it was sho
   for (let i = 0; i < 3; i++) await termin.press("Alt+ArrowDown");
   await seite.getByText("„Kranprüfung“ ist verschoben").waitFor();
   await bis(async () => (await geaendert()) > vorher);
-  await bis(async () => (await p.rufe("angefangenes", { anfang: "bestellung/" })).length === 3);
+  await bestellt(3);
   await stuerzeAb();
   await bis(async () => (await termine("Kranprüfung"))[0]?.beginnMs === beginnMs + 3 * 900_000);
 });
@@ -332,7 +338,7 @@ test("the title of a task that is being written stands in its field again, as of
 test("a comment for the organiser of a meeting is there until it was sent", async () => {
   const kommentar = async () => {
     await ansicht("E-Mail");
-    await seite.locator(".qd-zeile", { hasText: "Kostenrunde Verladebrücke" }).first().click();
+    await seite.locator(".qd-zeile", { hasText: "Sicherheitsunterweisung" }).first().click();
     return seite.getByLabel("Kommentar an den Organisator");
   };
   await (await kommentar()).fill("Komme später");

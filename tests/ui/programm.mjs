@@ -21,7 +21,7 @@
 // test waits for what a person would see, never for a time. With GEDULD=10000 it fails after ten seconds, and with LAUT=1
 // the programs' own messages are shown.
 import { execFileSync, spawn } from "node:child_process";
-import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -38,8 +38,9 @@ export const BIN = resolve(
 // The simulated colleagues live there; the programs and the browser inherit it.
 process.env.TZ = "Europe/Berlin";
 
-// So long a busy machine may take for what is instant elsewhere.
-const GEDULD = Number(process.env.GEDULD ?? 300_000);
+// So long a busy machine may take for what is instant elsewhere. After a kill the program itself waits half a minute for
+// what a slow server may still be making.
+const GEDULD = Number(process.env.GEDULD ?? 120_000);
 
 /** Asks until there is an answer, and gives it back. */
 export async function bis(frage, was = frage.toString()) {
@@ -109,12 +110,15 @@ export function starte(name, argumente, umgebung, hoere) {
     prozess.on("error", gescheitert);
   });
   const ende = new Promise((fertig) => prozess.on("exit", (code, signal) => fertig(code ?? signal)));
+  let sollEnden = false;
   return {
     erste,
     ende,
+    solltEnden: () => sollEnden,
     pid: prozess.pid,
     schreibe: (wert) => prozess.stdin.write(`${JSON.stringify(wert)}\n`),
     async toete() {
+      sollEnden = true;
       prozess.kill("SIGKILL");
       await ende;
     },
@@ -125,12 +129,26 @@ export function starte(name, argumente, umgebung, hoere) {
       prozess.kill("SIGCONT");
     },
     async beende() {
+      sollEnden = true;
       prozess.stdin.end();
       const uhr = setTimeout(() => prozess.kill("SIGKILL"), 60_000);
       await ende;
       clearTimeout(uhr);
     },
   };
+}
+
+/** Asks a program something, and fails when it ends by itself or never answers. `stelle` gets what to do with the answer. */
+export function fragen(programm, was, stelle) {
+  let uhr;
+  return new Promise((fertig, gescheitert) => {
+    uhr = setTimeout(() => gescheitert(new Error(`The program never answered: ${was}`)), GEDULD);
+    void programm.ende.then((wie) => {
+      clearTimeout(uhr);
+      if (!programm.solltEnden()) gescheitert(new Error(`The program ended with ${wie}, asked for: ${was}`));
+    });
+    stelle(fertig);
+  }).finally(() => clearTimeout(uhr));
 }
 
 // Tests that start at the same moment never try the same ports.
@@ -197,7 +215,7 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
   let programm = starteKern();
   const { serve } = await programm.erste;
   const frage = (zeile) =>
-    new Promise((fertig) => {
+    fragen(programm, zeile.cmd ?? "events", (fertig) => {
       const id = ++nummer;
       offen.set(id, fertig);
       programm.schreibe({ id, ...zeile });
@@ -261,12 +279,22 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       return seite;
     },
     friere: (ms) => programm.friere(ms),
+    /** What was typed or ordered and isn't done yet, as far as a killed program leaves it: its sheets on the disk. */
+    async hinterlassenes() {
+      const ordner = join(daten, "TAMREK", "angefangen");
+      const namen = (await readdir(ordner).catch(() => [])).filter((name) => name.endsWith(".json"));
+      const blaetter = await Promise.all(
+        namen.map((name) => readFile(join(ordner, name), "utf8").catch(() => "")),
+      );
+      return blaetter.filter(Boolean).map((blatt) => JSON.parse(blatt));
+    },
     /** Until these words, typed in some window, are where a killed program leaves them; or until they are gone. */
-    behalten: (worte, da = true) =>
-      bis(
-        async () => JSON.stringify(await alles("angefangenes", { anfang: "" })).includes(worte) === da,
-        `${worte} ${da ? "kept" : "forgotten"}`,
-      ),
+    behalten(worte, da = true) {
+      const hat = (blaetter) => JSON.stringify(blaetter).includes(worte);
+      const steht = async () =>
+        hat(await this.hinterlassenes()) || (!da && hat(await alles("angefangenes", { anfang: "" })));
+      return bis(async () => (await steht()) === da, `${worte} ${da ? "kept" : "forgotten"}`);
+    },
     /**
      * Ends the program with all its windows, as a power cut would, and starts it again on the same data. A page that
      * stayed would take the news from the one that stands in its window afterwards.
