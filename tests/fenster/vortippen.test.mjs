@@ -50,6 +50,18 @@ test("a message is opened and answered in one go, and the answer has every word"
   await bis(async () => (await text.innerText()).startsWith("Ich bringe Kuchen mit."), "every word");
 });
 
+test("a subject that was typed over before its window stood comes back", async () => {
+  await seite.keyboard.press("Control+1");
+  await zeile("Technik & Praxis").click();
+  const brief = await p.neuesFenster(() =>
+    seite.keyboard.pressAndType("Control+Shift+f", "eva@fremd.example\tNeuer Plan"),
+  );
+  const betreff = brief.getByLabel("Betreff");
+  await betreff.hatWert("Neuer Plan");
+  await brief.keyboard.press("Control+z");
+  await betreff.hatWert(/^WG: Fördertechnik aktuell/);
+});
+
 test("who presses twice to answer gets one answer", async () => {
   await seite.keyboard.press("Control+1");
   await zeile("Technik & Praxis").click();
