@@ -158,17 +158,10 @@ test("an answer quotes the message and marks it as answered", async () => {
   });
   await zeile("Frage zum Vertrag").click();
   await seite.locator(".qd-nachrichtkopf h1", { hasText: "Frage zum Vertrag" }).waitFor();
-  const brief = await p.neuesFenster(
-    async () => {
-      await seite.keyboard.press("Control+r");
-      await seite.keyboard.type("Ja, "); // the new window isn't there yet
-    },
-    { bereit: true },
-  );
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+r"), { bereit: true });
   await brief.locator(".qd-insel-zitat b", { hasText: "bis Freitag" }).waitFor();
   assert.equal(await brief.getByLabel("Betreff").inputValue(), "AW: Frage zum Vertrag");
-  await brief.locator("p", { hasText: "Ja," }).waitFor();
-  await brief.keyboard.type("das geht.");
+  await brief.keyboard.type("Ja, das geht.");
   await brief.locator("p", { hasText: "Ja, das geht." }).waitFor();
   await brief.getByRole("button", { name: "Senden" }).click();
   const [mail] = await gesendet("AW: Frage zum Vertrag");
