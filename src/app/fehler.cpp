@@ -48,6 +48,9 @@ ApiError ApiError::agent(const std::string& text, base::Grund grund) {
 ApiError ApiError::not_found(const std::string& id) {
   return {Art::NotFound, "Nachricht " + id + " nicht gefunden", base::Grund::weg};
 }
+ApiError ApiError::weg() {
+  return {Art::Ungueltig, "Diesen Eintrag gibt es nicht mehr: Er wurde woanders gelöscht.", base::Grund::weg};
+}
 ApiError ApiError::nicht_angebunden(const std::string& konto) {
   return {Art::NotFound, "Ablage: " + konto + " ist hier nicht angebunden."};
 }

@@ -36,6 +36,7 @@ public:
   static ApiError abgleich(const tamrek_core::Error& error);
   static ApiError agent(const std::string& text, base::Grund grund = {});
   static ApiError not_found(const std::string& id);  // of a message
+  static ApiError weg();                             // of any other entry
   static ApiError nicht_angebunden(const std::string& konto);
   static ApiError ablage(const std::string& text, base::Grund grund = {});  // files and connections
   static ApiError ungueltig(std::string text) {  // a finished sentence about the user's input

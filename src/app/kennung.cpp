@@ -6,8 +6,6 @@
 #include <cstdio>
 #include <random>
 
-#include "base/bytes.h"
-
 namespace tamrek_app {
 
 std::string neue_kennung(std::string_view prefix, int64_t jetzt) {
@@ -16,11 +14,6 @@ std::string neue_kennung(std::string_view prefix, int64_t jetzt) {
   std::snprintf(zahlen, sizeof zahlen, "%" PRIx64 "-%08" PRIx64, static_cast<uint64_t>(jetzt),
                 uint64_t{zufall()} << 32 | zufall());
   return std::string(prefix) + zahlen;
-}
-
-std::string kennung_des_formulars(std::string_view prefix, std::string_view formular) {
-  const std::string abdruck = base::hex(base::sha256(formular));
-  return std::string(prefix) + abdruck.substr(0, 11) + "-" + abdruck.substr(11, 16);
 }
 
 std::string auftragsmarke(std::string_view art, int64_t jetzt, std::atomic<uint64_t>& zaehler) {

@@ -9,8 +9,6 @@ namespace tamrek_app {
 
 // An id for a task ("a") or note ("n") that exists only here: "n18c2f…-9b04…", another one on every call.
 std::string neue_kennung(std::string_view prefix, int64_t jetzt);
-// The one that the entry of this form gets whenever it is saved.
-std::string kennung_des_formulars(std::string_view prefix, std::string_view formular);
 
 // The mark of a job in the outbox: no two are the same, over all starts of the program.
 std::string auftragsmarke(std::string_view art, int64_t jetzt, std::atomic<uint64_t>& zaehler);

@@ -19,7 +19,8 @@ struct Signaturkontakt;  // core/signaturkontakt.h
 }
 namespace tamrek_store {
 enum class Eintragsart;  // store/einblick.h
-}
+struct Versuch;          // store/versuche.h
+}  // namespace tamrek_store
 
 namespace tamrek_app {
 
@@ -102,7 +103,7 @@ public:
 
   // ---- tasks and notes (aufgaben.cpp, notizen.cpp, sammelordner.cpp): at the provider, or here alone when
   // it keeps none
-  Result<std::string> aufgabe_speichern(const AufgabeEingabe& eingabe, int64_t jetzt);
+  Result<std::string> aufgabe_speichern(const AufgabeEingabe& eingabe);
   Result<bool> aufgabe_entfernen(const std::string& id);
   Result<std::string> aufgabe_ablegen(const std::string& id, const std::string& ordner);
   Result<SammelordnerDto> aufgabenordner_anlegen(const std::string& name);
@@ -125,31 +126,31 @@ public:
 private:
   // For storing what became of an entry; an error when the mailbox was removed meanwhile.
   Result<tamrek_sync::Absprache::Schreibrecht> eingriff(std::initializer_list<std::string_view> ids);
-  Result<tamrek_core::Note> notiz_aendern(tamrek_core::Backend& backend,
-                                          const std::optional<tamrek_core::Note>& bisher,
-                                          const tamrek_core::Note& notiz);
-  // For tasks and notes, by their record.
-  template <class T>
-  Result<std::string> ablegen(const std::string& id, const std::string& ordner);
-  // Contacts as well; umzug.cpp.
-  template <class T>
-  Result<std::string> verlegen(const T& eintrag, const std::string& ziel);
-  template <class T>
-  Result<std::string> umziehen(T eintrag, const std::string& ziel, const tamrek_core::Neuanlage& umzug);
-  template <class T>
-  Result<void> umzug_beenden(tamrek_core::Neuanlage umzug, const std::string& id, const std::string& ziel);
-  Result<void> umzuege_beenden();
   // Does something with an entry, under the id that it has by now (eintrag.h).
   template <class F>
   auto am_eintrag(tamrek_store::Eintragsart art, std::string_view id, const F& tun)
       -> decltype(tun(std::string()));
-  template <class F>
-  Result<bool> entfernen(tamrek_store::Eintragsart art, std::string_view id, const F& beim_anbieter);
-  Result<std::string> kontakt_schreiben(const KontaktEingabe& eingabe, const std::string& id);
-  Result<std::string> aufgabe_schreiben(const AufgabeEingabe& eingabe, const std::string& id, int64_t jetzt);
-  Result<std::string> notiz_schreiben(const NotizEingabe& eingabe, const std::string& id, int64_t jetzt);
-  Result<std::string> termin_schreiben(const TerminEingabe& eingabe, const std::string& id);
-  Result<void> liste_auffrischen(tamrek_store::Eintragsart art);  // contacts, tasks or notes
+  template <class T, class E, class F>
+  Result<std::string> speichern(const E& eingabe, const F& tun);
+  template <class T>
+  Result<std::string> sichern(const std::shared_ptr<tamrek_core::Backend>& backend, T eintrag,
+                              const T& vorher, const std::optional<std::string>& formular,
+                              const std::string& ordner = {});
+  template <class T>
+  Result<T> anlegen(tamrek_core::Backend& backend, T eintrag, const tamrek_store::Versuch& versuch);
+  template <class T>
+  Result<T> aendern(tamrek_core::Backend& backend, const T& neu, const T& vorher);
+  template <class T>
+  Result<bool> entfernen(std::string_view id);
+  // To another folder; umzug.cpp.
+  template <class T>
+  Result<std::string> verlegen(const std::string& id, const std::string& ziel);
+  template <class T>
+  Result<tamrek_core::Fundort> umziehen(T eintrag, const std::string& ziel,
+                                        const tamrek_core::Neuanlage& umzug);
+  template <class T>
+  Result<void> umzuege_beenden();
+  Result<void> liste_auffrischen(tamrek_store::Eintragsart art);
   template <class T>
   Result<SammelordnerDto> sammelordner_anlegen(const std::string& name);
   template <class T>

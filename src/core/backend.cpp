@@ -84,8 +84,8 @@ Result<std::vector<Contact>> Backend::contacts_in(const CollectionId& folder) {
 Result<Terminliste> Backend::events(int64_t, int64_t) {
   return {};
 }
-Result<void> Backend::einladung_beantworten(const ItemId&, Einladungsantwort,
-                                            const std::optional<std::string>&, bool, const Neuanlage&) {
+Result<ItemId> Backend::einladung_beantworten(const ItemId&, Einladungsantwort,
+                                              const std::optional<std::string>&, bool, const Neuanlage&) {
   return unsupported("Dieses Postfach kann Besprechungsanfragen nicht beantworten.");
 }
 
@@ -110,7 +110,7 @@ Result<Sammelordner> Backend::task_folder_create(const std::string&, const Neuan
 Result<void> Backend::task_folder_delete(const CollectionId&) {
   return unsupported("Dieses Postfach kann keine Aufgabenordner loeschen.");
 }
-Result<TaskId> Backend::task_move(const Task&, const CollectionId&, const Neuanlage&) {
+Result<Fundort> Backend::task_move(const Task&, const CollectionId&, const Neuanlage&) {
   return unsupported("Dieses Postfach kann Aufgaben nicht verschieben.");
 }
 
@@ -138,7 +138,7 @@ Result<Sammelordner> Backend::note_folder_create(const std::string&, const Neuan
 Result<void> Backend::note_folder_delete(const CollectionId&) {
   return unsupported("Dieses Postfach kann keine Notizordner loeschen.");
 }
-Result<ItemId> Backend::note_move(const Note&, const CollectionId&, const Neuanlage&) {
+Result<Fundort> Backend::note_move(const Note&, const CollectionId&, const Neuanlage&) {
   return unsupported("Dieses Postfach kann Notizen nicht verschieben.");
 }
 
@@ -164,10 +164,10 @@ Result<ItemId> Backend::contact_create(const Contact&, const Neuanlage&) {
 Result<Contact> Backend::contact_save(const Contact&, const Contact&) {
   return unsupported(keine_kontakte);
 }
-Result<void> Backend::contact_delete(const ItemId&, const CollectionId&) {
+Result<void> Backend::contact_delete(const ItemId&) {
   return unsupported("Dieses Postfach kann keine Kontakte loeschen.");
 }
-Result<ItemId> Backend::contact_move(const Contact&, const CollectionId&, const Neuanlage&) {
+Result<Fundort> Backend::contact_move(const Contact&, const CollectionId&, const Neuanlage&) {
   return unsupported("Dieses Postfach kann keine Kontakte verschieben.");
 }
 

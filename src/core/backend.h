@@ -29,7 +29,8 @@ struct AnhangInhalt {
 //
 // What takes a Neuanlage makes or moves something, and does so at most once for each mark. The …_save of
 // appointments, contacts and tasks changes at the provider only what differs from `vorher`, which is what the
-// user saw, and answers the entry as it is there now (core/zusammenfuehren.h).
+// user saw, and answers the entry as it is there now (core/zusammenfuehren.h). The …_move answer where the
+// entry lies: whoever has moved it since an earlier attempt is right.
 class Backend {
 public:
   virtual ~Backend() = default;
@@ -81,9 +82,10 @@ public:
   virtual Result<std::vector<Contact>> contacts_in(
       const CollectionId& folder);  // "" is the default address book
   virtual Result<Terminliste> events(int64_t from_ms, int64_t to_ms);
-  virtual Result<void> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
-                                             const std::optional<std::string>& kommentar, bool senden,
-                                             const Neuanlage& anlage);
+  // Answers the invitation's id from now on.
+  virtual Result<ItemId> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
+                                               const std::optional<std::string>& kommentar, bool senden,
+                                               const Neuanlage& anlage);
 
   virtual Result<std::vector<Task>> tasks();
   virtual Result<TaskId> task_create(const Task& task, const Neuanlage& anlage);
@@ -92,7 +94,7 @@ public:
   virtual Result<std::vector<Sammelordner>> task_folders();
   virtual Result<Sammelordner> task_folder_create(const std::string& name, const Neuanlage& anlage);
   virtual Result<void> task_folder_delete(const CollectionId& folder);
-  virtual Result<TaskId> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug);
+  virtual Result<Fundort> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug);
 
   virtual Result<std::vector<Note>> notes();
   virtual Result<std::optional<Note>> note_by_id(const ItemId& note);
@@ -102,7 +104,7 @@ public:
   virtual Result<std::vector<Sammelordner>> note_folders();
   virtual Result<Sammelordner> note_folder_create(const std::string& name, const Neuanlage& anlage);
   virtual Result<void> note_folder_delete(const CollectionId& folder);
-  virtual Result<ItemId> note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug);
+  virtual Result<Fundort> note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug);
 
   virtual Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage);
   virtual Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher);
@@ -112,9 +114,9 @@ public:
   virtual Result<std::vector<Sammelordner>> contact_folders();
   virtual Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage);
   virtual Result<Contact> contact_save(const Contact& contact, const Contact& vorher);
-  virtual Result<void> contact_delete(const ItemId& contact, const CollectionId& folder);
-  virtual Result<ItemId> contact_move(const Contact& contact, const CollectionId& target,
-                                      const Neuanlage& umzug);
+  virtual Result<void> contact_delete(const ItemId& contact);
+  virtual Result<Fundort> contact_move(const Contact& contact, const CollectionId& target,
+                                       const Neuanlage& umzug);
 
 protected:
   // Folders and rules carry no mark. What an earlier attempt has made is known by its name and place, or by

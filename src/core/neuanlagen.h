@@ -9,7 +9,6 @@ namespace tamrek_core {
 struct Neuanlage {
   std::string marke;
   bool wiederholt = false;   // an earlier attempt may have got through
-  std::string stand = {};    // what the form held then, or the states that it may have; empty without a form
   bool nur_beenden = false;  // finishes what an earlier attempt has begun, and begins nothing: NotFound then
 };
 

@@ -105,6 +105,7 @@ Task zusammengefuehrt(const Task& vorher, const Task& neu, Task jetzt) {
 }
 
 Note zusammengefuehrt(const Note& vorher, const Note& neu, Note jetzt) {
+  jetzt.updated_at = std::max(jetzt.updated_at, neu.updated_at);
   uebernehmen(vorher.title, neu.title, jetzt.title);
   if (neu.body == vorher.body && neu.html == vorher.html) return jetzt;
   // New words from elsewhere count more than another form of the old ones.

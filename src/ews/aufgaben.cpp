@@ -91,9 +91,9 @@ Result<void> EwsBackend::task_delete(const Task& task) {
                            xml::stueck(R"( AffectedTaskOccurrences="AllOccurrences")"));
 }
 
-Result<TaskId> EwsBackend::task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) {
+Result<Fundort> EwsBackend::task_move(const Task& task, const CollectionId& target, const Neuanlage&) {
   if (target.empty()) return std::unexpected(Error::other("Ohne Zielordner laesst sich nichts verschieben."));
-  return umziehen(umzug, {"Aufgabe verschieben", task.id, task.wiederkennung, target, "tasks"});
+  return umziehen("Aufgabe verschieben", task.id, target, "tasks");
 }
 
 }  // namespace tamrek_ews

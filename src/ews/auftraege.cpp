@@ -197,17 +197,6 @@ MutationResult als_ergebnis(const Result<std::optional<Markiertes>>& entwurf) {
 
 }  // namespace
 
-// An answered invitation may be there already.
-Result<std::optional<ItemId>> EwsBackend::umzug(const Move& job) {
-  const ItemId heute = nach_der_antwort(job.id);
-  if (heute != job.id) {
-    const auto dort = TRY(fetch({heute}));
-    const auto* nachricht = dort.empty() ? nullptr : std::get_if<Message>(&dort.front());
-    if (nachricht && nachricht->folder == job.to) return heute;
-  }
-  return ausfuehren(*dienst_, Move{heute, job.to});
-}
-
 Result<std::vector<MutationResult>> EwsBackend::apply(const std::vector<Mutation>& mutations) {
   std::vector<MutationResult> ergebnisse;
   for (const Mutation& mutation : mutations) {
@@ -216,9 +205,7 @@ Result<std::vector<MutationResult>> EwsBackend::apply(const std::vector<Mutation
       allein = std::unique_lock(senden_);
     ergebnisse.push_back(std::visit(
         [&](const auto& job) {
-          if constexpr (requires { umzug(job); })
-            return als_ergebnis(umzug(job));
-          else if constexpr (requires { ausfuehren(*dienst_, zweifel_, job); }) {
+          if constexpr (requires { ausfuehren(*dienst_, zweifel_, job); }) {
             try {
               return als_ergebnis(ausfuehren(*dienst_, zweifel_, job));
             } catch (...) {  // it may have been sent all the same

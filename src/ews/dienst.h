@@ -78,15 +78,6 @@ struct Neues {
   xml::Stueck ordner, attribute, item;
 };
 
-// Where an entry goes; `sonst` is the well-known folder that "" means.
-struct Umzug {
-  std::string_view kontext;
-  ItemId id;
-  Wiederkennung wiederkennung;
-  CollectionId ziel;
-  std::string_view sonst;
-};
-
 class Dienst {
 public:
   Dienst(std::shared_ptr<Uebergang> uebergang, std::string postfach);

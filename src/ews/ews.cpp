@@ -85,23 +85,14 @@ Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues,
       Error::protocol("Exchange hat " + std::string(neues.name) + " ohne Kennung bestaetigt."));
 }
 
-// A moved entry has another id, and nobody moves it twice under the old one. When the answer that tells the
-// new id got lost, the entry is known by its key.
-Result<ItemId> EwsBackend::umziehen(const Neuanlage& umzug, const Umzug& wohin) {
+// A moved entry has another id. Nobody can move it a second time under the old one, and when the answer that
+// tells the new one got lost, a listing tells where the entry is.
+Result<Fundort> EwsBackend::umziehen(std::string_view kontext, const ItemId& id, const CollectionId& ziel,
+                                     std::string_view sonst) const {
   TRY(zweifel_.weitermachen());
-  const Error weg = Error::not_found(std::string(wohin.kontext) + ": ErrorItemNotFound");
-  if (umzug.nur_beenden) {
-    if (!TRY(vorhandene({wohin.id})).empty()) return std::unexpected(weg);
-  } else {
-    const auto neue = dienst_->verschieben(wohin.kontext, wohin.id, dienst_->ordner(wohin.ziel, wohin.sonst));
-    if (neue && *neue) return **neue;
-    if (!neue && (neue.error().kind() != ErrorKind::NotFound || !umzug.wiederholt))
-      return std::unexpected(neue.error());
-  }
-  if (wohin.wiederkennung.empty() || wohin.ziel.empty()) return std::unexpected(weg);
-  const auto dort = TRY(wiederfinden(wohin.wiederkennung, {wohin.ziel}));
-  if (dort.size() != 1) return std::unexpected(weg);
-  return dort.front().id;
+  if (auto neue = TRY(dienst_->verschieben(kontext, id, dienst_->ordner(ziel, sonst))))
+    return Fundort{std::move(*neue), ziel};
+  return std::unexpected(Error::not_found(std::string(kontext) + ": ErrorItemNotFound"));
 }
 
 bool EwsBackend::erreichbar() {

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <memory>
 #include <string>
-#include <unordered_map>
 #include <unordered_set>
 
 #include "base/sperre.h"
@@ -18,7 +17,6 @@ using namespace tamrek_core;
 class Dienst;
 struct Neues;
 struct Stapel;
-struct Umzug;
 struct Abo;
 namespace xml {
 class Stueck;
@@ -93,25 +91,25 @@ public:
   Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage) override;
   Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher) override;
   Result<void> event_delete(const ItemId& event) override;
-  Result<void> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
-                                     const std::optional<std::string>& kommentar, bool senden,
-                                     const Neuanlage& anlage) override;
+  Result<ItemId> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
+                                       const std::optional<std::string>& kommentar, bool senden,
+                                       const Neuanlage& anlage) override;
 
   // kontakte.cpp
   Result<std::vector<Contact>> contacts() override;
   Result<std::vector<Contact>> contacts_in(const CollectionId& folder) override;
   Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage) override;
   Result<Contact> contact_save(const Contact& contact, const Contact& vorher) override;
-  Result<void> contact_delete(const ItemId& contact, const CollectionId& folder) override;
-  Result<ItemId> contact_move(const Contact& contact, const CollectionId& target,
-                              const Neuanlage& umzug) override;
+  Result<void> contact_delete(const ItemId& contact) override;
+  Result<Fundort> contact_move(const Contact& contact, const CollectionId& target,
+                               const Neuanlage& umzug) override;
 
   // aufgaben.cpp
   Result<std::vector<Task>> tasks() override;
   Result<TaskId> task_create(const Task& task, const Neuanlage& anlage) override;
   Result<Task> task_save(const Task& task, const Task& vorher) override;
   Result<void> task_delete(const Task& task) override;
-  Result<TaskId> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) override;
+  Result<Fundort> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) override;
 
   // notizen.cpp
   Result<std::vector<Note>> notes() override;
@@ -119,7 +117,7 @@ public:
   Result<ItemId> note_create(const Note& note, const Neuanlage& anlage) override;
   Result<ItemId> note_save(const Note& note, const Note& jetzt) override;
   Result<void> note_delete(const ItemId& note) override;
-  Result<ItemId> note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug) override;
+  Result<Fundort> note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug) override;
 
 private:
   struct Ordnerart {
@@ -137,9 +135,8 @@ private:
   // `alle`: the folders in which it may lie by now when an earlier attempt has made it.
   Result<ItemId> anlegen(const Neuanlage& anlage, const Neues& neues,
                          Result<std::vector<Sammelordner>> (EwsBackend::*alle)() = nullptr);
-  Result<ItemId> umziehen(const Neuanlage& umzug, const Umzug& wohin);
-  ItemId nach_der_antwort(const ItemId& message);        // kalender.cpp
-  Result<std::optional<ItemId>> umzug(const Move& job);  // auftraege.cpp
+  Result<Fundort> umziehen(std::string_view kontext, const ItemId& id, const CollectionId& ziel,
+                           std::string_view sonst) const;
 
   EwsBackend(std::shared_ptr<Uebergang> uebergang, std::string postfach, Einstellungen einstellungen);
 
@@ -148,9 +145,6 @@ private:
   std::mutex senden_;  // one mail or draft at a time, so that the search for its mark can be trusted
   Sendezweifel zweifel_;
   std::unique_ptr<base::Sperre<Abo>> abo_;
-  // The server throws an answered invitation away, which gives it another id. Here is the new one, until the
-  // outbox has heard of it.
-  base::Sperre<std::unordered_map<ItemId, ItemId>> beantwortet_;
   base::Sperre<std::unordered_set<FolderId>> ordner_;  // of this mailbox, as they last were
 };
 

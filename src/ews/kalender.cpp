@@ -392,30 +392,20 @@ Result<void> EwsBackend::event_delete(const ItemId& event) {
                            xml::stueck(R"( SendMeetingCancellations="{}")", stand.benachrichtigen));
 }
 
-Result<void> EwsBackend::einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
-                                               const std::optional<std::string>& kommentar, bool senden,
-                                               const Neuanlage& anlage) {
-  const ItemId heute = nach_der_antwort(message);
-  const ItemId danach = *TRY(zweifel_.einmal(
+// The server throws an answered invitation away, which gives it another id.
+Result<ItemId> EwsBackend::einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
+                                                 const std::optional<std::string>& kommentar, bool senden,
+                                                 const Neuanlage& anlage) {
+  return *TRY(zweifel_.einmal(
       anlage,
       [&]() -> Result<std::optional<ItemId>> {
-        return TRY(schon_beantwortet(*dienst_, heute, antwort)) ? std::optional(heute) : std::nullopt;
+        return TRY(schon_beantwortet(*dienst_, message, antwort)) ? std::optional(message) : std::nullopt;
       },
       [&]() -> Result<std::optional<ItemId>> {
-        const Stapel gelesen = TRY(dienst_->posten(antworten_kontext, {&heute, 1}, item_form({})));
+        const Stapel gelesen = TRY(dienst_->posten(antworten_kontext, {&message, 1}, item_form({})));
         return TRY(beantworten(*dienst_, gelesen.posten.front(), antwort, senden ? kommentar : std::nullopt,
                                senden));
       }));
-  if (danach != heute) (*beantwortet_.lock_trotzdem())[heute] = danach;
-  return {};
-}
-
-ItemId EwsBackend::nach_der_antwort(const ItemId& message) {
-  const auto beantwortet = beantwortet_.lock_trotzdem();
-  ItemId heute = message;
-  for (auto neue = beantwortet->find(heute); neue != beantwortet->end(); neue = beantwortet->find(heute))
-    heute = neue->second;
-  return heute;
 }
 
 }  // namespace tamrek_ews

@@ -331,7 +331,7 @@ Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& 
   return neu;
 }
 
-Result<void> EwsBackend::contact_delete(const ItemId& contact, const CollectionId&) {
+Result<void> EwsBackend::contact_delete(const ItemId& contact) {
   constexpr std::string_view kontext = "Kontakt löschen";
   const Stapel gelesen = TRY(eintrag(kontext, contact, "Contact", item_form({"item:ParentFolderId"})));
   if (gelesen.posten.front().stand == Posten::Stand::weg)
@@ -339,10 +339,9 @@ Result<void> EwsBackend::contact_delete(const ItemId& contact, const CollectionI
   return dienst_->loeschen(kontext, contact, "MoveToDeletedItems");
 }
 
-Result<ItemId> EwsBackend::contact_move(const Contact& contact, const CollectionId& target,
-                                        const Neuanlage& umzug) {
-  if (contact.collection == target) return contact.id;
-  return umziehen(umzug, {"Kontakt verschieben", contact.id, contact.wiederkennung, target, "contacts"});
+Result<Fundort> EwsBackend::contact_move(const Contact& contact, const CollectionId& target,
+                                         const Neuanlage&) {
+  return umziehen("Kontakt verschieben", contact.id, target, "contacts");
 }
 
 }  // namespace tamrek_ews

@@ -103,9 +103,8 @@ Result<void> EwsBackend::note_delete(const ItemId& note) {
   return dienst_->loeschen(kontext, note, "MoveToDeletedItems");
 }
 
-Result<ItemId> EwsBackend::note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug) {
-  if (note.collection == target) return note.id;
-  return umziehen(umzug, {"Notiz verschieben", note.id, note.wiederkennung, target, "notes"});
+Result<Fundort> EwsBackend::note_move(const Note& note, const CollectionId& target, const Neuanlage&) {
+  return umziehen("Notiz verschieben", note.id, target, "notes");
 }
 
 }  // namespace tamrek_ews

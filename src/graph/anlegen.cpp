@@ -24,52 +24,42 @@ Json eigenschaft(const char* feld, const std::string& wert) {
 const std::string mit_marke = std::string("$expand=") + eigenschaften +
                               "($filter=" + base::url_encode(std::string("id eq '") + markenfeld + "'") + ")";
 
-Result<ItemId> GraphBackend::anlegen(const Neuanlage& anlage, std::string_view name, const Suche& frueheres,
-                                     const Suche& machen) {
-  if (auto id = TRY(zweifel_.einmal(anlage, frueheres, machen))) return std::move(*id);
+Result<Fundort> GraphBackend::anlegen(const Neuanlage& anlage, std::string_view name, const Suche& frueheres,
+                                      const Suche& machen) {
+  if (auto da = TRY(zweifel_.einmal(anlage, frueheres, machen))) return std::move(*da);
   return std::unexpected(Error::protocol("Graph hat " + std::string(name) + " ohne Kennung bestaetigt."));
 }
 
-Result<std::optional<ItemId>> GraphBackend::markiertes(const std::string& liste, const char* feld,
-                                                       const std::string& marke) const {
-  const std::string bedingung =
-      std::string(eigenschaften) + "/Any(ep: ep/id eq '" + feld + "' and ep/value eq '" + marke + "')";
-  const Json antwort = TRY(zugang_.hole(liste + "?$select=id&$top=1&$filter=" + base::url_encode(bedingung)));
-  const Json& werte = antwort["value"];
-  return werte.is_list() && werte.size() > 0 ? kennung(werte.at(0)) : std::nullopt;
-}
-
-Result<ItemId> GraphBackend::mit_marke_anlegen(const Neuanlage& anlage, const std::string& liste,
-                                               std::string_view name, Json inhalt, const Listen& alle) {
-  const auto frueheres = [&]() -> Result<std::optional<ItemId>> {
-    for (const std::string& jede : TRY(alle()))
-      if (auto fund = TRY(markiertes(jede, markenfeld, anlage.marke))) return fund;
+Result<Fundort> GraphBackend::mit_marke_anlegen(const Neuanlage& anlage, std::string_view name,
+                                                const Stellen& wo, const CollectionId& ziel,
+                                                const Nachfrage& inhalt, bool kopie) {
+  const char* feld = kopie ? umzugsfeld : markenfeld;
+  const auto frueheres = [&]() -> Result<std::optional<Fundort>> {
+    const std::string bedingung = std::string(eigenschaften) + "/Any(ep: ep/id eq '" + feld +
+                                  "' and ep/value eq '" + anlage.marke + "')";
+    for (const CollectionId& ordner : TRY(wo.alle())) {
+      const Json antwort =
+          TRY(zugang_.hole(wo.pfad(ordner) + "?$select=id&$top=1&$filter=" + base::url_encode(bedingung)));
+      if (const Json& werte = antwort["value"]; werte.is_list() && werte.size() > 0)
+        if (auto id = kennung(werte.at(0))) return Fundort{std::move(*id), ordner};
+    }
     return std::nullopt;
   };
-  inhalt.set(eigenschaften, Json::list({eigenschaft(markenfeld, anlage.marke)}));
-  return anlegen(anlage, name, frueheres, [&]() -> Result<std::optional<ItemId>> {
-    return kennung(TRY(zugang_.schreiben("POST", liste, inhalt)));
+  return anlegen(anlage, name, frueheres, [&]() -> Result<std::optional<Fundort>> {
+    Json neues = TRY(inhalt());
+    Json marken = Json::list({eigenschaft(feld, anlage.marke)});
+    if (const Json& bisher = neues[eigenschaften]; bisher.is_list() && bisher.size() > 0)
+      marken.push_back(eigenschaft(markenfeld, bisher.at(0)["value"].text_or()));
+    neues.set(eigenschaften, std::move(marken));
+    auto id = kennung(TRY(zugang_.schreiben("POST", wo.pfad(ziel), neues)));
+    return id ? std::optional(Fundort{std::move(*id), ziel}) : std::nullopt;
   });
-}
-
-Result<ItemId> GraphBackend::kopieren(const Neuanlage& umzug, const std::string& liste, std::string_view name,
-                                      const std::function<Result<Json>()>& original) {
-  return anlegen(
-      umzug, name, [&] { return markiertes(liste, umzugsfeld, umzug.marke); },
-      [&]() -> Result<std::optional<ItemId>> {
-        Json kopie = TRY(original());
-        Json marken = Json::list({eigenschaft(umzugsfeld, umzug.marke)});
-        if (const Json& bisher = kopie[eigenschaften]; bisher.is_list() && bisher.size() > 0)
-          marken.push_back(eigenschaft(markenfeld, bisher.at(0)["value"].text_or()));
-        kopie.set(eigenschaften, std::move(marken));
-        return kennung(TRY(zugang_.schreiben("POST", liste, kopie)));
-      });
 }
 
 // The service cannot move entries of every kind. Their copy stands already, and the original goes. `noch_da`
 // asks for it.
-Result<ItemId> GraphBackend::umzug_beenden(const std::string& original, const Nachfrage& noch_da,
-                                           const ItemId& kopie, const std::string& pfad_der_kopie) const {
+Result<Fundort> GraphBackend::umzug_beenden(const std::string& original, const Nachfrage& noch_da,
+                                            const Fundort& kopie, const std::string& pfad_der_kopie) const {
   const auto geloescht = zugang_.loeschen(original);
   if (geloescht) return kopie;
   // Whatever the answer says, the service may have acted, and then the copy is the only one.

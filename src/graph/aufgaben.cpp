@@ -140,31 +140,45 @@ Result<CollectionId> GraphBackend::liste_von(const Task& task) {
 }
 
 Result<TaskId> GraphBackend::task_create(const Task& task, const Neuanlage& anlage) {
-  return anlegen(
-      anlage, "die neue Aufgabe",
-      [&]() -> Result<std::optional<TaskId>> {  // another device may have moved it
-        for (const Sammelordner& jede : TRY(task_folders()))
-          if (auto fund = TRY(markierte_aufgabe(jede.id, task.title, markenfeld, anlage.marke))) return fund;
-        return std::nullopt;
-      },
-      [&]() -> Result<std::optional<TaskId>> {
-        Json json = aufgabe_nach_json(task, nullptr);
-        json.set("extensions", Json::list({zusatz(markenfeld, anlage.marke)}));
-        return kennung(TRY(zugang_.schreiben("POST", aufgabenpfad(TRY(liste_von(task))), json)));
-      });
+  return TRY(anlegen(anlage, "die neue Aufgabe", markierte_aufgabe(markenfeld, anlage.marke),
+                     [&]() -> Result<std::optional<Fundort>> {
+                       Json json = aufgabe_nach_json(task, nullptr);
+                       json.set("extensions", Json::list({zusatz(markenfeld, anlage.marke)}));
+                       return aufgabe_anlegen(TRY(liste_von(task)), json);
+                     }))
+      .id;
 }
 
-// Lists don't show the marks, so those are asked for that could be it.
-Result<std::optional<TaskId>> GraphBackend::markierte_aufgabe(const CollectionId& liste,
-                                                              const std::string& titel, const char* feld,
-                                                              const std::string& marke) const {
-  for (const Task& aufgabe : TRY(aufgaben(liste))) {
-    if (base::trim(aufgabe.title) != base::trim(titel)) continue;
-    const auto zusatz = zugang_.hole(aufgabenpfad(liste, aufgabe.id) + "/extensions/" + feld);
-    if (zusatz && (*zusatz)["marke"].text_or() == marke) return aufgabe.id;
-    if (!zusatz && zusatz.error().kind() != ErrorKind::NotFound) return std::unexpected(zusatz.error());
-  }
-  return std::nullopt;
+Result<std::optional<Fundort>> GraphBackend::aufgabe_anlegen(const CollectionId& liste,
+                                                             const Json& json) const {
+  auto id = kennung(TRY(zugang_.schreiben("POST", aufgabenpfad(liste), json)));
+  return id ? std::optional(Fundort{std::move(*id), liste}) : std::nullopt;
+}
+
+// Lists don't show the marks. So the newest tasks are asked for theirs, each once: another device may have
+// renamed or moved the one that is looked for.
+GraphBackend::Suche GraphBackend::markierte_aufgabe(const char* feld, const std::string& marke) {
+  return [this, feld, marke, andere = std::set<TaskId>()]() mutable -> Result<std::optional<Fundort>> {
+    constexpr size_t hoechstens = 100;
+    std::vector<std::pair<std::string, Fundort>> alle;
+    for (const Sammelordner& liste : TRY(task_folders()))
+      for (const Json& json : TRY(zugang_.alle_seiten(aufgabenpfad(liste.id) + "?$top=100")))
+        if (const auto id = kennung(json); id && !andere.contains(*id))
+          alle.push_back({json["createdDateTime"].text_or(), {*id, liste.id}});
+    std::ranges::sort(alle, std::greater(), &decltype(alle)::value_type::first);
+    alle.resize(std::min(alle.size(), hoechstens));
+    std::vector<std::string> pfade;
+    for (const auto& [_, ort] : alle)
+      pfade.push_back(aufgabenpfad(ort.folder, ort.id) + "/extensions/" + feld);
+    auto antworten = TRY(zugang_.stapel(pfade));
+    for (size_t i = 0; i < alle.size(); ++i) {
+      const auto zusatz = pruefen(std::move(antworten[i]), pfade[i]);
+      if (!zusatz && zusatz.error().kind() != ErrorKind::NotFound) return std::unexpected(zusatz.error());
+      if (zusatz && (*zusatz)["marke"].text_or() == marke) return alle[i].second;
+      andere.insert(alle[i].second.id);
+    }
+    return std::nullopt;
+  };
 }
 
 Result<Task> GraphBackend::task_save(const Task& task, const Task& vorher) {
@@ -227,25 +241,21 @@ Result<void> GraphBackend::aufgabenteile_kopieren(const std::string& von, const 
 }
 
 // The service cannot move tasks either.
-Result<TaskId> GraphBackend::task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) {
+Result<Fundort> GraphBackend::task_move(const Task& task, const CollectionId& target,
+                                        const Neuanlage& umzug) {
   if (target.empty()) return std::unexpected(Error::other("Ohne Zielordner laesst sich nichts verschieben."));
   const CollectionId liste = TRY(liste_von(task));
-  if (liste == target) return task.id;
+  if (liste == target) return Fundort{task.id, target};
   const std::string hier = aufgabenpfad(liste, task.id);
-  std::string titel = task.title;  // an earlier copy has the one that the provider knew
-  if (umzug.wiederholt)
-    if (const auto original = zugang_.hole(hier)) titel = (*original)["title"].text_or(titel);
-  const TaskId neu = TRY(anlegen(
-      umzug, "die Kopie der Aufgabe",
-      [&] { return markierte_aufgabe(target, titel, umzugsfeld, umzug.marke); },
-      [&]() -> Result<std::optional<TaskId>> {
-        Json kopie = TRY(aufgabenkopie(hier));
-        Json zusaetze = kopie["extensions"];
-        zusaetze.push_back(zusatz(umzugsfeld, umzug.marke));
-        kopie.set("extensions", std::move(zusaetze));
-        return kennung(TRY(zugang_.schreiben("POST", aufgabenpfad(target), kopie)));
-      }));
-  const std::string dort = aufgabenpfad(target, neu);
+  const Fundort neu = TRY(anlegen(umzug, "die Kopie der Aufgabe", markierte_aufgabe(umzugsfeld, umzug.marke),
+                                  [&]() -> Result<std::optional<Fundort>> {
+                                    Json kopie = TRY(aufgabenkopie(hier));
+                                    Json zusaetze = kopie["extensions"];
+                                    zusaetze.push_back(zusatz(umzugsfeld, umzug.marke));
+                                    kopie.set("extensions", std::move(zusaetze));
+                                    return aufgabe_anlegen(target, kopie);
+                                  }));
+  const std::string dort = aufgabenpfad(neu.folder, neu.id);
   if (const auto kopiert = aufgabenteile_kopieren(hier, dort); !kopiert) {
     if (!umzug.wiederholt) (void)zugang_.loeschen(dort);  // half a copy is worse than none
     return std::unexpected(kopiert.error());

@@ -48,8 +48,8 @@ public:
   Result<std::vector<Folder>> folders(std::stop_token stop = {}) override;
   Result<ChangeBatch> sync(const CollectionId& collection, const SyncRequest& request) override;
   Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override;
-  Result<std::vector<tamrek_core::Fundort>> wiederfinden(const tamrek_core::Wiederkennung& internet_id,
-                                                         const std::vector<CollectionId>& ordner) override;
+  Result<std::vector<Fundort>> wiederfinden(const tamrek_core::Wiederkennung& internet_id,
+                                            const std::vector<CollectionId>& ordner) override;
 
   // auftraege.cpp
   Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override;
@@ -74,9 +74,9 @@ public:
   Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher) override;
   Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event) override;
   Result<void> event_delete(const ItemId& event) override;
-  Result<void> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
-                                     const std::optional<std::string>& kommentar, bool senden,
-                                     const Neuanlage& anlage) override;
+  Result<ItemId> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
+                                       const std::optional<std::string>& kommentar, bool senden,
+                                       const Neuanlage& anlage) override;
 
   // kontakte.cpp
   Result<std::vector<Contact>> contacts() override;
@@ -84,9 +84,9 @@ public:
   Result<std::vector<Sammelordner>> contact_folders() override;
   Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage) override;
   Result<Contact> contact_save(const Contact& contact, const Contact& vorher) override;
-  Result<void> contact_delete(const ItemId& contact, const CollectionId& folder) override;
-  Result<ItemId> contact_move(const Contact& contact, const CollectionId& target,
-                              const Neuanlage& umzug) override;
+  Result<void> contact_delete(const ItemId& contact) override;
+  Result<Fundort> contact_move(const Contact& contact, const CollectionId& target,
+                               const Neuanlage& umzug) override;
 
   // aufgaben.cpp
   Result<std::vector<Task>> tasks() override;
@@ -96,7 +96,7 @@ public:
   Result<std::vector<Sammelordner>> task_folders() override;
   Result<Sammelordner> task_folder_create(const std::string& name, const Neuanlage& anlage) override;
   Result<void> task_folder_delete(const CollectionId& folder) override;
-  Result<TaskId> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) override;
+  Result<Fundort> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) override;
 
   // notizen.cpp; there are no folders of notes
   Result<std::vector<Note>> notes() override;
@@ -107,20 +107,19 @@ public:
 
 private:
   // anlegen.cpp
-  using Suche = std::function<Result<std::optional<ItemId>>()>;
-  Result<ItemId> anlegen(const Neuanlage& anlage, std::string_view name, const Suche& frueheres,
-                         const Suche& machen);
-  using Listen = std::function<Result<std::vector<std::string>>()>;
+  using Suche = std::function<Result<std::optional<Fundort>>()>;
+  Result<Fundort> anlegen(const Neuanlage& anlage, std::string_view name, const Suche& frueheres,
+                          const Suche& machen);
+  // Wherever entries of a kind may lie: another device may have moved what an earlier attempt has made.
+  struct Stellen {
+    std::function<Result<std::vector<CollectionId>>()> alle;
+    std::function<std::string(const CollectionId&)> pfad;
+  };
   using Nachfrage = std::function<Result<base::Json>()>;
-  // `alle`: wherever the entry may lie by now that an earlier attempt has made.
-  Result<ItemId> mit_marke_anlegen(const Neuanlage& anlage, const std::string& liste, std::string_view name,
-                                   base::Json inhalt, const Listen& alle);
-  Result<ItemId> kopieren(const Neuanlage& umzug, const std::string& liste, std::string_view name,
-                          const Nachfrage& original);
-  Result<std::optional<ItemId>> markiertes(const std::string& liste, const char* feld,
-                                           const std::string& marke) const;
-  Result<ItemId> umzug_beenden(const std::string& original, const Nachfrage& noch_da, const ItemId& kopie,
-                               const std::string& pfad_der_kopie) const;
+  Result<Fundort> mit_marke_anlegen(const Neuanlage& anlage, std::string_view name, const Stellen& wo,
+                                    const CollectionId& ziel, const Nachfrage& inhalt, bool kopie = false);
+  Result<Fundort> umzug_beenden(const std::string& original, const Nachfrage& noch_da, const Fundort& kopie,
+                                const std::string& pfad_der_kopie) const;
 
   Result<std::string> ordnerstand(const CollectionId& ordner,
                                   const std::stop_token& stop) const;  // horchen.cpp
@@ -168,6 +167,7 @@ private:
   // kontakte.cpp
   Result<base::Json> kontakt_dort(const ItemId& contact, std::string_view felder = {}) const;
   Result<base::Json> kontaktkopie(const ItemId& contact) const;
+  Stellen adressbuecher();
 
   std::string notizpfad(const ItemId& note = "") const;  // notizen.cpp
 
@@ -176,8 +176,8 @@ private:
   Result<CollectionId> liste_von(const Task& task);
   Result<base::Json> aufgabenkopie(const std::string& pfad) const;
   Result<void> aufgabenteile_kopieren(const std::string& von, const std::string& nach) const;
-  Result<std::optional<TaskId>> markierte_aufgabe(const CollectionId& liste, const std::string& titel,
-                                                  const char* feld, const std::string& marke) const;
+  Result<std::optional<Fundort>> aufgabe_anlegen(const CollectionId& liste, const base::Json& json) const;
+  Suche markierte_aufgabe(const char* feld, const std::string& marke);
   std::string aufgabenpfad(const CollectionId& liste, const TaskId& id = "") const;
 
   Zugang zugang_;

@@ -132,9 +132,9 @@ std::string GraphBackend::ereignispfad(const ItemId& message) const {
   return zugang_.wurzel() + "/messages/" + segment(message) + "?$expand=microsoft.graph.eventMessage/event";
 }
 
-Result<void> GraphBackend::einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
-                                                 const std::optional<std::string>& kommentar, bool senden,
-                                                 const Neuanlage& anlage) {
+Result<ItemId> GraphBackend::einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
+                                                   const std::optional<std::string>& kommentar, bool senden,
+                                                   const Neuanlage& anlage) {
   struct Weg {
     const char* verb;
     Zusage danach;
@@ -169,7 +169,7 @@ Result<void> GraphBackend::einladung_beantworten(const ItemId& message, Einladun
             Json::object({{"comment", senden ? kommentar.value_or("") : ""}, {"sendResponse", senden}})));
         return weg.danach;
       }));
-  return {};
+  return message;
 }
 
 }  // namespace tamrek_graph

@@ -79,14 +79,19 @@ Result<std::vector<Sammelordner>> GraphBackend::contact_folders() {
   return alle;
 }
 
+GraphBackend::Stellen GraphBackend::adressbuecher() {
+  return {[this]() -> Result<std::vector<CollectionId>> {
+            std::vector<CollectionId> alle;
+            for (Sammelordner& ordner : TRY(contact_folders())) alle.push_back(std::move(ordner.id));
+            return alle;
+          },
+          [this](const CollectionId& ordner) { return kontakte_pfad(zugang_, ordner); }};
+}
+
 Result<ItemId> GraphBackend::contact_create(const Contact& contact, const Neuanlage& anlage) {
-  return mit_marke_anlegen(anlage, kontakte_pfad(zugang_, contact.collection), "den neuen Kontakt",
-                           kontakt_nach_json(contact), [&]() -> Result<std::vector<std::string>> {
-                             std::vector<std::string> alle{kontakte_pfad(zugang_, "")};
-                             for (const Sammelordner& ordner : TRY(contact_folders()))
-                               if (!ordner.standard) alle.push_back(kontakte_pfad(zugang_, ordner.id));
-                             return alle;
-                           });
+  return TRY(mit_marke_anlegen(anlage, "den neuen Kontakt", adressbuecher(), contact.collection,
+                               [&]() -> Result<Json> { return kontakt_nach_json(contact); }))
+      .id;
 }
 
 // One that was deleted keeps its id, and is still found under it.
@@ -116,7 +121,7 @@ Result<Contact> GraphBackend::contact_save(const Contact& contact, const Contact
   return kontakt_aus_json(antwort, konto_, ordner).value_or(neu);
 }
 
-Result<void> GraphBackend::contact_delete(const ItemId& contact, const CollectionId&) {
+Result<void> GraphBackend::contact_delete(const ItemId& contact) {
   TRY(kontakt_dort(contact, "?$select=id,parentFolderId"));
   return zugang_.loeschen_was_da_ist(kontakt_pfad(zugang_, contact));
 }
@@ -138,15 +143,15 @@ Result<Json> GraphBackend::kontaktkopie(const ItemId& contact) const {
 }
 
 // The service cannot move contacts: the copy comes first, so that nothing is lost when a step fails.
-Result<ItemId> GraphBackend::contact_move(const Contact& contact, const CollectionId& target,
-                                          const Neuanlage& umzug) {
-  if (contact.collection == target) return contact.id;
-  const ItemId neu = TRY(kopieren(umzug, kontakte_pfad(zugang_, target), "die Kopie des Kontakts",
-                                  [&] { return kontaktkopie(contact.id); }));
+Result<Fundort> GraphBackend::contact_move(const Contact& contact, const CollectionId& target,
+                                           const Neuanlage& umzug) {
+  const Fundort neu = TRY(mit_marke_anlegen(
+      umzug, "die Kopie des Kontakts", adressbuecher(), target, [&] { return kontaktkopie(contact.id); },
+      /*kopie=*/true));
   return umzug_beenden(
       kontakt_pfad(zugang_, contact.id),
       [&] { return kontakt_dort(contact.id, "?$select=id,parentFolderId"); }, neu,
-      kontakt_pfad(zugang_, neu));
+      kontakt_pfad(zugang_, neu.id));
 }
 
 }  // namespace tamrek_graph

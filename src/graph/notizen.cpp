@@ -58,8 +58,11 @@ Result<std::optional<Note>> GraphBackend::note_by_id(const ItemId& note) {
 Result<ItemId> GraphBackend::note_create(const Note& note, const Neuanlage& anlage) {
   if (!note.collection.empty())
     return std::unexpected(Error::unsupported("Microsoft Graph speichert Notizen nur im Standardordner."));
-  return mit_marke_anlegen(anlage, notizpfad(), "die neue Notiz", notiz_nach_json(note, nullptr),
-                           [&] { return std::vector{notizpfad()}; });
+  const Stellen wo{[]() -> Result<std::vector<CollectionId>> { return {{""}}; },
+                   [this](const CollectionId&) { return notizpfad(); }};
+  return TRY(mit_marke_anlegen(anlage, "die neue Notiz", wo, "",
+                               [&]() -> Result<Json> { return notiz_nach_json(note, nullptr); }))
+      .id;
 }
 
 Result<ItemId> GraphBackend::note_save(const Note& note, const Note& jetzt) {

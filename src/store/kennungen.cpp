@@ -53,7 +53,16 @@ Result<bool> vermerken(Datenbank& db, Eintragsart art, std::string_view account,
   return true;
 }
 
+constexpr std::string_view neu = "neu:";
+
 }  // namespace
+
+std::string name_des_formulars(std::string_view nummer) {
+  return std::string(neu) + std::string(nummer);
+}
+bool noch_ohne_kennung(std::string_view id) {
+  return id.starts_with(neu);
+}
 
 Result<ItemId> heutige_kennung(Datenbank& db, std::string_view account, std::string_view id) {
   return TRY(db.first<ItemId>(

@@ -7,6 +7,10 @@
 // jobs and the assistant still hold the former id. Each of them asks here before working on the entry.
 namespace tamrek_store {
 
+// What an entry is called until it has an id: by the number of the form that makes it.
+std::string name_des_formulars(std::string_view nummer);
+bool noch_ohne_kennung(std::string_view id);
+
 // The id that the entry has by now; the same one when no other is known.
 Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::string_view id);
 // Whether it stands here under this id.

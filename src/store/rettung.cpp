@@ -380,7 +380,7 @@ const std::vector<Rettung::Tabelle>& nur_hier() {
       {"accounts"},
       // Mail that is sent counts, too: a window that never heard of it may send it once more.
       {"outbox", "1", true},
-      {"neuanlagen"},
+      {"versuche"},
       {"notizen"},
       {"aufgaben"},
       {"meta", "key NOT IN ('volltext_aufbau', 'sicherung')"},

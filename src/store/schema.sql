@@ -416,17 +416,12 @@ CREATE TABLE notizen (
 CREATE INDEX notizen_reihe ON notizen (account, geaendert_ms);
 CREATE INDEX notizen_wiederkennung ON notizen (account, wiederkennung) WHERE wiederkennung <> '';
 
--- New appointments, contacts, tasks and notes of which nobody knows yet whether the provider has them.
-CREATE TABLE neuanlagen (
-  marke    TEXT PRIMARY KEY,                 -- by which the provider finds the entry
-  account  TEXT NOT NULL,
-  abdruck  TEXT NOT NULL,                    -- fingerprint of the form, or of what the user entered
-  erledigt TEXT,                             -- the run of the program that made the entry; NULL: its outcome is open
-  -- What a form held when it was first saved, then what the provider took; NULL: the entry came from no form. Forms
-  -- outlive the program, so their marks stay when they are settled, until many newer ones are there.
-  stand    TEXT,
-  nr       INTEGER,                          -- the order of forms
-  UNIQUE (account, abdruck)
+-- What providers were asked to make, move or answer, as long as nobody here knows whether they have. See versuche.h.
+CREATE TABLE versuche (
+  marke   TEXT PRIMARY KEY,                  -- by which the provider finds it: the number of its form, if it has one
+  account TEXT NOT NULL,
+  inhalte TEXT NOT NULL,                     -- JSON list of what all attempts said
+  seit_ms INTEGER NOT NULL
 ) WITHOUT ROWID;
 
 -- Assistant results and language-model usage -------------------------------------------------------
@@ -476,6 +471,6 @@ BEGIN
   DELETE FROM termine          WHERE account = OLD.id;
   DELETE FROM aufgaben         WHERE account = OLD.id;
   DELETE FROM notizen          WHERE account = OLD.id;
-  DELETE FROM neuanlagen       WHERE account = OLD.id;
+  DELETE FROM versuche         WHERE account = OLD.id;
   DELETE FROM assist_ergebnis  WHERE account = OLD.id;
 END;

@@ -68,8 +68,15 @@ Result<std::optional<ItemId>> nachricht_holen(SyncEngine& engine, const ItemId& 
   if (TRY(steht_hier(engine.store, Eintragsart::mail, engine.account, id)) || tamrek_store::nur_hier(id))
     return id;
   if (!engine.backend || !TRY(war_nachricht(engine.store, engine.account, id))) return std::nullopt;
+  // Who copies a mail and throws the first one away has filed it.
+  auto ordner = TRY(mail_folders(engine.store, engine.account));
+  const auto korb =
+      std::ranges::partition(ordner, [](const Folder& jeder) { return jeder.role != FolderRole::trash; });
+  const std::vector<Folder> weggeworfen(korb.begin(), korb.end());
+  ordner.erase(korb.begin(), korb.end());
+  Verbleib neuer = TRY(verbleib(engine, id, ordner));
+  if (!neuer.ort && !neuer.mehrdeutig) neuer = TRY(verbleib(engine, id, weggeworfen));
   // Where ids survive every move, it is there under this one.
-  const Verbleib neuer = TRY(verbleib(engine, id, TRY(mail_folders(engine.store, engine.account))));
   const ItemId dort = neuer.ort ? neuer.ort->id : id;
   const Absprache::Abruf abruf(*engine.absprache);
   auto geholt = TRY(mit_geduld([&] { return engine.backend->fetch({dort}); }));

@@ -94,10 +94,7 @@ TYPED_TEST(Kennungen, ReachOnlyWhatIsOfTheirKindAndInTheirMailbox) {
        [&](auto& id) { return postfach.kontakt_verschieben(id, "x").has_value(); }},
       {"kontakt_entfernen", kontakt, [&](auto& id) { return postfach.kontakt_entfernen(id), false; }},
       {"aufgabe_speichern", aufgabe,
-       [&](auto& id) {
-         return postfach.aufgabe_speichern({.id = id, .titel = "Neu"}, this->jetzt).has_value();
-       },
-       true},
+       [&](auto& id) { return postfach.aufgabe_speichern({.id = id, .titel = "Neu"}).has_value(); }, true},
       {"aufgabe_entfernen", aufgabe,
        [&](auto& id) { return postfach.aufgabe_entfernen(id).value_or(false); }},
       {"notiz_speichern", notiz,

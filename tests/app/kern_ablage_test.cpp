@@ -126,7 +126,7 @@ TYPED_TEST(KernAblage, ShowsTheProvidersAppointmentsAfterASync) {
 TYPED_TEST(KernAblage, SaysWhetherTheSyncHasChangedAnything) {
   const std::string kontakt = OK(this->postfach().kontakt_speichern(
       {.name = "Bernd Huber", .adressen = {"bernd@kunde.example", "huber@kunde.example"}}));
-  const std::string aufgabe = OK(this->postfach().aufgabe_speichern({.titel = "Bericht"}, this->jetzt));
+  const std::string aufgabe = OK(this->postfach().aufgabe_speichern({.titel = "Bericht"}));
   const std::string termin = this->termin("Besprechung");
   OK(this->postfach().notiz_speichern({.titel = "Zugang", .text = "x"}, this->jetzt));
   OK(this->postfach().sync_zubehoer(this->jetzt));
@@ -145,8 +145,8 @@ TYPED_TEST(KernAblage, SaysWhetherTheSyncHasChangedAnything) {
 
 TYPED_TEST(KernAblage, WhatTheProviderHasNoLongerGoesHereToo) {
   auto postfach = this->postfach();
-  const std::string aufgabe = OK(postfach.aufgabe_speichern({.titel = "Weg"}, this->jetzt));
-  OK(postfach.aufgabe_speichern({.titel = "Bleibt"}, this->jetzt));
+  const std::string aufgabe = OK(postfach.aufgabe_speichern({.titel = "Weg"}));
+  OK(postfach.aufgabe_speichern({.titel = "Bleibt"}));
   OK(aufgabe_merken(this->api.store(), {.id = "a12-34", .account = anna, .title = "Nur hier"}));
   this->box.remove(this->box.item(aufgabe)->id);
   ASSERT_THAT(OK(postfach.sync_zubehoer(this->jetzt)).klagen, IsEmpty());
@@ -236,7 +236,7 @@ TYPED_TEST(KernAblage, AContactWithManyNumbersKeepsThem) {
 TYPED_TEST(KernAblage, KeepsTasksAndNotesAtTheProviderOrOnlyHere) {
   const bool notizen = OK(this->postfach().backend())->capabilities().notes;
   const std::string aufgabe =
-      OK(this->postfach().aufgabe_speichern({.titel = "Angebot", .quelle = "mail-1"}, this->jetzt));
+      OK(this->postfach().aufgabe_speichern({.titel = "Angebot", .quelle = "mail-1"}));
   EXPECT_FALSE(ist_eigene_kennung("a", aufgabe));
   const auto neuer_ordner = OK(this->postfach().aufgabenordner_anlegen("Projekt"));
   const std::string abgelegt = OK(this->postfach().aufgabe_ablegen(aufgabe, neuer_ordner.id));
@@ -280,10 +280,10 @@ TYPED_TEST(KernAblage, WhatIsMovedElsewhereWhileItIsEditedStaysOne) {
         .name = "Bernd " + nr, .adressen = {"bernd@kunde.example"}, .telefone = {"030 1"}};
     const std::string kontakt = OK(this->postfach().kontakt_speichern(
         {.name = bernd.name, .adressen = bernd.adressen, .telefone = bernd.telefone}));
-    const std::string aufgabe = OK(
-        this->postfach().aufgabe_speichern({.titel = "Angebot " + nr, .quelle = "mail-" + nr}, this->jetzt));
+    const std::string aufgabe =
+        OK(this->postfach().aufgabe_speichern({.titel = "Angebot " + nr, .quelle = "mail-" + nr}));
     // Said twice, and still another one.
-    OK(this->postfach().aufgabe_speichern({.titel = "Angebot " + nr, .formular = nr}, this->jetzt));
+    OK(this->postfach().aufgabe_speichern({.titel = "Angebot " + nr, .formular = nr}));
     const std::string notiz =
         OK(this->postfach().notiz_speichern({.titel = "Zugang " + nr, .text = "x"}, this->jetzt));
     ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
@@ -305,8 +305,7 @@ TYPED_TEST(KernAblage, WhatIsMovedElsewhereWhileItIsEditedStaysOne) {
                                            .firma = "Werft",
                                            .vorher = bernd}));
     OK(this->postfach().aufgabe_speichern(
-        {.id = aufgabe, .titel = "Bis Freitag " + nr, .vorher = Aufgabenblick{.titel = "Angebot " + nr}},
-        this->jetzt));
+        {.id = aufgabe, .titel = "Bis Freitag " + nr, .vorher = Aufgabenblick{.titel = "Angebot " + nr}}));
     OK(this->postfach().notiz_speichern({.id = notiz, .titel = "Zugang " + nr, .text = "y"}, this->jetzt));
 
     ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
@@ -336,7 +335,7 @@ TYPED_TEST(KernAblage, WhatIsMovedAgainDuringASyncStaysOne) {
   server::HttpServer& http = this->anbieter.http;
   auto hier = this->postfach(), abgleich = this->postfach();
   const std::string liste = OK(hier.aufgabenordner_anlegen("Projekt")).id;
-  const std::string aufgabe = OK(hier.aufgabe_speichern({.titel = "Angebot"}, this->jetzt));
+  const std::string aufgabe = OK(hier.aufgabe_speichern({.titel = "Angebot"}));
   http.fault({.kind = hang_up, .match = umzug});
   EXPECT_FALSE(hier.aufgabe_ablegen(aufgabe, liste));
 
@@ -368,7 +367,7 @@ TYPED_TEST(KernAblage, WhatIsDeletedStaysDeletedWhereverItLiesByNow) {
     if (wie == alles && std::is_same_v<TypeParam, postfach::Graph>) continue;  // ids are for good there
     auto postfach = this->postfach();
     const std::string kontakt = OK(postfach.kontakt_speichern({.name = "Bernd"})),
-                      aufgabe = OK(postfach.aufgabe_speichern({.titel = "Angebot"}, this->jetzt)),
+                      aufgabe = OK(postfach.aufgabe_speichern({.titel = "Angebot"})),
                       notiz = OK(postfach.notiz_speichern({.titel = "Zugang", .text = "x"}, this->jetzt)),
                       termin = this->termin("Abnahme");
     OK(postfach.kontakt_speichern({.name = "Carla"}));
@@ -402,7 +401,7 @@ TYPED_TEST(KernAblage, WhatIsDeletedStaysDeletedWhereverItLiesByNow) {
 // Kept here alone it would look saved, and the next sync would undo it.
 TYPED_TEST(KernAblage, TakesNothingThatTheProviderWillNotLearnOf) {
   auto verbunden = this->postfach();
-  const std::string aufgabe = OK(verbunden.aufgabe_speichern({.titel = "Angebot"}, this->jetzt));
+  const std::string aufgabe = OK(verbunden.aufgabe_speichern({.titel = "Angebot"}));
   const std::string notiz = OK(verbunden.notiz_speichern({.titel = "Liste", .text = "Brot"}, this->jetzt));
   const std::string hier =
       OK(verbunden.notiz_speichern({.titel = "Geheim", .text = "x", .nurLokal = true}, this->jetzt));
@@ -414,9 +413,9 @@ TYPED_TEST(KernAblage, TakesNothingThatTheProviderWillNotLearnOf) {
     ASSERT_FALSE(versuch) << was;
     EXPECT_EQ(versuch.error().text(), "Ablage: anna@firma.example ist hier nicht angebunden.") << was;
   };
-  abgelehnt(getrennt.aufgabe_speichern({.titel = "Neu"}, this->jetzt), "new task");
-  abgelehnt(getrennt.aufgabe_speichern({.titel = "Neu", .formular = "f"}, this->jetzt), "new task of a form");
-  abgelehnt(getrennt.aufgabe_speichern({.id = aufgabe, .titel = "Absage"}, this->jetzt), "changed task");
+  abgelehnt(getrennt.aufgabe_speichern({.titel = "Neu"}), "new task");
+  abgelehnt(getrennt.aufgabe_speichern({.titel = "Neu", .formular = "f"}), "new task of a form");
+  abgelehnt(getrennt.aufgabe_speichern({.id = aufgabe, .titel = "Absage"}), "changed task");
   abgelehnt(getrennt.aufgabe_ablegen(aufgabe, "ordner"), "moved task");
   abgelehnt(getrennt.aufgabe_entfernen(aufgabe), "deleted task");
   if (!ist_eigene_kennung("n", notiz)) {

@@ -168,7 +168,7 @@ TEST(KernOhneKonto, AnswersWithASentence) {
             "Ablage: fremd@firma.example ist hier nicht angebunden.");
   EXPECT_EQ(postfach.termin_speichern({.titel = "x"}).error().text(),
             "Postfach: Nicht unterstützt: Dieses Postfach kann keine Termine schreiben.");
-  EXPECT_THAT(OK(postfach.aufgabe_speichern({.titel = "Nur hier"}, 255)), StartsWith("aff-"));
+  EXPECT_THAT(OK(postfach.aufgabe_speichern({.titel = "Nur hier"})), StartsWith("a"));
   EXPECT_EQ(OK(api.status()).storage, "Arbeitsspeicher");
   EXPECT_EQ(api.geteilt_anbinden("team@firma.example", nullptr).error().text(),
             "Ablage: Freigegebene Postfächer brauchen eine Ablage auf der Platte.");

@@ -20,7 +20,7 @@ namespace {
 
 using testing::UnorderedElementsAre;
 
-enum class Tat { nichts, verschoben, kopiert, geloescht, geaendert };
+enum class Tat { nichts, verschoben, kopiert, geloescht, geaendert, umkopiert };
 
 template <class Anbieter>
 struct Zweitgeraet : Kern<Anbieter> {
@@ -47,12 +47,10 @@ struct Zweitgeraet : Kern<Anbieter> {
        [](Postfach& p, const std::string& id) { return p.kontakt_entfernen(id); }},
       {"Aufgabe", "tasks", "Projekt", "IPF.Task",
        [](Postfach& p, const std::string& titel) {
-         return OK(
-             p.aufgabe_speichern({.titel = titel, .formular = base::random_uuid()}, Kern<Anbieter>::jetzt));
+         return OK(p.aufgabe_speichern({.titel = titel, .formular = base::random_uuid()}));
        },
        [](Postfach& p, const std::string& id, const std::string& alt, const std::string& titel) {
-         return p.aufgabe_speichern({.id = id, .titel = titel, .vorher = Aufgabenblick{.titel = alt}},
-                                    Kern<Anbieter>::jetzt);
+         return p.aufgabe_speichern({.id = id, .titel = titel, .vorher = Aufgabenblick{.titel = alt}});
        },
        [](Postfach& p, const std::string& id) -> Result<void> {
          TRY(p.aufgabe_entfernen(id));
@@ -150,13 +148,35 @@ TYPED_TEST(Zweitgeraet, WhatAFormHoldsReachesItsEntryOrNothing) {
   }
 }
 
+// The answer to a move got lost, and another device has moved the entry on before it is tried again.
+TYPED_TEST(Zweitgeraet, ALaterMoveStaysWhenOurOwnIsTriedAgain) {
+  const std::string neben = this->box.text('F', this->box.create_folder("Neben", "contacts", "IPF.Contact")),
+                    hier = this->box.text('F', this->box.create_folder("Hier", "contacts", "IPF.Contact"));
+  for (const bool bemerkt : {false, true}) {
+    SCOPED_TRACE(bemerkt ? "seen" : "not seen");
+    const std::string id = OK(this->postfach().kontakt_speichern({.name = "Eva"}));
+    this->abgleichen();
+    this->anbieter.http.fault({.kind = server::Fault::Kind::lose,
+                               .match = this->exchange ? "MoveItem" : "POST /me/contactFolders"});
+    EXPECT_FALSE(this->postfach().kontakt_verschieben(id, neben));
+    this->box.move(this->box.text(this->box.items(neben).at(0)), hier);
+    if (bemerkt) this->abgleichen();
+    EXPECT_TRUE(this->postfach().kontakt_verschieben(id, neben));
+    EXPECT_EQ(this->box.count(hier), 1u);
+    EXPECT_EQ(this->box.count(neben) + this->box.count("contacts"), 0u);
+    for (const std::string& ordner : {neben, hier})
+      for (const server::Item& rest : this->box.items(ordner)) this->box.remove(rest.id);
+    this->abgleichen();
+  }
+}
+
 // The same for mail: read, marked, filed, and the mail that a task comes from; before and after another
 // start.
 TYPED_TEST(Zweitgeraet, AMailThatWasFiledElsewhereIsStillTheOneOnTheScreen) {
   const std::string projekt = this->box.text('F', this->box.create_folder("Projekt"));
   for (const bool bemerkt : {false, true})
     for (const bool neustart : {false, true})
-      for (const Tat tat : {Tat::verschoben, Tat::kopiert, Tat::geloescht}) {
+      for (const Tat tat : {Tat::verschoben, Tat::kopiert, Tat::geloescht, Tat::umkopiert}) {
         SCOPED_TRACE(std::to_string(static_cast<int>(tat)) + (bemerkt ? " seen" : "") +
                      (neustart ? " restarted" : ""));
         this->box.deliver("bernd@kunde.example", "Angebot", "Passt Montag?");
@@ -166,10 +186,10 @@ TYPED_TEST(Zweitgeraet, AMailThatWasFiledElsewhereIsStillTheOneOnTheScreen) {
         const std::string eingang = this->ordner(tamrek_core::FolderRole::inbox);
         const std::string gezeigt = OK(messages(*leser, anna, eingang, 10)).at(0).id;
         const std::string aufgabe =
-            OK(this->postfach().aufgabe_speichern({.titel = "Anrufen", .quelle = gezeigt}, this->jetzt));
+            OK(this->postfach().aufgabe_speichern({.titel = "Anrufen", .quelle = gezeigt}));
         if (tat == Tat::verschoben) this->box.move(gezeigt, projekt);
-        if (tat == Tat::kopiert) this->box.copy(gezeigt, projekt);
-        if (tat == Tat::geloescht) this->box.discard(gezeigt);
+        if (tat == Tat::kopiert || tat == Tat::umkopiert) this->box.copy(gezeigt, projekt);
+        if (tat == Tat::geloescht || tat == Tat::umkopiert) this->box.discard(gezeigt);
         // The sync of its former folder comes first: for a moment it is nowhere.
         if (bemerkt)
           OK(Api::ordner_abgleichen([&](const auto& tun) { return tun(this->api); }, anna, eingang,
@@ -190,7 +210,7 @@ TYPED_TEST(Zweitgeraet, AMailThatWasFiledElsewhereIsStillTheOneOnTheScreen) {
             markierte += mail.properties.contains("0x1090");
           }
         EXPECT_EQ(markierte, 1);
-        EXPECT_EQ(alle, tat == Tat::kopiert ? 3 : 2);
+        EXPECT_EQ(alle, tat == Tat::kopiert || tat == Tat::umkopiert ? 3 : 2);
         OK(this->postfach().aufgabe_entfernen(aufgabe));
         for (const std::string& ordner : {std::string("inbox"), projekt, std::string("deleteditems")})
           for (const server::Item& mail : this->box.items(ordner)) this->box.remove(mail.id);

@@ -14,7 +14,6 @@
 #include "store/aufgaben.h"
 #include "store/konten.h"
 #include "store/nachrichten_lesen.h"
-#include "store/neuanlagen.h"
 #include "store/ordner.h"
 
 // Edits go through while the kernel fetches. What it asked for earlier must not undo them.
@@ -97,7 +96,7 @@ TEST_F(Gleichzeitig, AFetchUndoesNoEdit) {
 
   for (Task& aufgabe : anbieter->aufgaben) aufgabe.title = "vom Server";
   anbieter->unterwegs = [&] {
-    OK(postfach().aufgabe_speichern({.id = "umbenannt", .titel = "neu"}, jetzt));
+    OK(postfach().aufgabe_speichern({.id = "umbenannt", .titel = "neu"}));
     OK(postfach().aufgabe_entfernen("weg"));
   };
   OK(postfach().sync_zubehoer(jetzt));
@@ -142,10 +141,9 @@ TEST_F(Gleichzeitig, ASilentServerCostsOneTimeLimitOnly) {
 
 TEST_F(Gleichzeitig, WhatTheProviderRefusesCanBeMendedInTheForm) {
   const auto speichern = [&](const char* titel) {
-    return postfach().aufgabe_speichern({.titel = titel, .formular = "eins"}, jetzt);
+    return postfach().aufgabe_speichern({.titel = titel, .formular = "eins"});
   };
   for (int i = 0; i < 2; ++i) EXPECT_FALSE(speichern("Viel zu lang"));
-  EXPECT_EQ(OK(neuanlage_woanders(api.store(), "bernd@firma.example", "eins")), std::nullopt) << "not there";
   EXPECT_EQ(OK(speichern("Kurz")), "neu-Kurz");
 }
 
@@ -242,9 +240,9 @@ TEST_F(Gleichzeitig, WhatTheProviderHasIsSavedEvenWhenThereIsNoRoomHere) {
                    nullptr, nullptr, nullptr),
       SQLITE_OK);
   sqlite3_close(db);
-  EXPECT_EQ(OK(postfach().aufgabe_speichern({.titel = "einmal"}, jetzt)), "neu-einmal");
+  EXPECT_EQ(OK(postfach().aufgabe_speichern({.titel = "einmal"})), "neu-einmal");
   anbieter->kann_aufgaben = false;
-  EXPECT_FALSE(postfach().aufgabe_speichern({.titel = "nur hier"}, jetzt));
+  EXPECT_FALSE(postfach().aufgabe_speichern({.titel = "nur hier"}));
 }
 
 // The provider answers only after the user has removed the account.
@@ -253,7 +251,7 @@ TEST_F(Gleichzeitig, NothingIsStoredAnyMoreForARemovedAccount) {
   anbieter->unterwegs = [&] { OK(api.konten_abmelden({anna})); };
   Postfach vorher = postfach();
   OK(vorher.sync_zubehoer(jetzt));
-  EXPECT_FALSE(vorher.aufgabe_speichern({.titel = "neu"}, jetzt));
+  EXPECT_FALSE(vorher.aufgabe_speichern({.titel = "neu"}));
   EXPECT_THAT(OK(aufgaben_lesen(api.store(), anna, 9)), IsEmpty());
 }
 

@@ -261,20 +261,17 @@ std::vector<Handgriff<L>> handgriffe() {
 
   return {
       {"make a task", nichts,
-       [](L& l) {
-         return l.postfach->aufgabe_speichern({.titel = "Neu", .formular = "f"}, jetzt).has_value();
-       }},
+       [](L& l) { return l.postfach->aufgabe_speichern({.titel = "Neu", .formular = "f"}).has_value(); }},
       {"change a task", aufgabe,
        [](L& l) {
          const auto alle = OK(aufgaben_lesen(l.store(), anna, 9));
          const Task* da = benannt(alle, &Task::title, "Anrufen");
-         return !da || l.postfach->aufgabe_speichern({.id = da->id, .titel = "Absagen"}, jetzt).has_value();
+         return !da || l.postfach->aufgabe_speichern({.id = da->id, .titel = "Absagen"}).has_value();
        }},
       {"tick off a task", aufgabe,
        [](L& l) {
          const Task da = OK(aufgaben_lesen(l.store(), anna, 9)).at(0);
-         return l.postfach->aufgabe_speichern({.id = da.id, .titel = da.title, .erledigt = true}, jetzt)
-             .has_value();
+         return l.postfach->aufgabe_speichern({.id = da.id, .titel = da.title, .erledigt = true}).has_value();
        }},
       {"move a task", aufgabe,
        [](L& l) {

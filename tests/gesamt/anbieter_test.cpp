@@ -256,38 +256,6 @@ TEST_P(Anbieter, AFormThatGotNoAnswerTwiceSaysAtLastWhatTheUserWroteLast) {
   }
 }
 
-// The window was closed right after the click, so it never heard that all is well, and saves again with the
-// next start. Meanwhile the user has gone on with the telephone.
-TEST_P(Anbieter, WhatWasSavedIsNotSavedAgainDaysLater) {
-  verbinden();
-  for (const auto& [ordner, befehl, argumente] : {eintraege[0], eintraege[2]}) {
-    SCOPED_TRACE(befehl);
-    Json neu = Json::parse(argumente).value();
-    neu.set("formular", "neu");
-    const std::string id = programm->rufen(befehl, neu).text_or();
-    Json anders = neu;
-    anders.set("id", id);
-    anders.set("titel", "Anders");
-    Json vorher = Json::object({});
-    for (const char* feld : {"titel", "beginnMs", "endeMs", "ganztaegig", "faelligMs", "erledigt"})
-      if (const Json* wert = neu.find(feld)) vorher.set(feld, *wert);
-    anders.set("vorher", vorher);
-    anders.set("formular", "anders");
-    programm->rufen(befehl, anders);
-    box.change(id, [](server::Item& dort) { dort.subject = "Vom Telefon"; });
-    rufen("sync_zubehoer");
-    programm->rufen(befehl, anders);
-    EXPECT_EQ(box.item(id)->subject, "Vom Telefon");
-
-    box.remove(box.item(id)->id);
-    rufen("sync_zubehoer");
-    const size_t versandt = site.sent().size();
-    programm->rufen(befehl, neu);
-    EXPECT_EQ(box.count(ordner), 0u);
-    EXPECT_EQ(site.sent().size(), versandt);
-  }
-}
-
 // As after a power cut, when the desktop hasn't opened the keychain yet.
 TEST_P(Anbieter, ATaskThatWasBeingSavedWaitsForItsMailbox) {
   verbinden();

@@ -478,6 +478,19 @@ TEST_F(Konten, NothingIsKeptOutOfSightForAMailboxThatWasRemoved) {
   EXPECT_EQ(programm->rufen("sync_now")["haengtImPostausgang"], Json(0));
 }
 
+// The other mailboxes are there a moment later than the main one.
+TEST_F(Konten, WhatIsSavedRightAfterTheStartWaitsForItsMailbox) {
+  ASSERT_TRUE(exchange());
+  ASSERT_TRUE(exchange("geheim", team));
+  for (int i = 0; i < 2; ++i) {
+    programm->abbrechen();
+    starten();
+    rufen("aufgabe_merken",
+          {{"titel", "Anrufen " + std::to_string(i)}, {"erledigt", false}, {"konto", team}});
+  }
+  EXPECT_EQ(site.mailbox(team)->count("tasks"), 2u);
+}
+
 TEST_F(Konten, AFormThatGoesToAnotherAccountAfterALostAnswerTellsOfTheFirstOne) {
   ASSERT_TRUE(exchange());
   ASSERT_TRUE(exchange("geheim", team));

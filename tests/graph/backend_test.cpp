@@ -296,9 +296,9 @@ TEST(Aufgaben, MovingTakesAlongWhatTheProgramDoesNotKnow) {
   });
   Task aufgabe{.id = "alt", .account = "konto", .title = "Neu"};
   aufgabe.collection = "l1";
-  EXPECT_EQ(dienst.backend.task_move(aufgabe, "l1", {"m"}), "alt");
+  EXPECT_EQ(dienst.backend.task_move(aufgabe, "l1", {"m"}), (Fundort{"alt", "l1"}));
   EXPECT_TRUE(dienst.http.log().empty());
-  EXPECT_EQ(dienst.backend.task_move(aufgabe, "l2", {"m"}), "neu");
+  EXPECT_EQ(dienst.backend.task_move(aufgabe, "l2", {"m"}), (Fundort{"neu", "l2"}));
   EXPECT_THAT(kopie, StartsWith(R"({"body":{"content":"Notiz"},"extensions":[)"));
   EXPECT_THAT(kopie, HasSubstr(R"(],"importance":"high","status":"inProgress","title":"Alt"})"));
   EXPECT_THAT(kopie, EndsWith(R"({"displayName":"Anfangen","isChecked":true})"));

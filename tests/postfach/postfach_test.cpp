@@ -554,7 +554,7 @@ TYPED_TEST(Postfach, KeepsContacts) {
   gelesen = OK(this->backend->contacts_in(ordner[0].id)).at(0);
   EXPECT_THAT(gelesen.phones, UnorderedElementsAre("0221 1", "0221 2"));
   EXPECT_FALSE(gelesen.address);
-  ASSERT_TRUE(this->backend->contact_delete(gelesen.id, ordner[0].id));
+  ASSERT_TRUE(this->backend->contact_delete(gelesen.id));
   EXPECT_THAT(OK(this->backend->contacts()), IsEmpty());
 }
 

@@ -44,7 +44,7 @@ TYPED_TEST(ZweitesGeraet, WhatItHasDeletedIsGone) {
   EXPECT_EQ(this->backend->contact_save(anders, kontakt).error().grund(), base::Grund::weg);
   EXPECT_EQ(this->backend->event_save(spaeter, gemacht).error().grund(), base::Grund::weg);
   EXPECT_FALSE(OK(this->backend->event_by_id(gemacht.id)));
-  EXPECT_EQ(this->backend->contact_delete(kontakt.id, "").error().grund(), base::Grund::weg);
+  EXPECT_EQ(this->backend->contact_delete(kontakt.id).error().grund(), base::Grund::weg);
   EXPECT_EQ(this->backend->event_delete(gemacht.id).error().grund(), base::Grund::weg);
   OK(this->backend->apply({Delete{brief}}));
   EXPECT_THAT(this->box.items("deleteditems"), SizeIs(3));
@@ -62,8 +62,9 @@ TYPED_TEST(ZweitesGeraet, ADraftThatItHasSentStaysAmongTheSentOnes) {
   EXPECT_EQ(this->box.count("sentitems"), 1u);
 }
 
-// The answer to saving it got lost, and it was filed elsewhere before the user saves again.
-TYPED_TEST(ZweitesGeraet, WhatItHasMovedIsNotMadeASecondTime) {
+// The answer to saving it got lost, and it was filed elsewhere under another name before the user saves
+// again.
+TYPED_TEST(ZweitesGeraet, WhatItHasMovedAndRenamedIsNotMadeASecondTime) {
   const struct {
     const char *ordner, *klasse;
     std::function<Result<ItemId>(const Neuanlage&)> anlegen;
@@ -78,10 +79,10 @@ TYPED_TEST(ZweitesGeraet, WhatItHasMovedIsNotMadeASecondTime) {
     this->anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = TypeParam::legt_an});
     EXPECT_FALSE(anlegen({"eins"}));
     this->box.move(this->box.called("Eins"), zwei);
+    this->box.rename(this->box.called("Eins"), "Anders");
     OK(anlegen({"eins", true}));
     EXPECT_EQ(this->box.count(ordner), 0u);
     EXPECT_EQ(this->box.count(zwei), 1u);
-    this->box.rename(this->box.called("Eins"), "Fertig");
   }
 }
 
@@ -98,8 +99,8 @@ TYPED_TEST(ZweitesGeraet, AMoveKeepsTheMarkThatTheEntryWasMadeWith) {
   OK(kontakt(false));
   OK(aufgabe(false));
   const ItemId verschoben =
-      OK(this->backend->contact_move(OK(this->backend->contacts()).at(0), zwei, {"u1"}));
-  const ItemId verlegt = OK(this->backend->task_move(OK(this->backend->tasks()).at(0), drei, {"u2"}));
+      OK(this->backend->contact_move(OK(this->backend->contacts()).at(0), zwei, {"u1"})).id;
+  const ItemId verlegt = OK(this->backend->task_move(OK(this->backend->tasks()).at(0), drei, {"u2"})).id;
   EXPECT_EQ(OK(kontakt(true)), verschoben);
   EXPECT_EQ(OK(aufgabe(true)), verlegt);
 }

@@ -67,9 +67,8 @@ struct NotizDto {
 };
 
 struct NotizWegDto {
-  bool weg = false;                    // there was such a note
-  std::optional<std::string> hinweis;  // what deleting it left undone
-  FIELDS(weg, hinweis)
+  bool weg = false;  // there was such a note
+  FIELDS(weg)
 };
 
 }  // namespace tamrek_app

@@ -1,39 +1,150 @@
 #pragma once
 
-#include "app/anbieter.h"
-#include "app/postfach.h"
-#include "base/try.h"
+#include <algorithm>
+#include <concepts>
+
+#include "app/postfach/arten.h"
+#include "app/postfach/versuch.h"
+#include "core/zusammenfuehren.h"
 #include "store/kennungen.h"
 
+// What is the same with contacts, appointments, tasks and notes. A window, a form or the assistant may name
+// an entry as it was called before it was moved, and what a form has made by the form's number.
 namespace tamrek_app {
 
-// A window, a form or the assistant may name it as it was called before it was moved. When the provider
-// doesn't know it, somebody has moved or deleted it since the last sync, and a listing tells which.
+// When the provider doesn't know the entry, somebody has moved or deleted it since the last sync, and a
+// listing tells which.
 template <class F>
 auto Postfach::am_eintrag(tamrek_store::Eintragsart art, std::string_view id, const F& tun)
     -> decltype(tun(std::string())) {
   const std::string heute = TRY(heutige_kennung(store(), konto(), base::trim(id)));
   auto ergebnis = tun(heute);
-  if (ergebnis || ergebnis.error().grund() != base::Grund::weg || heute.empty() || !liste_auffrischen(art))
+  if (ergebnis || ergebnis.error().grund() != base::Grund::weg || heute.empty() ||
+      tamrek_store::noch_ohne_kennung(heute) || !liste_auffrischen(art))
     return ergebnis;
   const std::string danach = TRY(heutige_kennung(store(), konto(), heute));
-  return danach == heute ? std::move(ergebnis) : tun(danach);
+  if (danach != heute) return tun(danach);
+  if (TRY(steht_hier(store(), art, konto(), heute))) return ergebnis;  // its new folder is gone, perhaps
+  return std::unexpected(ApiError::weg());
 }
 
-// Deletes an entry, there with `beim_anbieter` and here. One that is gone already needs no more. False: it
-// wasn't here.
-template <class F>
-Result<bool> Postfach::entfernen(tamrek_store::Eintragsart art, std::string_view id, const F& beim_anbieter) {
+// Saves an entry as its form has it, with an id or a new one. `eingabe` tells the entry, and `tun` gets the
+// stored one, if there is one. Answers its id.
+template <class T, class E, class F>
+Result<std::string> Postfach::speichern(const E& eingabe, const F& tun) {
+  using A = Ablage<T>;
+  const bool genannt = !base::blank(eingabe.id.value_or(""));
+  const std::string name = genannt            ? *eingabe.id
+                           : eingabe.formular ? tamrek_store::name_des_formulars(*eingabe.formular)
+                                              : "";
+  return am_eintrag(A::eintragsart, name, [&](std::string id) -> Result<std::string> {
+    if (tamrek_store::noch_ohne_kennung(id)) {
+      if (genannt) return std::unexpected(ApiError::weg());
+      id.clear();
+    }
+    return tun(id, id.empty() ? std::nullopt : TRY(A::eintrag(store(), konto(), id)));
+  });
+}
+
+// What an entry says, without when that was.
+template <class T>
+std::string wortlaut(T eintrag) {
+  if constexpr (std::same_as<T, tamrek_core::Note>) eintrag.created_at = eintrag.updated_at = 0;
+  return base::to_json(eintrag);
+}
+
+// Has the provider make a new entry, once. Its form may be saved again with other words in it before anybody
+// knows what became of the first ones.
+template <class T>
+Result<T> Postfach::anlegen(Backend& backend, T eintrag, const tamrek_store::Versuch& versuch) {
+  using A = Ablage<T>;
+  if (versuch.woanders)
+    return std::unexpected(ApiError::ungueltig("Das erste Speichern kam bei " + *versuch.woanders +
+                                               " vielleicht doch an. Fehlt es dort, speichere noch einmal."));
+  const std::string jetzt = wortlaut(eintrag);
+  std::vector<T> fruehere;
+  for (const std::string& inhalt : versuch.inhalte)
+    if (auto gelesen = base::from_json<T>(inhalt)) fruehere.push_back(std::move(*gelesen));
+  if (!fruehere.empty()) eintrag.collection = fruehere.front().collection;  // where the first one has put it
+  auto id = (backend.*A::anlegen)(eintrag, versuch.anlage);
+  if (!id && nie_eingelassen(versuch.anlage, id.error()))
+    nur_vermerken(versuch_beenden(store(), versuch.anlage.marke));
+  else if (!id && fruehere.empty() && id.error().kind() == tamrek_core::ErrorKind::Server &&
+           !id.error().retry())
+    nur_vermerken(versuch_abgelehnt(store(), versuch.anlage.marke));
+  eintrag.id = TRY(vom_anbieter(std::move(id)));
+  if (std::ranges::count(versuch.inhalte, jetzt) == std::ssize(versuch.inhalte)) return eintrag;
+  // What the user left as it was in one of them was changed in another, so each counts.
+  T gemacht = eintrag;
+  for (T& davor : fruehere) {
+    davor.id = eintrag.id = gemacht.id;
+    gemacht = TRY(aendern(backend, eintrag, davor));
+  }
+  return gemacht;
+}
+
+template <class T>
+Result<T> Postfach::aendern(Backend& backend, const T& neu, const T& vorher) {
+  return vom_anbieter((backend.*Ablage<T>::aendern)(neu, vorher));
+}
+
+// Has the provider keep the entry, or the store alone where there is none. `vorher` is what the user saw.
+template <class T>
+Result<std::string> Postfach::sichern(const std::shared_ptr<Backend>& backend, T eintrag, const T& vorher,
+                                      const std::optional<std::string>& formular, const std::string& ordner) {
+  using A = Ablage<T>;
+  const bool neu = eintrag.id.empty();
+  std::string marke;
+  if (backend && neu) {
+    const auto versuch = TRY(vormerken(store(), konto(), wortlaut(eintrag), formular));
+    marke = versuch.anlage.marke;
+    eintrag = TRY(anlegen(*backend, std::move(eintrag), versuch));
+  } else if (backend) {
+    eintrag = TRY(aendern(*backend, eintrag, vorher));
+  } else if constexpr (auch_nur_hier<T>) {
+    if (neu) eintrag.id = neue_kennung(A::prefix, store().jetzt());
+    if (const auto hier = TRY(A::eintrag(store(), konto(), eintrag.id)))
+      eintrag = zusammengefuehrt(vorher, eintrag, *hier);
+  }
+  const auto recht = TRY(eingriff({eintrag.id}));
+  const auto vermerken = [&]() -> tamrek_store::Result<void> {
+    TRY(A::merken(store(), eintrag));
+    if (neu && formular)
+      TRY(weiterleiten(store(), A::eintragsart, konto(), tamrek_store::name_des_formulars(*formular),
+                       eintrag.id));
+    return versuch_beenden(store(), marke);
+  };
+  // What exists only here is on the disk before the user hears that it is saved.
+  if (backend)
+    nur_vermerken(store().gebuendelt(vermerken));
+  else
+    TRY(store().dauerhaft(vermerken));
+  if constexpr (requires { A::verschieben; })
+    if (!ordner.empty() && eintrag.collection != ordner) return verlegen<T>(eintrag.id, ordner);
+  return eintrag.id;
+}
+
+// Deletes an entry, there and here. One that is gone already needs no more. False: it wasn't here.
+template <class T>
+Result<bool> Postfach::entfernen(std::string_view id) {
+  using A = Ablage<T>;
   std::string heute;
-  TRY(weg_ist_weg(am_eintrag(art, id, [&](const std::string& jetzige) -> Result<void> {
+  TRY(weg_ist_weg(am_eintrag(A::eintragsart, id, [&](const std::string& jetzige) -> Result<void> {
     heute = jetzige;
-    auto geloescht = beim_anbieter(heute);
+    const auto backend = TRY(anbieter_fuer<T>(*this, heute));
+    if (!backend) return {};
+    const auto eintrag = TRY(A::eintrag(store(), konto(), heute));
+    // Only appointments are more than stand here.
+    if (!eintrag && A::eintragsart != tamrek_store::Eintragsart::termin)
+      return std::unexpected(ApiError::weg());
+    auto geloescht =
+        vom_anbieter(A::loeschen(*backend, eintrag.value_or(T{.id = heute, .account = konto()})));
     if (geloescht || geloescht.error().grund() != base::Grund::weg)  // or its answer got lost
-      TRY(wiederkennung_vergessen(store(), art, konto(), heute));
+      TRY(wiederkennung_vergessen(store(), A::eintragsart, konto(), heute));
     return geloescht;
   })));
   const auto recht = TRY(eingriff({heute}));
-  return TRY(austragen(store(), art, konto(), heute));
+  return TRY(austragen(store(), A::eintragsart, konto(), heute));
 }
 
 }  // namespace tamrek_app

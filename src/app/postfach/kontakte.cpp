@@ -1,22 +1,10 @@
-#include <algorithm>
-
-#include "app/anbieter.h"
 #include "app/kontaktgrenzen.h"
-#include "app/konto.h"
-#include "app/postfach.h"
-#include "app/postfach/anlegen.h"
 #include "app/postfach/eintrag.h"
-#include "base/try.h"
-#include "base/unicode.h"
-#include "store/ablage.h"
-#include "store/kontakte.h"
 
 // Contacts live at the provider, as appointments do.
 namespace tamrek_app {
 
-using tamrek_core::Backend;
 using tamrek_core::Contact;
-using tamrek_store::Eintragsart;
 
 namespace {
 
@@ -77,68 +65,33 @@ Result<std::string> Postfach::ordner_aufloesen(const std::optional<std::string>&
 }
 
 Result<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
-  return am_eintrag(Eintragsart::kontakt, eingabe.id.value_or(""),
-                    [&](const std::string& id) { return kontakt_schreiben(eingabe, id); });
-}
-
-Result<std::string> Postfach::kontakt_schreiben(const KontaktEingabe& eingabe, const std::string& id) {
   const std::string name(base::trim(eingabe.name));
   const std::string firma(base::trim(eingabe.firma.value_or("")));
-  auto adressen = saeubern(eingabe.adressen);
-  auto telefone = saeubern(eingabe.telefone);
+  const auto adressen = saeubern(eingabe.adressen), telefone = saeubern(eingabe.telefone);
   if (name.empty() && adressen.empty() && telefone.empty() && firma.empty())
     return std::unexpected(ApiError::ungueltig(
         "Ein Kontakt braucht mindestens einen Namen, eine Adresse, eine Nummer oder eine Firma."));
-  const auto bisher = id.empty() ? std::nullopt : TRY(kontakt_lesen(store(), konto(), id));
-  Contact kontakt = bisher.value_or(Contact{.id = id, .account = konto()});
-  if (!bisher) kontakt.collection = TRY(ordner_aufloesen(eingabe.ordner));
-  Contact vorher = kontakt;
-  if (const auto& blick = eingabe.vorher) sehen(*blick, vorher);
-  TRY(kontakt_fasst(adressen, telefone, vorher));
-  sehen(Kontaktblick{name, std::move(adressen), std::move(telefone), eingabe.telefonarten, firma,
-                     eingabe.anschrift},
-        kontakt);
-  const auto anbieter = TRY(backend());
-  const std::string ordner = kontakt.collection;
-  if (id.empty())
-    kontakt = TRY(anlegen(store(), *anbieter, kontakt, &Backend::contact_create,
-                          formular(eingabe.formular, *anbieter, &Backend::contact_save)));
-  else
-    kontakt = TRY(vom_anbieter(anbieter->contact_save(kontakt, vorher)));
-  {
-    const auto recht = TRY(eingriff({kontakt.id}));
-    nur_vermerken(kontakt_merken(store(), kontakt));
-  }
-  // An earlier attempt has made it in another address book.
-  if (id.empty() && kontakt.collection != ordner) return kontakt_verschieben(kontakt.id, ordner);
-  return kontakt.id;
+  return speichern<Contact>(eingabe, [&](const std::string& id, const auto& bisher) -> Result<std::string> {
+    const std::string ordner = id.empty() ? TRY(ordner_aufloesen(eingabe.ordner)) : "";
+    Contact kontakt = bisher.value_or(Contact{.id = id, .account = konto(), .collection = ordner});
+    Contact vorher = kontakt;
+    if (const auto& blick = eingabe.vorher) sehen(*blick, vorher);
+    TRY(kontakt_fasst(adressen, telefone, vorher));
+    sehen(Kontaktblick{name, adressen, telefone, eingabe.telefonarten, firma, eingabe.anschrift}, kontakt);
+    return sichern(TRY(backend()), kontakt, vorher, eingabe.formular, ordner);
+  });
 }
 
-Result<void> Postfach::kontakt_entfernen(const std::string& rohe_id) {
-  if (base::blank(rohe_id)) return keiner_genannt();
-  TRY(entfernen(Eintragsart::kontakt, rohe_id, [&](const std::string& id) -> Result<void> {
-    const auto kontakt = TRY(kontakt_lesen(store(), konto(), id));
-    return vom_anbieter(
-        TRY(backend())->contact_delete(id, kontakt ? TRY(ordner_aufloesen(kontakt->collection)) : ""));
-  }));
+Result<void> Postfach::kontakt_entfernen(const std::string& id) {
+  if (base::blank(id)) return keiner_genannt();
+  TRY(entfernen<Contact>(id));
   return {};
 }
 
-Result<std::string> Postfach::kontakt_verschieben(const std::string& rohe_id,
+Result<std::string> Postfach::kontakt_verschieben(const std::string& id,
                                                   const std::optional<std::string>& nach) {
-  const std::string id = TRY(heutige_kennung(store(), konto(), base::trim(rohe_id)));
-  if (id.empty()) return keiner_genannt();
-  auto kontakt = TRY(kontakt_lesen(store(), konto(), id));
-  if (!kontakt)
-    return std::unexpected(
-        ApiError::ungueltig("Der Kontakt " + id +
-                            " liegt in diesem Postfach nicht vor — ohne seinen bisherigen Ordner laesst er "
-                            "sich nicht verschieben."));
-  const std::string ziel = TRY(ordner_aufloesen(nach));
-  const std::string quelle = TRY(ordner_aufloesen(kontakt->collection));
-  if (ziel == quelle) return id;
-  kontakt->collection = quelle;
-  return verlegen(*kontakt, ziel);
+  if (base::blank(id)) return keiner_genannt();
+  return verlegen<Contact>(id, TRY(ordner_aufloesen(nach)));
 }
 
 }  // namespace tamrek_app

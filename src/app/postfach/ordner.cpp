@@ -5,7 +5,7 @@
 #include "app/dto/mail.h"
 #include "app/konto.h"
 #include "app/postfach.h"
-#include "app/postfach/anlegen.h"
+#include "app/postfach/versuch.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "store/ordner.h"

@@ -1,7 +1,7 @@
 #include "app/anbieter.h"
 #include "app/dto/konto.h"
 #include "app/postfach.h"
-#include "app/postfach/anlegen.h"
+#include "app/postfach/versuch.h"
 #include "base/try.h"
 #include "base/unicode.h"
 

@@ -1,30 +1,13 @@
 #include <algorithm>
 
-#include "app/postfach/anlegen.h"
-#include "app/postfach/aufgaben_notizen.h"
-#include "store/kennungen.h"
+#include "app/postfach/arten.h"
+#include "app/postfach/versuch.h"
 
-// The folders of tasks and notes, and what lies in them.
+// The folders of tasks and notes.
 namespace tamrek_app {
 
 using tamrek_core::Note;
 using tamrek_core::Task;
-
-template <class T>
-Result<std::string> Postfach::ablegen(const std::string& rohe_id, const std::string& ordner) {
-  using A = Ablage<T>;
-  const std::string id = TRY(heutige_kennung(store(), konto(), rohe_id));
-  auto eintrag = TRY(A::eintrag(store(), konto(), id));
-  if (!eintrag)
-    return std::unexpected(ApiError::ungueltig("Diese " + std::string(A::art) + " gibt es hier nicht."));
-  if (eintrag->collection == ordner) return id;
-  const auto backend = TRY(anbieter_fuer<T>(*this, id));
-  if (!backend) {
-    TRY(A::ablegen(store(), konto(), id, ordner));
-    return id;
-  }
-  return verlegen(*eintrag, ordner);
-}
 
 template <class T>
 Result<SammelordnerDto> Postfach::sammelordner_anlegen(const std::string& name) {
@@ -55,10 +38,10 @@ Result<void> Postfach::sammelordner_entfernen(const std::string& id) {
 }
 
 Result<std::string> Postfach::aufgabe_ablegen(const std::string& id, const std::string& ordner) {
-  return ablegen<Task>(id, ordner);
+  return verlegen<Task>(id, ordner);
 }
 Result<std::string> Postfach::notiz_ablegen(const std::string& id, const std::string& ordner) {
-  return ablegen<Note>(id, ordner);
+  return verlegen<Note>(id, ordner);
 }
 Result<SammelordnerDto> Postfach::aufgabenordner_anlegen(const std::string& name) {
   return sammelordner_anlegen<Task>(name);

@@ -1,8 +1,4 @@
-#include "app/postfach/anlegen.h"
-#include "app/postfach/aufgaben_notizen.h"
-#include "store/kennungen.h"
-#include "store/kontakte.h"
-#include "store/neuanlagen.h"
+#include "app/postfach/eintrag.h"
 
 // Contacts, tasks and notes on their way to another folder. Some providers can only copy them and delete the
 // original, and every answer may get lost: what was begun is brought to its end, by the next attempt or by
@@ -13,95 +9,83 @@ using namespace tamrek_core;
 
 namespace {
 
+// The mark of such a move, before the id that the entry was ordered by.
 template <class T>
-struct Beweglich : Ablage<T> {};
-template <>
-struct Beweglich<Contact> {
-  static constexpr const char* art = "Kontakt";
-  static constexpr auto eintragsart = tamrek_store::Eintragsart::kontakt;
-  static constexpr auto eintrag = &tamrek_store::kontakt_lesen;
-  static constexpr auto merken = &tamrek_store::kontakt_merken;
-  static constexpr auto verschieben = &Backend::contact_move;
-};
-
-// What the store keeps of a move until it has ended.
-struct Umzug {
-  std::string umzug, id, nach;  // "Aufgabe"
-  FIELDS(umzug, id, nach)
-};
-constexpr std::string_view anfang = R"({"umzug":)";
-
-bool ohne_ausgang(const Error& error) {
-  return error.retry() || error.unbeantwortet() || error.kind() == ErrorKind::Protocol;
+std::string umzugsmarke(std::string_view id = {}) {
+  return "umzug-" + std::string(base::text_of(Ablage<T>::eintragsart)) + "-" + std::string(id);
 }
 
 }  // namespace
 
-// One attempt. Answers the entry's id from now on.
+// One attempt. Answers where the entry is from now on.
 template <class T>
-Result<std::string> Postfach::umziehen(T eintrag, const std::string& ziel, const Neuanlage& umzug) {
-  using B = Beweglich<T>;
+Result<Fundort> Postfach::umziehen(T eintrag, const std::string& ziel, const Neuanlage& umzug) {
+  using A = Ablage<T>;
   const std::string id = eintrag.id;
-  auto neu = ((*TRY(backend())).*B::verschieben)(eintrag, ziel, umzug);
-  if (!neu && umzug.nur_beenden && !ohne_ausgang(neu.error())) {
-    nur_vermerken(neuanlage_vergessen(store(), umzug.marke));
-    return id;
-  }
-  eintrag.id = TRY(vom_anbieter(std::move(neu)));
-  eintrag.collection = ziel;
+  auto neu = ((*TRY(backend())).*A::verschieben)(eintrag, ziel, umzug);
+  if (!neu && neu.error().kind() == ErrorKind::NotFound && (umzug.nur_beenden || !umzug.wiederholt))
+    nur_vermerken(versuch_beenden(store(), umzug.marke));  // nothing was begun
+  const Fundort ort = TRY(vom_anbieter(std::move(neu)));
+  eintrag.id = ort.id;
+  eintrag.collection = ort.folder;
   const auto recht = TRY(eingriff({id, eintrag.id}));
-  nur_vermerken(umbenennen(store(), B::eintragsart, konto(), id, eintrag.id));
-  nur_vermerken(B::merken(store(), eintrag));
-  nur_vermerken(neuanlage_vergessen(store(), umzug.marke));
-  return eintrag.id;
+  nur_vermerken(store().gebuendelt([&]() -> tamrek_store::Result<void> {
+    TRY(umbenennen(store(), A::eintragsart, konto(), id, eintrag.id));
+    TRY(A::merken(store(), eintrag));
+    // Whoever has ordered it may still try again, and somebody may have moved it elsewhere by then.
+    return umzug.nur_beenden ? tamrek_store::Result<void>() : versuch_beenden(store(), umzug.marke);
+  }));
+  return ort;
 }
 
 template <class T>
-Result<std::string> Postfach::verlegen(const T& eintrag, const std::string& ziel) {
-  using B = Beweglich<T>;
-  auto allein = zugang_.absprache->ordner(eintrag.id);
-  std::string heute = TRY(heutige_kennung(store(), konto(), eintrag.id));
-  if (heute == eintrag.id) {  // else another attempt has got there meanwhile
-    auto umzug = TRY(vormerken(store(), konto(), base::to_json(Umzug{B::art, eintrag.id, ziel}),
-                               std::string(B::art) + " " + eintrag.id));
-    const auto begonnen = base::from_json<Umzug>(umzug.stand);
-    if (!begonnen || begonnen->nach == ziel) return umziehen(eintrag, ziel, umzug);
-    // An earlier attempt led elsewhere, and may have got there.
-    umzug.nur_beenden = true;
-    heute = TRY(umziehen(eintrag, begonnen->nach, umzug));
-  }
-  allein.reset();
-  const auto jetzt = TRY(B::eintrag(store(), konto(), heute));
-  return jetzt && jetzt->collection != ziel ? verlegen(*jetzt, ziel) : heute;
+Result<std::string> Postfach::verlegen(const std::string& genannte, const std::string& ziel) {
+  using A = Ablage<T>;
+  auto allein = zugang_.absprache->ordner(genannte);
+  return am_eintrag(A::eintragsart, genannte, [&](const std::string& id) -> Result<std::string> {
+    auto eintrag = TRY(A::eintrag(store(), konto(), id));
+    if (!eintrag) return std::unexpected(ApiError::ungueltig(A::fehlt(id)));
+    if constexpr (std::same_as<T, Contact>) eintrag->collection = TRY(ordner_aufloesen(eintrag->collection));
+    if (eintrag->collection == ziel) return id;
+    if constexpr (auch_nur_hier<T>)
+      if (!TRY(anbieter_fuer<T>(*this, id))) {
+        TRY(A::ablegen(store(), konto(), id, ziel));
+        return id;
+      }
+    const auto versuch = TRY(vormerken(store(), konto(), ziel, umzugsmarke<T>(genannte)));
+    const bool nochmal = std::ranges::count(versuch.inhalte, ziel) > 0;
+    if (nochmal && id != genannte) {  // it got there, and another device has moved it since
+      TRY(versuch_beenden(store(), versuch.anlage.marke));
+      return id;
+    }
+    const Fundort ort = TRY(umziehen(*eintrag, ziel, versuch.anlage));
+    if (ort.folder == ziel || nochmal) return ort.id;
+    allein.reset();  // an earlier attempt led elsewhere
+    return verlegen<T>(ort.id, ziel);
+  });
 }
 
 template <class T>
-Result<void> Postfach::umzug_beenden(Neuanlage umzug, const std::string& id, const std::string& ziel) {
-  const auto allein = zugang_.absprache->ordner(id);
-  // The user may have tried again meanwhile.
-  const auto offene = TRY(neuanlagen_offen(store(), konto(), umzug.stand));
-  if (std::ranges::find(offene, umzug.marke, &Neuanlage::marke) == offene.end()) return {};
-  umzug.nur_beenden = true;
-  if (const auto eintrag = TRY(Beweglich<T>::eintrag(store(), konto(), id)))
-    TRY(umziehen(*eintrag, ziel, umzug));
-  else  // a sync has seen that it has left
-    TRY(neuanlage_vergessen(store(), umzug.marke));
-  return {};
-}
-
 Result<void> Postfach::umzuege_beenden() {
-  for (const Neuanlage& offen : TRY(neuanlagen_offen(store(), konto(), anfang))) {
-    const auto umzug = base::from_json<Umzug>(offen.stand);
-    if (!umzug) continue;
-    if (umzug->umzug == Beweglich<Contact>::art) TRY(umzug_beenden<Contact>(offen, umzug->id, umzug->nach));
-    if (umzug->umzug == Beweglich<Task>::art) TRY(umzug_beenden<Task>(offen, umzug->id, umzug->nach));
-    if (umzug->umzug == Beweglich<Note>::art) TRY(umzug_beenden<Note>(offen, umzug->id, umzug->nach));
+  const std::string anfang = umzugsmarke<T>();
+  for (auto& [anlage, inhalte, _] : TRY(versuche(store(), konto(), anfang))) {
+    const std::string id = anlage.marke.substr(anfang.size());
+    const auto allein = zugang_.absprache->ordner(id);
+    const auto eintrag = TRY(Ablage<T>::eintrag(store(), konto(), id));
+    // Where entries have a key, a listing tells what became of them.
+    if (!eintrag || !eintrag->wiederkennung.empty() || inhalte.empty()) continue;
+    anlage.nur_beenden = true;
+    if (const auto ort = umziehen(*eintrag, inhalte.back(), anlage);
+        !ort && ort.error().grund() != base::Grund::weg)
+      return std::unexpected(ort.error());
   }
   return {};
 }
 
-template Result<std::string> Postfach::verlegen(const Contact&, const std::string&);
-template Result<std::string> Postfach::verlegen(const Task&, const std::string&);
-template Result<std::string> Postfach::verlegen(const Note&, const std::string&);
+template Result<std::string> Postfach::verlegen<Contact>(const std::string&, const std::string&);
+template Result<std::string> Postfach::verlegen<Task>(const std::string&, const std::string&);
+template Result<std::string> Postfach::verlegen<Note>(const std::string&, const std::string&);
+template Result<void> Postfach::umzuege_beenden<Contact>();
+template Result<void> Postfach::umzuege_beenden<Task>();
 
 }  // namespace tamrek_app

@@ -5,7 +5,7 @@
 #include "app/dto/abgleich.h"
 #include "app/konto.h"
 #include "app/postfach.h"
-#include "app/postfach/aufgaben_notizen.h"
+#include "app/postfach/arten.h"
 #include "base/try.h"
 #include "core/zeit.h"
 #include "store/ablage.h"
@@ -227,7 +227,8 @@ Result<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   const Capabilities kann = anbieter->capabilities();
   Zubehoerlauf lauf{zugang_};
   const int64_t vorher = TRY(geschriebene_zeilen(store()));
-  if (const auto beendet = umzuege_beenden();
+  const auto kontakte = umzuege_beenden<Contact>();
+  if (const auto beendet = kontakte ? umzuege_beenden<Task>() : kontakte;
       !lauf.gelungen(beendet, "Verschieben") && tamrek_sync::verstummt(*anbieter, beendet.error().grund()))
     lauf.stumm = Error::network("Der Server antwortet nicht.", beendet.error().grund());
   if (kann.contacts) TRY(lauf.kontakte());
@@ -262,6 +263,8 @@ Result<void> Postfach::liste_auffrischen(tamrek_store::Eintragsart art) {
   using enum tamrek_store::Eintragsart;
   const auto anbieter = TRY(backend());
   Zubehoerlauf lauf{zugang_};
+  if (art == mail)
+    const std::lock_guard angekommen(zugang_.absprache->versand);  // the outbox may be moving it
   if (art == kontakt) TRY(lauf.kontakte());
   if (art == aufgabe) lauf.ablage<Task>();
   if (art == notiz) lauf.ablage<Note>();
@@ -269,10 +272,10 @@ Result<void> Postfach::liste_auffrischen(tamrek_store::Eintragsart art) {
   return {};
 }
 
-Result<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const std::string& id) {
+Result<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const std::string& genannte) {
   using enum tamrek_store::Eintragsart;
   const auto anbieter = TRY(backend());
-  Zubehoerlauf lauf{zugang_};
+  const std::string id = TRY(heutige_kennung(store(), konto(), genannte));
   if (art == mail) {
     TRY(entwurf_auffrischen(id));  // which does as much for any message
   } else if (art == termin) {
@@ -280,25 +283,26 @@ Result<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const 
     if (!bisher) return {};
     auto jetzt = TRY(vom_anbieter(anbieter->event_by_id(id)));
     const auto recht = TRY(eingriff({id}));
-    if (jetzt)
-      jetzt->extensions.insert(bisher->extensions.begin(),
-                               bisher->extensions.end());  // the series that it belongs to
-    if (jetzt)
-      TRY(termin_merken(store(), *jetzt));
-    else
+    if (!jetzt) {
       TRY(austragen(store(), art, konto(), id));
+      return {};
+    }
+    jetzt->extensions.insert(bisher->extensions.begin(),
+                             bisher->extensions.end());  // the series that it belongs to
+    TRY(termin_merken(store(), *jetzt));
   } else if (art == notiz && TRY(anbieter_fuer<Note>(*this, id)) && TRY(notiz_lesen(store(), konto(), id))) {
     const auto jetzt = TRY(vom_anbieter(anbieter->note_by_id(id)));
+    if (!jetzt) return liste_auffrischen(art);
     const auto recht = TRY(eingriff({id}));
-    if (jetzt)
-      TRY(notiz_merken(store(), *jetzt));
-    else
-      TRY(austragen(store(), art, konto(), id));
+    TRY(notiz_merken(store(), *jetzt));
   } else if (art == aufgabe && TRY(anbieter_fuer<Task>(*this, id))) {
-    lauf.ablage<Task>();
+    return liste_auffrischen(art);
   } else if (art == kontakt) {
-    if (const auto bisher = TRY(kontakt_lesen(store(), konto(), id)))
-      TRY(lauf.adressbuch_holen({.id = bisher->collection, .name = bisher->display_name}));
+    const auto bisher = TRY(kontakt_lesen(store(), konto(), id));
+    if (!bisher) return {};
+    Zubehoerlauf lauf{zugang_};
+    TRY(lauf.adressbuch_holen({.id = bisher->collection, .name = bisher->display_name}));
+    if (!TRY(steht_hier(store(), art, konto(), id))) TRY(lauf.kontakte());  // it has gone to another one
   }
   return {};
 }

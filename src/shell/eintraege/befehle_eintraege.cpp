@@ -16,7 +16,7 @@ tamrek_app::Result<string> aufgabe_merken(AppState& state, tamrek_app::AufgabeEi
     return std::unexpected(
         tamrek_app::ApiError::ungueltig("Eine Aufgabe ohne Titel wäre in der Liste nicht wiederzufinden."));
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
-  return postfach.aufgabe_speichern(eingabe, now_ms());
+  return postfach.aufgabe_speichern(eingabe);
 }
 
 Result<string> notiz_merken(AppState& state, tamrek_app::NotizEingabe eingabe, Kontowahl konto) {

@@ -153,6 +153,7 @@ namespace {
 Anschluss wiederherstellen(AppState& state, Api& kern) {
   const auto& datenverzeichnis = state.datenverzeichnis;
   Anschluss bericht;
+  kern.postfaecher_setzen(nullptr);  // nobody hears of some mailboxes before all are there
   const auto gemerkt = tamrek_app::gemerkte_verbindung(datenverzeichnis);
   if (!gemerkt) bericht.klagen.push_back(gemerkt.error().text());
   const auto haupt = gemerkt.value_or(std::nullopt);
@@ -180,6 +181,8 @@ Anschluss wiederherstellen(AppState& state, Api& kern) {
   Anschluss uebrige = uebrige_anschliessen(kern, *state.anbieter, ohne_haupt ? haupt->konto : "");
   std::ranges::move(uebrige.klagen, std::back_inserter(bericht.klagen));
   bericht.spaeter |= uebrige.spaeter;
+  kern.postfaecher_setzen(state.postfaecher);
+  kern.bekanntgeben();
   return bericht;
 }
 

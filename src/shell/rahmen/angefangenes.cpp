@@ -59,7 +59,7 @@ void Angefangenes::sichern(const std::string& name) {
   {
     const auto eintraege = eintraege_.lock_trotzdem();
     const auto da = eintraege->find(name);
-    if (da == eintraege->end() || da->second.wert.empty()) return;
+    if (da == eintraege->end()) return;
     blatt.wert = da->second.wert;
   }
   (void)ablegen(blatt);  // the writer comes for it, too, and says what is wrong

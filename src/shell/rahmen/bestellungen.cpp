@@ -7,6 +7,7 @@
 #include "base/leistung.h"
 #include "base/unicode.h"
 #include "shell/rahmen/angefangenes.h"
+#include "store/kennungen.h"
 
 namespace tamrek {
 
@@ -26,15 +27,11 @@ base::Json aus_json(const std::string& text) {
   return base::Json::parse(text).value_or(base::Json());
 }
 
-std::string eintrag(const base::Json& argumente, std::string_view id) {
-  return argumente["konto"].text_or() + "\n" + std::string(id);
-}
-
-// A new entry is called after its form until the server has given it an id.
-std::string id_aus(const base::Json& argumente) {
+// The entry that an order is about, "" when it is about none.
+std::string eintrag(const base::Json& argumente) {
   if (const std::string id = argumente["id"].text_or(); !base::blank(id)) return id;
   const std::string formular = argumente["formular"].text_or();
-  return formular.empty() ? "" : "neu:" + formular;
+  return formular.empty() ? "" : tamrek_store::name_des_formulars(formular);
 }
 
 }  // namespace
@@ -55,18 +52,19 @@ std::set<std::string> Bestellungen::formulare(Angefangenes& ablage) {
 
 void Bestellungen::annehmen(std::string_view befehl, base::Json argumente, Besteller besteller) {
   const auto stand = stand_.lock_trotzdem();
-  const auto da = stand->reihen.find(name_der_reihe(*stand, argumente));
-  if (da != stand->reihen.end() && !da->second->bestellungen.empty())
-    if (auto& letzte = da->second->bestellungen.back();
-        letzte.befehl == befehl && letzte.argumente == argumente) {
-      letzte.besteller.push_back(std::move(besteller));
-      return;
-    }
-  Bestellung neue{
-      std::string(blaetter) + std::to_string(++stand->nummer), std::string(befehl), std::move(argumente), {}};
-  neue.besteller.push_back(std::move(besteller));
-  merken(neue);
-  const auto reihe = einreihen(*stand, std::move(neue));
+  const auto reihe = reihe_fuer(*stand, argumente);
+  auto& wartende = reihe->bestellungen;
+  if (wartende.empty() || wartende.back().befehl != befehl || wartende.back().argumente != argumente) {
+    wartende.push_back({std::string(blaetter) + std::to_string(++stand->nummer),
+                        std::string(befehl),
+                        std::move(argumente),
+                        {}});
+    const Bestellung& neue = wartende.back();
+    ablage_.merken(neue.blatt,
+                   base::Json::object({{"befehl", neue.befehl}, {"argumente", neue.argumente}}).write(), "",
+                   0);
+  }
+  wartende.back().besteller.push_back(std::move(besteller));
   if (!std::exchange(reihe->laeuft, true))
     pool_.post("Bestellung", [this, reihe] {
       if (!abarbeiten(*reihe)) nachholer_.wake();
@@ -82,35 +80,24 @@ void Bestellungen::wiederaufnehmen(
     stand->nummer =
         std::max<uint64_t>(stand->nummer, std::strtoull(blatt.name.c_str() + blaetter.size(), nullptr, 10));
     if (gilt(alte.befehl, alte.argumente))
-      einreihen(*stand, std::move(alte));
+      reihe_fuer(*stand, alte.argumente)->bestellungen.push_back(std::move(alte));
     else
       ablage_.merken(blatt.name, "", "", 0);
   }
   nachholer_.wake();
 }
 
-std::string Bestellungen::name_der_reihe(const Stand& stand, base::Json& argumente) {
-  std::string id = id_aus(argumente);
-  for (auto neue = stand.ids.find(eintrag(argumente, id)); neue != stand.ids.end();
-       neue = stand.ids.find(eintrag(argumente, id))) {
-    id = neue->second;
-    if (!argumente["id"].is_null()) argumente.set("id", id);
+// Orders may name the same entry by different ids: its form's number, and those that it had before it was
+// moved.
+std::shared_ptr<Bestellungen::Reihe> Bestellungen::reihe_fuer(Stand& stand, const base::Json& argumente) {
+  Reihe neue{argumente["konto"].text_or(), eintrag(argumente), {}};
+  if (!neue.id.empty()) {
+    const std::string heute = umfeld_.heute(neue.konto, neue.id);
+    for (const auto& jede : stand.reihen)
+      if (jede->konto == neue.konto && (jede->id == neue.id || umfeld_.heute(jede->konto, jede->id) == heute))
+        return jede;
   }
-  return id.empty() ? "" : eintrag(argumente, id);
-}
-
-std::shared_ptr<Bestellungen::Reihe> Bestellungen::einreihen(Stand& stand, Bestellung bestellung) {
-  std::string name = name_der_reihe(stand, bestellung.argumente);
-  if (name.empty()) name = bestellung.blatt;  // about nothing else
-  auto& reihe = stand.reihen[name];
-  if (!reihe) reihe = std::make_shared<Reihe>();
-  reihe->bestellungen.push_back(std::move(bestellung));
-  return reihe;
-}
-
-void Bestellungen::merken(const Bestellung& b) {
-  ablage_.merken(b.blatt, base::Json::object({{"befehl", b.befehl}, {"argumente", b.argumente}}).write(), "",
-                 0);
+  return stand.reihen.emplace_back(std::make_shared<Reihe>(std::move(neue)));
 }
 
 // False when the first one waits for its server.
@@ -119,7 +106,7 @@ bool Bestellungen::abarbeiten(Reihe& reihe) {
     {
       const auto stand = stand_.lock_trotzdem();
       if (reihe.bestellungen.empty()) {
-        std::erase_if(stand->reihen, [&](const auto& jede) { return jede.second.get() == &reihe; });
+        std::erase_if(stand->reihen, [&](const auto& jede) { return jede.get() == &reihe; });
         reihe.laeuft = false;
         return true;
       }
@@ -155,12 +142,12 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
       reihe.laeuft = false;
     } else {
       erledigt.splice(erledigt.end(), reihe.bestellungen, ab);
-      if (antwort.gelungen) umbenennen(*stand, erste, inhalt.text_or());
     }
   }
   if (antwort.gelungen) umfeld_.getan();
   for (const Bestellung& b : erledigt) {
     ablage_.merken(b.blatt, "", "", 0);
+    ablage_.sichern(b.blatt);  // what a page has heard of isn't done again after a kill
     for (const Besteller& jeder : b.besteller) jeder.antworten(antwort);
   }
   if (wartet) return false;
@@ -184,30 +171,12 @@ std::set<std::string> Bestellungen::gehoerte(const Reihe& reihe) {
   return gehoert;
 }
 
-// Its server calls an entry otherwise since. What is still to be done with it has to name it so, also after a
-// new start of the program.
-void Bestellungen::umbenennen(Stand& stand, const Bestellung& getan, const std::string& id) {
-  const std::string frueher = id_aus(getan.argumente);
-  if (id.empty() || frueher.empty() || frueher == id) return;
-  const std::string alt = eintrag(getan.argumente, frueher), neu = eintrag(getan.argumente, id);
-  stand.ids.erase(neu);  // it may come back to a name that it had before
-  stand.ids[alt] = id;
-  const auto reihe = stand.reihen.find(alt);
-  if (reihe == stand.reihen.end()) return;
-  for (Bestellung& b : reihe->second->bestellungen)
-    if (b.argumente["id"].text_or() == frueher) {
-      b.argumente.set("id", id);
-      merken(b);
-    }
-  stand.reihen[neu] = reihe->second;
-}
-
 // Tries all that waits for a server. False: something still does.
 bool Bestellungen::nachholen() {
   std::vector<std::shared_ptr<Reihe>> ruhende;
   {
     const auto stand = stand_.lock_trotzdem();
-    for (const auto& [_, reihe] : stand->reihen)
+    for (const auto& reihe : stand->reihen)
       if (!std::exchange(reihe->laeuft, true)) ruhende.push_back(reihe);
   }
   return std::ranges::count_if(ruhende, [this](const auto& reihe) { return !abarbeiten(*reihe); }) == 0;

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <functional>
 #include <list>
-#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -29,6 +28,7 @@ class Bestellungen {
 public:
   struct Umfeld {
     std::function<Befehlsantwort(const std::string& befehl, const std::string& argumente)> ausfuehren;
+    std::function<std::string(const std::string& konto, const std::string& id)> heute;  // store/kennungen.h
     std::function<void()> getan;  // something has changed
     // Something was refused, and no page has heard of it. What was typed for it is still there when
     // `getippt`.
@@ -58,23 +58,20 @@ private:
     base::Json argumente;
     std::vector<Besteller> besteller;
   };
-  struct Reihe {  // about one entry
+  struct Reihe {            // about one entry
+    std::string konto, id;  // by which it was ordered first
     std::list<Bestellung> bestellungen;
     bool laeuft = false;
   };
   struct Stand {
     uint64_t nummer = 1'000'000'000;  // as long as all that follow: sheets are listed by their names
-    std::map<std::string, std::shared_ptr<Reihe>> reihen;  // by account and id
-    std::map<std::string, std::string> ids;                // by account and former id
+    std::vector<std::shared_ptr<Reihe>> reihen;
   };
 
-  static std::string name_der_reihe(const Stand& stand, base::Json& argumente);
-  std::shared_ptr<Reihe> einreihen(Stand& stand, Bestellung bestellung);
-  void merken(const Bestellung& bestellung);
+  std::shared_ptr<Reihe> reihe_fuer(Stand& stand, const base::Json& argumente);
   bool abarbeiten(Reihe& reihe);
   bool erste_ausfuehren(Reihe& reihe);
   std::set<std::string> gehoerte(const Reihe& reihe);
-  void umbenennen(Stand& stand, const Bestellung& getan, const std::string& id);
   bool nachholen();
 
   Angefangenes& ablage_;

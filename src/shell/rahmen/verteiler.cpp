@@ -3,9 +3,12 @@
 #include <new>
 #include <stdexcept>
 
+#include "app/konto.h"
+#include "app/leser.h"
 #include "base/grund.h"
 #include "base/haltung.h"
 #include "base/leistung.h"
+#include "store/kennungen.h"
 
 namespace tamrek {
 
@@ -39,6 +42,12 @@ Verteiler::Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool&
                                           Rufer::am_fenster(std::string(fenster::hauptfenster)), niemand);
                 vermerken(befehl.name, antwort);
                 return antwort;
+              },
+          .heute =
+              [state](const std::string& konto, const std::string& id) {
+                const auto leser = state->ansicht->lock_trotzdem();
+                const auto gemeint = tamrek_app::heutiges_konto(*leser, konto);
+                return gemeint ? heutige_kennung(leser->store(), *gemeint, id).value_or(id) : id;
               },
           .getan = [state] { ++*state->sync_stand; },
           .klagen =

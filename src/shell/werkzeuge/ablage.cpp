@@ -230,7 +230,7 @@ Ausgang aufgaben_speichern(Postfach& postfach, const Argumente& argumente) {
       .erledigt = argumente.ja_nein("erledigt").value_or(bisher.completed),
       .quelle = std::move(quelle),
       .ordner = argumente.wortlaut("ordner")};
-  return Json::object({{"kennung", TRY(postfach.aufgabe_speichern(neu, now_ms()))}});
+  return Json::object({{"kennung", TRY(postfach.aufgabe_speichern(neu))}});
 }
 
 // ---- notes

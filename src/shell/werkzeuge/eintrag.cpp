@@ -119,12 +119,11 @@ Fund termin(AppState& state, Leser& leser, const string& konto, const string& ke
 // None when there is no such entry in that mailbox.
 Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, string kennung,
                  bool beim_anbieter) {
+  // The caller may have seen it before somebody filed it.
+  auto heute = heutige_kennung(leser.store(), konto, kennung);
+  if (!heute) return std::unexpected(heute.error().text());
+  kennung = std::move(*heute);
   if (art == Ziel::termin) return termin(state, leser, konto, kennung, beim_anbieter);
-  if (art == Ziel::mail) {  // the caller may have seen it before the user filed it
-    auto heute = heutige_kennung(leser.store(), konto, kennung);
-    if (!heute) return std::unexpected(heute.error().text());
-    kennung = std::move(*heute);
-  }
   auto einblick = tamrek_store::Einblick::oeffnen(state.datenverzeichnis);
   if (!einblick) return std::unexpected(einblick.error().meldung());
   auto titel = einblick->titel(art, konto, kennung);

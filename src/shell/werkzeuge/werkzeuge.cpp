@@ -4,9 +4,11 @@
 #include <limits>
 #include <span>
 
+#include "app/konto.h"
 #include "base/unicode.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/werkzeuge/katalog.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 
 namespace tamrek::werkzeuge {
@@ -144,11 +146,23 @@ struct Aufruf {
   }
 };
 
+// The entry may have been moved since the caller has seen it, or since its card was shown.
+Ausgang mit_heutiger_kennung(const Ruf& ruf, const Werkzeug& werkzeug, Json argumente) {
+  const std::string kennung = Argumente(argumente).text("kennung");
+  if (!werkzeug.ziel || kennung.empty()) return argumente;
+  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+  const std::string konto = TRY(tamrek_app::heutiges_konto(leser, Argumente(argumente).konto()));
+  const auto heute = heutige_kennung(leser.store(), konto, kennung);
+  if (heute && *heute != kennung) argumente.set("kennung", *heute);
+  return argumente;
+}
+
 }  // namespace
 
 Ausgang ausfuehren(const Ruf& ruf, const Werkzeug& werkzeug, const Json& argumente) {
   try {
-    return std::visit(Aufruf{ruf, werkzeug, Argumente(argumente)}, werkzeug.rumpf);
+    const Json heutige = TRY(mit_heutiger_kennung(ruf, werkzeug, argumente));
+    return std::visit(Aufruf{ruf, werkzeug, Argumente(heutige)}, werkzeug.rumpf);
   } catch (const std::exception& ausnahme) {
     return std::unexpected(std::string("Der Aufruf brach ab: ") + ausnahme.what());
   }

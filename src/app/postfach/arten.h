@@ -11,26 +11,50 @@
 #include "store/ablage.h"
 #include "store/aufgaben.h"
 #include "store/einblick.h"
+#include "store/kontakte.h"
 #include "store/notizen.h"
+#include "store/termine.h"
 
-// What the operations on tasks and on notes share. Both can exist on this computer alone: when no provider
-// was at hand that keeps them, or when the user wanted it so. Such an item never reaches a provider.
+// What is done alike with every kind of entry, by its names in store and provider.
 namespace tamrek_app {
 
 using tamrek_core::Backend;
 using tamrek_store::Store;
 
-// What is done alike with both, by its names in store and provider.
 template <class T>
 struct Ablage;
 
-// What exists only here is on the disk before the user hears that it is saved.
-template <class T>
-tamrek_store::Result<void> eintrag_merken(Store& store, const T& eintrag, bool nur_hier) {
-  const auto merken = [&] { return Ablage<T>::merken(store, eintrag); };
-  return nur_hier ? store.dauerhaft(merken) : merken();
-}
+template <>
+struct Ablage<tamrek_core::Contact> {
+  static constexpr auto eintragsart = tamrek_store::Eintragsart::kontakt;
+  static constexpr auto eintrag = &tamrek_store::kontakt_lesen;
+  static constexpr auto merken = &tamrek_store::kontakt_merken;
+  static constexpr auto anlegen = &Backend::contact_create;
+  static constexpr auto aendern = &Backend::contact_save;
+  static constexpr auto verschieben = &Backend::contact_move;
+  static auto loeschen(Backend& bei, const tamrek_core::Contact& kontakt) {
+    return bei.contact_delete(kontakt.id);
+  }
+  static std::string fehlt(const std::string& id) {
+    return "Der Kontakt " + id +
+           " liegt in diesem Postfach nicht vor — ohne seinen bisherigen Ordner laesst er sich nicht "
+           "verschieben.";
+  }
+};
 
+template <>
+struct Ablage<tamrek_core::CalendarEvent> {
+  static constexpr auto eintragsart = tamrek_store::Eintragsart::termin;
+  static constexpr auto eintrag = &tamrek_store::termin_lesen;
+  static constexpr auto merken = &tamrek_store::termin_merken;
+  static constexpr auto anlegen = &Backend::event_create;
+  static auto loeschen(Backend& bei, const tamrek_core::CalendarEvent& termin) {
+    return bei.event_delete(termin.id);
+  }
+};
+
+// Tasks and notes can exist on this computer alone: when no provider was at hand that keeps them, or when the
+// user wanted it so. Such an item never reaches a provider.
 template <>
 struct Ablage<tamrek_core::Task> {
   static constexpr const char* art = "Aufgabe";
@@ -47,10 +71,14 @@ struct Ablage<tamrek_core::Task> {
   static constexpr auto eintragsart = tamrek_store::Eintragsart::aufgabe;
 
   static constexpr auto holen = &Backend::tasks;
+  static constexpr auto anlegen = &Backend::task_create;
+  static constexpr auto aendern = &Backend::task_save;
   static constexpr auto verschieben = &Backend::task_move;
   static constexpr auto ordner_holen = &Backend::task_folders;
   static constexpr auto ordner_anlegen = &Backend::task_folder_create;
   static constexpr auto ordner_loeschen = &Backend::task_folder_delete;
+  static auto loeschen(Backend& bei, const tamrek_core::Task& aufgabe) { return bei.task_delete(aufgabe); }
+  static std::string fehlt(const std::string&) { return "Diese Aufgabe gibt es hier nicht."; }
 };
 
 template <>
@@ -69,18 +97,28 @@ struct Ablage<tamrek_core::Note> {
   static constexpr auto eintragsart = tamrek_store::Eintragsart::notiz;
 
   static constexpr auto holen = &Backend::notes;
+  static constexpr auto anlegen = &Backend::note_create;
   static constexpr auto verschieben = &Backend::note_move;
   static constexpr auto ordner_holen = &Backend::note_folders;
   static constexpr auto ordner_anlegen = &Backend::note_folder_create;
   static constexpr auto ordner_loeschen = &Backend::note_folder_delete;
+  static auto loeschen(Backend& bei, const tamrek_core::Note& notiz) { return bei.note_delete(notiz.id); }
+  static std::string fehlt(const std::string&) { return "Diese Notiz gibt es hier nicht."; }
+};
+
+template <class T>
+constexpr bool auch_nur_hier = requires {
+  Ablage<T>::prefix;
 };
 
 // The provider that has to carry out a change, or null when the store alone has the item. An error when that
 // provider can't be asked now: it would never hear of what was only stored here.
 template <class T>
 Result<std::shared_ptr<Backend>> anbieter_fuer(Postfach& postfach, const std::string& id) {
-  if (ist_eigene_kennung(Ablage<T>::prefix, id)) return nullptr;
-  if (!(TRY(postfach.kann()).*Ablage<T>::beim_anbieter)) return nullptr;
+  if constexpr (auch_nur_hier<T>) {
+    if (ist_eigene_kennung(Ablage<T>::prefix, id)) return nullptr;
+    if (!(TRY(postfach.kann()).*Ablage<T>::beim_anbieter)) return nullptr;
+  }
   return postfach.backend();
 }
 

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "store/store.h"
+
+// What a provider was asked to make, move or answer, until its outcome is known here. It is on the disk
+// before the provider is asked, so that another attempt finds what an earlier one has done, also after a new
+// start.
+namespace tamrek_store {
+
+struct Versuch {
+  tamrek_core::Neuanlage anlage;
+  std::vector<std::string> inhalte;  // what the provider may have of earlier attempts, the oldest first
+  // The account of an earlier attempt that may have got through. This one hasn't begun.
+  std::optional<std::string> woanders = {};
+};
+
+// The same `nummer` is the same attempt, whatever it says by now. Without one, what says just the same as
+// another one of this hour.
+Result<Versuch> versuch_beginnen(Store& store, std::string_view account, const std::string& inhalt,
+                                 const std::optional<std::string>& nummer = {});
+// The provider says that it has made nothing. Whoever tries again looks for it all the same.
+Result<void> versuch_abgelehnt(Store& store, std::string_view marke);
+Result<void> versuch_beenden(Store& store, std::string_view marke);
+
+// Those whose number begins like this.
+Result<std::vector<Versuch>> versuche(Store& store, std::string_view account, std::string_view anfang);
+
+}  // namespace tamrek_store
