@@ -404,19 +404,21 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
       await bis(() => seite.lage().catch(() => null), "the window is on the screen");
       return seite;
     },
-    async starteNeu() {
-      await programm.beende();
+    async starteNeu({ getoetet = false } = {}) {
+      await (getoetet ? programm.toete() : programm.beende());
       programm = await starteKern();
       await p.seite.getByRole("navigation", { name: "Ansichten" }).waitFor();
     },
-    /** While `tu` runs, the pages get no time at all, as on a machine that has too much to do. */
-    async gelaehmt(tu) {
-      const seiten = [];
+    /** Sends a signal to the processes that run the pages. */
+    async anSeiten(signal) {
       for await (const pid of unter(programm.pid))
         if ((await readFile(`/proc/${pid}/comm`, "utf8")).startsWith("WebKitWebProces"))
-          seiten.push(Number(pid));
-      for (const pid of seiten) process.kill(pid, "SIGSTOP");
-      await tu().finally(() => seiten.forEach((pid) => process.kill(pid, "SIGCONT")));
+          process.kill(Number(pid), signal);
+    },
+    /** While `tu` runs, the pages get no time at all, as on a machine that has too much to do. */
+    async gelaehmt(tu) {
+      await p.anSeiten("SIGSTOP");
+      await tu().finally(() => p.anSeiten("SIGCONT"));
     },
   };
   p.seite = new Seite(p, "main");

@@ -70,3 +70,24 @@ for (const name of ["heights that are shares", "edges that are shares"])
     await brief.keyboard.type("Danke");
     await bis(async () => (await text.innerText()).startsWith("Danke"));
   });
+
+test("a letter comes back without its table when its page has ended with it, and whole when the program was ended", async () => {
+  const html = "<p>Wie besprochen</p><table><tr><td>Kies</td></tr></table>";
+  await p.rufe("entwurf_speichern", { an: [], betreff: "Bestellung", html });
+  const oeffne = async () => {
+    await p.seite.getByText("Entwürfe", { exact: true }).first().click();
+    const zeile = p.seite.locator(".qd-zeile", { hasText: "Bestellung" });
+    const brief = await p.neuesFenster(() => zeile.dblclick());
+    await brief.getByText("Kies").waitFor();
+    return brief;
+  };
+  const tabellen = (brief) => brief.locator(".qd-schreibfeld-text table").count();
+  await oeffne();
+  await p.starteNeu({ getoetet: true });
+  const brief = await oeffne();
+  assert.equal(await tabellen(brief), 1);
+  await p.anSeiten("SIGKILL");
+  const gesagt = brief.getByText("Dieser Text hat das Fenster angehalten.");
+  await bis(() => gesagt.count().catch(() => 0)); // until its next page is there, nobody answers
+  assert.equal(await tabellen(brief), 0);
+});

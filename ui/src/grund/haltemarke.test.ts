@@ -10,12 +10,15 @@ test("a message that its window's page ended with is known from then on, and no 
   expect(hieltAn(boese)).toBe(false); // shown a second time, as when the theme changes
 
   seite.mockReturnValue(2);
-  history.replaceState(null, "", "?fenster=nachricht");
+  // Another window has a storage of its own, also one with the same letter at the next start.
+  const anderes = { getItem: () => null };
+  vi.stubGlobal("sessionStorage", anderes);
   expect(hieltAn(boese)).toBe(false); // the first window may still show it
-  history.replaceState(null, "", "?");
+  vi.unstubAllGlobals();
   expect([hieltAn(boese), hieltAn(gute)]).toEqual([true, false]);
-  history.replaceState(null, "", "?fenster=nachricht");
+  vi.stubGlobal("sessionStorage", anderes);
   expect(hieltAn(boese)).toBe(true);
+  vi.unstubAllGlobals();
   seite.mockRestore();
 });
 

@@ -3,12 +3,6 @@
 
 import { liesSeite, merkeSeite, vergissSeite } from "./seitenspeicher";
 
-interface Marke {
-  fenster: string;
-  /** When its page began; null: known to hold a window. */
-  seite: number | null;
-}
-
 /** A letter that quotes the message names its pictures in another way. */
 const BILDNAME = /qd:\d+|\/briefbild\/[0-9a-f]+\/\d+/g;
 
@@ -20,20 +14,29 @@ function schluessel(roh: string): string {
   return `halt.${html.length}.${summe}`;
 }
 
-const hier = (): Marke => ({ fenster: location.search, seite: performance.timeOrigin });
-
-/** Whether this window's former page ended with it. Another window may just be showing it, too. */
+/**
+ * Whether this window's former page ended with it, or another one did before. What a page begins with is noted in the
+ * window's own storage: that outlives the page, but not the window. So a text isn't blamed when somebody has ended the
+ * whole program.
+ */
 export function hieltAn(html: string): boolean {
-  const marke = liesSeite<Marke | null>(schluessel(html), null);
-  if (!marke || marke.seite === null) return Boolean(marke);
-  const { fenster, seite } = hier();
-  const war = marke.fenster === fenster && marke.seite !== seite;
-  if (war) merkeSeite(schluessel(html), { ...marke, seite: null });
+  const marke = schluessel(html);
+  if (liesSeite(marke, false)) return true;
+  const seite = sessionStorage.getItem(marke);
+  const war = seite !== null && seite !== String(performance.timeOrigin);
+  if (war) merkeSeite(marke, true);
   return war;
 }
 
-export const beginntMit = (html: string): boolean => merkeSeite(schluessel(html), hier());
-export const kamDurch = (html: string): void => vergissSeite(schluessel(html));
+export function beginntMit(html: string): void {
+  vergissSeite(schluessel(html)); // somebody wants to see it all the same
+  sessionStorage.setItem(schluessel(html), String(performance.timeOrigin));
+}
+
+export function kamDurch(html: string): void {
+  vergissSeite(schluessel(html));
+  sessionStorage.removeItem(schluessel(html));
+}
 
 /** Whoever has been shown for so long doesn't hold the window. */
 const DURCH_MS = 2000;
