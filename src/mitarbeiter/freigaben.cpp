@@ -57,18 +57,30 @@ std::optional<int64_t> ganze_zahl(std::string_view text) {
   return zahl;
 }
 
+// "Nein, doch lieber nicht!" says no more than "Nein". "Nein, um drei" does.
+bool verneint_nur(const std::vector<std::string>& worte) {
+  static constexpr std::array nein = {"nein",  "nicht", "ablehnen", "abbrechen", "abbruch",
+                                      "stopp", "stop",  "halt",     "verwerfen"};
+  static constexpr std::array beiwerk = {"aber", "besser", "bitte",  "danke", "dann",
+                                         "das",  "doch",   "lieber", "es",    "mal"};
+  const auto eines_von = [](const auto& liste) {
+    return [&](const std::string& wort) { return std::ranges::count(liste, wort) != 0; };
+  };
+  return std::ranges::any_of(worte, eines_von(nein)) && std::ranges::all_of(worte, [&](const auto& wort) {
+           return eines_von(nein)(wort) || eines_von(beiwerk)(wort);
+         });
+}
+
 // "Freigabe 17: ja, bitte senden!" and the like. Only whole messages of these words decide anything: what
 // says more is for the model.
 std::optional<Entscheidung> entscheidung_lesen(std::string_view text) {
   static constexpr std::array ja_worte = {
       "ja",           "senden",       "ja bitte",        "ja senden",       "freigeben",         "bestätigen",
       "bitte senden", "ja ausführen", "ja bitte senden", "bitte ausführen", "ja bitte ausführen"};
-  static constexpr std::array nein_worte = {"nein",       "ablehnen",     "abbrechen",
-                                            "nein danke", "nicht senden", "bitte nicht senden"};
   std::string klein = base::lower(text);
   std::ranges::replace_if(
       klein, [](char c) { return c == '!' || c == ',' || c == '.' || c == ':'; }, ' ');
-  const std::string gerafft = base::collapse_space(klein);
+  const std::string gerafft = base::replace_all(base::collapse_space(klein), "nicht senden", "nicht");
   std::vector<std::string> worte;
   for (const std::string_view wort : base::split(gerafft, ' ')) worte.emplace_back(wort);
 
@@ -85,20 +97,27 @@ std::optional<Entscheidung> entscheidung_lesen(std::string_view text) {
     ergebnis.art = ja;
   else if (ergebnis.nummer && rest == "neu vorbereiten")
     ergebnis.art = neu;
-  else if (std::ranges::find(nein_worte, rest) == nein_worte.end())
+  else if (!verneint_nur(worte))
     return std::nullopt;
   return ergebnis;
 }
 
-// "Stopp, doch nicht!" and "Nein, um drei": what is under way isn't meant any more. "Halt mir den Freitag
-// frei" is another order.
-bool ruft_halt(std::string_view text) {
-  static constexpr std::array rufe = {"stopp", "stop", "halt", "nein", "warte", "abbrechen", "abbruch"};
+// "Stopp, ich frage erst Eva": nothing of it is to go on. "Halt mir den Freitag frei" is another order.
+bool beginnt_mit(std::string_view text, std::initializer_list<std::string_view> rufe) {
   const std::string klein = base::lower(base::trim(text));
   return std::ranges::any_of(rufe, [&](std::string_view ruf) {
     return klein.starts_with(ruf) &&
            (klein.size() == ruf.size() || std::string_view(",.!;:\n").contains(klein[ruf.size()]));
   });
+}
+bool ruft_halt(std::string_view text) {
+  return beginnt_mit(text, {"stopp", "stop", "halt", "abbrechen", "abbruch"});
+}
+// "Nein, um drei" and "Doch nicht": what is under way isn't meant any more.
+bool widerruft(std::string_view text) {
+  const auto gelesen = entscheidung_lesen(text);
+  return ruft_halt(text) || beginnt_mit(text, {"nein", "warte"}) ||
+         (gelesen && gelesen->art == Entscheidung::Art::nein);
 }
 
 }  // namespace
@@ -282,8 +301,8 @@ struct Gemeint {
   std::string einwand = {};
 };
 
-// It must be what the user has just seen, and the only one.
-Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t gesehen) {
+// It must be what the user has just seen. A yes needs it to be the only one, too.
+Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t gesehen, bool ja) {
   const auto letzte = TRY(speicher.verlauf(gespraech, 150));
   // What appeared while he wrote can't be what he answers.
   if (letzte.empty() || letzte.back().rolle != "freigabe" || letzte.back().id > gesehen) return Gemeint{};
@@ -293,7 +312,7 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
       "SELECT id FROM aktionen WHERE status='freigabe' AND gespraech=? AND (id=? OR gefragt>=?) ORDER BY id",
       gespraech, karte, speicher.laufzeit() - freigabe_gilt_ms));
   if (offene.empty() || !karte) return Gemeint{};
-  if (offene != std::vector{*karte}) {
+  if (offene != std::vector{*karte} && (ja || std::ranges::count(offene, *karte) == 0)) {
     std::string nummern;  // the page says what they are
     for (const int64_t jede : offene) nummern += (nummern.empty() ? "" : ", ") + std::to_string(jede);
     return Gemeint{.einwand = "Bitte nenne die Freigabenummer, zum Beispiel „Freigabe " +
@@ -318,33 +337,37 @@ Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now) {
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
       return std::unexpected("Bitte das Gespräch vor dem Fortsetzen wieder öffnen.");
     const auto gelesen = eingabe.vorgeschlagen ? std::nullopt : entscheidung_lesen(eingabe.text);
+    const bool ja = gelesen.value_or(Entscheidung()).art == Entscheidung::Art::ja;
     Gemeint gemeint{.karte = gelesen ? gelesen->nummer : std::nullopt};
     if (gelesen && !gelesen->nummer)
-      gemeint = TRY(gemeinte_karte(*this, gespraech, eingabe.gesehen.value_or(0)));
+      gemeint = TRY(gemeinte_karte(*this, gespraech, eingabe.gesehen.value_or(0), ja));
     const int64_t id = TRY(nachricht(gespraech, "nutzer", eingabe.text, now));
     TRY(db_->run("UPDATE nachrichten SET frage=id WHERE id=?", id));
 
-    using enum Entscheidung::Art;
     std::string antwort = std::move(gemeint.einwand);
     if (!gemeint.karte && antwort.empty()) return beantworten(eingabe, id, now);
     if (gemeint.karte)
-      antwort = gelesen->art == neu ? TRY(erneut(gespraech, *gemeint.karte, id, now))
-                                    : TRY(getippt(gespraech, *gemeint.karte, gelesen->art == ja, id, now));
+      antwort = gelesen->art == Entscheidung::Art::neu ? TRY(erneut(gespraech, *gemeint.karte, id, now))
+                                                       : TRY(getippt(gespraech, *gemeint.karte, ja, id, now));
+    if (ruft_halt(eingabe.text)) TRY(anhalten(gespraech, now));  // the order that has asked, too
     if (!antwort.empty()) TRY(nachricht(gespraech, "assistent", antwort, now, id));
     return {};
   });
 }
 
+Result<void> Speicher::anhalten(int64_t gespraech, int64_t now) {
+  TRY(halbe_antwort_behalten(gespraech, now));
+  TRY(
+      db_->run("UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND art='chat' AND status IN "
+               "('wartet','laeuft')",
+               gespraech));
+  return {};
+}
+
 Result<void> Speicher::beantworten(const Eingabe& eingabe, int64_t frage, int64_t now) {
   const int64_t gespraech = eingabe.gespraech.value_or(allgemein);
   // What answers no card is about what is under way.
-  if (!eingabe.vorgeschlagen && ruft_halt(eingabe.text)) {
-    TRY(halbe_antwort_behalten(gespraech, now));
-    TRY(
-        db_->run("UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND art='chat' AND status IN "
-                 "('wartet','laeuft')",
-                 gespraech));
-  }
+  if (!eingabe.vorgeschlagen && widerruft(eingabe.text)) TRY(anhalten(gespraech, now));
   return auftrag(gespraech, Auftragsart::chat,
                  {.text = eingabe.text,
                   .nachricht = frage,

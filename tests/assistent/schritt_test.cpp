@@ -65,6 +65,7 @@ TEST_F(Assistent, DoesNothingThatTheUserHasTakenBackMeanwhile) {
   EXPECT_EQ(nach("Stopp, doch nicht!"), "");
   EXPECT_EQ(nach("Nein, morgen erst"), "");
   EXPECT_EQ(nach("Nein!"), "");
+  EXPECT_EQ(nach("Doch nicht"), "");
   EXPECT_EQ(nach("Halt mir auch den Freitag frei"), "notizen.speichern erledigt");
 
   modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", "x"}, {"text", "y"}});
@@ -184,11 +185,18 @@ TEST_F(Assistent, DoesNothingAfterANoOrAStop) {
   EXPECT_EQ(letzte(), "Gut.");
 
   senden();
+  auftrag("Schreib a und notier es");
+  modell->ruft("notizen.speichern", {{"titel", "x"}, {"text", "y"}});
+  EXPECT_EQ(auftrag("Stopp"), "");
+  EXPECT_EQ(aktionen(), "mail.senden abgelehnt, mail.senden abgelehnt");
+  modell->verstummt();
+
+  senden();
   auftrag("Schreib b");
   sagen("ja");
   OK(speicher.abbrechen(hier, now_ms()));
   EXPECT_EQ(arbeiten(), "");
-  EXPECT_EQ(aktionen(), "mail.senden abgelehnt, mail.senden abgelehnt");
+  EXPECT_EQ(aktionen(), "mail.senden abgelehnt, mail.senden abgelehnt, mail.senden abgelehnt");
 
   modell->ruft("notizen.speichern", {{"titel", "x"}, {"text", "y"}});
   modell->waehrenddessen = [&] { OK(speicher.abbrechen(hier, now_ms())); };
