@@ -57,12 +57,13 @@ std::optional<int64_t> ganze_zahl(std::string_view text) {
   return zahl;
 }
 
-// "Nein, doch lieber nicht!" says no more than "Nein". "Nein, um drei" does.
+// "Nein, doch lieber nicht!" and "Lass es" say no more than "Nein". "Nein, um drei" does.
 bool verneint_nur(const std::vector<std::string>& worte) {
-  static constexpr std::array nein = {"nein",  "nicht", "ablehnen", "abbrechen", "abbruch",
-                                      "stopp", "stop",  "halt",     "verwerfen"};
-  static constexpr std::array beiwerk = {"aber", "besser", "bitte",  "danke", "dann",
-                                         "das",  "doch",   "lieber", "es",    "mal"};
+  static constexpr std::array nein = {"nein",      "nee",     "nö",     "nicht", "ablehnen",
+                                      "abbrechen", "abbruch", "stopp",  "stop",  "halt",
+                                      "verwerfen", "lass",    "vergiss"};
+  static constexpr std::array beiwerk = {"aber", "ach",  "besser", "bitte",  "bloß", "danke", "dann",
+                                         "das",  "doch", "es",     "lieber", "mal",  "sein"};
   const auto eines_von = [](const auto& liste) {
     return [&](const std::string& wort) { return std::ranges::count(liste, wort) != 0; };
   };
@@ -80,7 +81,8 @@ std::optional<Entscheidung> entscheidung_lesen(std::string_view text) {
   std::string klein = base::lower(text);
   std::ranges::replace_if(
       klein, [](char c) { return c == '!' || c == ',' || c == '.' || c == ':'; }, ' ');
-  const std::string gerafft = base::replace_all(base::collapse_space(klein), "nicht senden", "nicht");
+  const std::string gerafft =
+      base::replace_all(base::collapse_space(klein), "nicht senden", "nicht");  // "senden" is a yes
   std::vector<std::string> worte;
   for (const std::string_view wort : base::split(gerafft, ' ')) worte.emplace_back(wort);
 
@@ -116,7 +118,7 @@ bool ruft_halt(std::string_view text) {
 // "Nein, um drei" and "Doch nicht": what is under way isn't meant any more.
 bool widerruft(std::string_view text) {
   const auto gelesen = entscheidung_lesen(text);
-  return ruft_halt(text) || beginnt_mit(text, {"nein", "warte"}) ||
+  return ruft_halt(text) || beginnt_mit(text, {"nein", "warte", "moment"}) ||
          (gelesen && gelesen->art == Entscheidung::Art::nein);
 }
 
@@ -309,7 +311,8 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
   const auto karte = Json::parse(letzte.back().text).value_or(Json())["id"].int64();
   // Older ones that nobody can approve any more aren't meant.
   const auto offene = TRY(speicher.db().all<int64_t>(
-      "SELECT id FROM aktionen WHERE status='freigabe' AND gespraech=? AND (id=? OR gefragt>=?) ORDER BY id",
+      "SELECT id FROM aktionen WHERE gespraech=? AND (id=? AND status IN ('freigabe','abgelaufen') OR "
+      "status='freigabe' AND gefragt>=?) ORDER BY id",
       gespraech, karte, speicher.laufzeit() - freigabe_gilt_ms));
   if (offene.empty() || !karte) return Gemeint{};
   if (offene != std::vector{*karte} && (ja || std::ranges::count(offene, *karte) == 0)) {

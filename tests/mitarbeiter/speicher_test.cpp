@@ -67,6 +67,7 @@ TEST_F(Assistentenspeicher, ChatMessagesDecideOnlyWhenTheyClearlyDo) {
                            {"nein danke", "abgelehnt"},
                            {"Nein, doch nicht", "abgelehnt"},
                            {"Doch lieber nicht!", "abgelehnt"},
+                           {"Ach, lass es", "abgelehnt"},
                            {"Freigabe #: bitte nicht senden", "abgelehnt"},
                            {"Stopp", "abgelehnt"},
                            {"Nein, senden", "freigabe"},
@@ -127,6 +128,19 @@ TEST_F(Assistentenspeicher, AYesNeedsTheCardInFrontOfTheUser) {
   speicher.laufzeit = laufzeit_ms;
   ok(speicher.entscheiden(hier, erste, true, jetzt + 86'400'000));  // somebody set the clock
   EXPECT_EQ(ok(speicher.naechster())->art, Auftragsart::freigabe);
+}
+
+// No card outlives the program, but it still stands there, and the model doesn't know of it.
+TEST_F(Assistentenspeicher, WhoAnswersACardAfterARestartHearsWhatBecameOfIt) {
+  for (const auto& [text, status, antwort] :
+       {std::tuple{"ja", "abgelaufen", "Die Freigabe ist abgelaufen"}, {"nein", "abgelehnt", "Abgelehnt."}}) {
+    hier = ok(speicher.gespraech_neu(text, jetzt));
+    const int64_t id = freigabe_offen();
+    ok(speicher.wiederanlauf(jetzt));
+    ok(speicher.annehmen({.text = text, .gespraech = hier, .gesehen = alles_gesehen}, jetzt));
+    EXPECT_EQ(status_von(id), status);
+    EXPECT_THAT(letzte_nachricht(), HasSubstr(antwort));
+  }
 }
 
 TEST_F(Assistentenspeicher, ACardThatHasRunOutIsNotMeant) {
