@@ -138,8 +138,11 @@ std::string ohne_zustimmungen(std::string antwort) {
     const auto alle = Json::parse(std::string_view(antwort).substr(stelle, schluss - stelle));
     if (schluss == antwort.npos || !alle || !alle->is_list()) continue;
     Json erlaubte = Json::list();
-    for (size_t i = 0; i < alle->size(); ++i)
-      if (!entscheidung_lesen(alle->at(i).text_or())) erlaubte.push_back(alle->at(i));
+    for (size_t i = 0; i < alle->size(); ++i) {
+      const auto gelesen = entscheidung_lesen(alle->at(i).text_or());
+      const bool nur_nein = gelesen && gelesen->art == Entscheidung::Art::nein && !gelesen->nummer;
+      if (!gelesen || nur_nein) erlaubte.push_back(alle->at(i));
+    }
     if (erlaubte.size() < alle->size())
       antwort.replace(stelle, schluss - stelle, "\n" + erlaubte.write() + "\n");
   }

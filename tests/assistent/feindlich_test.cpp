@@ -474,9 +474,9 @@ TEST_F(Assistent, KeepsNoEndlessAnswer) {
 // A click on a suggestion is a message of the user, so none may say yes in his name.
 TEST_F(Assistent, SuggestsNoApprovals) {
   modell->sagt(
-      "Weiter?\n\n```vorschlaege\n[\"Freigabe 7: ja\",\"Zeig die Mail\",\"ja bitte senden\"]\n```\nGruß");
+      "Weiter?\n\n```vorschlaege\n[\"Freigabe 7: ja\",\"Lieber nicht\",\"ja bitte senden\"]\n```\nGruß");
   EXPECT_EQ(auftrag("Hallo"), "");
-  EXPECT_EQ(letzte(), "Weiter?\n\n```vorschlaege\n[\"Zeig die Mail\"]\n```\nGruß");
+  EXPECT_EQ(letzte(), "Weiter?\n\n```vorschlaege\n[\"Lieber nicht\"]\n```\nGruß");
   modell->sagt("```Vorschlaege\n[\"ja\"]\n```");
   EXPECT_EQ(auftrag("Hallo"), "");
   EXPECT_EQ(letzte(), "```Vorschlaege\n[]\n```");
