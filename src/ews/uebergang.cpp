@@ -87,7 +87,8 @@ struct HttpUebergang::Zustand {
     if (teil) anfrage.headers.emplace_back("Accept-Encoding", "identity");  // packers hold pieces back
     if (std::string alle = keks_zeile(); !alle.empty())
       anfrage.headers.emplace_back("Cookie", std::move(alle));
-    anfrage.repeatable = liest_nur(anfrage.body);
+    // Whoever listens has to know of a gap: nobody tells again what was told in it.
+    anfrage.repeatable = !teil && liest_nur(anfrage.body);
     anfrage.limits = {.connect = std::min(einstellungen.stille, verbindungsaufbau),
                       .idle = stille,
                       .idle_bytes = fortschritt};

@@ -94,6 +94,14 @@ TEST_F(Horchen, AConnectionThatFellSilentEndsByItself) {
   EXPECT_EQ(horchen(), "Meldung");  // what it was to tell may be lost with it
 }
 
+// Nobody tells again what was told on the connection that is gone.
+TEST_F(Horchen, AfterABrokenConnectionTheFolderIsLookedThrough) {
+  anfangen();
+  ex.http.fault({.kind = Stoerung::lose, .match = "GetStreamingEvents"});
+  EXPECT_TRUE(horchen().starts_with("Netzwerkfehler"));
+  EXPECT_EQ(horchen(), "Meldung");
+}
+
 TEST_F(Horchen, AWrongPasswordIsAQuestionOfSigningIn) {
   anfangen();
   EXPECT_EQ(horchen(), "leer");
