@@ -201,6 +201,30 @@ TYPED_TEST(Auftraege, WhatIsDoneToAMessageThatWentElsewhereFollowsIt) {
   EXPECT_TRUE(OK(postausgang(leser)).empty());
 }
 
+TYPED_TEST(Auftraege, AnInvitationThatAnotherDeviceHasDeletedIsAnsweredForAsLongAsItIsInTheBin) {
+  constexpr const char* bernd = "bernd@firma.example";
+  server::Mailbox& organisator = this->site.add_mailbox(bernd, "Bernd");
+  for (const bool endgueltig : {false, true}) {
+    tamrek_core::CalendarEvent termin{
+        .titel = "Planung", .beginn_ms = this->jetzt, .ende_ms = this->jetzt + 3'600'000};
+    termin.teilnehmer = {{anna, {}}};
+    OK(this->anbieter.backend(bernd)->event_create(termin, {endgueltig ? "b" : "a"}));
+    OK(sync_now(this->api, this->jetzt));
+    const server::Item einladung = this->box.items("inbox").at(0);
+    const std::string gezeigt =
+        OK(mailliste(this->api.store(), anna, this->ordner(FolderRole::inbox))).at(0).id;
+    if (endgueltig)
+      this->box.remove(einladung.id);
+    else
+      this->box.discard(gezeigt);
+    const auto beantwortet = this->postfach().einladung_beantworten(
+        gezeigt, tamrek_core::Einladungsantwort::zusagen, "Gern", true);
+    EXPECT_EQ(beantwortet ? "" : beantwortet.error().text().substr(0, 32),
+              endgueltig ? "Die Mail mit dieser Einladung wu" : "");
+    EXPECT_EQ(organisator.count("inbox"), 1u);
+  }
+}
+
 TYPED_TEST(Auftraege, AClockThatIsSetBackTurnsNoEditsRound) {
   this->box.deliver("bernd@kunde.example", "Kran", "Passt Montag?");
   OK(sync_now(this->api, this->jetzt));
