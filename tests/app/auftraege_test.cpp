@@ -203,7 +203,7 @@ TYPED_TEST(Auftraege, WhatIsDoneToAMessageThatWentElsewhereFollowsIt) {
 
 TYPED_TEST(Auftraege, AnInvitationThatAnotherDeviceHasDeletedIsAnsweredForAsLongAsItIsInTheBin) {
   constexpr const char* bernd = "bernd@firma.example";
-  server::Mailbox& organisator = this->site.add_mailbox(bernd, "Bernd");
+  this->site.add_mailbox(bernd, "Bernd");
   for (const bool endgueltig : {false, true}) {
     tamrek_core::CalendarEvent termin{
         .titel = "Planung", .beginn_ms = this->jetzt, .ende_ms = this->jetzt + 3'600'000};
@@ -217,11 +217,12 @@ TYPED_TEST(Auftraege, AnInvitationThatAnotherDeviceHasDeletedIsAnsweredForAsLong
       this->box.remove(einladung.id);
     else
       this->box.discard(gezeigt);
+    const size_t versandt = this->site.sent().size();
     const auto beantwortet = this->postfach().einladung_beantworten(
         gezeigt, tamrek_core::Einladungsantwort::zusagen, "Gern", true);
     EXPECT_EQ(beantwortet ? "" : beantwortet.error().text().substr(0, 32),
               endgueltig ? "Die Mail mit dieser Einladung wu" : "");
-    EXPECT_EQ(organisator.count("inbox"), 1u);
+    EXPECT_EQ(this->site.sent().size(), versandt + !endgueltig);
   }
 }
 

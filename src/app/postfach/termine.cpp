@@ -3,7 +3,9 @@
 #include "core/wiederholung.h"
 #include "core/zeitzone.h"
 #include "store/nachrichten.h"
+#include "store/ordner.h"
 #include "store/postausgang.h"
+#include "sync/wiederkehr.h"
 
 // Appointments live at the provider; what it accepted is noted here, so that it shows before the next sync.
 namespace tamrek_app {
@@ -189,13 +191,17 @@ Result<void> Postfach::einladung_beantworten(const std::string& nachricht, Einla
     return {};
   });
   if (beantwortet || beantwortet.error().grund() != base::Grund::weg) return beantwortet;
-  const auto noch_da = anbieter->vorhandene({zuletzt});
+  // Another device may have put it into the bin.
+  const auto dort = TRY(verbleib(zugang_, zuletzt, TRY(mail_folders(store(), konto())))).ort;
+  if (dort && dort->id != zuletzt) {
+    TRY(umbenennen(store(), Eintragsart::mail, konto(), zuletzt, dort->id));
+    return einladung_beantworten(dort->id, antwort, kommentar, senden, ablegen);
+  }
   return std::unexpected(ApiError::ungueltig(
-      noch_da && noch_da->empty()
-          ? "Die Mail mit dieser Einladung wurde woanders gelöscht. Ohne sie lässt sich hier nicht "
-            "antworten: Schreib dem Organisator, oder antworte dort."
-          : "Der Termin dieser Einladung steht nach einer Absage nicht mehr im Kalender. Der Organisator "
-            "kann dich neu einladen."));
+      dort ? "Der Termin dieser Einladung steht nach einer Absage nicht mehr im Kalender. Der Organisator "
+             "kann dich neu einladen."
+           : "Die Mail mit dieser Einladung wurde woanders gelöscht. Ohne sie lässt sich hier nicht "
+             "antworten: Schreib dem Organisator, oder antworte dort."));
 }
 
 }  // namespace tamrek_app
