@@ -82,7 +82,19 @@ bool ist_tausendergruppe(std::string_view rest) {
          (rest.size() == 4 || !ziffer(rest[4]));
 }
 
+// "23,450.50" in a translation is what "23.450,50" was. No German amount looks like it.
+bool ist_englisch(std::string_view folge) {
+  const size_t komma = folge.find(','), punkt = folge.find('.');
+  return komma != folge.npos && punkt != folge.npos && komma < punkt &&
+         folge.find_first_of(".,:", punkt + 1) == folge.npos && ist_tausendergruppe(folge.substr(komma));
+}
+
 std::vector<std::string> werte_von(std::string_view folge) {
+  std::string deutsch;
+  if (ist_englisch(folge)) {
+    for (const char c : folge) deutsch += c == ',' ? '.' : c == '.' ? ',' : c;
+    folge = deutsch;
+  }
   std::string ganz;
   size_t i = 0;
   while (i < folge.size() && ziffer(folge[i])) ganz += folge[i++];
