@@ -118,7 +118,7 @@ bool ruft_halt(std::string_view text) {
 // "Nein, um drei" and "Doch nicht": what is under way isn't meant any more.
 bool widerruft(std::string_view text) {
   const auto gelesen = entscheidung_lesen(text);
-  return ruft_halt(text) || beginnt_mit(text, {"nein", "warte", "moment"}) ||
+  return beginnt_mit(text, {"nein", "warte", "moment"}) ||
          (gelesen && gelesen->art == Entscheidung::Art::nein);
 }
 
@@ -350,30 +350,39 @@ Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now) {
     const int64_t id = TRY(nachricht(gespraech, "nutzer", eingabe.text, now));
     TRY(db_->run("UPDATE nachrichten SET frage=id WHERE id=?", id));
 
+    // The same as the button, whatever has been said yes to.
+    if (!eingabe.vorgeschlagen && ruft_halt(eingabe.text)) {
+      TRY(abbrechen(gespraech, now));
+      return gelesen ? Result<void>() : beantworten(eingabe, id, now);
+    }
     std::string antwort = std::move(gemeint.einwand);
     if (!gemeint.karte && antwort.empty()) return beantworten(eingabe, id, now);
     if (gemeint.karte)
       antwort = gelesen->art == Entscheidung::Art::neu ? TRY(erneut(gespraech, *gemeint.karte, id, now))
                                                        : TRY(getippt(gespraech, *gemeint.karte, ja, id, now));
-    if (ruft_halt(eingabe.text)) TRY(anhalten(gespraech, now));  // the order that has asked, too
     if (!antwort.empty()) TRY(nachricht(gespraech, "assistent", antwort, now, id));
     return {};
   });
 }
 
-Result<void> Speicher::anhalten(int64_t gespraech, int64_t now) {
+Result<void> Speicher::widerrufen(int64_t gespraech, int64_t frage, int64_t now) {
   TRY(halbe_antwort_behalten(gespraech, now));
-  TRY(
-      db_->run("UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND art='chat' AND status IN "
-               "('wartet','laeuft')",
-               gespraech));
+  const auto aktionen = TRY(db_->all<std::optional<int64_t>>(
+      "UPDATE arbeit SET status='abgebrochen' WHERE gespraech=?1 AND status IN ('wartet','laeuft') AND "
+      "(art='chat' OR art='freigabe' AND frage=(SELECT max(id) FROM nachrichten WHERE gespraech=?1 AND "
+      "rolle='nutzer' AND id<?2)) RETURNING iif(art='freigabe',json_extract(inhalt,'$.aktion'),NULL)",
+      gespraech, frage));
+  for (const auto& jede : aktionen)
+    if (jede &&
+        TRY(db_->changed("UPDATE aktionen SET status='freigabe' WHERE id=? AND status='bestaetigt'", *jede)))
+      TRY(entscheidung(*jede, /*ja=*/false, frage, now));
   return {};
 }
 
 Result<void> Speicher::beantworten(const Eingabe& eingabe, int64_t frage, int64_t now) {
   const int64_t gespraech = eingabe.gespraech.value_or(allgemein);
   // What answers no card is about what is under way.
-  if (!eingabe.vorgeschlagen && widerruft(eingabe.text)) TRY(anhalten(gespraech, now));
+  if (!eingabe.vorgeschlagen && widerruft(eingabe.text)) TRY(widerrufen(gespraech, frage, now));
   return auftrag(gespraech, Auftragsart::chat,
                  {.text = eingabe.text,
                   .nachricht = frage,

@@ -62,7 +62,7 @@ TEST_F(Assistent, DoesNothingThatTheUserHasTakenBackMeanwhile) {
     modell->verstummt();
     return aktionen();
   };
-  EXPECT_EQ(nach("Stopp, doch nicht!"), "");
+  EXPECT_EQ(nach("Stopp, ich frage erst Eva!"), "");
   EXPECT_EQ(nach("Nein, morgen erst"), "");
   EXPECT_EQ(nach("Nein!"), "");
   EXPECT_EQ(nach("Doch nicht"), "");
@@ -207,25 +207,34 @@ TEST_F(Assistent, DoesNothingAfterANoOrAStop) {
 
 TEST_F(Assistent, SendsNothingWhenItIsStoppedWhileTheFilesAreFetched) {
   const std::string kennung = mail("bernd@kunde.example", "Maße", "anbei", {{"Maße.csv", "2 m"}});
-  modell->ruft(
-      "mail.senden",
-      {{"an", Json::list({"a@b.example"})},
-       {"betreff", "Maße"},
-       {"text", "anbei"},
-       {"anhaenge", Json::list({Json::object({{"kennung", kennung}, {"anhang", anhang(kennung)}})})}});
-  auftrag("Schick das an a");
-  sagen("ja");
-  const size_t vorher = anbieter.http.count("GetAttachment");
-  anbieter.http.fault(
-      {.kind = server::Fault::Kind::delay, .match = "GetAttachment", .duration = std::chrono::seconds(10)});
-  const std::jthread nutzer([&](const std::stop_token& vorbei) {
-    while (anbieter.http.count("GetAttachment") == vorher && !vorbei.stop_requested())
-      std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    auto eigener = OK(Speicher::oeffnen(daten.pfad));
-    OK(eigener.abbrechen(hier, now_ms()));
-  });
-  EXPECT_EQ(arbeiten(), "");
-  EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt");
+  for (const char* ruf : {"", "Stopp", "Doch nicht"}) {  // "": the button
+    hier = OK(speicher.gespraech_neu("Probe", now_ms()));
+    modell->ruft(
+        "mail.senden",
+        {{"an", Json::list({"a@b.example"})},
+         {"betreff", "Maße"},
+         {"text", "anbei"},
+         {"anhaenge", Json::list({Json::object({{"kennung", kennung}, {"anhang", anhang(kennung)}})})}});
+    auftrag("Schick das an a");
+    sagen("ja");
+    const size_t vorher = anbieter.http.count("GetAttachment");
+    anbieter.http.fault(
+        {.kind = server::Fault::Kind::delay, .match = "GetAttachment", .duration = std::chrono::seconds(2)});
+    const std::jthread nutzer([&](const std::stop_token& vorbei) {
+      while (anbieter.http.count("GetAttachment") == vorher && !vorbei.stop_requested())
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      auto eigener = OK(Speicher::oeffnen(daten.pfad));
+      if (*ruf)
+        OK(eigener.annehmen({.text = ruf, .gespraech = hier, .gesehen = alles_gesehen}, now_ms()));
+      else
+        OK(eigener.abbrechen(hier, now_ms()));
+    });
+    for (int i = 0; i < 2; ++i) modell->sagt("Gut.");
+    EXPECT_EQ(arbeiten(), "");
+    modell->verstummt();
+    EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt") << ruf;
+    EXPECT_EQ(OK(speicher.db().one<int64_t>("SELECT count(*) FROM arbeit WHERE status='freigabe'")), 0);
+  }
   EXPECT_EQ(OK(postausgang(leser())).size(), 0u);
   EXPECT_TRUE(site.sent().empty());
 }

@@ -457,7 +457,11 @@ Result<void> freigabe_ausfuehren(Gang& gang) {
             einmalig ? "freigabe " + std::to_string(aktion.id) + " " + std::to_string(aktion.zeit) : "");
   if (ausgang.gestoppt && base::shutdown_token().stop_requested())
     return speicher.freigabe_verschieben(aktion.id);
-  if (ausgang.gestoppt) return speicher.aktion_ende(aktion.id, Aktionsstand::nicht_ausgefuehrt, Json());
+  if (ausgang.gestoppt) {  // the job that has asked may have more to do
+    TRY(speicher.aktion_ende(aktion.id, Aktionsstand::nicht_ausgefuehrt, Json()));
+    TRY(speicher.rueckmeldung(aktion.id, Json::object({{"abgelehnt", true}})));
+    return {};
+  }
   if (!ausgang.ergebnis) {
     const auto& fehlschlag = ausgang.ergebnis.error();
     if (!fehlschlag.unklar) return nicht_geschehen(gang, aktion, fehlschlag.text);
