@@ -39,6 +39,18 @@ test("two windows that write in turn, before either has saved, lose no letter", 
   assert.equal((await p.rufe("notizen", { suche: "Einkauf", konto })).length, 1);
 });
 
+test("who puts a note into a window of its own and types on writes in that note", async () => {
+  await hier.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Notizen" }).click();
+  await hier.locator(".qd-notiz", { hasText: "Drehmomente" }).click();
+  const knopf = await hier.getByRole("button", { name: "In eigenem Fenster" }).stelle();
+  const alle = async () => (await p.rufe("notizen", { suche: "", konto })).length;
+  const vorher = await alle();
+  const satz = ["type", "--args", 1, "--delay", 0, "--", " und M24 folgt"];
+  const dort = await p.neuesFenster(() => hier.mouse.move(knopf, "click", 1, ...satz));
+  await bis(async () => /M20: 410 Nm und M24 folgt$/.test((await textIn(dort).innerText()).trim()));
+  assert.equal(await alle(), vorher);
+});
+
 test("who pauses behind a blank goes on behind it, when another window writes in the same note meanwhile", async () => {
   await hier.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Notizen" }).click();
   await hier.getByRole("button", { name: "Neue Notiz" }).first().click();

@@ -36,12 +36,13 @@ Result<void> fenster_oeffnen(fenster::Plattform& plattform, const Rufer& rufer, 
       .min_breite = 560,
       .min_hoehe = 420};
   if (fenster.titel.empty()) fenster.titel = anzeigename;
-  if (art == "verfassen" || art == "mail") fenster.geoeffnet_in = rufer.kennung;
   if (art == "bearbeiten") {
     fenster.breite = 1280;
     fenster.hoehe = 860;
     fenster.seite_schliesst = true;  // the editor may have changes that aren't saved
     fenster.eigener_prozess = true;  // and is the work of others
+  } else {
+    fenster.geoeffnet_in = rufer.kennung;
   }
   if (auto offen = plattform.oeffnen(fenster); !offen)
     return std::unexpected("Das Fenster liess sich nicht öffnen: " + offen.error());

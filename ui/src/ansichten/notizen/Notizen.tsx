@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from "react";
+import { befehle } from "../../befehle";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
@@ -25,6 +26,20 @@ import "./Notizen.css";
 const HOECHSTENS = 200;
 
 const TATEN = zeilentaten(notizordner, NOTIZAKTIONEN, titelVon);
+
+const offenerText = () => document.querySelector<HTMLElement>(".qd-notizblatt .qd-schreibfeld-text");
+
+/** Whoever puts a note into a window of its own goes on writing in it. */
+function schreibeWeiter(): void {
+  const text = offenerText();
+  const auswahl = getSelection();
+  if (text && auswahl) {
+    text.focus({ preventScroll: true });
+    auswahl.selectAllChildren(text);
+    auswahl.collapseToEnd();
+  }
+  void befehle.tasten_nehmen(); // what was typed since
+}
 
 export function Notizspalte() {
   return <Fachspalte art={notizordner} />;
@@ -67,6 +82,10 @@ export function Notizen({ eigenesFenster = false }) {
     const da = zuletzt && alle.find((n) => schluessel(n) === schluessel(zuletzt));
     if (da) oeffne(da);
   }, [alle === undefined]);
+  const steht = alle !== undefined || Boolean(stand.fehler);
+  useEffect(() => {
+    if (eigenesFenster && steht) setTimeout(schreibeWeiter); // the note is drawn first
+  }, [eigenesFenster, steht]);
   useEffect(() => {
     if (offen) merkeSeite("notizen.offen", { konto: offen.konto, id: offen.id ?? offen.schluessel });
   }, [offen]);
@@ -100,9 +119,7 @@ export function Notizen({ eigenesFenster = false }) {
               zeilenhoehe={66}
               gewaehlt={gewaehlt}
               onWahl={oeffne}
-              onOeffnen={() =>
-                document.querySelector<HTMLElement>(".qd-notizblatt .qd-schreibfeld-text")?.focus()
-              }
+              onOeffnen={() => offenerText()?.focus()}
               {...TATEN}
               zeile={(n) => <Zeile n={n} />}
               fuss={
