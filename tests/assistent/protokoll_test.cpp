@@ -221,6 +221,12 @@ TEST_F(Protokoll, ADeedWithoutAnyCallWasNone) {
     EXPECT_EQ(gezeigt(), "-  „“") << antwort;
     EXPECT_THAT(OK(speicher.verlauf(hier, 100)).back().text, HasSubstr("Nichts geändert"));
   }
+  // Nor was the one that the user refused.
+  modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", "Friseur"}, {"text", "x"}});
+  modell->sagt("Eva weiß jetzt Bescheid.");
+  auftrag("Sag Eva Bescheid");
+  auftrag("Nein");
+  EXPECT_THAT(OK(speicher.verlauf(hier, 100)).back().text, HasSubstr("Nichts geändert"));
 }
 
 // Only the first of two calls can know what it does.

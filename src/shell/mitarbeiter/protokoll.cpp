@@ -211,9 +211,9 @@ Result<void> bilanz_zeigen(Gang& gang) {
     gesagt = true;
   }
   if (!gang.im_chat() || gesagt) return {};
-  const bool getan =
-      TRY(gang.speicher.db().one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND status!=?)",
-                                       gang.id, Aktionsstand::nicht_ausgefuehrt));
+  const bool getan = TRY(gang.speicher.db().one<bool>(
+      "SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND status NOT IN (?,?))", gang.id,
+      Aktionsstand::nicht_ausgefuehrt, Aktionsstand::abgelehnt));
   if (!getan) return nichts_geaendert(gang);
   return {};
 }
