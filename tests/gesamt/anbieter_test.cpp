@@ -336,8 +336,19 @@ TEST_P(Anbieter, SavingChangesOnlyWhatTheUserChanged) {
   rufen("notiz_merken", {{"id", notiz}, {"titel", "Liste"}, {"text", "zwei"}, {"html", "<p>zwei</p>"}});
   EXPECT_EQ(box.count("notes"), 2u);
 
-  // A sync has brought the title since the user saw the task.
+  // A sync has brought other words since the user began to write, and the title since they saw the task.
+  box.change(notiz, [&](server::Item& dort) {
+    box.set_content(dort, [](server::Content& inhalt) { inhalt.html = "<p>drei</p>"; });
+  });
   rufen("sync_zubehoer");
+  for (const char* text : {"vier", "fünf"})  // the second one has grown from the first
+    rufen("notiz_merken", {{"id", notiz},
+                           {"titel", "Liste"},
+                           {"text", text},
+                           {"vorher", text == std::string("vier") ? "<div>zwei</div>" : "<div>vier</div>"}});
+  EXPECT_EQ(rufen("notizen", {{"suche", "drei"}}).size(), 1u);
+  EXPECT_EQ(box.count("notes"), 3u);
+
   rufen("aufgabe_merken", {{"id", aufgabe},
                            {"titel", "Anrufen"},
                            {"erledigt", false},

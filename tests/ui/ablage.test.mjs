@@ -1,7 +1,7 @@
 // Contacts, tasks and notes in the real pages, with both kinds of mailbox server behind them.
 import assert from "node:assert/strict";
 import { after, afterEach, before, describe, test } from "node:test";
-import { angeboteBleiben, anmelden, bis, halteAuf, starteProgramm } from "./programm.mjs";
+import { angeboteBleiben, anmelden, bis, druecktUm, halteAuf, starteProgramm } from "./programm.mjs";
 
 for (const [art, verbinde] of Object.entries(anmelden)) {
   describe(art, () => {
@@ -167,7 +167,7 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
       });
     });
 
-    test("a note that was changed elsewhere is never overwritten unasked", async () => {
+    test("a note that was changed elsewhere is never overwritten", async () => {
       await ansicht("Notizen");
       await zeile(/^Letzter Gedanke/).click();
       const [n] = await beimAnbieter("notizen", notizen("Letzter Gedanke"));
@@ -181,7 +181,9 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
       });
       await seite.keyboard.type("Von hier");
       await lassWissen();
-      await seite.getByRole("button", { name: "Beide behalten" }).click();
+      await zeile("Letzter Gedanke (andere Fassung)").waitFor();
+      await druecktUm(seite, 1e12); // at once it would be for the note that stood there before
+      await zeile("Letzter Gedanke (andere Fassung)").click();
       await seite.getByLabel("Text der Notiz").getByText("Von anderswo").waitFor();
       const texte = (await p.rufe("notizen")).filter((x) => x.titel.startsWith("Letzter Gedanke"));
       assert.deepEqual(texte.map((x) => x.text.trim()).sort(), ["Von anderswo", "Von hier"]);

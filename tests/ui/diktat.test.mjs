@@ -198,7 +198,7 @@ test("who looks at something else finds the words in the note when he comes back
   await seite.getByRole("option", { name: /Kranplatz/ }).click();
   await text.getByText("Der Kran kommt.").waitFor();
   await text.getByText("Montag").waitFor();
-  await p.behalten("Kranplatz", false);
+  await bis(async () => (await p.rufe("notizen")).some((n) => n.text.includes("Der Kran kommt.")));
   assert.equal((await p.rufe("notizen")).filter((n) => n.titel === "Kranplatz").length, 1);
   await seite.unroute("**/diktat_hier*");
 });

@@ -7,7 +7,7 @@ import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
 import { holeLetztenEingang } from "./ansichten/post/liste";
 import { arbeitskonto, offen } from "./ansichten/post/stand";
-import { holeFrueheres } from "./grund/angefangenes";
+import { holeFrueheres } from "./grund/getipptes";
 import { gibBriefbilderMit } from "./grund/briefbilder";
 import { hueteFokus } from "./grund/fokus";
 import { oeffneLink, setzeLesekonto } from "./teile/fenster";

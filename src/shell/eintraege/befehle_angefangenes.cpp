@@ -10,7 +10,9 @@ struct Angefangen {
   std::string name, wert;
   bool bestellt = false;  // the user has saved it, and the program sees to that
   std::optional<base::Klage> klage;
-  FIELDS(name, wert, bestellt, klage)
+  uint64_t fassung = 0;
+  std::string seite;
+  FIELDS(name, wert, bestellt, klage, fassung, seite)
 };
 
 std::vector<Angefangen> angefangenes(AppState& state, std::string anfang) {
@@ -18,19 +20,27 @@ std::vector<Angefangen> angefangenes(AppState& state, std::string anfang) {
   std::vector<Angefangen> alle;
   for (auto& blatt : state.angefangenes->alle(anfang)) {
     const std::string formular = Angefangenes::formular(blatt);
-    alle.push_back({blatt.name, blatt.wert, !formular.empty() && bestellte.contains(formular), blatt.klage});
+    alle.push_back({blatt.name, blatt.wert, !formular.empty() && bestellte.contains(formular), blatt.klage,
+                    blatt.fassung, blatt.seite});
   }
   return alle;
 }
 
 struct Getipptes {
-  std::string name, wert, seite;
+  std::string name;
+  std::optional<std::string> wert;
+  std::string seite;
   uint64_t nummer = 0;
   FIELDS(name, wert, seite, nummer)
 };
 
 void angefangenes_merken(AppState& state, Getipptes neu) {
   state.angefangenes->merken(std::move(neu.name), std::move(neu.wert), std::move(neu.seite), neu.nummer);
+}
+
+Angefangenes::Stand angefangenes_merken_auf(AppState& state, std::string name,
+                                            std::optional<std::string> wert, uint64_t auf) {
+  return state.angefangenes->merken_auf(std::move(name), std::move(wert), auf);
 }
 
 std::optional<std::string> ungesichert(AppState& state) {
@@ -43,6 +53,7 @@ BEFEHLE(angefangenes) {
   return {
       befehl("angefangenes", angefangenes, "anfang"),
       befehl("angefangenes_merken", angefangenes_merken),
+      befehl("angefangenes_merken_auf", angefangenes_merken_auf, "name", "wert", "auf"),
       befehl("angefangenes_ungesichert", ungesichert),
   };
 }

@@ -28,8 +28,8 @@ Angefangenes::Angefangenes(fs::path ordner, base::Pool& pool, std::chrono::milli
     if (!text || text->empty()) continue;
     auto blatt = base::from_json<Blatt>(*text);
     if (blatt)
-      (*eintraege)[std::move(blatt->name)] = {.wert = std::move(blatt->wert),
-                                              .klage = std::move(blatt->klage)};
+      (*eintraege)[std::move(blatt->name)] = {
+          .wert = std::move(blatt->wert), .fassung = ++fassungen_, .klage = std::move(blatt->klage)};
     else
       leistung::fehler("Angefangenes unlesbar: „" + da->path().string() + "“");
   }
@@ -40,18 +40,41 @@ std::vector<Angefangenes::Blatt> Angefangenes::alle(std::string_view anfang) {
   const auto eintraege = eintraege_.lock_trotzdem();
   for (auto da = eintraege->lower_bound(anfang); da != eintraege->end() && da->first.starts_with(anfang);
        ++da)
-    if (!da->second.wert.empty()) blaetter.push_back({da->first, da->second.wert, da->second.klage});
+    if (!da->second.wert.empty())
+      blaetter.push_back(
+          {da->first, da->second.wert, da->second.klage, da->second.fassung, da->second.seite});
   return blaetter;
 }
 
-void Angefangenes::merken(std::string name, std::string wert, std::string seite, uint64_t nummer) {
+void Angefangenes::merken(std::string name, std::optional<std::string> wert, std::string seite,
+                          uint64_t nummer) {
+  bool beginnt = false;  // the page with it
   {
     const auto eintraege = eintraege_.lock_trotzdem();
     Eintrag& eintrag = (*eintraege)[std::move(name)];
     if (eintrag.seite == seite && eintrag.nummer > nummer) return;
-    eintrag = {std::move(wert), std::move(seite), nummer, true};
+    beginnt = !seite.empty() && (eintrag.seite != seite || eintrag.wert.empty()) && wert != "";
+    eintrag.seite = std::move(seite);
+    eintrag.nummer = nummer;
+    if (wert) {
+      eintrag.wert = std::move(*wert);
+      eintrag.geaendert = true;
+      eintrag.fassung = ++fassungen_;
+      eintrag.klage.reset();
+    }
   }
   schreiber_.wake();
+  if (beginnt) geaendert_();
+}
+
+Angefangenes::Stand Angefangenes::merken_auf(std::string name, std::optional<std::string> wert,
+                                             uint64_t auf) {
+  const auto eintraege = eintraege_.lock_trotzdem();
+  Eintrag& eintrag = (*eintraege)[std::move(name)];
+  if (!wert || eintrag.fassung != auf) return {eintrag.fassung, eintrag.wert};
+  eintrag = {.wert = std::move(*wert), .geaendert = true, .fassung = ++fassungen_};
+  schreiber_.wake();
+  return {eintrag.fassung};
 }
 
 void Angefangenes::sichern(const std::string& name) {
@@ -102,7 +125,7 @@ bool Angefangenes::schreiben() {
       const auto da = std::find_if(bis ? eintraege->upper_bound(*bis) : eintraege->begin(), eintraege->end(),
                                    [](const auto& jeder) { return jeder.second.geaendert; });
       if (da == eintraege->end()) break;
-      blatt = {da->first, da->second.wert, da->second.klage};
+      blatt = {da->first, da->second.wert, da->second.klage, da->second.fassung};
       bis = blatt.name;
       da->second.geaendert = false;
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -25,18 +26,29 @@ public:
   struct Blatt {
     std::string name, wert;
     std::optional<base::Klage> klage = {};  // why it wasn't saved, when no page was there to hear of it
+    uint64_t fassung = 0;                   // another one with each change
+    std::string seite = {};                 // the page that works on it, as far as it still lives
     FIELDS(name, wert, klage)
+  };
+  struct Stand {
+    uint64_t fassung = 0;
+    std::optional<std::string> wert = {};  // what it says, unless that was just written
+    FIELDS(fassung, wert)
   };
 
   // `nochmal_nach`: when it tries again to write what the disk has refused. `geaendert` is called when
-  // ungesichert() answers otherwise than before.
+  // ungesichert() answers otherwise than before, and when a page begins something or goes on with it.
   Angefangenes(
       std::filesystem::path ordner, base::Pool& pool, std::chrono::milliseconds nochmal_nach,
       std::function<void()> geaendert = [] {});
 
   std::vector<Blatt> alle(std::string_view anfang);  // those whose names begin so
-  // An empty value forgets it. What a page says may arrive in another order: `nummer` counts it.
-  void merken(std::string name, std::string wert, std::string seite, uint64_t nummer);
+  // An empty value forgets it, and without one the page only goes on with it. What it says may arrive in
+  // another order: `nummer` counts it.
+  void merken(std::string name, std::optional<std::string> wert, std::string seite, uint64_t nummer);
+  // For what several windows write in: changes nothing when the sheet isn't the version `auf` any more, or
+  // without a value, and answers what it says.
+  Stand merken_auf(std::string name, std::optional<std::string> wert, uint64_t auf);
   void sichern(const std::string& name);  // has it on the disk before it returns, if that takes anything
   // The form with this number is saved, or wasn't. False: it isn't here.
   void vergessen(const std::string& formular);
@@ -52,6 +64,7 @@ private:
     std::string wert, seite;
     uint64_t nummer = 0;
     bool geaendert = false;
+    uint64_t fassung = 0;
     std::optional<base::Klage> klage = {};
   };
   using Eintraege = std::map<std::string, Eintrag, std::less<>>;
@@ -63,6 +76,7 @@ private:
   const std::function<void()> geaendert_;
   mutable base::Sperre<std::optional<std::string>> klage_;
   base::Sperre<Eintraege> eintraege_;
+  std::atomic<uint64_t> fassungen_ = 0;
   base::Worker schreiber_;
 };
 

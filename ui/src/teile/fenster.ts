@@ -1,5 +1,5 @@
 import { befehle } from "../befehle";
-import { merke } from "../grund/angefangenes";
+import { merke } from "../grund/getipptes";
 import { absatzHtml } from "../grund/text";
 import type { Entwurf } from "../typen";
 import { meldeFehler } from "./Meldungen";

@@ -1,7 +1,6 @@
 // What contacts, tasks and notes have in common: entries in folders, of all accounts together.
 
 import { fehlertext } from "../../aufruf";
-import { Namenswechsel } from "../../grund/namenswechsel";
 import { behalte, einmal, speicher, type Speicher } from "../../grund/speicher";
 import { meldeFehler } from "../../teile/Meldungen";
 import { ladeBestand } from "../../zustand/bestand";
@@ -54,10 +53,9 @@ export class Bestand<E extends Eintrag> {
   private lauf = 0;
   private suchlauf = 0;
   private suchuhr: ReturnType<typeof setTimeout> | undefined;
-  private laedt = false;
   private offen = 0;
   /** What entries are called since, for whoever still has them by an earlier name. */
-  private readonly namen = new Namenswechsel();
+  private readonly namen = new Map<string, string>();
 
   /** Everything of all accounts in its order: with thousands of entries too slow for each showing. */
   readonly alle = einmal((je: NonNullable<Stand<E>["je"]>): readonly E[] => {
@@ -77,7 +75,6 @@ export class Bestand<E extends Eintrag> {
   lade = async (): Promise<void> => {
     if (this.offen || !postfaecher.lies().konten) return;
     const lauf = ++this.lauf;
-    this.laedt = true;
     const gefragt = konten();
     const antworten = await Promise.allSettled(
       gefragt.map(async (konto): Promise<Kontostand<E>> => {
@@ -89,7 +86,6 @@ export class Bestand<E extends Eintrag> {
       }),
     );
     if (lauf !== this.lauf) return;
-    this.laedt = false;
     const alt = this.stand.lies().je;
     const je: Record<string, Kontostand<E>> = {};
     let fehler: string | null = null;
@@ -150,10 +146,15 @@ export class Bestand<E extends Eintrag> {
     if (e?.konto !== fach.konto || (fachVon(e, faecher)?.id ?? "") !== fach.id) this.wahl.setze(null);
   }
 
+  private heute(kennung: string): string {
+    const neu = this.namen.get(kennung);
+    return neu === undefined ? kennung : this.heute(neu);
+  }
+
   finde(kennung: string | null): E | undefined {
     if (kennung === null) return undefined;
     const { je, treffer } = this.stand.lies();
-    const heute = this.namen.heute(kennung);
+    const heute = this.heute(kennung);
     const passt = (e: E) => schluessel(e) === heute;
     for (const k of Object.values(je ?? {})) {
       const da = k.eintraege.find(passt);
@@ -199,7 +200,7 @@ export class Bestand<E extends Eintrag> {
         return true;
       },
       (grund: unknown) => {
-        nimmZurueck(this.namen.heute(schluessel(e)));
+        nimmZurueck(this.heute(schluessel(e)));
         // It may come a minute later, when something else is shown.
         meldeFehler(grund, `„${this.quelle.name(e)}“ ${misslungen}.`);
         void holeNachFehlschlag(grund, e.konto);
@@ -229,16 +230,6 @@ export class Bestand<E extends Eintrag> {
     await this.lade();
   }
 
-  /** Takes over an entry as the program has just stored it, in the place of the one that was `alt`. */
-  nimm(e: E, alt: string): void {
-    this.lauf++;
-    this.benenneUm(e.konto, alt, e.id);
-    if (this.finde(schluessel(e))) this.setze(schluessel(e), e);
-    else this.fuegeEin(e);
-    // The answer to a question that is under way will be old.
-    if (this.laedt) void this.lade();
-  }
-
   private fuegeEin(e: E): void {
     this.stand.setze((s) => {
       // What was never loaded comes whole when it is.
@@ -250,9 +241,10 @@ export class Bestand<E extends Eintrag> {
 
   /** Ids can change when an entry is saved or moved. */
   benenneUm(konto: string, alt: string, neu: string): void {
-    const [von, nach] = [this.namen.heute(schluessel({ konto, id: alt })), schluessel({ konto, id: neu })];
+    const [von, nach] = [this.heute(schluessel({ konto, id: alt })), schluessel({ konto, id: neu })];
     if (von === nach) return;
-    this.namen.merke(von, nach);
+    this.namen.delete(nach); // it can come back to a name that it had before
+    this.namen.set(von, nach);
     this.setze(von, { id: neu } as Partial<E>);
     if (this.wahl.lies() === von) this.wahl.setze(nach);
   }

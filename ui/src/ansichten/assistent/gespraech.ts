@@ -3,7 +3,7 @@
 import type { Grenzen } from "../../../programm";
 import { fehlertext, fehltHier } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { frueheres, geladen, merke, merkeBald } from "../../grund/angefangenes";
+import { frueheres, geladen, merke, merkeBald } from "../../grund/getipptes";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher } from "../../grund/speicher";
 import { beiNeuem } from "../../neues";

@@ -2,7 +2,7 @@ import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { absatzHtml, textAusHtml } from "../../grund/text";
-import { useUnfertig } from "../../grund/formularplatz";
+import { useUnfertig } from "../../grund/getipptes";
 import { mitternacht } from "../../grund/zeit";
 import { Auswahl, Textblock } from "../../teile/Feld";
 import { sichertMitTaste } from "../../teile/formularende";

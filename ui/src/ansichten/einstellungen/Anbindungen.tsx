@@ -1,5 +1,5 @@
 import { befehle } from "../../befehle";
-import { formularplatz } from "../../grund/formularplatz";
+import { formularplatz } from "../../grund/getipptes";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl } from "../../grund/text";

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { befehle } from "../../befehle";
-import { useUnfertig } from "../../grund/formularplatz";
+import { useUnfertig } from "../../grund/getipptes";
 import { useLaden } from "../../grund/laden";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { mehrzahl, zahl } from "../../grund/text";

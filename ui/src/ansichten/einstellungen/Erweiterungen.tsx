@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { befehle } from "../../befehle";
 import { unverdreht } from "../../grund/argumente";
-import { useUnfertig } from "../../grund/formularplatz";
+import { useUnfertig } from "../../grund/getipptes";
 import { useLaden } from "../../grund/laden";
 import { groesse } from "../../grund/text";
 import { beiNeuem, einzeln } from "../../neues";

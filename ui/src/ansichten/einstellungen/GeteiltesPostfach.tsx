@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { klageVon } from "../../aufruf";
-import { useUnfertig } from "../../grund/formularplatz";
+import { useUnfertig } from "../../grund/getipptes";
 import { BEIM_EINBINDEN, erklaere, type Erklaert } from "../../grund/gruende";
 import { leitung } from "../../leitung";
 import { Abschnitt } from "../../teile/Abschnitt";

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { useUnfertig } from "../../grund/formularplatz";
+import { useUnfertig } from "../../grund/getipptes";
 import { useLaden } from "../../grund/laden";
 import { Abschnitt } from "../../teile/Abschnitt";
 import { frage } from "../../teile/Dialog";

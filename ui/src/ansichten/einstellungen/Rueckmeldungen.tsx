@@ -4,7 +4,7 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { oeffneLink } from "../../teile/fenster";
 import { useLaden } from "../../grund/laden";
-import { useUnfertig } from "../../grund/formularplatz";
+import { useUnfertig } from "../../grund/getipptes";
 import { Auswahl, Schalter, Textblock, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { melde, meldeFehler } from "../../teile/Meldungen";

@@ -3,7 +3,7 @@ import { useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
-import { useUnfertig } from "../../grund/formularplatz";
+import { useUnfertig } from "../../grund/getipptes";
 import { Schalter, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { Mailrahmen } from "../../teile/Mailrahmen";

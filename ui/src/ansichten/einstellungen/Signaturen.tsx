@@ -2,7 +2,7 @@ import type { Editor } from "@tiptap/react";
 import { lazy, Suspense, useEffect, useRef, useState, type RefObject } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { formularplatz, leere, useUnfertig } from "../../grund/formularplatz";
+import { formularplatz, leere, useUnfertig } from "../../grund/getipptes";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { liegengebliebene } from "../../grund/formularplatz";
+import { liegengebliebene } from "../../grund/getipptes";
 import { useSpeicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";

@@ -1,5 +1,5 @@
 import type { Angebot } from "../../zustand/angebote";
-import { leere, liegengebliebene, vergissLiegengebliebenes } from "../../grund/formularplatz";
+import { leere, liegengebliebene, vergissLiegengebliebenes } from "../../grund/getipptes";
 import type { Formular as Kontaktformular } from "../kontakte/formular";
 import { postfaecher } from "../../zustand/postfach";
 import { weg, zeige } from "../../zustand/weg";

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { befehle } from "../../befehle";
-import { useUnfertig } from "../../grund/formularplatz";
+import { useUnfertig } from "../../grund/getipptes";
 import { useLaden } from "../../grund/laden";
 import { klassen } from "../../grund/text";
 import { zeigeGanz } from "../../grund/zeigen";

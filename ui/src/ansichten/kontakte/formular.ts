@@ -3,8 +3,7 @@
 import type { Grenzen } from "../../../programm";
 import { Ablehnung, fehltHier } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { merkeTippen } from "../../grund/angefangenes";
-import { formularplatz } from "../../grund/formularplatz";
+import { formularplatz, merkeTippen } from "../../grund/getipptes";
 import { verlasseFormular } from "../../teile/formularende";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Anschrift, Kontakt, Nummernart } from "../../typen";

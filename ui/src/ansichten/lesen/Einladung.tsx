@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
-import { useUnfertig } from "../../grund/formularplatz";
+import { useUnfertig } from "../../grund/getipptes";
 import { zeitraum } from "../../grund/zeit";
 import { Schalter } from "../../teile/Feld";
 import { Ikone } from "../../teile/Ikone";

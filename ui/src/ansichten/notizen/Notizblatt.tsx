@@ -1,4 +1,4 @@
-import { getHTMLFromFragment, type Editor } from "@tiptap/react";
+import type { Editor } from "@tiptap/react";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useSpeicher } from "../../grund/speicher";
@@ -17,21 +17,18 @@ import { ablagemenue } from "../ablage/faecher";
 import { Zurueck } from "../ablage/Rahmen";
 import {
   alsNeue,
-  entscheide,
   gespeicherte,
-  heute,
   reicheNach,
   schliesse,
   schreibe,
   setzeNurLokal,
-  verlasse,
   zettelVon,
   type Blatt,
 } from "./blatt";
 import { NOTIZAKTIONEN, notizordner } from "./notizaktionen";
 import { notizen } from "./notizen";
 import { sichere } from "./sichern";
-import { abdruck, eigene, hoere, zettel, type Notiz, type Text, type Zettel } from "./zettel";
+import { ohneBilder, sagtDasselbe, schliesseAb, zettel, type Notiz, type Text, type Zettel } from "./zettel";
 
 function inhaltVon(n: Notiz | undefined): string {
   if (!n) return "";
@@ -39,15 +36,20 @@ function inhaltVon(n: Notiz | undefined): string {
   return n.text.split(/\r?\n/).map(absatzHtml).join("");
 }
 
+const worteVon = (n: Notiz | undefined) => (n ? ohneBilder(inhaltVon(n)) : null);
+
+/** What the note says: as it is being written, or as it is stored. */
+const textVon = (z: Zettel | undefined, n: Notiz | undefined): Text =>
+  z ?? { titel: n?.titel ?? "", html: inhaltVon(n) };
+
 /** Adds what comes when the sheet of its note has closed. */
-function ergaenze(geschlossen: Blatt, nachtrag: string): void {
-  const b = heute(geschlossen);
+function ergaenze(b: Blatt, nachtrag: string): void {
   const z = zettelVon(b);
   const n = gespeicherte(b);
   if (!z && !n && b.id !== null) return; // thrown away meanwhile
-  const titel = z?.titel ?? n?.titel ?? "";
-  const html = z?.html ?? bereinigen(inhaltVon(n));
-  schreibe(b, { titel, html: html + bereinigen(nachtrag) }, n ? abdruck(n) : null, { titel, html });
+  const davor = textVon(z, n);
+  const neu = { titel: davor.titel, html: bereinigen(davor.html) + bereinigen(nachtrag) };
+  schreibe({ ...b, id: n?.id ?? b.id }, neu, davor, () => worteVon(n));
 }
 
 /** Milliseconds that a typed letter may be in this page only. */
@@ -59,20 +61,15 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
   const n = useSpeicher(notizen.stand, () => gespeicherte(b));
   const [editor, setEditor] = useState<Editor | null>(null);
   const titelfeld = useRef<HTMLInputElement>(null);
-  // The stored version that the shown text grew from.
-  const gespeichert = useMemo(() => (n ? abdruck(n) : null), [n]);
-  const basis = useRef(gespeichert);
-  const beruehrt = useRef(false);
-  const [beginn] = useState(() => schneide(z?.html ?? inhaltVon(n)));
+  const [beginn] = useState(() => schneide(textVon(z, n).html));
   // What of a long note is not in the editor yet. Whoever takes the text takes it along.
   const rest = useRef(beginn.rest);
   const [istAnfang, setIstAnfang] = useState(beginn.rest !== "");
-  const [titel, setTitel] = useState(z?.titel ?? n?.titel ?? "");
-
-  // What all windows with this note know of the text: what is typed here comes to it.
-  const gemeinsam = useRef<Text | undefined>(z);
-  /** The same as this editor shows it, which is another way of writing it: only what is typed here is a change. */
-  const gezeigt = useRef({ titel, doc: editor?.state.doc });
+  const [titel, setTitel] = useState(textVon(z, n).titel);
+  /** What is shown, without the last keys, as this editor writes it. */
+  const gezeigt = useRef<Text>({ titel, html: "" });
+  const jetzt = useRef({ b, n, titel });
+  jetzt.current = { b, n, titel };
 
   const naechstes = (html: string) => {
     const { anfang, rest: weiteres } = schneide(html);
@@ -80,88 +77,29 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
     setIstAnfang(weiteres !== "");
     return anfang;
   };
-  const zeigeGespeicherte = () => {
-    if (!editor) return;
-    beruehrt.current = false;
-    basis.current = gespeichert;
-    const neuerTitel = n?.titel ?? "";
-    setTitel(neuerTitel);
-    ersetze(editor, naechstes(inhaltVon(n)));
-    gezeigt.current = { titel: neuerTitel, doc: editor.state.doc };
-  };
-
-  // Another window writes in the same note. A key that is pressed next must find its words here.
-  useEffect(() => {
-    if (!editor) return;
-    gezeigt.current.doc = editor.state.doc;
-    const folge = () => {
-      const neu = zettelVon(jetzt.current.b);
-      const alt = gemeinsam.current;
-      if (!neu || (neu.titel === alt?.titel && neu.html === alt?.html)) return;
-      gemeinsam.current = neu;
-      flushSync(() => setTitel(neu.titel));
-      const hinten = rest.current;
-      const bekannt = hinten && neu.html.endsWith(hinten);
-      const text = bekannt ? neu.html.slice(0, -hinten.length) : naechstes(neu.html);
-      gezeigt.current = { titel: neu.titel, doc: ersetze(editor, text, true) };
-    };
-    return zettel.horche(folge);
-  }, [editor]);
-
-  useEffect(
-    () =>
-      hoere((m) => {
-        if (m.art !== "gesichert" || m.was.konto !== b.konto) return;
-        const { schluessel, alt, id } = m.was;
-        if (schluessel === b.schluessel || alt === b.id || id === b.id) basis.current = abdruck(m.was);
-      }),
-    [b],
-  );
-
-  // The stored note has changed: by our own saving, or elsewhere. What the user has touched stays.
-  const fremd =
-    !z &&
-    editor !== null &&
-    gespeichert !== null &&
-    gespeichert !== basis.current &&
-    !eigene.has(gespeichert) &&
-    gespeichert !== abdruck({ titel, html: editor.getHTML() + rest.current });
-  useEffect(() => {
-    if (!editor || z) return;
-    if (!fremd) basis.current = gespeichert ?? basis.current;
-    else if (!beruehrt.current) zeigeGespeicherte();
-  }, [editor, z === undefined, gespeichert]);
-
-  useEffect(() => {
-    if (b.id === null && !z) titelfeld.current?.focus();
-    addEventListener("pagehide", verlasse);
-    return () => removeEventListener("pagehide", verlasse);
-  }, []);
 
   // Reading a long text takes longer than a key may. So it is read between keys, and the longer it takes the
   // more seldom.
   const uhr = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
   const pause = useRef(PAUSE);
-  const jetzt = useRef({ b, titel });
-  jetzt.current = { b, titel };
   const uebernimm = useCallback(() => {
     if (uhr.current === undefined || !editor) return;
     clearTimeout(uhr.current);
     uhr.current = undefined;
     const beginn = performance.now();
-    const { titel: titelDavor, doc } = gezeigt.current;
-    const davor = {
-      titel: titelDavor,
-      html: getHTMLFromFragment(doc!.content, editor.schema) + rest.current,
-    };
-    gemeinsam.current = { titel: jetzt.current.titel, html: zwischenstand(editor) + rest.current };
-    gezeigt.current = { titel: jetzt.current.titel, doc: editor.state.doc };
-    schreibe(jetzt.current.b, gemeinsam.current, basis.current, davor);
+    const davor = gezeigt.current;
+    gezeigt.current = { titel: jetzt.current.titel, html: zwischenstand(editor) + rest.current };
+    schreibe(jetzt.current.b, gezeigt.current, davor, () => worteVon(jetzt.current.n));
     pause.current = Math.max(PAUSE, 8 * (performance.now() - beginn));
   }, [editor]);
+  const merke = () => {
+    uhr.current ??= setTimeout(() => uebernimmJetzt.current(), pause.current);
+  };
+  const uebernimmJetzt = useRef(uebernimm);
+  uebernimmJetzt.current = uebernimm;
   useEffect(() => {
     const ende = reicheNach(uebernimm);
-    // Whoever goes on writing in another window finds the last letters there, and none comes to overwrite new ones.
+    // Whoever goes on writing in another window finds the last letters there.
     addEventListener("blur", uebernimm);
     return () => {
       removeEventListener("blur", uebernimm);
@@ -169,10 +107,52 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
       ende();
     };
   }, [uebernimm]);
-  const merke = () => {
-    beruehrt.current = true;
-    uhr.current ??= setTimeout(uebernimm, pause.current);
-  };
+
+  // Another window writes in the same note, or it was changed elsewhere. A key that is pressed next must find its words
+  // here.
+  useEffect(() => {
+    if (!editor) return;
+    const inhalt = () => zwischenstand(editor) + rest.current;
+    gezeigt.current.html ||= inhalt();
+    const folge = () => {
+      const { b, n } = jetzt.current;
+      const da = zettelVon(b);
+      const hier = gezeigt.current;
+      // The mailbox has all that was written here, and something newer.
+      const neueres =
+        da?.gesichert && n && n.geaendertMs > da.seit && !sagtDasselbe(da, textVon(undefined, n));
+      if (neueres) return void schliesseAb(da.schluessel);
+      const neu = textVon(da, n);
+      if (neu.titel === hier.titel && neu.html === hier.html) return;
+      if (!da && (!n || uhr.current !== undefined || sagtDasselbe(neu, hier))) return;
+      flushSync(() => setTitel(neu.titel));
+      const hinten = rest.current;
+      const bekannt = hinten && neu.html.endsWith(hinten);
+      ersetze(editor, bekannt ? neu.html.slice(0, -hinten.length) : naechstes(neu.html), Boolean(da));
+      gezeigt.current = da ? neu : { titel: neu.titel, html: inhalt() };
+    };
+    queueMicrotask(folge); // React draws nothing at once in here
+    return zettel.horche(folge);
+  }, [editor, n]);
+
+  useEffect(() => {
+    if (b.id === null && !z) titelfeld.current?.focus();
+  }, []);
+
+  // To draw it anew for each letter of the title would take longer than that may.
+  const text = useMemo(
+    () => (
+      <Schreibfeld
+        name="Text der Notiz"
+        anfang={beginn.anfang}
+        mittendrin={Boolean(z)}
+        onEditor={setEditor}
+        onAenderung={merke}
+        onNachtrag={(html) => ergaenze(jetzt.current.b, html)}
+      />
+    ),
+    [],
+  );
 
   const ordner = n ? ablagemenue(notizordner, n) : [];
   return (
@@ -195,8 +175,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
         {n && <Aktionsknopf aktionen={NOTIZAKTIONEN} name="fenster" t={n} />}
         {n && <Aktionsknopf aktionen={NOTIZAKTIONEN} name="entfernen" t={n} />}
       </div>
-      {z?.konflikt && <Konflikt z={z} />}
-      {z?.fehler && !z.konflikt && (
+      {z?.fehler && (
         <Leiste
           art="fehler"
           tat={
@@ -215,17 +194,6 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
           {z.fehler} Dein Text bleibt hier und wird gespeichert, sobald es geht.
         </Leiste>
       )}
-      {fremd && beruehrt.current && (
-        <Leiste
-          tat={
-            <Knopf klein onClick={zeigeGespeicherte}>
-              Neue Fassung zeigen
-            </Knopf>
-          }
-        >
-          Diese Notiz wurde inzwischen an anderer Stelle geändert.
-        </Leiste>
-      )}
       <input
         ref={titelfeld}
         className="qd-notiztitel"
@@ -242,14 +210,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
           schreibeAb(editor, "start");
         }}
       />
-      <Schreibfeld
-        name="Text der Notiz"
-        anfang={beginn.anfang}
-        mittendrin={Boolean(z)}
-        onEditor={setEditor}
-        onAenderung={merke}
-        onNachtrag={(html) => ergaenze(jetzt.current.b, html)}
-      />
+      {text}
       {istAnfang && (
         <Leiste
           tat={
@@ -267,33 +228,11 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
 
 function standtext(n: Notiz | undefined, z: Zettel | undefined): string {
   const hier = n?.nurHier && "Nur auf diesem Rechner";
-  const stand = z
-    ? z.konflikt || z.fehler
-      ? "Nur hier gesichert"
-      : "Wird gespeichert …"
-    : n && `Geändert: ${kurzzeit(n.geaendertMs)}`;
+  const stand =
+    z && !z.gesichert
+      ? z.fehler
+        ? "Nur hier gesichert"
+        : "Wird gespeichert …"
+      : n && `Geändert: ${kurzzeit(n.geaendertMs)}`;
   return [hier, stand].filter(Boolean).join(" · ");
-}
-
-function Konflikt({ z }: { z: Zettel }) {
-  return (
-    <Leiste
-      art="warnung"
-      tat={
-        <>
-          <Knopf klein art="haupt" onClick={() => entscheide(z, "beide")}>
-            Beide behalten
-          </Knopf>
-          <Knopf klein onClick={() => entscheide(z, "meine")}>
-            Diese speichern
-          </Knopf>
-          <Knopf klein onClick={() => entscheide(z, "andere")}>
-            Die andere nehmen
-          </Knopf>
-        </>
-      }
-    >
-      Diese Notiz wurde inzwischen an anderer Stelle geändert. Deine Fassung ist hier gesichert.
-    </Leiste>
-  );
 }

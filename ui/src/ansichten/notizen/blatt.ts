@@ -1,21 +1,16 @@
 // The note in the editor: what is open, what is typed into it, and what becomes of it.
 
 import { speicher } from "../../grund/speicher";
-import { textAusHtml } from "../../grund/text";
 import { postfaecher } from "../../zustand/postfach";
 import { schluessel } from "../ablage/bestand";
 import { notizen } from "./notizen";
 import { sichere, sichereBald } from "./sichern";
 import {
-  abdruck,
-  aendereZettel,
-  eigene,
-  hoere,
+  aendere,
+  getippt,
   istLeer,
-  setzeZettel,
-  vergissZettel,
   vorFremdem,
-  zettelNamens,
+  zettel,
   zettelZu,
   type Notiz,
   type Text,
@@ -25,6 +20,7 @@ import {
 /** The note in the editor. It stays the same one when it gets another id. */
 export interface Blatt {
   nummer: number;
+  /** Of its sheet. */
   schluessel: string;
   konto: string;
   id: string | null;
@@ -54,8 +50,8 @@ export function verlasse(): void {
   const b = blatt.lies();
   const z = b && zettelVon(b);
   if (!z) return;
-  if (istLeer(z)) vergissZettel(z.schluessel);
-  else void sichere(z.schluessel);
+  if (istLeer(z)) void aendere(z.schluessel, () => undefined);
+  else void sichere(z.schluessel, true);
 }
 
 export function oeffne(n: Notiz): void {
@@ -94,7 +90,7 @@ export function neueNotiz(): void {
 /** Only before the program knows the note. */
 export function setzeNurLokal(b: Blatt, nurLokal: boolean): void {
   blatt.setze({ ...b, nurLokal });
-  aendereZettel(b.schluessel, { nurLokal });
+  if (zettelVon(b)) void aendere(b.schluessel, (z) => z && { ...z, nurLokal });
 }
 
 export function schliesse(): void {
@@ -109,116 +105,56 @@ notizen.wahl.horche(() => {
 });
 
 export function zettelVon(b: Blatt): Zettel | undefined {
-  return zettelNamens(b.schluessel) ?? zettelZu(b.konto, b.id);
+  return zettel.lies()[b.schluessel] ?? zettelZu(b.konto, b.id);
 }
 
-/** Where notes stand that have another id since, by the one before or the key of a new note. */
-const umgezogen = new Map<string, Pick<Blatt, "konto" | "id">>();
-
-/** The sheet as it would be now, for whoever comes when it has closed. */
-export function heute(b: Blatt): Blatt {
-  let hier = b;
-  for (let neu = umgezogen.get(b.id ?? b.schluessel); neu; neu = umgezogen.get(neu.id!))
-    hier = { ...hier, ...neu };
-  return hier;
-}
-
-/** The stored note behind the open sheet. */
+/** The stored note behind the sheet, also when it has another id since. */
 export function gespeicherte(b: Blatt): Notiz | undefined {
-  return b.id === null ? undefined : notizen.finde(schluessel({ konto: b.konto, id: b.id }));
+  return notizen.finde(schluessel({ konto: b.konto, id: b.id ?? b.schluessel }));
 }
 
-/**
- * Every key ends here, a moment later. `basis` is the `abdruck` of the stored version that the text grew from, and
- * `davor` the text as it was shown.
- */
-export function schreibe(b: Blatt, { titel, html }: Text, basis: string | null, davor: Text): void {
-  const z: Zettel = {
-    schluessel: b.id === null ? b.schluessel : schluessel({ konto: b.konto, id: b.id }),
-    konto: b.konto,
-    id: b.id,
-    ordner: b.ordner,
-    nurLokal: b.nurLokal,
-    basis,
-    ...zettelVon(b),
-    titel,
-    html,
-    seit: Date.now(),
-  };
-  setzeZettel(z, davor);
-  sichereBald(z.schluessel);
-}
-
-/** Ends a conflict between this text and what was stored meanwhile. */
-export async function entscheide(z: Zettel, wie: "meine" | "andere" | "beide"): Promise<void> {
-  await notizen.lade();
-  const da = notizen.finde(schluessel({ konto: z.konto, id: z.id ?? "" }));
-  if (wie === "meine") {
-    aendereZettel(z.schluessel, { konflikt: undefined, basis: da ? abdruck(da) : null });
-    await sichere(z.schluessel);
-    return;
-  }
-  if (wie === "beide") await legeDaneben(z);
-  vergissZettel(z.schluessel);
-  // The sheet begins anew, with what is stored.
-  blatt.setze((b) => b && { ...b, nummer: ++nummer });
+/** Every key ends here, a moment later. `davor` is the text as it was shown, and `gespeichert` as the mailbox has it. */
+export function schreibe(b: Blatt, neu: Text, davor: Text, gespeichert: () => string | null): void {
+  const { konto, id, ordner, nurLokal } = b;
+  const da = zettelVon(b);
+  const name = da?.schluessel ?? (id === null ? b.schluessel : schluessel({ konto, id }));
+  const vorher = da ? da.vorher : gespeichert();
+  const leer = { schluessel: name, konto, id, ordner, nurLokal, vorher, seit: Date.now() };
+  void aendere(name, getippt(neu, davor, { ...leer, ...neu }));
+  sichereBald(name);
 }
 
 /** For a text whose note has gone: it becomes a new one. */
 export async function alsNeue(z: Zettel): Promise<void> {
-  await legeDaneben(z);
-  vergissZettel(z.schluessel);
-  blatt.setze(null);
-  await notizen.lade();
-}
-
-async function legeDaneben(z: Zettel): Promise<void> {
   const kennung = `neu-${crypto.randomUUID()}`;
-  setzeZettel({
-    ...z,
-    schluessel: kennung,
-    id: null,
-    titel: `${z.titel.trim() || "Notiz"} (eigene Fassung)`,
-    basis: null,
-    unterwegs: undefined,
-    konflikt: undefined,
-    fehler: undefined,
-  });
-  await sichere(kennung);
+  await aendere(kennung, () => ({ ...z, schluessel: kennung, id: null, vorher: null, fehler: undefined }));
+  await aendere(z.schluessel, () => undefined);
+  blatt.setze(null);
+  await sichere(kennung, true);
 }
 
-hoere((b) => {
-  const offen = blatt.lies();
-  if (b.art === "gesichert") {
-    const { schluessel: zu, konto, alt, id, titel, html } = b.was;
-    eigene.add(abdruck(b.was));
-    if (alt !== id) umgezogen.set(alt ?? zu, { konto, id });
-    const bisher = notizen.finde(schluessel({ konto, id: alt ?? id }));
-    notizen.nimm(
-      {
-        erstelltMs: Date.now(),
-        ordner: offen?.schluessel === zu ? offen.ordner : "",
-        nurHier: false,
-        ...bisher,
-        id,
-        konto,
-        titel,
-        html,
-        text: textAusHtml(html),
-        geaendertMs: Date.now(),
-      },
-      alt ?? zu,
-    );
-    if (offen?.schluessel === zu || (offen?.konto === konto && alt !== null && offen.id === alt))
-      blatt.setze({ ...offen, schluessel: schluessel({ konto, id }), konto, id });
-    if (offen?.schluessel === zu && offen.konto !== konto) notizen.wahl.setze(schluessel({ konto, id }));
-  } else if (b.art === "kennung") {
-    notizen.benenneUm(b.konto, b.alt, b.neu);
-    umgezogen.set(b.alt, { konto: b.konto, id: b.neu });
-    if (offen?.konto === b.konto && offen.id === b.alt)
-      blatt.setze({ ...offen, schluessel: schluessel({ konto: b.konto, id: b.neu }), id: b.neu });
-  } else if (b.art === "weg" && offen?.konto === b.konto && (offen.id ?? offen.schluessel) === b.id) {
-    blatt.setze(null);
-    notizen.wahl.setze(null);
-  }
+// A new note goes by its id as soon as it has one, in every window.
+zettel.horche(() => {
+  const b = blatt.lies();
+  const z = b && zettelVon(b);
+  if (!z || z.id === null || (b.id === z.id && b.konto === z.konto)) return;
+  notizen.benenneUm(z.konto, b.id ?? b.schluessel, z.id);
+  blatt.setze({ ...b, konto: z.konto, id: z.id });
+  notizen.wahl.setze(schluessel({ konto: z.konto, id: z.id }));
 });
+
+const kanal = new BroadcastChannel("qd.notizen.weg");
+
+/** It is being deleted. */
+export function schliesseUeberall(n: Notiz): void {
+  kanal.postMessage(schluessel(n));
+  schliesseWenn(schluessel(n));
+}
+
+function schliesseWenn(weg: string): void {
+  const b = blatt.lies();
+  if (!b || schluessel({ konto: b.konto, id: b.id ?? b.schluessel }) !== weg) return;
+  blatt.setze(null);
+  notizen.wahl.setze(null);
+}
+kanal.onmessage = ({ data }: MessageEvent<string>) => schliesseWenn(data);

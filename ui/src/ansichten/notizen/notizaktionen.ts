@@ -8,10 +8,10 @@ import { melde } from "../../teile/Meldungen";
 import { kann } from "../../zustand/postfach";
 import { schluessel } from "../ablage/bestand";
 import type { Fachart } from "../ablage/faecher";
-import { uebernimm } from "./blatt";
+import { schliesseUeberall, uebernimm } from "./blatt";
 import { notizen, ordneNotizordner } from "./notizen";
 import { sichere } from "./sichern";
-import { sage, vergissZettel, zettelZu, type Notiz } from "./zettel";
+import { aendere, zettelZu, type Notiz } from "./zettel";
 
 export const notizordner: Fachart<Notiz> = {
   bestand: notizen,
@@ -22,11 +22,9 @@ export const notizordner: Fachart<Notiz> = {
     uebernimm();
     const z = zettelZu(n.konto, n.id);
     if (z) await sichere(z.schluessel);
-    await notizen.schreibe(n, { ordner: fach.id }, async (alt) => {
-      const neu = await befehle.notiz_ablegen({ id: alt, ordner: fach.id, konto: n.konto });
-      if (neu !== alt) sage({ art: "kennung", konto: n.konto, alt, neu });
-      return neu;
-    });
+    await notizen.schreibe(n, { ordner: fach.id }, (id) =>
+      befehle.notiz_ablegen({ id, ordner: fach.id, konto: n.konto }),
+    );
   },
   auchOhne: true,
   ordne: ordneNotizordner,
@@ -44,13 +42,14 @@ async function entferne(n: Notiz): Promise<void> {
   if (antwort !== "ja") return;
   uebernimm();
   const z = zettelZu(n.konto, n.id);
-  sage({ art: "weg", konto: n.konto, id: n.id });
+  schliesseUeberall(n);
+  const vergiss = () => z && aendere(z.schluessel, () => undefined);
   // Nobody but this page knows it.
-  if (z && (z.id === null || !notizen.finde(schluessel(n)))) return vergissZettel(z.schluessel);
+  if (z && (z.id === null || !notizen.finde(schluessel(n)))) return vergiss();
   await notizen.schreibe(n, null, async (id) => {
     const { weg } = await befehle.notiz_loeschen({ id, konto: n.konto });
     // Not before: a refused deletion leaves everything as it was.
-    if (z) vergissZettel(z.schluessel);
+    await vergiss();
     if (!weg) melde("Die Notiz war schon nicht mehr da.");
   });
 }

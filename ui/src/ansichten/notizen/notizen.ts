@@ -47,7 +47,7 @@ export function ordneNotizordner(konto: string, kennungen: string[]): Promise<un
 
 /** A note as the list shows it. */
 export type Zeilennotiz = Notiz & {
-  /** Its newest text is in the page storage only, and does not get on by itself. */
+  /** Its newest text couldn't be saved. */
   haengt?: boolean;
 };
 
@@ -68,12 +68,13 @@ export function mitZetteln(
     html: z.html,
     text: textAusHtml(z.html),
     geaendertMs: z.seit,
-    haengt: Boolean(z.konflikt || z.fehler),
+    haengt: Boolean(z.fehler),
   });
   const bekannte = eintraege.map((n): Zeilennotiz => {
     const z = offene.get(schluessel(n));
     offene.delete(schluessel(n));
-    return z ? { ...n, ...geschrieben(z) } : n;
+    // What the mailbox has may have been changed there since.
+    return z && !(z.gesichert && n.geaendertMs > z.seit) ? { ...n, ...geschrieben(z) } : n;
   });
   const hierher = ({ konto, ordner }: Zettel) =>
     !fach || (fach.konto === konto && (ordner ? ordner === fach.id : fach.standard || !fach.id));

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 
 interface Gespeichert {
   id: string;
@@ -7,21 +7,51 @@ interface Gespeichert {
   text: string;
 }
 
-/** What both windows reach: the program, and one turn after the other. */
+/** What all windows reach: the program, one save after the other, and each other. */
 const programm = vi.hoisted(() => ({
   notizen: [] as Gespeichert[],
+  blaetter: new Map<string, { fassung: number; wert: string }>(),
+  fassung: 0,
   reihe: Promise.resolve() as Promise<unknown>,
+  /** What becomes of the next saves, when they are done. */
+  danach: [] as (() => unknown)[],
 }));
 const warte = (ms: number) => new Promise((weiter) => setTimeout(weiter, ms));
 
 vi.mock("../../befehle", () => ({
   befehle: {
-    angefangenes_merken: async () => null,
+    angefangenes: async ({ anfang }: { anfang: string }) =>
+      [...programm.blaetter]
+        .filter(([name, { wert }]) => name.startsWith(anfang) && wert)
+        .map(([name, b]) => ({ name, ...b })),
+    angefangenes_merken_auf: async ({
+      name,
+      wert,
+      auf,
+    }: {
+      name: string;
+      wert: string | null;
+      auf: number;
+    }) => {
+      await warte(Math.random() * 10);
+      const da = programm.blaetter.get(name) ?? { fassung: 0, wert: "" };
+      if (wert === null || da.fassung !== auf) return da;
+      const fassung = ++programm.fassung;
+      programm.blaetter.set(name, { fassung, wert });
+      await warte(Math.random() * 10);
+      return { fassung, wert: null };
+    },
     notizen: async () => programm.notizen.map((n) => ({ ...n })),
-    notiz_merken: async ({ id, ...rest }: Omit<Gespeichert, "id"> & { id: string | null }) => {
+    notizordner: async () => [],
+    notiz_merken: async ({
+      id,
+      formular,
+      ...rest
+    }: Omit<Gespeichert, "id"> & Record<"id" | "formular", string>) => {
       await warte(Math.random() * 40);
-      const neu = { id: id ?? `n${programm.notizen.length}`, ...rest };
-      programm.notizen = [...programm.notizen.filter((n) => n.id !== id), neu];
+      const neu = { ...rest, id: id ?? `gespeichert ${formular}` };
+      programm.notizen = [...programm.notizen.filter((n) => n.id !== neu.id), neu];
+      await programm.danach.shift()?.();
       return neu.id;
     },
   },
@@ -29,13 +59,23 @@ vi.mock("../../befehle", () => ({
 
 async function fenster() {
   vi.resetModules();
-  const { schreibe, zettelVon, blatt } = await import("./blatt");
-  const { sichere } = await import("./sichern");
+  const { blatt, schreibe, zettelVon } = await import("./blatt");
+  const { hueteZettel, sichere } = await import("./sichern");
   const { zettel } = await import("./zettel");
-  return { schreibe, sichere, blatt, zettel, zettelVon };
+  hueteZettel();
+  const b = { nummer: 1, schluessel: "neu-1", konto: "ich", id: null, ordner: "", nurLokal: false };
+  blatt.setze(b);
+  return {
+    text: () => zettelVon(blatt.lies()!) ?? { titel: "", html: "" },
+    schreibe: (html: string, davor: { titel: string; html: string }) =>
+      schreibe(blatt.lies()!, { titel: "Liste", html }, davor, () => null),
+    sichere: (gehtZu = false) => sichere("neu-1", gehtZu),
+    zettel,
+  };
 }
 
-test("two windows that write in one new note at the same time lose nothing, and make one note", async () => {
+beforeEach(() => {
+  Object.assign(programm, { notizen: [], danach: [], blaetter: new Map(), reihe: Promise.resolve() });
   vi.stubGlobal("navigator", {
     ...navigator,
     locks: {
@@ -46,28 +86,48 @@ test("two windows that write in one new note at the same time lose nothing, and 
       },
     },
   });
+});
+
+test("two windows that write in one new note at the same time lose nothing, and make one note", async () => {
   const beide = [await fenster(), await fenster()];
-  const blatt = { nummer: 1, schluessel: "neu-1", konto: "ich", id: null, ordner: "", nurLokal: false };
-  for (const f of beide) f.blatt.setze(blatt);
-  // What each window shows. It takes in the other's words as its editor does.
   const schreiber = beide.map(async (f, wer) => {
-    let text = { titel: "", html: "" };
-    f.zettel.horche(() => {
-      const z = f.zettelVon(f.blatt.lies()!);
-      if (z) text = { titel: z.titel, html: z.html };
-    });
     for (let i = 0; i < 40; i++) {
-      const davor = text;
+      const davor = f.text();
       const wort = `<p>${"ab"[wer]}${i}</p>`;
-      text = { titel: "Liste", html: wer ? davor.html + wort : wort + davor.html };
-      f.schreibe(f.blatt.lies()!, text, null, davor);
-      if (i % 7 === wer) void f.sichere(f.blatt.lies()!.schluessel);
+      f.schreibe(wer ? davor.html + wort : wort + davor.html, davor);
+      if (i % 7 === wer) void f.sichere();
       await warte(Math.random() * 12);
     }
   });
   await Promise.all(schreiber);
-  await vi.waitFor(() => expect(beide.map((f) => f.zettel.lies())).toEqual([{}, {}]), 30_000);
+  await vi.waitFor(async () => {
+    await beide[0]!.sichere();
+    const worte = programm.notizen[0]!.text.split("\n").toSorted();
+    expect(worte).toEqual(["a", "b"].flatMap((w) => Array.from({ length: 40 }, (_, i) => w + i)).toSorted());
+  }, 30_000);
   expect(programm.notizen).toHaveLength(1);
-  const worte = programm.notizen[0]!.text.split("\n").toSorted();
-  expect(worte).toEqual(["a", "b"].flatMap((w) => Array.from({ length: 40 }, (_, i) => w + i)).toSorted());
+  expect(beide.map((f) => f.text().html)).toEqual([beide[0]!.text().html, beide[0]!.text().html]);
 }, 60_000);
+
+test("a note whose answer is lost is saved as the same one, with what was written since", async () => {
+  const f = await fenster();
+  programm.danach = [() => Promise.reject(new Error("connection lost"))];
+  f.schreibe("<p>eins</p>", f.text());
+  await f.sichere();
+  expect(f.text()).toMatchObject({ id: null, fehler: expect.any(String) as string });
+  f.schreibe("<p>eins</p><p>zwei</p>", f.text());
+  await f.sichere();
+  expect(programm.notizen.map((n) => n.text)).toEqual(["eins\nzwei"]);
+});
+
+test("what is typed during a save follows it, and nothing is kept beside the mailbox once the note is left", async () => {
+  const f = await fenster();
+  programm.danach = [() => f.schreibe("<p>eins und mehr</p>", f.text())];
+  f.schreibe("<p>eins</p>", f.text());
+  await f.sichere(true);
+  expect(f.text().html).toBe("<p>eins und mehr</p>");
+  await f.sichere(true);
+  expect(programm.notizen.map((n) => n.text)).toEqual(["eins und mehr"]);
+  expect(f.zettel.lies()).toEqual({});
+  expect([...programm.blaetter.values()].map((b) => b.wert)).toEqual([""]);
+});

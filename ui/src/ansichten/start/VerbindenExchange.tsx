@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { befehle } from "../../befehle";
-import { formularplatz } from "../../grund/formularplatz";
+import { formularplatz } from "../../grund/getipptes";
 import { useSpeicher } from "../../grund/speicher";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";

@@ -112,9 +112,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
   );
 
   useEffect(() => {
-    if (!token) return;
-    briefe.nimm(token);
-    return () => briefe.lass(token);
+    if (token) briefe.nimm(token);
   }, [token]);
   useEffect(() => {
     document.title = felder.betreff || "Neue Nachricht";

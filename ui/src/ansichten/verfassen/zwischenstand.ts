@@ -1,8 +1,7 @@
 // Letters while they are written, by the token of their windows, and what those windows say in the main one.
 
 import { befehle } from "../../befehle";
-import { merke } from "../../grund/angefangenes";
-import { vorhaben } from "../../grund/vorhaben";
+import { merke, vorhaben } from "../../grund/getipptes";
 import { oeffneFenster } from "../../teile/fenster";
 import type { Entwurf } from "../../typen";
 import { vorgaenger } from "./bezug";

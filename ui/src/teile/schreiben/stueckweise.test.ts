@@ -1,9 +1,7 @@
 // @vitest-environment jsdom
-import StarterKit from "@tiptap/starter-kit";
 import { expect, it } from "vitest";
 import { textAusHtml } from "../../grund/text";
-import { probeeditor } from "./probeeditor";
-import { ersetze, schneide, WIE_GESCHRIEBEN } from "./stueckweise";
+import { schneide } from "./stueckweise";
 
 const zeilen = (vor: string, nach: string) =>
   Array.from({ length: 100 }, (_, i) => `${vor}Prüfbericht ${i}${nach}`).join("");
@@ -31,17 +29,4 @@ it.each([
 it("a table stays whole", () => {
   const html = `<p>a</p><table>${zeilen("<tr><td>", "</td></tr>")}</table><p>b</p>`;
   expect(schneide(html, 700).anfang).toContain("Prüfbericht 99");
-});
-
-it.each([
-  ["a line below", "<p>Brot </p>", 6, "<p>Brot</p><p>Milch</p>", "<p>Brot </p><p>Milch</p>"],
-  ["a line above", "<p>Brot </p>", 6, "<p>Milch</p><p>Brot</p>", "<p>Milch</p><p>Brot </p>"],
-  ["more words there", "<p>Brot </p>", 6, "<p>Brot, alt</p>", "<p>Brot, alt</p>"],
-  ["a cursor elsewhere", "<p>Brot </p>", 2, "<p>Brot</p><p>Milch</p>", "<p>Brot</p><p>Milch</p>"],
-])("who pauses behind a blank goes on behind it: %s", (_, hier, cursor, neu, danach) => {
-  const editor = probeeditor({ extensions: [StarterKit], content: hier, parseOptions: WIE_GESCHRIEBEN });
-  editor.commands.setTextSelection(cursor);
-  ersetze(editor, neu, true);
-  const html = editor.getHTML();
-  expect(html).toBe(danach);
 });

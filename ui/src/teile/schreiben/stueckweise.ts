@@ -1,8 +1,6 @@
 // A long text comes into an editor piece by piece: thousands of lines at once hold the window for seconds.
 
-import type { Node } from "@tiptap/pm/model";
-import { TextSelection, type Selection } from "@tiptap/pm/state";
-import { Transform } from "@tiptap/pm/transform";
+import { TextSelection } from "@tiptap/pm/state";
 import { createDocument, type Editor } from "@tiptap/react";
 import { bereinigen } from "../../grund/reinigen";
 import { liesFremdes } from "../../grund/fremd";
@@ -75,34 +73,15 @@ export function fuegeAn(editor: Editor, html: string): void {
 export const WIE_GESCHRIEBEN = { preserveWhitespace: "full" } as const;
 
 /**
- * With the blank that was typed last, behind which somebody is about to go on: a text that was stored has lost it at
- * the end of a line.
- */
-function mitLetztemLeerzeichen(doc: Node, { $head, empty }: Selection): Node {
-  const zeile = $head.parent.textContent;
-  const worte = zeile.trimEnd();
-  if (!empty || worte === zeile || $head.parentOffset < $head.parent.content.size) return doc;
-  const enden: number[] = [];
-  doc.descendants((n, stelle) => {
-    if (n.isTextblock && n.textContent === worte) enden.push(stelle + 1 + n.content.size);
-  });
-  const [ende] = enden.toSorted((a, b) => Math.abs(a - $head.pos) - Math.abs(b - $head.pos));
-  if (ende === undefined) return doc;
-  const blank = doc.type.schema.text(zeile.slice(worte.length), doc.resolve(ende).marks());
-  return new Transform(doc).insert(ende, blank).doc;
-}
-
-/**
  * Shows what the text says by now, as it was changed elsewhere. What stays the same stays in its place, and so does
- * the cursor. `eigenes`: as an editor has written it. Answers the text without what only this editor has.
+ * the cursor. `eigenes`: as an editor has written it.
  */
-export function ersetze(editor: Editor, html: string, eigenes = false): Node {
+export function ersetze(editor: Editor, html: string, eigenes = false): void {
   const { tr, doc, schema, selection } = editor.state;
-  const anderswo = createDocument(html, schema, eigenes ? WIE_GESCHRIEBEN : {});
-  const neu = eigenes ? mitLetztemLeerzeichen(anderswo, selection) : anderswo;
+  const neu = createDocument(html, schema, eigenes ? WIE_GESCHRIEBEN : {});
   const von = doc.content.findDiffStart(neu.content);
   const ende = doc.content.findDiffEnd(neu.content);
-  if (von === null || !ende) return anderswo;
+  if (von === null || !ende) return;
   // In "aab" and "ab" both searches find the same "a".
   const doppelt = Math.max(0, von - Math.min(ende.a, ende.b));
   const [bisher, jetzt] = [ende.a + doppelt, ende.b + doppelt];
@@ -114,5 +93,4 @@ export function ersetze(editor: Editor, html: string, eigenes = false): Node {
   if (selection instanceof TextSelection)
     tr.setSelection(TextSelection.between(stelle(selection.anchor), stelle(selection.head)));
   editor.view.dispatch(tr.setMeta("preventUpdate", true).setMeta("addToHistory", false));
-  return anderswo;
 }

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { befehle } from "../../../befehle";
-import { useUnfertig } from "../../../grund/formularplatz";
+import { useUnfertig } from "../../../grund/getipptes";
 import { useLaden } from "../../../grund/laden";
 import { mehrzahl } from "../../../grund/text";
 import { Abschnitt } from "../../../teile/Abschnitt";

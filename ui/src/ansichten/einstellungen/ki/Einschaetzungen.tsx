@@ -1,5 +1,5 @@
 import { befehle } from "../../../befehle";
-import { useUnfertig } from "../../../grund/formularplatz";
+import { useUnfertig } from "../../../grund/getipptes";
 import { useLaden } from "../../../grund/laden";
 import { Auswahl, Schalter, Textblock } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";

@@ -3,7 +3,7 @@ import { befehle } from "../../../befehle";
 import { useLaden } from "../../../grund/laden";
 import { zahl } from "../../../grund/text";
 import { Schalter, Textfeld } from "../../../teile/Feld";
-import { useUnfertig } from "../../../grund/formularplatz";
+import { useUnfertig } from "../../../grund/getipptes";
 import { Knopf } from "../../../teile/Knopf";
 import { melde, meldeFehler } from "../../../teile/Meldungen";
 import { Leiste } from "../../../teile/Zustand";

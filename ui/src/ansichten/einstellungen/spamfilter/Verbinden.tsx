@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import { fehlertext } from "../../../aufruf";
-import { useUnfertig } from "../../../grund/formularplatz";
+import { useUnfertig } from "../../../grund/getipptes";
 import { Abschnitt } from "../../../teile/Abschnitt";
 import { Textfeld } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
