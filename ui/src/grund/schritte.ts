@@ -270,6 +270,11 @@ function feldverlauf(ziel: EventTarget | null): Feldverlauf | undefined {
   return da;
 }
 
+/** For a field that the page may change before anybody has been in it. */
+export function beginneSchritte(feld: HTMLInputElement | null): void {
+  feldverlauf(feld);
+}
+
 function verlaufUm(ziel: EventTarget | null): Verlauf | undefined {
   for (let e = ziel instanceof Element ? ziel : null; e; e = e.parentElement) {
     const da = eigene.get(e) ?? seitenstuecke.get(e);

@@ -1,6 +1,7 @@
 import type { Editor } from "@tiptap/react";
 import { useEffect, useRef, useState, type RefObject } from "react";
 import { befehle } from "../../befehle";
+import { beginneSchritte } from "../../grund/schritte";
 import { Knopf } from "../../teile/Knopf";
 import { schreibeAb } from "../../teile/schreiben/Schreibfeld";
 import type { BekannteAdresse, Kontoangabe } from "../../typen";
@@ -105,6 +106,7 @@ export function Briefkopf({ felder, setze, konten, onKonto, editor }: Eigenschaf
         <label htmlFor="qd-betreff">Betreff</label>
         <input
           id="qd-betreff"
+          ref={beginneSchritte}
           value={betreff}
           onChange={(e) => setze({ betreff: e.target.value })}
           onKeyDown={(e) => {
