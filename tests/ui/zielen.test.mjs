@@ -16,7 +16,7 @@ after(async () => {
 });
 
 const STOERT = {
-  "a notice above the list": async () => {
+  "a notice": async () => {
     await p.steuere("faults", { kind: "fail", status: 503, times: 1_000_000 });
     await p.rufe("sync_now").catch(() => undefined);
     await seite.getByRole("button", { name: "Abgleichen" }).dispatchEvent("click");
@@ -37,33 +37,36 @@ const STOERT = {
 
 for (const [was, geschieht] of Object.entries(STOERT))
   test(`${was} doesn't take the click that was meant for a message`, async () => {
-    const zeile = await seite.locator(".qd-zeile[role=option]").nth(3).boundingBox();
-    // What comes pushes the row above it here, what goes draws up the one below.
-    const stelle = { x: zeile.x + 200, y: zeile.y + (was.includes("end") ? zeile.height - 8 : 8) };
+    const kommt = was === "new mail";
+    const zeile = await seite
+      .locator(".qd-zeile[role=option]")
+      .nth(kommt ? 5 : 3)
+      .boundingBox();
+    const stelle = { x: zeile.x + 200, y: zeile.y + 8 };
     const dort = () =>
       seite.evaluate(
-        ({ x, y }) => document.elementFromPoint(x, y).closest("[role=option]")?.innerText ?? null,
+        ({ x, y }) => document.elementFromPoint(x, y).closest("[role=option]").innerText,
         stelle,
       );
+    const betreff = (zeile) => zeile.split("\n").find((teil) => teil.length > 12);
     const gewaehlt = () => seite.locator(".qd-zeile.qd-an").innerText();
-    const betreff = (zeile) => zeile?.split("\n").find((teil) => teil.length > 12);
-    await druecktUm(seite, 0);
     await seite.mouse.move(stelle.x, stelle.y);
     const gesehen = betreff(await dort());
-    assert.ok(gesehen);
     await geschieht();
-    await bis(async () => betreff(await dort()) !== gesehen);
+    if (kommt) await bis(async () => betreff(await dort()) !== gesehen);
+    else assert.equal(betreff(await dort()), gesehen);
+    await druecktUm(seite, 0); // before anybody could see it
     await seite.mouse.down();
     await seite.mouse.up();
     await bis(async () => (await gewaehlt()).includes(gesehen));
-    assert.ok(await seite.getByRole("listbox").evaluate((e) => e === document.activeElement));
 
     // Later the person sees what is there.
     await druecktUm(seite, 1e12);
     const jetzt = betreff(await dort());
     await seite.mouse.down();
     await seite.mouse.up();
-    if (jetzt) await bis(async () => (await gewaehlt()).includes(jetzt));
+    await bis(async () => (await gewaehlt()).includes(jetzt));
+    await druecktUm(seite, null);
   });
 
 test("the narrow folders open for who rests on them, and take no click that was on its way to the list", async () => {

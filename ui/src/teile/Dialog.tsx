@@ -1,6 +1,5 @@
-import type { ReactNode } from "react";
+import { useState, type KeyboardEvent, type ReactNode } from "react";
 import { speicher, useSpeicher } from "../grund/speicher";
-import { useBlindlings } from "./blindlings";
 import { Knopf } from "./Knopf";
 import { Ueberlage } from "./Ueberlage";
 import "./Dialog.css";
@@ -18,8 +17,24 @@ interface DialogEigenschaften {
   children?: ReactNode;
 }
 
+/** Whoever has stopped typing for so long has seen the question, in milliseconds. */
+const GESEHEN = 500;
+
+/** Whoever types on without looking up answers no question that came in between. A single Enter is an answer at once. */
+function useBlindes() {
+  const [getippt] = useState(() => ({ zuletzt: performance.now(), text: false }));
+  return (e: KeyboardEvent) => {
+    const taste = e.key === "Enter" || (e.key.length === 1 && !e.ctrlKey && !e.altKey && !e.metaKey);
+    const tippt = e.timeStamp - getippt.zuletzt < GESEHEN && (getippt.text || e.key !== "Enter");
+    if (!taste || (!tippt && /^(Enter| )$/.test(e.key))) return;
+    Object.assign(getippt, { zuletzt: e.timeStamp, text: true });
+    e.preventDefault();
+    e.stopPropagation();
+  };
+}
+
 export function Dialog({ titel, onSchliessen, breite = 440, fuss, onSenden, children }: DialogEigenschaften) {
-  const blindlings = useBlindlings();
+  const blindes = useBlindes();
   return (
     <Ueberlage name={titel} klasse="qd-dialog" breite={breite} onSchliessen={onSchliessen}>
       <form
@@ -32,7 +47,7 @@ export function Dialog({ titel, onSchliessen, breite = 440, fuss, onSenden, chil
         <h2>{titel}</h2>
         <div className="qd-dialog-inhalt">{children}</div>
         {fuss && (
-          <div className="qd-dialog-fuss" onKeyDownCapture={blindlings}>
+          <div className="qd-dialog-fuss" onKeyDownCapture={blindes}>
             {fuss}
           </div>
         )}

@@ -1,6 +1,6 @@
 import { useRef, useState, type ComponentPropsWithRef, type MouseEvent } from "react";
+import { zweiteHaelfte } from "../grund/druck";
 import { klassen } from "../grund/text";
-import { zweiteHaelfte } from "../grund/zielen";
 import { Ikone } from "./Ikone";
 import "./Knopf.css";
 

@@ -14,7 +14,6 @@ import {
 } from "react";
 import { istMenuetaste } from "../grund/tasten";
 import { klassen } from "../grund/text";
-import { merkeZiel, useAendertSichVonSelbst } from "../grund/zielen";
 import "./Liste.css";
 
 interface ListenEigenschaften<T> {
@@ -49,6 +48,11 @@ interface ListenEigenschaften<T> {
   ref?: Ref<HTMLDivElement>;
 }
 
+/** Nobody sees that rows have moved before that, in milliseconds. */
+const BEMERKT = 250;
+/** Whoever comes from farther away has chosen what stands there now, in pixels. */
+const NAHE = 20;
+
 interface Gezeichnet {
   key: VirtualItem["key"];
   start: number;
@@ -67,7 +71,6 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   const liste = useId();
   const rollkasten = useRef<HTMLDivElement>(null);
   const { eintraege, kennung, gewaehlt } = p;
-  useAendertSichVonSelbst(eintraege);
   const kennungVon = useRef(kennung);
   kennungVon.current = kennung;
   // With a new function each time the virtualizer would measure all rows again.
@@ -93,6 +96,24 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     };
   }, [gemeint]);
   const stelle = gewaehlt === null ? -1 : eintraege.findIndex((e) => kennung(e) === gewaehlt);
+
+  // Mail comes in the moment in which somebody presses, and moves what lies below it. They mean what they have seen.
+  const zeiger = useRef({ x: 0, y: 0 });
+  const davor = useRef({ eintraege, oben: 0, bis: -Infinity, zeiger: zeiger.current });
+  useLayoutEffect(
+    () => () => {
+      const { scrollTop: oben = 0 } = rollkasten.current ?? {};
+      davor.current = { eintraege, oben, bis: performance.now() + BEMERKT, zeiger: zeiger.current };
+    },
+    [eintraege],
+  );
+  const gesehen = (ev: MouseEvent, hier: T): T => {
+    const { eintraege: alle, oben, bis, zeiger: z } = davor.current;
+    if (ev.nativeEvent.timeStamp > bis || Math.hypot(ev.clientX - z.x, ev.clientY - z.y) > NAHE) return hier;
+    let y = ev.clientY - rollkasten.current!.getBoundingClientRect().top + oben;
+    const dort = alle.find((e) => (y -= hoehe(e)) < 0);
+    return eintraege.find((e) => dort && kennung(e) === kennung(dort)) ?? hier;
+  };
 
   // When rows arrive above the visible ones, what the user reads stays where it is.
   const selbst = useRef<string | null>(null);
@@ -159,9 +180,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
       const ort = virtuell.measurementsCache[stelleJetzt.current];
       const unten = vorher + kasten.scrollTop;
       vorher = kasten.clientHeight;
-      if (!ort || ort.start >= unten || ort.end <= vorher + kasten.scrollTop) return;
-      merkeZiel();
-      zeige(stelleJetzt.current);
+      if (ort && ort.start < unten && ort.end > vorher + kasten.scrollTop) zeige(stelleJetzt.current);
     });
     messe.observe(kasten);
     return () => messe.disconnect();
@@ -256,12 +275,13 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
         draggable={Boolean(p.onZiehen)}
         onPointerEnter={() => an || melde(e, 40)}
         onDragStart={(ev) => p.onZiehen?.(ev, e)}
-        onClick={() => {
-          selbst.current = kennung(e);
-          if (p.onKlick) p.onKlick(e);
-          else p.onWahl(e, false);
+        onClick={(ev) => {
+          const gemeinter = gesehen(ev, e);
+          selbst.current = kennung(gemeinter);
+          if (p.onKlick) p.onKlick(gemeinter);
+          else p.onWahl(gemeinter, false);
         }}
-        onDoubleClick={() => p.onOeffnen?.(e)}
+        onDoubleClick={(ev) => p.onOeffnen?.(gesehen(ev, e))}
         onContextMenu={
           p.onMenue &&
           ((ev) => {
@@ -305,6 +325,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
       tabIndex={0}
       onKeyDown={taste}
       onScroll={merkeAnker}
+      onPointerMove={(e) => (zeiger.current = { x: e.clientX, y: e.clientY })}
     >
       <div className="qd-liste-inhalt" style={{ height: virtuell.getTotalSize() }} role="presentation">
         {sichtbare.map((z) => z.zeile)}

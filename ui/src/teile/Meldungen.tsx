@@ -10,7 +10,6 @@ import { Ablehnung, fehlertext, setzeBeiVersuch } from "../aufruf";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { klassen } from "../grund/text";
 import { sobaldErreichbar } from "../grund/wiederda";
-import { useAendertSichVonSelbst } from "../grund/zielen";
 import { weg } from "../zustand/weg";
 import { Knopf, Symbolknopf } from "./Knopf";
 import { bieteRueckweg } from "./zurueck";
@@ -115,7 +114,10 @@ export function melde(
     (m) => (!m.tat && m.text === text) || (zuAlt.includes(m) && !m.bleibt && !(m.tat && m.art === "fehler")),
   );
   stapel.setze((alle) => [...alle, { nummer, text, art, tat, verzichte, bleibt, versuch, seit: Date.now() }]);
-  if (dauerMs) setTimeout(() => schliesse(nummer), dauerMs);
+  // Somebody may be about to press it.
+  const geh = () =>
+    ort?.querySelector(`[data-nummer="${nummer}"]:hover`) ? void setTimeout(geh, 1000) : schliesse(nummer);
+  if (dauerMs) setTimeout(geh, dauerMs);
   return () => schliesse(nummer);
 }
 
@@ -150,7 +152,6 @@ export function vergissFehler(was: string): void {
 
 export function Meldungen() {
   const alle = useSpeicher(stapel);
-  useAendertSichVonSelbst(alle);
   useEffect(() => {
     const wann = ["keydown", "pointerdown"];
     for (const w of wann) addEventListener(w, arbeitetWeiter, true);

@@ -1,6 +1,5 @@
 import { useEffect, useState, type ReactNode } from "react";
 import { klassen } from "../grund/text";
-import { useKommtVonSelbst } from "../grund/zielen";
 import { Ikone } from "./Ikone";
 import { Knopf } from "./Knopf";
 import "./Zustand.css";
@@ -18,7 +17,6 @@ export function Leiste({
   tat?: ReactNode;
   children: ReactNode;
 }) {
-  useKommtVonSelbst();
   return (
     <div className={klassen("qd-leiste", `qd-leiste-${art}`)} role={art === "fehler" ? "alert" : undefined}>
       <Ikone name={symbol ?? (art === "hinweis" ? "info" : "warning-circle")} />

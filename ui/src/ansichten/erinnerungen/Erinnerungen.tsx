@@ -1,7 +1,6 @@
-import { useEffect, useRef } from "react";
+import { useEffect, useMemo, useRef } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
-import { useAendertSichVonSelbst } from "../../grund/zielen";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import type { Erinnerung } from "../../typen";
@@ -22,9 +21,10 @@ async function zeigeTag(ms: number): Promise<void> {
 /** The panel in the upper right corner of every main view. */
 export function Erinnerungen() {
   const { liste, offen, fehler } = useSpeicher(erinnerungen);
-  useAendertSichVonSelbst(liste);
   const mehrere = useSpeicher(postfaecher, (p) => (p.konten?.length ?? 0) > 1);
   const jetzt = useJetzt();
+  // They keep their places while somebody reads them.
+  const seit = useMemo(() => Date.now(), [offen]);
   const tafel = useRef<HTMLElement>(null);
   useEffect(starteErinnerungen, []);
   useEffect(() => {
@@ -52,7 +52,7 @@ export function Erinnerungen() {
       onKeyDown={(e) => e.key === "Escape" && zeigeErinnerungen(false)}
     >
       <ul aria-live="polite">
-        {geordnet(liste, jetzt).map((e) => (
+        {geordnet(liste, seit).map((e) => (
           <li key={e.schluessel} className={klassen(!e.ganztaegig && e.beginnMs <= jetzt && "qd-laeuft")}>
             <button
               type="button"
@@ -88,7 +88,6 @@ export function Erinnerungen() {
 /** Stands in the top bar while there are reminders, and opens the panel. */
 export function Erinnerungsglocke() {
   const { liste, offen } = useSpeicher(erinnerungen);
-  useAendertSichVonSelbst(liste);
   const jetzt = useJetzt();
   const e = geordnet(liste, jetzt)[0];
   return (

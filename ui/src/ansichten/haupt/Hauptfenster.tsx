@@ -180,10 +180,17 @@ const Ansichtsgruppe = memo(function Ansichtsgruppe({
 }) {
   const { id, Spalte, faltet } = gruppe[0];
   const flaeche = useRef<HTMLDivElement>(null);
+  const feld = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     const f = flaeche.current!;
-    // Otherwise what is hidden would go on taking the keys.
-    return () => void (f.contains(document.activeElement) && (document.activeElement as HTMLElement).blur());
+    // Whoever comes back to a form goes on in it, and saves it with its keys.
+    if (feld.current?.isConnected) feld.current.focus({ preventScroll: true });
+    return () => {
+      const hier = document.activeElement as HTMLElement;
+      feld.current = f.contains(hier) && hier.closest("form") ? hier : null;
+      // Otherwise what is hidden would go on taking the keys.
+      if (f.contains(hier)) hier.blur();
+    };
   }, []);
   return (
     <div ref={flaeche} className="qd-haupt-ansicht" data-gruppe={id}>

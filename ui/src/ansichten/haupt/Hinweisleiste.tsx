@@ -1,23 +1,29 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
-import { useRuhig } from "../../grund/ruhe";
 import { aufzaehlung, mehrzahl } from "../../grund/text";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
 import { hinweise, hinweiszeilen, schliesseHinweis, type Hinweis } from "../../zustand/hinweise";
 import { Angefangenes } from "./Angefangenes";
 
+/** Below all that the window shows, so that nothing moves when one comes or goes. */
 export function Hinweisleiste() {
-  const jetzige = useSpeicher(hinweise);
-  // What the user has closed is gone at once.
-  const zu = new Set(jetzige.flatMap((h) => (h.zu ? [h.quelle] : [])));
-  const offene = hinweiszeilen(useRuhig(jetzige).filter((h) => !zu.has(h.quelle)));
+  const offene = hinweiszeilen(useSpeicher(hinweise));
   const [alle, setAlle] = useState(false);
+  const ort = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // Messages in the corner stand above it.
+    const messe = new ResizeObserver(([e]) =>
+      document.documentElement.style.setProperty("--qd-unten", `${e!.borderBoxSize[0]!.blockSize}px`),
+    );
+    messe.observe(ort.current!);
+    return () => messe.disconnect();
+  }, []);
   // Many at once leave the mail its place.
   const viele = offene.length > HOECHSTENS;
   const rest = offene.length - HOECHSTENS + 1;
   return (
-    <div className="qd-hinweise" role="status">
+    <div ref={ort} className="qd-hinweise" role="status">
       <Angefangenes />
       {(viele && !alle ? offene.slice(0, HOECHSTENS - 1) : offene).map((zeile) => (
         <Zeile key={zeile[0]!.quelle} zeile={zeile} />

@@ -10,12 +10,13 @@ import {
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { verlaesst } from "../../grund/verlassen";
-import { merkeEntfaltung } from "../../grund/zielen";
 import "./Seitenspalte.css";
 
 /** Who is on the way to somewhere else opens nothing: the pointer has to rest here, as far as a hand is still. */
 const WARTEZEIT = 300;
 const ZITTERN = 6;
+/** Nobody sees that it has opened before that. */
+const BEMERKT = 400;
 /** What leads somewhere. */
 const ZIELE = ".qd-ordner, .qd-seitenliste button";
 
@@ -32,6 +33,7 @@ export function Seitenspalte({ faltet: immer, children }: { faltet?: boolean; ch
   const uhr = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** Where the pointer rests. Null: whoever has chosen something is done here until they come again. */
   const ruhe = useRef<{ x: number; y: number } | null>(null);
+  const aufSeit = useRef(0);
   const setze = (neu: boolean, nach = 0) => {
     clearTimeout(uhr.current);
     uhr.current = setTimeout(() => setAuf(neu), nach);
@@ -54,7 +56,7 @@ export function Seitenspalte({ faltet: immer, children }: { faltet?: boolean; ch
   }, []);
   useLayoutEffect(() => {
     const hier = inhalt.current!;
-    if (auf) merkeEntfaltung(hier, hier.parentElement!.getBoundingClientRect());
+    if (auf) aufSeit.current = performance.now();
     hier.toggleAttribute("data-ruht", auf && ruhe.current !== null);
   }, [auf]);
   return (
@@ -70,6 +72,17 @@ export function Seitenspalte({ faltet: immer, children }: { faltet?: boolean; ch
           else warte(e);
         }}
         onPointerLeave={() => setze(false)}
+        onClickCapture={(e) => {
+          const { right } = e.currentTarget.parentElement!.getBoundingClientRect();
+          if (!auf || e.clientX < right || e.nativeEvent.timeStamp - aufSeit.current > BEMERKT) return;
+          // Meant for what it has just covered.
+          e.stopPropagation();
+          const darunter = document.elementsFromPoint(e.clientX, e.clientY);
+          darunter
+            .find((was) => !e.currentTarget.contains(was))
+            ?.dispatchEvent(new MouseEvent("click", e.nativeEvent));
+          setze(false);
+        }}
         onClick={(e) => {
           if (!e.detail || !(e.target as Element).closest(ZIELE)) return;
           ruhe.current = null;

@@ -2,7 +2,6 @@ import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react"
 import { menueAus, tasteAus, useTasten } from "../../teile/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { fokussiere, useHeim } from "../../grund/tasten";
-import { useAendertSichVonSelbst } from "../../grund/zielen";
 import { aufzaehlung } from "../../grund/text";
 import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Ladebalken, Leiste } from "../../teile/Zustand";
@@ -43,7 +42,6 @@ function betrete(wurzel: HTMLElement | null, vonLinks: boolean, hoehe: number): 
 export function Kalender() {
   const b = useSpeicher(blick);
   const k = useSpeicher(kalender);
-  useAendertSichVonSelbst(k.bloecke);
   const konten = useSpeicher(postfaecher, (p) => p.konten);
   const aus = useSpeicher(ausgeblendet);
   const imFormular = useSpeicher(geplant);

@@ -1,9 +1,9 @@
 import { kann } from "../../zustand/postfach";
 import type { Aktionen } from "../../teile/aktionen";
+import { zweiteHaelfte } from "../../grund/druck";
 import { imHauptfenster } from "../../grund/hauptfenster";
 import { oeffneNachricht, verfasse } from "../../teile/fenster";
 import { speicher } from "../../grund/speicher";
-import { zweiteHaelfte } from "../../grund/zielen";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Nachricht } from "../../typen";
 import { machAufgabe } from "../aufgaben/ausNachricht";

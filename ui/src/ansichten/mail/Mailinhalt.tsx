@@ -34,7 +34,7 @@ export function Mailinhalt() {
 
   useEffect(() => {
     const lade = (verpasst = false) => {
-      void ladeListe(!verpasst);
+      void ladeListe();
       const gezeigt = offen.lies();
       // Another one may have been chosen meanwhile, and is opened in a moment.
       const folge = (neu: Bezug | null) => void (offen.lies() === gezeigt && offen.setze(neu));

@@ -72,7 +72,7 @@ export function Nachrichtenliste() {
         genauer={l.zeilen ? mehrzahl(l.zeilen.length, "Nachricht", "Nachrichten") : undefined}
       />
       <Ladebalken an={l.laedt && Boolean(l.zeilen)} />
-      <Fehlerleiste text={l.fehler} onErneut={() => ladeListe()} />
+      <Fehlerleiste text={l.fehler} onErneut={ladeListe} />
       {!l.zeilen && l.laedt && <Gerippe key={l.ordner} zeilen={10} hoch />}
       {l.zeilen?.length === 0 && (
         <Leer symbol="tray">{ohneNachrichten ? VOR_DEM_ABGLEICH : leerText(ordner?.role)}</Leer>

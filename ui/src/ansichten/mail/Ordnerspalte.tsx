@@ -2,7 +2,6 @@ import { useEffect, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { wandere } from "../../grund/tasten";
 import { initialen } from "../../grund/text";
-import { useAendertSichVonSelbst } from "../../grund/zielen";
 import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
 import { Gerippe, Leiste } from "../../teile/Zustand";
@@ -31,7 +30,6 @@ import "../baum/Ordnerspalte.css";
 
 export function Ordnerspalte() {
   const { konten, aktuell, ordner, fehler } = useSpeicher(postfaecher);
-  useAendertSichVonSelbst(ordner);
   const reihe = useSpeicher(favoritenreihe);
   const [neu, setNeu] = useState<{ konto: string; eltern: Ordner | null } | null>(null);
 
@@ -49,7 +47,6 @@ export function Ordnerspalte() {
   return (
     <>
       <div className="qd-ordnerspalte" onKeyDown={wandere}>
-        {fehler && <Leiste art="fehler">{fehler}</Leiste>}
         {beliebt.length > 0 && (
           <section>
             <h2 className="qd-spaltentitel qd-postfach" data-kuerzel="★">
@@ -82,6 +79,7 @@ export function Ordnerspalte() {
             onNeu={setNeu}
           />
         ))}
+        {fehler && <Leiste art="fehler">{fehler}</Leiste>}
         {neu && <NeuerOrdner {...neu} onSchliessen={() => setNeu(null)} />}
       </div>
       <Postausgangszeile />

@@ -1,6 +1,5 @@
 import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl } from "../../grund/text";
-import { useAendertSichVonSelbst } from "../../grund/zielen";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { frische, nimmFrischeZurueck, vergissFrische, type Schritt } from "../post/rueckgaengig";
 import "./Rueckgaengigleiste.css";
@@ -19,7 +18,6 @@ function satz(schritte: readonly Schritt[]): string {
 /** Below the list, where it covers nothing. */
 export function Rueckgaengigleiste() {
   const schritte = useSpeicher(frische);
-  useAendertSichVonSelbst(schritte.length > 0);
   if (!schritte.length) return null;
   return (
     <div className="qd-rueckgaengig" role="status">

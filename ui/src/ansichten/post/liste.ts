@@ -3,7 +3,6 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { erstDasBild } from "../../grund/bild";
-import { mausruhe } from "../../grund/ruhe";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import type { Nachricht } from "../../typen";
 import type { Einschaetzung } from "../../typenDienste";
@@ -94,15 +93,9 @@ let gelesenBei = 0;
 /** Whether something has changed since: while another view is shown, nobody reads the list anew. */
 export const listeVeraltet = () => gelesenBei !== aenderungsstand();
 
-/** So long after the user has done something its effects are no surprise, in milliseconds. */
-const ERWARTET = 2000;
-let gewollt = -Infinity;
-
-/** `vonSelbst`: nobody has done anything here, there is news. */
-export async function ladeListe(vonSelbst = false): Promise<void> {
+export async function ladeListe(): Promise<void> {
   const vorher = liste.lies();
   if (!vorher) return;
-  if (!vonSelbst) gewollt = performance.now();
   gelesenBei = aenderungsstand();
   const { konto, ordner } = vorher;
   const meiner = ++lauf;
@@ -123,15 +116,12 @@ export async function ladeListe(vonSelbst = false): Promise<void> {
         void erstDasBild(); // the others are a hundred times as many
       },
     );
-    // Mail that comes moves the others away.
-    const ueberrascht = performance.now() - gewollt > ERWARTET;
-    if (ueberrascht && vorher.zeilen && zeilen !== vorher.zeilen) await mausruhe();
     if (meiner !== lauf) return;
     if (unterwegs) {
       nachholen = true;
       return;
     }
-    if (stand !== aenderungen) return ladeListe(vonSelbst);
+    if (stand !== aenderungen) return ladeListe();
     setze({ zeilen, fehler: null, laedt: false });
     frischeDetailAuf(zeilen);
     void folgeDerOffenen(konto, zeilen);

@@ -2,7 +2,6 @@ import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode 
 import { alsEintrag } from "../../grund/namen";
 import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { klassen, zahl } from "../../grund/text";
-import { useAendertSichVonSelbst } from "../../grund/zielen";
 import type { BekannteAdresse } from "../../typen";
 import {
   adresseVon,
@@ -85,7 +84,6 @@ export function Empfaengerfeld({
   const [gezeigt, setGezeigt] = useState(STUECK);
   // The last ones: there one writes on.
   const verborgen = Math.max(0, wert.fest.length - gezeigt);
-  useAendertSichVonSelbst(adressen);
   const vorschlaege = offen ? schlageVor(adressen, wert.text, wert.fest) : [];
 
   const tippe = (text: string, e: Event) => {

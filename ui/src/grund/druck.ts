@@ -1,0 +1,97 @@
+// Many people click twice where once would do, or press a key a moment too long. The rest of that still means what the
+// first press has hit: neither what it has opened there, nor what lay behind or below something that has closed.
+
+/** So soon after a press the same one in the same place means the same, in milliseconds. */
+const EINE_ABSICHT = 400;
+/** No hand is quite still. */
+const ZITTERN = 6;
+
+/** What lies over the window. */
+const EBENE = "dialog, [role=menu]";
+/** What stands among others of its kind: in its place the next one would be about something else. */
+const EINES_VON_VIELEN = "[role=option], [role=treeitem], [role=status] > *, li, [data-termin]";
+
+interface Druck {
+  um: number;
+  /** The key, or nothing for the mouse. */
+  taste: string;
+  x: number;
+  y: number;
+  knopf: Element;
+  ebene: Element | null;
+  eines: Element | null;
+}
+
+let letzter: Druck | null = null;
+let nochmal = false;
+let verschluckt = false;
+
+function druckVon(e: MouseEvent | KeyboardEvent): Druck {
+  const ziel = e.target as Element;
+  const [taste, x, y] = e instanceof KeyboardEvent ? [e.key, 0, 0] : ["", e.clientX, e.clientY];
+  const knopf = ziel.closest("button, a[href], label") ?? ziel;
+  return {
+    um: e.timeStamp,
+    taste,
+    x,
+    y,
+    knopf,
+    ebene: ziel.closest(EBENE),
+    eines: ziel.closest(EINES_VON_VIELEN),
+  };
+}
+
+const name = (e: Element) => e.ariaLabel ?? e.textContent;
+
+/** Also when it was drawn anew meanwhile, as the buttons above the next message are. */
+const istDasselbe = (a: Druck, b: Druck) =>
+  a.ebene === b.ebene && a.eines === b.eines && (a.knopf.isConnected || name(a.knopf) === name(b.knopf));
+
+/** Whether the press is for something else than the one that it repeats. */
+function gehtInsLeere(e: MouseEvent | KeyboardEvent): boolean {
+  const neu = druckVon(e);
+  const davor = letzter;
+  letzter = neu;
+  nochmal =
+    davor?.taste === neu.taste &&
+    ("repeat" in e && e.repeat ? true : neu.um - davor.um < EINE_ABSICHT) &&
+    Math.hypot(neu.x - davor.x, neu.y - davor.y) <= ZITTERN;
+  if (!davor || !nochmal || istDasselbe(davor, neu)) return false;
+  letzter = { ...davor, um: neu.um };
+  return true;
+}
+
+function halteAuf(e: Event): void {
+  e.preventDefault();
+  e.stopImmediatePropagation();
+}
+
+function maus(e: MouseEvent): void {
+  if (!e.isTrusted || (e.type === "click" && !e.detail)) return; // the program itself, or a key
+  if (e.type === "pointerdown") {
+    verschluckt = !e.button && gehtInsLeere(e);
+    if (e.button) letzter = null; // it opens a menu, perhaps under the mouse
+  } else if (letzter?.ebene?.isConnected === false) verschluckt = true; // closed before the click was over
+  if (verschluckt) return halteAuf(e);
+  // The window's engine loses count when somebody has just clicked elsewhere.
+  if (e.type === "click" && e.detail === 1 && nochmal)
+    setTimeout(() => e.target?.dispatchEvent(new MouseEvent("dblclick", e)));
+}
+
+/** Comes before all listeners that do something. */
+export function hueteDruck(): void {
+  for (const art of ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick"] as const)
+    addEventListener(art, maus, true);
+  addEventListener(
+    "keydown",
+    (e) => {
+      if (e.isTrusted && (e.key === "Enter" || e.key === " ") && gehtInsLeere(e)) halteAuf(e);
+    },
+    true,
+  );
+}
+
+/** For what must not happen twice because somebody clicks twice where once would do. */
+export function zweiteHaelfte(): boolean {
+  return window.event?.type === "click" && nochmal;
+}
