@@ -54,14 +54,10 @@ void Angefangenes::merken(std::string name, std::optional<std::string> wert, std
     Eintrag& eintrag = (*eintraege)[std::move(name)];
     if (eintrag.seite == seite && eintrag.nummer > nummer) return;
     beginnt = !seite.empty() && (eintrag.seite != seite || eintrag.wert.empty()) && wert != "";
-    eintrag.seite = std::move(seite);
-    eintrag.nummer = nummer;
-    if (wert) {
-      eintrag.wert = std::move(*wert);
-      eintrag.geaendert = true;
-      eintrag.fassung = ++fassungen_;
-      eintrag.klage.reset();
-    }
+    if (wert)
+      eintrag = {std::move(*wert), std::move(seite), nummer, true, ++fassungen_};
+    else
+      eintrag.seite = std::move(seite);
   }
   schreiber_.wake();
   if (beginnt) geaendert_();

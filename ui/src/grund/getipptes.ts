@@ -4,7 +4,6 @@
 
 import type { Klage } from "../../programm";
 import { befehle } from "../befehle";
-import { beiNeuem, einzeln } from "../neues";
 import { imHauptfenster } from "./hauptfenster";
 import { speicher, useSpeicher, type Speicher } from "./speicher";
 
@@ -51,17 +50,29 @@ export function merkeBald(name: string, wert: () => unknown): void {
 // Later, at "pagehide", WebKit sends no more calls.
 addEventListener("beforeunload", () => [...wartend.keys()].forEach((name) => void merkeTippen(name)));
 
-/** All whose names begin so. What the user has saved is in the program's hands. */
-const liesBlaetter = async (anfang: string) =>
-  (await befehle.angefangenes({ anfang }).catch(() => [])).filter((b) => !b.bestellt);
-
-async function alle<T>(art: string): Promise<Map<string, T>> {
-  const blaetter = await liesBlaetter(`${art}/`);
-  return new Map(blaetter.map((b) => [b.name.slice(art.length + 1), JSON.parse(b.wert) as T]));
+export interface Begonnenes<T> {
+  stand: T;
+  /** Why it could not be saved, when no window was there to hear of it. */
+  klage: Klage | null;
 }
 
-async function lies<T>(name: string): Promise<T | undefined> {
-  const da = (await befehle.angefangenes({ anfang: name }).catch(() => [])).find((b) => b.name === name);
+/** All of one kind, by what follows it in their names. What the user has saved is in the program's hands. */
+export async function begonnene<T>(art: string): Promise<Map<string, Begonnenes<T>>> {
+  const blaetter = await befehle.angefangenes({ anfang: `${art}/` }).catch(() => []);
+  return new Map(
+    blaetter
+      .filter(({ bestellt }) => !bestellt)
+      .map(({ name, wert, klage }) => [name.slice(art.length + 1), { stand: JSON.parse(wert) as T, klage }]),
+  );
+}
+
+export async function alle<T>(art: string): Promise<Map<string, T>> {
+  return new Map([...(await begonnene<T>(art))].map(([name, { stand }]) => [name, stand]));
+}
+
+export async function liesEines<T>(name: string): Promise<T | undefined> {
+  const blaetter = await befehle.angefangenes({ anfang: name }).catch(() => []);
+  const da = blaetter.find((b) => b.name === name);
   return da && (JSON.parse(da.wert) as T);
 }
 
@@ -110,7 +121,7 @@ function platz<T>(name: string, leer: T, hatNeues: (wert: T) => boolean): Speich
     if (dort !== undefined && inhalt.lies() === leer) inhalt.setze(dort);
   };
   if (istGeladen)
-    void lies<T>(`formular/${name}`).then(nimm); // another window may have gone on with it
+    void liesEines<T>(`formular/${name}`).then(nimm); // another window may have gone on with it
   else void geladen.then(() => nimm(frueheres.get(name) as T | undefined));
   let voll = inhalt.lies() !== leer;
   inhalt.horche(() => {
@@ -151,60 +162,3 @@ export function useUnfertig<T extends object>(name: string, anfang: T) {
   };
 }
 const KEINE = {};
-
-// ---- what can be under way several times, and in any window
-
-/** Each page holds one as long as it lives: so the main window learns what nobody works on any more. */
-const schloss = (seite: string) => `qd.seite.${seite}`;
-void navigator.locks?.request(schloss(seite), () => new Promise(() => undefined));
-/** So long what a closing page has said last may be on its way, in milliseconds. */
-const NACHZUEGLER = 1000;
-
-export function vorhaben<T>(art: string) {
-  const name = (nummer: string) => `${art}/${nummer}`;
-  return {
-    /** This window goes on with it. `nummer` stays the same for as long as it is the same thing. */
-    nimm: (nummer: string) => void sende(name(nummer), null),
-    lies: (nummer: string) => lies<T>(name(nummer)),
-    alle: () => alle<T>(art),
-    /** Keeps it at once. Null when there is nothing to lose any more. */
-    sichere: (nummer: string, stand: T | null) => merke(name(nummer), stand),
-    /** The same for every key. */
-    sichereBald: (nummer: string, stand: () => T) => merkeBald(name(nummer), stand),
-    /**
-     * For the main window: hands over what an earlier run, or a window that has closed, has left behind. `doch`: another
-     * window goes on with it after all, or it is done.
-     */
-    uebernimm(
-      tu: (stand: T, nummer: string, klage: Klage | null) => void,
-      doch: (nummer: string) => void = () => undefined,
-    ): () => void {
-      const uebernommen = new Map<string, string>();
-      const bewacht = new Set([seite]);
-      const sieh = einzeln(async () => {
-        const blaetter = await liesBlaetter(`${art}/`);
-        const { held = [] } = (await navigator.locks?.query()) ?? {};
-        const arbeitet = new Set(held.map((s) => s.name));
-        const verwaist = blaetter.filter((b) => !arbeitet.has(schloss(b.seite)));
-        for (const { seite } of blaetter)
-          if (arbeitet.has(schloss(seite)) && !bewacht.has(seite)) {
-            bewacht.add(seite);
-            void navigator.locks.request(schloss(seite), () => void setTimeout(sieh, NACHZUEGLER));
-          }
-        for (const blatt of uebernommen.keys())
-          if (!verwaist.some((b) => b.name === blatt)) {
-            uebernommen.delete(blatt);
-            doch(blatt.slice(art.length + 1));
-          }
-        for (const { name, wert, klage } of verwaist) {
-          if (uebernommen.get(name) === wert) continue;
-          uebernommen.set(name, wert);
-          tu(JSON.parse(wert) as T, name.slice(art.length + 1), klage);
-        }
-      });
-      sieh();
-      // Somebody begins something, or what a window had saved before it closed is refused.
-      return beiNeuem("hinweise", sieh);
-    },
-  };
-}

@@ -37,7 +37,7 @@ async function bieteAn(entwurf: Entwurf, token: string): Promise<void> {
     if (Date.now() - (entwurf.seit ?? 0) > OEFFNUNGSZEIT) {
       void briefe.sichere(token, null);
       if (entwurf.gespeichert) gibFrei(entwurf.anlagen, entwurf.html);
-    }
+    } else briefe.lass(token);
     return;
   }
   // The program may have taken it, and been killed before its window could forget it.

@@ -1,7 +1,7 @@
 // The form for an appointment can be opened from every view, and from the window of a message.
 
 import { speicher } from "../../grund/speicher";
-import { vorhaben } from "../../grund/getipptes";
+import { vorhaben } from "../../grund/vorhaben";
 import type { Termin } from "../../typen";
 import type { Eingabe, Zeiten } from "./eingabe";
 

@@ -112,7 +112,9 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
   );
 
   useEffect(() => {
-    if (token) briefe.nimm(token);
+    if (!token) return;
+    briefe.nimm(token);
+    return () => briefe.lass(token);
   }, [token]);
   useEffect(() => {
     document.title = felder.betreff || "Neue Nachricht";

@@ -1,7 +1,8 @@
 // Letters while they are written, by the token of their windows, and what those windows say in the main one.
 
 import { befehle } from "../../befehle";
-import { merke, vorhaben } from "../../grund/getipptes";
+import { merke } from "../../grund/getipptes";
+import { vorhaben } from "../../grund/vorhaben";
 import { oeffneFenster } from "../../teile/fenster";
 import type { Entwurf } from "../../typen";
 import { vorgaenger } from "./bezug";
