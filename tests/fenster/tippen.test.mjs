@@ -15,10 +15,12 @@ before(async () => {
 
 /** Eva writes, and her message is opened. */
 const bekomme = async (subject, html) => {
-  // Below the pointer a row that comes now would not be the one that is meant.
-  await seite.mouse.move({ x: 5, y: 5 });
   await p.steuere("deliver", { to: p.gegenstellen.address, from: "eva@fremd.example", subject, html });
-  await seite.locator(".qd-zeile", { hasText: subject }).first().click();
+  const zeile = seite.locator(".qd-zeile", { hasText: subject }).first();
+  await zeile.waitFor();
+  // Nobody hits a row in the moment in which it comes: such a press is meant for what stood there.
+  await new Promise((weiter) => setTimeout(weiter, 400));
+  await zeile.click();
   await seite.locator(".qd-lesen:not([inert]) h1", { hasText: subject }).waitFor();
 };
 
