@@ -70,3 +70,24 @@ test("who presses twice to answer gets one answer", async () => {
   await new Promise((weiter) => setTimeout(weiter, 2000));
   assert.equal((await briefe()).length, 1);
 });
+
+test("who sends a letter and writes the next at once loses no word of it", async () => {
+  await seite.keyboard.press("Control+1");
+  const erster = await p.neuesFenster(() =>
+    seite.keyboard.pressAndType("Control+n", "eva@fremd.example\tDer erste\tHallo"),
+  );
+  const text = erster.getByRole("textbox", { name: "Text der Nachricht" });
+  await bis(async () => (await text.innerText()).startsWith("Hallo"));
+  const zweiter = await p.neuesFenster(() =>
+    p.gelaehmt(async () => {
+      await erster.keyboard.press("Control+Enter", "Control+n");
+      await erster.keyboard.type("max.muster@kunde.example\tDer zweite\tAlles da.");
+    }),
+  );
+  await versandt("Der erste");
+  const ganz = zweiter.getByRole("textbox", { name: "Text der Nachricht" });
+  await bis(async () => /Alles da\./.test(await ganz.innerText()), "the last word");
+  await zweiter.keyboard.press("Control+Enter");
+  const mail = await versandt("Der zweite");
+  assert.deepEqual(mail.recipients, ["max.muster@kunde.example"]);
+});

@@ -32,6 +32,9 @@ export function oeffneNachricht(id: string, konto: string, betreff: string): voi
 /** Letters whose window isn't open yet: who asks for the same once more means that one. */
 const kommende = new Map<string, Promise<boolean>>();
 
+/** A window that closes before what it opens is there takes along what was typed for it. */
+export const allesOffen = () => Promise.allSettled(kommende.values());
+
 /**
  * Opens a compose window. A draft that names a message (`mailId`) but has neither
  * recipients nor text gets its start content in that window, so that it opens at once.

@@ -2,6 +2,8 @@ import { useEffect } from "react";
 import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
+import { useTasten, type Aktionen } from "../../teile/aktionen";
+import { verfasse } from "../../teile/fenster";
 import { Knopf } from "../../teile/Knopf";
 import { Gerippe, Leer } from "../../teile/Zustand";
 import type { Entwurf } from "../../typen";
@@ -84,8 +86,20 @@ export function Probebrief() {
   return <Brief token="" entwurf={NIEMANDES} dateien={[]} konten={[]} signaturen={[]} />;
 }
 
+/** Also while this letter leaves: whoever has sent one begins the next, and doesn't wait for the window to close. */
+const AKTIONEN: Aktionen<null> = [
+  {
+    name: "neu",
+    text: "Neue Nachricht",
+    symbol: "pencil-simple-line",
+    taste: "Strg+N",
+    tu: () => void verfasse({}),
+  },
+];
+
 /** The compose window. */
 export function Verfassen() {
+  useTasten(AKTIONEN, null);
   const token = tokenDesFensters();
   const { wert, fehler, neu } = useLaden(token, () => {
     const da = erstes ?? lade(token);

@@ -2,6 +2,7 @@ import type { Editor } from "@tiptap/react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { frage } from "../../teile/Dialog";
+import { allesOffen } from "../../teile/fenster";
 import { melde } from "../../teile/Meldungen";
 import { mailtext } from "../../teile/schreiben/ausgabe";
 import type { Entwurf, Sendung } from "../../typen";
@@ -23,6 +24,7 @@ interface Fertiges {
 /** The text is in good hands: forget it and close the window. */
 export async function schliesse(token: string): Promise<void> {
   await briefe.sichere(token, null);
+  await allesOffen();
   await befehle.fenster_schliessen().catch(() => undefined);
 }
 
