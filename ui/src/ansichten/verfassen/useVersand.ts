@@ -158,8 +158,13 @@ export function useVersand(
     const lauf = allein(sichereJetzt);
     return (sichernd.current = lauf);
   };
-  const brichAb = () =>
-    allein(async () => {
+  const brichAb = async () => {
+    const geschrieben = () => [brief.editor.current?.state.doc, brief.jetzt().betreff];
+    const davor = geschrieben();
+    await sichernd.current;
+    // Who writes on while it is saved stays: the question would come in the middle of a word.
+    if (geschrieben().some((teil, i) => teil !== davor[i])) return;
+    await allein(async () => {
       await brief.pruefeAblage();
       await verlasseFormular({
         was: "Entwurf",
@@ -177,5 +182,6 @@ export function useVersand(
         },
       });
     });
+  };
   return { ...lage, haelt: halte > 0, gib, brichAb };
 }
