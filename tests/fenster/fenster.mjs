@@ -23,9 +23,9 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { after, test as pruefung } from "node:test";
 import { promisify } from "node:util";
-import { bis, fragen, freierPort, starte } from "../ui/programm.mjs";
+import { bemerke, bis, fragen, freierPort, starte } from "../ui/programm.mjs";
 
-export { bis };
+export { bemerke, bis };
 
 // How Playwright finds elements, without its browser.
 const hier = createRequire(new URL("../../ui/package.json", import.meta.url));

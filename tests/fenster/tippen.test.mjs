@@ -1,7 +1,7 @@
 // What hands do by themselves while they write: Tab, Control+S, Control+Z.
 import assert from "node:assert/strict";
 import { before } from "node:test";
-import { bis, kopiere, starteFenster, test } from "./fenster.mjs";
+import { bemerke, bis, kopiere, starteFenster, test } from "./fenster.mjs";
 
 let p, seite;
 const druecke = async (wo, ...tasten) => {
@@ -17,9 +17,7 @@ before(async () => {
 const bekomme = async (subject, html) => {
   await p.steuere("deliver", { to: p.gegenstellen.address, from: "eva@fremd.example", subject, html });
   const zeile = seite.locator(".qd-zeile", { hasText: subject }).first();
-  await zeile.waitFor();
-  // Nobody hits a row in the moment in which it comes: such a press is meant for what stood there.
-  await new Promise((weiter) => setTimeout(weiter, 400));
+  await bemerke(zeile);
   await zeile.click();
   await seite.locator(".qd-lesen:not([inert]) h1", { hasText: subject }).waitFor();
 };

@@ -235,6 +235,7 @@ test("who has gone on hears what the server has refused meanwhile", async () => 
         // The next message is still on its way when the answer fails.
         const naechste = await halteAuf(seite, "message");
         await seite.locator(".qd-zeile", { hasText: "Sommerfest" }).first().click();
+        await seite.locator(".qd-zeile[aria-selected=true]", { hasText: "Sommerfest" }).waitFor();
         return naechste;
       },
       "„Kostenrunde Verladebrücke Rostock“ ist nicht beantwortet.",

@@ -42,6 +42,12 @@ process.env.TZ = "Europe/Berlin";
 // what a slow server may still be making.
 const GEDULD = Number(process.env.GEDULD ?? 120_000);
 
+/** A new row was noticed. A press in the moment in which it comes is meant for what stood there. */
+export async function bemerke(zeile) {
+  await zeile.waitFor();
+  await new Promise((weiter) => setTimeout(weiter, 400));
+}
+
 /** Asks until there is an answer, and gives it back. */
 export async function bis(frage, was = frage.toString()) {
   for (const ende = Date.now() + GEDULD; Date.now() < ende;) {
