@@ -191,17 +191,19 @@ Result<void> Postfach::einladung_beantworten(const std::string& nachricht, Einla
     return {};
   });
   if (beantwortet || beantwortet.error().grund() != base::Grund::weg) return beantwortet;
+  const auto da = TRY(vom_anbieter(anbieter->fetch({zuletzt})));
+  if (!da.empty() && std::holds_alternative<Message>(da.front()))
+    return std::unexpected(
+        ApiError::ungueltig("Der Termin dieser Einladung steht nach einer Absage nicht mehr im Kalender. Der "
+                            "Organisator kann dich neu einladen."));
   // Another device may have put it into the bin.
   const auto dort = TRY(verbleib(zugang_, zuletzt, TRY(mail_folders(store(), konto())))).ort;
-  if (dort && dort->id != zuletzt) {
-    TRY(umbenennen(store(), Eintragsart::mail, konto(), zuletzt, dort->id));
-    return einladung_beantworten(dort->id, antwort, kommentar, senden, ablegen);
-  }
-  return std::unexpected(ApiError::ungueltig(
-      dort ? "Der Termin dieser Einladung steht nach einer Absage nicht mehr im Kalender. Der Organisator "
-             "kann dich neu einladen."
-           : "Die Mail mit dieser Einladung wurde woanders gelöscht. Ohne sie lässt sich hier nicht "
-             "antworten: Schreib dem Organisator, oder antworte dort."));
+  if (!dort || dort->id == zuletzt)
+    return std::unexpected(
+        ApiError::ungueltig("Die Mail mit dieser Einladung wurde woanders gelöscht. Ohne sie lässt sich hier "
+                            "nicht antworten: Schreib dem Organisator, oder antworte dort."));
+  TRY(umbenennen(store(), Eintragsart::mail, konto(), zuletzt, dort->id));
+  return einladung_beantworten(dort->id, antwort, kommentar, senden, ablegen);
 }
 
 }  // namespace tamrek_app
