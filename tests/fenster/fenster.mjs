@@ -23,9 +23,9 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { after, test as pruefung } from "node:test";
 import { promisify } from "node:util";
-import { bemerke, bis, fragen, freierPort, starte } from "../ui/programm.mjs";
+import { bis, fragen, freierPort, starte } from "../ui/programm.mjs";
 
-export { bemerke, bis };
+export { bis };
 
 // How Playwright finds elements, without its browser.
 const hier = createRequire(new URL("../../ui/package.json", import.meta.url));
@@ -190,6 +190,8 @@ class Ort {
             return { x: x + width / 2, y: y + height / 2 };
           };
           const vorher = mitte();
+          // Nobody hits a row in the moment in which it comes: such a press is meant for what stood there.
+          if (e.closest("[role=option]")) await new Promise((r) => setTimeout(r, 300));
           await new Promise((r) => requestAnimationFrame(() => requestAnimationFrame(r)));
           const jetzt = mitte();
           const liegt = vorher.x === jetzt.x && vorher.y === jetzt.y;

@@ -1,7 +1,7 @@
 // What hands do by themselves while they write: Tab, Control+S, Control+Z.
 import assert from "node:assert/strict";
 import { before } from "node:test";
-import { bemerke, bis, kopiere, starteFenster, test } from "./fenster.mjs";
+import { bis, kopiere, starteFenster, test } from "./fenster.mjs";
 
 let p, seite;
 const druecke = async (wo, ...tasten) => {
@@ -16,9 +16,7 @@ before(async () => {
 /** Eva writes, and her message is opened. */
 const bekomme = async (subject, html) => {
   await p.steuere("deliver", { to: p.gegenstellen.address, from: "eva@fremd.example", subject, html });
-  const zeile = seite.locator(".qd-zeile", { hasText: subject }).first();
-  await bemerke(zeile);
-  await zeile.click();
+  await seite.locator(".qd-zeile", { hasText: subject }).first().click();
   await seite.locator(".qd-lesen:not([inert]) h1", { hasText: subject }).waitFor();
 };
 
