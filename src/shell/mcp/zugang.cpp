@@ -50,6 +50,8 @@ Result<void> speichern(const AppState& state, const Konfig& konfig) {
   return {};
 }
 
+constexpr const char* gescheitert = "MCP konnte nicht gestartet werden: ";
+
 }  // namespace
 
 Zugang::~Zugang() = default;
@@ -107,7 +109,11 @@ Result<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
   state_.rueckfragen->wieder_fragen(Ruferart::agent);
 
   std::string token;
-  if (neu.aktiv) token = TRY(schluessel(neuer_schluessel));
+  if (neu.aktiv) {
+    auto geheim = schluessel(neuer_schluessel);
+    if (!geheim) return std::unexpected(gescheitert + geheim.error());
+    token = std::move(*geheim);
+  }
   ungemerkt_.reset();
   if (const auto gemerkt = speichern(state_, neu); !gemerkt) {
     if (neu.aktiv) return gemerkt;
@@ -139,7 +145,7 @@ Result<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
                        "Einstellungen → MCP den Zugang; dort steht dann der neue."
                      : "Erneuere ihn unter Einstellungen → MCP, sobald der Zugang läuft: " + ersetzt.error());
   }
-  const std::string klage = "MCP konnte nicht gestartet werden: " + grund;
+  const std::string klage = gescheitert + grund;
   klagen(klage);
   return std::unexpected(klage);
 }

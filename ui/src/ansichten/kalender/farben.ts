@@ -37,7 +37,9 @@ export function verteile(adressen: readonly string[], da: Farben): Farben {
   return farben;
 }
 
-const adressen = () => postfaecher.lies().konten?.map((k) => k.adresse) ?? [];
+/** A mailbox keeps its colour however its address is written when it is connected once more. */
+const schluessel = (adresse: string) => adresse.toLowerCase();
+const adressen = () => postfaecher.lies().konten?.map((k) => schluessel(k.adresse)) ?? [];
 
 /** From now on they keep it, whichever mailboxes come and go. */
 function merkeNeue(): void {
@@ -54,9 +56,12 @@ function merkeNeue(): void {
 export function useFarben(): (adresse: string) => string {
   const da = useSpeicher(gemerkt);
   const konten = useSpeicher(postfaecher, (p) => p.konten);
-  const farben = useMemo(() => verteile(konten?.map((k) => k.adresse) ?? [], da ?? {}), [konten, da]);
+  const farben = useMemo(
+    () => verteile(konten?.map((k) => schluessel(k.adresse)) ?? [], da ?? {}),
+    [konten, da],
+  );
   useEffect(merkeNeue, [konten, da]);
-  return (adresse) => farben[adresse] ?? FARBEN[0][0];
+  return (adresse) => farben[schluessel(adresse)] ?? FARBEN[0][0];
 }
 
 export async function ladeFarben(): Promise<void> {
@@ -65,7 +70,8 @@ export async function ladeFarben(): Promise<void> {
 }
 
 /** Null: any that is free. */
-export async function setzeFarbe(adresse: string, farbe: string | null): Promise<void> {
+export async function setzeFarbe(konto: string, farbe: string | null): Promise<void> {
+  const adresse = schluessel(konto);
   const vorher = gemerkt.lies() ?? {};
   const { [adresse]: _, ...uebrige } = vorher;
   const neue = farbe ?? verteile(adressen(), uebrige)[adresse]!;
