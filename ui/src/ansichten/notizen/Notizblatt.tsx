@@ -111,7 +111,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
   // Another window writes in the same note, or it was changed elsewhere. A key that is pressed next must find its words
   // here.
   useEffect(() => {
-    if (!editor) return;
+    if (!editor || editor.isDestroyed) return; // on a busy computer another one takes its place at once
     const inhalt = () => zwischenstand(editor) + rest.current;
     gezeigt.current.html ||= inhalt();
     const folge = () => {
