@@ -42,10 +42,19 @@ process.env.TZ = "Europe/Berlin";
 // what a slow server may still be making.
 const GEDULD = Number(process.env.GEDULD ?? 120_000);
 
-/** A new row was noticed. A press in the moment in which it comes is meant for what stood there. */
-export async function bemerke(zeile) {
-  await zeile.waitFor();
-  await new Promise((weiter) => setTimeout(weiter, 400));
+/** Nobody hits a row in the moment in which it comes: such a press is meant for what stood there. */
+function wieEineHand(seite) {
+  const ort = Object.getPrototypeOf(seite.locator("html"));
+  if (ort.istHand) return;
+  ort.istHand = true;
+  for (const tat of ["click", "dblclick"]) {
+    const tu = ort[tat];
+    ort[tat] = async function (...wie) {
+      if (await this.evaluate((e) => e.closest("[role=option]") !== null))
+        await new Promise((weiter) => setTimeout(weiter, 300));
+      return tu.apply(this, wie);
+    };
+  }
 }
 
 /** Asks until there is an answer, and gives it back. */
@@ -243,7 +252,10 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
   });
   kontext.setDefaultTimeout(GEDULD);
   const klagen = [];
-  kontext.on("page", (seite) => seite.on("pageerror", (e) => klagen.push(String(e))));
+  kontext.on("page", (seite) => {
+    wieEineHand(seite);
+    seite.on("pageerror", (e) => klagen.push(String(e)));
+  });
 
   // The servers' own certificate: only their control calls go this way.
   const steuere = async (was, inhalt, methode = inhalt ? "POST" : "GET", dienst = gegenstellen.ews) => {

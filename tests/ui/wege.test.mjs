@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
-import { angeboteBleiben, bemerke, bis, starteProgramm } from "./programm.mjs";
+import { angeboteBleiben, bis, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -28,7 +28,7 @@ async function bekommt(subject, inhalt = {}) {
     ...inhalt,
   });
   await seite.getByRole("button", { name: "Abgleichen" }).click();
-  await bemerke(zeile(subject));
+  await zeile(subject).waitFor();
 }
 
 const gesendet = (betreff) =>
