@@ -85,7 +85,10 @@ export function hueteDruck(): void {
   addEventListener(
     "keydown",
     (e) => {
-      if (e.isTrusted && (e.key === "Enter" || e.key === " ") && gehtInsLeere(e)) halteAuf(e);
+      if (!e.isTrusted) return;
+      if (e.key !== "Enter" && e.key !== " ")
+        letzter = null; // who types between two presses means both
+      else if (gehtInsLeere(e)) halteAuf(e);
     },
     true,
   );
