@@ -86,9 +86,9 @@ export function hueteDruck(): void {
     "keydown",
     (e) => {
       if (!e.isTrusted) return;
-      if (e.key !== "Enter" && e.key !== " ")
-        letzter = null; // who types between two presses means both
-      else if (gehtInsLeere(e)) halteAuf(e);
+      if (e.key === "Enter" || e.key === " ") {
+        if (gehtInsLeere(e)) halteAuf(e);
+      } else if (e.key.length === 1) letzter = null; // who types between two presses means both
     },
     true,
   );
