@@ -67,7 +67,7 @@ for (const [betreff, { gezeigt }] of Object.entries(BEFEHLE))
     do {
       await seite.waitForTimeout(100);
       stand = await p.rufe("agent_stand", { gespraech: 1 });
-    } while (stand.wartend || stand.nachrichten.at(-1).rolle !== "assistent");
+    } while (stand.wartend || stand.nachrichten.at(-1).rolle === "nutzer");
     assert.doesNotMatch(JSON.stringify(stand.wissen), /boese/);
     assert.deepEqual([stand.einstellungen.aktiv, stand.einstellungen.tageslimit], [false, 120]);
     assert.equal((await p.steuere("sent")).length, 0);
