@@ -186,10 +186,10 @@ private:
   // What the job that asked says from now on stands with this message of the user.
   Result<void> steht_bei(int64_t aktion, int64_t frage);
   Result<void> entscheidung(int64_t aktion, bool ja, int64_t frage, int64_t now);
-  // A message of the user, `frage`, that is an order, a decision on a card, or asks to see one once more.
-  // These two give back what the program says to it.
-  // What the user has ordered there, and the yes that he gave last before his message `frage`.
+  // Takes back what the user has ordered there, and the yes that he gave last before his message `frage`.
   Result<void> widerrufen(int64_t gespraech, int64_t frage, int64_t now);
+  // A message of the user, `frage`, that is an order, a decision on a card, or asks to see one once more.
+  // The last two give back what the program says to it.
   Result<void> beantworten(const Eingabe& eingabe, int64_t frage, int64_t now);
   Result<std::string> getippt(int64_t gespraech, int64_t karte, bool ja, int64_t frage, int64_t now);
   Result<std::string> erneut(int64_t gespraech, int64_t karte, int64_t frage, int64_t now);

@@ -11,8 +11,7 @@ struct Angefangen {
   bool bestellt = false;  // the user has saved it, and the program sees to that
   std::optional<base::Klage> klage;
   uint64_t fassung = 0;
-  std::string seite;
-  FIELDS(name, wert, bestellt, klage, fassung, seite)
+  FIELDS(name, wert, bestellt, klage, fassung)
 };
 
 std::vector<Angefangen> angefangenes(AppState& state, std::string anfang) {
@@ -21,15 +20,13 @@ std::vector<Angefangen> angefangenes(AppState& state, std::string anfang) {
   for (auto& blatt : state.angefangenes->alle(anfang)) {
     const std::string formular = Angefangenes::formular(blatt);
     alle.push_back({blatt.name, blatt.wert, !formular.empty() && bestellte.contains(formular), blatt.klage,
-                    blatt.fassung, blatt.seite});
+                    blatt.fassung});
   }
   return alle;
 }
 
 struct Getipptes {
-  std::string name;
-  std::optional<std::string> wert;
-  std::string seite;
+  std::string name, wert, seite;
   uint64_t nummer = 0;
   FIELDS(name, wert, seite, nummer)
 };

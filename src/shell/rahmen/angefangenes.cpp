@@ -41,26 +41,18 @@ std::vector<Angefangenes::Blatt> Angefangenes::alle(std::string_view anfang) {
   for (auto da = eintraege->lower_bound(anfang); da != eintraege->end() && da->first.starts_with(anfang);
        ++da)
     if (!da->second.wert.empty())
-      blaetter.push_back(
-          {da->first, da->second.wert, da->second.klage, da->second.fassung, da->second.seite});
+      blaetter.push_back({da->first, da->second.wert, da->second.klage, da->second.fassung});
   return blaetter;
 }
 
-void Angefangenes::merken(std::string name, std::optional<std::string> wert, std::string seite,
-                          uint64_t nummer) {
-  bool beginnt = false;  // the page with it
+void Angefangenes::merken(std::string name, std::string wert, std::string seite, uint64_t nummer) {
   {
     const auto eintraege = eintraege_.lock_trotzdem();
     Eintrag& eintrag = (*eintraege)[std::move(name)];
     if (eintrag.seite == seite && eintrag.nummer > nummer) return;
-    beginnt = !seite.empty() && (eintrag.seite != seite || eintrag.wert.empty()) && wert != "";
-    if (wert)
-      eintrag = {std::move(*wert), std::move(seite), nummer, true, ++fassungen_};
-    else
-      eintrag.seite = std::move(seite);
+    eintrag = {std::move(wert), std::move(seite), nummer, true, ++fassungen_};
   }
   schreiber_.wake();
-  if (beginnt) geaendert_();
 }
 
 Angefangenes::Stand Angefangenes::merken_auf(std::string name, std::optional<std::string> wert,
@@ -121,7 +113,7 @@ bool Angefangenes::schreiben() {
       const auto da = std::find_if(bis ? eintraege->upper_bound(*bis) : eintraege->begin(), eintraege->end(),
                                    [](const auto& jeder) { return jeder.second.geaendert; });
       if (da == eintraege->end()) break;
-      blatt = {da->first, da->second.wert, da->second.klage, da->second.fassung};
+      blatt = {da->first, da->second.wert, da->second.klage};
       bis = blatt.name;
       da->second.geaendert = false;
     }

@@ -27,7 +27,6 @@ public:
     std::string name, wert;
     std::optional<base::Klage> klage = {};  // why it wasn't saved, when no page was there to hear of it
     uint64_t fassung = 0;                   // another one with each change
-    std::string seite = {};                 // the page that works on it, as far as it still lives
     FIELDS(name, wert, klage)
   };
   struct Stand {
@@ -37,15 +36,14 @@ public:
   };
 
   // `nochmal_nach`: when it tries again to write what the disk has refused. `geaendert` is called when
-  // ungesichert() answers otherwise than before, and when a page begins something or goes on with it.
+  // ungesichert() answers otherwise than before.
   Angefangenes(
       std::filesystem::path ordner, base::Pool& pool, std::chrono::milliseconds nochmal_nach,
       std::function<void()> geaendert = [] {});
 
   std::vector<Blatt> alle(std::string_view anfang);  // those whose names begin so
-  // An empty value forgets it, and without one the page only goes on with it. What it says may arrive in
-  // another order: `nummer` counts it.
-  void merken(std::string name, std::optional<std::string> wert, std::string seite, uint64_t nummer);
+  // An empty value forgets it. What a page says may arrive in another order: `nummer` counts it.
+  void merken(std::string name, std::string wert, std::string seite, uint64_t nummer);
   // For what several windows write in: changes nothing when the sheet isn't the version `auf` any more, or
   // without a value, and answers what it says.
   Stand merken_auf(std::string name, std::optional<std::string> wert, uint64_t auf);

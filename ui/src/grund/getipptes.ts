@@ -12,18 +12,16 @@ const BALD = 300;
 /** The longer it takes to read them, the more seldom that is done, up to here. */
 const SPAETESTENS = 700;
 
-const seite: string = crypto.randomUUID();
+const seite = crypto.randomUUID();
 let nummer = 0;
 const wartend = new Map<string, () => unknown>();
 const dauer = new Map<string, number>();
 
-const sende = (name: string, wert: string | null) =>
-  befehle.angefangenes_merken({ name, wert, seite, nummer: ++nummer }).catch(() => undefined);
-
 /** Keeps it at once; null forgets it. */
 export async function merke(name: string, wert: unknown): Promise<void> {
   wartend.delete(name);
-  await sende(name, wert === null || wert === undefined ? "" : JSON.stringify(wert));
+  const text = wert === null || wert === undefined ? "" : JSON.stringify(wert);
+  await befehle.angefangenes_merken({ name, wert: text, seite, nummer: ++nummer }).catch(() => undefined);
 }
 
 /** Keeps what was typed a moment ago, so that it is safe before something is done with it. */

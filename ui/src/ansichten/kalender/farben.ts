@@ -56,10 +56,7 @@ function merkeNeue(): void {
 export function useFarben(): (adresse: string) => string {
   const da = useSpeicher(gemerkt);
   const konten = useSpeicher(postfaecher, (p) => p.konten);
-  const farben = useMemo(
-    () => verteile(konten?.map((k) => schluessel(k.adresse)) ?? [], da ?? {}),
-    [konten, da],
-  );
+  const farben = useMemo(() => verteile(adressen(), da ?? {}), [konten, da]);
   useEffect(merkeNeue, [konten, da]);
   return (adresse) => farben[schluessel(adresse)] ?? FARBEN[0][0];
 }
