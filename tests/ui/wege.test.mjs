@@ -273,6 +273,29 @@ test("the reading pane goes on with the newest version of a draft, and with none
   await ordner("Posteingang").click();
 });
 
+test("a draft that another device has written in meanwhile is sent only after a question", async () => {
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
+  await brief.getByLabel("Betreff").fill("Treffen um neun");
+  await brief.keyboard.press("Control+s");
+  await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
+  await bis(async () => (await p.rufe("postausgang")).length === 0, "the provider has the draft");
+  const { address: mailbox } = p.gegenstellen;
+  await p.steuere("device", { mailbox, item: "Treffen um neun", do: "rename", title: "Treffen um zehn" });
+  const senden = brief.getByRole("button", { name: "Senden", exact: true });
+  await senden.click();
+  await brief.getByText(/inzwischen auch woanders geändert/).waitFor();
+  await brief.getByRole("button", { name: "Zurück" }).click();
+  assert.deepEqual(await p.rufe("postausgang"), []);
+  await senden.click();
+  await brief.getByRole("dialog").getByRole("button", { name: "Senden" }).click();
+  assert.equal((await gesendet("Treffen um neun")).length, 1);
+  await ordner("Entwürfe").click();
+  await zeile("Treffen um zehn").waitFor();
+  await brief.close();
+  await ordner("Posteingang").click();
+});
+
 test("a forwarded message takes its attachments along", async () => {
   const mit = seite.locator(".qd-zeile", { has: seite.getByLabel("Mit Anhang") }).first();
   await mit.click();

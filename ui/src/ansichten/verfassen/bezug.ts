@@ -45,11 +45,8 @@ export function vorgaenger(e: Entwurf): Sendung["ersetzt"] {
   return worauf && { ...worauf, stand: e.mailStand ?? "" };
 }
 
-/**
- * What another device has done to the continued draft since it was opened, as a sentence; null when nothing.
- * `fort`: it may have been sent from there.
- */
-export async function anderswo(e: Entwurf): Promise<{ text: string; fort: boolean } | null> {
+/** What another device has done to the continued draft since it was opened, as a sentence; null when nothing. */
+export async function anderswo(e: Entwurf): Promise<string | null> {
   const da = vorgaenger(e);
   if (!da) return null;
   try {
@@ -60,11 +57,8 @@ export async function anderswo(e: Entwurf): Promise<{ text: string; fort: boolea
       gesehen: da.stand,
     });
     if (!geaendert) return null;
-    return {
-      text: "Der Entwurf wurde inzwischen auch woanders geändert. Die andere Fassung steht weiter bei den Entwürfen.",
-      fort: false,
-    };
+    return "Der Entwurf wurde inzwischen auch woanders geändert. Die andere Fassung steht weiter bei den Entwürfen.";
   } catch (grund) {
-    return { text: fehlertext(grund), fort: true };
+    return fehlertext(grund);
   }
 }

@@ -39,12 +39,10 @@ export async function frageNachBetreff(): Promise<boolean> {
 export async function achteAufAndere(e: Entwurf, weg: Versandweg): Promise<boolean> {
   const neues = await anderswo(e);
   if (!neues) return true;
-  if (weg === "senden" && neues.fort)
-    return (
-      (await frage({ titel: "Trotzdem senden?", text: neues.text, ja: "Senden", nein: "Zurück" })) === "ja"
-    );
-  if (weg === "sichern") melde(neues.text);
-  else sageImHauptfenster(neues.text);
+  if (weg === "senden")
+    return (await frage({ titel: "Trotzdem senden?", text: neues, ja: "Senden", nein: "Zurück" })) === "ja";
+  if (weg === "sichern") melde(neues);
+  else sageImHauptfenster(neues);
   return true;
 }
 
