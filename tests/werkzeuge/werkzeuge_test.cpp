@@ -232,6 +232,50 @@ TEST_F(Werkzeuge, SendADraftSoThatItIsNoneAnyMore) {
   EXPECT_THAT(mit(entwurf).error().text, HasSubstr("schon gesendet"));
 }
 
+// The draft is gone afterwards, with whatever didn't go with the letter.
+TEST_F(Werkzeuge, SendADraftWithItsFilesAndMarkWhatItAnswers) {
+  state.zeitraffer = 3000;
+  state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(kern());
+  server::Content inhalt{.text = "Anbei."};
+  inhalt.files.push_back(
+      {.name = "Plan.pdf", .type = "application/pdf", .data = std::make_shared<const std::string>("Plan")});
+  server::Item mail{.subject = "Plan"};
+  mail.content = std::make_shared<const server::Content>(std::move(inhalt));
+  mail.data = server::Mail{.from = {"b@kunde.example", "B"}, .to = {{postfach::anna, postfach::anna}}};
+  box.deliver(std::move(mail));
+  OK(sync_now(api, now_ms()));
+  const Json frage = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
+  const Json datei = rufen("mail.lesen", {{"kennung", frage}})["anhaenge"].at(0)["id"];
+  const Json entwurf =
+      rufen("mail.entwurf",
+            {{"an", "b@kunde.example"},
+             {"betreff", "AW: Plan"},
+             {"text", "Passt."},
+             {"antwortAuf", frage},
+             {"anhaenge", Json::list({Json::object({{"kennung", frage}, {"anhang", datei}})})}})["entwurf"];
+  ASSERT_TRUE(bald([&] { return box.count("drafts") == 1; }));
+
+  const Ruf modell{.state = state, .agent = "Claudia"};
+  const Json brief = Json::object(
+      {{"an", "b@kunde.example"}, {"betreff", "AW: Plan"}, {"text", "Passt."}, {"ausEntwurf", entwurf}});
+  Json vergessen = brief, ohne = brief, mit = brief;
+  const auto abgelehnt = vorbereiten(modell, *finden("mail.senden"), vergessen);
+  ASSERT_FALSE(abgelehnt);
+  EXPECT_THAT(abgelehnt.error().text(), HasSubstr("Der Entwurf hat Anhänge: Plan.pdf"));
+  ohne.set("anhaenge", Json::list());
+  ASSERT_TRUE(vorbereiten(modell, *finden("mail.senden"), ohne));
+  EXPECT_THAT(frage_text(*finden("mail.senden"), ohne), HasSubstr("ohne Plan.pdf"));
+
+  const std::string genannt = abgelehnt.error().text();  // as a model copies it
+  const size_t von = genannt.find('['), bis = genannt.find(']');
+  mit.set("anhaenge", Json::parse(genannt.substr(von, bis + 1 - von)).value());
+  ASSERT_TRUE(vorbereiten(modell, *finden("mail.senden"), mit));
+  ASSERT_TRUE(ausfuehren(modell, *finden("mail.senden"), mit));
+  ASSERT_TRUE(bald([&] { return site.sent().size() == 1 && box.count("drafts") == 0; }));
+  EXPECT_THAT(site.sent()[0].mime, HasSubstr("Plan.pdf"));
+  EXPECT_EQ(rufen("mail.lesen", {{"kennung", frage}})["antwort"], Json("geantwortet"));
+}
+
 TEST_F(Werkzeuge, ChangeOnlyTheNamedFieldsOfAnAppointment) {
   const int64_t beginn = (now_ms() / stunde + 24) * stunde;
   const Json neu = rufen("kalender.anlegen", {{"titel", "Abnahme"},

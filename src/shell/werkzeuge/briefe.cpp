@@ -107,32 +107,37 @@ Result<Anhaenge> laden(AppState& state, const Argumente& argumente) {
   return alle;
 }
 
-// The files of a forwarded message that don't go with it, as the user knows them.
-Json bleibt_hier(const Bezug& bezug, const Argumente& argumente) {
+// The files of a forwarded message, or of the draft that is sent, that don't go with the letter, as the user
+// knows them.
+Json bleibt_hier(const MessageDetailDto& nachricht, const Argumente& argumente) {
   Json namen = Json::list();
-  if (!bezug.weiterleitung) return namen;
   const auto& gewaehlte = argumente["anhaenge"];
-  for (const auto& datei : bezug.nachricht.anhaenge) {
+  for (const auto& datei : nachricht.anhaenge) {
     bool geht_mit = false;
     for (size_t i = 0; gewaehlte.is_list() && i < gewaehlte.size(); ++i)
       geht_mit = geht_mit || gewaehlte.at(i)["anhang"] == Json(datei.id);
     if (!geht_mit) namen.push_back(datei.name);
   }
-  if (bezug.nachricht.anhaenge.empty() && bezug.nachricht.hasAttachments) namen.push_back("alle Anhänge");
+  if (nachricht.anhaenge.empty() && nachricht.hasAttachments) namen.push_back("alle Anhänge");
   return namen;
 }
 
 // Models forget them, and whoever gets the letter looks in vain. So they have to say what becomes of them.
-Result<void> anhaenge_bedacht(const Ruf& ruf, const Bezug& bezug, const Argumente& argumente) {
-  if (!ruf.von_modell() || argumente["anhaenge"].is_list()) return {};
-  if (bleibt_hier(bezug, argumente).size() == 0) return {};
+Result<void> anhaenge_bedacht(const Ruf& ruf, const char* wer, const MessageDetailDto& nachricht,
+                              Json& argumente) {
+  Json fehlende = bleibt_hier(nachricht, Argumente(argumente));
+  if (fehlende.size() == 0) return {};
+  if (!ruf.von_modell() || argumente["anhaenge"].is_list()) {
+    argumente.set(merkmal_bleibt, std::move(fehlende));
+    return {};
+  }
   Json alle = Json::list();
   std::string namen;
-  for (const auto& datei : bezug.nachricht.anhaenge) {
-    alle.push_back(Json::object({{"kennung", bezug.nachricht.id}, {"anhang", datei.id}}));
+  for (const auto& datei : nachricht.anhaenge) {
+    alle.push_back(Json::object({{"kennung", nachricht.id}, {"anhang", datei.id}}));
     namen += (namen.empty() ? "" : ", ") + datei.name;
   }
-  return std::unexpected("Die weitergeleitete Nachricht hat Anhänge" + (namen.empty() ? "" : ": " + namen) +
+  return std::unexpected(wer + std::string(" hat Anhänge") + (namen.empty() ? "" : ": " + namen) +
                          ". Damit sie mitgehen, gib „anhaenge\" an" +
                          (namen.empty() ? "" : ": " + alle.write()) +
                          ". Sollen sie nicht mit, gib „anhaenge\" als leere Liste an.");
@@ -190,19 +195,14 @@ Json eingereiht(const std::string& marke, const Json& anhaenge) {
                        {"hinweis", "Zum Versand eingereiht, noch keine Zustellbestätigung."}});
 }
 
-// Marks the message that was answered. The mail is on its way by then, so a failure must not look like one of
-// sending it.
-void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const std::string& marke,
-               const Argumente& argumente) {
-  const std::string konto = argumente.text("konto");
-  const auto ergebnis =
-      entwurf ? entwurf_vermerken(leser, konto, bezug.nachricht.id, argumente.text("betreff"),
-                                  eigener_text(argumente["text"].text_or(), zitat(bezug)), now_ms(), marke)
-              : antwort_setzen(leser, konto, bezug.nachricht.id,
-                               bezug.weiterleitung ? tamrek_core::Antwort::weitergeleitet
-                                                   : tamrek_core::Antwort::geantwortet,
-                               now_ms(), marke);
-  if (!ergebnis) leistung::fehler("Vermerk an der Bezugsnachricht: " + ergebnis.error().text());
+// The message that is answered, by this letter or by the draft that it was. Known only before the letter
+// takes the draft's place.
+Result<std::optional<tamrek_store::Nachrichtenstelle>> vermerkte(Leser& leser, const std::string& konto,
+                                                                 const std::optional<Bezug>& bezug,
+                                                                 const tamrek_app::NeueSendung& brief) {
+  if (bezug) return tamrek_store::Nachrichtenstelle{konto, bezug->nachricht.id};
+  if (!brief.ersetzt) return std::nullopt;
+  return TRY(beantwortete(leser.store(), brief.ersetzt->konto, brief.ersetzt->id));
 }
 
 // Whether one of them gets the letter.
@@ -231,7 +231,8 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   argumente.set(merkmal_entwurf, Json::object({{"konto", konto},
                                                {"kennung", heute},
                                                {"stand", TRY(heutige_fassung(store, konto, heute))}}));
-  return {};
+  const auto ganzer = TRY(message(leser, konto, heute));
+  return ganzer ? anhaenge_bedacht(ruf, "Der Entwurf", *ganzer, argumente) : Result<void>();
 }
 
 // Says now what would be refused later.
@@ -239,10 +240,11 @@ template <bool senden>
 Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
   const auto gefunden = TRY(bezug(ruf.state, Argumente(argumente)));
   if (gefunden) {
-    TRY(anhaenge_bedacht(ruf, *gefunden, Argumente(argumente)));
     argumente.set(merkmal_bezug, gefunden->merkmal);
-    argumente.set(merkmal_bleibt, bleibt_hier(*gefunden, Argumente(argumente)));
-    if (!gefunden->weiterleitung) {
+    if (gefunden->weiterleitung) {
+      if (Argumente(argumente).text("ausEntwurf").empty())  // it has those that the user wants
+        TRY(anhaenge_bedacht(ruf, "Die weitergeleitete Nachricht", gefunden->nachricht, argumente));
+    } else {
       auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
       const auto empfaenger = TRY(tamrek_app::antwort_empfaenger(leser, Argumente(argumente).text("konto"),
                                                                  gefunden->nachricht.id, /*allen=*/false));
@@ -287,11 +289,23 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
     brief.antwort_auf = {argumente.text("konto"), gefunden->nachricht.id};
   if (const Json& entwurf = argumente[merkmal_entwurf]; entwurf.is_object())
     brief.ersetzt = {entwurf["konto"].text_or(), entwurf["kennung"].text_or(), entwurf["stand"].text_or()};
+  const auto worauf = TRY(vermerkte(leser, argumente.text("konto"), gefunden, brief));
   TRY(ruf.weiter());
   const std::string marke =
       senden ? TRY(senden_voll(leser, argumente.konto(), std::move(brief), now_ms()))
              : TRY(entwurf_speichern(leser, argumente.konto(), std::move(brief), now_ms()));
-  if (gefunden) vermerken(leser, *gefunden, /*entwurf=*/!senden, marke, argumente);
+  if (worauf) {
+    const auto vermerkt =
+        senden
+            ? antwort_setzen(leser, worauf->konto, worauf->id,
+                             gefunden && gefunden->weiterleitung ? tamrek_core::Antwort::weitergeleitet
+                                                                 : tamrek_core::Antwort::geantwortet,
+                             now_ms(), marke)
+            : entwurf_vermerken(leser, worauf->konto, worauf->id, argumente.text("betreff"),
+                                eigener_text(argumente["text"].text_or(), zitat(*gefunden)), now_ms(), marke);
+    // The mail is on its way by now: this must not look like a failure of sending it.
+    if (!vermerkt) leistung::fehler("Vermerk an der Bezugsnachricht: " + vermerkt.error().text());
+  }
   ++*ruf.state.sync_stand;
   postausgang_im_hintergrund(ruf.state);
   if (senden) return eingereiht(marke, merkmal);
