@@ -169,6 +169,11 @@ TEST_F(Ablage, OfAppointmentsAnswersAndCancels) {
   // Nobody is told that he called off what others have invited him to.
   const Json seiner =
       rufen("kalender.termine", {{"vonMs", planung.beginn_ms}, {"bisMs", planung.ende_ms}})["termine"].at(0);
+  Json gefragt = Json::object({{"kennung", seiner["kennung"]}});
+  ASSERT_TRUE(vorbereiten({state}, *finden("kalender.absagen"), gefragt));
+  ASSERT_TRUE(benennen({state}, *finden("kalender.absagen"), gefragt));
+  const std::string frage = frage_text(*finden("kalender.absagen"), gefragt);
+  EXPECT_THAT(frage, testing::HasSubstr("löschen. Eingeladen hat Bernd und bekommt keine Absage"));
   const Json entfernt = rufen("kalender.absagen", {{"kennung", seiner["kennung"]}});
   EXPECT_EQ(entfernt["abgesagt"], Json(false));
   EXPECT_THAT(entfernt["hinweis"].text_or(), testing::HasSubstr("Bernd hat ihn angesetzt"));

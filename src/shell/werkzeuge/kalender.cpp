@@ -21,6 +21,7 @@
 #include "shell/werkzeuge/katalog.h"
 #include "shell/werkzeuge/zeiten.h"
 #include "store/einblick.h"
+#include "store/kennungen.h"
 #include "store/termine.h"
 
 namespace tamrek::werkzeuge {
@@ -168,6 +169,12 @@ bool von_anderen(const TerminDto& termin) {
 // Of an appointment that nobody else takes part in.
 constexpr std::string_view nur_seiner = "_vemraNurSeiner";
 
+// Who has invited him hears nothing of what he does with it here. The user has to see that before he agrees.
+void organisator_nennen(const TerminDto& termin, Json& argumente) {
+  if (von_anderen(termin) && termin.organisator && !termin.entfaellt)
+    argumente.set("_vemraOrganisator", *termin.organisator);
+}
+
 // The user has to see when it will be.
 Result<void> termin_aenderbar(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
@@ -175,6 +182,7 @@ Result<void> termin_aenderbar(const Ruf& ruf, Json& argumente) {
       TRY(TRY(ruf.state.postfaecher->oeffnen(genannt.konto())).termin_holen(genannt.text("kennung")));
   if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
   if (!von_anderen(*bisher) && bisher->teilnehmer.empty()) argumente.set(nur_seiner, true);
+  organisator_nennen(*bisher, argumente);
   if (genannt["beginnMs"].is_null() && genannt["endeMs"].is_null() && !genannt.ja_nein("ganztaegig"))
     return {};
   const Terminzeit neu = TRY(terminzeit(argumente, zeit_von(*bisher)));
@@ -223,20 +231,33 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
   return Json::object({{"geaendert", true}, {"beginn", beginnt(neu)}, {"kennung", danach}});
 }
 
+// Of a series only the single dates are stored here.
+Result<std::optional<TerminDto>> gemeinter_termin(Postfach& postfach, const string& kennung) {
+  const string heute = TRY(heutige_kennung(postfach.store(), postfach.konto(), kennung));
+  if (auto hier = TRY(termin_lesen(postfach.store(), postfach.konto(), heute)))
+    return tamrek_app::termin_dto(std::move(*hier));
+  return TRY(postfach.termin_holen(heute));
+}
+
+Result<void> termin_absagbar(const Ruf& ruf, Json& argumente) {
+  const Argumente genannt(argumente);
+  auto postfach = TRY(ruf.state.postfaecher->oeffnen(genannt.konto()));
+  if (const auto termin = TRY(gemeinter_termin(postfach, TRY(genannt.pflicht("kennung")))))
+    organisator_nennen(*termin, argumente);
+  return {};
+}
+
 Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente) {
   const string kennung = TRY(argumente.pflicht("kennung"));
-  const auto hier = termin_lesen(postfach.store(), postfach.konto(), kennung);
+  const auto termin = gemeinter_termin(postfach, kennung).value_or(std::nullopt);
   TRY(postfach.termin_entfernen(kennung));
-  // Of a series only the single dates are stored.
-  if (!hier || !*hier || (*hier)->wiederholung) termine_nachholen(postfach);
+  if (!termin || termin->wiederholung) termine_nachholen(postfach);
   // Only the organiser's word reaches the others.
-  if (hier && *hier)
-    if (const TerminDto termin = tamrek_app::termin_dto(**hier); termin.organisator && von_anderen(termin))
-      return Json::object({{"abgesagt", false},
-                           {"entfernt", true},
-                           {"hinweis", "Der Termin steht nur hier nicht mehr. " + *termin.organisator +
-                                           " hat ihn angesetzt und keine Absage bekommen. Sag das dem "
-                                           "Nutzer."}});
+  if (termin && termin->organisator && von_anderen(*termin))
+    return Json::object({{"abgesagt", false},
+                         {"entfernt", true},
+                         {"hinweis", "Der Termin steht nur hier nicht mehr. " + *termin->organisator +
+                                         " hat ihn angesetzt und keine Absage bekommen."}});
   return Json::object({{"abgesagt", true}});
 }
 
@@ -363,7 +384,9 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
            "Ändert einen bestehenden Termin. Nicht genannte Felder bleiben bestehen; Teilnehmer können hier "
            "nicht geändert werden. Wer teilnimmt, wird benachrichtigt; das benötigt eine Freigabe.",
        .vorbereiten = termin_aenderbar,
-       .frage = "Den Termin „{kennung}“ ändern[. Eine Nachricht darüber bekommen: {empfaenger}].",
+       .frage =
+           "Den Termin „{kennung}“ ändern[. Eine Nachricht darüber bekommen: {empfaenger}][. Eingeladen hat "
+           "{organisator} und erfährt davon nichts].",
        .ziel = Ziel::termin,
        .meldet = true,
        .je_nach = nur_gemeinsam_folgenreich},
@@ -421,7 +444,9 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .beschreibung = "Sagt einen eigenen Termin ab und benachrichtigt die Teilnehmenden. Einen, den "
                        "jemand anders angesetzt hat, entfernt es nur aus dem Kalender; absagen kann man ihn "
                        "mit kalender.einladung_beantworten.",
-       .frage = "Den Termin „{kennung}“ absagen[. Eine Absage bekommen: {empfaenger}].",
+       .vorbereiten = termin_absagbar,
+       .frage = "Den Termin „{kennung}“ löschen[. Eine Absage bekommen: {empfaenger}][. Eingeladen hat "
+                "{organisator} und bekommt keine Absage].",
        .ziel = Ziel::termin,
        .meldet = true},
   };

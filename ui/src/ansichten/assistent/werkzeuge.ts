@@ -9,7 +9,7 @@ const WERKZEUGE: Record<Werkzeugname, string> = {
   "mail.entfernen": "E-Mail löschen",
   "kalender.anlegen": "Termin anlegen",
   "kalender.speichern": "Termin ändern",
-  "kalender.absagen": "Termin absagen",
+  "kalender.absagen": "Termin löschen",
   "kalender.einladung_beantworten": "Einladung beantworten",
   "kontakte.speichern": "Kontakt ändern",
   "kontakte.entfernen": "Kontakt löschen",
