@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <optional>
 #include <set>
 
+#include "agent/sprache.h"
 #include "base/unicode.h"
 
 namespace tamrek_agent {
@@ -61,6 +63,7 @@ struct Zahl {
   bool nur_anzahl = false;      // "12 Pumpen", but not the day of a date
   bool nur_tag = false;         // "am 15."
   std::string_view datum = {};  // "3. Mai", of the month
+  std::string englisch = {};    // "20000" for "20,000", where that may be English
 
   bool ist_wort() const { return !ziffer(geschrieben[0]); }
   bool ist_kleine_anzahl() const {
@@ -118,6 +121,27 @@ std::vector<std::string> werte_von(std::string_view folge) {
   // "3.2.26" is a date of this century.
   if (werte.size() == 3 && werte[2].size() == 2) werte[2].insert(0, "20");
   return werte;
+}
+
+// The value of "20,000" and "1.5" as English writes them; "" when it doesn't.
+std::string englischer_betrag(std::string_view folge) {
+  if (folge.find_first_of(",.") == folge.npos || folge.contains(':')) return "";
+  std::string deutsch(folge);
+  for (char& c : deutsch) c = c == ',' ? '.' : c == '.' ? ',' : c;
+  const auto werte = werte_von(deutsch);
+  return werte.size() == 1 ? werte[0] : "";
+}
+
+// "2 pm", "2:30 p.m."
+bool ist_nachmittags(std::string_view rest) {
+  std::string wort = base::lower(base::first_chars(base::trim_start(rest), 5));
+  std::erase(wort, '.');
+  size_t i = 2;
+  return wort.starts_with("pm") && (wort.size() == 2 || !base::is_letter(base::next_char(wort, i)));
+}
+void auf_den_nachmittag(std::vector<std::string>& werte) {
+  if (const auto stunde = base::parse_u32(werte[0]); stunde && *stunde < 12)
+    werte[0] = std::to_string(*stunde + 12);
 }
 
 bool liegt_in(std::string_view wert, uint32_t hoechstens) {
@@ -201,6 +225,14 @@ void aufzaehlungen_pruefen(std::vector<Zahl>& alle) {
 
 std::vector<Zahl> zahlen(std::string_view text) {
   std::vector<Zahl> alle;
+  // An order and the text that it is about may be in two languages.
+  auto ist_englische_zeile = [&, ganzes = std::optional<std::string_view>()](size_t ort) mutable {
+    const size_t beginn = text.rfind('\n', ort) + 1;
+    if (const auto hier = vorpruefung::sprache(text.substr(beginn, text.find('\n', ort) - beginn)))
+      return *hier == "en";
+    if (!ganzes) ganzes = vorpruefung::sprache(text).value_or("de");
+    return *ganzes == "en";
+  };
   const auto hinter = [&](const Zahl& zahl) {
     return text.substr(static_cast<size_t>(zahl.geschrieben.data() + zahl.geschrieben.size() - text.data()));
   };
@@ -219,11 +251,22 @@ std::vector<Zahl> zahlen(std::string_view text) {
         zahl.geschrieben = {folge.data(), static_cast<size_t>(text.data() + i - folge.data())};
       }
       const std::string_view rest = text.substr(i);
+      if (std::string wert = englischer_betrag(folge); !wert.empty() && ist_englische_zeile(i))
+        zahl.englisch = std::move(wert);
       if (als_iso_datum(zahl, rest))
         i += 6;
       else
         als_datum(zahl, rest);
       zahl.einheit = einheit_von(text.substr(i));
+      if (ist_nachmittags(rest)) {
+        zahl.einheit = uhrzeit;
+        auf_den_nachmittag(zahl.werte);
+        // "from 2 to 3 pm"
+        if (!alle.empty() && alle.back().einheit == 0 &&
+            hinter(alle.back()).size() - rest.size() <= folge.size() + 5 &&
+            hinter(alle.back()).find_first_of(",.;\n") > 4)
+          auf_den_nachmittag(alle.back().werte);
+      }
       zahl.nur_anzahl = zahl.werte.size() == 1 && zaehlt_etwas(rest);
       zahl.zaehlt_auf = am_zeilenanfang && folge.size() <= 2 &&
                         (rest.starts_with(") ") || (rest.starts_with(". ") && !geht_als_datum_weiter(rest)));
@@ -368,6 +411,7 @@ public:
   }
 
   void aufnehmen(const Zahl& zahl) {
+    if (!zahl.englisch.empty()) aufnehmen(auf_englisch(zahl));
     for (const std::string& wert : zahl.werte) {
       const bool mehrdeutig = wert.starts_with('?');
       werte_.insert(mehrdeutig ? wert.substr(1) : wert);
@@ -413,6 +457,7 @@ public:
   }
 
   bool decken(const Zahl& zahl) const {
+    if (!zahl.englisch.empty() && decken(auf_englisch(zahl))) return true;
     if (!std::ranges::all_of(zahl.werte, [&](const auto& wert) { return kennt(wert, zahl.einheit != 0); }))
       return false;
     const bool ist_datum = !zahl.tag.empty() && zahl.werte.back()[0] != '?';
@@ -425,6 +470,10 @@ public:
   }
 
 private:
+  static Zahl auf_englisch(const Zahl& zahl) {
+    return {.geschrieben = zahl.geschrieben, .werte = {zahl.englisch}, .einheit = zahl.einheit};
+  }
+
   bool kennt(const std::string& wert, bool mit_einheit) const {
     if (wert.empty() || werte_.contains(wert)) return true;
     if (wert.starts_with('?'))

@@ -301,6 +301,29 @@ TEST(Schreibwunsch, NamesNumbersThatTheUserDidNotGive) {
                 "Abschnitt, um den es geht. 0");
 }
 
+// Each language writes times and amounts in its own way.
+TEST(Schreibwunsch, KnowsNumbersAgainInAnotherLanguage) {
+  const std::string deutsch =
+      "Wir treffen uns am Montag von 14 bis 15:30 Uhr, und es geht um 20.000 Euro und 1,5 Tonnen.";
+  const auto englisch = [](const std::string& von, const std::string& bis, const std::string& betrag) {
+    return "We will meet on Monday from " + von + " to " + bis + ", and it is about " + betrag +
+           " euros and 1.5 tons.";
+  };
+  const auto fremde = [](const std::string& auftrag, const std::string& vorlage, const std::string& text) {
+    const Modell modell(base::Json::object({{"text", text}}).write());
+    return run_schreibwunsch(modell, {auftrag, vorlage}).value().first.ungedeckteZahlen;
+  };
+  using Zahlen = std::vector<std::string>;
+  const std::string gleich = englisch("2", "3:30 pm", "20,000");
+  EXPECT_EQ(fremde("Übersetze das ins Englische", deutsch, gleich), Zahlen());
+  EXPECT_EQ(fremde("Übersetze das ins Deutsche", gleich, deutsch), Zahlen());
+  EXPECT_EQ(fremde("Übersetze das ins Englische", deutsch, englisch("2 p.m.", "4:30 pm", "2,000")),
+            (Zahlen{"4:30", "2,000"}));
+  EXPECT_EQ(fremde("Schreib das kürzer", deutsch, "Es geht am Montag um 14 Uhr nur noch um 20,000 Euro."),
+            Zahlen{"20,000"})
+      << "in German that is 20";
+}
+
 TEST(Vorpruefung, LeavesOutWhatNeedsNoModel) {
   const std::string text = "Guten Tag, können wir morgen über das Angebot sprechen?";
   const struct {
