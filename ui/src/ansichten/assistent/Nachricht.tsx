@@ -4,6 +4,7 @@ import { vollesDatum } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import type { Chatnachricht } from "../../typenAssistent";
 import { Antwort, Weblink } from "./Antwort";
+import { bloecke } from "./bloecke";
 import { Freigabekarte } from "./Freigabekarte";
 import { liesFreigabe } from "./freigabe";
 import { Getanes } from "./Getanes";
@@ -30,11 +31,17 @@ function Quellen({ text }: { text: string }) {
   );
 }
 
+/** What is said on the way is small print: cards and the like belong to answers. */
+const nurText = (antwort: string) =>
+  bloecke(antwort)
+    .flatMap((b) => (b.art === "text" ? b.text.trim() : []))
+    .join("\n");
+
 const ROLLEN: Record<Chatnachricht["rolle"], (n: Chatnachricht, letzte: boolean) => ReactNode> = {
   nutzer: (n) => <div className="qd-frage">{n.text}</div>,
   assistent: (n, letzte) =>
     vomProgramm(n) ?? <Antwort text={n.text} onSatz={letzte ? sendeVorschlag : undefined} />,
-  fortschritt: (n) => <p className="qd-schritt">{n.text}</p>,
+  fortschritt: (n) => <p className="qd-schritt">{nurText(n.text)}</p>,
   aktion: (n) => <Getanes text={n.text} />,
   zusammenfassung: (n) => (
     <details className="qd-zusammenfassung">

@@ -5,6 +5,7 @@ import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Chatnachricht } from "../../typenAssistent";
 import { Antwort } from "./Antwort";
 import { Beschaedigt } from "./Beschaedigt";
+import { FREIGABEZEIT } from "./freigabe";
 import { BEREIT, chat, lade, ladeAeltere } from "./gespraech";
 import { Nachricht } from "./Nachricht";
 import { istVerweigert } from "./protokoll";
@@ -214,6 +215,8 @@ export function Verlauf() {
   const letzteAntwort = nachrichten.findLast((n) => n.rolle === "assistent" || n.rolle === "nutzer");
   const entstehend = stand?.entstehend;
   const arbeitet = Boolean(stand?.wartend) || unterwegs !== null;
+  // Beside a card that asks, a sentence such as "Nicht abschicken" would look like its button.
+  const fragt = stand?.aktionen.some((a) => a.status === "freigabe" && a.zeit + FREIGABEZEIT > Date.now());
   // How another question has failed stands there already, and tells nothing about this one.
   const gemeldet = nachrichten.slice(-5).some((n) => stand && n.text.endsWith(`: ${stand.status}`));
   const antwort = entstehend?.text && <Entstehende text={entstehend.text} />;
@@ -256,7 +259,7 @@ export function Verlauf() {
               <Fragment key={g.id}>
                 {i === naechsteFrage && antwort}
                 <div ref={g.id === letzteFrage && unterwegs === null ? frage : undefined}>
-                  <Nachricht nachricht={g} letzte={g === letzteAntwort && !arbeitet} />
+                  <Nachricht nachricht={g} letzte={g === letzteAntwort && !arbeitet && !fragt} />
                 </div>
               </Fragment>
             ),

@@ -23,18 +23,27 @@ describe("an answer is split at its blocks", () => {
     ]);
   });
 
-  test("what does not have the expected form is text", () => {
-    const falsch = [
-      zaun("kennzahlen", "[{"),
-      zaun("kennzahlen", "[null]"),
-      zaun("diagramm", { art: "torte", werte: [{ name: "a", wert: 1 }] }),
-      zaun("diagramm", { art: "balken", werte: [{ name: "a", wert: "viel" }] }),
-      zaun("diagramm", { art: "balken", werte: Array(13).fill({ name: "a", wert: 1 }) }),
-      zaun("karten", [{ art: "toString" }]),
-      zaun("constructor", ""),
-      zaun("python", "print(1)"),
-    ];
-    for (const antwort of falsch) expect(bloecke(antwort)[0]!.art, antwort).toBe("roh");
+  test("nobody reads JSON, whatever the model has made of it", () => {
+    const viele = Array(13).fill({ name: "a", wert: 1 });
+    for (const [antwort, soll] of [
+      [zaun("kennzahlen", "[{"), "(Hier fehlt etwas: Die Antwort brach ab.)"],
+      [zaun("kennzahlen", '[{"titel":"Offen","wert":3},{"tit'), "- Offen · 3"],
+      [zaun("kennzahlen", "[null]"), ""],
+      [zaun("diagramm", { art: "torte", titel: "T", werte: [{ name: "a", wert: 1 }] }), "- T\n- a · 1"],
+      [zaun("diagramm", { art: "balken", werte: [{ name: "a", wert: "viel" }] }), "- a · viel"],
+      [zaun("diagramm", { art: "balken", werte: viele }), Array(13).fill("- a · 1").join("\n")],
+      [zaun("karten", [{ art: "toString", kennung: "AAMk" }]), ""],
+      [zaun("karten", "Keine."), "Keine."],
+      [zaun("vorschlaege", ["1", "2", "3", "4", "5"]), "vorschlaege"],
+    ] as const) {
+      const [b] = bloecke(antwort);
+      expect(b?.art === "text" ? b.text : b?.art, antwort).toBe(soll);
+    }
+  });
+
+  test("other blocks are the text that they are", () => {
+    for (const antwort of [zaun("constructor", ""), zaun("python", "print(1)")])
+      expect(bloecke(antwort)[0]!.art, antwort).toBe("roh");
   });
 
   test("a number in quotes is a number", () => {
@@ -85,7 +94,7 @@ describe("an answer is split at its blocks", () => {
   test("a block that is still being written shows no half JSON", () => {
     const halb = 'Ich zähle.\n```kennzahlen\n[{"titel": "Off';
     expect(bloecke(halb, true).map((b) => b.art)).toEqual(["text", "entsteht"]);
-    expect(bloecke(halb).map((b) => b.art)).toEqual(["text", "roh"]);
+    expect(bloecke(halb).map((b) => b.art)).toEqual(["text", "text"]);
   });
 
   test("no suggestion can be an approval", () => {

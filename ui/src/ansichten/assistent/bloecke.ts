@@ -1,5 +1,5 @@
 // What an answer consists of: text, and fenced blocks whose content has a form of its own. All of it comes from
-// the model: what does not have exactly the expected form is shown as the text that it is.
+// the model: data without exactly the expected form is shown in words, and other blocks as the text that they are.
 
 import { kurzzeit, ortsform, TAG_MS, tagesform } from "../../grund/zeit";
 import { ganzeEintraege, unfertig } from "./unfertig";
@@ -39,6 +39,8 @@ export interface Hintergrundstand {
   proaktiv: boolean;
   aufrufe: number;
   tageslimit: number;
+  /** Why it stands still; "": it doesn't. */
+  steht: string;
   getan: { werkzeug: string; argumente: unknown; was: string; grund: string | null; zeit: number }[];
   offen: { id: number; werkzeug: string; argumente: unknown; was: string }[];
 }
@@ -171,6 +173,31 @@ function karte(k: unknown): Karte | null {
   };
 }
 
+/** What the program needs to find an entry. */
+const NUR_TECHNISCH = new Set(["art", "kennung", "konto"]);
+
+/** A line for each entry, with all that it says. */
+function inWorten(wert: unknown): string[] {
+  if (Array.isArray(wert)) return wert.flatMap(inWorten);
+  if (!istObjekt(wert)) return [text(wert)].filter(Boolean);
+  const teile = Object.entries(wert).flatMap(([name, w]) => (NUR_TECHNISCH.has(name) ? [] : [w]));
+  return [reihe(...teile), ...teile.filter((w) => typeof w === "object").flatMap(inWorten)].filter(Boolean);
+}
+
+/** Data that has another form than was asked for, or whose end is missing. Nobody wants to read JSON. */
+function ohneForm(inhalt: string): Block {
+  const ganzes = liesJson(inhalt) ?? liesJson(ganzeEintraege(inhalt) ?? "");
+  if (ganzes !== undefined)
+    return {
+      art: "text",
+      text: inWorten(ganzes)
+        .map((z) => `- ${z}`)
+        .join("\n"),
+    };
+  const abgerissen = /^\s*[[{]/.test(inhalt);
+  return { art: "text", text: abgerissen ? "(Hier fehlt etwas: Die Antwort brach ab.)" : inhalt };
+}
+
 /** A click must never be the yes to something: approvals have buttons of their own, below what they allow. */
 const FREIGABE =
   /freigabe[\s!,.:]*[-+]?\d|^[\s!,.:]*((ja|bitte|senden|freigeben|bestätigen|ausführen)([\s!,.:]+|$))+$/i;
@@ -204,8 +231,10 @@ const FORMEN: Record<string, (inhalt: string) => Block | null> = {
     return karten && { art: "karten", karten };
   },
   vorschlaege: (inhalt) => {
-    const saetze = liste(liesJson(inhalt), 4, (s) => (typeof s === "string" && s.trim() ? s : null));
-    return saetze && { art: "vorschlaege", saetze: saetze.filter((s) => !FREIGABE.test(s)) };
+    const saetze = [liesJson(inhalt)]
+      .flat()
+      .filter((s): s is string => typeof s === "string" && s.trim() !== "");
+    return { art: "vorschlaege", saetze: saetze.filter((s) => !FREIGABE.test(s)).slice(0, 4) };
   },
   // The program has filled these two when it stored the answer.
   regeln: (inhalt) => {
@@ -224,6 +253,7 @@ const FORMEN: Record<string, (inhalt: string) => Block | null> = {
         proaktiv: s.proaktiv === true,
         aufrufe: Number(s.aufrufe) || 0,
         tageslimit: Number(s.tageslimit) || 0,
+        steht: text(s.steht),
         getan: s.getan.filter(istObjekt).map((g) => ({
           werkzeug: text(g.werkzeug),
           argumente: { kennung: g.neues !== true },
@@ -260,7 +290,7 @@ export function bloecke(antwort: string, entsteht = false): Block[] {
       const karten = ganze && form(ganze);
       if (karten) fertig.push(karten);
       fertig.push({ art: "entsteht" });
-    } else fertig.push(form?.(inhalt) ?? { art: "roh", text: inhalt });
+    } else fertig.push(form ? (form(inhalt) ?? ohneForm(inhalt)) : { art: "roh", text: inhalt });
     zaun = null;
     zeilen = [];
   };

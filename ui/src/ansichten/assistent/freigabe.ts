@@ -70,11 +70,18 @@ export interface Angabe {
   lang: boolean;
 }
 
-/** Anything as text; objects keep the names of their members. */
+/** Anything as text; objects keep the names of their members, and whatever is in them stands further in. */
 function alsText(wert: unknown): string {
+  const tiefer = (w: unknown) => alsText(w).replaceAll("\n", "\n  ");
   if (wert === null || wert === undefined || wert === "") return "–";
   if (typeof wert === "boolean") return wert ? "ja" : "nein";
-  if (typeof wert === "object") return JSON.stringify(wert, null, 2);
+  if (Array.isArray(wert)) return wert.map((w) => `- ${tiefer(w)}`).join("\n") || "–";
+  if (istObjekt(wert))
+    return Object.entries(wert)
+      .map(
+        ([name, w]) => `${argumentname(name)}:${istObjekt(w) || Array.isArray(w) ? "\n  " : " "}${tiefer(w)}`,
+      )
+      .join("\n");
   return String(wert);
 }
 
@@ -102,8 +109,8 @@ function anschrift(a: Record<string, unknown>): string[] {
  */
 export function angaben(argumente: unknown): Angabe[] {
   if (!istObjekt(argumente)) return [{ name: "Angaben", zeilen: [alsText(argumente)], weg: [], lang: true }];
-  const { _vemraAbsender, _vemraAnhaenge, _vemraBezug, _vemraBleibt, _vemraEmpfaenger, _vemraTermin } =
-    argumente;
+  const { _vemraAbsender, _vemraAnhaenge, _vemraBezug, _vemraBleibt, _vemraEmpfaenger } = argumente;
+  const { _vemraOrganisator, _vemraTermin } = argumente;
   const bisher = istObjekt(argumente._vemraBisher) ? argumente._vemraBisher : {};
   /** What ids stand for. */
   const namen = new Map([
@@ -165,6 +172,8 @@ export function angaben(argumente: unknown): Angabe[] {
     dazu("Termin", [zeitraum(_vemraTermin.start, (_vemraTermin.ende as number | null) ?? null)]);
   if (Array.isArray(_vemraEmpfaenger))
     dazu("Post bekommt", _vemraEmpfaenger.length ? _vemraEmpfaenger.map(alsText) : ["niemand"]);
+  if (istText(_vemraOrganisator))
+    dazu("Eingeladen hat", [`${alsText(_vemraOrganisator)}, erfährt davon nichts`]);
   if (liste(_vemraAbsender).length) dazu("Geht nicht an den Absender", liste(_vemraAbsender).map(alsText));
   if (liste(_vemraBleibt).length) dazu("Geht nicht mit", liste(_vemraBleibt).map(alsText));
   if (argumente._vemraVorbei) dazu("Achtung", ["Diese Zeit ist schon vorbei"]);

@@ -47,7 +47,7 @@ describe("an approval shows everything that will be done", () => {
         antwortAuf: "m1",
         blindkopie: ["heimlich@b.example"],
         kopie: [],
-        unbekannt: { tief: [1] },
+        unbekannt: { tief: [1, { ort: "a\nb" }], sonst: true },
       }),
     ).toEqual({
       An: ["a@b.example", "c@d.example"],
@@ -56,7 +56,7 @@ describe("an approval shows everything that will be done", () => {
       Bcc: ["heimlich@b.example"],
       Cc: ["–"],
       "Geht nicht an den Absender": ["bernd@b.example"],
-      unbekannt: [JSON.stringify({ tief: [1] }, null, 2)],
+      unbekannt: ["tief:\n  - 1\n  - Ort: a\n      b\nsonst: ja"],
     });
   });
 
@@ -64,6 +64,7 @@ describe("an approval shows everything that will be done", () => {
     const alle = angaben({
       _vemraBisher: { anschrift: { strasse: "Weg 1", plz: "50667", ort: "Köln" }, text: "Brot\nKäse" },
       _vemraEmpfaenger: [],
+      _vemraOrganisator: "Bernd Roth",
       anschrift: { strasse: "Weg 2" },
       text: "Käse\nMilch",
     });
@@ -71,6 +72,7 @@ describe("an approval shows everything that will be done", () => {
       ["Text", ["Brot"], ["Käse\nMilch"]],
       ["Anschrift", ["Weg 1"], ["Weg 2", "50667 Köln"]],
       ["Post bekommt", [], ["niemand"]],
+      ["Eingeladen hat", [], ["Bernd Roth, erfährt davon nichts"]],
     ]);
   });
 
