@@ -80,8 +80,8 @@ Result<Json> offene_karten(Speicher& speicher, int64_t gespraech) {
       {{"karten", std::move(karten)},
        {"hinweis",
         "Das liegt dem Nutzer schon vor und ist noch nicht geschehen. Bereite es nicht noch einmal vor: Er "
-        "entscheidet mit den Schaltflächen darunter. Will er es anders, rufe dasselbe Werkzeug mit allen "
-        "Angaben neu auf und gib im Argument ersetzt die Nummer der Freigabe an."}});
+        "entscheidet mit den Schaltflächen darunter. Will er es anders, rufe das passende Werkzeug mit "
+        "allen Angaben auf und gib im Argument ersetzt die Nummer der Freigabe an."}});
 }
 
 Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
@@ -101,7 +101,7 @@ Result<void> karten_ersetzen(Speicher& speicher, int64_t gespraech, std::string_
                                 gleiches_vorhaben(flaches_json(jede.argumente).value_or(Json()), argumente));
     if (!jede.bestellt || !gemeint) continue;
     TRY(speicher.aktion_ende(jede.id, Aktionsstand::nicht_ausgefuehrt,
-                             "Eine neue Vorschau hat diese ersetzt."));
+                             "Ein neuerer Auftrag hat das ersetzt."));
     TRY(
         speicher.db().run("UPDATE arbeit SET status='erledigt' WHERE status='freigabe' AND id=(SELECT arbeit "
                           "FROM aktionen WHERE id=?)",

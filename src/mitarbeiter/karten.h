@@ -14,7 +14,8 @@ Result<base::Json> offene_karten(Speicher& speicher, int64_t gespraech);
 Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
                                              const base::Json& argumente);
 
-// Before a card is shown that corrects others: the one that the model names, and those about the same thing.
+// Before a call is shown or made that corrects others: the one that the model names, and those about the same
+// thing.
 // They can't be approved any more, and nobody waits for them.
 Result<void> karten_ersetzen(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
                              const base::Json& argumente, std::optional<int64_t> genannte);

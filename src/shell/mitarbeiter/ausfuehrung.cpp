@@ -435,6 +435,9 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   if (fragt) return vorlegen(gang, aufruf, entscheidung.antwort, ersetzt);
   // Preparing may have taken minutes.
   if (TRY(speicher.abgebrochen(gang.id))) return {};
+  // Before it runs: nobody can approve any more what he has corrected.
+  if (schreibt && gang.im_chat())
+    TRY(karten_ersetzen(speicher, gang.gespraech, aufruf.name, aufruf.argumente, ersetzt));
   TRY(fortschritt(gang, entscheidung.antwort));
   return schreibt ? schreibend_ausfuehren(gang, aufruf) : lesend_ausfuehren(gang, aufruf);
 }
