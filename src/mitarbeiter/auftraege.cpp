@@ -101,6 +101,27 @@ Result<bool> Speicher::hintergrund_ruht(int64_t now) {
   return !geltende.aktiv || TRY(aufrufe(now)) >= int64_t{geltende.tageslimit};
 }
 
+Result<std::optional<std::string>> Speicher::hintergrund_steht(int64_t now) {
+  const auto geltende = TRY(lesbare_einstellungen());
+  if (!geltende || !geltende->aktiv) return std::nullopt;
+  const bool etwas_wartet =
+      TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status='wartet' AND art IN "
+                         "('ereignis','impuls'))"));
+  if (etwas_wartet && TRY(hintergrund_ruht(now)))
+    return "Tageslimit erreicht. Wartende Arbeit wird morgen fortgesetzt; das Limit kannst du im Chat "
+           "anpassen.";
+  // An answer to anybody since then shows that the model is there again.
+  const bool ohne_modell = TRY(
+      db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status IN ('wartet','laeuft') AND art IN "
+                     "('ereignis','impuls') AND CASE WHEN json_valid(inhalt) THEN "
+                     "json_extract(inhalt,'$.netzversuche')>0 AND json_extract(inhalt,'$.modellantworten')=? "
+                     "END)",
+                     TRY(modellantworten())));
+  if (!ohne_modell) return std::nullopt;
+  return "Die KI war zuletzt nicht erreichbar. Die Hintergrundarbeit wartet und versucht es von selbst "
+         "wieder.";
+}
+
 Result<bool> Speicher::spaeter_etwas() {
   return TRY(
       db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status='lernt' OR status='wartet' AND (art IN "

@@ -117,6 +117,8 @@ public:
   Result<std::optional<Arbeit>> naechster(const Belegung& belegung = {});
   // Whether nothing may begin that nobody has asked for: it is switched off, or enough for today.
   Result<bool> hintergrund_ruht(int64_t now);
+  // Why it stands still although it has something to do; none: it doesn't.
+  Result<std::optional<std::string>> hintergrund_steht(int64_t now);
   Result<bool> spaeter_etwas();  // whether a job waits for its time or for the model
   // A message that a job has in its conversation.
   Result<void> sagen(int64_t arbeit, std::string_view rolle, std::string_view text, int64_t now);

@@ -77,6 +77,7 @@ Result<Json> hintergrund(Speicher& speicher, int64_t gespraech, int64_t jetzt) {
                        {"getan", std::move(getan)},
                        {"offen", std::move(offen)},
                        {"proaktiv", einstellungen.proaktiv},
+                       {"steht", TRY(speicher.hintergrund_steht(jetzt))},
                        {"tageslimit", einstellungen.tageslimit}});
 }
 

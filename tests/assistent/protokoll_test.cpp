@@ -295,6 +295,7 @@ TEST_F(Protokoll, WorkOnTheSideIsHeardEverywhere) {
   arbeiten();
   const Json neues = hintergrund()["neues"];
   EXPECT_EQ(neues["text"], Json("Morgen läuft die Frist ab."));
+  EXPECT_EQ(neues["vermerk"], Json("Nichts geändert"));
   OK(gelesen(speicher, *neues["id"].int64()));
   EXPECT_TRUE(hintergrund()["neues"].is_null());
 
@@ -324,6 +325,69 @@ TEST_F(Protokoll, WorkOnTheSideIsHeardEverywhere) {
   EXPECT_TRUE(hintergrund()["steht"].is_null());
   arbeiten();
   EXPECT_FALSE(OK(speicher.spaeter_etwas()));
+}
+
+// A model claims at night what it likes, too.
+TEST_F(Protokoll, NothingIsReportedThatNothingStandsBehind) {
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
+  OK(speicher.merken(hier, "regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
+  for (const bool zum_zweiten_mal : {false, true}) {
+    modell->ruft("aufgaben.speichern", {{"titel", "Rechnung 7 zahlen"}, {"konto", anna}});
+    modell->sagt("Für Rechnung 7 habe ich eine Aufgabe angelegt.");
+    OK(speicher.auftrag(hier, Auftragsart::impuls, {.anlass = "x"}, now_ms()));
+    arbeiten();
+    const Json neues = OK(stand(speicher, hier, daten.pfad, std::nullopt))["hintergrund"]["neues"];
+    EXPECT_THAT(neues["text"].text_or(), HasSubstr("angelegt"));
+    EXPECT_EQ(neues["vermerk"], zum_zweiten_mal ? Json("Nichts geändert") : Json());
+  }
+  EXPECT_EQ(aufgaben().size(), 1u);
+}
+
+// Standing orders wait, and nobody would know.
+TEST_F(Protokoll, AModelThatIsAwayIsNamedUntilItAnswers) {
+  const auto steht = [&] {
+    return OK(stand(speicher, hier, daten.pfad, std::nullopt))["hintergrund"]["steht"].text_or();
+  };
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
+  modell->scheitert(tamrek_agent::LlmError::abgelehnt(503, "busy"));
+  OK(speicher.auftrag(hier, Auftragsart::impuls, {.anlass = "x"}, now_ms()));
+  arbeiten();
+  EXPECT_THAT(steht(), HasSubstr("Die KI war zuletzt nicht erreichbar"));
+  modell->sagt("Guten Morgen.");
+  modell->sagt("");  // to what has waited
+  auftrag("Guten Morgen");
+  EXPECT_EQ(steht(), "");
+}
+
+// What he has corrected he can't approve any more, also where the correction needs no yes.
+TEST_F(Protokoll, ACorrectionTakesTheOldCardBack) {
+  const int64_t stunde = 3'600'000;
+  const auto geht_nicht_mehr = [&](const char* danach) {
+    EXPECT_EQ(aktionen(), danach);
+    const Aktion alte = OK(speicher.aktionen(hier)).back();
+    EXPECT_FALSE(speicher.entscheiden(hier, alte.id, /*ja=*/true, now_ms()));
+  };
+  modell->ruft("kalender.anlegen", {{"titel", "Rückruf"}, {"beginnMs", now_ms() - stunde}});
+  auftrag("Erinnere mich um zwei an den Rückruf");
+  EXPECT_EQ(aktionen(), "kalender.anlegen freigabe") << "that is over";
+  modell->ruft("kalender.anlegen", {{"titel", "Rückruf"}, {"beginnMs", now_ms() + stunde}});
+  modell->sagt("Ich erinnere dich.");
+  auftrag("Nein, um vier");
+  geht_nicht_mehr("kalender.anlegen nicht_ausgefuehrt, kalender.anlegen erledigt");
+
+  hier = OK(speicher.gespraech_neu("Briefe", now_ms()));
+  const auto brief = [&](const char* werkzeug, Json ersetzt) {
+    modell->ruft(werkzeug, {{"an", "eva@hafen.example"},
+                            {"betreff", "Absage"},
+                            {"text", "Nein danke."},
+                            {"ersetzt", std::move(ersetzt)}});
+  };
+  brief("mail.senden", Json());
+  auftrag("Sag Eva ab");
+  brief("mail.entwurf", OK(speicher.aktionen(hier)).front().id);
+  modell->sagt("Der Entwurf liegt bereit.");
+  auftrag("Lieber nur als Entwurf");
+  geht_nicht_mehr("mail.senden nicht_ausgefuehrt, mail.entwurf erledigt");
 }
 
 // "Ja" is no order that anybody could follow next week, and nobody works by the clock.

@@ -59,8 +59,11 @@ export interface Assistentenstand {
   fragende: number[];
   gespraech: number;
   gespraeche: Gespraech[];
-  /** Why the work on the side stands still, and the newest of what it has said that nobody has seen. */
-  hintergrund: { steht: string | null; neues: Chatnachricht | null };
+  /**
+   * Why the work on the side stands still, and the newest of what it has said that nobody has seen. `vermerk`: what the
+   * program has to say to that.
+   */
+  hintergrund: { steht: string | null; neues: (Chatnachricht & { vermerk: string | null }) | null };
   kontext: Kontextbericht | null;
   modell: string | null;
   nachrichten: Chatnachricht[];

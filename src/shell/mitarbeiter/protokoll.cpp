@@ -52,6 +52,21 @@ Result<void> nichts_geaendert(Gang& gang) {
   return gang.speicher.sagen(gang.id, "aktion", text.write(), now_ms());
 }
 
+// Whether the conversation tells already what became of the job: a note, or a card that was approved. So does
+// silence, which claims nothing; only in the chat there is always an answer.
+Result<bool> steht_etwas_dahinter(const Gang& gang) {
+  // What an earlier part of the job has done stands in the dialogue.
+  const Json& dialog = gang.inhalt.dialog;
+  for (size_t i = 1; i < dialog.size(); i += 2)
+    if (dialog.at(i)["ergebnis"]["status"] == Json(base::text_of(Aktionsstand::erledigt))) return true;
+  return TRY(gang.speicher.db().one<bool>(
+      "SELECT EXISTS(SELECT 1 FROM nachrichten WHERE arbeit=?1 AND rolle='aktion') OR EXISTS(SELECT 1 FROM "
+      "aktionen WHERE arbeit=?1 AND status NOT IN (?2,?3) AND CASE WHEN json_valid(ergebnis) THEN "
+      "json_extract(ergebnis,'$.bereitsVorhanden') END IS NOT 1) OR NOT (?4 OR EXISTS(SELECT 1 FROM "
+      "nachrichten WHERE arbeit=?1 AND rolle='assistent'))",
+      gang.id, Aktionsstand::nicht_ausgefuehrt, Aktionsstand::abgelehnt, gang.im_chat()));
+}
+
 // The title of the entry that a call names by its id; "" when there is none.
 Result<std::string> titel_von(const Gang& gang, const Werkzeug* werkzeug, const Json& argumente) {
   const std::string kennung(base::trim(argumente["kennung"].text_or()));
@@ -193,7 +208,6 @@ Result<Json> taten(const Gang& gang) {
 
 Result<void> bilanz_zeigen(Gang& gang) {
   const std::vector<Versuch> alle = schreibversuche(gang);
-  bool gesagt = false;
   for (auto versuch = alle.begin(); versuch != alle.end(); ++versuch) {
     if (versuch->grund.empty()) continue;
     const std::string titel = TRY(titel_von(gang, versuch->werkzeug, versuch->argumente)),
@@ -208,14 +222,8 @@ Result<void> bilanz_zeigen(Gang& gang) {
                    .argumente = versuch->anlass(),
                    .grund = versuch->grund},
                   genannt));
-    gesagt = true;
   }
-  if (!gang.im_chat() || gesagt) return {};
-  const bool getan = TRY(gang.speicher.db().one<bool>(
-      "SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND status NOT IN (?,?))", gang.id,
-      Aktionsstand::nicht_ausgefuehrt, Aktionsstand::abgelehnt));
-  if (!getan) return nichts_geaendert(gang);
-  return {};
+  return TRY(steht_etwas_dahinter(gang)) ? Result<void>() : nichts_geaendert(gang);
 }
 
 }  // namespace tamrek::mitarbeiter

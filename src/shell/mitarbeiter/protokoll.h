@@ -15,8 +15,8 @@ Json benannt(Gang& gang, const werkzeuge::Werkzeug& werkzeug, Json argumente);
 Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& benannte,
                             const Json& ergebnis);
 
-// Below the answer that ends a job: the changes that were refused, and that no later call made good; and in
-// the chat also that nothing was changed.
+// Below the answer that ends a job: the changes that were refused, and that no later call made good, or else
+// that nothing was changed.
 Result<void> bilanz_zeigen(Gang& gang);
 
 // For the model: what was done or came to nothing in this conversation and in the background, the newest

@@ -34,25 +34,28 @@ Result<void> einstellen(const AppState& state, Speicher& speicher, const NeueEin
 
 namespace {
 
+// The newest of what the user hasn't seen, and what the program has to say to it.
+struct Neues {
+  int64_t id = 0;
+  std::string rolle, text;
+  int64_t zeit = 0;
+  std::optional<std::string> vermerk;  // "Nichts geändert"
+  FIELDS(id, rolle, text, zeit, vermerk)
+};
+
 // Whatever works by itself speaks in the first conversation, which the user may not have open for days.
 Result<Json> hintergrund(Speicher& speicher) {
-  auto& db = speicher.db();
-  const auto einstellungen = TRY(speicher.lesbare_einstellungen());
-  const bool etwas_wartet =
-      einstellungen && einstellungen->aktiv &&
-      TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status='wartet' AND art IN "
-                       "('ereignis','impuls'))"));
-  Json steht;
-  if (etwas_wartet && TRY(speicher.hintergrund_ruht(now_ms())))
-    steht =
-        "Tageslimit erreicht. Wartende Arbeit wird morgen fortgesetzt; das Limit kannst du im Chat anpassen.";
-  const auto neues = TRY(db.first<Chatnachricht>(
-      "SELECT n.id,n.rolle,n.text,n.zeit FROM nachrichten n JOIN arbeit b ON b.id=n.arbeit WHERE "
+  const auto neues = TRY(speicher.db().first<Neues>(
+      "SELECT n.id,n.rolle,n.text,n.zeit,(SELECT CASE WHEN json_valid(m.text) THEN json_extract(m.text,"
+      "'$.grund') END FROM nachrichten m WHERE m.arbeit=n.arbeit AND m.id>n.id AND m.rolle='aktion' LIMIT 1) "
+      "FROM nachrichten n JOIN arbeit b ON b.id=n.arbeit WHERE "
       "n.gespraech=? AND n.id>coalesce((SELECT CAST(wert AS INTEGER) FROM meta WHERE id='gelesen'),0) AND "
-      "b.art IN ('ereignis','impuls') AND (n.rolle IN ('assistent','freigabe') OR n.rolle='aktion' AND "
-      "json_extract(n.text,'$.grund') IS NOT NULL) ORDER BY n.id DESC LIMIT 1",
+      "b.art IN ('ereignis','impuls') AND (n.rolle IN ('assistent','freigabe') OR CASE WHEN n.rolle='aktion' "
+      "AND json_valid(n.text) THEN json_extract(n.text,'$.grund') IS NOT NULL AND "
+      "json_extract(n.text,'$.werkzeug')!='' END) ORDER BY n.id DESC LIMIT 1",
       allgemein));
-  return Json::object({{"neues", neues ? base::as_json(*neues) : Json()}, {"steht", std::move(steht)}});
+  return Json::object({{"neues", neues ? base::as_json(*neues) : Json()},
+                       {"steht", TRY(speicher.hintergrund_steht(now_ms()))}});
 }
 
 }  // namespace

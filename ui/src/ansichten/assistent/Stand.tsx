@@ -48,9 +48,10 @@ export function Regeln({ ids }: { ids: readonly number[] | null }) {
 export function Hintergrund({ damals }: { damals: Hintergrundstand | null }) {
   const stand = useSpeicher(chat, (c) => c.stand);
   if (!stand) return null;
-  const { aktiv, proaktiv, tageslimit, aufrufe, getan, offen } = damals ?? {
+  const { aktiv, proaktiv, tageslimit, aufrufe, steht, getan, offen } = damals ?? {
     ...stand.einstellungen,
     aufrufe: stand.aufrufe,
+    steht: stand.hintergrund.steht ?? stand.status,
     getan: [],
     offen: stand.aktionen.filter((a) => a.status === "freigabe").map((a) => ({ ...a, was: "" })),
   };
@@ -65,10 +66,10 @@ export function Hintergrund({ damals }: { damals: Hintergrundstand | null }) {
         <dd>
           {aufrufe} von {tageslimit}
         </dd>
-        {!damals && (
+        {steht && (
           <>
             <dt>Stand</dt>
-            <dd>{stand.status}</dd>
+            <dd>{steht}</dd>
           </>
         )}
       </dl>

@@ -42,7 +42,8 @@ function melde(): void {
     gesehen = neues.id;
     void befehle.agent_gelesen({ bis: neues.id }).catch(() => (gesehen = 0));
   }
-  hinweisAus("vemra:neues", neues && !liestEs ? `Vemra meldet: ${kurz(neues)}` : null, {
+  const meldung = neues && [`Vemra meldet: ${kurz(neues)}`, neues.vermerk].filter(Boolean).join(" · ");
+  hinweisAus("vemra:neues", liestEs ? null : meldung, {
     text: "Ansehen",
     tu: () => {
       waehle(ALLGEMEIN);
