@@ -30,8 +30,30 @@ function entschaerfe(dok: Document): void {
 /** Style sheets stay unread until it is known that reading them doesn't take hours. */
 export const mitStilen = (html: string): string => html.replaceAll('<style type="qd-ruht"', "<style");
 
+/** Such fields show a picture, a sign or nothing where others show their text. */
+const OHNE_WORTE = /^(hidden|password|checkbox|radio|file|image|color|range)$/i;
+
+/** Nobody fills in a form here. What stands in its fields is text as any other, and for some mails all there is. */
+function leseFelder(dok: Document): void {
+  for (const e of dok.querySelectorAll("datalist")) e.remove();
+  for (const feld of dok.querySelectorAll("input, textarea, select, button")) {
+    const text = dok.createElement("span");
+    for (const name of ["class", "style", "hidden"])
+      if (feld.hasAttribute(name)) text.setAttribute(name, feld.getAttribute(name)!);
+    if (feld.matches("button")) text.append(...feld.childNodes);
+    else {
+      for (const wahl of feld.querySelectorAll("option")) wahl.textContent = `${wahl.textContent.trim()}\n`;
+      const hatWert = feld.matches("input") && !OHNE_WORTE.test(feld.getAttribute("type") ?? "");
+      text.textContent = hatWert ? feld.getAttribute("value") : feld.textContent.trim();
+      text.setAttribute("style", `white-space: pre-wrap;${text.getAttribute("style") ?? ""}`);
+    }
+    if (text.hasChildNodes()) feld.replaceWith(text);
+    else feld.remove();
+  }
+}
+
 /**
- * Reads HTML from outside. Forms lose their tag, no name hides a member of an element any more, and no picture is too
+ * Reads HTML from outside. Forms become text, no name hides a member of an element any more, and no picture is too
  * large to be painted.
  */
 export function liesFremdes(html: string): Document {
@@ -47,6 +69,7 @@ export function liesFremdes(html: string): Document {
   for (const e of finde.call(dok, "[name]:not(a, map)")) removeAttribute.call(e, "name");
   // These are known by their id as well.
   for (const e of finde.call(dok, "object[id]")) removeAttribute.call(e, "id");
+  leseFelder(dok);
   entschaerfe(dok);
   entlaste(dok);
   return dok;

@@ -10,7 +10,12 @@ describe("received HTML in its frame", () => {
     ["scripts", "<p>a<script>x()</script></p>", "<p>a</p>"],
     ["event handlers", '<p ONclick="x()" onfoo=1>a</p>', "<p>a</p>"],
     ["nested frames", '<iframe srcdoc="<script>x()</script>"></iframe>b', "b"],
-    ["form tags, but not their text", '<form action="//x"><b>a</b><input value=1></form>', "<b>a</b>"],
+    [
+      "forms, but not what can be read in them",
+      `<form action="//x"><b>a</b><input type=hidden value=1><input type=checkbox value=2><select onclick=x>
+       <option>b<option>c</select><button formaction="//x" style="color:red"><i>d</i></button></form>`,
+      `<b>a</b><span style="white-space: pre-wrap;">b\nc</span><span style="color:red"><i>d</i></span>`,
+    ],
     ["links to scripts", '<a href=" javascript:x()">a</a>', "<a>a</a>"],
     ["links that hide their scheme", '<a href="java\tscript:x()">a</a>', "<a>a</a>"],
     ["relative links", '<a href="/aufruf/konto_trennen">a</a>', "<a>a</a>"],
@@ -42,6 +47,17 @@ describe("received HTML in its frame", () => {
       .join("");
     expect(koerper(`<form onsubmit=x>${falle}<p onclick=x>a</p></form>`)).toContain("<p>a</p>");
     expect(bereinigen(`<form>${falle}<p onclick=x>a</p></form>`)).toContain("<p>a</p>");
+  });
+
+  it("shows a text that stands only in the fields of forms, as text, and quotes it", () => {
+    const html = `<form><form><button><textarea><b>a</b>
+      <script>x()</script></textarea></button><input value="<img src=x onerror=x()>"></form>
+      <textarea style="display:none">nie gesehen</textarea>`;
+    const gelesen = new DOMParser().parseFromString(koerper(html), "text/html");
+    expect(gelesen.body.textContent).toContain("<b>a</b>\n      <script>x()</script><img src=x onerror=x()>");
+    expect(gelesen.querySelector("body :not(span)")).toBeNull();
+    expect(bereinigen(html)).toMatch(/&lt;b&gt;a.*&lt;img src=x onerror=x\(\)&gt;/s);
+    expect(bereinigen(html)).not.toContain("nie gesehen");
   });
 
   it("shows a drawing as a picture, which leads nowhere", () => {

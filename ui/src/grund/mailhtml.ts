@@ -30,7 +30,7 @@ const ATTRIBUTE = new Set([
   OHNE_ANTEIL,
 ]);
 const OHNE_TEXT =
-  "script,noscript,template,title,iframe,frameset,noframes,noembed,object,applet,video,audio,button,select,datalist,textarea,annotation,annotation-xml";
+  "script,noscript,template,title,iframe,frameset,noframes,noembed,object,applet,video,audio,annotation,annotation-xml";
 const LINK = /^(https?|mailto|tel):/i;
 
 /** A drawing can be much more than that: as a picture it has no links, no scripts and no way out. */
