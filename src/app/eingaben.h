@@ -69,6 +69,11 @@ struct Aufgabenblick {
   bool erledigt = false;
   FIELDS(titel, faelligMs, erledigt)
 };
+struct Notizblick {
+  std::string titel, text, html;  // what it says counts, not how: pictures may be left out
+  FIELDS(titel, text, html)
+  DEFAULTED(text)
+};
 
 struct KontaktEingabe {
   std::optional<std::string> id;
@@ -101,8 +106,10 @@ struct NotizEingabe {
   std::string titel, text;
   std::string html;                     // empty when there is only text
   bool nurLokal = false;                // keeps a new note on this computer
+  std::optional<std::string> ordner;    // only for a new note
+  std::optional<Notizblick> vorher;     // the stored note that this one grew from; none: as it is by now
   std::optional<std::string> formular;  // as in TerminEingabe
-  FIELDS(id, titel, text, html, nurLokal, formular)
+  FIELDS(id, titel, text, html, nurLokal, ordner, vorher, formular)
   DEFAULTED(html, nurLokal)
 };
 

@@ -117,9 +117,14 @@ Note zusammengefuehrt(const Note& vorher, const Note& neu, Note jetzt) {
   return jetzt;
 }
 
-bool widersprechen_sich(const Note& vorher, const Note& neu, const Note& jetzt) {
+std::optional<Note> andere_fassung(const Note& vorher, const Note& neu, const Note& jetzt) {
   const std::string alt = worte(vorher), hier = worte(neu), dort = worte(jetzt);
-  return dort != alt && dort != hier && hier != alt;
+  if (dort == alt || dort == hier || hier == alt) return std::nullopt;
+  Note andere = jetzt;
+  andere.id.clear();
+  andere.wiederkennung.clear();
+  andere.title += " (andere Fassung)";
+  return andere;
 }
 
 }  // namespace tamrek_core

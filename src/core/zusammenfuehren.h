@@ -13,7 +13,7 @@ Contact zusammengefuehrt(const Contact& vorher, const Contact& neu, Contact jetz
 Task zusammengefuehrt(const Task& vorher, const Task& neu, Task jetzt);
 Note zusammengefuehrt(const Note& vorher, const Note& neu, Note jetzt);
 
-// Whether the texts of both say something else, and neither is what `vorher` said: one of them would be lost.
-bool widersprechen_sich(const Note& vorher, const Note& neu, const Note& jetzt);
+// What others have made of the text, as a note of its own, when `neu` would take its place.
+std::optional<Note> andere_fassung(const Note& vorher, const Note& neu, const Note& jetzt);
 
 }  // namespace tamrek_core

@@ -264,6 +264,28 @@ TYPED_TEST(KernAblage, KeepsTasksAndNotesAtTheProviderOrOnlyHere) {
   EXPECT_FALSE(OK(this->postfach().aufgabe_entfernen(abgelegt)));
 }
 
+TYPED_TEST(KernAblage, WhatOthersWroteInANoteStaysBesideWhatGrewFromItsOldText) {
+  for (const bool hier : {true, false}) {
+    const std::string titel = hier ? "Geheim" : "Offen";
+    const auto schreiben = [&](std::optional<std::string> id, const std::string& text,
+                               std::optional<Notizblick> vorher = {}) {
+      return OK(this->postfach().notiz_speichern(
+          {.id = std::move(id), .titel = titel, .text = text, .nurLokal = hier, .vorher = std::move(vorher)},
+          this->jetzt));
+    };
+    const std::string id = schreiben({}, "alt");
+    schreiben(id, "vom Assistenten");
+    schreiben(id, "getippt", Notizblick{.titel = titel, .html = "<p>alt</p>"});
+    std::vector<std::string> texte;
+    for (const auto& jede : OK(notizen_lesen(this->api.store(), anna, 99)))
+      if (jede.title.starts_with(titel)) {
+        texte.push_back(jede.body);
+        EXPECT_EQ(ist_eigene_kennung("n", jede.id), ist_eigene_kennung("n", id)) << jede.body;
+      }
+    EXPECT_THAT(texte, testing::UnorderedElementsAre("vom Assistenten", "getippt"));
+  }
+}
+
 // Another device has put them into another folder, where they have another id, while a form is open here.
 TYPED_TEST(KernAblage, WhatIsMovedElsewhereWhileItIsEditedStaysOne) {
   const server::Id buch = this->box.create_folder("Kunden", "contacts", "IPF.Contact"),

@@ -338,15 +338,20 @@ TEST_P(Anbieter, SavingChangesOnlyWhatTheUserChanged) {
 
   // A sync has brought other words since the user began to write, and the title since they saw the task.
   box.change(notiz, [&](server::Item& dort) {
+    dort.subject = "Liste für Montag";
     box.set_content(dort, [](server::Content& inhalt) { inhalt.html = "<p>drei</p>"; });
   });
   rufen("sync_zubehoer");
   for (const char* text : {"vier", "fünf"})  // the second one has grown from the first
-    rufen("notiz_merken", {{"id", notiz},
-                           {"titel", "Liste"},
-                           {"text", text},
-                           {"vorher", text == std::string("vier") ? "<div>zwei</div>" : "<div>vier</div>"}});
+    rufen("notiz_merken",
+          {{"id", notiz},
+           {"titel", "Liste"},
+           {"text", text},
+           {"vorher",
+            Json::object({{"titel", "Liste"},
+                          {"html", text == std::string("vier") ? "<div>zwei</div>" : "<div>vier</div>"}})}});
   EXPECT_EQ(rufen("notizen", {{"suche", "drei"}}).size(), 1u);
+  EXPECT_EQ(rufen("notizen", {{"suche", "fünf"}}).at(0)["titel"], Json("Liste für Montag"));
   EXPECT_EQ(box.count("notes"), 3u);
 
   rufen("aufgabe_merken", {{"id", aufgabe},

@@ -167,26 +167,35 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
       });
     });
 
-    test("a note that was changed elsewhere is never overwritten", async () => {
-      await ansicht("Notizen");
-      await zeile(/^Letzter Gedanke/).click();
-      const [n] = await beimAnbieter("notizen", notizen("Letzter Gedanke"));
-      await seite.getByLabel("Text der Notiz").click();
-      const lassWissen = await halteAuf(seite, "notizen");
-      await p.rufe("notiz_merken", {
-        id: n.id,
-        titel: n.titel,
-        text: "Von anderswo",
-        html: "",
+    // The page may hear of it before or after it has taken in what was typed.
+    for (const zuerst of ["typed", "heard"])
+      test(`a note that was changed elsewhere is never overwritten, ${zuerst} first`, async () => {
+        const titel = `Gedanke, ${zuerst} first`;
+        await ansicht("Notizen");
+        const id = await p.rufe("notiz_merken", { titel, text: "Von früher" });
+        await zeile(titel).click();
+        const feld = seite.getByLabel("Text der Notiz");
+        await feld.getByText("Von früher").click();
+        const lassWissen = await halteAuf(seite, "notizen");
+        // Whatever it asked for before comes too late once it has asked again.
+        const fragt = seite.waitForRequest(/aufruf\/notizen\b/);
+        await p.rufe("notiz_merken", { id, titel, text: "Von anderswo" });
+        await fragt;
+        if (zuerst === "heard")
+          await seite.evaluate(() => {
+            const uhr = window.setTimeout; // after 150 ms the sheet takes in what was typed
+            window.setTimeout = (tu, ms, ...mehr) => uhr(tu, ms === 150 ? 3000 : ms, ...mehr);
+          });
+        await seite.keyboard.press("Control+a");
+        await seite.keyboard.type("Von hier");
+        if (zuerst === "typed") await p.behalten("Von hier");
+        await lassWissen();
+        await zeile(`${titel} (andere Fassung)`).waitFor();
+        await druecktUm(seite, 1e12); // at once it would be for the note that stood there before
+        await zeile(`${titel} (andere Fassung)`).click();
+        await feld.getByText("Von anderswo").waitFor();
+        const texte = (await p.rufe("notizen")).filter((x) => x.titel.startsWith(titel));
+        assert.deepEqual(texte.map((x) => x.text.trim()).sort(), ["Von anderswo", "Von hier"]);
       });
-      await seite.keyboard.type("Von hier");
-      await lassWissen();
-      await zeile("Letzter Gedanke (andere Fassung)").waitFor();
-      await druecktUm(seite, 1e12); // at once it would be for the note that stood there before
-      await zeile("Letzter Gedanke (andere Fassung)").click();
-      await seite.getByLabel("Text der Notiz").getByText("Von anderswo").waitFor();
-      const texte = (await p.rufe("notizen")).filter((x) => x.titel.startsWith("Letzter Gedanke"));
-      assert.deepEqual(texte.map((x) => x.text.trim()).sort(), ["Von anderswo", "Von hier"]);
-    });
   });
 }

@@ -103,11 +103,18 @@ Result<std::string> Postfach::sichern(const std::shared_ptr<Backend>& backend, T
     eintrag = TRY(aendern(*backend, eintrag, vorher));
   } else if constexpr (auch_nur_hier<T>) {
     if (neu) eintrag.id = neue_kennung(A::prefix, store().jetzt());
-    if (const auto hier = TRY(A::eintrag(store(), konto(), eintrag.id)))
-      eintrag = zusammengefuehrt(vorher, eintrag, *hier);
   }
   const auto recht = TRY(eingriff({eintrag.id}));
   const auto vermerken = [&]() -> tamrek_store::Result<void> {
+    if constexpr (auch_nur_hier<T>)
+      if (const auto hier = backend ? std::nullopt : TRY(A::eintrag(store(), konto(), eintrag.id))) {
+        if constexpr (std::same_as<T, tamrek_core::Note>)
+          if (auto andere = andere_fassung(vorher, eintrag, *hier)) {
+            andere->id = neue_kennung(A::prefix, store().jetzt());
+            TRY(A::merken(store(), *andere));
+          }
+        eintrag = zusammengefuehrt(vorher, eintrag, *hier);
+      }
     TRY(A::merken(store(), eintrag));
     if (neu && formular)
       TRY(weiterleiten(store(), A::eintragsart, konto(), tamrek_store::name_des_formulars(*formular),

@@ -14,15 +14,12 @@ Result<Note> Postfach::aendern(Backend& backend, const Note& notiz, const Note& 
   const auto jetzt = TRY(vom_anbieter(backend.note_by_id(notiz.id)));
   if (!jetzt) return std::unexpected(ApiError::weg());
   std::string marke;
-  if (widersprechen_sich(vorher, notiz, *jetzt)) {
-    Note andere = *jetzt;
-    andere.id.clear();
-    andere.title += " (andere Fassung)";
-    const auto anlage = TRY(vormerken(store(), konto(), base::to_json(andere))).anlage;
+  if (auto andere = andere_fassung(vorher, notiz, *jetzt)) {
+    const auto anlage = TRY(vormerken(store(), konto(), base::to_json(*andere))).anlage;
     marke = anlage.marke;
-    andere.id = TRY(vom_anbieter(backend.note_create(andere, anlage)));
-    const auto recht = TRY(eingriff({andere.id}));
-    nur_vermerken(notiz_merken(store(), andere));
+    andere->id = TRY(vom_anbieter(backend.note_create(*andere, anlage)));
+    const auto recht = TRY(eingriff({andere->id}));
+    nur_vermerken(notiz_merken(store(), *andere));
   }
   Note neu = zusammengefuehrt(vorher, notiz, *jetzt);
   neu.id = TRY(vom_anbieter(backend.note_save(neu, *jetzt)));
@@ -31,12 +28,19 @@ Result<Note> Postfach::aendern(Backend& backend, const Note& notiz, const Note& 
 }
 
 Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64_t jetzt) {
+  const std::string ordner(base::trim(eingabe.ordner.value_or("")));
   return speichern<Note>(eingabe, [&](const std::string& id, auto bisher) -> Result<std::string> {
     const bool nur_hier = id.empty() && eingabe.nurLokal;
     const auto backend = nur_hier ? nullptr : TRY(anbieter_fuer<Note>(*this, id));
     if (!bisher && !id.empty() && backend) bisher = TRY(vom_anbieter(backend->note_by_id(id)));
-    const Note vorher = bisher.value_or(Note{.id = id, .account = konto(), .created_at = jetzt});
-    Note notiz = vorher;
+    Note notiz =
+        bisher.value_or(Note{.id = id, .account = konto(), .collection = ordner, .created_at = jetzt});
+    Note vorher = notiz;
+    if (const auto& blick = eingabe.vorher) {
+      vorher.title = base::trim(blick->titel);
+      vorher.body = blick->text;
+      vorher.html = blick->html;
+    }
     notiz.title = base::trim(eingabe.titel);
     notiz.body = eingabe.text;
     notiz.html = eingabe.html;

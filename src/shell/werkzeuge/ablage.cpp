@@ -262,7 +262,8 @@ Ausgang notizen_speichern(Postfach& postfach, const Argumente& argumente) {
                                .titel = argumente.gefuellt("titel").value_or(bisher.title),
                                .text = bisher.body,
                                .html = bisher.html,
-                               .nurLokal = argumente.ja_nein("nurLokal").value_or(false)};
+                               .nurLokal = argumente.ja_nein("nurLokal").value_or(false),
+                               .vorher = tamrek_app::Notizblick{bisher.title, bisher.body, bisher.html}};
   if (auto text = argumente.gefuellt("text")) {
     if (const auto quelle = argumente.gefuellt("quelle"))
       *text += "\n\nQuelle: „" + TRY(quelle_lesen(postfach, *quelle)).titel + "“";

@@ -36,11 +36,13 @@ function inhaltVon(n: Notiz | undefined): string {
   return n.text.split(/\r?\n/).map(absatzHtml).join("");
 }
 
-const worteVon = (n: Notiz | undefined) => (n ? ohneBilder(inhaltVon(n)) : null);
-
 /** What the note says: as it is being written, or as it is stored. */
 const textVon = (z: Zettel | undefined, n: Notiz | undefined): Text =>
   z ?? { titel: n?.titel ?? "", html: inhaltVon(n) };
+
+/** The stored note that this text has come from. */
+const stammVon = (z: Zettel | undefined, n: Notiz | undefined): Text | null =>
+  z ? z.vorher : n ? { titel: n.titel, html: ohneBilder(inhaltVon(n)) } : null;
 
 /** Adds what comes when the sheet of its note has closed. */
 function ergaenze(b: Blatt, nachtrag: string): void {
@@ -49,7 +51,7 @@ function ergaenze(b: Blatt, nachtrag: string): void {
   if (!z && !n && b.id !== null) return; // thrown away meanwhile
   const davor = textVon(z, n);
   const neu = { titel: davor.titel, html: bereinigen(davor.html) + bereinigen(nachtrag) };
-  schreibe({ ...b, id: n?.id ?? b.id }, neu, davor, () => worteVon(n));
+  schreibe({ ...b, id: n?.id ?? b.id }, neu, davor, stammVon(z, n));
 }
 
 /** Milliseconds that a typed letter may be in this page only. */
@@ -61,13 +63,15 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
   const n = useSpeicher(notizen.stand, () => gespeicherte(b));
   const [editor, setEditor] = useState<Editor | null>(null);
   const titelfeld = useRef<HTMLInputElement>(null);
-  const [beginn] = useState(() => schneide(textVon(z, n).html));
+  const [beginn] = useState(() => ({ ...schneide(textVon(z, n).html), stamm: stammVon(z, n) }));
   // What of a long note is not in the editor yet. Whoever takes the text takes it along.
   const rest = useRef(beginn.rest);
   const [istAnfang, setIstAnfang] = useState(beginn.rest !== "");
   const [titel, setTitel] = useState(textVon(z, n).titel);
   /** What is shown, without the last keys, as this editor writes it. */
   const gezeigt = useRef<Text>({ titel, html: "" });
+  // The mailbox may have another text by the time that the last keys are taken in.
+  const stamm = useRef(beginn.stamm);
   const jetzt = useRef({ b, n, titel });
   jetzt.current = { b, n, titel };
 
@@ -89,7 +93,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
     const beginn = performance.now();
     const davor = gezeigt.current;
     gezeigt.current = { titel: jetzt.current.titel, html: zwischenstand(editor) + rest.current };
-    schreibe(jetzt.current.b, gezeigt.current, davor, () => worteVon(jetzt.current.n));
+    schreibe(jetzt.current.b, gezeigt.current, davor, stamm.current);
     pause.current = Math.max(PAUSE, 8 * (performance.now() - beginn));
   }, [editor]);
   const merke = () => {
@@ -117,6 +121,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
     const folge = () => {
       const { b, n } = jetzt.current;
       const da = zettelVon(b);
+      if (da) stamm.current = da.vorher;
       const hier = gezeigt.current;
       // The mailbox has all that was written here, and something newer.
       const neueres =
@@ -130,6 +135,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
       const bekannt = hinten && neu.html.endsWith(hinten);
       ersetze(editor, bekannt ? neu.html.slice(0, -hinten.length) : naechstes(neu.html), Boolean(da));
       gezeigt.current = da ? neu : { titel: neu.titel, html: inhalt() };
+      stamm.current = stammVon(da, n);
     };
     queueMicrotask(folge); // React draws nothing at once in here
     return zettel.horche(folge);

@@ -113,12 +113,12 @@ export function gespeicherte(b: Blatt): Notiz | undefined {
   return notizen.finde(schluessel({ konto: b.konto, id: b.id ?? b.schluessel }));
 }
 
-/** Every key ends here, a moment later. `davor` is the text as it was shown, and `gespeichert` as the mailbox has it. */
-export function schreibe(b: Blatt, neu: Text, davor: Text, gespeichert: () => string | null): void {
+/** Every key ends here, a moment later. `davor` is the text as it was shown, and `stamm` the stored note that it came from. */
+export function schreibe(b: Blatt, neu: Text, davor: Text, stamm: Text | null): void {
   const { konto, id, ordner, nurLokal } = b;
   const da = zettelVon(b);
   const name = da?.schluessel ?? (id === null ? b.schluessel : schluessel({ konto, id }));
-  const vorher = da ? da.vorher : gespeichert();
+  const vorher = da ? da.vorher : stamm;
   const leer = { schluessel: name, konto, id, ordner, nurLokal, vorher, seit: Date.now() };
   void aendere(name, getippt(neu, davor, { ...leer, ...neu }));
   sichereBald(name);

@@ -44,7 +44,7 @@ async function speichere(name: string, gehtZu: boolean): Promise<void> {
     const konto = id === null ? bleibendesKonto(z.konto) : z.konto;
     try {
       // The program does this also when it is killed meanwhile. What is written then has grown from it.
-      await aendere(name, (jetzt) => jetzt && { ...jetzt, vorher: ohneBilder(html) });
+      await aendere(name, (jetzt) => jetzt && { ...jetzt, vorher: { titel, html: ohneBilder(html) } });
       const neu = await befehle.notiz_merken({
         id,
         titel,

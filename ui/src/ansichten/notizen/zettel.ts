@@ -28,8 +28,8 @@ export interface Zettel extends Text {
   /** Where a new note goes. */
   ordner: string;
   nurLokal: boolean;
-  /** The stored text that this one grew from, without pictures. */
-  vorher: string | null;
+  /** The stored note that this one grew from, without pictures. */
+  vorher: Text | null;
   /** When it was typed in or saved last. */
   seit: number;
   /** The mailbox has all of it. */

@@ -68,7 +68,7 @@ async function fenster() {
   return {
     text: () => zettelVon(blatt.lies()!) ?? { titel: "", html: "" },
     schreibe: (html: string, davor: { titel: string; html: string }) =>
-      schreibe(blatt.lies()!, { titel: "Liste", html }, davor, () => null),
+      schreibe(blatt.lies()!, { titel: "Liste", html }, davor, null),
     sichere: (gehtZu = false) => sichere("neu-1", gehtZu),
     zettel,
   };
