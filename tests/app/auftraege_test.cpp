@@ -178,6 +178,19 @@ TYPED_TEST(Auftraege, ADraftBelongsToWhoeverHasWrittenInItLast) {
     }
 }
 
+// Nobody waits for the first sync to write and save a letter.
+TYPED_TEST(Auftraege, ADraftIsReplacedAlsoInAMailboxWhoseFoldersAreNotKnownYet) {
+  Leser leser = OK(Leser::oeffnen(this->daten.pfad));
+  NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Kran", .html = "<p>Lieber</p>"};
+  for (int i = 0; i < 2; ++i)
+    brief.ersetzt = Vorgaenger{anna, OK(entwurf_speichern(leser, anna, brief, this->jetzt)), ""};
+  OK(senden_voll(leser, anna, brief, this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
+  EXPECT_EQ(this->site.sent().size(), 1u);
+  EXPECT_EQ(this->box.count("drafts"), 0u);
+}
+
 // The user's phone has filed a message that a window still shows, and a sync has brought that.
 TYPED_TEST(Auftraege, WhatIsDoneToAMessageThatWentElsewhereFollowsIt) {
   this->box.deliver("bernd@kunde.example", "Kran", "Passt Montag?");
