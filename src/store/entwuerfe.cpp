@@ -60,6 +60,14 @@ Result<void> ersatz_aufheben(Store& store, std::string_view nach) {
   });
 }
 
+Result<std::vector<std::string>> vergebliche_fassungen(Store& store, std::string_view account) {
+  return store.db().all<std::string>(
+      "SELECT client_token FROM outbox o WHERE account = ?1 AND art = 'SaveDraft' AND done_at IS NULL "
+      "AND attempts >= ?2 AND EXISTS (SELECT 1 FROM outbox n WHERE n.account = ?1 AND n.art = 'DropDraft' "
+      "AND n.nachricht = o.client_token AND n.done_at IS NULL)",
+      account, haengt_ab);
+}
+
 bool nur_hier(std::string_view id) {
   return id.starts_with("qd-entwurf-");
 }

@@ -35,6 +35,8 @@ Result<void> entwurf_ersetzen(Store& store, std::string_view account, std::strin
                               std::string_view fassung, std::string_view nach, int64_t now);
 Result<std::optional<std::string>> ersetzt_durch(Store& store, std::string_view account,
                                                  std::string_view id);  // that `nach`
+// The jobs of drafts that the provider never took, and that the user has written on or sent since.
+Result<std::vector<std::string>> vergebliche_fassungen(Store& store, std::string_view account);
 // The job `nach` was given up, and what it would have made with it: the former draft counts again.
 Result<void> ersatz_aufheben(Store& store, std::string_view nach);
 

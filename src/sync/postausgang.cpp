@@ -68,9 +68,10 @@ Ausgang als_ausgang(const MutationResult& ergebnis) {
   return Abgelehnt{ergebnis.error->klartext(), ergebnis.retry, ergebnis.error->ausgeschoepft()};
 }
 
-// After a brief trouble of the server a letter goes out within seconds. One that is refused is told of soon.
+// After a trouble of less than a minute a letter goes out within seconds. One that is refused is told of
+// soon.
 int64_t ruhe_ms(uint32_t versuche, bool nochmal) {
-  constexpr int64_t ruhe[] = {0, 2000, 15'000, 120'000, tamrek_store::laengste_ruhe_ms};
+  constexpr int64_t ruhe[] = {0, 2000, 10'000, 45'000, tamrek_store::laengste_ruhe_ms};
   return ruhe[nochmal ? std::min<size_t>(versuche, std::size(ruhe) - 1) : 1];
 }
 
@@ -80,7 +81,7 @@ public:
   Versand(SyncEngine& engine, int64_t now) : engine_(engine), store_(engine.store), now_(now) {}
 
   FlushReport laufen(uint32_t limit) {
-    for (const auto& teil : {durchgehen(limit), nachlesen()})
+    for (const auto& teil : {durchgehen(limit), vergebliches_streichen(), nachlesen()})
       if (!teil && !report_.gestoert) report_.gestoert = teil.error();
     if (const auto ruhe = naechster_versuch(store_, engine_.account, now_); ruhe && *ruhe)
       report_.naechster_versuch = std::chrono::milliseconds(**ruhe);
@@ -112,6 +113,13 @@ private:
         if (report_.ohne_antwort) return {};
       }
     }
+    return {};
+  }
+
+  // Nobody misses a version that the provider never took once there is a newer one, or the letter is sent.
+  Result<void> vergebliches_streichen() {
+    for (const std::string& marke : TRY(vergebliche_fassungen(store_, engine_.account)))
+      report_.anders |= TRY(outbox_verwerfen_falls_offen(store_, marke));
     return {};
   }
 

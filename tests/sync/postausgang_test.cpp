@@ -130,6 +130,31 @@ TEST_F(Postausgang, AFormerDraftThatIsGoneDoesNotTakeTheNewOneWithIt) {
   EXPECT_EQ(*heutige_kennung(engine.store, anna, "alt"), "neu");
 }
 
+TEST_F(Postausgang, NobodyHearsOfADraftThatWasRefusedOnceTheLetterIsSent) {
+  const MutationResult nein{.ok = false, .new_id = {}, .text = "nein"};
+  for (const bool schon_abgelehnt : {true, false}) {
+    SCOPED_TRACE(schon_abgelehnt);
+    const std::string nr = std::to_string(schon_abgelehnt), entwurf = "qd-entwurf-" + nr, brief = "qd-" + nr;
+    const auto ablehnen = [&] {
+      for (uint32_t i = 0; i < tamrek_store::haengt_ab; ++i) {
+        anbieter->antworten = {std::vector{nein}};
+        leeren();
+      }
+    };
+    auftrag(entwurf, mutation_json(SaveDraft{entwurf, "Text"}));
+    ASSERT_TRUE(entwurf_ersetzen(engine.store, anna, "alt " + nr, "v1", entwurf, 1));
+    if (schon_abgelehnt) ablehnen();
+    ASSERT_TRUE(entwurf_ersetzen(engine.store, anna, entwurf, "", brief, 1));
+    if (!schon_abgelehnt) ablehnen();
+    auftrag(brief, mutation_json(Send{brief, "Text"}));
+    leeren();
+    leeren();
+    EXPECT_TRUE(outbox_offen(engine.store, anna)->empty());
+    EXPECT_EQ(anbieter->getan.back(), mutation_json(DropDraft{"alt " + nr}))
+        << "the version before goes, too";
+  }
+}
+
 // A letter is often sent a moment after its draft was saved. What takes the draft away then waited for ever
 // for an id that had been there in between.
 TEST_F(Postausgang, ADraftGetsItsIdInTheSameStepAsItsJobEnds) {

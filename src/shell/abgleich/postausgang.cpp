@@ -110,10 +110,10 @@ tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::stri
 
 namespace {
 
-// „Angebot“, or what was to happen to it.
+// „Angebot“ for a letter, „Entwurf ablegen: Angebot“ for anything else.
 std::string benannt(const tamrek_app::PostausgangDto& auftrag) {
-  if (auftrag.nachricht.empty()) return "„" + auftrag.betreff + "“";
-  return "„" + auftrag.betreff + (auftrag.text.empty() ? "“" : ": " + auftrag.text + "“");
+  const bool brief = !auftrag.an.empty();
+  return "„" + auftrag.betreff + (brief || auftrag.text.empty() ? "" : ": " + auftrag.text) + "“";
 }
 
 std::string satz(const std::vector<const tamrek_app::PostausgangDto*>& auftraege, std::string_view einer,
