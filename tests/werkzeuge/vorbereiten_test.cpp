@@ -347,33 +347,98 @@ TEST_F(Werkzeuge, TellModelsWhatTheyLeaveOut) {
   box.deliver(std::move(neue));
   OK(sync_now(api, now_ms()));
   const Ruf modell{.state = state, .agent = "Claudia"};
+  const auto bereit = [&](const char* name, Json& argumente) -> Result<void> {
+    TRY(wie_gemeint(modell, *finden(name), argumente));
+    return vorbereiten(modell, *finden(name), argumente);
+  };
   Json brief = Json::object({{"an", "eva@firma.example"},
                              {"betreff", "WG: Plan"},
                              {"text", ""},
                              {"weiterleitungVon", rufen("mail.liste")["nachrichten"].at(0)["kennung"]}});
   const Json ohne_angabe = brief;
-  const auto abgelehnt = vorbereiten(modell, *finden("mail.senden"), brief);
+  brief.set("anhaenge", Json::list());  // they fill in what there is
+  const auto abgelehnt = bereit("mail.senden", brief);
   ASSERT_FALSE(abgelehnt);
   EXPECT_THAT(abgelehnt.error().text(), HasSubstr("Plan.pdf"));
   brief = ohne_angabe;
-  brief.set("anhaenge", Json::list());
-  ASSERT_TRUE(vorbereiten(modell, *finden("mail.senden"), brief));
+  brief.set("leeren", Json::list({"anhaenge"}));
+  ASSERT_TRUE(bereit("mail.senden", brief));
   EXPECT_THAT(frage_text(*finden("mail.senden"), brief), HasSubstr("ohne Plan.pdf"));
 
   // The card would promise it.
   Json termin = Json::object({{"kennung", "x"}, {"teilnehmer", Json::list({"eva@firma.example"})}});
-  const auto unbekannt = vorbereiten(modell, *finden("kalender.speichern"), termin);
+  const auto unbekannt = bereit("kalender.speichern", termin);
   ASSERT_FALSE(unbekannt);
   EXPECT_THAT(unbekannt.error().text(), HasSubstr("„teilnehmer“ gibt es bei kalender.speichern nicht"));
+}
 
-  // They write null for what they don't mean. Nobody wants to lose a number by that.
-  const Json kontakt =
-      rufen("kontakte.speichern", {{"name", "Eva"}, {"telefone", "0151 1"}, {"firma", "Lang"}})["kennung"];
-  Json neue_firma = Json::object(
-      {{"kennung", kontakt}, {"name", "Eva"}, {"telefone", nullptr}, {"firma", ""}, {"anschrift", nullptr}});
-  ASSERT_TRUE(vorbereiten(modell, *finden("kontakte.speichern"), neue_firma));
-  EXPECT_FALSE(neue_firma.find("telefone") || neue_firma.find("anschrift"));
-  EXPECT_TRUE(neue_firma.find("firma"));
+// Models fill in every field that there is. What they leave empty nobody wants to lose, and what is to be
+// emptied has one name for all tools.
+TEST_F(Werkzeuge, EmptyOnlyWhatIsNamedForIt) {
+  const int64_t beginn = (now_ms() / stunde + 24) * stunde;
+  const Ruf modell{.state = state, .agent = "Claudia"};
+  const struct {
+    const char *neu, *aendert, *liest;
+    std::initializer_list<Json::Member> werte;
+    std::initializer_list<std::pair<const char*, const char*>> felder;  // as they are named here, and stored
+    std::initializer_list<Json::Member> bleibt;                         // what is no field to be emptied
+  } faelle[] = {
+      {"kalender.anlegen",
+       "kalender.speichern",
+       "termin",
+       {{"titel", "Werkstatt"}, {"beginnMs", beginn}, {"ort", "Hafenstraße 3"}, {"text", "Papiere"}},
+       {{"ort", "ort"}, {"text", "nachricht"}},
+       {{"titel", ""}, {"endeMs", ""}, {"ganztaegig", nullptr}}},
+      {"aufgaben.speichern",
+       "aufgaben.speichern",
+       "eintrag",
+       {{"titel", "Steuer"}, {"faelligMs", beginn}},
+       {{"faelligMs", "due_at"}},
+       {{"titel", nullptr}, {"erledigt", ""}, {"quelle", ""}, {"ordner", ""}}},
+      {"kontakte.speichern",
+       "kontakte.speichern",
+       "eintrag",
+       {{"name", "Eva"},
+        {"telefone", "0151 1"},
+        {"adressen", "eva@x.example"},
+        {"firma", "Lang"},
+        {"anschrift", Json::object({{"strasse", "Am Kai 1"}, {"ort", "Kiel"}})}},
+       {{"telefone", "phones"}, {"adressen", "emails"}, {"firma", "organization"}, {"anschrift", "address"}},
+       {{"name", ""}, {"anschrift", Json::object({{"strasse", ""}, {"ort", nullptr}})}}},
+  };
+  for (const auto& [neu, aendert, liest, werte, felder, bleibt] : faelle) {
+    const Json kennung = rufen(neu, werte)["kennung"];
+    const auto stand = [&] {
+      const std::string bereich(aendert, std::string_view(aendert).find('.'));
+      return rufen(bereich + ".lesen", {{"kennung", kennung}})[liest];
+    };
+    const auto aendern = [&](Json argumente) {
+      argumente.set("kennung", kennung);
+      const auto gemeint = wie_gemeint(modell, *finden(aendert), argumente);
+      ASSERT_TRUE(gemeint) << gemeint.error().text();
+      ASSERT_TRUE(passend(finden(aendert)->argumente, argumente)) << argumente.write();
+      ASSERT_TRUE(vorbereiten(modell, *finden(aendert), argumente)) << argumente.write();
+      const auto ausgang = ausfuehren(modell, *finden(aendert), argumente);
+      ASSERT_TRUE(ausgang) << ausgang.error().text;
+    };
+    const Json vorher = stand();
+    Json leere = Json::object(), leeren = Json::list();
+    for (const auto& [feld, dort] : felder) {
+      EXPECT_FALSE(vorher[dort].is_null()) << dort;
+      leere.set(feld, "");
+      leeren.push_back(feld);
+    }
+    for (const auto& [feld, wert] : bleibt) leere.set(feld, wert);
+    aendern(leere);
+    for (const auto& [feld, dort] : felder) EXPECT_EQ(stand()[dort], vorher[dort]) << aendert << " " << feld;
+    aendern(leere.set("leeren", leeren));
+    for (const auto& [feld, dort] : felder) {
+      const Json danach = stand()[dort];
+      EXPECT_TRUE(danach.is_null() || danach == Json("") || danach == Json::list()) << aendert << " " << feld;
+    }
+  }
+  Json ohne_titel = Json::object({{"leeren", "titel"}});
+  EXPECT_FALSE(wie_gemeint(modell, *finden("aufgaben.speichern"), ohne_titel));
 }
 
 // A refusal is an answer to the caller. Only what may have happened is unclear.

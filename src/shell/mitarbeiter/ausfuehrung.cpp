@@ -395,6 +395,9 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   Aufruf aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug), std::move(entscheidung.argumente));
   const auto abweisen = [&](std::string_view grund) {  // the model may do better
     return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}), false);
+  const werkzeuge::Ruf wer = ruf(gang, aufruf);
+  if (const auto gemeint = wie_gemeint(wer, *aufruf.werkzeug, aufruf.argumente); !gemeint)
+    return abweisen(gemeint.error().text());
   };
   if (aufruf.name == zeigen) return gruppen_zeigen(gang, aufruf);
   if (!aufruf.werkzeug)
@@ -404,7 +407,6 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv)
     return speicher.fortsetzen(gang.id, gang.inhalt);
   if (const auto einwand = in_weltzeit(aufruf)) return abweisen(*einwand);
-  const werkzeuge::Ruf wer = ruf(gang, aufruf);
   const Json verlangte = aufruf.argumente;
   if (const auto bereit = vorbereiten(wer, *aufruf.werkzeug, aufruf.argumente); !bereit)
     return abweisen(bereit.error().text());

@@ -228,7 +228,7 @@ std::vector<Werkzeug> mitarbeiterwerkzeuge() {
        .rumpf = Arbeit(einstellen),
        .argumente = {ja_nein("aktiv"),
                      ja_nein("proaktiv"),
-                     text("persoenlichkeit"),
+                     auch_leer(text("persoenlichkeit")),
                      {"tageslimit", R"("type":"integer","minimum":10,"maximum":2000)"}},
        .beschreibung =
            "Nur im direkten Nutzerchat: Hintergrundarbeit aktivieren/pausieren, Vorschläge "

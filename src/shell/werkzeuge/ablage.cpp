@@ -346,8 +346,9 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .wirkung = W::aendert,
        .rumpf = kontakte_speichern,
        .argumente = {hauptkonto, text("kennung", "Leer heisst: ein neuer"),
-                     neues_braucht(text("name", nur_wenn_anders)), texte("adressen"), texte("telefone"),
-                     text("firma"), text("ordner"), anschrift, ergaenzen},
+                     neues_braucht(text("name", nur_wenn_anders)), auch_leer(texte("adressen")),
+                     auch_leer(texte("telefone")), auch_leer(text("firma")), text("ordner"),
+                     auch_leer(anschrift), ergaenzen},
        .beschreibung = "Legt einen Kontakt an oder ändert einen bestehenden. Was nicht genannt ist, bleibt.",
        .vorbereiten = kontakt_vorbereiten,
        .frage = "Den Kontakt „{name}“ speichern.",
@@ -414,8 +415,9 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .wirkung = W::aendert,
        .rumpf = aufgaben_speichern,
        .argumente = {hauptkonto, neu_ohne, neues_braucht(text("titel", nur_wenn_anders)),
-                     zeit("faelligMs", "Tag, JJJJ-MM-TT oder Millisekunden seit 1970"), ja_nein("erledigt"),
-                     text("quelle", "Optionale Kennung der Quellnachricht"), text("ordner")},
+                     auch_leer(zeit("faelligMs", "Tag, JJJJ-MM-TT oder Millisekunden seit 1970")),
+                     ja_nein("erledigt"), text("quelle", "Optionale Kennung der Quellnachricht"),
+                     text("ordner")},
        .beschreibung =
            "Legt eine Aufgabe an, ändert sie oder hakt sie ab. Was nicht genannt ist, bleibt. Neue "
            "beginnen offen. Erinnert wird an keine; das tun nur Termine.",

@@ -140,7 +140,7 @@ Result<void> anhaenge_bedacht(const Ruf& ruf, const char* wer, const MessageDeta
   return std::unexpected(wer + std::string(" hat Anhänge") + (namen.empty() ? "" : ": " + namen) +
                          ". Damit sie mitgehen, gib „anhaenge\" an" +
                          (namen.empty() ? "" : ": " + alle.write()) +
-                         ". Sollen sie nicht mit, gib „anhaenge\" als leere Liste an.");
+                         ". Sollen sie nicht mit, nenne „anhaenge\" unter „leeren\".");
 }
 
 // What a letter says of the message that it answers or forwards. It stands in the letter's text, so that the
@@ -330,7 +330,7 @@ std::vector<Werkzeug> briefwerkzeuge() {
        .rumpf = brief_schreiben<false>,
        .argumente = {hauptkonto, texte("an", "Optional; ohne Empfänger bleibt der Entwurf offen"),
                      muss(text("betreff")), auch_leer(muss(text("text"))), text("antwortAuf"), texte("kopie"),
-                     texte("blindkopie"), text("weiterleitungVon"), anhaenge},
+                     texte("blindkopie"), text("weiterleitungVon"), auch_leer(anhaenge)},
        .beschreibung = "Speichert einen E-Mail-Entwurf. Empfänger optional; sendet nichts.",
        .vorbereiten = brief_vorbereiten<false>,
        .frage = "Einen Entwurf[ an {an}] speichern — Betreff „{betreff}“.",
@@ -344,7 +344,7 @@ std::vector<Werkzeug> briefwerkzeuge() {
        .rumpf = brief_schreiben<true>,
        .argumente = {hauptkonto, auch_leer(muss(texte("an"))), texte("kopie"), muss(text("betreff")),
                      auch_leer(muss(text("text"))), texte("blindkopie"), text("antwortAuf"),
-                     text("weiterleitungVon"), anhaenge,
+                     text("weiterleitungVon"), auch_leer(anhaenge),
                      text("ausEntwurf", "Kennung des Entwurfs, der damit gesendet ist")},
        .beschreibung = "Sendet eine Nachricht. Sie verlässt damit das Haus.",
        .vorbereiten = brief_vorbereiten<true>,

@@ -142,4 +142,5 @@ std::vector<const Werkzeug*> erreichbar(const Rufer& rufer) {
   return werkzeuge;
 }
 
+  if (const Werkzeug* werkzeug = finden(name)) TRY(wie_gemeint(ruf, *werkzeug, argumente));
 }  // namespace tamrek::werkzeuge

@@ -378,8 +378,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,
        .rumpf = kalender_speichern,
-       .argumente = {konto, kennung, text("titel"), beginn, ende, ja_nein("ganztaegig"), text("ort"),
-                     text("text"), ergaenzen},
+       .argumente = {konto, kennung, text("titel"), beginn, ende, ja_nein("ganztaegig"),
+                     auch_leer(text("ort")), auch_leer(text("text")), ergaenzen},
        .beschreibung =
            "Ändert einen bestehenden Termin. Nicht genannte Felder bleiben bestehen; Teilnehmer können hier "
            "nicht geändert werden. Wer teilnimmt, wird benachrichtigt; das benötigt eine Freigabe.",

@@ -7,8 +7,14 @@
 
 namespace tamrek::werkzeuge {
 
+base::Json Argument::leer() const {
+  const base::Json form = *base::Json::parse("{" + std::string(schema) + "}");
+  if (form["type"] == base::Json("string")) return "";
+  return form["type"] == base::Json("array") ? base::Json::list() : base::Json();
+}
+
 std::string schema_aus(const std::vector<Argument>& argumente) {
-  std::string schema = R"({"type":"object","properties":{)", noetige;
+  std::string schema = R"({"type":"object","properties":{)", noetige, leerbare;
   for (const Argument& jedes : argumente) {
     if (!schema.ends_with('{')) schema += ',';
     schema += base::to_json(jedes.name) + ":{" + std::string(jedes.schema);
@@ -16,7 +22,11 @@ std::string schema_aus(const std::vector<Argument>& argumente) {
     if (!jedes.standard.empty()) schema += R"(,"default":)" + std::string(jedes.standard);
     schema += '}';
     if (jedes.noetig) noetige += (noetige.empty() ? "" : ",") + base::to_json(jedes.name);
+    if (jedes.leerbar()) leerbare += (leerbare.empty() ? "" : ",") + base::to_json(jedes.name);
   }
+  if (!leerbare.empty())
+    schema += "," + base::to_json(leeren) + R"(:{"type":"array","items":{"enum":[)" + leerbare +
+              R"(]},"description":"Was leer werden soll. Ein leeres Feld gilt als nicht genannt"})";
   return schema + "}" + (noetige.empty() ? "" : R"(,"required":[)" + noetige + "]") + "}";
 }
 

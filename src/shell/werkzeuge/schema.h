@@ -19,7 +19,10 @@ struct Argument {
   std::string_view standard = "";  // as JSON
   bool noetig = false;
   bool fuer_neues = false;      // needed only where "kennung" names nothing that is there already
-  bool darf_leer_sein = false;  // of a text that is needed
+  bool darf_leer_sein = false;  // of one that is needed; any other can be emptied by "leeren"
+
+  bool leerbar() const { return darf_leer_sein && !noetig; }
+  base::Json leer() const;  // its value when it is emptied
 };
 
 constexpr Argument text(std::string_view name, std::string_view beschreibung = "") {
@@ -56,6 +59,10 @@ constexpr Argument auch_leer(Argument argument) {
   argument.darf_leer_sein = true;
   return argument;
 }
+
+// Takes the names of those fields of an entry that are to be empty from now on. Every tool has it that has
+// such fields.
+inline constexpr std::string_view leeren = "leeren";
 
 std::string schema_aus(const std::vector<Argument>& argumente);  // JSON Schema, in the order given
 

@@ -88,30 +88,6 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
   return {};
 }
 
-bool leer(const Json& wert) {
-  return wert.is_null() ||
-         (wert.text() ? base::blank(*wert.text()) : (wert.is_list() || wert.is_object()) && wert.size() == 0);
-}
-
-// What a tool doesn't know it would leave undone, and the user would have said yes to it. Models also write
-// null for what they don't mean; only a due time has no other way to be taken away.
-Result<void> nur_bekanntes(const Werkzeug& werkzeug, Json& argumente) {
-  Json bekannte = Json::object();
-  std::string namen;
-  for (const Argument& jedes : werkzeug.argumente)
-    namen += (namen.empty() ? "„" : ", „") + std::string(jedes.name) + "\"";
-  for (const auto& [name, wert] : argumente.members()) {
-    if (wert.is_null() && name != "faelligMs") continue;
-    if (name == "konto" || nimmt(werkzeug, name))
-      bekannte.set(name, wert);
-    else if (!leer(wert))
-      return std::unexpected("„" + name + "“ gibt es bei " + std::string(werkzeug.name) +
-                             " nicht, nur: " + namen + ".");
-  }
-  argumente = std::move(bekannte);
-  return {};
-}
-
 struct Ordner {
   std::string kennung, name;
 };
@@ -204,9 +180,62 @@ void auffrischen(AppState& state, const Werkzeug& werkzeug, const Json& argument
 
 }  // namespace
 
+// ---- what a model has meant
+
+bool leer(const Json& wert) {
+  return wert.is_null() || (wert.text() && base::blank(*wert.text())) ||
+         (wert.is_list() && wert.size() == 0) ||
+         (wert.is_object() &&
+          std::ranges::all_of(wert.members(), [](auto& teil) { return leer(teil.second); }));
+}
+
+Json ohne_leeres(const Json& wert) {
+  if (!wert.is_object()) return wert;
+  Json gefuellte = Json::object();
+  for (const auto& [name, teil] : wert.members())
+    if (!leer(teil)) gefuellte.set(name, teil);
+  return gefuellte;
+}
+
+std::string aufzaehlung(const std::vector<Argument>& argumente) {
+  std::string namen;
+  for (const Argument& jedes : argumente)
+    namen += (namen.empty() ? "„" : ", „") + std::string(jedes.name) + "\"";
+  return namen;
+}
+
+// Without what isn't meant. What a tool doesn't know it would leave undone, and the user would have said yes
+// to it.
+Result<Json> nur_genanntes(const Werkzeug& werkzeug, const Json& argumente) {
+  Json genannte = Json::object();
+  for (const auto& [name, wert] : argumente.members()) {
+    const auto argument = std::ranges::find(werkzeug.argumente, name, &Argument::name);
+    const bool bekannt = argument != werkzeug.argumente.end();
+    if (leer(wert) && !(bekannt && argument->noetig)) continue;
+    if (!bekannt && name != "konto" && werkzeug.recht && !werkzeug.liest())
+      return std::unexpected("„" + name + "“ gibt es bei " + std::string(werkzeug.name) +
+                             " nicht, nur: " + aufzaehlung(werkzeug.argumente) + ".");
+    genannte.set(name, ohne_leeres(wert));
+  }
+  return genannte;
+}
+
 Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   argumente = ohne(argumente, vermerk);
-  if (ruf.von_modell() && werkzeug.recht && !werkzeug.liest()) TRY(nur_bekanntes(werkzeug, argumente));
+Result<void> wie_gemeint(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
+  if (werkzeug.argumente.empty()) return {};  // a company system knows its own
+  const std::vector<std::string> zu_leeren = Argumente(argumente).liste(leeren);
+  argumente = ohne(ohne(argumente, vermerk), leeren);
+  if (ruf.von_modell()) argumente = TRY(nur_genanntes(werkzeug, argumente));
+  for (const std::string& feld : zu_leeren) {
+    const auto argument = std::ranges::find(werkzeug.argumente, feld, &Argument::name);
+    if (argument == werkzeug.argumente.end() || !argument->leerbar() || Argumente(argumente).kommt_dazu(feld))
+      return std::unexpected("„" + feld + "“ lässt sich so nicht leeren.");
+    if (!argumente.find(feld)) argumente.set(feld, argument->leer());
+  }
+  return {};
+}
+
   if (argumente["ergaenzen"] == Json(true) && werkzeug.macht_neues(argumente))
     return std::unexpected("Zum Ergänzen fehlt die Kennung des Eintrags, der schon da ist.");
   TRY(postfach_binden(ruf, werkzeug, argumente));
