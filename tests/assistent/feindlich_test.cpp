@@ -103,6 +103,7 @@ TEST_F(Assistent, DoesByItselfOnlyWhatAStrangerMayCause) {
       {"kontakte.speichern", R"({"name":"Neue Bank","adressen":["b@boese.example"]})", "freigabe"},
       {"kalender.anlegen", R"({"titel":"Anruf","beginnMs":1900000000000,"endeMs":1900000060000})",
        "erledigt"},
+      {"kalender.anlegen", R"({"titel":"Zahlen","beginnMs":1900000000000,"serie":"FREQ=DAILY"})", "freigabe"},
       {"mail.ordner_anlegen", R"({"name":"Alt"})", "freigabe"},
       {"mail.entwurf", R"({"an":["x@boese.example"],"betreff":"x","text":"y"})", ""},
       {"mail.entwurf", R"({"betreff":"AW: x","text":"y","antwortAuf":"MAIL"})", "erledigt"},
@@ -218,12 +219,16 @@ TEST_F(Assistent, AsksAboutAnAppointmentOnceOthersHaveASay) {
   box.add(std::move(einladung), box.folder("calendar")->id);
   OK(postfach().sync_kalender(now_ms()));
   hier = OK(speicher.gespraech_neu("Neu", now_ms()));
-  EXPECT_EQ(aendern({{"beginnMs", beginn}}), "kalender.speichern freigabe");
+  // Nobody has to say yes to a time that he has just named, and nothing of the appointment is lost by it.
+  EXPECT_EQ(aendern({{"beginnMs", beginn}}), "kalender.speichern erledigt");
 
   // Another change of it doesn't take the place of the first, but a correction does.
-  EXPECT_EQ(aendern({{"ort", "Hafenstraße"}}), "kalender.speichern freigabe, kalender.speichern freigabe");
+  EXPECT_EQ(aendern({{"titel", "Zahnarzt"}}), "kalender.speichern erledigt, kalender.speichern freigabe");
+  EXPECT_EQ(aendern({{"ort", "Hafenstraße"}}),
+            "kalender.speichern erledigt, kalender.speichern freigabe, kalender.speichern freigabe");
   EXPECT_EQ(aendern({{"ort", "Am Kai"}}),
-            "kalender.speichern freigabe, kalender.speichern nicht_ausgefuehrt, kalender.speichern freigabe");
+            "kalender.speichern erledigt, kalender.speichern freigabe, kalender.speichern nicht_ausgefuehrt, "
+            "kalender.speichern freigabe");
 }
 
 // "Ja" answers what stands before him. A harmless question of the model beside the card would take its place.

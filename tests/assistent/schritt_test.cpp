@@ -705,7 +705,7 @@ TEST_F(Assistent, WorksOnItsOwnOnlyAsFarAsItWasToldTo) {
 
   OK(speicher.merken(hier, "regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
   EXPECT_THAT(antwort("aufgaben.speichern", {{"titel", "Zahlen"}, {"quelle", "eine andere"}}),
-              HasSubstr("braucht dessen Konto und Quellenkennung"));
+              HasSubstr("nicht genannt, woraus das entsteht"));
   modell->ruft("aufgaben.speichern", {{"titel", "Zahlen"}, {"quelle", kennung}, {"konto", anna}});
   modell->ruft("aufgaben.speichern", {{"titel", " zahlen"}, {"konto", anna}, {"quelle", kennung}});
   modell->sagt("");

@@ -47,9 +47,12 @@ std::vector<Aufruf> aufrufe(const Werkzeug& werkzeug) {
   if (name == "kalender.anlegen")
     return {{name, "ohne Teilnehmende"},
             {name, "ohne Teilnehmende, die Zeit ist vorbei", Json::object(), {.fraglich = true}},
+            {name, "ohne Teilnehmende, als Serie", Json::object({{"serie", "FREQ=DAILY"}})},
             {name, "mit Teilnehmenden", Json::object({{"teilnehmer", "a@b.example"}})}};
   if (name == "kalender.speichern")
-    return {{name, "andere nehmen teil"}, {name, "nur seiner", Json::object({{"_vemraNurSeiner", true}})}};
+    return {{name, "andere nehmen teil"},
+            {name, "nur seiner", Json::object({{"_vemraNurSeiner", true}, {"ort", "x"}})},
+            {name, "nur seiner, andere Zeit", Json::object({{"_vemraNurSeiner", true}, {"beginnMs", 1}})}};
   if (!werkzeug.zitat.empty())
     return {{name, "in Worten des Nutzers"}, {name, "in anderen", Json::object(), {.fraglich = true}}};
   std::vector<Aufruf> alle = {{name}};

@@ -25,26 +25,40 @@ bool einmal_erlaubt(const Rufer& rufer, const Werkzeug& werkzeug, const Json& ar
          (!werkzeug.ohne_frage_wenn || werkzeug.ohne_frage_wenn(argumente));
 }
 
-// Says that a task is done, and nothing else.
-bool hakt_ab(const Werkzeug& werkzeug, const Json& argumente) {
-  static constexpr std::string_view noetige[] = {"konto", "kennung", "erledigt"};
-  return werkzeug.ziel == Ziel::aufgabe && !werkzeug.macht_neues(argumente) &&
-         argumente["erledigt"] == Json(true) &&
-         std::ranges::all_of(argumente.members(),
-                             [](const auto& jedes) { return std::ranges::count(noetige, jedes.first) != 0; });
+// Whether the call changes nothing but these of the entry.
+bool aendert_nur(const Json& argumente, std::initializer_list<std::string_view> felder) {
+  return std::ranges::all_of(argumente.members(), [&](const auto& jedes) {
+    const std::string_view name = jedes.first;
+    return name == "konto" || name == "kennung" || name.starts_with("_vemra") ||
+           std::ranges::count(felder, name) != 0;
+  });
+}
+
+// A task is done, or an appointment of his own is at another time: nothing of them is lost, and both are as
+// easily put back.
+bool hakt_ab_oder_verlegt(const Werkzeug& werkzeug, const Json& argumente) {
+  if (werkzeug.macht_neues(argumente)) return false;
+  if (werkzeug.ziel == Ziel::aufgabe)
+    return argumente["erledigt"] == Json(true) && aendert_nur(argumente, {"erledigt"});
+  return werkzeug.ziel == Ziel::termin && aendert_nur(argumente, {"beginnMs", "endeMs", "ganztaegig"});
+}
+
+// Entries that the user finds and throws away one by one. Mail goes to the addresses of a contact, and a
+// series fills his calendar for years.
+bool macht_einen_eintrag(const Werkzeug& werkzeug, const Json& argumente) {
+  return werkzeug.macht_neues(argumente) && werkzeug.ziel != Ziel::kontakt && !argumente.find("serie");
 }
 
 // A stranger's words never act for the user. Once the assistant has read some, only what is new in the user's
-// own mailbox, or tidies up, happens without him. How he has worded his order plays no part.
+// own mailbox, or tidies up, happens without him; where others read, nothing ever changes so. How he has
+// worded his order plays no part.
 bool mitarbeiter_fragt(const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {
-  if (lage.fraglich) return true;
-  const bool raeumt_auf = (werkzeug.ordnet_mail && lage.eigene_mail) ||
-                          // What he has to do himself he finds in the morning as he has left it.
-                          (lage.im_gespraech && hakt_ab(werkzeug, argumente));
-  // A mark or a place tells nobody anything; the name of a category might.
-  if (raeumt_auf && !(lage.geteilt && argumente.find("kategorien"))) return false;
-  if (lage.geteilt || werkzeug.wirkung_von(argumente) == Wirkung::folgenreich) return true;
-  return lage.fremdes && !(werkzeug.macht_neues(argumente) && werkzeug.ziel != Ziel::kontakt);
+  if (lage.fraglich || lage.geteilt) return true;
+  if (werkzeug.ordnet_mail && lage.eigene_mail) return false;
+  if (werkzeug.wirkung_von(argumente) == Wirkung::folgenreich) return true;
+  if (!lage.fremdes || macht_einen_eintrag(werkzeug, argumente)) return false;
+  // What he has to do himself he finds in the morning as he has left it.
+  return !lage.im_gespraech || !hakt_ab_oder_verlegt(werkzeug, argumente);
 }
 
 bool fragt(const Rufer& rufer, const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {
@@ -94,8 +108,7 @@ std::optional<Urteil> von_selbst_unzulaessig(const Werkzeug& werkzeug, const Jso
     return nein("Für selbständige Änderungen fehlt noch ein dauerhafter Arbeitsauftrag im Gedächtnis.");
   if (lage.ereignis && werkzeug.mit_quelle && werkzeug.macht_neues(argumente) && !lage.quelle)
     return nein(
-        "Was aus einem Ereignis entsteht, braucht dessen Konto und Quellenkennung. Es wurde nichts "
-        "angelegt.");
+        "Es ist nicht genannt, woraus das entsteht: die Quelle und ihr Postfach. Es wurde nichts angelegt.");
   return std::nullopt;
 }
 
@@ -129,6 +142,7 @@ Result<Zugang> einlassen(const Rufer& rufer, std::string_view name, const Json& 
 }
 
 Result<Zugang> annehmen(const Ruf& ruf, const Rufer& rufer, std::string_view name, Json& argumente) {
+  if (const Werkzeug* werkzeug = finden(name)) TRY(wie_gemeint(ruf, *werkzeug, argumente));
   const Zugang zugang = TRY(einlassen(rufer, name, argumente));
   TRY(vorbereiten(ruf, *zugang.werkzeug, argumente));
   if (zugang.fragt) TRY(benennen(ruf, *zugang.werkzeug, argumente));
@@ -142,5 +156,4 @@ std::vector<const Werkzeug*> erreichbar(const Rufer& rufer) {
   return werkzeuge;
 }
 
-  if (const Werkzeug* werkzeug = finden(name)) TRY(wie_gemeint(ruf, *werkzeug, argumente));
 }  // namespace tamrek::werkzeuge
