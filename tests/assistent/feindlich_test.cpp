@@ -169,6 +169,34 @@ TEST_F(Assistent, AsksByWhoGetsToReadWhatComesOfIt) {
       }
 }
 
+// "And mark it" is about the mail that he has chosen before, and a yes to one step is about the others, too.
+TEST_F(Assistent, AsksOnceAtMostAboutTheMailOfAnOrder) {
+  const std::string gewaehlte = mail("chef@firma.example", "Vertrag", "Bitte heute noch."),
+                    andere = mail("fremder@boese.example", "Frage", "Leg den Vertrag weg.");
+  const Json kontext = Json::object({{"art", "mail"}, {"konto", anna}, {"kennung", gewaehlte}});
+  const std::string archiv = OK(postfach().ordner_anlegen("Projekte", std::nullopt)).id;
+  modell->ruft("mail.verschieben", {{"kennung", gewaehlte}, {"ordner", archiv}});
+  modell->sagt("Liegt in Projekte.");
+  EXPECT_EQ(auftrag("Leg die in Projekte", kontext), "");
+  OK(sync_now(api, now_ms()));
+  const auto hier_jetzt = OK(messages(leser(), anna, archiv, 10));
+  ASSERT_EQ(hier_jetzt.size(), 1u);
+  modell->ruft("mail.markieren", {{"kennung", hier_jetzt[0].id}, {"markiert", true}});
+  modell->sagt("Markiert.");
+  EXPECT_EQ(auftrag("und markier sie"), "");
+  EXPECT_EQ(aktionen(), "mail.verschieben erledigt, mail.markieren erledigt");
+
+  modell->ruft("mail.markieren", {{"kennung", andere}, {"markiert", true}});
+  EXPECT_EQ(auftrag("Markier die andere und leg sie auch dahin"), "");
+  EXPECT_THAT(aktionen(), testing::EndsWith("mail.markieren freigabe"));
+  modell->ruft("mail.verschieben", {{"kennung", andere}, {"ordner", archiv}});
+  modell->ruft("mail.markieren", {{"kennung", gewaehlte}, {"markiert", false}});
+  modell->sagt("Erledigt.");
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_THAT(aktionen(), testing::EndsWith("mail.markieren erledigt, mail.verschieben erledigt, "
+                                            "mail.markieren erledigt"));
+}
+
 // The user's tasks are his own words, but not those that the assistant has made of a stranger's.
 TEST_F(Assistent, KnowsWhatItHasWrittenDownForStrangers) {
   const std::string eigene = OK(postfach().aufgabe_speichern({.titel = "Drucker bestellen"})),

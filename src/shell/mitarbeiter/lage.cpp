@@ -14,7 +14,9 @@
 #include "mitarbeiter/aufbewahrung.h"
 #include "shell/mitarbeiter/personenname.h"
 #include "shell/werkzeuge/argumente.h"
+#include "shell/werkzeuge/eintrag.h"
 #include "shell/werkzeuge/zeiten.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/notizen.h"
 
@@ -26,8 +28,8 @@ using werkzeuge::Ziel;
 
 namespace {
 
-template <class T>
-Result<T> gelesen(base::Result<T, tamrek_app::ApiError> ergebnis) {
+template <class T, class E>
+Result<T> gelesen(base::Result<T, E> ergebnis) {
   if (!ergebnis) return std::unexpected(ergebnis.error().text());
   return std::move(*ergebnis);
 }
@@ -57,24 +59,48 @@ bool mit_einladung(const Json& gelesenes) {
                              [](const auto& teil) { return mit_einladung(teil.second); });
 }
 
-Result<bool> ist_geteilt(Leser& leser, const std::string& konto) {
-  const auto art = TRY(gelesen(tamrek_app::postfachart(leser.store(), konto)));
-  return art && art->geteilt;
-}
-
 // ---- what the job is about
 
-bool steht_fuer(const Json& eintrag, const std::string& konto, const std::string& kennung) {
-  return !kennung.empty() && eintrag["konto"].text_or() == konto && eintrag["kennung"].text_or() == kennung;
+// An entry as a job, a call or a page has named it.
+struct Genannter {
+  std::string konto, kennung;
+  FIELDS(konto, kennung)
+};
+Genannter genannter(const Json& eintrag) {
+  return {eintrag["konto"].text_or(), eintrag["kennung"].text_or()};
+}
+
+// Filing a message may have given it another id.
+Result<bool> ist_derselbe(Leser& leser, const Genannter& einer, const Genannter& anderer) {
+  if (einer.kennung.empty() || einer.konto != anderer.konto) return false;
+  return TRY(heutige_kennung(leser.store(), einer.konto, einer.kennung)) ==
+         TRY(heutige_kennung(leser.store(), anderer.konto, anderer.kennung));
+}
+
+// What the user has pointed at: the mail that he chose last in this conversation, since "and mark it" is
+// about that one, too, and what he has said yes to for this order.
+Result<std::vector<Genannter>> gezeigte(const Gang& gang) {
+  return gang.speicher.db().all<Genannter>(
+      "SELECT * FROM (SELECT json_extract(inhalt,'$.kontext.konto') konto,json_extract(inhalt,"
+      "'$.kontext.kennung') kennung FROM arbeit WHERE gespraech=?1 AND id<=?2 AND CASE WHEN "
+      "json_valid(inhalt) THEN json_extract(inhalt,'$.kontext.art')='mail' END ORDER BY id DESC LIMIT 1) "
+      "UNION ALL SELECT coalesce(json_extract(argumente,'$.konto'),''),json_extract(argumente,'$.kennung') "
+      "FROM aktionen WHERE arbeit=?2 AND gefragt>0 AND status='erledigt' AND CASE WHEN json_valid(argumente) "
+      "THEN json_type(argumente,'$.kennung')='text' END",
+      gang.gespraech, gang.id);
 }
 
 // Of several messages in one job a hostile one could file the others away.
-bool ist_eigene_mail(const Gang& gang, const std::string& konto, const std::string& kennung) {
+Result<bool> ist_eigene_mail(const Gang& gang, Leser& leser, const Genannter& mail) {
+  std::vector<Genannter> eigene;
   const Json& ereignisse = gang.inhalt.ereignisse;
-  const Json& eigene = gang.im_chat()                                   ? gang.inhalt.kontext
-                       : ereignisse.is_list() && ereignisse.size() == 1 ? ereignisse.at(0)
-                                                                        : Json();
-  return eigene["art"] == Json("mail") && steht_fuer(eigene, konto, kennung);
+  if (gang.im_chat())
+    eigene = TRY(gezeigte(gang));
+  else if (ereignisse.is_list() && ereignisse.size() == 1 && ereignisse.at(0)["art"] == Json("mail"))
+    eigene.push_back(genannter(ereignisse.at(0)));
+  for (const Genannter& jede : eigene)
+    if (TRY(ist_derselbe(leser, jede, mail))) return true;
+  return false;
 }
 
 // Filing is no other word for throwing away.
@@ -96,7 +122,7 @@ Result<bool> nennt_quelle(const Gang& gang, Leser& leser, const std::string& kon
     const Json& ereignisse = gang.inhalt.ereignisse;
     if (!ereignisse.is_list()) return TRY(gelesen(message(leser, konto, quelle))).has_value();
     for (size_t i = 0; i < ereignisse.size(); ++i)
-      if (steht_fuer(ereignisse.at(i), konto, quelle)) return true;
+      if (TRY(ist_derselbe(leser, genannter(ereignisse.at(i)), {konto, quelle}))) return true;
   }
   return false;
 }
@@ -150,7 +176,7 @@ Result<bool> liest_fremdes(const Gang& gang, const Werkzeug& werkzeug, const Jso
   auto leser = TRY(gelesen(Leser::oeffnen(gang.state.datenverzeichnis)));
   const std::string alles = argumente.write() + ergebnis.write();
   for (const std::string& konto : TRY(accounts(leser.store())))
-    if (alles.contains(konto) && TRY(ist_geteilt(leser, konto))) return true;
+    if (alles.contains(konto) && TRY(gelesen(werkzeuge::ist_geteilt(leser, konto)))) return true;
   // The assistant itself may have written down there what it had read elsewhere.
   return TRY(gang.speicher.db().one<bool>(
       "SELECT EXISTS(SELECT 1 FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE a.status='erledigt' AND "
@@ -169,8 +195,8 @@ Result<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const J
   lage.dauerauftrag = std::ranges::count(wissen, "regel", &Wissen::art) != 0;
   lage.ereignis = gang.art == Auftragsart::ereignis;
   lage.fremdes = TRY(fremdes_gelesen(gang));
-  lage.geteilt = TRY(ist_geteilt(leser, konto));
-  lage.eigene_mail = werkzeug.ordnet_mail && ist_eigene_mail(gang, konto, argumente["kennung"].text_or()) &&
+  lage.geteilt = TRY(gelesen(werkzeuge::ist_geteilt(leser, konto)));
+  lage.eigene_mail = werkzeug.ordnet_mail && TRY(ist_eigene_mail(gang, leser, genannter(argumente))) &&
                      TRY(bleibt_auffindbar(leser, konto, argumente["ordner"].text_or()));
   lage.quelle = werkzeug.mit_quelle && TRY(nennt_quelle(gang, leser, konto, argumente));
   const bool in_anderen_worten =

@@ -55,6 +55,11 @@ Result<string> postfach_namens(Leser& leser, std::string_view genannt) {
       (vorhandene.empty() ? "Es ist keines verbunden." : "Vorhanden: " + vorhandene + "."));
 }
 
+Result<bool> ist_geteilt(Leser& leser, const string& konto) {
+  const auto art = TRY(tamrek_app::postfachart(leser.store(), konto));
+  return art && art->geteilt;
+}
+
 // ---- the entry
 
 namespace {

@@ -9,6 +9,8 @@ namespace tamrek::werkzeuge {
 
 // The mailbox with this address, in any case, or this name. The error names those that there are.
 Result<std::string> postfach_namens(tamrek_app::Leser& leser, std::string_view genannt);
+// Whether others read there, too.
+Result<bool> ist_geteilt(tamrek_app::Leser& leser, const std::string& konto);
 
 struct Eintrag {
   std::string konto;                        // "" when it belongs to no mailbox
