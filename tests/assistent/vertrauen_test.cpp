@@ -292,6 +292,11 @@ TEST_F(Vertrauen, WhatIsMadeAnewBelongsToTheMailboxOnTheScreen) {
   };
   EXPECT_EQ(postfach(zweites), Json(zweites));
   EXPECT_EQ(postfach("entferntes@firma.example"), Json(anna));
+  // … but not where others read.
+  OK(speicher.abbrechen(hier, now_ms()));
+  OK(set_konto_wert(api.store(), zweites, "protokoll",
+                    tamrek_core::Postfachart{tamrek_core::Postfachweg::ews, /*geteilt=*/true}.text()));
+  EXPECT_EQ(postfach(zweites), Json(anna));
 }
 
 TEST_F(Vertrauen, AMailboxThatIsSwitchedOffIsSoInTheChatToo) {

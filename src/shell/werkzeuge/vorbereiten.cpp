@@ -44,12 +44,13 @@ bool nimmt(const Werkzeug& werkzeug, std::string_view argument) {
 }
 
 // The mailbox that was on the screen when the user gave the order, if it is still there, and else the main
-// one.
-Result<std::string> ungenanntes(const Ruf& ruf, Leser& leser) {
+// one. What he orders for himself belongs into his own: others read in a shared one.
+Result<std::string> ungenanntes(const Ruf& ruf, Leser& leser, const Werkzeug& werkzeug) {
   if (ruf.gang && ruf.gang->im_chat()) {
     const std::string konto = ruf.gang->inhalt.postfach;
     const auto alle = TRY(accounts(leser.store()));
-    if (std::ranges::count(alle, konto) != 0) return konto;
+    if (std::ranges::count(alle, konto) != 0 && (werkzeug.liest() || !TRY(ist_geteilt(leser, konto))))
+      return konto;
   }
   return TRY(gemeintes_konto(leser));
 }
@@ -75,7 +76,8 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
   if (werkzeug.ziel && !kennung.empty()) {
     auto gemeint = eintrag_finden(state, leser, *werkzeug.ziel, "", kennung);
     if (!gemeint && werkzeug.ziel != Ziel::ordner) return std::unexpected(std::move(gemeint).error());
-    konto = gemeint ? gemeint->konto : TRY(ungenanntes(ruf, leser));  // a folder may be named by its name
+    konto = gemeint ? gemeint->konto
+                    : TRY(ungenanntes(ruf, leser, werkzeug));  // a folder may be named by its name
   }
   for (const char* bezug : {"antwortAuf", "weiterleitungVon", "quelle"})
     if (const std::string nachricht = wert(argumente, bezug); konto.empty() && !nachricht.empty())
@@ -83,7 +85,7 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
         konto = gefunden->konto;
   if (ruf.gang && werkzeug.aus_allen && TRY(accounts(leser.store())).size() > 1) return {};
   if (konto.empty() && (!werkzeug.liest() || (ruf.gang && !werkzeug.ueberall)))
-    konto = TRY(ungenanntes(ruf, leser));
+    konto = TRY(ungenanntes(ruf, leser, werkzeug));
   if (!konto.empty()) argumente.set("konto", konto);
   return {};
 }
@@ -178,8 +180,6 @@ void auffrischen(AppState& state, const Werkzeug& werkzeug, const Json& argument
   gefragt.wait_for(fuer_den_anbieter);
 }
 
-}  // namespace
-
 // ---- what a model has meant
 
 bool leer(const Json& wert) {
@@ -220,8 +220,8 @@ Result<Json> nur_genanntes(const Werkzeug& werkzeug, const Json& argumente) {
   return genannte;
 }
 
-Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
-  argumente = ohne(argumente, vermerk);
+}  // namespace
+
 Result<void> wie_gemeint(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   if (werkzeug.argumente.empty()) return {};  // a company system knows its own
   const std::vector<std::string> zu_leeren = Argumente(argumente).liste(leeren);
@@ -236,6 +236,8 @@ Result<void> wie_gemeint(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumen
   return {};
 }
 
+Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
+  argumente = ohne(argumente, vermerk);
   if (argumente["ergaenzen"] == Json(true) && werkzeug.macht_neues(argumente))
     return std::unexpected("Zum Ergänzen fehlt die Kennung des Eintrags, der schon da ist.");
   TRY(postfach_binden(ruf, werkzeug, argumente));

@@ -284,7 +284,8 @@ export function sende(
 ): Promise<boolean> {
   const { gespraech } = chat.lies();
   const gesehen = gesehenBis(chat.lies()) || null;
-  // What is made without naming a mailbox belongs to this one, as if he had made it by hand.
+  // What is made without naming a mailbox belongs to this one, as if he had made it by hand, unless others read
+  // there.
   const postfach = mail?.konto ?? arbeitskonto();
   chat.setze((c) => ({ ...c, unterwegs: text }));
   // The button that sent it may go with this.
