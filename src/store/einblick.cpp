@@ -79,8 +79,10 @@ Result<std::optional<std::string>> Einblick::titel(Eintragsart art, std::string_
 Result<std::optional<std::string>> Einblick::gleiche_aufgabe(std::string_view konto, std::string_view quelle,
                                                              std::string_view titel) {
   return db_->first<std::string>(
-      "SELECT id FROM aufgaben WHERE account=?1 AND CASE WHEN EXISTS(SELECT 1 FROM messages WHERE account=?1 "
-      "AND id=?2) THEN quelle_nachricht=?2 ELSE lower(trim(titel))=lower(trim(?3)) END LIMIT 1",
+      "SELECT id FROM aufgaben WHERE account=?1 AND lower(trim(titel))=lower(trim(?3)) AND CASE WHEN "
+      "EXISTS(SELECT 1 FROM messages WHERE account=?1 AND id=?2) THEN quelle_nachricht=?2 ELSE erledigt=0 "
+      "END "
+      "LIMIT 1",
       konto, quelle, titel);
 }
 

@@ -49,7 +49,8 @@ public:
 
   // What a user knows the entry by; none when there is no such entry.
   Result<std::optional<std::string>> titel(Eintragsart art, std::string_view konto, std::string_view kennung);
-  // The open or finished task that comes from the same mail. Only where it comes from none the title tells.
+  // The task of this title that comes from the same mail, be it finished; where it comes from none, an open
+  // one.
   Result<std::optional<std::string>> gleiche_aufgabe(std::string_view konto, std::string_view quelle,
                                                      std::string_view titel);
 

@@ -78,11 +78,6 @@ TEST_F(Protokoll, WhatWasDoneStaysInTheConversation) {
   EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Kran prüfen“");
   ASSERT_EQ(aufgaben().size(), 1u);
   EXPECT_FALSE(aufgaben()[0].erledigt);
-
-  modell->ruft("aufgaben.speichern", {{"titel", "Kran prüfen"}});
-  modell->sagt("Angelegt.");
-  auftrag("Neue Aufgabe: Kran prüfen");
-  EXPECT_EQ(gezeigt(), "- aufgaben.speichern „Kran prüfen“") << "it was there";
 }
 
 TEST_F(Protokoll, TheModelLearnsWhatWasDoneAtNight) {

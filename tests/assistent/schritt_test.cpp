@@ -719,6 +719,18 @@ TEST_F(Assistent, WorksOnItsOwnOnlyAsFarAsItWasToldTo) {
   EXPECT_EQ(modell->gefragt.size(), zuvor);
 }
 
+// The rent is due each month, and the flowers want water on two days.
+TEST_F(Assistent, MakesEachTaskThatTheUserAsksFor) {
+  for (const char* tag : {"2031-01-31", "2031-02-28"})
+    modell->ruft("aufgaben.speichern", {{"titel", "Miete"}, {"faelligMs", tag}});
+  modell->sagt("Angelegt.");
+  EXPECT_EQ(auftrag("Neue Aufgabe: Miete, bis Ende Januar und Ende Februar"), "");
+  modell->ruft("aufgaben.speichern", {{"titel", "Miete"}});
+  modell->sagt("Angelegt.");
+  EXPECT_EQ(auftrag("Noch eine Aufgabe: Miete"), "");
+  EXPECT_EQ(box.count("tasks"), 3u);
+}
+
 // At night nobody is there to say it again. The server may have made the task before the answer was lost.
 TEST_F(Assistent, FinishesATaskWhenTheMailServerIsBack) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));

@@ -121,7 +121,8 @@ bool darf_wiederholt_werden(const Aufruf& aufruf) {
 
 // ---- carrying it out
 
-// The task that is there already, as an answer.
+// What comes again and again, a reminder or the news of a day, makes the same task each time. This is the one
+// that is there already, as an answer. Where the user asks for a task he gets it, whatever others are called.
 tamrek::Result<std::optional<Json>> doppelte_aufgabe(const Gang& gang, const Json& argumente) {
   const std::string konto = argumente["konto"].text_or();
   if (konto.empty()) return std::unexpected("Kein Konto gewählt.");
@@ -150,11 +151,6 @@ Ergebnisstand rufen(Gang& gang, const Aufruf& aufruf, std::string einmalig = {})
     if (gestoppt) return std::unexpected("Der Auftrag wurde gestoppt.");
     return {};
   };
-  if (legt_aufgabe_an(aufruf)) {
-    auto schon_da = doppelte_aufgabe(gang, aufruf.argumente);
-    if (!schon_da) return {std::unexpected(std::move(schon_da).error())};
-    if (*schon_da) return {std::move(**schon_da)};
-  }
   werkzeuge::Ruf ganzer = ruf(gang, aufruf);
   ganzer.noch_erlaubt = noch_erlaubt;
   ganzer.einmalig = std::move(einmalig);
@@ -395,13 +391,13 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   Aufruf aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug), std::move(entscheidung.argumente));
   const auto abweisen = [&](std::string_view grund) {  // the model may do better
     return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}), false);
-  const werkzeuge::Ruf wer = ruf(gang, aufruf);
-  if (const auto gemeint = wie_gemeint(wer, *aufruf.werkzeug, aufruf.argumente); !gemeint)
-    return abweisen(gemeint.error().text());
   };
   if (aufruf.name == zeigen) return gruppen_zeigen(gang, aufruf);
   if (!aufruf.werkzeug)
     return abweisen("Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt werkzeuge.zeigen.");
+  const werkzeuge::Ruf wer = ruf(gang, aufruf);
+  if (const auto gemeint = wie_gemeint(wer, *aufruf.werkzeug, aufruf.argumente); !gemeint)
+    return abweisen(gemeint.error().text());
   if (const auto passt = werkzeuge::passend(aufruf.werkzeug->argumente, aufruf.argumente); !passt)
     return abweisen(passt.error());
   if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv)
@@ -434,6 +430,11 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
                         {"hinweis",
                          "Derselbe Aufruf wurde bereits bearbeitet. Nicht erneut ausführen; bei "
                          "Ablehnung/unklarem Ausgang auch keine umformulierte Ersatzaktion versuchen."}}));
+  if (!gang.im_chat() && legt_aufgabe_an(aufruf)) {
+    const auto schon_da = doppelte_aufgabe(gang, aufruf.argumente);
+    if (!schon_da) return abweisen(schon_da.error().text());
+    if (*schon_da) return weiter(gang, aufruf, **schon_da);
+  }
   if (fragt) return vorlegen(gang, aufruf, entscheidung.antwort, ersetzt);
   // Preparing may have taken minutes.
   if (TRY(speicher.abgebrochen(gang.id))) return {};
