@@ -26,6 +26,10 @@ std::string schluessel(const CalendarEvent& termin, const std::string& id) {
 
 }  // namespace
 
+int64_t beginnt(int64_t beginn_ms, bool ganztaegig) {
+  return ganztaegig ? ortsdatum(beginn_ms) + 9 * 60 * minute : beginn_ms;
+}
+
 base::Result<Speicher> Speicher::lesen(Store& store, std::string_view konto, bool hauptkonto) {
   const auto text = konto_wert(store, konto, wert);
   if (!text) return std::unexpected(text.error().text());
@@ -105,7 +109,8 @@ std::vector<Erinnerung> Speicher::faellig(const std::vector<CalendarEvent>& term
     const int64_t ende = termin.ganztaegig ? ortsdatum(termin.ende_ms) : termin.ende_ms;
     // What takes no time is nothing but a reminder: it comes at its time, and stays until somebody sees it.
     const bool nur_erinnerung = ende <= beginn;
-    const int64_t ab = nur_erinnerung ? beginn : beginn - minuten * minute;
+    const int64_t ab =
+        nur_erinnerung ? beginn : beginnt(termin.beginn_ms, termin.ganztaegig) - minuten * minute;
     if (jetzt < ab || beginn < jetzt - tag || (!nur_erinnerung && jetzt >= ende)) continue;
     std::string eigener = schluessel(termin, termin.id);
     // Until the next sync the first date of a new series goes by the id of the series. What the user did with

@@ -65,6 +65,10 @@ struct Speicher {
 // here; `zone` is a name like "Europe/Berlin", by default the system's zone.
 int64_t ortsdatum(int64_t ms, const std::string& zone = "");
 
+// When an appointment begins as far as reminders are concerned. A whole day does so at nine in the morning:
+// at midnight nobody would see it, and the evening before is another day.
+int64_t beginnt(int64_t beginn_ms, bool ganztaegig);
+
 // Shows a notification; false when it could not be shown, which is tried again with the next pass.
 using Melden = std::function<bool(const std::string& titel, const std::string& text)>;
 

@@ -63,6 +63,15 @@ TEST(Faelligkeit, FromTheLeadTimeToTheEnd) {
   }
 }
 
+TEST(Faelligkeit, OfAWholeDayIsItsMorning) {
+  auto urlaub = termin(1'750'032'000'000, 1'750'032'000'000 + tag);  // 2025-06-16
+  urlaub.ganztaegig = true;
+  const int64_t acht_uhr_45 = ortsdatum(urlaub.beginn_ms) + 525 * minute;
+  Speicher speicher{.minuten = 15};
+  EXPECT_THAT(speicher.faellig({urlaub}, acht_uhr_45 - 1), IsEmpty());
+  EXPECT_EQ(speicher.faellig({urlaub}, acht_uhr_45).size(), 1u);
+}
+
 TEST(Faelligkeit, ReceiptsExpireAfterSevenDays) {
   Speicher speicher{
       .minuten = -1,

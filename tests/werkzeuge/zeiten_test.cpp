@@ -113,6 +113,24 @@ TEST_F(Zeiten, OfWholeDaysAreTheSameInEveryForm) {
   }
 }
 
+// As long as the calendar's form makes it. What takes no time is a reminder, and has to be called so.
+TEST_F(Zeiten, OfAnAppointmentWithoutAnEndAreAnHour) {
+  const int64_t beginn = ms("2031-07-15T09:00:00Z");
+  for (const auto& [ende, dauer] :
+       std::initializer_list<std::pair<Json, int64_t>>{{{}, stunde}, {beginn, 0}}) {
+    const Json kennung =
+        rufen("kalender.anlegen", {{"titel", "Arzt"}, {"beginnMs", beginn}, {"endeMs", ende}})["kennung"];
+    const auto steht_um = [&](int64_t um) {
+      const Json termin = rufen("kalender.lesen", {{"kennung", kennung}})["termin"];
+      EXPECT_EQ(termin["beginnMs"], Json(um));
+      EXPECT_EQ(termin["endeMs"], Json(um + dauer));
+    };
+    steht_um(beginn);
+    rufen("kalender.speichern", {{"kennung", kennung}, {"beginnMs", beginn + stunde}});
+    steht_um(beginn + stunde);
+  }
+}
+
 TEST_F(Zeiten, OfAWindowHoldTheDaysThatItNames) {
   const auto anlegen = [&](const char* titel, const char* beginn, const char* ende) {
     return rufen("kalender.anlegen", {{"titel", titel}, {"beginnMs", beginn}, {"endeMs", ende}})["kennung"];

@@ -29,7 +29,7 @@ constexpr std::string_view zeitregeln =
     "Verfügbarkeitszusage.\n"
 
     "Erinnert wird nur an Termine, nicht an Aufgaben, Regeln oder Gemerktes. „Erinner mich um 15 Uhr“ ist "
-    "ein Termin ohne Teilnehmende, der um 15 Uhr beginnt, und ohne endeMs; fehlt die Zeit, frage danach.\n";
+    "ein Termin ohne Teilnehmende, der um 15 Uhr beginnt und endet; fehlt die Zeit, frage danach.\n";
 
 constexpr std::string_view merkregeln =
     "Baue ein knappes Gedächtnis belegbarer Fakten/Präferenzen auf. Quelle und Unsicherheit benennen. "

@@ -210,7 +210,7 @@ Result<void> aufgabe_vorbereiten(const Ruf& ruf, Json& argumente) {
       TRY(gespeichert(aufgabe_lesen(leser.store(), genannt.text("konto"), genannt.text("kennung"))));
   if (bisher.due_at == tag) return {};
   if (ist_vorbei({tag, tag + tamrek_core::zeit::tag_ms, true})) argumente.set(vorbei, true);
-  return nicht_laengst_vorbei("faelligMs", tag);
+  return nicht_laengst_vorbei(tag);
 }
 
 Ausgang aufgaben_speichern(Postfach& postfach, const Argumente& argumente) {

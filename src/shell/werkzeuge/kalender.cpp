@@ -118,6 +118,9 @@ Result<string> erinnerung(Postfach& postfach, const TerminEingabe& termin) {
   const auto speicher =
       TRY(tamrek_app::erinnerungen::Speicher::lesen(postfach.store(), postfach.konto(), haupt));
   if (speicher.minuten < 0) return "keine: Für dieses Postfach sind Erinnerungen ausgeschaltet.";
+  if (termin.ganztaegig)
+    return mitarbeiter::ortszeit(tamrek_app::erinnerungen::beginnt(termin.beginnMs, true) -
+                                 speicher.minuten * int64_t{60'000});
   return speicher.minuten == 0 || termin.endeMs == termin.beginnMs
              ? "zum Beginn"
              : std::to_string(speicher.minuten) + " Minuten vorher";
@@ -157,7 +160,7 @@ Terminzeit zeit_von(const TerminDto& termin) {
 }
 void setzen(Json& argumente, const Terminzeit& zeit) {
   argumente.set("beginnMs", zeit.beginn);
-  if (zeit.ende > zeit.beginn) argumente.set("endeMs", zeit.ende);  // a reminder has none
+  argumente.set("endeMs", zeit.ende);
   if (zeit.ganztaegig) argumente.set("ganztaegig", true);
   if (ist_vorbei(zeit)) argumente.set(vorbei, true);
 }
@@ -205,7 +208,7 @@ Result<void> termin_anlegbar(const Ruf&, Json& argumente) {
   if (!teilnehmer.empty()) argumente.set("teilnehmer", teilnehmer);
   const Terminzeit neu = TRY(terminzeit(argumente, std::nullopt));
   if (neu.beginn == neu.ende && !teilnehmer.empty())
-    return std::unexpected("Eine Besprechung braucht auch „endeMs\". Ohne Ende ist es eine Erinnerung.");
+    return std::unexpected("Eine Besprechung endet nicht mit ihrem Beginn. So wäre es eine Erinnerung.");
   setzen(argumente, neu);
   return serie ? beginnt_im_rhythmus(*serie, neu) : Result<void>();
 }
@@ -429,8 +432,9 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
                      texte("teilnehmer", "Mailadressen"), text("text"), ja_nein("ganztaegig"),
                      text("serie", "Wiederholungsregel, zum Beispiel FREQ=WEEKLY;BYDAY=MO")},
        .beschreibung =
-           "Legt einen Termin an. Mit Teilnehmenden geht eine Einladung hinaus. Ohne endeMs ist es "
-           "eine Erinnerung: Sie kommt genau zu der Zeit, an einen Termin schon vorher.",
+           "Legt einen Termin an. Mit Teilnehmenden geht eine Einladung hinaus. Ohne endeMs dauert er eine "
+           "Stunde. Will der Nutzer erinnert werden, ist endeMs gleich beginnMs: Die Erinnerung kommt genau "
+           "zu der Zeit, an einen Termin schon vorher.",
        .vorbereiten = termin_anlegbar,
        .frage = "Den Termin „{titel}“ anlegen[ und {teilnehmer} einladen. Die Einladung geht hinaus].",
        .ziel = Ziel::termin,

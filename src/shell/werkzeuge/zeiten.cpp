@@ -87,12 +87,11 @@ Result<Zeitangabe> zeit_lesen(std::string_view name, const base::Json& wert) {
   return zeitpunkt(*ms);
 }
 
-Result<void> nicht_laengst_vorbei(std::string_view name, int64_t ms) {
+Result<void> nicht_laengst_vorbei(int64_t ms) {
   const int64_t jetzt = now_ms();
   if (ms >= jetzt - 31 * tag_ms) return {};
-  return std::unexpected("„" + string(name) + "\" liegt in der Vergangenheit: " +
-                         berlin().datum(ms).lesbar() + ". Heute ist " + berlin().datum(jetzt).lesbar() +
-                         ". Bitte das Jahr prüfen und mit der richtigen Zeit noch einmal aufrufen.");
+  return std::unexpected(berlin().datum(ms).lesbar() + " liegt in der Vergangenheit. Heute ist " +
+                         berlin().datum(jetzt).lesbar() + ". Bitte das Jahr prüfen.");
 }
 
 namespace {
@@ -135,7 +134,7 @@ int64_t als_ende(const Zeitangabe& zeit, bool tage) {
 }
 
 int64_t dauer(const std::optional<Terminzeit>& bisher, bool tage) {
-  if (!bisher) return tage ? tag_ms : 0;
+  if (!bisher) return tage ? tag_ms : stunde_ms;
   return als_ende(zeitpunkt(bisher->ende), tage) - als_beginn(zeitpunkt(bisher->beginn), tage);
 }
 
@@ -150,11 +149,11 @@ Result<Terminzeit> terminzeit(const base::Json& argumente, const std::optional<T
   const Zeitangabe beginn = neue.beginn ? *neue.beginn : zeitpunkt(bisher ? bisher->beginn : 0);
   Terminzeit neu{.beginn = als_beginn(beginn, tage), .ganztaegig = tage};
   neu.ende = neue.ende ? als_ende(*neue.ende, tage) : neu.beginn + dauer(bisher, tage);
-  if (neu.ende < neu.beginn || (neue.ende && neu.ende == neu.beginn))
+  const bool nur_erinnerung = !tage && (!bisher || bisher->ende == bisher->beginn);
+  if (neu.ende < neu.beginn || (neu.ende == neu.beginn && !nur_erinnerung))
     return std::unexpected("Das Ende muss nach dem Beginn liegen.");
   // What is long over may be corrected.
-  if (!bisher || nicht_laengst_vorbei("beginnMs", bisher->beginn))
-    TRY(nicht_laengst_vorbei("beginnMs", neu.beginn));
+  if (!bisher || nicht_laengst_vorbei(bisher->beginn)) TRY(nicht_laengst_vorbei(neu.beginn));
   return neu;
 }
 

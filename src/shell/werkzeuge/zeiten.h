@@ -34,16 +34,15 @@ Zeitangabe zeitpunkt(int64_t ms);
 
 // Models know the year in which they were trained better than this one. What is to come can have begun a few
 // weeks ago, and not last year.
-Result<void> nicht_laengst_vorbei(std::string_view name, int64_t ms);
+Result<void> nicht_laengst_vorbei(int64_t ms);
 
-// When an appointment is. Whole days lie between midnights in UTC. One without an end is a reminder: it takes
-// no time.
+// When an appointment is. Whole days lie between midnights in UTC. One that takes no time is a reminder.
 struct Terminzeit {
   int64_t beginn = 0, ende = 0;
   bool ganztaegig = false;
 };
 // When it will be, by the arguments "beginnMs", "endeMs" and "ganztaegig". Who names a new beginning alone
-// moves it as it is.
+// moves it as it is; a new one lasts an hour then, as in the calendar's form.
 Result<Terminzeit> terminzeit(const base::Json& argumente, const std::optional<Terminzeit>& bisher);
 // Of a call that would enter something for a time that is over. The user has to see that before.
 inline constexpr std::string_view vorbei = "_vemraVorbei";
