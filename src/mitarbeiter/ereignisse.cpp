@@ -1,6 +1,6 @@
+#include <algorithm>
 #include <charconv>
 #include <map>
-#include <set>
 
 #include "base/try.h"
 #include "core/zeit.h"
@@ -33,42 +33,14 @@ int64_t zahl_oder(const std::optional<std::string>& text, int64_t sonst) {
   return fehler == std::errc() && ende == ziffern.data() + ziffern.size() ? zahl : sonst;
 }
 
-struct Ungesehenes {
-  std::vector<Ort> orte;
-  std::set<std::string> umgezogene;  // mailboxes that have other ids now for what they had before
-};
-
-// How many entries of a mailbox there are.
-struct Mengen {
-  int gesehen = 0, davon_da = 0, ungesehen = 0;
-
-  // On another server of the same kind all ids are others. Nobody makes so many entries at once, and loses as
-  // many.
-  bool umgezogen() const {
-    return ungesehen >= 5 && davon_da * 4 < ungesehen && (gesehen - davon_da) * 2 >= ungesehen;
-  }
-};
-
 // Nearly everything has been seen before: it isn't read as a whole, and nothing is written for it, which the
 // chat would wait for.
-Result<Ungesehenes> ungesehene(Datenbank& assistent, Einblick& haupt, Eintragsart art, int64_t seit) {
-  std::set<Ort> gesehene;
-  std::map<std::string, Mengen> mengen;
-  for (Ort& jeder : TRY(assistent.all<Ort>("SELECT konto,id FROM gesehen WHERE art=? ORDER BY konto,id",
-                                           base::text_of(art)))) {
-    ++mengen[jeder.konto].gesehen;
-    gesehene.insert(gesehene.end(), std::move(jeder));
-  }
-  Ungesehenes neues;
-  for (Ort& jeder : TRY(haupt.orte(art, seit))) {
-    const bool neu = !gesehene.contains(jeder);
-    Mengen& seine = mengen[jeder.konto];
-    ++(neu ? seine.ungesehen : seine.davon_da);
-    if (neu) neues.orte.push_back(std::move(jeder));
-  }
-  for (const auto& [konto, seine] : mengen)
-    if (seine.umgezogen()) neues.umgezogene.insert(konto);
-  return neues;
+Result<std::vector<Ort>> ungesehene(Datenbank& assistent, Einblick& haupt, Eintragsart art, int64_t seit) {
+  const auto gesehene = TRY(
+      assistent.all<Ort>("SELECT konto,id FROM gesehen WHERE art=? ORDER BY konto,id", base::text_of(art)));
+  auto alle = TRY(haupt.orte(art, seit));
+  std::erase_if(alle, [&](const Ort& jeder) { return std::ranges::binary_search(gesehene, jeder); });
+  return alle;
 }
 
 // The same message may come again under another id, after it was moved. Its Message-ID stays; one that
@@ -139,7 +111,7 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
 
   std::vector<std::map<std::string, Bestand>> bestand;  // before the entries: they may come just now
   for (const Eintragsart art : arten) bestand.push_back(TRY(geladene(haupt, art)));
-  std::vector<Ungesehenes> ungesehen;
+  std::vector<std::vector<Ort>> ungesehen;
   for (const Eintragsart art : arten) ungesehen.push_back(TRY(ungesehene(*db_, haupt, art, seit)));
   return db_->transaction([&]() -> Result<void> {
     for (size_t nummer = 0; nummer < std::size(arten); ++nummer) {
@@ -154,7 +126,7 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
       std::map<std::string, int64_t> bisher;
       for (const auto& [konto, seiner] : bestand[nummer])
         if (const auto damals = TRY(meta(seiner.name))) bisher[konto] = zahl_oder(damals, ohne_ende);
-      for (const Ort& ort : ungesehen[nummer].orte) {
+      for (const Ort& ort : ungesehen[nummer]) {
         const auto& [konto, kennung] = ort;
         if (!mail && !bestand[nummer].contains(konto)) continue;
         const auto eintrag = TRY(haupt.kurzfassung(arten[nummer], ort));
@@ -168,7 +140,7 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
           if (!eintrag->serie.empty()) neu = TRY(gesehen(art, konto, eintrag->serie)) && neu;
           const auto bekannt = bisher.find(konto);
           neu = neu && bekannt != bisher.end() && war_in_sicht(eintrag->zeit.value_or(0), bekannt->second) &&
-                !ungesehen[nummer].umgezogene.contains(konto);
+                !TRY(haupt.war_schon_hier(ort));  // it was only moved
         }
         if (!neu) continue;
         gruppe.push_back(als_ereignis(arten[nummer], ort, *eintrag));

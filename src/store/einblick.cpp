@@ -5,6 +5,7 @@
 #include <ctime>
 
 #include "store/datenbank.h"
+#include "store/kennungen.h"
 #include "store/spalten.h"
 
 namespace tamrek_store {
@@ -122,6 +123,12 @@ Result<std::optional<Kurzfassung>> Einblick::kurzfassung(Eintragsart art, const 
   const Quelle* gefunden = quelle(art);
   if (!gefunden) return std::nullopt;
   return db_->first<Kurzfassung>(gefunden->kurzfassung, ort.konto, ort.kennung);
+}
+
+Result<bool> Einblick::war_schon_hier(const Ort& ort) {
+  const auto fruehere = TRY(db_->all<std::string>("SELECT frueher FROM kennungen WHERE account=? AND heute=?",
+                                                  ort.konto, ort.kennung));
+  return !std::ranges::all_of(fruehere, noch_ohne_kennung);
 }
 
 Result<std::optional<std::string>> Einblick::heutige_kennung(Eintragsart art, const Ort& ort) {

@@ -3,6 +3,7 @@
 
 #include "mitarbeiter/umgebung.h"
 #include "store/aufgaben.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/ordner.h"
@@ -330,12 +331,13 @@ TEST_F(Assistentenspeicher, AppointmentsThatCameIntoSightAreNoNews) {
   EXPECT_THAT(neues(), ElementsAre());
   termin("Richtfest", 5);
   EXPECT_THAT(neues(), ElementsAre("Richtfest"));
-  // On another server of the same kind, too.
+  // On another server of the same kind they keep the key by which they are known again.
   for (int i = 0; i < 6; ++i) termin("Montage " + std::to_string(i), 6);
   EXPECT_EQ(neues().size(), 6u);
-  konto_leeren(store, "k").value();
-  for (int i = 0; i < 6; ++i) termin("Montage " + std::to_string(i) + " dort", 6);
-  geladen(366);
+  for (int i = 0; i < 6; ++i) {
+    const std::string id = "Montage " + std::to_string(i);
+    umbenennen(store, tamrek_store::Eintragsart::termin, "k", id, id + " dort").value();
+  }
   EXPECT_THAT(neues(), ElementsAre());
   termin("Einweihung", 7);
   EXPECT_THAT(neues(), ElementsAre("Einweihung"));
