@@ -77,7 +77,7 @@ Result<void> noch_gueltig(Store& store, const Vorgaenger& entwurf) {
 tamrek_store::Result<std::string> gesehene_fassung(Store& store, const Vorgaenger& entwurf) {
   // What a window has saved itself is as its job has made it, however late that was.
   const std::string damals =
-      tamrek_store::nur_hier(entwurf.id) ? TRY(gespeicherte_fassung(store, entwurf.id)) : entwurf.stand;
+      tamrek_store::nur_hier(entwurf.id) ? TRY(gespeicherte_fassung(store, entwurf.id)) : entwurf.fassung;
   return heutige_kennung(store, entwurf.konto, damals);
 }
 

@@ -51,14 +51,14 @@ bool HtmlStuecke::weiter() {
   while ((beginn_ = i_) < html_.size()) {
     if (html_[i_] != '<') return stueck(Art::text, std::min(html_.find('<', i_), html_.size()));
     const std::string_view ab = html_.substr(i_);
-    const bool endmarke = ab.starts_with("</");
-    const size_t name = endmarke ? 2 : 1;
+    const bool endtag = ab.starts_with("</");
+    const size_t name = endtag ? 2 : 1;
     if (ab.size() > name && ist_buchstabe(ab[name])) {
       i_ += name;
-      if (marke(endmarke)) return true;
+      if (tag(endtag)) return true;
     } else if (ab.starts_with("<!--")) {
       hinter_kommentar();
-    } else if (ab.starts_with("<!") || ab.starts_with("<?") || (endmarke && ab.size() > 2)) {
+    } else if (ab.starts_with("<!") || ab.starts_with("<?") || (endtag && ab.size() > 2)) {
       hinter('>', i_);
     } else {
       return stueck(Art::woertlich, i_ + 1);
@@ -85,13 +85,13 @@ void HtmlStuecke::hinter_kommentar() {
 }
 
 // At the name of a tag. False when the text ends before the tag does: it means nothing then.
-bool HtmlStuecke::marke(bool endmarke) {
+bool HtmlStuecke::tag(bool endtag) {
   const size_t bis = suchen(" \t\n\f\r/>", i_);
   name_ = base::lower_ascii(html_.substr(i_, std::min(bis - i_, max_name)));
   i_ = bis;
   if (!attribute_lesen()) return false;
-  art_ = endmarke ? Art::ende : Art::anfang;
-  if (!endmarke) inhalt_ = inhalt_von(name_);
+  art_ = endtag ? Art::ende : Art::anfang;
+  if (!endtag) inhalt_ = inhalt_von(name_);
   return true;
 }
 

@@ -43,7 +43,7 @@ private:
 
   bool stueck(Art art, size_t bis);
   bool inhalt_lesen();
-  bool marke(bool endmarke);
+  bool tag(bool endtag);
   bool attribute_lesen();
   void hinter(char zeichen, size_t ab);
   void hinter_kommentar();

@@ -28,13 +28,13 @@ std::string gezeigt(std::string_view name, size_t zeilen, size_t spalten) {
 
 base::Result<Gewichte> Gewichte::oeffnen(const std::filesystem::path& datei) {
   const int fd = open(datei.c_str(), O_RDONLY | O_CLOEXEC);
-  struct stat stand {};
-  if (fd < 0 || fstat(fd, &stand) != 0) {
+  struct stat angaben {};
+  if (fd < 0 || fstat(fd, &angaben) != 0) {
     const std::string grund = base::systemfehler();
     if (fd >= 0) close(fd);
     return std::unexpected(grund);
   }
-  const auto laenge = static_cast<size_t>(stand.st_size);
+  const auto laenge = static_cast<size_t>(angaben.st_size);
   void* ort = laenge < 8 ? MAP_FAILED : mmap(nullptr, laenge, PROT_READ, MAP_PRIVATE, fd, 0);
   const std::string grund = laenge < 8 ? "die Datei ist zu kurz" : base::systemfehler();
   close(fd);

@@ -136,10 +136,10 @@ std::optional<int> als_diktat_gestartet(int argc, char** argv) {
     close(datei);
   }
 
-  struct stat stand {};
-  fstat(0, &stand);
-  std::vector<float> aufnahme(static_cast<size_t>(stand.st_size) / sizeof(float));
-  if (pread(0, aufnahme.data(), aufnahme.size() * sizeof(float), 0) != stand.st_size) return 1;
+  struct stat angaben {};
+  fstat(0, &angaben);
+  std::vector<float> aufnahme(static_cast<size_t>(angaben.st_size) / sizeof(float));
+  if (pread(0, aufnahme.data(), aufnahme.size() * sizeof(float), 0) != angaben.st_size) return 1;
   const auto hoerer = Hoerer::laden({argv[2], argv[3], argv[4]});
   bool gehoert = true;  // somebody reads it
   const auto weiter = [&](std::string_view stueck) { gehoert &= schreiben(1, stueck.data(), stueck.size()); };

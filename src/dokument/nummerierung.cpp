@@ -148,12 +148,12 @@ std::optional<Nummerierung::Zeichen> Nummerierung::weiter(Stelle eigene, const s
 
   const uint32_t e = std::min(eigene.ebene.value_or(0), ebenen - 1);
   const Ebene& ebene = vorlage.je_ebene[e];
-  auto& stand = vorlage.staende[e];
+  auto& zaehler = vorlage.zaehler[e];
   if (const auto neu = std::exchange(liste->second.neu_ab[e], {}))
-    stand = *neu;
+    zaehler = *neu;
   else
-    stand = stand ? *stand + 1 : ebene.anfang;
-  std::fill(vorlage.staende.begin() + e + 1, vorlage.staende.end(), std::nullopt);
+    zaehler = zaehler ? *zaehler + 1 : ebene.anfang;
+  std::fill(vorlage.zaehler.begin() + e + 1, vorlage.zaehler.end(), std::nullopt);
 
   if (ebene.format == "bullet") return Zeichen{.art = Zeichen::Art::punkt, .ebene = e};
   string text = text_aus(vorlage, e);
@@ -173,7 +173,7 @@ string Nummerierung::text_aus(const Vorlage& vorlage, uint32_t ebene) {
       continue;
     }
     const Ebene& gemeint = vorlage.je_ebene[e];
-    text += geschrieben(vorlage.staende[e].value_or(gemeint.anfang), gemeint.format);
+    text += geschrieben(vorlage.zaehler[e].value_or(gemeint.anfang), gemeint.format);
     ++i;
   }
   return text;

@@ -39,7 +39,7 @@ private:
   };
   struct Vorlage {
     std::array<Ebene, ebenen> je_ebene;
-    std::array<std::optional<uint32_t>, ebenen> staende;  // lists of one template count on together
+    std::array<std::optional<uint32_t>, ebenen> zaehler;  // lists of one template count on together
   };
   struct Liste {
     uint32_t vorlage = 0;

@@ -64,7 +64,7 @@ Result<std::optional<Stueck>> Leser::weiter() {
   }
   while (!rest_.empty()) {
     if (rest_.front() == '<') {
-      if (auto stueck = TRY(marke())) return stueck;
+      if (auto stueck = TRY(tag())) return stueck;
     } else if (rest_.front() == '&') {
       if (auto stueck = TRY(verweis())) return stueck;
     } else {
@@ -104,7 +104,7 @@ Result<std::string_view> Leser::abschnitt(size_t anfang, std::string_view ende) 
   return dazwischen;
 }
 
-Leser::Moeglich Leser::marke() {
+Leser::Moeglich Leser::tag() {
   if (rest_.starts_with("</")) return beenden();
   if (rest_.starts_with("<![CDATA[")) {
     const std::string_view inhalt = TRY(abschnitt(9, "]]>"));

@@ -40,7 +40,7 @@ public:
 private:
   using Moeglich = Result<std::optional<Stueck>>;  // none: there was nothing to tell
 
-  Moeglich marke();
+  Moeglich tag();
   Moeglich starten();
   Moeglich beenden();
   Moeglich verweis();

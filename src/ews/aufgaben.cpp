@@ -46,7 +46,7 @@ Result<std::vector<Task>> EwsBackend::tasks() {
   for (const Sammelordner& ordner : TRY(task_folders())) {
     TRY(dienst_->jedes(lesen_kontext, dienst_->ordner(ordner.id, "tasks"), "Task", 100, item_form(felder),
                        [&](const Posten& posten) -> Result<void> {
-                         if (posten.stand == Posten::Stand::unlesbar)
+                         if (posten.fund == Posten::Fund::unlesbar)
                            return std::unexpected(Error::protocol("Aufgabenabruf: " + posten.fehler->text()));
                          Task& aufgabe = alle.emplace_back();
                          aufgabe.id = posten.id;
@@ -75,9 +75,9 @@ Result<Task> EwsBackend::task_save(const Task& task, const Task& vorher) {
   const Stapel gelesen =
       TRY(eintrag(speichern_kontext, task.id, "Task", item_form(felder, "", {"item:ParentFolderId"})));
   const Posten& posten = gelesen.posten.front();
-  if (posten.stand == Posten::Stand::weg)
+  if (posten.fund == Posten::Fund::weg)
     return std::unexpected(Error::not_found("Aufgabe speichern: ErrorItemNotFound"));
-  if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
+  if (posten.fund == Posten::Fund::unlesbar) return std::unexpected(*posten.fehler);
   Task alt = task;
   alt.due_at.reset();
   lesen(felder, *posten.element, alt);

@@ -160,7 +160,7 @@ NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send& 
         xml::stueck(
             R"(<m:SendItem SaveItemToFolder="true"><m:ItemIds><t:ItemId Id="{}" ChangeKey="{}"/></m:ItemIds>)"
             "<m:SavedItemFolderId>{}</m:SavedItemFolderId></m:SendItem>",
-            entwurf.id, entwurf.stand, dienst.bekannt("sentitems")));
+            entwurf.id, entwurf.fassung, dienst.bekannt("sentitems")));
   };
   auto gesendet = abschicken();
   if (!gesendet && gesendet.error().message().contains("ErrorStaleObject"))
@@ -192,7 +192,7 @@ MutationResult als_ergebnis(const NeueKennung& neue) {
 MutationResult als_ergebnis(const Result<std::optional<Markiertes>>& entwurf) {
   if (!entwurf) return MutationResult::from(entwurf.error());
   if (!*entwurf) return {.ok = true, .new_id = {}, .text = {}};
-  return {.ok = true, .new_id = (*entwurf)->id, .fassung = (*entwurf)->stand, .text = {}};
+  return {.ok = true, .new_id = (*entwurf)->id, .fassung = (*entwurf)->fassung, .text = {}};
 }
 
 }  // namespace

@@ -204,11 +204,11 @@ Result<Stapel> Dienst::posten(std::string_view kontext, std::span<const ItemId> 
   size_t unlesbar = 0;
   for (size_t i = 0; i < ids.size(); ++i) {
     Meldung& meldung = ergebnis.meldungen[i];
-    Posten& posten = stapel.posten.emplace_back(Posten::Stand::weg, ids[i]);
+    Posten& posten = stapel.posten.emplace_back(Posten::Fund::weg, ids[i]);
     if (!meldung.fehler) {
       const auto inhalt = meldung.element->kind("Items").kinder();
       if (!inhalt.empty()) {
-        posten.stand = Posten::Stand::da;
+        posten.fund = Posten::Fund::da;
         posten.element = inhalt.front();
         continue;
       }
@@ -218,7 +218,7 @@ Result<Stapel> Dienst::posten(std::string_view kontext, std::span<const ItemId> 
     Error error = std::move(*meldung.fehler);
     if (error.kind() == ErrorKind::NotFound) continue;
     if (error.kind() != ErrorKind::Server || error.status() != 400) return std::unexpected(std::move(error));
-    posten.stand = Posten::Stand::unlesbar;
+    posten.fund = Posten::Fund::unlesbar;
     posten.fehler = std::move(error);
     ++unlesbar;
   }
@@ -230,15 +230,16 @@ Result<std::vector<Kennung>> Dienst::kennungen(std::string_view kontext, const x
   constexpr int max_seiten = 500;
   std::vector<Kennung> alle;
   std::unordered_map<std::string, size_t> stellen;
-  std::string stand;
+  std::string sync_state;
   for (int seite = 0; seite < max_seiten; ++seite) {
     const Ergebnis ergebnis = TRY(verlangen(
         kontext,
-        xml::stueck("<m:SyncFolderItems>{}<m:SyncFolderId>{}</m:SyncFolderId>{}"
-                    "<m:MaxChangesReturned>512</m:MaxChangesReturned><m:SyncScope>NormalItems</m:SyncScope>"
-                    "</m:SyncFolderItems>",
-                    item_form({}), ordner,
-                    stand.empty() ? xml::Stueck() : xml::stueck("<m:SyncState>{}</m:SyncState>", stand))));
+        xml::stueck(
+            "<m:SyncFolderItems>{}<m:SyncFolderId>{}</m:SyncFolderId>{}"
+            "<m:MaxChangesReturned>512</m:MaxChangesReturned><m:SyncScope>NormalItems</m:SyncScope>"
+            "</m:SyncFolderItems>",
+            item_form({}), ordner,
+            sync_state.empty() ? xml::Stueck() : xml::stueck("<m:SyncState>{}</m:SyncState>", sync_state))));
     const xml::Element& antwort = ergebnis.erste();
     for (const xml::Element* aenderung : antwort.kind("Changes").kinder()) {
       if (aenderung->name() == "Delete") {
@@ -252,12 +253,12 @@ Result<std::vector<Kennung>> Dienst::kennungen(std::string_view kontext, const x
         }
       }
     }
-    stand = antwort.kind("SyncState").text();
+    sync_state = antwort.kind("SyncState").text();
     if (antwort.kind("IncludesLastItemInRange").text() == "true") {
       std::erase_if(alle, [](const Kennung& kennung) { return kennung.id.empty(); });
       return alle;
     }
-    if (stand.empty())
+    if (sync_state.empty())
       return std::unexpected(Error::protocol(std::string(kontext) + ": Antwort ohne Stand."));
   }
   return std::unexpected(Error::protocol(std::string(kontext) + ": mehr als " + std::to_string(max_seiten) +
@@ -273,7 +274,7 @@ Result<void> Dienst::jedes(std::string_view kontext, const xml::Stueck& ordner, 
   return in_stapeln(ids, groesse, [&](std::span<const ItemId> teil) -> Result<void> {
     const Stapel gelesen = TRY(posten(kontext, teil, form));
     for (const Posten& einer : gelesen.posten)
-      if (einer.stand != Posten::Stand::weg) TRY(tun(einer));
+      if (einer.fund != Posten::Fund::weg) TRY(tun(einer));
     return {};
   });
 }

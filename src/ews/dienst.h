@@ -49,7 +49,7 @@ struct Ergebnis {
 
 // An item that was asked for by its id.
 struct Posten {
-  enum class Stand { da, weg, unlesbar } stand = Stand::weg;
+  enum class Fund { da, weg, unlesbar } fund = Fund::weg;
   ItemId id;
   const xml::Element* element = nullptr;  // when da
   std::optional<Error> fehler;            // when unlesbar
@@ -68,7 +68,7 @@ struct Kennung {
 struct Markiertes {
   size_t ordner;  // which of those that were searched
   ItemId id;
-  std::string stand;     // change key
+  std::string fassung;   // change key
   bool entwurf = false;  // mail that was never sent
 };
 

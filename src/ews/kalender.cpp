@@ -226,8 +226,8 @@ xml::Stueck zustandsform() {
 }
 
 Result<Zustand> zustand(const Dienst& dienst, const Zeitzone& zone, const Posten& posten) {
-  if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
-  if (posten.stand == Posten::Stand::weg) return Zustand{};
+  if (posten.fund == Posten::Fund::unlesbar) return std::unexpected(*posten.fehler);
+  if (posten.fund == Posten::Fund::weg) return Zustand{};
   auto termin = termin_lesen(dienst, zone, posten.id, *posten.element);
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
   const bool eigene = posten.element->kind("IsMeeting").text() == "true" &&
@@ -251,8 +251,8 @@ Result<xml::Stueck> serie_von(const CalendarEvent& event, const Zeitzone& zone) 
 // Answers the id that the request has afterwards.
 Result<ItemId> beantworten(const Dienst& dienst, const Posten& posten, Einladungsantwort antwort,
                            const std::optional<std::string>& kommentar, bool senden) {
-  if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
-  if (posten.stand == Posten::Stand::weg)
+  if (posten.fund == Posten::Fund::unlesbar) return std::unexpected(*posten.fehler);
+  if (posten.fund == Posten::Fund::weg)
     return std::unexpected(Error::not_found("Einladung beantworten: ErrorItemNotFound"));
   if (posten.element->name() != "MeetingRequest")
     return std::unexpected(Error::other("Diese Nachricht ist keine beantwortbare Besprechungsanfrage."));
@@ -287,12 +287,12 @@ Result<bool> schon_beantwortet(const Dienst& dienst, const ItemId& message, Einl
   const Stapel anfrage =
       TRY(dienst.posten(antworten_kontext, {&message, 1}, item_form({"meeting:AssociatedCalendarItemId"})));
   const Posten& posten = anfrage.posten.front();
-  if (posten.stand != Posten::Stand::da) return posten.stand == Posten::Stand::weg;
+  if (posten.fund != Posten::Fund::da) return posten.fund == Posten::Fund::weg;
   const ItemId eintrag(posten.element->kind("AssociatedCalendarItemId").attribut("Id"));
   if (eintrag.empty()) return antwort == Einladungsantwort::absagen;
   const Stapel termin =
       TRY(dienst.posten(antworten_kontext, {&eintrag, 1}, item_form({"calendar:MyResponseType"})));
-  if (termin.posten.front().stand != Posten::Stand::da) return false;
+  if (termin.posten.front().fund != Posten::Fund::da) return false;
   constexpr Zusage danach[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};
   return zusage(termin.posten.front().element->kind("MyResponseType").text()) ==
          danach[static_cast<size_t>(antwort)];
@@ -315,8 +315,8 @@ Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
   TRY(in_stapeln(ids, stapel, [&](std::span<const ItemId> teil) -> Result<void> {
     const Stapel gelesen = TRY(dienst_->posten(lesen_kontext, teil, form));
     for (const Posten& posten : gelesen.posten) {
-      if (posten.stand == Posten::Stand::unlesbar) liste.klagen.push_back(posten.fehler->text());
-      if (posten.stand != Posten::Stand::da) continue;
+      if (posten.fund == Posten::Fund::unlesbar) liste.klagen.push_back(posten.fehler->text());
+      if (posten.fund != Posten::Fund::da) continue;
       auto termin = termin_lesen(*dienst_, zone, posten.id, *posten.element);
       if (!termin) {
         liste.klagen.push_back(std::move(termin).error());
@@ -339,8 +339,8 @@ Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event
                             {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence",
                              "calendar:StartTimeZone", "item:Body", "item:ParentFolderId"})));
   const Posten& posten = gelesen.posten.front();
-  if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
-  if (posten.stand == Posten::Stand::weg) return std::nullopt;
+  if (posten.fund == Posten::Fund::unlesbar) return std::unexpected(*posten.fehler);
+  if (posten.fund == Posten::Fund::weg) return std::nullopt;
   auto termin = termin_lesen(*dienst_, Zeitzone(einstellungen_.zeitzone), event, *posten.element);
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
   std::vector<CalendarEvent> einer{std::move(*termin)};
@@ -365,31 +365,32 @@ Result<ItemId> EwsBackend::event_create(const CalendarEvent& event, const Neuanl
 Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher) {
   const Zeitzone hier(einstellungen_.zeitzone);
   const Stapel gelesen = TRY(eintrag(speichern_kontext, event.id, "CalendarItem", zustandsform()));
-  const Zustand stand = TRY(zustand(*dienst_, hier, gelesen.posten.front()));
-  if (!stand.termin) return std::unexpected(Error::not_found("Termin speichern: ErrorItemNotFound"));
-  const Zeitzone& zone = *stand.zone;
-  CalendarEvent neu = zusammengefuehrt(vorher, event, *stand.termin);
+  const Zustand vorhanden = TRY(zustand(*dienst_, hier, gelesen.posten.front()));
+  if (!vorhanden.termin) return std::unexpected(Error::not_found("Termin speichern: ErrorItemNotFound"));
+  const Zeitzone& zone = *vorhanden.zone;
+  CalendarEvent neu = zusammengefuehrt(vorher, event, *vorhanden.termin);
   xml::Stueck regel = TRY(serie_von(umgerechnet(neu, hier, zone), zone));
-  if (stand.teil_einer_serie && !regel.leer())
+  if (vorhanden.teil_einer_serie && !regel.leer())
     return std::unexpected(
         Error::unsupported("Ein einzelner Termin einer Serie kann keine eigene Wiederholung bekommen."));
   // Writing a series' rule undoes all changes of its single appointments, so an unchanged one stays away.
-  const auto bisher = serie_von(umgerechnet(*stand.termin, hier, zone), zone);
+  const auto bisher = serie_von(umgerechnet(*vorhanden.termin, hier, zone), zone);
   if (bisher && bisher->text() == regel.text()) regel = {};
   // The guests of an existing appointment are never changed.
-  neu.id = TRY(dienst_->aendern(
-                   speichern_kontext, event.id, "CalendarItem", werte(neu, &*stand.termin, {}, regel, zone),
-                   xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", stand.benachrichtigen)))
-               .value_or(event.id);
+  neu.id =
+      TRY(dienst_->aendern(
+              speichern_kontext, event.id, "CalendarItem", werte(neu, &*vorhanden.termin, {}, regel, zone),
+              xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", vorhanden.benachrichtigen)))
+          .value_or(event.id);
   return neu;
 }
 
 Result<void> EwsBackend::event_delete(const ItemId& event) {
   const Stapel gelesen = TRY(eintrag(loeschen_kontext, event, "CalendarItem", zustandsform()));
-  const Zustand stand = TRY(zustand(*dienst_, Zeitzone(einstellungen_.zeitzone), gelesen.posten.front()));
-  if (!stand.termin) return std::unexpected(Error::not_found("Termin löschen: ErrorItemNotFound"));
+  const Zustand vorhanden = TRY(zustand(*dienst_, Zeitzone(einstellungen_.zeitzone), gelesen.posten.front()));
+  if (!vorhanden.termin) return std::unexpected(Error::not_found("Termin löschen: ErrorItemNotFound"));
   return dienst_->loeschen(loeschen_kontext, event, "MoveToDeletedItems",
-                           xml::stueck(R"( SendMeetingCancellations="{}")", stand.benachrichtigen));
+                           xml::stueck(R"( SendMeetingCancellations="{}")", vorhanden.benachrichtigen));
 }
 
 // The server throws an answered invitation away, which gives it another id.

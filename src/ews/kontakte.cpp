@@ -275,7 +275,7 @@ Result<std::vector<Contact>> EwsBackend::contacts_in(const CollectionId& folder)
       lesen_kontext, dienst_->ordner(folder, "contacts"), "Contact", 100, form(),
       [&](const Posten& posten) -> Result<void> {
         // The caller deletes what is missing, so a list with a gap is no list.
-        if (posten.stand == Posten::Stand::unlesbar)
+        if (posten.fund == Posten::Fund::unlesbar)
           return std::unexpected(Error::protocol("Kontakt unlesbar; Adressbuchabruf ist unvollständig"));
         Contact& kontakt = alle.emplace_back(kontakt_lesen(*dienst_, posten.id, *posten.element));
         if (!folder.empty()) kontakt.collection = folder;
@@ -297,9 +297,9 @@ Result<ItemId> EwsBackend::contact_create(const Contact& contact, const Neuanlag
 Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& vorher) {
   const Stapel gelesen = TRY(eintrag(speichern_kontext, contact.id, "Contact", form()));
   const Posten& posten = gelesen.posten.front();
-  if (posten.stand == Posten::Stand::weg)
+  if (posten.fund == Posten::Fund::weg)
     return std::unexpected(Error::not_found("Kontakt speichern: ErrorItemNotFound"));
-  if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
+  if (posten.fund == Posten::Fund::unlesbar) return std::unexpected(*posten.fehler);
   const Contact alt = kontakt_lesen(*dienst_, contact.id, *posten.element);
   Contact neu = zusammengefuehrt(vorher, contact, alt);
 
@@ -334,7 +334,7 @@ Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& 
 Result<void> EwsBackend::contact_delete(const ItemId& contact) {
   constexpr std::string_view kontext = "Kontakt löschen";
   const Stapel gelesen = TRY(eintrag(kontext, contact, "Contact", item_form({"item:ParentFolderId"})));
-  if (gelesen.posten.front().stand == Posten::Stand::weg)
+  if (gelesen.posten.front().fund == Posten::Fund::weg)
     return std::unexpected(Error::not_found("Kontakt löschen: ErrorItemNotFound"));
   return dienst_->loeschen(kontext, contact, "MoveToDeletedItems");
 }

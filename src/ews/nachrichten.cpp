@@ -126,7 +126,7 @@ Result<void> einladungen_ergaenzen(const Dienst& dienst, const std::vector<Messa
                  item_form({"meetingRequest:MeetingRequestType", "meeting:AssociatedCalendarItemId",
                             "calendar:MyResponseType"})));
   for (const Posten& posten : details.posten) {
-    if (posten.stand != Posten::Stand::da) continue;
+    if (posten.fund != Posten::Fund::da) continue;
     Message& m = *nachrichten.at(posten.id);
     const std::string_view art = posten.element->kind("MeetingRequestType").text();
     if (art == "FullUpdate" || art == "InformationalUpdate" || art == "SilentUpdate")
@@ -140,7 +140,7 @@ Result<void> einladungen_ergaenzen(const Dienst& dienst, const std::vector<Messa
   if (termine.empty()) return {};
   const Stapel kalender = TRY(zusatz(dienst, termine, item_form({"calendar:MyResponseType"})));
   for (const Posten& posten : kalender.posten) {
-    if (posten.stand != Posten::Stand::da) continue;
+    if (posten.fund != Posten::Fund::da) continue;
     if (const xml::Element& antwort = posten.element->kind("MyResponseType"))
       for (Message* m : eintraege.at(posten.id)) termin(*m).zusage = zusage(antwort.text());
   }
@@ -232,21 +232,21 @@ Result<void> bilder_laden(const Dienst& dienst, std::vector<Bild> bilder, Messag
 
 Result<ChangeBatch> EwsBackend::sync(const CollectionId& collection, const SyncRequest& request) {
   constexpr std::string_view kontext = "Ordner abgleichen";
-  const auto fragen = [&](const std::string& stand) {
+  const auto fragen = [&](const std::string& sync_state) {
     return dienst_->verlangen(
         kontext,
-        xml::stueck("<m:SyncFolderItems>{}<m:SyncFolderId>{}</m:SyncFolderId>{}"
-                    "<m:MaxChangesReturned>100</m:MaxChangesReturned><m:SyncScope>NormalItems</m:SyncScope>"
-                    "</m:SyncFolderItems>",
-                    item_form({"item:ItemClass", "item:DateTimeReceived"}),
-                    dienst_->ordner(collection, "inbox"),
-                    stand.empty() ? xml::Stueck() : xml::stueck("<m:SyncState>{}</m:SyncState>", stand)));
+        xml::stueck(
+            "<m:SyncFolderItems>{}<m:SyncFolderId>{}</m:SyncFolderId>{}"
+            "<m:MaxChangesReturned>100</m:MaxChangesReturned><m:SyncScope>NormalItems</m:SyncScope>"
+            "</m:SyncFolderItems>",
+            item_form({"item:ItemClass", "item:DateTimeReceived"}), dienst_->ordner(collection, "inbox"),
+            sync_state.empty() ? xml::Stueck() : xml::stueck("<m:SyncState>{}</m:SyncState>", sync_state)));
   };
-  std::string stand = request.state.value_or("");
-  auto ergebnis = fragen(stand);
-  if (!ergebnis && !stand.empty() && ergebnis.error().code == "ErrorInvalidSyncStateData") {
-    stand.clear();  // expired: from scratch, or the folder would fail for ever
-    ergebnis = fragen(stand);
+  std::string sync_state = request.state.value_or("");
+  auto ergebnis = fragen(sync_state);
+  if (!ergebnis && !sync_state.empty() && ergebnis.error().code == "ErrorInvalidSyncStateData") {
+    sync_state.clear();  // expired: from scratch, or the folder would fail for ever
+    ergebnis = fragen(sync_state);
   }
   if (!ergebnis) return std::unexpected(std::move(ergebnis).error());
 
@@ -255,7 +255,7 @@ Result<ChangeBatch> EwsBackend::sync(const CollectionId& collection, const SyncR
   seite.state = antwort.kind("SyncState").text();
   if (seite.state.empty()) return std::unexpected(Error::protocol("Ordner abgleichen: Antwort ohne Stand."));
   seite.more = antwort.kind("IncludesLastItemInRange").text() != "true";
-  seite.reset = stand.empty();
+  seite.reset = sync_state.empty();
   for (const xml::Element* aenderung : antwort.kind("Changes").kinder()) {
     const std::string_view art = aenderung->name();
     if (art == "Delete" || art == "ReadFlagChange") {
@@ -286,8 +286,8 @@ Result<std::vector<Item>> EwsBackend::fetch(const std::vector<ItemId>& ids) {
     std::vector<std::vector<Bild>> bilder;
     for (const Posten& posten : gelesen.posten) {
       // One damaged mail must not stop the folder. Asked for alone, it must not look like one that is gone.
-      if (posten.stand == Posten::Stand::unlesbar && ids.size() == 1) return std::unexpected(*posten.fehler);
-      if (posten.stand != Posten::Stand::da || !ist_mail(posten.element->name())) continue;
+      if (posten.fund == Posten::Fund::unlesbar && ids.size() == 1) return std::unexpected(*posten.fehler);
+      if (posten.fund != Posten::Fund::da || !ist_mail(posten.element->name())) continue;
       Message& m = nachrichten.emplace_back();
       m.id = posten.id;
       m.account = dienst_->postfach();
@@ -336,7 +336,7 @@ Result<std::string> EwsBackend::quelltext(const ItemId& message) {
   const Stapel stapel = TRY(dienst_->posten(kontext, {&message, 1}, form));
   const Posten& posten = stapel.posten.front();
   if (posten.fehler) return std::unexpected(*posten.fehler);
-  if (posten.stand == Posten::Stand::weg) return std::unexpected(Error::not_found(message));
+  if (posten.fund == Posten::Fund::weg) return std::unexpected(Error::not_found(message));
   auto bytes = base::base64_decode_lenient(posten.element->kind("MimeContent").text());
   if (!bytes) return std::unexpected(Error::protocol("Exchange hat eine beschädigte Nachricht geliefert."));
   return std::move(*bytes);

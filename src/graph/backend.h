@@ -121,8 +121,8 @@ private:
   Result<Fundort> umzug_beenden(const std::string& original, const Nachfrage& noch_da, const Fundort& kopie,
                                 const std::string& pfad_der_kopie) const;
 
-  Result<std::string> ordnerstand(const CollectionId& ordner,
-                                  const std::stop_token& stop) const;  // horchen.cpp
+  Result<std::string> ordnerabdruck(const CollectionId& ordner,
+                                    const std::stop_token& stop) const;  // horchen.cpp
 
   // nachrichten.cpp
   Result<ChangeBatch> seite(const CollectionId& collection, const SyncRequest& request) const;
@@ -185,8 +185,8 @@ private:
   bool eigenes_;  // the signed-in user's own mailbox
   Einstellungen einstellungen_;
 
-  std::mutex staende_mutex_;
-  std::map<CollectionId, std::string> staende_;  // of the folders that are watched
+  std::mutex abdruecke_mutex_;
+  std::map<CollectionId, std::string> abdruecke_;  // of the folders that are watched
 
   // Drafts and mails go up one at a time, so that looking for one and making it is one step.
   std::mutex hochladen_;

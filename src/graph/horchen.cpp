@@ -9,30 +9,32 @@ namespace tamrek_graph {
 using base::Json;
 
 // What changes with every new, changed or missing message.
-Result<std::string> GraphBackend::ordnerstand(const CollectionId& ordner, const std::stop_token& stop) const {
+Result<std::string> GraphBackend::ordnerabdruck(const CollectionId& ordner,
+                                                const std::stop_token& stop) const {
   const std::string pfad = zugang_.wurzel() + "/mailFolders/" + segment(ordner);
   auto antworten = TRY(zugang_.stapel({pfad + "?$select=id,totalItemCount,unreadItemCount",
                                        pfad + "/messages?$select=id,lastModifiedDateTime&$top=1&$orderby="
                                               "lastModifiedDateTime%20desc"},
                                       stop));
-  std::string stand;
+  std::string abdruck;
   for (Antwort& antwort : antworten) {
     const Json json = TRY(pruefen(std::move(antwort), "Neue Mail"));
-    for (const char* feld : {"totalItemCount", "unreadItemCount", "value"}) stand += json[feld].write() + " ";
+    for (const char* feld : {"totalItemCount", "unreadItemCount", "value"})
+      abdruck += json[feld].write() + " ";
   }
-  return stand;
+  return abdruck;
 }
 
 Result<std::vector<Notification>> GraphBackend::watch(const CollectionId& collection, std::stop_token stop) {
   const auto schluss = std::chrono::steady_clock::now() + einstellungen_.abfragedauer;
   while (!stop.stop_requested()) {
-    std::string stand = TRY(ordnerstand(collection, stop));
+    std::string abdruck = TRY(ordnerabdruck(collection, stop));
     {
-      const std::lock_guard lock(staende_mutex_);
-      std::string& gesehen = staende_[collection];
+      const std::lock_guard lock(abdruecke_mutex_);
+      std::string& gesehen = abdruecke_[collection];
       // The first look counts as news: something may have come before it.
-      if (gesehen != stand) {
-        gesehen = std::move(stand);
+      if (gesehen != abdruck) {
+        gesehen = std::move(abdruck);
         return std::vector{Notification{collection}};
       }
     }

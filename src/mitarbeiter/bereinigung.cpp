@@ -37,7 +37,7 @@ constexpr Sql zeilen[] = {
     "gespraech IN " ARCHIV " ORDER BY id",
     "SELECT json_array(id,erinnerung,nummer,text,beleg,zitat,quelle,zeit) FROM gedaechtnis_versionen WHERE "
     "erinnerung IN " FAKTEN " ORDER BY id",
-    "SELECT json_array(erinnerung,wichtig,gueltig_bis,intervall,referenz,stand,geprueft,version,zugeordnet,"
+    "SELECT json_array(erinnerung,wichtig,gueltig_bis,intervall,referenz,abdruck,geprueft,version,zugeordnet,"
     "status,hinweis) FROM gedaechtnis_pflege WHERE erinnerung IN " FAKTEN " ORDER BY erinnerung"};
 
 Result<std::string> abdruck(Speicher& speicher, int64_t gespraech, const Aufbewahrung& stand) {

@@ -16,7 +16,7 @@ namespace {
 #define NACHRICHTEN "(SELECT id FROM nachrichten WHERE gespraech IN " ARCHIV ")"
 
 // Everything that the changes below touch.
-Result<std::string> stand(Speicher& speicher, int64_t gespraech) {
+Result<std::string> inhalt_jetzt(Speicher& speicher, int64_t gespraech) {
   return TRY(speicher.db().one<std::string>(
       "SELECT json_object("
       "'faeden',json((SELECT json_group_array(json_array(id,gespraech,titel)) FROM gedaechtnis_faeden WHERE "
@@ -211,7 +211,7 @@ Result<void> pflege_befehl(Speicher& speicher, int64_t gespraech, const Pflegebe
     if (TRY(speicher.gedaechtnis_revision()) != ort.revision)
       return std::unexpected(Fehler::veraltet("Gedächtnis wurde inzwischen geändert. Bitte neu laden."));
     const char* titel = std::visit([](const auto& was) { return titel_von(was); }, befehl.was);
-    const std::string vorher = titel ? TRY(stand(speicher, gespraech)) : "";
+    const std::string vorher = titel ? TRY(inhalt_jetzt(speicher, gespraech)) : "";
     const Pflegegang gang{speicher, gespraech, ort, jetzt};
     TRY(std::visit([&](const auto& was) { return tun(gang, was); }, befehl.was));
     TRY(speicher.revision_erhoehen(gespraech, jetzt));

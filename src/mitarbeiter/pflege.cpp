@@ -26,10 +26,10 @@ std::optional<Konfiguration> pflege_konfiguration(Speicher& speicher) {
 
 // Whether the source is still the one that the user pointed to, and is only read.
 bool unveraendert(const std::optional<Konfiguration>& konfiguration, const Fachreferenz& referenz,
-                  const std::string& stand) {
+                  const std::string& abdruck) {
   if (!konfiguration) return false;
   return std::ranges::any_of(konfiguration->verbindungen, [&](const auto& verbindung) {
-    return verbindung.kennung == referenz.anbindung && verbindung.aktiv && verbindung.stand() == stand &&
+    return verbindung.kennung == referenz.anbindung && verbindung.aktiv && verbindung.abdruck() == abdruck &&
            std::ranges::any_of(verbindung.werkzeuge, [&](const auto& werkzeug) {
              return werkzeug.kennung == referenz.werkzeug && werkzeug.aktiv &&
                     werkzeug.wirkung == Wirkung::lesen;
@@ -55,7 +55,7 @@ Result<Pflegeleser> Pflegeleser::oeffnen(Speicher& speicher) {
     leser.zeilen_.emplace(erinnerung, std::move(gelesene));
   };
   TRY(speicher.db().each(
-      "SELECT erinnerung,wichtig,gueltig_bis,intervall,referenz,geprueft,version,status,hinweis,stand FROM "
+      "SELECT erinnerung,wichtig,gueltig_bis,intervall,referenz,geprueft,version,status,hinweis,abdruck FROM "
       "gedaechtnis_pflege",
       zeile));
   return leser;
@@ -78,7 +78,7 @@ Pflege Pflegeleser::lesen(int64_t erinnerung, int64_t version, int64_t jetzt) co
 
   pflege.zustand = pflege.referenz ? "pruefen" : "aus_chat";
   if (pflege.referenz) {
-    const bool gleich = unveraendert(konfiguration_, *pflege.referenz, zeile.stand);
+    const bool gleich = unveraendert(konfiguration_, *pflege.referenz, zeile.abdruck);
     if (!gleich)
       pflege.hinweis =
           "Anbindung wurde geändert, deaktiviert oder ist nicht verfügbar. Fachreferenz vor einer neuen "

@@ -86,13 +86,13 @@ Befund bewerten(const Fachreferenz& referenz, const Json& antwort) {
       "und die Aussage prüfen."};
 }
 
-Befund fragen(const Fachreferenz& referenz, const std::string& stand, Quellenleser& quellen) {
+Befund fragen(const Fachreferenz& referenz, const std::string& abdruck, Quellenleser& quellen) {
   const auto unveraendert = [&] {
-    const auto jetzt = quellen.stand(referenz);
-    return jetzt && *jetzt == stand;
+    const auto jetzt = quellen.abdruck(referenz);
+    return jetzt && *jetzt == abdruck;
   };
   if (!unveraendert()) return unerreichbar;
-  const auto antwort = quellen.lesen(referenz, stand);
+  const auto antwort = quellen.lesen(referenz, abdruck);
   if (!antwort || !unveraendert()) return unerreichbar;
   return bewerten(referenz, *antwort);
 }
@@ -103,12 +103,12 @@ class AnbindungenLeser : public Quellenleser {
 public:
   explicit AnbindungenLeser(std::filesystem::path ort) : ort_(std::move(ort)) {}
 
-  Result<std::string> stand(const Fachreferenz& referenz) override {
-    return TRY(gewaehlt(referenz)).first.stand();
+  Result<std::string> abdruck(const Fachreferenz& referenz) override {
+    return TRY(gewaehlt(referenz)).first.abdruck();
   }
-  Result<Json> lesen(const Fachreferenz& referenz, const std::string& stand) override {
+  Result<Json> lesen(const Fachreferenz& referenz, const std::string& abdruck) override {
     const auto [verbindung, werkzeug] = TRY(gewaehlt(referenz));
-    if (verbindung.stand() != stand) return std::unexpected("Anbindung hat sich geändert.");
+    if (verbindung.abdruck() != abdruck) return std::unexpected("Anbindung hat sich geändert.");
     anbindungen::Schluessel schluessel;
     if (!verbindung.schluesselHeader.empty())
       schluessel = TRY(anbindungen::schluessel_lesen(ort_, verbindung.kennung));
@@ -134,8 +134,8 @@ private:
 };
 
 // Of the connection as it is while the user sets the reference up.
-Result<std::string> stand_bei_einrichtung(const Fachreferenz& referenz,
-                                          const std::filesystem::path& datenverzeichnis) {
+Result<std::string> abdruck_bei_einrichtung(const Fachreferenz& referenz,
+                                            const std::filesystem::path& datenverzeichnis) {
   TRY(pruefen(referenz));
   Konfiguration alle = TRY(Konfiguration::laden(datenverzeichnis));
   const Verbindung* verbindung = alle.verbindung(referenz.anbindung);
@@ -146,13 +146,13 @@ Result<std::string> stand_bei_einrichtung(const Fachreferenz& referenz,
   if (werkzeug->wirkung != Wirkung::lesen)
     return std::unexpected("Quellenprüfung erlaubt ausschließlich als lesend eingerichtete Werkzeuge.");
   TRY(anbindungen::argumente_pruefen(werkzeug->schema, referenz.argumente));
-  return verbindung->stand();
+  return verbindung->abdruck();
 }
 
 struct Quelle {
-  std::string referenz, stand;
+  std::string referenz, abdruck;
   int64_t zugeordnet = 0;  // the version that the expected value is from
-  FIELDS(referenz, stand, zugeordnet)
+  FIELDS(referenz, abdruck, zugeordnet)
 };
 
 }  // namespace
@@ -170,19 +170,20 @@ Result<void> pflege_einstellen(Speicher& speicher, int64_t gespraech, int64_t er
   if (einstellung.intervallTage < 1 || einstellung.intervallTage > 3'650 || bis < 0 || bis >= jahr_10000)
     return std::unexpected("Prüfabstand: 1–3650 Tage; Gültigkeitsdatum ist ungültig.");
   std::optional<std::string> referenz;
-  std::string stand;
+  std::string abdruck;
   if (einstellung.referenz) {
-    stand = TRY(stand_bei_einrichtung(*einstellung.referenz, datenverzeichnis));
+    abdruck = TRY(abdruck_bei_einrichtung(*einstellung.referenz, datenverzeichnis));
     referenz = base::to_json(*einstellung.referenz);
   }
   TRY(speicher.db().run(
-      "INSERT INTO gedaechtnis_pflege(erinnerung,wichtig,gueltig_bis,intervall,referenz,stand,zugeordnet) "
+      "INSERT INTO gedaechtnis_pflege(erinnerung,wichtig,gueltig_bis,intervall,referenz,abdruck,zugeordnet) "
       "VALUES(?,?,?,?,?,?,?) ON CONFLICT(erinnerung) DO UPDATE SET "
       "wichtig=excluded.wichtig,gueltig_bis=excluded.gueltig_bis,intervall=excluded.intervall,"
-      "referenz=excluded.referenz,stand=excluded.stand,zugeordnet=excluded.zugeordnet,geprueft=NULL,version="
+      "referenz=excluded.referenz,abdruck=excluded.abdruck,zugeordnet=excluded.zugeordnet,geprueft=NULL,"
+      "version="
       "0,"
       "status='ungeprueft',hinweis=''",
-      erinnerung, einstellung.wichtig, einstellung.gueltigBis, einstellung.intervallTage, referenz, stand,
+      erinnerung, einstellung.wichtig, einstellung.gueltigBis, einstellung.intervallTage, referenz, abdruck,
       version));
   return {};
 }
@@ -197,7 +198,8 @@ Result<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t gespraech, in
       }))
     return std::unexpected("Ausgeschlossene Erinnerungen oder Quellen werden nicht geprüft.");
   const auto quelle = speicher.db().first<Quelle>(
-      "SELECT referenz,stand,zugeordnet FROM gedaechtnis_pflege WHERE erinnerung=? AND referenz IS NOT NULL",
+      "SELECT referenz,abdruck,zugeordnet FROM gedaechtnis_pflege WHERE erinnerung=? AND referenz IS NOT "
+      "NULL",
       erinnerung);
   if (!quelle || !*quelle) return std::unexpected("Für diese Erinnerung ist keine Fachquelle eingerichtet.");
   if ((*quelle)->zugeordnet != version)
@@ -207,7 +209,7 @@ Result<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t gespraech, in
   const auto referenz = TRY(base::from_json<Fachreferenz>((*quelle)->referenz));
   TRY(pruefen(referenz));
 
-  const Befund befund = fragen(referenz, (*quelle)->stand, quellen);
+  const Befund befund = fragen(referenz, (*quelle)->abdruck, quellen);
   const int64_t jetzt = now_ms();
   Quellenpruefung ergebnis{.erinnerung = erinnerung, .hinweis = befund.text};
   ergebnis.revision = TRY(speicher.db().transaction([&]() -> Result<int64_t> {

@@ -12,9 +12,9 @@ namespace tamrek::mitarbeiter {
 class Quellenleser {
 public:
   virtual ~Quellenleser() = default;
-  virtual Result<std::string> stand(const Fachreferenz& referenz) = 0;  // changes with the connection
+  virtual Result<std::string> abdruck(const Fachreferenz& referenz) = 0;  // changes with the connection
   // Only while the connection is as it was.
-  virtual Result<base::Json> lesen(const Fachreferenz& referenz, const std::string& stand) = 0;
+  virtual Result<base::Json> lesen(const Fachreferenz& referenz, const std::string& abdruck) = 0;
 };
 std::unique_ptr<Quellenleser> anbindungen_leser(std::filesystem::path datenverzeichnis);
 

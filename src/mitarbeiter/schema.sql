@@ -159,7 +159,7 @@ CREATE TABLE IF NOT EXISTS gedaechtnis_pflege(
   gueltig_bis INTEGER,
   intervall INTEGER NOT NULL DEFAULT 30,  -- days
   referenz TEXT,
-  stand TEXT NOT NULL DEFAULT '',
+  abdruck TEXT NOT NULL DEFAULT '',
   geprueft INTEGER,
   version INTEGER NOT NULL DEFAULT 0,
   zugeordnet INTEGER NOT NULL DEFAULT 0,

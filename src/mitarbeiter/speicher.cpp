@@ -15,7 +15,7 @@ namespace {
 constexpr const char* schema =
 #include "schema.inc"
     ;
-constexpr int64_t fassung = 1;  // a file with less is of an earlier build
+constexpr int64_t fassung = 2;  // a file with less is of an earlier build
 
 constexpr const char* suche_neu = "INSERT INTO gedaechtnis_suche(gedaechtnis_suche) VALUES('rebuild')";
 constexpr const char* dateiname = "mitarbeiter.db";

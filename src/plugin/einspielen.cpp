@@ -124,7 +124,7 @@ tamrek_app::Result<void> ordner_anlegen(const fs::path& ordner) {
   return {};
 }
 
-tamrek_app::Result<void> alles_auspacken(const Archiv& archiv, const fs::path& ordner, Eingespielt& stand,
+tamrek_app::Result<void> alles_auspacken(const Archiv& archiv, const fs::path& ordner, Eingespielt& paket,
                                          const std::stop_token& stop) {
   for (int64_t i = 0; i < archiv.anzahl(); ++i) {
     const auto eintrag = archiv.eintrag(i);
@@ -140,10 +140,10 @@ tamrek_app::Result<void> alles_auspacken(const Archiv& archiv, const fs::path& o
       TRY(ordner_anlegen(ziel));
       continue;
     }
-    if (eintrag->groesse > entpackt_hoechstens - stand.bytes)
+    if (eintrag->groesse > entpackt_hoechstens - paket.bytes)
       return scheitern("Das Archiv ist entpackt grösser als " + std::to_string(entpackt_hoechstens >> 20) +
                        " MB — das nimmt QXV Vemra nicht an.");
-    stand.bytes += eintrag->groesse;
+    paket.bytes += eintrag->groesse;
     TRY(ordner_anlegen(ziel.parent_path()));
     std::ofstream datei(ziel, std::ios::binary);
     if (const string grund = datei ? "" : base::systemfehler(); !grund.empty())
@@ -156,7 +156,7 @@ tamrek_app::Result<void> alles_auspacken(const Archiv& archiv, const fs::path& o
     datei.close();
     if (ausgepackt && !datei) ausgepackt = std::unexpected(base::systemfehler());
     if (!ausgepackt) return scheitern(name + " liess sich nicht entpacken: " + ausgepackt.error());
-    ++stand.dateizahl;
+    ++paket.dateizahl;
   }
   return {};
 }
@@ -217,8 +217,8 @@ tamrek_app::Result<Eingespielt> Lager::einspielen(const fs::path& pfad, std::sto
   if (!gelesen)
     return scheitern(string(manifestdatei) + " im Archiv ist unbrauchbar: " + gelesen.error().text());
   TRY(gelesen->pruefen());
-  Eingespielt stand{.manifest = std::move(*gelesen)};
-  const Manifest& manifest = stand.manifest;
+  Eingespielt paket{.manifest = std::move(*gelesen)};
+  const Manifest& manifest = paket.manifest;
 
   const std::lock_guard einer_nach_dem_anderen(aendern_);
   if (zulassen) TRY(zulassen(manifest));
@@ -228,7 +228,7 @@ tamrek_app::Result<Eingespielt> Lager::einspielen(const fs::path& pfad, std::sto
   std::error_code egal;
   fs::remove_all(neu, egal);
   auto geprueft = [&]() -> tamrek_app::Result<uint64_t> {
-    TRY(alles_auspacken(archiv, neu, stand, stop));
+    TRY(alles_auspacken(archiv, neu, paket, stop));
     const uint64_t dateien = TRY(pruefsummen_pruefen(neu, manifest, stop));
     TRY(vollstaendig(neu, manifest, text));
     return dateien;
@@ -238,7 +238,7 @@ tamrek_app::Result<Eingespielt> Lager::einspielen(const fs::path& pfad, std::sto
     fs::remove(plugin, egal);  // unless an earlier version is in it
     return std::unexpected(std::move(geprueft).error());
   }
-  stand.geprueft = *geprueft;
+  paket.geprueft = *geprueft;
   auf_die_platte(neu);
   TRY(an_seinen_platz(neu, plugin / manifest.fassung, manifest));
   if (auto geschrieben = base::datei_ersetzen(plugin / aktuelldatei, manifest.fassung + "\n"); !geschrieben)
@@ -248,9 +248,9 @@ tamrek_app::Result<Eingespielt> Lager::einspielen(const fs::path& pfad, std::sto
     if (name.starts_with(in_arbeit))
       fs::remove_all(plugin / name, egal);
     else if (name != manifest.fassung)
-      stand.weitere_fassungen.push_back(name);
+      paket.weitere_fassungen.push_back(name);
   }
-  return stand;
+  return paket;
 }
 
 }  // namespace tamrek_plugin

@@ -221,9 +221,9 @@ Result<void> Vektorablage::falten(const Vektorbestand& bestand) {
   neu += ".neu";
   if (auto geschrieben = bestand.menge().save(neu); !geschrieben)
     return std::unexpected(SearchError::vector(std::move(geschrieben).error()));
-  const std::string stand = marke(base::fnv1a(zuordnung));
-  TRY(als_io(schreiben(stand)));
-  falten_marke_ = bis_ - stand.size();
+  const std::string zeile = marke(base::fnv1a(zuordnung));
+  TRY(als_io(schreiben(zeile)));
+  falten_marke_ = bis_ - zeile.size();
   anzahl_ = 0;
   // The disk may take seconds for the rest.
   falten_ =

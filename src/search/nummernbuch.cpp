@@ -6,12 +6,12 @@
 
 namespace tamrek_search {
 
-uint32_t Nummernbuch::marke(std::string_view key) {
+uint32_t Nummernbuch::streuwert(std::string_view key) {
   return static_cast<uint32_t>(base::fnv1a(key));
 }
 
 std::optional<uint32_t> Nummernbuch::stelle(uint64_t nummer) const {
-  return nach_nummer_.finden(marke(nummer),
+  return nach_nummer_.finden(streuwert(nummer),
                              [&](uint32_t stelle) { return eintraege_[stelle].nummer == nummer; });
 }
 
@@ -27,22 +27,22 @@ void Nummernbuch::eintragen(uint64_t nummer, std::string_view key) {
   eintrag.anfang = anfang->second;
   const auto stelle = static_cast<uint32_t>(eintraege_.size());
   eintraege_.push_back(eintrag);
-  nach_nummer_.eintragen(marke(nummer), stelle);
-  nach_key_.eintragen(marke(key), stelle);
+  nach_nummer_.eintragen(streuwert(nummer), stelle);
+  nach_key_.eintragen(streuwert(key), stelle);
 }
 
 void Nummernbuch::streichen(uint64_t nummer) {
   const auto weg = stelle(nummer);
   if (!weg) return;
-  nach_nummer_.streichen(marke(nummer), *weg);
-  nach_key_.streichen(marke(text(eintraege_[*weg])), *weg);
+  nach_nummer_.streichen(streuwert(nummer), *weg);
+  nach_key_.streichen(streuwert(text(eintraege_[*weg])), *weg);
   // The last one takes its place.
   const auto letzte = static_cast<uint32_t>(eintraege_.size() - 1);
   if (*weg != letzte) {
     const Eintrag& eintrag = eintraege_[*weg] = eintraege_[letzte];
-    nach_nummer_.streichen(marke(eintrag.nummer), letzte);
-    nach_nummer_.eintragen(marke(eintrag.nummer), *weg);
-    const uint32_t key = marke(text(eintrag));
+    nach_nummer_.streichen(streuwert(eintrag.nummer), letzte);
+    nach_nummer_.eintragen(streuwert(eintrag.nummer), *weg);
+    const uint32_t key = streuwert(text(eintrag));
     nach_key_.streichen(key, letzte);
     nach_key_.eintragen(key, *weg);
   }
@@ -60,7 +60,8 @@ std::optional<std::string> Nummernbuch::key(uint64_t nummer) const {
 }
 
 std::optional<uint64_t> Nummernbuch::nummer(std::string_view key) const {
-  const auto da = nach_key_.finden(marke(key), [&](uint32_t stelle) { return ist(eintraege_[stelle], key); });
+  const auto da =
+      nach_key_.finden(streuwert(key), [&](uint32_t stelle) { return ist(eintraege_[stelle], key); });
   if (da) return eintraege_[*da].nummer;
   return {};
 }

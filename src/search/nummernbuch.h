@@ -40,8 +40,10 @@ private:
   };
   // Numbers follow one another. In a table they have to lie apart, or each removal would go through all of
   // them.
-  static uint32_t marke(uint64_t nummer) { return static_cast<uint32_t>(nummer * 0x9e3779b97f4a7c15 >> 32); }
-  static uint32_t marke(std::string_view key);
+  static uint32_t streuwert(uint64_t nummer) {
+    return static_cast<uint32_t>(nummer * 0x9e3779b97f4a7c15 >> 32);
+  }
+  static uint32_t streuwert(std::string_view key);
   std::optional<uint32_t> stelle(uint64_t nummer) const;
   bool ist(const Eintrag& eintrag, std::string_view key) const;
   std::string text(const Eintrag& eintrag) const {

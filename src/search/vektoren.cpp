@@ -55,9 +55,9 @@ public:
   Abbild() = default;
   explicit Abbild(const std::filesystem::path& pfad) {
     const int datei = ::open(pfad.c_str(), O_RDONLY | O_CLOEXEC);
-    struct stat stand = {};
-    if (datei >= 0 && fstat(datei, &stand) == 0 && stand.st_size > 0) {
-      laenge_ = static_cast<size_t>(stand.st_size);
+    struct stat angaben = {};
+    if (datei >= 0 && fstat(datei, &angaben) == 0 && angaben.st_size > 0) {
+      laenge_ = static_cast<size_t>(angaben.st_size);
       void* ort = mmap(nullptr, laenge_, PROT_READ | PROT_WRITE, MAP_PRIVATE, datei, 0);
       if (ort != MAP_FAILED) ort_ = static_cast<char*>(ort);
     }
@@ -81,11 +81,11 @@ public:
     if (!ort_) return;
     const auto seite = static_cast<size_t>(sysconf(_SC_PAGESIZE));
     std::vector<uint64_t> seiten(1024);
-    const int stand = ::open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC);
-    for (size_t ab = 0; stand >= 0 && ab < laenge_; ab += seiten.size() * seite) {
+    const int seitentafel = ::open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC);
+    for (size_t ab = 0; seitentafel >= 0 && ab < laenge_; ab += seiten.size() * seite) {
       const auto stelle =
           static_cast<off_t>((reinterpret_cast<uintptr_t>(ort_) + ab) / seite * sizeof(uint64_t));
-      const ssize_t gelesen = pread(stand, seiten.data(), seiten.size() * sizeof(uint64_t), stelle);
+      const ssize_t gelesen = pread(seitentafel, seiten.data(), seiten.size() * sizeof(uint64_t), stelle);
       const auto anzahl = std::min(static_cast<size_t>(std::max<ssize_t>(gelesen, 0)) / sizeof(uint64_t),
                                    (laenge_ - ab + seite - 1) / seite);
       // A call for each page would take longer than all the rest of loading.
@@ -94,7 +94,7 @@ public:
         if (bis > i) madvise(ort_ + ab + i * seite, (bis - i) * seite, MADV_DONTNEED);
       }
     }
-    if (stand >= 0) ::close(stand);
+    if (seitentafel >= 0) ::close(seitentafel);
   }
 
   template <class T>

@@ -70,9 +70,9 @@ struct Vektorindex::Werkstatt {
   Vektorstand stand;
 
   void aendern(std::string_view key, bool da) {
-    const uint64_t marke = base::fnv1a(key);
-    da ? bekannte.insert(marke) : bekannte.erase(marke);
-    if (!geladen) seither.emplace_back(marke, da);
+    const uint64_t streuwert = base::fnv1a(key);
+    da ? bekannte.insert(streuwert) : bekannte.erase(streuwert);
+    if (!geladen) seither.emplace_back(streuwert, da);
     ++ungesichert;
   }
   void beauftragen(Arbeit arbeit, bool frage = false) {
@@ -129,7 +129,7 @@ struct Vektorindex::Werkstatt {
     const std::lock_guard lock(mutex);
     if (geladen) return werk;  // another width was set meanwhile
     for (const auto& [nummer, key] : paare) bekannte.insert(base::fnv1a(key));
-    for (const auto& [marke, da] : seither) da ? bekannte.insert(marke) : bekannte.erase(marke);
+    for (const auto& [streuwert, da] : seither) da ? bekannte.insert(streuwert) : bekannte.erase(streuwert);
     seither = {};
     stand = std::move(gelesen);
     geladen = true;
@@ -245,12 +245,12 @@ void Vektorindex::entfernen(std::string_view key) {
 std::future<Result<void>> Vektorindex::konto_entfernen(std::string_view konto) {
   std::packaged_task<Result<void>(Werk&)> arbeit(
       [werkstatt = werkstatt_.get(), beginn = std::string(konto) + "/"](Werk& werk) -> Result<void> {
-        std::vector<uint64_t> marken;
+        std::vector<uint64_t> streuwerte;
         for (const auto& [nummer, key] : werk.bestand.paare())
-          if (key.starts_with(beginn) && werk.bestand.entfernen(key)) marken.push_back(base::fnv1a(key));
+          if (key.starts_with(beginn) && werk.bestand.entfernen(key)) streuwerte.push_back(base::fnv1a(key));
         {
           const std::lock_guard wieder(werkstatt->mutex);
-          for (const uint64_t marke : marken) werkstatt->bekannte.erase(marke);
+          for (const uint64_t streuwert : streuwerte) werkstatt->bekannte.erase(streuwert);
         }
         TRY(als_vektorfehler(werk.bestand.spuren_tilgen([&] { return werkstatt->zwischendurch(werk); })));
         return werk.ganz_sichern();

@@ -11,18 +11,18 @@ namespace tamrek_store {
   "(SELECT 1 FROM assist_ergebnis a WHERE a.account = m.account AND a.id = m.id " \
   "AND a.art = ?3)"
 
-std::string text_stand(std::string_view text) {
+std::string text_abdruck(std::string_view text) {
   return base::fnv1a_hex(text);
 }
 
 Result<void> assist_ablegen(Store& store, std::string_view account, std::string_view id,
-                            std::string_view stand, const AssistAblage& ergebnis) {
+                            std::string_view abdruck, const AssistAblage& ergebnis) {
   return store.db().run(
-      "INSERT INTO assist_ergebnis (account, id, stand, art, inhalt, modell, wann_ms) "
+      "INSERT INTO assist_ergebnis (account, id, abdruck, art, inhalt, modell, wann_ms) "
       "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7) ON CONFLICT(account, id, art) DO UPDATE SET "
-      "stand = excluded.stand, inhalt = excluded.inhalt, modell = excluded.modell, wann_ms = "
+      "abdruck = excluded.abdruck, inhalt = excluded.inhalt, modell = excluded.modell, wann_ms = "
       "excluded.wann_ms",
-      account, id, stand, ergebnis);
+      account, id, abdruck, ergebnis);
 }
 
 Result<void> assist_vergessen(Store& store, std::string_view account, std::string_view id,
@@ -32,11 +32,11 @@ Result<void> assist_vergessen(Store& store, std::string_view account, std::strin
 }
 
 Result<std::optional<AssistAblage>> assist_lesen(Store& store, std::string_view account, std::string_view id,
-                                                 std::string_view art, std::string_view stand) {
+                                                 std::string_view art, std::string_view abdruck) {
   return store.db().first<AssistAblage>(
       "SELECT art, inhalt, modell, wann_ms FROM assist_ergebnis "
-      "WHERE account = ?1 AND id = ?2 AND art = ?3 AND stand = ?4",
-      account, id, art, stand);
+      "WHERE account = ?1 AND id = ?2 AND art = ?3 AND abdruck = ?4",
+      account, id, art, abdruck);
 }
 
 Result<std::vector<AssistAblage>> assist_alles(Store& store, std::string_view account, std::string_view id) {

@@ -40,13 +40,13 @@ struct VerbrauchZeile {
 };
 
 // The fingerprint of the text that a result was made from: with another one it doesn't count any more.
-std::string text_stand(std::string_view text);
+std::string text_abdruck(std::string_view text);
 Result<void> assist_ablegen(Store& store, std::string_view account, std::string_view id,
-                            std::string_view stand, const AssistAblage& ergebnis);
+                            std::string_view abdruck, const AssistAblage& ergebnis);
 Result<void> assist_vergessen(Store& store, std::string_view account, std::string_view id,
                               std::string_view art);
 Result<std::optional<AssistAblage>> assist_lesen(Store& store, std::string_view account, std::string_view id,
-                                                 std::string_view art, std::string_view stand);
+                                                 std::string_view art, std::string_view abdruck);
 Result<std::vector<AssistAblage>> assist_alles(Store& store, std::string_view account, std::string_view id);
 // The messages of a folder that have such a result, or the results themselves; and those that have none.
 Result<std::vector<ItemId>> assist_nachrichten(Store& store, std::string_view account,

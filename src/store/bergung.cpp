@@ -45,7 +45,7 @@ public:
 
   // None when the new file refuses to be written.
   std::optional<Bergung> bergen() {
-    if (!schreiben_) return neu_.stand() == SQLITE_OK ? std::optional(ergebnis_) : std::nullopt;
+    if (!schreiben_) return neu_.fehlercode() == SQLITE_OK ? std::optional(ergebnis_) : std::nullopt;
     alles_bergen();
     if (gescheitert_) return std::nullopt;
     return ergebnis_;
@@ -78,29 +78,30 @@ private:
   }
   bool lesbar_ab(int64_t nummer) {
     const Anweisung lesen = alt_.vorbereiten(abfrage(" AND rowid > " + std::to_string(nummer), " LIMIT 1"));
-    const int stand = sqlite3_step(lesen.get());
-    return stand == SQLITE_ROW || stand == SQLITE_DONE;
+    const int ergebnis = sqlite3_step(lesen.get());
+    return ergebnis == SQLITE_ROW || ergebnis == SQLITE_DONE;
   }
 
   // False when it came upon damage, here or there; zuletzt_ is the last row before it.
   bool kopieren(const std::string& bereich, const std::string& ordnung) {
     const Anweisung lesen = alt_.vorbereiten(abfrage(bereich, ordnung));
     zuletzt_.reset();
-    int stand = SQLITE_CORRUPT;
-    while (lesen && (stand = sqlite3_step(lesen.get())) == SQLITE_ROW) {
+    int ergebnis = SQLITE_CORRUPT;
+    while (lesen && (ergebnis = sqlite3_step(lesen.get())) == SQLITE_ROW) {
       for (int i = 0; i < sqlite3_column_count(lesen.get()); ++i)
         sqlite3_bind_value(schreiben_.get(), i + 1, sqlite3_column_value(lesen.get(), i));
       const bool geschrieben = sqlite3_step(schreiben_.get()) == SQLITE_DONE;
       ergebnis_.zeilen += geschrieben;
       // A row that doesn't fit is one of the damaged. A full disk is another matter.
       if (!geschrieben) ergebnis_.vollstaendig = false;
-      gescheitert_ = !geschrieben && neu_.stand() != SQLITE_CONSTRAINT && neu_.stand() != SQLITE_MISMATCH;
+      gescheitert_ =
+          !geschrieben && neu_.fehlercode() != SQLITE_CONSTRAINT && neu_.fehlercode() != SQLITE_MISMATCH;
       if (gescheitert_) return false;
       sqlite3_reset(schreiben_.get());
       if (mit_nummern_) zuletzt_ = sqlite3_column_int64(lesen.get(), 0);
     }
-    if (stand != SQLITE_DONE) ergebnis_.vollstaendig = false;
-    return stand == SQLITE_DONE;
+    if (ergebnis != SQLITE_DONE) ergebnis_.vollstaendig = false;
+    return ergebnis == SQLITE_DONE;
   }
 
   const Rohverbindung &neu_, &alt_;
@@ -118,7 +119,7 @@ Result<Bergung> zeilen_bergen(const Rohverbindung& neu, const Rohverbindung& alt
                               const std::string& bedingung, Weise weise) {
   const auto pruefen = [&](bool gelungen) -> Result<void> {
     if (gelungen) return {};
-    const auto fehler = StoreError::datenbank(ursache(neu.stand(), neu.meldung()));
+    const auto fehler = StoreError::datenbank(ursache(neu.fehlercode(), neu.meldung()));
     neu.ausfuehren("ROLLBACK");
     return std::unexpected(fehler);
   };

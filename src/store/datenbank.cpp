@@ -42,8 +42,8 @@ void Row::damaged(std::string meldung) {
   if (fehler_.empty()) fehler_ = std::move(meldung);
 }
 
-uint64_t Row::stand() const {
-  uint64_t stand = 0;
+uint64_t Row::abdruck() const {
+  uint64_t abdruck = 0;
   for (int i = 0; i < sqlite3_column_count(stmt_); ++i) {
     const int art = sqlite3_column_type(stmt_, i);
     uint64_t inhalt = 0;
@@ -53,9 +53,9 @@ uint64_t Row::stand() const {
       const auto* bytes = static_cast<const char*>(sqlite3_column_blob(stmt_, i));
       inhalt = std::hash<std::string_view>()({bytes, static_cast<size_t>(sqlite3_column_bytes(stmt_, i))});
     }
-    stand = (std::rotl(stand, 5) ^ inhalt ^ static_cast<uint64_t>(art)) * 0x9e3779b97f4a7c15;
+    abdruck = (std::rotl(abdruck, 5) ^ inhalt ^ static_cast<uint64_t>(art)) * 0x9e3779b97f4a7c15;
   }
-  return stand ^ stand >> 32;
+  return abdruck ^ abdruck >> 32;
 }
 
 bool Row::is_null() const {

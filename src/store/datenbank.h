@@ -89,7 +89,7 @@ public:
     (read_one(ziele), ...);
   }
   // The same number again, in this process, for as long as nothing changes in any of its columns.
-  uint64_t stand() const;
+  uint64_t abdruck() const;
   void damaged(std::string meldung);  // ends the operation with "damaged record"
 
 private:

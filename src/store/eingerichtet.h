@@ -34,10 +34,10 @@ private:
   // Device, number, and when it was made: a new file may get the number of a deleted one.
   using Kennung = std::array<int64_t, 5>;  // zeros: there is none
   static Kennung kennung(const std::filesystem::path& datei) {
-    struct statx stand {};
-    if (statx(AT_FDCWD, datei.c_str(), 0, STATX_INO | STATX_BTIME, &stand) != 0) return {};
-    return {stand.stx_dev_major, stand.stx_dev_minor, static_cast<int64_t>(stand.stx_ino),
-            stand.stx_btime.tv_sec, stand.stx_btime.tv_nsec};
+    struct statx angaben {};
+    if (statx(AT_FDCWD, datei.c_str(), 0, STATX_INO | STATX_BTIME, &angaben) != 0) return {};
+    return {angaben.stx_dev_major, angaben.stx_dev_minor, static_cast<int64_t>(angaben.stx_ino),
+            angaben.stx_btime.tv_sec, angaben.stx_btime.tv_nsec};
   }
   mutable std::mutex mutex_;
   std::set<Kennung> dateien_;

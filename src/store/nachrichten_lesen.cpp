@@ -119,7 +119,7 @@ Result<Empfaenger> empfaenger_von(Store& store, std::string_view account, std::s
 Result<void> nachrichtenliste(Store& store, std::string_view account, const Listenwahl& wahl,
                               const std::function<void(MessageRow)>& zeile) {
   const auto lesen = [&](Row& row) {
-    if (wahl.gewollt && !wahl.gewollt(row.stand())) return;
+    if (wahl.gewollt && !wahl.gewollt(row.abdruck())) return;
     MessageRow gelesen;
     row.read(gelesen);
     zeile(std::move(gelesen));

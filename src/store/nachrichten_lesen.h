@@ -65,7 +65,7 @@ struct Listenwahl {
   uint32_t n = 0;                          // at most
   uint32_t ab = 0;                         // passes over the newest ones
   // Hears of each row a number that stays for as long as the row does, and may pass over it.
-  std::function<bool(uint64_t stand)> gewollt = {};
+  std::function<bool(uint64_t abdruck)> gewollt = {};
 };
 // Row by row, newest first, with the beginning of the text only.
 Result<void> nachrichtenliste(Store& store, std::string_view account, const Listenwahl& wahl,

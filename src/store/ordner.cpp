@@ -108,8 +108,8 @@ Result<void> set_folder_rang(Store& store, std::string_view account, std::string
       account, folder, rang);
 }
 
-Result<void> folder_settings_umziehen(Store& store, std::string_view account, std::string_view alt,
-                                      std::string_view neu) {
+Result<void> folder_settings_umbenennen(Store& store, std::string_view account, std::string_view alt,
+                                        std::string_view neu) {
   TRY(store.db().run("UPDATE OR REPLACE folder_settings SET folder = ?3 WHERE account = ?1 AND folder = ?2",
                      account, alt, neu));
   // The order of the favourites, of all accounts together.

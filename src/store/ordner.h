@@ -37,8 +37,8 @@ Result<void> set_folder_favorit(Store& store, std::string_view account, std::str
 Result<void> set_folder_rang(Store& store, std::string_view account, std::string_view folder,
                              std::optional<int64_t> rang);
 // The folder has another id from now on.
-Result<void> folder_settings_umziehen(Store& store, std::string_view account, std::string_view alt,
-                                      std::string_view neu);
+Result<void> folder_settings_umbenennen(Store& store, std::string_view account, std::string_view alt,
+                                        std::string_view neu);
 
 Result<std::optional<std::string>> sync_state(Store& store, std::string_view account,
                                               std::string_view collection);

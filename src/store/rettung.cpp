@@ -78,18 +78,18 @@ std::string als_text(const std::string& wert) {
 
 // How often the copy was brought up to date. The file hears of it first, so it can only know less than the
 // copy when it has lost its latest changes.
-int64_t sicherungsstand(const Rohverbindung& db) {
-  const auto stand =
+int64_t sicherungszahl(const Rohverbindung& db) {
+  const auto zahl =
       db.texte("WITH m (name, wert) AS (SELECT * FROM meta) SELECT wert FROM m WHERE name = 'sicherung'");
-  return stand.empty() ? 0 : std::strtoll(stand.front().c_str(), nullptr, 10);
+  return zahl.empty() ? 0 : std::strtoll(zahl.front().c_str(), nullptr, 10);
 }
-bool sicherungsstand_setzen(const Rohverbindung& db, int64_t stand) {
-  return db.ausfuehren("INSERT OR REPLACE INTO meta VALUES ('sicherung', '" + std::to_string(stand) + "')");
+bool sicherungszahl_setzen(const Rohverbindung& db, int64_t zahl) {
+  return db.ausfuehren("INSERT OR REPLACE INTO meta VALUES ('sicherung', '" + std::to_string(zahl) + "')");
 }
 
 Result<void> gelungen(const Rohverbindung& db, bool ja) {
   if (ja) return {};
-  return std::unexpected(StoreError::datenbank(ursache(db.stand(), db.meldung())));
+  return std::unexpected(StoreError::datenbank(ursache(db.fehlercode(), db.meldung())));
 }
 
 // One rescue, with the files that it needs beside the damaged one.
@@ -116,8 +116,8 @@ public:
       nichts_da |= zeilen == 0 && &tabelle == &rettung_.behalten.front();
     }
     if (vorhanden(kopie_)) {
-      const bool veraltet = !std::ranges::count(luecken, "meta") &&
-                            sicherungsstand(alt) < sicherungsstand(Rohverbindung(kopie_));
+      const bool veraltet =
+          !std::ranges::count(luecken, "meta") && sicherungszahl(alt) < sicherungszahl(Rohverbindung(kopie_));
       TRY(aus_der_kopie(neu, veraltet ? Weise::ueberschreiben : Weise::ergaenzen, [&](const auto& tabelle) {
         return nichts_da || veraltet || tabelle.loescht_nichts || std::ranges::count(luecken, tabelle.name);
       }));
@@ -184,8 +184,7 @@ private:
     for (const auto& tabelle : rettung_.behalten)
       if (tabelle.gesichert && gebraucht(tabelle))
         TRY(zeilen_bergen(ziel, auszug, tabelle.name, tabelle.bedingung, weise));
-    return gelungen(ziel,
-                    sicherungsstand_setzen(ziel, std::max(sicherungsstand(ziel), sicherungsstand(kopie))));
+    return gelungen(ziel, sicherungszahl_setzen(ziel, std::max(sicherungszahl(ziel), sicherungszahl(kopie))));
   }
 
   const fs::path& datei_;
@@ -331,8 +330,8 @@ Result<std::optional<Gerettet>> datenbank_retten(const fs::path& datei, int64_t 
                             : rettung.immer_gruendlich ? Pruefung::seiten
                                                        : Pruefung::kurz);
     // That of the copy first: both may be brought up to date just now.
-    const int64_t gesichert = geprueft && vorhanden(kopie) ? sicherungsstand(Rohverbindung(kopie)) : 0;
-    if (geprueft && sicherungsstand(Rohverbindung(datei)) < gesichert) {
+    const int64_t gesichert = geprueft && vorhanden(kopie) ? sicherungszahl(Rohverbindung(kopie)) : 0;
+    if (geprueft && sicherungszahl(Rohverbindung(datei)) < gesichert) {
       geprueft = pruefen(datei, rettung, Pruefung::seiten);
       if (geprueft) {
         const std::lock_guard allein(einer_zugleich());
@@ -475,8 +474,8 @@ Result<void> kopie_erneuern(const fs::path& datei, const Rettung& rettung, std::
   TRY(db->einstellen("PRAGMA synchronous = NORMAL"));  // sichern() is enough, and keeps nobody else waiting
   if (!nur.empty()) db->protokoll_lassen();
   TRY(db->run("ATTACH ?1 AS quelle", datei.string()));
-  const int64_t stand = sicherungsstand(Rohverbindung(kopie));
-  if (sicherungsstand(Rohverbindung(datei)) < stand) return std::unexpected(StoreError::beschaedigt());
+  const int64_t zahl = sicherungszahl(Rohverbindung(kopie));
+  if (sicherungszahl(Rohverbindung(datei)) < zahl) return std::unexpected(StoreError::beschaedigt());
   for (const auto& tabelle : rettung.behalten) {
     if (!tabelle.gesichert || (!nur.empty() && nur != tabelle.name)) continue;
     // An immediate transaction would keep others from writing into the original, too.
@@ -497,8 +496,8 @@ Result<void> kopie_erneuern(const fs::path& datei, const Rettung& rettung, std::
   // Another connection may write for long, and then the next time will do.
   const Rohverbindung original(datei);
   original.ausfuehren("PRAGMA busy_timeout = 100; PRAGMA synchronous = NORMAL");
-  if (sicherungsstand_setzen(original, stand + 1) && original.sichern())
-    sicherungsstand_setzen(Rohverbindung(kopie), stand + 1);
+  if (sicherungszahl_setzen(original, zahl + 1) && original.sichern())
+    sicherungszahl_setzen(Rohverbindung(kopie), zahl + 1);
   return {};
 }
 

@@ -12,7 +12,7 @@
 namespace tamrek_store {
 
 // A connection without any of the checks that the program's own ones make, for files that are damaged or half
-// done. What fails answers nothing; callers that must know look at stand().
+// done. What fails answers nothing; callers that must know look at fehlercode().
 class Rohverbindung {
 public:
   struct Schliessen {
@@ -56,7 +56,7 @@ public:
   }
   bool sichern() const { return protokoll_sichern(db_.get()); }  // what was written is on the disk
   const char* meldung() const { return sqlite3_errmsg(db_.get()); }
-  int stand() const { return sqlite3_errcode(db_.get()) & 0xff; }
+  int fehlercode() const { return sqlite3_errcode(db_.get()) & 0xff; }
 
 private:
   std::unique_ptr<sqlite3, Schliessen> db_;

@@ -28,7 +28,7 @@ std::vector<std::string> pfad(const std::vector<Folder>& alle, const Folder& ord
 
 }  // namespace
 
-bool umgezogen(const std::vector<Folder>& bisher, const std::vector<Folder>& jetzt) {
+bool auf_anderem_server(const std::vector<Folder>& bisher, const std::vector<Folder>& jetzt) {
   return !bisher.empty() && !jetzt.empty() && std::ranges::none_of(bisher, [&](const Folder& jeder) {
     return std::ranges::find(jetzt, jeder.id, &Folder::id) != jetzt.end();
   });
@@ -44,7 +44,7 @@ tamrek_store::Result<void> mitziehen(tamrek_store::Store& store, std::string_vie
       });
       if (neuer == jetzt.end()) continue;
       TRY(outbox_ordner_umbenennen(store, account, alter.id, neuer->id));
-      TRY(folder_settings_umziehen(store, account, alter.id, neuer->id));
+      TRY(folder_settings_umbenennen(store, account, alter.id, neuer->id));
     }
     return {};
   });

@@ -9,7 +9,8 @@ namespace tamrek_sync {
 
 // Whether two listings of a mailbox's folders have none in common: it lies on another server now, and all its
 // ids are others.
-bool umgezogen(const std::vector<tamrek_core::Folder>& bisher, const std::vector<tamrek_core::Folder>& jetzt);
+bool auf_anderem_server(const std::vector<tamrek_core::Folder>& bisher,
+                        const std::vector<tamrek_core::Folder>& jetzt);
 
 // What the user has set for the folders of such a mailbox holds for those that they are now, and its waiting
 // jobs go there.

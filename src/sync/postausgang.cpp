@@ -284,8 +284,9 @@ private:
   Result<Ausgang> nachgehen(Arbeit& arbeit) {
     auto ordner = engine_.backend->folders();
     if (!ordner) return als_ausgang(MutationResult::from(ordner.error()));
-    if (umgezogen(TRY(mail_folders(store_, engine_.account)), *ordner))  // the next sync tells the jobs
-      return Unbeurteilt{Error::server(503, "Das Postfach ist umgezogen.")};
+    if (auf_anderem_server(TRY(mail_folders(store_, engine_.account)),
+                           *ordner))  // the next sync tells the jobs
+      return Unbeurteilt{Error::server(503, "Das Postfach ist auf_anderem_server.")};
     // Elsewhere it may be the letter that was sent.
     if (arbeit.nimmt_entwurf_weg())
       std::erase_if(*ordner, [&](const Folder& jeder) {

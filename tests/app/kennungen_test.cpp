@@ -117,7 +117,7 @@ TYPED_TEST(Kennungen, ReachOnlyWhatIsOfTheirKindAndInTheirMailbox) {
       {"loeschen", mail, [&](auto& id) { return gesendet(loeschen(store, anna, id, this->jetzt)); }},
       {"entwurf ersetzen", mail,
        [&](auto& id) {
-         OK(ersetzen(store, {.konto = anna, .id = id, .stand = ""}, "", this->jetzt));
+         OK(ersetzen(store, {.konto = anna, .id = id, .fassung = ""}, "", this->jetzt));
          gesendet(Result<void>());
          return false;
        }},

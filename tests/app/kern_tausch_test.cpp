@@ -178,9 +178,9 @@ TEST(KernOhneKonto, MakesItsFilesForTheUserAlone) {
   Testordner ort;
   const auto daten = ort.pfad / "neu" / "TAMREK";
   { Api api = OK(Api::ohne_konto(daten)); }
-  struct stat stand {};
-  ASSERT_EQ(::stat(daten.c_str(), &stand), 0);
-  EXPECT_EQ(stand.st_mode & 0777, 0700u);
+  struct stat angaben {};
+  ASSERT_EQ(::stat(daten.c_str(), &angaben), 0);
+  EXPECT_EQ(angaben.st_mode & 0777, 0700u);
   const auto belegt = Api::ohne_konto(daten / "tamrek.db");
   ASSERT_FALSE(belegt);
   EXPECT_THAT(belegt.error().text(), StartsWith("Ablage: "));

@@ -421,7 +421,8 @@ TEST_P(Anbieter, ADraftHasOneVersionAndIsGoneOnceItWasSent) {
     return programm->versuchen("entwurf_oeffnen", Json::object({{"id", id}, {"konto", anna}}));
   };
   const auto als_vorgaenger = [](const Json& entwurf) {
-    return Json::object({{"konto", anna}, {"id", entwurf["nachricht"]["id"]}, {"stand", entwurf["stand"]}});
+    return Json::object(
+        {{"konto", anna}, {"id", entwurf["nachricht"]["id"]}, {"fassung", entwurf["fassung"]}});
   };
   const auto leeren = [&] {
     return bald([&] {
@@ -501,13 +502,13 @@ TEST_P(Anbieter, AnOpenLetterIsOneDraftHoweverOftenItIsSaved) {
       return rufen("postausgang").size() == 0;
     });
   };
-  const auto ersetzt = [&](const Json& id, const Json& stand) {
-    brief.set("ersetzt", Json::object({{"konto", anna}, {"id", id}, {"stand", stand}}));
+  const auto ersetzt = [&](const Json& id, const Json& fassung) {
+    brief.set("ersetzt", Json::object({{"konto", anna}, {"id", id}, {"fassung", fassung}}));
   };
   programm->rufen("entwurf_speichern", brief);
   ASSERT_TRUE(ruhig());
   const Json offen = rufen("entwurf_oeffnen", {{"id", nachricht("Angebot")["id"]}, {"konto", anna}});
-  ersetzt(offen["nachricht"]["id"], offen["stand"]);
+  ersetzt(offen["nachricht"]["id"], offen["fassung"]);
   const Json marke =
       rufen("weiterleitung_vorbereiten", {{"id", offen["nachricht"]["id"]}, {"konto", anna}})["marke"];
   ASSERT_TRUE(bald([&] {
@@ -550,14 +551,13 @@ TEST_P(Anbieter, ADraftThatWasChangedElsewhereStaysBesideTheNewOne) {
   ASSERT_TRUE(bald([&] { return box.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
   const Json offen = rufen("entwurf_oeffnen", {{"id", nachricht("Rede")["id"]}, {"konto", anna}});
   schreiben_anderswo("<p>vom Telefon</p>");
-  programm->rufen(
-      "entwurf_speichern",
-      Json::object(
-          {{"an", Json::list({})},
-           {"betreff", "Rede"},
-           {"html", "<p>vom Rechner</p>"},
-           {"ersetzt",
-            Json::object({{"konto", anna}, {"id", offen["nachricht"]["id"]}, {"stand", offen["stand"]}})}}));
+  programm->rufen("entwurf_speichern",
+                  Json::object({{"an", Json::list({})},
+                                {"betreff", "Rede"},
+                                {"html", "<p>vom Rechner</p>"},
+                                {"ersetzt", Json::object({{"konto", anna},
+                                                          {"id", offen["nachricht"]["id"]},
+                                                          {"fassung", offen["fassung"]}})}}));
   ASSERT_TRUE(bald([&] {
     rufen("postausgang_anstossen");
     return rufen("messages").size() == 2;

@@ -267,7 +267,7 @@ TEST_F(Anhaenge, PhotographsInAQuotationGoOutAsTheyCame) {
   EXPECT_TRUE(ohne_bilder(offen["nachricht"]["html"]));
   programm->rufen("senden",
                   brief(offen["nachricht"]["html"],
-                        Json::object({{"konto", anna}, {"id", entwurf}, {"stand", offen["stand"]}})));
+                        Json::object({{"konto", anna}, {"id", entwurf}, {"fassung", offen["fassung"]}})));
   ASSERT_TRUE(bald([&] { return !site.sent().empty(); }));
   EXPECT_THAT(gesendete_dateien(), ElementsAre(EndsWith(" " + base::fnv1a_hex(foto('a'))),
                                                EndsWith(" " + base::fnv1a_hex(foto('b')))));

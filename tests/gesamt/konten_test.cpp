@@ -272,10 +272,10 @@ TEST_F(Konten, ADraftIsReplacedAlsoWhenItsMailboxHasMovedToMicrosoft365) {
   speichern(Json());
   ASSERT_TRUE(bald(fertig));
   const Json id = nachricht("Rede")["id"];
-  const Json stand = rufen("entwurf_oeffnen", {{"id", id}, {"konto", anna}})["stand"];
+  const Json fassung = rufen("entwurf_oeffnen", {{"id", id}, {"konto", anna}})["fassung"];
   ASSERT_TRUE(microsoft());
   rufen("sync_now");
-  speichern(Json::object({{"konto", anna}, {"id", id}, {"stand", stand}}));
+  speichern(Json::object({{"konto", anna}, {"id", id}, {"fassung", fassung}}));
   EXPECT_TRUE(bald(fertig));
 }
 
@@ -472,7 +472,7 @@ TEST_F(Konten, NothingIsKeptOutOfSightForAMailboxThatWasRemoved) {
   // What was begun there can be sent from here.
   Json weiter = brief;
   weiter.set("konto", team);
-  weiter.set("ersetzt", Json::object({{"konto", anna}, {"id", entwurf}, {"stand", ""}}));
+  weiter.set("ersetzt", Json::object({{"konto", anna}, {"id", entwurf}, {"fassung", ""}}));
   programm->rufen("senden", weiter);
   EXPECT_TRUE(bald([&] { return versandt().size() == 1; }));
   EXPECT_EQ(programm->rufen("sync_now")["haengtImPostausgang"], Json(0));

@@ -184,10 +184,9 @@ TEST_F(Postausgang, ADraftOfAnotherMailboxIsGoneOnceItWasSent) {
   const Json liste = rufen("messages", {{"konto", team}});
   ASSERT_EQ(liste.size(), 1u);
   const Json offen = rufen("entwurf_oeffnen", {{"id", liste.at(0)["id"]}, {"konto", team}});
-  programm->rufen(
-      "senden",
-      brief(anna,
-            Json::object({{"konto", team}, {"id", offen["nachricht"]["id"]}, {"stand", offen["stand"]}})));
+  programm->rufen("senden", brief(anna, Json::object({{"konto", team},
+                                                      {"id", offen["nachricht"]["id"]},
+                                                      {"fassung", offen["fassung"]}})));
   EXPECT_TRUE(bald([&] { return dort.count("drafts") == 0; }));
   EXPECT_THAT(versandt(), testing::ElementsAre("Angebot"));
 }
@@ -215,7 +214,7 @@ TEST_F(Postausgang, ADraftKnowsWhatItAnswersAlsoInAnotherMailbox) {
     const Json id = rufen("messages", {{"konto", team}}).at(0)["id"];
     const Json offen = rufen("entwurf_oeffnen", {{"id", id}, {"konto", team}});
     EXPECT_EQ(offen["beantwortet"], frage) << text;
-    ersetzt = Json::object({{"konto", team}, {"id", id}, {"stand", offen["stand"]}});
+    ersetzt = Json::object({{"konto", team}, {"id", id}, {"fassung", offen["fassung"]}});
   }
 }
 

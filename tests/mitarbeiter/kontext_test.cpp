@@ -48,15 +48,15 @@ TEST_F(Kontext, KnowsWhenAFactNeedsAnotherLook) {
                                       .wirkung = Wirkung::lesen,
                                       .pfad = "kunde"}}};
   ASSERT_TRUE((Konfiguration{.verbindungen = {crm}}.speichern(ordner)));
-  const std::string stand = Konfiguration::laden(ordner)->verbindungen.at(0).stand();
+  const std::string abdruck = Konfiguration::laden(ordner)->verbindungen.at(0).abdruck();
   const auto bestaetigt = [&](int64_t wann, const std::string& wobei) {
-    return zustand("referenz,status,version,geprueft,intervall,stand",
+    return zustand("referenz,status,version,geprueft,intervall,abdruck",
                    "'" + base::to_json(Fachreferenz{.anbindung = "crm", .werkzeug = "kunde"}) +
                        "','bestaetigt'," + std::to_string(fakt.version) + "," + std::to_string(wann) +
                        ",1,'" + wobei + "'");
   };
-  EXPECT_EQ(bestaetigt(jetzt - 86'399'999, stand), "feld_bestaetigt");
-  EXPECT_EQ(bestaetigt(jetzt - 86'400'000, stand), "pruefen");
+  EXPECT_EQ(bestaetigt(jetzt - 86'399'999, abdruck), "feld_bestaetigt");
+  EXPECT_EQ(bestaetigt(jetzt - 86'400'000, abdruck), "pruefen");
   EXPECT_EQ(bestaetigt(jetzt, "eine andere"), "pruefen");
 }
 

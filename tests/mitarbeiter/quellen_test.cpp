@@ -13,7 +13,7 @@ struct Probesystem : Quellenleser {
   std::string kennung;
   Json antwort;
   std::function<void()> waehrenddessen;
-  Result<std::string> stand(const Fachreferenz&) override { return kennung; }
+  Result<std::string> abdruck(const Fachreferenz&) override { return kennung; }
   Result<Json> lesen(const Fachreferenz&, const std::string&) override {
     if (waehrenddessen) waehrenddessen();
     if (antwort.is_null()) return std::unexpected("geheime Einzelheit");
@@ -40,7 +40,7 @@ struct Quellen : Gedaechtnis {
   Quellen() {
     EXPECT_EQ(tamrek_app::anbindungen::Konfiguration{.verbindungen = {crm}}.speichern(ordner),
               (std::expected<void, std::string>()));
-    system.kennung = crm.stand();
+    system.kennung = crm.abdruck();
   }
   Result<void> einrichten(const std::string& aendern = "") {
     Json referenz =

@@ -325,8 +325,8 @@ TEST(Verirrtes, ComesBackIntoView) {
 }
 
 TEST_F(Eintraege, AssistantResultsHoldForOneStateOfTheText) {
-  EXPECT_EQ(text_stand(""), "cbf29ce484222325");
-  EXPECT_EQ(text_stand("a"), "af63dc4c8601ec8c");
+  EXPECT_EQ(text_abdruck(""), "cbf29ce484222325");
+  EXPECT_EQ(text_abdruck("a"), "af63dc4c8601ec8c");
   for (const char* id : {"m1", "m2", "m3"}) ok(upsert_message(store, nachricht(id, id[1])));
   ok(set_read(store, "konto", "m3", true));
   ok(assist_ablegen(store, "konto", "m1", "s1", {"entwurf", "alt", "modell", 1}));

@@ -33,7 +33,7 @@ type Genauer = Zeilen<{
   entwurf_oeffnen: {
     gibt: {
       nachricht: T.NachrichtVoll;
-      stand: string;
+      fassung: string;
       beantwortet: T.Nachrichtenstelle | null;
       geaendert: boolean;
     };

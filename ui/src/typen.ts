@@ -135,13 +135,13 @@ export interface Entwurf {
   /** Where that message lies. The letter itself may leave from another account. */
   mailKonto?: string;
   /** What the continued draft said then, as the program notes it. */
-  mailStand?: string;
+  mailFassung?: string;
   /** The message that the continued draft answers. */
   beantwortet?: Nachrichtenstelle | null;
   /** The draft as which it was saved last: the next version takes its place. */
-  gespeichert?: { id: string; konto: string; stand: string };
+  gespeichert?: { id: string; konto: string; fassung: string };
   /** The draft of a prepared answer that this one began with. While it says `text`, this one takes its place. */
-  vorbereitet?: { id: string; konto: string; stand: string; text: string };
+  vorbereitet?: { id: string; konto: string; fassung: string; text: string };
   /** It was written on while that version was being saved. */
   weiter?: boolean;
   konto: string;

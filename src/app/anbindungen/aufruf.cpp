@@ -166,7 +166,7 @@ base::Result<void> vorbereiten(const Verbindung& verbindung, const Werkzeug& wer
   if (!argumente.is_object()) return std::unexpected("Werkzeugargumente müssen ein Objekt sein.");
   Json rein = ohne_marke(argumente);
   TRY(argumente_pruefen(werkzeug.schema, rein));
-  rein.set(marke, verbindung.stand());
+  rein.set(marke, verbindung.abdruck());
   argumente = std::move(rein);
   return {};
 }
@@ -176,7 +176,7 @@ base::Result<Json> ausfuehren(const Verbindung& verbindung, const Werkzeug& werk
   TRY(verbindung.pruefen());
   if (!verbindung.aktiv || !werkzeug.aktiv)
     return std::unexpected("Die Unternehmensfunktion ist deaktiviert.");
-  if (argumente[marke].text_or() != verbindung.stand())
+  if (argumente[marke].text_or() != verbindung.abdruck())
     return std::unexpected(
         "Die Anbindung wurde geändert. Bitte die Aktion mit der aktuellen Verbindung neu vorbereiten.");
   const Json rein = ohne_marke(argumente);

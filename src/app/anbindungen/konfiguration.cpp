@@ -182,7 +182,7 @@ std::string Verbindung::werkzeugname(const Werkzeug& werkzeug) const {
   return "anbindung." + kennung + "." + werkzeug.kennung;
 }
 
-std::string Verbindung::stand() const {
+std::string Verbindung::abdruck() const {
   return base::hex(base::sha256(base::to_json(*this)));
 }
 
@@ -191,8 +191,8 @@ std::string Verbindung::stand() const {
 base::Result<Konfiguration> Konfiguration::laden(const std::filesystem::path& datenverzeichnis) {
   constexpr std::string_view unlesbar = "Anbindungen konnten nicht gelesen werden.";
   std::error_code fehler;
-  const auto stand = std::filesystem::status(datei(datenverzeichnis), fehler);
-  if (stand.type() == std::filesystem::file_type::not_found) return Konfiguration{};
+  const auto status = std::filesystem::status(datei(datenverzeichnis), fehler);
+  if (status.type() == std::filesystem::file_type::not_found) return Konfiguration{};
   TRY(wenn(!fehler, unlesbar));
   const auto groesse = std::filesystem::file_size(datei(datenverzeichnis), fehler);
   TRY(wenn(!fehler, unlesbar));

@@ -74,7 +74,7 @@ struct Verbindung {
   base::Result<void> pruefen() const;
   base::Result<base::http::Url> url() const;
   std::string werkzeugname(const Werkzeug& werkzeug) const;  // "anbindung.crm.kunde"
-  std::string stand() const;                                 // changes with any setting of the connection
+  std::string abdruck() const;                               // changes with any setting of the connection
 };
 
 struct Konfiguration {

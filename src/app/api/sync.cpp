@@ -133,7 +133,7 @@ public:
                                tamrek_search::Textpflege* textpflege) {
     const std::vector<Folder> ordner = TRY(ordner_holen());
     // Before they are read: what was filed meanwhile would stand where it was for as long as that takes.
-    if (umgezogen_) TRY(postausgang_leeren());
+    if (anderer_server_) TRY(postausgang_leeren());
     const auto textpflege_ruht = textpflege ? textpflege->ruhe() : nullptr;
     const std::optional<int64_t> seit = TRY(grenze());
     const Verlauf verlauf(fortschritt, praefix, ordner, TRY(message_count(store_, konto_)));
@@ -236,8 +236,8 @@ private:
       const auto recht = abruf.fuer(Absprache::ordnerliste);
       if (!recht) return ordner;
       const auto bisher = TRY(mail_folders(store_, konto_));
-      umgezogen_ = tamrek_sync::umgezogen(bisher, ordner);
-      if (umgezogen_) TRY(tamrek_sync::mitziehen(store_, konto_, bisher, ordner));
+      anderer_server_ = tamrek_sync::auf_anderem_server(bisher, ordner);
+      if (anderer_server_) TRY(tamrek_sync::mitziehen(store_, konto_, bisher, ordner));
       TRY(set_mail_folders(store_, konto_, ordner));
     }
     // What was deleted on another device. No mailbox is without folders: an empty list is a fault.
@@ -247,7 +247,7 @@ private:
     });
     // Of a mailbox that lies on another server now, all folders are others. Its mail is known again as it
     // comes.
-    if (weg.empty() || umgezogen_) return ordner;
+    if (weg.empty() || anderer_server_) return ordner;
     const auto nachrichten = TRY(ordner_leeren(store_, konto_, weg, weg));
     TRY(vergessen(nachrichten));
     ergebnis_.deleted += nachrichten.size();
@@ -332,7 +332,7 @@ private:
   const std::string& konto_;
   int64_t now_;
   SyncResultDto ergebnis_;
-  bool umgezogen_ = false;                              // its folders have other ids than before
+  bool anderer_server_ = false;                         // its folders have other ids than before
   std::optional<tamrek_core::Error> ordnerfehler_;      // why the last folder failed, if at the provider
   std::vector<std::string> gescheitert_, lueckenhaft_;  // names of folders
   std::optional<ApiError> erster_grund_;

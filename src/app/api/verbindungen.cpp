@@ -42,10 +42,10 @@ Result<Gemerkt> gemerkt(Store& store, const std::string& konto) {
 }
 
 // None where what is needed to reach the mailbox wasn't remembered: it is left out then.
-std::optional<Verbindung> verbindung(const Gemerkt& stand, const std::string& konto) {
-  if (stand.art->weg == Postfachweg::graph) return Verbindung{.konto = konto};
-  if (!stand.server || !stand.benutzer) return std::nullopt;
-  return Verbindung{stand.art->weg, konto, *stand.server, *stand.benutzer};
+std::optional<Verbindung> verbindung(const Gemerkt& gemerktes, const std::string& konto) {
+  if (gemerktes.art->weg == Postfachweg::graph) return Verbindung{.konto = konto};
+  if (!gemerktes.server || !gemerktes.benutzer) return std::nullopt;
+  return Verbindung{gemerktes.art->weg, konto, *gemerktes.server, *gemerktes.benutzer};
 }
 
 Result<std::vector<std::string>> abgewaehlt(Store& store, const std::string& haupt) {
@@ -121,12 +121,12 @@ Result<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::pat
   Store store = TRY(store_oeffnen(datenverzeichnis));
   const Text konto = TRY(hauptkonto(store));
   if (!konto) return std::nullopt;
-  const Gemerkt stand = TRY(gemerkt(store, *konto));
-  if (stand.art.value_or(Postfachart()).weg == Postfachweg::graph) return Verbindung{.konto = *konto};
-  if (!stand.server)
+  const Gemerkt gemerktes = TRY(gemerkt(store, *konto));
+  if (gemerktes.art.value_or(Postfachart()).weg == Postfachweg::graph) return Verbindung{.konto = *konto};
+  if (!gemerktes.server)
     return std::unexpected(ApiError::ablage("Zum gemerkten EWS-Postfach " + *konto +
                                             " fehlt die Serveradresse. Bitte neu verbinden."));
-  return Verbindung{Postfachweg::ews, *konto, *stand.server, stand.benutzer.value_or(*konto)};
+  return Verbindung{Postfachweg::ews, *konto, *gemerktes.server, gemerktes.benutzer.value_or(*konto)};
 }
 
 Result<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::path& datenverzeichnis,
@@ -134,9 +134,9 @@ Result<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::pat
   Store store = TRY(store_oeffnen(datenverzeichnis));
   std::vector<Verbindung> liste;
   for (const std::string& id : TRY(accounts(store))) {
-    const Gemerkt stand = TRY(gemerkt(store, id));
-    if (stand.haupt != haupt || !stand.art || !stand.art->geteilt) continue;
-    if (auto jede = verbindung(stand, id)) liste.push_back(std::move(*jede));
+    const Gemerkt gemerktes = TRY(gemerkt(store, id));
+    if (gemerktes.haupt != haupt || !gemerktes.art || !gemerktes.art->geteilt) continue;
+    if (auto jede = verbindung(gemerktes, id)) liste.push_back(std::move(*jede));
   }
   return liste;
 }
@@ -153,10 +153,10 @@ Result<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesyste
   std::vector<Verbindung> liste;
   for (const std::string& id : TRY(accounts(store))) {
     if (id == haupt) continue;
-    const Gemerkt stand = TRY(gemerkt(store, id));
-    if (stand.haupt && stand.haupt != id) continue;  // shared by another account
-    if (!stand.art || stand.art->geteilt) continue;
-    if (auto jede = verbindung(stand, id)) liste.push_back(std::move(*jede));
+    const Gemerkt gemerktes = TRY(gemerkt(store, id));
+    if (gemerktes.haupt && gemerktes.haupt != id) continue;  // shared by another account
+    if (!gemerktes.art || gemerktes.art->geteilt) continue;
+    if (auto jede = verbindung(gemerktes, id)) liste.push_back(std::move(*jede));
   }
   return liste;
 }

@@ -16,7 +16,7 @@ struct NeuerAnhang {
 // The draft whose place a letter takes, as the user saw it when going on with it.
 struct Vorgaenger {
   std::string konto, id;
-  std::string stand;  // its version then; of no account for one that its window has saved itself
+  std::string fassung;  // its version then; of no account for one that its window has saved itself
 };
 
 // The message that a letter answers.

@@ -118,7 +118,7 @@ Result<void> assist_merken(Store& store, const Kontowahl& konto, std::string_vie
   const auto nachricht = TRY(gezeigte_nachricht(store, wessen, id));
   if (!nachricht) return {};
   return assist_ablegen(store, wessen, nachricht->id,
-                        tamrek_store::text_stand(nachricht->body_text.value_or("")),
+                        tamrek_store::text_abdruck(nachricht->body_text.value_or("")),
                         {.art = std::string(einschaetzung),
                          .inhalt = base::to_json(inhalt),
                          .modell = std::string(modell),
@@ -130,7 +130,7 @@ Result<std::optional<AssistDto>> assist_gemerkt(Store& store, const Kontowahl& k
   const auto nachricht = TRY(gezeigte_nachricht(store, wessen, id));
   if (!nachricht) return std::nullopt;
   const auto ablage = TRY(assist_lesen(store, wessen, nachricht->id, einschaetzung,
-                                       tamrek_store::text_stand(nachricht->body_text.value_or(""))));
+                                       tamrek_store::text_abdruck(nachricht->body_text.value_or(""))));
   if (!ablage) return std::nullopt;
   auto inhalt = base::from_json<AssistDto>(ablage->inhalt);
   if (!inhalt) return std::nullopt;  // of another version; the next one takes its place

@@ -147,11 +147,11 @@ Result<Jsonliste> listenneues_json(Store& store, const Kontowahl& konto,
     if (!liste.empty()) liste += ',';
     liste += zahl;
   };
-  const auto unbekannt = [&](uint64_t stand) {
-    stand >>= 11;  // all its digits fit into a number of the page
-    const auto bekannt = plaetze.find(stand);
+  const auto unbekannt = [&](uint64_t abdruck) {
+    abdruck >>= 11;  // all its digits fit into a number of the page
+    const auto bekannt = plaetze.find(abdruck);
     anhaengen(reihe, bekannt == plaetze.end() ? "-1" : std::to_string(bekannt->second));
-    if (bekannt == plaetze.end()) anhaengen(staende, std::to_string(stand));
+    if (bekannt == plaetze.end()) anhaengen(staende, std::to_string(abdruck));
     return bekannt == plaetze.end();
   };
   const auto schreiben = [&](tamrek_store::MessageRow zeile) {

@@ -166,7 +166,7 @@ Result<void> entwurf_vermerken(Store& store, const Kontowahl& konto, std::string
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
   const EntwurfVermerkDto vermerk{std::string(betreff), std::string(text), now, std::string(entwurf)};
   return assist_ablegen(store, account, nachricht->id,
-                        tamrek_store::text_stand(nachricht->body_text.value_or("")),
+                        tamrek_store::text_abdruck(nachricht->body_text.value_or("")),
                         {.art = std::string(entwurf_art),
                          .inhalt = base::to_json(vermerk),
                          .modell = "uebernommen",

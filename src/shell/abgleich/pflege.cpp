@@ -67,9 +67,9 @@ void sicherheitskopie_starten(AppState& state) {
       for (Datei& datei : dateien) {
         const auto pfad = state.datenverzeichnis / datei.name;
         std::error_code egal;
-        const auto stand = std::max(std::filesystem::last_write_time(pfad, egal),
-                                    std::filesystem::last_write_time(pfad.string() + "-wal", egal));
-        if (stand != datei.gesichert && datei.sichern()) datei.gesichert = stand;
+        const auto geaendert = std::max(std::filesystem::last_write_time(pfad, egal),
+                                        std::filesystem::last_write_time(pfad.string() + "-wal", egal));
+        if (geaendert != datei.gesichert && datei.sichern()) datei.gesichert = geaendert;
       }
     }
   });

@@ -32,17 +32,17 @@ std::unexpected<std::string> absage(const std::string& name, const std::string& 
 
 // A folder that nobody else can read or put links into.
 base::Result<void> eigener_ordner(const fs::path& ordner) {
-  struct stat stand {};
+  struct stat angaben {};
   int fehler = 0;
   if (::mkdir(ordner.c_str(), 0700) != 0 && errno != EEXIST)
     fehler = errno;
-  else if (::lstat(ordner.c_str(), &stand) != 0)
+  else if (::lstat(ordner.c_str(), &angaben) != 0)
     fehler = errno;
-  else if (!S_ISDIR(stand.st_mode))
+  else if (!S_ISDIR(angaben.st_mode))
     fehler = ENOTDIR;
-  else if (stand.st_uid != ::geteuid())
+  else if (angaben.st_uid != ::geteuid())
     fehler = EACCES;
-  else if ((stand.st_mode & 0077) && ::chmod(ordner.c_str(), 0700) != 0)
+  else if ((angaben.st_mode & 0077) && ::chmod(ordner.c_str(), 0700) != 0)
     fehler = errno;
   if (!fehler) return {};
   return std::unexpected("Der Ablageordner liess sich nicht anlegen: " + base::systemfehler(fehler) + ".");
@@ -51,10 +51,10 @@ base::Result<void> eigener_ordner(const fs::path& ordner) {
 // When something was last put into the compartment or changed there.
 base::Result<system_clock::time_point, std::error_code> juengste_aenderung(const fs::path& fach) {
   const auto aenderung = [](const fs::path& pfad) -> std::optional<system_clock::time_point> {
-    struct stat stand {};
-    if (::lstat(pfad.c_str(), &stand) != 0) return std::nullopt;
-    return system_clock::time_point(std::chrono::seconds(stand.st_mtim.tv_sec) +
-                                    std::chrono::nanoseconds(stand.st_mtim.tv_nsec));
+    struct stat angaben {};
+    if (::lstat(pfad.c_str(), &angaben) != 0) return std::nullopt;
+    return system_clock::time_point(std::chrono::seconds(angaben.st_mtim.tv_sec) +
+                                    std::chrono::nanoseconds(angaben.st_mtim.tv_nsec));
   };
   std::optional<system_clock::time_point> juengste;
   std::error_code fehler;
@@ -123,9 +123,9 @@ Result<std::string> datei_ablegen(const std::string& ordner, const std::string& 
       return absage(name, "zeigt aus „" + ordner + "“ hinaus — dorthin schreibt QXV Vemra nicht.");
   }
   // Replacing needs only the folder's consent, but a file that is protected was meant to stay.
-  struct stat stand {};
-  if (ueberschreiben && ::stat(datei.c_str(), &stand) == 0 &&
-      ((stand.st_mode & 0222) == 0 || ::access(datei.c_str(), W_OK) != 0))
+  struct stat angaben {};
+  if (ueberschreiben && ::stat(datei.c_str(), &angaben) == 0 &&
+      ((angaben.st_mode & 0222) == 0 || ::access(datei.c_str(), W_OK) != 0))
     return absage(name, "ist schreibgeschützt.");
   const auto geschrieben = base::datei_anlegen(datei, inhalt, ueberschreiben, base::uebliche_rechte);
   if (!geschrieben) return absage(name, "liess sich nicht schreiben: " + geschrieben.error() + ".");
@@ -201,8 +201,8 @@ Aufraeumbericht anhaenge_aufraeumen(const fs::path& wurzel, std::chrono::seconds
                                     system_clock::time_point jetzt) {
   Aufraeumbericht bericht;
   // Whatever a link leads to isn't ours.
-  struct stat stand {};
-  if (::lstat(wurzel.c_str(), &stand) != 0 || !S_ISDIR(stand.st_mode) || stand.st_uid != ::geteuid())
+  struct stat angaben {};
+  if (::lstat(wurzel.c_str(), &angaben) != 0 || !S_ISDIR(angaben.st_mode) || angaben.st_uid != ::geteuid())
     return bericht;
   std::error_code fehler;
   fs::directory_iterator inhalt(wurzel, fehler);

@@ -39,8 +39,8 @@ struct AnhangEingang {
 };
 
 struct Ersetzter {
-  std::string konto, id, stand;
-  FIELDS(konto, id, stand)
+  std::string konto, id, fassung;
+  FIELDS(konto, id, fassung)
 };
 
 struct Bezug {
@@ -64,7 +64,7 @@ struct Brief {
 
 std::optional<tamrek_app::Vorgaenger> vorgaenger(const Brief& brief) {
   if (!brief.ersetzt) return std::nullopt;
-  return tamrek_app::Vorgaenger{brief.ersetzt->konto, brief.ersetzt->id, brief.ersetzt->stand};
+  return tamrek_app::Vorgaenger{brief.ersetzt->konto, brief.ersetzt->id, brief.ersetzt->fassung};
 }
 
 Result<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::string& uebernahme) {
@@ -90,10 +90,10 @@ Result<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::strin
 
 struct Entwurfsfassung {
   tamrek_app::MessageDetailDto nachricht;
-  std::string stand;  // comes back with the letter that goes on with it
+  std::string fassung;  // comes back with the letter that goes on with it
   std::optional<tamrek_store::Nachrichtenstelle> beantwortet;  // the message that it answers
   bool geaendert = false;  // by somebody else, since the window that asks has seen it
-  FIELDS(nachricht, stand, beantwortet, geaendert)
+  FIELDS(nachricht, fassung, beantwortet, geaendert)
 };
 
 // As far as anybody knows: a mailbox that was just connected has listed no folders yet.
@@ -116,7 +116,7 @@ constexpr std::string_view kein_entwurf =
 struct Entwurfsfrage {
   std::string id, konto;
   std::optional<bool> ohneText;
-  std::optional<std::string> gesehen;  // the `stand` that its window has
+  std::optional<std::string> gesehen;  // the `fassung` that its window has
   FIELDS(id, konto, ohneText, gesehen)
 };
 tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, Entwurfsfrage frage) {
@@ -136,9 +136,9 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, Entwurfsfra
     return std::unexpected(tamrek_app::ApiError::ungueltig(std::string(kein_entwurf)));
   if (!nachricht || !liegt_bei_entwuerfen(leser, konto, nachricht->folder))
     return std::unexpected(tamrek_app::ApiError::ungueltig(std::string(entwurf_weg)));
-  std::string stand = TRY(heutige_fassung(leser.store(), konto, nachricht->id));
+  std::string fassung = TRY(heutige_fassung(leser.store(), konto, nachricht->id));
   const std::string damals = TRY(gesehene_fassung(leser.store(), gezeigt));
-  const bool geaendert = !damals.empty() && !stand.empty() && damals != stand;
+  const bool geaendert = !damals.empty() && !fassung.empty() && damals != fassung;
   auto beantwortet = TRY(tamrek_store::beantwortete(leser.store(), konto, nachricht->id));
   if (frage.ohneText.value_or(false)) {
     nachricht->html.reset();
@@ -147,7 +147,7 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, Entwurfsfra
     const auto bilder = tamrek_core::bilder_herausnehmen(*nachricht->html);
     nachricht->html = briefbilder::ablegen(anlagen::ordner(state.datenverzeichnis), *nachricht->html, bilder);
   }
-  return Entwurfsfassung{std::move(*nachricht), std::move(stand), std::move(beantwortet), geaendert};
+  return Entwurfsfassung{std::move(*nachricht), std::move(fassung), std::move(beantwortet), geaendert};
 }
 
 // What a window goes on with that has saved its letter.

@@ -172,9 +172,9 @@ Result<Zugang::Erlaubnis> Zugang::erlaubnis(std::string agent) const {
   const auto lauf = lauf_.lock_trotzdem();
   if (!lauf->konfig.aktiv) return std::unexpected("MCP ist ausgeschaltet.");
   return Erlaubnis{Rufer{Ruferart::agent, std::move(agent), lauf->konfig.rechte, lauf->konfig.automatisch},
-                   [this, stand = lauf->aenderungen]() -> Result<void> {
+                   [this, damals = lauf->aenderungen]() -> Result<void> {
                      const auto jetzt = lauf_.lock_trotzdem();
-                     if (jetzt->konfig.aktiv && jetzt->aenderungen == stand) return {};
+                     if (jetzt->konfig.aktiv && jetzt->aenderungen == damals) return {};
                      return std::unexpected("MCP-Freigabe wurde aufgehoben oder geändert.");
                    }};
 }

@@ -74,7 +74,7 @@ Result<std::optional<Bezug>> bezug(const AppState& state, const Argumente& argum
   Json merkmal = Json::object({{"kennung", kennung},
                                {"konto", konto},
                                {"betreff", nachricht->subject},
-                               {"stand", abdruck(inhalt.write())}});
+                               {"abdruck", abdruck(inhalt.write())}});
   return Bezug{std::move(*nachricht), antwort.empty(), std::move(merkmal)};
 }
 
@@ -230,7 +230,7 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
     return std::unexpected("Unter „ausEntwurf“ steht kein Entwurf dieses Postfachs.");
   argumente.set(merkmal_entwurf, Json::object({{"konto", konto},
                                                {"kennung", heute},
-                                               {"stand", TRY(heutige_fassung(store, konto, heute))}}));
+                                               {"fassung", TRY(heutige_fassung(store, konto, heute))}}));
   const auto ganzer = TRY(message(leser, konto, heute));
   return ganzer ? anhaenge_bedacht(ruf, "Der Entwurf", *ganzer, argumente) : Result<void>();
 }
@@ -288,7 +288,7 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   if (gefunden && !gefunden->weiterleitung)
     brief.antwort_auf = {argumente.text("konto"), gefunden->nachricht.id};
   if (const Json& entwurf = argumente[merkmal_entwurf]; entwurf.is_object())
-    brief.ersetzt = {entwurf["konto"].text_or(), entwurf["kennung"].text_or(), entwurf["stand"].text_or()};
+    brief.ersetzt = {entwurf["konto"].text_or(), entwurf["kennung"].text_or(), entwurf["fassung"].text_or()};
   const auto worauf = TRY(vermerkte(leser, argumente.text("konto"), gefunden, brief));
   TRY(ruf.weiter());
   const std::string marke =

@@ -176,7 +176,7 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, s
       eintrag.werte = Json::object({{"titel", notiz.title}, {"text", notiz.body}});
       return Json::list({notiz.title, base::collapse_space(notiz.body)});
     }));
-  eintrag.stand = abdruck(inhalt);
+  eintrag.abdruck = abdruck(inhalt);
   return eintrag;
 }
 

@@ -15,7 +15,7 @@ Result<bool> ist_geteilt(tamrek_app::Leser& leser, const std::string& konto);
 struct Eintrag {
   std::string konto;                        // "" when it belongs to no mailbox
   std::string titel;                        // what the user knows it by
-  std::string stand;                        // changes with everything that he can see of it
+  std::string abdruck;                      // changes with everything that he can see of it
   base::Json werte = base::Json::object();  // its fields, by the names of the tools' arguments
   // Who else hears of it by mail when it is changed, or when the user answers: "Eva Lang <eva@firma.de>".
   std::vector<std::string> beteiligte = {};

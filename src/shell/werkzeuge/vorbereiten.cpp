@@ -263,7 +263,7 @@ Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente,
     argumente.set(eintrag, gefunden.titel);
     const Json ersetzt = ersetztes(gefunden.werte, argumente);
     const bool nur_dazu = argumente["ergaenzen"] == Json(true) && ersetzt.size() == 0;
-    argumente.set(stand, nur_dazu ? "" : gefunden.stand);  // whatever else is there, it is added
+    argumente.set(stand, nur_dazu ? "" : gefunden.abdruck);  // whatever else is there, it is added
     argumente.set(bisher, ersetzt);
     if (werkzeug.meldet)
       argumente.set(empfaenger,

@@ -18,10 +18,10 @@ namespace {
 
 // A new file may get the number of a deleted one.
 std::string kennung(const fs::path& datei) {
-  struct statx stand {};
-  if (statx(AT_FDCWD, datei.c_str(), 0, STATX_INO | STATX_BTIME, &stand) != 0) return "";
-  return std::to_string(stand.stx_ino) + "-" + std::to_string(stand.stx_btime.tv_sec) + "-" +
-         std::to_string(stand.stx_btime.tv_nsec);
+  struct statx angaben {};
+  if (statx(AT_FDCWD, datei.c_str(), 0, STATX_INO | STATX_BTIME, &angaben) != 0) return "";
+  return std::to_string(angaben.stx_ino) + "-" + std::to_string(angaben.stx_btime.tv_sec) + "-" +
+         std::to_string(angaben.stx_btime.tv_nsec);
 }
 
 void auf_die_platte(int fd) {

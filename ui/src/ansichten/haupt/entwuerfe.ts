@@ -45,7 +45,7 @@ async function bieteAn(entwurf: Entwurf, token: string): Promise<void> {
   const gesendet = (await stand(token))?.gesendet;
   const gespeichert = gesendet ? null : await stand(fassungsname(token, entwurf));
   if (gespeichert?.vorhanden && entwurf.weiter) {
-    entwurf = { ...entwurf, gespeichert: { id: gespeichert.kennung, konto: entwurf.konto, stand: "" } };
+    entwurf = { ...entwurf, gespeichert: { id: gespeichert.kennung, konto: entwurf.konto, fassung: "" } };
     await briefe.sichere(token, entwurf);
   } else if (gesendet || gespeichert?.vorhanden) {
     if (gesendet) await vermerke(entwurf, token, "senden");

@@ -16,7 +16,7 @@ export function uebernimmAntwort(
     konto,
     modus: "antwort",
     betreff,
-    vorbereitet: entwurf ? { id: entwurf, konto, stand: "", text } : undefined,
+    vorbereitet: entwurf ? { id: entwurf, konto, fassung: "", text } : undefined,
     html: text
       .split(/\n{2,}/)
       .map(absatzHtml)

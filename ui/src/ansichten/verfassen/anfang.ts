@@ -82,13 +82,13 @@ async function ladeNachricht(id: string, konto: string): Promise<Nachrichtansich
 }
 
 async function fuehreFort(e: Entwurf, konto: string): Promise<Entwurf> {
-  const { nachricht: n, stand, beantwortet } = await befehle.entwurf_oeffnen({ id: e.mailId, konto });
+  const { nachricht: n, fassung, beantwortet } = await befehle.entwurf_oeffnen({ id: e.mailId, konto });
   return {
     ...e,
     konto,
     mailId: n.id,
     mailKonto: konto,
-    mailStand: stand,
+    mailFassung: fassung,
     beantwortet,
     fertig: true,
     an: n.anListe.map(alsEintrag).join(", "),
@@ -113,7 +113,7 @@ async function vorbereiteter({ vorbereitet: v }: Entwurf) {
   if (!da) return null;
   const { id, body, anListe, ccListe, bccListe, hasAttachments } = da.nachricht;
   return {
-    stelle: { ...v, id, stand: da.stand },
+    stelle: { ...v, id, fassung: da.fassung },
     /** It says what an answer with that text would say. */
     sagtDasselbe: (an: readonly Adresse[]) =>
       einzeilig(body.join(" ")).startsWith(einzeilig(v.text)) &&

@@ -40,9 +40,10 @@ export const fassungsname = (token: string, { gespeichert }: Entwurf) =>
 /** The draft whose place the letter takes. */
 export function vorgaenger(e: Entwurf): Sendung["ersetzt"] {
   if (e.gespeichert) return e.gespeichert;
-  if (e.vorbereitet) return { id: e.vorbereitet.id, konto: e.vorbereitet.konto, stand: e.vorbereitet.stand };
+  if (e.vorbereitet)
+    return { id: e.vorbereitet.id, konto: e.vorbereitet.konto, fassung: e.vorbereitet.fassung };
   const worauf = e.modus === "entwurf" ? bezug(e) : null;
-  return worauf && { ...worauf, stand: e.mailStand ?? "" };
+  return worauf && { ...worauf, fassung: e.mailFassung ?? "" };
 }
 
 /** What another device has done to the continued draft since it was opened, as a sentence; null when nothing. */
@@ -54,7 +55,7 @@ export async function anderswo(e: Entwurf): Promise<string | null> {
       id: da.id,
       konto: da.konto,
       ohneText: true,
-      gesehen: da.stand,
+      gesehen: da.fassung,
     });
     if (!geaendert) return null;
     return "Der Entwurf wurde inzwischen auch woanders geändert. Die andere Fassung steht weiter bei den Entwürfen.";

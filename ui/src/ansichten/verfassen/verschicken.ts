@@ -69,7 +69,7 @@ export async function sichere(f: Fertiges): Promise<Gesichertes> {
   });
   meldeAnderenFenstern();
   return {
-    gespeichert: { id: da!.id, konto: f.entwurf.konto, stand: "" },
+    gespeichert: { id: da!.id, konto: f.entwurf.konto, fassung: "" },
     uebernommen: da!.uebernommen,
   };
 }
