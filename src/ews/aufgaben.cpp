@@ -18,6 +18,7 @@ constexpr Lesefeld<Task> felder[] = {
      }},
     {"task:Status", [](auto& e, auto& a) { a.completed = e.kind("Status").text() == "Completed"; }},
     wiederkennung<Task>,
+    eigene_marke<Task>,
 };
 
 std::string tag(int64_t ms) {
@@ -91,9 +92,9 @@ Result<void> EwsBackend::task_delete(const Task& task) {
                            xml::stueck(R"( AffectedTaskOccurrences="AllOccurrences")"));
 }
 
-Result<Fundort> EwsBackend::task_move(const Task& task, const CollectionId& target, const Neuanlage&) {
+Result<Fundort> EwsBackend::task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) {
   if (target.empty()) return std::unexpected(Error::other("Ohne Zielordner laesst sich nichts verschieben."));
-  return umziehen("Aufgabe verschieben", task.id, target, "tasks");
+  return umziehen("Aufgabe verschieben", {task.id, task.collection}, target, "tasks", umzug);
 }
 
 }  // namespace tamrek_ews

@@ -86,11 +86,12 @@ Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues,
 }
 
 // A moved entry has another id. Nobody can move it a second time under the old one, and when the answer that
-// tells the new one got lost, a listing tells where the entry is.
-Result<Fundort> EwsBackend::umziehen(std::string_view kontext, const ItemId& id, const CollectionId& ziel,
-                                     std::string_view sonst) const {
+// tells the new one got lost, a listing tells where the entry is: there is nothing to bring to an end.
+Result<Fundort> EwsBackend::umziehen(std::string_view kontext, const Fundort& hier, const CollectionId& ziel,
+                                     std::string_view sonst, const Neuanlage& umzug) const {
+  if (umzug.nur_beenden) return hier;
   TRY(zweifel_.weitermachen());
-  if (auto neue = TRY(dienst_->verschieben(kontext, id, dienst_->ordner(ziel, sonst))))
+  if (auto neue = TRY(dienst_->verschieben(kontext, hier.id, dienst_->ordner(ziel, sonst))))
     return Fundort{std::move(*neue), ziel};
   return std::unexpected(Error::not_found(std::string(kontext) + ": ErrorItemNotFound"));
 }

@@ -135,8 +135,8 @@ private:
   // `alle`: the folders in which it may lie by now when an earlier attempt has made it.
   Result<ItemId> anlegen(const Neuanlage& anlage, const Neues& neues,
                          Result<std::vector<Sammelordner>> (EwsBackend::*alle)() = nullptr);
-  Result<Fundort> umziehen(std::string_view kontext, const ItemId& id, const CollectionId& ziel,
-                           std::string_view sonst) const;
+  Result<Fundort> umziehen(std::string_view kontext, const Fundort& hier, const CollectionId& ziel,
+                           std::string_view sonst, const Neuanlage& umzug) const;
 
   EwsBackend(std::shared_ptr<Uebergang> uebergang, std::string postfach, Einstellungen einstellungen);
 

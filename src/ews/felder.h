@@ -58,6 +58,14 @@ template <class T>
 inline constexpr Lesefeld<T> wiederkennung{suchschluessel, [](const xml::Element& e, T& ziel) {
                                              ziel.wiederkennung = suchschluessel.lesen(e).value_or("");
                                            }};
+// What was made here is known by its mark instead: nobody has to list it first. Moves and copies leave that,
+// too. Stands behind the field above.
+template <class T>
+inline constexpr Lesefeld<T> eigene_marke{sendemarke, [](const xml::Element& e, T& ziel) {
+                                            if (const auto marke = sendemarke.lesen(e).value_or("");
+                                                !marke.empty())
+                                              ziel.wiederkennung = marke;
+                                          }};
 
 // A new value of a property: the element that holds it, or nothing to delete the property.
 struct Feldwert {

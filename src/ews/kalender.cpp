@@ -66,6 +66,10 @@ constexpr Lesefeld<CalendarEvent> felder[] = {
      [](auto& e, auto& t) {
        if (!aus_serie(e)) t.wiederkennung = suchschluessel.lesen(e).value_or("");
      }},
+    {sendemarke,
+     [](auto& e, auto& t) {
+       if (!aus_serie(e)) eigene_marke<CalendarEvent>.lesen(e, t);
+     }},
 };
 
 // The day that begins at this moment here. Elsewhere it may begin up to half a day earlier or later.

@@ -111,6 +111,7 @@ constexpr Lesefeld<Contact> felder[] = {
        if (k.display_name.empty() && !k.emails.empty()) k.display_name = k.emails.front();
      }},
     wiederkennung<Contact>,
+    eigene_marke<Contact>,
 };
 
 xml::Stueck form() {
@@ -340,8 +341,8 @@ Result<void> EwsBackend::contact_delete(const ItemId& contact) {
 }
 
 Result<Fundort> EwsBackend::contact_move(const Contact& contact, const CollectionId& target,
-                                         const Neuanlage&) {
-  return umziehen("Kontakt verschieben", contact.id, target, "contacts");
+                                         const Neuanlage& umzug) {
+  return umziehen("Kontakt verschieben", {contact.id, contact.collection}, target, "contacts", umzug);
 }
 
 }  // namespace tamrek_ews

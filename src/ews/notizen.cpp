@@ -31,6 +31,7 @@ constexpr Lesefeld<Note> felder[] = {
     {"item:LastModifiedTime",
      [](auto& e, auto& n) { n.updated_at = zeit_lesen(e.kind("LastModifiedTime").text()).value_or(0); }},
     wiederkennung<Note>,
+    eigene_marke<Note>,
 };
 
 std::vector<Feldwert> werte(const Note& note, const Note* alt) {
@@ -103,8 +104,8 @@ Result<void> EwsBackend::note_delete(const ItemId& note) {
   return dienst_->loeschen(kontext, note, "MoveToDeletedItems");
 }
 
-Result<Fundort> EwsBackend::note_move(const Note& note, const CollectionId& target, const Neuanlage&) {
-  return umziehen("Notiz verschieben", note.id, target, "notes");
+Result<Fundort> EwsBackend::note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug) {
+  return umziehen("Notiz verschieben", {note.id, note.collection}, target, "notes", umzug);
 }
 
 }  // namespace tamrek_ews

@@ -103,17 +103,21 @@ TYPED_TEST(Zweitgeraet, WhatAFormHoldsReachesItsEntryOrNothing) {
                      ? ""
                      : this->box.text('F', this->box.create_folder(art.wohin, art.ordner, art.klasse));
     this->abgleichen();
-    for (const Tat tat : {Tat::nichts, Tat::verschoben, Tat::kopiert, Tat::geloescht, Tat::geaendert})
+    // The first listing may come after it was moved.
+    for (const auto& [tat, gelistet] :
+         {std::pair(Tat::nichts, true), std::pair(Tat::verschoben, true), std::pair(Tat::verschoben, false),
+          std::pair(Tat::kopiert, true), std::pair(Tat::geloescht, true), std::pair(Tat::geloescht, false),
+          std::pair(Tat::geaendert, true)})
       for (const bool bemerkt : {false, true})
         for (const bool loeschen : {false, true}) {
           if (!art.verschiebbar && (tat == Tat::verschoben || tat == Tat::kopiert)) continue;
-          SCOPED_TRACE(art.name + " " + std::to_string(static_cast<int>(tat)) + (bemerkt ? " seen" : "") +
-                       (loeschen ? " deleted here" : " saved here"));
+          SCOPED_TRACE(art.name + " " + std::to_string(static_cast<int>(tat)) + (gelistet ? "" : " new") +
+                       (bemerkt ? " seen" : "") + (loeschen ? " deleted here" : " saved here"));
           auto hier = this->postfach();
           const std::string alt = "Angebot";
           const std::string diese = art.neu(hier, alt), gleiche = art.neu(hier, alt);
           ASSERT_NE(diese, gleiche);
-          this->abgleichen();
+          if (gelistet) this->abgleichen();
           if (tat == Tat::verschoben) this->box.move(diese, this->ziel);
           if (tat == Tat::kopiert) this->box.copy(diese, this->ziel);
           if (tat == Tat::geloescht) this->box.discard(diese);

@@ -99,6 +99,7 @@ Result<std::string> Postfach::sichern(const std::shared_ptr<Backend>& backend, T
     const auto versuch = TRY(vormerken(store(), konto(), wortlaut(eintrag), formular));
     marke = versuch.anlage.marke;
     eintrag = TRY(anlegen(*backend, std::move(eintrag), versuch));
+    eintrag.wiederkennung = marke;  // another device may move it before anybody has listed it
   } else if (backend) {
     eintrag = TRY(aendern(*backend, eintrag, vorher));
   } else if constexpr (auch_nur_hier<T>) {

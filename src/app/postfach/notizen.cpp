@@ -18,6 +18,7 @@ Result<Note> Postfach::aendern(Backend& backend, const Note& notiz, const Note& 
     const auto anlage = TRY(vormerken(store(), konto(), base::to_json(*andere))).anlage;
     marke = anlage.marke;
     andere->id = TRY(vom_anbieter(backend.note_create(*andere, anlage)));
+    andere->wiederkennung = marke;
     const auto recht = TRY(eingriff({andere->id}));
     nur_vermerken(notiz_merken(store(), *andere));
   }

@@ -72,8 +72,7 @@ Result<void> Postfach::umzuege_beenden() {
     const std::string id = anlage.marke.substr(anfang.size());
     const auto allein = zugang_.absprache->ordner(id);
     const auto eintrag = TRY(Ablage<T>::eintrag(store(), konto(), id));
-    // Where entries have a key, a listing tells what became of them.
-    if (!eintrag || !eintrag->wiederkennung.empty() || inhalte.empty()) continue;
+    if (!eintrag || inhalte.empty()) continue;
     anlage.nur_beenden = true;
     if (const auto ort = umziehen(*eintrag, inhalte.back(), anlage);
         !ort && ort.error().grund() != base::Grund::weg)
