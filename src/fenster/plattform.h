@@ -101,8 +101,10 @@ public:
   virtual base::Result<void> oeffnen(const Fenster& fenster) = 0;
   virtual base::Result<void> schliessen(const std::string& label) = 0;
   virtual std::vector<std::string> offene() = 0;  // labels of the windows
-  // Shows an open window before the others. `marke` is what the desktop gave to the program that asks, or "".
-  virtual base::Result<void> nach_vorn(const std::string& label, const std::string& marke) = 0;
+  // Shows an open window before the others. `von` is the label of the window whose user wants it, as in
+  // Fenster::geoeffnet_in; `marke` is what the desktop gave to another program that asks. Both may be "".
+  virtual base::Result<void> nach_vorn(const std::string& label, const std::string& von,
+                                       const std::string& marke) = 0;
 
   // Who opens a window to write in it goes on typing. Where there is no screen, nobody types.
   virtual void tasten_nehmen(const std::string& label) { (void)label; }

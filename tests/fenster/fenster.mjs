@@ -38,7 +38,10 @@ const sucher = `const module = {}; ${source}
     customEngines: [] });`;
 
 const ausfuehren = promisify(execFile);
+/** What hands do in one go, and the window that has the keyboard then. */
+let zug = null;
 const x = (...worte) => {
+  if (zug) return zug.worte.push(...worte);
   nun(`xdotool ${worte.join(" ")}`);
   return ausfuehren("xdotool", worte.map(String));
 };
@@ -235,7 +238,9 @@ class Seite extends Ort {
   /** The window is in front and has the keyboard, as a window manager would do it. */
   async lage() {
     const lage = JSON.parse(await this.programm.schema("lage", this.fenster));
-    return { ...lage, vorn: ["windowraise", lage.flaeche, "windowfocus", lage.flaeche] };
+    const schonVorn = zug?.vorn === lage.flaeche;
+    if (zug) zug.vorn = lage.flaeche;
+    return { ...lage, vorn: schonVorn ? [] : ["windowraise", lage.flaeche, "windowfocus", lage.flaeche] };
   }
 
   /** Goes to a view, and is there: a click takes its time, and takes the keyboard along. */
@@ -410,6 +415,41 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
       await (getoetet ? programm.toete() : programm.beende());
       programm = await starteKern();
       await p.seite.getByRole("navigation", { name: "Ansichten" }).waitFor();
+    },
+    /** All that `tu` does with mouse and keys happens in one go, without a look at the screen. */
+    async blind(tu) {
+      zug = { worte: [] };
+      const { worte } = zug;
+      await tu().finally(() => (zug = null));
+      await x(...worte);
+    },
+    /** While `tu` runs, the program gets a third of the time, as on a machine that has too much to do. */
+    async gebremst(tu) {
+      const alle = [programm.pid];
+      for await (const pid of unter(programm.pid)) alle.push(Number(pid));
+      const sende = (signal) => {
+        for (const pid of alle)
+          try {
+            process.kill(pid, signal);
+          } catch {
+            // It has ended meanwhile.
+          }
+      };
+      let laeuft = true;
+      const bremse = (async () => {
+        while (laeuft) {
+          sende("SIGSTOP");
+          await new Promise((weiter) => setTimeout(weiter, 20));
+          sende("SIGCONT");
+          await new Promise((weiter) => setTimeout(weiter, 10));
+        }
+      })();
+      try {
+        return await tu();
+      } finally {
+        laeuft = false;
+        await bremse;
+      }
     },
     /** Sends a signal to the processes that run the pages. */
     async anSeiten(signal) {

@@ -36,18 +36,90 @@ test("a letter is written and sent without a look at its window, and has every w
   }
 });
 
+/** What stands in the letter that `tu` opens, once it begins like that. */
+const schreibt = (tu, anfang) =>
+  p.gebremst(async () => {
+    await p.ereignisse();
+    await p.blind(tu);
+    const [{ fenster }] = await bis(async () => {
+      const da = await briefe();
+      return da.length && da;
+    }, "the letter's window");
+    const brief = await p.fenster(fenster);
+    const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+    await bis(async () => (await text.innerText()).startsWith(anfang), anfang);
+    return brief;
+  });
+
 test("a message is opened and answered in one go, and the answer has every word", async () => {
   await zeile("Sommerfest").click();
+  await schreibt(async () => {
+    await seite.keyboard.press("Enter", "Control+r");
+    await seite.keyboard.type("Ich bringe Kuchen mit.");
+  }, "Ich bringe Kuchen mit.");
+});
+
+test("who sends a letter answers the next message at once, and loses no word of it", async () => {
+  await seite.keyboard.press("Control+1");
+  const erster = await p.neuesFenster(() =>
+    seite.keyboard.pressAndType("Control+n", "eva@fremd.example\tVorher\tHallo"),
+  );
+  const text = erster.getByRole("textbox", { name: "Text der Nachricht" });
+  await bis(async () => (await text.innerText()).startsWith("Hallo"));
+  const naechste = await zeile("Technik & Praxis").stelle();
+  await schreibt(async () => {
+    await erster.keyboard.press("Control+Enter");
+    await seite.mouse.click(naechste);
+    await seite.keyboard.press("Control+r");
+    await seite.keyboard.type("Danke für das Heft.");
+  }, "Danke für das Heft.");
+  await versandt("Vorher");
+});
+
+test("who goes on to a message while a letter opens writes to its sender, not in that letter", async () => {
+  await seite.keyboard.press("Control+1");
+  const naechste = await zeile("Technik & Praxis").stelle();
   await p.ereignisse();
-  await seite.keyboard.press("Enter", "Control+r");
-  await seite.keyboard.type("Ich bringe Kuchen mit.");
-  const [{ fenster }] = await bis(async () => {
-    const da = await briefe();
-    return da.length && da;
-  }, "the answer's window");
-  const brief = await p.fenster(fenster);
+  await p.gelaehmt(() =>
+    p.blind(async () => {
+      await seite.keyboard.press("Control+n");
+      await seite.keyboard.type("eva");
+      await seite.mouse.click(naechste);
+      await seite.keyboard.press("Control+r");
+      await seite.keyboard.type("Danke.");
+    }),
+  );
+  const offen = [];
+  await bis(async () => offen.push(...(await briefe())) && offen.length === 2, "both letters");
+  const [neuer, antwort] = await Promise.all(offen.map(({ fenster }) => p.fenster(fenster)));
+  await neuer.getByLabel("An", { exact: true }).hatWert("eva");
+  const text = antwort.getByRole("textbox", { name: "Text der Nachricht" });
+  await bis(async () => (await text.innerText()).startsWith("Danke."), "every word");
+});
+
+test("a draft that is opened once more is written on at once, whoever presses too often", async () => {
+  await p.rufe("entwurf_speichern", {
+    an: ["eva@fremd.example"],
+    betreff: "Angebot",
+    html: "<p>Bis bald</p>",
+  });
+  await seite.keyboard.press("Control+1");
+  await seite.getByText("Entwürfe", { exact: true }).first().click();
+  const entwurf = await zeile("Angebot").stelle();
+  const brief = await schreibt(async () => {
+    for (let i = 0; i < 2; i++) await seite.mouse.click(entwurf, { mal: 2, pause: 40 });
+    await seite.keyboard.type("Guten Tag. ");
+  }, "Guten Tag. Bis bald");
   const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
-  await bis(async () => (await text.innerText()).startsWith("Ich bringe Kuchen mit."), "every word");
+  await p.blind(async () => {
+    await seite.mouse.click(entwurf, { mal: 2, pause: 40 });
+    await seite.keyboard.type("Liebe Eva. ");
+  });
+  await bis(
+    async () => /Guten Tag. Liebe Eva. Bis bald/.test(await text.innerText()),
+    "the words in between",
+  );
+  await seite.getByText("Posteingang", { exact: true }).first().click();
 });
 
 test("a subject that was typed over before its window stood comes back", async () => {

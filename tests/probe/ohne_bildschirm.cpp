@@ -67,7 +67,8 @@ std::vector<std::string> OhneBildschirm::offene() {
   return {fenster_.begin(), fenster_.end()};
 }
 
-std::expected<void, std::string> OhneBildschirm::nach_vorn(const std::string& label, const std::string&) {
+std::expected<void, std::string> OhneBildschirm::nach_vorn(const std::string& label, const std::string&,
+                                                           const std::string&) {
   const std::lock_guard sperre(mutex_);
   if (!fenster_.contains(label)) return std::unexpected("window not found");
   ereignisse_.push_back({.art = "fenster_vorn", .fenster = label});

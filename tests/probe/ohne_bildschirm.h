@@ -37,7 +37,8 @@ public:
   std::expected<void, std::string> oeffnen(const fenster::Fenster& fenster) override;
   std::expected<void, std::string> schliessen(const std::string& label) override;
   std::vector<std::string> offene() override;
-  std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) override;
+  std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& von,
+                                             const std::string& marke) override;
   void gaeste(const std::string&, std::vector<fenster::Gast>) override {}
   std::expected<void, std::string> datei_ziehen(const std::string& label,
                                                 const std::filesystem::path& datei) override;

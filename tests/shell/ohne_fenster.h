@@ -27,7 +27,10 @@ struct OhneFenster : fenster::Plattform {
     return {};
   }
   std::vector<std::string> offene() override { return {}; }
-  std::expected<void, std::string> nach_vorn(const std::string&, const std::string&) override { return {}; }
+  std::expected<void, std::string> nach_vorn(const std::string&, const std::string&,
+                                             const std::string&) override {
+    return {};
+  }
   void gaeste(const std::string&, std::vector<fenster::Gast> alle) override {
     const std::lock_guard sperre(mutex);
     gezeigte = std::move(alle);

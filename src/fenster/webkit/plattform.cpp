@@ -120,13 +120,15 @@ public:
     return alle;
   }
 
-  base::Result<void> nach_vorn(const std::string& label, const std::string& marke) override {
-    return am_hauptfaden([this, label, marke]() -> base::Result<void> {
+  base::Result<void> nach_vorn(const std::string& label, const std::string& von,
+                               const std::string& marke) override {
+    return am_hauptfaden([this, label, von, marke]() -> base::Result<void> {
       const auto gefunden = fenster_.find(label);
       if (gefunden != fenster_.end()) vorstellen(gefunden->second);
       // An invisible one is about to go.
       if (gefunden == fenster_.end() || !gtk_widget_get_visible(GTK_WIDGET(gefunden->second)))
         return std::unexpected("window not found");
+      tasten_folgen(ansicht_von(von), ansicht_von(label));
       if (!marke.empty()) gtk_window_set_startup_id(gefunden->second, marke.c_str());
       gtk_window_unminimize(gefunden->second);
       gtk_window_present(gefunden->second);
@@ -338,7 +340,10 @@ private:
     gtk_widget_set_size_request(GTK_WIDGET(seite), fenster.min_breite, fenster.min_hoehe);
     gtk_window_set_child(rahmen, GTK_WIDGET(seite));
     if (bereit) vorrat_aufgeben();  // it is the window's now
-    if (!fenster.geoeffnet_in.empty()) tasten_folgen(ansicht_von(fenster.geoeffnet_in), seite);
+    if (!fenster.geoeffnet_in.empty()) {
+      tasten_aufheben(seite);
+      tasten_folgen(ansicht_von(fenster.geoeffnet_in), seite);
+    }
     if (fenster.label == hauptfenster)
       geoeffnet_ = zeitpunkt();
     else
@@ -353,7 +358,7 @@ private:
                      rahmen);
     seitenwacht_.bewachen(seite);
     tasten_weitergeben(rahmen, seite);
-    g_signal_connect_swapped(rahmen, "notify::is-active", G_CALLBACK(tasten_behalten), seite);
+    g_signal_connect_swapped(rahmen, "notify::is-active", G_CALLBACK(tastatur_ist_hier), seite);
     if (fenster.seite_schliesst) g_signal_connect(rahmen, "close-request", G_CALLBACK(seite_fragen), seite);
     g_signal_connect(rahmen, "close-request", G_CALLBACK(schliesst), seite);
     g_signal_connect(seite, "script-dialog", G_CALLBACK(hat_ungespeichertes), this);

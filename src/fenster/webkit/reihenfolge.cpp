@@ -2,8 +2,10 @@
 
 #include <gtk/gtk.h>
 
+#include <cmath>
 #include <deque>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -29,12 +31,12 @@ Art art_von(GdkEvent* ereignis) {
   }
 }
 
-bool dasselbe(GdkEvent* a, GdkEvent* b) {
-  // Two keys may come within a millisecond.
-  if (art_von(a) == Art::taste || a == b) return a == b;
-  // GTK may have made a copy of it on the way.
-  return gdk_event_get_event_type(a) == gdk_event_get_event_type(b) &&
-         gdk_event_get_time(a) == gdk_event_get_time(b);
+// No hand is quite still.
+bool selbe_stelle(GdkEvent* a, GdkEvent* b) {
+  constexpr double zittern = 6;
+  double ax = 0, ay = 0, bx = 0, by = 0;
+  return gdk_event_get_position(a, &ax, &ay) && gdk_event_get_position(b, &bx, &by) &&
+         std::hypot(ax - bx, ay - by) <= zittern;
 }
 
 struct Loslassen {
@@ -81,71 +83,88 @@ public:
                              G_CALLBACK(+[](Reihenfolge* hier, WebKitLoadEvent was) { hier->laedt(was); }),
                              this);
     g_signal_connect_swapped(seite, "map", G_CALLBACK(+[](Reihenfolge* hier) { hier->nachreichen(); }), this);
+    alle_.insert(this);
   }
   ~Reihenfolge() {
+    alle_.erase(this);
     g_signal_handlers_disconnect_by_data(seite_, this);
-    g_clear_weak_pointer(&erbe_);
-    if (verlustuhr_) g_source_remove(verlustuhr_);
+    behalten();
+    if (gleich_) g_source_remove(gleich_);
     absagen();
   }
 
   void aufheben() { hebt_auf_ = true; }
   void geben() {
     hebt_auf_ = false;
+    ankommen();
     nachreichen();
   }
   // From now on keys are for that page, and so are those that this one hasn't got yet.
   void vererben(WebKitWebView* erbe) {
+    if (erbe == seite_) return;
+    von(erbe)->behalten();
     g_set_weak_pointer(&erbe_, erbe);
-    for (auto& ereignis : std::exchange(wartend_, {}))
-      if (art_von(ereignis.get()) == Art::taste) nimm(ereignis.get());
+    for (auto& ereignis : std::exchange(wartend_, {})) nimm(ereignis.get());
   }
-  void behalten() { g_clear_weak_pointer(&erbe_); }
+  // Where the keyboard is and the page takes keys, they stay.
+  void ankommen() {
+    if (!bereit() || !gtk_window_is_active(GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(seite_))))) return;
+    if (erbe_ && von(erbe_)->bereit()) behalten();
+    for (Reihenfolge* andere : alle_)
+      if (andere->erbe_ == seite_) andere->behalten();
+  }
 
   // True: it is kept back and comes again.
   bool kommt(GdkEvent* ereignis) {
     const Art art = art_von(ereignis);
-    if (art == Art::anderes) return false;
     // What its page had no use for WebKit gives to the window around it.
-    if (ereignis == letzte_taste_.get()) return false;
-    if (erbe_ && art == Art::taste) return nimm(ereignis), true;
-    // Back at work here. The second click of a double one comes sooner.
-    if (erbe_ && art == Art::klick && von(erbe_)->bereit()) behalten();
-    // A click isn't meant for what will stand there.
-    if (!bereit()) return art == Art::klick || (art == Art::taste && tippt_voraus() && halte(ereignis));
-    if (!nachgereicht_.empty() && dasselbe(nachgereicht_.front().get(), ereignis)) {
-      nachgereicht_.pop_front();
-    } else if (!nachgereicht_.empty() || !wartend_.empty() ||
-               (unterwegs_ && art != Art::bewegung && (art == Art::taste || art != unterwegs_art_))) {
-      return halte(ereignis);
+    if (art == Art::anderes || ereignis == letztes_.get()) return false;
+    if (!reicht_nach_) {
+      if (Reihenfolge* erbe = erbe_fuer(ereignis)) return erbe->nimm(ereignis), true;
+      // A click isn't meant for what will stand there.
+      if (!bereit()) return art == Art::klick || (art == Art::taste && tippt_voraus() && halte(ereignis));
+      if (!wartend_.empty() || !hat_zeit_fuer(art)) return halte(ereignis);
     }
-    if (art == Art::taste) letzte_taste_.reset(gdk_event_ref(ereignis));
-    if (art == Art::klick || gdk_event_get_event_type(ereignis) == GDK_KEY_PRESS) {
-      // Before a click the page may still have to hear where the pointer is, and where it was.
-      if (art == Art::klick && !unterwegs_) ++unterwegs_;
-      unterwegs_art_ = art;
-      unterwegs_ += 2;
-      fragen();
-    } else {
-      nachreichen();
-    }
+    if (art == Art::bewegung) return false;
+    letztes_.reset(gdk_event_ref(ereignis));
+    if (gdk_event_get_event_type(ereignis) == GDK_KEY_RELEASE) return false;
+    // Before a click the page may still have to hear where the pointer is, and where it was.
+    if (art == Art::klick && !unterwegs_) ++unterwegs_;
+    unterwegs_art_ = art;
+    unterwegs_ += 2;
+    fragen();
     return false;
   }
 
 private:
   bool bereit() const { return !laedt_ && !hebt_auf_; }
 
-  bool halte(GdkEvent* ereignis) {
-    wartend_.emplace_back(gdk_event_ref(ereignis));
-    return true;
+  // Clicks the page takes in one go.
+  bool hat_zeit_fuer(Art art) const {
+    return !unterwegs_ || art == Art::bewegung || (art == Art::klick && unterwegs_art_ == Art::klick);
   }
 
-  // A key that was pressed in the window before.
-  void nimm(GdkEvent* taste) {
-    if (erbe_) return von(erbe_)->nimm(taste);
-    halte(taste);
+  bool halte(GdkEvent* ereignis) {
+    wartend_.emplace_back(gdk_event_ref(ereignis));
     nachreichen();
+    return true;
   }
+  void nimm(GdkEvent* ereignis) {
+    if (Reihenfolge* erbe = erbe_fuer(ereignis))
+      erbe->nimm(ereignis);
+    else
+      halte(ereignis);
+  }
+  // Whoever clicks here is back at work here, unless that is the rest of the click that has opened the
+  // window.
+  Reihenfolge* erbe_fuer(GdkEvent* ereignis) {
+    const Art art = art_von(ereignis);
+    if (erbe_ && art == Art::klick &&
+        (von(erbe_)->bereit() || !letztes_ || !selbe_stelle(letztes_.get(), ereignis)))
+      behalten();
+    return erbe_ && art == Art::taste ? von(erbe_) : nullptr;
+  }
+  void behalten() { g_clear_weak_pointer(&erbe_); }
 
   // Who opens a window types at once, before its page is there. In the main window keys are commands, and
   // what was typed for a page that has gone must not become some.
@@ -210,36 +229,32 @@ private:
     nachreichen();
   }
 
-  // What the page takes in one go: a key, or clicks up to the next key.
+  // After what GTK has to do now: WebKit may just have given back the last key.
   void nachreichen() {
-    if (!bereit() || unterwegs_ || !nachgereicht_.empty() || !gtk_widget_get_mapped(GTK_WIDGET(seite_)))
-      return;
+    if (gleich_ || wartend_.empty()) return;
+    gleich_ = g_idle_add_full(
+        GDK_PRIORITY_EVENTS + 1,
+        [](gpointer daten) -> gboolean {
+          auto* hier = static_cast<Reihenfolge*>(daten);
+          hier->gleich_ = 0;
+          hier->reiche_nach();
+          return G_SOURCE_REMOVE;
+        },
+        this, nullptr);
+  }
+  void reiche_nach() {
+    if (!gtk_widget_get_mapped(GTK_WIDGET(seite_))) return;
     GdkSurface* flaeche = gtk_native_get_surface(gtk_widget_get_native(GTK_WIDGET(seite_)));
-    Art erste = Art::bewegung;
-    while (!wartend_.empty() && erste != Art::taste) {
-      const Art art = art_von(wartend_.front().get());
-      if (erste == Art::klick && art == Art::taste) break;
-      if (erste == Art::bewegung) erste = art;
+    while (bereit() && !wartend_.empty() && hat_zeit_fuer(art_von(wartend_.front().get()))) {
       Ereignis ereignis = std::move(wartend_.front());
       wartend_.pop_front();
       if (gdk_event_get_surface(ereignis.get()) != flaeche) ereignis = taste_fuer(flaeche, ereignis.get());
       if (!ereignis) continue;
-      gdk_display_put_event(gdk_surface_get_display(flaeche), ereignis.get());
-      nachgereicht_.push_back(std::move(ereignis));
+      gboolean genommen = FALSE;
+      reicht_nach_ = true;
+      g_signal_emit_by_name(flaeche, "event", ereignis.get(), &genommen);
+      reicht_nach_ = false;
     }
-    // GTK drops what is no longer for this window. That must not hold up the rest.
-    if (verlustuhr_) g_source_remove(std::exchange(verlustuhr_, 0));
-    if (nachgereicht_.empty()) return;
-    verlustuhr_ = g_timeout_add_full(
-        G_PRIORITY_LOW, 1000,
-        [](gpointer daten) -> gboolean {
-          auto* hier = static_cast<Reihenfolge*>(daten);
-          hier->verlustuhr_ = 0;
-          hier->nachgereicht_.clear();
-          hier->nachreichen();
-          return G_SOURCE_REMOVE;
-        },
-        this, nullptr);
   }
 
   WebKitWebView* const seite_;
@@ -249,10 +264,12 @@ private:
   int unterwegs_ = 0;  // at most so many of them the page hasn't taken yet
   GCancellable* frage_ = nullptr;
   std::deque<Ereignis> wartend_;
-  std::deque<Ereignis> nachgereicht_;  // on their way through GTK again
-  Ereignis letzte_taste_;
-  guint verlustuhr_ = 0;
-  WebKitWebView* erbe_ = nullptr;  // gets the keys until its window has the keyboard
+  guint gleich_ = 0;  // gives it what waits
+  bool reicht_nach_ = false;
+  Ereignis letztes_;  // key or click that the page got
+  // Gets the keys until its window has the keyboard and its page takes them.
+  WebKitWebView* erbe_ = nullptr;
+  static inline std::set<Reihenfolge*> alle_;
 };
 
 }  // namespace
@@ -272,15 +289,17 @@ void reihenfolge_halten(WebKitWebView* ansicht) {
   gtk_widget_add_controller(GTK_WIDGET(ansicht), waechter);
 }
 
-void tasten_folgen(WebKitWebView* alte, WebKitWebView* neue) {
-  Reihenfolge::von(neue)->aufheben();
-  if (alte) Reihenfolge::von(alte)->vererben(neue);
+void tasten_aufheben(WebKitWebView* ansicht) {
+  Reihenfolge::von(ansicht)->aufheben();
 }
 void tasten_geben(WebKitWebView* ansicht) {
   Reihenfolge::von(ansicht)->geben();
 }
-void tasten_behalten(WebKitWebView* ansicht) {
-  Reihenfolge::von(ansicht)->behalten();
+void tasten_folgen(WebKitWebView* alte, WebKitWebView* neue) {
+  if (alte) Reihenfolge::von(alte)->vererben(neue);
+}
+void tastatur_ist_hier(WebKitWebView* ansicht) {
+  Reihenfolge::von(ansicht)->ankommen();
 }
 
 }  // namespace fenster

@@ -10,12 +10,13 @@ namespace fenster {
 
 void reihenfolge_halten(WebKitWebView* ansicht);
 
-// The page of `neue` was opened from `alte`. Whatever is typed there before the new window has the keyboard
-// is for the new page, which gets it as soon as it takes keys. Until then its clicks are dropped. `alte` may
-// be null.
-void tasten_folgen(WebKitWebView* alte, WebKitWebView* neue);
+// Until tasten_geben() the page gets no keys, but keeps them. Its clicks are dropped.
+void tasten_aufheben(WebKitWebView* ansicht);
 void tasten_geben(WebKitWebView* ansicht);
-// Its window has got the keyboard, or lost it.
-void tasten_behalten(WebKitWebView* ansicht);
+// The user of `alte` has called for the window of `neue`. What is typed in `alte` is for that page until its
+// window has the keyboard and the page takes keys. `alte` may be null.
+void tasten_folgen(WebKitWebView* alte, WebKitWebView* neue);
+// The window of this page has got the keyboard, or lost it.
+void tastatur_ist_hier(WebKitWebView* ansicht);
 
 }  // namespace fenster

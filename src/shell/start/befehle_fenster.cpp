@@ -24,7 +24,8 @@ Result<void> fenster_oeffnen(fenster::Plattform& plattform, const Rufer& rufer, 
   // A letter has one window: from two it would go out twice.
   if (art == "verfassen")
     for (const std::string& label : plattform.offene())
-      if (label.starts_with(art) && label.ends_with(seite) && plattform.nach_vorn(label, "")) return {};
+      if (label.starts_with(art) && label.ends_with(seite) && plattform.nach_vorn(label, rufer.kennung, ""))
+        return {};
 
   static std::atomic<uint64_t> nummer = 0;
   fenster::Fenster fenster{

@@ -197,7 +197,7 @@ void erinnerungen_starten(AppState& state) {
 // The old window may still be about to go.
 bool hauptfenster_zeigen(fenster::Plattform& plattform, Abschied& abschied, const std::string& marke) {
   for (int i = 0; i < 30; ++i) {
-    if (plattform.nach_vorn(std::string(fenster::hauptfenster), marke)) return true;
+    if (plattform.nach_vorn(std::string(fenster::hauptfenster), "", marke)) return true;
     if (hauptfenster_oeffnen(plattform)) return plattform.posten([&abschied] { abschied.verschieben(); });
     if (!base::rest(std::chrono::milliseconds(100))) break;
   }

@@ -104,8 +104,9 @@ std::vector<std::string> Bildschirm::offene() {
   return echte_->offene();
 }
 
-std::expected<void, std::string> Bildschirm::nach_vorn(const std::string& label, const std::string& marke) {
-  return echte_->nach_vorn(label, marke);
+std::expected<void, std::string> Bildschirm::nach_vorn(const std::string& label, const std::string& von,
+                                                       const std::string& marke) {
+  return echte_->nach_vorn(label, von, marke);
 }
 
 void Bildschirm::gaeste(const std::string& label, std::vector<fenster::Gast> alle) {

@@ -19,7 +19,8 @@ public:
   std::expected<void, std::string> oeffnen(const fenster::Fenster& fenster) override;
   std::expected<void, std::string> schliessen(const std::string& label) override;
   std::vector<std::string> offene() override;
-  std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) override;
+  std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& von,
+                                             const std::string& marke) override;
   void tasten_nehmen(const std::string& label) override { echte_->tasten_nehmen(label); }
   void gaeste(const std::string& label, std::vector<fenster::Gast> alle) override;
   std::expected<void, std::string> datei_ziehen(const std::string& label,

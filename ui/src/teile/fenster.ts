@@ -6,14 +6,20 @@ import { meldeFehler } from "./Meldungen";
 
 type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
 
-/** Whoever opens a window types on at once: the program keeps each key for it until the page has opened it. */
+let oeffnend = 0;
+
+/**
+ * Whoever opens a window types on at once: from the press on the program keeps each key for it, until the page has
+ * opened it. Whatever has to be found out before that belongs in here, too.
+ */
 export async function mitDenTasten<T>(oeffne: () => Promise<T>): Promise<T> {
-  const seite = document.documentElement;
-  seite.setAttribute("data-oeffnet", "");
+  const zaehle = (um: 1 | -1) =>
+    document.documentElement.toggleAttribute("data-oeffnet", (oeffnend += um) > 0);
+  zaehle(1);
   try {
     return await oeffne();
   } finally {
-    seite.removeAttribute("data-oeffnet");
+    zaehle(-1);
   }
 }
 

@@ -2,7 +2,7 @@ import { kann } from "../../zustand/postfach";
 import type { Aktionen } from "../../teile/aktionen";
 import { zweiteHaelfte } from "../../grund/druck";
 import { imHauptfenster } from "../../grund/hauptfenster";
-import { oeffneNachricht, verfasse } from "../../teile/fenster";
+import { mitDenTasten, oeffneNachricht, verfasse } from "../../teile/fenster";
 import { speicher } from "../../grund/speicher";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Nachricht } from "../../typen";
@@ -38,7 +38,9 @@ export async function antworte(
   if (modus !== "entwurf") return brief();
   // Two windows that ask at once would both find nobody writing on it.
   const weiter = async () => (await nimmAuf(post)) || brief();
-  await (navigator.locks?.request("qd.entwurf", weiter) ?? weiter()).catch((e: unknown) => meldeFehler(e));
+  await mitDenTasten(async () => navigator.locks?.request("qd.entwurf", weiter) ?? weiter()).catch(
+    (e: unknown) => meldeFehler(e),
+  );
 }
 
 const mitSpamfilter = () => spamfilter.lies() !== "";

@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from "react";
 import { befehle } from "../../befehle";
-import { oeffneNachricht } from "../../teile/fenster";
+import { mitDenTasten, oeffneNachricht } from "../../teile/fenster";
 import { menueAus, tasteAus } from "../../teile/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, mehrzahl, zahl } from "../../grund/text";
@@ -58,12 +58,13 @@ export function Nachrichtenliste() {
   const post = (n: Nachricht): Zeilenpost => ({ ...n, konto: l.konto, ordner: l.ordner });
   const entwuerfe = ordner?.role === "drafts";
   const waehle = (n: Nachricht) => offen.setze({ id: n.id, konto: l.konto });
-  const oeffne = async (n: Nachricht) => {
-    // Other programs file letters there, too.
-    const da = entwuerfe && (await befehle.message({ id: n.id, konto: l.konto }).catch(() => null));
-    if (da && da.entwurf) antworte(post(n), "entwurf");
-    else oeffneNachricht(n.id, l.konto, n.subject);
-  };
+  const oeffne = (n: Nachricht) =>
+    mitDenTasten(async () => {
+      // Other programs file letters there, too.
+      const da = entwuerfe && (await befehle.message({ id: n.id, konto: l.konto }).catch(() => null));
+      if (da && da.entwurf) await antworte(post(n), "entwurf");
+      else oeffneNachricht(n.id, l.konto, n.subject);
+    });
   return (
     <>
       <Listenkopf
