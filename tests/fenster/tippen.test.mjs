@@ -299,17 +299,20 @@ test("Control+Z gives back a recipient", async () => {
   await druecke(brief, "Escape", "Tab", "Enter");
 });
 
-test("who types on without looking up doesn't answer the question that came in between", async () => {
+test("who presses Escape by accident and types on loses no word", async () => {
   const brief = await p.neuesFenster(() => druecke(seite, "Control+n"));
-  await brief.getByRole("textbox", { name: "Text der Nachricht" }).click();
+  const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+  await text.click();
   await brief.keyboard.type("Guten Tag");
   await druecke(brief, "Escape");
-  await brief.keyboard.type(" Frau Berg,\nich komme ");
   const frage = brief.getByRole("dialog", { name: "Entwurf speichern?" });
   await frage.waitFor();
-  await new Promise((weiter) => setTimeout(weiter, 1000));
-  await frage.waitFor();
+  await brief.keyboard.type(" Frau Berg,\nich komme ");
+  await bis(async () => /^Guten Tag Frau Berg,\s+ich komme/.test(await text.innerText()), "every word");
+  assert.equal(await frage.count(), 0);
   // Whoever knows it answers with the next key.
+  await druecke(brief, "Escape");
+  await frage.waitFor();
   await druecke(brief, "Escape");
   await frage.waitFor({ state: "detached" });
   await druecke(brief, "Escape", "Enter");

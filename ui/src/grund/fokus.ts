@@ -2,7 +2,7 @@
 // it closes, and from nowhere the window's engine finds no way back into the page.
 
 import { useLayoutEffect, type RefObject } from "react";
-import { findeGezeigtes, heime } from "./tasten";
+import { findeGezeigtes, heime, schreibt } from "./tasten";
 
 export const ERREICHBAR = [
   "a[href]",
@@ -53,10 +53,21 @@ export function useFokusrueckgabe(ort: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const hier = ort.current!;
     const vorher = document.activeElement;
-    return () => {
-      if (hier instanceof HTMLDialogElement) hier.close(); // until then all others refuse the focus
+    // A rich text forgets where the cursor was, and would write the next key at its beginning.
+    const wahl = getSelection()!;
+    const stelle = schreibt(vorher) && wahl.rangeCount ? wahl.getRangeAt(0).cloneRange() : null;
+    const istHier = () => {
       const jetzt = document.activeElement;
-      if (!jetzt || jetzt === document.body || hier.contains(jetzt)) gibWeiter(hier, vorher);
+      return !jetzt || jetzt === document.body || hier.contains(jetzt);
+    };
+    return () => {
+      const warHier = istHier();
+      if (hier instanceof HTMLDialogElement) hier.close(); // until then all others refuse the focus
+      if (istHier()) gibWeiter(hier, vorher);
+      if (!warHier || document.activeElement !== vorher || !vorher?.contains(stelle?.startContainer ?? null))
+        return;
+      wahl.removeAllRanges();
+      wahl.addRange(stelle!);
     };
   }, [ort]);
 }

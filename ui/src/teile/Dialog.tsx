@@ -1,4 +1,5 @@
 import { useState, type KeyboardEvent, type ReactNode } from "react";
+import { flushSync } from "react-dom";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { Knopf } from "./Knopf";
 import { Ueberlage } from "./Ueberlage";
@@ -14,6 +15,8 @@ interface DialogEigenschaften {
   fuss?: ReactNode;
   /** Makes the content a form that Enter sends. */
   onSenden?: () => void;
+  /** Closes it for whoever types on: the words go where they would have gone without it. */
+  onTippen?: () => void;
   children?: ReactNode;
 }
 
@@ -21,20 +24,30 @@ interface DialogEigenschaften {
 const GESEHEN = 500;
 
 /** Whoever types on without looking up answers no question that came in between. A single Enter is an answer at once. */
-function useBlindes() {
+function useBlindes(onTippen?: () => void) {
   const [getippt] = useState(() => ({ zuletzt: performance.now(), text: false }));
   return (e: KeyboardEvent) => {
     const taste = e.key === "Enter" || (e.key.length === 1 && !e.ctrlKey && !e.altKey && !e.metaKey);
     const tippt = e.timeStamp - getippt.zuletzt < GESEHEN && (getippt.text || e.key !== "Enter");
     if (!taste || (!tippt && /^(Enter| )$/.test(e.key))) return;
+    e.stopPropagation();
+    // The focus is back in the text before the key writes.
+    if (onTippen && e.key !== "Enter") return flushSync(onTippen);
     Object.assign(getippt, { zuletzt: e.timeStamp, text: true });
     e.preventDefault();
-    e.stopPropagation();
   };
 }
 
-export function Dialog({ titel, onSchliessen, breite = 440, fuss, onSenden, children }: DialogEigenschaften) {
-  const blindes = useBlindes();
+export function Dialog({
+  titel,
+  onSchliessen,
+  breite = 440,
+  fuss,
+  onSenden,
+  onTippen,
+  children,
+}: DialogEigenschaften) {
+  const blindes = useBlindes(onTippen);
   return (
     <Ueberlage name={titel} klasse="qd-dialog" breite={breite} onSchliessen={onSchliessen}>
       <form
@@ -65,6 +78,8 @@ interface Frage {
   /** A third way between the two, such as "Verwerfen" beside "Speichern". */
   sonst?: string;
   gefahr?: boolean;
+  /** It came while something was written: who writes on has said "nein". */
+  beimSchreiben?: boolean;
 }
 
 type Antwort = "ja" | "nein" | "sonst";
@@ -102,6 +117,7 @@ function Gestellte({ frage: f, antworte }: { frage: Frage; antworte: (a: Antwort
       titel={f.titel}
       breite={knoepfe.length > 45 ? 580 : 440} // so that they stand in one row
       onSchliessen={() => antworte("nein")}
+      onTippen={f.beimSchreiben ? () => antworte("nein") : undefined}
       fuss={
         <div className="qd-dialog-antworten">
           {f.sonst && (

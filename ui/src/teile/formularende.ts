@@ -31,6 +31,7 @@ export async function verlasseFormular({
         ja: ja ?? "Speichern",
         sonst: "Verwerfen",
         nein: "Weiter bearbeiten",
+        beimSchreiben: true,
       })
     : "sonst";
   if (antwort === "nein") return false;
