@@ -362,6 +362,21 @@ test("what is typed behind the sender names recipients, and what comes after the
   assert.match(mail.mime, /Fertig\.\s*$/m);
 });
 
+test("a new task is saved by Control+S, and by calling for the next", async () => {
+  await druecke(seite, "Control+4", "Control+n");
+  await seite.keyboard.type("Kies bestellen");
+  await seite.getByLabel("Neue Aufgabe", { exact: true }).hatWert("Kies bestellen");
+  await druecke(seite, "Control+s");
+  await seite.keyboard.type("Sand bestellen");
+  await druecke(seite, "Control+n");
+  await seite.keyboard.type("Splitt");
+  await seite.getByLabel("Neue Aufgabe", { exact: true }).hatWert("Splitt");
+  await bis(async () => {
+    const da = (await p.rufe("aufgaben", { nurOffene: true })).map((a) => a.titel);
+    return ["Kies bestellen", "Sand bestellen"].every((titel) => da.includes(titel));
+  });
+});
+
 test("Control+S saves what is written in a form", async () => {
   await druecke(seite, "Control+3", "Control+n");
   await seite.keyboard.type("Maria Muster");

@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { klassen, zahl } from "../../grund/text";
+import { tasteAus, type Aktionen } from "../../teile/aktionen";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
@@ -24,6 +25,7 @@ import {
   leereZeile,
   lege,
   NEUE_AUFGABE,
+  neueAufgabe,
   schreibeZeile,
   zeile,
   type Aufgabe,
@@ -159,12 +161,17 @@ function Zeile({ a, ab, ordner }: { a: Aufgabe; ab: number; ordner?: string }) {
   );
 }
 
+const ANLEGEN: Aktionen<null> = [
+  { name: "anlegen", text: "Anlegen", symbol: "plus", taste: "Strg+S", tu: neueAufgabe },
+];
+
 /** One line for the next thing to do: title, due date, Enter. */
 function NeueAufgabe({ fach }: { fach: Fach | null }) {
   const { titel, faelligMs } = useSpeicher(zeile);
   return (
     <form
       className="qd-feldkasten qd-neue-aufgabe"
+      onKeyDown={(e) => tasteAus(e, ANLEGEN, null)}
       onSubmit={(e) => {
         e.preventDefault();
         if (!titel.trim()) return;

@@ -151,6 +151,13 @@ export function beginneAufgabe(): void {
   waehleZurueckgekommenes();
 }
 
+/** Whoever calls for a new one has done with the one in the line, unless that was refused. */
+export function neueAufgabe(): void {
+  const feld = document.getElementById(NEUE_AUFGABE) as HTMLInputElement | null;
+  if (!zurueckgekommen) feld?.form?.requestSubmit();
+  beginneAufgabe();
+}
+
 /** So that the next task is typed over it, not behind it. */
 function waehleZurueckgekommenes(): void {
   const feld = document.activeElement;

@@ -6,7 +6,7 @@ import type { Bestand } from "../../typen";
 import { bestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
 import { gleicheAb, gleicheZubehoerAb } from "../../zustand/takte";
-import { beginneAufgabe } from "../aufgaben/aufgaben";
+import { neueAufgabe } from "../aufgaben/aufgaben";
 import { Assistent } from "../assistent/Assistent";
 import { Erinnerungen } from "../erinnerungen/Erinnerungen";
 import { useAnstehende } from "../kalender/anstehend";
@@ -148,7 +148,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     titel: "Aufgaben",
     ikone: "check-square",
     taste: "Strg+4",
-    neu: { text: "Neue Aufgabe", symbol: "plus", tu: beginneAufgabe },
+    neu: { text: "Neue Aufgabe", symbol: "plus", tu: neueAufgabe },
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(aufgaben, "Aufgabenspalte"),
     Inhalt: teil(aufgaben, "Aufgaben"),
