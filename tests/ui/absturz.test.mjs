@@ -69,7 +69,7 @@ test("while a tool writes: it is not repeated, and the chat says that its outcom
   await tafel.getByText("Eine Arbeit wurde beim Beenden unterbrochen.").last().waitFor();
   const karte = tafel.locator("details", { hasText: "Ausgang unklar — bitte prüfen" });
   await karte.click();
-  await karte.getByText("Richtfest").waitFor();
+  await karte.getByText("Richtfest", { exact: true }).waitFor();
   // Whatever it took up again would come before this.
   const antworten = tafel.getByText(/^Guten Tag/);
   const bisher = await antworten.count();

@@ -169,6 +169,9 @@ TEST_F(Ablage, OfAppointmentsAnswersAndCancels) {
   // Nobody is told that he called off what others have invited him to.
   const Json seiner =
       rufen("kalender.termine", {{"vonMs", planung.beginn_ms}, {"bisMs", planung.ende_ms}})["termine"].at(0);
+  EXPECT_THAT(
+      rufen("kalender.speichern", {{"kennung", seiner["kennung"]}, {"ort", "Halle 3"}})["hinweis"].text_or(),
+      testing::HasSubstr("nur in diesem Kalender. Bernd hat"));
   Json gefragt = Json::object({{"kennung", seiner["kennung"]}});
   ASSERT_TRUE(vorbereiten({state}, *finden("kalender.absagen"), gefragt));
   ASSERT_TRUE(benennen({state}, *finden("kalender.absagen"), gefragt));
@@ -176,7 +179,8 @@ TEST_F(Ablage, OfAppointmentsAnswersAndCancels) {
   EXPECT_THAT(frage, testing::HasSubstr("löschen. Eingeladen hat Bernd und bekommt keine Absage"));
   const Json entfernt = rufen("kalender.absagen", {{"kennung", seiner["kennung"]}});
   EXPECT_EQ(entfernt["abgesagt"], Json(false));
-  EXPECT_THAT(entfernt["hinweis"].text_or(), testing::HasSubstr("Bernd hat ihn angesetzt"));
+  EXPECT_THAT(entfernt["hinweis"].text_or(),
+              testing::HasSubstr("nicht mehr. Bernd hat den Termin angesetzt"));
   EXPECT_EQ(site.mailbox("bernd@firma.example")->count("inbox"), 3u);
 }
 

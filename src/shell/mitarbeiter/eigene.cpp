@@ -39,9 +39,14 @@ std::string nutzerauftrag(const Gang& gang) {
 // ---- remembering
 
 // Models take it for a clock all the same, and hear of it while they can still do better.
-constexpr const char* keine_weckzeit =
-    "Das gilt für Neues, sobald es eintrifft. Zu einer Uhrzeit oder in festen Abständen geschieht davon "
-    "nichts. Wollte der Nutzer das, lege mit kalender.anlegen eine Erinnerung an und sag es ihm.";
+Json gespeichert() {
+  return Json::object(
+      {{"gespeichert", true},
+       {"hinweis",
+        "Das gilt für Neues, sobald es eintrifft. Zu einer Uhrzeit oder in festen Abständen geschieht davon "
+        "nichts."},
+       {"sonst", "Wollte der Nutzer das, lege mit kalender.anlegen eine Erinnerung an und sag es ihm."}});
+}
 
 // What is remembered for good is what the user has typed. What the model makes of it may come from a mail.
 // Only where he agrees to something that was said before, "Ja, mach das immer so", his message doesn't say
@@ -57,12 +62,12 @@ werkzeuge::Ausgang merken(Gang& gang, const Argumente& argumente) {
   TRY(satz(gang.speicher.merken(
       gang.gespraech, "erinnerung", argumente["text"].text_or(),
       std::string(base::text_of(gang.art)) + " · Auftrag " + std::to_string(gang.id), now_ms())));
-  return Json::object({{"gespeichert", true}, {"hinweis", keine_weckzeit}});
+  return gespeichert();
 }
 werkzeuge::Ausgang regel_merken(Gang& gang, const Argumente& argumente) {
   TRY(satz(gang.speicher.merken(gang.gespraech, "regel", argumente["text"].text_or(), nutzerauftrag(gang),
                                 now_ms())));
-  return Json::object({{"gespeichert", true}, {"hinweis", keine_weckzeit}});
+  return gespeichert();
 }
 
 constexpr const char* kein_eintrag =

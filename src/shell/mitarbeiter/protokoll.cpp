@@ -199,6 +199,8 @@ Result<Json> taten(const Gang& gang) {
                              {"was", base::first_chars(was, laengster_titel)},
                              {"werkzeug", jede.werkzeug},
                              {"zeit", ortszeit(jede.zeit)}});
+    if (const Json* empfaenger = jede.argumente.find("_vemraEmpfaenger"))
+      tat.set("benachrichtigt", jede.status == Aktionsstand::erledigt ? *empfaenger : Json::list());
     if (jede.status != Aktionsstand::erledigt && jede.ergebnis.text())
       tat.set("grund", base::first_chars(*jede.ergebnis.text(), laengster_titel));
     liste.push_back(std::move(tat));

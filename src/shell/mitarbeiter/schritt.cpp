@@ -75,6 +75,7 @@ public:
     if (fehlt && gezaehlt) TRY(speicher_.budget_zurueck(beginn));
     auto entscheidung = antwort ? arbeitsantwort(*antwort) : std::nullopt;
     if (entscheidung) TRY(speicher_.modell_hat_geantwortet());
+    if (entscheidung && gang_.im_chat()) modellruhe_beenden(gang_.state);  // the user sees that it works
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
     if (!antwort && gang_.stop.stop_requested()) return platz_machen();
     if (!antwort && gestolpert(antwort.error())) return speicher_.fortsetzen(gang_.id, gang_.inhalt);

@@ -178,6 +178,13 @@ void organisator_nennen(const TerminDto& termin, Json& argumente) {
     argumente.set("_vemraOrganisator", *termin.organisator);
 }
 
+// … and so has who asked for it, afterwards.
+void nur_hier(const TerminDto& termin, std::string_view was, Json& ergebnis) {
+  if (von_anderen(termin) && termin.organisator)
+    ergebnis.set("hinweis", string(was) + " " + *termin.organisator +
+                                " hat den Termin angesetzt und erfährt davon nichts.");
+}
+
 // The user has to see when it will be.
 Result<void> termin_aenderbar(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
@@ -231,7 +238,9 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
                           .serie = TRY(mitgewanderte_serie(bisher->wiederholung, zeit_von(*bisher), zeit))};
   const string danach = TRY(postfach.termin_speichern(neu));
   if (bisher->wiederholung) termine_nachholen(postfach);
-  return Json::object({{"geaendert", true}, {"beginn", beginnt(neu)}, {"kennung", danach}});
+  Json ergebnis = Json::object({{"geaendert", true}, {"beginn", beginnt(neu)}, {"kennung", danach}});
+  nur_hier(*bisher, "Das gilt nur in diesem Kalender.", ergebnis);
+  return ergebnis;
 }
 
 // Of a series only the single dates are stored here.
@@ -256,12 +265,10 @@ Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente) {
   TRY(postfach.termin_entfernen(kennung));
   if (!termin || termin->wiederholung) termine_nachholen(postfach);
   // Only the organiser's word reaches the others.
-  if (termin && termin->organisator && von_anderen(*termin))
-    return Json::object({{"abgesagt", false},
-                         {"entfernt", true},
-                         {"hinweis", "Der Termin steht nur hier nicht mehr. " + *termin->organisator +
-                                         " hat ihn angesetzt und keine Absage bekommen."}});
-  return Json::object({{"abgesagt", true}});
+  const bool fremder = termin && von_anderen(*termin);
+  Json ergebnis = Json::object({{"abgesagt", !fremder}, {"entfernt", true}});
+  if (fremder) nur_hier(*termin, "Der Termin steht nur in diesem Kalender nicht mehr.", ergebnis);
+  return ergebnis;
 }
 
 // With the time that it is about, as the user has to see it.

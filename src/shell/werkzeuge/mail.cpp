@@ -144,11 +144,10 @@ Ausgang mail_verschieben(Leser& leser, const Argumente& argumente) {
   if (std::ranges::count(TRY(folders(leser, konto)), ordner, &tamrek_app::FolderDto::id) == 0)
     return std::unexpected("Diesen Ordner gibt es im Postfach " + konto + " nicht: " + ordner);
   const string marke = TRY(verschieben(leser, konto, nachricht.id, ordner, now_ms()));
-  return Json::object(
-      {{"eingereiht", true},
-       {"hinweis", "Zum Verschieben eingereiht; der Anbieter kann eine neue Kennung vergeben."},
-       {"marke", marke},
-       {"verschoben", true}});
+  return Json::object({{"eingereiht", true},
+                       {"hinweis", "Zum Verschieben eingereiht."},
+                       {"marke", marke},
+                       {"verschoben", true}});
 }
 
 Ausgang mail_entfernen(Leser& leser, const Argumente& argumente) {

@@ -4,7 +4,7 @@ import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { useJawort } from "../../teile/jawort";
 import { Knopf } from "../../teile/Knopf";
-import { FREIGABEZEIT, hinweisVon, ZUSTAENDE, type Freigabe } from "./freigabe";
+import { ausgangVon, FREIGABEZEIT, kartenname, ZUSTAENDE, type Freigabe } from "./freigabe";
 import { chat, ruhende, sende } from "./gespraech";
 import { Rufangaben } from "./Rufangaben";
 import { werkzeugname } from "./werkzeuge";
@@ -47,25 +47,29 @@ export function Freigabekarte({ freigabe: f }: { freigabe: Freigabe }) {
     : wartet && !rechtzeitig
       ? ZUSTAENDE.abgelaufen!
       : (ZUSTAENDE[aktion.status] ?? { text: aktion.status, symbol: "info" });
-  const hinweis = hinweisVon(aktion?.ergebnis);
+  const ausgang = ausgangVon(f, aktion);
 
   const inhalt = <Rufangaben argumente={f.argumente} />;
+  const verfallen = aktion?.status === "abgelaufen" || (wartet && !rechtzeitig);
+  const offen = fragt || verfallen;
   const kopf = (
     <>
       <Ikone name={zustand.symbol} />
-      <strong>{werkzeugname(f.werkzeug, f.argumente)}</strong>
+      <strong>{offen ? werkzeugname(f.werkzeug, f.argumente) : kartenname(f)}</strong>
       <span className={klassen("qd-freigabezustand", zustand.art && `qd-${zustand.art}`)}>
         {zustand.text}
       </span>
     </>
   );
-  const verfallen = aktion?.status === "abgelaufen" || (wartet && !rechtzeitig);
-  if (!fragt && !verfallen)
+  // Decided cards are closed, and tell all the same what has happened and what hasn't.
+  if (!offen)
     return (
       <details className="qd-freigabekarte">
-        <summary>{kopf}</summary>
+        <summary>
+          {kopf}
+          {ausgang && <small>{ausgang}</small>}
+        </summary>
         {inhalt}
-        {hinweis && <p>{hinweis}</p>}
       </details>
     );
   return (

@@ -1,5 +1,6 @@
 // What an approval card shows: everything that will be done, in the words of the user.
 
+import type { Aktion } from "../../typenAssistent";
 import { groesse } from "../../grund/text";
 import { utcTag, vollesDatum, zeitraum } from "../../grund/zeit";
 import { tageVon } from "../kalender/tage";
@@ -54,10 +55,21 @@ export function kartenname({ werkzeug, argumente: a }: Freigabe): string {
 }
 
 /** What the outcome of an action says to the user. */
-export function hinweisVon(ergebnis: unknown): string | null {
+function hinweisVon(ergebnis: unknown): string | null {
   if (!istObjekt(ergebnis)) return typeof ergebnis === "string" ? ergebnis : null;
   const text = ergebnis.fehler ?? ergebnis.hinweis;
   return typeof text === "string" ? text : null;
+}
+
+/** … or at least who has heard of it by mail. */
+export function ausgangVon(
+  { argumente: a }: Freigabe,
+  aktion?: Pick<Aktion, "status" | "ergebnis">,
+): string | null {
+  const hinweis = hinweisVon(aktion?.ergebnis);
+  if (hinweis || aktion?.status !== "erledigt" || !istObjekt(a) || !Array.isArray(a._vemraEmpfaenger))
+    return hinweis;
+  return `Post ging an ${a._vemraEmpfaenger.map(alsText).join(", ") || "niemanden"}.`;
 }
 
 export interface Angabe {

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import type { Chatnachricht } from "../../typenAssistent";
 import { abschrift } from "./abschrift";
-import { angaben } from "./freigabe";
+import { angaben, ausgangVon } from "./freigabe";
 import { kontextAus, titelAus, verbinde, zuLang } from "./gespraech";
 
 const n = (id: number, text = `${id}`): Chatnachricht => ({ id, text, rolle: "nutzer", zeit: 0 });
@@ -74,6 +74,18 @@ describe("an approval shows everything that will be done", () => {
       ["Post bekommt", [], ["niemand"]],
       ["Eingeladen hat", [], ["Bernd Roth, erfährt davon nichts"]],
     ]);
+  });
+
+  test("who has heard of it, when the outcome says nothing else", () => {
+    const sagt = (status: string, ergebnis: unknown, ...post: string[]) =>
+      ausgangVon(
+        { id: 1, werkzeug: "x", argumente: { _vemraEmpfaenger: post }, zeit: 0 },
+        { status, ergebnis },
+      );
+    expect(sagt("erledigt", { beantwortet: true })).toBe("Post ging an niemanden.");
+    expect(sagt("erledigt", {}, "Eva", "Greta")).toBe("Post ging an Eva, Greta.");
+    expect(sagt("erledigt", { hinweis: "Nur hier." }, "Eva")).toBe("Nur hier.");
+    expect(sagt("abgelehnt", null, "Eva")).toBe(null);
   });
 
   test("a series in words", () => {
