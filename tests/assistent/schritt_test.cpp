@@ -731,6 +731,15 @@ TEST_F(Assistent, MakesEachTaskThatTheUserAsksFor) {
   EXPECT_EQ(box.count("tasks"), 3u);
 }
 
+// Users know their entries, and no tools.
+TEST_F(Assistent, NamesWhatMayHaveHappened) {
+  anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = "CreateItem"});
+  modell->ruft("aufgaben.speichern", {{"titel", "Licht prüfen"}});
+  const std::string klage = auftrag("Neue Aufgabe: Licht prüfen");
+  EXPECT_THAT(klage, testing::StartsWith("„Licht prüfen“: "));
+  EXPECT_THAT(klage, testing::Not(HasSubstr("aufgaben.speichern")));
+}
+
 // At night nobody is there to say it again. The server may have made the task before the answer was lost.
 TEST_F(Assistent, FinishesATaskWhenTheMailServerIsBack) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));

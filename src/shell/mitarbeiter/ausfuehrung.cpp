@@ -299,11 +299,17 @@ Result<void> neu_vorlegen(Gang& gang, int64_t nummer) {
   });
 }
 
+// What a call was about, where its failure ends the job: users know their entries, and no tools.
+std::string worum(const Json& benannte) {
+  const std::string was = sache(benannte);
+  return was.empty() ? "Eine Änderung" : "„" + was + "“";
+}
+
 // What is done is done, whatever becomes of its record: nobody may take it for a failure and do it again.
-Result<void> vermerkt(const Aufruf& aufruf, const Result<void>& vermerk) {
+Result<void> vermerkt(const Json& benannte, const Result<void>& vermerk) {
   if (vermerk) return {};
   return std::unexpected(
-      aufruf.name +
+      worum(benannte) +
       ": Die Aktion ist ausgeführt, nur ihr Protokoll ließ sich nicht speichern. Bitte nicht wiederholen. (" +
       vermerk.error().text() + ")");
 }
@@ -333,10 +339,10 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
     }
     TRY(speicher.aktion_ende(aktion, Aktionsstand::ausgang_pruefen, grund));
     return std::unexpected(
-        aufruf.name + ": " + ohne_punkt(grund) +
+        worum(benannte) + ": " + ohne_punkt(grund) +
         ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
   }
-  return vermerkt(aufruf, speicher.db().transaction([&]() -> Result<void> {
+  return vermerkt(benannte, speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion, Aktionsstand::erledigt, *ausgang.ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));
     TRY(getanes_zeigen(gang, aufruf.name, benannte, *ausgang.ergebnis));
@@ -472,11 +478,11 @@ Result<void> freigabe_ausfuehren(Gang& gang) {
     const auto& fehlschlag = ausgang.ergebnis.error();
     if (!fehlschlag.unklar) return nicht_geschehen(gang, aktion, fehlschlag.text);
     TRY(speicher.aktion_ende(aktion.id, Aktionsstand::ausgang_pruefen, fehlschlag.text));
-    return std::unexpected(aufruf.name + ": " + ohne_punkt(fehlschlag.text) +
+    return std::unexpected(worum(aufruf.argumente) + ": " + ohne_punkt(fehlschlag.text) +
                            ". Ich wiederhole die Aktion nicht automatisch.");
   }
   const Json& ergebnis = *ausgang.ergebnis;
-  return vermerkt(aufruf, speicher.db().transaction([&]() -> Result<void> {
+  return vermerkt(aufruf.argumente, speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion.id, Aktionsstand::erledigt, ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, ergebnis));
     // Nobody waits for it when the job was stopped.

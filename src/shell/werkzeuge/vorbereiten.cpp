@@ -230,7 +230,7 @@ Result<void> wie_gemeint(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumen
   for (const std::string& feld : zu_leeren) {
     const auto argument = std::ranges::find(werkzeug.argumente, feld, &Argument::name);
     if (argument == werkzeug.argumente.end() || !argument->leerbar() || Argumente(argumente).kommt_dazu(feld))
-      return std::unexpected("„" + feld + "“ lässt sich so nicht leeren.");
+      return std::unexpected("„" + feld + "\" lässt sich so nicht leeren.");
     if (!argumente.find(feld)) argumente.set(feld, argument->leer());
   }
   return {};
