@@ -65,6 +65,7 @@ Result<std::optional<std::string>> briefmarke(Store& store, std::string_view bri
       brief, art);
 }
 
+#define ABGELEGT "new_id IS NOT NULL"
 // A clock that was set back keeps none of them waiting.
 #define RUHT "ab - ?3 BETWEEN 1 AND ?4"
 
@@ -158,7 +159,8 @@ Result<std::vector<OffenerAuftrag>> outbox_offen(Store& store, std::string_view 
   return store.db().all<OffenerAuftrag>(
       "SELECT client_token, art, nachricht, betreff, ziel, nach, "
       "CASE WHEN " IST_POST
-      " THEN substr(payload, 1, 65536) ELSE '' END, attempts, last_error, created_at "
+      " THEN substr(payload, 1, 65536) ELSE '' END, attempts, last_error, created_at, " ABGELEGT
+      " "
       "FROM outbox WHERE done_at IS NULL AND account = ?1 ORDER BY created_at, rowid",
       account);
 }
@@ -189,7 +191,7 @@ Result<uint64_t> ungesendet(Store& store, std::string_view account) {
 Result<OutboxStand> outbox_stand(Store& store, uint32_t schwelle) {
   return store.db().one<OutboxStand>(
       "SELECT COUNT(*), COALESCE(SUM(attempts >= ?1), 0) FROM outbox "
-      "WHERE done_at IS NULL AND NOT (attempts = 0 AND nach <> '')",
+      "WHERE done_at IS NULL AND NOT (attempts = 0 AND (nach <> '' OR art = 'DropDraft'))",
       schwelle);
 }
 
@@ -209,6 +211,18 @@ Result<std::shared_ptr<void>> outbox_beginnen(Store& store, std::string_view cli
   return std::make_shared<Unterwegs>(std::string(client_token));
 }
 
+namespace {
+
+// A letter that the provider has as a draft; perhaps it was sent, and only the answer is missing.
+struct Abgelegter {
+  AccountId account;
+  ItemId id;
+  std::string fassung;
+  FIELDS(account, id, fassung)
+};
+
+}  // namespace
+
 Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_token) {
   const auto marken = unterwegs().lock_trotzdem();
   if (marken->contains(client_token)) return false;
@@ -222,9 +236,16 @@ Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_
             "'DropDraft'",
             client_token, store.jetzt())) > 0)
       return true;
+    const auto abgelegt = TRY(store.db().first<Abgelegter>(
+        "SELECT account, new_id, fassung FROM outbox WHERE client_token = ?1 AND art = 'Send' AND " ABGELEGT,
+        client_token));
     TRY(outbox_verwerfen(store, client_token));
     TRY(ersatz_aufheben(store, client_token));
-    return true;
+    if (!abgelegt) return true;
+    auto weg = NeuerAuftrag::aus("verworfen-" + std::string(client_token), abgelegt->account,
+                                 tamrek_core::DropDraft{abgelegt->id}, store.jetzt());
+    weg.fassung = abgelegt->fassung;
+    return enqueue(store, weg);
   });
 }
 

@@ -65,7 +65,9 @@ struct OffenerAuftrag {
   uint32_t attempts = 0;
   std::optional<std::string> last_error;
   int64_t created_at = 0;
-  FIELDS(client_token, art, nachricht, betreff, ziel, nach, anfang, attempts, last_error, created_at)
+  bool abgelegt = false;  // the provider has the letter, and may have sent it
+  FIELDS(client_token, art, nachricht, betreff, ziel, nach, anfang, attempts, last_error, created_at,
+         abgelegt)
 };
 
 struct OutboxStand {

@@ -316,7 +316,7 @@ TEST_F(Postausgang, ShowsWhatWaitsAndWhatIsStuck) {
       base::to_json(liste[0]),
       R"({"marke":")" + marke +
           R"(","konto":"anna@firma.example","text":"Text","betreff":"Grüße","an":"Berg, Eva <eva@firma.de>","versuche":5,)"
-          R"("fehler":"besetzt","haengt":true,"nachricht":"","eingereihtMs":1750000000000})");
+          R"("fehler":"besetzt","haengt":true,"nachricht":"","eingereihtMs":1750000000000,"vielleichtGesendet":false})");
   EXPECT_EQ(liste[1].betreff + ": " + liste[1].text, "Gelesen-Markierung: m1");
   const auto bekannt = OK(bekannte_adressen(leser.store(), 10));
   ASSERT_EQ(bekannt.size(), 1u);

@@ -722,5 +722,37 @@ TYPED_TEST(Unfaelle, ADraftIsSentReplacedAndThrownAwayWhileSomethingElseHappensT
   }
 }
 
+// The connection breaks somewhere on the way, and then the user thinks better of it.
+TYPED_TEST(Unfaelle, ALetterThatIsDiscardedWentOutOnlyWhereTheUserWasTold) {
+  using L = typename TestFixture::L;
+  for (const Handgriff<L>& senden : handgriffe<L>()) {
+    if (std::string_view(senden.name) != "send a mail") continue;
+    const auto glatt = this->vorbereitet(senden);
+    ASSERT_TRUE(senden.tun(*glatt));
+    const auto anfragen = glatt->anbieter.http.log();
+    for (int i = 0; i < std::ssize(anfragen); ++i)
+      for (const Kind wie : {Kind::lose, Kind::hang_up}) {
+        SCOPED_TRACE(anfragen[i].operation + (wie == Kind::lose ? ": answer lost" : ": nobody there"));
+        const auto l = this->vorbereitet(senden);
+        l->anbieter.http.fault({.kind = wie, .skip = i});
+        l->anbieter.http.fault({.kind = Kind::hang_up, .skip = i, .times = -1});
+        (void)senden.tun(*l);
+        l->anbieter.http.clear_faults();
+        Leser leser = l->leser();
+        const auto offene = OK(postausgang(leser));
+        if (offene.empty()) continue;  // it was sent, and only its folder couldn't be read
+        EXPECT_TRUE(OK(auftrag_verwerfen_falls_offen(leser, offene.at(0).marke)));
+        l->abgleichen();
+        l->abgleichen();
+        EXPECT_TRUE(OK(outbox_offen(l->store(), anna)).empty());
+        const size_t gesendet = l->site.sent().size(), entwuerfe = betreffe(*l, "drafts").size();
+        EXPECT_LE(gesendet, offene.at(0).vielleichtGesendet);
+        EXPECT_EQ(betreffe(*l, "sentitems").size(), gesendet);
+        // Nobody here ever heard how the provider calls a draft whose making got no answer.
+        EXPECT_LE(entwuerfe, !offene.at(0).vielleichtGesendet && wie == Kind::lose);
+      }
+  }
+}
+
 }  // namespace
 }  // namespace tamrek_app

@@ -129,7 +129,9 @@ struct PostausgangDto {
   bool haengt = false;    // given up until the user tries again
   std::string nachricht;  // that it changes; "" for a mail or draft
   int64_t eingereihtMs = 0;
-  FIELDS(marke, konto, text, betreff, an, versuche, fehler, haengt, nachricht, eingereihtMs)
+  bool vielleichtGesendet = false;  // nobody knows before the provider answers again
+  FIELDS(marke, konto, text, betreff, an, versuche, fehler, haengt, nachricht, eingereihtMs,
+         vielleichtGesendet)
 };
 
 // The note that a draft of a reply was made for a message.

@@ -184,7 +184,7 @@ Result<std::vector<PostausgangDto>> postausgang(Store& store) {
     const std::string papierkorb = TRY(ordner_mit_rolle(store, konto, FolderRole::trash));
     for (auto& auftrag : TRY(outbox_offen(store, konto))) {
       // Nobody needs to hear of it unless it fails.
-      if (!auftrag.attempts && !auftrag.nach.empty()) continue;
+      if (!auftrag.attempts && (!auftrag.nach.empty() || auftrag.art == Auftragsart::DropDraft)) continue;
       Beschreibung inhalt = beschreiben(auftrag, papierkorb);
       liste.push_back({.marke = std::move(auftrag.client_token),
                        .konto = konto,
@@ -195,7 +195,8 @@ Result<std::vector<PostausgangDto>> postausgang(Store& store) {
                        .fehler = std::move(auftrag.last_error),
                        .haengt = auftrag.attempts >= tamrek_store::haengt_ab,
                        .nachricht = std::move(auftrag.nachricht),
-                       .eingereihtMs = auftrag.created_at});
+                       .eingereihtMs = auftrag.created_at,
+                       .vielleichtGesendet = auftrag.abgelegt});
     }
   }
   std::ranges::stable_sort(liste, {}, &PostausgangDto::eingereihtMs);

@@ -74,8 +74,10 @@ Result<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
 
 Result<bool> auftrag_verwerfen(AppState& state, std::string marke) {
   const bool verworfen = TRY(auftrag_verwerfen_falls_offen(*TRY(sperren(*state.leser, "leser")), marke));
-  if (verworfen) postausgang_melden(state);
-  return verworfen;
+  if (!verworfen) return false;
+  postausgang_melden(state);
+  postausgang_im_hintergrund(state);  // what was to follow on it comes to nothing
+  return true;
 }
 
 }  // namespace

@@ -35,9 +35,11 @@ async function sendeJetzt(): Promise<void> {
 async function verwirf(a: Ausgangsauftrag): Promise<void> {
   const antwort = await frage({
     titel: a.an ? `„${a.betreff}“ verwerfen?` : "Auftrag verwerfen?",
-    text: a.an
-      ? "Die Nachricht wird nicht gesendet und ist danach weg."
-      : `„${a.betreff}“ erreicht den Anbieter dann nicht. Eine verschobene oder gelöschte Nachricht steht danach wieder, wo sie war.`,
+    text: a.vielleichtGesendet
+      ? "Vielleicht ging die Nachricht schon hinaus: Dann steht sie bald bei den gesendeten. Sonst wird sie nicht gesendet und ist danach weg."
+      : a.an
+        ? "Die Nachricht wird nicht gesendet und ist danach weg."
+        : `„${a.betreff}“ erreicht den Anbieter dann nicht. Eine verschobene oder gelöschte Nachricht steht danach wieder, wo sie war.`,
     ja: "Verwerfen",
     gefahr: true,
   });
