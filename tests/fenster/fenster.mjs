@@ -13,6 +13,7 @@
 //
 // Pages and elements answer to the names that they have in Playwright, as far as they are here. A click waits until
 // its element is there, still and on top. Nothing else waits: whoever reads a state asks with `bis`.
+// Hands that don't wait for the program: `p.blind(…)`, and to be sure that it is slower, inside of `p.gebremst(…)`.
 // When a test fails, build/fenster-FILE.png shows the screen; GEDULD=10000 lets it fail after ten seconds. A file that
 // takes three minutes for one step (FRIST=60000: one minute) ends with such a picture and the step it hangs at.
 import { execFile } from "node:child_process";
