@@ -26,7 +26,9 @@ Result<bool> erreichbar(AppState& state, tamrek_app::Kontowahl konto) {
 }
 
 tamrek_app::Result<ZubehoerDto> sync_zubehoer(AppState& state, tamrek_app::Kontowahl konto) {
-  return zubehoer_abgleichen(state, TRY(state.postfaecher->oeffnen(konto)).konto());
+  auto geholt = zubehoer_abgleichen(state, TRY(state.postfaecher->oeffnen(konto)).konto());
+  if (!geholt || geholt->neues) ++*state.sync_stand;  // before it failed it may have brought something
+  return geholt;
 }
 
 Abgleichbericht sync_bericht(AppState& state) {

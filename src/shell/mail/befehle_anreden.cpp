@@ -61,8 +61,8 @@ struct Uebernahme {
 
 Result<tamrek_app::KontaktUebernahmeDto> signaturkontakt_uebernehmen(AppState& state, Uebernahme neu,
                                                                      Kontowahl konto) {
-  return TRY(
-      TRY(state.postfaecher->oeffnen(konto)).signaturkontakt_uebernehmen(neu.id, neu.kontakt, neu.ordner));
+  auto postfach = TRY(state.postfaecher->oeffnen(konto));
+  return TRY(listen_neu(state, postfach.signaturkontakt_uebernehmen(neu.id, neu.kontakt, neu.ordner)));
 }
 
 }  // namespace

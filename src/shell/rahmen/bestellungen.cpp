@@ -144,12 +144,13 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
       erledigt.splice(erledigt.end(), reihe.bestellungen, ab);
     }
   }
-  if (antwort.gelungen) umfeld_.getan();
   for (const Bestellung& b : erledigt) {
     ablage_.merken(b.blatt, "", "", 0);
     ablage_.sichern(b.blatt);  // what a page has heard of isn't done again after a kill
     for (const Besteller& jeder : b.besteller) jeder.antworten(antwort);
   }
+  // Who has ordered a new entry knows its id by now, and doesn't show it twice.
+  if (antwort.gelungen) umfeld_.getan();
   if (wartet) return false;
   if (ungehoert && antwort.gelungen) ablage_.vergessen(formular);
   if (ungehoert && !antwort.gelungen)

@@ -10,7 +10,6 @@ const LEER: Bestand = { kontakte: 0, termine: 0, aufgabenOffen: 0, aufgabenUeber
 
 export const bestand = speicher<Bestand>(LEER);
 
-/** To be called after changes of which the program tells nobody. */
 export const ladeBestand = einzeln(async () => {
   const konten = postfaecher.lies().konten?.map((k) => k.adresse) ?? [];
   // Without an account the program keeps tasks and notes all the same.

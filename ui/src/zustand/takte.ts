@@ -110,21 +110,14 @@ async function ladeStatus(): Promise<void> {
 
 let laeufe = 0;
 
-async function holeZubehoer(adresse: string): Promise<boolean> {
-  try {
-    const geholt = await befehle.sync_zubehoer({ konto: adresse });
-    if (geholt.kalenderDa) merkeGeholt(adresse);
-    return geholt.neues;
-  } catch {
-    return true; // what came before it failed
-  }
+async function holeZubehoer(adresse: string): Promise<void> {
+  const geholt = await befehle.sync_zubehoer({ konto: adresse }).catch(() => null);
+  if (geholt?.kalenderDa) merkeGeholt(adresse);
 }
 
 /** Contacts, appointments, tasks and notes of all accounts, one after the other. */
 export async function gleicheZubehoerAb(): Promise<void> {
-  let neues = false;
-  for (const { adresse } of postfaecher.lies().konten ?? []) neues = (await holeZubehoer(adresse)) || neues;
-  if (neues) meldeAenderung();
+  for (const { adresse } of postfaecher.lies().konten ?? []) await holeZubehoer(adresse);
 }
 
 const NIE_ANGEKOMMEN: readonly Grund[] = ["aufruf", "unbekannt", "unverbunden", "unsicher"];
@@ -134,7 +127,7 @@ const NIE_ANGEKOMMEN: readonly Grund[] = ["aufruf", "unbekannt", "unverbunden", 
  * have been done.
  */
 export async function holeNachFehlschlag(fehler: unknown, konto: string): Promise<void> {
-  if (!NIE_ANGEKOMMEN.includes(grundVon(fehler)) && (await holeZubehoer(konto))) meldeAenderung();
+  if (!NIE_ANGEKOMMEN.includes(grundVon(fehler))) await holeZubehoer(konto);
 }
 
 function zeigeErgebnis(bericht: Abgleichsbericht): void {

@@ -3,9 +3,8 @@
 import { fehlertext } from "../../aufruf";
 import { behalte, einmal, speicher, type Speicher } from "../../grund/speicher";
 import { meldeFehler } from "../../teile/Meldungen";
-import { ladeBestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
-import { holeNachFehlschlag } from "../../zustand/takte";
+import { fuer, mitAenderungen, schluessel, zeigeBisGetan, type Aenderung } from "./aenderungen";
 import { fachVon, gezaehlt, type Eintrag, type Fach } from "./fach";
 
 interface Kontostand<E> {
@@ -32,8 +31,6 @@ export interface Quelle<E> {
   name(e: E): string;
 }
 
-export const schluessel = (e: { konto: string; id: string }) => `${e.konto}/${e.id}`;
-
 const SUCHPAUSE = 40;
 
 function konten(): string[] {
@@ -50,12 +47,15 @@ export class Bestand<E extends Eintrag> {
   readonly wahl = speicher<string | null>(null);
   readonly suchtext = speicher("");
 
+  /** As the program has answered, and what was changed since. */
+  private readonly geladen = speicher<Stand<E> & { aenderungen: readonly Aenderung<E>[] }>({
+    treffer: null,
+    fehler: null,
+    aenderungen: [],
+  });
   private lauf = 0;
+  private neuester = Promise.resolve();
   private suchlauf = 0;
-  private suchuhr: ReturnType<typeof setTimeout> | undefined;
-  private offen = 0;
-  /** What entries are called since, for whoever still has them by an earlier name. */
-  private readonly namen = new Map<string, string>();
 
   /** Everything of all accounts in its order: with thousands of entries too slow for each showing. */
   readonly alle = einmal((je: NonNullable<Stand<E>["je"]>): readonly E[] => {
@@ -65,16 +65,33 @@ export class Bestand<E extends Eintrag> {
   });
 
   constructor(readonly quelle: Quelle<E>) {
+    this.geladen.horche(() => this.stand.setze((s) => behalte(s, this.mitAenderungen())));
     this.fach.horche(() => {
       this.suche(this.suchtext.lies(), 0);
       this.lassFremdes();
     });
   }
 
-  /** While changes are under way the program would still answer the old state: then it waits for them. */
-  lade = async (): Promise<void> => {
-    if (this.offen || !postfaecher.lies().konten) return;
-    const lauf = ++this.lauf;
+  private mitAenderungen(): Stand<E> {
+    const { je, treffer, fehler, aenderungen } = this.geladen.lies();
+    const hier = (konto: string) =>
+      aenderungen.map((a) => ({ ...a, neu: a.neu?.filter((e) => e.konto === konto) }));
+    const mitNeuem = Object.entries(je ?? {}).map(([konto, k]) => {
+      const eintraege = mitAenderungen(k.eintraege, hier(konto));
+      return [konto, { eintraege, faecher: gezaehlt(k.faecher, eintraege) }] as const;
+    });
+    return {
+      je: je && Object.fromEntries(mitNeuem),
+      treffer: treffer && mitAenderungen(treffer, aenderungen),
+      fehler,
+    };
+  }
+
+  /** Ends when the entries are known as they are now, also when somebody else asks for them meanwhile. */
+  lade = (): Promise<void> => (this.neuester = this.frage(++this.lauf));
+
+  private async frage(lauf: number): Promise<void> {
+    if (!postfaecher.lies().konten) return;
     const gefragt = konten();
     const antworten = await Promise.allSettled(
       gefragt.map(async (konto): Promise<Kontostand<E>> => {
@@ -82,47 +99,42 @@ export class Bestand<E extends Eintrag> {
           this.quelle.eintraege(konto),
           this.quelle.faecher(konto),
         ]);
-        return { eintraege, faecher: gezaehlt(faecher, eintraege) };
+        return { eintraege, faecher };
       }),
     );
-    if (lauf !== this.lauf) return;
-    const alt = this.stand.lies().je;
-    const je: Record<string, Kontostand<E>> = {};
-    let fehler: string | null = null;
-    antworten.forEach((a, i) => {
-      const konto = gefragt[i]!;
-      if (a.status === "rejected") fehler = fehlertext(a.reason);
-      const wert = a.status === "fulfilled" ? a.value : alt?.[konto];
-      if (wert) je[konto] = wert;
-    });
-    this.stand.setze((s) => {
-      const neu = Object.keys(je).length ? behalte(s.je, je) : s.je;
-      return neu === s.je && fehler === s.fehler ? s : { ...s, je: neu, fehler };
+    if (lauf !== this.lauf) return this.neuester;
+    this.geladen.setze((s) => {
+      const je: Record<string, Kontostand<E>> = {};
+      let fehler: string | null = null;
+      antworten.forEach((a, i) => {
+        const konto = gefragt[i]!;
+        if (a.status === "rejected") fehler = fehlertext(a.reason);
+        const wert = a.status === "fulfilled" ? a.value : s.je?.[konto];
+        if (wert) je[konto] = wert;
+      });
+      return { ...s, je: Object.keys(je).length ? je : s.je, fehler };
     });
     this.lassFehlendesFach();
-    if (this.suchtext.lies().trim()) this.suche(this.suchtext.lies(), 0);
-  };
+    if (this.suchtext.lies().trim()) await this.suche(this.suchtext.lies(), 0);
+  }
 
-  suche = (text: string, pause = SUCHPAUSE): void => {
+  suche = async (text: string, pause = SUCHPAUSE): Promise<void> => {
     this.suchtext.setze(text);
-    clearTimeout(this.suchuhr);
     const lauf = ++this.suchlauf;
     const gesucht = text.trim();
-    if (!gesucht || !this.quelle.suche) {
-      this.stand.setze((s) => (s.treffer ? { ...s, treffer: null } : s));
-      return;
-    }
-    this.suchuhr = setTimeout(() => {
-      const fach = this.fach.lies();
-      const antworten = (fach ? [fach.konto] : konten()).map((k) =>
-        this.quelle.suche!(gesucht, k, fach?.id || null),
-      );
-      Promise.all(antworten).then(
-        (je) =>
-          lauf === this.suchlauf && this.stand.setze((s) => ({ ...s, treffer: je.flat(), fehler: null })),
-        (e: unknown) => lauf === this.suchlauf && this.stand.setze((s) => ({ ...s, fehler: fehlertext(e) })),
-      );
-    }, pause);
+    const zeige = (neu: Partial<Stand<E>>) =>
+      lauf === this.suchlauf && this.geladen.setze((s) => ({ ...s, ...neu }));
+    if (!gesucht || !this.quelle.suche) return void zeige({ treffer: null });
+    await new Promise((weiter) => setTimeout(weiter, pause));
+    if (lauf !== this.suchlauf) return;
+    const fach = this.fach.lies();
+    const antworten = (fach ? [fach.konto] : konten()).map((k) =>
+      this.quelle.suche!(gesucht, k, fach?.id || null),
+    );
+    await Promise.all(antworten).then(
+      (je) => zeige({ treffer: je.flat(), fehler: null }),
+      (e: unknown) => zeige({ fehler: fehlertext(e) }),
+    );
   };
 
   /** A folder goes with its account, or on another device. An empty list would look as if all entries were lost. */
@@ -146,16 +158,11 @@ export class Bestand<E extends Eintrag> {
     if (e?.konto !== fach.konto || (fachVon(e, faecher)?.id ?? "") !== fach.id) this.wahl.setze(null);
   }
 
-  private heute(kennung: string): string {
-    const neu = this.namen.get(kennung);
-    return neu === undefined ? kennung : this.heute(neu);
-  }
-
-  finde(kennung: string | null): E | undefined {
-    if (kennung === null) return undefined;
+  /** By its `schluessel`. */
+  finde(name: string | null): E | undefined {
+    if (name === null) return undefined;
     const { je, treffer } = this.stand.lies();
-    const heute = this.heute(kennung);
-    const passt = (e: E) => schluessel(e) === heute;
+    const passt = (e: E) => schluessel(e) === name;
     for (const k of Object.values(je ?? {})) {
       const da = k.eintraege.find(passt);
       if (da) return da;
@@ -165,60 +172,39 @@ export class Bestand<E extends Eintrag> {
 
   /**
    * Shows a change at once (null: the entry goes). The program does what `tu` asks for, one change of an entry after
-   * the other, and may answer a new id. False when it was refused: the old state comes back then.
+   * the other. False when it was refused: the old state comes back then.
    */
   schreibe(e: E, neu: Partial<E> | null, tu: (id: string) => Promise<unknown>): Promise<boolean> {
-    const vorher = this.finde(schluessel(e)) ?? e;
-    this.setze(schluessel(vorher), neu);
     const misslungen = neu === null ? "ließ sich nicht löschen" : "ließ sich nicht ändern";
-    return this.begleite(vorher, tu(vorher.id), misslungen, (kennung) => {
-      if (neu === null) return this.fuegeEin(vorher);
-      const felder = Object.keys(neu) as (keyof E)[];
-      this.setze(kennung, Object.fromEntries(felder.map((f) => [f, vorher[f]])) as Partial<E>);
-    });
+    return this.versuche(this.finde(schluessel(e)) ?? e, { wirkt: fuer(e, neu) }, tu(e.id), misslungen);
   }
 
   /** Shows a new entry at once, under an id of its own until the program has given it one. */
   lege(neu: E, getan: Promise<string>): Promise<boolean> {
-    this.fuegeEin(neu);
-    return this.begleite(neu, getan, "ist nicht gespeichert", (kennung) => this.setze(kennung, null));
+    return this.versuche(neu, { wirkt: fuer(neu, null), neu: [neu] }, getan, "ist nicht gespeichert");
   }
 
   /** `misslungen`: what is said of the entry when the program refuses. */
-  private async begleite(
+  private async versuche(
     e: E,
+    aenderung: Aenderung<E>,
     getan: Promise<unknown>,
     misslungen: string,
-    nimmZurueck: (kennung: string) => void,
   ): Promise<boolean> {
-    // A load that is under way knows nothing of this change.
-    this.lauf++;
-    this.offen++;
-    const gut = await getan.then(
-      (antwort) => {
-        if (typeof antwort === "string") this.benenneUm(e.konto, e.id, antwort);
-        return true;
-      },
-      (grund: unknown) => {
-        nimmZurueck(this.heute(schluessel(e)));
-        // It may come a minute later, when something else is shown.
-        meldeFehler(grund, `„${this.quelle.name(e)}“ ${misslungen}.`);
-        void holeNachFehlschlag(grund, e.konto);
-        return false;
-      },
-    );
-    if (!--this.offen) {
-      void this.lade();
-      ladeBestand();
+    try {
+      await zeigeBisGetan(this.geladen, aenderung, e, getan, this.lade);
+      return true;
+    } catch (grund) {
+      // It may come a minute later, when something else is shown.
+      meldeFehler(grund, `„${this.quelle.name(e)}“ ${misslungen}.`);
+      return false;
     }
-    return gut;
   }
 
   /** Puts the folders of an account in order. */
   async ordne(konto: string, kennungen: string[], tu: (konto: string, ids: string[]) => Promise<unknown>) {
     const platz = (f: Fach) => kennungen.indexOf(f.id);
-    this.lauf++;
-    this.stand.setze((s) => {
+    this.geladen.setze((s) => {
       const k = s.je?.[konto];
       if (!k) return s;
       return {
@@ -228,38 +214,5 @@ export class Bestand<E extends Eintrag> {
     });
     await tu(konto, kennungen).catch((e: unknown) => meldeFehler(e));
     await this.lade();
-  }
-
-  private fuegeEin(e: E): void {
-    this.stand.setze((s) => {
-      // What was never loaded comes whole when it is.
-      if (!s.je) return s;
-      const k = s.je[e.konto] ?? { eintraege: [], faecher: [] };
-      return { ...s, je: { ...s.je, [e.konto]: { ...k, eintraege: [e, ...k.eintraege] } } };
-    });
-  }
-
-  /** Ids can change when an entry is saved or moved. */
-  benenneUm(konto: string, alt: string, neu: string): void {
-    const [von, nach] = [this.heute(schluessel({ konto, id: alt })), schluessel({ konto, id: neu })];
-    if (von === nach) return;
-    this.namen.delete(nach); // it can come back to a name that it had before
-    this.namen.set(von, nach);
-    this.setze(von, { id: neu } as Partial<E>);
-    if (this.wahl.lies() === von) this.wahl.setze(nach);
-  }
-
-  private setze(kennung: string, neu: Partial<E> | null): void {
-    const wende = (alle: readonly E[]) =>
-      alle.flatMap((e) => (schluessel(e) !== kennung ? [e] : neu ? [{ ...e, ...neu }] : []));
-    this.stand.setze((s) => ({
-      ...s,
-      je:
-        s.je &&
-        Object.fromEntries(
-          Object.entries(s.je).map(([konto, k]) => [konto, { ...k, eintraege: wende(k.eintraege) }]),
-        ),
-      treffer: s.treffer && wende(s.treffer),
-    }));
   }
 }

@@ -2,7 +2,7 @@ import type { DragEvent, KeyboardEvent, MouseEvent } from "react";
 import { menueAus, tasteAus, type Aktionen } from "../../teile/aktionen";
 import { zeigeMenue } from "../../teile/Menue";
 import { ziehe } from "../baum/ziehen";
-import { schluessel } from "./bestand";
+import { schluessel } from "./aenderungen";
 import type { Eintrag } from "./fach";
 import { ablagemenue, type Fachart } from "./faecher";
 

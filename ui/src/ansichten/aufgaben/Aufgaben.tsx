@@ -8,7 +8,7 @@ import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { Gerippe, Leer } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
-import { schluessel } from "../ablage/bestand";
+import { schluessel } from "../ablage/aenderungen";
 import { fachVon, type Fach } from "../ablage/fach";
 import { useBestand } from "../ablage/useBestand";
 import { Fachspalte } from "../ablage/Fachspalte";

@@ -5,7 +5,7 @@ import { Auswahl, Feld } from "../../teile/Feld";
 import { Fristfeld } from "../../teile/Fristfeld";
 import { Ikone } from "../../teile/Ikone";
 import { useSpeicher } from "../../grund/speicher";
-import { schluessel } from "../ablage/bestand";
+import { gleichbleibend, kennung, schluessel } from "../ablage/aenderungen";
 import { fachVon } from "../ablage/fach";
 import { Zurueck } from "../ablage/Rahmen";
 import {
@@ -67,8 +67,9 @@ export function Aufgabenblatt({ aufgabe: a }: { aufgabe: Aufgabe }) {
 
 /** Saved when the user goes on; Esc takes the old title back. */
 function Titelfeld({ a }: { a: Aufgabe }) {
-  const aufgabe = schluessel(a);
-  const text = useSpeicher(titelzeile, (t) => (t?.aufgabe === aufgabe ? t.text : null));
+  const text = useSpeicher(titelzeile, (t) =>
+    t && gleichbleibend(t.aufgabe) === schluessel(a) ? t.text : null,
+  );
   const offen = useRef<() => void>(() => undefined);
   const wirdGesichert = useRef("");
   const uebernimm = () => {
@@ -95,7 +96,9 @@ function Titelfeld({ a }: { a: Aufgabe }) {
         rows={1}
         aria-label="Titel"
         value={text ?? a.titel}
-        onChange={(e) => titelzeile.setze({ aufgabe, text: e.target.value.replaceAll("\n", " ") })}
+        onChange={(e) =>
+          titelzeile.setze({ aufgabe: kennung(a), text: e.target.value.replaceAll("\n", " ") })
+        }
         onBlur={uebernimm}
         onKeyDown={(e) => {
           if (e.key === "Enter") {

@@ -9,7 +9,8 @@ import { melde, meldeFehler, vergissFehler } from "../../teile/Meldungen";
 import type { Aufgabe as AufgabeOhneKonto } from "../../typen";
 import { bleibendesKonto, istWeg, kenneKonten } from "../../zustand/postfach";
 import { holeNachFehlschlag } from "../../zustand/takte";
-import { Bestand, schluessel } from "../ablage/bestand";
+import { schluessel } from "../ablage/aenderungen";
+import { Bestand } from "../ablage/bestand";
 import { sichtbare } from "../ablage/useBestand";
 import type { Fachart } from "../ablage/faecher";
 import { fristAus, heute } from "../../grund/frist";
@@ -188,7 +189,7 @@ export function schreibeZeile(titel: string, eingefuegt: string | null): void {
   }
 }
 
-/** The title that is being written, and of which task. */
+/** The title that is being written, and of which task (`kennung`). */
 export const titelzeile = formularplatz<{ aufgabe: string; text: string } | null>("titel", null, Boolean);
 void geladen.then(() => {
   const schreibt = titelzeile.lies();

@@ -1,9 +1,8 @@
 import { befehle } from "../../befehle";
 import { imHauptfenster } from "../../grund/hauptfenster";
 import { melde, meldeFehler } from "../../teile/Meldungen";
-import { meldeAenderung } from "../../zustand/takte";
 import { zeige } from "../../zustand/weg";
-import { schluessel } from "../ablage/bestand";
+import { schluessel } from "../ablage/aenderungen";
 import { aufgaben } from "./aufgaben";
 
 export function zeigeAufgabe(konto: string, id: string): void {
@@ -37,7 +36,6 @@ async function lege(n: { id: string; konto: string; subject: string }): Promise<
         quelle: n.id,
         konto: n.konto,
       }));
-    meldeAenderung();
     melde(schonDa ? "Diese Aufgabe gibt es schon." : "Aufgabe angelegt.", "gut", {
       tat: imHauptfenster() ? { text: "Zeigen", tu: () => zeigeAufgabe(n.konto, id) } : undefined,
     });

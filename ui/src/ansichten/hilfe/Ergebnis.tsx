@@ -6,7 +6,6 @@ import { melde, meldeFehler } from "../../teile/Meldungen";
 import { Modelltext } from "../../teile/modell/Modelltext";
 import type { NachrichtVoll } from "../../typen";
 import type { Hilfsergebnis } from "../../typenDienste";
-import { meldeAenderung } from "../../zustand/takte";
 import { Kasten } from "./Kasten";
 import { Signaturkontakt } from "./Signaturkontakt";
 import { terminzeit } from "./terminzeit";
@@ -78,13 +77,7 @@ function Aufgaben({ n, konto, ergebnis }: Eigenschaften<Extract<Einfaches, { kin
         ordner: null,
         konto,
       })
-      .then(
-        () => {
-          meldeAenderung();
-          neu();
-        },
-        (e: unknown) => meldeFehler(e),
-      );
+      .then(neu, (e: unknown) => meldeFehler(e));
   return (
     <ul className="qd-hilfe-liste">
       {ergebnis.tasks.map((a, i) => (

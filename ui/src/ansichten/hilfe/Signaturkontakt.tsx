@@ -6,7 +6,6 @@ import { Antwortknopf } from "../../teile/Antwortknopf";
 import { meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Signaturkontakt as Kontakt } from "../../typenDienste";
-import { meldeAenderung } from "../../zustand/takte";
 
 const NAMEN: Record<string, string> = {
   name: "Name",
@@ -37,7 +36,6 @@ export function Signaturkontakt({ id, konto, kontakt }: { id: string; konto: str
   const uebernimm = async () => {
     try {
       const e = await befehle.signaturkontakt_uebernehmen({ id, kontakt, ordner: null, konto });
-      meldeAenderung();
       setFertig(
         (e.angelegt ? "Neuer Kontakt angelegt." : "Kontakt ergänzt.") +
           (e.ergaenzt.length ? ` Übernommen: ${alsSaetze(e.ergaenzt)}` : "") +

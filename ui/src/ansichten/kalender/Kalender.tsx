@@ -23,7 +23,8 @@ import { tagVon, verschoben } from "./tage";
 import { naechster } from "./tastatur";
 import type { Rastereigenschaften } from "./raster";
 import { verschiebe, wohin } from "./taten";
-import { kalender, ladeNeu, ladeTage, schluesselVon, termineZwischen } from "./termine";
+import { schluessel } from "../ablage/aenderungen";
+import { kalender, ladeNeu, ladeTage, termineZwischen } from "./termine";
 import { Terminkarte } from "./Terminkarte";
 import { Wochenraster } from "./Wochenraster";
 import type { Vorschau } from "./ziehen";
@@ -96,7 +97,7 @@ export function Kalender() {
     const da = neuer && termine.find((t) => t.id === neuer.id || t.serienMaster === neuer.id);
     if (!da) return;
     setNeuer(null);
-    const name = CSS.escape(schluesselVon(da));
+    const name = CSS.escape(schluessel(da));
     wurzel.current!.querySelector<HTMLElement>(`[data-termin="${name}"]`)?.focus({ preventScroll: true });
     // Only what was just made: afterwards the user goes where they want.
   }, [neuer]);
@@ -107,18 +108,18 @@ export function Kalender() {
     return nieGeholt(tage, heute, ab);
   }, [tage, heute, geholt, aus]);
   // One appointment can be reached with Tab, the others from there with the arrow keys.
-  const erreichbar = termine.some((t) => schluesselVon(t) === fokus)
+  const erreichbar = termine.some((t) => schluessel(t) === fokus)
     ? fokus
-    : schluesselVon(termine.find((t) => t.endeMs > jetzt) ?? termine[0] ?? { konto: "", id: "" });
+    : schluessel(termine.find((t) => t.endeMs > jetzt) ?? termine[0] ?? { konto: "", id: "" });
   const kalendername = (adresse: string) => konten?.find((a) => a.adresse === adresse)?.name || adresse;
 
   const taste = (e: KeyboardEvent) => {
     const element = e.target as HTMLElement;
-    const t = termine.find((t) => schluesselVon(t) === element.dataset?.termin);
+    const t = termine.find((t) => schluessel(t) === element.dataset?.termin);
     if (!t) return;
     if (e.altKey && !e.ctrlKey && e.key.startsWith("Arrow")) {
       e.preventDefault();
-      const bisher = zug?.termin && schluesselVon(zug.termin) === schluesselVon(t) ? zug : t;
+      const bisher = zug?.termin && schluessel(zug.termin) === schluessel(t) ? zug : t;
       const tag = { ArrowLeft: -1, ArrowRight: 1 }[e.key] ?? 0;
       const minuten = ({ ArrowUp: -15, ArrowDown: 15 }[e.key] ?? 0) * (t.ganztaegig ? 0 : 1);
       const neu = verschoben({ ...t, ...bisher }, tag, minuten);
@@ -157,8 +158,8 @@ export function Kalender() {
       termin: t,
       farbe: farbe(t.konto),
       kalender: (konten?.length ?? 0) > 1 ? kalendername(t.konto) : undefined,
-      fokussierbar: schluesselVon(t) === erreichbar,
-      offen: karte !== null && schluesselVon(karte.termin) === schluesselVon(t),
+      fokussierbar: schluessel(t) === erreichbar,
+      offen: karte !== null && schluessel(karte.termin) === schluessel(t),
       onOeffne: (termin, anker) => setKarte({ termin, anker: anker.getBoundingClientRect() }),
       onMenue: (termin, e) => zeigeMenue(e, menueAus(TERMINAKTIONEN, termin)),
     }),

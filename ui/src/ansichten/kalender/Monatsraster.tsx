@@ -5,7 +5,7 @@ import { bahnen, type Bahn } from "./anordnung";
 import { gehe } from "./blick";
 import type { Rastereigenschaften } from "./raster";
 import { istBalken, istVorbei, kalenderwoche, tageVon, tagtext, tagVon, type Tag } from "./tage";
-import { schluesselVon } from "./termine";
+import { schluessel } from "../ablage/aenderungen";
 import { Terminblock } from "./Terminblock";
 import { useZiehen, type Stelle } from "./ziehen";
 import { WOCHENTAGE } from "./wiederholung";
@@ -108,7 +108,7 @@ export function Monatsraster({
               ))}
               {woche.filter(passt).map((b) => (
                 <Terminblock
-                  key={schluesselVon(b.wert)}
+                  key={schluessel(b.wert)}
                   {...block(b.wert)}
                   art={istBalken(b.wert) ? "balken" : "zeile"}
                   onZiehe={beginne}

@@ -5,7 +5,8 @@ import { Ikone } from "../../teile/Ikone";
 import type { Termin } from "../../typen";
 import { mitTrennstellen } from "./silben";
 import { zeitraum } from "./tage";
-import { findetStatt, schluesselVon } from "./termine";
+import { schluessel } from "../ablage/aenderungen";
+import { findetStatt } from "./termine";
 
 export function titelVon(t: { titel: string }): string {
   return t.titel.trim() || "(ohne Titel)";
@@ -92,7 +93,7 @@ export function Terminblock({
       aria-label={name.join(", ")}
       title={offen ? undefined : [titelVon(t), zeitraum(t), t.ort, lage(t)].filter(Boolean).join("\n")}
       tabIndex={fokussierbar ? 0 : -1}
-      data-termin={schluesselVon(t)}
+      data-termin={schluessel(t)}
       onPointerDown={(e) => {
         e.stopPropagation();
         onZiehe(e, t, "ganz");

@@ -15,7 +15,7 @@ import { bearbeite } from "./editor";
 import { tageVon, zeitraum } from "./tage";
 import { loesche } from "./taten";
 import { istNeu } from "./eingabe";
-import { findetStatt, kennungVon } from "./termine";
+import { findetStatt } from "./termine";
 import { lage, titelVon } from "./Terminblock";
 import { ausRegel, beschreibe } from "./wiederholung";
 import "./Terminkarte.css";
@@ -41,7 +41,7 @@ export function Terminkarte({
   const karte = useRef<HTMLDialogElement>(null);
   const [alle, setAlle] = useState(false);
   const [gezeigt, setGezeigt] = useState(STUECK);
-  const hole = (id: string) => befehle.termin_holen({ id: kennungVon(id), konto: t.konto });
+  const hole = (id: string) => befehle.termin_holen({ id, konto: t.konto });
   const bekannt = t.nachricht !== null || istNeu(t.id);
   const voll = useLaden(`${t.konto} ${t.id}`, async () => (bekannt ? t : await hole(t.id)));
   const serie = useLaden(`${t.konto} ${t.id}`, async () =>

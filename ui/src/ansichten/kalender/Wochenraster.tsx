@@ -16,7 +16,7 @@ import {
   tagtext,
   tagVon,
 } from "./tage";
-import { schluesselVon } from "./termine";
+import { schluessel } from "../ablage/aenderungen";
 import { Terminblock } from "./Terminblock";
 import { anteil, useZiehen, type Stelle, type Vorschau } from "./ziehen";
 import "./Wochenraster.css";
@@ -158,7 +158,7 @@ export function Wochenraster({
           .filter((b) => b.bahn < gezeigt)
           .map((b) => (
             <Terminblock
-              key={schluesselVon(b.wert)}
+              key={schluessel(b.wert)}
               {...block(b.wert)}
               art="balken"
               onZiehe={beginne}
@@ -254,7 +254,7 @@ export function Wochenraster({
                 {tag === heute && <hr className="qd-woche-strich" style={{ top: oben(minuteVon(jetzt)) }} />}
                 {spalten[i]!.map((p) => (
                   <Terminblock
-                    key={schluesselVon(p.wert)}
+                    key={schluessel(p.wert)}
                     {...block(p.wert)}
                     art="block"
                     onZiehe={beginne}

@@ -5,10 +5,11 @@ import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Termin } from "../../typen";
+import { fuer, schluessel } from "../ablage/aenderungen";
 import { heute, minuteVon, spanne, tagVon, tageVon, verschoben, zeitraum, type Tag } from "./tage";
 import { neueKennung, type Eingabe, type Zeiten } from "./eingabe";
 import { gemacht } from "./formular";
-import { aendere, kalender, kennungVon, schluesselVon } from "./termine";
+import { aendere, kalender } from "./termine";
 import { ausRegel, tageDerSerie } from "./wiederholung";
 
 /** In the ids of dates that the provider has not named yet. */
@@ -63,7 +64,7 @@ async function frageUmfang(
 
 /** The appointment that stands for the whole series. */
 async function holeSerie(t: Termin): Promise<Termin | null> {
-  const serie = await befehle.termin_holen({ id: t.serienMaster ?? kennungVon(t.id), konto: t.konto });
+  const serie = await befehle.termin_holen({ id: t.serienMaster ?? t.id, konto: t.konto });
   if (!serie) melde("Die Serie gibt es beim Anbieter nicht mehr.", "fehler");
   return serie;
 }
@@ -92,21 +93,16 @@ function mitgewandert(anderer: Zeiten, t: Zeiten, neu: Zeiten): Zeiten {
 
 /** Whether it is this appointment, or a date of the same series. */
 function gehoertZu(t: Termin, { konto, id, serienMaster }: Termin): boolean {
-  const serie = serienMaster ?? id;
-  return t.konto === konto && (t.id === serie || t.serienMaster === serie);
+  const serie = schluessel({ konto, id: serienMaster ?? id });
+  return [t.id, t.serienMaster].some((k) => k !== null && schluessel({ konto: t.konto, id: k }) === serie);
 }
 
 /** Every known date of the series of `t`, with what becomes of it. Safe to apply to the changed ones, too. */
 function fuerSerie(t: Termin, wie: (teil: Termin) => Termin): (teil: Termin) => Termin {
   const ziele = new Map<string, Termin>();
   for (const block of kalender.lies().bloecke.values())
-    for (const teil of block) if (gehoertZu(teil, t)) ziele.set(teil.id, wie(teil));
-  return (teil) => (teil.konto === t.konto && ziele.get(teil.id)) || teil;
-}
-
-function fuerTermin(t: Termin, neu: Partial<Termin> | null): (anderer: Termin) => Termin | null {
-  return (a) =>
-    a.konto === t.konto && (a.id === t.id || a.id === kennungVon(t.id)) ? neu && { ...a, ...neu } : a;
+    for (const teil of block) if (gehoertZu(teil, t)) ziele.set(schluessel(teil), wie(teil));
+  return (teil) => ziele.get(schluessel(teil)) ?? teil;
 }
 
 async function versuche(t: Termin, verb: "ändern" | "löschen", tu: Promise<unknown>): Promise<boolean> {
@@ -147,7 +143,7 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
   });
   wohin.setze(null);
   if (!umfang) return;
-  angebote.get(schluesselVon(t))?.nimmWeg();
+  angebote.get(schluessel(t))?.nimmWeg();
   // A date that had been moved by itself stays behind its series.
   const wasIst =
     umfang === "serie"
@@ -157,7 +153,7 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
     zurueck: () => void setzeUm({ ...t, ...neu }, t, umfang),
     dauerMs: 10_000,
   });
-  angebote.set(schluesselVon(t), { termin: t, nimmWeg });
+  angebote.set(schluessel(t), { termin: t, nimmWeg });
   if (!(await setzeUm(t, neu, umfang))) nimmWeg();
 }
 
@@ -170,7 +166,7 @@ function setzeUm(t: Termin, { beginnMs, endeMs, ganztaegig }: Zeiten, umfang: Um
     "ändern",
     aendere(
       { ...t, serie: false },
-      { wirkt: fuerTermin(t, neu) },
+      { wirkt: fuer<Termin>(t, neu) },
       befehle.termin_speichern({
         id: t.id,
         titel: t.titel,
@@ -194,13 +190,13 @@ export async function loesche(t: Termin): Promise<boolean> {
   const ganz = umfang === "serie";
   const id = ganz ? (t.serienMaster ?? t.id) : t.id;
   for (const a of [...angebote.values()])
-    if (ganz ? gehoertZu(a.termin, t) : schluesselVon(a.termin) === schluesselVon(t)) a.nimmWeg();
+    if (ganz ? gehoertZu(a.termin, t) : schluessel(a.termin) === schluessel(t)) a.nimmWeg();
   void versuche(
     t,
     "löschen",
     aendere(
       { konto: t.konto, id, serie: ganz },
-      { wirkt: ganz ? (a) => (gehoertZu(a, t) ? null : a) : fuerTermin(t, null) },
+      { wirkt: ganz ? (a) => (gehoertZu(a, t) ? null : a) : fuer<Termin>(t, null) },
       befehle.termin_entfernen({ id, konto: t.konto }),
     ),
   );
@@ -237,10 +233,7 @@ export async function legeAn(e: Eingabe): Promise<void> {
   const gespeichert = aendere(
     { konto: e.konto, id, serie: regel !== null },
     // It stands in for what the program has of it already, until all of that is here.
-    {
-      wirkt: (t) => (t.id !== id && gehoertZu(t, { ...termin, id: kennungVon(id) }) ? null : t),
-      neu: vorschau(termin),
-    },
+    { wirkt: (t) => (gehoertZu(t, termin) ? null : t), neu: vorschau(termin) },
     befehle.termin_speichern({
       ...rest,
       id: null,
@@ -268,7 +261,7 @@ export async function aendereTermin(alt: Termin, e: Eingabe, ganz: boolean): Pro
     : {
         wirkt: ganz
           ? fuerSerie(alt, (teil) => ({ ...teil, ...inhalt, ...mitgewandert(teil, alt, zeiten) }))
-          : fuerTermin(alt, { ...inhalt, ...zeiten, nachricht: e.nachricht }),
+          : fuer<Termin>(alt, { ...inhalt, ...zeiten, nachricht: e.nachricht }),
       };
   await aendere(
     { konto: alt.konto, id: alt.id, serie: ganz || e.regel !== null },
@@ -294,9 +287,7 @@ export async function zumBearbeiten(t: Termin): Promise<{ alt: Termin; ganz: boo
   const ganz = umfang === "serie";
   try {
     if (!ganz && t.nachricht !== null) return { alt: t, ganz };
-    const alt = ganz
-      ? await holeSerie(t)
-      : await befehle.termin_holen({ id: kennungVon(t.id), konto: t.konto });
+    const alt = ganz ? await holeSerie(t) : await befehle.termin_holen({ id: t.id, konto: t.konto });
     if (!alt && !ganz) melde("Den Termin gibt es beim Anbieter nicht mehr.", "fehler");
     return alt && { alt, ganz };
   } catch (e) {

@@ -6,22 +6,14 @@ import { befehle } from "../../befehle";
 import { behalte, speicher } from "../../grund/speicher";
 import { TAG_MS } from "../../grund/zeit";
 import type { Termin } from "../../typen";
-import { ladeBestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
-import { holeNachFehlschlag, meldeAnderenFenstern } from "../../zustand/takte";
+import { benenneUm, mitAenderungen, schluessel, zeigeBisGetan, type Aenderung } from "../ablage/aenderungen";
 import { tageVon, zeitpunkt, type Tag } from "./tage";
-
-/** A change that shows at once. It works on every appointment; null takes one away. */
-interface Aenderung {
-  nummer: number;
-  wirkt: (t: Termin) => Termin | null;
-  neu?: readonly Termin[];
-}
 
 interface Kalender {
   /** By account and block of four weeks. */
   bloecke: ReadonlyMap<string, readonly Termin[]>;
-  aenderungen: readonly Aenderung[];
+  aenderungen: readonly Aenderung<Termin>[];
   /** Once all calendars were read. Until then none shows: they would come one by one, and what stands would jump. */
   geladen: boolean;
   fehler: string | null;
@@ -122,38 +114,18 @@ export function termineZwischen(
   const mitTeilen = new Set<string>();
   for (const block of k.bloecke.values())
     for (const t of block) {
-      alle.set(`${t.konto} ${t.id}`, t);
-      if (t.serienMaster) mitTeilen.add(`${t.konto} ${t.serienMaster}`);
+      alle.set(schluessel(t), t);
+      if (t.serienMaster) mitTeilen.add(schluessel({ ...t, id: t.serienMaster }));
     }
   // A series stands in the list beside its own first date until the next sync.
   for (const name of mitTeilen) alle.delete(name);
-  const gefunden: Termin[] = [];
-  const nimm = (t: Termin | null, ab: number) => {
-    for (let i = ab; t && i < k.aenderungen.length; i++) t = k.aenderungen[i]!.wirkt(t);
-    if (!t || aus.includes(t.konto)) return;
+  const gezeigt = (t: Termin) => {
     const [erster, letzter] = tageVon(t);
-    if (letzter >= von && erster <= bis) gefunden.push(t);
+    return !aus.includes(t.konto) && letzter >= von && erster <= bis;
   };
-  for (const t of alle.values()) nimm(t, 0);
-  k.aenderungen.forEach((a, i) => a.neu?.forEach((t) => nimm(t, i + 1)));
-  return gefunden.sort((a, b) => a.beginnMs - b.beginnMs || b.endeMs - a.endeMs || (a.id < b.id ? -1 : 1));
-}
-
-// Writing. The program takes each change at once, and carries out those of one appointment one after the other.
-
-const neueKennungen = new Map<string, string>();
-let nummer = 0;
-
-export function kennungVon(id: string): string {
-  const neu = neueKennungen.get(id);
-  return neu === undefined ? id : kennungVon(neu);
-}
-
-const ersteKennungen = new Map<string, string>();
-
-/** The name of an appointment for as long as the window is open, whatever id it gets. */
-export function schluesselVon({ konto, id }: { konto: string; id: string }): string {
-  return `${konto} ${ersteKennungen.get(id) ?? id}`;
+  return mitAenderungen([...alle.values()], k.aenderungen)
+    .filter(gezeigt)
+    .sort((a, b) => a.beginnMs - b.beginnMs || b.endeMs - a.endeMs || (a.id < b.id ? -1 : 1));
 }
 
 function ladeKonto(konto: string): Promise<unknown> {
@@ -163,40 +135,24 @@ function ladeKonto(konto: string): Promise<unknown> {
 
 /** The dates of a series keep the names under which they were shown first, and with them the focus. */
 function benenne(vorschau: readonly Termin[]): void {
-  const namen = new Map(vorschau.map((t) => [`${kennungVon(t.serienMaster ?? "")} ${t.beginnMs}`, t.id]));
+  const name = (t: Termin) => `${schluessel({ ...t, id: t.serienMaster ?? "" })} ${t.beginnMs}`;
+  const gezeigte = new Map(vorschau.map((t) => [name(t), t]));
   for (const block of kalender.lies().bloecke.values())
     for (const t of block) {
-      const name = t.serienMaster && namen.get(`${t.serienMaster} ${t.beginnMs}`);
-      if (name) ersteKennungen.set(t.id, name);
+      const gezeigt = t.serienMaster && gezeigte.get(name(t));
+      if (gezeigt) benenneUm(gezeigt, t.id);
     }
 }
 
-/**
- * Shows a change until it is done. When it is refused, it is taken back and the promise fails.
- * `serie`: the other dates of a series only come with a sync.
- */
-export async function aendere(
-  { konto, id, serie }: { konto: string; id: string; serie: boolean },
-  wie: Omit<Aenderung, "nummer">,
-  getan: Promise<string | null>,
+/** Shows a change until it is done. `serie`: the other dates of a series only come with a sync. */
+export function aendere(
+  e: { konto: string; id: string; serie: boolean },
+  aenderung: Aenderung<Termin>,
+  getan: Promise<unknown>,
 ): Promise<void> {
-  const aenderung = { ...wie, nummer: ++nummer };
-  kalender.setze((k) => ({ ...k, aenderungen: [...k.aenderungen, aenderung] }));
-  try {
-    const neu = await getan;
-    if (neu && neu !== kennungVon(id)) {
-      ersteKennungen.set(neu, ersteKennungen.get(id) ?? id);
-      neueKennungen.set(kennungVon(id), neu);
-    }
-    if (serie) await befehle.sync_zubehoer({ konto }).catch(() => undefined);
-    await ladeKonto(konto);
-    if (serie && wie.neu) benenne(wie.neu);
-    meldeAnderenFenstern();
-    ladeBestand();
-  } catch (e) {
-    void holeNachFehlschlag(e, konto);
-    throw e;
-  } finally {
-    kalender.setze((k) => ({ ...k, aenderungen: k.aenderungen.filter((a) => a !== aenderung) }));
-  }
+  return zeigeBisGetan(kalender, aenderung, e, getan, async () => {
+    if (e.serie) await befehle.sync_zubehoer({ konto: e.konto }).catch(() => undefined);
+    await ladeKonto(e.konto);
+    if (e.serie && aenderung.neu) benenne(aenderung.neu);
+  });
 }

@@ -13,7 +13,7 @@ import { TAG_MS } from "../../grund/zeit";
 import type { Termin } from "../../typen";
 import type { Zeiten } from "./eingabe";
 import { minuteVon, spanne, tageVon, TAGESMINUTEN, tagVon, verschoben, zeitpunkt, type Tag } from "./tage";
-import { schluesselVon } from "./termine";
+import { schluessel } from "../ablage/aenderungen";
 
 /** A place in the calendar. */
 export interface Stelle {
@@ -48,7 +48,7 @@ const frueher = new Map<string, number>();
 
 /** The length that it had among the hours or the whole days, wherever it is now. */
 function laenge(t: Termin, sonst: number): number {
-  return frueher.get(schluesselVon(t)) ?? sonst;
+  return frueher.get(schluessel(t)) ?? sonst;
 }
 
 export function gezogen(t: Termin, griff: Griff, von: Stelle, nach: Stelle): Zeiten {
@@ -187,7 +187,7 @@ export function useZiehen({
       if (!fertig) return;
       const { termin: gezogener, ...zeiten } = fertig;
       if (gezogener && gezogener.ganztaegig !== zeiten.ganztaegig)
-        frueher.set(schluesselVon(gezogener), gezogener.endeMs - gezogener.beginnMs);
+        frueher.set(schluessel(gezogener), gezogener.endeMs - gezogener.beginnMs);
       if (gezogener) onVerschoben(gezogener, zeiten);
       else onNeu(zeiten);
     };
@@ -207,7 +207,7 @@ export function useZiehen({
     vorschau,
     beginne,
     /** Whether it is being dragged. */
-    zieht: (t: Termin) => Boolean(vorschau?.termin && schluesselVon(vorschau.termin) === schluesselVon(t)),
+    zieht: (t: Termin) => Boolean(vorschau?.termin && schluessel(vorschau.termin) === schluessel(t)),
     /** For where the days lie: dragging over empty time and clicking on it make a new appointment. */
     leereZeit: {
       onPointerDown: (e: Zeigerereignis) => beginne(e, null, "ganz"),

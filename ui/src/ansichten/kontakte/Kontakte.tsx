@@ -7,7 +7,7 @@ import { Scheibe } from "../../teile/Scheibe";
 import { Gerippe, Leer, NichtsGefunden } from "../../teile/Zustand";
 import type { Kontakt } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { schluessel } from "../ablage/bestand";
+import { schluessel } from "../ablage/aenderungen";
 import { useBestand } from "../ablage/useBestand";
 import { Bestandssuche } from "../ablage/Bestandssuche";
 import { Fachspalte } from "../ablage/Fachspalte";

@@ -6,7 +6,6 @@ import { useFehlschlag } from "../../teile/fehlschlag";
 import { melde } from "../../teile/Meldungen";
 import { Leiste } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
-import { schluessel } from "../ablage/bestand";
 import { faecherMitRest } from "../ablage/fach";
 import {
   formular,
@@ -52,9 +51,7 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
         melde(`${stand.konto} ist hier nicht mehr verbunden. Der Kontakt steht im Adressbuch von ${konto}.`);
       await kontakte.lade();
       // The user has gone on meanwhile.
-      if (formular.lies() || kontakte.wahl.lies() !== gewaehlt) return;
-      if (f.kontakt) kontakte.wahl.setze(schluessel({ konto, id }));
-      else zeigeKontakt(konto, id);
+      if (!f.kontakt && !formular.lies() && kontakte.wahl.lies() === gewaehlt) zeigeKontakt(konto, id);
     } catch (e) {
       scheitert(e, `„${angaben.name.trim()}“ ist nicht gespeichert.`);
     }

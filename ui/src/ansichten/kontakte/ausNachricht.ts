@@ -2,9 +2,8 @@ import { befehle } from "../../befehle";
 import { imHauptfenster } from "../../grund/hauptfenster";
 import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Adresse, Kontakt } from "../../typen";
-import { meldeAenderung } from "../../zustand/takte";
 import { zeige } from "../../zustand/weg";
-import { schluessel } from "../ablage/bestand";
+import { schluessel } from "../ablage/aenderungen";
 import { bearbeite, verlasse } from "./formular";
 import { kontakte, zeigeKontakt } from "./kontakte";
 
@@ -24,7 +23,6 @@ export async function legeKontaktAn({ name, email }: Adresse, konto: string): Pr
       telefone: [],
       konto,
     });
-    meldeAenderung();
     const ergaenze = async () => {
       await kontakte.lade();
       if (!(await oeffneKontakt({ konto, id }))) return;

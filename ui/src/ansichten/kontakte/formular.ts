@@ -8,7 +8,8 @@ import { verlasseFormular } from "../../teile/formularende";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Anschrift, Kontakt, Nummernart } from "../../typen";
 import { bleibendesKonto, istWeg, kenneKonten } from "../../zustand/postfach";
-import { holeNachFehlschlag, meldeAenderung } from "../../zustand/takte";
+import { holeNachFehlschlag } from "../../zustand/takte";
+import { benenneUm } from "../ablage/aenderungen";
 
 export const HOECHSTENS: Grenzen["kontaktadressen"] = 3;
 
@@ -141,7 +142,7 @@ async function sende(f: Formular): Promise<Ort> {
       formular: nummer,
       konto,
     });
-    meldeAenderung();
+    if (kontakt) benenneUm({ konto, id: kontakt.id }, id);
     return { konto, id };
   } catch (e) {
     if (!kontakt || !istWeg(e, konto)) throw e;

@@ -9,7 +9,7 @@ import { Knopf } from "../../teile/Knopf";
 import { melde, meldeFehler } from "../../teile/Meldungen";
 import { useFehlschlag } from "../../teile/fehlschlag";
 import type { Anlass, Termin } from "../../typen";
-import { beiAenderung, meldeAenderung, meldeAnderenFenstern } from "../../zustand/takte";
+import { beiAenderung } from "../../zustand/takte";
 import { aendereZeile } from "../post/liste";
 import { detail } from "../post/detail";
 import "./Einladung.css";
@@ -61,7 +61,6 @@ function Austragen({ termin, konto, danach }: { termin: Termin; konto: string; d
           try {
             await nimmHeraus(termin, konto);
             melde(`„${termin.titel}“ steht nicht mehr im Kalender.`);
-            meldeAnderenFenstern();
           } catch (e) {
             meldeFehler(e);
           }
@@ -72,13 +71,6 @@ function Austragen({ termin, konto, danach }: { termin: Termin; konto: string; d
       </Knopf>
     </div>
   );
-}
-
-/** What became of the appointment only the provider knows. */
-async function zeigeImKalender(konto: string): Promise<void> {
-  await befehle.sync_zubehoer({ konto }).catch(() => undefined);
-  meldeAenderung();
-  meldeAnderenFenstern();
 }
 
 export function Einladung({
@@ -121,7 +113,8 @@ export function Einladung({
     const neu = { anlass: { ...a, zusage } };
     aendereZeile({ id, konto }, neu);
     detail.setze((d) => (d.id === id && d.wert ? { ...d, wert: { ...d.wert, ...neu } } : d));
-    void zeigeImKalender(konto);
+    // What became of the appointment only the provider knows.
+    void befehle.sync_zubehoer({ konto }).catch(() => undefined);
   };
   return (
     <section className="qd-block qd-einladung" aria-label="Einladung">

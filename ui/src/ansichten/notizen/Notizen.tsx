@@ -9,7 +9,7 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { Gerippe, Leer, NichtsGefunden, useVerzoegert } from "../../teile/Zustand";
-import { schluessel } from "../ablage/bestand";
+import { schluessel } from "../ablage/aenderungen";
 import { useBestand } from "../ablage/useBestand";
 import { Bestandssuche } from "../ablage/Bestandssuche";
 import { Fachknopf, Fachspalte } from "../ablage/Fachspalte";

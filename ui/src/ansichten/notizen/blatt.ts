@@ -2,13 +2,14 @@
 
 import { speicher } from "../../grund/speicher";
 import { postfaecher } from "../../zustand/postfach";
-import { schluessel } from "../ablage/bestand";
+import { benenneUm, kennung, schluessel } from "../ablage/aenderungen";
 import { notizen } from "./notizen";
 import { sichere, sichereBald } from "./sichern";
 import {
   aendere,
   getippt,
   istLeer,
+  nameVon,
   vorFremdem,
   zettel,
   zettelZu,
@@ -56,12 +57,12 @@ export function verlasse(): void {
 
 export function oeffne(n: Notiz): void {
   const b = blatt.lies();
-  if (b && b.konto === n.konto && (b.id ?? b.schluessel) === n.id) return;
+  if (b && nameVon(b) === schluessel(n)) return;
   verlasse();
-  const z = zettelZu(n.konto, n.id);
+  const z = zettelZu(n);
   blatt.setze({
     nummer: ++nummer,
-    schluessel: z?.schluessel ?? schluessel(n),
+    schluessel: z?.schluessel ?? kennung(n),
     konto: n.konto,
     id: z ? z.id : n.id,
     ordner: n.ordner,
@@ -105,19 +106,19 @@ notizen.wahl.horche(() => {
 });
 
 export function zettelVon(b: Blatt): Zettel | undefined {
-  return zettel.lies()[b.schluessel] ?? zettelZu(b.konto, b.id);
+  return zettel.lies()[b.schluessel] ?? zettelZu({ konto: b.konto, id: b.id ?? b.schluessel });
 }
 
 /** The stored note behind the sheet, also when it has another id since. */
 export function gespeicherte(b: Blatt): Notiz | undefined {
-  return notizen.finde(schluessel({ konto: b.konto, id: b.id ?? b.schluessel }));
+  return notizen.finde(nameVon(b));
 }
 
 /** Every key ends here, a moment later. `davor` is the text as it was shown, and `stamm` the stored note that it came from. */
 export function schreibe(b: Blatt, neu: Text, davor: Text, stamm: Text | null): void {
   const { konto, id, ordner, nurLokal } = b;
   const da = zettelVon(b);
-  const name = da?.schluessel ?? (id === null ? b.schluessel : schluessel({ konto, id }));
+  const name = da?.schluessel ?? (id === null ? b.schluessel : kennung({ konto, id }));
   const vorher = da ? da.vorher : stamm;
   const leer = { schluessel: name, konto, id, ordner, nurLokal, vorher, seit: Date.now() };
   void aendere(name, getippt(neu, davor, { ...leer, ...neu }));
@@ -138,7 +139,7 @@ zettel.horche(() => {
   const b = blatt.lies();
   const z = b && zettelVon(b);
   if (!z || z.id === null || (b.id === z.id && b.konto === z.konto)) return;
-  notizen.benenneUm(z.konto, b.id ?? b.schluessel, z.id);
+  benenneUm({ konto: z.konto, id: b.id ?? b.schluessel }, z.id);
   blatt.setze({ ...b, konto: z.konto, id: z.id });
   notizen.wahl.setze(schluessel({ konto: z.konto, id: z.id }));
 });
@@ -147,14 +148,15 @@ const kanal = new BroadcastChannel("qd.notizen.weg");
 
 /** It is being deleted. */
 export function schliesseUeberall(n: Notiz): void {
-  kanal.postMessage(schluessel(n));
-  schliesseWenn(schluessel(n));
+  const { konto, id } = n;
+  kanal.postMessage({ konto, id });
+  schliesseWenn(n);
 }
 
-function schliesseWenn(weg: string): void {
+function schliesseWenn(weg: Pick<Notiz, "konto" | "id">): void {
   const b = blatt.lies();
-  if (!b || schluessel({ konto: b.konto, id: b.id ?? b.schluessel }) !== weg) return;
+  if (!b || nameVon(b) !== schluessel(weg)) return;
   blatt.setze(null);
   notizen.wahl.setze(null);
 }
-kanal.onmessage = ({ data }: MessageEvent<string>) => schliesseWenn(data);
+kanal.onmessage = ({ data }: MessageEvent<Pick<Notiz, "konto" | "id">>) => schliesseWenn(data);

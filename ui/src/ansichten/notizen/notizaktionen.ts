@@ -6,7 +6,7 @@ import { imHauptfenster } from "../../grund/hauptfenster";
 import { oeffneFenster } from "../../teile/fenster";
 import { melde } from "../../teile/Meldungen";
 import { kann } from "../../zustand/postfach";
-import { schluessel } from "../ablage/bestand";
+import { schluessel } from "../ablage/aenderungen";
 import type { Fachart } from "../ablage/faecher";
 import { schliesseUeberall, uebernimm } from "./blatt";
 import { notizen, ordneNotizordner } from "./notizen";
@@ -20,7 +20,7 @@ export const notizordner: Fachart<Notiz> = {
   symbol: "note",
   ablegen: async (n, fach) => {
     uebernimm();
-    const z = zettelZu(n.konto, n.id);
+    const z = zettelZu(n);
     if (z) await sichere(z.schluessel);
     await notizen.schreibe(n, { ordner: fach.id }, (id) =>
       befehle.notiz_ablegen({ id, ordner: fach.id, konto: n.konto }),
@@ -41,7 +41,7 @@ async function entferne(n: Notiz): Promise<void> {
   });
   if (antwort !== "ja") return;
   uebernimm();
-  const z = zettelZu(n.konto, n.id);
+  const z = zettelZu(n);
   schliesseUeberall(n);
   const vergiss = () => z && aendere(z.schluessel, () => undefined);
   // Nobody but this page knows it.

@@ -1,9 +1,10 @@
 import { befehle } from "../../befehle";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { textAusHtml } from "../../grund/text";
-import { Bestand, schluessel } from "../ablage/bestand";
+import { schluessel } from "../ablage/aenderungen";
+import { Bestand } from "../ablage/bestand";
 import type { Fach } from "../ablage/fach";
-import { istLeer, type Notiz, type Zettel } from "./zettel";
+import { istLeer, nameVon, type Notiz, type Zettel } from "./zettel";
 
 const neuere = (a: Notiz, b: Notiz) => b.geaendertMs - a.geaendertMs;
 const ordnungVon = (konto: string) => `notizordner.${konto}`;
@@ -61,7 +62,7 @@ export function mitZetteln(
   fach: Fach | null,
   mitAllen: boolean,
 ): readonly Zeilennotiz[] {
-  const offene = new Map(Object.values(alle).map((z) => [schluessel({ ...z, id: z.id ?? z.schluessel }), z]));
+  const offene = new Map(Object.values(alle).map((z) => [nameVon(z), z]));
   if (!offene.size) return eintraege;
   const geschrieben = (z: Zettel) => ({
     titel: z.titel,

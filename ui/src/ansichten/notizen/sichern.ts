@@ -5,6 +5,7 @@ import { befehle } from "../../befehle";
 import { textAusHtml } from "../../grund/text";
 import { fertig } from "../../teile/schreiben/fertig";
 import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
+import { benenneUm } from "../ablage/aenderungen";
 import { notizen } from "./notizen";
 import { aendere, horcheFremdes, istLeer, ohneBilder, schliesseAb, zettel } from "./zettel";
 
@@ -57,7 +58,7 @@ async function speichere(name: string, gehtZu: boolean): Promise<void> {
         formular: name,
         vorher,
       });
-      notizen.benenneUm(konto, id ?? name, neu);
+      benenneUm({ konto, id: id ?? name }, neu);
       await aendere(name, (jetzt) => {
         const gesichert = jetzt?.titel === titel && jetzt.html === z.html;
         return jetzt && { ...jetzt, id: neu, konto, seit: Date.now(), gesichert, fehler: undefined };

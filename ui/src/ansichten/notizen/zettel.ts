@@ -8,6 +8,7 @@ import { speicher } from "../../grund/speicher";
 import { textAusHtml } from "../../grund/text";
 import { vereine } from "../../grund/vereine";
 import type { Notiz as NotizOhneKonto } from "../../typen";
+import { schluessel } from "../ablage/aenderungen";
 
 export interface Notiz extends NotizOhneKonto {
   konto: string;
@@ -36,6 +37,10 @@ export interface Zettel extends Text {
   gesichert?: boolean;
   fehler?: string;
 }
+
+/** Goes by its sheet until the program knows it. */
+export const nameVon = (z: Pick<Zettel, "konto" | "id" | "schluessel">): string =>
+  schluessel({ konto: z.konto, id: z.id ?? z.schluessel });
 
 export type Aenderung = (z: Zettel | undefined) => Zettel | undefined;
 
@@ -155,8 +160,7 @@ export async function horcheFremdes(tu: (name: string, frueher: boolean) => void
   }
 }
 
-/** What is being written in this note. One that the program does not know yet goes by its `schluessel`. */
-export function zettelZu(konto: string, id: string | null): Zettel | undefined {
-  if (id === null) return undefined;
-  return Object.values(zettel.lies()).find((z) => z.konto === konto && (z.id ?? z.schluessel) === id);
+/** What is being written in this note. */
+export function zettelZu(n: { konto: string; id: string }): Zettel | undefined {
+  return Object.values(zettel.lies()).find((z) => nameVon(z) === schluessel(n));
 }
