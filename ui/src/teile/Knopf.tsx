@@ -26,19 +26,24 @@ interface KnopfEigenschaften extends Rest, Beschaeftigt {
   mehrmals?: boolean;
 }
 
-/** True while any of the work begun here still runs. A double click does it once, unless each press is meant. */
+/**
+ * True while any of the work begun here still runs. Two quick keys do it once, and so does a double click, also when it
+ * was done in between; unless each press is meant.
+ */
 export function useArbeit(mehrmals = false): [boolean, (tu: () => unknown) => void] {
   const [laufend, setLaufend] = useState(0);
-  const arbeitet = useRef(false);
+  // Somebody may press again before the page is drawn anew.
+  const arbeit = useRef({ laufend: 0, dauerte: false });
+  const zaehle = (um: 1 | -1) => setLaufend((arbeit.current.laufend += um));
   return [
     laufend > 0,
     (tu) => {
-      if (arbeitet.current && !mehrmals && zweiteHaelfte()) return;
+      if (!mehrmals && (arbeit.current.laufend || (arbeit.current.dauerte && zweiteHaelfte()))) return;
       const ergebnis = tu();
-      arbeitet.current = ergebnis instanceof Promise;
+      arbeit.current.dauerte = ergebnis instanceof Promise;
       if (!(ergebnis instanceof Promise)) return;
-      setLaufend((n) => n + 1);
-      void ergebnis.finally(() => setLaufend((n) => n - 1));
+      zaehle(1);
+      void ergebnis.finally(() => zaehle(-1));
     },
   ];
 }

@@ -34,7 +34,7 @@ export function Namensfrage({
     <Dialog
       titel={titel}
       onSchliessen={onSchliessen}
-      onSenden={() => name.trim() && !arbeitet && arbeite(legeAn)}
+      onSenden={() => name.trim() && arbeite(legeAn)}
       fuss={
         <>
           <Knopf onClick={onSchliessen}>Abbrechen</Knopf>

@@ -92,7 +92,7 @@ function Titelfrage({ g }: { g: Gespraech }) {
     <Dialog
       titel="Gespräch umbenennen"
       onSchliessen={schliesse}
-      onSenden={() => titel.trim() && !arbeitet && arbeite(sichere)}
+      onSenden={() => titel.trim() && arbeite(sichere)}
       fuss={
         <>
           <Knopf onClick={schliesse}>Abbrechen</Knopf>

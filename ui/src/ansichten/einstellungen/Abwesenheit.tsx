@@ -107,7 +107,7 @@ function Formular({
       onKeyDown={sichertMitTaste}
       onSubmit={(e) => {
         e.preventDefault();
-        if (!arbeitet) arbeite(speichere);
+        arbeite(speichere);
       }}
     >
       <div className="qd-eingabereihe">

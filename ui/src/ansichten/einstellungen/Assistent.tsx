@@ -80,7 +80,6 @@ function Speicherfeld({
       className="qd-eingabereihe"
       onSubmit={(e) => {
         e.preventDefault();
-        if (arbeitet) return;
         arbeite(async () => {
           if (!(await tu(neu.text))) return;
           gesichert();

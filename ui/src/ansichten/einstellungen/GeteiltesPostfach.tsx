@@ -50,7 +50,7 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
         className="qd-eingabereihe"
         onSubmit={(e) => {
           e.preventDefault();
-          if (adresse.trim() && !arbeitet) arbeite(fuegeHinzu);
+          if (adresse.trim()) arbeite(fuegeHinzu);
         }}
       >
         <Textfeld

@@ -88,7 +88,7 @@ function Regel({ g }: { g: Gedaechtnis }) {
       className="qd-modellfelder"
       onSubmit={(e) => {
         e.preventDefault();
-        if (!arbeitet) arbeite(sende);
+        arbeite(sende);
       }}
     >
       <Schalter

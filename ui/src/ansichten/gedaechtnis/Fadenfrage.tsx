@@ -43,7 +43,7 @@ export function Fadenfrage({
     <Dialog
       titel={titel}
       onSchliessen={onSchliessen}
-      onSenden={() => fertig && !arbeitet && arbeite(sende)}
+      onSenden={() => fertig && arbeite(sende)}
       fuss={
         <>
           <Knopf onClick={onSchliessen}>Abbrechen</Knopf>

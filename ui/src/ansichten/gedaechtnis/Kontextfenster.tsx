@@ -129,7 +129,7 @@ function Formular({ g }: { g: Gedaechtnis }) {
       className="qd-modellfelder"
       onSubmit={(e) => {
         e.preventDefault();
-        if (!arbeitet) arbeite(sende);
+        arbeite(sende);
       }}
     >
       {SCHALTER.map(([name, text, hinweis]) => (

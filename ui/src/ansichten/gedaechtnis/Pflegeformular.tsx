@@ -38,7 +38,7 @@ export function Pflegeformular({ g, e }: { g: Gedaechtnis; e: Gedaechtniseintrag
       className="qd-pflege"
       onSubmit={(ereignis) => {
         ereignis.preventDefault();
-        if (!arbeitet) arbeite(sende);
+        arbeite(sende);
       }}
     >
       <Schalter

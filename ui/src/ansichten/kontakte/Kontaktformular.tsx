@@ -62,7 +62,7 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
       aria-label={f.kontakt ? "Kontakt bearbeiten" : "Neuer Kontakt"}
       onSubmit={(e) => {
         e.preventDefault();
-        if (!arbeitet) arbeite(sichere);
+        arbeite(sichere);
       }}
       onKeyDownCapture={sichertMitTaste}
       onKeyDown={beiEsc(verlasse)}

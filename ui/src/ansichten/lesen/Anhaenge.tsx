@@ -66,7 +66,7 @@ function Marke({
   bezug: { id: string; konto: string };
   klage: (text: string) => void;
 }) {
-  const [arbeitet, arbeite] = useArbeit();
+  const [arbeitet, arbeite] = useArbeit(true);
   const angaben = { ...bezug, anhang: a.id, name: a.name };
   // Pressing the button already fetches the file, so that it is there when the drag begins.
   const bereit = useRef<Promise<string> | null>(null);

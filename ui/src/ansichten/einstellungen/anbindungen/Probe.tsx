@@ -41,7 +41,7 @@ export function Probe({
       titel={`Probe: ${werkzeug.beschreibung}`}
       breite={640}
       onSchliessen={onSchliessen}
-      onSenden={() => !arbeitet && arbeite(rufe)}
+      onSenden={() => arbeite(rufe)}
       fuss={
         <>
           <Knopf onClick={onSchliessen}>Schließen</Knopf>

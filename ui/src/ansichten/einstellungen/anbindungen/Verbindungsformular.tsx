@@ -113,7 +113,6 @@ export function Verbindungsformular(p: FormularEigenschaften) {
       onKeyDown={beiEsc(verlasse)}
       onSubmit={(e) => {
         e.preventDefault();
-        if (arbeitet) return;
         arbeite(async () => {
           if (await speichere()) melde(`„${v.name}“ ist gespeichert.`);
         });
