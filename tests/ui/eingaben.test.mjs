@@ -466,6 +466,7 @@ test("a contact whose mailbox was removed meanwhile goes to one that is still th
   await name.fill("Heimatlos");
   const buch = seite.getByLabel("Adressbuch", { exact: true });
   await buch.selectOption(await buch.locator("option", { hasText: fort }).first().innerText());
+  await p.behalten("Heimatlos");
   await p.rufe("konto_entfernen", { adresse: fort });
   const weiter = await halteAuf(seite, "konten");
   await seite.reload();

@@ -1,11 +1,12 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { meldeFehler } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
+import { schluessel } from "./aenderungen";
 import { Bestand } from "./bestand";
 import type { Fach } from "./fach";
 
 vi.mock("../../teile/Meldungen", () => ({ meldeFehler: vi.fn() }));
-vi.mock("../../befehle", () => ({ befehle: { bestand: async () => ({}) } }));
+vi.mock("../../befehle", () => ({ befehle: { sync_zubehoer: async () => ({}) } }));
 
 interface Zettel {
   id: string;
@@ -15,15 +16,16 @@ interface Zettel {
 }
 const kran: Zettel = { id: "1", konto: "anna", ordner: "", titel: "Strom für den Kran" };
 let faecher: Fach[] = [];
+let dort: Zettel[] = [kran];
 const bestand = new Bestand<Zettel>({
-  eintraege: async () => [kran],
+  eintraege: async () => dort,
   faecher: async (konto) => faecher.filter((f) => f.konto === konto),
   vergleiche: () => 0,
   name: (z) => z.titel,
 });
 
 beforeEach(async () => {
-  postfaecher.setze((p) => ({ ...p, konten: [] }));
+  postfaecher.setze((p) => ({ ...p, konten: [{ adresse: "anna" }] as typeof p.konten }));
   await bestand.lade();
   vi.mocked(meldeFehler).mockClear();
 });
@@ -38,6 +40,40 @@ test("what a server that doesn't answer has undone is named", async () => {
   expect(await bestand.lege({ ...kran, id: "neu", titel: "Kies" }, scheitere())).toBe(false);
   expect(gesagt()).toMatch(/^„Kies“ ist nicht gespeichert\.$/);
   expect(bestand.alle(bestand.stand.lies().je!)).toEqual([kran]);
+});
+
+test("a change stands over what comes meanwhile, and its entry stays the same one under another id", async () => {
+  const bestellt = () => {
+    let [gelinge, scheitere] = [(_: string) => {}, () => {}];
+    const getan = new Promise<string>((gut, schlecht) => ([gelinge, scheitere] = [gut, schlecht]));
+    return { getan, gelinge, scheitere };
+  };
+  const gezeigt = () => bestand.alle(bestand.stand.lies().je!).map((z) => z.titel);
+  const kies = { ...kran, id: "neu:1", titel: "Kies" };
+  const [erste, zweite, neue] = [bestellt(), bestellt(), bestellt()];
+  const ergebnisse = [
+    bestand.schreibe(kran, { titel: "Strom" }, () => erste.getan),
+    bestand.schreibe(kran, { titel: "Strom, bald" }, () => zweite.getan),
+    bestand.lege(kies, neue.getan),
+  ];
+  dort = [kran, { ...kran, id: "3", titel: "Sand" }];
+  await bestand.lade();
+  expect(gezeigt()).toEqual(["Kies", "Strom, bald", "Sand"]);
+  erste.scheitere();
+  expect(await ergebnisse[0]).toBe(false);
+  expect(gezeigt()).toEqual(["Kies", "Strom, bald", "Sand"]);
+
+  const gewaehlt = schluessel(kies);
+  dort = [
+    { ...kran, id: "2", titel: "Strom, bald" },
+    { ...kies, id: "4" },
+  ];
+  zweite.gelinge("2");
+  neue.gelinge("4");
+  expect(await Promise.all(ergebnisse)).toEqual([false, true, true]);
+  expect(bestand.finde(gewaehlt)).toEqual({ ...kies, id: "4" });
+  expect(gezeigt()).toEqual(["Strom, bald", "Kies"]);
+  dort = [kran];
 });
 
 test("the chosen folder is one that there is", async () => {
