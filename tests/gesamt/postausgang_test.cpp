@@ -191,6 +191,31 @@ TEST_F(Postausgang, ADraftOfAnotherMailboxIsGoneOnceItWasSent) {
   EXPECT_THAT(versandt(), testing::ElementsAre("Angebot"));
 }
 
+// On a train: the letter can't leave, and the user goes back to what he had saved.
+TEST_F(Postausgang, ADiscardedLetterGivesItsDraftBack) {
+  starten(3000);
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  const auto brief = [](const Json& ersetzt) {
+    return Json::object({{"an", Json::list({"bernd@kunde.example"})},
+                         {"betreff", "Angebot"},
+                         {"html", "<p>Anbei.</p>"},
+                         {"ersetzt", ersetzt}});
+  };
+  programm->rufen("entwurf_speichern", brief({}));
+  ASSERT_TRUE(bald([&] { return box.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
+  const Json id = nachricht("Angebot")["id"], offen = rufen("entwurf_oeffnen", {{"id", id}, {"konto", anna}});
+  ews.fault({.kind = server::Fault::Kind::refuse, .match = "SendItem", .status = 500, .times = -1});
+  programm->rufen("senden",
+                  brief(Json::object({{"konto", anna}, {"id", id}, {"fassung", offen["fassung"]}})));
+  ASSERT_TRUE(bald([&] { return rufen("postausgang").at(0)["vielleichtGesendet"] == Json(true); }));
+  EXPECT_TRUE(nachricht("Angebot").is_null());
+  const Json marke = rufen("postausgang").at(0)["marke"];
+  ASSERT_TRUE(bald([&] { return rufen("auftrag_verwerfen", {{"marke", marke}}) == Json(true); }));
+  EXPECT_TRUE(bald([&] { return box.count("drafts") == 1 && !nachricht("Angebot").is_null(); }));
+  EXPECT_TRUE(versandt().empty());
+}
+
 TEST_F(Postausgang, ADraftKnowsWhatItAnswersAlsoInAnotherMailbox) {
   constexpr const char* team = "team@firma.example";
   server::Mailbox& dort = site.add_mailbox(team, "Team");

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 
 #include "app/fehler.h"
 #include "base/worker.h"
 #include "shell/rahmen/zustand.h"
+#include "store/postausgang.h"
 
 // Carries the outbox to the providers. Each mailbox goes its own way, so that a silent server holds up
 // nobody else's mail, and none of them waits for a sync.
@@ -35,6 +37,10 @@ bool postausgang_laeuft(AppState& state);
 
 // Says which jobs don't go on by themselves, or wait for the user to make room.
 void postausgang_melden(AppState& state);
+
+// To be called when the user has discarded a job. The message that it changed is fetched as the provider has
+// it.
+void nach_dem_verwerfen(AppState& state, std::optional<tamrek_store::Betroffene> nachricht);
 
 // Reads folders in which a job has made something. Servers may take some seconds to show sent mail there.
 void nachlesen(AppState& state, const std::string& konto, const std::set<std::string>& ordner);

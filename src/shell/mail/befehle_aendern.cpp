@@ -5,6 +5,7 @@
 #include "shell/abgleich/postausgang.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
+#include "store/kennungen.h"
 
 namespace tamrek {
 namespace {
@@ -73,10 +74,15 @@ Result<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
 }
 
 Result<bool> auftrag_verwerfen(AppState& state, std::string marke) {
-  const bool verworfen = TRY(auftrag_verwerfen_falls_offen(*TRY(sperren(*state.leser, "leser")), marke));
-  if (!verworfen) return false;
-  postausgang_melden(state);
-  postausgang_im_hintergrund(state);  // what was to follow on it comes to nothing
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  auto betroffen = TRY(outbox_betroffene(leser->store(), marke));
+  if (!TRY(auftrag_verwerfen_falls_offen(*leser, marke))) return false;
+  // What was moved stands where it was. The draft that a letter took the place of has to come back.
+  if (betroffen &&
+      TRY(steht_hier(leser->store(), tamrek_store::Eintragsart::mail, betroffen->konto, betroffen->id)))
+    betroffen.reset();
+  leser.loslassen();
+  nach_dem_verwerfen(state, std::move(betroffen));
   return true;
 }
 

@@ -215,13 +215,7 @@ Result<void> postausgang_verwerfen(AppState& state, std::string marke) {
   const auto betroffen = TRY(tamrek_app::postausgang_verwerfen(*leser, marke));
   leser.loslassen();
   ++*state.sync_stand;
-  postausgang_melden(state);
-  postausgang_im_hintergrund(state);  // what was to follow on it comes to nothing
-  if (betroffen)
-    state.pool->post([&state, nachricht = *betroffen] {
-      auto postfach = state.postfaecher->oeffnen(nachricht.konto);
-      if (postfach && postfach->nachricht_auffrischen(nachricht.id).value_or(false)) ++*state.sync_stand;
-    });
+  nach_dem_verwerfen(state, betroffen);
   return {};
 }
 
