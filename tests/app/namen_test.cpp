@@ -8,6 +8,7 @@
 #include "app/leser/ablage.h"
 #include "app/leser/aenderungen.h"
 #include "app/leser/mail.h"
+#include "app/leser/senden.h"
 #include "base/bytes.h"
 #include "kern_hilfen.h"
 #include "store/kennungen.h"
@@ -220,6 +221,21 @@ TYPED_TEST(Zweitgeraet, AMailThatWasFiledElsewhereIsStillTheOneOnTheScreen) {
           for (const server::Item& mail : this->box.items(ordner)) this->box.remove(mail.id);
         OK(sync_now(this->api, this->jetzt));
       }
+}
+
+TYPED_TEST(Zweitgeraet, ALetterIsStillFoundThatWasFiledBeforeAnybodyListedIt) {
+  OK(sync_now(this->api, this->jetzt));
+  Leser leser = OK(Leser::oeffnen(this->daten.pfad));
+  const std::string projekt = this->box.text('F', this->box.create_folder("Projekt")),
+                    gezeigt = OK(entwurf_speichern(leser, anna, {.betreff = "Rede"}, this->jetzt));
+  OK(this->postfach().postausgang_leeren(this->jetzt));
+  this->box.move(this->box.text(this->box.items("drafts").at(0)), projekt);
+  for (int i = 0; i < 3; ++i) {
+    const auto brief = OK(message(leser, anna, OK(this->postfach().nachricht_suchen(gezeigt))));
+    ASSERT_TRUE(brief);
+    EXPECT_EQ(brief->subject, "Rede");
+    OK(sync_now(this->api, this->jetzt));
+  }
 }
 
 }  // namespace
