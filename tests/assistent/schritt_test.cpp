@@ -302,50 +302,6 @@ TEST_F(Assistent, DeletesOnlyWhatTheCardNamed) {
   EXPECT_EQ(letzte(), "Die gibt es nicht mehr.");
 }
 
-// Another device does something with an entry while its card waits. There is an equal one beside it.
-TEST_F(Assistent, AYesReachesTheEntryOfItsCardOrNothing) {
-  const struct {
-    const char *art, *ordner, *klasse;
-    std::function<std::string()> neu;
-  } arten[] = {{"kontakte", "contacts", "IPF.Contact",
-                [&] { return OK(postfach().kontakt_speichern({.name = "Angebot"})); }},
-               {"aufgaben", "tasks", "IPF.Task",
-                [&] { return OK(postfach().aufgabe_speichern({.titel = "Angebot"})); }},
-               {"notizen", "notes", "IPF.StickyNote",
-                [&] { return OK(postfach().notiz_speichern({.titel = "Angebot", .text = "x"}, now_ms())); }}};
-  for (const auto& [art, ordner, klasse, neu] : arten) {
-    const std::string zwei = box.text('F', box.create_folder("Zwei", ordner, klasse));
-    const struct {
-      const char* was;
-      std::function<void(const std::string& id)> tat;
-      size_t hier, dort;
-    } faelle[] = {{"moved", [&](auto& id) { box.move(id, zwei); }, 1, 0},
-                  {"copied", [&](auto& id) { box.copy(id, zwei); }, 1, 1},
-                  {"deleted", [&](auto& id) { box.discard(id); }, 1, 0},
-                  {"changed", [&](auto& id) { box.rename(id, "Fremd"); }, 2, 0}};
-    for (const auto& [was, tat, hier_bleiben, dort_bleiben] : faelle)
-      for (const bool bemerkt : {false, true}) {
-        SCOPED_TRACE(std::string(art) + " " + was + (bemerkt ? ", seen" : ""));
-        const std::string diese = neu();
-        neu();
-        OK(postfach().sync_zubehoer(now_ms()));
-        modell->ruft(std::string(art) + ".entfernen", {{"kennung", diese}});
-        auftrag("Räum auf");
-        tat(diese);
-        if (bemerkt) OK(postfach().sync_zubehoer(now_ms()));
-        modell->sagt("Fertig.");
-        EXPECT_EQ(auftrag("ja"), "");
-        EXPECT_EQ(box.count(ordner), hier_bleiben);
-        EXPECT_EQ(box.count(zwei), dort_bleiben);
-        modell->verstummt();
-        OK(speicher.abbrechen(hier, now_ms()));
-        for (const std::string& jeder : {std::string(ordner), zwei})
-          for (const server::Item& rest : box.items(jeder)) box.remove(rest.id);
-        OK(postfach().sync_zubehoer(now_ms()));
-      }
-  }
-}
-
 TEST_F(Assistent, AddsOneThingAfterTheOther) {
   const std::string notiz = OK(postfach().notiz_speichern({.titel = "Einkauf", .text = "Brot"}, now_ms()));
   for (const char* was : {"Milch", "Butter"}) {

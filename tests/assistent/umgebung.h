@@ -60,9 +60,12 @@ private:
   mutable std::deque<base::Result<tamrek_agent::LlmAntwort, tamrek_agent::LlmError>> kommt_;
 };
 
-// The assistant with a mailbox on a simulated Exchange server, a step at a time.
-struct Assistent : MitPostfach {
-  Assistent() {
+// The assistant with a mailbox on a simulated server, a step at a time.
+template <class Anbieter>
+struct AssistentBei : MitPostfachBei<Anbieter> {
+  using Basis = MitPostfachBei<Anbieter>;
+  using Basis::api, Basis::box, Basis::daten, Basis::state;
+  AssistentBei() {
     state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(OK(tamrek_app::Api::ohne_konto({})));
     state.modell = std::make_shared<base::Sperre<std::shared_ptr<tamrek_agent::LlmProvider>>>(modell);
     state.leser = std::make_shared<base::Sperre<tamrek_app::Leser>>(leser());
@@ -140,5 +143,6 @@ struct Assistent : MitPostfach {
   Speicher speicher = Speicher::oeffnen(daten.pfad).value();
   int64_t hier = allgemein;  // the conversation
 };
+using Assistent = AssistentBei<postfach::Exchange>;
 
 }  // namespace tamrek::mitarbeiter

@@ -10,16 +10,18 @@
 
 namespace tamrek {
 
-// The program's shared state with a mailbox on a simulated Exchange server behind it, without its kernel.
-struct MitPostfach : tamrek_app::Kern<postfach::Exchange> {
-  MitPostfach() {
-    OK(api.konto_merken(postfach::anna));
-    postfach();
+// The program's shared state with a mailbox on a simulated server behind it, without its kernel.
+template <class Anbieter>
+struct MitPostfachBei : tamrek_app::Kern<Anbieter> {
+  MitPostfachBei() {
+    OK(this->api.konto_merken(postfach::anna));
+    this->postfach();
+    const auto& daten = this->daten;
     state.datenverzeichnis = daten.pfad;
     state.pool = std::shared_ptr<base::Pool>(std::shared_ptr<void>(), &pool);
     for (auto* leser : {&state.leser, &state.zweitleser})
       *leser = std::make_shared<base::Sperre<tamrek_app::Leser>>(OK(tamrek_app::Leser::oeffnen(daten.pfad)));
-    state.postfaecher = postfaecher;
+    state.postfaecher = this->postfaecher;
     state.anhangholungen = std::make_shared<Anhangholungen>();
     state.postausgang = std::make_shared<Postausgang>(state);
     state.konten = std::make_shared<Kontenstand>();
@@ -29,5 +31,6 @@ struct MitPostfach : tamrek_app::Kern<postfach::Exchange> {
   AppState state;
   base::Pool pool;  // ends first: its tasks use the state until then
 };
+using MitPostfach = MitPostfachBei<postfach::Exchange>;
 
 }  // namespace tamrek
