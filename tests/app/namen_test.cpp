@@ -4,6 +4,7 @@
 #include "app/dto/abgleich.h"
 #include "app/dto/ablage.h"
 #include "app/dto/mail.h"
+#include "app/dto/sendung.h"
 #include "app/leser.h"
 #include "app/leser/ablage.h"
 #include "app/leser/aenderungen.h"

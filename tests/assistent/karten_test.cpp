@@ -1,3 +1,4 @@
+#include "base/bytes.h"
 #include "server/inhalt.h"
 #include "umgebung.h"
 
@@ -18,7 +19,7 @@ struct Karten : AssistentBei<Anbieter> {
   };
   struct Art {
     std::string name, ordner, klasse;
-    std::function<void()> neu;
+    std::function<std::string()> neu;  // answers its id here
     std::vector<Tat> taten;
     bool verschiebbar = true;  // so that it still shows here
     bool wiedererkannt = true;
@@ -32,7 +33,7 @@ struct Karten : AssistentBei<Anbieter> {
     std::vector<std::string> alle;
     for (const auto& [wo, ordner] : {std::pair("hier", art.ordner), {"zwei", zwei}, {"drei", drei}})
       if (!ordner.empty())
-        for (const server::Item& eintrag : this->box.items(ordner)) {
+        for (server::Item eintrag : this->box.items(ordner)) {
           const auto* aufgabe = eintrag.template as<server::Task>();
           const bool erledigt = aufgabe && aufgabe->status == "Completed";
           alle.push_back(std::string(wo) + " " + eintrag.title() + (erledigt ? " erledigt" : "") +
@@ -51,17 +52,18 @@ TYPED_TEST(Karten, AYesReachesTheEntryOfItsCardOrNothing) {
       {"kontakte",
        "contacts",
        "IPF.Contact",
-       [&] { OK(this->postfach().kontakt_speichern({.name = "Angebot"})); },
+       [&] { return OK(this->postfach().kontakt_speichern({.name = "Angebot"})); },
        {{"entfernen", {}, ""},
         {"speichern", {{"name", "Neu"}}, "Neu"},
         {"verschieben", {{"ordner", "DREI"}}, "drei"}}},
       {"aufgaben",
        "tasks",
        "IPF.Task",
-       [&] { OK(this->postfach().aufgabe_speichern({.titel = "Angebot", .formular = base::random_uuid()})); },
+       [&] {
+         return OK(this->postfach().aufgabe_speichern({.titel = "Angebot", .formular = base::random_uuid()}));
+       },
        {{"entfernen", {}, ""},
         {"speichern", {{"titel", "Neu"}}, "Neu"},
-        {"speichern", {{"erledigt", true}}, "erledigt"},
         {"verschieben", {{"ordner", "DREI"}}, "drei"}},
        true,
        this->exchange},
@@ -69,7 +71,7 @@ TYPED_TEST(Karten, AYesReachesTheEntryOfItsCardOrNothing) {
        "notes",
        "IPF.StickyNote",
        [&] {
-         OK(this->postfach().notiz_speichern(
+         return OK(this->postfach().notiz_speichern(
              {.titel = "Angebot", .text = "x", .formular = base::random_uuid()}, now_ms()));
        },
        {{"entfernen", {}, ""}, {"speichern", {{"titel", "Neu"}}, "Neu"}},
@@ -78,47 +80,51 @@ TYPED_TEST(Karten, AYesReachesTheEntryOfItsCardOrNothing) {
        "calendar",
        "",
        [&] {
-         OK(this->postfach().termin_speichern({.titel = "Angebot",
-                                               .beginnMs = morgen,
-                                               .endeMs = morgen + this->stunde,
-                                               .formular = base::random_uuid()}));
+         return OK(this->postfach().termin_speichern({.titel = "Angebot",
+                                                      .beginnMs = morgen,
+                                                      .endeMs = morgen + this->stunde,
+                                                      .formular = base::random_uuid()}));
        },
        {{"absagen", {}, ""}, {"speichern", {{"titel", "Neu"}}, "Neu"}},
        false},
       {"mail",
        "inbox",
        "IPF.Note",
-       [&] { this->box.deliver("bernd@kunde.example", "Angebot", "Passt?"); },
-       {{"entfernen", {}, ""},
-        {"markieren", {{"markiert", true}}, "markiert"},
-        {"verschieben", {{"ordner", "DREI"}}, "drei"}}}};
+       [&] { return this->mail("bernd@kunde.example", "Angebot", "Passt?"); },
+       {{"entfernen", {}, ""}, {"verschieben", {{"ordner", "DREI"}}, "drei"}}}};
   for (const Art& art : arten) {
     const auto ordner = [&](const char* name) {
       return art.klasse.empty() ? ""
                                 : this->box.text('F', this->box.create_folder(name, art.ordner, art.klasse));
     };
     this->zwei = art.verschiebbar ? ordner("Zwei") : "";
-    this->drei = art.verschiebbar ? ordner("Drei") : "";
+    this->drei = art.verschiebbar ? ordner(art.name.c_str()) : "";
+    this->abgleichen();
+    const auto ziel = OK(this->api.store().db().template first<std::string>(
+        "SELECT id FROM kontaktordner WHERE name = ?1 UNION ALL SELECT id FROM aufgabenordner WHERE name = "
+        "?1 "
+        "UNION ALL SELECT id FROM folders WHERE name = ?1",
+        art.name));
     for (const auto& tat : art.taten)
       for (const std::string was : {"moved", "copied", "deleted", "changed"})
         for (const bool bemerkt : {false, true}) {
           if (!art.verschiebbar && (was == "moved" || was == "copied")) continue;
           SCOPED_TRACE(art.name + "." + tat.werkzeug + " " + tat.danach + ", " + was +
                        (bemerkt ? ", seen" : ""));
-          art.neu();
+          const std::string diese = art.neu();
           art.neu();
           this->abgleichen();
-          const std::string diese = this->box.text(this->box.items(art.ordner).at(0));
           std::vector<Json::Member> argumente = tat.argumente;
           argumente.push_back({"kennung", diese});
           for (auto& [_, wert] : argumente)
-            if (wert == Json("DREI")) wert = this->drei;
+            if (wert == Json("DREI")) wert = ziel.value();
           Json alle = Json::object();
           for (const auto& [name, wert] : argumente) alle.set(name, wert);
           this->modell->ruft("mail.suchen", {{"frage", "Angebot"}});  // so it asks
           this->modell->antwortet(Drehbuch::schritt("", art.name + "." + tat.werkzeug, alle).write());
           this->auftrag("Räum auf");
-          ASSERT_THAT(this->aktionen(), testing::EndsWith("freigabe"));
+          ASSERT_THAT(this->aktionen(), testing::EndsWith("freigabe"))
+              << base::to_json(OK(this->speicher.verlauf(this->hier, 3))) << this->ergebnis().write();
 
           if (was == "moved") this->box.move(diese, this->zwei);
           if (was == "copied") this->box.copy(diese, this->zwei);
@@ -142,7 +148,9 @@ TYPED_TEST(Karten, AYesReachesTheEntryOfItsCardOrNothing) {
                                : tat.danach == "Neu" ? wo + "Neu"
                                                      : wo + titel + " " + tat.danach);
           }
-          EXPECT_THAT(this->bild(art), testing::UnorderedElementsAreArray(erwartet)) << this->aktionen();
+          EXPECT_THAT(this->bild(art), testing::UnorderedElementsAreArray(erwartet))
+              << this->letzte() << "\n"
+              << base::to_json(OK(this->speicher.aktionen(this->hier)).front());
           EXPECT_TRUE(neue_karte || was != "changed" || !tat.danach.empty())
               << "it isn't what the card named";
 

@@ -14,6 +14,7 @@
 #include "base/bytes.h"
 #include "base/unicode.h"
 #include "core/namen.h"
+#include "shell/rahmen/hilfen.h"
 #include "store/aufgaben.h"
 #include "store/kennungen.h"
 #include "store/kontakte.h"
@@ -128,6 +129,7 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, s
   auto heute = heutige_kennung(leser.store(), konto, kennung);
   if (!heute) return std::unexpected(heute.error().text());
   kennung = std::move(*heute);
+  if (art == Ziel::mail && beim_anbieter) kennung = nachricht_suchen(state, konto, kennung);
   if (art == Ziel::termin) return termin(state, leser, konto, kennung, beim_anbieter);
   auto einblick = tamrek_store::Einblick::oeffnen(state.datenverzeichnis);
   if (!einblick) return std::unexpected(einblick.error().meldung());
