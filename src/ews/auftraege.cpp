@@ -163,22 +163,23 @@ NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send& 
             entwurf.id, entwurf.fassung, dienst.bekannt("sentitems")));
   };
   auto gesendet = abschicken();
-  if (!gesendet && gesendet.error().message().contains("ErrorStaleObject"))
-    // Another device has written on in it since an earlier attempt: it goes out as it is now.
-    if (const auto heute = TRY(finden()); heute && !heute->gesendet) {
+  const bool weg = !gesendet && gesendet.error().kind() == ErrorKind::NotFound;
+  if (weg || (!gesendet && gesendet.error().message().contains("ErrorStaleObject"))) {
+    // An earlier attempt may have been on its way while the search still saw the draft.
+    if (weg) zweifel.offen(job.client_token);
+    if (const auto heute = TRY(finden())) {
+      if (heute->gesendet) return std::nullopt;
+      if (weg && heute->mail.id == entwurf.id)
+        return std::unexpected(Error::network("Der Entwurf wird vielleicht gerade versandt."));
+      // Another device has moved it or written on in it, or it went with its mailbox: it goes out as it is
+      // now.
       entwurf = heute->mail;
       gesendet = abschicken();
     }
+  }
   if (gesendet) return std::nullopt;
   Error error = std::move(gesendet).error();
-  if (error.kind() == ErrorKind::NotFound) {
-    // An earlier attempt may have been on its way while the search still saw the draft.
-    zweifel.offen(job.client_token);
-    if (const auto heute = TRY(finden())) {
-      if (heute->gesendet) return std::nullopt;
-      error = Error::network("Der Entwurf liegt inzwischen woanders.");  // and goes out from there
-    }
-  } else if (error.kind() == ErrorKind::Server && !error.retry()) {
+  if (error.kind() == ErrorKind::Server && !error.retry()) {
     // Plainly refused: leave no stray draft. After any other failure the next attempt finds it.
     (void)dienst.loeschen(kontext, entwurf.id, "SoftDelete");
   }

@@ -85,16 +85,7 @@ Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
       TRY((*this)(Move{m.id, "deleteditems"}));
       return Getan{};
     }
-    // An ordinary deletion would show it among the deleted elements. Once another device has sent it, this is
-    // the letter's id, and it lies elsewhere.
-    Result<Getan> operator()(const DropDraft& m) const {
-      const auto weg =
-          backend.zugang_.schreiben("POST", backend.zugang_.wurzel() + "/mailFolders/drafts/messages/" +
-                                                segment(m.id) + "/permanentDelete");
-      if (weg) return Getan{};
-      if (weg.error().kind() == ErrorKind::NotFound) return Getan{m.id};
-      return std::unexpected(weg.error());
-    }
+    Result<Getan> operator()(const DropDraft& m) const { return backend.entwurf_entfernen(m.id); }
     Result<Getan> operator()(const SaveDraft& m) const {
       Getan entwurf = TRY(backend.ablegen(m.client_token, m.raw_mime));
       return entwurf.gesendet ? Getan{} : std::move(entwurf);  // nothing may take its place any more

@@ -148,6 +148,7 @@ private:
   };
   Result<Getan> ablegen(const std::string& client_token, const std::string& raw_mime);
   Result<Getan> senden(const tamrek_core::Send& brief);
+  Result<Getan> entwurf_entfernen(const ItemId& id) const;
   template <class F>
   auto hochladen(const std::string& client_token, F&& tun) -> decltype(tun());
   Result<std::optional<Vorhandene>> vorhanden(const std::string& raw_mime) const;

@@ -86,21 +86,41 @@ Result<GraphBackend::Getan> GraphBackend::senden(const tamrek_core::Send& brief)
   if (brief.entwurf.empty()) entwurf = TRY(ablegen(brief.client_token, brief.raw_mime));
   if (entwurf.gesendet) return entwurf;
   return hochladen(brief.client_token, [&]() -> Result<Getan> {
-    TRY(zweifel_.weitermachen());
-    const auto gesendet = zweifel_.merken(
-        brief.client_token,
-        zugang_.schreiben("POST", zugang_.wurzel() + "/messages/" + segment(*entwurf.id) + "/send"));
-    if (gesendet) return Getan{entwurf.id};  // the letter is called what the draft was
+    const auto abschicken = [&]() -> Result<Json> {
+      TRY(zweifel_.weitermachen());
+      return zweifel_.merken(
+          brief.client_token,
+          zugang_.schreiben("POST", zugang_.wurzel() + "/messages/" + segment(*entwurf.id) + "/send"));
+    };
+    auto gesendet = abschicken();
     // An earlier attempt may have been on its way while the search still saw the draft.
-    if (!gesendet.error().retry()) {
+    if (!gesendet && !gesendet.error().retry()) {
       zweifel_.offen(brief.client_token);
       const auto fund = TRY(zweifel_.suchen(brief.client_token, [&] { return vorhanden(brief.raw_mime); }));
       if (fund && !fund->entwurf) return Getan{fund->id};
-      if (fund && gesendet.error().kind() == ErrorKind::NotFound)  // … and goes out from there
-        return std::unexpected(Error::network("Der Entwurf liegt inzwischen woanders."));
+      if (fund && gesendet.error().kind() == ErrorKind::NotFound) {
+        if (fund->id == *entwurf.id)
+          return std::unexpected(Error::network("Der Entwurf wird vielleicht gerade versandt."));
+        entwurf.id = fund->id;  // another device has moved it, or it went with its mailbox
+        gesendet = abschicken();
+      }
     }
-    return std::unexpected(gesendet.error());
+    if (gesendet) return Getan{entwurf.id};  // the letter is called what the draft was
+    // Plainly refused: leave no stray draft. After any other failure the next attempt finds it.
+    if (gesendet.error().kind() == ErrorKind::Server && !gesendet.error().retry())
+      (void)entwurf_entfernen(*entwurf.id);
+    return std::unexpected(std::move(gesendet).error());
   });
+}
+
+// An ordinary deletion would show it among the deleted elements. Once another device has sent it, this is the
+// letter's id, and it lies elsewhere.
+Result<GraphBackend::Getan> GraphBackend::entwurf_entfernen(const ItemId& id) const {
+  const auto weg = zugang_.schreiben(
+      "POST", zugang_.wurzel() + "/mailFolders/drafts/messages/" + segment(id) + "/permanentDelete");
+  if (weg) return Getan{};
+  if (weg.error().kind() == ErrorKind::NotFound) return Getan{id};
+  return std::unexpected(weg.error());
 }
 
 // The draft or mail with the Message-ID of this text, when it is in the mailbox already.

@@ -754,5 +754,30 @@ TYPED_TEST(Unfaelle, ALetterThatIsDiscardedWentOutOnlyWhereTheUserWasTold) {
   }
 }
 
+// On its way a letter is a draft that other devices see.
+TYPED_TEST(Unfaelle, ALetterGoesOutOnceWhereverItsDraftWasMovedMeanwhile) {
+  using L = typename TestFixture::L;
+  const std::pair<const char*, void (*)(L&)> stoerer[] = {
+      {"the telephone files it",
+       [](L& l) {
+         for (const server::Item& entwurf : l.box.items("drafts"))
+           l.box.move(l.box.text(entwurf), l.ordner("Ablage"));
+       }},
+      {"the mailbox moves to another server", [](L& l) { l.box.move_away(); }}};
+  const auto alle = handgriffe<L>();
+  const Handgriff<L>& senden = *std::ranges::find(alle, std::string_view("send a mail"), &Handgriff<L>::name);
+  const auto glatt = this->vorbereitet(senden);
+  ASSERT_TRUE(senden.tun(*glatt));
+  for (int i = 0; i < std::ssize(glatt->anbieter.http.log()); ++i)
+    for (const auto& [was, tun] : stoerer) {
+      SCOPED_TRACE("request " + std::to_string(i + 1) + ": " + was);
+      const auto l = this->vorbereitet(senden);
+      l->anbieter.http.fault({.kind = Kind::delay, .skip = i, .before = [&] { tun(*l); }});
+      EXPECT_TRUE(this->wiederholen(senden, *l));
+      EXPECT_EQ(l->site.sent().size(), 1u);
+      EXPECT_EQ(l->dort().count("IPF.Note Entwürfe/Hallo|Text"), 0u);
+    }
+}
+
 }  // namespace
 }  // namespace tamrek_app
