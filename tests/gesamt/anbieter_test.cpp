@@ -92,6 +92,28 @@ TEST_P(Anbieter, NothingIsMadeTwiceWhenAnAnswerIsLostOrTheProgramKilled) {
   EXPECT_EQ(rufen("sync_zubehoer")["klagen"].size(), 0u);
 }
 
+// On its way it is a draft at the provider, which would come back among those that the user writes on.
+TEST_P(Anbieter, ALetterThatWasTakenBackIsGone) {
+  verbinden();
+  for (const int status : {500, 403}) {
+    SCOPED_TRACE(status);
+    dienst().fault({.kind = Fault::Kind::refuse,
+                    .match = exchange_ist_es() ? "SendItem" : "/send",
+                    .status = status,
+                    .times = -1});
+    rufen("senden", {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", "Zorn"}, {"html", "x"}});
+    ASSERT_TRUE(bald([&] { return rufen("postausgang").at(0)["versuche"] != Json(0); }));
+    const Json marke = rufen("postausgang").at(0)["marke"];
+    ASSERT_TRUE(bald([&] { return rufen("auftrag_verwerfen", {{"marke", marke}}) == Json(true); }));
+    EXPECT_EQ(rufen("postausgang").size(), 0u);
+    dienst().clear_faults();
+    EXPECT_TRUE(bald([&] { return box.count("drafts") == 0; }));
+    rufen("sync_now");
+    EXPECT_TRUE(nachricht("Zorn").is_null());
+  }
+  EXPECT_TRUE(versandt().empty());
+}
+
 // By a clock that is years off, no server's certificate counts.
 TEST_P(Anbieter, AWrongClockIsNamedOnceAndCostsNothing) {
   verbinden();
