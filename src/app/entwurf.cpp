@@ -20,9 +20,14 @@ namespace tamrek_app {
 using namespace tamrek_core;
 using tamrek_store::Store;
 
+namespace {
+
+// Of one of its files, until the provider gives it one.
 std::string dateikennung(std::string_view name) {
   return "datei " + std::string(name);
 }
+
+}  // namespace
 
 Result<std::optional<Message>> vorlaeufiger_entwurf(Store& store, const std::string& konto,
                                                     const std::string& marke, const NeueSendung& sendung,

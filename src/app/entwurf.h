@@ -20,7 +20,6 @@ Result<std::optional<tamrek_core::Message>> vorlaeufiger_entwurf(tamrek_store::S
                                                                  const std::string& marke,
                                                                  const NeueSendung& sendung, std::string text,
                                                                  int64_t now);
-std::string dateikennung(std::string_view name);  // of one of its files
 Result<std::optional<tamrek_core::AnhangInhalt>> datei_des_entwurfs(tamrek_store::Store& store,
                                                                     std::string_view marke,
                                                                     std::string_view kennung);

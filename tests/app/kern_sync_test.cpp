@@ -294,6 +294,25 @@ TYPED_TEST(KernSync, FetchesSingleFoldersMessagesAndAttachments) {
   EXPECT_THAT(fehlt.error().text(), StartsWith("Synchronisierung: Adapter: "));
 }
 
+// Its attachments have other ids there, too, and the list of them that lies here is the one from before.
+TYPED_TEST(KernSync, FetchesAFileOfMailThatWasJustMoved) {
+  server::Item mail =
+      server::letter({"bernd@kunde.example", "Bernd"}, {{anna, "Anna"}}, "Plan", "Anbei.", this->jetzt);
+  server::Content inhalt{.text = "Anbei."};
+  inhalt.files.push_back(
+      {.name = "Plan.pdf", .type = "application/pdf", .data = std::make_shared<const std::string>("Plan")});
+  mail.content = std::make_shared<const server::Content>(std::move(inhalt));
+  const std::string id = this->box.deliver(std::move(mail));
+  OK(sync_now(this->api, this->jetzt));
+  const auto vorher = OK(mailliste(this->api.store(), anna)).at(0).id;
+  const std::string datei = OK(message_row(this->api.store(), anna, vorher))->anhaenge.at(0).id;
+  const std::string dort = this->box.move(id, "deleteditems");
+  const std::string heute = std::is_same_v<TypeParam, postfach::Exchange> ? dort : vorher;
+  // What the outbox notes of its own move before it reads the mail again.
+  OK(umbenennen(this->api.store(), tamrek_store::Eintragsart::mail, anna, vorher, heute));
+  EXPECT_EQ(OK(this->postfach().anhang_holen(vorher, datei)).bytes, "Plan");
+}
+
 TYPED_TEST(KernSync, MakesFoldersAndEmptiesOnlyTrashAndJunk) {
   OK(sync_now(this->api, this->jetzt));
   const FolderDto neu = OK(this->postfach().ordner_anlegen(" Projekte ", std::nullopt));

@@ -269,8 +269,10 @@ TEST_F(Werkzeuge, SendADraftWithItsFilesAndMarkWhatItAnswers) {
   const std::string genannt = abgelehnt.error().text();  // as a model copies it
   const size_t von = genannt.find('['), bis = genannt.find(']');
   mit.set("anhaenge", Json::parse(genannt.substr(von, bis + 1 - von)).value());
-  ASSERT_TRUE(vorbereiten(modell, *finden("mail.senden"), mit));
-  ASSERT_TRUE(ausfuehren(modell, *finden("mail.senden"), mit));
+  const auto bereit = vorbereiten(modell, *finden("mail.senden"), mit);
+  ASSERT_TRUE(bereit) << bereit.error().text();
+  const auto gesendet = ausfuehren(modell, *finden("mail.senden"), mit);
+  ASSERT_TRUE(gesendet) << gesendet.error().text;
   ASSERT_TRUE(bald([&] { return site.sent().size() == 1 && box.count("drafts") == 0; }));
   EXPECT_THAT(site.sent()[0].mime, HasSubstr("Plan.pdf"));
   EXPECT_EQ(rufen("mail.lesen", {{"kennung", frage}})["antwort"], Json("geantwortet"));

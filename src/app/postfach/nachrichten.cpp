@@ -45,17 +45,18 @@ Result<std::string> Postfach::nachricht_suchen(const std::string& id) {
 }
 
 Result<AnhangInhalt> Postfach::anhang_holen(const std::string& nachricht, const std::string& anhang) {
-  if (!tamrek_store::nur_hier(nachricht)) {
-    const auto heute = TRY(heutiger_anhang(store(), konto(), TRY(nachricht_suchen(nachricht)), anhang));
-    return vom_abgleich(TRY(backend())->attachment(heute.nachricht, heute.anhang));
-  }
-  if (auto datei = TRY(datei_des_entwurfs(store(), nachricht, anhang))) return std::move(*datei);
-  // The provider has it by now, and calls its files something else.
-  const auto heute = TRY(message_row(store(), konto(), TRY(heutige_kennung(store(), konto(), nachricht))));
-  if (heute && !tamrek_store::nur_hier(heute->id))
-    for (const Attachment& jeder : heute->anhaenge)
-      if (dateikennung(jeder.filename) == anhang) return anhang_holen(heute->id, jeder.id);
-  return std::unexpected(ApiError::not_found(nachricht));
+  if (tamrek_store::nur_hier(nachricht))
+    if (auto datei = TRY(datei_des_entwurfs(store(), nachricht, anhang))) return std::move(*datei);
+  const std::string wo = TRY(nachricht_suchen(nachricht));
+  if (tamrek_store::nur_hier(wo)) return std::unexpected(ApiError::not_found(nachricht));
+  const auto heute = TRY(heutiger_anhang(store(), konto(), wo, anhang));
+  auto inhalt = TRY(backend())->attachment(heute.nachricht, heute.anhang);
+  // Since the message was moved, or uploaded as a draft, its files are called something else, too. The list
+  // of them that lies here may be the one from before.
+  if (!inhalt && inhalt.error().kind() == ErrorKind::NotFound && TRY(nachricht_auffrischen(heute.nachricht)))
+    if (const auto neu = TRY(heutiger_anhang(store(), konto(), wo, anhang)); neu.anhang != heute.anhang)
+      inhalt = TRY(backend())->attachment(neu.nachricht, neu.anhang);
+  return vom_abgleich(std::move(inhalt));
 }
 
 Result<AnhangInhalt> Postfach::einladung_holen(const std::string& nachricht) {

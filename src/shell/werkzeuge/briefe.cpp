@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <set>
 
 #include "app/dto/konto.h"
 #include "app/dto/sendung.h"
@@ -109,15 +110,19 @@ Result<Anhaenge> laden(AppState& state, const Argumente& argumente) {
 
 // The files of a forwarded message, or of the draft that is sent, that don't go with the letter, as the user
 // knows them.
-Json bleibt_hier(const MessageDetailDto& nachricht, const Argumente& argumente) {
-  Json namen = Json::list();
+Result<Json> bleibt_hier(const Ruf& ruf, const MessageDetailDto& nachricht, const Argumente& argumente) {
+  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+  std::set<std::string> gehen_mit;
+  const std::string konto = argumente.text("konto");
   const auto& gewaehlte = argumente["anhaenge"];
-  for (const auto& datei : nachricht.anhaenge) {
-    bool geht_mit = false;
-    for (size_t i = 0; gewaehlte.is_list() && i < gewaehlte.size(); ++i)
-      geht_mit = geht_mit || gewaehlte.at(i)["anhang"] == Json(datei.id);
-    if (!geht_mit) namen.push_back(datei.name);
+  for (size_t i = 0; gewaehlte.is_list() && i < gewaehlte.size(); ++i) {
+    const std::string genannt = gewaehlte.at(i)["anhang"].text_or();
+    const auto heute = TRY(heutiger_anhang(leser.store(), konto, nachricht.id, genannt));
+    gehen_mit.insert(heute.anhang);
   }
+  Json namen = Json::list();
+  for (const auto& datei : nachricht.anhaenge)
+    if (!gehen_mit.contains(datei.id)) namen.push_back(datei.name);
   if (nachricht.anhaenge.empty() && nachricht.hasAttachments) namen.push_back("alle Anhänge");
   return namen;
 }
@@ -125,7 +130,7 @@ Json bleibt_hier(const MessageDetailDto& nachricht, const Argumente& argumente) 
 // Models forget them, and whoever gets the letter looks in vain. So they have to say what becomes of them.
 Result<void> anhaenge_bedacht(const Ruf& ruf, const char* wer, const MessageDetailDto& nachricht,
                               Json& argumente) {
-  Json fehlende = bleibt_hier(nachricht, Argumente(argumente));
+  Json fehlende = TRY(bleibt_hier(ruf, nachricht, Argumente(argumente)));
   if (fehlende.size() == 0) return {};
   if (!ruf.von_modell() || argumente["anhaenge"].is_list()) {
     argumente.set(merkmal_bleibt, std::move(fehlende));
