@@ -440,11 +440,10 @@ TEST_F(Protokoll, NineOClockIsNineHere) {
 TEST_F(Protokoll, AReminderBecomesAnAppointment) {
   const int64_t um_drei = now_ms() + 3'600'000;
   modell->ruft("aufgaben.speichern", {{"titel", "Weidner anrufen"}, {"faelligMs", um_drei}});
-  modell->ruft("kalender.anlegen",
-               {{"titel", "Anruf bei Weidner"}, {"beginnMs", um_drei}, {"endeMs", um_drei}});
+  modell->ruft("kalender.erinnern", {{"titel", "Anruf bei Weidner"}, {"beginnMs", um_drei}});
   modell->sagt("Ich erinnere dich.");
   EXPECT_EQ(auftrag("Erinner mich um 15 Uhr an den Anruf bei Weidner"), "");
-  EXPECT_EQ(gezeigt(), "+ kalender.anlegen „Anruf bei Weidner“");
+  EXPECT_EQ(gezeigt(), "+ kalender.erinnern „Anruf bei Weidner“");
   EXPECT_EQ(ergebnis()["erinnerung"], Json("zum Beginn")) << ergebnis().write();
   EXPECT_EQ(aufgaben().size(), 0u);
 }

@@ -49,6 +49,8 @@ std::vector<Aufruf> aufrufe(const Werkzeug& werkzeug) {
             {name, "ohne Teilnehmende, die Zeit ist vorbei", Json::object(), {.fraglich = true}},
             {name, "ohne Teilnehmende, als Serie", Json::object({{"serie", "FREQ=DAILY"}})},
             {name, "mit Teilnehmenden", Json::object({{"teilnehmer", "a@b.example"}})}};
+  if (name == "kalender.erinnern")
+    return {{name}, {name, "die Zeit ist vorbei", Json::object(), {.fraglich = true}}};
   if (name == "kalender.speichern")
     return {{name, "andere nehmen teil"},
             {name, "nur seiner", Json::object({{"_vemraNurSeiner", true}, {"ort", "x"}})},

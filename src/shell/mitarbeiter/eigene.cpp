@@ -45,7 +45,7 @@ Json gespeichert() {
        {"hinweis",
         "Das gilt für Neues, sobald es eintrifft. Zu einer Uhrzeit oder in festen Abständen geschieht davon "
         "nichts."},
-       {"sonst", "Wollte der Nutzer das, lege mit kalender.anlegen eine Erinnerung an und sag es ihm."}});
+       {"sonst", "Wollte der Nutzer das, nimm kalender.erinnern und sag es ihm."}});
 }
 
 // What is remembered for good is what the user has typed. What the model makes of it may come from a mail.

@@ -28,8 +28,8 @@ constexpr std::string_view zeitregeln =
     "und den letzten Tag (JJJJ-MM-TT). Kalenderkonflikte sind lokale Befunde, keine externe "
     "Verfügbarkeitszusage.\n"
 
-    "Erinnert wird nur an Termine, nicht an Aufgaben, Regeln oder Gemerktes. „Erinner mich um 15 Uhr“ ist "
-    "ein Termin ohne Teilnehmende, der um 15 Uhr beginnt und endet; fehlt die Zeit, frage danach.\n";
+    "Erinnert wird nur aus dem Kalender, nicht an Aufgaben, Regeln oder Gemerktes. „Erinner mich um 15 Uhr“ "
+    "ist kalender.erinnern; fehlt die Zeit, frage danach.\n";
 
 constexpr std::string_view merkregeln =
     "Baue ein knappes Gedächtnis belegbarer Fakten/Präferenzen auf. Quelle und Unsicherheit benennen. "

@@ -201,7 +201,7 @@ Result<void> aufgabe_vorbereiten(const Ruf& ruf, Json& argumente) {
   if (ruf.gang && zeit.mit_uhrzeit())
     return std::unexpected(
         "„faelligMs\" ist ein Tag, JJJJ-MM-TT. An Aufgaben wird nicht erinnert: Will der Nutzer zu dieser "
-        "Uhrzeit erinnert werden, lege stattdessen mit kalender.anlegen eine Erinnerung an.");
+        "Uhrzeit erinnert werden, nimm stattdessen kalender.erinnern.");
   const int64_t tag = zeit.tag;
   argumente.set("faelligMs", tag);
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));

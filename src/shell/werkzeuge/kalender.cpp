@@ -220,6 +220,13 @@ Result<void> termin_anlegbar(const Ruf&, Json& argumente) {
   return serie ? beginnt_im_rhythmus(*serie, neu) : Result<void>();
 }
 
+// Who wants to be reminded names the time of that, and no length. An appointment would be told of before it.
+Result<void> erinnerung_anlegbar(const Ruf& ruf, Json& argumente) {
+  argumente.set("endeMs", argumente["beginnMs"]);
+  argumente.set("ganztaegig", false);  // a day alone isn't enough
+  return termin_anlegbar(ruf, argumente);
+}
+
 // What isn't named stays as the provider has it.
 Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
   const string kennung = TRY(argumente.pflicht("kennung"));
@@ -362,6 +369,7 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
                      beginn = zeit("beginnMs",
                                    "JJJJ-MM-TTTHH:MM in Ortszeit oder Millisekunden seit 1970; "
                                    "ganztägig JJJJ-MM-TT"),
+                     serie = text("serie", "Wiederholungsregel, zum Beispiel FREQ=WEEKLY;BYDAY=MO"),
                      ende =
                          zeit("endeMs",
                               "ebenso; ganztägig der letzte Tag als JJJJ-MM-TT oder die Mitternacht danach");
@@ -436,14 +444,25 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .wirkung = W::folgenreich,
        .rumpf = kalender_anlegen,
        .argumente = {hauptkonto, muss(text("titel")), muss(beginn), ende, text("ort"),
-                     texte("teilnehmer", "Mailadressen"), text("text"), ja_nein("ganztaegig"),
-                     text("serie", "Wiederholungsregel, zum Beispiel FREQ=WEEKLY;BYDAY=MO")},
+                     texte("teilnehmer", "Mailadressen"), text("text"), ja_nein("ganztaegig"), serie},
        .beschreibung =
            "Legt einen Termin an. Mit Teilnehmenden geht eine Einladung hinaus. Ohne endeMs dauert er eine "
-           "Stunde. Will der Nutzer erinnert werden, ist endeMs gleich beginnMs: Die Erinnerung kommt genau "
-           "zu der Zeit, an einen Termin schon vorher.",
+           "Stunde. Erinnert wird schon vor dem Beginn; zu einer bestimmten Uhrzeit tut es "
+           "kalender.erinnern.",
        .vorbereiten = termin_anlegbar,
        .frage = "Den Termin „{titel}“ anlegen[ und {teilnehmer} einladen. Die Einladung geht hinaus].",
+       .ziel = Ziel::termin,
+       .legt_an = true,
+       .je_nach = nur_eingeladen_folgenreich},
+      {.name = "kalender.erinnern",
+       .recht = R::kalender_schreiben,
+       .wirkung = W::folgenreich,
+       .rumpf = kalender_anlegen,
+       .argumente = {hauptkonto, muss(text("titel", "Woran")),
+                     muss(zeit("beginnMs", "Wann: JJJJ-MM-TTTHH:MM in Ortszeit")), text("text"), serie},
+       .beschreibung = "Erinnert den Nutzer genau zu dieser Uhrzeit, mit einem Eintrag in seinem Kalender.",
+       .vorbereiten = erinnerung_anlegbar,
+       .frage = "An „{titel}“ erinnern.",
        .ziel = Ziel::termin,
        .legt_an = true,
        .je_nach = nur_eingeladen_folgenreich},

@@ -8,6 +8,7 @@ const WERKZEUGE: Record<Werkzeugname, string> = {
   "mail.verschieben": "E-Mail verschieben",
   "mail.entfernen": "E-Mail löschen",
   "kalender.anlegen": "Termin anlegen",
+  "kalender.erinnern": "Erinnerung anlegen",
   "kalender.speichern": "Termin ändern",
   "kalender.absagen": "Termin löschen",
   "kalender.einladung_beantworten": "Einladung beantworten",
