@@ -377,6 +377,26 @@ test("a new task is saved by Control+S, and by calling for the next", async () =
   });
 });
 
+test("a click on another task while a title is written opens that one, also far down in the list", async () => {
+  await druecke(seite, "Control+4");
+  const zeile = (titel) => seite.getByRole("option", { name: titel }).first();
+  for (let i = 10; i < 40; i++)
+    await p.rufe("aufgabe_merken", { titel: `Kran ${i}`, erledigt: false, formular: `kran ${i}` });
+  const liste = seite.getByRole("listbox", { name: "Aufgaben" });
+  await bis(async () => {
+    await liste.evaluate((e) => (e.scrollTop = 1e6));
+    return zeile("Kran 38").count();
+  }, "the end of the list");
+  await zeile("Kran 38").click();
+  const titel = seite.getByLabel("Titel", { exact: true });
+  await titel.hatWert("Kran 38");
+  const andere = await zeile("Kran 36").stelle();
+  await titel.click();
+  await seite.keyboard.type("neu");
+  await seite.mouse.click(andere);
+  await titel.hatWert("Kran 36");
+});
+
 test("Control+S saves what is written in a form", async () => {
   await druecke(seite, "Control+3", "Control+n");
   await seite.keyboard.type("Maria Muster");

@@ -3,6 +3,7 @@ import {
   useCallback,
   useEffect,
   useId,
+  useImperativeHandle,
   useLayoutEffect,
   useMemo,
   useRef,
@@ -70,6 +71,7 @@ const verlassen = new Map<string, Lage>();
 export function Liste<T>(p: ListenEigenschaften<T>) {
   const liste = useId();
   const rollkasten = useRef<HTMLDivElement>(null);
+  useImperativeHandle(p.ref, () => rollkasten.current!);
   const { eintraege, kennung, gewaehlt } = p;
   const kennungVon = useRef(kennung);
   kennungVon.current = kennung;
@@ -312,11 +314,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
 
   return (
     <div
-      ref={(el) => {
-        rollkasten.current = el;
-        if (typeof p.ref === "function") p.ref(el);
-        else if (p.ref) p.ref.current = el;
-      }}
+      ref={rollkasten}
       className="qd-liste"
       role="listbox"
       aria-label={p.name}
