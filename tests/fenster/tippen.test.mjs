@@ -399,10 +399,18 @@ test("a click on another task while a title is written opens that one, also far 
 
 test("Control+S saves what is written in a form", async () => {
   await druecke(seite, "Control+3", "Control+n");
-  await seite.keyboard.type("Maria Muster");
-  await seite.getByLabel("Name", { exact: true }).hatWert("Maria Muster");
-  await druecke(seite, "Control+s");
-  await bis(async () => (await p.rufe("kontakte", { konto: null })).some((k) => k.name === "Maria Muster"));
+  await bis(() => seite.getByLabel("Name", { exact: true }).hatFokus());
+  // The second is typed while the first is still being saved.
+  await p.blind(async () => {
+    await seite.keyboard.type("Maria Muster");
+    await seite.keyboard.press("Control+s", "Control+n");
+    await seite.keyboard.type("Moritz Muster");
+    await seite.keyboard.press("Control+s");
+  });
+  await bis(async () => {
+    const da = (await p.rufe("kontakte", { konto: null })).map((k) => k.name);
+    return ["Maria Muster", "Moritz Muster"].every((name) => da.includes(name));
+  }, "both contacts");
 
   await seite.getByRole("button", { name: "Einstellungen" }).click();
   await seite.getByRole("button", { name: "Signaturen" }).click();

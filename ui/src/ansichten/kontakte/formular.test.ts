@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { Ablehnung } from "../../aufruf";
 import type { Kontakt } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { bearbeite, formular, speichere } from "./formular";
+import { bearbeite, formular, neuerKontakt, speichere } from "./formular";
 
 const befehle = vi.hoisted(() => ({ kontakt_speichern: vi.fn() }));
 vi.mock("../../befehle", () => ({
@@ -33,5 +33,35 @@ it.each([
       kontakt: neu ? null : { id: "k1" },
       angaben: { firma: "Kran AG" },
     });
+  },
+);
+
+// Who types one after the other waits for no server, and one that is refused late isn't lost.
+it.each([
+  ["stored", false, null],
+  ["refused", true, { angaben: { name: "Eva" } }],
+])(
+  "the next contact is begun while the one before is saved, which is then %s",
+  async (_, scheitert, bleibt) => {
+    const antworten: (() => void)[] = [];
+    befehle.kontakt_speichern.mockImplementation(
+      ({ name }: Kontakt) =>
+        new Promise((gut, schlecht) =>
+          antworten.push(() => (scheitert && name === "Eva" ? schlecht(new Ablehnung("voll")) : gut(name))),
+        ),
+    );
+    const tippe = (name: string) => formular.setze((f) => f && { ...f, angaben: { ...f.angaben, name } });
+    const gespeichert = [];
+    for (const name of ["Eva", "Carla"]) {
+      await neuerKontakt(anna, "");
+      expect(formular.lies()?.angaben.name).toBe("");
+      tippe(name);
+      gespeichert.push(speichere(formular.lies()!).catch(() => undefined));
+    }
+    await vi.waitFor(() => expect(antworten).toHaveLength(2));
+    antworten.forEach((antworte) => antworte());
+    await Promise.all(gespeichert);
+    if (bleibt) expect(formular.lies()).toMatchObject(bleibt);
+    else expect(formular.lies()).toBeNull();
   },
 );

@@ -52,9 +52,17 @@ export interface Formular {
   ordner: string;
   anfang: Kontaktangaben;
   angaben: Kontaktangaben;
+  /** Was being saved when this one was begun. It comes back, should it be refused. */
+  davor?: Formular | null;
 }
 
-export const formular = formularplatz<Formular | null>("kontakt", null, (f) => f !== null && istGeaendert(f));
+export const formular = formularplatz<Formular | null>(
+  "kontakt",
+  null,
+  (f) => f !== null && (istGeaendert(f) || Boolean(f.davor)),
+);
+
+const oeffne = (neues: Formular) => formular.setze((davor) => ({ ...neues, davor }));
 
 const KEINE_ANSCHRIFT: Anschrift = {
   art: "geschaeftlich",
@@ -76,7 +84,7 @@ export async function bearbeite(kontakt: Kontakt): Promise<void> {
     anschrift: kontakt.anschrift ?? KEINE_ANSCHRIFT,
   };
   const nummer = crypto.randomUUID();
-  formular.setze({ nummer, kontakt, konto: kontakt.konto, ordner: kontakt.ordner, anfang: angaben, angaben });
+  oeffne({ nummer, kontakt, konto: kontakt.konto, ordner: kontakt.ordner, anfang: angaben, angaben });
 }
 
 const leer = (): Kontaktangaben => ({
@@ -87,15 +95,13 @@ const leer = (): Kontaktangaben => ({
   anschrift: KEINE_ANSCHRIFT,
 });
 
-export function neuerKontakt(konto: string, ordner: string, vorgabe: Partial<Kontaktangaben> = {}): void {
-  formular.setze({
-    nummer: crypto.randomUUID(),
-    kontakt: null,
-    konto,
-    ordner,
-    anfang: leer(),
-    angaben: { ...leer(), ...vorgabe },
-  });
+/** Opens an empty form, unless the user stays in another one. */
+export async function neuerKontakt(konto: string, ordner: string): Promise<void> {
+  const da = formular.lies();
+  // Whoever has saved one types the next at once. No server is waited for.
+  const wirdGespeichert = da && laufende.get(da.nummer)?.angaben === da.angaben;
+  if (!wirdGespeichert && !(await verlasse())) return;
+  oeffne({ nummer: crypto.randomUUID(), kontakt: null, konto, ordner, anfang: leer(), angaben: leer() });
 }
 
 const gefuellt = (liste: readonly string[]) => liste.map((t) => t.trim()).filter(Boolean);
@@ -158,35 +164,39 @@ async function sende(f: Formular): Promise<Ort> {
   }
 }
 
-/** The save that runs, and whether it succeeds. */
-let unterwegs: Promise<boolean> | null = null;
+/** The saves that run, by the numbers of their forms: what they send, and whether they succeed. */
+const laufende = new Map<string, { angaben: Kontaktangaben; gelingt: Promise<boolean> }>();
 
-/** Answers where the contact is stored. The form closes, unless more was typed into it meanwhile. */
+/** What is left to do in the forms once `f` is stored: it closes, unless more was typed into it meanwhile. */
+function nach(da: Formular | null, f: Formular, ort: Ort): Formular | null {
+  if (da?.nummer !== f.nummer) return da?.davor ? { ...da, davor: nach(da.davor, f, ort) } : da;
+  const weiter = { ...da, kontakt: { id: ort.id }, konto: ort.konto, anfang: f.angaben };
+  return istGeaendert(weiter) ? weiter : (da.davor ?? null);
+}
+
+/** Answers where the contact is stored. */
 export function speichere(f: Formular): Promise<Ort> {
   const gesendet = sende(f).then((ort) => {
-    formular.setze((jetzt) => {
-      if (jetzt?.nummer !== f.nummer) return jetzt;
-      const weiter = { ...jetzt, kontakt: { id: ort.id }, konto: ort.konto, anfang: f.angaben };
-      return istGeaendert(weiter) ? weiter : null;
-    });
+    formular.setze((da) => nach(da, f, ort));
     return ort;
   });
-  const meins = gesendet
+  const gelingt = gesendet
     .then(
       () => true,
       () => false,
     )
     .finally(() => {
-      if (unterwegs === meins) unterwegs = null;
+      if (laufende.get(f.nummer)?.gelingt === gelingt) laufende.delete(f.nummer);
     });
-  unterwegs = meins;
+  laufende.set(f.nummer, { angaben: f.angaben, gelingt });
   return gesendet;
 }
 
 /** Closes the form, after a question when something would be lost. False when the user stays in it. */
 export async function verlasse(): Promise<boolean> {
   // What is being saved is no question. If it is refused, the form says why.
-  if (unterwegs && !(await unterwegs)) return false;
+  const laeuft = laufende.get(formular.lies()?.nummer ?? "");
+  if (laeuft && !(await laeuft.gelingt)) return false;
   const f = formular.lies();
   return verlasseFormular({
     was: "Kontakt",
@@ -194,12 +204,12 @@ export async function verlasse(): Promise<boolean> {
     speichere: async () => {
       try {
         await speichere(f!);
-        return formular.lies() === null;
+        return formular.lies()?.nummer !== f!.nummer;
       } catch (e) {
         meldeFehler(e);
         return false;
       }
     },
-    verwirf: () => formular.setze(null),
+    verwirf: () => formular.setze((da) => da?.davor ?? null),
   });
 }

@@ -9,7 +9,7 @@ import { Bestand } from "../ablage/bestand";
 import type { Fachart } from "../ablage/faecher";
 import { fehltPostfach } from "../start/OhnePostfach";
 import { alsEintrag } from "../../grund/namen";
-import { bearbeite, neuerKontakt, verlasse } from "./formular";
+import { bearbeite, neuerKontakt } from "./formular";
 
 const sortiername = (k: Kontakt) => (k.name || k.firma || k.adressen[0] || "").trim();
 const reihenfolge = new Intl.Collator("de");
@@ -91,9 +91,9 @@ export const KONTAKTAKTIONEN: Aktionen<Kontakt> = [
 
 /** An empty form, for the address book that is shown. */
 export async function beginneKontakt(): Promise<void> {
-  if (fehltPostfach("Kontakte") || !(await verlasse())) return;
+  if (fehltPostfach("Kontakte")) return;
   const fach = kontakte.fach.lies();
-  neuerKontakt(fach?.konto ?? postfaecher.lies().aktuell ?? "", fach?.id ?? "");
+  await neuerKontakt(fach?.konto ?? postfaecher.lies().aktuell ?? "", fach?.id ?? "");
 }
 
 export function zeigeKontakt(konto: string, id: string): void {
