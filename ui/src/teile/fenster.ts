@@ -6,20 +6,26 @@ import { meldeFehler } from "./Meldungen";
 
 type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
 
-let oeffnend = 0;
+let haltende = 0;
+
+/** The program keeps each key until the returned function is called. */
+export function halteTasten(): () => void {
+  const zaehle = (um: 1 | -1) =>
+    document.documentElement.toggleAttribute("data-oeffnet", (haltende += um) > 0);
+  zaehle(1);
+  return () => void zaehle(-1);
+}
 
 /**
  * Whoever opens a window types on at once: from the press on the program keeps each key for it, until the page has
  * opened it. Whatever has to be found out before that belongs in here, too.
  */
 export async function mitDenTasten<T>(oeffne: () => Promise<T>): Promise<T> {
-  const zaehle = (um: 1 | -1) =>
-    document.documentElement.toggleAttribute("data-oeffnet", (oeffnend += um) > 0);
-  zaehle(1);
+  const gib = halteTasten();
   try {
     return await oeffne();
   } finally {
-    zaehle(-1);
+    gib();
   }
 }
 

@@ -1,4 +1,5 @@
-import { createElement, lazy, useState, type ComponentType } from "react";
+import { createElement, lazy, Suspense, useLayoutEffect, useState, type ComponentType } from "react";
+import { halteTasten, mitDenTasten } from "./fenster";
 
 type Modul<M> = () => Promise<M>;
 
@@ -15,15 +16,21 @@ async function hole<M>(modul: Modul<M>): Promise<M> {
   return inhalt;
 }
 
-/** Does something with a part, at once when it is there: the next key already belongs to what `tu` opens. */
+/** Does something with a part, at once when it is there: the next key belongs to what `tu` opens. */
 export function mit<M>(modul: Modul<M>, tu: (inhalt: M) => unknown): unknown {
   const da = geladen.get(modul) as M | undefined;
-  return da ? tu(da) : hole(modul).then(tu);
+  return da ? tu(da) : mitDenTasten(() => hole(modul)).then(tu);
+}
+
+/** Stands where a part will be: whoever goes there types on at once. */
+function Kommt() {
+  useLayoutEffect(halteTasten, []);
+  return null;
 }
 
 /**
  * A part of the page that is fetched when it is first shown. If it is there already it stands at once: `lazy`
- * alone would keep the first showing back for a third of a second, and the keys typed meanwhile would be lost.
+ * alone would keep the first showing back for a third of a second.
  */
 export function teil<M, N extends keyof M>(modul: Modul<M>, name: N): ComponentType {
   const Spaeter = lazy(async () => ({ default: (await hole(modul))[name] as ComponentType }));
@@ -31,6 +38,6 @@ export function teil<M, N extends keyof M>(modul: Modul<M>, name: N): ComponentT
     const [Inhalt] = useState(
       () => ((geladen.get(modul) as M | undefined)?.[name] as ComponentType | undefined) ?? Spaeter,
     );
-    return createElement(Inhalt);
+    return createElement(Suspense, { fallback: createElement(Kommt) }, createElement(Inhalt));
   };
 }

@@ -93,7 +93,7 @@ const einstellungen = () => import("../einstellungen/Einstellungen");
 export function ladeAnsichten(): () => void {
   const uhr = setTimeout(() => {
     ladeVor([kalender, termineditor, kontakte, aufgaben, notizen, dateien, einstellungen]);
-    mit(kalender, (m) => m.ladeVoraus());
+    void kalender().then((m) => m.ladeVoraus());
   }, 500);
   return () => clearTimeout(uhr);
 }

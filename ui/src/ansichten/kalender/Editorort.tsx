@@ -1,4 +1,3 @@
-import { Suspense } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { teil } from "../../teile/teil";
 import { editor } from "./formular";
@@ -10,11 +9,5 @@ const Termineditor = teil(termineditor, "default");
 /** Where the form for appointments appears in a window. */
 export function Editorort() {
   const offen = useSpeicher(editor, (e) => e !== null);
-  return (
-    offen && (
-      <Suspense>
-        <Termineditor />
-      </Suspense>
-    )
-  );
+  return offen && <Termineditor />;
 }
