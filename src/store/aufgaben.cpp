@@ -65,4 +65,9 @@ Result<std::vector<Task>> aufgaben_der_nachricht(Store& store, std::string_view 
                               account, id);
 }
 
+Result<bool> nennt_aufgabe_aus_nachricht(Store& store, std::string_view text) {
+  return store.db().one<bool>(
+      "SELECT EXISTS(SELECT 1 FROM aufgaben WHERE quelle_nachricht<>'' AND instr(?,id)>0)", text);
+}
+
 }  // namespace tamrek_store

@@ -15,5 +15,7 @@ Result<std::vector<tamrek_core::Task>> aufgaben_lesen(Store& store, std::string_
 Result<std::vector<tamrek_core::Task>> offene_aufgaben(Store& store, std::string_view account, uint32_t n);
 Result<std::vector<tamrek_core::Task>> aufgaben_der_nachricht(Store& store, std::string_view account,
                                                               std::string_view id);
+// Whether the text names a task that was made from a message: its title is the stranger's, not the user's.
+Result<bool> nennt_aufgabe_aus_nachricht(Store& store, std::string_view text);
 
 }  // namespace tamrek_store

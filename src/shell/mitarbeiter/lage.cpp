@@ -16,6 +16,7 @@
 #include "shell/werkzeuge/argumente.h"
 #include "shell/werkzeuge/eintrag.h"
 #include "shell/werkzeuge/zeiten.h"
+#include "store/aufgaben.h"
 #include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/notizen.h"
@@ -177,13 +178,16 @@ Result<bool> liest_fremdes(const Gang& gang, const Werkzeug& werkzeug, const Jso
   const std::string alles = argumente.write() + ergebnis.write();
   for (const std::string& konto : TRY(accounts(leser.store())))
     if (alles.contains(konto) && TRY(gelesen(werkzeuge::ist_geteilt(leser, konto)))) return true;
+  if (TRY(nennt_aufgabe_aus_nachricht(leser.store(), alles))) return true;
   // The assistant itself may have written down there what it had read elsewhere.
-  return TRY(gang.speicher.db().one<bool>(
-      "SELECT EXISTS(SELECT 1 FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE a.status='erledigt' AND "
-      "CASE WHEN json_valid(a.ergebnis) AND json_valid(b.inhalt) THEN "
-      "instr(?,json_extract(a.ergebnis,'$.kennung'))>0 AND (b.art<>'chat' OR "
-      "json_extract(b.inhalt,'$.fremdes')) END)",
-      alles));
+  const auto geschriebene = TRY(gang.speicher.db().all<Genannter>(
+      "SELECT coalesce(json_extract(a.argumente,'$.konto'),''),json_extract(a.ergebnis,'$.kennung') kennung "
+      "FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE a.status='erledigt' AND CASE WHEN "
+      "json_valid(a.argumente) AND json_valid(a.ergebnis) AND json_valid(b.inhalt) THEN kennung>'' AND "
+      "(b.art<>'chat' OR json_extract(b.inhalt,'$.fremdes')) END"));
+  for (const auto& [konto, kennung] : geschriebene)
+    if (alles.contains(TRY(heutige_kennung(leser.store(), konto, kennung)))) return true;
+  return false;
 }
 
 Result<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {

@@ -25,22 +25,15 @@ bool einmal_erlaubt(const Rufer& rufer, const Werkzeug& werkzeug, const Json& ar
          (!werkzeug.ohne_frage_wenn || werkzeug.ohne_frage_wenn(argumente));
 }
 
-// Whether the call changes nothing but these of the entry.
-bool aendert_nur(const Json& argumente, std::initializer_list<std::string_view> felder) {
-  return std::ranges::all_of(argumente.members(), [&](const auto& jedes) {
-    const std::string_view name = jedes.first;
-    return name == "konto" || name == "kennung" || name.starts_with("_vemra") ||
-           std::ranges::count(felder, name) != 0;
-  });
-}
-
-// A task is done, or an appointment of his own is at another time: nothing of them is lost, and both are as
-// easily put back.
-bool hakt_ab_oder_verlegt(const Werkzeug& werkzeug, const Json& argumente) {
-  if (werkzeug.macht_neues(argumente)) return false;
-  if (werkzeug.ziel == Ziel::aufgabe)
-    return argumente["erledigt"] == Json(true) && aendert_nur(argumente, {"erledigt"});
-  return werkzeug.ziel == Ziel::termin && aendert_nur(argumente, {"beginnMs", "endeMs", "ganztaegig"});
+// A task is done, and nothing else of it changes. A new time of an appointment is no such thing: who comes at
+// the former one, or not at all, notices it too late.
+bool hakt_nur_ab(const Werkzeug& werkzeug, const Json& argumente) {
+  static constexpr std::string_view ohne_belang[] = {"konto", "kennung", "erledigt"};
+  return werkzeug.ziel == Ziel::aufgabe && !werkzeug.macht_neues(argumente) &&
+         argumente["erledigt"] == Json(true) &&
+         std::ranges::all_of(argumente.members(), [](const auto& jedes) {
+           return jedes.first.starts_with("_vemra") || std::ranges::count(ohne_belang, jedes.first) != 0;
+         });
 }
 
 // Entries that the user finds and throws away one by one. Mail goes to the addresses of a contact, and a
@@ -58,7 +51,7 @@ bool mitarbeiter_fragt(const Werkzeug& werkzeug, const Json& argumente, const La
   if (werkzeug.wirkung_von(argumente) == Wirkung::folgenreich) return true;
   if (!lage.fremdes || macht_einen_eintrag(werkzeug, argumente)) return false;
   // What he has to do himself he finds in the morning as he has left it.
-  return !lage.im_gespraech || !hakt_ab_oder_verlegt(werkzeug, argumente);
+  return !lage.im_gespraech || !hakt_nur_ab(werkzeug, argumente);
 }
 
 bool fragt(const Rufer& rufer, const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {

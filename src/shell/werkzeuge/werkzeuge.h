@@ -130,7 +130,7 @@ struct Werkzeug {
   bool aus_allen = false;         // without a mailbox it gets what lies in all of them
   bool nur_im_gespraech = false;  // never by itself, whatever lasting orders it has
   bool ordnet_mail = false;       // marks or files a message: it may do that with the one it works on
-  bool nur_eigenes = false;       // what it reads the user has written, but for invitations
+  bool nur_eigenes = false;       // what it reads the user has written, but for what came by mail
   bool mit_quelle = false;        // what it makes can name what it comes from
   std::string_view zitat = {};    // this argument has to be in the user's own words, or he is asked
 
