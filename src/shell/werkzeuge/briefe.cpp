@@ -243,6 +243,9 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
 // Says now what would be refused later.
 template <bool senden>
 Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
+  for (const char* feld : {"an", "kopie", "blindkopie"})
+    if (const auto genannte = Argumente(argumente).liste(feld); !genannte.empty())
+      argumente.set(feld, TRY(mailadressen(genannte)));
   const auto gefunden = TRY(bezug(ruf.state, Argumente(argumente)));
   if (gefunden) {
     argumente.set(merkmal_bezug, gefunden->merkmal);
