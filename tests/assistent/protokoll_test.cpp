@@ -3,6 +3,7 @@
 #include "app/leser/ablage.h"
 #include "assistent/umgebung.h"
 #include "shell/mitarbeiter/stand.h"
+#include "shell/modell/modell.h"
 #include "store/einblick.h"
 
 namespace tamrek::mitarbeiter {
@@ -344,14 +345,19 @@ TEST_F(Protokoll, AModelThatIsAwayIsNamedUntilItAnswers) {
     return OK(stand(speicher, hier, daten.pfad, std::nullopt))["hintergrund"]["steht"].text_or();
   };
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
-  modell->scheitert(tamrek_agent::LlmError::abgelehnt(503, "busy"));
-  OK(speicher.auftrag(hier, Auftragsart::impuls, {.anlass = "x"}, now_ms()));
-  arbeiten();
-  EXPECT_THAT(steht(), HasSubstr("Die KI war zuletzt nicht erreichbar"));
-  modell->sagt("Guten Morgen.");
-  modell->sagt("");  // to what has waited
-  auftrag("Guten Morgen");
-  EXPECT_EQ(steht(), "");
+  for (const int fehler : {503, 401}) {
+    modell->scheitert(tamrek_agent::LlmError::abgelehnt(fehler, "no"));
+    OK(speicher.auftrag(hier, Auftragsart::impuls, {.anlass = "x"}, now_ms()));
+    arbeiten();
+    EXPECT_THAT(steht(), HasSubstr("Die KI war zuletzt nicht erreichbar"));
+    EXPECT_EQ(modellruhe(state), fehler == 401) << "a wrong key stays wrong";
+    modell->sagt("Guten Morgen.");
+    for (int i = 0; i < 2; ++i) modell->sagt("");  // to what has waited, also since the first time
+    auftrag("Guten Morgen");
+    EXPECT_EQ(steht(), "");
+    EXPECT_FALSE(modellruhe(state));
+    modell->verstummt();
+  }
 }
 
 // What he has corrected he can't approve any more, also where the correction needs no yes.

@@ -9,6 +9,7 @@
 #include "app/leser.h"
 #include "app/leser/mail.h"
 #include "base/zeit.h"
+#include "mitarbeiter/klingel.h"
 #include "shell/mit_postfach.h"
 #include "shell/mitarbeiter/scheitern.h"
 #include "shell/mitarbeiter/schritt.h"
@@ -69,6 +70,7 @@ struct AssistentBei : MitPostfachBei<Anbieter> {
     state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(OK(tamrek_app::Api::ohne_konto({})));
     state.modell = std::make_shared<base::Sperre<std::shared_ptr<tamrek_agent::LlmProvider>>>(modell);
     state.leser = std::make_shared<base::Sperre<tamrek_app::Leser>>(leser());
+    state.mitarbeiter = std::make_shared<Klingel>();
     state.zeitraffer = 1'000;
   }
 
