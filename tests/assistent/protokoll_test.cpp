@@ -442,6 +442,35 @@ TEST_F(Protokoll, NineOClockIsNineHere) {
   EXPECT_THAT(ergebnis()["beginn"].text_or(), HasSubstr("09:00"));
 }
 
+// Models say the same twice, the second time with more or less of it.
+TEST_F(Protokoll, OneOrderMakesOneEntry) {
+  modell->ruft("aufgaben.speichern", {{"titel", "Angebot"}, {"faelligMs", "2031-01-31"}});
+  modell->ruft("aufgaben.speichern", {{"titel", "Angebot"}});
+  modell->sagt("Angelegt.");
+  EXPECT_EQ(auftrag("Neue Aufgabe: Angebot, bis Ende Januar"), "");
+  EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Angebot“");
+
+  modell->ruft("aufgaben.speichern", {{"titel", "Miete"}});
+  modell->ruft("aufgaben.speichern", {{"titel", "Miete"}, {"faelligMs", "2031-01-31"}});
+  modell->sagt("Angelegt, bis Ende Januar.");
+  EXPECT_EQ(auftrag("Neue Aufgabe: Miete, bis Ende Januar"), "");
+  EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Miete“, - aufgaben.speichern „Miete“") << "it has no date";
+  EXPECT_EQ(aufgaben().size(), 2u);
+}
+
+TEST_F(Protokoll, ACorrectionNamesWhatIsThere) {
+  const auto zahnarzt = [&](const char* wann) {
+    modell->ruft("kalender.anlegen", {{"titel", "Zahnarzt"}, {"beginnMs", wann}});
+    modell->sagt("Steht drin.");
+  };
+  zahnarzt("2031-01-15T10:00");
+  auftrag("Am 15. Januar 2031 um zehn Zahnarzt");
+  const std::string frueherer = ergebnis()["kennung"].text_or();
+  zahnarzt("2031-01-15T10:30");
+  auftrag("Ach nee, halb elf");
+  EXPECT_THAT(ergebnis()["hinweis"].text_or(), HasSubstr(frueherer));
+}
+
 // Only appointments remind.
 TEST_F(Protokoll, AReminderBecomesAnAppointment) {
   const int64_t um_drei = now_ms() + 3'600'000;

@@ -136,6 +136,52 @@ tamrek::Result<std::optional<Json>> doppelte_aufgabe(const Gang& gang, const Jso
       {{"kennung", **kennung}, {"bereitsVorhanden", true}, {"hinweis", "Keine doppelte Aufgabe angelegt."}});
 }
 
+// Models call twice for one entry, and say more or less of it the second time. Where both may be true of it,
+// it is the one that this job has made already: the answer to the second call.
+std::optional<Json> schon_angelegt(const Json& dialog, const Aufruf& aufruf) {
+  const Werkzeug& werkzeug = *aufruf.werkzeug;
+  for (size_t i = 0; werkzeug.macht_neues(aufruf.argumente) && i + 1 < dialog.size(); i += 2) {
+    const Json& frueher = dialog.at(i)["argumente"];
+    const Json ergebnis = Json::parse(dialog.at(i + 1)["ergebnis"].text_or()).value_or(Json());
+    const std::string* kennung = ergebnis["kennung"].text();
+    if (!kennung || dialog.at(i)["werkzeug"] != Json(aufruf.name) || !werkzeug.macht_neues(frueher)) continue;
+    bool ein_anderer = false, sagt_mehr = false;
+    for (const auto& [name, wert] : aufruf.argumente.members()) {
+      const Json* damals = frueher.find(name);
+      if (name.starts_with("_vemra") || (damals && *damals == wert)) continue;
+      // How long it takes may have been left open.
+      (damals && name != "endeMs" ? ein_anderer : sagt_mehr) = true;
+    }
+    if (ein_anderer) continue;
+    if (!sagt_mehr)
+      return Json::object({{"status", base::text_of(Aktionsstand::erledigt)}, {"ergebnis", ergebnis}});
+    return Json::object({{"ausgefuehrt", false},
+                         {"fehler", "Das hast du für diesen Auftrag schon angelegt, Kennung " + *kennung +
+                                        ". Was daran noch fehlt, ergänze mit " +
+                                        (werkzeug.ziel == Ziel::termin ? "kalender.speichern" : aufruf.name) +
+                                        " und dieser Kennung."}});
+  }
+  return std::nullopt;
+}
+
+// "No, at half past ten" changes what the last order has made, and models make another all the same. The user
+// may as well have asked for a second one, so the model is told which one there is.
+Result<std::optional<std::string>> gleichnamiger(const Gang& gang, const Aufruf& aufruf) {
+  const std::string titel = aufruf.argumente["titel"].text_or();
+  if (!gang.im_chat() || titel.empty() || !aufruf.werkzeug->macht_neues(aufruf.argumente))
+    return std::nullopt;
+  const auto kennung = TRY(gang.speicher.db().first<std::string>(
+      "SELECT json_extract(ergebnis,'$.kennung') FROM aktionen WHERE gespraech=?1 AND arbeit<>?2 AND "
+      "werkzeug=?3 AND status=?4 AND CASE WHEN json_valid(argumente) AND json_valid(ergebnis) THEN "
+      "json_extract(argumente,'$.titel')=?5 AND json_type(ergebnis,'$.kennung')='text' END "
+      "ORDER BY id DESC LIMIT 1",
+      gang.gespraech, gang.id, aufruf.name, Aktionsstand::erledigt, titel));
+  if (!kennung) return std::nullopt;
+  auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
+  const std::string konto = aufruf.argumente["konto"].text_or();
+  return TRY(einblick.titel(*aufruf.werkzeug->ziel, konto, *kennung)) ? kennung : std::nullopt;
+}
+
 struct Ergebnisstand {
   werkzeuge::Ausgang ergebnis;
   bool gestoppt = false;  // before anything happened
@@ -342,11 +388,15 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
         worum(benannte) + ": " + ohne_punkt(grund) +
         ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
   }
+  Json antwort = *ausgang.ergebnis;
+  if (const auto frueherer = gleichnamiger(gang, aufruf).value_or(std::nullopt))
+    antwort.set("hinweis", "Aus einem früheren Auftrag gibt es schon einen dieses Namens, Kennung " +
+                               *frueherer + ". Hat der Nutzer ihn nur berichtigt, lösche den früheren.");
   return vermerkt(benannte, speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion, Aktionsstand::erledigt, *ausgang.ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));
     TRY(getanes_zeigen(gang, aufruf.name, benannte, *ausgang.ergebnis));
-    return weiter(gang, aufruf, base::first_chars(ausgang.ergebnis->write(), ergebnis_zeichen));
+    return weiter(gang, aufruf, base::first_chars(antwort.write(), ergebnis_zeichen));
   }));
 }
 
@@ -436,6 +486,9 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
                         {"hinweis",
                          "Derselbe Aufruf wurde bereits bearbeitet. Nicht erneut ausführen; bei "
                          "Ablehnung/unklarem Ausgang auch keine umformulierte Ersatzaktion versuchen."}}));
+  if (schreibt)
+    if (auto angelegt = schon_angelegt(gang.inhalt.dialog, aufruf))
+      return weiter(gang, aufruf, std::move(*angelegt));
   if (!gang.im_chat() && legt_aufgabe_an(aufruf)) {
     const auto schon_da = doppelte_aufgabe(gang, aufruf.argumente);
     if (!schon_da) return abweisen(schon_da.error().text());
