@@ -92,6 +92,23 @@ TEST_P(Anbieter, NothingIsMadeTwiceWhenAnAnswerIsLostOrTheProgramKilled) {
   EXPECT_EQ(rufen("sync_zubehoer")["klagen"].size(), 0u);
 }
 
+// The refusal has taken it off the lists here, so that no later sync finds anything new.
+TEST_P(Anbieter, WindowsHearOfItWhenAnEntryTurnsOutToBeGone) {
+  verbinden();
+  for (const auto& [ordner, befehl, argumente] : {eintraege[0], eintraege[1], eintraege[2]}) {
+    SCOPED_TRACE(befehl);
+    Json eingabe = Json::parse(argumente).value();
+    const std::string id = programm->rufen(befehl, eingabe).text_or();
+    rufen("sync_zubehoer");
+    box.discard(id);
+    eingabe.set("id", id);
+    eingabe.set(eingabe.find("name") ? "name" : "titel", "Anders");
+    const Json stand = rufen("sync_stand");
+    EXPECT_FALSE(programm->versuchen(befehl, eingabe));
+    EXPECT_TRUE(bald([&] { return rufen("sync_stand") != stand; }));
+  }
+}
+
 // On its way it is a draft at the provider, which would come back among those that the user writes on.
 TEST_P(Anbieter, ALetterThatWasTakenBackIsGone) {
   verbinden();

@@ -1,6 +1,7 @@
 #include "shell/rahmen/bestellungen.h"
 
 #include <algorithm>
+#include <future>
 #include <utility>
 
 #include "base/grund.h"
@@ -149,8 +150,9 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
     ablage_.sichern(b.blatt);  // what a page has heard of isn't done again after a kill
     for (const Besteller& jeder : b.besteller) jeder.antworten(antwort);
   }
-  // Who has ordered a new entry knows its id by now, and doesn't show it twice.
-  if (antwort.gelungen) umfeld_.getan();
+  // Who has ordered a new entry knows its id by now, and doesn't show it twice. What turns out to be gone was
+  // taken off the lists.
+  if (antwort.gelungen || antwort.grund == base::Grund::weg) umfeld_.getan();
   if (wartet) return false;
   if (ungehoert && antwort.gelungen) ablage_.vergessen(formular);
   if (ungehoert && !antwort.gelungen)
@@ -180,7 +182,11 @@ bool Bestellungen::nachholen() {
     for (const auto& reihe : stand->reihen)
       if (!std::exchange(reihe->laeuft, true)) ruhende.push_back(reihe);
   }
-  return std::ranges::count_if(ruhende, [this](const auto& reihe) { return !abarbeiten(*reihe); }) == 0;
+  // One may take half a minute, until it is certain that a killed program hasn't made it already.
+  std::vector<std::future<bool>> laufende;
+  for (const auto& reihe : ruhende)
+    laufende.push_back(pool_.run([this, reihe] { return abarbeiten(*reihe); }));
+  return std::ranges::count_if(laufende, [](auto& jede) { return !jede.get(); }) == 0;
 }
 
 }  // namespace tamrek
