@@ -57,6 +57,19 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
       );
       const buecher = await p.rufe("kontaktordner");
       assert.equal(buecher.find((b) => b.id === quast.ordner).name, "Lieferanten");
+
+      // One after the other goes to the address book that is shown.
+      for (const name of ["Xaver Eins", "Xenia Zwei"]) {
+        await seite.keyboard.press("Control+n");
+        await seite.keyboard.type(name);
+        await seite.keyboard.press("Enter");
+        await seite.getByRole("article", { name }).waitFor();
+      }
+      const neue = await beimAnbieter("kontakte", (k) => /^X.* (Eins|Zwei)$/.test(k.name));
+      assert.deepEqual(
+        neue.map((k) => k.ordner),
+        [quast.ordner, quast.ordner],
+      );
     });
 
     test("a task is typed with its due date, ticked off and opened again", async () => {

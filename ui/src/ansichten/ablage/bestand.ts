@@ -153,9 +153,12 @@ export class Bestand<E extends Eintrag> {
   private lassFremdes(): void {
     const fach = this.fach.lies();
     if (!fach || this.wahl.lies() === null) return;
-    const e = this.finde(this.wahl.lies());
+    if (!this.liegtIn(fach, this.finde(this.wahl.lies()))) this.wahl.setze(null);
+  }
+
+  liegtIn(fach: Fach, e: E | undefined): boolean {
     const faecher = this.stand.lies().je?.[fach.konto]?.faecher ?? [];
-    if (e?.konto !== fach.konto || (fachVon(e, faecher)?.id ?? "") !== fach.id) this.wahl.setze(null);
+    return e?.konto === fach.konto && (fachVon(e, faecher)?.id ?? "") === fach.id;
   }
 
   /** By its `schluessel`. */

@@ -96,8 +96,10 @@ export async function beginneKontakt(): Promise<void> {
   await neuerKontakt(fach?.konto ?? postfaecher.lies().aktuell ?? "", fach?.id ?? "");
 }
 
+/** In the address book that is shown when it lies there: the next new one goes there, too. */
 export function zeigeKontakt(konto: string, id: string): void {
-  kontakte.fach.setze(null);
+  const name = schluessel({ konto, id });
+  kontakte.fach.setze((fach) => (fach && kontakte.liegtIn(fach, kontakte.finde(name)) ? fach : null));
   kontakte.suche("");
-  kontakte.wahl.setze(schluessel({ konto, id }));
+  kontakte.wahl.setze(name);
 }
