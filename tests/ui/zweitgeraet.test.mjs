@@ -104,6 +104,35 @@ test("what is moved elsewhere while it is being edited stays one, and gets the c
 });
 
 for (const [art, verbinde] of Object.entries(anmelden))
+  test(`${art}: a task that goes elsewhere while its title is being written takes no other with it`, async (t) => {
+    const { p, telefon, konto, seite, ansicht } = await beide(t, verbinde);
+    const alle = () => p.rufe("aufgaben", { nurOffene: false, konto });
+    const ordner = (await telefon.rufe("aufgabenordner", { konto })).find((o) => !o.standard).id;
+    await ansicht("Aufgaben");
+    for (const tat of ["aufgabe_ablegen", "aufgabe_loeschen"]) {
+      const vorher = (await alle()).filter((a) => !a.erledigt);
+      const diese = vorher.find((a) => a.ordner !== ordner);
+      await seite.getByRole("option", { name: diese.titel }).click();
+      const titel = seite.getByLabel("Titel", { exact: true });
+      await titel.fill("Bis");
+      await telefon.rufe(tat, { id: diese.id, ordner, konto });
+      await seite.getByRole("button", { name: "Abgleichen" }).evaluate((knopf) => knopf.click());
+      await seite
+        .getByRole("option", { name: diese.titel })
+        .and(seite.locator("[aria-selected=true]"))
+        .waitFor({ state: "detached" });
+      await seite.keyboard.type(" Freitag, sagt Eva");
+      assert.equal(await titel.inputValue(), "Bis Freitag, sagt Eva");
+      await seite.keyboard.press("Enter");
+      const offen = (await alle()).filter((a) => !a.erledigt).map((a) => a.id);
+      assert.deepEqual(
+        vorher.filter((a) => a.id !== diese.id && !offen.includes(a.id)),
+        [],
+      );
+    }
+  });
+
+for (const [art, verbinde] of Object.entries(anmelden))
   test(`${art}: what lies in a folder is seen where it can't be deleted, and nothing stays open of an emptied bin`, async (t) => {
     const { p, telefon, konto, seite, knopf, ansicht } = await beide(t, verbinde);
     const zeile = (name) => seite.getByRole("option", { name }).first();

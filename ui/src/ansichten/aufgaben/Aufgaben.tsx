@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { klassen, zahl } from "../../grund/text";
@@ -54,10 +54,23 @@ const nurAufgabe =
   (z: Aufgabe | Ueberschrift, ...rest: A) =>
     void (istUeberschrift(z) || tu(z, ...rest));
 
+/**
+ * The chosen task. Another device may move or delete it while somebody writes in its sheet: the sheet stays then, or
+ * the next words would be keys of the list and tick off its tasks.
+ */
+function useOffene(gewaehlt: string | null): Aufgabe | undefined {
+  const da = aufgaben.finde(gewaehlt);
+  const [zuletzt, setZuletzt] = useState(da);
+  if (da && da !== zuletzt) setZuletzt(da);
+  const bleibt = () =>
+    zuletzt && schluessel(zuletzt) === gewaehlt && document.activeElement?.closest(".qd-aufgabenblatt");
+  return da ?? (bleibt() ? zuletzt : undefined);
+}
+
 export function Aufgaben() {
   const { eintraege, stand, fach, gewaehlt } = useBestand(aufgaben);
   useHerrenloseTasten(".qd-rahmen-liste .qd-liste");
-  const aufgabe = aufgaben.finde(gewaehlt);
+  const aufgabe = useOffene(gewaehlt);
   const ab = heute(useHeute());
   const zeilen = useMemo(() => gruppiert(eintraege ?? [], ab), [eintraege, ab]);
   const mehrOffene = Object.values(stand.je ?? {}).some(
