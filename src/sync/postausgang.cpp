@@ -287,10 +287,12 @@ private:
     if (auf_anderem_server(TRY(mail_folders(store_, engine_.account)),
                            *ordner))  // the next sync tells the jobs
       return Unbeurteilt{Error::server(503, "Das Postfach ist auf_anderem_server.")};
-    // Elsewhere it may be the letter that was sent.
+    // A version that another device has filed was kept on purpose, though a newer one takes its place here.
+    // What the user throws away is found wherever it is, unless it is the letter that was sent.
     if (arbeit.nimmt_entwurf_weg())
       std::erase_if(*ordner, [&](const Folder& jeder) {
-        return jeder.role != FolderRole::drafts && jeder.id != arbeit.inhalt.ziel;
+        return arbeit.ist(Auftragsart::DropDraft) ? jeder.role != FolderRole::drafts
+                                                  : jeder.role == FolderRole::sent;
       });
     const auto neuer = verbleib(engine_, *arbeit.id(), *ordner);
     if (!neuer && !neuer.error().backend()) return std::unexpected(neuer.error());

@@ -642,6 +642,13 @@ bool telefon_loescht(L& l) {
   return true;
 }
 template <class L>
+bool telefon_legt_ab(L& l) {
+  for (const server::Item& entwurf : l.box.items("drafts"))
+    if (entwurf.subject == "Anfang")
+      return !l.box.move(l.box.text(entwurf), l.box.text('F', l.box.create_folder("Vorlagen"))).empty();
+  return false;
+}
+template <class L>
 bool telefon_sendet(L& l) {
   for (const server::Item& entwurf : l.box.items("drafts")) {
     if (entwurf.subject != "Anfang") continue;
@@ -680,6 +687,7 @@ TYPED_TEST(Unfaelle, ADraftIsSentReplacedAndThrownAwayWhileSomethingElseHappensT
   using L = typename TestFixture::L;
   const std::pair<const char*, bool (*)(L&)> stoerer[] = {{"the telephone writes in it", telefon_schreibt<L>},
                                                           {"the telephone deletes it", telefon_loescht<L>},
+                                                          {"the telephone files it", telefon_legt_ab<L>},
                                                           {"the telephone sends it", telefon_sendet<L>},
                                                           {"nothing can be noted", nichts_vermerkbar<L>}};
   for (const Handgriff<L>& handgriff : handgriffe<L>()) {
@@ -714,6 +722,9 @@ TYPED_TEST(Unfaelle, ADraftIsSentReplacedAndThrownAwayWhileSomethingElseHappensT
         EXPECT_EQ(entwuerfe.count("Anfang"), 0u);
         EXPECT_EQ(entwuerfe.count("Vom Telefon") + betreffe(*l, "deleteditems").count("Vom Telefon"),
                   getroffen && tun == telefon_schreibt<L>);
+        if (getroffen && tun == telefon_legt_ab<L>) {
+          EXPECT_EQ(betreffe(*l, "deleteditems").count("Anfang"), name == "throw a draft away");
+        }
         EXPECT_EQ(betreffe(*l, FolderRole::drafts), entwuerfe);
         EXPECT_EQ(betreffe(*l, FolderRole::sent), versandt);
         EXPECT_EQ(betreffe(*l, FolderRole::trash), betreffe(*l, "deleteditems"));
