@@ -455,6 +455,7 @@ TEST_F(Protokoll, OneOrderMakesOneEntry) {
   modell->sagt("Angelegt, bis Ende Januar.");
   EXPECT_EQ(auftrag("Neue Aufgabe: Miete, bis Ende Januar"), "");
   EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Miete“, - aufgaben.speichern „Miete“") << "it has no date";
+  EXPECT_THAT(OK(speicher.verlauf(hier, 100)).back().text, HasSubstr("nicht mit allen Angaben"));
   EXPECT_EQ(aufgaben().size(), 2u);
 }
 

@@ -159,7 +159,8 @@ std::optional<Json> schon_angelegt(const Json& dialog, const Aufruf& aufruf) {
                          {"fehler", "Das hast du für diesen Auftrag schon angelegt, Kennung " + *kennung +
                                         ". Was daran noch fehlt, ergänze mit " +
                                         (werkzeug.ziel == Ziel::termin ? "kalender.speichern" : aufruf.name) +
-                                        " und dieser Kennung."}});
+                                        " und dieser Kennung."},
+                         {"grund", "Es gibt den Eintrag schon, aber nicht mit allen Angaben."}});
   }
   return std::nullopt;
 }

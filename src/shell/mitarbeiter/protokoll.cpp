@@ -142,7 +142,7 @@ std::vector<Versuch> schreibversuche(const Gang& gang) {
     Versuch versuch{.werkzeug = werkzeug, .argumente = dialog.at(i)["argumente"]};
     if (ergebnis["ausgefuehrt"] == Json(false)) {
       versuch.absage = ergebnis["fehler"].text_or("Unbekannter Grund.");
-      versuch.grund = fuer_menschen(*werkzeug, versuch.absage);
+      versuch.grund = ergebnis["grund"].text_or(fuer_menschen(*werkzeug, versuch.absage));
       if (const std::string kennung = versuch.kennung(); !kennung.empty())
         versuch.grund = base::replace_all(versuch.grund, ": " + kennung, ".");
     }

@@ -222,9 +222,13 @@ Result<void> termin_anlegbar(const Ruf&, Json& argumente) {
 
 // Who wants to be reminded names the time of that, and no length. An appointment would be told of before it.
 Result<void> erinnerung_anlegbar(const Ruf& ruf, Json& argumente) {
-  argumente.set("endeMs", argumente["beginnMs"]);
-  argumente.set("ganztaegig", false);  // a day alone isn't enough
-  return termin_anlegbar(ruf, argumente);
+  Json termin = argumente;
+  termin.set("endeMs", argumente["beginnMs"]);
+  termin.set("ganztaegig", false);  // a day alone isn't enough
+  TRY(termin_anlegbar(ruf, termin));
+  for (const std::string_view feld : {std::string_view("beginnMs"), std::string_view("endeMs"), vorbei})
+    if (const Json* wert = termin.find(feld)) argumente.set(feld, *wert);
+  return {};
 }
 
 // What isn't named stays as the provider has it.
