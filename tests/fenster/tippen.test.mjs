@@ -400,8 +400,10 @@ test("a click on another task while a title is written opens that one, also far 
 test("Control+S saves what is written in a form", async () => {
   await druecke(seite, "Control+3", "Control+n");
   await bis(() => seite.getByLabel("Name", { exact: true }).hatFokus());
-  // The second is typed while the first is still being saved.
+  // The next one is typed while the one before is still being saved, or only half written.
   await p.blind(async () => {
+    await seite.keyboard.type("Halb");
+    await seite.keyboard.press("Control+n");
     await seite.keyboard.type("Maria Muster");
     await seite.keyboard.press("Control+s", "Control+n");
     await seite.keyboard.type("Moritz Muster");

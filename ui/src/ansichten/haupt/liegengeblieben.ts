@@ -7,6 +7,9 @@ import { weg, zeige } from "../../zustand/weg";
 /** A form that belongs to a mailbox, which may have gone since. */
 const ABWESENHEIT = "felder abwesenheit ";
 
+const namen = (f?: Kontaktformular | null): string[] =>
+  f ? [f.angaben.name.trim() || "(ohne Namen)", ...namen(f.davor)] : [];
+
 /** Forms that a user may have left half filled: how their names begin, what they are, and where they stand. */
 const FORMULARE: readonly (readonly [
   name: string,
@@ -14,7 +17,7 @@ const FORMULARE: readonly (readonly [
   ansicht: string,
   seite?: string,
 ])[] = [
-  ["kontakt", (f) => `Kontakt: ${(f as Kontaktformular).angaben.name.trim() || "(ohne Namen)"}`, "kontakte"],
+  ["kontakt", (f) => `Kontakt: ${namen(f as Kontaktformular).join(", ")}`, "kontakte"],
   ["felder signatur", () => "Signatur", "einstellungen", "signaturen"],
   [ABWESENHEIT, () => "Abwesenheit", "einstellungen", "abwesenheit"],
   ["verbindung", () => "Verbindung zu einem System deiner Firma", "einstellungen", "anbindungen"],

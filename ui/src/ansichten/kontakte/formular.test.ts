@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { Ablehnung } from "../../aufruf";
 import type { Kontakt } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { bearbeite, formular, neuerKontakt, speichere } from "./formular";
+import { bearbeite, formular, neuerKontakt, speichere, verlasse } from "./formular";
 
 const befehle = vi.hoisted(() => ({ kontakt_speichern: vi.fn() }));
 vi.mock("../../befehle", () => ({
@@ -53,7 +53,7 @@ it.each([
     const tippe = (name: string) => formular.setze((f) => f && { ...f, angaben: { ...f.angaben, name } });
     const gespeichert = [];
     for (const name of ["Eva", "Carla"]) {
-      await neuerKontakt(anna, "");
+      neuerKontakt(anna, "");
       expect(formular.lies()?.angaben.name).toBe("");
       tippe(name);
       gespeichert.push(speichere(formular.lies()!).catch(() => undefined));
@@ -65,3 +65,13 @@ it.each([
     else expect(formular.lies()).toBeNull();
   },
 );
+
+it("a contact that is half written comes back once the next one is done", async () => {
+  neuerKontakt(anna, "");
+  formular.setze((f) => f && { ...f, angaben: { ...f.angaben, name: "Eva" } });
+  neuerKontakt(anna, "");
+  neuerKontakt(anna, ""); // pressed twice
+  expect(formular.lies()?.angaben.name).toBe("");
+  await verlasse();
+  expect(formular.lies()?.angaben.name).toBe("Eva");
+});

@@ -52,7 +52,7 @@ export interface Formular {
   ordner: string;
   anfang: Kontaktangaben;
   angaben: Kontaktangaben;
-  /** Was being saved when this one was begun. It comes back, should it be refused. */
+  /** Was half written, or still being saved, when this one was begun. It comes back unless it is stored by then. */
   davor?: Formular | null;
 }
 
@@ -62,7 +62,8 @@ export const formular = formularplatz<Formular | null>(
   (f) => f !== null && (istGeaendert(f) || Boolean(f.davor)),
 );
 
-const oeffne = (neues: Formular) => formular.setze((davor) => ({ ...neues, davor }));
+const oeffne = (neues: Formular) =>
+  formular.setze((da) => ({ ...neues, davor: da && istGeaendert(da) ? da : da?.davor }));
 
 const KEINE_ANSCHRIFT: Anschrift = {
   art: "geschaeftlich",
@@ -95,12 +96,8 @@ const leer = (): Kontaktangaben => ({
   anschrift: KEINE_ANSCHRIFT,
 });
 
-/** Opens an empty form, unless the user stays in another one. */
-export async function neuerKontakt(konto: string, ordner: string): Promise<void> {
-  const da = formular.lies();
-  // Whoever has saved one types the next at once. No server is waited for.
-  const wirdGespeichert = da && laufende.get(da.nummer)?.angaben === da.angaben;
-  if (!wirdGespeichert && !(await verlasse())) return;
+/** Opens an empty form at once: who calls for it types on, whatever becomes of the one before. */
+export function neuerKontakt(konto: string, ordner: string): void {
   oeffne({ nummer: crypto.randomUUID(), kontakt: null, konto, ordner, anfang: leer(), angaben: leer() });
 }
 
@@ -164,8 +161,8 @@ async function sende(f: Formular): Promise<Ort> {
   }
 }
 
-/** The saves that run, by the numbers of their forms: what they send, and whether they succeed. */
-const laufende = new Map<string, { angaben: Kontaktangaben; gelingt: Promise<boolean> }>();
+/** The saves that run, by the numbers of their forms, and whether they succeed. */
+const laufende = new Map<string, Promise<boolean>>();
 
 /** What is left to do in the forms once `f` is stored: it closes, unless more was typed into it meanwhile. */
 function nach(da: Formular | null, f: Formular, ort: Ort): Formular | null {
@@ -186,17 +183,16 @@ export function speichere(f: Formular): Promise<Ort> {
       () => false,
     )
     .finally(() => {
-      if (laufende.get(f.nummer)?.gelingt === gelingt) laufende.delete(f.nummer);
+      if (laufende.get(f.nummer) === gelingt) laufende.delete(f.nummer);
     });
-  laufende.set(f.nummer, { angaben: f.angaben, gelingt });
+  laufende.set(f.nummer, gelingt);
   return gesendet;
 }
 
 /** Closes the form, after a question when something would be lost. False when the user stays in it. */
 export async function verlasse(): Promise<boolean> {
   // What is being saved is no question. If it is refused, the form says why.
-  const laeuft = laufende.get(formular.lies()?.nummer ?? "");
-  if (laeuft && !(await laeuft.gelingt)) return false;
+  if ((await laufende.get(formular.lies()?.nummer ?? "")) === false) return false;
   const f = formular.lies();
   return verlasseFormular({
     was: "Kontakt",

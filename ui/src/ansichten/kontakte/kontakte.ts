@@ -90,10 +90,10 @@ export const KONTAKTAKTIONEN: Aktionen<Kontakt> = [
 ];
 
 /** An empty form, for the address book that is shown. */
-export async function beginneKontakt(): Promise<void> {
+export function beginneKontakt(): void {
   if (fehltPostfach("Kontakte")) return;
   const fach = kontakte.fach.lies();
-  await neuerKontakt(fach?.konto ?? postfaecher.lies().aktuell ?? "", fach?.id ?? "");
+  neuerKontakt(fach?.konto ?? postfaecher.lies().aktuell ?? "", fach?.id ?? "");
 }
 
 /** In the address book that is shown when it lies there: the next new one goes there, too. */
