@@ -535,6 +535,7 @@ void Site::invite(Mailbox& from, const Item& item, Meeting kind, uint32_t occurr
     }
     if (series) {
       theirs.exceptions.clear();
+      entry.folder = calendar;  // not where it lies at the organiser
       series->as<Event>()->exceptions[occurrence - 1] = std::make_shared<Item>(std::move(entry));
       box->touched(*series);
     } else {
