@@ -81,6 +81,18 @@ for (const [kind, wann] of [
   });
 }
 
+test("an appointment that is saved can't come back as an unsaved one, however long the calendar loads", async () => {
+  await ansicht("Kalender");
+  await seite.keyboard.press("Control+n");
+  await terminformular().getByLabel("Titel").fill("Kranabnahme");
+  await p.behalten("Kranabnahme");
+  const weiter = await halteAuf(seite, "termine");
+  await knopf("Speichern", terminformular()).click();
+  await bis(() => anlagen("Kranabnahme"));
+  await p.behalten("Kranabnahme", false);
+  await weiter();
+});
+
 test("a contact that was being saved is there once, also with another name", async () => {
   await ansicht("Kontakte");
   await seite.keyboard.press("Control+n");

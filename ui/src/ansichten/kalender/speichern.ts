@@ -65,7 +65,6 @@ export async function speichere(stand: Editorstand): Promise<void> {
         throw new Ablehnung(`${eingabe.konto} ist hier nicht mehr verbunden.`);
       await legeAn({ ...wo, teilnehmer: eingabe.teilnehmer.map(adresseVon) });
     }
-    await angefangene.sichere(nummer, null);
     if (wo.konto !== eingabe.konto && eingabe.konto)
       melde(`${eingabe.konto} ist hier nicht mehr verbunden. „${titel}“ steht im Kalender von ${wo.konto}.`);
     // Of a rhythm that only the provider knows, nobody can say here where its next day is.

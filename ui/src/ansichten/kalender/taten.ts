@@ -8,7 +8,7 @@ import type { Termin } from "../../typen";
 import { fuer, schluessel } from "../ablage/aenderungen";
 import { heute, minuteVon, spanne, tagVon, tageVon, verschoben, zeitraum, type Tag } from "./tage";
 import { neueKennung, type Eingabe, type Zeiten } from "./eingabe";
-import { gemacht } from "./formular";
+import { angefangene, gemacht } from "./formular";
 import { aendere, kalender } from "./termine";
 import { ausRegel, tageDerSerie } from "./wiederholung";
 
@@ -216,6 +216,13 @@ function vorschau(serie: Termin): Termin[] {
   }));
 }
 
+/** Once the provider has it, nothing typed is left to lose. The lists may take seconds longer. */
+async function ohneBlatt(nummer: string, getan: Promise<string>): Promise<string> {
+  const id = await getan;
+  await angefangene.sichere(nummer, null);
+  return id;
+}
+
 export async function legeAn(e: Eingabe): Promise<void> {
   const { regel, nummer, formular = nummer, ...rest } = e;
   const id = neueKennung(formular);
@@ -234,15 +241,18 @@ export async function legeAn(e: Eingabe): Promise<void> {
     { konto: e.konto, id, serie: regel !== null },
     // It stands in for what the program has of it already, until all of that is here.
     { wirkt: (t) => (gehoertZu(t, termin) ? null : t), neu: vorschau(termin) },
-    befehle.termin_speichern({
-      ...rest,
-      id: null,
-      ort: e.ort.trim() || null,
-      nachricht: e.nachricht.trim() ? e.nachricht : null,
-      teilnehmer: termin.teilnehmer,
-      serie: regel,
-      formular,
-    }),
+    ohneBlatt(
+      nummer,
+      befehle.termin_speichern({
+        ...rest,
+        id: null,
+        ort: e.ort.trim() || null,
+        nachricht: e.nachricht.trim() ? e.nachricht : null,
+        teilnehmer: termin.teilnehmer,
+        serie: regel,
+        formular,
+      }),
+    ),
   );
   gemacht.setze(termin);
   await gespeichert;
@@ -266,17 +276,20 @@ export async function aendereTermin(alt: Termin, e: Eingabe, ganz: boolean): Pro
   await aendere(
     { konto: alt.konto, id: alt.id, serie: ganz || e.regel !== null },
     wirkung,
-    befehle.termin_speichern({
-      id: alt.id,
-      ...inhalt,
-      ...zeiten,
-      nachricht: e.nachricht === (alt.nachricht ?? "") ? null : e.nachricht,
-      // Days of the month follow the beginning only when the rule comes along.
-      serie: neueRegel || tageVon(e)[0] !== tageVon(alt)[0] ? e.regel : null,
-      vorher: { ...blick(alt), nachricht: alt.nachricht },
-      konto: alt.konto,
-      formular: e.nummer,
-    }),
+    ohneBlatt(
+      e.nummer,
+      befehle.termin_speichern({
+        id: alt.id,
+        ...inhalt,
+        ...zeiten,
+        nachricht: e.nachricht === (alt.nachricht ?? "") ? null : e.nachricht,
+        // Days of the month follow the beginning only when the rule comes along.
+        serie: neueRegel || tageVon(e)[0] !== tageVon(alt)[0] ? e.regel : null,
+        vorher: { ...blick(alt), nachricht: alt.nachricht },
+        konto: alt.konto,
+        formular: e.nummer,
+      }),
+    ),
   );
 }
 
