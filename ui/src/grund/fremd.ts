@@ -47,7 +47,8 @@ function leseFelder(dok: Document): void {
       text.textContent = hatWert ? feld.getAttribute("value") : feld.textContent.trim();
       text.setAttribute("style", `white-space: pre-wrap;${text.getAttribute("style") ?? ""}`);
     }
-    if (text.hasChildNodes()) feld.replaceWith(text);
+    if (text.hasChildNodes())
+      feld.replaceWith(text, " "); // they stand apart
     else feld.remove();
   }
 }

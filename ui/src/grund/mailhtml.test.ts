@@ -14,7 +14,7 @@ describe("received HTML in its frame", () => {
       "forms, but not what can be read in them",
       `<form action="//x"><b>a</b><input type=hidden value=1><input type=checkbox value=2><select onclick=x>
        <option>b<option>c</select><button formaction="//x" style="color:red"><i>d</i></button></form>`,
-      `<b>a</b><span style="white-space: pre-wrap;">b\nc</span><span style="color:red"><i>d</i></span>`,
+      `<b>a</b><span style="white-space: pre-wrap;">b\nc</span> <span style="color:red"><i>d</i></span> `,
     ],
     ["links to scripts", '<a href=" javascript:x()">a</a>', "<a>a</a>"],
     ["links that hide their scheme", '<a href="java\tscript:x()">a</a>', "<a>a</a>"],
@@ -54,7 +54,9 @@ describe("received HTML in its frame", () => {
       <script>x()</script></textarea></button><input value="<img src=x onerror=x()>"></form>
       <textarea style="display:none">nie gesehen</textarea>`;
     const gelesen = new DOMParser().parseFromString(koerper(html), "text/html");
-    expect(gelesen.body.textContent).toContain("<b>a</b>\n      <script>x()</script><img src=x onerror=x()>");
+    expect(gelesen.body.textContent).toContain(
+      "<b>a</b>\n      <script>x()</script>  <img src=x onerror=x()>",
+    );
     expect(gelesen.querySelector("body :not(span)")).toBeNull();
     expect(bereinigen(html)).toMatch(/&lt;b&gt;a.*&lt;img src=x onerror=x\(\)&gt;/s);
     expect(bereinigen(html)).not.toContain("nie gesehen");
