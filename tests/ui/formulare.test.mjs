@@ -199,7 +199,11 @@ test("a task that can't be saved after the kill either is offered until it is sa
   for (const wort of titel) {
     await zeile.fill(wort);
     await seite.keyboard.press("Enter");
-    await p.behalten(wort);
+    // Killed before, the program would leave it as what stands in the line.
+    await bis(async () => {
+      const blaetter = (await p.hinterlassenes()).filter((b) => b.wert.includes(wort));
+      return blaetter.length > 0 && blaetter.every((b) => b.name !== "formular/aufgabe");
+    });
   }
   const meldung = (wort) =>
     seite.locator(".qd-meldung", {
