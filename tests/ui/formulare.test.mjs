@@ -190,7 +190,7 @@ test("a task that can't be saved after the kill either is offered until it is sa
   await ansicht("Aufgaben");
   const zeile = seite.getByLabel("Neue Aufgabe", { exact: true });
   const titel = ["Zement bestellen", "Kies bestellen"];
-  await langsam("delay");
+  for (const _ of titel) await langsam("delay"); // each waits for an answer of its own
   await p.steuere("faults", {
     kind: "hang_up",
     match: "CreateItem",
