@@ -36,6 +36,16 @@ test("a letter is written and sent without a look at its window, and has every w
   }
 });
 
+/** The window of a letter to Eva, ready to be sent. */
+async function geschriebener(betreff) {
+  const brief = await p.neuesFenster(() =>
+    seite.keyboard.pressAndType("Control+n", `eva@fremd.example\t${betreff}\tHallo`),
+  );
+  const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+  await bis(async () => (await text.innerText()).startsWith("Hallo"));
+  return brief;
+}
+
 /** What stands in the letter that `tu` opens, once it begins like that. */
 const schreibt = (tu, anfang) =>
   p.gebremst(async () => {
@@ -61,11 +71,7 @@ test("a message is opened and answered in one go, and the answer has every word"
 
 test("who sends a letter answers the next message at once, and loses no word of it", async () => {
   await seite.keyboard.press("Control+1");
-  const erster = await p.neuesFenster(() =>
-    seite.keyboard.pressAndType("Control+n", "eva@fremd.example\tVorher\tHallo"),
-  );
-  const text = erster.getByRole("textbox", { name: "Text der Nachricht" });
-  await bis(async () => (await text.innerText()).startsWith("Hallo"));
+  const erster = await geschriebener("Vorher");
   const naechste = await zeile("Technik & Praxis").stelle();
   await schreibt(async () => {
     await erster.keyboard.press("Control+Enter");
@@ -145,11 +151,7 @@ test("who presses twice to answer gets one answer", async () => {
 
 test("who sends a letter and writes the next at once loses no word of it", async () => {
   await seite.keyboard.press("Control+1");
-  const erster = await p.neuesFenster(() =>
-    seite.keyboard.pressAndType("Control+n", "eva@fremd.example\tDer erste\tHallo"),
-  );
-  const text = erster.getByRole("textbox", { name: "Text der Nachricht" });
-  await bis(async () => (await text.innerText()).startsWith("Hallo"));
+  const erster = await geschriebener("Der erste");
   const zweiter = await p.neuesFenster(() =>
     p.gelaehmt(async () => {
       await erster.keyboard.press("Control+Enter", "Control+n");

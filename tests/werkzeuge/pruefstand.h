@@ -29,6 +29,17 @@ struct Werkzeuge : MitPostfach {
     const auto ergebnis = versuchen(name, Json::object(argumente));
     return ergebnis ? "" : ergebnis.error().text;
   }
+  // "Plan" from a customer, with a file, is here.
+  void plan_zustellen() {
+    server::Content inhalt{.text = "Anbei."};
+    inhalt.files.push_back(
+        {.name = "Plan.pdf", .type = "application/pdf", .data = std::make_shared<const std::string>("Plan")});
+    server::Item mail{.subject = "Plan"};
+    mail.content = std::make_shared<const server::Content>(std::move(inhalt));
+    mail.data = server::Mail{.from = {"b@kunde.example", "B"}, .to = {{postfach::anna, postfach::anna}}};
+    box.deliver(std::move(mail));
+    OK(sync_now(api, now_ms()));
+  }
 };
 
 }  // namespace tamrek::werkzeuge

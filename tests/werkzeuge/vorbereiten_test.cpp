@@ -338,14 +338,7 @@ TEST_F(Werkzeuge, RefuseBeforeAnybodyIsAsked) {
 }
 
 TEST_F(Werkzeuge, TellModelsWhatTheyLeaveOut) {
-  server::Content inhalt{.text = "Anbei."};
-  inhalt.files.push_back(
-      {.name = "Plan.pdf", .type = "application/pdf", .data = std::make_shared<const std::string>("x")});
-  server::Item neue{.subject = "Plan"};
-  neue.content = std::make_shared<const server::Content>(std::move(inhalt));
-  neue.data = server::Mail{.from = {"b@kunde.example", "B"}, .to = {{postfach::anna, postfach::anna}}};
-  box.deliver(std::move(neue));
-  OK(sync_now(api, now_ms()));
+  plan_zustellen();
   const Ruf modell{.state = state, .agent = "Claudia"};
   const auto bereit = [&](const char* name, Json& argumente) -> Result<void> {
     TRY(wie_gemeint(modell, *finden(name), argumente));

@@ -236,14 +236,7 @@ TEST_F(Werkzeuge, SendADraftSoThatItIsNoneAnyMore) {
 TEST_F(Werkzeuge, SendADraftWithItsFilesAndMarkWhatItAnswers) {
   state.zeitraffer = 3000;
   state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(kern());
-  server::Content inhalt{.text = "Anbei."};
-  inhalt.files.push_back(
-      {.name = "Plan.pdf", .type = "application/pdf", .data = std::make_shared<const std::string>("Plan")});
-  server::Item mail{.subject = "Plan"};
-  mail.content = std::make_shared<const server::Content>(std::move(inhalt));
-  mail.data = server::Mail{.from = {"b@kunde.example", "B"}, .to = {{postfach::anna, postfach::anna}}};
-  box.deliver(std::move(mail));
-  OK(sync_now(api, now_ms()));
+  plan_zustellen();
   const Json frage = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
   const Json datei = rufen("mail.lesen", {{"kennung", frage}})["anhaenge"].at(0)["id"];
   const Json entwurf =
