@@ -110,8 +110,7 @@ Result<Anhaenge> laden(AppState& state, const Argumente& argumente) {
 
 // The files of a forwarded message, or of the draft that is sent, that don't go with the letter, as the user
 // knows them.
-Result<Json> bleibt_hier(const Ruf& ruf, const MessageDetailDto& nachricht, const Argumente& argumente) {
-  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+Result<Json> bleibt_hier(Leser& leser, const MessageDetailDto& nachricht, const Argumente& argumente) {
   std::set<std::string> gehen_mit;
   const std::string konto = argumente.text("konto");
   const auto& gewaehlte = argumente["anhaenge"];
@@ -128,9 +127,9 @@ Result<Json> bleibt_hier(const Ruf& ruf, const MessageDetailDto& nachricht, cons
 }
 
 // Models forget them, and whoever gets the letter looks in vain. So they have to say what becomes of them.
-Result<void> anhaenge_bedacht(const Ruf& ruf, const char* wer, const MessageDetailDto& nachricht,
-                              Json& argumente) {
-  Json fehlende = TRY(bleibt_hier(ruf, nachricht, Argumente(argumente)));
+Result<void> anhaenge_bedacht(const Ruf& ruf, Leser& leser, const char* wer,
+                              const MessageDetailDto& nachricht, Json& argumente) {
+  Json fehlende = TRY(bleibt_hier(leser, nachricht, Argumente(argumente)));
   if (fehlende.size() == 0) return {};
   if (!ruf.von_modell() || argumente["anhaenge"].is_list()) {
     argumente.set(merkmal_bleibt, std::move(fehlende));
@@ -237,7 +236,7 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
                                                {"kennung", heute},
                                                {"fassung", TRY(heutige_fassung(store, konto, heute))}}));
   const auto ganzer = TRY(message(leser, konto, heute));
-  return ganzer ? anhaenge_bedacht(ruf, "Der Entwurf", *ganzer, argumente) : Result<void>();
+  return ganzer ? anhaenge_bedacht(ruf, leser, "Der Entwurf", *ganzer, argumente) : Result<void>();
 }
 
 // Says now what would be refused later.
@@ -248,12 +247,12 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
       argumente.set(feld, TRY(mailadressen(genannte)));
   const auto gefunden = TRY(bezug(ruf.state, Argumente(argumente)));
   if (gefunden) {
+    auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
     argumente.set(merkmal_bezug, gefunden->merkmal);
     if (gefunden->weiterleitung) {
       if (Argumente(argumente).text("ausEntwurf").empty())  // it has those that the user wants
-        TRY(anhaenge_bedacht(ruf, "Die weitergeleitete Nachricht", gefunden->nachricht, argumente));
+        TRY(anhaenge_bedacht(ruf, leser, "Die weitergeleitete Nachricht", gefunden->nachricht, argumente));
     } else {
-      auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
       const auto empfaenger = TRY(tamrek_app::antwort_empfaenger(leser, Argumente(argumente).text("konto"),
                                                                  gefunden->nachricht.id, /*allen=*/false));
       Json an;
