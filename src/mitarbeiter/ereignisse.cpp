@@ -140,7 +140,7 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
           if (!eintrag->serie.empty()) neu = TRY(gesehen(art, konto, eintrag->serie)) && neu;
           const auto bekannt = bisher.find(konto);
           neu = neu && bekannt != bisher.end() && war_in_sicht(eintrag->zeit.value_or(0), bekannt->second) &&
-                !TRY(haupt.war_schon_hier(ort));  // it was only moved
+                !TRY(haupt.wurde_verschoben(ort));
         }
         if (!neu) continue;
         gruppe.push_back(als_ereignis(arten[nummer], ort, *eintrag));

@@ -125,7 +125,7 @@ Result<std::optional<Kurzfassung>> Einblick::kurzfassung(Eintragsart art, const 
   return db_->first<Kurzfassung>(gefunden->kurzfassung, ort.konto, ort.kennung);
 }
 
-Result<bool> Einblick::war_schon_hier(const Ort& ort) {
+Result<bool> Einblick::wurde_verschoben(const Ort& ort) {
   const auto fruehere = TRY(db_->all<std::string>("SELECT frueher FROM kennungen WHERE account=? AND heute=?",
                                                   ort.konto, ort.kennung));
   return !std::ranges::all_of(fruehere, noch_ohne_kennung);

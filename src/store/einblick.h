@@ -63,8 +63,8 @@ public:
   // Received mail since that time, or all entries of another kind.
   Result<std::vector<Ort>> orte(Eintragsart art, int64_t seit);
   Result<std::optional<Kurzfassung>> kurzfassung(Eintragsart art, const Ort& ort);
-  // Whether the entry was here under another id before, and was only moved.
-  Result<bool> war_schon_hier(const Ort& ort);
+  // Whether the entry was here before, under another id that its provider had given it.
+  Result<bool> wurde_verschoben(const Ort& ort);
   // The id that such an entry has by now; none when it is gone or was thrown away.
   Result<std::optional<std::string>> heutige_kennung(Eintragsart art, const Ort& ort);
 
