@@ -474,7 +474,8 @@ TEST_F(Protokoll, ACorrectionNamesWhatIsThere) {
 
 // Only appointments remind.
 TEST_F(Protokoll, AReminderBecomesAnAppointment) {
-  const int64_t um_drei = now_ms() + 3'600'000;
+  constexpr int64_t tag = 86'400'000;
+  const int64_t um_drei = (now_ms() / tag + 1) * tag + 14 * 3'600'000;
   modell->ruft("aufgaben.speichern", {{"titel", "Weidner anrufen"}, {"faelligMs", um_drei}});
   modell->ruft("kalender.erinnern", {{"titel", "Anruf bei Weidner"}, {"beginnMs", um_drei}});
   modell->sagt("Ich erinnere dich.");

@@ -57,6 +57,10 @@ Result<Zeitangabe> aus_text(std::string_view name, string text) {
 
 }  // namespace
 
+bool Zeitangabe::mit_uhrzeit() const {
+  return !nur_datum && ms != mitternacht(ms) && ms != berlin().tagesbeginn(tag);
+}
+
 int64_t Zeitangabe::als_ende() const {
   return nur_datum ? berlin().tagesbeginn(tag + tag_ms) : ms;
 }

@@ -22,7 +22,7 @@ struct Zeitangabe {
   int64_t tag = 0;         // the day that is meant, as midnight in UTC
   bool nur_datum = false;  // no time of day was named
 
-  bool mit_uhrzeit() const { return tag_danach() != tag && !nur_datum; }  // not just a day's beginning
+  bool mit_uhrzeit() const;  // not just a day's beginning, here or in UTC
   int64_t als_ende() const;  // a mere date is over when that day is
   // Where whole days end that last until then, as midnight in UTC: after the last one.
   int64_t tag_danach() const;
