@@ -3,8 +3,12 @@
 #include <set>
 
 #include "app/abgleich.h"
+#include "app/dto/sendung.h"
 #include "app/jsonschema.h"
+#include "app/leser/senden.h"
+#include "core/texte.h"
 #include "core/zeitzone.h"
+#include "shell/abgleich/postausgang.h"
 #include "shell/werkzeuge/einlass.h"
 #include "shell/werkzeuge/rueckfragen.h"
 #include "store/kennungen.h"
@@ -269,6 +273,57 @@ TEST_F(Werkzeuge, SendADraftWithItsFilesAndMarkWhatItAnswers) {
   ASSERT_TRUE(bald([&] { return site.sent().size() == 1 && box.count("drafts") == 0; }));
   EXPECT_THAT(site.sent()[0].mime, HasSubstr("Plan.pdf"));
   EXPECT_EQ(rufen("mail.lesen", {{"kennung", frage}})["antwort"], Json("geantwortet"));
+}
+
+// Models know its text alone.
+TEST_F(Werkzeuge, SendADraftAsItStands) {
+  state.zeitraffer = 3000;
+  state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(kern());
+  constexpr const char* bild =
+      "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+  const auto neuer = [&] {
+    const size_t bisher = box.count("drafts");
+    auto leser = OK(tamrek_app::Leser::oeffnen(daten.pfad));
+    const std::string marke = OK(entwurf_speichern(
+        leser, postfach::anna,
+        {.an = {"b@kunde.example"},
+         .betreff = "Preise",
+         .html = "<p>Unsere <b>Preise</b>:</p><table><tr><td>Kran</td><td>80 €</td></tr></table>"
+                 "<img src=\"data:image/png;base64," +
+                 std::string(bild) + "\"><p>Gruß</p>"},
+        now_ms()));
+    postausgang_im_hintergrund(state);
+    EXPECT_TRUE(bald([&] { return box.count("drafts") == bisher + 1; }));
+    OK(sync_now(api, now_ms()));
+    return marke;
+  };
+  const Ruf modell{.state = state, .agent = "Claudia"};
+  const auto bereit = [&](const std::string& entwurf, const std::string& text) {
+    Json brief = Json::object(
+        {{"an", "b@kunde.example"}, {"betreff", "Preise"}, {"text", text}, {"ausEntwurf", entwurf}});
+    const auto vorbereitet = vorbereiten(modell, *finden("mail.senden"), brief);
+    EXPECT_TRUE(vorbereitet) << vorbereitet.error().text();
+    return brief;
+  };
+  const std::string entwurf = neuer();
+  const std::string gelesen =
+      tamrek_core::text_mit_tabellen(rufen("mail.lesen", {{"kennung", entwurf}})["html"].text_or());
+  for (const std::string& text : {gelesen, std::string()}) {
+    const std::string jetzt = text.empty() ? neuer() : entwurf;
+    const size_t bisher = site.sent().size();
+    const Json brief = bereit(jetzt, text);
+    EXPECT_THAT(brief["_vemraWortlaut"].text_or(), HasSubstr("80 €"));
+    EXPECT_THAT(frage_text(*finden("mail.senden"), brief), Not(HasSubstr("ohne")));
+    const auto gesendet = ausfuehren(modell, *finden("mail.senden"), brief);
+    ASSERT_TRUE(gesendet) << gesendet.error().text;
+    ASSERT_TRUE(bald([&] { return site.sent().size() == bisher + 1 && box.count("drafts") == 0; }));
+    const std::string brief_mime = site.sent().back().mime;
+    EXPECT_THAT(brief_mime, HasSubstr("Content-ID"));
+    EXPECT_THAT(brief_mime, HasSubstr("<table"));
+  }
+  const Json anders = bereit(neuer(), "Kran: 90 €");
+  EXPECT_THAT(frage_text(*finden("mail.senden"), anders),
+              HasSubstr("ohne Formatierung und Bilder des Entwurfs"));
 }
 
 TEST_F(Werkzeuge, ChangeOnlyTheNamedFieldsOfAnAppointment) {

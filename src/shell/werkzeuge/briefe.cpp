@@ -10,12 +10,16 @@
 #include "app/leser/antwortempfaenger.h"
 #include "app/leser/mail.h"
 #include "app/leser/senden.h"
+#include "app/postfach.h"
+#include "app/postfaecher.h"
 #include "app/texte.h"
 #include "base/bytes.h"
 #include "base/leistung.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "core/html_stuecke.h"
 #include "core/modell.h"
+#include "core/texte.h"
 #include "core/zeitzone.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/werkzeuge/anhang.h"
@@ -41,7 +45,7 @@ constexpr const char* zitatanfang =
 
 constexpr std::string_view merkmal_bezug = "_vemraBezug", merkmal_anhaenge = "_vemraAnhaenge",
                            merkmal_bleibt = "_vemraBleibt", merkmal_absender = "_vemraAbsender",
-                           merkmal_entwurf = "_vemraEntwurf";
+                           merkmal_entwurf = "_vemraEntwurf", merkmal_wortlaut = "_vemraWortlaut";
 
 std::string abdruck(std::string_view inhalt) {
   return base::hex(base::sha256(inhalt));
@@ -218,7 +222,56 @@ bool bekommt_eine(const Argumente& argumente, const std::vector<tamrek_app::Adre
   return false;
 }
 
-// The draft whose place the letter takes, in the version that it has while the user decides.
+// ---- the draft whose place the letter takes
+
+// With its pictures, which the provider alone may have.
+Result<MessageDetailDto> ganzer_entwurf(AppState& state, Leser& leser, const std::string& konto,
+                                        const std::string& id) {
+  const auto unvollstaendig = [](const auto& entwurf) {
+    return entwurf && entwurf->html && entwurf->html->contains("cid:");
+  };
+  auto entwurf = TRY(message(leser, konto, id));
+  if (unvollstaendig(entwurf)) {
+    TRY(TRY(state.postfaecher->oeffnen(konto)).nachricht_auffrischen(id));
+    entwurf = TRY(message(leser, konto, id));
+  }
+  if (!entwurf) return std::unexpected("Den Entwurf gibt es nicht mehr.");
+  if (unvollstaendig(entwurf))
+    return std::unexpected("Die Bilder des Entwurfs sind hier noch nicht angekommen.");
+  return std::move(*entwurf);
+}
+
+// What a reader sees of it, also which cells of its tables are empty.
+std::string wortlaut(const MessageDetailDto& entwurf) {
+  return entwurf.html ? tamrek_core::text_mit_tabellen(*entwurf.html) : base::join(entwurf.body, "\n\n");
+}
+
+// Whether the letter is to say what the draft says. Models give its text once more, and often without the
+// letter that it quotes.
+bool bleibt_woertlich(const std::string& text, const MessageDetailDto& entwurf) {
+  const std::string genannt = base::collapse_space(text);
+  const auto sagt_es = [&](const std::string& ganzer) {
+    return genannt == base::collapse_space(ganzer) ||
+           genannt == base::collapse_space(tamrek_core::ohne_zitat(ganzer));
+  };
+  return genannt.empty() || sagt_es(wortlaut(entwurf)) || sagt_es(base::join(entwurf.body, "\n\n"));
+}
+
+// Whether it says more than its words.
+bool ist_gestaltet(const MessageDetailDto& entwurf) {
+  static constexpr std::string_view schlichte[] = {"html", "head", "meta",       "title", "body",
+                                                   "div",  "p",    "blockquote", "br"};
+  if (!entwurf.html) return false;
+  tamrek_core::HtmlStuecke stuecke(*entwurf.html);
+  while (stuecke.weiter())
+    if (stuecke.art() == tamrek_core::HtmlStuecke::Art::anfang &&
+        std::ranges::count(schlichte, stuecke.name()) == 0)
+      return true;
+  return false;
+}
+
+// In the version that it has while the user decides. What stands there leaves as it is; words that differ
+// take its place, and nothing of how it looked is left.
 Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   const std::string id = Argumente(argumente).text("ausEntwurf");
   if (id.empty()) return {};
@@ -235,8 +288,16 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   argumente.set(merkmal_entwurf, Json::object({{"konto", konto},
                                                {"kennung", heute},
                                                {"fassung", TRY(heutige_fassung(store, konto, heute))}}));
-  const auto ganzer = TRY(message(leser, konto, heute));
-  return ganzer ? anhaenge_bedacht(ruf, leser, "Der Entwurf", *ganzer, argumente) : Result<void>();
+  const MessageDetailDto ganzer = TRY(ganzer_entwurf(ruf.state, leser, konto, heute));
+  TRY(anhaenge_bedacht(ruf, leser, "Der Entwurf", ganzer, argumente));
+  if (bleibt_woertlich(argumente["text"].text_or(), ganzer)) {
+    argumente.set("text", "").set(merkmal_wortlaut, wortlaut(ganzer));
+  } else if (ist_gestaltet(ganzer)) {
+    Json bleibt = argumente[merkmal_bleibt];
+    bleibt.push_back("Formatierung und Bilder des Entwurfs");
+    argumente.set(merkmal_bleibt, std::move(bleibt));
+  }
+  return {};
 }
 
 // Says now what would be refused later.
@@ -245,6 +306,8 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
   for (const char* feld : {"an", "kopie", "blindkopie"})
     if (const auto genannte = Argumente(argumente).liste(feld); !genannte.empty())
       argumente.set(feld, TRY(mailadressen(genannte)));
+  TRY(entwurf_vorbereiten(ruf, argumente));
+  const bool woertlich = argumente.find(merkmal_wortlaut) != nullptr;
   const auto gefunden = TRY(bezug(ruf.state, Argumente(argumente)));
   if (gefunden) {
     auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
@@ -264,15 +327,30 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
     }
     const Zitat unten = zitat(*gefunden);
     const std::string text = eigener_text(argumente["text"].text_or(), unten);
-    if (base::blank(text) && !gefunden->weiterleitung) return std::unexpected("Die Antwort hat keinen Text.");
-    argumente.set("text", text + unten.block());
+    if (base::blank(text) && !gefunden->weiterleitung && !woertlich)
+      return std::unexpected("Die Antwort hat keinen Text.");
+    if (!woertlich) argumente.set("text", text + unten.block());
   }
   const Argumente ganze(argumente);
   TRY(ganze.pflicht("betreff"));
-  TRY(ganze.pflicht("text"));
+  if (!woertlich) TRY(ganze.pflicht("text"));
   TRY(tamrek_app::empfaenger_pruefen(sendung(ganze), senden));
   argumente.set(merkmal_anhaenge, TRY(laden(ruf.state, ganze)).merkmal);
-  return entwurf_vorbereiten(ruf, argumente);
+  return {};
+}
+
+// Puts the draft as it stands into the letter. Its pictures and its look are the newest ones, but the user
+// has seen every word.
+Result<void> entwurf_uebernehmen(AppState& state, Leser& leser, const std::string& gesehen,
+                                 tamrek_app::NeueSendung& brief) {
+  tamrek_app::Vorgaenger& entwurf = *brief.ersetzt;
+  entwurf.id = TRY(heutige_kennung(leser.store(), entwurf.konto, entwurf.id));
+  const MessageDetailDto ganzer = TRY(ganzer_entwurf(state, leser, entwurf.konto, entwurf.id));
+  if (base::collapse_space(wortlaut(ganzer)) != base::collapse_space(gesehen))
+    return std::unexpected("Der Entwurf wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
+  entwurf.fassung = TRY(heutige_fassung(leser.store(), entwurf.konto, entwurf.id));
+  brief.html = ganzer.html.value_or(text_als_html(wortlaut(ganzer)));
+  return {};
 }
 
 // What is sent under the same `ruf.einmalig` goes out once, however often this is called.
@@ -296,6 +374,8 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
     brief.antwort_auf = {argumente.text("konto"), gefunden->nachricht.id};
   if (const Json& entwurf = argumente[merkmal_entwurf]; entwurf.is_object())
     brief.ersetzt = {entwurf["konto"].text_or(), entwurf["kennung"].text_or(), entwurf["fassung"].text_or()};
+  if (const std::string* gesehen = argumente[merkmal_wortlaut].text())
+    TRY(entwurf_uebernehmen(ruf.state, leser, *gesehen, brief));
   const auto worauf = TRY(vermerkte(leser, argumente.text("konto"), gefunden, brief));
   TRY(ruf.weiter());
   const std::string marke =
@@ -352,7 +432,8 @@ std::vector<Werkzeug> briefwerkzeuge() {
        .argumente = {hauptkonto, auch_leer(muss(texte("an"))), texte("kopie"), muss(text("betreff")),
                      auch_leer(muss(text("text"))), texte("blindkopie"), text("antwortAuf"),
                      text("weiterleitungVon"), auch_leer(anhaenge),
-                     text("ausEntwurf", "Kennung des Entwurfs, der damit gesendet ist")},
+                     text("ausEntwurf",
+                          "Kennung des Entwurfs; mit leerem text geht er hinaus, wie er dasteht")},
        .beschreibung = "Sendet eine Nachricht. Sie verlässt damit das Haus.",
        .vorbereiten = brief_vorbereiten<true>,
        .frage = "Eine Nachricht[ aus dem Postfach {konto}] an {an}[, in Kopie an {kopie}][, verdeckt an "

@@ -122,7 +122,7 @@ function anschrift(a: Record<string, unknown>): string[] {
 export function angaben(argumente: unknown): Angabe[] {
   if (!istObjekt(argumente)) return [{ name: "Angaben", zeilen: [alsText(argumente)], weg: [], lang: true }];
   const { _vemraAbsender, _vemraAnhaenge, _vemraBezug, _vemraBleibt, _vemraEmpfaenger } = argumente;
-  const { _vemraOrganisator, _vemraTermin } = argumente;
+  const { _vemraOrganisator, _vemraTermin, _vemraWortlaut } = argumente;
   const bisher = istObjekt(argumente._vemraBisher) ? argumente._vemraBisher : {};
   /** What ids stand for. */
   const namen = new Map([
@@ -178,7 +178,7 @@ export function angaben(argumente: unknown): Angabe[] {
   const alle = Object.entries(argumente)
     .filter(([name]) => !name.startsWith("_vemra") && !sagtNichts(name, argumente))
     .sort(([a], [b]) => rang(a) - rang(b))
-    .map(([name, wert]) => angabe(name, wert));
+    .map(([name, wert]) => angabe(name, name === "text" ? (_vemraWortlaut ?? wert) : wert));
   const dazu = (name: string, zeilen: string[]) => alle.push({ name, zeilen, weg: [], lang: false });
   if (istObjekt(_vemraTermin) && typeof _vemraTermin.start === "number")
     dazu("Termin", [zeitraum(_vemraTermin.start, (_vemraTermin.ende as number | null) ?? null)]);

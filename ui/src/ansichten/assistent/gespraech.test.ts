@@ -42,11 +42,13 @@ describe("an approval shows everything that will be done", () => {
         _vemraAnhaenge: [{ name: "Vertrag.pdf", bytes: 2048 }],
         _vemraAbsender: ["bernd@b.example"],
         _vemraBezug: { betreff: "Angebot" },
+        _vemraWortlaut: "Was im Entwurf steht",
         an: ["a@b.example", "c@d.example"],
         anhaenge: [{ kennung: "m1", anhang: "a1" }],
         antwortAuf: "m1",
         blindkopie: ["heimlich@b.example"],
         kopie: [],
+        text: "",
         unbekannt: { tief: [1, { ort: "a\nb" }], sonst: true },
       }),
     ).toEqual({
@@ -56,6 +58,7 @@ describe("an approval shows everything that will be done", () => {
       Bcc: ["heimlich@b.example"],
       Cc: ["–"],
       "Geht nicht an den Absender": ["bernd@b.example"],
+      Text: ["Was im Entwurf steht"],
       unbekannt: ["tief:\n  - 1\n  - Ort: a\n      b\nsonst: ja"],
     });
   });
