@@ -48,15 +48,20 @@ bool ergaenzen_sich(const Json& eine, const Json& andere) {
   return aendert && !eine["kennung"].is_null();
 }
 
-// Whether the second call is the first one, corrected.
-bool gleiches_vorhaben(const Json& eine, const Json& andere) {
-  if (ergaenzen_sich(eine, andere)) return false;
-  static constexpr std::string_view sagen_es[] = {"kennung", "id", "antwortAuf", "titel", "name"};
+// Whether the second call takes the place of the first one. With the same tool it may be the first one,
+// corrected, or change something else of the entry; another order about an entry is a change of mind.
+bool gleiches_vorhaben(const Karte& karte, std::string_view werkzeug, const Json& argumente) {
+  const Json alte = flaches_json(karte.argumente).value_or(Json());
   const auto gleich = [&](std::string_view name) {
-    const Json &a = eine[name], &b = andere[name];
+    const Json &a = alte[name], &b = argumente[name];
     return a == b && !a.is_null() && a != Json("") && a != Json::list();
   };
-  return std::ranges::any_of(sagen_es, gleich) || (gleich("an") && gleich("betreff"));
+  const auto bereich = [](std::string_view name) { return name.substr(0, name.find('.')); };
+  if (karte.werkzeug != werkzeug)
+    return gleich("kennung") || (gleich("id") && bereich(karte.werkzeug) == bereich(werkzeug));
+  static constexpr std::string_view sagen_es[] = {"kennung", "id", "antwortAuf", "titel", "name"};
+  return !ergaenzen_sich(alte, argumente) &&
+         (std::ranges::any_of(sagen_es, gleich) || (gleich("an") && gleich("betreff")));
 }
 
 }  // namespace
@@ -96,9 +101,7 @@ Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gesprae
 Result<void> karten_ersetzen(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
                              const Json& argumente, std::optional<int64_t> genannte) {
   for (const Karte& jede : TRY(offene(speicher, gespraech))) {
-    const bool gemeint =
-        jede.id == genannte || (jede.werkzeug == werkzeug &&
-                                gleiches_vorhaben(flaches_json(jede.argumente).value_or(Json()), argumente));
+    const bool gemeint = jede.id == genannte || gleiches_vorhaben(jede, werkzeug, argumente);
     if (!jede.bestellt || !gemeint) continue;
     TRY(speicher.aktion_ende(jede.id, Aktionsstand::nicht_ausgefuehrt,
                              "Ein neuerer Auftrag hat das ersetzt."));

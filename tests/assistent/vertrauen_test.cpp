@@ -125,6 +125,23 @@ TEST_F(Vertrauen, AnOrderHasOneCardWhateverIsSaidAboutIt) {
   EXPECT_THAT(modell->gefragt.back().user, Not(HasSubstr("offeneFreigaben")));
 }
 
+// "No, just file it": the card that would delete the mail is gone, whatever is said or clicked later.
+TEST_F(Vertrauen, AnotherOrderAboutAnEntryTakesTheCardAway) {
+  const std::string kennung = mail("bernd@kunde.example", "Angebot", "Anbei."),
+                    andere = mail("eva@kunde.example", "Rechnung", "Anbei.");
+  modell->ruft("mail.entfernen", {{"kennung", andere}});
+  auftrag("Lösch die Rechnung");
+  modell->ruft("mail.entfernen", {{"kennung", kennung}});
+  auftrag("Lösch das Angebot");
+  ASSERT_EQ(aktionen(), "mail.entfernen freigabe, mail.entfernen freigabe");
+  const int64_t karte = OK(speicher.aktionen(hier)).front().id;
+  modell->ruft("mail.markieren", {{"kennung", kennung}, {"markiert", true}});
+  modell->sagt("Markiert.");
+  EXPECT_EQ(auftrag("Nein, nur markieren"), "");
+  EXPECT_EQ(aktionen(), "mail.entfernen freigabe, mail.entfernen nicht_ausgefuehrt, mail.markieren erledigt");
+  EXPECT_FALSE(speicher.entscheiden(hier, karte, /*ja=*/true, now_ms()));
+}
+
 TEST_F(Vertrauen, NothingOfARemovedMailboxStaysOrLeaves) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   const std::string kennung = mail("bank@kunde.example", "Kontowechsel", "Neue IBAN: DE99 4711 0815");
