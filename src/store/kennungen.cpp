@@ -74,6 +74,13 @@ Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::stri
   return heutige_kennung(store.db(), account, id);
 }
 
+Result<bool> nennt_eintrag(Store& store, std::string_view text, std::string_view eintraege) {
+  return store.db().one<bool>(
+      "SELECT EXISTS (SELECT 1 FROM json_each(?2) e LEFT JOIN kennungen k ON k.account = e.value ->> 0 AND "
+      "k.frueher = e.value ->> 1 AND k.heute <> '' WHERE instr(?1, coalesce(k.heute, e.value ->> 1)) > 0)",
+      text, eintraege);
+}
+
 Result<bool> steht_hier(Store& store, Eintragsart art, std::string_view account, std::string_view id) {
   return store.db().one<bool>(tabelle(art).steht_hier, account, id);
 }

@@ -180,14 +180,13 @@ Result<bool> liest_fremdes(const Gang& gang, const Werkzeug& werkzeug, const Jso
     if (alles.contains(konto) && TRY(gelesen(werkzeuge::ist_geteilt(leser, konto)))) return true;
   if (TRY(nennt_aufgabe_aus_nachricht(leser.store(), alles))) return true;
   // The assistant itself may have written down there what it had read elsewhere.
-  const auto geschriebene = TRY(gang.speicher.db().all<Genannter>(
-      "SELECT coalesce(json_extract(a.argumente,'$.konto'),''),json_extract(a.ergebnis,'$.kennung') kennung "
-      "FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE a.status='erledigt' AND CASE WHEN "
-      "json_valid(a.argumente) AND json_valid(a.ergebnis) AND json_valid(b.inhalt) THEN kennung>'' AND "
-      "(b.art<>'chat' OR json_extract(b.inhalt,'$.fremdes')) END"));
-  for (const auto& [konto, kennung] : geschriebene)
-    if (alles.contains(TRY(heutige_kennung(leser.store(), konto, kennung)))) return true;
-  return false;
+  const auto geschriebene = TRY(gang.speicher.db().one<std::string>(
+      "SELECT json_group_array(json_array(coalesce(json_extract(a.argumente,'$.konto'),''),"
+      "json_extract(a.ergebnis,'$.kennung'))) FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE "
+      "a.status='erledigt' AND CASE WHEN json_valid(a.argumente) AND json_valid(a.ergebnis) AND "
+      "json_valid(b.inhalt) THEN json_extract(a.ergebnis,'$.kennung')>'' AND (b.art<>'chat' OR "
+      "json_extract(b.inhalt,'$.fremdes')) END"));
+  return TRY(nennt_eintrag(leser.store(), alles, geschriebene));
 }
 
 Result<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
