@@ -10,6 +10,7 @@ namespace tamrek::mitarbeiter {
 namespace {
 
 using testing::HasSubstr;
+using testing::StartsWith;
 
 struct Protokoll : Assistent {
   // What stands below the user's last message, without the model's words: "+ werkzeug „was“" was done,
@@ -459,17 +460,29 @@ TEST_F(Protokoll, OneOrderMakesOneEntry) {
   EXPECT_EQ(aufgaben().size(), 2u);
 }
 
-TEST_F(Protokoll, ACorrectionNamesWhatIsThere) {
+// A model that makes it anew hears of the one that is there. When the user wants two, he gets them.
+TEST_F(Protokoll, ACorrectionChangesWhatIsThere) {
   const auto zahnarzt = [&](const char* wann) {
     modell->ruft("kalender.anlegen", {{"titel", "Zahnarzt"}, {"beginnMs", wann}});
-    modell->sagt("Steht drin.");
   };
+  const auto im_kalender = [&] { return box.count("calendar"); };
   zahnarzt("2031-01-15T10:00");
+  modell->sagt("Steht drin.");
   auftrag("Am 15. Januar 2031 um zehn Zahnarzt");
-  const std::string frueherer = ergebnis()["kennung"].text_or();
+  const Json frueherer = ergebnis()["kennung"];
+
   zahnarzt("2031-01-15T10:30");
-  auftrag("Ach nee, halb elf");
-  EXPECT_THAT(ergebnis()["hinweis"].text_or(), HasSubstr(frueherer));
+  modell->ruft("kalender.speichern", {{"kennung", frueherer}, {"beginnMs", "2031-01-15T10:30"}});
+  modell->sagt("Geändert.");
+  EXPECT_EQ(auftrag("Ach nee, halb elf"), "");
+  EXPECT_THAT(modell->gefragt.at(3).user, HasSubstr(frueherer.text_or("?")));
+  EXPECT_EQ(im_kalender(), 1u);
+  EXPECT_THAT(gezeigt(), StartsWith("+ kalender.speichern „Zahnarzt"));
+
+  for (int i = 0; i < 2; ++i) zahnarzt("2031-03-03T10:00");
+  modell->sagt("Steht drin.");
+  EXPECT_EQ(auftrag("Und am 3. März nochmal"), "");
+  EXPECT_EQ(im_kalender(), 2u);
 }
 
 // Only appointments remind.

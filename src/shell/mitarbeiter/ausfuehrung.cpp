@@ -136,6 +136,11 @@ tamrek::Result<std::optional<Json>> doppelte_aufgabe(const Gang& gang, const Jso
       {{"kennung", **kennung}, {"bereitsVorhanden", true}, {"hinweis", "Keine doppelte Aufgabe angelegt."}});
 }
 
+// The tool that changes what this one makes.
+std::string aenderndes(const Werkzeug& werkzeug) {
+  return std::string(werkzeug.ziel == Ziel::termin ? "kalender.speichern" : werkzeug.name);
+}
+
 // Models call twice for one entry, and say more or less of it the second time. Where both may be true of it,
 // it is the one that this job has made already: the answer to the second call.
 std::optional<Json> schon_angelegt(const Json& dialog, const Aufruf& aufruf) {
@@ -157,8 +162,7 @@ std::optional<Json> schon_angelegt(const Json& dialog, const Aufruf& aufruf) {
       return Json::object({{"status", base::text_of(Aktionsstand::erledigt)}, {"ergebnis", ergebnis}});
     return Json::object({{"ausgefuehrt", false},
                          {"fehler", "Das hast du für diesen Auftrag schon angelegt, Kennung " + *kennung +
-                                        ". Was daran noch fehlt, ergänze mit " +
-                                        (werkzeug.ziel == Ziel::termin ? "kalender.speichern" : aufruf.name) +
+                                        ". Was daran noch fehlt, ergänze mit " + aenderndes(werkzeug) +
                                         " und dieser Kennung."},
                          {"grund", "Es gibt den Eintrag schon, aber nicht mit allen Angaben."}});
   }
@@ -166,21 +170,31 @@ std::optional<Json> schon_angelegt(const Json& dialog, const Aufruf& aufruf) {
 }
 
 // "No, at half past ten" changes what the last order has made, and models make another all the same. The user
-// may as well have asked for a second one, so the model is told which one there is.
-Result<std::optional<std::string>> gleichnamiger(const Gang& gang, const Aufruf& aufruf) {
+// may as well have asked for a second one, so a model that knows of the first and calls again gets it.
+Result<std::optional<Json>> eben_angelegt(const Gang& gang, const Aufruf& aufruf) {
   const std::string titel = aufruf.argumente["titel"].text_or();
   if (!gang.im_chat() || titel.empty() || !aufruf.werkzeug->macht_neues(aufruf.argumente))
     return std::nullopt;
   const auto kennung = TRY(gang.speicher.db().first<std::string>(
-      "SELECT json_extract(ergebnis,'$.kennung') FROM aktionen WHERE gespraech=?1 AND arbeit<>?2 AND "
-      "werkzeug=?3 AND status=?4 AND CASE WHEN json_valid(argumente) AND json_valid(ergebnis) THEN "
-      "json_extract(argumente,'$.titel')=?5 AND json_type(ergebnis,'$.kennung')='text' END "
-      "ORDER BY id DESC LIMIT 1",
+      "SELECT json_extract(ergebnis,'$.kennung') FROM aktionen WHERE arbeit=(SELECT max(id) FROM arbeit "
+      "WHERE gespraech=?1 AND id<?2 AND art='chat') AND werkzeug=?3 AND status=?4 AND CASE WHEN "
+      "json_valid(argumente) AND json_valid(ergebnis) THEN json_extract(argumente,'$.titel')=?5 AND "
+      "json_type(ergebnis,'$.kennung')='text' END ORDER BY id DESC LIMIT 1",
       gang.gespraech, gang.id, aufruf.name, Aktionsstand::erledigt, titel));
   if (!kennung) return std::nullopt;
+  const Json absage = Json::object(
+      {{"ausgefuehrt", false},
+       {"fehler", "„" + titel + "“ hast du eben schon angelegt, Kennung " + *kennung +
+                      ". Hat der Nutzer das nur berichtigt, ändere es mit " + aenderndes(*aufruf.werkzeug) +
+                      " und dieser Kennung. Will er einen zweiten Eintrag, rufe noch einmal genauso auf."},
+       {"grund", "Einen Eintrag dieses Namens gibt es schon."}});
+  const Json& dialog = gang.inhalt.dialog;
+  for (size_t i = 1; i < dialog.size(); i += 2)
+    if (dialog.at(i)["ergebnis"] == absage) return std::nullopt;
   auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
   const std::string konto = aufruf.argumente["konto"].text_or();
-  return TRY(einblick.titel(*aufruf.werkzeug->ziel, konto, *kennung)) ? kennung : std::nullopt;
+  if (!TRY(einblick.titel(*aufruf.werkzeug->ziel, konto, *kennung))) return std::nullopt;
+  return absage;
 }
 
 struct Ergebnisstand {
@@ -389,15 +403,11 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
         worum(benannte) + ": " + ohne_punkt(grund) +
         ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
   }
-  Json antwort = *ausgang.ergebnis;
-  if (const auto frueherer = gleichnamiger(gang, aufruf).value_or(std::nullopt))
-    antwort.set("hinweis", "Aus einem früheren Auftrag gibt es schon einen dieses Namens, Kennung " +
-                               *frueherer + ". Hat der Nutzer ihn nur berichtigt, lösche den früheren.");
   return vermerkt(benannte, speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion, Aktionsstand::erledigt, *ausgang.ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));
     TRY(getanes_zeigen(gang, aufruf.name, benannte, *ausgang.ergebnis));
-    return weiter(gang, aufruf, base::first_chars(antwort.write(), ergebnis_zeichen));
+    return weiter(gang, aufruf, base::first_chars(ausgang.ergebnis->write(), ergebnis_zeichen));
   }));
 }
 
@@ -433,6 +443,7 @@ Result<void> vorlegen(Gang& gang, const Aufruf& aufruf, std::string_view dazu,
       TRY(karten_ersetzen(speicher, gang.gespraech, aufruf.name, aufruf.argumente, ersetzt));
     }
     TRY(fortschritt(gang, dazu));
+    TRY(speicher.vormerken(gang.id, gang.inhalt));  // whose words it has read
     TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms()));
     return speicher.setzen("status", "Bereit");
   });
@@ -490,6 +501,8 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   if (schreibt)
     if (auto angelegt = schon_angelegt(gang.inhalt.dialog, aufruf))
       return weiter(gang, aufruf, std::move(*angelegt));
+  if (auto absage = TRY(eben_angelegt(gang, aufruf)))
+    return weiter(gang, aufruf, std::move(*absage), /*gelungen=*/false);
   if (!gang.im_chat() && legt_aufgabe_an(aufruf)) {
     const auto schon_da = doppelte_aufgabe(gang, aufruf.argumente);
     if (!schon_da) return abweisen(schon_da.error().text());
