@@ -47,7 +47,7 @@ Result<std::vector<Task>> EwsBackend::tasks() {
   for (const Sammelordner& ordner : TRY(task_folders())) {
     TRY(dienst_->jedes(lesen_kontext, dienst_->ordner(ordner.id, "tasks"), "Task", 100, item_form(felder),
                        [&](const Posten& posten) -> Result<void> {
-                         if (posten.fund == Posten::Fund::unlesbar)
+                         if (posten.fehler)
                            return std::unexpected(Error::protocol("Aufgabenabruf: " + posten.fehler->text()));
                          Task& aufgabe = alle.emplace_back();
                          aufgabe.id = posten.id;
@@ -75,13 +75,9 @@ Result<TaskId> EwsBackend::task_create(const Task& task, const Neuanlage& anlage
 Result<Task> EwsBackend::task_save(const Task& task, const Task& vorher) {
   const Stapel gelesen =
       TRY(eintrag(speichern_kontext, task.id, "Task", item_form(felder, "", {"item:ParentFolderId"})));
-  const Posten& posten = gelesen.posten.front();
-  if (posten.fund == Posten::Fund::weg)
-    return std::unexpected(Error::not_found("Aufgabe speichern: ErrorItemNotFound"));
-  if (posten.fund == Posten::Fund::unlesbar) return std::unexpected(*posten.fehler);
   Task alt = task;
   alt.due_at.reset();
-  lesen(felder, *posten.element, alt);
+  lesen(felder, TRY(gelesen.posten.front().gebraucht(speichern_kontext)), alt);
   Task neu = zusammengefuehrt(vorher, task, alt);
   neu.id = TRY(dienst_->aendern(speichern_kontext, task.id, "Task", werte(neu, &alt))).value_or(task.id);
   return neu;

@@ -192,6 +192,11 @@ xml::Stueck Dienst::ordner(const FolderId& id, std::string_view sonst) const {
   return id.empty() ? bekannt(sonst) : xml::stueck(R"(<t:FolderId Id="{}"/>)", id);
 }
 
+Result<std::reference_wrapper<const xml::Element>> Posten::gebraucht(std::string_view kontext) const {
+  if (element) return std::cref(*element);
+  return std::unexpected(fehler ? *fehler : Error::not_found(std::string(kontext) + ": ErrorItemNotFound"));
+}
+
 Result<Stapel> Dienst::posten(std::string_view kontext, std::span<const ItemId> ids,
                               const xml::Stueck& form) const {
   xml::Stueck kennungen;
@@ -204,11 +209,10 @@ Result<Stapel> Dienst::posten(std::string_view kontext, std::span<const ItemId> 
   size_t unlesbar = 0;
   for (size_t i = 0; i < ids.size(); ++i) {
     Meldung& meldung = ergebnis.meldungen[i];
-    Posten& posten = stapel.posten.emplace_back(Posten::Fund::weg, ids[i]);
+    Posten& posten = stapel.posten.emplace_back(ids[i]);
     if (!meldung.fehler) {
       const auto inhalt = meldung.element->kind("Items").kinder();
       if (!inhalt.empty()) {
-        posten.fund = Posten::Fund::da;
         posten.element = inhalt.front();
         continue;
       }
@@ -218,7 +222,6 @@ Result<Stapel> Dienst::posten(std::string_view kontext, std::span<const ItemId> 
     Error error = std::move(*meldung.fehler);
     if (error.kind() == ErrorKind::NotFound) continue;
     if (error.kind() != ErrorKind::Server || error.status() != 400) return std::unexpected(std::move(error));
-    posten.fund = Posten::Fund::unlesbar;
     posten.fehler = std::move(error);
     ++unlesbar;
   }
@@ -274,7 +277,7 @@ Result<void> Dienst::jedes(std::string_view kontext, const xml::Stueck& ordner, 
   return in_stapeln(ids, groesse, [&](std::span<const ItemId> teil) -> Result<void> {
     const Stapel gelesen = TRY(posten(kontext, teil, form));
     for (const Posten& einer : gelesen.posten)
-      if (einer.fund != Posten::Fund::weg) TRY(tun(einer));
+      if (!einer.weg()) TRY(tun(einer));
     return {};
   });
 }

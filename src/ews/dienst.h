@@ -49,10 +49,12 @@ struct Ergebnis {
 
 // An item that was asked for by its id.
 struct Posten {
-  enum class Fund { da, weg, unlesbar } fund = Fund::weg;
   ItemId id;
-  const xml::Element* element = nullptr;  // when da
-  std::optional<Error> fehler;            // when unlesbar
+  const xml::Element* element = nullptr;
+  std::optional<Error> fehler = {};  // why it can't be read
+  bool weg() const { return !element && !fehler; }
+  // The element of one that nothing can be done without.
+  Result<std::reference_wrapper<const xml::Element>> gebraucht(std::string_view kontext) const;
 };
 struct Stapel {
   xml::Baum baum;

@@ -43,7 +43,7 @@ Result<std::vector<ItemId>> EwsBackend::vorhandene(const std::vector<ItemId>& id
   std::vector<ItemId> alle;
   TRY(in_stapeln(ids, zugleich, [&](std::span<const ItemId> teil) -> Result<void> {
     for (const Posten& posten : TRY(dienst_->posten("Einträge nachsehen", teil, item_form({}))).posten)
-      if (posten.fund != Posten::Fund::weg) alle.push_back(posten.id);
+      if (!posten.weg()) alle.push_back(posten.id);
     return {};
   }));
   return alle;
@@ -59,10 +59,9 @@ Result<Stapel> EwsBackend::eintrag(std::string_view kontext, const ItemId& id, s
                                    const xml::Stueck& form) {
   Stapel gelesen = TRY(dienst_->posten(kontext, {&id, 1}, form));
   Posten& posten = gelesen.posten.front();
-  if (posten.fund != Posten::Fund::da) return gelesen;
+  if (!posten.element) return gelesen;
   const FolderId ordner(posten.element->kind("ParentFolderId").attribut("Id"));
-  if (posten.element->name() != art || (!ordner.empty() && !TRY(hat_ordner(ordner))))
-    posten = {Posten::Fund::weg, id};
+  if (posten.element->name() != art || (!ordner.empty() && !TRY(hat_ordner(ordner)))) posten = {id};
   return gelesen;
 }
 

@@ -216,11 +216,11 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* al
 }
 
 struct Zustand {
-  std::optional<CalendarEvent> termin;  // none when it is gone
-  bool teil_einer_serie = false;
+  CalendarEvent termin;
+  bool teil_einer_serie;
   // Whether the others hear of a change: only of the user's own meetings.
-  std::string_view benachrichtigen = "SendToNone";
-  std::optional<Zeitzone> zone = {};  // in which it is kept
+  std::string_view benachrichtigen;
+  Zeitzone zone;  // in which it is kept
 };
 
 xml::Stueck zustandsform() {
@@ -229,15 +229,15 @@ xml::Stueck zustandsform() {
                     "calendar:StartTimeZone", "item:Body", "item:ParentFolderId"});
 }
 
-Result<Zustand> zustand(const Dienst& dienst, const Zeitzone& zone, const Posten& posten) {
-  if (posten.fund == Posten::Fund::unlesbar) return std::unexpected(*posten.fehler);
-  if (posten.fund == Posten::Fund::weg) return Zustand{};
-  auto termin = termin_lesen(dienst, zone, posten.id, *posten.element);
+Result<Zustand> zustand(const Dienst& dienst, std::string_view kontext, const Zeitzone& zone,
+                        const Posten& posten) {
+  const xml::Element& dort = TRY(posten.gebraucht(kontext));
+  auto termin = termin_lesen(dienst, zone, posten.id, dort);
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
-  const bool eigene = posten.element->kind("IsMeeting").text() == "true" &&
-                      posten.element->kind("MyResponseType").text() == "Organizer";
-  return Zustand{std::move(*termin), aus_serie(*posten.element),
-                 eigene ? "SendToAllAndSaveCopy" : "SendToNone", serienzone_von(*posten.element, zone)};
+  const bool eigene =
+      dort.kind("IsMeeting").text() == "true" && dort.kind("MyResponseType").text() == "Organizer";
+  return Zustand{std::move(*termin), aus_serie(dort), eigene ? "SendToAllAndSaveCopy" : "SendToNone",
+                 serienzone_von(dort, zone)};
 }
 
 // The element for the event's series; empty when it has none.
@@ -255,10 +255,8 @@ Result<xml::Stueck> serie_von(const CalendarEvent& event, const Zeitzone& zone) 
 // Answers the id that the request has afterwards.
 Result<ItemId> beantworten(const Dienst& dienst, const Posten& posten, Einladungsantwort antwort,
                            const std::optional<std::string>& kommentar, bool senden) {
-  if (posten.fund == Posten::Fund::unlesbar) return std::unexpected(*posten.fehler);
-  if (posten.fund == Posten::Fund::weg)
-    return std::unexpected(Error::not_found("Einladung beantworten: ErrorItemNotFound"));
-  if (posten.element->name() != "MeetingRequest")
+  const xml::Element& anfrage = TRY(posten.gebraucht(antworten_kontext));
+  if (anfrage.name() != "MeetingRequest")
     return std::unexpected(Error::other("Diese Nachricht ist keine beantwortbare Besprechungsanfrage."));
 
   constexpr std::string_view arten[] = {"AcceptItem", "TentativelyAcceptItem", "DeclineItem"};
@@ -268,7 +266,7 @@ Result<ItemId> beantworten(const Dienst& dienst, const Posten& posten, Einladung
     text = xml::stueck(R"(<t:Body BodyType="Text">{}</t:Body>)", *kommentar);
   const xml::Stueck eintrag =
       xml::stueck(R"(<m:Items><t:{}>{}<t:ReferenceItemId Id="{}" ChangeKey="{}"/></t:{}></m:Items>)", art,
-                  text, posten.id, posten.element->kind("ItemId").attribut("ChangeKey"), art);
+                  text, posten.id, anfrage.kind("ItemId").attribut("ChangeKey"), art);
   // An answer that is not sent must not lie among the drafts.
   const auto ergebnis = dienst.verlangen(
       antworten_kontext,
@@ -291,12 +289,12 @@ Result<bool> schon_beantwortet(const Dienst& dienst, const ItemId& message, Einl
   const Stapel anfrage =
       TRY(dienst.posten(antworten_kontext, {&message, 1}, item_form({"meeting:AssociatedCalendarItemId"})));
   const Posten& posten = anfrage.posten.front();
-  if (posten.fund != Posten::Fund::da) return posten.fund == Posten::Fund::weg;
+  if (!posten.element) return posten.weg();
   const ItemId eintrag(posten.element->kind("AssociatedCalendarItemId").attribut("Id"));
   if (eintrag.empty()) return antwort == Einladungsantwort::absagen;
   const Stapel termin =
       TRY(dienst.posten(antworten_kontext, {&eintrag, 1}, item_form({"calendar:MyResponseType"})));
-  if (termin.posten.front().fund != Posten::Fund::da) return false;
+  if (!termin.posten.front().element) return false;
   constexpr Zusage danach[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};
   return zusage(termin.posten.front().element->kind("MyResponseType").text()) ==
          danach[static_cast<size_t>(antwort)];
@@ -319,8 +317,8 @@ Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
   TRY(in_stapeln(ids, stapel, [&](std::span<const ItemId> teil) -> Result<void> {
     const Stapel gelesen = TRY(dienst_->posten(lesen_kontext, teil, form));
     for (const Posten& posten : gelesen.posten) {
-      if (posten.fund == Posten::Fund::unlesbar) liste.klagen.push_back(posten.fehler->text());
-      if (posten.fund != Posten::Fund::da) continue;
+      if (posten.fehler) liste.klagen.push_back(posten.fehler->text());
+      if (!posten.element) continue;
       auto termin = termin_lesen(*dienst_, zone, posten.id, *posten.element);
       if (!termin) {
         liste.klagen.push_back(std::move(termin).error());
@@ -343,8 +341,8 @@ Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event
                             {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence",
                              "calendar:StartTimeZone", "item:Body", "item:ParentFolderId"})));
   const Posten& posten = gelesen.posten.front();
-  if (posten.fund == Posten::Fund::unlesbar) return std::unexpected(*posten.fehler);
-  if (posten.fund == Posten::Fund::weg) return std::nullopt;
+  if (posten.fehler) return std::unexpected(*posten.fehler);
+  if (posten.weg()) return std::nullopt;
   auto termin = termin_lesen(*dienst_, Zeitzone(einstellungen_.zeitzone), event, *posten.element);
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
   std::vector<CalendarEvent> einer{std::move(*termin)};
@@ -369,21 +367,20 @@ Result<ItemId> EwsBackend::event_create(const CalendarEvent& event, const Neuanl
 Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher) {
   const Zeitzone hier(einstellungen_.zeitzone);
   const Stapel gelesen = TRY(eintrag(speichern_kontext, event.id, "CalendarItem", zustandsform()));
-  const Zustand vorhanden = TRY(zustand(*dienst_, hier, gelesen.posten.front()));
-  if (!vorhanden.termin) return std::unexpected(Error::not_found("Termin speichern: ErrorItemNotFound"));
-  const Zeitzone& zone = *vorhanden.zone;
-  CalendarEvent neu = zusammengefuehrt(vorher, event, *vorhanden.termin);
+  const Zustand vorhanden = TRY(zustand(*dienst_, speichern_kontext, hier, gelesen.posten.front()));
+  const Zeitzone& zone = vorhanden.zone;
+  CalendarEvent neu = zusammengefuehrt(vorher, event, vorhanden.termin);
   xml::Stueck regel = TRY(serie_von(umgerechnet(neu, hier, zone), zone));
   if (vorhanden.teil_einer_serie && !regel.leer())
     return std::unexpected(
         Error::unsupported("Ein einzelner Termin einer Serie kann keine eigene Wiederholung bekommen."));
   // Writing a series' rule undoes all changes of its single appointments, so an unchanged one stays away.
-  const auto bisher = serie_von(umgerechnet(*vorhanden.termin, hier, zone), zone);
+  const auto bisher = serie_von(umgerechnet(vorhanden.termin, hier, zone), zone);
   if (bisher && bisher->text() == regel.text()) regel = {};
   // The guests of an existing appointment are never changed.
   neu.id =
       TRY(dienst_->aendern(
-              speichern_kontext, event.id, "CalendarItem", werte(neu, &*vorhanden.termin, {}, regel, zone),
+              speichern_kontext, event.id, "CalendarItem", werte(neu, &vorhanden.termin, {}, regel, zone),
               xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", vorhanden.benachrichtigen)))
           .value_or(event.id);
   return neu;
@@ -391,8 +388,8 @@ Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const C
 
 Result<void> EwsBackend::event_delete(const ItemId& event) {
   const Stapel gelesen = TRY(eintrag(loeschen_kontext, event, "CalendarItem", zustandsform()));
-  const Zustand vorhanden = TRY(zustand(*dienst_, Zeitzone(einstellungen_.zeitzone), gelesen.posten.front()));
-  if (!vorhanden.termin) return std::unexpected(Error::not_found("Termin löschen: ErrorItemNotFound"));
+  const Zustand vorhanden =
+      TRY(zustand(*dienst_, loeschen_kontext, Zeitzone(einstellungen_.zeitzone), gelesen.posten.front()));
   return dienst_->loeschen(loeschen_kontext, event, "MoveToDeletedItems",
                            xml::stueck(R"( SendMeetingCancellations="{}")", vorhanden.benachrichtigen));
 }

@@ -276,7 +276,7 @@ Result<std::vector<Contact>> EwsBackend::contacts_in(const CollectionId& folder)
       lesen_kontext, dienst_->ordner(folder, "contacts"), "Contact", 100, form(),
       [&](const Posten& posten) -> Result<void> {
         // The caller deletes what is missing, so a list with a gap is no list.
-        if (posten.fund == Posten::Fund::unlesbar)
+        if (posten.fehler)
           return std::unexpected(Error::protocol("Kontakt unlesbar; Adressbuchabruf ist unvollständig"));
         Contact& kontakt = alle.emplace_back(kontakt_lesen(*dienst_, posten.id, *posten.element));
         if (!folder.empty()) kontakt.collection = folder;
@@ -297,11 +297,8 @@ Result<ItemId> EwsBackend::contact_create(const Contact& contact, const Neuanlag
 
 Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& vorher) {
   const Stapel gelesen = TRY(eintrag(speichern_kontext, contact.id, "Contact", form()));
-  const Posten& posten = gelesen.posten.front();
-  if (posten.fund == Posten::Fund::weg)
-    return std::unexpected(Error::not_found("Kontakt speichern: ErrorItemNotFound"));
-  if (posten.fund == Posten::Fund::unlesbar) return std::unexpected(*posten.fehler);
-  const Contact alt = kontakt_lesen(*dienst_, contact.id, *posten.element);
+  const xml::Element& dort = TRY(gelesen.posten.front().gebraucht(speichern_kontext));
+  const Contact alt = kontakt_lesen(*dienst_, contact.id, dort);
   Contact neu = zusammengefuehrt(vorher, contact, alt);
 
   // Only what differs, so that everything the record cannot hold survives.
@@ -317,17 +314,16 @@ Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& 
   if (const std::string firma = getrimmt(neu.organization.value_or(""));
       firma != getrimmt(alt.organization.value_or("")))
     text("contacts:CompanyName", "CompanyName", firma);
-  TRY(plaetze_aendern(email_plaetze, *posten.element, alt.emails, bereinigt(neu.emails), {}, werte));
-  const std::vector<std::string> nummern = TRY(plaetze_aendern(telefon_plaetze, *posten.element, alt.phones,
-                                                               bereinigt(neu.phones), arten(neu), werte));
+  TRY(plaetze_aendern(email_plaetze, dort, alt.emails, bereinigt(neu.emails), {}, werte));
+  const std::vector<std::string> nummern =
+      TRY(plaetze_aendern(telefon_plaetze, dort, alt.phones, bereinigt(neu.phones), arten(neu), werte));
   std::vector<std::string> jetzt;
   for (const std::string& nummer : neu.phones) {
     const auto platz = std::ranges::find(nummern, getrimmt(nummer));
     jetzt.emplace_back(platz == nummern.end() ? "" : platz_arten[platz - nummern.begin()]);
   }
   neu.set_nummernarten(jetzt);
-  anschrift_aendern(*posten.element, alt.address, neu.address ? neu.address->gefuellt() : std::nullopt,
-                    werte);
+  anschrift_aendern(dort, alt.address, neu.address ? neu.address->gefuellt() : std::nullopt, werte);
   neu.id = TRY(dienst_->aendern(speichern_kontext, contact.id, "Contact", werte)).value_or(contact.id);
   return neu;
 }
@@ -335,7 +331,7 @@ Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& 
 Result<void> EwsBackend::contact_delete(const ItemId& contact) {
   constexpr std::string_view kontext = "Kontakt löschen";
   const Stapel gelesen = TRY(eintrag(kontext, contact, "Contact", item_form({"item:ParentFolderId"})));
-  if (gelesen.posten.front().fund == Posten::Fund::weg)
+  if (gelesen.posten.front().weg())
     return std::unexpected(Error::not_found("Kontakt löschen: ErrorItemNotFound"));
   return dienst_->loeschen(kontext, contact, "MoveToDeletedItems");
 }

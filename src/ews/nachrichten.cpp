@@ -126,7 +126,7 @@ Result<void> einladungen_ergaenzen(const Dienst& dienst, const std::vector<Messa
                  item_form({"meetingRequest:MeetingRequestType", "meeting:AssociatedCalendarItemId",
                             "calendar:MyResponseType"})));
   for (const Posten& posten : details.posten) {
-    if (posten.fund != Posten::Fund::da) continue;
+    if (!posten.element) continue;
     Message& m = *nachrichten.at(posten.id);
     const std::string_view art = posten.element->kind("MeetingRequestType").text();
     if (art == "FullUpdate" || art == "InformationalUpdate" || art == "SilentUpdate")
@@ -140,7 +140,7 @@ Result<void> einladungen_ergaenzen(const Dienst& dienst, const std::vector<Messa
   if (termine.empty()) return {};
   const Stapel kalender = TRY(zusatz(dienst, termine, item_form({"calendar:MyResponseType"})));
   for (const Posten& posten : kalender.posten) {
-    if (posten.fund != Posten::Fund::da) continue;
+    if (!posten.element) continue;
     if (const xml::Element& antwort = posten.element->kind("MyResponseType"))
       for (Message* m : eintraege.at(posten.id)) termin(*m).zusage = zusage(antwort.text());
   }
@@ -286,8 +286,8 @@ Result<std::vector<Item>> EwsBackend::fetch(const std::vector<ItemId>& ids) {
     std::vector<std::vector<Bild>> bilder;
     for (const Posten& posten : gelesen.posten) {
       // One damaged mail must not stop the folder. Asked for alone, it must not look like one that is gone.
-      if (posten.fund == Posten::Fund::unlesbar && ids.size() == 1) return std::unexpected(*posten.fehler);
-      if (posten.fund != Posten::Fund::da || !ist_mail(posten.element->name())) continue;
+      if (posten.fehler && ids.size() == 1) return std::unexpected(*posten.fehler);
+      if (!posten.element || !ist_mail(posten.element->name())) continue;
       Message& m = nachrichten.emplace_back();
       m.id = posten.id;
       m.account = dienst_->postfach();
@@ -336,7 +336,7 @@ Result<std::string> EwsBackend::quelltext(const ItemId& message) {
   const Stapel stapel = TRY(dienst_->posten(kontext, {&message, 1}, form));
   const Posten& posten = stapel.posten.front();
   if (posten.fehler) return std::unexpected(*posten.fehler);
-  if (posten.fund == Posten::Fund::weg) return std::unexpected(Error::not_found(message));
+  if (posten.weg()) return std::unexpected(Error::not_found(message));
   auto bytes = base::base64_decode_lenient(posten.element->kind("MimeContent").text());
   if (!bytes) return std::unexpected(Error::protocol("Exchange hat eine beschädigte Nachricht geliefert."));
   return std::move(*bytes);

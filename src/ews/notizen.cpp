@@ -53,7 +53,7 @@ Result<std::vector<Note>> EwsBackend::notes() {
   for (const Sammelordner& ordner : TRY(note_folders())) {
     TRY(dienst_->jedes(lesen_kontext, dienst_->ordner(ordner.id, "notes"), "Message", 50, form,
                        [&](const Posten& posten) -> Result<void> {
-                         if (posten.fund != Posten::Fund::da || !ist_notiz(*posten.element)) return {};
+                         if (!posten.element || !ist_notiz(*posten.element)) return {};
                          Note& notiz = alle.emplace_back();
                          notiz.id = posten.id;
                          notiz.account = dienst_->postfach();
@@ -69,8 +69,8 @@ Result<std::optional<Note>> EwsBackend::note_by_id(const ItemId& note) {
   const Stapel gelesen = TRY(eintrag(speichern_kontext, note, "Message",
                                      item_form(felder, "Best", {"item:ParentFolderId", "item:ItemClass"})));
   const Posten& posten = gelesen.posten.front();
-  if (posten.fund == Posten::Fund::unlesbar) return std::unexpected(*posten.fehler);
-  if (posten.fund == Posten::Fund::weg || !ist_notiz(*posten.element)) return std::nullopt;
+  if (posten.fehler) return std::unexpected(*posten.fehler);
+  if (posten.weg() || !ist_notiz(*posten.element)) return std::nullopt;
   Note notiz;
   notiz.id = note;
   notiz.account = dienst_->postfach();
@@ -99,7 +99,7 @@ Result<void> EwsBackend::note_delete(const ItemId& note) {
   const Stapel gelesen =
       TRY(eintrag(kontext, note, "Message", item_form({"item:ParentFolderId", "item:ItemClass"})));
   const Posten& posten = gelesen.posten.front();
-  if (posten.fund == Posten::Fund::weg || (posten.element && !ist_notiz(*posten.element)))
+  if (posten.weg() || (posten.element && !ist_notiz(*posten.element)))
     return std::unexpected(Error::not_found("Notiz löschen: ErrorItemNotFound"));
   return dienst_->loeschen(kontext, note, "MoveToDeletedItems");
 }
