@@ -4,6 +4,7 @@
 
 #include "agent/belege.h"
 #include "agent/schema.h"
+#include "base/shortened.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -59,7 +60,7 @@ std::string build_prompt(const AssistEingabe& eingabe, size_t hoechstens) {
     prompt = "Bisheriger Verlauf dieser Unterhaltung, älteste Nachricht zuerst:\n\n";
     for (const FadenTeil& teil : eingabe.faden) {
       prompt += "--- " + teil.zeit + " · " + (teil.ich ? "ich" : teil.von) + " ---\n";
-      prompt += std::string(base::trim(kurz(teil.text, 4000))) + "\n\n";
+      prompt += std::string(base::trim(base::shortened(teil.text, 4000))) + "\n\n";
     }
     prompt += "=== Um diese Nachricht geht es ===\n";
   }

@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "agent/provider.h"
-#include "agent/text.h"
 #include "base/record.h"
 #include "base/result.h"
+#include "base/shortened.h"
 
 namespace tamrek_agent {
 
@@ -48,7 +48,7 @@ template <class T>
 base::Result<T> antwort_lesen(std::string_view antwort) {
   auto gelesen = base::from_json<T>(antwort);
   if (gelesen) return std::move(*gelesen);
-  return std::unexpected(gelesen.error().text() + " — Antwort war: " + kurz(antwort, 200));
+  return std::unexpected(gelesen.error().text() + " — Antwort war: " + base::shortened(antwort, 200));
 }
 
 }  // namespace tamrek_agent

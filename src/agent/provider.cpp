@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "agent/text.h"
+#include "base/shortened.h"
 #include "base/unicode.h"
 
 namespace tamrek_agent {
@@ -98,7 +98,7 @@ const char* bedeutung(int status) {
 std::string LlmError::erklaert() const {
   if (art_ != Art::Abgelehnt || gedeutet_) return text();
   const std::string worte = base::collapse_space(meldung_);
-  return bedeutung(status_) + (worte.empty() ? "" : " (Er meldet: „" + kurz(worte, 200) + "“)");
+  return bedeutung(status_) + (worte.empty() ? "" : " (Er meldet: „" + base::shortened(worte, 200) + "“)");
 }
 
 }  // namespace tamrek_agent

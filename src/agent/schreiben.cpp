@@ -4,6 +4,7 @@
 
 #include "agent/schema.h"
 #include "agent/schreiben_auftrag.h"
+#include "agent/text.h"
 #include "agent/wortlaut.h"
 #include "agent/zahlen.h"
 #include "base/result.h"

@@ -1,6 +1,7 @@
 #include "agent/schreiben_auftrag.h"
 
 #include "agent/tasks_auftrag.h"
+#include "agent/text.h"
 
 // What models are told about the user's own texts. Every word here was weighed against the answers it gave.
 namespace tamrek_agent {

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <limits>
 
-#include "agent/text.h"
+#include "base/shortened.h"
 #include "base/unicode.h"
 
 namespace tamrek_agent {
@@ -59,7 +59,7 @@ namespace {
 // {"message": …} or "…"
 std::string meldung_aus(const base::Json& fehler) {
   const std::string* meldung = fehler.is_object() ? fehler["message"].text() : fehler.text();
-  return kurz(meldung ? *meldung : fehler.write(), 300);
+  return base::shortened(meldung ? *meldung : fehler.write(), 300);
 }
 
 // Many services say "too many requests" also when the credit is used up, and no waiting helps against that.
@@ -346,7 +346,7 @@ LlmError ablehnung_deuten(int status, std::string_view koerper, std::chrono::sec
   if (ist_zu_lang(klein))
     return gedeutet(
         "Die Nachricht passt samt Antwortbudget nicht in das Fenster des Modells. Der Endpunkt meldet: " +
-            kurz(koerper, 200),
+            base::shortened(koerper, 200),
         base::Grund::modell_fenster);
   if (status == 502 || status == 504)
     return gedeutet(
@@ -362,7 +362,7 @@ LlmError ablehnung_deuten(int status, std::string_view koerper, std::chrono::sec
   const auto json = base::Json::parse(koerper);
   const base::Json& fehler = json ? (*json)["error"] : base::Json();
   return LlmError::abgelehnt(wahrer_status(status, klein, warten),
-                             fehler.is_null() ? kurz(koerper, 300) : meldung_aus(fehler), warten);
+                             fehler.is_null() ? base::shortened(koerper, 300) : meldung_aus(fehler), warten);
 }
 
 base::Klage leere_antwort_deuten(const std::optional<std::string>& abbruchgrund, bool nachgedacht) {

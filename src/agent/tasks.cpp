@@ -6,8 +6,10 @@
 #include "agent/belege.h"
 #include "agent/schema.h"
 #include "agent/tasks_auftrag.h"
+#include "agent/text.h"
 #include "agent/wortlaut.h"
 #include "base/result.h"
+#include "base/shortened.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/texte.h"
@@ -55,7 +57,7 @@ std::string mangel(const Options& a) {
     if (blank(jede.title) || blank(jede.effect)) return fehlt("Titel oder Wirkung einer Entscheidung");
   for (const ReplyOption& jede : a.options)
     if (std::ranges::find(arten_einer_entscheidung, jede.kind) == arten_einer_entscheidung.end())
-      return "„" + kurz(jede.kind, 40) + "“ ist keine bekannte Art einer Entscheidung";
+      return "„" + base::shortened(jede.kind, 40) + "“ ist keine bekannte Art einer Entscheidung";
   return "";
 }
 std::string mangel(const Reply& a) {
@@ -166,7 +168,7 @@ std::string hier_endet(std::string_view rest, const AgentError& fehler) {
   return eingesetzt("[Hier endet die Übersetzung, weil {}. Die Nachricht geht weiter mit: „{}“]",
                     {fehler.ausfall() ? "das Modell nicht mehr antwortet"
                                       : "das Modell mit dem nächsten Stück nicht zurechtkam",
-                     kurz(base::collapse_space(base::first_chars(rest, 200)), 80)});
+                     base::shortened(base::collapse_space(base::first_chars(rest, 200)), 80)});
 }
 
 // Models shorten long texts, or stop in the middle of them. So they get one piece after the other, and a

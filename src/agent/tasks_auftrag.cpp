@@ -1,5 +1,7 @@
 #include "agent/tasks_auftrag.h"
 
+#include "agent/text.h"
+
 // What models are told about each task. Every word here was weighed against the answers it gave.
 namespace tamrek_agent {
 

@@ -4,15 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/unicode.h"
-
 namespace tamrek_agent {
-
-// A text of more than n characters is cut and ends with " …".
-inline std::string kurz(std::string_view text, size_t n) {
-  const std::string_view anfang = base::first_chars(text, n);
-  return std::string(anfang) + (anfang.size() < text.size() ? " …" : "");
-}
 
 // Puts the values in the places of the "{}" of a template, in order. What a value says is never a place.
 inline std::string eingesetzt(std::string_view vorlage, std::initializer_list<std::string_view> werte) {

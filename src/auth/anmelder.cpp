@@ -1,12 +1,13 @@
 #include "auth/anmelder.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "auth/adressen.h"
 #include "base/bytes.h"
 #include "base/http.h"
 #include "base/json.h"
+#include "base/number.h"
+#include "base/shortened.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -30,20 +31,17 @@ std::optional<std::string> konto_aus_id_token(std::string_view token) {
 
 int64_t dauer_s(const Json& wert) {
   double sekunden = wert.real().value_or(3600);
-  if (const std::string* text = wert.text()) {
-    int64_t zahl = 0;
-    const auto [ende, fehler] = std::from_chars(text->data(), text->data() + text->size(), zahl);
-    if (fehler == std::errc() && ende == text->data() + text->size()) sekunden = static_cast<double>(zahl);
-  }
+  if (const auto zahl = base::parse_number<int64_t>(wert.text_or())) sekunden = static_cast<double>(*zahl);
   return static_cast<int64_t>(std::clamp(sekunden, 0.0, 1e9));
 }
 
 AuthError ablehnung(int status, std::string_view body) {
   const auto json = Json::parse(body);
-  if (!json || !json->is_object()) return AuthError::abgelehnt(std::to_string(status), kurz(body, 200));
+  if (!json || !json->is_object())
+    return AuthError::abgelehnt(std::to_string(status), base::shortened(body, 200, "…"));
   const std::string* text = (*json)["error_description"].text();
   return AuthError::abgelehnt((*json)["error"].text_or("unbekannt"),
-                              text ? erste_zeile(*text) : kurz(body, 200));
+                              text ? erste_zeile(*text) : base::shortened(body, 200, "…"));
 }
 
 }  // namespace

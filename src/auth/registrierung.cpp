@@ -60,11 +60,6 @@ bool ist_anwendungs_id(std::string_view text) {
   return true;
 }
 
-std::string kurz(std::string_view text, size_t n) {
-  const std::string_view anfang = base::first_chars(text, n);
-  return std::string(anfang) + (anfang.size() < text.size() ? "…" : "");
-}
-
 Result<std::string> mandant_aus_adresse(std::string_view address) {
   const size_t at = address.rfind('@');
   const std::string mandant =

@@ -31,7 +31,6 @@ struct Registrierung {
 Registrierung registrierung_aus_umgebung(std::string plattform = "https://login.microsoftonline.com");
 
 bool ist_anwendungs_id(std::string_view text);                      // 8-4-4-4-12 hexadecimal digits
-std::string kurz(std::string_view text, size_t n);                  // at most n characters, then "…"
 Result<std::string> mandant_aus_adresse(std::string_view address);  // its domain
 // The same; without an address the one that the administrator signs in to.
 Result<std::string> mandant_fuer_freigabe(std::string_view address);

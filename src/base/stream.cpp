@@ -6,10 +6,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <charconv>
 #include <memory>
 #include <utility>
 
+#include "base/number.h"
 #include "base/result.h"
 #include "base/systemfehler.h"
 #include "base/unicode.h"
@@ -18,14 +18,6 @@ namespace base {
 namespace {
 
 constexpr size_t piece_size = 64 * 1024;
-
-std::optional<uint64_t> number(std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  uint64_t value = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return value;
-}
 
 }  // namespace
 
@@ -36,10 +28,10 @@ std::optional<Range> parse_range(std::string_view value, uint64_t size) {
   value.remove_prefix(unit.size());
   const size_t dash = value.find('-');
   if (dash == std::string_view::npos) return std::nullopt;
-  const auto first = number(trim(value.substr(0, dash)));
+  const auto first = parse_number<uint64_t>(trim(value.substr(0, dash)));
   if (!first || *first >= size) return std::nullopt;
   const std::string_view end = trim(value.substr(dash + 1));
-  const auto last = end.empty() ? size - 1 : number(end);
+  const auto last = end.empty() ? size - 1 : parse_number<uint64_t>(end);
   if (!last || *last < *first) return std::nullopt;
   return Range{*first, std::min(*last, size - 1)};
 }

@@ -6,9 +6,10 @@
 #include <unicode/utf8.h>
 
 #include <algorithm>
-#include <charconv>
 #include <cstring>
 #include <utility>
+
+#include "base/number.h"
 
 // Most texts are plain ASCII, so every function here settles those without the library's tables.
 namespace base {
@@ -241,11 +242,7 @@ std::string valid_utf8(std::string text) {
 }
 
 std::optional<uint32_t> parse_u32(std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  uint32_t value = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return value;
+  return parse_number<uint32_t>(text);
 }
 
 }  // namespace base

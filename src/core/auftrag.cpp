@@ -1,8 +1,8 @@
 #include "core/auftrag.h"
 
 #include <algorithm>
-#include <charconv>
 
+#include "base/number.h"
 #include "base/result.h"
 #include "base/unicode.h"
 
@@ -118,11 +118,8 @@ std::string internet_id_der_post(std::string_view client_token) {
 }
 
 int64_t auftragszeit(std::string_view client_token) {
-  for (const std::string_view teil : base::split(client_token, '-')) {
-    int64_t zeit = 0;
-    const auto [ende, fehler] = std::from_chars(teil.data(), teil.data() + teil.size(), zeit);
-    if (!teil.empty() && ende == teil.data() + teil.size() && fehler == std::errc()) return zeit;
-  }
+  for (const std::string_view teil : base::split(client_token, '-'))
+    if (const auto zeit = base::parse_number<int64_t>(teil)) return *zeit;
   return 0;
 }
 

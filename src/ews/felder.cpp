@@ -1,7 +1,6 @@
 #include "ews/felder.h"
 
-#include <charconv>
-
+#include "base/number.h"
 #include "core/zeit.h"
 
 namespace tamrek_ews {
@@ -13,10 +12,7 @@ namespace {
 std::optional<uint32_t> zahl(std::string_view text) {
   const bool hex = text.starts_with("0x") || text.starts_with("0X");
   if (hex) text.remove_prefix(2);
-  uint32_t wert = 0;
-  const auto [ende, fehler] = std::from_chars(text.data(), text.data() + text.size(), wert, hex ? 16 : 10);
-  if (fehler != std::errc{} || ende != text.data() + text.size()) return std::nullopt;
-  return wert;
+  return base::parse_number<uint32_t>(text, hex ? 16 : 10);
 }
 bool gleich(std::string_view a, std::string_view b) {
   return a == b || (zahl(a) && zahl(a) == zahl(b));

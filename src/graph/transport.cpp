@@ -5,6 +5,7 @@
 #include "base/grund.h"
 #include "base/result.h"
 #include "base/retry_after.h"
+#include "base/shortened.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -20,11 +21,6 @@ Error fehler(const base::http::Error& error) {
   if (error.kind == Kind::cancelled) return Error::other("Der Vorgang wurde abgebrochen.");
   if (error.kind == Kind::timeout) return Error::timeout(static_cast<uint64_t>(error.elapsed.count()));
   return Error::network(tamrek_core::netzursache(error), tamrek_core::netzgrund(error));
-}
-
-std::string kurz(std::string_view text) {
-  const std::string_view anfang = base::first_chars(text, 200);
-  return std::string(anfang) + (anfang.size() < text.size() ? " …" : "");
 }
 
 bool gleiche_herkunft(std::string_view eine, std::string_view andere) {
@@ -119,7 +115,8 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
   };
   if (antwort->status / 100 == 3 || antwort->status == 407) return fremd("eine Weiterleitung oder ein Proxy");
   if (anfrage.roh && antwort->ok()) {
-    if (tamrek_core::ist_webseite(antwort->body)) return fremd(kurz(base::valid_utf8(antwort->body)));
+    if (tamrek_core::ist_webseite(antwort->body))
+      return fremd(base::shortened(base::valid_utf8(antwort->body), 200));
     return Antwort{
         .status = antwort->status, .koerper = {}, .wartezeit = {}, .datei = std::move(antwort->body)};
   }
@@ -131,7 +128,7 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
     // These codes say enough, whether the service or a proxy sends them.
     constexpr int klare[] = {401, 413, 429, 502, 503, 504};
     if (std::ranges::find(klare, antwort->status) != std::end(klare)) return nur_status();
-    return fremd(kurz(text));
+    return fremd(base::shortened(text, 200));
   }
   return Antwort{antwort->status, std::move(*json), wartezeit};
 }

@@ -1,21 +1,12 @@
 #include "graph/zugang.h"
 
 #include "base/bytes.h"
+#include "base/shortened.h"
 #include "base/try.h"
-#include "base/unicode.h"
 
 namespace tamrek_graph {
 
 using base::Json;
-
-namespace {
-
-std::string kurz(std::string_view text) {
-  const std::string_view anfang = base::first_chars(text, 80);
-  return std::string(anfang) + (anfang.size() < text.size() ? " …" : "");
-}
-
-}  // namespace
 
 std::string segment(std::string_view text) {
   return base::url_encode(text);
@@ -56,7 +47,7 @@ Zugang::Zugang(std::shared_ptr<Transport> transport, const std::optional<std::st
 
 Result<Json> Zugang::hole(const std::string& pfad, std::string_view wunsch, std::string_view kontext,
                           std::stop_token stop) const {
-  const std::string name = pfad.starts_with("http") ? kurz(pfad) : pfad;
+  const std::string name = pfad.starts_with("http") ? base::shortened(pfad, 80) : pfad;
   return pruefen(TRY(transport_->anfrage({.ziel = pfad, .wunsch = wunsch, .koepfe = {}, .koerper = {}},
                                          std::move(stop))),
                  kontext.empty() ? name : kontext);
@@ -122,15 +113,17 @@ Result<std::vector<Json>> Zugang::alle_seiten(const std::string& pfad, std::stri
   for (int seite = 0; seite < hoechstens; ++seite) {
     const Json antwort = TRY(pruefen(
         TRY(transport_->anfrage({.ziel = adresse, .wunsch = wunsch, .koepfe = {}, .koerper = {}}, stop)),
-        kurz(adresse)));
+        base::shortened(adresse, 80)));
     const Json& werte = antwort["value"];
-    if (!werte.is_list()) return std::unexpected(Error::protocol(kurz(adresse) + ": Antwort ohne value"));
+    if (!werte.is_list())
+      return std::unexpected(Error::protocol(base::shortened(adresse, 80) + ": Antwort ohne value"));
     for (size_t i = 0; i < werte.size(); ++i) alle.push_back(werte.at(i));
     const std::string* weiter = antwort["@odata.nextLink"].text();
     if (!weiter) return alle;
     adresse = *weiter;
   }
-  return std::unexpected(Error::protocol(kurz(adresse) + ": mehr als " + std::to_string(hoechstens) +
+  return std::unexpected(Error::protocol(base::shortened(adresse, 80) + ": mehr als " +
+                                         std::to_string(hoechstens) +
                                          " Seiten — der Anbieter verweist im Kreis"));
 }
 

@@ -1,7 +1,6 @@
 #include "app/verbindungen.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdint>
 #include <mutex>
 
@@ -11,6 +10,7 @@
 #include "app/dto/konto.h"
 #include "app/erinnerungen.h"
 #include "app/konto.h"
+#include "base/number.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "search/textpflege.h"
@@ -72,14 +72,6 @@ tamrek_store::Result<void> haupt_merken(Store& store, const std::string& konto) 
   // What was written before there was an account belongs to the first one.
   if (!konto.empty()) TRY(notizen_und_aufgaben_umziehen(store, "", konto));
   return {};
-}
-
-int32_t ganzzahl(const Text& text) {
-  std::string_view rest = text ? std::string_view(*text) : "";
-  if (rest.starts_with('+') && !rest.starts_with("+-")) rest.remove_prefix(1);
-  int32_t zahl = 0;
-  const auto [ende, fehler] = std::from_chars(rest.data(), rest.data() + rest.size(), zahl);
-  return fehler == std::errc() && ende == rest.data() + rest.size() ? zahl : 0;
 }
 
 }  // namespace
@@ -195,7 +187,9 @@ Result<void> Api::geteilt_merken_fuer(const std::string& konto, Postfachart art,
   TRY(set_konto_wert(store(), konto, "eas_server", server));
   TRY(set_konto_wert(store(), konto, "eas_benutzer", benutzer));
   TRY(abwaehlen(store(), haupt, konto, false));
-  const int32_t tage = ganzzahl(TRY(konto_wert(store(), haupt, "aufbewahrung_tage")));
+  const int32_t tage =
+      base::parse_number<int32_t>(TRY(konto_wert(store(), haupt, "aufbewahrung_tage")).value_or(""))
+          .value_or(0);
   TRY(set_konto_wert(store(), konto, "aufbewahrung_tage", std::to_string(tage)));
   return {};
 }

@@ -5,12 +5,12 @@
 
 #include "agent/anrede.h"
 #include "agent/schreiben.h"
-#include "agent/text.h"
 #include "agent/vorpruefung.h"
 #include "app/ausgenommen.h"
 #include "app/konto.h"
 #include "app/leser/dto.h"
 #include "app/leser/ki.h"
+#include "base/shortened.h"
 #include "base/unicode.h"
 #include "core/namen.h"
 #include "core/texte.h"
@@ -220,7 +220,7 @@ Result<Modellauftrag<tamrek_agent::AssistEingabe>> assist_eingabe(Store& store, 
       std::string eigenes(base::trim(tamrek_core::ohne_zitat(zeile.body_text.value_or(""))));
       if (eigenes.empty()) continue;
       const size_t hoechstens = std::min(platz, laengster_fadenteil);
-      std::string text = tamrek_agent::kurz(eigenes, hoechstens);
+      std::string text = base::shortened(eigenes, hoechstens);
       if (text == eigenes) ganz_dabei.push_back(std::move(eigenes));
       platz -= std::min(platz, base::char_count(text));
       eingabe.faden.push_back({.zeit = zeitpunkt(zeile.received_at),
