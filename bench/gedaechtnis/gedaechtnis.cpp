@@ -16,6 +16,8 @@ namespace {
 using namespace tamrek::mitarbeiter;
 using base::Json;
 
+constexpr int64_t gespraech = 1;  // as in fuellen.sql
+
 template <class T, class E>
 T ok(std::expected<T, E> ergebnis) {
   if constexpr (requires { ergebnis.error().meldung(); }) {
@@ -77,19 +79,21 @@ int main() {
     vergleich("  beside a plain query of all facts", 12, arbeit, blank);
   };
   messen("the page's state, as JSON",
-         [&] { base::to_json(ok(gedaechtnis_stand(speicher, tamrek::now_ms()))); });
+         [&] { base::to_json(ok(gedaechtnis_stand(speicher, gespraech, tamrek::now_ms()))); });
   messen("its first screen, as JSON",
-         [&] { base::to_json(ok(gedaechtnis_stand(speicher, tamrek::now_ms(), 40))); });
-  messen("a search for words", [&] { ok(gedaechtnis_suchen(speicher, "Was war der Wert im Angebot?")); });
+         [&] { base::to_json(ok(gedaechtnis_stand(speicher, gespraech, tamrek::now_ms(), 40))); });
+  messen("a search for words",
+         [&] { ok(gedaechtnis_suchen(speicher, gespraech, "Was war der Wert im Angebot?")); });
   messen("the context of an answer", [&] {
-    ok(zusammenstellen(speicher, {}, {.system = "Du hilfst.", .max_tokens = 6'000},
+    ok(zusammenstellen(speicher, gespraech, {}, {.system = "Du hilfst.", .max_tokens = 6'000},
                        Json::object({{"art", "chat"}, {"nutzerauftrag", "Was war der Wert im Angebot?"}}),
                        std::nullopt));
   });
   Wuerfel wuerfel;
-  while (ok(gedaechtnis_suchen(speicher, "Angebot", &wuerfel))["indexiert"].int64() < 5'000) {
+  while (ok(gedaechtnis_suchen(speicher, gespraech, "Angebot", &wuerfel))["indexiert"].int64() < 5'000) {
   }
-  messen("a search for words and meaning", [&] { ok(gedaechtnis_suchen(speicher, "Angebot", &wuerfel)); });
+  messen("a search for words and meaning",
+         [&] { ok(gedaechtnis_suchen(speicher, gespraech, "Angebot", &wuerfel)); });
 
   std::filesystem::remove_all(ordner);
   return vergleich.ergebnis();

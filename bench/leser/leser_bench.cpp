@@ -69,7 +69,7 @@ void messen(bench::Vergleich& vergleich, tamrek_app::Leser& leser, BlankeListe& 
   for (const bool nach_datum : {false, true})
     vergleich.zeitgrenze(
         ((nach_datum ? "suche: common word, newest" : "suche: common word, best") + wann).c_str(), 0.1,
-        [&] { ok(suche(leser, wort, "postfach", {}, {}, {}, 60, nach_datum)); });
+        [&] { ok(suche(leser, {.anfrage = wort, .weite = "postfach", .nach_datum = nach_datum})); });
 }
 
 }  // namespace
