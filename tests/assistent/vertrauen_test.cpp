@@ -102,6 +102,10 @@ TEST_F(Vertrauen, AnOrderHasOneCardWhateverIsSaidAboutIt) {
   modell->sagt("Bitte gib sie mit der Schaltfläche frei.");
   EXPECT_EQ(auftrag("ok"), "");
   EXPECT_THAT(modell->gefragt.back().user, AllOf(HasSubstr("offeneFreigaben"), HasSubstr("Dienstag passt.")));
+  modell->sagt("Gesendet.");  // the last word is the model's, so this is no yes to the card
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_EQ(aktionen(), "mail.senden freigabe");
+  EXPECT_THAT(letzte("aktion"), HasSubstr("nichts gesendet"));
 
   senden("Dienstag passt.");  // a model that doesn't care
   modell->sagt("Sie liegt dir vor.");
