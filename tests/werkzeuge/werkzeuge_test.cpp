@@ -314,6 +314,10 @@ TEST_F(Werkzeuge, SendADraftAsItStands) {
     const Json brief = bereit(jetzt, text);
     EXPECT_THAT(brief["_vemraWortlaut"].text_or(), HasSubstr("80 €"));
     EXPECT_THAT(frage_text(*finden("mail.senden"), brief), Not(HasSubstr("ohne")));
+    Json anderer = brief;  // as if somebody had written on since the user saw it
+    anderer.set("_vemraWortlaut", "Kran: 70 €");
+    EXPECT_THAT(ausfuehren(modell, *finden("mail.senden"), anderer).error().text,
+                HasSubstr("seit der Vorschau geändert"));
     const auto gesendet = ausfuehren(modell, *finden("mail.senden"), brief);
     ASSERT_TRUE(gesendet) << gesendet.error().text;
     ASSERT_TRUE(bald([&] { return site.sent().size() == bisher + 1 && box.count("drafts") == 0; }));
