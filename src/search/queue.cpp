@@ -8,18 +8,12 @@
 #include "search/vektorindex.h"
 #include "store/einbettung.h"
 #include "store/einige.h"
-#include "store/konten.h"
 #include "store/nachrichten_lesen.h"
 #include "store/postausgang.h"
 
 namespace tamrek_search::queue {
-namespace {
 
 using tamrek_store::Store;
-constexpr uint32_t seite = 2000;
-constexpr const char* geputzt = "embed_autoantwort_geputzt";
-
-}  // namespace
 
 Ladung rechnen(Embedder& embedder, std::vector<tamrek_store::EinbettAuftrag> auftraege) {
   Ladung ladung{std::move(auftraege), {}};
@@ -112,23 +106,6 @@ base::Result<uint64_t, QueueError> nachtragen(Store& store, const Vektorindex& v
     return enqueue_embedding(store, tamrek_core::doc_key(account, nach_alter[i].second), account, "", now);
   }));
   return nach_alter.size();
-}
-
-base::Result<uint64_t, QueueError> autoantworten_austragen(Store& store) {
-  if (TRY(meta(store, geputzt))) return 0;
-  uint64_t anzahl = 0;
-  for (std::string zuletzt;;) {
-    const auto koepfe = TRY(embed_koepfe(store, zuletzt, seite));
-    if (koepfe.empty()) break;
-    for (const auto& kopf : koepfe)
-      if (tamrek_core::automatische_nachricht(kopf.erste_zeile)) {
-        TRY(embed_cancel(store, kopf.key));
-        ++anzahl;
-      }
-    zuletzt = koepfe.back().key;
-  }
-  TRY(set_meta(store, geputzt, "1"));
-  return anzahl;
 }
 
 }  // namespace tamrek_search::queue

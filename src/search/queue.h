@@ -114,8 +114,6 @@ base::Result<QueueReport, QueueError> ablegen(
 base::Result<uint64_t, QueueError> nachtragen(tamrek_store::Store& store, const Vektorindex& vektoren,
                                               std::string_view account, int64_t now,
                                               const std::set<std::string>& ordner_auslassen);
-// Takes automatic messages out of the queue, once for each store; answers how many.
-base::Result<uint64_t, QueueError> autoantworten_austragen(tamrek_store::Store& store);
 
 }  // namespace queue
 

@@ -79,11 +79,4 @@ Result<uint64_t> embed_backlog(Store& store) {
   return store.db().one<uint64_t>("SELECT COUNT(*) FROM embed_queue");
 }
 
-Result<std::vector<EinbettKopf>> embed_koepfe(Store& store, std::string_view after, uint32_t n) {
-  return store.db().all<EinbettKopf>(
-      "SELECT doc_key, COALESCE(subject, substr(text, 1, instr(text || char(10), char(10)) - "
-      "1)) " MIT_NACHRICHT "WHERE doc_key > ?1 ORDER BY doc_key LIMIT ?2",
-      after, n);
-}
-
 }  // namespace tamrek_store

@@ -13,11 +13,6 @@ struct EinbettAuftrag {
   FIELDS(key, account, text, attempts)
 };
 
-struct EinbettKopf {
-  std::string key, erste_zeile;
-  FIELDS(key, erste_zeile)
-};
-
 inline constexpr size_t max_einbetten = 2000;  // characters of a message that make up its vector
 
 Result<void> enqueue_embedding(Store& store, std::string_view key, std::string_view account,
@@ -30,6 +25,5 @@ Result<uint32_t> embed_failed(Store& store, std::string_view key, std::string_vi
 Result<bool> embed_wartet(Store& store, std::string_view key, std::string_view text);
 Result<bool> embed_queued(Store& store, std::string_view key);
 Result<uint64_t> embed_backlog(Store& store);  // with the given-up ones
-Result<std::vector<EinbettKopf>> embed_koepfe(Store& store, std::string_view after, uint32_t n);
 
 }  // namespace tamrek_store

@@ -92,15 +92,5 @@ TEST_F(Warteschlange, FailuresAreCountedAndAnHourWithoutTheModelHeals) {
   EXPECT_TRUE(vektoren.hat(tamrek_core::doc_key(anna, "2")));
 }
 
-TEST_F(Warteschlange, AutomaticMessagesAreTakenOutOnce) {
-  for (int i = 0; i < 4500; ++i)
-    ASSERT_TRUE(enqueue_embedding(store, "anna/" + std::to_string(i), anna,
-                                  i % 3 ? "Angebot\nText" : "Unzustellbar: Angebot\nText", 1));
-  EXPECT_EQ(*queue::autoantworten_austragen(store), 1500u);
-  EXPECT_EQ(embed_backlog(store), 3000u);
-  ASSERT_TRUE(enqueue_embedding(store, "anna/neu", anna, "Unzustellbar: x", 1));
-  EXPECT_EQ(*queue::autoantworten_austragen(store), 0u);
-}
-
 }  // namespace
 }  // namespace tamrek_search

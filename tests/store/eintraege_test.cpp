@@ -182,8 +182,6 @@ TEST_F(Eintraege, EmbeddingQueueGivesUpAndStartsOver) {
   const auto offen = ok(embed_pending(store, 9, 5));
   ASSERT_EQ(offen.size(), 1u);
   EXPECT_EQ(offen[0].key, "k/2");
-  const auto koepfe = ok(embed_koepfe(store, "", 9));
-  EXPECT_EQ(koepfe.at(0).erste_zeile + "|" + koepfe.at(1).erste_zeile, "Betreff|nur eine Zeile");
   ok(enqueue_embedding(store, "k/1", "k", "neu", 3));
   EXPECT_TRUE(ok(embed_queued(store, "k/1")));
   ok(embed_done(store, "k/1"));

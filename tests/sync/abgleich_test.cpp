@@ -101,6 +101,15 @@ TEST_F(Abgleichen, ListingFromScratchRemovesOnlyWhatIsGoneForSure) {
   EXPECT_THAT(anbieter->zeichen, ElementsAre("-", "a", "b", "c"));
 }
 
+TEST_F(Abgleichen, AutomaticMessagesGetNoVector) {
+  Message abwesend = mail("1");
+  abwesend.subject = "Automatische Antwort: Urlaub";
+  anbieter->seiten = {{.changes = {ganz(abwesend), ganz(mail("2"))}, .state = "a"}};
+  ASSERT_TRUE(abgleichen());
+  EXPECT_THAT(ids(), UnorderedElementsAre("1", "2"));
+  EXPECT_EQ(embed_backlog(engine.store), 1u);
+}
+
 // What a slow computer had stored of a page when the program ended, and what is gone when that page comes
 // again.
 TEST_F(Abgleichen, APageThatWasInterruptedLeavesNothingBehind) {

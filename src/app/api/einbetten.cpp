@@ -109,7 +109,6 @@ Result<uint64_t> Api::einbettungen_nachtragen(tamrek_store::Store& store,
   std::set<std::string> auslassen;
   for (const auto& ordner : TRY(mail_folders(store, konto)))
     if (!tamrek_sync::durchsuchbar(ordner)) auslassen.insert(ordner.id);
-  TRY(queue::autoantworten_austragen(store));
   return TRY(queue::nachtragen(store, vektoren, konto, now, auslassen));
 }
 
