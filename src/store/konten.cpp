@@ -197,13 +197,6 @@ Result<NotizenUndAufgaben> notizen_und_aufgaben(Store& store, std::string_view a
       account);
 }
 
-Result<void> notizen_und_aufgaben_umziehen(Store& store, std::string_view von, std::string_view nach) {
-  return store.db().transaction([&]() -> Result<void> {
-    TRY(store.db().run("UPDATE OR REPLACE notizen SET account = ?2 WHERE account = ?1", von, nach));
-    return store.db().run("UPDATE OR REPLACE aufgaben SET account = ?2 WHERE account = ?1", von, nach);
-  });
-}
-
 Result<Bestand> kontobestand(Store& store, std::string_view account, int64_t now_ms) {
   return store.db().one<Bestand>(R"(
     SELECT (SELECT COUNT(*) FROM kontakte WHERE account = ?1),

@@ -55,6 +55,5 @@ Result<std::vector<ItemId>> delete_account(Store& store, std::string_view accoun
 Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account);
 
 Result<NotizenUndAufgaben> notizen_und_aufgaben(Store& store, std::string_view account);
-Result<void> notizen_und_aufgaben_umziehen(Store& store, std::string_view von, std::string_view nach);
 
 }  // namespace tamrek_store

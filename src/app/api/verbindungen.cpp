@@ -67,13 +67,6 @@ Result<void> abwaehlen(Store& store, const std::string& haupt, const std::string
   return {};
 }
 
-tamrek_store::Result<void> haupt_merken(Store& store, const std::string& konto) {
-  TRY(set_meta(store, "ms_konto", konto));
-  // What was written before there was an account belongs to the first one.
-  if (!konto.empty()) TRY(notizen_und_aufgaben_umziehen(store, "", konto));
-  return {};
-}
-
 }  // namespace
 
 // ---- without a kernel
@@ -92,7 +85,7 @@ Result<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, cons
       TRY(set_konto_wert(store, konto, "eas_server", server));
       TRY(set_konto_wert(store, konto, "eas_benutzer", benutzer));
     }
-    if (erstes) TRY(haupt_merken(store, konto));
+    if (erstes) TRY(set_meta(store, "ms_konto", konto));
     return {};
   }));
   return {};
@@ -210,8 +203,7 @@ Result<void> Api::konto_merken(const std::string& konto) {
                                                              [](auto&) { return base::Result<void>(); });
         !gemerkt)
       return std::unexpected(ApiError::ablage(gemerkt.error()));
-  TRY(haupt_merken(store(), konto));
-  return {};
+  return store_schreiben("ms_konto", konto);
 }
 Result<void> Api::konto_vergessen() {
   return store_schreiben("ms_konto", "");
