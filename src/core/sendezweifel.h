@@ -4,6 +4,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <set>
@@ -37,29 +38,50 @@ public:
   void beenden() { beendet_ = true; }  // nothing is made or sent any more, see Backend::abmelden()
   Result<void> weitermachen() const;   // to be asked between two requests that only together send a mail
 
-  // Whether nobody can have tried this before. Otherwise its mail may be there, and filed since.
-  bool erster_versuch(const std::string& client_token) const;
-
   // Searches until something is found, or until finding nothing proves that nothing was sent.
   template <class F>
   auto suchen(const std::string& client_token, F&& suche) const -> decltype(suche()) {
-    return suchen(client_token, frist_, suche);
+    return suchen(
+        client_token, frist_, [&](bool) { return suche(); }, [](const auto&) { return true; });
+  }
+  // The same for what may lie elsewhere by now: `suche` is told when to look everywhere. Of what it finds,
+  // only what `genuegt` counts at once, and the rest when the search is over.
+  template <class F, class G>
+  auto verfolgen(const std::string& client_token, F&& suche, G&& genuegt) const -> decltype(suche(true)) {
+    return suchen(client_token, frist_, suche, genuegt);
+  }
+
+  // Does something for a mark while nobody else does, so that its search can be trusted.
+  template <class F>
+  auto allein(const std::string& marke, F&& tun) -> decltype(tun()) {
+    anstellen(marke);
+    const base::AtEnd fertig([&] { freigeben(marke); });
+    try {
+      return tun();
+    } catch (...) {  // it may have been done all the same
+      offen(marke);
+      throw;
+    }
   }
 
   // Makes something that carries the mark, or finds what an earlier attempt has made. Both functions answer
   // nothing when there is nothing: for `machen` that means it was made, but nobody said what it is called.
   template <class F, class G>
   auto einmal(const Neuanlage& anlage, F&& frueheres, G&& machen) -> decltype(machen()) {
-    anstellen(anlage.marke);  // so that the search can be trusted
-    const base::AtEnd fertig([&] { freigeben(anlage.marke); });
-    if (anlage.wiederholt)
-      if (auto fund = suchen(anlage.marke, bearbeitung * frist_, frueheres); !fund || *fund) return fund;
-    TRY(weitermachen());
-    if (anlage.nur_beenden) return std::unexpected(Error::not_found("Davon ist nichts da."));
-    auto neues = merken(anlage.marke, machen());
-    if (neues && !*neues) offen(anlage.marke);
-    versucht(anlage.marke);
-    return neues;
+    return allein(anlage.marke, [&]() -> decltype(machen()) {
+      if (anlage.wiederholt)
+        if (auto fund = suchen(
+                anlage.marke, bearbeitung * frist_, [&](bool) { return frueheres(); },
+                [](const auto&) { return true; });
+            !fund || *fund)
+          return fund;
+      TRY(weitermachen());
+      if (anlage.nur_beenden) return std::unexpected(Error::not_found("Davon ist nichts da."));
+      auto neues = merken(anlage.marke, machen());
+      if (neues && !*neues) offen(anlage.marke);
+      versucht(anlage.marke);
+      return neues;
+    });
   }
 
 private:
@@ -67,13 +89,13 @@ private:
   // for. The user waits for it, too, when that request never got there.
   static constexpr int bearbeitung = 3;
 
-  template <class F>
-  auto suchen(const std::string& client_token, std::chrono::milliseconds frueher, F&& suche) const
-      -> decltype(suche()) {
+  template <class F, class G>
+  auto suchen(const std::string& client_token, std::chrono::milliseconds frueher, F&& suche,
+              G&& genuegt) const -> decltype(suche(true)) {
     while (true) {
       const bool gewiss = ist_gewiss(client_token, frueher);
-      auto fund = suche();
-      if (!fund || *fund) return fund;
+      auto fund = suche(gewiss && !erster_versuch(client_token));
+      if (!fund || (*fund && (gewiss || std::invoke(genuegt, **fund)))) return fund;
       TRY(weitermachen());
       if (gewiss) return fund;
       // Without an answer, so that nobody takes it for certain that nothing was sent.
@@ -83,6 +105,8 @@ private:
 
   static bool ist_unklar(const Error& error);
   bool ist_gewiss(const std::string& client_token, std::chrono::milliseconds frueher) const;
+  // Whether nobody can have tried this before. Otherwise its mail may be there, and filed since.
+  bool erster_versuch(const std::string& client_token) const;
   bool aus_diesem_lauf(const std::string& client_token) const;
   void versucht(const std::string& marke);
   void anstellen(const std::string& marke);

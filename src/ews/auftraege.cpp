@@ -3,6 +3,7 @@
 #include "base/bytes.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/briefweg.h"
 #include "core/mimekopf.h"
 #include "ews/bcc.h"
 #include "ews/dienst.h"
@@ -69,41 +70,7 @@ NeueKennung ausfuehren(const Dienst& dienst, const DropDraft& job) {
   return std::nullopt;
 }
 
-// ---- Drafts and sending. An answer can get lost after the server has acted, and the outbox then repeats the
-// job, perhaps after a restart. So every message carries its token, and the server is asked for it before
-// anything is created.
-
-struct Frueheres {
-  Markiertes mail;
-  bool gesendet;
-};
-
-Result<std::optional<Frueheres>> suchen(const Dienst& dienst, const Sendezweifel& zweifel,
-                                        std::string_view kontext, const std::string& marke,
-                                        const std::string& mime) {
-  const std::vector<xml::Stueck> ueblich = {dienst.bekannt("drafts"), dienst.bekannt("outbox"),
-                                            dienst.bekannt("sentitems")};
-  const std::string_view internet_id = message_id(mime);
-  if (auto fund = TRY(
-          zweifel.suchen(marke, [&] { return dienst.markiertes(kontext, marke, ueblich, internet_id); }))) {
-    const bool gesendet = fund->ordner > 0;  // the drafts come first
-    return Frueheres{std::move(*fund), gesendet};
-  }
-  if (zweifel.erster_versuch(marke)) return std::nullopt;
-
-  // A rule, another device or another program may have filed it since.
-  constexpr size_t zugleich = 10;  // folders, which may be large: it must not take longer than an answer may
-  const std::vector<FolderId> alle = TRY(mailordner(dienst));
-  for (const auto& teil : base::portionen(alle, zugleich)) {
-    std::vector<xml::Stueck> ordner;
-    for (const FolderId& jeder : teil) ordner.push_back(dienst.ordner(jeder, "inbox"));
-    if (auto fund = TRY(dienst.markiertes(kontext, marke, ordner, internet_id, true))) {
-      const bool gesendet = !fund->entwurf;
-      return Frueheres{std::move(*fund), gesendet};
-    }
-  }
-  return std::nullopt;
-}
+// ---- Drafts and sending. Every message carries the mark of its job, and is known again by it.
 
 // A mail may be a hundred megabytes long, so none of its forms is kept for longer than it is needed.
 xml::Stueck entwurf_anfrage(const Dienst& dienst, const std::string& marke, const std::string& mime) {
@@ -121,103 +88,108 @@ xml::Stueck entwurf_anfrage(const Dienst& dienst, const std::string& marke, cons
       dienst.bekannt("drafts"), inhalt, sendemarke.wert(marke), blinde);
 }
 
-Result<Markiertes> entwurf_anlegen(const Dienst& dienst, std::string_view kontext, const std::string& marke,
-                                   const std::string& mime) {
-  const Ergebnis ergebnis = TRY(dienst.verlangen(kontext, entwurf_anfrage(dienst, marke, mime)));
-  const xml::Element& id = ergebnis.erste().nachkomme("ItemId");
-  if (id.attribut("Id").empty())
-    return std::unexpected(Error::protocol("Exchange hat die Nachricht ohne Kennung bestaetigt."));
-  return Markiertes{0, ItemId(id.attribut("Id")), std::string(id.attribut("ChangeKey"))};
-}
+class Post final : public Briefweg {
+public:
+  Post(const Dienst& dienst, Sendezweifel& zweifel, std::string_view kontext, const std::string& marke,
+       const std::string& mime)
+      : Briefweg(zweifel, marke), dienst_(dienst), kontext_(kontext), marke_(marke), mime_(mime) {}
 
-Result<std::optional<Markiertes>> ausfuehren(const Dienst& dienst, Sendezweifel& zweifel,
-                                             const SaveDraft& job) {
-  constexpr std::string_view kontext = "Entwurf ablegen";
-  const auto fund = TRY(suchen(dienst, zweifel, kontext, job.client_token, job.raw_mime));
-  // A draft that another program has sent is none any more, and nothing may take its place. Whether one from
-  // an earlier attempt is still as it was made, nobody knows.
-  if (fund) return fund->gesendet ? std::nullopt : std::optional(Markiertes{0, fund->mail.id, ""});
-  return TRY(
-      zweifel.merken(job.client_token, entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)));
-}
+private:
+  Result<std::optional<Brief>> suchen(bool ueberall) override {
+    const std::string_view internet_id = message_id(mime_);
+    std::optional<Brief> entwurf;
+    // What lies in the outbox is being sent.
+    if (const auto fund = TRY(dienst_.markiertes(
+            kontext_, marke_,
+            {dienst_.bekannt("drafts"), dienst_.bekannt("outbox"), dienst_.bekannt("sentitems")},
+            internet_id)))
+      entwurf = Brief{fund->id, fund->fassung, fund->ordner > 0};
+    if (!ueberall || (entwurf && entwurf->gesendet)) return entwurf;
 
-NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send& job) {
-  constexpr std::string_view kontext = "Nachricht senden";
-  const auto finden = [&] { return suchen(dienst, zweifel, kontext, job.client_token, job.raw_mime); };
-  Markiertes entwurf{0, job.entwurf, job.fassung};
-  if (job.fassung.empty()) {  // without one the server sends nothing
-    const auto fund = TRY(finden());
-    if (fund && fund->gesendet) return std::nullopt;
-    entwurf = fund ? fund->mail
-                   : TRY(zweifel.merken(job.client_token,
-                                        entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)));
-  }
-
-  const auto abschicken = [&]() -> Result<Ergebnis> {
-    TRY(zweifel.weitermachen());
-    return dienst.verlangen(
-        kontext,
-        xml::stueck(
-            R"(<m:SendItem SaveItemToFolder="true"><m:ItemIds><t:ItemId Id="{}" ChangeKey="{}"/></m:ItemIds>)"
-            "<m:SavedItemFolderId>{}</m:SavedItemFolderId></m:SendItem>",
-            entwurf.id, entwurf.fassung, dienst.bekannt("sentitems")));
-  };
-  auto gesendet = abschicken();
-  const bool weg = !gesendet && gesendet.error().kind() == ErrorKind::NotFound;
-  if (weg || (!gesendet && gesendet.error().message().contains("ErrorStaleObject"))) {
-    // An earlier attempt may have been on its way while the search still saw the draft.
-    if (weg) zweifel.offen(job.client_token);
-    if (const auto heute = TRY(finden())) {
-      if (heute->gesendet) return std::nullopt;
-      if (weg && heute->mail.id == entwurf.id)
-        return std::unexpected(Error::network("Der Entwurf wird vielleicht gerade versandt."));
-      // Another device has moved it or written on in it, or it went with its mailbox: it goes out as it is
-      // now.
-      entwurf = heute->mail;
-      gesendet = abschicken();
+    // A rule, another device or another program may have filed it since.
+    // Folders may be large: it must not take longer than an answer may.
+    constexpr size_t zugleich = 10;
+    const std::vector<FolderId> alle = TRY(mailordner(dienst_));
+    for (const auto& teil : base::portionen(alle, zugleich)) {
+      std::vector<xml::Stueck> ordner;
+      for (const FolderId& jeder : teil) ordner.push_back(dienst_.ordner(jeder, "inbox"));
+      const auto fund = TRY(dienst_.markiertes(kontext_, marke_, ordner, internet_id, true));
+      if (fund && !fund->entwurf) return Brief{fund->id, fund->fassung, true};
+      if (fund && !entwurf) entwurf = Brief{fund->id, fund->fassung};
     }
+    return entwurf;
   }
-  if (gesendet) return std::nullopt;
-  Error error = std::move(gesendet).error();
-  if (error.kind() == ErrorKind::Server && !error.retry()) {
-    // Plainly refused: leave no stray draft. After any other failure the next attempt finds it.
-    (void)dienst.loeschen(kontext, entwurf.id, "SoftDelete");
+
+  Result<Brief> anlegen() override {
+    const Ergebnis ergebnis = TRY(dienst_.verlangen(kontext_, entwurf_anfrage(dienst_, marke_, mime_)));
+    const xml::Element& id = ergebnis.erste().nachkomme("ItemId");
+    return Brief{ItemId(id.attribut("Id")), std::string(id.attribut("ChangeKey"))};
   }
-  return zweifel.merken<std::optional<ItemId>>(job.client_token, std::unexpected(std::move(error)));
+
+  Result<ItemId> abschicken(const Brief& entwurf) override {
+    const auto senden = [&](std::string_view fassung) {
+      return dienst_.verlangen(
+          kontext_,
+          xml::stueck(
+              R"(<m:SendItem SaveItemToFolder="true"><m:ItemIds><t:ItemId Id="{}" ChangeKey="{}"/></m:ItemIds>)"
+              "<m:SavedItemFolderId>{}</m:SavedItemFolderId></m:SendItem>",
+              entwurf.id, fassung, dienst_.bekannt("sentitems")));
+    };
+    if (!entwurf.fassung.empty()) {
+      auto gesendet = senden(entwurf.fassung);
+      if (gesendet) return ItemId();
+      if (gesendet.error().code != "ErrorStaleObject") return std::unexpected(std::move(gesendet).error());
+    }
+    // Another device has written on in it, perhaps: it goes out as it is now.
+    const Stapel heute = TRY(dienst_.posten(kontext_, {&entwurf.id, 1}, item_form({})));
+    const xml::Element& nachricht = TRY(heute.posten.front().gebraucht(kontext_));
+    TRY(senden(nachricht.kind("ItemId").attribut("ChangeKey")));
+    return ItemId();
+  }
+
+  Result<void> entfernen(const Brief& entwurf) override {
+    return dienst_.loeschen(kontext_, entwurf.id, "SoftDelete");
+  }
+
+  const Dienst& dienst_;
+  std::string_view kontext_;
+  const std::string &marke_, &mime_;
+};
+
+Result<Brief> ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const SaveDraft& job) {
+  return Post(dienst, zweifel, "Entwurf ablegen", job.client_token, job.raw_mime).ablegen();
+}
+
+Result<Brief> ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send& job) {
+  Post post(dienst, zweifel, "Nachricht senden", job.client_token, job.raw_mime);
+  const Brief entwurf = job.entwurf.empty() ? TRY(post.ablegen()) : Brief{job.entwurf, job.fassung};
+  return entwurf.gesendet ? entwurf : post.senden(entwurf);
 }
 
 MutationResult als_ergebnis(const NeueKennung& neue) {
   if (!neue) return MutationResult::from(neue.error());
   return {.ok = true, .new_id = *neue, .text = {}};
 }
-MutationResult als_ergebnis(const Result<std::optional<Markiertes>>& entwurf) {
-  if (!entwurf) return MutationResult::from(entwurf.error());
-  if (!*entwurf) return {.ok = true, .new_id = {}, .text = {}};
-  return {.ok = true, .new_id = (*entwurf)->id, .fassung = (*entwurf)->fassung, .text = {}};
+MutationResult als_ergebnis(const Result<Brief>& brief) {
+  if (!brief) return MutationResult::from(brief.error());
+  // Nothing may take the place of a draft that another program has sent.
+  if (brief->gesendet) return {.ok = true, .new_id = {}, .text = {}};
+  return {.ok = true, .new_id = brief->id, .fassung = brief->fassung, .text = {}};
 }
 
 }  // namespace
 
 Result<std::vector<MutationResult>> EwsBackend::apply(const std::vector<Mutation>& mutations) {
   std::vector<MutationResult> ergebnisse;
-  for (const Mutation& mutation : mutations) {
-    std::unique_lock<std::mutex> allein;
-    if (std::holds_alternative<SaveDraft>(mutation) || std::holds_alternative<Send>(mutation))
-      allein = std::unique_lock(senden_);
+  for (const Mutation& mutation : mutations)
     ergebnisse.push_back(std::visit(
         [&](const auto& job) {
-          if constexpr (requires { ausfuehren(*dienst_, zweifel_, job); }) {
-            try {
-              return als_ergebnis(ausfuehren(*dienst_, zweifel_, job));
-            } catch (...) {  // it may have been sent all the same
-              zweifel_.offen(job.client_token);
-              throw;
-            }
-          } else
+          if constexpr (requires { ausfuehren(*dienst_, zweifel_, job); })
+            return als_ergebnis(ausfuehren(*dienst_, zweifel_, job));
+          else
             return als_ergebnis(ausfuehren(*dienst_, job));
         },
         mutation));
-  }
   return ergebnisse;
 }
 

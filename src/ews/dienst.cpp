@@ -337,7 +337,7 @@ Result<std::optional<Markiertes>> Dienst::markiertes(std::string_view kontext, s
       return std::unexpected(meldung.fehler->error);
     }
     const xml::Element& id = meldung.element->nachkomme("ItemId");
-    if (id)
+    if (id && (!fund || fund->entwurf))
       fund = Markiertes{i, ItemId(id.attribut("Id")), std::string(id.attribut("ChangeKey")),
                         meldung.element->nachkomme("IsDraft").text() == "true"};
   }

@@ -115,8 +115,9 @@ public:
                      size_t groesse, const xml::Stueck& form,
                      const std::function<Result<void>(const Posten&)>& tun) const;
 
-  // The item with this mark in the last of these folders that has it. One that doesn't exist has none. Mail
-  // that didn't come over this protocol has no mark, and is known by its Message-ID.
+  // The item with this mark: of several one that is no draft, or the one in the last of these folders. A
+  // folder that doesn't exist has none. Mail that didn't come over this protocol has no mark, and is known by
+  // its Message-ID.
   // `auch_verschlossene`: some of the folders may be closed to the user, and are passed over.
   Result<std::optional<Markiertes>> markiertes(std::string_view kontext, std::string_view marke,
                                                const std::vector<xml::Stueck>& ordner,

@@ -142,7 +142,6 @@ private:
 
   std::unique_ptr<Dienst> dienst_;
   Einstellungen einstellungen_;
-  std::mutex senden_;  // one mail or draft at a time, so that the search for its mark can be trusted
   Sendezweifel zweifel_;
   std::unique_ptr<base::Sperre<Abo>> abo_;
   base::Sperre<std::unordered_set<FolderId>> ordner_;  // of this mailbox, as they last were

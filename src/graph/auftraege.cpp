@@ -1,4 +1,5 @@
 #include "base/unicode.h"
+#include "core/briefweg.h"
 #include "graph/backend.h"
 #include "graph/modell.h"
 
@@ -85,12 +86,18 @@ Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
       TRY((*this)(Move{m.id, "deleteditems"}));
       return Getan{};
     }
-    Result<Getan> operator()(const DropDraft& m) const { return backend.entwurf_entfernen(m.id); }
-    Result<Getan> operator()(const SaveDraft& m) const {
-      Getan entwurf = TRY(backend.ablegen(m.client_token, m.raw_mime));
-      return entwurf.gesendet ? Getan{} : std::move(entwurf);  // nothing may take its place any more
+    Result<Getan> operator()(const DropDraft& m) const {
+      const auto weg = backend.entwurf_entfernen(m.id);
+      if (weg) return Getan{};
+      if (weg.error().kind() == ErrorKind::NotFound) return Getan{m.id};
+      return std::unexpected(weg.error());
     }
-    Result<Getan> operator()(const Send& m) const { return backend.senden(m); }
+    Result<Getan> operator()(const SaveDraft& m) const {
+      Brief entwurf = TRY(backend.ablegen(m.client_token, m.raw_mime));
+      if (entwurf.gesendet) return Getan{};  // nothing may take its place any more
+      return Getan{std::move(entwurf.id), std::move(entwurf.fassung)};
+    }
+    Result<Getan> operator()(const Send& m) const { return Getan{TRY(backend.senden(m)).id}; }
   } ausfuehrung{*this};
   return std::visit(ausfuehrung, mutation);
 }

@@ -15,8 +15,9 @@
 #include "graph/zugang.h"
 
 namespace tamrek_core {
+struct Brief;  // core/briefweg.h
 struct Datei;  // core/zerlegen.h
-}
+}  // namespace tamrek_core
 
 namespace tamrek_graph {
 
@@ -137,21 +138,14 @@ private:
   struct Getan {
     std::optional<ItemId> id = {};  // what the message is called by now
     std::string fassung = {};       // of a new draft
-    bool gesendet = false;          // it was to be a draft, and has gone out already
   };
   Result<Getan> ausfuehren(const Mutation& mutation);
 
   // versand.cpp
-  struct Vorhandene {
-    ItemId id;
-    bool entwurf;
-  };
-  Result<Getan> ablegen(const std::string& client_token, const std::string& raw_mime);
-  Result<Getan> senden(const tamrek_core::Send& brief);
-  Result<Getan> entwurf_entfernen(const ItemId& id) const;
-  template <class F>
-  auto hochladen(const std::string& client_token, F&& tun) -> decltype(tun());
-  Result<std::optional<Vorhandene>> vorhanden(const std::string& raw_mime) const;
+  class Post;
+  Result<tamrek_core::Brief> ablegen(const std::string& client_token, const std::string& raw_mime);
+  Result<tamrek_core::Brief> senden(const tamrek_core::Send& job);
+  Result<void> entwurf_entfernen(const ItemId& id) const;
   Result<void> dateien_anhaengen(const std::string& entwurf,
                                  const std::vector<tamrek_core::Datei>& dateien) const;
 
@@ -189,8 +183,6 @@ private:
   std::mutex abdruecke_mutex_;
   std::map<CollectionId, std::string> abdruecke_;  // of the folders that are watched
 
-  // Drafts and mails go up one at a time, so that looking for one and making it is one step.
-  std::mutex hochladen_;
   Sendezweifel zweifel_;
 };
 

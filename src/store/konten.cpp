@@ -177,8 +177,7 @@ Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account)
   TRY(store.db().transaction([&]() -> Result<void> {
     TRY(nachrichten_loeschen(store.db(), alle_des_kontos, ids, account));
     for (const Sql sql :
-         {Sql("UPDATE outbox SET new_id = NULL WHERE account = ?1 AND done_at IS NULL"),
-          Sql("DELETE FROM sync_state WHERE account = ?1"), Sql("DELETE FROM baseline WHERE account = ?1"),
+         {Sql("DELETE FROM sync_state WHERE account = ?1"), Sql("DELETE FROM baseline WHERE account = ?1"),
           Sql("DELETE FROM embed_queue WHERE account = ?1"), Sql("DELETE FROM kontakte WHERE account = ?1"),
           Sql("DELETE FROM termine WHERE account = ?1"), Sql("DELETE FROM kontaktordner WHERE account = ?1"),
           Sql("DELETE FROM aufgabenordner WHERE account = ?1"),

@@ -236,9 +236,10 @@ Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_
             "'DropDraft'",
             client_token, store.jetzt())) > 0)
       return true;
-    const auto abgelegt = TRY(store.db().first<Abgelegter>(
-        "SELECT account, new_id, fassung FROM outbox WHERE client_token = ?1 AND art = 'Send' AND " ABGELEGT,
-        client_token));
+    const auto abgelegt =
+        TRY(store.db().first<Abgelegter>("SELECT account, new_id, fassung FROM outbox WHERE client_token = "
+                                         "?1 AND art = 'Send' AND new_id <> ''",
+                                         client_token));
     TRY(outbox_verwerfen(store, client_token));
     TRY(ersatz_aufheben(store, client_token));
     if (!abgelegt) return true;
@@ -268,7 +269,8 @@ Result<void> outbox_ordner_umbenennen(Store& store, std::string_view account, st
 Result<void> outbox_zuruecksetzen(Store& store, std::string_view client_token) {
   return store.db().transaction([&]() -> Result<void> {
     const auto haengt =
-        TRY(store.db().first<bool>("UPDATE outbox SET attempts = 0, last_error = NULL, ab = 0, new_id = NULL "
+        TRY(store.db().first<bool>("UPDATE outbox SET attempts = 0, last_error = NULL, ab = 0, "
+                                   "new_id = NULLIF(new_id, '') "
                                    "WHERE client_token = ?1 AND done_at IS NULL "
                                    "RETURNING herkunft = ''",
                                    client_token));

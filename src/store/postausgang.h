@@ -104,6 +104,8 @@ Result<std::shared_ptr<void>> outbox_beginnen(Store& store, std::string_view cli
 Result<void> mark_done_mit_kennung(Store& store, std::string_view client_token, int64_t time,
                                    const std::optional<ItemId>& new_id);
 // The draft that was made of a letter on its way; none when the next attempt has to make another one.
+// `verschollen`: it is nowhere to be found. Only the user can tell whether another one is to be made.
+inline constexpr const char* verschollen = "";
 Result<void> mark_abgelegt(Store& store, std::string_view client_token, const std::optional<ItemId>& entwurf,
                            std::string_view fassung);
 // Finishes the earlier open jobs that would do the same to the message as this one.

@@ -163,8 +163,6 @@ private:
   }
 
   Result<void> ausfuehren(Arbeit& arbeit) {
-    // After a power cut nobody would know of a letter that was sent before its job was on the disk.
-    if (!arbeit.id()) TRY(store_.sichern());
     const Ausgang ausgang = TRY(versuchen(arbeit));
     return std::visit([&](const auto& dieser) { return vermerken(arbeit, dieser); }, ausgang);
   }
@@ -206,6 +204,8 @@ private:
     if (const auto da = unvermerkt.find(arbeit.marke); da != unvermerkt.end()) return als_ausgang(da->second);
     if (auto* brief = std::get_if<Send>(&arbeit.was()))
       if (auto anderes = TRY(entwurf_machen(*brief, arbeit.inhalt))) return std::move(*anderes);
+    // After a power cut nobody would know of a letter, or as which draft it was sent.
+    if (!arbeit.id()) TRY(store_.sichern());
     if (auto anders = TRY(inzwischen_anders(arbeit))) return std::move(*anders);
     MutationResult ergebnis = fragen(arbeit.aenderung);
     if (!ergebnis.ok) return gescheitert(arbeit, ergebnis);
@@ -219,10 +219,12 @@ private:
 
   Result<Ausgang> gescheitert(Arbeit& arbeit, const MutationResult& ergebnis) {
     const bool nicht_gefunden = ergebnis.error && ergebnis.error->kind() == ErrorKind::NotFound;
-    if (arbeit.ist(Auftragsart::Send) && arbeit.inhalt.new_id && nicht_gefunden)
+    if (arbeit.ist(Auftragsart::Send) && nicht_gefunden) {
+      TRY(mark_abgelegt(store_, arbeit.marke, tamrek_store::verschollen, ""));
       return Aussichtslos{
           "Diese Nachricht ist beim Anbieter nicht mehr zu finden. Vielleicht ist sie schon versandt: Bitte "
           "erst in den gesendeten Nachrichten nachsehen."};
+    }
     if (!arbeit.id() || ergebnis.retry) return als_ausgang(ergebnis);
     const auto noch_da = nachricht(*arbeit.id());
     if (noch_da && !*noch_da) return nachgehen(arbeit);
@@ -375,7 +377,7 @@ private:
     }
     const uint32_t versuche = TRY(mark_failed(store_, arbeit.marke, ausgang.grund));
     TRY(ruhen_lassen(store_, arbeit.marke, now_ + ruhe_ms(versuche, ausgang.nochmal)));
-    // A provider may leave no draft of a letter that it has refused.
+    // A refused letter leaves no draft.
     if (arbeit.ist(Auftragsart::Send) && !ausgang.nochmal)
       TRY(mark_abgelegt(store_, arbeit.marke, std::nullopt, ""));
     ++(ausgang.nochmal && versuche < tamrek_store::haengt_ab ? report_.retrying : report_.given_up);

@@ -790,5 +790,76 @@ TYPED_TEST(Unfaelle, ALetterGoesOutOnceWhereverItsDraftWasMovedMeanwhile) {
     }
 }
 
+// An accident, a move of the mailbox to another server and the end of the program may come at any request,
+// and together. Also while no copy of what was sent shows: then the user is told, and nothing is sent on a
+// guess.
+TYPED_TEST(Unfaelle, ALetterGoesOutOnceThroughAccidentsMovesAndRestartsTogether) {
+  using L = typename TestFixture::L;
+  constexpr int anfragen = 6;  // of two attempts
+  struct Fall {
+    const char* name;
+    server::Fault unfall;
+    bool kopie_sichtbar;  // otherwise nobody finds out from the server that the letter has gone
+    int unfall_bei;
+  };
+  std::vector<Fall> faelle;
+  for (const bool sichtbar : {true, false})
+    for (const Unfall& unfall : {unfaelle[1], unfaelle[2], unfaelle[3]})
+      for (int i = 0; i < anfragen; ++i) faelle.push_back({unfall.name, unfall.stoerung, sichtbar, i});
+
+  const auto pruefen = [&](const Fall& fall) {
+    L l;
+    l.site.show_sent_after(fall.kopie_sichtbar ? std::chrono::hours(0) : std::chrono::hours(1));
+    for (int umzug = 0; umzug <= anfragen; ++umzug)
+      for (int ende = 0; ende <= anfragen; ++ende) {
+        const std::string betreff = std::string(fall.name) + " at " + std::to_string(fall.unfall_bei) +
+                                    ", moved at " + std::to_string(umzug) + ", killed at " +
+                                    std::to_string(ende) + (fall.kopie_sichtbar ? "" : ", copy hidden");
+        bool beendet = false;
+        server::Fault unfall = fall.unfall;
+        unfall.skip = fall.unfall_bei;
+        l.anbieter.http.clear_faults();
+        l.anbieter.http.fault(unfall);
+        if (umzug < anfragen)
+          l.anbieter.http.fault({.kind = Kind::delay, .skip = umzug, .before = [&] { l.box.move_away(); }});
+        if (ende < anfragen)
+          l.anbieter.http.fault({.kind = Kind::lose, .skip = ende, .before = [&] { beendet = true; }});
+        Leser leser = l.leser();
+        OK(senden_voll(leser, anna,
+                       {.an = {"bernd@kunde.example"}, .betreff = betreff, .html = "<p>Text</p>"}, jetzt));
+        std::vector<PostausgangDto> offene;
+        for (int versuch = 0; versuch < 8; ++versuch) {
+          (void)l.leeren();
+          if (std::exchange(beendet, false)) l.starten();
+          offene = OK(postausgang(leser));
+          if (offene.empty() || offene.at(0).haengt) break;
+        }
+        l.anbieter.http.clear_faults();
+        const auto versandt = std::ranges::count(l.site.sent(), betreff, &server::SentMail::subject);
+        EXPECT_LE(versandt, 1) << betreff;
+        if (offene.empty() || fall.kopie_sichtbar) {
+          EXPECT_EQ(versandt, 1) << betreff;
+          EXPECT_TRUE(offene.empty()) << betreff << ": " << offene.at(0).fehler.value_or("");
+        } else {
+          EXPECT_TRUE(offene.at(0).haengt && offene.at(0).vielleichtGesendet) << betreff;
+        }
+        for (const server::Item& jede : l.box.items("drafts")) {
+          ADD_FAILURE() << betreff << ": a draft stays";
+          l.box.remove(jede.id);
+        }
+        for (const auto& jeder : offene) OK(auftrag_verwerfen_falls_offen(leser, jeder.marke));
+        (void)l.leeren();
+        ++this->laeufe;
+      }
+  };
+  std::atomic<size_t> naechster = 0;
+  std::vector<std::future<void>> nebeneinander;
+  for (int i = 0; i < 16; ++i)
+    nebeneinander.push_back(std::async(std::launch::async, [&] {
+      for (size_t n; (n = naechster++) < faelle.size();) pruefen(faelle[n]);
+    }));
+  for (auto& jeder : nebeneinander) jeder.get();
+}
+
 }  // namespace
 }  // namespace tamrek_app
