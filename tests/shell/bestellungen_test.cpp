@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <map>
 
 #include "base/bald.h"
 #include "base/testordner.h"
@@ -13,33 +14,75 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Whether a new entry got through before a kill is certain only half a minute later.
-TEST(Bestellungen, OfAnEarlierRunDontWaitForThoseAboutOtherEntries) {
+struct Bestellungen : testing::Test {
+  using Ausfuehren = std::function<tamrek::Befehlsantwort(const std::string& argumente)>;
+  static constexpr auto gelungen = [](const std::string&) {
+    return tamrek::Befehlsantwort{.gelungen = true, .json = "null"};
+  };
+
   const Testordner ordner;
   base::Pool pool;
-  tamrek::Angefangenes ablage(ordner.pfad, pool, 1min, [] {});
+  tamrek::Angefangenes ablage{ordner.pfad, pool, 1min, [] {}};
+  Ausfuehren ausfuehren = gelungen;
+  tamrek::Bestellungen bestellungen{
+      ablage,
+      pool,
+      {.ausfuehren = [this](const auto&, const std::string& argumente) { return ausfuehren(argumente); },
+       .heute = [](const auto&, const std::string& id) { return id; },
+       .getan = [] {},
+       .klagen = [](const auto&, const auto&, bool) {},
+       .nochmal_nach = 1min}};
+
+  void TearDown() override { pool.finish(10s); }
+  void merke(const std::string& blatt, const std::string& wert) { ablage.merken(blatt, wert, "seite", 0); }
+  std::map<std::string, std::string> getipptes() {
+    std::map<std::string, std::string> alles;
+    for (const auto& [name, wert, klage, fassung] : ablage.alle("")) alles[name] = wert;
+    return alles;
+  }
+  // Answers what the page hears.
+  tamrek::Befehlsantwort bestelle(const std::string& formular) {
+    std::promise<tamrek::Befehlsantwort> antwort;
+    bestellungen.annehmen(
+        "speichern", Json::object({{"konto", "a"}, {"formular", formular}}),
+        {.antworten = [&](auto diese) { antwort.set_value(std::move(diese)); }, .da = [] { return true; }});
+    return antwort.get_future().get();
+  }
+};
+
+// Whether a new entry got through before a kill is certain only half a minute later.
+TEST_F(Bestellungen, OfAnEarlierRunDontWaitForThoseAboutOtherEntries) {
   for (const char* id : {"eins", "zwei"}) {
     const Json argumente = Json::object({{"konto", "a"}, {"id", id}});
-    ablage.merken(std::string("bestellung/") + id,
-                  Json::object({{"befehl", "tun"}, {"argumente", argumente}}).write(), "", 0);
+    merke(std::string("bestellung/") + id,
+          Json::object({{"befehl", "tun"}, {"argumente", argumente}, {"getippt", Json::list()}}).write());
   }
   std::promise<void> zweite;
-  const auto ausfuehren = [&](const std::string&, const std::string& argumente) {
+  ausfuehren = [&](const std::string& argumente) {
     if (argumente.contains("zwei"))
       zweite.set_value();
     else
       EXPECT_EQ(zweite.get_future().wait_for(30s), std::future_status::ready);
-    return tamrek::Befehlsantwort{.gelungen = true, .json = "null"};
+    return gelungen(argumente);
   };
-  tamrek::Bestellungen bestellungen(ablage, pool,
-                                    {.ausfuehren = ausfuehren,
-                                     .heute = [](const auto&, const std::string& id) { return id; },
-                                     .getan = [] {},
-                                     .klagen = [](const auto&, const auto&, bool) {},
-                                     .nochmal_nach = 1min});
   bestellungen.wiederaufnehmen([](auto, const auto&) { return true; });
   EXPECT_TRUE(bald([&] { return ablage.alle("bestellung/").empty(); }));
-  pool.finish(10s);
+}
+
+TEST_F(Bestellungen, ForgetWhatTheyHaveSavedAndNothingTypedSince) {
+  merke("termin/1", "Abnahme");
+  merke("formular/kontakt", R"({"nummer":"2","davor":null,"name":"Eva"})");
+  merke("formular/anderer", R"({"nummer":"3","davor":{"name":"halb"},"name":"Max"})");
+  merke("notiz/4", "Kies");  // whose windows see to it
+  merke("termin/5", "Richtfest");
+  ausfuehren = [&](const std::string& argumente) {
+    if (argumente.contains(R"("5")")) merke("termin/5", "Richtfest am Kai");
+    return gelungen(argumente);
+  };
+  for (const char* formular : {"1", "2", "3", "4", "5"}) bestelle(formular);
+  EXPECT_EQ(getipptes(), (std::map<std::string, std::string>{{"formular/anderer", R"({"name":"halb"})"},
+                                                             {"notiz/4", "Kies"},
+                                                             {"termin/5", "Richtfest am Kai"}}));
 }
 
 }  // namespace

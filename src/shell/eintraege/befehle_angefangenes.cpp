@@ -15,13 +15,11 @@ struct Angefangen {
 };
 
 std::vector<Angefangen> angefangenes(AppState& state, std::string anfang) {
-  const auto bestellte = Bestellungen::formulare(*state.angefangenes);
+  const auto bestelltes = Bestellungen::getipptes(*state.angefangenes);
   std::vector<Angefangen> alle;
-  for (auto& blatt : state.angefangenes->alle(anfang)) {
-    const std::string formular = Angefangenes::formular(blatt);
-    alle.push_back({blatt.name, blatt.wert, !formular.empty() && bestellte.contains(formular), blatt.klage,
+  for (const auto& blatt : state.angefangenes->alle(anfang))
+    alle.push_back({blatt.name, blatt.wert, bestelltes.contains(Angefangenes::abdruck(blatt)), blatt.klage,
                     blatt.fassung});
-  }
   return alle;
 }
 

@@ -76,10 +76,26 @@ void Angefangenes::sichern(const std::string& name) {
   (void)ablegen(blatt);  // the writer comes for it, too, and says what is wrong
 }
 
-void Angefangenes::vergessen(const std::string& formular) {
-  if (formular.empty()) return;
+std::string Angefangenes::abdruck(const Blatt& blatt) {
+  return base::hex(base::sha256(blatt.name + "\n" + blatt.wert)).substr(0, 32);
+}
+
+std::vector<std::string> Angefangenes::abdruecke(const std::string& formular) {
+  std::vector<std::string> seine;
   for (const Blatt& blatt : alle(""))
-    if (Angefangenes::formular(blatt) == formular) merken(blatt.name, "", "", 0);
+    if (!formular.empty() && Angefangenes::formular(blatt) == formular && !blatt.name.starts_with("notiz/"))
+      seine.push_back(abdruck(blatt));
+  return seine;
+}
+
+void Angefangenes::vergessen(const std::vector<std::string>& abdruecke) {
+  for (const Blatt& blatt : alle("")) {
+    if (std::ranges::find(abdruecke, abdruck(blatt)) == abdruecke.end()) continue;
+    // A form may have been begun over another one that isn't finished.
+    const base::Json davor = base::Json::parse(blatt.wert).value_or(base::Json())["davor"];
+    merken_auf(blatt.name, davor.is_null() ? "" : davor.write(), blatt.fassung);
+    sichern(blatt.name);
+  }
 }
 
 bool Angefangenes::beklagen(const std::string& formular, const base::Klage& klage) {

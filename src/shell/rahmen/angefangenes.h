@@ -48,12 +48,15 @@ public:
   // without a value, and answers what it says.
   Stand merken_auf(std::string name, std::optional<std::string> wert, uint64_t auf);
   void sichern(const std::string& name);  // has it on the disk before it returns, if that takes anything
-  // The form with this number is saved, or wasn't. False: it isn't here.
-  void vergessen(const std::string& formular);
+  // What the sheets of this form say by now. Notes aren't among them: their windows write on in them while
+  // they are being saved, and see to them.
+  std::vector<std::string> abdruecke(const std::string& formular);
+  // Forgets those sheets that still say the same, also on the disk. Whatever was typed since stays.
+  void vergessen(const std::vector<std::string>& abdruecke);
+  // The form with this number wasn't saved. False: it isn't here.
   bool beklagen(const std::string& formular, const base::Klage& klage);
   bool schreiben();  // brings to the disk what isn't there yet; false: not all of it
-  // The number of the form that is kept there; the program's orders name it.
-  static std::string formular(const Blatt& blatt);
+  static std::string abdruck(const Blatt& blatt);
   // Why some of it would be lost with the program; none while all is safe.
   std::optional<std::string> ungesichert() const;
 
@@ -67,6 +70,8 @@ private:
   };
   using Eintraege = std::map<std::string, Eintrag, std::less<>>;
 
+  // The number of the form that is kept there; the program's orders name it.
+  static std::string formular(const Blatt& blatt);
   std::filesystem::path datei(std::string_view name) const;
   base::Result<void> ablegen(const Blatt& blatt) const;
 

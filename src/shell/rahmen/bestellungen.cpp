@@ -44,11 +44,12 @@ Bestellungen::Bestellungen(Angefangenes& ablage, base::Pool& pool, Umfeld umfeld
       nachholer_(
           pool, "Bestellungen", [this] { return nachholen(); }, umfeld_.nochmal_nach) {}
 
-std::set<std::string> Bestellungen::formulare(Angefangenes& ablage) {
-  std::set<std::string> nummern;
+std::set<std::string> Bestellungen::getipptes(Angefangenes& ablage) {
+  std::set<std::string> abdruecke;
   for (const auto& blatt : ablage.alle(blaetter))
-    nummern.insert(aus_json(blatt.wert)["argumente"]["formular"].text_or());
-  return nummern;
+    if (const auto bestellung = base::from_json<Bestellung>(blatt.wert))
+      abdruecke.insert(bestellung->getippt.begin(), bestellung->getippt.end());
+  return abdruecke;
 }
 
 void Bestellungen::annehmen(std::string_view befehl, base::Json argumente, Besteller besteller) {
@@ -56,14 +57,11 @@ void Bestellungen::annehmen(std::string_view befehl, base::Json argumente, Beste
   const auto reihe = reihe_fuer(*stand, argumente);
   auto& wartende = reihe->bestellungen;
   if (wartende.empty() || wartende.back().befehl != befehl || wartende.back().argumente != argumente) {
-    wartende.push_back({std::string(blaetter) + std::to_string(++stand->nummer),
-                        std::string(befehl),
-                        std::move(argumente),
-                        {}});
+    auto getippt = ablage_.abdruecke(argumente["formular"].text_or());
+    wartende.push_back({std::string(befehl), std::move(argumente), std::move(getippt),
+                        std::string(blaetter) + std::to_string(++stand->nummer)});
     const Bestellung& neue = wartende.back();
-    ablage_.merken(neue.blatt,
-                   base::Json::object({{"befehl", neue.befehl}, {"argumente", neue.argumente}}).write(), "",
-                   0);
+    ablage_.merken(neue.blatt, base::to_json(neue), "", 0);
   }
   wartende.back().besteller.push_back(std::move(besteller));
   if (!std::exchange(reihe->laeuft, true))
@@ -76,12 +74,12 @@ void Bestellungen::wiederaufnehmen(
     const std::function<bool(std::string_view befehl, const base::Json& argumente)>& gilt) {
   const auto stand = stand_.lock_trotzdem();
   for (const auto& blatt : ablage_.alle(blaetter)) {
-    const auto json = aus_json(blatt.wert);
-    Bestellung alte{blatt.name, json["befehl"].text_or(), json["argumente"], {}};
+    auto alte = base::from_json<Bestellung>(blatt.wert);
     stand->nummer =
         std::max<uint64_t>(stand->nummer, std::strtoull(blatt.name.c_str() + blaetter.size(), nullptr, 10));
-    if (gilt(alte.befehl, alte.argumente))
-      reihe_fuer(*stand, alte.argumente)->bestellungen.push_back(std::move(alte));
+    if (alte) alte->blatt = blatt.name;
+    if (alte && gilt(alte->befehl, alte->argumente))
+      reihe_fuer(*stand, alte->argumente)->bestellungen.push_back(std::move(*alte));
     else
       ablage_.merken(blatt.name, "", "", 0);
   }
@@ -120,6 +118,8 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   Bestellung& erste = reihe.bestellungen.front();  // only this thread takes or changes it
   ablage_.sichern(erste.blatt);
   const Befehlsantwort antwort = umfeld_.ausfuehren(erste.befehl, erste.argumente.write());
+  // Before the order: after a kill in between, what is saved would be offered as if it weren't.
+  if (antwort.gelungen) ablage_.vergessen(erste.getippt);
   const base::Json inhalt = aus_json(antwort.json);
   const base::Klage klage{inhalt["text"].text_or(inhalt.text_or()), antwort.grund};
   const std::string formular = erste.argumente["formular"].text_or();
@@ -154,7 +154,6 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   // taken off the lists.
   if (antwort.gelungen || antwort.grund == base::Grund::weg) umfeld_.getan();
   if (wartet) return false;
-  if (ungehoert && antwort.gelungen) ablage_.vergessen(formular);
   if (ungehoert && !antwort.gelungen)
     umfeld_.klagen(erste.argumente["titel"].text_or(erste.argumente["name"].text_or()), klage, getippt);
   return true;

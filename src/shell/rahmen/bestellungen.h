@@ -12,6 +12,7 @@
 
 #include "base/grund.h"
 #include "base/json.h"
+#include "base/record.h"
 #include "base/sperre.h"
 #include "base/worker.h"
 #include "shell/rahmen/befehl.h"
@@ -43,8 +44,8 @@ public:
 
   Bestellungen(Angefangenes& ablage, base::Pool& pool, Umfeld umfeld);
 
-  // The numbers of the forms that were saved, as far as that isn't done yet.
-  static std::set<std::string> formulare(Angefangenes& ablage);
+  // What was typed and then saved, as far as that isn't done yet: the prints of its sheets.
+  static std::set<std::string> getipptes(Angefangenes& ablage);
 
   // Returns at once. Who says the same as the last order about the entry gets that one's answer.
   void annehmen(std::string_view befehl, base::Json argumente, Besteller besteller);
@@ -53,10 +54,12 @@ public:
 
 private:
   struct Bestellung {
-    std::string blatt;  // on which it is kept
     std::string befehl;
     base::Json argumente;
-    std::vector<Besteller> besteller;
+    std::vector<std::string> getippt;  // the prints of the sheets that it was typed on
+    std::string blatt = {};            // on which it is kept itself
+    std::vector<Besteller> besteller = {};
+    FIELDS(befehl, argumente, getippt)
   };
   struct Reihe {            // about one entry
     std::string konto, id;  // by which it was ordered first
