@@ -84,3 +84,16 @@ test("a picture that is still on its way when another note is opened comes into 
   await bis(async () => /Seht:.*<img/s.test((await aushang()).html ?? ""), "the picture is in the note");
   assert.doesNotMatch((await p.rufe("notizen", { suche: "Messe", konto }))[0].html ?? "", /<img/);
 });
+
+test("who types and goes on to another note at once gets that one, whatever the typing moves", async () => {
+  await hier.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Notizen" }).click();
+  const zeile = (titel) => hier.locator(".qd-notiz", { hasText: titel });
+  await zeile("Schlüssel liegt").click();
+  await textIn(hier).click();
+  const andere = await zeile("Zugang Baustelle").stelle();
+  await p.gelaehmt(async () => {
+    await hier.keyboard.type("im Büro");
+    await hier.mouse.click(andere);
+  });
+  await hier.getByLabel("Titel", { exact: true }).hatWert("Zugang Baustelle");
+});

@@ -101,17 +101,20 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
 
   // Mail comes in the moment in which somebody presses, and moves what lies below it. They mean what they have seen.
   const zeiger = useRef({ x: 0, y: 0 });
-  const davor = useRef({ eintraege, oben: 0, bis: -Infinity, zeiger: zeiger.current });
-  useLayoutEffect(
-    () => () => {
-      const { scrollTop: oben = 0 } = rollkasten.current ?? {};
-      davor.current = { eintraege, oben, bis: performance.now() + BEMERKT, zeiger: zeiger.current };
-    },
-    [eintraege],
-  );
+  const bisher = useRef({ eintraege, oben: 0 });
+  const davor = useRef({ ...bisher.current, bewegt: -Infinity, zeiger: zeiger.current });
+  useLayoutEffect(() => {
+    const alte = bisher.current;
+    // Whoever types in an entry changes it with each key, but moves it only once.
+    if (eintraege.some((e, i) => !alte.eintraege[i] || kennung(e) !== kennung(alte.eintraege[i])))
+      davor.current = { ...alte, bewegt: performance.now(), zeiger: zeiger.current };
+    return () => void (bisher.current = { eintraege, oben: rollkasten.current?.scrollTop ?? 0 });
+  }, [eintraege]);
   const gesehen = (ev: MouseEvent, hier: T): T => {
-    const { eintraege: alle, oben, bis, zeiger: z } = davor.current;
-    if (ev.nativeEvent.timeStamp > bis || Math.hypot(ev.clientX - z.x, ev.clientY - z.y) > NAHE) return hier;
+    const { eintraege: alle, oben, bewegt, zeiger: z } = davor.current;
+    const seitdem = ev.nativeEvent.timeStamp - bewegt;
+    const vonWeitem = Math.hypot(ev.clientX - z.x, ev.clientY - z.y) > NAHE;
+    if (seitdem > BEMERKT || (seitdem > 0 && vonWeitem)) return hier;
     let y = ev.clientY - rollkasten.current!.getBoundingClientRect().top + oben;
     const dort = alle.find((e) => (y -= hoehe(e)) < 0);
     return eintraege.find((e) => dort && kennung(e) === kennung(dort)) ?? hier;
@@ -302,12 +305,12 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     gemeint: string | null;
     zeilen: Map<VirtualItem["key"], Gezeichnet>;
   }>(undefined);
-  const bisher =
+  const fertige =
     gezeichnet.current?.p === p && gezeichnet.current.gemeint === gemeint
       ? gezeichnet.current.zeilen
       : undefined;
   const sichtbare = virtuell.getVirtualItems().map((v) => {
-    const alt = bisher?.get(v.key);
+    const alt = fertige?.get(v.key);
     return alt?.start === v.start ? alt : { key: v.key, start: v.start, zeile: zeichne(v) };
   });
   gezeichnet.current = { p, gemeint, zeilen: new Map(sichtbare.map((z) => [z.key, z])) };
