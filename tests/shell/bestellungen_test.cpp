@@ -4,6 +4,7 @@
 
 #include <future>
 #include <map>
+#include <tuple>
 
 #include "base/bald.h"
 #include "base/testordner.h"
@@ -83,6 +84,23 @@ TEST_F(Bestellungen, ForgetWhatTheyHaveSavedAndNothingTypedSince) {
   EXPECT_EQ(getipptes(), (std::map<std::string, std::string>{{"formular/anderer", R"({"name":"halb"})"},
                                                              {"notiz/4", "Kies"},
                                                              {"termin/5", "Richtfest am Kai"}}));
+}
+
+TEST_F(Bestellungen, WhoseAnswerGotLostAreAskedAboutBeforeAnybodyIsToldThatTheyFailed) {
+  using enum base::Grund;
+  for (const auto& [erst, dann, gehoert] : {std::tuple{unerreichbar, sonst, sonst},  // it was done
+                                            {gestoert, voll, voll},
+                                            {unerreichbar, unverbunden, unerreichbar},  // still nobody knows
+                                            {unverbunden, sonst, unverbunden}}) {       // it never left
+    int gefragt = 0;
+    ausfuehren = [&](const std::string&) {
+      const base::Grund grund = gefragt++ ? dann : erst;
+      return tamrek::Befehlsantwort{.gelungen = grund == sonst, .json = "null", .grund = grund};
+    };
+    const auto antwort = bestelle("1");
+    EXPECT_EQ(antwort.grund, gehoert);
+    EXPECT_EQ(antwort.gelungen, gehoert == sonst);
+  }
 }
 
 }  // namespace

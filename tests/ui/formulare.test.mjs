@@ -207,7 +207,7 @@ test("a task that can't be saved after the kill either is offered until it is sa
   }
   const meldung = (wort) =>
     seite.locator(".qd-meldung", {
-      hasText: `„${wort}“ ist nicht gespeichert.`,
+      hasText: `„${wort}“ ist vielleicht nicht gespeichert.`,
     });
   for (let mal = 0; mal < 2; ++mal) {
     await stuerzeAb({ serverGehtWieder: false });
@@ -227,7 +227,7 @@ test("a task that comes back unsaved isn't mixed with the next one", async () =>
   await ansicht("Aufgaben");
   const zeile = seite.getByLabel("Neue Aufgabe", { exact: true });
   await zeile.fill("Sand bestellen");
-  await p.steuere("faults", { kind: "refuse", match: "CreateItem", status: 500 });
+  await p.steuere("faults", { kind: "refuse", match: "CreateItem", status: 500, times: 2 });
   await seite.keyboard.press("Enter");
   const gewaehlt = (e) => e.value.slice(e.selectionStart, e.selectionEnd);
   await bis(async () => (await zeile.evaluate(gewaehlt)) === "Sand bestellen");
@@ -254,7 +254,7 @@ test("who has gone on hears what the server has refused meanwhile", async () => 
         await seite.locator(".qd-zeile[aria-selected=true]", { hasText: "Sommerfest" }).waitFor();
         return naechste;
       },
-      "„Kostenrunde Verladebrücke Rostock“ ist nicht beantwortet.",
+      "„Kostenrunde Verladebrücke Rostock“ ist vielleicht nicht beantwortet.",
     ],
     [
       "kontakt_speichern",
@@ -265,7 +265,7 @@ test("who has gone on hears what the server has refused meanwhile", async () => 
         await knopf("Speichern").click();
         await ansicht("E-Mail");
       },
-      "„Olga Ohm“ ist nicht gespeichert.",
+      "„Olga Ohm“ ist vielleicht nicht gespeichert.",
     ],
   ]) {
     await p.steuere("faults", { kind: "refuse", match: "CreateItem", status: 500, times: -1 });
@@ -379,7 +379,7 @@ test("an appointment that can't be saved after the kill either is there to be ed
   await knopf("Speichern", terminformular()).click();
   await bis(() => anlagen("Abnahme"));
   await stuerzeAb({ serverGehtWieder: false });
-  await seite.getByText("„Abnahme“ ist nicht gespeichert.").waitFor();
+  await seite.getByText("„Abnahme“ ist vielleicht nicht gespeichert.").waitFor();
   await stuerzeAb();
   await knopf("Weiterschreiben", angebot("Abnahme")).click();
   assert.equal(await terminformular().getByLabel("Titel").inputValue(), "Abnahme");

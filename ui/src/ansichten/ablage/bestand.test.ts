@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { Ablehnung } from "../../aufruf";
 import { meldeFehler } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
 import { schluessel } from "./aenderungen";
@@ -39,6 +40,12 @@ test("what a server that doesn't answer has undone is named", async () => {
   expect(gesagt()).toMatch(/^„Strom für den Kran“ ließ sich nicht löschen\.$/);
   expect(await bestand.lege({ ...kran, id: "neu", titel: "Kies" }, scheitere())).toBe(false);
   expect(gesagt()).toMatch(/^„Kies“ ist nicht gespeichert\.$/);
+  // The server may have done it: only its answer is missing.
+  const ohneAntwort = () => Promise.reject(new Ablehnung({ text: "", grund: "unerreichbar" }));
+  expect(await bestand.lege({ ...kran, id: "neu", titel: "Kies" }, ohneAntwort())).toBe(false);
+  expect(gesagt()).toMatch(/^„Kies“ ist vielleicht nicht gespeichert\.$/);
+  expect(await bestand.schreibe(kran, null, ohneAntwort)).toBe(false);
+  expect(gesagt()).toMatch(/^„Strom für den Kran“ ließ sich vielleicht nicht löschen\.$/);
   expect(bestand.alle(bestand.stand.lies().je!)).toEqual([kran]);
 });
 

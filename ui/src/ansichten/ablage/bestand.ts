@@ -1,6 +1,6 @@
 // What contacts, tasks and notes have in common: entries in folders, of all accounts together.
 
-import { fehlertext } from "../../aufruf";
+import { fehlertext, nicht } from "../../aufruf";
 import { behalte, einmal, speicher, type Speicher } from "../../grund/speicher";
 import { meldeFehler } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
@@ -178,13 +178,14 @@ export class Bestand<E extends Eintrag> {
    * the other. False when it was refused: the old state comes back then.
    */
   schreibe(e: E, neu: Partial<E> | null, tu: (id: string) => Promise<unknown>): Promise<boolean> {
-    const misslungen = neu === null ? "ließ sich nicht löschen" : "ließ sich nicht ändern";
+    const misslungen = (nicht: string) => `ließ sich ${nicht} ${neu === null ? "löschen" : "ändern"}`;
     return this.versuche(this.finde(schluessel(e)) ?? e, { wirkt: fuer(e, neu) }, tu(e.id), misslungen);
   }
 
   /** Shows a new entry at once, under an id of its own until the program has given it one. */
   lege(neu: E, getan: Promise<string>): Promise<boolean> {
-    return this.versuche(neu, { wirkt: fuer(neu, null), neu: [neu] }, getan, "ist nicht gespeichert");
+    const misslungen = (nicht: string) => `ist ${nicht} gespeichert`;
+    return this.versuche(neu, { wirkt: fuer(neu, null), neu: [neu] }, getan, misslungen);
   }
 
   /** `misslungen`: what is said of the entry when the program refuses. */
@@ -192,14 +193,14 @@ export class Bestand<E extends Eintrag> {
     e: E,
     aenderung: Aenderung<E>,
     getan: Promise<unknown>,
-    misslungen: string,
+    misslungen: (nicht: string) => string,
   ): Promise<boolean> {
     try {
       await zeigeBisGetan(this.geladen, aenderung, e, getan, this.lade);
       return true;
     } catch (grund) {
       // It may come a minute later, when something else is shown.
-      meldeFehler(grund, `„${this.quelle.name(e)}“ ${misslungen}.`);
+      meldeFehler(grund, `„${this.quelle.name(e)}“ ${misslungen(nicht(grund))}.`);
       return false;
     }
   }

@@ -1,3 +1,4 @@
+import { nicht } from "../../aufruf";
 import { befehle } from "../../befehle";
 import type { Aktionen } from "../../teile/aktionen";
 import { oeffneNachricht } from "../../teile/fenster";
@@ -70,7 +71,7 @@ type Auftrag = Parameters<typeof befehle.aufgabe_merken>[0] & { formular: string
 
 const unterwegs = vorhaben<Auftrag>("aufgabe");
 
-const nichtGespeichert = ({ titel }: Auftrag) => `„${titel}“ ist nicht gespeichert.`;
+const dieseIst = ({ titel }: Auftrag) => `„${titel}“ ist`;
 
 const vergiss = ({ formular }: Auftrag) => void unterwegs.sichere(formular, null);
 
@@ -82,14 +83,14 @@ async function merke(auftrag: Auftrag): Promise<string> {
   void unterwegs.sichere(auftrag.formular, auftrag);
   const id = await befehle.aufgabe_merken(auftrag);
   vergiss(auftrag);
-  vergissFehler(nichtGespeichert(auftrag));
+  vergissFehler(dieseIst(auftrag));
   return id;
 }
 
 /** Says that it isn't saved, and keeps it until the user has it saved after all or does without. */
 function bieteAn(auftrag: Auftrag, fehler?: unknown, nochmal = "Noch einmal"): void {
   void unterwegs.sichere(auftrag.formular, auftrag);
-  const was = nichtGespeichert(auftrag);
+  const was = `${dieseIst(auftrag)} ${nicht(fehler)} gespeichert.`;
   const wege = {
     tat: { text: nochmal, tu: () => hole(auftrag) },
     verzichte: () => vergiss(auftrag),

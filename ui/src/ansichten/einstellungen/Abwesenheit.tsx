@@ -1,3 +1,4 @@
+import { nicht } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
@@ -98,7 +99,7 @@ function Formular({
       onGespeichert(neu); // first, or the field with the cursor would be gone for a moment
       gesichert();
     } catch (e) {
-      scheitert(e, "Die Abwesenheit ist nicht gespeichert.");
+      scheitert(e, `Die Abwesenheit ist ${nicht(e)} gespeichert.`);
     }
   };
   return (

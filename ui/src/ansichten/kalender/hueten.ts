@@ -1,4 +1,4 @@
-import { Ablehnung } from "../../aufruf";
+import { Ablehnung, nicht } from "../../aufruf";
 import { meldeFehler } from "../../teile/Meldungen";
 import { biete, nimmZurueck } from "../../zustand/angebote";
 import { formularVon, istNeu } from "./eingabe";
@@ -23,7 +23,10 @@ export function hueteTermine(): () => void {
   return angefangene.uebernimm(
     (stand, nummer, klage) => {
       const { alt, eingabe } = stand;
-      if (klage) meldeFehler(new Ablehnung(klage), `„${eingabe.titel}“ ist nicht gespeichert.`);
+      if (klage) {
+        const grund = new Ablehnung(klage);
+        meldeFehler(grund, `„${eingabe.titel}“ ist ${nicht(grund)} gespeichert.`);
+      }
       if (alt && istNeu(alt.id)) {
         // Nobody knows any more what became of it. But the program knows the form that has made it.
         const formular = formularVon(alt.id);

@@ -1,4 +1,4 @@
-import { Ablehnung } from "../../aufruf";
+import { Ablehnung, nicht } from "../../aufruf";
 import { imHauptfenster } from "../../grund/hauptfenster";
 import { uhrzeit } from "../../grund/zeit";
 import { melde, meldeFehler } from "../../teile/Meldungen";
@@ -73,7 +73,7 @@ export async function speichere(stand: Editorstand): Promise<void> {
     const verschwunden = alt !== null && istWeg(grund, alt.konto);
     const offen = { ...(verschwunden ? alsNeuer(stand) : stand), ungesichert: true };
     void angefangene.sichere(nummer, offen);
-    meldeFehler(grund, `„${titel}“ ist nicht gespeichert.`, {
+    meldeFehler(grund, `„${titel}“ ist ${nicht(grund)} gespeichert.`, {
       tat: { text: verschwunden ? "Neu anlegen" : "Bearbeiten", tu: () => editor.setze(offen) },
     });
   }

@@ -1,5 +1,6 @@
 // What can be done with an appointment. Everything shows at once; a refusal takes it back and says why.
 
+import { nicht } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
@@ -110,7 +111,7 @@ async function versuche(t: Termin, verb: "ändern" | "löschen", tu: Promise<unk
     await tu;
     return true;
   } catch (e) {
-    meldeFehler(e, `„${t.titel}“ ließ sich nicht ${verb}.`);
+    meldeFehler(e, `„${t.titel}“ ließ sich ${nicht(e)} ${verb}.`);
     return false;
   }
 }

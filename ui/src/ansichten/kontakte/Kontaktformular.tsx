@@ -1,3 +1,4 @@
+import { nicht } from "../../aufruf";
 import { useSpeicher } from "../../grund/speicher";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { beiEsc, sichertMitTaste } from "../../teile/formularende";
@@ -53,7 +54,7 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
       // The user has gone on meanwhile.
       if (!f.kontakt && !formular.lies() && kontakte.wahl.lies() === gewaehlt) zeigeKontakt(konto, id);
     } catch (e) {
-      scheitert(e, `„${angaben.name.trim()}“ ist nicht gespeichert.`);
+      scheitert(e, `„${angaben.name.trim()}“ ist ${nicht(e)} gespeichert.`);
     }
   };
   return (

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { nicht } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useUnfertig } from "../../grund/getipptes";
@@ -105,7 +106,7 @@ export function Einladung({
         konto,
       });
     } catch (e) {
-      scheitert(e, `„${betreff}“ ist nicht beantwortet.`);
+      scheitert(e, `„${betreff}“ ist ${nicht(e)} beantwortet.`);
       return;
     }
     gesichert();
