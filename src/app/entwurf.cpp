@@ -52,6 +52,7 @@ Result<std::optional<Message>> vorlaeufiger_entwurf(Store& store, const std::str
                   .extensions = {},
                   .anlass = {},
                   .internet_id = tamrek_core::internet_id_der_post(marke)};
+  entwurf.wiederkennung = entwurf.internet_id;  // its mailbox may be moved before anybody has listed it
   for (const mime::NeuerAnhang& anhang : sendung.anhaenge)
     entwurf.attachments.push_back({dateikennung(anhang.name), anhang.name, anhang.art, anhang.daten.size()});
   return entwurf;

@@ -87,10 +87,8 @@ Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
       return Getan{};
     }
     Result<Getan> operator()(const DropDraft& m) const {
-      const auto weg = backend.entwurf_entfernen(m.id);
-      if (weg) return Getan{};
-      if (weg.error().kind() == ErrorKind::NotFound) return Getan{m.id};
-      return std::unexpected(weg.error());
+      TRY(backend.entwurf_entfernen(m.id));
+      return Getan{};
     }
     Result<Getan> operator()(const SaveDraft& m) const {
       Brief entwurf = TRY(backend.ablegen(m.client_token, m.raw_mime));

@@ -22,8 +22,11 @@ struct Tabelle {
   Tabelle {                                                                                                  \
     Eintragsart::art, "SELECT EXISTS (SELECT 1 FROM " tabelle " WHERE account = ?1 AND id = ?2)",            \
         "SELECT wiederkennung FROM " tabelle                                                                 \
-        " WHERE account = ?1 AND id = ?2 UNION ALL SELECT wiederkennung FROM kennungen WHERE account = ?1 "  \
-        "AND frueher = ?2 AND art = '" #art "' LIMIT 1",                                                     \
+        " WHERE account = ?1 AND id = ?2 AND wiederkennung <> '' "                                           \
+        "UNION ALL SELECT wiederkennung FROM kennungen WHERE account = ?1 AND frueher = ?2 AND art = '" #art \
+        "' AND wiederkennung <> '' "                                                                         \
+        "UNION ALL SELECT * FROM (SELECT wiederkennung FROM kennungen WHERE account = ?1 AND heute = ?2 "    \
+        "AND art = '" #art "' AND wiederkennung <> '' ORDER BY nr DESC) LIMIT 1",                            \
         "UPDATE " tabelle " SET wiederkennung = '' WHERE account = ?1 AND id = ?2",                          \
         "INSERT OR REPLACE INTO kennungen (account, art, frueher, wiederkennung, anhaenge) SELECT account, " \
         "'" #art "', id, wiederkennung, " anhaenge " FROM " tabelle " WHERE account = ?1 AND id = ?2",       \

@@ -228,6 +228,8 @@ private:
     if (!arbeit.id() || ergebnis.retry) return als_ausgang(ergebnis);
     const auto noch_da = nachricht(*arbeit.id());
     if (noch_da && !*noch_da) return nachgehen(arbeit);
+    // Another device has sent it just now, and it is a letter.
+    if (noch_da && nicht_gefunden && arbeit.ist(Auftragsart::DropDraft)) return Getan{*arbeit.id()};
     if (noch_da && nicht_gefunden && arbeit.ist(Auftragsart::Move))
       return Aussichtslos{"Den Zielordner gibt es nicht mehr."};
     return als_ausgang(ergebnis);

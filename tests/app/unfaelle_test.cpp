@@ -1,7 +1,10 @@
 #include <atomic>
 #include <future>
+#include <iostream>
 #include <map>
+#include <random>
 #include <set>
+#include "sync/ordnerwechsel.h"
 
 #include "app/dto/abgleich.h"
 #include "app/dto/ablage.h"
@@ -28,6 +31,7 @@
 #include "store/ordner.h"
 #include "store/postausgang.h"
 #include "store/termine.h"
+#include "sync/ordnerwechsel.h"
 
 // Every way to make, move, change and delete something at a provider, with every accident at each of its
 // requests. Then the user does it again, or nobody does and the next sync ends it. Nothing may be lost or be
@@ -859,6 +863,33 @@ TYPED_TEST(Unfaelle, ALetterGoesOutOnceThroughAccidentsMovesAndRestartsTogether)
       for (size_t n; (n = naechster++) < faelle.size();) pruefen(faelle[n]);
     }));
   for (auto& jeder : nebeneinander) jeder.get();
+}
+
+// Otherwise the user finds it among the drafts, and sends it again.
+TYPED_TEST(Unfaelle, ADraftThatWasSentIsGoneThoughItsMailboxWasMoved) {
+  constexpr int anfragen = 12;  // that save the draft, send the letter and take the draft away
+  for (int i = 0; i < anfragen; ++i) {
+    SCOPED_TRACE("moved at request " + std::to_string(i + 1));
+    typename TestFixture::L l;
+    Leser leser = l.leser();
+    NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Hallo", .html = "<p>Text</p>"};
+    const std::string entwurf = OK(entwurf_speichern(leser, anna, brief, jetzt));
+    brief.ersetzt = Vorgaenger{anna, entwurf, ""};
+    OK(senden_voll(leser, anna, brief, jetzt));
+    l.anbieter.http.clear_log();
+    l.anbieter.http.fault({.kind = Kind::delay, .skip = i, .before = [&] { l.box.move_away(); }});
+    for (int versuch = 0; versuch < 4; ++versuch) {
+      (void)l.leeren();
+      const auto bisher = OK(mail_folders(l.store(), anna)), heute = OK(l.backend->folders());
+      if (tamrek_sync::auf_anderem_server(bisher, heute))
+        OK(tamrek_sync::mitziehen(l.store(), anna, bisher, heute));
+      OK(set_mail_folders(l.store(), anna, heute));
+      for (const Folder& jeder : heute) (void)l.mail_holen(jeder.id);
+    }
+    EXPECT_EQ(l.site.sent().size(), 1u);
+    EXPECT_EQ(l.box.count("drafts"), 0u);
+    EXPECT_TRUE(OK(outbox_offen(l.store(), anna)).empty());
+  }
 }
 
 }  // namespace
