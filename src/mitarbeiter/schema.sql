@@ -80,7 +80,7 @@ CREATE VIRTUAL TABLE IF NOT EXISTS gedaechtnis_suche USING fts5(
   text,content='nachrichten',content_rowid='id',tokenize='unicode61');
 
 -- What the memory asks about messages without reading their texts.
-CREATE INDEX IF NOT EXISTS nachricht_ort ON nachrichten(gespraech,id,rolle,zeit);
+CREATE INDEX IF NOT EXISTS nachricht_ort ON nachrichten(gespraech,id,rolle,zeit,arbeit);
 
 -- Cards without a decision, looked for with every state that a page asks for.
 CREATE INDEX IF NOT EXISTS aktion_unentschieden ON aktionen(arbeit) WHERE status IN ('freigabe','abgelaufen');
