@@ -24,7 +24,7 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { after, test as pruefung } from "node:test";
 import { promisify } from "node:util";
-import { bis, fragen, freierPort, starte } from "../ui/programm.mjs";
+import { BEMERKT, bis, fragen, freierPort, starte } from "../ui/programm.mjs";
 
 export { bis };
 
@@ -186,7 +186,7 @@ class Ort {
   stelle() {
     return bis(
       () =>
-        this.evaluate(async (e, _, s) => {
+        this.evaluate(async (e, bemerkt, s) => {
           for (const stand of ["visible", "enabled"]) if (!s.elementState(e, stand).matches) return null;
           e.scrollIntoView({ block: "nearest", inline: "nearest" });
           const mitte = () => {
@@ -194,13 +194,12 @@ class Ort {
             return { x: x + width / 2, y: y + height / 2 };
           };
           const vorher = mitte();
-          // Nobody hits a row in the moment in which it comes: such a press is meant for what stood there.
-          if (e.closest("[role=option]")) await new Promise((r) => setTimeout(r, 300));
+          if (e.closest("[role=option], [data-termin]")) await new Promise((r) => setTimeout(r, bemerkt));
           await new Promise((r) => requestAnimationFrame(() => requestAnimationFrame(r)));
           const jetzt = mitte();
           const liegt = vorher.x === jetzt.x && vorher.y === jetzt.y;
           return liegt && s.expectHitTarget(jetzt, e) === "done" ? jetzt : null;
-        }),
+        }, BEMERKT),
       `a click reaches ${this.wahl}`,
     );
   }

@@ -42,7 +42,8 @@ process.env.TZ = "Europe/Berlin";
 // what a slow server may still be making.
 const GEDULD = Number(process.env.GEDULD ?? 120_000);
 
-/** Nobody hits a row in the moment in which it comes: such a press is meant for what stood there. */
+/** Nobody hits a row or an appointment in the moment in which it comes: such a press is meant for what stood there, in milliseconds. */
+export const BEMERKT = 550;
 function wieEineHand(seite) {
   const ort = Object.getPrototypeOf(seite.locator("html"));
   if (ort.istHand) return;
@@ -50,8 +51,8 @@ function wieEineHand(seite) {
   for (const tat of ["click", "dblclick"]) {
     const tu = ort[tat];
     ort[tat] = async function (...wie) {
-      if (await this.evaluate((e) => e.closest("[role=option]") !== null))
-        await new Promise((weiter) => setTimeout(weiter, 300));
+      if (await this.evaluate((e) => e.closest("[role=option], [data-termin]") !== null))
+        await new Promise((weiter) => setTimeout(weiter, BEMERKT));
       return tu.apply(this, wie);
     };
   }

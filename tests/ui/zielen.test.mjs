@@ -1,7 +1,7 @@
 // A click hits what the person saw, whatever has come there since by itself.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { bis, druecktUm, starteProgramm } from "./programm.mjs";
+import { BEMERKT, bis, druecktUm, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -15,6 +15,12 @@ after(async () => {
   await p.beende();
 });
 
+/** When somebody presses now who has seen what is there. */
+async function jetzt() {
+  await new Promise((weiter) => setTimeout(weiter, BEMERKT));
+  return seite.evaluate(() => performance.now());
+}
+
 const STOERT = {
   "a notice": async () => {
     await p.steuere("faults", { kind: "fail", status: 503, times: 1_000_000 });
@@ -27,11 +33,11 @@ const STOERT = {
     await seite.getByRole("button", { name: "Abgleichen" }).dispatchEvent("click");
     await seite.locator(".qd-hinweise > *").waitFor({ state: "detached" });
   },
-  "new mail": async () => {
+  "new mail": async (subject = "Ganz neu") => {
     const { address: to } = p.gegenstellen;
-    await p.steuere("deliver", { to, from: "a@fremd.example", name: "A", subject: "Ganz neu", text: "x" });
+    await p.steuere("deliver", { to, from: "a@fremd.example", name: "A", subject, text: "x" });
     await p.rufe("sync_now");
-    await seite.locator(".qd-zeile", { hasText: "Ganz neu" }).waitFor();
+    await seite.locator(".qd-zeile", { hasText: subject }).waitFor();
   },
 };
 
@@ -52,20 +58,21 @@ for (const [was, geschieht] of Object.entries(STOERT))
     const gewaehlt = () => seite.locator(".qd-zeile.qd-an").innerText();
     await seite.mouse.move(stelle.x, stelle.y);
     const gesehen = betreff(await dort());
+    const vorher = await jetzt();
     await geschieht();
     if (kommt) await bis(async () => betreff(await dort()) !== gesehen);
     else assert.equal(betreff(await dort()), gesehen);
-    await druecktUm(seite, 0); // before anybody could see it
+    await druecktUm(seite, vorher);
     await seite.mouse.down();
     await seite.mouse.up();
     await bis(async () => (await gewaehlt()).includes(gesehen));
 
     // Later the person sees what is there.
     await druecktUm(seite, 1e12);
-    const jetzt = betreff(await dort());
+    const neue = betreff(await dort());
     await seite.mouse.down();
     await seite.mouse.up();
-    await bis(async () => (await gewaehlt()).includes(jetzt));
+    await bis(async () => (await gewaehlt()).includes(neue));
     await druecktUm(seite, null);
   });
 
@@ -97,9 +104,9 @@ test("the narrow folders open for who rests on them, and take no click that was 
   );
   assert.equal(geoeffnet, false);
 
+  await druecktUm(seite, await jetzt()); // before anybody can see that it opens
   await seite.mouse.move(spalte.x + 20, aufDerListe.y);
   await offen.waitFor();
-  await druecktUm(seite, 0); // before anybody could see that it has opened
   await seite.mouse.click(aufDerListe.x, aufDerListe.y);
   await gewaehlt(2);
   await offen.waitFor({ state: "detached" });
@@ -132,4 +139,79 @@ test("a click where the mouse rests opens the folder that was there, and not its
   await seite.mouse.up();
   await seite.locator(".qd-mail-liste h1", { hasText: name }).waitFor();
   assert.equal(await zeile.getAttribute("aria-expanded"), klappe);
+});
+
+test("a menu and a double click are for the message that the person saw", async () => {
+  await seite.setViewportSize({ width: 1440, height: 900 });
+  await seite
+    .getByRole("treeitem", { name: /^Posteingang/ })
+    .first()
+    .click();
+  const zeile = seite.locator(".qd-zeile[role=option]").nth(4);
+  const betreff = (await zeile.locator("[class*=betreff]").innerText()).trim();
+  const { x, y } = await zeile.boundingBox();
+  await seite.mouse.move(x + 200, y + 8);
+  const vorher = await jetzt();
+  await STOERT["new mail"]("Noch neuer");
+  await bis(async () => !(await zeile.innerText()).includes(betreff));
+  await druecktUm(seite, vorher);
+  await seite.mouse.click(x + 200, y + 8, { button: "right" });
+  await seite.locator(".qd-gemeint", { hasText: betreff }).waitFor();
+  await seite.keyboard.press("Escape");
+  const fenster = await p.neuesFenster(() => seite.mouse.dblclick(x + 200, y + 8));
+  await fenster.getByRole("heading", { name: betreff }).waitFor();
+  await druecktUm(seite, null);
+  await fenster.close();
+});
+
+test("who ticks off one task after the other hits each where it was seen", async () => {
+  await seite
+    .getByRole("navigation", { name: "Ansichten" })
+    .getByRole("button", { name: "Aufgaben" })
+    .click();
+  const liste = seite.getByRole("listbox", { name: "Aufgaben" });
+  const zeilen = liste.getByRole("option");
+  await zeilen.nth(3).waitFor();
+  const erledigte = async () =>
+    (await p.rufe("aufgaben", { nurOffene: false })).filter((a) => a.erledigt).map((a) => a.titel);
+  const vorher = await erledigte();
+  const [titel, stellen] = [[], []];
+  for (const i of [0, 1, 2]) {
+    titel.push(await zeilen.nth(i).locator(".qd-aufgabe-titel").innerText());
+    stellen.push(await zeilen.nth(i).locator(".qd-haken").boundingBox());
+  }
+  for (const { x, y } of stellen) await seite.mouse.click(x + 8, y + 8);
+  await bis(async () => (await erledigte()).includes(titel[2]));
+  assert.deepEqual(vorher.concat(titel).toSorted(), (await erledigte()).toSorted());
+  assert.equal(await zeilen.first().locator(".qd-aufgabe-titel").innerText(), titel[0]);
+  // They make room once the mouse has gone.
+  await seite.mouse.move(5, 5);
+  await bis(async () => (await zeilen.first().locator(".qd-aufgabe-titel").innerText()) !== titel[0]);
+});
+
+test("an appointment that comes from elsewhere takes no press that was meant for another", async () => {
+  await seite
+    .getByRole("navigation", { name: "Ansichten" })
+    .getByRole("button", { name: "Kalender" })
+    .click();
+  const termin = (titel) => seite.locator("[data-termin]", { hasText: titel });
+  const beginn = new Date().setHours(20, 0, 0, 0);
+  const lege = (titel, beginnMs, endeMs) =>
+    p.rufe("termin_speichern", { titel, beginnMs, endeMs, ganztaegig: false, formular: titel });
+  await lege("Chorabend", beginn, beginn + 3_600_000);
+  await termin("Chorabend").scrollIntoViewIfNeeded();
+  const { x, y } = await termin("Chorabend").boundingBox();
+  await seite.mouse.move(x + 12, y + 20);
+  const vorher = await jetzt();
+  await lege("Umtrunk", beginn - 900_000, beginn + 5_400_000);
+  await termin("Umtrunk").waitFor();
+  await druecktUm(seite, vorher);
+  await seite.mouse.click(x + 12, y + 20);
+  await seite.mouse.click(x + 12, y + 20, { button: "right" });
+  assert.equal(await seite.locator("dialog, [role=menu]").count(), 0);
+  await druecktUm(seite, 1e12);
+  await seite.mouse.click(x + 12, y + 20);
+  await seite.getByRole("dialog").getByText("Umtrunk").waitFor();
+  await seite.keyboard.press("Escape");
+  await druecktUm(seite, null);
 });

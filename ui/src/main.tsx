@@ -10,6 +10,7 @@ import { arbeitskonto, offen } from "./ansichten/post/stand";
 import { holeFrueheres } from "./grund/getipptes";
 import { gibBriefbilderMit } from "./grund/briefbilder";
 import { hueteDruck } from "./grund/druck";
+import { sagStilen } from "./grund/gesehen";
 import { hueteFokus } from "./grund/fokus";
 import { oeffneLink, setzeLesekonto } from "./teile/fenster";
 import { hueteSchritte } from "./grund/schritte";
@@ -37,6 +38,7 @@ const wurzel = document.getElementById("root");
 if (!wurzel) throw new Error("Wurzelelement #root fehlt");
 
 starteThema();
+sagStilen();
 nimmTastenAusRahmen();
 ergaenzeDruck();
 ergaenzeLoslassen();

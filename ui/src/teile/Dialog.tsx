@@ -1,5 +1,6 @@
 import { useState, type KeyboardEvent, type ReactNode } from "react";
 import { flushSync } from "react-dom";
+import { gesehen } from "../grund/gesehen";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { Knopf } from "./Knopf";
 import { Ueberlage } from "./Ueberlage";
@@ -20,15 +21,12 @@ interface DialogEigenschaften {
   children?: ReactNode;
 }
 
-/** Whoever has stopped typing for so long has seen the question, in milliseconds. */
-const GESEHEN = 500;
-
 /** Whoever types on without looking up answers no question that came in between. A single Enter is an answer at once. */
 function useBlindes(onTippen?: () => void) {
   const [getippt] = useState(() => ({ zuletzt: performance.now(), text: false }));
   return (e: KeyboardEvent) => {
     const taste = e.key === "Enter" || (e.key.length === 1 && !e.ctrlKey && !e.altKey && !e.metaKey);
-    const tippt = e.timeStamp - getippt.zuletzt < GESEHEN && (getippt.text || e.key !== "Enter");
+    const tippt = !gesehen(getippt.zuletzt, e.timeStamp) && (getippt.text || e.key !== "Enter");
     if (!taste || (!tippt && /^(Enter| )$/.test(e.key))) return;
     e.stopPropagation();
     // The focus is back in the text before the key writes.

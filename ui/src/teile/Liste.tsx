@@ -13,6 +13,8 @@ import {
   type ReactNode,
   type Ref,
 } from "react";
+import { zweiteHaelfte } from "../grund/druck";
+import { Vorheriges } from "../grund/gesehen";
 import { istMenuetaste } from "../grund/tasten";
 import { klassen } from "../grund/text";
 import "./Liste.css";
@@ -32,6 +34,10 @@ interface ListenEigenschaften<T> {
   onKlick?: (eintrag: T) => void;
   /** Will probably be chosen next: stands below the chosen one, or has the pointer over it. */
   onAbsehbar?: (eintrag: T) => void;
+  /** Click on what carries `data-haken` in a row. */
+  onHaken?: (eintrag: T) => void;
+  /** The pointer is gone: what was kept in its place for it may move. */
+  onVerlassen?: () => void;
   /** Double click and Enter. */
   onOeffnen?: (eintrag: T) => void;
   onMenue?: (ereignis: MouseEvent | KeyboardEvent, eintrag: T) => void;
@@ -49,10 +55,7 @@ interface ListenEigenschaften<T> {
   ref?: Ref<HTMLDivElement>;
 }
 
-/** Nobody sees that rows have moved before that, in milliseconds. */
-const BEMERKT = 250;
-/** Whoever comes from farther away has chosen what stands there now, in pixels. */
-const NAHE = 20;
+const istHaken = (e: MouseEvent) => (e.target as Element).closest("[data-haken]") !== null;
 
 interface Gezeichnet {
   key: VirtualItem["key"];
@@ -100,24 +103,23 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   const stelle = gewaehlt === null ? -1 : eintraege.findIndex((e) => kennung(e) === gewaehlt);
 
   // Mail comes in the moment in which somebody presses, and moves what lies below it. They mean what they have seen.
-  const zeiger = useRef({ x: 0, y: 0 });
-  const bisher = useRef({ eintraege, oben: 0 });
-  const davor = useRef({ ...bisher.current, bewegt: -Infinity, zeiger: zeiger.current });
+  const [vorher] = useState(() => new Vorheriges<readonly T[]>());
+  const bisher = useRef(eintraege);
   useLayoutEffect(() => {
     const alte = bisher.current;
+    bisher.current = eintraege;
     // Whoever types in an entry changes it with each key, but moves it only once.
-    if (eintraege.some((e, i) => !alte.eintraege[i] || kennung(e) !== kennung(alte.eintraege[i])))
-      davor.current = { ...alte, bewegt: performance.now(), zeiger: zeiger.current };
-    return () => void (bisher.current = { eintraege, oben: rollkasten.current?.scrollTop ?? 0 });
+    if (eintraege.some((e, i) => !alte[i] || kennung(e) !== kennung(alte[i]))) vorher.geht(alte);
   }, [eintraege]);
-  const gesehen = (ev: MouseEvent, hier: T): T => {
-    const { eintraege: alle, oben, bewegt, zeiger: z } = davor.current;
-    const seitdem = ev.nativeEvent.timeStamp - bewegt;
-    const vonWeitem = Math.hypot(ev.clientX - z.x, ev.clientY - z.y) > NAHE;
-    if (seitdem > BEMERKT || (seitdem > 0 && vonWeitem)) return hier;
-    let y = ev.clientY - rollkasten.current!.getBoundingClientRect().top + oben;
-    const dort = alle.find((e) => (y -= hoehe(e)) < 0);
-    return eintraege.find((e) => dort && kennung(e) === kennung(dort)) ?? hier;
+  const gedrueckt = useRef<T>(undefined);
+  /** What a press on a row means, whatever is done with it. */
+  const gemeinter = (ev: MouseEvent, hier: T): T => {
+    // Both halves of a double click mean the same.
+    if (gedrueckt.current && (ev.type === "dblclick" || zweiteHaelfte())) return gedrueckt.current;
+    const { scrollTop } = rollkasten.current!;
+    let y = ev.clientY - rollkasten.current!.getBoundingClientRect().top + scrollTop;
+    const dort = vorher.fuer(ev.nativeEvent)?.find((e) => (y -= hoehe(e)) < 0);
+    return (gedrueckt.current = eintraege.find((e) => dort && kennung(e) === kennung(dort)) ?? hier);
   };
 
   // When rows arrive above the visible ones, what the user reads stays where it is.
@@ -279,19 +281,21 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
         style={ort}
         draggable={Boolean(p.onZiehen)}
         onPointerEnter={() => an || melde(e, 40)}
-        onDragStart={(ev) => p.onZiehen?.(ev, e)}
+        onDragStart={(ev) => p.onZiehen?.(ev, gemeinter(ev, e))}
         onClick={(ev) => {
-          const gemeinter = gesehen(ev, e);
-          selbst.current = kennung(gemeinter);
-          if (p.onKlick) p.onKlick(gemeinter);
-          else p.onWahl(gemeinter, false);
+          const dieser = gemeinter(ev, e);
+          if (p.onHaken && istHaken(ev)) return zweiteHaelfte() ? undefined : p.onHaken(dieser);
+          selbst.current = kennung(dieser);
+          if (p.onKlick) p.onKlick(dieser);
+          else p.onWahl(dieser, false);
         }}
-        onDoubleClick={(ev) => p.onOeffnen?.(gesehen(ev, e))}
+        onDoubleClick={(ev) => istHaken(ev) || p.onOeffnen?.(gemeinter(ev, e))}
         onContextMenu={
           p.onMenue &&
           ((ev) => {
-            setGemeint(kennung(e));
-            p.onMenue?.(ev, e);
+            const dieser = gemeinter(ev, e);
+            setGemeint(kennung(dieser));
+            p.onMenue?.(ev, dieser);
           })
         }
       >
@@ -325,8 +329,11 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
       aria-activedescendant={stelle >= 0 ? `${liste}-${stelle}` : undefined}
       tabIndex={0}
       onKeyDown={taste}
-      onScroll={merkeAnker}
-      onPointerMove={(e) => (zeiger.current = { x: e.clientX, y: e.clientY })}
+      onScroll={() => {
+        vorher.vergiss();
+        merkeAnker();
+      }}
+      onPointerLeave={p.onVerlassen}
     >
       <div className="qd-liste-inhalt" style={{ height: virtuell.getTotalSize() }} role="presentation">
         {sichtbare.map((z) => z.zeile)}

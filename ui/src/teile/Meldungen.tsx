@@ -7,6 +7,7 @@
 
 import { useEffect } from "react";
 import { Ablehnung, fehlertext, setzeBeiVersuch } from "../aufruf";
+import { gesehen } from "../grund/gesehen";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { klassen } from "../grund/text";
 import { sobaldErreichbar } from "../grund/wiederda";
@@ -39,8 +40,6 @@ interface Luecke {
 const GUTES_MS = 5000;
 /** Whoever has worked beside a failure for so long has read it. */
 const GELESEN_MS = 10_000;
-/** What comes in the moment in which somebody does something else was not seen yet. */
-const BEMERKT_MS = 1000;
 
 const stapel = speicher<readonly (Meldung | Luecke)[]>([]);
 const istDa = (m: Meldung | Luecke): m is Meldung => "text" in m;
@@ -66,7 +65,7 @@ const schliesse = (nummer: number) => nimmWeg((m) => m.nummer === nummer);
 /** Failures that tell of something which is over. */
 function erledige(welche: (m: Meldung) => boolean): void {
   const jetzt = Date.now();
-  nimmWeg((m) => m.art === "fehler" && !m.tat && !m.bleibt && jetzt - m.seit > BEMERKT_MS && welche(m));
+  nimmWeg((m) => m.art === "fehler" && !m.tat && !m.bleibt && gesehen(m.seit, jetzt) && welche(m));
 }
 
 weg.horche(() => erledige(() => true));

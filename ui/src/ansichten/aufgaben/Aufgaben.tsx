@@ -29,13 +29,14 @@ import {
   schreibeZeile,
   zeile,
   type Aufgabe,
+  type Bleibende,
   type Ueberschrift,
 } from "./aufgaben";
 import { fristtext, heute } from "../../grund/frist";
 import { useHeute } from "../../grund/zeit";
 import { Fristfeld } from "../../teile/Fristfeld";
 import { gruppeVon } from "./frist";
-import { Haken } from "./Haken";
+import { Zeilenhaken } from "./Haken";
 import "../../teile/Feld.css";
 import "./Aufgaben.css";
 
@@ -72,7 +73,9 @@ export function Aufgaben() {
   useHerrenloseTasten(".qd-rahmen-liste .qd-liste");
   const aufgabe = useOffene(gewaehlt);
   const ab = heute(useHeute());
-  const zeilen = useMemo(() => gruppiert(eintraege ?? [], ab), [eintraege, ab]);
+  // Whoever ticks off one after the other finds the next where they saw it: rows move once the mouse is gone.
+  const [bleibende, setBleibende] = useState<Bleibende>(new Map());
+  const zeilen = useMemo(() => gruppiert(eintraege ?? [], ab, bleibende), [eintraege, ab, bleibende]);
   const mehrOffene = Object.values(stand.je ?? {}).some(
     ({ eintraege: alle }) => alle.length >= HOECHSTENS && !alle.at(-1)!.erledigt,
   );
@@ -101,6 +104,11 @@ export function Aufgaben() {
               zeilenhoehe={38}
               gewaehlt={gewaehlt}
               onWahl={nurAufgabe((a) => detailIstKlar() && aufgaben.wahl.setze(schluessel(a)))}
+              onHaken={nurAufgabe((a) => {
+                setBleibende((alle) => new Map([[schluessel(a), { erledigt: a.erledigt }], ...alle]));
+                void hakeAb(a);
+              })}
+              onVerlassen={() => setBleibende(new Map())}
               onOeffnen={() => document.querySelector<HTMLElement>(".qd-aufgabenblatt textarea")?.focus()}
               onTaste={(e, z) => istUeberschrift(z) || TATEN.onTaste(e, z)}
               onMenue={(e, z) => istUeberschrift(z) || TATEN.onMenue(e, z)}
@@ -155,7 +163,7 @@ function ordnername(a: Aufgabe, faecher: readonly Fach[] = []): string | undefin
 function Zeile({ a, ab, ordner }: { a: Aufgabe; ab: number; ordner?: string }) {
   return (
     <div className={klassen("qd-aufgabe qd-zeile-trennt", a.erledigt && "qd-erledigt")}>
-      <Haken a={a} inListe onHaken={() => hakeAb(a)} />
+      <Zeilenhaken />
       {a.erledigt && <span className="qd-gesprochen">Erledigt: </span>}
       <span className="qd-aufgabe-titel">{a.titel}</span>
       {a.quelle && <Ikone name="envelope-simple" />}

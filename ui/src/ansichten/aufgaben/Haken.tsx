@@ -1,34 +1,21 @@
 import { Ikone } from "../../teile/Ikone";
 import "./Haken.css";
 
+const HAKEN = <Ikone name="check" />;
+
+/**
+ * The circle in a row, for `onHaken` of its list. The keys of the list do the same, and its rows say what is done: screen
+ * readers pass over a row that holds a control.
+ */
+export const Zeilenhaken = () => (
+  <span aria-hidden="true" data-haken="" className="qd-haken">
+    {HAKEN}
+  </span>
+);
+
 /** The circle that ticks a task off. Below `qd-erledigt` it is filled. */
-export function Haken({
-  a,
-  onHaken,
-  inListe,
-}: {
-  a: { titel: string; erledigt: boolean };
-  onHaken: () => unknown;
-  /**
-   * There the keys of the list do the same, and its rows say what is done. Screen readers pass over a row that holds
-   * a control.
-   */
-  inListe?: boolean;
-}) {
-  const haken = <Ikone name="check" />;
-  return inListe ? (
-    <span
-      aria-hidden="true"
-      className="qd-haken"
-      onClick={(e) => {
-        e.stopPropagation();
-        onHaken();
-      }}
-      onDoubleClick={(e) => e.stopPropagation()}
-    >
-      {haken}
-    </span>
-  ) : (
+export function Haken({ a, onHaken }: { a: { titel: string; erledigt: boolean }; onHaken: () => unknown }) {
+  return (
     <button
       type="button"
       className="qd-haken"
@@ -36,7 +23,7 @@ export function Haken({
       aria-pressed={a.erledigt}
       onClick={onHaken}
     >
-      {haken}
+      {HAKEN}
     </button>
   );
 }

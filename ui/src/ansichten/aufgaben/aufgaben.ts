@@ -58,12 +58,21 @@ export interface Ueberschrift {
   anzahl: number;
 }
 
+/** By their keys, the tasks that stand where they were before they were ticked off, or opened again. */
+export type Bleibende = ReadonlyMap<string, Pick<Aufgabe, "erledigt">>;
+
 /** The tasks below the headings of their groups. */
-export function gruppiert(alle: readonly Aufgabe[], ab = heute()): (Aufgabe | Ueberschrift)[] {
-  const mitGruppe = alle.map((a) => [gruppeVon(a, ab), a] as const);
+export function gruppiert(
+  alle: readonly Aufgabe[],
+  ab = heute(),
+  bleibende: Bleibende = new Map(),
+): (Aufgabe | Ueberschrift)[] {
+  const plaetze = alle
+    .map((a) => ({ a, platz: { ...a, ...bleibende.get(schluessel(a)) } }))
+    .toSorted((x, y) => frueher(x.platz, y.platz));
   return GRUPPEN.flatMap(([gruppe, name]) => {
-    const darin = mitGruppe.flatMap(([g, a]) => (g === gruppe ? [a] : []));
-    return darin.length ? [{ gruppe, name, anzahl: darin.length }, ...darin.toSorted(frueher)] : [];
+    const darin = plaetze.flatMap(({ a, platz }) => (gruppeVon(platz, ab) === gruppe ? [a] : []));
+    return darin.length ? [{ gruppe, name, anzahl: darin.length }, ...darin] : [];
   });
 }
 
@@ -217,9 +226,13 @@ export async function lege(neu: NeueZeile, konto: string, ordner: string): Promi
   requestAnimationFrame(waehleZurueckgekommenes);
 }
 
+/** What is said of each task that was ticked off: it goes when that is no longer so. */
+const gesagt = new Map<string, () => void>();
+
 /** Ticks it off or opens it again; the next task below takes over the choice. */
 export async function hakeAb(a: Aufgabe): Promise<void> {
   const erledigt = !a.erledigt;
+  gesagt.get(schluessel(a))?.();
   if (erledigt && aufgaben.wahl.lies() === schluessel(a)) {
     const reihe = gruppiert(sichtbare(aufgaben) ?? [])
       .filter((z) => "id" in z && !z.erledigt)
@@ -232,6 +245,7 @@ export async function hakeAb(a: Aufgabe): Promise<void> {
   const nimmWeg = melde(`„${a.titel}“ ist erledigt.`, "gut", {
     zurueck: () => void aendere(a, { erledigt: false }),
   });
+  gesagt.set(schluessel(a), nimmWeg);
   if (!(await gut)) nimmWeg();
 }
 

@@ -7,6 +7,7 @@ import {
   type PointerEvent,
   type ReactNode,
 } from "react";
+import { gesehen } from "../../grund/gesehen";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { verlaesst } from "../../grund/verlassen";
@@ -15,8 +16,6 @@ import "./Seitenspalte.css";
 /** Who is on the way to somewhere else opens nothing: the pointer has to rest here, as far as a hand is still. */
 const WARTEZEIT = 300;
 const ZITTERN = 6;
-/** Nobody sees that it has opened before that. */
-const BEMERKT = 400;
 /** What leads somewhere. */
 const ZIELE = ".qd-ordner, .qd-seitenliste button";
 
@@ -74,7 +73,7 @@ export function Seitenspalte({ faltet: immer, children }: { faltet?: boolean; ch
         onPointerLeave={() => setze(false)}
         onClickCapture={(e) => {
           const { right } = e.currentTarget.parentElement!.getBoundingClientRect();
-          if (!auf || e.clientX < right || e.nativeEvent.timeStamp - aufSeit.current > BEMERKT) return;
+          if (!auf || e.clientX < right || gesehen(aufSeit.current, e.timeStamp)) return;
           // Meant for what it has just covered.
           e.stopPropagation();
           const darunter = document.elementsFromPoint(e.clientX, e.clientY);

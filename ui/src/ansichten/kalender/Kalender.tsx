@@ -1,5 +1,14 @@
-import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
+import {
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type MouseEvent,
+} from "react";
 import { menueAus, tasteAus, useTasten } from "../../teile/aktionen";
+import { Vorheriges } from "../../grund/gesehen";
 import { useSpeicher } from "../../grund/speicher";
 import { fokussiere, useHeim } from "../../grund/tasten";
 import { aufzaehlung } from "../../grund/text";
@@ -19,7 +28,7 @@ import { useJetzt } from "./jetzt";
 import { Monatsraster } from "./Monatsraster";
 import { nieGeholt, ohneAbgleich } from "./nieGeholt";
 import { ausgeblendet } from "./sichtbar";
-import { tagVon, verschoben } from "./tage";
+import { tagVon, verschoben, type Tag } from "./tage";
 import { naechster } from "./tastatur";
 import type { Rastereigenschaften } from "./raster";
 import { verschiebe, wohin } from "./taten";
@@ -147,6 +156,19 @@ export function Kalender() {
     void verschiebe(zug.termin, zug);
   };
 
+  // Another device may put an appointment where somebody is just pressing.
+  const [vorher] = useState(() => new Vorheriges<{ von: Tag; termine: readonly Termin[] }>());
+  useLayoutEffect(() => () => vorher.geht({ von, termine }), [von, termine]);
+  const nurGesehene = (e: MouseEvent) => {
+    const termin = (e.target as Element).closest<HTMLElement>("[data-termin]")?.dataset.termin;
+    const davor = vorher.fuer(e.nativeEvent);
+    const eigener = gemacht.lies(); // was expected there
+    const kennt = (t: Pick<Termin, "konto" | "id">) => termin?.startsWith(schluessel(t));
+    if (!termin || davor?.von !== von || davor.termine.some(kennt) || (eigener && kennt(eigener))) return;
+    e.preventDefault();
+    e.stopPropagation();
+  };
+
   const raster: Rastereigenschaften = {
     tage,
     unbekannt,
@@ -183,6 +205,9 @@ export function Kalender() {
       tabIndex={-1}
       onKeyDown={taste}
       onKeyUp={losgelassen}
+      onPointerDownCapture={nurGesehene}
+      onClickCapture={nurGesehene}
+      onContextMenuCapture={nurGesehene}
       onFocus={(e) => {
         const name = (e.target as HTMLElement).dataset.termin;
         if (name) setFokus(name);
