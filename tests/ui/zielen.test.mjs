@@ -161,6 +161,10 @@ test("a menu and a double click are for the message that the person saw", async 
   const fenster = await p.neuesFenster(() => seite.mouse.dblclick(x + 200, y + 8));
   await fenster.getByRole("heading", { name: betreff }).waitFor();
   await druecktUm(seite, null);
+
+  // What is done to it here is seen there.
+  await seite.getByRole("button", { name: /^Merker setzen/ }).click();
+  await fenster.getByRole("button", { name: /^Merker entfernen/ }).waitFor();
   await fenster.close();
 });
 

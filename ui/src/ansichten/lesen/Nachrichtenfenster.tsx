@@ -23,7 +23,8 @@ export function Nachrichtenfenster() {
     void ladeKategorien();
     const ende = [
       starteStandtakt(),
-      beiAenderung(() => void ladeDetailNach()),
+      // No list beside it tells what has become of the message.
+      beiAenderung(() => void ladeDetailNach(undefined, true)),
       wennEineGeht(schliesse),
       starteGastgeber(),
     ];
