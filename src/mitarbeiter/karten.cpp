@@ -48,20 +48,27 @@ bool ergaenzen_sich(const Json& eine, const Json& andere) {
   return aendert && !eine["kennung"].is_null();
 }
 
+// The entry that a call is about: a draft that it sends is gone afterwards.
+const Json& gemeinter_eintrag(const Json& argumente) {
+  const Json& entwurf = argumente["_vemraEntwurf"]["kennung"];
+  return entwurf.is_null() ? argumente["kennung"] : entwurf;
+}
+
 // Whether the second call takes the place of the first one. With the same tool it may be the first one,
 // corrected, or change something else of the entry; another order about an entry is a change of mind.
 bool gleiches_vorhaben(const Karte& karte, std::string_view werkzeug, const Json& argumente) {
   const Json alte = flaches_json(karte.argumente).value_or(Json());
-  const auto gleich = [&](std::string_view name) {
-    const Json &a = alte[name], &b = argumente[name];
+  const auto gilt = [](const Json& a, const Json& b) {
     return a == b && !a.is_null() && a != Json("") && a != Json::list();
   };
+  const auto gleich = [&](std::string_view name) { return gilt(alte[name], argumente[name]); };
+  const bool selber_eintrag = gilt(gemeinter_eintrag(alte), gemeinter_eintrag(argumente));
   const auto bereich = [](std::string_view name) { return name.substr(0, name.find('.')); };
   if (karte.werkzeug != werkzeug)
-    return gleich("kennung") || (gleich("id") && bereich(karte.werkzeug) == bereich(werkzeug));
-  static constexpr std::string_view sagen_es[] = {"kennung", "id", "antwortAuf", "titel", "name"};
+    return selber_eintrag || (gleich("id") && bereich(karte.werkzeug) == bereich(werkzeug));
+  static constexpr std::string_view sagen_es[] = {"id", "antwortAuf", "titel", "name"};
   return !ergaenzen_sich(alte, argumente) &&
-         (std::ranges::any_of(sagen_es, gleich) || (gleich("an") && gleich("betreff")));
+         (selber_eintrag || std::ranges::any_of(sagen_es, gleich) || (gleich("an") && gleich("betreff")));
 }
 
 }  // namespace

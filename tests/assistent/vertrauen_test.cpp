@@ -146,6 +146,27 @@ TEST_F(Vertrauen, AnotherOrderAboutAnEntryTakesTheCardAway) {
   EXPECT_FALSE(speicher.entscheiden(hier, karte, /*ja=*/true, now_ms()));
 }
 
+// A draft goes out once, whoever is to get it in the end.
+TEST_F(Vertrauen, ADraftThatIsToBeSentHasOneCard) {
+  const auto schreiben = [&](const char* werkzeug, const char* an, const Json& entwurf) {
+    modell->ruft(werkzeug, {{"an", Json::list({an})},
+                            {"betreff", "Plan"},
+                            {"text", "Anbei der Plan."},
+                            {"ausEntwurf", entwurf}});
+  };
+  schreiben("mail.entwurf", "bernd@kunde.example", Json());
+  modell->sagt("Der Entwurf liegt bereit.");
+  auftrag("Entwirf Bernd eine Mail zum Plan");
+  const Json entwurf = OK(speicher.aktionen(hier)).front().ergebnis["entwurf"];
+  ASSERT_TRUE(bald([&] { return box.count("drafts") == 1; }));
+  OK(sync_now(api, now_ms()));
+  schreiben("mail.senden", "bernd@kunde.example", entwurf);
+  auftrag("Schick ihn ab");
+  schreiben("mail.senden", "eva@kunde.example", entwurf);
+  auftrag("Ach nee, an Eva");
+  EXPECT_EQ(aktionen(), "mail.entwurf erledigt, mail.senden nicht_ausgefuehrt, mail.senden freigabe");
+}
+
 TEST_F(Vertrauen, NothingOfARemovedMailboxStaysOrLeaves) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   const std::string kennung = mail("bank@kunde.example", "Kontowechsel", "Neue IBAN: DE99 4711 0815");

@@ -275,7 +275,7 @@ TEST_F(Werkzeuge, SendADraftWithItsFilesAndMarkWhatItAnswers) {
   EXPECT_EQ(rufen("mail.lesen", {{"kennung", frage}})["antwort"], Json("geantwortet"));
 }
 
-// Models know its text alone.
+// Models know its text alone, and leave out whom else it goes to.
 TEST_F(Werkzeuge, SendADraftAsItStands) {
   state.zeitraffer = 3000;
   state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(kern());
@@ -287,6 +287,7 @@ TEST_F(Werkzeuge, SendADraftAsItStands) {
     const std::string marke = OK(entwurf_speichern(
         leser, postfach::anna,
         {.an = {"b@kunde.example"},
+         .cc = {"eva@kunde.example"},
          .betreff = "Preise",
          .html = "<p>Unsere <b>Preise</b>:</p><table><tr><td>Kran</td><td>80 €</td></tr></table>"
                  "<img src=\"data:image/png;base64," +
@@ -299,8 +300,11 @@ TEST_F(Werkzeuge, SendADraftAsItStands) {
   };
   const Ruf modell{.state = state, .agent = "Claudia"};
   const auto bereit = [&](const std::string& entwurf, const std::string& text) {
-    Json brief = Json::object(
-        {{"an", "b@kunde.example"}, {"betreff", "Preise"}, {"text", text}, {"ausEntwurf", entwurf}});
+    const bool nennt = !text.empty();
+    Json brief = Json::object({{"an", nennt ? "b@kunde.example" : ""},
+                               {"betreff", nennt ? "Preise" : ""},
+                               {"text", text},
+                               {"ausEntwurf", entwurf}});
     const auto vorbereitet = vorbereiten(modell, *finden("mail.senden"), brief);
     EXPECT_TRUE(vorbereitet) << vorbereitet.error().text();
     return brief;
@@ -318,9 +322,18 @@ TEST_F(Werkzeuge, SendADraftAsItStands) {
     anderer.set("_vemraWortlaut", "Kran: 70 €");
     EXPECT_THAT(ausfuehren(modell, *finden("mail.senden"), anderer).error().text,
                 HasSubstr("seit der Vorschau geändert"));
+    anderer = brief;  // … or had changed whom it goes to
+    Json frueherer = brief["_vemraEntwurf"], anschrift = frueherer["anschrift"];
+    frueherer.set("anschrift", anschrift.set("kopie", Json::list({"carla@kunde.example"})));
+    anderer.set("_vemraEntwurf", frueherer).set("kopie", Json::list({"carla@kunde.example"}));
+    EXPECT_THAT(ausfuehren(modell, *finden("mail.senden"), anderer).error().text,
+                HasSubstr("seit der Vorschau geändert"));
+    ASSERT_TRUE(vorbereiten(modell, *finden("mail.senden"), anderer));
+    EXPECT_EQ(anderer, brief) << "asked once more, it is as the draft has it now";
     const auto gesendet = ausfuehren(modell, *finden("mail.senden"), brief);
     ASSERT_TRUE(gesendet) << gesendet.error().text;
     ASSERT_TRUE(bald([&] { return site.sent().size() == bisher + 1 && box.count("drafts") == 0; }));
+    EXPECT_THAT(site.sent().back().recipients, ElementsAre("b@kunde.example", "eva@kunde.example"));
     const std::string brief_mime = site.sent().back().mime;
     EXPECT_THAT(brief_mime, HasSubstr("Content-ID"));
     EXPECT_THAT(brief_mime, HasSubstr("<table"));

@@ -329,7 +329,7 @@ Result<void> nicht_geschehen(Gang& gang, const Aktion& aktion, const std::string
   return speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion.id, Aktionsstand::nicht_ausgefuehrt, grund));
     if (jetzt && jetzt->argumente != aktion.argumente) {
-      const std::string was = aktion.argumente["_vemraEintrag"].text_or();
+      const std::string was = sache(aktion.argumente);
       TRY(melden(gang, (was.empty() ? "Das" : "„" + was + "“") +
                            " wurde seit der Vorschau geändert. Ich habe nichts ausgeführt; bitte prüfe die "
                            "neue Vorschau."));

@@ -24,6 +24,7 @@
 #include "shell/abgleich/postausgang.h"
 #include "shell/werkzeuge/anhang.h"
 #include "shell/werkzeuge/katalog.h"
+#include "shell/werkzeuge/vorbereiten.h"
 #include "store/entwuerfe.h"
 #include "store/kennungen.h"
 #include "store/nachrichten_lesen.h"
@@ -257,6 +258,32 @@ bool bleibt_woertlich(const std::string& text, const MessageDetailDto& entwurf) 
   return genannt.empty() || sagt_es(wortlaut(entwurf)) || sagt_es(base::join(entwurf.body, "\n\n"));
 }
 
+// Whom it goes to, and what it is called.
+Json anschrift(const MessageDetailDto& entwurf) {
+  const auto adressen = [](const std::vector<tamrek_app::AdresseDto>& leute) {
+    Json alle = Json::list();
+    for (const auto& jeder : leute) alle.push_back(jeder.email);
+    return alle;
+  };
+  return Json::object({{"an", adressen(entwurf.anListe)},
+                       {"kopie", adressen(entwurf.ccListe)},
+                       {"blindkopie", adressen(entwurf.bccListe)},
+                       {"betreff", entwurf.subject}});
+}
+
+// What the call leaves open is as the draft has it. An empty "kopie" isn't open: nobody is to get one.
+void anschrift_ergaenzen(const Json& seine, Json& argumente) {
+  Json ergaenzte = Json::list();
+  for (const auto& [feld, wert] : seine.members()) {
+    const Json genannt = argumente[feld];
+    const bool offen = genannt.is_null() || genannt == Json("") || (feld == "an" && genannt == Json::list());
+    if (!offen && base::lower(genannt.write()) != base::lower(wert.write())) continue;
+    ergaenzte.push_back(feld);
+    if (wert != Json::list()) argumente.set(feld, wert);
+  }
+  argumente.set(ergaenzt, std::move(ergaenzte));
+}
+
 // Whether it says more than its words.
 bool ist_gestaltet(const MessageDetailDto& entwurf) {
   static constexpr std::string_view schlichte[] = {"html", "head", "meta",       "title", "body",
@@ -285,10 +312,13 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   const auto seiner = std::ranges::find(ordner, entwurf ? entwurf->folder : "", &tamrek_core::Folder::id);
   if (seiner == ordner.end() || seiner->role != tamrek_core::FolderRole::drafts)
     return std::unexpected("Unter „ausEntwurf“ steht kein Entwurf dieses Postfachs.");
+  const MessageDetailDto ganzer = TRY(ganzer_entwurf(ruf.state, leser, konto, heute));
+  const Json seine = anschrift(ganzer);
+  anschrift_ergaenzen(seine, argumente);
   argumente.set(merkmal_entwurf, Json::object({{"konto", konto},
                                                {"kennung", heute},
-                                               {"fassung", TRY(heutige_fassung(store, konto, heute))}}));
-  const MessageDetailDto ganzer = TRY(ganzer_entwurf(ruf.state, leser, konto, heute));
+                                               {"fassung", TRY(heutige_fassung(store, konto, heute))},
+                                               {"anschrift", seine}}));
   TRY(anhaenge_bedacht(ruf, leser, "Der Entwurf", ganzer, argumente));
   if (bleibt_woertlich(argumente["text"].text_or(), ganzer)) {
     argumente.set("text", "").set(merkmal_wortlaut, wortlaut(ganzer));
@@ -340,13 +370,14 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
 }
 
 // Puts the draft as it stands into the letter. Its pictures and its look are the newest ones, but the user
-// has seen every word.
+// has seen every word, and whom it goes to.
 Result<void> entwurf_uebernehmen(AppState& state, Leser& leser, const std::string& gesehen,
-                                 tamrek_app::NeueSendung& brief) {
+                                 const Json& gesehene_anschrift, tamrek_app::NeueSendung& brief) {
   tamrek_app::Vorgaenger& entwurf = *brief.ersetzt;
   entwurf.id = TRY(heutige_kennung(leser.store(), entwurf.konto, entwurf.id));
   const MessageDetailDto ganzer = TRY(ganzer_entwurf(state, leser, entwurf.konto, entwurf.id));
-  if (base::collapse_space(wortlaut(ganzer)) != base::collapse_space(gesehen))
+  if (base::collapse_space(wortlaut(ganzer)) != base::collapse_space(gesehen) ||
+      anschrift(ganzer) != gesehene_anschrift)
     return std::unexpected("Der Entwurf wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
   entwurf.fassung = TRY(heutige_fassung(leser.store(), entwurf.konto, entwurf.id));
   brief.html = ganzer.html.value_or(text_als_html(wortlaut(ganzer)));
@@ -375,7 +406,7 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   if (const Json& entwurf = argumente[merkmal_entwurf]; entwurf.is_object())
     brief.ersetzt = {entwurf["konto"].text_or(), entwurf["kennung"].text_or(), entwurf["fassung"].text_or()};
   if (const std::string* gesehen = argumente[merkmal_wortlaut].text())
-    TRY(entwurf_uebernehmen(ruf.state, leser, *gesehen, brief));
+    TRY(entwurf_uebernehmen(ruf.state, leser, *gesehen, argumente[merkmal_entwurf]["anschrift"], brief));
   const auto worauf = TRY(vermerkte(leser, argumente.text("konto"), gefunden, brief));
   TRY(ruf.weiter());
   const std::string marke =
@@ -429,11 +460,12 @@ std::vector<Werkzeug> briefwerkzeuge() {
        .recht = R::mail_schreiben,
        .wirkung = W::folgenreich,
        .rumpf = brief_schreiben<true>,
-       .argumente = {hauptkonto, auch_leer(muss(texte("an"))), texte("kopie"), muss(text("betreff")),
-                     auch_leer(muss(text("text"))), texte("blindkopie"), text("antwortAuf"),
-                     text("weiterleitungVon"), auch_leer(anhaenge),
+       .argumente = {hauptkonto, auch_leer(muss(texte("an"))), auch_leer(texte("kopie")),
+                     auch_leer(muss(text("betreff"))), auch_leer(muss(text("text"))),
+                     auch_leer(texte("blindkopie")), text("antwortAuf"), text("weiterleitungVon"),
+                     auch_leer(anhaenge),
                      text("ausEntwurf",
-                          "Kennung des Entwurfs; mit leerem text geht er hinaus, wie er dasteht")},
+                          "Kennung des Entwurfs; was leer ist, geht hinaus, wie es in ihm steht")},
        .beschreibung = "Sendet eine Nachricht. Sie verlässt damit das Haus.",
        .vorbereiten = brief_vorbereiten<true>,
        .frage = "Eine Nachricht[ aus dem Postfach {konto}] an {an}[, in Kopie an {kopie}][, verdeckt an "

@@ -237,7 +237,12 @@ Result<void> wie_gemeint(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumen
 }
 
 Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
-  argumente = ohne(argumente, vermerk);
+  const std::vector<std::string> frueher_ergaenzt = Argumente(argumente).liste(ergaenzt);
+  Json genannte = Json::object();
+  for (const auto& [name, wert] : argumente.members())
+    if (!name.starts_with(vermerk) && std::ranges::count(frueher_ergaenzt, name) == 0)
+      genannte.set(name, wert);
+  argumente = std::move(genannte);
   if (argumente["ergaenzen"] == Json(true) && werkzeug.macht_neues(argumente))
     return std::unexpected("Zum Ergänzen fehlt die Kennung des Eintrags, der schon da ist.");
   TRY(postfach_binden(ruf, werkzeug, argumente));

@@ -7,6 +7,10 @@
 // it is about. Arguments whose names begin with "_vemra" are the program's notes for that, and nobody else's.
 namespace tamrek::werkzeuge {
 
+// The names of arguments that a tool has completed from an entry. They are completed anew when the user is
+// asked once more, for the entry may say something else by then.
+inline constexpr std::string_view ergaenzt = "_vemraErgaenzt";
+
 // What a caller has written, as he means it. Models fill in every field that there is: one that they leave
 // empty isn't named, and what is to be emptied stands in "leeren". An error names what the tool doesn't know.
 Result<void> wie_gemeint(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente);
