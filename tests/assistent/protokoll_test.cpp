@@ -462,8 +462,8 @@ TEST_F(Protokoll, OneOrderMakesOneEntry) {
 
 // A model that makes it anew hears of the one that is there. When the user wants two, he gets them.
 TEST_F(Protokoll, ACorrectionChangesWhatIsThere) {
-  const auto zahnarzt = [&](const char* wann) {
-    modell->ruft("kalender.anlegen", {{"titel", "Zahnarzt"}, {"beginnMs", wann}});
+  const auto zahnarzt = [&](const char* wann, const char* titel = "Zahnarzt") {
+    modell->ruft("kalender.anlegen", {{"titel", titel}, {"beginnMs", wann}});
   };
   const auto im_kalender = [&] { return box.count("calendar"); };
   zahnarzt("2031-01-15T10:00");
@@ -471,7 +471,7 @@ TEST_F(Protokoll, ACorrectionChangesWhatIsThere) {
   auftrag("Am 15. Januar 2031 um zehn Zahnarzt");
   const Json frueherer = ergebnis()["kennung"];
 
-  zahnarzt("2031-01-15T10:30");
+  zahnarzt("2031-01-15T10:30", "Zahnarzttermin");
   modell->ruft("kalender.speichern", {{"kennung", frueherer}, {"beginnMs", "2031-01-15T10:30"}});
   modell->sagt("Geändert.");
   EXPECT_EQ(auftrag("Ach nee, halb elf"), "");

@@ -169,22 +169,29 @@ std::optional<Json> schon_angelegt(const Json& dialog, const Aufruf& aufruf) {
   return std::nullopt;
 }
 
-// "No, at half past ten" changes what the last order has made, and models make another all the same. The user
-// may as well have asked for a second one, so a model that knows of the first and calls again gets it.
+struct Angelegtes {
+  std::string titel, kennung;
+  FIELDS(titel, kennung)
+};
+
+// "No, at half past ten" changes what the last order has made, and models make another all the same, with
+// more or less in its name. The user may as well have asked for a second one, so a model that knows of the
+// first and calls again gets it.
 Result<std::optional<Json>> eben_angelegt(const Gang& gang, const Aufruf& aufruf) {
   const std::string titel = aufruf.argumente["titel"].text_or();
   if (!gang.im_chat() || titel.empty() || !aufruf.werkzeug->macht_neues(aufruf.argumente))
     return std::nullopt;
-  const auto kennung = TRY(gang.speicher.db().first<std::string>(
-      "SELECT json_extract(ergebnis,'$.kennung') FROM aktionen WHERE arbeit=(SELECT max(id) FROM arbeit "
-      "WHERE gespraech=?1 AND id<?2 AND art='chat') AND werkzeug=?3 AND status=?4 AND CASE WHEN "
-      "json_valid(argumente) AND json_valid(ergebnis) THEN json_extract(argumente,'$.titel')=?5 AND "
-      "json_type(ergebnis,'$.kennung')='text' END ORDER BY id DESC LIMIT 1",
+  const auto eben = TRY(gang.speicher.db().first<Angelegtes>(
+      "SELECT titel,kennung FROM (SELECT id,json_extract(argumente,'$.titel') titel,json_extract(ergebnis,"
+      "'$.kennung') kennung FROM aktionen WHERE arbeit=(SELECT max(id) FROM arbeit WHERE gespraech=?1 AND "
+      "id<?2 AND art='chat') AND werkzeug=?3 AND status=?4 AND json_valid(argumente) AND "
+      "json_valid(ergebnis)) WHERE titel!='' AND typeof(kennung)='text' AND (instr(titel,?5) OR "
+      "instr(?5,titel)) ORDER BY id DESC LIMIT 1",
       gang.gespraech, gang.id, aufruf.name, Aktionsstand::erledigt, titel));
-  if (!kennung) return std::nullopt;
+  if (!eben) return std::nullopt;
   const Json absage = Json::object(
       {{"ausgefuehrt", false},
-       {"fehler", "„" + titel + "“ hast du eben schon angelegt, Kennung " + *kennung +
+       {"fehler", "„" + eben->titel + "“ hast du eben schon angelegt, Kennung " + eben->kennung +
                       ". Hat der Nutzer das nur berichtigt, ändere es mit " + aenderndes(*aufruf.werkzeug) +
                       " und dieser Kennung. Will er einen zweiten Eintrag, rufe noch einmal genauso auf."},
        {"grund", "Einen Eintrag dieses Namens gibt es schon."}});
@@ -193,7 +200,7 @@ Result<std::optional<Json>> eben_angelegt(const Gang& gang, const Aufruf& aufruf
     if (dialog.at(i)["ergebnis"] == absage) return std::nullopt;
   auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
   const std::string konto = aufruf.argumente["konto"].text_or();
-  if (!TRY(einblick.titel(*aufruf.werkzeug->ziel, konto, *kennung))) return std::nullopt;
+  if (!TRY(einblick.titel(*aufruf.werkzeug->ziel, konto, eben->kennung))) return std::nullopt;
   return absage;
 }
 
