@@ -315,7 +315,8 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   const MessageDetailDto ganzer = TRY(ganzer_entwurf(ruf.state, leser, konto, heute));
   const Json seine = anschrift(ganzer);
   anschrift_ergaenzen(seine, argumente);
-  argumente.set(merkmal_entwurf, Json::object({{"konto", konto},
+  argumente.set(merkmal_entwurf, Json::object({{"betreff", ganzer.subject},
+                                               {"konto", konto},
                                                {"kennung", heute},
                                                {"fassung", TRY(heutige_fassung(store, konto, heute))},
                                                {"anschrift", seine}}));

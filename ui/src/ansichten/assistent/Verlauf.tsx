@@ -159,8 +159,10 @@ export function Verlauf() {
     if (unterwegs === null) return;
     folgt.current = true;
     begrenzt.current = !istEntscheidung(unterwegs);
-    // Whoever says something wants to see what comes of it, wherever the mouse has been left.
+    // Whoever says something wants to see what comes of it, wherever the mouse has been left and however tall the
+    // card is that he answers.
     zeige(null);
+    gelesen.current = letzteKarte(kasten.current!);
   }, [unterwegs]);
   useLayoutEffect(richte);
   useLayoutEffect(() => {

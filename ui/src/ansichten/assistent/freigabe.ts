@@ -122,7 +122,7 @@ function anschrift(a: Record<string, unknown>): string[] {
 export function angaben(argumente: unknown): Angabe[] {
   if (!istObjekt(argumente)) return [{ name: "Angaben", zeilen: [alsText(argumente)], weg: [], lang: true }];
   const { _vemraAbsender, _vemraAnhaenge, _vemraBezug, _vemraBleibt, _vemraEmpfaenger } = argumente;
-  const { _vemraOrganisator, _vemraTermin, _vemraWortlaut } = argumente;
+  const { _vemraEntwurf, _vemraOrganisator, _vemraTermin, _vemraWortlaut } = argumente;
   const bisher = istObjekt(argumente._vemraBisher) ? argumente._vemraBisher : {};
   /** What ids stand for. */
   const namen = new Map([
@@ -133,6 +133,7 @@ export function angaben(argumente: unknown): Angabe[] {
     ["quelle", argumente._vemraQuelle],
     ["antwortAuf", istObjekt(_vemraBezug) ? _vemraBezug.betreff : undefined],
     ["weiterleitungVon", istObjekt(_vemraBezug) ? _vemraBezug.betreff : undefined],
+    ["ausEntwurf", istObjekt(_vemraEntwurf) ? _vemraEntwurf.betreff : undefined],
   ]);
   const eine = (name: string, wert: unknown, ganztaegig: boolean): string[] => {
     if (name === "anhaenge") {
