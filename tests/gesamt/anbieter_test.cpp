@@ -80,11 +80,10 @@ TEST_P(Anbieter, NothingIsMadeTwiceWhenAnAnswerIsLostOrTheProgramKilled) {
         programm->abbrechen();
         starten();
       }
-      EXPECT_FALSE(killed ? false : antwort.get().has_value());
       if (killed)  // the program goes on with it by itself
         EXPECT_TRUE(bald([&] { return rufen("angefangenes", {{"anfang", "bestellung/"}}).size() == 0; }));
-      else
-        EXPECT_TRUE(box.item(std::string_view(programm->rufen(befehl, eingabe).text_or())));
+      else  // it asks the server again
+        EXPECT_TRUE(box.item(std::string_view(antwort.get().value().text_or())));
       EXPECT_EQ(box.count(ordner), da);
     }
     EXPECT_EQ(site.sent().size(), da) << "invitations";
@@ -158,8 +157,7 @@ TEST_P(Anbieter, AFormThatIsChangedAfterALostAnswerMakesNoSecondEntry) {
     Json eingabe = Json::parse(argumente).value();
     const char* name = eingabe.find("name") ? "name" : "titel";
     eingabe.set("formular", "eins " + std::string(befehl));
-    dienst().fault({.kind = Fault::Kind::lose, .match = GetParam().makes});
-    EXPECT_FALSE(programm->versuchen(befehl, eingabe));
+    unbeantwortet(dienst(), GetParam().makes, befehl, eingabe);
     eingabe.set(name, "Berichtigt");
     const std::string id = programm->rufen(befehl, eingabe).text_or();
     EXPECT_EQ(box.count(ordner), 1u);
@@ -281,11 +279,9 @@ TEST_P(Anbieter, AFormThatGotNoAnswerTwiceSaysAtLastWhatTheUserWroteLast) {
     const char* name = eingabe.find("name") ? "name" : "titel";
     eingabe.set("formular", befehl);
     eingabe.set(name, "Eins");
-    dienst().fault({.kind = Fault::Kind::lose, .match = GetParam().makes});
-    EXPECT_FALSE(programm->versuchen(befehl, eingabe));
+    unbeantwortet(dienst(), GetParam().makes, befehl, eingabe);
     eingabe.set(name, "Zwei");
-    dienst().fault({.kind = Fault::Kind::lose, .match = exchange_ist_es() ? "UpdateItem" : "PATCH /me"});
-    EXPECT_FALSE(programm->versuchen(befehl, eingabe));
+    unbeantwortet(dienst(), exchange_ist_es() ? "UpdateItem" : "PATCH /me", befehl, eingabe);
     eingabe.set(name, "Eins");
     const std::string id = programm->rufen(befehl, eingabe).text_or();
     EXPECT_EQ(box.count(ordner), 1u);
@@ -320,8 +316,7 @@ TEST_P(Anbieter, OtherGuestsAfterALostAnswerInviteNobodyTwice) {
   const Json bernd = eingabe["teilnehmer"],
              beide = Json::list({"bernd@kunde.example", "carla@kunde.example"});
   eingabe.set("formular", "eins");
-  dienst().fault({.kind = Fault::Kind::lose, .match = GetParam().makes});
-  EXPECT_FALSE(programm->versuchen("termin_speichern", eingabe));
+  unbeantwortet(dienst(), GetParam().makes, "termin_speichern", eingabe);
   eingabe.set("teilnehmer", beide);
   const auto abgelehnt = programm->versuchen("termin_speichern", eingabe);
   ASSERT_FALSE(abgelehnt);
@@ -333,8 +328,7 @@ TEST_P(Anbieter, OtherGuestsAfterALostAnswerInviteNobodyTwice) {
 
   // Nothing has arrived of this one: everybody is invited now.
   eingabe.set("formular", "zwei");
-  dienst().fault({.kind = Fault::Kind::hang_up, .match = GetParam().makes});
-  EXPECT_FALSE(programm->versuchen("termin_speichern", eingabe));
+  unbeantwortet(dienst(), GetParam().makes, "termin_speichern", eingabe, Fault::Kind::hang_up);
   eingabe.set("teilnehmer", beide);
   programm->rufen("termin_speichern", eingabe);
   EXPECT_EQ(box.count("calendar"), 2u);

@@ -30,6 +30,14 @@ std::string Gesamt::klage(const std::string& befehl, std::initializer_list<Json:
   return antwort.error()["text"].text_or(antwort.error().text_or());
 }
 
+void Gesamt::unbeantwortet(server::HttpServer& dienst, const std::string& anfrage, const std::string& befehl,
+                           const Json& argumente, server::Fault::Kind art) {
+  const auto verstummen = [&dienst] { dienst.fault({.kind = server::Fault::Kind::hang_up, .times = -1}); };
+  dienst.fault({.kind = art, .match = anfrage, .before = verstummen});
+  EXPECT_FALSE(programm->versuchen(befehl, argumente));
+  dienst.clear_faults();
+}
+
 Programm::Antwort Gesamt::exchange(const std::string& kennwort, const std::string& adresse) {
   return programm->versuchen("exchange_verbinden", Json::object({{"server", ews.url()},
                                                                  {"adresse", adresse},

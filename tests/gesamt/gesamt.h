@@ -20,6 +20,10 @@ struct Gesamt : testing::Test {
   // The text of its error.
   std::string klage(const std::string& befehl, std::initializer_list<base::Json::Member> argumente = {});
 
+  // An order whose answer gets lost, and the server with it: whether it was done, nobody learns.
+  void unbeantwortet(server::HttpServer& dienst, const std::string& anfrage, const std::string& befehl,
+                     const base::Json& argumente, server::Fault::Kind art = server::Fault::Kind::lose);
+
   Programm::Antwort exchange(const std::string& kennwort = "geheim", const std::string& adresse = anna);
   Programm::Antwort microsoft(const base::Json& adresse = anna, int aufbewahrung_tage = 0);
   // Opens the next address that the program gave to the browser, and follows it to its end.

@@ -504,9 +504,8 @@ TEST_F(Konten, AFormThatGoesToAnotherAccountAfterALostAnswerTellsOfTheFirstOne) 
     const auto da = [&](const std::string& konto) {
       return site.mailbox(konto)->count(termin ? "calendar" : "tasks");
     };
-    ews.fault({.kind = server::Fault::Kind::lose, .match = "CreateItem"});
     eingabe.set("konto", anna);
-    EXPECT_FALSE(programm->versuchen(befehl, eingabe));
+    unbeantwortet(ews, "CreateItem", befehl, eingabe);
     eingabe.set("konto", team);
     EXPECT_THAT(programm->versuchen(befehl, eingabe).error().write(),
                 HasSubstr("kam bei anna@firma.example vielleicht doch an"));
