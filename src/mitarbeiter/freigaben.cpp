@@ -309,8 +309,10 @@ struct Gemeint {
 // It must be what the user has just seen. A yes needs it to be the only one, too.
 Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t gesehen, bool ja) {
   const auto letzte = TRY(speicher.verlauf(gespraech, 150));
-  // What appeared while he wrote can't be what he answers.
-  if (letzte.empty() || letzte.back().rolle != "freigabe" || letzte.back().id > gesehen) return Gemeint{};
+  if (letzte.empty() || letzte.back().rolle != "freigabe") return Gemeint{};
+  // What appeared while he wrote can't be what he answers, nor can a card whose end he hasn't come to.
+  const bool ungesehen = letzte.back().id > gesehen;
+  if (ungesehen && !ja) return Gemeint{};
   const auto karte = Json::parse(letzte.back().text).value_or(Json())["id"].int64();
   // Older ones that nobody can approve any more aren't meant.
   const auto offene = TRY(speicher.db().all<int64_t>(
@@ -318,6 +320,11 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
       "status='freigabe' AND gefragt>=?) ORDER BY id",
       gespraech, karte, speicher.laufzeit() - freigabe_gilt_ms));
   if (offene.empty() || !karte) return Gemeint{};
+  // What the work on the side wants he has not asked for: it may have come from a stranger's mail.
+  const bool bestellt = TRY(speicher.db().one<bool>(
+      "SELECT EXISTS(SELECT 1 FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE a.id=? AND b.art='chat')",
+      *karte));
+  if (ungesehen && !bestellt) return Gemeint{};
   if (offene != std::vector{*karte} && (ja || std::ranges::count(offene, *karte) == 0)) {
     std::string nummern;  // the page says what they are
     for (const int64_t jede : offene) nummern += (nummern.empty() ? "" : ", ") + std::to_string(jede);
@@ -325,10 +332,12 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
                               std::to_string(*karte) +
                               ": ja bitte senden“. Ich habe nichts freigegeben. Offen: " + nummern};
   }
-  // What the work on the side wants he has not asked for: it may have come from a stranger's mail.
-  if (!TRY(speicher.db().one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen a JOIN arbeit b ON b.id=a.arbeit "
-                                   "WHERE a.id=? AND b.art='chat')",
-                                   *karte)))
+  // A model would say that it is done.
+  if (ungesehen)
+    return Gemeint{.einwand =
+                       "Diese Vorschau war noch nicht ganz zu sehen. Bitte prüfe sie und entscheide sie mit "
+                       "ihren Schaltflächen. Ich habe nichts freigegeben."};
+  if (!bestellt)
     return Gemeint{.einwand =
                        "Diese Vorschau kommt aus der Hintergrundarbeit. Bitte entscheide sie mit ihren "
                        "Schaltflächen. Ich habe nichts freigegeben."};

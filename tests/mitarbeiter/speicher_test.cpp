@@ -106,6 +106,7 @@ TEST_F(Assistentenspeicher, AYesWrittenBeforeTheCardAppearedIsNotForIt) {
   ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = ok(speicher.verlauf(hier, 1))[0].id - 1},
                        jetzt));
   EXPECT_EQ(status_von(karte), "freigabe");
+  EXPECT_THAT(letzte_nachricht(), HasSubstr("nichts freigegeben"));
 }
 
 TEST_F(Assistentenspeicher, AYesNeedsTheCardInFrontOfTheUser) {
