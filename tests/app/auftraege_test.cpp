@@ -239,6 +239,31 @@ TYPED_TEST(Auftraege, AnInvitationThatAnotherDeviceHasDeletedIsAnsweredForAsLong
   }
 }
 
+// Before the user tries again, the bin is read: there the server has put it, under another id.
+TYPED_TEST(Auftraege, AnInvitationWhoseAnswerWasNeverConfirmedIsAnsweredOnce) {
+  constexpr const char* bernd = "bernd@firma.example";
+  this->site.add_mailbox(bernd, "Bernd");
+  tamrek_core::CalendarEvent termin{
+      .titel = "Planung", .beginn_ms = this->jetzt, .ende_ms = this->jetzt + 3'600'000};
+  termin.teilnehmer = {{anna, {}}};
+  OK(this->anbieter.backend(bernd)->event_create(termin, {"a"}));
+  OK(sync_now(this->api, this->jetzt));
+  const std::string gezeigt =
+      OK(mailliste(this->api.store(), anna, this->ordner(FolderRole::inbox))).at(0).id;
+  const size_t versandt = this->site.sent().size();
+  const auto zusagen = [&] {
+    return this->postfach().einladung_beantworten(gezeigt, tamrek_core::Einladungsantwort::zusagen, "Gern",
+                                                  true);
+  };
+  const bool exchange = std::is_same_v<TypeParam, postfach::Exchange>;
+  this->anbieter.http.fault(
+      {.kind = server::Fault::Kind::lose, .match = exchange ? "CreateItem" : "/accept"});
+  EXPECT_FALSE(zusagen());
+  OK(sync_now(this->api, this->jetzt));
+  OK(zusagen());
+  EXPECT_EQ(this->site.sent().size(), versandt + 1);
+}
+
 TYPED_TEST(Auftraege, AClockThatIsSetBackTurnsNoEditsRound) {
   this->box.deliver("bernd@kunde.example", "Kran", "Passt Montag?");
   OK(sync_now(this->api, this->jetzt));

@@ -21,10 +21,10 @@ std::optional<std::string> gefuellt(const std::optional<std::string>& text) {
 }
 
 struct Antwort {
-  std::string nachricht, kommentar;
+  std::string einladung, kommentar;
   int antwort;
   bool senden;
-  FIELDS(nachricht, kommentar, antwort, senden)
+  FIELDS(einladung, kommentar, antwort, senden)
 };
 
 bool eingeladen(const CalendarEvent& termin, const Address& gast) {
@@ -176,10 +176,13 @@ Result<void> Postfach::einladung_beantworten(const std::string& nachricht, Einla
   ItemId zuletzt;
   const auto beantwortet = am_eintrag(Eintragsart::mail, nachricht, [&](const ItemId& id) -> Result<void> {
     zuletzt = id;
-    const auto anlage =
-        TRY(vormerken(store(), konto(),
-                      base::to_json(Antwort{id, kommentar.value_or(""), static_cast<int>(antwort), senden})))
-            .anlage;
+    // An attempt that got through may have put the invitation into the bin, where it has another id.
+    std::string einladung = TRY(wiederkennung_von(store(), Eintragsart::mail, konto(), id));
+    if (einladung.empty()) einladung = id;
+    const auto anlage = TRY(vormerken(store(), konto(),
+                                      base::to_json(Antwort{std::move(einladung), kommentar.value_or(""),
+                                                            static_cast<int>(antwort), senden})))
+                            .anlage;
     const auto danach = anbieter->einladung_beantworten(id, antwort, kommentar, senden, anlage);
     if (!danach && nie_eingelassen(anlage, danach.error()))
       nur_vermerken(versuch_beenden(store(), anlage.marke));
