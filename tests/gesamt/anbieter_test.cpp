@@ -91,6 +91,15 @@ TEST_P(Anbieter, NothingIsMadeTwiceWhenAnAnswerIsLostOrTheProgramKilled) {
   EXPECT_EQ(rufen("sync_zubehoer")["klagen"].size(), 0u);
 }
 
+TEST_P(Anbieter, AFolderWhoseAnswerIsLostIsNotSaidToHaveFailed) {
+  verbinden();
+  const size_t vorher = rufen("aufgabenordner").size();
+  dienst().fault({.kind = Fault::Kind::lose, .match = exchange_ist_es() ? "CreateFolder" : "POST"});
+  rufen("aufgabenordner_anlegen", {{"name", "Werft"}});
+  rufen("sync_zubehoer");
+  EXPECT_EQ(rufen("aufgabenordner").size(), vorher + 1);
+}
+
 // The refusal has taken it off the lists here, so that no later sync finds anything new.
 TEST_P(Anbieter, WindowsHearOfItWhenAnEntryTurnsOutToBeGone) {
   verbinden();

@@ -27,8 +27,16 @@ inline bool nie_eingelassen(const tamrek_core::Neuanlage& anlage, const tamrek_c
 template <class F>
 auto einmal(tamrek_store::Store& store, const std::string& konto, const std::string& was, F&& machen)
     -> Result<decltype(machen(tamrek_core::Neuanlage()))> {
-  const auto anlage = TRY(vormerken(store, konto, was)).anlage;
+  auto anlage = TRY(vormerken(store, konto, was)).anlage;
   auto ergebnis = machen(anlage);
+  // The provider may have made it, and its answer got lost. Asked again, it tells.
+  if (!ergebnis && ergebnis.error().kind() != tamrek_core::ErrorKind::Timeout &&
+      (ergebnis.error().grund() == base::Grund::unerreichbar ||
+       ergebnis.error().grund() == base::Grund::gestoert)) {
+    anlage.wiederholt = true;
+    if (auto zweites = machen(anlage); zweites || !zweites.error().unbeantwortet())
+      ergebnis = std::move(zweites);
+  }
   // What was there before this attempt is refused another time, too.
   if (ergebnis || gibt_es_schon(ergebnis.error()) || nie_eingelassen(anlage, ergebnis.error()))
     nur_vermerken(versuch_beenden(store, anlage.marke));
