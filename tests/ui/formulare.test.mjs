@@ -223,6 +223,23 @@ test("a task that can't be saved after the kill either is offered until it is sa
   assert.deepEqual(da, [titel[0]]);
 });
 
+test("a new title for a task that is deleted elsewhere during the kill can become a new task", async () => {
+  await p.rufe("aufgabe_merken", { titel: "Putz anrühren", erledigt: false });
+  await ansicht("Aufgaben");
+  await seite.getByRole("option", { name: "Putz anrühren" }).click();
+  await p.steuere("faults", { kind: "delay", match: "UpdateItem", duration_ms: 600_000 });
+  await seite.getByLabel("Titel", { exact: true }).fill("Putz glätten");
+  await seite.keyboard.press("Enter");
+  await bestellt(1);
+  await p.steuere("device", { mailbox: p.gegenstellen.address, item: "Putz anrühren", do: "delete" });
+  await stuerzeAb();
+  await knopf("Neu anlegen", seite.locator(".qd-meldung", { hasText: "„Putz glätten“" })).click();
+  await bis(async () =>
+    (await p.rufe("aufgaben", { nurOffene: true })).some((a) => a.titel === "Putz glätten"),
+  );
+  await bis(allesGesichert);
+});
+
 test("a task that comes back unsaved isn't mixed with the next one", async () => {
   await ansicht("Aufgaben");
   const zeile = seite.getByLabel("Neue Aufgabe", { exact: true });

@@ -97,11 +97,14 @@ async function merke(auftrag: Auftrag): Promise<string> {
 }
 
 /** Says that it isn't saved, and keeps it until the user has it saved after all or does without. */
-function bieteAn(auftrag: Auftrag, fehler?: unknown, nochmal = "Noch einmal"): void {
+function bieteAn(gescheitert: Auftrag, fehler?: unknown): void {
+  // What was typed for one that is gone can still become a new one.
+  const verschwunden = gescheitert.id && istWeg(fehler, gescheitert.konto ?? "");
+  const auftrag = verschwunden ? { ...gescheitert, id: null, vorher: null } : gescheitert;
   void unterwegs.sichere(auftrag.formular, auftrag);
   const was = `${dieseIst(auftrag)} ${nicht(fehler)} gespeichert.`;
   const wege = {
-    tat: { text: nochmal, tu: () => hole(auftrag) },
+    tat: { text: verschwunden ? "Neu anlegen" : "Noch einmal", tu: () => hole(auftrag) },
     verzichte: () => vergiss(auftrag),
   };
   if (fehler) meldeFehler(fehler, was, wege);
@@ -142,8 +145,7 @@ export function aendere(
         vergiss(auftrag);
         throw e;
       }
-      // What was typed can still become a new one.
-      bieteAn({ ...auftrag, ordner: a.ordner || null }, e, "Neu anlegen");
+      bieteAn({ ...auftrag, id, ordner: a.ordner || null }, e);
       void holeNachFehlschlag(e, a.konto);
       return id;
     }
