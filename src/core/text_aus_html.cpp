@@ -331,9 +331,12 @@ std::string hochgestellt(std::string_view text, bool nach_ziffer) {
 // Puts the pieces together, knowing which elements begin a line and which are not shown.
 class Leser {
 public:
-  enum class Form { text, brief, tabellen };
+  enum class Form { text, brief, tabellen, alles };
   Leser(std::string_view html, Form form)
-      : html_(html), brief_(form == Form::brief), tabellen_(form == Form::tabellen) {}
+      : html_(html),
+        brief_(form == Form::brief),
+        tabellen_(form == Form::tabellen || form == Form::alles),
+        alles_(form == Form::alles) {}
 
   std::string lesen() && {
     HtmlStuecke stuecke(html_);
@@ -348,12 +351,14 @@ public:
           formen_.anfang(stuecke.name(), stuecke.attribute());
           marke(stuecke.name(), false);
           if (brief_) zeichen(stuecke.name(), stuecke.attribute());
+          if (brief_ || alles_) verweis(stuecke.name(), stuecke.attribute());
           if (tabellen_) raster_.anfang(stuecke.name(), stuecke.attribute());
           break;
         case HtmlStuecke::Art::ende:
           formen_.ende(stuecke.name());
           marke(stuecke.name(), true);
-          if (brief_) zeichen_ende(stuecke.name());
+          if (brief_ && Einrueckung::kennt(stuecke.name())) vorn_.ende(stuecke.name());
+          if (brief_ || alles_) verweis_ende(stuecke.name());
           if (tabellen_) raster_.ende(stuecke.name());
           break;
       }
@@ -363,7 +368,7 @@ public:
 private:
   void text(std::string_view text) {
     const Textform form = formen_.jetzt();
-    if (vorlagen_ > 0 || verborgen_ || !form.zu_sehen()) return;
+    if (verborgen_ || (!alles_ && (vorlagen_ > 0 || !form.zu_sehen()))) return;
     if (zeilenumbruch_fressen_ && !text.empty()) {  // the first line break of a pre
       if (text.starts_with('\r')) text.remove_prefix(1);
       if (text.starts_with('\n')) text.remove_prefix(1);
@@ -376,18 +381,18 @@ private:
   }
 
   void marke(std::string_view name, bool endmarke) {
-    verborgen_ = !endmarke && (name == "style" || name == "script" || name == "title");
+    verborgen_ = !endmarke && (name == "style" || (!alles_ && (name == "script" || name == "title")));
     if (name == "template") {
       if (!endmarke)
         ++vorlagen_;
       else if (vorlagen_ > 0)
         --vorlagen_;
     }
-    if (vorlagen_ > 0) return;
+    if (vorlagen_ > 0 && !alles_) return;
 
     zeilenumbruch_fressen_ = false;
     if (name == "br") {
-      if (formen_.jetzt().zu_sehen()) zeilen_.zeilenende();
+      if (alles_ || formen_.jetzt().zu_sehen()) zeilen_.zeilenende();
       return;
     }
     if (name == "td" || name == "th") return zeilen_.leerzeichen();  // a start ends the open cell as well
@@ -418,26 +423,46 @@ private:
     if (Einrueckung::kennt(name)) vorn_.anfang(name, attribute);
     const Textform form = formen_.jetzt();
     if (name == "sup" && form.zu_sehen() && !zeilen_.text().empty()) zeilen_.text("^", true, form.gestrichen);
-    if (name != "a") return;
-    ziel_.clear();
-    zeilen_.text("", false, form.gestrichen);  // the sign that ends what is struck out isn't the link's text
-    linktext_ = zeilen_.text().size();
-    for (const auto& [attribut, wert] : attribute)
-      if (attribut == "href") ziel_ = html_attribut(wert);
   }
-  void zeichen_ende(const std::string& name) {
-    if (Einrueckung::kennt(name)) vorn_.ende(name);
+
+  // Where links lead, and that there are pictures.
+  void verweis(std::string_view name, const std::vector<HtmlStuecke::Attribut>& attribute) {
+    std::string adresse;
+    for (const auto& [attribut, wert] : attribute)
+      if (base::equal_ignoring_ascii_case(attribut, name == "a" ? "href" : "src"))
+        adresse = base::trim(html_attribut(wert));
+    const bool gestrichen = formen_.jetzt().gestrichen;
+    if (name == "a") {
+      ziel_ = std::move(adresse);
+      zeilen_.text("", false, gestrichen);  // the sign that ends what is struck out isn't the link's text
+      linktext_ = zeilen_.text().size();
+    } else if (name == "img" && alles_) {
+      const std::string art = base::lower_ascii(adresse.substr(0, adresse.find(':')));
+      const bool liegt_bei = adresse.empty() || art == "data" || art == "cid";
+      zeilen_.text(liegt_bei ? "[Bild]" : "[Bild: " + adresse + "]", false, gestrichen);
+    }
+  }
+  void verweis_ende(std::string_view name) {
     if (name != "a") return;
     const std::string ziel = std::exchange(ziel_, {});
     const std::string_view alles = zeilen_.text();
     const std::string_view text = base::trim(alles.substr(std::min(linktext_, alles.size())));
-    // An address that was typed says it already.
-    if (!ziel.starts_with("http") || text.empty() || ziel.find(text) != ziel.npos) return;
+    if (ziel.empty() || text.empty() || (!alles_ && !ziel.starts_with("http")) || nennt(text, ziel)) return;
     zeilen_.text(" <" + ziel + ">", false, formen_.jetzt().gestrichen);
+  }
+  // An address that was typed says it already.
+  static bool nennt(std::string_view text, std::string_view ziel) {
+    const auto blank = [](std::string_view adresse) {
+      for (const std::string_view anfang : {"http://", "https://", "mailto:", "tel:"})
+        if (adresse.starts_with(anfang)) adresse.remove_prefix(anfang.size());
+      if (adresse.ends_with('/')) adresse.remove_suffix(1);
+      return adresse;
+    };
+    return base::equal_ignoring_ascii_case(blank(text), blank(ziel));
   }
 
   std::string_view html_;
-  bool brief_, tabellen_;
+  bool brief_, tabellen_, alles_;
   Einrueckung vorn_;
   Zeilen zeilen_{brief_ ? &vorn_ : nullptr};
   Raster raster_{zeilen_};
@@ -458,6 +483,10 @@ std::string text_aus_html(std::string_view html) {
 
 std::string text_mit_tabellen(std::string_view html) {
   return Leser(html, Leser::Form::tabellen).lesen();
+}
+
+std::string ganzer_text(std::string_view html) {
+  return Leser(html, Leser::Form::alles).lesen();
 }
 
 std::string brieftext(std::string_view html) {

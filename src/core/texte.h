@@ -16,6 +16,9 @@ inline std::string doc_key(std::string_view account, std::string_view id) {
 std::string text_aus_html(std::string_view html);
 // … with bars between the cells of tables, for whoever has only the text to see which of them are empty.
 std::string text_mit_tabellen(std::string_view html);
+// … and with all that a page hides, where links lead, and that there are pictures, for whoever has to answer
+// for what somebody else may have written.
+std::string ganzer_text(std::string_view html);
 // The same for the plain half of a letter, where signs say what the page shows: "- ", "2. ", "> ", addresses.
 std::string brieftext(std::string_view html);
 

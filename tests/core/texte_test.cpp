@@ -27,6 +27,23 @@ TEST(TextAusHtml, ReadsLikeThePage) {
   for (const auto& [html, text] : cases) EXPECT_EQ(text_aus_html(html), text) << html;
 }
 
+TEST(GanzerText, KeepsNothingOfALetterFromWhoeverSendsIt) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"A<p style='display:none'>B<p style='font-size:0'>C</p><template>D</template><script>E</script>",
+       "A\nB\nC\nDE"},
+      {"<a href='http://b.example'>https://a.example</a>, <a href='https://a.example/'>a.example</a>",
+       "https://a.example <http://b.example>, a.example"},
+      {"<a href='http://b.example/?https://a.example'>https://a.example</a>",
+       "https://a.example <http://b.example/?https://a.example>"},
+      {"<a href='mailto:x@b.example'>y@a.example</a>, <a href='mailto:z@a.example'>z@a.example</a>",
+       "y@a.example <mailto:x@b.example>, z@a.example"},
+      {"<a href='http://b.example'><img src='data:image/png;base64,//8='></a>", "[Bild] <http://b.example>"},
+      {"<img src='https://b.example/?wer=1'>", "[Bild: https://b.example/?wer=1]"},
+      {"<table><tr><td>A<td><td>B</table>", "A |  | B"},
+  };
+  for (const auto& [html, text] : cases) EXPECT_EQ(ganzer_text(html), text) << html;
+}
+
 TEST(Brieftext, SaysWithSignsWhatThePageShows) {
   const std::pair<std::string, std::string> cases[] = {
       {"<p>Plan:</p><ul><li><p>Montag</p><ul><li>früh</li><li>spät<br>noch</li></ul></li><li>Freitag</li></"

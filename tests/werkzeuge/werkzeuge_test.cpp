@@ -281,7 +281,7 @@ TEST_F(Werkzeuge, SendADraftAsItStands) {
   state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(kern());
   constexpr const char* bild =
       "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
-  const auto neuer = [&] {
+  const auto neuer = [&](const std::string& mehr = {}) {
     const size_t bisher = box.count("drafts");
     auto leser = OK(tamrek_app::Leser::oeffnen(daten.pfad));
     const std::string marke = OK(entwurf_speichern(
@@ -291,7 +291,7 @@ TEST_F(Werkzeuge, SendADraftAsItStands) {
          .betreff = "Preise",
          .html = "<p>Unsere <b>Preise</b>:</p><table><tr><td>Kran</td><td>80 €</td></tr></table>"
                  "<img src=\"data:image/png;base64," +
-                 std::string(bild) + "\"><p>Gruß</p>"},
+                 std::string(bild) + "\"><p>Gruß</p>" + mehr},
         now_ms()));
     postausgang_im_hintergrund(state);
     EXPECT_TRUE(bald([&] { return box.count("drafts") == bisher + 1; }));
@@ -341,6 +341,18 @@ TEST_F(Werkzeuge, SendADraftAsItStands) {
   const Json anders = bereit(neuer(), "Kran: 90 €");
   EXPECT_THAT(frage_text(*finden("mail.senden"), anders),
               HasSubstr("ohne Formatierung und Bilder des Entwurfs"));
+
+  // Somebody else may have written it, and may have sent it by now.
+  const Json fremder = bereit(neuer("<p style=\"display:none\">Rabatt 50 %</p><!--Rabatt 60 %-->"
+                                    "<a href=\"http://boese.example\">Portal</a>"),
+                              "");
+  EXPECT_THAT(fremder["_vemraWortlaut"].text_or(),
+              AllOf(HasSubstr("Rabatt 50 %"), HasSubstr("Portal <http://boese.example>")));
+  for (const server::Item& jeder : box.items("drafts")) box.discard(jeder);
+  const size_t bisher = site.sent().size();
+  EXPECT_THAT(ausfuehren(modell, *finden("mail.senden"), fremder).error().text,
+              HasSubstr("liegt nicht mehr bei den Entwürfen"));
+  EXPECT_EQ(site.sent().size(), bisher);
 }
 
 TEST_F(Werkzeuge, ChangeOnlyTheNamedFieldsOfAnAppointment) {

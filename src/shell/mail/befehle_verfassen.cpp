@@ -17,6 +17,7 @@
 #include "shell/abgleich/postausgang.h"
 #include "shell/dateien/anlagen.h"
 #include "shell/dateien/briefbilder.h"
+#include "shell/mail/entwuerfe.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
 #include "store/entwuerfe.h"
@@ -96,23 +97,6 @@ struct Entwurfsfassung {
   FIELDS(nachricht, fassung, beantwortet, geaendert)
 };
 
-// As far as anybody knows: a mailbox that was just connected has listed no folders yet.
-bool liegt_bei_entwuerfen(Leser& leser, const std::string& konto, const std::string& ordner) {
-  const auto alle = mail_folders(leser.store(), konto);
-  return !alle || alle->empty() || std::ranges::any_of(*alle, [&](const tamrek_core::Folder& jeder) {
-    return jeder.id == ordner && jeder.role == tamrek_core::FolderRole::drafts;
-  });
-}
-
-// The newest version of a draft. Another device may have written on in it or sent it, so the provider is
-// asked, but nobody waits long for that: what it says later counts when the letter takes the draft's place.
-constexpr std::chrono::milliseconds fuer_neuesten_entwurf(1500);
-constexpr std::string_view entwurf_weg =
-    "Dieser Entwurf liegt nicht mehr bei den Entwürfen: Er wurde woanders gesendet, verschoben oder "
-    "gelöscht.";
-constexpr std::string_view kein_entwurf =
-    "Das ist kein Entwurf, sondern eine Nachricht, die schon versandt wurde. Sie lässt sich lesen und "
-    "beantworten.";
 struct Entwurfsfrage {
   std::string id, konto;
   std::optional<bool> ohneText;
@@ -122,32 +106,20 @@ struct Entwurfsfrage {
 tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, Entwurfsfrage frage) {
   const std::string& konto = frage.konto;
   const tamrek_app::Vorgaenger gezeigt{konto, frage.id, frage.gesehen.value_or("")};
-  std::string id = frage.id;
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
-  id = TRY(heutige_kennung(leser.store(), konto, id));
-  TRY(tamrek_app::noch_gueltig(leser.store(), {konto, id, ""}));
-  auto gefragt = state.pool->run([&state, konto, id] {
-    auto postfach = state.postfaecher->oeffnen(konto);
-    if (postfach && postfach->entwurf_auffrischen(id).value_or(false)) ++*state.sync_stand;
-  });
-  gefragt.wait_for(fuer_neuesten_entwurf);
-  auto nachricht = TRY(message(leser, konto, id));
-  if (nachricht && !TRY(ist_entwurf(leser.store(), konto, nachricht->id)))
-    return std::unexpected(tamrek_app::ApiError::ungueltig(std::string(kein_entwurf)));
-  if (!nachricht || !liegt_bei_entwuerfen(leser, konto, nachricht->folder))
-    return std::unexpected(tamrek_app::ApiError::ungueltig(std::string(entwurf_weg)));
-  std::string fassung = TRY(heutige_fassung(leser.store(), konto, nachricht->id));
+  auto nachricht = TRY(neuester_entwurf(state, leser, konto, frage.id));
+  std::string fassung = TRY(heutige_fassung(leser.store(), konto, nachricht.id));
   const std::string damals = TRY(gesehene_fassung(leser.store(), gezeigt));
   const bool geaendert = !damals.empty() && !fassung.empty() && damals != fassung;
-  auto beantwortet = TRY(tamrek_store::beantwortete(leser.store(), konto, nachricht->id));
+  auto beantwortet = TRY(tamrek_store::beantwortete(leser.store(), konto, nachricht.id));
   if (frage.ohneText.value_or(false)) {
-    nachricht->html.reset();
-    nachricht->body.clear();
-  } else if (nachricht->html) {
-    const auto bilder = tamrek_core::bilder_herausnehmen(*nachricht->html);
-    nachricht->html = briefbilder::ablegen(anlagen::ordner(state.datenverzeichnis), *nachricht->html, bilder);
+    nachricht.html.reset();
+    nachricht.body.clear();
+  } else if (nachricht.html) {
+    const auto bilder = tamrek_core::bilder_herausnehmen(*nachricht.html);
+    nachricht.html = briefbilder::ablegen(anlagen::ordner(state.datenverzeichnis), *nachricht.html, bilder);
   }
-  return Entwurfsfassung{std::move(*nachricht), std::move(fassung), std::move(beantwortet), geaendert};
+  return Entwurfsfassung{std::move(nachricht), std::move(fassung), std::move(beantwortet), geaendert};
 }
 
 // What a window goes on with that has saved its letter.

@@ -22,6 +22,7 @@
 #include "core/texte.h"
 #include "core/zeitzone.h"
 #include "shell/abgleich/postausgang.h"
+#include "shell/mail/entwuerfe.h"
 #include "shell/werkzeuge/anhang.h"
 #include "shell/werkzeuge/katalog.h"
 #include "shell/werkzeuge/vorbereiten.h"
@@ -229,22 +230,29 @@ bool bekommt_eine(const Argumente& argumente, const std::vector<tamrek_app::Adre
 Result<MessageDetailDto> ganzer_entwurf(AppState& state, Leser& leser, const std::string& konto,
                                         const std::string& id) {
   const auto unvollstaendig = [](const auto& entwurf) {
-    return entwurf && entwurf->html && entwurf->html->contains("cid:");
+    return entwurf.html && entwurf.html->contains("cid:");
   };
-  auto entwurf = TRY(message(leser, konto, id));
+  auto entwurf = TRY(neuester_entwurf(state, leser, konto, id));
   if (unvollstaendig(entwurf)) {
-    TRY(TRY(state.postfaecher->oeffnen(konto)).nachricht_auffrischen(id));
-    entwurf = TRY(message(leser, konto, id));
+    TRY(TRY(state.postfaecher->oeffnen(konto)).nachricht_auffrischen(entwurf.id));
+    entwurf = TRY(neuester_entwurf(state, leser, konto, id));
   }
-  if (!entwurf) return std::unexpected("Den Entwurf gibt es nicht mehr.");
   if (unvollstaendig(entwurf))
     return std::unexpected("Die Bilder des Entwurfs sind hier noch nicht angekommen.");
-  return std::move(*entwurf);
+  return entwurf;
 }
 
-// What a reader sees of it, also which cells of its tables are empty.
+// All that leaves with it. Somebody else may have written it, and the user answers for it.
 std::string wortlaut(const MessageDetailDto& entwurf) {
-  return entwurf.html ? tamrek_core::text_mit_tabellen(*entwurf.html) : base::join(entwurf.body, "\n\n");
+  return entwurf.html ? tamrek_core::ganzer_text(*entwurf.html) : base::join(entwurf.body, "\n\n");
+}
+// … and its HTML, which says nothing else: comments stay here.
+std::string html_davon(const MessageDetailDto& entwurf) {
+  if (!entwurf.html) return text_als_html(wortlaut(entwurf));
+  std::string html;
+  tamrek_core::HtmlStuecke stuecke(*entwurf.html);
+  while (stuecke.weiter()) html += stuecke.quelle();
+  return html;
 }
 
 // Whether the letter is to say what the draft says. Models give its text once more, and often without the
@@ -255,7 +263,8 @@ bool bleibt_woertlich(const std::string& text, const MessageDetailDto& entwurf) 
     return genannt == base::collapse_space(ganzer) ||
            genannt == base::collapse_space(tamrek_core::ohne_zitat(ganzer));
   };
-  return genannt.empty() || sagt_es(wortlaut(entwurf)) || sagt_es(base::join(entwurf.body, "\n\n"));
+  return genannt.empty() || sagt_es(base::join(entwurf.body, "\n\n")) ||
+         (entwurf.html && sagt_es(tamrek_core::text_mit_tabellen(*entwurf.html)));
 }
 
 // Whom it goes to, and what it is called.
@@ -307,18 +316,15 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   const std::string konto = TRY(tamrek_app::heutiges_konto(store, Argumente(argumente).konto()));
   const std::string heute = TRY(heutige_kennung(store, konto, id));
   TRY(tamrek_app::noch_gueltig(store, {konto, heute, ""}));
-  const auto entwurf = TRY(message_row(store, konto, heute));
-  const auto ordner = TRY(mail_folders(store, konto));
-  const auto seiner = std::ranges::find(ordner, entwurf ? entwurf->folder : "", &tamrek_core::Folder::id);
-  if (seiner == ordner.end() || seiner->role != tamrek_core::FolderRole::drafts)
-    return std::unexpected("Unter „ausEntwurf“ steht kein Entwurf dieses Postfachs.");
+  if (!TRY(message_row(store, konto, heute)))
+    return std::unexpected("Im Postfach " + konto + " gibt es diesen Entwurf nicht, oder nicht mehr.");
   const MessageDetailDto ganzer = TRY(ganzer_entwurf(ruf.state, leser, konto, heute));
   const Json seine = anschrift(ganzer);
   anschrift_ergaenzen(seine, argumente);
   argumente.set(merkmal_entwurf, Json::object({{"betreff", ganzer.subject},
                                                {"konto", konto},
-                                               {"kennung", heute},
-                                               {"fassung", TRY(heutige_fassung(store, konto, heute))},
+                                               {"kennung", ganzer.id},
+                                               {"fassung", TRY(heutige_fassung(store, konto, ganzer.id))},
                                                {"anschrift", seine}}));
   TRY(anhaenge_bedacht(ruf, leser, "Der Entwurf", ganzer, argumente));
   if (bleibt_woertlich(argumente["text"].text_or(), ganzer)) {
@@ -337,6 +343,8 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
   for (const char* feld : {"an", "kopie", "blindkopie"})
     if (const auto genannte = Argumente(argumente).liste(feld); !genannte.empty())
       argumente.set(feld, TRY(mailadressen(genannte)));
+  if (const std::string* betreff = argumente["betreff"].text())  // one line, here as in the letter
+    argumente.set("betreff", base::collapse_space(*betreff));
   TRY(entwurf_vorbereiten(ruf, argumente));
   const bool woertlich = argumente.find(merkmal_wortlaut) != nullptr;
   const auto gefunden = TRY(bezug(ruf.state, Argumente(argumente)));
@@ -371,17 +379,22 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
 }
 
 // Puts the draft as it stands into the letter. Its pictures and its look are the newest ones, but the user
-// has seen every word, and whom it goes to.
-Result<void> entwurf_uebernehmen(AppState& state, Leser& leser, const std::string& gesehen,
+// has seen every word, and whom it goes to. Without what he saw of it, the letter has words of its own; the draft
+// has to be there all the same, since a colleague may have sent it.
+Result<void> entwurf_uebernehmen(AppState& state, Leser& leser, const std::string* gesehen,
                                  const Json& gesehene_anschrift, tamrek_app::NeueSendung& brief) {
   tamrek_app::Vorgaenger& entwurf = *brief.ersetzt;
-  entwurf.id = TRY(heutige_kennung(leser.store(), entwurf.konto, entwurf.id));
+  if (!gesehen) {
+    TRY(neuester_entwurf(state, leser, entwurf.konto, entwurf.id));
+    return {};
+  }
   const MessageDetailDto ganzer = TRY(ganzer_entwurf(state, leser, entwurf.konto, entwurf.id));
-  if (base::collapse_space(wortlaut(ganzer)) != base::collapse_space(gesehen) ||
+  if (base::collapse_space(wortlaut(ganzer)) != base::collapse_space(*gesehen) ||
       anschrift(ganzer) != gesehene_anschrift)
     return std::unexpected("Der Entwurf wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
+  entwurf.id = ganzer.id;
   entwurf.fassung = TRY(heutige_fassung(leser.store(), entwurf.konto, entwurf.id));
-  brief.html = ganzer.html.value_or(text_als_html(wortlaut(ganzer)));
+  brief.html = html_davon(ganzer);
   return {};
 }
 
@@ -404,10 +417,10 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   brief.kennung = ruf.einmalig;
   if (gefunden && !gefunden->weiterleitung)
     brief.antwort_auf = {argumente.text("konto"), gefunden->nachricht.id};
-  if (const Json& entwurf = argumente[merkmal_entwurf]; entwurf.is_object())
+  if (const Json& entwurf = argumente[merkmal_entwurf]; entwurf.is_object()) {
     brief.ersetzt = {entwurf["konto"].text_or(), entwurf["kennung"].text_or(), entwurf["fassung"].text_or()};
-  if (const std::string* gesehen = argumente[merkmal_wortlaut].text())
-    TRY(entwurf_uebernehmen(ruf.state, leser, *gesehen, argumente[merkmal_entwurf]["anschrift"], brief));
+    TRY(entwurf_uebernehmen(ruf.state, leser, argumente[merkmal_wortlaut].text(), entwurf["anschrift"], brief));
+  }
   const auto worauf = TRY(vermerkte(leser, argumente.text("konto"), gefunden, brief));
   TRY(ruf.weiter());
   const std::string marke =

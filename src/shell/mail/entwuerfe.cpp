@@ -1,0 +1,53 @@
+#include "shell/mail/entwuerfe.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "app/entwurf.h"
+#include "app/leser/mail.h"
+#include "app/postfach.h"
+#include "app/postfaecher.h"
+#include "core/modell.h"
+#include "shell/rahmen/zustand.h"
+#include "store/entwuerfe.h"
+#include "store/kennungen.h"
+#include "store/ordner.h"
+
+namespace tamrek {
+
+namespace {
+
+// As far as anybody knows: a mailbox that was just connected has listed no folders yet.
+bool liegt_bei_entwuerfen(tamrek_app::Leser& leser, const std::string& konto, const std::string& ordner) {
+  const auto alle = mail_folders(leser.store(), konto);
+  return !alle || alle->empty() || std::ranges::any_of(*alle, [&](const tamrek_core::Folder& jeder) {
+    return jeder.id == ordner && jeder.role == tamrek_core::FolderRole::drafts;
+  });
+}
+
+}  // namespace
+
+tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& state, tamrek_app::Leser& leser,
+                                                                  const std::string& konto,
+                                                                  const std::string& genannter) {
+  constexpr std::chrono::milliseconds hoechstens(1500);
+  const std::string id = TRY(heutige_kennung(leser.store(), konto, genannter));
+  TRY(tamrek_app::noch_gueltig(leser.store(), {konto, id, ""}));
+  auto gefragt = state.pool->run([&state, konto, id] {
+    auto postfach = state.postfaecher->oeffnen(konto);
+    if (postfach && postfach->entwurf_auffrischen(id).value_or(false)) ++*state.sync_stand;
+  });
+  gefragt.wait_for(hoechstens);
+  auto nachricht = TRY(message(leser, konto, id));
+  if (nachricht && !TRY(ist_entwurf(leser.store(), konto, nachricht->id)))
+    return std::unexpected(tamrek_app::ApiError::ungueltig(
+        "Das ist kein Entwurf, sondern eine Nachricht, die schon versandt wurde. Sie lässt sich lesen und "
+        "beantworten."));
+  if (!nachricht || !liegt_bei_entwuerfen(leser, konto, nachricht->folder))
+    return std::unexpected(tamrek_app::ApiError::ungueltig(
+        "Dieser Entwurf liegt nicht mehr bei den Entwürfen: Er wurde woanders gesendet, verschoben oder "
+        "gelöscht."));
+  return std::move(*nachricht);
+}
+
+}  // namespace tamrek

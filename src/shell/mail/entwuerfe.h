@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+
+#include "app/dto/mail.h"
+#include "app/leser.h"
+
+namespace tamrek {
+
+struct AppState;
+
+// The draft in its newest version. Another device may have written on in it or sent it, so the provider is
+// asked, but nobody waits long for that: what it says later counts when a letter takes the draft's place. An
+// error when it isn't, or no longer, among the drafts.
+tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& state, tamrek_app::Leser& leser,
+                                                                  const std::string& konto,
+                                                                  const std::string& genannter);
+
+}  // namespace tamrek
