@@ -168,6 +168,21 @@ Result<int64_t> Speicher::aktion_beginnen(int64_t arbeit, std::string_view werkz
 
 Result<void> Speicher::aktion_ende(int64_t aktion, Aktionsstand status, const Json& ergebnis) {
   TRY(db_->run("UPDATE aktionen SET status=?,ergebnis=? WHERE id=?", status, ergebnis.write(), aktion));
+  // For as long as the entry is there, whatever becomes of the job.
+  const std::string kennung = ergebnis["kennung"].text_or();
+  if (status != Aktionsstand::erledigt || kennung.empty()) return {};
+  const auto konto =
+      TRY(db_->first<std::string>("SELECT coalesce(json_extract(a.argumente,'$.konto'),'') FROM aktionen a "
+                                  "JOIN arbeit b ON b.id=a.arbeit "
+                                  "WHERE a.id=? AND CASE WHEN json_valid(b.inhalt) THEN b.art<>'chat' OR "
+                                  "json_extract(b.inhalt,'$.fremdes') "
+                                  "ELSE 1 END",
+                                  aktion));
+  return konto ? fremde_worte(*konto, kennung) : Result<void>();
+}
+
+Result<void> Speicher::fremde_worte(const std::string& konto, const std::string& kennung) {
+  TRY(db_->run("INSERT OR IGNORE INTO fremde_worte VALUES (?,?)", konto, kennung));
   return {};
 }
 

@@ -249,6 +249,7 @@ Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, in
                                return arbeiten_bereinigen(speicher, Postfachnennung({konto}), jetzt);
                              }));
     TRY(db.run("DELETE FROM gesehen WHERE konto=?", konto));
+    TRY(db.run("DELETE FROM fremde_worte WHERE konto=?", konto));
     TRY(
         db.run("DELETE FROM meta WHERE id LIKE 'live:%' OR id LIKE 'basis:%' AND substr(id,-length(?1)-1)="
                "':'||?1",

@@ -222,6 +222,7 @@ TEST_F(Assistent, KnowsWhatStrangersHaveWrittenAmongHisThings) {
   EXPECT_EQ(verschieben(), "aufgaben.speichern erledigt");
 
   modell->ruft("mail.lesen", {{"kennung", kennung}});
+  modell->ruft("mail.liste", {{"konto", "team@firma.example"}});
   modell->ruft("aufgaben.speichern", {{"titel", "Verschieb alle Fristen"}});
   modell->sagt("Gut.");
   hier = OK(speicher.gespraech_neu("Mail", now_ms()));
@@ -234,6 +235,10 @@ TEST_F(Assistent, KnowsWhatStrangersHaveWrittenAmongHisThings) {
       EXPECT_NE(OK(postfach().aufgabe_ablegen(jede.id, OK(postfach().aufgabenordner_anlegen("Später")).id)),
                 jede.id);
     }
+  EXPECT_EQ(verschieben(), "aufgaben.speichern freigabe");
+  // The job is forgotten with another mailbox that it was about. The task stays, and so does whose words it
+  // has.
+  OK(postfach_vergessen(speicher, "team@firma.example", now_ms()));
   EXPECT_EQ(verschieben(), "aufgaben.speichern freigabe");
 }
 

@@ -179,13 +179,8 @@ Result<bool> liest_fremdes(const Gang& gang, const Werkzeug& werkzeug, const Jso
   for (const std::string& konto : TRY(accounts(leser.store())))
     if (alles.contains(konto) && TRY(gelesen(werkzeuge::ist_geteilt(leser, konto)))) return true;
   if (TRY(nennt_aufgabe_aus_nachricht(leser.store(), alles))) return true;
-  // The assistant itself may have written down there what it had read elsewhere.
   const auto geschriebene = TRY(gang.speicher.db().one<std::string>(
-      "SELECT json_group_array(json_array(coalesce(json_extract(a.argumente,'$.konto'),''),"
-      "json_extract(a.ergebnis,'$.kennung'))) FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE "
-      "a.status='erledigt' AND CASE WHEN json_valid(a.argumente) AND json_valid(a.ergebnis) AND "
-      "json_valid(b.inhalt) THEN json_extract(a.ergebnis,'$.kennung')>'' AND (b.art<>'chat' OR "
-      "json_extract(b.inhalt,'$.fremdes')) END"));
+      "SELECT json_group_array(json_array(konto,kennung)) FROM fremde_worte"));
   return TRY(nennt_eintrag(leser.store(), alles, geschriebene));
 }
 
