@@ -78,6 +78,14 @@ bool hoechstens(std::string_view text, size_t zeichen) {
   return !base::blank(text) && base::char_count(text) <= zeichen;
 }
 
+// What is remembered of a sentence: all of it, word for word, for a model that leaves out or turns round a
+// single one makes something else of it. Only the "Merk dir:" in front may be missing.
+std::string in_seinen_worten(std::string_view vorschlag, std::string_view satz) {
+  const size_t davor = satz.find(": ");
+  const std::string_view aussage = davor == satz.npos ? satz : base::trim(satz.substr(davor + 1));
+  return std::string(worte(vorschlag) == worte(aussage) && gedeckt(aussage, satz) ? aussage : satz);
+}
+
 struct Faktstand {
   int64_t aktuell = 0;
   bool gesperrt = false;
@@ -151,9 +159,8 @@ private:
     const Faktstand stand = TRY(
         db_.one<Faktstand>("SELECT aktuell,gesperrt FROM gedaechtnis_erinnerungen WHERE id=?", *erinnerung));
     if (stand.gesperrt) return {};  // only the user himself lets it count again
-    // The model may put it more clearly, as long as it adds nothing. Else his own sentence is remembered.
     const bool treffend = gedeckt(vorschlag.text, *satz + " " + TRY(bisher(stand)));
-    const std::string text = treffend ? std::string(base::trim(vorschlag.text)) : *satz;
+    const std::string text = in_seinen_worten(vorschlag.text, *satz);
     if (TRY(bekannt(*erinnerung, text, stand))) return {};
 
     const int64_t version = TRY(version_einfuegen(speicher_, {.erinnerung = *erinnerung,

@@ -67,6 +67,33 @@ TEST_F(Gedaechtnis, ABadStatementCostsItself) {
   EXPECT_EQ(gelernt[0].zitat, "Liefertermin\nist Montag");
 }
 
+// The words of a sentence in another order, or without one of them, say something else.
+TEST_F(Gedaechtnis, ASentenceIsRememberedAsItWasSaid) {
+  constexpr const char* wie_gesagt = nullptr;
+  const std::tuple<const char*, const char*, const char*> faelle[] = {
+      {"Merk dir: Rot heißt eilig.", "Rot heißt eilig", "Rot heißt eilig."},
+      {"Rechnungen gehen nicht an Greta, sondern an Bernd.", "Rechnungen gehen an Greta", wie_gesagt},
+      {"Anna schuldet Bernd 500 Euro.", "Bernd schuldet Anna 500 Euro", wie_gesagt},
+      {"Zahlungen sind nur mit Freigabe erlaubt.", "Zahlungen sind erlaubt", wie_gesagt},
+      {"Das stimmt nicht: Greta bekommt Rechnungen.", "Greta bekommt Rechnungen", wie_gesagt},
+      {"Budget Atlas: 7.000 Euro", "Das Budget von Atlas ist 7.000 Euro", wie_gesagt},
+  };
+  ok(speicher.auftrag(hier, Auftragsart::chat, {}, jetzt));
+  for (const auto& [gesagt, gelesen, erwartet] : faelle) {
+    const int64_t nachricht = sagen(gesagt);
+    ok(analyse_speichern(speicher, hier,
+                         {.nachricht = nachricht, .arbeit = 1, .revision = revision(), .modell = "m"},
+                         {.themen = {{"Büro", 0.9}},
+                          .fakten = {{.thema = "Büro",
+                                      .schluessel = "fakt" + std::to_string(nachricht),
+                                      .text = gelesen,
+                                      .zitat = gesagt,
+                                      .sicherheit = 0.9}}},
+                         jetzt));
+    EXPECT_EQ(ok(fakten(speicher, hier)).at(0).text, erwartet ? erwartet : gesagt);
+  }
+}
+
 TEST_F(Gedaechtnis, WhatTheUserCorrectsGivesWayAndWhatHeHasExcludedStaysSo) {
   const auto geltende = [&] {
     std::vector<std::string> texte;
