@@ -375,19 +375,22 @@ TEST_F(Werkzeuge, EmptyOnlyWhatIsNamedForIt) {
     std::initializer_list<Json::Member> werte;
     std::initializer_list<std::pair<const char*, const char*>> felder;  // as they are named here, and stored
     std::initializer_list<Json::Member> bleibt;                         // what is no field to be emptied
+    Json::Member daneben;                                               // what is meant to change
   } faelle[] = {
       {"kalender.anlegen",
        "kalender.speichern",
        "termin",
        {{"titel", "Werkstatt"}, {"beginnMs", beginn}, {"ort", "Hafenstraße 3"}, {"text", "Papiere"}},
        {{"ort", "ort"}, {"text", "nachricht"}},
-       {{"titel", ""}, {"endeMs", ""}, {"ganztaegig", nullptr}}},
+       {{"titel", ""}, {"endeMs", ""}, {"ganztaegig", nullptr}},
+       {"titel", "Reifenwechsel"}},
       {"aufgaben.speichern",
        "aufgaben.speichern",
        "eintrag",
        {{"titel", "Steuer"}, {"faelligMs", beginn}},
        {{"faelligMs", "due_at"}},
-       {{"titel", nullptr}, {"erledigt", ""}, {"quelle", ""}, {"ordner", ""}}},
+       {{"titel", nullptr}, {"erledigt", ""}, {"quelle", ""}, {"ordner", ""}},
+       {"erledigt", true}},
       {"kontakte.speichern",
        "kontakte.speichern",
        "eintrag",
@@ -397,9 +400,10 @@ TEST_F(Werkzeuge, EmptyOnlyWhatIsNamedForIt) {
         {"firma", "Lang"},
         {"anschrift", Json::object({{"strasse", "Am Kai 1"}, {"ort", "Kiel"}})}},
        {{"telefone", "phones"}, {"adressen", "emails"}, {"firma", "organization"}, {"anschrift", "address"}},
-       {{"name", ""}, {"anschrift", Json::object({{"strasse", ""}, {"ort", nullptr}})}}},
+       {{"name", ""}, {"anschrift", Json::object({{"strasse", ""}, {"ort", nullptr}})}},
+       {"name", "Eva Lang"}},
   };
-  for (const auto& [neu, aendert, liest, werte, felder, bleibt] : faelle) {
+  for (const auto& [neu, aendert, liest, werte, felder, bleibt, daneben] : faelle) {
     const Json kennung = rufen(neu, werte)["kennung"];
     const auto stand = [&] {
       const std::string bereich(aendert, std::string_view(aendert).find('.'));
@@ -422,7 +426,9 @@ TEST_F(Werkzeuge, EmptyOnlyWhatIsNamedForIt) {
       leeren.push_back(feld);
     }
     for (const auto& [feld, wert] : bleibt) leere.set(feld, wert);
-    aendern(leere);
+    Json nichts = leere;
+    EXPECT_FALSE(wie_gemeint(modell, *finden(aendert), nichts.set("kennung", kennung))) << aendert;
+    aendern(leere.set(daneben.first, daneben.second));
     for (const auto& [feld, dort] : felder) EXPECT_EQ(stand()[dort], vorher[dort]) << aendert << " " << feld;
     aendern(leere.set("leeren", leeren));
     for (const auto& [feld, dort] : felder) {

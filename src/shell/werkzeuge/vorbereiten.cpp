@@ -220,6 +220,15 @@ Result<Json> nur_genanntes(const Werkzeug& werkzeug, const Json& argumente) {
   return genannte;
 }
 
+// It names an entry, and nothing of what it could change there. The user would read that it was done.
+bool aendert_nichts(const Werkzeug& werkzeug, const Json& argumente) {
+  static constexpr std::string_view wen[] = {"konto", "kennung", "ergaenzen"};
+  const auto nennt_nur_wen = [](std::string_view name) { return std::ranges::count(wen, name) != 0; };
+  return !werkzeug.liest() && argumente.find("kennung") &&
+         std::ranges::all_of(argumente.members(), [&](auto& jedes) { return nennt_nur_wen(jedes.first); }) &&
+         !std::ranges::all_of(werkzeug.argumente, nennt_nur_wen, &Argument::name);
+}
+
 }  // namespace
 
 Result<void> wie_gemeint(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
@@ -233,6 +242,8 @@ Result<void> wie_gemeint(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumen
       return std::unexpected("„" + feld + "\" lässt sich so nicht leeren.");
     if (!argumente.find(feld)) argumente.set(feld, argument->leer());
   }
+  if (ruf.von_modell() && aendert_nichts(werkzeug, argumente))
+    return std::unexpected("Es ist nichts genannt, was sich an diesem Eintrag ändern soll.");
   return {};
 }
 
