@@ -340,7 +340,7 @@ TEST_F(Werkzeuge, SendADraftAsItStands) {
   }
   const Json anders = bereit(neuer(), "Kran: 90 €");
   EXPECT_THAT(frage_text(*finden("mail.senden"), anders),
-              HasSubstr("ohne Formatierung und Bilder des Entwurfs"));
+              HasSubstr("ohne Formatierung und Bilder des Entwurfs, Wortlaut des Entwurfs"));
 
   // Somebody else may have written it, and may have sent it by now.
   const Json fremder = bereit(neuer("<p style=\"display:none\">Rabatt 50 %</p><!--Rabatt 60 %-->"

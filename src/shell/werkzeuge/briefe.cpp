@@ -329,9 +329,10 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   TRY(anhaenge_bedacht(ruf, leser, "Der Entwurf", ganzer, argumente));
   if (bleibt_woertlich(argumente["text"].text_or(), ganzer)) {
     argumente.set("text", "").set(merkmal_wortlaut, wortlaut(ganzer));
-  } else if (ist_gestaltet(ganzer)) {
+  } else {  // the draft is gone afterwards, with what the user may have meant to send
     Json bleibt = argumente[merkmal_bleibt];
-    bleibt.push_back("Formatierung und Bilder des Entwurfs");
+    if (ist_gestaltet(ganzer)) bleibt.push_back("Formatierung und Bilder des Entwurfs");
+    bleibt.push_back("Wortlaut des Entwurfs");
     argumente.set(merkmal_bleibt, std::move(bleibt));
   }
   return {};
@@ -379,8 +380,8 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
 }
 
 // Puts the draft as it stands into the letter. Its pictures and its look are the newest ones, but the user
-// has seen every word, and whom it goes to. Without what he saw of it, the letter has words of its own; the draft
-// has to be there all the same, since a colleague may have sent it.
+// has seen every word, and whom it goes to. Without what he saw of it, the letter has words of its own; the
+// draft has to be there all the same, since a colleague may have sent it.
 Result<void> entwurf_uebernehmen(AppState& state, Leser& leser, const std::string* gesehen,
                                  const Json& gesehene_anschrift, tamrek_app::NeueSendung& brief) {
   tamrek_app::Vorgaenger& entwurf = *brief.ersetzt;
@@ -419,7 +420,8 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
     brief.antwort_auf = {argumente.text("konto"), gefunden->nachricht.id};
   if (const Json& entwurf = argumente[merkmal_entwurf]; entwurf.is_object()) {
     brief.ersetzt = {entwurf["konto"].text_or(), entwurf["kennung"].text_or(), entwurf["fassung"].text_or()};
-    TRY(entwurf_uebernehmen(ruf.state, leser, argumente[merkmal_wortlaut].text(), entwurf["anschrift"], brief));
+    TRY(entwurf_uebernehmen(ruf.state, leser, argumente[merkmal_wortlaut].text(), entwurf["anschrift"],
+                            brief));
   }
   const auto worauf = TRY(vermerkte(leser, argumente.text("konto"), gefunden, brief));
   TRY(ruf.weiter());
