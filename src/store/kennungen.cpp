@@ -24,18 +24,16 @@ struct Tabelle {
         "SELECT wiederkennung FROM " tabelle                                                                 \
         " WHERE account = ?1 AND id = ?2 AND wiederkennung <> '' "                                           \
         "UNION ALL SELECT wiederkennung FROM kennungen WHERE account = ?1 AND frueher = ?2 AND art = '" #art \
-        "' AND wiederkennung <> '' "                                                                         \
-        "UNION ALL SELECT * FROM (SELECT wiederkennung FROM kennungen WHERE account = ?1 AND heute = ?2 "    \
-        "AND art = '" #art "' AND wiederkennung <> '' ORDER BY nr DESC) LIMIT 1",                            \
+        "' AND wiederkennung <> '' LIMIT 1",                                                                 \
         "UPDATE " tabelle " SET wiederkennung = '' WHERE account = ?1 AND id = ?2",                          \
         "INSERT OR REPLACE INTO kennungen (account, art, frueher, wiederkennung, anhaenge) SELECT account, " \
         "'" #art "', id, wiederkennung, " anhaenge " FROM " tabelle " WHERE account = ?1 AND id = ?2",       \
         "DELETE FROM " tabelle " WHERE account = ?1 AND id = ?2",                                            \
         "SELECT id, 1 FROM " tabelle                                                                         \
         " WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' UNION ALL SELECT frueher, 0 "    \
-        "FROM "                                                                                              \
-        "kennungen WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' AND heute = '' AND "    \
-        "art = '" #art "'",                                                                                  \
+        "FROM kennungen WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' AND heute = '' "   \
+        "AND art = '" #art "' AND NOT EXISTS (SELECT 1 FROM " tabelle                                        \
+        " WHERE account = ?1 AND id = frueher)",                                                             \
         "DELETE FROM " tabelle " WHERE account = ?1 AND id = ?3 AND EXISTS (SELECT 1 FROM " tabelle          \
         " WHERE account = ?1 AND id = ?2)",                                                                  \
         "UPDATE " tabelle " SET id = ?3 WHERE account = ?1 AND id = ?2"                                      \
@@ -109,10 +107,12 @@ Result<tamrek_core::Wiederkennung> wiederkennung_von(Store& store, Eintragsart a
 
 Result<void> weiterleiten(Store& store, Eintragsart art, std::string_view account, std::string_view id,
                           std::string_view neue) {
-  for (const Sql sql : {Sql("INSERT INTO kennungen (account, art, frueher, heute) VALUES (?1, ?4, ?2, ?3) "
-                            "ON CONFLICT (account, frueher) DO UPDATE SET heute = excluded.heute"),
-                        Sql("UPDATE kennungen SET heute = ?3 WHERE account = ?1 AND heute = ?2 AND art = ?4"),
-                        Sql("DELETE FROM kennungen WHERE account = ?1 AND frueher = ?3 AND art = ?4")})
+  for (const Sql sql :
+       {Sql("INSERT INTO kennungen (account, art, frueher, heute) VALUES (?1, ?4, ?2, ?3) "
+            "ON CONFLICT (account, frueher) DO UPDATE SET heute = excluded.heute"),
+        Sql("UPDATE kennungen SET heute = ?3 WHERE account = ?1 AND heute = ?2 AND art = ?4"),
+        // What is gone stays known by its key.
+        Sql("DELETE FROM kennungen WHERE account = ?1 AND frueher = ?3 AND art = ?4 AND heute <> ''")})
     TRY(store.db().run(sql, account, id, neue, art));
   return {};
 }
@@ -122,8 +122,16 @@ Result<void> umbenennen(Store& store, Eintragsart art, std::string_view account,
   if (id == neue) return {};
   return store.gebuendelt([&]() -> Result<void> {
     Datenbank& db = store.db();
-    TRY(vermerken(db, art, account, id));
+    const bool hier = TRY(vermerken(db, art, account, id));
     TRY(weiterleiten(store, art, account, id, neue));
+    // A draft that was written on is not here any more, and has yet to be found at its provider. What it
+    // leads to may be a newer version, which has a key of its own.
+    if (!hier)
+      TRY(
+          db.run("INSERT OR IGNORE INTO kennungen (account, art, frueher, wiederkennung, anhaenge) "
+                 "SELECT account, art, ?3, wiederkennung, anhaenge FROM kennungen "
+                 "WHERE account = ?1 AND frueher = ?2 AND art = ?4 AND wiederkennung <> ''",
+                 account, id, neue, art));
     // A sync may have brought it under the new id already. The former row has what the user did to it since.
     TRY(db.run(tabelle(art).weichen, account, id, neue));
     TRY(db.run(tabelle(art).umbenennen, account, id, neue));

@@ -867,14 +867,14 @@ TYPED_TEST(Unfaelle, ALetterGoesOutOnceThroughAccidentsMovesAndRestartsTogether)
 
 // Otherwise the user finds it among the drafts, and sends it again.
 TYPED_TEST(Unfaelle, ADraftThatWasSentIsGoneThoughItsMailboxWasMoved) {
-  constexpr int anfragen = 12;  // that save the draft, send the letter and take the draft away
+  constexpr int anfragen = 20;  // that save the drafts, send the letter and take the drafts away
   for (int i = 0; i < anfragen; ++i) {
     SCOPED_TRACE("moved at request " + std::to_string(i + 1));
     typename TestFixture::L l;
     Leser leser = l.leser();
     NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Hallo", .html = "<p>Text</p>"};
-    const std::string entwurf = OK(entwurf_speichern(leser, anna, brief, jetzt));
-    brief.ersetzt = Vorgaenger{anna, entwurf, ""};
+    for (int fassung = 0; fassung < 3; ++fassung)  // none of them has been at the provider yet
+      brief.ersetzt = Vorgaenger{anna, OK(entwurf_speichern(leser, anna, brief, jetzt)), ""};
     OK(senden_voll(leser, anna, brief, jetzt));
     l.anbieter.http.clear_log();
     l.anbieter.http.fault({.kind = Kind::delay, .skip = i, .before = [&] { l.box.move_away(); }});
