@@ -223,12 +223,12 @@ struct Abgelegter {
 
 }  // namespace
 
-Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_token) {
+Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_token, bool auch_gesendet) {
   const auto marken = unterwegs().lock_trotzdem();
   if (marken->contains(client_token)) return false;
   return store.db().transaction([&]() -> Result<bool> {
     const auto stand = TRY(outbox_stand_von(store, client_token));
-    if (!stand || stand->erledigt) return false;
+    if (!stand || stand->erledigt || (stand->new_id && !auch_gesendet)) return false;
     TRY(umzug_verbergen(store, client_token));
     // That a draft was sent stays known.
     if (TRY(store.db().changed(
@@ -266,14 +266,14 @@ Result<void> outbox_ordner_umbenennen(Store& store, std::string_view account, st
       account, alt, neu);
 }
 
-Result<void> outbox_zuruecksetzen(Store& store, std::string_view client_token) {
+Result<void> outbox_zuruecksetzen(Store& store, std::string_view client_token, bool auch_angehalten) {
   return store.db().transaction([&]() -> Result<void> {
     const auto haengt =
         TRY(store.db().first<bool>("UPDATE outbox SET attempts = 0, last_error = NULL, ab = 0, "
                                    "new_id = NULLIF(new_id, '') "
-                                   "WHERE client_token = ?1 AND done_at IS NULL "
+                                   "WHERE client_token = ?1 AND done_at IS NULL AND (?2 OR attempts < ?3) "
                                    "RETURNING herkunft = ''",
-                                   client_token));
+                                   client_token, auch_angehalten, haengt_ab));
     return haengt.value_or(false) ? umzug_zeigen(store, client_token) : Result<void>();
   });
 }

@@ -124,10 +124,12 @@ Result<OutboxStand> outbox_stand(Store& store,
 Result<std::optional<AuftragStand>> outbox_stand_von(Store& store, std::string_view client_token);
 Result<uint64_t> ungesendet(Store& store, std::string_view account);  // open mail and drafts
 Result<void> outbox_verwerfen(Store& store, std::string_view client_token);
-Result<bool> outbox_verwerfen_falls_offen(Store& store,
-                                          std::string_view client_token);        // and nobody carries it out
-Result<void> outbox_zuruecksetzen(Store& store, std::string_view client_token);  // it is tried again
-Result<void> ruhe_beenden(Store& store, std::string_view account);               // all are, as soon as can be
+// And nobody carries it out. `auch_gesendet`: also a letter that may have gone out.
+Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_token,
+                                          bool auch_gesendet = true);
+// It is tried again. `auch_angehalten`: also when it was given up, for whatever reason.
+Result<void> outbox_zuruecksetzen(Store& store, std::string_view client_token, bool auch_angehalten = true);
+Result<void> ruhe_beenden(Store& store, std::string_view account);  // all are, as soon as can be
 
 // ---- the messages that they change
 // The open edits of stored messages that are not given up, the oldest first.

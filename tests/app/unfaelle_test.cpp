@@ -756,7 +756,10 @@ TYPED_TEST(Unfaelle, ALetterThatIsDiscardedWentOutOnlyWhereTheUserWasTold) {
         Leser leser = l->leser();
         const auto offene = OK(postausgang(leser));
         if (offene.empty()) continue;  // it was sent, and only its folder couldn't be read
-        EXPECT_TRUE(OK(auftrag_verwerfen_falls_offen(leser, offene.at(0).marke)));
+        // The user may have been asked before the letter was on its way.
+        const bool vielleicht = offene.at(0).vielleichtGesendet;
+        EXPECT_EQ(OK(auftrag_verwerfen_falls_offen(leser, offene.at(0).marke, false)), !vielleicht);
+        EXPECT_EQ(OK(auftrag_verwerfen_falls_offen(leser, offene.at(0).marke)), vielleicht);
         l->abgleichen();
         l->abgleichen();
         EXPECT_TRUE(OK(outbox_offen(l->store(), anna)).empty());

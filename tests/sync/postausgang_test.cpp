@@ -373,6 +373,9 @@ TEST_F(Postausgang, ALetterIsSentAsTheDraftThatWasMadeOfIt) {
   EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
   EXPECT_EQ(leeren(), (Zahlen{0, 0, 0}));
   EXPECT_THAT(anbieter->getan, ElementsAre(senden));
+  // Who saw that it is still being tried hasn't read this yet.
+  ASSERT_TRUE(outbox_zuruecksetzen(engine.store, "qd-1", /*auch_angehalten=*/false));
+  EXPECT_EQ(leeren(), (Zahlen{0, 0, 0}));
   ASSERT_TRUE(outbox_zuruecksetzen(engine.store, "qd-1"));
   EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
   EXPECT_THAT(anbieter->getan, ElementsAre(senden, ablegen, senden));

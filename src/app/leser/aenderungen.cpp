@@ -203,8 +203,8 @@ Result<std::vector<PostausgangDto>> postausgang(Store& store) {
   return liste;
 }
 
-Result<void> postausgang_erneut(Store& store, std::string_view marke) {
-  return outbox_zuruecksetzen(store, marke);
+Result<void> postausgang_erneut(Store& store, std::string_view marke, bool auch_angehalten) {
+  return outbox_zuruecksetzen(store, marke, auch_angehalten);
 }
 
 namespace {
@@ -220,8 +220,8 @@ Result<void> nachfragen(Store& store, const tamrek_store::Betroffene& nachricht)
 
 // False: it is through, or being carried out.
 Result<bool> verwerfen(Store& store, std::string_view marke,
-                       const std::optional<tamrek_store::Betroffene>& betroffen) {
-  if (!TRY(outbox_verwerfen_falls_offen(store, marke))) return false;
+                       const std::optional<tamrek_store::Betroffene>& betroffen, bool auch_gesendet = true) {
+  if (!TRY(outbox_verwerfen_falls_offen(store, marke, auch_gesendet))) return false;
   if (betroffen) TRY(nachfragen(store, *betroffen));
   return true;
 }
@@ -239,8 +239,8 @@ Result<std::optional<tamrek_store::Betroffene>> postausgang_verwerfen(Store& sto
 Result<std::optional<tamrek_store::AuftragStand>> auftrag_stand(Store& store, std::string_view marke) {
   return TRY(outbox_stand_von(store, marke));
 }
-Result<bool> auftrag_verwerfen_falls_offen(Store& store, std::string_view marke) {
-  return verwerfen(store, marke, TRY(outbox_betroffene(store, marke)));
+Result<bool> auftrag_verwerfen_falls_offen(Store& store, std::string_view marke, bool auch_gesendet) {
+  return verwerfen(store, marke, TRY(outbox_betroffene(store, marke)), auch_gesendet);
 }
 
 }  // namespace tamrek_app

@@ -73,10 +73,11 @@ Result<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
   return AuftragstandDto{true, stand->erledigt, stand->new_id.value_or("")};
 }
 
-Result<bool> auftrag_verwerfen(AppState& state, std::string marke) {
+// `vielleichtGesendet` is what the user was told when he was asked: the letter may have gone out since.
+Result<bool> auftrag_verwerfen(AppState& state, std::string marke, std::optional<bool> vielleicht_gesendet) {
   auto leser = TRY(sperren(*state.leser, "leser"));
   auto betroffen = TRY(outbox_betroffene(leser->store(), marke));
-  if (!TRY(auftrag_verwerfen_falls_offen(*leser, marke))) return false;
+  if (!TRY(auftrag_verwerfen_falls_offen(*leser, marke, vielleicht_gesendet.value_or(true)))) return false;
   // What was moved stands where it was. The draft that a letter took the place of has to come back.
   if (betroffen &&
       TRY(steht_hier(leser->store(), tamrek_store::Eintragsart::mail, betroffen->konto, betroffen->id)))
@@ -93,7 +94,7 @@ BEFEHLE(aendern) {
   using std::string;
   return {
       befehl("auftrag_stand", auftrag_stand, "marke"),
-      befehl("auftrag_verwerfen", auftrag_verwerfen, "marke").zu_ende(),
+      befehl("auftrag_verwerfen", auftrag_verwerfen, "marke", "vielleichtGesendet").zu_ende(),
       befehl("beantwortet", beantwortet).zu_ende(),
       befehl("gelesen", aendern<tamrek_app::gelesen_setzen, still, bool>, "id", "konto", "gelesen").zu_ende(),
       befehl("kategorien_setzen", aendern<tamrek_app::kategorien_setzen, still, std::vector<string>>, "id",

@@ -174,8 +174,10 @@ Result<std::optional<Entwurfsablage>> einreihen(AppState& state, Brief brief, Ko
   return bleibt ? std::optional(std::move(ablage)) : std::nullopt;
 }
 
-Result<void> postausgang_erneut(AppState& state, std::string marke) {
-  TRY(tamrek_app::postausgang_erneut(*TRY(sperren(*state.leser, "leser")), marke));
+// `haengt` is what the user saw. A letter that was given up since may have gone out, which he hasn't read
+// yet.
+Result<void> postausgang_erneut(AppState& state, std::string marke, std::optional<bool> haengt) {
+  TRY(tamrek_app::postausgang_erneut(*TRY(sperren(*state.leser, "leser")), marke, haengt.value_or(true)));
   postausgang_im_hintergrund(state);
   return {};
 }
@@ -265,7 +267,7 @@ BEFEHLE(verfassen) {
       befehl("entwurf_vermerken", entwurf_vermerken, "konto"),
       befehl("postausgang", tamrek_app::postausgang),
       befehl("postausgang_anstossen", postausgang_anstossen).nebenher().abriss("Der Postausgang brach ab: "),
-      befehl("postausgang_erneut", postausgang_erneut, "marke").nebenher(),
+      befehl("postausgang_erneut", postausgang_erneut, "marke", "haengt").nebenher(),
       befehl("postausgang_verwerfen", postausgang_verwerfen, "marke").zu_ende(),
       befehl("senden", einreihen<tamrek_app::senden_voll, true>, "konto").zu_ende(),
   };

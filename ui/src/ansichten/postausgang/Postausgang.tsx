@@ -46,7 +46,7 @@ async function verwirf(a: Ausgangsauftrag): Promise<void> {
   if (antwort !== "ja") return;
   await tu(async () => {
     if (!a.an) await befehle.postausgang_verwerfen({ marke: a.marke });
-    else if (!(await befehle.auftrag_verwerfen({ marke: a.marke })))
+    else if (!(await befehle.auftrag_verwerfen({ marke: a.marke, vielleichtGesendet: a.vielleichtGesendet })))
       melde("Zu spät: Die Nachricht geht gerade hinaus oder ist schon gesendet.", "fehler");
   });
 }
@@ -100,7 +100,10 @@ function Auftrag({ a }: { a: Ausgangsauftrag }) {
       </div>
       <div className="qd-knopfreihe">
         {a.versuche > 0 && (
-          <Knopf klein onClick={() => tu(() => befehle.postausgang_erneut({ marke: a.marke }))}>
+          <Knopf
+            klein
+            onClick={() => tu(() => befehle.postausgang_erneut({ marke: a.marke, haengt: a.haengt }))}
+          >
             Noch einmal versuchen
           </Knopf>
         )}
