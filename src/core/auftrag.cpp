@@ -101,6 +101,7 @@ base::Result<Mutation> auftrag_lesen(Auftragsart art, std::string client_token, 
                                      const FolderId& ziel, std::string inhalt) {
   if (art == Auftragsart::Send) return Send{std::move(client_token), std::move(inhalt)};
   if (art == Auftragsart::SaveDraft) return SaveDraft{std::move(client_token), std::move(inhalt)};
+  if (art == Auftragsart::TakeBack) return TakeBack{std::move(client_token), std::move(inhalt)};
   Mutation mutation = TRY(mutation_from_json(inhalt));
   umadressieren(mutation, nachricht);
   if (auto* move = std::get_if<Move>(&mutation)) move->to = ziel;

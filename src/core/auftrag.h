@@ -59,8 +59,14 @@ struct Send {
   ItemId entwurf = {};
   std::string fassung = {};
 };
-using Mutation =
-    std::variant<MarkRead, Flag, MarkAnswered, SetCategories, Move, Delete, SaveDraft, Send, DropDraft>;
+// A letter that shall not go out after all. It answers the draft that the provider has of it, none when it
+// was sent, and NotFound when there is neither.
+struct TakeBack {
+  std::string client_token, raw_mime;
+  FIELDS(client_token, raw_mime)
+};
+using Mutation = std::variant<MarkRead, Flag, MarkAnswered, SetCategories, Move, Delete, SaveDraft, Send,
+                              DropDraft, TakeBack>;
 
 // The kind of a job, in the order of the variant's alternatives.
 enum class Auftragsart {
@@ -72,15 +78,17 @@ enum class Auftragsart {
   Delete,
   SaveDraft,
   Send,
-  DropDraft
+  DropDraft,
+  TakeBack
 };
-ENUM_TEXTS(Auftragsart, MarkRead, Flag, MarkAnswered, SetCategories, Move, Delete, SaveDraft, Send, DropDraft)
+ENUM_TEXTS(Auftragsart, MarkRead, Flag, MarkAnswered, SetCategories, Move, Delete, SaveDraft, Send, DropDraft,
+           TakeBack)
 inline Auftragsart art(const Mutation& mutation) {
   return static_cast<Auftragsart>(mutation.index());
 }
-// Mail that is yet to be made. All other jobs change a message that is there.
+// Mail that the provider may or may not have yet. All other jobs change a message that is there.
 inline bool ist_post(Auftragsart art) {
-  return art == Auftragsart::SaveDraft || art == Auftragsart::Send;
+  return art == Auftragsart::SaveDraft || art == Auftragsart::Send || art == Auftragsart::TakeBack;
 }
 
 // The item that an edit changes; null for mail that is to be sent or saved.

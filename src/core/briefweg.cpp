@@ -26,6 +26,16 @@ Result<Brief> Briefweg::senden(const Brief& entwurf) {
   return zweifel_.allein(marke_, [&] { return verschicken(entwurf); });
 }
 
+Result<Brief> Briefweg::verbleib() {
+  return zweifel_.allein(marke_, [&]() -> Result<Brief> {
+    auto da = TRY(zweifel_.verfolgen(
+        marke_, [&](bool ueberall) { return suchen(ueberall); },
+        [](const Brief& fund) { return fund.gesendet; }));
+    if (!da) return std::unexpected(Error::not_found("Von der Nachricht ist nichts da."));
+    return std::move(*da);
+  });
+}
+
 // Here alone it is decided whether a letter has gone.
 Result<Brief> Briefweg::verschicken(const Brief& entwurf) {
   TRY(zweifel_.weitermachen());

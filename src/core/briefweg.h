@@ -28,6 +28,8 @@ public:
   // Sends the draft, wherever it is by now. NotFound: neither it nor a sent copy is to be found, so nobody
   // knows whether it has gone. Any other error without retry(): it was refused, and the draft is removed.
   Result<Brief> senden(const Brief& entwurf);
+  // What has become of it, when it isn't to be sent any more. NotFound: there is nothing of it.
+  Result<Brief> verbleib();
 
 protected:
   // What there is of the letter, a sent one before a draft. `ueberall`: somebody may have filed it since.

@@ -166,6 +166,10 @@ Result<Brief> ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send
   return entwurf.gesendet ? entwurf : post.senden(entwurf);
 }
 
+Result<Brief> ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const TakeBack& job) {
+  return Post(dienst, zweifel, "Nachricht suchen", job.client_token, job.raw_mime).verbleib();
+}
+
 MutationResult als_ergebnis(const NeueKennung& neue) {
   if (!neue) return MutationResult::from(neue.error());
   return {.ok = true, .new_id = *neue, .text = {}};

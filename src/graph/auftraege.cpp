@@ -90,11 +90,14 @@ Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
       TRY(backend.entwurf_entfernen(m.id));
       return Getan{};
     }
-    Result<Getan> operator()(const SaveDraft& m) const {
-      Brief entwurf = TRY(backend.ablegen(m.client_token, m.raw_mime));
+    static Getan als_entwurf(Brief entwurf) {
       if (entwurf.gesendet) return Getan{};  // nothing may take its place any more
       return Getan{std::move(entwurf.id), std::move(entwurf.fassung)};
     }
+    Result<Getan> operator()(const SaveDraft& m) const {
+      return als_entwurf(TRY(backend.ablegen(m.client_token, m.raw_mime)));
+    }
+    Result<Getan> operator()(const TakeBack& m) const { return als_entwurf(TRY(backend.verbleib(m))); }
     Result<Getan> operator()(const Send& m) const { return Getan{TRY(backend.senden(m)).id}; }
   } ausfuehrung{*this};
   return std::visit(ausfuehrung, mutation);

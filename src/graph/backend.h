@@ -145,6 +145,7 @@ private:
   class Post;
   Result<tamrek_core::Brief> ablegen(const std::string& client_token, const std::string& raw_mime);
   Result<tamrek_core::Brief> senden(const tamrek_core::Send& job);
+  Result<tamrek_core::Brief> verbleib(const tamrek_core::TakeBack& job);
   Result<void> entwurf_entfernen(const ItemId& id) const;
   Result<void> dateien_anhaengen(const std::string& entwurf,
                                  const std::vector<tamrek_core::Datei>& dateien) const;

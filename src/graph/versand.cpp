@@ -101,6 +101,10 @@ Result<Brief> GraphBackend::senden(const tamrek_core::Send& job) {
   return entwurf.gesendet ? entwurf : Post(*this, job.client_token, job.raw_mime).senden(entwurf);
 }
 
+Result<Brief> GraphBackend::verbleib(const tamrek_core::TakeBack& job) {
+  return Post(*this, job.client_token, job.raw_mime).verbleib();
+}
+
 // An ordinary deletion would show it among the deleted elements. Once it was sent, this is the letter's id,
 // and it lies elsewhere.
 Result<void> GraphBackend::entwurf_entfernen(const ItemId& id) const {

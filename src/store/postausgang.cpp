@@ -161,7 +161,7 @@ Result<std::vector<OffenerAuftrag>> outbox_offen(Store& store, std::string_view 
       "CASE WHEN " IST_POST
       " THEN substr(payload, 1, 65536) ELSE '' END, attempts, last_error, created_at, " ABGELEGT
       " "
-      "FROM outbox WHERE done_at IS NULL AND account = ?1 ORDER BY created_at, rowid",
+      "FROM outbox WHERE done_at IS NULL AND account = ?1 AND art <> 'TakeBack' ORDER BY created_at, rowid",
       account);
 }
 
@@ -185,19 +185,22 @@ Result<std::vector<Mutation>> outbox_aenderungen(Store& store, std::string_view 
 
 Result<uint64_t> ungesendet(Store& store, std::string_view account) {
   return store.db().one<uint64_t>(
-      "SELECT COUNT(*) FROM outbox WHERE done_at IS NULL AND account = ?1 AND " IST_POST, account);
+      "SELECT COUNT(*) FROM outbox WHERE done_at IS NULL AND account = ?1 AND art IN ('Send', 'SaveDraft')",
+      account);
 }
 
 Result<OutboxStand> outbox_stand(Store& store, uint32_t schwelle) {
   return store.db().one<OutboxStand>(
       "SELECT COUNT(*), COALESCE(SUM(attempts >= ?1), 0) FROM outbox "
-      "WHERE done_at IS NULL AND NOT (attempts = 0 AND (nach <> '' OR art = 'DropDraft'))",
+      "WHERE done_at IS NULL AND art <> 'TakeBack' AND NOT (attempts = 0 AND (nach <> '' OR art = "
+      "'DropDraft'))",
       schwelle);
 }
 
 Result<std::optional<AuftragStand>> outbox_stand_von(Store& store, std::string_view client_token) {
   return store.db().first<AuftragStand>(
-      "SELECT done_at IS NOT NULL, new_id FROM outbox WHERE client_token = ?1", client_token);
+      "SELECT done_at IS NOT NULL, art = 'TakeBack', new_id FROM outbox WHERE client_token = ?1",
+      client_token);
 }
 
 Result<void> outbox_verwerfen(Store& store, std::string_view client_token) {
@@ -211,24 +214,13 @@ Result<std::shared_ptr<void>> outbox_beginnen(Store& store, std::string_view cli
   return std::make_shared<Unterwegs>(std::string(client_token));
 }
 
-namespace {
-
-// A letter that the provider has as a draft; perhaps it was sent, and only the answer is missing.
-struct Abgelegter {
-  AccountId account;
-  ItemId id;
-  std::string fassung;
-  FIELDS(account, id, fassung)
-};
-
-}  // namespace
-
 Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_token, bool auch_gesendet) {
   const auto marken = unterwegs().lock_trotzdem();
   if (marken->contains(client_token)) return false;
   return store.db().transaction([&]() -> Result<bool> {
     const auto stand = TRY(outbox_stand_von(store, client_token));
     if (!stand || stand->erledigt || (stand->new_id && !auch_gesendet)) return false;
+    if (stand->verworfen) return true;
     TRY(umzug_verbergen(store, client_token));
     // That a draft was sent stays known.
     if (TRY(store.db().changed(
@@ -236,17 +228,33 @@ Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_
             "'DropDraft'",
             client_token, store.jetzt())) > 0)
       return true;
-    const auto abgelegt =
-        TRY(store.db().first<Abgelegter>("SELECT account, new_id, fassung FROM outbox WHERE client_token = "
-                                         "?1 AND art = 'Send' AND new_id <> ''",
-                                         client_token));
+    // The provider may have got something of a letter. Once there was a draft to send it may even have gone:
+    // then the draft that it took the place of doesn't come back.
+    const auto abgelegt = TRY(
+        store.db().first<bool>("UPDATE outbox SET art = 'TakeBack', attempts = 0, last_error = NULL, ab = 0 "
+                               "WHERE client_token = ?1 AND art = 'Send' RETURNING " ABGELEGT,
+                               client_token));
+    if (!abgelegt) TRY(outbox_verwerfen(store, client_token));
+    if (!abgelegt.value_or(false)) TRY(ersatz_aufheben(store, client_token));
+    return true;
+  });
+}
+
+Result<void> doch_gesendet(Store& store, std::string_view client_token) {
+  return store.db().run("UPDATE outbox SET art = 'Send' WHERE client_token = ?1", client_token);
+}
+
+Result<void> zurueckgenommen(Store& store, std::string_view client_token, std::string_view account,
+                             const std::optional<ItemId>& entwurf, std::string_view fassung) {
+  return store.db().transaction([&]() -> Result<void> {
     TRY(outbox_verwerfen(store, client_token));
     TRY(ersatz_aufheben(store, client_token));
-    if (!abgelegt) return true;
-    auto weg = NeuerAuftrag::aus("verworfen-" + std::string(client_token), abgelegt->account,
-                                 tamrek_core::DropDraft{abgelegt->id}, store.jetzt());
-    weg.fassung = abgelegt->fassung;
-    return enqueue(store, weg);
+    if (!entwurf) return {};
+    auto weg = NeuerAuftrag::aus("verworfen-" + std::string(client_token), AccountId(account),
+                                 tamrek_core::DropDraft{*entwurf}, store.jetzt());
+    weg.fassung = fassung;
+    TRY(enqueue(store, weg));
+    return {};
   });
 }
 

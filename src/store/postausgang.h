@@ -76,9 +76,9 @@ struct OutboxStand {
 };
 
 struct AuftragStand {
-  bool erledigt = false;
+  bool erledigt = false, verworfen = false;
   std::optional<ItemId> new_id;
-  FIELDS(erledigt, new_id)
+  FIELDS(erledigt, verworfen, new_id)
 };
 
 Result<bool> enqueue(Store& store, const NeuerAuftrag& auftrag);  // false: there is one with this mark
@@ -127,6 +127,11 @@ Result<void> outbox_verwerfen(Store& store, std::string_view client_token);
 // And nobody carries it out. `auch_gesendet`: also a letter that may have gone out.
 Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_token,
                                           bool auch_gesendet = true);
+// What has become of a letter that was discarded: it had gone already, or it is gone now, with the draft that
+// the provider had of it. `fassung`: "" when somebody has written in that draft, which stays then.
+Result<void> doch_gesendet(Store& store, std::string_view client_token);
+Result<void> zurueckgenommen(Store& store, std::string_view client_token, std::string_view account,
+                             const std::optional<ItemId>& entwurf, std::string_view fassung);
 // It is tried again. `auch_angehalten`: also when it was given up, for whatever reason.
 Result<void> outbox_zuruecksetzen(Store& store, std::string_view client_token, bool auch_angehalten = true);
 Result<void> ruhe_beenden(Store& store, std::string_view account);  // all are, as soon as can be

@@ -8,7 +8,7 @@
 namespace tamrek_store {
 
 // Jobs of the outbox for mail that is yet to be made; all others change a message.
-#define IST_POST "art IN ('Send', 'SaveDraft')"
+#define IST_POST "art IN ('Send', 'SaveDraft', 'TakeBack')"
 
 // For storing an entry again. Who stores one that he has just made doesn't know yet how it is known again.
 #define BLEIBENDE_WIEDERKENNUNG "wiederkennung = COALESCE(NULLIF(excluded.wiederkennung, ''), wiederkennung)"

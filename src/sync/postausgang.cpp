@@ -208,13 +208,28 @@ private:
     if (!arbeit.id()) TRY(store_.sichern());
     if (auto anders = TRY(inzwischen_anders(arbeit))) return std::move(*anders);
     MutationResult ergebnis = fragen(arbeit.aenderung);
+    if (auto* brief = std::get_if<TakeBack>(&arbeit.was())) return verworfen(arbeit, *brief, ergebnis);
     if (!ergebnis.ok) return gescheitert(arbeit, ergebnis);
     if (!ergebnis.new_id && arbeit.ist(Auftragsart::Move)) ergebnis.new_id = am_ziel(arbeit.inhalt);
     if (const auto* entwurf = std::get_if<SaveDraft>(&arbeit.was());
         entwurf && ergebnis.new_id && ergebnis.fassung.empty())
-      ergebnis.fassung = fassung_von(*ergebnis.new_id, *entwurf);
+      ergebnis.fassung = fassung_von(*ergebnis.new_id, entwurf->raw_mime);
     unvermerkt.emplace(arbeit.marke, ergebnis);
     return als_ausgang(ergebnis);
+  }
+
+  // The user threw the letter away when the provider may have had it already.
+  Result<Ausgang> verworfen(const Arbeit& arbeit, TakeBack& brief, const MutationResult& ergebnis) {
+    const bool nichts_da = ergebnis.error && ergebnis.error->kind() == ErrorKind::NotFound;
+    if (!ergebnis.ok && !nichts_da) return als_ausgang(ergebnis);
+    if (ergebnis.ok && !ergebnis.new_id) {
+      TRY(doch_gesendet(store_, arbeit.marke));
+      return Getan();
+    }
+    std::string fassung = arbeit.inhalt.fassung;
+    if (ergebnis.new_id && fassung.empty()) fassung = fassung_von(*ergebnis.new_id, brief.raw_mime);
+    TRY(zurueckgenommen(store_, arbeit.marke, engine_.account, ergebnis.new_id, fassung));
+    return Getan();
   }
 
   Result<Ausgang> gescheitert(Arbeit& arbeit, const MutationResult& ergebnis) {
@@ -277,9 +292,9 @@ private:
   }
 
   // An earlier attempt has made the draft. "" when somebody has written in it since.
-  std::string fassung_von(const ItemId& id, const SaveDraft& auftrag) {
+  std::string fassung_von(const ItemId& id, const std::string& raw_mime) {
     const auto da = nachricht(id);
-    return da && *da && unveraendert(**da, auftrag.raw_mime) ? (*da)->fassung : "";
+    return da && *da && unveraendert(**da, raw_mime) ? (*da)->fassung : "";
   }
 
   // The message of an edit is gone under its id: an earlier try has moved it and its answer got lost, or
@@ -350,7 +365,7 @@ private:
     else if (!id)  // mail is a draft until it is sent, and a sync may have seen it there
       for (const Folder& folder : TRY(mail_folders(store_, engine_.account)))
         if (folder.role == FolderRole::drafts ||
-            (folder.role == FolderRole::sent && arbeit.ist(Auftragsart::Send)))
+            (folder.role == FolderRole::sent && !arbeit.ist(Auftragsart::SaveDraft)))
           report_.nachzulesen.insert(folder.id);
     return {};
   }
@@ -384,6 +399,9 @@ private:
       TRY(mark_abgelegt(store_, arbeit.marke, std::nullopt, ""));
     ++(ausgang.nochmal && versuche < tamrek_store::haengt_ab ? report_.retrying : report_.given_up);
     if (versuche < tamrek_store::haengt_ab) return {};
+    // Nobody can tell what became of the letter: the draft that it went on with is worth more than a guess.
+    if (arbeit.ist(Auftragsart::TakeBack))
+      return zurueckgenommen(store_, arbeit.marke, engine_.account, std::nullopt, "");
     if (nimmt_weg(arbeit.aenderung.front())) holen_.insert(*arbeit.id());
     return zurueckstellen(arbeit.marke);
   }

@@ -737,17 +737,20 @@ TYPED_TEST(Unfaelle, ADraftIsSentReplacedAndThrownAwayWhileSomethingElseHappensT
   }
 }
 
-// The connection breaks somewhere on the way, and then the user thinks better of it.
+// The connection breaks somewhere on the way, and then the user thinks better of it. Nothing of the letter is
+// left then, and the draft that it went on with is there again, unless the letter has gone.
 TYPED_TEST(Unfaelle, ALetterThatIsDiscardedWentOutOnlyWhereTheUserWasTold) {
   using L = typename TestFixture::L;
   for (const Handgriff<L>& senden : handgriffe<L>()) {
-    if (std::string_view(senden.name) != "send a mail") continue;
+    const std::string name = senden.name;
+    if (name != "send a mail" && name != "send a draft") continue;
     const auto glatt = this->vorbereitet(senden);
     ASSERT_TRUE(senden.tun(*glatt));
     const auto anfragen = glatt->anbieter.http.log();
     for (int i = 0; i < std::ssize(anfragen); ++i)
       for (const Kind wie : {Kind::lose, Kind::hang_up}) {
-        SCOPED_TRACE(anfragen[i].operation + (wie == Kind::lose ? ": answer lost" : ": nobody there"));
+        SCOPED_TRACE(name + ", " + anfragen[i].operation +
+                     (wie == Kind::lose ? ": answer lost" : ": nobody there"));
         const auto l = this->vorbereitet(senden);
         l->anbieter.http.fault({.kind = wie, .skip = i});
         l->anbieter.http.fault({.kind = Kind::hang_up, .skip = i, .times = -1});
@@ -759,15 +762,17 @@ TYPED_TEST(Unfaelle, ALetterThatIsDiscardedWentOutOnlyWhereTheUserWasTold) {
         // The user may have been asked before the letter was on its way.
         const bool vielleicht = offene.at(0).vielleichtGesendet;
         EXPECT_EQ(OK(auftrag_verwerfen_falls_offen(leser, offene.at(0).marke, false)), !vielleicht);
-        EXPECT_EQ(OK(auftrag_verwerfen_falls_offen(leser, offene.at(0).marke)), vielleicht);
+        EXPECT_TRUE(OK(auftrag_verwerfen_falls_offen(leser, offene.at(0).marke)));
         l->abgleichen();
         l->abgleichen();
         EXPECT_TRUE(OK(outbox_offen(l->store(), anna)).empty());
-        const size_t gesendet = l->site.sent().size(), entwuerfe = betreffe(*l, "drafts").size();
+        const size_t gesendet = l->site.sent().size();
         EXPECT_LE(gesendet, offene.at(0).vielleichtGesendet);
         EXPECT_EQ(betreffe(*l, "sentitems").size(), gesendet);
-        // Nobody here ever heard how the provider calls a draft whose making got no answer.
-        EXPECT_LE(entwuerfe, !offene.at(0).vielleichtGesendet && wie == Kind::lose);
+        const auto entwuerfe = betreffe(*l, "drafts");
+        EXPECT_EQ(entwuerfe.size(), name == "send a draft" && !gesendet);
+        EXPECT_EQ(entwuerfe.count("Ende"), 0u);
+        EXPECT_EQ(betreffe(*l, FolderRole::drafts), entwuerfe);
       }
   }
 }

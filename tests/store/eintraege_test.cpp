@@ -116,6 +116,8 @@ TEST_F(Eintraege, TheOutboxOffersOpenJobsInTheirOrder) {
     EXPECT_FALSE(ok(outbox_verwerfen_falls_offen(store, "b")));
   }
   EXPECT_TRUE(ok(outbox_verwerfen_falls_offen(store, "b")));
+  EXPECT_TRUE(ok(outbox_stand_von(store, "b"))->verworfen) << "the provider may have got something of it";
+  ok(zurueckgenommen(store, "b", "konto", std::nullopt, ""));
   EXPECT_EQ(ok(mark_failed(store, "b", "weg")), 0u);
   ok(outbox_verwerfen(store, "z"));
   EXPECT_EQ(ok(outbox_stand(store, 0)).offen, 0u);

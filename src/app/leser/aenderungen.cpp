@@ -111,6 +111,7 @@ Beschreibung beschreiben(const tamrek_store::OffenerAuftrag& auftrag, std::strin
     case Delete:
       break;
     case DropDraft:
+    case TakeBack:
       return {"Früheren Entwurf entfernen", "", auftrag.betreff};
   }
   return {"Nachricht löschen", "", auftrag.betreff};
@@ -237,7 +238,8 @@ Result<std::optional<tamrek_store::Betroffene>> postausgang_verwerfen(Store& sto
   return std::nullopt;
 }
 Result<std::optional<tamrek_store::AuftragStand>> auftrag_stand(Store& store, std::string_view marke) {
-  return TRY(outbox_stand_von(store, marke));
+  auto stand = TRY(outbox_stand_von(store, marke));
+  return stand && stand->verworfen ? std::nullopt : std::move(stand);
 }
 Result<bool> auftrag_verwerfen_falls_offen(Store& store, std::string_view marke, bool auch_gesendet) {
   return verwerfen(store, marke, TRY(outbox_betroffene(store, marke)), auch_gesendet);
