@@ -252,6 +252,15 @@ Ausgang notizen_suchen(Leser& leser, const Argumente& argumente) {
   });
 }
 
+// Not every provider keeps the notes of a shared mailbox. Nobody else would ever read it there.
+Result<void> notiz_vorbereiten(const Ruf& ruf, Json& argumente) {
+  const Argumente genannt(argumente);
+  if (!genannt.text("kennung").empty()) return {};
+  Postfach postfach = TRY(ruf.state.postfaecher->oeffnen(genannt.text("konto")));
+  if (!TRY(postfach.kann()).notes) argumente.set("nurLokal", true);
+  return {};
+}
+
 Ausgang notizen_speichern(Postfach& postfach, const Argumente& argumente) {
   const string kennung = argumente.text("kennung");
   const bool dazu = !kennung.empty() && argumente.kommt_dazu("text");
@@ -486,6 +495,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
                      neues_braucht(text("text")), ergaenzen, ja_nein("nurLokal"),
                      text("quelle", "Optionale Kennung der Quellnachricht; sie wird im Text genannt")},
        .beschreibung = "Legt eine Notiz an oder ändert eine bestehende. Was nicht genannt ist, bleibt.",
+       .vorbereiten = notiz_vorbereiten,
        .frage = "Die Notiz „{titel}“ speichern.",
        .ziel = Ziel::notiz,
        .legt_an = true,

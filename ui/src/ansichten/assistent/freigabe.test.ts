@@ -13,6 +13,7 @@ test("a change tells without a click what it has changed", () => {
       { titel: "Strom", erledigt: true, _vemraBisher: { erledigt: false, titel: "Strom anmelden" } },
       "Abgehakt · Heißt jetzt „Strom“",
     ],
+    [{ titel: "Preise", text: "ab Januar", nurLokal: true }, "Nur auf diesem Rechner"],
     [{ text: "Rechnungen werden Aufgaben" }, "Rechnungen werden Aufgaben"],
   ] as const)
     expect(wesentliches(argumente)).toBe(soll);

@@ -211,6 +211,7 @@ export function wesentliches(argumente: unknown): string {
     argumente._vemraVorbei === true && "Diese Zeit ist schon vorbei",
     typeof serie === "string" && serie && rhythmus(serie, argumente),
     erledigt === true && "Abgehakt",
+    argumente.nurLokal === true && argumentname("nurLokal"),
     umbenannt && `Heißt jetzt „${alsText(titel)}“`,
     typeof _vemraOrdner === "string" && `Ordner: ${_vemraOrdner}`,
   ].filter(Boolean);
