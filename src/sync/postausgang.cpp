@@ -153,7 +153,10 @@ private:
     if (!TRY(folgt_noch(arbeit))) return zuruecknehmen(arbeit);
     // The jobs before this one took their time, and the user may have taken this one back meanwhile.
     const auto unterwegs = TRY(outbox_beginnen(store_, marke));
-    return unterwegs ? ausfuehren(arbeit) : Result<void>();
+    if (!unterwegs) return {};
+    const auto heute = TRY(outbox_stand_von(store_, marke));
+    return heute && heute->verworfen == arbeit.ist(Auftragsart::TakeBack) ? ausfuehren(arbeit)
+                                                                          : Result<void>();
   }
 
   static base::Result<Mutation> lesen(const Auftrag& auftrag, tamrek_store::Auftragsinhalt& inhalt) {
@@ -228,7 +231,9 @@ private:
     }
     std::string fassung = arbeit.inhalt.fassung;
     if (ergebnis.new_id && fassung.empty()) fassung = fassung_von(*ergebnis.new_id, brief.raw_mime);
+    const auto frueherer = TRY(outbox_betroffene(store_, arbeit.marke));  // the draft that it went on with
     TRY(zurueckgenommen(store_, arbeit.marke, engine_.account, ergebnis.new_id, fassung));
+    if (frueherer && !tamrek_store::nur_hier(frueherer->id)) holen_.insert(frueherer->id);
     return Getan();
   }
 
