@@ -207,10 +207,11 @@ Result<void> outbox_verwerfen(Store& store, std::string_view client_token) {
   return store.db().run("DELETE FROM outbox WHERE client_token = ?1", client_token);
 }
 
-Result<std::shared_ptr<void>> outbox_beginnen(Store& store, std::string_view client_token) {
+Result<std::shared_ptr<void>> outbox_beginnen(Store& store, std::string_view client_token, bool verworfen) {
   auto marken = unterwegs().lock_trotzdem();
   const auto stand = TRY(outbox_stand_von(store, client_token));
-  if (!stand || stand->erledigt || !marken->emplace(client_token).second) return nullptr;
+  if (!stand || stand->erledigt || stand->verworfen != verworfen || !marken->emplace(client_token).second)
+    return nullptr;
   return std::make_shared<Unterwegs>(std::string(client_token));
 }
 

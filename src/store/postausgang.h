@@ -99,8 +99,10 @@ Result<std::optional<int64_t>> naechster_versuch(Store& store, std::string_view 
 Result<std::optional<Auftragsinhalt>> outbox_inhalt(Store& store,
                                                     std::string_view client_token);  // while it is open
 // Takes an open job for carrying it out, for as long as the answer lives; null when it is no longer open or
-// somebody else carries it out.
-Result<std::shared_ptr<void>> outbox_beginnen(Store& store, std::string_view client_token);
+// somebody else carries it out. `verworfen`: whether it was read as a discarded letter; null, too, when that
+// isn't so, or no longer.
+Result<std::shared_ptr<void>> outbox_beginnen(Store& store, std::string_view client_token,
+                                              bool verworfen = false);
 Result<void> mark_done_mit_kennung(Store& store, std::string_view client_token, int64_t time,
                                    const std::optional<ItemId>& new_id);
 // The draft that was made of a letter on its way; none when the next attempt has to make another one.

@@ -152,11 +152,8 @@ private:
     arbeit.aenderung.push_back(std::move(*gelesen));  // a braced list would copy it
     if (!TRY(folgt_noch(arbeit))) return zuruecknehmen(arbeit);
     // The jobs before this one took their time, and the user may have taken this one back meanwhile.
-    const auto unterwegs = TRY(outbox_beginnen(store_, marke));
-    if (!unterwegs) return {};
-    const auto heute = TRY(outbox_stand_von(store_, marke));
-    return heute && heute->verworfen == arbeit.ist(Auftragsart::TakeBack) ? ausfuehren(arbeit)
-                                                                          : Result<void>();
+    const auto unterwegs = TRY(outbox_beginnen(store_, marke, arbeit.ist(Auftragsart::TakeBack)));
+    return unterwegs ? ausfuehren(arbeit) : Result<void>();
   }
 
   static base::Result<Mutation> lesen(const Auftrag& auftrag, tamrek_store::Auftragsinhalt& inhalt) {
