@@ -2,18 +2,21 @@
 
 namespace tamrek_core {
 
+template <class G>
+Result<std::optional<Brief>> Briefweg::finden(G&& genuegt) {
+  return zweifel_.verfolgen(
+      marke_, [&](bool ueberall) { return suchen(ueberall); }, genuegt);
+}
+
 Result<Brief> Briefweg::ablegen() {
   return zweifel_.allein(marke_, [&]() -> Result<Brief> {
-    const auto frueheres = [&] {
-      return zweifel_.verfolgen(
-          marke_, [&](bool ueberall) { return suchen(ueberall); }, [](const Brief&) { return true; });
-    };
-    auto da = TRY(frueheres());
+    const auto irgendeiner = [](const Brief&) { return true; };
+    auto da = TRY(finden(irgendeiner));
     if (!da) {
       Brief neu = TRY(zweifel_.merken(marke_, anlegen()));
       if (!neu.id.empty()) return neu;
       zweifel_.offen(marke_);
-      da = TRY(frueheres());
+      da = TRY(finden(irgendeiner));
     }
     if (!da)
       return std::unexpected(Error::protocol("Der Server hat den neuen Entwurf ohne Kennung bestätigt."));
@@ -28,9 +31,7 @@ Result<Brief> Briefweg::senden(const Brief& entwurf) {
 
 Result<Brief> Briefweg::verbleib() {
   return zweifel_.allein(marke_, [&]() -> Result<Brief> {
-    auto da = TRY(zweifel_.verfolgen(
-        marke_, [&](bool ueberall) { return suchen(ueberall); },
-        [](const Brief& fund) { return fund.gesendet; }));
+    auto da = TRY(finden(&Brief::gesendet));
     if (!da) return std::unexpected(Error::not_found("Von der Nachricht ist nichts da."));
     return std::move(*da);
   });
@@ -49,9 +50,7 @@ Result<Brief> Briefweg::verschicken(const Brief& entwurf) {
   // A sent copy tells that it has gone, as soon as it shows, and the draft under its id that it hasn't. A
   // draft under another id tells so only when a copy would have shown by now: another device has moved it, or
   // the whole mailbox was moved.
-  auto heute = zweifel_.verfolgen(
-      marke_, [&](bool ueberall) { return suchen(ueberall); },
-      [&](const Brief& fund) { return fund.gesendet || fund.id == entwurf.id; });
+  auto heute = finden([&](const Brief& fund) { return fund.gesendet || fund.id == entwurf.id; });
   if (!heute && heute.error().retry()) return std::unexpected(std::move(heute).error());
   if (!heute) return std::unexpected(Error::server(500, heute.error().text()));
   if (!*heute)

@@ -39,6 +39,9 @@ protected:
   virtual Result<void> entfernen(const Brief& entwurf) = 0;
 
 private:
+  // Searches until what there is `genuegt`, or until it is certain.
+  template <class G>
+  Result<std::optional<Brief>> finden(G&& genuegt);
   Result<Brief> verschicken(const Brief& entwurf);
 
   Sendezweifel& zweifel_;

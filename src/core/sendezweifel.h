@@ -41,8 +41,7 @@ public:
   // Searches until something is found, or until finding nothing proves that nothing was sent.
   template <class F>
   auto suchen(const std::string& client_token, F&& suche) const -> decltype(suche()) {
-    return suchen(
-        client_token, frist_, [&](bool) { return suche(); }, [](const auto&) { return true; });
+    return suchen(client_token, frist_, suche);
   }
   // The same for what may lie elsewhere by now: `suche` is told when to look everywhere. Of what it finds,
   // only what `genuegt` counts at once, and the rest when the search is over.
@@ -70,11 +69,7 @@ public:
   auto einmal(const Neuanlage& anlage, F&& frueheres, G&& machen) -> decltype(machen()) {
     return allein(anlage.marke, [&]() -> decltype(machen()) {
       if (anlage.wiederholt)
-        if (auto fund = suchen(
-                anlage.marke, bearbeitung * frist_, [&](bool) { return frueheres(); },
-                [](const auto&) { return true; });
-            !fund || *fund)
-          return fund;
+        if (auto fund = suchen(anlage.marke, bearbeitung * frist_, frueheres); !fund || *fund) return fund;
       TRY(weitermachen());
       if (anlage.nur_beenden) return std::unexpected(Error::not_found("Davon ist nichts da."));
       auto neues = merken(anlage.marke, machen());
@@ -89,6 +84,12 @@ private:
   // for. The user waits for it, too, when that request never got there.
   static constexpr int bearbeitung = 3;
 
+  template <class F>
+  auto suchen(const std::string& client_token, std::chrono::milliseconds frueher, F&& suche) const
+      -> decltype(suche()) {
+    return suchen(
+        client_token, frueher, [&](bool) { return suche(); }, [](const auto&) { return true; });
+  }
   template <class F, class G>
   auto suchen(const std::string& client_token, std::chrono::milliseconds frueher, F&& suche,
               G&& genuegt) const -> decltype(suche(true)) {
