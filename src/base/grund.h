@@ -65,6 +65,11 @@ ENUM_TEXTS(Grund, sonst, aufruf, fehlt, schon_da, geaendert, veraltet, server, u
            modell_gestoert, modell_weigert, modell_gruebelt, modell_halb, modell_zu_lang, modell_erfindet,
            modell_vergisst, modell_unlesbar)
 
+// Of a request that a server got: nobody knows whether it was carried out.
+inline bool ungewiss(Grund grund) {
+  return grund == Grund::unerreichbar || grund == Grund::gestoert;
+}
+
 // A failure as the pages get it.
 struct Klage {
   std::string text;

@@ -41,9 +41,10 @@ function ablehnungAus(wert: unknown, fehlt: boolean): Ablehnung {
 export const klageVon = (fehler: unknown): Klage =>
   fehler instanceof Ablehnung ? fehler.klage : { text: UNKLAR, grund: "sonst" };
 export const grundVon = (fehler: unknown): Grund => klageVon(fehler).grund;
-/** How to say that something isn't done: without a clear answer of the server nobody knows yet. */
-export const nicht = (fehler: unknown): string =>
-  ["unerreichbar", "gestoert"].includes(grundVon(fehler)) ? "vielleicht nicht" : "nicht";
+/** Without a clear answer of the server nobody knows yet whether it has done it. */
+export const ungewiss = (fehler: unknown): boolean => ["unerreichbar", "gestoert"].includes(grundVon(fehler));
+/** How to say that something isn't done. */
+export const nicht = (fehler: unknown): string => (ungewiss(fehler) ? "vielleicht nicht" : "nicht");
 export const fehltHier = (fehler: unknown): boolean => grundVon(fehler) === "fehlt";
 
 /** The sentence to show for anything that was thrown. */

@@ -31,8 +31,7 @@ auto einmal(tamrek_store::Store& store, const std::string& konto, const std::str
   auto ergebnis = machen(anlage);
   // The provider may have made it, and its answer got lost. Asked again, it tells.
   if (!ergebnis && ergebnis.error().kind() != tamrek_core::ErrorKind::Timeout &&
-      (ergebnis.error().grund() == base::Grund::unerreichbar ||
-       ergebnis.error().grund() == base::Grund::gestoert)) {
+      base::ungewiss(ergebnis.error().grund())) {
     anlage.wiederholt = true;
     if (auto zweites = machen(anlage); zweites || !zweites.error().unbeantwortet())
       ergebnis = std::move(zweites);

@@ -27,12 +27,6 @@ bool voruebergehend(const Befehlsantwort& antwort) {
 using uhr = std::chrono::steady_clock;
 constexpr std::chrono::seconds geduld{10};
 
-// Nobody knows whether the server has done it.
-bool ungewiss(const Befehlsantwort& antwort) {
-  return !antwort.gelungen &&
-         (antwort.grund == base::Grund::unerreichbar || antwort.grund == base::Grund::gestoert);
-}
-
 base::Json aus_json(const std::string& text) {
   return base::Json::parse(text).value_or(base::Json());
 }
@@ -130,7 +124,7 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   Befehlsantwort antwort = umfeld_.ausfuehren(erste.befehl, erste.argumente.write());
   // The server may have done it, and its answer got lost. Asked again, it tells, and nothing is done twice.
   // Whoever has waited for a silent one hears of that now.
-  if (ungewiss(antwort) && uhr::now() - beginn < geduld)
+  if (!antwort.gelungen && base::ungewiss(antwort.grund) && uhr::now() - beginn < geduld)
     if (auto zweite = umfeld_.ausfuehren(erste.befehl, erste.argumente.write()); !voruebergehend(zweite))
       antwort = std::move(zweite);
   // Before the order: after a kill in between, what is saved would be offered as if it weren't.

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { fehlertext, nicht } from "../aufruf";
+import { fehlertext, ungewiss } from "../aufruf";
 import { weg } from "../zustand/weg";
 import { meldeFehler } from "./Meldungen";
 
@@ -22,7 +22,7 @@ export function useFehlschlag(bleibt = () => true) {
       setFehler(null);
     },
     scheitert(e: unknown, was: string): void {
-      setFehler(nicht(e) === "nicht" ? fehlertext(e) : `${was} ${fehlertext(e)}`);
+      setFehler(ungewiss(e) ? `${was} ${fehlertext(e)}` : fehlertext(e));
       if (!da.current || !bleibt() || weg.lies() !== hier.current) meldeFehler(e, was);
     },
   };
