@@ -11,6 +11,7 @@ import { Getanes } from "./Getanes";
 import { sendeVorschlag } from "./gespraech";
 import { liesQuellen } from "./quellen";
 import { vomProgramm } from "./Vomprogramm";
+import { useWachsend } from "./wachsend";
 
 function Quellen({ text }: { text: string }) {
   const q = liesQuellen(text);
@@ -37,10 +38,18 @@ const nurText = (antwort: string) =>
     .flatMap((b) => (b.art === "text" ? b.text.trim() : []))
     .join("\n");
 
+/** The number of the answer that is being written. The program's own begin with 1. */
+export const ENTSTEHT = 0;
+
+function Modellantwort({ nachricht: n, letzte }: { nachricht: Chatnachricht; letzte: boolean }) {
+  const text = useWachsend(n.text);
+  const fertig = n.id !== ENTSTEHT && text === n.text;
+  return <Antwort text={text} entsteht={!fertig} onSatz={letzte && fertig ? sendeVorschlag : undefined} />;
+}
+
 const ROLLEN: Record<Chatnachricht["rolle"], (n: Chatnachricht, letzte: boolean) => ReactNode> = {
   nutzer: (n) => <div className="qd-frage">{n.text}</div>,
-  assistent: (n, letzte) =>
-    vomProgramm(n) ?? <Antwort text={n.text} onSatz={letzte ? sendeVorschlag : undefined} />,
+  assistent: (n, letzte) => vomProgramm(n) ?? <Modellantwort nachricht={n} letzte={letzte} />,
   fortschritt: (n) => <p className="qd-schritt">{nurText(n.text)}</p>,
   aktion: (n) => <Getanes text={n.text} />,
   zusammenfassung: (n) => (
@@ -68,7 +77,11 @@ export const Nachricht = memo(function Nachricht({
   letzte: boolean;
 }) {
   return (
-    <article className={klassen("qd-beitrag", `qd-beitrag-${n.rolle}`)} title={vollesDatum(n.zeit)}>
+    <article
+      className={klassen("qd-beitrag", `qd-beitrag-${n.rolle}`)}
+      title={n.zeit ? vollesDatum(n.zeit) : undefined}
+      aria-busy={n.id === ENTSTEHT || undefined}
+    >
       {ROLLEN[n.rolle]?.(n, letzte) ?? <p className="qd-schritt">{n.text}</p>}
     </article>
   );

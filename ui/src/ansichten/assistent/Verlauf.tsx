@@ -1,16 +1,14 @@
-import { Fragment, useLayoutEffect, useMemo, useRef, useState, type PointerEvent } from "react";
+import { useLayoutEffect, useMemo, useRef, useState, type PointerEvent } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { Symbolknopf } from "../../teile/Knopf";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
-import type { Chatnachricht } from "../../typenAssistent";
-import { Antwort } from "./Antwort";
+import type { Assistentenstand, Chatnachricht } from "../../typenAssistent";
 import { Beschaedigt } from "./Beschaedigt";
 import { FREIGABEZEIT } from "./freigabe";
 import { BEREIT, chat, lade, ladeAeltere } from "./gespraech";
-import { Nachricht } from "./Nachricht";
+import { ENTSTEHT, Nachricht } from "./Nachricht";
 import { istVerweigert } from "./protokoll";
 import { istEntscheidung, sagtNeues } from "./Vomprogramm";
-import { useWachsend } from "./wachsend";
 import { Anfang } from "./Anfang";
 import "./Verlauf.css";
 
@@ -40,11 +38,29 @@ function ortDerKarte(
   return [Math.min(oben, unten), unten > oben && karte !== gelesen ? oben : Infinity];
 }
 
-function Entstehende({ text }: { text: string }) {
-  return (
-    <article className="qd-beitrag qd-beitrag-assistent" aria-busy="true">
-      <Antwort text={useWachsend(text)} entsteht />
-    </article>
+/** The answer that is being written, below its question, whatever was asked meanwhile. */
+function mitEntstehender(
+  nachrichten: readonly Chatnachricht[],
+  entsteht: Assistentenstand["entstehend"] | undefined,
+): readonly Chatnachricht[] {
+  if (!entsteht?.text) return nachrichten;
+  const danach = nachrichten.findIndex((n) => n.rolle === "nutzer" && n.id > entsteht.frage);
+  const ort = danach < 0 ? nachrichten.length : danach;
+  return nachrichten.toSpliced(ort, 0, { id: ENTSTEHT, rolle: "assistent", text: entsteht.text, zeit: 0 });
+}
+
+/**
+ * Answers are known by the question they belong to, all others by their number. So an answer stays the same element
+ * when it is finished: whoever is pressing a card in it, or marks a sentence, goes on.
+ */
+function schluessel(nachrichten: readonly Chatnachricht[]): ReadonlyMap<Chatnachricht, string> {
+  let frage = 0;
+  let antworten = 0;
+  return new Map(
+    nachrichten.map((n) => {
+      if (n.rolle === "nutzer") [frage, antworten] = [n.id, 0];
+      return [n, n.rolle === "assistent" ? `${frage}/${antworten++}` : `${n.id}`];
+    }),
   );
 }
 
@@ -101,7 +117,8 @@ const ZIELE = "a, button, summary, [data-frage]";
  */
 export function Verlauf() {
   const { stand, nachrichten: alle, vollstaendig, unterwegs, fehler } = useSpeicher(chat);
-  const nachrichten = useMemo(() => alle.filter(sagtNeues), [alle]);
+  const entsteht = stand?.entstehend;
+  const nachrichten = useMemo(() => mitEntstehender(alle.filter(sagtNeues), entsteht), [alle, entsteht]);
   const [anzahl, setAnzahl] = useState(STUECK);
   const [weg, setWeg] = useState(false);
   const kasten = useRef<HTMLDivElement>(null);
@@ -127,6 +144,7 @@ export function Verlauf() {
 
   const sichtbar = useMemo(() => nachrichten.slice(-anzahl), [nachrichten, anzahl]);
   const gruppen = useMemo(() => gruppiere(sichtbar), [sichtbar]);
+  const namen = useMemo(() => schluessel(nachrichten), [nachrichten]);
   const letzteFrage = sichtbar.findLast((n) => n.rolle === "nutzer")?.id;
 
   const richte = () => {
@@ -215,18 +233,14 @@ export function Verlauf() {
   };
 
   const letzteAntwort = nachrichten.findLast((n) => n.rolle === "assistent" || n.rolle === "nutzer");
-  const entstehend = stand?.entstehend;
   const arbeitet = Boolean(stand?.wartend) || unterwegs !== null;
   // Beside a card that asks, a sentence such as "Nicht abschicken" would look like its button.
   const fragt = stand?.aktionen.some((a) => a.status === "freigabe" && a.zeit + FREIGABEZEIT > Date.now());
   // How another question has failed stands there already, and tells nothing about this one.
   const gemeldet = nachrichten.slice(-5).some((n) => stand && n.text.endsWith(`: ${stand.status}`));
-  const antwort = entstehend?.text && <Entstehende text={entstehend.text} />;
-  // A growing answer stands below its question, whatever was asked meanwhile.
-  const naechsteFrage = gruppen.findIndex(
-    (g) => "rolle" in g && g.rolle === "nutzer" && g.id > (entstehend?.frage ?? Infinity),
-  );
-  const dazwischen = naechsteFrage >= 0 || (unterwegs !== null && !istEntscheidung(unterwegs));
+  // The steps on the way to the answer that is being written stay open until it is there.
+  const juengste = gruppen.findLast((g) => !("id" in g) || g.id !== ENTSTEHT);
+  const schreibt = nachrichten.at(-1)?.id === ENTSTEHT && (unterwegs === null || istEntscheidung(unterwegs));
   return (
     <div className="qd-verlauf-rahmen">
       <Fehlerleiste text={fehler} onErneut={lade} />
@@ -249,30 +263,26 @@ export function Verlauf() {
         <div ref={inhalt}>
           {!stand && !fehler && <Gerippe zeilen={5} />}
           {stand && !nachrichten.length && unterwegs === null && <Anfang />}
-          {gruppen.map((g, i) =>
+          {gruppen.map((g) =>
             "schritte" in g ? (
               <Schritte
                 key={g.schritte[0]!.id}
                 schritte={g.schritte}
                 art={g.art}
-                laufen={arbeitet && i === gruppen.length - 1}
+                laufen={arbeitet && g === juengste}
               />
             ) : (
-              <Fragment key={g.id}>
-                {i === naechsteFrage && antwort}
-                <div ref={g.id === letzteFrage && unterwegs === null ? frage : undefined}>
-                  <Nachricht nachricht={g} letzte={g === letzteAntwort && !arbeitet && !fragt} />
-                </div>
-              </Fragment>
+              <div key={namen.get(g)} ref={g.id === letzteFrage && unterwegs === null ? frage : undefined}>
+                <Nachricht nachricht={g} letzte={g === letzteAntwort && !arbeitet && !fragt} />
+              </div>
             ),
           )}
-          {naechsteFrage < 0 && antwort}
           {unterwegs !== null && !istEntscheidung(unterwegs) && (
             <div ref={frage} className="qd-beitrag qd-beitrag-nutzer qd-unterwegs">
               <div className="qd-frage">{unterwegs}</div>
             </div>
           )}
-          {(!antwort || dazwischen) && arbeitet && (
+          {!schreibt && arbeitet && (
             <p className="qd-denkt" role="status">
               <span />
               {stand?.wartend && stand.status !== BEREIT && !gemeldet ? stand.status : DENKT}
