@@ -93,10 +93,7 @@ Result<void> entwurf_angekommen(Store& store, std::string_view account, std::str
                             "AND done_at IS NULL"),
                         Sql("UPDATE messages SET fassung = ?3 WHERE account = ?1 AND id = ?2")})
     TRY(store.db().run(sql, account, marke, fassung));
-  const ItemId heute = TRY(heutige_kennung(store, account, marke));
-  TRY(umbenennen(store, Eintragsart::mail, account, marke, *id));
-  // There is a newer version already, which the provider has yet to get.
-  return heute == marke ? Result<void>() : weiterleiten(store, Eintragsart::mail, account, *id, heute);
+  return umbenennen(store, Eintragsart::mail, account, marke, *id);
 }
 
 }  // namespace tamrek_store

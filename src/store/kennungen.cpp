@@ -17,6 +17,11 @@ struct Tabelle {
   Eintragsart art;
   Sql steht_hier, wiederkennung, vergessen, vermerken, loeschen, verwandte, weichen, umbenennen;
 };
+// The provider has yet to take the draft `frueher` away: a newer version has taken its place here, and
+// `heute` leads there. All others that lead somewhere are called so now.
+#define ERSETZT                                                                                       \
+  "EXISTS (SELECT 1 FROM outbox o WHERE o.account = kennungen.account AND o.nachricht = frueher AND " \
+  "o.art = 'DropDraft' AND o.done_at IS NULL)"
 // Former attachments are known by their place: they keep their order.
 #define TABELLE(art, tabelle, anhaenge)                                                                      \
   Tabelle {                                                                                                  \
@@ -31,8 +36,8 @@ struct Tabelle {
         "DELETE FROM " tabelle " WHERE account = ?1 AND id = ?2",                                            \
         "SELECT id, 1 FROM " tabelle                                                                         \
         " WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' UNION ALL SELECT frueher, 0 "    \
-        "FROM kennungen WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' AND heute = '' "   \
-        "AND art = '" #art "' AND NOT EXISTS (SELECT 1 FROM " tabelle                                        \
+        "FROM kennungen WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' "                  \
+        "AND (heute = '' OR " ERSETZT ") AND art = '" #art "' AND NOT EXISTS (SELECT 1 FROM " tabelle        \
         " WHERE account = ?1 AND id = frueher)",                                                             \
         "DELETE FROM " tabelle " WHERE account = ?1 AND id = ?3 AND EXISTS (SELECT 1 FROM " tabelle          \
         " WHERE account = ?1 AND id = ?2)",                                                                  \
@@ -123,6 +128,9 @@ Result<void> umbenennen(Store& store, Eintragsart art, std::string_view account,
   return store.gebuendelt([&]() -> Result<void> {
     Datenbank& db = store.db();
     const bool hier = TRY(vermerken(db, art, account, id));
+    const auto neuere_fassung = TRY(db.first<ItemId>(
+        "SELECT heute FROM kennungen WHERE account = ?1 AND frueher = ?2 AND heute <> '' AND " ERSETZT,
+        account, id));
     TRY(weiterleiten(store, art, account, id, neue));
     // A draft that was written on is not here any more, and has yet to be found at its provider. What it
     // leads to may be a newer version, which has a key of its own.
@@ -141,7 +149,7 @@ Result<void> umbenennen(Store& store, Eintragsart art, std::string_view account,
           Sql("UPDATE OR REPLACE assist_ergebnis SET id = ?3 WHERE account = ?1 AND id = ?2"),
           Sql("UPDATE aufgaben SET quelle_nachricht = ?3 WHERE account = ?1 AND quelle_nachricht = ?2")})
       TRY(db.run(sql, account, id, neue));
-    return {};
+    return neuere_fassung ? weiterleiten(store, art, account, neue, *neuere_fassung) : Result<void>();
   });
 }
 

@@ -212,8 +212,11 @@ private:
     if (!ergebnis.ok) return gescheitert(arbeit, ergebnis);
     if (!ergebnis.new_id && arbeit.ist(Auftragsart::Move)) ergebnis.new_id = am_ziel(arbeit.inhalt);
     if (const auto* entwurf = std::get_if<SaveDraft>(&arbeit.was());
-        entwurf && ergebnis.new_id && ergebnis.fassung.empty())
-      ergebnis.fassung = fassung_von(*ergebnis.new_id, entwurf->raw_mime);
+        entwurf && ergebnis.new_id && ergebnis.fassung.empty()) {
+      auto fassung = fassung_von(*ergebnis.new_id, entwurf->raw_mime);
+      if (!fassung) return als_ausgang(MutationResult::from(fassung.error()));
+      ergebnis.fassung = std::move(*fassung);
+    }
     unvermerkt.emplace(arbeit.marke, ergebnis);
     return als_ausgang(ergebnis);
   }
@@ -227,7 +230,11 @@ private:
       return Getan();
     }
     std::string fassung = arbeit.inhalt.fassung;
-    if (ergebnis.new_id && fassung.empty()) fassung = fassung_von(*ergebnis.new_id, brief.raw_mime);
+    if (ergebnis.new_id && fassung.empty()) {
+      auto heutige = fassung_von(*ergebnis.new_id, brief.raw_mime);
+      if (!heutige) return als_ausgang(MutationResult::from(heutige.error()));
+      fassung = std::move(*heutige);
+    }
     const auto frueherer = TRY(outbox_betroffene(store_, arbeit.marke));  // the draft that it went on with
     TRY(zurueckgenommen(store_, arbeit.marke, engine_.account, ergebnis.new_id, fassung));
     if (frueherer && !tamrek_store::nur_hier(frueherer->id)) holen_.insert(frueherer->id);
@@ -293,10 +300,11 @@ private:
     return std::nullopt;
   }
 
-  // An earlier attempt has made the draft. "" when somebody has written in it since.
-  std::string fassung_von(const ItemId& id, const std::string& raw_mime) {
-    const auto da = nachricht(id);
-    return da && *da && unveraendert(**da, raw_mime) ? (*da)->fassung : "";
+  // An earlier attempt has made the draft. "" when somebody has written in it since: then it stays for good,
+  // so a question that failed mustn't say so.
+  tamrek_core::Result<std::string> fassung_von(const ItemId& id, const std::string& raw_mime) {
+    const auto da = TRY(nachricht(id));
+    return da && unveraendert(*da, raw_mime) ? da->fassung : "";
   }
 
   // The message of an edit is gone under its id: an earlier try has moved it and its answer got lost, or

@@ -28,7 +28,9 @@ Result<void> wiedererkennen(SyncEngine& engine, Eintragsart art, const std::vect
   std::vector<ItemId> stehen_hier;
   for (auto& [wiederkennung, ids] : neue) {
     if (ids.size() != 1) continue;
-    const auto alle = TRY(verwandte(engine.store, art, engine.account, wiederkennung));
+    auto alle = TRY(verwandte(engine.store, art, engine.account, wiederkennung));
+    // What only this computer has goes by its mark until the job that saves it tells the id.
+    std::erase_if(alle, [](const auto& jeder) { return tamrek_store::nur_hier(jeder.id); });
     if (alle.empty()) continue;
     Paar& paar = paare.emplace_back(std::move(ids.front()));
     for (const auto& [id, hier] : alle) {

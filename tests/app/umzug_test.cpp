@@ -158,7 +158,6 @@ TYPED_TEST(Umzug, ADraftWhoseAnswerIsLostIsSeenOnce) {
 
 // The provider still has the older version, under another id.
 TYPED_TEST(Umzug, ADraftThatWasReplacedGoesAlsoWhenTheMailboxHasMoved) {
-  if (std::is_same_v<TypeParam, postfach::Graph>) GTEST_SKIP() << "ids are for good there";
   NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Rede", .html = "<p>eins</p>"};
   OK(entwurf_speichern(*this->leser, anna, brief, this->jetzt));
   for (int i = 0; i < 2; ++i) this->abgleichen();

@@ -802,6 +802,17 @@ TYPED_TEST(Unfaelle, ALetterGoesOutOnceWhereverItsDraftWasMovedMeanwhile) {
     }
 }
 
+template <class Fall, class F>
+void nebeneinander(const std::vector<Fall>& faelle, const F& pruefen) {
+  std::atomic<size_t> naechster = 0;
+  std::vector<std::future<void>> alle;
+  for (int i = 0; i < 16; ++i)
+    alle.push_back(std::async(std::launch::async, [&] {
+      for (size_t n; (n = naechster++) < faelle.size();) pruefen(faelle[n]);
+    }));
+  for (auto& jeder : alle) jeder.get();
+}
+
 // An accident, a move of the mailbox to another server and the end of the program may come at any request,
 // and together. Also while no copy of what was sent shows: then the user is told, and nothing is sent on a
 // guess.
@@ -864,40 +875,52 @@ TYPED_TEST(Unfaelle, ALetterGoesOutOnceThroughAccidentsMovesAndRestartsTogether)
         ++this->laeufe;
       }
   };
-  std::atomic<size_t> naechster = 0;
-  std::vector<std::future<void>> nebeneinander;
-  for (int i = 0; i < 16; ++i)
-    nebeneinander.push_back(std::async(std::launch::async, [&] {
-      for (size_t n; (n = naechster++) < faelle.size();) pruefen(faelle[n]);
-    }));
-  for (auto& jeder : nebeneinander) jeder.get();
+  nebeneinander(faelle, pruefen);
 }
 
 // Otherwise the user finds it among the drafts, and sends it again.
 TYPED_TEST(Unfaelle, ADraftThatWasSentIsGoneThoughItsMailboxWasMoved) {
   constexpr int anfragen = 20;  // that save the drafts, send the letter and take the drafts away
-  for (int i = 0; i < anfragen; ++i) {
-    SCOPED_TRACE("moved at request " + std::to_string(i + 1));
+  struct Fall {
+    bool gesendet;  // otherwise the user only saves it
+    int gelistet;   // so many of its versions were at the provider and seen there before
+    int umzug;
+  };
+  std::vector<Fall> faelle;
+  for (const bool gesendet : {true, false})
+    for (int gelistet = 0; gelistet <= 3; ++gelistet)
+      for (int umzug = 0; umzug < anfragen; ++umzug) faelle.push_back({gesendet, gelistet, umzug});
+
+  nebeneinander(faelle, [](const Fall& fall) {
+    const auto& [gesendet, gelistet, umzug] = fall;
+    SCOPED_TRACE(std::string(gesendet ? "sent" : "saved") + ", " + std::to_string(gelistet) +
+                 " versions listed, moved at request " + std::to_string(umzug + 1));
     typename TestFixture::L l;
     Leser leser = l.leser();
-    NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Hallo", .html = "<p>Text</p>"};
-    for (int fassung = 0; fassung < 3; ++fassung)  // none of them has been at the provider yet
-      brief.ersetzt = Vorgaenger{anna, OK(entwurf_speichern(leser, anna, brief, jetzt)), ""};
-    OK(senden_voll(leser, anna, brief, jetzt));
-    l.anbieter.http.clear_log();
-    l.anbieter.http.fault({.kind = Kind::delay, .skip = i, .before = [&] { l.box.move_away(); }});
-    for (int versuch = 0; versuch < 4; ++versuch) {
+    const auto abgleichen = [&] {
       (void)l.leeren();
       const auto bisher = OK(mail_folders(l.store(), anna)), heute = OK(l.backend->folders());
       if (tamrek_sync::auf_anderem_server(bisher, heute))
         OK(tamrek_sync::mitziehen(l.store(), anna, bisher, heute));
       OK(set_mail_folders(l.store(), anna, heute));
       for (const Folder& jeder : heute) (void)l.mail_holen(jeder.id);
+    };
+    NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Hallo", .html = "<p>Text</p>"};
+    for (int fassung = 1; fassung <= 3; ++fassung) {
+      brief.ersetzt = Vorgaenger{anna, OK(entwurf_speichern(leser, anna, brief, jetzt)), ""};
+      if (fassung <= gelistet) abgleichen();
     }
-    EXPECT_EQ(l.site.sent().size(), 1u);
-    EXPECT_EQ(l.box.count("drafts"), 0u);
+    // The older versions go once the newer ones are there. Until then nobody sees them.
+    l.anbieter.http.fault({.kind = Kind::delay, .skip = umzug, .before = [&] { l.box.move_away(); }});
+    if (gesendet) OK(senden_voll(leser, anna, brief, jetzt));
+    for (int versuch = 0; versuch < 4; ++versuch) {
+      abgleichen();
+      EXPECT_LE(betreffe(l, FolderRole::drafts).size(), !gesendet);
+    }
+    EXPECT_EQ(l.site.sent().size(), gesendet);
+    EXPECT_EQ(l.box.count("drafts"), !gesendet);
     EXPECT_TRUE(OK(outbox_offen(l.store(), anna)).empty());
-  }
+  });
 }
 
 }  // namespace
