@@ -33,7 +33,7 @@ struct TerminEingabe {
   std::optional<std::string> ort;
   std::optional<std::string> nachricht;  // the appointment's own text; none keeps the stored one
   std::vector<std::string> teilnehmer;   // mail addresses; only for a new appointment
-  std::optional<std::string> serie;      // RRULE text; none keeps the stored one
+  std::optional<std::string> serie;      // RRULE text; none: the stored one, on the days of the new beginning
   std::optional<Terminblick> vorher;     // as the user saw it: what is still the same is not changed
   std::optional<std::string> formular;   // stays the same when it is saved again: nothing is done twice
   FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie, vorher, formular)

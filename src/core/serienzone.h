@@ -16,4 +16,8 @@ Zeitzone serienzone(std::string_view windows, const Zeitzone& hier);
 // The same appointment, with the rule of its series in the days of another zone.
 CalendarEvent umgerechnet(CalendarEvent termin, const Zeitzone& von, const Zeitzone& nach);
 
+// The rule of a series that began with `bisher` and is to begin with `neu`. Providers keep its weekdays apart
+// from the beginning: one on Wednesdays that begins on a Thursday would go on on Wednesdays.
+std::optional<std::string> mitgewanderte_serie(const CalendarEvent& bisher, const CalendarEvent& neu);
+
 }  // namespace tamrek_core

@@ -67,6 +67,10 @@ std::string Wiederholung::rrule() const {
   return regel;
 }
 
+void Wiederholung::verschieben(int um) {
+  for (Wochentag& tag : tage) tag = static_cast<Wochentag>((static_cast<int>(tag) + um + 7) % 7);
+}
+
 std::optional<Wiederholung> Wiederholung::aus_rrule(std::string_view text) {
   std::string regel(base::trim(text));
   for (char& c : regel)

@@ -24,6 +24,7 @@ struct Wiederholung {
   std::variant<std::monostate, uint32_t, BisMs> ende;  // none, count, until
 
   std::string rrule() const;
+  void verschieben(int um);  // its weekdays
   // None for a rule that this record cannot hold exactly, so that it is never saved as another one.
   static std::optional<Wiederholung> aus_rrule(std::string_view text);
   bool operator==(const Wiederholung&) const = default;

@@ -1,6 +1,6 @@
 #include "app/leser/dto.h"
 #include "app/postfach/eintrag.h"
-#include "core/wiederholung.h"
+#include "core/serienzone.h"
 #include "core/zeitzone.h"
 #include "store/nachrichten.h"
 #include "store/ordner.h"
@@ -112,7 +112,8 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
         if (!base::blank(adresse)) termin.teilnehmer.push_back({.email = std::string(base::trim(adresse))});
       if (!termin.teilnehmer.empty()) termin.extensions[termin_zusage] = base::text_of(Zusage::organisator);
     }
-    if (auto serie = gefuellt(eingabe.serie)) termin.wiederholung = std::move(serie);
+    auto serie = gefuellt(eingabe.serie);
+    termin.wiederholung = serie ? std::move(serie) : mitgewanderte_serie(vorher, termin);
     if (eingabe.nachricht) termin.nachricht = eingabe.nachricht;
     if (eingabe.nachricht && !id.empty() && eingabe.vorher) {
       const auto dort = TRY(vom_anbieter(anbieter->event_by_id(id)));
@@ -129,24 +130,16 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
   const auto serie = TRY(termin_holen(id));
   if (!serie) return std::unexpected(ApiError::weg());
   const Zeitzone uhr(von.ganztaegig ? "Etc/UTC" : "");  // whole days lie on midnights there
-  TerminEingabe neu{.id = id,
-                    .titel = serie->titel,
-                    .beginnMs = uhr.mitgewandert(serie->beginnMs, von.beginnMs, nach.beginnMs),
-                    .endeMs = uhr.mitgewandert(serie->endeMs, von.endeMs, nach.endeMs),
-                    .ganztaegig = serie->ganztaegig,
-                    .ort = serie->ort};
-  // The provider keeps weekdays and days of the month apart from the beginning.
-  if (const Datum alt = uhr.datum(von.beginnMs), jetzt = uhr.datum(nach.beginnMs); alt.iso() != jetzt.iso()) {
-    auto regel = Wiederholung::aus_rrule(serie->wiederholung.value_or(""));
-    if (!regel)
-      return std::unexpected(
-          ApiError::ungueltig("Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt "
-                              "sich nur ihre Uhrzeit."));
-    for (Wochentag& tag : regel->tage)
-      tag = static_cast<Wochentag>((static_cast<int>(tag) + jetzt.wochentag - alt.wochentag + 7) % 7);
-    neu.serie = regel->rrule();
-  }
-  return termin_speichern(neu);
+  if (!serie->wiederholung && uhr.datum(von.beginnMs).iso() != uhr.datum(nach.beginnMs).iso())
+    return std::unexpected(
+        ApiError::ungueltig("Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt "
+                            "sich nur ihre Uhrzeit."));
+  return termin_speichern({.id = id,
+                           .titel = serie->titel,
+                           .beginnMs = uhr.mitgewandert(serie->beginnMs, von.beginnMs, nach.beginnMs),
+                           .endeMs = uhr.mitgewandert(serie->endeMs, von.endeMs, nach.endeMs),
+                           .ganztaegig = serie->ganztaegig,
+                           .ort = serie->ort});
 }
 
 Result<void> Postfach::termin_entfernen(const std::string& id) {

@@ -195,9 +195,7 @@ Result<void> termin_aenderbar(const Ruf& ruf, Json& argumente) {
   organisator_nennen(*bisher, argumente);
   if (genannt["beginnMs"].is_null() && genannt["endeMs"].is_null() && !genannt.ja_nein("ganztaegig"))
     return {};
-  const Terminzeit neu = TRY(terminzeit(argumente, zeit_von(*bisher)));
-  TRY(mitgewanderte_serie(bisher->wiederholung, zeit_von(*bisher), neu));  // now, not after the user's yes
-  setzen(argumente, neu);
+  setzen(argumente, TRY(terminzeit(argumente, zeit_von(*bisher))));
   return {};
 }
 
@@ -245,8 +243,7 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
                           .ort = argumente.wortlaut("ort") ? argumente.wortlaut("ort") : bisher->ort,
                           .nachricht = argumente.kommt_dazu("text")
                                            ? angefuegt(bisher->nachricht.value_or(""), argumente.text("text"))
-                                           : argumente.wortlaut("text"),
-                          .serie = TRY(mitgewanderte_serie(bisher->wiederholung, zeit_von(*bisher), zeit))};
+                                           : argumente.wortlaut("text")};
   const string danach = TRY(postfach.termin_speichern(neu));
   if (bisher->wiederholung) termine_nachholen(postfach);
   Json ergebnis = Json::object({{"geaendert", true}, {"beginn", beginnt(neu)}, {"kennung", danach}});

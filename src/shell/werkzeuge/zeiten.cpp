@@ -165,16 +165,8 @@ bool ist_vorbei(const Terminzeit& zeit) {
   return zeit.ganztaegig ? zeit.ende <= tag_in_berlin(now_ms()) : zeit.ende < now_ms();
 }
 
-namespace {
-
-tamrek_core::Zeitzone zone_von(const Terminzeit& termin) {
-  return tamrek_core::Zeitzone(termin.ganztaegig ? "UTC" : "");
-}
-
-}  // namespace
-
 Result<void> beginnt_im_rhythmus(const tamrek_core::Wiederholung& serie, const Terminzeit& erster) {
-  const tamrek_core::Zeitzone zone = zone_von(erster);
+  const tamrek_core::Zeitzone zone(erster.ganztaegig ? "UTC" : "");
   const auto faellt_auf = [&](int64_t ms) {
     return std::ranges::count(serie.tage, static_cast<tamrek_core::Wochentag>(zone.datum(ms).wochentag)) != 0;
   };
@@ -185,20 +177,6 @@ Result<void> beginnt_im_rhythmus(const tamrek_core::Wiederholung& serie, const T
       "„beginnMs\" ist " + zone.datum(erster.beginn).lesbar() +
       ", und auf diesen Wochentag fällt die Serie nicht. Der erste Termin danach wäre am " +
       zone.datum(naechster).lesbar() + ". Bitte mit dem gemeinten Tag noch einmal aufrufen.");
-}
-
-Result<std::optional<string>> mitgewanderte_serie(const std::optional<string>& regel,
-                                                  const Terminzeit& bisher, const Terminzeit& neu) {
-  const auto von = zone_von(bisher).datum(bisher.beginn), nach = zone_von(neu).datum(neu.beginn);
-  if (!regel || von.iso() == nach.iso()) return std::nullopt;
-  auto serie = tamrek_core::Wiederholung::aus_rrule(*regel);
-  if (!serie)
-    return std::unexpected(
-        "Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt sich nur ihre Uhrzeit.");
-  for (tamrek_core::Wochentag& tag : serie->tage)
-    tag =
-        static_cast<tamrek_core::Wochentag>((static_cast<int>(tag) + nach.wochentag - von.wochentag + 7) % 7);
-  return serie->rrule();
 }
 
 Result<int64_t> ortszeit_lesen(const string& text, const date::time_zone& zone) {

@@ -51,10 +51,6 @@ bool ist_vorbei(const Terminzeit& zeit);
 // Providers let a series begin with the first day that its rule names. Whoever said "every Monday" and named
 // a Tuesday would be told of an appointment that there isn't.
 Result<void> beginnt_im_rhythmus(const tamrek_core::Wiederholung& serie, const Terminzeit& erster);
-// The rule of a series that is to begin on another day; none: it stays. Providers keep its weekdays apart
-// from the beginning: one on Wednesdays that begins on a Thursday would go on on Wednesdays.
-Result<std::optional<std::string>> mitgewanderte_serie(const std::optional<std::string>& regel,
-                                                       const Terminzeit& bisher, const Terminzeit& neu);
 
 // What a clock in that zone shows, "2027-01-15T14:00". Where it shows that never or twice, nothing is
 // guessed.
