@@ -8,30 +8,24 @@ namespace tamrek_store {
 
 using tamrek_core::Task;
 
-#define AUFGABENZEILE                                                                       \
-  "SELECT account, id, ordner, titel, faellig_ms, erledigt, NULLIF(quelle_nachricht, ''), " \
-  "extensions, wiederkennung FROM aufgaben "
+#define AUFGABENFELDER "ordner, titel, faellig_ms, erledigt, extensions"
+#define AUFGABENZEILE \
+  "SELECT account, id, wiederkennung, NULLIF(quelle_nachricht, ''), " AUFGABENFELDER " FROM aufgaben "
 
 void read_row(Row& row, Task& task) {
-  row.read(task.account, task.id, task.collection, task.title, task.due_at, task.completed,
-           task.source_message, json(task.extensions), task.wiederkennung);
+  row.read(task.account, task.id, task.wiederkennung, task.source_message, task.collection, task.title,
+           task.due_at, task.completed, json(task.extensions));
 }
 
 Result<void> aufgabe_merken(Store& store, const Task& task) {
   if (task.id.empty()) return std::unexpected(StoreError::datensatz("Aufgabe ohne Kennung"));
   // Providers do not know the source message, so a task that comes from the sync must not lose it.
   return store.db().run(
-      "INSERT INTO aufgaben (account, id, ordner, titel, faellig_ms, erledigt, quelle_nachricht, extensions, "
-      "wiederkennung) VALUES (?1, ?2, ?3, ?4, ?5, ?6, COALESCE(?7, ''), ?8, ?9) ON CONFLICT(account, id) DO "
-      "UPDATE SET "
-      "ordner = excluded.ordner, titel = excluded.titel, faellig_ms = excluded.faellig_ms, "
-      "erledigt = excluded.erledigt, quelle_nachricht = COALESCE(?7, quelle_nachricht), "
-      "extensions = excluded.extensions, " BLEIBENDE_WIEDERKENNUNG " WHERE " ANDERE_WIEDERKENNUNG
-      " OR (ordner, titel, faellig_ms, erledigt, quelle_nachricht, extensions) IS NOT (excluded.ordner, "
-      "excluded.titel, excluded.faellig_ms, excluded.erledigt, COALESCE(?7, quelle_nachricht), "
-      "excluded.extensions)",
-      task.account, task.id, task.collection, task.title, task.due_at, task.completed, task.source_message,
-      TRY(json_spalte("Erweiterungen", task.extensions)), task.wiederkennung);
+      Sql::aus<[] {
+        return eintrag_merken("aufgaben", AUFGABENFELDER, "wiederkennung, quelle_nachricht");
+      }>(),
+      task.account, task.id, task.wiederkennung, task.source_message.value_or(""), task.collection,
+      task.title, task.due_at, task.completed, TRY(json_spalte("Erweiterungen", task.extensions)));
 }
 
 Result<std::optional<Task>> aufgabe_lesen(Store& store, std::string_view account, std::string_view id) {

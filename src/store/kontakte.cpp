@@ -23,8 +23,8 @@ namespace {
 #define IM_ORDNER                                                                                \
   "(ordner = ?2 OR (ordner = '' AND EXISTS (SELECT 1 FROM kontaktordner WHERE account = ?1 AND " \
   "id = ?2 AND standard = 1)))"
-#define KONTAKTZEILE \
-  "SELECT account, id, ordner, name, telefone, firma, anschrift, extensions, wiederkennung FROM kontakte "
+#define KONTAKTFELDER "ordner, name, telefone, firma, anschrift, extensions"
+#define KONTAKTZEILE "SELECT account, id, wiederkennung, " KONTAKTFELDER " FROM kontakte "
 
 std::string ohne_akzente(std::string_view text) {
   UErrorCode fehler = U_ZERO_ERROR;
@@ -55,8 +55,8 @@ std::string sortier_name(const Contact& contact) {
 }  // namespace
 
 void read_row(Row& row, Contact& contact) {
-  row.read(contact.account, contact.id, contact.collection, contact.display_name, json(contact.phones),
-           contact.organization, json(contact.address), json(contact.extensions), contact.wiederkennung);
+  row.read(contact.account, contact.id, contact.wiederkennung, contact.collection, contact.display_name,
+           json(contact.phones), contact.organization, json(contact.address), json(contact.extensions));
 }
 
 namespace {
@@ -100,18 +100,10 @@ Result<uint64_t> kontakt_merken(Store& store, const Contact& contact) {
   std::optional<std::string> anschrift;
   if (contact.address) anschrift = TRY(json_spalte("Anschrift", *contact.address));
   return store.db().transaction([&]() -> Result<uint64_t> {
-    TRY(store.db().run(
-        "INSERT INTO kontakte (account, id, ordner, name, sortier_name, firma, telefone, anschrift, "
-        "extensions, wiederkennung) "
-        "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10) ON CONFLICT(account, id) DO UPDATE SET "
-        "ordner = excluded.ordner, name = excluded.name, sortier_name = excluded.sortier_name, "
-        "firma = excluded.firma, telefone = excluded.telefone, anschrift = excluded.anschrift, "
-        "extensions = excluded.extensions, " BLEIBENDE_WIEDERKENNUNG " WHERE " ANDERE_WIEDERKENNUNG
-        " OR (ordner, name, sortier_name, firma, telefone, anschrift, extensions) IS NOT (excluded.ordner, "
-        "excluded.name, excluded.sortier_name, excluded.firma, excluded.telefone, excluded.anschrift, "
-        "excluded.extensions)",
-        contact.account, contact.id, contact.collection, contact.display_name, sortier_name(contact),
-        contact.organization, telefone, anschrift, extensions, contact.wiederkennung));
+    TRY(store.db().run(Sql::aus<[] { return eintrag_merken("kontakte", KONTAKTFELDER ", sortier_name"); }>(),
+                       contact.account, contact.id, contact.wiederkennung, contact.collection,
+                       contact.display_name, telefone, contact.organization, anschrift, extensions,
+                       sortier_name(contact)));
     const auto adressen = adressen_von(contact);
     if (adressen == TRY(gemerkte_adressen(store, contact))) return adressen.size();
     TRY(store.db().run("DELETE FROM kontakt_adressen WHERE account = ?1 AND kontakt = ?2", contact.account,

@@ -10,27 +10,21 @@ namespace tamrek_store {
 
 using tamrek_core::Note;
 
-#define NOTIZZEILE                                                             \
-  "SELECT account, id, ordner, titel, text, html, erstellt_ms, geaendert_ms, " \
-  "wiederkennung FROM notizen "
+#define NOTIZFELDER "ordner, titel, text, html, geaendert_ms"
+#define NOTIZZEILE "SELECT account, id, wiederkennung, erstellt_ms, " NOTIZFELDER " FROM notizen "
 
 void read_row(Row& row, Note& note) {
-  row.read(note.account, note.id, note.collection, note.title, note.body, note.html, note.created_at,
-           note.updated_at, note.wiederkennung);
+  row.read(note.account, note.id, note.wiederkennung, note.created_at, note.collection, note.title, note.body,
+           note.html, note.updated_at);
 }
 
 Result<void> notiz_merken(Store& store, const Note& note) {
   if (note.id.empty())
     return std::unexpected(StoreError::datensatz("Notiz ohne Kennung — ein Titel ist keine Kennung"));
   return store.db().run(
-      "INSERT INTO notizen (account, id, ordner, titel, text, html, erstellt_ms, geaendert_ms, "
-      "wiederkennung) VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9) ON CONFLICT(account, id) DO UPDATE SET "
-      "ordner = excluded.ordner, titel = excluded.titel, text = excluded.text, html = excluded.html, "
-      "geaendert_ms = excluded.geaendert_ms, " BLEIBENDE_WIEDERKENNUNG " WHERE " ANDERE_WIEDERKENNUNG
-      " OR (ordner, titel, text, html, geaendert_ms) IS NOT (excluded.ordner, excluded.titel, "
-      "excluded.text, excluded.html, excluded.geaendert_ms)",
-      note.account, note.id, note.collection, note.title, note.body, note.html, note.created_at,
-      note.updated_at, note.wiederkennung);
+      Sql::aus<[] { return eintrag_merken("notizen", NOTIZFELDER, "wiederkennung", "erstellt_ms"); }>(),
+      note.account, note.id, note.wiederkennung, note.created_at, note.collection, note.title, note.body,
+      note.html, note.updated_at);
 }
 
 Result<std::optional<Note>> notiz_lesen(Store& store, std::string_view account, std::string_view id) {

@@ -10,9 +10,29 @@ namespace tamrek_store {
 // Jobs of the outbox for mail that is yet to be made; all others change a message.
 #define IST_POST "art IN ('Send', 'SaveDraft', 'TakeBack')"
 
-// For storing an entry again. Who stores one that he has just made doesn't know yet how it is known again.
-#define BLEIBENDE_WIEDERKENNUNG "wiederkennung = COALESCE(NULLIF(excluded.wiederkennung, ''), wiederkennung)"
-#define ANDERE_WIEDERKENNUNG "excluded.wiederkennung NOT IN ('', wiederkennung)"
+// Stores an appointment, contact, task or note, and writes nothing when all of it stands there already. Takes
+// account, id, and a value for each column as they are named here.
+inline std::string eintrag_merken(std::string_view tabelle, std::string_view felder,
+                                  std::string_view bleibende = "wiederkennung",
+                                  std::string_view anfangs = "") {
+  std::string namen, werte, neue;
+  const auto dazu = [&](std::string_view liste, const auto& neu) {
+    for (const std::string_view jeder : base::split(liste, ','))
+      if (const std::string name(base::trim(jeder)); !name.empty()) {
+        namen += ", " + name;
+        werte += ", ?";
+        neue += ", " + neu(name);
+      }
+  };
+  // Who stores an entry that he has just made doesn't know yet how it is known again.
+  dazu(bleibende, [](const std::string& n) { return "COALESCE(NULLIF(excluded." + n + ", ''), " + n + ")"; });
+  dazu(anfangs, [](const std::string& n) { return n; });
+  dazu(felder, [](const std::string& n) { return "excluded." + n; });
+  const std::string alle = "(" + namen.substr(2) + ")", danach = "(" + neue.substr(2) + ")";
+  return "INSERT INTO " + std::string(tabelle) + " (account, id" + namen + ") VALUES (?, ?" + werte +
+         ") ON CONFLICT(account, id) DO UPDATE SET " + alle + " = " + danach + " WHERE " + alle + " IS NOT " +
+         danach;
+}
 
 // Queues a job. What the outbox tells of its message is as the message is now.
 Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag);

@@ -8,39 +8,26 @@ namespace tamrek_store {
 
 using tamrek_core::CalendarEvent;
 
-#define TERMINZEILE                                                                                     \
-  "SELECT account, id, kalender, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, teilnehmer, " \
-  "wiederholung, extensions, nachricht, wiederkennung FROM termine "
+#define TERMINFELDER                                                                              \
+  "kalender, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, teilnehmer, wiederholung, " \
+  "extensions, nachricht"
+#define TERMINZEILE "SELECT account, id, wiederkennung, " TERMINFELDER " FROM termine "
 
 void read_row(Row& row, CalendarEvent& event) {
-  row.read(event.account, event.id, event.collection, event.titel, event.beginn_ms, event.ende_ms,
-           event.ganztaegig, event.ort, json(event.organisator), json(event.teilnehmer), event.wiederholung,
-           json(event.extensions), event.nachricht, event.wiederkennung);
+  row.read(event.account, event.id, event.wiederkennung, event.collection, event.titel, event.beginn_ms,
+           event.ende_ms, event.ganztaegig, event.ort, json(event.organisator), json(event.teilnehmer),
+           event.wiederholung, json(event.extensions), event.nachricht);
 }
 
 Result<void> termin_merken(Store& store, const CalendarEvent& event) {
   if (event.id.empty()) return std::unexpected(StoreError::datensatz("Termin ohne Kennung"));
   std::optional<std::string> organisator;
   if (event.organisator) organisator = TRY(json_spalte("Organisator", *event.organisator));
-  return store.db().run(
-      "INSERT INTO termine (account, id, kalender, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, "
-      "teilnehmer, wiederholung, extensions, nachricht, wiederkennung) "
-      "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14) ON CONFLICT(account, id) DO "
-      "UPDATE "
-      "SET "
-      "kalender = excluded.kalender, titel = excluded.titel, beginn_ms = excluded.beginn_ms, "
-      "ende_ms = excluded.ende_ms, ganztaegig = excluded.ganztaegig, ort = excluded.ort, "
-      "organisator = excluded.organisator, teilnehmer = excluded.teilnehmer, "
-      "wiederholung = excluded.wiederholung, extensions = excluded.extensions, nachricht = "
-      "excluded.nachricht, " BLEIBENDE_WIEDERKENNUNG " WHERE " ANDERE_WIEDERKENNUNG
-      " OR (kalender, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, teilnehmer, wiederholung, "
-      "extensions, nachricht) IS NOT (excluded.kalender, excluded.titel, excluded.beginn_ms, "
-      "excluded.ende_ms, excluded.ganztaegig, excluded.ort, excluded.organisator, excluded.teilnehmer, "
-      "excluded.wiederholung, excluded.extensions, excluded.nachricht)",
-      event.account, event.id, event.collection, event.titel, event.beginn_ms, event.ende_ms,
-      event.ganztaegig, event.ort, organisator, TRY(json_spalte("Teilnehmer", event.teilnehmer)),
-      event.wiederholung, TRY(json_spalte("Erweiterungen", event.extensions)), event.nachricht,
-      event.wiederkennung);
+  return store.db().run(Sql::aus<[] { return eintrag_merken("termine", TERMINFELDER); }>(), event.account,
+                        event.id, event.wiederkennung, event.collection, event.titel, event.beginn_ms,
+                        event.ende_ms, event.ganztaegig, event.ort, organisator,
+                        TRY(json_spalte("Teilnehmer", event.teilnehmer)), event.wiederholung,
+                        TRY(json_spalte("Erweiterungen", event.extensions)), event.nachricht);
 }
 
 Result<std::optional<CalendarEvent>> termin_lesen(Store& store, std::string_view account,
