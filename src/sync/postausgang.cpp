@@ -266,6 +266,7 @@ private:
     brief.entwurf = inhalt.new_id.value_or("");
     brief.fassung = inhalt.fassung;
     if (inhalt.new_id) return std::nullopt;
+    if (auto anderer = TRY(anderswo_gesendet(brief.client_token))) return std::move(*anderer);
     std::vector<Mutation> ablage;
     ablage.push_back(SaveDraft{brief.client_token, std::move(brief.raw_mime)});
     const MutationResult entwurf = fragen(ablage);
@@ -276,6 +277,29 @@ private:
     brief.fassung = entwurf.fassung;
     TRY(mark_abgelegt(store_, brief.client_token, entwurf.new_id, entwurf.fassung));
     return std::nullopt;
+  }
+
+  // While the letter waited for a connection, another device has sent the draft that it goes on with. Whether
+  // its recipients get both versions is for the user to say. He is asked once: the letter replaces nothing
+  // now.
+  Result<std::optional<Ausgang>> anderswo_gesendet(const std::string& marke) {
+    const auto entwurf = TRY(outbox_betroffene(store_, marke));
+    if (!entwurf || tamrek_store::nur_hier(entwurf->id)) return std::nullopt;
+    const auto da = nachricht(entwurf->id);
+    if (!da) return als_ausgang(MutationResult::from(da.error()));
+    if (*da && !(*da)->fassung.empty()) return std::nullopt;
+    if (!*da) {
+      const auto gesucht =
+          TRY(suchen(entwurf->id, [](FolderRole rolle) { return rolle == FolderRole::sent; }));
+      if (const auto* ausgang = std::get_if<Ausgang>(&gesucht)) return *ausgang;
+      const auto& dort = std::get<Verbleib>(gesucht);
+      if (!dort.ort && !dort.mehrdeutig) return std::nullopt;
+    }
+    TRY(ersatz_aufheben(store_, marke));
+    return Aussichtslos{
+        "Der Entwurf, aus dem diese Nachricht entstand, wurde inzwischen auf einem anderen Gerät gesendet. "
+        "Soll "
+        "auch diese Fassung hinaus, versuche es noch einmal."};
   }
 
   // As the provider has it now; null when it hasn't.
@@ -307,32 +331,43 @@ private:
     return da && unveraendert(*da, raw_mime) ? da->fassung : "";
   }
 
-  // The message of an edit is gone under its id: an earlier try has moved it and its answer got lost, or
-  // another device has moved it. If it is nowhere, there is nothing left to do, and nothing the user could do
-  // about the job.
-  Result<Ausgang> nachgehen(Arbeit& arbeit) {
+  // In which of these folders a message is that is gone under its id, or why nobody can tell.
+  Result<std::variant<Verbleib, Ausgang>> suchen(const ItemId& id, bool (*dort)(FolderRole)) {
     auto ordner = engine_.backend->folders();
     if (!ordner) return als_ausgang(MutationResult::from(ordner.error()));
     if (auf_anderem_server(TRY(mail_folders(store_, engine_.account)),
                            *ordner))  // the next sync tells the jobs
-      return Unbeurteilt{Error::server(503, "Das Postfach ist auf_anderem_server.")};
-    // A version that another device has filed was kept on purpose, though a newer one takes its place here.
-    // What the user throws away is found wherever it is, unless it is the letter that was sent.
-    if (arbeit.nimmt_entwurf_weg())
-      std::erase_if(*ordner, [&](const Folder& jeder) {
-        return arbeit.ist(Auftragsart::DropDraft) ? jeder.role != FolderRole::drafts
-                                                  : jeder.role == FolderRole::sent;
-      });
-    const auto neuer = verbleib(engine_, *arbeit.id(), *ordner);
-    if (!neuer && !neuer.error().backend()) return std::unexpected(neuer.error());
-    if (!neuer) return als_ausgang(MutationResult::from(*neuer.error().backend()));
-    if (neuer->mehrdeutig)
+      return Ausgang(Unbeurteilt{Error::server(503, "Das Postfach liegt auf einem anderen Server.")});
+    std::erase_if(*ordner, [&](const Folder& jeder) { return !dort(jeder.role); });
+    auto neuer = verbleib(engine_, id, *ordner);
+    if (neuer) return std::move(*neuer);
+    if (!neuer.error().backend()) return std::unexpected(neuer.error());
+    return als_ausgang(MutationResult::from(*neuer.error().backend()));
+  }
+
+  // A version that another device has filed was kept on purpose, though a newer one takes its place here.
+  // What the user throws away is found wherever it is, unless it is the letter that was sent.
+  static bool (*wo_es_gilt(const Arbeit& arbeit))(FolderRole) {
+    if (arbeit.ist(Auftragsart::DropDraft))
+      return [](FolderRole rolle) { return rolle == FolderRole::drafts; };
+    if (arbeit.nimmt_entwurf_weg()) return [](FolderRole rolle) { return rolle != FolderRole::sent; };
+    return [](FolderRole) { return true; };
+  }
+
+  // The message of an edit is gone under its id: an earlier try has moved it and its answer got lost, or
+  // another device has moved it. If it is nowhere, there is nothing left to do, and nothing the user could do
+  // about the job.
+  Result<Ausgang> nachgehen(Arbeit& arbeit) {
+    const auto gesucht = TRY(suchen(*arbeit.id(), wo_es_gilt(arbeit)));
+    if (const auto* ausgang = std::get_if<Ausgang>(&gesucht)) return *ausgang;
+    const auto& [ort, mehrdeutig] = std::get<Verbleib>(gesucht);
+    if (mehrdeutig)
       return Aussichtslos{
           "Diese Nachricht wurde inzwischen woanders verschoben, und es gibt sie mehrfach. Bitte ändere die "
           "richtige noch einmal."};
-    if (!neuer->ort) return Getan{.weg = true};
-    const ItemId& heute = neuer->ort->id;
-    if (arbeit.ist(Auftragsart::Move) && neuer->ort->folder == arbeit.inhalt.ziel) return Getan{heute};
+    if (!ort) return Getan{.weg = true};
+    const ItemId& heute = ort->id;
+    if (arbeit.ist(Auftragsart::Move) && ort->folder == arbeit.inhalt.ziel) return Getan{heute};
     TRY(umbenennen(store_, tamrek_store::Eintragsart::mail, engine_.account, *arbeit.id(), heute));
     umadressieren(arbeit.was(), heute);
     holen_.insert(heute);
