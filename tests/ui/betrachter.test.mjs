@@ -5,7 +5,7 @@ import { cpSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
 import { deflateSync } from "node:zlib";
-import { bis, starteProgramm } from "./programm.mjs";
+import { bis, halteAuf, starteProgramm } from "./programm.mjs";
 
 const D = join(process.env.HOME, "Documents");
 const FERTIGE = new URL("../dokument/dateien/", import.meta.url).pathname;
@@ -295,6 +295,24 @@ test("a file that was taken out of a forwarded message stays out when the letter
   const wieder = await p.neuesFenster(() => seite.getByRole("button", { name: "Weiterschreiben" }).click());
   await wieder.locator(".qd-anlage").first().waitFor();
   assert.equal(await wieder.locator(".qd-anlage-verworfen").count(), 1);
+});
+
+test("a letter whose files weren't there yet says that it hasn't gone, also once they are", async () => {
+  const weiter = await halteAuf(seite.context(), "weiterleitung_vorbereiten");
+  const brief = await p.neuesFenster(() =>
+    seite.getByRole("button", { name: "Weiterleiten" }).first().click(),
+  );
+  await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
+  await brief.getByLabel("Betreff").fill("Zu früh");
+  await brief.keyboard.press("Control+Enter");
+  const satz = brief.getByText("Noch nicht gesendet");
+  await satz.waitFor();
+  await weiter();
+  const senden = brief.getByRole("button", { name: "Senden", exact: true });
+  await senden.click({ trial: true }); // as soon as it can be pressed
+  assert.ok(await satz.isVisible());
+  await senden.click();
+  await bis(async () => (await p.steuere("sent")).some((m) => m.subject === "Zu früh"));
 });
 
 test("a forwarded message takes its files along however long the letter stood open", async () => {

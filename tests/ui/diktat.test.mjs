@@ -165,7 +165,7 @@ test("no letter goes without the words that are still being written", async () =
   await fenster.getByLabel("Text der Nachricht").click();
   const fertig = await sprich(fenster, "Der Kran kommt am Montag.");
   await fenster.keyboard.press("Control+Enter");
-  await fenster.getByText("Dein Diktat steht noch nicht im Text.").waitFor();
+  await fenster.getByText("Das geht erst, wenn dein Diktat im Text steht.").waitFor();
   await fertig();
   await fenster.keyboard.press("Control+Enter");
   const briefe = await bis(async () => {

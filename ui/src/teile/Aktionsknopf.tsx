@@ -6,6 +6,8 @@ interface Eigenschaften<T> {
   /** The name of the action in its list. */
   name: string;
   t: T;
+  /** Why it can't be pressed, where the key says so itself. */
+  hindernis?: string | false | null;
   gefuellt?: boolean;
   className?: string;
   /** With its text beside the symbol. */
@@ -18,6 +20,7 @@ export function Aktionsknopf<T>({
   aktionen,
   name,
   t,
+  hindernis,
   mitText,
   art = "leise",
   gefuellt,
@@ -26,8 +29,8 @@ export function Aktionsknopf<T>({
   const a = aktionen.find((x): x is Aktion<T> => x !== "trenner" && x.name === name);
   if (!a || !(a.geht?.(t) ?? true)) return null;
   const text = aktionstext(a, t);
-  const hindernis = a.hindernis?.(t);
-  const titel = hindernis ?? (a.taste ? `${text} (${a.taste})` : text);
+  hindernis ||= a.hindernis?.(t);
+  const titel = hindernis || (a.taste ? `${text} (${a.taste})` : text);
   const gemeinsam = { symbol: aktionssymbol(a, t), className, disabled: Boolean(hindernis) };
   return mitText ? (
     <Knopf {...gemeinsam} mehrmals art={art} title={titel} aria-label={text} onClick={() => a.tu(t)}>

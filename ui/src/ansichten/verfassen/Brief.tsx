@@ -9,7 +9,7 @@ import { Aktionsknopf } from "../../teile/Aktionsknopf";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { istBild } from "../../teile/schreiben/bilder";
-import { fuegeBilderEin, wirdEingefuegt } from "../../teile/schreiben/einfuegen";
+import { fuegeBilderEin } from "../../teile/schreiben/einfuegen";
 import { schreibeAb, Schreibfeld } from "../../teile/schreiben/Schreibfeld";
 import { Ladebalken, Leer, Leiste, useVerzoegert } from "../../teile/Zustand";
 import type { Entwurf, Kontoangabe, Signatur } from "../../typen";
@@ -22,7 +22,7 @@ import { Schreibhilfe, Schreibvorschlag, useSchreibfrage } from "./Schreibhilfe"
 import { Signaturwahl, useSignatur } from "./Signaturwahl";
 import { useUebernahme } from "./uebernahme";
 import { useBriefstand } from "./useBriefstand";
-import { UNVOLLSTAENDIG, useVersand } from "./useVersand";
+import { useVersand, zuFrueh } from "./useVersand";
 import "./Brief.css";
 
 interface BriefEigenschaften {
@@ -35,7 +35,6 @@ interface BriefEigenschaften {
 }
 
 interface Ziel {
-  sendbar: boolean;
   gib: (weg: "senden" | "sichern") => unknown;
   brichAb: () => unknown;
   istEntwurf: boolean;
@@ -48,7 +47,6 @@ const AKTIONEN: Aktionen<Ziel> = [
     text: "Senden",
     symbol: "paper-plane-tilt",
     taste: "Strg+Eingabe",
-    hindernis: (z) => (z.sendbar ? null : UNVOLLSTAENDIG),
     tu: (z) => z.gib("senden"),
   },
   { name: "anhaengen", text: "Anhängen", symbol: "paperclip", tu: (z) => z.haengeAn() },
@@ -57,7 +55,6 @@ const AKTIONEN: Aktionen<Ziel> = [
     text: "Entwurf speichern",
     symbol: "floppy-disk",
     taste: "Strg+S",
-    hindernis: (z) => (z.sendbar ? null : UNVOLLSTAENDIG),
     tu: (z) => z.gib("sichern"),
   },
   {
@@ -156,14 +153,12 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
 
   if (versand.fort) return <Fort text={FORT[versand.fort]} />;
   const ziel: Ziel = {
-    sendbar,
     gib: versand.gib,
     brichAb: versand.brichAb,
     istEntwurf: brief.istEntwurf(),
     haengeAn,
   };
   const aktion = { aktionen: AKTIONEN, t: ziel };
-  const { fehler } = versand;
   return (
     <div
       className="qd-brief"
@@ -189,7 +184,13 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
         // Keys that a click has overtaken are still meant for the text.
         onMouseDown={(e) => e.preventDefault()}
       >
-        <Aktionsknopf {...aktion} name="senden" art="haupt" mitText />
+        <Aktionsknopf
+          {...aktion}
+          name="senden"
+          hindernis={!sendbar && zuFrueh("senden")}
+          art="haupt"
+          mitText
+        />
         <Aktionsknopf {...aktion} name="anhaengen" mitText />
         {versand.laeuft && (
           <span className="qd-brief-geht" role="status">
@@ -197,12 +198,16 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
           </span>
         )}
         <span className="qd-luecke" />
-        <Aktionsknopf {...aktion} name="entwurf" mitText className="qd-brief-kurz" />
+        <Aktionsknopf
+          {...aktion}
+          name="entwurf"
+          hindernis={!sendbar && zuFrueh("sichern")}
+          mitText
+          className="qd-brief-kurz"
+        />
         <Aktionsknopf {...aktion} name="verwerfen" />
       </div>
-      {fehler && !(fehler === UNVOLLSTAENDIG && sendbar && !wirdEingefuegt()) && (
-        <Leiste art="fehler">{fehler}</Leiste>
-      )}
+      {versand.fehler && <Leiste art="fehler">{versand.fehler}</Leiste>}
       <Briefkopf
         felder={felder}
         setze={setze}

@@ -18,7 +18,9 @@ import {
   type Versandweg,
 } from "./verschicken";
 
-export const UNVOLLSTAENDIG = "Die Anhänge sind noch nicht vollständig.";
+/** True also when what was missing has come since: a letter that waits must not look like one that went. */
+export const zuFrueh = (weg: Versandweg, ehe = "alle Anhänge da sind") =>
+  `Noch nicht ${weg === "senden" ? "gesendet" : "gespeichert"}: Das geht erst, wenn ${ehe}.`;
 
 export interface Versand {
   /** What is being done with the letter. Until then it is written on. */
@@ -90,11 +92,10 @@ export function useVersand(
   /** Once a version was saved they are the letter's own files, also for what was ordered before that. */
   const anhaengeDa: Anhangstand["vollstaendig"] = async () => (brief.stand().geholt ? {} : vollstaendig());
   const hatNeues = () => brief.geaendert() || wirdEingefuegt();
-  const istBereit = () => {
+  const istBereit = (weg: Versandweg) => {
     if (brief.abgegeben()) return false;
-    if (!sendbar) setLage({ ...lage, fehler: UNVOLLSTAENDIG });
-    else if (wirdDiktiert()) melde("Dein Diktat steht noch nicht im Text. Warte kurz oder brich es ab.");
-    else return true;
+    if (sendbar && !wirdDiktiert()) return true;
+    setLage({ ...lage, fehler: zuFrueh(weg, sendbar ? "dein Diktat im Text steht" : undefined) });
     return false;
   };
   const fertiges = (uebernahme?: string) => {
@@ -110,7 +111,7 @@ export function useVersand(
   };
 
   const uebergib = async (weg: "senden" | "entwurf") => {
-    if (!istBereit()) return;
+    if (!istBereit(weg)) return;
     await brief.pruefeAblage();
     const { betreff } = brief.jetzt();
     if (weg === "senden" && !betreff.trim() && !(await haltend(frageNachBetreff, -1))) return;
@@ -119,7 +120,7 @@ export function useVersand(
     const eingefuegt = await bisEingefuegt();
     await new Promise((weiter) => setTimeout(weiter, MALZEIT));
     const anhaenge = eingefuegt !== null && (await anhaengeDa());
-    if (!anhaenge) return setLage({ laeuft: null, fort: null, fehler: UNVOLLSTAENDIG });
+    if (!anhaenge) return setLage({ laeuft: null, fort: null, fehler: zuFrueh(weg) });
     if (!eingefuegt || !(await achteAufAndere(brief.stand(), weg)))
       return setLage({ laeuft: null, fort: null, fehler: null });
     const fehler = await verschicke(fertiges(anhaenge.marke), weg);
@@ -130,14 +131,14 @@ export function useVersand(
 
   /** The letter is written on meanwhile. */
   const sichereJetzt = async () => {
-    if (!istBereit()) return;
+    if (!istBereit("sichern")) return;
     await brief.pruefeAblage();
     if (!hatNeues() && brief.stand().gespeichert) return void melde(GESICHERT);
     setLage({ laeuft: "sichern", fort: null, fehler: null });
     const eingefuegt = await bisEingefuegt();
     let fehler: string | null = null;
     const anhaenge = eingefuegt !== null && (await anhaengeDa());
-    if (!anhaenge) return setLage({ laeuft: null, fort: null, fehler: UNVOLLSTAENDIG });
+    if (!anhaenge) return setLage({ laeuft: null, fort: null, fehler: zuFrueh("sichern") });
     try {
       await achteAufAndere(brief.stand(), "sichern");
       const jetziges = fertiges(anhaenge.marke);
