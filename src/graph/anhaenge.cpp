@@ -50,7 +50,7 @@ Result<void> GraphBackend::anhaenge_lesen(const Json& liste, bool oeffnen, Messa
       mail.attachments.push_back(anhang_aus_json(json));
   }
 
-  if (!bilder.empty() && (oeffnen || bilder.size() > verweise.size())) {
+  if (!verweise.empty() && (oeffnen || bilder.size() > verweise.size())) {
     std::unordered_map<std::string, std::string> adressen;
     bool alle = true;  // else the text stays as it is, and the next opening of the message tries again
     for (const Json* json : bilder) {

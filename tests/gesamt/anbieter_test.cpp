@@ -515,6 +515,33 @@ TEST_P(Anbieter, ADraftHasOneVersionAndIsGoneOnceItWasSent) {
   EXPECT_EQ(box.count("deleteditems"), 0u);
 }
 
+// Whoever saves one without them has lost them for good.
+TEST_P(Anbieter, ADraftOpensWithItsPicturesOrNotAtAll) {
+  for (const char* betreff : {"A", "B", "C", "D", "E", "F"}) {  // a sync brings no pictures for so many
+    server::Item entwurf = server::letter({anna, ""}, {{"bernd@kunde.example", ""}}, betreff, "", 1);
+    std::get<server::Mail>(entwurf.data).draft = true;
+    box.set_content(entwurf, [](server::Content& inhalt) {
+      inhalt.html = "<p>Plan <img src=\"cid:plan@x\"></p>";
+      inhalt.files = {{.name = "Plan.png",
+                       .type = "image/png",
+                       .content_id = "plan@x",
+                       .data = std::make_shared<std::string>("\x89PNG\r\n\x1A\n...."),
+                       .is_inline = true}};
+    });
+    const auto sperre = site.lock();
+    box.add(std::move(entwurf), box.folder("drafts")->id);
+  }
+  verbinden();
+  const auto oeffnen = [&](const char* betreff) {
+    return programm->versuchen("entwurf_oeffnen",
+                               Json::object({{"id", nachricht(betreff)["id"]}, {"konto", anna}}));
+  };
+  dienst().fault({.kind = Fault::Kind::delay, .match = "", .duration = std::chrono::seconds(2)});
+  EXPECT_THAT(oeffnen("A").value()["nachricht"]["html"].text_or(), testing::HasSubstr("data:image/png"));
+  dienst().fault({.kind = Fault::Kind::hang_up, .times = -1});
+  EXPECT_FALSE(oeffnen("B"));
+}
+
 TEST_P(Anbieter, ADraftThatIsSavedBeforeTheFirstSyncIsOne) {
   identitaet->sign_in_as(anna);
   ASSERT_TRUE(exchange_ist_es() ? exchange() : microsoft());

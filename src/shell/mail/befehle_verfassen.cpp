@@ -107,12 +107,13 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, Entwurfsfra
   const std::string& konto = frage.konto;
   const tamrek_app::Vorgaenger gezeigt{konto, frage.id, frage.gesehen.value_or("")};
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
-  auto nachricht = TRY(neuester_entwurf(state, leser, konto, frage.id));
+  const bool ohne_text = frage.ohneText.value_or(false);
+  auto nachricht = TRY(neuester_entwurf(state, leser, konto, frage.id, !ohne_text));
   std::string fassung = TRY(heutige_fassung(leser.store(), konto, nachricht.id));
   const std::string damals = TRY(gesehene_fassung(leser.store(), gezeigt));
   const bool geaendert = !damals.empty() && !fassung.empty() && damals != fassung;
   auto beantwortet = TRY(tamrek_store::beantwortete(leser.store(), konto, nachricht.id));
-  if (frage.ohneText.value_or(false)) {
+  if (ohne_text) {
     nachricht.html.reset();
     nachricht.body.clear();
   } else if (nachricht.html) {

@@ -29,16 +29,24 @@ bool liegt_bei_entwuerfen(tamrek_app::Leser& leser, const std::string& konto, co
 
 tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& state, tamrek_app::Leser& leser,
                                                                   const std::string& konto,
-                                                                  const std::string& genannter) {
+                                                                  const std::string& genannter,
+                                                                  bool mit_text) {
   constexpr std::chrono::milliseconds hoechstens(1500);
+  const auto bilder_fehlen = [&](const auto& entwurf) {
+    return mit_text && entwurf && entwurf->html && entwurf->html->contains("cid:");
+  };
   const std::string id = TRY(heutige_kennung(leser.store(), konto, genannter));
   TRY(tamrek_app::noch_gueltig(leser.store(), {konto, id, ""}));
-  auto gefragt = state.pool->run([&state, konto, id] {
-    auto postfach = state.postfaecher->oeffnen(konto);
-    if (postfach && postfach->entwurf_auffrischen(id).value_or(false)) ++*state.sync_stand;
+  auto gefragt = state.pool->run([&state, konto, id]() -> tamrek_app::Result<void> {
+    if (TRY(TRY(state.postfaecher->oeffnen(konto)).entwurf_auffrischen(id))) ++*state.sync_stand;
+    return {};
   });
   gefragt.wait_for(hoechstens);
   auto nachricht = TRY(message(leser, konto, id));
+  if (bilder_fehlen(nachricht)) {
+    TRY(gefragt.get());
+    nachricht = TRY(message(leser, konto, id));
+  }
   if (nachricht && !TRY(ist_entwurf(leser.store(), konto, nachricht->id)))
     return std::unexpected(tamrek_app::ApiError::ungueltig(
         "Das ist kein Entwurf, sondern eine Nachricht, die schon versandt wurde. Sie lässt sich lesen und "
@@ -47,6 +55,9 @@ tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& stat
     return std::unexpected(tamrek_app::ApiError::ungueltig(
         "Dieser Entwurf liegt nicht mehr bei den Entwürfen: Er wurde woanders gesendet, verschoben oder "
         "gelöscht."));
+  if (bilder_fehlen(nachricht))
+    return std::unexpected(
+        tamrek_app::ApiError::ablage("Die Bilder des Entwurfs sind hier noch nicht angekommen."));
   return std::move(*nachricht);
 }
 

@@ -10,10 +10,12 @@ namespace tamrek {
 struct AppState;
 
 // The draft in its newest version. Another device may have written on in it or sent it, so the provider is
-// asked, but nobody waits long for that: what it says later counts when a letter takes the draft's place. An
-// error when it isn't, or no longer, among the drafts.
+// asked, but nobody waits long for that: what it says later counts when a letter takes the draft's place. Who
+// takes its text waits for the pictures, too, which the provider alone may have: without them they would be
+// lost. An error when it isn't, or no longer, among the drafts.
 tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& state, tamrek_app::Leser& leser,
                                                                   const std::string& konto,
-                                                                  const std::string& genannter);
+                                                                  const std::string& genannter,
+                                                                  bool mit_text = true);
 
 }  // namespace tamrek

@@ -226,22 +226,6 @@ bool bekommt_eine(const Argumente& argumente, const std::vector<tamrek_app::Adre
 
 // ---- the draft whose place the letter takes
 
-// With its pictures, which the provider alone may have.
-Result<MessageDetailDto> ganzer_entwurf(AppState& state, Leser& leser, const std::string& konto,
-                                        const std::string& id) {
-  const auto unvollstaendig = [](const auto& entwurf) {
-    return entwurf.html && entwurf.html->contains("cid:");
-  };
-  auto entwurf = TRY(neuester_entwurf(state, leser, konto, id));
-  if (unvollstaendig(entwurf)) {
-    TRY(TRY(state.postfaecher->oeffnen(konto)).nachricht_auffrischen(entwurf.id));
-    entwurf = TRY(neuester_entwurf(state, leser, konto, id));
-  }
-  if (unvollstaendig(entwurf))
-    return std::unexpected("Die Bilder des Entwurfs sind hier noch nicht angekommen.");
-  return entwurf;
-}
-
 // All that leaves with it. Somebody else may have written it, and the user answers for it.
 std::string wortlaut(const MessageDetailDto& entwurf) {
   return entwurf.html ? tamrek_core::ganzer_text(*entwurf.html) : base::join(entwurf.body, "\n\n");
@@ -318,7 +302,7 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   TRY(tamrek_app::noch_gueltig(store, {konto, heute, ""}));
   if (!TRY(message_row(store, konto, heute)))
     return std::unexpected("Im Postfach " + konto + " gibt es diesen Entwurf nicht, oder nicht mehr.");
-  const MessageDetailDto ganzer = TRY(ganzer_entwurf(ruf.state, leser, konto, heute));
+  const MessageDetailDto ganzer = TRY(neuester_entwurf(ruf.state, leser, konto, heute));
   const Json seine = anschrift(ganzer);
   anschrift_ergaenzen(seine, argumente);
   argumente.set(merkmal_entwurf, Json::object({{"betreff", ganzer.subject},
@@ -386,10 +370,10 @@ Result<void> entwurf_uebernehmen(AppState& state, Leser& leser, const std::strin
                                  const Json& gesehene_anschrift, tamrek_app::NeueSendung& brief) {
   tamrek_app::Vorgaenger& entwurf = *brief.ersetzt;
   if (!gesehen) {
-    TRY(neuester_entwurf(state, leser, entwurf.konto, entwurf.id));
+    TRY(neuester_entwurf(state, leser, entwurf.konto, entwurf.id, /*mit_text=*/false));
     return {};
   }
-  const MessageDetailDto ganzer = TRY(ganzer_entwurf(state, leser, entwurf.konto, entwurf.id));
+  const MessageDetailDto ganzer = TRY(neuester_entwurf(state, leser, entwurf.konto, entwurf.id));
   if (base::collapse_space(wortlaut(ganzer)) != base::collapse_space(*gesehen) ||
       anschrift(ganzer) != gesehene_anschrift)
     return std::unexpected("Der Entwurf wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
