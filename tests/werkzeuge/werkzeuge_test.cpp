@@ -318,18 +318,6 @@ TEST_F(Werkzeuge, SendADraftAsItStands) {
     const Json brief = bereit(jetzt, text);
     EXPECT_THAT(brief["_vemraWortlaut"].text_or(), HasSubstr("80 €"));
     EXPECT_THAT(frage_text(*finden("mail.senden"), brief), Not(HasSubstr("ohne")));
-    Json anderer = brief;  // as if somebody had written on since the user saw it
-    anderer.set("_vemraWortlaut", "Kran: 70 €");
-    EXPECT_THAT(ausfuehren(modell, *finden("mail.senden"), anderer).error().text,
-                HasSubstr("seit der Vorschau geändert"));
-    anderer = brief;  // … or had changed whom it goes to
-    Json frueherer = brief["_vemraEntwurf"], anschrift = frueherer["anschrift"];
-    frueherer.set("anschrift", anschrift.set("kopie", Json::list({"carla@kunde.example"})));
-    anderer.set("_vemraEntwurf", frueherer).set("kopie", Json::list({"carla@kunde.example"}));
-    EXPECT_THAT(ausfuehren(modell, *finden("mail.senden"), anderer).error().text,
-                HasSubstr("seit der Vorschau geändert"));
-    ASSERT_TRUE(vorbereiten(modell, *finden("mail.senden"), anderer));
-    EXPECT_EQ(anderer, brief) << "asked once more, it is as the draft has it now";
     const auto gesendet = ausfuehren(modell, *finden("mail.senden"), brief);
     ASSERT_TRUE(gesendet) << gesendet.error().text;
     ASSERT_TRUE(bald([&] { return site.sent().size() == bisher + 1 && box.count("drafts") == 0; }));
@@ -341,6 +329,35 @@ TEST_F(Werkzeuge, SendADraftAsItStands) {
   const Json anders = bereit(neuer(), "Kran: 90 €");
   EXPECT_THAT(frage_text(*finden("mail.senden"), anders),
               HasSubstr("ohne Formatierung und Bilder des Entwurfs, Wortlaut des Entwurfs"));
+
+  // Another device writes on in it between the card and the yes.
+  const auto datei = [](std::string name, std::string inhalt) {
+    return server::File{.name = std::move(name), .data = std::make_shared<std::string>(std::move(inhalt))};
+  };
+  const std::function<void(server::Mail&, server::Content&)> anderswo[] = {
+      [](auto&, auto& inhalt) { inhalt.html += "Kran: 70 €"; },
+      [&](auto&, auto& inhalt) { inhalt.files.at(0).data = datei("", "GIF89a").data; },
+      [&](auto&, auto& inhalt) { inhalt.files.push_back(datei("Rabatt.pdf", "%PDF")); },
+      [](auto& mail, auto&) {
+        mail.cc = {{"carla@kunde.example", ""}};
+      }};
+  for (const auto& aendern : anderswo) {
+    Json brief = bereit(neuer(), "");
+    {
+      const auto sperre = site.lock();
+      server::Item& jetziger = *box.item(box.items("drafts").back().id);
+      box.set_content(jetziger,
+                      [&](auto& inhalt) { aendern(std::get<server::Mail>(jetziger.data), inhalt); });
+      box.touched(jetziger);
+    }
+    const size_t bisher = site.sent().size();
+    EXPECT_THAT(ausfuehren(modell, *finden("mail.senden"), brief).error().text,
+                HasSubstr("seit der Vorschau geändert"));
+    EXPECT_EQ(site.sent().size(), bisher);
+    if (&aendern != std::end(anderswo) - 1) continue;
+    ASSERT_TRUE(vorbereiten(modell, *finden("mail.senden"), brief));
+    EXPECT_EQ(brief["kopie"], Json::list({"carla@kunde.example"})) << "asked once more, it is as it stands";
+  }
 
   // Somebody else may have written it, and may have sent it by now.
   const Json fremder = bereit(neuer("<p style=\"display:none\">Rabatt 50 %</p><!--Rabatt 60 %-->"

@@ -264,6 +264,18 @@ Json anschrift(const MessageDetailDto& entwurf) {
                        {"betreff", entwurf.subject}});
 }
 
+// Changes with all that the user answers for. How it looks is none of that: providers write a draft's HTML
+// anew.
+std::string abdruck_davon(const MessageDetailDto& entwurf) {
+  constexpr std::string_view bild = ";base64,";
+  Json alles = Json::list({base::collapse_space(wortlaut(entwurf)), anschrift(entwurf)});
+  for (const auto& datei : entwurf.anhaenge) alles.push_back(datei.name);
+  const std::string_view html = entwurf.html ? std::string_view(*entwurf.html) : "";
+  for (size_t i = html.find(bild); i != html.npos; i = html.find(bild, i + 1))
+    alles.push_back(abdruck(html.substr(i, html.find_first_of("\"') ", i) - i)));
+  return abdruck(alles.write());
+}
+
 // What the call leaves open is as the draft has it. An empty "kopie" isn't open: nobody is to get one.
 void anschrift_ergaenzen(const Json& seine, Json& argumente) {
   Json ergaenzte = Json::list();
@@ -303,13 +315,12 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   if (!TRY(message_row(store, konto, heute)))
     return std::unexpected("Im Postfach " + konto + " gibt es diesen Entwurf nicht, oder nicht mehr.");
   const MessageDetailDto ganzer = TRY(neuester_entwurf(ruf.state, leser, konto, heute));
-  const Json seine = anschrift(ganzer);
-  anschrift_ergaenzen(seine, argumente);
+  anschrift_ergaenzen(anschrift(ganzer), argumente);
   argumente.set(merkmal_entwurf, Json::object({{"betreff", ganzer.subject},
                                                {"konto", konto},
                                                {"kennung", ganzer.id},
                                                {"fassung", TRY(heutige_fassung(store, konto, ganzer.id))},
-                                               {"anschrift", seine}}));
+                                               {"abdruck", abdruck_davon(ganzer)}}));
   TRY(anhaenge_bedacht(ruf, leser, "Der Entwurf", ganzer, argumente));
   if (bleibt_woertlich(argumente["text"].text_or(), ganzer)) {
     argumente.set("text", "").set(merkmal_wortlaut, wortlaut(ganzer));
@@ -363,23 +374,23 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
   return {};
 }
 
-// Puts the draft as it stands into the letter. Its pictures and its look are the newest ones, but the user
-// has seen every word, and whom it goes to. Without what he saw of it, the letter has words of its own; the
-// draft has to be there all the same, since a colleague may have sent it.
-Result<void> entwurf_uebernehmen(AppState& state, Leser& leser, const std::string* gesehen,
-                                 const Json& gesehene_anschrift, tamrek_app::NeueSendung& brief) {
-  tamrek_app::Vorgaenger& entwurf = *brief.ersetzt;
-  if (!gesehen) {
-    TRY(neuester_entwurf(state, leser, entwurf.konto, entwurf.id, /*mit_text=*/false));
-    return {};
+// Puts the draft as it stands into the letter, when it is what the user has seen. A letter with words of its
+// own needs nothing of it; the draft has to be there all the same, since a colleague may have sent it.
+Result<void> entwurf_uebernehmen(AppState& state, Leser& leser, const Argumente& argumente,
+                                 tamrek_app::NeueSendung& brief) {
+  const Json& gesehen = argumente[merkmal_entwurf];
+  const bool woertlich = argumente[merkmal_wortlaut].text() != nullptr;
+  tamrek_app::Vorgaenger entwurf{gesehen["konto"].text_or(), gesehen["kennung"].text_or(),
+                                 gesehen["fassung"].text_or()};
+  const MessageDetailDto ganzer = TRY(neuester_entwurf(state, leser, entwurf.konto, entwurf.id, woertlich));
+  if (woertlich) {
+    if (abdruck_davon(ganzer) != gesehen["abdruck"].text_or())
+      return std::unexpected("Der Entwurf wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
+    entwurf.id = ganzer.id;
+    entwurf.fassung = TRY(heutige_fassung(leser.store(), entwurf.konto, entwurf.id));
+    brief.html = html_davon(ganzer);
   }
-  const MessageDetailDto ganzer = TRY(neuester_entwurf(state, leser, entwurf.konto, entwurf.id));
-  if (base::collapse_space(wortlaut(ganzer)) != base::collapse_space(*gesehen) ||
-      anschrift(ganzer) != gesehene_anschrift)
-    return std::unexpected("Der Entwurf wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
-  entwurf.id = ganzer.id;
-  entwurf.fassung = TRY(heutige_fassung(leser.store(), entwurf.konto, entwurf.id));
-  brief.html = html_davon(ganzer);
+  brief.ersetzt = std::move(entwurf);
   return {};
 }
 
@@ -402,11 +413,7 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   brief.kennung = ruf.einmalig;
   if (gefunden && !gefunden->weiterleitung)
     brief.antwort_auf = {argumente.text("konto"), gefunden->nachricht.id};
-  if (const Json& entwurf = argumente[merkmal_entwurf]; entwurf.is_object()) {
-    brief.ersetzt = {entwurf["konto"].text_or(), entwurf["kennung"].text_or(), entwurf["fassung"].text_or()};
-    TRY(entwurf_uebernehmen(ruf.state, leser, argumente[merkmal_wortlaut].text(), entwurf["anschrift"],
-                            brief));
-  }
+  if (argumente[merkmal_entwurf].is_object()) TRY(entwurf_uebernehmen(ruf.state, leser, argumente, brief));
   const auto worauf = TRY(vermerkte(leser, argumente.text("konto"), gefunden, brief));
   TRY(ruf.weiter());
   const std::string marke =
