@@ -367,7 +367,8 @@ Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now) {
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
       return std::unexpected("Bitte das Gespräch vor dem Fortsetzen wieder öffnen.");
     const auto gelesen = eingabe.vorgeschlagen ? std::nullopt : entscheidung_lesen(eingabe.text);
-    const bool ja = gelesen.value_or(Entscheidung()).art == Entscheidung::Art::ja;
+    const Entscheidung::Art art = gelesen.value_or(Entscheidung()).art;
+    const bool ja = art == Entscheidung::Art::ja;
     Gemeint gemeint{.karte = gelesen ? gelesen->nummer : std::nullopt};
     if (gelesen && !gelesen->nummer)
       gemeint = TRY(gemeinte_karte(*this, gespraech, eingabe.gesehen.value_or(0), ja));
@@ -382,8 +383,8 @@ Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now) {
     std::string antwort = std::move(gemeint.einwand);
     if (!gemeint.karte && antwort.empty()) return beantworten(eingabe, id, now);
     if (gemeint.karte)
-      antwort = gelesen->art == Entscheidung::Art::neu ? TRY(erneut(gespraech, *gemeint.karte, id, now))
-                                                       : TRY(getippt(gespraech, *gemeint.karte, ja, id, now));
+      antwort = art == Entscheidung::Art::neu ? TRY(erneut(gespraech, *gemeint.karte, id, now))
+                                              : TRY(getippt(gespraech, *gemeint.karte, ja, id, now));
     if (!antwort.empty()) TRY(nachricht(gespraech, "assistent", antwort, now, id));
     return {};
   });
