@@ -93,7 +93,8 @@ Result<Json> offene_karten(Speicher& speicher, int64_t gespraech) {
        {"hinweis",
         "Das liegt dem Nutzer schon vor und ist noch nicht geschehen. Bereite es nicht noch einmal vor: Er "
         "entscheidet mit den Schaltflächen darunter. Will er es anders, rufe das passende Werkzeug mit "
-        "allen Angaben auf und gib im Argument ersetzt die Nummer der Freigabe an."}});
+        "allen Angaben auf und gib im Argument ersetzt die Nummer der Freigabe an. Will er es nicht mehr, "
+        "antworte ohne Werkzeug und mit ersetzt als einzigem Argument."}});
 }
 
 Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
@@ -111,7 +112,7 @@ Result<void> karten_ersetzen(Speicher& speicher, int64_t gespraech, std::string_
     const bool gemeint = jede.id == genannte || gleiches_vorhaben(jede, werkzeug, argumente);
     if (!jede.bestellt || !gemeint) continue;
     TRY(speicher.aktion_ende(jede.id, Aktionsstand::nicht_ausgefuehrt,
-                             "Ein neuerer Auftrag hat das ersetzt."));
+                             "Das hast du inzwischen anders gewollt."));
     TRY(
         speicher.db().run("UPDATE arbeit SET status='erledigt' WHERE status='freigabe' AND id=(SELECT arbeit "
                           "FROM aktionen WHERE id=?)",

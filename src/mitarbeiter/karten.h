@@ -15,7 +15,7 @@ Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gesprae
                                              const base::Json& argumente);
 
 // Before a call is shown or made that corrects others: the one that the model names, and those about the same
-// thing.
+// thing. Without a call the user has thought better of the named one.
 // They can't be approved any more, and nobody waits for them.
 Result<void> karten_ersetzen(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
                              const base::Json& argumente, std::optional<int64_t> genannte);

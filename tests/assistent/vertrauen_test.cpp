@@ -129,6 +129,20 @@ TEST_F(Vertrauen, AnOrderHasOneCardWhateverIsSaidAboutIt) {
   EXPECT_THAT(modell->gefragt.back().user, Not(HasSubstr("offeneFreigaben")));
 }
 
+// Words alone close no card, and the user hears that.
+TEST_F(Vertrauen, ACardThatNobodyWantsAnyMoreGoesOrIsSaidToBeOpen) {
+  modell->ruft("mail.senden", {{"an", "eva@kunde.example"}, {"betreff", "Plan"}, {"text", "Anbei."}});
+  auftrag("Schick Eva den Plan");
+  modell->sagt("Es bleibt alles, wie es ist.");
+  EXPECT_EQ(auftrag("Nein warte, doch nicht"), "");
+  EXPECT_EQ(aktionen(), "mail.senden freigabe");
+  EXPECT_THAT(letzte("aktion"), HasSubstr("eine Freigabe ist noch offen"));
+  modell->antwortet(R"({"antwort":"Gut.","werkzeug":"","argumente":"{\"ersetzt\":1}"})");
+  EXPECT_EQ(auftrag("Ach, das klären wir am Telefon"), "");
+  EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt");
+  EXPECT_THAT(letzte("aktion"), Not(HasSubstr("offen")));
+}
+
 // "No, just file it": the card that would delete the mail is gone, whatever is said or clicked later.
 TEST_F(Vertrauen, AnotherOrderAboutAnEntryTakesTheCardAway) {
   const std::string kennung = mail("bernd@kunde.example", "Angebot", "Anbei."),

@@ -55,17 +55,15 @@ std::optional<Entscheidung> entscheidung_aus(const Json& schritt) {
   auto antwort = text_oder_nichts(schritt["antwort"]), werkzeug = text_oder_nichts(schritt["werkzeug"]);
   if (!antwort || !werkzeug) return std::nullopt;
   Entscheidung entscheidung{std::move(*antwort), std::string(base::trim(*werkzeug)), Json::object()};
-  if (heisst_keines(entscheidung.werkzeug)) {
-    entscheidung.werkzeug.clear();
-    return entscheidung;
-  }
+  if (heisst_keines(entscheidung.werkzeug)) entscheidung.werkzeug.clear();
   const Json& argumente = schritt["argumente"];
   const std::string text = argumente.text()      ? *argumente.text()
                            : argumente.is_null() ? ""
                                                  : argumente.write();
   auto gelesen = flaches_json(base::blank(text) ? "{}" : text);
-  if (!gelesen || !(gelesen->is_object() || gelesen->is_null())) return std::nullopt;
-  if (!gelesen->is_object()) return entscheidung;
+  const bool lesbar = gelesen && (gelesen->is_object() || gelesen->is_null());
+  if (!lesbar && !entscheidung.werkzeug.empty()) return std::nullopt;
+  if (!lesbar || !gelesen->is_object()) return entscheidung;
   entscheidung.argumente = std::move(*gelesen);
   for (const char* name : {"text", "kommentar"})
     if (const std::string* inhalt = entscheidung.argumente[name].text())

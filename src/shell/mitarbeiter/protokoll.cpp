@@ -44,11 +44,13 @@ Result<void> eintragen(Gang& gang, const Eintragung& eintragung, const std::stri
 // The answer may say otherwise, and nobody can tell from its words. So it stands below every one, and is
 // short.
 Result<void> nichts_geaendert(Gang& gang) {
-  const Json text = Json::object({{"argumente", Json()},
-                                  {"grund", "Nichts geändert"},
-                                  {"vermerk", "Nichts geändert, nichts gesendet."},
-                                  {"was", ""},
-                                  {"werkzeug", ""}});
+  const bool fragt = !TRY(offene_karten(gang.speicher, gang.gespraech)).is_null();
+  const Json text =
+      Json::object({{"argumente", Json()},
+                    {"grund", fragt ? "Nichts geändert, eine Freigabe ist noch offen" : "Nichts geändert"},
+                    {"vermerk", "Nichts geändert, nichts gesendet."},
+                    {"was", ""},
+                    {"werkzeug", ""}});
   return gang.speicher.sagen(gang.id, "aktion", text.write(), now_ms());
 }
 

@@ -92,7 +92,7 @@ public:
     gang_.inhalt.netzversuche = 0;
     gang_.inhalt.modellantworten.reset();
     gang_.inhalt.formatversuche = 0;
-    if (entscheidung->werkzeug.empty()) return abschliessen(std::move(entscheidung->antwort), anfrage);
+    if (entscheidung->werkzeug.empty()) return abschliessen(std::move(*entscheidung), anfrage);
     TRY(uebrige_ablehnen(entscheidung->uebrige));
     return entscheidung_ausfuehren(gang_, std::move(*entscheidung));
   }
@@ -320,7 +320,8 @@ private:
     return uebrige.empty() ? Result<void>() : speicher_.vormerken(gang_.id, gang_.inhalt);
   }
 
-  Result<void> abschliessen(std::string antwort, const JsonRequest& anfrage) {
+  Result<void> abschliessen(Entscheidung entscheidung, const JsonRequest& anfrage) {
+    std::string antwort = std::move(entscheidung.antwort);
     if (const auto anfang = base::first_chars(antwort, laengste_antwort); anfang.size() < antwort.size())
       antwort = std::string(anfang) + " …";
     antwort = mit_wahren_karten(gang_, std::move(antwort));
@@ -329,6 +330,8 @@ private:
       if (gang_.im_chat()) {
         if (!TRY(antwort_speichern(speicher_, gang_.gespraech, gang_.id, antwort, geladen, now_ms())))
           return {};
+        if (const auto karte = entscheidung.argumente["ersetzt"].int64())
+          TRY(karten_ersetzen(speicher_, gang_.gespraech, "", Json(), karte));
       } else {
         TRY(melden(gang_, antwort));
         TRY(speicher_.beenden(gang_.id));
