@@ -129,10 +129,12 @@ test("Strg+Z takes back what the notice offers to take back", async () => {
   const beginn = async () => (await termine()).find((t) => t.titel === "Baubesprechung").beginnMs;
   const vorher = await beginn();
   await bis(() => termin.evaluate((e) => (e.focus(), e === document.activeElement)));
-  await seite.keyboard.press("Alt+ArrowDown");
+  await seite.keyboard.press("Alt+ArrowDown", "Alt+ArrowDown", "Alt+ArrowDown");
   await seite.getByText("„Baubesprechung“ ist verschoben").waitFor();
-  await bis(async () => (await beginn()) !== vorher);
+  await bis(async () => (await beginn()) === vorher + 3 * 900_000);
   await seite.keyboard.press("ctrl+z");
+  await bis(async () => (await beginn()) === vorher + 2 * 900_000);
+  await seite.keyboard.press("ctrl+z", "ctrl+z");
   await bis(async () => (await beginn()) === vorher);
 
   await ansicht("Aufgaben");

@@ -129,8 +129,39 @@ function verschiebeSerie(t: Termin, nach: Zeiten): Promise<void> {
 /** Where an appointment would go, while the user is asked about it. */
 export const wohin = speicher<(Zeiten & { termin: Termin }) | null>(null);
 
-/** The way back of each moved appointment: a new one takes the place of the one before. */
-const angebote = new Map<string, { termin: Termin; nimmWeg: () => void }>();
+interface Zug {
+  termin: Termin;
+  neu: Zeiten;
+  umfang: Umfang;
+  nimmWeg?: () => void;
+}
+
+/** The moves that can be taken back, the newest last. Each appointment has a message for its last one. */
+let zuege: readonly Zug[] = [];
+const letzter = (t: Termin) => zuege.findLast((z) => schluessel(z.termin) === schluessel(t));
+
+function vergiss(zug: Zug): void {
+  zug.nimmWeg?.();
+  zuege = zuege.filter((z) => z !== zug);
+}
+
+function bieteRueckzug(zug: Zug): void {
+  const { termin, neu, umfang } = zug;
+  letzter(termin)?.nimmWeg?.();
+  zuege = [...zuege.filter((z) => z !== zug), zug];
+  // A date that had been moved by itself stays behind its series.
+  const wasIst =
+    umfang === "serie"
+      ? `Die Serie „${termin.titel}“ ist verschoben.`
+      : `„${termin.titel}“ ist verschoben auf ${zeitraum(neu)}.`;
+  const zurueck = () => {
+    vergiss(zug);
+    void setzeUm({ ...termin, ...neu }, termin, umfang);
+    const davor = letzter(termin);
+    if (davor) bieteRueckzug(davor);
+  };
+  zug.nimmWeg = melde(wasIst, "gut", { zurueck, dauerMs: 10_000 });
+}
 
 /** After dragging, or with the keyboard. */
 export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Zeiten): Promise<void> {
@@ -144,18 +175,9 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
   });
   wohin.setze(null);
   if (!umfang) return;
-  angebote.get(schluessel(t))?.nimmWeg();
-  // A date that had been moved by itself stays behind its series.
-  const wasIst =
-    umfang === "serie"
-      ? `Die Serie „${t.titel}“ ist verschoben.`
-      : `„${t.titel}“ ist verschoben auf ${zeitraum(neu)}.`;
-  const nimmWeg = melde(wasIst, "gut", {
-    zurueck: () => void setzeUm({ ...t, ...neu }, t, umfang),
-    dauerMs: 10_000,
-  });
-  angebote.set(schluessel(t), { termin: t, nimmWeg });
-  if (!(await setzeUm(t, neu, umfang))) nimmWeg();
+  const zug: Zug = { termin: t, neu, umfang };
+  bieteRueckzug(zug);
+  if (!(await setzeUm(t, neu, umfang))) vergiss(zug);
 }
 
 /** Without a question. */
@@ -190,8 +212,8 @@ export async function loesche(t: Termin): Promise<boolean> {
   if (!umfang) return false;
   const ganz = umfang === "serie";
   const id = ganz ? (t.serienMaster ?? t.id) : t.id;
-  for (const a of [...angebote.values()])
-    if (ganz ? gehoertZu(a.termin, t) : schluessel(a.termin) === schluessel(t)) a.nimmWeg();
+  for (const z of zuege)
+    if (ganz ? gehoertZu(z.termin, t) : schluessel(z.termin) === schluessel(t)) vergiss(z);
   void versuche(
     t,
     "löschen",
