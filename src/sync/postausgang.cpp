@@ -151,20 +151,19 @@ private:
     }
     arbeit.aenderung.push_back(std::move(*gelesen));  // a braced list would copy it
     if (!TRY(folgt_noch(arbeit))) return zuruecknehmen(arbeit);
-    // The jobs before this one took their time, and the user may have taken this one back meanwhile.
+    std::optional<Ausgang> ausgang;
+    if (auto* brief = std::get_if<Send>(&arbeit.was())) ausgang = TRY(entwurf_machen(*brief, arbeit.inhalt));
+    // That may have taken minutes, as the jobs before this one may have: the user can take it back until now.
     const auto unterwegs = TRY(outbox_beginnen(store_, marke, arbeit.ist(Auftragsart::TakeBack)));
-    return unterwegs ? ausfuehren(arbeit) : Result<void>();
+    if (!unterwegs) return {};
+    if (!ausgang) ausgang = TRY(versuchen(arbeit));
+    return std::visit([&](const auto& dieser) { return vermerken(arbeit, dieser); }, *ausgang);
   }
 
   static base::Result<Mutation> lesen(const Auftrag& auftrag, tamrek_store::Auftragsinhalt& inhalt) {
     if (!auftrag.art) return std::unexpected("unknown kind");
     return auftrag_lesen(*auftrag.art, auftrag.client_token, inhalt.nachricht, inhalt.ziel,
                          std::move(inhalt.payload));
-  }
-
-  Result<void> ausfuehren(Arbeit& arbeit) {
-    const Ausgang ausgang = TRY(versuchen(arbeit));
-    return std::visit([&](const auto& dieser) { return vermerken(arbeit, dieser); }, ausgang);
   }
 
   // By an exception or an unreadable job: the memory may not suffice for a large letter. The others go on,
@@ -202,8 +201,6 @@ private:
   Result<Ausgang> versuchen(Arbeit& arbeit) {
     auto& unvermerkt = engine_.absprache->unvermerkt;
     if (const auto da = unvermerkt.find(arbeit.marke); da != unvermerkt.end()) return als_ausgang(da->second);
-    if (auto* brief = std::get_if<Send>(&arbeit.was()))
-      if (auto anderes = TRY(entwurf_machen(*brief, arbeit.inhalt))) return std::move(*anderes);
     // After a power cut nobody would know of a letter, or as which draft it was sent.
     if (!arbeit.id()) TRY(store_.sichern());
     if (auto anders = TRY(inzwischen_anders(arbeit))) return std::move(*anders);

@@ -715,7 +715,8 @@ TYPED_TEST(Unfaelle, ADraftIsSentReplacedAndThrownAwayWhileSomethingElseHappensT
         const auto offene = OK(outbox_offen(l->store(), anna));
         if (name == "send a draft" && i == 0 && tun == telefon_sendet<L>) {
           ASSERT_EQ(offene.size(), 1u);
-          EXPECT_THAT(offene.at(0).last_error.value_or(""), testing::HasSubstr("auf einem anderen Gerät gesendet"));
+          EXPECT_THAT(offene.at(0).last_error.value_or(""),
+                      testing::HasSubstr("auf einem anderen Gerät gesendet"));
           EXPECT_FALSE(offene.at(0).abgelegt);
           OK(outbox_zuruecksetzen(l->store(), offene.at(0).client_token, /*auch_angehalten=*/true));
         }
@@ -782,6 +783,37 @@ TYPED_TEST(Unfaelle, ALetterThatIsDiscardedWentOutOnlyWhereTheUserWasTold) {
         EXPECT_EQ(entwuerfe.count("Ende"), 0u);
         EXPECT_EQ(betreffe(*l, FolderRole::drafts), entwuerfe);
       }
+  }
+}
+
+// Its files may take minutes to get there, and until they have the user can think better of it.
+TYPED_TEST(Unfaelle, ALetterCanBeDiscardedUntilItIsSent) {
+  using L = typename TestFixture::L;
+  for (const Handgriff<L>& senden : handgriffe<L>()) {
+    const std::string name = senden.name;
+    if (name != "send a mail" && name != "send a draft") continue;
+    const auto glatt = this->vorbereitet(senden);
+    ASSERT_TRUE(senden.tun(*glatt));
+    const auto anfragen = glatt->anbieter.http.log();
+    for (int i = 0; i < std::ssize(anfragen); ++i) {
+      SCOPED_TRACE(name + ", " + anfragen[i].operation);
+      const auto l = this->vorbereitet(senden);
+      bool verworfen = false;
+      l->anbieter.http.fault({.kind = Kind::delay, .skip = i, .before = [&] {
+                                Leser leser = l->leser();
+                                for (const auto& offener : OK(postausgang(leser)))
+                                  verworfen |= OK(auftrag_verwerfen_falls_offen(leser, offener.marke, false));
+                              }});
+      (void)senden.tun(*l);
+      l->abgleichen();
+      l->abgleichen();
+      EXPECT_TRUE(verworfen || i > 0);
+      EXPECT_TRUE(OK(outbox_offen(l->store(), anna)).empty());
+      EXPECT_EQ(l->site.sent().size(), !verworfen);
+      const auto entwuerfe = betreffe(*l, "drafts");
+      EXPECT_EQ(entwuerfe.size(), name == "send a draft" && verworfen);
+      EXPECT_EQ(betreffe(*l, FolderRole::drafts), entwuerfe);
+    }
   }
 }
 
