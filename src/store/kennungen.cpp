@@ -157,6 +157,11 @@ Result<void> weiterleitung_aufheben(Store& store, std::string_view id, std::stri
   return store.db().run("UPDATE kennungen SET heute = iif(frueher = ?1, '', ?1) WHERE heute = ?2", id, neue);
 }
 
+Result<void> steht_fuer_sich(Store& store, std::string_view account, std::string_view id) {
+  return store.db().run("DELETE FROM kennungen WHERE account = ?1 AND frueher = ?2 AND heute <> ''", account,
+                        id);
+}
+
 Result<bool> austragen(Store& store, Eintragsart art, std::string_view account, std::string_view id) {
   bool da = false;
   TRY(store.gebuendelt([&]() -> Result<void> {

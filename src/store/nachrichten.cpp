@@ -131,6 +131,7 @@ Result<bool> nachricht_aufnehmen(Store& store, const Message& message) {
         anlass.einladung, vorschau(message.body_text), tamrek_core::empfaengerzeile(message.to), anhaenge, an,
         cc, bcc, message.body_text, message.body_html ? std::optional(Bytes{html}) : std::nullopt,
         message.internet_id, message.wiederkennung, message.fassung));
+    if (!bekannt) TRY(steht_fuer_sich(store, message.account, message.id));
     TRY(korrespondenten_merken(store.db(), message, !bekannt));
     TRY(kategorien_merken(store.db(), message.kategorien, store.jetzt()));
     neuer_text = !gleich.value_or(false);

@@ -25,6 +25,7 @@
 #include "store/aufgaben.h"
 #include "store/datenbank.h"
 #include "store/entwuerfe.h"
+#include "store/kennungen.h"
 #include "store/kontakte.h"
 #include "store/konten.h"
 #include "store/notizen.h"
@@ -741,6 +742,9 @@ TYPED_TEST(Unfaelle, ADraftIsSentReplacedAndThrownAwayWhileSomethingElseHappensT
         EXPECT_EQ(betreffe(*l, FolderRole::drafts), entwuerfe);
         EXPECT_EQ(betreffe(*l, FolderRole::sent), versandt);
         EXPECT_EQ(betreffe(*l, FolderRole::trash), betreffe(*l, "deleteditems"));
+        for (const FolderRole ordner : {FolderRole::drafts, FolderRole::sent})
+          for (const auto& jede : OK(mailliste(l->store(), anna, l->ordner(ordner))))
+            EXPECT_EQ(OK(heutige_kennung(l->store(), anna, jede.id)), jede.id) << "another one would open";
         if (this->HasFailure()) return;
       }
   }
