@@ -126,6 +126,7 @@ private:
   // A job on its way. Its letter may be large, so it is only ever moved.
   struct Arbeit {
     std::string marke;
+    uint32_t versuche;  // before this one
     tamrek_store::Auftragsinhalt inhalt;
     std::vector<Mutation> aenderung = {};  // this one
 
@@ -143,7 +144,7 @@ private:
     auto inhalt = outbox_inhalt(store_, marke);  // one at a time: there may be many large files in them
     if (!inhalt) return abgebrochen(marke, inhalt.error().text());  // the memory doesn't suffice, perhaps
     if (!*inhalt) return {};
-    Arbeit arbeit{marke, std::move(**inhalt)};
+    Arbeit arbeit{marke, auftrag.attempts, std::move(**inhalt)};
     auto gelesen = lesen(auftrag, arbeit.inhalt);
     if (!gelesen) {
       tamrek::leistung::fehler("Auftrag unlesbar: " + gelesen.error());
@@ -241,6 +242,10 @@ private:
   Result<Ausgang> gescheitert(Arbeit& arbeit, const MutationResult& ergebnis) {
     const bool nicht_gefunden = ergebnis.error && ergebnis.error->kind() == ErrorKind::NotFound;
     if (arbeit.ist(Auftragsart::Send) && nicht_gefunden) {
+      // It has left the drafts. The server may take a minute to show its copy among the sent ones.
+      constexpr uint32_t eine_minute = 3;  // attempts, with their pauses
+      if (arbeit.versuche < eine_minute)
+        return Abgelehnt{"Ob diese Nachricht schon versandt ist, wird noch geprüft.", /*nochmal=*/true};
       TRY(mark_abgelegt(store_, arbeit.marke, tamrek_store::verschollen, ""));
       return Aussichtslos{
           "Diese Nachricht ist beim Anbieter nicht mehr zu finden. Vielleicht ist sie schon versandt: Bitte "

@@ -365,20 +365,25 @@ TEST_F(Postausgang, ALetterIsSentAsTheDraftThatWasMadeOfIt) {
   leeren();
   EXPECT_EQ(stand().new_id, std::nullopt);
 
-  // It is nowhere. It may have been sent and deleted, so only the user can say whether it is to go again.
+  // It is nowhere. The server may be slow to show it; it may also have been sent and deleted, so only the
+  // user can say whether it is to go again.
+  ASSERT_TRUE(outbox_zuruecksetzen(engine.store, "qd-1"));
   anbieter->antworten = {entwurf, std::unexpected(Error::server(500, "Störung"))};
   leeren();
-  anbieter->antworten = {std::unexpected(Error::not_found("weg"))};
+  const std::unexpected weg{Error::not_found("weg")};
+  anbieter->antworten = {weg, weg, weg};
   anbieter->getan.clear();
+  EXPECT_EQ(leeren(), (Zahlen{0, 1, 0}));
+  EXPECT_EQ(leeren(), (Zahlen{0, 1, 0}));
   EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
   EXPECT_EQ(leeren(), (Zahlen{0, 0, 0}));
-  EXPECT_THAT(anbieter->getan, ElementsAre(senden));
+  EXPECT_THAT(anbieter->getan, ElementsAre(senden, senden, senden));
   // Who saw that it is still being tried hasn't read this yet.
   ASSERT_TRUE(outbox_zuruecksetzen(engine.store, "qd-1", /*auch_angehalten=*/false));
   EXPECT_EQ(leeren(), (Zahlen{0, 0, 0}));
   ASSERT_TRUE(outbox_zuruecksetzen(engine.store, "qd-1"));
   EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
-  EXPECT_THAT(anbieter->getan, ElementsAre(senden, ablegen, senden));
+  EXPECT_THAT(anbieter->getan, ElementsAre(senden, senden, senden, ablegen, senden));
 }
 
 TEST_F(Postausgang, AMessageStandsWhereItsJobHasLeftIt) {
