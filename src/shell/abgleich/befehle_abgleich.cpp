@@ -86,9 +86,8 @@ BEFEHLE(abgleich) {
                tamrek_auth::schluesselbund::wieder_fragen();
                return abgleichen(state);
              })
-          .nebenher()
-          .abriss("Der Abgleich brach ab: "),
-      befehl("sync_zubehoer", sync_zubehoer, "konto").nebenher().abriss("Der Abruf brach ab: "),
+          .nebenher(),
+      befehl("sync_zubehoer", sync_zubehoer, "konto").nebenher(),
       befehl("windows_identitaet", [] { return Identitaet{}; }).nebenher(),
   };
 }

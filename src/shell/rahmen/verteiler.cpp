@@ -133,9 +133,7 @@ Befehlsantwort Verteiler::ausfuehren(const Befehl& befehl, const std::string& ar
   } catch (...) {
   }
   leistung::fehler(std::string(befehl.name) + ": " + ursache);
-  std::string text(befehl.abriss_text);
-  if (text.ends_with(' ')) text += ursache;
-  return {false, befehl.fehlerform(std::move(text))};
+  return {false, befehl.fehlerform("Das ist unerwartet abgebrochen: " + ursache)};
 }
 
 Verteiler::Unvollendet::Unvollendet(Verteiler& verteiler, std::string_view name) : verteiler_(verteiler) {
