@@ -113,7 +113,7 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
       if (!termin.teilnehmer.empty()) termin.extensions[termin_zusage] = base::text_of(Zusage::organisator);
     }
     auto serie = gefuellt(eingabe.serie);
-    termin.wiederholung = serie ? std::move(serie) : mitgewanderte_serie(vorher, termin);
+    termin.wiederholung = serie || !bisher ? std::move(serie) : mitgewanderte_serie(*bisher, termin);
     if (eingabe.nachricht) termin.nachricht = eingabe.nachricht;
     if (eingabe.nachricht && !id.empty() && eingabe.vorher) {
       const auto dort = TRY(vom_anbieter(anbieter->event_by_id(id)));
