@@ -13,9 +13,14 @@ namespace {
 constexpr const char *keine_aufgaben = "Dieses Postfach kann keine Aufgaben schreiben.",
                      *keine_termine = "Dieses Postfach kann keine Termine schreiben.",
                      *keine_kontakte = "Dieses Postfach kann keine Kontakte schreiben.";
+constexpr const char* ordnerarten[] = {"Kontaktordner", "Aufgabenordner", "Notizordner"};  // by Sammlung
 
-std::unexpected<Error> unsupported(const char* text) {
-  return std::unexpected(Error::unsupported(text));
+std::unexpected<Error> unsupported(std::string text) {
+  return std::unexpected(Error::unsupported(std::move(text)));
+}
+std::unexpected<Error> keine_ordner(Sammlung art, const char* was) {
+  return unsupported("Dieses Postfach kann keine " + std::string(ordnerarten[static_cast<size_t>(art)]) +
+                     was);
 }
 std::unexpected<Error> keine_regeln() {
   return std::unexpected(Error::protocol("Regeln führt dieser Anbieter nicht."));
@@ -74,11 +79,17 @@ Result<void> Backend::abwesenheit_setzen(const Abwesenheit&) {
   return unsupported("Dieses Postfach kann den Abwesenheits-Assistenten nicht einstellen.");
 }
 
-Result<std::vector<Contact>> Backend::contacts() {
+Result<std::vector<Sammelordner>> Backend::collections(Sammlung) {
   return {};
 }
-Result<std::vector<Contact>> Backend::contacts_in(const CollectionId& folder) {
-  if (folder.empty()) return contacts();
+Result<Sammelordner> Backend::collection_create(Sammlung art, const std::string&, const Neuanlage&) {
+  return keine_ordner(art, " anlegen.");
+}
+Result<void> Backend::collection_delete(Sammlung art, const CollectionId&) {
+  return keine_ordner(art, " loeschen.");
+}
+
+Result<std::vector<Contact>> Backend::contacts(const CollectionId&) {
   return {};
 }
 Result<Terminliste> Backend::events(int64_t, int64_t) {
@@ -101,15 +112,6 @@ Result<Task> Backend::task_save(const Task&, const Task&) {
 Result<void> Backend::task_delete(const Task&) {
   return unsupported("Dieses Postfach kann keine Aufgaben loeschen.");
 }
-Result<std::vector<Sammelordner>> Backend::task_folders() {
-  return {};
-}
-Result<Sammelordner> Backend::task_folder_create(const std::string&, const Neuanlage&) {
-  return unsupported("Dieses Postfach kann keine Aufgabenordner anlegen.");
-}
-Result<void> Backend::task_folder_delete(const CollectionId&) {
-  return unsupported("Dieses Postfach kann keine Aufgabenordner loeschen.");
-}
 Result<Fundort> Backend::task_move(const Task&, const CollectionId&, const Neuanlage&) {
   return unsupported("Dieses Postfach kann Aufgaben nicht verschieben.");
 }
@@ -129,15 +131,6 @@ Result<ItemId> Backend::note_save(const Note&, const Note&) {
 Result<void> Backend::note_delete(const ItemId&) {
   return keine_notizen();
 }
-Result<std::vector<Sammelordner>> Backend::note_folders() {
-  return {};
-}
-Result<Sammelordner> Backend::note_folder_create(const std::string&, const Neuanlage&) {
-  return unsupported("Dieses Postfach kann keine Notizordner anlegen.");
-}
-Result<void> Backend::note_folder_delete(const CollectionId&) {
-  return unsupported("Dieses Postfach kann keine Notizordner loeschen.");
-}
 Result<Fundort> Backend::note_move(const Note&, const CollectionId&, const Neuanlage&) {
   return unsupported("Dieses Postfach kann Notizen nicht verschieben.");
 }
@@ -155,9 +148,6 @@ Result<void> Backend::event_delete(const ItemId&) {
   return unsupported("Dieses Postfach kann keine Termine loeschen.");
 }
 
-Result<std::vector<Sammelordner>> Backend::contact_folders() {
-  return {};
-}
 Result<ItemId> Backend::contact_create(const Contact&, const Neuanlage&) {
   return unsupported(keine_kontakte);
 }
@@ -183,9 +173,8 @@ Result<std::optional<Folder>> Backend::ordner_wie(std::string_view name,
   });
 }
 
-Result<std::optional<Sammelordner>> Backend::sammelordner_wie(std::string_view name,
-                                                              Result<std::vector<Sammelordner>> alle) {
-  return erstes(TRY(std::move(alle)),
+Result<std::optional<Sammelordner>> Backend::sammelordner_wie(std::string_view name, Sammlung art) {
+  return erstes(TRY(collections(art)),
                 [&](const Sammelordner& ordner) { return gleicher_name(ordner.name, name); });
 }
 

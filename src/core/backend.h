@@ -9,6 +9,7 @@
 #include "core/fehler.h"
 #include "core/modell.h"
 #include "core/neuanlagen.h"
+#include "core/sammlung.h"
 
 namespace tamrek_core {
 
@@ -78,9 +79,13 @@ public:
   virtual Result<Abwesenheit> abwesenheit();
   virtual Result<void> abwesenheit_setzen(const Abwesenheit& abwesenheit);
 
-  virtual Result<std::vector<Contact>> contacts();
-  virtual Result<std::vector<Contact>> contacts_in(
-      const CollectionId& folder);  // "" is the default address book
+  virtual Result<std::vector<Sammelordner>> collections(Sammlung art);
+  virtual Result<Sammelordner> collection_create(Sammlung art, const std::string& name,
+                                                 const Neuanlage& anlage);
+  virtual Result<void> collection_delete(Sammlung art, const CollectionId& folder);
+
+  virtual Result<std::vector<Contact>> contacts(
+      const CollectionId& folder = "");  // "" is the default address book
   virtual Result<Terminliste> events(int64_t from_ms, int64_t to_ms);
   // Answers the invitation's id from now on.
   virtual Result<ItemId> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
@@ -91,9 +96,6 @@ public:
   virtual Result<TaskId> task_create(const Task& task, const Neuanlage& anlage);
   virtual Result<Task> task_save(const Task& task, const Task& vorher);
   virtual Result<void> task_delete(const Task& task);
-  virtual Result<std::vector<Sammelordner>> task_folders();
-  virtual Result<Sammelordner> task_folder_create(const std::string& name, const Neuanlage& anlage);
-  virtual Result<void> task_folder_delete(const CollectionId& folder);
   virtual Result<Fundort> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug);
 
   virtual Result<std::vector<Note>> notes();
@@ -101,9 +103,6 @@ public:
   virtual Result<ItemId> note_create(const Note& note, const Neuanlage& anlage);
   virtual Result<ItemId> note_save(const Note& note, const Note& jetzt);  // `jetzt`: as it is there
   virtual Result<void> note_delete(const ItemId& note);
-  virtual Result<std::vector<Sammelordner>> note_folders();
-  virtual Result<Sammelordner> note_folder_create(const std::string& name, const Neuanlage& anlage);
-  virtual Result<void> note_folder_delete(const CollectionId& folder);
   virtual Result<Fundort> note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug);
 
   virtual Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage);
@@ -111,7 +110,6 @@ public:
   virtual Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event);
   virtual Result<void> event_delete(const ItemId& event);
 
-  virtual Result<std::vector<Sammelordner>> contact_folders();
   virtual Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage);
   virtual Result<Contact> contact_save(const Contact& contact, const Contact& vorher);
   virtual Result<void> contact_delete(const ItemId& contact);
@@ -122,8 +120,7 @@ protected:
   // Folders and rules carry no mark. What an earlier attempt has made is known by its name and place, or by
   // what it does.
   Result<std::optional<Folder>> ordner_wie(std::string_view name, const std::optional<FolderId>& parent);
-  static Result<std::optional<Sammelordner>> sammelordner_wie(std::string_view name,
-                                                              Result<std::vector<Sammelordner>> alle);
+  Result<std::optional<Sammelordner>> sammelordner_wie(std::string_view name, Sammlung art);
   Result<std::optional<Regel>> regel_wie(const NeueRegel& neu);
 };
 

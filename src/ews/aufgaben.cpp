@@ -44,7 +44,7 @@ std::vector<Feldwert> werte(const Task& neu, const Task* alt, std::string_view m
 
 Result<std::vector<Task>> EwsBackend::tasks() {
   std::vector<Task> alle;
-  for (const Sammelordner& ordner : TRY(task_folders())) {
+  for (const Sammelordner& ordner : TRY(collections(Sammlung::aufgaben))) {
     TRY(dienst_->jedes(lesen_kontext, dienst_->ordner(ordner.id, "tasks"), "Task", 100, item_form(felder),
                        [&](const Posten& posten) -> Result<void> {
                          if (posten.fehler)
@@ -69,7 +69,7 @@ Result<TaskId> EwsBackend::task_create(const Task& task, const Neuanlage& anlage
                   dienst_->ordner(task.collection, "tasks"),
                   {},
                   xml::stueck("<t:Task>{}</t:Task>", inhalt)},
-                 &EwsBackend::task_folders);
+                 Sammlung::aufgaben);
 }
 
 Result<Task> EwsBackend::task_save(const Task& task, const Task& vorher) {

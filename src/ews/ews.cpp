@@ -66,14 +66,13 @@ Result<Stapel> EwsBackend::eintrag(std::string_view kontext, const ItemId& id, s
 }
 
 // Whoever got no answer saves again; neither the entry nor its invitations may go out a second time.
-Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues,
-                                   Result<std::vector<Sammelordner>> (EwsBackend::*alle)()) {
+Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues, std::optional<Sammlung> art) {
   const auto id = TRY(zweifel_.einmal(
       anlage,
       [&]() -> Result<std::optional<ItemId>> {
         std::vector<xml::Stueck> ordner{neues.ordner};
-        if (alle)
-          for (const Sammelordner& jeder : TRY((this->*alle)()))
+        if (art)
+          for (const Sammelordner& jeder : TRY(collections(*art)))
             ordner.push_back(dienst_->ordner(jeder.id, ""));
         const auto fund = TRY(dienst_->markiertes(neues.kontext, anlage.marke, ordner));
         return fund ? std::optional(fund->id) : std::nullopt;

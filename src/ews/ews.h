@@ -58,13 +58,10 @@ public:
   Result<void> folder_empty(const FolderId& folder) override;
   Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent,
                                const Neuanlage& anlage) override;
-  Result<std::vector<Sammelordner>> contact_folders() override;
-  Result<std::vector<Sammelordner>> task_folders() override;
-  Result<Sammelordner> task_folder_create(const std::string& name, const Neuanlage& anlage) override;
-  Result<void> task_folder_delete(const CollectionId& folder) override;
-  Result<std::vector<Sammelordner>> note_folders() override;
-  Result<Sammelordner> note_folder_create(const std::string& name, const Neuanlage& anlage) override;
-  Result<void> note_folder_delete(const CollectionId& folder) override;
+  Result<std::vector<Sammelordner>> collections(Sammlung art) override;
+  Result<Sammelordner> collection_create(Sammlung art, const std::string& name,
+                                         const Neuanlage& anlage) override;
+  Result<void> collection_delete(Sammlung art, const CollectionId& folder) override;
 
   // nachrichten.cpp
   Result<ChangeBatch> sync(const CollectionId& collection, const SyncRequest& request) override;
@@ -96,8 +93,7 @@ public:
                                        const Neuanlage& anlage) override;
 
   // kontakte.cpp
-  Result<std::vector<Contact>> contacts() override;
-  Result<std::vector<Contact>> contacts_in(const CollectionId& folder) override;
+  Result<std::vector<Contact>> contacts(const CollectionId& folder = "") override;
   Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage) override;
   Result<Contact> contact_save(const Contact& contact, const Contact& vorher) override;
   Result<void> contact_delete(const ItemId& contact) override;
@@ -120,21 +116,14 @@ public:
   Result<Fundort> note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug) override;
 
 private:
-  struct Ordnerart {
-    std::string_view oben, element, klasse;  // the well-known folder above, the new one's element and class
-  };
-  Result<Sammelordner> sammelordner_anlegen(const std::string& name, const Neuanlage& anlage,
-                                            Result<std::vector<Sammelordner>> (EwsBackend::*alle)(),
-                                            const Ordnerart& art);  // ordner.cpp
   // The entry with this id. It counts as gone unless it is of this kind, by its element name, and lies in
   // this mailbox: the server itself gives out, changes and deletes whatever the user may open. `form` asks
   // for the folder, too.
   Result<Stapel> eintrag(std::string_view kontext, const ItemId& id, std::string_view art,
                          const xml::Stueck& form);
   Result<bool> hat_ordner(const FolderId& ordner);  // ordner.cpp
-  // `alle`: the folders in which it may lie by now when an earlier attempt has made it.
-  Result<ItemId> anlegen(const Neuanlage& anlage, const Neues& neues,
-                         Result<std::vector<Sammelordner>> (EwsBackend::*alle)() = nullptr);
+  // `art`: in whose folders it may lie by now when an earlier attempt has made it.
+  Result<ItemId> anlegen(const Neuanlage& anlage, const Neues& neues, std::optional<Sammlung> art = {});
   Result<Fundort> umziehen(std::string_view kontext, const Fundort& hier, const CollectionId& ziel,
                            std::string_view sonst, const Neuanlage& umzug) const;
 

@@ -266,11 +266,7 @@ xml::Stueck neuer_kontakt(const Contact& kontakt, std::string_view marke) {
 
 }  // namespace
 
-Result<std::vector<Contact>> EwsBackend::contacts() {
-  return contacts_in("");
-}
-
-Result<std::vector<Contact>> EwsBackend::contacts_in(const CollectionId& folder) {
+Result<std::vector<Contact>> EwsBackend::contacts(const CollectionId& folder) {
   std::vector<Contact> alle;
   TRY(dienst_->jedes(
       lesen_kontext, dienst_->ordner(folder, "contacts"), "Contact", 100, form(),
@@ -292,7 +288,7 @@ Result<ItemId> EwsBackend::contact_create(const Contact& contact, const Neuanlag
                   dienst_->ordner(contact.collection, "contacts"),
                   {},
                   xml::stueck("<t:Contact>{}</t:Contact>", neuer_kontakt(contact, anlage.marke))},
-                 &EwsBackend::contact_folders);
+                 Sammlung::kontakte);
 }
 
 Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& vorher) {

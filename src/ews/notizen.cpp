@@ -50,7 +50,7 @@ std::vector<Feldwert> werte(const Note& note, const Note* alt) {
 Result<std::vector<Note>> EwsBackend::notes() {
   std::vector<Note> alle;
   const xml::Stueck form = item_form(felder, "Best", {"item:ItemClass"});
-  for (const Sammelordner& ordner : TRY(note_folders())) {
+  for (const Sammelordner& ordner : TRY(collections(Sammlung::notizen))) {
     TRY(dienst_->jedes(lesen_kontext, dienst_->ordner(ordner.id, "notes"), "Message", 50, form,
                        [&](const Posten& posten) -> Result<void> {
                          if (!posten.element || !ist_notiz(*posten.element)) return {};
@@ -87,7 +87,7 @@ Result<ItemId> EwsBackend::note_create(const Note& note, const Neuanlage& anlage
       anlage,
       {speichern_kontext, "die neue Notiz", dienst_->ordner(note.collection, "notes"),
        xml::stueck(R"( MessageDisposition="SaveOnly")"), xml::stueck("<t:Message>{}</t:Message>", inhalt)},
-      &EwsBackend::note_folders);
+      Sammlung::notizen);
 }
 
 Result<ItemId> EwsBackend::note_save(const Note& note, const Note& jetzt) {

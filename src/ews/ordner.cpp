@@ -123,18 +123,19 @@ FolderRole rolle(std::string_view bekannt) {
   return FolderRole::other;
 }
 
-Result<std::vector<Sammelordner>> sammelordner(const Dienst& dienst, std::string_view klasse,
-                                               std::string_view bekannt) {
-  const Ordnerliste liste = TRY(ordnerliste(dienst));
-  std::vector<Sammelordner> gefunden;
-  for (const Eintrag& ordner : liste.ordner)
-    if (ordner.klasse == klasse && !liste.im_papierkorb(ordner))
-      gefunden.push_back({ordner.id, dienst.postfach(), ordner.name, liste.rolle(ordner.id) == bekannt});
-  std::ranges::stable_partition(gefunden, &Sammelordner::standard);
-  return gefunden;
+// What Exchange calls the folders of a Sammlung, and the user what lies in them.
+struct Ordnerart {
+  std::string_view bekannt, element, klasse, einzahl, mehrzahl;  // the well-known one; of others; of entries
+};
+constexpr Ordnerart ordnerarten[] = {{"contacts", "ContactsFolder", "IPF.Contact", "Kontakt", "Kontakte"},
+                                     {"tasks", "TasksFolder", "IPF.Task", "Aufgabe", "Aufgaben"},
+                                     {"notes", "Folder", "IPF.StickyNote", "Notiz", "Notizen"}};
+
+const Ordnerart& ordnerart(Sammlung art) {
+  return ordnerarten[static_cast<size_t>(art)];
 }
 
-// `art` and `klasse` are the element and the class of the new folder.
+// `art` and `klasse` are the element and the class of the new folder. Only the plain element needs one.
 Result<FolderId> ordner_anlegen(const Dienst& dienst, std::string_view name, const xml::Stueck& eltern,
                                 std::string_view art, std::string_view klasse) {
   if (name.empty()) return std::unexpected(Error::other("Ein Ordner braucht einen Namen."));
@@ -143,32 +144,13 @@ Result<FolderId> ordner_anlegen(const Dienst& dienst, std::string_view name, con
       xml::stueck("<m:CreateFolder><m:ParentFolderId>{}</m:ParentFolderId><m:Folders><t:{}>{}"
                   "<t:DisplayName>{}</t:DisplayName></t:{}></m:Folders></m:CreateFolder>",
                   eltern, art,
-                  klasse.empty() ? xml::Stueck() : xml::stueck("<t:FolderClass>{}</t:FolderClass>", klasse),
+                  art == "Folder" ? xml::stueck("<t:FolderClass>{}</t:FolderClass>", klasse) : xml::Stueck(),
                   name, art)));
   FolderId id(ergebnis.erste().nachkomme("FolderId").attribut("Id"));
   if (id.empty())
     return std::unexpected(Error::protocol(
         "Ordner anlegen: Exchange hat geantwortet, aber ohne Kennung fuer den neuen Ordner."));
   return id;
-}
-
-Result<void> ordner_loeschen(const Dienst& dienst, const FolderId& id, std::string_view einzahl,
-                             std::string_view mehrzahl) {
-  const xml::Stueck ordner = xml::stueck(R"(<m:FolderIds><t:FolderId Id="{}"/></m:FolderIds>)", id);
-  const Ergebnis ergebnis = TRY(dienst.verlangen(
-      loeschen_kontext, xml::stueck("<m:GetFolder>{}{}</m:GetFolder>",
-                                    ordner_form({"folder:TotalCount", "folder:ChildFolderCount"}), ordner)));
-  if (const uint32_t inhalt = anzahl(ergebnis.erste().nachkomme("TotalCount")))
-    return std::unexpected(
-        Error::other("Der Ordner ist nicht leer — es " + std::string(inhalt == 1 ? "liegt" : "liegen") +
-                     " noch " + std::to_string(inhalt) + " " + std::string(inhalt == 1 ? einzahl : mehrzahl) +
-                     " darin. Raeume ihn erst leer."));
-  if (anzahl(ergebnis.erste().nachkomme("ChildFolderCount")))
-    return std::unexpected(Error::other("Der Ordner hat noch Unterordner. Raeume ihn erst leer."));
-  TRY(dienst.verlangen(
-      loeschen_kontext,
-      xml::stueck(R"(<m:DeleteFolder DeleteType="MoveToDeletedItems">{}</m:DeleteFolder>)", ordner)));
-  return {};
 }
 
 }  // namespace
@@ -254,40 +236,47 @@ Result<Folder> EwsBackend::folder_create(const std::string& name, const std::opt
       }));
 }
 
-Result<std::vector<Sammelordner>> EwsBackend::contact_folders() {
-  return sammelordner(*dienst_, "IPF.Contact", "contacts");
-}
-Result<std::vector<Sammelordner>> EwsBackend::task_folders() {
-  return sammelordner(*dienst_, "IPF.Task", "tasks");
-}
-Result<std::vector<Sammelordner>> EwsBackend::note_folders() {
-  return sammelordner(*dienst_, "IPF.StickyNote", "notes");
+Result<std::vector<Sammelordner>> EwsBackend::collections(Sammlung art) {
+  const Ordnerliste liste = TRY(ordnerliste(*dienst_));
+  std::vector<Sammelordner> gefunden;
+  for (const Eintrag& ordner : liste.ordner)
+    if (ordner.klasse == ordnerart(art).klasse && !liste.im_papierkorb(ordner))
+      gefunden.push_back(
+          {ordner.id, dienst_->postfach(), ordner.name, liste.rolle(ordner.id) == ordnerart(art).bekannt});
+  std::ranges::stable_partition(gefunden, &Sammelordner::standard);
+  return gefunden;
 }
 
-Result<Sammelordner> EwsBackend::task_folder_create(const std::string& name, const Neuanlage& anlage) {
-  return sammelordner_anlegen(name, anlage, &EwsBackend::task_folders, {"tasks", "TasksFolder", ""});
-}
-Result<Sammelordner> EwsBackend::note_folder_create(const std::string& name, const Neuanlage& anlage) {
-  return sammelordner_anlegen(name, anlage, &EwsBackend::note_folders, {"notes", "Folder", "IPF.StickyNote"});
-}
-Result<Sammelordner> EwsBackend::sammelordner_anlegen(const std::string& name, const Neuanlage& anlage,
-                                                      Result<std::vector<Sammelordner>> (EwsBackend::*alle)(),
-                                                      const Ordnerart& art) {
+Result<Sammelordner> EwsBackend::collection_create(Sammlung art, const std::string& name,
+                                                   const Neuanlage& anlage) {
+  const Ordnerart& wie = ordnerart(art);
   const std::string getrimmt(base::trim(name));
   return *TRY(zweifel_.einmal(
-      anlage, [&] { return sammelordner_wie(getrimmt, (this->*alle)()); },
+      anlage, [&] { return sammelordner_wie(getrimmt, art); },
       [&]() -> Result<std::optional<Sammelordner>> {
         return Sammelordner{
-            TRY(ordner_anlegen(*dienst_, getrimmt, dienst_->bekannt(art.oben), art.element, art.klasse)),
+            TRY(ordner_anlegen(*dienst_, getrimmt, dienst_->bekannt(wie.bekannt), wie.element, wie.klasse)),
             dienst_->postfach(), getrimmt, false};
       }));
 }
 
-Result<void> EwsBackend::task_folder_delete(const CollectionId& folder) {
-  return ordner_loeschen(*dienst_, folder, "Aufgabe", "Aufgaben");
-}
-Result<void> EwsBackend::note_folder_delete(const CollectionId& folder) {
-  return ordner_loeschen(*dienst_, folder, "Notiz", "Notizen");
+Result<void> EwsBackend::collection_delete(Sammlung art, const CollectionId& folder) {
+  const xml::Stueck ordner = xml::stueck(R"(<m:FolderIds><t:FolderId Id="{}"/></m:FolderIds>)", folder);
+  const Ergebnis ergebnis = TRY(dienst_->verlangen(
+      loeschen_kontext, xml::stueck("<m:GetFolder>{}{}</m:GetFolder>",
+                                    ordner_form({"folder:TotalCount", "folder:ChildFolderCount"}), ordner)));
+  if (const uint32_t inhalt = anzahl(ergebnis.erste().nachkomme("TotalCount")))
+    return std::unexpected(
+        Error::other("Der Ordner ist nicht leer — es " + std::string(inhalt == 1 ? "liegt" : "liegen") +
+                     " noch " + std::to_string(inhalt) + " " +
+                     std::string(inhalt == 1 ? ordnerart(art).einzahl : ordnerart(art).mehrzahl) +
+                     " darin. Raeume ihn erst leer."));
+  if (anzahl(ergebnis.erste().nachkomme("ChildFolderCount")))
+    return std::unexpected(Error::other("Der Ordner hat noch Unterordner. Raeume ihn erst leer."));
+  TRY(dienst_->verlangen(
+      loeschen_kontext,
+      xml::stueck(R"(<m:DeleteFolder DeleteType="MoveToDeletedItems">{}</m:DeleteFolder>)", ordner)));
+  return {};
 }
 
 }  // namespace tamrek_ews

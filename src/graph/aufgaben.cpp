@@ -93,22 +93,30 @@ Result<std::vector<Task>> GraphBackend::aufgaben(const CollectionId& liste) cons
 
 Result<std::vector<Task>> GraphBackend::tasks() {
   std::vector<Task> alle;
-  for (const Sammelordner& liste : TRY(task_folders()))
+  for (const Sammelordner& liste : TRY(aufgabenlisten()))
     for (Task& aufgabe : TRY(aufgaben(liste.id))) alle.push_back(std::move(aufgabe));
   return alle;
 }
 
-Result<std::vector<Sammelordner>> GraphBackend::task_folders() {
+Result<std::vector<Sammelordner>> GraphBackend::collections(Sammlung art) {
+  if (art == Sammlung::kontakte) return kontaktordner();
+  if (art == Sammlung::aufgaben) return aufgabenlisten();
+  return Backend::collections(art);
+}
+
+Result<std::vector<Sammelordner>> GraphBackend::aufgabenlisten() {
   std::vector<Sammelordner> listen;
   for (const Json& json : TRY(zugang_.alle_seiten(zugang_.wurzel() + "/todo/lists?$top=100")))
     if (auto liste = aufgabenliste_aus_json(json, konto_)) listen.push_back(std::move(*liste));
   return listen;
 }
 
-Result<Sammelordner> GraphBackend::task_folder_create(const std::string& name, const Neuanlage& anlage) {
+Result<Sammelordner> GraphBackend::collection_create(Sammlung art, const std::string& name,
+                                                     const Neuanlage& anlage) {
+  if (art != Sammlung::aufgaben) return Backend::collection_create(art, name, anlage);
   if (base::blank(name)) return std::unexpected(Error::other("Ein Ordner braucht einen Namen."));
   auto liste = TRY(zweifel_.einmal(
-      anlage, [&] { return sammelordner_wie(name, task_folders()); },
+      anlage, [&] { return sammelordner_wie(name, art); },
       [&]() -> Result<std::optional<Sammelordner>> {
         return aufgabenliste_aus_json(
             TRY(zugang_.schreiben("POST", zugang_.wurzel() + "/todo/lists",
@@ -120,7 +128,8 @@ Result<Sammelordner> GraphBackend::task_folder_create(const std::string& name, c
   return std::move(*liste);
 }
 
-Result<void> GraphBackend::task_folder_delete(const CollectionId& folder) {
+Result<void> GraphBackend::collection_delete(Sammlung art, const CollectionId& folder) {
+  if (art != Sammlung::aufgaben) return Backend::collection_delete(art, folder);
   if (const size_t anzahl = TRY(aufgaben(folder)).size(); anzahl > 0)
     return std::unexpected(Error::other(
         "Der Ordner ist nicht leer — es " + std::string(anzahl == 1 ? "liegt" : "liegen") + " noch " +
@@ -133,7 +142,7 @@ Result<CollectionId> GraphBackend::liste_von(const Task& task) {
   if (const auto extra = task.extensions.find(liste_extra);
       extra != task.extensions.end() && !extra->second.empty())
     return extra->second;
-  const auto listen = TRY(task_folders());
+  const auto listen = TRY(aufgabenlisten());
   if (listen.empty()) return std::unexpected(Error::protocol("Dieses Postfach hat keine Aufgabenliste."));
   const auto standard = std::ranges::find(listen, true, &Sammelordner::standard);
   return standard == listen.end() ? listen.front().id : standard->id;
@@ -161,7 +170,7 @@ GraphBackend::Suche GraphBackend::markierte_aufgabe(const char* feld, const std:
   return [this, feld, marke, andere = std::set<TaskId>()]() mutable -> Result<std::optional<Fundort>> {
     constexpr size_t hoechstens = 100;
     std::vector<std::pair<std::string, Fundort>> alle;
-    for (const Sammelordner& liste : TRY(task_folders()))
+    for (const Sammelordner& liste : TRY(aufgabenlisten()))
       for (const Json& json : TRY(zugang_.alle_seiten(aufgabenpfad(liste.id) + "?$top=100")))
         if (const auto id = kennung(json); id && !andere.contains(*id))
           alle.push_back({json["createdDateTime"].text_or(), {*id, liste.id}});

@@ -80,9 +80,7 @@ public:
                                        const Neuanlage& anlage) override;
 
   // kontakte.cpp
-  Result<std::vector<Contact>> contacts() override;
-  Result<std::vector<Contact>> contacts_in(const CollectionId& folder) override;
-  Result<std::vector<Sammelordner>> contact_folders() override;
+  Result<std::vector<Contact>> contacts(const CollectionId& folder = "") override;
   Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage) override;
   Result<Contact> contact_save(const Contact& contact, const Contact& vorher) override;
   Result<void> contact_delete(const ItemId& contact) override;
@@ -94,9 +92,10 @@ public:
   Result<TaskId> task_create(const Task& task, const Neuanlage& anlage) override;
   Result<Task> task_save(const Task& task, const Task& vorher) override;
   Result<void> task_delete(const Task& task) override;
-  Result<std::vector<Sammelordner>> task_folders() override;
-  Result<Sammelordner> task_folder_create(const std::string& name, const Neuanlage& anlage) override;
-  Result<void> task_folder_delete(const CollectionId& folder) override;
+  Result<std::vector<Sammelordner>> collections(Sammlung art) override;
+  Result<Sammelordner> collection_create(Sammlung art, const std::string& name,
+                                         const Neuanlage& anlage) override;
+  Result<void> collection_delete(Sammlung art, const CollectionId& folder) override;
   Result<Fundort> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) override;
 
   // notizen.cpp; there are no folders of notes
@@ -163,11 +162,13 @@ private:
   // kontakte.cpp
   Result<base::Json> kontakt_dort(const ItemId& contact, std::string_view felder = {}) const;
   Result<base::Json> kontaktkopie(const ItemId& contact) const;
+  Result<std::vector<Sammelordner>> kontaktordner();
   Stellen adressbuecher();
 
   std::string notizpfad(const ItemId& note = "") const;  // notizen.cpp
 
   // aufgaben.cpp
+  Result<std::vector<Sammelordner>> aufgabenlisten();
   Result<std::vector<Task>> aufgaben(const CollectionId& liste) const;
   Result<CollectionId> liste_von(const Task& task);
   Result<base::Json> aufgabenkopie(const std::string& pfad) const;

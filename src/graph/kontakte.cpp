@@ -36,11 +36,7 @@ Json kopierrumpf(const Json& kontakt) {
 
 }  // namespace
 
-Result<std::vector<Contact>> GraphBackend::contacts() {
-  return contacts_in("");
-}
-
-Result<std::vector<Contact>> GraphBackend::contacts_in(const CollectionId& folder) {
+Result<std::vector<Contact>> GraphBackend::contacts(const CollectionId& folder) {
   std::vector<Contact> kontakte;
   for (const Json& json :
        TRY(zugang_.alle_seiten(kontakte_pfad(zugang_, folder) + kontaktfelder + "&$top=100"))) {
@@ -52,7 +48,7 @@ Result<std::vector<Contact>> GraphBackend::contacts_in(const CollectionId& folde
   return kontakte;
 }
 
-Result<std::vector<Sammelordner>> GraphBackend::contact_folders() {
+Result<std::vector<Sammelordner>> GraphBackend::kontaktordner() {
   std::vector<Sammelordner> alle;
   // The default address book is no folder of the list; only its contacts tell its id.
   const Json probe = TRY(zugang_.hole(zugang_.wurzel() + "/contacts?$top=1"));
@@ -82,7 +78,7 @@ Result<std::vector<Sammelordner>> GraphBackend::contact_folders() {
 GraphBackend::Stellen GraphBackend::adressbuecher() {
   return {[this]() -> Result<std::vector<CollectionId>> {
             std::vector<CollectionId> alle;
-            for (Sammelordner& ordner : TRY(contact_folders())) alle.push_back(std::move(ordner.id));
+            for (Sammelordner& ordner : TRY(kontaktordner())) alle.push_back(std::move(ordner.id));
             return alle;
           },
           [this](const CollectionId& ordner) { return kontakte_pfad(zugang_, ordner); }};

@@ -10,10 +10,10 @@ using tamrek_core::Sammelordner;
 namespace {
 
 struct Ablagetabelle {
-  Sql lesen, merken, ausser, entfernen, rang;
+  Sql lesen, merken, ausser, entfernen, rang, anzahlen;
   const char* name;
 };
-#define ABLAGETABELLE(tabelle, name)                                                                       \
+#define ABLAGETABELLE(tabelle, eintraege, name)                                                            \
   Ablagetabelle {                                                                                          \
     "SELECT id, name, standard FROM " tabelle " WHERE account = ?1 ORDER BY rang IS NULL, rang, name, id", \
         "INSERT INTO " tabelle                                                                             \
@@ -22,12 +22,13 @@ struct Ablagetabelle {
         "WHERE (name, standard) IS NOT (excluded.name, excluded.standard)",                                \
         "DELETE FROM " tabelle " WHERE account = ?1 AND id NOT IN (SELECT value FROM json_each(?2))",      \
         "DELETE FROM " tabelle " WHERE account = ?1 AND id = ?2",                                          \
-        "UPDATE " tabelle " SET rang = ?3 WHERE account = ?1 AND id = ?2", name                            \
+        "UPDATE " tabelle " SET rang = ?3 WHERE account = ?1 AND id = ?2",                                 \
+        "SELECT ordner, COUNT(*) FROM " eintraege " WHERE account = ?1 GROUP BY ordner", name              \
   }
 
-constexpr Ablagetabelle tabellen[] = {ABLAGETABELLE("kontaktordner", "Kontaktordner"),
-                                      ABLAGETABELLE("aufgabenordner", "aufgabenordner"),
-                                      ABLAGETABELLE("notizordner", "notizordner")};
+constexpr Ablagetabelle tabellen[] = {ABLAGETABELLE("kontaktordner", "kontakte", "Kontaktordner"),
+                                      ABLAGETABELLE("aufgabenordner", "aufgaben", "aufgabenordner"),
+                                      ABLAGETABELLE("notizordner", "notizen", "notizordner")};
 
 const Ablagetabelle& tabelle(Sammlung sammlung) {
   return tabellen[static_cast<size_t>(sammlung)];
@@ -83,13 +84,19 @@ Result<void> sammelordner_rang(Store& store, Sammlung sammlung, std::string_view
   });
 }
 
-Result<std::vector<OrdnerAnzahl>> aufgaben_je_ordner(Store& store, std::string_view account) {
-  return store.db().all<OrdnerAnzahl>(
-      "SELECT ordner, COUNT(*) FROM aufgaben WHERE account = ?1 GROUP BY ordner", account);
-}
-Result<std::vector<OrdnerAnzahl>> notizen_je_ordner(Store& store, std::string_view account) {
-  return store.db().all<OrdnerAnzahl>(
-      "SELECT ordner, COUNT(*) FROM notizen WHERE account = ?1 GROUP BY ordner", account);
+Result<std::map<CollectionId, uint64_t>> eintraege_je_ordner(Store& store, Sammlung sammlung,
+                                                             std::string_view account) {
+  std::map<CollectionId, uint64_t> anzahlen;
+  TRY(store.db().each(
+      tabelle(sammlung).anzahlen,
+      [&](Row& row) {
+        CollectionId ordner;
+        uint64_t anzahl = 0;
+        row.read(ordner, anzahl);
+        anzahlen.emplace(std::move(ordner), anzahl);
+      },
+      account));
+  return anzahlen;
 }
 
 Result<int64_t> geschriebene_zeilen(Store& store) {

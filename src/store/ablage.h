@@ -1,17 +1,14 @@
 #pragma once
 
+#include <map>
+
+#include "core/sammlung.h"
 #include "store/store.h"
 
 // The folders of contacts, tasks and notes.
 namespace tamrek_store {
 
-struct OrdnerAnzahl {
-  CollectionId ordner;
-  uint64_t anzahl = 0;
-  FIELDS(ordner, anzahl)
-};
-
-enum class Sammlung { kontakte, aufgaben, notizen };
+using tamrek_core::Sammlung;
 
 Result<std::vector<tamrek_core::Sammelordner>> sammelordner_lesen(Store& store, Sammlung sammlung,
                                                                   std::string_view account);
@@ -24,8 +21,9 @@ Result<uint64_t> sammelordner_ausser(Store& store, Sammlung sammlung, std::strin
 // Puts them into this order.
 Result<void> sammelordner_rang(Store& store, Sammlung sammlung, std::string_view account,
                                const std::vector<CollectionId>& ids);
-Result<std::vector<OrdnerAnzahl>> aufgaben_je_ordner(Store& store, std::string_view account);
-Result<std::vector<OrdnerAnzahl>> notizen_je_ordner(Store& store, std::string_view account);
+// How many entries lie in each folder, "": in none.
+Result<std::map<CollectionId, uint64_t>> eintraege_je_ordner(Store& store, Sammlung sammlung,
+                                                             std::string_view account);
 
 // Counts the rows that this connection has written. What is stored as it stands there already isn't written.
 Result<int64_t> geschriebene_zeilen(Store& store);

@@ -3,7 +3,6 @@
 
 #include <map>
 #include <unordered_map>
-#include <unordered_set>
 
 #include "store/adressen.h"
 #include "store/datenbank.h"
@@ -172,27 +171,6 @@ Result<std::optional<Contact>> kontakt_mit_adresse(Store& store, std::string_vie
       account, *schluessel));
   if (!id) return std::nullopt;
   return kontakt_lesen(store, account, *id);
-}
-
-Result<std::vector<ItemId>> kontaktbestand(Store& store, std::string_view account, std::string_view ordner) {
-  return store.db().all<ItemId>("SELECT id FROM kontakte WHERE account = ?1 AND " IM_ORDNER, account, ordner);
-}
-
-Result<uint64_t> kontaktbestand_abgleichen(Store& store, std::string_view account, std::string_view ordner,
-                                           const std::vector<ItemId>& frueher,
-                                           const std::vector<ItemId>& jetzt) {
-  const std::unordered_set<std::string_view> vorhanden(jetzt.begin(), jetzt.end());
-  return store.db().transaction([&]() -> Result<uint64_t> {
-    uint64_t geloescht = 0;
-    for (const ItemId& id : frueher) {
-      if (vorhanden.contains(id)) continue;
-      if (TRY(store.db().one<bool>(
-              "SELECT EXISTS (SELECT 1 FROM kontakte WHERE account = ?1 AND id = ?3 AND " IM_ORDNER ")",
-              account, ordner, id)))
-        geloescht += TRY(austragen(store, Eintragsart::kontakt, account, id));
-    }
-    return geloescht;
-  });
 }
 
 }  // namespace tamrek_store

@@ -17,10 +17,5 @@ Result<std::vector<tamrek_core::Contact>> kontakte_finden(Store& store, std::str
                                                           uint32_t n);
 Result<std::optional<tamrek_core::Contact>> kontakt_mit_adresse(Store& store, std::string_view account,
                                                                 std::string_view address);
-Result<std::vector<ItemId>> kontaktbestand(Store& store, std::string_view account, std::string_view ordner);
-// Deletes the contacts of `frueher` that `jetzt` does not name any more; answers how many.
-Result<uint64_t> kontaktbestand_abgleichen(Store& store, std::string_view account, std::string_view ordner,
-                                           const std::vector<ItemId>& frueher,
-                                           const std::vector<ItemId>& jetzt);
 
 }  // namespace tamrek_store

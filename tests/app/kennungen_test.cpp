@@ -44,8 +44,8 @@ TYPED_TEST(Kennungen, ReachOnlyWhatIsOfTheirKindAndInTheirMailbox) {
     dazu(aufgabe, backend->task_create({.title = "Anrufen"}, {"a"}));
     dazu(notiz, backend->note_create({.title = "Einkauf"}, {"n"}));
     dazu(ordner, backend->folder_create("Ablage", {}, {"o"}));
-    dazu(aufgabenordner, backend->task_folder_create("Haus", {"ao"}));
-    dazu(notizordner, backend->note_folder_create("Ideen", {"no"}));
+    dazu(aufgabenordner, backend->collection_create(tamrek_core::Sammlung::aufgaben, "Haus", {"ao"}));
+    dazu(notizordner, backend->collection_create(tamrek_core::Sammlung::notizen, "Ideen", {"no"}));
   }
   const size_t eigene = alle.size() / 2;
   for (const char* id : {"", ".", "..", "../..", "%2e%2e", "x' or '1'='1", "\"/><a", "a\nb"})

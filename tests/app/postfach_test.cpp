@@ -41,7 +41,7 @@ struct Langsam : KeinKonto {
   }
   Capabilities capabilities() const override { return {.mail = true, .tasks = kann_aufgaben}; }
   tamrek_core::Result<std::vector<Task>> tasks() override { return antworten(aufgaben); }
-  tamrek_core::Result<std::vector<Sammelordner>> task_folders() override {
+  tamrek_core::Result<std::vector<Sammelordner>> collections(tamrek_core::Sammlung) override {
     return std::vector<Sammelordner>();
   }
   tamrek_core::Result<TaskId> task_create(const Task& task, const Neuanlage&) override {
@@ -120,14 +120,12 @@ TEST_F(Gleichzeitig, ASilentServerCostsOneTimeLimitOnly) {
     Capabilities capabilities() const override {
       return {.mail = true, .calendar = true, .contacts = true, .tasks = true, .notes = true};
     }
-    tamrek_core::Result<std::vector<Sammelordner>> contact_folders() override { return schweigen(); }
-    tamrek_core::Result<std::vector<Contact>> contacts_in(const CollectionId&) override {
+    tamrek_core::Result<std::vector<Sammelordner>> collections(tamrek_core::Sammlung) override {
       return schweigen();
     }
+    tamrek_core::Result<std::vector<Contact>> contacts(const CollectionId&) override { return schweigen(); }
     tamrek_core::Result<Terminliste> events(int64_t, int64_t) override { return schweigen(); }
-    tamrek_core::Result<std::vector<Sammelordner>> task_folders() override { return schweigen(); }
     tamrek_core::Result<std::vector<Task>> tasks() override { return schweigen(); }
-    tamrek_core::Result<std::vector<Sammelordner>> note_folders() override { return schweigen(); }
     tamrek_core::Result<std::vector<Note>> notes() override { return schweigen(); }
   };
   const auto stumm = std::make_shared<Stumm>();

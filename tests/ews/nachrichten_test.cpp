@@ -198,7 +198,7 @@ TEST(Nachrichten, TheTreeOfFoldersHasParentsFirst) {
   }
   EXPECT_GT(bisher.size(), 600u);
   EXPECT_EQ(archive, "ARCHIVE");
-  const auto kontakte = OK(postfach->contact_folders());
+  const auto kontakte = OK(postfach->collections(Sammlung::kontakte));
   ASSERT_EQ(kontakte.size(), 2u);
   EXPECT_TRUE(kontakte[0].standard);
   EXPECT_EQ(kontakte[1].name, "Firmen");

@@ -34,7 +34,7 @@ const Art arten[] = {
        return OK(postfach.contact_create({.display_name = "Eins"}, {}));
      },
      [](EwsBackend& postfach, const FolderId& ordner, const ItemId& id) {
-       return von(OK(postfach.contacts_in(ordner)), id);
+       return von(OK(postfach.contacts(ordner)), id);
      }},
     {"task", "tasks", "IPF.Task",
      [](Exchange&, EwsBackend& postfach) { return OK(postfach.task_create({.title = "Eins"}, {})); },

@@ -541,7 +541,7 @@ TYPED_TEST(Postfach, KeepsContacts) {
   EXPECT_EQ(gelesen.phones, kontakt.phones);
   EXPECT_EQ(gelesen.organization, kontakt.organization);
   EXPECT_EQ(gelesen.address, kontakt.address);
-  const auto ordner = OK(this->backend->contact_folders());
+  const auto ordner = OK(this->backend->collections(Sammlung::kontakte));
   ASSERT_THAT(ordner, SizeIs(1));
   EXPECT_TRUE(ordner[0].standard);
   EXPECT_EQ(gelesen.collection, ordner[0].id);
@@ -551,7 +551,7 @@ TYPED_TEST(Postfach, KeepsContacts) {
   neu.phones.push_back("0221 2");
   neu.address.reset();
   OK(this->backend->contact_save(neu, kontakt));
-  gelesen = OK(this->backend->contacts_in(ordner[0].id)).at(0);
+  gelesen = OK(this->backend->contacts(ordner[0].id)).at(0);
   EXPECT_THAT(gelesen.phones, UnorderedElementsAre("0221 1", "0221 2"));
   EXPECT_FALSE(gelesen.address);
   ASSERT_TRUE(this->backend->contact_delete(gelesen.id));
@@ -559,7 +559,7 @@ TYPED_TEST(Postfach, KeepsContacts) {
 }
 
 TYPED_TEST(Postfach, KeepsTasksInFolders) {
-  const Sammelordner ordner = OK(this->backend->task_folder_create(" Haus ", {"m"}));
+  const Sammelordner ordner = OK(this->backend->collection_create(Sammlung::aufgaben, " Haus ", {"m"}));
   EXPECT_EQ(ordner.name, "Haus");
   Task aufgabe;
   aufgabe.title = "Anrufen";
@@ -572,15 +572,15 @@ TYPED_TEST(Postfach, KeepsTasksInFolders) {
   OK(this->backend->task_move(aufgabe, ordner.id, {"m"}));
   aufgabe = OK(this->backend->tasks()).at(0);
   EXPECT_EQ(aufgabe.collection, ordner.id);
-  EXPECT_EQ(this->backend->task_folder_delete(ordner.id).error().text(),
+  EXPECT_EQ(this->backend->collection_delete(Sammlung::aufgaben, ordner.id).error().text(),
             "Der Ordner ist nicht leer — es liegt noch 1 Aufgabe darin. Raeume ihn erst leer.");
   Task erledigt = aufgabe;
   erledigt.completed = true;
   OK(this->backend->task_save(erledigt, aufgabe));
   EXPECT_TRUE(OK(this->backend->tasks()).at(0).completed);
   ASSERT_TRUE(this->backend->task_delete(aufgabe));
-  ASSERT_TRUE(this->backend->task_folder_delete(ordner.id));
-  EXPECT_THAT(OK(this->backend->task_folders()), SizeIs(1));
+  ASSERT_TRUE(this->backend->collection_delete(Sammlung::aufgaben, ordner.id));
+  EXPECT_THAT(OK(this->backend->collections(Sammlung::aufgaben)), SizeIs(1));
 }
 
 TYPED_TEST(Postfach, KeepsNotes) {

@@ -143,9 +143,8 @@ TEST_F(Adressbuch, ContactsWithoutFolderBelongToTheDefaultFolder) {
   ok(kontakt_merken(store, kontakt("k2", "B", {}, "std")));
   ok(kontakt_merken(store, kontakt("k3", "C", {}, "vip")));
   EXPECT_THAT(ids(ok(kontakte_in(store, "konto", "std"))), ElementsAre("k1", "k2"));
-  EXPECT_THAT(ok(kontaktbestand(store, "konto", "vip")), ElementsAre("k3"));
-  // Only what lay in the folder before and is gone now; what came meanwhile stays.
-  EXPECT_EQ(ok(kontaktbestand_abgleichen(store, "konto", "std", {"k1", "k2", "k3"}, {"k2"})), 1u);
+  EXPECT_THAT(ids(ok(kontakte_in(store, "konto", "vip"))), ElementsAre("k3"));
+  ok(austragen(store, tamrek_store::Eintragsart::kontakt, "konto", "k1"));
   EXPECT_EQ(ok(sammelordner_ausser(store, Sammlung::kontakte, "konto", {})), 0u);
   EXPECT_EQ(ok(sammelordner_ausser(store, Sammlung::kontakte, "konto", {"std"})), 1u);
   EXPECT_THAT(ids(ok(kontakte_in(store, "konto", std::nullopt))), ElementsAre("k2"));

@@ -237,7 +237,7 @@ TEST_F(Eintraege, TasksKeepTheirSourceMessage) {
   EXPECT_THAT(ids(ok(offene_aufgaben(store, "konto", 9))), ElementsAre("t4", "t1", "t2"));
   EXPECT_THAT(ok(aufgaben_der_nachricht(store, "konto", "")), IsEmpty());
   ok(aufgabe_ablegen(store, "konto", "t2", "liste"));
-  EXPECT_EQ(ok(aufgaben_je_ordner(store, "konto")).at(0).anzahl, 2u);
+  EXPECT_EQ(ok(eintraege_je_ordner(store, Sammlung::aufgaben, "konto")).begin()->second, 2u);
   const Bestand bestand = ok(kontobestand(store, "konto", 50));
   EXPECT_EQ(bestand.aufgaben_offen, 3u);
   EXPECT_EQ(bestand.aufgaben_ueberfaellig, 1u);
@@ -300,7 +300,7 @@ TEST_F(Eintraege, NotesKeepTheirTimeOfCreation) {
   EXPECT_THAT(ids(ok(notizen_im_ordner(store, "", "ordner", 1))), ElementsAre("n1"))
       << "newer ones lie elsewhere";
   ok(notiz_ablegen(store, "", "n2", "ordner"));
-  EXPECT_EQ(ok(notizen_je_ordner(store, "")).at(0).anzahl, 2u);
+  EXPECT_EQ(ok(eintraege_je_ordner(store, Sammlung::notizen, "")).begin()->second, 2u);
   EXPECT_EQ(ok(notizen_und_aufgaben(store, "")).notizen, 2u);
   EXPECT_TRUE(ok(austragen(store, tamrek_store::Eintragsart::notiz, "", "n1")));
   EXPECT_EQ(notiz_merken(store, {}).error().meldung(), "Notiz ohne Kennung — ein Titel ist keine Kennung");

@@ -25,8 +25,10 @@ TEST_F(Werkzeuge, ReachOnlyWhatTheyAreMadeForInTheNamedMailbox) {
          {Ziel::aufgabe, OK(backend->task_create({.title = "Anrufen"}, {"a"}))},
          {Ziel::notiz, OK(backend->note_create({.title = "Einkauf"}, {"n"}))},
          {Ziel::ordner, OK(backend->folder_create("Ablage", {}, {"o"})).id},
-         {Ziel::aufgabenordner, OK(backend->task_folder_create("Haus", {"ao"})).id},
-         {Ziel::notizordner, OK(backend->note_folder_create("Ideen", {"no"})).id}});
+         {Ziel::aufgabenordner,
+          OK(backend->collection_create(tamrek_core::Sammlung::aufgaben, "Haus", {"ao"})).id},
+         {Ziel::notizordner,
+          OK(backend->collection_create(tamrek_core::Sammlung::notizen, "Ideen", {"no"})).id}});
   }
   const size_t eigene = alle.size() / 2;
   for (const char* id : {"..", "x' or '1'='1", "\"/><a", "a\nb"}) alle.emplace_back(Ziel::ordner, id);

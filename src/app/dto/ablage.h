@@ -34,13 +34,7 @@ struct KontaktDto {
          telefonarten)
 };
 
-struct KontaktordnerDto {
-  std::string id, konto, name;
-  bool standard = false;
-  FIELDS(id, konto, name, standard)
-};
-
-// A folder of notes or tasks.
+// A folder of contacts, tasks or notes.
 struct SammelordnerDto {
   std::string id, konto, name;
   bool standard = false;

@@ -14,6 +14,7 @@
 // Appointments, contacts, tasks and notes; and what the assistant's tools read one by one.
 namespace tamrek_app {
 
+using tamrek_core::Sammlung;
 using tamrek_store::Store;
 
 Result<Kontaktwissen> kontaktwissen(Store& store, std::string_view account) {
@@ -86,44 +87,42 @@ Result<std::vector<NotizDto>> notizen_suchen(Store& store, const Kontowahl& kont
 
 // ---- their folders
 
-Result<std::vector<KontaktordnerDto>> kontaktordner(Store& store, const Kontowahl& konto) {
-  return je(
-      TRY(sammelordner_lesen(store, tamrek_store::Sammlung::kontakte, TRY(gemeintes_konto(store, konto)))),
-      kontaktordner_dto);
+namespace {
+
+Result<std::vector<SammelordnerDto>> sammelordner(Store& store, const Kontowahl& konto, Sammlung sammlung) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  auto anzahlen = TRY(eintraege_je_ordner(store, sammlung, account));
+  return je(TRY(sammelordner_lesen(store, sammlung, account)), [&](tamrek_core::Sammelordner jeder) {
+    // What lies in no folder counts to the default one.
+    const uint64_t hier = anzahlen[jeder.id] + (jeder.standard ? anzahlen[""] : 0);
+    return SammelordnerDto{std::move(jeder.id), std::move(jeder.account), std::move(jeder.name),
+                           jeder.standard, hier};
+  });
 }
 
+}  // namespace
+
+Result<std::vector<SammelordnerDto>> kontaktordner(Store& store, const Kontowahl& konto) {
+  return sammelordner(store, konto, Sammlung::kontakte);
+}
 Result<std::vector<SammelordnerDto>> aufgabenordner(Store& store, const Kontowahl& konto) {
-  const std::string account = TRY(gemeintes_konto(store, konto));
-  return sammelordner_dtos(TRY(sammelordner_lesen(store, tamrek_store::Sammlung::aufgaben, account)),
-                           TRY(aufgaben_je_ordner(store, account)));
+  return sammelordner(store, konto, Sammlung::aufgaben);
 }
-
 Result<std::vector<SammelordnerDto>> notizordner(Store& store, const Kontowahl& konto) {
-  const std::string account = TRY(gemeintes_konto(store, konto));
-  return sammelordner_dtos(TRY(sammelordner_lesen(store, tamrek_store::Sammlung::notizen, account)),
-                           TRY(notizen_je_ordner(store, account)));
+  return sammelordner(store, konto, Sammlung::notizen);
 }
 
 Result<void> kontaktordner_rang(Store& store, const Kontowahl& konto, const std::vector<std::string>& ids) {
-  return sammelordner_rang(store, tamrek_store::Sammlung::kontakte, TRY(gemeintes_konto(store, konto)), ids);
+  return sammelordner_rang(store, Sammlung::kontakte, TRY(gemeintes_konto(store, konto)), ids);
 }
 Result<void> aufgabenordner_rang(Store& store, const Kontowahl& konto, const std::vector<std::string>& ids) {
-  return sammelordner_rang(store, tamrek_store::Sammlung::aufgaben, TRY(gemeintes_konto(store, konto)), ids);
+  return sammelordner_rang(store, Sammlung::aufgaben, TRY(gemeintes_konto(store, konto)), ids);
 }
 Result<void> notizordner_rang(Store& store, const Kontowahl& konto, const std::vector<std::string>& ids) {
-  return sammelordner_rang(store, tamrek_store::Sammlung::notizen, TRY(gemeintes_konto(store, konto)), ids);
+  return sammelordner_rang(store, Sammlung::notizen, TRY(gemeintes_konto(store, konto)), ids);
 }
 
 // ---- for the assistant's tools
-
-Result<std::string> buero_objekt(Store& store, const Kontowahl& konto, std::string_view art,
-                                 std::string_view id) {
-  const std::string account = TRY(gemeintes_konto(store, konto));
-  if (art == "notizen.lesen") return base::to_json(TRY(notiz_lesen(store, account, id)));
-  if (art == "kontakte.lesen") return base::to_json(TRY(kontakt_lesen(store, account, id)));
-  if (art == "aufgaben.lesen") return base::to_json(TRY(aufgabe_lesen(store, account, id)));
-  return std::unexpected(ApiError::ungueltig("Unbekannte Büroobjektart."));
-}
 
 Result<std::vector<MessageDetailDto>> buero_gespraech(Store& store, const Kontowahl& konto,
                                                       std::string_view id, uint32_t n) {

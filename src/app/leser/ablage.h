@@ -14,7 +14,6 @@ using tamrek_store::Store;
 
 struct AufgabeDto;
 struct KontaktDto;
-struct KontaktordnerDto;
 struct NotizDto;
 struct SammelordnerDto;
 struct TerminDto;
@@ -32,7 +31,7 @@ Result<std::vector<AufgabeDto>> aufgaben_zu_nachricht(Store& store, const Kontow
                                                       std::string_view id);
 Result<std::vector<NotizDto>> notizen(Store& store, const Kontowahl& konto, uint32_t grenze,
                                       const std::optional<std::string>& ordner = {});
-Result<std::vector<KontaktordnerDto>> kontaktordner(Store& store, const Kontowahl& konto);
+Result<std::vector<SammelordnerDto>> kontaktordner(Store& store, const Kontowahl& konto);
 Result<std::vector<SammelordnerDto>> aufgabenordner(Store& store, const Kontowahl& konto);
 Result<std::vector<SammelordnerDto>> notizordner(Store& store, const Kontowahl& konto);
 Result<void> kontaktordner_rang(Store& store, const Kontowahl& konto, const std::vector<std::string>& ids);
@@ -44,9 +43,6 @@ Result<std::vector<NotizDto>> notizen_suchen(Store& store, const Kontowahl& kont
                                              uint32_t grenze);
 
 // ---- for the assistant's tools
-// The stored note, contact or task as JSON text, "null" when there is none; `art` is the tool's name.
-Result<std::string> buero_objekt(Store& store, const Kontowahl& konto, std::string_view art,
-                                 std::string_view id);
 Result<std::vector<MessageDetailDto>> buero_gespraech(Store& store, const Kontowahl& konto,
                                                       std::string_view id,
                                                       uint32_t n);  // oldest first

@@ -29,12 +29,8 @@ Result<Kontaktwissen> kontaktwissen(tamrek_store::Store& store, std::string_view
 
 TerminDto termin_dto(tamrek_core::CalendarEvent termin);
 KontaktDto kontakt_dto(tamrek_core::Contact kontakt, const Kontaktwissen& wissen);
-KontaktordnerDto kontaktordner_dto(tamrek_core::Sammelordner ordner);
 AufgabeDto aufgabe_dto(tamrek_core::Task aufgabe);
 NotizDto notiz_dto(tamrek_core::Note notiz);
-// Items that lie in no folder count to the default one.
-std::vector<SammelordnerDto> sammelordner_dtos(std::vector<tamrek_core::Sammelordner> ordner,
-                                               const std::vector<tamrek_store::OrdnerAnzahl>& anzahlen);
 
 // Calls `dto` with every element and answers the results.
 template <class T, class F>

@@ -65,10 +65,6 @@ KontaktDto kontakt_dto(tamrek_core::Contact kontakt, const Kontaktwissen& wissen
   return dto;
 }
 
-KontaktordnerDto kontaktordner_dto(tamrek_core::Sammelordner ordner) {
-  return {std::move(ordner.id), std::move(ordner.account), std::move(ordner.name), ordner.standard};
-}
-
 AufgabeDto aufgabe_dto(tamrek_core::Task aufgabe) {
   const bool nur_hier = ist_eigene_kennung("a", aufgabe.id);
   return {
@@ -94,24 +90,6 @@ NotizDto notiz_dto(tamrek_core::Note notiz) {
       .ordner = std::move(notiz.collection),
       .nurHier = nur_hier,
   };
-}
-
-std::vector<SammelordnerDto> sammelordner_dtos(std::vector<tamrek_core::Sammelordner> ordner,
-                                               const std::vector<tamrek_store::OrdnerAnzahl>& anzahlen) {
-  const auto anzahl = [&](std::string_view id) {
-    const auto gezaehlt = std::ranges::find(anzahlen, id, &tamrek_store::OrdnerAnzahl::ordner);
-    return gezaehlt == anzahlen.end() ? 0 : gezaehlt->anzahl;
-  };
-  return je(std::move(ordner), [&](tamrek_core::Sammelordner jeder) {
-    const uint64_t hier = anzahl(jeder.id) + (jeder.standard ? anzahl("") : 0);
-    return SammelordnerDto{
-        .id = std::move(jeder.id),
-        .konto = std::move(jeder.account),
-        .name = std::move(jeder.name),
-        .standard = jeder.standard,
-        .anzahl = hier,
-    };
-  });
 }
 
 }  // namespace tamrek_app

@@ -26,6 +26,10 @@ struct Ablage;
 
 template <>
 struct Ablage<tamrek_core::Contact> {
+  static constexpr const char* art = "Kontakt";
+  static constexpr const char* ordnerart = "Kontaktordner";
+  static constexpr auto titel = &tamrek_core::Contact::display_name;
+  static constexpr auto sammlung = tamrek_store::Sammlung::kontakte;
   static constexpr auto eintragsart = tamrek_store::Eintragsart::kontakt;
   static constexpr auto eintrag = &tamrek_store::kontakt_lesen;
   static constexpr auto merken = &tamrek_store::kontakt_merken;
@@ -44,6 +48,8 @@ struct Ablage<tamrek_core::Contact> {
 
 template <>
 struct Ablage<tamrek_core::CalendarEvent> {
+  static constexpr const char* art = "Termin";
+  static constexpr auto titel = &tamrek_core::CalendarEvent::titel;
   static constexpr auto eintragsart = tamrek_store::Eintragsart::termin;
   static constexpr auto eintrag = &tamrek_store::termin_lesen;
   static constexpr auto merken = &tamrek_store::termin_merken;
@@ -61,6 +67,7 @@ struct Ablage<tamrek_core::Task> {
   static constexpr const char* mehrzahl = "Aufgaben";
   static constexpr const char* ordnerart = "Aufgabenordner";
   static constexpr const char* prefix = "a";  // of ids made here
+  static constexpr auto titel = &tamrek_core::Task::title;
   static constexpr auto beim_anbieter = &tamrek_core::Capabilities::tasks;
 
   static constexpr auto eintrag = &tamrek_store::aufgabe_lesen;
@@ -74,9 +81,6 @@ struct Ablage<tamrek_core::Task> {
   static constexpr auto anlegen = &Backend::task_create;
   static constexpr auto aendern = &Backend::task_save;
   static constexpr auto verschieben = &Backend::task_move;
-  static constexpr auto ordner_holen = &Backend::task_folders;
-  static constexpr auto ordner_anlegen = &Backend::task_folder_create;
-  static constexpr auto ordner_loeschen = &Backend::task_folder_delete;
   static auto loeschen(Backend& bei, const tamrek_core::Task& aufgabe) { return bei.task_delete(aufgabe); }
   static std::string fehlt(const std::string&) { return "Diese Aufgabe gibt es hier nicht."; }
 };
@@ -87,6 +91,7 @@ struct Ablage<tamrek_core::Note> {
   static constexpr const char* mehrzahl = "Notizen";
   static constexpr const char* ordnerart = "Notizordner";
   static constexpr const char* prefix = "n";
+  static constexpr auto titel = &tamrek_core::Note::title;
   static constexpr auto beim_anbieter = &tamrek_core::Capabilities::notes;
 
   static constexpr auto eintrag = &tamrek_store::notiz_lesen;
@@ -99,9 +104,6 @@ struct Ablage<tamrek_core::Note> {
   static constexpr auto holen = &Backend::notes;
   static constexpr auto anlegen = &Backend::note_create;
   static constexpr auto verschieben = &Backend::note_move;
-  static constexpr auto ordner_holen = &Backend::note_folders;
-  static constexpr auto ordner_anlegen = &Backend::note_folder_create;
-  static constexpr auto ordner_loeschen = &Backend::note_folder_delete;
   static auto loeschen(Backend& bei, const tamrek_core::Note& notiz) { return bei.note_delete(notiz.id); }
   static std::string fehlt(const std::string&) { return "Diese Notiz gibt es hier nicht."; }
 };

@@ -12,11 +12,11 @@ using tamrek_core::Task;
 template <class T>
 Result<SammelordnerDto> Postfach::sammelordner_anlegen(const std::string& name) {
   const auto anbieter = TRY(backend());
-  const auto ordner =
-      TRY(neuer_ordner(name, TRY(einmal(store(), konto(), std::string(Ablage<T>::ordnerart) + " " + name,
-                                        [&](const tamrek_core::Neuanlage& anlage) {
-                                          return ((*anbieter).*Ablage<T>::ordner_anlegen)(name, anlage);
-                                        }))));
+  const auto ordner = TRY(
+      neuer_ordner(name, TRY(einmal(store(), konto(), std::string(Ablage<T>::ordnerart) + " " + name,
+                                    [&](const tamrek_core::Neuanlage& anlage) {
+                                      return anbieter->collection_create(Ablage<T>::sammlung, name, anlage);
+                                    }))));
   const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
   TRY(sammelordner_merken(store(), Ablage<T>::sammlung, ordner));
   return SammelordnerDto{ordner.id, ordner.account, ordner.name, ordner.standard};
@@ -29,7 +29,7 @@ Result<void> Postfach::sammelordner_entfernen(const std::string& id) {
   if (std::ranges::find(bekannte, id, &tamrek_core::Sammelordner::id) == bekannte.end())
     return std::unexpected(
         ApiError::ungueltig("Diesen " + std::string(Ablage<T>::ordnerart) + " gibt es hier nicht."));
-  const auto geloescht = ((*TRY(backend())).*Ablage<T>::ordner_loeschen)(id);
+  const auto geloescht = TRY(backend())->collection_delete(Ablage<T>::sammlung, id);
   if (!geloescht && geloescht.error().kind() != tamrek_core::ErrorKind::NotFound)
     return std::unexpected(ApiError::anbieter(geloescht.error()));
   const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));

@@ -29,13 +29,6 @@ using tamrek_core::zeit::tag_ms;
 
 namespace {
 
-std::vector<std::string> kennungen(const std::vector<Sammelordner>& ordner) {
-  std::vector<std::string> ids;
-  for (const Sammelordner& jeder : ordner)
-    if (!jeder.id.empty()) ids.push_back(jeder.id);
-  return ids;
-}
-
 struct Zubehoerlauf {
   tamrek_sync::SyncEngine& zugang;
   Backend& backend = *zugang.backend;
@@ -59,82 +52,81 @@ struct Zubehoerlauf {
     return antwort;
   }
   // Stores an entry of a listing, or leaves it when it was edited since the listing was asked for.
-  bool speichern(const Abruf& abruf, const std::string& id, const std::string& was, auto tun) {
-    const auto recht = abruf.fuer(id);
-    return !recht || gelungen(tun(), was);
+  void speichern(const Abruf& abruf, std::string_view id, const std::string& was, auto tun) {
+    if (const auto recht = abruf.fuer(std::string(id))) gelungen(tun(), was);
   }
   // By the day: else each pass would look as if it had brought something.
   void geladen(const Abruf& abruf, tamrek_store::Eintragsart art, int64_t bis) {
-    speichern(abruf, std::string(base::text_of(art)), "Stand merken",
+    speichern(abruf, base::text_of(art), "Stand merken",
               [&] { return set_geladen_bis(store, konto, art, bis / tag_ms * tag_ms); });
   }
   static std::string mit(const char* art, const std::string& name) {
     return std::string(art) + " „" + name + "“";
   }
 
-  // Before a listing is stored: what somebody has moved keeps its row. False: nobody can tell, so the listing
+  // The folders of contacts, tasks or notes.
+  template <class T>
+  void ordner_holen() {
+    using A = Ablage<T>;
+    const Abruf abruf(absprache);
+    const auto ordner = fragen([&] { return backend.collections(A::sammlung); });
+    if (!gelungen(ordner, A::ordnerart)) return;
+    speichern(abruf, Absprache::ordnerliste, std::string(A::ordnerart) + " aufräumen",
+              [&]() -> tamrek_store::Result<uint64_t> {
+                std::vector<std::string> behalten;
+                for (const Sammelordner& jeder : *ordner)
+                  if (gelungen(sammelordner_merken(store, A::sammlung, jeder), mit(A::ordnerart, jeder.name)))
+                    behalten.push_back(jeder.id);
+                // Some providers leave out the default folder.
+                if (std::ranges::none_of(*ordner, &Sammelordner::standard))
+                  for (const Sammelordner& jeder : TRY(sammelordner_lesen(store, A::sammlung, konto)))
+                    if (jeder.standard) behalten.push_back(jeder.id);
+                return sammelordner_ausser(store, A::sammlung, konto, behalten);
+              });
+  }
+
+  // Stores what a listing names, and takes out what stood here before it was asked for, `kaeme_vor` in it,
+  // and does no more: that was deleted elsewhere. False: nobody can tell what was moved, so the listing
   // waits.
   template <class T>
-  bool wiedererkannt(tamrek_store::Eintragsart art, const std::vector<T>& liste, const std::string& was) {
+  bool uebernehmen(const Abruf& abruf, const std::string& was,
+                   const tamrek_store::Result<std::vector<T>>& vorher, const std::vector<T>& liste,
+                   const auto& kaeme_vor) {
+    using A = Ablage<T>;
     std::vector<tamrek_sync::Ankunft> ankuenfte;
     for (const T& eintrag : liste) ankuenfte.push_back({eintrag.id, eintrag.wiederkennung});
-    return gelungen(tamrek_sync::wiedererkennen(zugang, art, ankuenfte), was);
+    if (!gelungen(tamrek_sync::wiedererkennen(zugang, A::eintragsart, ankuenfte), was)) return false;
+    std::map<std::string_view, const T*> uebrige;
+    if (gelungen(vorher, was + " lesen"))
+      for (const T& eintrag : *vorher) uebrige.emplace(eintrag.id, &eintrag);
+    for (const T& eintrag : liste) {
+      // Most are as they were, and to look that up one by one takes longer.
+      const auto bisher = uebrige.extract(eintrag.id);
+      if (!bisher || *bisher.mapped() != eintrag)
+        speichern(abruf, eintrag.id, mit(A::art, eintrag.*A::titel),
+                  [&] { return A::merken(store, eintrag); });
+    }
+    for (const auto& [id, eintrag] : uebrige)
+      if (kaeme_vor(*eintrag))
+        speichern(abruf, id, mit(A::art, eintrag->*A::titel),
+                  [&] { return austragen(store, A::eintragsart, konto, id); });
+    return true;
   }
 
-  void kontaktordner_holen() {
-    const auto geholt = fragen([&] { return backend.contact_folders(); });
-    if (!gelungen(geholt, "Kontaktordner")) return;
-    for (const Sammelordner& jeder : *geholt)
-      gelungen(sammelordner_merken(store, tamrek_store::Sammlung::kontakte, jeder),
-               mit("Kontaktordner", jeder.name));
-    std::vector<std::string> behalten = kennungen(*geholt);
-    const auto gespeichert = sammelordner_lesen(store, tamrek_store::Sammlung::kontakte, konto);
-    if (!gelungen(gespeichert, "Adressbuecher lesen")) return;
-    // Some providers leave out the default folder.
-    const bool mit_standard = std::ranges::any_of(*geholt, &Sammelordner::standard);
-    for (const Sammelordner& jeder : *gespeichert)
-      if (jeder.standard && !mit_standard) behalten.push_back(jeder.id);
-    gelungen(sammelordner_ausser(store, tamrek_store::Sammlung::kontakte, konto, behalten),
-             "Kontaktordner aufraeumen");
-  }
-
-  Result<void> adressbuch_holen(const Sammelordner& ordner) {
+  void adressbuch_holen(const Sammelordner& ordner) {
     const Abruf abruf(absprache);
-    const auto vorher = TRY(kontaktbestand(store, konto, ordner.id));
     const std::string was = mit("Adressbuch", ordner.name);
-    const auto geholt = fragen([&] { return backend.contacts_in(ordner.id); });
-    if (!gelungen(geholt, was)) return {};
-    if (std::ranges::any_of(*geholt, [&](const Contact& k) { return k.account != konto || k.id.empty(); })) {
-      ergebnis.klagen.push_back({was + ": unvollständige oder fremde Kontakte"});
-      return {};
-    }
-    if (!wiedererkannt(tamrek_store::Eintragsart::kontakt, *geholt, was)) return {};
-    bool alle = true;
-    std::vector<std::string> jetzt;
-    for (const Contact& kontakt : *geholt) {
-      jetzt.push_back(kontakt.id);
-      const auto merken = [&]() -> tamrek_store::Result<void> {
-        const uint64_t adressen = TRY(kontakt_merken(store, kontakt));
-        if (kontakt.emails.size() > adressen) ergebnis.adressenVerworfen += kontakt.emails.size() - adressen;
-        return {};
-      };
-      if (speichern(abruf, kontakt.id, mit("Kontakt", kontakt.display_name), merken))
-        ++ergebnis.kontakte;
-      else
-        alle = false;
-    }
-    if (!alle) return {};
-    gelungen(kontaktbestand_abgleichen(store, konto, ordner.id, vorher, jetzt), was + " aufräumen");
-    return {};
+    const auto vorher = kontakte_in(store, konto, ordner.id);
+    const auto geholt = fragen([&] { return backend.contacts(ordner.id); });
+    if (gelungen(geholt, was)) uebernehmen(abruf, was, vorher, *geholt, [](const Contact&) { return true; });
   }
 
-  Result<void> kontakte() {
-    kontaktordner_holen();
+  void kontakte() {
+    ordner_holen<Contact>();
     auto ordner = sammelordner_lesen(store, tamrek_store::Sammlung::kontakte, konto);
     if (!gelungen(ordner, "Adressbuecher lesen")) ordner.emplace();
     if (ordner->empty()) ordner->push_back({.id = "", .name = "Standardadressbuch"});
-    for (const Sammelordner& jeder : *ordner) TRY(adressbuch_holen(jeder));
-    return {};
+    for (const Sammelordner& jeder : *ordner) adressbuch_holen(jeder);
   }
 
   void termine(int64_t now) {
@@ -143,58 +135,31 @@ struct Zubehoerlauf {
     const Abruf abruf(absprache);
     const auto vorher = termine_zwischen(store, konto, von, bis);
     const auto geholt = fragen([&] { return backend.events(von, bis); });
-    if (!gelungen(geholt, "Termine") ||
-        !wiedererkannt(tamrek_store::Eintragsart::termin, geholt->termine, "Termine"))
-      return;
-    bool alle = geholt->klagen.empty();
-    // Most are as they were, and to look that up one by one takes longer.
-    std::map<std::string_view, const CalendarEvent*> bekannte;
-    if (vorher)
-      for (const CalendarEvent& termin : *vorher) bekannte.emplace(termin.id, &termin);
-    std::set<std::string> jetzt;
-    for (const CalendarEvent& termin : geholt->termine) {
-      jetzt.insert(termin.id);
-      const auto bekannter = bekannte.find(termin.id);
-      if ((bekannter != bekannte.end() && *bekannter->second == termin) ||
-          speichern(abruf, termin.id, mit("Termin", termin.titel),
-                    [&] { return termin_merken(store, termin); }))
-        ++ergebnis.termine;
-      else
-        alle = false;
-    }
+    if (!gelungen(geholt, "Termine")) return;
     for (const std::string& klage : geholt->klagen) ergebnis.klagen.push_back({"Termin: " + klage});
-    geladen(abruf, tamrek_store::Eintragsart::termin, bis);
-    if (!alle || !gelungen(vorher, "Termine aufräumen")) return;
-    // What the provider no longer names was cancelled, or was the first date of a series under the id of the
-    // series. An all-day event may lie beside the window in the provider's time zone: hence the day's margin.
-    for (const CalendarEvent& termin : *vorher)
-      if (termin.beginn_ms >= von + tag_ms && termin.beginn_ms < bis - tag_ms && !jetzt.contains(termin.id))
-        speichern(abruf, termin.id, mit("Termin", termin.titel),
-                  [&] { return austragen(store, tamrek_store::Eintragsart::termin, konto, termin.id); });
+    // What is missing was cancelled, or was the first date of a series under the id of the series. An all-day
+    // event may lie beside the window in the provider's time zone: hence the day's margin.
+    const auto kaeme_vor = [&](const CalendarEvent& termin) {
+      return geholt->klagen.empty() && termin.beginn_ms >= von + tag_ms && termin.beginn_ms < bis - tag_ms;
+    };
+    if (uebernehmen(abruf, "Termine", vorher, geholt->termine, kaeme_vor))
+      geladen(abruf, tamrek_store::Eintragsart::termin, bis);
   }
 
-  // Tasks or notes with their folders; answers how many are stored.
+  // Tasks or notes with their folders.
   template <class T>
-  uint64_t ablage() {
+  void ablage() {
     using A = Ablage<T>;
+    ordner_holen<T>();
     const Abruf abruf(absprache);
-    if (const auto ordner = fragen([&] { return (backend.*A::ordner_holen)(); });
-        gelungen(ordner, A::ordnerart))
-      speichern(abruf, Absprache::ordnerliste, std::string(A::ordnerart) + " aufraeumen", [&] {
-        for (const Sammelordner& jeder : *ordner)
-          gelungen(sammelordner_merken(store, A::sammlung, jeder), mit(A::ordnerart, jeder.name));
-        return sammelordner_ausser(store, A::sammlung, konto, kennungen(*ordner));
-      });
     const auto vorher = A::eintraege(store, konto, UINT32_MAX);
     const auto geholt = fragen([&] { return (backend.*A::holen)(); });
-    if (!gelungen(geholt, A::mehrzahl) || !wiedererkannt(A::eintragsart, *geholt, A::mehrzahl)) return 0;
-    uint64_t gespeichert = 0;
-    for (const T& eintrag : *geholt)
-      gespeichert +=
-          speichern(abruf, eintrag.id, mit(A::art, eintrag.title), [&] { return A::merken(store, eintrag); });
-    aufraeumen<T>(abruf, vorher, *geholt);
-    geladen(abruf, A::eintragsart, 0);
-    return gespeichert;
+    // What exists only here has its own kind of id.
+    const auto kaeme_vor = [&](const T& eintrag) {
+      return !ist_eigene_kennung(A::prefix, eintrag.id) && !nur_unlesbar(eintrag);
+    };
+    if (gelungen(geholt, A::mehrzahl) && uebernehmen(abruf, A::mehrzahl, vorher, *geholt, kaeme_vor))
+      geladen(abruf, A::eintragsart, 0);
   }
 
   // Listings leave out notes that the provider cannot read. Then ours is the only copy.
@@ -202,21 +167,6 @@ struct Zubehoerlauf {
     return !fragen([&] { return backend.fetch({notiz.id}); });
   }
   bool nur_unlesbar(const Task&) { return false; }
-
-  // What was stored before and is missing in a complete listing was deleted elsewhere. What exists only here
-  // has its own kind of id.
-  template <class T>
-  void aufraeumen(const Abruf& abruf, const tamrek_store::Result<std::vector<T>>& vorher,
-                  const std::vector<T>& geholt) {
-    using A = Ablage<T>;
-    if (!gelungen(vorher, std::string(A::art) + " aufräumen")) return;
-    std::set<std::string_view> da;
-    for (const T& eintrag : geholt) da.insert(eintrag.id);
-    for (const T& eintrag : *vorher)
-      if (!da.contains(eintrag.id) && !ist_eigene_kennung(A::prefix, eintrag.id) && !nur_unlesbar(eintrag))
-        speichern(abruf, eintrag.id, mit(A::art, eintrag.title),
-                  [&] { return austragen(store, A::eintragsart, konto, eintrag.id); });
-  }
 };
 
 }  // namespace
@@ -231,17 +181,17 @@ Result<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   if (const auto beendet = kontakte ? umzuege_beenden<Task>() : kontakte;
       !lauf.gelungen(beendet, "Verschieben") && tamrek_sync::verstummt(*anbieter, beendet.error().grund()))
     lauf.stumm = Error::network("Der Server antwortet nicht.", beendet.error().grund());
-  if (kann.contacts) TRY(lauf.kontakte());
+  if (kann.contacts) lauf.kontakte();
   const size_t klagen = lauf.ergebnis.klagen.size();
   if (kann.calendar) lauf.termine(now);
   lauf.ergebnis.kalenderDa = lauf.ergebnis.klagen.size() == klagen;
   // What the provider doesn't keep is only here, and all of it.
   if (kann.tasks)
-    lauf.ergebnis.aufgaben = lauf.ablage<Task>();
+    lauf.ablage<Task>();
   else
     lauf.geladen(Abruf(*zugang_.absprache), tamrek_store::Eintragsart::aufgabe, 0);
   if (kann.notes)
-    lauf.ergebnis.notizen = lauf.ablage<Note>();
+    lauf.ablage<Note>();
   else
     lauf.geladen(Abruf(*zugang_.absprache), tamrek_store::Eintragsart::notiz, 0);
   lauf.ergebnis.verstummt = lauf.stumm.has_value();
@@ -265,7 +215,7 @@ Result<void> Postfach::liste_auffrischen(tamrek_store::Eintragsart art) {
   Zubehoerlauf lauf{zugang_};
   if (art == mail)
     const std::lock_guard angekommen(zugang_.absprache->versand);  // the outbox may be moving it
-  if (art == kontakt) TRY(lauf.kontakte());
+  if (art == kontakt) lauf.kontakte();
   if (art == aufgabe) lauf.ablage<Task>();
   if (art == notiz) lauf.ablage<Note>();
   if (art == termin) lauf.termine(anbieter->serverzeit().value_or(store().jetzt()));
@@ -301,8 +251,8 @@ Result<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const 
     const auto bisher = TRY(kontakt_lesen(store(), konto(), id));
     if (!bisher) return {};
     Zubehoerlauf lauf{zugang_};
-    TRY(lauf.adressbuch_holen({.id = bisher->collection, .name = bisher->display_name}));
-    if (!TRY(steht_hier(store(), art, konto(), id))) TRY(lauf.kontakte());  // it has gone to another one
+    lauf.adressbuch_holen({.id = bisher->collection, .name = bisher->display_name});
+    if (!TRY(steht_hier(store(), art, konto(), id))) lauf.kontakte();  // it has gone to another one
   }
   return {};
 }

@@ -3,6 +3,7 @@
 
 #include "app/dto/ablage.h"
 #include "app/kontaktgrenzen.h"
+#include "app/konto.h"
 #include "app/leser/ablage.h"
 #include "base/result.h"
 #include "base/unicode.h"
@@ -22,12 +23,6 @@ namespace tamrek::werkzeuge {
 using std::string;
 
 namespace {
-
-// All that is stored of one entry; null when there is no such entry.
-Ausgang eintrag(Leser& leser, const Argumente& argumente, std::string_view art) {
-  const string json = TRY(buero_objekt(leser, argumente.konto(), art, TRY(argumente.pflicht("kennung"))));
-  return Json::object({{"eintrag", *Json::parse(json)}});
-}
 
 // As it is stored here; an empty one when there is none.
 template <class T>
@@ -78,6 +73,15 @@ Result<Quelle> quelle_lesen(Postfach& postfach, const string& kennung) {
 
 // ---- what is the same for contacts, tasks and notes
 
+// All that is stored of one entry; null when there is no such entry.
+template <auto lesen>
+Ausgang eintrag(Leser& leser, const Argumente& argumente) {
+  const string konto = TRY(gemeintes_konto(leser, argumente.konto()));
+  const auto gefunden = lesen(leser.store(), konto, TRY(argumente.pflicht("kennung")));
+  if (!gefunden) return std::unexpected(gefunden.error().text());
+  return Json::object({{"eintrag", as_json(*gefunden)}});
+}
+
 template <auto operation>
 Ausgang entfernen(Postfach& postfach, const Argumente& argumente) {
   TRY((postfach.*operation)(TRY(argumente.pflicht("kennung"))));
@@ -101,10 +105,6 @@ Ausgang ordner_anlegen(Postfach& postfach, const Argumente& argumente) {
 }
 
 // ---- contacts
-
-Ausgang kontakte_lesen(Leser& leser, const Argumente& argumente) {
-  return eintrag(leser, argumente, "kontakte.lesen");
-}
 
 Ausgang kontakte_liste(Leser& leser, const Argumente& argumente) {
   const auto gefunden = TRY(kontakte(leser, argumente.konto(), argumente.wortlaut("ordner")));
@@ -174,10 +174,6 @@ Ausgang kontakte_speichern(Postfach& postfach, const Argumente& argumente) {
 
 // ---- tasks
 
-Ausgang aufgaben_lesen(Leser& leser, const Argumente& argumente) {
-  return eintrag(leser, argumente, "aufgaben.lesen");
-}
-
 Ausgang aufgaben_liste(Leser& leser, const Argumente& argumente) {
   const bool auch_erledigte = argumente.ja_nein("offen") == false;
   const auto aufgaben = TRY(auch_erledigte ? tamrek_app::aufgaben(leser, argumente.konto(), alle)
@@ -234,10 +230,6 @@ Ausgang aufgaben_speichern(Postfach& postfach, const Argumente& argumente) {
 }
 
 // ---- notes
-
-Ausgang notizen_lesen(Leser& leser, const Argumente& argumente) {
-  return eintrag(leser, argumente, "notizen.lesen");
-}
 
 Ausgang notizen_suchen(Leser& leser, const Argumente& argumente) {
   const string frage = argumente.text("frage");
@@ -306,7 +298,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
       {.name = "kontakte.lesen",
        .recht = R::kontakte_lesen,
        .wirkung = W::liest,
-       .rumpf = kontakte_lesen,
+       .rumpf = eintrag<tamrek_store::kontakt_lesen>,
        .argumente = {konto, kennung},
        .beschreibung = "Liest alle gespeicherten Felder eines Kontakts anhand seiner Kennung.",
        .ziel = Ziel::kontakt},
@@ -365,7 +357,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
       {.name = "aufgaben.lesen",
        .recht = R::aufgaben_lesen,
        .wirkung = W::liest,
-       .rumpf = aufgaben_lesen,
+       .rumpf = eintrag<tamrek_store::aufgabe_lesen>,
        .argumente = {konto, kennung},
        .beschreibung = "Liest eine Aufgabe einschließlich Quellenbezug und Ordner.",
        .ziel = Ziel::aufgabe,
@@ -436,7 +428,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
       {.name = "notizen.lesen",
        .recht = R::notizen_lesen,
        .wirkung = W::liest,
-       .rumpf = notizen_lesen,
+       .rumpf = eintrag<tamrek_store::notiz_lesen>,
        .argumente = {konto, kennung},
        .beschreibung = "Liest eine vollständige Notiz anhand ihrer Kennung.",
        .ziel = Ziel::notiz,

@@ -24,6 +24,8 @@ export interface Stand<E> {
 export interface Quelle<E> {
   eintraege(konto: string): Promise<E[]>;
   faecher(konto: string): Promise<Fach[]>;
+  /** Only the newest entries come, so the program counts them. */
+  nurNeueste?: boolean;
   suche?(text: string, konto: string, fach: string | null): Promise<E[]>;
   /** The order in which the entries of several accounts stand. */
   vergleiche(a: E, b: E): number;
@@ -78,7 +80,8 @@ export class Bestand<E extends Eintrag> {
       aenderungen.map((a) => ({ ...a, neu: a.neu?.filter((e) => e.konto === konto) }));
     const mitNeuem = Object.entries(je ?? {}).map(([konto, k]) => {
       const eintraege = mitAenderungen(k.eintraege, hier(konto));
-      return [konto, { eintraege, faecher: gezaehlt(k.faecher, eintraege) }] as const;
+      const faecher = this.quelle.nurNeueste ? k.faecher : gezaehlt(k.faecher, eintraege);
+      return [konto, { eintraege, faecher }] as const;
     });
     return {
       je: je && Object.fromEntries(mitNeuem),

@@ -22,9 +22,7 @@ const OHNE = "Ohne Ordner";
 
 const zaehlt = (e: Eintrag) => !e.erledigt;
 
-/** The program counts the entries of some kinds only. */
 export function gezaehlt(faecher: readonly Fach[], eintraege: readonly Eintrag[]): readonly Fach[] {
-  if (faecher.every((f) => f.anzahl !== undefined)) return faecher;
   const anzahl = new Map<string | undefined, number>();
   for (const e of eintraege.filter(zaehlt)) {
     const id = fachVon(e, faecher)?.id;

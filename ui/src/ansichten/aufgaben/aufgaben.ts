@@ -32,9 +32,7 @@ const frueher = (a: Aufgabe, b: Aufgabe) =>
 export const aufgaben = new Bestand<Aufgabe>({
   eintraege: async (konto) =>
     (await befehle.aufgaben({ nurOffene: false, konto })).map((a) => ({ ...a, konto })),
-  // The program counts what is done as well; the list doesn't.
-  faecher: async (konto) =>
-    (await befehle.aufgabenordner({ konto })).map((f) => ({ ...f, anzahl: undefined })),
+  faecher: (konto) => befehle.aufgabenordner({ konto }),
   vergleiche: frueher,
   name: (a) => a.titel,
 });

@@ -9,7 +9,7 @@ import { kann } from "../../zustand/postfach";
 import { schluessel } from "../ablage/aenderungen";
 import type { Fachart } from "../ablage/faecher";
 import { schliesseUeberall, uebernimm } from "./blatt";
-import { notizen, ordneNotizordner } from "./notizen";
+import { notizen } from "./notizen";
 import { sichere } from "./sichern";
 import { aendere, zettelZu, type Notiz } from "./zettel";
 
@@ -27,7 +27,7 @@ export const notizordner: Fachart<Notiz> = {
     );
   },
   auchOhne: true,
-  ordne: ordneNotizordner,
+  ordne: (konto, kennungen) => befehle.notizordner_rang({ kennungen, konto }),
   legeAn: (konto, name) => befehle.notizordner_anlegen({ name, konto }),
   nimmtNeue: (konto) => kann(konto, "notizordner"),
   entferne: (fach) => befehle.notizordner_entfernen({ id: fach.id, konto: fach.konto }),

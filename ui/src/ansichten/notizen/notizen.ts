@@ -1,5 +1,4 @@
 import { befehle } from "../../befehle";
-import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { textAusHtml } from "../../grund/text";
 import { schluessel } from "../ablage/aenderungen";
 import { Bestand } from "../ablage/bestand";
@@ -7,14 +6,6 @@ import type { Fach } from "../ablage/fach";
 import { istLeer, nameVon, type Notiz, type Zettel } from "./zettel";
 
 const neuere = (a: Notiz, b: Notiz) => b.geaendertMs - a.geaendertMs;
-const ordnungVon = (konto: string) => `notizordner.${konto}`;
-
-async function faecher(konto: string): Promise<Fach[]> {
-  const alle = await befehle.notizordner({ konto });
-  const reihe = liesSeite<string[]>(ordnungVon(konto), []);
-  const platz = (f: Fach) => (reihe.includes(f.id) ? reihe.indexOf(f.id) : reihe.length);
-  return alle.toSorted((a, b) => platz(a) - platz(b));
-}
 
 const mitKonto = (konto: string) => (alle: Awaited<ReturnType<typeof befehle.notizen>>) =>
   alle.map((n): Notiz => ({ ...n, konto }));
@@ -33,18 +24,13 @@ async function neueste(konto: string): Promise<Notiz[]> {
 
 export const notizen: Bestand<Notiz> = new Bestand<Notiz>({
   eintraege: neueste,
-  faecher,
+  faecher: (konto) => befehle.notizordner({ konto }),
+  nurNeueste: true,
   suche: (suche, konto) => befehle.notizen({ suche, konto }).then(mitKonto(konto)),
   vergleiche: neuere,
   name: (n) => n.titel || "Notiz ohne Titel",
 });
 notizen.fach.horche(() => void notizen.lade());
-
-/** The page keeps the order as well, so a refusal changes nothing for the user. */
-export function ordneNotizordner(konto: string, kennungen: string[]): Promise<unknown> {
-  merkeSeite(ordnungVon(konto), kennungen);
-  return befehle.notizordner_rang({ kennungen, konto }).catch(() => undefined);
-}
 
 /** A note as the list shows it. */
 export type Zeilennotiz = Notiz & {
