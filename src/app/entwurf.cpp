@@ -98,6 +98,10 @@ tamrek_store::Result<void> ersetzen(Store& store, const Vorgaenger& entwurf, std
   const std::string gesehen = TRY(gesehene_fassung(store, entwurf));
   const std::string jetzt = TRY(heutige_fassung(store, entwurf.konto, heute));
   if (!jetzt.empty() && jetzt != gesehen) return {};
+  // Another device has sent it, and the user was told so: it is a letter now.
+  if (jetzt.empty() && !entsteht &&
+      TRY(steht_hier(store, tamrek_store::Eintragsart::mail, entwurf.konto, heute)))
+    return {};
   return entwurf_ersetzen(store, entwurf.konto, heute, gesehen, marke, now);
 }
 
