@@ -91,9 +91,15 @@ test("a search finds words in the text and leads to the message", async () => {
 
 test("a new message goes out once, with its attachment and its picture", async () => {
   const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await brief.getByLabel("Betreff").fill("Grüße aus Köln");
+  await brief.getByLabel("An", { exact: true }).fill("niemand");
+  await brief.keyboard.press("Control+Enter");
+  const klage = brief.getByText("„niemand“ ist keine E-Mail-Adresse.");
+  await klage.waitFor();
+  await brief.getByRole("button", { name: "niemand entfernen" }).click();
+  await klage.waitFor({ state: "detached" });
   await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
   await brief.keyboard.press("Tab");
-  await brief.keyboard.type("Grüße aus Köln");
   await brief.keyboard.press("Tab");
   await brief.keyboard.type("Hallo Eva,");
   await brief.keyboard.press("Enter");

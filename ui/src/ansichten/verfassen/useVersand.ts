@@ -6,7 +6,7 @@ import { verlasseFormular } from "../../teile/formularende";
 import { melde } from "../../teile/Meldungen";
 import { allesEingefuegt, wirdEingefuegt } from "../../teile/schreiben/einfuegen";
 import type { Uebernahmestand } from "./uebernahme";
-import type { Briefstand } from "./useBriefstand";
+import type { Briefstand, Felder } from "./useBriefstand";
 import { gibFrei } from "./dateien";
 import { alleEmpfaenger } from "./Empfaengerfeld";
 import {
@@ -44,6 +44,13 @@ const GEDULD = 10_000;
 const bisEingefuegt = () =>
   Promise.race([allesEingefuegt(), new Promise<null>((fertig) => setTimeout(fertig, GEDULD, null))]);
 
+interface Lage extends Pick<Versand, "laeuft" | "fort" | "fehler"> {
+  /** Recipients with whom the letter was refused. Perhaps for one of them: with others it may go. */
+  an?: string;
+}
+
+const wer = ({ an, cc, bcc }: Felder) => [an, cc, bcc].map((feld) => alleEmpfaenger(feld).join()).join(";");
+
 export interface Anhangstand {
   /** Of the attachments that the program fetches for this letter. */
   marke?: string;
@@ -60,7 +67,7 @@ export function useVersand(
   brief: Briefstand,
   { marke, sendbar, vollstaendig, vergiss }: Anhangstand,
 ): Versand {
-  const [lage, setLage] = useState<Pick<Versand, "laeuft" | "fort" | "fehler">>({
+  const [lage, setLage] = useState<Lage>({
     laeuft: null,
     fort: null,
     fehler: null,
@@ -95,7 +102,11 @@ export function useVersand(
   const istBereit = (weg: Versandweg) => {
     if (brief.abgegeben()) return false;
     if (sendbar && !wirdDiktiert()) return true;
-    setLage({ ...lage, fehler: zuFrueh(weg, sendbar ? "dein Diktat im Text steht" : undefined) });
+    setLage({
+      ...lage,
+      an: undefined,
+      fehler: zuFrueh(weg, sendbar ? "dein Diktat im Text steht" : undefined),
+    });
     return false;
   };
   const fertiges = (uebernahme?: string) => {
@@ -125,7 +136,7 @@ export function useVersand(
       return setLage({ laeuft: null, fort: null, fehler: null });
     const fehler = await verschicke(fertiges(anhaenge.marke), weg);
     if (!fehler) brief.gibAb();
-    setLage({ laeuft: null, fort: fehler ? null : weg, fehler });
+    setLage({ laeuft: null, fort: fehler ? null : weg, fehler, an: wer(brief.jetzt()) });
     if (!fehler) await schliesse(token);
   };
 
@@ -184,5 +195,6 @@ export function useVersand(
       });
     });
   };
-  return { ...lage, haelt: halte > 0, gib, brichAb };
+  const gilt = lage.an === undefined || lage.an === wer(brief.felder);
+  return { ...lage, fehler: gilt ? lage.fehler : null, haelt: halte > 0, gib, brichAb };
 }
