@@ -198,11 +198,35 @@ test("what the server refuses waits in the outbox and goes out once", async () =
   await gesendet("Mit Geduld");
   // The program tries again by itself, too.
   await bis(async () => {
-    if (await seite.getByText("Alles ist hinausgegangen.").count()) return true;
+    if (await seite.getByText("Hier wartet nichts.").count()) return true;
     await senden.click({ timeout: 2000 }).catch(() => undefined);
     return false;
   });
   assert.equal((await gesendet("Mit Geduld")).length, 1);
+  await brief.close();
+  await ordner("Posteingang").click();
+});
+
+test("whoever discards what waits in the outbox hears before what is lost with it", async () => {
+  await p.steuere("faults", { kind: "hang_up", match: "CreateItem", times: -1 });
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
+  await brief.getByLabel("Betreff").fill("Noch im Zug");
+  await brief.keyboard.press("Control+s");
+  await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
+  await brief.keyboard.press("Control+Enter");
+  await seite.getByRole("button", { name: /Postausgang/ }).click();
+  for (const [auftrag, verlust] of [
+    ["Entwurf ablegen", /liegt noch nicht beim Anbieter und ist danach weg/],
+    ["an eva@fremd.example", /wird nicht gesendet und ist danach weg/],
+  ]) {
+    const zeile = seite.locator(".qd-postausgang li", { hasText: auftrag });
+    await zeile.getByRole("button", { name: "Verwerfen …" }).click();
+    await seite.getByRole("dialog").getByText(verlust).waitFor();
+    await seite.getByRole("button", { name: "Abbrechen" }).click();
+  }
+  await p.steuere("faults", undefined, "DELETE");
+  assert.equal((await gesendet("Noch im Zug")).length, 1);
   await brief.close();
   await ordner("Posteingang").click();
 });

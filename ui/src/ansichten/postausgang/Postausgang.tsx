@@ -32,17 +32,28 @@ async function sendeJetzt(): Promise<void> {
   );
 }
 
+/** What is lost with a job. One that changes no message is a message itself, sent or saved. */
+function folge(a: Ausgangsauftrag): { titel: string; text: string } {
+  if (a.an)
+    return {
+      titel: `„${a.betreff}“ verwerfen?`,
+      text: a.vielleichtGesendet
+        ? "Vielleicht ging die Nachricht schon hinaus: Dann steht sie bald bei den gesendeten. Sonst wird sie nicht gesendet und ist danach weg."
+        : "Die Nachricht wird nicht gesendet und ist danach weg. Ein früher gespeicherter Entwurf davon bleibt.",
+    };
+  if (!a.nachricht)
+    return {
+      titel: a.text ? `Entwurf „${a.text}“ verwerfen?` : "Entwurf verwerfen?",
+      text: "Was du geschrieben hast, liegt noch nicht beim Anbieter und ist danach weg. Eine früher gespeicherte Fassung bleibt.",
+    };
+  return {
+    titel: "Auftrag verwerfen?",
+    text: `„${a.betreff}“ erreicht den Anbieter dann nicht. Eine verschobene oder gelöschte Nachricht steht danach wieder, wo sie war.`,
+  };
+}
+
 async function verwirf(a: Ausgangsauftrag): Promise<void> {
-  const antwort = await frage({
-    titel: a.an ? `„${a.betreff}“ verwerfen?` : "Auftrag verwerfen?",
-    text: a.vielleichtGesendet
-      ? "Vielleicht ging die Nachricht schon hinaus: Dann steht sie bald bei den gesendeten. Sonst wird sie nicht gesendet und ist danach weg."
-      : a.an
-        ? "Die Nachricht wird nicht gesendet und ist danach weg."
-        : `„${a.betreff}“ erreicht den Anbieter dann nicht. Eine verschobene oder gelöschte Nachricht steht danach wieder, wo sie war.`,
-    ja: "Verwerfen",
-    gefahr: true,
-  });
+  const antwort = await frage({ ...folge(a), ja: "Verwerfen", gefahr: true });
   if (antwort !== "ja") return;
   await tu(async () => {
     if (!a.an) await befehle.postausgang_verwerfen({ marke: a.marke });
@@ -65,7 +76,7 @@ export function Postausgang() {
       </Listenkopf>
       <Fehlerleiste text={fehler} onErneut={ladePostausgang} />
       {!auftraege && !fehler && <Gerippe zeilen={4} hoch />}
-      {auftraege?.length === 0 && <Leer symbol="paper-plane-tilt">Alles ist hinausgegangen.</Leer>}
+      {auftraege?.length === 0 && <Leer symbol="paper-plane-tilt">Hier wartet nichts.</Leer>}
       {auftraege && auftraege.length > 0 && (
         <ul>
           {auftraege.map((a) => (
