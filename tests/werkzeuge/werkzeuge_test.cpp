@@ -368,7 +368,7 @@ TEST_F(Werkzeuge, SendADraftAsItStands) {
   for (const server::Item& jeder : box.items("drafts")) box.discard(jeder);
   const size_t bisher = site.sent().size();
   EXPECT_THAT(ausfuehren(modell, *finden("mail.senden"), fremder).error().text,
-              HasSubstr("liegt nicht mehr bei den Entwürfen"));
+              HasSubstr("liegt so nicht mehr bei den Entwürfen"));
   EXPECT_EQ(site.sent().size(), bisher);
 }
 

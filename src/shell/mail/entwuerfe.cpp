@@ -53,8 +53,8 @@ tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& stat
         "beantworten."));
   if (!nachricht || !liegt_bei_entwuerfen(leser, konto, nachricht->folder))
     return std::unexpected(tamrek_app::ApiError::ungueltig(
-        "Dieser Entwurf liegt nicht mehr bei den Entwürfen: Er wurde woanders gesendet, verschoben oder "
-        "gelöscht."));
+        "Dieser Entwurf liegt so nicht mehr bei den Entwürfen: Er wurde woanders geändert, gesendet, "
+        "verschoben oder gelöscht."));
   if (bilder_fehlen(nachricht))
     return std::unexpected(
         tamrek_app::ApiError::ablage("Die Bilder des Entwurfs sind hier noch nicht angekommen."));
