@@ -286,7 +286,8 @@ private:
   // now.
   Result<std::optional<Ausgang>> anderswo_gesendet(const std::string& marke) {
     const auto entwurf = TRY(outbox_betroffene(store_, marke));
-    if (!entwurf || tamrek_store::nur_hier(entwurf->id)) return std::nullopt;
+    // Who sent the letter when its draft was gone from here has been asked by the window.
+    if (!entwurf || entwurf->ordner.empty() || tamrek_store::nur_hier(entwurf->id)) return std::nullopt;
     const auto da = nachricht(entwurf->id);
     if (!da) return als_ausgang(MutationResult::from(da.error()));
     if (*da && !(*da)->fassung.empty()) return std::nullopt;

@@ -159,7 +159,8 @@ TYPED_TEST(Auftraege, ADraftBelongsToWhoeverHasWrittenInItLast) {
             OK(this->anbieter.backend()->apply({tamrek_core::Send{"telefon", "", id, fassung}}));
         ASSERT_TRUE(antwort.at(0).ok) << antwort.at(0).text;
       }
-      if (telefon != Telefon::nichts) OK(sync_now(this->api, this->jetzt));
+      // The window asks what became of the draft, and the user sends the letter all the same.
+      if (telefon != Telefon::nichts) OK(this->postfach().entwurf_auffrischen(id));
 
       brief.html = "<p>Lieber Bernd</p>";
       brief.ersetzt = selbst_gespeichert ? Vorgaenger{anna, marke, ""} : Vorgaenger{anna, id, fassung};
