@@ -52,9 +52,6 @@ export interface Treffer extends P.SuchtrefferDto {
 
 export type Suchbereich = "ordner" | "postfach" | "alles";
 
-/** `bisMs` is exclusive: the midnight after the last day. */
-export type Suchanfrage = Omit<Argumente<"suche">, "bereich"> & { bereich: Suchbereich };
-
 export interface Suchergebnis extends P.SuchergebnisDto {
   treffer: Treffer[];
   bedeutung: "unverfuegbar" | "nichts" | "beigetragen" | "besetzt" | "fehler";
@@ -87,14 +84,10 @@ export interface Kontakt extends P.KontaktDto {
 /** `faelligMs` is a UTC midnight: format it in UTC. */
 export type Aufgabe = P.AufgabeDto;
 export type Notiz = P.NotizDto;
-export type Sammlung = P.SammelordnerDto;
 export type Kontoangabe = P.KontoDto;
 export type Status = P.StatusDto;
 export type Abgleichsbericht = P.SyncResultDto;
-/** What came of the last sync that the program did by itself; number 0: none yet. */
-export type Selbstabgleich = P.Abgleichbericht;
 export type Fortschritt = P.FortschrittDto;
-export type Zubehoerbericht = P.ZubehoerDto;
 export type Bestand = P.BestandDto;
 export type Verlust = P.VerlustDto;
 export type Kategorie = P.KategorieDto;
@@ -107,8 +100,6 @@ export type Anrede = P.AnredeDto;
 export type Signatur = P.SignaturDto;
 /** A file that the program keeps for a message that is being written. */
 export type Anlage = P.Anlage;
-/** A file with its content, in Base64. */
-export type Dateiinhalt = P.Anhangdatei;
 /** `kennung` names the letter: the program takes each one for sending once. */
 export type Sendung = Argumente<"senden">;
 export type Ausgangsauftrag = P.PostausgangDto;

@@ -108,8 +108,6 @@ export type Laenge = "kurz" | "mittel" | "lang";
 export type Modellangaben = P.ModellDto;
 export type Modellvariante = P.VarianteDto;
 export type Einschaetzungsmarke = P.AssistMarkeDto;
-export type Modellreichweite = P.ModellreichweiteDto;
-export type Verbrauchszeile = P.VerbrauchZeileDto;
 export type Verbrauch = P.VerbrauchDto;
 
 /** Where the answer of a company system names its sources. */
@@ -158,8 +156,4 @@ export interface Plugin extends P.PluginListeDto {
 export interface Pluginbezug extends P.PluginHolStand {
   rechte: [name: Recht, text: string][];
 }
-export type Pluginwerkzeug = P.Werkzeugangabe;
-export type Werkzeugantwort = P.Rufantwort;
 export type Rueckmeldungsumstaende = P.RueckmeldungUmstaendeDto;
-
-export type Fassungsstand = P.UpdateDto;
