@@ -100,7 +100,7 @@ struct Relay::Inner {
   Site& site;
   const std::string address;
   std::mutex mutex;  // guards all below
-  int lifetime = 3600, confirmation = 30 * day;
+  static constexpr int lifetime = 3600, confirmation = 30 * day;
   std::map<std::string, Code> codes;
   std::vector<Grant> grants;
   std::vector<Held> held = suspicious();
@@ -259,18 +259,6 @@ Response Relay::answer(const Request& request) {
   }
 }
 
-void Relay::set_lifetime(int seconds) {
-  const std::lock_guard guard(inner_->mutex);
-  inner_->lifetime = seconds;
-}
-void Relay::set_confirmation(int seconds) {
-  const std::lock_guard guard(inner_->mutex);
-  inner_->confirmation = seconds;
-}
-void Relay::expire_access() {
-  const std::lock_guard guard(inner_->mutex);
-  for (Inner::Grant& each : inner_->grants) each.access.clear();
-}
 void Relay::revoke_all() {
   const std::lock_guard guard(inner_->mutex);
   inner_->grants.clear();

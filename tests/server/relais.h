@@ -30,11 +30,8 @@ public:
   // "authorize", "token", "revoke", "quarantine", "release", "messages/report-spam", …
   std::string operation(const Request& request) override;
 
-  void set_lifetime(int seconds);      // of access tokens given from now on; 3600
-  void set_confirmation(int seconds);  // how long a sign-in holds; 30 days
-  void expire_access();                // all access tokens run out now
-  void revoke_all();                   // as the user can in the relay's portal
-  size_t sign_ins() const;             // that are neither revoked nor run out
+  void revoke_all();        // as the user can in the relay's portal
+  size_t sign_ins() const;  // that are neither revoked nor run out
   size_t held() const;
 
 private:
