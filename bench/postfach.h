@@ -41,7 +41,7 @@ struct Ordner {
 
 // Fills the store up to this many generated messages; those that are there stay.
 inline void fuellen(tamrek_store::Store& store, uint64_t menge) {
-  ok(ensure_account(store, konto, "Eva Muster", konto, "graph"));
+  ok(ensure_account(store, konto, "Eva Muster"));
   ok(set_meta(store, "ms_konto", konto));
   ok(store.fuer_grosse_mengen());
   const uint64_t da = ok(message_count(store, konto));

@@ -142,7 +142,7 @@ int messen(uint64_t anzahl) {
   std::filesystem::create_directories(ordner);
   auto store = tamrek_store::Store::open(ordner / "tamrek.db");
   pruefen(store);
-  pruefen(ensure_account(*store, "anna", "Anna", "anna@firma.example", "graph"));
+  pruefen(ensure_account(*store, "anna", "Anna"));
   tamrek_sync::SyncEngine engine{std::make_unique<Anbieter>(anzahl), std::move(*store), "anna"};
 
   const double erzeugen = bench::seconds([&] {

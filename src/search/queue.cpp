@@ -55,17 +55,17 @@ base::Result<QueueReport, QueueError> ablegen(Store& store, Vektorindex& vektore
   });
   if (!gueltig) wartende.clear();
   const auto abschliessen = [&](size_t i) -> tamrek_store::Result<void> {
-    const auto& [key, account, text, attempts] = ladung.texte[i];
+    const auto& [key, account, text] = ladung.texte[i];
     const auto& vektor = ladung.vektoren[i];
     if (!TRY(embed_wartet(store, key, text))) {
       if (!TRY(absender_von(store, account, std::string_view(key).substr(account.size() + 1))))
         vektoren.entfernen(key);
     } else if (!vektor) {
       const bool wiederholen = vektor.error().any_text();
-      const uint32_t versuche = TRY(embed_failed(store, key, vektor.error().text()));
+      const uint32_t versuche = TRY(embed_failed(store, key));
       ++(wiederholen && versuche < tamrek_store::haengt_ab ? report.deferred : report.given_up);
     } else if (!abgelegt[i]) {
-      TRY(embed_failed(store, key, abgelegt[i].error().text()));
+      TRY(embed_failed(store, key));
       ++report.given_up;
     } else {
       TRY(embed_done(store, key));
@@ -97,13 +97,13 @@ base::Result<uint64_t, QueueError> nachtragen(Store& store, const Vektorindex& v
     // A text that used up its tries does not count as queued: an hour without the model would otherwise keep
     // it from ever getting a vector.
     if (tamrek_core::automatische_nachricht(kopf.subject))
-      TRY(embed_cancel(store, key));
+      TRY(embed_done(store, key));
     else if (!ordner_auslassen.contains(kopf.folder) && !TRY(embed_queued(store, key)))
       nach_alter.emplace_back(-kopf.received_at, kopf.id);
   }
   std::ranges::sort(nach_alter);
   TRY(tamrek_store::nach_und_nach(store, nach_alter.size(), [&](size_t i) {
-    return enqueue_embedding(store, tamrek_core::doc_key(account, nach_alter[i].second), account, "", now);
+    return enqueue_embedding(store, tamrek_core::doc_key(account, nach_alter[i].second), account, now);
   }));
   return nach_alter.size();
 }

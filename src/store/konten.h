@@ -39,8 +39,7 @@ Result<bool> account_da(Store& store, std::string_view account);  // among those
 Result<std::optional<AccountId>> account_mit_adresse(Store& store, std::string_view adresse);
 Result<std::vector<KontoUebersicht>> account_uebersicht(Store& store);
 // An existing account stays unchanged.
-Result<void> ensure_account(Store& store, std::string_view id, std::string_view display_name,
-                            std::string_view email, std::string_view backend);
+Result<void> ensure_account(Store& store, std::string_view id, std::string_view display_name);
 // How much the account has beside its mail.
 Result<Bestand> kontobestand(Store& store, std::string_view account, int64_t now_ms);
 

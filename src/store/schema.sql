@@ -13,7 +13,7 @@ CREATE TABLE meta (
 CREATE TABLE accounts (
   id           TEXT NOT NULL PRIMARY KEY,
   display_name TEXT NOT NULL DEFAULT '',
-  email        TEXT NOT NULL DEFAULT '',
+  email        TEXT NOT NULL DEFAULT '',     -- unused, as is the next one
   backend      TEXT NOT NULL DEFAULT ''
 );
 
@@ -260,7 +260,7 @@ CREATE INDEX outbox_erledigt ON outbox (done_at)
 CREATE TABLE embed_queue (
   doc_key     TEXT NOT NULL PRIMARY KEY,
   account     TEXT NOT NULL,
-  text        TEXT NOT NULL,
+  text        TEXT NOT NULL,                 -- unused, as is last_error
   enqueued_at INTEGER NOT NULL,
   attempts    INTEGER NOT NULL DEFAULT 0,
   last_error  TEXT

@@ -240,7 +240,7 @@ private:
     // Perhaps our own move was carried out and its answer got lost: the job finds out.
     if (!TRY(zieht_um(store_, engine_.account, id)))
       TRY(austragen(store_, tamrek_store::Eintragsart::mail, engine_.account, id));
-    TRY(embed_cancel(store_, doc_key(engine_.account, id)));
+    TRY(embed_done(store_, doc_key(engine_.account, id)));
     return {};
   }
 

@@ -19,7 +19,7 @@ tamrek_store::Result<bool> aufnehmen(SyncEngine& engine, const ItemId& id, Messa
   TRY(entwurf_wiedererkennen(engine.store, message));
   if (TRY(nachricht_aufnehmen(engine.store, message)) && einbetten &&
       !automatische_nachricht(message.subject))
-    TRY(enqueue_embedding(engine.store, doc_key(engine.account, id), engine.account, "", now));
+    TRY(enqueue_embedding(engine.store, doc_key(engine.account, id), engine.account, now));
   return true;
 }
 

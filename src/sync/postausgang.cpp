@@ -475,13 +475,13 @@ private:
     const std::string& konto = engine_.account;
     const ItemId& id = *betrifft(aenderung);
     TRY(umbenennen(store_, tamrek_store::Eintragsart::mail, konto, id, new_id));
-    TRY(embed_cancel(store_, doc_key(konto, id)));
+    TRY(embed_done(store_, doc_key(konto, id)));
     const auto* move = std::get_if<Move>(&aenderung);
     if (!move) return {};
     TRY(Merkliste::mitgebrachte(store_, konto, move->to).ergaenzen({new_id}));
     for (const Folder& folder : TRY(mail_folders(store_, konto)))
       if (folder.id == move->to && durchsuchbar(folder))
-        return enqueue_embedding(store_, doc_key(konto, new_id), konto, "", now_);
+        return enqueue_embedding(store_, doc_key(konto, new_id), konto, now_);
     return {};
   }
 

@@ -283,7 +283,7 @@ constexpr int64_t jetzt = 1'750'000'000'000;
 struct Postausgang : testing::Test {
   Leser leser = *Leser::fluechtig();
   void SetUp() override {
-    OK(ensure_account(leser.store(), anna, "Anna", anna, "graph"));
+    OK(ensure_account(leser.store(), anna, "Anna"));
     OK(set_meta(leser.store(), "ms_konto", anna));
     for (const char* id : {"m1", "m2"})
       OK(upsert_message(leser.store(), {.id = id, .account = anna, .folder = "eingang", .subject = id}));
@@ -392,7 +392,7 @@ TEST_F(Postausgang, RemembersTheDraftedAnswerWithAMessageUntilItIsAnswered) {
 TEST(Senden, SucceedsEvenWhenTheRecipientsAreNotRemembered) {
   Testordner daten;
   Leser leser = OK(Leser::oeffnen(daten.pfad));
-  OK(ensure_account(leser.store(), anna, "Anna", anna, "graph"));
+  OK(ensure_account(leser.store(), anna, "Anna"));
   sqlite3* db = nullptr;
   ASSERT_EQ(sqlite3_open((daten.pfad / "tamrek.db").c_str(), &db), SQLITE_OK);
   ASSERT_EQ(sqlite3_exec(db, "DROP TABLE gesendet_an", nullptr, nullptr, nullptr), SQLITE_OK);
@@ -409,7 +409,7 @@ TEST(Geschriebenes, OutlivesItsDatabase) {
   const int64_t jetzt = 1'767'225'600'000;
   {
     Leser leser = OK(Leser::oeffnen(daten.pfad));
-    OK(ensure_account(leser.store(), anna, "Anna", anna, "ews"));
+    OK(ensure_account(leser.store(), anna, "Anna"));
     OK(senden_voll(leser, anna, {.an = {"bernd@kunde.example"}, .betreff = "Brief"}, jetzt));
     OK(entwurf_speichern(leser, anna, {.betreff = "Entwurf"}, jetzt + 1));
   }

@@ -103,7 +103,7 @@ TYPED_TEST(KernTausch, TakesTheEmbeddingModelAlong) {
     const auto einbetter = this->api.text_einbetter();
     if (!einbetter) return 0;
     auto& store = this->api.store();
-    const auto offene = OK(embed_pending(store, 64, tamrek_store::haengt_ab));
+    const auto offene = OK(embed_pending(store, 64));
     const auto bericht = OK(tamrek_search::queue::ablegen(store, *this->api.vektoren(),
                                                           tamrek_search::queue::rechnen(*einbetter, offene)));
     if (this->api.einbetter()) this->api.einbettverbrauch_buchen(*this->api.einbetter(), this->jetzt);
@@ -145,9 +145,9 @@ TYPED_TEST(KernTausch, TakesTheEmbeddingModelAlong) {
   this->box.deliver("bernd@kunde.example", "Irrtum", "Text");
   OK(sync_now(this->api, this->jetzt));
   const auto ladung =
-      tamrek_search::queue::rechnen(*this->api.text_einbetter(), OK(embed_pending(this->api.store(), 9, 5)));
+      tamrek_search::queue::rechnen(*this->api.text_einbetter(), OK(embed_pending(this->api.store(), 9)));
   ASSERT_EQ(ladung.texte.size(), 1u);
-  OK(embed_cancel(this->api.store(), ladung.texte[0].key));
+  OK(embed_done(this->api.store(), ladung.texte[0].key));
   EXPECT_EQ(OK(tamrek_search::queue::ablegen(this->api.store(), *this->api.vektoren(), ladung)).embedded, 0u);
   EXPECT_EQ(vektoren(), 3u);
 }

@@ -22,7 +22,7 @@ struct Verbindungen : testing::Test {
 
   void merken(const std::string& konto, const std::map<std::string, std::string>& werte) {
     auto store = OK(store_oeffnen(daten.pfad));
-    OK(ensure_account(store, konto, konto, konto, "graph"));
+    OK(ensure_account(store, konto, konto));
     for (const auto& [schluessel, wert] : werte) OK(set_konto_wert(store, konto, schluessel, wert));
   }
 };

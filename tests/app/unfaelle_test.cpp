@@ -66,7 +66,7 @@ struct Lage {
     box.create_folder("Kunden", "contacts", "IPF.Contact");
     box.create_folder("Ablage");
     starten();
-    OK(ensure_account(store(), anna, "Anna Berg", anna, "ews"));
+    OK(ensure_account(store(), anna, "Anna Berg"));
     for (Folder& jeder : OK(backend->folders())) ordner_.push_back(std::move(jeder));
     OK(set_mail_folders(store(), anna, ordner_));
     abgleichen();

@@ -141,7 +141,7 @@ TEST_F(Assistent, DoesByItselfOnlyWhatAStrangerMayCause) {
 // in a mailbox in which others read does: the stranger's accomplice may be one of them.
 TEST_F(Assistent, AsksByWhoGetsToReadWhatComesOfIt) {
   constexpr const char* team = "team@firma.example";
-  OK(ensure_account(api.store(), team, "", team, "ews"));
+  OK(ensure_account(api.store(), team, ""));
   OK(set_konto_wert(api.store(), team, "protokoll",
                     tamrek_core::Postfachart{tamrek_core::Postfachweg::ews, /*geteilt=*/true}.text()));
   OK(set_konto_wert(api.store(), team, "kann",

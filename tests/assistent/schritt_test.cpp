@@ -102,7 +102,7 @@ TEST_F(Assistent, LooksIntoAllMailboxesWhenNoneIsNamed) {
   constexpr int64_t stunde = 3'600'000, tag = 24 * stunde;
   const int64_t morgen = (now_ms() / tag + 1) * tag;
   tamrek_store::Store& store = api.store();
-  OK(ensure_account(store, zweites, "", zweites, "ews"));
+  OK(ensure_account(store, zweites, ""));
   for (const auto& [konto, wann] : {std::pair{anna, morgen + 15 * stunde}, {zweites, morgen + 9 * stunde}}) {
     const std::string kennung = std::string("kran-") + konto;
     OK(termin_merken(

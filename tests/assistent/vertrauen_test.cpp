@@ -338,7 +338,7 @@ TEST_F(Vertrauen, AnAnswerToSomebodyElseSaysSo) {
 
 TEST_F(Vertrauen, WhatIsMadeAnewBelongsToTheMailboxOnTheScreen) {
   constexpr const char* zweites = "zweites@firma.example";
-  OK(ensure_account(api.store(), zweites, "", zweites, "ews"));
+  OK(ensure_account(api.store(), zweites, ""));
   const auto postfach = [&](const char* vor_augen) {
     modell->ruft("mail.senden", {{"an", Json::list({"x@kunde.example"})}, {"betreff", "x"}, {"text", "x"}});
     OK(speicher.annehmen(

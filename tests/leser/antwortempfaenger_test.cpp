@@ -10,9 +10,9 @@ using namespace tamrek_app;
 
 TEST_F(LeserTest, WhoGetsAnAnswer) {
   constexpr const char *team = "team@firma.de", *zweites = "zweites@firma.de";
-  ok(ensure_account(store, team, "Team", team, "graph"));
+  ok(ensure_account(store, team, "Team"));
   ok(set_konto_wert(store, team, "protokoll", "graph-geteilt"));
-  ok(ensure_account(store, zweites, "Ich", zweites, "ews"));
+  ok(ensure_account(store, zweites, "Ich"));
   ok(bin_ich_setzen(leser, {"ich2@firma.de", "privat@firma.de", zweites}, true, 1));
   ok(set_mail_folders(store, ich, {ordner("raus", "Gesendet", tamrek_core::FolderRole::sent)}));
   const auto wer = [](const char* name) {

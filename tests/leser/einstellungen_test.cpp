@@ -68,7 +68,7 @@ TEST_F(LeserTest, FavouritesHaveLimits) {
 TEST_F(LeserTest, RetentionHoldsForAllMailboxes) {
   constexpr int64_t tag = 86'400'000, jetzt = 1000 * tag;
   ok(set_konto_wert(store, ich, "eas_haupt", ich));
-  for (const char* konto : {"geteilt", "anderes"}) ok(ensure_account(store, konto, konto, konto, "graph"));
+  for (const char* konto : {"geteilt", "anderes"}) ok(ensure_account(store, konto, konto));
   ok(set_konto_wert(store, "geteilt", "eas_haupt", ich));
   for (const char* konto : {ich, "geteilt", "anderes"})
     for (const int alter : {5, 40, 100})

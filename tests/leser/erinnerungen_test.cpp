@@ -159,7 +159,7 @@ TEST_F(Erinnerungen, IsShownOnceSnoozesAndIsClosed) {
 }
 
 TEST_F(Erinnerungen, OnlyTheMainAccountRemindsByItself) {
-  ok(ensure_account(store, "geteilt", "", "geteilt", "graph"));
+  ok(ensure_account(store, "geteilt", ""));
   auto treffen = termin(jetzt, jetzt + 60 * minute);
   treffen.account = "geteilt";
   ok(termin_merken(store, treffen));
@@ -204,7 +204,7 @@ TEST(Erinnerungsfaden, ReportsFailuresAndTheirEnd) {
   const Testordner ordner;
   const auto& daten = ordner.pfad;
   Leser leser = ok(Leser::oeffnen(daten));
-  ok(ensure_account(leser.store(), "k", "", "k", "graph"));
+  ok(ensure_account(leser.store(), "k", ""));
   ok(set_konto_wert(leser.store(), "k", "kalender.erinnerungen.v1", "kaputt"));
   base::Sperre<std::optional<std::string>> klage;
   const auto sobald = [&](auto bedingung) {

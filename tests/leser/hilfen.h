@@ -36,7 +36,7 @@ struct LeserTest : testing::Test {
   tamrek_store::Store& store = leser.store();
 
   LeserTest() {
-    ok(ensure_account(store, ich, "Ich Selbst", ich, "graph"));
+    ok(ensure_account(store, ich, "Ich Selbst"));
     ok(set_meta(store, "ms_konto", ich));
   }
   tamrek_core::Message nachricht(std::string id, int64_t received_at, std::string folder = "eingang") {

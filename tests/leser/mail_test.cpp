@@ -156,7 +156,7 @@ TEST_F(LeserTest, WithoutAMainAccountAllIsEmptyButNothingWrong) {
 
 TEST_F(LeserTest, KindsOfMailboxes) {
   EXPECT_EQ(ok(postfacharten(leser)), "1× Microsoft 365");
-  for (const char* konto : {"a", "b", "c"}) ok(ensure_account(store, konto, konto, konto, ""));
+  for (const char* konto : {"a", "b", "c"}) ok(ensure_account(store, konto, konto));
   ok(set_konto_wert(store, "a", "protokoll", "ews"));
   ok(set_konto_wert(store, "b", "protokoll", "ews"));
   ok(set_konto_wert(store, "c", "protokoll", "graph-geteilt"));
@@ -165,7 +165,7 @@ TEST_F(LeserTest, KindsOfMailboxes) {
 }
 
 TEST_F(LeserTest, PlacesToSearch) {
-  ok(ensure_account(store, "andere", "Andere", "andere", "graph"));
+  ok(ensure_account(store, "andere", "Andere"));
   ok(set_mail_folders(
       store, ich,
       {ordner("eingang", "Eingang", FolderRole::inbox), ordner("weg", "Papierkorb", FolderRole::trash)}));
@@ -242,7 +242,7 @@ TEST(Aenderungen, FindAMessageThatIsJustGettingAnotherId) {
   const Ordner ordner;
   const auto oeffnen = [&] { return ok(tamrek_store::Store::open(ordner.datei())); };
   auto fenster = oeffnen(), postausgang = oeffnen();
-  ok(ensure_account(fenster, "konto", "Anna", "anna@firma.de", "ews"));
+  ok(ensure_account(fenster, "konto", "Anna"));
   ok(upsert_message(fenster, tamrek_store::nachricht("damals")));
   ok(set_mail_folders(fenster, "konto", {{.id = "archiv"}}));
   const std::string umzug = ok(verschieben(fenster, "konto", "damals", "archiv", 1));

@@ -213,7 +213,7 @@ TEST_F(Assistentenspeicher, ARestartIsDealtWithAsAWhole) {
 TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
   EXPECT_FALSE(speicher.ereignisse(ordner, jetzt));  // no mailbox yet
   auto store = tamrek_store::Store::open(ordner / "tamrek.db").value();
-  ensure_account(store, "k", "K", "k@x.de", "ews").value();
+  ensure_account(store, "k", "K").value();
   tamrek_core::Folder eingang;
   eingang.id = eingang.name = "ein";
   eingang.account = "k";
@@ -280,7 +280,7 @@ TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
 TEST_F(Assistentenspeicher, AppointmentsThatCameIntoSightAreNoNews) {
   constexpr int64_t tag = 86'400'000;
   auto store = tamrek_store::Store::open(ordner / "tamrek.db").value();
-  ensure_account(store, "k", "K", "k@x.de", "ews").value();
+  ensure_account(store, "k", "K").value();
   const auto termin = [&](std::string id, int64_t tage, const char* serie = nullptr) {
     tamrek_core::CalendarEvent neu{.id = id, .account = "k", .titel = id, .beginn_ms = jetzt + tage * tag};
     neu.ende_ms = neu.beginn_ms + 1;

@@ -41,8 +41,8 @@ struct Warteschlange : testing::Test {
     ASSERT_TRUE(upsert_message(store, mail));
   }
   std::array<uint64_t, 4> lauf() {
-    const auto report = queue::ablegen(
-        store, vektoren, queue::rechnen(modell, embed_pending(store, 64, tamrek_store::haengt_ab).value()));
+    const auto report =
+        queue::ablegen(store, vektoren, queue::rechnen(modell, embed_pending(store, 64).value()));
     EXPECT_TRUE(report) << report.error().text();
     return {report->embedded, report->deferred, report->given_up, report->backlog};
   }
@@ -58,7 +58,7 @@ TEST(Einbettfehler, SayOnceWhatHappened) {
 }
 
 TEST_F(Warteschlange, FailuresAreCountedAndAnHourWithoutTheModelHeals) {
-  ASSERT_TRUE(ensure_account(store, anna, anna, anna, "ews"));
+  ASSERT_TRUE(ensure_account(store, anna, anna));
   ablegen("1", "Angebot");
   ablegen("2", "Rechnung");
   ablegen("3", "Automatische Antwort: Urlaub");

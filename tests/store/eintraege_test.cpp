@@ -33,9 +33,9 @@ TEST_F(Eintraege, SettingsAndAccounts) {
   EXPECT_EQ(ok(meta(store, "a")), std::string("x\0y", 3));
   ok(set_konto_wert(store, "", "k", ""));  // the empty account holds settings like any other
   EXPECT_EQ(ok(konto_wert(store, "", "k")), "");
-  ok(ensure_account(store, "b", "Büro", "b@x.de", "ews"));
-  ok(ensure_account(store, "b", "Anders", "", ""));
-  ok(ensure_account(store, "a", "Privat", "", ""));
+  ok(ensure_account(store, "b", "Büro"));
+  ok(ensure_account(store, "b", "Anders"));
+  ok(ensure_account(store, "a", "Privat"));
   ok(set_konto_wert(store, "b", "protokoll", "ews"));
   ok(upsert_message(store, nachricht("m")));
   EXPECT_THAT(ok(accounts(store)), ElementsAre("a", "b"));
@@ -176,19 +176,22 @@ TEST_F(Eintraege, WhatWasSentStaysKnownHoweverMuchFollows) {
 }
 
 TEST_F(Eintraege, EmbeddingQueueGivesUpAndStartsOver) {
-  ok(enqueue_embedding(store, "k/1", "k", "Betreff\nText", 1));
-  ok(enqueue_embedding(store, "k/2", "k", "nur eine Zeile", 2));
-  for (uint32_t i = 1; i <= 5; ++i) EXPECT_EQ(ok(embed_failed(store, "k/1", "Modell")), i);
+  for (const char* id : {"1", "2"}) {
+    auto mail = nachricht(id);
+    mail.account = "k";
+    ok(upsert_message(store, mail));
+    ok(enqueue_embedding(store, "k/" + mail.id, "k", 1));
+  }
+  for (uint32_t i = 1; i <= 5; ++i) EXPECT_EQ(ok(embed_failed(store, "k/1")), i);
   EXPECT_FALSE(ok(embed_queued(store, "k/1")));
   EXPECT_EQ(ok(embed_backlog(store)), 2u);
-  const auto offen = ok(embed_pending(store, 9, 5));
+  const auto offen = ok(embed_pending(store, 9));
   ASSERT_EQ(offen.size(), 1u);
   EXPECT_EQ(offen[0].key, "k/2");
-  ok(enqueue_embedding(store, "k/1", "k", "neu", 3));
+  ok(enqueue_embedding(store, "k/1", "k", 3));
   EXPECT_TRUE(ok(embed_queued(store, "k/1")));
   ok(embed_done(store, "k/1"));
-  ok(embed_cancel(store, "k/2"));
-  EXPECT_EQ(embed_failed(store, "k/1", "").error().text(),
+  EXPECT_EQ(embed_failed(store, "k/1").error().text(),
             "Beschädigter Datensatz: Einbettung nicht eingereiht: k/1");
 }
 
@@ -257,7 +260,7 @@ TEST(Kennungen, AMovedMessageIsFoundUnderEachFormerId) {
   };
   {
     Store store = ok(Store::open(ordner.datei()));
-    ok(ensure_account(store, "konto", "", "konto", "ews"));
+    ok(ensure_account(store, "konto", ""));
     ok(upsert_message(store, mit_anhaengen("eins", {"a1", "b1"})));
     ok(aufgabe_merken(store, {.id = "t", .account = "konto", .title = "Anrufen", .source_message = "eins"}));
     ok(umbenennen(store, art, "konto", "eins", "zwei"));
@@ -316,8 +319,8 @@ TEST(Verirrtes, ComesBackIntoView) {
   ok(aufgabe_merken(store, {"a1", "Info@Firma.example", "Frist"}));
   ok(verirrtes_heimholen(store, ""));
   EXPECT_EQ(ok(notizen_lesen(store, "", 9)).size(), 1u) << "there is no account yet";
-  ok(ensure_account(store, anna, "Anna Berg", anna, "ews"));
-  ok(ensure_account(store, info, "Info", info, "ews"));
+  ok(ensure_account(store, anna, "Anna Berg"));
+  ok(ensure_account(store, info, "Info"));
   ok(verirrtes_heimholen(store, anna));
   EXPECT_EQ(ok(notizen_lesen(store, anna, 9)).size(), 3u);
   EXPECT_EQ(ok(notizen_lesen(store, info, 9)).size(), 1u);

@@ -38,7 +38,7 @@ INSTANTIATE_TEST_SUITE_P(, Entfernen,
 TEST_P(Entfernen, NothingStaysInTheFileThatBecomesSmaller) {
   Ordner ordner;
   Store zuschauer = ok(Store::open(ordner.datei()));  // so that the log isn't removed by the last one's end
-  for (const char* konto : {"bleibt", "geht"}) ok(ensure_account(zuschauer, konto, konto, konto, "graph"));
+  for (const char* konto : {"bleibt", "geht"}) ok(ensure_account(zuschauer, konto, konto));
   ok(zuschauer.gebuendelt([&]() -> Result<void> {  // side by side on the same pages
     for (int i = 0; i < 1400; ++i) {
       std::string text = "Quittengelee";
@@ -73,12 +73,12 @@ TEST_P(Entfernen, NothingStaysInTheFileThatBecomesSmaller) {
 TEST(EntferntesKonto, ItsTextsNoLongerWaitForAModel) {
   Store store = ok(Store::open_in_memory());
   for (const char* konto : {"bleibt", "geht"}) {
-    ok(ensure_account(store, konto, konto, konto, "graph"));
+    ok(ensure_account(store, konto, konto));
     fuellen(store, konto, 0, "Wort");
-    ok(enqueue_embedding(store, std::string(konto) + "/0", konto, "", 1));
+    ok(enqueue_embedding(store, std::string(konto) + "/0", konto, 1));
   }
   ok(konten_abmelden(store, {"geht"}, "bleibt"));
-  const auto offen = ok(embed_pending(store, 10, haengt_ab));
+  const auto offen = ok(embed_pending(store, 10));
   ASSERT_EQ(offen.size(), 1u);
   EXPECT_EQ(offen.front().key, "bleibt/0");
 }
@@ -86,7 +86,7 @@ TEST(EntferntesKonto, ItsTextsNoLongerWaitForAModel) {
 // A shared mailbox goes with the right to it and comes back with it, while nobody looks.
 TEST(EntferntesKonto, WhatWasSwitchedOffForItStaysOffWhenItComesBack) {
   Store store = ok(Store::open_in_memory());
-  ok(ensure_account(store, "team@firma.de", "", "", "ews"));
+  ok(ensure_account(store, "team@firma.de", ""));
   for (const auto& [key, value] :
        {std::pair{"ki_umfang", "aus"}, {"meldungen_an", "0"}, {"protokoll", "ews"}})
     ok(set_konto_wert(store, "team@firma.de", key, value));
@@ -94,7 +94,7 @@ TEST(EntferntesKonto, WhatWasSwitchedOffForItStaysOffWhenItComesBack) {
   ok(delete_account(store, "team@firma.de"));
   EXPECT_TRUE(ok(accounts(store)).empty());
 
-  ok(ensure_account(store, "Team@firma.de", "", "", "graph"));
+  ok(ensure_account(store, "Team@firma.de", ""));
   EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", "ki_umfang")), "aus");
   EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", "meldungen_an")), "0");
   EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", "protokoll")), std::nullopt);

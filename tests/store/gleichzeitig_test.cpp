@@ -141,7 +141,7 @@ TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
 TEST(Gleichzeitig, OthersWriteWhileSomebodyWaitsForTheDisk) {
   const Ordner ordner;
   Store einer = ok(Store::open(ordner.datei())), anderer = ok(Store::open(ordner.datei()));
-  ok(ensure_account(einer, "konto", "Konto", "konto", "graph"));
+  ok(ensure_account(einer, "konto", "Konto"));
   const std::pair<const char*, std::function<Result<void>()>> was[] = {
       {"what must outlive a power cut",
        [&] { return einer.dauerhaft([&] { return set_meta(einer, "a", "1"); }); }},
@@ -202,7 +202,7 @@ TEST(Gleichzeitig, NotingAllMailForTheIndexGoesOnWhereItWasCutOff) {
 TEST(Gleichzeitig, TheSafetyCopyIsMadeWhileSomebodyWrites) {
   Ordner ordner;
   Store store = ok(Store::open(ordner.datei()));
-  ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+  ok(ensure_account(store, "konto", "Konto"));
   ok(store.gebuendelt([&]() -> Result<void> {
     TRY(set_meta(store, "a", "1"));
     return sicherheitskopie_erneuern(ordner.datei());

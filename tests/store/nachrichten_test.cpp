@@ -150,7 +150,7 @@ TEST_F(Nachrichten, IndexRowsPlaceholdersAndDeletion) {
 TEST(Loeschen, LargeMailboxesGoInSteps) {
   Ordner ordner;
   Store store = ok(Store::open(ordner.datei()));
-  ok(ensure_account(store, "konto", "Ich", "ich@firma.de", "graph"));
+  ok(ensure_account(store, "konto", "Ich"));
   ok(set_konto_wert(store, "konto", "protokoll", "ews"));
   const auto fuellen = [&] {
     for (int i = 0; i < 4100; ++i) ok(upsert_message(store, nachricht("m" + std::to_string(i), i)));

@@ -108,7 +108,7 @@ TEST(Oeffnen, AFileOfAnEarlierBuildIsPutAside) {
   const Ordner ordner;
   {
     Store store = ok(Store::open(ordner.datei()));
-    ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+    ok(ensure_account(store, "konto", "Konto"));
     ok(notiz_merken(store, {.id = "n1", .account = "konto", .title = "Nur hier"}));
     ok(upsert_message(store, nachricht("m1")));
     ok(sicherheitskopie_erneuern(ordner.datei()));
@@ -138,7 +138,7 @@ TEST(Oeffnen, DamageIsReportedAndTheRestIsKept) {
   Ordner ordner;
   {
     Store store = ok(Store::open(ordner.datei()));
-    ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+    ok(ensure_account(store, "konto", "Konto"));
     ok(set_konto_wert(store, "konto", "protokoll", "ews"));
     ok(enqueue(store, brief("qd-1")));
     ok(notiz_merken(store, {.id = "n1-1", .account = "konto", .title = "Nur hier"}));
@@ -231,7 +231,7 @@ TEST(Oeffnen, TakesOverWhatABrokenFileStillHolds) {
     std::filesystem::create_directories(ordner.pfad);
     {
       Store store = ok(Store::open(datei));
-      ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+      ok(ensure_account(store, "konto", "Konto"));
       ok(enqueue(store, brief("qd-1")));
       ok(store.gebuendelt([&]() -> Result<void> {
         for (int i = 0; i < notizen; ++i)
@@ -256,7 +256,7 @@ TEST(Oeffnen, AnEmptyFileIsNotANewOneWhenItsLogIsFull) {
   const Ordner stand;
   {
     Store store = ok(Store::open(ordner.datei()));
-    ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+    ok(ensure_account(store, "konto", "Konto"));
     ok(notiz_merken(store, {.id = "n1", .account = "konto", .title = "Nur hier"}));
     std::filesystem::copy(ordner.pfad, stand.pfad, std::filesystem::copy_options::recursive);
   }
@@ -278,7 +278,7 @@ TEST(Oeffnen, WhatExistsOnlyHereOutlivesTheWholeFile) {
       const Ordner stand;
       {
         Store store = ok(Store::open(ordner.datei()));
-        ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+        ok(ensure_account(store, "konto", "Konto"));
         ok(enqueue(store, brief("qd-1")));
         ok(enqueue(store, NeuerAuftrag::aus("lese-1", "konto", tamrek_core::MarkRead{"m1", true}, 2)));
         for (const char* id : {"n1", "n2"})
@@ -310,7 +310,7 @@ TEST(Oeffnen, MailThatWasJustAcceptedOutlivesTheWholeFile) {
   constexpr int64_t stunde = 3'600'000;
   {
     Store store = ok(Store::open(ordner.datei()));
-    ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+    ok(ensure_account(store, "konto", "Konto"));
     for (const char* marke : {"qd-1-versandt", "qd-2-offen"}) {
       NeuerAuftrag neuer = brief(marke);
       if (neuer.client_token == "qd-1-versandt") neuer.brief = "fenster";

@@ -34,7 +34,7 @@ public:
   Bestand() {
     const Ordner lebend;
     Store store = ok(Store::open(lebend.datei()));
-    ok(ensure_account(store, "konto", "Konto", "konto", "graph"));
+    ok(ensure_account(store, "konto", "Konto"));
     ok(enqueue(store, brief("qd-1")));
     for (int i = 0; i < 300; ++i) ok(upsert_message(store, nachricht("m" + std::to_string(i))));
     notieren(store, 0, gesicherte);

@@ -45,7 +45,7 @@ std::string umgebung(const char* name, const std::string& sonst = "") {
 
 tamrek_store::Store oeffnen(const std::filesystem::path& pfad) {
   auto store = OK(tamrek_store::Store::open(pfad));
-  OK(ensure_account(store, anna, "Anna", anna, "ews"));
+  OK(ensure_account(store, anna, "Anna"));
   return store;
 }
 
@@ -267,7 +267,7 @@ struct Abbruch : testing::Test {
     ASSERT_EQ(durchgang(engine), std::nullopt);
 
     SyncEngine frisch{anbieter.backend(), OK(tamrek_store::Store::open_in_memory()), anna};
-    OK(ensure_account(frisch.store, anna, "Anna", anna, "ews"));
+    OK(ensure_account(frisch.store, anna, "Anna"));
     ASSERT_EQ(durchgang(frisch), std::nullopt);
     const Zeilen hier = alles(engine.store), dort = alles(frisch.store);
     for (const auto& [id, zeile] : dort) {

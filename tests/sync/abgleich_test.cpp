@@ -60,7 +60,7 @@ struct Anbieter : Backend {
 };
 
 struct Abgleichen : testing::Test {
-  Abgleichen() { EXPECT_TRUE(ensure_account(engine.store, anna, "Anna", anna, "ews")); }
+  Abgleichen() { EXPECT_TRUE(ensure_account(engine.store, anna, "Anna")); }
   Result<SyncReport> abgleichen(std::optional<int64_t> since = {}) {
     return engine.sync_collection("eingang", since, 5, true);
   }
@@ -123,7 +123,7 @@ TEST_F(Abgleichen, APageThatWasInterruptedLeavesNothingBehind) {
     return int64_t{0};
   });
   engine.store = std::move(*store);
-  ASSERT_TRUE(ensure_account(engine.store, anna, "Anna", anna, "ews"));
+  ASSERT_TRUE(ensure_account(engine.store, anna, "Anna"));
   langsame = &engine;
   anbieter->seiten = {{.changes = {ganz(mail("1")), ganz(mail("2")), ganz(mail("3"))}, .state = "a"}};
   EXPECT_FALSE(abgleichen());

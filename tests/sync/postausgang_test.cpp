@@ -66,7 +66,7 @@ struct Anbieter : Backend {
 };
 
 struct Postausgang : testing::Test {
-  Postausgang() { EXPECT_TRUE(ensure_account(engine.store, anna, "Anna", anna, "ews")); }
+  Postausgang() { EXPECT_TRUE(ensure_account(engine.store, anna, "Anna")); }
   void auftrag(const std::string& marke, const std::string& json) {
     const auto mutation = mutation_from_json(json);
     EXPECT_TRUE(enqueue(engine.store, mutation ? tamrek_store::NeuerAuftrag::aus(marke, anna, *mutation, 1)

@@ -51,8 +51,7 @@ Result<Api> Api::bauen(const Verzeichnis& datenverzeichnis, std::unique_ptr<Back
 Result<Api> Api::mit_backend(const Verzeichnis& datenverzeichnis, std::unique_ptr<Backend> backend,
                              const std::string& konto, const std::string& anzeigename) {
   Api api = TRY(bauen(datenverzeichnis, std::move(backend), konto));
-  // The kind of provider that counts is the account's value "protokoll".
-  TRY(ensure_account(api.store(), konto, anzeigename, konto, "graph"));
+  TRY(ensure_account(api.store(), konto, anzeigename));
   return api;
 }
 

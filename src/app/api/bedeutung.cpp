@@ -72,7 +72,7 @@ Result<std::vector<SuchtrefferDto>> passende(tamrek_store::Store& store,
 }  // namespace
 
 Result<std::shared_ptr<Einbetter>> Api::frage_einbetter() {
-  const auto offen = TRY(embed_pending(store(), 1, tamrek_store::haengt_ab));
+  const auto offen = TRY(embed_pending(store(), 1));
   // The built-in vectors know words, not meanings: with them everything would be related to everything.
   if (vektoren()->anzahl() == 0 || !offen.empty()) return nullptr;
   return einbetter_;

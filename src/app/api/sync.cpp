@@ -296,7 +296,7 @@ private:
   // Takes messages out of the index and out of the queue for it.
   Result<void> vergessen(const std::vector<std::string>& nachrichten) {
     TRY(tamrek_store::nach_und_nach(store_, nachrichten.size(), [&](size_t i) {
-      return embed_cancel(store_, doc_key(konto_, nachrichten[i]));
+      return embed_done(store_, doc_key(konto_, nachrichten[i]));
     }));
     return Api::aus_dem_index(kern_, konto_, nachrichten);
   }
@@ -312,8 +312,7 @@ private:
     }));
     tamrek_search::QueueReport bericht{.backlog = TRY(embed_backlog(store_))};
     if (eingebauter) {
-      const auto ladung =
-          queue::rechnen(*eingebauter, TRY(embed_pending(store_, texte_je_lauf, tamrek_store::haengt_ab)));
+      const auto ladung = queue::rechnen(*eingebauter, TRY(embed_pending(store_, texte_je_lauf)));
       bericht = TRY(queue::ablegen(store_, *vektoren, ladung, [&](const auto& eintragen) {
         (void)kern_([&](Api& api) -> Result<void> {
           if (!api.einbetter()) eintragen();

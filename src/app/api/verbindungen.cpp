@@ -78,7 +78,7 @@ Result<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, cons
   if (TRY(account_da(store, konto))) return {};
   const bool erstes = haupt == konto && !TRY(hauptkonto(store));
   TRY(store.dauerhaft([&]() -> tamrek_store::Result<void> {
-    TRY(ensure_account(store, konto, konto, konto, "graph"));  // what counts is the next line
+    TRY(ensure_account(store, konto, konto));
     TRY(set_konto_wert(store, konto, "protokoll", art.text()));
     TRY(set_konto_wert(store, konto, "eas_haupt", haupt));
     if (!server.empty()) {
@@ -167,7 +167,7 @@ Result<void> Api::geteilt_anbinden(const std::string& konto, std::unique_ptr<tam
     return std::unexpected(ApiError::ablage("Freigegebene Postfächer brauchen eine Ablage auf der Platte."));
   if (engine_von(konto)) return std::unexpected(ApiError::ablage(konto + " ist bereits angebunden."));
   Store eigener = TRY(store_oeffnen(*datenverzeichnis_));
-  TRY(ensure_account(eigener, konto, konto, konto, "graph"));
+  TRY(ensure_account(eigener, konto, konto));
   teilkonten_.emplace_back(new tamrek_sync::SyncEngine{std::move(backend), std::move(eigener), konto});
   bekanntgeben();
   return {};

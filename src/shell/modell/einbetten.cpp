@@ -37,7 +37,7 @@ using Texte = std::vector<tamrek_store::EinbettAuftrag>;
 tamrek_app::Result<Texte> erlaubte(tamrek_store::Store& store, uint32_t hoechstens) {
   const auto ausgenommene = TRY(tamrek_app::Ausgenommene::lesen(store));
   for (;;) {
-    Texte texte = TRY(embed_pending(store, hoechstens, tamrek_store::haengt_ab));
+    Texte texte = TRY(embed_pending(store, hoechstens));
     if (texte.empty()) return texte;
     Texte frei;
     for (auto& text : texte) {
@@ -46,7 +46,7 @@ tamrek_app::Result<Texte> erlaubte(tamrek_store::Store& store, uint32_t hoechste
       if (absender && !ausgenommene.postfach(text.account) && !ausgenommene.absender(*absender))
         frei.push_back(std::move(text));
       else
-        TRY(embed_cancel(store, text.key));
+        TRY(embed_done(store, text.key));
     }
     if (!frei.empty()) return frei;
   }
