@@ -47,5 +47,6 @@ export default defineConfig(({ mode, command }) => ({
     include: ["src/**/*.test.{ts,tsx}"],
     setupFiles: ["bau/node18.ts"],
     testTimeout: 300_000,
+    maxWorkers: 4, // as many as the whole suite reckons with
   },
 }));
