@@ -165,13 +165,24 @@ private:
   }
 
   Result<void> bekannte_erkennen(const Seite& seite) {
-    std::vector<Ankunft> ankuenfte;
+    std::vector<const Item*> items;
     for (const Change& change : seite.batch.changes) {
       if (change.art == Change::Art::remove) continue;
       const auto fund = seite.geholt.find(change.id);
-      const Item* item = change.item ? &*change.item : fund == seite.geholt.end() ? nullptr : &fund->second;
-      if (const auto* message = item ? std::get_if<Message>(item) : nullptr)
-        ankuenfte.push_back({change.id, message->wiederkennung});
+      if (change.item || fund != seite.geholt.end())
+        items.push_back(change.item ? &*change.item : &fund->second);
+    }
+    return bekannte_erkennen(items);
+  }
+  Result<void> bekannte_erkennen(const std::vector<const Item*>& items) {
+    std::vector<Ankunft> ankuenfte;
+    for (const Item* item : items) {
+      const auto* message = std::get_if<Message>(item);
+      if (!message) continue;
+      ankuenfte.push_back({message->id, message->wiederkennung});
+      // A draft that was made here has no other key before it is listed.
+      if (!message->fassung.empty() && message->wiederkennung != message->internet_id)
+        ankuenfte.push_back({message->id, message->internet_id});
     }
     return wiedererkennen(engine_, tamrek_store::Eintragsart::mail, ankuenfte);
   }
@@ -255,6 +266,9 @@ private:
     if (ids.empty()) return {};
     const Absprache::Abruf abruf(*engine_.absprache);
     auto [items, verweigert] = TRY(liefern(*engine_.backend, ids, ids.size()));
+    std::vector<const Item*> geholte;
+    for (const Item& item : items) geholte.push_back(&item);
+    TRY(bekannte_erkennen(geholte));
     const auto recht = TRY(schreibrecht());
     std::set<ItemId> weg(ids.begin(), ids.end());
     for (const ItemId& id : verweigert) weg.erase(id);
