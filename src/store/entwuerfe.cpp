@@ -50,9 +50,12 @@ Result<void> ersatz_aufheben(Store& store, std::string_view nach) {
         "SELECT nach FROM outbox WHERE art = 'DropDraft' AND nachricht = ?1 AND done_at IS NULL", nach));
     if (danach)
       TRY(store.db().run("UPDATE outbox SET nach = ?2 WHERE art = 'DropDraft' AND nach = ?1", nach, *danach));
-    const auto frueherer = TRY(store.db().first<tamrek_core::ItemId>(
-        "DELETE FROM outbox WHERE art = 'DropDraft' AND nach = ?1 RETURNING nachricht", nach));
-    if (frueherer) TRY(weiterleitung_aufheben(store, *frueherer, nach));
+    const auto frueherer = TRY(store.db().first<Betroffene>(
+        "DELETE FROM outbox WHERE art = 'DropDraft' AND nach = ?1 RETURNING account, nachricht", nach));
+    if (frueherer) {
+      TRY(weiterleitung_aufheben(store, frueherer->id, nach));
+      TRY(nachlesen_vormerken(store, frueherer->konto, frueherer->id));
+    }
     if (!nur_hier(nach)) return {};
     TRY(store.db().run("DELETE FROM outbox WHERE done_at IS NULL AND nachricht = ?1", nach));
     return store.db().run("DELETE FROM messages WHERE account IN (SELECT id FROM accounts) AND id = ?1",

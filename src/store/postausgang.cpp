@@ -204,7 +204,11 @@ Result<std::optional<AuftragStand>> outbox_stand_von(Store& store, std::string_v
 }
 
 Result<void> outbox_verwerfen(Store& store, std::string_view client_token) {
-  return store.db().run("DELETE FROM outbox WHERE client_token = ?1", client_token);
+  return store.db().transaction([&]() -> Result<void> {
+    const auto auftrag = TRY(store.db().first<Betroffene>(
+        "DELETE FROM outbox WHERE client_token = ?1 RETURNING account, nachricht", client_token));
+    return auftrag ? nachlesen_vormerken(store, auftrag->konto, auftrag->id) : Result<void>();
+  });
 }
 
 Result<std::shared_ptr<void>> outbox_beginnen(Store& store, std::string_view client_token, bool verworfen) {
@@ -224,11 +228,13 @@ Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_
     if (stand->verworfen) return true;
     TRY(umzug_verbergen(store, client_token));
     // That a draft was sent stays known.
-    if (TRY(store.db().changed(
-            "UPDATE outbox SET done_at = ?2, payload = '' WHERE client_token = ?1 AND art = "
-            "'DropDraft'",
-            client_token, store.jetzt())) > 0)
+    if (const auto entwurf = TRY(store.db().first<Betroffene>(
+            "UPDATE outbox SET done_at = ?2, payload = '' WHERE client_token = ?1 AND art = 'DropDraft' "
+            "RETURNING account, nachricht",
+            client_token, store.jetzt()))) {
+      TRY(nachlesen_vormerken(store, entwurf->konto, entwurf->id));
       return true;
+    }
     // The provider may have got something of a letter. Once there was a draft to send it may even have gone:
     // then the draft that it took the place of doesn't come back.
     const auto abgelegt = TRY(
@@ -259,12 +265,26 @@ Result<void> zurueckgenommen(Store& store, std::string_view client_token, std::s
   });
 }
 
-Result<std::optional<Betroffene>> outbox_betroffene(Store& store, std::string_view client_token) {
-  return store.db().first<Betroffene>(
-      "SELECT account, nachricht, herkunft FROM outbox WHERE client_token = ?1 AND NOT " IST_POST
-      " UNION ALL SELECT account, nachricht, herkunft FROM outbox "
-      "WHERE art = 'DropDraft' AND nach = ?1 AND done_at IS NULL",
-      client_token);
+#define NACHZULESENDE "WHERE account = ?1 AND key = 'nachzulesen'"
+
+Result<void> nachlesen_vormerken(Store& store, std::string_view account, std::string_view id) {
+  if (id.empty() || nur_hier(id)) return {};
+  return store.db().run(
+      "INSERT INTO account_settings (account, key, value) VALUES (?1, 'nachzulesen', json_array(?2)) "
+      "ON CONFLICT (account, key) DO UPDATE SET value = json_insert(value, '$[#]', ?2)",
+      account, id);
+}
+
+Result<std::vector<ItemId>> nachzulesende(Store& store, std::string_view account) {
+  return store.db().all<ItemId>(
+      "SELECT value FROM json_each((SELECT value FROM account_settings " NACHZULESENDE "))", account);
+}
+
+Result<void> nachgelesen(Store& store, std::string_view account, const std::vector<ItemId>& ids) {
+  return store.db().run(
+      "UPDATE account_settings SET value = (SELECT json_group_array(j.value) FROM json_each("
+      "account_settings.value) j WHERE j.value NOT IN (SELECT value FROM json_each(?2))) " NACHZULESENDE,
+      account, base::to_json(ids));
 }
 
 Result<void> outbox_ordner_umbenennen(Store& store, std::string_view account, std::string_view alt,

@@ -50,8 +50,7 @@ struct Auftragsinhalt {
 struct Betroffene {
   AccountId konto;
   ItemId id;
-  FolderId ordner;  // where it stood when the job was queued, "" when not known
-  FIELDS(konto, id, ordner)
+  FIELDS(konto, id)
 };
 
 struct OffenerAuftrag {
@@ -141,8 +140,11 @@ Result<void> ruhe_beenden(Store& store, std::string_view account);  // all are, 
 // ---- the messages that they change
 // The open edits of stored messages that are not given up, the oldest first.
 Result<std::vector<tamrek_core::Mutation>> outbox_aenderungen(Store& store, std::string_view account);
-// The message that the job changes, or the draft whose place its letter takes.
-Result<std::optional<Betroffene>> outbox_betroffene(Store& store, std::string_view client_token);
+// What only the provider knows: how a message is whose job has come to nothing, and what it made of one that
+// was carried out. The next run over the outbox reads them anew, also of another run of the program.
+Result<void> nachlesen_vormerken(Store& store, std::string_view account, std::string_view id);
+Result<std::vector<ItemId>> nachzulesende(Store& store, std::string_view account);
+Result<void> nachgelesen(Store& store, std::string_view account, const std::vector<ItemId>& ids);
 // For a mailbox whose ids are all others by now.
 Result<void> outbox_ordner_umbenennen(Store& store, std::string_view account, std::string_view alt,
                                       std::string_view neu);

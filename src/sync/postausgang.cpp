@@ -233,9 +233,7 @@ private:
       if (!heutige) return als_ausgang(MutationResult::from(heutige.error()));
       fassung = std::move(*heutige);
     }
-    const auto frueherer = TRY(outbox_betroffene(store_, arbeit.marke));  // the draft that it went on with
     TRY(zurueckgenommen(store_, arbeit.marke, engine_.account, ergebnis.new_id, fassung));
-    if (frueherer && !tamrek_store::nur_hier(frueherer->id)) holen_.insert(frueherer->id);
     return Getan();
   }
 
@@ -373,7 +371,7 @@ private:
     if (arbeit.ist(Auftragsart::Move) && ort->folder == arbeit.inhalt.ziel) return Getan{heute};
     TRY(umbenennen(store_, tamrek_store::Eintragsart::mail, engine_.account, *arbeit.id(), heute));
     umadressieren(arbeit.was(), heute);
-    holen_.insert(heute);
+    TRY(nachlesen_vormerken(store_, engine_.account, heute));
     if (auto anders = TRY(inzwischen_anders(arbeit))) return std::move(*anders);
     return als_ausgang(fragen(arbeit.aenderung));
   }
@@ -400,15 +398,16 @@ private:
       if (id && new_id && *new_id != *id) TRY(nachfuehren(aenderung, *new_id));
       if (id && (getan.weg || (nimmt_weg(aenderung) && !new_id)))
         TRY(austragen(store_, tamrek_store::Eintragsart::mail, engine_.account, *id));
+      if (new_id && !arbeit.ist(Auftragsart::Send))
+        TRY(nachlesen_vormerken(store_, engine_.account, *new_id));
       return {};
     }));
     engine_.absprache->unvermerkt.erase(arbeit.marke);
     ++report_.sent;
     report_.post |= !id;
 
-    if (new_id && !arbeit.ist(Auftragsart::Send))
-      holen_.insert(*new_id);
-    else if (const auto* move = std::get_if<Move>(&aenderung))
+    if (new_id && !arbeit.ist(Auftragsart::Send)) return {};
+    if (const auto* move = std::get_if<Move>(&aenderung))
       report_.nachzulesen.insert(move->to);
     else if (!id)  // mail is a draft until it is sent, and a sync may have seen it there
       for (const Folder& folder : TRY(mail_folders(store_, engine_.account)))
@@ -419,7 +418,6 @@ private:
   }
 
   Result<void> vermerken(const Arbeit& arbeit, const Hinfaellig&) {
-    holen_.insert(*arbeit.id());
     return outbox_verwerfen(store_, arbeit.marke);
   }
 
@@ -450,12 +448,12 @@ private:
     // Nobody can tell what became of the letter: the draft that it went on with is worth more than a guess.
     if (arbeit.ist(Auftragsart::TakeBack))
       return zurueckgenommen(store_, arbeit.marke, engine_.account, std::nullopt, "");
-    if (nimmt_weg(arbeit.aenderung.front())) holen_.insert(*arbeit.id());
+    if (nimmt_weg(arbeit.aenderung.front())) TRY(nachlesen_vormerken(store_, engine_.account, *arbeit.id()));
     return zurueckstellen(arbeit.marke);
   }
 
   Result<void> vermerken(const Arbeit& arbeit, const Aussichtslos& ausgang) {
-    if (const ItemId* id = arbeit.id()) holen_.insert(*id);
+    if (const ItemId* id = arbeit.id()) TRY(nachlesen_vormerken(store_, engine_.account, *id));
     return aufgeben(arbeit.marke, ausgang.grund);
   }
   Result<void> aufgeben(const std::string& marke, const std::string& grund) {
@@ -487,21 +485,22 @@ private:
 
   // What stands elsewhere now than before is fetched once more: its attachments have other ids, too.
   Result<void> nachlesen() {
-    report_.anders |= !holen_.empty() || !report_.nachzulesen.empty();
-    if (holen_.empty()) return {};
+    const auto vorgemerkt = TRY(nachzulesende(store_, engine_.account));
+    std::set<ItemId> weg(vorgemerkt.begin(), vorgemerkt.end());
+    report_.anders |= !weg.empty() || !report_.nachzulesen.empty();
+    if (weg.empty()) return {};
     const Absprache::Abruf abruf(*engine_.absprache);
-    auto items = engine_.backend->fetch({holen_.begin(), holen_.end()});
+    auto items = engine_.backend->fetch({weg.begin(), weg.end()});
     const auto recht = engine_.absprache->eingriff({});
     if (!recht) return {};
     const auto alle = TRY(mail_folders(store_, engine_.account));
     if (!items) {  // the next sync asks again
       const auto eingang = std::ranges::find(alle, FolderRole::inbox, &Folder::role);
-      if (eingang != alle.end())
-        TRY(Merkliste::fehlende(store_, engine_.account, eingang->id).ergaenzen(holen_));
-      return {};
+      if (eingang == alle.end()) return {};
+      TRY(Merkliste::fehlende(store_, engine_.account, eingang->id).ergaenzen(weg));
+      return nachgelesen(store_, engine_.account, vorgemerkt);
     }
     std::map<FolderId, std::set<ItemId>> mitgebracht;
-    std::set<ItemId> weg = holen_;
     for (const Item& item : *items)
       if (const auto* message = std::get_if<Message>(&item)) {
         mitgebracht[message->folder].insert(message->id);
@@ -520,7 +519,7 @@ private:
       for (const ItemId& id : weg)
         if (!TRY(zieht_um(store_, engine_.account, id)))
           TRY(austragen(store_, tamrek_store::Eintragsart::mail, engine_.account, id));
-      return {};
+      return nachgelesen(store_, engine_.account, vorgemerkt);
     }));
     return {};
   }
@@ -529,7 +528,6 @@ private:
   Store& store_;
   int64_t now_;
   FlushReport report_;
-  std::set<ItemId> holen_;
 };
 
 }  // namespace

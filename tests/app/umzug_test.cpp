@@ -210,7 +210,7 @@ TYPED_TEST(Umzug, AMessageIsAnsweredOnceItsAnswerIsThrough) {
   EXPECT_THAT(beantwortete().first, IsEmpty());
   EXPECT_EQ(OK(postausgang(*this->leser)).size(), 2u) << "the marks are nothing to see to";
 
-  EXPECT_FALSE(OK(postausgang_verwerfen(*this->leser, verworfen)));
+  OK(postausgang_verwerfen(*this->leser, verworfen));
   this->box.full = false;
   for (int i = 0; i < 2; ++i) this->abgleichen();
   EXPECT_THAT(beantwortete(), testing::Pair(ElementsAre("Rechnung"), ElementsAre("Rechnung")));

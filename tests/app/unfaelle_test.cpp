@@ -90,7 +90,11 @@ struct Lage {
   }
   tamrek_store::Store& store() { return postfach->store(); }
   Leser leser() { return OK(Leser::oeffnen(daten.pfad)); }
-  std::string ordner(FolderRole rolle) { return std::ranges::find(ordner_, rolle, &Folder::role)->id; }
+  std::string ordner(FolderRole rolle) {  // as it is called by now
+    const auto heute = OK(mail_folders(store(), anna));
+    const auto dieser = std::ranges::find(heute, rolle, &Folder::role);
+    return dieser == heute.end() ? "" : dieser->id;
+  }
   std::string ordner(std::string_view name) { return std::ranges::find(ordner_, name, &Folder::name)->id; }
   std::string sammelordner(const std::vector<Sammelordner>& alle, std::string_view name) {
     return std::ranges::find(alle, name, &Sammelordner::name)->id;
@@ -922,47 +926,65 @@ TYPED_TEST(Unfaelle, ALetterGoesOutOnceThroughAccidentsMovesAndRestartsTogether)
   nebeneinander(faelle, pruefen);
 }
 
-// Otherwise the user finds it among the drafts, and sends it again.
-TYPED_TEST(Unfaelle, ADraftThatWasSentIsGoneThoughItsMailboxWasMoved) {
-  constexpr int anfragen = 20;  // that save the drafts, send the letter and take the drafts away
+// An old version among the drafts looks as if the letter had yet to be sent. One that counts again is there.
+TYPED_TEST(Unfaelle, OnlyTheNewestVersionOfADraftStandsThereThoughItsMailboxWasMoved) {
+  constexpr int anfragen = 16;  // that save the drafts, send the letter and take the drafts away
+  enum Ende { gesendet, gespeichert, verworfen };
   struct Fall {
-    bool gesendet;  // otherwise the user only saves it
-    int gelistet;   // so many of its versions were at the provider and seen there before
+    Ende ende;
+    int gelistet;  // so many of its versions were at the provider and seen there before
     int umzug;
   };
   std::vector<Fall> faelle;
-  for (const bool gesendet : {true, false})
-    for (int gelistet = 0; gelistet <= 3; ++gelistet)
-      for (int umzug = 0; umzug < anfragen; ++umzug) faelle.push_back({gesendet, gelistet, umzug});
+  for (const Ende ende : {gesendet, gespeichert, verworfen})
+    for (const int gelistet : {0, 1, 3})
+      for (int umzug = 0; umzug < anfragen; ++umzug) faelle.push_back({ende, gelistet, umzug});
 
   nebeneinander(faelle, [](const Fall& fall) {
-    const auto& [gesendet, gelistet, umzug] = fall;
-    SCOPED_TRACE(std::string(gesendet ? "sent" : "saved") + ", " + std::to_string(gelistet) +
-                 " versions listed, moved at request " + std::to_string(umzug + 1));
+    SCOPED_TRACE(std::string(fall.ende == gesendet      ? "sent"
+                             : fall.ende == gespeichert ? "saved"
+                                                        : "discarded") +
+                 ", " + std::to_string(fall.gelistet) + " versions listed, moved at request " +
+                 std::to_string(fall.umzug + 1));
     typename TestFixture::L l;
     Leser leser = l.leser();
-    const auto abgleichen = [&] {
-      (void)l.leeren();
+    const auto ordner_lesen = [&] {
       const auto bisher = OK(mail_folders(l.store(), anna)), heute = OK(l.backend->folders());
       if (tamrek_sync::auf_anderem_server(bisher, heute))
         OK(tamrek_sync::mitziehen(l.store(), anna, bisher, heute));
       OK(set_mail_folders(l.store(), anna, heute));
-      for (const Folder& jeder : heute) (void)l.mail_holen(jeder.id);
+    };
+    const auto mail_lesen = [&] {
+      for (const Folder& jeder : OK(mail_folders(l.store(), anna))) (void)l.mail_holen(jeder.id);
+    };
+    const auto abgleichen = [&] {
+      (void)l.leeren();
+      ordner_lesen();
+      mail_lesen();
     };
     NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Hallo", .html = "<p>Text</p>"};
     for (int fassung = 1; fassung <= 3; ++fassung) {
       brief.ersetzt = Vorgaenger{anna, OK(entwurf_speichern(leser, anna, brief, jetzt)), ""};
-      if (fassung <= gelistet) abgleichen();
+      if (fassung <= fall.gelistet) abgleichen();
     }
-    // The older versions go once the newer ones are there. Until then nobody sees them.
-    l.anbieter.http.fault({.kind = Kind::delay, .skip = umzug, .before = [&] { l.box.move_away(); }});
-    if (gesendet) OK(senden_voll(leser, anna, brief, jetzt));
+    l.anbieter.http.fault({.kind = Kind::delay, .skip = fall.umzug, .before = [&] { l.box.move_away(); }});
+    if (fall.ende == verworfen) ordner_lesen();
+    if (fall.ende != gespeichert) {
+      const std::string marke = OK(senden_voll(leser, anna, brief, jetzt));
+      if (fall.ende == verworfen) {
+        mail_lesen();  // the mailbox may have its new ids by now
+        EXPECT_TRUE(OK(auftrag_verwerfen_falls_offen(leser, marke)));
+        l.starten();  // nobody but the file knows that the draft has to be read again
+      }
+    }
+    const size_t bleiben = fall.ende != gesendet;
     for (int versuch = 0; versuch < 4; ++versuch) {
       abgleichen();
-      EXPECT_LE(betreffe(l, FolderRole::drafts).size(), !gesendet);
+      EXPECT_LE(betreffe(l, FolderRole::drafts).size(), bleiben);
     }
-    EXPECT_EQ(l.site.sent().size(), gesendet);
-    EXPECT_EQ(l.box.count("drafts"), !gesendet);
+    EXPECT_EQ(l.site.sent().size(), fall.ende == gesendet);
+    EXPECT_EQ(l.box.count("drafts"), bleiben);
+    EXPECT_EQ(betreffe(l, FolderRole::drafts).size(), bleiben);
     EXPECT_TRUE(OK(outbox_offen(l.store(), anna)).empty());
   });
 }

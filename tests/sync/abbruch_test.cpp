@@ -14,6 +14,7 @@
 #include "base/testordner.h"
 #include "core/texte.h"
 #include "postfach/anbieter.h"
+#include "store/datenbank.h"
 #include "store/konten.h"
 #include "store/liste.h"
 #include "store/nachrichten.h"
@@ -214,7 +215,8 @@ struct Abbruch : testing::Test {
         return auftrag(SetCategories{mail.id, bild->second.kategorien});
       case 3: {  // takes the last step back, as long as there is one
         if (seine.empty()) return;
-        const auto vorher = OK(outbox_betroffene(store, seine.back()))->ordner;
+        const auto vorher =
+            OK(store.db().one<FolderId>("SELECT herkunft FROM outbox WHERE client_token = ?1", seine.back()));
         if (!OK(outbox_verwerfen_falls_offen(store, seine.back()))) return verschieben(vorher);
         bild->second.ordner = vorher;
         return seine.pop_back();

@@ -19,7 +19,6 @@
 #include "store/ordner.h"
 #include "store/postausgang.h"
 #include "store/umzug.h"
-#include "sync/aufnahme.h"
 
 // Edits of mail, which show here at once and wait in the outbox for the provider, and the outbox itself.
 namespace tamrek_app {
@@ -208,41 +207,19 @@ Result<void> postausgang_erneut(Store& store, std::string_view marke, bool auch_
   return outbox_zuruecksetzen(store, marke, auch_angehalten);
 }
 
-namespace {
-
-// A message that was moved stands where it was. What else was undone only the provider knows, and the next
-// sync asks it.
-Result<void> nachfragen(Store& store, const tamrek_store::Betroffene& nachricht) {
-  if (nachricht.id.empty() || tamrek_store::nur_hier(nachricht.id)) return {};
-  std::string ordner = nachricht.ordner;
-  if (ordner.empty()) ordner = TRY(ordner_mit_rolle(store, nachricht.konto, FolderRole::inbox));
-  return tamrek_sync::Merkliste::fehlende(store, nachricht.konto, ordner).ergaenzen({nachricht.id});
-}
-
-// False: it is through, or being carried out.
-Result<bool> verwerfen(Store& store, std::string_view marke,
-                       const std::optional<tamrek_store::Betroffene>& betroffen, bool auch_gesendet = true) {
-  if (!TRY(outbox_verwerfen_falls_offen(store, marke, auch_gesendet))) return false;
-  if (betroffen) TRY(nachfragen(store, *betroffen));
-  return true;
-}
-
-}  // namespace
-
-Result<std::optional<tamrek_store::Betroffene>> postausgang_verwerfen(Store& store, std::string_view marke) {
-  auto betroffen = TRY(outbox_betroffene(store, marke));
-  if (TRY(verwerfen(store, marke, betroffen))) return betroffen;
+Result<void> postausgang_verwerfen(Store& store, std::string_view marke) {
+  if (TRY(outbox_verwerfen_falls_offen(store, marke))) return {};
   const auto stand = TRY(outbox_stand_von(store, marke));
   if (stand && !stand->erledigt)  // a mail would go out that the user believes discarded
     return std::unexpected(ApiError::ungueltig("Der Auftrag wird gerade ausgeführt."));
-  return std::nullopt;
+  return {};
 }
 Result<std::optional<tamrek_store::AuftragStand>> auftrag_stand(Store& store, std::string_view marke) {
   auto stand = TRY(outbox_stand_von(store, marke));
   return stand && stand->verworfen ? std::nullopt : std::move(stand);
 }
 Result<bool> auftrag_verwerfen_falls_offen(Store& store, std::string_view marke, bool auch_gesendet) {
-  return verwerfen(store, marke, TRY(outbox_betroffene(store, marke)), auch_gesendet);
+  return TRY(outbox_verwerfen_falls_offen(store, marke, auch_gesendet));
 }
 
 }  // namespace tamrek_app

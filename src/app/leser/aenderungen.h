@@ -30,9 +30,7 @@ Result<std::string> loeschen(Store& store, const Kontowahl& konto, std::string_v
 // ---- outbox jobs by their mark
 Result<std::vector<PostausgangDto>> postausgang(Store& store);  // open ones of all accounts
 Result<void> postausgang_erneut(Store& store, std::string_view marke, bool auch_angehalten = true);
-// Answers the message that the job was to change, if any: the provider never did, so the local copy may be
-// wrong.
-Result<std::optional<tamrek_store::Betroffene>> postausgang_verwerfen(Store& store, std::string_view marke);
+Result<void> postausgang_verwerfen(Store& store, std::string_view marke);
 Result<std::optional<tamrek_store::AuftragStand>> auftrag_stand(Store& store, std::string_view marke);
 // `auch_gesendet`: also a letter that may have gone out; its user knows that.
 Result<bool> auftrag_verwerfen_falls_offen(Store& store, std::string_view marke, bool auch_gesendet = true);

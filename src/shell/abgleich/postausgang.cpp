@@ -182,14 +182,9 @@ bool verteilen(AppState& state) {
 Postausgang::Postausgang(AppState& state)
     : laeufe(Laeufe{.alle = {*state.pool, "Postausgang", [&state] { return verteilen(state); }}}) {}
 
-void nach_dem_verwerfen(AppState& state, std::optional<tamrek_store::Betroffene> nachricht) {
+void nach_dem_verwerfen(AppState& state) {
   postausgang_melden(state);
-  postausgang_im_hintergrund(state);  // what was to follow on it comes to nothing
-  if (!nachricht) return;
-  state.pool->post([&state, nachricht = *std::move(nachricht)] {
-    auto postfach = state.postfaecher->oeffnen(nachricht.konto);
-    if (postfach && postfach->nachricht_auffrischen(nachricht.id).value_or(false)) ++*state.sync_stand;
-  });
+  postausgang_im_hintergrund(state);
 }
 
 void postausgang_im_hintergrund(AppState& state) {

@@ -38,9 +38,9 @@ bool postausgang_laeuft(AppState& state);
 // Says which jobs don't go on by themselves, or wait for the user to make room.
 void postausgang_melden(AppState& state);
 
-// To be called when the user has discarded a job. The message that it changed is fetched as the provider has
-// it.
-void nach_dem_verwerfen(AppState& state, std::optional<tamrek_store::Betroffene> nachricht);
+// To be called when the user has discarded a job: what was to follow on it comes to nothing, and the message
+// that it was to change is read anew.
+void nach_dem_verwerfen(AppState& state);
 
 // Reads folders in which a job has made something. Servers may take some seconds to show sent mail there.
 void nachlesen(AppState& state, const std::string& konto, const std::set<std::string>& ordner);

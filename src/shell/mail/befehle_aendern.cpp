@@ -5,7 +5,6 @@
 #include "shell/abgleich/postausgang.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
-#include "store/kennungen.h"
 
 namespace tamrek {
 namespace {
@@ -76,14 +75,9 @@ Result<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
 // `vielleichtGesendet` is what the user was told when he was asked: the letter may have gone out since.
 Result<bool> auftrag_verwerfen(AppState& state, std::string marke, std::optional<bool> vielleicht_gesendet) {
   auto leser = TRY(sperren(*state.leser, "leser"));
-  auto betroffen = TRY(outbox_betroffene(leser->store(), marke));
   if (!TRY(auftrag_verwerfen_falls_offen(*leser, marke, vielleicht_gesendet.value_or(true)))) return false;
-  // What was moved stands where it was. The draft that a letter took the place of has to come back.
-  if (betroffen &&
-      TRY(steht_hier(leser->store(), tamrek_store::Eintragsart::mail, betroffen->konto, betroffen->id)))
-    betroffen.reset();
   leser.loslassen();
-  nach_dem_verwerfen(state, std::move(betroffen));
+  nach_dem_verwerfen(state);
   return true;
 }
 

@@ -187,10 +187,10 @@ Result<void> postausgang_erneut(AppState& state, std::string marke, std::optiona
 // next sync does.
 Result<void> postausgang_verwerfen(AppState& state, std::string marke) {
   auto leser = TRY(sperren(*state.leser, "leser"));
-  const auto betroffen = TRY(tamrek_app::postausgang_verwerfen(*leser, marke));
+  TRY(tamrek_app::postausgang_verwerfen(*leser, marke));
   leser.loslassen();
   ++*state.sync_stand;
-  nach_dem_verwerfen(state, betroffen);
+  nach_dem_verwerfen(state);
   return {};
 }
 
