@@ -171,14 +171,29 @@ Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
   return geladen;
 }
 
-// Mail alone, in the whole mailbox at once. Everything else keeps its id.
+// Only mail has a key here, so nobody asks for anything else.
+Result<std::vector<ItemId>> GraphBackend::vorhandene(const std::vector<ItemId>& ids) {
+  std::vector<std::string> pfade;
+  for (const ItemId& id : ids) pfade.push_back(zugang_.wurzel() + "/messages/" + segment(id) + "?$select=id");
+  std::vector<Antwort> antworten = TRY(zugang_.stapel(pfade));
+  std::vector<ItemId> da;
+  for (size_t i = 0; i < ids.size(); ++i)
+    if (const auto mail = pruefen(std::move(antworten[i]), "Nachricht suchen"))
+      da.push_back(ids[i]);
+    else if (mail.error().kind() != ErrorKind::NotFound)
+      return std::unexpected(mail.error());
+  return da;
+}
+
+// The service looks for mail alone, and in the whole mailbox at once.
 Result<std::vector<tamrek_core::Fundort>> GraphBackend::wiederfinden(
-    const tamrek_core::Wiederkennung& internet_id, const std::vector<CollectionId>&) {
+    const tamrek_core::Wiederkennung& internet_id, const std::vector<CollectionId>& ordner) {
   std::vector<tamrek_core::Fundort> funde;
   for (const Json& mail : TRY(zugang_.alle_seiten(
            zugang_.wurzel() +
            "/messages?$select=id,parentFolderId,internetMessageId&$filter=" + mit_internet_id(internet_id))))
-    if (mail["internetMessageId"].text_or() == internet_id)
+    if (mail["internetMessageId"].text_or() == internet_id &&
+        std::ranges::count(ordner, mail["parentFolderId"].text_or()) > 0)
       funde.push_back({mail["id"].text_or(), mail["parentFolderId"].text_or()});
   return funde;
 }

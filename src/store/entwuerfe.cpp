@@ -51,7 +51,8 @@ Result<void> ersatz_aufheben(Store& store, std::string_view nach) {
     if (danach)
       TRY(store.db().run("UPDATE outbox SET nach = ?2 WHERE art = 'DropDraft' AND nach = ?1", nach, *danach));
     const auto frueherer = TRY(store.db().first<Betroffene>(
-        "DELETE FROM outbox WHERE art = 'DropDraft' AND nach = ?1 RETURNING account, nachricht", nach));
+        "DELETE FROM outbox WHERE art = 'DropDraft' AND nach = ?1 RETURNING account, nachricht, herkunft",
+        nach));
     if (frueherer) {
       TRY(weiterleitung_aufheben(store, frueherer->id, nach));
       TRY(nachlesen_vormerken(store, frueherer->konto, frueherer->id));

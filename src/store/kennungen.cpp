@@ -110,6 +110,13 @@ Result<tamrek_core::Wiederkennung> wiederkennung_von(Store& store, Eintragsart a
   return TRY(store.db().first<std::string>(tabelle(art).wiederkennung, account, id)).value_or("");
 }
 
+Result<void> wiederkennung_merken(Store& store, std::string_view account, std::string_view id,
+                                  std::string_view wiederkennung) {
+  return store.db().run(
+      "INSERT OR IGNORE INTO kennungen (account, art, frueher, wiederkennung) VALUES (?1, 'mail', ?2, ?3)",
+      account, id, wiederkennung);
+}
+
 Result<void> weiterleiten(Store& store, Eintragsart art, std::string_view account, std::string_view id,
                           std::string_view neue) {
   for (const Sql sql :

@@ -27,6 +27,10 @@ Result<bool> war_schon_hier(Store& store, std::string_view account, std::string_
 Result<tamrek_core::Wiederkennung> wiederkennung_von(Store& store, Eintragsart art, std::string_view account,
                                                      std::string_view id);
 
+// … also of a message that never stood here.
+Result<void> wiederkennung_merken(Store& store, std::string_view account, std::string_view id,
+                                  std::string_view wiederkennung);
+
 // The entry is called `neue` from now on. Its row stays, so that a page which shows it sees nothing of this,
 // and whatever names it here follows: its tasks, its open jobs and what the assistant knows about it.
 Result<void> umbenennen(Store& store, Eintragsart art, std::string_view account, std::string_view id,

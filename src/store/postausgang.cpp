@@ -3,6 +3,7 @@
 #include "base/sperre.h"
 #include "store/datenbank.h"
 #include "store/entwuerfe.h"
+#include "store/kennungen.h"
 #include "store/postausgang.h"
 #include "store/spalten.h"
 #include "store/umzug.h"
@@ -206,7 +207,7 @@ Result<std::optional<AuftragStand>> outbox_stand_von(Store& store, std::string_v
 Result<void> outbox_verwerfen(Store& store, std::string_view client_token) {
   return store.db().transaction([&]() -> Result<void> {
     const auto auftrag = TRY(store.db().first<Betroffene>(
-        "DELETE FROM outbox WHERE client_token = ?1 RETURNING account, nachricht", client_token));
+        "DELETE FROM outbox WHERE client_token = ?1 RETURNING account, nachricht, herkunft", client_token));
     return auftrag ? nachlesen_vormerken(store, auftrag->konto, auftrag->id) : Result<void>();
   });
 }
@@ -230,7 +231,7 @@ Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_
     // That a draft was sent stays known.
     if (const auto entwurf = TRY(store.db().first<Betroffene>(
             "UPDATE outbox SET done_at = ?2, payload = '' WHERE client_token = ?1 AND art = 'DropDraft' "
-            "RETURNING account, nachricht",
+            "RETURNING account, nachricht, herkunft",
             client_token, store.jetzt()))) {
       TRY(nachlesen_vormerken(store, entwurf->konto, entwurf->id));
       return true;
@@ -260,9 +261,17 @@ Result<void> zurueckgenommen(Store& store, std::string_view client_token, std::s
     auto weg = NeuerAuftrag::aus("verworfen-" + std::string(client_token), AccountId(account),
                                  tamrek_core::DropDraft{*entwurf}, store.jetzt());
     weg.fassung = fassung;
+    TRY(wiederkennung_merken(store, account, *entwurf, tamrek_core::internet_id_der_post(client_token)));
     TRY(enqueue(store, weg));
     return {};
   });
+}
+
+Result<std::optional<Betroffene>> outbox_betroffene(Store& store, std::string_view client_token) {
+  return store.db().first<Betroffene>(
+      "SELECT account, nachricht, herkunft FROM outbox WHERE art = 'DropDraft' AND nach = ?1 AND done_at IS "
+      "NULL",
+      client_token);
 }
 
 #define NACHZULESENDE "WHERE account = ?1 AND key = 'nachzulesen'"

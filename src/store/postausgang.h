@@ -50,7 +50,8 @@ struct Auftragsinhalt {
 struct Betroffene {
   AccountId konto;
   ItemId id;
-  FIELDS(konto, id)
+  FolderId ordner;  // where it stood when the job was queued, "" when not known
+  FIELDS(konto, id, ordner)
 };
 
 struct OffenerAuftrag {
@@ -140,6 +141,8 @@ Result<void> ruhe_beenden(Store& store, std::string_view account);  // all are, 
 // ---- the messages that they change
 // The open edits of stored messages that are not given up, the oldest first.
 Result<std::vector<tamrek_core::Mutation>> outbox_aenderungen(Store& store, std::string_view account);
+// The draft whose place the letter of this job takes.
+Result<std::optional<Betroffene>> outbox_betroffene(Store& store, std::string_view client_token);
 // What only the provider knows: how a message is whose job has come to nothing, and what it made of one that
 // was carried out. The next run over the outbox reads them anew, also of another run of the program.
 Result<void> nachlesen_vormerken(Store& store, std::string_view account, std::string_view id);

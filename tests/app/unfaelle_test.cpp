@@ -985,6 +985,10 @@ TYPED_TEST(Unfaelle, OnlyTheNewestVersionOfADraftStandsThereThoughItsMailboxWasM
     EXPECT_EQ(l.site.sent().size(), fall.ende == gesendet);
     EXPECT_EQ(l.box.count("drafts"), bleiben);
     EXPECT_EQ(betreffe(l, FolderRole::drafts).size(), bleiben);
+    if (fall.ende != gesendet) OK(senden_voll(leser, anna, brief, jetzt));  // by the window that saved it
+    for (int versuch = 0; versuch < 2; ++versuch) abgleichen();
+    EXPECT_EQ(l.site.sent().size(), 1u);
+    EXPECT_EQ(l.box.count("drafts"), 0u);
     EXPECT_TRUE(OK(outbox_offen(l.store(), anna)).empty());
   });
 }
