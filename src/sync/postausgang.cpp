@@ -266,7 +266,7 @@ private:
     brief.entwurf = inhalt.new_id.value_or("");
     brief.fassung = inhalt.fassung;
     if (inhalt.new_id) return std::nullopt;
-    if (auto anderer = TRY(anderswo_gesendet(brief.client_token))) return std::move(*anderer);
+    if (auto anderer = TRY(anderswo_verbraucht(brief.client_token))) return std::move(*anderer);
     std::vector<Mutation> ablage;
     ablage.push_back(SaveDraft{brief.client_token, std::move(brief.raw_mime)});
     const MutationResult entwurf = fragen(ablage);
@@ -279,10 +279,10 @@ private:
     return std::nullopt;
   }
 
-  // While the letter waited for a connection, another device has sent the draft that it goes on with. Whether
-  // its recipients get both versions is for the user to say. He is asked once: the letter replaces nothing
-  // now.
-  Result<std::optional<Ausgang>> anderswo_gesendet(const std::string& marke) {
+  // While the letter waited for a connection, another device has sent the draft that it goes on with: that is
+  // a letter now, or gone where a new one was made of it. Whether its recipients get both versions is for the
+  // user to say. He is asked once: the letter replaces nothing now.
+  Result<std::optional<Ausgang>> anderswo_verbraucht(const std::string& marke) {
     const auto entwurf = TRY(outbox_betroffene(store_, marke));
     // Who sent the letter when its draft was gone from here has been asked by the window.
     if (!entwurf || entwurf->ordner.empty() || tamrek_store::nur_hier(entwurf->id)) return std::nullopt;
@@ -291,16 +291,16 @@ private:
     if (*da && !(*da)->fassung.empty()) return std::nullopt;
     if (!*da) {
       const auto gesucht =
-          TRY(suchen(entwurf->id, [](FolderRole rolle) { return rolle == FolderRole::sent; }));
+          TRY(suchen(entwurf->id, [](FolderRole rolle) { return rolle != FolderRole::sent; }));
       if (const auto* ausgang = std::get_if<Ausgang>(&gesucht)) return *ausgang;
       const auto& dort = std::get<Verbleib>(gesucht);
-      if (!dort.ort && !dort.mehrdeutig) return std::nullopt;
+      if (dort.ort || dort.mehrdeutig) return std::nullopt;
     }
     TRY(ersatz_aufheben(store_, marke));
     return Aussichtslos{
-        "Der Entwurf, aus dem diese Nachricht entstand, wurde inzwischen auf einem anderen Gerät gesendet. "
-        "Soll "
-        "auch diese Fassung hinaus, versuche es noch einmal."};
+        "Den Entwurf, aus dem diese Nachricht entstand, hat inzwischen ein anderes Gerät gesendet oder "
+        "gelöscht. "
+        "Soll diese Fassung hinaus, versuche es noch einmal."};
   }
 
   // As the provider has it now; null when it hasn't.

@@ -716,12 +716,12 @@ TYPED_TEST(Unfaelle, ADraftIsSentReplacedAndThrownAwayWhileSomethingElseHappensT
         l->anbieter.http.fault({.kind = Kind::delay, .skip = i, .before = [&] { getroffen = tun(*l); }});
         (void)handgriff.tun(*l);
         (void)l->store().db().script("DROP TRIGGER IF EXISTS voll");
-        // Sent by another device while this letter waited: the user says whether it goes out as well.
+        // Another device has sent it while this letter waited, perhaps: the user says whether it goes out as
+        // well.
         const auto offene = OK(outbox_offen(l->store(), anna));
-        if (name == "send a draft" && i == 0 && tun == telefon_sendet<L>) {
+        if (name == "send a draft" && i == 0 && (tun == telefon_sendet<L> || tun == telefon_loescht<L>)) {
           ASSERT_EQ(offene.size(), 1u);
-          EXPECT_THAT(offene.at(0).last_error.value_or(""),
-                      testing::HasSubstr("auf einem anderen Gerät gesendet"));
+          EXPECT_THAT(offene.at(0).last_error.value_or(""), testing::HasSubstr("ein anderes Gerät gesendet"));
           EXPECT_FALSE(offene.at(0).abgelegt);
           OK(outbox_zuruecksetzen(l->store(), offene.at(0).client_token, /*auch_angehalten=*/true));
         }
