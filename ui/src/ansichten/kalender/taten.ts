@@ -5,6 +5,7 @@ import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import { melde, meldeFehler } from "../../teile/Meldungen";
+import { bieteRueckweg } from "../../teile/zurueck";
 import type { Termin } from "../../typen";
 import { fuer, schluessel } from "../ablage/aenderungen";
 import { heute, minuteVon, spanne, tagVon, tageVon, verschoben, zeitraum, type Tag } from "./tage";
@@ -133,34 +134,35 @@ interface Zug {
   termin: Termin;
   neu: Zeiten;
   umfang: Umfang;
+  /** When it was made, or became the last one again. */
+  um: number;
+  /** The one before, when the two followed on each other. */
+  davor: Zug | undefined;
   nimmWeg?: () => void;
 }
 
-/** The moves that can be taken back, the newest last. Each appointment has a message for its last one. */
-let zuege: readonly Zug[] = [];
-const letzter = (t: Termin) => zuege.findLast((z) => schluessel(z.termin) === schluessel(t));
+const FRIST = 10_000;
+const eben = (zug: Zug | undefined) => (zug && Date.now() - zug.um < FRIST ? zug : undefined);
+
+/** The last move of each appointment. Only that one has a message; Strg+Z goes on to those before. */
+const zuege = new Map<string, Zug>();
 
 function vergiss(zug: Zug): void {
   zug.nimmWeg?.();
-  zuege = zuege.filter((z) => z !== zug);
+  zuege.delete(schluessel(zug.termin));
 }
 
-function bieteRueckzug(zug: Zug): void {
-  const { termin, neu, umfang } = zug;
-  letzter(termin)?.nimmWeg?.();
-  zuege = [...zuege.filter((z) => z !== zug), zug];
-  // A date that had been moved by itself stays behind its series.
-  const wasIst =
-    umfang === "serie"
-      ? `Die Serie „${termin.titel}“ ist verschoben.`
-      : `„${termin.titel}“ ist verschoben auf ${zeitraum(neu)}.`;
-  const zurueck = () => {
-    vergiss(zug);
-    void setzeUm({ ...termin, ...neu }, termin, umfang);
-    const davor = letzter(termin);
-    if (davor) bieteRueckzug(davor);
-  };
-  zug.nimmWeg = melde(wasIst, "gut", { zurueck, dauerMs: 10_000 });
+function nimmZurueck(zug: Zug): void {
+  const { termin, neu, umfang, davor } = zug;
+  vergiss(zug);
+  void setzeUm({ ...termin, ...neu }, termin, umfang);
+  if (!davor) return;
+  davor.um = Date.now();
+  zuege.set(schluessel(termin), davor);
+  bieteRueckweg(
+    () => nimmZurueck(davor),
+    () => eben(zuege.get(schluessel(termin))) === davor,
+  );
 }
 
 /** After dragging, or with the keyboard. */
@@ -175,8 +177,16 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
   });
   wohin.setze(null);
   if (!umfang) return;
-  const zug: Zug = { termin: t, neu, umfang };
-  bieteRueckzug(zug);
+  const bisher = zuege.get(schluessel(t));
+  bisher?.nimmWeg?.();
+  const zug: Zug = { termin: t, neu, umfang, um: Date.now(), davor: eben(bisher) };
+  zuege.set(schluessel(t), zug);
+  // A date that had been moved by itself stays behind its series.
+  const wasIst =
+    umfang === "serie"
+      ? `Die Serie „${t.titel}“ ist verschoben.`
+      : `„${t.titel}“ ist verschoben auf ${zeitraum(neu)}.`;
+  zug.nimmWeg = melde(wasIst, "gut", { zurueck: () => nimmZurueck(zug), dauerMs: FRIST });
   if (!(await setzeUm(t, neu, umfang))) vergiss(zug);
 }
 
@@ -212,7 +222,7 @@ export async function loesche(t: Termin): Promise<boolean> {
   if (!umfang) return false;
   const ganz = umfang === "serie";
   const id = ganz ? (t.serienMaster ?? t.id) : t.id;
-  for (const z of zuege)
+  for (const z of [...zuege.values()])
     if (ganz ? gehoertZu(z.termin, t) : schluessel(z.termin) === schluessel(t)) vergiss(z);
   void versuche(
     t,
