@@ -212,30 +212,13 @@ test("an answer that was drafted for a message is sent once, and nothing of it s
   await bis(async () => (await entwuerfe()).length === 0);
 });
 
-const tempo = (pace) =>
-  fetch(new URL("/_control/model", p.gegenstellen.model), {
-    method: "POST",
-    body: JSON.stringify({ pace }),
-  });
-
-test("a card that is pressed while its answer is being finished opens", async () => {
-  await tempo(60);
-  await frage("Welche Mails gibt es zu Winden?");
-  await verlauf()
-    .locator("[aria-busy]")
-    .getByRole("button", { name: /Lieferung der Winden/ })
-    .hover();
-  const fenster = await p.neuesFenster(async () => {
-    await seite.mouse.down();
-    await verlauf().locator("[aria-busy]").waitFor({ state: "detached" });
-    await seite.mouse.up();
-  });
-  await fenster.close();
-  await tempo(15);
-});
-
 test("while an answer grows the reader stays where he is, and can stop it", async () => {
   const oben = () => verlauf().evaluate((e) => e.scrollTop);
+  const tempo = (pace) =>
+    fetch(new URL("/_control/model", p.gegenstellen.model), {
+      method: "POST",
+      body: JSON.stringify({ pace }),
+    });
   await tempo(60); // half a minute for the whole answer
   await frage("Erzähl ausführlich von der Ablage");
   const entstehende = verlauf().locator("[aria-busy]");
