@@ -191,7 +191,13 @@ Result<void> anbieterwechsel(Store& store, std::string_view account) {
             "(SELECT id FROM folders WHERE account = ?1 AND role = 'drafts'))"),
         Sql("INSERT OR REPLACE INTO kennungen (account, art, frueher, wiederkennung) "
             "SELECT account, 'fassung', fassung, internet_id FROM messages "
-            "WHERE account = ?1 AND internet_id <> '' AND fassung <> ''")})
+            "WHERE account = ?1 AND internet_id <> '' AND fassung <> ''"),
+        // A draft that is to go isn't here any more. Its version is that of the job that takes it away.
+        Sql("INSERT OR REPLACE INTO kennungen (account, art, frueher, wiederkennung) "
+            "SELECT o.account, 'fassung', o.fassung, k.wiederkennung FROM outbox o JOIN kennungen k "
+            "ON k.account = o.account AND k.frueher = o.nachricht WHERE o.account = ?1 AND o.art = "
+            "'DropDraft' "
+            "AND o.done_at IS NULL AND o.fassung <> '' AND k.wiederkennung <> ''")})
     TRY(store.db().run(sql, account));
   return {};
 }
@@ -202,8 +208,7 @@ Result<void> entwurf_wiedererkennen(Store& store, const tamrek_core::Message& en
       "SELECT frueher FROM kennungen WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' "
       "AND art = 'mail' AND heute = ''",
       entwurf.account, entwurf.internet_id));
-  if (!frueher) return {};
-  TRY(umbenennen(store, Eintragsart::mail, entwurf.account, *frueher, entwurf.id));
+  if (frueher) TRY(umbenennen(store, Eintragsart::mail, entwurf.account, *frueher, entwurf.id));
   return store.db().run(
       "UPDATE kennungen SET heute = ?3 WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' "
       "AND art = 'fassung' AND heute = ''",

@@ -314,9 +314,12 @@ private:
   // in one that was to be replaced, both versions stay.
   Result<std::optional<Ausgang>> inzwischen_anders(const Arbeit& arbeit) {
     if (!arbeit.nimmt_entwurf_weg()) return std::nullopt;
-    const auto entwurf = nachricht(*arbeit.id());
+    auto entwurf = nachricht(*arbeit.id());
     if (!entwurf) return als_ausgang(MutationResult::from(entwurf.error()));
     if (!*entwurf) return std::nullopt;
+    // Another kind of server calls the same version something else.
+    (*entwurf)->account = engine_.account;
+    TRY(entwurf_wiedererkennen(store_, **entwurf));
     const std::string& fassung = (*entwurf)->fassung;
     if (fassung.empty()) return Getan{*arbeit.id()};
     if (arbeit.ist(Auftragsart::DropDraft) &&

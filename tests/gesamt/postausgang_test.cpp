@@ -118,8 +118,18 @@ TEST_F(Postausgang, ALetterThatMicrosoft365HasSentIsNotSentAgainOverExchange) {
   identitaet->sign_in_as(anna);
   starten(3000);
   ASSERT_TRUE(microsoft());
+  rufen("sync_now");
+  const auto brief = [](const Json& ersetzt) {
+    return Json::object({{"an", Json::list({"bernd@kunde.example"})},
+                         {"betreff", "Angebot"},
+                         {"html", "x"},
+                         {"ersetzt", ersetzt},
+                         {"bleibt", true}});
+  };
+  const Json entwurf = programm->rufen("entwurf_speichern", brief({}))["id"];
+  ASSERT_TRUE(bald([&] { return box.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
   graph.fault({.kind = server::Fault::Kind::lose, .match = "/send"});
-  sende("Angebot");
+  programm->rufen("senden", brief(Json::object({{"konto", anna}, {"id", entwurf}, {"fassung", ""}})));
   ASSERT_TRUE(bald([&] { return versandt().size() == 1; }));
   programm->abbrechen();
   graph.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
@@ -127,6 +137,7 @@ TEST_F(Postausgang, ALetterThatMicrosoft365HasSentIsNotSentAgainOverExchange) {
   ASSERT_TRUE(exchange());
   ASSERT_TRUE(bald([&] { return rufen("postausgang").size() == 0; }));
   EXPECT_THAT(versandt(), testing::ElementsAre("Angebot"));
+  EXPECT_TRUE(bald([&] { return rufen("sync_now"), box.count("drafts") == 0; })) << "it looks unsent";
 }
 
 // Its messages and folders have other ids there.
