@@ -83,10 +83,6 @@ TEST_F(Eintraege, WhatTheUserEntersIsAtTheProviderAndStillHereAfterASync) {
 TEST_F(Eintraege, WithoutAnAccountSomeThingsAreKeptHereAndTheRestIsRefused) {
   // The start goes on in the background, and has the lists read when it is through.
   ASSERT_TRUE(bald([&] { return rufen("sync_stand") != Json(0); }));
-  const Json notiz = rufen("notiz_merken", {{"titel", ""}, {"text", "Milch"}});
-  EXPECT_EQ(rufen("notizen").at(0)["nurHier"], Json(true));
-  EXPECT_EQ(rufen("notiz_loeschen", {{"id", notiz}})["weg"], Json(true));
-
   const Json stand = rufen("sync_stand");
   struct {
     const char *befehl, *argumente, *ablehnung;
@@ -110,6 +106,10 @@ TEST_F(Eintraege, WithoutAnAccountSomeThingsAreKeptHereAndTheRestIsRefused) {
     EXPECT_EQ(antwort.error(), Json(ablehnung));
   }
   EXPECT_EQ(rufen("sync_stand"), stand);
+
+  const Json notiz = rufen("notiz_merken", {{"titel", ""}, {"text", "Milch"}});
+  EXPECT_EQ(rufen("notizen").at(0)["nurHier"], Json(true));
+  EXPECT_EQ(rufen("notiz_loeschen", {{"id", notiz}})["weg"], Json(true));
 }
 
 }  // namespace
