@@ -149,7 +149,8 @@ const zuege = new Map<string, Zug>();
 
 function vergiss(zug: Zug): void {
   zug.nimmWeg?.();
-  zuege.delete(schluessel(zug.termin));
+  const ort = schluessel(zug.termin);
+  if (zuege.get(ort) === zug) zuege.delete(ort); // it may have been moved on meanwhile
 }
 
 function nimmZurueck(zug: Zug): void {
