@@ -299,8 +299,7 @@ private:
     TRY(ersatz_aufheben(store_, marke));
     return Aussichtslos{
         "Den Entwurf, aus dem diese Nachricht entstand, hat inzwischen ein anderes Gerät gesendet oder "
-        "gelöscht. "
-        "Soll diese Fassung hinaus, versuche es noch einmal."};
+        "gelöscht. Soll diese Fassung hinaus, versuche es noch einmal."};
   }
 
   // As the provider has it now; null when it hasn't.
@@ -336,7 +335,8 @@ private:
   }
 
   // In which of these folders a message is that is gone under its id, or why nobody can tell.
-  Result<std::variant<Verbleib, Ausgang>> suchen(const ItemId& id, bool (*dort)(FolderRole)) {
+  template <class D>
+  Result<std::variant<Verbleib, Ausgang>> suchen(const ItemId& id, const D& dort) {
     auto ordner = engine_.backend->folders();
     if (!ordner) return als_ausgang(MutationResult::from(ordner.error()));
     if (auf_anderem_server(TRY(mail_folders(store_, engine_.account)),
@@ -349,20 +349,16 @@ private:
     return als_ausgang(MutationResult::from(*neuer.error().backend()));
   }
 
-  // A version that another device has filed was kept on purpose, though a newer one takes its place here.
-  // What the user throws away is found wherever it is, unless it is the letter that was sent.
-  static bool (*wo_es_gilt(const Arbeit& arbeit))(FolderRole) {
-    if (arbeit.ist(Auftragsart::DropDraft))
-      return [](FolderRole rolle) { return rolle == FolderRole::drafts; };
-    if (arbeit.nimmt_entwurf_weg()) return [](FolderRole rolle) { return rolle != FolderRole::sent; };
-    return [](FolderRole) { return true; };
-  }
-
   // The message of an edit is gone under its id: an earlier try has moved it and its answer got lost, or
   // another device has moved it. If it is nowhere, there is nothing left to do, and nothing the user could do
   // about the job.
   Result<Ausgang> nachgehen(Arbeit& arbeit) {
-    const auto gesucht = TRY(suchen(*arbeit.id(), wo_es_gilt(arbeit)));
+    // A version that another device has filed was kept on purpose, though a newer one takes its place here.
+    // What the user throws away is found wherever it is, unless it is the letter that was sent.
+    const auto gesucht = TRY(suchen(*arbeit.id(), [&](FolderRole rolle) {
+      if (arbeit.ist(Auftragsart::DropDraft)) return rolle == FolderRole::drafts;
+      return !arbeit.nimmt_entwurf_weg() || rolle != FolderRole::sent;
+    }));
     if (const auto* ausgang = std::get_if<Ausgang>(&gesucht)) return *ausgang;
     const auto& [ort, mehrdeutig] = std::get<Verbleib>(gesucht);
     if (mehrdeutig)

@@ -562,6 +562,22 @@ struct Unfaelle : testing::Test {
     return text;
   }
 
+  // A new letter, and one that goes on with a draft.
+  template <class Tun>
+  void bei_jeder_anfrage_eines_briefs(const Tun& tun) {
+    for (const Handgriff<L>& senden : handgriffe<L>()) {
+      const std::string name = senden.name;
+      if (name != "send a mail" && name != "send a draft") continue;
+      const auto glatt = vorbereitet(senden);
+      ASSERT_TRUE(senden.tun(*glatt));
+      const auto anfragen = glatt->anbieter.http.log();
+      for (int i = 0; i < std::ssize(anfragen); ++i) {
+        SCOPED_TRACE(name + ", " + anfragen[i].operation);
+        tun(senden, name, i);
+      }
+    }
+  }
+
   void pruefen(const Handgriff<L>& handgriff) {
     auto glatt = vorbereitet(handgriff);
     const auto vorher = glatt->dort();
@@ -758,71 +774,56 @@ TYPED_TEST(Unfaelle, ADraftIsSentReplacedAndThrownAwayWhileSomethingElseHappensT
 // left then, and the draft that it went on with is there again, unless the letter has gone.
 TYPED_TEST(Unfaelle, ALetterThatIsDiscardedWentOutOnlyWhereTheUserWasTold) {
   using L = typename TestFixture::L;
-  for (const Handgriff<L>& senden : handgriffe<L>()) {
-    const std::string name = senden.name;
-    if (name != "send a mail" && name != "send a draft") continue;
-    const auto glatt = this->vorbereitet(senden);
-    ASSERT_TRUE(senden.tun(*glatt));
-    const auto anfragen = glatt->anbieter.http.log();
-    for (int i = 0; i < std::ssize(anfragen); ++i)
-      for (const Kind wie : {Kind::lose, Kind::hang_up}) {
-        SCOPED_TRACE(name + ", " + anfragen[i].operation +
-                     (wie == Kind::lose ? ": answer lost" : ": nobody there"));
-        const auto l = this->vorbereitet(senden);
-        l->anbieter.http.fault({.kind = wie, .skip = i});
-        l->anbieter.http.fault({.kind = Kind::hang_up, .skip = i, .times = -1});
-        (void)senden.tun(*l);
-        l->anbieter.http.clear_faults();
-        Leser leser = l->leser();
-        const auto offene = OK(postausgang(leser));
-        if (offene.empty()) continue;  // it was sent, and only its folder couldn't be read
-        // The user may have been asked before the letter was on its way.
-        const bool vielleicht = offene.at(0).vielleichtGesendet;
-        EXPECT_EQ(OK(auftrag_verwerfen_falls_offen(leser, offene.at(0).marke, false)), !vielleicht);
-        EXPECT_TRUE(OK(auftrag_verwerfen_falls_offen(leser, offene.at(0).marke)));
-        l->abgleichen();
-        l->abgleichen();
-        EXPECT_TRUE(OK(outbox_offen(l->store(), anna)).empty());
-        const size_t gesendet = l->site.sent().size();
-        EXPECT_LE(gesendet, offene.at(0).vielleichtGesendet);
-        EXPECT_EQ(betreffe(*l, "sentitems").size(), gesendet);
-        const auto entwuerfe = betreffe(*l, "drafts");
-        EXPECT_EQ(entwuerfe.size(), name == "send a draft" && !gesendet);
-        EXPECT_EQ(entwuerfe.count("Ende"), 0u);
-        EXPECT_EQ(betreffe(*l, FolderRole::drafts), entwuerfe);
-      }
-  }
+  this->bei_jeder_anfrage_eines_briefs([&](const Handgriff<L>& senden, const std::string& name, int i) {
+    for (const Kind wie : {Kind::lose, Kind::hang_up}) {
+      SCOPED_TRACE(wie == Kind::lose ? "answer lost" : "nobody there");
+      const auto l = this->vorbereitet(senden);
+      l->anbieter.http.fault({.kind = wie, .skip = i});
+      l->anbieter.http.fault({.kind = Kind::hang_up, .skip = i, .times = -1});
+      (void)senden.tun(*l);
+      l->anbieter.http.clear_faults();
+      Leser leser = l->leser();
+      const auto offene = OK(postausgang(leser));
+      if (offene.empty()) continue;  // it was sent, and only its folder couldn't be read
+      // The user may have been asked before the letter was on its way.
+      const bool vielleicht = offene.at(0).vielleichtGesendet;
+      EXPECT_EQ(OK(auftrag_verwerfen_falls_offen(leser, offene.at(0).marke, false)), !vielleicht);
+      EXPECT_TRUE(OK(auftrag_verwerfen_falls_offen(leser, offene.at(0).marke)));
+      l->abgleichen();
+      l->abgleichen();
+      EXPECT_TRUE(OK(outbox_offen(l->store(), anna)).empty());
+      const size_t gesendet = l->site.sent().size();
+      EXPECT_LE(gesendet, offene.at(0).vielleichtGesendet);
+      EXPECT_EQ(betreffe(*l, "sentitems").size(), gesendet);
+      const auto entwuerfe = betreffe(*l, "drafts");
+      EXPECT_EQ(entwuerfe.size(), name == "send a draft" && !gesendet);
+      EXPECT_EQ(entwuerfe.count("Ende"), 0u);
+      EXPECT_EQ(betreffe(*l, FolderRole::drafts), entwuerfe);
+    }
+  });
 }
 
 // Its files may take minutes to get there, and until they have the user can think better of it.
 TYPED_TEST(Unfaelle, ALetterCanBeDiscardedUntilItIsSent) {
   using L = typename TestFixture::L;
-  for (const Handgriff<L>& senden : handgriffe<L>()) {
-    const std::string name = senden.name;
-    if (name != "send a mail" && name != "send a draft") continue;
-    const auto glatt = this->vorbereitet(senden);
-    ASSERT_TRUE(senden.tun(*glatt));
-    const auto anfragen = glatt->anbieter.http.log();
-    for (int i = 0; i < std::ssize(anfragen); ++i) {
-      SCOPED_TRACE(name + ", " + anfragen[i].operation);
-      const auto l = this->vorbereitet(senden);
-      bool verworfen = false;
-      l->anbieter.http.fault({.kind = Kind::delay, .skip = i, .before = [&] {
-                                Leser leser = l->leser();
-                                for (const auto& offener : OK(postausgang(leser)))
-                                  verworfen |= OK(auftrag_verwerfen_falls_offen(leser, offener.marke, false));
-                              }});
-      (void)senden.tun(*l);
-      l->abgleichen();
-      l->abgleichen();
-      EXPECT_TRUE(verworfen || i > 0);
-      EXPECT_TRUE(OK(outbox_offen(l->store(), anna)).empty());
-      EXPECT_EQ(l->site.sent().size(), !verworfen);
-      const auto entwuerfe = betreffe(*l, "drafts");
-      EXPECT_EQ(entwuerfe.size(), name == "send a draft" && verworfen);
-      EXPECT_EQ(betreffe(*l, FolderRole::drafts), entwuerfe);
-    }
-  }
+  this->bei_jeder_anfrage_eines_briefs([&](const Handgriff<L>& senden, const std::string& name, int i) {
+    const auto l = this->vorbereitet(senden);
+    bool verworfen = false;
+    l->anbieter.http.fault({.kind = Kind::delay, .skip = i, .before = [&] {
+                              Leser leser = l->leser();
+                              for (const auto& offener : OK(postausgang(leser)))
+                                verworfen |= OK(auftrag_verwerfen_falls_offen(leser, offener.marke, false));
+                            }});
+    (void)senden.tun(*l);
+    l->abgleichen();
+    l->abgleichen();
+    EXPECT_TRUE(verworfen || i > 0);
+    EXPECT_TRUE(OK(outbox_offen(l->store(), anna)).empty());
+    EXPECT_EQ(l->site.sent().size(), !verworfen);
+    const auto entwuerfe = betreffe(*l, "drafts");
+    EXPECT_EQ(entwuerfe.size(), name == "send a draft" && verworfen);
+    EXPECT_EQ(betreffe(*l, FolderRole::drafts), entwuerfe);
+  });
 }
 
 // On its way a letter is a draft that other devices see.
