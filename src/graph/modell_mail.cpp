@@ -113,12 +113,9 @@ std::optional<Message> message_aus_json(const Json& json, const AccountId& accou
   mail.bcc = adressen(json["bccRecipients"]);
   mail.subject = json["subject"].text_or();
   mail.internet_id = json["internetMessageId"].text_or();
-  if (json["isDraft"].boolean().value_or(false)) {
-    mail.fassung = json["changeKey"].text_or();
-    // Its id is for good only while the mailbox stays where it is. Other mail may share its Message-ID: who
-    // writes to himself has two with the same.
-    mail.wiederkennung = mail.internet_id;
-  }
+  // Its id is for good only while the mailbox stays where it is.
+  mail.wiederkennung = mail.internet_id;
+  if (json["isDraft"].boolean().value_or(false)) mail.fassung = json["changeKey"].text_or();
   mail.received_at = zeit::zeit_aus_iso(json["receivedDateTime"].text_or()).value_or(0);
   mail.is_read = json["isRead"].boolean().value_or(false);
   mail.is_flagged = json["flag"]["flagStatus"].text_or() == "flagged";

@@ -119,7 +119,6 @@ TYPED_TEST(Umzug, ALostAnswerNeitherDoublesNorHidesIt) {
 
 // On another server all messages and folders have other ids.
 TYPED_TEST(Umzug, WaitingEditsFindTheirMessagesInAMailboxThatWasMoved) {
-  if (std::is_same_v<TypeParam, postfach::Graph>) GTEST_SKIP() << "ids are for good there";
   this->offline();
   OK(markiert_setzen(*this->leser, {}, this->id("Rechnung"), true, this->jetzt));
   OK(verschieben(*this->leser, {}, this->id("Angebot"), this->projekte, this->jetzt));
