@@ -93,7 +93,8 @@ tamrek_store::Result<void> ersetzen(Store& store, const Vorgaenger& entwurf, std
   if (!TRY(account_da(store, entwurf.konto))) return {};
   const ItemId heute = TRY(heutige_kennung(store, entwurf.konto, entwurf.id));
   // One that this window has saved may stand nowhere: the folder for drafts isn't known yet.
-  const bool entsteht = TRY(outbox_stand_von(store, heute)).has_value();
+  const auto stand = TRY(outbox_stand_von(store, heute));
+  const bool entsteht = stand && !stand->verworfen;
   if (!entsteht && !TRY(war_nachricht(store, entwurf.konto, heute))) return {};
   const std::string gesehen = TRY(gesehene_fassung(store, entwurf));
   const std::string jetzt = TRY(heutige_fassung(store, entwurf.konto, heute));

@@ -25,10 +25,17 @@ Result<void> assist_ablegen(Store& store, std::string_view account, std::string_
       account, id, abdruck, ergebnis);
 }
 
-Result<void> assist_vergessen(Store& store, std::string_view account, std::string_view id,
-                              std::string_view art) {
-  return store.db().run("DELETE FROM assist_ergebnis WHERE account = ?1 AND id = ?2 AND art = ?3", account,
-                        id, art);
+Result<void> assist_weglegen(Store& store, std::string_view marke, std::string_view art) {
+  return store.db().run(
+      "UPDATE assist_ergebnis SET account = 'outbox', id = ?1 WHERE (account, id) IN (SELECT account, "
+      "nachricht FROM outbox WHERE client_token = ?1) AND art = ?2",
+      marke, art);
+}
+Result<void> assist_zurueckholen(Store& store, std::string_view marke) {
+  return store.db().run(
+      "UPDATE OR IGNORE assist_ergebnis SET account = o.account, id = o.nachricht FROM outbox o "
+      "WHERE o.client_token = ?1 AND assist_ergebnis.account = 'outbox' AND assist_ergebnis.id = ?1",
+      marke);
 }
 
 Result<std::optional<AssistAblage>> assist_lesen(Store& store, std::string_view account, std::string_view id,
@@ -77,7 +84,7 @@ Result<std::vector<AssistInhalt>> assist_inhalte(Store& store, std::string_view 
 
 Result<uint64_t> assist_verwaiste_ausmisten(Store& store) {
   return store.db().changed(
-      "DELETE FROM assist_ergebnis WHERE NOT EXISTS (SELECT 1 FROM messages m "
+      "DELETE FROM assist_ergebnis WHERE account <> 'outbox' AND NOT EXISTS (SELECT 1 FROM messages m "
       "WHERE m.account = assist_ergebnis.account AND m.id = assist_ergebnis.id)");
 }
 

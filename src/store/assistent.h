@@ -43,8 +43,9 @@ struct VerbrauchZeile {
 std::string text_abdruck(std::string_view text);
 Result<void> assist_ablegen(Store& store, std::string_view account, std::string_view id,
                             std::string_view abdruck, const AssistAblage& ergebnis);
-Result<void> assist_vergessen(Store& store, std::string_view account, std::string_view id,
-                              std::string_view art);
+// It goes with the job that has this mark, or comes back.
+Result<void> assist_weglegen(Store& store, std::string_view marke, std::string_view art);
+Result<void> assist_zurueckholen(Store& store, std::string_view marke);
 Result<std::optional<AssistAblage>> assist_lesen(Store& store, std::string_view account, std::string_view id,
                                                  std::string_view art, std::string_view abdruck);
 Result<std::vector<AssistAblage>> assist_alles(Store& store, std::string_view account, std::string_view id);

@@ -1,13 +1,32 @@
 #include "store/entwuerfe.h"
+#include "store/assistent.h"
 #include "store/datenbank.h"
 #include "store/kennungen.h"
 #include "store/nachrichten.h"
 #include "store/postausgang.h"
 #include "store/spalten.h"
+#include "store/umzug.h"
 
 // Drafts of which there is a newer version, and those that only this computer has so far. Such a draft lies
 // among the messages with the mark of its job for an id.
 namespace tamrek_store {
+
+namespace {
+
+struct Fruehere {
+  std::string marke;
+  ItemId id;
+  FIELDS(marke, id)
+};
+struct Vermerk {
+  std::string marke;
+  AccountId konto;
+  ItemId nachricht;
+  std::string vorher;
+  FIELDS(marke, konto, nachricht, vorher)
+};
+
+}  // namespace
 
 Result<std::string> gespeicherte_fassung(Store& store, std::string_view marke) {
   return TRY(store.db().first<std::string>("SELECT fassung FROM outbox WHERE client_token = ?1", marke))
@@ -31,7 +50,7 @@ Result<void> entwurf_ersetzen(Store& store, std::string_view account, std::strin
   auftrag.nach = nach;
   auftrag.fassung = fassung;
   TRY(enqueue(store, auftrag));
-  TRY(austragen(store, Eintragsart::mail, account, id));
+  TRY(umzug_zeigen(store, auftrag.client_token));
   return nur_hier(nach) ? weiterleiten(store, Eintragsart::mail, account, id, nach) : Result<void>();
 }
 
@@ -50,26 +69,52 @@ Result<void> ersatz_aufheben(Store& store, std::string_view nach) {
         "SELECT nach FROM outbox WHERE art = 'DropDraft' AND nachricht = ?1 AND done_at IS NULL", nach));
     if (danach)
       TRY(store.db().run("UPDATE outbox SET nach = ?2 WHERE art = 'DropDraft' AND nach = ?1", nach, *danach));
-    const auto frueherer = TRY(store.db().first<Betroffene>(
-        "DELETE FROM outbox WHERE art = 'DropDraft' AND nach = ?1 RETURNING account, nachricht, herkunft",
-        nach));
-    if (frueherer) {
-      TRY(weiterleitung_aufheben(store, frueherer->id, nach));
-      TRY(nachlesen_vormerken(store, frueherer->konto, frueherer->id));
+    for (const auto& [marke, id] : TRY(store.db().all<Fruehere>(
+             "SELECT client_token, nachricht FROM outbox WHERE art = 'DropDraft' AND nach = ?1 "
+             "AND done_at IS NULL",
+             nach))) {
+      TRY(weiterleitung_aufheben(store, id, nach));
+      TRY(outbox_verwerfen(store, marke));
     }
+    TRY(store.db().run("DELETE FROM outbox WHERE art = 'DropDraft' AND nach = ?1", nach));
     if (!nur_hier(nach)) return {};
-    TRY(store.db().run("DELETE FROM outbox WHERE done_at IS NULL AND nachricht = ?1", nach));
+    TRY(store.db().run("UPDATE outbox SET done_at = ?2 WHERE done_at IS NULL AND nachricht = ?1", nach,
+                       store.jetzt()));
     return store.db().run("DELETE FROM messages WHERE account IN (SELECT id FROM accounts) AND id = ?1",
                           nach);
   });
 }
 
-Result<std::vector<std::string>> vergebliche_fassungen(Store& store, std::string_view account) {
-  return store.db().all<std::string>(
-      "SELECT client_token FROM outbox o WHERE account = ?1 AND art = 'SaveDraft' AND done_at IS NULL "
-      "AND attempts >= ?2 AND EXISTS (SELECT 1 FROM outbox n WHERE n.account = ?1 AND n.art = 'DropDraft' "
-      "AND n.nachricht = o.client_token AND n.done_at IS NULL)",
-      account, haengt_ab);
+Result<void> brief_aufheben(Store& store, std::string_view nach) {
+  TRY(ersatz_aufheben(store, nach));
+  for (const auto& [marke, konto, nachricht, vorher] : TRY(store.db().all<Vermerk>(
+           "SELECT client_token, account, nachricht, herkunft FROM outbox WHERE nach = ?1 "
+           "AND art = 'MarkAnswered' AND done_at IS NULL",
+           nach))) {
+    // There may be another answer since.
+    if (!TRY(store.db().changed(
+            "UPDATE outbox SET herkunft = ?4 WHERE rowid = (SELECT MIN(n.rowid) FROM outbox n JOIN outbox d "
+            "ON d.client_token = ?1 AND n.rowid > d.rowid WHERE n.account = ?2 AND n.nachricht = ?3 "
+            "AND n.art = 'MarkAnswered' AND n.done_at IS NULL)",
+            marke, konto, nachricht, vorher)))
+      TRY(store.db().run("UPDATE messages SET antwort = ?3 WHERE account = ?1 AND id = ?2", konto, nachricht,
+                         vorher));
+    TRY(assist_zurueckholen(store, marke));
+    TRY(outbox_verwerfen(store, marke));
+  }
+  return {};
+}
+
+Result<bool> ueberholte_fassungen_streichen(Store& store, std::string_view account) {
+  bool gestrichen = false;
+  for (const std::string& marke : TRY(store.db().all<std::string>(
+           "SELECT o.client_token FROM outbox o JOIN outbox weg ON weg.account = o.account "
+           "AND weg.nachricht = o.client_token AND weg.art = 'DropDraft' AND weg.done_at IS NULL "
+           "WHERE o.account = ?1 AND o.art = 'SaveDraft' AND o.done_at IS NULL AND NOT EXISTS "
+           "(SELECT 1 FROM outbox WHERE client_token = weg.nach AND art = 'Send' AND done_at IS NULL)",
+           account)))
+    gestrichen |= TRY(outbox_verwerfen_falls_offen(store, marke));
+  return gestrichen;
 }
 
 bool nur_hier(std::string_view id) {

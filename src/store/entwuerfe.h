@@ -35,9 +35,12 @@ Result<void> entwurf_ersetzen(Store& store, std::string_view account, std::strin
                               std::string_view fassung, std::string_view nach, int64_t now);
 Result<std::optional<std::string>> ersetzt_durch(Store& store, std::string_view account,
                                                  std::string_view id);  // that `nach`
-// The jobs of drafts that the provider never took, and that the user has written on or sent since.
-Result<std::vector<std::string>> vergebliche_fassungen(Store& store, std::string_view account);
+// Nobody misses a version that the provider has yet to get once there is a newer one, or the letter is sent.
+// While the letter waits it may still be taken back. False: there was none. Not for a transaction.
+Result<bool> ueberholte_fassungen_streichen(Store& store, std::string_view account);
 // The job `nach` was given up, and what it would have made with it: the former draft counts again.
 Result<void> ersatz_aufheben(Store& store, std::string_view nach);
+// … and the message that the letter of this job answers is as it was before.
+Result<void> brief_aufheben(Store& store, std::string_view nach);
 
 }  // namespace tamrek_store

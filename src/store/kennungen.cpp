@@ -178,6 +178,13 @@ Result<bool> austragen(Store& store, Eintragsart art, std::string_view account, 
   return da;
 }
 
+Result<void> weglegen(Store& store, std::string_view account, std::string_view id, std::string_view marke) {
+  TRY(vermerken(store.db(), Eintragsart::mail, account, id));
+  return store.db().run(
+      "UPDATE messages SET account = 'outbox', id = ?3, folder = '' WHERE account = ?1 AND id = ?2", account,
+      id, marke);
+}
+
 Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_view account,
                                      std::string_view id) {
   return store.db().run(tabelle(art).vergessen, account, id);

@@ -43,6 +43,8 @@ Result<void> weiterleitung_aufheben(Store& store, std::string_view id, std::stri
 Result<void> steht_fuer_sich(Store& store, std::string_view account, std::string_view id);
 // The entry is gone under this id; perhaps it was only moved. False: it wasn't here.
 Result<bool> austragen(Store& store, Eintragsart art, std::string_view account, std::string_view id);
+// A message that the job with this mark is to take away: it can come back, see umzug.h.
+Result<void> weglegen(Store& store, std::string_view account, std::string_view id, std::string_view marke);
 
 // The user has it deleted, and perhaps it is by now. No copy of it must take its place.
 Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_view account,

@@ -43,16 +43,16 @@ NeuerAuftrag NeuerAuftrag::aus(std::string client_token, AccountId account, Muta
 
 // Jobs go out in the order of their times. A clock that was set back must not turn them round.
 Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag) {
-  return TRY(db.changed("INSERT OR IGNORE INTO outbox (client_token, account, art, nachricht, ziel, payload, "
-                        "created_at, brief, nach, fassung, "
-                        "betreff, herkunft) SELECT ?1, ?2, ?3, ?4, ?5, ?6, "
-                        "MAX(?7, COALESCE((SELECT MAX(created_at) FROM outbox WHERE account = ?2 "
-                        "AND done_at IS NULL), 0)), ?8, ?9, COALESCE(NULLIF(?10, ''), m.fassung, ''), "
-                        "COALESCE(m.subject, ''), COALESCE(m.folder, '') "
-                        "FROM (SELECT 1) LEFT JOIN messages m ON m.account = ?2 AND m.id = ?4",
-                        auftrag.client_token, auftrag.account, auftrag.art, auftrag.nachricht, auftrag.ziel,
-                        auftrag.payload, auftrag.created_at, auftrag.brief, auftrag.nach, auftrag.fassung)) >
-         0;
+  return TRY(db.changed(
+             "INSERT OR IGNORE INTO outbox (client_token, account, art, nachricht, ziel, payload, "
+             "created_at, brief, nach, fassung, "
+             "betreff, herkunft) SELECT ?1, ?2, ?3, ?4, ?5, ?6, "
+             "MAX(?7, COALESCE((SELECT MAX(created_at) FROM outbox WHERE account = ?2 "
+             "AND done_at IS NULL), 0)), ?8, ?9, COALESCE(NULLIF(?10, ''), m.fassung, ''), "
+             "COALESCE(m.subject, ''), COALESCE(iif(?3 = 'MarkAnswered', m.antwort, m.folder), '') "
+             "FROM (SELECT 1) LEFT JOIN messages m ON m.account = ?2 AND m.id = ?4",
+             auftrag.client_token, auftrag.account, auftrag.art, auftrag.nachricht, auftrag.ziel,
+             auftrag.payload, auftrag.created_at, auftrag.brief, auftrag.nach, auftrag.fassung)) > 0;
 }
 
 Result<bool> enqueue(Store& store, const NeuerAuftrag& auftrag) {
@@ -156,13 +156,18 @@ Result<void> mark_dead(Store& store, std::string_view client_token, std::string_
                         client_token, text, attempts);
 }
 
+// What follows on a letter, and the draft whose place it takes.
+#define STILL                                                                                       \
+  "(attempts = 0 AND (nach <> '' OR art = 'DropDraft' OR EXISTS (SELECT 1 FROM outbox weg WHERE "   \
+  "weg.account = outbox.account AND weg.nachricht = outbox.client_token AND weg.art = 'DropDraft' " \
+  "AND weg.done_at IS NULL)))"
+
 Result<std::vector<OffenerAuftrag>> outbox_offen(Store& store, std::string_view account) {
   return store.db().all<OffenerAuftrag>(
-      "SELECT client_token, art, nachricht, betreff, ziel, nach, "
+      "SELECT client_token, art, nachricht, betreff, ziel, "
       "CASE WHEN " IST_POST
-      " THEN substr(payload, 1, 65536) ELSE '' END, attempts, last_error, created_at, " ABGELEGT
-      " "
-      "FROM outbox WHERE done_at IS NULL AND account = ?1 AND art <> 'TakeBack' ORDER BY created_at, rowid",
+      " THEN substr(payload, 1, 65536) ELSE '' END, attempts, last_error, created_at, " ABGELEGT ", " STILL
+      " FROM outbox WHERE done_at IS NULL AND account = ?1 AND art <> 'TakeBack' ORDER BY created_at, rowid",
       account);
 }
 
@@ -193,8 +198,7 @@ Result<uint64_t> ungesendet(Store& store, std::string_view account) {
 Result<OutboxStand> outbox_stand(Store& store, uint32_t schwelle) {
   return store.db().one<OutboxStand>(
       "SELECT COUNT(*), COALESCE(SUM(attempts >= ?1), 0) FROM outbox "
-      "WHERE done_at IS NULL AND art <> 'TakeBack' AND NOT (attempts = 0 AND (nach <> '' OR art = "
-      "'DropDraft'))",
+      "WHERE done_at IS NULL AND art <> 'TakeBack' AND NOT " STILL,
       schwelle);
 }
 
@@ -206,6 +210,7 @@ Result<std::optional<AuftragStand>> outbox_stand_von(Store& store, std::string_v
 
 Result<void> outbox_verwerfen(Store& store, std::string_view client_token) {
   return store.db().transaction([&]() -> Result<void> {
+    TRY(umzug_verbergen(store, client_token));
     const auto auftrag = TRY(store.db().first<Betroffene>(
         "DELETE FROM outbox WHERE client_token = ?1 RETURNING account, nachricht, herkunft", client_token));
     return auftrag ? nachlesen_vormerken(store, auftrag->konto, auftrag->id) : Result<void>();
@@ -236,14 +241,14 @@ Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_
       TRY(nachlesen_vormerken(store, entwurf->konto, entwurf->id));
       return true;
     }
-    // The provider may have got something of a letter. Once there was a draft to send it may even have gone:
-    // then the draft that it took the place of doesn't come back.
-    const auto abgelegt = TRY(
-        store.db().first<bool>("UPDATE outbox SET art = 'TakeBack', attempts = 0, last_error = NULL, ab = 0 "
-                               "WHERE client_token = ?1 AND art = 'Send' RETURNING " ABGELEGT,
-                               client_token));
-    if (!abgelegt) TRY(outbox_verwerfen(store, client_token));
-    if (!abgelegt.value_or(false)) TRY(ersatz_aufheben(store, client_token));
+    // The provider may have got something of a letter or a draft.
+    if (!TRY(store.db().changed("UPDATE outbox SET art = 'TakeBack', attempts = 0, last_error = NULL, ab = 0 "
+                                "WHERE client_token = ?1 AND art IN ('Send', 'SaveDraft')",
+                                client_token)))
+      TRY(outbox_verwerfen(store, client_token));
+    // Once there was a draft to send it may even have gone: then nothing is as before.
+    else if (!stand->new_id)
+      TRY(brief_aufheben(store, client_token));
     return true;
   });
 }
@@ -256,7 +261,7 @@ Result<void> zurueckgenommen(Store& store, std::string_view client_token, std::s
                              const std::optional<ItemId>& entwurf, std::string_view fassung) {
   return store.db().transaction([&]() -> Result<void> {
     TRY(outbox_verwerfen(store, client_token));
-    TRY(ersatz_aufheben(store, client_token));
+    TRY(brief_aufheben(store, client_token));
     if (!entwurf) return {};
     auto weg = NeuerAuftrag::aus("verworfen-" + std::string(client_token), AccountId(account),
                                  tamrek_core::DropDraft{*entwurf}, store.jetzt());

@@ -60,14 +60,14 @@ struct OffenerAuftrag {
   ItemId nachricht;
   std::string betreff;  // of the message that it changes
   FolderId ziel;
-  std::string nach;
   std::string anfang;  // of mail that is yet to be made: the first characters of its MIME text
   uint32_t attempts = 0;
   std::optional<std::string> last_error;
   int64_t created_at = 0;
   bool abgelegt = false;  // the provider has the letter, and may have sent it
-  FIELDS(client_token, art, nachricht, betreff, ziel, nach, anfang, attempts, last_error, created_at,
-         abgelegt)
+  bool still = false;     // nobody needs to hear of it unless it fails: it belongs to a letter that waits
+  FIELDS(client_token, art, nachricht, betreff, ziel, anfang, attempts, last_error, created_at, abgelegt,
+         still)
 };
 
 struct OutboxStand {

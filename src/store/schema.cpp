@@ -13,7 +13,18 @@ namespace {
 // fills it anew, sets meta "volltext_aufbau" to the largest messages.nr.
 constexpr const char* schritte[] = {
 #include "schema.inc"
-};
+    ,
+    // What a job has taken out of the lists goes with it: see umzug.h.
+    R"(CREATE TRIGGER outbox_getan AFTER UPDATE OF done_at ON outbox WHEN NEW.done_at IS NOT NULL
+       BEGIN
+         DELETE FROM messages WHERE account = 'outbox' AND id = NEW.client_token;
+         DELETE FROM assist_ergebnis WHERE account = 'outbox' AND id = NEW.client_token;
+       END;
+       CREATE TRIGGER outbox_weg AFTER DELETE ON outbox
+       BEGIN
+         DELETE FROM messages WHERE account = 'outbox' AND id = OLD.client_token;
+         DELETE FROM assist_ergebnis WHERE account = 'outbox' AND id = OLD.client_token;
+       END)"};
 
 constexpr int64_t bekannt = erste_fassung + std::ssize(schritte) - 1;
 

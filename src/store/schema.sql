@@ -235,7 +235,7 @@ CREATE TABLE outbox (                        -- rowid = order of queueing
   art          TEXT NOT NULL DEFAULT '',     -- a name of core's Auftragsart
   nachricht    TEXT NOT NULL DEFAULT '',     -- the id of the message that an edit changes
   betreff      TEXT NOT NULL DEFAULT '',     -- … and its subject
-  herkunft     TEXT NOT NULL DEFAULT '',     -- the folder where a moved message stood
+  herkunft     TEXT NOT NULL DEFAULT '',     -- the folder where a moved message stood; how an answered one was marked
   ziel         TEXT NOT NULL DEFAULT '',     -- … and where it goes
   created_at   INTEGER NOT NULL,
   attempts     INTEGER NOT NULL DEFAULT 0,

@@ -117,11 +117,12 @@ Result<Wortfunde> woerter_finden(Datenbank& db, const std::string& ausdruck) {
       db, "SELECT rowid FROM mail_fts WHERE mail_fts MATCH ?1", [&](int64_t nr) { funde.dazu(nr); },
       ausdruck));
   // Mail in the trash and in the junk folder is not found once the provider has it there, and what is left of
-  // a removed account never.
+  // a removed account never, nor what a job is to take away.
   if (funde.size()) {
     TRY(jede_nummer(db,
                     "SELECT m.nr FROM account_settings s CROSS JOIN messages m INDEXED BY messages_zeit "
-                    "ON m.account = s.account WHERE s.key = 'entfernt'",
+                    "ON m.account = s.account WHERE s.key = 'entfernt' "
+                    "UNION ALL SELECT nr FROM messages INDEXED BY messages_zeit WHERE account = 'outbox'",
                     [&](int64_t nr) { funde.weg(nr); }));
     std::vector<int64_t> unterwegs;
     TRY(jede_nummer(db,

@@ -9,7 +9,8 @@ namespace tamrek_store {
 Result<std::vector<Textindexzeile>> textindex_offen(Store& store, int64_t nach, uint32_t n) {
   std::vector<Textindexzeile> zeilen;
   TRY(store.db().each(
-      "SELECT o.lauf, o.account, o.id, m.nr IS NOT NULL AND COALESCE(f.role, '') NOT IN ('trash', 'junk'), "
+      "SELECT o.lauf, o.account, o.id, m.nr IS NOT NULL AND m.account <> 'outbox' AND COALESCE(f.role, '') "
+      "NOT IN ('trash', 'junk'), "
       "m.id, m.folder, m.subject, COALESCE(m.body_text, ''), COALESCE(NULLIF(m.from_name, ''), "
       "m.from_email), "
       "m.received_at FROM textindex_offen o LEFT JOIN messages m ON m.account = o.account AND m.id = o.id "

@@ -1,6 +1,7 @@
 #include "store/umzug.h"
 
 #include "store/datenbank.h"
+#include "store/kennungen.h"
 #include "store/postausgang.h"
 
 // Messages that the user has moved and the provider hasn't yet. They stand where they go. The open job notes
@@ -10,16 +11,18 @@ namespace tamrek_store {
 
 namespace {
 
+#define BEWEGT "art IN ('Move', 'Delete', 'DropDraft')"
+
 struct Umzug {
   AccountId account;
   ItemId nachricht;
-  FolderId herkunft, ziel;
+  FolderId herkunft, ziel;  // "" for a message that goes for good
   FIELDS(account, nachricht, herkunft, ziel)
 };
 
 Result<std::optional<Umzug>> umzug(Datenbank& db, std::string_view client_token) {
   return db.first<Umzug>(
-      "SELECT account, nachricht, herkunft, ziel FROM outbox WHERE client_token = ?1 AND art = 'Move'",
+      "SELECT account, nachricht, herkunft, ziel FROM outbox WHERE client_token = ?1 AND " BEWEGT,
       client_token);
 }
 
@@ -33,8 +36,8 @@ struct Spaeterer {
 Result<std::optional<Spaeterer>> danach(Datenbank& db, std::string_view client_token) {
   return db.first<Spaeterer>(
       "SELECT o.client_token, o.herkunft FROM outbox o JOIN outbox dieser ON dieser.client_token = ?1 "
-      "WHERE o.account = dieser.account AND o.nachricht = dieser.nachricht AND o.art = 'Move' "
-      "AND o.done_at IS NULL AND o.attempts < ?2 "
+      "WHERE o.account = dieser.account AND o.nachricht = dieser.nachricht AND o." BEWEGT
+      " AND o.done_at IS NULL AND o.attempts < ?2 "
       "AND (o.created_at, o.rowid) > (dieser.created_at, dieser.rowid) ORDER BY o.created_at, o.rowid LIMIT "
       "1",
       client_token, haengt_ab);
@@ -47,6 +50,18 @@ Result<void> herkunft_setzen(Datenbank& db, std::string_view client_token, std::
 Result<void> ordner_setzen(Datenbank& db, const Umzug& umzug, std::string_view ordner) {
   return db.run("UPDATE messages SET folder = ?3 WHERE account = ?1 AND id = ?2", umzug.account,
                 umzug.nachricht, ordner);
+}
+
+// Under the id and the version that it has by now. A sync may have brought it again since the job was given
+// up.
+Result<void> zurueckholen(Store& store, const Umzug& umzug, std::string_view client_token) {
+  for (const Sql sql :
+       {Sql("UPDATE OR IGNORE messages SET account = o.account, id = o.nachricht, folder = o.herkunft, "
+            "fassung = o.fassung FROM outbox o WHERE o.client_token = ?1 AND messages.account = 'outbox' "
+            "AND messages.id = ?1"),
+        Sql("DELETE FROM messages WHERE account = 'outbox' AND id = ?1")})
+    TRY(store.db().run(sql, client_token));
+  return steht_fuer_sich(store, umzug.account, umzug.nachricht);
 }
 
 }  // namespace
@@ -63,7 +78,8 @@ Result<void> umzug_zeigen(Store& store, std::string_view client_token) {
         "SELECT folder FROM messages WHERE account = ?1 AND id = ?2", dieser->account, dieser->nachricht));
     if (!steht_in) return {};
     TRY(herkunft_setzen(store.db(), client_token, *steht_in));
-    return ordner_setzen(store.db(), *dieser, dieser->ziel);
+    return dieser->ziel.empty() ? weglegen(store, dieser->account, dieser->nachricht, client_token)
+                                : ordner_setzen(store.db(), *dieser, dieser->ziel);
   });
 }
 
@@ -73,6 +89,8 @@ Result<void> umzug_verbergen(Store& store, std::string_view client_token) {
     if (!dieser || dieser->herkunft.empty()) return {};  // not shown, or no longer
     if (const auto spaeterer = TRY(danach(store.db(), client_token)))
       TRY(herkunft_setzen(store.db(), spaeterer->client_token, dieser->herkunft));
+    else if (dieser->ziel.empty())
+      TRY(zurueckholen(store, *dieser, client_token));
     else
       TRY(ordner_setzen(store.db(), *dieser, dieser->herkunft));
     return herkunft_setzen(store.db(), client_token, "");

@@ -2,7 +2,9 @@
 
 #include "store/store.h"
 
-// Messages on their way into another folder.
+// Messages on their way into another folder, or out of the mailbox. Those wait with their job, as messages of
+// the account "outbox" that have its mark for an id. Nobody who reads a mailbox sees them there, and they go
+// with the job.
 namespace tamrek_store {
 
 // The message of the job stands where the job takes it, or again where it stood before. To be called when

@@ -81,7 +81,7 @@ public:
   Versand(SyncEngine& engine, int64_t now) : engine_(engine), store_(engine.store), now_(now) {}
 
   FlushReport laufen(uint32_t limit) {
-    for (const auto& teil : {durchgehen(limit), vergebliches_streichen(), nachlesen()})
+    for (const auto& teil : {durchgehen(limit), ueberholtes_streichen(), nachlesen()})
       if (!teil && !report_.gestoert) report_.gestoert = teil.error();
     if (const auto ruhe = naechster_versuch(store_, engine_.account, now_); ruhe && *ruhe)
       report_.naechster_versuch = std::chrono::milliseconds(**ruhe);
@@ -116,10 +116,8 @@ private:
     return {};
   }
 
-  // Nobody misses a version that the provider never took once there is a newer one, or the letter is sent.
-  Result<void> vergebliches_streichen() {
-    for (const std::string& marke : TRY(vergebliche_fassungen(store_, engine_.account)))
-      report_.anders |= TRY(outbox_verwerfen_falls_offen(store_, marke));
+  Result<void> ueberholtes_streichen() {
+    report_.anders |= TRY(ueberholte_fassungen_streichen(store_, engine_.account));
     return {};
   }
 
@@ -151,7 +149,7 @@ private:
       return aufgeben(marke, "Dieser Auftrag ist beschädigt.");
     }
     arbeit.aenderung.push_back(std::move(*gelesen));  // a braced list would copy it
-    if (!TRY(folgt_noch(arbeit))) return zuruecknehmen(arbeit);
+    if (!TRY(folgt_noch(arbeit))) return vermerken(arbeit, Hinfaellig());
     std::optional<Ausgang> ausgang;
     if (auto* brief = std::get_if<Send>(&arbeit.was())) ausgang = TRY(entwurf_machen(*brief, arbeit.inhalt));
     // That may have taken minutes, as the jobs before this one may have: the user can take it back until now.
@@ -183,11 +181,6 @@ private:
   // What this job was to follow on may have been taken back.
   Result<bool> folgt_noch(const Arbeit& arbeit) {
     return arbeit.inhalt.nach.empty() || TRY(outbox_stand_von(store_, arbeit.inhalt.nach));
-  }
-  Result<void> zuruecknehmen(const Arbeit& arbeit) {
-    if (arbeit.ist(Auftragsart::MarkAnswered))
-      TRY(set_antwort(store_, engine_.account, *arbeit.id(), Antwort::keine));
-    return vermerken(arbeit, Hinfaellig());
   }
 
   // ---- one attempt
@@ -224,7 +217,7 @@ private:
     const bool nichts_da = ergebnis.error && ergebnis.error->kind() == ErrorKind::NotFound;
     if (!ergebnis.ok && !nichts_da) return als_ausgang(ergebnis);
     if (ergebnis.ok && !ergebnis.new_id) {
-      TRY(doch_gesendet(store_, arbeit.marke));
+      if (!tamrek_store::nur_hier(arbeit.marke)) TRY(doch_gesendet(store_, arbeit.marke));
       return Getan();
     }
     std::string fassung = arbeit.inhalt.fassung;

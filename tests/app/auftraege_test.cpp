@@ -23,6 +23,7 @@
 #include "store/ordner.h"
 #include "store/postausgang.h"
 #include "store/rettung.h"
+#include "store/suche.h"
 
 // What the user does to mail goes through the read view and the outbox; the kernel brings it to the provider.
 namespace tamrek_app {
@@ -177,6 +178,73 @@ TYPED_TEST(Auftraege, ADraftBelongsToWhoeverHasWrittenInItLast) {
       this->box.remove(dort);
       OK(sync_now(this->api, this->jetzt));
     }
+}
+
+// On a train. Each letter is one entry of the outbox, and whoever discards it has everything back at once.
+TYPED_TEST(Auftraege, WhatWaitsForAConnectionIsTakenBackWithoutOne) {
+  this->box.deliver("bernd@kunde.example", "Kran", "Passt Montag?");
+  OK(sync_now(this->api, this->jetzt));
+  std::optional<Leser> leser = OK(Leser::oeffnen(this->daten.pfad));
+  const auto in = [&](FolderRole rolle) {
+    return OK(mailliste(leser->store(), anna, this->ordner(rolle))).at(0);
+  };
+  const auto entwuerfe = [&] {
+    std::vector<std::string> alle;
+    for (const auto& jeder : OK(mailliste(leser->store(), anna, this->ordner(FolderRole::drafts))))
+      alle.push_back(jeder.subject);
+    return alle;
+  };
+  const std::string frage = in(FolderRole::inbox).id;
+  OK(entwurf_vermerken(*leser, anna, frage, "AW: Kran", "Montag passt.", this->jetzt));
+  NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Zuhause", .html = "Montag"};
+  OK(entwurf_speichern(*leser, anna, brief, this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
+  const std::string zuhause = in(FolderRole::drafts).id;
+  const auto ohne_netz = [&] {
+    this->anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
+    (void)sync_now(this->api, this->jetzt);
+    leser = OK(Leser::oeffnen(this->daten.pfad));
+  };
+  const auto verwerfen = [&] {
+    OK(postausgang_verwerfen(*leser, OK(postausgang(*leser)).at(0).marke));
+    (void)sync_now(this->api, this->jetzt);
+  };
+  for (const char* wie_oft : {"once", "and again"}) {
+    SCOPED_TRACE(wie_oft);
+    ohne_netz();
+    brief.ersetzt = {anna, zuhause, OK(heutige_fassung(leser->store(), anna, zuhause))};
+    for (const char* betreff : {"Im Zug", "Im Zug, besser", "Im Zug, fertig"}) {
+      brief.betreff = betreff;
+      brief.ersetzt = {anna, OK(entwurf_speichern(*leser, anna, brief, this->jetzt)), ""};
+      (void)sync_now(this->api, this->jetzt);
+      ASSERT_EQ(OK(postausgang(*leser)).size(), 1u);
+      EXPECT_EQ(OK(postausgang(*leser)).at(0).text, betreff);
+      EXPECT_THAT(entwuerfe(), ElementsAre(betreff));
+    }
+    const std::string marke = OK(senden_voll(*leser, anna, brief, this->jetzt));
+    OK(antwort_setzen(*leser, anna, frage, tamrek_core::Antwort::geantwortet, this->jetzt, marke));
+    EXPECT_THAT(entwuerfe(), ElementsAre());
+    EXPECT_EQ(OK(volltext_suchen(leser->store(), "Montag Zug", {}, 9, true)).gesamt, 0u);
+    EXPECT_FALSE(OK(entwurf_vermerk(*leser, anna, frage)));
+    ASSERT_EQ(OK(postausgang(*leser)).size(), 1u);
+    EXPECT_EQ(OK(postausgang(*leser)).at(0).marke, marke);
+
+    verwerfen();
+    EXPECT_THAT(entwuerfe(), ElementsAre("Im Zug, fertig"));
+    EXPECT_EQ(in(FolderRole::inbox).antwort, tamrek_core::Antwort::keine);
+    EXPECT_EQ(OK(entwurf_vermerk(*leser, anna, frage))->text, "Montag passt.");
+    ASSERT_EQ(OK(postausgang(*leser)).size(), 1u);
+    verwerfen();
+    EXPECT_THAT(entwuerfe(), ElementsAre("Zuhause"));
+    EXPECT_TRUE(OK(postausgang(*leser)).empty());
+    EXPECT_EQ(OK(heutige_kennung(leser->store(), anna, zuhause)), zuhause);
+  }
+  this->anbieter.http.clear_faults();
+  for (int i = 0; i < 2; ++i) OK(sync_now(this->api, this->jetzt));
+  EXPECT_THAT(entwuerfe(), ElementsAre("Zuhause"));
+  EXPECT_EQ(this->box.count("drafts"), 1u);
+  EXPECT_TRUE(this->site.sent().empty());
+  EXPECT_TRUE(OK(outbox_offen(leser->store(), anna)).empty());
 }
 
 // Nobody waits for the first sync to write and save a letter.

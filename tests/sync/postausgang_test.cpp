@@ -144,13 +144,13 @@ TEST_F(Postausgang, NobodyHearsOfADraftThatWasRefusedOnceTheLetterIsSent) {
     auftrag(entwurf, mutation_json(SaveDraft{entwurf, "Text"}));
     ASSERT_TRUE(entwurf_ersetzen(engine.store, anna, "alt " + nr, "v1", entwurf, 1));
     if (schon_abgelehnt) ablehnen();
+    auftrag(brief, mutation_json(Send{brief, "Text"}));
     ASSERT_TRUE(entwurf_ersetzen(engine.store, anna, entwurf, "", brief, 1));
     if (!schon_abgelehnt) ablehnen();
-    auftrag(brief, mutation_json(Send{brief, "Text"}));
     leeren();
     leeren();
     EXPECT_TRUE(outbox_offen(engine.store, anna)->empty());
-    EXPECT_EQ(anbieter->getan.back(), mutation_json(DropDraft{"alt " + nr}))
+    EXPECT_THAT(anbieter->getan, testing::Contains(mutation_json(DropDraft{"alt " + nr})))
         << "the version before goes, too";
   }
 }

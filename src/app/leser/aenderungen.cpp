@@ -139,7 +139,7 @@ Result<void> antwort_setzen(Store& store, const Kontowahl& konto, std::string_vi
       [&](const auto& auftrag) -> tamrek_store::Result<void> {
         // A prepared answer that is still offered would be sent a second time.
         if (antwort != tamrek_core::Antwort::weitergeleitet)
-          TRY(assist_vergessen(store, auftrag.account, auftrag.nachricht, entwurf_art));
+          TRY(assist_weglegen(store, auftrag.client_token, entwurf_art));
         return set_antwort(store, auftrag.account, auftrag.nachricht, antwort);
       },
       brief);
@@ -169,10 +169,7 @@ Result<std::string> loeschen(Store& store, const Kontowahl& konto, std::string_v
       !papierkorb.empty())
     return umziehen(store, "weg", account, id, papierkorb, now);
   TRY(einreihen(store, neue_marke("weg", now), account, tamrek_core::Delete{std::string(id)}, now,
-                [&](const auto& auftrag) -> tamrek_store::Result<void> {
-                  TRY(austragen(store, tamrek_store::Eintragsart::mail, account, auftrag.nachricht));
-                  return {};
-                }));
+                [&](const auto& auftrag) { return umzug_zeigen(store, auftrag.client_token); }));
   return "";  // nothing to undo
 }
 
@@ -183,8 +180,7 @@ Result<std::vector<PostausgangDto>> postausgang(Store& store) {
   for (const std::string& konto : TRY(accounts(store))) {
     const std::string papierkorb = TRY(ordner_mit_rolle(store, konto, FolderRole::trash));
     for (auto& auftrag : TRY(outbox_offen(store, konto))) {
-      // Nobody needs to hear of it unless it fails.
-      if (!auftrag.attempts && (!auftrag.nach.empty() || auftrag.art == Auftragsart::DropDraft)) continue;
+      if (auftrag.still) continue;
       Beschreibung inhalt = beschreiben(auftrag, papierkorb);
       liste.push_back({.marke = std::move(auftrag.client_token),
                        .konto = konto,

@@ -17,6 +17,7 @@
 #include "core/texte.h"
 #include "store/adressen.h"
 #include "store/assistent.h"
+#include "store/entwuerfe.h"
 #include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
@@ -135,7 +136,11 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
   }));
   gesichert = {};
   TRY(std::move(ungesendet));
-  if (!senden) return marke;
+  if (!senden) {
+    // The run that sends does so, too.
+    (void)ueberholte_fassungen_streichen(store, account);
+    return marke;
+  }
 
   std::vector<tamrek_core::Address> empfaenger;
   for (const auto* liste : {&an, &cc, &bcc})

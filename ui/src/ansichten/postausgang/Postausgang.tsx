@@ -39,12 +39,12 @@ function folge(a: Ausgangsauftrag): { titel: string; text: string } {
       titel: `„${a.betreff}“ verwerfen?`,
       text: a.vielleichtGesendet
         ? "Vielleicht ging die Nachricht schon hinaus: Dann steht sie bald bei den gesendeten. Sonst wird sie nicht gesendet und ist danach weg."
-        : "Die Nachricht wird nicht gesendet und ist danach weg. Ein früher gespeicherter Entwurf davon kommt mit dem nächsten Abgleich zurück.",
+        : "Die Nachricht wird nicht gesendet und ist danach weg. Ein früher gespeicherter Entwurf davon steht dann wieder bei den Entwürfen.",
     };
   if (!a.nachricht)
     return {
       titel: a.text ? `Entwurf „${a.text}“ verwerfen?` : "Entwurf verwerfen?",
-      text: "Was du geschrieben hast, liegt noch nicht beim Anbieter und ist danach weg. Eine früher gespeicherte Fassung kommt mit dem nächsten Abgleich zurück.",
+      text: "Was du geschrieben hast, liegt noch nicht beim Anbieter und ist danach weg. Eine früher gespeicherte Fassung steht dann wieder bei den Entwürfen.",
     };
   return {
     titel: "Auftrag verwerfen?",
