@@ -80,6 +80,12 @@ Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::stri
   return heutige_kennung(store.db(), account, id);
 }
 
+Result<std::vector<std::string>> alle_kennungen(Store& store, std::string_view account, std::string_view id) {
+  return store.db().all<std::string>(
+      "SELECT ?2 UNION SELECT frueher FROM kennungen WHERE account = ?1 AND heute = ?2", account,
+      TRY(heutige_kennung(store, account, id)));
+}
+
 Result<bool> nennt_eintrag(Store& store, std::string_view text, std::string_view eintraege) {
   return store.db().one<bool>(
       "SELECT EXISTS (SELECT 1 FROM json_each(?2) e LEFT JOIN kennungen k ON k.account = e.value ->> 0 AND "

@@ -28,6 +28,7 @@
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/unversehrt.h"
 #include "store/entwuerfe.h"
+#include "store/kennungen.h"
 #include "store/suche.h"
 
 namespace tamrek {
@@ -80,6 +81,12 @@ Result<Listenneues> messages_neu(AppState& state, Listenfrage wahl) {
   const uint32_t anzahl = std::min(wahl.anzahl.value_or(listenlaenge), listenlaenge);
   return Listenneues{TRY(listenneues_json(*TRY(sperren(*state.ansicht)), wahl.konto, wahl.folder, anzahl,
                                           wahl.ab.value_or(0), wahl.kennt))};
+}
+
+// A list may have been read just before the message was filed, or just after.
+Result<std::vector<std::string>> message_kennungen(AppState& state, std::string id, Kontowahl konto) {
+  auto leser = TRY(sperren(*state.ansicht));
+  return tamrek_store::alle_kennungen(leser->store(), TRY(gemeintes_konto(*leser, konto)), id);
 }
 
 // Has a connection of its own, for gathering the addresses may take a while.
@@ -261,6 +268,7 @@ BEFEHLE(lesen) {
       befehl("bestand", bestand, "konto"),
       befehl("folders", folders, "konto").nebenher(),
       befehl("message", message, "id", "konto", "teil"),
+      befehl("message_kennungen", message_kennungen, "id", "konto").nebenher(),
       befehl("messages", messages).nebenher(),
       befehl("messages_neu", messages_neu).nebenher(),
       befehl("nachricht_zitieren", nachricht_zitieren, "id", "konto").nebenher(),

@@ -3,18 +3,27 @@ import { setzeMerker } from "./aendern";
 import { detail, oeffneDetail } from "./detail";
 import { ladeListe } from "./liste";
 import { liste, offen } from "./stand";
+import { aendereSuche, suche } from "./suche";
 
 const programm = vi.hoisted(() => ({ kennung: "heute" }));
 
 vi.mock("../../befehle", () => ({
   befehle: {
     message: async () => ({ id: programm.kennung, isRead: false, isFlagged: false }),
+    message_kennungen: async () => ["damals", "unterwegs", programm.kennung],
     messages_neu: async () => ({ reihe: [-1], neue: [{ id: programm.kennung }], staende: [1] }),
     entwuerfe_vorhanden: async () => [],
     assist_marken: async () => [],
     klick_liest: async () => true,
     markiert: async () => null,
   },
+}));
+
+vi.mock("../../leitung", () => ({
+  leitung: () => ({
+    befehle: { suche: async () => ({ treffer: [{ id: programm.kennung, konto: "anna" }], gesamt: 1 }) },
+    lege: () => undefined,
+  }),
 }));
 
 test("a message that was filed before its window opened shows what is done with it", async () => {
@@ -36,4 +45,16 @@ test("a message that is filed twice while it is being opened stays the open one"
   await ladeListe();
   await vi.waitFor(() => expect(offen.lies()?.id).toBe("zurück"));
   expect(detail.lies()).toMatchObject({ id: "zurück", zuerst: "damals" });
+});
+
+test("among hits, the message that was just rescued stays the chosen one", async () => {
+  offen.setze({ id: "damals", konto: "anna" });
+  const gewaehlt: (string | undefined)[] = [];
+  const vergiss = suche.horche(() => queueMicrotask(() => gewaehlt.push(offen.lies()?.id)));
+  programm.kennung = "zurück";
+  aendereSuche({ text: "Angebot" });
+  await vi.waitFor(() => expect(suche.lies().ergebnis?.treffer[0]!.id).toBe("zurück"));
+  await Promise.resolve();
+  vergiss();
+  expect(gewaehlt.at(-1)).toBe("zurück");
 });

@@ -7,6 +7,7 @@ import { behalte, speicher } from "../../grund/speicher";
 import type { Nachrichtansicht } from "../../typen";
 import { findeOrdner } from "../../zustand/postfach";
 import { aenderungsstand } from "../../zustand/takte";
+import { offen } from "./stand";
 
 interface Detail {
   id: string;
@@ -54,12 +55,28 @@ async function lade(id: string, konto: string): Promise<Nachrichtansicht | null>
   }
 }
 
-/** The message that is shown has another id by now, perhaps not the first one since, and stays as it is. */
-export function zeigeUmbenannte(alt: string, konto: string, wert: Nachrichtansicht): void {
-  const d = detail.lies();
-  const zeigtSie = [d.id, d.zuerst].includes(alt) || d.id === wert.id;
-  if (zeigtSie && d.konto === konto && d.wert)
-    detail.setze({ ...d, id: wert.id, zuerst: d.zuerst ?? alt, wert });
+/**
+ * The server gives a message another id when it files it. The open one stays open: what is answered goes with the new
+ * rows in one step, for keys that come between them would find no message chosen and take this one for the next.
+ */
+export async function folgeDerOffenen(
+  zeilen: readonly { id: string; konto?: string }[],
+  konto?: string,
+): Promise<(() => void) | null> {
+  const o = offen.lies();
+  const hier = o ? zeilen.filter((z) => (z.konto ?? konto) === o.konto) : [];
+  if (!o || !hier.length || hier.some((z) => z.id === o.id)) return null;
+  const namen = new Set(await befehle.message_kennungen(o).catch(() => []));
+  const id = hier.find((z) => namen.has(z.id))?.id;
+  if (!id) return null;
+  return () => {
+    if (offen.lies() !== o) return;
+    const d = detail.lies();
+    const zeigtSie = [d.id, d.zuerst].includes(o.id) || d.id === id;
+    if (zeigtSie && d.konto === o.konto && d.wert)
+      detail.setze({ ...d, id, zuerst: d.zuerst ?? o.id, wert: { ...d.wert, id } });
+    offen.setze({ id, konto: o.konto });
+  };
 }
 
 /** Messages that will probably be opened next, by account and id: they can be shown at once. */

@@ -125,6 +125,12 @@ vi.mock("../../befehle", () => {
       const z = programm.finde(id);
       return z ? { ...kopie(z), anhaenge: [], html: null } : null;
     },
+    message_kennungen({ id }: { id: string }) {
+      const heute = programm.finde(id)?.id;
+      return heute
+        ? [heute, ...[...programm.umbenannt.keys()].filter((alte) => programm.finde(alte)?.id === heute)]
+        : [];
+    },
     folders: () =>
       ["eingang", "archiv", "papierkorb"].map((id, i) => ({
         id,
@@ -244,6 +250,18 @@ test.each(Array.from({ length: 40 }, (_, i) => i))("after anything that happens 
   const alle = [await fenster(), await fenster()];
   programm.neues = () => void setTimeout(() => alle.forEach((f) => f.meldeAenderung()), zufall.bis(150));
   const verlauf: string[] = [];
+  // The next key may come after any of these pictures: the row of the open message has to be the chosen one.
+  const verwaist = new Set<string>();
+  for (const f of alle)
+    f.liste.horche(() =>
+      queueMicrotask(() => {
+        const id = f.offen.lies()?.id;
+        const zeilen = f.liste.lies()?.zeilen ?? [];
+        if (!id || zeilen.some((z) => z.id === id)) return;
+        for (let neu = programm.umbenannt.get(id); neu; neu = programm.umbenannt.get(neu))
+          if (zeilen.some((z) => z.id === neu)) verwaist.add(`${id} is ${neu} after ${verlauf.join(", ")}`);
+      }),
+    );
   for (let schritt = 0; schritt < 60; schritt++) {
     const wer = zufall.bis(alle.length);
     const was = eine(Object.keys(TATEN))!;
@@ -262,6 +280,7 @@ test.each(Array.from({ length: 40 }, (_, i) => i))("after anything that happens 
       if (zeile) expect(wert, was).toMatchObject(zeile);
     }
   }
+  expect([...verwaist]).toEqual([]);
 });
 
 test("a folder that is too long ends at the same message however often it is read", async () => {

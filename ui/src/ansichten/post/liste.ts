@@ -8,7 +8,7 @@ import type { Nachricht } from "../../typen";
 import type { Einschaetzung } from "../../typenDienste";
 import { findeOrdner, ladeOrdner, postfaecher } from "../../zustand/postfach";
 import { aenderungsstand, meldeAnderenFenstern } from "../../zustand/takte";
-import { detail, merkeAenderung, zeigeUmbenannte } from "./detail";
+import { detail, folgeDerOffenen, merkeAenderung } from "./detail";
 import { liste, offen, type Bezug, type Liste } from "./stand";
 import { aendereTreffer, nimmTreffer, schliesseSuche } from "./suche";
 
@@ -116,6 +116,7 @@ export async function ladeListe(): Promise<void> {
         void erstDasBild(); // the others are a hundred times as many
       },
     );
+    const folge = await folgeDerOffenen(zeilen, konto);
     if (meiner !== lauf) return;
     if (unterwegs) {
       nachholen = true;
@@ -123,8 +124,8 @@ export async function ladeListe(): Promise<void> {
     }
     if (stand !== aenderungen) return ladeListe();
     setze({ zeilen, fehler: null, laedt: false });
+    folge?.();
     frischeDetailAuf(zeilen);
-    void folgeDerOffenen(konto, zeilen);
   } catch (e) {
     setze({ fehler: fehlertext(e), laedt: false });
     return;
@@ -138,16 +139,6 @@ export async function ladeListe(): Promise<void> {
     vermerkt: vermerkt.status === "fulfilled" ? new Set(vermerkt.value) : KEINE,
     marken: new Map(marken.status === "fulfilled" ? marken.value.map((m) => [m.id, m]) : []),
   });
-}
-
-/** The server gives a message another id when it files it. The open one stays open. */
-async function folgeDerOffenen(konto: string, zeilen: readonly Nachricht[]): Promise<void> {
-  const o = offen.lies();
-  if (!o || o.konto !== konto || zeilen.some((z) => z.id === o.id)) return;
-  const heute = await befehle.message({ id: o.id, konto }).catch(() => null);
-  if (!heute || offen.lies() !== o || !zeilen.some((z) => z.id === heute.id)) return;
-  zeigeUmbenannte(o.id, konto, heute);
-  offen.setze({ id: heute.id, konto });
 }
 
 /** The open message shows the same marks as its row, also when another window changed them. */

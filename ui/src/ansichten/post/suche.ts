@@ -4,6 +4,7 @@ import { tagesbeginn } from "../../grund/zeit";
 import { leitung, type Leitung } from "../../leitung";
 import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
+import { folgeDerOffenen } from "./detail";
 import { liste, offen, type Bezug } from "./stand";
 
 export interface Suchfilter {
@@ -66,11 +67,16 @@ export async function sucheJetzt(): Promise<void> {
     return;
   }
   lege();
+  let gezeigt: Promise<void> = Promise.resolve();
+  const zeige = (ergebnis: Suchergebnis, laedt: boolean) =>
+    (gezeigt = gezeigt.then(async () => {
+      const folge = await folgeDerOffenen(ergebnis.treffer);
+      if (meine !== laufende) return;
+      suche.setze((s) => ({ ...s, ergebnis, fehler: null, laedt }));
+      folge?.();
+    }));
   // What holds the words comes first, what means the same may take a model seconds.
-  const meine = leitung((bisher) => {
-    const ergebnis = JSON.parse(bisher) as Suchergebnis;
-    if (meine === laufende) suche.setze((s) => ({ ...s, ergebnis, fehler: null }));
-  });
+  const meine = leitung((bisher) => void zeige(JSON.parse(bisher) as Suchergebnis, true));
   laufende = meine;
   suche.setze((s) => ({ ...s, laedt: true }));
   const l = liste.lies();
@@ -87,7 +93,7 @@ export async function sucheJetzt(): Promise<void> {
       nurBetreff: filter.nurBetreff,
       nachDatum: filter.nachDatum,
     });
-    if (meine === laufende) suche.setze((s) => ({ ...s, ergebnis, fehler: null, laedt: false }));
+    await zeige(ergebnis, false);
   } catch (e) {
     if (meine === laufende) suche.setze((s) => ({ ...s, fehler: fehlertext(e), laedt: false }));
   }
