@@ -82,7 +82,7 @@ Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uin
       "AND NOT EXISTS (SELECT 1 FROM outbox f WHERE f.account = o.account AND f.nachricht = o.nachricht "
       "AND f.nachricht <> '' AND f.nach = '' AND f.done_at IS NULL AND f.attempts < ?5 "
       "AND (f.created_at, f.rowid) < (o.created_at, o.rowid)) "
-      "ORDER BY client_token = ?7, NOT " IST_POST ", created_at, rowid LIMIT ?2",
+      "ORDER BY client_token = ?7, art = 'TakeBack', NOT " IST_POST ", created_at, rowid LIMIT ?2",
       account, n, reihe.now, laengste_ruhe_ms, haengt_ab, base::to_json(reihe.geschlossen), reihe.zuletzt);
 }
 

@@ -92,7 +92,8 @@ struct Reihe {
   std::vector<FolderId> geschlossen = {};  // into which nothing is moved now
   std::string zuletzt = {};                // the job that goes after all others
 };
-// Those that can be carried out now: letters first, and of the edits of one message the oldest.
+// Those that can be carried out now: letters first, and of the edits of one message the oldest. What was
+// discarded comes last: the provider may have to be asked for seconds what became of it.
 Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uint32_t n, const Reihe& reihe);
 // In how many milliseconds the next one can be tried again; none when none waits for that.
 Result<std::optional<int64_t>> naechster_versuch(Store& store, std::string_view account, int64_t now);
