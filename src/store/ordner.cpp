@@ -118,10 +118,13 @@ Result<void> folder_settings_umbenennen(Store& store, std::string_view account, 
       alt, neu);
 }
 
-Result<std::vector<FolderId>> belegte_ordner(Store& store, std::string_view account) {
+Result<std::vector<FolderId>> aufgeloeste_ordner(Store& store, std::string_view account) {
   return store.db().all<FolderId>(
-      "SELECT folder FROM ordner_stand WHERE account = ?1 AND gesamt > 0 AND folder <> '' "
-      "UNION SELECT collection FROM sync_state WHERE account = ?1",
+      "SELECT folder FROM (SELECT folder FROM ordner_stand WHERE account = ?1 AND gesamt > 0 AND folder <> "
+      "'' "
+      "UNION SELECT collection FROM sync_state WHERE account = ?1) "
+      "WHERE folder NOT IN (SELECT id FROM folders WHERE account = ?1) "
+      "AND EXISTS (SELECT 1 FROM folders WHERE account = ?1)",
       account);
 }
 

@@ -21,8 +21,9 @@ struct OrdnerEinstellung {
 Result<std::vector<tamrek_core::Folder>> mail_folders(Store& store, std::string_view account);
 Result<void> set_mail_folders(Store& store, std::string_view account,
                               const std::vector<tamrek_core::Folder>& folders);
-// Those that have mail or a sync state, whether they are in the list or not.
-Result<std::vector<FolderId>> belegte_ordner(Store& store, std::string_view account);
+// Those that have mail or a sync state, and are no longer in the list. No mailbox is without folders: an
+// empty list is a fault.
+Result<std::vector<FolderId>> aufgeloeste_ordner(Store& store, std::string_view account);
 // Deletes the messages of `leeren` and the folders `entfernen`; answers the ids of the deleted messages.
 // The next sync lists those folders from scratch.
 Result<std::vector<ItemId>> ordner_leeren(Store& store, std::string_view account,

@@ -265,12 +265,11 @@ TYPED_TEST(KernSync, WithAFolderItsMailGoes) {
   }
   OK(sync_now(this->api, this->jetzt));
   EXPECT_EQ(OK(this->api.status()).indexedVectors, 2u);
-  const size_t ordner = OK(belegte_ordner(this->api.store(), anna)).size();
   this->box.remove_folder(projekt);
   EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).deleted, 1u);
   EXPECT_EQ(OK(this->api.status()).messageCount, 1u);
   EXPECT_EQ(OK(this->api.status()).indexedVectors, 1u);
-  EXPECT_EQ(OK(belegte_ordner(this->api.store(), anna)).size(), ordner - 1);
+  EXPECT_TRUE(OK(aufgeloeste_ordner(this->api.store(), anna)).empty());
 }
 
 TYPED_TEST(KernSync, FetchesSingleFoldersMessagesAndAttachments) {

@@ -175,6 +175,23 @@ TYPED_TEST(Umzug, ADraftThatWasReplacedGoesAlsoWhenTheMailboxHasMoved) {
   EXPECT_THAT(OK(postausgang(*this->leser)), IsEmpty());
 }
 
+// Its window goes on with the draft as it was called when it was saved.
+TYPED_TEST(Umzug, ASentDraftIsGoneThoughTheFirstSyncOfAMovedMailboxBrokeOff) {
+  NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Rede", .html = "<p>eins</p>"};
+  brief.ersetzt = Vorgaenger{anna, OK(entwurf_speichern(*this->leser, anna, brief, this->jetzt)), ""};
+  for (int i = 0; i < 2; ++i) this->abgleichen();
+  this->box.move_away();
+  this->anbieter.http.fault(
+      {.kind = server::Fault::Kind::hang_up, .match = TypeParam::ordner_holt, .times = -1});
+  this->abgleichen();
+  this->online();
+  this->abgleichen();
+  OK(senden_voll(*this->leser, {}, brief, this->jetzt));
+  for (int i = 0; i < 2; ++i) this->abgleichen();
+  EXPECT_EQ(this->site.sent().size(), 1u);
+  EXPECT_EQ(this->box.count("drafts"), 0u);
+}
+
 // After damage to the database the list of folders comes later than the user's next click.
 TYPED_TEST(Umzug, WhatIsDeletedWhileTheFoldersAreUnknownLiesInTheBin) {
   const std::string angebot = this->id("Angebot");

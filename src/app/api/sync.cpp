@@ -146,6 +146,7 @@ public:
     }
     if (!ordner.empty() && gescheitert_.size() == ordner.size()) return std::unexpected(*erster_grund_);
     scheitern_nennen();
+    TRY(aufgeloeste_leeren());
     verlauf.melden("", ordner.size(), TRY(message_count(store_, konto_)));
 
     if (seit && now_ <= serverzeit() + uhr_geht_vor_ms) {
@@ -240,18 +241,18 @@ private:
       if (anderer_server_) TRY(tamrek_sync::mitziehen(store_, konto_, bisher, ordner));
       TRY(set_mail_folders(store_, konto_, ordner));
     }
-    // What was deleted on another device. No mailbox is without folders: an empty list is a fault.
-    std::vector<std::string> weg = TRY(belegte_ordner(store_, konto_));
-    std::erase_if(weg, [&](const std::string& id) {
-      return ordner.empty() || std::ranges::find(ordner, id, &Folder::id) != ordner.end();
-    });
-    // Of a mailbox that lies on another server now, all folders are others. Its mail is known again as it
-    // comes.
-    if (weg.empty() || anderer_server_) return ordner;
-    const auto nachrichten = TRY(ordner_leeren(store_, konto_, weg, weg));
+    return ordner;
+  }
+
+  // What another device has deleted with its folder. Mail that was only filed elsewhere, or whose mailbox
+  // lies on another server now, is known again once all folders are read.
+  Result<void> aufgeloeste_leeren() {
+    const auto weg = TRY(aufgeloeste_ordner(store_, konto_));
+    if (weg.empty() || !gescheitert_.empty()) return {};
+    const auto nachrichten = TRY(ordner_leeren(store_, konto_, weg, {}));
     TRY(vergessen(nachrichten));
     ergebnis_.deleted += nachrichten.size();
-    return ordner;
+    return {};
   }
 
   // What lies in a folder that could not be listed is as it was before.
