@@ -80,7 +80,12 @@ constexpr Lesefeld<Message> felder[] = {
                                    : tamrek_core::Antwort::keine;
      }},
     {flagge, [](auto& e, auto& m) { m.is_flagged = flagge.lesen(e) == "2"; }},
-    wiederkennung<Message>,
+    // A draft may have to be found on another kind of server.
+    {suchschluessel,
+     [](auto& e, auto& m) {
+       const bool mit_internet_id = !m.fassung.empty() && !m.internet_id.empty();
+       m.wiederkennung = mit_internet_id ? m.internet_id : suchschluessel.lesen(e).value_or("");
+     }},
 };
 
 std::optional<Anlass> anlass(const xml::Element& e) {

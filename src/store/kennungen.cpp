@@ -4,6 +4,7 @@
 
 #include "store/datenbank.h"
 #include "store/nachrichten_lesen.h"
+#include "store/postausgang.h"
 #include "store/spalten.h"
 
 namespace tamrek_store {
@@ -196,32 +197,42 @@ Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_
   return store.db().run(tabelle(art).vergessen, account, id);
 }
 
-Result<void> anbieterwechsel(Store& store, std::string_view account) {
+Result<void> serverwechsel(Store& store, std::string_view account, bool andere_art) {
+  // Those with the same key stay known as well: none of them must be taken for another.
+  TRY(
+      store.db().run("WITH mail AS (SELECT id, folder, iif(?2, internet_id, wiederkennung) AS schluessel "
+                     "FROM messages WHERE account = ?1) "
+                     "INSERT OR REPLACE INTO kennungen (account, art, frueher, wiederkennung) "
+                     "SELECT ?1, 'mail', id, schluessel FROM mail WHERE schluessel <> '' "
+                     "AND (folder IN (SELECT id FROM folders WHERE account = ?1 AND role = 'drafts') "
+                     "OR schluessel IN (SELECT schluessel FROM mail WHERE id IN "
+                     "(SELECT nachricht FROM outbox WHERE account = ?1 AND done_at IS NULL)))",
+                     account, andere_art));
+  // What has no such key is lost to its job.
+  TRY(store.db().run(
+      "UPDATE outbox SET attempts = ?3, last_error = 'Das Postfach liegt jetzt auf einem anderen "
+      "Server, und dort ist diese Nachricht nicht wiederzuerkennen. Bitte ändere sie noch "
+      "einmal.' WHERE account = ?1 AND done_at IS NULL AND nachricht <> '' "
+      "AND nachricht NOT IN (SELECT client_token FROM outbox WHERE done_at IS NULL) "
+      "AND NOT EXISTS (SELECT 1 FROM kennungen k WHERE k.account = ?1 AND k.frueher = nachricht "
+      "AND k.wiederkennung GLOB iif(?2, '<*', '?*'))",
+      account, andere_art, haengt_ab));
+  if (!andere_art) return {};
   for (const Sql sql :
        {Sql("INSERT OR REPLACE INTO kennungen (account, art, frueher, wiederkennung) "
-            "SELECT account, 'mail', id, internet_id FROM messages WHERE account = ?1 AND internet_id <> '' "
-            "AND (id IN (SELECT nachricht FROM outbox WHERE account = ?1 AND done_at IS NULL) OR folder IN "
-            "(SELECT id FROM folders WHERE account = ?1 AND role = 'drafts'))"),
-        Sql("INSERT OR REPLACE INTO kennungen (account, art, frueher, wiederkennung) "
             "SELECT account, 'fassung', fassung, internet_id FROM messages "
             "WHERE account = ?1 AND internet_id <> '' AND fassung <> ''"),
         // A draft that is to go isn't here any more. Its version is that of the job that takes it away.
         Sql("INSERT OR REPLACE INTO kennungen (account, art, frueher, wiederkennung) "
             "SELECT o.account, 'fassung', o.fassung, k.wiederkennung FROM outbox o JOIN kennungen k "
-            "ON k.account = o.account AND k.frueher = o.nachricht WHERE o.account = ?1 AND o.art = "
-            "'DropDraft' "
-            "AND o.done_at IS NULL AND o.fassung <> '' AND k.wiederkennung <> ''")})
+            "ON k.account = o.account AND k.frueher = o.nachricht WHERE o.account = ?1 "
+            "AND o.art = 'DropDraft' AND o.done_at IS NULL AND o.fassung <> '' AND k.wiederkennung <> ''")})
     TRY(store.db().run(sql, account));
   return {};
 }
 
-Result<void> entwurf_wiedererkennen(Store& store, const tamrek_core::Message& entwurf) {
-  if (entwurf.fassung.empty() || entwurf.internet_id.empty()) return {};
-  const auto frueher = TRY(store.db().first<ItemId>(
-      "SELECT frueher FROM kennungen WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' "
-      "AND art = 'mail' AND heute = ''",
-      entwurf.account, entwurf.internet_id));
-  if (frueher) TRY(umbenennen(store, Eintragsart::mail, entwurf.account, *frueher, entwurf.id));
+Result<void> fassung_wiedererkennen(Store& store, const tamrek_core::Message& entwurf) {
+  if (entwurf.fassung.empty()) return {};
   return store.db().run(
       "UPDATE kennungen SET heute = ?3 WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' "
       "AND art = 'fassung' AND heute = ''",

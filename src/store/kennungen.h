@@ -53,11 +53,12 @@ Result<void> weglegen(Store& store, std::string_view account, std::string_view i
 Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_view account,
                                      std::string_view id);
 
-// The mailbox lies on another kind of server now. Drafts, and messages that something waits for, are found
-// there by their Message-ID, "<…>".
-Result<void> anbieterwechsel(Store& store, std::string_view account);
-// The new server has this draft. Both it and the version that it had are called something else there.
-Result<void> entwurf_wiedererkennen(Store& store, const tamrek_core::Message& entwurf);
+// All ids of the mailbox's mail are others from now on. Drafts, and messages that something waits for, stay
+// known by their key; on another kind of server that is their Message-ID, "<…>". Jobs for messages without
+// one are given up.
+Result<void> serverwechsel(Store& store, std::string_view account, bool andere_art);
+// Another kind of server has this draft, whose version is called something else there.
+Result<void> fassung_wiedererkennen(Store& store, const tamrek_core::Message& entwurf);
 
 // Entries that the provider knows again by the same key. Copies have the same one, too.
 struct Verwandter {

@@ -162,7 +162,7 @@ Result<std::vector<ItemId>> delete_account(Store& store, std::string_view accoun
 }
 
 Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account) {
-  TRY(anbieterwechsel(store, account));
+  TRY(serverwechsel(store, account, /*andere_art=*/true));
   TRY(alles_neu_lesen(store, account));
   TRY(grosses_leeren(
       store.db(), account,

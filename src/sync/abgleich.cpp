@@ -180,8 +180,8 @@ private:
       const auto* message = std::get_if<Message>(item);
       if (!message) continue;
       ankuenfte.push_back({message->id, message->wiederkennung});
-      // A draft that was made here has no other key before it is listed.
-      if (!message->fassung.empty() && message->wiederkennung != message->internet_id)
+      // Where the mailbox was on another kind of server before, mail is known by this one.
+      if (message->wiederkennung != message->internet_id)
         ankuenfte.push_back({message->id, message->internet_id});
     }
     return wiedererkennen(engine_, tamrek_store::Eintragsart::mail, ankuenfte);

@@ -16,7 +16,7 @@ tamrek_store::Result<bool> aufnehmen(SyncEngine& engine, const ItemId& id, Messa
                                      const OffeneAenderungen& offene, bool einbetten, int64_t now) {
   if (!offene.anwenden(message)) return false;
   message.account = engine.account;
-  TRY(entwurf_wiedererkennen(engine.store, message));
+  TRY(fassung_wiedererkennen(engine.store, message));
   if (TRY(nachricht_aufnehmen(engine.store, message)) && einbetten &&
       !automatische_nachricht(message.subject))
     TRY(enqueue_embedding(engine.store, doc_key(engine.account, id), engine.account, now));

@@ -1,4 +1,5 @@
 #include "sync/ordnerwechsel.h"
+#include "store/kennungen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
 
@@ -37,6 +38,7 @@ bool auf_anderem_server(const std::vector<Folder>& bisher, const std::vector<Fol
 tamrek_store::Result<void> mitziehen(tamrek_store::Store& store, std::string_view account,
                                      const std::vector<Folder>& bisher, const std::vector<Folder>& jetzt) {
   return store.gebuendelt([&]() -> tamrek_store::Result<void> {
+    TRY(serverwechsel(store, account, /*andere_art=*/false));
     for (const Folder& alter : bisher) {
       const auto neuer = std::ranges::find_if(jetzt, [&](const Folder& jeder) {
         return alter.role == FolderRole::other ? pfad(jetzt, jeder) == pfad(bisher, alter)

@@ -311,7 +311,7 @@ private:
     if (!*entwurf) return std::nullopt;
     // Another kind of server calls the same version something else.
     (*entwurf)->account = engine_.account;
-    TRY(entwurf_wiedererkennen(store_, **entwurf));
+    TRY(fassung_wiedererkennen(store_, **entwurf));
     const std::string& fassung = (*entwurf)->fassung;
     if (fassung.empty()) return Getan{*arbeit.id()};
     if (arbeit.ist(Auftragsart::DropDraft) &&

@@ -57,10 +57,15 @@ Result<Verbleib> verbleib(SyncEngine& engine, const ItemId& id, const std::vecto
   std::vector<FolderId> ids;
   for (const Folder& jeder : ordner) ids.push_back(jeder.id);
   auto funde = TRY(mit_geduld([&] { return engine.backend->wiederfinden(wiederkennung, ids); }));
-  // Those that stood here beside it are its copies.
-  for (const auto& [verwandte_id, hier] :
-       TRY(verwandte(engine.store, Eintragsart::mail, engine.account, wiederkennung)))
-    if (hier) std::erase_if(funde, [&](const Fundort& fund) { return fund.id == verwandte_id; });
+  if (funde.empty()) return Verbleib();
+  auto alle = TRY(verwandte(engine.store, Eintragsart::mail, engine.account, wiederkennung));
+  std::erase_if(alle, [&](const auto& jeder) { return jeder.id == id; });
+  // Where several are missing, each may be any of those. Otherwise those that stood here beside it are its
+  // copies.
+  if (!std::ranges::all_of(alle, &tamrek_store::Verwandter::hier)) return Verbleib{.mehrdeutig = true};
+  std::erase_if(funde, [&](const Fundort& fund) {
+    return std::ranges::count(alle, fund.id, &tamrek_store::Verwandter::id) > 0;
+  });
   if (funde.size() != 1) return Verbleib{.mehrdeutig = !funde.empty()};
   return Verbleib{std::move(funde.front())};
 }

@@ -141,6 +141,95 @@ TYPED_TEST(Umzug, WaitingEditsFindTheirMessagesInAMailboxThatWasMoved) {
   EXPECT_EQ(OK(messages(*this->leser, anna, std::nullopt, 10)).size(), 2u);
 }
 
+// Also on another kind of server, whose ids say nothing to this one. Who writes to himself has two mails with
+// the same key.
+TYPED_TEST(Umzug, NoWaitingEditIsLostOrMeetsAnotherMailOnAnotherServer) {
+  constexpr bool graph = std::is_same_v<TypeParam, postfach::Graph>;
+  std::conditional_t<graph, postfach::Exchange, postfach::Graph> anderer{this->site};
+  anderer.http.set_time(this->jetzt);
+  struct Fall {
+    const char* wohin;
+    bool andere_art, zurueck, erst_gelesen;
+  };
+  for (const Fall& fall : {Fall{"the same kind", false, false, false},
+                           {"the same kind, its folders are read first", false, false, true},
+                           {"another kind", true, false, false},
+                           {"and back, its folders are read first", true, true, true}}) {
+    SCOPED_TRACE(fall.wohin);
+    const auto ueberall = [&](const server::Fault& fault) {
+      this->anbieter.http.fault(fault);
+      anderer.http.fault(fault);
+    };
+    const auto online = [&] {
+      this->online();
+      anderer.http.clear_faults();
+    };
+    const auto alle_mails = [&](auto&& was) {
+      const auto sperre = this->site.lock();
+      for (const server::Folder* ordner :
+           this->box.folders_below(this->box.folder("msgfolderroot")->id, true))
+        for (const auto items = ordner->items; const auto& [stelle, id] : items)
+          if (this->box.item(id)->template as<server::Mail>()) was(*ordner, *this->box.item(id));
+    };
+    alle_mails([&](const auto&, const server::Item& item) { this->box.remove(item.id); });
+    for (const char* betreff : {"Lesen", "Merken", "Ablegen", "Loeschen", "An mich"})
+      this->box.deliver("bernd@kunde.example", betreff, "Preis");
+    this->box.copy(this->box.called("An mich"), "sentitems");
+    this->box.change(this->box.deliver("bernd@kunde.example", "Ohne Message-ID", "Preis"),
+                     [](server::Item& item) { item.template as<server::Mail>()->message_id.clear(); });
+    this->abgleichen();
+
+    ueberall({.kind = server::Fault::Kind::hang_up, .times = -1});
+    auto& leser = *this->leser;
+    std::string projekte;
+    for (const auto& ordner : OK(mail_folders(leser.store(), anna)))
+      if (ordner.name == "Projekte") projekte = ordner.id;
+    OK(gelesen_setzen(leser, {}, this->id("Lesen"), true, this->jetzt));
+    OK(markiert_setzen(leser, {}, this->id("Merken"), true, this->jetzt));
+    OK(verschieben(leser, {}, this->id("Ablegen"), projekte, this->jetzt));
+    OK(loeschen(leser, {}, this->id("Loeschen"), this->jetzt));
+    OK(gelesen_setzen(leser, {}, this->id("An mich"), true, this->jetzt));
+    OK(gelesen_setzen(leser, {}, this->id("Ohne Message-ID"), true, this->jetzt));
+    this->box.move_away();
+    if (fall.andere_art) {
+      OK(konto_leeren(leser.store(), anna));
+      auto backend = fall.zurueck ? this->anbieter.backend() : anderer.backend();
+      this->api = OK(Api::mit_backend(this->daten.pfad, std::move(backend), anna, anna));
+    }
+    online();
+    if (fall.erst_gelesen) {
+      for (const char* was : {"UpdateItem", "MoveItem", "PATCH", "/move"})
+        ueberall({.kind = server::Fault::Kind::hang_up, .match = was, .times = -1});
+      this->abgleichen();
+      online();
+    }
+    for (int i = 0; i < 3; ++i) this->abgleichen();
+
+    std::vector<std::string> dort;
+    alle_mails([&](const server::Folder& ordner, const server::Item& item) {
+      dort.push_back(ordner.name + ": " + item.subject +
+                     (item.template as<server::Mail>()->read ? ", gelesen" : "") +
+                     (item.properties.contains("0x1090") ? ", Merker" : ""));
+    });
+    const bool nach_suchschluessel = !graph && !fall.andere_art;
+    EXPECT_THAT(dort,
+                testing::UnorderedElementsAre(
+                    "Posteingang: Lesen, gelesen", "Posteingang: Merken, Merker", "Projekte: Ablegen",
+                    "Gelöschte Elemente: Loeschen", "Posteingang: An mich", "Gesendete Elemente: An mich",
+                    std::string("Posteingang: Ohne Message-ID") + (nach_suchschluessel ? ", gelesen" : "")));
+    std::vector<std::string> gesagt;
+    for (const auto& auftrag : OK(postausgang(leser))) {
+      if (auftrag.haengt) gesagt.push_back(auftrag.text + ": " + auftrag.fehler.value_or(""));
+      OK(postausgang_verwerfen(leser, auftrag.marke));
+    }
+    std::vector<testing::Matcher<std::string>> erwartet{
+        testing::MatchesRegex("An mich: .*gibt sie mehrfach.*")};
+    if (!nach_suchschluessel)
+      erwartet.push_back(testing::MatchesRegex("Ohne Message-ID: .*nicht wiederzuerkennen.*"));
+    EXPECT_THAT(gesagt, testing::UnorderedElementsAreArray(erwartet));
+  }
+}
+
 // The folder is read before the job is tried again, and has the draft under an id that nobody here knows.
 TYPED_TEST(Umzug, ADraftWhoseAnswerIsLostIsSeenOnce) {
   const bool exchange = std::is_same_v<TypeParam, postfach::Exchange>;
