@@ -212,6 +212,27 @@ test("an answer that was drafted for a message is sent once, and nothing of it s
   await bis(async () => (await entwuerfe()).length === 0);
 });
 
+test("a drafted answer that another device has taken away isn't sent without a question", async () => {
+  const { address } = p.gegenstellen;
+  const zeile = seite.locator(".qd-zeile", { hasText: "Sommerfest" }).first();
+  await zeile.click({ button: "right" });
+  await seite.getByRole("menuitem", { name: "Assistent fragen" }).click();
+  await frage("Entwirf eine Antwort: Ich bringe Kuchen mit.");
+  await bis(async () => !(await p.rufe("postausgang")).length);
+  await zeile.click();
+  const uebernehmen = seite.getByRole("button", { name: "In Antwort übernehmen" });
+  await uebernehmen.waitFor();
+  await p.steuere("device", { mailbox: address, item: "AW: Sommerfest: wer bringt was mit?", do: "delete" });
+  const brief = await p.neuesFenster(() => uebernehmen.click());
+  await brief.getByText("Ich bringe Kuchen mit.").waitFor();
+  await brief.keyboard.press("Control+Enter");
+  await brief
+    .getByRole("dialog", { name: "Trotzdem senden?" })
+    .getByRole("button", { name: "Senden" })
+    .click();
+  await uebernehmen.waitFor({ state: "detached" });
+});
+
 test("while an answer grows the reader stays where he is, and can stop it", async () => {
   const oben = () => verlauf().evaluate((e) => e.scrollTop);
   const tempo = (pace) =>

@@ -150,7 +150,8 @@ export async function vervollstaendige(
     konto,
     mailId: n?.id ?? "",
     mailKonto: konto,
-    vorbereitet: vorbereitet?.stelle,
+    // One that has gone stays named, too: perhaps it was sent, so the user is asked before he sends it again.
+    vorbereitet: vorbereitet?.stelle ?? e.vorbereitet,
     fertig: true,
   };
 
