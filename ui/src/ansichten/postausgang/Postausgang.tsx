@@ -24,12 +24,16 @@ async function tu(was: () => Promise<unknown>): Promise<void> {
 }
 
 async function sendeJetzt(): Promise<void> {
+  const marken = () => postausgang.lies().auftraege?.map((a) => a.marke) ?? [];
+  const vorher = marken();
   const n = await befehle.postausgang_anstossen();
-  melde(
-    n
-      ? `${mehrzahl(n, "Nachricht oder Änderung ist", "Nachrichten oder Änderungen sind")} hinausgegangen.`
-      : "Gerade ging nichts hinaus.",
-  );
+  await ladePostausgang();
+  if (n)
+    melde(
+      `${mehrzahl(n, "Nachricht oder Änderung ist", "Nachrichten oder Änderungen sind")} hinausgegangen.`,
+    );
+  // What was on its way when the button was pressed isn't counted, and the user sees that it has gone.
+  else if (vorher.every((marke) => marken().includes(marke))) melde("Gerade ging nichts hinaus.");
 }
 
 /** What is lost with a job. One that changes no message is a message itself, sent or saved. */
