@@ -214,17 +214,16 @@ test("whoever discards what waits in the outbox hears before what is lost with i
   await brief.getByLabel("Betreff").fill("Noch im Zug");
   await brief.keyboard.press("Control+s");
   await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
-  await brief.keyboard.press("Control+Enter");
   await seite.getByRole("button", { name: /Postausgang/ }).click();
-  for (const [auftrag, verlust] of [
-    ["Entwurf ablegen", /liegt noch nicht beim Anbieter und ist danach weg/],
-    ["an eva@fremd.example", /wird nicht gesendet und ist danach weg/],
-  ]) {
+  const fragtVorher = async (auftrag, verlust) => {
     const zeile = seite.locator(".qd-postausgang li", { hasText: auftrag });
     await zeile.getByRole("button", { name: "Verwerfen …" }).click();
     await seite.getByRole("dialog").getByText(verlust).waitFor();
     await seite.getByRole("button", { name: "Abbrechen" }).click();
-  }
+  };
+  await fragtVorher("Entwurf ablegen", /liegt noch nicht beim Anbieter und ist danach weg/);
+  await brief.keyboard.press("Control+Enter");
+  await fragtVorher("an eva@fremd.example", /wird nicht gesendet und ist danach weg/);
   await p.steuere("faults", undefined, "DELETE");
   assert.equal((await gesendet("Noch im Zug")).length, 1);
   await brief.close();
