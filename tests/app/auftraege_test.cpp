@@ -378,6 +378,9 @@ TEST_F(Postausgang, TakesChangesAndLetsThemBeTakenBack) {
                                        R"({"Delete":{"id":"m1"}})", R"({"Move":{"id":"m2","to":"korb"}})"));
   const auto ausgang = OK(postausgang(leser));
   EXPECT_EQ(ausgang[1].text, "m1") << "the outbox names what is gone from here";
+  EXPECT_FALSE(OK(message_row(leser.store(), anna, "m1")));
+  EXPECT_TRUE(OK(auftrag_verwerfen_falls_offen(leser, ausgang[1].marke)));
+  EXPECT_EQ(OK(message_row(leser.store(), anna, "m1"))->folder, "eingang");
 
   EXPECT_TRUE(OK(auftrag_verwerfen_falls_offen(leser, marke)));
   EXPECT_EQ(OK(message_row(leser.store(), anna, "m2"))->folder, "eingang");
@@ -387,11 +390,11 @@ TEST_F(Postausgang, TakesChangesAndLetsThemBeTakenBack) {
   OK(set_meta(leser.store(), "ms_konto", " "));
   EXPECT_EQ(OK(verschieben(leser, {}, "m3", "korb", jetzt)), "");
   OK(gelesen_setzen(leser, " ", "m3", true, jetzt));
-  EXPECT_EQ(OK(outbox_stand(leser.store(), 0)).offen, 2u) << "nobody's mail";
+  EXPECT_EQ(OK(outbox_stand(leser.store(), 0)).offen, 1u) << "nobody's mail";
 
   // As it was written before the mailbox was connected anew.
   OK(gelesen_setzen(leser, "Anna@Firma.EXAMPLE", "m2", true, jetzt));
-  EXPECT_EQ(OK(outbox_stand(leser.store(), 0)).offen, 3u);
+  EXPECT_EQ(OK(outbox_stand(leser.store(), 0)).offen, 2u);
 }
 
 TEST_F(Postausgang, ShowsWhatWaitsAndWhatIsStuck) {
