@@ -48,9 +48,8 @@ tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& stat
     nachricht = TRY(message(leser, konto, id));
   }
   if (nachricht && !TRY(ist_entwurf(leser.store(), konto, nachricht->id)))
-    return std::unexpected(tamrek_app::ApiError::ungueltig(
-        "Das ist kein Entwurf, sondern eine Nachricht, die schon versandt wurde. Sie lässt sich lesen und "
-        "beantworten."));
+    return std::unexpected(
+        tamrek_app::ApiError::ungueltig("Diese Nachricht ist kein Entwurf mehr: Sie wurde schon gesendet."));
   if (!nachricht || !liegt_bei_entwuerfen(leser, konto, nachricht->folder))
     return std::unexpected(tamrek_app::ApiError::ungueltig(
         "Dieser Entwurf liegt so nicht mehr bei den Entwürfen: Er wurde woanders geändert, gesendet, "
