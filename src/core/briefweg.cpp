@@ -2,6 +2,15 @@
 
 namespace tamrek_core {
 
+namespace {
+
+// The server has looked at it and doesn't want it.
+bool ist_abgelehnt(const Error& error) {
+  return !error.retry() && !error.unbeantwortet() && !error.ausgeschoepft();
+}
+
+}  // namespace
+
 template <class G>
 Result<std::optional<Brief>> Briefweg::finden(G&& genuegt) {
   return zweifel_.verfolgen(
@@ -10,19 +19,29 @@ Result<std::optional<Brief>> Briefweg::finden(G&& genuegt) {
 
 Result<Brief> Briefweg::ablegen() {
   return zweifel_.allein(marke_, [&]() -> Result<Brief> {
-    const auto irgendeiner = [](const Brief&) { return true; };
-    auto da = TRY(finden(irgendeiner));
-    if (!da) {
-      Brief neu = TRY(zweifel_.merken(marke_, anlegen()));
-      if (!neu.id.empty()) return neu;
-      zweifel_.offen(marke_);
-      da = TRY(finden(irgendeiner));
+    Brief entwurf = TRY(gefunden_oder_neu());
+    if (entwurf.gesendet) return entwurf;
+    if (auto ganz = ergaenzen(entwurf); !ganz) {
+      if (ist_abgelehnt(ganz.error())) (void)entfernen(entwurf);
+      return std::unexpected(std::move(ganz).error());
     }
-    if (!da)
-      return std::unexpected(Error::protocol("Der Server hat den neuen Entwurf ohne Kennung bestätigt."));
-    da->fassung.clear();
-    return std::move(*da);
+    return entwurf;
   });
+}
+
+Result<Brief> Briefweg::gefunden_oder_neu() {
+  const auto irgendeiner = [](const Brief&) { return true; };
+  auto da = TRY(finden(irgendeiner));
+  if (!da) {
+    Brief neu = TRY(zweifel_.merken(marke_, anlegen()));
+    if (!neu.id.empty()) return neu;
+    zweifel_.offen(marke_);
+    da = TRY(finden(irgendeiner));
+  }
+  if (!da)
+    return std::unexpected(Error::protocol("Der Server hat den neuen Entwurf ohne Kennung bestätigt."));
+  da->fassung.clear();
+  return std::move(*da);
 }
 
 Result<Brief> Briefweg::senden(const Brief& entwurf) {
@@ -45,7 +64,7 @@ Result<Brief> Briefweg::verschicken(const Brief& entwurf) {
   Error error = std::move(neue).error();
   zweifel_.offen(marke_);
   // The next attempt sends this very draft.
-  if (error.retry() || error.unbeantwortet() || error.ausgeschoepft()) return std::unexpected(error);
+  if (!ist_abgelehnt(error)) return std::unexpected(std::move(error));
 
   // A sent copy tells that it has gone, as soon as it shows, and the draft under its id that it hasn't. A
   // draft under another id tells so only when a copy would have shown by now: another device has moved it, or

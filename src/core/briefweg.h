@@ -23,7 +23,8 @@ public:
   Briefweg(Sendezweifel& zweifel, const std::string& marke) : zweifel_(zweifel), marke_(marke) {}
   virtual ~Briefweg() = default;
 
-  // Makes the draft, or finds what became of the one that an earlier attempt has made.
+  // Makes the draft, or finds what became of the one that an earlier attempt has made. When a part of it is
+  // refused, the rest is removed: somebody would take it for the whole letter.
   Result<Brief> ablegen();
   // Sends the draft, wherever it is by now. NotFound: neither it nor a sent copy is to be found, so nobody
   // knows whether it has gone. Any other error without retry(): it was refused, and the draft is removed.
@@ -35,6 +36,8 @@ protected:
   // What there is of the letter, a sent one before a draft. `ueberall`: somebody may have filed it since.
   virtual Result<std::optional<Brief>> suchen(bool ueberall) = 0;
   virtual Result<Brief> anlegen() = 0;
+  // Brings up what a new draft still lacks, also when an earlier attempt has begun to.
+  virtual Result<void> ergaenzen(Brief& /*entwurf*/) { return {}; }
   virtual Result<ItemId> abschicken(const Brief& entwurf) = 0;  // answers what it is called from now on
   virtual Result<void> entfernen(const Brief& entwurf) = 0;
 
@@ -42,6 +45,7 @@ private:
   // Searches until what there is `genuegt`, or until it is certain.
   template <class G>
   Result<std::optional<Brief>> finden(G&& genuegt);
+  Result<Brief> gefunden_oder_neu();
   Result<Brief> verschicken(const Brief& entwurf);
 
   Sendezweifel& zweifel_;

@@ -69,6 +69,16 @@ private:
     return Brief{kennung(neu).value_or(""), neu["changeKey"].text_or()};
   }
 
+  // What is too large for one request goes up without its files, and they follow.
+  Result<void> ergaenzen(Brief& entwurf) override {
+    if (!in_teilen(mime_)) return {};
+    const std::string pfad = nachrichten() + "/" + segment(entwurf.id);
+    TRY(backend_.dateien_anhaengen(pfad, zerlegen(mime_).dateien));
+    if (!entwurf.fassung.empty())
+      entwurf.fassung = TRY(backend_.zugang_.hole(pfad + "?$select=changeKey"))["changeKey"].text_or();
+    return {};
+  }
+
   Result<ItemId> abschicken(const Brief& entwurf) override {
     TRY(backend_.zugang_.schreiben("POST", nachrichten() + "/" + segment(entwurf.id) + "/send"));
     return entwurf.id;  // the letter is called what the draft was
@@ -82,23 +92,14 @@ private:
   const std::string& mime_;
 };
 
-// What is too large for one request goes up without its files, and they follow.
 Result<Brief> GraphBackend::ablegen(const std::string& client_token, const std::string& raw_mime) {
-  Brief entwurf = TRY(Post(*this, client_token, raw_mime).ablegen());
-  if (entwurf.gesendet || !in_teilen(raw_mime)) return entwurf;
-  return zweifel_.allein(client_token, [&]() -> Result<Brief> {
-    const std::string pfad = zugang_.wurzel() + "/messages/" + segment(entwurf.id);
-    TRY(dateien_anhaengen(pfad, zerlegen(raw_mime).dateien));
-    if (!entwurf.fassung.empty())
-      entwurf.fassung = TRY(zugang_.hole(pfad + "?$select=changeKey"))["changeKey"].text_or();
-    return std::move(entwurf);
-  });
+  return Post(*this, client_token, raw_mime).ablegen();
 }
 
 Result<Brief> GraphBackend::senden(const tamrek_core::Send& job) {
-  const Brief entwurf =
-      job.entwurf.empty() ? TRY(ablegen(job.client_token, job.raw_mime)) : Brief{job.entwurf, job.fassung};
-  return entwurf.gesendet ? entwurf : Post(*this, job.client_token, job.raw_mime).senden(entwurf);
+  Post post(*this, job.client_token, job.raw_mime);
+  const Brief entwurf = job.entwurf.empty() ? TRY(post.ablegen()) : Brief{job.entwurf, job.fassung};
+  return entwurf.gesendet ? entwurf : post.senden(entwurf);
 }
 
 Result<Brief> GraphBackend::verbleib(const tamrek_core::TakeBack& job) {

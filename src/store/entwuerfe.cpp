@@ -124,8 +124,8 @@ bool nur_hier(std::string_view id) {
 Result<std::vector<Entstehende>> entstehende(Store& store, std::string_view account) {
   return store.db().all<Entstehende>(
       "SELECT o.client_token, f.id FROM outbox o JOIN folders f ON f.account = o.account AND f.role = "
-      "'drafts' WHERE o.account = ?1 AND o.done_at IS NULL AND o.attempts < ?2 AND o." IST_POST,
-      account, haengt_ab);
+      "'drafts' WHERE o.account = ?1 AND o.done_at IS NULL AND o." IST_POST,
+      account);
 }
 
 Result<void> entwurf_angekommen(Store& store, std::string_view account, std::string_view marke,

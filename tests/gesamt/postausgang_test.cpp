@@ -1,4 +1,5 @@
 // Jobs of the outbox that don't just go through, against the simulated Exchange.
+#include "base/bytes.h"
 #include "gesamt/gesamt.h"
 #include "store/datenbank.h"
 
@@ -225,6 +226,44 @@ TEST_F(Postausgang, ADiscardedLetterGivesItsDraftBack) {
   ASSERT_TRUE(bald([&] { return rufen("auftrag_verwerfen", {{"marke", marke}}) == Json(true); }));
   EXPECT_TRUE(bald([&] { return box.count("drafts") == 1 && !nachricht("Angebot").is_null(); }));
   EXPECT_TRUE(versandt().empty());
+}
+
+// Microsoft 365 gets large files after the letter. Who finds it in the drafts without them would send it so.
+TEST_F(Postausgang, ALetterWhoseFileIsRefusedIsNoDraftWithoutIt) {
+  identitaet->sign_in_as(anna);
+  starten(3000);
+  ASSERT_TRUE(microsoft());
+  rufen("sync_now");
+  const Json plan = Json::object({{"name", "Plan.pdf"},
+                                  {"art", "application/pdf"},
+                                  {"daten", base::base64_encode(std::string(4 << 20, 'x'))}});
+  const struct {
+    const char* betreff;
+    int status;
+    size_t halbe;  // kept for the next attempt
+  } faelle[] = {{"Zu gross", 413, 0}, {"Gestört", 500, 1}};
+  for (const auto& [betreff, status, halbe] : faelle) {
+    SCOPED_TRACE(betreff);
+    graph.fault(
+        {.kind = server::Fault::Kind::refuse, .match = "createUploadSession", .status = status, .times = -1});
+    rufen("senden", {{"an", Json::list({"bernd@kunde.example"})},
+                     {"betreff", betreff},
+                     {"html", "Anbei."},
+                     {"anhaenge", Json::list({plan})}});
+    ASSERT_TRUE(bald([&] {
+      return rufen("postausgang").at(0)["haengt"] == Json(true) || (rufen("postausgang_anstossen"), false);
+    }));
+    rufen("sync_now");
+    EXPECT_EQ(box.count("drafts"), halbe);
+    EXPECT_TRUE(nachricht(betreff).is_null());
+
+    graph.clear_faults();
+    rufen("postausgang_erneut", {{"marke", rufen("postausgang").at(0)["marke"]}});
+    ASSERT_TRUE(bald([&] { return rufen("postausgang").size() == 0; }));
+    EXPECT_THAT(site.sent().back().mime, testing::HasSubstr("Plan.pdf"));
+    EXPECT_EQ(box.count("drafts"), 0u);
+  }
+  EXPECT_THAT(versandt(), testing::ElementsAre("Zu gross", "Gestört"));
 }
 
 TEST_F(Postausgang, ADraftKnowsWhatItAnswersAlsoInAnotherMailbox) {
