@@ -18,7 +18,6 @@
 #include "sync/aufnahme.h"
 #include "sync/engine.h"
 #include "sync/geduld.h"
-#include "sync/ordnerwechsel.h"
 #include "sync/wiederkehr.h"
 
 namespace tamrek_sync {
@@ -330,14 +329,12 @@ private:
   // In which of these folders a message is that is gone under its id, or why nobody can tell.
   template <class D>
   Result<std::variant<Verbleib, Ausgang>> suchen(const ItemId& id, const D& dort) {
-    auto ordner = engine_.backend->folders();
-    if (!ordner) return als_ausgang(MutationResult::from(ordner.error()));
-    if (auf_anderem_server(TRY(mail_folders(store_, engine_.account)),
-                           *ordner))  // the next sync tells the jobs
-      return Ausgang(Unbeurteilt{Error::server(503, "Das Postfach liegt auf einem anderen Server.")});
-    std::erase_if(*ordner, [&](const Folder& jeder) { return !dort(jeder.role); });
-    auto neuer = verbleib(engine_, id, *ordner);
-    if (neuer) return std::move(*neuer);
+    const auto neuer = [&]() -> Result<Verbleib> {
+      auto ordner = TRY(heutige_ordner(engine_));
+      std::erase_if(ordner, [&](const Folder& jeder) { return !dort(jeder.role); });
+      return verbleib(engine_, id, ordner);
+    }();
+    if (neuer) return *neuer;
     if (!neuer.error().backend()) return std::unexpected(neuer.error());
     return als_ausgang(MutationResult::from(*neuer.error().backend()));
   }

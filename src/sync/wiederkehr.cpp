@@ -8,6 +8,7 @@
 #include "store/ordner.h"
 #include "sync/aufnahme.h"
 #include "sync/geduld.h"
+#include "sync/ordnerwechsel.h"
 
 namespace tamrek_sync {
 
@@ -51,6 +52,13 @@ Result<void> wiedererkennen(SyncEngine& engine, Eintragsart art, const std::vect
   return {};
 }
 
+Result<std::vector<Folder>> heutige_ordner(SyncEngine& engine) {
+  auto ordner = TRY(engine.backend->folders());
+  if (auf_anderem_server(TRY(mail_folders(engine.store, engine.account)), ordner))
+    return std::unexpected(Error::server(503, "Das Postfach liegt auf einem anderen Server."));
+  return ordner;
+}
+
 Result<Verbleib> verbleib(SyncEngine& engine, const ItemId& id, const std::vector<Folder>& ordner) {
   const auto wiederkennung = TRY(wiederkennung_von(engine.store, Eintragsart::mail, engine.account, id));
   if (wiederkennung.empty()) return Verbleib();
@@ -75,8 +83,12 @@ Result<std::optional<ItemId>> nachricht_holen(SyncEngine& engine, const ItemId& 
   if (TRY(steht_hier(engine.store, Eintragsart::mail, engine.account, id)) || tamrek_store::nur_hier(id))
     return id;
   if (!engine.backend || !TRY(war_nachricht(engine.store, engine.account, id))) return std::nullopt;
+  return verschobene_holen(engine, id);
+}
+
+Result<std::optional<ItemId>> verschobene_holen(SyncEngine& engine, const ItemId& id) {
   // Who copies a mail and throws the first one away has filed it.
-  auto ordner = TRY(mail_folders(engine.store, engine.account));
+  auto ordner = TRY(heutige_ordner(engine));
   const auto korb =
       std::ranges::partition(ordner, [](const Folder& jeder) { return jeder.role != FolderRole::trash; });
   const std::vector<Folder> weggeworfen(korb.begin(), korb.end());

@@ -21,6 +21,10 @@ struct Ankunft {
 Result<void> wiedererkennen(SyncEngine& engine, tamrek_store::Eintragsart art,
                             const std::vector<Ankunft>& ankuenfte);
 
+// The mail folders as the provider has them now. An error where none is known here: the mailbox lies on
+// another server, and only the next sync leads to the present ids.
+Result<std::vector<tamrek_core::Folder>> heutige_ordner(SyncEngine& engine);
+
 // In which of these folders a message is that the provider doesn't have under this id any more.
 struct Verbleib {
   std::optional<tamrek_core::Fundort> ort;
@@ -29,8 +33,11 @@ struct Verbleib {
 Result<Verbleib> verbleib(SyncEngine& engine, const tamrek_core::ItemId& id,
                           const std::vector<tamrek_core::Folder>& ordner);
 
-// Brings a message that stands here no more because another device has just filed it. Answers its present id,
-// none when it is gone.
+// Brings a message that the provider doesn't have under this id any more, as another device has just filed
+// it. Answers its present id, none when it is gone.
+Result<std::optional<tamrek_core::ItemId>> verschobene_holen(SyncEngine& engine,
+                                                             const tamrek_core::ItemId& id);
+// … if it doesn't stand here.
 Result<std::optional<tamrek_core::ItemId>> nachricht_holen(SyncEngine& engine, const tamrek_core::ItemId& id);
 
 }  // namespace tamrek_sync

@@ -269,11 +269,17 @@ TYPED_TEST(Umzug, ASentDraftIsGoneThoughTheFirstSyncOfAMovedMailboxBrokeOff) {
   NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Rede", .html = "<p>eins</p>"};
   brief.ersetzt = Vorgaenger{anna, OK(entwurf_speichern(*this->leser, anna, brief, this->jetzt)), ""};
   for (int i = 0; i < 2; ++i) this->abgleichen();
+  const auto oeffnen = [&] {
+    (void)this->postfach().entwurf_auffrischen(this->id("Rede"));
+    EXPECT_NE(this->id("Rede"), "") << "it would be told to be gone";
+  };
   this->box.move_away();
+  oeffnen();
   this->anbieter.http.fault(
       {.kind = server::Fault::Kind::hang_up, .match = TypeParam::ordner_holt, .times = -1});
   this->abgleichen();
   this->online();
+  oeffnen();
   this->abgleichen();
   OK(senden_voll(*this->leser, {}, brief, this->jetzt));
   for (int i = 0; i < 2; ++i) this->abgleichen();

@@ -90,7 +90,8 @@ Result<bool> Postfach::entwurf_auffrischen(const std::string& id) {
   if (!zugang_.backend || tamrek_store::nur_hier(id)) return false;
   const std::string vorher = TRY(heutige_fassung(store(), konto(), id));
   // Perhaps our own move was carried out and its answer got lost: then its job finds the message again.
-  if (!TRY(nachricht_auffrischen(id)) && !TRY(zieht_um(store(), konto(), id))) {
+  if (!TRY(nachricht_auffrischen(id)) && !TRY(zieht_um(store(), konto(), id)) &&
+      !TRY(tamrek_sync::verschobene_holen(zugang_, id))) {
     const auto recht = TRY(eingriff({id}));
     TRY(austragen(store(), tamrek_store::Eintragsart::mail, konto(), id));
   }
