@@ -24,6 +24,12 @@ constexpr const char* schritte[] = {
        BEGIN
          DELETE FROM messages WHERE account = 'outbox' AND id = OLD.client_token;
          DELETE FROM assist_ergebnis WHERE account = 'outbox' AND id = OLD.client_token;
+       END)",
+    // The answer that was prepared for a message goes with the one that it gets, from whichever device.
+    R"(CREATE TRIGGER messages_beantwortet AFTER UPDATE OF antwort ON messages
+       WHEN OLD.antwort IS NOT NEW.antwort AND NEW.antwort IN ('geantwortet', 'allen')
+       BEGIN
+         DELETE FROM assist_ergebnis WHERE account = NEW.account AND id = NEW.id AND art = 'entwurf';
        END)"};
 
 constexpr int64_t bekannt = erste_fassung + std::ssize(schritte) - 1;

@@ -457,6 +457,23 @@ TEST_F(Postausgang, RemembersTheDraftedAnswerWithAMessageUntilItIsAnswered) {
   EXPECT_TRUE(OK(entwurf_vermerk(leser, {}, "m1")));
   OK(antwort_setzen(leser, {}, "m1", geantwortet, jetzt));
   EXPECT_FALSE(OK(entwurf_vermerk(leser, {}, "m1")));
+
+  // Another device answers the message, or sends the very draft.
+  const auto liest = [&](tamrek_core::Message nachricht) {
+    nachricht.account = anna;
+    nachricht.folder = "eingang";
+    OK(upsert_message(leser.store(), nachricht));
+  };
+  for (const tamrek_core::Message& dort : {tamrek_core::Message{.id = "m1", .antwort = allen_geantwortet},
+                                           tamrek_core::Message{.id = "entwurf"}}) {
+    SCOPED_TRACE(dort.id);
+    liest({.id = "entwurf", .fassung = "1"});
+    OK(entwurf_vermerken(leser, {}, "m1", "AW: m1", "neu", jetzt, "entwurf"));
+    EXPECT_THAT(OK(entwuerfe_vorhanden(leser, {}, "eingang")), ElementsAre("m1"));
+    liest(dort);
+    EXPECT_FALSE(OK(entwurf_vermerk(leser, {}, "m1")));
+    EXPECT_THAT(OK(entwuerfe_vorhanden(leser, {}, "eingang")), ElementsAre());
+  }
 }
 
 // A mail that is queued must not be reported as failed, or the user sends it twice.

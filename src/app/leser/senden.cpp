@@ -181,15 +181,24 @@ Result<void> entwurf_vermerken(Store& store, const Kontowahl& konto, std::string
 Result<std::optional<EntwurfVermerkDto>> entwurf_vermerk(Store& store, const Kontowahl& konto,
                                                          std::string_view id) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  for (const auto& ergebnis : TRY(assist_alles(store, account, TRY(heutige_kennung(store, account, id)))))
-    if (ergebnis.art == entwurf_art)
-      if (auto vermerk = base::from_json<EntwurfVermerkDto>(ergebnis.inhalt)) return std::move(*vermerk);
+  for (const auto& ergebnis : TRY(assist_alles(store, account, TRY(heutige_kennung(store, account, id))))) {
+    if (ergebnis.art != entwurf_art) continue;
+    auto vermerk = base::from_json<EntwurfVermerkDto>(ergebnis.inhalt);
+    if (!vermerk) continue;
+    // Another device may have sent it as it lay among the drafts, and marks no message as answered then.
+    const auto entwurf = TRY(gezeigte_nachricht(store, account, vermerk->entwurf));
+    if (!entwurf || TRY(ist_entwurf(store, account, entwurf->id))) return std::move(*vermerk);
+  }
   return std::nullopt;
 }
 
 Result<std::vector<std::string>> entwuerfe_vorhanden(Store& store, const Kontowahl& konto,
                                                      std::string_view folder) {
-  return TRY(assist_nachrichten(store, TRY(gemeintes_konto(store, konto)), folder, entwurf_art));
+  std::vector<std::string> da;
+  for (std::string& id :
+       TRY(assist_nachrichten(store, TRY(gemeintes_konto(store, konto)), folder, entwurf_art)))
+    if (TRY(entwurf_vermerk(store, konto, id))) da.push_back(std::move(id));
+  return da;
 }
 
 }  // namespace tamrek_app
