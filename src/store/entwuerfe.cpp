@@ -56,9 +56,16 @@ Result<void> entwurf_ersetzen(Store& store, std::string_view account, std::strin
 
 Result<std::optional<std::string>> ersetzt_durch(Store& store, std::string_view account,
                                                  std::string_view id) {
+  if (auto nach = TRY(store.db().first<std::string>(
+          "SELECT nach FROM outbox WHERE account = ?1 AND nachricht = ?2 AND art = 'DropDraft' "
+          "ORDER BY rowid DESC",
+          account, id)))
+    return nach;
+  // A server that answered too late has made a second draft of a letter. Its Message-ID tells which.
   return store.db().first<std::string>(
-      "SELECT nach FROM outbox WHERE account = ?1 AND nachricht = ?2 AND art = 'DropDraft' "
-      "ORDER BY rowid DESC",
+      "SELECT o.client_token FROM messages m JOIN outbox o ON o.art = 'Send' "
+      "AND instr(m.internet_id, '<' || o.client_token || '@') = 1 "
+      "WHERE m.account = ?1 AND m.id = ?2 AND m.fassung <> ''",
       account, id);
 }
 

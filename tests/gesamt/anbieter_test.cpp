@@ -634,6 +634,33 @@ TEST_P(Anbieter, ADraftThatWasChangedElsewhereStaysBesideTheNewOne) {
   EXPECT_EQ(box.count("drafts"), 2u);
 }
 
+// The server was so slow that the program had it make another one, and sent that.
+TEST_P(Anbieter, ALetterThatHasGoneIsNotSentAgainFromADraftThatAppearsLate) {
+  verbinden();
+  Json brief = Json::object(
+      {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", "Angebot"}, {"html", "<p>Anbei.</p>"}});
+  programm->rufen("senden", brief);
+  ASSERT_TRUE(bald([&] { return box.count("sentitems") == 1 && rufen("postausgang").size() == 0; }));
+  {
+    const auto sperre = site.lock();
+    server::Item spaet = box.items("sentitems").at(0);
+    spaet.search_key = 0;
+    spaet.as<server::Mail>()->draft = true;
+    box.add(std::move(spaet), box.folder("drafts")->id);
+  }
+  rufen("sync_now");
+  Json entwurf;
+  const Json alle = rufen("folders");
+  for (size_t i = 0; i < alle.size(); ++i)
+    if (alle.at(i)["role"] == Json("drafts"))
+      entwurf = rufen("messages", {{"folder", alle.at(i)["id"]}}).at(0)["id"];
+  EXPECT_THAT(klage("entwurf_oeffnen", {{"id", entwurf}, {"konto", anna}}),
+              testing::HasSubstr("Dieser Entwurf ist schon gesendet"));
+  brief.set("ersetzt", Json::object({{"konto", anna}, {"id", entwurf}, {"fassung", ""}}));
+  EXPECT_FALSE(programm->versuchen("senden", brief));
+  EXPECT_THAT(versandt(), ElementsAre("Angebot"));
+}
+
 TEST_P(Anbieter, AChangedInvitationIsCalledOne) {
   site.add_mailbox("bernd@firma.example", "Bernd");
   verbinden();
