@@ -458,6 +458,16 @@ TEST_F(Postausgang, RemembersTheDraftedAnswerWithAMessageUntilItIsAnswered) {
   OK(antwort_setzen(leser, {}, "m1", geantwortet, jetzt));
   EXPECT_FALSE(OK(entwurf_vermerk(leser, {}, "m1")));
 
+  // Whoever goes on with it in a draft finds that one, not the text as it was.
+  OK(entwurf_vermerken(leser, {}, "m2", "AW: m2", "neu", jetzt));
+  NeueSendung antwort{.an = {"a@b.de"}, .betreff = "AW: m2", .html = "neu, und mehr"};
+  antwort.antwort_auf = {anna, "m2"};
+  const std::string marke = OK(entwurf_speichern(leser, {}, antwort, jetzt));
+  OK(entwurf_speichern(leser, {}, antwort, jetzt));
+  EXPECT_EQ(OK(entwurf_vermerk(leser, {}, "m2"))->entwurf, marke);
+  EXPECT_EQ(OK(entwurf_vermerk(leser, {}, "m2"))->text, "neu");
+  OK(antwort_setzen(leser, {}, "m2", geantwortet, jetzt));
+
   // Another device answers the message, or sends the very draft.
   const auto liest = [&](tamrek_core::Message nachricht) {
     nachricht.account = anna;

@@ -58,6 +58,15 @@ Result<void> empfaenger_pruefen(const NeueSendung& sendung, bool senden) {
 
 namespace {
 
+// The answer that was prepared for a message is gone on with in the first draft that answers it.
+Result<void> entwurf_nennen(Store& store, const tamrek_store::Nachrichtenstelle& beantwortet,
+                            std::string_view entwurf) {
+  const auto& [konto, id] = beantwortet;
+  const auto vermerk = TRY(entwurf_vermerk(store, konto, id));
+  if (!vermerk || !vermerk->entwurf.empty()) return {};
+  return entwurf_vermerken(store, konto, id, vermerk->betreff, vermerk->text, vermerk->wannMs, entwurf);
+}
+
 // Answers the job's mark.
 Result<std::string> auftrag_einreihen(Store& store, const std::string& account, NeueSendung sendung,
                                       int64_t now, bool senden) {
@@ -139,6 +148,9 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
   if (!senden) {
     // The run that sends does so, too.
     (void)ueberholte_fassungen_streichen(store, account);
+    if (beantwortet && beantwortet->konto == account)
+      if (const auto genannt = entwurf_nennen(store, *beantwortet, marke); !genannt)
+        tamrek::leistung::fehler("Vermerk an der Bezugsnachricht: " + genannt.error().text());
     return marke;
   }
 
