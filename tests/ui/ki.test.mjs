@@ -161,7 +161,13 @@ test("from a decision to an answer in the compose window", async () => {
     await frage.waitFor({ state: "detached" });
     await bis(async () => ((await betreff.inputValue()) === "Selbst geschrieben") === bleibt);
   }
+  // Saved, it is a draft, and whoever takes the answer over again goes on with that.
+  await brief.keyboard.press("Control+s");
+  await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
   await brief.close();
+  const weiter = await p.neuesFenster(() => uebernehmen.click());
+  await weiter.getByText("Das ist Standard.").waitFor();
+  await weiter.close();
 });
 
 test("tasks, contacts and dates go where they belong", async () => {

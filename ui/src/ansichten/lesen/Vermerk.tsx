@@ -19,7 +19,7 @@ export function Vermerk({ n, konto }: { n: NachrichtVoll; konto: string }) {
       <header>
         <strong>Vorbereitete Antwort</strong>
         <time>{kurzzeit(wert.wannMs)}</time>
-        <Knopf klein onClick={() => uebernimmAntwort(n, konto, wert.betreff, wert.text, wert.entwurf)}>
+        <Knopf klein onClick={() => uebernimmAntwort(n, konto, wert.betreff, wert.text)}>
           In Antwort übernehmen
         </Knopf>
       </header>
