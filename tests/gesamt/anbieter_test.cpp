@@ -904,6 +904,30 @@ TEST_P(Anbieter, AMessageThatWasFiledMeanwhileIsWholeInTheWindowThatShowsIt) {
   }
 }
 
+TEST_P(Anbieter, AMessageIsForwardedWithItsFilesThoughThePhoneHasJustFiledIt) {
+  server::Item mail = server::letter({"bernd@kunde.example", "Bernd"}, {{anna, "Anna"}}, "Plan", "Anbei.", 1);
+  box.set_content(mail, [&](server::Content& inhalt) {
+    inhalt.files.push_back({.name = "Scan.pdf",
+                            .type = "application/pdf",
+                            .content_id = "",
+                            .data = std::make_shared<const std::string>("eins")});
+  });
+  const std::string id = box.deliver(std::move(mail));
+  verbinden();
+  const Json hier = nachricht("Plan")["id"];
+  // No sync tells of it meanwhile.
+  dienst().fault({.kind = Fault::Kind::refuse,
+                  .match = exchange_ist_es() ? "SyncFolderItems" : "/delta",
+                  .status = 500,
+                  .times = -1});
+  box.move(id, "junkemail");
+  const Json marke = rufen("weiterleitung_vorbereiten", {{"id", hier}})["marke"];
+  EXPECT_TRUE(bald([&] {
+    return rufen("weiterleitung_stand", {{"marke", marke}})["laeuft"] == Json(false);
+  }));
+  EXPECT_EQ(rufen("weiterleitung_stand", {{"marke", marke}})["sendbar"], Json(true));
+}
+
 // A sync reads one folder after the other, and hears at once of some only. Until it has read the folder where
 // the phone has filed the message, that is nowhere here.
 TEST_P(Anbieter, AMessageCanBeAnsweredBeforeTheSyncHasSeenWhereItWasFiled) {

@@ -52,8 +52,10 @@ Result<AnhangInhalt> Postfach::anhang_holen(const std::string& nachricht, const 
   const auto heute = TRY(heutiger_anhang(store(), konto(), wo, anhang));
   auto inhalt = TRY(backend())->attachment(heute.nachricht, heute.anhang);
   // Since the message was moved, or uploaded as a draft, its files are called something else, too. The list
-  // of them that lies here may be the one from before.
-  if (!inhalt && inhalt.error().kind() == ErrorKind::NotFound && TRY(nachricht_auffrischen(heute.nachricht)))
+  // of them that lies here may be the one from before, and another device may have moved it just now.
+  if (!inhalt && inhalt.error().kind() == ErrorKind::NotFound &&
+      (TRY(nachricht_auffrischen(heute.nachricht)) ||
+       TRY(tamrek_sync::verschobene_holen(zugang_, heute.nachricht))))
     if (const auto neu = TRY(heutiger_anhang(store(), konto(), wo, anhang)); neu.anhang != heute.anhang)
       inhalt = TRY(backend())->attachment(neu.nachricht, neu.anhang);
   return vom_abgleich(std::move(inhalt));
