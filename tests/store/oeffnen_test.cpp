@@ -90,7 +90,7 @@ TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
       {"muell.db", beschaedigt},
       {"neuer.db",
        "Datenbankfehler: Der Datenbestand stammt aus einer neueren Programmfassung (Stand 99, bekannt ist "
-       "18)."},
+       "19)."},
       {"fremd.db", "Datenbankfehler: Die Datei gehört zu einem anderen Programm."},
       {"fehlt/x.db", "Datenbankfehler: Die Datei lässt sich nicht öffnen."},
   };
