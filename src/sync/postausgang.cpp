@@ -276,8 +276,11 @@ private:
   // user to say. He is asked once: the letter replaces nothing now.
   Result<std::optional<Ausgang>> anderswo_verbraucht(const std::string& marke) {
     const auto entwurf = TRY(outbox_betroffene(store_, marke));
+    // Who has chosen another sender sends from a mailbox that can't tell of the draft: it may lie on another
+    // server.
+    if (!entwurf || entwurf->konto != engine_.account) return std::nullopt;
     // Who sent the letter when its draft was gone from here has been asked by the window.
-    if (!entwurf || entwurf->ordner.empty() || tamrek_store::nur_hier(entwurf->id)) return std::nullopt;
+    if (entwurf->ordner.empty() || tamrek_store::nur_hier(entwurf->id)) return std::nullopt;
     const auto da = nachricht(entwurf->id);
     if (!da) return als_ausgang(MutationResult::from(da.error()));
     if (*da && !(*da)->fassung.empty()) return std::nullopt;

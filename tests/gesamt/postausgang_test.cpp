@@ -175,32 +175,48 @@ TEST_F(Postausgang, WhatWasFiledWithoutANetworkIsFiledOnAnotherKindOfServer) {
   EXPECT_TRUE(bald([&] { return box.count("inbox") == 1 && liegt_in("inbox"); }));
 }
 
-// Its own mailbox has nothing to send, and may be through with its jobs before the letter has gone out.
+// Its own mailbox has nothing to send, and may be through with its jobs before the letter has gone out. The
+// server that sends the letter may know nothing of the draft.
 TEST_F(Postausgang, ADraftOfAnotherMailboxIsGoneOnceItWasSent) {
-  constexpr const char* team = "team@firma.example";
-  server::Mailbox& dort = site.add_mailbox(team, "Team");
+  constexpr const char *team = "team@firma.example", *otto = "otto@firma.example";
+  site.add_mailbox(team, "Team");
+  site.add_mailbox(otto, "Otto Kern");
   site.grant(anna, team);
+  identitaet->sign_in_as(otto);
   starten(3000);
   ASSERT_TRUE(exchange());
-  ASSERT_TRUE(bald([&] { return rufen("konten").size() == 2; }));
+  ASSERT_TRUE(microsoft(otto));
+  ASSERT_TRUE(bald([&] { return rufen("konten").size() == 3; }));
   rufen("sync_now");
-  const auto brief = [](const char* konto, const Json& ersetzt) {
+  const auto brief = [](const char* konto, const char* betreff, const Json& ersetzt) {
     return Json::object({{"an", Json::list({"bernd@kunde.example"})},
-                         {"betreff", "Angebot"},
+                         {"betreff", betreff},
                          {"html", "<p>Anbei.</p>"},
                          {"konto", konto},
                          {"ersetzt", ersetzt}});
   };
-  programm->rufen("entwurf_speichern", brief(team, {}));
-  ASSERT_TRUE(bald([&] { return dort.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
-  const Json liste = rufen("messages", {{"konto", team}});
-  ASSERT_EQ(liste.size(), 1u);
-  const Json offen = rufen("entwurf_oeffnen", {{"id", liste.at(0)["id"]}, {"konto", team}});
-  programm->rufen("senden", brief(anna, Json::object({{"konto", team},
-                                                      {"id", offen["nachricht"]["id"]},
-                                                      {"fassung", offen["fassung"]}})));
-  EXPECT_TRUE(bald([&] { return dort.count("drafts") == 0; }));
-  EXPECT_THAT(versandt(), testing::ElementsAre("Angebot"));
+  const struct {
+    const char *betreff, *entwurf, *absender;
+  } faelle[] = {{"Auf demselben Server", team, anna},
+                {"Von Microsoft 365 zu Exchange", otto, anna},
+                {"Von Exchange zu Microsoft 365", team, otto}};
+  for (const auto& [betreff, entwurf, absender] : faelle) {
+    SCOPED_TRACE(betreff);
+    server::Mailbox& dort = *site.mailbox(std::string_view(entwurf));
+    programm->rufen("entwurf_speichern", brief(entwurf, betreff, {}));
+    ASSERT_TRUE(bald([&] { return dort.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
+    const Json liste = rufen("messages", {{"konto", entwurf}});
+    ASSERT_EQ(liste.size(), 1u);
+    const Json offen = rufen("entwurf_oeffnen", {{"id", liste.at(0)["id"]}, {"konto", entwurf}});
+    programm->rufen("senden", brief(absender, betreff,
+                                    Json::object({{"konto", entwurf},
+                                                  {"id", offen["nachricht"]["id"]},
+                                                  {"fassung", offen["fassung"]}})));
+    EXPECT_TRUE(bald([&] { return dort.count("drafts") == 0 && rufen("postausgang").size() == 0; }))
+        << rufen("postausgang").write();
+    EXPECT_EQ(versandt().back(), betreff);
+  }
+  EXPECT_EQ(versandt().size(), std::size(faelle));
 }
 
 // On a train: the letter can't leave, and the user goes back to what he had saved.
