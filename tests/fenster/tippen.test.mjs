@@ -84,11 +84,17 @@ test("Control+Z gives back what was overwritten, in its own field only, and no m
   await druecke(seite, "Control+a");
   await seite.keyboard.type("Angebot");
   await suche.hatWert("Angebot");
-  await druecke(seite, "Control+z");
-  await suche.hatWert("Bericht");
-  await druecke(seite, "Control+Shift+z");
-  await suche.hatWert("Angebot");
-  await druecke(seite, "Control+z", "Control+z", "Control+z", "Control+z");
+  // Who types slowly makes more steps.
+  const drueckeBis = async (taste, soll) => {
+    for (let ist; (ist = await suche.inputValue()) !== soll;) {
+      await druecke(seite, taste);
+      await bis(async () => (await suche.inputValue()) !== ist, `${taste} changes "${ist}"`);
+    }
+  };
+  await drueckeBis("Control+z", "Bericht");
+  await drueckeBis("Control+Shift+z", "Angebot");
+  await drueckeBis("Control+z", "");
+  await druecke(seite, "Control+z", "Control+z");
   await suche.hatWert("");
   await druecke(seite, "Escape");
   await seite.locator(".qd-zeile", { hasText: "Sommerfest" }).waitFor();

@@ -2,6 +2,7 @@
 
 #include <gtk/gtk.h>
 
+#include <algorithm>
 #include <cmath>
 #include <deque>
 #include <memory>
@@ -71,6 +72,7 @@ Ereignis taste_fuer(GdkSurface* flaeche, GdkEvent* taste) {
 }
 
 constexpr const char* schluessel = "tamrek-reihenfolge";
+constexpr size_t hoechstens_gegeben = 32;  // more than WebKit has under way
 
 class Reihenfolge {
 public:
@@ -117,8 +119,8 @@ public:
   // True: it is kept back and comes again.
   bool kommt(GdkEvent* ereignis) {
     const Art art = art_von(ereignis);
-    // What its page had no use for WebKit gives to the window around it.
-    if (art == Art::anderes || ereignis == letztes_.get()) return false;
+    // What its page had no use for WebKit gives to the window around it, perhaps when others have followed.
+    if (art == Art::anderes || std::ranges::count(gegebene_, ereignis, &Ereignis::get)) return false;
     if (!reicht_nach_) {
       if (Reihenfolge* erbe = erbe_fuer(ereignis)) return erbe->nimm(ereignis), true;
       // A click isn't meant for what will stand there.
@@ -126,7 +128,8 @@ public:
       if (!wartend_.empty() || !hat_zeit_fuer(art)) return halte(ereignis);
     }
     if (art == Art::bewegung) return false;
-    letztes_.reset(gdk_event_ref(ereignis));
+    gegebene_.emplace_back(gdk_event_ref(ereignis));
+    if (gegebene_.size() > hoechstens_gegeben) gegebene_.pop_front();
     if (gdk_event_get_event_type(ereignis) == GDK_KEY_RELEASE) return false;
     // Before a click the page may still have to hear where the pointer is, and where it was.
     if (art == Art::klick && !unterwegs_) ++unterwegs_;
@@ -160,7 +163,7 @@ private:
   Reihenfolge* erbe_fuer(GdkEvent* ereignis) {
     const Art art = art_von(ereignis);
     if (erbe_ && art == Art::klick &&
-        (von(erbe_)->bereit() || !letztes_ || !selbe_stelle(letztes_.get(), ereignis)))
+        (von(erbe_)->bereit() || gegebene_.empty() || !selbe_stelle(gegebene_.back().get(), ereignis)))
       behalten();
     return erbe_ && art == Art::taste ? von(erbe_) : nullptr;
   }
@@ -266,7 +269,7 @@ private:
   std::deque<Ereignis> wartend_;
   guint gleich_ = 0;  // gives it what waits
   bool reicht_nach_ = false;
-  Ereignis letztes_;  // key or click that the page got
+  std::deque<Ereignis> gegebene_;  // the last keys and clicks that the page got
   // Gets the keys until its window has the keyboard and its page takes them.
   WebKitWebView* erbe_ = nullptr;
   static inline std::set<Reihenfolge*> alle_;
