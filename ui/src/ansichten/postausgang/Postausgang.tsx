@@ -43,12 +43,12 @@ function folge(a: Ausgangsauftrag): { titel: string; text: string } {
       titel: `„${a.betreff}“ verwerfen?`,
       text: a.vielleichtGesendet
         ? "Vielleicht ging die Nachricht schon hinaus: Dann steht sie bald bei den gesendeten. Sonst wird sie nicht gesendet und ist danach weg."
-        : "Die Nachricht wird nicht gesendet und ist danach weg. Ein früher gespeicherter Entwurf davon steht dann wieder bei den Entwürfen.",
+        : "Die Nachricht wird nicht gesendet und ist danach weg. Gibt es davon noch einen früher gespeicherten Entwurf, steht er dann wieder bei den Entwürfen.",
     };
   if (!a.nachricht)
     return {
       titel: a.text ? `Entwurf „${a.text}“ verwerfen?` : "Entwurf verwerfen?",
-      text: "Was du geschrieben hast, liegt noch nicht beim Anbieter und ist danach weg. Eine früher gespeicherte Fassung steht dann wieder bei den Entwürfen.",
+      text: "Was du geschrieben hast, liegt noch nicht beim Anbieter und ist danach weg. Gibt es davon noch eine früher gespeicherte Fassung, steht sie dann wieder bei den Entwürfen.",
     };
   return {
     titel: "Auftrag verwerfen?",
@@ -93,7 +93,7 @@ export function Postausgang() {
 }
 
 function lage(a: Ausgangsauftrag): string {
-  if (a.haengt) return `Nach ${a.versuche} Versuchen angehalten. Von selbst geschieht nichts mehr.`;
+  if (a.haengt) return "Angehalten. Von selbst geschieht nichts mehr.";
   if (a.versuche) return `${mehrzahl(a.versuche, "Versuch", "Versuche")}, wird wiederholt`;
   return "wartet";
 }
