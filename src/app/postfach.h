@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -41,6 +42,10 @@ struct Anschluss {
   std::optional<base::Klage> fehlt = {};  // why it isn't, where that is known
 };
 
+// How each of them finds the others.
+tamrek_sync::SyncEngine::Anderes anderes_von(std::vector<Anschluss> alle,
+                                             std::filesystem::path datenverzeichnis);
+
 // What the user does with single entries of one mailbox, carried out at the provider while they wait. It has
 // a connection to the store of its own and needs no lock, so a running sync is no hindrance; any number may
 // work with one mailbox side by side. Postfaecher hands them out, for one operation or a few.
@@ -48,9 +53,9 @@ struct Anschluss {
 // `jetzt` is the current time. What the provider has accepted stays done when storing it here fails.
 class Postfach {
 public:
-  Postfach(Anschluss anschluss, tamrek_store::Store store)
+  Postfach(Anschluss anschluss, tamrek_store::Store store, tamrek_sync::SyncEngine::Anderes andere = {})
       : zugang_{std::move(anschluss.backend), std::move(store), std::move(anschluss.konto),
-                std::move(anschluss.absprache)},
+                std::move(anschluss.absprache), std::move(andere)},
         fehlt_(std::move(anschluss.fehlt)) {}
 
   const std::string& konto() const { return zugang_.account; }

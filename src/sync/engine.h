@@ -65,6 +65,10 @@ struct SyncEngine {
   tamrek_core::AccountId account;
   // Shared with the others that work with this mailbox, on connections of their own to the store.
   std::shared_ptr<Absprache> absprache = std::make_shared<Absprache>();
+  // Another of the user's mailboxes, with a connection of its own to the store, or null: the draft of a
+  // letter may lie there.
+  using Anderes = std::function<std::unique_ptr<SyncEngine>(const tamrek_core::AccountId&)>;
+  Anderes anderes_postfach = {};
 
   // Brings one mail folder up to date. `embed` queues the stored messages for their vector; messages received
   // before `since` are left out. `nach_seite` runs whenever some of them are stored.

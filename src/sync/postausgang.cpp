@@ -276,25 +276,34 @@ private:
   // user to say. He is asked once: the letter replaces nothing now.
   Result<std::optional<Ausgang>> anderswo_verbraucht(const std::string& marke) {
     const auto entwurf = TRY(outbox_betroffene(store_, marke));
-    // Who has chosen another sender sends from a mailbox that can't tell of the draft: it may lie on another
-    // server.
-    if (!entwurf || entwurf->konto != engine_.account) return std::nullopt;
     // Who sent the letter when its draft was gone from here has been asked by the window.
-    if (entwurf->ordner.empty() || tamrek_store::nur_hier(entwurf->id)) return std::nullopt;
-    const auto da = nachricht(entwurf->id);
-    if (!da) return als_ausgang(MutationResult::from(da.error()));
-    if (*da && !(*da)->fassung.empty()) return std::nullopt;
-    if (!*da) {
-      const auto gesucht =
-          TRY(suchen(entwurf->id, [](FolderRole rolle) { return rolle != FolderRole::sent; }));
-      if (const auto* ausgang = std::get_if<Ausgang>(&gesucht)) return *ausgang;
-      const auto& dort = std::get<Verbleib>(gesucht);
-      if (dort.ort || dort.mehrdeutig) return std::nullopt;
+    if (!entwurf || entwurf->ordner.empty() || tamrek_store::nur_hier(entwurf->id)) return std::nullopt;
+    std::variant<bool, Ausgang> verbraucht = false;
+    if (entwurf->konto == engine_.account) {
+      verbraucht = TRY(ist_verbraucht(entwurf->id));
+    } else if (const auto dort =
+                   engine_.anderes_postfach ? engine_.anderes_postfach(entwurf->konto) : nullptr) {
+      // Who has chosen another sender doesn't wait for the server where the draft lies.
+      const auto antwort = Versand(*dort, now_).ist_verbraucht(entwurf->id);
+      if (antwort && std::holds_alternative<bool>(*antwort)) verbraucht = *antwort;
     }
+    if (auto* ausgang = std::get_if<Ausgang>(&verbraucht)) return std::move(*ausgang);
+    if (!std::get<bool>(verbraucht)) return std::nullopt;
     TRY(ersatz_aufheben(store_, marke));
     return Aussichtslos{
         "Den Entwurf, aus dem diese Nachricht entstand, hat inzwischen ein anderes Gerät gesendet oder "
         "gelöscht. Soll diese Fassung hinaus, versuche es noch einmal."};
+  }
+
+  // Whether the draft is one no more, or why nobody can tell.
+  Result<std::variant<bool, Ausgang>> ist_verbraucht(const ItemId& entwurf) {
+    const auto da = nachricht(entwurf);
+    if (!da) return als_ausgang(MutationResult::from(da.error()));
+    if (*da) return (*da)->fassung.empty();
+    const auto gesucht = TRY(suchen(entwurf, [](FolderRole rolle) { return rolle != FolderRole::sent; }));
+    if (const auto* ausgang = std::get_if<Ausgang>(&gesucht)) return *ausgang;
+    const auto& dort = std::get<Verbleib>(gesucht);
+    return !dort.ort && !dort.mehrdeutig;
   }
 
   // As the provider has it now; null when it hasn't.

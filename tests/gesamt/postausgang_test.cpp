@@ -217,6 +217,29 @@ TEST_F(Postausgang, ADraftOfAnotherMailboxIsGoneOnceItWasSent) {
     EXPECT_EQ(versandt().back(), betreff);
   }
   EXPECT_EQ(versandt().size(), std::size(faelle));
+
+  // While such a letter waits for a connection, somebody else throws its draft away.
+  for (const auto& [betreff, entwurf, absender] : faelle) {
+    SCOPED_TRACE(betreff);
+    server::Mailbox& dort = *site.mailbox(std::string_view(entwurf));
+    programm->rufen("entwurf_speichern", brief(entwurf, betreff, {}));
+    ASSERT_TRUE(bald([&] { return dort.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
+    const Json id = rufen("messages", {{"konto", entwurf}}).at(0)["id"];
+    const Json fassung = rufen("entwurf_oeffnen", {{"id", id}, {"konto", entwurf}})["fassung"];
+    for (auto* server : {&ews, &graph}) server->fault({.kind = server::Fault::Kind::hang_up, .times = -1});
+    programm->rufen("senden", brief(absender, betreff,
+                                    Json::object({{"konto", entwurf}, {"id", id}, {"fassung", fassung}})));
+    dort.remove(dort.items("drafts").at(0).id);
+    for (auto* server : {&ews, &graph}) server->clear_faults();
+    rufen("postausgang_anstossen");
+    ASSERT_TRUE(bald([&] {
+      const Json offen = rufen("postausgang");
+      return offen.size() == 1 && offen.at(0)["haengt"] == Json(true);
+    })) << rufen("postausgang").write()
+        << versandt().size();
+    EXPECT_EQ(versandt().size(), std::size(faelle));
+    rufen("postausgang_verwerfen", {{"marke", rufen("postausgang").at(0)["marke"]}});
+  }
 }
 
 // On a train: the letter can't leave, and the user goes back to what he had saved.

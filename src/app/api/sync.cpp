@@ -10,6 +10,7 @@
 #include "app/einbetter.h"
 #include "app/je_server.h"
 #include "app/konto.h"
+#include "app/postfach.h"
 #include "base/leistung.h"
 #include "base/portionen.h"
 #include "base/try.h"
@@ -358,12 +359,7 @@ void fehler_nennen(SyncResultDto& summe, TeilfehlerDto fehler) {
 
 // A kernel without files is the only one who can read its store, so it is kept for the whole time.
 Result<void> Api::mit_engines(const Zugriff& kern, const Kontowahl& konto, const Arbeit& arbeit) {
-  struct Postfach {
-    std::shared_ptr<tamrek_core::Backend> backend;
-    std::string account;
-    std::shared_ptr<Absprache> absprache;
-  };
-  std::vector<Postfach> postfaecher;
+  std::vector<Anschluss> postfaecher;
   Verzeichnis datenverzeichnis;
   TRY(kern([&](Api& api) -> Result<void> {
     if (!api.datenverzeichnis_) {
@@ -372,21 +368,21 @@ Result<void> Api::mit_engines(const Zugriff& kern, const Kontowahl& konto, const
     }
     datenverzeichnis = api.datenverzeichnis_;
     api.jede_engine([&](const SyncEngine& engine) {
-      if (!engine.account.empty() && (!konto || *konto == engine.account))
-        postfaecher.push_back({engine.backend, engine.account, engine.absprache});
+      if (!engine.account.empty()) postfaecher.push_back({engine.account, engine.backend, engine.absprache});
     });
     return {};
   }));
-  if (postfaecher.empty()) return {};
   std::vector<Engine> engines;
-  for (const Postfach& jedes : postfaecher) {
+  std::vector<SyncEngine*> alle;
+  for (const Anschluss& jedes : postfaecher) {
+    if (konto && *konto != jedes.konto) continue;
     Store eigener = TRY(store_oeffnen(*datenverzeichnis));
     TRY(eigener.fuer_grosse_mengen());
-    engines.emplace_back(new SyncEngine{jedes.backend, std::move(eigener), jedes.account, jedes.absprache});
+    engines.emplace_back(new SyncEngine{jedes.backend, std::move(eigener), jedes.konto, jedes.absprache,
+                                        anderes_von(postfaecher, *datenverzeichnis)});
+    alle.push_back(engines.back().get());
   }
-  std::vector<SyncEngine*> alle;
-  for (const Engine& jede : engines) alle.push_back(jede.get());
-  return arbeit(kern, alle);
+  return alle.empty() ? Result<void>() : arbeit(kern, alle);
 }
 
 Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fortschritt, int64_t now,
