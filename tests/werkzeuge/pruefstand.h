@@ -30,6 +30,19 @@ struct Werkzeuge : MitPostfach {
     return ergebnis ? "" : ergebnis.error().text;
   }
   // "Plan" from a customer, with a file, is here.
+  // The program has one kernel, which also works in the background from now on.
+  void mit_hintergrund() {
+    state.zeitraffer = 3000;
+    state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(std::move(api));
+  }
+  void abgleichen() {
+    if (!state.kern) return void(OK(sync_now(api, now_ms())));
+    const auto zugriff = [this](const tamrek_app::Api::Schritt& schritt) {
+      return schritt(*OK(sperren(*state.kern)));
+    };
+    OK(tamrek_app::Api::abgleichen(
+        zugriff, [](const tamrek_app::FortschrittDto&) {}, now_ms()));
+  }
   void plan_zustellen() {
     server::Content inhalt{.text = "Anbei."};
     inhalt.files.push_back(
@@ -38,7 +51,7 @@ struct Werkzeuge : MitPostfach {
     mail.content = std::make_shared<const server::Content>(std::move(inhalt));
     mail.data = server::Mail{.from = {"b@kunde.example", "B"}, .to = {{postfach::anna, postfach::anna}}};
     box.deliver(std::move(mail));
-    OK(sync_now(api, now_ms()));
+    abgleichen();
   }
 };
 

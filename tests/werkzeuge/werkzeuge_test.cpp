@@ -148,7 +148,7 @@ TEST(Werkzeugkatalog, AsksWithWhatWillHappen) {
 
 TEST_F(Werkzeuge, FindReadAndFileMail) {
   box.deliver("bernd@kunde.example", "Angebot Portalkran", "Die Lieferzeit ist zu lang.");
-  OK(sync_now(api, now_ms()));
+  abgleichen();
   const Json treffer = rufen("mail.suchen", {{"frage", "Lieferzeit"}});
   ASSERT_EQ(treffer["gesamt"], Json(1));
   const Json kennung = treffer["treffer"].at(0)["kennung"];
@@ -184,7 +184,7 @@ TEST_F(Werkzeuge, ReportNoSuccessForWhatIsNotThere) {
            {"mail.verschieben", {"ordner", "fehlt"}}})
     EXPECT_THAT(klage(name, {{"kennung", "fehlt"}, mehr}), HasSubstr("Diesen Eintrag gibt es")) << name;
   box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
-  OK(sync_now(api, now_ms()));
+  abgleichen();
   const Json kennung = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
   EXPECT_THAT(klage("mail.verschieben", {{"kennung", kennung}, {"ordner", "fehlt"}}),
               HasSubstr("Diesen Ordner gibt es"));
@@ -216,10 +216,9 @@ TEST_F(Werkzeuge, SendMailOnce) {
 }
 
 TEST_F(Werkzeuge, SendADraftSoThatItIsNoneAnyMore) {
-  state.zeitraffer = 3000;
-  state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(kern());  // reads the folders of what went out
+  mit_hintergrund();
   box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
-  OK(sync_now(api, now_ms()));
+  abgleichen();
   const std::initializer_list<Json::Member> brief = {
       {"an", "bernd@kunde.example"}, {"betreff", "Gruß"}, {"text", "Hallo"}};
   const Json entwurf = rufen("mail.entwurf", brief)["entwurf"];
@@ -238,8 +237,7 @@ TEST_F(Werkzeuge, SendADraftSoThatItIsNoneAnyMore) {
 
 // The draft is gone afterwards, with whatever didn't go with the letter.
 TEST_F(Werkzeuge, SendADraftWithItsFilesAndMarkWhatItAnswers) {
-  state.zeitraffer = 3000;
-  state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(kern());
+  mit_hintergrund();
   plan_zustellen();
   const Json frage = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
   const Json datei = rufen("mail.lesen", {{"kennung", frage}})["anhaenge"].at(0)["id"];
@@ -277,8 +275,7 @@ TEST_F(Werkzeuge, SendADraftWithItsFilesAndMarkWhatItAnswers) {
 
 // Models know its text alone, and leave out whom else it goes to.
 TEST_F(Werkzeuge, SendADraftAsItStands) {
-  state.zeitraffer = 3000;
-  state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(kern());
+  mit_hintergrund();
   constexpr const char* bild =
       "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
   const auto neuer = [&](const std::string& mehr = {}) {
@@ -295,7 +292,7 @@ TEST_F(Werkzeuge, SendADraftAsItStands) {
         now_ms()));
     postausgang_im_hintergrund(state);
     EXPECT_TRUE(bald([&] { return box.count("drafts") == bisher + 1; }));
-    OK(sync_now(api, now_ms()));
+    abgleichen();
     return marke;
   };
   const Ruf modell{.state = state, .agent = "Claudia"};
