@@ -5,7 +5,7 @@ import { ladeListe } from "./liste";
 import { liste, offen } from "./stand";
 import { aendereSuche, suche } from "./suche";
 
-const programm = vi.hoisted(() => ({ kennung: "heute" }));
+const programm = vi.hoisted(() => ({ kennung: "heute", sucheBrichtAb: false }));
 
 vi.mock("../../befehle", () => ({
   befehle: {
@@ -20,8 +20,15 @@ vi.mock("../../befehle", () => ({
 }));
 
 vi.mock("../../leitung", () => ({
-  leitung: () => ({
-    befehle: { suche: async () => ({ treffer: [{ id: programm.kennung, konto: "anna" }], gesamt: 1 }) },
+  leitung: (bisher: (text: string) => void) => ({
+    befehle: {
+      suche: async () => {
+        const ergebnis = { treffer: [{ id: programm.kennung, konto: "anna" }], gesamt: 1 };
+        if (!programm.sucheBrichtAb) return ergebnis;
+        bisher(JSON.stringify(ergebnis));
+        throw new Error("abgebrochen");
+      },
+    },
     lege: () => undefined,
   }),
 }));
@@ -57,4 +64,13 @@ test("among hits, the message that was just rescued stays the chosen one", async
   await Promise.resolve();
   vergiss();
   expect(gewaehlt.at(-1)).toBe("zurück");
+});
+
+test("a search that breaks off after its first hits ends, and says so", async () => {
+  offen.setze({ id: "damals", konto: "anna" });
+  programm.sucheBrichtAb = true;
+  aendereSuche({ text: "Rechnung" });
+  await vi.waitFor(() => expect(suche.lies().fehler).toBeTruthy());
+  await new Promise((weiter) => setTimeout(weiter));
+  expect(suche.lies()).toMatchObject({ laedt: false, fehler: expect.any(String) as string });
 });

@@ -95,6 +95,7 @@ export async function sucheJetzt(): Promise<void> {
     });
     await zeige(ergebnis, false);
   } catch (e) {
+    await gezeigt; // what came before it would take the error away
     if (meine === laufende) suche.setze((s) => ({ ...s, fehler: fehlertext(e), laedt: false }));
   }
 }
