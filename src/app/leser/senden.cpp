@@ -198,8 +198,10 @@ Result<std::optional<EntwurfVermerkDto>> entwurf_vermerk(Store& store, const Kon
     auto vermerk = base::from_json<EntwurfVermerkDto>(ergebnis.inhalt);
     if (!vermerk) continue;
     // Another device may have sent it as it lay among the drafts, and marks no message as answered then.
-    const auto entwurf = TRY(gezeigte_nachricht(store, account, vermerk->entwurf));
-    if (!entwurf || TRY(ist_entwurf(store, account, entwurf->id))) return std::move(*vermerk);
+    const tamrek_core::ItemId entwurf = TRY(heutige_kennung(store, account, vermerk->entwurf));
+    if (!TRY(steht_hier(store, tamrek_store::Eintragsart::mail, account, entwurf)) ||
+        TRY(ist_entwurf(store, account, entwurf)))
+      return std::move(*vermerk);
   }
   return std::nullopt;
 }
