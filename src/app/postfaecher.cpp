@@ -14,8 +14,9 @@ tamrek_sync::SyncEngine::Anderes anderes_von(std::vector<Anschluss> alle,
   return [alle = std::move(alle), datenverzeichnis = std::move(datenverzeichnis)](
              const std::string& konto) -> std::unique_ptr<tamrek_sync::SyncEngine> {
     const auto dort = std::ranges::find(alle, konto, &Anschluss::konto);
+    if (dort == alle.end() || !dort->backend) return nullptr;
     auto store = store_oeffnen(datenverzeichnis);
-    if (dort == alle.end() || !dort->backend || !store) return nullptr;
+    if (!store) return nullptr;
     return std::unique_ptr<tamrek_sync::SyncEngine>(
         new tamrek_sync::SyncEngine{dort->backend, std::move(*store), dort->konto, dort->absprache});
   };
@@ -42,8 +43,10 @@ Result<Postfach> Postfaecher::oeffnen(const Kontowahl& konto) {
   if (id.empty()) id = TRY(hauptkonto(store)).value_or("");
   id = TRY(account_mit_adresse(store, id)).value_or(std::move(id));
   const auto gemeint = std::ranges::find(alle, id, &Anschluss::konto);
-  if (gemeint != alle.end())
-    return Postfach(*gemeint, std::move(store), anderes_von(std::move(alle), datenverzeichnis_));
+  if (gemeint != alle.end()) {
+    Anschluss dieser = *gemeint;
+    return Postfach(std::move(dieser), std::move(store), anderes_von(std::move(alle), datenverzeichnis_));
+  }
   Anschluss keiner{.konto = id, .backend = nullptr};
   // A shared mailbox is opened by its owner's account.
   const std::string haupt = TRY(konto_wert(store, id, "eas_haupt")).value_or(id);
