@@ -118,11 +118,12 @@ TEST_F(Verteilung, AnswersWhatABodyReturnsOrThrows) {
                  [] -> std::expected<int, VerbindenFehler> {
                    return std::unexpected(VerbindenFehler{"Freigabe fehlt.", "https://x"});
                  }),
-          befehl("regeln", werfen),
-          befehl("abwesenheit", werfen),
+          befehl("regeln", werfen).abriss("Die Regelabfrage ist abgerissen."),
+          befehl("abwesenheit", werfen).abriss("Das Nachsehen brach ab: "),
           befehl("suche", [] { throw 5; }),
           befehl("freigabe_starten",
-                 [] -> std::expected<int, VerbindenFehler> { throw std::runtime_error("Platte voll"); }),
+                 [] -> std::expected<int, VerbindenFehler> { throw std::runtime_error("Platte voll"); })
+              .abriss("Die Freigabe brach ab: "),
       });
   const std::pair<const char*, const char*> faelle[] = {
       {"klick_liest", "ok null"},
@@ -131,11 +132,11 @@ TEST_F(Verteilung, AnswersWhatABodyReturnsOrThrows) {
       {"status", "err \"Nein.\""},
       {"senden", "err \"Ablage: „x“\""},
       {"konto_verbinden", R"(err {"text":"Freigabe fehlt.","freigabe":"https://x","grund":"sonst"})"},
-      {"regeln", "err \"Das ist unerwartet abgebrochen: Platte voll\""},
-      {"abwesenheit", "err \"Das ist unerwartet abgebrochen: Platte voll\""},
+      {"regeln", "err \"Die Regelabfrage ist abgerissen.\""},
+      {"abwesenheit", "err \"Das Nachsehen brach ab: Platte voll\""},
       {"suche", "err \"Das ist unerwartet abgebrochen: unbekannte Ursache\""},
       {"freigabe_starten",
-       R"(err {"text":"Das ist unerwartet abgebrochen: Platte voll","freigabe":null,"grund":"sonst"})"},
+       R"(err {"text":"Die Freigabe brach ab: Platte voll","freigabe":null,"grund":"sonst"})"},
   };
   for (const auto& [name, erwartet] : faelle) EXPECT_EQ(rufen(verteiler, name), erwartet);
 }

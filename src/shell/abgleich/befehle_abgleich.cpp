@@ -86,8 +86,9 @@ BEFEHLE(abgleich) {
                tamrek_auth::schluesselbund::wieder_fragen();
                return abgleichen(state);
              })
-          .nebenher(),
-      befehl("sync_zubehoer", sync_zubehoer, "konto").nebenher(),
+          .nebenher()
+          .abriss("Der Abgleich brach ab: "),
+      befehl("sync_zubehoer", sync_zubehoer, "konto").nebenher().abriss("Der Abruf brach ab: "),
       befehl("windows_identitaet", [] { return Identitaet{}; }).nebenher(),
   };
 }

@@ -84,15 +84,17 @@ Result<void> anhang_ziehen(AppState& state, fenster::Plattform& plattform, const
   return {};
 }
 
+constexpr std::string_view abgerissen = "Das Holen des Anhangs ist abgerissen.";
+
 }  // namespace
 
 BEFEHLE(anhaenge) {
   return {
-      befehl("anhang_ablegen", anhang_ablegen).nebenher(),
-      befehl("anhang_bereitstellen", anhang_bereitstellen).nebenher(),
-      befehl("anhang_oeffnen", anhang_oeffnen).nebenher(),
+      befehl("anhang_ablegen", anhang_ablegen).nebenher().abriss(abgerissen),
+      befehl("anhang_bereitstellen", anhang_bereitstellen).nebenher().abriss(abgerissen),
+      befehl("anhang_oeffnen", anhang_oeffnen).nebenher().abriss(abgerissen),
       befehl("datei_oeffnen", datei_oeffnen, "pfad").nebenher(),
-      befehl("anhang_ziehen", anhang_ziehen, "pfad").nebenher(),
+      befehl("anhang_ziehen", anhang_ziehen, "pfad").nebenher().abriss("Der Ziehvorgang ist abgerissen."),
   };
 }
 

@@ -65,14 +65,16 @@ Result<Ansicht> dokument_lesen(AppState& state, std::string pfad) {
   return tamrek_dokument::ansehen(name, std::move(inhalt));
 }
 
+constexpr std::string_view abgerissen = "Das Lesen des Dokuments ist abgerissen.";
+
 }  // namespace
 
 BEFEHLE(ansehen) {
   return {
-      befehl("anhang_ansehen", anhang_ansehen).nebenher(),
-      befehl("anlage_ansehen", anlage_ansehen, "anlage").nebenher(),
-      befehl("datei_ansehen", datei_ansehen, "name", "inhalt").nebenher(),
-      befehl("dokument_lesen", dokument_lesen, "pfad").nebenher(),
+      befehl("anhang_ansehen", anhang_ansehen).nebenher().abriss(abgerissen),
+      befehl("anlage_ansehen", anlage_ansehen, "anlage").nebenher().abriss(abgerissen),
+      befehl("datei_ansehen", datei_ansehen, "name", "inhalt").nebenher().abriss(abgerissen),
+      befehl("dokument_lesen", dokument_lesen, "pfad").nebenher().abriss(abgerissen),
       befehl("dokument_zeigbar", dateien::zeigbar, "name"),
       befehl(
           "medien_sperren", [](AppState& state, std::string_view url) { state.medien->sperren(url); }, "url"),

@@ -171,8 +171,12 @@ BEFEHLE(bearbeiten) {
   return {
       befehl("bearbeitung_ablegen", bearbeitung_ablegen).nebenher(),
       befehl("bearbeitung_abschliessen", bearbeitung_abschliessen, "schluessel").nebenher(),
-      befehl("bearbeitung_beginnen", bearbeitung_beginnen).nebenher(),
-      befehl("bearbeitung_datei", bearbeitung_datei, "pfad").nebenher(),
+      befehl("bearbeitung_beginnen", bearbeitung_beginnen)
+          .nebenher()
+          .abriss("Das Holen des Anhangs ist abgerissen."),
+      befehl("bearbeitung_datei", bearbeitung_datei, "pfad")
+          .nebenher()
+          .abriss("Das Lesen der Datei ist abgerissen."),
       befehl("bearbeitung_neu", bearbeitung_neu, "endung", "name").nebenher(),
       befehl(
           "bearbeitung_stand",
@@ -185,7 +189,9 @@ BEFEHLE(bearbeiten) {
           .nebenher(),
       befehl("bearbeitungen_offen", [](AppState& state) { return state.bearbeitungen->offene(); }),
       befehl("plugin_editor", plugin_editor),
-      befehl("schriften_bauen", schriften_bauen).nebenher(),
+      befehl("schriften_bauen", schriften_bauen)
+          .nebenher()
+          .abriss("Das Einlesen der Schriften ist abgerissen."),
       befehl("schriften_stand", [](AppState& state) { return state.schriften->stand(); }).nebenher(),
       befehl("schriften_verwerfen", [](AppState& state) { return state.schriften->verwerfen(); }).nebenher(),
   };

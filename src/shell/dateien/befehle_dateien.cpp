@@ -38,11 +38,15 @@ Result<std::vector<std::string>> kopierte_bilder(fenster::Plattform& plattform) 
 
 BEFEHLE(dateien) {
   return {
-      befehl("anhang_von_platte", dateien::anhang_lesen, "pfad").nebenher(),
+      befehl("anhang_von_platte", dateien::anhang_lesen, "pfad")
+          .nebenher()
+          .abriss("Das Lesen der Datei ist abgerissen."),
       befehl("dateiorte", dateien::orte).nebenher(),  // the home folder may lie on a network drive
       befehl("kopierte_bilder", kopierte_bilder).nebenher(),
       befehl("kopiertes", kopiertes).nebenher(),
-      befehl("ordner_lesen", dateien::ordner, "pfad").nebenher(),
+      befehl("ordner_lesen", dateien::ordner, "pfad")
+          .nebenher()
+          .abriss("Das Lesen des Ordners ist abgerissen."),
   };
 }
 

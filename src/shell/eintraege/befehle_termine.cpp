@@ -75,19 +75,31 @@ Result<void> erinnerung_quittieren(Leser& leser, string konto, string schluessel
 
 BEFEHLE(termine) {
   return {
-      befehl("einladung_beantworten", beantworten, "konto").zu_ende(),
+      befehl("einladung_beantworten", beantworten, "konto").zu_ende().abriss("Die Antwort brach ab: "),
       befehl("erinnerung_einstellen", erinnerung_einstellen, "konto", "minuten").nebenher(),
       befehl("erinnerung_quittieren", erinnerung_quittieren, "konto", "schluessel", "schlummerMinuten")
           .nebenher(),
       befehl("erinnerung_vorlauf", erinnerung_vorlauf, "konto").nebenher(),
       befehl("erinnerungen", [](Leser& leser) { return erinnerungen::abfragen(leser.store(), now_ms); })
           .nebenher(),
-      befehl("kalender_farbe_setzen", kalender_farbe_setzen, "adresse", "farbe").nebenher(),
-      befehl("kalender_farben", kalender_farben).nebenher(),
-      befehl("serie_verschieben", am_postfach(&Postfach::serie_verschieben), "konto").bestellt(),
-      befehl("termin_entfernen", am_postfach(&Postfach::termin_entfernen), "id", "konto").bestellt(),
-      befehl("termin_holen", am_postfach(&Postfach::termin_holen), "id", "konto").nebenher(),
-      befehl("termin_speichern", am_postfach(&Postfach::termin_speichern), "konto").bestellt(einladung_gilt),
+      befehl("kalender_farbe_setzen", kalender_farbe_setzen, "adresse", "farbe")
+          .nebenher()
+          .abriss("Die Farbe liess sich nicht setzen: "),
+      befehl("kalender_farben", kalender_farben)
+          .nebenher()
+          .abriss("Die Kalenderfarben liessen sich nicht holen: "),
+      befehl("serie_verschieben", am_postfach(&Postfach::serie_verschieben), "konto")
+          .bestellt()
+          .abriss("Das Speichern brach ab: "),
+      befehl("termin_entfernen", am_postfach(&Postfach::termin_entfernen), "id", "konto")
+          .bestellt()
+          .abriss("Das Loeschen brach ab: "),
+      befehl("termin_holen", am_postfach(&Postfach::termin_holen), "id", "konto")
+          .nebenher()
+          .abriss("Das Nachschlagen brach ab: "),
+      befehl("termin_speichern", am_postfach(&Postfach::termin_speichern), "konto")
+          .bestellt(einladung_gilt)
+          .abriss("Das Speichern brach ab: "),
   };
 }
 

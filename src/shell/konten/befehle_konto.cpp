@@ -140,7 +140,9 @@ BEFEHLE(konto) {
   return {
       befehl("konten", tamrek_app::konten_uebersicht),
       befehl("konto_aktuell", tamrek_app::hauptkonto),
-      befehl("konto_entfernen", konto_entfernen, "adresse", "verlust").nebenher(),
+      befehl("konto_entfernen", konto_entfernen, "adresse", "verlust")
+          .nebenher()
+          .abriss("Das Trennen brach ab: "),
       befehl("konto_trennen", konto_trennen, "verlust").nebenher(),
       befehl("trennen_verlust", trennen_verlust).nebenher(),
   };

@@ -331,11 +331,15 @@ base::Result<std::string, VerbindenFehler> geteiltes_postfach(AppState& state, L
 BEFEHLE(verbinden) {
   return {
       befehl("exchange_verbinden", exchange_verbinden).nebenher(),
-      befehl("freigabe_starten", freigabe_starten, "adresse").nebenher(),
+      befehl("freigabe_starten", freigabe_starten, "adresse").nebenher().abriss("Die Freigabe brach ab: "),
       befehl("geteiltes_postfach", geteiltes_postfach, "adresse", "hauptkonto").nebenher(),
-      befehl("konto_verbinden", konto_verbinden, "adresse", "aufbewahrungTage").nebenher(),
+      befehl("konto_verbinden", konto_verbinden, "adresse", "aufbewahrungTage")
+          .nebenher()
+          .abriss("Der Anmeldevorgang brach ab: "),
       befehl("microsoft_hindernis", microsoft_hindernis),
-      befehl("neu_anmelden", neu_anmelden, "adresse", "kennwort").nebenher(),
+      befehl("neu_anmelden", neu_anmelden, "adresse", "kennwort")
+          .nebenher()
+          .abriss("Der Anmeldevorgang brach ab: "),
   };
 }
 

@@ -78,7 +78,9 @@ BEFEHLE(anreden) {
       befehl("signaturen", tamrek_app::signaturen),
       befehl("signaturen_setzen", tamrek_app::signaturen_setzen, "liste"),
       befehl("signaturkontakt_abgleich", signaturkontakt_abgleich, "id", "kontakt", "konto"),
-      befehl("signaturkontakt_uebernehmen", signaturkontakt_uebernehmen, "konto").zu_ende(),
+      befehl("signaturkontakt_uebernehmen", signaturkontakt_uebernehmen, "konto")
+          .zu_ende()
+          .abriss("Das Uebernehmen brach ab: "),
   };
 }
 

@@ -47,7 +47,9 @@ BEFEHLE(ansicht) {
       befehl("folder_favorit", folder_favorit, "folder", "favorit", "konto"),
       befehl("folder_reihenfolge", tamrek_app::folder_reihenfolge, "kennungen"),
       befehl("kategorie_farbe_setzen", tamrek_app::kategorie_farbe_setzen, "name", "farbe"),
-      befehl("kategorie_farben", kategorie_farben).nebenher(),
+      befehl("kategorie_farben", kategorie_farben)
+          .nebenher()
+          .abriss("Die Kategorien liessen sich nicht holen: "),
       befehl("kategorie_vergessen", tamrek_app::kategorie_vergessen, "name"),
       befehl("klick_liest", tamrek_app::klick_liest),
       befehl("klick_liest_setzen", tamrek_app::klick_liest_setzen, "an"),

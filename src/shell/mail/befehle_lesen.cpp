@@ -263,14 +263,14 @@ Result<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage anf
 
 BEFEHLE(lesen) {
   return {
-      befehl("adressen", adressen).nebenher(),
+      befehl("adressen", adressen).nebenher().abriss("Die Adressen liessen sich nicht holen: "),
       befehl("antwort_suchen", konto_zuletzt(tamrek_app::antwort_suchen), "id", "konto"),
       befehl("bestand", bestand, "konto"),
-      befehl("folders", folders, "konto").nebenher(),
+      befehl("folders", folders, "konto").nebenher().abriss("Die Ordnerliste liess sich nicht holen: "),
       befehl("message", message, "id", "konto", "teil"),
       befehl("message_kennungen", message_kennungen, "id", "konto").nebenher(),
-      befehl("messages", messages).nebenher(),
-      befehl("messages_neu", messages_neu).nebenher(),
+      befehl("messages", messages).nebenher().abriss("Die Liste liess sich nicht holen: "),
+      befehl("messages_neu", messages_neu).nebenher().abriss("Die Liste liess sich nicht holen: "),
       befehl("nachricht_zitieren", nachricht_zitieren, "id", "konto").nebenher(),
       befehl("suche", suche).nebenher(),  // may ask a model
   };

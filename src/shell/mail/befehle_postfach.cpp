@@ -49,17 +49,34 @@ Result<bool> nachricht_zurueckholen(AppState& state, std::string id, Kontowahl k
 
 BEFEHLE(postfach) {
   return {
-      befehl("abwesenheit", am_postfach(&Postfach::abwesenheit), "konto").nebenher(),
-      befehl("abwesenheit_setzen", am_postfach(&Postfach::abwesenheit_setzen), "neu", "konto").zu_ende(),
-      befehl("kann_abwesenheit", am_postfach(&Postfach::kann_abwesenheit), "konto").nebenher(),
-      befehl("nachricht_zurueckholen", nachricht_zurueckholen, "id", "konto").zu_ende(),
+      befehl("abwesenheit", am_postfach(&Postfach::abwesenheit), "konto")
+          .nebenher()
+          .abriss("Das Nachsehen brach ab: "),
+      befehl("abwesenheit_setzen", am_postfach(&Postfach::abwesenheit_setzen), "neu", "konto")
+          .zu_ende()
+          .abriss("Das Einstellen brach ab: "),
+      befehl("kann_abwesenheit", am_postfach(&Postfach::kann_abwesenheit), "konto")
+          .nebenher()
+          .abriss("Das Nachsehen brach ab: "),
+      befehl("nachricht_zurueckholen", nachricht_zurueckholen, "id", "konto")
+          .zu_ende()
+          .abriss("Das Zurueckholen brach ab: "),
       befehl("ordner_anlegen", postfach_aendern(&Postfach::ordner_anlegen), "name", "eltern", "konto")
-          .zu_ende(),
-      befehl("ordner_leeren", ordner_leeren, "ordner", "konto").zu_ende(),
-      befehl("ordner_nachziehen", ordner_nachziehen, "ordner", "konto").nebenher(),
-      befehl("regel_anlegen", am_postfach(&Postfach::regel_anlegen), "konto").zu_ende(),
-      befehl("regel_loeschen", am_postfach(&Postfach::regel_loeschen), "id", "konto").zu_ende(),
-      befehl("regeln", am_postfach(&Postfach::regeln), "konto").nebenher(),
+          .zu_ende()
+          .abriss("Das Anlegen brach ab: "),
+      befehl("ordner_leeren", ordner_leeren, "ordner", "konto").zu_ende().abriss("Das Leeren brach ab: "),
+      befehl("ordner_nachziehen", ordner_nachziehen, "ordner", "konto")
+          .nebenher()
+          .abriss("Das Nachziehen brach ab: "),
+      befehl("regel_anlegen", am_postfach(&Postfach::regel_anlegen), "konto")
+          .zu_ende()
+          .abriss("Das Anlegen der Regel ist abgerissen."),
+      befehl("regel_loeschen", am_postfach(&Postfach::regel_loeschen), "id", "konto")
+          .zu_ende()
+          .abriss("Das Löschen der Regel ist abgerissen."),
+      befehl("regeln", am_postfach(&Postfach::regeln), "konto")
+          .nebenher()
+          .abriss("Die Regelabfrage ist abgerissen."),
   };
 }
 

@@ -258,14 +258,16 @@ BEFEHLE(verfassen) {
       befehl("anlage_anfuegen", anlage_anfuegen, "marke", "daten").nebenher(),
       befehl("anlage_aus_nachricht", anlage_aus_nachricht, "id", "konto").nebenher(),
       befehl("anlage_freigeben", anlage_freigeben, "marke").nebenher(),
-      befehl("anlage_von_platte", anlage_von_platte, "pfad").nebenher(),
+      befehl("anlage_von_platte", anlage_von_platte, "pfad")
+          .nebenher()
+          .abriss("Das Lesen der Datei ist abgerissen."),
       befehl("entwuerfe_vorhanden", konto_zuletzt(tamrek_app::entwuerfe_vorhanden), "folder", "konto"),
       befehl("entwurf_oeffnen", entwurf_oeffnen).nebenher(),
       befehl("entwurf_speichern", einreihen<tamrek_app::entwurf_speichern, false>, "konto").zu_ende(),
       befehl("entwurf_vermerk", konto_zuletzt(tamrek_app::entwurf_vermerk), "id", "konto"),
       befehl("entwurf_vermerken", entwurf_vermerken, "konto"),
       befehl("postausgang", tamrek_app::postausgang),
-      befehl("postausgang_anstossen", postausgang_anstossen).nebenher(),
+      befehl("postausgang_anstossen", postausgang_anstossen).nebenher().abriss("Der Postausgang brach ab: "),
       befehl("postausgang_erneut", postausgang_erneut, "marke", "haengt").nebenher(),
       befehl("postausgang_verwerfen", postausgang_verwerfen, "marke").zu_ende(),
       befehl("senden", einreihen<tamrek_app::senden_voll, true>, "konto").zu_ende(),

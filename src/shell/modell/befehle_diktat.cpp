@@ -39,7 +39,7 @@ Result<std::string> diktat_hier(AppState& state, Leitung& leitung, std::vector<u
 
 BEFEHLE(diktat) {
   return {
-      befehl("diktat_hier", diktat_hier, "aufnahme").nebenher(),
+      befehl("diktat_hier", diktat_hier, "aufnahme").nebenher().abriss("Das Diktat brach ab: "),
       befehl("diktat_lage", diktat_lage).nebenher(),
   };
 }

@@ -48,11 +48,19 @@ base::Result<base::Json> pruefen(AppState& state, const Rufer& rufer, string ken
 
 BEFEHLE(anbindungen) {
   return {
-      befehl("anbindung_entdecken", entdecken, "kennung").nebenher(),
-      befehl("anbindung_entfernen", entfernen, "kennung").nebenher(),
-      befehl("anbindung_pruefen", pruefen, "kennung", "werkzeug", "argumente").nebenher(),
-      befehl("anbindung_speichern", speichern, "verbindung", "schluessel", "schluesselLoeschen").nebenher(),
-      befehl("anbindungen_stand", stand).nebenher(),
+      befehl("anbindung_entdecken", entdecken, "kennung")
+          .nebenher()
+          .abriss("Die Werkzeugliste konnte nicht geladen werden."),
+      befehl("anbindung_entfernen", entfernen, "kennung")
+          .nebenher()
+          .abriss("Die Anbindung konnte nicht entfernt werden."),
+      befehl("anbindung_pruefen", pruefen, "kennung", "werkzeug", "argumente")
+          .nebenher()
+          .abriss("Die Verbindungsprobe ist fehlgeschlagen."),
+      befehl("anbindung_speichern", speichern, "verbindung", "schluessel", "schluesselLoeschen")
+          .nebenher()
+          .abriss("Die Anbindung konnte nicht gespeichert werden."),
+      befehl("anbindungen_stand", stand).nebenher().abriss("Anbindungen konnten nicht geladen werden."),
   };
 }
 

@@ -271,13 +271,15 @@ BEFEHLE(plugins) {
   return {
       befehl("plugin_abbrechen", abbrechen),
       befehl("plugin_einspielen", einspielen, "quelle", "zugestimmt", "fassungVon"),
-      befehl("plugin_entfernen", entfernen, "kennung").nebenher(),
+      befehl("plugin_entfernen", entfernen, "kennung").nebenher().abriss("Das Entfernen brach ab: "),
       befehl("plugin_gezeigt", gezeigt, "plugins").fuer_sich(),
       befehl("plugin_hol_stand", hol_stand),
       befehl("plugin_liste", liste).nebenher(),
-      befehl("plugin_lizenzdatei", lizenzdatei, "kennung", "datei").nebenher(),
-      befehl("plugin_nachschub", nachschub, "kennung").nebenher(),
-      befehl("plugin_pruefen", pruefen, "kennung").nebenher(),
+      befehl("plugin_lizenzdatei", lizenzdatei, "kennung", "datei")
+          .nebenher()
+          .abriss("Das Lesen ist abgerissen."),
+      befehl("plugin_nachschub", nachschub, "kennung").nebenher().abriss("Die Abfrage ist abgerissen."),
+      befehl("plugin_pruefen", pruefen, "kennung").nebenher().abriss("Die Prüfung ist abgerissen."),
   };
 }
 

@@ -43,7 +43,7 @@
 //         befehl("anreden", tamrek_app::anreden, "konto"),
 //         befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),
 //         befehl("folders", folders, "konto").nebenher(),
-//         befehl("ordner_leeren", ordner_leeren, "folder").zu_ende(),
+//         befehl("ordner_leeren", ordner_leeren, "folder").zu_ende().abriss("Das Leeren brach ab: "),
 //         befehl("termin_speichern", termin_speichern, "konto").bestellt(),
 //     };
 //   }
@@ -94,7 +94,7 @@
 //   .bestellt()   … and also when the program is killed: for what changes an entry that is kept there. Orders
 //                 about the same entry are carried out one after the other, see bestellungen.h
 //   .fuer_sich()  runs beside the others, but its own calls one after the other: the last one counts
-// None runs on the window's thread. A body that throws is answered with the cause.
+// None runs on the window's thread. A body that throws is answered with the text of abriss() and the cause.
 
 namespace base {
 enum class Grund : uint8_t;  // base/grund.h
@@ -147,6 +147,7 @@ struct Befehl {
   std::function<Befehlsantwort(Befehlslauf&)> rumpf;
   std::string (*fehlerform)(std::string text);  // the command's kind of refusal made of a sentence
   std::function<Befehlsgestalt(base::TypeScript&)> gestalt;
+  std::string_view abriss_text = "Das ist unerwartet abgebrochen: ";
   Ablauf ablauf = Ablauf::der_reihe_nach;
   bool (*gilt_noch)(const base::Json& argumente) = nullptr;
 
@@ -166,6 +167,12 @@ struct Befehl {
   Befehl bestellt(bool (*gilt_noch)(const base::Json& argumente) = nullptr) && {
     ablauf = Ablauf::bestellt;
     this->gilt_noch = gilt_noch;
+    return std::move(*this);
+  }
+
+  // What is answered when the body throws. The cause is put behind a text that ends with a blank.
+  Befehl abriss(std::string_view text) && {
+    abriss_text = text;
     return std::move(*this);
   }
 };

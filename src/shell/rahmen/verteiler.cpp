@@ -133,7 +133,9 @@ Befehlsantwort Verteiler::ausfuehren(const Befehl& befehl, const std::string& ar
   } catch (...) {
   }
   leistung::fehler(std::string(befehl.name) + ": " + ursache);
-  return {false, befehl.fehlerform("Das ist unerwartet abgebrochen: " + ursache)};
+  std::string text(befehl.abriss_text);
+  if (text.ends_with(' ')) text += ursache;
+  return {false, befehl.fehlerform(std::move(text))};
 }
 
 Verteiler::Unvollendet::Unvollendet(Verteiler& verteiler, std::string_view name) : verteiler_(verteiler) {
