@@ -62,8 +62,9 @@ base::Result<Schreibergebnis, AgentError> geprueft(const Schreibhilfe& hilfe, st
     return verloren(wort);
   if (ist_betreff || hilfe.art == Schreibart::ausformulieren)
     return Schreibergebnis{ist_betreff, std::move(*text)};
-  if (const auto zahlen = fremde_zahlen(*text, eingabe.text, 1); !zahlen.empty()) return verloren(zahlen[0]);
-  if (const auto worte = fremde_worte(*text, eingabe.text, /*auch_neben_daten=*/false); !worte.empty())
+  const std::string gesagtes = ohne_berichtigtes(eingabe.text);
+  if (const auto zahlen = fremde_zahlen(*text, gesagtes, 1); !zahlen.empty()) return verloren(zahlen[0]);
+  if (const auto worte = fremde_worte(*text, gesagtes, /*auch_neben_daten=*/false); !worte.empty())
     return verloren(worte[0]);
   if (hilfe.art == Schreibart::rechtschreibung) {
     const Eingriff mehr_als_fehler = eingriff(eingabe.text, *text);

@@ -229,10 +229,10 @@ struct Wort {
   bool verneint = false;  // "nciht" and "garnicht", "cannot" and the end of "don't", too
 };
 
-std::vector<Wort> woerter(std::string_view text) {
+std::vector<Wort> woerter(std::string_view text, bool (*gehoert_dazu)(char32_t) = base::is_letter) {
   std::vector<Wort> alle;
   std::string_view davor;
-  for (const std::string_view wort : worte(text, base::is_letter)) {
+  for (const std::string_view wort : worte(text, gehoert_dazu)) {
     const std::string klein = base::lower(wort);
     const std::string_view luecke = davor.empty() ? text.substr(0, 0) : zwischen(davor, wort);
     const bool satzanfang =
@@ -260,12 +260,29 @@ bool dasselbe(const Wort& alt, const Wort& neu) {
   return aehnlich(alt.form, neu.form);
 }
 
-// Sentences or their parts, each as its words.
-std::vector<std::vector<Wort>> teile(std::string_view text, std::string_view enden) {
-  std::vector<std::vector<Wort>> alle;
+struct Satz {
+  std::vector<Wort> worte;
+  bool fragt = false;  // what is answered with yes or no, and so says neither
+};
+
+bool fragt_nach_etwas(const Wort& wort) {
+  return wort.form.starts_with(U"welch") ||
+         eines_von(base::lower(wort.geschrieben), {"wer", "wen", "wem", "was", "wann", "wie", "wo", "wohin",
+                                                   "woher", "warum", "wieso", "weshalb"});
+}
+
+// Sentences or their parts. "3. Mai" is none.
+std::vector<Satz> saetze(std::string_view text, std::string_view enden) {
+  std::vector<Satz> alle;
   while (!text.empty()) {
-    const size_t ende = std::min(text.find_first_of(enden), text.size());
-    alle.push_back(woerter(text.substr(0, ende)));
+    size_t ende = text.find_first_of(enden);
+    while (ende != text.npos && ende > 0 && text[ende] == '.' && text[ende - 1] >= '0' &&
+           text[ende - 1] <= '9')
+      ende = text.find_first_of(enden, ende + 1);
+    ende = std::min(ende, text.size());
+    Satz satz{woerter(text.substr(0, ende), base::is_alnum)};
+    satz.fragt = text.substr(ende).starts_with('?') && std::ranges::none_of(satz.worte, fragt_nach_etwas);
+    alle.push_back(std::move(satz));
     text.remove_prefix(std::min(ende + 1, text.size()));
   }
   return alle;
@@ -275,28 +292,89 @@ bool verneint(const Wort& wort) {
   return wort.verneint || (wort.wendung >= 1 && wort.wendung <= 5) || wort.wendung == 10;
 }
 
+// "Nicht nur" says yes, and so does "nicht ohne".
+bool bejaht(const std::vector<Wort>& worte, size_t nein) {
+  constexpr size_t ohne = 5;
+  return (nein + 1 < worte.size() && worte[nein + 1].form == U"nur") ||
+         (std::ranges::count_if(worte, verneint) > 1 && std::ranges::count(worte, ohne, &Wort::wendung) > 0);
+}
+
+// The place of a word, whatever its ending: "weitere" is "weiteren". None is the number of words.
+size_t finden(const std::vector<Wort>& worte, const Wort& wort) {
+  const auto ist_es = [&](const Wort& jedes) {
+    const auto verschieden = std::ranges::mismatch(jedes.form, wort.form).in1;
+    const auto gleich = static_cast<size_t>(verschieden - jedes.form.begin());
+    return jedes.form == wort.form ||
+           (gleich >= 4 && gleich + 2 >= std::max(jedes.form.size(), wort.form.size()));
+  };
+  return static_cast<size_t>(std::ranges::find_if(worte, ist_es) - worte.begin());
+}
+bool enthaelt(const std::vector<Wort>& worte, const Wort& wort) {
+  return finden(worte, wort) < worte.size();
+}
+
+// Whether another word stands in the place of the one at `i`: "ab Januar" has become "ab Februar".
+bool ersetzt(const std::vector<Wort>& alte, size_t i, const std::vector<Wort>& neue) {
+  const auto ist_neu = [&](size_t platz) { return platz < neue.size() && !enthaelt(alte, neue[platz]); };
+  size_t davor = i, danach = i + 1;  // the nearest that are still there
+  while (davor > 0 && !enthaelt(neue, alte[davor - 1])) --davor;
+  while (danach < alte.size() && !enthaelt(neue, alte[danach])) ++danach;
+  return (davor > 0 && ist_neu(finden(neue, alte[davor - 1]) + 1)) ||
+         (danach < alte.size() && ist_neu(finden(neue, alte[danach]) - 1));
+}
+
+// Whether a sentence says what a part of the user's text denies. Whoever only loses a "nicht" leaves the
+// words around it as they were. Where others stand in their place it is said in another way: "nicht vor
+// Freitag" is "ab Freitag", and "nicht ab Januar, sondern ab Februar" is "ab Februar".
+bool sagt_das_gegenteil(const std::vector<Wort>& alte, size_t nein, const Satz& neuer) {
+  constexpr size_t sagt_etwas = 4;  // letters
+  if (neuer.fragt || std::ranges::any_of(neuer.worte, verneint)) return false;
+  // "Leider", "noch" and the like go with it.
+  size_t ab = nein;
+  while (ab > 0 && !alte[ab - 1].benennt && !enthaelt(neuer.worte, alte[ab - 1])) --ab;
+  size_t worum = 0, fehlen = 0;
+  for (size_t i = 0; i < alte.size(); ++i) {
+    if ((i >= ab && i <= nein) || verneint(alte[i])) continue;
+    const bool fehlt = !enthaelt(neuer.worte, alte[i]);
+    if (fehlt && ersetzt(alte, i, neuer.worte)) return false;
+    if (alte[i].form.size() < sagt_etwas) continue;
+    ++worum;
+    fehlen += fehlt;
+  }
+  return worum > 1 && 4 * fehlen <= worum;
+}
+
 }  // namespace
 
 std::string verlorene_verneinung(std::string_view quelle, std::string_view text) {
-  constexpr size_t sagt_etwas = 4;  // letters
-  const auto neue = teile(text, ".!?\n");
-  for (const std::vector<Wort>& alter : teile(quelle, ".,;:!?\n")) {
-    const auto nein = std::ranges::find_if(alter, verneint);
-    // "Nicht nur" says yes.
-    if (nein == alter.end() || (nein + 1 != alter.end() && (nein + 1)->form == U"nur")) continue;
-    std::vector<std::u32string_view> worum;
-    for (const Wort& wort : alter)
-      if (!verneint(wort) && wort.form.size() >= sagt_etwas) worum.emplace_back(wort.form);
-    // A word like "leider" may have gone with it.
-    const auto sagt_dasselbe = [&](const std::vector<Wort>& neuer) {
-      const auto fehlen = std::ranges::count_if(worum, [&](std::u32string_view wort) {
-        return std::ranges::none_of(neuer, [&](const Wort& jedes) { return jedes.form == wort; });
-      });
-      return std::ranges::none_of(neuer, verneint) && 4 * static_cast<size_t>(fehlen) <= worum.size();
-    };
-    if (worum.size() > 1 && std::ranges::any_of(neue, sagt_dasselbe)) return std::string(nein->geschrieben);
+  const auto neue = saetze(text, ".!?\n");
+  for (const auto& [alte, _] : saetze(quelle, ".,;:!?\n")) {
+    const auto nein = static_cast<size_t>(std::ranges::find_if(alte, verneint) - alte.begin());
+    if (nein == alte.size() || bejaht(alte, nein)) continue;
+    if (std::ranges::any_of(neue, [&](const Satz& neuer) { return sagt_das_gegenteil(alte, nein, neuer); }))
+      return std::string(alte[nein].geschrieben);
   }
   return "";
+}
+
+std::string ohne_berichtigtes(std::string_view text) {
+  const std::vector<Wort> alle = woerter(text);
+  const auto beginn = [&](const Wort& wort) {
+    return static_cast<size_t>(wort.geschrieben.data() - text.data());
+  };
+  std::string rest;
+  size_t bis = 0;
+  const Wort* nein = nullptr;  // the last one before "sondern"
+  for (const Wort& wort : alle) {
+    if (verneint(wort)) nein = &wort;
+    if (!nein || wort.form != U"sondern") continue;
+    if (nein[1].form != U"nur") {
+      rest += text.substr(bis, beginn(*nein) - bis);
+      bis = beginn(wort) + wort.geschrieben.size();
+    }
+    nein = nullptr;
+  }
+  return rest + std::string(text.substr(bis));
 }
 
 Eingriff eingriff(std::string_view alter_text, std::string_view neuer_text) {

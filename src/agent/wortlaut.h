@@ -22,6 +22,9 @@ std::vector<std::string> fremde_worte(std::string_view quelle, std::string_view 
 // The "nicht" of a sentence that says the opposite by now; "" when there is none.
 std::string verlorene_verneinung(std::string_view quelle, std::string_view text);
 
+// What a text says in the end: "nicht am Montag, sondern am Dienstag" is "am Dienstag".
+std::string ohne_berichtigtes(std::string_view text);
+
 // What was done to a text that should only have its mistakes corrected; "" when it was left as it is.
 struct Eingriff {
   std::string fehlt, dazu;

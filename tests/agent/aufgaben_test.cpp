@@ -285,6 +285,56 @@ TEST(Schreibhilfe, InventsAndLosesNoNumbers) {
   EXPECT_THAT(hilfe(R"({"art":"kuerzen"})", " \n", "x"), StartsWith(form + "„kuerzen“ braucht einen Text: "));
 }
 
+// Everyday texts, each with a shortening that says the same and one that says the opposite.
+TEST(Schreibhilfe, NoticesWhereALostDenialTurnsTheMeaning) {
+  const struct {
+    const char *eigener, *kurz, *verkehrt = nullptr;
+  } texte[] = {
+      {"Der neue Vertrag gilt nicht ab Januar, sondern erst ab Februar.", "Der neue Vertrag gilt ab Februar.",
+       "Der neue Vertrag gilt ab Januar."},
+      {"Unser Termin ist nun doch nicht am Montag, sondern am Dienstag.", "Unser Termin ist am Dienstag.",
+       "Unser Termin ist nun doch am Montag."},
+      {"Wir treffen uns nicht um 14 Uhr, sondern schon um 13 Uhr.", "Wir treffen uns um 13 Uhr.",
+       "Wir treffen uns um 14 Uhr."},
+      {"Die bestellte Ware kommt leider nicht vor Freitag.", "Die bestellte Ware kommt ab Freitag.",
+       "Die bestellte Ware kommt vor Freitag."},
+      {"Bitte schicken Sie uns die Unterlagen nicht später als Freitag.",
+       "Bitte schicken Sie uns die Unterlagen bis Freitag.",
+       "Bitte schicken Sie uns die Unterlagen später als Freitag."},
+      {"Könnten Sie mir nicht bitte noch den Bericht schicken?", "Könnten Sie mir den Bericht schicken?"},
+      {"Warum haben Sie den Bericht noch nicht geschickt?", "Warum fehlt der Bericht noch?",
+       "Warum haben Sie den Bericht geschickt?"},
+      {"Ohne Ihre Unterlagen können wir nicht anfangen.", "Wir können erst mit Ihren Unterlagen anfangen."},
+      {"Wir haben im Augenblick keine weiteren Fragen zum Angebot.", "Wir haben keine Fragen zum Angebot.",
+       "Wir haben im Augenblick Fragen zum Angebot."},
+      {"Die neuen Pumpen können wir leider nicht rechtzeitig liefern.",
+       "Die neuen Pumpen können wir nur verspätet liefern.",
+       "Die neuen Pumpen können wir rechtzeitig liefern."},
+      {"Bitte vergessen Sie nicht, mir den Bericht zu schicken.", "Bitte schicken Sie mir den Bericht.",
+       "Bitte vergessen Sie, mir den Bericht zu schicken."},
+      {"Ich habe das Paket aus Hamburg noch nicht bekommen.", "Das Paket aus Hamburg fehlt noch.",
+       "Ich habe das Paket aus Hamburg bekommen."},
+      {"Falls Sie am Freitag nicht können, sagen Sie mir bitte Bescheid.",
+       "Bitte sagen Sie Bescheid, falls Freitag nicht geht.",
+       "Sagen Sie mir bitte Bescheid, falls Sie am Freitag können."},
+      {"Wir brauchen die neuen Pumpen nicht sofort, aber bis Freitag.",
+       "Wir brauchen die neuen Pumpen bis Freitag.", "Wir brauchen die neuen Pumpen sofort, bis Freitag."},
+      {"Ich kann heute leider nicht mehr ins Büro kommen.", "Ich komme heute nicht mehr ins Büro.",
+       "Ich kann heute ins Büro kommen."},
+  };
+  const auto bitte = base::from_json<Schreibhilfe>(R"({"art":"kuerzen"})").value();
+  for (const auto& [eigener, kurz, verkehrt] : texte) {
+    const auto gekuerzt = [&, text = eigener](const char* neuer) {
+      const Modell modell(base::Json::object({{"text", neuer}}).write());
+      return run_schreibhilfe(modell, bitte, {text, "", "", Anredeform::offen}).has_value();
+    };
+    EXPECT_TRUE(gekuerzt(kurz)) << kurz;
+    if (verkehrt) {
+      EXPECT_FALSE(gekuerzt(verkehrt)) << verkehrt;
+    }
+  }
+}
+
 TEST(Schreibwunsch, NamesNumbersThatTheUserDidNotGive) {
   const Modell modell(R"({"text":"1 2 3 4 5 6 7 8 9 10 11 3"})");
   EXPECT_EQ(ergebnis(run_schreibwunsch(modell, {"Schreib 1", "und 2"})),
