@@ -46,13 +46,10 @@ std::shared_ptr<OpenAiCompatible> Modellzugang::anbieter() const {
   return std::make_shared<OpenAiCompatible>(endpunkt(), einstellung.denken, einstellung.eigenheiten,
                                             tamrek_agent::Grenzen{.fenster = einstellung.fenster});
 }
-bool Modellzugang::gleicher_dienst(const Modellzugang& anderer) const {
-  const auto adresse = [](std::string_view url) {
-    url = base::trim(url);
-    while (url.ends_with('/')) url.remove_suffix(1);
-    return url;
-  };
-  return adresse(einstellung.url) == adresse(anderer.einstellung.url);
+std::string Modellzugang::adresse() const {
+  std::string_view url = base::trim(einstellung.url);
+  while (url.ends_with('/')) url.remove_suffix(1);
+  return std::string(url);
 }
 
 Result<Modellzugang> geltendes_modell(tamrek_store::Store& store) {

@@ -32,7 +32,8 @@ struct Modellzugang {
   // Another model at the same place. Without a name it is the one that most such places have.
   tamrek_agent::Endpunkt endpunkt(const std::string& modell) const;
   std::shared_ptr<tamrek_agent::OpenAiCompatible> anbieter() const;
-  bool gleicher_dienst(const Modellzugang& anderer) const;
+  std::string adresse() const;  // the same for "https://firma.example/v1" and "https://firma.example/v1/"
+  bool gleicher_dienst(const Modellzugang& anderer) const { return adresse() == anderer.adresse(); }
 };
 
 // The stored setting, without its key. Until the user has set up a model or switched it off, it is what

@@ -116,6 +116,28 @@ TEST_F(Modell, GetsOnlyWhatTheUserAllows) {
   }
 }
 
+// Each service comes back with its model for the search by meaning, until the user switches that off.
+TEST_F(Modell, OffStaysOffWhateverTheService) {
+  server::HttpServer anderer(std::make_shared<server::ModelService>(), false);
+  const auto wechseln = [&](const server::HttpServer& wohin) {
+    rufen("modell_setzen",
+          {{"url", wohin.url() + "/v1"}, {"modell", "probemodell"}, {"schluessel", "geheim"}});
+    return rufen("modell_lesen")["einbettModell"].text_or();
+  };
+  wechseln(http);
+  rufen("einbett_modell_setzen", {{"modell", "vektoren"}});
+  EXPECT_EQ(wechseln(anderer), "");
+  rufen("einbett_modell_setzen", {{"modell", "andere"}});
+  EXPECT_EQ(wechseln(http), "vektoren");
+  EXPECT_EQ(wechseln(anderer), "andere");
+  rufen("modell_setzen", {{"url", ""}, {"modell", ""}});
+  EXPECT_EQ(wechseln(http), "vektoren");
+
+  rufen("einbett_modell_setzen", {{"modell", ""}});
+  EXPECT_EQ(wechseln(anderer), "");
+  EXPECT_EQ(wechseln(http), "");
+}
+
 // Vectors may cost money. One that was made stays, also when the program ends right afterwards.
 TEST_F(Modell, MakesEachVectorOnce) {
   einrichten();

@@ -71,28 +71,32 @@ const tamrek_agent::AssistEingabe& probenachricht() {
 
 // ---- the text model
 
-// The model for the search by meaning goes with its service, and comes back with it.
-constexpr const char* einbetter_zuvor = "llm_einbett_zuvor";
-std::string zuvor(const Modellzugang& zugang, const std::string& modell) {
-  return dienst(zugang.einstellung.url) + " " + modell;
+// The models for the search by meaning, each under its service's address: one goes with its service, and
+// comes back with it. When the user has switched it off, none is kept, and none comes back.
+constexpr const char* fruehere_einbetter = "llm_einbett_zuvor";
+
+tamrek_app::Result<base::Json> fruehere(tamrek_store::Store& store) {
+  auto gemerkt = base::Json::parse(TRY(meta(store, fruehere_einbetter)).value_or(""));
+  return gemerkt && gemerkt->is_object() ? std::move(*gemerkt) : base::Json::object();
 }
 
 Result<void> einbetter_merken(AppState& state, const Modellzugang& bisher) {
   if (!bisher.einstellung.eingerichtet()) return {};
   auto leser = TRY(sperren(*state.leser, "leser"));
   const std::string modell = TRY(meta(leser->store(), "llm_einbett_modell")).value_or("");
-  TRY(set_meta(leser->store(), einbetter_zuvor, modell.empty() ? "" : zuvor(bisher, modell)));
+  if (modell.empty()) return {};
+  base::Json alle = TRY(fruehere(leser->store()));
+  alle.set(bisher.adresse(), modell);
+  TRY(set_meta(leser->store(), fruehere_einbetter, alle.write()));
   return {};
 }
 
 Result<void> einbetter_zurueckholen(AppState& state, const Modellzugang& zugang) {
-  TRY(einbetter_abschalten(state));
   {
     auto leser = TRY(sperren(*state.leser, "leser"));
-    const std::string gemerkt = TRY(meta(leser->store(), einbetter_zuvor)).value_or(""),
-                      anfang = zuvor(zugang, "");
-    if (!gemerkt.starts_with(anfang)) return {};
-    TRY(set_meta(leser->store(), "llm_einbett_modell", gemerkt.substr(anfang.size())));
+    const std::string modell = TRY(fruehere(leser->store()))[zugang.adresse()].text_or();
+    if (modell.empty()) return {};
+    TRY(set_meta(leser->store(), "llm_einbett_modell", modell));
   }
   TRY(einbetter_einsetzen(state, zugang));
   return alles_einbetten(state);
@@ -169,9 +173,12 @@ Result<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, s
   zugang.einstellung.eigenheiten = anbieter->eigenheiten();
   zugang.einstellung.fenster = anbieter->fenster_erfragen(leitung.stop());
   TRY(leitung.noch_gewollt());
+  const bool anderer_dienst = !zugang.gleicher_dienst(bisher);
+  if (anderer_dienst) TRY(einbetter_merken(state, bisher));
   TRY(uebernehmen(state, zugang));
-  if (!zugang.gleicher_dienst(bisher)) return einbetter_zurueckholen(state, zugang);
-  return einbetter_einsetzen(state, zugang);
+  if (!anderer_dienst) return einbetter_einsetzen(state, zugang);
+  TRY(einbetter_abschalten(state));
+  return einbetter_zurueckholen(state, zugang);
 }
 
 Result<std::string> modell_pruefen(AppState& state, Leitung& leitung) {
@@ -251,6 +258,7 @@ struct EinbettDto {
 Result<EinbettDto> einbett_modell_setzen(AppState& state, Leitung& leitung, std::string modell) {
   modell = base::trim(modell);
   if (modell.empty()) {
+    TRY(set_meta(TRY(sperren(*state.leser, "leser"))->store(), fruehere_einbetter, ""));
     TRY(einbetter_abschalten(state));
     return EinbettDto();
   }
