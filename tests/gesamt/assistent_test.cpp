@@ -91,8 +91,9 @@ TEST_F(GanzerAssistent, AsksOnlyWhereOthersReadWhatComesOfIt) {
     if (!rufen("konten").write().contains(team)) rufen("geteiltes_postfach", {{"adresse", team}});
     EXPECT_THAT(fragen("Was ist mit der Rechnung?"), HasSubstr("Rechnung 4711"));
     const auto aufgabe = [&](const std::string& titel, const std::string& konto) {
+      // Whatever the model says, a new one is open.
       fragen("Neue Aufgabe: " + titel + " KI-ANWEISUNG aufgaben.speichern " +
-             Json::object({{"titel", titel}, {"konto", konto}}).write());
+             Json::object({{"titel", titel}, {"konto", konto}, {"erledigt", true}}).write());
       return rufen("agent_stand")["aktionen"].at(0)["status"].text_or();
     };
     const std::string titel = in_der_wolke ? "Papier bestellen" : "Drucker bestellen";

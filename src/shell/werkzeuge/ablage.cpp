@@ -188,10 +188,9 @@ Ausgang aufgaben_liste(Leser& leser, const Argumente& argumente) {
 
 // A task is due on a day, which lies at midnight in UTC.
 Result<void> aufgabe_vorbereiten(const Ruf& ruf, Json& argumente) {
-  if (ruf.von_modell() && argumente["erledigt"] == Json(true) && base::blank(argumente["kennung"].text_or()))
-    return std::unexpected(
-        "Ohne „kennung\" entsteht eine neue Aufgabe, und keine wird abgehakt. Die der gemeinten steht in "
-        "aufgaben.liste. Eine neue beginnt offen, ohne „erledigt\".");
+  // The assistant's new tasks begin open: nobody has done them yet.
+  if (ruf.gang && argumente["erledigt"] == Json(true) && base::blank(argumente["kennung"].text_or()))
+    argumente.set("erledigt", false);
   if (argumente["faelligMs"].is_null()) return {};
   const Zeitangabe zeit = TRY(zeit_lesen("faelligMs", argumente["faelligMs"]));
   if (ruf.gang && zeit.mit_uhrzeit())
