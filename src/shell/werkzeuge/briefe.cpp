@@ -81,7 +81,7 @@ Result<std::optional<Bezug>> bezug(const AppState& state, const Argumente& argum
   Json merkmal = Json::object({{"kennung", kennung},
                                {"konto", konto},
                                {"betreff", nachricht->subject},
-                               {"abdruck", abdruck(inhalt.write())}});
+                               {"stand", abdruck(inhalt.write())}});
   return Bezug{std::move(*nachricht), antwort.empty(), std::move(merkmal)};
 }
 
