@@ -24,12 +24,17 @@ enum class Auftragsstand {
   wartet,
   laeuft,
   freigabe,  // the user has to decide on an action first
+  budget,    // nobody has asked for it, and there was enough of that today
+  pausiert,  // … and it is switched off
   lernt,     // is answered; what the user has told is still to be learned
   erledigt,
-  gescheitert,
-  abgebrochen,  // by the user, for good
+  fehler,
+  abgebrochen,   // by the user, for good
+  unterbrochen,  // ran when the process ended, and may have done something
+  abgelaufen,    // was to carry out an approval that holds no more
 };
-ENUM_TEXTS(Auftragsstand, wartet, laeuft, freigabe, lernt, erledigt, gescheitert, abgebrochen)
+ENUM_TEXTS(Auftragsstand, wartet, laeuft, freigabe, budget, pausiert, lernt, erledigt, fehler, abgebrochen,
+           unterbrochen, abgelaufen)
 
 // Of a call that changes something.
 enum class Aktionsstand {
@@ -41,10 +46,11 @@ enum class Aktionsstand {
   versendet,          // runs, and may be called again: a letter goes out once
   erledigt,           // has happened
   nicht_ausgefuehrt,  // hasn't
-  ausgang_pruefen,    // may have happened
+  ausgang_pruefen,    // failed, and may have happened
+  ausgang_unbekannt,  // ran when the process ended, and may have happened
 };
 ENUM_TEXTS(Aktionsstand, freigabe, abgelaufen, bestaetigt, abgelehnt, laeuft, versendet, erledigt,
-           nicht_ausgefuehrt, ausgang_pruefen)
+           nicht_ausgefuehrt, ausgang_pruefen, ausgang_unbekannt)
 
 // What a job is about and how far it is: all that its next step needs, perhaps after a restart.
 struct Auftrag {
@@ -99,7 +105,6 @@ struct Arbeit {
 struct Belegung {
   std::vector<int64_t> gespraeche;  // these are being answered
   bool nebenher = false;            // no work on the side, since the model is needed elsewhere
-  bool hintergrund = false;  // nothing that nobody has asked for: it is switched off, or enough for today
 };
 
 // A tool call that changes something. Text that is no JSON reads as null.

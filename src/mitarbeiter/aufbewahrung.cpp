@@ -30,7 +30,7 @@ struct Schutzfrage {
 
 constexpr Schutzfrage schutzfragen[] = {
     {"SELECT count(*) FROM arbeit WHERE gespraech IN " ARCHIV
-     " AND art IN ('chat','freigabe') AND status IN ('wartet','laeuft','freigabe')",
+     " AND art IN ('chat','freigabe') AND status IN ('wartet','laeuft','freigabe','unterbrochen')",
      Schutz::arbeit, "Laufende oder noch nicht geklärte Arbeit schützt dieses Archiv."},
     {"SELECT count(*) FROM aktionen WHERE gespraech IN " ARCHIV
      " AND status NOT IN ('erledigt','abgelehnt','abgelaufen','nicht_ausgefuehrt')",

@@ -33,6 +33,9 @@ struct Ausgang {
   "EXISTS(SELECT 1 FROM aktionen a WHERE a.id=CASE WHEN json_valid(inhalt) THEN " \
   "json_extract(inhalt,'$.aktion') END AND a.status='bestaetigt')"
 
+// Of a job that nobody has asked for: it waits for its turn.
+#define HINTERGRUND "status IN ('wartet','budget','pausiert') AND art IN ('ereignis','impuls')"
+
 }  // namespace
 
 Result<void> Speicher::auftrag(int64_t gespraech, Auftragsart art, const Auftrag& inhalt, int64_t now,
@@ -76,11 +79,10 @@ Result<std::optional<Arbeit>> Speicher::naechster(const Belegung& belegung) {
         "CASE WHEN json_valid(inhalt) THEN coalesce(json_extract(inhalt,'$.bereitMs'),0) ELSE 0 END NOT "
         "BETWEEN ?1+1 AND ?1+40000000 AND CASE WHEN status='wartet' AND art='freigabe' THEN 1 WHEN "
         "status='wartet' AND art='chat' THEN gespraech NOT IN (SELECT value FROM json_each(?2)) ELSE ?3=0 "
-        "AND "
-        "(?4=0 OR status='lernt') AND NOT EXISTS(SELECT 1 FROM meta WHERE id='nebenarbeitRuhtBis' AND "
-        "CAST(wert AS INTEGER) BETWEEN ?1+1 AND ?1+600000) END ORDER BY CASE WHEN status='lernt' THEN 2 WHEN "
-        "art='freigabe' THEN 0 WHEN art='chat' THEN 1 ELSE 3 END,id LIMIT 1",
-        now_ms(), belegung.gespraeche, belegung.nebenher, belegung.hintergrund));
+        "AND NOT EXISTS(SELECT 1 FROM meta WHERE id='nebenarbeitRuhtBis' AND CAST(wert AS INTEGER) BETWEEN "
+        "?1+1 AND ?1+600000) END ORDER BY CASE WHEN status='lernt' THEN 2 WHEN art='freigabe' THEN 0 WHEN "
+        "art='chat' THEN 1 ELSE 3 END,id LIMIT 1",
+        now_ms(), belegung.gespraeche, belegung.nebenher));
     if (!zeile) return std::nullopt;
     if (auto inhalt = base::from_json<Auftrag>(zeile->inhalt))
       return Arbeit{zeile->id, zeile->gespraech, zeile->art, zeile->lernt, std::move(*inhalt)};
@@ -96,18 +98,21 @@ Result<std::optional<Arbeit>> Speicher::naechster(const Belegung& belegung) {
   }
 }
 
-Result<bool> Speicher::hintergrund_ruht(int64_t now) {
-  const Einstellungen geltende = TRY(einstellungen());
-  return !geltende.aktiv || TRY(aufrufe(now)) >= int64_t{geltende.tageslimit};
+Result<Auftragsstand> Speicher::hintergrundstand(const Einstellungen& geltende, int64_t now) {
+  if (!geltende.aktiv) return pausiert;
+  return TRY(aufrufe(now)) < int64_t{geltende.tageslimit} ? wartet : Auftragsstand::budget;
+}
+
+Result<void> Speicher::hintergrund_einteilen(int64_t now) {
+  return db_->run("UPDATE arbeit SET status=?1 WHERE status!=?1 AND " HINTERGRUND,
+                  TRY(hintergrundstand(TRY(einstellungen()), now)));
 }
 
 Result<std::optional<std::string>> Speicher::hintergrund_steht(int64_t now) {
   const auto geltende = TRY(lesbare_einstellungen());
   if (!geltende || !geltende->aktiv) return std::nullopt;
-  const bool etwas_wartet =
-      TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status='wartet' AND art IN "
-                         "('ereignis','impuls'))"));
-  if (etwas_wartet && TRY(hintergrund_ruht(now)))
+  if (TRY(hintergrundstand(*geltende, now)) == Auftragsstand::budget &&
+      TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE " HINTERGRUND ")")))
     return "Tageslimit erreicht. Wartende Arbeit wird morgen fortgesetzt; das Limit kannst du im Chat "
            "anpassen.";
   // An answer to anybody since then shows that the model is there again.
@@ -123,10 +128,7 @@ Result<std::optional<std::string>> Speicher::hintergrund_steht(int64_t now) {
 }
 
 Result<bool> Speicher::spaeter_etwas() {
-  return TRY(
-      db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status='lernt' OR status='wartet' AND (art IN "
-                     "('chat','freigabe') OR NOT ?))",
-                     TRY(hintergrund_ruht(now_ms()))));
+  return TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status IN ('wartet','lernt'))"));
 }
 
 Result<void> Speicher::sagen(int64_t arbeit, std::string_view rolle, std::string_view text, int64_t now) {
@@ -153,8 +155,8 @@ Result<void> Speicher::vormerken(int64_t arbeit, const Auftrag& inhalt) {
   return {};
 }
 Result<void> Speicher::beenden(int64_t arbeit, bool gelungen) {
-  TRY(db_->run("UPDATE arbeit SET status=? WHERE id=? AND status!=?", gelungen ? erledigt : gescheitert,
-               arbeit, Auftragsstand::abgebrochen));
+  TRY(db_->run("UPDATE arbeit SET status=? WHERE id=? AND status!=?",
+               gelungen ? erledigt : Auftragsstand::fehler, arbeit, Auftragsstand::abgebrochen));
   return {};
 }
 
@@ -236,10 +238,10 @@ Result<void> Speicher::wiederanlauf(int64_t now) {
     // Approved, and it has not happened yet or happens only once: the user's yes still holds.
     TRY(db_->run("UPDATE aktionen SET status='bestaetigt' WHERE status='versendet'"));
     TRY(db_->run("UPDATE arbeit SET status=CASE WHEN " BESTAETIGT
-                 " THEN 'wartet' ELSE 'gescheitert' END WHERE art='freigabe' AND (status='wartet' OR "
+                 " THEN 'wartet' ELSE 'abgelaufen' END WHERE art='freigabe' AND (status='wartet' OR "
                  "status!='abgebrochen' AND " BESTAETIGT ")"));
     TRY(db_->run(
-        "UPDATE aktionen SET status='ausgang_pruefen' WHERE status='bestaetigt' AND NOT EXISTS(SELECT 1 "
+        "UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='bestaetigt' AND NOT EXISTS(SELECT 1 "
         "FROM arbeit b WHERE b.art='freigabe' AND b.status='wartet' AND json_extract(b.inhalt,'$.aktion')="
         "aktionen.id)"));
     TRY(db_->run(
@@ -248,7 +250,7 @@ Result<void> Speicher::wiederanlauf(int64_t now) {
         "status='bestaetigt'",
         now));
     // What else ran when the process ended may or may not have happened, and no card outlives it.
-    TRY(db_->run("UPDATE aktionen SET status='ausgang_pruefen' WHERE status='laeuft'"));
+    TRY(db_->run("UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft'"));
     TRY(db_->run("UPDATE aktionen SET status='abgelaufen' WHERE status='freigabe'"));
 
     // Decided and finished, but the job that asked has not heard of it. What it did before it asked doesn't
@@ -264,8 +266,9 @@ Result<void> Speicher::wiederanlauf(int64_t now) {
 
     // Whatever can go on says nothing about it.
     const auto unterbrochen = TRY(db_->all<int64_t>(
-        "UPDATE arbeit SET status='gescheitert' WHERE status='laeuft' AND (art='freigabe' OR EXISTS(SELECT 1 "
-        "FROM aktionen WHERE arbeit=arbeit.id AND status='ausgang_pruefen')) RETURNING gespraech"));
+        "UPDATE arbeit SET status='unterbrochen' WHERE status='laeuft' AND (art='freigabe' OR EXISTS(SELECT "
+        "1 FROM aktionen WHERE arbeit=arbeit.id AND status IN ('ausgang_unbekannt','ausgang_pruefen'))) "
+        "RETURNING gespraech"));
     TRY(db_->run("UPDATE arbeit SET status='wartet' WHERE status='laeuft'"));
     for (const int64_t jedes : std::set(unterbrochen.begin(), unterbrochen.end()))
       TRY(nachricht(

@@ -37,7 +37,7 @@ constexpr Sql zeilen[] = {
     "gespraech IN " ARCHIV " ORDER BY id",
     "SELECT json_array(id,erinnerung,nummer,text,beleg,zitat,quelle,zeit) FROM gedaechtnis_versionen WHERE "
     "erinnerung IN " FAKTEN " ORDER BY id",
-    "SELECT json_array(erinnerung,wichtig,gueltig_bis,intervall,referenz,abdruck,geprueft,version,zugeordnet,"
+    "SELECT json_array(erinnerung,wichtig,gueltig_bis,intervall,referenz,stand,geprueft,version,zugeordnet,"
     "status,hinweis) FROM gedaechtnis_pflege WHERE erinnerung IN " FAKTEN " ORDER BY erinnerung"};
 
 Result<std::string> abdruck(Speicher& speicher, int64_t gespraech, const Aufbewahrung& stand) {
@@ -77,7 +77,7 @@ constexpr Sql schritte[] = {
     "DELETE FROM gedaechtnis_pflege_protokoll WHERE gespraech IN " ARCHIV,
     // What came into the mailboxes is no part of the archive, and still waits to be looked at.
     "UPDATE arbeit SET inhalt='{\"bereinigt\":true}' WHERE gespraech IN " ARCHIV
-    " AND status NOT IN ('wartet','laeuft')",
+    " AND status NOT IN ('wartet','laeuft','budget','pausiert')",
     "UPDATE nachrichten SET text='[Gedächtnisinhalt bereinigt]' WHERE gespraech IN " ARCHIV
     " AND rolle NOT IN ('nutzer','assistent','freigabe')",
     // The index must be told exactly the text that it holds, so it comes after the messages and before the

@@ -98,8 +98,8 @@ private:
     std::optional<std::string> referenz;
     std::optional<int64_t> geprueft;
     int64_t version = 0;
-    std::string status = "ungeprueft", hinweis, abdruck;
-    FIELDS(wichtig, gueltig_bis, intervall, referenz, geprueft, version, status, hinweis, abdruck)
+    std::string status = "ungeprueft", hinweis, stand;
+    FIELDS(wichtig, gueltig_bis, intervall, referenz, geprueft, version, status, hinweis, stand)
   };
   std::unordered_map<int64_t, Zeile> zeilen_;
   std::optional<tamrek_app::anbindungen::Konfiguration> konfiguration_;  // of the company systems

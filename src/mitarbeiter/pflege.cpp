@@ -55,7 +55,7 @@ Result<Pflegeleser> Pflegeleser::oeffnen(Speicher& speicher) {
     leser.zeilen_.emplace(erinnerung, std::move(gelesene));
   };
   TRY(speicher.db().each(
-      "SELECT erinnerung,wichtig,gueltig_bis,intervall,referenz,geprueft,version,status,hinweis,abdruck FROM "
+      "SELECT erinnerung,wichtig,gueltig_bis,intervall,referenz,geprueft,version,status,hinweis,stand FROM "
       "gedaechtnis_pflege",
       zeile));
   return leser;
@@ -78,7 +78,7 @@ Pflege Pflegeleser::lesen(int64_t erinnerung, int64_t version, int64_t jetzt) co
 
   pflege.zustand = pflege.referenz ? "pruefen" : "aus_chat";
   if (pflege.referenz) {
-    const bool gleich = unveraendert(konfiguration_, *pflege.referenz, zeile.abdruck);
+    const bool gleich = unveraendert(konfiguration_, *pflege.referenz, zeile.stand);
     if (!gleich)
       pflege.hinweis =
           "Anbindung wurde geändert, deaktiviert oder ist nicht verfügbar. Fachreferenz vor einer neuen "

@@ -176,10 +176,10 @@ Result<void> pflege_einstellen(Speicher& speicher, int64_t gespraech, int64_t er
     referenz = base::to_json(*einstellung.referenz);
   }
   TRY(speicher.db().run(
-      "INSERT INTO gedaechtnis_pflege(erinnerung,wichtig,gueltig_bis,intervall,referenz,abdruck,zugeordnet) "
+      "INSERT INTO gedaechtnis_pflege(erinnerung,wichtig,gueltig_bis,intervall,referenz,stand,zugeordnet) "
       "VALUES(?,?,?,?,?,?,?) ON CONFLICT(erinnerung) DO UPDATE SET "
       "wichtig=excluded.wichtig,gueltig_bis=excluded.gueltig_bis,intervall=excluded.intervall,"
-      "referenz=excluded.referenz,abdruck=excluded.abdruck,zugeordnet=excluded.zugeordnet,geprueft=NULL,"
+      "referenz=excluded.referenz,stand=excluded.stand,zugeordnet=excluded.zugeordnet,geprueft=NULL,"
       "version="
       "0,"
       "status='ungeprueft',hinweis=''",
@@ -198,7 +198,7 @@ Result<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t gespraech, in
       }))
     return std::unexpected("Ausgeschlossene Erinnerungen oder Quellen werden nicht geprüft.");
   const auto quelle = speicher.db().first<Quelle>(
-      "SELECT referenz,abdruck,zugeordnet FROM gedaechtnis_pflege WHERE erinnerung=? AND referenz IS NOT "
+      "SELECT referenz,stand,zugeordnet FROM gedaechtnis_pflege WHERE erinnerung=? AND referenz IS NOT "
       "NULL",
       erinnerung);
   if (!quelle || !*quelle) return std::unexpected("Für diese Erinnerung ist keine Fachquelle eingerichtet.");

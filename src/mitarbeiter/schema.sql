@@ -1,5 +1,6 @@
 -- The tables of mitarbeiter.db. Runs whenever the program first opens the file, for one that was rescued may lack rows.
--- Whoever changes a table counts `fassung` up in speicher.cpp.
+-- Whoever changes something here counts `fassung` up in schema.cpp: so files of earlier builds get it, too. A new column
+-- comes last in its table and has a default.
 
 CREATE TABLE IF NOT EXISTS meta(id TEXT PRIMARY KEY, wert TEXT NOT NULL);
 CREATE TABLE IF NOT EXISTS nachrichten(
@@ -162,7 +163,7 @@ CREATE TABLE IF NOT EXISTS gedaechtnis_pflege(
   gueltig_bis INTEGER,
   intervall INTEGER NOT NULL DEFAULT 30,  -- days
   referenz TEXT,
-  abdruck TEXT NOT NULL DEFAULT '',
+  stand TEXT NOT NULL DEFAULT '',  -- of the connection when the reference was stored
   geprueft INTEGER,
   version INTEGER NOT NULL DEFAULT 0,
   zugeordnet INTEGER NOT NULL DEFAULT 0,

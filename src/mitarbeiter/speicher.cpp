@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/try.h"
+#include "mitarbeiter/schema.h"
 #include "store/eingerichtet.h"
 
 namespace tamrek::mitarbeiter {
@@ -12,26 +13,14 @@ using tamrek_store::Datenbank;
 
 namespace {
 
-constexpr const char* schema =
-#include "schema.inc"
-    ;
-constexpr int64_t fassung = 2;  // a file with less is of an earlier build
-
-constexpr const char* suche_neu = "INSERT INTO gedaechtnis_suche(gedaechtnis_suche) VALUES('rebuild')";
 constexpr const char* dateiname = "mitarbeiter.db";
-
-Result<void> einrichten(Datenbank& db) {
-  TRY(tamrek_store::fassung_verlangen(db, fassung));
-  TRY(db.script(schema + ("; PRAGMA user_version = " + std::to_string(fassung))));
-  return {};
-}
 
 tamrek_store::Eingerichtete eingerichtete;
 
 tamrek_store::Result<void> anlegen(const std::filesystem::path& datei) {
   const auto db = TRY(Datenbank::open(datei));
   TRY(db->use_write_ahead_log());
-  const auto angelegt = db->transaction([&] { return einrichten(*db); });
+  const auto angelegt = db->transaction([&] { return schema_einrichten(*db); });
   if (!angelegt) return std::unexpected(tamrek_store::StoreError::datenbank(angelegt.error().text()));
   return {};
 }
@@ -39,10 +28,9 @@ tamrek_store::Result<void> anlegen(const std::filesystem::path& datei) {
 // Everything but the search, which is made from the rest. The copy does without what nobody would miss: an
 // old state of the jobs would have them done twice.
 tamrek_store::Rettung rettungsplan() {
-  tamrek_store::Rettung rettung{
-      .anlegen = anlegen, .behalten = {}, .fassung = fassung, .suche_erneuern = suche_neu};
+  tamrek_store::Rettung rettung{.anlegen = anlegen, .behalten = {}, .suche_erneuern = suche_neu};
   const auto muster = Datenbank::open_in_memory();
-  if (!muster || !einrichten(**muster)) return rettung;
+  if (!muster || !schema_einrichten(**muster)) return rettung;
   const auto namen = (*muster)->all<std::string>(
       "SELECT name FROM pragma_table_list WHERE schema = 'main' AND type = 'table' AND name NOT GLOB "
       "'sqlite_*' ORDER BY name <> 'gespraeche', name");
@@ -63,7 +51,7 @@ Result<Speicher> Speicher::oeffnen(const std::filesystem::path& datenverzeichnis
   TRY(db->einstellen("PRAGMA secure_delete = ON"));
   if (!fertig) {
     TRY(db->use_write_ahead_log());
-    TRY(db->transaction([&] { return einrichten(*db); }));
+    TRY(db->transaction([&] { return schema_einrichten(*db); }));
     eingerichtete.aufnehmen(datei);
   }
   return Speicher(std::move(db));

@@ -115,8 +115,8 @@ public:
   Result<void> auftrag(int64_t gespraech, Auftragsart art, const Auftrag& inhalt, int64_t now,
                        int64_t frage = 0);
   Result<std::optional<Arbeit>> naechster(const Belegung& belegung = {});
-  // Whether nothing may begin that nobody has asked for: it is switched off, or enough for today.
-  Result<bool> hintergrund_ruht(int64_t now);
+  // What nobody has asked for has no turn while it is switched off, or after enough of it for today.
+  Result<void> hintergrund_einteilen(int64_t now);
   // Why it stands still although it has something to do; none: it doesn't.
   Result<std::optional<std::string>> hintergrund_steht(int64_t now);
   Result<bool> spaeter_etwas();  // whether a job waits for its time or for the model
@@ -185,6 +185,8 @@ public:
 
 private:
   explicit Speicher(std::unique_ptr<tamrek_store::Datenbank> db) : db_(std::move(db)) {}
+  // That of jobs which nobody has asked for, as long as they wait.
+  Result<Auftragsstand> hintergrundstand(const Einstellungen& geltende, int64_t now);
   // The user stops it, but has been reading it.
   Result<void> halbe_antwort_behalten(int64_t gespraech, int64_t now);
   // What the job that asked says from now on stands with this message of the user.

@@ -72,7 +72,8 @@ struct Arbeitszeile {
 
   bool offen() const {
     using enum Auftragsstand;
-    return status == wartet || status == laeuft || status == freigabe;
+    return status == wartet || status == laeuft || status == freigabe || status == budget ||
+           status == pausiert;
   }
   Auftrag auftrag() const { return base::from_json<Auftrag>(inhalt).value_or(Auftrag()); }
 };

@@ -483,8 +483,8 @@ TEST_F(Assistent, RepeatsNoChangeAfterARestart) {
   OK(speicher.beginnen(2));
   OK(speicher.wiederanlauf(now_ms()));
   EXPECT_EQ(arbeiten(), "");
-  EXPECT_EQ(status(2), "gescheitert");
-  EXPECT_THAT(aktionen(), HasSubstr("ausgang_pruefen"));
+  EXPECT_EQ(status(2), "unterbrochen");
+  EXPECT_THAT(aktionen(), HasSubstr("ausgang_unbekannt"));
   EXPECT_THAT(letzte(), HasSubstr("beim Beenden unterbrochen"));
 }
 
@@ -526,7 +526,7 @@ TEST_F(Assistent, AsksAgainWhenAnAnswerIsNoUse) {
     arbeiten();
     return status(2) != "wartet";
   }));
-  EXPECT_EQ(status(2), "gescheitert");
+  EXPECT_EQ(status(2), "fehler");
   modell->scheitert(LlmError::abgelehnt(400, "nein"));
   EXPECT_NE(auftrag("Und jetzt?"), "");
 }
@@ -631,7 +631,7 @@ TEST_F(Assistent, WorksOnItsOwnOnlyAsFarAsItWasToldTo) {
   OK(speicher.auftrag(hier, Auftragsart::ereignis, ereignis, now_ms()));
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(modell->gefragt.size(), 0u);  // switched off
-  EXPECT_EQ(status(1), "wartet");
+  EXPECT_EQ(status(1), "pausiert");
   OK(speicher.beenden(1));
 
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));

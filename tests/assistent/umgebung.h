@@ -81,7 +81,11 @@ struct AssistentBei : MitPostfachBei<Anbieter> {
   }
   // As the worker does it, without its pauses. Answers the error that ended the last job.
   std::string arbeiten() {
-    while (auto arbeit = OK(speicher.naechster({.hintergrund = OK(speicher.hintergrund_ruht(now_ms()))}))) {
+    const auto naechster = [&] {
+      OK(speicher.hintergrund_einteilen(now_ms()));
+      return OK(speicher.naechster());
+    };
+    while (auto arbeit = naechster()) {
       const int64_t id = arbeit->id;
       if (const auto getan = schritt(state, speicher, std::move(*arbeit)); !getan) {
         if (OK(gescheitert(speicher, id, getan.error().text()))) return getan.error().text();

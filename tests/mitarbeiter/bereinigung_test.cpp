@@ -165,7 +165,7 @@ TEST_F(Bereinigung, SaysWhyAnArchiveIsProtected) {
     return arten;
   };
   // Ends that nothing changes any more don't protect for ever.
-  db.run("UPDATE arbeit SET status='gescheitert' WHERE id=1").value();
+  db.run("UPDATE arbeit SET status='fehler' WHERE id=1").value();
   const int64_t aktion = ok(speicher.aktion_beginnen(1, "mail.senden", Json::object(), 1));
   ok(speicher.aktion_ende(aktion, Aktionsstand::nicht_ausgefuehrt, Json()));
   EXPECT_THAT(gruende(), ElementsAre());

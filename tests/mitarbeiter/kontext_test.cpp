@@ -50,7 +50,7 @@ TEST_F(Kontext, KnowsWhenAFactNeedsAnotherLook) {
   ASSERT_TRUE((Konfiguration{.verbindungen = {crm}}.speichern(ordner)));
   const std::string abdruck = Konfiguration::laden(ordner)->verbindungen.at(0).abdruck();
   const auto bestaetigt = [&](int64_t wann, const std::string& wobei) {
-    return zustand("referenz,status,version,geprueft,intervall,abdruck",
+    return zustand("referenz,status,version,geprueft,intervall,stand",
                    "'" + base::to_json(Fachreferenz{.anbindung = "crm", .werkzeug = "kunde"}) +
                        "','bestaetigt'," + std::to_string(fakt.version) + "," + std::to_string(wann) +
                        ",1,'" + wobei + "'");

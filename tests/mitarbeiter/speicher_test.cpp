@@ -35,6 +35,97 @@ struct Assistentenspeicher : MitSpeicher {
   }
 };
 
+// The tables as they were before conversations, and before there was a memory.
+constexpr const char* ohne_gespraeche =
+    "CREATE TABLE meta(id TEXT PRIMARY KEY, wert TEXT NOT NULL);"
+    "CREATE TABLE nachrichten(id INTEGER PRIMARY KEY, rolle TEXT NOT NULL, text TEXT NOT NULL, zeit INTEGER "
+    "NOT NULL);"
+    "CREATE TABLE wissen(id INTEGER PRIMARY KEY, art TEXT NOT NULL, text TEXT NOT NULL, quelle TEXT NOT "
+    "NULL, "
+    "zeit INTEGER NOT NULL);"
+    "CREATE TABLE arbeit(id INTEGER PRIMARY KEY, art TEXT NOT NULL, inhalt TEXT NOT NULL, status TEXT NOT "
+    "NULL "
+    "DEFAULT 'wartet', zeit INTEGER NOT NULL);"
+    "CREATE TABLE aktionen(id INTEGER PRIMARY KEY, arbeit INTEGER NOT NULL, werkzeug TEXT NOT NULL, "
+    "argumente "
+    "TEXT NOT NULL, status TEXT NOT NULL, ergebnis TEXT, zeit INTEGER NOT NULL)";
+// … before a memory could be cleaned up.
+constexpr const char* ohne_bereinigung =
+    "ALTER TABLE nachrichten ADD COLUMN gespraech INTEGER NOT NULL DEFAULT 1;"
+    "ALTER TABLE arbeit ADD COLUMN gespraech INTEGER NOT NULL DEFAULT 1;"
+    "ALTER TABLE aktionen ADD COLUMN gespraech INTEGER NOT NULL DEFAULT 1;"
+    "CREATE VIRTUAL TABLE gedaechtnis_suche USING "
+    "fts5(text,content='nachrichten',content_rowid='id',tokenize="
+    "'unicode61');"
+    "CREATE TRIGGER gedaechtnis_suche_neu AFTER INSERT ON nachrichten BEGIN INSERT INTO "
+    "gedaechtnis_suche(rowid,text) VALUES(new.id,new.text); END;"
+    "INSERT INTO meta VALUES('gedaechtnisIndex1','1')";
+// … and in the last days of December 2026.
+constexpr const char* mit_anderen_namen =
+    "ALTER TABLE gedaechtnis_pflege RENAME COLUMN stand TO abdruck; DROP INDEX nachricht_ort; CREATE INDEX "
+    "nachricht_ort ON nachrichten(gespraech,id,rolle,zeit); DELETE FROM meta; PRAGMA user_version = 2";
+
+TEST(Speicherfassungen, EachKeepsItsContentAndCanBeWorkedOn) {
+  const Testordner ordner;
+  const auto aufbau = [](Speicher& speicher) {
+    return speicher.db()
+        .all<std::string>(
+            "SELECT t.name||': '||(SELECT group_concat(name||' '||type||' '||coalesce(dflt_value,'')) FROM "
+            "pragma_table_info(t.name)) FROM pragma_table_list t WHERE t.type='table' UNION SELECT sql FROM "
+            "sqlite_schema WHERE type IN ('index','trigger') AND sql IS NOT NULL ORDER BY 1")
+        .value();
+  };
+  const auto leer = ordner.pfad / "leer", hier = ordner.pfad / "hier", dort = ordner.pfad / "dort";
+  std::filesystem::create_directory(leer);
+  Speicher neuer = ok(Speicher::oeffnen(leer));
+  const std::string zuerst = ohne_gespraeche, gestern = "gestern";
+  for (const std::string& fassung : {zuerst, zuerst + ";" + ohne_bereinigung, gestern}) {
+    for (const auto& jeder : {hier, dort}) std::filesystem::remove_all(jeder);
+    if (fassung == gestern)
+      std::filesystem::copy(leer, hier);
+    else
+      std::filesystem::create_directory(hier);
+    const std::string gescheitert = fassung == gestern ? "gescheitert" : "fehler";
+    {
+      const auto db = tamrek_store::Datenbank::open(hier / "mitarbeiter.db").value();
+      db->script((fassung == gestern ? mit_anderen_namen : fassung) +
+                 ";INSERT INTO nachrichten(id,rolle,text,zeit) VALUES (1,'nutzer','Die Rechnung fehlt',5);"
+                 "INSERT INTO wissen(id,art,text,quelle,zeit) VALUES (1,'regel','Kurz','Nutzer',5);"
+                 "INSERT INTO arbeit(id,art,inhalt,status,zeit) VALUES (1,'chat','{\"nachricht\":1,\"text\":"
+                 "\"Die Rechnung fehlt\",\"kontext\":null}','wartet',5),(2,'chat','{}','" +
+                 gescheitert +
+                 "',5),(3,'ereignis','{\"ereignisse\":[]}','wartet',5);"
+                 "INSERT INTO aktionen(arbeit,werkzeug,argumente,status,zeit) VALUES (2,'mail.senden','{}',"
+                 "'ausgang_pruefen',5)")
+          .value();
+    }
+    EXPECT_FALSE(ok(Speicher::retten(hier, 6)));
+    {
+      Speicher speicher = ok(Speicher::oeffnen(hier));
+      EXPECT_EQ(aufbau(speicher), aufbau(neuer)) << fassung;
+      EXPECT_EQ(ok(speicher.verlauf(allgemein, 5)).at(0).text, "Die Rechnung fehlt");
+      EXPECT_EQ(ok(speicher.wissen(allgemein)).at(0).text, "Kurz");
+      EXPECT_EQ(ok(speicher.aktionen(allgemein)).size(), 1u);
+      EXPECT_EQ(speicher.db().one<std::string>("SELECT status FROM arbeit WHERE id=2").value(), "fehler");
+
+      ok(speicher.annehmen({.text = "Noch eine Rechnung"}, 7));
+      EXPECT_EQ(speicher.db()
+                    .all<int64_t>("SELECT rowid FROM gedaechtnis_suche('rechnung') ORDER BY rowid")
+                    .value(),
+                (std::vector<int64_t>{1, 2}));
+      const auto arbeit = ok(speicher.naechster());
+      EXPECT_EQ(arbeit->inhalt.text, "Die Rechnung fehlt");
+      ok(speicher.antworten(arbeit->id, "Welche?", 8));
+      EXPECT_EQ(ok(speicher.verlauf(allgemein, 5)).at(1).text, "Welche?") << "with its question";
+      ok(speicher.hintergrund_einteilen(9));
+    }
+    std::filesystem::copy(hier, dort);
+    Speicher speicher = ok(Speicher::oeffnen(dort));  // to this process it is another file
+    EXPECT_EQ(speicher.db().one<int64_t>("SELECT total_changes()").value(), 0) << fassung;
+    EXPECT_EQ(speicher.db().one<std::string>("SELECT status FROM arbeit WHERE id=3").value(), "pausiert");
+  }
+}
+
 TEST_F(Assistentenspeicher, SettingsHaveDefaultsAndDamagedOnesAreAnError) {
   EXPECT_EQ(ok(speicher.einstellungen()).tageslimit, 120u);
   ok(speicher.setzen("einstellungen", R"({"aktiv":true,"frueher":1,"kontext":{"fensterToken":300000}})"));
@@ -179,7 +270,7 @@ TEST_F(Assistentenspeicher, ARestartRepeatsNoAction) {
   ok(speicher.entscheiden(hier, bestaetigt, true, jetzt));
 
   ok(speicher.wiederanlauf(jetzt));
-  EXPECT_EQ(status_von(lief), "ausgang_pruefen");
+  EXPECT_EQ(status_von(lief), "ausgang_unbekannt");
   // The user has said yes and nothing has begun.
   EXPECT_EQ(status_von(bestaetigt), "bestaetigt");
   const auto freigabe = ok(speicher.naechster());
@@ -206,7 +297,7 @@ TEST_F(Assistentenspeicher, ARestartIsDealtWithAsAWhole) {
   EXPECT_EQ(status_von(aktion), "laeuft");
   speicher.db().script("DROP TRIGGER voll").value();
   ok(speicher.wiederanlauf(jetzt));
-  EXPECT_EQ(status_von(aktion), "ausgang_pruefen");
+  EXPECT_EQ(status_von(aktion), "ausgang_unbekannt");
   EXPECT_EQ(ok(speicher.verlauf(hier, 100)).size(), nachrichten + 1);
 }
 

@@ -80,7 +80,7 @@ test("while a tool writes: it is not repeated, and the chat says that its outcom
     return stand.wartend === 0 && stand.status === "Bereit" && stand;
   };
   const { aktionen } = await bis(fertig);
-  assert.equal(aktionen[0].status, "ausgang_pruefen");
+  assert.equal(aktionen[0].status, "ausgang_unbekannt");
   assert.equal(await angekommen(), 1);
   assert.deepEqual(p.klagen, []);
 });

@@ -90,10 +90,10 @@ private:
         (!letzte_aufnahme_ || laufzeit_ms() - *letzte_aufnahme_ >= aufnahme_alle_ms / state_.zeitraffer))
       TRY(neues_aufnehmen(einstellungen, now_ms()));
 
+    TRY(speicher_.hintergrund_einteilen(now_ms()));
     // Work on the side leaves the model to the user.
     Belegung belegung = state_.mitarbeiter->belegung(modell_stockt(state_));
     belegung.nebenher = belegung.nebenher || modell_vergeben(state_);
-    belegung.hintergrund = TRY(speicher_.hintergrund_ruht(now_ms()));
     auto arbeit = TRY(speicher_.naechster(belegung));
     if (!arbeit) {
       // Where a deletion could not finish, the file was in use.

@@ -43,7 +43,7 @@ function Unterbrochen({ nachricht: n }: { nachricht: Chatnachricht }) {
   const davor = nachrichten.findLast((m) => m.id < n.id && m.text.startsWith(UNTERBROCHEN))?.zeit ?? 0;
   const unklare = stand?.aktionen.filter(
     (a) =>
-      a.status === "ausgang_pruefen" &&
+      a.status === "ausgang_unbekannt" &&
       a.zeit >= davor &&
       a.zeit <= n.zeit &&
       !nachrichten.some((m) => m.rolle === "freigabe" && liesFreigabe(m.text)?.id === a.id),

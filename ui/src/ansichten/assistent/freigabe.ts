@@ -32,6 +32,7 @@ export const ZUSTAENDE: Record<string, { text: string; symbol: string; art?: "gu
   abgelaufen: { text: "abgelaufen", symbol: "clock" },
   nicht_ausgefuehrt: { text: "nicht ausgeführt", symbol: "x-circle" },
   ausgang_pruefen: { text: "Ausgang unklar — bitte prüfen", symbol: "warning-circle", art: "schlecht" },
+  ausgang_unbekannt: { text: "Ausgang unklar — bitte prüfen", symbol: "warning-circle", art: "schlecht" },
 };
 
 /** Null: no card but a text, such as after a clean-up. */

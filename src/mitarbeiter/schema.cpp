@@ -1,0 +1,77 @@
+#include "mitarbeiter/schema.h"
+
+#include "base/try.h"
+
+namespace tamrek::mitarbeiter {
+
+using tamrek_store::Datenbank;
+
+namespace {
+
+constexpr const char* schema =
+#include "schema.inc"
+    ;
+constexpr int64_t fassung = 3;
+
+struct Spalte {
+  std::string tabelle, name, anlegen;
+  FIELDS(tabelle, name, anlegen)
+};
+struct Teil {
+  std::string name, sql;
+  FIELDS(name, sql)
+};
+
+// The tables of an earlier build get the columns that came later. Its indexes and triggers make way for those
+// of today.
+Result<void> angleichen(Datenbank& db) {
+  if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM pragma_table_info('gedaechtnis_pflege') WHERE "
+                       "name='abdruck')")))
+    TRY(db.script("ALTER TABLE gedaechtnis_pflege RENAME COLUMN abdruck TO stand"));
+  const auto muster = TRY(Datenbank::open_in_memory());
+  TRY(muster->script(schema));
+  for (const Spalte& jede : TRY(muster->all<Spalte>(
+           "SELECT t.name,s.name,'ALTER TABLE '||t.name||' ADD COLUMN '||s.name||' "
+           "'||s.type||iif(s.\"notnull\","
+           "' NOT NULL','')||coalesce(' DEFAULT '||s.dflt_value,'') FROM pragma_table_list t JOIN "
+           "pragma_table_info(t.name) s WHERE t.schema='main' AND t.type='table' ORDER BY t.name,s.cid")))
+    if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM pragma_table_info(?1)) AND NOT EXISTS(SELECT 1 FROM "
+                         "pragma_table_info(?1) WHERE name=?2)",
+                         jede.tabelle, jede.name)))
+      TRY(db.script(jede.anlegen));
+  for (const Teil& jeder : TRY(muster->all<Teil>(
+           "SELECT name,sql FROM sqlite_schema WHERE type IN ('index','trigger') AND sql IS NOT NULL")))
+    if (const auto anderer = TRY(db.first<std::string>(
+            "SELECT 'DROP '||type||' '||name FROM sqlite_schema WHERE name=? AND sql!=?", jeder.name,
+            jeder.sql)))
+      TRY(db.script(*anderer));
+  return {};
+}
+
+// What earlier builds called otherwise, or kept elsewhere.
+constexpr const char* nachholen = R"(
+  UPDATE arbeit SET status='fehler' WHERE status='gescheitert';
+  UPDATE arbeit SET frage=coalesce(json_extract(inhalt,'$.frage'),json_extract(inhalt,'$.nachricht'),0)
+    WHERE frage=0 AND json_valid(inhalt);
+  UPDATE arbeit SET inhalt=json_set(inhalt,'$.eingefuegt',json('true'))
+    WHERE CASE WHEN json_valid(inhalt) THEN json_type(inhalt,'$.eigenes') END='text';
+  UPDATE aktionen SET status='versendet',ergebnis=NULL WHERE status='laeuft' AND ergebnis='"wiederholbar"';
+  INSERT OR IGNORE INTO fremde_worte
+    SELECT coalesce(json_extract(a.argumente,'$.konto'),''),json_extract(a.ergebnis,'$.kennung') FROM aktionen a
+    JOIN arbeit b ON b.id=a.arbeit WHERE a.status='erledigt' AND CASE WHEN json_valid(a.argumente) AND
+    json_valid(a.ergebnis) AND json_valid(b.inhalt) THEN json_extract(a.ergebnis,'$.kennung')>'' AND
+    (b.art<>'chat' OR json_extract(b.inhalt,'$.fremdes')) END)";
+
+}  // namespace
+
+Result<void> schema_einrichten(Datenbank& db) {
+  const bool frueher = TRY(db.one<int64_t>("PRAGMA user_version")) < fassung;
+  if (frueher) TRY(angleichen(db));
+  TRY(db.script(schema));
+  if (frueher) TRY(db.script(nachholen + ("; PRAGMA user_version = " + std::to_string(fassung))));
+  if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM meta WHERE id='gedaechtnisIndex1')"))) return {};
+  TRY(db.script(suche_neu));
+  return db.run("INSERT INTO meta VALUES('gedaechtnisIndex1','1')");
+}
+
+}  // namespace tamrek::mitarbeiter
