@@ -3,6 +3,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "mitarbeiter/ortszeit.h"
 #include "mitarbeiter/speicher.h"
 #include "mitarbeiter/standbild.h"
 
@@ -35,6 +36,24 @@ struct Ausgang {
 
 // Of a job that nobody has asked for: it waits for its turn.
 #define HINTERGRUND "status IN ('wartet','budget','pausiert') AND art IN ('ereignis','impuls')"
+
+struct Mailstau {
+  int64_t anzahl = 0;
+  std::optional<int64_t> seit;
+  FIELDS(anzahl, seit)
+};
+Result<std::string> wartende_mails(tamrek_store::Datenbank& db) {
+  const auto [anzahl, seit] =
+      TRY(db.one<Mailstau>("SELECT count(*),min(coalesce(json_extract(e.value,'$.empfangMs'),a.zeit)) FROM "
+                           "(SELECT zeit,inhalt FROM "
+                           "arbeit WHERE " HINTERGRUND
+                           " AND json_valid(inhalt)) a,json_each(a.inhalt,'$.ereignisse') e WHERE "
+                           "json_extract(e.value,'$.art')='mail'"));
+  if (!seit) return std::string();
+  return (anzahl == 1 ? " Eine Mail wartet seit "
+                      : " " + std::to_string(anzahl) + " Mails warten, die erste seit ") +
+         ortszeit(*seit) + ".";
+}
 
 }  // namespace
 
@@ -114,7 +133,8 @@ Result<std::optional<std::string>> Speicher::hintergrund_steht(int64_t now) {
   if (TRY(hintergrundstand(*geltende, now)) == Auftragsstand::budget &&
       TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE " HINTERGRUND ")")))
     return "Tageslimit erreicht. Wartende Arbeit wird morgen fortgesetzt; das Limit kannst du im Chat "
-           "anpassen.";
+           "anpassen." +
+           TRY(wartende_mails(*db_));
   // An answer to anybody since then shows that the model is there again.
   const bool ohne_modell = TRY(
       db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status IN ('wartet','laeuft') AND art IN "

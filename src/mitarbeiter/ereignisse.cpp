@@ -95,6 +95,42 @@ Json als_ereignis(Eintragsart art, const Ort& ort, const Kurzfassung& eintrag) {
   return ereignis;
 }
 
+struct Wartender {
+  int64_t id = 0;
+  std::string inhalt;
+  FIELDS(id, inhalt)
+};
+
+// Each job costs calls of the model. So news joins the last one of its kind, while that has not begun yet.
+Result<void> einreihen(Speicher& speicher, std::string_view art, std::vector<Json> neues, int64_t now) {
+  constexpr size_t je_auftrag = 5;
+  if (neues.empty()) return {};
+  const auto wartender = TRY(speicher.db().first<Wartender>(
+      "SELECT id,inhalt FROM arbeit WHERE art='ereignis' AND status IN ('wartet','budget','pausiert') AND "
+      "CASE WHEN json_valid(inhalt) THEN json_extract(inhalt,'$.ereignisse[0].art') END=? ORDER BY id DESC "
+      "LIMIT 1",
+      art));
+  int64_t bei = 0;  // the job that they join
+  Json gruppe = Json::list();
+  if (wartender) {
+    const Auftrag seiner{.ereignisse =
+                             base::from_json<Auftrag>(wartender->inhalt).value_or(Auftrag()).ereignisse};
+    if (wartender->inhalt == base::to_json(seiner) && seiner.ereignisse.size() < je_auftrag) {
+      bei = wartender->id;
+      gruppe = seiner.ereignisse;
+    }
+  }
+  for (size_t i = 0; i < neues.size(); ++i) {
+    gruppe.push_back(std::move(neues[i]));
+    if (gruppe.size() < je_auftrag && i + 1 < neues.size()) continue;
+    const Auftrag inhalt{.ereignisse = std::exchange(gruppe, Json::list())};
+    const int64_t seiner = std::exchange(bei, 0);
+    TRY(seiner ? speicher.vormerken(seiner, inhalt)
+               : speicher.auftrag(allgemein, Auftragsart::ereignis, inhalt, now));
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis, int64_t now) {
@@ -117,12 +153,7 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
     for (size_t nummer = 0; nummer < std::size(arten); ++nummer) {
       const std::string art(base::text_of(arten[nummer]));
       const bool mail = arten[nummer] == Eintragsart::mail;
-      Json gruppe = Json::list();
-      const auto einreihen = [&]() -> Result<void> {
-        if (!gruppe.size()) return {};
-        return auftrag(allgemein, Auftragsart::ereignis, {.ereignisse = std::exchange(gruppe, Json::list())},
-                       now);
-      };
+      std::vector<Json> neues;
       std::map<std::string, int64_t> bisher;
       for (const auto& [konto, seiner] : bestand[nummer])
         if (const auto damals = TRY(meta(seiner.name))) bisher[konto] = zahl_oder(damals, ohne_ende);
@@ -142,11 +173,9 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
           neu = neu && bekannt != bisher.end() && war_in_sicht(eintrag->zeit.value_or(0), bekannt->second) &&
                 !TRY(haupt.wurde_verschoben(ort));
         }
-        if (!neu) continue;
-        gruppe.push_back(als_ereignis(arten[nummer], ort, *eintrag));
-        if (gruppe.size() == 5) TRY(einreihen());
+        if (neu) neues.push_back(als_ereignis(arten[nummer], ort, *eintrag));
       }
-      TRY(einreihen());
+      TRY(einreihen(*this, art, std::move(neues), now));
       for (const auto& [konto, seiner] : bestand[nummer])
         TRY(setzen(seiner.name, std::to_string(seiner.bis)));
     }

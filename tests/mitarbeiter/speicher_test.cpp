@@ -336,13 +336,18 @@ TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
   aufgabe("a2");
   ok(speicher.ereignisse(ordner, jetzt + 60'000));
   mail("verschoben", "Betreff 3", jetzt + 3);
+  mail("m6", "Betreff 6", jetzt + 6);
   ok(speicher.ereignisse(ordner, jetzt + 120'000));
+  ok(speicher.setzen("einstellungen", R"({"aktiv":true,"tageslimit":10})"));
+  while (ok(speicher.budget(jetzt, 10))) continue;
+  EXPECT_THAT(ok(speicher.hintergrund_steht(jetzt)).value_or(""),
+              HasSubstr("7 Mails warten, die erste seit Di 14.11.2023 23:13"));
   std::vector<size_t> mengen;
   while (const auto naechster = ok(speicher.naechster())) {
     mengen.push_back(naechster->inhalt.ereignisse.size());
     ok(speicher.beenden(naechster->id));
   }
-  EXPECT_THAT(mengen, ElementsAre(5, 1, 1));
+  EXPECT_THAT(mengen, ElementsAre(5, 2, 1)) << "the last one joined a job that had not begun";
 
   // The clock was ahead by a day when it was switched on, and has been put right before the next look.
   mail("zuvor", "Zuvor", jetzt + 130'000);

@@ -94,16 +94,15 @@ private:
     // Work on the side leaves the model to the user.
     Belegung belegung = state_.mitarbeiter->belegung(modell_stockt(state_));
     belegung.nebenher = belegung.nebenher || modell_vergeben(state_);
-    auto arbeit = TRY(speicher_.naechster(belegung));
-    if (!arbeit) {
+    if (!TRY(speicher_.naechster(belegung))) {
       // Where a deletion could not finish, the file was in use.
       if (!belegung.nebenher && laufzeit_ms() >= tilgen_ab_ && !spuren_tilgen(speicher_))
         tilgen_ab_ = laufzeit_ms() + pause_nach_fehler_ms / state_.zeitraffer;
       return false;
     }
     Speicher eigener = TRY(oeffnen(state_));
-    // Taken before it begins, or the next look would find it once more.
-    TRY(speicher_.beginnen(arbeit->id));
+    auto arbeit = TRY(nehmen(belegung));
+    if (!arbeit) return true;  // stopped just now
     Klingel::Schritt platz(*state_.mitarbeiter, *arbeit);
     state_.pool->post(
         "Mitarbeiter-Schritt", [&state = state_, platz = std::move(platz), speicher = std::move(eigener),
@@ -112,6 +111,15 @@ private:
             leistung::fehler("Mitarbeiter: " + getan.error().text());
         });
     return true;
+  }
+
+  // Taken before it begins: the next look would find it once more, and news would still join it.
+  Result<std::optional<Arbeit>> nehmen(const Belegung& belegung) {
+    return speicher_.db().transaction([&]() -> Result<std::optional<Arbeit>> {
+      auto arbeit = TRY(speicher_.naechster(belegung));
+      if (arbeit) TRY(speicher_.beginnen(arbeit->id));
+      return arbeit;
+    });
   }
 
   Result<void> neues_aufnehmen(const Einstellungen& einstellungen, int64_t jetzt) {
@@ -127,6 +135,10 @@ private:
     if (!gemerkt) TRY(speicher_.setzen("proaktiv", std::to_string(jetzt)));
     if (letzter > jetzt) return speicher_.setzen("proaktiv", std::to_string(jetzt));  // the clock was set
     if (!einstellungen.proaktiv || jetzt - letzter < tamrek_core::zeit::tag_ms) return {};
+    // The last one may still wait for its turn.
+    if (TRY(speicher_.db().one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE art='impuls' AND status IN "
+                                     "('wartet','budget','pausiert'))")))
+      return {};
     return speicher_.db().transaction([&]() -> Result<void> {
       TRY(speicher_.auftrag(
           allgemein, Auftragsart::impuls,

@@ -10,6 +10,7 @@ import {
   meldeAbgleich,
   ohneVerbindung,
   schliesseHinweis,
+  zeigeHinweis,
 } from "./hinweise";
 
 const offene = () => hinweise.lies().flatMap((h) => (h.zu ? [] : [h.text]));
@@ -110,4 +111,14 @@ it("asks for a new sign-in as soon as anything is refused without it", async () 
   expect(offene()).toEqual(["Die Anmeldung von a@b.example gilt nicht mehr."]);
   meldeAbgleich("post", "a@b.example", []);
   expect(offene()).toEqual([]);
+});
+
+it("leaves a closed notice away while it only counts on", () => {
+  const melde = (worum: string, text: string) => zeigeHinweis({ quelle: "q", text, worum, taten: [] });
+  melde("voll", "Voll. 3 warten.");
+  schliesseHinweis("q");
+  melde("voll", "Voll. 4 warten.");
+  expect(offene()).not.toContain("Voll. 4 warten.");
+  melde("weg", "Weg.");
+  expect(offene()).toContain("Weg.");
 });

@@ -19,6 +19,8 @@ export interface Hinweis {
   symbol?: string;
   /** What it says of a mailbox. Those that share it stand in one line. */
   von?: { konto: string; satz: (konten: string) => string };
+  /** What it is about, where its text counts something: closed, it stays away while it only counts on. */
+  worum?: string;
   /** Closed by the user; the same text stays away until it changes. */
   zu: boolean;
 }
@@ -36,6 +38,8 @@ export function zeigeHinweis(neu: Omit<Hinweis, "zu">): void {
   hinweise.setze((alle) => {
     const alt = alle.find((h) => h.quelle === neu.quelle);
     if (alt?.text === neu.text) return alle;
+    if (alt?.worum && alt.worum === neu.worum)
+      return alle.map((h) => (h === alt ? { ...neu, zu: alt.zu } : h));
     return [...alle.filter((h) => h !== alt), { ...neu, zu: false }];
   });
 }

@@ -2,7 +2,7 @@
 
 import { befehle } from "../../befehle";
 import { zeige } from "../../zustand/weg";
-import { hinweisAus } from "../../zustand/hinweise";
+import { hebeHinweisAuf, hinweisAus, zeigeHinweis } from "../../zustand/hinweise";
 import type { Chatnachricht } from "../../typenAssistent";
 import { bloecke } from "./bloecke";
 import { kartenname, liesFreigabe } from "./freigabe";
@@ -30,13 +30,18 @@ function melde(): void {
   const { gespraech, stand } = chat.lies();
   if (!stand) return;
   const { steht, neues } = stand.hintergrund;
-  hinweisAus("vemra:steht", steht, {
-    text: "Einstellungen",
-    tu: () => {
-      zeige("einstellungen", "assistent");
-      gibPlatz();
-    },
-  });
+  const einstellungen = () => {
+    zeige("einstellungen", "assistent");
+    gibPlatz();
+  };
+  if (steht)
+    zeigeHinweis({
+      quelle: "vemra:steht",
+      text: steht,
+      worum: steht.split(". ")[0], // how many mails wait stands behind it
+      taten: [{ text: "Einstellungen", tu: einstellungen }],
+    });
+  else hebeHinweisAuf("vemra:steht");
   const liestEs = offen.lies() && gespraech === ALLGEMEIN && !document.hidden;
   if (neues && liestEs && neues.id > gesehen) {
     gesehen = neues.id;
