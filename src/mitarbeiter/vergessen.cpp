@@ -260,6 +260,56 @@ Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, in
   });
 }
 
+namespace {
+
+// The mailboxes that JSON names, also in texts of it, which may be cut off anywhere.
+Json nur_postfaecher(const Json& wert) {
+  constexpr std::string_view glied = R"("konto":")";
+  const std::string text = base::replace_all(wert.write(), "\\", "");
+  std::set<std::string> konten;
+  for (size_t stelle = 0; (stelle = text.find(glied, stelle)) != text.npos;) {
+    stelle += glied.size();
+    konten.insert(text.substr(stelle, text.find('"', stelle) - stelle));
+  }
+  Json liste = Json::list();
+  for (const std::string& jedes : konten) liste.push_back(Json::object({{"konto", jedes}}));
+  return liste;
+}
+
+Auftrag ohne_gelesenes(Auftrag inhalt) {
+  inhalt.ausstehend = inhalt.erinnerungsTreffer = nullptr;
+  inhalt.anbindungenStand.reset();
+  if (inhalt.ereignisse.is_list()) inhalt.ereignisse = nur_postfaecher(inhalt.ereignisse);
+  Json dialog = Json::list();
+  for (size_t i = 0; i + 1 < inhalt.dialog.size(); i += 2) {  // a call and its result
+    const Json &ruf = inhalt.dialog.at(i), &ergebnis = inhalt.dialog.at(i + 1);
+    dialog.push_back(Json::object({{"werkzeug", ruf["werkzeug"]}}));
+    dialog.push_back(nur_postfaecher(Json::list({ruf, ergebnis})));
+  }
+  inhalt.dialog = std::move(dialog);
+  return inhalt;
+}
+
+}  // namespace
+
+Result<void> erledigtes_leeren(Speicher& speicher) {
+  auto& db = speicher.db();
+  return db.transaction([&]() -> Result<void> {
+    for (const Arbeitszeile& jede : TRY(db.all<Arbeitszeile>(
+             "SELECT id,gespraech,frage,art,status,inhalt FROM arbeit WHERE status IN "
+             "('erledigt','fehler','abgebrochen','unterbrochen','abgelaufen') AND (instr(inhalt,"
+             "'\"argumente\":') OR instr(inhalt,'\"inhalt\":'))"))) {
+      TRY(speicher.vormerken(jede.id, ohne_gelesenes(jede.auftrag())));
+      TRY(
+          db.run("INSERT OR IGNORE INTO gedaechtnis_entfernt SELECT 'objekt',id FROM gedaechtnis_objekte "
+                 "WHERE arbeit=?",
+                 jede.id));
+      TRY(db.run("UPDATE gedaechtnis_objekte SET inhalt='',hash='entfernt:'||id WHERE arbeit=?", jede.id));
+    }
+    return {};
+  });
+}
+
 Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konten, int64_t jetzt) {
   auto& db = speicher.db();
   return db.transaction([&]() -> Result<void> {

@@ -17,6 +17,10 @@ Result<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& ko
 // so does work for other mailboxes.
 Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, int64_t jetzt);
 
+// Takes out of finished jobs what they have read: nobody needs it any more, and the mailboxes may have lost
+// it by tomorrow. Whose it was stays known.
+Result<void> erledigtes_leeren(Speicher& speicher);
+
 // Of mailboxes that are switched off for models, and of no others: the model no longer sees what was said on
 // the ground of their texts, and work that knows them ends. The user does, and all comes back with them.
 Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konten, int64_t jetzt);

@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "mitarbeiter/umgebung.h"
+#include "mitarbeiter/vergessen.h"
 #include "store/aufgaben.h"
 #include "store/kennungen.h"
 #include "store/konten.h"
@@ -438,6 +439,28 @@ TEST_F(Assistentenspeicher, AppointmentsThatCameIntoSightAreNoNews) {
   EXPECT_THAT(neues(), ElementsAre());
   termin("Einweihung", 7);
   EXPECT_THAT(neues(), ElementsAre("Einweihung"));
+}
+
+TEST_F(Assistentenspeicher, AFinishedJobKeepsWhoseMailItReadAndNothingOfIt) {
+  const Json mail = Json::object({{"konto", "a@b.example"}, {"text", "Geheimes"}}),
+             auswahl = Json::object({{"art", "mail"}, {"konto", "c@d.example"}});
+  const Auftrag inhalt{
+      .text = "Was schreibt Eva?",
+      .nachricht = 1,
+      .kontext = auswahl,
+      .ereignisse = Json::list({Json::object({{"konto", "e@f.example"}, {"inhalt", "Geheim"}})}),
+      .dialog = Json::list({Json::object({{"werkzeug", "mail.lesen"}, {"argumente", Json::object()}}),
+                            Json::object({{"ergebnis", mail.write().substr(0, mail.write().size() - 3)}})})};
+  for (int i = 0; i < 2; ++i) ok(speicher.auftrag(hier, Auftragsart::chat, inhalt, jetzt));
+  ok(speicher.beenden(1));
+  ok(erledigtes_leeren(speicher));
+  const auto gelesen = [&](int64_t arbeit) {
+    return speicher.db().one<std::string>("SELECT inhalt FROM arbeit WHERE id=?", arbeit).value();
+  };
+  EXPECT_THAT(gelesen(1), testing::AllOf(HasSubstr("Was schreibt Eva?"), testing::Not(HasSubstr("Geheim"))));
+  EXPECT_THAT(gelesen(2), HasSubstr("Geheim"));
+  for (const char* konto : {"a@b.example", "c@d.example", "e@f.example"})
+    EXPECT_THAT(ok(herkunft(speicher, {konto})).arbeiten, ElementsAre(1, 2)) << konto;
 }
 
 TEST_F(Assistentenspeicher, WritersOnSeveralThreadsWaitForEachOther) {

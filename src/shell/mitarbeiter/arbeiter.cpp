@@ -95,6 +95,7 @@ private:
     Belegung belegung = state_.mitarbeiter->belegung(modell_stockt(state_));
     belegung.nebenher = belegung.nebenher || modell_vergeben(state_);
     if (!TRY(speicher_.naechster(belegung))) {
+      TRY(erledigtes_leeren(speicher_));
       // Where a deletion could not finish, the file was in use.
       if (!belegung.nebenher && laufzeit_ms() >= tilgen_ab_ && !spuren_tilgen(speicher_))
         tilgen_ab_ = laufzeit_ms() + pause_nach_fehler_ms / state_.zeitraffer;
