@@ -58,8 +58,13 @@ std::optional<Modellschluessel> modellschluessel(AppState& state) {
   const auto eintrag = state.anmeldedienst->speicher.lesen(tamrek_auth::eintrag_modell);
   if (!eintrag || !*eintrag || (*eintrag)->erneuerung.value_or("").empty()) return std::nullopt;
   const auto leser = state.leser->lock_trotzdem();
-  return Modellschluessel{*(*eintrag)->erneuerung,
-                          meta(leser->store(), schluessel_fuer).value_or(std::nullopt).value_or("")};
+  auto fuer = meta(leser->store(), schluessel_fuer).value_or("");
+  if (!fuer) {
+    // Earlier versions had one service at a time. The key stays with it, whatever is set up next.
+    fuer = dienst(meta(leser->store(), "llm_url").value_or("").value_or(""));
+    if (!set_meta(leser->store(), schluessel_fuer, *fuer)) fuer = "";
+  }
+  return Modellschluessel{*(*eintrag)->erneuerung, *fuer};
 }
 
 // In between it is nobody's, so that no crash gives a key to another service.
