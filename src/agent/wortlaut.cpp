@@ -299,28 +299,28 @@ bool bejaht(const std::vector<Wort>& worte, size_t nein) {
          (std::ranges::count_if(worte, verneint) > 1 && std::ranges::count(worte, ohne, &Wort::wendung) > 0);
 }
 
-// The place of a word, whatever its ending: "weitere" is "weiteren". None is the number of words.
-size_t finden(const std::vector<Wort>& worte, const Wort& wort) {
-  const auto ist_es = [&](const Wort& jedes) {
-    const auto verschieden = std::ranges::mismatch(jedes.form, wort.form).in1;
-    const auto gleich = static_cast<size_t>(verschieden - jedes.form.begin());
-    return jedes.form == wort.form ||
-           (gleich >= 4 && gleich + 2 >= std::max(jedes.form.size(), wort.form.size()));
-  };
-  return static_cast<size_t>(std::ranges::find_if(worte, ist_es) - worte.begin());
+// The same word, whatever its ending: "weitere" and "weiteren".
+bool ist_dasselbe(const Wort& eines, const Wort& anderes) {
+  const auto verschieden = std::ranges::mismatch(eines.form, anderes.form).in1;
+  const auto gleich = static_cast<size_t>(verschieden - eines.form.begin());
+  return eines.form == anderes.form ||
+         (gleich >= 4 && gleich + 2 >= std::max(eines.form.size(), anderes.form.size()));
 }
 bool enthaelt(const std::vector<Wort>& worte, const Wort& wort) {
-  return finden(worte, wort) < worte.size();
+  return std::ranges::any_of(worte, [&](const Wort& jedes) { return ist_dasselbe(jedes, wort); });
 }
 
 // Whether another word stands in the place of the one at `i`: "ab Januar" has become "ab Februar".
 bool ersetzt(const std::vector<Wort>& alte, size_t i, const std::vector<Wort>& neue) {
-  const auto ist_neu = [&](size_t platz) { return platz < neue.size() && !enthaelt(alte, neue[platz]); };
   size_t davor = i, danach = i + 1;  // the nearest that are still there
   while (davor > 0 && !enthaelt(neue, alte[davor - 1])) --davor;
   while (danach < alte.size() && !enthaelt(neue, alte[danach])) ++danach;
-  return (davor > 0 && ist_neu(finden(neue, alte[davor - 1]) + 1)) ||
-         (danach < alte.size() && ist_neu(finden(neue, alte[danach]) - 1));
+  for (size_t hier = 0; hier < neue.size(); ++hier)
+    if (!enthaelt(alte, neue[hier]) &&
+        ((davor > 0 && hier > 0 && ist_dasselbe(neue[hier - 1], alte[davor - 1])) ||
+         (danach < alte.size() && hier + 1 < neue.size() && ist_dasselbe(neue[hier + 1], alte[danach]))))
+      return true;
+  return false;
 }
 
 // Whether a sentence says what a part of the user's text denies. Whoever only loses a "nicht" leaves the
