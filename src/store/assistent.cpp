@@ -18,10 +18,10 @@ std::string text_abdruck(std::string_view text) {
 Result<void> assist_ablegen(Store& store, std::string_view account, std::string_view id,
                             std::string_view abdruck, const AssistAblage& ergebnis) {
   return store.db().run(
-      "INSERT INTO assist_ergebnis (account, id, abdruck, art, inhalt, modell, wann_ms) "
+      "INSERT INTO assist_ergebnis (account, id, stand, art, inhalt, modell, wann_ms) "
       "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7) ON CONFLICT(account, id, art) DO UPDATE SET "
-      "abdruck = excluded.abdruck, inhalt = excluded.inhalt, modell = excluded.modell, wann_ms = "
-      "excluded.wann_ms",
+      "stand = excluded.stand, inhalt = excluded.inhalt, modell = excluded.modell, "
+      "wann_ms = excluded.wann_ms",
       account, id, abdruck, ergebnis);
 }
 
@@ -42,7 +42,7 @@ Result<std::optional<AssistAblage>> assist_lesen(Store& store, std::string_view 
                                                  std::string_view art, std::string_view abdruck) {
   return store.db().first<AssistAblage>(
       "SELECT art, inhalt, modell, wann_ms FROM assist_ergebnis "
-      "WHERE account = ?1 AND id = ?2 AND art = ?3 AND abdruck = ?4",
+      "WHERE account = ?1 AND id = ?2 AND art = ?3 AND stand = ?4",
       account, id, art, abdruck);
 }
 

@@ -30,7 +30,8 @@ constexpr const char* schritte[] = {
        WHEN OLD.antwort IS NOT NEW.antwort AND NEW.antwort IN ('geantwortet', 'allen')
        BEGIN
          DELETE FROM assist_ergebnis WHERE account = NEW.account AND id = NEW.id AND art = 'entwurf';
-       END)"};
+       END)",
+    "ALTER TABLE assist_ergebnis RENAME COLUMN abdruck TO stand"};
 
 constexpr int64_t bekannt = erste_fassung + std::ssize(schritte) - 1;
 

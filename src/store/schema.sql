@@ -430,7 +430,7 @@ CREATE TABLE assist_ergebnis (               -- may outlive its message until cl
   account TEXT NOT NULL,
   id      TEXT NOT NULL,
   art     TEXT NOT NULL,
-  abdruck TEXT NOT NULL,
+  abdruck TEXT NOT NULL,                     -- "stand" since the step that renames it
   inhalt  TEXT NOT NULL,
   modell  TEXT NOT NULL,
   wann_ms INTEGER NOT NULL,
