@@ -122,10 +122,12 @@ TEST_F(LeserTest, TheDefaultFolderCountsWhatLiesInNone) {
 
 TEST_F(LeserTest, EntriesOfTheOffice) {
   ok(aufgabe_merken(store, {.id = "a", .account = ich, .title = "Angebot"}));
-  EXPECT_EQ(base::to_json(ok(aufgabe_lesen(store, ich, "a"))),
-            R"({"id":"a","account":"ich@firma.de","title":"Angebot","due_at":null,"completed":false,)"
-            R"("source_message":null,"collection":"","extensions":{}})");
-  EXPECT_EQ(base::to_json(ok(kontakt_lesen(store, ich, "a"))), "null");
+  EXPECT_EQ(ok(buero_objekt(leser, {}, "aufgaben.lesen", "a")),
+            *base::Json::parse(
+                R"({"id":"a","account":"ich@firma.de","title":"Angebot","due_at":null,"completed":false,)"
+                R"("source_message":null,"collection":"","extensions":{}})"));
+  EXPECT_EQ(ok(buero_objekt(leser, {}, "kontakte.lesen", "a")).write(), "null");
+  EXPECT_EQ(klage(buero_objekt(leser, {}, "Aufgaben.lesen", "a")), "Unbekannte Büroobjektart.");
 }
 
 TEST_F(LeserTest, WhoWritesComesLastAmongTheRecipients) {

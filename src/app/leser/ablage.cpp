@@ -124,6 +124,15 @@ Result<void> notizordner_rang(Store& store, const Kontowahl& konto, const std::v
 
 // ---- for the assistant's tools
 
+Result<base::Json> buero_objekt(Store& store, const Kontowahl& konto, std::string_view art,
+                                std::string_view id) {
+  const std::string account = TRY(gemeintes_konto(store, konto));
+  if (art == "notizen.lesen") return base::as_json(TRY(notiz_lesen(store, account, id)));
+  if (art == "kontakte.lesen") return base::as_json(TRY(kontakt_lesen(store, account, id)));
+  if (art == "aufgaben.lesen") return base::as_json(TRY(aufgabe_lesen(store, account, id)));
+  return std::unexpected(ApiError::ungueltig("Unbekannte Büroobjektart."));
+}
+
 Result<std::vector<MessageDetailDto>> buero_gespraech(Store& store, const Kontowahl& konto,
                                                       std::string_view id, uint32_t n) {
   const std::string account = TRY(gemeintes_konto(store, konto));

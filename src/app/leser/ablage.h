@@ -43,6 +43,9 @@ Result<std::vector<NotizDto>> notizen_suchen(Store& store, const Kontowahl& kont
                                              uint32_t grenze);
 
 // ---- for the assistant's tools
+// All that is stored of a note, contact or task, null when there is none; `art` is the tool's name.
+Result<base::Json> buero_objekt(Store& store, const Kontowahl& konto, std::string_view art,
+                                std::string_view id);
 Result<std::vector<MessageDetailDto>> buero_gespraech(Store& store, const Kontowahl& konto,
                                                       std::string_view id,
                                                       uint32_t n);  // oldest first

@@ -3,7 +3,6 @@
 
 #include "app/dto/ablage.h"
 #include "app/kontaktgrenzen.h"
-#include "app/konto.h"
 #include "app/leser/ablage.h"
 #include "base/result.h"
 #include "base/unicode.h"
@@ -74,12 +73,9 @@ Result<Quelle> quelle_lesen(Postfach& postfach, const string& kennung) {
 // ---- what is the same for contacts, tasks and notes
 
 // All that is stored of one entry; null when there is no such entry.
-template <auto lesen>
-Ausgang eintrag(Leser& leser, const Argumente& argumente) {
-  const string konto = TRY(gemeintes_konto(leser, argumente.konto()));
-  const auto gefunden = lesen(leser.store(), konto, TRY(argumente.pflicht("kennung")));
-  if (!gefunden) return std::unexpected(gefunden.error().text());
-  return Json::object({{"eintrag", as_json(*gefunden)}});
+Ausgang eintrag(Leser& leser, const Argumente& argumente, std::string_view art) {
+  const string kennung = TRY(argumente.pflicht("kennung"));
+  return Json::object({{"eintrag", TRY(buero_objekt(leser, argumente.konto(), art, kennung))}});
 }
 
 template <auto operation>
@@ -105,6 +101,10 @@ Ausgang ordner_anlegen(Postfach& postfach, const Argumente& argumente) {
 }
 
 // ---- contacts
+
+Ausgang kontakte_lesen(Leser& leser, const Argumente& argumente) {
+  return eintrag(leser, argumente, "kontakte.lesen");
+}
 
 Ausgang kontakte_liste(Leser& leser, const Argumente& argumente) {
   const auto gefunden = TRY(kontakte(leser, argumente.konto(), argumente.wortlaut("ordner")));
@@ -174,6 +174,10 @@ Ausgang kontakte_speichern(Postfach& postfach, const Argumente& argumente) {
 
 // ---- tasks
 
+Ausgang aufgaben_lesen(Leser& leser, const Argumente& argumente) {
+  return eintrag(leser, argumente, "aufgaben.lesen");
+}
+
 Ausgang aufgaben_liste(Leser& leser, const Argumente& argumente) {
   const bool auch_erledigte = argumente.ja_nein("offen") == false;
   const auto aufgaben = TRY(auch_erledigte ? tamrek_app::aufgaben(leser, argumente.konto(), alle)
@@ -229,6 +233,10 @@ Ausgang aufgaben_speichern(Postfach& postfach, const Argumente& argumente) {
 }
 
 // ---- notes
+
+Ausgang notizen_lesen(Leser& leser, const Argumente& argumente) {
+  return eintrag(leser, argumente, "notizen.lesen");
+}
 
 Ausgang notizen_suchen(Leser& leser, const Argumente& argumente) {
   const string frage = argumente.text("frage");
@@ -297,7 +305,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
       {.name = "kontakte.lesen",
        .recht = R::kontakte_lesen,
        .wirkung = W::liest,
-       .rumpf = eintrag<tamrek_store::kontakt_lesen>,
+       .rumpf = kontakte_lesen,
        .argumente = {konto, kennung},
        .beschreibung = "Liest alle gespeicherten Felder eines Kontakts anhand seiner Kennung.",
        .ziel = Ziel::kontakt},
@@ -356,7 +364,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
       {.name = "aufgaben.lesen",
        .recht = R::aufgaben_lesen,
        .wirkung = W::liest,
-       .rumpf = eintrag<tamrek_store::aufgabe_lesen>,
+       .rumpf = aufgaben_lesen,
        .argumente = {konto, kennung},
        .beschreibung = "Liest eine Aufgabe einschließlich Quellenbezug und Ordner.",
        .ziel = Ziel::aufgabe,
@@ -427,7 +435,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
       {.name = "notizen.lesen",
        .recht = R::notizen_lesen,
        .wirkung = W::liest,
-       .rumpf = eintrag<tamrek_store::notiz_lesen>,
+       .rumpf = notizen_lesen,
        .argumente = {konto, kennung},
        .beschreibung = "Liest eine vollständige Notiz anhand ihrer Kennung.",
        .ziel = Ziel::notiz,
