@@ -51,7 +51,8 @@ Result<std::string> postfacharten(Store& store) {
   std::map<std::string, size_t> arten;
   for (const auto& konto : TRY(account_uebersicht(store))) {
     const auto art = tamrek_core::Postfachart::aus(konto.protokoll);
-    ++arten[!art || art->geteilt                          ? "anderes"
+    ++arten[konto.protokoll.empty()                       ? "unbekannt"
+            : !art || art->geteilt                        ? "anderes"
             : art->weg == tamrek_core::Postfachweg::graph ? "Microsoft 365"
                                                           : "Exchange"];
   }
