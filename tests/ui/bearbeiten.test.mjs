@@ -141,9 +141,12 @@ test("a new document outlives its window and the program, and is put away with a
 });
 
 test("a letter whose attachments the program no longer knows can still be sent", async () => {
-  const leer = { an: "", cc: "", bcc: "", html: "", mailId: "", konto: "", modus: "neu", seit: Date.now() };
-  const wert = JSON.stringify({ ...leer, betreff: "Nach dem Absturz", uebernahme: "vergessen" });
-  await p.rufe("angefangenes_merken", { name: "brief/alt", wert, seite: "", nummer: 1 });
+  // As earlier versions kept it.
+  await seite.evaluate(() => {
+    const leer = { an: "", cc: "", bcc: "", html: "", mailId: "", konto: "", modus: "neu" };
+    const brief = { ...leer, betreff: "Nach dem Absturz", uebernahme: "vergessen" };
+    localStorage.setItem("qd.fensterdraft.alt", JSON.stringify(brief));
+  });
   const brief = await p.kontext.newPage();
   await brief.goto(`${new URL(seite.url()).origin}/index.html?fenster=verfassen&token=alt`);
   await brief.getByRole("button", { name: "Ohne diese Anhänge weiter" }).click();

@@ -5,6 +5,7 @@
 import type { Klage } from "../../programm";
 import { befehle } from "../befehle";
 import { imHauptfenster } from "./hauptfenster";
+import { liesSeite, vergissSeite } from "./seitenspeicher";
 import { speicher, useSpeicher, type Speicher } from "./speicher";
 
 /** So long typed words may wait for company, in milliseconds. Typing on doesn't put it off. */
@@ -86,7 +87,20 @@ export const geladen = new Promise<void>((weiter) => (fertig = weiter));
 /** What an earlier run has left in forms that nobody has gone on with, saved or thrown away yet, by their names. */
 export const liegengebliebene = speicher<ReadonlyMap<string, unknown>>(new Map());
 
+/** Earlier versions kept the letters of their windows in the storage of the pages. */
+async function holeFruehereBriefe(): Promise<void> {
+  for (const schluessel of Object.keys(localStorage)) {
+    const token = /^qd\.fensterdraft\.(.+)$/.exec(schluessel)?.[1];
+    const brief = token && liesSeite<{ html?: string } | null>(`fensterdraft.${token}`, null);
+    if (!brief) continue;
+    const wert = JSON.stringify({ beruehrt: true, fertig: Boolean(brief.html), ...brief });
+    await befehle.angefangenes_merken({ name: `brief/${token}`, wert, seite, nummer: ++nummer });
+    vergissSeite(`fensterdraft.${token}`);
+  }
+}
+
 export async function holeFrueheres(): Promise<void> {
+  await holeFruehereBriefe().catch(() => undefined);
   frueheres = await alle("formular");
   liegengebliebene.setze(frueheres);
   istGeladen = true;
