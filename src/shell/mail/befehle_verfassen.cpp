@@ -243,12 +243,15 @@ void anlage_freigeben(AppState& state, std::string marke) {
 }
 
 struct Entwurfsvermerk {
-  std::string id, betreff, text;
-  FIELDS(id, betreff, text)
+  std::string id;
+  Kontowahl konto;
+  std::string betreff, text;
+  FIELDS(id, konto, betreff, text)
 };
 
-tamrek_app::Result<void> entwurf_vermerken(Leser& leser, Entwurfsvermerk vermerk, Kontowahl konto) {
-  return tamrek_app::entwurf_vermerken(leser, konto, vermerk.id, vermerk.betreff, vermerk.text, now_ms());
+tamrek_app::Result<void> entwurf_vermerken(Leser& leser, Entwurfsvermerk vermerk) {
+  return tamrek_app::entwurf_vermerken(leser, vermerk.konto, vermerk.id, vermerk.betreff, vermerk.text,
+                                       now_ms());
 }
 
 }  // namespace
@@ -265,7 +268,7 @@ BEFEHLE(verfassen) {
       befehl("entwurf_oeffnen", entwurf_oeffnen).nebenher(),
       befehl("entwurf_speichern", einreihen<tamrek_app::entwurf_speichern, false>, "konto").zu_ende(),
       befehl("entwurf_vermerk", konto_zuletzt(tamrek_app::entwurf_vermerk), "id", "konto"),
-      befehl("entwurf_vermerken", entwurf_vermerken, "konto"),
+      befehl("entwurf_vermerken", entwurf_vermerken),
       befehl("postausgang", tamrek_app::postausgang),
       befehl("postausgang_anstossen", postausgang_anstossen).nebenher().abriss("Der Postausgang brach ab: "),
       befehl("postausgang_erneut", postausgang_erneut, "marke", "haengt").nebenher(),
