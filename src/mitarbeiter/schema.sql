@@ -43,6 +43,10 @@ CREATE TABLE IF NOT EXISTS aktionen(
   gespraech INTEGER NOT NULL DEFAULT 1,
   gefragt INTEGER NOT NULL DEFAULT 0);
 CREATE INDEX IF NOT EXISTS arbeit_status ON arbeit(status, id);
+-- Finished jobs that still hold calls of tools or news.
+CREATE INDEX IF NOT EXISTS arbeit_voll ON arbeit(id) WHERE status IN
+  ('erledigt','fehler','abgebrochen','unterbrochen','abgelaufen') AND
+  (instr(inhalt,'"argumente":') OR instr(inhalt,'"inhalt":'));
 -- Model calls by day (UTC).
 CREATE TABLE IF NOT EXISTS verbrauch(tag INTEGER PRIMARY KEY, aufrufe INTEGER NOT NULL DEFAULT 0);
 CREATE TABLE IF NOT EXISTS gespraeche(

@@ -278,6 +278,9 @@ Json nur_postfaecher(const Json& wert) {
 
 Auftrag ohne_gelesenes(Auftrag inhalt) {
   inhalt.ausstehend = inhalt.erinnerungsTreffer = nullptr;
+  if (const Json mail = std::exchange(inhalt.kontext, Json()); mail.is_object())
+    inhalt.kontext =
+        Json::object({{"art", mail["art"]}, {"kennung", mail["kennung"]}, {"konto", mail["konto"]}});
   inhalt.anbindungenStand.reset();
   if (inhalt.ereignisse.is_list()) inhalt.ereignisse = nur_postfaecher(inhalt.ereignisse);
   Json dialog = Json::list();
@@ -290,21 +293,29 @@ Auftrag ohne_gelesenes(Auftrag inhalt) {
   return inhalt;
 }
 
+// What was taken out of a long dialogue. The rows stay, so that nothing else ever gets their numbers.
+Result<void> objekte_leeren(tamrek_store::Datenbank& db, int64_t arbeit) {
+  TRY(
+      db.run("INSERT OR IGNORE INTO gedaechtnis_entfernt SELECT 'objekt',id FROM gedaechtnis_objekte WHERE "
+             "arbeit=?",
+             arbeit));
+  return db.run("UPDATE gedaechtnis_objekte SET inhalt='',hash='entfernt:'||id WHERE arbeit=?", arbeit);
+}
+
 }  // namespace
 
 Result<void> erledigtes_leeren(Speicher& speicher) {
   auto& db = speicher.db();
+  const auto volle = TRY(db.all<Arbeitszeile>(
+      "SELECT id,gespraech,frage,art,status,inhalt FROM arbeit INDEXED BY arbeit_voll WHERE status IN "
+      "('erledigt','fehler','abgebrochen','unterbrochen','abgelaufen') AND (instr(inhalt,'\"argumente\":') "
+      "OR "
+      "instr(inhalt,'\"inhalt\":'))"));
+  if (volle.empty()) return {};
   return db.transaction([&]() -> Result<void> {
-    for (const Arbeitszeile& jede : TRY(db.all<Arbeitszeile>(
-             "SELECT id,gespraech,frage,art,status,inhalt FROM arbeit WHERE status IN "
-             "('erledigt','fehler','abgebrochen','unterbrochen','abgelaufen') AND (instr(inhalt,"
-             "'\"argumente\":') OR instr(inhalt,'\"inhalt\":'))"))) {
+    for (const Arbeitszeile& jede : volle) {
       TRY(speicher.vormerken(jede.id, ohne_gelesenes(jede.auftrag())));
-      TRY(
-          db.run("INSERT OR IGNORE INTO gedaechtnis_entfernt SELECT 'objekt',id FROM gedaechtnis_objekte "
-                 "WHERE arbeit=?",
-                 jede.id));
-      TRY(db.run("UPDATE gedaechtnis_objekte SET inhalt='',hash='entfernt:'||id WHERE arbeit=?", jede.id));
+      TRY(objekte_leeren(db, jede.id));
     }
     return {};
   });

@@ -443,7 +443,7 @@ TEST_F(Assistentenspeicher, AppointmentsThatCameIntoSightAreNoNews) {
 
 TEST_F(Assistentenspeicher, AFinishedJobKeepsWhoseMailItReadAndNothingOfIt) {
   const Json mail = Json::object({{"konto", "a@b.example"}, {"text", "Geheimes"}}),
-             auswahl = Json::object({{"art", "mail"}, {"konto", "c@d.example"}});
+             auswahl = Json::object({{"art", "mail"}, {"inhalt", "Geheim"}, {"konto", "c@d.example"}});
   const Auftrag inhalt{
       .text = "Was schreibt Eva?",
       .nachricht = 1,
@@ -453,12 +453,17 @@ TEST_F(Assistentenspeicher, AFinishedJobKeepsWhoseMailItReadAndNothingOfIt) {
                             Json::object({{"ergebnis", mail.write().substr(0, mail.write().size() - 3)}})})};
   for (int i = 0; i < 2; ++i) ok(speicher.auftrag(hier, Auftragsart::chat, inhalt, jetzt));
   ok(speicher.beenden(1));
+  speicher.db().run("INSERT INTO gedaechtnis_objekte VALUES(1,1,1,0,'Geheim','x')").value();
   ok(erledigtes_leeren(speicher));
+  EXPECT_TRUE(ok(speicher.bereinigt("objekt", 1)));
   const auto gelesen = [&](int64_t arbeit) {
     return speicher.db().one<std::string>("SELECT inhalt FROM arbeit WHERE id=?", arbeit).value();
   };
   EXPECT_THAT(gelesen(1), testing::AllOf(HasSubstr("Was schreibt Eva?"), testing::Not(HasSubstr("Geheim"))));
   EXPECT_THAT(gelesen(2), HasSubstr("Geheim"));
+  const auto danach = speicher.db().one<int64_t>("SELECT total_changes()").value();
+  ok(erledigtes_leeren(speicher));
+  EXPECT_EQ(speicher.db().one<int64_t>("SELECT total_changes()").value(), danach);
   for (const char* konto : {"a@b.example", "c@d.example", "e@f.example"})
     EXPECT_THAT(ok(herkunft(speicher, {konto})).arbeiten, ElementsAre(1, 2)) << konto;
 }
