@@ -31,9 +31,9 @@ Result<void> angleichen(Datenbank& db) {
   const auto muster = TRY(Datenbank::open_in_memory());
   TRY(muster->script(schema));
   for (const Spalte& jede : TRY(muster->all<Spalte>(
-           "SELECT t.name,s.name,'ALTER TABLE '||t.name||' ADD COLUMN '||s.name||' "
-           "'||s.type||iif(s.\"notnull\","
-           "' NOT NULL','')||coalesce(' DEFAULT '||s.dflt_value,'') FROM pragma_table_list t JOIN "
+           "SELECT t.name,s.name,format('ALTER TABLE %s ADD COLUMN %s %s',t.name,s.name,s.type)||"
+           "iif(s.\"notnull\",' NOT NULL','')||coalesce(' DEFAULT '||s.dflt_value,'') FROM pragma_table_list "
+           "t JOIN "
            "pragma_table_info(t.name) s WHERE t.schema='main' AND t.type='table' ORDER BY t.name,s.cid")))
     if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM pragma_table_info(?1)) AND NOT EXISTS(SELECT 1 FROM "
                          "pragma_table_info(?1) WHERE name=?2)",
@@ -48,13 +48,15 @@ Result<void> angleichen(Datenbank& db) {
   return {};
 }
 
-// What earlier builds called otherwise, or kept elsewhere.
+// What earlier builds called otherwise, kept elsewhere or didn't know. Those that have not noted whose words
+// a job has read may have shown it anybody's.
 constexpr const char* nachholen = R"(
-  UPDATE arbeit SET status='fehler' WHERE status='gescheitert';
   UPDATE arbeit SET frage=coalesce(json_extract(inhalt,'$.frage'),json_extract(inhalt,'$.nachricht'),0)
     WHERE frage=0 AND json_valid(inhalt);
   UPDATE arbeit SET inhalt=json_set(inhalt,'$.eingefuegt',json('true'))
     WHERE CASE WHEN json_valid(inhalt) THEN json_type(inhalt,'$.eigenes') END='text';
+  UPDATE arbeit SET inhalt=json_set(inhalt,'$.fremdes',json('true'))
+    WHERE instr(inhalt,'"werkzeug":') AND CASE WHEN json_valid(inhalt) THEN json_type(inhalt,'$.fremdes') IS NULL END;
   UPDATE aktionen SET status='versendet',ergebnis=NULL WHERE status='laeuft' AND ergebnis='"wiederholbar"';
   INSERT OR IGNORE INTO fremde_worte
     SELECT coalesce(json_extract(a.argumente,'$.konto'),''),json_extract(a.ergebnis,'$.kennung') FROM aktionen a

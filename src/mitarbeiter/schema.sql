@@ -47,6 +47,8 @@ CREATE INDEX IF NOT EXISTS arbeit_status ON arbeit(status, id);
 CREATE INDEX IF NOT EXISTS arbeit_voll ON arbeit(id) WHERE status IN
   ('erledigt','fehler','abgebrochen','unterbrochen','abgelaufen') AND
   (instr(inhalt,'"argumente":') OR instr(inhalt,'"inhalt":'));
+-- Some builds called it so, and their files may come here by a rescue.
+UPDATE arbeit SET status='fehler' WHERE status='gescheitert';
 -- Model calls by day (UTC).
 CREATE TABLE IF NOT EXISTS verbrauch(tag INTEGER PRIMARY KEY, aufrufe INTEGER NOT NULL DEFAULT 0);
 CREATE TABLE IF NOT EXISTS gespraeche(

@@ -90,14 +90,15 @@ TEST(Speicherfassungen, EachKeepsItsContentAndCanBeWorkedOn) {
     {
       const auto db = tamrek_store::Datenbank::open(hier / "mitarbeiter.db").value();
       db->script((fassung == gestern ? mit_anderen_namen : fassung) +
-                 ";INSERT INTO nachrichten(id,rolle,text,zeit) VALUES (1,'nutzer','Die Rechnung fehlt',5);"
-                 "INSERT INTO wissen(id,art,text,quelle,zeit) VALUES (1,'regel','Kurz','Nutzer',5);"
-                 "INSERT INTO arbeit(id,art,inhalt,status,zeit) VALUES (1,'chat','{\"nachricht\":1,\"text\":"
-                 "\"Die Rechnung fehlt\",\"kontext\":null}','wartet',5),(2,'chat','{}','" +
-                 gescheitert +
-                 "',5),(3,'ereignis','{\"ereignisse\":[]}','wartet',5);"
-                 "INSERT INTO aktionen(arbeit,werkzeug,argumente,status,zeit) VALUES (2,'mail.senden','{}',"
-                 "'ausgang_pruefen',5)")
+                 R"(;
+          INSERT INTO nachrichten(id,rolle,text,zeit) VALUES (1,'nutzer','Die Rechnung fehlt',5);
+          INSERT INTO wissen(id,art,text,quelle,zeit) VALUES (1,'regel','Kurz','Nutzer',5);
+          INSERT INTO arbeit(id,art,inhalt,status,zeit) VALUES
+            (1,'chat','{"nachricht":1,"text":"Die Rechnung fehlt","kontext":null}','wartet',5),
+            (2,'chat','{"dialog":[{"werkzeug":"mail.lesen"},{"ergebnis":"Fremdes"}]}',')" +
+                 gescheitert + R"(',5),(3,'ereignis','{"ereignisse":[]}','wartet',5);
+          INSERT INTO aktionen(arbeit,werkzeug,argumente,status,ergebnis,zeit) VALUES
+            (2,'notizen.speichern','{"konto":"a@b.example"}','erledigt','{"kennung":"n"}',5))")
           .value();
     }
     EXPECT_FALSE(ok(Speicher::retten(hier, 6)));
@@ -108,6 +109,8 @@ TEST(Speicherfassungen, EachKeepsItsContentAndCanBeWorkedOn) {
       EXPECT_EQ(ok(speicher.wissen(allgemein)).at(0).text, "Kurz");
       EXPECT_EQ(ok(speicher.aktionen(allgemein)).size(), 1u);
       EXPECT_EQ(speicher.db().one<std::string>("SELECT status FROM arbeit WHERE id=2").value(), "fehler");
+      EXPECT_EQ(speicher.db().one<std::string>("SELECT konto||kennung FROM fremde_worte").value(),
+                "a@b.examplen");
 
       ok(speicher.annehmen({.text = "Noch eine Rechnung"}, 7));
       EXPECT_EQ(speicher.db()
