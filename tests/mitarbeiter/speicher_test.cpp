@@ -123,6 +123,7 @@ TEST(Speicherfassungen, EachKeepsItsContentAndCanBeWorkedOn) {
       EXPECT_EQ(ok(speicher.verlauf(allgemein, 5)).at(1).text, "Welche?") << "with its question";
       ok(speicher.hintergrund_einteilen(9));
     }
+    ok(Speicher::sichern(hier));
     std::filesystem::copy(hier, dort);
     Speicher speicher = ok(Speicher::oeffnen(dort));  // to this process it is another file
     EXPECT_EQ(speicher.db().one<int64_t>("SELECT total_changes()").value(), 0) << fassung;
