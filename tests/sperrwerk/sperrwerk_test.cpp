@@ -25,8 +25,8 @@ std::string klage(const base::Result<T>& ergebnis) {
   return ergebnis ? "" : ergebnis.error();
 }
 
-tamrek_auth::schluesselbund::Eintrag eintrag() {
-  return tamrek_auth::schluesselbund::eintrag("QXV Vemra Sperrwerk", "connection").value();
+tamrek_auth::schluesselbund::Eintrag eintrag(const char* dienst = "QXV Vemra Sperrwerk") {
+  return tamrek_auth::schluesselbund::eintrag(dienst, "connection").value();
 }
 
 struct Spamfilter : testing::Test {
@@ -140,6 +140,14 @@ TEST_F(Spamfilter, CanAlwaysBeConnectedAnew) {
     EXPECT_NE(klage(filter->liste(1)), "");
     angemeldet();
   }
+
+  // An entry from an earlier version.
+  const std::string zugang = gespeichert();
+  ASSERT_TRUE(eintrag().loeschen());
+  ASSERT_TRUE(eintrag("TAMREK Sperrwerk").setzen(zugang));
+  filter = programm();
+  EXPECT_EQ(klage(filter->liste(1)), "");
+  EXPECT_EQ(eintrag("TAMREK Sperrwerk").lesen().value(), std::nullopt);
 
   // A live sign-in is not forgotten as long as it can't be revoked, and nothing new stays beside it.
   const size_t vorher = dienst->sign_ins();

@@ -46,15 +46,16 @@ struct Zugang {
 };
 
 using tamrek_auth::schluesselbund::Eintrag;
+using Gelesen = base::Result<std::optional<std::string>>;
 
-base::Result<Eintrag> eintrag() {
-  auto offen = tamrek_auth::schluesselbund::eintrag("QXV Vemra Sperrwerk", "connection");
+base::Result<Eintrag> eintrag(std::string dienst = "QXV Vemra Sperrwerk") {
+  auto offen = tamrek_auth::schluesselbund::eintrag(std::move(dienst), "connection");
   if (!offen) return std::unexpected("Anmeldespeicher nicht verfügbar.");
   return std::move(*offen);
 }
 
-base::Result<std::optional<std::string>> gespeichert() {
-  auto text = TRY(eintrag()).lesen();
+Gelesen lesen(const Eintrag& aus) {
+  auto text = aus.lesen();
   if (!text) return std::unexpected("Anmeldespeicher konnte nicht gelesen werden.");
   return std::move(*text);
 }
@@ -63,6 +64,16 @@ base::Result<void> schreiben(const std::string& text) {
   if (!TRY(eintrag()).setzen(text))
     return std::unexpected("Anmeldung konnte nicht sicher gespeichert werden.");
   return {};
+}
+
+Gelesen gespeichert() {
+  if (auto text = TRY(lesen(TRY(eintrag())))) return text;
+  const Eintrag alter = TRY(eintrag("TAMREK Sperrwerk"));  // its name in earlier versions
+  auto text = TRY(lesen(alter));
+  if (!text) return std::nullopt;
+  TRY(schreiben(*text));
+  if (!alter.loeschen()) return std::unexpected("Alte Anmeldung konnte nicht übertragen werden.");
+  return text;
 }
 
 }  // namespace
