@@ -121,6 +121,14 @@ TEST_F(Ablage, OfMailIsFoundByWhatTheQuestionNames) {
     EXPECT_EQ(rufen("mail.suchen", {{"frage", frage}})["gesamt"],
               Json(uint64_t{std::string(frage) == "von" ? 4u : 3u}))
         << frage;
+
+  for (const char* stadt : {"Wien", "Rom", "Graz"})
+    box.deliver("buchung@kunde.example", "Hotel " + std::string(stadt), "…");
+  OK(sync_now(api, now_ms()));
+  for (const char* frage : {"hotel wien", "wo ist das hotel in wien"})
+    EXPECT_THAT(namen(rufen("mail.suchen", {{"frage", frage}})["treffer"], "betreff"),
+                ElementsAre("Hotel Wien"))
+        << frage;
 }
 
 // "What has come in today?", and "the newest mail about the offer".

@@ -34,16 +34,20 @@ Result<Fund> genannte(Leser& leser, const Argumente& argumente) {
 
 // ---- reading
 
-// "von Holger Brandt" asks for Holger Brandt. German writes what can be searched for, nouns and names, with a
-// capital letter or at some length; short words in small letters only join them.
+// "Was ist mit Holger Brandt" asks for Holger Brandt. These words only make a question of it.
+constexpr std::string_view frageworte[] = {
+    "was",   "wer",   "wen",    "wem",     "wo",      "wohin",   "woher",   "wann", "wie",   "warum",
+    "wieso", "der",   "die",    "das",     "den",     "dem",     "des",     "ein",  "eine",  "einen",
+    "einem", "einer", "welche", "welcher", "welches", "welchen", "welchem", "von",  "vom",   "mit",
+    "bei",   "beim",  "zu",     "zum",     "zur",     "in",      "im",      "an",   "am",    "auf",
+    "aus",   "für",   "über",   "um",      "nach",    "wegen",   "seit",    "und",  "oder",  "ich",
+    "wir",   "er",    "sie",    "es",      "mir",     "mich",    "uns",     "mein", "meine", "meinem",
+    "ist",   "sind",  "war",    "waren",   "hat",     "habe",    "haben",   "gibt", "gab"};
 string suchworte(const string& frage) {
-  constexpr size_t kurz = 4;
   string worte;
   for (const std::string_view wort : base::split(frage, ' '))
-    if (base::char_count(wort) > kurz || base::lower(wort) != wort ||
-        wort.find_first_of("0123456789@") != wort.npos)
-      worte += string(wort) + " ";
-  return worte.empty() ? frage : worte;
+    if (std::ranges::count(frageworte, base::lower(wort)) == 0) worte += string(wort) + " ";
+  return base::blank(worte) ? frage : worte;
 }
 
 Ausgang mail_suchen(Leser& leser, const Argumente& argumente) {
