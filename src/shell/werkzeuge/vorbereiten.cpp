@@ -265,7 +265,7 @@ Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumen
 Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente, bool frisch) {
   if (const auto id = argumente["id"].int64(); id && ruf.gang && nimmt(werkzeug, "id"))
     return gemerktes_benennen(*ruf.gang, *id, argumente);
-  if (const std::string eltern = wert(argumente, "eltern"); !eltern.empty()) {
+  if (const std::string eltern = wert(argumente, "eltern"); !eltern.empty() && nimmt(werkzeug, "eltern")) {
     auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
     argumente.set("_vemraEltern", TRY(ordnername(leser, Ziel::mail, wert(argumente, "konto"), eltern)));
   }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { kartenname, wesentliches } from "./freigabe";
+import { angaben, kartenname, wesentliches } from "./freigabe";
 
 test("a change tells without a click what it has changed", () => {
   const montag = new Date(2027, 0, 11, 9).getTime();
@@ -24,4 +24,24 @@ test("two letters that are called the same are told apart by who gets them", () 
     kartenname({ id: 1, zeit: 0, werkzeug: "mail.senden", argumente: { betreff: "Danke", an } });
   expect(name("eva@hafen.example")).toBe("E-Mail senden: „Danke“ an eva@hafen.example");
   expect(name(["a@b.example", "c@d.example"])).toBe("E-Mail senden: „Danke“ an a@b.example, c@d.example");
+});
+
+test("a card shows all that a company's system gets, whatever it is called", () => {
+  const argumente = {
+    anhang: "vertrag.pdf",
+    anschrift: { empfaenger: "Hafen GmbH", ort: "Kiel" },
+    dateiname: "a.pdf",
+    ergaenzen: true,
+    fristMs: 5000,
+    senden: false,
+    _vemraAnbindungStand: "ab12",
+  };
+  expect(angaben(argumente).map((a) => [a.name, ...a.zeilen])).toEqual([
+    ["anhang", "vertrag.pdf"],
+    ["anschrift", "empfaenger: Hafen GmbH\nort: Kiel"],
+    ["dateiname", "a.pdf"],
+    ["ergaenzen", "ja"],
+    ["fristMs", "5000"],
+    ["senden", "nein"],
+  ]);
 });

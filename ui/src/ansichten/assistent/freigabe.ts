@@ -84,18 +84,30 @@ export interface Angabe {
 }
 
 /** Anything as text; objects keep the names of their members, and whatever is in them stands further in. */
-function alsText(wert: unknown): string {
-  const tiefer = (w: unknown) => alsText(w).replaceAll("\n", "\n  ");
+function benannt(wert: unknown, heisst: (name: string) => string): string {
+  const tiefer = (w: unknown) => benannt(w, heisst).replaceAll("\n", "\n  ");
   if (wert === null || wert === undefined || wert === "") return "–";
   if (typeof wert === "boolean") return wert ? "ja" : "nein";
   if (Array.isArray(wert)) return wert.map((w) => `- ${tiefer(w)}`).join("\n") || "–";
   if (istObjekt(wert))
     return Object.entries(wert)
-      .map(
-        ([name, w]) => `${argumentname(name)}:${istObjekt(w) || Array.isArray(w) ? "\n  " : " "}${tiefer(w)}`,
-      )
+      .map(([name, w]) => `${heisst(name)}:${istObjekt(w) || Array.isArray(w) ? "\n  " : " "}${tiefer(w)}`)
       .join("\n");
   return String(wert);
+}
+
+const alsText = (wert: unknown) => benannt(wert, argumentname);
+
+const istLang = (zeilen: string[]) => zeilen.some((z) => z.includes("\n") || z.length > 160);
+
+/** What a company's system gets, exactly so: its arguments mean something else than ours of the same name. */
+function fremdeAngaben(argumente: Record<string, unknown>): Angabe[] {
+  return Object.entries(argumente)
+    .filter(([name]) => !name.startsWith("_vemra"))
+    .map(([name, wert]) => {
+      const zeilen = [benannt(wert, (n) => n)];
+      return { name, zeilen, weg: [], lang: istLang(zeilen) };
+    });
 }
 
 const ANTWORTEN = new Map<unknown, string>([
@@ -122,6 +134,7 @@ function anschrift(a: Record<string, unknown>): string[] {
  */
 export function angaben(argumente: unknown): Angabe[] {
   if (!istObjekt(argumente)) return [{ name: "Angaben", zeilen: [alsText(argumente)], weg: [], lang: true }];
+  if ("_vemraAnbindungStand" in argumente) return fremdeAngaben(argumente);
   const { _vemraAbsender, _vemraAnhaenge, _vemraBezug, _vemraBleibt, _vemraEmpfaenger } = argumente;
   const { _vemraEntwurf, _vemraOrganisator, _vemraTermin, _vemraWortlaut } = argumente;
   const bisher = istObjekt(argumente._vemraBisher) ? argumente._vemraBisher : {};
@@ -174,7 +187,7 @@ export function angaben(argumente: unknown): Angabe[] {
       name: argumentname(name) + (dazu ? " (kommt dazu)" : ""),
       zeilen,
       weg: alt.flatMap((z) => z.split("\n")).filter((z) => z.trim() && !bleibt.has(z.trim())),
-      lang: name === "text" || zeilen.some((z) => z.includes("\n") || z.length > 160),
+      lang: name === "text" || istLang(zeilen),
     };
   };
   const alle = Object.entries(argumente)
