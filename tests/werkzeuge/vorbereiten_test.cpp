@@ -21,7 +21,7 @@ TEST_F(Werkzeuge, KnowAMailboxByItsAddressOrName) {
   EXPECT_EQ(rufen("notizen.suchen", {{"konto", " anna@firma.example "}})["notizen"].size(), 1u);
   for (const char* name : {"kalender.termine", "notizen.suchen", "mail.liste"})
     EXPECT_THAT(klage(name, {{"konto", "Berta"}, {"vonMs", 1}, {"bisMs", 2}}),
-                testing::AllOf(HasSubstr("„Berta“"), HasSubstr("Vorhanden: anna@firma.example")))
+                HasSubstr("nicht in QXV Vemra vorhanden: Berta. Es gibt: anna@firma.example"))
         << name;
 }
 
@@ -300,10 +300,10 @@ TEST_F(Werkzeuge, RefuseBeforeAnybodyIsAsked) {
     return bereit ? argumente.write() : bereit.error().text();
   };
   EXPECT_THAT(abgelehnt("mail.senden", {{"an", Json::list({" "})}, {"betreff", "x"}, {"text", "y"}}),
-              HasSubstr("Es fehlt ein Empfänger"));
+              HasSubstr("Ohne Empfänger geht das nicht"));
   EXPECT_THAT(abgelehnt("mail.markieren", {{"kennung", mail}}), HasSubstr("Weder"));
   EXPECT_THAT(abgelehnt("kalender.anlegen", {{"titel", "x"}, {"beginnMs", 2}, {"endeMs", 1}}),
-              HasSubstr("nach dem Beginn"));
+              HasSubstr("vor dem Beginn"));
   EXPECT_THAT(abgelehnt("kontakte.speichern", {{"name", "x"}, {"anschrift", 5}}), HasSubstr("Anschrift"));
   for (const std::string keine : {"bernd at x", "Bernd <>"})
     EXPECT_THAT(abgelehnt("kontakte.speichern", {{"name", "x"}, {"adressen", keine}}),

@@ -158,7 +158,8 @@ TEST_F(Werkzeuge, FindReadAndFileMail) {
   const Json mail = rufen("mail.lesen", {{"kennung", kennung}});
   EXPECT_EQ(mail["konto"], Json(postfach::anna));
   EXPECT_EQ(mail["body"].at(0), Json("Die Lieferzeit ist zu lang."));
-  EXPECT_EQ(klage("mail.lesen", {{"kennung", "fehlt"}}), "Diesen Eintrag gibt es in keinem Postfach: fehlt");
+  EXPECT_EQ(klage("mail.lesen", {{"kennung", "fehlt"}}),
+            "Diese Nachricht gibt es im gewählten Postfach nicht: fehlt");
 
   EXPECT_EQ(rufen("mail.markieren", {{"kennung", kennung}, {"gelesen", true}, {"markiert", false}}).write(),
             R"({"gesetzt":["gelesen","nicht markiert"]})");
@@ -182,7 +183,7 @@ TEST_F(Werkzeuge, ReportNoSuccessForWhatIsNotThere) {
            {"mail.kategorien", {"kategorien", Json::list({"Wichtig"})}},
            {"mail.entfernen", {"konto", nullptr}},
            {"mail.verschieben", {"ordner", "fehlt"}}})
-    EXPECT_THAT(klage(name, {{"kennung", "fehlt"}, mehr}), HasSubstr("Diesen Eintrag gibt es")) << name;
+    EXPECT_THAT(klage(name, {{"kennung", "fehlt"}, mehr}), HasSubstr("Diese Nachricht gibt es")) << name;
   box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
   abgleichen();
   const Json kennung = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
@@ -201,7 +202,7 @@ TEST_F(Werkzeuge, SendMailOnce) {
   const std::initializer_list<Json::Member> brief = {
       {"an", " bernd@kunde.example, "}, {"betreff", "Gruß"}, {"text", "Hallo <Bernd>\n\nbis morgen"}};
   EXPECT_THAT(klage("mail.senden", {{"an", " , "}, {"betreff", "x"}, {"text", "y"}}),
-              HasSubstr("Es fehlt ein Empfänger."));
+              HasSubstr("Ohne Empfänger geht das nicht."));
   EXPECT_EQ(klage("mail.senden", {{"an", "a@b.example"}, {"text", "y"}}),
             "Das Feld „betreff\" fehlt oder ist leer.");
   const auto nein = [] { return std::expected<void, std::string>(std::unexpected("Abgeschaltet.")); };

@@ -125,6 +125,7 @@ std::vector<Werkzeug> agentenwerkzeuge() {
        .beschreibung =
            "Lädt den Inhalt eines vorhandenen Mailanhangs für den KI-Client. Text kommt als UTF-8, andere "
            "Inhalte als Base64; maximal 5 MiB. Kennung und Anhang-ID stehen in mail.lesen.",
+       .abriss = "Das Holen des Anhangs brach ab: ",
        .ziel = Ziel::mail},
   };
 }

@@ -79,7 +79,7 @@ void Zugang::starten() {
 
 void Zugang::klagen(const std::string& text) {
   lauf_.lock_trotzdem()->fehler = text;
-  state_.hinweise->setzen(Hinweisquelle::agenten, text);
+  state_.hinweise->setzen(Hinweisquelle::agenten, text.starts_with(gescheitert) ? text : gescheitert + text);
 }
 
 void Zugang::beenden() {
@@ -109,11 +109,7 @@ Result<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
   state_.rueckfragen->wieder_fragen(Ruferart::agent);
 
   std::string token;
-  if (neu.aktiv) {
-    auto geheim = schluessel(neuer_schluessel);
-    if (!geheim) return std::unexpected(gescheitert + geheim.error());
-    token = std::move(*geheim);
-  }
+  if (neu.aktiv) token = TRY(schluessel(neuer_schluessel));
   ungemerkt_.reset();
   if (const auto gemerkt = speichern(state_, neu); !gemerkt) {
     if (neu.aktiv) return gemerkt;
@@ -145,9 +141,8 @@ Result<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
                        "Einstellungen → MCP den Zugang; dort steht dann der neue."
                      : "Erneuere ihn unter Einstellungen → MCP, sobald der Zugang läuft: " + ersetzt.error());
   }
-  const std::string klage = gescheitert + grund;
-  klagen(klage);
-  return std::unexpected(klage);
+  klagen(grund);
+  return std::unexpected(gescheitert + grund);
 }
 
 Result<std::string> Zugang::schluessel(bool neu) {

@@ -15,9 +15,19 @@ namespace tamrek::werkzeuge {
 
 using base::Json;
 
+namespace {
+
+Result<std::string> genannt(const Argumente& argumente, std::string_view feld) {
+  std::string wert = argumente.text(feld);
+  if (!wert.empty() && wert.size() <= 4096) return wert;
+  return std::unexpected("Das Feld „" + std::string(feld) + "“ fehlt, ist leer oder zu lang.");
+}
+
+}  // namespace
+
 Result<Anhang> anhang_info(AppState& state, const Argumente& argumente) {
-  Anhang anhang{.nachricht = TRY(argumente.pflicht("kennung"))};
-  const std::string kennung = TRY(argumente.pflicht("anhang"));
+  Anhang anhang{.nachricht = TRY(genannt(argumente, "kennung"))};
+  const std::string kennung = TRY(genannt(argumente, "anhang"));
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
   const std::string konto = argumente.konto() ? TRY(postfach_namens(leser, *argumente.konto())) : "";
   anhang.konto = TRY(eintrag_finden(state, leser, Ziel::mail, konto, anhang.nachricht)).konto;
@@ -127,6 +137,7 @@ std::vector<Werkzeug> anhangwerkzeuge() {
        .beschreibung = "Speichert einen Mailanhang in einem lokalen Ordner, ohne vorhandene Dateien zu "
                        "überschreiben.",
        .vorbereiten = anhang_ablegbar,
+       .abriss = "Das Speichern des Anhangs brach ab: ",
        .frage = "Den Anhang „{dateiname}“ der Nachricht „{kennung}“ im Ordner {ordner} speichern.",
        .ziel = Ziel::mail,
        .ordner_ist_pfad = true},

@@ -367,6 +367,7 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
     if (!woertlich) argumente.set("text", text + unten.block());
   }
   const Argumente ganze(argumente);
+  if (senden && ganze.liste("an").empty()) return std::unexpected("Ohne Empfänger geht das nicht.");
   TRY(ganze.pflicht("betreff"));
   if (!woertlich) TRY(ganze.pflicht("text"));
   TRY(tamrek_app::empfaenger_pruefen(sendung(ganze), senden));

@@ -110,11 +110,12 @@ std::optional<Urteil> von_selbst_unzulaessig(const Werkzeug& werkzeug, const Jso
 Urteil urteilen(const Rufer& rufer, const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {
   const std::string genannt = "„" + std::string(werkzeug.name) + "\"";
   if (!hat_recht(rufer, werkzeug))
-    return nein(genannt + " braucht das Recht „" + std::string(base::text_of(*werkzeug.recht)) +
-                (rufer.art == Ruferart::plugin
-                     ? "\", und dieses Plugin hat es nicht verlangt. Es steht im Manifest, und du müsstest "
-                       "ihm beim Einspielen zustimmen."
-                     : "\". Der Nutzer kann es in den Einstellungen erlauben."));
+    return nein(
+        werkzeug.kreis != Kreis::alle
+            ? "Das erforderliche MCP-Mailrecht fehlt."
+            : genannt + " braucht das Recht „" + std::string(base::text_of(*werkzeug.recht)) +
+                  "\", und dieses Plugin hat es nicht verlangt. Es steht im Manifest, und du müsstest "
+                  "ihm beim Einspielen zustimmen.");
   if (!gemacht_fuer(rufer, werkzeug))
     return nein(rufer.art == Ruferart::agent ? "Dieses Werkzeug wird nicht über MCP angeboten."
                                              : genannt + " gibt es hier nicht.");

@@ -52,8 +52,8 @@ Result<string> postfach_namens(Leser& leser, std::string_view genannt) {
     vorhandene += (vorhandene.empty() ? "" : ", ") + konto.adresse +
                   (konto.name.empty() || konto.name == konto.adresse ? "" : " (" + konto.name + ")");
   return std::unexpected(
-      "Ein Postfach „" + string(base::trim(genannt)) + "“ gibt es hier nicht. " +
-      (vorhandene.empty() ? "Es ist keines verbunden." : "Vorhanden: " + vorhandene + "."));
+      "Dieses Postfach ist nicht in QXV Vemra vorhanden: " + string(base::trim(genannt)) +
+      (vorhandene.empty() ? ". Es ist keines verbunden." : ". Es gibt: " + vorhandene + "."));
 }
 
 Result<bool> ist_geteilt(Leser& leser, const string& konto) {
@@ -186,11 +186,16 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, s
 
 Result<Eintrag> eintrag_finden(AppState& state, Leser& leser, Ziel art, const string& konto,
                                const string& kennung) {
-  if (!konto.empty()) {
-    if (auto gefunden = TRY(in_postfach(state, leser, art, konto, kennung, true)))
-      return std::move(*gefunden);
-    return std::unexpected("Diesen Eintrag gibt es im Postfach " + konto + " nicht: " + kennung);
-  }
+  auto gefunden = TRY(konto.empty() ? eintrag_suchen(state, leser, art, kennung)
+                                    : in_postfach(state, leser, art, konto, kennung, true));
+  if (gefunden) return std::move(*gefunden);
+  if (art == Ziel::mail) return std::unexpected(string(keine_nachricht) + kennung);
+  return std::unexpected("Diesen Eintrag gibt es " +
+                         (konto.empty() ? "in keinem Postfach: " : "im Postfach " + konto + " nicht: ") +
+                         kennung);
+}
+
+Fund eintrag_suchen(AppState& state, Leser& leser, Ziel art, const string& kennung) {
   // The main mailbox first. What was made while there was none belongs to "".
   std::vector<string> alle = {TRY(gemeintes_konto(leser))};
   for (const string& jedes : TRY(postfaecher(leser)))
@@ -204,14 +209,16 @@ Result<Eintrag> eintrag_finden(AppState& state, Leser& leser, Ziel art, const st
       if (!gefunden && !beim_anbieter) return std::unexpected(std::move(gefunden).error());
       if (!gefunden || !*gefunden) continue;
       if (fund)
-        return std::unexpected("Diese Kennung kommt in mehreren Postfächern vor. Bitte das Konto angeben.");
+        return std::unexpected(
+            art == Ziel::ordner
+                ? "Diese Ordnerkennung kommt in mehreren Postfächern vor. Bitte das Konto angeben."
+                : "Diese Kennung kommt in mehreren Postfächern vor. Bitte das Konto angeben.");
       fund = std::move(**gefunden);
       if (jedes == alle.front()) break;
     }
-    if (fund) return std::move(*fund);
-    if (art != Ziel::termin) break;
+    if (fund || art != Ziel::termin) return fund;
   }
-  return std::unexpected("Diesen Eintrag gibt es in keinem Postfach: " + kennung);
+  return std::nullopt;
 }
 
 }  // namespace tamrek::werkzeuge

@@ -24,5 +24,10 @@ struct Eintrag {
 // here, such as an appointment of next year, is asked for at the provider.
 Result<Eintrag> eintrag_finden(AppState& state, tamrek_app::Leser& leser, Ziel art, const std::string& konto,
                                const std::string& kennung);
+// … or none, when no mailbox has it.
+Result<std::optional<Eintrag>> eintrag_suchen(AppState& state, tamrek_app::Leser& leser, Ziel art,
+                                              const std::string& kennung);
+
+inline constexpr std::string_view keine_nachricht = "Diese Nachricht gibt es im gewählten Postfach nicht: ";
 
 }  // namespace tamrek::werkzeuge

@@ -435,8 +435,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .rumpf = kalender_termine,
        .argumente = {hauptkonto, von, bis},
        .beschreibung =
-           "Nennt die Termine in einem Zeitraum, mit Zeit, Ort, Teilnehmenden und der eigenen Zusage. "
-           "Was der Nutzer oder der Organisator abgesagt hat, steht unter abgesagte. Ganze Tage "
+           "Nennt die Termine in einem Zeitraum, mit Zeit, Ort und Teilnehmenden. Die eigene Zusage steht "
+           "dabei. Was der Nutzer oder der Organisator abgesagt hat, steht unter abgesagte. Ganze Tage "
            "liegen zwischen Mitternachten in UTC.",
        .aus_allen = true,
        .nur_eigenes = true},
@@ -472,7 +472,7 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .wirkung = W::folgenreich,
        .rumpf = kalender_absagen,
        .argumente = {hauptkonto, kennung},
-       .beschreibung = "Sagt einen eigenen Termin ab und benachrichtigt die Teilnehmenden. Einen, den "
+       .beschreibung = "Sagt einen Termin ab und benachrichtigt die Teilnehmenden. Einen, den "
                        "jemand anders angesetzt hat, entfernt es nur aus dem Kalender; absagen kann man ihn "
                        "mit kalender.einladung_beantworten.",
        .vorbereiten = termin_absagbar,

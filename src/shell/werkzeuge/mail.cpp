@@ -9,6 +9,7 @@
 #include "app/leser/suche.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "shell/werkzeuge/eintrag.h"
 #include "shell/werkzeuge/katalog.h"
 
 namespace tamrek::werkzeuge {
@@ -27,8 +28,7 @@ Result<Fund> genannte(Leser& leser, const Argumente& argumente) {
   const string kennung = TRY(argumente.pflicht("kennung"));
   string konto = TRY(gemeintes_konto(leser, argumente.konto()));
   auto nachricht = TRY(message(leser, konto, kennung));
-  if (!nachricht)
-    return std::unexpected("Diese Nachricht gibt es im Postfach " + konto + " nicht: " + kennung);
+  if (!nachricht) return std::unexpected(string(keine_nachricht) + kennung);
   return Fund{std::move(konto), std::move(*nachricht)};
 }
 

@@ -43,7 +43,7 @@ std::vector<Werkzeug> quarantaenewerkzeuge() {
   using tamrek_app::sperrwerk::Aktion;
   constexpr std::string_view ab_eins = R"("type":"integer","minimum":1)";
   constexpr Argument quarantaene_id = {"id", ab_eins, "", "", true}, verbindung = muss(zahl("verbindung"));
-  return {
+  std::vector<Werkzeug> alle = {
       {.name = "quarantaene.anmelden",
        .recht = R::quarantaene_lesen,
        .wirkung = W::folgenreich,
@@ -107,6 +107,8 @@ std::vector<Werkzeug> quarantaenewerkzeuge() {
        .frage = "Den Absender dieser Quarantäne-Nachricht für deren Organisation blockieren und die "
                 "Nachricht löschen?"},
   };
+  for (Werkzeug& jedes : alle) jedes.abriss = "Sperrwerk-Aufruf abgebrochen.";
+  return alle;
 }
 
 }  // namespace tamrek::werkzeuge

@@ -40,9 +40,9 @@ base::Result<void> passend(const std::vector<Argument>& argumente, const base::J
                liste_als_text = wert.text() && (*schema)["type"] == base::Json("array");
     if (fehlt ? !noetig : liste_als_text || tamrek_app::jsonschema::erfuellt(*schema, wert)) continue;
     return std::unexpected("Das Feld „" + std::string(jedes.name) + "\" " +
-                           (leer    ? "ist leer"
-                            : fehlt ? "fehlt"
-                                    : "hat die falsche Form") +
+                           ((*schema)["type"] == base::Json("integer") ? "fehlt oder ist keine Zahl"
+                            : fehlt                                    ? "fehlt oder ist leer"
+                                                                       : "hat die falsche Form") +
                            ". Erwartet wird: " + schema_aus(argumente));
   }
   return {};

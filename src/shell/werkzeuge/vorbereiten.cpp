@@ -73,11 +73,11 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
     return {};
   }
   std::string konto;
-  if (werkzeug.ziel && !kennung.empty()) {
-    auto gemeint = eintrag_finden(state, leser, *werkzeug.ziel, "", kennung);
-    if (!gemeint && werkzeug.ziel != Ziel::ordner) return std::unexpected(std::move(gemeint).error());
-    konto = gemeint ? gemeint->konto
-                    : TRY(ungenanntes(ruf, leser, werkzeug));  // a folder may be named by its name
+  if (werkzeug.ziel == Ziel::ordner && !kennung.empty()) {
+    const auto gemeint = TRY(eintrag_suchen(state, leser, Ziel::ordner, kennung));
+    konto = gemeint ? gemeint->konto : TRY(ungenanntes(ruf, leser, werkzeug));  // it may be named by its name
+  } else if (werkzeug.ziel && !kennung.empty()) {
+    konto = TRY(eintrag_finden(state, leser, *werkzeug.ziel, "", kennung)).konto;
   }
   for (const char* bezug : {"antwortAuf", "weiterleitungVon", "quelle"})
     if (const std::string nachricht = wert(argumente, bezug); konto.empty() && !nachricht.empty())

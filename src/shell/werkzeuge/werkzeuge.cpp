@@ -161,7 +161,8 @@ Ausgang ausfuehren(const Ruf& ruf, const Werkzeug& werkzeug, const Json& argumen
     const Json heutige = TRY(mit_heutiger_kennung(ruf, werkzeug, argumente));
     return std::visit(Aufruf{ruf, werkzeug, Argumente(heutige)}, werkzeug.rumpf);
   } catch (const std::exception& ausnahme) {
-    return std::unexpected(std::string("Der Aufruf brach ab: ") + ausnahme.what());
+    return std::unexpected(std::string(werkzeug.abriss) +
+                           (werkzeug.abriss.ends_with(' ') ? ausnahme.what() : ""));
   }
 }
 

@@ -112,6 +112,9 @@ struct Werkzeug {
   // Completes the arguments, or says now what would be refused later.
   Result<void> (*vorbereiten)(const Ruf&, base::Json& argumente) = nullptr;
 
+  // What is answered when the body throws, with the cause behind it when it ends with a blank.
+  std::string_view abriss = "Der Aufruf brach ab: ";
+
   // What the user is asked. "{name}" stands for an argument, and "[…]" is left out when the argument in it is
   // missing.
   std::string_view frage = "„{werkzeug}“ ausführen.";

@@ -155,7 +155,8 @@ Result<Terminzeit> terminzeit(const base::Json& argumente, const std::optional<T
   neu.ende = neue.ende ? als_ende(*neue.ende, tage) : neu.beginn + dauer(bisher, tage);
   const bool nur_erinnerung = !tage && (!bisher || bisher->ende == bisher->beginn);
   if (neu.ende < neu.beginn || (neu.ende == neu.beginn && !nur_erinnerung))
-    return std::unexpected("Das Ende muss nach dem Beginn liegen.");
+    return std::unexpected(bisher ? "Das Ende muss nach dem Beginn liegen."
+                                  : "Das Ende liegt vor dem Beginn.");
   // What is long over may be corrected.
   if (!bisher || nicht_laengst_vorbei(bisher->beginn)) TRY(nicht_laengst_vorbei(neu.beginn));
   return neu;
