@@ -118,11 +118,14 @@ public:
   Result<void> geteilt_anbinden(const std::string& konto, std::unique_ptr<tamrek_core::Backend> backend);
   Result<void> geteilt_merken_fuer(const std::string& konto, tamrek_core::Postfachart art,
                                    const std::string& server, const std::string& benutzer,
-                                   const std::string& haupt);
+                                   const std::string& geraet, const std::string& haupt);
   // A mailbox that the user removes is not attached by itself again, only by geteilt_merken_fuer().
   Result<void> freigabe_abwaehlen(const std::string& konto);
   Result<void> konto_merken(const std::string& konto);
   Result<void> konto_vergessen();
+  // For a main account of the former ActiveSync: drops what was kept from there. Mailboxes that were shared
+  // with it over ActiveSync stay what they are, for the user to enter them anew.
+  Result<void> haupt_auf_ews_merken(const std::string& server, const std::string& benutzer);
   // These two drop the mail of the main account when another kind of provider kept it before.
   Result<void> graph_verbindung_merken();
   Result<void> ews_verbindung_merken(const std::string& server, const std::string& benutzer);
@@ -162,6 +165,7 @@ private:
                                                           const std::string& konto,
                                                           tamrek_core::Postfachweg weg);
   Result<void> neu_holen(tamrek_core::Postfachweg weg);
+  Result<void> herkunft_vergessen(const std::string& konto);
   Result<void> weg_merken(tamrek_core::Postfachweg weg);
 
   Engine haupt_;

@@ -16,7 +16,8 @@ namespace tamrek_app {
 struct Verbindung {
   tamrek_core::Postfachweg weg = tamrek_core::Postfachweg::graph;
   std::string konto;
-  std::string server, benutzer;  // of ews
+  std::string server, benutzer;  // of eas and ews
+  std::string geraet;            // of eas
   bool operator==(const Verbindung&) const = default;
 };
 

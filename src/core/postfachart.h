@@ -8,8 +8,8 @@
 
 namespace tamrek_core {
 
-enum class Postfachweg { graph, ews };
-ENUM_TEXTS(Postfachweg, graph, ews)
+enum class Postfachweg { graph, ews, eas };  // eas: of former versions, no longer connected
+ENUM_TEXTS(Postfachweg, graph, ews, eas)
 
 // How a mailbox is reached: over which protocol, and whether through the account that it is shared with.
 struct Postfachart {

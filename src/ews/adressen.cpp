@@ -7,8 +7,13 @@
 namespace tamrek_ews {
 
 namespace {
+constexpr std::string_view kein_server = "Es fehlt der Servername.";
+
 std::unexpected<std::string> keine_https(std::string_view text) {
   return std::unexpected("Keine https-Adresse: " + std::string(text));
+}
+std::string endpunkt(std::string_view wirt) {
+  return "https://" + std::string(wirt) + "/EWS/Exchange.asmx";
 }
 }  // namespace
 
@@ -25,14 +30,22 @@ base::Result<std::string> adresse_normalisieren(std::string_view text) {
     return keine_https(text);
 
   const std::string_view wirt = rest.substr(0, rest.find_first_of("/?#"));
-  if (wirt.empty()) return std::unexpected("Es fehlt der Servername.");
+  if (wirt.empty()) return std::unexpected(std::string(kein_server));
   for (size_t i = 0; i < wirt.size();) {
     const char32_t c = base::next_char(wirt, i);
     if (c < 0x20 || c == 0x7F || base::is_space(c) ||
         (c < 0x80 && std::string_view("@\\%\"'<>").contains(char(c))))
       return keine_https(text);
   }
-  return "https://" + std::string(wirt) + "/EWS/Exchange.asmx";
+  return endpunkt(wirt);
+}
+
+base::Result<std::string> endpunkt_vom_wirt(std::string_view adresse) {
+  if (!adresse.starts_with("https://")) return keine_https(adresse);
+  const std::string_view rest = adresse.substr(8);
+  const std::string_view wirt = rest.substr(0, rest.find('/'));
+  if (wirt.empty()) return std::unexpected(std::string(kein_server));
+  return endpunkt(wirt);
 }
 
 std::vector<Entdeckt> alternative_postfaecher(std::string_view koerper) {

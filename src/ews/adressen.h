@@ -11,6 +11,8 @@ namespace tamrek_ews {
 
 // The https address of the EWS endpoint, or a German sentence saying what is wrong with the text.
 base::Result<std::string> adresse_normalisieren(std::string_view text);
+// The same for a stored https address; nothing but the host is taken over.
+base::Result<std::string> endpunkt_vom_wirt(std::string_view adresse);
 
 struct Entdeckt {
   std::string adresse;  // lower case

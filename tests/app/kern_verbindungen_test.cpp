@@ -39,20 +39,27 @@ TEST_F(Verbindungen, AreReadByTheirKind) {
             "Ablage: Zum gemerkten EWS-Postfach anna@firma.example fehlt die Serveradresse. Bitte neu "
             "verbinden.");
   merken(anna, {{"eas_server", "https://post"}});
-  EXPECT_EQ(OK(gemerkte_verbindung(daten.pfad)), (Verbindung{Art::ews, anna, "https://post", anna}));
+  EXPECT_EQ(OK(gemerkte_verbindung(daten.pfad)), (Verbindung{Art::ews, anna, "https://post", anna, ""}));
+  merken(anna, {{"protokoll", "eas"}});
+  EXPECT_EQ(
+      gemerkte_verbindung(daten.pfad).error().text(),
+      "Ablage: Zum gemerkten ActiveSync-Postfach anna@firma.example fehlt die Geraetekennung. Bitte neu "
+      "verbinden.");
 
   merken("eigen-ews@x", {{"protokoll", "ews"}, {"eas_server", "s"}, {"eas_benutzer", "b"}});
   merken("eigen-graph@x", {});
+  merken("alt@x", {{"protokoll", "eas"}, {"eas_server", "s"}, {"eas_benutzer", "b"}});
   merken("team-ews@x",
          {{"protokoll", "ews-geteilt"}, {"eas_haupt", anna}, {"eas_server", "s"}, {"eas_benutzer", "b"}});
   merken("team-graph@x", {{"protokoll", "graph-geteilt"}, {"eas_haupt", anna}});
   merken("team-halb@x", {{"protokoll", "ews-geteilt"}, {"eas_haupt", anna}, {"eas_server", "s"}});
   merken("team-fremd@x", {{"protokoll", "graph-geteilt"}, {"eas_haupt", "eigen-graph@x"}});
-  EXPECT_THAT(OK(geteilte_verbindungen(daten.pfad, anna)),
-              ElementsAre(Verbindung{Art::ews, "team-ews@x", "s", "b"}, Verbindung{.konto = "team-graph@x"}));
+  EXPECT_THAT(
+      OK(geteilte_verbindungen(daten.pfad, anna)),
+      ElementsAre(Verbindung{Art::ews, "team-ews@x", "s", "b", ""}, Verbindung{.konto = "team-graph@x"}));
   EXPECT_THAT(
       OK(weitere_eigene_verbindungen(daten.pfad, anna)),
-      ElementsAre(Verbindung{Art::ews, "eigen-ews@x", "s", "b"}, Verbindung{.konto = "eigen-graph@x"}));
+      ElementsAre(Verbindung{Art::ews, "eigen-ews@x", "s", "b", ""}, Verbindung{.konto = "eigen-graph@x"}));
 
   merken("team-ews@x", {{"entzug_verdacht", "unlesbar"}});
   EXPECT_EQ(OK(entzug_zaehlen(daten.pfad, "team-ews@x")), 1u);
@@ -69,9 +76,9 @@ TEST_F(Verbindungen, NewAccountsAreWhatTheyAreFromTheBeginning) {
   EXPECT_EQ(OK(gemerktes_konto(daten.pfad)), anna);
   const Verbindung eva{.konto = "eva@x"};
   const auto eigene = [&] { return OK(weitere_eigene_verbindungen(daten.pfad, "")); };
-  EXPECT_THAT(eigene(), ElementsAre(Verbindung{Art::ews, anna, "s", "b"}, eva));
+  EXPECT_THAT(eigene(), ElementsAre(Verbindung{Art::ews, anna, "s", "b", ""}, eva));
   EXPECT_THAT(OK(geteilte_verbindungen(daten.pfad, anna)),
-              ElementsAre(Verbindung{Art::ews, "team@x", "s", "b"}));
+              ElementsAre(Verbindung{Art::ews, "team@x", "s", "b", ""}));
   OK(konto_eintragen(daten.pfad, "eva@x", {Art::ews, true}, "s", "b", anna));
   EXPECT_THAT(eigene(), Contains(eva)) << "an account that is there stays what it is";
 }
@@ -84,7 +91,7 @@ TEST_F(Verbindungen, ASharedMailboxCanBecomeOnesOwn) {
   OK(api.ews_verbindung_merken("s", "b"));
   EXPECT_THAT(OK(geteilte_verbindungen(daten.pfad, anna)), IsEmpty());
   EXPECT_THAT(OK(weitere_eigene_verbindungen(daten.pfad, anna)),
-              ElementsAre(Verbindung{Art::ews, "team@x", "s", "b"}));
+              ElementsAre(Verbindung{Art::ews, "team@x", "s", "b", ""}));
 }
 
 TEST_F(Verbindungen, DisappearWithTheirAccount) {
@@ -95,7 +102,7 @@ TEST_F(Verbindungen, DisappearWithTheirAccount) {
   OK(api.set_aufbewahrung(30));
   OK(api.geteilt_anbinden("team@x", std::make_unique<KeinKonto>()));
   EXPECT_THAT(postfaecher->konten(), ElementsAre(anna, "team@x"));
-  OK(api.geteilt_merken_fuer("team@x", {Art::ews, true}, "s", "b", anna));
+  OK(api.geteilt_merken_fuer("team@x", {Art::ews, true}, "s", "b", "", anna));
   EXPECT_EQ(OK(aufbewahrung(api.store(), "team@x")), 30u);
   OK(api.set_aufbewahrung(7));
   EXPECT_EQ(OK(aufbewahrung(api.store(), "team@x")), 7u) << "shared mailboxes follow their account";

@@ -27,6 +27,9 @@ TEST(Adressen, WhatIsTypedBecomesTheEndpoint) {
     const auto ergebnis = adresse_normalisieren(fall.text);
     EXPECT_EQ(ergebnis ? *ergebnis : ergebnis.error(), fall.erwartet);
   }
+  EXPECT_EQ(*endpunkt_vom_wirt("https://mail.firma.de/owa"), ok);
+  EXPECT_EQ(endpunkt_vom_wirt("HTTPS://mail.firma.de").error(), "Keine https-Adresse: HTTPS://mail.firma.de");
+  EXPECT_EQ(endpunkt_vom_wirt("https:///").error(), "Es fehlt der Servername.");
 }
 
 TEST(Adressen, OnlyDelegatedMailboxes) {

@@ -396,6 +396,37 @@ TEST_F(Konten, AnAddressIsOneAccountHoweverItIsWritten) {
   EXPECT_EQ(konten(), "Team@firma.example ews 0\nanna@firma.example graph 1\n");
 }
 
+// Builds of former times spoke ActiveSync, too. Whoever comes from one of them goes on over EWS.
+TEST_F(Konten, AnActiveSyncAccountGoesOnOverExchange) {
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  site.grant(anna, team);
+  ASSERT_TRUE(
+      bald([&] { return konten() == "anna@firma.example ews 1\nteam@firma.example ews-geteilt 1\n"; }));
+  programm.reset();
+  {
+    auto store = tamrek_store::Store::open(daten / "TAMREK" / "tamrek.db").value();
+    const std::string endpunkt = konto_wert(store, anna, "eas_server")->value();
+    for (const auto& [konto, art] : {std::pair(anna, "eas"), {team, "eas-geteilt"}})
+      for (const auto& [name, wert] :
+           {std::pair("protokoll", std::string(art)),
+            {"eas_server", endpunkt.substr(0, endpunkt.find('/', 8)) + "/Microsoft-Server-ActiveSync"},
+            {"eas_geraet", "QD0123456789AB0001"}})
+        ASSERT_TRUE(set_konto_wert(store, konto, name, wert));
+    ASSERT_TRUE(konto_leeren(store, team));
+  }
+  starten();
+  ASSERT_TRUE(bald([&] { return hinweis().contains("Der Abgleich läuft jetzt über EWS"); })) << hinweis();
+  EXPECT_THAT(hinweis(), HasSubstr("Das freigegebene Postfach team@firma.example war über ActiveSync"));
+  EXPECT_EQ(konten(), "anna@firma.example ews 0\nteam@firma.example eas-geteilt 0\n") << "nothing of before";
+  rufen("sync_now");
+  EXPECT_EQ(konten(), "anna@firma.example ews 1\nteam@firma.example eas-geteilt 0\n");
+  programm->rufen("konto_entfernen", Json::object({{"adresse", team}}));
+  rufen("geteiltes_postfach", {{"adresse", team}});
+  EXPECT_TRUE(
+      bald([&] { return konten() == "anna@firma.example ews 1\nteam@firma.example ews-geteilt 1\n"; }));
+}
+
 // Two programs at work on one mailbox would send everything twice.
 TEST_F(Konten, ASecondStartLeavesTheMailboxesAloneAndTakesOverLater) {
   ASSERT_TRUE(exchange());

@@ -158,7 +158,7 @@ TEST_F(LeserTest, KindsOfMailboxes) {
   EXPECT_EQ(ok(postfacharten(leser)), "1× Microsoft 365");
   for (const char* konto : {"a", "b", "c"}) ok(ensure_account(store, konto, konto));
   ok(set_konto_wert(store, "a", "protokoll", "ews"));
-  ok(set_konto_wert(store, "b", "protokoll", "ews"));
+  ok(set_konto_wert(store, "b", "protokoll", "eas"));
   ok(set_konto_wert(store, "c", "protokoll", "graph-geteilt"));
   EXPECT_EQ(ok(postfacharten(leser)), "2× Exchange, 1× Microsoft 365, 1× anderes");
   EXPECT_EQ(ok(postfacharten(ok(Leser::fluechtig()))), "keins verbunden");

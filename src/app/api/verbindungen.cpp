@@ -32,20 +32,28 @@ namespace {
 // What is remembered of how to reach an account.
 struct Gemerkt {
   std::optional<Postfachart> art;
-  Text haupt, server, benutzer;
+  Text haupt, server, benutzer, geraet;
 };
 Result<Gemerkt> gemerkt(Store& store, const std::string& konto) {
   return Gemerkt{.art = TRY(postfachart(store, konto)),
                  .haupt = TRY(konto_wert(store, konto, "eas_haupt")),
                  .server = TRY(konto_wert(store, konto, "eas_server")),
-                 .benutzer = TRY(konto_wert(store, konto, "eas_benutzer"))};
+                 .benutzer = TRY(konto_wert(store, konto, "eas_benutzer")),
+                 .geraet = TRY(konto_wert(store, konto, "eas_geraet"))};
 }
 
 // None where what is needed to reach the mailbox wasn't remembered: it is left out then.
 std::optional<Verbindung> verbindung(const Gemerkt& gemerktes, const std::string& konto) {
+  const bool zugang = gemerktes.server && gemerktes.benutzer;
   if (gemerktes.art->weg == Postfachweg::graph) return Verbindung{.konto = konto};
-  if (!gemerktes.server || !gemerktes.benutzer) return std::nullopt;
-  return Verbindung{gemerktes.art->weg, konto, *gemerktes.server, *gemerktes.benutzer};
+  if (!zugang || (gemerktes.art->weg == Postfachweg::eas && !gemerktes.geraet)) return std::nullopt;
+  return Verbindung{gemerktes.art->weg, konto, *gemerktes.server, *gemerktes.benutzer,
+                    gemerktes.art->weg == Postfachweg::eas ? *gemerktes.geraet : ""};
+}
+
+std::unexpected<ApiError> fehlt(const char* art, const std::string& konto, const char* was) {
+  return std::unexpected(ApiError::ablage("Zum gemerkten " + std::string(art) + "-Postfach " + konto +
+                                          " fehlt " + was + ". Bitte neu verbinden."));
 }
 
 Result<std::vector<std::string>> abgewaehlt(Store& store, const std::string& haupt) {
@@ -107,11 +115,17 @@ Result<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::pat
   const Text konto = TRY(hauptkonto(store));
   if (!konto) return std::nullopt;
   const Gemerkt gemerktes = TRY(gemerkt(store, *konto));
-  if (gemerktes.art.value_or(Postfachart()).weg == Postfachweg::graph) return Verbindung{.konto = *konto};
-  if (!gemerktes.server)
-    return std::unexpected(ApiError::ablage("Zum gemerkten EWS-Postfach " + *konto +
-                                            " fehlt die Serveradresse. Bitte neu verbinden."));
-  return Verbindung{Postfachweg::ews, *konto, *gemerktes.server, gemerktes.benutzer.value_or(*konto)};
+  const auto weg = gemerktes.art.value_or(Postfachart()).weg;
+  if (weg == Postfachweg::ews) {
+    if (!gemerktes.server) return fehlt("EWS", *konto, "die Serveradresse");
+    return Verbindung{weg, *konto, *gemerktes.server, gemerktes.benutzer.value_or(*konto), ""};
+  }
+  if (weg == Postfachweg::eas) {
+    if (!gemerktes.server) return fehlt("ActiveSync", *konto, "die Serveradresse");
+    if (!gemerktes.geraet) return fehlt("ActiveSync", *konto, "die Geraetekennung");
+    return Verbindung{weg, *konto, *gemerktes.server, gemerktes.benutzer.value_or(*konto), *gemerktes.geraet};
+  }
+  return Verbindung{.konto = *konto};
 }
 
 Result<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::path& datenverzeichnis,
@@ -140,7 +154,7 @@ Result<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesyste
     if (id == haupt) continue;
     const Gemerkt gemerktes = TRY(gemerkt(store, id));
     if (gemerktes.haupt && gemerktes.haupt != id) continue;  // shared by another account
-    if (!gemerktes.art || gemerktes.art->geteilt) continue;
+    if (!gemerktes.art || gemerktes.art->geteilt || gemerktes.art->weg == Postfachweg::eas) continue;
     if (auto jede = verbindung(gemerktes, id)) liste.push_back(std::move(*jede));
   }
   return liste;
@@ -174,11 +188,13 @@ Result<void> Api::geteilt_anbinden(const std::string& konto, std::unique_ptr<tam
 }
 
 Result<void> Api::geteilt_merken_fuer(const std::string& konto, Postfachart art, const std::string& server,
-                                      const std::string& benutzer, const std::string& haupt) {
+                                      const std::string& benutzer, const std::string& geraet,
+                                      const std::string& haupt) {
   TRY(set_konto_wert(store(), konto, "protokoll", art.text()));
   TRY(set_konto_wert(store(), konto, "eas_haupt", haupt));
   TRY(set_konto_wert(store(), konto, "eas_server", server));
   TRY(set_konto_wert(store(), konto, "eas_benutzer", benutzer));
+  TRY(set_konto_wert(store(), konto, "eas_geraet", geraet));
   TRY(abwaehlen(store(), haupt, konto, false));
   const int32_t tage =
       base::parse_number<int32_t>(TRY(konto_wert(store(), haupt, "aufbewahrung_tage")).value_or(""))
@@ -247,10 +263,23 @@ Result<void> Api::neu_holen(Postfachweg weg) {
   bekanntgeben();
   for (const std::string& jedes : TRY(andere_herkunft(store(), konto_id(), weg))) {
     if (jedes != konto_id()) TRY(set_konto_wert(store(), jedes, "protokoll", Postfachart{weg, true}.text()));
-    TRY(vom_anbieter_vergessen(store(), jedes));
-    TRY(aus_dem_index([this](const Schritt& schritt) { return schritt(*this); }, jedes,
-                      TRY(konto_leeren(store(), jedes))));
+    TRY(herkunft_vergessen(jedes));
   }
+  return {};
+}
+
+Result<void> Api::herkunft_vergessen(const std::string& konto) {
+  TRY(vom_anbieter_vergessen(store(), konto));
+  return aus_dem_index([this](const Schritt& schritt) { return schritt(*this); }, konto,
+                       TRY(konto_leeren(store(), konto)));
+}
+
+Result<void> Api::haupt_auf_ews_merken(const std::string& server, const std::string& benutzer) {
+  TRY(herkunft_vergessen(konto_id()));
+  // The kind goes last: after a kill in between, the next start begins here once more.
+  TRY(set_konto_wert(store(), konto_id(), "eas_server", server));
+  TRY(set_konto_wert(store(), konto_id(), "eas_benutzer", benutzer));
+  TRY(set_konto_wert(store(), konto_id(), "protokoll", Postfachart{Postfachweg::ews}.text()));
   return {};
 }
 
@@ -288,7 +317,9 @@ Result<std::vector<std::string>> Api::konten_abmelden(const std::vector<std::str
     const std::string haupt = TRY(konto_wert(store(), jedes, "eas_haupt")).value_or(jedes);
     // Nobody could open the mailboxes any more that others share with it.
     if (std::ranges::count(konten, haupt)) betroffen.push_back(jedes);
-    if (haupt == jedes && nachfolger.empty()) nachfolger = jedes;
+    if (haupt == jedes && nachfolger.empty() &&
+        TRY(postfachart(store(), jedes)) != Postfachart{Postfachweg::eas})
+      nachfolger = jedes;
   }
   for (const std::string& jedes : betroffen) engine_abmelden(jedes);
   std::erase_if(teilkonten_,

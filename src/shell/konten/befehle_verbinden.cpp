@@ -281,16 +281,17 @@ Result<void> ews_postfach(AppState& state, Leitung& leitung, const Verbindung& h
   if (!kennwort) return std::unexpected(kennwort.error().text);
   if (!*kennwort)
     return std::unexpected("Für " + haupt.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden.");
-  const EwsZugang zugang{haupt.konto, haupt.server, haupt.benutzer, **kennwort};
+  const EwsZugang zugang{haupt.konto, TRY(tamrek_ews::endpunkt_vom_wirt(haupt.server)), haupt.benutzer,
+                         **kennwort};
   auto backend = state.anbieter->ews(zugang, adresse);
   if (auto probe = backend->folders(); !probe)
     return std::unexpected("Der Server hat den Zugriff auf " + adresse + " nicht angenommen: " +
                            Absage(probe.error()) + " | Das Postfach muss für " + haupt.konto +
                            " mit Vollzugriff freigegeben sein — eine frisch erteilte Freigabe braucht beim "
                            "Server manchmal bis zu einer Stunde.");
-  auto fertig =
-      freigabe_uebernehmen(state, {adresse, Postfachweg::ews, zugang.server, zugang.benutzer, haupt.konto},
-                           backend, leitung.stop(), entfernung_zeigen(leitung));
+  auto fertig = freigabe_uebernehmen(
+      state, {adresse, Postfachweg::ews, zugang.server, zugang.benutzer, geraetekennung(), haupt.konto},
+      backend, leitung.stop(), entfernung_zeigen(leitung));
   if (!fertig) return std::unexpected(std::move(fertig).error().text);
   return {};
 }
@@ -303,7 +304,7 @@ Result<void> graph_postfach(AppState& state, Leitung& leitung, const Verbindung&
                            ". Das Postfach muss für " + haupt.konto +
                            " freigegeben sein; danach das Hauptkonto neu verbinden, um die "
                            "Shared-Berechtigungen zu erteilen.");
-  auto fertig = freigabe_uebernehmen(state, {adresse, Postfachweg::graph, "", "", haupt.konto}, backend,
+  auto fertig = freigabe_uebernehmen(state, {adresse, Postfachweg::graph, "", "", "", haupt.konto}, backend,
                                      leitung.stop(), entfernung_zeigen(leitung));
   if (!fertig) return std::unexpected(std::move(fertig).error().text);
   return {};
@@ -318,7 +319,7 @@ base::Result<std::string, VerbindenFehler> geteiltes_postfach(AppState& state, L
         VerbindenFehler::schlicht("Bitte die E-Mail-Adresse des freigegebenen Postfachs angeben."));
   adresse = TRY(schlicht(tamrek_app::hiesige_adresse(state.datenverzeichnis, adresse)));
   const auto haupt = TRY(schlicht(besitzer(state, hauptkonto)));
-  if (!haupt)
+  if (!haupt || haupt->weg == Postfachweg::eas)
     return std::unexpected(VerbindenFehler::schlicht(
         "Freigegebene Postfächer gehen nur an einem verbundenen Exchange-Postfach."));
   TRY(schlicht(haupt->weg == Postfachweg::ews ? ews_postfach(state, leitung, *haupt, adresse)

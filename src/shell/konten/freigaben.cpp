@@ -61,13 +61,14 @@ bool ist_anmassung(std::string_view adresse, const Verbindung& ueber, std::vecto
 base::Result<std::vector<tamrek_ews::Entdeckt>> angebotene(const AppState& state, const EwsZugang& zugang,
                                                            const std::stop_token& stop) {
   constexpr std::string_view schema = "http://schemas.microsoft.com/exchange/autodiscover/outlook/";
+  const std::string endpunkt = TRY(tamrek_ews::endpunkt_vom_wirt(zugang.server));
   const std::string frage = R"(<?xml version="1.0" encoding="utf-8"?><Autodiscover xmlns=")" +
                             std::string(schema) + R"(requestschema/2006"><Request><EMailAddress>)" +
                             tamrek_ews::xml::geschuetzt(zugang.konto) +
                             "</EMailAddress><AcceptableResponseSchema>" + std::string(schema) +
                             "responseschema/2006a</AcceptableResponseSchema></Request></Autodiscover>";
   EwsZugang dort = zugang;
-  dort.server = zugang.server.substr(0, zugang.server.find('/', 8)) + "/autodiscover/autodiscover.xml";
+  dort.server = endpunkt.substr(0, endpunkt.find('/', 8)) + "/autodiscover/autodiscover.xml";
   const auto antwort = state.anbieter->ews_uebergang(dort)->rufen(frage, stop);
   if (!antwort) return std::unexpected(antwort.error().text());
   if (antwort->status != 200)
@@ -94,6 +95,14 @@ base::Result<std::vector<tamrek_ews::Entdeckt>> angebotene(const AppState& state
 
 }  // namespace
 
+std::string geraetekennung() {
+  char text[24];
+  std::snprintf(text, sizeof text, "QD%012llX%04X",
+                static_cast<unsigned long long>(now_ms() & 0xffff'ffff'ffff),
+                static_cast<unsigned>(getpid()) & 0xffff);
+  return text;
+}
+
 base::Result<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const Freigabe& freigabe,
                                                         std::unique_ptr<tamrek_core::Backend>& backend,
                                                         const std::stop_token& stop,
@@ -116,7 +125,7 @@ base::Result<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const F
     if (fertig) fertig = (*kern)->geteilt_anbinden(freigabe.adresse, std::move(backend));
     if (fertig)
       fertig = (*kern)->geteilt_merken_fuer(freigabe.adresse, {freigabe.weg, true}, freigabe.server,
-                                            freigabe.benutzer, freigabe.haupt);
+                                            freigabe.benutzer, freigabe.geraet, freigabe.haupt);
     if (!fertig) return std::unexpected(FreigabeFehler{fertig.error().text()});
     waechter_anpassen(state);
   }
@@ -168,7 +177,7 @@ void ews_freigaben_anbinden(tamrek_app::Api& kern, Angebotene postfaecher, const
                                               zugang.server, zugang.benutzer, zugang.konto);
     if (fertig) fertig = kern.geteilt_anbinden(adresse, std::move(backend));
     if (fertig)
-      fertig = kern.geteilt_merken_fuer(adresse, {Postfachweg::ews, true}, zugang.server, zugang.benutzer,
+      fertig = kern.geteilt_merken_fuer(adresse, {Postfachweg::ews, true}, zugang.server, zugang.benutzer, "",
                                         zugang.konto);
     if (!fertig) leistung::fehler("Freigabe " + adresse + " nicht angebunden: " + fertig.error().text());
   }
@@ -192,9 +201,10 @@ private:
   void durchgang() {
     const auto angeboten = angebotene(state_, zugang_, stop_);
     if (!angeboten) return;
+    const std::string geraet = geraetekennung();
     for (const tamrek_ews::Entdeckt& jedes : *angeboten) {
       if (stop_.stop_requested()) return;
-      hinzufuegen(jedes.adresse);
+      hinzufuegen(jedes.adresse, geraet);
     }
 
     const auto gemerkte = tamrek_app::geteilte_verbindungen(state_.datenverzeichnis, zugang_.konto);
@@ -206,13 +216,14 @@ private:
     }
   }
 
-  void hinzufuegen(const std::string& adresse) {
+  void hinzufuegen(const std::string& adresse, const std::string& geraet) {
     const auto gemerkte = tamrek_app::geteilte_verbindungen(state_.datenverzeichnis, zugang_.konto);
     if (!gemerkte || bekannt(state_, adresse, zugang_, *gemerkte)) return;
     auto backend = state_.anbieter->ews(zugang_, adresse);
     if (!backend->folders(stop_)) return;
     if (angemasst(adresse) && !abmelden(adresse)) return;
-    const Freigabe freigabe{adresse, Postfachweg::ews, zugang_.server, zugang_.benutzer, zugang_.konto};
+    const Freigabe freigabe{adresse,          Postfachweg::ews, zugang_.server,
+                            zugang_.benutzer, geraet,           zugang_.konto};
     while (!stop_.stop_requested()) {
       const auto fertig = freigabe_uebernehmen(state_, freigabe, backend, stop_);
       if (fertig)

@@ -21,8 +21,8 @@ namespace tamrek {
 struct Freigabe {
   std::string adresse;
   tamrek_core::Postfachweg weg;
-  std::string server, benutzer;  // of Exchange
-  std::string haupt;             // the account that may open it
+  std::string server, benutzer, geraet;  // of Exchange
+  std::string haupt;                     // the account that may open it
 };
 
 struct FreigabeFehler {
@@ -36,6 +36,8 @@ struct FreigabeFehler {
 base::Result<void, FreigabeFehler> freigabe_uebernehmen(
     AppState& state, const Freigabe& freigabe, std::unique_ptr<tamrek_core::Backend>& backend,
     const std::stop_token& stop = {}, const std::function<void()>& dauert = [] {});
+
+std::string geraetekennung();
 
 using Angebotene = std::vector<std::pair<std::string, std::unique_ptr<tamrek_core::Backend>>>;
 

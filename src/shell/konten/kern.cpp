@@ -39,6 +39,9 @@ using Backend = std::unique_ptr<tamrek_core::Backend>;
 
 namespace {
 
+constexpr const char* umzug =
+    "Dieses Postfach war über ActiveSync verbunden — das wurde entfernt. Der Abgleich läuft jetzt über EWS; "
+    "der Bestand wird einmal frisch geholt.";
 constexpr const char* anderswo =
     "QXV Vemra läuft schon in einem anderen Fenster. Hier kannst du Nachrichten lesen, ordnen und schreiben; "
     "abgeglichen und gesendet wird im anderen Fenster. Anhänge, Termine und Kontakte gehen erst, wenn es zu "
@@ -72,6 +75,8 @@ struct Schluessel {
       return std::unexpected(std::move(text));
     }
     schluessel.kennwort = std::move(**kennwort);
+    if (eigen.weg == Postfachweg::eas)
+      schluessel.eigen.server = TRY(tamrek_ews::endpunkt_vom_wirt(eigen.server));
     return schluessel;
   }
 
@@ -97,6 +102,10 @@ void beklagen(Anschluss& bericht, const std::string& konto, std::string klage) {
 // A mailbox that the account of `schluessel` may open, too.
 base::Result<void> geteiltes_anbinden(Api& kern, const Schluessel& schluessel, const Verbindung& geteilt,
                                       bool haupt) {
+  if (geteilt.weg == Postfachweg::eas)
+    return std::unexpected("Das freigegebene Postfach " + geteilt.konto +
+                           " war über ActiveSync angebunden — bitte in den Einstellungen entfernen und neu "
+                           "eintragen (läuft dann über EWS).");
   const auto scheitern = [&](const std::string& grund) {
     return std::unexpected("Freigegebenes Postfach " + geteilt.konto +
                            (haupt ? " nicht angebunden: " : " konnte nicht angebunden werden: ") + grund);
@@ -167,7 +176,12 @@ Anschluss wiederherstellen(AppState& state, Api& kern) {
       ohne.unverbundene_nennen(bericht.unverbunden);
       return ohne;
     }
-    return Api::mit_backend(datenverzeichnis, schluessel->backend(), haupt->konto, haupt->konto);
+    Api neu = TRY(Api::mit_backend(datenverzeichnis, schluessel->backend(), haupt->konto, haupt->konto));
+    if (haupt->weg == Postfachweg::eas) {
+      TRY(neu.haupt_auf_ews_merken(schluessel->eigen.server, haupt->benutzer));
+      bericht.klagen.emplace_back(umzug);
+    }
+    return neu;
   });
   if (!gebaut) {
     // The user must know, too: what is saved now is gone at the end.

@@ -29,6 +29,7 @@ const ART: Record<string, string> = {
   ews: "Exchange",
   "graph-geteilt": "Microsoft 365, geteilt",
   "ews-geteilt": "Exchange, geteilt",
+  "eas-geteilt": "ActiveSync, geteilt",
 };
 
 export function Konten() {
