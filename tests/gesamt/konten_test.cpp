@@ -301,32 +301,30 @@ TEST_F(Konten, ALostPasswordKeepsTheMailAndEverythingCanStillBeRemoved) {
   programm.reset();
   ASSERT_TRUE(tamrek_auth::Anmeldespeicher().loeschen(anna));
   starten();
-  EXPECT_TRUE(bald([&] { return !hinweis().empty(); }));
-  EXPECT_EQ(hinweis(), "Fuer anna@firma.example liegt kein Kennwort mehr vor. Bitte neu verbinden.");
   EXPECT_EQ(programm->rufen("status")["storage"], Json("Platte"));
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
   const auto abgleich = programm->versuchen("sync_now");
   ASSERT_FALSE(abgleich);
   EXPECT_THAT(abgleich.error()["text"].text_or(), HasSubstr("anna@firma.example ist gerade nicht verbunden"));
   EXPECT_EQ(abgleich.error()["grund"], Json("anmeldung"));  // the page offers a new one
+  EXPECT_EQ(hinweis(), "") << "which says it already";
+  EXPECT_THAT(klage("notiz_merken", {{"titel", "Einkauf"}, {"text", "Brot"}}),
+              HasSubstr("Fuer anna@firma.example liegt kein Kennwort mehr vor. Bitte neu verbinden."));
 
   programm->rufen("konto_trennen");  // also while the program still works with the mailboxes
   EXPECT_EQ(konten(), "");
   EXPECT_EQ(programm->rufen("konto_aktuell"), Json());
 }
 
-TEST_F(Konten, AccountsThatAreNotAttachedAreNamedUntilTheyAre) {
+TEST_F(Konten, AccountsThatAreNotAttachedAreNamedOnceUntilTheyAre) {
   ASSERT_TRUE(exchange("geheim", team));
   ASSERT_TRUE(exchange());  // the main account from now on
   programm.reset();
   ASSERT_TRUE(tamrek_auth::Anmeldespeicher().loeschen(team));
   starten();
-  EXPECT_TRUE(bald([&] { return !hinweis().empty(); }));
-  EXPECT_EQ(hinweis(),
-            "Ein weiteres Konto konnte nicht angebunden werden: Für team@firma.example liegt kein "
-            "EWS-Kennwort mehr vor. Bitte neu verbinden.");
   EXPECT_EQ(rufen("sync_now")["teilFehler"]["konto"], Json(team));
   EXPECT_EQ(rufen("sync_now")["teilFehler"]["klage"]["grund"], Json("anmeldung"));
+  EXPECT_EQ(hinweis(), "");
   ASSERT_TRUE(exchange("geheim", team));
   EXPECT_EQ(hinweis(), "");
   EXPECT_EQ(rufen("sync_now")["teilFehler"], Json());

@@ -92,10 +92,13 @@ struct Schluessel {
   }
 };
 
-// Of a locked keychain each mailbox tells itself, with the way to open it.
+// Of a locked keychain or a missing password each mailbox tells itself, with the way out.
 void beklagen(Anschluss& bericht, const std::string& konto, std::string klage) {
   const auto warum = bericht.unverbunden.find(konto);
-  if (warum == bericht.unverbunden.end() || warum->second.grund != base::Grund::schluessel_gesperrt)
+  const auto grund = warum == bericht.unverbunden.end() ? base::Grund::sonst : warum->second.grund;
+  if (grund == base::Grund::schluessel_gesperrt || grund == base::Grund::anmeldung)
+    leistung::fehler(klage);
+  else
     bericht.klagen.push_back(std::move(klage));
 }
 
