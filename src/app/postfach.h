@@ -145,8 +145,12 @@ private:
   Result<T> anlegen(tamrek_core::Backend& backend, T eintrag, const tamrek_store::Versuch& versuch);
   template <class T>
   Result<T> aendern(tamrek_core::Backend& backend, const T& neu, const T& vorher);
+  struct Entfernt {
+    bool weg = false;                      // it was there, or here
+    std::optional<std::string> unbekannt;  // what a provider said that doesn't know it
+  };
   template <class T>
-  Result<bool> entfernen(std::string_view id);
+  Result<Entfernt> entfernen(std::string_view id);
   // To another folder; umzug.cpp.
   template <class T>
   Result<std::string> verlegen(const std::string& id, const std::string& ziel);

@@ -84,7 +84,11 @@ Result<Task> EwsBackend::task_save(const Task& task, const Task& vorher) {
 }
 
 Result<void> EwsBackend::task_delete(const Task& task) {
-  return dienst_->loeschen("Aufgabe löschen", task.id, "MoveToDeletedItems",
+  constexpr std::string_view kontext = "Aufgabe löschen";
+  const Stapel gelesen = TRY(eintrag(kontext, task.id, "Task", item_form({"item:ParentFolderId"})));
+  if (gelesen.posten.front().weg())
+    return std::unexpected(Error::not_found("Aufgabe löschen: ErrorItemNotFound"));
+  return dienst_->loeschen(kontext, task.id, "MoveToDeletedItems",
                            xml::stueck(R"( AffectedTaskOccurrences="AllOccurrences")"));
 }
 

@@ -377,6 +377,32 @@ TYPED_TEST(KernAblage, WhatIsMovedAgainDuringASyncStaysOne) {
   EXPECT_EQ(alle[0].collection, liste);
 }
 
+// Another device has just made them, or a search told their ids.
+TYPED_TEST(KernAblage, WhatNeverStoodHereIsDeletedAtItsProvider) {
+  const auto dort = this->anbieter.backend();
+  const std::string liste = this->box.text('F', this->box.create_folder("Projekt", "tasks", "IPF.Task"));
+  const std::string kontakt = OK(dort->contact_create({.display_name = "Carla"}, {"k"}));
+  const std::string aufgabe = OK(dort->task_create({.title = "Angebot", .collection = liste}, {"a"}));
+  const std::string notiz = OK(dort->note_create({.title = "Zugang"}, {"n"}));
+  OK(this->postfach().kontakt_entfernen(kontakt));
+  EXPECT_TRUE(OK(this->postfach().aufgabe_entfernen(aufgabe)));
+  EXPECT_TRUE(OK(this->postfach().notiz_entfernen(notiz)).weg);
+  for (const std::string& ordner : {std::string("contacts"), std::string("notes"), liste})
+    EXPECT_THAT(this->box.items(ordner), IsEmpty()) << ordner;
+}
+
+TYPED_TEST(KernAblage, ANoteThatItsProviderDoesNotKnowIsGoneWithAWord) {
+  const std::string notiz =
+      OK(this->postfach().notiz_speichern({.titel = "Zugang", .text = "x"}, this->jetzt));
+  {
+    const auto sperre = this->site.lock();
+    this->box.remove(this->box.item(notiz)->id);
+  }
+  const auto antwort = OK(this->postfach().notiz_entfernen(notiz));
+  EXPECT_TRUE(antwort.weg);
+  EXPECT_THAT(antwort.hinweis.value_or(""), StartsWith("Der Anbieter kennt diese Notiz nicht ("));
+}
+
 // They have other ids since, because somebody has moved one of them, or the provider all of them.
 TYPED_TEST(KernAblage, WhatIsDeletedStaysDeletedWhereverItLiesByNow) {
   const server::Id buch = this->box.create_folder("Kunden", "contacts", "IPF.Contact"),

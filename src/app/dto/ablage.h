@@ -62,7 +62,8 @@ struct NotizDto {
 
 struct NotizWegDto {
   bool weg = false;  // there was such a note
-  FIELDS(weg)
+  std::optional<std::string> hinweis;
+  FIELDS(weg, hinweis)
 };
 
 }  // namespace tamrek_app

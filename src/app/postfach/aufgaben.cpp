@@ -25,7 +25,7 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe) {
 }
 
 Result<bool> Postfach::aufgabe_entfernen(const std::string& id) {
-  return entfernen<Task>(id);
+  return TRY(entfernen<Task>(id)).weg;
 }
 
 }  // namespace tamrek_app

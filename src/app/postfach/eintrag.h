@@ -13,18 +13,22 @@
 namespace tamrek_app {
 
 // When the provider doesn't know the entry, somebody has moved or deleted it since the last sync, and a
-// listing tells which.
+// listing tells which. It also brings one that never stood here, with the folder that its provider wants to
+// hear.
 template <class F>
 auto Postfach::am_eintrag(tamrek_store::Eintragsart art, std::string_view id, const F& tun)
     -> decltype(tun(std::string())) {
   const std::string heute = TRY(heutige_kennung(store(), konto(), base::trim(id)));
   auto ergebnis = tun(heute);
   if (ergebnis || ergebnis.error().grund() != base::Grund::weg || heute.empty() ||
-      tamrek_store::noch_ohne_kennung(heute) || !liste_auffrischen(art))
+      tamrek_store::noch_ohne_kennung(heute))
     return ergebnis;
+  const bool stand_hier = TRY(steht_hier(store(), art, konto(), heute));
+  if (!liste_auffrischen(art)) return ergebnis;
   const std::string danach = TRY(heutige_kennung(store(), konto(), heute));
-  if (danach != heute) return tun(danach);
-  if (TRY(steht_hier(store(), art, konto(), heute))) return ergebnis;  // its new folder is gone, perhaps
+  const bool steht = TRY(steht_hier(store(), art, konto(), danach));
+  if (danach != heute || (steht && !stand_hier)) return tun(danach);
+  if (steht) return ergebnis;  // its new folder is gone, perhaps
   return std::unexpected(ApiError::weg());
 }
 
@@ -132,27 +136,31 @@ Result<std::string> Postfach::sichern(const std::shared_ptr<Backend>& backend, T
   return eintrag.id;
 }
 
-// Deletes an entry, there and here. One that is gone already needs no more. False: it wasn't here.
+// Deletes an entry, there and here. One that is gone already needs no more.
 template <class T>
-Result<bool> Postfach::entfernen(std::string_view id) {
+Result<Postfach::Entfernt> Postfach::entfernen(std::string_view id) {
   using A = Ablage<T>;
+  Entfernt antwort;
   std::string heute;
   TRY(weg_ist_weg(am_eintrag(A::eintragsart, id, [&](const std::string& jetzige) -> Result<void> {
     heute = jetzige;
+    antwort.unbekannt.reset();
     const auto backend = TRY(anbieter_fuer<T>(*this, heute));
-    if (!backend) return {};
     const auto eintrag = TRY(A::eintrag(store(), konto(), heute));
-    // Only appointments are more than stand here.
-    if (!eintrag && A::eintragsart != tamrek_store::Eintragsart::termin)
-      return std::unexpected(ApiError::weg());
-    auto geloescht =
-        vom_anbieter(A::loeschen(*backend, eintrag.value_or(T{.id = heute, .account = konto()})));
-    if (geloescht || geloescht.error().grund() != base::Grund::weg)  // or its answer got lost
+    antwort.weg |= eintrag.has_value();  // a listing may take it out, too
+    if (!backend) return {};
+    const auto geloescht = A::loeschen(*backend, eintrag.value_or(T{.id = heute, .account = konto()}));
+    antwort.weg |= geloescht.has_value();
+    const auto ergebnis = vom_anbieter(geloescht);
+    if (!ergebnis && ergebnis.error().grund() == base::Grund::weg)
+      antwort.unbekannt = geloescht.error().text();
+    else  // or its answer got lost
       TRY(wiederkennung_vergessen(store(), A::eintragsart, konto(), heute));
-    return geloescht;
+    return ergebnis;
   })));
   const auto recht = TRY(eingriff({heute}));
-  return TRY(austragen(store(), A::eintragsart, konto(), heute));
+  TRY(austragen(store(), A::eintragsart, konto(), heute));
+  return antwort;
 }
 
 }  // namespace tamrek_app

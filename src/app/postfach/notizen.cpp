@@ -51,7 +51,12 @@ Result<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64
 }
 
 Result<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
-  return NotizWegDto{.weg = TRY(entfernen<Note>(id))};
+  const auto [weg, unbekannt] = TRY(entfernen<Note>(id));
+  NotizWegDto antwort{.weg = weg};
+  if (weg && unbekannt)
+    antwort.hinweis = "Der Anbieter kennt diese Notiz nicht (" + *unbekannt +
+                      "). Sie lag nur auf diesem Rechner und ist jetzt weg.";
+  return antwort;
 }
 
 Result<VerlustDto> Postfach::verlust() {

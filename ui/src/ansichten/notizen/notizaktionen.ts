@@ -47,10 +47,11 @@ async function entferne(n: Notiz): Promise<void> {
   // Nobody but this page knows it.
   if (z && (z.id === null || !notizen.finde(schluessel(n)))) return vergiss();
   await notizen.schreibe(n, null, async (id) => {
-    const { weg } = await befehle.notiz_loeschen({ id, konto: n.konto });
+    const { weg, hinweis } = await befehle.notiz_loeschen({ id, konto: n.konto });
     // Not before: a refused deletion leaves everything as it was.
     await vergiss();
     if (!weg) melde("Die Notiz war schon nicht mehr da.");
+    else if (hinweis) melde(hinweis);
   });
 }
 
