@@ -37,11 +37,8 @@ Abfrage abfrage_lesen(std::string_view target) {
 
 // The rules that hold for every redirect, whatever it grants.
 Result<void> rueckruf_pruefen(const Abfrage& abfrage, const std::string& state) {
-  const std::string* eigener = wert(abfrage, "state");
-  const std::string* fehler = wert(abfrage, "error");
-  // The platform leaves the state out when an administrator refuses; such an answer grants nothing.
-  if (eigener ? *eigener != state : !fehler) return std::unexpected(AuthError::fremder_rueckruf());
-  if (fehler) {
+  if (*wert(abfrage, "state") != state) return std::unexpected(AuthError::fremder_rueckruf());
+  if (const std::string* fehler = wert(abfrage, "error")) {
     const std::string* text = wert(abfrage, "error_description");
     return std::unexpected(AuthError::abgelehnt(*fehler, text ? erste_zeile(*text) : ""));
   }
@@ -81,6 +78,9 @@ struct Rueckrufserver::Zustand {
     });
     if (anfrage.method != "GET") return Server::Response{.status = 405, .headers = {{"Allow", "GET"}}};
     if (!gemeint) return Server::Response{.status = 404};
+    // Anybody on this computer can send one without the state, with a text of their own. Whoever waits goes
+    // on.
+    if (!wert(abfrage, "state")) return antwort(/*gelungen=*/false);
     std::unique_lock sperre(mutex);
     if (!neues.wait_for(sperre, anfrage.stop, std::chrono::seconds(10),
                         [this] { return pruefer != nullptr; }))
@@ -88,9 +88,11 @@ struct Rueckrufserver::Zustand {
     const Result<void> urteil = std::exchange(pruefer, nullptr)(abfrage);
     ergebnis = urteil ? Result<Abfrage>(abfrage) : std::unexpected(urteil.error());
     neues.notify_all();
-    return Server::Response{
-        .headers = {{"Cache-Control", "no-store"}, {"Content-Type", "text/html; charset=utf-8"}},
-        .body = seite(urteil.has_value())};
+    return antwort(urteil.has_value());
+  }
+  static Server::Response antwort(bool gelungen) {
+    return {.headers = {{"Cache-Control", "no-store"}, {"Content-Type", "text/html; charset=utf-8"}},
+            .body = seite(gelungen)};
   }
 
   std::mutex mutex;

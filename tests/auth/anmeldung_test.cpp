@@ -161,12 +161,11 @@ TEST_F(Anmelden, BrowserSignInEndsInTheKeychain) {
 
 TEST_F(Anmelden, RedirectsThatGrantNothing) {
   const std::string consent =
-      "error=consent_required&error_description=AADSTS90094%3A+Zustimmung+fehlt%0D%0Amehr";
+      "error=consent_required&error_description=AADSTS90094%3A+Zustimmung+fehlt%0D%0Amehr&state=STATE";
   const struct {
     std::string abfrage, text;
   } faelle[] = {
       {"code=x&state=fremd", "Der Rückruf gehört nicht zu dieser Anmeldung und wurde verworfen."},
-      {"code=x", "Der Rückruf gehört nicht zu dieser Anmeldung und wurde verworfen."},
       {"error=x&state=fremd", "Der Rückruf gehört nicht zu dieser Anmeldung und wurde verworfen."},
       {"state=STATE", "Antwort des Anmeldedienstes unlesbar: Im Rückruf fehlt der Anmeldecode."},
       {"code=&state=STATE", "Antwort des Anmeldedienstes unlesbar: Im Rückruf fehlt der Anmeldecode."},
@@ -176,9 +175,12 @@ TEST_F(Anmelden, RedirectsThatGrantNothing) {
   ASSERT_TRUE(server);
   for (const auto& fall : faelle) {
     auto code = std::async(std::launch::async, [&] { return server->warten("eigener", 60); });
-    const auto seite = abrufen("http://127.0.0.1:" + std::to_string(server->port()) + "/?" +
-                               base::replace_all(fall.abfrage, "STATE", "eigener"));
-    EXPECT_THAT(seite.text, HasSubstr("Das hat nicht geklappt."));
+    const std::string hier = "http://127.0.0.1:" + std::to_string(server->port()) + "/?";
+    // Any program can send these, and the sign-in goes on.
+    for (const char* fremde : {"code=x", "error=x&error_description=Ruf+0190+an"})
+      EXPECT_THAT(abrufen(hier + fremde).text, HasSubstr("Das hat nicht geklappt."));
+    EXPECT_THAT(abrufen(hier + base::replace_all(fall.abfrage, "STATE", "eigener")).text,
+                HasSubstr("Das hat nicht geklappt."));
     const auto ergebnis = code.get();
     ASSERT_FALSE(ergebnis) << fall.abfrage;
     EXPECT_EQ(ergebnis.error().text(), fall.text);
