@@ -1,7 +1,7 @@
 // Agents of other programs, with the protocol's own client: from the settings page to a letter that the user lets go.
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { createServer } from "node:http";
 import { createRequire } from "node:module";
 import { after, before, test } from "node:test";
 import { bis, starteProgramm } from "./programm.mjs";
@@ -168,22 +168,31 @@ test("who insists is quiet for a while", async () => {
   });
 });
 
-test("what another program got in this one's place opens nothing any more", async () => {
-  const fremdes = createServer((_, antwort) => antwort.end());
-  await p.starteNachAbsturz(() => once(fremdes.listen(p.agentenport, "127.0.0.1"), "listening"));
-  seite = await p.oeffnePosteingang();
-  await seite.getByText(/benutzt schon ein anderes Programm/).waitFor();
-  fremdes.close();
-  await p.rufe("mcp_einstellen", {
-    config: { aktiv: true, rechte: ["mail-schreiben"], automatisch: [] },
-    neuerSchluessel: false,
+// Another user's program gets what agents send; one of one's own may be this one, which hangs.
+for (const fremd of process.getuid() === 0 ? [false, true] : [false])
+  test(`the port is taken by ${fremd ? "another user's program" : "a program of one's own"}`, async () => {
+    const lauschen = `require("net").createServer().listen(${p.agentenport}, "127.0.0.1", () => console.log("da"))`;
+    let anderes;
+    await p.starteNachAbsturz(() => {
+      anderes = spawn(process.execPath, ["-e", lauschen], { uid: fremd ? 65534 : undefined, cwd: "/" });
+      return once(anderes.stdout, "data");
+    });
+    seite = await p.oeffnePosteingang();
+    await seite.getByText(/benutzt schon ein anderes Programm/).waitFor();
+    anderes.kill();
+    await once(anderes, "exit");
+    await p.rufe("mcp_einstellen", {
+      config: { aktiv: true, rechte: ["mail-schreiben"], automatisch: [] },
+      neuerSchluessel: false,
+    });
+    if (fremd) {
+      await assert.rejects(agent("Alter"), /Dieser Schlüssel gilt nicht/);
+      const { headers } = konfiguration.mcpServers["qxv-vemra"];
+      headers.Authorization = `Bearer ${await p.rufe("mcp_schluessel")}`;
+    }
+    await agent("Neuer");
+    await seite.getByText(/benutzt schon ein anderes Programm/).waitFor({ state: "detached" });
   });
-  await assert.rejects(agent("Alter"), /Dieser Schlüssel gilt nicht/);
-  const { headers } = konfiguration.mcpServers["qxv-vemra"];
-  headers.Authorization = `Bearer ${await p.rufe("mcp_schluessel")}`;
-  await agent("Neuer");
-  await seite.getByText(/benutzt schon ein anderes Programm/).waitFor({ state: "detached" });
-});
 
 test("off means off", async () => {
   const a = await agent("Letzter");

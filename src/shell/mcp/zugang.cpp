@@ -9,6 +9,7 @@
 #include "base/systemfehler.h"
 #include "base/try.h"
 #include "fenster/plattform.h"
+#include "shell/mcp/anschluss.h"
 #include "shell/mcp/backend.h"
 #include "shell/rahmen/fassung.h"
 #include "shell/rahmen/hintergrund.h"
@@ -133,16 +134,23 @@ Result<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
   }
   std::string grund = server.error();
   if (grund == base::systemfehler(EADDRINUSE)) {
-    // Perhaps another user's program, which waits for what agents send with each call.
-    const auto ersetzt = schluessel(/*neu=*/true);
-    grund = "Den Anschluss " + std::to_string(anschluss) +
-            " benutzt schon ein anderes Programm. Es kann den Schlüssel deiner Agenten bekommen haben. " +
-            (ersetzt ? "Deshalb gilt er nicht mehr. Ist der Anschluss frei, öffnet „Speichern“ unter "
-                       "Einstellungen → MCP den Zugang; dort steht dann der neue."
-                     : "Erneuere ihn unter Einstellungen → MCP, sobald der Zugang läuft: " + ersetzt.error());
+    grund = "Den Anschluss " + std::to_string(anschluss) + " benutzt schon ein anderes Programm. ";
+    // An earlier start of this program perhaps. Any of the user's own could read the key anyway.
+    grund += fremder_lauscht(anschluss)
+                 ? verratenen_ersetzen()
+                 : "Ist er frei, öffnet „Speichern“ unter Einstellungen → MCP den Zugang.";
   }
   klagen(grund);
   return std::unexpected(gescheitert + grund);
+}
+
+// Another user's program waits for what agents send with each call.
+std::string Zugang::verratenen_ersetzen() {
+  const auto ersetzt = schluessel(/*neu=*/true);
+  return "Es kann den Schlüssel deiner Agenten bekommen haben. " +
+         (ersetzt ? "Deshalb gilt er nicht mehr. Ist der Anschluss frei, öffnet „Speichern“ unter "
+                    "Einstellungen → MCP den Zugang; dort steht dann der neue."
+                  : "Erneuere ihn unter Einstellungen → MCP, sobald der Zugang läuft: " + ersetzt.error());
 }
 
 Result<std::string> Zugang::schluessel(bool neu) {

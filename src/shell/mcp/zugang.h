@@ -74,6 +74,7 @@ private:
   void schliessen();                     // while `steuerung_` is held
   void klagen(const std::string& text);  // in the main window and with the settings
   Result<std::string> schluessel(bool neu);
+  std::string verratenen_ersetzen();  // answers what the user has to know
 
   AppState& state_;
   std::mutex steuerung_;  // held for a whole change of the settings, taken before the others
