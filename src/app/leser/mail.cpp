@@ -15,6 +15,8 @@
 #include "core/namen.h"
 #include "core/postfachart.h"
 #include "store/einbettung.h"
+#include "store/einblick.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
@@ -162,6 +164,13 @@ Result<Jsonliste> listenneues_json(Store& store, const Kontowahl& konto,
   TRY(nachrichtenliste(store, TRY(gemeintes_konto(store, konto)),
                        {.folder = folder, .n = n, .ab = ab, .gewollt = unbekannt}, schreiben));
   return Jsonliste{std::move(text) + R"(],"reihe":[)" + reihe + R"(],"staende":[)" + staende + "]}"};
+}
+
+Result<std::optional<std::string>> nachricht_hier(Store& store, const Kontowahl& konto, std::string_view id) {
+  const std::string account = TRY(heutiges_konto(store, konto));
+  std::string heute = TRY(heutige_kennung(store, account, id));
+  if (!TRY(steht_hier(store, tamrek_store::Eintragsart::mail, account, heute))) return std::nullopt;
+  return heute;
 }
 
 Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& konto, std::string_view id) {

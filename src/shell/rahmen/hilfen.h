@@ -6,6 +6,7 @@
 #include <string>
 
 #include "app/leser.h"
+#include "app/leser/mail.h"
 #include "app/postfaecher.h"
 #include "base/try.h"
 #include "base/zeit.h"
@@ -42,9 +43,11 @@ auto am_postfach(R (tamrek_app::Postfach::*operation)(P...)) {
   };
 }
 
-// The id that a message has by now. One that another device has just filed is fetched, so that may take a
-// moment.
+// The id that a message has by now. One that lies here needs no server, and after the start there is none
+// until the keychain is open. One that another device has just filed is fetched, so that may take a moment.
 inline std::string nachricht_suchen(AppState& state, const Kontowahl& konto, const std::string& id) {
+  if (const auto leser = sperren(*state.leser, "leser"))
+    if (auto hier = tamrek_app::nachricht_hier(**leser, konto, id); hier && *hier) return std::move(**hier);
   auto postfach = state.postfaecher->oeffnen(konto);
   return postfach ? postfach->nachricht_suchen(id).value_or(id) : id;
 }
