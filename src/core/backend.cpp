@@ -13,14 +13,16 @@ namespace {
 constexpr const char *keine_aufgaben = "Dieses Postfach kann keine Aufgaben schreiben.",
                      *keine_termine = "Dieses Postfach kann keine Termine schreiben.",
                      *keine_kontakte = "Dieses Postfach kann keine Kontakte schreiben.";
-constexpr const char* ordnerarten[] = {"Kontaktordner", "Aufgabenordner", "Notizordner"};  // by Sammlung
+// By Sammlung.
+constexpr const char* keine_neuen_ordner[] = {"Dieses Postfach kann keine Kontaktordner anlegen.",
+                                              "Dieses Postfach kann keine Aufgabenordner anlegen.",
+                                              "Dieses Postfach kann keine Notizordner anlegen."};
+constexpr const char* ordner_bleiben[] = {"Dieses Postfach kann keine Kontaktordner loeschen.",
+                                          "Dieses Postfach kann keine Aufgabenordner loeschen.",
+                                          "Dieses Postfach kann keine Notizordner loeschen."};
 
 std::unexpected<Error> unsupported(std::string text) {
   return std::unexpected(Error::unsupported(std::move(text)));
-}
-std::unexpected<Error> keine_ordner(Sammlung art, const char* was) {
-  return unsupported("Dieses Postfach kann keine " + std::string(ordnerarten[static_cast<size_t>(art)]) +
-                     was);
 }
 std::unexpected<Error> keine_regeln() {
   return std::unexpected(Error::protocol("Regeln führt dieser Anbieter nicht."));
@@ -83,10 +85,10 @@ Result<std::vector<Sammelordner>> Backend::collections(Sammlung) {
   return {};
 }
 Result<Sammelordner> Backend::collection_create(Sammlung art, const std::string&, const Neuanlage&) {
-  return keine_ordner(art, " anlegen.");
+  return unsupported(keine_neuen_ordner[static_cast<size_t>(art)]);
 }
 Result<void> Backend::collection_delete(Sammlung art, const CollectionId&) {
-  return keine_ordner(art, " loeschen.");
+  return unsupported(ordner_bleiben[static_cast<size_t>(art)]);
 }
 
 Result<std::vector<Contact>> Backend::contacts(const CollectionId&) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/anbieter.h"
+#include "app/dto/abgleich.h"
 #include "app/dto/ablage.h"
 #include "app/kennung.h"
 #include "app/konto.h"
@@ -31,6 +32,7 @@ struct Ablage<tamrek_core::Contact> {
   static constexpr auto titel = &tamrek_core::Contact::display_name;
   static constexpr auto sammlung = tamrek_store::Sammlung::kontakte;
   static constexpr auto eintragsart = tamrek_store::Eintragsart::kontakt;
+  static constexpr auto anzahl = &ZubehoerDto::kontakte;
   static constexpr auto eintrag = &tamrek_store::kontakt_lesen;
   static constexpr auto merken = &tamrek_store::kontakt_merken;
   static constexpr auto anlegen = &Backend::contact_create;
@@ -51,6 +53,7 @@ struct Ablage<tamrek_core::CalendarEvent> {
   static constexpr const char* art = "Termin";
   static constexpr auto titel = &tamrek_core::CalendarEvent::titel;
   static constexpr auto eintragsart = tamrek_store::Eintragsart::termin;
+  static constexpr auto anzahl = &ZubehoerDto::termine;
   static constexpr auto eintrag = &tamrek_store::termin_lesen;
   static constexpr auto merken = &tamrek_store::termin_merken;
   static constexpr auto anlegen = &Backend::event_create;
@@ -76,6 +79,7 @@ struct Ablage<tamrek_core::Task> {
   static constexpr auto ablegen = &tamrek_store::aufgabe_ablegen;
   static constexpr auto sammlung = tamrek_store::Sammlung::aufgaben;
   static constexpr auto eintragsart = tamrek_store::Eintragsart::aufgabe;
+  static constexpr auto anzahl = &ZubehoerDto::aufgaben;
 
   static constexpr auto holen = &Backend::tasks;
   static constexpr auto anlegen = &Backend::task_create;
@@ -100,6 +104,7 @@ struct Ablage<tamrek_core::Note> {
   static constexpr auto ablegen = &tamrek_store::notiz_ablegen;
   static constexpr auto sammlung = tamrek_store::Sammlung::notizen;
   static constexpr auto eintragsart = tamrek_store::Eintragsart::notiz;
+  static constexpr auto anzahl = &ZubehoerDto::notizen;
 
   static constexpr auto holen = &Backend::notes;
   static constexpr auto anlegen = &Backend::note_create;

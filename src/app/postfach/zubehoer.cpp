@@ -52,8 +52,9 @@ struct Zubehoerlauf {
     return antwort;
   }
   // Stores an entry of a listing, or leaves it when it was edited since the listing was asked for.
-  void speichern(const Abruf& abruf, std::string_view id, const std::string& was, auto tun) {
-    if (const auto recht = abruf.fuer(std::string(id))) gelungen(tun(), was);
+  bool speichern(const Abruf& abruf, std::string_view id, const std::string& was, auto tun) {
+    const auto recht = abruf.fuer(std::string(id));
+    return !recht || gelungen(tun(), was);
   }
   // By the day: else each pass would look as if it had brought something.
   void geladen(const Abruf& abruf, tamrek_store::Eintragsart art, int64_t bis) {
@@ -71,7 +72,7 @@ struct Zubehoerlauf {
     const Abruf abruf(absprache);
     const auto ordner = fragen([&] { return backend.collections(A::sammlung); });
     if (!gelungen(ordner, A::ordnerart)) return;
-    speichern(abruf, Absprache::ordnerliste, std::string(A::ordnerart) + " aufräumen",
+    speichern(abruf, Absprache::ordnerliste, std::string(A::ordnerart) + " aufraeumen",
               [&]() -> tamrek_store::Result<uint64_t> {
                 std::vector<std::string> behalten;
                 for (const Sammelordner& jeder : *ordner)
@@ -85,9 +86,18 @@ struct Zubehoerlauf {
               });
   }
 
-  // Stores what a listing names, and takes out what stood here before it was asked for, `kaeme_vor` in it,
-  // and does no more: that was deleted elsewhere. False: nobody can tell what was moved, so the listing
-  // waits.
+  tamrek_store::Result<void> merken(const Contact& kontakt) {
+    const uint64_t adressen = TRY(kontakt_merken(store, kontakt));
+    ergebnis.adressenVerworfen += kontakt.emails.size() - adressen;
+    return {};
+  }
+  tamrek_store::Result<void> merken(const auto& eintrag) {
+    return Ablage<std::remove_cvref_t<decltype(eintrag)>>::merken(store, eintrag);
+  }
+
+  // Stores what a listing names. Once all of that is here, takes out what stood here before it was asked for,
+  // `kaeme_vor` in it, and does no more: that was deleted elsewhere. False: nobody can tell what was moved,
+  // so the listing waits.
   template <class T>
   bool uebernehmen(const Abruf& abruf, const std::string& was,
                    const tamrek_store::Result<std::vector<T>>& vorher, const std::vector<T>& liste,
@@ -99,17 +109,19 @@ struct Zubehoerlauf {
     std::map<std::string_view, const T*> uebrige;
     if (gelungen(vorher, was + " lesen"))
       for (const T& eintrag : *vorher) uebrige.emplace(eintrag.id, &eintrag);
+    bool alle = true;
     for (const T& eintrag : liste) {
       // Most are as they were, and to look that up one by one takes longer.
       const auto bisher = uebrige.extract(eintrag.id);
-      if (!bisher || *bisher.mapped() != eintrag)
-        speichern(abruf, eintrag.id, mit(A::art, eintrag.*A::titel),
-                  [&] { return A::merken(store, eintrag); });
+      if ((bisher && *bisher.mapped() == eintrag) ||
+          speichern(abruf, eintrag.id, mit(A::art, eintrag.*A::titel), [&] { return merken(eintrag); }))
+        ++(ergebnis.*A::anzahl);
+      else
+        alle = false;
     }
     for (const auto& [id, eintrag] : uebrige)
-      if (kaeme_vor(*eintrag))
-        speichern(abruf, id, mit(A::art, eintrag->*A::titel),
-                  [&] { return austragen(store, A::eintragsart, konto, id); });
+      if (alle && kaeme_vor(*eintrag))
+        speichern(abruf, id, was + " aufräumen", [&] { return austragen(store, A::eintragsart, konto, id); });
     return true;
   }
 
@@ -118,7 +130,11 @@ struct Zubehoerlauf {
     const std::string was = mit("Adressbuch", ordner.name);
     const auto vorher = kontakte_in(store, konto, ordner.id);
     const auto geholt = fragen([&] { return backend.contacts(ordner.id); });
-    if (gelungen(geholt, was)) uebernehmen(abruf, was, vorher, *geholt, [](const Contact&) { return true; });
+    if (!gelungen(geholt, was)) return;
+    if (std::ranges::any_of(*geholt, [&](const Contact& k) { return k.account != konto || k.id.empty(); }))
+      ergebnis.klagen.push_back({was + ": unvollständige oder fremde Kontakte"});
+    else
+      uebernehmen(abruf, was, vorher, *geholt, [](const Contact&) { return true; });
   }
 
   void kontakte() {
@@ -136,7 +152,6 @@ struct Zubehoerlauf {
     const auto vorher = termine_zwischen(store, konto, von, bis);
     const auto geholt = fragen([&] { return backend.events(von, bis); });
     if (!gelungen(geholt, "Termine")) return;
-    for (const std::string& klage : geholt->klagen) ergebnis.klagen.push_back({"Termin: " + klage});
     // What is missing was cancelled, or was the first date of a series under the id of the series. An all-day
     // event may lie beside the window in the provider's time zone: hence the day's margin.
     const auto kaeme_vor = [&](const CalendarEvent& termin) {
@@ -144,6 +159,7 @@ struct Zubehoerlauf {
     };
     if (uebernehmen(abruf, "Termine", vorher, geholt->termine, kaeme_vor))
       geladen(abruf, tamrek_store::Eintragsart::termin, bis);
+    for (const std::string& klage : geholt->klagen) ergebnis.klagen.push_back({"Termin: " + klage});
   }
 
   // Tasks or notes with their folders.
