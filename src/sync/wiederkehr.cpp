@@ -32,7 +32,8 @@ Result<void> wiedererkennen(SyncEngine& engine, Eintragsart art, const std::vect
     auto alle = TRY(verwandte(engine.store, art, engine.account, wiederkennung));
     // What only this computer has goes by its mark until the job that saves it tells the id.
     std::erase_if(alle, [](const auto& jeder) { return tamrek_store::nur_hier(jeder.id); });
-    if (alle.empty()) continue;
+    // What was here under this very id has come back, and is nobody else.
+    if (alle.empty() || std::ranges::count(alle, ids.front(), &tamrek_store::Verwandter::id) > 0) continue;
     Paar& paar = paare.emplace_back(std::move(ids.front()));
     for (const auto& [id, hier] : alle) {
       paar.fruehere.push_back(id);
