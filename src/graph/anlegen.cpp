@@ -1,4 +1,5 @@
 #include "base/bytes.h"
+#include "core/zeit.h"
 #include "graph/backend.h"
 
 // New entries. An answer can get lost after the service has acted, and whoever saves again must not get a
@@ -19,18 +20,36 @@ Json eigenschaft(const char* feld, const std::string& wert) {
   return Json::object({{"id", feld}, {"value", wert}});
 }
 
+// What makes `alt` say the same as `neu`. What consists of parts is written as a whole, and loses one by
+// emptying it.
+Json unterschied(const Json& neu, const Json& alt) {
+  Json anders = Json::object();
+  for (const auto& [key, wert] : neu.members()) {
+    const Json& bisher = alt[key];
+    if (wert == bisher) continue;
+    Json ganz = wert;
+    if (wert.is_object())
+      for (const auto& [teil, _] : bisher.members())
+        if (!wert.find(teil)) ganz.set(teil, "");
+    anders.set(key, std::move(ganz));
+  }
+  for (const auto& [key, bisher] : alt.members())
+    if (!bisher.is_null() && !neu.find(key)) anders.set(key, nullptr);
+  return anders;
+}
+
 }  // namespace
 
 const std::string mit_marke = std::string("$expand=") + eigenschaften +
                               "($filter=" + base::url_encode(std::string("id eq '") + markenfeld + "'") + ")";
 
-Result<Fundort> GraphBackend::anlegen(const Neuanlage& anlage, std::string_view name, const Suche& frueheres,
-                                      const Suche& machen) {
+Result<Fundort> GraphBackend::anlegen(const Neuanlage& anlage, const char* ohne_kennung,
+                                      const Suche& frueheres, const Suche& machen) {
   if (auto da = TRY(zweifel_.einmal(anlage, frueheres, machen))) return std::move(*da);
-  return std::unexpected(Error::protocol("Graph hat " + std::string(name) + " ohne Kennung bestaetigt."));
+  return std::unexpected(Error::protocol(ohne_kennung));
 }
 
-Result<Fundort> GraphBackend::mit_marke_anlegen(const Neuanlage& anlage, std::string_view name,
+Result<Fundort> GraphBackend::mit_marke_anlegen(const Neuanlage& anlage, const char* ohne_kennung,
                                                 const Stellen& wo, const CollectionId& ziel,
                                                 const Nachfrage& inhalt, bool kopie) {
   const char* feld = kopie ? umzugsfeld : markenfeld;
@@ -45,7 +64,7 @@ Result<Fundort> GraphBackend::mit_marke_anlegen(const Neuanlage& anlage, std::st
     }
     return std::nullopt;
   };
-  return anlegen(anlage, name, frueheres, [&]() -> Result<std::optional<Fundort>> {
+  return anlegen(anlage, ohne_kennung, frueheres, [&]() -> Result<std::optional<Fundort>> {
     Json neues = TRY(inhalt());
     Json marken = Json::list({eigenschaft(feld, anlage.marke)});
     if (const Json& bisher = neues[eigenschaften]; bisher.is_list() && bisher.size() > 0)
@@ -54,6 +73,21 @@ Result<Fundort> GraphBackend::mit_marke_anlegen(const Neuanlage& anlage, std::st
     auto id = kennung(TRY(zugang_.schreiben("POST", wo.pfad(ziel), neues)));
     return id ? std::optional(Fundort{std::move(*id), ziel}) : std::nullopt;
   });
+}
+
+// The copy stands since an earlier attempt, and both were to be seen meanwhile. Whoever has changed the
+// original wants that to stay.
+Result<void> GraphBackend::kopie_nachziehen(const Nachfrage& original, const std::string& pfad_der_kopie,
+                                            const std::function<Json(const Json&)>& rumpf) const {
+  const auto hier = original();
+  if (!hier && hier.error().kind() == ErrorKind::NotFound) return {};  // the copy is the only one
+  if (!hier) return std::unexpected(hier.error());
+  const Json dort = TRY(zugang_.hole(pfad_der_kopie));
+  const auto wann = [](const Json& zeit) { return zeit::zeit_aus_iso(zeit.text_or()).value_or(0); };
+  if (wann((*hier)["lastModifiedDateTime"]) < wann(dort["createdDateTime"])) return {};
+  const Json anders = unterschied(rumpf(*hier), rumpf(dort));
+  if (!anders.members().empty()) TRY(zugang_.schreiben("PATCH", pfad_der_kopie, anders));
+  return {};
 }
 
 // The service cannot move entries of every kind. Their copy stands already, and the original goes. `noch_da`

@@ -71,10 +71,16 @@ constexpr std::pair<const char*, std::array<const char*, 4>> aufgabenteile[] = {
     {"/checklistItems", {"displayName", "isChecked", "checkedDateTime", "createdDateTime"}},
     {"/linkedResources", {"displayName", "webUrl", "applicationName", "externalId"}}};
 
-// Members that the service sets by itself and takes from nobody.
-bool ist_vom_dienst(std::string_view key) {
-  return key == "id" || key == "hasAttachments" || key == "createdDateTime" || key.contains('@') ||
-         base::lower_ascii(key).ends_with("lastmodifieddatetime");
+// All members but those that the service sets by itself and takes from nobody.
+Json aufgabenrumpf(const Json& aufgabe) {
+  const auto ist_vom_dienst = [](std::string_view key) {
+    return key == "id" || key == "hasAttachments" || key == "createdDateTime" || key.contains('@') ||
+           base::lower_ascii(key).ends_with("lastmodifieddatetime");
+  };
+  Json rumpf = Json::object();
+  for (const auto& [key, wert] : aufgabe.members())
+    if (!ist_vom_dienst(key)) rumpf.set(key, wert);
+  return rumpf;
 }
 
 }  // namespace
@@ -149,7 +155,8 @@ Result<CollectionId> GraphBackend::liste_von(const Task& task) {
 }
 
 Result<TaskId> GraphBackend::task_create(const Task& task, const Neuanlage& anlage) {
-  return TRY(anlegen(anlage, "die neue Aufgabe", markierte_aufgabe(markenfeld, anlage.marke),
+  return TRY(anlegen(anlage, "Graph hat die neue Aufgabe ohne Kennung bestaetigt.",
+                     markierte_aufgabe(markenfeld, anlage.marke),
                      [&]() -> Result<std::optional<Fundort>> {
                        Json json = aufgabe_nach_json(task, nullptr);
                        json.set("extensions", Json::list({zusatz(markenfeld, anlage.marke)}));
@@ -214,9 +221,7 @@ Result<Json> GraphBackend::aufgabenkopie(const std::string& pfad) const {
         "Die Aufgabe „" + original["title"].text_or() +
         "“ hat Anhänge, die Microsoft 365 nicht in eine andere Liste mitnimmt. Sie bleibt, "
         "wo sie ist."));
-  Json kopie = Json::object();
-  for (const auto& [key, wert] : original.members())
-    if (!ist_vom_dienst(key)) kopie.set(key, wert);
+  Json kopie = aufgabenrumpf(original);
   const auto marke = zugang_.hole(pfad + "/extensions/" + markenfeld);
   if (!marke && marke.error().kind() != ErrorKind::NotFound) return std::unexpected(marke.error());
   const auto gemacht_mit = marke ? kennung(*marke, "marke") : std::nullopt;
@@ -232,11 +237,15 @@ Result<void> GraphBackend::aufgabenteile_kopieren(const std::string& von, const 
     if (!hier && hier.error().kind() == ErrorKind::NotFound) return {};
     if (!hier) return std::unexpected(hier.error());
     if (hier->empty()) continue;
-    std::vector<std::string> dort;
-    for (const Json& json : TRY(zugang_.alle_seiten(nach + sammlung)))
-      dort.push_back(json["displayName"].text_or());
+    std::vector<Json> dort = TRY(zugang_.alle_seiten(nach + sammlung));
     for (const Json& json : *hier) {
-      if (const auto da = std::ranges::find(dort, json["displayName"].text_or()); da != dort.end()) {
+      const auto da = std::ranges::find_if(
+          dort, [&](const Json& teil) { return teil["displayName"] == json["displayName"]; });
+      if (da != dort.end()) {
+        // Somebody has ticked it since.
+        if (json["isChecked"].boolean() == true && (*da)["isChecked"].boolean() == false)
+          TRY(zugang_.schreiben("PATCH", nach + sammlung + "/" + segment((*da)["id"].text_or()),
+                                Json::object({{"isChecked", true}})));
         dort.erase(da);
         continue;
       }
@@ -256,21 +265,23 @@ Result<Fundort> GraphBackend::task_move(const Task& task, const CollectionId& ta
   const CollectionId liste = TRY(liste_von(task));
   if (liste == target) return Fundort{task.id, target};
   const std::string hier = aufgabenpfad(liste, task.id);
-  const Fundort neu = TRY(anlegen(umzug, "die Kopie der Aufgabe", markierte_aufgabe(umzugsfeld, umzug.marke),
-                                  [&]() -> Result<std::optional<Fundort>> {
-                                    Json kopie = TRY(aufgabenkopie(hier));
-                                    Json zusaetze = kopie["extensions"];
-                                    zusaetze.push_back(zusatz(umzugsfeld, umzug.marke));
-                                    kopie.set("extensions", std::move(zusaetze));
-                                    return aufgabe_anlegen(target, kopie);
-                                  }));
+  const Fundort neu =
+      TRY(anlegen(umzug, "Graph hat die neue Aufgabe ohne Kennung bestaetigt.",
+                  markierte_aufgabe(umzugsfeld, umzug.marke), [&]() -> Result<std::optional<Fundort>> {
+                    Json kopie = TRY(aufgabenkopie(hier));
+                    Json zusaetze = kopie["extensions"];
+                    zusaetze.push_back(zusatz(umzugsfeld, umzug.marke));
+                    kopie.set("extensions", std::move(zusaetze));
+                    return aufgabe_anlegen(target, kopie);
+                  }));
   const std::string dort = aufgabenpfad(neu.folder, neu.id);
+  const auto original = [&] { return zugang_.hole(hier); };
+  if (umzug.wiederholt) TRY(kopie_nachziehen(original, dort, aufgabenrumpf));
   if (const auto kopiert = aufgabenteile_kopieren(hier, dort); !kopiert) {
     if (!umzug.wiederholt) (void)zugang_.loeschen(dort);  // half a copy is worse than none
     return std::unexpected(kopiert.error());
   }
-  return umzug_beenden(
-      hier, [&] { return zugang_.hole(hier); }, neu, dort);
+  return umzug_beenden(hier, original, neu, dort);
 }
 
 }  // namespace tamrek_graph

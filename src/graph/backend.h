@@ -109,7 +109,8 @@ public:
 private:
   // anlegen.cpp
   using Suche = std::function<Result<std::optional<Fundort>>()>;
-  Result<Fundort> anlegen(const Neuanlage& anlage, std::string_view name, const Suche& frueheres,
+  // `ohne_kennung`: what the user is told when nobody says what the new one is called.
+  Result<Fundort> anlegen(const Neuanlage& anlage, const char* ohne_kennung, const Suche& frueheres,
                           const Suche& machen);
   // Wherever entries of a kind may lie: another device may have moved what an earlier attempt has made.
   struct Stellen {
@@ -117,8 +118,10 @@ private:
     std::function<std::string(const CollectionId&)> pfad;
   };
   using Nachfrage = std::function<Result<base::Json>()>;
-  Result<Fundort> mit_marke_anlegen(const Neuanlage& anlage, std::string_view name, const Stellen& wo,
+  Result<Fundort> mit_marke_anlegen(const Neuanlage& anlage, const char* ohne_kennung, const Stellen& wo,
                                     const CollectionId& ziel, const Nachfrage& inhalt, bool kopie = false);
+  Result<void> kopie_nachziehen(const Nachfrage& original, const std::string& pfad_der_kopie,
+                                const std::function<base::Json(const base::Json&)>& rumpf) const;
   Result<Fundort> umzug_beenden(const std::string& original, const Nachfrage& noch_da, const Fundort& kopie,
                                 const std::string& pfad_der_kopie) const;
 

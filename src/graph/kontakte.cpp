@@ -85,7 +85,8 @@ GraphBackend::Stellen GraphBackend::adressbuecher() {
 }
 
 Result<ItemId> GraphBackend::contact_create(const Contact& contact, const Neuanlage& anlage) {
-  return TRY(mit_marke_anlegen(anlage, "den neuen Kontakt", adressbuecher(), contact.collection,
+  return TRY(mit_marke_anlegen(anlage, "Graph hat den neuen Kontakt ohne Kennung bestaetigt.",
+                               adressbuecher(), contact.collection,
                                [&]() -> Result<Json> { return kontakt_nach_json(contact); }))
       .id;
 }
@@ -142,12 +143,14 @@ Result<Json> GraphBackend::kontaktkopie(const ItemId& contact) const {
 Result<Fundort> GraphBackend::contact_move(const Contact& contact, const CollectionId& target,
                                            const Neuanlage& umzug) {
   const Fundort neu = TRY(mit_marke_anlegen(
-      umzug, "die Kopie des Kontakts", adressbuecher(), target, [&] { return kontaktkopie(contact.id); },
+      umzug, "Graph hat die Kopie ohne Kennung bestaetigt; der Kontakt bleibt, wo er war.", adressbuecher(),
+      target, [&] { return kontaktkopie(contact.id); },
       /*kopie=*/true));
+  const std::string dort = kontakt_pfad(zugang_, neu.id);
+  if (umzug.wiederholt) TRY(kopie_nachziehen([&] { return kontakt_dort(contact.id); }, dort, kopierrumpf));
   return umzug_beenden(
       kontakt_pfad(zugang_, contact.id),
-      [&] { return kontakt_dort(contact.id, "?$select=id,parentFolderId"); }, neu,
-      kontakt_pfad(zugang_, neu.id));
+      [&] { return kontakt_dort(contact.id, "?$select=id,parentFolderId"); }, neu, dort);
 }
 
 }  // namespace tamrek_graph

@@ -164,7 +164,7 @@ Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
   std::vector<Item> geladen;
   for (const Json& json : nachrichten) {
     auto mail = message_aus_json(json, konto_);
-    if (!mail) continue;
+    if (!mail) return unerwartet("Unvollständige Graph-Nachricht");
     TRY(anhaenge_lesen(json["attachments"], ids.size() <= mit_bildern, *mail));
     geladen.push_back(std::move(*mail));
   }
@@ -201,7 +201,7 @@ Result<std::vector<tamrek_core::Fundort>> GraphBackend::wiederfinden(
 Result<Json> GraphBackend::einzeln_nachladen(const ItemId& id, const std::string& pfad) const {
   Json json = TRY(zugang_.hole(pfad, {}, "Nachricht einzeln nachladen"));
   const auto heute = kennung(json);
-  if (!heute) return unerwartet("Graph-Einzelantwort ohne Nachrichtenkennung");
+  if (!heute) return unerwartet("Graph-Einzelantwort mit fehlender oder fremder Nachrichtenkennung");
   // A window may know it from Exchange, which calls everything something else.
   if (heute != id) return std::unexpected(Error::not_found(id));
   if (vollstaendige_mail(json)) return json;

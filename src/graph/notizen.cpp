@@ -60,7 +60,7 @@ Result<ItemId> GraphBackend::note_create(const Note& note, const Neuanlage& anla
     return std::unexpected(Error::unsupported("Microsoft Graph speichert Notizen nur im Standardordner."));
   const Stellen wo{[]() -> Result<std::vector<CollectionId>> { return {{""}}; },
                    [this](const CollectionId&) { return notizpfad(); }};
-  return TRY(mit_marke_anlegen(anlage, "die neue Notiz", wo, "",
+  return TRY(mit_marke_anlegen(anlage, "Graph hat die gespeicherte Notiz ohne Kennung bestätigt.", wo, "",
                                [&]() -> Result<Json> { return notiz_nach_json(note, nullptr); }))
       .id;
 }

@@ -12,6 +12,7 @@
 #include "core/signaturkontakt.h"
 #include "kern_hilfen.h"
 #include "store/aufgaben.h"
+#include "store/kennungen.h"
 #include "store/kontakte.h"
 #include "store/notizen.h"
 #include "store/termine.h"
@@ -130,7 +131,9 @@ TYPED_TEST(KernAblage, SaysWhetherTheSyncHasChangedAnything) {
   const std::string termin = this->termin("Besprechung");
   OK(this->postfach().notiz_speichern({.titel = "Zugang", .text = "x"}, this->jetzt));
   OK(this->postfach().sync_zubehoer(this->jetzt));
-  EXPECT_FALSE(OK(this->postfach().sync_zubehoer(this->jetzt)).neues);
+  const ZubehoerDto unveraendert = OK(this->postfach().sync_zubehoer(this->jetzt));
+  EXPECT_FALSE(unveraendert.neues);
+  EXPECT_EQ(unveraendert.kontakte + unveraendert.termine + unveraendert.aufgaben + unveraendert.notizen, 4u);
   for (const std::string& id : {kontakt, aufgabe, termin}) {
     this->box.change(id, [](server::Item& item) {
       item.subject = "Anders";
@@ -152,6 +155,64 @@ TYPED_TEST(KernAblage, WhatTheProviderHasNoLongerGoesHereToo) {
   ASSERT_THAT(OK(postfach.sync_zubehoer(this->jetzt)).klagen, IsEmpty());
   EXPECT_EQ(OK(aufgabe_lesen(this->api.store(), anna, aufgabe)), std::nullopt);
   EXPECT_THAT(OK(aufgaben_lesen(this->api.store(), anna, 9)), SizeIs(2));
+}
+
+// The phone moved an appointment far away and back. The others were missing in a listing, as when the mailbox
+// was on another server for a while.
+TYPED_TEST(KernAblage, WhatWasAwayIsBackUnderItsId) {
+  using enum tamrek_store::Eintragsart;
+  auto postfach = this->postfach();
+  const std::string messe = this->termin("Messe");
+  const std::pair<tamrek_store::Eintragsart, std::string> eintraege[] = {
+      {termin, messe},
+      {kontakt, OK(postfach.kontakt_speichern({.name = "Eva"}))},
+      {aufgabe, OK(postfach.aufgabe_speichern({.titel = "Anrufen"}))},
+      {notiz, OK(postfach.notiz_speichern({.titel = "Zugang", .text = "x"}, this->jetzt))}};
+  OK(postfach.sync_zubehoer(this->jetzt));
+  for (const int64_t tage : {500, -500}) {
+    this->box.change(messe, [&](server::Item& item) {
+      item.template as<server::Event>()->start += tage * tag;
+      item.template as<server::Event>()->end += tage * tag;
+    });
+    OK(postfach.sync_zubehoer(this->jetzt));
+    EXPECT_THAT(this->termine(), SizeIs(tage > 0 ? 0 : 1));
+  }
+  for (const auto& [art, id] : eintraege) OK(austragen(this->api.store(), art, anna, id));
+  OK(postfach.sync_zubehoer(this->jetzt));
+  for (const auto& [art, id] : eintraege)
+    EXPECT_TRUE(OK(steht_hier(this->api.store(), art, anna, id))) << base::text_of(art);
+}
+
+using Kopien = KernAblage<postfach::Graph>;  // Exchange moves entries by itself
+
+// The connection breaks when the copy stands, and the phone shows both until the next sync.
+TEST_F(Kopien, WhatIsChangedInTheOldOneIsKeptInTheNewOne) {
+  const std::string kunden = box.text('F', box.create_folder("Kunden", "contacts", "IPF.Contact")),
+                    projekt = box.text('F', box.create_folder("Projekt", "tasks", "IPF.Task"));
+  auto postfach = this->postfach();
+  const std::string kontakt = OK(postfach.kontakt_speichern({.name = "Eva"})),
+                    aufgabe = OK(postfach.aufgabe_speichern({.titel = "Einkaufen"}));
+  const auto schritt = [&](const char* wie) {
+    box.change(aufgabe, [&](server::Item& item) {
+      item.members["/checklistItems"] =
+          R"([{"id":"1","displayName":"Brot","isChecked":)" + std::string(wie) + "}]";
+    });
+  };
+  schritt("false");
+  OK(postfach.sync_zubehoer(jetzt));
+  anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .match = "DELETE ", .times = 2});
+  EXPECT_FALSE(postfach.kontakt_verschieben(kontakt, kunden));
+  EXPECT_FALSE(postfach.aufgabe_ablegen(aufgabe, projekt));
+  ASSERT_EQ(box.count("contacts") + box.count(kunden) + box.count("tasks") + box.count(projekt), 4u);
+
+  box.rename(kontakt, "Eva Berg");
+  box.rename(aufgabe, "Heute einkaufen");
+  schritt("true");
+  ASSERT_THAT(OK(postfach.sync_zubehoer(jetzt)).klagen, IsEmpty());
+  EXPECT_EQ(box.count("contacts") + box.count("tasks"), 0u);
+  EXPECT_EQ(box.items(kunden).at(0).title(), "Eva Berg");
+  EXPECT_EQ(box.items(projekt).at(0).title(), "Heute einkaufen");
+  EXPECT_THAT(box.items(projekt).at(0).members.at("/checklistItems"), testing::HasSubstr("true"));
 }
 
 TYPED_TEST(KernAblage, KeepsTheProvidersAddressBookAsWell) {

@@ -146,10 +146,20 @@ std::optional<Answer> task_parts(const Call& call) {
       if (text(one, "extensionName") == call.path[6]) return Answer{200, one};
     not_found();
   }
-  if (call.path.size() != 6 || (name != "checklistItems" && name != "linkedResources")) return std::nullopt;
+  if (call.path.size() < 6 || (name != "checklistItems" && name != "linkedResources")) return std::nullopt;
   Item& task = item(call, call.path[4]);
   std::string& kept = task.members[std::string(own_list) + name];
   json list = kept.empty() ? json::array() : json::parse(kept);
+  if (call.is("PATCH", {"todo", "lists", "*", "tasks", "*", "checklistItems", "*"})) {
+    for (json& one : list)
+      if (text(one, "id") == call.path[6]) {
+        one.update(call.body());
+        kept = list.dump();
+        return Answer{200, one};
+      }
+    not_found();
+  }
+  if (call.path.size() != 6) return std::nullopt;
   if (call.method == "GET") return Answer{200, page(call, list.size(), [&](size_t i) { return list[i]; })};
   if (call.method != "POST") return std::nullopt;
   json made = call.body();
