@@ -254,22 +254,32 @@ TEST_F(Unterordner, ThoseThatCannotBeListedStayAsTheyWere) {
   EXPECT_EQ(OK(message_count(api.store(), anna)), 3u);
 }
 
-// A folder deleted on another device; the server never mentions its mail again.
+// A folder deleted on another device; the server never mentions its mail again. Another folder can't be read
+// meanwhile, and some of the mail was filed there before.
 TYPED_TEST(KernSync, WithAFolderItsMailGoes) {
-  const server::Id projekt = this->box.create_folder("Projekt");
-  const std::string darin = this->brief(this->jetzt, "Darin");
+  const server::Id projekt = this->box.create_folder("Projekt"), ablage = this->box.create_folder("Ablage");
+  std::string gerettet;
+  for (const char* betreff : {"Darin", "Gerettet"})
+    gerettet = this->box.move(this->brief(this->jetzt, betreff), this->box.text('F', projekt));
   this->brief(this->jetzt, "Daneben");
-  {
-    const auto sperre = this->site.lock();
-    this->box.move(this->box.item(darin)->id, projekt);
-  }
   OK(sync_now(this->api, this->jetzt));
-  EXPECT_EQ(OK(this->api.status()).indexedVectors, 2u);
+  EXPECT_EQ(OK(this->api.status()).indexedVectors, 3u);
+
+  this->box.move(gerettet, this->box.text('F', ablage));
   this->box.remove_folder(projekt);
-  EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).deleted, 1u);
+  this->anbieter.http.fault(
+      {.match = TypeParam::ordner_holt, .about = this->box.text('F', ablage), .status = 500, .times = -1});
+  EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).deleted, 2u);
   EXPECT_EQ(OK(this->api.status()).messageCount, 1u);
   EXPECT_EQ(OK(this->api.status()).indexedVectors, 1u);
   EXPECT_TRUE(OK(aufgeloeste_ordner(this->api.store(), anna)).empty());
+
+  this->anbieter.http.clear_faults();
+  OK(sync_now(this->api, this->jetzt));
+  const auto mail =
+      OK(message_row(this->api.store(), anna, OK(heutige_kennung(this->api.store(), anna, gerettet))));
+  ASSERT_TRUE(mail) << "whoever knew it there still finds it";
+  EXPECT_EQ(mail->subject, "Gerettet");
 }
 
 TYPED_TEST(KernSync, FetchesSingleFoldersMessagesAndAttachments) {

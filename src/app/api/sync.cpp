@@ -21,10 +21,12 @@
 #include "search/vektorindex.h"
 #include "store/einbettung.h"
 #include "store/einige.h"
+#include "store/kennungen.h"
 #include "store/nachrichten.h"
 #include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
+#include "store/umzug.h"
 #include "sync/aufnahme.h"
 #include "sync/geduld.h"
 #include "sync/ordnerwechsel.h"
@@ -246,13 +248,21 @@ private:
   }
 
   // What another device has deleted with its folder. Mail that was only filed elsewhere, or whose mailbox
-  // lies on another server now, is known again once all folders are read.
+  // lies on another server now, is known again once its folder is read, which may be later.
   Result<void> aufgeloeste_leeren() {
     const auto weg = TRY(aufgeloeste_ordner(store_, konto_));
-    if (weg.empty() || !gescheitert_.empty()) return {};
-    const auto nachrichten = TRY(ordner_leeren(store_, konto_, weg, {}));
-    TRY(vergessen(nachrichten));
-    ergebnis_.deleted += nachrichten.size();
+    for (const std::string& ordner : weg) {
+      const auto nachrichten = TRY(nicht_genannte(store_, konto_, ordner, {}));
+      TRY(tamrek_store::nach_und_nach(
+          store_, nachrichten.size(), [&](size_t i) -> tamrek_store::Result<void> {
+            if (!TRY(zieht_um(store_, konto_, nachrichten[i])))
+              TRY(austragen(store_, tamrek_store::Eintragsart::mail, konto_, nachrichten[i]));
+            return {};
+          }));
+      TRY(vergessen(nachrichten));
+      ergebnis_.deleted += nachrichten.size();
+    }
+    TRY(ordner_leeren(store_, konto_, weg, {}));
     return {};
   }
 
