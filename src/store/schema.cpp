@@ -9,6 +9,17 @@ namespace tamrek_store {
 
 namespace {
 
+// Whether this row of the outbox, old or new, is one of those that schema.sql describes.
+#define STIMMT(zeile)                                                                                    \
+  "(SELECT CASE "                                                                                        \
+  "WHEN art IN ('Send', 'SaveDraft', 'TakeBack') THEN nachricht || ziel || nach = '' "                   \
+  "AND (art <> 'SaveDraft' OR new_id IS NULL OR done_at IS NOT NULL) "                                   \
+  "WHEN art IN ('Move', 'Delete', 'MarkRead', 'Flag', 'SetCategories', 'MarkAnswered', 'DropDraft') "    \
+  "THEN nachricht <> '' AND (ziel <> '') = (art = 'Move') AND brief = '' "                               \
+  "AND (nach = '' OR art IN ('MarkAnswered', 'DropDraft')) AND (new_id IS NULL OR done_at IS NOT NULL) " \
+  "ELSE 1 END FROM (SELECT " zeile ".art, " zeile ".nachricht, " zeile ".ziel, " zeile ".nach, " zeile   \
+  ".brief, " zeile ".new_id, " zeile ".done_at))"
+
 // A later change of the schema is a step of its own behind the first. One that adds columns to mail_fts, or
 // fills it anew, sets meta "volltext_aufbau" to the largest messages.nr.
 constexpr const char* schritte[] = {
@@ -31,7 +42,12 @@ constexpr const char* schritte[] = {
        BEGIN
          DELETE FROM assist_ergebnis WHERE account = NEW.account AND id = NEW.id AND art = 'entwurf';
        END)",
-    "ALTER TABLE assist_ergebnis RENAME COLUMN abdruck TO stand"};
+    "ALTER TABLE assist_ergebnis RENAME COLUMN abdruck TO stand",
+    // What schema.sql says of the outbox. A row that was otherwise before may stay so.
+    "CREATE TRIGGER outbox_neu_stimmt AFTER INSERT ON outbox WHEN NOT " STIMMT("NEW")
+       " BEGIN SELECT RAISE(ABORT, 'no such job'); END;"
+       "CREATE TRIGGER outbox_stimmt AFTER UPDATE OF art, nachricht, ziel, done_at, new_id, brief, nach ON outbox "
+       "WHEN " STIMMT("OLD") " AND NOT " STIMMT("NEW") " BEGIN SELECT RAISE(ABORT, 'no such job'); END"};
 
 constexpr int64_t bekannt = erste_fassung + std::ssize(schritte) - 1;
 

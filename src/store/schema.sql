@@ -13,8 +13,8 @@ CREATE TABLE meta (
 CREATE TABLE accounts (
   id           TEXT NOT NULL PRIMARY KEY,
   display_name TEXT NOT NULL DEFAULT '',
-  email        TEXT NOT NULL DEFAULT '',     -- unused, as is the next one
-  backend      TEXT NOT NULL DEFAULT ''
+  email        TEXT NOT NULL DEFAULT '',
+  backend      TEXT NOT NULL DEFAULT ''      -- always graph; the kind that counts is the setting "protokoll"
 );
 
 CREATE TABLE account_settings (
@@ -228,25 +228,42 @@ CREATE INDEX kennungen_wiederkennung ON kennungen (account, wiederkennung) WHERE
 
 -- Outbox and embedding queue -----------------------------------------------------------------------
 
--- What a job is about stands before its payload, which may hold a hundred megabytes of attachments.
+-- What the user did to mail, and its provider has yet to hear. Each row is one of these, and the database refuses any
+-- other (schema.cpp):
+--
+--   art                    nachricht  ziel    nach     new_id while it is open
+--   Send                   ''         ''      ''       the draft that the provider has of it; NULL = none yet,
+--                                                      '' = one that is nowhere to be found
+--   TakeBack               ''         ''      ''       … of a letter that was thrown away after all
+--   SaveDraft              ''         ''      ''       NULL
+--   Move                   an id      folder  ''       NULL
+--   Delete, MarkRead,
+--   Flag, SetCategories    an id      ''      ''       NULL
+--   MarkAnswered           an id      ''      a mark   NULL      waits for the answer with this mark, '' = for nothing
+--   DropDraft              an id      ''      a mark   NULL      … for the letter or draft that takes its place
+--
+-- A draft that only this computer has goes by the mark of its SaveDraft. What a job is about stands before its payload,
+-- which may hold a hundred megabytes of attachments.
 CREATE TABLE outbox (                        -- rowid = order of queueing
-  client_token TEXT NOT NULL PRIMARY KEY,
+  client_token TEXT NOT NULL PRIMARY KEY,    -- the mark of the job
   account      TEXT NOT NULL,
-  art          TEXT NOT NULL DEFAULT '',     -- a name of core's Auftragsart
-  nachricht    TEXT NOT NULL DEFAULT '',     -- the id of the message that an edit changes
-  betreff      TEXT NOT NULL DEFAULT '',     -- … and its subject
-  herkunft     TEXT NOT NULL DEFAULT '',     -- the folder where a moved message stood; how an answered one was marked
-  ziel         TEXT NOT NULL DEFAULT '',     -- … and where it goes
+  art          TEXT NOT NULL DEFAULT '',     -- a name of core's Auftragsart; any other can't be read, and fails alone
+  nachricht    TEXT NOT NULL DEFAULT '',     -- the message that an edit changes, by its present id
+  betreff      TEXT NOT NULL DEFAULT '',     -- … its subject
+  herkunft     TEXT NOT NULL DEFAULT '',     -- … and the folder where it stood, '' = lists don't show what the job does to
+                                             -- it; of MarkAnswered how it was marked before
+  ziel         TEXT NOT NULL DEFAULT '',
   created_at   INTEGER NOT NULL,
-  attempts     INTEGER NOT NULL DEFAULT 0,
-  last_error   TEXT,
+  attempts     INTEGER NOT NULL DEFAULT 0,   -- 5 = given up, until the user tries it again
+  last_error   TEXT,                         -- NULL: none since it was queued or tried again
   done_at      INTEGER,                      -- NULL: open
-  new_id       TEXT,
+  new_id       TEXT,                         -- once it is done, what the message is called since; NULL = as before, or gone
   brief        TEXT NOT NULL DEFAULT '',     -- of mail: the letter, the same each time that its window sends it
   nach         TEXT NOT NULL DEFAULT '',     -- the job that this one waits for, and comes to nothing with
-  fassung      TEXT NOT NULL DEFAULT '',     -- of a saved draft the version made, of an edit the version of its draft
-  ab           INTEGER NOT NULL DEFAULT 0,   -- when it may be tried again
-  payload      TEXT NOT NULL                 -- of mail to be sent or saved its MIME text, of an edit the edit as JSON
+  fassung      TEXT NOT NULL DEFAULT '',     -- of mail: the version of the draft made of it; of an edit that of its draft, as
+                                             -- the user saw it. '' = none, or somebody else has written in it
+  ab           INTEGER NOT NULL DEFAULT 0,   -- when it may be tried again, 0 = at once
+  payload      TEXT NOT NULL                 -- of mail its MIME text, of an edit the rest of it as JSON; '' once it is done
 );
 
 CREATE INDEX outbox_offen ON outbox (account, created_at) WHERE done_at IS NULL;
@@ -260,7 +277,7 @@ CREATE INDEX outbox_erledigt ON outbox (done_at)
 CREATE TABLE embed_queue (
   doc_key     TEXT NOT NULL PRIMARY KEY,
   account     TEXT NOT NULL,
-  text        TEXT NOT NULL,                 -- unused, as is last_error
+  text        TEXT NOT NULL,                 -- '': that of the message
   enqueued_at INTEGER NOT NULL,
   attempts    INTEGER NOT NULL DEFAULT 0,
   last_error  TEXT

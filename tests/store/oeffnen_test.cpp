@@ -102,6 +102,27 @@ TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
   }
 }
 
+// Whatever a job in an older file looks like, it goes on.
+TEST(Oeffnen, OnlyNewJobsAreRefusedThatCannotBe) {
+  const Ordner ordner;
+  ok(Store::open(ordner.datei()));
+  const std::string regel =
+      sql(ordner.datei(), "SELECT sql FROM sqlite_schema WHERE name = 'outbox_neu_stimmt'");
+  sql(ordner.datei(),
+      "DROP TRIGGER outbox_neu_stimmt; INSERT INTO outbox (client_token, account, art, nachricht, ziel, "
+      "created_at, payload) VALUES ('alt', 'konto', 'Flag', 'm1', 'ordner', 1, '{}');" +
+          regel);
+  Store store = ok(Store::open(ordner.datei()));
+  ok(mark_done_mit_kennung(store, "alt", 5, "m2"));
+  EXPECT_TRUE(ok(outbox_stand_von(store, "alt"))->erledigt);
+
+  NeuerAuftrag neuer = brief("neu");
+  neuer.ziel = "ordner";
+  EXPECT_FALSE(enqueue(store, neuer)) << "a letter goes into no folder";
+  neuer.ziel.clear();
+  EXPECT_TRUE(ok(enqueue(store, neuer)));
+}
+
 // Its mail comes again, and what exists only there is taken over, also into a copy made later.
 TEST(Oeffnen, AFileOfAnEarlierBuildIsPutAside) {
   const Ordner ordner;
