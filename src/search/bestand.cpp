@@ -7,8 +7,8 @@
 
 namespace tamrek_search {
 
-base::Result<Vektorbestand> Vektorbestand::neu(uint64_t breite) {
-  return Vektorbestand(TRY(Vektormenge::neu(breite)), breite);
+base::Result<Vektorbestand> Vektorbestand::neu(uint64_t breite, VectorScalar scalar) {
+  return Vektorbestand(TRY(Vektormenge::neu(breite, scalar)), breite, scalar);
 }
 
 void Vektorbestand::eintragen(uint64_t nummer, std::string_view key) {
@@ -58,7 +58,7 @@ base::Result<void> Vektorbestand::spuren_tilgen(const std::function<bool()>& wei
   const auto abgebrochen = [] { return std::unexpected("ended before its time"); };
   const uint64_t luecken = menge_.luecken();
   if (luecken > buch_.groesse() / 4) {
-    auto neue = TRY(Vektormenge::neu(breite_));
+    auto neue = TRY(Vektormenge::neu(breite_, scalar_));
     for (const uint64_t nummer : buch_.nummern()) {
       TRY(neue.add(nummer, TRY(menge_.get(nummer))));
       if (!weiter()) return abgebrochen();

@@ -20,7 +20,8 @@ public:
   using Verweise =
       std::vector<std::pair<uint64_t, std::string_view>>;  // the same, in a text that is kept elsewhere
 
-  static base::Result<Vektorbestand> neu(uint64_t breite);
+  static base::Result<Vektorbestand> neu(uint64_t breite, VectorScalar scalar);
+  base::Result<Vektorbestand> leerer(uint64_t breite) const { return neu(breite, scalar_); }
 
   base::Result<void> ablegen(std::string_view key,
                              const std::vector<float>& vektor);  // replaces an older one
@@ -39,11 +40,13 @@ public:
   base::Result<std::vector<Hit>> suchen(const std::vector<float>& query, uint64_t k) const;
 
 private:
-  Vektorbestand(Vektormenge menge, uint64_t breite) : menge_(std::move(menge)), breite_(breite) {}
+  Vektorbestand(Vektormenge menge, uint64_t breite, VectorScalar scalar)
+      : menge_(std::move(menge)), breite_(breite), scalar_(scalar) {}
   void eintragen(uint64_t nummer, std::string_view key);
 
   Vektormenge menge_;
   uint64_t breite_;
+  VectorScalar scalar_;
   Nummernbuch buch_;
   uint64_t naechste_ = 0;
 };

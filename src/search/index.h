@@ -16,9 +16,12 @@
 // never come back. What was not written when the program ends may be lost, and gets queued again.
 namespace tamrek_search {
 
+enum class VectorScalar { F32, F16, I8 };
+
 struct IndexSettings {
-  uint64_t dimensions = 64;                  // components of a vector
-  uint64_t writer_heap = 50'000'000;         // bytes that pending changes may take
+  uint64_t dimensions = 64;           // components of a vector
+  uint64_t writer_heap = 50'000'000;  // bytes that pending changes may take
+  VectorScalar scalar = VectorScalar::F32;
   std::chrono::milliseconds geduld{10'000};  // opening waits no longer for the vectors
   uint64_t nachtraege = 500;  // changed vectors kept beside the large files; each delays the opening by 1 ms
 };
@@ -45,19 +48,20 @@ struct Vektorstand {
 
 class SearchError {
 public:
-  static SearchError text_index(const std::string& cause) { return SearchError("Volltextindex: " + cause); }
-  static SearchError vector(const std::string& cause) { return SearchError("Vektorindex: " + cause); }
-  static SearchError dimension(uint64_t erwartet, uint64_t bekommen) {
-    return SearchError("Falsche Vektorlänge: erwartet " + std::to_string(erwartet) + ", bekommen " +
-                       std::to_string(bekommen));
-  }
-  static SearchError io(const std::string& cause) { return SearchError("Ein-/Ausgabe: " + cause); }
+  enum class Art { Text, Query, Vector, Dimension, Io, Dir };
+  static SearchError text_index(std::string cause) { return {Art::Text, std::move(cause)}; }
+  static SearchError vector(std::string cause) { return {Art::Vector, std::move(cause)}; }
+  static SearchError dimension(uint64_t erwartet, uint64_t bekommen);
+  static SearchError io(std::string cause) { return {Art::Io, std::move(cause)}; }
+  static SearchError dir(std::string cause) { return {Art::Dir, std::move(cause)}; }
 
-  const std::string& text() const { return text_; }  // the German sentence shown to the user
+  Art art() const { return art_; }
+  std::string text() const;  // the German sentence shown to the user
 
 private:
-  explicit SearchError(std::string text) : text_(std::move(text)) {}
-  std::string text_;
+  SearchError(Art art, std::string cause) : art_(art), cause_(std::move(cause)) {}
+  Art art_;
+  std::string cause_;
 };
 
 template <class T, class E = SearchError>

@@ -62,10 +62,10 @@ base::Result<QueueReport, QueueError> ablegen(Store& store, Vektorindex& vektore
         vektoren.entfernen(key);
     } else if (!vektor) {
       const bool wiederholen = vektor.error().any_text();
-      const uint32_t versuche = TRY(embed_failed(store, key));
+      const uint32_t versuche = TRY(embed_failed(store, key, vektor.error().text()));
       ++(wiederholen && versuche < tamrek_store::haengt_ab ? report.deferred : report.given_up);
     } else if (!abgelegt[i]) {
-      TRY(embed_failed(store, key));
+      TRY(embed_failed(store, key, abgelegt[i].error().text()));
       ++report.given_up;
     } else {
       TRY(embed_done(store, key));

@@ -23,6 +23,17 @@ constexpr size_t mindestplatz = 1024;
 // lose the way to a vector when others around it are replaced.
 constexpr size_t alle_vergleichen = 4096;
 
+us::scalar_kind_t art(VectorScalar scalar) {
+  switch (scalar) {
+    case VectorScalar::F16:
+      return us::scalar_kind_t::f16_k;
+    case VectorScalar::I8:
+      return us::scalar_kind_t::i8_k;
+    default:
+      return us::scalar_kind_t::f32_k;
+  }
+}
+
 // The library's error throws when nobody takes its message.
 std::unexpected<std::string> fehler(us::error_t& error) {
   return std::unexpected(std::string(error.release()));
@@ -129,10 +140,9 @@ Vektormenge::Vektormenge(Vektormenge&&) noexcept = default;
 Vektormenge& Vektormenge::operator=(Vektormenge&&) noexcept = default;
 Vektormenge::~Vektormenge() = default;
 
-base::Result<Vektormenge> Vektormenge::neu(uint64_t breite) {
+base::Result<Vektormenge> Vektormenge::neu(uint64_t breite, VectorScalar scalar) {
   return gefangen([&]() -> base::Result<Vektormenge> {
-    auto zustand =
-        Index::make(us::metric_punned_t(breite, us::metric_kind_t::cos_k, us::scalar_kind_t::f32_k));
+    auto zustand = Index::make(us::metric_punned_t(breite, us::metric_kind_t::cos_k, art(scalar)));
     if (!zustand) return fehler(zustand.error);
     auto inneres = std::make_unique<Inneres>(std::move(zustand.index), breite);
     if (!inneres->reservieren(mindestplatz)) return std::unexpected("out of memory");

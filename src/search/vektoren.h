@@ -16,7 +16,7 @@ namespace tamrek_search {
 // takes bare pointers: every vector's length is checked here, and a file's before it is loaded.
 class Vektormenge {
 public:
-  static base::Result<Vektormenge> neu(uint64_t breite);
+  static base::Result<Vektormenge> neu(uint64_t breite, VectorScalar scalar);
   Vektormenge(Vektormenge&&) noexcept;
   Vektormenge& operator=(Vektormenge&&) noexcept;
   ~Vektormenge();

@@ -116,13 +116,13 @@ struct Vektorindex::Werkstatt {
   }
 
   Result<Werk> laden(const std::optional<std::filesystem::path>& ordner, const IndexSettings& settings) {
-    Werk werk{TRY(als_vektorfehler(Vektorbestand::neu(settings.dimensions)))};
+    Werk werk{TRY(als_vektorfehler(Vektorbestand::neu(settings.dimensions, settings.scalar)))};
     Vektorstand gelesen;
     if (ordner) {
       werk.ablage = std::make_unique<Vektorablage>(*ordner, settings.nachtraege);
       gelesen = werk.ablage->laden(werk.bestand);
       if (gelesen.art == Vektorstand::Art::Verworfen)
-        werk.bestand = TRY(als_vektorfehler(Vektorbestand::neu(settings.dimensions)));
+        werk.bestand = TRY(als_vektorfehler(werk.bestand.leerer(settings.dimensions)));
     }
     werk.bestand.menge().ruhen();
     const auto paare = werk.bestand.paare();
@@ -285,7 +285,7 @@ bool Vektorindex::breite_setzen(uint64_t breite, bool auf_jeden_fall) {
   werkstatt_->stand = {Vektorstand::Art::Verworfen,
                        "Vektorbreite auf " + std::to_string(breite) + " umgestellt"};
   werkstatt_->schreiben([breite](Werk& werk) -> Result<void> {
-    werk.bestand = TRY(als_vektorfehler(Vektorbestand::neu(breite)));
+    werk.bestand = TRY(als_vektorfehler(werk.bestand.leerer(breite)));
     return werk.ganz_sichern();
   });
   return true;

@@ -11,7 +11,8 @@ namespace tamrek_store {
 Result<void> enqueue_embedding(Store& store, std::string_view key, std::string_view account, int64_t time) {
   return store.db().run(
       "INSERT INTO embed_queue (doc_key, account, text, enqueued_at) VALUES (?1, ?2, '', ?3) "
-      "ON CONFLICT(doc_key) DO UPDATE SET enqueued_at = excluded.enqueued_at, attempts = 0",
+      "ON CONFLICT(doc_key) DO UPDATE SET enqueued_at = excluded.enqueued_at, attempts = 0, last_error = "
+      "NULL",
       key, account, time);
 }
 
@@ -37,9 +38,10 @@ Result<void> embed_done(Store& store, std::string_view key) {
   return store.db().run("DELETE FROM embed_queue WHERE doc_key = ?1", key);
 }
 
-Result<uint32_t> embed_failed(Store& store, std::string_view key) {
+Result<uint32_t> embed_failed(Store& store, std::string_view key, std::string_view text) {
   const auto versuche = TRY(store.db().first<uint32_t>(
-      "UPDATE embed_queue SET attempts = attempts + 1 WHERE doc_key = ?1 RETURNING attempts", key));
+      "UPDATE embed_queue SET attempts = attempts + 1, last_error = ?2 WHERE doc_key = ?1 RETURNING attempts",
+      key, text));
   if (versuche) return *versuche;
   return std::unexpected(StoreError::datensatz("Einbettung nicht eingereiht: " + std::string(key)));
 }

@@ -16,7 +16,7 @@ inline constexpr size_t max_einbetten = 2000;  // characters of a message that m
 Result<void> enqueue_embedding(Store& store, std::string_view key, std::string_view account, int64_t time);
 Result<std::vector<EinbettAuftrag>> embed_pending(Store& store, uint32_t n);  // without the given-up ones
 Result<void> embed_done(Store& store, std::string_view key);
-Result<uint32_t> embed_failed(Store& store, std::string_view key);  // attempts
+Result<uint32_t> embed_failed(Store& store, std::string_view key, std::string_view text);  // attempts
 // Whether it waits with exactly this text; whether it waits and isn't given up.
 Result<bool> embed_wartet(Store& store, std::string_view key, std::string_view text);
 Result<bool> embed_queued(Store& store, std::string_view key);

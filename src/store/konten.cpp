@@ -81,7 +81,9 @@ Result<void> konten_abmelden(Store& store, const std::vector<AccountId>& ids, st
 }
 
 Result<void> ensure_account(Store& store, std::string_view id, std::string_view display_name) {
-  TRY(store.db().run("INSERT OR IGNORE INTO accounts (id, display_name) VALUES (?1, ?2)", id, display_name));
+  TRY(store.db().run(
+      "INSERT OR IGNORE INTO accounts (id, display_name, email, backend) VALUES (?1, ?2, ?1, 'graph')", id,
+      display_name));
   // What was switched off for it when it was here before, however its address was written then.
   TRY(
       store.db().run("UPDATE OR IGNORE account_settings SET account = ?1 WHERE account <> ?1 "

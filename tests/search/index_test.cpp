@@ -314,7 +314,7 @@ TEST(Vektoren, RemovedOnesLeaveNoTracesAndOthersAreFoundMeanwhile) {
   for (const int weg : {3, 30}) {
     const Testordner ordner;
     std::filesystem::create_directories(ordner.pfad);
-    auto bestand = Vektorbestand::neu(64).value();
+    auto bestand = Vektorbestand::neu(64, IndexSettings().scalar).value();
     for (int i = 0; i < weg; ++i) ASSERT_TRUE(bestand.ablegen("weg/" + std::to_string(i), eigener(i)));
     for (int i = 30; i < 60; ++i) ASSERT_TRUE(bestand.ablegen("da/" + std::to_string(i), eigener(i)));
     const auto finden = [&] {

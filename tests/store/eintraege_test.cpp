@@ -182,7 +182,7 @@ TEST_F(Eintraege, EmbeddingQueueGivesUpAndStartsOver) {
     ok(upsert_message(store, mail));
     ok(enqueue_embedding(store, "k/" + mail.id, "k", 1));
   }
-  for (uint32_t i = 1; i <= 5; ++i) EXPECT_EQ(ok(embed_failed(store, "k/1")), i);
+  for (uint32_t i = 1; i <= 5; ++i) EXPECT_EQ(ok(embed_failed(store, "k/1", "Aus")), i);
   EXPECT_FALSE(ok(embed_queued(store, "k/1")));
   EXPECT_EQ(ok(embed_backlog(store)), 2u);
   const auto offen = ok(embed_pending(store, 9));
@@ -191,7 +191,7 @@ TEST_F(Eintraege, EmbeddingQueueGivesUpAndStartsOver) {
   ok(enqueue_embedding(store, "k/1", "k", 3));
   EXPECT_TRUE(ok(embed_queued(store, "k/1")));
   ok(embed_done(store, "k/1"));
-  EXPECT_EQ(embed_failed(store, "k/1").error().text(),
+  EXPECT_EQ(embed_failed(store, "k/1", "Aus").error().text(),
             "Beschädigter Datensatz: Einbettung nicht eingereiht: k/1");
 }
 
