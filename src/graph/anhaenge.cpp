@@ -13,7 +13,8 @@ namespace tamrek_graph {
 namespace {
 
 constexpr uint64_t groesstes_bild = 10 << 20;
-constexpr std::string_view element = "#microsoft.graph.itemAttachment",
+constexpr std::string_view datei = "#microsoft.graph.fileAttachment",
+                           element = "#microsoft.graph.itemAttachment",
                            verweis = "#microsoft.graph.referenceAttachment";
 
 Attachment anhang_aus_json(const Json& json) {
@@ -84,6 +85,8 @@ Result<AnhangInhalt> GraphBackend::attachment(const ItemId& message, const std::
     return std::unexpected(Error::unsupported("„" + json["name"].text_or("Anhang") +
                                               "“ ist ein Verweis auf eine Datei in der Cloud und liegt "
                                               "nicht in der Nachricht. Der Link dazu steht in ihrem Text."));
+  if (art != datei)
+    return std::unexpected(Error::unsupported("Dieser Anhang ist keine herunterladbare Datei."));
   const std::string* inhalt = json["contentBytes"].text();
   if (!inhalt)
     return std::unexpected(Error::protocol("Graph hat den Dateiinhalt des Anhangs nicht geliefert."));

@@ -163,7 +163,7 @@ Result<ItemId> GraphBackend::einladung_beantworten(const ItemId& message, Einlad
               Error::other("Diese Einladung ist überholt: Zu dem Termin gibt es eine neuere."));
         const std::string* termin = nachricht["event"]["id"].text();
         if (!termin)
-          return std::unexpected(Error::not_found("Einladung beantworten: Der Termin ist nicht mehr da."));
+          return std::unexpected(Error::not_found("Die Besprechungsanfrage enthält keinen Kalendereintrag."));
         TRY(zugang_.schreiben(
             "POST", zugang_.wurzel() + "/events/" + segment(*termin) + "/" + weg.verb,
             Json::object({{"comment", senden ? kommentar.value_or("") : ""}, {"sendResponse", senden}})));

@@ -69,12 +69,14 @@ struct Postausgang : testing::Test {
   Postausgang() { EXPECT_TRUE(ensure_account(engine.store, anna, "Anna")); }
   void auftrag(const std::string& marke, const std::string& json) {
     const auto mutation = mutation_from_json(json);
-    EXPECT_TRUE(enqueue(engine.store, mutation ? tamrek_store::NeuerAuftrag::aus(marke, anna, *mutation, 1)
-                                               : tamrek_store::NeuerAuftrag{.client_token = marke,
-                                                                            .account = anna,
-                                                                            .art = Auftragsart::Flag,
-                                                                            .payload = json,
-                                                                            .created_at = 1}));
+    EXPECT_TRUE(
+        enqueue(engine.store, mutation ? tamrek_store::NeuerAuftrag::aus(marke, anna, *mutation, 1)
+                                       : tamrek_store::NeuerAuftrag{.client_token = marke,
+                                                                    .account = anna,
+                                                                    .art = Auftragsart::Flag,
+                                                                    .nachricht = "zu-" + std::string(marke),
+                                                                    .payload = json,
+                                                                    .created_at = 1}));
   }
   std::array<uint64_t, 3> leeren() {
     const auto report = engine.flush_outbox(50, jetzt += 3'600'000);
