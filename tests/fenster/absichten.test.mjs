@@ -161,6 +161,20 @@ test("after a click on a folder the arrow keys show where they go", async () => 
   await seite.locator(".qd-listenkopf h1", { hasText: name }).waitFor();
 });
 
+test("Home leads to the first mail, below its heading", async () => {
+  await ansicht("E-Mail");
+  await seite.getByRole("treeitem", { name: "Posteingang" }).first().click();
+  const liste = seite.getByRole("listbox", { name: "Nachrichten in Posteingang" });
+  await liste.locator("[role=option]").first().click();
+  const erste = () => liste.evaluate((e) => e.querySelector(".qd-an")?.ariaPosInSet === "1" && !e.scrollTop);
+  for (const taste of ["Home", "PageUp"]) {
+    await seite.keyboard.press("End");
+    await bis(async () => !(await erste()));
+    await seite.keyboard.press(...Array(5).fill(taste));
+    await bis(erste, `${taste} leads there`);
+  }
+});
+
 test("the menu key opens what a right click opens", async () => {
   await ansicht("Kalender");
   const auf = async (ort, eintrag) => {

@@ -216,15 +216,16 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   }, [eintraege]);
   const istUeberschrift = (i: number) => Boolean(eintraege[i] && p.istUeberschrift?.(eintraege[i]));
   const waehle = (i: number, weiter: boolean) => {
-    let ziel = Math.max(0, Math.min(eintraege.length - 1, i));
-    const schritt = ziel < stelle ? -1 : 1;
+    const rand = Math.max(0, Math.min(eintraege.length - 1, i));
+    const schritt = rand < stelle ? -1 : 1;
+    let ziel = rand;
     while (istUeberschrift(ziel)) ziel += schritt;
-    // Above the first entry stands its heading: show it and stay.
-    if (ziel < 0) return zeige(0);
+    // Above the first entry stands its heading.
+    if (!eintraege[ziel]) for (ziel = rand; istUeberschrift(ziel);) ziel -= schritt;
     const e = eintraege[ziel];
     if (!e) return;
-    if (istUeberschrift(ziel - 1)) zeige(ziel - 1);
-    zeige(ziel);
+    zeige(schritt < 0 && istUeberschrift(ziel - 1) ? ziel - 1 : ziel);
+    selbst.current = kennung(e);
     p.onWahl(e, weiter);
   };
 
