@@ -38,6 +38,10 @@ describe("received HTML in its frame", () => {
     expect(koerper(roh)).toBe(rein);
   });
 
+  it("hides what the mail hides, also in elements that it doesn't know", () => {
+    expect(koerper("<div hidden>a</div><vorschau hidden>b</vorschau>c")).toBe('<div hidden="">a</div>c');
+  });
+
   it("reads on where names hide the members of elements", () => {
     const namen =
       "childNodes firstChild parentNode replaceWith getAttributeNames querySelectorAll body head remove";

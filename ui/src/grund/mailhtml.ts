@@ -5,7 +5,7 @@ import { ALS_BLOCK, hatVieleSchriften, hatWeitesRaster, MATHML, OHNE_ANTEIL, ohn
 import { bombensucher, punkteIn } from "./bildbomben";
 import { umbruchteile } from "./endlos";
 import { helleAuf, istGestaltet } from "./farben";
-import { liesFremdes, mitStilen } from "./fremd";
+import { ausgeblendet, liesFremdes, mitStilen } from "./fremd";
 import { FUER_EDITOREN } from "./reinigen";
 
 const worte = (text: string) => text.trim().split(/\s+/);
@@ -22,7 +22,7 @@ const FORMEL = new Set(
 );
 const ATTRIBUTE = new Set([
   ...FUER_EDITOREN.attribute,
-  ...worte(`alink background bordercolor class clear cols compact coords datetime dir frame hspace id lang leftmargin link
+  ...worte(`alink background bordercolor class clear cols compact coords datetime dir frame hidden hspace id lang leftmargin link
     marginheight marginwidth name noshade nowrap open reversed role rules scope shape sizes span srcset start text
     topmargin type usemap value vlink vspace`),
   ...worte("displaystyle linethickness mathvariant stretchy"),
@@ -36,7 +36,7 @@ const LINK = /^(https?|mailto|tel):/i;
 /** A drawing can be much more than that: as a picture it has no links, no scripts and no way out. */
 function alsBild(zeichnung: SVGElement): Element {
   const bild = zeichnung.ownerDocument.createElement("img");
-  for (const name of ["width", "height", "style", "class"]) {
+  for (const name of ["width", "height", "style", "class", "hidden"]) {
     const wert = zeichnung.getAttribute(name);
     if (wert !== null) bild.setAttribute(name, wert);
   }
@@ -59,7 +59,8 @@ function siebe(dok: Document): void {
   for (const e of dok.querySelectorAll("math *")) if (e.namespaceURI !== MATHML) lasseInhalt(e);
   for (const e of dok.querySelectorAll("*")) {
     if (!(e.namespaceURI === MATHML ? FORMEL : ELEMENTE).has(e.localName)) {
-      lasseInhalt(e);
+      if (ausgeblendet(e)) e.remove();
+      else lasseInhalt(e);
       continue;
     }
     const istLink = e.matches("a, area");

@@ -3,7 +3,7 @@
 
 import HTML from "../../gemeinsam/html.json";
 import { istBriefbild } from "./briefbilder";
-import { liesFremdes } from "./fremd";
+import { ausgeblendet, liesFremdes } from "./fremd";
 
 /** A message may have more while it is only read. */
 export const FUER_EDITOREN = { elemente: Object.values(HTML.elemente).flat(), attribute: HTML.attribute };
@@ -65,14 +65,6 @@ function reinesAttribut(element: string, name: string, wert: string): string | n
   return wert;
 }
 
-/** What the reader never saw must not appear in his answer. */
-function ausgeblendet(e: Element): boolean {
-  const anzeige = [...(e.getAttribute("style") ?? "").matchAll(/(?:^|;)\s*display\s*:\s*([\w-]+)/gi)].at(
-    -1,
-  )?.[1];
-  return e.hasAttribute("hidden") || anzeige?.toLowerCase() === "none";
-}
-
 function reinige(knoten: Node, ziel: Node, dok: Document): void {
   for (const kind of knoten.childNodes) {
     if (kind.nodeType === Node.TEXT_NODE) {
@@ -81,6 +73,7 @@ function reinige(knoten: Node, ziel: Node, dok: Document): void {
     }
     if (!(kind instanceof Element)) continue;
     const name = kind.localName;
+    // What the reader never saw must not appear in his answer.
     if (MIT_INHALT_WEG.has(name) || ausgeblendet(kind)) continue;
     if (!ELEMENTE.has(name)) {
       reinige(kind, ziel, dok);

@@ -1,4 +1,4 @@
-import { liesFremdes } from "./fremd";
+import { ausgeblendet, liesFremdes } from "./fremd";
 
 const ganz = new Intl.NumberFormat("de-DE");
 
@@ -58,7 +58,7 @@ export function textAusHtml(html: string): string {
     for (const kind of knoten.childNodes) {
       if (kind instanceof Text) zeilen[zeilen.length - 1] += kind.data.replace(/[ \t\r\n]+/g, " ");
       else if (kind instanceof HTMLBRElement) zeilen.push("");
-      else if (kind instanceof Element) {
+      else if (kind instanceof Element && !ausgeblendet(kind)) {
         const block = /^(p|div|li|tr|h\d|table|ul|ol|blockquote)$/.test(kind.localName);
         if (block && zeilen.at(-1)) zeilen.push("");
         if (/^t[dh]$/.test(kind.localName)) zeilen[zeilen.length - 1] += " ";
