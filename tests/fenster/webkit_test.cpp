@@ -15,6 +15,7 @@
 #include <latch>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <thread>
 #include <utility>
@@ -347,6 +348,55 @@ TEST(Webkit, AGuestThatIsOnlyInSightStaysWhenThePageItselfHangs) {
   g_source_remove(hand);
   EXPECT_EQ(geladen, 2);
   EXPECT_EQ(abgewiesen, std::vector<std::string>());
+}
+
+// It is slow to ask, and somebody uses the window meanwhile.
+TEST(Webkit, APageThatAsksWhetherToLoseSomethingIsntStuck) {
+  const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "frage");
+  int geladen = 0;
+  plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
+    if (anfrage.fenster == "vorrat") return;
+    if (++geladen == 2) {
+      EXPECT_TRUE(plattform->schliessen("main"));
+    }
+    antworten(
+        {200,
+         {{"Content-Type", "text/html"}},
+         "<html style='height:100%' onclick='location.reload()'><script>addEventListener('beforeunload', "
+         "(e) => { for (const bis = Date.now() + 1500; Date.now() < bis;); e.preventDefault(); })</script>"});
+  });
+  ASSERT_TRUE(plattform->oeffnen({.label = "main"}));
+  plattform->gaeste("main", {{"Gast", "fremd://localhost", [] {}}});
+
+  struct Benutzer {
+    std::set<std::string> fragen;
+    int ueberlegt = 0;  // in half seconds
+  } benutzer;
+  const guint hand = g_timeout_add(
+      500,
+      [](gpointer daten) -> gboolean {
+        auto* hier = static_cast<Benutzer*>(daten);
+        GListModel* offene = gtk_window_get_toplevels();
+        for (guint i = 0; i < g_list_model_get_n_items(offene); ++i) {
+          auto* fenster = static_cast<GtkWindow*>(g_list_model_get_item(offene, i));
+          g_object_unref(fenster);
+          if (!GTK_IS_DIALOG(fenster)) continue;
+          char* titel = nullptr;
+          g_object_get(fenster, "text", &titel, nullptr);
+          hier->fragen.insert(titel);
+          g_free(titel);
+          constexpr int zu_lange = 25;
+          if (++hier->ueberlegt >= zu_lange) gtk_dialog_response(GTK_DIALOG(fenster), GTK_RESPONSE_ACCEPT);
+        }
+        EXPECT_EQ(std::system(hier->ueberlegt ? "xdotool mousemove 300 300 mousemove 310 300"
+                                              : "xdotool mousemove 300 300 click 1"),
+                  0);
+        return G_SOURCE_CONTINUE;
+      },
+      &benutzer);
+  ASSERT_TRUE(plattform->laufen());
+  g_source_remove(hand);
+  EXPECT_EQ(benutzer.fragen, std::set<std::string>{"Nicht gespeicherte Änderungen verwerfen?"});
 }
 
 // The processes of pages are somewhere below this one, in a sandbox.

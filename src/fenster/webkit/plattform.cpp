@@ -543,16 +543,17 @@ private:
       return TRUE;
     }
     webkit_script_dialog_ref(frage);
-    fragen(rahmen,
-           {.titel = "Nicht gespeicherte Änderungen verwerfen?",
-            .text = "Was du seit dem letzten Speichern geändert hast, geht dann verloren.",
-            .nein = "Weiter bearbeiten",
-            .ja = "Verwerfen"},
-           [frage](bool ja) {
-             webkit_script_dialog_confirm_set_confirmed(frage, ja);
-             webkit_script_dialog_close(frage);
-             webkit_script_dialog_unref(frage);
-           });
+    plattform->seitenwacht_.seite_fragt(
+        fragen(rahmen,
+               {.titel = "Nicht gespeicherte Änderungen verwerfen?",
+                .text = "Was du seit dem letzten Speichern geändert hast, geht dann verloren.",
+                .nein = "Weiter bearbeiten",
+                .ja = "Verwerfen"},
+               [frage](bool ja) {
+                 webkit_script_dialog_confirm_set_confirmed(frage, ja);
+                 webkit_script_dialog_close(frage);
+                 webkit_script_dialog_unref(frage);
+               }));
     return TRUE;
   }
 

@@ -19,6 +19,10 @@ constexpr gint64 takt = G_USEC_PER_SEC;
 // Any page can end its process once.
 constexpr gint64 bald_wieder = 600 * G_USEC_PER_SEC;
 
+guint geduld_mit(const std::vector<Gast>& gaesten) {
+  return gaesten.empty() ? ohne_gaeste : geduld;
+}
+
 }  // namespace
 
 Seitenwacht::~Seitenwacht() {
@@ -65,6 +69,21 @@ void Seitenwacht::gaeste(WebKitWebView* ansicht, std::vector<Gast> alle) {
   seiten_[ansicht].gaeste = std::move(alle);
 }
 
+void Seitenwacht::seite_fragt(GtkWindow* frage) {
+  ++fragende_;
+  g_signal_connect_data(
+      frage, "destroy", G_CALLBACK(+[](GtkWindow*, const std::shared_ptr<Seitenwacht*>* selbst) {
+        Seitenwacht* wacht = **selbst;
+        if (!wacht) return;
+        --wacht->fragende_;
+        for (auto& [ansicht, seite] : wacht->seiten_)
+          if (seite.uhr) wacht->uhr_stellen(ansicht, seite, geduld_mit(seite.gaeste));
+      }),
+      new std::shared_ptr(selbst_),
+      [](gpointer selbst, GClosure*) { delete static_cast<std::shared_ptr<Seitenwacht*>*>(selbst); },
+      GConnectFlags(0));
+}
+
 // A guest holds up all windows of its process, so it doesn't matter which of them is used. A web process
 // tells by itself when it doesn't take the user's clicks, but not reliably with several windows.
 void Seitenwacht::benutzer_regt_sich() {
@@ -75,7 +94,7 @@ void Seitenwacht::benutzer_regt_sich() {
 void Seitenwacht::lebenszeichen(WebKitWebView* ansicht, Seite& seite) {
   seite.gefragt = g_get_monotonic_time();
   seite.wartet = true;
-  if (!seite.uhr) uhr_stellen(ansicht, seite, seite.gaeste.empty() ? ohne_gaeste : geduld);
+  if (!seite.uhr) uhr_stellen(ansicht, seite, geduld_mit(seite.gaeste));
   webkit_web_view_evaluate_javascript(
       ansicht, "0", -1, nullptr, nullptr, nullptr,
       [](GObject* quelle, GAsyncResult* ergebnis, gpointer daten) {
@@ -102,6 +121,7 @@ void Seitenwacht::geantwortet(WebKitWebView* ansicht) {
 
 void Seitenwacht::uhr_stellen(WebKitWebView* ansicht, Seite& seite, guint sekunden) {
   using Wecker = std::pair<Seitenwacht*, WebKitWebView*>;
+  if (seite.uhr) g_source_remove(seite.uhr);
   seite.uhr = g_timeout_add_seconds_full(
       G_PRIORITY_DEFAULT, sekunden,
       [](gpointer daten) -> gboolean {
@@ -132,7 +152,7 @@ void Seitenwacht::beendet(WebKitWebView* ansicht, bool vom_benutzer) {
 }
 
 void Seitenwacht::benutzer_fragen(WebKitWebView* ansicht) {
-  if (frage_) return;
+  if (frage_ || fragende_) return;
   auto* ueber = GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(ansicht)));
   std::set<std::string> alle, ueberfuehrte;
   bool schon_wieder = false;
@@ -172,7 +192,6 @@ void Seitenwacht::benutzer_fragen(WebKitWebView* ansicht) {
     const auto gefunden = seiten_.find(ansicht);
     if (gefunden == seiten_.end() || !gefunden->second.uhr) return;
     if (ja) return webkit_web_view_terminate_web_process(ansicht);
-    g_source_remove(gefunden->second.uhr);
     uhr_stellen(ansicht, gefunden->second, weitere_geduld);
   });
   g_set_weak_pointer(&frage_, frage);

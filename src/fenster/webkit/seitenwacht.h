@@ -28,6 +28,8 @@ public:
   void bewachen(WebKitWebView* ansicht);  // until it goes
   void benutzer_regt_sich();              // in any window
   void gaeste(WebKitWebView* ansicht, std::vector<Gast> alle);
+  // Until the user has answered it, the page that asks answers nobody, and neither do others of its process.
+  void seite_fragt(GtkWindow* frage);
 
 private:
   struct Seite {
@@ -48,6 +50,7 @@ private:
 
   WebKitWebContext* kontext_ = nullptr;
   std::map<WebKitWebView*, Seite> seiten_;
+  int fragende_ = 0;  // pages that wait for the user
   GtkWindow* frage_ = nullptr;
   std::set<std::string> genannte_;  // by the last question
   // Null once this is gone: what a page was asked may come back then.
