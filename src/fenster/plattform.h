@@ -121,7 +121,8 @@ public:
   // The same for a text with everything that belongs to it, as Rich Text; "" without one.
   virtual base::Result<std::string> kopierter_text() = 0;
 
-  // Hands an address, a file or a folder to the system's program for it and doesn't wait for that program.
+  // Hands an address, a file or a folder to the system's program for it. Waits a moment to hear whether there
+  // is one, so it is not for the main thread.
   virtual base::Result<void> im_system_oeffnen(const std::string& ziel) = 0;
 
   // Shows a notification of the desktop; plain text. False when the desktop did not take it. Waits for the

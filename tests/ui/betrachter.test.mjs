@@ -283,6 +283,29 @@ test("an attachment opens from its message and from the letter that carries it o
   await brief.close();
 });
 
+test("an attachment that no program on this computer opens can be saved", async () => {
+  const klage = "Kein Programm auf diesem Rechner öffnet das.";
+  await seite.route("**/anhang_oeffnen*", (weg) => weg.fulfill({ status: 400, json: klage }));
+  const speichere = async (wo) => {
+    await wo.getByText(klage).waitFor();
+    await wo.getByRole("button", { name: "Speichern unter …" }).click();
+    await seite.getByRole("button", { name: "Speichern", exact: true }).waitFor();
+    await seite.keyboard.press("Escape");
+  };
+  const anhaenge = seite.getByRole("region", { name: "Anhänge" });
+  await anhaenge
+    .getByRole("button", { name: /^Mehr zu/ })
+    .first()
+    .click();
+  await seite.getByRole("menuitem", { name: "Öffnen" }).click();
+  await speichere(anhaenge);
+  await anhaenge.locator(".qd-anhang").first().click();
+  await betrachter.getByRole("button", { name: "Im Standardprogramm öffnen" }).click();
+  await speichere(betrachter);
+  await schliesse();
+  await seite.unroute("**/anhang_oeffnen*");
+});
+
 test("a file that was taken out of a forwarded message stays out when the letter goes on later", async () => {
   const brief = await p.neuesFenster(() =>
     seite.getByRole("button", { name: "Weiterleiten" }).first().click(),

@@ -2,6 +2,7 @@
 
 #include <glib-unix.h>
 #include <gtk/gtk.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -45,6 +46,9 @@ constexpr const char* ueberholt = "tamrek-ueberholt";  // another window was ope
 constexpr const char* kommt = "tamrek-kommt";  // a window that isn't shown yet has the clock that will do it
 // Milliseconds. A window shown before its page is complete would wait for it, and all others with it.
 constexpr guint laengstens_unsichtbar = 700;
+
+// Who finds no program for something says so much earlier.
+constexpr std::chrono::seconds bis_geoeffnet(5);
 
 constexpr const char* kein_bildschirm = "Es ist kein Bildschirm erreichbar (DISPLAY, WAYLAND_DISPLAY).";
 
@@ -164,11 +168,23 @@ public:
     std::string befehl = "xdg-open", argument = ziel;
     char* argumente[] = {befehl.data(), argument.data(), nullptr};
     GError* fehler = nullptr;
-    const bool gestartet = g_spawn_async(
-        nullptr, argumente, base::Umgebung().data(),
-        GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL), nullptr,
-        nullptr, nullptr, &fehler);
-    if (gestartet) return {};
+    GPid helfer = 0;
+    const bool gestartet = g_spawn_async(nullptr, argumente, base::Umgebung().data(),
+                                         GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL |
+                                                     G_SPAWN_STDERR_TO_DEV_NULL | G_SPAWN_DO_NOT_REAP_CHILD),
+                                         nullptr, nullptr, &helfer, &fehler);
+    if (gestartet) {
+      std::packaged_task<int()> abwarten([helfer] {
+        int ende = 0;
+        waitpid(helfer, &ende, 0);
+        return ende;
+      });
+      auto ende = abwarten.get_future();
+      std::thread(std::move(abwarten)).detach();
+      // On some desktops it stays until the program that it has found is closed.
+      if (ende.wait_for(bis_geoeffnet) != std::future_status::ready || ende.get() == 0) return {};
+      return std::unexpected("Kein Programm auf diesem Rechner öffnet das.");
+    }
     std::string text = g_error_matches(fehler, G_SPAWN_ERROR, G_SPAWN_ERROR_NOENT)
                            ? "Das Programm xdg-open fehlt auf diesem Rechner"
                            : fehler->message;

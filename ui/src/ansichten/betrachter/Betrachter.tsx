@@ -5,7 +5,7 @@ import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Ueberlage } from "../../teile/Ueberlage";
-import { Gerippe, Leer, useVerzoegert } from "../../teile/Zustand";
+import { Gerippe, Leer, Leiste, useVerzoegert } from "../../teile/Zustand";
 import type { Warnung } from "../../typenDienste";
 import { schliesse, type Quelle } from "./betrachter";
 import { Bild } from "./Bild";
@@ -27,7 +27,16 @@ export function Betrachter({ quelle }: { quelle: Quelle }) {
   const [leiste, setLeiste] = useState<HTMLElement | null>(null);
   // A document that breaks a view of ours is still one that can't be shown.
   const [klage, setKlage] = useState<string | null>(null);
-  useEffect(() => setKlage(null), [quelle]);
+  const [anderswo, setAnderswo] = useState<string | null>(null);
+  useEffect(() => {
+    setKlage(null);
+    setAnderswo(null);
+  }, [quelle]);
+  const oeffneAnderswo = () =>
+    quelle.sonst!.tu().then(
+      () => setAnderswo(null),
+      (e: unknown) => setAnderswo(fehlertext(e)),
+    );
   const grund = klage ?? fehler;
   const langsam = useVerzoegert(!wert && !grund);
   return (
@@ -37,16 +46,35 @@ export function Betrachter({ quelle }: { quelle: Quelle }) {
         <h2 title={quelle.name}>{quelle.name}</h2>
         <div className="qd-betrachter-werkzeuge" ref={setLeiste} />
         {quelle.sonst && !grund && (
-          <Symbolknopf
-            symbol="arrow-square-out"
-            titel={quelle.sonst.text}
-            onClick={() => quelle.sonst!.tu().catch((e: unknown) => setKlage(fehlertext(e)))}
-          />
+          <Symbolknopf symbol="arrow-square-out" titel={quelle.sonst.text} onClick={oeffneAnderswo} />
         )}
         <Symbolknopf symbol="x" titel="Schließen" onClick={schliesse} />
       </header>
+      {anderswo && (
+        <Leiste
+          art="fehler"
+          tat={
+            quelle.speichere && (
+              <Knopf klein onClick={quelle.speichere}>
+                Speichern unter …
+              </Knopf>
+            )
+          }
+        >
+          {anderswo}
+        </Leiste>
+      )}
       {grund ? (
-        <Leer symbol="file-x" tat={quelle.sonst && <Ausweg sonst={quelle.sonst} />}>
+        <Leer
+          symbol="file-x"
+          tat={
+            quelle.sonst && (
+              <Knopf art="haupt" data-fokus onClick={oeffneAnderswo}>
+                {quelle.sonst.text}
+              </Knopf>
+            )
+          }
+        >
           {grund}
         </Leer>
       ) : wert ? (
@@ -60,31 +88,6 @@ export function Betrachter({ quelle }: { quelle: Quelle }) {
         langsam && <Gerippe zeilen={12} />
       )}
     </Ueberlage>
-  );
-}
-
-function Ausweg({ sonst }: { sonst: NonNullable<Quelle["sonst"]> }) {
-  const [klage, setKlage] = useState<string | null>(null);
-  return (
-    <>
-      <Knopf
-        art="haupt"
-        data-fokus
-        onClick={() =>
-          sonst.tu().then(
-            () => setKlage(null),
-            (e: unknown) => setKlage(fehlertext(e)),
-          )
-        }
-      >
-        {sonst.text}
-      </Knopf>
-      {klage && (
-        <p className="qd-fehlertext" role="alert">
-          {klage}
-        </p>
-      )}
-    </>
   );
 }
 

@@ -4,6 +4,7 @@ import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import type { Anlage } from "../../typen";
+import { speichereAnhang } from "../dateiwahl/speichern";
 import { lies } from "./lesen";
 import type { Ansicht } from "./zerlegen";
 
@@ -12,6 +13,8 @@ export interface Quelle {
   hole: () => Promise<Ansicht>;
   /** For what the viewer can't show. */
   sonst?: { text: string; tu: () => Promise<unknown> };
+  /** For what no other program opens, either. */
+  speichere?: () => Promise<void>;
 }
 
 /** Of the files that the program can show; it has the same list. */
@@ -48,6 +51,7 @@ export function zeigeAnhang(angaben: Anhangangaben): void {
     name: angaben.name,
     hole: () => lies("anhang_ansehen", angaben),
     sonst: { text: "Im Standardprogramm öffnen", tu: () => befehle.anhang_oeffnen(angaben) },
+    speichere: () => speichereAnhang(angaben),
   });
 }
 

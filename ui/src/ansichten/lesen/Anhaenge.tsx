@@ -5,7 +5,7 @@ import type { Aktionen } from "../../teile/aktionen";
 import { groesse, klassen } from "../../grund/text";
 import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";
-import { Symbolknopf, useArbeit } from "../../teile/Knopf";
+import { Knopf, Symbolknopf, useArbeit } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import type { Anhang, NachrichtVoll } from "../../typen";
 import { istZeigbar, zeigeAnhang } from "../betrachter/betrachter";
@@ -32,8 +32,14 @@ const AKTIONEN: Aktionen<Ziel> = [
   },
 ];
 
+interface Klage {
+  text: string;
+  /** For what can't be opened here. */
+  speichere?: () => Promise<void>;
+}
+
 export function Anhaenge({ n, konto }: { n: NachrichtVoll; konto: string }) {
-  const [klagen, setKlagen] = useState<Record<string, string>>({});
+  const [klagen, setKlagen] = useState<Record<string, Klage | null>>({});
   useEffect(ladeEditor, []);
   if (!n.anhaenge.length) return null;
   return (
@@ -43,16 +49,24 @@ export function Anhaenge({ n, konto }: { n: NachrichtVoll; konto: string }) {
           key={a.id}
           a={a}
           bezug={{ id: n.id, konto }}
-          klage={(text) => setKlagen((alle) => ({ ...alle, [a.id]: text ? `${a.name}: ${text}` : "" }))}
+          klage={(k) =>
+            setKlagen((alle) => ({ ...alle, [a.id]: k && { ...k, text: `${a.name}: ${k.text}` } }))
+          }
         />
       ))}
-      {Object.values(klagen)
-        .filter(Boolean)
-        .map((text) => (
-          <p key={text} className="qd-fehlertext" role="alert">
-            {text}
-          </p>
-        ))}
+      {Object.values(klagen).map(
+        (k) =>
+          k && (
+            <p key={k.text} className="qd-fehlertext" role="alert">
+              {k.text}
+              {k.speichere && (
+                <Knopf klein onClick={k.speichere}>
+                  Speichern unter …
+                </Knopf>
+              )}
+            </p>
+          ),
+      )}
     </section>
   );
 }
@@ -64,7 +78,7 @@ function Marke({
 }: {
   a: Anhang;
   bezug: { id: string; konto: string };
-  klage: (text: string) => void;
+  klage: (k: Klage | null) => void;
 }) {
   const [arbeitet, arbeite] = useArbeit(true);
   const angaben = { ...bezug, anhang: a.id, name: a.name };
@@ -72,11 +86,11 @@ function Marke({
   const bereit = useRef<Promise<string> | null>(null);
 
   const oeffne = async () => {
-    klage("");
+    klage(null);
     try {
       await befehle.anhang_oeffnen(angaben);
     } catch (e) {
-      klage(fehlertext(e));
+      klage({ text: fehlertext(e), speichere: () => speichereAnhang(angaben) });
     }
   };
   const ziehe = async (e: DragEvent) => {
@@ -86,7 +100,7 @@ function Marke({
       await befehle.anhang_ziehen({ pfad: await bereit.current });
     } catch (grund) {
       bereit.current = null;
-      klage(fehlertext(grund));
+      klage({ text: fehlertext(grund) });
     }
   };
   const ziel: Ziel = {
