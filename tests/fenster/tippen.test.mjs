@@ -188,6 +188,37 @@ test("a line that begins with a date is no list, and one that begins with a numb
   );
 });
 
+test("keys that go word by word stay in their line, and a letter goes out as it is shown", async () => {
+  const html = "<p>Anna Berg</p><p>Hamburg</p>";
+  await p.rufe("signaturen_setzen", { liste: [{ name: "Kurz", html, standard: true }] });
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+n"));
+  await bis(() => brief.getByLabel("An", { exact: true }).hatFokus());
+  await brief.keyboard.type("eva@fremd.example");
+  await druecke(brief, "Tab");
+  await brief.keyboard.type("Wortweise");
+  await druecke(brief, "Tab");
+  await brief.keyboard.type("Zeile eins\n(");
+  await druecke(brief, "Control+Backspace");
+  await brief.keyboard.type("Danke.\n(Bis morgen");
+  await druecke(
+    brief,
+    "Home",
+    "Control+Shift+ArrowLeft",
+    "Control+Shift+ArrowLeft",
+    "Delete",
+    "Control+Delete",
+  );
+  await brief.keyboard.type("Gegen");
+  await druecke(brief, "End");
+  await brief.keyboard.type("!");
+  // Behind the last word the engine would go on with the signature.
+  await druecke(brief, "ArrowLeft", "Control+Delete", "Control+Shift+Delete", "Control+Enter");
+  const mail = await bis(async () => (await p.steuere("sent")).find((m) => m.subject === "Wortweise"));
+  const [, text] = /text\/plain.*?\r\n\r\n(.*?)\r\n--/s.exec(mail.mime);
+  assert.equal(text.replace(/\s+/g, " "), "Zeile eins Gegen morgen Anna Berg Hamburg");
+  await p.rufe("signaturen_setzen", { liste: [] });
+});
+
 test("the mouse selects from one's own words into the middle of a quotation", async () => {
   await bekomme("Auswählen", "<p>Eins zwei drei</p><p>Vier fünf sechs</p>");
   const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));

@@ -16,6 +16,7 @@ import { oeffneLink, setzeLesekonto } from "./teile/fenster";
 import { hueteSchritte } from "./grund/schritte";
 import { ergaenzeMenuetaste, nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
+import { hueteZeilen } from "./grund/wortweise";
 import { ergaenzeDruck, ergaenzeLoslassen } from "./grund/zeiger";
 import "./stil/stil.css";
 import { Buehne } from "./teile/Buehne";
@@ -43,6 +44,7 @@ nimmTastenAusRahmen();
 ergaenzeDruck();
 ergaenzeLoslassen();
 hueteDruck();
+hueteZeilen(); // before the steps, which are those of its own deleting
 hueteSchritte();
 hueteFokus();
 ergaenzeMenuetaste();

@@ -115,6 +115,15 @@ function fuehre(view: EditorView): () => void {
     e.stopImmediatePropagation();
     if (schreibt) view.dispatch(view.state.tr.insertText(e.key));
   });
+  // What the browser itself would change across an edge is seen, and no part of the text. The menu deletes what is
+  // selected, and some keys reach further than the line they are pressed in.
+  hoere<InputEvent>(view.dom, "beforeinput", (e) => {
+    const [ziel] = e.getTargetRanges();
+    if (!ziel || inselUm(ziel.startContainer) === inselUm(ziel.endContainer)) return;
+    e.preventDefault();
+    e.stopImmediatePropagation();
+    if (entferneQuerwahl(view) && e.data) view.dispatch(view.state.tr.insertText(e.data));
+  });
   for (const was of ["copy", "cut"])
     hoere<ClipboardEvent>(view.dom, was, (e) => {
       const bereich = querwahl(view);
