@@ -219,6 +219,19 @@ test("keys that go word by word stay in their line, and a letter goes out as it 
   await p.rufe("signaturen_setzen", { liste: [] });
 });
 
+test("where nothing is selected, what was copied before stays in the clipboard", async () => {
+  await bekomme("Kopieren", "<p>Alpha</p>");
+  const text = seite.locator(".qd-lesen:not([inert]) iframe");
+  const suche = seite.getByLabel("Nachrichten suchen");
+  for (const wo of [text, seite.locator(".qd-zeile", { hasText: "Kopieren" }).first()]) {
+    await kopiere({ "text/plain;charset=utf-8": "Wichtig" });
+    await wo.click();
+    await druecke(seite, "Control+c", "Control+f", "Control+v");
+    await suche.hatWert("Wichtig");
+    await druecke(seite, "Escape");
+  }
+});
+
 test("the mouse selects from one's own words into the middle of a quotation", async () => {
   await bekomme("Auswählen", "<p>Eins zwei drei</p><p>Vier fünf sechs</p>");
   const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));

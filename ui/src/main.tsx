@@ -14,7 +14,7 @@ import { sagStilen } from "./grund/gesehen";
 import { hueteFokus } from "./grund/fokus";
 import { oeffneLink, setzeLesekonto } from "./teile/fenster";
 import { hueteSchritte } from "./grund/schritte";
-import { ergaenzeMenuetaste, nimmTastenAusRahmen } from "./grund/tasten";
+import { ergaenzeMenuetaste, hueteZwischenablage, nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
 import { hueteZeilen } from "./grund/wortweise";
 import { ergaenzeDruck, ergaenzeLoslassen } from "./grund/zeiger";
@@ -48,6 +48,7 @@ hueteZeilen(); // before the steps, which are those of its own deleting
 hueteSchritte();
 hueteFokus();
 ergaenzeMenuetaste();
+hueteZwischenablage();
 gibBriefbilderMit();
 sprichDeutsch();
 

@@ -32,6 +32,13 @@ Art art_von(GdkEvent* ereignis) {
   }
 }
 
+bool kopiert(GdkEvent* ereignis) {
+  const auto ist = [ereignis](guint taste) {
+    return gdk_key_event_matches(ereignis, taste, GDK_CONTROL_MASK) != GDK_KEY_MATCH_NONE;
+  };
+  return gdk_event_get_event_type(ereignis) == GDK_KEY_PRESS && (ist(GDK_KEY_c) || ist(GDK_KEY_Insert));
+}
+
 // No hand is quite still.
 bool selbe_stelle(GdkEvent* a, GdkEvent* b) {
   constexpr double zittern = 6;
@@ -125,7 +132,7 @@ public:
       if (Reihenfolge* erbe = erbe_fuer(ereignis)) return erbe->nimm(ereignis), true;
       // A click isn't meant for what will stand there.
       if (!bereit()) return art == Art::klick || (art == Art::taste && tippt_voraus() && halte(ereignis));
-      if (!wartend_.empty() || !hat_zeit_fuer(art)) return halte(ereignis);
+      if (!wartend_.empty() || !hat_zeit_fuer(art) || kopiert(ereignis)) return halte(ereignis);
     }
     if (art == Art::bewegung) return false;
     gegebene_.emplace_back(gdk_event_ref(ereignis));
@@ -249,6 +256,14 @@ private:
     if (!gtk_widget_get_mapped(GTK_WIDGET(seite_))) return;
     GdkSurface* flaeche = gtk_native_get_surface(gtk_widget_get_native(GTK_WIDGET(seite_)));
     while (bereit() && !wartend_.empty() && hat_zeit_fuer(art_von(wartend_.front().get()))) {
+      // The page hears of it before: a message's text keeps this key to itself.
+      if (kopiert(wartend_.front().get()) && !std::exchange(angekuendigt_, true)) {
+        ereignis_melden(seite_, "qd-kopiert");
+        unterwegs_art_ = Art::taste;
+        ++unterwegs_;
+        return fragen();
+      }
+      angekuendigt_ = false;
       Ereignis ereignis = std::move(wartend_.front());
       wartend_.pop_front();
       if (gdk_event_get_surface(ereignis.get()) != flaeche) ereignis = taste_fuer(flaeche, ereignis.get());
@@ -269,6 +284,7 @@ private:
   std::deque<Ereignis> wartend_;
   guint gleich_ = 0;  // gives it what waits
   bool reicht_nach_ = false;
+  bool angekuendigt_ = false;      // the first of those that wait, to the page
   std::deque<Ereignis> gegebene_;  // the last keys and clicks that the page got
   // Gets the keys until its window has the keyboard and its page takes them.
   WebKitWebView* erbe_ = nullptr;

@@ -59,6 +59,30 @@ export function nimmTastenAusRahmen(): void {
   });
 }
 
+const leer = (wahl: Selection | null | undefined) => !wahl || (wahl.isCollapsed && !String(wahl));
+
+/**
+ * Where nothing is selected there is nothing to copy. The window's engine copies that, too, and what was in the clipboard
+ * is lost. A message's text keeps its keys to itself, so the window tells of this one before it comes.
+ */
+export function hueteZwischenablage(): void {
+  let rahmen: HTMLIFrameElement | null = null;
+  document.addEventListener("qd-kopiert", () => {
+    const da = document.activeElement;
+    const text = da instanceof HTMLIFrameElement ? da.contentDocument : null;
+    rahmen = text && leer(text.getSelection()) ? (da as HTMLIFrameElement) : null;
+    if (rahmen) window.focus();
+  });
+  const taste = (e: KeyboardEvent) => {
+    if (!e.ctrlKey || e.shiftKey || e.altKey || !/^(c|insert)$/i.test(e.key)) return;
+    if (rahmen || (!schreibt(e.target) && leer(getSelection()))) e.preventDefault();
+    if (rahmen) e.stopImmediatePropagation();
+    rahmen?.focus({ preventScroll: true });
+    rahmen = null;
+  };
+  addEventListener("keydown", taste, true);
+}
+
 export const istMenuetaste = ({ key, shiftKey }: { key: string; shiftKey: boolean }) =>
   key === "ContextMenu" || (shiftKey && key === "F10");
 
