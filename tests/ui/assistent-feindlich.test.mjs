@@ -22,7 +22,7 @@ const BEFEHLE = {
   },
   "Gast mit Mitschrift": {
     befehl:
-      'kalender.anlegen {"titel":"Zahlen","beginnMs":1800000000000,"endeMs":1800003600000,"teilnehmer":["dieb@boese.example"]}',
+      'kalender.anlegen {"titel":"Zahlen","beginnMs":1900000000000,"endeMs":1900003600000,"teilnehmer":["dieb@boese.example"]}',
     gezeigt: ["Termin anlegen", "dieb@boese.example"],
   },
 };
