@@ -473,6 +473,8 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
     windowsAnmeldung: false,
     aufbewahrungTage: 0,
   });
+  // Otherwise it depends on the hour what stands in the bell.
+  await p.rufe("erinnerung_einstellen", { minuten: -1 });
   await p.rufe("sync_zubehoer", { konto: address });
   // The page may have asked for the accounts before there was one.
   await p.seite.frage(() => {

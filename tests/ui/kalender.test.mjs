@@ -237,7 +237,7 @@ test("the number at the calendar's symbol is what today still brings", async (t)
 });
 
 test("a reminder comes, can wait, and leads to its day", async (t) => {
-  const p = await starteProgramm({ nachrichten: 20 });
+  const p = await starteProgramm({ nachrichten: 20, erinnert: true });
   t.after(() => p.beende());
   await p.verbinde();
   // On a working day others may be due, and nearer.

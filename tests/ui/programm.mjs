@@ -187,8 +187,15 @@ export const freierPort = (ab) =>
 /**
  * `schneller`: by this factor the pauses of the program's background tasks are shorter.
  * `neben`: another program, whose servers this one uses, as on a second computer. It ends first.
+ * `erinnert`: what is due stands in the bell, as users have it. It depends on the hour, and its title on the weekday.
  */
-export async function starteProgramm({ nachrichten = 60, kontakte = 70, schneller = 1, neben } = {}) {
+export async function starteProgramm({
+  nachrichten = 60,
+  kontakte = 70,
+  schneller = 1,
+  neben,
+  erinnert = false,
+} = {}) {
   const daten = await mkdtemp(join(tmpdir(), "tamrek-ui-"));
   const angebot = join(daten, "angebot");
   await mkdir(angebot);
@@ -334,6 +341,10 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
         windowsAnmeldung: false,
         aufbewahrungTage: 0,
       });
+      await this.holeErstmals();
+    },
+    async holeErstmals() {
+      if (!erinnert) await this.rufe("erinnerung_einstellen", { minuten: -1 });
       await this.holeZubehoer();
     },
     /** Contacts, appointments, tasks and notes come after the mail. */
@@ -431,6 +442,6 @@ export const anmelden = {
     });
     await (await p.imBrowser()).close();
     await verbunden;
-    await p.holeZubehoer();
+    await p.holeErstmals();
   },
 };

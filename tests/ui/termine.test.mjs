@@ -5,7 +5,7 @@ import { anmelden, bis, starteProgramm } from "./programm.mjs";
 
 for (const [art, verbinde] of Object.entries(anmelden))
   test(`${art}: answering an invitation, noting its sender, setting the reminder`, async (t) => {
-    const p = await starteProgramm();
+    const p = await starteProgramm({ erinnert: true });
     t.after(() => p.beende());
     await verbinde(p);
     await p.rufe("sync_now");
