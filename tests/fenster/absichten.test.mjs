@@ -39,6 +39,7 @@ test("an invitation that is answered by clicking twice has one answer", async ()
 test("what closes under the mouse takes the rest of the click along, and the keys go on", async () => {
   await ansicht("Kalender");
   await seite.locator("[data-termin]").first().waitFor();
+  await knopf("Woche").click(); // late on a Friday a new appointment begins on Saturday
   const formular = seite.getByRole("dialog", { name: "Neuer Termin" });
   for (const titel of ["Baubesprechung", "Rohbauabnahme"]) {
     await seite.keyboard.press("Control+n");

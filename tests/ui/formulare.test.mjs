@@ -138,6 +138,7 @@ test("an appointment written beside a message goes on in the main window when it
 
 test("a change of an appointment that was itself still being saved goes to that one after the kill", async () => {
   await ansicht("Kalender");
+  await knopf("Woche").click(); // late on a Friday a new appointment begins on Saturday
   const lege = async (titel) => {
     await seite.keyboard.press("Control+n");
     await terminformular().getByLabel("Titel").fill(titel);
@@ -151,9 +152,9 @@ test("a change of an appointment that was itself still being saved goes to that 
     times: -1,
   });
   await lege("Aufmaß");
-  await lege("Baustellenrunde");
+  await lege("Malerrunde");
   const aendern = (wo = seite) => wo.getByRole("dialog", { name: "Termin bearbeiten" });
-  await seite.locator("[data-termin]", { hasText: "Baustellenrunde" }).first().press("F2");
+  await seite.locator("[data-termin]", { hasText: "Malerrunde" }).first().press("F2");
   await aendern().getByLabel("Titel").fill("Große Runde");
   await knopf("Speichern", aendern()).click();
   await aendern().waitFor({ state: "detached" });
@@ -161,7 +162,7 @@ test("a change of an appointment that was itself still being saved goes to that 
   await stuerzeAb();
   await bis(allesGesichert);
   const da = await Promise.all(
-    ["Aufmaß", "Baustellenrunde", "Große Runde"].map(async (t) => (await termine(t)).length),
+    ["Aufmaß", "Malerrunde", "Große Runde"].map(async (t) => (await termine(t)).length),
   );
   assert.deepEqual(da, [1, 0, 1]);
 });

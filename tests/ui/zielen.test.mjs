@@ -198,6 +198,7 @@ test("an appointment that comes from elsewhere takes no press that was meant for
     .getByRole("navigation", { name: "Ansichten" })
     .getByRole("button", { name: "Kalender" })
     .click();
+  await seite.keyboard.press("h"); // today: on a weekend the coming Monday is shown
   const termin = (titel) => seite.locator("[data-termin]", { hasText: titel });
   const beginn = new Date().setHours(20, 0, 0, 0);
   const lege = (titel, beginnMs, endeMs) =>
