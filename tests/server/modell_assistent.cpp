@@ -5,6 +5,7 @@
 #include <array>
 #include <regex>
 
+#include "server/kalender.h"
 #include "server/modell_auftrag.h"
 #include "server/text.h"
 
@@ -118,7 +119,8 @@ json new_appointment(const Job& job) {
     return call("Ich trage den Termin ein.", "kalender.anlegen", made);
   }
   const string at = found(job.order, "(\\d{1,2})(?::\\d\\d)? ?Uhr");
-  const string when = iso_time(job.told.value("jetztMs", int64_t{0}) + (job.wants("heute") ? 0 : day));
+  const string when = iso_time(to_local(job.told.value("jetztMs", int64_t{0}), "Europe/Berlin") +
+                               (job.wants("heute") ? 0 : day));
   return call(
       "", "zeit.umrechnen",
       {{"ortszeit", when.substr(0, 11) + (at.size() == 1 ? "0" : "") + (at.empty() ? "10" : at) + ":00"}});
