@@ -103,8 +103,8 @@ tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::stri
   spaeter_nochmal(state, konto, 20s / state.zeitraffer);
   if (ungesendet(postfach.store(), konto).value_or(1) > 0)
     state.hinweise->setzen(Hinweisquelle::postausgang,
-                           "Die Nachricht liegt im Postausgang, ging aber noch nicht hinaus. Es wird von "
-                           "selbst weiter versucht.");
+                           "Die Nachricht liegt im Postausgang, ging aber noch nicht hinaus: " +
+                               tamrek_app::ApiError(*bericht.gestoert).text());
   return std::unexpected(tamrek_app::ApiError(*bericht.gestoert));
 }
 
