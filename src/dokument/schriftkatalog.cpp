@@ -11,6 +11,7 @@
 
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/indented_json.h"
 #include "base/result.h"
 #include "base/systemfehler.h"
 #include "base/try.h"
@@ -352,7 +353,8 @@ base::Result<void> ablegen(const fs::path& wurzel, const Katalog& katalog, const
   const Abgelegt liste{kennzeichen,         paket, summe, katalog.dateien, katalog.neue_familien,
                        katalog.neue_dateien};
   for (const auto& [name, inhalt] :
-       {std::pair<string, string>{listendatei, base::to_json(liste)}, {katalogdatei, katalog.text}})
+       {std::pair<string, string>{listendatei, base::indented_json(base::to_json(liste))},
+        {katalogdatei, katalog.text}})
     if (auto geschrieben = base::datei_ersetzen(wurzel / name, inhalt); !geschrieben)
       return std::unexpected(name + " liess sich nicht schreiben: " + geschrieben.error());
   return {};

@@ -6,6 +6,7 @@
 #include "app/jsonschema.h"
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/indented_json.h"
 #include "base/result.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -88,39 +89,6 @@ bool nur_eigene_verweise(const Json& wert) {
     return glied.first == "$ref" ? glied.second.text_or().starts_with('#')
                                  : nur_eigene_verweise(glied.second);
   });
-}
-
-// Compact JSON with a line for each value, for people who open the file.
-std::string eingerueckt(std::string_view json) {
-  std::string aus;
-  size_t tiefe = 0;
-  bool im_text = false;
-  const auto zeile = [&] { aus += "\n" + std::string(2 * tiefe, ' '); };
-  for (size_t i = 0; i < json.size(); ++i) {
-    const char c = json[i];
-    if (im_text) {
-      aus += c;
-      if (c == '\\') aus += json[++i];
-      im_text = c != '"';
-    } else if ((c == '{' || c == '[') && json[i + 1] == (c == '{' ? '}' : ']')) {
-      aus += c;
-      aus += json[++i];
-    } else if (c == '{' || c == '[') {
-      aus += c;
-      ++tiefe;
-      zeile();
-    } else if (c == '}' || c == ']') {
-      --tiefe;
-      zeile();
-      aus += c;
-    } else {
-      aus += c;
-      im_text = c == '"';
-      if (c == ':') aus += ' ';
-      if (c == ',') zeile();
-    }
-  }
-  return aus;
 }
 
 std::filesystem::path datei(const std::filesystem::path& datenverzeichnis) {
@@ -225,7 +193,7 @@ std::optional<std::filesystem::path> Konfiguration::retten(const std::filesystem
 
 base::Result<void> Konfiguration::speichern(const std::filesystem::path& datenverzeichnis) const {
   TRY(pruefen());
-  const std::string text = eingerueckt(base::to_json(*this));
+  const std::string text = base::indented_json(base::to_json(*this));
   TRY(wenn(text.size() <= datei_hoechstens, datei_zu_gross));
   return wenn(base::datei_ersetzen(datei(datenverzeichnis), text).has_value(),
               "Anbindungen konnten nicht gespeichert werden.");
