@@ -6,6 +6,12 @@
 
 namespace base {
 
+namespace {
+
+constexpr std::string_view bytes = "application/octet-stream";
+
+}  // namespace
+
 std::string_view media_type(std::string_view name) {
   static constexpr std::pair<std::string_view, std::string_view> types[] = {
       // text
@@ -52,7 +58,11 @@ std::string_view media_type(std::string_view name) {
   const size_t dot = name.rfind('.');
   const std::string ending = lower_ascii(dot == name.npos ? "" : name.substr(dot + 1));
   const auto found = std::ranges::find(types, ending, &std::pair<std::string_view, std::string_view>::first);
-  return found == std::end(types) ? "application/octet-stream" : found->second;
+  return found == std::end(types) ? bytes : found->second;
+}
+
+std::string_view media_type(std::string_view name, std::initializer_list<std::string_view> endings) {
+  return std::ranges::count(endings, name.substr(name.rfind('.') + 1)) ? media_type(name) : bytes;
 }
 
 std::string content_type(std::string_view name) {

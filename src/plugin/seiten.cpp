@@ -51,6 +51,13 @@ string megabyte(uint64_t bytes) {
   return std::to_string(bytes / 1'000'000) + " MB";
 }
 
+// Pages are made of these. Whatever else a plugin brings is nothing that a window would show by itself.
+string seitentyp(string_view pfad) {
+  const string_view art =
+      base::media_type(pfad, {"js", "css", "html", "json", "svg", "png", "jpg", "jpeg", "woff2"});
+  return string(art) + (art.starts_with("text/") ? "; charset=utf-8" : "");
+}
+
 bool ist_sicher(string_view pfad) {
   return pfad.find('%') == pfad.npos && im_paket(pfad, "");
 }
@@ -156,9 +163,9 @@ fenster::Antwort Seiten::antwort(const string& schema, const fenster::Anfrage& a
       if (const auto datei = paket->second.dateien.find(pfad); datei != paket->second.dateien.end())
         inhalt = pfad.ends_with(".html") ? mit_einbindung(datei->second) : datei->second;
   }
-  if (inhalt) return antworten(200, std::move(*inhalt), base::content_type(pfad), richtlinie);
+  if (inhalt) return antworten(200, std::move(*inhalt), seitentyp(pfad), richtlinie);
   return antworten(404, "Plugin-Seite nicht verfuegbar. Nach dem Einspielen QXV Vemra neu starten.",
-                   base::content_type(pfad), richtlinie);
+                   seitentyp(pfad), richtlinie);
 }
 
 fenster::Antwort quarantaeneseite(const Lager& lager, const fenster::Anfrage& anfrage) {
@@ -171,7 +178,7 @@ fenster::Antwort quarantaeneseite(const Lager& lager, const fenster::Anfrage& an
     TRY(pruefsummen_pruefen(plugin.ordner, plugin.manifest));
     auto inhalt = base::datei_lesen(plugin.ordner / name, datei_hoechstens);
     if (!inhalt) return scheitern(inhalt.error());
-    return std::pair(base::content_type(name), std::move(*inhalt));
+    return std::pair(seitentyp(name), std::move(*inhalt));
   }();
   if (datei) return antworten(200, datei->second, datei->first, quarantaene_richtlinie);
   return antworten(404, "Sperrwerk-Plugin bitte zuerst unter Einstellungen > Plugins installieren.",

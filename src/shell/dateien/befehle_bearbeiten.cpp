@@ -21,6 +21,12 @@ using tamrek_app::Kontowahl;
 using tamrek_plugin::Geladen;
 using tamrek_plugin::Manifest;
 
+// The media type of a document.
+string art_fuer(const string& name) {
+  const string endung = tamrek_plugin::endung_von(name).value_or("");
+  return string(base::media_type("." + endung, {"docx", "xlsx", "pptx", "odt", "ods", "odp", "pdf"}));
+}
+
 struct PluginEditorDto {
   bool da = false;
   string klage, name = "Editor", fassung, lizenz, quelltext;
@@ -83,11 +89,10 @@ Result<BearbeitungStandDto> beginnen(AppState& state, Bearbeitungen::Dokument do
 Result<BearbeitungStandDto> bearbeitung_beginnen(AppState& state, Anhangwahl wahl) {
   TRY(bearbeitbar(state, wahl.name));
   string inhalt = TRY(anhang_holen(state, wahl.konto, wahl.id, wahl.anhang));
-  return beginnen(state,
-                  {.name = anhang_name_saeubern(wahl.name),
-                   .art = string(base::media_type(wahl.name)),
-                   .inhalt = std::move(inhalt)},
-                  {.nachricht = wahl.id, .konto = wahl.konto, .anhang = wahl.anhang});
+  return beginnen(
+      state,
+      {.name = anhang_name_saeubern(wahl.name), .art = art_fuer(wahl.name), .inhalt = std::move(inhalt)},
+      {.nachricht = wahl.id, .konto = wahl.konto, .anhang = wahl.anhang});
 }
 
 Result<BearbeitungStandDto> bearbeitung_datei(AppState& state, string pfad) {
@@ -95,7 +100,7 @@ Result<BearbeitungStandDto> bearbeitung_datei(AppState& state, string pfad) {
   const string name = base::valid_utf8(std::filesystem::path(pfad).filename().string());
   TRY(bearbeitbar(state, name));
   string inhalt = TRY(dateien::datei_lesen(pfad, Bearbeitungen::dokument_hoechstens));
-  return beginnen(state, {.name = name, .art = string(base::media_type(name)), .inhalt = std::move(inhalt)},
+  return beginnen(state, {.name = name, .art = art_fuer(name), .inhalt = std::move(inhalt)},
                   {.pfad = std::move(pfad)});
 }
 
@@ -116,8 +121,7 @@ Result<BearbeitungStandDto> bearbeitung_neu(AppState& state, string endung, std:
     return std::unexpected("Die Vorlage " + tamrek_plugin::gezeigt(datei) +
                            " liess sich nicht lesen: " + inhalt.error() + ".");
   const string wunsch = name && !base::blank(*name) ? anhang_name_saeubern(*name) : "Neu." + endung;
-  return beginnen(state,
-                  {.name = wunsch, .art = string(base::media_type(wunsch)), .inhalt = std::move(*inhalt)});
+  return beginnen(state, {.name = wunsch, .art = art_fuer(wunsch), .inhalt = std::move(*inhalt)});
 }
 
 struct Ablageziel {

@@ -24,6 +24,14 @@ constexpr string_view richtlinie =
     "'unsafe-inline'; img-src 'self' data: blob:; font-src 'self' data:; connect-src 'self' blob: data:; "
     "worker-src 'self' blob:; frame-src 'self'; object-src 'none'; base-uri 'self'; form-action 'none'";
 
+string typ_von(const fs::path& datei) {
+  const string_view art =
+      base::media_type(base::lower_ascii(datei.filename().string()),
+                       {"js",  "mjs", "html", "htm",   "css", "json", "wasm", "png", "jpg", "jpeg", "gif",
+                        "svg", "ico", "woff", "woff2", "ttf", "otf",  "txt",  "dic", "aff", "pdf"});
+  return string(art) + (art == "text/html" || art == "text/plain" ? "; charset=utf-8" : "");
+}
+
 fenster::Antwort text_antwort(int status, string text) {
   return {status,
           {{"Content-Type", "text/plain; charset=utf-8"}, {"Cache-Control", "no-store"}},
@@ -71,7 +79,7 @@ fenster::Antwort paketdatei(const fs::path& ordner, const string& pfad) {
   }
   std::error_code fehler;
   if (fs::is_directory(datei, fehler)) datei /= "index.html";
-  const string typ = base::content_type(datei.string());
+  const string typ = typ_von(datei);
   const bool gepackt = !fs::exists(datei, fehler);
   const fs::path vorhanden = gepackt ? datei.string() + ".br" : datei.string();
   if (gepackt && !fs::exists(vorhanden, fehler)) return text_antwort(404, "Nicht im Editor-Paket: " + pfad);
