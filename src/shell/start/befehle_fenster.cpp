@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 
+#include "base/sperre.h"
 #include "base/systemfehler.h"
 #include "base/unicode.h"
 #include "shell/dateien/dateien.h"
@@ -20,22 +22,22 @@ Result<void> fenster_oeffnen(fenster::Plattform& plattform, const Rufer& rufer, 
     return std::unexpected("Unbekannte Fensterart „" + art + "“.");
   if (!pfad.starts_with("index.html")) return std::unexpected("Ein eigenes Fenster zeigt nur eigene Seiten.");
 
-  const std::string seite = "-" + std::to_string(std::hash<std::string>{}(pfad));
   // A letter has one window: from two it would go out twice.
+  static base::Sperre<std::map<std::string, std::string>> briefe;  // labels, by what the window shows
+  const auto brieffenster = briefe.lock_trotzdem();
   if (art == "verfassen")
-    for (const std::string& label : plattform.offene())
-      if (label.starts_with(art) && label.ends_with(seite) && plattform.nach_vorn(label, rufer.kennung, ""))
-        return {};
+    if (const auto da = brieffenster->find(pfad);
+        da != brieffenster->end() && plattform.nach_vorn(da->second, rufer.kennung, ""))
+      return {};
 
   static std::atomic<uint64_t> nummer = 0;
-  fenster::Fenster fenster{
-      .label = art + "-" + std::to_string(getpid()) + "-" + std::to_string(nummer++) + seite,
-      .seite = std::move(pfad),
-      .titel = std::string(base::trim(titel)),
-      .breite = 1080,
-      .hoehe = 780,
-      .min_breite = 560,
-      .min_hoehe = 420};
+  fenster::Fenster fenster{.label = art + "-" + std::to_string(getpid()) + "-" + std::to_string(nummer++),
+                           .seite = pfad,
+                           .titel = std::string(base::trim(titel)),
+                           .breite = 1080,
+                           .hoehe = 780,
+                           .min_breite = 560,
+                           .min_hoehe = 420};
   if (fenster.titel.empty()) fenster.titel = anzeigename;
   if (art == "bearbeiten") {
     fenster.breite = 1280;
@@ -47,6 +49,7 @@ Result<void> fenster_oeffnen(fenster::Plattform& plattform, const Rufer& rufer, 
   }
   if (auto offen = plattform.oeffnen(fenster); !offen)
     return std::unexpected("Das Fenster liess sich nicht öffnen: " + offen.error());
+  if (art == "verfassen") brieffenster->insert_or_assign(std::move(pfad), fenster.label);
   return {};
 }
 
@@ -74,7 +77,9 @@ Result<void> link_oeffnen(fenster::Plattform& plattform, std::string url) {
   if (steuerzeichen || !erlaubt)
     return std::unexpected("„" + std::string(base::first_chars(link, 80)) +
                            "“ ist keine Adresse, die QXV Vemra öffnet.");
-  return plattform.im_system_oeffnen(std::string(link));
+  if (auto offen = plattform.im_system_oeffnen(std::string(link)); !offen)
+    return std::unexpected("Das Standardprogramm liess sich nicht starten: " + offen.error());
+  return {};
 }
 
 Result<void> ordner_zeigen(fenster::Plattform& plattform, std::string pfad) {
