@@ -9,8 +9,6 @@ std::string HoerFehler::text() const {
              "nachinstallieren.";
     case Art::unbrauchbar:
       return "Das Diktatmodell ist unbrauchbar: " + angabe;
-    case Art::aufnahme:
-      return "Die Aufnahme ist unbrauchbar: " + angabe;
     case Art::leer:
       return "Die Aufnahme ist leer.";
     case Art::rechnen:

@@ -7,7 +7,7 @@
 namespace tamrek_diktat {
 
 struct HoerFehler {
-  enum class Art { kein_modell, unbrauchbar, aufnahme, leer, rechnen } art;
+  enum class Art { kein_modell, unbrauchbar, leer, rechnen } art;
   std::string angabe = {};
 
   std::string text() const;  // for the user

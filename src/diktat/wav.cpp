@@ -16,7 +16,7 @@ uint32_t zahl(std::string_view bytes, size_t stelle, size_t breite) {
 
 Result<std::vector<float>> pcm_aus_wav(std::string_view datei) {
   const auto abgelehnt = [](const std::string& grund) {
-    return std::unexpected(HoerFehler{HoerFehler::Art::aufnahme, grund});
+    return unbrauchbar("Die Aufnahme ist unbrauchbar: " + grund);
   };
   if (datei.size() < 12 || !datei.starts_with("RIFF") || datei.substr(8, 4) != "WAVE")
     return abgelehnt("das ist keine WAV-Datei");

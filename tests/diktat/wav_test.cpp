@@ -22,7 +22,7 @@ const std::string kopf = "RIFF" + zahl(0, 4) + "WAVE";
 
 TEST(Wav, TakesOnlyTheFormThatTheModelHears) {
   const std::string daten = stueck("data", zahl(0x7fff, 2) + zahl(0x8000, 2) + "x");
-  const std::string davor = "Die Aufnahme ist unbrauchbar: ";
+  const std::string davor = "Das Diktatmodell ist unbrauchbar: Die Aufnahme ist unbrauchbar: ";
   const std::pair<std::string, std::string> faelle[] = {
       {"", davor + "das ist keine WAV-Datei"},
       {"RIFF1234WAV", davor + "das ist keine WAV-Datei"},

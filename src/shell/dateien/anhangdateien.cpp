@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <iostream>
 
 #include "app/postfaecher.h"
 #include "base/bytes.h"
@@ -261,9 +262,8 @@ void anhaenge_aufraeumen_starten(AppState& state) {
     const fs::path ablage = anhangablage(state.datenverzeichnis);
     const auto bericht = anhaenge_aufraeumen(ablage, 7 * 24h, *jetzt);
     for (const std::string& fehler : bericht.fehler) leistung::fehler("Anhangfaecher: " + fehler);
-    leistung::schreiben("anhangfaecher", 0,
-                        std::to_string(bericht.geraeumt) + " geraeumt, " + std::to_string(bericht.behalten) +
-                            " behalten, " + std::to_string(bericht.fremd) + " fremd");
+    std::cerr << "Anhangfaecher unter " << ablage.string() << ": " << bericht.geraeumt << " geraeumt, "
+              << bericht.behalten << " behalten, " << bericht.fremd << " fremd.\n";
     if (bericht.fehler.empty() || bericht.geraeumt + bericht.behalten + bericht.fremd) return;
     state.hinweise->setzen(Hinweisquelle::anhaenge,
                            "Die abgelegten Anhänge unter " + ablage.string() +
