@@ -14,14 +14,15 @@ using tamrek_app::Kontowahl;
 struct Anhangziel {
   std::string id;
   Kontowahl konto;
-  std::string anhang, name, ordner, wunschname;
+  std::string anhang, name, ordner;
+  std::optional<std::string> wunschname;
   bool ueberschreiben = false;
   FIELDS(id, konto, anhang, name, ordner, wunschname, ueberschreiben)
-  DEFAULTED(wunschname)
 };
 
 Result<std::string> anhang_ablegen(AppState& state, Anhangziel ziel) {
-  const std::string dateiname = TRY(ablagename(ziel.wunschname, anhang_name_saeubern(ziel.name)));
+  const std::string dateiname =
+      TRY(ablagename(ziel.wunschname.value_or(""), anhang_name_saeubern(ziel.name)));
   const std::string inhalt = TRY(anhang_holen(state, ziel.konto, ziel.id, ziel.anhang));
   const std::string ordner = dateien::auf_platte(ziel.ordner);
   const std::string pfad = TRY(datei_ablegen(ordner, dateiname, inhalt, ziel.ueberschreiben));
