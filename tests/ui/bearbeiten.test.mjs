@@ -133,7 +133,7 @@ test("a new document outlives its window and the program, and is put away with a
   await fenster.getByRole("dialog").getByRole("button", { name: "Speichern", exact: true }).click();
   assert.equal(readFileSync(join(dokumente, "Neu.docx"), "utf8"), "alt");
   await fenster.getByRole("button", { name: "Ersetzen" }).click();
-  await fenster.getByText("„Neu.docx“ ist gespeichert").waitFor();
+  await fenster.getByText(/^Abgelegt: .*Neu\.docx$/).waitFor();
   await fenster.close();
   await bis(async () => (await p.rufe("bearbeitungen_offen")).length === 0);
   // Two places may be saying so for a moment.
@@ -177,7 +177,7 @@ test("a file is open in one window at a time, and what others wrote into it isn'
   assert.equal(readFileSync(pfad, "utf8"), "von anderswo, noch einmal");
   await fenster.waitForTimeout(500); // so soon it would be the rest of a double click
   await fenster.getByRole("button", { name: "Ersetzen" }).click();
-  await fenster.getByText("„Neu.docx“ ist gespeichert").waitFor();
+  await fenster.getByText(/^Abgelegt: .*Neu\.docx$/).waitFor();
   await fenster.close();
   writeFileSync(pfad, vorher);
 });

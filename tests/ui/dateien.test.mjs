@@ -121,6 +121,6 @@ test("an attachment is saved where the user says, and replaces a file only after
   assert.equal(readFileSync(join(HEIM, "Documents", "Übersicht.txt"), "utf8"), "Inhalt");
   await speichere();
   await seite.getByRole("button", { name: "Ersetzen" }).click();
-  await seite.getByText("„Übersicht.txt“ ist gespeichert.").waitFor();
+  await seite.getByText(/^Abgelegt: .*Übersicht\.txt$/).waitFor();
   assert.notEqual(readFileSync(join(HEIM, "Documents", "Übersicht.txt"), "utf8"), "Inhalt");
 });

@@ -40,7 +40,7 @@ export async function speichereUnter(
   try {
     const pfad = await lege(false);
     if (!pfad) return;
-    melde(`„${pfad.slice(pfad.lastIndexOf("/") + 1)}“ ist gespeichert.`, "gut", {
+    melde(`Abgelegt: ${pfad}`, "gut", {
       tat: { text: "Ordner zeigen", tu: () => void befehle.ordner_zeigen({ pfad: ziel.ordner }) },
     });
   } catch (e) {
