@@ -264,6 +264,9 @@ TYPED_TEST(KernSync, WithAFolderItsMailGoes) {
   this->brief(this->jetzt, "Daneben");
   OK(sync_now(this->api, this->jetzt));
   EXPECT_EQ(OK(this->api.status()).indexedVectors, 3u);
+  std::string gezeigt;
+  for (const auto& zeile : OK(mailliste(this->api.store(), anna)))
+    if (zeile.subject == "Gerettet") gezeigt = zeile.id;
 
   this->box.move(gerettet, this->box.text('F', ablage));
   this->box.remove_folder(projekt);
@@ -277,7 +280,7 @@ TYPED_TEST(KernSync, WithAFolderItsMailGoes) {
   this->anbieter.http.clear_faults();
   OK(sync_now(this->api, this->jetzt));
   const auto mail =
-      OK(message_row(this->api.store(), anna, OK(heutige_kennung(this->api.store(), anna, gerettet))));
+      OK(message_row(this->api.store(), anna, OK(heutige_kennung(this->api.store(), anna, gezeigt))));
   ASSERT_TRUE(mail) << "whoever knew it there still finds it";
   EXPECT_EQ(mail->subject, "Gerettet");
 }

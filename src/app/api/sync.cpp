@@ -252,13 +252,14 @@ private:
   Result<void> aufgeloeste_leeren() {
     const auto weg = TRY(aufgeloeste_ordner(store_, konto_));
     for (const std::string& ordner : weg) {
-      const auto nachrichten = TRY(nicht_genannte(store_, konto_, ordner, {}));
-      TRY(tamrek_store::nach_und_nach(
-          store_, nachrichten.size(), [&](size_t i) -> tamrek_store::Result<void> {
-            if (!TRY(zieht_um(store_, konto_, nachrichten[i])))
-              TRY(austragen(store_, tamrek_store::Eintragsart::mail, konto_, nachrichten[i]));
-            return {};
-          }));
+      const auto darin = TRY(nicht_genannte(store_, konto_, ordner, {}));
+      std::vector<std::string> nachrichten;
+      TRY(tamrek_store::nach_und_nach(store_, darin.size(), [&](size_t i) -> tamrek_store::Result<void> {
+        if (TRY(zieht_um(store_, konto_, darin[i]))) return {};
+        TRY(austragen(store_, tamrek_store::Eintragsart::mail, konto_, darin[i]));
+        nachrichten.push_back(darin[i]);
+        return {};
+      }));
       TRY(vergessen(nachrichten));
       ergebnis_.deleted += nachrichten.size();
     }
