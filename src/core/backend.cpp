@@ -4,6 +4,7 @@
 
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/regeln.h"
 
 // The answers of a provider that does not offer something: reading finds nothing, writing says why it fails.
 namespace tamrek_core {
@@ -181,10 +182,8 @@ Result<std::optional<Sammelordner>> Backend::sammelordner_wie(std::string_view n
 }
 
 Result<std::optional<Regel>> Backend::regel_wie(const NeueRegel& neu) {
-  return erstes(TRY(rules()), [&](const Regel& regel) {
-    return regel.name == neu.name && regel.ziel == neu.ziel && regel.von.size() == 1 &&
-           base::equal_ignoring_ascii_case(regel.von.front(), neu.von);
-  });
+  return erstes(TRY(rules()),
+                [&](const Regel& regel) { return regel.name == neu.name && hat_dasselbe_ziel(regel, neu); });
 }
 
 }  // namespace tamrek_core

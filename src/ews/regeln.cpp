@@ -2,6 +2,7 @@
 
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/regeln.h"
 #include "core/zeit.h"
 #include "ews/dienst.h"
 #include "ews/ews.h"
@@ -46,31 +47,49 @@ xml::Stueck postfach(const Dienst& dienst) {
   return xml::stueck("<t:Mailbox><t:Address>{}</t:Address></t:Mailbox>", dienst.postfach());
 }
 
+Result<Ergebnis> regeln_lesen(const Dienst& dienst) {
+  return dienst.verlangen(
+      "Regeln lesen",
+      xml::stueck("<m:GetInboxRules><m:MailboxSmtpAddress>{}</m:MailboxSmtpAddress></m:GetInboxRules>",
+                  dienst.postfach()));
+}
+
+Regel regel_aus(const xml::Element& e) {
+  Regel regel;
+  regel.id = e.kind("RuleId").text();
+  const xml::Element& name = e.kind("DisplayName");
+  regel.name = name ? std::string(name.text()) : "(ohne Namen)";
+  regel.aktiv = e.kind("IsEnabled").text() == "true";
+  for (const xml::Element* von : e.kind("Conditions/FromAddresses").kinder("Address"))
+    regel.von.emplace_back(von->kind("EmailAddress").text());
+  if (const auto ziel = e.kind("Actions/MoveToFolder/FolderId").attribut("Id"); !ziel.empty())
+    regel.ziel = std::string(ziel);
+  return regel;
+}
+
+// A rule is what it does. A second one would do nothing, until somebody deletes the first and wonders. What
+// isn't supported here may have conditions that aren't told.
+bool tut_es_schon(const xml::Element& e, const NeueRegel& neu) {
+  const Regel regel = regel_aus(e);
+  return regel.aktiv && e.kind("IsInError").text() != "true" && e.kind("IsNotSupported").text() != "true" &&
+         hat_dasselbe_ziel(regel, neu) && e.kind("Conditions").kinder().size() == 1 &&
+         e.kind("Exceptions").kinder().empty();
+}
+
 }  // namespace
 
 Result<std::vector<Regel>> EwsBackend::rules() {
-  const Ergebnis ergebnis = TRY(dienst_->verlangen(
-      "Regeln lesen",
-      xml::stueck("<m:GetInboxRules><m:MailboxSmtpAddress>{}</m:MailboxSmtpAddress></m:GetInboxRules>",
-                  dienst_->postfach())));
+  const Ergebnis ergebnis = TRY(regeln_lesen(*dienst_));
   std::vector<Regel> regeln;
-  for (const xml::Element* e : ergebnis.erste().nachkommen("Rule")) {
-    Regel regel;
-    regel.id = e->kind("RuleId").text();
-    if (regel.id.empty()) continue;
-    const xml::Element& name = e->kind("DisplayName");
-    regel.name = name ? std::string(name.text()) : "(ohne Namen)";
-    regel.aktiv = e->kind("IsEnabled").text() == "true";
-    for (const xml::Element* von : e->kind("Conditions/FromAddresses").kinder("Address"))
-      regel.von.emplace_back(von->kind("EmailAddress").text());
-    if (const auto ziel = e->kind("Actions/MoveToFolder/FolderId").attribut("Id"); !ziel.empty())
-      regel.ziel = std::string(ziel);
-    regeln.push_back(std::move(regel));
-  }
+  for (const xml::Element* e : ergebnis.erste().nachkommen("Rule"))
+    if (!e->kind("RuleId").text().empty()) regeln.push_back(regel_aus(*e));
   return regeln;
 }
 
 Result<void> EwsBackend::rule_create(const NeueRegel& regel, const Neuanlage& anlage) {
+  const Ergebnis bisherige = TRY(regeln_lesen(*dienst_));
+  for (const xml::Element* jede : bisherige.erste().nachkommen("Rule"))
+    if (tut_es_schon(*jede, regel)) return {};
   const xml::Stueck neue = xml::stueck(
       "<t:CreateRuleOperation><t:Rule><t:DisplayName>{}</t:DisplayName><t:Priority>1</t:Priority>"
       "<t:IsEnabled>true</t:IsEnabled><t:Conditions><t:FromAddresses><t:Address>"

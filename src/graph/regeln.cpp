@@ -1,3 +1,6 @@
+#include <algorithm>
+
+#include "core/regeln.h"
 #include "graph/backend.h"
 #include "graph/modell.h"
 
@@ -26,29 +29,48 @@ Result<std::optional<int64_t>> zeitpunkt(const Json* json) {
   return *ms;
 }
 
+Regel regel_aus_json(const Json& json) {
+  Regel regel{.id = json["id"].text_or(),
+              .name = json["displayName"].text_or("(ohne Namen)"),
+              .aktiv = json["isEnabled"].boolean().value_or(false),
+              .von = {},
+              .ziel = {}};
+  if (const Json& von = json["conditions"]["fromAddresses"]; von.is_list())
+    for (size_t i = 0; i < von.size(); ++i)
+      if (const std::string* adresse = von.at(i)["emailAddress"]["address"].text())
+        regel.von.push_back(*adresse);
+  if (const std::string* ziel = json["actions"]["moveToFolder"].text()) regel.ziel = *ziel;
+  return regel;
+}
+
+// Whether a rule looks at more than the sender. What isn't set may be listed, too.
+bool schraenkt_ein(const Json& bedingungen) {
+  return std::ranges::any_of(bedingungen.members(), [](const auto& jede) {
+    const auto& [name, wert] = jede;
+    return name != "fromAddresses" && !name.starts_with("@") && !wert.is_null() && wert != Json(false) &&
+           wert != Json::list();
+  });
+}
+
+// A rule is what it does. A second one would do nothing, until somebody deletes the first and wonders.
+bool tut_es_schon(const Json& json, const NeueRegel& neu) {
+  const Regel regel = regel_aus_json(json);
+  return regel.aktiv && json["hasError"] != Json(true) && hat_dasselbe_ziel(regel, neu) &&
+         !schraenkt_ein(json["conditions"]) && !schraenkt_ein(json["exceptions"]);
+}
+
 }  // namespace
 
 Result<std::vector<Regel>> GraphBackend::rules() {
   std::vector<Regel> regeln;
-  for (const Json& json : TRY(zugang_.alle_seiten(zugang_.wurzel() + regelpfad + "?$top=100"))) {
-    const std::string* id = json["id"].text();
-    if (!id) continue;
-    Regel regel{.id = *id,
-                .name = json["displayName"].text_or("(ohne Namen)"),
-                .aktiv = json["isEnabled"].boolean().value_or(false),
-                .von = {},
-                .ziel = {}};
-    if (const Json& von = json["conditions"]["fromAddresses"]; von.is_list())
-      for (size_t i = 0; i < von.size(); ++i)
-        if (const std::string* adresse = von.at(i)["emailAddress"]["address"].text())
-          regel.von.push_back(*adresse);
-    if (const std::string* ziel = json["actions"]["moveToFolder"].text()) regel.ziel = *ziel;
-    regeln.push_back(std::move(regel));
-  }
+  for (const Json& json : TRY(zugang_.alle_seiten(zugang_.wurzel() + regelpfad + "?$top=100")))
+    if (json["id"].text()) regeln.push_back(regel_aus_json(json));
   return regeln;
 }
 
 Result<void> GraphBackend::rule_create(const NeueRegel& regel, const Neuanlage& anlage) {
+  for (const Json& json : TRY(zugang_.alle_seiten(zugang_.wurzel() + regelpfad + "?$top=100")))
+    if (tut_es_schon(json, regel)) return {};
   TRY(zweifel_.einmal(
       anlage, [&] { return regel_wie(regel); },
       [&]() -> Result<std::optional<Regel>> {

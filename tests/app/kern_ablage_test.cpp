@@ -545,12 +545,23 @@ TYPED_TEST(KernAblage, TakesNothingThatTheProviderWillNotLearnOf) {
 TYPED_TEST(KernAblage, SetsRulesAndTheAutomaticReply) {
   OK(sync_now(this->api, this->jetzt));
   const std::string papierkorb = this->ordner(tamrek_core::FolderRole::trash);
-  for (const char* name : {"Werbung", "Noch einmal"})
+  const auto werbung_weg = [&](const char* name) {
     OK(this->postfach().regel_anlegen({name, "werbung@kunde.example", papierkorb}));
-  const auto regeln = OK(this->postfach().regeln());
+    return OK(this->postfach().regeln());
+  };
+  werbung_weg("Werbung");
+  auto regeln = werbung_weg("Noch einmal");
   ASSERT_THAT(regeln, SizeIs(1));
   EXPECT_EQ(regeln[0].ziel, papierkorb);
-  OK(this->postfach().regel_loeschen(regeln[0].id));
+
+  // One that is there already may hold for some of their mail only.
+  this->box.rules[0].about = "Rabatt";
+  ASSERT_THAT(werbung_weg("Alles"), SizeIs(2));
+  std::erase_if(this->box.rules, [](const server::Rule& regel) { return regel.about.empty(); });
+  this->box.rules[0].about = "";
+  this->box.rules[0].but_not_about = "Rechnung";
+  ASSERT_THAT(regeln = werbung_weg("Alles"), SizeIs(2));
+  for (const auto& jede : regeln) OK(this->postfach().regel_loeschen(jede.id));
   EXPECT_THAT(OK(this->postfach().regeln()), IsEmpty());
 
   const AbwesenheitDto urlaub{.stand = "geplant",

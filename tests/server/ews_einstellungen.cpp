@@ -47,6 +47,12 @@ void get_inbox_rules(Call& call) {
             .end();
       call.out.end();
     }
+    const auto subject = [&](const std::string& text) {
+      if (!text.empty()) call.out.begin("t:ContainsSubjectStrings").text("t:String", text).end();
+    };
+    subject(rule.about);
+    call.out.end().begin("t:Exceptions");
+    subject(rule.but_not_about);
     call.out.end().begin("t:Actions");
     if (rule.move_to)
       call.out.begin("t:MoveToFolder")

@@ -423,6 +423,9 @@ std::optional<Answer> settings(const Call& call) {
     const auto rule_json = [&](const Rule& rule) {
       json from = json::array();
       for (const std::string& one : rule.from) from.push_back(address({one, ""}));
+      json conditions = {{"fromAddresses", std::move(from)}}, exceptions;
+      if (!rule.about.empty()) conditions["subjectContains"] = {rule.about};
+      if (!rule.but_not_about.empty()) exceptions["subjectContains"] = {rule.but_not_about};
       return json{
           {"id", rule.id},
           {"displayName", rule.name},
@@ -430,7 +433,8 @@ std::optional<Answer> settings(const Call& call) {
           {"isEnabled", rule.enabled},
           {"hasError", false},
           {"isReadOnly", false},
-          {"conditions", {{"fromAddresses", std::move(from)}}},
+          {"conditions", std::move(conditions)},
+          {"exceptions", std::move(exceptions)},
           {"actions", {{"moveToFolder", rule.move_to ? json(call.box->text('F', rule.move_to)) : json()}}}};
     };
     if (call.method == "GET" && call.path.size() == 3)

@@ -279,7 +279,9 @@ std::string Mailbox::deliver(Item made) {
   Id target = folder("inbox")->id;
   for (const Rule& rule : rules) {
     const auto from = lower(made.as<Mail>()->from.email);
-    if (rule.enabled && folder(rule.move_to) &&
+    const std::string& subject = made.subject;
+    if (rule.enabled && folder(rule.move_to) && subject.contains(rule.about) &&
+        (rule.but_not_about.empty() || !subject.contains(rule.but_not_about)) &&
         std::ranges::any_of(rule.from, [&](const std::string& address) { return lower(address) == from; })) {
       target = rule.move_to;
       break;

@@ -39,6 +39,7 @@ struct Rule {
   std::vector<std::string> from;
   Id move_to = 0;
   int priority = 1;
+  std::string about = "", but_not_about = "";  // only mail with this in its subject, or without it
 };
 
 struct OutOfOffice {

@@ -14,11 +14,6 @@ Result<std::vector<Regel>> Postfach::regeln() {
   return vom_abgleich(TRY(backend())->rules());
 }
 Result<void> Postfach::regel_anlegen(const NeueRegel& regel) {
-  // A rule is what it does. A second one would do nothing, until somebody deletes the first and wonders.
-  for (const Regel& jede : TRY(regeln()))
-    if (jede.aktiv && jede.ziel == regel.ziel && jede.von.size() == 1 &&
-        base::equal_ignoring_ascii_case(jede.von.front(), regel.von))
-      return {};
   const auto anbieter = TRY(backend());
   return vom_abgleich(
       TRY(einmal(store(), konto(), "Regel " + base::to_json(regel),
