@@ -44,7 +44,7 @@ nimmTastenAusRahmen();
 ergaenzeDruck();
 ergaenzeLoslassen();
 hueteDruck();
-hueteZeilen(); // before the steps, which are those of its own deleting
+hueteZeilen(); // before the steps, which are those of what it deletes itself
 hueteSchritte();
 hueteFokus();
 ergaenzeMenuetaste();

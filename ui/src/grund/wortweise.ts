@@ -17,18 +17,21 @@ function lasseEnde(feld: Element): () => void {
   return () => wahl.setBaseAndExtent(anchorNode!, anchorOffset, focusNode!, focusOffset);
 }
 
-/** Selects up to the end of the word, but nothing of another paragraph unless it stands at the edge of its own. */
-function waehleWort(feld: Element, richtung: string): void {
+/** So many letters such a step takes in. */
+function weite(feld: Element, richtung: string, schritt: Schritt): number {
   const wahl = getSelection()!;
-  const weite = (schritt: Schritt) => {
-    const zurueck = lasseEnde(feld);
-    wahl.modify("extend", richtung, schritt);
-    const { length } = wahl.toString();
-    zurueck();
-    return length;
-  };
-  const rest = weite("paragraphboundary");
-  wahl.modify("extend", richtung, !rest ? "character" : weite("word") > rest ? "paragraphboundary" : "word");
+  const zurueck = lasseEnde(feld);
+  wahl.modify("extend", richtung, schritt);
+  const { length } = wahl.toString();
+  zurueck();
+  return length;
+}
+
+/** Null where the engine does it right. */
+function andererSchritt(feld: Element, richtung: string): Schritt | null {
+  const rest = weite(feld, richtung, "paragraphboundary");
+  if (!rest) return "character";
+  return weite(feld, richtung, "word") > rest ? "paragraphboundary" : null;
 }
 
 const LOESCHEN: Record<string, string> = { deleteWordBackward: "backward", deleteWordForward: "forward" };
@@ -44,11 +47,15 @@ export function hueteZeilen(): void {
     (e) => {
       const richtung = LOESCHEN[e.inputType];
       const feld = textUm(e);
-      if (!richtung || !feld) return;
+      const schritt = richtung && feld && andererSchritt(feld, richtung);
+      if (!schritt) return;
       e.preventDefault();
       e.stopImmediatePropagation();
-      waehleWort(feld, richtung);
-      document.execCommand("delete");
+      // Not as a selection: whoever takes it back and writes on would replace it.
+      const loesche = () => document.execCommand(richtung === "backward" ? "delete" : "forwardDelete");
+      if (schritt === "character") return void loesche();
+      for (let rest = Infinity, noch; (noch = weite(feld, richtung, schritt)) && noch < rest; rest = noch)
+        loesche();
     },
     true,
   );
@@ -57,9 +64,10 @@ export function hueteZeilen(): void {
     (e) => {
       const richtung = e.ctrlKey && e.shiftKey && !e.altKey && !e.metaKey && WAEHLEN[e.key];
       const feld = textUm(e);
-      if (!richtung || !feld) return;
+      const schritt = richtung && feld && andererSchritt(feld, richtung);
+      if (!schritt) return;
       e.preventDefault();
-      waehleWort(feld, richtung);
+      getSelection()!.modify("extend", richtung, schritt);
     },
     true,
   );
