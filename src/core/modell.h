@@ -73,6 +73,7 @@ struct Sammelordner {
   AccountId account;
   std::string name;
   bool standard = false;  // the provider's default folder of that kind
+  bool geteilt = false;   // others read and write there, too
   bool operator==(const Sammelordner&) const = default;
 };
 

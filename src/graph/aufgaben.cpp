@@ -26,8 +26,11 @@ std::optional<Sammelordner> aufgabenliste_aus_json(const Json& json, const Accou
   const std::string* id = json["id"].text();
   const std::string art = json["wellknownListName"].text_or();
   if (!id || art == "flaggedEmails") return std::nullopt;
-  return Sammelordner{
-      .id = *id, .account = account, .name = json["displayName"].text_or(), .standard = art == "defaultList"};
+  return Sammelordner{.id = *id,
+                      .account = account,
+                      .name = json["displayName"].text_or(),
+                      .standard = art == "defaultList",
+                      .geteilt = json["isShared"] == Json(true)};
 }
 
 Result<Task> aufgabe_aus_json(const Json& json, const AccountId& account, const CollectionId& liste) {

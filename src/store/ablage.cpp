@@ -13,17 +13,19 @@ struct Ablagetabelle {
   Sql lesen, merken, ausser, entfernen, rang, anzahlen;
   const char* name;
 };
-#define ABLAGETABELLE(tabelle, eintraege, name)                                                            \
-  Ablagetabelle {                                                                                          \
-    "SELECT id, name, standard FROM " tabelle " WHERE account = ?1 ORDER BY rang IS NULL, rang, name, id", \
-        "INSERT INTO " tabelle                                                                             \
-        " (id, account, name, standard) VALUES (?1, ?2, ?3, ?4) "                                          \
-        "ON CONFLICT(account, id) DO UPDATE SET name = excluded.name, standard = excluded.standard "       \
-        "WHERE (name, standard) IS NOT (excluded.name, excluded.standard)",                                \
-        "DELETE FROM " tabelle " WHERE account = ?1 AND id NOT IN (SELECT value FROM json_each(?2))",      \
-        "DELETE FROM " tabelle " WHERE account = ?1 AND id = ?2",                                          \
-        "UPDATE " tabelle " SET rang = ?3 WHERE account = ?1 AND id = ?2",                                 \
-        "SELECT ordner, COUNT(*) FROM " eintraege " WHERE account = ?1 GROUP BY ordner", name              \
+#define ABLAGETABELLE(tabelle, eintraege, name)                                                        \
+  Ablagetabelle {                                                                                      \
+    "SELECT id, name, standard, geteilt FROM " tabelle                                                 \
+    " WHERE account = ?1 ORDER BY rang IS NULL, rang, name, id",                                       \
+        "INSERT INTO " tabelle                                                                         \
+        " (id, account, name, standard, geteilt) VALUES (?1, ?2, ?3, ?4, ?5) "                         \
+        "ON CONFLICT(account, id) DO UPDATE SET name = excluded.name, standard = excluded.standard, "  \
+        "geteilt = excluded.geteilt "                                                                  \
+        "WHERE (name, standard, geteilt) IS NOT (excluded.name, excluded.standard, excluded.geteilt)", \
+        "DELETE FROM " tabelle " WHERE account = ?1 AND id NOT IN (SELECT value FROM json_each(?2))",  \
+        "DELETE FROM " tabelle " WHERE account = ?1 AND id = ?2",                                      \
+        "UPDATE " tabelle " SET rang = ?3 WHERE account = ?1 AND id = ?2",                             \
+        "SELECT ordner, COUNT(*) FROM " eintraege " WHERE account = ?1 GROUP BY ordner", name          \
   }
 
 constexpr Ablagetabelle tabellen[] = {ABLAGETABELLE("kontaktordner", "kontakte", "Kontaktordner"),
@@ -43,7 +45,7 @@ Result<std::vector<Sammelordner>> sammelordner_lesen(Store& store, Sammlung samm
       tabelle(sammlung).lesen,
       [&](Row& row) {
         Sammelordner& einer = ordner.emplace_back();
-        row.read(einer.id, einer.name, einer.standard);
+        row.read(einer.id, einer.name, einer.standard, einer.geteilt);
         einer.account = account;
       },
       account));
@@ -53,7 +55,8 @@ Result<std::vector<Sammelordner>> sammelordner_lesen(Store& store, Sammlung samm
 Result<void> sammelordner_merken(Store& store, Sammlung sammlung, const Sammelordner& ordner) {
   if (ordner.id.empty())
     return std::unexpected(StoreError::datensatz(tabelle(sammlung).name + std::string(" ohne Kennung")));
-  return store.db().run(tabelle(sammlung).merken, ordner.id, ordner.account, ordner.name, ordner.standard);
+  return store.db().run(tabelle(sammlung).merken, ordner.id, ordner.account, ordner.name, ordner.standard,
+                        ordner.geteilt);
 }
 
 Result<void> sammelordner_entfernen(Store& store, Sammlung sammlung, std::string_view account,

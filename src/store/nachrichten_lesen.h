@@ -57,6 +57,9 @@ struct Nachrichtenstelle {
 // The message that a draft answers.
 Result<std::optional<Nachrichtenstelle>> beantwortete(Store& store, std::string_view account,
                                                       std::string_view id);
+// The newest invitation to an appointment that somebody else has set; an answered one lies in the bin.
+Result<std::optional<ItemId>> einladung_zu(Store& store, std::string_view account, std::string_view titel,
+                                           int64_t beginn_ms, int64_t ende_ms);
 Result<std::vector<Nachrichtenkopf>> koepfe(Store& store, std::string_view account,
                                             const std::vector<ItemId>& ids);
 

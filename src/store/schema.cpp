@@ -47,7 +47,11 @@ constexpr const char* schritte[] = {
     "CREATE TRIGGER outbox_neu_stimmt AFTER INSERT ON outbox WHEN NOT " STIMMT("NEW")
        " BEGIN SELECT RAISE(ABORT, 'no such job'); END;"
        "CREATE TRIGGER outbox_stimmt AFTER UPDATE OF art, nachricht, ziel, done_at, new_id, brief, nach ON outbox "
-       "WHEN " STIMMT("OLD") " AND NOT " STIMMT("NEW") " BEGIN SELECT RAISE(ABORT, 'no such job'); END"};
+       "WHEN " STIMMT("OLD") " AND NOT " STIMMT("NEW") " BEGIN SELECT RAISE(ABORT, 'no such job'); END",
+    // Lists that others read and write, too.
+    R"(ALTER TABLE kontaktordner ADD COLUMN geteilt INTEGER NOT NULL DEFAULT 0;
+       ALTER TABLE aufgabenordner ADD COLUMN geteilt INTEGER NOT NULL DEFAULT 0;
+       ALTER TABLE notizordner ADD COLUMN geteilt INTEGER NOT NULL DEFAULT 0)"};
 
 constexpr int64_t bekannt = erste_fassung + std::ssize(schritte) - 1;
 

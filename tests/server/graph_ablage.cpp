@@ -375,7 +375,7 @@ std::optional<Answer> tasks_and_notes(const Call& call) {
     return json{{"id", call.box->text(folder)},
                 {"displayName", folder.name},
                 {"isOwner", true},
-                {"isShared", false},
+                {"isShared", folder.shared},
                 {"wellknownListName", folder.id == standard ? "defaultList" : "none"}};
   };
   if (call.is("GET", {"todo", "lists"})) {

@@ -24,6 +24,7 @@ struct Folder {
   std::string folder_class = "IPF.Note";
   std::string known_as;  // "inbox", "sentitems", …
   bool hidden = false, search = false;
+  bool shared = false;  // a list of tasks that others write in, too
 
   struct Removal {
     uint64_t at, came;

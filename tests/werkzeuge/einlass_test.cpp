@@ -54,7 +54,11 @@ std::vector<Aufruf> aufrufe(const Werkzeug& werkzeug) {
   if (name == "kalender.speichern")
     return {{name, "andere nehmen teil"},
             {name, "nur seiner", Json::object({{"_vemraNurSeiner", true}, {"ort", "x"}})},
-            {name, "nur seiner, andere Zeit", Json::object({{"_vemraNurSeiner", true}, {"beginnMs", 1}})}};
+            {name, "nur seiner, andere Zeit", Json::object({{"_vemraNurSeiner", true}, {"beginnMs", 1}})},
+            {name,
+             "nur seiner, Text ginge verloren",
+             Json::object({{"_vemraNurSeiner", true}, {"text", "x"}}),
+             {.fraglich = true}}};
   if (!werkzeug.zitat.empty())
     return {{name, "in Worten des Nutzers"}, {name, "in anderen", Json::object(), {.fraglich = true}}};
   std::vector<Aufruf> alle = {{name}};

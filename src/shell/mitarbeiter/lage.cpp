@@ -104,16 +104,30 @@ Result<bool> ist_eigene_mail(const Gang& gang, Leser& leser, const Genannter& ma
   return false;
 }
 
-// Filing is no other word for throwing away.
+// Filing is no other word for throwing away. What lies in the bin goes with it, folders as well.
 Result<bool> bleibt_auffindbar(Leser& leser, const std::string& konto, const std::string& ordner) {
   if (ordner.empty()) return true;
-  for (const auto& jeder : TRY(gelesen(folders(leser, konto)))) {
-    const auto rolle = tamrek_core::folder_role_from(jeder.role);
-    if (jeder.id == ordner)
-      return rolle == tamrek_core::FolderRole::other || rolle == tamrek_core::FolderRole::archive ||
-             rolle == tamrek_core::FolderRole::inbox;
+  const auto alle = TRY(gelesen(folders(leser, konto)));
+  std::optional<std::string> hier = ordner;
+  for (size_t tiefe = 0; hier && tiefe <= alle.size(); ++tiefe) {
+    const auto jeder = std::ranges::find(alle, *hier, &tamrek_app::FolderDto::id);
+    if (jeder == alle.end()) return tiefe > 0;  // above the first one is the mailbox itself
+    const auto rolle = tamrek_core::folder_role_from(jeder->role);
+    if (rolle != tamrek_core::FolderRole::other && rolle != tamrek_core::FolderRole::archive &&
+        rolle != tamrek_core::FolderRole::inbox)
+      return false;
+    hier = jeder->parent;
   }
-  return false;
+  return true;
+}
+
+// Others may share a single list of tasks.
+Result<bool> in_geteilter_liste(Leser& leser, const Werkzeug& werkzeug, const std::string& konto,
+                                const Json& argumente) {
+  const std::string kennung = argumente["kennung"].text_or(), ordner = argumente["ordner"].text_or();
+  if (werkzeug.ziel == Ziel::aufgabenordner)
+    return TRY(ist_geteilte_liste(leser.store(), konto, kennung, ""));
+  return werkzeug.ziel == Ziel::aufgabe && TRY(ist_geteilte_liste(leser.store(), konto, ordner, kennung));
 }
 
 Result<bool> nennt_quelle(const Gang& gang, Leser& leser, const std::string& konto, const Json& argumente) {
@@ -144,8 +158,7 @@ Result<bool> kennt_namen(const Gang& gang, Leser& leser, const std::string& name
 Result<bool> ersetzt_text(Leser& leser, const std::string& konto, const Json& argumente) {
   const auto notiz =
       TRY(notiz_lesen(leser.store(), konto, std::string(base::trim(argumente["kennung"].text_or()))));
-  return notiz &&
-         !base::collapse_space(argumente["text"].text_or()).contains(base::collapse_space(notiz->body));
+  return notiz && werkzeuge::Argumente(argumente).verdraengt_text(notiz->body);
 }
 
 // … nor the categories that a message had, by which it may have been found.
@@ -161,12 +174,12 @@ Result<bool> ersetzt(const Gang& gang, Leser& leser, const Werkzeug& werkzeug, c
                      const Json& argumente) {
   const werkzeuge::Argumente genannt(argumente);
   if (werkzeug.ordnet_mail && genannt.hat("kategorien")) return ersetzt_kategorien(leser, konto, argumente);
+  if (argumente.find(werkzeuge::text_geht)) return true;
   if (!werkzeug.legt_an) return false;
   const bool neu = werkzeug.macht_neues(argumente);
   if (werkzeug.ziel == Ziel::kontakt)
     return neu && TRY(kennt_namen(gang, leser, argumente["name"].text_or()));
-  return !neu && werkzeug.ziel == Ziel::notiz && genannt.hat("text") && !genannt.kommt_dazu("text") &&
-         TRY(ersetzt_text(leser, konto, argumente));
+  return !neu && werkzeug.ziel == Ziel::notiz && TRY(ersetzt_text(leser, konto, argumente));
 }
 
 }  // namespace
@@ -178,7 +191,7 @@ Result<bool> liest_fremdes(const Gang& gang, const Werkzeug& werkzeug, const Jso
   const std::string alles = argumente.write() + ergebnis.write();
   for (const std::string& konto : TRY(accounts(leser.store())))
     if (alles.contains(konto) && TRY(gelesen(werkzeuge::ist_geteilt(leser, konto)))) return true;
-  if (TRY(nennt_aufgabe_aus_nachricht(leser.store(), alles))) return true;
+  if (TRY(nennt_fremde_aufgabe(leser.store(), alles))) return true;
   const auto geschriebene = TRY(gang.speicher.db().one<std::string>(
       "SELECT json_group_array(json_array(konto,kennung)) FROM fremde_worte"));
   return TRY(nennt_eintrag(leser.store(), alles, geschriebene));
@@ -193,7 +206,8 @@ Result<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const J
   lage.dauerauftrag = std::ranges::count(wissen, "regel", &Wissen::art) != 0;
   lage.ereignis = gang.art == Auftragsart::ereignis;
   lage.fremdes = TRY(fremdes_gelesen(gang));
-  lage.geteilt = TRY(gelesen(werkzeuge::ist_geteilt(leser, konto)));
+  lage.geteilt = TRY(gelesen(werkzeuge::ist_geteilt(leser, konto))) ||
+                 TRY(in_geteilter_liste(leser, werkzeug, konto, argumente));
   lage.eigene_mail = werkzeug.ordnet_mail && TRY(ist_eigene_mail(gang, leser, genannter(argumente))) &&
                      TRY(bleibt_auffindbar(leser, konto, argumente["ordner"].text_or()));
   lage.quelle = werkzeug.mit_quelle && TRY(nennt_quelle(gang, leser, konto, argumente));

@@ -43,6 +43,11 @@ bool Argumente::kommt_dazu(std::string_view feld) const {
   return ja_nein("ergaenzen").value_or(false) && std::ranges::count(felder, feld) != 0;
 }
 
+bool Argumente::verdraengt_text(std::string_view bisher) const {
+  return hat("text") && !kommt_dazu("text") &&
+         !base::collapse_space(text("text")).contains(base::collapse_space(bisher));
+}
+
 std::vector<std::string> Argumente::danach(std::string_view feld,
                                            const std::vector<std::string>& bisher) const {
   if (!hat(feld)) return bisher;

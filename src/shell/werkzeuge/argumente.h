@@ -32,6 +32,8 @@ public:
 
   // Whether it is added to what the entry has, instead of taking its place.
   bool kommt_dazu(std::string_view feld) const;
+  // Whether something of the text that the entry has wouldn't stand there any more.
+  bool verdraengt_text(std::string_view bisher) const;
   // What the entry has afterwards.
   std::vector<std::string> danach(std::string_view feld, const std::vector<std::string>& bisher) const;
 
@@ -44,6 +46,9 @@ public:
 private:
   const base::Json& werte_;
 };
+
+// On a call that does so to a text which only the provider has.
+inline constexpr std::string_view text_geht = "_vemraTextGeht";
 
 // The addresses alone, also of "Eva Lang <eva@firma.de>". The error names the first that is none.
 Result<std::vector<std::string>> mailadressen(const std::vector<std::string>& genannte);

@@ -22,6 +22,7 @@
 #include "shell/werkzeuge/zeiten.h"
 #include "store/einblick.h"
 #include "store/kennungen.h"
+#include "store/nachrichten_lesen.h"
 #include "store/termine.h"
 
 namespace tamrek::werkzeuge {
@@ -69,7 +70,12 @@ std::optional<string> nie_geholt(const Fenster& gefragt) {
          ". Davor und danach kann es weitere geben, die hier niemand kennt.";
 }
 
-// What the user has declined or its organiser has called off stands apart: it isn't part of the day.
+bool von_anderen(const TerminDto& termin) {
+  return termin.zusage && termin.zusage != base::text_of(tamrek_core::Zusage::organisator);
+}
+
+// What the user has declined or its organiser has called off stands apart: it isn't part of the day. Who
+// thinks better of an answer needs the invitation, which nobody finds any more.
 Ausgang kalender_termine(Leser& leser, const Argumente& argumente) {
   const Fenster gefragt = TRY(fenster(argumente, "„bisMs\" liegt vor „vonMs\"."));
   Json termine = Json::list(), entfallen = Json::list();
@@ -85,6 +91,11 @@ Ausgang kalender_termine(Leser& leser, const Argumente& argumente) {
                                 {"zusage", jeder.zusage}});
     const bool abgesagt = jeder.zusage == base::text_of(tamrek_core::Zusage::abgesagt);
     if (jeder.entfaellt) termin.set("entfaellt", true);
+    if (von_anderen(jeder))
+      if (auto einladung =
+              einladung_zu(leser.store(), jeder.konto, jeder.titel, jeder.beginnMs, jeder.endeMs);
+          einladung && *einladung)
+        termin.set("einladung", **einladung);
     (jeder.entfaellt || abgesagt ? entfallen : termine).push_back(std::move(termin));
   }
   Json ergebnis = Json::object({{"termine", std::move(termine)}});
@@ -112,12 +123,14 @@ Ausgang kalender_lesen(Postfach& postfach, const Argumente& argumente) {
   return Json::object({{"termin", as_json(TRY(postfach.termin_holen(TRY(argumente.pflicht("kennung")))))}});
 }
 
+constexpr std::string_view ohne_erinnerungen = "Für dieses Postfach sind Erinnerungen ausgeschaltet.";
+
 // Who wants to be reminded has to know whether he will be.
 Result<string> erinnerung(Postfach& postfach, const TerminEingabe& termin) {
   const bool haupt = TRY(tamrek_app::hauptkonto(postfach.store())) == postfach.konto();
   const auto speicher =
       TRY(tamrek_app::erinnerungen::Speicher::lesen(postfach.store(), postfach.konto(), haupt));
-  if (speicher.minuten < 0) return "keine: Für dieses Postfach sind Erinnerungen ausgeschaltet.";
+  if (speicher.minuten < 0) return "keine: " + string(ohne_erinnerungen);
   if (termin.ganztaegig)
     return mitarbeiter::ortszeit(tamrek_app::erinnerungen::beginnt(termin.beginnMs, true) -
                                  speicher.minuten * int64_t{60'000});
@@ -149,10 +162,13 @@ Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   neu.serie = argumente.wortlaut("serie");
   const string kennung = TRY(postfach.termin_speichern(neu));
   if (neu.serie) termine_nachholen(postfach);
-  return Json::object({{"kennung", kennung},
-                       {"beginn", beginnt(neu)},
-                       {"eingeladen", static_cast<uint64_t>(neu.teilnehmer.size())},
-                       {"erinnerung", erinnerung(postfach, neu).value_or("unbekannt")}});
+  const string erinnert = erinnerung(postfach, neu).value_or("unbekannt");
+  Json ergebnis = Json::object({{"kennung", kennung},
+                                {"beginn", beginnt(neu)},
+                                {"eingeladen", static_cast<uint64_t>(neu.teilnehmer.size())},
+                                {"erinnerung", erinnert}});
+  if (erinnert.ends_with(ohne_erinnerungen)) ergebnis.set("hinweis", ohne_erinnerungen);
+  return ergebnis;
 }
 
 Terminzeit zeit_von(const TerminDto& termin) {
@@ -163,10 +179,6 @@ void setzen(Json& argumente, const Terminzeit& zeit) {
   argumente.set("endeMs", zeit.ende);
   if (zeit.ganztaegig) argumente.set("ganztaegig", true);
   if (ist_vorbei(zeit)) argumente.set(vorbei, true);
-}
-
-bool von_anderen(const TerminDto& termin) {
-  return termin.zusage && termin.zusage != base::text_of(tamrek_core::Zusage::organisator);
 }
 
 // Of an appointment that nobody else takes part in.
@@ -193,6 +205,7 @@ Result<void> termin_aenderbar(const Ruf& ruf, Json& argumente) {
   if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
   if (!von_anderen(*bisher) && bisher->teilnehmer.empty()) argumente.set(nur_seiner, true);
   organisator_nennen(*bisher, argumente);
+  if (genannt.verdraengt_text(bisher->nachricht.value_or(""))) argumente.set(text_geht, true);
   if (genannt["beginnMs"].is_null() && genannt["endeMs"].is_null() && !genannt.ja_nein("ganztaegig"))
     return {};
   setzen(argumente, TRY(terminzeit(argumente, zeit_von(*bisher))));
@@ -424,7 +437,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .rumpf = kalender_einladung_beantworten,
        .argumente = {konto, kennung, muss(einladungsantwort), text("kommentar"), ja_nein("senden")},
        .beschreibung = "Beantwortet eine Besprechungsanfrage anhand ihrer Mailkennung: zusagen, vorlaeufig "
-                       "oder absagen. Kann eine Antwort versenden; Freigabe erforderlich.",
+                       "oder absagen. Kann eine Antwort versenden; Freigabe erforderlich. Bei Terminen steht "
+                       "die Mailkennung unter einladung.",
        .vorbereiten = einladung_beantwortbar,
        .frage = "Die Einladung „{kennung}“ beantworten: {antwort}[. Die Antwort geht an {empfaenger}].",
        .ziel = Ziel::mail,
