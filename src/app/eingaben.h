@@ -36,8 +36,10 @@ struct TerminEingabe {
   std::optional<std::string> serie;      // RRULE text; none: the stored one, on the days of the new beginning
   std::optional<Terminblick> vorher;     // as the user saw it: what is still the same is not changed
   std::optional<std::string> formular;   // stays the same when it is saved again: nothing is done twice
-  FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie, vorher, formular)
-  DEFAULTED(teilnehmer)
+  bool fremdes = false;                  // it comes from a message, or something was pasted into it
+  FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie, vorher, formular,
+         fremdes)
+  DEFAULTED(teilnehmer, fremdes)
 };
 
 struct Terminzeiten {
@@ -109,8 +111,9 @@ struct NotizEingabe {
   std::optional<std::string> ordner;    // only for a new note
   std::optional<Notizblick> vorher;     // the stored note that this one grew from; none: as it is by now
   std::optional<std::string> formular;  // as in TerminEingabe
-  FIELDS(id, titel, text, html, nurLokal, ordner, vorher, formular)
-  DEFAULTED(html, nurLokal)
+  bool fremdes = false;                 // likewise
+  FIELDS(id, titel, text, html, nurLokal, ordner, vorher, formular, fremdes)
+  DEFAULTED(html, nurLokal, fremdes)
 };
 
 }  // namespace tamrek_app

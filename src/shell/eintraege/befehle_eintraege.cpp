@@ -1,6 +1,7 @@
 // Changes to contacts, tasks and notes. They wait for the provider, if it keeps them.
 #include "app/dto/ablage.h"
 #include "base/unicode.h"
+#include "shell/eintraege/fremdes.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
 
@@ -22,7 +23,9 @@ tamrek_app::Result<string> aufgabe_merken(AppState& state, tamrek_app::AufgabeEi
 Result<string> notiz_merken(AppState& state, tamrek_app::NotizEingabe eingabe, Kontowahl konto) {
   if (base::blank(eingabe.titel) && base::blank(eingabe.text)) return std::unexpected("Die Notiz ist leer.");
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
-  return TRY(postfach.notiz_speichern(eingabe, now_ms()));
+  std::string id = TRY(postfach.notiz_speichern(eingabe, now_ms()));
+  if (eingabe.fremdes) fremdes_vermerken(state, postfach.konto(), id);
+  return id;
 }
 
 constexpr std::string_view beim_anlegen = "Das Anlegen brach ab: ", beim_loeschen = "Das Loeschen brach ab: ",

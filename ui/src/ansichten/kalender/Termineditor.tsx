@@ -157,7 +157,12 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
         </>
       }
     >
-      <div className="qd-termineditor" onKeyDown={sichertMitTaste}>
+      <div
+        className="qd-termineditor"
+        onKeyDown={sichertMitTaste}
+        onPasteCapture={() => setze({ fremdes: true })}
+        onDropCapture={() => setze({ fremdes: true })}
+      >
         <Textfeld
           name="Titel"
           data-fokus

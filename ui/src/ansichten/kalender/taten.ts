@@ -322,6 +322,7 @@ export async function aendereTermin(alt: Termin, e: Eingabe, ganz: boolean): Pro
         vorher: { ...blick(alt), nachricht: alt.nachricht },
         konto: alt.konto,
         formular: e.nummer,
+        fremdes: e.fremdes,
       }),
     ),
   );

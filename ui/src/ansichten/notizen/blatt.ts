@@ -114,13 +114,16 @@ export function gespeicherte(b: Blatt): Notiz | undefined {
   return notizen.finde(nameVon(b));
 }
 
-/** Every key ends here, a moment later. `davor` is the text as it was shown, and `stamm` the stored note that it came from. */
-export function schreibe(b: Blatt, neu: Text, davor: Text, stamm: Text | null): void {
+/**
+ * Every key ends here, a moment later. `davor` is the text as it was shown, and `stamm` the stored note that it came from.
+ * `fremdes`: something was pasted.
+ */
+export function schreibe(b: Blatt, neu: Text, davor: Text, stamm: Text | null, fremdes = false): void {
   const { konto, id, ordner, nurLokal } = b;
   const da = zettelVon(b);
   const name = da?.schluessel ?? (id === null ? b.schluessel : kennung({ konto, id }));
   const vorher = da ? da.vorher : stamm;
-  const leer = { schluessel: name, konto, id, ordner, nurLokal, vorher, seit: Date.now() };
+  const leer = { schluessel: name, konto, id, ordner, nurLokal, vorher, seit: Date.now(), fremdes };
   void aendere(name, getippt(neu, davor, { ...leer, ...neu }));
   sichereBald(name);
 }
