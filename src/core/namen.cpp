@@ -62,6 +62,28 @@ std::string ohne_umkehr(std::string_view text, std::string_view stattdessen) {
   return rest;
 }
 
+std::string ohne_unsichtbares(std::string_view text) {
+  constexpr char32_t verbinder = 0x200D, als_bild = 0xFE0F;
+  const auto ist_bild = [](char32_t c) {
+    return u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_EXTENDED_PICTOGRAPHIC) ||
+           u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_EMOJI_MODIFIER);
+  };
+  std::string rest;
+  char32_t davor = 0;
+  for (size_t i = 0; i < text.size();) {
+    const size_t anfang = i;
+    const char32_t c = base::next_char(text, i);
+    const bool steuert = (c < 0x20 && c != '\t' && c != '\n' && c != '\r') || (c >= 0x7F && c < 0xA0),
+               leer = u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
+    const bool im_bild =
+        (c == als_bild && ist_bild(davor)) || (c == verbinder && (ist_bild(davor) || davor == als_bild));
+    if (steuert || (leer && !im_bild)) continue;
+    rest += text.substr(anfang, i - anfang);
+    davor = c;
+  }
+  return rest;
+}
+
 std::optional<std::string> zeigbarer_name(const Address& person) {
   if (!person.name || !ist_zu_sehen(*person.name)) return std::nullopt;
   if (!person.email.empty() && (base::char_count(*person.name) > laengster || nennt_adresse(*person.name)))

@@ -13,6 +13,10 @@ namespace tamrek_core {
 // Without the signs that turn the direction of writing: what is read on the screen is what stands there.
 std::string ohne_umkehr(std::string_view text, std::string_view stattdessen = "");
 
+// Without the signs that take no room on the screen: what is read there is all that a text says. Those that
+// put a pictograph together stay.
+std::string ohne_unsichtbares(std::string_view text);
+
 // The name, unless there is none or it could pass for an address: mail would seem to come from
 // or go to that one. The pages decide the same way (ui/src/grund/namen.ts).
 std::optional<std::string> zeigbarer_name(const Address& person);

@@ -39,14 +39,8 @@ std::string nutzerauftrag(const Gang& gang) {
 // ---- remembering
 
 // Models take it for a clock all the same, and hear of it while they can still do better.
-Json gespeichert() {
-  return Json::object(
-      {{"gespeichert", true},
-       {"hinweis",
-        "Das gilt für Neues, sobald es eintrifft. Zu einer Uhrzeit oder in festen Abständen geschieht davon "
-        "nichts."},
-       {"sonst", "Wollte der Nutzer das, nimm kalender.erinnern und sag es ihm."}});
-}
+constexpr const char* keine_uhr = "Zu einer Uhrzeit oder in festen Abständen geschieht davon nichts.";
+constexpr const char* sonst_erinnern = "Wollte der Nutzer das, nimm kalender.erinnern und sag es ihm.";
 
 // What is remembered for good is what the user has typed. What the model makes of it may come from a mail.
 // Only where he agrees to something that was said before, "Ja, mach das immer so", his message doesn't say
@@ -62,12 +56,14 @@ werkzeuge::Ausgang merken(Gang& gang, const Argumente& argumente) {
   TRY(satz(gang.speicher.merken(
       gang.gespraech, "erinnerung", argumente["text"].text_or(),
       std::string(base::text_of(gang.art)) + " · Auftrag " + std::to_string(gang.id), now_ms())));
-  return gespeichert();
+  return Json::object({{"gespeichert", true}, {"sonst", keine_uhr + std::string(" ") + sonst_erinnern}});
 }
 werkzeuge::Ausgang regel_merken(Gang& gang, const Argumente& argumente) {
   TRY(satz(gang.speicher.merken(gang.gespraech, "regel", argumente["text"].text_or(), nutzerauftrag(gang),
                                 now_ms())));
-  return gespeichert();
+  return Json::object({{"gespeichert", true},
+                       {"hinweis", std::string("Das gilt für Neues, sobald es eintrifft. ") + keine_uhr},
+                       {"sonst", sonst_erinnern}});
 }
 
 constexpr const char* kein_eintrag =
@@ -231,8 +227,8 @@ std::vector<Werkzeug> mitarbeiterwerkzeuge() {
       {.name = "mitarbeiter.einstellen",
        .wirkung = W::aendert,
        .rumpf = Arbeit(einstellen),
-       .argumente = {ja_nein("aktiv"),
-                     ja_nein("proaktiv"),
+       .argumente = {schalter("aktiv"),
+                     schalter("proaktiv"),
                      auch_leer(text("persoenlichkeit")),
                      {"tageslimit", R"("type":"integer","minimum":10,"maximum":2000)"}},
        .beschreibung =

@@ -421,7 +421,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .rumpf = aufgaben_speichern,
        .argumente = {hauptkonto, neu_ohne, neues_braucht(text("titel", nur_wenn_anders)),
                      auch_leer(zeit("faelligMs", "Tag, JJJJ-MM-TT oder Millisekunden seit 1970")),
-                     ja_nein("erledigt"), text("quelle", "Optionale Kennung der Quellnachricht"),
+                     schalter("erledigt"), text("quelle", "Optionale Kennung der Quellnachricht"),
                      text("ordner")},
        .beschreibung =
            "Legt eine Aufgabe an, ändert sie oder hakt sie ab. Was nicht genannt ist, bleibt. Neue "

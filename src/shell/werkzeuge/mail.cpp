@@ -301,7 +301,7 @@ std::vector<Werkzeug> mailwerkzeuge() {
        .recht = R::mail_schreiben,
        .wirkung = W::aendert,
        .rumpf = mail_markieren,
-       .argumente = {hauptkonto, kennung, ja_nein("gelesen"), ja_nein("markiert")},
+       .argumente = {hauptkonto, kennung, schalter("gelesen"), schalter("markiert")},
        .beschreibung = "Setzt Gelesen oder Markiert an einer Nachricht.",
        .vorbereiten = markierung_vorbereiten,
        .frage = "Die Nachricht „{kennung}“ kennzeichnen.",

@@ -20,6 +20,7 @@ struct Argument {
   bool noetig = false;
   bool fuer_neues = false;      // needed only where "kennung" names nothing that is there already
   bool darf_leer_sein = false;  // of one that is needed; any other can be emptied by "leeren"
+  bool schaltet = false;        // false takes something back that is set
 
   bool leerbar() const { return darf_leer_sein && !noetig; }
   base::Json leer() const;  // its value when it is emptied
@@ -37,6 +38,12 @@ constexpr Argument zeit(std::string_view name, std::string_view beschreibung) {
 }
 constexpr Argument ja_nein(std::string_view name, std::string_view beschreibung = "") {
   return {name, R"("type":"boolean")", beschreibung};
+}
+// Something of an entry, or of the assistant, that is either so or not.
+constexpr Argument schalter(std::string_view name) {
+  Argument argument = ja_nein(name);
+  argument.schaltet = true;
+  return argument;
 }
 constexpr Argument texte(std::string_view name, std::string_view beschreibung = "") {
   return {name, R"("type":"array","items":{"type":"string"})", beschreibung};

@@ -12,6 +12,7 @@
 #include "base/pool.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/namen.h"
 #include "shell/werkzeuge/argumente.h"
 #include "shell/werkzeuge/eintrag.h"
 #include "shell/werkzeuge/gang.h"
@@ -182,6 +183,21 @@ void auffrischen(AppState& state, const Werkzeug& werkzeug, const Json& argument
 
 // ---- what a model has meant
 
+// What no card can show, and would leave all the same.
+Json ohne_unsichtbares(const Json& wert) {
+  if (const std::string* text = wert.text()) return tamrek_core::ohne_unsichtbares(*text);
+  if (wert.is_list()) {
+    Json liste = Json::list();
+    for (size_t i = 0; i < wert.size(); ++i) liste.push_back(ohne_unsichtbares(wert.at(i)));
+    return liste;
+  }
+  if (!wert.is_object()) return wert;
+  Json objekt = Json::object();
+  for (const auto& [name, teil] : wert.members())
+    objekt.set(tamrek_core::ohne_unsichtbares(name), ohne_unsichtbares(teil));
+  return objekt;
+}
+
 bool leer(const Json& wert) {
   return wert.is_null() || (wert.text() && base::blank(*wert.text())) ||
          (wert.is_list() && wert.size() == 0) ||
@@ -195,6 +211,11 @@ Json ohne_leeres(const Json& wert) {
   for (const auto& [name, teil] : wert.members())
     if (!leer(teil)) gefuellte.set(name, teil);
   return gefuellte;
+}
+
+bool nennt_nur_wen(std::string_view argument) {
+  static constexpr std::string_view wen[] = {"konto", "kennung", "ergaenzen"};
+  return std::ranges::count(wen, argument) != 0;
 }
 
 std::string aufzaehlung(const std::vector<Argument>& argumente) {
@@ -220,10 +241,29 @@ Result<Json> nur_genanntes(const Werkzeug& werkzeug, const Json& argumente) {
   return genannte;
 }
 
+// Switches, too, are filled in. Beside another change one that is off isn't meant; alone it is the order.
+Result<void> nur_gemeinte_schalter(const Werkzeug& werkzeug, Json& argumente) {
+  Json uebrige = Json::object();
+  std::vector<Argument> aus;
+  bool anderes = false;
+  for (const auto& [name, wert] : argumente.members()) {
+    const auto argument = std::ranges::find(werkzeug.argumente, name, &Argument::name);
+    if (wert == Json(false) && argument != werkzeug.argumente.end() && argument->schaltet) {
+      aus.push_back(*argument);
+      continue;
+    }
+    anderes = anderes || !nennt_nur_wen(name);
+    uebrige.set(name, wert);
+  }
+  if (!anderes && aus.size() > 1)
+    return std::unexpected("Nenne nur, was sich ändern soll: " + aufzaehlung(aus) +
+                           " stehen alle auf false.");
+  if (anderes) argumente = std::move(uebrige);
+  return {};
+}
+
 // It names an entry, and nothing of what it could change there. The user would read that it was done.
 bool aendert_nichts(const Werkzeug& werkzeug, const Json& argumente) {
-  static constexpr std::string_view wen[] = {"konto", "kennung", "ergaenzen"};
-  const auto nennt_nur_wen = [](std::string_view name) { return std::ranges::count(wen, name) != 0; };
   return !werkzeug.liest() && argumente.find("kennung") &&
          std::ranges::all_of(argumente.members(), [&](auto& jedes) { return nennt_nur_wen(jedes.first); }) &&
          !std::ranges::all_of(werkzeug.argumente, nennt_nur_wen, &Argument::name);
@@ -232,10 +272,12 @@ bool aendert_nichts(const Werkzeug& werkzeug, const Json& argumente) {
 }  // namespace
 
 Result<void> wie_gemeint(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
+  argumente = ohne_unsichtbares(argumente);
   if (werkzeug.argumente.empty()) return {};  // a company system knows its own
   const std::vector<std::string> zu_leeren = Argumente(argumente).liste(leeren);
   argumente = ohne(ohne(argumente, vermerk), leeren);
   if (ruf.von_modell()) argumente = TRY(nur_genanntes(werkzeug, argumente));
+  if (ruf.von_modell()) TRY(nur_gemeinte_schalter(werkzeug, argumente));
   for (const std::string& feld : zu_leeren) {
     const auto argument = std::ranges::find(werkzeug.argumente, feld, &Argument::name);
     if (argument == werkzeug.argumente.end() || !argument->leerbar() || Argumente(argumente).kommt_dazu(feld))
