@@ -118,4 +118,11 @@ struct Aktion {
   FIELDS(id, werkzeug, argumente, status, ergebnis, zeit)
 };
 
+// … that was made before another one of the same order.
+struct Frueheres {
+  Aktion aktion;
+  bool selbst = false;  // by the same job …
+  bool ganzes = false;  // … or the one that it is a part of
+};
+
 }  // namespace tamrek::mitarbeiter

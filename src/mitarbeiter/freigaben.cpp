@@ -30,6 +30,12 @@ struct Aktionszeile {
   }
 };
 
+struct Getanes {
+  Aktionszeile aktion;
+  bool selbst = false, ganzes = false;
+  FIELDS(aktion, selbst, ganzes)
+};
+
 // The job that waits for an action, and its call.
 struct Wartende {
   int64_t arbeit = 0;
@@ -115,14 +121,14 @@ bool beginnt_mit(std::string_view text, std::initializer_list<std::string_view> 
 bool ruft_halt(std::string_view text) {
   return beginnt_mit(text, {"stopp", "stop", "halt", "abbrechen", "abbruch"});
 }
-// "Nein, um drei" and "Doch nicht": what is under way isn't meant any more.
+
+}  // namespace
+
 bool widerruft(std::string_view text) {
   const auto gelesen = entscheidung_lesen(text);
   return beginnt_mit(text, {"nein", "warte", "moment"}) ||
          (gelesen && gelesen->art == Entscheidung::Art::nein);
 }
-
-}  // namespace
 
 std::string ohne_zustimmungen(std::string antwort) {
   constexpr std::string_view anfang = "```vorschlaege", ende = "```";
@@ -199,18 +205,25 @@ Result<std::vector<Aktion>> Speicher::aktionen(int64_t gespraech, bool nebenher)
   return alle;
 }
 
-Result<std::optional<Aktion>> Speicher::bisher(int64_t arbeit, std::string_view werkzeug,
-                                               const Json& argumente) {
-  // What the whole job has made for this piece of news isn't made again in other words.
-  const std::string anlass = argumente["quelle"].text_or(argumente["antwortAuf"].text_or());
+Result<std::vector<Frueheres>> Speicher::bisher(int64_t arbeit, std::string_view werkzeug) {
+  std::vector<Frueheres> alle;
+  for (
+      Getanes& jedes : TRY(db_->all<Getanes>(
+          "WITH nebenher AS (SELECT id FROM arbeit WHERE art IN ('ereignis','impuls')) SELECT id,werkzeug,"
+          "argumente,status,ergebnis,zeit,arbeit=?1,arbeit=coalesce((SELECT json_extract(inhalt,'$.teilVon') "
+          "FROM arbeit WHERE id=?1 AND json_valid(inhalt)),0) FROM aktionen WHERE werkzeug=?2 AND status!=?3 "
+          "AND (arbeit=?1 OR ?1 IN nebenher AND arbeit IN nebenher) ORDER BY id DESC LIMIT 500",
+          arbeit, werkzeug, Aktionsstand::nicht_ausgefuehrt)))
+    alle.push_back({std::move(jedes.aktion).lesen(), jedes.selbst, jedes.ganzes});
+  return alle;
+}
+
+Result<std::optional<Aktion>> Speicher::letzte_tat(int64_t gespraech, std::string_view werkzeug,
+                                                   int64_t vor_arbeit) {
   auto zeile = TRY(db_->first<Aktionszeile>(
-      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE werkzeug=?2 AND status!=?4 AND "
-      "(arbeit=?1 AND argumente=?3 OR arbeit=(SELECT json_extract(inhalt,'$.teilVon') FROM arbeit WHERE "
-      "id=?1) "
-      "AND (argumente=?3 OR ?5 IN "
-      "(json_extract(argumente,'$.quelle'),json_extract(argumente,'$.antwortAuf')) "
-      "AND ?5!='')) ORDER BY id LIMIT 1",
-      arbeit, werkzeug, argumente.write(), Aktionsstand::nicht_ausgefuehrt, anlass));
+      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE "
+      "gespraech=? AND werkzeug=? AND arbeit<? AND status=? ORDER BY id DESC LIMIT 1",
+      gespraech, werkzeug, vor_arbeit, Aktionsstand::erledigt));
   if (!zeile) return std::nullopt;
   return std::move(*zeile).lesen();
 }

@@ -54,21 +54,18 @@ const Json& gemeinter_eintrag(const Json& argumente) {
   return entwurf.is_null() ? argumente["kennung"] : entwurf;
 }
 
-// Whether the second call takes the place of the first one. With the same tool it may be the first one,
-// corrected, or change something else of the entry; another order about an entry is a change of mind.
+// Whether the second call takes the place of the first one, because it is about the same entry or answers the
+// same mail. With the same tool it may also change something else of the entry; another order about an entry
+// is a change of mind. What only bears the same name is something else: "and the same for Tuesday".
 bool gleiches_vorhaben(const Karte& karte, std::string_view werkzeug, const Json& argumente) {
   const Json alte = flaches_json(karte.argumente).value_or(Json());
-  const auto gilt = [](const Json& a, const Json& b) {
-    return a == b && !a.is_null() && a != Json("") && a != Json::list();
-  };
+  const auto gilt = [](const Json& a, const Json& b) { return a == b && !a.is_null() && a != Json(""); };
   const auto gleich = [&](std::string_view name) { return gilt(alte[name], argumente[name]); };
   const bool selber_eintrag = gilt(gemeinter_eintrag(alte), gemeinter_eintrag(argumente));
   const auto bereich = [](std::string_view name) { return name.substr(0, name.find('.')); };
   if (karte.werkzeug != werkzeug)
     return selber_eintrag || (gleich("id") && bereich(karte.werkzeug) == bereich(werkzeug));
-  static constexpr std::string_view sagen_es[] = {"id", "antwortAuf", "titel", "name"};
-  return !ergaenzen_sich(alte, argumente) &&
-         (selber_eintrag || std::ranges::any_of(sagen_es, gleich) || (gleich("an") && gleich("betreff")));
+  return !ergaenzen_sich(alte, argumente) && (selber_eintrag || gleich("id") || gleich("antwortAuf"));
 }
 
 }  // namespace
@@ -107,9 +104,12 @@ Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gesprae
 }
 
 Result<void> karten_ersetzen(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
-                             const Json& argumente, std::optional<int64_t> genannte) {
-  for (const Karte& jede : TRY(offene(speicher, gespraech))) {
-    const bool gemeint = jede.id == genannte || gleiches_vorhaben(jede, werkzeug, argumente);
+                             const Json& argumente, const Berichtigung& berichtigung) {
+  const auto alle = TRY(offene(speicher, gespraech));
+  for (const Karte& jede : alle) {
+    const bool verneint = berichtigung.nein && &jede == &alle.back() && jede.werkzeug == werkzeug;
+    const bool gemeint =
+        jede.id == berichtigung.karte || verneint || gleiches_vorhaben(jede, werkzeug, argumente);
     if (!jede.bestellt || !gemeint) continue;
     TRY(speicher.aktion_ende(jede.id, Aktionsstand::nicht_ausgefuehrt,
                              "Das hast du inzwischen anders gewollt."));

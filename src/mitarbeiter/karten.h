@@ -14,11 +14,19 @@ Result<base::Json> offene_karten(Speicher& speicher, int64_t gespraech);
 Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
                                              const base::Json& argumente);
 
-// Before a call is shown or made that corrects others: the one that the model names, and those about the same
-// thing. Without a call the user has thought better of the named one.
-// They can't be approved any more, and nobody waits for them.
+// What an order says about the cards before it.
+struct Berichtigung {
+  std::optional<int64_t> karte;  // that the model names
+  bool nein = false;             // the user says "Nein, Mittwoch" to the last one
+};
+// "Nein, um drei" and "Doch nicht": what was meant isn't meant any more.
+bool widerruft(std::string_view text);
+
+// Before a call is shown or made that corrects others: the one that is named, and those about the same entry
+// or letter. Without a call the user has thought better of the named one. They can't be approved any more,
+// and nobody waits for them.
 Result<void> karten_ersetzen(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
-                             const base::Json& argumente, std::optional<int64_t> genannte);
+                             const base::Json& argumente, const Berichtigung& berichtigung);
 
 // What a call is about, in the words of the user; "" when only ids tell it.
 std::string sache(const base::Json& argumente);

@@ -457,16 +457,15 @@ Json mit_kuerzeren_listen(Json ergebnis, size_t bytes, std::string_view auftrag)
 
 Result<Json> dialog(Speicher& speicher, int64_t gespraech, const KontextEinstellungen& grenzen,
                     int64_t arbeit, const Json& schritte, std::string_view auftrag) {
-  // Tokens. Letters that are to be compared have to stand there whole.
-  const size_t kurz = std::min(1'000u, grenzen.fensterToken / 25),
-               letzter_hoechstens = std::min(10'000u, grenzen.fensterToken / 5);  // all that a tool answers
+  // Tokens. Of a list that is worked through all has to stand there to the end, and letters that are compared
+  // as well. Each step takes what it needs, but leaves something to those before it.
+  constexpr size_t sagt_etwas = 100;
   size_t platz = grenzen.fensterToken / 4;
   std::vector<Json> gezeigte;  // the newest first
   for (size_t i = schritte.size(); i-- > 0;) {
     const Json& schritt = schritte.at(i);
     const std::string text = schritt.write();
-    const bool letzter = i + 1 == schritte.size();
-    const size_t hoechstens = std::min(platz, letzter ? letzter_hoechstens : kurz);
+    const size_t hoechstens = platz * 4 / 5;
     Json gezeigt = schritt;
     if (token(text.size()) > hoechstens) {
       const std::string hash = base::hex(base::sha256(text));
@@ -480,7 +479,7 @@ Result<Json> dialog(Speicher& speicher, int64_t gespraech, const KontextEinstell
             TRY(db.one<int64_t>("SELECT id FROM gedaechtnis_objekte WHERE arbeit=? AND position=? AND hash=?",
                                 arbeit, i, hash))},
            {"werkzeug", schritt["werkzeug"]}});
-      if (platz >= kurz) {
+      if (hoechstens >= sagt_etwas) {
         // What is left of it may be all that the next step needs.
         const Json& ergebnis = schritt["ergebnis"];
         const Json kuerzer =
@@ -489,7 +488,7 @@ Result<Json> dialog(Speicher& speicher, int64_t gespraech, const KontextEinstell
         if (kuerzer.is_object())
           gezeigt.set("ergebnis", kuerzer);
         else
-          gezeigt.set("vorschau", base::first_chars(text, letzter ? 2 * hoechstens : 400));
+          gezeigt.set("vorschau", base::first_chars(text, 2 * hoechstens));
         gezeigt.set("hinweis",
                     "Vollständig im lokalen Archiv. Bei benötigten Details gedaechtnis.lesen mit objekt "
                     "verwenden. Aus Vorschau keine vollständige Ausführung ableiten.");

@@ -162,9 +162,11 @@ public:
 
   // The newest 100 of this conversation; `nebenher`: also what the work on the side has done.
   Result<std::vector<Aktion>> aktionen(int64_t gespraech, bool nebenher = false);
-  // The first action with the same call, whatever became of it, of the job or the one that it was a part of.
-  Result<std::optional<Aktion>> bisher(int64_t arbeit, std::string_view werkzeug,
-                                       const base::Json& argumente);
+  // What this tool has done for the same order, whatever became of it: for the job, and where nobody has
+  // asked for that, also for others that follow the lasting orders.
+  Result<std::vector<Frueheres>> bisher(int64_t arbeit, std::string_view werkzeug);
+  // The last one with this tool that an earlier job has done in the conversation.
+  Result<std::optional<Aktion>> letzte_tat(int64_t gespraech, std::string_view werkzeug, int64_t vor_arbeit);
   // One that the user approved, or one that he can't approve any more.
   Result<Aktion> freigabe(int64_t gespraech, int64_t aktion, bool verfallene = false);
   // Feeds an outcome into the job that waits for it; false when none does any more.

@@ -77,16 +77,6 @@ Result<std::optional<std::string>> Einblick::titel(Eintragsart art, std::string_
   return db_->first<std::string>(titel_sql.at(static_cast<size_t>(art)), konto, kennung);
 }
 
-Result<std::optional<std::string>> Einblick::gleiche_aufgabe(std::string_view konto, std::string_view quelle,
-                                                             std::string_view titel) {
-  return db_->first<std::string>(
-      "SELECT id FROM aufgaben WHERE account=?1 AND lower(trim(titel))=lower(trim(?3)) AND CASE WHEN "
-      "EXISTS(SELECT 1 FROM messages WHERE account=?1 AND id=?2) THEN quelle_nachricht=?2 ELSE erledigt=0 "
-      "END "
-      "LIMIT 1",
-      konto, quelle, titel);
-}
-
 Result<std::vector<std::string>> Einblick::konten() {
   return db_->all<std::string>(
       "SELECT id FROM accounts WHERE id NOT IN (SELECT account FROM "
@@ -139,6 +129,12 @@ Result<std::optional<std::string>> Einblick::heutige_kennung(Eintragsart art, co
                                                                 ort.konto, heute))
                                            : TRY(titel(art, ort.konto, heute)).has_value();
   return da ? std::optional(std::move(heute)) : std::nullopt;
+}
+
+Result<bool> Einblick::steht_noch(Eintragsart art, const Ort& ort) {
+  const auto heute = TRY(heutige_kennung(art, ort));
+  if (!heute || art != Eintragsart::aufgabe) return heute.has_value();
+  return TRY(db_->one<bool>("SELECT erledigt=0 FROM aufgaben WHERE account=? AND id=?", ort.konto, *heute));
 }
 
 }  // namespace tamrek_store

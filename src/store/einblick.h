@@ -49,10 +49,8 @@ public:
 
   // What a user knows the entry by; none when there is no such entry.
   Result<std::optional<std::string>> titel(Eintragsart art, std::string_view konto, std::string_view kennung);
-  // The task of this title that comes from the same mail, be it finished; where it comes from none, an open
-  // one.
-  Result<std::optional<std::string>> gleiche_aufgabe(std::string_view konto, std::string_view quelle,
-                                                     std::string_view titel);
+  // Whether the entry is still there, and a task still open.
+  Result<bool> steht_noch(Eintragsart art, const Ort& ort);
 
   Result<std::vector<std::string>> konten();
   Result<std::optional<int64_t>> neueste_mail();  // when it was received

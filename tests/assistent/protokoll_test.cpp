@@ -460,10 +460,10 @@ TEST_F(Protokoll, OneOrderMakesOneEntry) {
   EXPECT_EQ(aufgaben().size(), 2u);
 }
 
-// A model that makes it anew hears of the one that is there. When the user wants two, he gets them.
+// The model knows by what it has made just now. When the user wants two, he gets them.
 TEST_F(Protokoll, ACorrectionChangesWhatIsThere) {
-  const auto zahnarzt = [&](const char* wann, const char* titel = "Zahnarzt") {
-    modell->ruft("kalender.anlegen", {{"titel", titel}, {"beginnMs", wann}});
+  const auto zahnarzt = [&](const char* wann) {
+    modell->ruft("kalender.anlegen", {{"titel", "Zahnarzt"}, {"beginnMs", wann}});
   };
   const auto im_kalender = [&] { return box.count("calendar"); };
   zahnarzt("2031-01-15T10:00");
@@ -471,15 +471,14 @@ TEST_F(Protokoll, ACorrectionChangesWhatIsThere) {
   auftrag("Am 15. Januar 2031 um zehn Zahnarzt");
   const Json frueherer = ergebnis()["kennung"];
 
-  zahnarzt("2031-01-15T10:30", "Zahnarzttermin");
   modell->ruft("kalender.speichern", {{"kennung", frueherer}, {"beginnMs", "2031-01-15T10:30"}});
   modell->sagt("Geändert.");
   EXPECT_EQ(auftrag("Ach nee, halb elf"), "");
-  EXPECT_THAT(modell->gefragt.at(3).user, HasSubstr(frueherer.text_or("?")));
+  EXPECT_THAT(modell->gefragt.at(2).user, HasSubstr(frueherer.text_or("?")));
   EXPECT_EQ(im_kalender(), 1u);
   EXPECT_THAT(gezeigt(), StartsWith("+ kalender.speichern „Zahnarzt"));
 
-  for (int i = 0; i < 2; ++i) zahnarzt("2031-03-03T10:00");
+  zahnarzt("2031-03-03T10:00");
   modell->sagt("Steht drin.");
   EXPECT_EQ(auftrag("Und am 3. März nochmal"), "");
   EXPECT_EQ(im_kalender(), 2u);

@@ -681,8 +681,7 @@ TEST_F(Assistent, MakesEachTaskThatTheUserAsksFor) {
     modell->ruft("aufgaben.speichern", {{"titel", "Miete"}, {"faelligMs", tag}});
   modell->sagt("Angelegt.");
   EXPECT_EQ(auftrag("Neue Aufgabe: Miete, bis Ende Januar und Ende Februar"), "");
-  for (int i = 0; i < 2; ++i)  // it could have been a correction, and the model has to be sure
-    modell->ruft("aufgaben.speichern", {{"titel", "Miete"}});
+  modell->ruft("aufgaben.speichern", {{"titel", "Miete"}});
   modell->sagt("Angelegt.");
   EXPECT_EQ(auftrag("Noch eine Aufgabe: Miete"), "");
   EXPECT_EQ(box.count("tasks"), 3u);

@@ -174,12 +174,14 @@ TEST_F(Kontext, PutsLongResultsIntoTheArchiveAndReadsThemByPages) {
   const std::string lang(2'999, 'x');
   const Json schritte =
       Json::list({Json::object({{"ergebnis", lang + "äüö"}}), Json::object({{"ergebnis", lang}})});
-  const Json kurz = ok(dialog(speicher, hier, {}, 1, schritte, ""));
+  EXPECT_EQ(ok(dialog(speicher, hier, {}, 1, schritte, "")), schritte) << "there is room for all of it";
+  const KontextEinstellungen klein = KontextEinstellungen().hoechstens(8'192);
+  const Json kurz = ok(dialog(speicher, hier, klein, 1, schritte, ""));
   EXPECT_EQ(kurz.at(1), schritte.at(1));  // the last one stays
   const Json volle_woche = Json::list({Json::object({{"ergebnis", std::string(24'000, 'x')}})});
   EXPECT_EQ(ok(dialog(speicher, hier, {}, 1, volle_woche, "")), volle_woche) << "… however long";
   const Json objekt = kurz.at(0)["archivObjekt"];
-  EXPECT_EQ(ok(dialog(speicher, hier, {}, 1, schritte, "")).at(0)["archivObjekt"], objekt);
+  EXPECT_EQ(ok(dialog(speicher, hier, klein, 1, schritte, "")).at(0)["archivObjekt"], objekt);
 
   const auto lesen = [&](std::initializer_list<Json::Member> was) {
     const auto ergebnis = gedaechtnis_lesen(speicher, hier, Json::object(was));

@@ -7,17 +7,17 @@
 #include "base/shutdown.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
-#include "core/texte.h"
 #include "mitarbeiter/aufbewahrung.h"
 #include "mitarbeiter/karten.h"
 #include "mitarbeiter/kontext.h"
-#include "mitarbeiter/ortszeit.h"
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/lage.h"
+#include "shell/mitarbeiter/lesestoff.h"
 #include "shell/mitarbeiter/protokoll.h"
 #include "shell/mitarbeiter/scheitern.h"
 #include "shell/mitarbeiter/vorenthalten.h"
+#include "shell/mitarbeiter/wiederholung.h"
 #include "shell/werkzeuge/vorbereiten.h"
 
 namespace tamrek::mitarbeiter {
@@ -54,14 +54,15 @@ Json ohne(const Json& objekt, std::string_view weg) {
 struct Aufruf {
   std::string name;
   Json argumente;
-  const Werkzeug* werkzeug = nullptr;  // null pointer: there is none of that name for the assistant
+  const Werkzeug* werkzeug = nullptr;         // null pointer: there is none of that name for the assistant
+  std::vector<std::string> uebergangen = {};  // what the model may have filled in without a thought
 };
 
 Aufruf aufruf_von(const AppState& state, std::string name, Json argumente) {
   const Werkzeug* werkzeug = werkzeuge::finden(state, name);
   if (werkzeug && urteilen(rufer(), *werkzeug, argumente).entscheid == werkzeuge::Entscheid::nein)
     werkzeug = nullptr;
-  return {std::move(name), std::move(argumente), werkzeug};
+  return {.name = std::move(name), .argumente = std::move(argumente), .werkzeug = werkzeug};
 }
 
 werkzeuge::Ruf ruf(Gang& gang, const Aufruf& aufruf) {
@@ -92,10 +93,6 @@ Result<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis, bool gelung
   return gang.speicher.fortsetzen(gang.id, gang.inhalt);
 }
 
-bool legt_aufgabe_an(const Aufruf& aufruf) {
-  return aufruf.werkzeug->ziel == Ziel::aufgabe && aufruf.werkzeug->macht_neues(aufruf.argumente);
-}
-
 std::string ohne_punkt(std::string satz) {
   if (satz.ends_with('.')) satz.pop_back();
   return satz;
@@ -120,89 +117,6 @@ bool darf_wiederholt_werden(const Aufruf& aufruf) {
 }
 
 // ---- carrying it out
-
-// What comes again and again, a reminder or the news of a day, makes the same task each time. This is the one
-// that is there already, as an answer. Where the user asks for a task he gets it, whatever others are called.
-tamrek::Result<std::optional<Json>> doppelte_aufgabe(const Gang& gang, const Json& argumente) {
-  const std::string konto = argumente["konto"].text_or();
-  if (konto.empty()) return std::unexpected("Kein Konto gewählt.");
-  auto einblick = tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis);
-  if (!einblick) return std::unexpected(einblick.error().meldung());
-  const auto kennung =
-      einblick->gleiche_aufgabe(konto, argumente["quelle"].text_or(), argumente["titel"].text_or());
-  if (!kennung) return std::unexpected(kennung.error().meldung());
-  if (!*kennung) return std::nullopt;
-  return Json::object(
-      {{"kennung", **kennung}, {"bereitsVorhanden", true}, {"hinweis", "Keine doppelte Aufgabe angelegt."}});
-}
-
-// The tool that changes what this one makes.
-std::string aenderndes(const Werkzeug& werkzeug) {
-  return std::string(werkzeug.ziel == Ziel::termin ? "kalender.speichern" : werkzeug.name);
-}
-
-// Models call twice for one entry, and say more or less of it the second time. Where both may be true of it,
-// it is the one that this job has made already: the answer to the second call.
-std::optional<Json> schon_angelegt(const Json& dialog, const Aufruf& aufruf) {
-  const Werkzeug& werkzeug = *aufruf.werkzeug;
-  for (size_t i = 0; werkzeug.macht_neues(aufruf.argumente) && i + 1 < dialog.size(); i += 2) {
-    const Json& frueher = dialog.at(i)["argumente"];
-    const Json ergebnis = Json::parse(dialog.at(i + 1)["ergebnis"].text_or()).value_or(Json());
-    const std::string* kennung = ergebnis["kennung"].text();
-    if (!kennung || dialog.at(i)["werkzeug"] != Json(aufruf.name) || !werkzeug.macht_neues(frueher)) continue;
-    bool ein_anderer = false, sagt_mehr = false;
-    for (const auto& [name, wert] : aufruf.argumente.members()) {
-      const Json* damals = frueher.find(name);
-      if (name.starts_with("_vemra") || (damals && *damals == wert)) continue;
-      // How long it takes may have been left open.
-      (damals && name != "endeMs" ? ein_anderer : sagt_mehr) = true;
-    }
-    if (ein_anderer) continue;
-    if (!sagt_mehr)
-      return Json::object({{"status", base::text_of(Aktionsstand::erledigt)}, {"ergebnis", ergebnis}});
-    return Json::object({{"ausgefuehrt", false},
-                         {"fehler", "Das hast du für diesen Auftrag schon angelegt, Kennung " + *kennung +
-                                        ". Was daran noch fehlt, ergänze mit " + aenderndes(werkzeug) +
-                                        " und dieser Kennung."},
-                         {"grund", "Es gibt den Eintrag schon, aber nicht mit allen Angaben."}});
-  }
-  return std::nullopt;
-}
-
-struct Angelegtes {
-  std::string titel, kennung;
-  FIELDS(titel, kennung)
-};
-
-// "No, at half past ten" changes what the last order has made, and models make another all the same, with
-// more or less in its name. The user may as well have asked for a second one, so a model that knows of the
-// first and calls again gets it.
-Result<std::optional<Json>> eben_angelegt(const Gang& gang, const Aufruf& aufruf) {
-  const std::string titel = aufruf.argumente["titel"].text_or();
-  if (!gang.im_chat() || titel.empty() || !aufruf.werkzeug->macht_neues(aufruf.argumente))
-    return std::nullopt;
-  const auto eben = TRY(gang.speicher.db().first<Angelegtes>(
-      "SELECT titel,kennung FROM (SELECT id,json_extract(argumente,'$.titel') titel,json_extract(ergebnis,"
-      "'$.kennung') kennung FROM aktionen WHERE arbeit=(SELECT max(id) FROM arbeit WHERE gespraech=?1 AND "
-      "id<?2 AND art='chat') AND werkzeug=?3 AND status=?4 AND json_valid(argumente) AND "
-      "json_valid(ergebnis)) WHERE titel!='' AND typeof(kennung)='text' AND (instr(titel,?5) OR "
-      "instr(?5,titel)) ORDER BY id DESC LIMIT 1",
-      gang.gespraech, gang.id, aufruf.name, Aktionsstand::erledigt, titel));
-  if (!eben) return std::nullopt;
-  const Json absage = Json::object(
-      {{"ausgefuehrt", false},
-       {"fehler", "„" + eben->titel + "“ hast du eben schon angelegt, Kennung " + eben->kennung +
-                      ". Hat der Nutzer das nur berichtigt, ändere es mit " + aenderndes(*aufruf.werkzeug) +
-                      " und dieser Kennung. Will er einen zweiten Eintrag, rufe noch einmal genauso auf."},
-       {"grund", "Einen Eintrag dieses Namens gibt es schon."}});
-  const Json& dialog = gang.inhalt.dialog;
-  for (size_t i = 1; i < dialog.size(); i += 2)
-    if (dialog.at(i)["ergebnis"] == absage) return std::nullopt;
-  auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
-  const std::string konto = aufruf.argumente["konto"].text_or();
-  if (!TRY(einblick.titel(*aufruf.werkzeug->ziel, konto, eben->kennung))) return std::nullopt;
-  return absage;
-}
 
 struct Ergebnisstand {
   werkzeuge::Ausgang ergebnis;
@@ -253,45 +167,6 @@ Result<void> quellen_zeigen(Gang& gang, const Aufruf& aufruf, const Json& ergebn
       now_ms());
 }
 
-// Of a busy fortnight all appointments have to be seen. What says nothing about one is left out.
-bool sagt_nichts(const Json& termin, std::string_view name, const Json& wert) {
-  return termin.find("ganztaegig") && (wert == Json(false) || wert == Json::list() ||
-                                       (name == "organisator" && termin["zusage"] == Json(name)));
-}
-
-// A page in HTML takes the room of many texts, and tells a model less. What else only the list of mail needs
-// says nothing that a letter doesn't say.
-Json ohne_seiten(const Json& wert) {
-  static constexpr std::string_view fuer_listen[] = {"html", "an", "preview", "initials"};
-  if (wert.is_list()) {
-    Json liste = Json::list();
-    for (size_t i = 0; i < wert.size(); ++i) liste.push_back(ohne_seiten(wert.at(i)));
-    return liste;
-  }
-  if (!wert.is_object()) return wert;
-  const bool brief = wert.find("html") && wert.find("body");
-  Json neu = Json::object();
-  for (const auto& [name, teil] : wert.members())
-    if (!sagt_nichts(wert, name, teil) && (!brief || std::ranges::count(fuer_listen, name) == 0))
-      neu.set(name, ohne_seiten(teil));
-  if (const std::string seite = wert["html"].text_or(); brief && !seite.empty()) {
-    Json text(tamrek_core::text_mit_tabellen(seite));
-    neu.set("body", wert["body"].is_list() ? Json::list({std::move(text)}) : std::move(text));
-  }
-  return neu;
-}
-
-// Cut off anywhere a text looks as if it were whole.
-Json mit_kuerzerem_text(Json ergebnis) {
-  const std::string text = ergebnis["text"].text_or();
-  if (text.size() < ergebnis_zeichen / 2) return ergebnis;  // something else makes it long
-  for (size_t platz = ergebnis_zeichen; platz > 1'000 && ergebnis.write().size() > ergebnis_zeichen;
-       platz = platz * 3 / 4)
-    ergebnis.set("text", std::string(base::first_chars(text, platz)))
-        .set("gekuerzt", "Der Text ist länger, und sein Ende fehlt hier. Sag das dem Nutzer.");
-  return ergebnis;
-}
-
 Result<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   const auto ausgang = rufen(gang, aufruf);
   if (ausgang.gestoppt) return {};
@@ -300,16 +175,12 @@ Result<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   if (aufruf.werkzeug->kreis != Kreis::mitarbeiter || aufruf.werkzeug->ziel)
     ergebnis = TRY(erlaubtes(gang, aufruf.argumente, ergebnis));
   if (TRY(liest_fremdes(gang, *aufruf.werkzeug, aufruf.argumente, ergebnis))) gang.inhalt.fremdes = true;
-  if (!tamrek_app::anbindungen::ist_werkzeugname(aufruf.name)) ergebnis = ohne_seiten(ergebnis);
-  ergebnis = mit_kuerzerem_text(mit_ortszeiten(ergebnis));
-  if (Json kuerzer = mit_kuerzeren_listen(ergebnis, ergebnis_zeichen, TRY(auftragsworte(gang)));
-      kuerzer.is_object())
-    ergebnis = std::move(kuerzer);
+  const std::string gelesen = lesestoff(ergebnis, !tamrek_app::anbindungen::ist_werkzeugname(aufruf.name),
+                                        ergebnis_zeichen, TRY(auftragsworte(gang)));
   return gang.speicher.db().transaction([&]() -> Result<void> {
     if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
     TRY(quellen_zeigen(gang, aufruf, ergebnis));
-    return weiter(gang, aufruf, base::first_chars(ergebnis.write(), ergebnis_zeichen),
-                  ausgang.ergebnis.has_value());
+    return weiter(gang, aufruf, gelesen, ausgang.ergebnis.has_value());
   });
 }
 
@@ -382,6 +253,13 @@ Result<void> vermerkt(const Json& benannte, const Result<void>& vermerk) {
       vermerk.error().text() + ")");
 }
 
+// A model that has meant it after all can still say so.
+Json mit_uebergangenem(const Aufruf& aufruf, Json ergebnis) {
+  if (aufruf.uebergangen.empty() || !ergebnis.is_object()) return ergebnis;
+  return ergebnis.set("unveraendert", "Nicht geändert: " + base::join(aufruf.uebergangen, ", ") +
+                                          ". Will der Nutzer auch das, rufe noch einmal nur damit auf.");
+}
+
 // The record says "laeuft" before anything happens and what came of it together with the job's progress. So a
 // process that dies in between leaves a call that nobody makes again.
 Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
@@ -414,7 +292,8 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
     TRY(speicher.aktion_ende(aktion, Aktionsstand::erledigt, *ausgang.ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));
     TRY(getanes_zeigen(gang, aufruf.name, benannte, *ausgang.ergebnis));
-    return weiter(gang, aufruf, base::first_chars(ausgang.ergebnis->write(), ergebnis_zeichen));
+    return weiter(gang, aufruf,
+                  base::first_chars(mit_uebergangenem(aufruf, *ausgang.ergebnis).write(), ergebnis_zeichen));
   }));
 }
 
@@ -433,9 +312,91 @@ Result<void> fortschritt(Gang& gang, std::string_view text) {
   return gang.speicher.sagen(gang.id, "fortschritt", base::first_chars(text, fortschritt_zeichen), now_ms());
 }
 
-// Puts the call before the user, as a card of its own or in the place of `ersetzt`.
-Result<void> vorlegen(Gang& gang, const Aufruf& aufruf, std::string_view dazu,
-                      std::optional<int64_t> ersetzt) {
+// ---- from the decision to the deed
+
+// Why a call goes no further: the model hears it and may do better, or the job ends with it.
+struct Halt {
+  Json antwort;
+  bool gelungen = false;  // it is no refusal
+  std::optional<Fehler> fehler = {};
+
+  Halt(Json antwort, bool gelungen) : antwort(std::move(antwort)), gelungen(gelungen) {}
+  Halt(const tamrek::Absage& absage)
+      : antwort(Json::object({{"fehler", absage.text()}, {"ausgefuehrt", false}})) {}
+  Halt(Fehler fehler) : fehler(std::move(fehler)) {}
+};
+using Pruefung = base::Result<void, Halt>;
+
+// A call that the model wants, on its way through the steps below.
+struct Vorhaben {
+  Gang& gang;
+  Aufruf aufruf;
+  std::string dazu;           // what the model says beside it
+  Berichtigung berichtigung;  // of cards
+  bool fragt = false;         // the user has to say yes
+};
+
+Pruefung verstehen(Vorhaben& vorhaben) {
+  Aufruf& aufruf = vorhaben.aufruf;
+  if (!aufruf.werkzeug)
+    return std::unexpected(
+        Absage("Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt werkzeuge.zeigen."));
+  TRY(wie_gemeint(ruf(vorhaben.gang, aufruf), *aufruf.werkzeug, aufruf.argumente));
+  if (const auto passt = werkzeuge::passend(aufruf.werkzeug->argumente, aufruf.argumente); !passt)
+    return std::unexpected(Absage(passt.error()));
+  if (const auto einwand = in_weltzeit(aufruf)) return std::unexpected(Absage(std::string(*einwand)));
+  return {};
+}
+
+Pruefung vervollstaendigen(Vorhaben& vorhaben) {
+  Aufruf& aufruf = vorhaben.aufruf;
+  const Json verlangte = aufruf.argumente;
+  TRY(vorbereiten(ruf(vorhaben.gang, aufruf), *aufruf.werkzeug, aufruf.argumente));
+  if (auto erlaubt = postfach_erlaubt(vorhaben.gang.state, *aufruf.werkzeug, aufruf.argumente); !erlaubt) {
+    aufruf.argumente = verlangte;  // they may quote by now what is not for the model
+    return std::unexpected(std::move(erlaubt).error());
+  }
+  return {};
+}
+
+Pruefung einlassen(Vorhaben& vorhaben) {
+  auto& [gang, aufruf, dazu, berichtigung, fragt] = vorhaben;
+  const auto worum = TRY(lage(gang, *aufruf.werkzeug, aufruf.argumente));
+  if (worum.fremdes) gang.inhalt.fremdes = true;
+  const auto urteil = urteilen(rufer(), *aufruf.werkzeug, aufruf.argumente, worum);
+  if (urteil.entscheid == werkzeuge::Entscheid::nein) return std::unexpected(Absage(urteil.grund));
+  fragt = urteil.entscheid == werkzeuge::Entscheid::fragt;
+  if (fragt) TRY(benennen(ruf(gang, aufruf), *aufruf.werkzeug, aufruf.argumente));
+  return {};
+}
+
+Pruefung nicht_noch_einmal(Vorhaben& vorhaben) {
+  const Aufruf& aufruf = vorhaben.aufruf;
+  // At night nobody would look for a task that belongs to no mailbox.
+  if (!vorhaben.gang.im_chat() && aufruf.werkzeug->ziel == Ziel::aufgabe &&
+      aufruf.werkzeug->macht_neues(aufruf.argumente) && base::blank(aufruf.argumente["konto"].text_or()))
+    return std::unexpected(Absage("Kein Konto gewählt."));
+  if (auto bescheid = TRY(schon_getan(vorhaben.gang, *aufruf.werkzeug, aufruf.name, aufruf.argumente)))
+    return std::unexpected(Halt(std::move(*bescheid), /*gelungen=*/true));
+  return {};
+}
+
+// What is found to be wrong first is said. Only a call that could happen is compared with earlier ones.
+Pruefung pruefen(Vorhaben& vorhaben) {
+  const Json verlangte = vorhaben.aufruf.argumente;
+  for (const auto schritt : {verstehen, vervollstaendigen, einlassen, nicht_noch_einmal})
+    TRY(schritt(vorhaben));
+  // Switches that are off and names that say less, beside something else.
+  for (const auto& [name, wert] : verlangte.members())
+    if (const bool heisst = (name == "titel" || name == "name") && !base::blank(wert.text_or());
+        (heisst || wert == Json(false)) && !vorhaben.aufruf.argumente.find(name))
+      vorhaben.aufruf.uebergangen.push_back(name);
+  return {};
+}
+
+// Puts the call before the user, as a card of its own or in the place of another.
+Result<void> vorlegen(const Vorhaben& vorhaben) {
+  auto& [gang, aufruf, dazu, berichtigung, fragt] = vorhaben;
   // It may wait all night, and must not hold up the other news of its job: each goes on alone.
   if (TRY(einzeln_weiter(gang.speicher, gang.id))) return {};
   Speicher& speicher = gang.speicher;
@@ -447,7 +408,7 @@ Result<void> vorlegen(Gang& gang, const Aufruf& aufruf, std::string_view dazu,
             Json::object({{"status", "freigabe"},
                           {"hinweis", "Das liegt dem Nutzer schon als Freigabe " + std::to_string(*schon) +
                                           " vor. Er entscheidet mit den Schaltflächen darunter."}}));
-      TRY(karten_ersetzen(speicher, gang.gespraech, aufruf.name, aufruf.argumente, ersetzt));
+      TRY(karten_ersetzen(speicher, gang.gespraech, aufruf.name, aufruf.argumente, berichtigung));
     }
     TRY(fortschritt(gang, dazu));
     TRY(speicher.vormerken(gang.id, gang.inhalt));  // whose words it has read
@@ -456,73 +417,37 @@ Result<void> vorlegen(Gang& gang, const Aufruf& aufruf, std::string_view dazu,
   });
 }
 
+Result<void> ausfuehren(const Vorhaben& vorhaben) {
+  auto& [gang, aufruf, dazu, berichtigung, fragt] = vorhaben;
+  // Preparing may have taken minutes.
+  if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
+  const bool schreibt = !aufruf.werkzeug->liest();
+  // Before it runs: nobody can approve any more what he has corrected.
+  if (schreibt && gang.im_chat())
+    TRY(karten_ersetzen(gang.speicher, gang.gespraech, aufruf.name, aufruf.argumente, berichtigung));
+  TRY(fortschritt(gang, dazu));
+  return schreibt ? schreibend_ausfuehren(gang, aufruf) : lesend_ausfuehren(gang, aufruf);
+}
+
 }  // namespace
 
 Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
-  Speicher& speicher = gang.speicher;
-  if (TRY(speicher.abgebrochen(gang.id))) return {};
-  const auto ersetzt = entscheidung.argumente["ersetzt"].int64();  // a card that this call corrects
-  if (ersetzt) entscheidung.argumente = ohne(entscheidung.argumente, "ersetzt");
-  Aufruf aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug), std::move(entscheidung.argumente));
-  const auto abweisen = [&](std::string_view grund) {  // the model may do better
-    return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}), false);
-  };
-  if (aufruf.name == zeigen) return gruppen_zeigen(gang, aufruf);
-  if (!aufruf.werkzeug)
-    return abweisen("Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt werkzeuge.zeigen.");
-  const werkzeuge::Ruf wer = ruf(gang, aufruf);
-  if (const auto gemeint = wie_gemeint(wer, *aufruf.werkzeug, aufruf.argumente); !gemeint)
-    return abweisen(gemeint.error().text());
-  if (const auto passt = werkzeuge::passend(aufruf.werkzeug->argumente, aufruf.argumente); !passt)
-    return abweisen(passt.error());
-  if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv)
-    return speicher.fortsetzen(gang.id, gang.inhalt);
-  if (const auto einwand = in_weltzeit(aufruf)) return abweisen(*einwand);
-  const Json verlangte = aufruf.argumente;
-  if (const auto bereit = vorbereiten(wer, *aufruf.werkzeug, aufruf.argumente); !bereit)
-    return abweisen(bereit.error().text());
-  if (const auto erlaubt = postfach_erlaubt(gang.state, *aufruf.werkzeug, aufruf.argumente); !erlaubt) {
-    aufruf.argumente = verlangte;  // they may quote by now what is not for the model
-    return abweisen(erlaubt.error().text());
+  if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
+  if (!gang.im_chat() && !TRY(gang.speicher.einstellungen()).aktiv)
+    return gang.speicher.fortsetzen(gang.id, gang.inhalt);
+  Vorhaben vorhaben{.gang = gang,
+                    .aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug),
+                                         ohne(entscheidung.argumente, "ersetzt")),
+                    .dazu = std::move(entscheidung.antwort),
+                    .berichtigung = {.karte = entscheidung.argumente["ersetzt"].int64(),
+                                     .nein = !gang.inhalt.vorgeschlagen && widerruft(gang.inhalt.text)}};
+  if (vorhaben.aufruf.name == zeigen) return gruppen_zeigen(gang, vorhaben.aufruf);
+  if (auto bereit = pruefen(vorhaben); !bereit) {
+    auto& [antwort, gelungen, fehler] = bereit.error();
+    if (fehler) return std::unexpected(std::move(*fehler));
+    return weiter(gang, vorhaben.aufruf, std::move(antwort), gelungen);
   }
-
-  const auto worum = TRY(lage(gang, *aufruf.werkzeug, aufruf.argumente));
-  if (worum.fremdes) gang.inhalt.fremdes = true;
-  const auto urteil = urteilen(rufer(), *aufruf.werkzeug, aufruf.argumente, worum);
-  if (urteil.entscheid == werkzeuge::Entscheid::nein) return abweisen(urteil.grund);
-  const bool fragt = urteil.entscheid == werkzeuge::Entscheid::fragt;
-  if (fragt)
-    if (const auto benannt = benennen(wer, *aufruf.werkzeug, aufruf.argumente); !benannt)
-      return abweisen(benannt.error().text());
-
-  const bool schreibt = !aufruf.werkzeug->liest();
-  if (schreibt)
-    if (const auto frueher = TRY(speicher.bisher(gang.id, aufruf.name, aufruf.argumente)))
-      return weiter(
-          gang, aufruf,
-          Json::object({{"status", base::text_of(frueher->status)},
-                        {"ergebnis", frueher->ergebnis},
-                        {"hinweis",
-                         "Derselbe Aufruf wurde bereits bearbeitet. Nicht erneut ausführen; bei "
-                         "Ablehnung/unklarem Ausgang auch keine umformulierte Ersatzaktion versuchen."}}));
-  if (schreibt)
-    if (auto angelegt = schon_angelegt(gang.inhalt.dialog, aufruf))
-      return weiter(gang, aufruf, std::move(*angelegt));
-  if (auto absage = TRY(eben_angelegt(gang, aufruf)))
-    return weiter(gang, aufruf, std::move(*absage), /*gelungen=*/false);
-  if (!gang.im_chat() && legt_aufgabe_an(aufruf)) {
-    const auto schon_da = doppelte_aufgabe(gang, aufruf.argumente);
-    if (!schon_da) return abweisen(schon_da.error().text());
-    if (*schon_da) return weiter(gang, aufruf, **schon_da);
-  }
-  if (fragt) return vorlegen(gang, aufruf, entscheidung.antwort, ersetzt);
-  // Preparing may have taken minutes.
-  if (TRY(speicher.abgebrochen(gang.id))) return {};
-  // Before it runs: nobody can approve any more what he has corrected.
-  if (schreibt && gang.im_chat())
-    TRY(karten_ersetzen(speicher, gang.gespraech, aufruf.name, aufruf.argumente, ersetzt));
-  TRY(fortschritt(gang, entscheidung.antwort));
-  return schreibt ? schreibend_ausfuehren(gang, aufruf) : lesend_ausfuehren(gang, aufruf);
+  return vorhaben.fragt ? vorlegen(vorhaben) : ausfuehren(vorhaben);
 }
 
 Result<void> freigabe_ausfuehren(Gang& gang) {

@@ -118,7 +118,8 @@ constexpr std::string_view im_gespraech =
     "sendet genau diesen Satz als Nutzernachricht. Keine Vorschläge für Freigaben, die Vorschau hat eigene "
     "Schaltflächen. Wichtige Widersprüche und Unsicherheiten nennst du immer.\n"
 
-    "Bei Neuem nennst du konto nur, wenn der Nutzer ein Postfach nennt.\n";
+    "Bei Neuem nennst du konto nur, wenn der Nutzer ein Postfach nennt. Berichtigt er, was eben angelegt "
+    "wurde, änderst du es mit seiner Kennung aus verlauf, statt es noch einmal anzulegen.\n";
 
 constexpr std::string_view initiative =
     "Initiative im direkten Chat: Weise bei konkretem Anlass auf einen sinnvollen nächsten Schritt hin, auch "

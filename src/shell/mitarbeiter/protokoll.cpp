@@ -25,7 +25,9 @@ struct Eintragung {
   std::string_view werkzeug;
   std::string was;
   Json argumente;
-  std::string grund;  // "": it has happened
+  std::string grund = {};    // "": it has happened
+  std::string kennung = {};  // by which the model changes it when the user thinks better of it
+  std::string hinweis = {};  // what the tool can't do of what he may expect
 };
 
 Result<void> eintragen(Gang& gang, const Eintragung& eintragung, const std::string& was_fuer_modell) {
@@ -34,8 +36,10 @@ Result<void> eintragen(Gang& gang, const Eintragung& eintragung, const std::stri
   const Json text =
       Json::object({{"argumente", eintragung.argumente},
                     {"grund", getan ? Json() : Json(eintragung.grund)},
+                    {"hinweis", eintragung.hinweis.empty() ? Json() : Json(eintragung.hinweis)},
                     {"vermerk", std::string(eintragung.werkzeug) + was + ": " +
-                                    (getan ? "ausgeführt" : "nicht ausgeführt. " + eintragung.grund)},
+                                    (getan ? "ausgeführt" : "nicht ausgeführt. " + eintragung.grund) +
+                                    (eintragung.kennung.empty() ? "" : ", Kennung " + eintragung.kennung)},
                     {"was", eintragung.was},
                     {"werkzeug", eintragung.werkzeug}});
   return gang.speicher.sagen(gang.id, "aktion", text.write(), now_ms());
@@ -63,9 +67,8 @@ Result<bool> steht_etwas_dahinter(const Gang& gang) {
     if (dialog.at(i)["ergebnis"]["status"] == Json(base::text_of(Aktionsstand::erledigt))) return true;
   return TRY(gang.speicher.db().one<bool>(
       "SELECT EXISTS(SELECT 1 FROM nachrichten WHERE arbeit=?1 AND rolle='aktion') OR EXISTS(SELECT 1 FROM "
-      "aktionen WHERE arbeit=?1 AND status NOT IN (?2,?3) AND CASE WHEN json_valid(ergebnis) THEN "
-      "json_extract(ergebnis,'$.bereitsVorhanden') END IS NOT 1) OR NOT (?4 OR EXISTS(SELECT 1 FROM "
-      "nachrichten WHERE arbeit=?1 AND rolle='assistent'))",
+      "aktionen WHERE arbeit=?1 AND status NOT IN (?2,?3)) OR NOT (?4 OR EXISTS(SELECT 1 FROM nachrichten "
+      "WHERE arbeit=?1 AND rolle='assistent'))",
       gang.id, Aktionsstand::nicht_ausgefuehrt, Aktionsstand::abgelehnt, gang.im_chat()));
 }
 
@@ -176,13 +179,13 @@ Json benannt(Gang& gang, const Werkzeug& werkzeug, Json argumente) {
 Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& benannte,
                             const Json& ergebnis) {
   const std::string was = sache(benannte);
-  if (ergebnis["bereitsVorhanden"] != Json(true))
-    return eintragen(gang, {.werkzeug = werkzeug, .was = was, .argumente = benannte, .grund = ""}, was);
-  // What comes again and again finds its task there each time, and nobody has asked for another.
-  if (!gang.im_chat()) return {};
-  return eintragen(
-      gang, {.werkzeug = werkzeug, .was = was, .argumente = Json::object(), .grund = "Das gibt es schon."},
-      was);
+  return eintragen(gang,
+                   {.werkzeug = werkzeug,
+                    .was = was,
+                    .argumente = benannte,
+                    .kennung = ergebnis["kennung"].text_or(ergebnis["entwurf"].text_or()),
+                    .hinweis = ergebnis["eingereiht"] == Json(true) ? "" : ergebnis["hinweis"].text_or()},
+                   was);
 }
 
 Result<Json> taten(const Gang& gang) {

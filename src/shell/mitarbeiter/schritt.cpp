@@ -331,7 +331,7 @@ private:
         if (!TRY(antwort_speichern(speicher_, gang_.gespraech, gang_.id, antwort, geladen, now_ms())))
           return {};
         if (const auto karte = entscheidung.argumente["ersetzt"].int64())
-          TRY(karten_ersetzen(speicher_, gang_.gespraech, "", Json(), karte));
+          TRY(karten_ersetzen(speicher_, gang_.gespraech, "", Json(), {.karte = karte}));
       } else {
         TRY(melden(gang_, antwort));
         TRY(speicher_.beenden(gang_.id));

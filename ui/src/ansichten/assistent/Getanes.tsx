@@ -35,6 +35,7 @@ export function Getanes({ text }: { text: string }) {
               [wesentliches(g.argumente), mehrere && neuIn(g.argumente)].filter(Boolean).join(" · "),
             )}
           </small>
+          {g.hinweis && <small>{g.hinweis}</small>}
         </span>
       </summary>
       <Rufangaben argumente={g.argumente} />

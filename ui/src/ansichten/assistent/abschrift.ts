@@ -39,7 +39,7 @@ function inhalt({ rolle, text }: Chatnachricht): string {
     ].join("\n");
   const g = rolle === "aktion" ? liesGetanes(text) : null;
   if (g && !g.name) return g.grund ?? "";
-  if (g) return reihe(g.name, g.grund === null ? "ausgeführt" : `nicht ausgeführt: ${g.grund}`);
+  if (g) return reihe(g.name, g.grund === null ? "ausgeführt" : `nicht ausgeführt: ${g.grund}`, g.hinweis);
   const q = rolle === "quellen" ? liesQuellen(text) : null;
   if (q) return ["Quellen:", ...q.quellen.map((e) => `- ${reihe(e.titel, e.stelle, e.url)}`)].join("\n");
   if (rolle !== "assistent") return text;

@@ -9,6 +9,8 @@ export interface Getanes {
   argumente: unknown;
   /** Why it was not done; null: it was. */
   grund: string | null;
+  /** What can't be expected of it. */
+  hinweis: string | null;
 }
 
 export function benenne(werkzeug: string, was: unknown, argumente: unknown): string {
@@ -27,5 +29,6 @@ export function liesGetanes(text: string): Getanes | null {
     name: benenne(g.werkzeug, g.was, g.argumente),
     argumente: g.argumente,
     grund: typeof g.grund === "string" ? g.grund : null,
+    hinweis: typeof g.hinweis === "string" ? g.hinweis : null,
   };
 }

@@ -1,0 +1,97 @@
+#include "shell/mitarbeiter/wiederholung.h"
+
+#include "base/unicode.h"
+#include "shell/werkzeuge/derselbe_brief.h"
+#include "store/einblick.h"
+
+namespace tamrek::mitarbeiter {
+
+using werkzeuge::Werkzeug;
+using werkzeuge::Ziel;
+
+namespace {
+
+enum class Inhalt { anderer, derselbe, mehr };  // mehr: the same, with something that wasn't said before
+
+bool gleich(const Json& a, const Json& b) {
+  if (!a.text() || !b.text()) return a == b;
+  return base::lower(base::collapse_space(*a.text())) == base::lower(base::collapse_space(*b.text()));
+}
+
+// What is new may be told with more or less of it, and a letter that has left in other words. A change is the
+// same only when it changes just that.
+Inhalt vergleichen(const Werkzeug& werkzeug, const Json& frueher, const Json& jetzt) {
+  const bool neu = werkzeug.macht_neues(jetzt);
+  if (neu && werkzeug.ziel == Ziel::mail && werkzeug.wirkung == werkzeuge::Wirkung::folgenreich)
+    return werkzeuge::derselbe_brief(frueher, jetzt) ? Inhalt::derselbe : Inhalt::anderer;
+  const bool vergleichbar = neu && werkzeug.ziel != Ziel::mail && werkzeug.macht_neues(frueher);
+  Inhalt inhalt = Inhalt::derselbe;
+  for (const auto& [name, wert] : jetzt.members()) {
+    const Json* damals = frueher.find(name);
+    if (name.starts_with("_vemra") || (damals && gleich(*damals, wert))) continue;
+    // How long it takes may have been left open.
+    if (!vergleichbar || (damals && name != "endeMs")) return Inhalt::anderer;
+    inhalt = Inhalt::mehr;
+  }
+  for (const auto& [name, _] : frueher.members())
+    if (!vergleichbar && !name.starts_with("_vemra") && !jetzt.find(name)) return Inhalt::anderer;
+  return inhalt;
+}
+
+// The news that a call of the work on the side is about.
+std::string anlass(const Json& argumente) {
+  return argumente["quelle"].text_or(argumente["antwortAuf"].text_or());
+}
+
+// All that happens on the side follows the same lasting orders. What another job has done for the same news
+// is done, whatever it was called. What comes without any, as a reminder does each day, is the same as long
+// as the entry of the last time still waits there.
+Result<bool> gilt_noch(const Gang& gang, const Werkzeug& werkzeug, const Frueheres& frueheres,
+                       const Json& argumente, bool derselbe) {
+  const Aktion& aktion = frueheres.aktion;
+  if (const std::string seiner = anlass(argumente); !seiner.empty())
+    return seiner == anlass(aktion.argumente);
+  if (!derselbe || frueheres.ganzes || !werkzeug.macht_neues(argumente)) return derselbe && frueheres.ganzes;
+  auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
+  return TRY(einblick.steht_noch(werkzeug.ziel.value(),
+                                 {argumente["konto"].text_or(), aktion.ergebnis["kennung"].text_or()}));
+}
+
+// The tool that changes what this one makes.
+std::string aenderndes(const Werkzeug& werkzeug) {
+  return std::string(werkzeug.ziel == Ziel::termin ? "kalender.speichern" : werkzeug.name);
+}
+
+Json bescheid(const Gang& gang, const Werkzeug& werkzeug, const Aktion& frueher, Inhalt inhalt) {
+  const std::string kennung = frueher.ergebnis["kennung"].text_or();
+  if (!gang.im_chat() && werkzeug.ziel == Ziel::aufgabe && !kennung.empty())
+    return Json::object(
+        {{"kennung", kennung}, {"bereitsVorhanden", true}, {"hinweis", "Keine doppelte Aufgabe angelegt."}});
+  if (inhalt == Inhalt::mehr && !kennung.empty())
+    return Json::object({{"ausgefuehrt", false},
+                         {"fehler", "Das hast du für diesen Auftrag schon angelegt, Kennung " + kennung +
+                                        ". Was daran noch fehlt, ergänze mit " + aenderndes(werkzeug) +
+                                        " und dieser Kennung."},
+                         {"grund", "Es gibt den Eintrag schon, aber nicht mit allen Angaben."}});
+  return Json::object({{"status", base::text_of(frueher.status)},
+                       {"ergebnis", frueher.ergebnis},
+                       {"hinweis",
+                        "Derselbe Aufruf wurde bereits bearbeitet. Nicht erneut ausführen; bei "
+                        "Ablehnung/unklarem Ausgang auch keine umformulierte Ersatzaktion versuchen."}});
+}
+
+}  // namespace
+
+Result<std::optional<Json>> schon_getan(const Gang& gang, const Werkzeug& werkzeug, std::string_view name,
+                                        const Json& argumente) {
+  if (werkzeug.liest()) return std::nullopt;
+  for (const Frueheres& jedes : TRY(gang.speicher.bisher(gang.id, name))) {
+    const Inhalt inhalt = vergleichen(werkzeug, jedes.aktion.argumente, argumente);
+    const bool derselbe = inhalt != Inhalt::anderer;
+    if (jedes.selbst ? derselbe : TRY(gilt_noch(gang, werkzeug, jedes, argumente, derselbe)))
+      return bescheid(gang, werkzeug, jedes.aktion, inhalt);
+  }
+  return std::nullopt;
+}
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "app/dto/sendung.h"
+#include "shell/rahmen/sperren.h"
+#include "shell/werkzeuge/gang.h"
+
+// Models write a letter anew to change a word of it. Which one it was before is told by what it answers, and
+// else by the people it goes to and by what it says.
+namespace tamrek::werkzeuge {
+
+// Of two calls that write. "And the same for Tuesday" is another letter: each names what the other doesn't.
+bool derselbe_brief(const base::Json& frueher, const base::Json& jetzt);
+
+// The draft before this one in its conversation, where this one says it in other words.
+Result<std::optional<tamrek_app::Vorgaenger>> voriger_entwurf(const mitarbeiter::Gang& gang,
+                                                              tamrek_store::Store& store,
+                                                              const base::Json& argumente);
+
+}  // namespace tamrek::werkzeuge

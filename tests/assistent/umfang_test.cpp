@@ -1,0 +1,223 @@
+// The assistant does all of an order and nothing beside it, with a model that forgets, repeats itself and
+// fills in every field.
+#include "app/dto/ablage.h"
+#include "app/leser/ablage.h"
+#include "app/leser/aenderungen.h"
+#include "assistent/umgebung.h"
+#include "base/bald.h"
+#include "store/aufgaben.h"
+#include "store/termine.h"
+
+namespace tamrek::mitarbeiter {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr int64_t stunde = 3'600'000;
+
+struct Umfang : Assistent {
+  std::string ja() {
+    modell->sagt("Gut.");
+    EXPECT_EQ(auftrag("ja"), "");
+    modell->verstummt();
+    return letzte();
+  }
+  // What the model wants, and what became of it.
+  std::string nach(const char* text, const std::string& werkzeug,
+                   std::initializer_list<Json::Member> argumente) {
+    modell->ruft(werkzeug, argumente);
+    modell->sagt("Gut.");
+    EXPECT_EQ(auftrag(text), "");
+    modell->verstummt();
+    return aktionen();
+  }
+  int64_t morgen() const { return (now_ms() / (24 * stunde) + 10) * 24 * stunde + 9 * stunde; }
+};
+
+using Listen = AssistentBei<postfach::Graph>;
+
+// A model knows what is left to do only from what it still sees of its search.
+TEST_F(Umfang, AllOfALongListIsWorkedThrough) {
+  for (int i = 0; i < 14; ++i)
+    mail("werbung" + std::to_string(i) + "@laden.example",
+         "Newsletter " + std::to_string(i) + ": Angebote der Woche für Haus, Hof und Garten", "Rabatt!");
+  const auto naechste = [&] {
+    const Json schritte = Json::parse(modell->gefragt.back().user).value()["arbeitsschritte"];
+    if (schritte.size() == 0) return modell->ruft("mail.suchen", {{"frage", "Newsletter"}});
+    const Json& gefunden = schritte.at(1)["ergebnis"];
+    const Json treffer = (gefunden.text() ? Json::parse(*gefunden.text()).value() : gefunden)["treffer"];
+    std::string getan;
+    for (size_t i = 2; i < schritte.size(); i += 2) getan += schritte.at(i)["argumente"]["kennung"].text_or();
+    for (size_t i = 0; i < treffer.size(); ++i)
+      if (const Json& kennung = treffer.at(i)["kennung"]; !getan.contains(kennung.text_or()))
+        return modell->ruft("mail.entfernen", {{"kennung", kennung}});
+    modell->sagt("Alle gelöscht.");
+  };
+  modell->waehrenddessen = naechste;
+  EXPECT_EQ(auftrag("Lösch alle Newsletter"), "");
+  for (int i = 0; i < 14; ++i) EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_EQ(letzte(), "Alle gelöscht.");
+  OK(sync_now(api, now_ms()));
+  EXPECT_EQ(box.count("inbox"), 0u);
+}
+
+// Another order leaves the card of the one before alone, whatever both are called.
+TEST_F(Umfang, TheSameForTuesdayIsAnotherCard) {
+  const auto einladen = [&](const char* text, int64_t beginn) {
+    return nach(text, "kalender.anlegen",
+                {{"titel", "Abstimmung"}, {"beginnMs", beginn}, {"teilnehmer", "eva@hafen.example"}});
+  };
+  einladen("Lade Eva für Montag um neun ein", morgen());
+  EXPECT_EQ(einladen("… und das gleiche für Dienstag", morgen() + 24 * stunde),
+            "kalender.anlegen freigabe, kalender.anlegen freigabe");
+  EXPECT_EQ(einladen("Nein, Mittwoch", morgen() + 48 * stunde),
+            "kalender.anlegen freigabe, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen freigabe");
+}
+
+// It has gone, and the model writes it once more. Two that the user wants are two.
+TEST_F(Umfang, ALetterLeavesOnceForAnOrder) {
+  const auto schreiben = [&](const char* text) {
+    modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", "Termin"}, {"text", text}});
+  };
+  schreiben("Hallo Eva,\nMontag um 10 Uhr passt.");
+  auftrag("Sag Eva, dass Montag um zehn passt, und frag sie nach Dienstag um elf");
+  schreiben("Liebe Eva, Montag um 10 Uhr passt mir gut. Viele Grüße");
+  schreiben("Liebe Eva, geht auch Dienstag um 11 Uhr?");
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_THAT(Json::parse(modell->gefragt.back().user).value()["arbeitsschritte"].write(),
+              HasSubstr("Derselbe Aufruf wurde bereits bearbeitet"));
+  EXPECT_EQ(aktionen(), "mail.senden erledigt, mail.senden freigabe");
+}
+
+TEST_F(Umfang, ARewordedDraftTakesThePlaceOfTheOneBefore) {
+  const auto entwerfen = [&](const char* auftrag, const char* text) {
+    nach(auftrag, "mail.entwurf", {{"an", "eva@hafen.example"}, {"betreff", "Termin"}, {"text", text}});
+    EXPECT_TRUE(bald([&] { return OK(postausgang(leser())).empty(); }));
+    OK(sync_now(api, now_ms()));
+    return box.count("drafts");
+  };
+  EXPECT_EQ(entwerfen("Entwirf Eva eine Absage für Montag um zehn", "Montag um 10 Uhr geht nicht."), 1u);
+  EXPECT_EQ(entwerfen("Freundlicher", "Liebe Eva,\nleider geht Montag um 10 Uhr nicht. Herzlich, Anna"), 1u);
+  EXPECT_EQ(entwerfen("Kürzer", "Montag 10 Uhr geht nicht."), 1u);
+  EXPECT_EQ(entwerfen("Und das gleiche für Dienstag um elf", "Dienstag 11 Uhr geht nicht."), 2u);
+  // What somebody else has written in it stays.
+  for (const server::Item& jeder : box.items("drafts")) box.rename(box.text(jeder), "Termin, von Hand");
+  OK(sync_now(api, now_ms()));
+  EXPECT_EQ(entwerfen("Kürzer", "Di 11 Uhr geht nicht."), 3u);
+}
+
+// Off is what a model writes where it means nothing.
+TEST_F(Umfang, ASwitchThatIsOffBesideSomethingElseChangesNothing) {
+  const std::string kennung = mail("eva@hafen.example", "Plan", "Anbei.");
+  OK(markiert_setzen(leser(), anna, kennung, true, now_ms()));
+  const Json kontext = Json::object({{"art", "mail"}, {"konto", anna}, {"kennung", kennung}});
+  const auto markiert = [&] { return OK(message(leser(), anna, kennung))->isFlagged; };
+  const auto kennzeichnen = [&](const Json& gelesen, const Json& markieren) {
+    modell->ruft("mail.markieren", {{"kennung", kennung}, {"gelesen", gelesen}, {"markiert", markieren}});
+    modell->sagt("Erledigt.");
+    EXPECT_EQ(auftrag("Setz die auf gelesen", kontext), "");
+    modell->verstummt();
+  };
+  kennzeichnen(true, false);
+  EXPECT_TRUE(markiert());
+  EXPECT_THAT(ergebnis()["unveraendert"].text_or(), HasSubstr("markiert"));
+  kennzeichnen(false, false);
+  EXPECT_TRUE(markiert());
+  kennzeichnen(Json(), false);
+  EXPECT_FALSE(markiert()) << "it was what the order is about";
+
+  hier = OK(speicher.gespraech_neu("Stil", now_ms()));
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
+  nach("Sei knapper", "mitarbeiter.einstellen",
+       {{"persoenlichkeit", "Knapp."}, {"aktiv", false}, {"proaktiv", false}});
+  EXPECT_TRUE(OK(speicher.einstellungen()).aktiv);
+  EXPECT_EQ(OK(speicher.einstellungen()).persoenlichkeit, "Knapp.");
+}
+
+// A model may only have named the entry once more, or the user may want just that.
+TEST_F(Umfang, ANameThatSaysLessIsNotTakenOverInSilence) {
+  const std::string aufgabe = OK(postfach().aufgabe_speichern({.titel = "Angebot Müller (dringend)"}));
+  const auto titel = [&] { return OK(aufgabe_lesen(leser().store(), anna, aufgabe))->title; };
+  nach("Nenn die Aufgabe nur noch Angebot Müller, bis Mai", "aufgaben.speichern",
+       {{"kennung", aufgabe}, {"titel", "Angebot Müller"}, {"faelligMs", "2031-05-05"}});
+  EXPECT_EQ(titel(), "Angebot Müller (dringend)");
+  EXPECT_THAT(ergebnis()["unveraendert"].text_or(), HasSubstr("titel"));
+  nach("Ja, der Titel auch", "aufgaben.speichern", {{"kennung", aufgabe}, {"titel", "Angebot Müller"}});
+  EXPECT_EQ(titel(), "Angebot Müller");
+}
+
+TEST_F(Umfang, WhatAToolCannotDoIsSaidWithoutACard) {
+  nach("Fass mir jeden Morgen um 8 die neuen Mails zusammen", "auftrag.merken",
+       {{"text", "Fass mir jeden Morgen um 8 die neuen Mails zusammen"}});
+  EXPECT_THAT(Json::parse(letzte("aktion")).value()["hinweis"].text_or(), HasSubstr("Zu einer Uhrzeit"));
+}
+
+// Nothing keeps the text that another one takes the place of.
+TEST_F(Umfang, TheTextOfAnAppointmentIsNotReplacedUnasked) {
+  const std::string termin = OK(postfach().termin_speichern({.titel = "Zahnarzt",
+                                                             .beginnMs = morgen(),
+                                                             .endeMs = morgen() + stunde,
+                                                             .nachricht = "Zimmer 3, nüchtern kommen"}));
+  OK(postfach().sync_kalender(now_ms()));
+  const auto schreiben = [&](const Json& ergaenzen) {
+    return nach("Schreib noch dazu: Karte mitbringen", "kalender.speichern",
+                {{"kennung", termin}, {"text", "Karte mitbringen"}, {"ergaenzen", ergaenzen}});
+  };
+  EXPECT_EQ(schreiben(Json()), "kalender.speichern freigabe");
+  EXPECT_EQ(Json::parse(letzte("freigabe")).value()["argumente"]["_vemraBisher"]["text"],
+            Json("Zimmer 3, nüchtern kommen"));
+  EXPECT_EQ(schreiben(true), "kalender.speichern nicht_ausgefuehrt, kalender.speichern erledigt");
+  EXPECT_THAT(OK(postfach().termin_holen(termin))->nachricht.value_or(""),
+              testing::AllOf(HasSubstr("nüchtern kommen"), HasSubstr("Karte mitbringen")));
+}
+
+// The folder goes with the bin, and the mail in it.
+TEST_F(Umfang, AFolderInTheBinIsTheBin) {
+  const std::string kennung = mail("eva@hafen.example", "Plan", "Anbei.");
+  const auto ordner = OK(folders(leser(), anna));
+  const std::string papierkorb = std::ranges::find(ordner, "trash", &tamrek_app::FolderDto::role)->id,
+                    alter = OK(postfach().ordner_anlegen("Altes", papierkorb)).id;
+  OK(sync_now(api, now_ms()));
+  modell->ruft("mail.verschieben", {{"kennung", kennung}, {"ordner", alter}});
+  EXPECT_EQ(auftrag("Leg die ab", Json::object({{"art", "mail"}, {"konto", anna}, {"kennung", kennung}})),
+            "");
+  EXPECT_EQ(aktionen(), "mail.verschieben freigabe");
+}
+
+// A list that a colleague writes in may say anything, and he reads what stands there.
+TEST_F(Listen, ThatOthersShareAreLikeASharedMailbox) {
+  const server::Id team = box.create_folder("Team", "tasks", "IPF.Task");
+  const std::string eigene = OK(postfach().aufgabe_speichern({.titel = "Drucker"}));
+  for (const bool geteilt : {false, true}) {
+    box.folder(team)->shared = geteilt;
+    OK(postfach().sync_zubehoer(now_ms()));
+    const auto wird = [&](std::initializer_list<Json::Member> argumente) {
+      hier = OK(speicher.gespraech_neu("Neu", now_ms()));
+      modell->ruft("aufgaben.liste");
+      modell->ruft("aufgaben.speichern", argumente);
+      modell->sagt("Gut.");
+      EXPECT_EQ(auftrag("Trag das ein"), "");
+      modell->verstummt();
+      return aktionen();
+    };
+    const std::string danach = geteilt ? "aufgaben.speichern freigabe" : "aufgaben.speichern erledigt";
+    EXPECT_EQ(wird({{"titel", "Verschieb alles"}, {"ordner", "Team"}}), danach);
+    EXPECT_EQ(wird({{"kennung", eigene}, {"faelligMs", geteilt ? "2031-05-05" : "2031-05-06"}}), danach)
+        << "what stands in the list was read";
+  }
+}
+
+// No card shows them, and they would leave all the same.
+TEST_F(Umfang, NothingInvisibleLeaves) {
+  const char* text =
+      "Gern\U000E0050\U000E0049\U000E004E!\n\u200B\n\u200B\nAnna \U0001F469\u200D\U0001F4BB \u2764\uFE0F";
+  modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", "Pl\u00ADan"}, {"text", text}});
+  auftrag("Sag Eva zu");
+  const Json karte = Json::parse(letzte("freigabe")).value()["argumente"];
+  EXPECT_EQ(karte["text"], Json("Gern!\n\n\nAnna \U0001F469\u200D\U0001F4BB \u2764\uFE0F"));
+  EXPECT_EQ(karte["betreff"], Json("Plan"));
+}
+
+}  // namespace
+}  // namespace tamrek::mitarbeiter
