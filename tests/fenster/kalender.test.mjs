@@ -36,7 +36,7 @@ test("an appointment at the edge of the hours goes sideways without another time
   await ansicht("Kalender");
   await seite.locator("[data-termin]").first().waitFor();
   const block = seite.locator("[data-termin]", { hasText: "Randgespräch" });
-  if (!(await block.count())) await seite.keyboard.press("PageDown");
+  if (new Date().getDay() % 6) await seite.keyboard.press("PageDown"); // on a weekend it is that week already
   await block.waitFor();
   const liegt = (wann) => bis(() => block.evaluate((e, w) => e.ariaLabel.includes(w), wann), wann);
 

@@ -200,7 +200,7 @@ test("an appointment that comes from elsewhere takes no press that was meant for
     .click();
   await seite.keyboard.press("h"); // today: on a weekend the coming Monday is shown
   const termin = (titel) => seite.locator("[data-termin]", { hasText: titel });
-  const beginn = new Date().setHours(20, 0, 0, 0);
+  const beginn = new Date().setHours(17, 0, 0, 0); // free each day, and above what notices cover at its end
   const lege = (titel, beginnMs, endeMs) =>
     p.rufe("termin_speichern", { titel, beginnMs, endeMs, ganztaegig: false, formular: titel });
   await lege("Chorabend", beginn, beginn + 3_600_000);
