@@ -212,22 +212,22 @@ test("the number at the calendar's symbol is what today still brings", async (t)
   const p = await starteProgramm({ nachrichten: 20 });
   t.after(() => p.beende());
   await p.verbinde();
-  const jetzt = new Date();
-  const [jahr, monat, tag] = [jetzt.getFullYear(), jetzt.getMonth(), jetzt.getDate()];
-  const heute = Date.UTC(jahr, monat, tag);
-  const morgen = Date.UTC(jahr, monat, tag + 1);
+  const tag = (weiter) => {
+    const d = new Date(); // midnight may come in between
+    return Date.UTC(d.getFullYear(), d.getMonth(), d.getDate() + weiter);
+  };
   const lege = (titel, beginnMs, endeMs, ganztaegig) =>
     p.rufe("termin_speichern", { titel, beginnMs, endeMs, ganztaegig });
-  await lege("Gewesen", jetzt - 120_000, jetzt - 60_000, false);
-  await lege("Heute", heute, morgen, true);
-  await lege("Morgen", morgen, Date.UTC(jahr, monat, tag + 2), true);
+  await lege("Gewesen", Date.now() - 120_000, Date.now() - 60_000, false);
+  await lege("Heute", tag(0), tag(1), true);
+  await lege("Morgen", tag(1), tag(2), true);
   const seite = await p.oeffneHauptfenster();
   const symbol = seite
     .getByRole("navigation", { name: "Ansichten" })
     .getByRole("button", { name: /^Kalender/ });
   await bis(async () => {
     const alle = (await p.rufe("konten")).map(({ adresse: konto }) =>
-      p.rufe("termine", { vonMs: heute, bisMs: new Date(jahr, monat, tag + 1).getTime(), konto }),
+      p.rufe("termine", { vonMs: tag(0), bisMs: new Date().setHours(24, 0, 0, 0), konto }),
     );
     const offen = (await Promise.all(alle))
       .flat()
