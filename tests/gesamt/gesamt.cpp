@@ -20,6 +20,14 @@ void Gesamt::starten(int schneller) {
                                "--browser", daten / "browser", "--faster", std::to_string(schneller)});
 }
 
+void Gesamt::starten_mit_bibliothek(const std::string& bibliothek, int schneller) {
+  const char* geladen = std::getenv("LD_PRELOAD");
+  const std::string andere = geladen ? geladen : "";  // as by scripts/mit-uhr
+  setenv("LD_PRELOAD", (bibliothek + ":" + andere).c_str(), 1);
+  starten(schneller);
+  setenv("LD_PRELOAD", andere.c_str(), 1);
+}
+
 Json Gesamt::rufen(const std::string& befehl, std::initializer_list<Json::Member> argumente) {
   return programm->rufen(befehl, Json::object(argumente));
 }

@@ -15,6 +15,8 @@ struct Gesamt : testing::Test {
 
   // Anew on the same data. Its background tasks pause shorter by the factor `schneller`.
   void starten(int schneller = 100);
+  // The same with this library loaded into it, which changes what it learns of its computer.
+  void starten_mit_bibliothek(const std::string& bibliothek, int schneller = 100);
 
   base::Json rufen(const std::string& befehl, std::initializer_list<base::Json::Member> argumente = {});
   // The text of its error.

@@ -18,9 +18,7 @@ struct Knapp : Gesamt {
   // The next start; `wie` is a variable of its environment.
   void starten_mit(const char* wie, const std::string& wert) {
     setenv(wie, wert.c_str(), 1);
-    setenv("LD_PRELOAD", KNAPP, 1);
-    starten(3000);
-    unsetenv("LD_PRELOAD");
+    starten_mit_bibliothek(KNAPP, 3000);
     unsetenv(wie);
   }
   void senden(const std::string& betreff, const std::string& text = "x") {

@@ -14,9 +14,7 @@ struct Schlaf : Gesamt {
 
   void SetUp() override {
     setenv("SCHLAF", geschlafen.c_str(), 1);
-    setenv("LD_PRELOAD", SCHLAF, 1);
-    starten();
-    unsetenv("LD_PRELOAD");
+    starten_mit_bibliothek(SCHLAF);
   }
   void schlafen() const { std::ofstream(geschlafen) << nacht / 1000; }
 };

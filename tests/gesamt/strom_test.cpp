@@ -13,11 +13,9 @@ struct Strom : Gesamt {
   void einschalten() {
     fs::remove_all(platte);
     fs::create_directories(platte);
-    for (const auto& [name, wert] :
-         {std::pair("STROM_DATEN", ort), {"STROM_PLATTE", platte}, {"LD_PRELOAD", fs::path(STROM)}})
-      setenv(name, wert.c_str(), 1);
-    starten();
-    unsetenv("LD_PRELOAD");
+    setenv("STROM_DATEN", ort.c_str(), 1);
+    setenv("STROM_PLATTE", platte.c_str(), 1);
+    starten_mit_bibliothek(STROM);
   }
   void ausfallen() {
     programm->abbrechen();
