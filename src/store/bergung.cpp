@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <optional>
+#include <vector>
 
 #include "base/unicode.h"
 #include "store/datenbank.h"
@@ -34,7 +35,12 @@ public:
     if (spalten.empty()) return;
     const bool bleiben = weise == Weise::ergaenzen;
     if (bleiben && schluessel_.empty() && !neu.texte("SELECT 1 FROM " + name_ + " LIMIT 1").empty()) return;
-    if (mit_nummern_) spalten.insert(spalten.begin(), "rowid");
+    for (const std::string& jede : spalten)
+      arten_.push_back(base::join(neu.texte("SELECT type" + info + " WHERE name = '" + jede + "'"), ""));
+    if (mit_nummern_) {
+      spalten.insert(spalten.begin(), "rowid");
+      arten_.insert(arten_.begin(), "");
+    }
     spalten_ = base::join(spalten, ", ");
     std::vector<std::string> werte(spalten.size(), "?");
     if (weise != Weise::umziehen && mit_nummern_)
@@ -82,12 +88,29 @@ private:
     return ergebnis == SQLITE_ROW || ergebnis == SQLITE_DONE;
   }
 
+  // Where the list of tables is lost, too, a place may hold another table than it is taken for. SQLite keeps
+  // no number in a column for text, and this program no text in one for numbers.
+  bool gehoert_hierher(sqlite3_stmt* zeile) const {
+    for (int i = 0; i < sqlite3_column_count(zeile); ++i) {
+      const std::string& art = arten_[static_cast<size_t>(i)];
+      const int wert = sqlite3_column_type(zeile, i);
+      if (art == "TEXT" && (wert == SQLITE_INTEGER || wert == SQLITE_FLOAT)) return false;
+      if (art == "INTEGER" && (wert == SQLITE_TEXT || wert == SQLITE_BLOB)) return false;
+    }
+    return true;
+  }
+
   // False when it came upon damage, here or there; zuletzt_ is the last row before it.
   bool kopieren(const std::string& bereich, const std::string& ordnung) {
     const Anweisung lesen = alt_.vorbereiten(abfrage(bereich, ordnung));
     zuletzt_.reset();
     int ergebnis = SQLITE_CORRUPT;
     while (lesen && (ergebnis = sqlite3_step(lesen.get())) == SQLITE_ROW) {
+      if (mit_nummern_) zuletzt_ = sqlite3_column_int64(lesen.get(), 0);
+      if (!gehoert_hierher(lesen.get())) {
+        ergebnis_.vollstaendig = false;
+        continue;
+      }
       for (int i = 0; i < sqlite3_column_count(lesen.get()); ++i)
         sqlite3_bind_value(schreiben_.get(), i + 1, sqlite3_column_value(lesen.get(), i));
       const bool geschrieben = sqlite3_step(schreiben_.get()) == SQLITE_DONE;
@@ -98,7 +121,6 @@ private:
           !geschrieben && neu_.fehlercode() != SQLITE_CONSTRAINT && neu_.fehlercode() != SQLITE_MISMATCH;
       if (gescheitert_) return false;
       sqlite3_reset(schreiben_.get());
-      if (mit_nummern_) zuletzt_ = sqlite3_column_int64(lesen.get(), 0);
     }
     if (ergebnis != SQLITE_DONE) ergebnis_.vollstaendig = false;
     return ergebnis == SQLITE_DONE;
@@ -106,6 +128,7 @@ private:
 
   const Rohverbindung &neu_, &alt_;
   std::string name_, bedingung_, schluessel_, spalten_;
+  std::vector<std::string> arten_;  // of these columns
   bool mit_nummern_ = false;
   Anweisung schreiben_;
   std::optional<int64_t> zuletzt_;

@@ -228,11 +228,13 @@ Result<fs::path> einsetzen(const fs::path& datei, int64_t jetzt) {
 }  // namespace
 
 Result<void> fassung_verlangen(Datenbank& db, int64_t mindestens) {
-  // A new file has no such table, nor has one of another program. One statement, because another connection
-  // may be creating the tables right now.
+  // A new file has no table `meta`, nor has one of another program. The very first builds had other tables
+  // than today, and had come to number 27 with them. One statement, because another connection may be
+  // creating the tables right now.
   if (!TRY(db.one<bool>(
-          "SELECT user_version < ?1 AND EXISTS (SELECT 1 FROM sqlite_schema WHERE name = 'meta') "
-          "FROM pragma_user_version",
+          "WITH da (name) AS (SELECT name FROM sqlite_schema WHERE type = 'table') "
+          "SELECT (user_version < ?1 OR ?1 > 0 AND user_version <= 27 AND 'kennungen' NOT IN da) "
+          "AND 'meta' IN da FROM pragma_user_version",
           mindestens)))
     return {};
   schaden_melden(db.file());

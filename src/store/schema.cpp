@@ -89,12 +89,12 @@ Result<std::string> fehlende_spalten(Datenbank& db) {
 }  // namespace
 
 Result<void> fassung_pruefen(Datenbank& db) {
+  TRY(fassung_verlangen(db, erste_fassung));
   const int64_t vorhanden = TRY(stand(db));
   if (vorhanden > bekannt)
     return std::unexpected(
         StoreError::datenbank("Der Datenbestand stammt aus einer neueren Programmfassung (Stand " +
                               std::to_string(vorhanden) + ", bekannt ist " + std::to_string(bekannt) + ")."));
-  TRY(fassung_verlangen(db, erste_fassung));
   // One statement, because another connection may be creating the tables right now.
   if (TRY(db.one<bool>("SELECT user_version = 0 AND EXISTS (SELECT 1 FROM sqlite_schema) "
                        "FROM pragma_user_version")))

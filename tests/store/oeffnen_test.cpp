@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "hilfen.h"
+#include "store/bergung.h"
 #include "store/datenbank.h"
 #include "store/kennungen.h"
 #include "store/konten.h"
@@ -125,33 +126,35 @@ TEST(Oeffnen, OnlyNewJobsAreRefusedThatCannotBe) {
 
 // Its mail comes again, and what exists only there is taken over, also into a copy made later.
 TEST(Oeffnen, AFileOfAnEarlierBuildIsPutAside) {
-  const Ordner ordner;
-  {
-    Store store = ok(Store::open(ordner.datei()));
-    ok(ensure_account(store, "konto", "Konto"));
-    ok(notiz_merken(store, {.id = "n1", .account = "konto", .title = "Nur hier"}));
-    ok(upsert_message(store, nachricht("m1")));
-    ok(sicherheitskopie_erneuern(ordner.datei()));
-  }
-  for (const char* datei : {"tamrek.db", "tamrek-sicherheitskopie.db"})
-    sql(ordner.pfad / datei, "ALTER TABLE outbox DROP COLUMN betreff; PRAGMA user_version = 12");
-  EXPECT_EQ(Store::open(ordner.datei()).error().art(), StoreError::Art::frueher);
+  for (const char* damals : {"ALTER TABLE outbox DROP COLUMN betreff; PRAGMA user_version = 12",
+                             "DROP TABLE kennungen; PRAGMA user_version = 27"}) {
+    const Ordner ordner;
+    {
+      Store store = ok(Store::open(ordner.datei()));
+      ok(ensure_account(store, "konto", "Konto"));
+      ok(notiz_merken(store, {.id = "n1", .account = "konto", .title = "Nur hier"}));
+      ok(upsert_message(store, nachricht("m1")));
+      ok(sicherheitskopie_erneuern(ordner.datei()));
+    }
+    for (const char* datei : {"tamrek.db", "tamrek-sicherheitskopie.db"}) sql(ordner.pfad / datei, damals);
+    EXPECT_EQ(Store::open(ordner.datei()).error().art(), StoreError::Art::frueher) << damals;
 
-  const auto gerettet = ok(datenbank_retten(ordner.datei(), 7));
-  ASSERT_TRUE(gerettet);
-  EXPECT_EQ(gerettet->anlass, Gerettet::Anlass::frueher);
-  EXPECT_TRUE(inhalt(gerettet->beiseite).contains("Betreff m1"));
-  {
-    const auto gesichert = ok(vorab_sichern(ordner.datei(), brief("qd-1")));
+    const auto gerettet = ok(datenbank_retten(ordner.datei(), 7));
+    ASSERT_TRUE(gerettet) << damals;
+    EXPECT_EQ(gerettet->anlass, Gerettet::Anlass::frueher);
+    EXPECT_TRUE(inhalt(gerettet->beiseite).contains("Betreff m1"));
+    {
+      const auto gesichert = ok(vorab_sichern(ordner.datei(), brief("qd-1")));
+      Store store = ok(Store::open(ordner.datei()));
+      EXPECT_EQ(ok(notiz_lesen(store, "konto", "n1"))->title, "Nur hier");
+      EXPECT_EQ(ok(message_count(store, "konto")), 0u);
+    }
+    std::filesystem::resize_file(ordner.datei(), 0);
+    ASSERT_TRUE(ok(datenbank_retten(ordner.datei(), 8)));
     Store store = ok(Store::open(ordner.datei()));
-    EXPECT_EQ(ok(notiz_lesen(store, "konto", "n1"))->title, "Nur hier");
-    EXPECT_EQ(ok(message_count(store, "konto")), 0u);
+    EXPECT_EQ(ok(accounts(store)), std::vector<std::string>{"konto"});
+    EXPECT_EQ(ok(outbox_inhalt(store, "qd-1"))->payload, "Brief");
   }
-  std::filesystem::resize_file(ordner.datei(), 0);
-  ASSERT_TRUE(ok(datenbank_retten(ordner.datei(), 8)));
-  Store store = ok(Store::open(ordner.datei()));
-  EXPECT_EQ(ok(accounts(store)), std::vector<std::string>{"konto"});
-  EXPECT_EQ(ok(outbox_inhalt(store, "qd-1"))->payload, "Brief");
 }
 
 TEST(Oeffnen, DamageIsReportedAndTheRestIsKept) {
@@ -268,6 +271,19 @@ TEST(Oeffnen, TakesOverWhatABrokenFileStillHolds) {
     EXPECT_GE(std::stoi(sql(datei, "SELECT COUNT(*) FROM notizen")), fall.wenigstens) << fall.name;
     EXPECT_EQ(befund(datei), "ok") << fall.name;
   }
+}
+
+// Without its list of tables nobody knows for sure which one begins where.
+TEST(Oeffnen, RowsOfAnotherTableAreNotTakenOver) {
+  const Ordner ordner;
+  const Rohverbindung alt(ordner.pfad / "alt.db", SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE),
+      neu(ordner.pfad / "neu.db", SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+  ASSERT_TRUE(alt.ausfuehren(
+      "CREATE TABLE x (id INTEGER PRIMARY KEY, titel, zeit);"
+      "INSERT INTO x VALUES (1, 'Messe', 5), (2, 1, 7), (3, 'regel', 'Nutzer'), (4, NULL, 6)"));
+  ASSERT_TRUE(neu.ausfuehren("CREATE TABLE x (id INTEGER PRIMARY KEY, titel TEXT, zeit INTEGER)"));
+  EXPECT_FALSE(ok(zeilen_bergen(neu, alt, "x", "1")).vollstaendig);
+  EXPECT_THAT(neu.texte("SELECT id FROM x"), ElementsAre("1", "4"));
 }
 
 // A crash may leave the file itself empty and everything in its log.
