@@ -123,9 +123,10 @@ public:
   Result<void> freigabe_abwaehlen(const std::string& konto);
   Result<void> konto_merken(const std::string& konto);
   Result<void> konto_vergessen();
-  // For a main account of the former ActiveSync: drops what was kept from there. Mailboxes that were shared
-  // with it over ActiveSync stay what they are, for the user to enter them anew.
-  Result<void> haupt_auf_ews_merken(const std::string& server, const std::string& benutzer);
+  // For one of the user's own accounts of the former ActiveSync: drops what was kept from there. Mailboxes
+  // that were shared with it over ActiveSync stay what they are, for the user to enter them anew.
+  Result<void> auf_ews_merken(const std::string& konto, const std::string& server,
+                              const std::string& benutzer);
   // These two drop the mail of the main account when another kind of provider kept it before.
   Result<void> graph_verbindung_merken();
   Result<void> ews_verbindung_merken(const std::string& server, const std::string& benutzer);

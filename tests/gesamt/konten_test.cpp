@@ -425,6 +425,30 @@ TEST_F(Konten, AnActiveSyncAccountGoesOnOverExchange) {
       bald([&] { return konten() == "anna@firma.example ews 1\nteam@firma.example ews-geteilt 1\n"; }));
 }
 
+TEST_F(Konten, ASecondAccountOfTheFormerActiveSyncDoesSoWithANewPassword) {
+  ASSERT_TRUE(exchange("geheim", team));
+  ASSERT_TRUE(exchange());  // the main account from now on
+  programm.reset();
+  {
+    auto store = tamrek_store::Store::open(daten / "TAMREK" / "tamrek.db").value();
+    const std::string endpunkt = konto_wert(store, team, "eas_server")->value();
+    for (const auto& [name, wert] :
+         {std::pair("protokoll", std::string("eas")),
+          {"eas_server", endpunkt.substr(0, endpunkt.find('/', 8)) + "/Microsoft-Server-ActiveSync"},
+          {"eas_geraet", "QD0123456789AB0001"}})
+      ASSERT_TRUE(set_konto_wert(store, team, name, wert));
+  }
+  ASSERT_TRUE(tamrek_auth::Anmeldespeicher().loeschen(team));
+  starten();
+  EXPECT_EQ(rufen("sync_now")["teilFehler"]["klage"]["grund"], Json("anmeldung"));
+  rufen("neu_anmelden", {{"adresse", team}, {"kennwort", "geheim"}});
+  EXPECT_EQ(hinweis(),
+            "team@firma.example: Dieses Postfach war über ActiveSync verbunden — das wurde entfernt. Der "
+            "Abgleich läuft jetzt über EWS; der Bestand wird einmal frisch geholt.");
+  EXPECT_EQ(rufen("sync_now")["teilFehler"], Json());
+  EXPECT_EQ(konten(), "anna@firma.example ews 1\nteam@firma.example ews 1\n");
+}
+
 // Two programs at work on one mailbox would send everything twice.
 TEST_F(Konten, ASecondStartLeavesTheMailboxesAloneAndTakesOverLater) {
   ASSERT_TRUE(exchange());

@@ -154,7 +154,7 @@ Result<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesyste
     if (id == haupt) continue;
     const Gemerkt gemerktes = TRY(gemerkt(store, id));
     if (gemerktes.haupt && gemerktes.haupt != id) continue;  // shared by another account
-    if (!gemerktes.art || gemerktes.art->geteilt || gemerktes.art->weg == Postfachweg::eas) continue;
+    if (!gemerktes.art || gemerktes.art->geteilt) continue;
     if (auto jede = verbindung(gemerktes, id)) liste.push_back(std::move(*jede));
   }
   return liste;
@@ -274,12 +274,13 @@ Result<void> Api::herkunft_vergessen(const std::string& konto) {
                        TRY(konto_leeren(store(), konto)));
 }
 
-Result<void> Api::haupt_auf_ews_merken(const std::string& server, const std::string& benutzer) {
-  TRY(herkunft_vergessen(konto_id()));
+Result<void> Api::auf_ews_merken(const std::string& konto, const std::string& server,
+                                 const std::string& benutzer) {
+  TRY(herkunft_vergessen(konto));
   // The kind goes last: after a kill in between, the next start begins here once more.
-  TRY(set_konto_wert(store(), konto_id(), "eas_server", server));
-  TRY(set_konto_wert(store(), konto_id(), "eas_benutzer", benutzer));
-  TRY(set_konto_wert(store(), konto_id(), "protokoll", Postfachart{Postfachweg::ews}.text()));
+  TRY(set_konto_wert(store(), konto, "eas_server", server));
+  TRY(set_konto_wert(store(), konto, "eas_benutzer", benutzer));
+  TRY(set_konto_wert(store(), konto, "protokoll", Postfachart{Postfachweg::ews}.text()));
   return {};
 }
 

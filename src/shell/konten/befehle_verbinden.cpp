@@ -254,8 +254,12 @@ base::Result<Anmeldung, VerbindenFehler> neues_geheimnis(AppState& state, const 
   }
   if (kennwort.empty())
     return std::unexpected(VerbindenFehler::schlicht(std::string("Es fehlt das Kennwort.")));
+  // That of a former ActiveSync account stood elsewhere on the same computer.
+  const std::string server = konto.weg == Postfachweg::eas
+                                 ? TRY(schlicht(tamrek_ews::endpunkt_vom_wirt(konto.server)))
+                                 : konto.server;
   const auto probe =
-      state.anbieter->ews({konto.konto, konto.server, konto.benutzer, kennwort}, konto.konto)->folders();
+      state.anbieter->ews({konto.konto, server, konto.benutzer, kennwort}, konto.konto)->folders();
   if (!probe) return std::unexpected(VerbindenFehler::schlicht(probe.error()));
   return Anmeldung{.konto = konto.konto, .erneuerung = kennwort};
 }

@@ -131,7 +131,13 @@ base::Result<void> eigenes_anbinden(Api& kern, const Anbieter& anbieter, const V
   const bool fehlt = !kern.ist_angebunden(eigen.konto);
   if (!fehlt && offene.empty()) return {};
   const Schluessel schluessel = TRY(Schluessel::holen(anbieter, eigen, haupt, bericht));
-  if (fehlt) TRY(kern.geteilt_anbinden(eigen.konto, schluessel.backend()));
+  if (fehlt) {
+    TRY(kern.geteilt_anbinden(eigen.konto, schluessel.backend()));
+    if (eigen.weg == Postfachweg::eas) {
+      TRY(kern.auf_ews_merken(eigen.konto, schluessel.eigen.server, eigen.benutzer));
+      bericht.klagen.push_back(eigen.konto + ": " + umzug);
+    }
+  }
   for (const Verbindung& jedes : offene)
     if (auto an = geteiltes_anbinden(kern, schluessel, jedes, haupt); !an)
       bericht.klagen.push_back(std::move(an).error());
@@ -181,7 +187,7 @@ Anschluss wiederherstellen(AppState& state, Api& kern) {
     }
     Api neu = TRY(Api::mit_backend(datenverzeichnis, schluessel->backend(), haupt->konto, haupt->konto));
     if (haupt->weg == Postfachweg::eas) {
-      TRY(neu.haupt_auf_ews_merken(schluessel->eigen.server, haupt->benutzer));
+      TRY(neu.auf_ews_merken(haupt->konto, schluessel->eigen.server, haupt->benutzer));
       bericht.klagen.emplace_back(umzug);
     }
     return neu;
