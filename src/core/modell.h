@@ -153,9 +153,11 @@ struct CalendarEvent {
   std::optional<std::string> wiederholung;  // RRULE text, see core/wiederholung.h
   Extensions extensions;
   std::optional<std::string> nachricht;  // the event's own text, plain
+  std::string html;                      // its source or ""; only from the provider, the store has none
   Wiederkennung wiederkennung;
   FIELDS(id, account, collection, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, teilnehmer,
-         wiederholung, extensions, nachricht)
+         wiederholung, extensions, nachricht, html)
+  DEFAULTED(html)
   bool operator==(const CalendarEvent&) const = default;
 };
 // Keys of an appointment's extensions that every provider fills.

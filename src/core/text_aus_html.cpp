@@ -79,6 +79,15 @@ class Zeilen {
 public:
   explicit Zeilen(Einrueckung* vorn) : vorn_(vorn) {}
 
+  // Notes from which piece of the HTML the text comes that `tun` adds.
+  template <class F>
+  void verorten(std::string_view quelle, bool umbruch, const F& tun) {
+    inhalt_ab_.reset();
+    tun();
+    if (inhalt_ab_ && *inhalt_ab_ < out_.size())
+      stellen_.push_back({*inhalt_ab_, out_.size(), quelle, umbruch});
+  }
+
   void text(std::string_view text, bool woertlich, bool gestrichen) {
     if (!gestrichen) strich_beenden();
     size_t i = 0;
@@ -91,6 +100,7 @@ public:
             std::min(text.find_first_of(std::string_view(" \t\n\f\r\0\xC2", 7), i + 1), text.size());
         leerzeichen_nachholen();
         if (gestrichen && !std::exchange(gestrichen_, true)) out_ += "~~";
+        inhalt();
         if (text.substr(i, 2) == "\xC2\xA0") {  // a no-break space is content
           out_ += ' ';
           ende = i + 2;
@@ -106,6 +116,7 @@ public:
         i += text.substr(i, 2) == "\r\n" ? 2 : 1;
       } else {
         leerzeichen_nachholen();
+        inhalt();
         out_ += c;
         ++i;
       }
@@ -118,6 +129,7 @@ public:
     blanke_weg();
     strich_beenden();
     if (vorn_ && hat_inhalt()) vorsatz();
+    inhalt();
     out_ += '\n';
     beginn_ = out_.size();
   }
@@ -149,12 +161,18 @@ public:
     return !leerzeichen_ && hat_inhalt() && out_.back() >= '0' && out_.back() <= '9';
   }
 
-  std::string fertig() && {
+  VerorteterText fertig() && {
     zeilenende();
     const std::string_view text = base::trim_end(out_);
     const size_t erster = text.size() - base::trim_start(text).size();
     const size_t umbruch = erster == 0 ? text.npos : text.rfind('\n', erster - 1);
-    return std::string(text.substr(umbruch == text.npos ? 0 : umbruch + 1));
+    const size_t vorn = umbruch == text.npos ? 0 : umbruch + 1;
+    std::erase_if(stellen_, [&](Textstelle& stelle) {
+      stelle.von = std::max(stelle.von, vorn) - vorn;
+      stelle.bis = std::max(std::min(stelle.bis, text.size()), vorn) - vorn;
+      return stelle.von >= stelle.bis;
+    });
+    return {std::string(text.substr(vorn)), std::move(stellen_)};
   }
 
 private:
@@ -175,6 +193,11 @@ private:
   void blanke_weg() {
     while (hat_inhalt() && (out_.back() == ' ' || out_.back() == '\t' || out_.back() == '\f'))
       out_.pop_back();
+    for (auto stelle = stellen_.rbegin(); stelle != stellen_.rend() && stelle->bis > out_.size(); ++stelle)
+      stelle->bis = out_.size();
+  }
+  void inhalt() {
+    if (!inhalt_ab_) inhalt_ab_ = out_.size();
   }
   void strich_beenden() {
     if (std::exchange(gestrichen_, false)) out_ += "~~";
@@ -188,7 +211,9 @@ private:
   size_t beginn_ = 0;  // of the current line
   size_t zitate_ = 0;  // around the last line that says something
   bool leerzeichen_ = false;
-  bool gestrichen_ = false;  // the last word, and it may go on
+  bool gestrichen_ = false;          // the last word, and it may go on
+  std::optional<size_t> inhalt_ab_;  // of the piece that is being added
+  std::vector<Textstelle> stellen_;
 };
 
 // The rows of tables, each in a line with bars between its cells. The text alone doesn't tell which of them
@@ -338,18 +363,21 @@ public:
         tabellen_(form == Form::tabellen || form == Form::alles),
         alles_(form == Form::alles) {}
 
-  std::string lesen() && {
+  VerorteterText lesen() && {
     HtmlStuecke stuecke(html_);
     while (stuecke.weiter()) switch (stuecke.art()) {
         case HtmlStuecke::Art::text:
-          text(html_text(stuecke.text()));
+          zeilen_.verorten(stuecke.quelle(), false, [&] { text(html_text(stuecke.text())); });
           break;
         case HtmlStuecke::Art::woertlich:
-          text(stuecke.text());
+          zeilen_.verorten(stuecke.quelle(), false, [&] { text(stuecke.text()); });
           break;
         case HtmlStuecke::Art::anfang:
           formen_.anfang(stuecke.name(), stuecke.attribute());
-          marke(stuecke.name(), false);
+          if (stuecke.name() == "br")
+            zeilen_.verorten(stuecke.quelle(), true, [&] { marke("br", false); });
+          else
+            marke(stuecke.name(), false);
           if (brief_) zeichen(stuecke.name(), stuecke.attribute());
           if (brief_ || alles_) verweis(stuecke.name(), stuecke.attribute());
           if (tabellen_) raster_.anfang(stuecke.name(), stuecke.attribute());
@@ -478,19 +506,23 @@ private:
 }  // namespace
 
 std::string text_aus_html(std::string_view html) {
+  return Leser(html, Leser::Form::text).lesen().text;
+}
+
+VerorteterText text_mit_stellen(std::string_view html) {
   return Leser(html, Leser::Form::text).lesen();
 }
 
 std::string text_mit_tabellen(std::string_view html) {
-  return Leser(html, Leser::Form::tabellen).lesen();
+  return Leser(html, Leser::Form::tabellen).lesen().text;
 }
 
 std::string ganzer_text(std::string_view html) {
-  return Leser(html, Leser::Form::alles).lesen();
+  return Leser(html, Leser::Form::alles).lesen().text;
 }
 
 std::string brieftext(std::string_view html) {
-  return Leser(html, Leser::Form::brief).lesen();
+  return Leser(html, Leser::Form::brief).lesen().text;
 }
 
 bool gleicher_text(const std::optional<std::string>& a, const std::optional<std::string>& b) {

@@ -14,6 +14,17 @@ inline std::string doc_key(std::string_view account, std::string_view id) {
 
 // Readable plain text of received HTML. Never fails; linear in time and flat in stack for hostile input.
 std::string text_aus_html(std::string_view html);
+// … with the places in the HTML that it comes from, in their order.
+struct Textstelle {
+  size_t von, bis;          // in the text
+  std::string_view quelle;  // as it stands between two tags; or the <br> that makes a new line
+  bool umbruch;
+};
+struct VerorteterText {
+  std::string text;
+  std::vector<Textstelle> stellen;
+};
+VerorteterText text_mit_stellen(std::string_view html);
 // … with bars between the cells of tables, for whoever has only the text to see which of them are empty.
 std::string text_mit_tabellen(std::string_view html);
 // … and with all that a page hides, where links lead, and that there are pictures, for whoever has to answer

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/unicode.h"
+#include "core/textabgleich.h"
 #include "core/texte.h"
 
 namespace tamrek_core {
@@ -17,16 +18,7 @@ void uebernehmen(const T& vorher, const T& neu, T& jetzt) {
 
 void uebernehmen(const std::vector<std::string>& vorher, const std::vector<std::string>& neu,
                  std::vector<std::string>& jetzt) {
-  if (std::ranges::is_permutation(jetzt, vorher)) {
-    jetzt = neu;
-    return;
-  }
-  const auto in = [](const std::vector<std::string>& liste, const std::string& wert) {
-    return std::ranges::find(liste, wert) != liste.end();
-  };
-  std::erase_if(jetzt, [&](const std::string& wert) { return in(vorher, wert) && !in(neu, wert); });
-  for (const std::string& wert : neu)
-    if (!in(vorher, wert) && !in(jetzt, wert)) jetzt.push_back(wert);
+  jetzt = zusammengefuehrt(vorher, neu, std::move(jetzt));
 }
 
 std::string nummernart(const Contact& kontakt, const std::string& nummer) {
@@ -71,6 +63,19 @@ std::string worte(const Note& notiz) {
 
 }  // namespace
 
+std::vector<std::string> zusammengefuehrt(const std::vector<std::string>& vorher,
+                                          const std::vector<std::string>& neu,
+                                          std::vector<std::string> jetzt) {
+  if (std::ranges::is_permutation(jetzt, vorher)) return neu;
+  const auto in = [](const std::vector<std::string>& liste, const std::string& wert) {
+    return std::ranges::find(liste, wert) != liste.end();
+  };
+  std::erase_if(jetzt, [&](const std::string& wert) { return in(vorher, wert) && !in(neu, wert); });
+  for (const std::string& wert : neu)
+    if (!in(vorher, wert) && !in(jetzt, wert)) jetzt.push_back(wert);
+  return jetzt;
+}
+
 CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent jetzt) {
   uebernehmen(vorher.titel, neu.titel, jetzt.titel);
   if (!gleicher_text(vorher.ort, neu.ort)) jetzt.ort = neu.ort;
@@ -82,7 +87,12 @@ CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent&
     jetzt.ganztaegig = neu.ganztaegig;
   }
   uebernehmen(vorher.wiederholung, neu.wiederholung, jetzt.wiederholung);
-  if (!gleicher_text(vorher.nachricht, neu.nachricht)) jetzt.nachricht = neu.nachricht;
+  if (neu.nachricht && !gleicher_text(vorher.nachricht, neu.nachricht)) {
+    jetzt.nachricht =
+        nachgetragen(vorher.nachricht.value_or(""), *neu.nachricht, jetzt.nachricht.value_or(""));
+    if (!jetzt.html.empty())
+      jetzt.html = base::blank(*jetzt.nachricht) ? "" : html_mit_text(jetzt.html, *jetzt.nachricht);
+  }
   return jetzt;
 }
 

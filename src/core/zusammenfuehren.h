@@ -8,6 +8,10 @@
 // user saw, `neu` what they made of it; everything that is the same in both stays as others have left it.
 namespace tamrek_core {
 
+// A list gets what was added, and loses what was taken away.
+std::vector<std::string> zusammengefuehrt(const std::vector<std::string>& vorher,
+                                          const std::vector<std::string>& neu,
+                                          std::vector<std::string> jetzt);
 CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent jetzt);
 Contact zusammengefuehrt(const Contact& vorher, const Contact& neu, Contact jetzt);
 Task zusammengefuehrt(const Task& vorher, const Task& neu, Task jetzt);

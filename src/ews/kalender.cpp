@@ -98,8 +98,10 @@ base::Result<CalendarEvent> termin_lesen(const Dienst& dienst, const Zeitzone& z
     *ziel = termin.ganztaegig ? tag_hier(*ms, zone) : *ms;
   }
   if (const auto regel = serie_lesen(e.kind("Recurrence"))) termin.wiederholung = regel->rrule();
-  if (const std::string_view text = e.kind("Body").text(); !text.empty())
-    termin.nachricht = std::string(text);
+  if (const xml::Element& text = e.kind("Body"); !text.text().empty()) {
+    if (text.attribut("BodyType") == "HTML") termin.html = text.text();
+    termin.nachricht = termin.html.empty() ? std::string(text.text()) : text_aus_html(termin.html);
+  }
   return umgerechnet(std::move(termin), serienzone_von(e, zone), zone);
 }
 
@@ -194,8 +196,11 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* al
   const auto dazu = [&](Feld feld, xml::Stueck element) { werte.push_back({feld, std::move(element)}); };
   if (!alt || termin.titel != alt->titel)
     dazu("item:Subject", xml::stueck("<t:Subject>{}</t:Subject>", termin.titel));
-  if (termin.nachricht && !gleicher_text(termin.nachricht, alt ? alt->nachricht : std::nullopt))
-    dazu("item:Body", xml::stueck(R"(<t:Body BodyType="Text">{}</t:Body>)", *termin.nachricht));
+  const bool html = !termin.html.empty();
+  if (termin.nachricht && !(termin.html == (alt ? alt->html : "") &&
+                            gleicher_text(termin.nachricht, alt ? alt->nachricht : std::nullopt)))
+    dazu("item:Body", xml::stueck(R"(<t:Body BodyType="{}">{}</t:Body>)", html ? "HTML" : "Text",
+                                  html ? termin.html : *termin.nachricht));
   if (!marke.empty()) dazu(sendemarke, sendemarke.wert(marke));
   if (zeiten) {
     dazu("calendar:Start", xml::stueck("<t:Start>{}</t:Start>", zeit(termin.beginn_ms)));
@@ -224,7 +229,7 @@ struct Zustand {
 };
 
 xml::Stueck zustandsform() {
-  return item_form(felder, "Text",
+  return item_form(felder, "Best",
                    {"calendar:Start", "calendar:End", "calendar:IsMeeting", "calendar:Recurrence",
                     "calendar:StartTimeZone", "item:Body", "item:ParentFolderId"});
 }
@@ -337,7 +342,7 @@ Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
 Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event) {
   const Stapel gelesen =
       TRY(eintrag(holen_kontext, event, "CalendarItem",
-                  item_form(felder, "Text",
+                  item_form(felder, "Best",
                             {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence",
                              "calendar:StartTimeZone", "item:Body", "item:ParentFolderId"})));
   const Posten& posten = gelesen.posten.front();

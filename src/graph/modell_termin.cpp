@@ -58,7 +58,10 @@ base::Result<CalendarEvent> termin_aus_json(const Json& json, const AccountId& a
 
   if (const std::string* ort = json["location"]["displayName"].text(); ort && !ort->empty())
     termin.ort = *ort;
-  if (auto inhalt = inhalt_aus_json(json["body"])) termin.nachricht = std::move(inhalt->text);
+  if (auto inhalt = inhalt_aus_json(json["body"])) {
+    termin.nachricht = std::move(inhalt->text);
+    termin.html = std::move(inhalt->html);
+  }
   termin.organisator = adresse_aus_json(json["organizer"]);
   if (const Json& teilnehmer = json["attendees"]; teilnehmer.is_list())
     for (size_t i = 0; i < teilnehmer.size(); ++i)
@@ -77,9 +80,9 @@ base::Result<Json> termin_nach_json(const CalendarEvent& event, const CalendarEv
   if (!alt || event.titel != alt->titel) json.set("subject", event.titel);
   if (!alt || !gleicher_text(event.ort, alt->ort))
     json.set("location", Json::object({{"displayName", event.ort.value_or("")}}));
-  // An unchanged text stays away, because the service's own may have more than plain words.
-  if (event.nachricht && !(alt && gleicher_text(event.nachricht, alt->nachricht)))
-    json.set("body", Json::object({{"contentType", "text"}, {"content", *event.nachricht}}));
+  if (event.nachricht && !(alt && event.html == alt->html && gleicher_text(event.nachricht, alt->nachricht)))
+    json.set("body", Json::object({{"contentType", event.html.empty() ? "text" : "html"},
+                                   {"content", event.html.empty() ? *event.nachricht : event.html}}));
 
   const auto punkt = [&](int64_t ms) { return event.ganztaegig ? zone.tagesbeginn(ms) : ms; };
   if (!alt || event.beginn_ms != alt->beginn_ms || event.ende_ms != alt->ende_ms ||

@@ -4,6 +4,7 @@
 #include "app/dto/mail.h"
 #include "app/konto.h"
 #include "base/leistung.h"
+#include "core/textabgleich.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
@@ -55,6 +56,7 @@ BEFEHLE(postfach) {
       befehl("abwesenheit_setzen", am_postfach(&Postfach::abwesenheit_setzen), "neu", "konto")
           .zu_ende()
           .abriss("Das Einstellen brach ab: "),
+      befehl("html_mit_text", tamrek_core::html_mit_text, "html", "text"),
       befehl("kann_abwesenheit", am_postfach(&Postfach::kann_abwesenheit), "konto")
           .nebenher()
           .abriss("Das Nachsehen brach ab: "),

@@ -50,9 +50,10 @@ function Postfach({ konto }: { konto: string }) {
 }
 
 /** The provider keeps HTML: the text is edited plain, and what was not touched stays as it is there by now. */
-function zurueck(text: string, alt: string, dort: string): string {
+async function zurueck(text: string, alt: string, dort: string): Promise<string> {
   if (text === textAusHtml(alt)) return dort;
-  return text.trim() ? absatzHtml(text) : "";
+  if (!text.trim()) return "";
+  return /<[a-z!/]/i.test(dort) ? befehle.html_mit_text({ html: dort, text }) : absatzHtml(text);
 }
 
 function Formular({
@@ -90,8 +91,8 @@ function Formular({
         stand: stand === alt.stand ? dort.stand : stand,
         vonMs: geplantHier ? von : dort.vonMs,
         bisMs: geplantHier ? bis : dort.bisMs,
-        innen: zurueck(innen, alt.innen, dort.innen),
-        aussen: zurueck(aussen, alt.aussen, dort.aussen),
+        innen: await zurueck(innen, alt.innen, dort.innen),
+        aussen: await zurueck(aussen, alt.aussen, dort.aussen),
         aussenkreis: kreis === alt.aussenkreis ? dort.aussenkreis : kreis,
       };
       await befehle.abwesenheit_setzen({ konto, neu });
