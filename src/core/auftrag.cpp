@@ -5,6 +5,7 @@
 #include "base/number.h"
 #include "base/result.h"
 #include "base/unicode.h"
+#include "core/zusammenfuehren.h"
 
 namespace tamrek_core {
 
@@ -49,6 +50,10 @@ base::Result<Mutation> lesen(std::string_view name, const base::Json& felder) {
 }
 
 }  // namespace
+
+std::vector<std::string> SetCategories::auf(std::vector<std::string> jetzige) const {
+  return vorher ? zusammengefuehrt(*vorher, kategorien, std::move(jetzige)) : kategorien;
+}
 
 const ItemId* betrifft(const Mutation& mutation) {
   return std::visit(

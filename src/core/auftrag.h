@@ -32,7 +32,11 @@ struct MarkAnswered {
 struct SetCategories {
   ItemId id;
   std::vector<std::string> kategorien;  // the complete new list
-  FIELDS(id, kategorien)
+  // … and the one that the user saw: others set theirs meanwhile. None in jobs of earlier versions.
+  std::optional<std::vector<std::string>> vorher = {};
+  FIELDS(id, kategorien, vorher)
+
+  std::vector<std::string> auf(std::vector<std::string> jetzige) const;  // what becomes of these
 };
 struct Move {
   ItemId id;

@@ -47,11 +47,17 @@ NeueKennung ausfuehren(const Dienst& dienst, const MarkAnswered& job) {
 }
 
 NeueKennung ausfuehren(const Dienst& dienst, const SetCategories& job) {
+  constexpr std::string_view kontext = "Kategorien setzen";
+  const Stapel gelesen = TRY(dienst.posten(kontext, {&job.id, 1}, item_form({"item:Categories"})));
+  std::vector<std::string> dort;
+  const xml::Element& mail = TRY(gelesen.posten.front().gebraucht(kontext));
+  for (const xml::Element* name : mail.kind("Categories").kinder("String")) dort.emplace_back(name->text());
+  const auto danach = job.auf(dort);
+  if (danach == dort) return std::nullopt;
   xml::Stueck liste;
-  for (const std::string& kategorie : job.kategorien)
-    liste += xml::stueck("<t:String>{}</t:String>", kategorie);
+  for (const std::string& kategorie : danach) liste += xml::stueck("<t:String>{}</t:String>", kategorie);
   if (!liste.leer()) liste = xml::stueck("<t:Categories>{}</t:Categories>", liste);
-  return setzen(dienst, "Kategorien setzen", job.id, {{"item:Categories", liste}});
+  return setzen(dienst, kontext, job.id, {{"item:Categories", liste}});
 }
 
 NeueKennung ausfuehren(const Dienst& dienst, const Move& job) {

@@ -73,7 +73,12 @@ Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
           Json::list({Json::object({{"id", "Integer 0x1081"}, {"value", antwortwert(m.antwort)}})}));
     }
     Result<Getan> operator()(const SetCategories& m) const {
-      return aendern(m.id, "categories", m.kategorien);
+      std::vector<std::string> dort;
+      const Json mail = TRY(backend.zugang_.hole(pfad(m.id) + "?$select=categories"));
+      const Json& namen = mail["categories"];
+      for (size_t i = 0; namen.is_list() && i < namen.size(); ++i) dort.push_back(namen.at(i).text_or());
+      const auto danach = m.auf(dort);
+      return danach == dort ? Getan{} : aendern(m.id, "categories", danach);
     }
     Result<Getan> operator()(const Move& m) const {
       const Json antwort = TRY(

@@ -162,6 +162,12 @@ Result<void> set_antwort(Store& store, std::string_view account, std::string_vie
                         antwort_texte[static_cast<size_t>(antwort)]);
 }
 
+Result<std::vector<std::string>> kategorien_von(Store& store, std::string_view account, std::string_view id) {
+  const auto liste = TRY(store.db().first<std::string>(
+      "SELECT kategorien FROM messages WHERE account = ?1 AND id = ?2", account, id));
+  return base::from_json<std::vector<std::string>>(liste.value_or("[]")).value_or(std::vector<std::string>());
+}
+
 Result<void> set_kategorien(Store& store, std::string_view account, std::string_view id,
                             const std::vector<std::string>& namen) {
   const std::string liste = TRY(json_spalte("Kategorien", namen));

@@ -12,6 +12,7 @@ Result<void> set_read(Store& store, std::string_view account, std::string_view i
 Result<void> set_flagged(Store& store, std::string_view account, std::string_view id, bool flagged);
 Result<void> set_antwort(Store& store, std::string_view account, std::string_view id,
                          tamrek_core::Antwort antwort);
+Result<std::vector<std::string>> kategorien_von(Store& store, std::string_view account, std::string_view id);
 Result<void> set_kategorien(Store& store, std::string_view account, std::string_view id,
                             const std::vector<std::string>& namen);
 Result<void> set_zusage(Store& store, std::string_view account, std::string_view id,

@@ -40,7 +40,7 @@ bool OffeneAenderungen::anwenden(Message& message) const {
     if (const auto* m = std::get_if<MarkRead>(&was)) message.is_read = m->read;
     if (const auto* m = std::get_if<Flag>(&was)) message.is_flagged = m->flagged;
     if (const auto* m = std::get_if<MarkAnswered>(&was)) message.antwort = m->antwort;
-    if (const auto* m = std::get_if<SetCategories>(&was)) message.kategorien = m->kategorien;
+    if (const auto* m = std::get_if<SetCategories>(&was)) message.kategorien = m->auf(message.kategorien);
   }
   return true;
 }

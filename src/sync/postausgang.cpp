@@ -35,7 +35,7 @@ bool nimmt_weg(const Mutation& mutation) {
 
 // Leaves nothing of earlier edits of its kind.
 bool ueberschreibt(const Mutation& mutation) {
-  return !ist_post(art(mutation)) && !nimmt_weg(mutation);
+  return !ist_post(art(mutation)) && !nimmt_weg(mutation) && !std::holds_alternative<SetCategories>(mutation);
 }
 
 // What became of a job in one attempt. Carried out, or there was nothing left to do:

@@ -137,6 +137,10 @@ TYPED_TEST(Postfach, ChangesMovesAndDeletes) {
   const Message danach = this->holen(id);
   EXPECT_TRUE(danach.is_read && danach.is_flagged);
   EXPECT_THAT(danach.kategorien, ElementsAre("Rot", "Grün"));
+  // A colleague adds one, before the user's own change is here.
+  this->tun(SetCategories{id, {"Rot", "Grün", "Bernd"}, {{"Rot", "Grün"}}});
+  for (int i = 0; i < 2; ++i) this->tun(SetCategories{id, {"Grün", "Neu"}, {{"Rot", "Grün"}}});
+  EXPECT_THAT(this->holen(id).kategorien, UnorderedElementsAre("Grün", "Bernd", "Neu"));
   EXPECT_EQ(this->box.items("inbox").at(0).properties.at("0x1081"), "102");
 
   const Folder ziel =

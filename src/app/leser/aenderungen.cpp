@@ -146,10 +146,18 @@ Result<void> antwort_setzen(Store& store, const Kontowahl& konto, std::string_vi
 }
 
 Result<void> kategorien_setzen(Store& store, const Kontowahl& konto, std::string_view id,
-                               const std::vector<std::string>& namen, int64_t now) {
-  return vermerken(
-      store, konto, neue_marke("etikett", now), tamrek_core::SetCategories{std::string(id), namen}, now,
-      [&](const auto& auftrag) { return set_kategorien(store, auftrag.account, auftrag.nachricht, namen); });
+                               const std::vector<std::string>& namen, int64_t now,
+                               const std::optional<std::vector<std::string>>& vorher) {
+  tamrek_core::SetCategories aenderung{std::string(id), namen, vorher};
+  if (!vorher) {
+    const std::string account = TRY(heutiges_konto(store, konto));
+    aenderung.vorher = TRY(kategorien_von(store, account, TRY(heutige_kennung(store, account, id))));
+  }
+  return vermerken(store, konto, neue_marke("etikett", now), aenderung, now,
+                   [&](const auto& auftrag) -> tamrek_store::Result<void> {
+                     const auto hier = TRY(kategorien_von(store, auftrag.account, auftrag.nachricht));
+                     return set_kategorien(store, auftrag.account, auftrag.nachricht, aenderung.auf(hier));
+                   });
 }
 
 Result<std::string> verschieben(Store& store, const Kontowahl& konto, std::string_view id,

@@ -20,8 +20,10 @@ Result<void> markiert_setzen(Store& store, const Kontowahl& konto, std::string_v
 // `brief`: the job that sends the answer. The provider gets the mark after it, or never.
 Result<void> antwort_setzen(Store& store, const Kontowahl& konto, std::string_view id,
                             tamrek_core::Antwort antwort, int64_t now, std::string_view brief = {});
+// `vorher`: those that the user saw; none: the ones that are stored here. What others have set since stays.
 Result<void> kategorien_setzen(Store& store, const Kontowahl& konto, std::string_view id,
-                               const std::vector<std::string>& namen, int64_t now);
+                               const std::vector<std::string>& namen, int64_t now,
+                               const std::optional<std::vector<std::string>>& vorher = {});
 // Both answer the mark of the job that moves the message; deleting for good answers "".
 Result<std::string> verschieben(Store& store, const Kontowahl& konto, std::string_view id,
                                 std::string_view ziel, int64_t now);

@@ -51,6 +51,23 @@ Result<void> beantwortet(AppState& state, Beantwortete nachricht) {
                                                     nachricht.brief.value_or(""));
 }
 
+struct Kategorienwahl {
+  std::string id;
+  Kontowahl konto;
+  std::vector<std::string> kategorien;
+  std::optional<std::vector<std::string>> vorher;  // as the user saw them
+  FIELDS(id, konto, kategorien, vorher)
+};
+
+tamrek_app::Result<void> kategorien_nach(tamrek_store::Store& store, const Kontowahl& konto,
+                                         std::string_view id, const Kategorienwahl& wahl, int64_t now) {
+  return tamrek_app::kategorien_setzen(store, konto, id, wahl.kategorien, now, wahl.vorher);
+}
+
+Result<void> kategorien_setzen(AppState& state, Kategorienwahl wahl) {
+  return aendern<kategorien_nach, Danach::still>(state, wahl.id, wahl.konto, wahl);
+}
+
 // ---- undoing an edit: its job is called back, or what became of the message tells where to undo it
 
 struct AuftragstandDto {
@@ -91,9 +108,7 @@ BEFEHLE(aendern) {
       befehl("auftrag_verwerfen", auftrag_verwerfen, "marke", "vielleichtGesendet").zu_ende(),
       befehl("beantwortet", beantwortet).zu_ende(),
       befehl("gelesen", aendern<tamrek_app::gelesen_setzen, still, bool>, "id", "konto", "gelesen").zu_ende(),
-      befehl("kategorien_setzen", aendern<tamrek_app::kategorien_setzen, still, std::vector<string>>, "id",
-             "konto", "kategorien")
-          .zu_ende(),
+      befehl("kategorien_setzen", kategorien_setzen).zu_ende(),
       befehl("loeschen", aendern<tamrek_app::loeschen, listen_neu>, "id", "konto").zu_ende(),
       befehl("markiert", aendern<tamrek_app::markiert_setzen, still, bool>, "id", "konto", "markiert")
           .zu_ende(),

@@ -57,7 +57,7 @@ export function setzeMerker(post: Bezug, markiert: boolean): Promise<void> {
 
 export function setzeKategorien(post: Bezug, alt: string[], neu: string[]): Promise<void> {
   return aendere(post, { kategorien: alt }, { kategorien: neu }, () =>
-    befehle.kategorien_setzen({ id: post.id, konto: post.konto, kategorien: neu }),
+    befehle.kategorien_setzen({ id: post.id, konto: post.konto, kategorien: neu, vorher: alt }),
   );
 }
 
