@@ -73,11 +73,16 @@ Result<TaskId> EwsBackend::task_create(const Task& task, const Neuanlage& anlage
 }
 
 Result<Task> EwsBackend::task_save(const Task& task, const Task& vorher) {
-  const Stapel gelesen =
-      TRY(eintrag(speichern_kontext, task.id, "Task", item_form(felder, "", {"item:ParentFolderId"})));
+  const Stapel gelesen = TRY(eintrag(speichern_kontext, task.id, "Task",
+                                     item_form(felder, "", {"item:ParentFolderId", "task:IsRecurring"})));
+  const xml::Element& dort = TRY(gelesen.posten.front().gebraucht(speichern_kontext));
   Task alt = task;
   alt.due_at.reset();
-  lesen(felder, TRY(gelesen.posten.front().gebraucht(speichern_kontext)), alt);
+  lesen(felder, dort, alt);
+  // Ticked off, one that repeats stands for the next time. Saved again, that one would be done as well.
+  if (task.completed && !vorher.completed && dort.kind("IsRecurring").text() == "true" &&
+      alt.due_at > vorher.due_at)
+    return alt;
   Task neu = zusammengefuehrt(vorher, task, alt);
   neu.id = TRY(dienst_->aendern(speichern_kontext, task.id, "Task", werte(neu, &alt))).value_or(task.id);
   return neu;

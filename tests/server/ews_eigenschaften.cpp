@@ -253,6 +253,7 @@ void write_task(Xml& out, const Task& task, const Shape& shape) {
   time("CompleteDate", task.completed);
   time("DueDate", task.due);
   if (shape.wants("task:IsComplete")) out.text("t:IsComplete", yes(task.status == "Completed"));
+  if (shape.wants("task:IsRecurring")) out.text("t:IsRecurring", yes(task.repeats_after_days));
   if (shape.wants("task:PercentComplete", true))
     out.text("t:PercentComplete", task.status == "Completed" ? "100" : "0");
   time("StartDate", task.start);

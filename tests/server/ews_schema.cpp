@@ -281,7 +281,8 @@ constexpr std::string_view fields =
     " contacts:EmailAddresses contacts:PhoneNumbers contacts:PhysicalAddresses contacts:HasPicture"
     " contacts:JobTitle contacts:Department contacts:MiddleName contacts:Nickname contacts:Initials"
     " contacts:OfficeLocation contacts:Birthday"
-    " task:DueDate task:Status task:StartDate task:PercentComplete task:IsComplete task:CompleteDate ";
+    " task:DueDate task:Status task:StartDate task:PercentComplete task:IsComplete task:CompleteDate "
+    "task:IsRecurring ";
 constexpr std::string_view indexed_fields =
     " contacts:EmailAddress contacts:PhoneNumber contacts:PhysicalAddress:Street "
     "contacts:PhysicalAddress:City"

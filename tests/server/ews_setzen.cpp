@@ -156,6 +156,12 @@ void set_property(Mailbox& box, Item& item, const pugi::xml_node& element) {
     else if (name == "Status") {
       task->status = text;
       task->completed = text == "Completed" ? std::optional(now_ms()) : std::nullopt;
+      if (task->completed && task->due &&
+          task->repeats_after_days) {  // it stands for the next time from now on
+        *task->due += task->repeats_after_days * int64_t{86'400'000};
+        task->status = "NotStarted";
+        task->completed.reset();
+      }
     }
   } else if (name != "IsRead") {
     throw wrong();

@@ -94,6 +94,7 @@ struct Contact {
 struct Task {
   std::optional<int64_t> due, start, completed;
   std::string status = "NotStarted";
+  int repeats_after_days = 0;  // 0: never
 };
 
 struct Note {};
