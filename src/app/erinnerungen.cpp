@@ -107,11 +107,11 @@ std::vector<Erinnerung> Speicher::faellig(const std::vector<CalendarEvent>& term
     if (findet_nicht_statt(termin)) continue;
     const int64_t beginn = termin.ganztaegig ? ortsdatum(termin.beginn_ms) : termin.beginn_ms;
     const int64_t ende = termin.ganztaegig ? ortsdatum(termin.ende_ms) : termin.ende_ms;
-    // What takes no time is nothing but a reminder: it comes at its time, and stays until somebody sees it.
-    const bool nur_erinnerung = ende <= beginn;
-    const int64_t ab =
-        nur_erinnerung ? beginn : beginnt(termin.beginn_ms, termin.ganztaegig) - minuten * minute;
-    if (jetzt < ab || beginn < jetzt - tag || (!nur_erinnerung && jetzt >= ende)) continue;
+    // What was made to remind comes at its time, and stays until somebody sees it.
+    const bool puenktlich = termin.extensions.contains(tamrek_core::termin_puenktlich);
+    const int64_t ab = puenktlich ? beginn : beginnt(termin.beginn_ms, termin.ganztaegig) - minuten * minute;
+    if (jetzt < ab || beginn < jetzt - tag || (!puenktlich && jetzt >= std::max(ende, beginn + minute)))
+      continue;
     std::string eigener = schluessel(termin, termin.id);
     // Until the next sync the first date of a new series goes by the id of the series. What the user did with
     // its reminder holds on.

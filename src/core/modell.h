@@ -162,7 +162,8 @@ struct CalendarEvent {
 };
 // Keys of an appointment's extensions that every provider fills.
 inline constexpr auto termin_zusage = "zusage";  // the user's answer, or that they have invited the others
-inline constexpr auto termin_entfaellt = "entfaellt";  // its organiser has called it off
+inline constexpr auto termin_entfaellt = "entfaellt";    // its organiser has called it off
+inline constexpr auto termin_puenktlich = "puenktlich";  // made here to remind exactly at its time
 // Called off, or declined by the user.
 bool findet_nicht_statt(const CalendarEvent& termin);
 

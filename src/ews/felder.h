@@ -34,6 +34,9 @@ inline constexpr Mapi termin_ganztaegig{.satz = "Appointment", .id = "33301", .t
 // Marks what was created here, so that no message or invitation goes out twice.
 inline constexpr Mapi sendemarke{.satz = "PublicStrings", .name = "TAMREK-Sendemarke", .typ = "String"};
 
+// An appointment that was made here to remind exactly at its time.
+inline constexpr Mapi puenktlich{.satz = "PublicStrings", .name = "TAMREK-Puenktlich", .typ = "String"};
+
 // A property as a request names it.
 class Feld {
 public:

@@ -62,6 +62,10 @@ constexpr Lesefeld<CalendarEvent> felder[] = {
      [](auto& e, auto& t) {
        if (const xml::Element& art = e.kind("CalendarItemType")) t.extensions["ews.terminart"] = art.text();
      }},
+    {puenktlich,
+     [](auto& e, auto& t) {
+       if (puenktlich.lesen(e)) t.extensions[termin_puenktlich] = "ja";
+     }},
     {suchschluessel,
      [](auto& e, auto& t) {
        if (!aus_serie(e)) t.wiederkennung = suchschluessel.lesen(e).value_or("");
@@ -202,6 +206,7 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* al
     dazu("item:Body", xml::stueck(R"(<t:Body BodyType="{}">{}</t:Body>)", html ? "HTML" : "Text",
                                   html ? termin.html : *termin.nachricht));
   if (!marke.empty()) dazu(sendemarke, sendemarke.wert(marke));
+  if (!alt && termin.extensions.contains(termin_puenktlich)) dazu(puenktlich, puenktlich.wert("ja"));
   if (zeiten) {
     dazu("calendar:Start", xml::stueck("<t:Start>{}</t:Start>", zeit(termin.beginn_ms)));
     dazu("calendar:End", xml::stueck("<t:End>{}</t:End>", zeit(termin.ende_ms)));

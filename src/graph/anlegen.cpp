@@ -1,20 +1,18 @@
 #include "base/bytes.h"
 #include "core/zeit.h"
 #include "graph/backend.h"
+#include "graph/modell.h"
 
 // New entries. An answer can get lost after the service has acted, and whoever saves again must not get a
 // second one: each carries its mark, and a repetition looks for it first. The copy that takes the place of a
 // moved entry has that mark, too, and beside it the one of the move.
 namespace tamrek_graph {
 
-using base::Json;
-
 namespace {
 
 // Properties that Exchange knows under the same names.
 constexpr const char *markenfeld = "String {00020329-0000-0000-c000-000000000046} Name TAMREK-Sendemarke",
                      *umzugsfeld = "String {00020329-0000-0000-c000-000000000046} Name TAMREK-Umzugsmarke";
-constexpr const char* eigenschaften = "singleValueExtendedProperties";
 
 Json eigenschaft(const char* feld, const std::string& wert) {
   return Json::object({{"id", feld}, {"value", wert}});
@@ -38,10 +36,14 @@ Json unterschied(const Json& neu, const Json& alt) {
   return anders;
 }
 
+std::string mit(const char* feld) {
+  return std::string("$expand=") + eigenschaften +
+         "($filter=" + base::url_encode(std::string("id eq '") + feld + "'") + ")";
+}
+
 }  // namespace
 
-const std::string mit_marke = std::string("$expand=") + eigenschaften +
-                              "($filter=" + base::url_encode(std::string("id eq '") + markenfeld + "'") + ")";
+const std::string mit_marke = mit(markenfeld), mit_puenktlichkeit = mit(puenktlichkeitsfeld);
 
 Result<Fundort> GraphBackend::anlegen(const Neuanlage& anlage, const char* ohne_kennung,
                                       const Suche& frueheres, const Suche& machen) {

@@ -39,7 +39,7 @@ Result<Terminliste> GraphBackend::events(int64_t from_ms, int64_t to_ms) {
 
   const std::string pfad = zugang_.wurzel() + "/calendars/" + segment(*kalender) +
                            "/calendarView?startDateTime=" + von + "&endDateTime=" + bis +
-                           "&$select=" + terminfelder + "&$top=100";
+                           "&$select=" + terminfelder + "&" + mit_puenktlichkeit + "&$top=100";
   for (const Json& json : TRY(zugang_.alle_seiten(pfad, zeiten_in_utc))) {
     auto termin = termin_aus_json(json, konto_, *kalender);
     if (termin)
@@ -53,8 +53,9 @@ Result<Terminliste> GraphBackend::events(int64_t from_ms, int64_t to_ms) {
 Result<std::optional<GraphBackend::Dort>> GraphBackend::termin_dort(const ItemId& event) const {
   const std::string pfad = zugang_.wurzel() + "/events/" + segment(event);
   // One that was deleted keeps its id, but lies in no calendar.
-  auto antworten = TRY(zugang_.stapel(
-      {pfad + "?$select=" + terminfelder + ",body,recurrence", pfad + "/calendar?$select=id"}));
+  auto antworten =
+      TRY(zugang_.stapel({pfad + "?$select=" + terminfelder + ",body,recurrence&" + mit_puenktlichkeit,
+                          pfad + "/calendar?$select=id"}));
   if (antworten[1].status == 404) return std::nullopt;
   const auto json = pruefen(std::move(antworten[0]), pfad);
   if (!json) {

@@ -36,6 +36,11 @@ base::Result<int64_t> zeit_aus_graph(const Json& json);  // refuses zones other 
 base::Result<int64_t> tag_aus_graph(const Json& json);   // UTC midnight of the day meant
 Json zeit_nach_graph(int64_t ms, const Zeitzone& zone);
 
+// Properties that the service has no member for. Exchange knows them under the same names.
+inline constexpr const char* eigenschaften = "singleValueExtendedProperties";
+inline constexpr const char* puenktlichkeitsfeld =
+    "String {00020329-0000-0000-c000-000000000046} Name TAMREK-Puenktlich";
+
 // modell_termin.cpp
 base::Result<CalendarEvent> termin_aus_json(const Json& json, const AccountId& account,
                                             const CollectionId& kalender);

@@ -62,6 +62,8 @@ base::Result<CalendarEvent> termin_aus_json(const Json& json, const AccountId& a
     termin.nachricht = std::move(inhalt->text);
     termin.html = std::move(inhalt->html);
   }
+  if (const Json& dazu = json[eigenschaften]; dazu.is_list() && dazu.size() > 0)
+    termin.extensions[termin_puenktlich] = "ja";
   termin.organisator = adresse_aus_json(json["organizer"]);
   if (const Json& teilnehmer = json["attendees"]; teilnehmer.is_list())
     for (size_t i = 0; i < teilnehmer.size(); ++i)
@@ -83,6 +85,8 @@ base::Result<Json> termin_nach_json(const CalendarEvent& event, const CalendarEv
   if (event.nachricht && !(alt && event.html == alt->html && gleicher_text(event.nachricht, alt->nachricht)))
     json.set("body", Json::object({{"contentType", event.html.empty() ? "text" : "html"},
                                    {"content", event.html.empty() ? *event.nachricht : event.html}}));
+  if (!alt && event.extensions.contains(termin_puenktlich))
+    json.set(eigenschaften, Json::list({Json::object({{"id", puenktlichkeitsfeld}, {"value", "ja"}})}));
 
   const auto punkt = [&](int64_t ms) { return event.ganztaegig ? zone.tagesbeginn(ms) : ms; };
   if (!alt || event.beginn_ms != alt->beginn_ms || event.ende_ms != alt->ende_ms ||

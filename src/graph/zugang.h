@@ -56,6 +56,7 @@ private:
 // Makes the service state the times of events in UTC.
 inline constexpr std::string_view zeiten_in_utc = "outlook.timezone=\"UTC\"";
 
+extern const std::string mit_puenktlichkeit;  // … and the one for appointments that remind at their time
 extern const std::string mit_marke;  // the $expand for the mark that an entry was made with (anlegen.cpp)
 std::string segment(std::string_view text);                 // an id or address as a part of a path
 std::string mit_internet_id(std::string_view internet_id);  // the filter for messages with this Message-ID

@@ -45,21 +45,27 @@ TEST(Faelligkeit, FromTheLeadTimeToTheEnd) {
     int32_t minuten;
     int64_t beginn, ende;
     bool faellig;
+    bool puenktlich = false;
   } faelle[] = {
       {"lead time reached", 15, jetzt + 15 * minute, jetzt + tag, true},
       {"lead time not reached", 15, jetzt + 15 * minute + 1, jetzt + tag, false},
       {"starts now, no lead time", 0, jetzt, jetzt + 1, true},
       {"over", 15, jetzt - 2 * minute, jetzt, false},
-      {"a mere reminder comes at its time", 15, jetzt + 1, jetzt + 1, false},
-      {"… and stays until somebody has seen it", 15, jetzt - 60 * minute, jetzt - 60 * minute, true},
-      {"… but not for good", 15, jetzt - tag - 1, jetzt - tag - 1, false},
+      {"without a length, lead time reached", 15, jetzt + 15 * minute, jetzt + 15 * minute, true},
+      {"… and begun", 15, jetzt - minute + 1, jetzt - minute + 1, true},
+      {"… and over", 15, jetzt - minute, jetzt - minute, false},
+      {"made to remind at its time", 15, jetzt + 1, jetzt + 1, false, true},
+      {"… and stays until somebody has seen it", 15, jetzt - 60 * minute, jetzt - 60 * minute, true, true},
+      {"… but not for good", 15, jetzt - tag - 1, jetzt - tag - 1, false, true},
       {"began a day ago", 15, jetzt - tag, jetzt + tag, true},
       {"began longer ago", 15, jetzt - tag - 1, jetzt + tag, false},
       {"switched off", -1, jetzt, jetzt + tag, false},
   };
   for (const auto& fall : faelle) {
     Speicher speicher{.minuten = fall.minuten};
-    EXPECT_EQ(speicher.faellig({termin(fall.beginn, fall.ende)}, jetzt).size(), fall.faellig) << fall.fall;
+    auto einer = termin(fall.beginn, fall.ende);
+    if (fall.puenktlich) einer.extensions[tamrek_core::termin_puenktlich] = "ja";
+    EXPECT_EQ(speicher.faellig({einer}, jetzt).size(), fall.faellig) << fall.fall;
   }
 }
 

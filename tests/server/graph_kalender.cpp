@@ -140,6 +140,8 @@ void apply(const Call& call, Item& item, const json& body, bool fresh) {
       for (const json& one : value)
         event.attendees.push_back(
             {read_address(one), one.value("type", "required") != "optional", "Unknown"});
+    } else if (key == "singleValueExtendedProperties") {
+      set_properties(item, value);
     } else if (key == "transactionId" && fresh) {
       item.properties[key] = text(body, key);
     } else if (key != "isAllDay" && key != "start" && key != "end" && key != "showAs" &&
@@ -202,8 +204,16 @@ json calendar_json(const Call& call, const Folder& folder) {
           {"owner", {{"name", call.box->name}, {"address", call.box->address}}}};
 }
 
+json shown(const Call& call, const Entry& entry) {
+  json found = selected(call, event_json(call, entry.shown(), entry.occurrence), "event");
+  if (const std::string expand = call.parameter("$expand");
+      !expand.empty() && !expand_property(found, entry.shown(), expand))
+    bad_request("The simulated server cannot expand '" + expand + "'.");
+  return found;
+}
+
 json view(const Call& call, const Folder& folder) {
-  call.allow({"startDateTime", "endDateTime", "$select", "$top", "$skip"});
+  call.allow({"startDateTime", "endDateTime", "$select", "$expand", "$top", "$skip"});
   const auto from = read_time(call.parameter("startDateTime")), to = read_time(call.parameter("endDateTime"));
   if (!from || !to)
     throw Refusal{400, "ErrorInvalidParameter",
@@ -222,9 +232,7 @@ json view(const Call& call, const Folder& folder) {
     }
   }
   std::ranges::stable_sort(found, {}, [](const Entry& entry) { return entry.shown().as<Event>()->start; });
-  return page(call, found.size(), [&](size_t i) {
-    return selected(call, event_json(call, found[i].shown(), found[i].occurrence), "event");
-  });
+  return page(call, found.size(), [&](size_t i) { return shown(call, found[i]); });
 }
 
 }  // namespace
@@ -333,8 +341,8 @@ std::optional<Answer> calendar(const Call& call) {
   Event& event = *entry.item->as<Event>();
   const bool organizes = event.response == "Organizer" && event.is_meeting();
   if (call.is("GET", {"events", "*"})) {
-    call.allow({"$select"});
-    return Answer{200, selected(call, event_json(call, entry.shown(), entry.occurrence), "event")};
+    call.allow({"$select", "$expand"});
+    return Answer{200, shown(call, entry)};
   }
   if (call.is("GET", {"events", "*", "calendar"})) {
     // An event keeps its id in the deleted elements, too, and is still found there.

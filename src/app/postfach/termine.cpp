@@ -114,6 +114,7 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     }
     auto serie = gefuellt(eingabe.serie);
     termin.wiederholung = serie || !bisher ? std::move(serie) : mitgewanderte_serie(*bisher, termin);
+    if (id.empty() && eingabe.puenktlich) termin.extensions[termin_puenktlich] = "ja";
     if (eingabe.nachricht) termin.nachricht = eingabe.nachricht;
     if (eingabe.nachricht && !id.empty() && eingabe.vorher) {
       const auto dort = TRY(vom_anbieter(anbieter->event_by_id(id)));

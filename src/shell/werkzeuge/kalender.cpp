@@ -134,9 +134,8 @@ Result<string> erinnerung(Postfach& postfach, const TerminEingabe& termin) {
   if (termin.ganztaegig)
     return mitarbeiter::ortszeit(tamrek_app::erinnerungen::beginnt(termin.beginnMs, true) -
                                  speicher.minuten * int64_t{60'000});
-  return speicher.minuten == 0 || termin.endeMs == termin.beginnMs
-             ? "zum Beginn"
-             : std::to_string(speicher.minuten) + " Minuten vorher";
+  return speicher.minuten == 0 || termin.puenktlich ? "zum Beginn"
+                                                    : std::to_string(speicher.minuten) + " Minuten vorher";
 }
 
 // The dates of a series, and what became of an invitation, only the provider knows. Whoever looks into the
@@ -151,7 +150,7 @@ string beginnt(const TerminEingabe& termin) {
                            : mitarbeiter::ortszeit(termin.beginnMs);
 }
 
-Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
+Ausgang termin_anlegen(Postfach& postfach, const Argumente& argumente, bool puenktlich) {
   TerminEingabe neu{.titel = TRY(argumente.pflicht("titel"))};
   neu.beginnMs = TRY(argumente.zahl("beginnMs"));
   neu.endeMs = argumente.ganzzahl("endeMs").value_or(neu.beginnMs);
@@ -160,6 +159,7 @@ Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   neu.nachricht = argumente.gefuellt("text");
   neu.teilnehmer = argumente.liste("teilnehmer");
   neu.serie = argumente.wortlaut("serie");
+  neu.puenktlich = puenktlich;
   const string kennung = TRY(postfach.termin_speichern(neu));
   if (neu.serie) termine_nachholen(postfach);
   const string erinnert = erinnerung(postfach, neu).value_or("unbekannt");
@@ -169,6 +169,13 @@ Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
                                 {"erinnerung", erinnert}});
   if (erinnert.ends_with(ohne_erinnerungen)) ergebnis.set("hinweis", ohne_erinnerungen);
   return ergebnis;
+}
+
+Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
+  return termin_anlegen(postfach, argumente, false);
+}
+Ausgang kalender_erinnern(Postfach& postfach, const Argumente& argumente) {
+  return termin_anlegen(postfach, argumente, true);
 }
 
 Terminzeit zeit_von(const TerminDto& termin) {
@@ -472,7 +479,7 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
       {.name = "kalender.erinnern",
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,
-       .rumpf = kalender_anlegen,
+       .rumpf = kalender_erinnern,
        .argumente = {hauptkonto, muss(text("titel", "Woran")),
                      muss(zeit("beginnMs", "Wann: JJJJ-MM-TTTHH:MM in Ortszeit")), text("text"), serie},
        .beschreibung = "Erinnert den Nutzer genau zu dieser Uhrzeit, mit einem Eintrag in seinem Kalender.",
