@@ -47,13 +47,17 @@ struct Terminzeiten {
   int64_t beginnMs = 0, endeMs = 0;
   bool ganztaegig = false;
   FIELDS(beginnMs, endeMs, ganztaegig)
+  bool operator==(const Terminzeiten&) const = default;
 };
 
 // One date of a series was moved, and all the others are to follow.
 struct Serienverschiebung {
   std::string id;  // of the series
   Terminzeiten von, nach;
-  FIELDS(id, von, nach)
+  std::optional<std::string> termin;  // the one that was moved
+  std::optional<std::string> nummer;  // of this order: who moves it by as much again has another one
+  FIELDS(id, von, nach, termin, nummer)
+  bool operator==(const Serienverschiebung&) const = default;
 };
 
 // The same of a contact and of a task.

@@ -46,6 +46,10 @@ struct Anschluss {
 tamrek_sync::SyncEngine::Anderes anderes_von(std::vector<Anschluss> alle,
                                              std::filesystem::path datenverzeichnis);
 
+// Whether a whole series that is given another beginning only changes from then on: what is over stays as it
+// was.
+bool teilt_serie(const Terminzeiten& bisher, const Terminzeiten& neu, int64_t jetzt);
+
 // What the user does with single entries of one mailbox, carried out at the provider while they wait. It has
 // a connection to the store of its own and needs no lock, so a running sync is no hindrance; any number may
 // work with one mailbox side by side. Postfaecher hands them out, for one operation or a few.
@@ -149,6 +153,10 @@ private:
     bool weg = false;                      // it was there, or here
     std::optional<std::string> unbekannt;  // what a provider said that doesn't know it
   };
+  Result<std::string> serie_teilen(tamrek_core::Backend& anbieter, const tamrek_core::CalendarEvent& bisher,
+                                   const tamrek_core::CalendarEvent& neu,
+                                   const tamrek_core::CalendarEvent& vorher,
+                                   const std::optional<std::string>& formular);
   template <class T>
   Result<Entfernt> entfernen(std::string_view id);
   // To another folder; umzug.cpp.

@@ -30,6 +30,15 @@ std::optional<Anschrift> Anschrift::gefuellt() const {
   [[maybe_unused]] const auto& [LISTENFELDER] = zeile;
 }
 
+bool ist_serie(const CalendarEvent& termin) {
+  const auto art = [&](const char* schluessel, std::string_view serie) {
+    const auto gefunden = termin.extensions.find(schluessel);
+    return gefunden != termin.extensions.end() && gefunden->second == serie;
+  };
+  return termin.wiederholung || art("graph.terminart", "seriesMaster") ||
+         art("ews.terminart", "RecurringMaster");
+}
+
 bool findet_nicht_statt(const CalendarEvent& termin) {
   const auto zusage = termin.extensions.find(termin_zusage);
   return termin.extensions.contains(termin_entfaellt) ||

@@ -166,6 +166,8 @@ inline constexpr auto termin_entfaellt = "entfaellt";    // its organiser has ca
 inline constexpr auto termin_puenktlich = "puenktlich";  // made here to remind exactly at its time
 // Called off, or declined by the user.
 bool findet_nicht_statt(const CalendarEvent& termin);
+// It stands for a whole series, also for one whose rule can't be told here.
+bool ist_serie(const CalendarEvent& termin);
 
 struct Contact {
   ItemId id;

@@ -1,6 +1,7 @@
 #include "core/wiederholung.h"
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
 
 #include "base/unicode.h"
@@ -69,6 +70,37 @@ std::string Wiederholung::rrule() const {
 
 void Wiederholung::verschieben(int um) {
   for (Wochentag& tag : tage) tag = static_cast<Wochentag>((static_cast<int>(tag) + um + 7) % 7);
+}
+
+uint32_t Wiederholung::termine_vor(const Datum& beginn, const Datum& tag) const {
+  using namespace std::chrono;
+  const auto als_tag = [](const Datum& datum) {
+    return sys_days(year(datum.jahr) / datum.monat / datum.tag);
+  };
+  const sys_days erster = als_tag(beginn), ende = als_tag(tag);
+  const auto abstand = static_cast<int>(intervall);
+  uint32_t anzahl = 0;
+  if (takt == Takt::taeglich) {
+    for (sys_days jeder = erster; jeder < ende; jeder += days(abstand)) ++anzahl;
+  } else if (takt == Takt::woechentlich) {
+    const sys_days sonntag = erster - days(beginn.wochentag);
+    for (sys_days jeder = erster; jeder < ende; jeder += days(1)) {
+      const auto wochentag = static_cast<Wochentag>((jeder - sonntag).count() % 7);
+      const bool gemeint =
+          tage.empty() ? static_cast<int>(wochentag) == beginn.wochentag : enthaelt(tage, wochentag);
+      if (gemeint && (jeder - sonntag).count() / 7 % abstand == 0) ++anzahl;
+    }
+  } else {
+    const months schritt(takt == Takt::jaehrlich ? 12 * abstand : abstand);
+    const year_month anfang = year(beginn.jahr) / beginn.monat;
+    // A month without that day has the date on its last one.
+    const auto am = [&](const year_month& monat) {
+      const sys_days letzter = monat / last;
+      return std::min(letzter, sys_days(monat / 1) + days(beginn.tag - 1));
+    };
+    for (year_month monat = anfang; am(monat) < ende; monat += schritt) ++anzahl;
+  }
+  return anzahl;
 }
 
 std::optional<Wiederholung> Wiederholung::aus_rrule(std::string_view text) {

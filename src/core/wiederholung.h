@@ -7,6 +7,8 @@
 #include <variant>
 #include <vector>
 
+#include "core/zeitzone.h"
+
 namespace tamrek_core {
 
 enum class Takt { taeglich, woechentlich, monatlich, jaehrlich };
@@ -25,6 +27,8 @@ struct Wiederholung {
 
   std::string rrule() const;
   void verschieben(int um);  // its weekdays
+  // How many dates a series that begins on the one day has before the other.
+  uint32_t termine_vor(const Datum& beginn, const Datum& tag) const;
   // None for a rule that this record cannot hold exactly, so that it is never saved as another one.
   static std::optional<Wiederholung> aus_rrule(std::string_view text);
   bool operator==(const Wiederholung&) const = default;

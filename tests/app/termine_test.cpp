@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "app/dto/ablage.h"
 #include "app/postfach.h"
 #include "base/unicode.h"
 #include "core/zeit.h"
@@ -42,8 +43,30 @@ TYPED_TEST(Termine, ATextThatAnotherDeviceHasWrittenMeanwhileIsKeptBelowTheUsers
     form.id = id;
     form.nachricht = neu;
     form.vorher = Terminblick{form.titel, form.beginnMs, form.endeMs, false, std::nullopt, "Alt"};
+    for (const char* mal : {"once", "again, since the answer was lost"}) {
+      OK(postfach.termin_speichern(form));
+      EXPECT_EQ(base::trim(this->dort(id).nachricht.value_or("")), danach) << mal;
+    }
+  }
+}
+
+TYPED_TEST(Termine, ALineMoreLeavesTheLinkOfAnOnlineMeetingAsItIs) {
+  constexpr const char* link = "<a href=\"https://besprechung.example/join/4711\">Jetzt teilnehmen</a>";
+  CalendarEvent runde{.titel = "Runde", .beginn_ms = this->eingabe.beginnMs, .ende_ms = this->eingabe.endeMs};
+  runde.nachricht = "Jetzt teilnehmen";
+  runde.html = std::string("<html><body><p>") + link + "</p></body></html>";
+  TerminEingabe form = this->eingabe;
+  form.id = OK(this->anbieter.backend()->event_create(runde, {"m"}));
+  auto postfach = this->postfach();
+  const auto offen = OK(postfach.termin_holen(*form.id)).value();
+  EXPECT_EQ(offen.nachricht, "Jetzt teilnehmen");
+  form.vorher = Terminblick{offen.titel, offen.beginnMs, offen.endeMs, false, std::nullopt, offen.nachricht};
+  form.nachricht = *offen.nachricht + "\nKarte mitbringen";
+  for (const char* mal : {"once", "again"}) {
     OK(postfach.termin_speichern(form));
-    EXPECT_EQ(base::trim(this->dort(id).nachricht.value_or("")), danach);
+    const CalendarEvent danach = this->dort(*form.id);
+    EXPECT_TRUE(danach.html.contains(link)) << danach.html;
+    EXPECT_EQ(danach.nachricht, form.nachricht) << mal;
   }
 }
 
@@ -65,6 +88,77 @@ TYPED_TEST(Termine, ASeriesFollowsOneOfItsDatesOnTheWallClock) {
   OK(postfach.serie_verschieben({id, um("2030-04-02T07:15:00Z"), um("2030-04-03T07:30:00Z")}));
   EXPECT_EQ(wanduhr(), "2030-03-27T09:30:00");
   EXPECT_EQ(this->dort(id).wiederholung, "FREQ=WEEKLY;BYDAY=WE,SA");
+}
+
+TYPED_TEST(Termine, ASeriesGoesWhereItWasDraggedHoweverOftenThatIsOrdered) {
+  setenv("TZ", "Europe/Berlin", 1);
+  auto postfach = this->postfach();
+  this->eingabe.serie = "FREQ=WEEKLY;BYDAY=TU";
+  const std::string id = OK(postfach.termin_speichern(this->eingabe));
+  const auto um = [&](int stunden, int tage = 0) {
+    const int64_t ms = this->eingabe.beginnMs + (7 * 24 + stunden + 24 * tage) * int64_t{3'600'000};
+    return Terminzeiten{ms, ms + 3'600'000, false};
+  };
+  const auto wanduhr = [&] { return Zeitzone("Europe/Berlin").wanduhr(this->dort(id).beginn_ms); };
+  const auto zweiter = [&] {
+    return OK(this->anbieter.backend()->events(um(-9).beginnMs, um(15).beginnMs)).termine.at(0).id;
+  };
+  const Serienverschiebung spaeter{id, um(-1), um(0), zweiter(), "erste"};  // summer time has begun
+  for (const char* mal : {"once", "again", "after a kill"}) {
+    OK(this->postfach().serie_verschieben(spaeter));
+    EXPECT_EQ(wanduhr(), "2030-03-26T10:00:00") << mal;
+  }
+  const Serienverschiebung eine_woche{id, um(0), um(0, 7), zweiter(), "zweite"};
+  for (int i = 0; i < 2; ++i) OK(postfach.serie_verschieben(eine_woche));
+  EXPECT_EQ(wanduhr(), "2030-04-02T10:00:00");
+
+  // The phone moves it to three in the afternoon. The user still sees it at ten, and drags it to noon.
+  const CalendarEvent vorher = this->dort(id);
+  CalendarEvent nachmittags = vorher;
+  nachmittags.beginn_ms += 5 * 3'600'000;
+  nachmittags.ende_ms += 5 * 3'600'000;
+  OK(this->anbieter.backend()->event_save(nachmittags, vorher));
+  OK(postfach.serie_verschieben({id, um(0), um(2), zweiter(), "dritte"}));
+  EXPECT_EQ(wanduhr(), "2030-04-02T12:00:00");
+}
+
+// With a date of its own among those that are over, and one that was called off.
+TYPED_TEST(Termine, ALaterBeginningLeavesTheDatesThatAreOver) {
+  setenv("TZ", "Europe/Berlin", 1);
+  constexpr int64_t stunde = 3'600'000, woche = 7 * 24 * stunde;
+  auto postfach = this->postfach();
+  this->eingabe.beginnMs = *zeit::zeit_aus_iso("2025-05-06T07:00:00Z");  // nine o'clock, a Tuesday
+  this->eingabe.endeMs = this->eingabe.beginnMs + stunde;
+  this->eingabe.serie = "FREQ=WEEKLY;BYDAY=TU;COUNT=10";
+  this->eingabe.teilnehmer = {"bernd@fremd.example"};
+  const std::string id = OK(postfach.termin_speichern(this->eingabe));
+  const auto wann = [&] {
+    std::string alle;
+    for (const CalendarEvent& jeder :
+         OK(this->anbieter.backend()->events(this->eingabe.beginnMs - woche,
+                                             this->eingabe.beginnMs + 20 * woche))
+             .termine)
+      alle += Zeitzone("Europe/Berlin").wanduhr(jeder.beginn_ms).substr(5, 8) + " ";
+    return alle;
+  };
+  EXPECT_EQ(wann(),
+            "05-06T09 05-13T09 05-20T09 05-27T09 06-03T09 06-10T09 06-17T09 06-24T09 07-01T09 07-08T09 ");
+
+  TerminEingabe form = this->eingabe;
+  form.id = id;
+  form.serie = std::nullopt;
+  form.vorher = Terminblick{form.titel, form.beginnMs, form.endeMs, false, std::nullopt, std::nullopt};
+  form.beginnMs += 7 * woche - 2 * stunde;  // the week after next, at seven
+  form.endeMs += 7 * woche - 2 * stunde;
+  form.formular = "f";
+  for (const char* mal : {"once", "again", "after a kill"}) {
+    const std::string neue = OK(this->postfach().termin_speichern(form));
+    EXPECT_NE(neue, id);
+    EXPECT_EQ(this->dort(neue).teilnehmer.size(), 1u);
+    EXPECT_EQ(wann(),
+              "05-06T09 05-13T09 05-20T09 05-27T09 06-03T09 06-10T09 06-17T09 06-24T07 07-01T07 07-08T07 ")
+        << mal;
+  }
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ TerminDto termin_dto(tamrek_core::CalendarEvent termin) {
       zusage != termin.extensions.end())
     dto.zusage = zusage->second;
   dto.entfaellt = termin.extensions.contains(tamrek_core::termin_entfaellt);
-  dto.serie = termin.wiederholung || dto.serienMaster;
+  dto.serie = dto.serienMaster || ist_serie(termin);
   dto.wiederholung = std::move(termin.wiederholung);
   return dto;
 }

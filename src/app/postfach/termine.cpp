@@ -1,6 +1,8 @@
 #include "app/leser/dto.h"
 #include "app/postfach/eintrag.h"
 #include "core/serienzone.h"
+#include "core/wiederholung.h"
+#include "core/zeit.h"
 #include "core/zeitzone.h"
 #include "store/nachrichten.h"
 #include "store/ordner.h"
@@ -32,19 +34,51 @@ bool eingeladen(const CalendarEvent& termin, const Address& gast) {
       termin.teilnehmer, [&](const Address& a) { return base::lower(a.email) == base::lower(gast.email); });
 }
 
-// Each server puts spaces where it likes.
-std::string worte(std::string_view text) {
-  std::string ohne;
-  for (size_t stelle = 0; stelle < text.size();)
-    if (const char32_t c = base::next_char(text, stelle); !base::is_space(c)) base::append_char(ohne, c);
-  return ohne;
+// Whole days lie on midnights in UTC, the others on the clocks here.
+Zeitzone uhr_fuer(bool ganztaegig) {
+  return Zeitzone(ganztaegig ? "Etc/UTC" : "");
 }
 
-// What another device has written meanwhile stays below the user's own text.
-std::string mit_fremdem(const std::string& neu, const std::string& vorher, const std::string& dort) {
-  const std::string jetzige = worte(dort);
-  if (jetzige.empty() || jetzige == worte(vorher) || jetzige == worte(neu)) return neu;
-  return std::string(base::trim(neu)) + "\n\n" + std::string(base::trim(dort));
+Terminzeiten zeiten(const CalendarEvent& termin) {
+  return {termin.beginn_ms, termin.ende_ms, termin.ganztaegig};
+}
+std::string tag(const Terminzeiten& zeiten) {
+  return uhr_fuer(zeiten.ganztaegig).datum(zeiten.beginnMs).iso();
+}
+
+bool faellt_in(const std::string& serie, const CalendarEvent& termin) {
+  const auto regel = Wiederholung::aus_rrule(serie);
+  const int wochentag = uhr_fuer(termin.ganztaegig).datum(termin.beginn_ms).wochentag;
+  return regel && std::ranges::count(regel->tage, static_cast<Wochentag>(wochentag)) != 0;
+}
+
+// What an order makes of a series. It stays on the disk when it is done: the same order may come once more.
+struct Serienziel {
+  Serienverschiebung auftrag;
+  CalendarEvent vorher, neu;
+  FIELDS(auftrag, vorher, neu)
+};
+struct Serienteilung {
+  CalendarEvent vorher, neu;
+  FIELDS(vorher, neu)
+};
+std::string teilung(const std::string& formular) {
+  return "teilung-" + formular;
+}
+
+// What was noted last under this number.
+template <class T>
+Result<std::optional<T>> vermerkt(Store& store, const std::string& konto, const std::string& nummer) {
+  for (const auto& versuch : TRY(versuche(store, konto, nummer)))
+    if (versuch.anlage.marke == nummer && !versuch.inhalte.empty())
+      if (auto gelesen = base::from_json<T>(versuch.inhalte.back())) return std::move(*gelesen);
+  return std::nullopt;
+}
+
+std::unexpected<ApiError> fester_rhythmus() {
+  return std::unexpected(
+      ApiError::ungueltig("Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt "
+                          "sich nur ihre Uhrzeit."));
 }
 
 }  // namespace
@@ -81,6 +115,10 @@ Result<CalendarEvent> Postfach::aendern(Backend& anbieter, const CalendarEvent& 
   return termin;
 }
 
+bool teilt_serie(const Terminzeiten& bisher, const Terminzeiten& neu, int64_t jetzt) {
+  return neu.beginnMs > bisher.beginnMs && bisher.beginnMs < jetzt && tag(bisher) != tag(neu);
+}
+
 Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
   if (base::blank(eingabe.titel))
     return std::unexpected(ApiError::ungueltig("Ein Termin braucht einen Titel."));
@@ -89,7 +127,11 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
   return speichern<CalendarEvent>(eingabe, [&](const std::string& id, auto bisher) -> Result<std::string> {
     const auto anbieter = TRY(backend());
     // Far from today an appointment is only there. Saving it must not take away what nobody named.
-    if (!bisher && !id.empty()) bisher = TRY(vom_anbieter(anbieter->event_by_id(id)));
+    if (!id.empty() && (!bisher || ist_serie(*bisher))) bisher = TRY(vom_anbieter(anbieter->event_by_id(id)));
+    // … nor count from where this very form has ended a series.
+    if (bisher && ist_serie(*bisher) && eingabe.formular)
+      if (auto frueher = TRY(vermerkt<Serienteilung>(store(), konto(), teilung(*eingabe.formular))))
+        bisher = std::move(frueher->vorher);
 
     CalendarEvent termin = bisher.value_or(CalendarEvent{.id = id, .account = konto()});
     CalendarEvent vorher = termin;
@@ -112,35 +154,86 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
         if (!base::blank(adresse)) termin.teilnehmer.push_back({.email = std::string(base::trim(adresse))});
       if (!termin.teilnehmer.empty()) termin.extensions[termin_zusage] = base::text_of(Zusage::organisator);
     }
-    auto serie = gefuellt(eingabe.serie);
-    termin.wiederholung = serie || !bisher ? std::move(serie) : mitgewanderte_serie(*bisher, termin);
+    const bool andere_tage = bisher && ist_serie(*bisher) && tag(zeiten(termin)) != tag(zeiten(vorher));
+    const bool ab_dann = andere_tage && teilt_serie(zeiten(vorher), zeiten(termin), store().jetzt());
+    if (const auto serie = gefuellt(eingabe.serie); serie || !bisher)
+      termin.wiederholung = serie;
+    else if (andere_tage && !(ab_dann && faellt_in(bisher->wiederholung.value_or(""), termin)))
+      termin.wiederholung = mitgewanderte_serie(*bisher, termin);
+    if (andere_tage && !termin.wiederholung) return fester_rhythmus();
     if (id.empty() && eingabe.puenktlich) termin.extensions[termin_puenktlich] = "ja";
     if (eingabe.nachricht) termin.nachricht = eingabe.nachricht;
-    if (eingabe.nachricht && !id.empty() && eingabe.vorher) {
-      const auto dort = TRY(vom_anbieter(anbieter->event_by_id(id)));
-      termin.nachricht = mit_fremdem(*eingabe.nachricht, eingabe.vorher->nachricht.value_or(""),
-                                     dort ? dort->nachricht.value_or("") : "");
-      if (dort) vorher.nachricht = dort->nachricht;  // only what differs is sent
-    }
+    if (ab_dann) return serie_teilen(*anbieter, *bisher, termin, vorher, eingabe.formular);
     return sichern(anbieter, termin, vorher, eingabe.formular);
   });
 }
 
+// From the beginning of `neu` on the series is another one, and until then it is as before. The new one is
+// made first: after a kill in between no date is missing.
+Result<std::string> Postfach::serie_teilen(Backend& anbieter, const CalendarEvent& bisher,
+                                           const CalendarEvent& neu, const CalendarEvent& vorher,
+                                           const std::optional<std::string>& formular) {
+  if (const auto zusage = bisher.extensions.find(termin_zusage);
+      zusage != bisher.extensions.end() && zusage->second != base::text_of(Zusage::organisator))
+    return std::unexpected(ApiError::ungueltig(
+        "Diese Serie hat jemand anders angesetzt. Ändern lassen sich hier nur einzelne Termine daraus."));
+  CalendarEvent ab_dann = zusammengefuehrt(vorher, neu, bisher);
+  auto regel = Wiederholung::aus_rrule(bisher.wiederholung.value_or("")),
+       danach = Wiederholung::aus_rrule(neu.wiederholung.value_or(""));
+  if (!regel || !danach) return fester_rhythmus();
+  const Datum erster = uhr_fuer(neu.ganztaegig).datum(neu.beginn_ms);
+  if (const auto* anzahl = std::get_if<uint32_t>(&danach->ende); anzahl && danach->ende == regel->ende) {
+    const Datum beginn = uhr_fuer(bisher.ganztaegig).datum(bisher.beginn_ms);
+    danach->ende = *anzahl - std::min(*anzahl - 1, regel->termine_vor(beginn, erster));
+  }
+  ab_dann.wiederholung = danach->rrule();
+  ab_dann.id = ab_dann.wiederkennung = "";
+  std::erase_if(ab_dann.extensions,
+                [](const auto& jede) { return jede.first.contains('.'); });  // the provider's
+
+  const auto nummer = formular ? std::optional(teilung(*formular)) : std::nullopt;
+  auto versuch = TRY(vormerken(store(), konto(), base::to_json(Serienteilung{bisher, ab_dann}), nummer));
+  for (std::string& inhalt : versuch.inhalte)
+    if (const auto frueher = base::from_json<Serienteilung>(inhalt)) inhalt = base::to_json(frueher->neu);
+  ab_dann = TRY(anlegen(anbieter, std::move(ab_dann), versuch));
+  ab_dann.wiederkennung = versuch.anlage.marke;
+  CalendarEvent kuerzer = bisher;
+  regel->ende = BisMs{*zeit::zeit_aus_iso(erster.iso() + "T00:00:00Z") - 1000};
+  kuerzer.wiederholung = regel->rrule();
+  TRY(vom_anbieter(anbieter.event_save(kuerzer, bisher)));
+  const auto recht = TRY(eingriff({ab_dann.id}));
+  nur_vermerken(termin_merken(store(), ab_dann));
+  if (!nummer) nur_vermerken(versuch_beenden(store(), versuch.anlage.marke));
+  return ab_dann.id;
+}
+
+// An order says where one of the dates goes. What that means for the series is on the disk before the
+// provider hears of it, so that the same order never moves it any further.
 Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingabe) {
-  const auto& [id, von, nach] = eingabe;
-  const auto serie = TRY(termin_holen(id));
-  if (!serie) return std::unexpected(ApiError::weg());
-  const Zeitzone uhr(von.ganztaegig ? "Etc/UTC" : "");  // whole days lie on midnights there
-  if (!serie->wiederholung && uhr.datum(von.beginnMs).iso() != uhr.datum(nach.beginnMs).iso())
-    return std::unexpected(
-        ApiError::ungueltig("Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt "
-                            "sich nur ihre Uhrzeit."));
-  return termin_speichern({.id = id,
-                           .titel = serie->titel,
-                           .beginnMs = uhr.mitgewandert(serie->beginnMs, von.beginnMs, nach.beginnMs),
-                           .endeMs = uhr.mitgewandert(serie->endeMs, von.endeMs, nach.endeMs),
-                           .ganztaegig = serie->ganztaegig,
-                           .ort = serie->ort});
+  return am_eintrag(Eintragsart::termin, eingabe.id, [&](const std::string& id) -> Result<std::string> {
+    const auto anbieter = TRY(backend());
+    const std::string nummer = "serie-" + id;
+    auto ziel = TRY(vermerkt<Serienziel>(store(), konto(), nummer));
+    if (!ziel || ziel->auftrag != eingabe) {
+      const auto serie = TRY(vom_anbieter(anbieter->event_by_id(id)));
+      if (!serie) return std::unexpected(ApiError::weg());
+      // Another device may have moved them all since the user saw that date.
+      Terminzeiten von = eingabe.von;
+      if (eingabe.termin)
+        if (const auto jetzt = TRY(termin_holen(*eingabe.termin));
+            jetzt && jetzt->ganztaegig == von.ganztaegig)
+          von = {jetzt->beginnMs, jetzt->endeMs, jetzt->ganztaegig};
+      const Zeitzone uhr = uhr_fuer(von.ganztaegig);
+      ziel = Serienziel{eingabe, *serie, *serie};
+      ziel->neu.beginn_ms = uhr.mitgewandert(serie->beginn_ms, von.beginnMs, eingabe.nach.beginnMs);
+      ziel->neu.ende_ms = uhr.mitgewandert(serie->ende_ms, von.endeMs, eingabe.nach.endeMs);
+      ziel->neu.wiederholung = mitgewanderte_serie(*serie, ziel->neu);
+      if (!serie->wiederholung && tag(zeiten(*serie)) != tag(zeiten(ziel->neu))) return fester_rhythmus();
+      TRY(versuch_beenden(store(), nummer));
+      TRY(vormerken(store(), konto(), base::to_json(*ziel), nummer));
+    }
+    return sichern(anbieter, ziel->neu, ziel->vorher, std::nullopt);
+  });
 }
 
 Result<void> Postfach::termin_entfernen(const std::string& id) {

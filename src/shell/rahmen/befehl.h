@@ -92,7 +92,10 @@
 //   .zu_ende()    so does this one, and it is finished even when the user closes the program meanwhile:
 //                 for what changes something at a provider
 //   .bestellt()   … and also when the program is killed: for what changes an entry that is kept there. Orders
-//                 about the same entry are carried out one after the other, see bestellungen.h
+//                 about the same entry are carried out one after the other, see bestellungen.h. Such a
+//                 command may run again after it has done its work, when an answer was lost or a kill came
+//                 between. So its arguments name the outcome ("at 11:00") and never the way there ("an hour
+//                 later"), and repeated it changes nothing more
 //   .fuer_sich()  runs beside the others, but its own calls one after the other: the last one counts
 // None runs on the window's thread. A body that throws is answered with the text of abriss() and the cause.
 

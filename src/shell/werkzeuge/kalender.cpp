@@ -204,6 +204,15 @@ void nur_hier(const TerminDto& termin, std::string_view was, Json& ergebnis) {
                                 " hat den Termin angesetzt und erfährt davon nichts.");
 }
 
+// Which dates of a series a change or a deletion is about.
+constexpr std::string_view umfang = "_vemraUmfang";
+void umfang_nennen(const TerminDto& termin, Json& argumente) {
+  if (termin.serienMaster)
+    argumente.set(umfang, "nur diesen einen Termin der Serie");
+  else if (termin.serie)
+    argumente.set(umfang, "alle Termine der Serie");
+}
+
 // The user has to see when it will be.
 Result<void> termin_aenderbar(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
@@ -213,9 +222,17 @@ Result<void> termin_aenderbar(const Ruf& ruf, Json& argumente) {
   if (!von_anderen(*bisher) && bisher->teilnehmer.empty()) argumente.set(nur_seiner, true);
   organisator_nennen(*bisher, argumente);
   if (genannt.verdraengt_text(bisher->nachricht.value_or(""))) argumente.set(text_geht, true);
+  umfang_nennen(*bisher, argumente);
   if (genannt["beginnMs"].is_null() && genannt["endeMs"].is_null() && !genannt.ja_nein("ganztaegig"))
     return {};
-  setzen(argumente, TRY(terminzeit(argumente, zeit_von(*bisher))));
+  const Terminzeit neu = TRY(terminzeit(argumente, zeit_von(*bisher)));
+  setzen(argumente, neu);
+  if (bisher->serie && !bisher->serienMaster &&
+      tamrek_app::teilt_serie({bisher->beginnMs, bisher->endeMs, bisher->ganztaegig},
+                              {neu.beginn, neu.ende, neu.ganztaegig}, now_ms()))
+    argumente.set(umfang, "die Termine der Serie ab " +
+                              tamrek_core::Zeitzone(neu.ganztaegig ? "UTC" : "").datum(neu.beginn).lesbar() +
+                              ", frühere bleiben");
   return {};
 }
 
@@ -255,15 +272,18 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
   const auto bisher = TRY(postfach.termin_holen(kennung));
   if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
   const Terminzeit zeit = TRY(terminzeit(argumente.alle(), zeit_von(*bisher)));
-  const TerminEingabe neu{.id = kennung,
-                          .titel = argumente.gefuellt("titel").value_or(bisher->titel),
-                          .beginnMs = zeit.beginn,
-                          .endeMs = zeit.ende,
-                          .ganztaegig = zeit.ganztaegig,
-                          .ort = argumente.wortlaut("ort") ? argumente.wortlaut("ort") : bisher->ort,
-                          .nachricht = argumente.kommt_dazu("text")
-                                           ? angefuegt(bisher->nachricht.value_or(""), argumente.text("text"))
-                                           : argumente.wortlaut("text")};
+  const TerminEingabe neu{
+      .id = kennung,
+      .titel = argumente.gefuellt("titel").value_or(bisher->titel),
+      .beginnMs = zeit.beginn,
+      .endeMs = zeit.ende,
+      .ganztaegig = zeit.ganztaegig,
+      .ort = argumente.wortlaut("ort") ? argumente.wortlaut("ort") : bisher->ort,
+      .nachricht = argumente.kommt_dazu("text")
+                       ? angefuegt(bisher->nachricht.value_or(""), argumente.text("text"))
+                       : argumente.wortlaut("text"),
+      .vorher = tamrek_app::Terminblick{bisher->titel, bisher->beginnMs, bisher->endeMs, bisher->ganztaegig,
+                                        bisher->ort, bisher->nachricht}};
   const string danach = TRY(postfach.termin_speichern(neu));
   if (bisher->wiederholung) termine_nachholen(postfach);
   Json ergebnis = Json::object({{"geaendert", true}, {"beginn", beginnt(neu)}, {"kennung", danach}});
@@ -282,8 +302,10 @@ Result<std::optional<TerminDto>> gemeinter_termin(Postfach& postfach, const stri
 Result<void> termin_absagbar(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
   auto postfach = TRY(ruf.state.postfaecher->oeffnen(genannt.konto()));
-  if (const auto termin = TRY(gemeinter_termin(postfach, TRY(genannt.pflicht("kennung")))))
+  if (const auto termin = TRY(gemeinter_termin(postfach, TRY(genannt.pflicht("kennung"))))) {
     organisator_nennen(*termin, argumente);
+    umfang_nennen(*termin, argumente);
+  }
   return {};
 }
 
@@ -421,11 +443,14 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
                      auch_leer(text("ort")), auch_leer(text("text")), ergaenzen},
        .beschreibung =
            "Ändert einen bestehenden Termin. Nicht genannte Felder bleiben bestehen; Teilnehmer können hier "
-           "nicht geändert werden. Wer teilnimmt, wird benachrichtigt; das benötigt eine Freigabe.",
+           "nicht geändert werden. Mit der Kennung einer Serie (serienMaster) und einem späteren beginnMs "
+           "gilt "
+           "es von da an, und frühere Termine bleiben. Wer teilnimmt, wird benachrichtigt; das benötigt eine "
+           "Freigabe.",
        .vorbereiten = termin_aenderbar,
-       .frage =
-           "Den Termin „{kennung}“ ändern[. Eine Nachricht darüber bekommen: {empfaenger}][. Eingeladen hat "
-           "{organisator} und erfährt davon nichts].",
+       .frage = "Den Termin „{kennung}“ ändern[: {umfang}][. Eine Nachricht darüber bekommen: "
+                "{empfaenger}][. Eingeladen hat "
+                "{organisator} und erfährt davon nichts].",
        .ziel = Ziel::termin,
        .meldet = true,
        .je_nach = nur_gemeinsam_folgenreich},
@@ -497,7 +522,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
                        "jemand anders angesetzt hat, entfernt es nur aus dem Kalender; absagen kann man ihn "
                        "mit kalender.einladung_beantworten.",
        .vorbereiten = termin_absagbar,
-       .frage = "Den Termin „{kennung}“ löschen[. Eine Absage bekommen: {empfaenger}][. Eingeladen hat "
+       .frage = "Den Termin „{kennung}“ löschen[: {umfang}][. Eine Absage bekommen: {empfaenger}][. "
+                "Eingeladen hat "
                 "{organisator} und bekommt keine Absage].",
        .ziel = Ziel::termin,
        .meldet = true},

@@ -30,7 +30,8 @@ namespace {
 std::string genannt(const Json& argumente, std::string_view name) {
   static constexpr std::pair<std::string_view, std::string_view> vermerke[] = {
       {"kennung", "_vemraEintrag"}, {"ordner", "_vemraOrdner"},         {"anhaenge", "_vemraAnhaenge"},
-      {"bleibt", "_vemraBleibt"},   {"empfaenger", "_vemraEmpfaenger"}, {"organisator", "_vemraOrganisator"}};
+      {"bleibt", "_vemraBleibt"},   {"empfaenger", "_vemraEmpfaenger"}, {"organisator", "_vemraOrganisator"},
+      {"umfang", "_vemraUmfang"}};
   const auto vermerk =
       std::ranges::find(vermerke, name, &std::pair<std::string_view, std::string_view>::first);
   const bool heisst_weiter_so = (name == "titel" || name == "name") && argumente[name].is_null();

@@ -136,7 +136,7 @@ export function angaben(argumente: unknown): Angabe[] {
   if (!istObjekt(argumente)) return [{ name: "Angaben", zeilen: [alsText(argumente)], weg: [], lang: true }];
   if ("_vemraAnbindungStand" in argumente) return fremdeAngaben(argumente);
   const { _vemraAbsender, _vemraAnhaenge, _vemraBezug, _vemraBleibt, _vemraEmpfaenger } = argumente;
-  const { _vemraEntwurf, _vemraOrganisator, _vemraTermin, _vemraWortlaut } = argumente;
+  const { _vemraEntwurf, _vemraOrganisator, _vemraTermin, _vemraUmfang, _vemraWortlaut } = argumente;
   const bisher = istObjekt(argumente._vemraBisher) ? argumente._vemraBisher : {};
   /** What ids stand for. */
   const namen = new Map([
@@ -197,6 +197,7 @@ export function angaben(argumente: unknown): Angabe[] {
   const dazu = (name: string, zeilen: string[]) => alle.push({ name, zeilen, weg: [], lang: false });
   if (istObjekt(_vemraTermin) && typeof _vemraTermin.start === "number")
     dazu("Termin", [zeitraum(_vemraTermin.start, (_vemraTermin.ende as number | null) ?? null)]);
+  if (istText(_vemraUmfang)) dazu("Betrifft", [alsText(_vemraUmfang)]);
   if (Array.isArray(_vemraEmpfaenger))
     dazu("Post bekommt", _vemraEmpfaenger.length ? _vemraEmpfaenger.map(alsText) : ["niemand"]);
   if (istText(_vemraOrganisator))

@@ -123,7 +123,14 @@ function verschiebeSerie(t: Termin, nach: Zeiten): Promise<void> {
   return aendere(
     { konto, id, serie: true },
     { wirkt: fuerSerie(t, (teil) => ({ ...teil, ...mitgewandert(teil, t, nach) })) },
-    befehle.serie_verschieben({ id, von: { beginnMs, endeMs, ganztaegig }, nach, konto }),
+    befehle.serie_verschieben({
+      id,
+      von: { beginnMs, endeMs, ganztaegig },
+      nach,
+      termin: t.id,
+      nummer: crypto.randomUUID(),
+      konto,
+    }),
   );
 }
 
@@ -297,16 +304,19 @@ export async function aendereTermin(alt: Termin, e: Eingabe, ganz: boolean): Pro
   const zeiten = { beginnMs: e.beginnMs, endeMs: e.endeMs, ganztaegig: e.ganztaegig };
   const inhalt = { titel: e.titel, ort: e.ort.trim() || null };
   const neueRegel = e.regel !== alt.wiederholung;
-  const wirkung = neueRegel
-    ? {
-        wirkt: (t: Termin) => (gehoertZu(t, alt) ? null : t),
-        neu: vorschau({ ...alt, ...inhalt, ...zeiten, serie: true, wiederholung: e.regel }),
-      }
-    : {
-        wirkt: ganz
-          ? fuerSerie(alt, (teil) => ({ ...teil, ...inhalt, ...mitgewandert(teil, alt, zeiten) }))
-          : fuer<Termin>(alt, { ...inhalt, ...zeiten, nachricht: e.nachricht }),
-      };
+  // What is over stays as it was: a later beginning holds from then on.
+  const abDann = ganz && tageVon(e)[0] > tageVon(alt)[0] && alt.beginnMs < Date.now();
+  const wirkung =
+    neueRegel || abDann
+      ? {
+          wirkt: (t: Termin) => (gehoertZu(t, alt) && !(abDann && t.beginnMs < e.beginnMs) ? null : t),
+          neu: vorschau({ ...alt, ...inhalt, ...zeiten, serie: true, wiederholung: e.regel }),
+        }
+      : {
+          wirkt: ganz
+            ? fuerSerie(alt, (teil) => ({ ...teil, ...inhalt, ...mitgewandert(teil, alt, zeiten) }))
+            : fuer<Termin>(alt, { ...inhalt, ...zeiten, nachricht: e.nachricht }),
+        };
   await aendere(
     { konto: alt.konto, id: alt.id, serie: ganz || e.regel !== null },
     wirkung,
