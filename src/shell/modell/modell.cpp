@@ -144,10 +144,15 @@ constexpr const char* ruht = "llm_ruht";
 
 void modellruhe_beginnen(AppState& state, const std::string& klage) {
   if (auto leser = sperren(*state.leser)) (void)set_meta((*leser)->store(), ruht, "1");
-  state.hinweise->setzen(Hinweisquelle::modell,
-                         "Neue Nachrichten werden nicht mehr von selbst zusammengefasst, weil das Modell "
-                         "versagt. Unter Einstellungen → KI lässt es sich prüfen. " +
-                             klage);
+  // Whoever has switched it off knows that, but not what waits for it.
+  state.hinweise->setzen(
+      Hinweisquelle::modell,
+      *state.modell_bereit->lock_trotzdem()
+          ? "Neue Nachrichten werden nicht mehr von selbst zusammengefasst, weil das Modell versagt. Unter "
+            "Einstellungen → KI lässt es sich prüfen. " +
+                klage
+          : "Was der Assistent im Hintergrund tut, wartet, bis unter Einstellungen → KI ein Modell "
+            "eingerichtet ist.");
 }
 void modellruhe_beenden(AppState& state) {
   if (!modellruhe(state)) return;
