@@ -66,7 +66,8 @@ Result<void> konten_abmelden(Store& store, const std::vector<AccountId>& ids, st
   const std::string liste = base::to_json(ids);
   return store.db().transaction([&]() -> Result<void> {
     for (const Sql sql : {Sql("INSERT OR REPLACE INTO account_settings (account, key, value) "
-                              "SELECT value, 'entfernt', '1' FROM json_each(?1)"),
+                              "SELECT id, 'entfernt', '1' FROM accounts "
+                              "WHERE id IN (SELECT value FROM json_each(?1))"),
                           // Its mail is hidden by the mark, as are its settings and the texts of its mail.
                           Sql("DELETE FROM outbox WHERE account IN (SELECT value FROM json_each(?1))"),
                           Sql("DELETE FROM folders WHERE account IN (SELECT value FROM json_each(?1))"),
@@ -85,10 +86,10 @@ Result<void> ensure_account(Store& store, std::string_view id, std::string_view 
       "INSERT OR IGNORE INTO accounts (id, display_name, email, backend) VALUES (?1, ?2, ?1, 'graph')", id,
       display_name));
   // What was switched off for it when it was here before, however its address was written then.
-  TRY(
-      store.db().run("UPDATE OR IGNORE account_settings SET account = ?1 WHERE account <> ?1 "
-                     "AND lower(account) = lower(?1) AND account NOT IN (SELECT id FROM accounts)",
-                     id));
+  TRY(store.db().run(
+      "UPDATE OR IGNORE account_settings SET account = ?1 WHERE account <> ?1 "
+      "AND key <> 'entfernt' AND lower(account) = lower(?1) AND account NOT IN (SELECT id FROM accounts)",
+      id));
   if (std::ranges::count(TRY(entfernte_konten(store)), id))
     return std::unexpected(
         StoreError::datenbank(std::string(id) + " wird noch entfernt. Bitte gleich noch einmal versuchen."));
@@ -156,6 +157,8 @@ Result<std::vector<ItemId>> delete_account(Store& store, std::string_view accoun
         "(key = 'ki_umfang' AND value IN ('aus', 'knopf') OR key = 'meldungen_an' AND value = '0')",
         account));
     TRY(store.db().run("DELETE FROM accounts WHERE id = ?1", account));  // a trigger removes the rest
+    // Former versions marked accounts that were gone already, and those could never come back.
+    TRY(store.db().run("DELETE FROM account_settings WHERE account = ?1 AND key = 'entfernt'", account));
     // A shared mailbox comes back by itself. Nothing of it may get to a model then that wasn't to.
     for (const Schalter& jeder : ausgeschaltet) TRY(set_konto_wert(store, account, jeder.key, jeder.value));
     return {};

@@ -83,6 +83,22 @@ TEST(EntferntesKonto, ItsTextsNoLongerWaitForAModel) {
   EXPECT_EQ(offen.front().key, "bleibt/0");
 }
 
+// Another window, or the server that takes a shared mailbox back, may have removed it before.
+TEST(EntferntesKonto, WhatIsRemovedTwiceCanComeBack) {
+  Store store = ok(Store::open_in_memory());
+  for (const char* geht : {"team@firma.de", "team@firma.de", "Team@firma.de"}) {
+    ok(konten_abmelden(store, {geht}, ""));
+    for (const AccountId& konto : ok(entfernte_konten(store))) ok(delete_account(store, konto));
+    ok(ensure_account(store, "team@firma.de", ""));
+    EXPECT_THAT(ok(accounts(store)), testing::ElementsAre("team@firma.de"));
+  }
+  // As it was left by former versions.
+  ok(delete_account(store, "team@firma.de"));
+  ok(set_konto_wert(store, "team@firma.de", "entfernt", "1"));
+  ok(delete_account(store, "team@firma.de"));
+  ok(ensure_account(store, "team@firma.de", ""));
+}
+
 // A shared mailbox goes with the right to it and comes back with it, while nobody looks.
 TEST(EntferntesKonto, WhatWasSwitchedOffForItStaysOffWhenItComesBack) {
   Store store = ok(Store::open_in_memory());

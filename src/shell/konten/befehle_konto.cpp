@@ -108,6 +108,7 @@ Result<void> konto_trennen(AppState& state, std::optional<Verluste> verlust) {
 }
 
 Result<void> konto_entfernen(AppState& state, std::string adresse, std::optional<Verluste> verlust) {
+  adresse = TRY(tamrek_app::hiesige_adresse(state.datenverzeichnis, adresse));
   {
     const auto kennwoerter = kennwoerter_bereitlegen(state);
     auto kern = TRY(kern_zum_entfernen(state));
