@@ -42,4 +42,12 @@ Result<std::vector<CalendarEvent>> termine_zwischen(Store& store, std::string_vi
       account, von, bis);
 }
 
+Result<std::vector<ItemId>> termine_der_serie(Store& store, std::string_view account,
+                                              std::string_view serie) {
+  return store.db().all<ItemId>(
+      "SELECT id FROM termine WHERE account = ?1 AND ?2 = coalesce("
+      "extensions ->> '$.\"graph.serientermin\"', extensions ->> '$.\"ews.serientermin\"')",
+      account, serie);
+}
+
 }  // namespace tamrek_store

@@ -111,6 +111,17 @@ TYPED_TEST(KernAblage, SavesAppointmentsAndLeavesTheRestAsItIs) {
             "Ein Termin braucht einen Titel.");
 }
 
+// A reminder may be due before the next sync.
+TYPED_TEST(KernAblage, ADeletedSeriesLeavesNoDateBehind) {
+  const std::string id = this->termin("Runde", "FREQ=DAILY;COUNT=3");
+  this->termin("Bleibt");
+  ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
+  ASSERT_THAT(this->termine(), SizeIs(4));
+  OK(this->postfach().termin_entfernen(id));
+  ASSERT_THAT(this->termine(), SizeIs(1));
+  EXPECT_EQ(this->termine()[0].titel, "Bleibt");
+}
+
 TYPED_TEST(KernAblage, ShowsTheProvidersAppointmentsAfterASync) {
   const std::string abgesagt = this->termin("Abgesagt");
   this->termin("Wöchentlich", "FREQ=WEEKLY;COUNT=3");

@@ -239,6 +239,11 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
 Result<void> Postfach::termin_entfernen(const std::string& id) {
   if (base::blank(id)) return std::unexpected(ApiError::ungueltig("Kein Termin genannt."));
   TRY(entfernen<CalendarEvent>(id));
+  // Nothing may remind of the dates of a series until the next sync.
+  for (const ItemId& termin : TRY(termine_der_serie(store(), konto(), id))) {
+    const auto recht = TRY(eingriff({termin}));
+    TRY(austragen(store(), Eintragsart::termin, konto(), termin));
+  }
   return {};
 }
 
