@@ -10,6 +10,7 @@
 #include "app/leser/aenderungen.h"
 #include "app/leser/mail.h"
 #include "app/leser/senden.h"
+#include "app/mime.h"
 #include "app/uebernahme.h"
 #include "base/bytes.h"
 #include "base/unicode.h"
@@ -78,7 +79,7 @@ Result<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::strin
   if (brief.antwortAuf) sendung.antwort_auf = {brief.antwortAuf->konto, brief.antwortAuf->id};
   if (!uebernahme.empty()) sendung.anhaenge = TRY(state.uebernahmen->abholen(uebernahme));
   for (AnhangEingang& anhang : brief.anhaenge) {
-    auto daten = base::base64_decode(anhang.daten);
+    auto daten = tamrek_app::mime::b64_dekodieren(anhang.daten);
     if (!daten) return std::unexpected("Der Anhang „" + anhang.name + "“ kam unlesbar an.");
     anhang.daten.clear();
     anhang.daten.shrink_to_fit();
