@@ -51,9 +51,9 @@ std::string antwort_hinweis(const Folder* gesendet, uint32_t lokal, bool gefunde
            "bekannt — solange er fehlt, kann die Antwort hier gar nicht liegen.";
   }
   const std::string ordner = "„" + gesendet->name + "“";
-  const std::string anzahl = std::to_string(lokal) +
-                             (gesendet->total ? " von " + std::to_string(gesendet->total) : "") +
-                             " Nachrichten";
+  const uint32_t gesamt = std::max(gesendet->total, lokal);  // what was just sent isn't counted there yet
+  const std::string anzahl =
+      std::to_string(lokal) + (gesendet->total ? " von " + std::to_string(gesamt) : "") + " Nachrichten";
   if (gefunden) {
     if (gesendet->total <= lokal) return "";
     return "Der Ordner " + ordner + " ist nur zum Teil abgeglichen (" + anzahl +
