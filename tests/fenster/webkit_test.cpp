@@ -402,13 +402,16 @@ TEST(Webkit, APageThatAsksWhetherToLoseSomethingIsntStuck) {
 TEST(Webkit, WhatNoProgramOpensIsAFailure) {
   const auto ordner = std::filesystem::path(std::getenv("HOME")) / "programme";
   std::filesystem::create_directories(ordner);
-  ASSERT_TRUE(base::datei_ersetzen(ordner / "xdg-open", "#!/bin/sh\nexit $1"));
+  ASSERT_TRUE(base::datei_ersetzen(ordner / "xdg-open", "#!/bin/sh\nexit ${1##*.}"));
+  ASSERT_TRUE(base::datei_ersetzen(ordner / "messwerte.0", "\1\2\3"));
   std::filesystem::permissions(ordner / "xdg-open", std::filesystem::perms::owner_all);
   const std::string bisher = std::getenv("PATH");
   setenv("PATH", (ordner.string() + ":" + bisher).c_str(), 1);
   const auto plattform = fenster::webkit_plattform(ordner / "seiten");
   EXPECT_TRUE(plattform->im_system_oeffnen("0"));
   EXPECT_FALSE(plattform->im_system_oeffnen("3"));
+  EXPECT_FALSE(
+      plattform->im_system_oeffnen(ordner / "messwerte.0"));  // the desktop knows none for its content
   setenv("PATH", bisher.c_str(), 1);
 }
 

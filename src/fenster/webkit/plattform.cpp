@@ -50,6 +50,20 @@ constexpr guint laengstens_unsichtbar = 700;
 // Who finds no program for something says so much earlier.
 constexpr std::chrono::seconds bis_geoeffnet(5);
 
+constexpr const char* kein_programm = "Kein Programm auf diesem Rechner öffnet das.";
+
+// The desktop's register answers at once. xdg-open tries one program after the other: on a busy machine it
+// finds none only when nobody waits for it any more.
+bool hat_programm(const std::string& ziel) {
+  std::error_code fehler;
+  if (!ziel.starts_with('/') || !std::filesystem::is_regular_file(ziel, fehler)) return true;
+  GFile* datei = g_file_new_for_path(ziel.c_str());
+  GAppInfo* programm = g_file_query_default_handler(datei, nullptr, nullptr);
+  g_object_unref(datei);
+  if (programm) g_object_unref(programm);
+  return programm != nullptr;
+}
+
 constexpr const char* kein_bildschirm = "Es ist kein Bildschirm erreichbar (DISPLAY, WAYLAND_DISPLAY).";
 
 class WebkitPlattform : public Plattform {
@@ -165,6 +179,7 @@ public:
   }
 
   base::Result<void> im_system_oeffnen(const std::string& ziel) override {
+    if (!hat_programm(ziel)) return std::unexpected(kein_programm);
     std::string befehl = "xdg-open", argument = ziel;
     char* argumente[] = {befehl.data(), argument.data(), nullptr};
     GError* fehler = nullptr;
@@ -183,7 +198,7 @@ public:
       std::thread(std::move(abwarten)).detach();
       // On some desktops it stays until the program that it has found is closed.
       if (ende.wait_for(bis_geoeffnet) != std::future_status::ready || ende.get() == 0) return {};
-      return std::unexpected("Kein Programm auf diesem Rechner öffnet das.");
+      return std::unexpected(kein_programm);
     }
     std::string text = g_error_matches(fehler, G_SPAWN_ERROR, G_SPAWN_ERROR_NOENT)
                            ? "Das Programm xdg-open fehlt auf diesem Rechner"
