@@ -108,6 +108,8 @@ test("a message can be archived from a window that doesn't know the folders yet"
   await fenster.getByRole("button", { name: "Archivieren" }).click();
   await weiter();
   await zeile.waitFor({ state: "detached" });
+  // The main window opens no other one: nobody looks there, and it would count as read.
+  await seite.getByText("Keine Nachricht gewählt.").waitFor();
   await fenster.close();
 });
 

@@ -241,9 +241,9 @@ function setzeEin(wo: Liste, zeile: Nachricht): void {
 
 /**
  * Takes a message out of the list and the hits, and opens its neighbour when it was the open one. Answers the way back
- * into the list.
+ * into the list. `ungesehen`: the user looks at another window, and what opened here would count as read.
  */
-export function nimmHeraus(bezug: Bezug): () => void {
+export function nimmHeraus(bezug: Bezug, ungesehen = false): () => void {
   const l = liste.lies();
   const zeilen = (l?.konto === bezug.konto && l.zeilen) || [];
   const zeile = zeilen.find((z) => z.id === bezug.id);
@@ -251,7 +251,8 @@ export function nimmHeraus(bezug: Bezug): () => void {
   if (l && zeilen.length) liste.setze({ ...l, zeilen: zeilen.filter((z) => z.id !== bezug.id) });
   const treffer = nimmTreffer(bezug);
   if (offen.lies()?.id !== bezug.id) return zurueck;
-  const neben = nachbar<{ id: string; konto?: string }>(treffer ?? zeilen, bezug.id);
+  const reihe: readonly { id: string; konto?: string }[] = treffer ?? zeilen;
+  const neben = ungesehen ? undefined : nachbar(reihe, bezug.id);
   offen.setze(neben ? { id: neben.id, konto: neben.konto ?? bezug.konto } : null);
   return zurueck;
 }

@@ -80,14 +80,17 @@ export const nachRueckkehr = <T>(tu: () => Promise<T>): Promise<T> => rueckkehr.
 
 export async function bieteRueckgaengig(schritt: Schritt): Promise<void> {
   if (!new URLSearchParams(location.search).has("fenster")) return merke(schritt);
-  const { was, ziel, post, offen } = schritt;
+  const { was, ziel, post } = schritt;
   const marke = await schritt.marke;
-  if (marke) kanal.postMessage({ was, ziel, post, offen, marke });
+  if (marke) kanal.postMessage({ was, ziel, post, marke });
 }
 
 export function nimmAngeboteAn(): () => void {
-  kanal.onmessage = ({ data: { marke, ...tat } }: MessageEvent<Tat & { marke: string }>) =>
-    void merke({ ...tat, marke: Promise.resolve(marke), setzeEin: nimmHeraus(tat.post) });
+  kanal.onmessage = ({ data: { marke, ...tat } }: MessageEvent<Omit<Tat, "offen"> & { marke: string }>) => {
+    const warOffen = offen.lies()?.id === tat.post.id;
+    const setzeEin = nimmHeraus(tat.post, true);
+    void merke({ ...tat, offen: warOffen, marke: Promise.resolve(marke), setzeEin });
+  };
   return () => void (kanal.onmessage = null);
 }
 
