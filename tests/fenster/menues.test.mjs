@@ -25,6 +25,26 @@ for (const taste of ["ContextMenu", "Shift+F10"])
     await menue().waitFor({ state: "detached" });
   });
 
+test("a link to a place in a message leads there", async () => {
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "eva@fremd.example",
+    subject: "Inhalt",
+    html: '<a href="#über uns">Über uns</a><p style="height: 3000px">Lang</p><p id="über uns">Ende</p>',
+  });
+  await seite.locator(".qd-zeile", { hasText: "Inhalt" }).click();
+  const rahmen = seite.locator(".qd-mailrahmen");
+  const stelle = await bis(() =>
+    rahmen.evaluate((e) => {
+      const link = e.contentDocument.querySelector("a[href^='#']")?.getBoundingClientRect();
+      const { x, y } = e.getBoundingClientRect();
+      return link && { x: x + link.x + link.width / 2, y: y + link.y + link.height / 2 };
+    }),
+  );
+  await seite.mouse.click(stelle);
+  await bis(() => rahmen.evaluate((e) => e.getBoundingClientRect().y < -1000), "its end is shown");
+});
+
 test("after a click into a message's text its keys still work", async () => {
   await seite.locator(".qd-zeile", { hasText: "Technik & Praxis" }).click();
   await seite.locator(".qd-mailrahmen").click();

@@ -12,6 +12,7 @@ import { gibBriefbilderMit } from "./grund/briefbilder";
 import { hueteDruck } from "./grund/druck";
 import { sagStilen } from "./grund/gesehen";
 import { hueteFokus } from "./grund/fokus";
+import { springe } from "./grund/mailhtml";
 import { oeffneLink, setzeLesekonto } from "./teile/fenster";
 import { hueteSchritte } from "./grund/schritte";
 import { ergaenzeMenuetaste, hueteZwischenablage, nimmTastenAusRahmen } from "./grund/tasten";
@@ -59,7 +60,7 @@ setzeLesekonto(
 
 // The window hands over clicks on links in mail frames, which run no scripts.
 document.addEventListener("qd-link", (e) => {
-  if (e instanceof CustomEvent && typeof e.detail === "string") oeffneLink(e.detail);
+  if (e instanceof CustomEvent && typeof e.detail === "string" && !springe(e.detail)) oeffneLink(e.detail);
 });
 
 const blatt = createRoot(wurzel);

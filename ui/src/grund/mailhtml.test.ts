@@ -79,9 +79,8 @@ describe("received HTML in its frame", () => {
     expect(decodeURIComponent(bild.getAttribute("src")!)).toMatch(/<style>.*<text>a<\/text>/);
   });
 
-  it("opens links outside and jumps to its own anchors inside", () => {
+  it("opens links outside", () => {
     expect(koerper('<a href="https://a.example" target="_top">a</a>')).toContain('target="_blank"');
-    expect(koerper('<a href="#fuss">a</a>')).toContain('target="_self"');
   });
 
   it("says where a link leads, whatever the mail says about it", () => {

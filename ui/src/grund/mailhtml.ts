@@ -7,6 +7,7 @@ import { umbruchteile } from "./endlos";
 import { helleAuf, istGestaltet } from "./farben";
 import { ausgeblendet, liesFremdes, mitStilen } from "./fremd";
 import { FUER_EDITOREN } from "./reinigen";
+import { klartext } from "./text";
 
 const worte = (text: string) => text.trim().split(/\s+/);
 /** All others leave their text. */
@@ -143,6 +144,20 @@ export const istGross = (adresse: string): boolean => FOTO.test(adresse) && punk
 /** Says which of the large pictures belongs there. */
 export const GROSSES = "data-qd-grosses";
 
+/**
+ * A link to a place in the message leads nowhere by itself, since its document was written into the frame. So it comes
+ * as all others do, with the address of this page. Answers whether it was one.
+ */
+export function springe(adresse: string): boolean {
+  if (!adresse.startsWith(`${location.protocol}//${location.host}/`)) return false;
+  const rahmen = document.activeElement;
+  const dok = rahmen instanceof HTMLIFrameElement ? rahmen.contentDocument : null;
+  const marke = CSS.escape(klartext(adresse.split("#", 2)[1] ?? ""));
+  const stelle = dok?.querySelector(`[id="${marke}"], a[name="${marke}"]`);
+  (stelle ?? (/^(top)?$/i.test(marke) ? dok?.documentElement : null))?.scrollIntoView();
+  return true;
+}
+
 export interface Maildokument {
   html: string;
   /** The addresses of pictures that are put in later, one by one. */
@@ -160,11 +175,10 @@ export function maildokument(html: string, dunkel = false, bilder: readonly stri
   for (const e of dok.querySelectorAll("a, area")) {
     const ziel = e.getAttribute("href")?.trim();
     if (ziel === undefined) continue;
-    if (ziel.startsWith("#")) e.setAttribute("target", "_self");
-    else if (LINK.test(ziel)) {
-      e.setAttribute("target", "_blank");
-      nenneZiel(e, ziel);
-    } else e.removeAttribute("href");
+    const hinaus = LINK.test(ziel);
+    if (hinaus || ziel.startsWith("#")) e.setAttribute("target", "_blank");
+    else e.removeAttribute("href");
+    if (hinaus) nenneZiel(e, ziel);
   }
   const grosse: string[] = [];
   const istBombe = bombensucher();

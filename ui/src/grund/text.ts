@@ -36,6 +36,15 @@ export function initialen(name: string): string {
   return worte.map((w) => /[\p{L}\p{N}]/u.exec(w)?.[0].toUpperCase() ?? "").join("") || "?";
 }
 
+/** A part of an address as people write it. */
+export function klartext(teil: string): string {
+  try {
+    return decodeURIComponent(teil);
+  } catch {
+    return teil; // a stray percent sign
+  }
+}
+
 /** Joins class names and leaves out the ones that do not apply. */
 export function klassen(...namen: (string | false | null | undefined)[]): string {
   return namen.filter(Boolean).join(" ");

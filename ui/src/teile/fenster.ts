@@ -1,6 +1,6 @@
 import { befehle } from "../befehle";
 import { merke } from "../grund/getipptes";
-import { absatzHtml } from "../grund/text";
+import { absatzHtml, klartext } from "../grund/text";
 import type { Entwurf } from "../typen";
 import { meldeFehler } from "./Meldungen";
 
@@ -90,14 +90,8 @@ function briefAus(url: string): Partial<Entwurf> {
   const [an = "", abfrage] = url.slice("mailto:".length).split("?", 2);
   const angaben = new URLSearchParams(abfrage?.replaceAll("+", "%2B"));
   const lies = (name: string) => angaben.get(name) ?? "";
-  let klar = an;
-  try {
-    klar = decodeURIComponent(an);
-  } catch {
-    // A stray percent sign: the address as it stands.
-  }
   return {
-    an: klar,
+    an: klartext(an),
     cc: lies("cc"),
     betreff: lies("subject"),
     html: lies("body") && absatzHtml(lies("body")),
