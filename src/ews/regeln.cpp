@@ -67,13 +67,17 @@ Regel regel_aus(const xml::Element& e) {
   return regel;
 }
 
-// A rule is what it does. A second one would do nothing, until somebody deletes the first and wonders. What
-// isn't supported here may have conditions that aren't told.
-bool tut_es_schon(const xml::Element& e, const NeueRegel& neu) {
-  const Regel regel = regel_aus(e);
+// What isn't supported here may have conditions that aren't told.
+bool gilt_aller_post(const xml::Element& e, const Regel& regel, const NeueRegel& neu) {
   return regel.aktiv && e.kind("IsInError").text() != "true" && e.kind("IsNotSupported").text() != "true" &&
-         hat_dasselbe_ziel(regel, neu) && e.kind("Conditions").kinder().size() == 1 &&
+         vom_selben_absender(regel, neu) && e.kind("Conditions").kinder().size() == 1 &&
          e.kind("Exceptions").kinder().empty();
+}
+
+bool verschiebt_nur(const xml::Element& e) {
+  return std::ranges::all_of(e.kind("Actions").kinder(), [](const xml::Element* tat) {
+    return tat->name() == "MoveToFolder" || tat->name() == "StopProcessingRules";
+  });
 }
 
 }  // namespace
@@ -87,9 +91,11 @@ Result<std::vector<Regel>> EwsBackend::rules() {
 }
 
 Result<void> EwsBackend::rule_create(const NeueRegel& regel, const Neuanlage& anlage) {
-  const Ergebnis bisherige = TRY(regeln_lesen(*dienst_));
-  for (const xml::Element* jede : bisherige.erste().nachkommen("Rule"))
-    if (tut_es_schon(*jede, regel)) return {};
+  const Ergebnis alle = TRY(regeln_lesen(*dienst_));
+  Bisherige bisherige;
+  for (const xml::Element* e : alle.erste().nachkommen("Rule"))
+    if (const Regel jede = regel_aus(*e); gilt_aller_post(*e, jede, regel))
+      bisherige.kennt(jede, regel, verschiebt_nur(*e));
   const xml::Stueck neue = xml::stueck(
       "<t:CreateRuleOperation><t:Rule><t:DisplayName>{}</t:DisplayName><t:Priority>1</t:Priority>"
       "<t:IsEnabled>true</t:IsEnabled><t:Conditions><t:FromAddresses><t:Address>"
@@ -97,12 +103,14 @@ Result<void> EwsBackend::rule_create(const NeueRegel& regel, const Neuanlage& an
       R"(<t:Actions><t:MoveToFolder><t:FolderId Id="{}"/></t:MoveToFolder></t:Actions></t:Rule>)"
       "</t:CreateRuleOperation>",
       regel.name, regel.von, regel.ziel);
-  TRY(zweifel_.einmal(
-      anlage, [&] { return regel_wie(regel); },
-      [&]() -> Result<std::optional<Regel>> {
-        TRY(regeln_aendern(*dienst_, "Regel anlegen", neue));
-        return std::nullopt;
-      }));
+  if (!bisherige.da)
+    TRY(zweifel_.einmal(
+        anlage, [&] { return regel_wie(regel); },
+        [&]() -> Result<std::optional<Regel>> {
+          TRY(regeln_aendern(*dienst_, "Regel anlegen", neue));
+          return std::nullopt;
+        }));
+  for (const std::string& andere : bisherige.andere) TRY(rule_delete(andere));
   return {};
 }
 

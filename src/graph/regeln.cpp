@@ -43,20 +43,23 @@ Regel regel_aus_json(const Json& json) {
   return regel;
 }
 
-// Whether a rule looks at more than the sender. What isn't set may be listed, too.
-bool schraenkt_ein(const Json& bedingungen) {
-  return std::ranges::any_of(bedingungen.members(), [](const auto& jede) {
+// Whether more is set than this. What isn't may be listed, too.
+bool hat_mehr_als(const Json& teil, std::initializer_list<std::string_view> diese) {
+  return std::ranges::any_of(teil.members(), [&](const auto& jede) {
     const auto& [name, wert] = jede;
-    return name != "fromAddresses" && !name.starts_with("@") && !wert.is_null() && wert != Json(false) &&
-           wert != Json::list();
+    return std::ranges::find(diese, name) == diese.end() && !name.starts_with("@") && !wert.is_null() &&
+           wert != Json(false) && wert != Json::list();
   });
 }
 
-// A rule is what it does. A second one would do nothing, until somebody deletes the first and wonders.
-bool tut_es_schon(const Json& json, const NeueRegel& neu) {
-  const Regel regel = regel_aus_json(json);
-  return regel.aktiv && json["hasError"] != Json(true) && hat_dasselbe_ziel(regel, neu) &&
-         !schraenkt_ein(json["conditions"]) && !schraenkt_ein(json["exceptions"]);
+bool gilt_aller_post(const Json& json, const Regel& regel, const NeueRegel& neu) {
+  return regel.aktiv && json["hasError"] != Json(true) && vom_selben_absender(regel, neu) &&
+         !hat_mehr_als(json["conditions"], {"fromAddresses"}) && !hat_mehr_als(json["exceptions"], {});
+}
+
+bool verschiebt_nur(const Json& json) {
+  return json["isReadOnly"] != Json(true) &&
+         !hat_mehr_als(json["actions"], {"moveToFolder", "stopProcessingRules"});
 }
 
 }  // namespace
@@ -69,22 +72,26 @@ Result<std::vector<Regel>> GraphBackend::rules() {
 }
 
 Result<void> GraphBackend::rule_create(const NeueRegel& regel, const Neuanlage& anlage) {
+  Bisherige bisherige;
   for (const Json& json : TRY(zugang_.alle_seiten(zugang_.wurzel() + regelpfad + "?$top=100")))
-    if (tut_es_schon(json, regel)) return {};
-  TRY(zweifel_.einmal(
-      anlage, [&] { return regel_wie(regel); },
-      [&]() -> Result<std::optional<Regel>> {
-        const Json absender = Json::object({{"emailAddress", Json::object({{"address", regel.von}})}});
-        TRY(zugang_.schreiben("POST", zugang_.wurzel() + regelpfad,
-                              Json::object({
-                                  {"displayName", regel.name},
-                                  {"sequence", 1},
-                                  {"isEnabled", true},
-                                  {"conditions", Json::object({{"fromAddresses", Json::list({absender})}})},
-                                  {"actions", Json::object({{"moveToFolder", regel.ziel}})},
-                              })));
-        return std::nullopt;
-      }));
+    if (const Regel jede = regel_aus_json(json); gilt_aller_post(json, jede, regel))
+      bisherige.kennt(jede, regel, verschiebt_nur(json));
+  if (!bisherige.da)
+    TRY(zweifel_.einmal(
+        anlage, [&] { return regel_wie(regel); },
+        [&]() -> Result<std::optional<Regel>> {
+          const Json absender = Json::object({{"emailAddress", Json::object({{"address", regel.von}})}});
+          TRY(zugang_.schreiben("POST", zugang_.wurzel() + regelpfad,
+                                Json::object({
+                                    {"displayName", regel.name},
+                                    {"sequence", 1},
+                                    {"isEnabled", true},
+                                    {"conditions", Json::object({{"fromAddresses", Json::list({absender})}})},
+                                    {"actions", Json::object({{"moveToFolder", regel.ziel}})},
+                                })));
+          return std::nullopt;
+        }));
+  for (const std::string& andere : bisherige.andere) TRY(rule_delete(andere));
   return {};
 }
 

@@ -575,6 +575,18 @@ TYPED_TEST(KernAblage, SetsRulesAndTheAutomaticReply) {
   for (const auto& jede : regeln) OK(this->postfach().regel_loeschen(jede.id));
   EXPECT_THAT(OK(this->postfach().regeln()), IsEmpty());
 
+  // The last word on where their mail goes holds, whatever was said before. What others have set up stays.
+  werbung_weg("Werbung");
+  this->box.rules.push_back(this->box.rules[0]);
+  this->box.rules.back().id = "rechnungen";
+  this->box.rules.back().about = "Rechnung";
+  const std::string spam = this->ordner(tamrek_core::FolderRole::junk);
+  OK(this->postfach().regel_anlegen({"Doch zum Spam", "Werbung@kunde.example", spam}));
+  ASSERT_THAT(regeln = OK(this->postfach().regeln()), SizeIs(2));
+  EXPECT_THAT(regeln, testing::Contains(testing::Field(&tamrek_core::Regel::ziel, spam)));
+  ASSERT_THAT(regeln = werbung_weg("Nun doch"), SizeIs(2));
+  EXPECT_THAT(regeln, testing::Each(testing::Field(&tamrek_core::Regel::ziel, papierkorb)));
+
   const AbwesenheitDto urlaub{.stand = "geplant",
                               .vonMs = this->jetzt + tag,
                               .bisMs = this->jetzt + 2 * tag,

@@ -53,7 +53,8 @@ export function Regeldialog({
         </>
       }
     >
-      Neue Nachrichten von {von} landen künftig in „{ziel.name}“.
+      Neue Nachrichten von {von} landen künftig in „{ziel.name}“. Eine Regel, die sie alle woanders ablegt,
+      wird ersetzt.
       {!!fehler && <p className="qd-fehlertext">{fehlertext(fehler)}</p>}
       <Anmeldeweg fehler={fehler} />
     </Dialog>
