@@ -105,6 +105,15 @@ TEST_F(Anbindungen, KeepsPathArgumentsInTheirPlace) {
   EXPECT_EQ(kunden.log().back().target, "/api/kunden/a%2F..%2Fb%3Fc%23d%252F");
 }
 
+// The schema may leave open what the request can't be made without. Nobody is asked to allow that.
+TEST_F(Anbindungen, WhatTheRequestLacksIsMissedBeforeItIsCarriedOut) {
+  Verbindung locker = crm();
+  locker.werkzeuge[2].schema = json(R"({"type":"object"})");
+  eingerichtet(locker, customers_key);
+  Json ohne_text = json(R"({"nummer":"K-1001"})");
+  EXPECT_THAT(klage(vorbereiten(ort, "anbindung.crm.notiz", ohne_text)), HasSubstr("Es heißt „text“."));
+}
+
 TEST_F(Anbindungen, TellsWhatWentWrongWithoutTheKeyAndNeverRepeats) {
   eingerichtet(crm(), customers_key);
   using Kind = server::Fault::Kind;

@@ -72,7 +72,9 @@ base::Result<Json> ausfuellen(const Json& vorlage, const Json& argumente) {
     const auto name = platzhalter(*text, "{{", "}}");
     if (!name) return vorlage;
     const Json* wert = argumente.find(*name);
-    if (!wert) return std::unexpected("Ein in der Anfragevorlage benötigtes Argument fehlt.");
+    if (!wert)
+      return std::unexpected("Ein in der Anfragevorlage benötigtes Argument fehlt. Es heißt „" +
+                             std::string(*name) + "“.");
     return *wert;
   }
   if (vorlage.is_list()) {
@@ -88,13 +90,25 @@ base::Result<Json> ausfuellen(const Json& vorlage, const Json& argumente) {
   return vorlage;
 }
 
+// Where the request goes, and what it says.
+struct Restanfrage {
+  std::string url;
+  Json rumpf;
+};
+base::Result<Restanfrage> rest_anfrage(const Verbindung& verbindung, const Werkzeug& werkzeug,
+                                       const Json& argumente) {
+  return Restanfrage{TRY(rest_url(verbindung, werkzeug, argumente)),
+                     TRY(ausfuellen(werkzeug.rumpf, argumente))};
+}
+
 base::Result<Json> rest_rufen(const Verbindung& verbindung, const Werkzeug& werkzeug, const Json& argumente,
                               const Schluessel& schluessel) {
   const Transport transport(verbindung, schluessel);
-  auto anfrage = TRY(transport.anfrage(werkzeug.methode, TRY(rest_url(verbindung, werkzeug, argumente))));
+  const auto [url, rumpf] = TRY(rest_anfrage(verbindung, werkzeug, argumente));
+  auto anfrage = TRY(transport.anfrage(werkzeug.methode, url));
   if (!werkzeug.rumpf.is_null()) {
     anfrage.headers.emplace_back("Content-Type", "application/json");
-    anfrage.body = TRY(ausfuellen(werkzeug.rumpf, argumente)).write();
+    anfrage.body = rumpf.write();
   }
   return transport.json(TRY(transport.senden(std::move(anfrage))).body);
 }
@@ -166,6 +180,8 @@ base::Result<void> vorbereiten(const Verbindung& verbindung, const Werkzeug& wer
   if (!argumente.is_object()) return std::unexpected("Werkzeugargumente müssen ein Objekt sein.");
   Json rein = ohne_marke(argumente);
   TRY(argumente_pruefen(werkzeug.schema, rein));
+  // What the request needs beyond the schema is missed before anybody is asked.
+  if (verbindung.protokoll == Protokoll::rest) TRY(rest_anfrage(verbindung, werkzeug, rein));
   rein.set(marke, verbindung.abdruck());
   argumente = std::move(rein);
   return {};

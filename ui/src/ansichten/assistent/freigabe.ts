@@ -58,7 +58,8 @@ export function kartenname({ werkzeug, argumente: a }: Freigabe): string {
 /** What the outcome of an action says to the user. */
 function hinweisVon(ergebnis: unknown): string | null {
   if (!istObjekt(ergebnis)) return typeof ergebnis === "string" ? ergebnis : null;
-  const text = ergebnis.fehler ?? ergebnis.hinweis;
+  // What a company's system answers comes with a hint for the model.
+  const text = ergebnis.fehler ?? ("anbindung" in ergebnis ? null : ergebnis.hinweis);
   return typeof text === "string" ? text : null;
 }
 
