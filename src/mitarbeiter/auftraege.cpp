@@ -265,9 +265,11 @@ Result<void> Speicher::wiederanlauf(int64_t now) {
         "FROM arbeit b WHERE b.art='freigabe' AND b.status='wartet' AND json_extract(b.inhalt,'$.aktion')="
         "aktionen.id)"));
     TRY(db_->run(
-        "INSERT INTO nachrichten(rolle,text,zeit,gespraech) SELECT 'assistent','Freigabe '||id||' war beim "
-        "Beenden noch nicht ausgeführt. Ich hole das jetzt nach.',?,gespraech FROM aktionen WHERE "
-        "status='bestaetigt'",
+        "INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage) SELECT 'assistent','Freigabe '||a.id||' "
+        "war "
+        "beim Beenden noch nicht ausgeführt. Ich hole das jetzt nach.',?,a.gespraech,b.frage FROM aktionen a "
+        "JOIN arbeit b ON b.art='freigabe' AND b.status='wartet' AND json_extract(b.inhalt,'$.aktion')=a.id "
+        "WHERE a.status='bestaetigt'",
         now));
     // What else ran when the process ended may or may not have happened, and no card outlives it.
     TRY(db_->run("UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft'"));

@@ -285,6 +285,12 @@ TEST_F(Assistentenspeicher, ARestartRepeatsNoAction) {
   ok(speicher.beenden(ohne));
   EXPECT_FALSE(ok(speicher.naechster()));
   EXPECT_THAT(letzte_nachricht(), HasSubstr("beim Beenden unterbrochen"));
+  ok(speicher.sagen(freigabe->id, "assistent", "Gesendet.", jetzt));
+  const auto verlauf = ok(speicher.verlauf(hier, 100));
+  const auto wo = [&](const char* worte) {
+    return std::ranges::find_if(verlauf, [&](const auto& jede) { return jede.text.contains(worte); });
+  };
+  EXPECT_LT(wo("Ich hole das jetzt nach"), wo("Gesendet.")) << "it would look as if it had still to be sent";
 }
 
 // The process can end once more while it recovers, and the chat looks at these tables meanwhile.

@@ -91,6 +91,11 @@ Result<Json> stand(Speicher& speicher, int64_t gespraech, const std::filesystem:
                                         {"art", base::text_of(jede.art)},
                                         {"aktiv", jede.aktiv}}));
   const auto kontext = TRY(speicher.meta("kontextStand:" + std::to_string(gespraech)));
+  // "Vemra prüft …" was said of a job that the day's limit has stopped since.
+  std::string status = TRY(speicher.meta("status")).value_or("Bereit");
+  if (status.starts_with("Vemra ") &&
+      !TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status IN ('wartet','laeuft'))")))
+    status = "Bereit";
   const auto einstellungen = TRY(speicher.lesbare_einstellungen());
   return Json::object({{"aktionen", base::as_json(TRY(speicher.aktionen(gespraech)))},
                        {"anbindungen", std::move(anbindungen)},
@@ -105,7 +110,7 @@ Result<Json> stand(Speicher& speicher, int64_t gespraech, const std::filesystem:
                        {"kontext", Json::parse(kontext.value_or("")).value_or(Json())},
                        {"modell", modell},
                        {"nachrichten", base::as_json(TRY(speicher.verlauf(gespraech, 150)))},
-                       {"status", TRY(speicher.meta("status")).value_or("Bereit")},
+                       {"status", status},
                        {"wartend", wartend},
                        {"wissen", base::as_json(TRY(speicher.alles_wissen(gespraech)))}});
 }
