@@ -90,6 +90,45 @@ TEST_F(Umfang, ALetterLeavesOnceForAnOrder) {
   EXPECT_EQ(aktionen(), "mail.senden erledigt, mail.senden freigabe");
 }
 
+// Models call again for what is done, and call it something else. Only they know whether it is another entry.
+TEST_F(Umfang, TheSameInOtherWordsIsMadeOnce) {
+  const std::string rechnung = mail("eva@hafen.example", "Rechnung", "Bitte bis Monatsende.");
+  const auto zweimal = [&](const char* werkzeug, const std::vector<Json>& aufrufe,
+                           const char* text = "Leg das an") {
+    hier = OK(speicher.gespraech_neu("Neu", now_ms()));
+    for (const Json& jeder : aufrufe) modell->antwortet(Drehbuch::schritt("", werkzeug, jeder).write());
+    modell->sagt("Gut.");
+    EXPECT_EQ(auftrag(text), "");
+    modell->verstummt();
+    EXPECT_EQ(letzte("assistent"), "Gut.");
+    return OK(speicher.aktionen(hier)).size();
+  };
+  const auto aufgabe = [&](const char* titel) {
+    return Json::object({{"titel", titel}, {"quelle", rechnung}});
+  };
+  EXPECT_EQ(zweimal("aufgaben.speichern", {aufgabe("Rechnung bezahlen"), aufgabe("Zahlung der Rechnung")}),
+            1u);
+  EXPECT_THAT(letzte("aktion"), HasSubstr("Angelegt ist dazu schon „Rechnung bezahlen“"))
+      << "should it be another";
+  EXPECT_EQ(zweimal("aufgaben.speichern", {aufgabe("Prüfen"), aufgabe("Zahlen"), aufgabe("Zahlen")}), 2u);
+  EXPECT_EQ(
+      zweimal("aufgaben.speichern", {Json::object({{"titel", "Milch"}}), Json::object({{"titel", "Brot"}})}),
+      2u);
+  const auto termin = [&](const char* titel, int64_t beginn) {
+    return Json::object({{"titel", titel}, {"beginnMs", beginn}});
+  };
+  EXPECT_EQ(
+      zweimal("kalender.erinnern", {termin("Anruf bei Eva", morgen()), termin("Eva anrufen", morgen())}), 1u);
+  EXPECT_EQ(zweimal("kalender.erinnern", {termin("Gießen", morgen()), termin("Post", morgen())},
+                    "Erinnere mich ans Gießen und an die Post"),
+            2u);
+  EXPECT_EQ(zweimal("kalender.anlegen", {termin("Runde", morgen()), termin("Runde", morgen() + stunde)}), 2u);
+  const auto antwort = [&](const char* text) {
+    return Json::object({{"betreff", "AW: Rechnung"}, {"text", text}, {"antwortAuf", rechnung}});
+  };
+  EXPECT_EQ(zweimal("mail.entwurf", {antwort("Machen wir."), antwort("Das machen wir gern.")}), 1u);
+}
+
 TEST_F(Umfang, ARewordedDraftTakesThePlaceOfTheOneBefore) {
   const auto entwerfen = [&](const char* auftrag, const char* text) {
     nach(auftrag, "mail.entwurf", {{"an", "eva@hafen.example"}, {"betreff", "Termin"}, {"text", text}});

@@ -1,6 +1,10 @@
 #include "shell/mitarbeiter/wiederholung.h"
 
+#include <algorithm>
+
+#include "agent/belege.h"
 #include "base/unicode.h"
+#include "mitarbeiter/worte.h"
 #include "shell/werkzeuge/derselbe_brief.h"
 #include "store/einblick.h"
 
@@ -11,11 +15,28 @@ using werkzeuge::Ziel;
 
 namespace {
 
-enum class Inhalt { anderer, derselbe, mehr };  // mehr: the same, with something that wasn't said before
+// mehr: the same, with something that wasn't said before. vielleicht: the same in other words, or something
+// else.
+enum class Inhalt { anderer, vielleicht, derselbe, mehr };
 
 bool gleich(const Json& a, const Json& b) {
   if (!a.text() || !b.text()) return a == b;
   return base::lower(base::collapse_space(*a.text())) == base::lower(base::collapse_space(*b.text()));
+}
+
+// Two that are called something else and were made of the same mail, begin at the same time or have a name in
+// the same words. Where each tells a day, a number or a person that the other doesn't, they are two.
+bool wohl_dasselbe(const Werkzeug& werkzeug, const Json& frueher, const Json& jetzt) {
+  if (werkzeug.ziel == Ziel::mail) return werkzeuge::derselbe_brief(frueher, jetzt);
+  for (const char* feld : {"beginnMs", "faelligMs", "quelle", "konto"})
+    if (const Json* damals = frueher.find(feld), *nun = jetzt.find(feld); damals && nun && *damals != *nun)
+      return false;
+  const std::string damals = frueher["titel"].text_or(), nun = jetzt["titel"].text_or();
+  if (damals.empty() || nun.empty() ||
+      (!tamrek_agent::unbelegt(damals, "", nun).empty() && !tamrek_agent::unbelegt(nun, "", damals).empty()))
+    return false;
+  if (jetzt.find("beginnMs") || (jetzt.find("quelle") && frueher.find("quelle"))) return true;
+  return meist_gesagt(damals, nun) && meist_gesagt(nun, damals);
 }
 
 // What is new may be told with more or less of it, and a letter that has left in other words. A change is the
@@ -30,7 +51,10 @@ Inhalt vergleichen(const Werkzeug& werkzeug, const Json& frueher, const Json& je
     const Json* damals = frueher.find(name);
     if (name.starts_with("_vemra") || (damals && gleich(*damals, wert))) continue;
     // How long it takes may have been left open.
-    if (!vergleichbar || (damals && name != "endeMs")) return Inhalt::anderer;
+    if (!vergleichbar || (damals && name != "endeMs"))
+      return neu && werkzeug.macht_neues(frueher) && wohl_dasselbe(werkzeug, frueher, jetzt)
+                 ? Inhalt::vielleicht
+                 : Inhalt::anderer;
     inhalt = Inhalt::mehr;
   }
   for (const auto& [name, _] : frueher.members())
@@ -55,6 +79,34 @@ Result<bool> gilt_noch(const Gang& gang, const Werkzeug& werkzeug, const Frueher
   auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
   return TRY(einblick.steht_noch(werkzeug.ziel.value(),
                                  {argumente["konto"].text_or(), aktion.ergebnis["kennung"].text_or()}));
+}
+
+// "An Müller, an Meier und …": all that the later one adds to the name stands in the order.
+bool beide_verlangt(const Gang& gang, const Json& frueher, const Json& jetzt) {
+  const std::string damals = frueher["titel"].text_or(), &auftrag = gang.inhalt.text;
+  auto neue = worte(jetzt["titel"].text_or());
+  std::erase_if(neue, [&](const std::string& jedes) { return gedeckt(jedes, damals); });
+  return !neue.empty() &&
+         std::ranges::all_of(neue, [&](const std::string& jedes) { return gedeckt(jedes, auftrag); });
+}
+
+// Only the model knows. Once it has heard of the first, the same call again means another entry.
+bool schon_gefragt(const Gang& gang, std::string_view name, const Json& argumente) {
+  const Json& dialog = gang.inhalt.dialog;
+  for (size_t i = 0; i < dialog.size(); ++i)
+    if (dialog.at(i)["werkzeug"] == Json(name) && dialog.at(i)["argumente"] == argumente) return true;
+  return false;
+}
+// … and where it says no more, the user reads what he has and what not.
+Json rueckfrage(const Gang& gang, const Aktion& frueher) {
+  const std::string name = frueher.argumente["titel"].text_or(frueher.argumente["betreff"].text_or());
+  Json antwort = Json::object(
+      {{"kennung", frueher.ergebnis["kennung"]},
+       {"fehler", "Für diesen Auftrag hast du eben „" + name +
+                      "“ angelegt. Ist jetzt dasselbe gemeint, ist es getan. Ist es etwas anderes, rufe noch "
+                      "einmal genauso auf."}});
+  if (!gang.im_chat()) return antwort;
+  return antwort.set("ausgefuehrt", false).set("grund", "Angelegt ist dazu schon „" + name + "“.");
 }
 
 // The tool that changes what this one makes.
@@ -87,7 +139,10 @@ Result<std::optional<Json>> schon_getan(const Gang& gang, const Werkzeug& werkze
   if (werkzeug.liest()) return std::nullopt;
   for (const Frueheres& jedes : TRY(gang.speicher.bisher(gang.id, name))) {
     const Inhalt inhalt = vergleichen(werkzeug, jedes.aktion.argumente, argumente);
-    const bool derselbe = inhalt != Inhalt::anderer;
+    if (inhalt == Inhalt::vielleicht && jedes.selbst && jedes.aktion.status == Aktionsstand::erledigt &&
+        !schon_gefragt(gang, name, argumente) && !beide_verlangt(gang, jedes.aktion.argumente, argumente))
+      return rueckfrage(gang, jedes.aktion);
+    const bool derselbe = inhalt == Inhalt::derselbe || inhalt == Inhalt::mehr;
     if (jedes.selbst ? derselbe : TRY(gilt_noch(gang, werkzeug, jedes, argumente, derselbe)))
       return bescheid(gang, werkzeug, jedes.aktion, inhalt);
   }

@@ -150,6 +150,17 @@ string beginnt(const TerminEingabe& termin) {
                            : mitarbeiter::ortszeit(termin.beginnMs);
 }
 
+// Nobody can be invited to what is there already. So it is made once more, with guests, and the model has to
+// know of the one before.
+string derselbe_ohne_gaeste(Postfach& postfach, const TerminEingabe& neu) {
+  const auto dann = termine_zwischen(postfach.store(), postfach.konto(), neu.beginnMs, neu.beginnMs + 1);
+  if (!dann) return "";
+  for (const auto& jeder : *dann)
+    if (jeder.titel == neu.titel && jeder.beginn_ms == neu.beginnMs && jeder.teilnehmer.empty())
+      return jeder.id;
+  return "";
+}
+
 Ausgang termin_anlegen(Postfach& postfach, const Argumente& argumente, bool puenktlich) {
   TerminEingabe neu{.titel = TRY(argumente.pflicht("titel"))};
   neu.beginnMs = TRY(argumente.zahl("beginnMs"));
@@ -168,6 +179,10 @@ Ausgang termin_anlegen(Postfach& postfach, const Argumente& argumente, bool puen
                                 {"eingeladen", static_cast<uint64_t>(neu.teilnehmer.size())},
                                 {"erinnerung", erinnert}});
   if (erinnert.ends_with(ohne_erinnerungen)) ergebnis.set("hinweis", ohne_erinnerungen);
+  if (const string voriger = neu.teilnehmer.empty() ? "" : derselbe_ohne_gaeste(postfach, neu);
+      !voriger.empty())
+    ergebnis.set("sonst", "Derselbe Termin steht auch ohne Teilnehmende im Kalender, Kennung " + voriger +
+                              ". Ist er damit überholt, entferne ihn mit kalender.absagen.");
   return ergebnis;
 }
 
