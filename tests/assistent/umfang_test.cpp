@@ -5,6 +5,7 @@
 #include "app/leser/aenderungen.h"
 #include "assistent/umgebung.h"
 #include "base/bald.h"
+#include "core/zeitzone.h"
 #include "store/aufgaben.h"
 #include "store/termine.h"
 
@@ -127,6 +128,41 @@ TEST_F(Umfang, TheSameInOtherWordsIsMadeOnce) {
     return Json::object({{"betreff", "AW: Rechnung"}, {"text", text}, {"antwortAuf", rechnung}});
   };
   EXPECT_EQ(zweimal("mail.entwurf", {antwort("Machen wir."), antwort("Das machen wir gern.")}), 1u);
+}
+
+// 0 and false are what models write where they mean nothing.
+TEST_F(Umfang, WhatIsOnlyFilledInIsNoReasonToRefuse) {
+  EXPECT_EQ(nach("Neue Aufgabe: Reifen", "aufgaben.speichern",
+                 {{"titel", "Reifen"}, {"faelligMs", 0}, {"erledigt", false}}),
+            "aufgaben.speichern erledigt");
+  EXPECT_TRUE(ergebnis()["unveraendert"].is_null()) << "it would be asked for once more";
+
+  const int64_t tag = 24 * stunde, beginn = morgen() / tag * tag;
+  const std::string urlaub = OK(postfach().termin_speichern(
+      {.titel = "Urlaub", .beginnMs = beginn, .endeMs = beginn + tag, .ganztaegig = true}));
+  OK(postfach().sync_kalender(now_ms()));
+  const std::string danach = tamrek_core::Zeitzone("UTC").datum(beginn + 3 * tag).iso();
+  nach("Drei Tage länger", "kalender.speichern",
+       {{"kennung", urlaub}, {"endeMs", danach}, {"ganztaegig", false}});
+  const auto termin = OK(postfach().termin_holen(urlaub));
+  EXPECT_TRUE(termin->ganztaegig);
+  EXPECT_EQ(termin->endeMs, beginn + 4 * tag);
+}
+
+// Whoever is told something has to get it.
+TEST_F(Umfang, ARefusalWithAGreetingReachesWhoInvited) {
+  site.add_mailbox("bernd@firma.example", "Bernd");
+  tamrek_core::CalendarEvent planung{.titel = "Planung", .teilnehmer = {{anna, "Anna Berg"}}};
+  planung.beginn_ms = morgen();
+  planung.ende_ms = morgen() + stunde;
+  OK(anbieter.backend("bernd@firma.example")->event_create(planung, {"m"}));
+  OK(sync_now(api, now_ms()));
+  const std::string einladung = OK(messages(leser(), anna, std::nullopt, 10)).at(0).id;
+  nach("Sag ab, mit nettem Gruß", "kalender.einladung_beantworten",
+       {{"kennung", einladung}, {"antwort", "absagen"}, {"kommentar", "Schöne Grüße"}, {"senden", false}});
+  EXPECT_EQ(Json::parse(letzte("freigabe")).value()["argumente"]["_vemraEmpfaenger"].size(), 1u);
+  ja();
+  EXPECT_EQ(site.mailbox("bernd@firma.example")->count("inbox"), 1u);
 }
 
 TEST_F(Umfang, ARewordedDraftTakesThePlaceOfTheOneBefore) {

@@ -386,7 +386,8 @@ Pruefung pruefen(Vorhaben& vorhaben) {
   const Json verlangte = vorhaben.aufruf.argumente;
   for (const auto schritt : {verstehen, vervollstaendigen, einlassen, nicht_noch_einmal})
     TRY(schritt(vorhaben));
-  // Switches that are off and names that say less, beside something else.
+  // Switches that are off and names that say less, beside something else. In what is new they are off anyway.
+  if (vorhaben.aufruf.werkzeug->macht_neues(verlangte)) return {};
   for (const auto& [name, wert] : verlangte.members())
     if (const bool heisst = (name == "titel" || name == "name") && !base::blank(wert.text_or());
         (heisst || wert == Json(false)) && !vorhaben.aufruf.argumente.find(name))

@@ -339,6 +339,8 @@ Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente) {
 // With the time that it is about, as the user has to see it.
 Result<void> einladung_beantwortbar(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
+  // Models fill in false. Whoever is told something gets it.
+  if (ruf.von_modell() && genannt.gefuellt("kommentar")) argumente.set("senden", true);
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   const auto nachricht = TRY(message(leser, genannt.konto(), TRY(genannt.pflicht("kennung"))));
   if (!nachricht) return {};  // it was moved meanwhile, or isn't here yet
@@ -482,7 +484,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,
        .rumpf = kalender_einladung_beantworten,
-       .argumente = {konto, kennung, muss(einladungsantwort), text("kommentar"), ja_nein("senden")},
+       .argumente = {konto, kennung, muss(einladungsantwort), text("kommentar"),
+                     ja_nein("senden", "false nur, wenn der Organisator nichts davon erfahren soll")},
        .beschreibung = "Beantwortet eine Besprechungsanfrage anhand ihrer Mailkennung: zusagen, vorlaeufig "
                        "oder absagen. Kann eine Antwort versenden; Freigabe erforderlich. Bei Terminen steht "
                        "die Mailkennung unter einladung.",

@@ -225,6 +225,11 @@ std::string aufzaehlung(const std::vector<Argument>& argumente) {
   return namen;
 }
 
+// Models write 0 where they would leave a text empty. No time and no limit is that.
+bool nicht_gemeint(const Argument& argument, const Json& wert) {
+  return !argument.noetig && (leer(wert) || (wert == Json(0) && argument.schema.contains("integer")));
+}
+
 // Without what isn't meant. What a tool doesn't know it would leave undone, and the user would have said yes
 // to it.
 Result<Json> nur_genanntes(const Werkzeug& werkzeug, const Json& argumente) {
@@ -232,7 +237,7 @@ Result<Json> nur_genanntes(const Werkzeug& werkzeug, const Json& argumente) {
   for (const auto& [name, wert] : argumente.members()) {
     const auto argument = std::ranges::find(werkzeug.argumente, name, &Argument::name);
     const bool bekannt = argument != werkzeug.argumente.end();
-    if (leer(wert) && !(bekannt && argument->noetig)) continue;
+    if (bekannt ? nicht_gemeint(*argument, wert) : leer(wert)) continue;
     if (!bekannt && name != "konto" && werkzeug.recht && !werkzeug.liest())
       return std::unexpected("„" + name + "“ gibt es bei " + std::string(werkzeug.name) +
                              " nicht, nur: " + aufzaehlung(werkzeug.argumente) + ".");

@@ -118,6 +118,14 @@ Result<Angaben> angaben(const base::Json& argumente) {
   return alle;
 }
 
+// Models fill in false. What is all day stays so where only days, or something else, are named beside it.
+bool bleibt_ganztaegig(const base::Json& argumente, const Angaben& neue) {
+  const bool uhrzeit = (neue.beginn && !neue.beginn->nur_datum) || (neue.ende && !neue.ende->nur_datum);
+  const bool anderes =
+      neue.beginn || neue.ende || argumente.find("titel") || argumente.find("ort") || argumente.find("text");
+  return anderes && !uhrzeit;
+}
+
 // `tage`: whether it will be about whole days.
 Result<void> eindeutig(const Angaben& neue, const std::optional<Terminzeit>& bisher, bool tage) {
   if (!tage && bisher && bisher->ganztaegig && !(neue.beginn && neue.ende))
@@ -145,7 +153,8 @@ int64_t dauer(const std::optional<Terminzeit>& bisher, bool tage) {
 }  // namespace
 
 Result<Terminzeit> terminzeit(const base::Json& argumente, const std::optional<Terminzeit>& bisher) {
-  const Angaben neue = TRY(angaben(argumente));
+  Angaben neue = TRY(angaben(argumente));
+  if (bisher && bisher->ganztaegig && bleibt_ganztaegig(argumente, neue)) neue.ganztaegig.reset();
   if (bisher && neue.keine()) return *bisher;
   const bool tage = neue.ganztaegig.value_or(bisher ? bisher->ganztaegig : neue.nur_tage());
   TRY(eindeutig(neue, bisher, tage));
