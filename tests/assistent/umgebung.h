@@ -69,6 +69,7 @@ struct AssistentBei : MitPostfachBei<Anbieter> {
   AssistentBei() {
     state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(OK(tamrek_app::Api::ohne_konto({})));
     state.modell = std::make_shared<base::Sperre<std::shared_ptr<tamrek_agent::LlmProvider>>>(modell);
+    state.modell_bereit = std::make_shared<base::Sperre<bool>>(true);
     state.leser = std::make_shared<base::Sperre<tamrek_app::Leser>>(leser());
     state.mitarbeiter = std::make_shared<Klingel>();
     state.zeitraffer = 1'000;
