@@ -226,8 +226,9 @@ test("Enter attaches all files that were chosen", async () => {
   for (const name of namen) await brief.getByRole("region", { name: "Anhänge" }).getByText(name).waitFor();
 });
 
-test("F7 in a text doesn't end the program", async () => {
+test("F7 in a text doesn't end the program, and Control+. doesn't take the keyboard away", async () => {
   await beginne("Taste");
+  await druecke("Control+period");
   await druecke("F7");
   await new Promise((weiter) => setTimeout(weiter, 1500)); // the cursor blinks
   await tippe("noch da");

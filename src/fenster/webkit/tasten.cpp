@@ -40,9 +40,18 @@ gboolean gedrueckt(GtkEventControllerKey*, guint taste, guint, GdkModifierType m
   return FALSE;
 }
 
+// WebKit would bring a choice of emojis that inserts none and leaves the window without the keyboard.
+gboolean emojiwahl(GtkEventControllerKey*, guint taste, guint, GdkModifierType mit, gpointer) {
+  return (mit & GDK_CONTROL_MASK) != 0 && (taste == GDK_KEY_period || taste == GDK_KEY_semicolon);
+}
+
 }  // namespace
 
 void tasten_weitergeben(GtkWindow* rahmen, WebKitWebView* ansicht) {
+  GtkEventController* vorher = gtk_event_controller_key_new();
+  gtk_event_controller_set_propagation_phase(vorher, GTK_PHASE_CAPTURE);
+  g_signal_connect(vorher, "key-pressed", G_CALLBACK(emojiwahl), nullptr);
+  gtk_widget_add_controller(GTK_WIDGET(rahmen), vorher);
   GtkEventController* tasten = gtk_event_controller_key_new();
   gtk_event_controller_set_propagation_phase(tasten, GTK_PHASE_BUBBLE);
   g_signal_connect(tasten, "key-pressed", G_CALLBACK(gedrueckt), ansicht);
