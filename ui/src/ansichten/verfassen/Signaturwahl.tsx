@@ -13,16 +13,20 @@ export function useSignatur(
 ) {
   // A draft without a quotation is going to be a new message.
   const art = modus === "entwurf" && !/<blockquote[^<>]*\sdata-qd-zitat/.test(html) ? "neu" : modus;
-  const steht = useRef(vorgabe(alle, konto, art)?.html);
-  const setze = (s: Signatur | undefined) => {
-    if (editor.current) setzeSignatur(editor.current, s?.html ?? null);
-    steht.current = s?.html;
+  const ohne = useRef(!vorgabe(alle, konto, art));
+  const setze = (s: Signatur | undefined, schritt = true) => {
+    if (editor.current) setzeSignatur(editor.current, s?.html ?? null, schritt);
+    ohne.current = !s;
   };
   return {
     setze,
-    /** Another account brings its own signature, unless the user has written in the present one. */
+    /**
+     * Another account brings its own signature, unless the user has written in the present one. Ctrl+Z in the text
+     * doesn't bring back the former account, nor its signature.
+     */
     folge: (neuesKonto: string) => {
-      if (editor.current && unberuehrt(editor.current, steht.current)) setze(vorgabe(alle, neuesKonto, art));
+      if (editor.current && unberuehrt(editor.current, alle, ohne.current))
+        setze(vorgabe(alle, neuesKonto, art), false);
     },
   };
 }

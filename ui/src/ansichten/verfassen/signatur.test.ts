@@ -19,3 +19,12 @@ test("a signature comes above the quotation with its first line, and goes withou
   expect(mit).toBe(`<p>Morgen.</p><p></p><div data-qd-zitat="signatur"><p>Vertrieb</p></div>${ZITAT}`);
   expect(ohne).toBe(vorher);
 });
+
+test("Ctrl+Z doesn't bring back the signature of the former account", () => {
+  const editor = probeeditor({ extensions: [StarterKit, Insel], content: "<p></p>" });
+  setzeSignatur(editor, "<p>Anna</p>", false);
+  editor.commands.insertContentAt(1, "Morgen.");
+  setzeSignatur(editor, "<p>Vertrieb</p>", false);
+  editor.commands.undo();
+  expect(editor.getHTML()).toBe('<p></p><div data-qd-zitat="signatur"><p>Vertrieb</p></div><p></p>');
+});

@@ -20,8 +20,8 @@ export function alsInsel(html: string): string {
   return `<div data-qd-zitat="signatur">${bereinigen(html)}</div>`;
 }
 
-/** Puts a signature in the place of the present one, else above the quotation. */
-export function setzeSignatur(editor: Editor, html: string | null): void {
+/** Puts a signature in the place of the present one, else above the quotation. `schritt`: Ctrl+Z takes it back. */
+export function setzeSignatur(editor: Editor, html: string | null, schritt = true): void {
   uebernimmInseln();
   const da = findeInsel(editor, "signatur");
   const { tr, schema, doc } = editor.state;
@@ -31,12 +31,12 @@ export function setzeSignatur(editor: Editor, html: string | null): void {
     const stelle = da?.stelle ?? (zitat ? zitatbeginn(doc, zitat.stelle) : doc.content.size);
     tr.insert(stelle, schema.nodes.insel!.create({ art: "signatur", html: bereinigen(html) }));
   }
-  editor.view.dispatch(tr);
+  editor.view.dispatch(tr.setMeta("addToHistory", schritt));
 }
 
-/** Whether the signature still stands there as it was put in. */
-export function unberuehrt(editor: Editor, html: string | undefined): boolean {
+/** Whether the signature is one of `alle`, word for word, or was left out on purpose when there is none. */
+export function unberuehrt(editor: Editor, alle: readonly Signatur[], ohne: boolean): boolean {
   uebernimmInseln();
-  const da = findeInsel(editor, "signatur")?.html;
-  return da === (html === undefined ? undefined : bereinigen(html));
+  const da = findeInsel(editor, "signatur");
+  return da ? alle.some((s) => bereinigen(s.html) === da.html) : ohne;
 }

@@ -286,11 +286,12 @@ export function zitatbeginn(doc: Editor["state"]["doc"], stelle: number): number
   }
 }
 
-/** Where the signature stands, and its HTML. */
+/** Where the first quotation or table stands, or the letter's own signature, and its HTML. A letter that was pasted
+ *  above it brings another one along. */
 export function findeInsel(editor: Editor, art: Inselart): { stelle: number; html: string } | null {
   let gefunden: { stelle: number; html: string } | null = null;
   editor.state.doc.forEach((node, stelle) => {
-    if (!gefunden && node.type.name === "insel" && node.attrs.art === art)
+    if ((!gefunden || art === "signatur") && node.type.name === "insel" && node.attrs.art === art)
       gefunden = { stelle, html: node.attrs.html as string };
   });
   return gefunden;
