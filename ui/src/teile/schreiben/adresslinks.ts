@@ -1,6 +1,7 @@
 import { Extension } from "@tiptap/react";
 import { isHistoryTransaction } from "@tiptap/pm/history";
-import { Plugin } from "@tiptap/pm/state";
+import type { Node } from "@tiptap/pm/model";
+import { Plugin, type EditorState, type Transaction } from "@tiptap/pm/state";
 import { mitVerweisen } from "../../grund/verweise";
 
 /** Without "www." many an abbreviation and every forgotten blank looks like one: "Dr.med.", "kommen.So". */
@@ -21,15 +22,49 @@ function* adressenIn(wort: string): Generator<{ von: number; bis: number; href: 
   }
 }
 
+/** What a link that shows its own address leads to. */
+function gezeigtesZiel({ text = "", marks }: Node): string | undefined {
+  const href = marks.find((m) => m.type.name === "link")?.attrs.href as string | undefined;
+  const ganz = (a: { von: number; bis: number; href: string }) =>
+    a.href === href && a.bis - a.von === text.length;
+  return href && [...adressenIn(text)].some(ganz) ? href : undefined;
+}
+
+/** An address that is corrected leads where it says from then on, and not where it led before. */
+function berichtige(alt: EditorState, { selection: { $from }, schema, tr }: EditorState): Transaction | null {
+  const ziele = new Set<unknown>();
+  alt.selection.$from.parent.forEach((node) => {
+    const ziel = gezeigtesZiel(node);
+    if (ziel) ziele.add(ziel);
+  });
+  if (!ziele.size) return null;
+  const text = $from.parent.textBetween(0, $from.parent.content.size, "", " ");
+  const von = text.slice(0, $from.parentOffset).search(/\S*$/);
+  const wort = /^\S*/.exec(text.slice(von))![0];
+  const link = schema.marks.link!;
+  const gesetzt = new Set<unknown>();
+  $from.parent.nodesBetween(von, von + wort.length, ({ marks }) => {
+    for (const m of marks) if (m.type === link) gesetzt.add(m.attrs.href);
+  });
+  if (!gesetzt.size || ![...gesetzt].every((href) => ziele.has(href))) return null;
+  const anfang = $from.start() + von;
+  tr.removeMark(anfang, anfang + wort.length, link);
+  for (const a of adressenIn(wort)) tr.addMark(anfang + a.von, anfang + a.bis, link.create({ href: a.href }));
+  return tr.doc.eq($from.doc) ? null : tr;
+}
+
 /** Makes links of addresses as soon as the word is complete. The editor's own ones miss those that a full stop follows. */
 export const Adresslinks = Extension.create({
   name: "adresslinks",
   addProseMirrorPlugins: () => [
     new Plugin({
-      appendTransaction: (schritte, alt, { doc, schema, selection, tr }) => {
+      appendTransaction: (schritte, alt, neu) => {
+        const { doc, schema, selection, tr } = neu;
         const { $from, empty } = selection;
-        const getippt = doc.content.size > alt.doc.content.size && !schritte.some(isHistoryTransaction);
-        if (!getippt || !empty) return null;
+        if (!empty || !schritte.some((s) => s.docChanged) || schritte.some(isHistoryTransaction)) return null;
+        const berichtigt = $from.parent.isTextblock && berichtige(alt, neu);
+        if (berichtigt) return berichtigt;
+        if (doc.content.size <= alt.doc.content.size) return null;
         // Behind a new line the word ends the paragraph before.
         const ende = $from.parentOffset ? $from.pos : $from.pos - 2;
         if (ende < 1 || !doc.resolve(ende).parent.isTextblock) return null;
