@@ -44,3 +44,23 @@ test("who searches, goes back or begins something finds the list in place of wha
   const alle = () => p.rufe("aufgaben", { nurOffene: true, konto: null });
   await bis(async () => (await alle()).some((a) => a.titel === "Reifen wechseln"), "the task is there");
 });
+
+test("the first line of a long letter isn't below its buttons", async () => {
+  await seite.keyboard.press("Control+1");
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+  await text.click();
+  await brief.keyboard.type(`Anfang${"\n".repeat(40)}Ende`);
+  const zuSehen = (wort) =>
+    bis(
+      () =>
+        brief.getByText(wort).evaluate((e) => {
+          const { left, top, height } = e.getBoundingClientRect();
+          return e.contains(document.elementFromPoint(left + 2, top + height / 2));
+        }),
+      `${wort} is seen`,
+    );
+  await zuSehen("Ende");
+  await brief.keyboard.press("Control+Home");
+  await zuSehen("Anfang");
+});

@@ -61,6 +61,8 @@ export function springeAn(editor: Editor, ans: "start" | "end"): true {
     tr.setSelection(ans === "start" ? Selection.atStart(doc) : Selection.atEnd(doc)).scrollIntoView(),
   );
   view.focus();
+  // The editor itself knows of no bar that lies over the first line.
+  if (ans === "start") (view.dom.firstElementChild as HTMLElement).scrollIntoView({ block: "nearest" });
   return true;
 }
 
