@@ -115,6 +115,17 @@ test("typed signs stay what they are, and what was typed over comes back", async
   await steht(satz);
 });
 
+test("Shift+Tab in a quoted table leads to the cell before", async () => {
+  await bekomme("Tabelle", "<p>Wann?</p><table><tr><td>Montag</td><td>8 Uhr</td></tr></table>");
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
+  await brief.getByText("8 Uhr").click();
+  await druecke(brief, "Shift+Tab");
+  await brief.keyboard.type("Freitag");
+  await bis(async () =>
+    /Wann\?\s+Freitag\s+8 Uhr/.test(await brief.locator(".qd-schreibfeld-text").innerText()),
+  );
+});
+
 test("Control+Z after a paste takes back that alone, in one's own words and in a quotation", async () => {
   await bekomme("Einfügen", "<p>Wann kommt ihr?</p>");
   const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));

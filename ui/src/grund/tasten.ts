@@ -33,7 +33,7 @@ export function useHerrenloseTasten(ziel: string): void {
   useHeim(ziel);
   useEffect(() => {
     const taste = (e: KeyboardEvent) => {
-      if (e.target !== document.body || e.key === "Tab" || document.querySelector("dialog[open]")) return;
+      if (e.target !== document.body || istTab(e) || document.querySelector("dialog[open]")) return;
       const element = findeGezeigtes(ziel);
       if (!element) return;
       e.stopImmediatePropagation();
@@ -82,6 +82,9 @@ export function hueteZwischenablage(): void {
   };
   addEventListener("keydown", taste, true);
 }
+
+/** With Shift the window's engine has no name for it. */
+export const istTab = ({ key, code }: { key: string; code: string }) => key === "Tab" || code === "Tab";
 
 export const istMenuetaste = ({ key, shiftKey }: { key: string; shiftKey: boolean }) =>
   key === "ContextMenu" || (shiftKey && key === "F10");

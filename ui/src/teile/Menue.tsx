@@ -9,6 +9,7 @@ import {
 } from "react";
 import { useFokusrueckgabe } from "../grund/fokus";
 import { speicher, useSpeicher } from "../grund/speicher";
+import { istTab } from "../grund/tasten";
 import { klassen } from "../grund/text";
 import { Ikone } from "./Ikone";
 import "./Menue.css";
@@ -102,7 +103,7 @@ function Offenes({ eintraege, x, y, rechts }: Offen) {
       e.preventDefault();
       knoepfe[(n + knoepfe.length) % knoepfe.length]?.focus();
     };
-    if (e.key === "Escape" || e.key === "Tab") {
+    if (e.key === "Escape" || istTab(e)) {
       e.preventDefault();
       schliesse();
     } else if (e.key === "ArrowDown") gehe(hier + 1);

@@ -1,3 +1,4 @@
+import { istTab } from "../../grund/tasten";
 import { weiseAb } from "./gaeste";
 
 // Once the user has clicked into a plugin's page, the browser lets it draw the keyboard to itself at any time. What
@@ -34,7 +35,7 @@ export function bewacheFokus(): () => void {
 
   const ende = new AbortController();
   const bei = { capture: true, signal: ende.signal };
-  document.addEventListener("keydown", ({ key }) => (tab = key === "Tab"), bei);
+  document.addEventListener("keydown", (e) => (tab = istTab(e)), bei);
   document.addEventListener(
     "focusin",
     ({ target }) => {

@@ -2,6 +2,7 @@
 
 import { Selection } from "@tiptap/pm/state";
 import { Extension, type Editor } from "@tiptap/react";
+import { istTab } from "../../grund/tasten";
 
 /** Three em wide, in every program that shows the text. Tabs themselves would arrive as a single blank. */
 export const LUECKE = "\u2003\u2003\u2003";
@@ -66,7 +67,7 @@ export const Einzug = Extension.create({
 
 /** The same in quotations, signatures and tables, where the browser edits. */
 export function tabImInhalt(e: KeyboardEvent): void {
-  if (e.key !== "Tab" || e.ctrlKey || e.altKey || e.metaKey) return;
+  if (!istTab(e) || e.ctrlKey || e.altKey || e.metaKey) return;
   const wahl = getSelection();
   if (!wahl?.rangeCount) return;
   const ort = wahl.focusNode;
