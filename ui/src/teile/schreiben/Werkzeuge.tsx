@@ -1,5 +1,6 @@
 import { useEditorState, type Editor, type EditorEvents } from "@tiptap/react";
 import { useCallback, useEffect, useRef, useState, type ReactNode } from "react";
+import { flushSync } from "react-dom";
 import { Dialog } from "../Dialog";
 import { Diktat, eingepasst } from "../diktat/Diktat";
 import { Textfeld } from "../Feld";
@@ -226,12 +227,16 @@ function Verweisdialog({
 }) {
   const [adresse, setAdresse] = useState(href);
   const setze = (wert: string) => {
-    onSchliessen();
+    // The text has the keyboard again, and takes the keys that follow.
+    flushSync(onSchliessen);
+    editor.view.focus();
     const ziel = wert.trim();
-    const kette = editor.chain().focus().extendMarkRange("link");
+    const kette = editor.chain().extendMarkRange("link");
+    const schreibeWeiter = () =>
+      kette.command(({ tr, commands }) => commands.setTextSelection(tr.selection.to)).run();
     if (!ziel) {
-      kette.unsetLink().run();
-      return;
+      kette.unsetLink();
+      return schreibeWeiter();
     }
     const mitSchema = /^[a-z]+:/i.test(ziel)
       ? ziel
@@ -245,7 +250,7 @@ function Verweisdialog({
         marks: [{ type: "link", attrs: { href: mitSchema } }],
       });
     } else kette.setLink({ href: mitSchema });
-    kette.run();
+    schreibeWeiter();
   };
   return (
     <Dialog
