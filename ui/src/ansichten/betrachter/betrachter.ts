@@ -4,7 +4,6 @@ import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import type { Anlage } from "../../typen";
-import { speichereAnhang } from "../dateiwahl/speichern";
 import { lies } from "./lesen";
 import type { Ansicht } from "./zerlegen";
 
@@ -45,13 +44,16 @@ export interface Anhangangaben {
   name: string;
 }
 
-/** An attachment of a received message. */
-export function zeigeAnhang(angaben: Anhangangaben): void {
+/** An attachment of a received message. `speichere`: where no program opens it. */
+export function zeigeAnhang(
+  angaben: Anhangangaben,
+  speichere: (angaben: Anhangangaben) => Promise<void>,
+): void {
   zeige({
     name: angaben.name,
     hole: () => lies("anhang_ansehen", angaben),
     sonst: { text: "Im Standardprogramm öffnen", tu: () => befehle.anhang_oeffnen(angaben) },
-    speichere: () => speichereAnhang(angaben),
+    speichere: () => speichere(angaben),
   });
 }
 

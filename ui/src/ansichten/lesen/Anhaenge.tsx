@@ -126,7 +126,9 @@ function Marke({
           holt.catch(() => (bereit.current = null));
         }}
         onDragStart={ziehe}
-        onClick={() => !arbeitet && (istZeigbar(a.name) ? zeigeAnhang(angaben) : ziel.oeffne())}
+        onClick={() =>
+          !arbeitet && (istZeigbar(a.name) ? zeigeAnhang(angaben, speichereAnhang) : ziel.oeffne())
+        }
       >
         <Ikone name={arbeitet ? "circle-notch" : dateiikone(a.name)} />
         <span>{a.name}</span>

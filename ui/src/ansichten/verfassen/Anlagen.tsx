@@ -6,6 +6,7 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import type { Anlage as Datei, UebernahmeAnhang } from "../../typen";
 import { istZeigbar, zeigeAnhang, zeigeAnlage } from "../betrachter/betrachter";
+import { speichereAnhang } from "../dateiwahl/speichern";
 import type { Uebernahmestand } from "./uebernahme";
 import "../../teile/Anhaenge.css";
 import "./Anlagen.css";
@@ -63,7 +64,11 @@ export function Anlagen({
           bytes={a.groesse}
           zustand={ZUSTAND[a.zustand]}
           art={a.zustand}
-          onZeigen={herkunft ? () => zeigeAnhang({ ...herkunft, anhang: a.anhang, name: a.name }) : undefined}
+          onZeigen={
+            herkunft
+              ? () => zeigeAnhang({ ...herkunft, anhang: a.anhang, name: a.name }, speichereAnhang)
+              : undefined
+          }
           onEntfernen={a.zustand === "verworfen" ? undefined : () => verwirf(i)}
         />
       ))}
