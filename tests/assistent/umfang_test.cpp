@@ -136,6 +136,10 @@ TEST_F(Umfang, WhatIsOnlyFilledInIsNoReasonToRefuse) {
                  {{"titel", "Reifen"}, {"faelligMs", 0}, {"erledigt", false}}),
             "aufgaben.speichern erledigt");
   EXPECT_TRUE(ergebnis()["unveraendert"].is_null()) << "it would be asked for once more";
+  EXPECT_EQ(
+      nach("Um neun Reifen wechseln", "kalender.anlegen",
+           {{"titel", "Reifen"}, {"beginnMs", morgen()}, {"endeMs", 0}, {"teilnehmer", Json::list({""})}}),
+      "aufgaben.speichern erledigt, kalender.anlegen erledigt");
 
   const int64_t tag = 24 * stunde, beginn = morgen() / tag * tag;
   const std::string urlaub = OK(postfach().termin_speichern(

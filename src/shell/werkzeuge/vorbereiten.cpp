@@ -199,8 +199,12 @@ Json ohne_unsichtbares(const Json& wert) {
 }
 
 bool leer(const Json& wert) {
+  if (wert.is_list()) {
+    for (size_t i = 0; i < wert.size(); ++i)
+      if (!leer(wert.at(i))) return false;
+    return true;
+  }
   return wert.is_null() || (wert.text() && base::blank(*wert.text())) ||
-         (wert.is_list() && wert.size() == 0) ||
          (wert.is_object() &&
           std::ranges::all_of(wert.members(), [](auto& teil) { return leer(teil.second); }));
 }
