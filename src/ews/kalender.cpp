@@ -134,6 +134,25 @@ Result<void> ansicht(const Dienst& dienst, int64_t von, int64_t bis, std::vector
   return {};
 }
 
+// What Exchange keeps of a series besides: a series that is made with it gets the same.
+constexpr const char* beiwerk_von_serie = "ews.beiwerk";
+struct Beiwerk {
+  std::string vertraulichkeit, erinnert, vorlauf, belegung;
+  std::vector<std::string> kategorien;
+  FIELDS(vertraulichkeit, erinnert, vorlauf, belegung, kategorien)
+};
+
+std::string beiwerk_lesen(const xml::Element& e) {
+  Beiwerk dazu{.vertraulichkeit = std::string(e.kind("Sensitivity").text()),
+               .erinnert = std::string(e.kind("ReminderIsSet").text()),
+               .vorlauf = std::string(e.kind("ReminderMinutesBeforeStart").text()),
+               .belegung = std::string(e.kind("LegacyFreeBusyStatus").text()),
+               .kategorien = {}};
+  for (const xml::Element* kategorie : e.kind("Categories").kinder())
+    dazu.kategorien.emplace_back(kategorie->text());
+  return base::to_json(dazu);
+}
+
 struct Serienteil {
   size_t termin;    // place in the list
   std::string uid;  // the same for all parts of a series
@@ -198,13 +217,28 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* al
   };
   std::vector<Feldwert> werte;
   const auto dazu = [&](Feld feld, xml::Stueck element) { werte.push_back({feld, std::move(element)}); };
+  Beiwerk beiwerk;
+  if (const auto da = termin.extensions.find(beiwerk_von_serie); !alt && da != termin.extensions.end())
+    beiwerk = base::from_json<Beiwerk>(da->second).value_or(Beiwerk());
   if (!alt || termin.titel != alt->titel)
     dazu("item:Subject", xml::stueck("<t:Subject>{}</t:Subject>", termin.titel));
+  if (!beiwerk.vertraulichkeit.empty())
+    dazu("item:Sensitivity", xml::stueck("<t:Sensitivity>{}</t:Sensitivity>", beiwerk.vertraulichkeit));
   const bool html = !termin.html.empty();
   if (termin.nachricht && !(termin.html == (alt ? alt->html : "") &&
                             gleicher_text(termin.nachricht, alt ? alt->nachricht : std::nullopt)))
     dazu("item:Body", xml::stueck(R"(<t:Body BodyType="{}">{}</t:Body>)", html ? "HTML" : "Text",
                                   html ? termin.html : *termin.nachricht));
+  if (!beiwerk.kategorien.empty()) {
+    xml::Stueck alle;
+    for (const std::string& eine : beiwerk.kategorien) alle += xml::stueck("<t:String>{}</t:String>", eine);
+    dazu("item:Categories", xml::stueck("<t:Categories>{}</t:Categories>", alle));
+  }
+  if (!beiwerk.erinnert.empty())
+    dazu("item:ReminderIsSet", xml::stueck("<t:ReminderIsSet>{}</t:ReminderIsSet>", beiwerk.erinnert));
+  if (!beiwerk.vorlauf.empty())
+    dazu("item:ReminderMinutesBeforeStart",
+         xml::stueck("<t:ReminderMinutesBeforeStart>{}</t:ReminderMinutesBeforeStart>", beiwerk.vorlauf));
   if (!marke.empty()) dazu(sendemarke, sendemarke.wert(marke));
   if (!alt && termin.extensions.contains(termin_puenktlich)) dazu(puenktlich, puenktlich.wert("ja"));
   if (zeiten) {
@@ -212,6 +246,9 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* al
     dazu("calendar:End", xml::stueck("<t:End>{}</t:End>", zeit(termin.ende_ms)));
     dazu("calendar:IsAllDayEvent", xml::stueck("<t:IsAllDayEvent>{}</t:IsAllDayEvent>", termin.ganztaegig));
   }
+  if (!beiwerk.belegung.empty())
+    dazu("calendar:LegacyFreeBusyStatus",
+         xml::stueck("<t:LegacyFreeBusyStatus>{}</t:LegacyFreeBusyStatus>", beiwerk.belegung));
   if (!gleicher_text(termin.ort, alt ? alt->ort : std::nullopt))
     dazu("calendar:Location", base::blank(termin.ort.value_or(""))
                                   ? xml::Stueck()
@@ -349,12 +386,15 @@ Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event
       TRY(eintrag(holen_kontext, event, "CalendarItem",
                   item_form(felder, "Best",
                             {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence",
-                             "calendar:StartTimeZone", "item:Body", "item:ParentFolderId"})));
+                             "calendar:StartTimeZone", "calendar:LegacyFreeBusyStatus", "item:Body",
+                             "item:ParentFolderId", "item:Categories", "item:Sensitivity",
+                             "item:ReminderIsSet", "item:ReminderMinutesBeforeStart"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.fehler) return std::unexpected(*posten.fehler);
   if (posten.weg()) return std::nullopt;
   auto termin = termin_lesen(*dienst_, Zeitzone(einstellungen_.zeitzone), event, *posten.element);
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
+  if (ist_serie(*termin)) termin->extensions[beiwerk_von_serie] = beiwerk_lesen(*posten.element);
   std::vector<CalendarEvent> einer{std::move(*termin)};
   if (aus_serie(*posten.element))
     TRY(serien_ergaenzen(*dienst_, holen_kontext, einer, {{0, uid(event, *posten.element)}}));

@@ -13,6 +13,10 @@ namespace {
 constexpr const char* terminfelder =
     "id,subject,start,end,isAllDay,location,organizer,attendees,type,seriesMasterId,"
     "isOrganizer,isCancelled,responseStatus";
+// What the service keeps of a series besides: a series that is made with it gets the same.
+constexpr const char* beiwerk_von_serie = "graph.beiwerk";
+constexpr const char* beiwerk[] = {"categories", "sensitivity", "showAs", "isReminderOn",
+                                   "reminderMinutesBeforeStart"};
 
 }  // namespace
 
@@ -53,9 +57,10 @@ Result<Terminliste> GraphBackend::events(int64_t from_ms, int64_t to_ms) {
 Result<std::optional<GraphBackend::Dort>> GraphBackend::termin_dort(const ItemId& event) const {
   const std::string pfad = zugang_.wurzel() + "/events/" + segment(event);
   // One that was deleted keeps its id, but lies in no calendar.
-  auto antworten =
-      TRY(zugang_.stapel({pfad + "?$select=" + terminfelder + ",body,recurrence&" + mit_puenktlichkeit,
-                          pfad + "/calendar?$select=id"}));
+  std::string felder = std::string(terminfelder) + ",body,recurrence";
+  for (const char* feld : beiwerk) felder += std::string(",") + feld;
+  auto antworten = TRY(zugang_.stapel(
+      {pfad + "?$select=" + felder + "&" + mit_puenktlichkeit, pfad + "/calendar?$select=id"}));
   if (antworten[1].status == 404) return std::nullopt;
   const auto json = pruefen(std::move(antworten[0]), pfad);
   if (!json) {
@@ -65,6 +70,12 @@ Result<std::optional<GraphBackend::Dort>> GraphBackend::termin_dort(const ItemId
   const auto kalender = kennung(antworten[1].koerper);
   auto termin = termin_aus_json(*json, konto_, kalender ? *kalender : TRY(standardkalender()).value_or(""));
   if (!termin) return std::nullopt;
+  if (ist_serie(*termin)) {
+    Json dazu = Json::object();
+    for (const char* feld : beiwerk)
+      if (const Json* wert = json->find(feld)) dazu.set(feld, *wert);
+    termin->extensions[beiwerk_von_serie] = dazu.write();
+  }
   return Dort{std::move(*termin), serienzone((*json)["recurrence"]["range"]["recurrenceTimeZone"].text_or(),
                                              Zeitzone(einstellungen_.zeitzone))};
 }
@@ -94,6 +105,10 @@ Result<ItemId> GraphBackend::event_create(const CalendarEvent& event, const Neua
   auto json = termin_nach_json(event, nullptr, Zeitzone(einstellungen_.zeitzone));
   if (!json) return std::unexpected(Error::unsupported(std::move(json).error()));
   if (!event.teilnehmer.empty()) json->set("attendees", teilnehmer_nach_json(event.teilnehmer));
+  if (const auto dazu = event.extensions.find(beiwerk_von_serie); dazu != event.extensions.end())
+    if (const auto werte = Json::parse(dazu->second))
+      for (const char* feld : beiwerk)
+        if (const Json* wert = werte->find(feld)) json->set(feld, *wert);
   std::string marke = anlage.marke;
   for (int versuch = 0; versuch < 2; ++versuch) {
     json->set("transactionId", marke);

@@ -161,5 +161,53 @@ TYPED_TEST(Termine, ALaterBeginningLeavesTheDatesThatAreOver) {
   }
 }
 
+// One got another title, one was called off and one moved to the next day. The user sees none of that in the
+// form.
+TYPED_TEST(Termine, WhatOthersMadeOfSingleDatesStaysWhenTheirSeriesBeginsAnew) {
+  setenv("TZ", "Europe/Berlin", 1);
+  constexpr int64_t stunde = 3'600'000, tag = 24 * stunde, woche = 7 * tag;
+  this->eingabe.beginnMs = *zeit::zeit_aus_iso("2025-05-06T07:00:00Z");  // nine o'clock, a Tuesday
+  this->eingabe.endeMs = this->eingabe.beginnMs + stunde;
+  this->eingabe.serie = "FREQ=WEEKLY;BYDAY=TU;COUNT=12";
+  const std::string id = OK(this->postfach().termin_speichern(this->eingabe));
+  this->box.change(id, [](server::Item& serie) {
+    serie.categories = {"Therapie"};
+    serie.members["sensitivity"] = R"("private")";
+  });
+  const auto telefon = this->anbieter.backend();
+  const auto termine = [&] {
+    return OK(telefon->events(this->eingabe.beginnMs + 7 * woche - tag, this->eingabe.beginnMs + 20 * woche))
+        .termine;
+  };
+  const auto vorher = termine();
+  ASSERT_EQ(vorher.size(), 5u);
+  CalendarEvent umbenannt = vorher[1], verlegt = vorher[3];
+  umbenannt.titel = "Mit Eva";
+  OK(telefon->event_save(umbenannt, vorher[1]));
+  OK(telefon->event_delete(vorher[2].id));
+  verlegt.beginn_ms += tag + 6 * stunde;
+  verlegt.ende_ms += tag + 6 * stunde;
+  OK(telefon->event_save(verlegt, vorher[3]));
+
+  TerminEingabe form = this->eingabe;
+  form.id = id;
+  form.serie = std::nullopt;
+  form.vorher = Terminblick{form.titel, form.beginnMs, form.endeMs, false, std::nullopt, std::nullopt};
+  form.beginnMs += 7 * woche - 2 * stunde;
+  form.endeMs += 7 * woche - 2 * stunde;
+  form.formular = "f";
+  for (const char* mal : {"once", "again"}) {
+    const std::string neue = OK(this->postfach().termin_speichern(form));
+    std::string alle;
+    for (const CalendarEvent& jeder : termine())
+      alle += Zeitzone("Europe/Berlin").wanduhr(jeder.beginn_ms).substr(5, 8) + " " + jeder.titel + ", ";
+    EXPECT_EQ(alle, "06-24T07 Runde, 07-01T07 Mit Eva, 07-16T15 Runde, 07-22T07 Runde, ") << mal;
+    const server::Item* serie = this->box.item(neue);
+    ASSERT_TRUE(serie);
+    EXPECT_THAT(serie->categories, testing::ElementsAre("Therapie"));
+    EXPECT_EQ(serie->members.at("sensitivity"), R"("private")");
+  }
+}
+
 }  // namespace
 }  // namespace tamrek_app

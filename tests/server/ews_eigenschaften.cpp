@@ -334,7 +334,13 @@ void write_item(Xml& out, const Found& found, const Shape& shape, bool strict) {
     out.empty("t:ParentFolderId", {{"Id", id_text(found.box, 'F', item.folder)}, {"ChangeKey", "AQAAAA=="}});
   if (shape.wants("item:ItemClass")) out.text("t:ItemClass", item_class(item));
   if (shape.wants("item:Subject", true) && !item.subject.empty()) out.text("t:Subject", item.subject);
-  if (shape.wants("item:Sensitivity", true)) out.text("t:Sensitivity", "Normal");
+  if (shape.wants("item:Sensitivity", true)) {
+    const auto kept = item.members.find("sensitivity");  // as Graph says it: "private" in quotes
+    std::string word =
+        kept == item.members.end() ? "normal" : kept->second.substr(1, kept->second.size() - 2);
+    word[0] -= 'a' - 'A';
+    out.text("t:Sensitivity", word);
+  }
   if (shape.wants("item:Body", strict)) {
     const bool html = shape.body == "HTML" || (shape.body == "Best" && !content->html.empty());
     const std::string text = html && content->html.empty()

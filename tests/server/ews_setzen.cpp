@@ -95,6 +95,8 @@ void set_property(Mailbox& box, Item& item, const pugi::xml_node& element) {
       item.categories.emplace_back(category.text().get());
   } else if (name == "ExtendedProperty") {
     item.properties[extended_key(child(element, "t:ExtendedFieldURI"))] = value(element, "t:Value");
+  } else if (name == "Sensitivity" && item.as<Event>()) {
+    item.members["sensitivity"] = '"' + lower(text) + '"';
   } else if (name == "MimeContent" || name == "ItemClass" || name == "Sensitivity" || name == "Culture" ||
              name.starts_with("Reminder")) {
     // MIME text and class are read when the item is made; the others have no effect here.

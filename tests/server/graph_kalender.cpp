@@ -144,9 +144,10 @@ void apply(const Call& call, Item& item, const json& body, bool fresh) {
       set_properties(item, value);
     } else if (key == "transactionId" && fresh) {
       item.properties[key] = text(body, key);
-    } else if (key != "isAllDay" && key != "start" && key != "end" && key != "showAs" &&
-               key != "isReminderOn" && key != "reminderMinutesBeforeStart" && key != "importance" &&
-               key != "sensitivity") {
+    } else if (key == "showAs" || key == "isReminderOn" || key == "reminderMinutesBeforeStart" ||
+               key == "sensitivity") {
+      item.members[key] = value.dump();
+    } else if (key != "isAllDay" && key != "start" && key != "end" && key != "importance") {
       bad_request("The property '" + key + "' does not exist on type 'microsoft.graph.event'.");
     }
   }
@@ -264,6 +265,10 @@ json event_json(const Call& call, const Item& item, uint32_t occurrence) {
                          : event.response == "Tentative" ? "tentativelyAccepted"
                                                          : "notResponded";
   const json body = body_of(*call.box, item);
+  const auto kept = [&](const char* name, const json& otherwise) {
+    const auto found = item.members.find(name);
+    return found == item.members.end() ? otherwise : json::parse(found->second);
+  };
   return {{"@odata.etag", "W/\"" + std::to_string(item.changed) + "\""},
           {"id", occurrence ? call.id(item, 'O', occurrence) : call.id(item)},
           {"createdDateTime", iso_time(item.created_at)},
@@ -280,7 +285,10 @@ json event_json(const Call& call, const Item& item, uint32_t occurrence) {
           {"isOrganizer", event.response == "Organizer"},
           {"responseRequested", true},
           {"seriesMasterId", occurrence ? json(call.id(item)) : json()},
-          {"showAs", "busy"},
+          {"showAs", kept("showAs", "busy")},
+          {"sensitivity", kept("sensitivity", "normal")},
+          {"isReminderOn", kept("isReminderOn", false)},
+          {"reminderMinutesBeforeStart", kept("reminderMinutesBeforeStart", 15)},
           {"type", exception          ? "exception"
                    : occurrence       ? "occurrence"
                    : event.recurrence ? "seriesMaster"

@@ -75,6 +75,87 @@ Result<std::optional<T>> vermerkt(Store& store, const std::string& konto, const 
   return std::nullopt;
 }
 
+// One date of a series that was changed by itself.
+bool ist_ausnahme(const CalendarEvent& termin) {
+  return std::ranges::any_of(termin.extensions, [](const auto& jede) {
+    return jede.first.ends_with(".terminart") && base::lower(jede.second) == "exception";
+  });
+}
+
+// What a provider refuses for a single date stays as the rule has it. Without an answer it is tried again.
+template <class T>
+Result<void> soweit_es_geht(const tamrek_core::Result<T>& getan) {
+  if (!getan && getan.error().unbeantwortet()) return std::unexpected(vom_anbieter(getan).error());
+  return {};
+}
+
+// A date that was changed by itself, `einzeln`, is so in the series that takes the place of `alt`, too.
+Result<void> ausnahme_uebertragen(Backend& anbieter, const CalendarEvent& alt, const ItemId& einzeln,
+                                  const ItemId& danach) {
+  const auto bisher = TRY(vom_anbieter(anbieter.event_by_id(einzeln))),
+             jetzt = TRY(vom_anbieter(anbieter.event_by_id(danach)));
+  if (!bisher || !jetzt) return {};
+  const Zeitzone uhr = uhr_fuer(alt.ganztaegig);
+  const auto uhrzeit = [&](int64_t ms) { return uhr.wanduhr(ms).substr(11); };
+  CalendarEvent regelhaft = alt;
+  regelhaft.wiederholung = bisher->wiederholung;
+  if (tag(zeiten(*bisher)) == tag(zeiten(*jetzt)) && uhrzeit(bisher->beginn_ms) == uhrzeit(alt.beginn_ms) &&
+      uhrzeit(bisher->ende_ms) == uhrzeit(alt.ende_ms)) {
+    regelhaft.beginn_ms = bisher->beginn_ms;
+    regelhaft.ende_ms = bisher->ende_ms;
+  }
+  const CalendarEvent neu = zusammengefuehrt(regelhaft, *bisher, *jetzt);
+  return neu == *jetzt ? Result<void>() : soweit_es_geht(anbieter.event_save(neu, *jetzt));
+}
+
+// What was changed of single dates, or called off, is so in `neu`, too: the series that takes the place of
+// `alt`. Only its first date is as the user has just said. Looks ahead a year, as the calendar here does.
+Result<void> einzelne_mitnehmen(Backend& anbieter, const CalendarEvent& alt, const CalendarEvent& neu) {
+  constexpr int64_t jahr = 366 * zeit::tag_ms;
+  const auto liste =
+      TRY(vom_anbieter(anbieter.events(neu.beginn_ms - zeit::tag_ms, neu.beginn_ms + jahr + zeit::tag_ms)));
+  const std::string erster = tag(zeiten(neu)),
+                    letzter = uhr_fuer(neu.ganztaegig).datum(neu.beginn_ms + jahr).iso();
+  std::vector<CalendarEvent> bisherige, verlegt;  // … to a day on which the series has none
+  std::map<std::string, CalendarEvent> offen;     // dates of the new one by their day
+  for (const CalendarEvent& termin : liste.termine) {
+    const auto serie = termin_dto(termin).serienMaster;
+    const std::string wann = tag(zeiten(termin));
+    if (wann < erster || wann >= letzter) continue;
+    if (serie == neu.id) offen.emplace(wann, termin);
+    if (serie == alt.id) bisherige.push_back(termin);
+  }
+  // An earlier attempt has ended the former series already, or some of its dates can't be read.
+  if (bisherige.empty() || !liste.klagen.empty()) return {};
+
+  std::vector<std::pair<ItemId, CalendarEvent>> ausnahmen;
+  for (const CalendarEvent& einzeln : bisherige) {
+    const auto danach = offen.find(tag(zeiten(einzeln)));
+    if (danach != offen.end()) {
+      if (ist_ausnahme(einzeln)) ausnahmen.emplace_back(einzeln.id, danach->second);
+      offen.erase(danach);
+    } else if (ist_ausnahme(einzeln)) {
+      verlegt.push_back(einzeln);
+    } else {
+      return {};  // another rhythm, in which no date stands for a former one
+    }
+  }
+  // None can pass its neighbours: it came from the nearest day that is left.
+  for (const CalendarEvent& einzeln : verlegt) {
+    const auto woher = std::ranges::min_element(offen, {}, [&](const auto& tag_und_termin) {
+      return std::abs(tag_und_termin.second.beginn_ms - einzeln.beginn_ms);
+    });
+    if (woher == offen.end()) break;
+    ausnahmen.emplace_back(einzeln.id, woher->second);
+    offen.erase(woher);
+  }
+  for (const auto& [einzeln, danach] : ausnahmen)
+    if (tag(zeiten(danach)) != erster) TRY(ausnahme_uebertragen(anbieter, alt, einzeln, danach.id));
+  for (const auto& [wann, abgesagt] : offen)
+    if (wann != erster) TRY(soweit_es_geht(anbieter.event_delete(abgesagt.id)));
+  return {};
+}
+
 std::unexpected<ApiError> fester_rhythmus() {
   return std::unexpected(
       ApiError::ungueltig("Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt "
@@ -188,8 +269,9 @@ Result<std::string> Postfach::serie_teilen(Backend& anbieter, const CalendarEven
   }
   ab_dann.wiederholung = danach->rrule();
   ab_dann.id = ab_dann.wiederkennung = "";
-  std::erase_if(ab_dann.extensions,
-                [](const auto& jede) { return jede.first.contains('.'); });  // the provider's
+  std::erase_if(ab_dann.extensions, [](const auto& jede) {  // what the provider says of the former one alone
+    return jede.first.contains('.') && !jede.first.ends_with(".beiwerk");
+  });
 
   const auto nummer = formular ? std::optional(teilung(*formular)) : std::nullopt;
   auto versuch = TRY(vormerken(store(), konto(), base::to_json(Serienteilung{bisher, ab_dann}), nummer));
@@ -197,6 +279,7 @@ Result<std::string> Postfach::serie_teilen(Backend& anbieter, const CalendarEven
     if (const auto frueher = base::from_json<Serienteilung>(inhalt)) inhalt = base::to_json(frueher->neu);
   ab_dann = TRY(anlegen(anbieter, std::move(ab_dann), versuch));
   ab_dann.wiederkennung = versuch.anlage.marke;
+  TRY(einzelne_mitnehmen(anbieter, bisher, ab_dann));
   CalendarEvent kuerzer = bisher;
   regel->ende = BisMs{*zeit::zeit_aus_iso(erster.iso() + "T00:00:00Z") - 1000};
   kuerzer.wiederholung = regel->rrule();
