@@ -369,7 +369,12 @@ private:
           "richtige noch einmal."};
     if (!ort) return Getan{.weg = true};
     const ItemId& heute = ort->id;
-    if (arbeit.ist(Auftragsart::Move) && ort->folder == arbeit.inhalt.ziel) return Getan{heute};
+    if (auto* move = std::get_if<Move>(&arbeit.was());
+        move && (ort->folder == arbeit.inhalt.ziel ||
+                 engine_.absprache->vielleicht_verschoben.contains(arbeit.marke))) {
+      move->to = ort->folder;  // whoever has moved it on since an earlier attempt is right
+      return Getan{heute};
+    }
     TRY(umbenennen(store_, tamrek_store::Eintragsart::mail, engine_.account, *arbeit.id(), heute));
     umadressieren(arbeit.was(), heute);
     TRY(nachlesen_vormerken(store_, engine_.account, heute));
@@ -404,6 +409,7 @@ private:
       return {};
     }));
     engine_.absprache->unvermerkt.erase(arbeit.marke);
+    engine_.absprache->vielleicht_verschoben.erase(arbeit.marke);
     ++report_.sent;
     report_.post |= !id;
 
@@ -424,6 +430,9 @@ private:
 
   Result<void> vermerken(const Arbeit& arbeit, const Unbeurteilt& ausgang) {
     Error grund = ausgang.grund;
+    const bool verloren = grund.kind() == ErrorKind::Network || grund.kind() == ErrorKind::Timeout;
+    if (arbeit.ist(Auftragsart::Move) && verloren && !grund.nie_angekommen())
+      engine_.absprache->vielleicht_verschoben.insert(arbeit.marke);
     // Without a network all mail keeps its order: this one isn't to blame.
     if (!arbeit.id() && !grund.nie_angekommen() && liegt_an_der_frage(*engine_.backend, grund))
       engine_.absprache->ohne_antwort = arbeit.marke;

@@ -231,6 +231,20 @@ TEST_F(Postausgang, AMovedMessageIsKnownAgainWhenTheAnswerBrokeOff) {
   EXPECT_EQ(aufgabe_lesen(store, anna, "t")->value().source_message, "neu");
 }
 
+// The first attempt may have got through: then it was moved on from there.
+TEST_F(Postausgang, AMessageThatWasMovedOnSinceTheAnswerGotLostStaysThere) {
+  ASSERT_TRUE(
+      upsert_message(engine.store, {.id = "1", .account = anna, .folder = "eingang", .wiederkennung = "k"}));
+  auftrag("a", weg);
+  anbieter->antworten = {std::unexpected(Error::timeout(60'000)),
+                         std::vector{MutationResult{.new_id = {}, .text = "Nicht gefunden."}}};
+  leeren();
+  anbieter->vorhanden = false;
+  anbieter->funde = {{"anderswo", "projekte"}};
+  EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
+  EXPECT_EQ(anbieter->getan.size(), 2u);
+}
+
 // The one that the user meant is gone, and each of the others is another message to them.
 TEST_F(Postausgang, OfSeveralCopiesNoneIsTouched) {
   ASSERT_TRUE(upsert_message(
