@@ -209,7 +209,7 @@ TEST_F(Umfang, ASwitchThatIsOffBesideSomethingElseChangesNothing) {
   hier = OK(speicher.gespraech_neu("Stil", now_ms()));
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   nach("Sei knapper", "mitarbeiter.einstellen",
-       {{"persoenlichkeit", "Knapp."}, {"aktiv", false}, {"proaktiv", false}});
+       {{"persoenlichkeit", "Knapp."}, {"aktiv", false}, {"proaktiv", false}, {"tageslimit", 0}});
   EXPECT_TRUE(OK(speicher.einstellungen()).aktiv);
   EXPECT_EQ(OK(speicher.einstellungen()).persoenlichkeit, "Knapp.");
 }
@@ -224,6 +224,14 @@ TEST_F(Umfang, ANameThatSaysLessIsNotTakenOverInSilence) {
   EXPECT_THAT(ergebnis()["unveraendert"].text_or(), HasSubstr("titel"));
   nach("Ja, der Titel auch", "aufgaben.speichern", {{"kennung", aufgabe}, {"titel", "Angebot Müller"}});
   EXPECT_EQ(titel(), "Angebot Müller");
+
+  // What is said beside it as it is already changes nothing.
+  const std::string termin = OK(postfach().termin_speichern(
+      {.titel = "Übergabe Halle 3", .beginnMs = morgen(), .endeMs = morgen() + stunde}));
+  OK(postfach().sync_kalender(now_ms()));
+  nach("Nenn den Termin nur Übergabe", "kalender.speichern",
+       {{"kennung", termin}, {"titel", "Übergabe"}, {"beginnMs", morgen()}, {"ganztaegig", false}});
+  EXPECT_EQ(OK(postfach().termin_holen(termin))->titel, "Übergabe");
 }
 
 TEST_F(Umfang, WhatAToolCannotDoIsSaidWithoutACard) {

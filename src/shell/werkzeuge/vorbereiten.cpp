@@ -133,19 +133,21 @@ Result<void> ordner_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argum
 }
 
 // Models name the entry that they mean once more, and often shorter than it is called. Beside another change
-// that gives it no new name.
+// that gives it no new name. What is named as it is already changes nothing.
 Result<void> name_bleibt(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   static constexpr std::string_view sonstige[] = {"konto", "kennung", "ergaenzen", "titel", "name"};
   const std::string feld = nimmt(werkzeug, "titel") ? "titel" : "name", kennung = wert(argumente, "kennung"),
                     genannt = base::lower(wert(argumente, feld));
-  const bool aendert_anderes = std::ranges::any_of(
-      argumente.members(), [](const auto& jedes) { return std::ranges::count(sonstige, jedes.first) == 0; });
-  if (!ruf.von_modell() || !werkzeug.ziel || kennung.empty() || genannt.empty() || !aendert_anderes)
-    return {};
+  if (!ruf.von_modell() || !werkzeug.ziel || kennung.empty() || genannt.empty()) return {};
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   const auto gemeint =
       TRY(eintrag_finden(ruf.state, leser, *werkzeug.ziel, wert(argumente, "konto"), kennung));
-  if (base::lower(gemeint.werte[feld].text_or()).contains(genannt)) argumente = ohne(argumente, feld);
+  const bool aendert_anderes = std::ranges::any_of(argumente.members(), [&](const auto& jedes) {
+    return std::ranges::count(sonstige, jedes.first) == 0 && !jedes.first.starts_with(vermerk) &&
+           gemeint.werte[jedes.first] != jedes.second;
+  });
+  if (aendert_anderes && base::lower(gemeint.werte[feld].text_or()).contains(genannt))
+    argumente = ohne(argumente, feld);
   return {};
 }
 
@@ -210,6 +212,11 @@ bool leer(const Json& wert) {
 }
 
 Json ohne_leeres(const Json& wert) {
+  if (wert.is_list()) {
+    Json liste = Json::list();
+    for (size_t i = 0; i < wert.size(); ++i) liste.push_back(ohne_leeres(wert.at(i)));
+    return liste;
+  }
   if (!wert.is_object()) return wert;
   Json gefuellte = Json::object();
   for (const auto& [name, teil] : wert.members())
@@ -229,9 +236,10 @@ std::string aufzaehlung(const std::vector<Argument>& argumente) {
   return namen;
 }
 
-// Models write 0 where they would leave a text empty. No time and no limit is that.
+// Models write 0 where they would leave a text empty, and false for a text. No time and no limit is that.
 bool nicht_gemeint(const Argument& argument, const Json& wert) {
-  return !argument.noetig && (leer(wert) || (wert == Json(0) && argument.schema.contains("integer")));
+  return !argument.noetig && (leer(wert) || (wert == Json(0) && argument.schema.contains("integer")) ||
+                              (wert == Json(false) && !argument.schema.contains("boolean")));
 }
 
 // Without what isn't meant. What a tool doesn't know it would leave undone, and the user would have said yes
@@ -309,8 +317,8 @@ Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumen
     return std::unexpected("Zum Ergänzen fehlt die Kennung des Eintrags, der schon da ist.");
   TRY(postfach_binden(ruf, werkzeug, argumente));
   TRY(ordner_binden(ruf, werkzeug, argumente));
-  TRY(name_bleibt(ruf, werkzeug, argumente));
-  return werkzeug.vorbereiten ? werkzeug.vorbereiten(ruf, argumente) : Result<void>();
+  if (werkzeug.vorbereiten) TRY(werkzeug.vorbereiten(ruf, argumente));
+  return name_bleibt(ruf, werkzeug, argumente);  // times can be compared now
 }
 
 Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente, bool frisch) {
