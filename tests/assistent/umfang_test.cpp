@@ -234,6 +234,20 @@ TEST_F(Umfang, ANameThatSaysLessIsNotTakenOverInSilence) {
   EXPECT_EQ(OK(postfach().termin_holen(termin))->titel, "Übergabe");
 }
 
+// Filing gives the message another id while the model still thinks.
+TEST_F(Umfang, ATaskComesFromTheMailThatWasJustFiled) {
+  const std::string ablage = OK(postfach().ordner_anlegen("Ablage", {})).id;
+  const std::string kennung = mail("eva@hafen.example", "Rechnung 47", "Bitte zahlen.");
+  modell->waehrenddessen = [&] { EXPECT_TRUE(bald([&] { return OK(postausgang(leser())).empty(); })); };
+  modell->ruft("mail.verschieben", {{"kennung", kennung}, {"ordner", ablage}});
+  modell->ruft("aufgaben.speichern", {{"titel", "Rechnung zahlen"}, {"quelle", kennung}});
+  modell->sagt("Beides erledigt.");
+  EXPECT_EQ(auftrag("Leg die ab und mach eine Aufgabe daraus",
+                    Json::object({{"art", "mail"}, {"konto", anna}, {"kennung", kennung}})),
+            "");
+  EXPECT_EQ(aktionen(), "mail.verschieben erledigt, aufgaben.speichern erledigt");
+}
+
 TEST_F(Umfang, WhatAToolCannotDoIsSaidWithoutACard) {
   nach("Fass mir jeden Morgen um 8 die neuen Mails zusammen", "auftrag.merken",
        {{"text", "Fass mir jeden Morgen um 8 die neuen Mails zusammen"}});

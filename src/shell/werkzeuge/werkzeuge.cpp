@@ -144,14 +144,17 @@ struct Aufruf {
   }
 };
 
-// The entry may have been moved since the caller has seen it, or since its card was shown.
+// The entry, or what a new one comes from, may have been moved since the caller has seen it, or since its
+// card was shown.
 Ausgang mit_heutiger_kennung(const Ruf& ruf, const Werkzeug& werkzeug, Json argumente) {
-  const std::string kennung = Argumente(argumente).text("kennung");
-  if (!werkzeug.ziel || kennung.empty()) return argumente;
-  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
-  const std::string konto = TRY(tamrek_app::heutiges_konto(leser, Argumente(argumente).konto()));
-  const auto heute = heutige_kennung(leser.store(), konto, kennung);
-  if (heute && *heute != kennung) argumente.set("kennung", *heute);
+  for (const char* feld : {"kennung", "quelle"}) {
+    const std::string kennung = Argumente(argumente).text(feld);
+    if (!werkzeug.ziel || kennung.empty()) continue;
+    auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+    const std::string konto = TRY(tamrek_app::heutiges_konto(leser, Argumente(argumente).konto()));
+    const auto heute = heutige_kennung(leser.store(), konto, kennung);
+    if (heute && *heute != kennung) argumente.set(feld, *heute);
+  }
   return argumente;
 }
 
