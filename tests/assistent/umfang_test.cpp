@@ -169,6 +169,18 @@ TEST_F(Umfang, ARefusalWithAGreetingReachesWhoInvited) {
   EXPECT_EQ(site.mailbox("bernd@firma.example")->count("inbox"), 1u);
 }
 
+// Another order may want it once more. The user has to see that it would be the second one.
+TEST_F(Umfang, ACardSaysThatSuchALetterHasGoneAlready) {
+  const auto schreiben = [&](const char* text) {
+    nach(text, "mail.senden",
+         {{"an", "eva@hafen.example"}, {"betreff", "Später"}, {"text", "Ich komme später."}});
+    return Json::parse(letzte("freigabe")).value()["argumente"]["_vemraSchon"];
+  };
+  EXPECT_EQ(schreiben("Schreib Eva, dass ich später komme"), Json());
+  ja();
+  EXPECT_EQ(schreiben("Schick das ab"), Json(true));
+}
+
 TEST_F(Umfang, ARewordedDraftTakesThePlaceOfTheOneBefore) {
   const auto entwerfen = [&](const char* auftrag, const char* text) {
     nach(auftrag, "mail.entwurf", {{"an", "eva@hafen.example"}, {"betreff", "Termin"}, {"text", text}});

@@ -373,6 +373,7 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
   if (!woertlich) TRY(ganze.pflicht("text"));
   TRY(tamrek_app::empfaenger_pruefen(sendung(ganze), senden));
   argumente.set(merkmal_anhaenge, TRY(laden(ruf.state, ganze)).merkmal);
+  if (senden && ruf.gang && TRY(schon_gesendet(*ruf.gang, argumente))) argumente.set("_vemraSchon", true);
   return {};
 }
 

@@ -48,4 +48,9 @@ Result<std::optional<tamrek_app::Vorgaenger>> voriger_entwurf(const mitarbeiter:
   return entwurf;
 }
 
+Result<bool> schon_gesendet(const mitarbeiter::Gang& gang, const Json& argumente) {
+  const auto voriger = TRY(gang.speicher.letzte_tat(gang.gespraech, "mail.senden", gang.id));
+  return voriger && derselbe_brief(voriger->argumente, argumente);
+}
+
 }  // namespace tamrek::werkzeuge

@@ -16,4 +16,7 @@ Result<std::optional<tamrek_app::Vorgaenger>> voriger_entwurf(const mitarbeiter:
                                                               tamrek_store::Store& store,
                                                               const base::Json& argumente);
 
+// The last letter that left this conversation was the same. An impatient user asks for it twice.
+Result<bool> schon_gesendet(const mitarbeiter::Gang& gang, const base::Json& argumente);
+
 }  // namespace tamrek::werkzeuge

@@ -348,6 +348,8 @@ Result<void> einladung_beantwortbar(const Ruf& ruf, Json& argumente) {
     return std::unexpected("„" + nachricht->subject + "“ ist keine Einladung, die sich beantworten lässt.");
   argumente.set("_vemraTermin",
                 Json::object({{"start", nachricht->anlass->start}, {"ende", nachricht->anlass->ende}}));
+  // A yes that the organiser never hears of is hardly what was meant.
+  if (genannt.ja_nein("senden") == false) argumente.set("_vemraOrganisator", nachricht->fromLabel);
   return {};
 }
 
@@ -362,7 +364,10 @@ Ausgang kalender_einladung_beantworten(AppState& state, const Argumente& argumen
     termine_nachholen(*postfach);
     ++*state.sync_stand;
   }
-  return Json::object({{"beantwortet", true}});
+  Json ergebnis = Json::object({{"beantwortet", true}});
+  if (argumente.ja_nein("senden") == false)
+    ergebnis.set("hinweis", "Das steht nur im eigenen Kalender. Wer eingeladen hat, erfährt davon nichts.");
+  return ergebnis;
 }
 
 // ---- time zones
@@ -490,7 +495,8 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
                        "oder absagen. Kann eine Antwort versenden; Freigabe erforderlich. Bei Terminen steht "
                        "die Mailkennung unter einladung.",
        .vorbereiten = einladung_beantwortbar,
-       .frage = "Die Einladung „{kennung}“ beantworten: {antwort}[. Die Antwort geht an {empfaenger}].",
+       .frage = "Die Einladung „{kennung}“ beantworten: {antwort}[. Die Antwort geht an {empfaenger}][. "
+                "Eingeladen hat {organisator} und erfährt davon nichts].",
        .ziel = Ziel::mail,
        .meldet = true},
       {.name = "kalender.termine",
