@@ -37,6 +37,7 @@ struct TerminEingabe {
   std::optional<Terminblick> vorher;     // as the user saw it: what is still the same is not changed
   std::optional<std::string> formular;   // stays the same when it is saved again: nothing is done twice
   bool puenktlich = false;               // reminds exactly at its time; only for a new appointment
+  bool abDann = false;                   // of a series: its dates before the new beginning stay as they are
   bool fremdes = false;                  // it comes from a message, or something was pasted into it
   FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie, vorher, formular,
          fremdes)

@@ -420,6 +420,23 @@ TEST_F(Werkzeuge, MoveAWeeklySeriesToAnotherDay) {
                 ";COUNT=3");
 }
 
+// "From next week on two hours later", before its first date.
+TEST_F(Werkzeuge, LeaveTheDatesOfASeriesBeforeTheDayThatAChangeHoldsFrom) {
+  constexpr int64_t tag = 24 * stunde;
+  const int64_t beginn = (now_ms() / tag + 1) * tag + 12 * stunde, danach = beginn + 7 * tag + 2 * stunde;
+  const Json serie = rufen("kalender.anlegen", {{"titel", "Jour fixe"},
+                                                {"beginnMs", beginn},
+                                                {"endeMs", beginn + stunde},
+                                                {"serie", "FREQ=WEEKLY;COUNT=3"}})["kennung"];
+  rufen("kalender.speichern", {{"kennung", serie}, {"beginnMs", danach}});
+  const auto uhrzeit = [](int64_t ms) { return tamrek_core::Zeitzone("").wanduhr(ms).substr(11); };
+  std::vector<std::string> zeiten;
+  const Json alle = rufen("kalender.termine", {{"vonMs", beginn}, {"bisMs", beginn + 30 * tag}});
+  for (size_t i = 0; i < alle["termine"].size(); ++i)
+    zeiten.push_back(uhrzeit(*alle["termine"].at(i)["beginnMs"].int64()));
+  EXPECT_THAT(zeiten, ElementsAre(uhrzeit(beginn), uhrzeit(danach), uhrzeit(danach)));
+}
+
 TEST_F(Werkzeuge, ShowASeriesAsItIsAfterEachChange) {
   constexpr int64_t tag = 24 * stunde;
   const int64_t beginn = (now_ms() / tag + 1) * tag + 12 * stunde;

@@ -236,7 +236,8 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
       if (!termin.teilnehmer.empty()) termin.extensions[termin_zusage] = base::text_of(Zusage::organisator);
     }
     const bool andere_tage = bisher && ist_serie(*bisher) && tag(zeiten(termin)) != tag(zeiten(vorher));
-    const bool ab_dann = andere_tage && teilt_serie(zeiten(vorher), zeiten(termin), store().jetzt());
+    const bool ab_dann =
+        andere_tage && (eingabe.abDann || teilt_serie(zeiten(vorher), zeiten(termin), store().jetzt()));
     if (const auto serie = gefuellt(eingabe.serie); serie || !bisher)
       termin.wiederholung = serie;
     else if (andere_tage && !(ab_dann && faellt_in(bisher->wiederholung.value_or(""), termin)))

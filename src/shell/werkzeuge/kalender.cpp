@@ -228,6 +228,27 @@ void umfang_nennen(const TerminDto& termin, Json& argumente) {
     argumente.set(umfang, "alle Termine der Serie");
 }
 
+// Whether dates before the new beginning stay as they are. A series that hasn't begun yet may be meant to
+// begin later: then nothing but that day is named.
+bool gilt_ab_dann(const TerminDto& bisher, const Argumente& genannt, const Terminzeit& neu) {
+  if (!bisher.serie || bisher.serienMaster) return false;
+  if (tamrek_app::teilt_serie({bisher.beginnMs, bisher.endeMs, bisher.ganztaegig},
+                              {neu.beginn, neu.ende, neu.ganztaegig}, now_ms()))
+    return true;
+  const auto regel = tamrek_core::Wiederholung::aus_rrule(bisher.wiederholung.value_or(""));
+  const tamrek_core::Zeitzone uhr(neu.ganztaegig ? "UTC" : "");
+  const auto tageszeit = [&](int64_t ms) { return uhr.wanduhr(ms).substr(10); };
+  const bool nur_spaeter = tageszeit(neu.beginn) == tageszeit(bisher.beginnMs) &&
+                           tageszeit(neu.ende) == tageszeit(bisher.endeMs) && !genannt.hat("ort") &&
+                           !genannt.hat("text");
+  if (!regel || nur_spaeter) return false;
+  const auto termine_vor = [&](int64_t ms) {
+    return regel->termine_vor(uhr.datum(bisher.beginnMs), uhr.datum(ms));
+  };
+  const auto davor = termine_vor(neu.beginn);
+  return davor > 0 && termine_vor(neu.beginn + tamrek_core::zeit::tag_ms) > davor;  // it is one of its days
+}
+
 // The user has to see when it will be.
 Result<void> termin_aenderbar(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
@@ -242,9 +263,7 @@ Result<void> termin_aenderbar(const Ruf& ruf, Json& argumente) {
     return {};
   const Terminzeit neu = TRY(terminzeit(argumente, zeit_von(*bisher)));
   setzen(argumente, neu);
-  if (bisher->serie && !bisher->serienMaster &&
-      tamrek_app::teilt_serie({bisher->beginnMs, bisher->endeMs, bisher->ganztaegig},
-                              {neu.beginn, neu.ende, neu.ganztaegig}, now_ms()))
+  if (gilt_ab_dann(*bisher, genannt, neu))
     argumente.set(umfang, "die Termine der Serie ab " +
                               tamrek_core::Zeitzone(neu.ganztaegig ? "UTC" : "").datum(neu.beginn).lesbar() +
                               ", frühere bleiben");
@@ -298,7 +317,8 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
                        ? angefuegt(bisher->nachricht.value_or(""), argumente.text("text"))
                        : argumente.wortlaut("text"),
       .vorher = tamrek_app::Terminblick{bisher->titel, bisher->beginnMs, bisher->endeMs, bisher->ganztaegig,
-                                        bisher->ort, bisher->nachricht}};
+                                        bisher->ort, bisher->nachricht},
+      .abDann = gilt_ab_dann(*bisher, argumente, zeit)};
   const string danach = TRY(postfach.termin_speichern(neu));
   if (bisher->wiederholung) termine_nachholen(postfach);
   Json ergebnis = Json::object({{"geaendert", true}, {"beginn", beginnt(neu)}, {"kennung", danach}});
