@@ -1,6 +1,7 @@
 #include "mitarbeiter/karten.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "base/try.h"
 #include "base/unicode.h"
@@ -101,6 +102,18 @@ Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gesprae
         speicher.laufzeit() - jede.gefragt <= freigabe_gilt_ms)
       return jede.id;
   return std::nullopt;
+}
+
+std::optional<int64_t> genannte_karte(const Json& argumente) {
+  const Json& genannt = argumente["ersetzt"];
+  const Json& eine = genannt.is_list() && genannt.size() == 1 ? genannt.at(0) : genannt;
+  if (const auto nummer = eine.int64()) return nummer;
+  const std::string text = eine.text_or();
+  const std::string_view ziffern =
+      std::string_view(text).substr(std::min(text.find_first_of("0123456789"), text.size()));
+  int64_t nummer = 0;
+  const auto [ende, fehler] = std::from_chars(ziffern.data(), ziffern.data() + ziffern.size(), nummer);
+  return fehler == std::errc() ? std::optional(nummer) : std::nullopt;
 }
 
 Result<void> karten_ersetzen(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,

@@ -22,6 +22,9 @@ struct Berichtigung {
 // "Nein, um drei" and "Doch nicht": what was meant isn't meant any more.
 bool widerruft(std::string_view text);
 
+// The card in whose place the model puts something, or nothing. Some write its number as a text.
+std::optional<int64_t> genannte_karte(const base::Json& argumente);
+
 // Before a call is shown or made that corrects others: the one that is named, and those about the same entry
 // or letter. Without a call the user has thought better of the named one. They can't be approved any more,
 // and nobody waits for them.

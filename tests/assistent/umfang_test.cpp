@@ -76,6 +76,24 @@ TEST_F(Umfang, TheSameForTuesdayIsAnotherCard) {
             "kalender.anlegen freigabe, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen freigabe");
 }
 
+// Else the user would invite twice with two yeses.
+TEST_F(Umfang, ACardIsReplacedHoweverItsNumberIsWritten) {
+  const auto einladen = [&](const char* text, const Json& ersetzt) {
+    return nach("Lade Eva ein. Schreib dazu, was sie mitbringt", "kalender.anlegen",
+                {{"titel", "Abstimmung"},
+                 {"beginnMs", morgen()},
+                 {"teilnehmer", "eva@hafen.example"},
+                 {"text", text},
+                 {"ersetzt", ersetzt}});
+  };
+  einladen("Zahlen", Json());
+  const auto nummer = [&] { return std::to_string(*Json::parse(letzte("freigabe")).value()["id"].int64()); };
+  einladen("Zahlen und Pläne", "Freigabe " + nummer());
+  EXPECT_EQ(
+      einladen("Nur Pläne", Json::list({nummer()})),
+      "kalender.anlegen nicht_ausgefuehrt, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen freigabe");
+}
+
 // It has gone, and the model writes it once more. Two that the user wants are two.
 TEST_F(Umfang, ALetterLeavesOnceForAnOrder) {
   const auto schreiben = [&](const char* text) {

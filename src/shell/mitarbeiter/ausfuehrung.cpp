@@ -440,7 +440,7 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
                     .aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug),
                                          ohne(entscheidung.argumente, "ersetzt")),
                     .dazu = std::move(entscheidung.antwort),
-                    .berichtigung = {.karte = entscheidung.argumente["ersetzt"].int64(),
+                    .berichtigung = {.karte = genannte_karte(entscheidung.argumente),
                                      .nein = !gang.inhalt.vorgeschlagen && widerruft(gang.inhalt.text)}};
   if (vorhaben.aufruf.name == zeigen) return gruppen_zeigen(gang, vorhaben.aufruf);
   if (auto bereit = pruefen(vorhaben); !bereit) {

@@ -330,7 +330,7 @@ private:
       if (gang_.im_chat()) {
         if (!TRY(antwort_speichern(speicher_, gang_.gespraech, gang_.id, antwort, geladen, now_ms())))
           return {};
-        if (const auto karte = entscheidung.argumente["ersetzt"].int64())
+        if (const auto karte = genannte_karte(entscheidung.argumente))
           TRY(karten_ersetzen(speicher_, gang_.gespraech, "", Json(), {.karte = karte}));
       } else {
         TRY(melden(gang_, antwort));
