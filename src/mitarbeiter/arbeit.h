@@ -72,6 +72,7 @@ struct Auftrag {
   int64_t teilVon = 0;                     // a job whose news go on singly
   base::Json dialog = base::Json::list();  // calls and their results by turns
   base::Json ausstehend;                   // a call for which no server was there
+  std::string unveraendert;                // what its card leaves as it was, for the model
   int64_t bereitMs = 0;                    // not before
   uint32_t stillstand = 0;                 // so many steps in a row have brought nothing new
   uint32_t formatversuche = 0, gedaechtnisversuche = 0, lernversuche = 0, netzversuche = 0,
@@ -85,9 +86,10 @@ struct Auftrag {
   std::optional<std::string> anbindungenStand;
 
   FIELDS(text, nachricht, eingefuegt, vorgeschlagen, fremdes, postfach, kontext, ereignisse, anlass, aktion,
-         neu, teilVon, dialog, ausstehend, bereitMs, stillstand, formatversuche, gedaechtnisversuche,
-         lernversuche, netzversuche, serverversuche, gestolpert, gewichen, kompressionVersucht, bereinigt,
-         modellantworten, gedaechtnisRevision, erinnerungsTreffer, anbindungenStand)
+         neu, teilVon, dialog, ausstehend, unveraendert, bereitMs, stillstand, formatversuche,
+         gedaechtnisversuche, lernversuche, netzversuche, serverversuche, gestolpert, gewichen,
+         kompressionVersucht, bereinigt, modellantworten, gedaechtnisRevision, erinnerungsTreffer,
+         anbindungenStand)
   static constexpr bool may_be_missing(std::string_view) { return true; }
 };
 

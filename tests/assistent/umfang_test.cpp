@@ -262,6 +262,19 @@ TEST_F(Umfang, ANameThatSaysLessIsNotTakenOverInSilence) {
   nach("Nenn den Termin nur Übergabe", "kalender.speichern",
        {{"kennung", termin}, {"titel", "Übergabe"}, {"beginnMs", morgen()}, {"ganztaegig", false}});
   EXPECT_EQ(OK(postfach().termin_holen(termin))->titel, "Übergabe");
+
+  // After a card the model hears it, too.
+  const std::string runde = OK(postfach().termin_speichern({.titel = "Planung Halle 3",
+                                                            .beginnMs = morgen(),
+                                                            .endeMs = morgen() + stunde,
+                                                            .teilnehmer = {{"eva@hafen.example"}}}));
+  OK(postfach().sync_kalender(now_ms()));
+  EXPECT_THAT(nach("Nur Planung, um 13 Uhr", "kalender.speichern",
+                   {{"kennung", runde}, {"titel", "Planung"}, {"beginnMs", morgen() + 4 * stunde}}),
+              testing::EndsWith("kalender.speichern freigabe"));
+  ja();
+  EXPECT_EQ(OK(postfach().termin_holen(runde))->titel, "Planung Halle 3");
+  EXPECT_THAT(ergebnis()["unveraendert"].text_or(), HasSubstr("titel"));
 }
 
 // Filing gives the message another id while the model still thinks.

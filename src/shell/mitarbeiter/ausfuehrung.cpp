@@ -254,10 +254,14 @@ Result<void> vermerkt(const Json& benannte, const Result<void>& vermerk) {
 }
 
 // A model that has meant it after all can still say so.
-Json mit_uebergangenem(const Aufruf& aufruf, Json ergebnis) {
-  if (aufruf.uebergangen.empty() || !ergebnis.is_object()) return ergebnis;
-  return ergebnis.set("unveraendert", "Nicht geändert: " + base::join(aufruf.uebergangen, ", ") +
-                                          ". Will der Nutzer auch das, rufe noch einmal nur damit auf.");
+std::string unveraendert(const Aufruf& aufruf) {
+  if (aufruf.uebergangen.empty()) return "";
+  return "Nicht geändert: " + base::join(aufruf.uebergangen, ", ") +
+         ". Will der Nutzer auch das, rufe noch einmal nur damit auf.";
+}
+Json fuer_modell(Json ergebnis, const std::string& unveraendert) {
+  if (unveraendert.empty() || !ergebnis.is_object()) return ergebnis;
+  return ergebnis.set("unveraendert", unveraendert);
 }
 
 // The record says "laeuft" before anything happens and what came of it together with the job's progress. So a
@@ -292,8 +296,9 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
     TRY(speicher.aktion_ende(aktion, Aktionsstand::erledigt, *ausgang.ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));
     TRY(getanes_zeigen(gang, aufruf.name, benannte, *ausgang.ergebnis));
-    return weiter(gang, aufruf,
-                  base::first_chars(mit_uebergangenem(aufruf, *ausgang.ergebnis).write(), ergebnis_zeichen));
+    return weiter(
+        gang, aufruf,
+        base::first_chars(fuer_modell(*ausgang.ergebnis, unveraendert(aufruf)).write(), ergebnis_zeichen));
   }));
 }
 
@@ -412,6 +417,7 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
       TRY(karten_ersetzen(speicher, gang.gespraech, aufruf.name, aufruf.argumente, berichtigung));
     }
     TRY(fortschritt(gang, dazu));
+    gang.inhalt.unveraendert = unveraendert(aufruf);
     TRY(speicher.vormerken(gang.id, gang.inhalt));  // whose words it has read
     TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms()));
     return speicher.setzen("status", "Bereit");
@@ -485,10 +491,15 @@ Result<void> freigabe_ausfuehren(Gang& gang) {
   return vermerkt(aufruf.argumente, speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion.id, Aktionsstand::erledigt, ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, ergebnis));
+    const auto unveraendert = speicher.db().one<std::string>(
+        "SELECT coalesce(json_extract(b.inhalt,'$.unveraendert'),'') FROM aktionen a JOIN arbeit b ON "
+        "b.id=a.arbeit WHERE a.id=?",
+        aktion.id);
+    const Json antwort = fuer_modell(ergebnis, unveraendert.value_or(""));
+    const std::string text = antwort.write();
     // Nobody waits for it when the job was stopped.
-    const std::string text = ergebnis.write();
     TRY(speicher.rueckmeldung(aktion.id, text.size() <= ergebnis_zeichen
-                                             ? ergebnis
+                                             ? antwort
                                              : Json(base::first_chars(text, ergebnis_zeichen))));
     TRY(melden(gang, "Freigegebene Aktion ausgeführt: " + aufruf.name +
                          ". Ergebnis: " + std::string(base::first_chars(text, fortschritt_zeichen))));
