@@ -72,8 +72,6 @@ public:
   // time.
   int64_t ruhe_bis = 0;
   std::string ohne_antwort;
-  // Moves that may have been carried out, though no answer came, by the marks of their jobs.
-  std::set<std::string> vielleicht_verschoben;
   // What the provider has carried out and the own database couldn't note, by the marks of the jobs.
   std::map<std::string, tamrek_core::MutationResult> unvermerkt;
   std::mutex zubehoer;  // held while calendar, contacts, tasks and notes are fetched

@@ -15,6 +15,7 @@
 #include "store/ordner.h"
 #include "store/postausgang.h"
 #include "store/umzug.h"
+#include "store/versuche.h"
 #include "sync/aufnahme.h"
 #include "sync/engine.h"
 #include "sync/geduld.h"
@@ -126,6 +127,7 @@ private:
     uint32_t versuche;  // before this one
     tamrek_store::Auftragsinhalt inhalt;
     std::vector<Mutation> aenderung = {};  // this one
+    bool wiederholt = false;               // a move that an earlier attempt may have carried out
 
     Mutation& was() { return aenderung.front(); }
     const ItemId* id() const { return betrifft(aenderung.front()); }
@@ -155,7 +157,24 @@ private:
     const auto unterwegs = TRY(outbox_beginnen(store_, marke, arbeit.ist(Auftragsart::TakeBack)));
     if (!unterwegs) return {};
     if (!ausgang) ausgang = TRY(versuchen(arbeit));
-    return std::visit([&](const auto& dieser) { return vermerken(arbeit, dieser); }, *ausgang);
+    TRY(std::visit([&](const auto& dieser) { return vermerken(arbeit, dieser); }, *ausgang));
+    return zug_vermerken(arbeit, *ausgang);
+  }
+
+  // ---- moves, which must not be repeated against whoever has moved the message on since
+
+  static std::string zug(const Arbeit& arbeit) { return "zug-" + arbeit.marke; }
+
+  // While the answer is open, also after a kill.
+  Result<void> zug_vermerken(const Arbeit& arbeit, const Ausgang& ausgang) {
+    if (!arbeit.ist(Auftragsart::Move)) return {};
+    const auto* offen = std::get_if<Unbeurteilt>(&ausgang);
+    const bool unterwegs =
+        offen && !offen->grund.nie_angekommen() &&
+        (offen->grund.kind() == ErrorKind::Network || offen->grund.kind() == ErrorKind::Timeout);
+    const bool steht_aus = offen || std::holds_alternative<Abgelehnt>(ausgang);
+    if (unterwegs || (arbeit.wiederholt && steht_aus)) return {};
+    return versuch_beenden(store_, zug(arbeit));
   }
 
   static base::Result<Mutation> lesen(const Auftrag& auftrag, tamrek_store::Auftragsinhalt& inhalt) {
@@ -197,6 +216,10 @@ private:
     // After a power cut nobody would know of a letter, or as which draft it was sent.
     if (!arbeit.id()) TRY(store_.sichern());
     if (auto anders = TRY(inzwischen_anders(arbeit))) return std::move(*anders);
+    if (arbeit.ist(Auftragsart::Move)) {  // which goes out with a full disk, too
+      const auto versuch = versuch_beginnen(store_, engine_.account, "", zug(arbeit));
+      arbeit.wiederholt = versuch && versuch->anlage.wiederholt;
+    }
     MutationResult ergebnis = fragen(arbeit.aenderung);
     if (auto* brief = std::get_if<TakeBack>(&arbeit.was())) return verworfen(arbeit, *brief, ergebnis);
     if (!ergebnis.ok) return gescheitert(arbeit, ergebnis);
@@ -370,8 +393,7 @@ private:
     if (!ort) return Getan{.weg = true};
     const ItemId& heute = ort->id;
     if (auto* move = std::get_if<Move>(&arbeit.was());
-        move && (ort->folder == arbeit.inhalt.ziel ||
-                 engine_.absprache->vielleicht_verschoben.contains(arbeit.marke))) {
+        move && (ort->folder == arbeit.inhalt.ziel || arbeit.wiederholt)) {
       move->to = ort->folder;  // whoever has moved it on since an earlier attempt is right
       return Getan{heute};
     }
@@ -409,7 +431,6 @@ private:
       return {};
     }));
     engine_.absprache->unvermerkt.erase(arbeit.marke);
-    engine_.absprache->vielleicht_verschoben.erase(arbeit.marke);
     ++report_.sent;
     report_.post |= !id;
 
@@ -430,9 +451,6 @@ private:
 
   Result<void> vermerken(const Arbeit& arbeit, const Unbeurteilt& ausgang) {
     Error grund = ausgang.grund;
-    const bool verloren = grund.kind() == ErrorKind::Network || grund.kind() == ErrorKind::Timeout;
-    if (arbeit.ist(Auftragsart::Move) && verloren && !grund.nie_angekommen())
-      engine_.absprache->vielleicht_verschoben.insert(arbeit.marke);
     // Without a network all mail keeps its order: this one isn't to blame.
     if (!arbeit.id() && !grund.nie_angekommen() && liegt_an_der_frage(*engine_.backend, grund))
       engine_.absprache->ohne_antwort = arbeit.marke;

@@ -231,7 +231,7 @@ TEST_F(Postausgang, AMovedMessageIsKnownAgainWhenTheAnswerBrokeOff) {
   EXPECT_EQ(aufgabe_lesen(store, anna, "t")->value().source_message, "neu");
 }
 
-// The first attempt may have got through: then it was moved on from there.
+// The first attempt may have got through: then it was moved on from there. The program was killed since.
 TEST_F(Postausgang, AMessageThatWasMovedOnSinceTheAnswerGotLostStaysThere) {
   ASSERT_TRUE(
       upsert_message(engine.store, {.id = "1", .account = anna, .folder = "eingang", .wiederkennung = "k"}));
@@ -239,6 +239,7 @@ TEST_F(Postausgang, AMessageThatWasMovedOnSinceTheAnswerGotLostStaysThere) {
   anbieter->antworten = {std::unexpected(Error::timeout(60'000)),
                          std::vector{MutationResult{.new_id = {}, .text = "Nicht gefunden."}}};
   leeren();
+  engine.absprache = std::make_shared<Absprache>();
   anbieter->vorhanden = false;
   anbieter->funde = {{"anderswo", "projekte"}};
   EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
