@@ -135,18 +135,9 @@ std::vector<Stelle> aenderungen(std::string_view alt, std::string_view neu) {
 }
 
 std::string als_html(std::string_view text) {
-  std::string html;
-  for (const char c : text)
-    if (c == '&')
-      html += "&amp;";
-    else if (c == '<')
-      html += "&lt;";
-    else if (c == '>')
-      html += "&gt;";
-    else if (c == '\n')
-      html += "<br>";
-    else
-      html += c;
+  std::string html(text);
+  for (const auto& [zeichen, statt] : {std::pair("&", "&amp;"), {"<", "&lt;"}, {">", "&gt;"}, {"\n", "<br>"}})
+    html = base::replace_all(html, zeichen, statt);
   return html;
 }
 
