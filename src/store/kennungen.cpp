@@ -6,6 +6,7 @@
 #include "store/nachrichten_lesen.h"
 #include "store/postausgang.h"
 #include "store/spalten.h"
+#include "store/versuche.h"
 
 namespace tamrek_store {
 
@@ -198,6 +199,7 @@ Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_
 }
 
 Result<void> serverwechsel(Store& store, std::string_view account, bool andere_art) {
+  TRY(zuege_vergessen(store, account));
   // Those with the same key stay known as well: none of them must be taken for another.
   TRY(
       store.db().run("WITH mail AS (SELECT id, folder, iif(?2, internet_id, wiederkennung) AS schluessel "

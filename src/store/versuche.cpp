@@ -8,6 +8,7 @@ namespace tamrek_store {
 namespace {
 
 constexpr std::string_view ohne_nummer = "ohne-";  // begins the marks that are given here
+constexpr std::string_view zug = "zug-";           // … and those of mail that is moved
 
 struct Zeile {
   std::string marke, account, inhalte;
@@ -71,6 +72,21 @@ Result<std::vector<Versuch>> versuche(Store& store, std::string_view account, st
                                  account, anfang)))
     alle.push_back({.anlage = {std::move(marke), true}, .inhalte = gelesen(inhalte)});
   return alle;
+}
+
+Result<bool> zug_beginnen(Store& store, std::string_view account, std::string_view marke) {
+  return !TRY(store.db().changed(
+      "INSERT OR IGNORE INTO versuche (marke, account, inhalte, seit_ms) VALUES (?1 || ?2, ?3, '[]', ?4)",
+      zug, marke, account, store.jetzt()));
+}
+
+Result<void> zug_beenden(Store& store, std::string_view marke) {
+  return store.db().run("DELETE FROM versuche WHERE marke = ?1 || ?2", zug, marke);
+}
+
+Result<void> zuege_vergessen(Store& store, std::string_view account) {
+  return store.db().run("DELETE FROM versuche WHERE account = ?1 AND substr(marke, 1, length(?2)) = ?2",
+                        account, zug);
 }
 
 }  // namespace tamrek_store

@@ -25,4 +25,10 @@ Result<void> versuch_beenden(Store& store, std::string_view marke);
 // Those whose number begins like this.
 Result<std::vector<Versuch>> versuche(Store& store, std::string_view account, std::string_view anfang);
 
+// A mail on its way to another folder, by the mark of its job. A power cut may forget it: nobody waits for
+// the disk with each of a thousand.
+Result<bool> zug_beginnen(Store& store, std::string_view account, std::string_view marke);  // true: once more
+Result<void> zug_beenden(Store& store, std::string_view marke);
+Result<void> zuege_vergessen(Store& store, std::string_view account);  // another server knows of none
+
 }  // namespace tamrek_store

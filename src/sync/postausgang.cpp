@@ -127,7 +127,7 @@ private:
     uint32_t versuche;  // before this one
     tamrek_store::Auftragsinhalt inhalt;
     std::vector<Mutation> aenderung = {};  // this one
-    bool wiederholt = false;               // a move that an earlier attempt may have carried out
+    bool wiederholt = false;               // a removal that an earlier attempt may have carried out
 
     Mutation& was() { return aenderung.front(); }
     const ItemId* id() const { return betrifft(aenderung.front()); }
@@ -136,6 +136,7 @@ private:
     bool nimmt_entwurf_weg() const {
       return ist(Auftragsart::DropDraft) || (nimmt_weg(aenderung.front()) && !inhalt.fassung.empty());
     }
+    bool zieht_um() const { return nimmt_weg(aenderung.front()) && !nimmt_entwurf_weg(); }
   };
 
   Result<void> erledigen(const Auftrag& auftrag) {
@@ -163,18 +164,29 @@ private:
 
   // ---- moves, which must not be repeated against whoever has moved the message on since
 
-  static std::string zug(const Arbeit& arbeit) { return "zug-" + arbeit.marke; }
-
-  // While the answer is open, also after a kill.
+  // It stays known while the answer is open, also after a kill.
   Result<void> zug_vermerken(const Arbeit& arbeit, const Ausgang& ausgang) {
-    if (!arbeit.ist(Auftragsart::Move)) return {};
+    if (!arbeit.zieht_um()) return {};
     const auto* offen = std::get_if<Unbeurteilt>(&ausgang);
     const bool unterwegs =
         offen && !offen->grund.nie_angekommen() &&
         (offen->grund.kind() == ErrorKind::Network || offen->grund.kind() == ErrorKind::Timeout);
     const bool steht_aus = offen || std::holds_alternative<Abgelehnt>(ausgang);
     if (unterwegs || (arbeit.wiederholt && steht_aus)) return {};
-    return versuch_beenden(store_, zug(arbeit));
+    return zug_beenden(store_, arbeit.marke);
+  }
+
+  // On some servers a message keeps its id wherever it goes.
+  Result<std::optional<Ausgang>> weitergezogen(Arbeit& arbeit) {
+    if (!arbeit.wiederholt || arbeit.inhalt.herkunft.empty()) return std::nullopt;
+    const auto da = nachricht(*arbeit.id());
+    if (!da) return als_ausgang(MutationResult::from(da.error()));
+    if (!*da || (*da)->folder == arbeit.inhalt.herkunft) return std::nullopt;
+    return bleibt(arbeit, {(*da)->id, (*da)->folder});
+  }
+  static Getan bleibt(Arbeit& arbeit, const Fundort& ort) {
+    if (auto* move = std::get_if<Move>(&arbeit.was())) move->to = ort.folder;
+    return Getan{ort.id};
   }
 
   static base::Result<Mutation> lesen(const Auftrag& auftrag, tamrek_store::Auftragsinhalt& inhalt) {
@@ -216,10 +228,9 @@ private:
     // After a power cut nobody would know of a letter, or as which draft it was sent.
     if (!arbeit.id()) TRY(store_.sichern());
     if (auto anders = TRY(inzwischen_anders(arbeit))) return std::move(*anders);
-    if (arbeit.ist(Auftragsart::Move)) {  // which goes out with a full disk, too
-      const auto versuch = versuch_beginnen(store_, engine_.account, "", zug(arbeit));
-      arbeit.wiederholt = versuch && versuch->anlage.wiederholt;
-    }
+    if (arbeit.zieht_um())  // with a full disk, too
+      arbeit.wiederholt = zug_beginnen(store_, engine_.account, arbeit.marke).value_or(false);
+    if (auto weiter = TRY(weitergezogen(arbeit))) return std::move(*weiter);
     MutationResult ergebnis = fragen(arbeit.aenderung);
     if (auto* brief = std::get_if<TakeBack>(&arbeit.was())) return verworfen(arbeit, *brief, ergebnis);
     if (!ergebnis.ok) return gescheitert(arbeit, ergebnis);
@@ -392,11 +403,8 @@ private:
           "richtige noch einmal."};
     if (!ort) return Getan{.weg = true};
     const ItemId& heute = ort->id;
-    if (auto* move = std::get_if<Move>(&arbeit.was());
-        move && (ort->folder == arbeit.inhalt.ziel || arbeit.wiederholt)) {
-      move->to = ort->folder;  // whoever has moved it on since an earlier attempt is right
-      return Getan{heute};
-    }
+    if (arbeit.wiederholt || (arbeit.ist(Auftragsart::Move) && ort->folder == arbeit.inhalt.ziel))
+      return bleibt(arbeit, *ort);
     TRY(umbenennen(store_, tamrek_store::Eintragsart::mail, engine_.account, *arbeit.id(), heute));
     umadressieren(arbeit.was(), heute);
     TRY(nachlesen_vormerken(store_, engine_.account, heute));

@@ -11,6 +11,7 @@
 #include "store/nachrichten.h"
 #include "store/nachrichten_lesen.h"
 #include "store/postausgang.h"
+#include "store/umzug.h"
 #include "sync/engine.h"
 
 namespace tamrek_sync {
@@ -33,7 +34,7 @@ struct Anbieter : Backend {
     std::vector<Item> da;
     if (vorhanden)
       da.push_back(
-          Message{.id = ids.at(0), .folder = ids.at(0) == "neu" ? "ablage" : "eingang", .fassung = "v1"});
+          Message{.id = ids.at(0), .folder = ids.at(0) == "neu" ? "ablage" : liegt, .fassung = "v1"});
     return da;
   }
   tamrek_core::Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override {
@@ -63,6 +64,7 @@ struct Anbieter : Backend {
   std::function<void()> vorher;
   std::vector<std::string> getan;
   bool vorhanden = true, antwortet = true;
+  FolderId liegt = "eingang";
 };
 
 struct Postausgang : testing::Test {
@@ -231,19 +233,29 @@ TEST_F(Postausgang, AMovedMessageIsKnownAgainWhenTheAnswerBrokeOff) {
   EXPECT_EQ(aufgabe_lesen(store, anna, "t")->value().source_message, "neu");
 }
 
-// The first attempt may have got through: then it was moved on from there. The program was killed since.
+// The first attempt may have got through: then it was moved on from there, or taken out of the bin. The
+// program was killed since. On some servers it has another id by then, on some its former one.
 TEST_F(Postausgang, AMessageThatWasMovedOnSinceTheAnswerGotLostStaysThere) {
-  ASSERT_TRUE(
-      upsert_message(engine.store, {.id = "1", .account = anna, .folder = "eingang", .wiederkennung = "k"}));
-  auftrag("a", weg);
-  anbieter->antworten = {std::unexpected(Error::timeout(60'000)),
-                         std::vector{MutationResult{.new_id = {}, .text = "Nicht gefunden."}}};
-  leeren();
-  engine.absprache = std::make_shared<Absprache>();
-  anbieter->vorhanden = false;
-  anbieter->funde = {{"anderswo", "projekte"}};
-  EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
-  EXPECT_EQ(anbieter->getan.size(), 2u);
+  for (const std::string& was : {weg, std::string(R"({"Delete":{"id":"1"}})")})
+    for (const bool behaelt_id : {false, true}) {
+      SCOPED_TRACE(was + (behaelt_id ? " keeps its id" : ""));
+      const std::string marke = was + std::to_string(behaelt_id);
+      anbieter->getan.clear();
+      ASSERT_TRUE(upsert_message(engine.store,
+                                 {.id = "1", .account = anna, .folder = "eingang", .wiederkennung = "k"}));
+      auftrag(marke, was);
+      ASSERT_TRUE(umzug_zeigen(engine.store, marke));
+      anbieter->antworten = {std::unexpected(Error::timeout(60'000))};
+      if (!behaelt_id) anbieter->antworten.push_back(std::vector{MutationResult{.text = "Nicht gefunden."}});
+      leeren();
+      engine.absprache = std::make_shared<Absprache>();
+      anbieter->vorhanden = behaelt_id;
+      anbieter->liegt = "projekte";
+      anbieter->funde = {{"anderswo", "projekte"}};
+      EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
+      EXPECT_EQ(anbieter->getan.size(), behaelt_id ? 1u : 2u);
+      EXPECT_EQ(outbox_stand_von(engine.store, marke)->value().new_id, behaelt_id ? "1" : "anderswo");
+    }
 }
 
 // The one that the user meant is gone, and each of the others is another message to them.
