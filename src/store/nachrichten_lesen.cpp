@@ -191,15 +191,13 @@ Result<void> jede_kennung(Store& store, std::string_view account,
 
 Result<std::optional<ItemId>> einladung_zu(Store& store, std::string_view account, std::string_view titel,
                                            int64_t beginn_ms, int64_t ende_ms) {
-  // Nobody invites much earlier, and a bin may hold the mail of years.
-  constexpr int64_t halbes_jahr_ms = int64_t{183} * 86'400'000;
+  // Without the plus, SQLite reads all mail by its time instead of the few invitations of this moment.
   return store.db().first<ItemId>(
-      "SELECT id FROM messages WHERE account = ?1 AND folder IN (SELECT id FROM folders WHERE account = ?1 "
-      "AND "
-      "role IN ('inbox', 'trash')) AND received_at > ?5 AND anlass_art = 'termin' AND einladung_art IN "
-      "('anfrage', 'aktualisierung') AND anlass_start = ?3 AND anlass_ende = ?4 AND instr(subject, ?2) > 0 "
-      "ORDER BY received_at DESC LIMIT 1",
-      account, titel, beginn_ms, ende_ms, beginn_ms - halbes_jahr_ms);
+      "SELECT id FROM messages WHERE account = ?1 AND anlass_art = 'termin' AND anlass_start = ?3 "
+      "AND anlass_ende = ?4 AND einladung_art IN ('anfrage', 'aktualisierung') AND instr(subject, ?2) > 0 "
+      "AND folder IN (SELECT id FROM folders WHERE account = ?1 AND role IN ('inbox', 'trash')) "
+      "ORDER BY +received_at DESC LIMIT 1",
+      account, titel, beginn_ms, ende_ms);
 }
 
 Result<std::vector<Nachrichtenkopf>> koepfe(Store& store, std::string_view account,

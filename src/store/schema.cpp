@@ -51,7 +51,8 @@ constexpr const char* schritte[] = {
     // Lists that others read and write, too.
     R"(ALTER TABLE kontaktordner ADD COLUMN geteilt INTEGER NOT NULL DEFAULT 0;
        ALTER TABLE aufgabenordner ADD COLUMN geteilt INTEGER NOT NULL DEFAULT 0;
-       ALTER TABLE notizordner ADD COLUMN geteilt INTEGER NOT NULL DEFAULT 0)"};
+       ALTER TABLE notizordner ADD COLUMN geteilt INTEGER NOT NULL DEFAULT 0)",
+    "CREATE INDEX messages_termin ON messages (account, anlass_start) WHERE anlass_art = 'termin'"};
 
 constexpr int64_t bekannt = erste_fassung + std::ssize(schritte) - 1;
 

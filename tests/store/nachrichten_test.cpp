@@ -147,6 +147,27 @@ TEST_F(Nachrichten, IndexRowsPlaceholdersAndDeletion) {
 }
 
 // More than one step of a removal: every id is answered once, and the full text goes along.
+TEST_F(Nachrichten, AnAppointmentLeadsToItsNewestInvitation) {
+  ok(set_mail_folders(store, "konto",
+                      {{.id = "eingang", .account = "konto", .role = FolderRole::inbox},
+                       {.id = "papierkorb", .account = "konto", .role = FolderRole::trash},
+                       {.id = "ablage", .account = "konto", .role = FolderRole::other}}));
+  const auto einladung = [&](const char* id, const char* ordner, int64_t wann, int64_t beginn,
+                             Einladungsart art) {
+    Message mail = nachricht(id, wann, ordner);
+    mail.subject = "Einladung: Runde";
+    mail.anlass = AnlassTermin{beginn, beginn + 10, std::nullopt, art, Zusage::offen};
+    ok(upsert_message(store, mail));
+  };
+  einladung("frueher", "eingang", 1, 500, Einladungsart::anfrage);
+  einladung("beantwortet", "papierkorb", 2, 500, Einladungsart::aktualisierung);
+  einladung("abgesagt", "eingang", 3, 500, Einladungsart::absage);
+  einladung("abgelegt", "ablage", 4, 500, Einladungsart::anfrage);
+  einladung("andere", "eingang", 5, 600, Einladungsart::anfrage);
+  EXPECT_EQ(ok(einladung_zu(store, "konto", "Runde", 500, 510)), "beantwortet");
+  EXPECT_EQ(ok(einladung_zu(store, "konto", "Rede", 500, 510)), std::nullopt);
+}
+
 TEST(Loeschen, LargeMailboxesGoInSteps) {
   Ordner ordner;
   Store store = ok(Store::open(ordner.datei()));
