@@ -168,9 +168,7 @@ private:
   Result<void> zug_vermerken(const Arbeit& arbeit, const Ausgang& ausgang) {
     if (!arbeit.zieht_um()) return {};
     const auto* offen = std::get_if<Unbeurteilt>(&ausgang);
-    const bool unterwegs =
-        offen && !offen->grund.nie_angekommen() &&
-        (offen->grund.kind() == ErrorKind::Network || offen->grund.kind() == ErrorKind::Timeout);
+    const bool unterwegs = offen && base::ungewiss(offen->grund.grund());
     const bool steht_aus = offen || std::holds_alternative<Abgelehnt>(ausgang);
     if (unterwegs || (arbeit.wiederholt && steht_aus)) return {};
     return zug_beenden(store_, arbeit.marke);

@@ -245,7 +245,7 @@ TEST_F(Postausgang, AMessageThatWasMovedOnSinceTheAnswerGotLostStaysThere) {
                                  {.id = "1", .account = anna, .folder = "eingang", .wiederkennung = "k"}));
       auftrag(marke, was);
       ASSERT_TRUE(umzug_zeigen(engine.store, marke));
-      anbieter->antworten = {std::unexpected(Error::timeout(60'000))};
+      anbieter->antworten = {std::unexpected(behaelt_id ? Error::server(504, "") : Error::timeout(60'000))};
       if (!behaelt_id) anbieter->antworten.push_back(std::vector{MutationResult{.text = "Nicht gefunden."}});
       leeren();
       engine.absprache = std::make_shared<Absprache>();
