@@ -78,7 +78,7 @@ uint32_t Wiederholung::termine_vor(const Datum& beginn, const Datum& tag) const 
     return sys_days(year(datum.jahr) / datum.monat / datum.tag);
   };
   const sys_days erster = als_tag(beginn), ende = als_tag(tag);
-  const auto abstand = static_cast<int>(intervall);
+  const auto abstand = static_cast<int>(std::min(intervall, 10'000u));  // no calendar reaches any further
   uint32_t anzahl = 0;
   if (takt == Takt::taeglich) {
     for (sys_days jeder = erster; jeder < ende; jeder += days(abstand)) ++anzahl;

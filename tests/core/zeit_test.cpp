@@ -99,4 +99,15 @@ TEST(Wiederholung, RulesThatItHoldsSurviveAndOthersAreRefused) {
     EXPECT_FALSE(Wiederholung::aus_rrule(text)) << text;
 }
 
+TEST(Wiederholung, CountsItsDatesBeforeADay) {
+  const Datum samstag{2026, 1, 31, 6}, april{2026, 4, 1, 3};
+  for (const auto& [regel, davor] : {std::pair("FREQ=DAILY;INTERVAL=2", 30u),
+                                     {"FREQ=WEEKLY;INTERVAL=2;BYDAY=SA,SU", 9u},
+                                     {"FREQ=MONTHLY", 3u},
+                                     {"FREQ=YEARLY", 1u},
+                                     {"FREQ=DAILY;INTERVAL=4294967295", 1u},
+                                     {"FREQ=MONTHLY;INTERVAL=4294967295", 1u}})
+    EXPECT_EQ(Wiederholung::aus_rrule(regel)->termine_vor(samstag, april), davor) << regel;
+}
+
 }  // namespace
