@@ -242,7 +242,7 @@ TEST_F(Postausgang, AMessageThatWasMovedOnSinceTheAnswerGotLostStaysThere) {
       const std::string marke = was + std::to_string(behaelt_id);
       anbieter->getan.clear();
       ASSERT_TRUE(upsert_message(engine.store,
-                                 {.id = "1", .account = anna, .folder = "eingang", .wiederkennung = "k"}));
+                                 {.id = "1", .account = anna, .folder = "eingang", .wiederkennung = marke}));
       auftrag(marke, was);
       ASSERT_TRUE(umzug_zeigen(engine.store, marke));
       anbieter->antworten = {std::unexpected(behaelt_id ? Error::server(504, "") : Error::timeout(60'000))};
