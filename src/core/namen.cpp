@@ -1,6 +1,7 @@
 #include "core/namen.h"
 
 #include <unicode/uchar.h>
+#include <unicode/unistr.h>
 
 #include <algorithm>
 #include <array>
@@ -38,16 +39,45 @@ bool nennt_adresse(std::string_view name) {
   return false;
 }
 
+bool hat(char32_t c, UProperty eigenschaft) {
+  return u_hasBinaryProperty(static_cast<UChar32>(c), eigenschaft) != 0;
+}
+
 // Some letters take no room, or leave it empty.
 bool ist_zu_sehen(std::string_view name) {
   constexpr char32_t leere_braille = 0x2800;
   for (size_t i = 0; i < name.size();) {
     const char32_t c = base::next_char(name, i);
-    if (!base::is_space(c) && c != leere_braille &&
-        !u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT))
-      return true;
+    if (!base::is_space(c) && c != leere_braille && !hat(c, UCHAR_DEFAULT_IGNORABLE_CODE_POINT)) return true;
   }
   return false;
+}
+
+bool ist_bild(char32_t c) {
+  return hat(c, UCHAR_EXTENDED_PICTOGRAPHIC) || hat(c, UCHAR_EMOJI_MODIFIER);
+}
+
+// Letters that look otherwise beside others, as in Persian and Hindi. What joins or parts them is seen.
+bool formt_sich(char32_t c) {
+  const auto wert = [&](UProperty welche) { return u_getIntPropertyValue(static_cast<UChar32>(c), welche); };
+  const int verbindet = wert(UCHAR_JOINING_TYPE);
+  return verbindet == U_JT_DUAL_JOINING || verbindet == U_JT_RIGHT_JOINING ||
+         verbindet == U_JT_LEFT_JOINING ||
+         (base::is_letter(c) && wert(UCHAR_INDIC_SYLLABIC_CATEGORY) != U_INSC_OTHER);
+}
+
+// Scotland's flag is a black one and letters that nobody sees. Only those of a flag that there is may stay.
+size_t ende_der_regionalflagge(std::string_view text, size_t anfang) {
+  constexpr std::string_view schwarze = "\U0001F3F4", schluss = "\U000E007F";
+  constexpr size_t laengste = 32;  // bytes
+  if (!text.substr(anfang).starts_with(schwarze)) return anfang;
+  const std::string_view rest = text.substr(anfang, laengste);
+  const size_t ende = rest.find(schluss);
+  if (ende == rest.npos) return anfang;
+  const auto flagge = icu::UnicodeString::fromUTF8(std::string(rest.substr(0, ende + schluss.size())));
+  return u_stringHasBinaryProperty(flagge.getBuffer(), flagge.length(), UCHAR_RGI_EMOJI_TAG_SEQUENCE)
+             ? anfang + ende + schluss.size()
+             : anfang;
 }
 
 }  // namespace
@@ -63,23 +93,27 @@ std::string ohne_umkehr(std::string_view text, std::string_view stattdessen) {
 }
 
 std::string ohne_unsichtbares(std::string_view text) {
-  constexpr char32_t verbinder = 0x200D, als_bild = 0xFE0F;
-  const auto ist_bild = [](char32_t c) {
-    return u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_EXTENDED_PICTOGRAPHIC) ||
-           u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_EMOJI_MODIFIER);
-  };
+  constexpr char32_t trenner = 0x200C, verbinder = 0x200D, als_text = 0xFE0E, als_bild = 0xFE0F,
+                     taste = 0x20E3;
   std::string rest;
-  char32_t davor = 0;
+  char32_t davor = 0, traeger = 0;  // the one before, and the one that its marks belong to
   for (size_t i = 0; i < text.size();) {
     const size_t anfang = i;
     const char32_t c = base::next_char(text, i);
-    const bool steuert = (c < 0x20 && c != '\t' && c != '\n' && c != '\r') || (c >= 0x7F && c < 0xA0),
-               leer = u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
-    const bool im_bild =
-        (c == als_bild && ist_bild(davor)) || (c == verbinder && (ist_bild(davor) || davor == als_bild));
-    if (steuert || (leer && !im_bild)) continue;
+    if (const size_t ende = ende_der_regionalflagge(text, anfang); ende > i) {
+      i = ende;
+    } else {
+      size_t weiter = i;
+      const char32_t danach = i < text.size() ? base::next_char(text, weiter) : 0;
+      const bool steuert = (c < 0x20 && c != '\t' && c != '\n' && c != '\r') || (c >= 0x7F && c < 0xA0),
+                 im_bild = ((c == als_bild || c == als_text) && (ist_bild(davor) || danach == taste)) ||
+                           (c == verbinder && ist_bild(traeger)),
+                 im_wort = (c == verbinder || c == trenner) && formt_sich(traeger);
+      if (steuert || (hat(c, UCHAR_DEFAULT_IGNORABLE_CODE_POINT) && !im_bild && !im_wort)) continue;
+    }
     rest += text.substr(anfang, i - anfang);
     davor = c;
+    if (u_getIntPropertyValue(static_cast<UChar32>(c), UCHAR_JOINING_TYPE) != U_JT_TRANSPARENT) traeger = c;
   }
   return rest;
 }

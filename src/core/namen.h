@@ -14,7 +14,7 @@ namespace tamrek_core {
 std::string ohne_umkehr(std::string_view text, std::string_view stattdessen = "");
 
 // Without the signs that take no room on the screen: what is read there is all that a text says. Those that
-// put a pictograph together stay.
+// put a pictograph together, or change the letters beside them, stay.
 std::string ohne_unsichtbares(std::string_view text);
 
 // The name, unless there is none or it could pass for an address: mail would seem to come from
