@@ -93,20 +93,19 @@ bool beendet_text(std::string_view zeile) {
           (zeile.ends_with(':') || enthaelt_adresse(zeile)));
 }
 
-// What the writer wrote for this mail, from the salutation to the closing formula.
-std::vector<std::string_view> eigene_zeilen(std::string_view text) {
-  std::vector<std::string_view> zeilen;
+// What the writer wrote for this mail, from the salutation to the closing formula, as he has laid it out.
+std::string eigener_text(std::string_view text) {
+  std::vector<std::string> zeilen;
   bool erste = true;
   for (const std::string_view roh : base::split(text, '\n')) {
     const std::string_view zeile = base::trim(roh);
     if (beginnt_mit_einem(zeile, {">", "&gt;"})) continue;
     const std::string form = entschaerft(zeile);
     if (beendet_text(form)) break;
-    if (zeile.empty()) continue;
-    zeilen.push_back(zeile);
-    if (!std::exchange(erste, false) && grussformel(form)) break;
+    zeilen.emplace_back(roh.substr(0, roh.size() - (roh.ends_with('\r') ? 1 : 0)));
+    if (!zeile.empty() && !std::exchange(erste, false) && grussformel(form)) break;
   }
-  return zeilen;
+  return base::join(zeilen, "\n");
 }
 
 // Collects evidence; each kind counts once.
@@ -191,11 +190,12 @@ void verabschiedung(Sammler& sammler, std::string_view zeile) {
 }  // namespace
 
 Anredebefund anrede(std::string_view text) {
-  const std::string ohne_zitat = tamrek_core::ohne_zitat(text);
-  const std::vector<std::string_view> zeilen = eigene_zeilen(ohne_zitat);
+  const std::string eigenes = eigener_text(tamrek_core::ohne_zitat(text));
+  std::vector<std::string_view> zeilen;
+  for (const std::string_view jede : base::split(eigenes, '\n'))
+    if (const auto zeile = base::trim(jede); !zeile.empty()) zeilen.push_back(zeile);
   if (zeilen.empty()) return {};
   // "du" is also French, and would make a foreigner of everybody who uses it.
-  const std::string eigenes = base::join(std::vector<std::string>(zeilen.begin(), zeilen.end()), "\n");
   if (vorpruefung::sprache(eigenes, "du").value_or("de") != "de") return {};
 
   Sammler sammler;

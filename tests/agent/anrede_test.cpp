@@ -39,6 +39,8 @@ TEST(Anrede, InformalOrFormal) {
       {"Hallo Eva,\nlies das:\n> Sehr geehrte Frau, wie Sie wissen\nlg, Tom\nIhnen", "0:2 vermutlich du"},
       {"Hi Eva,\nanbei.\n--\nSagen wir du", "0:1 offen"},
       {"Hi Eva,\nthanks for the plan, you should have it back by Monday. du dir dich", "0:0 offen"},
+      {"Hi Eva,\r\n\r\nhave you seen it?\r\n\r\ndu dir\r\n", "0:5 sicher du"},  // too short to be English
+      {"Hi Eva,\r\n\r\n\r\nhave you seen the plan?\r\n\r\ndu dir\r\n", "0:0 offen"},
       {"", "0:0 offen"},
   };
   for (const auto& fall : faelle) EXPECT_EQ(urteil(fall.text), fall.erwartet) << fall.text;
