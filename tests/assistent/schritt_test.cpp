@@ -396,7 +396,8 @@ TEST_F(Assistent, ReadsDocumentsAndTablesToTheirEnd) {
 
 TEST_F(Assistent, ReadsSavesAndSendsAttachments) {
   const std::string kennung = mail("bernd@kunde.example", "Maße", "anbei", {{"Maße.csv", "Breite;2 m\n"}});
-  const std::string datei = anhang(kennung), ordner = daten.pfad / "Ablage";
+  const Testordner zuhause(std::getenv("HOME"));
+  const std::string datei = anhang(kennung), ordner = zuhause.pfad / "Ablage";
   std::filesystem::create_directory(ordner);
   const std::initializer_list<Json::Member> wahl = {
       {"kennung", kennung}, {"anhang", datei}, {"ordner", ordner}};

@@ -61,7 +61,7 @@ std::string ganzer_pfad(std::string ordner) {
 }
 
 // Names and places come from a model that has read strangers' mail. Hidden folders hold what the system
-// trusts and starts by itself.
+// trusts and starts by itself; the user's own folder may lie in one with all that he has.
 Result<void> ablage_pruefen(const std::string& ordner, const std::string& name) {
   if (ordner.starts_with("\\\\") || ordner.starts_with("//"))
     return std::unexpected(
@@ -71,9 +71,12 @@ Result<void> ablage_pruefen(const std::string& ordner, const std::string& name) 
         "Bitte den Zielordner als ganzen Pfad angeben, zum Beispiel /home/anna/Dokumente.");
   std::error_code fehler;
   const auto ort = std::filesystem::weakly_canonical(ordner, fehler);
-  const char* heim = std::getenv("HOME");
-  if (std::ranges::any_of(ort, [](const auto& teil) { return teil.native().starts_with('.'); }) ||
-      (heim && liegt_in(ort / "x", std::filesystem::path(heim) / "Library")))
+  const char* home = std::getenv("HOME");
+  const auto heim = std::filesystem::weakly_canonical(home ? home : "", fehler);
+  const auto darunter =
+      !heim.empty() && liegt_in(ort, heim) ? std::ranges::mismatch(heim, ort).in2 : ort.begin();
+  if (std::any_of(darunter, ort.end(), [](const auto& teil) { return teil.native().starts_with('.'); }) ||
+      (!heim.empty() && liegt_in(ort, heim / "Library")))
     return std::unexpected("Anhänge werden nicht in versteckten Ordnern gespeichert.");
   if (!std::filesystem::is_directory(ort, fehler))
     return std::unexpected("Den Ordner „" + ordner + "“ gibt es nicht.");
