@@ -90,7 +90,7 @@ Result<Json> offene_karten(Speicher& speicher, int64_t gespraech) {
       {{"karten", std::move(karten)},
        {"hinweis",
         "Das liegt dem Nutzer schon vor und ist noch nicht geschehen. Bereite es nicht noch einmal vor: Er "
-        "entscheidet mit den Schaltflächen darunter. Will er es anders, rufe das passende Werkzeug mit "
+        "entscheidet mit den Schaltflächen der Vorschau. Will er es anders, rufe das passende Werkzeug mit "
         "allen Angaben auf und gib im Argument ersetzt die Nummer der Freigabe an. Will er es nicht mehr, "
         "antworte ohne Werkzeug und mit ersetzt als einzigem Argument."}});
 }

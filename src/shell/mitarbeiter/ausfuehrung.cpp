@@ -413,7 +413,7 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
             gang, aufruf,
             Json::object({{"status", "freigabe"},
                           {"hinweis", "Das liegt dem Nutzer schon als Freigabe " + std::to_string(*schon) +
-                                          " vor. Er entscheidet mit den Schaltflächen darunter."}}));
+                                          " vor. Er entscheidet mit ihren Schaltflächen."}}));
       TRY(karten_ersetzen(speicher, gang.gespraech, aufruf.name, aufruf.argumente, berichtigung));
     }
     TRY(fortschritt(gang, dazu));

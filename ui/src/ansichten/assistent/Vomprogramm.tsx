@@ -74,7 +74,7 @@ function Welche({ nummern }: { nummern: number[] }) {
             <li key={f.id}>{kartenname(f)}</li>
           ))}
       </ul>
-      <p>Entscheide bitte mit den Schaltflächen darunter. Noch ist nichts freigegeben.</p>
+      <p>Entscheide bitte jede mit ihren Schaltflächen. Noch ist nichts freigegeben.</p>
     </div>
   );
 }
