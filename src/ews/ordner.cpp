@@ -153,6 +153,27 @@ Result<FolderId> ordner_anlegen(const Dienst& dienst, std::string_view name, con
   return id;
 }
 
+// Notes which lists others have a right to. Where the server doesn't tell, they may have one.
+Result<void> geteilte_erkennen(const Dienst& dienst, std::vector<Sammelordner>& listen) {
+  xml::Stueck gefragt;
+  for (const Sammelordner& liste : listen) gefragt += xml::stueck(R"(<t:FolderId Id="{}"/>)", liste.id);
+  const auto rechte = dienst.fragen(lesen_kontext,
+                                    xml::stueck("<m:GetFolder>{}<m:FolderIds>{}</m:FolderIds></m:GetFolder>",
+                                                ordner_form({"folder:PermissionSet"}), gefragt),
+                                    listen.size());
+  if (!rechte && rechte.error().error.unbeantwortet()) return std::unexpected(rechte.error().error);
+  const auto hat_recht = [&](const xml::Element* jeder) {
+    return jeder->kind("PermissionLevel").text() != "None" &&
+           !base::equal_ignoring_ascii_case(jeder->kind("UserId/PrimarySmtpAddress").text(),
+                                            dienst.postfach());
+  };
+  for (size_t i = 0; i < listen.size(); ++i)
+    listen[i].geteilt =
+        !rechte || rechte->meldungen[i].fehler ||
+        std::ranges::any_of(rechte->meldungen[i].element->nachkomme("Permissions").kinder(), hat_recht);
+  return {};
+}
+
 }  // namespace
 
 Result<std::vector<FolderId>> mailordner(const Dienst& dienst) {
@@ -244,6 +265,7 @@ Result<std::vector<Sammelordner>> EwsBackend::collections(Sammlung art) {
       gefunden.push_back(
           {ordner.id, dienst_->postfach(), ordner.name, liste.rolle(ordner.id) == ordnerart(art).bekannt});
   std::ranges::stable_partition(gefunden, &Sammelordner::standard);
+  if (art == Sammlung::aufgaben && !gefunden.empty()) TRY(geteilte_erkennen(*dienst_, gefunden));
   return gefunden;
 }
 

@@ -204,5 +204,17 @@ TEST(Nachrichten, TheTreeOfFoldersHasParentsFirst) {
   EXPECT_EQ(kontakte[1].name, "Firmen");
 }
 
+TEST(Ordner, AListOfTasksThatOthersHaveARightToIsShared) {
+  Exchange ex;
+  {
+    const auto guard = ex.site.lock();
+    ex.anna.add_folder("Umzug", ex.anna.folder("tasks")->id, "IPF.Task").shared = true;
+  }
+  const auto listen = OK(ex.postfach()->collections(Sammlung::aufgaben));
+  ASSERT_EQ(listen.size(), 2u);
+  EXPECT_FALSE(listen[0].geteilt);
+  EXPECT_TRUE(listen[1].geteilt);
+}
+
 }  // namespace
 }  // namespace tamrek_ews

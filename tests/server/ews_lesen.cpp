@@ -34,6 +34,16 @@ void write_folder(Xml& out, Mailbox& box, const Folder& folder, const Shape& sha
           .empty("t:ExtendedFieldURI", {{"PropertyTag", "0x10f4"}, {"PropertyType", "Boolean"}})
           .text("t:Value", "true")
           .end();
+  if (shape.wants("folder:PermissionSet")) {
+    out.begin("t:PermissionSet").begin("t:Permissions");
+    const auto permission = [&](const char* kind, const char* user, const char* level) {
+      out.begin("t:Permission").begin("t:UserId").text(kind, user).end();
+      out.text("t:PermissionLevel", level).end();
+    };
+    permission("t:DistinguishedUser", "Default", "None");
+    if (folder.shared) permission("t:PrimarySmtpAddress", "kollege@firma.example", "Editor");
+    out.end().end();
+  }
   if (shape.wants("folder:UnreadCount", true) && (element == "t:Folder" || element == "t:SearchFolder"))
     out.text("t:UnreadCount", std::to_string(box.unread(folder)));
   out.end();
@@ -49,9 +59,9 @@ Page page(const pugi::xml_node& view, size_t total) {
   return {offset, std::min(total, offset + most)};
 }
 
-// Bodies and attachment lists come with GetItem only.
+// Bodies, attachment lists and rights come with GetItem and GetFolder only.
 void refuse_heavy(const Shape& shape) {
-  for (const char* field : {"item:Body", "item:Attachments", "item:MimeContent"})
+  for (const char* field : {"item:Body", "item:Attachments", "item:MimeContent", "folder:PermissionSet"})
     if (shape.fields.contains(field))
       throw Refusal{"ErrorInvalidPropertyRequest", std::string(field) + " cannot be asked for here."};
 }
@@ -137,6 +147,7 @@ void find_folder(Call& call) {
   const bool deep = call.request.attribute("Traversal").value() == std::string_view("Deep");
   for (const pugi::xml_node& parent : elements(child(call.request, "m:ParentFolderIds"))) {
     message(call, "FindFolderResponseMessage", [&](Xml& out) {
+      refuse_heavy(wanted);
       const Place at = place(call, parent);
       const auto folders = at.box.folders_below(at.folder.id, deep);
       const pugi::xml_node view = child(call.request, "m:IndexedPageFolderView");

@@ -262,7 +262,7 @@ t:ExternalReply>t:Message :: #string
 // The property names that a request may use; others are refused as the schema's enumeration does.
 constexpr std::string_view fields =
     " folder:FolderId folder:ParentFolderId folder:DisplayName folder:UnreadCount folder:TotalCount"
-    " folder:ChildFolderCount folder:FolderClass"
+    " folder:ChildFolderCount folder:FolderClass folder:PermissionSet"
     " item:ItemId item:ParentFolderId item:ItemClass item:MimeContent item:Attachments item:Subject"
     " item:DateTimeReceived item:DateTimeSent item:DateTimeCreated item:Size item:Categories "
     "item:HasAttachments"
