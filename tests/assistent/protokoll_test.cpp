@@ -267,6 +267,18 @@ TEST_F(Protokoll, ACardStandsForItself) {
   EXPECT_THAT(gesagtes(), testing::AllOf(HasSubstr("Soll ich nachsehen?"), HasSubstr("Oder lieber morgen?")));
 }
 
+// "Alle gelöscht" stands below cards that nobody has answered yet.
+TEST_F(Protokoll, AnAnswerIsFollowedByWhatIsStillOpen) {
+  for (const char* betreff : {"Newsletter 1", "Newsletter 2"}) {
+    modell->ruft("mail.entfernen", {{"kennung", mail("werbung@laden.example", betreff, "Rabatt!")}});
+    auftrag("Lösch den Newsletter");
+  }
+  modell->ruft("aufgaben.speichern", {{"titel", "Newsletter abbestellen"}});
+  modell->sagt("Alle Newsletter sind gelöscht, die Aufgabe ist angelegt.");
+  auftrag("Leg eine Aufgabe an, sie abzubestellen");
+  EXPECT_EQ(Json::parse(letzte("aktion")).value()["grund"], Json("Noch offen: 2 Freigaben"));
+}
+
 // Whoever stops an answer has been reading it.
 TEST_F(Protokoll, HalfAnAnswerStays) {
   modell->sagt("Zu spät.");

@@ -136,7 +136,7 @@ TEST_F(Vertrauen, ACardThatNobodyWantsAnyMoreGoesOrIsSaidToBeOpen) {
   modell->sagt("Es bleibt alles, wie es ist.");
   EXPECT_EQ(auftrag("Nein warte, doch nicht"), "");
   EXPECT_EQ(aktionen(), "mail.senden freigabe");
-  EXPECT_THAT(letzte("aktion"), HasSubstr("eine Freigabe ist noch offen"));
+  EXPECT_THAT(letzte("aktion"), HasSubstr("noch offen: eine Freigabe"));
   modell->antwortet(R"({"antwort":"Gut.","werkzeug":"","argumente":"{\"ersetzt\":1}"})");
   EXPECT_EQ(auftrag("Ach, das klären wir am Telefon"), "");
   EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt");

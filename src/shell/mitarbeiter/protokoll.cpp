@@ -46,15 +46,19 @@ Result<void> eintragen(Gang& gang, const Eintragung& eintragung, const std::stri
 }
 
 // The answer may say otherwise, and nobody can tell from its words. So it stands below every one, and is
-// short.
-Result<void> nichts_geaendert(Gang& gang) {
-  const bool fragt = !TRY(offene_karten(gang.speicher, gang.gespraech)).is_null();
-  const Json text =
-      Json::object({{"argumente", Json()},
-                    {"grund", fragt ? "Nichts geändert, eine Freigabe ist noch offen" : "Nichts geändert"},
-                    {"vermerk", "Nichts geändert, nichts gesendet."},
-                    {"was", ""},
-                    {"werkzeug", ""}});
+// short: that nothing was changed, and how many cards wait for a yes.
+Result<void> stand_der_dinge(Gang& gang, bool geaendert) {
+  const size_t offene = TRY(offene_karten(gang.speicher, gang.gespraech))["karten"].size();
+  if (geaendert && (offene == 0 || !gang.im_chat())) return {};
+  const std::string freigaben = offene == 1 ? "eine Freigabe" : std::to_string(offene) + " Freigaben",
+                    grund = geaendert     ? "Noch offen: " + freigaben
+                            : offene == 0 ? "Nichts geändert"
+                                          : "Nichts geändert, noch offen: " + freigaben;
+  const Json text = Json::object({{"argumente", Json()},
+                                  {"grund", grund},
+                                  {"vermerk", geaendert ? grund + "." : "Nichts geändert, nichts gesendet."},
+                                  {"was", ""},
+                                  {"werkzeug", ""}});
   return gang.speicher.sagen(gang.id, "aktion", text.write(), now_ms());
 }
 
@@ -230,7 +234,7 @@ Result<void> bilanz_zeigen(Gang& gang) {
                    .grund = versuch->grund},
                   genannt));
   }
-  return TRY(steht_etwas_dahinter(gang)) ? Result<void>() : nichts_geaendert(gang);
+  return stand_der_dinge(gang, TRY(steht_etwas_dahinter(gang)));
 }
 
 }  // namespace tamrek::mitarbeiter

@@ -16,7 +16,7 @@ Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& b
                             const Json& ergebnis);
 
 // Below the answer that ends a job: the changes that were refused, and that no later call made good, or else
-// that nothing was changed.
+// that nothing was changed; and what still waits for a yes.
 Result<void> bilanz_zeigen(Gang& gang);
 
 // For the model: what was done or came to nothing in this conversation and in the background, the newest
