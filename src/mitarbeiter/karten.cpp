@@ -104,6 +104,19 @@ Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gesprae
   return std::nullopt;
 }
 
+Result<std::optional<int64_t>> aehnliche_karte(Speicher& speicher, int64_t gespraech,
+                                               std::string_view werkzeug, const Json& argumente) {
+  std::optional<int64_t> karte;
+  for (const Karte& jede : TRY(offene(speicher, gespraech))) {
+    const Json ihre = flaches_json(jede.argumente).value_or(Json());
+    if (!jede.bestellt || jede.werkzeug != werkzeug || ihre["konto"] != argumente["konto"]) continue;
+    if (ihre == argumente || gleiches_vorhaben(jede, werkzeug, argumente)) return std::nullopt;
+    const bool zugleich = !ihre["beginnMs"].is_null() && ihre["beginnMs"] == argumente["beginnMs"];
+    if (zugleich || base::lower(sache(ihre)) == base::lower(sache(argumente))) karte = jede.id;
+  }
+  return karte;
+}
+
 std::optional<int64_t> genannte_karte(const Json& argumente) {
   const Json& genannt = argumente["ersetzt"];
   const Json& eine = genannt.is_list() && genannt.size() == 1 ? genannt.at(0) : genannt;

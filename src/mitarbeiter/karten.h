@@ -13,11 +13,16 @@ Result<base::Json> offene_karten(Speicher& speicher, int64_t gespraech);
 // The card that shows just this call already.
 Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
                                              const base::Json& argumente);
+// … or the newest one that this call wouldn't take the place of by itself, and that is called the same or is
+// about the same time.
+Result<std::optional<int64_t>> aehnliche_karte(Speicher& speicher, int64_t gespraech,
+                                               std::string_view werkzeug, const base::Json& argumente);
 
 // What an order says about the cards before it.
 struct Berichtigung {
   std::optional<int64_t> karte;  // that the model names
   bool nein = false;             // the user says "Nein, Mittwoch" to the last one
+  std::string entwurf = {};      // that the model names instead
 };
 // "Nein, um drei" and "Doch nicht": what was meant isn't meant any more.
 bool widerruft(std::string_view text);

@@ -63,17 +63,31 @@ TEST_F(Umfang, AllOfALongListIsWorkedThrough) {
   EXPECT_EQ(box.count("inbox"), 0u);
 }
 
-// Another order leaves the card of the one before alone, whatever both are called.
+// Whether it is another appointment or the same at another time only the model knows.
 TEST_F(Umfang, TheSameForTuesdayIsAnotherCard) {
-  const auto einladen = [&](const char* text, int64_t beginn) {
-    return nach(text, "kalender.anlegen",
-                {{"titel", "Abstimmung"}, {"beginnMs", beginn}, {"teilnehmer", "eva@hafen.example"}});
+  const auto einladen = [&](const char* text, int64_t beginn, bool berichtigt = false) {
+    const Json aufruf =
+        Json::object({{"titel", "Abstimmung"}, {"beginnMs", beginn}, {"teilnehmer", "eva@hafen.example"}});
+    modell->waehrenddessen = [&, erster = true]() mutable {
+      if (!std::exchange(erster, false) && !ergebnis()["fehler"].is_null()) {
+        Json noch_einmal = aufruf;
+        if (berichtigt) noch_einmal.set("ersetzt", OK(speicher.aktionen(hier)).front().id);
+        modell->antwortet(Drehbuch::schritt("", "kalender.anlegen", noch_einmal).write());
+      }
+    };
+    modell->antwortet(Drehbuch::schritt("", "kalender.anlegen", aufruf).write());
+    EXPECT_EQ(auftrag(text), "");
+    return aktionen();
   };
   einladen("Lade Eva für Montag um neun ein", morgen());
   EXPECT_EQ(einladen("… und das gleiche für Dienstag", morgen() + 24 * stunde),
             "kalender.anlegen freigabe, kalender.anlegen freigabe");
   EXPECT_EQ(einladen("Nein, Mittwoch", morgen() + 48 * stunde),
             "kalender.anlegen freigabe, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen freigabe");
+  EXPECT_EQ(
+      einladen("Doch um elf", morgen() + 50 * stunde, /*berichtigt=*/true),
+      "kalender.anlegen freigabe, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen nicht_ausgefuehrt, "
+      "kalender.anlegen freigabe");
 }
 
 // Else the user would invite twice with two yeses.
@@ -200,20 +214,41 @@ TEST_F(Umfang, ACardSaysThatSuchALetterHasGoneAlready) {
 }
 
 TEST_F(Umfang, ARewordedDraftTakesThePlaceOfTheOneBefore) {
-  const auto entwerfen = [&](const char* auftrag, const char* text) {
-    nach(auftrag, "mail.entwurf", {{"an", "eva@hafen.example"}, {"betreff", "Termin"}, {"text", text}});
+  std::string entwurf;  // that the model takes for the one before
+  const auto entwerfen = [&](const char* auftrag, const char* betreff, const char* text) {
+    const Json aufruf = Json::object({{"betreff", betreff}, {"text", text}});
+    const auto schreiben = [&](Json argumente) {
+      if (!entwurf.empty()) argumente.set("ersetzt", entwurf);
+      modell->antwortet(Drehbuch::schritt("", "mail.entwurf", argumente).write());
+    };
+    schreiben(aufruf);
+    modell->waehrenddessen = [&, erster = true]() mutable {
+      if (std::exchange(erster, false)) return;
+      if (ergebnis()["fehler"].is_null()) return modell->sagt("Gut.");
+      schreiben(aufruf);
+    };
+    EXPECT_EQ(this->auftrag(auftrag), "");
+    modell->waehrenddessen = {};
     EXPECT_TRUE(bald([&] { return OK(postausgang(leser())).empty(); }));
     OK(sync_now(api, now_ms()));
-    return box.count("drafts");
+    const std::string neuer = ergebnis()["entwurf"].text_or();
+    return std::pair(box.count("drafts"), neuer);
   };
-  EXPECT_EQ(entwerfen("Entwirf Eva eine Absage für Montag um zehn", "Montag um 10 Uhr geht nicht."), 1u);
-  EXPECT_EQ(entwerfen("Freundlicher", "Liebe Eva,\nleider geht Montag um 10 Uhr nicht. Herzlich, Anna"), 1u);
-  EXPECT_EQ(entwerfen("Kürzer", "Montag 10 Uhr geht nicht."), 1u);
-  EXPECT_EQ(entwerfen("Und das gleiche für Dienstag um elf", "Dienstag 11 Uhr geht nicht."), 2u);
+  const auto danke =
+      entwerfen("Entwirf ein Dankeschön für die Kantine", "Danke", "Danke für das gute Essen!");
+  EXPECT_EQ(danke.first, 1u);
+  const auto zweiter = entwerfen("Und eins für die Nachbarn", "Danke", "Danke für die Hilfe!");
+  EXPECT_EQ(zweiter.first, 2u) << "nothing of the first may be lost";
+  entwurf = danke.second;
+  const auto neuer =
+      entwerfen("Das für die Kantine bitte herzlicher", "Tausend Dank", "Ihr kocht so gut! Danke!");
+  EXPECT_EQ(neuer.first, 2u);
+  EXPECT_EQ(entwerfen("Kürzer", "Dank", "Danke euch!").first, 2u) << "the model names the first version";
   // What somebody else has written in it stays.
-  for (const server::Item& jeder : box.items("drafts")) box.rename(box.text(jeder), "Termin, von Hand");
+  for (const server::Item& jeder : box.items("drafts")) box.rename(box.text(jeder), "Danke, von Hand");
   OK(sync_now(api, now_ms()));
-  EXPECT_EQ(entwerfen("Kürzer", "Di 11 Uhr geht nicht."), 3u);
+  entwurf = zweiter.second;
+  EXPECT_EQ(entwerfen("Kürzer", "Danke", "Danke!").first, 3u);
 }
 
 // Off is what a model writes where it means nothing.

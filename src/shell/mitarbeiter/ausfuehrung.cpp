@@ -18,6 +18,7 @@
 #include "shell/mitarbeiter/scheitern.h"
 #include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/mitarbeiter/wiederholung.h"
+#include "shell/werkzeuge/derselbe_brief.h"
 #include "shell/werkzeuge/vorbereiten.h"
 
 namespace tamrek::mitarbeiter {
@@ -361,6 +362,8 @@ Pruefung vervollstaendigen(Vorhaben& vorhaben) {
     aufruf.argumente = verlangte;  // they may quote by now what is not for the model
     return std::unexpected(std::move(erlaubt).error());
   }
+  if (const std::string& entwurf = vorhaben.berichtigung.entwurf; !entwurf.empty())
+    aufruf.argumente.set(werkzeuge::ersetzter_entwurf, entwurf);
   return {};
 }
 
@@ -383,6 +386,9 @@ Pruefung nicht_noch_einmal(Vorhaben& vorhaben) {
     return std::unexpected(Absage("Kein Konto gewählt."));
   if (auto bescheid = TRY(schon_getan(vorhaben.gang, *aufruf.werkzeug, aufruf.name, aufruf.argumente)))
     return std::unexpected(Halt(std::move(*bescheid), /*gelungen=*/true));
+  if (auto frage = TRY(neue_fassung_wovon(vorhaben.gang, *aufruf.werkzeug, aufruf.name, aufruf.argumente,
+                                          vorhaben.berichtigung)))
+    return std::unexpected(Halt(std::move(*frage), /*gelungen=*/true));
   return {};
 }
 
@@ -448,6 +454,8 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
                     .dazu = std::move(entscheidung.antwort),
                     .berichtigung = {.karte = genannte_karte(entscheidung.argumente),
                                      .nein = !gang.inhalt.vorgeschlagen && widerruft(gang.inhalt.text)}};
+  if (vorhaben.aufruf.name == "mail.entwurf")
+    vorhaben.berichtigung.entwurf = entscheidung.argumente["ersetzt"].text_or();
   if (vorhaben.aufruf.name == zeigen) return gruppen_zeigen(gang, vorhaben.aufruf);
   if (auto bereit = pruefen(vorhaben); !bereit) {
     auto& [antwort, gelungen, fehler] = bereit.error();

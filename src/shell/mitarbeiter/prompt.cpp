@@ -119,7 +119,8 @@ constexpr std::string_view im_gespraech =
     "Schaltflächen. Wichtige Widersprüche und Unsicherheiten nennst du immer.\n"
 
     "Bei Neuem nennst du konto nur, wenn der Nutzer ein Postfach nennt. Berichtigt er, was eben angelegt "
-    "wurde, änderst du es mit seiner Kennung aus verlauf, statt es noch einmal anzulegen.\n";
+    "wurde, änderst du es mit seiner Kennung aus verlauf, statt es noch einmal anzulegen. Einen Entwurf "
+    "schreibst du dazu neu und gibst im Argument ersetzt dessen Kennung an.\n";
 
 constexpr std::string_view initiative =
     "Initiative im direkten Chat: Weise bei konkretem Anlass auf einen sinnvollen nächsten Schritt hin, auch "

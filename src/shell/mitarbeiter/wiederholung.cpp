@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "agent/belege.h"
+#include "app/dto/sendung.h"
+#include "app/leser.h"
 #include "base/unicode.h"
 #include "mitarbeiter/worte.h"
 #include "shell/werkzeuge/derselbe_brief.h"
@@ -147,6 +149,36 @@ Result<std::optional<Json>> schon_getan(const Gang& gang, const Werkzeug& werkze
       return bescheid(gang, werkzeug, jedes.aktion, inhalt);
   }
   return std::nullopt;
+}
+
+Result<std::optional<Json>> neue_fassung_wovon(const Gang& gang, const Werkzeug& werkzeug,
+                                               std::string_view name, const Json& argumente,
+                                               const Berichtigung& gesagtes) {
+  if (!gang.im_chat() || !werkzeug.macht_neues(argumente) || gesagtes.karte ||
+      schon_gefragt(gang, name, argumente))
+    return std::nullopt;
+  std::string was, nummer;
+  if (!gesagtes.nein) {
+    if (const auto karte = TRY(aehnliche_karte(gang.speicher, gang.gespraech, name, argumente))) {
+      was = "eine offene Freigabe";
+      nummer = std::to_string(*karte);
+    }
+  }
+  if (was.empty() && name == "mail.entwurf") {
+    auto leser = TRY(tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis));
+    if (const auto entwurf = TRY(werkzeuge::aehnlicher_entwurf(gang, leser.store(), argumente))) {
+      was = "einen Entwurf";
+      nummer = entwurf->id;
+    }
+  }
+  if (was.empty()) return std::nullopt;
+  return Json::object(
+      {{"ausgefuehrt", false},
+       {"fehler", "Dazu gibt es schon " + was +
+                      ". Ist das eine neue Fassung davon, rufe noch einmal auf und gib im Argument "
+                      "ersetzt \"" +
+                      nummer + "\" an. Ist es etwas anderes, rufe noch einmal genauso auf."},
+       {"grund", "Dazu gibt es schon " + was + "."}});
 }
 
 }  // namespace tamrek::mitarbeiter

@@ -417,7 +417,7 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   if (gefunden && !gefunden->weiterleitung)
     brief.antwort_auf = {argumente.text("konto"), gefunden->nachricht.id};
   if (argumente[merkmal_entwurf].is_object()) TRY(entwurf_uebernehmen(ruf.state, leser, argumente, brief));
-  if (!senden && ruf.gang) brief.ersetzt = TRY(voriger_entwurf(*ruf.gang, leser.store(), argumente.alle()));
+  if (!senden && ruf.gang) brief.ersetzt = TRY(genannter_entwurf(*ruf.gang, leser.store(), argumente.alle()));
   const auto worauf = TRY(vermerkte(leser, argumente.text("konto"), gefunden, brief));
   TRY(ruf.weiter());
   const std::string marke =

@@ -21,31 +21,54 @@ std::set<std::string> leute(const Json& argumente) {
   return alle;
 }
 
+std::string wort(const Json& wo, std::string_view feld) {
+  return base::lower(base::collapse_space(wo[feld].text_or()));
+}
+
+Result<std::optional<tamrek_app::Vorgaenger>> eigener_entwurf(const mitarbeiter::Gang& gang,
+                                                              tamrek_store::Store& store, auto ist_gemeint) {
+  for (const mitarbeiter::Aktion& jede : TRY(gang.speicher.aktionen(gang.gespraech))) {
+    tamrek_app::Vorgaenger entwurf{jede.argumente["konto"].text_or(), jede.ergebnis["entwurf"].text_or(), ""};
+    if (jede.werkzeug == "mail.entwurf" && !entwurf.id.empty() && ist_gemeint(jede) &&
+        noch_gueltig(store, entwurf))
+      return entwurf;
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
-bool derselbe_brief(const Json& frueher, const Json& jetzt) {
-  const auto wort = [](const Json& wo, std::string_view feld) {
-    return base::lower(base::collapse_space(wo[feld].text_or()));
-  };
+bool vielleicht_derselbe_brief(const Json& frueher, const Json& jetzt) {
   for (const std::string_view bezug : {"antwortAuf", "weiterleitungVon"})
     if (wort(frueher, bezug) != wort(jetzt, bezug)) return false;
   if (!wort(jetzt, "antwortAuf").empty()) return true;
-  if (leute(frueher) != leute(jetzt)) return false;
   const std::string damals = frueher["text"].text_or(), nun = jetzt["text"].text_or();
-  return wort(frueher, "betreff") == wort(jetzt, "betreff") &&
+  return leute(frueher) == leute(jetzt) &&
          (tamrek_agent::unbelegt(damals, "", nun).empty() || tamrek_agent::unbelegt(nun, "", damals).empty());
 }
 
-Result<std::optional<tamrek_app::Vorgaenger>> voriger_entwurf(const mitarbeiter::Gang& gang,
-                                                              tamrek_store::Store& store,
-                                                              const Json& argumente) {
-  const auto voriger = TRY(gang.speicher.letzte_tat(gang.gespraech, "mail.entwurf", gang.id));
-  if (!voriger || !derselbe_brief(voriger->argumente, argumente)) return std::nullopt;
-  tamrek_app::Vorgaenger entwurf{voriger->argumente["konto"].text_or(),
-                                 voriger->ergebnis["entwurf"].text_or(), ""};
-  // It may be a letter by now.
-  if (entwurf.id.empty() || !noch_gueltig(store, entwurf)) return std::nullopt;
-  return entwurf;
+bool derselbe_brief(const Json& frueher, const Json& jetzt) {
+  return vielleicht_derselbe_brief(frueher, jetzt) &&
+         (!wort(jetzt, "antwortAuf").empty() || wort(frueher, "betreff") == wort(jetzt, "betreff"));
+}
+
+Result<std::optional<tamrek_app::Vorgaenger>> genannter_entwurf(const mitarbeiter::Gang& gang,
+                                                                tamrek_store::Store& store,
+                                                                const Json& argumente) {
+  const Json& genannt = argumente[ersetzter_entwurf];
+  if (!genannt.text()) return std::nullopt;
+  // The one before is in the conversation, too, and models may name that.
+  return eigener_entwurf(gang, store, [&](const mitarbeiter::Aktion& jede) {
+    return jede.ergebnis["entwurf"] == genannt || jede.argumente[ersetzter_entwurf] == genannt;
+  });
+}
+
+Result<std::optional<tamrek_app::Vorgaenger>> aehnlicher_entwurf(const mitarbeiter::Gang& gang,
+                                                                 tamrek_store::Store& store,
+                                                                 const Json& argumente) {
+  return eigener_entwurf(gang, store, [&](const mitarbeiter::Aktion& jede) {
+    return vielleicht_derselbe_brief(jede.argumente, argumente);
+  });
 }
 
 Result<bool> schon_gesendet(const mitarbeiter::Gang& gang, const Json& argumente) {
