@@ -111,6 +111,9 @@ TYPED_TEST(Termine, ASeriesGoesWhereItWasDraggedHoweverOftenThatIsOrdered) {
   const Serienverschiebung eine_woche{id, um(0), um(0, 7), zweiter(), "zweite"};
   for (int i = 0; i < 2; ++i) OK(postfach.serie_verschieben(eine_woche));
   EXPECT_EQ(wanduhr(), "2030-04-02T10:00:00");
+  // Taken back at once. Where the id of a date tells its day, it is that of the date before by now.
+  OK(postfach.serie_verschieben({id, um(0, 7), um(0), zweiter(), "zurueck"}));
+  EXPECT_EQ(wanduhr(), "2030-03-26T10:00:00");
 
   // The phone moves it to three in the afternoon. The user still sees it at ten, and drags it to noon.
   const CalendarEvent vorher = this->dort(id);
@@ -119,7 +122,7 @@ TYPED_TEST(Termine, ASeriesGoesWhereItWasDraggedHoweverOftenThatIsOrdered) {
   nachmittags.ende_ms += 5 * 3'600'000;
   OK(this->anbieter.backend()->event_save(nachmittags, vorher));
   OK(postfach.serie_verschieben({id, um(0), um(2), zweiter(), "dritte"}));
-  EXPECT_EQ(wanduhr(), "2030-04-02T12:00:00");
+  EXPECT_EQ(wanduhr(), "2030-03-26T12:00:00");
 }
 
 // With a date of its own among those that are over, and one that was called off.

@@ -301,9 +301,12 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
     if (!ziel || ziel->auftrag != eingabe) {
       const auto serie = TRY(vom_anbieter(anbieter->event_by_id(id)));
       if (!serie) return std::unexpected(ApiError::weg());
-      // Another device may have moved them all since the user saw that date.
+      // Another device may have moved them all since the user saw that date. Who only goes on from the last
+      // order may still name it by an id that is another date's by now.
+      const bool geht_weiter =
+          ziel && ziel->auftrag.nach == eingabe.von && zeiten(ziel->neu) == zeiten(*serie);
       Terminzeiten von = eingabe.von;
-      if (eingabe.termin)
+      if (eingabe.termin && !geht_weiter)
         if (const auto jetzt = TRY(termin_holen(*eingabe.termin));
             jetzt && jetzt->ganztaegig == von.ganztaegig)
           von = {jetzt->beginnMs, jetzt->endeMs, jetzt->ganztaegig};
