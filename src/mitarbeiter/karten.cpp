@@ -1,8 +1,8 @@
 #include "mitarbeiter/karten.h"
 
 #include <algorithm>
-#include <charconv>
 
+#include "base/number.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -25,6 +25,14 @@ Result<std::vector<Karte>> offene(Speicher& speicher, int64_t gespraech) {
       "SELECT a.id,a.werkzeug,a.argumente,a.gefragt,b.art='chat' FROM aktionen a JOIN arbeit b ON "
       "b.id=a.arbeit WHERE a.status='freigabe' AND a.gespraech=? ORDER BY a.id",
       gespraech));
+}
+
+// What was asked or done last before a job of the user's; 0: nothing.
+Result<int64_t> letztes_vor(Speicher& speicher, int64_t gespraech, int64_t arbeit) {
+  return TRY(speicher.db().one<int64_t>(
+      "SELECT coalesce(max(a.id),0) FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE a.gespraech=? AND "
+      "a.arbeit<? AND b.art='chat'",
+      gespraech, arbeit));
 }
 
 // Without what the program has added for the user, and with the beginnings of long texts.
@@ -122,18 +130,20 @@ std::optional<int64_t> genannte_karte(const Json& argumente) {
   const Json& eine = genannt.is_list() && genannt.size() == 1 ? genannt.at(0) : genannt;
   if (const auto nummer = eine.int64()) return nummer;
   const std::string text = eine.text_or();
-  const std::string_view ziffern =
-      std::string_view(text).substr(std::min(text.find_first_of("0123456789"), text.size()));
-  int64_t nummer = 0;
-  const auto [ende, fehler] = std::from_chars(ziffern.data(), ziffern.data() + ziffern.size(), nummer);
-  return fehler == std::errc() ? std::optional(nummer) : std::nullopt;
+  for (std::string_view wort : base::split(text, ' ')) {
+    constexpr std::string_view zeichen = "#.,:()\"";
+    wort.remove_prefix(std::min(wort.find_first_not_of(zeichen), wort.size()));
+    if (const auto nummer = base::parse_number<int64_t>(wort.substr(0, wort.find_last_not_of(zeichen) + 1)))
+      return nummer;
+  }
+  return std::nullopt;
 }
 
 Result<void> karten_ersetzen(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
                              const Json& argumente, const Berichtigung& berichtigung) {
-  const auto alle = TRY(offene(speicher, gespraech));
-  for (const Karte& jede : alle) {
-    const bool verneint = berichtigung.nein && &jede == &alle.back() && jede.werkzeug == werkzeug;
+  const int64_t letztes = TRY(letztes_vor(speicher, gespraech, berichtigung.nein));
+  for (const Karte& jede : TRY(offene(speicher, gespraech))) {
+    const bool verneint = jede.id == letztes && jede.werkzeug == werkzeug;
     const bool gemeint =
         jede.id == berichtigung.karte || verneint || gleiches_vorhaben(jede, werkzeug, argumente);
     if (!jede.bestellt || !gemeint) continue;

@@ -21,13 +21,15 @@ Result<std::optional<int64_t>> aehnliche_karte(Speicher& speicher, int64_t gespr
 // What an order says about the cards before it.
 struct Berichtigung {
   std::optional<int64_t> karte;  // that the model names
-  bool nein = false;             // the user says "Nein, Mittwoch" to the last one
-  std::string entwurf = {};      // that the model names instead
+  // The job in which the user says "Nein, Mittwoch", to what came last before it; 0: he doesn't.
+  int64_t nein = 0;
+  std::string entwurf = {};  // that the model names instead
 };
 // "Nein, um drei" and "Doch nicht": what was meant isn't meant any more.
 bool widerruft(std::string_view text);
 
-// The card in whose place the model puts something, or nothing. Some write its number as a text.
+// The card in whose place the model puts something, or nothing. Some write "Freigabe 13"; a draft's id
+// has digits, too.
 std::optional<int64_t> genannte_karte(const base::Json& argumente);
 
 // Before a call is shown or made that corrects others: the one that is named, and those about the same entry

@@ -6,6 +6,7 @@
 #include "assistent/umgebung.h"
 #include "base/bald.h"
 #include "core/zeitzone.h"
+#include "mitarbeiter/karten.h"
 #include "store/aufgaben.h"
 #include "store/termine.h"
 
@@ -88,6 +89,20 @@ TEST_F(Umfang, TheSameForTuesdayIsAnotherCard) {
       einladen("Doch um elf", morgen() + 50 * stunde, /*berichtigt=*/true),
       "kalender.anlegen freigabe, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen nicht_ausgefuehrt, "
       "kalender.anlegen freigabe");
+
+  // A no is about the last one, however many come in its place.
+  modell->waehrenddessen = {};
+  for (const int tage : {3, 4})
+    modell->ruft("kalender.anlegen", {{"titel", "Abstimmung"},
+                                      {"beginnMs", morgen() + tage * 24 * stunde},
+                                      {"teilnehmer", "eva@hafen.example"}});
+  EXPECT_EQ(auftrag("Nein, Donnerstag und Freitag"), "");
+  OK(speicher.entscheiden(hier, OK(speicher.aktionen(hier)).front().id, /*ja=*/true, now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(aktionen(),
+            "kalender.anlegen freigabe, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen "
+            "nicht_ausgefuehrt, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen erledigt, "
+            "kalender.anlegen freigabe");
 }
 
 // Else the user would invite twice with two yeses.
@@ -106,6 +121,15 @@ TEST_F(Umfang, ACardIsReplacedHoweverItsNumberIsWritten) {
   EXPECT_EQ(
       einladen("Nur Pläne", Json::list({nummer()})),
       "kalender.anlegen nicht_ausgefuehrt, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen freigabe");
+}
+
+// A model may name a draft there, and its id has digits, too.
+TEST(Karten, AreNamedByTheirNumber) {
+  const auto genannte = [](const Json& wie) { return genannte_karte(Json::object({{"ersetzt", wie}})); };
+  for (const Json& wie : {Json(13), Json("13"), Json("Freigabe 13."), Json::list({"#13"})})
+    EXPECT_EQ(genannte(wie), 13) << wie.write();
+  for (const char* wie : {"qd-entwurf-13f2", "AAMkADk13=", "Termin", ""})
+    EXPECT_EQ(genannte(wie), std::nullopt) << wie;
 }
 
 // It has gone, and the model writes it once more. Two that the user wants are two.

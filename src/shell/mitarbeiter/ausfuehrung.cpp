@@ -448,12 +448,13 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
   if (!gang.im_chat() && !TRY(gang.speicher.einstellungen()).aktiv)
     return gang.speicher.fortsetzen(gang.id, gang.inhalt);
-  Vorhaben vorhaben{.gang = gang,
-                    .aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug),
-                                         ohne(entscheidung.argumente, "ersetzt")),
-                    .dazu = std::move(entscheidung.antwort),
-                    .berichtigung = {.karte = genannte_karte(entscheidung.argumente),
-                                     .nein = !gang.inhalt.vorgeschlagen && widerruft(gang.inhalt.text)}};
+  const bool verneint = !gang.inhalt.vorgeschlagen && widerruft(gang.inhalt.text);
+  Vorhaben vorhaben{
+      .gang = gang,
+      .aufruf =
+          aufruf_von(gang.state, std::move(entscheidung.werkzeug), ohne(entscheidung.argumente, "ersetzt")),
+      .dazu = std::move(entscheidung.antwort),
+      .berichtigung = {.karte = genannte_karte(entscheidung.argumente), .nein = verneint ? gang.id : 0}};
   if (vorhaben.aufruf.name == "mail.entwurf")
     vorhaben.berichtigung.entwurf = entscheidung.argumente["ersetzt"].text_or();
   if (vorhaben.aufruf.name == zeigen) return gruppen_zeigen(gang, vorhaben.aufruf);
