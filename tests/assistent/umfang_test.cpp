@@ -147,6 +147,16 @@ TEST_F(Umfang, ALetterLeavesOnceForAnOrder) {
   EXPECT_EQ(aktionen(), "mail.senden erledigt, mail.senden freigabe");
 }
 
+TEST_F(Umfang, TwoPeopleGetTwoAnswersToOneMessage) {
+  const std::string anfrage = mail("eva@hafen.example", "Montag?", "Kommt Bernd auch?");
+  for (const char* an : {"eva@hafen.example", "bernd@hafen.example"})
+    modell->ruft("mail.senden",
+                 {{"an", an}, {"betreff", "AW: Montag?"}, {"text", "Passt."}, {"antwortAuf", anfrage}});
+  EXPECT_EQ(auftrag("Sag Eva zu, und Bernd auch"), "");
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_EQ(aktionen(), "mail.senden erledigt, mail.senden freigabe");
+}
+
 // Models call again for what is done, and call it something else. Only they know whether it is another entry.
 TEST_F(Umfang, TheSameInOtherWordsIsMadeOnce) {
   const std::string rechnung = mail("eva@hafen.example", "Rechnung", "Bitte bis Monatsende.");

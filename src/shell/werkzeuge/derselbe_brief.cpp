@@ -1,5 +1,6 @@
 #include "shell/werkzeuge/derselbe_brief.h"
 
+#include <algorithm>
 #include <set>
 
 #include "agent/belege.h"
@@ -41,9 +42,12 @@ Result<std::optional<tamrek_app::Vorgaenger>> eigener_entwurf(const mitarbeiter:
 bool vielleicht_derselbe_brief(const Json& frueher, const Json& jetzt) {
   for (const std::string_view bezug : {"antwortAuf", "weiterleitungVon"})
     if (wort(frueher, bezug) != wort(jetzt, bezug)) return false;
-  if (!wort(jetzt, "antwortAuf").empty()) return true;
+  const auto bisherige = leute(frueher), heutige = leute(jetzt);
+  if (!wort(jetzt, "antwortAuf").empty())
+    return bisherige == heutige ||
+           std::ranges::any_of(heutige, [&](const auto& jeder) { return bisherige.contains(jeder); });
   const std::string damals = frueher["text"].text_or(), nun = jetzt["text"].text_or();
-  return leute(frueher) == leute(jetzt) &&
+  return bisherige == heutige &&
          (tamrek_agent::unbelegt(damals, "", nun).empty() || tamrek_agent::unbelegt(nun, "", damals).empty());
 }
 

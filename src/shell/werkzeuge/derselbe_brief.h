@@ -4,8 +4,8 @@
 #include "shell/rahmen/sperren.h"
 #include "shell/werkzeuge/gang.h"
 
-// Models write a letter anew to change a word of it. Which one it was before is told by what it answers, and
-// else by the people it goes to and by what it says.
+// Models write a letter anew to change a word of it. Which one it was before is told by what it answers and
+// whom, and else by the people it goes to and by what it says.
 namespace tamrek::werkzeuge {
 
 // Of two calls that write. "And the same for Tuesday" is another letter: each names what the other doesn't.
