@@ -45,8 +45,7 @@ struct Mailstau {
 Result<std::string> wartende_mails(tamrek_store::Datenbank& db) {
   const auto [anzahl, seit] =
       TRY(db.one<Mailstau>("SELECT count(*),min(coalesce(json_extract(e.value,'$.empfangMs'),a.zeit)) FROM "
-                           "(SELECT zeit,inhalt FROM "
-                           "arbeit WHERE " HINTERGRUND
+                           "(SELECT zeit,inhalt FROM arbeit WHERE " HINTERGRUND
                            " AND json_valid(inhalt)) a,json_each(a.inhalt,'$.ereignisse') e WHERE "
                            "json_extract(e.value,'$.art')='mail'"));
   if (!seit) return std::string();
@@ -264,13 +263,12 @@ Result<void> Speicher::wiederanlauf(int64_t now) {
         "UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='bestaetigt' AND NOT EXISTS(SELECT 1 "
         "FROM arbeit b WHERE b.art='freigabe' AND b.status='wartet' AND json_extract(b.inhalt,'$.aktion')="
         "aktionen.id)"));
-    TRY(db_->run(
-        "INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage) SELECT 'assistent','Freigabe '||a.id||' "
-        "war "
-        "beim Beenden noch nicht ausgeführt. Ich hole das jetzt nach.',?,a.gespraech,b.frage FROM aktionen a "
-        "JOIN arbeit b ON b.art='freigabe' AND b.status='wartet' AND json_extract(b.inhalt,'$.aktion')=a.id "
-        "WHERE a.status='bestaetigt'",
-        now));
+    TRY(
+        db_->run("INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage) SELECT 'assistent','Freigabe "
+                 "'||a.id||' war beim Beenden noch nicht ausgeführt. Ich hole das jetzt "
+                 "nach.',?,a.gespraech,b.frage FROM aktionen a JOIN arbeit b ON b.art='freigabe' AND "
+                 "b.status='wartet' AND json_extract(b.inhalt,'$.aktion')=a.id WHERE a.status='bestaetigt'",
+                 now));
     // What else ran when the process ended may or may not have happened, and no card outlives it.
     TRY(db_->run("UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft'"));
     TRY(db_->run("UPDATE aktionen SET status='abgelaufen' WHERE status='freigabe'"));

@@ -306,11 +306,10 @@ Result<void> objekte_leeren(tamrek_store::Datenbank& db, int64_t arbeit) {
 
 Result<void> erledigtes_leeren(Speicher& speicher) {
   auto& db = speicher.db();
-  const auto volle = TRY(db.all<Arbeitszeile>(
-      "SELECT id,gespraech,frage,art,status,inhalt FROM arbeit INDEXED BY arbeit_voll WHERE status IN "
-      "('erledigt','fehler','abgebrochen','unterbrochen','abgelaufen') AND (instr(inhalt,'\"argumente\":') "
-      "OR "
-      "instr(inhalt,'\"inhalt\":'))"));
+  const auto volle = TRY(
+      db.all<Arbeitszeile>("SELECT id,gespraech,frage,art,status,inhalt FROM arbeit INDEXED BY arbeit_voll "
+                           "WHERE status IN ('erledigt','fehler','abgebrochen','unterbrochen','abgelaufen') "
+                           "AND (instr(inhalt,'\"argumente\":') OR instr(inhalt,'\"inhalt\":'))"));
   if (volle.empty()) return {};
   return db.transaction([&]() -> Result<void> {
     for (const Arbeitszeile& jede : volle) {

@@ -483,12 +483,10 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .rumpf = kalender_speichern,
        .argumente = {konto, kennung, text("titel"), beginn, ende, ja_nein("ganztaegig"),
                      auch_leer(text("ort")), auch_leer(text("text")), ergaenzen},
-       .beschreibung =
-           "Ändert einen bestehenden Termin. Nicht genannte Felder bleiben bestehen; Teilnehmer können hier "
-           "nicht geändert werden. Mit der Kennung einer Serie (serienMaster) und einem späteren beginnMs "
-           "gilt "
-           "es von da an, und frühere Termine bleiben. Wer teilnimmt, wird benachrichtigt; das benötigt eine "
-           "Freigabe.",
+       .beschreibung = "Ändert einen bestehenden Termin. Nicht genannte Felder bleiben bestehen; Teilnehmer "
+                       "können hier nicht geändert werden. Mit der Kennung einer Serie (serienMaster) und "
+                       "einem späteren beginnMs gilt es von da an, und frühere Termine bleiben. Wer "
+                       "teilnimmt, wird benachrichtigt; das benötigt eine Freigabe.",
        .vorbereiten = termin_aenderbar,
        .frage = "Den Termin „{kennung}“ ändern[: {umfang}][. Eine Nachricht darüber bekommen: "
                 "{empfaenger}][. Eingeladen hat "
@@ -567,8 +565,7 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
                        "mit kalender.einladung_beantworten.",
        .vorbereiten = termin_absagbar,
        .frage = "Den Termin „{kennung}“ löschen[: {umfang}][. Eine Absage bekommen: {empfaenger}][. "
-                "Eingeladen hat "
-                "{organisator} und bekommt keine Absage].",
+                "Eingeladen hat {organisator} und bekommt keine Absage].",
        .ziel = Ziel::termin,
        .meldet = true},
   };

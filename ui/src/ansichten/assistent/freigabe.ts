@@ -206,7 +206,7 @@ export function angaben(argumente: unknown): Angabe[] {
   if (liste(_vemraAbsender).length) dazu("Geht nicht an den Absender", liste(_vemraAbsender).map(alsText));
   if (liste(_vemraBleibt).length) dazu("Geht nicht mit", liste(_vemraBleibt).map(alsText));
   if (argumente._vemraVorbei) dazu("Achtung", ["Diese Zeit ist schon vorbei"]);
-  if (argumente._vemraSchon) dazu("Achtung", ["Ein solcher Brief ging hier schon hinaus"]);
+  if (argumente._vemraSchon) dazu("Achtung", ["Eine solche E-Mail ging hier schon hinaus"]);
   return alle;
 }
 
