@@ -321,6 +321,9 @@ TEST_F(Umfang, ANameThatSaysLessIsNotTakenOverInSilence) {
        {{"kennung", aufgabe}, {"titel", "Angebot Müller"}, {"faelligMs", "2031-05-05"}});
   EXPECT_EQ(titel(), "Angebot Müller (dringend)");
   EXPECT_THAT(ergebnis()["unveraendert"].text_or(), HasSubstr("titel"));
+  nach("Doch bis Juni", "aufgaben.speichern",
+       {{"kennung", aufgabe}, {"titel", "Angebot Müller (dringend)"}, {"faelligMs", "2031-06-05"}});
+  EXPECT_TRUE(ergebnis()["unveraendert"].is_null()) << "it is called so";
   nach("Ja, der Titel auch", "aufgaben.speichern", {{"kennung", aufgabe}, {"titel", "Angebot Müller"}});
   EXPECT_EQ(titel(), "Angebot Müller");
 

@@ -400,8 +400,8 @@ Pruefung pruefen(Vorhaben& vorhaben) {
   // Switches that are off and names that say less, beside something else. In what is new they are off anyway.
   if (vorhaben.aufruf.werkzeug->macht_neues(verlangte)) return {};
   for (const auto& [name, wert] : verlangte.members())
-    if (const bool heisst = (name == "titel" || name == "name") && !base::blank(wert.text_or());
-        (heisst || wert == Json(false)) && !vorhaben.aufruf.argumente.find(name))
+    if (const Json& jetzt = vorhaben.aufruf.argumente;
+        (wert == Json(false) && !jetzt.find(name)) || jetzt[werkzeuge::verkuerzt] == Json(name))
       vorhaben.aufruf.uebergangen.push_back(name);
   return {};
 }

@@ -146,8 +146,10 @@ Result<void> name_bleibt(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumen
     return std::ranges::count(sonstige, jedes.first) == 0 && !jedes.first.starts_with(vermerk) &&
            gemeint.werte[jedes.first] != jedes.second;
   });
-  if (aendert_anderes && base::lower(gemeint.werte[feld].text_or()).contains(genannt))
-    argumente = ohne(argumente, feld);
+  const std::string bisher = base::lower(gemeint.werte[feld].text_or());
+  if (!aendert_anderes || !bisher.contains(genannt)) return {};
+  argumente = ohne(argumente, feld);
+  if (bisher != genannt) argumente.set(verkuerzt, feld);
   return {};
 }
 

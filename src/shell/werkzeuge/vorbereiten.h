@@ -10,6 +10,8 @@ namespace tamrek::werkzeuge {
 // The names of arguments that a tool has completed from an entry. They are completed anew when the user is
 // asked once more, for the entry may say something else by then.
 inline constexpr std::string_view ergaenzt = "_vemraErgaenzt";
+// The name of the argument that calls an entry by less than its name, and gives it no new one.
+inline constexpr std::string_view verkuerzt = "_vemraVerkuerzt";
 
 // What a caller has written, as he means it. Models fill in every field that there is: one that they leave
 // empty isn't named, and what is to be emptied stands in "leeren". An error names what the tool doesn't know.
