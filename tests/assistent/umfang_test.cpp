@@ -8,6 +8,7 @@
 #include "core/zeitzone.h"
 #include "mitarbeiter/karten.h"
 #include "store/aufgaben.h"
+#include "store/kennungen.h"
 #include "store/termine.h"
 
 namespace tamrek::mitarbeiter {
@@ -278,10 +279,13 @@ TEST_F(Umfang, ARewordedDraftTakesThePlaceOfTheOneBefore) {
       entwerfen("Das für die Kantine bitte herzlicher", "Tausend Dank", "Ihr kocht so gut! Danke!");
   EXPECT_EQ(neuer.first, 2u);
   EXPECT_EQ(entwerfen("Kürzer", "Dank", "Danke euch!").first, 2u) << "the model names the first version";
+  entwurf = OK(heutige_kennung(leser().store(), anna, zweiter.second));  // as mail.lesen names it
+  const auto dritter = entwerfen("Herzlicher", "Vielen Dank", "Danke, ihr Lieben!");
+  EXPECT_EQ(dritter.first, 2u);
   // What somebody else has written in it stays.
   for (const server::Item& jeder : box.items("drafts")) box.rename(box.text(jeder), "Danke, von Hand");
   OK(sync_now(api, now_ms()));
-  entwurf = zweiter.second;
+  entwurf = dritter.second;
   EXPECT_EQ(entwerfen("Kürzer", "Danke", "Danke!").first, 3u);
 }
 

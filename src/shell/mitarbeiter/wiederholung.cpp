@@ -166,6 +166,7 @@ Result<std::optional<Json>> neue_fassung_wovon(const Gang& gang, const Werkzeug&
   }
   if (was.empty() && name == "mail.entwurf") {
     auto leser = TRY(tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis));
+    if (TRY(werkzeuge::genannter_entwurf(gang, leser.store(), argumente))) return std::nullopt;
     if (const auto entwurf = TRY(werkzeuge::aehnlicher_entwurf(gang, leser.store(), argumente))) {
       was = "einen Entwurf";
       nummer = entwurf->id;

@@ -8,6 +8,7 @@
 #include "app/texte.h"
 #include "base/unicode.h"
 #include "shell/werkzeuge/argumente.h"
+#include "store/kennungen.h"
 
 namespace tamrek::werkzeuge {
 
@@ -59,11 +60,13 @@ bool derselbe_brief(const Json& frueher, const Json& jetzt) {
 Result<std::optional<tamrek_app::Vorgaenger>> genannter_entwurf(const mitarbeiter::Gang& gang,
                                                                 tamrek_store::Store& store,
                                                                 const Json& argumente) {
-  const Json& genannt = argumente[ersetzter_entwurf];
-  if (!genannt.text()) return std::nullopt;
-  // The one before is in the conversation, too, and models may name that.
+  const std::string genannt = argumente[ersetzter_entwurf].text_or();
+  if (genannt.empty()) return std::nullopt;
   return eigener_entwurf(gang, store, [&](const mitarbeiter::Aktion& jede) {
-    return jede.ergebnis["entwurf"] == genannt || jede.argumente[ersetzter_entwurf] == genannt;
+    const std::string marke = jede.ergebnis["entwurf"].text_or(), konto = jede.argumente["konto"].text_or();
+    // The one before is in the conversation, too, and models may name that, or what the mailbox calls it.
+    return marke == genannt || jede.argumente[ersetzter_entwurf] == Json(genannt) ||
+           heutige_kennung(store, konto, marke).value_or("") == genannt;
   });
 }
 
