@@ -244,15 +244,24 @@ test("while an answer grows the reader stays where he is, and can stop it", asyn
   await frage("Erzähl ausführlich von der Ablage");
   const entstehende = verlauf().locator("[aria-busy]");
   await entstehende.getByText("Zuerst").waitFor();
+  const waechst = async () => {
+    const laenge = (await entstehende.textContent()).length;
+    await seite.waitForFunction(
+      (l) => document.querySelector("[role=log] [aria-busy]").textContent.length > l + 100,
+      laenge,
+    );
+  };
   await verlauf().hover();
   await seite.mouse.wheel(0, -200);
   await gezeichnet(seite);
-  const [ort, laenge] = [await oben(), (await entstehende.textContent()).length];
-  await seite.waitForFunction(
-    (l) => document.querySelector("[role=log] [aria-busy]").textContent.length > l + 100,
-    laenge,
-  );
+  const ort = await oben();
+  await waechst();
   assert.equal(await oben(), ort);
+  // A focus that moves takes the text along as well, wherever the mouse rests.
+  await verlauf().getByRole("button").last().hover();
+  const hier = await verlauf().evaluate((e) => (e.scrollTop -= 200));
+  await waechst();
+  assert.equal(await oben(), hier);
 
   await tafel.getByRole("button", { name: "Stopp" }).click();
   await entstehende.waitFor({ state: "detached" });

@@ -20,6 +20,9 @@ const NAH = 8;
 /** As the program words it once the job has begun. */
 const DENKT = "Vemra denkt über deine Nachricht nach …";
 
+/** Not only with the wheel. A text that has become shorter ends up at its end by itself. */
+const hatGerollt = (schritt: number, rest: number) => schritt > NAH || (schritt < -NAH && rest > NAH);
+
 const letzteKarte = (kasten: HTMLElement) => [...kasten.querySelectorAll(".qd-fragt")].at(-1);
 
 /**
@@ -150,8 +153,10 @@ export function Verlauf() {
   const richte = () => {
     const k = kasten.current!;
     // The reader has just moved; the event that tells it is still to come.
-    if (Math.abs(k.scrollTop - zuletzt.current) > NAH && k.scrollHeight - k.clientHeight - k.scrollTop > NAH)
-      folgt.current = false;
+    const rest = k.scrollHeight - k.clientHeight - k.scrollTop;
+    const schritt = k.scrollTop - zuletzt.current;
+    if (Math.abs(schritt) > NAH && rest > NAH) folgt.current = false;
+    if (hatGerollt(schritt, rest)) zeige(null);
     const g = gezeigt.current;
     if (g?.beitrag.isConnected) {
       const oben = k.scrollTop + ortVon(g.beitrag) - g.ort;
@@ -208,6 +213,7 @@ export function Verlauf() {
     const rest = k.scrollHeight - k.clientHeight - k.scrollTop;
     // Only what the reader does decides; this event also comes after `richte`. A wheel begins with small steps.
     const schritt = k.scrollTop - zuletzt.current;
+    if (hatGerollt(schritt, rest)) zeige(null);
     if (schritt && rest >= NAH) folgt.current = false;
     else if (schritt > 0) {
       folgt.current = true;
