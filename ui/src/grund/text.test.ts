@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { alsSaetze, textAusHtml } from "./text";
+import { alsSaetze, streichungen, textAusHtml } from "./text";
 
 it("a table is read line by line, its cells apart", () => {
   const zeile = (...zellen: string[]) => `<tr>${zellen.map((z) => `<td>${z}</td>`).join("")}</tr>`;
@@ -12,4 +12,16 @@ it("sentences are joined as sentences, and names as names", () => {
   expect(alsSaetze(["Dafür gibt es kein Feld.", "Das geht nicht."])).toBe(
     "Dafür gibt es kein Feld. Das geht nicht.",
   );
+});
+
+it("what a letter strikes out is told from its other signs", () => {
+  expect(streichungen("Am ~~Montag~~ Dienstag um ~~9 …")).toEqual([
+    "Am ",
+    "Montag",
+    " Dienstag um ",
+    "9 …",
+    "",
+  ]);
+  const andere = "~~~~~~ ~~ Angebot ~~ ~5 €";
+  expect(streichungen(andere)).toEqual([andere]);
 });

@@ -36,6 +36,11 @@ export function initialen(name: string): string {
   return worte.map((w) => /[\p{L}\p{N}]/u.exec(w)?.[0].toUpperCase() ?? "").join("") || "?";
 }
 
+/** Splits a line of text that was HTML. Odd entries are struck out there: "Am ~~Montag~~ Dienstag". */
+export function streichungen(text: string): string[] {
+  return text.split(/(?<!~)~~(?=[^\s~])(.*?)(?:~~(?!~)|$)/);
+}
+
 /** A part of an address as people write it. */
 export function klartext(teil: string): string {
   try {

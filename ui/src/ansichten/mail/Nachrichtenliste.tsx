@@ -3,7 +3,7 @@ import { befehle } from "../../befehle";
 import { mitDenTasten, oeffneNachricht } from "../../teile/fenster";
 import { menueAus, tasteAus } from "../../teile/aktionen";
 import { useSpeicher } from "../../grund/speicher";
-import { klassen, mehrzahl, zahl } from "../../grund/text";
+import { klassen, mehrzahl, streichungen, zahl } from "../../grund/text";
 import { useHeute, zeitgruppe } from "../../grund/zeit";
 import { Liste } from "../../teile/Liste";
 import { Listenkopf } from "../../teile/Listenkopf";
@@ -186,7 +186,7 @@ function Zeile({ n, anWen, vermerkt, marke }: ZeilenEigenschaften) {
         <>
           {marke && (!n.antwort || n.antwort === "weitergeleitet") && !anWen && <Anliegen marke={marke} />}
           <Kategoriemarken namen={n.kategorien} />
-          <span>{n.preview}</span>
+          <span>{streichungen(n.preview).map((teil, i) => (i % 2 ? <s key={i}>{teil}</s> : teil))}</span>
         </>
       }
     />

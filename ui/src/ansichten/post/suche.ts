@@ -157,7 +157,9 @@ postfaecher.horche(() => {
 
 /** Splits an excerpt at its marks. Odd entries are matches, and the first one stands where a short line shows it. */
 export function treffstellen(ausschnitt: string): string[] {
-  const [davor = "", ...rest] = ausschnitt.split(/[\u000e\u000f]/);
+  const [davor = "", ...rest] = ausschnitt
+    .replace(/(?<!~)~~(?!~)/g, "") // around what is struck out
+    .split(/[\u000e\u000f]/);
   const nah = rest.length ? davor.replace(/^.{8,}?(?=\s\S.{0,12}$)/su, "…") : davor;
   return [nah, ...rest];
 }
