@@ -339,6 +339,9 @@ TEST_F(Anhaenge, NamesFromStrangersDecideNothing) {
       rufen("anhang_ablegen", 0, {{"wunschname", "neu.pdf"}, {"ueberschreiben", true}}).error().text_or(),
       HasSubstr("zeigt aus"));
   EXPECT_FALSE(fs::exists(daten / "draussen"));
+  fs::create_directory(ordner / "Rechnungen");
+  EXPECT_THAT(rufen("anhang_ablegen", 0, {{"wunschname", "Rechnungen"}}).error().text_or(),
+              HasSubstr("schon als Ordner"));
   EXPECT_THAT(rufen("anhang_ablegen", 0, {{"wunschname", "x.exe ."}}).error().text_or(),
               HasSubstr("traegt die Endung exe"));
 }

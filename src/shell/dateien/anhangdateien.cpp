@@ -123,6 +123,8 @@ Result<std::string> datei_ablegen(const std::string& ordner, const std::string& 
     if (fehler || !liegt_in(datei, innen))
       return absage(name, "zeigt aus „" + ordner + "“ hinaus — dorthin schreibt QXV Vemra nicht.");
   }
+  if (fs::is_directory(datei, fehler))
+    return absage(name, "gibt es hier schon als Ordner. Bitte wähle einen anderen Namen.");
   // Replacing needs only the folder's consent, but a file that is protected was meant to stay.
   struct stat angaben {};
   if (ueberschreiben && ::stat(datei.c_str(), &angaben) == 0 &&
