@@ -417,9 +417,10 @@ TEST_F(Konten, AnActiveSyncAccountGoesOnOverExchange) {
   ASSERT_TRUE(bald([&] { return hinweis().contains("Der Abgleich läuft jetzt über EWS"); })) << hinweis();
   EXPECT_THAT(hinweis(), HasSubstr("Das freigegebene Postfach team@firma.example war über ActiveSync"));
   EXPECT_EQ(konten(), "anna@firma.example ews 0\nteam@firma.example eas-geteilt 0\n") << "nothing of before";
-  rufen("sync_now");
+  EXPECT_EQ(rufen("sync_now")["teilFehler"], Json()) << "the notice says it already";
   EXPECT_EQ(konten(), "anna@firma.example ews 1\nteam@firma.example eas-geteilt 0\n");
   programm->rufen("konto_entfernen", Json::object({{"adresse", team}}));
+  EXPECT_EQ(hinweis(), "");
   rufen("geteiltes_postfach", {{"adresse", team}});
   EXPECT_TRUE(
       bald([&] { return konten() == "anna@firma.example ews 1\nteam@firma.example ews-geteilt 1\n"; }));

@@ -35,6 +35,8 @@ namespace tamrek_app {
 
 using tamrek_core::doc_key;
 using tamrek_core::Folder;
+using tamrek_core::Postfachart;
+using tamrek_core::Postfachweg;
 using tamrek_core::zeit::tag_ms;
 using tamrek_store::Store;
 using tamrek_sync::Absprache;
@@ -451,11 +453,14 @@ Result<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fort
       tamrek::leistung::fehler("Vektoren nicht sicherbar: " + gesichert.error().text());
     return {};
   }));
-  // Nothing was fetched for an account whose password is missing, or that the keychain keeps back.
+  // Nothing was fetched for an account whose password is missing, or that the keychain keeps back. Of a
+  // shared mailbox that has to be entered anew the start tells.
   TRY(zugriff([&](Api& api) -> Result<void> {
     const auto haupt = TRY(api.konto());
     for (const std::string& konto : TRY(api.konten())) {
-      if (api.ist_angebunden(konto)) continue;
+      if (api.ist_angebunden(konto) ||
+          TRY(postfachart(api.store(), konto)) == Postfachart{Postfachweg::eas, true})
+        continue;
       const auto warum = api.unverbunden_.find(konto);
       const auto fehler =
           ApiError::ablage(konto + " ist gerade nicht verbunden und wurde nicht abgeglichen.",

@@ -123,6 +123,8 @@ Result<void> konto_entfernen(AppState& state, std::string adresse, std::optional
       TRY(kern->konto_merken(TRY(kern->konto()).value_or("")));
       kern_erneuern(state, *kern);
     } else {
+      // Without what it said of this one.
+      anschluss_melden(state, uebrige_anschliessen(*kern, *state.anbieter));
       waechter_anpassen(state);
     }
   }
