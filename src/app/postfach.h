@@ -49,6 +49,9 @@ tamrek_sync::SyncEngine::Anderes anderes_von(std::vector<Anschluss> alle,
 // Whether a whole series that is given another beginning only changes from then on: what is over stays as it
 // was.
 bool teilt_serie(const Terminzeiten& bisher, const Terminzeiten& neu, int64_t jetzt);
+// … which only who has invited the others can do.
+inline constexpr std::string_view fremde_serie =
+    "Diese Serie hat jemand anders angesetzt. Ändern lassen sich hier nur einzelne Termine daraus.";
 
 // What the user does with single entries of one mailbox, carried out at the provider while they wait. It has
 // a connection to the store of its own and needs no lock, so a running sync is no hindrance; any number may

@@ -139,7 +139,10 @@ constexpr const char* beiwerk_von_serie = "ews.beiwerk";
 struct Beiwerk {
   std::string vertraulichkeit, erinnert, vorlauf, belegung;
   std::vector<std::string> kategorien;
-  FIELDS(vertraulichkeit, erinnert, vorlauf, belegung, kategorien)
+  std::vector<Address> freiwillige;  // guests who needn't come, and are among the others, too
+  std::vector<Address> raeume;       // … and rooms, which aren't
+  FIELDS(vertraulichkeit, erinnert, vorlauf, belegung, kategorien, freiwillige, raeume)
+  DEFAULTED(freiwillige, raeume)
 };
 
 std::string beiwerk_lesen(const xml::Element& e) {
@@ -147,10 +150,19 @@ std::string beiwerk_lesen(const xml::Element& e) {
                .erinnert = std::string(e.kind("ReminderIsSet").text()),
                .vorlauf = std::string(e.kind("ReminderMinutesBeforeStart").text()),
                .belegung = std::string(e.kind("LegacyFreeBusyStatus").text()),
-               .kategorien = {}};
+               .kategorien = {},
+               .freiwillige = {},
+               .raeume = {}};
+  teilnehmer(e.kind("OptionalAttendees"), dazu.freiwillige);
+  teilnehmer(e.kind("Resources"), dazu.raeume);
   for (const xml::Element* kategorie : e.kind("Categories").kinder())
     dazu.kategorien.emplace_back(kategorie->text());
   return base::to_json(dazu);
+}
+
+Beiwerk beiwerk_von(const CalendarEvent& termin) {
+  const auto da = termin.extensions.find(beiwerk_von_serie);
+  return da == termin.extensions.end() ? Beiwerk() : base::from_json<Beiwerk>(da->second).value_or(Beiwerk());
 }
 
 struct Serienteil {
@@ -194,15 +206,25 @@ std::string uid(const ItemId& id, const xml::Element& e) {
   return uid.empty() ? id : std::string(uid);
 }
 
+xml::Stueck gast(const Address& person) {
+  const std::string_view email = base::trim(person.email);
+  if (email.empty()) return {};
+  const xml::Stueck name = person.name ? xml::stueck("<t:Name>{}</t:Name>", *person.name) : xml::Stueck();
+  return xml::stueck("<t:Attendee><t:Mailbox>{}<t:EmailAddress>{}</t:EmailAddress></t:Mailbox></t:Attendee>",
+                     name, email);
+}
+
+// Who is invited to a new appointment, each as what he is.
 xml::Stueck eingeladene(const CalendarEvent& termin) {
-  xml::Stueck alle;
-  for (const Address& person : termin.teilnehmer) {
-    const std::string_view email = base::trim(person.email);
-    if (email.empty()) continue;
-    const xml::Stueck name = person.name ? xml::stueck("<t:Name>{}</t:Name>", *person.name) : xml::Stueck();
-    alle += xml::stueck(
-        "<t:Attendee><t:Mailbox>{}<t:EmailAddress>{}</t:EmailAddress></t:Mailbox></t:Attendee>", name, email);
-  }
+  const Beiwerk beiwerk = beiwerk_von(termin);
+  xml::Stueck noetige, freiwillige, raeume, alle;
+  for (const Address& person : termin.teilnehmer)
+    (std::ranges::count(beiwerk.freiwillige, person.email, &Address::email) ? freiwillige : noetige) +=
+        gast(person);
+  for (const Address& raum : beiwerk.raeume) raeume += gast(raum);
+  if (!noetige.leer()) alle += xml::stueck("<t:RequiredAttendees>{}</t:RequiredAttendees>", noetige);
+  if (!freiwillige.leer()) alle += xml::stueck("<t:OptionalAttendees>{}</t:OptionalAttendees>", freiwillige);
+  if (!raeume.leer()) alle += xml::stueck("<t:Resources>{}</t:Resources>", raeume);
   return alle;
 }
 
@@ -217,9 +239,7 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* al
   };
   std::vector<Feldwert> werte;
   const auto dazu = [&](Feld feld, xml::Stueck element) { werte.push_back({feld, std::move(element)}); };
-  Beiwerk beiwerk;
-  if (const auto da = termin.extensions.find(beiwerk_von_serie); !alt && da != termin.extensions.end())
-    beiwerk = base::from_json<Beiwerk>(da->second).value_or(Beiwerk());
+  const Beiwerk beiwerk = alt ? Beiwerk() : beiwerk_von(termin);
   if (!alt || termin.titel != alt->titel)
     dazu("item:Subject", xml::stueck("<t:Subject>{}</t:Subject>", termin.titel));
   if (!beiwerk.vertraulichkeit.empty())
@@ -253,8 +273,7 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* al
     dazu("calendar:Location", base::blank(termin.ort.value_or(""))
                                   ? xml::Stueck()
                                   : xml::stueck("<t:Location>{}</t:Location>", *termin.ort));
-  if (!gaeste.leer())
-    dazu("calendar:RequiredAttendees", xml::stueck("<t:RequiredAttendees>{}</t:RequiredAttendees>", gaeste));
+  if (!gaeste.leer()) dazu("calendar:RequiredAttendees", gaeste);
   if (!serie.leer()) dazu("calendar:Recurrence", serie);
   if (!zeiten && serie.leer()) return werte;
   dazu("calendar:StartTimeZone", xml::stueck(R"(<t:StartTimeZone Id="{}"/>)", zone.windows_name()));
@@ -382,13 +401,13 @@ Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
 }
 
 Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event) {
-  const Stapel gelesen =
-      TRY(eintrag(holen_kontext, event, "CalendarItem",
-                  item_form(felder, "Best",
-                            {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence",
-                             "calendar:StartTimeZone", "calendar:LegacyFreeBusyStatus", "item:Body",
-                             "item:ParentFolderId", "item:Categories", "item:Sensitivity",
-                             "item:ReminderIsSet", "item:ReminderMinutesBeforeStart"})));
+  const Stapel gelesen = TRY(
+      eintrag(holen_kontext, event, "CalendarItem",
+              item_form(felder, "Best",
+                        {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence",
+                         "calendar:StartTimeZone", "calendar:LegacyFreeBusyStatus", "item:Body",
+                         "item:ParentFolderId", "item:Categories", "item:Sensitivity", "item:ReminderIsSet",
+                         "item:ReminderMinutesBeforeStart", "calendar:Resources"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.fehler) return std::unexpected(*posten.fehler);
   if (posten.weg()) return std::nullopt;

@@ -15,8 +15,11 @@ constexpr const char* terminfelder =
     "isOrganizer,isCancelled,responseStatus";
 // What the service keeps of a series besides: a series that is made with it gets the same.
 constexpr const char* beiwerk_von_serie = "graph.beiwerk";
-constexpr const char* beiwerk[] = {"categories", "sensitivity", "showAs", "isReminderOn",
-                                   "reminderMinutesBeforeStart"};
+constexpr const char* beiwerk[] = {"categories",        "sensitivity",
+                                   "importance",        "showAs",
+                                   "isReminderOn",      "reminderMinutesBeforeStart",
+                                   "responseRequested", "allowNewTimeProposals",
+                                   "hideAttendees"};
 
 }  // namespace
 
@@ -74,6 +77,13 @@ Result<std::optional<GraphBackend::Dort>> GraphBackend::termin_dort(const ItemId
     Json dazu = Json::object();
     for (const char* feld : beiwerk)
       if (const Json* wert = json->find(feld)) dazu.set(feld, *wert);
+    // Who needn't come, and a room, is so there, too.
+    const Json& bisherige = (*json)["attendees"];
+    Json gaeste = Json::list();
+    for (size_t i = 0; bisherige.is_list() && i < bisherige.size(); ++i)
+      if (const Json& gast = bisherige.at(i); adresse_aus_json(gast))
+        gaeste.push_back(Json::object({{"emailAddress", gast["emailAddress"]}, {"type", gast["type"]}}));
+    if (gaeste.size()) dazu.set("attendees", std::move(gaeste));
     termin->extensions[beiwerk_von_serie] = dazu.write();
   }
   return Dort{std::move(*termin), serienzone((*json)["recurrence"]["range"]["recurrenceTimeZone"].text_or(),
@@ -107,8 +117,7 @@ Result<ItemId> GraphBackend::event_create(const CalendarEvent& event, const Neua
   if (!event.teilnehmer.empty()) json->set("attendees", teilnehmer_nach_json(event.teilnehmer));
   if (const auto dazu = event.extensions.find(beiwerk_von_serie); dazu != event.extensions.end())
     if (const auto werte = Json::parse(dazu->second))
-      for (const char* feld : beiwerk)
-        if (const Json* wert = werte->find(feld)) json->set(feld, *wert);
+      for (const auto& [feld, wert] : werte->members()) json->set(feld, wert);
   std::string marke = anlage.marke;
   for (int versuch = 0; versuch < 2; ++versuch) {
     json->set("transactionId", marke);

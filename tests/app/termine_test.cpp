@@ -212,5 +212,46 @@ TYPED_TEST(Termine, WhatOthersMadeOfSingleDatesStaysWhenTheirSeriesBeginsAnew) {
   }
 }
 
+// What the form doesn't show: who needn't come, the room, and the link behind a word of the text.
+TYPED_TEST(Termine, ASeriesThatBeginsAnewInvitesEachAsBefore) {
+  constexpr int64_t tag = 24 * int64_t{3'600'000};
+  this->eingabe.beginnMs = *zeit::zeit_aus_iso("2025-05-06T07:00:00Z");
+  this->eingabe.endeMs = this->eingabe.beginnMs + tag / 24;
+  this->eingabe.serie = "FREQ=DAILY";
+  this->eingabe.teilnehmer = {"bernd@fremd.example", "eva@fremd.example"};
+  const std::string id = OK(this->postfach().termin_speichern(this->eingabe));
+  this->box.change(id, [&](server::Item& serie) {
+    auto& gaeste = serie.as<server::Event>()->attendees;
+    gaeste.at(1).kind = "optional";
+    gaeste.push_back({{"saal@firma.example", "Saal"}, "resource", "Accept"});
+    this->box.set_content(serie, [](server::Content& text) {
+      text.html = R"(<p><a href="https://besprechung.example/join/4711">Teilnehmen</a></p>)";
+    });
+  });
+
+  TerminEingabe form = this->eingabe;
+  form.id = id;
+  form.serie = std::nullopt;
+  form.vorher = Terminblick{form.titel, form.beginnMs, form.endeMs, false, std::nullopt, std::nullopt};
+  form.beginnMs += 7 * tag;
+  form.endeMs += 7 * tag;
+  const std::string neue = OK(this->postfach().termin_speichern(form));
+  ASSERT_NE(neue, id);
+  const server::Item* serie = this->box.item(neue);
+  ASSERT_TRUE(serie);
+  std::string gaeste;
+  for (const auto& gast : serie->as<server::Event>()->attendees)
+    gaeste += gast.address.email + " " + gast.kind + ", ";
+  EXPECT_EQ(gaeste,
+            "bernd@fremd.example required, eva@fremd.example optional, saal@firma.example resource, ");
+  EXPECT_TRUE(this->dort(neue).html.contains("https://besprechung.example/join/4711"));
+
+  this->box.change(id, [](server::Item& serie) {
+    serie.as<server::Event>()->organizer = {"eva@fremd.example", "Eva"};
+    serie.as<server::Event>()->response = "Tentative";
+  });
+  EXPECT_EQ(this->postfach().termin_speichern(form).error().text(), fremde_serie);
+}
+
 }  // namespace
 }  // namespace tamrek_app

@@ -111,7 +111,8 @@ public:
     static constexpr const char* answers[] = {"Accept", "Tentative", "Accept", "NoResponseReceived",
                                               "Decline"};
     for (const size_t who : with)
-      event.attendees.push_back({colleagues_[who], who % 3 != 2, answers[(who + title.size()) % 5]});
+      event.attendees.push_back(
+          {colleagues_[who], who % 3 != 2 ? "required" : "optional", answers[(who + title.size()) % 5]});
     item.data = std::move(event);
     return item;
   }
@@ -162,8 +163,8 @@ public:
   Item invited(Item item, size_t from, const char* response) {
     Event& event = *item.as<Event>();
     event.organizer = colleagues_[from];
-    event.attendees = {{me(), true, response},
-                       {colleagues_[(from + 1) % colleagues_.size()], false, "Accept"}};
+    event.attendees = {{me(), "required", response},
+                       {colleagues_[(from + 1) % colleagues_.size()], "optional", "Accept"}};
     event.response = response;
     return item;
   }

@@ -37,11 +37,11 @@ void recipients(Xml& out, std::string_view name, const std::vector<Address>& lis
   out.end();
 }
 
-void attendees(Xml& out, std::string_view name, const Event& event, bool required) {
-  if (!std::ranges::count(event.attendees, required, &Attendee::required)) return;
+void attendees(Xml& out, std::string_view name, const Event& event, std::string_view kind) {
+  if (!std::ranges::count(event.attendees, kind, &Attendee::kind)) return;
   out.begin(name);
   for (const Attendee& attendee : event.attendees) {
-    if (attendee.required != required) continue;
+    if (attendee.kind != kind) continue;
     out.begin("t:Attendee");
     mailbox(out, attendee.address);
     out.text("t:ResponseType", attendee.response).end();
@@ -166,8 +166,9 @@ void write_event(Xml& out, const Found& found, const Event& event, const Shape& 
     mailbox(out, event.organizer);
     out.end();
   }
-  if (wants("RequiredAttendees", false)) attendees(out, "t:RequiredAttendees", event, true);
-  if (wants("OptionalAttendees", false)) attendees(out, "t:OptionalAttendees", event, false);
+  if (wants("RequiredAttendees", false)) attendees(out, "t:RequiredAttendees", event, "required");
+  if (wants("OptionalAttendees", false)) attendees(out, "t:OptionalAttendees", event, "optional");
+  if (wants("Resources", false)) attendees(out, "t:Resources", event, "resource");
   if (wants("Recurrence", false) && event.recurrence && !found.occurrence) recurrence(out, *event.recurrence);
   if (wants("StartTimeZone", false)) out.empty("t:StartTimeZone", {{"Id", windows_zone(event.zone)}});
   if (wants("EndTimeZone", false)) out.empty("t:EndTimeZone", {{"Id", windows_zone(event.zone)}});

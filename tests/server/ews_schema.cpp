@@ -109,7 +109,7 @@ t:DeleteItemField :: t:FieldURI|t:IndexedFieldURI|t:ExtendedFieldURI
 %item t:MimeContent? t:ItemClass? t:Subject? t:Sensitivity? t:Body? t:Categories? t:Importance? t:ReminderDueBy? t:ReminderIsSet? t:ReminderMinutesBeforeStart? t:ExtendedProperty* t:Culture?
 t:Message :: %item t:Sender? t:ToRecipients? t:CcRecipients? t:BccRecipients? t:IsReadReceiptRequested? t:IsDeliveryReceiptRequested? t:From? t:IsRead? t:References? t:ReplyTo?
 t:PostItem :: %item t:IsRead?
-t:CalendarItem :: %item t:UID? t:Start? t:End? t:IsAllDayEvent? t:LegacyFreeBusyStatus? t:Location? t:RequiredAttendees? t:OptionalAttendees? t:Recurrence? t:StartTimeZone? t:EndTimeZone?
+t:CalendarItem :: %item t:UID? t:Start? t:End? t:IsAllDayEvent? t:LegacyFreeBusyStatus? t:Location? t:RequiredAttendees? t:OptionalAttendees? t:Resources? t:Recurrence? t:StartTimeZone? t:EndTimeZone?
 t:Contact :: %item t:FileAs? t:FileAsMapping? t:DisplayName? t:GivenName? t:Initials? t:MiddleName? t:Nickname? t:CompanyName? t:EmailAddresses? t:PhysicalAddresses? t:PhoneNumbers? t:Birthday? t:Department? t:JobTitle? t:OfficeLocation? t:Surname?
 t:Task :: %item t:DueDate? t:PercentComplete? t:StartDate? t:Status?
 t:AcceptItem :: %answer
@@ -157,6 +157,7 @@ t:LegacyFreeBusyStatus :: #=Free|Tentative|Busy|OOF|NoData
 t:Location :: #string
 t:RequiredAttendees :: t:Attendee+
 t:OptionalAttendees :: t:Attendee+
+t:Resources :: t:Attendee+
 t:Attendee :: t:Mailbox t:ResponseType? t:LastResponseTime?
 t:ResponseType :: #string
 t:StartTimeZone @Id! @Name :: -
@@ -273,7 +274,8 @@ constexpr std::string_view fields =
     " message:InternetMessageId message:References message:ReplyTo"
     " meeting:AssociatedCalendarItemId meeting:ResponseType meetingRequest:MeetingRequestType"
     " calendar:Start calendar:End calendar:IsAllDayEvent calendar:Location calendar:Organizer"
-    " calendar:RequiredAttendees calendar:OptionalAttendees calendar:CalendarItemType calendar:UID"
+    " calendar:RequiredAttendees calendar:OptionalAttendees calendar:Resources calendar:CalendarItemType "
+    "calendar:UID"
     " calendar:MyResponseType calendar:IsMeeting calendar:IsCancelled calendar:IsRecurring "
     "calendar:Recurrence"
     " calendar:StartTimeZone calendar:EndTimeZone calendar:LegacyFreeBusyStatus"

@@ -130,11 +130,11 @@ void set_property(Mailbox& box, Item& item, const pugi::xml_node& element) {
       const std::string zone = iana_zone(element.attribute("Id").value());
       if (zone.empty()) throw Refusal{"ErrorInvalidTimeZone", "The time zone is not known."};
       event->zone = zone;
-    } else if (name == "RequiredAttendees" || name == "OptionalAttendees") {
-      const bool required = name[0] == 'R';
-      std::erase_if(event->attendees, [&](const Attendee& old) { return old.required == required; });
+    } else if (name == "RequiredAttendees" || name == "OptionalAttendees" || name == "Resources") {
+      const std::string kind = name[0] == 'O' ? "optional" : name == "Resources" ? "resource" : "required";
+      std::erase_if(event->attendees, [&](const Attendee& old) { return old.kind == kind; });
       for (const Address& address : read_addresses(element))
-        event->attendees.push_back({address, required, "Unknown"});
+        event->attendees.push_back({address, kind, "Unknown"});
     } else if (name != "LegacyFreeBusyStatus") {
       throw wrong();
     }

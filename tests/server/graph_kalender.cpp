@@ -138,16 +138,16 @@ void apply(const Call& call, Item& item, const json& body, bool fresh) {
     else if (key == "attendees") {
       event.attendees.clear();
       for (const json& one : value)
-        event.attendees.push_back(
-            {read_address(one), one.value("type", "required") != "optional", "Unknown"});
+        event.attendees.push_back({read_address(one), one.value("type", "required"), "Unknown"});
     } else if (key == "singleValueExtendedProperties") {
       set_properties(item, value);
     } else if (key == "transactionId" && fresh) {
       item.properties[key] = text(body, key);
     } else if (key == "showAs" || key == "isReminderOn" || key == "reminderMinutesBeforeStart" ||
-               key == "sensitivity") {
+               key == "sensitivity" || key == "importance" || key == "responseRequested" ||
+               key == "allowNewTimeProposals" || key == "hideAttendees") {
       item.members[key] = value.dump();
-    } else if (key != "isAllDay" && key != "start" && key != "end" && key != "importance") {
+    } else if (key != "isAllDay" && key != "start" && key != "end") {
       bad_request("The property '" + key + "' does not exist on type 'microsoft.graph.event'.");
     }
   }
@@ -244,7 +244,7 @@ json event_json(const Call& call, const Item& item, uint32_t occurrence) {
   json attendees = json::array();
   for (const Attendee& one : event.attendees) {
     json attendee = address(one.address);
-    attendee["type"] = one.required ? "required" : "optional";
+    attendee["type"] = one.kind;
     const char* response = one.response == "Accept"      ? "accepted"
                            : one.response == "Decline"   ? "declined"
                            : one.response == "Tentative" ? "tentativelyAccepted"
@@ -283,7 +283,10 @@ json event_json(const Call& call, const Item& item, uint32_t occurrence) {
           {"isAllDay", event.all_day},
           {"isCancelled", event.cancelled},
           {"isOrganizer", event.response == "Organizer"},
-          {"responseRequested", true},
+          {"responseRequested", kept("responseRequested", true)},
+          {"allowNewTimeProposals", kept("allowNewTimeProposals", true)},
+          {"hideAttendees", kept("hideAttendees", false)},
+          {"importance", kept("importance", "normal")},
           {"seriesMasterId", occurrence ? json(call.id(item)) : json()},
           {"showAs", kept("showAs", "busy")},
           {"sensitivity", kept("sensitivity", "normal")},

@@ -48,7 +48,7 @@ struct Recurrence {
 
 struct Attendee {
   Address address;
-  bool required = true;
+  std::string kind = "required";  // or "optional", "resource"
   std::string response = "Unknown";
 };
 

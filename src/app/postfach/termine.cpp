@@ -257,8 +257,7 @@ Result<std::string> Postfach::serie_teilen(Backend& anbieter, const CalendarEven
                                            const std::optional<std::string>& formular) {
   if (const auto zusage = bisher.extensions.find(termin_zusage);
       zusage != bisher.extensions.end() && zusage->second != base::text_of(Zusage::organisator))
-    return std::unexpected(ApiError::ungueltig(
-        "Diese Serie hat jemand anders angesetzt. Ändern lassen sich hier nur einzelne Termine daraus."));
+    return std::unexpected(ApiError::ungueltig(std::string(fremde_serie)));
   CalendarEvent ab_dann = zusammengefuehrt(vorher, neu, bisher);
   auto regel = Wiederholung::aus_rrule(bisher.wiederholung.value_or("")),
        danach = Wiederholung::aus_rrule(neu.wiederholung.value_or(""));

@@ -263,7 +263,9 @@ Result<void> termin_aenderbar(const Ruf& ruf, Json& argumente) {
     return {};
   const Terminzeit neu = TRY(terminzeit(argumente, zeit_von(*bisher)));
   setzen(argumente, neu);
-  if (gilt_ab_dann(*bisher, genannt, neu))
+  const bool ab_dann = gilt_ab_dann(*bisher, genannt, neu);
+  if (ab_dann && von_anderen(*bisher)) return std::unexpected(string(tamrek_app::fremde_serie));
+  if (ab_dann)
     argumente.set(umfang, "die Termine der Serie ab " +
                               tamrek_core::Zeitzone(neu.ganztaegig ? "UTC" : "").datum(neu.beginn).lesbar() +
                               ", frühere bleiben");
