@@ -192,6 +192,10 @@ Result<void> Speicher::fremde_worte(const std::string& konto, const std::string&
   return {};
 }
 
+Result<std::string> Speicher::mit_fremden_worten() {
+  return db_->one<std::string>("SELECT json_group_array(json_array(konto,kennung)) FROM fremde_worte");
+}
+
 Result<std::vector<Aktion>> Speicher::aktionen(int64_t gespraech, bool nebenher) {
   std::vector<Aktion> alle;
   // A company system may have answered a megabyte, and the chat asks for this several times a second.

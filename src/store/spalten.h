@@ -10,6 +10,10 @@ namespace tamrek_store {
 // Jobs of the outbox for mail that is yet to be made; all others change a message.
 #define IST_POST "art IN ('Send', 'SaveDraft', 'TakeBack')"
 
+// The series that an appointment is a date of.
+#define SERIENTERMIN \
+  "coalesce(extensions ->> '$.\"graph.serientermin\"', extensions ->> '$.\"ews.serientermin\"')"
+
 // Stores an appointment, contact, task or note, and writes nothing when all of it stands there already. Takes
 // account, id, and a value for each column as they are named here.
 inline std::string eintrag_merken(std::string_view tabelle, std::string_view felder,

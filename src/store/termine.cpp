@@ -44,10 +44,8 @@ Result<std::vector<CalendarEvent>> termine_zwischen(Store& store, std::string_vi
 
 Result<std::vector<ItemId>> termine_der_serie(Store& store, std::string_view account,
                                               std::string_view serie) {
-  return store.db().all<ItemId>(
-      "SELECT id FROM termine WHERE account = ?1 AND ?2 = coalesce("
-      "extensions ->> '$.\"graph.serientermin\"', extensions ->> '$.\"ews.serientermin\"')",
-      account, serie);
+  return store.db().all<ItemId>("SELECT id FROM termine WHERE account = ?1 AND ?2 = " SERIENTERMIN, account,
+                                serie);
 }
 
 }  // namespace tamrek_store

@@ -37,7 +37,10 @@ tamrek_app::Result<string> termin_speichern(AppState& state, tamrek_app::TerminE
                                             Kontowahl konto) {
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
   string id = TRY(postfach.termin_speichern(eingabe));
-  if (eingabe.fremdes) fremdes_vermerken(state, postfach.konto(), id);
+  if (eingabe.fremdes)
+    fremdes_vermerken(state, postfach.konto(), id);
+  else if (eingabe.id && eingabe.id != id)  // a series that has begun anew
+    fremdes_erben(state, postfach, *eingabe.id, id);
   return id;
 }
 

@@ -294,6 +294,7 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
         ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
   }
   return vermerkt(benannte, speicher.db().transaction([&]() -> Result<void> {
+    TRY(speicher.vormerken(gang.id, gang.inhalt));  // whose words it has read
     TRY(speicher.aktion_ende(aktion, Aktionsstand::erledigt, *ausgang.ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));
     TRY(getanes_zeigen(gang, aufruf.name, benannte, *ausgang.ergebnis));

@@ -192,9 +192,7 @@ Result<bool> liest_fremdes(const Gang& gang, const Werkzeug& werkzeug, const Jso
   for (const std::string& konto : TRY(accounts(leser.store())))
     if (alles.contains(konto) && TRY(gelesen(werkzeuge::ist_geteilt(leser, konto)))) return true;
   if (TRY(nennt_fremde_aufgabe(leser.store(), alles))) return true;
-  const auto geschriebene = TRY(gang.speicher.db().one<std::string>(
-      "SELECT json_group_array(json_array(konto,kennung)) FROM fremde_worte"));
-  return TRY(nennt_eintrag(leser.store(), alles, geschriebene));
+  return TRY(nennt_eintrag(leser.store(), alles, TRY(gang.speicher.mit_fremden_worten())));
 }
 
 Result<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
