@@ -46,8 +46,8 @@ Result<Ansicht> film(AppState& state, const std::string& pfad) {
   const auto art = tamrek_dokument::video::art_aus_bytes(TRY(dateien::anfang_lesen(pfad, 16)));
   if (!art)
     return std::unexpected(
-        "Die Datei ist kein MP4, WebM oder Ogg — andere Formate spielt die                      Anzeige "
-        "nicht ab, dafür gibt es das Standardprogramm.");
+        "Die Datei ist kein MP4, WebM oder Ogg — andere Formate spielt die Anzeige nicht ab, dafür gibt es "
+        "das Standardprogramm.");
   const auto platte = dateien::auf_platte(pfad);
   std::error_code fehler;
   const uint64_t groesse = std::filesystem::file_size(platte, fehler);
