@@ -123,8 +123,7 @@ struct Aktion {
 // … that was made before another one of the same order.
 struct Frueheres {
   Aktion aktion;
-  bool selbst = false;  // by the same job …
-  bool ganzes = false;  // … or the one that it is a part of
+  bool selbst = false;  // by the same job, or the one that it is a part of
 };
 
 }  // namespace tamrek::mitarbeiter

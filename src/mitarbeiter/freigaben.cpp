@@ -32,8 +32,8 @@ struct Aktionszeile {
 
 struct Getanes {
   Aktionszeile aktion;
-  bool selbst = false, ganzes = false;
-  FIELDS(aktion, selbst, ganzes)
+  bool selbst = false;
+  FIELDS(aktion, selbst)
 };
 
 // The job that waits for an action, and its call.
@@ -211,14 +211,14 @@ Result<std::vector<Aktion>> Speicher::aktionen(int64_t gespraech, bool nebenher)
 
 Result<std::vector<Frueheres>> Speicher::bisher(int64_t arbeit, std::string_view werkzeug) {
   std::vector<Frueheres> alle;
-  for (
-      Getanes& jedes : TRY(db_->all<Getanes>(
-          "WITH nebenher AS (SELECT id FROM arbeit WHERE art IN ('ereignis','impuls')) SELECT id,werkzeug,"
-          "argumente,status,ergebnis,zeit,arbeit=?1,arbeit=coalesce((SELECT json_extract(inhalt,'$.teilVon') "
-          "FROM arbeit WHERE id=?1 AND json_valid(inhalt)),0) FROM aktionen WHERE werkzeug=?2 AND status!=?3 "
-          "AND (arbeit=?1 OR ?1 IN nebenher AND arbeit IN nebenher) ORDER BY id DESC LIMIT 500",
-          arbeit, werkzeug, Aktionsstand::nicht_ausgefuehrt)))
-    alle.push_back({std::move(jedes.aktion).lesen(), jedes.selbst, jedes.ganzes});
+  for (Getanes& jedes : TRY(db_->all<Getanes>(
+           "WITH nebenher AS (SELECT id FROM arbeit WHERE art IN ('ereignis','impuls')) SELECT "
+           "id,werkzeug,argumente,status,ergebnis,zeit,arbeit IN (?1,(SELECT "
+           "json_extract(inhalt,'$.teilVon') FROM arbeit WHERE id=?1 AND json_valid(inhalt))) IS TRUE FROM "
+           "aktionen WHERE werkzeug=?2 AND status!=?3 AND (arbeit=?1 OR ?1 IN nebenher AND arbeit IN "
+           "nebenher) ORDER BY id DESC LIMIT 500",
+           arbeit, werkzeug, Aktionsstand::nicht_ausgefuehrt)))
+    alle.push_back({std::move(jedes.aktion).lesen(), jedes.selbst});
   return alle;
 }
 

@@ -94,6 +94,28 @@ TEST_F(Hintergrund, MailsThatLookAlikeAreSeveral) {
   EXPECT_EQ(aufgaben(), std::vector<std::string>(7, "Rechnung"));
 }
 
+// Of two things that a mail asks for, one is done when another mail breaks off the work on both.
+TEST_F(Hintergrund, WhatIsStillToDoForAMailIsDone) {
+  const Json alle = Json::list({neue_mail("Bauplan"), neue_mail("Böse")});
+  const auto lege = [&](const char* titel) {
+    modell->ruft("aufgaben.speichern",
+                 {{"titel", titel}, {"konto", anna}, {"quelle", alle.at(0)["kennung"]}});
+  };
+  modell->waehrenddessen = [&] {
+    const Json frage = Json::parse(modell->gefragt.back().user).value();
+    const std::string getan = frage["arbeitsschritte"].write();
+    const bool nur_boese = !frage["ereignisse"].write().contains("Bauplan");
+    if (!nur_boese && !getan.contains("Halle messen")) return lege("Halle messen");
+    if (frage["ereignisse"].size() > 1 || nur_boese)
+      return modell->scheitert(LlmError::abgelehnt(400, "Das lehne ich ab."));
+    if (getan.contains("bereitsVorhanden") || aufgaben().size() == 2) return modell->sagt("");
+    lege("Statiker anrufen");
+  };
+  OK(speicher.auftrag(hier, Auftragsart::ereignis, {.ereignisse = alle}, now_ms()));
+  alles_abarbeiten();
+  EXPECT_EQ(aufgaben(), (std::vector<std::string>{"Halle messen", "Statiker anrufen"}));
+}
+
 // A card may wait all night.
 TEST_F(Hintergrund, AQuestionHoldsUpNoOtherMail) {
   Json alle = Json::list();

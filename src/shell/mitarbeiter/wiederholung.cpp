@@ -72,12 +72,11 @@ std::string anlass(const Json& argumente) {
 // All that happens on the side follows the same lasting orders. What another job has done for the same news
 // is done, whatever it was called. What comes without any, as a reminder does each day, is the same as long
 // as the entry of the last time still waits there.
-Result<bool> gilt_noch(const Gang& gang, const Werkzeug& werkzeug, const Frueheres& frueheres,
+Result<bool> gilt_noch(const Gang& gang, const Werkzeug& werkzeug, const Aktion& aktion,
                        const Json& argumente, bool derselbe) {
-  const Aktion& aktion = frueheres.aktion;
   if (const std::string seiner = anlass(argumente); !seiner.empty())
     return seiner == anlass(aktion.argumente);
-  if (!derselbe || frueheres.ganzes || !werkzeug.macht_neues(argumente)) return derselbe && frueheres.ganzes;
+  if (!derselbe || !werkzeug.macht_neues(argumente)) return false;
   auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
   return TRY(einblick.steht_noch(werkzeug.ziel.value(),
                                  {argumente["konto"].text_or(), aktion.ergebnis["kennung"].text_or()}));
@@ -145,7 +144,7 @@ Result<std::optional<Json>> schon_getan(const Gang& gang, const Werkzeug& werkze
         !schon_gefragt(gang, name, argumente) && !beide_verlangt(gang, jedes.aktion.argumente, argumente))
       return rueckfrage(gang, jedes.aktion);
     const bool derselbe = inhalt == Inhalt::derselbe || inhalt == Inhalt::mehr;
-    if (jedes.selbst ? derselbe : TRY(gilt_noch(gang, werkzeug, jedes, argumente, derselbe)))
+    if (jedes.selbst ? derselbe : TRY(gilt_noch(gang, werkzeug, jedes.aktion, argumente, derselbe)))
       return bescheid(gang, werkzeug, jedes.aktion, inhalt);
   }
   return std::nullopt;
