@@ -260,7 +260,7 @@ TEST_F(Umfang, ARewordedDraftTakesThePlaceOfTheOneBefore) {
     modell->waehrenddessen = [&, erster = true]() mutable {
       if (std::exchange(erster, false)) return;
       if (ergebnis()["fehler"].is_null()) return modell->sagt("Gut.");
-      schreiben(aufruf);
+      schreiben(Json(aufruf).set("text", text + std::string(" Viele Grüße")));  // never the same twice
     };
     EXPECT_EQ(this->auftrag(auftrag), "");
     modell->waehrenddessen = {};

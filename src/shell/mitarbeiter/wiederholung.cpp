@@ -91,11 +91,15 @@ bool beide_verlangt(const Gang& gang, const Json& frueher, const Json& jetzt) {
          std::ranges::all_of(neue, [&](const std::string& jedes) { return gedeckt(jedes, auftrag); });
 }
 
-// Only the model knows. Once it has heard of the first, the same call again means another entry.
+// Only the model knows. Once it has heard of the first, the same call again means another entry. A letter it
+// never writes in the same words twice.
 bool schon_gefragt(const Gang& gang, std::string_view name, const Json& argumente) {
-  const Json& dialog = gang.inhalt.dialog;
-  for (size_t i = 0; i < dialog.size(); ++i)
-    if (dialog.at(i)["werkzeug"] == Json(name) && dialog.at(i)["argumente"] == argumente) return true;
+  const auto ohne_text = [](Json ruf) { return ruf.set("text", Json()); };
+  const Json &dialog = gang.inhalt.dialog, gemeint = ohne_text(argumente);
+  for (size_t i = 0; i + 1 < dialog.size(); i += 2)
+    if (dialog.at(i)["werkzeug"] == Json(name) && !dialog.at(i + 1)["ergebnis"]["fehler"].is_null() &&
+        ohne_text(dialog.at(i)["argumente"]) == gemeint)
+      return true;
   return false;
 }
 // … and where it says no more, the user reads what he has and what not.
