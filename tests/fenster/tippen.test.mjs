@@ -431,7 +431,8 @@ test("what is typed behind the sender names recipients, and what comes after the
   await brief.keyboard.type("Bis hier");
   await druecke(brief, "Tab");
   await brief.keyboard.type("Fertig.");
-  await druecke(brief, "Control+s");
+  // An accent that waits for its letter gives way to a command.
+  await druecke(brief, "dead_acute", "Control+s");
   await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
   await p.gelaehmt(async () => {
     await druecke(brief, "Control+Enter");

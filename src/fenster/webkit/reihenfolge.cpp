@@ -138,6 +138,7 @@ public:
     gegebene_.emplace_back(gdk_event_ref(ereignis));
     if (gegebene_.size() > hoechstens_gegeben) gegebene_.pop_front();
     if (gdk_event_get_event_type(ereignis) == GDK_KEY_RELEASE) return false;
+    if (art == Art::taste && (gdk_event_get_modifier_state(ereignis) & GDK_CONTROL_MASK)) akzent_lassen();
     // Before a click the page may still have to hear where the pointer is, and where it was.
     if (art == Art::klick && !unterwegs_) ++unterwegs_;
     unterwegs_art_ = art;
@@ -175,6 +176,12 @@ private:
     return erbe_ && art == Art::taste ? von(erbe_) : nullptr;
   }
   void behalten() { g_clear_weak_pointer(&erbe_); }
+
+  // One that waits for its letter would swallow the command.
+  void akzent_lassen() {
+    if (WebKitInputMethodContext* eingabe = webkit_web_view_get_input_method_context(seite_))
+      webkit_input_method_context_reset(eingabe);
+  }
 
   // Who opens a window types at once, before its page is there. In the main window keys are commands, and
   // what was typed for a page that has gone must not become some.
