@@ -115,24 +115,33 @@ test("typed signs stay what they are, and what was typed over comes back", async
   await steht(satz);
 });
 
-test("who makes a link and types on writes behind it, and keeps the words that became one", async () => {
-  const brief = await p.neuesFenster(() => seite.getByRole("button", { name: "Neue Nachricht" }).click());
-  const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
-  await text.click();
-  const verweise = async (adresse) => {
-    await druecke(brief, "Control+k");
-    await brief.getByRole("textbox", { name: "Adresse" }).waitFor();
-    await brief.keyboard.type(`${adresse}\n danach. `);
-    await text.waitFor();
-  };
-  await brief.keyboard.type("Siehe ");
-  await verweise("www.a.example");
-  await brief.keyboard.type("Unser Plan");
-  await druecke(brief, "Control+Shift+Left");
-  await verweise("www.b.example");
-  const soll = "Siehe www.a.example danach. Unser Plan danach.";
-  await bis(async () => (await text.innerText()).trim() === soll, soll);
-});
+for (const wo of ["one's own words", "a quotation"])
+  test(`who makes a link in ${wo} and types on writes behind it, and keeps the words that became one`, async () => {
+    const zitat = wo === "a quotation";
+    if (zitat) await bekomme("Verweise", "<p>Was gilt?</p>");
+    const brief = await p.neuesFenster(() => druecke(seite, zitat ? "Control+r" : "Control+n"));
+    const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+    await (zitat ? brief.getByText("Was gilt?") : text).click();
+    await druecke(brief, "End");
+    const verweise = async (adresse) => {
+      await druecke(brief, "Control+k");
+      await brief.getByRole("textbox", { name: "Adresse" }).waitFor();
+      await brief.keyboard.type(`${adresse}\n danach. `);
+      await text.waitFor();
+    };
+    await brief.keyboard.type(" Siehe ");
+    await verweise("www.a.example");
+    await brief.keyboard.type("Unser Plan");
+    await druecke(brief, "Control+Shift+Left");
+    await verweise("www.b.example");
+    const soll = "Siehe www.a.example danach. Unser Plan danach.";
+    await bis(async () => (await text.innerText()).replace(/\s+/g, " ").includes(soll), soll);
+    const ziele = await text.evaluate((e) => [...e.querySelectorAll("a")].map((a) => [a.innerText, a.href]));
+    assert.deepEqual(ziele, [
+      ["www.a.example", "https://www.a.example/"],
+      ["Plan", "https://www.b.example/"],
+    ]);
+  });
 
 test("Shift+Tab in a quoted table leads to the cell before", async () => {
   await bekomme("Tabelle", "<p>Wann?</p><table><tr><td>Montag</td><td>8 Uhr</td></tr></table>");

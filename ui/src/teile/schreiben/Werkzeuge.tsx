@@ -9,6 +9,7 @@ import { zeigeMenue } from "../Menue";
 import { istBild } from "./bilder";
 import { fuegeBilderEin } from "./einfuegen";
 import { inInsel, merkeInselstelle } from "./insel";
+import { verweisHier, type Verweis } from "./verweis";
 
 const GROESSEN = [
   ["9pt", "Klein"],
@@ -81,7 +82,7 @@ export function Werkzeuge({
   children?: ReactNode;
 }) {
   const bildwahl = useRef<HTMLInputElement>(null);
-  const [verweis, setVerweis] = useState<string | null>(null);
+  const [verweis, setVerweis] = useState<Verweis | null>(null);
   const an = useEditorState({
     editor,
     selector: ({ editor: e }) => ({
@@ -98,13 +99,11 @@ export function Werkzeuge({
     }),
   });
   const text = () => editor.chain().focus();
-  const frageVerweis = useCallback(
-    () => setVerweis((editor.getAttributes("link").href as string | undefined) ?? ""),
-    [editor],
-  );
+  const frageVerweis = useCallback(() => setVerweis(verweisHier(editor)), [editor]);
   useEffect(() => {
     const taste = (e: KeyboardEvent) => {
-      if (!(e.ctrlKey || e.metaKey) || e.key.toLowerCase() !== "k" || !editor.isFocused) return;
+      if (!(e.ctrlKey || e.metaKey) || e.key.toLowerCase() !== "k") return;
+      if (!editor.view.dom.contains(document.activeElement)) return;
       e.preventDefault();
       frageVerweis();
     };
@@ -209,48 +208,19 @@ export function Werkzeuge({
         <Diktat merkeStelle={() => (inInsel() ? merkeStelleInInsel : merkeStelle)(editor, onNachtrag)} />
         {children}
       </span>
-      {verweis !== null && (
-        <Verweisdialog editor={editor} href={verweis} onSchliessen={() => setVerweis(null)} />
-      )}
+      {verweis && <Verweisdialog verweis={verweis} onSchliessen={() => setVerweis(null)} />}
     </div>
   );
 }
 
-function Verweisdialog({
-  editor,
-  href,
-  onSchliessen,
-}: {
-  editor: Editor;
-  href: string;
-  onSchliessen: () => void;
-}) {
-  const [adresse, setAdresse] = useState(href);
+function Verweisdialog({ verweis, onSchliessen }: { verweis: Verweis; onSchliessen: () => void }) {
+  const [adresse, setAdresse] = useState(verweis.href);
   const setze = (wert: string) => {
-    // The text has the keyboard again, and takes the keys that follow.
+    // The text gets the keys that follow.
     flushSync(onSchliessen);
-    editor.view.focus();
-    const ziel = wert.trim();
-    const kette = editor.chain().extendMarkRange("link");
-    const schreibeWeiter = () =>
-      kette.command(({ tr, commands }) => commands.setTextSelection(tr.selection.to)).run();
-    if (!ziel) {
-      kette.unsetLink();
-      return schreibeWeiter();
-    }
-    const mitSchema = /^[a-z]+:/i.test(ziel)
-      ? ziel
-      : ziel.includes("@")
-        ? `mailto:${ziel}`
-        : `https://${ziel}`;
-    if (editor.state.selection.empty && !href) {
-      kette.insertContent({
-        type: "text",
-        text: ziel,
-        marks: [{ type: "link", attrs: { href: mitSchema } }],
-      });
-    } else kette.setLink({ href: mitSchema });
-    schreibeWeiter();
+    const text = wert.trim();
+    const schema = !text || /^[a-z]+:/i.test(text) ? "" : text.includes("@") ? "mailto:" : "https://";
+    verweis.setze(schema + text, text);
   };
   return (
     <Dialog
@@ -259,7 +229,7 @@ function Verweisdialog({
       onSenden={() => setze(adresse)}
       fuss={
         <>
-          {href && (
+          {verweis.href && (
             <Knopf art="leise" className="qd-dialog-sonst" onClick={() => setze("")}>
               Link entfernen
             </Knopf>

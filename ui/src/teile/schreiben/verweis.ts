@@ -1,0 +1,56 @@
+import type { Editor } from "@tiptap/react";
+import { inInsel } from "./insel";
+
+/** The link at the cursor. */
+export interface Verweis {
+  /** Empty where there is none yet. */
+  href: string;
+  /** Makes the selection one, or writes `text`; without a `ziel` it is taken away. The text has the keyboard again. */
+  setze: (ziel: string, text: string) => void;
+}
+
+function imText(editor: Editor): Verweis {
+  const href = (editor.getAttributes("link").href as string | undefined) ?? "";
+  return {
+    href,
+    setze: (ziel, text) => {
+      editor.view.focus();
+      const kette = editor.chain().extendMarkRange("link");
+      if (!ziel) kette.unsetLink();
+      else if (editor.state.selection.empty && !href)
+        kette.insertContent({ type: "text", text, marks: [{ type: "link", attrs: { href: ziel } }] });
+      else kette.setLink({ href: ziel });
+      // Whoever types on writes behind it.
+      kette.command(({ tr, commands }) => commands.setTextSelection(tr.selection.to)).run();
+    },
+  };
+}
+
+/** The same in a quotation or signature, where the browser edits. */
+function inDerInsel(): Verweis {
+  const feld = document.activeElement as HTMLElement;
+  const wahl = getSelection()!;
+  const bereich = wahl.getRangeAt(0).cloneRange();
+  const hier = bereich.commonAncestorContainer;
+  const da = (hier instanceof Element ? hier : hier.parentElement)?.closest("a");
+  if (da) bereich.selectNodeContents(da);
+  return {
+    href: da?.getAttribute("href") ?? "",
+    setze: (ziel, text) => {
+      feld.focus();
+      wahl.removeAllRanges();
+      wahl.addRange(bereich);
+      if (!ziel) document.execCommand("unlink");
+      else {
+        if (bereich.collapsed) {
+          document.execCommand("insertText", false, text);
+          for (const _ of text) wahl.modify("extend", "backward", "character");
+        }
+        document.execCommand("createLink", false, ziel);
+      }
+      wahl.collapseToEnd();
+    },
+  };
+}
+
+export const verweisHier = (editor: Editor): Verweis => (inInsel() ? inDerInsel() : imText(editor));
