@@ -143,6 +143,30 @@ for (const wo of ["one's own words", "a quotation"])
     ]);
   });
 
+test("Control+Z takes back one answer in a quotation after the other", async () => {
+  await bekomme("Drei Fragen", "<p>Wann?</p><p>Wo?</p><p>Wer?</p>");
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
+  const steht = (soll) =>
+    bis(
+      async () => (await brief.locator(".qd-insel-zitat").innerText()).replace(/\s+/g, " ").trim() === soll,
+      soll,
+    );
+  await brief.getByText("Wann?").click();
+  await p.blind(async () => {
+    await druecke(brief, "End");
+    await brief.keyboard.type(" Morgen.");
+    await druecke(brief, "ArrowDown", "End");
+    await brief.keyboard.type(" Hier.");
+    await druecke(brief, "ArrowDown", "End");
+    await brief.keyboard.type(" Alle.");
+  });
+  await steht("Wann? Morgen. Wo? Hier. Wer? Alle.");
+  await druecke(brief, "Control+z");
+  await steht("Wann? Morgen. Wo? Hier. Wer?");
+  await druecke(brief, "Control+z");
+  await steht("Wann? Morgen. Wo? Wer?");
+});
+
 test("Shift+Tab in a quoted table leads to the cell before", async () => {
   await bekomme("Tabelle", "<p>Wann?</p><table><tr><td>Montag</td><td>8 Uhr</td></tr></table>");
   const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));

@@ -169,6 +169,8 @@ class Seitenverlauf implements Verlauf {
   private davor: Schritt[] = [];
   private danach: Schritt[] = [];
   private tippt = false;
+  /** Where the cursor stood after the last change. */
+  private zuletzt: StaticRange | null = null;
   private readonly beginnt = schrittfolge();
   private readonly waechter = new MutationObserver((saetze) => this.nimm(saetze));
 
@@ -186,9 +188,14 @@ class Seitenverlauf implements Verlauf {
     stueck.addEventListener("beforeinput", (e) => {
       this.nimm(this.waechter.takeRecords());
       const wahl = this.wahl();
-      if (this.beginnt(e) || !wahl?.collapsed || !this.davor.length) this.davor.push({ saetze: [], wahl });
+      const anderswo =
+        wahl?.startContainer !== this.zuletzt?.startContainer ||
+        wahl?.startOffset !== this.zuletzt?.startOffset;
+      if (this.beginnt(e) || anderswo || !wahl?.collapsed || !this.davor.length)
+        this.davor.push({ saetze: [], wahl });
       this.tippt = true;
     });
+    stueck.addEventListener("input", () => (this.zuletzt = this.wahl()));
   }
 
   /** What stands there now is another text. */
