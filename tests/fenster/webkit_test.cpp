@@ -399,6 +399,22 @@ TEST(Webkit, APageThatAsksWhetherToLoseSomethingIsntStuck) {
   EXPECT_EQ(benutzer.fragen, std::set<std::string>{"Nicht gespeicherte Änderungen verwerfen?"});
 }
 
+TEST(Webkit, WhatNoProgramOpensIsAFailure) {
+  const auto ordner = std::filesystem::path(std::getenv("HOME")) / "programme";
+  std::filesystem::create_directories(ordner);
+  ASSERT_TRUE(base::datei_ersetzen(ordner / "xdg-open", "#!/bin/sh\nexit ${1##*.}"));
+  ASSERT_TRUE(base::datei_ersetzen(ordner / "messwerte.0", "\1\2\3"));
+  std::filesystem::permissions(ordner / "xdg-open", std::filesystem::perms::owner_all);
+  const std::string bisher = std::getenv("PATH");
+  setenv("PATH", (ordner.string() + ":" + bisher).c_str(), 1);
+  const auto plattform = fenster::webkit_plattform(ordner / "seiten");
+  EXPECT_TRUE(plattform->im_system_oeffnen("0"));
+  EXPECT_FALSE(plattform->im_system_oeffnen("3"));
+  EXPECT_FALSE(
+      plattform->im_system_oeffnen(ordner / "messwerte.0"));  // the desktop knows none for its content
+  setenv("PATH", bisher.c_str(), 1);
+}
+
 // The processes of pages are somewhere below this one, in a sandbox.
 void toete_seiten(const std::string& unter) {
   std::ifstream kinder("/proc/" + unter + "/task/" + unter + "/children");
@@ -470,23 +486,6 @@ TEST(Webkit, WithoutAGraphicsCardOnlyAPageWhoseProcessHasEndedGetsAStandIn) {
   ASSERT_TRUE(plattform->oeffnen({.label = "main"}));
   ASSERT_TRUE(plattform->laufen());
   EXPECT_EQ(gesehen, (std::vector<std::string>{"keine", "Ersatz"}));
-}
-
-// Stands last: the platform that it makes never runs, and the pages of a later one would not come back.
-TEST(Webkit, WhatNoProgramOpensIsAFailure) {
-  const auto ordner = std::filesystem::path(std::getenv("HOME")) / "programme";
-  std::filesystem::create_directories(ordner);
-  ASSERT_TRUE(base::datei_ersetzen(ordner / "xdg-open", "#!/bin/sh\nexit ${1##*.}"));
-  ASSERT_TRUE(base::datei_ersetzen(ordner / "messwerte.0", "\1\2\3"));
-  std::filesystem::permissions(ordner / "xdg-open", std::filesystem::perms::owner_all);
-  const std::string bisher = std::getenv("PATH");
-  setenv("PATH", (ordner.string() + ":" + bisher).c_str(), 1);
-  const auto plattform = fenster::webkit_plattform(ordner / "seiten");
-  EXPECT_TRUE(plattform->im_system_oeffnen("0"));
-  EXPECT_FALSE(plattform->im_system_oeffnen("3"));
-  EXPECT_FALSE(
-      plattform->im_system_oeffnen(ordner / "messwerte.0"));  // the desktop knows none for its content
-  setenv("PATH", bisher.c_str(), 1);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <gio/gio.h>
 
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -11,8 +12,10 @@ extern "C" void beigaben_register_resource();  // made from beigaben.gresource.x
 
 namespace fenster {
 
+// A second time before the first look at them would close GLib's list to a circle.
 void beigaben_anmelden() {
-  beigaben_register_resource();
+  static std::once_flag einmal;
+  std::call_once(einmal, beigaben_register_resource);
 }
 
 bool beigabe_ablegen(const char* name, const std::filesystem::path& ordner) {
