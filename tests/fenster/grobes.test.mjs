@@ -1,5 +1,6 @@
 // Mail that asks for more than a window can draw. Without care each of these holds it for seconds, minutes or for good.
 import assert from "node:assert/strict";
+import { createServer } from "node:net";
 import { GROBES } from "../ui/grobes.mjs";
 import { bis, starteFenster, test } from "./fenster.mjs";
 
@@ -71,8 +72,12 @@ for (const name of ["heights that are shares", "edges that are shares"])
     await bis(async () => (await text.innerText()).startsWith("Danke"));
   });
 
-test("a letter comes back without its table when its page has ended with it, and whole when the program was ended", async () => {
-  const html = "<p>Wie besprochen</p><table><tr><td>Kies</td></tr></table>";
+test("a letter comes back without its picture when its page has ended with it, and whole when the program was ended", async () => {
+  // The picture never comes. So the window hasn't borne the letter yet, however long the test takes.
+  const stumm = createServer((leitung) => leitung.unref()).unref();
+  await new Promise((da) => stumm.listen(0, "127.0.0.1", da));
+  const bild = `<img src="https://127.0.0.1:${stumm.address().port}/plan.png" alt="Plan">`;
+  const html = `<p>Wie besprochen</p><table><tr><td>Kies${bild}</td></tr></table>`;
   await p.rufe("entwurf_speichern", { an: [], betreff: "Bestellung", html });
   const oeffne = async () => {
     await p.seite.getByText("Entwürfe", { exact: true }).first().click();
@@ -81,13 +86,14 @@ test("a letter comes back without its table when its page has ended with it, and
     await brief.getByText("Kies").waitFor();
     return brief;
   };
-  const tabellen = (brief) => brief.locator(".qd-schreibfeld-text table").count();
+  const bilder = (brief) => brief.locator(".qd-schreibfeld-text img[alt=Plan]").count();
   await oeffne();
   await p.starteNeu({ getoetet: true });
   const brief = await oeffne();
-  assert.equal(await tabellen(brief), 1);
+  assert.equal(await bilder(brief), 1);
   await p.anSeiten("SIGKILL");
   const gesagt = brief.getByText("Dieser Text hat das Fenster angehalten.");
   await bis(() => gesagt.count().catch(() => 0)); // until its next page is there, nobody answers
-  assert.equal(await tabellen(brief), 0);
+  assert.equal(await bilder(brief), 0);
+  await brief.getByText("Kies").waitFor();
 });
