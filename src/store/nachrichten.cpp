@@ -119,8 +119,10 @@ Result<bool> nachricht_aufnehmen(Store& store, const Message& message) {
   const std::string html = message.body_html ? gepackt(*message.body_html) : "";
   bool neuer_text = true;
   TRY(store.gebuendelt([&]() -> Result<void> {
+    // What comes out of the bin is in no index any more.
     const auto gleich = TRY(store.db().first<bool>(
-        "SELECT subject = ?3 AND body_text IS ?4 FROM messages WHERE account = ?1 AND id = ?2",
+        "SELECT subject = ?3 AND body_text IS ?4 AND folder NOT IN (SELECT f.id FROM folders f WHERE "
+        "f.account = ?1 AND f.role IN ('trash', 'junk')) FROM messages WHERE account = ?1 AND id = ?2",
         message.account, message.id, message.subject, message.body_text));
     const bool bekannt = gleich.has_value();
     TRY(store.db().run(

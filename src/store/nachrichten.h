@@ -6,7 +6,7 @@
 namespace tamrek_store {
 
 Result<void> upsert_message(Store& store, const tamrek_core::Message& message);
-// The same; answers whether its text is new.
+// The same; answers whether its text is new to the search.
 Result<bool> nachricht_aufnehmen(Store& store, const tamrek_core::Message& message);
 Result<void> set_read(Store& store, std::string_view account, std::string_view id, bool read);
 Result<void> set_flagged(Store& store, std::string_view account, std::string_view id, bool flagged);

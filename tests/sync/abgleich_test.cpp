@@ -2,11 +2,13 @@
 
 #include <thread>
 
+#include "core/texte.h"
 #include "store/einbettung.h"
 #include "store/konten.h"
 #include "store/liste.h"
 #include "store/nachrichten.h"
 #include "store/nachrichten_lesen.h"
+#include "store/ordner.h"
 #include "store/postausgang.h"
 #include "sync/engine.h"
 
@@ -108,6 +110,22 @@ TEST_F(Abgleichen, AutomaticMessagesGetNoVector) {
   ASSERT_TRUE(abgleichen());
   EXPECT_THAT(ids(), UnorderedElementsAre("1", "2"));
   EXPECT_EQ(embed_backlog(engine.store), 1u);
+}
+
+TEST_F(Abgleichen, MailThatComesOutOfTheBinGetsAVectorAgain) {
+  ASSERT_TRUE(set_mail_folders(
+      engine.store, anna,
+      {{.id = "eingang"}, {.id = "reisen"}, {.id = "korb", .role = tamrek_core::FolderRole::trash}}));
+  for (const auto& [id, woher] : {std::pair("1", "reisen"), std::pair("2", "korb")}) {
+    Message frueher = mail(id);
+    frueher.account = anna;
+    frueher.folder = woher;
+    ASSERT_TRUE(upsert_message(engine.store, frueher));
+  }
+  anbieter->seiten = {{.changes = {ganz(mail("1")), ganz(mail("2"))}, .state = "a"}};
+  ASSERT_TRUE(abgleichen());
+  EXPECT_EQ(embed_queued(engine.store, doc_key(anna, "1")), false);
+  EXPECT_EQ(embed_queued(engine.store, doc_key(anna, "2")), true);
 }
 
 // What a slow computer had stored of a page when the program ended, and what is gone when that page comes
