@@ -33,14 +33,19 @@ namespace {
 
 constexpr uint32_t neueste = 25;
 
-// The newest messages of an inbox. None while it is read for the first time: nothing of that is news.
-using Neueste = std::optional<std::vector<tamrek_app::MessageDto>>;
+// The newest messages of an inbox. None while it is read for the first time: nothing of that is news. On
+// another server it is another inbox.
+struct Bekannte {
+  std::string eingang;
+  std::vector<tamrek_app::MessageDto> mails;
+};
+using Neueste = std::optional<Bekannte>;
 Neueste neueste_im(Leser& leser, const std::string& konto, const std::string& eingang) {
   if (baseline_offen(leser.store(), konto, eingang).value_or(true) ||
       !sync_state(leser.store(), konto, eingang).value_or(std::nullopt))
     return std::nullopt;
   auto alle = messages(leser, konto, eingang, neueste);
-  return alle ? Neueste(std::move(*alle)) : std::nullopt;
+  return alle ? Neueste({eingang, std::move(*alle)}) : std::nullopt;
 }
 
 std::optional<std::string> eingang_von(Leser& leser, const std::string& konto) {
@@ -130,7 +135,7 @@ private:
     const auto eingang = eingang_von(*leser_, konto_);
     if (!eingang) return 15s;
 
-    if (!bekannte_) bekannte_ = neueste_im(*leser_, konto_, *eingang);
+    if (!bekannte_ || bekannte_->eingang != *eingang) bekannte_ = neueste_im(*leser_, konto_, *eingang);
     if (ordner_.empty()) {
       const auto meldungen = backend_->watch(*eingang, stop_);
       if (stop_.stop_requested()) return std::nullopt;
@@ -148,9 +153,9 @@ private:
     ++*state_.sync_stand;
     if (const auto bisher = std::exchange(bekannte_, neueste_im(*leser_, konto_, *eingang));
         bisher && bekannte_) {
-      neue_post_melden(state_, *leser_, konto_, *bisher, *bekannte_);
-      if (std::ranges::any_of(*bekannte_, [&](const tamrek_app::MessageDto& mail) {
-            return mail.anlass && ist_neu(mail, *bisher);
+      neue_post_melden(state_, *leser_, konto_, bisher->mails, bekannte_->mails);
+      if (std::ranges::any_of(bekannte_->mails, [&](const tamrek_app::MessageDto& mail) {
+            return mail.anlass && ist_neu(mail, bisher->mails);
           }))
         kalender_nachziehen(state_, konto_);
     }
