@@ -202,7 +202,8 @@ Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_
 
 Result<void> serverwechsel(Store& store, std::string_view account, bool andere_art) {
   TRY(zuege_vergessen(store, account));
-  // Those with the same key stay known as well: none of them must be taken for another.
+  // Where all rows go, windows and forms may still hold the newest. Those with the same key stay known as
+  // well: none of them must be taken for another.
   TRY(
       store.db().run("WITH mail AS (SELECT id, folder, iif(?2, internet_id, wiederkennung) AS schluessel "
                      "FROM messages WHERE account = ?1) "
@@ -210,7 +211,9 @@ Result<void> serverwechsel(Store& store, std::string_view account, bool andere_a
                      "SELECT ?1, 'mail', id, schluessel FROM mail WHERE schluessel <> '' "
                      "AND (folder IN (SELECT id FROM folders WHERE account = ?1 AND role = 'drafts') "
                      "OR schluessel IN (SELECT schluessel FROM mail WHERE id IN "
-                     "(SELECT nachricht FROM outbox WHERE account = ?1 AND done_at IS NULL)))",
+                     "(SELECT nachricht FROM outbox WHERE account = ?1 AND done_at IS NULL) "
+                     "OR ?2 AND id IN (SELECT id FROM messages WHERE account = ?1 "
+                     "ORDER BY received_at DESC LIMIT 1000)))",
                      account, andere_art));
   // What has no such key is lost to its job.
   TRY(store.db().run(

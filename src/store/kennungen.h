@@ -53,9 +53,9 @@ Result<void> weglegen(Store& store, std::string_view account, std::string_view i
 Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_view account,
                                      std::string_view id);
 
-// All ids of the mailbox's mail are others from now on. Drafts, and messages that something waits for, stay
-// known by their key; on another kind of server that is their Message-ID, "<…>". Jobs for messages without
-// one are given up.
+// All ids of the mailbox's mail are others from now on. Drafts, the newest messages, and those that something
+// waits for, stay known by their key; on another kind of server that is their Message-ID, "<…>". Jobs for
+// messages without one are given up.
 Result<void> serverwechsel(Store& store, std::string_view account, bool andere_art);
 // Another kind of server has this draft, whose version is called something else there.
 Result<void> fassung_wiedererkennen(Store& store, const tamrek_core::Message& entwurf);

@@ -175,6 +175,21 @@ TEST_F(Postausgang, WhatWasFiledWithoutANetworkIsFiledOnAnotherKindOfServer) {
   EXPECT_TRUE(bald([&] { return box.count("inbox") == 1 && liegt_in("inbox"); }));
 }
 
+// The window with the answer was open already.
+TEST_F(Postausgang, WhatIsAnsweredOnAnotherKindOfServerIsMarkedThere) {
+  identitaet->sign_in_as(anna);
+  box.deliver("bernd@kunde.example", "Frage", "Wann?");
+  starten(3000);
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  const Json offen = nachricht("Frage")["id"];
+  ASSERT_TRUE(microsoft());
+  rufen("sync_now");
+  programm->rufen("beantwortet",
+                  Json::object({{"id", offen}, {"konto", anna}, {"art", "geantwortet"}, {"brief", Json()}}));
+  EXPECT_TRUE(bald([&] { return nachricht("Frage")["antwort"] == Json("geantwortet"); }));
+}
+
 // Its own mailbox has nothing to send, and may be through with its jobs before the letter has gone out. The
 // server that sends the letter may know nothing of the draft.
 TEST_F(Postausgang, ADraftOfAnotherMailboxIsGoneOnceItWasSent) {
