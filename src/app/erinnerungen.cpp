@@ -4,6 +4,7 @@
 
 #include "base/result.h"
 #include "base/try.h"
+#include "core/zeitzone.h"
 #include "store/konten.h"
 
 // What is kept of reminders, and which are due.
@@ -27,7 +28,10 @@ std::string schluessel(const CalendarEvent& termin, const std::string& id) {
 }  // namespace
 
 int64_t beginnt(int64_t beginn_ms, bool ganztaegig) {
-  return ganztaegig ? ortsdatum(beginn_ms) + 9 * 60 * minute : beginn_ms;
+  // Hours on the wall clock: on some days there are more or fewer of them before nine.
+  return ganztaegig ? tamrek_core::Zeitzone("").mitgewandert(ortsdatum(beginn_ms), /*von=*/0,
+                                                             /*nach=*/9 * 60 * minute)
+                    : beginn_ms;
 }
 
 base::Result<Speicher> Speicher::lesen(Store& store, std::string_view konto, bool hauptkonto) {

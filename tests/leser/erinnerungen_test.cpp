@@ -7,6 +7,7 @@
 #include "base/bald.h"
 #include "base/sperre.h"
 #include "base/testordner.h"
+#include "core/zeit.h"
 #include "leser/hilfen.h"
 #include "store/kennungen.h"
 #include "store/konten.h"
@@ -124,6 +125,11 @@ TEST(Ortsdatum, AllDayAppointmentsBeginAtMidnight) {
   const std::optional<std::string> vorher = zone ? std::optional<std::string>(zone) : std::nullopt;
   setenv("TZ", "Europe/Berlin", 1);
   EXPECT_EQ(ortsdatum(tag_utc), tag_utc - 120 * minute);
+  // Nine in the morning, also when the clocks have changed in the night.
+  for (const auto& [datum, um_neun] : {std::pair("2027-03-27", 8), {"2027-03-28", 7}, {"2027-10-31", 8}}) {
+    const int64_t mitternacht_utc = *tamrek_core::zeit::zeit_aus_iso(datum + std::string("T00:00:00Z"));
+    EXPECT_EQ(beginnt(mitternacht_utc, true), mitternacht_utc + um_neun * 60 * minute) << datum;
+  }
   setenv("TZ", "America/New_York", 1);
   EXPECT_EQ(ortsdatum(tag_utc), tag_utc + 240 * minute);
   vorher ? setenv("TZ", vorher->c_str(), 1) : unsetenv("TZ");
