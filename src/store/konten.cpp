@@ -154,7 +154,10 @@ Result<std::vector<ItemId>> delete_account(Store& store, std::string_view accoun
     TRY(nachrichten_loeschen(store.db(), alle_des_kontos, ids, account));
     const auto ausgeschaltet = TRY(store.db().all<Schalter>(
         "SELECT key, value FROM account_settings WHERE account = ?1 AND "
-        "(key = 'ki_umfang' AND value IN ('aus', 'knopf') OR key = 'meldungen_an' AND value = '0')",
+        "(key = 'ki_umfang' AND value IN ('aus', 'knopf') OR key = 'meldungen_an' AND value = '0') "
+        "UNION ALL SELECT key, json_set(value, '$.quittungen', json('{}')) FROM account_settings "
+        "WHERE account = ?1 AND key = 'kalender.erinnerungen.v1' "
+        "AND iif(json_valid(value), value ->> 'minuten', 0) = -1",
         account));
     TRY(store.db().run("DELETE FROM accounts WHERE id = ?1", account));  // a trigger removes the rest
     // Former versions marked accounts that were gone already, and those could never come back.

@@ -103,8 +103,11 @@ TEST(EntferntesKonto, WhatIsRemovedTwiceCanComeBack) {
 TEST(EntferntesKonto, WhatWasSwitchedOffForItStaysOffWhenItComesBack) {
   Store store = ok(Store::open_in_memory());
   ok(ensure_account(store, "team@firma.de", ""));
-  for (const auto& [key, value] :
-       {std::pair{"ki_umfang", "aus"}, {"meldungen_an", "0"}, {"protokoll", "ews"}})
+  constexpr auto erinnerungen = "kalender.erinnerungen.v1";
+  for (const auto& [key, value] : {std::pair{"ki_umfang", "aus"},
+                                   {"meldungen_an", "0"},
+                                   {erinnerungen, R"({"minuten":-1,"quittungen":{"alt":{}}})"},
+                                   {"protokoll", "ews"}})
     ok(set_konto_wert(store, "team@firma.de", key, value));
   ok(konten_abmelden(store, {"team@firma.de"}, ""));
   ok(delete_account(store, "team@firma.de"));
@@ -113,6 +116,7 @@ TEST(EntferntesKonto, WhatWasSwitchedOffForItStaysOffWhenItComesBack) {
   ok(ensure_account(store, "Team@firma.de", ""));
   EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", "ki_umfang")), "aus");
   EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", "meldungen_an")), "0");
+  EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", erinnerungen)), R"({"minuten":-1,"quittungen":{}})");
   EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", "protokoll")), std::nullopt);
 }
 
