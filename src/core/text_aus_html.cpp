@@ -356,10 +356,11 @@ std::string hochgestellt(std::string_view text, bool nach_ziffer) {
 // Puts the pieces together, knowing which elements begin a line and which are not shown.
 class Leser {
 public:
-  enum class Form { text, brief, tabellen, alles };
+  enum class Form { text, verweise, brief, tabellen, alles };
   Leser(std::string_view html, Form form)
       : html_(html),
         brief_(form == Form::brief),
+        verweise_(form == Form::verweise || form == Form::brief || form == Form::alles),
         tabellen_(form == Form::tabellen || form == Form::alles),
         alles_(form == Form::alles) {}
 
@@ -379,14 +380,16 @@ public:
           else
             marke(stuecke.name(), false);
           if (brief_) zeichen(stuecke.name(), stuecke.attribute());
-          if (brief_ || alles_) verweis(stuecke.name(), stuecke.attribute());
+          if (verweise_) verweis(stuecke.name(), stuecke.attribute());
           if (tabellen_) raster_.anfang(stuecke.name(), stuecke.attribute());
           break;
         case HtmlStuecke::Art::ende:
           formen_.ende(stuecke.name());
           marke(stuecke.name(), true);
           if (brief_ && Einrueckung::kennt(stuecke.name())) vorn_.ende(stuecke.name());
-          if (brief_ || alles_) verweis_ende(stuecke.name());
+          if (verweise_)
+            zeilen_.verorten(stuecke.quelle().substr(stuecke.quelle().size()), false,
+                             [&] { verweis_ende(stuecke.name()); });
           if (tabellen_) raster_.ende(stuecke.name());
           break;
       }
@@ -490,7 +493,7 @@ private:
   }
 
   std::string_view html_;
-  bool brief_, tabellen_, alles_;
+  bool brief_, verweise_, tabellen_, alles_;
   Einrueckung vorn_;
   Zeilen zeilen_{brief_ ? &vorn_ : nullptr};
   Raster raster_{zeilen_};
@@ -510,7 +513,11 @@ std::string text_aus_html(std::string_view html) {
 }
 
 VerorteterText text_mit_stellen(std::string_view html) {
-  return Leser(html, Leser::Form::text).lesen();
+  return Leser(html, Leser::Form::verweise).lesen();
+}
+
+std::string text_mit_verweisen(std::string_view html) {
+  return text_mit_stellen(html).text;
 }
 
 std::string text_mit_tabellen(std::string_view html) {

@@ -240,6 +240,14 @@ std::string html_mit_text(std::string_view html, std::string_view text) {
   auto aendern = aenderungen(alt, neu);
   // From behind, so that the places in front stay valid.
   for (auto jede = aendern.rbegin(); jede != aendern.rend(); ++jede) {
+    // Where a link leads is no text of the HTML. What was typed there is new, also where it is alike.
+    for (const Textstelle& stelle : stellen) {
+      if (!stelle.quelle.empty() || stelle.von >= jede->bis || stelle.bis <= jede->von) continue;
+      if (stelle.von < jede->von) jede->neu.insert(0, alt, stelle.von, jede->von - stelle.von);
+      if (stelle.bis > jede->bis) jede->neu.append(alt, jede->bis, stelle.bis - jede->bis);
+      jede->von = std::min(jede->von, stelle.von);
+      jede->bis = std::max(jede->bis, stelle.bis);
+    }
     // Of two line ends in a row the one that an element makes can go.
     const auto macht_umbruch = [&](const Textstelle& stelle) {
       return stelle.von <= jede->von && stelle.bis > jede->von;
@@ -249,7 +257,7 @@ std::string html_mit_text(std::string_view html, std::string_view text) {
       ++jede->von, ++jede->bis;
     std::string rest = jede->neu;
     const auto trifft = [&](const Textstelle& stelle) {
-      return stelle.von < jede->bis && stelle.bis > jede->von;
+      return stelle.von < jede->bis && stelle.bis > jede->von && !stelle.quelle.empty();
     };
     // Words take the place of words; in that of a line's end they stand only when nothing else goes.
     const auto getroffen = std::ranges::find_if(

@@ -14,10 +14,12 @@ inline std::string doc_key(std::string_view account, std::string_view id) {
 
 // Readable plain text of received HTML. Never fails; linear in time and flat in stack for hostile input.
 std::string text_aus_html(std::string_view html);
-// … with the places in the HTML that it comes from, in their order.
+// … and where links lead, behind their words: "Jetzt teilnehmen <https://…>".
+std::string text_mit_verweisen(std::string_view html);
+// The same with the places in the HTML that it comes from, in their order.
 struct Textstelle {
   size_t von, bis;          // in the text
-  std::string_view quelle;  // as it stands between two tags; or the <br> that makes a new line
+  std::string_view quelle;  // as it stands between two tags; the <br> that makes a new line; "" behind a link
   bool umbruch;
 };
 struct VerorteterText {

@@ -104,7 +104,7 @@ base::Result<CalendarEvent> termin_lesen(const Dienst& dienst, const Zeitzone& z
   if (const auto regel = serie_lesen(e.kind("Recurrence"))) termin.wiederholung = regel->rrule();
   if (const xml::Element& text = e.kind("Body"); !text.text().empty()) {
     if (text.attribut("BodyType") == "HTML") termin.html = text.text();
-    termin.nachricht = termin.html.empty() ? std::string(text.text()) : text_aus_html(termin.html);
+    termin.nachricht = termin.html.empty() ? std::string(text.text()) : text_mit_verweisen(termin.html);
   }
   return umgerechnet(std::move(termin), serienzone_von(e, zone), zone);
 }

@@ -59,7 +59,7 @@ base::Result<CalendarEvent> termin_aus_json(const Json& json, const AccountId& a
   if (const std::string* ort = json["location"]["displayName"].text(); ort && !ort->empty())
     termin.ort = *ort;
   if (auto inhalt = inhalt_aus_json(json["body"])) {
-    termin.nachricht = std::move(inhalt->text);
+    termin.nachricht = inhalt->html.empty() ? std::move(inhalt->text) : text_mit_verweisen(inhalt->html);
     termin.html = std::move(inhalt->html);
   }
   if (const Json& dazu = json[eigenschaften]; dazu.is_list() && dazu.size() > 0)

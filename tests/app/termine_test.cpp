@@ -59,7 +59,7 @@ TYPED_TEST(Termine, ALineMoreLeavesTheLinkOfAnOnlineMeetingAsItIs) {
   form.id = OK(this->anbieter.backend()->event_create(runde, {"m"}));
   auto postfach = this->postfach();
   const auto offen = OK(postfach.termin_holen(*form.id)).value();
-  EXPECT_EQ(offen.nachricht, "Jetzt teilnehmen");
+  EXPECT_EQ(offen.nachricht, "Jetzt teilnehmen <https://besprechung.example/join/4711>");
   form.vorher = Terminblick{offen.titel, offen.beginnMs, offen.endeMs, false, std::nullopt, offen.nachricht};
   form.nachricht = *offen.nachricht + "\nKarte mitbringen";
   for (const char* mal : {"once", "again"}) {

@@ -54,6 +54,10 @@ TEST(HtmlMitText, ChangesTheWordsAndNothingElse) {
       {"Agenda & alle Ziele\nBitte Jetzt teilnehmen (PIN 12)",
        "<p>Agenda &amp; alle Ziele</p><p>Bitte <a "
        "href=\"https://b.example/join/4711\"><b>Jetzt teilnehmen</b></a> (PIN 12)</p><img src=\"cid:logo\">"},
+      {"Agenda & Ziele\nJetzt teilnehmen <https://b.example/join/4711> um neun\nKarte",
+       "<p>Agenda &amp; Ziele</p><p><a "
+       "href=\"https://b.example/join/4711\"><b>Jetzt teilnehmen</b></a> um neun<br>Karte</p><img "
+       "src=\"cid:logo\">"},
       {"Jetzt teilnehmen",
        "<p></p><p><a "
        "href=\"https://b.example/join/4711\"><b>Jetzt teilnehmen</b></a></p><img src=\"cid:logo\">"},
@@ -84,9 +88,11 @@ TEST(HtmlMitText, SaysWhatWasTyped) {
   std::mt19937 zufall(4711);
   const auto eines = [&](const auto& alle) { return alle[zufall() % std::size(alle)]; };
   static constexpr const char* teile[] = {
-      "Wort ",      "zwei",        " drei\n ", "<br>",   "<p>",   "</p>",   "<div>",  "</div>",
-      "<a href=x>", "</a>",        "<b>",      "</b>",   "<td>",  "&amp;",  "ä",      "<ul><li>",
-      "</ul>",      "<table><tr>", "</table>", "&nbsp;", "<img>", "<span>", "</span>"};
+      "Wort ",  "zwei",     " drei\n ", "<br>",        "<p>",
+      "</p>",   "<div>",    "</div>",   "<a href=x>",  "<a href=http://b>",
+      "</a>",   "<b>",      "</b>",     "<td>",        "&amp;",
+      "ä",      "<ul><li>", "</ul>",    "<table><tr>", "</table>",
+      "&nbsp;", "<img>",    "<span>",   "</span>"};
   static constexpr const char* getippt[] = {"neu", "Wort", "\n", "\n\n", " ", "<", "ö", "zwei drei", ""};
   const auto worte = [](std::string_view text) {
     std::string alle;
