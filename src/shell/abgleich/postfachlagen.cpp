@@ -45,4 +45,10 @@ void neue_anmeldung_melden(AppState& state, const std::string& konto) {
   state.neuigkeiten->melden(Neuigkeit::hinweise);
 }
 
+bool schluesselbund_fehlt(AppState& state) {
+  return std::ranges::any_of(state.abgleich->lagen.lock_trotzdem()->alle, [](const Postfachlage& jede) {
+    return std::ranges::count(jede.klagen, base::Grund::schluessel_gesperrt, &base::Klage::grund) > 0;
+  });
+}
+
 }  // namespace tamrek

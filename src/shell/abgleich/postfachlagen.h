@@ -35,5 +35,7 @@ struct Postfachlagen {
 void lage_melden(AppState& state, const std::string& konto, Bereich bereich, std::vector<base::Klage> klagen,
                  int64_t seit);
 void neue_anmeldung_melden(AppState& state, const std::string& konto);
+// Whether the user reads that the keychain is closed.
+bool schluesselbund_fehlt(AppState& state);
 
 }  // namespace tamrek

@@ -18,6 +18,7 @@
 #include "ews/adressen.h"
 #include "mitarbeiter/vergessen.h"
 #include "shell/abgleich/abgleichstand.h"
+#include "shell/abgleich/abgleichtakt.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/dateien/anhangdateien.h"
 #include "shell/konten/alleinrecht.h"
@@ -261,14 +262,22 @@ void nachholen(AppState& state) {
     // The disk has room again: that is what the kernel may have waited for, too.
     const bool sofort = leser_erneuern(state);
     if (sofort) ++*state.sync_stand;
+    const bool verschlossen = schluesselbund_fehlt(state);
     if (!sofort && !state.konten->unvollstaendig) ruhe = takt;
-    if (!sofort && !state.konten->unvollstaendig) continue;
-    if (!sofort && gewartet < ruhe && !state.anmeldedienst->speicher.offen()) continue;
-    const auto kennwoerter = kennwoerter_bereitlegen(state);
-    const auto kern = state.kern->lock_trotzdem();
-    unversehrt_erneuern(state, *kern);
-    ruhe = std::min(2 * ruhe, hoechstens);
-    gewartet = 0ms;
+    if (!sofort && !state.konten->unvollstaendig && !verschlossen) continue;
+    const bool offen = state.anmeldedienst->speicher.offen();
+    if (sofort || (state.konten->unvollstaendig && (offen || gewartet >= ruhe))) {
+      const auto kennwoerter = kennwoerter_bereitlegen(state);
+      const auto kern = state.kern->lock_trotzdem();
+      unversehrt_erneuern(state, *kern);
+      ruhe = std::min(2 * ruhe, hoechstens);
+      gewartet = 0ms;
+    }
+    if (!verschlossen || !offen) continue;
+    // Or the notice of it would stand until the next sync.
+    (void)abgleichen(state);
+    zubehoer_abgleichen(state);
+    ++*state.sync_stand;
   }
 }
 
