@@ -272,8 +272,10 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
       leistung::fenster_bewachen(
           [&plattform](std::function<void()> aufgabe) { return plattform.posten(std::move(aufgabe)); });
     });
-    zweitstarts_annehmen(
-        state, [&](const std::string& marke) { return hauptfenster_zeigen(plattform, abschied, marke); });
+    zweitstarts_annehmen(state, [&](const std::string& marke) {
+      postausgang_im_hintergrund(state);  // what the other one took on while this one hung
+      return hauptfenster_zeigen(plattform, abschied, marke);
+    });
     gelaufen = plattform.laufen([&abschied] { return abschied.genommen(); });
   }
   const int status = gelaufen ? 0 : 101;
