@@ -240,7 +240,7 @@ test("while an answer grows the reader stays where he is, and can stop it", asyn
       method: "POST",
       body: JSON.stringify({ pace }),
     });
-  await tempo(60); // half a minute for the whole answer
+  await tempo(250); // the answer is not at its end before a busy machine has looked
   await frage("Erzähl ausführlich von der Ablage");
   const entstehende = verlauf().locator("[aria-busy]");
   await entstehende.getByText("Zuerst").waitFor();
