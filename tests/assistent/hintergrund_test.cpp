@@ -116,6 +116,28 @@ TEST_F(Hintergrund, WhatIsStillToDoForAMailIsDone) {
   EXPECT_EQ(aufgaben(), (std::vector<std::string>{"Halle messen", "Statiker anrufen"}));
 }
 
+// The server has not said whether the first one was made, and the model calls it something else.
+TEST_F(Hintergrund, WhatMayBeDoneIsNotDoneAgainInOtherWords) {
+  const Json alle = Json::list({neue_mail("Bauplan"), neue_mail("Lieferschein")});
+  modell->waehrenddessen = [&, schritt = 0]() mutable {
+    const Json neues = Json::parse(modell->gefragt.back().user).value()["ereignisse"];
+    const auto lege = [&](const char* titel) {
+      modell->ruft("aufgaben.speichern",
+                   {{"titel", titel}, {"konto", anna}, {"quelle", alle.at(0)["kennung"]}});
+    };
+    if (schritt++ == 0) return lege("Halle messen");
+    if (neues.size() > 1) {
+      OK(speicher.db().run("UPDATE aktionen SET status='ausgang_pruefen'"));
+      return modell->scheitert(LlmError::abgelehnt(400, "Das lehne ich ab."));
+    }
+    if (schritt > 3 || !neues.write().contains("Bauplan")) return modell->sagt("");
+    lege("Die Halle ausmessen");
+  };
+  OK(speicher.auftrag(hier, Auftragsart::ereignis, {.ereignisse = alle}, now_ms()));
+  alles_abarbeiten();
+  EXPECT_EQ(aufgaben(), std::vector<std::string>{"Halle messen"});
+}
+
 // A card may wait all night.
 TEST_F(Hintergrund, AQuestionHoldsUpNoOtherMail) {
   Json alle = Json::list();

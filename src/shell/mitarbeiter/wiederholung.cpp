@@ -91,6 +91,11 @@ bool beide_verlangt(const Gang& gang, const Json& frueher, const Json& jetzt) {
          std::ranges::all_of(neue, [&](const std::string& jedes) { return gedeckt(jedes, auftrag); });
 }
 
+bool ist_wohl_da(const Aktion& aktion) {
+  using enum Aktionsstand;
+  return aktion.status == erledigt || aktion.status == ausgang_pruefen || aktion.status == ausgang_unbekannt;
+}
+
 // Only the model knows. Once it has heard of the first, the same call again means another entry. A letter it
 // never writes in the same words twice.
 bool schon_gefragt(const Gang& gang, std::string_view name, const Json& argumente) {
@@ -144,7 +149,7 @@ Result<std::optional<Json>> schon_getan(const Gang& gang, const Werkzeug& werkze
   if (werkzeug.liest()) return std::nullopt;
   for (const Frueheres& jedes : TRY(gang.speicher.bisher(gang.id, name))) {
     const Inhalt inhalt = vergleichen(werkzeug, jedes.aktion.argumente, argumente);
-    if (inhalt == Inhalt::vielleicht && jedes.selbst && jedes.aktion.status == Aktionsstand::erledigt &&
+    if (inhalt == Inhalt::vielleicht && jedes.selbst && ist_wohl_da(jedes.aktion) &&
         !schon_gefragt(gang, name, argumente) && !beide_verlangt(gang, jedes.aktion.argumente, argumente))
       return rueckfrage(gang, jedes.aktion);
     const bool derselbe = inhalt == Inhalt::derselbe || inhalt == Inhalt::mehr;
