@@ -188,7 +188,7 @@ TYPED_TEST(KernSync, AFailureCostsItselfOnly) {
   }
   const SyncResultDto ergebnis = OK(sync_now(this->api, this->jetzt));
   EXPECT_THAT(ergebnis.teilFehler.value_or(TeilfehlerDto()).klage.text,
-              HasSubstr("gibt der Server nicht heraus"));
+              HasSubstr("Einzelne Nachrichten in "));
   EXPECT_EQ(anzahl(), 30u);
   this->anbieter.http.clear_faults();
   EXPECT_FALSE(OK(sync_now(this->api, this->jetzt)).teilFehler);

@@ -223,8 +223,11 @@ private:
         text += " und " + std::to_string(alle.size() - erste.size()) + " weitere";
       return text;
     };
-    if (!gescheitert_.empty())
-      saetze.push_back("Nicht abgeglichen: " + namen(gescheitert_) + ". " + erster_grund_->text());
+    if (!gescheitert_.empty()) {
+      saetze.push_back((gescheitert_.size() == 1 ? "Den Ordner " : "Die Ordner ") + namen(gescheitert_) +
+                       " gibt der Server nicht heraus.");
+      tamrek::leistung::fehler(erster_grund_->text());
+    }
     if (!lueckenhaft_.empty())
       saetze.push_back("Einzelne Nachrichten in " + namen(lueckenhaft_) + " gibt der Server nicht heraus.");
     if (!saetze.empty()) ergebnis_.teilFehler = {konto_, {base::join(saetze, " ")}};
