@@ -74,7 +74,7 @@ TYPED_TEST(Termine, ALineMoreLeavesTheLinkOfAnOnlineMeetingAsItIs) {
 TYPED_TEST(Termine, ASeriesFollowsOneOfItsDatesOnTheWallClock) {
   setenv("TZ", "Europe/Berlin", 1);
   auto postfach = this->postfach();
-  this->eingabe.serie = "FREQ=WEEKLY;BYDAY=TU,FR";
+  this->eingabe.serie = "FREQ=WEEKLY;BYDAY=TU,FR;UNTIL=20300430T235959Z";
   const std::string id = OK(postfach.termin_speichern(this->eingabe));
   const auto um = [](const char* beginn) {
     const int64_t ms = *zeit::zeit_aus_iso(beginn);
@@ -84,10 +84,11 @@ TYPED_TEST(Termine, ASeriesFollowsOneOfItsDatesOnTheWallClock) {
   // A date in April, in summer time.
   OK(postfach.serie_verschieben({id, um("2030-04-02T07:00:00Z"), um("2030-04-02T07:15:00Z")}));
   EXPECT_EQ(wanduhr(), "2030-03-26T09:15:00");
-  EXPECT_EQ(this->dort(id).wiederholung, "FREQ=WEEKLY;BYDAY=TU,FR");
+  EXPECT_EQ(this->dort(id).wiederholung, this->eingabe.serie);
   OK(postfach.serie_verschieben({id, um("2030-04-02T07:15:00Z"), um("2030-04-03T07:30:00Z")}));
   EXPECT_EQ(wanduhr(), "2030-03-27T09:30:00");
-  EXPECT_EQ(this->dort(id).wiederholung, "FREQ=WEEKLY;BYDAY=WE,SA");
+  EXPECT_EQ(this->dort(id).wiederholung, "FREQ=WEEKLY;BYDAY=WE,SA;UNTIL=20300501T235959Z")
+      << "the last date goes along";
 }
 
 TYPED_TEST(Termine, ASeriesGoesWhereItWasDraggedHoweverOftenThatIsOrdered) {

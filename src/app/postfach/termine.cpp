@@ -52,6 +52,20 @@ bool faellt_in(const std::string& serie, const CalendarEvent& termin) {
   return regel && std::ranges::count(regel->tage, static_cast<Wochentag>(wochentag)) != 0;
 }
 
+// The rule of a series all of whose dates have moved, the last one as well.
+std::optional<std::string> ganz_mitgewandert(const CalendarEvent& bisher, const CalendarEvent& neu) {
+  const auto serie = mitgewanderte_serie(bisher, neu);
+  auto regel = Wiederholung::aus_rrule(serie.value_or(""));
+  auto* bis = regel ? std::get_if<BisMs>(&regel->ende) : nullptr;
+  const auto mitternacht = [](const CalendarEvent& termin) {
+    return *zeit::zeit_aus_iso(tag(zeiten(termin)) + "T00:00:00Z");
+  };
+  const int64_t weiter = mitternacht(neu) - mitternacht(bisher);
+  if (!bis || weiter == 0) return serie;
+  bis->ms += weiter;
+  return regel->rrule();
+}
+
 // What an order makes of a series. It stays on the disk when it is done: the same order may come once more.
 struct Serienziel {
   Serienverschiebung auftrag;
@@ -313,7 +327,7 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
       ziel = Serienziel{eingabe, *serie, *serie};
       ziel->neu.beginn_ms = uhr.mitgewandert(serie->beginn_ms, von.beginnMs, eingabe.nach.beginnMs);
       ziel->neu.ende_ms = uhr.mitgewandert(serie->ende_ms, von.endeMs, eingabe.nach.endeMs);
-      ziel->neu.wiederholung = mitgewanderte_serie(*serie, ziel->neu);
+      ziel->neu.wiederholung = ganz_mitgewandert(*serie, ziel->neu);
       if (!serie->wiederholung && tag(zeiten(*serie)) != tag(zeiten(ziel->neu))) return fester_rhythmus();
       TRY(versuch_beenden(store(), nummer));
       TRY(vormerken(store(), konto(), base::to_json(*ziel), nummer));
