@@ -65,6 +65,10 @@ public:
                 std::move(anschluss.absprache), std::move(andere)},
         fehlt_(std::move(anschluss.fehlt)) {}
 
+  // What follows may have been done already, by an attempt that got no answer. Whoever has changed the entry
+  // since is right.
+  bool nochmals = false;
+
   const std::string& konto() const { return zugang_.account; }
   tamrek_store::Store& store() { return zugang_.store; }
   // For callers that ask the provider itself. A removal of the mailbox doesn't end it meanwhile.
@@ -152,6 +156,8 @@ private:
   Result<T> anlegen(tamrek_core::Backend& backend, T eintrag, const tamrek_store::Versuch& versuch);
   template <class T>
   Result<T> aendern(tamrek_core::Backend& backend, const T& neu, const T& vorher);
+  template <class T>
+  Result<T> nachgegeben(tamrek_core::Backend& backend, T neu, const T& vorher);
   struct Entfernt {
     bool weg = false;                      // it was there, or here
     std::optional<std::string> unbekannt;  // what a provider said that doesn't know it

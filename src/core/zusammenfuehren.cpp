@@ -55,10 +55,35 @@ void arten_uebernehmen(const Contact& vorher, const Contact& neu, const Contact&
   jetzt.set_nummernarten(arten);
 }
 
+std::string text_von(const Note& notiz) {
+  return notiz.html.empty() ? notiz.body : text_aus_html(notiz.html);
+}
+
 // The words alone: every server sets its own spaces and elements around them.
 std::string worte(const Note& notiz) {
-  return base::replace_all(base::collapse_space(notiz.html.empty() ? notiz.body : text_aus_html(notiz.html)),
-                           " ", "");
+  return base::replace_all(base::collapse_space(text_von(notiz)), " ", "");
+}
+
+// All its words in their order: others may have written on between them.
+bool steht_in(std::string_view text, std::string_view laengerer) {
+  const std::string eigener = base::collapse_space(text), anderer = base::collapse_space(laengerer);
+  const auto worte = base::split(eigener, ' ');
+  auto naechstes = worte.begin();
+  for (const std::string_view wort : base::split(anderer, ' '))
+    if (naechstes != worte.end() && wort == *naechstes) ++naechstes;
+  return naechstes == worte.end();
+}
+
+template <class T>
+void ueberlassen(const T& jetzt, const T& vorher, T& neu) {
+  if (jetzt != vorher) neu = vorher;
+}
+void ueberlassen(const std::string& jetzt, const std::string& vorher, std::string& neu) {
+  if (!gleicher_text(jetzt, vorher)) neu = vorher;
+}
+void ueberlassen(const std::optional<std::string>& jetzt, const std::optional<std::string>& vorher,
+                 std::optional<std::string>& neu) {
+  if (!gleicher_text(jetzt, vorher)) neu = vorher;
 }
 
 }  // namespace
@@ -125,6 +150,43 @@ Note zusammengefuehrt(const Note& vorher, const Note& neu, Note jetzt) {
     jetzt.html = neu.html;
   }
   return jetzt;
+}
+
+CalendarEvent nachgegeben(const CalendarEvent& vorher, CalendarEvent neu, const CalendarEvent& jetzt) {
+  ueberlassen(jetzt.titel, vorher.titel, neu.titel);
+  ueberlassen(jetzt.ort, vorher.ort, neu.ort);
+  if (jetzt.beginn_ms != vorher.beginn_ms || jetzt.ende_ms != vorher.ende_ms ||
+      jetzt.ganztaegig != vorher.ganztaegig) {
+    neu.beginn_ms = vorher.beginn_ms;
+    neu.ende_ms = vorher.ende_ms;
+    neu.ganztaegig = vorher.ganztaegig;
+  }
+  ueberlassen(jetzt.wiederholung, vorher.wiederholung, neu.wiederholung);
+  if (steht_in(neu.nachricht.value_or(""), jetzt.nachricht.value_or(""))) neu.nachricht = vorher.nachricht;
+  return neu;
+}
+
+Contact nachgegeben(const Contact& vorher, Contact neu, const Contact& jetzt) {
+  ueberlassen(jetzt.display_name, vorher.display_name, neu.display_name);
+  ueberlassen(jetzt.organization, vorher.organization, neu.organization);
+  ueberlassen(jetzt.address, vorher.address, neu.address);
+  return neu;
+}
+
+Task nachgegeben(const Task& vorher, Task neu, const Task& jetzt) {
+  ueberlassen(jetzt.title, vorher.title, neu.title);
+  ueberlassen(jetzt.due_at, vorher.due_at, neu.due_at);
+  ueberlassen(jetzt.completed, vorher.completed, neu.completed);
+  return neu;
+}
+
+Note nachgegeben(const Note& vorher, Note neu, const Note& jetzt) {
+  ueberlassen(jetzt.title, vorher.title, neu.title);
+  if (steht_in(text_von(neu), text_von(jetzt))) {
+    neu.body = vorher.body;
+    neu.html = vorher.html;
+  }
+  return neu;
 }
 
 std::optional<Note> andere_fassung(const Note& vorher, const Note& neu, const Note& jetzt) {

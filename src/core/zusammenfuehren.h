@@ -17,6 +17,12 @@ Contact zusammengefuehrt(const Contact& vorher, const Contact& neu, Contact jetz
 Task zusammengefuehrt(const Task& vorher, const Task& neu, Task jetzt);
 Note zusammengefuehrt(const Note& vorher, const Note& neu, Note jetzt);
 
+// `neu` for an attempt after one that may have got through: without what somebody has changed since.
+CalendarEvent nachgegeben(const CalendarEvent& vorher, CalendarEvent neu, const CalendarEvent& jetzt);
+Contact nachgegeben(const Contact& vorher, Contact neu, const Contact& jetzt);
+Task nachgegeben(const Task& vorher, Task neu, const Task& jetzt);
+Note nachgegeben(const Note& vorher, Note neu, const Note& jetzt);
+
 // What others have made of the text, as a note of its own, when `neu` would take its place.
 std::optional<Note> andere_fassung(const Note& vorher, const Note& neu, const Note& jetzt);
 

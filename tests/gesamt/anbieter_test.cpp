@@ -1,5 +1,7 @@
 // What users do, with a mailbox of each kind: whoever builds something for one kind of server sees here that
 // the other lacks it.
+#include <atomic>
+
 #include "auth/speicher.h"
 #include "base/datei.h"
 #include "core/mimeteil.h"
@@ -262,6 +264,63 @@ TEST_P(Anbieter, WhatWasOrderedForAnEntryIsDoneInItsOrderAlsoAfterAKill) {
   ASSERT_TRUE(bestellt(2));
   weiter();
   EXPECT_EQ(box.count("calendar"), 0u);
+}
+
+// Between a kill and the next start people go on with their telephones.
+TEST_P(Anbieter, AnOrderThatIsRepeatedAfterAKillTakesNothingBackThatOthersDidSince) {
+  verbinden();
+  const auto erledigt = [&] {
+    dienst().clear_faults();
+    starten();
+    return bald([&] { return rufen("angefangenes", {{"anfang", "bestellung/"}}).size() == 0; });
+  };
+  const char* aendert = exchange_ist_es() ? "UpdateItem" : "PATCH /me";
+  for (const auto& [ordner, befehl, argumente] : eintraege) {
+    const Json vorher = Json::parse(argumente).value();
+    const std::string id = programm->rufen(befehl, vorher).text_or();
+    rufen("sync_zubehoer");
+    Json eingabe = vorher;
+    eingabe.set("id", id);
+    eingabe.set("vorher", vorher);
+    if (vorher.find("text")) eingabe.set("text", "eins, zwei").set("html", "<p>eins, zwei</p>");
+    for (const bool angekommen : {false, true}) {
+      SCOPED_TRACE(std::string(befehl) + (angekommen ? ", done" : ", not done"));
+      const std::string neu = angekommen ? "Am Rechner" : "Hier";
+      eingabe.set(vorher.find("name") ? "name" : "titel", neu);
+      std::atomic<bool> gefragt = false;
+      dienst().fault({.kind = angekommen ? Fault::Kind::dribble : Fault::Kind::hang_up,
+                      .match = aendert,
+                      .silent = true,
+                      .before = [&] { gefragt = true; }});
+      auto antwort = programm->beginnen(befehl, eingabe);
+      ASSERT_TRUE(bald([&] { return gefragt && (!angekommen || !box.called(neu).empty()); }));
+      programm->abbrechen();
+      if (angekommen) {
+        box.rename(id, "Am Telefon");
+        if (vorher.find("text"))
+          box.change(id, [&](server::Item& dort) {
+            box.set_content(dort, [](auto& inhalt) { inhalt.html = "<p>eins, zwei und drei</p>"; });
+          });
+      }
+      EXPECT_TRUE(erledigt());
+      EXPECT_FALSE(box.called(angekommen ? "Am Telefon" : neu).empty());
+      EXPECT_EQ(box.count(ordner), 1u);
+      Json danach = vorher;
+      eingabe.set("vorher", danach.set(vorher.find("name") ? "name" : "titel", neu));
+    }
+    if (!exchange_ist_es()) continue;  // the other service doesn't tell that it lay in the bin
+    dienst().fault({.kind = Fault::Kind::dribble, .match = "DeleteItem"});
+    const std::string loeschen = befehl == std::string_view("termin_speichern")    ? "termin_entfernen"
+                                 : befehl == std::string_view("kontakt_speichern") ? "kontakt_entfernen"
+                                 : befehl == std::string_view("aufgabe_merken")    ? "aufgabe_loeschen"
+                                                                                   : "notiz_loeschen";
+    auto antwort = programm->beginnen(loeschen, Json::object({{"id", id}}));
+    ASSERT_TRUE(bald([&] { return box.count(ordner) == 0; }));
+    programm->abbrechen();
+    box.move(id, ordner);
+    EXPECT_TRUE(erledigt());
+    EXPECT_EQ(box.count(ordner), 1u) << "it was taken out of the bin";
+  }
 }
 
 TEST_P(Anbieter, AFormThatIsSavedTwiceAtOnceMakesOneEntry) {

@@ -25,14 +25,14 @@ struct Bestellungen : testing::Test {
   base::Pool pool;
   tamrek::Angefangenes ablage{ordner.pfad, pool, 1min, [] {}};
   Ausfuehren ausfuehren = gelungen;
-  tamrek::Bestellungen bestellungen{
-      ablage,
-      pool,
-      {.ausfuehren = [this](const auto&, const std::string& argumente) { return ausfuehren(argumente); },
-       .heute = [](const auto&, const std::string& id) { return id; },
-       .getan = [] {},
-       .klagen = [](const auto&, const auto&, bool) {},
-       .nochmal_nach = 1min}};
+  tamrek::Bestellungen bestellungen{ablage,
+                                    pool,
+                                    {.ausfuehren = [this](const auto&, const std::string& argumente,
+                                                          bool) { return ausfuehren(argumente); },
+                                     .heute = [](const auto&, const std::string& id) { return id; },
+                                     .getan = [] {},
+                                     .klagen = [](const auto&, const auto&, bool) {},
+                                     .nochmal_nach = 1min}};
 
   void TearDown() override { pool.finish(10s); }
   void merke(const std::string& blatt, const std::string& wert) { ablage.merken(blatt, wert, "seite", 0); }

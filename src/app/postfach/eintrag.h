@@ -92,6 +92,19 @@ Result<T> Postfach::aendern(Backend& backend, const T& neu, const T& vorher) {
   return vom_anbieter((backend.*Ablage<T>::aendern)(neu, vorher));
 }
 
+// Without what others have changed since an earlier attempt at just this.
+template <class T>
+Result<T> Postfach::nachgegeben(Backend& backend, T neu, const T& vorher) {
+  std::optional<T> jetzt;
+  if constexpr (std::same_as<T, tamrek_core::CalendarEvent>) {
+    jetzt = TRY(vom_anbieter(backend.event_by_id(neu.id)));
+  } else {
+    TRY(eintrag_auffrischen(Ablage<T>::eintragsart, neu.id));
+    jetzt = TRY(Ablage<T>::eintrag(store(), konto(), neu.id));
+  }
+  return jetzt ? tamrek_core::nachgegeben(vorher, std::move(neu), *jetzt) : std::move(neu);
+}
+
 // Has the provider keep the entry, or the store alone where there is none. `vorher` is what the user saw.
 template <class T>
 Result<std::string> Postfach::sichern(const std::shared_ptr<Backend>& backend, T eintrag, const T& vorher,
@@ -105,6 +118,7 @@ Result<std::string> Postfach::sichern(const std::shared_ptr<Backend>& backend, T
     eintrag = TRY(anlegen(*backend, std::move(eintrag), versuch));
     eintrag.wiederkennung = marke;  // another device may move it before anybody has listed it
   } else if (backend) {
+    if (nochmals) eintrag = TRY(nachgegeben(*backend, std::move(eintrag), vorher));
     eintrag = TRY(aendern(*backend, eintrag, vorher));
   } else if constexpr (auch_nur_hier<T>) {
     if (neu) eintrag.id = neue_kennung(A::prefix, store().jetzt());
@@ -142,7 +156,11 @@ Result<Postfach::Entfernt> Postfach::entfernen(std::string_view id) {
   using A = Ablage<T>;
   Entfernt antwort;
   std::string heute;
+  bool zurueckgeholt = false;
   TRY(weg_ist_weg(am_eintrag(A::eintragsart, id, [&](const std::string& jetzige) -> Result<void> {
+    // An earlier attempt may have deleted it, and somebody has taken it out of the bin.
+    zurueckgeholt = nochmals && !tamrek_store::noch_ohne_kennung(id) && jetzige != base::trim(id);
+    if (zurueckgeholt) return {};
     heute = jetzige;
     antwort.unbekannt.reset();
     const auto backend = TRY(anbieter_fuer<T>(*this, heute));
@@ -158,6 +176,7 @@ Result<Postfach::Entfernt> Postfach::entfernen(std::string_view id) {
       TRY(wiederkennung_vergessen(store(), A::eintragsart, konto(), heute));
     return ergebnis;
   })));
+  if (zurueckgeholt) return antwort;
   const auto recht = TRY(eingriff({heute}));
   TRY(austragen(store(), A::eintragsart, konto(), heute));
   return antwort;

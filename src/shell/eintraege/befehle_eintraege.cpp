@@ -11,18 +11,18 @@ namespace {
 using std::string;
 using tamrek_app::Postfach;
 
-tamrek_app::Result<string> aufgabe_merken(AppState& state, tamrek_app::AufgabeEingabe eingabe,
-                                          Kontowahl konto) {
+tamrek_app::Result<string> aufgabe_merken(AppState& state, const Rufer& rufer,
+                                          tamrek_app::AufgabeEingabe eingabe, Kontowahl konto) {
   if (base::blank(eingabe.titel))
     return std::unexpected(
         tamrek_app::ApiError::ungueltig("Eine Aufgabe ohne Titel wäre in der Liste nicht wiederzufinden."));
-  auto postfach = TRY(state.postfaecher->oeffnen(konto));
-  return postfach.aufgabe_speichern(eingabe);
+  return TRY(postfach_fuer(state, rufer, konto)).aufgabe_speichern(eingabe);
 }
 
-Result<string> notiz_merken(AppState& state, tamrek_app::NotizEingabe eingabe, Kontowahl konto) {
+Result<string> notiz_merken(AppState& state, const Rufer& rufer, tamrek_app::NotizEingabe eingabe,
+                            Kontowahl konto) {
   if (base::blank(eingabe.titel) && base::blank(eingabe.text)) return std::unexpected("Die Notiz ist leer.");
-  auto postfach = TRY(state.postfaecher->oeffnen(konto));
+  auto postfach = TRY(postfach_fuer(state, rufer, konto));
   std::string id = TRY(postfach.notiz_speichern(eingabe, now_ms()));
   if (eingabe.fremdes) fremdes_vermerken(state, postfach.konto(), id);
   return id;

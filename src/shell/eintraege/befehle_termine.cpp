@@ -33,9 +33,9 @@ Result<void> beantworten(AppState& state, Einladungsbescheid bescheid, Kontowahl
   return einladung_beantworten(state, konto, bescheid.id, *antwort, bescheid.kommentar, bescheid.senden);
 }
 
-tamrek_app::Result<string> termin_speichern(AppState& state, tamrek_app::TerminEingabe eingabe,
-                                            Kontowahl konto) {
-  auto postfach = TRY(state.postfaecher->oeffnen(konto));
+tamrek_app::Result<string> termin_speichern(AppState& state, const Rufer& rufer,
+                                            tamrek_app::TerminEingabe eingabe, Kontowahl konto) {
+  auto postfach = TRY(postfach_fuer(state, rufer, konto));
   string id = TRY(postfach.termin_speichern(eingabe));
   if (eingabe.fremdes)
     fremdes_vermerken(state, postfach.konto(), id);

@@ -61,8 +61,10 @@ void Bestellungen::annehmen(std::string_view befehl, base::Json argumente, Beste
   auto& wartende = reihe->bestellungen;
   if (wartende.empty() || wartende.back().befehl != befehl || wartende.back().argumente != argumente) {
     auto getippt = ablage_.abdruecke(argumente["formular"].text_or());
-    wartende.push_back({std::string(befehl), std::move(argumente), std::move(getippt),
-                        std::string(blaetter) + std::to_string(++stand->nummer)});
+    wartende.push_back({.befehl = std::string(befehl),
+                        .argumente = std::move(argumente),
+                        .getippt = std::move(getippt),
+                        .blatt = std::string(blaetter) + std::to_string(++stand->nummer)});
     const Bestellung& neue = wartende.back();
     ablage_.merken(neue.blatt, base::to_json(neue), "", 0);
   }
@@ -80,11 +82,14 @@ void Bestellungen::wiederaufnehmen(
     auto alte = base::from_json<Bestellung>(blatt.wert);
     stand->nummer =
         std::max<uint64_t>(stand->nummer, std::strtoull(blatt.name.c_str() + blaetter.size(), nullptr, 10));
-    if (alte) alte->blatt = blatt.name;
-    if (alte && gilt(alte->befehl, alte->argumente))
-      reihe_fuer(*stand, alte->argumente)->bestellungen.push_back(std::move(*alte));
-    else
+    if (!alte || !gilt(alte->befehl, alte->argumente)) {
       ablage_.merken(blatt.name, "", "", 0);
+      continue;
+    }
+    auto& wartende = reihe_fuer(*stand, alte->argumente)->bestellungen;
+    alte->blatt = blatt.name;
+    alte->begonnen = wartende.empty();  // those behind it have waited
+    wartende.push_back(std::move(*alte));
   }
   nachholer_.wake();
 }
@@ -119,13 +124,15 @@ bool Bestellungen::abarbeiten(Reihe& reihe) {
 
 bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   Bestellung& erste = reihe.bestellungen.front();  // only this thread takes or changes it
+  const bool nochmals = std::exchange(erste.begonnen, true);
   ablage_.sichern(erste.blatt);
   const auto beginn = uhr::now();
-  Befehlsantwort antwort = umfeld_.ausfuehren(erste.befehl, erste.argumente.write());
+  Befehlsantwort antwort = umfeld_.ausfuehren(erste.befehl, erste.argumente.write(), nochmals);
   // The server may have done it, and its answer got lost. Asked again, it tells, and nothing is done twice.
   // Whoever has waited for a silent one hears of that now.
   if (!antwort.gelungen && base::ungewiss(antwort.grund) && uhr::now() - beginn < geduld)
-    if (auto zweite = umfeld_.ausfuehren(erste.befehl, erste.argumente.write()); !voruebergehend(zweite))
+    if (auto zweite = umfeld_.ausfuehren(erste.befehl, erste.argumente.write(), nochmals);
+        !voruebergehend(zweite))
       antwort = std::move(zweite);
   // Before the order: after a kill in between, what is saved would be offered as if it weren't.
   if (antwort.gelungen) ablage_.vergessen(erste.getippt);

@@ -28,7 +28,9 @@ class Angefangenes;
 class Bestellungen {
 public:
   struct Umfeld {
-    std::function<Befehlsantwort(const std::string& befehl, const std::string& argumente)> ausfuehren;
+    // `nochmals`: it may have been done before, by an earlier run or without an answer.
+    std::function<Befehlsantwort(const std::string& befehl, const std::string& argumente, bool nochmals)>
+        ausfuehren;
     std::function<std::string(const std::string& konto, const std::string& id)> heute;  // store/kennungen.h
     std::function<void()> getan;  // something has changed
     // Something was refused, and no page has heard of it. What was typed for it is still there when
@@ -59,6 +61,7 @@ private:
     std::vector<std::string> getippt;  // the prints of the sheets that it was typed on
     std::string blatt = {};            // on which it is kept itself
     std::vector<Besteller> besteller = {};
+    bool begonnen = false;  // perhaps by an earlier run
     FIELDS(befehl, argumente, getippt)
   };
   struct Reihe {            // about one entry
