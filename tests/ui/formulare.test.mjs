@@ -370,6 +370,22 @@ test("the title of a task that is being written stands in its field again, as of
   assert.equal(await da(), "Dach erst im Mai");
 });
 
+test("a title that was being saved doesn't take the place of a later one after the kill", async () => {
+  await ansicht("Aufgaben");
+  const [{ titel }] = await p.rufe("aufgaben", { nurOffene: true });
+  await seite.getByRole("option", { name: titel }).first().click();
+  await seite.getByLabel("Titel", { exact: true }).fill("Am Rechner");
+  await p.steuere("faults", { kind: "dribble", match: "UpdateItem" });
+  await seite.keyboard.press("Enter");
+  const telefon = { mailbox: p.gegenstellen.address, item: "Am Rechner", do: "rename", title: "Am Telefon" };
+  await bis(async () => (await p.steuere("device", telefon).catch(() => null)) !== null);
+  await stuerzeAb();
+  await bis(async () => !(await p.rufe("angefangenes", { anfang: "" })).length);
+  await p.holeZubehoer();
+  const da = (await p.rufe("aufgaben", { nurOffene: true })).map((a) => a.titel);
+  assert.ok(da.includes("Am Telefon") && !da.includes("Am Rechner"), da.join());
+});
+
 test("a comment for the organiser of a meeting is there until it was sent", async () => {
   const kommentar = async () => {
     await ansicht("E-Mail");

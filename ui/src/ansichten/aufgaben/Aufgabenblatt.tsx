@@ -4,6 +4,7 @@ import { Aktionsknopf } from "../../teile/Aktionsknopf";
 import { Auswahl, Feld } from "../../teile/Feld";
 import { Fristfeld } from "../../teile/Fristfeld";
 import { Ikone } from "../../teile/Ikone";
+import { merkeTippen } from "../../grund/getipptes";
 import { useSpeicher } from "../../grund/speicher";
 import { gleichbleibend, kennung, schluessel } from "../ablage/aenderungen";
 import { fachVon } from "../ablage/fach";
@@ -81,10 +82,13 @@ function Titelfeld({ a }: { a: Aufgabe }) {
     // Not before it is saved: a window that closes takes the cursor away, too, and finishes nothing any more.
     if (titel && titel !== a.titel) {
       wirdGesichert.current = text;
-      void aendere(a, { titel }).then((gut) => {
-        wirdGesichert.current = "";
-        if (gut) vergiss();
-      });
+      // What the program has of it by then is forgotten with the order, also after a kill.
+      void merkeTippen("formular/titel")
+        .then(() => aendere(a, { titel }, geschrieben?.nummer))
+        .then((gut) => {
+          wirdGesichert.current = "";
+          if (gut) vergiss();
+        });
     } else vergiss();
   };
   offen.current = uebernimm;
@@ -97,7 +101,11 @@ function Titelfeld({ a }: { a: Aufgabe }) {
         aria-label="Titel"
         value={text ?? a.titel}
         onChange={(e) =>
-          titelzeile.setze({ aufgabe: kennung(a), text: e.target.value.replaceAll("\n", " ") })
+          titelzeile.setze({
+            aufgabe: kennung(a),
+            text: e.target.value.replaceAll("\n", " "),
+            nummer: crypto.randomUUID(),
+          })
         }
         onBlur={uebernimm}
         onKeyDown={(e) => {

@@ -125,17 +125,18 @@ function hole(auftrag: Auftrag): void {
 /** For the main window: saves what was refused when no window heard of it. */
 export const hueteAufgaben = () => unterwegs.uebernimm(hole);
 
-/** Changes some fields; the others stay as the provider has them. */
+/** Changes some fields; the others stay as the provider has them. `nummer`: of what was typed for it. */
 export function aendere(
   a: Aufgabe,
   neu: Partial<Pick<Aufgabe, "titel" | "faelligMs" | "erledigt">>,
+  nummer: string = crypto.randomUUID(),
 ): Promise<boolean> {
   const { titel, faelligMs, erledigt } = aufgaben.finde(schluessel(a)) ?? a;
   const vorher = { titel, faelligMs, erledigt };
   return aufgaben.schreibe(a, neu, async (id) => {
     const angaben = { ...vorher, ...neu, konto: a.konto };
     if (neu.titel === undefined) return befehle.aufgabe_merken({ ...angaben, id, vorher });
-    const auftrag = { ...angaben, formular: crypto.randomUUID() };
+    const auftrag = { ...angaben, formular: nummer };
     try {
       return await merke({ ...auftrag, id, vorher });
     } catch (e) {
@@ -200,7 +201,11 @@ export function schreibeZeile(titel: string, eingefuegt: string | null): void {
 }
 
 /** The title that is being written, and of which task (`kennung`). */
-export const titelzeile = formularplatz<{ aufgabe: string; text: string } | null>("titel", null, Boolean);
+export const titelzeile = formularplatz<{ aufgabe: string; text: string; nummer: string } | null>(
+  "titel",
+  null,
+  Boolean,
+);
 void geladen.then(() => {
   const schreibt = titelzeile.lies();
   if (schreibt) aufgaben.wahl.setze(schreibt.aufgabe);
