@@ -25,14 +25,18 @@ struct Bestellungen : testing::Test {
   base::Pool pool;
   tamrek::Angefangenes ablage{ordner.pfad, pool, 1min, [] {}};
   Ausfuehren ausfuehren = gelungen;
+  std::function<void(const std::string& argumente, bool nochmals)> vermerken = [](const auto&, bool) {};
   tamrek::Bestellungen bestellungen{ablage,
                                     pool,
-                                    {.ausfuehren = [this](const auto&, const std::string& argumente,
-                                                          bool) { return ausfuehren(argumente); },
+                                    {.ausfuehren =
+                                         [this](const auto&, const std::string& argumente, bool nochmals) {
+                                           vermerken(argumente, nochmals);
+                                           return ausfuehren(argumente);
+                                         },
                                      .heute = [](const auto&, const std::string& id) { return id; },
                                      .getan = [] {},
                                      .klagen = [](const auto&, const auto&, bool) {},
-                                     .nochmal_nach = 1min}};
+                                     .nochmal_nach = 10ms}};
 
   void TearDown() override { pool.finish(10s); }
   void merke(const std::string& blatt, const std::string& wert) { ablage.merken(blatt, wert, "seite", 0); }
@@ -100,6 +104,26 @@ TEST_F(Bestellungen, WhoseAnswerGotLostAreAskedAboutBeforeAnybodyIsToldThatTheyF
     const auto antwort = bestelle("1");
     EXPECT_EQ(antwort.grund, gehoert);
     EXPECT_EQ(antwort.gelungen, gehoert == sonst);
+  }
+}
+
+// Else what was typed on a train would give way to whatever others did meanwhile.
+TEST_F(Bestellungen, ThatNoServerHasHeardOfAreNoRepetitions) {
+  for (const auto& [grund, wiederholungen] :
+       {std::pair{base::Grund::unverbunden, "nnn"}, {base::Grund::unerreichbar, "nnj"}}) {
+    merke("bestellung/1", Json::object({{"befehl", "tun"},
+                                        {"argumente", Json::object({{"konto", "a"}, {"id", "1"}})},
+                                        {"getippt", Json::list()}})
+                              .write());
+    std::string gehoert;
+    vermerken = [&](const auto&, bool nochmals) { gehoert += nochmals ? 'j' : 'n'; };
+    ausfuehren = [&](const std::string& argumente) {
+      return gehoert.size() == 3 ? gelungen(argumente)
+                                 : tamrek::Befehlsantwort{.json = "null", .grund = grund};
+    };
+    bestellungen.wiederaufnehmen([](auto, const auto&) { return true; });
+    EXPECT_TRUE(bald([&] { return ablage.alle("bestellung/").empty(); }));
+    EXPECT_EQ(gehoert, wiederholungen);
   }
 }
 

@@ -88,7 +88,6 @@ void Bestellungen::wiederaufnehmen(
     }
     auto& wartende = reihe_fuer(*stand, alte->argumente)->bestellungen;
     alte->blatt = blatt.name;
-    alte->begonnen = wartende.empty();  // those behind it have waited
     wartende.push_back(std::move(*alte));
   }
   nachholer_.wake();
@@ -124,7 +123,8 @@ bool Bestellungen::abarbeiten(Reihe& reihe) {
 
 bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   Bestellung& erste = reihe.bestellungen.front();  // only this thread takes or changes it
-  const bool nochmals = std::exchange(erste.begonnen, true);
+  const bool nochmals = erste.begonnen;
+  begonnen_vermerken(erste, true);
   ablage_.sichern(erste.blatt);
   const auto beginn = uhr::now();
   Befehlsantwort antwort = umfeld_.ausfuehren(erste.befehl, erste.argumente.write(), nochmals);
@@ -146,6 +146,7 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   // possible.
   const bool getippt = ungehoert && !antwort.gelungen && ablage_.beklagen(formular, klage);
   const bool wartet = ungehoert && voruebergehend(antwort) && !getippt;
+  if (wartet && !nochmals && !base::ungewiss(antwort.grund)) begonnen_vermerken(erste, false);
   std::list<Bestellung> erledigt;
   {
     const auto stand = stand_.lock_trotzdem();
@@ -173,6 +174,13 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   if (ungehoert && !antwort.gelungen)
     umfeld_.klagen(erste.argumente["titel"].text_or(erste.argumente["name"].text_or()), klage, getippt);
   return true;
+}
+
+// On its sheet, too: an order that has only waited for a connection isn't a repetition, also after a new
+// start.
+void Bestellungen::begonnen_vermerken(Bestellung& bestellung, bool begonnen) {
+  if (std::exchange(bestellung.begonnen, begonnen) != begonnen)
+    ablage_.merken(bestellung.blatt, base::to_json(bestellung), "", 0);
 }
 
 // The sheets of those orders whose pages can still hear of them. A window is asked for without the lock.

@@ -61,8 +61,9 @@ private:
     std::vector<std::string> getippt;  // the prints of the sheets that it was typed on
     std::string blatt = {};            // on which it is kept itself
     std::vector<Besteller> besteller = {};
-    bool begonnen = false;  // perhaps by an earlier run
-    FIELDS(befehl, argumente, getippt)
+    bool begonnen = false;  // an attempt was killed, or got no answer
+    FIELDS(befehl, argumente, getippt, begonnen)
+    DEFAULTED(begonnen)
   };
   struct Reihe {            // about one entry
     std::string konto, id;  // by which it was ordered first
@@ -77,6 +78,7 @@ private:
   std::shared_ptr<Reihe> reihe_fuer(Stand& stand, const base::Json& argumente);
   bool abarbeiten(Reihe& reihe);
   bool erste_ausfuehren(Reihe& reihe);
+  void begonnen_vermerken(Bestellung& bestellung, bool begonnen);
   std::set<std::string> gehoerte(const Reihe& reihe);
   bool nachholen();
 
