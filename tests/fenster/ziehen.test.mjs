@@ -35,9 +35,9 @@ test("a task folder that isn't empty is not asked about, and says why it stays",
   await seite.ansicht("Aufgaben");
   const konto = p.gegenstellen.address;
   const { id } = await p.rufe("aufgabenordner_anlegen", { name: "Werft 7", konto });
-  await p.rufe("aufgabe_merken", { titel: "Kran", ordner: id, konto, erledigt: true, formular: "kran" });
+  await p.rufe("aufgabe_merken", { titel: "Helling", ordner: id, konto, erledigt: true, formular: "h" });
   await fach("Werft 7").click();
-  await zeile("Kran").waitFor();
+  await zeile("Helling").waitFor();
   await fach("Werft 7").click({ button: "right" });
   await seite.getByRole("menuitem", { name: "Ordner löschen" }).click();
   await seite.getByText("„Werft 7“ ist nicht leer.").waitFor();
