@@ -66,6 +66,7 @@ Angefangenes::Stand Angefangenes::merken_auf(std::string name, std::optional<std
 }
 
 void Angefangenes::sichern(const std::string& name) {
+  const std::lock_guard schreibt(datei_);
   Blatt blatt{name, ""};
   {
     const auto eintraege = eintraege_.lock_trotzdem();
@@ -123,6 +124,7 @@ bool Angefangenes::schreiben() {
   bool alles = true;
   std::optional<std::string> klage;
   for (std::optional<std::string> bis;;) {
+    const std::lock_guard schreibt(datei_);
     Blatt blatt;
     {
       const auto eintraege = eintraege_.lock_trotzdem();

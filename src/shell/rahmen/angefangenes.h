@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -79,6 +80,7 @@ private:
   const std::function<void()> geaendert_;
   mutable base::Sperre<std::optional<std::string>> klage_;
   base::Sperre<Eintraege> eintraege_;
+  std::mutex datei_;  // held from reading a sheet until it is on the disk, or an older one could come last
   std::atomic<uint64_t> fassungen_ = 0;
   base::Worker schreiber_;
 };
