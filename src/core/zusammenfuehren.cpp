@@ -1,6 +1,7 @@
 #include "core/zusammenfuehren.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "base/unicode.h"
@@ -19,6 +20,11 @@ void uebernehmen(const T& vorher, const T& neu, T& jetzt) {
 void uebernehmen(const std::vector<std::string>& vorher, const std::vector<std::string>& neu,
                  std::vector<std::string>& jetzt) {
   jetzt = zusammengefuehrt(vorher, neu, std::move(jetzt));
+}
+
+// A time is one statement: a beginning from here and an end from there would make a third appointment.
+auto wann(auto& termin) {
+  return std::tie(termin.beginn_ms, termin.ende_ms, termin.ganztaegig);
 }
 
 std::string nummernart(const Contact& kontakt, const std::string& nummer) {
@@ -104,13 +110,7 @@ std::vector<std::string> zusammengefuehrt(const std::vector<std::string>& vorher
 CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent jetzt) {
   uebernehmen(vorher.titel, neu.titel, jetzt.titel);
   if (!gleicher_text(vorher.ort, neu.ort)) jetzt.ort = neu.ort;
-  // A time is one statement: a beginning from here and an end from there would make a third appointment.
-  if (neu.beginn_ms != vorher.beginn_ms || neu.ende_ms != vorher.ende_ms ||
-      neu.ganztaegig != vorher.ganztaegig) {
-    jetzt.beginn_ms = neu.beginn_ms;
-    jetzt.ende_ms = neu.ende_ms;
-    jetzt.ganztaegig = neu.ganztaegig;
-  }
+  if (wann(neu) != wann(vorher)) wann(jetzt) = wann(neu);
   uebernehmen(vorher.wiederholung, neu.wiederholung, jetzt.wiederholung);
   if (neu.nachricht && !gleicher_text(vorher.nachricht, neu.nachricht)) {
     jetzt.nachricht =
@@ -155,12 +155,7 @@ Note zusammengefuehrt(const Note& vorher, const Note& neu, Note jetzt) {
 CalendarEvent nachgegeben(const CalendarEvent& vorher, CalendarEvent neu, const CalendarEvent& jetzt) {
   ueberlassen(jetzt.titel, vorher.titel, neu.titel);
   ueberlassen(jetzt.ort, vorher.ort, neu.ort);
-  if (jetzt.beginn_ms != vorher.beginn_ms || jetzt.ende_ms != vorher.ende_ms ||
-      jetzt.ganztaegig != vorher.ganztaegig) {
-    neu.beginn_ms = vorher.beginn_ms;
-    neu.ende_ms = vorher.ende_ms;
-    neu.ganztaegig = vorher.ganztaegig;
-  }
+  if (wann(jetzt) != wann(vorher)) wann(neu) = wann(vorher);
   ueberlassen(jetzt.wiederholung, vorher.wiederholung, neu.wiederholung);
   if (steht_in(neu.nachricht.value_or(""), jetzt.nachricht.value_or(""))) neu.nachricht = vorher.nachricht;
   return neu;
