@@ -141,18 +141,24 @@ struct Beiwerk {
   std::vector<std::string> kategorien;
   std::vector<Address> freiwillige;  // guests who needn't come, and are among the others, too
   std::vector<Address> raeume;       // … and rooms, which aren't
-  FIELDS(vertraulichkeit, erinnert, vorlauf, belegung, kategorien, freiwillige, raeume)
-  DEFAULTED(freiwillige, raeume)
+  std::string wichtigkeit, antwort_erbeten, gegenvorschlag;
+  FIELDS(vertraulichkeit, erinnert, vorlauf, belegung, kategorien, freiwillige, raeume, wichtigkeit,
+         antwort_erbeten, gegenvorschlag)
+  DEFAULTED(freiwillige, raeume, wichtigkeit, antwort_erbeten, gegenvorschlag)
 };
 
 std::string beiwerk_lesen(const xml::Element& e) {
-  Beiwerk dazu{.vertraulichkeit = std::string(e.kind("Sensitivity").text()),
-               .erinnert = std::string(e.kind("ReminderIsSet").text()),
-               .vorlauf = std::string(e.kind("ReminderMinutesBeforeStart").text()),
-               .belegung = std::string(e.kind("LegacyFreeBusyStatus").text()),
+  const auto text = [&](const char* name) { return std::string(e.kind(name).text()); };
+  Beiwerk dazu{.vertraulichkeit = text("Sensitivity"),
+               .erinnert = text("ReminderIsSet"),
+               .vorlauf = text("ReminderMinutesBeforeStart"),
+               .belegung = text("LegacyFreeBusyStatus"),
                .kategorien = {},
                .freiwillige = {},
-               .raeume = {}};
+               .raeume = {},
+               .wichtigkeit = text("Importance"),
+               .antwort_erbeten = text("IsResponseRequested"),
+               .gegenvorschlag = text("AllowNewTimeProposal")};
   teilnehmer(e.kind("OptionalAttendees"), dazu.freiwillige);
   teilnehmer(e.kind("Resources"), dazu.raeume);
   for (const xml::Element* kategorie : e.kind("Categories").kinder())
@@ -240,10 +246,13 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* al
   std::vector<Feldwert> werte;
   const auto dazu = [&](Feld feld, xml::Stueck element) { werte.push_back({feld, std::move(element)}); };
   const Beiwerk beiwerk = alt ? Beiwerk() : beiwerk_von(termin);
+  const auto wie_bisher = [&](const char* feld, const std::string& wert) {
+    const std::string_view name = std::string_view(feld).substr(std::string_view(feld).find(':') + 1);
+    if (!wert.empty()) dazu(feld, xml::stueck("<t:{}>{}</t:{}>", name, wert, name));
+  };
   if (!alt || termin.titel != alt->titel)
     dazu("item:Subject", xml::stueck("<t:Subject>{}</t:Subject>", termin.titel));
-  if (!beiwerk.vertraulichkeit.empty())
-    dazu("item:Sensitivity", xml::stueck("<t:Sensitivity>{}</t:Sensitivity>", beiwerk.vertraulichkeit));
+  wie_bisher("item:Sensitivity", beiwerk.vertraulichkeit);
   const bool html = !termin.html.empty();
   if (termin.nachricht && !(termin.html == (alt ? alt->html : "") &&
                             gleicher_text(termin.nachricht, alt ? alt->nachricht : std::nullopt)))
@@ -254,11 +263,9 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* al
     for (const std::string& eine : beiwerk.kategorien) alle += xml::stueck("<t:String>{}</t:String>", eine);
     dazu("item:Categories", xml::stueck("<t:Categories>{}</t:Categories>", alle));
   }
-  if (!beiwerk.erinnert.empty())
-    dazu("item:ReminderIsSet", xml::stueck("<t:ReminderIsSet>{}</t:ReminderIsSet>", beiwerk.erinnert));
-  if (!beiwerk.vorlauf.empty())
-    dazu("item:ReminderMinutesBeforeStart",
-         xml::stueck("<t:ReminderMinutesBeforeStart>{}</t:ReminderMinutesBeforeStart>", beiwerk.vorlauf));
+  wie_bisher("item:Importance", beiwerk.wichtigkeit);
+  wie_bisher("item:ReminderIsSet", beiwerk.erinnert);
+  wie_bisher("item:ReminderMinutesBeforeStart", beiwerk.vorlauf);
   if (!marke.empty()) dazu(sendemarke, sendemarke.wert(marke));
   if (!alt && termin.extensions.contains(termin_puenktlich)) dazu(puenktlich, puenktlich.wert("ja"));
   if (zeiten) {
@@ -266,18 +273,18 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* al
     dazu("calendar:End", xml::stueck("<t:End>{}</t:End>", zeit(termin.ende_ms)));
     dazu("calendar:IsAllDayEvent", xml::stueck("<t:IsAllDayEvent>{}</t:IsAllDayEvent>", termin.ganztaegig));
   }
-  if (!beiwerk.belegung.empty())
-    dazu("calendar:LegacyFreeBusyStatus",
-         xml::stueck("<t:LegacyFreeBusyStatus>{}</t:LegacyFreeBusyStatus>", beiwerk.belegung));
+  wie_bisher("calendar:LegacyFreeBusyStatus", beiwerk.belegung);
   if (!gleicher_text(termin.ort, alt ? alt->ort : std::nullopt))
     dazu("calendar:Location", base::blank(termin.ort.value_or(""))
                                   ? xml::Stueck()
                                   : xml::stueck("<t:Location>{}</t:Location>", *termin.ort));
+  wie_bisher("calendar:IsResponseRequested", beiwerk.antwort_erbeten);
   if (!gaeste.leer()) dazu("calendar:RequiredAttendees", gaeste);
   if (!serie.leer()) dazu("calendar:Recurrence", serie);
   if (!zeiten && serie.leer()) return werte;
   dazu("calendar:StartTimeZone", xml::stueck(R"(<t:StartTimeZone Id="{}"/>)", zone.windows_name()));
   dazu("calendar:EndTimeZone", xml::stueck(R"(<t:EndTimeZone Id="{}"/>)", zone.windows_name()));
+  wie_bisher("calendar:AllowNewTimeProposal", beiwerk.gegenvorschlag);
   return werte;
 }
 
@@ -401,13 +408,14 @@ Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
 }
 
 Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event) {
-  const Stapel gelesen = TRY(
-      eintrag(holen_kontext, event, "CalendarItem",
-              item_form(felder, "Best",
-                        {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence",
-                         "calendar:StartTimeZone", "calendar:LegacyFreeBusyStatus", "item:Body",
-                         "item:ParentFolderId", "item:Categories", "item:Sensitivity", "item:ReminderIsSet",
-                         "item:ReminderMinutesBeforeStart", "calendar:Resources"})));
+  const Stapel gelesen = TRY(eintrag(
+      holen_kontext, event, "CalendarItem",
+      item_form(
+          felder, "Best",
+          {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence", "calendar:StartTimeZone",
+           "calendar:LegacyFreeBusyStatus", "item:Body", "item:ParentFolderId", "item:Categories",
+           "item:Sensitivity", "item:ReminderIsSet", "item:ReminderMinutesBeforeStart", "calendar:Resources",
+           "item:Importance", "calendar:IsResponseRequested", "calendar:AllowNewTimeProposal"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.fehler) return std::unexpected(*posten.fehler);
   if (posten.weg()) return std::nullopt;

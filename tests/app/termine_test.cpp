@@ -174,9 +174,14 @@ TYPED_TEST(Termine, WhatOthersMadeOfSingleDatesStaysWhenTheirSeriesBeginsAnew) {
   this->eingabe.endeMs = this->eingabe.beginnMs + stunde;
   this->eingabe.serie = "FREQ=WEEKLY;BYDAY=TU;COUNT=12";
   const std::string id = OK(this->postfach().termin_speichern(this->eingabe));
-  this->box.change(id, [](server::Item& serie) {
+  const std::map<std::string, std::string> beiwerk = {
+      {"sensitivity", "\"private\""}, {"showAs", "\"oof\""},
+      {"isReminderOn", "true"},       {"reminderMinutesBeforeStart", "45"},
+      {"responseRequested", "false"}, {"allowNewTimeProposals", "false"}};
+  this->box.change(id, [&](server::Item& serie) {
     serie.categories = {"Therapie"};
-    serie.members["sensitivity"] = R"("private")";
+    serie.importance = "High";
+    serie.members = beiwerk;
   });
   const auto telefon = this->anbieter.backend();
   const auto termine = [&] {
@@ -209,7 +214,8 @@ TYPED_TEST(Termine, WhatOthersMadeOfSingleDatesStaysWhenTheirSeriesBeginsAnew) {
     const server::Item* serie = this->box.item(neue);
     ASSERT_TRUE(serie);
     EXPECT_THAT(serie->categories, testing::ElementsAre("Therapie"));
-    EXPECT_EQ(serie->members.at("sensitivity"), R"("private")");
+    EXPECT_EQ(serie->importance, "High");
+    for (const auto& [was, wert] : beiwerk) EXPECT_EQ(serie->members.at(was), wert) << was;
   }
 }
 

@@ -17,6 +17,15 @@ constexpr std::string_view contact_head[] = {"FileAs",     "DisplayName", "Given
 constexpr std::string_view contact_tail[] = {"Birthday", "Department", "JobTitle", "OfficeLocation",
                                              "Surname"};
 
+constexpr struct {
+  std::string_view exchange, graph, otherwise;
+} extras[] = {{"Sensitivity", "sensitivity", "\"normal\""},
+              {"ReminderIsSet", "isReminderOn", "false"},
+              {"ReminderMinutesBeforeStart", "reminderMinutesBeforeStart", "15"},
+              {"LegacyFreeBusyStatus", "showAs", "\"busy\""},
+              {"IsResponseRequested", "responseRequested", "true"},
+              {"AllowNewTimeProposal", "allowNewTimeProposals", "true"}};
+
 const char* yes(bool value) {
   return value ? "true" : "false";
 }
@@ -149,12 +158,16 @@ void write_event(Xml& out, const Found& found, const Event& event, const Shape& 
   if (wants("Start")) out.text("t:Start", iso_time(event.start));
   if (wants("End")) out.text("t:End", iso_time(event.end));
   if (wants("IsAllDayEvent", false)) out.text("t:IsAllDayEvent", yes(event.all_day));
-  if (wants("LegacyFreeBusyStatus")) out.text("t:LegacyFreeBusyStatus", "Busy");
+  const auto kept = [&](const char* name, bool normal) {
+    if (wants(name, normal)) out.text(std::string("t:") + name, *extra(found.item, name));
+  };
+  kept("LegacyFreeBusyStatus", true);
   if (wants("Location") && !event.location.empty()) out.text("t:Location", event.location);
   if (wants("IsMeeting", false)) out.text("t:IsMeeting", yes(event.is_meeting()));
   if (wants("IsCancelled", false)) out.text("t:IsCancelled", yes(event.cancelled));
   if (wants("IsRecurring", false)) out.text("t:IsRecurring", yes(found.occurrence));
   const bool exception = found.occurrence && event.exceptions.contains(found.occurrence - 1);
+  kept("IsResponseRequested", false);
   if (wants("CalendarItemType"))
     out.text("t:CalendarItemType", exception          ? "Exception"
                                    : found.occurrence ? "Occurrence"
@@ -172,6 +185,7 @@ void write_event(Xml& out, const Found& found, const Event& event, const Shape& 
   if (wants("Recurrence", false) && event.recurrence && !found.occurrence) recurrence(out, *event.recurrence);
   if (wants("StartTimeZone", false)) out.empty("t:StartTimeZone", {{"Id", windows_zone(event.zone)}});
   if (wants("EndTimeZone", false)) out.empty("t:EndTimeZone", {{"Id", windows_zone(event.zone)}});
+  kept("AllowNewTimeProposal", false);
 }
 
 void write_mail(Xml& out, const Found& found, const Mail& mail, const Shape& shape) {
@@ -298,6 +312,30 @@ std::string element_name(const Item& item) {
                               : "t:Message";
 }
 
+std::optional<std::string> extra(const Item& item, std::string_view name) {
+  for (const auto& [exchange, graph, otherwise] : extras) {
+    if (exchange != name) continue;
+    const auto kept = item.members.find(std::string(graph));
+    std::string word(kept == item.members.end() ? otherwise : kept->second);
+    if (!word.starts_with('"')) return word;
+    word = word.substr(1, word.size() - 2);
+    if (word == "oof") return "OOF";
+    word[0] -= 'a' - 'A';
+    return word;
+  }
+  return std::nullopt;
+}
+
+bool set_extra(Item& item, std::string_view name, std::string_view value) {
+  for (const auto& [exchange, graph, otherwise] : extras) {
+    if (exchange != name) continue;
+    const std::string word = lower(value);
+    item.members[std::string(graph)] = otherwise.starts_with('"') ? '"' + word + '"' : word;
+    return true;
+  }
+  return false;
+}
+
 std::string property(const Item& item, const std::string& key, bool* present) {
   if (present) *present = true;
   if (const auto found = item.properties.find(key); found != item.properties.end()) return found->second;
@@ -335,13 +373,7 @@ void write_item(Xml& out, const Found& found, const Shape& shape, bool strict) {
     out.empty("t:ParentFolderId", {{"Id", id_text(found.box, 'F', item.folder)}, {"ChangeKey", "AQAAAA=="}});
   if (shape.wants("item:ItemClass")) out.text("t:ItemClass", item_class(item));
   if (shape.wants("item:Subject", true) && !item.subject.empty()) out.text("t:Subject", item.subject);
-  if (shape.wants("item:Sensitivity", true)) {
-    const auto kept = item.members.find("sensitivity");  // as Graph says it: "private" in quotes
-    std::string word =
-        kept == item.members.end() ? "normal" : kept->second.substr(1, kept->second.size() - 2);
-    word[0] -= 'a' - 'A';
-    out.text("t:Sensitivity", word);
-  }
+  if (shape.wants("item:Sensitivity", true)) out.text("t:Sensitivity", *extra(item, "Sensitivity"));
   if (shape.wants("item:Body", strict)) {
     const bool html = shape.body == "HTML" || (shape.body == "Best" && !content->html.empty());
     const std::string text = html && content->html.empty()
@@ -366,7 +398,9 @@ void write_item(Xml& out, const Found& found, const Shape& shape, bool strict) {
   if (shape.wants("item:DateTimeSent", true))
     out.text("t:DateTimeSent", iso_time(mail ? mail->sent : item.created_at));
   if (shape.wants("item:DateTimeCreated", true)) out.text("t:DateTimeCreated", iso_time(item.created_at));
-  if (shape.wants("item:ReminderIsSet")) out.text("t:ReminderIsSet", "false");
+  for (const char* reminder : {"ReminderIsSet", "ReminderMinutesBeforeStart"})
+    if (shape.wants(std::string("item:") + reminder))
+      out.text(std::string("t:") + reminder, *extra(item, reminder));
   if (shape.wants("item:HasAttachments", true))
     out.text("t:HasAttachments", yes(std::ranges::count(content->files, false, &File::is_inline)));
   for (const pugi::xml_node& uri : shape.extended) {

@@ -90,6 +90,10 @@ std::string property(const Item& item, const std::string& key, bool* present = n
 // Whether the server would answer this field for this kind of item at all.
 bool belongs(std::string_view field, const Item& item);
 
+// What an appointment is kept with besides, by the names of Exchange. It is stored in Graph's words.
+std::optional<std::string> extra(const Item& item, std::string_view name);
+bool set_extra(Item& item, std::string_view name, std::string_view value);  // false: it is none of these
+
 // Sets one property element (t:Subject …) of an item, or clears the property of this field.
 void set_property(Mailbox& box, Item& item, const pugi::xml_node& element);
 void clear_property(Mailbox& box, Item& item, const pugi::xml_node& field);

@@ -109,7 +109,7 @@ t:DeleteItemField :: t:FieldURI|t:IndexedFieldURI|t:ExtendedFieldURI
 %item t:MimeContent? t:ItemClass? t:Subject? t:Sensitivity? t:Body? t:Categories? t:Importance? t:ReminderDueBy? t:ReminderIsSet? t:ReminderMinutesBeforeStart? t:ExtendedProperty* t:Culture?
 t:Message :: %item t:Sender? t:ToRecipients? t:CcRecipients? t:BccRecipients? t:IsReadReceiptRequested? t:IsDeliveryReceiptRequested? t:From? t:IsRead? t:References? t:ReplyTo?
 t:PostItem :: %item t:IsRead?
-t:CalendarItem :: %item t:UID? t:Start? t:End? t:IsAllDayEvent? t:LegacyFreeBusyStatus? t:Location? t:RequiredAttendees? t:OptionalAttendees? t:Resources? t:Recurrence? t:StartTimeZone? t:EndTimeZone?
+t:CalendarItem :: %item t:UID? t:Start? t:End? t:IsAllDayEvent? t:LegacyFreeBusyStatus? t:Location? t:IsResponseRequested? t:RequiredAttendees? t:OptionalAttendees? t:Resources? t:Recurrence? t:StartTimeZone? t:EndTimeZone? t:AllowNewTimeProposal?
 t:Contact :: %item t:FileAs? t:FileAsMapping? t:DisplayName? t:GivenName? t:Initials? t:MiddleName? t:Nickname? t:CompanyName? t:EmailAddresses? t:PhysicalAddresses? t:PhoneNumbers? t:Birthday? t:Department? t:JobTitle? t:OfficeLocation? t:Surname?
 t:Task :: %item t:DueDate? t:PercentComplete? t:StartDate? t:Status?
 t:AcceptItem :: %answer
@@ -155,6 +155,8 @@ t:End :: #time
 t:IsAllDayEvent :: #bool
 t:LegacyFreeBusyStatus :: #=Free|Tentative|Busy|OOF|NoData
 t:Location :: #string
+t:IsResponseRequested :: #bool
+t:AllowNewTimeProposal :: #bool
 t:RequiredAttendees :: t:Attendee+
 t:OptionalAttendees :: t:Attendee+
 t:Resources :: t:Attendee+
@@ -279,6 +281,7 @@ constexpr std::string_view fields =
     " calendar:MyResponseType calendar:IsMeeting calendar:IsCancelled calendar:IsRecurring "
     "calendar:Recurrence"
     " calendar:StartTimeZone calendar:EndTimeZone calendar:LegacyFreeBusyStatus"
+    " calendar:IsResponseRequested calendar:AllowNewTimeProposal"
     " contacts:FileAs contacts:DisplayName contacts:GivenName contacts:Surname contacts:CompanyName"
     " contacts:EmailAddresses contacts:PhoneNumbers contacts:PhysicalAddresses contacts:HasPicture"
     " contacts:JobTitle contacts:Department contacts:MiddleName contacts:Nickname contacts:Initials"

@@ -95,8 +95,8 @@ void set_property(Mailbox& box, Item& item, const pugi::xml_node& element) {
       item.categories.emplace_back(category.text().get());
   } else if (name == "ExtendedProperty") {
     item.properties[extended_key(child(element, "t:ExtendedFieldURI"))] = value(element, "t:Value");
-  } else if (name == "Sensitivity" && item.as<Event>()) {
-    item.members["sensitivity"] = '"' + lower(text) + '"';
+  } else if (item.as<Event>() && set_extra(item, name, text)) {
+    // It stands there now.
   } else if (name == "MimeContent" || name == "ItemClass" || name == "Sensitivity" || name == "Culture" ||
              name.starts_with("Reminder")) {
     // MIME text and class are read when the item is made; the others have no effect here.
@@ -135,7 +135,7 @@ void set_property(Mailbox& box, Item& item, const pugi::xml_node& element) {
       std::erase_if(event->attendees, [&](const Attendee& old) { return old.kind == kind; });
       for (const Address& address : read_addresses(element))
         event->attendees.push_back({address, kind, "Unknown"});
-    } else if (name != "LegacyFreeBusyStatus") {
+    } else {
       throw wrong();
     }
   } else if (Contact* contact = item.as<Contact>()) {

@@ -172,6 +172,10 @@ std::string property_key(const std::string& id) {
   throw Refusal{400, "ErrorInvalidProperty", "The property id '" + id + "' is invalid."};
 }
 
+void set_importance(Item& item, std::string_view word) {
+  item.importance = word == "high" ? "High" : word == "low" ? "Low" : "Normal";
+}
+
 void set_properties(Item& item, const json& list) {
   if (!list.is_array()) bad_request("A collection was expected.");
   for (const json& one : list) item.properties[property_key(text(one, "id"))] = text(one, "value");

@@ -72,6 +72,7 @@ std::string property_key(const std::string& id);  // of "Integer 0x1081" or "Str
 void set_properties(Item& item, const json& list);
 bool expand_property(json& into, const Item& item,
                      std::string_view expand);  // false: it asks for no property
+void set_importance(Item& item, std::string_view word);
 void set_body(Mailbox& box, Item& item, const json& body);
 json body_of(const Mailbox& box, const Item& item);
 

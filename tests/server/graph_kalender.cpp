@@ -133,6 +133,8 @@ void apply(const Call& call, Item& item, const json& body, bool fresh) {
       set_body(*call.box, item, value);
     else if (key == "categories")
       item.categories = value.get<std::vector<std::string>>();
+    else if (key == "importance")
+      set_importance(item, text(body, key));
     else if (key == "recurrence")
       event.recurrence = value.is_null() ? std::nullopt : std::optional(read_recurrence(value, event));
     else if (key == "attendees") {
@@ -144,8 +146,8 @@ void apply(const Call& call, Item& item, const json& body, bool fresh) {
     } else if (key == "transactionId" && fresh) {
       item.properties[key] = text(body, key);
     } else if (key == "showAs" || key == "isReminderOn" || key == "reminderMinutesBeforeStart" ||
-               key == "sensitivity" || key == "importance" || key == "responseRequested" ||
-               key == "allowNewTimeProposals" || key == "hideAttendees") {
+               key == "sensitivity" || key == "responseRequested" || key == "allowNewTimeProposals" ||
+               key == "hideAttendees") {
       item.members[key] = value.dump();
     } else if (key != "isAllDay" && key != "start" && key != "end") {
       bad_request("The property '" + key + "' does not exist on type 'microsoft.graph.event'.");
@@ -286,7 +288,7 @@ json event_json(const Call& call, const Item& item, uint32_t occurrence) {
           {"responseRequested", kept("responseRequested", true)},
           {"allowNewTimeProposals", kept("allowNewTimeProposals", true)},
           {"hideAttendees", kept("hideAttendees", false)},
-          {"importance", kept("importance", "normal")},
+          {"importance", lower(item.importance)},
           {"seriesMasterId", occurrence ? json(call.id(item)) : json()},
           {"showAs", kept("showAs", "busy")},
           {"sensitivity", kept("sensitivity", "normal")},

@@ -245,7 +245,7 @@ void patch(const Call& call, Item& item) {
       else if (key == "categories" && value.is_array())
         item.categories = value.get<std::vector<std::string>>();
       else if (key == "importance")
-        item.importance = text(body, key) == "high" ? "High" : text(body, key) == "low" ? "Low" : "Normal";
+        set_importance(item, text(body, key));
       else if (key == "singleValueExtendedProperties")
         set_properties(item, value);
       else if (mail.draft && key == "subject")
