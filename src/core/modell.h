@@ -164,6 +164,8 @@ struct CalendarEvent {
 inline constexpr auto termin_zusage = "zusage";  // the user's answer, or that they have invited the others
 inline constexpr auto termin_entfaellt = "entfaellt";    // its organiser has called it off
 inline constexpr auto termin_puenktlich = "puenktlich";  // made here to remind exactly at its time
+// Of a new one alone: the series whose place it takes, and whose files it gets.
+inline constexpr auto termin_vorlage = "vorlage";
 // Called off, or declined by the user.
 bool findet_nicht_statt(const CalendarEvent& termin);
 // It stands for a whole series, also for one whose rule can't be told here.

@@ -18,6 +18,7 @@ class Dienst;
 struct Neues;
 struct Stapel;
 struct Abo;
+struct Beilage;
 namespace xml {
 class Stueck;
 }
@@ -122,6 +123,9 @@ private:
   Result<Stapel> eintrag(std::string_view kontext, const ItemId& id, std::string_view art,
                          const xml::Stueck& form);
   Result<bool> hat_ordner(const FolderId& ordner);  // ordner.cpp
+  // beilagen.cpp
+  Result<std::vector<Beilage>> beilagen(const ItemId& termin);
+  Result<void> beilegen(const ItemId& termin, const std::vector<Beilage>& dateien) const;
   // `art`: in whose folders it may lie by now when an earlier attempt has made it.
   Result<ItemId> anlegen(const Neuanlage& anlage, const Neues& neues, std::optional<Sammlung> art = {});
   Result<Fundort> umziehen(std::string_view kontext, const Fundort& hier, const CollectionId& ziel,

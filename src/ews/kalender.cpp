@@ -10,6 +10,7 @@
 #include "core/zeit.h"
 #include "core/zeitzone.h"
 #include "core/zusammenfuehren.h"
+#include "ews/beilagen.h"
 #include "ews/dienst.h"
 #include "ews/ews.h"
 #include "ews/lesen.h"
@@ -221,23 +222,30 @@ xml::Stueck gast(const Address& person) {
 }
 
 // Who is invited to a new appointment, each as what he is.
-xml::Stueck eingeladene(const CalendarEvent& termin) {
+std::vector<Feldwert> eingeladene(const CalendarEvent& termin) {
   const Beiwerk beiwerk = beiwerk_von(termin);
-  xml::Stueck noetige, freiwillige, raeume, alle;
+  xml::Stueck noetige, freiwillige, raeume;
   for (const Address& person : termin.teilnehmer)
     (std::ranges::count(beiwerk.freiwillige, person.email, &Address::email) ? freiwillige : noetige) +=
         gast(person);
   for (const Address& raum : beiwerk.raeume) raeume += gast(raum);
-  if (!noetige.leer()) alle += xml::stueck("<t:RequiredAttendees>{}</t:RequiredAttendees>", noetige);
-  if (!freiwillige.leer()) alle += xml::stueck("<t:OptionalAttendees>{}</t:OptionalAttendees>", freiwillige);
-  if (!raeume.leer()) alle += xml::stueck("<t:Resources>{}</t:Resources>", raeume);
+  std::vector<Feldwert> alle;
+  if (!noetige.leer())
+    alle.push_back({"calendar:RequiredAttendees",
+                    xml::stueck("<t:RequiredAttendees>{}</t:RequiredAttendees>", noetige)});
+  if (!freiwillige.leer())
+    alle.push_back({"calendar:OptionalAttendees",
+                    xml::stueck("<t:OptionalAttendees>{}</t:OptionalAttendees>", freiwillige)});
+  if (!raeume.leer())
+    alle.push_back({"calendar:Resources", xml::stueck("<t:Resources>{}</t:Resources>", raeume)});
   return alle;
 }
 
 // What the request says about a new appointment, or what differs from `alt`, in the order that Exchange
 // demands.
-std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* alt, const xml::Stueck& gaeste,
-                            const xml::Stueck& serie, const Zeitzone& zone, std::string_view marke = {}) {
+std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* alt,
+                            const std::vector<Feldwert>& gaeste, const xml::Stueck& serie,
+                            const Zeitzone& zone, std::string_view marke = {}) {
   const bool zeiten = !alt || termin.beginn_ms != alt->beginn_ms || termin.ende_ms != alt->ende_ms ||
                       termin.ganztaegig != alt->ganztaegig;
   const auto zeit = [&](int64_t ms) {
@@ -279,7 +287,7 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* al
                                   ? xml::Stueck()
                                   : xml::stueck("<t:Location>{}</t:Location>", *termin.ort));
   wie_bisher("calendar:IsResponseRequested", beiwerk.antwort_erbeten);
-  if (!gaeste.leer()) dazu("calendar:RequiredAttendees", gaeste);
+  werte.insert(werte.end(), gaeste.begin(), gaeste.end());
   if (!serie.leer()) dazu("calendar:Recurrence", serie);
   if (!zeiten && serie.leer()) return werte;
   dazu("calendar:StartTimeZone", xml::stueck(R"(<t:StartTimeZone Id="{}"/>)", zone.windows_name()));
@@ -429,16 +437,39 @@ Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event
 }
 
 Result<ItemId> EwsBackend::event_create(const CalendarEvent& event, const Neuanlage& anlage) {
+  constexpr std::string_view alle_hoeren_es = "SendToAllAndSaveCopy";
   const Zeitzone zone(einstellungen_.zeitzone);
-  const xml::Stueck gaeste = eingeladene(event);
+  const auto vorlage = event.extensions.find(termin_vorlage);
+  const std::vector<Beilage> dateien =
+      vorlage == event.extensions.end() ? std::vector<Beilage>() : TRY(beilagen(vorlage->second));
+  // The guests get the files with their invitation, so they come last.
+  const std::vector<Feldwert> gaeste = eingeladene(event),
+                              gleich = dateien.empty() ? gaeste : std::vector<Feldwert>();
   xml::Stueck termin;
-  for (const Feldwert& wert : werte(event, nullptr, gaeste, TRY(serie_von(event, zone)), zone, anlage.marke))
+  for (const Feldwert& wert : werte(event, nullptr, gleich, TRY(serie_von(event, zone)), zone, anlage.marke))
     termin += wert.element;
-  return anlegen(
-      anlage,
-      {speichern_kontext, "den neuen Termin", dienst_->ordner(event.collection, "calendar"),
-       xml::stueck(R"( SendMeetingInvitations="{}")", gaeste.leer() ? "SendToNone" : "SendToAllAndSaveCopy"),
-       xml::stueck("<t:CalendarItem>{}</t:CalendarItem>", termin)});
+  ItemId id = TRY(anlegen(
+      anlage, {speichern_kontext, "den neuen Termin", dienst_->ordner(event.collection, "calendar"),
+               xml::stueck(R"( SendMeetingInvitations="{}")", gleich.empty() ? "SendToNone" : alle_hoeren_es),
+               xml::stueck("<t:CalendarItem>{}</t:CalendarItem>", termin)}));
+  if (dateien.empty()) return id;
+
+  const auto ergaenzen = [&]() -> Result<void> {
+    const Stapel gelesen =
+        TRY(dienst_->posten(speichern_kontext, {&id, 1}, item_form({"calendar:IsMeeting"})));
+    const xml::Element& dort = TRY(gelesen.posten.front().gebraucht(speichern_kontext));
+    if (dort.kind("IsMeeting").text() == "true") return {};  // an earlier attempt has got that far
+    TRY(beilegen(id, dateien));
+    TRY(dienst_->aendern(speichern_kontext, id, "CalendarItem", gaeste,
+                         xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", alle_hoeren_es)));
+    return {};
+  };
+  if (const auto ganz = ergaenzen(); !ganz) {
+    // Plainly refused: half of it would stand beside the series whose place it was to take.
+    if (!ganz.error().retry() && !ganz.error().unbeantwortet()) (void)event_delete(id);
+    return std::unexpected(ganz.error());
+  }
+  return id;
 }
 
 Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher) {

@@ -4,6 +4,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/bilder.h"
+#include "core/zerlegen.h"
 #include "graph/backend.h"
 #include "graph/modell.h"
 
@@ -29,6 +30,11 @@ Attachment anhang_aus_json(const Json& json) {
   }
   if (art == verweis) anhang.mime_type = verweis_art;
   return anhang;
+}
+
+Result<std::reference_wrapper<const std::string>> inhalt_in_base64(const Json& json) {
+  if (const std::string* inhalt = json["contentBytes"].text()) return *inhalt;
+  return std::unexpected(Error::protocol("Graph hat den Dateiinhalt des Anhangs nicht geliefert."));
 }
 
 }  // namespace
@@ -87,12 +93,33 @@ Result<AnhangInhalt> GraphBackend::attachment(const ItemId& message, const std::
                                               "nicht in der Nachricht. Der Link dazu steht in ihrem Text."));
   if (art != datei)
     return std::unexpected(Error::unsupported("Dieser Anhang ist keine herunterladbare Datei."));
-  const std::string* inhalt = json["contentBytes"].text();
-  if (!inhalt)
-    return std::unexpected(Error::protocol("Graph hat den Dateiinhalt des Anhangs nicht geliefert."));
-  auto bytes = base::base64_decode(*inhalt);
+  auto bytes = base::base64_decode(TRY(inhalt_in_base64(json)).get());
   if (!bytes) return std::unexpected(Error::protocol("Graph hat einen beschädigten Dateiinhalt geliefert."));
   return AnhangInhalt{kennung(json, "contentType").value_or("application/octet-stream"), std::move(*bytes)};
+}
+
+// All that hangs on an appointment, pictures in its text included. What is only a link to a file lies
+// elsewhere, and can't be copied.
+Result<GraphBackend::Beilagen> GraphBackend::beilagen(const ItemId& termin) const {
+  const std::string liste = zugang_.wurzel() + "/events/" + segment(termin) + "/attachments";
+  Beilagen alle;
+  for (const Json& json :
+       TRY(zugang_.alle_seiten(liste + "?$select=id,name,contentType,isInline&$top=100"))) {
+    const std::string art = json["@odata.type"].text_or(), pfad = liste + "/" + segment(json["id"].text_or());
+    if (art != datei && art != element) continue;
+    const Attachment anhang = anhang_aus_json(json);
+    Datei neue{.name = anhang.filename, .art = anhang.mime_type, .kennung = {}, .base64 = {}};
+    if (art == element) {
+      alle.inhalte.push_back(base::base64_encode(TRY(zugang_.datei(pfad + "/$value"))));
+    } else {
+      const Json ganz = TRY(zugang_.hole(pfad));
+      if (json["isInline"].boolean().value_or(false)) neue.kennung = ganz["contentId"].text_or();
+      alle.inhalte.push_back(TRY(inhalt_in_base64(ganz)));
+    }
+    alle.dateien.push_back(std::move(neue));
+  }
+  for (size_t i = 0; i < alle.dateien.size(); ++i) alle.dateien[i].base64 = alle.inhalte[i];
+  return alle;
 }
 
 Result<std::string> GraphBackend::quelltext(const ItemId& message) {

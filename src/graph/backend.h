@@ -136,6 +136,11 @@ private:
 
   // anhaenge.cpp
   Result<void> anhaenge_lesen(const base::Json& liste, bool oeffnen, Message& mail) const;
+  struct Beilagen {
+    std::vector<std::string> inhalte;  // in which the files lie
+    std::vector<tamrek_core::Datei> dateien;
+  };
+  Result<Beilagen> beilagen(const ItemId& termin) const;
 
   // auftraege.cpp
   struct Getan {
@@ -160,6 +165,7 @@ private:
   };
   Result<std::optional<Dort>> termin_dort(const ItemId& event) const;
   Result<std::optional<std::string>> standardkalender() const;
+  Result<ItemId> termin_anlegen(base::Json json, const std::string& marke);
   Result<std::optional<ItemId>> angelegter_termin(const std::string& marke) const;
   std::string ereignispfad(const ItemId& message) const;  // a message with its appointment
 

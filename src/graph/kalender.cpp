@@ -1,6 +1,6 @@
-#include "base/bytes.h"
 #include "core/serienzone.h"
 #include "core/zeit.h"
+#include "core/zerlegen.h"
 #include "core/zusammenfuehren.h"
 #include "graph/backend.h"
 #include "graph/modell.h"
@@ -109,8 +109,6 @@ Result<CalendarEvent> GraphBackend::event_save(const CalendarEvent& event, const
   return neu;
 }
 
-// The service makes one appointment for each mark, so whoever got no answer may save again: neither that nor
-// the invitations go out a second time.
 Result<ItemId> GraphBackend::event_create(const CalendarEvent& event, const Neuanlage& anlage) {
   auto json = termin_nach_json(event, nullptr, Zeitzone(einstellungen_.zeitzone));
   if (!json) return std::unexpected(Error::unsupported(std::move(json).error()));
@@ -118,18 +116,45 @@ Result<ItemId> GraphBackend::event_create(const CalendarEvent& event, const Neua
   if (const auto dazu = event.extensions.find(beiwerk_von_serie); dazu != event.extensions.end())
     if (const auto werte = Json::parse(dazu->second))
       for (const auto& [feld, wert] : werte->members()) json->set(feld, wert);
-  std::string marke = anlage.marke;
-  for (int versuch = 0; versuch < 2; ++versuch) {
-    json->set("transactionId", marke);
+  const auto vorlage = event.extensions.find(termin_vorlage);
+  const Beilagen dazu = vorlage == event.extensions.end() ? Beilagen() : TRY(beilagen(vorlage->second));
+  if (dazu.dateien.empty()) return termin_anlegen(std::move(*json), anlage.marke);
+
+  // The guests get the files with their invitation, so they come last.
+  const Json gaeste = (*json)["attendees"];
+  json->set("attendees", Json::list());
+  ItemId id = TRY(termin_anlegen(std::move(*json), anlage.marke));
+  const std::string pfad = zugang_.wurzel() + "/events/" + segment(id);
+  const auto ergaenzen = [&]() -> Result<void> {
+    if (TRY(zugang_.hole(pfad + "?$select=attendees"))["attendees"].size() > 0)
+      return {};  // an earlier attempt has got that far
+    TRY(dateien_anhaengen(pfad, dazu.dateien));
+    if (gaeste.is_list()) TRY(zugang_.schreiben("PATCH", pfad, Json::object({{"attendees", gaeste}})));
+    return {};
+  };
+  if (const auto ganz = ergaenzen(); !ganz) {
+    // Plainly refused: half of it would stand beside the series whose place it was to take.
+    if (!ganz.error().retry() && !ganz.error().unbeantwortet()) (void)event_delete(id);
+    return std::unexpected(ganz.error());
+  }
+  return id;
+}
+
+// The service makes one appointment for each mark, so whoever got no answer may save again: neither that nor
+// the invitations go out a second time.
+Result<ItemId> GraphBackend::termin_anlegen(Json json, const std::string& marke) {
+  // Of one that was deleted since, the mark stays used. The next one is the same for whoever tries again.
+  for (int geloescht = 0; geloescht < 10; ++geloescht) {
+    const std::string jetzige = geloescht ? marke + "-" + std::to_string(geloescht) : marke;
+    json.set("transactionId", jetzige);
     const auto antwort =
-        zweifel_.merken(marke, zugang_.schreiben("POST", zugang_.wurzel() + "/events", *json));
+        zweifel_.merken(jetzige, zugang_.schreiben("POST", zugang_.wurzel() + "/events", json));
     const bool schon_da = !antwort && antwort.error().status() == 409;
     if (!antwort && !schon_da) return std::unexpected(antwort.error());
     std::optional<ItemId> id = antwort ? kennung(*antwort) : std::nullopt;
-    if (!id) id = TRY(zweifel_.suchen(marke, [&] { return angelegter_termin(marke); }));
+    if (!id) id = TRY(zweifel_.suchen(jetzige, [&] { return angelegter_termin(jetzige); }));
     if (id) return std::move(*id);
     if (!schon_da) break;
-    marke = base::random_uuid();  // it was deleted since, and its mark stays used
   }
   return std::unexpected(Error::protocol("Graph hat den neuen Termin ohne Kennung bestaetigt."));
 }

@@ -260,5 +260,73 @@ TYPED_TEST(Termine, ASeriesThatBeginsAnewInvitesEachAsBefore) {
   EXPECT_EQ(this->postfach().termin_speichern(form).error().text(), fremde_serie);
 }
 
+// A picture in the text, a file and a mail. Guests get them with their invitation, which comes once.
+TYPED_TEST(Termine, ASeriesThatBeginsAnewKeepsItsFiles) {
+  constexpr int64_t tag = 24 * int64_t{3'600'000};
+  server::Mailbox& eva = this->site.add_mailbox("eva@firma.example", "Eva");
+  this->eingabe.beginnMs = *zeit::zeit_aus_iso("2025-05-06T07:00:00Z");
+  this->eingabe.endeMs = this->eingabe.beginnMs + tag / 24;
+  this->eingabe.serie = "FREQ=DAILY";
+  this->eingabe.teilnehmer = {"eva@firma.example"};
+  const std::string id = OK(this->postfach().termin_speichern(this->eingabe));
+  this->box.change(id, [&](server::Item& serie) {
+    this->box.set_content(serie, [](server::Content& inhalt) {
+      const auto daten = [](const char* text) { return std::make_shared<const std::string>(text); };
+      inhalt.html = "<p>Plan: <img src=\"cid:plan@x\"></p>";
+      inhalt.files = {{"plan.png", "image/png", "plan@x", daten("Bild"), true},
+                      {"Ablauf.pdf", "application/pdf", "", daten("Ablauf")},
+                      {"Anlass", "", "", daten("Subject: Anlass\r\n\r\nHallo"), false, true}};
+    });
+  });
+  const auto dateien = [](server::Mailbox& bei, std::string_view serie) {
+    std::string alle;
+    for (const server::File& datei : bei.content(*bei.item(serie))->files)
+      alle += datei.name + " " + datei.type + " " + datei.content_id + (datei.is_inline ? " im Text " : " ") +
+              *datei.data + "\n";
+    return alle;
+  };
+  const auto stehen = [&] { return this->box.count("calendar"); };
+  const auto einladungen = [&] {
+    return std::ranges::count_if(eva.items("inbox"), [](const server::Item& jede) {
+      return jede.as<server::Mail>()->meeting == server::Meeting::request;
+    });
+  };
+
+  TerminEingabe form = this->eingabe;
+  form.id = id;
+  form.serie = std::nullopt;
+  form.vorher = Terminblick{form.titel, form.beginnMs, form.endeMs, false, std::nullopt, std::nullopt};
+  form.beginnMs += 7 * tag;
+  form.endeMs += 7 * tag;
+  form.formular = "f";
+  const auto vorher = this->dort(id);
+
+  this->anbieter.http.fault({.about = "Ablauf.pdf", .status = 400});
+  EXPECT_FALSE(this->postfach().termin_speichern(form)) << "the provider refuses a file";
+  EXPECT_EQ(stehen(), 1u);
+  this->anbieter.http.fault({.kind = server::Fault::Kind::lose, .about = "Ablauf.pdf"});
+  EXPECT_FALSE(this->postfach().termin_speichern(form)) << "the line is cut";
+  EXPECT_EQ(this->dort(id).wiederholung, vorher.wiederholung);
+  EXPECT_EQ(einladungen(), 1);
+
+  const std::string neue = OK(this->postfach().termin_speichern(form)), alle = dateien(this->box, neue);
+  EXPECT_EQ(alle,
+            "plan.png image/png plan@x im Text Bild\nAblauf.pdf application/pdf  Ablauf\n"
+            "Anlass.eml message/rfc822  Subject: Anlass\r\n\r\nHallo\n");
+  EXPECT_NE(this->dort(id).wiederholung, vorher.wiederholung);
+  EXPECT_EQ(stehen(), 2u);
+  EXPECT_EQ(einladungen(), 2);
+  EXPECT_TRUE(std::ranges::any_of(
+      eva.items("calendar"), [&](const server::Item& ihre) { return dateien(eva, eva.text(ihre)) == alle; }));
+
+  this->box.change(neue, [&](server::Item& serie) {
+    this->box.set_content(serie, [](server::Content& inhalt) { inhalt.files.pop_back(); });
+  });
+  const std::string weniger = dateien(this->box, neue);
+  EXPECT_EQ(OK(this->postfach().termin_speichern(form)), neue) << "again";
+  EXPECT_EQ(dateien(this->box, neue), weniger);
+  EXPECT_EQ(stehen(), 2u);
+}
+
 }  // namespace
 }  // namespace tamrek_app

@@ -31,6 +31,7 @@ constexpr Operation operations[] = {
     {"GetItem", get_item},
     {"SyncFolderItems", sync_folder_items},
     {"GetAttachment", get_attachment},
+    {"CreateAttachment", create_attachment},
     {"CreateItem", create_item},
     {"UpdateItem", update_item},
     {"MoveItem", move_item},

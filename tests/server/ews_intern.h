@@ -127,6 +127,7 @@ void find_item(Call& call);
 void get_item(Call& call);
 void sync_folder_items(Call& call);
 void get_attachment(Call& call);
+void create_attachment(Call& call);
 void create_item(Call& call);
 void update_item(Call& call);
 void move_item(Call& call);

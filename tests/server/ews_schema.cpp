@@ -34,6 +34,15 @@ m:CopyItem :: m:ToFolderId m:ItemIds m:ReturnNewItemIds?
 m:DeleteItem @DeleteType!=HardDelete|SoftDelete|MoveToDeletedItems @SendMeetingCancellations=SendToNone|SendOnlyToAll|SendToAllAndSaveCopy @AffectedTaskOccurrences=AllOccurrences|SpecifiedOccurrenceOnly :: m:ItemIds
 m:SendItem @SaveItemToFolder!=#bool :: m:ItemIds m:SavedItemFolderId?
 m:GetAttachment :: m:AttachmentShape? m:AttachmentIds
+m:CreateAttachment :: m:ParentItemId m:Attachments
+m:ParentItemId @Id! @ChangeKey :: -
+m:Attachments :: t:FileAttachment+
+t:FileAttachment :: t:Name? t:ContentType? t:ContentId? t:ContentLocation? t:IsInline? t:Content?
+t:ContentType :: #string
+t:ContentId :: #string
+t:ContentLocation :: #string
+t:IsInline :: #bool
+t:Content :: #base64
 m:SyncFolderItems :: m:ItemShape m:SyncFolderId m:SyncState? m:Ignore? m:MaxChangesReturned m:SyncScope?
 m:Subscribe :: m:PullSubscriptionRequest|m:StreamingSubscriptionRequest
 m:Unsubscribe :: m:SubscriptionId

@@ -269,6 +269,31 @@ void create_item(Call& call) {
   }
 }
 
+void create_attachment(Call& call) {
+  for (const pugi::xml_node& element : elements(child(call.request, "m:Attachments"))) {
+    message(call, "CreateAttachmentResponseMessage", [&](Xml& out) {
+      const Found found = find(call, child(call.request, "m:ParentItemId"));
+      const auto data = base64_decoded(value(element, "t:Content"));
+      if (!data || value(element, "t:Name").empty())
+        throw Refusal{"ErrorInvalidRequest", "An attachment needs a name and its content."};
+      found.box.set_content(found.item, [&](Content& content) {
+        content.files.push_back({.name = value(element, "t:Name"),
+                                 .type = value(element, "t:ContentType"),
+                                 .content_id = value(element, "t:ContentId"),
+                                 .data = std::make_shared<const std::string>(*data),
+                                 .is_inline = value(element, "t:IsInline") == "true"});
+      });
+      found.box.touched(found.item);
+      const size_t number = found.box.content(found.item)->files.size();
+      out.begin("m:Attachments").begin("t:FileAttachment");
+      out.empty("t:AttachmentId", {{"Id", id_text(found.box, 'A', found.item.id, number)},
+                                   {"RootItemId", item_id(found)},
+                                   {"RootItemChangeKey", change_key(found.item)}});
+      out.end().end();
+    });
+  }
+}
+
 void update_item(Call& call) {
   for (const pugi::xml_node& change : elements(child(call.request, "m:ItemChanges"))) {
     message(call, "UpdateItemResponseMessage", [&](Xml& out) {
@@ -320,7 +345,9 @@ void update_item(Call& call) {
         call.site.send_receipt(found.box, stored);
       if (found.item.as<Event>() && invitations != "SendToNone" &&
           found.item.as<Event>()->response == "Organizer" && found.item.as<Event>()->is_meeting())
-        call.site.invite(found.box, found.item, Meeting::update, found.occurrence);
+        call.site.invite(found.box, found.item,
+                         before.as<Event>()->is_meeting() ? Meeting::update : Meeting::request,
+                         found.occurrence);
       out.begin("m:Items")
           .begin(element_name(found.item))
           .empty("t:ItemId", {{"Id", item_id(found)}, {"ChangeKey", change_key(stored)}});

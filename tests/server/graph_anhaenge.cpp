@@ -1,4 +1,4 @@
-// Attachments of mail at Microsoft Graph.
+// Attachments of mail and appointments at Microsoft Graph.
 #include <algorithm>
 
 #include "server/graph_intern.h"
@@ -49,14 +49,15 @@ json attachment_json(const Call& call, const Item& item, size_t index, bool with
 }
 
 std::optional<Answer> attachments(const Call& call, Item& message) {
-  if (call.is("GET", {"messages", "*", "attachments"})) {
+  const std::string& owners = call.path[0];  // "messages" or "events"
+  if (call.is("GET", {owners, "*", "attachments"})) {
     call.allow({"$select", "$top", "$skip"});
     const bool with_content = call.parameter("$select").empty();
     return Answer{200, page(call, call.box->content(message)->files.size(), [&](size_t i) {
                     return selected(call, attachment_json(call, message, i, with_content), "attachment");
                   })};
   }
-  if (call.is("POST", {"messages", "*", "attachments"})) {
+  if (call.is("POST", {owners, "*", "attachments"})) {
     const json body = call.body();
     if (text(body, "@odata.type") != "#microsoft.graph.fileAttachment")
       bad_request("The simulated server takes files only.");
@@ -66,7 +67,7 @@ std::optional<Answer> attachments(const Call& call, Item& message) {
     file.data = std::make_shared<const std::string>(*bytes);
     return Answer{201, add(call, message, std::move(file))};
   }
-  if (call.is("POST", {"messages", "*", "attachments", "createUploadSession"})) {
+  if (call.is("POST", {owners, "*", "attachments", "createUploadSession"})) {
     const json body = call.body().value("AttachmentItem", json::object());
     if (text(body, "attachmentType") != "file") bad_request("attachmentType is missing.");
     const size_t size = body.value("size", size_t{0});
@@ -90,9 +91,9 @@ std::optional<Answer> attachments(const Call& call, Item& message) {
   const auto content = call.box->content(message);
   if (!key || key->type != 'A' || call.find(key->id) != &message || key->part > content->files.size())
     not_found();
-  if (call.is("GET", {"messages", "*", "attachments", "*"}))
+  if (call.is("GET", {owners, "*", "attachments", "*"}))
     return Answer{200, attachment_json(call, message, key->part - 1, true)};
-  if (call.is("GET", {"messages", "*", "attachments", "*", "$value"})) {
+  if (call.is("GET", {owners, "*", "attachments", "*", "$value"})) {
     const File& file = content->files[key->part - 1];
     if (file.is_link) throw Refusal{405, "ErrorInvalidRequest", "A reference has no content."};
     return Answer{.status = 200, .body = {}, .raw = *file.data};

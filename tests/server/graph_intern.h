@@ -81,9 +81,9 @@ Response upload_range(Site& site, const Request& request);
 
 json event_json(const Call& call, const Item& entry, uint32_t occurrence = 0);
 
-// Of a message: its files, as they are listed and with their contents.
+// Of a message or an appointment: its files, as they are listed and with their contents.
 json attachment_json(const Call& call, const Item& item, size_t index, bool with_content);
-std::optional<Answer> attachments(const Call& call, Item& message);  // below /messages/{id}
+std::optional<Answer> attachments(const Call& call, Item& message);  // below /messages/{id} or /events/{id}
 
 // The areas. Each answers none when the path is not its own.
 std::optional<Answer> mail(const Call& call);

@@ -353,6 +353,7 @@ std::optional<Answer> calendar(const Call& call) {
   const Entry entry = entry_at(call, call.path[1]);
   Event& event = *entry.item->as<Event>();
   const bool organizes = event.response == "Organizer" && event.is_meeting();
+  if (call.path.size() > 2 && call.path[2] == "attachments") return attachments(call, *entry.item);
   if (call.is("GET", {"events", "*"})) {
     call.allow({"$select", "$expand"});
     return Answer{200, shown(call, entry)};
@@ -379,7 +380,8 @@ std::optional<Answer> calendar(const Call& call) {
       *entry.item = changed;
     }
     call.box->touched(*entry.item);
-    if (organizes) call.site.invite(*call.box, changed, Meeting::update, entry.occurrence);
+    if (organizes || (event.response == "Organizer" && changed.as<Event>()->is_meeting()))
+      call.site.invite(*call.box, changed, organizes ? Meeting::update : Meeting::request, entry.occurrence);
     return Answer{200, event_json(call, entry.occurrence ? changed : *entry.item, entry.occurrence)};
   }
   if (call.is("DELETE", {"events", "*"})) {

@@ -286,17 +286,23 @@ Result<std::string> Postfach::serie_teilen(Backend& anbieter, const CalendarEven
   std::erase_if(ab_dann.extensions, [](const auto& jede) {  // what the provider says of the former one alone
     return jede.first.contains('.') && !jede.first.ends_with(".beiwerk");
   });
+  ab_dann.extensions[termin_vorlage] = bisher.id;
 
   const auto nummer = formular ? std::optional(teilung(*formular)) : std::nullopt;
   auto versuch = TRY(vormerken(store(), konto(), base::to_json(Serienteilung{bisher, ab_dann}), nummer));
   for (std::string& inhalt : versuch.inhalte)
     if (const auto frueher = base::from_json<Serienteilung>(inhalt)) inhalt = base::to_json(frueher->neu);
-  ab_dann = TRY(anlegen(anbieter, std::move(ab_dann), versuch));
-  ab_dann.wiederkennung = versuch.anlage.marke;
-  TRY(einzelne_mitnehmen(anbieter, bisher, ab_dann));
   CalendarEvent kuerzer = bisher;
   regel->ende = BisMs{*zeit::zeit_aus_iso(erster.iso() + "T00:00:00Z") - 1000};
   kuerzer.wiederholung = regel->rrule();
+  // An earlier attempt has come to its end: who took a file from the new series since wants it gone.
+  if (versuch.anlage.wiederholt)
+    if (const auto dort = TRY(vom_anbieter(anbieter.event_by_id(bisher.id)));
+        dort && dort->wiederholung == kuerzer.wiederholung)
+      ab_dann.extensions.erase(termin_vorlage);
+  ab_dann = TRY(anlegen(anbieter, std::move(ab_dann), versuch));
+  ab_dann.wiederkennung = versuch.anlage.marke;
+  TRY(einzelne_mitnehmen(anbieter, bisher, ab_dann));
   TRY(vom_anbieter(anbieter.event_save(kuerzer, bisher)));
   const auto recht = TRY(eingriff({ab_dann.id}));
   nur_vermerken(termin_merken(store(), ab_dann));
