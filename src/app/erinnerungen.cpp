@@ -1,10 +1,12 @@
 #include "app/erinnerungen.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/result.h"
 #include "base/try.h"
 #include "core/zeitzone.h"
+#include "store/kennungen.h"
 #include "store/konten.h"
 
 // What is kept of reminders, and which are due.
@@ -25,6 +27,16 @@ std::string schluessel(const CalendarEvent& termin, const std::string& id) {
   return base::Json::list({termin.account, id, termin.beginn_ms}).write();
 }
 
+// The same reminder, of an appointment that is called something else since it was moved.
+base::Result<std::string> heutiger_schluessel(Store& store, std::string_view konto,
+                                              const std::string& damals) {
+  const auto teile = base::Json::parse(damals);
+  if (!teile || !teile->is_list() || teile->size() != 3) return damals;
+  const auto id = heutige_kennung(store, konto, teile->at(1).text_or());
+  if (!id) return std::unexpected(id.error().text());
+  return base::Json::list({teile->at(0), *id, teile->at(2)}).write();
+}
+
 }  // namespace
 
 int64_t beginnt(int64_t beginn_ms, bool ganztaegig) {
@@ -40,6 +52,8 @@ base::Result<Speicher> Speicher::lesen(Store& store, std::string_view konto, boo
   if (!*text) return Speicher{.minuten = hauptkonto ? 15 : -1, .quittungen = {}, .ungewaehlt = true};
   auto speicher = base::from_json<Speicher>(**text);
   if (!speicher) return std::unexpected("Kalendererinnerungen nicht lesbar: " + speicher.error().text());
+  for (auto& [damals, quittung] : std::exchange(speicher->quittungen, {}))
+    speicher->quittungen.emplace(TRY(heutiger_schluessel(store, konto, damals)), quittung);
   return std::move(*speicher);
 }
 

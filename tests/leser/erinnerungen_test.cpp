@@ -212,6 +212,20 @@ TEST_F(Erinnerungen, StaysClosedWhenTheFirstOfASeriesGetsItsId) {
   EXPECT_EQ(um(jetzt + tag).size(), 1u);
 }
 
+TEST_F(Erinnerungen, StaysClosedWhenAnotherDeviceHasMovedTheAppointment) {
+  auto treffen = termin(jetzt, jetzt + 60 * minute);
+  treffen.account = ich;
+  ok(termin_merken(store, treffen));
+  const std::string schluessel = um(jetzt).at(0).schluessel;
+  ok(Speicher::aendern(store, ich, true,
+                       [&](Speicher& speicher) { return speicher.quittieren(schluessel, {}, jetzt); }));
+  for (const char* heute : {"woanders", "t"}) {
+    ok(umbenennen(store, tamrek_store::Eintragsart::termin, ich, treffen.id, heute));
+    treffen.id = heute;
+    EXPECT_THAT(um(jetzt + minute), IsEmpty()) << heute;
+  }
+}
+
 TEST(Erinnerungsfaden, ReportsFailuresAndTheirEnd) {
   const Testordner ordner;
   const auto& daten = ordner.pfad;
