@@ -135,15 +135,14 @@ Found find(Call& call, const pugi::xml_node& id) {
   if (!number) return {*box, *item};
 
   const Event& series = *item->as<Event>();
-  if (series.deleted.contains(number - 1))
-    throw Refusal{"ErrorItemNotFound", "The specified object was not found in the store."};
+  const auto start = occurrence_start(series, number - 1);
+  if (!start) throw Refusal{"ErrorItemNotFound", "The specified object was not found in the store."};
   const auto exception = series.exceptions.find(number - 1);
   auto copy = std::make_shared<Item>(exception == series.exceptions.end() ? *item : *exception->second);
   Event& one = *copy->as<Event>();
   if (exception == series.exceptions.end()) {
-    const int64_t length = series.end - series.start;
-    one.start = occurrence_start(series, number - 1);
-    one.end = one.start + length;
+    one.start = *start;
+    one.end = *start + series.end - series.start;
   }
   one.exceptions = series.exceptions;
   copy->id = item->id;

@@ -189,9 +189,9 @@ Entry entry_at(const Call& call, const std::string& id) {
   const Event* event = found ? found->as<Event>() : nullptr;
   if (!event || (key->type != 'I' && key->type != 'O')) not_found();
   if (key->type == 'I') return {found, nullptr};
-  if (event->deleted.contains(key->part - 1)) not_found();
-  const int64_t start = occurrence_start(*event, key->part - 1);
-  Occurrence one{key->part - 1, start, start + event->end - event->start};
+  const auto start = occurrence_start(*event, key->part - 1);
+  if (!start) not_found();
+  Occurrence one{key->part - 1, *start, *start + event->end - event->start};
   if (const auto exception = event->exceptions.find(one.number); exception != event->exceptions.end()) {
     one.start = exception->second->as<Event>()->start;
     one.end = exception->second->as<Event>()->end;

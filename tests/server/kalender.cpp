@@ -109,11 +109,12 @@ std::string windows_zone(std::string_view name) {
   return found.empty() ? "UTC" : found;
 }
 
-int64_t occurrence_start(const Event& event, uint32_t wanted) {
-  int64_t start = event.start;
-  const int64_t clock = clock_of(event);
+std::optional<int64_t> occurrence_start(const Event& event, uint32_t wanted) {
+  std::optional<int64_t> start;
+  if (!event.recurrence || event.deleted.contains(wanted)) return start;
   walk(*event.recurrence, [&](uint32_t number, sys_days day) {
-    start = from_local(day.time_since_epoch().count() * day_ms + clock, event.zone);
+    if (number == wanted)
+      start = from_local(day.time_since_epoch().count() * day_ms + clock_of(event), event.zone);
     return number < wanted;
   });
   return start;

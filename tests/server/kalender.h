@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,7 +16,8 @@ struct Occurrence {
 
 // The occurrences of a series that touch [from, to), deleted ones left out, changed ones at their new time.
 std::vector<Occurrence> occurrences(const Event& event, int64_t from, int64_t to);
-int64_t occurrence_start(const Event& event, uint32_t number);
+// When one was set for, before it was moved; nothing when it was deleted, or the series ends before it.
+std::optional<int64_t> occurrence_start(const Event& event, uint32_t number);
 // Whether an occurrence that starts then would lie on the day of another one, or past it.
 bool crosses_neighbour(const Event& series, uint32_t number, int64_t start);
 
