@@ -72,6 +72,20 @@ TEST_F(Ablage, OfAnEntryChangesOnlyWhatIsNamed) {
   EXPECT_EQ(eintrag("kontakte", kontakt)["display_name"], Json("Petra Huber"));
   EXPECT_EQ(eintrag("kontakte", kontakt)["emails"], Json::list({"petra@kunde.example"}));
 
+  // A model sees the words of a note alone. The table around them stays.
+  box.change(notiz.text_or(), [&](server::Item& item) {
+    box.set_content(item, [](server::Content& inhalt) {
+      inhalt.html = "<p>Kran</p><table><tr><td>32 t</td></tr></table>";
+    });
+  });
+  OK(postfach().sync_zubehoer(now_ms()));
+  rufen("notizen.speichern", {{"kennung", notiz}, {"text", "Hafenkran\n32 t"}});
+  {
+    const auto sperre = site.lock();
+    EXPECT_EQ(box.content(*box.item(notiz.text_or()))->html,
+              "<p>Hafenkran</p><table><tr><td>32 t</td></tr></table>");
+  }
+
   const auto als_modell = [&](const char* werkzeug, Json argumente) {
     if (!vorbereiten({.state = state, .agent = "ein Modell"}, *finden(werkzeug), argumente)) return Json();
     return argumente;

@@ -8,6 +8,7 @@
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "core/modell.h"
+#include "core/textabgleich.h"
 #include "core/zeit.h"
 #include "shell/werkzeuge/katalog.h"
 #include "shell/werkzeuge/zeiten.h"
@@ -275,9 +276,13 @@ Ausgang notizen_speichern(Postfach& postfach, const Argumente& argumente) {
   if (auto text = argumente.gefuellt("text")) {
     if (const auto quelle = argumente.gefuellt("quelle"))
       *text += "\n\nQuelle: „" + TRY(quelle_lesen(postfach, *quelle)).titel + "“";
-    string ganzes = !dazu ? "" : bisher.html.empty() ? text_als_html(bisher.body) : bisher.html;
     neu.text = dazu ? angefuegt(bisher.body, *text) : *text;
-    neu.html = ganzes.insert(std::min(ganzes.rfind("</body"), ganzes.size()), text_als_html(*text));
+    if (dazu) {
+      if (neu.html.empty()) neu.html = text_als_html(bisher.body);
+      neu.html.insert(std::min(neu.html.rfind("</body"), neu.html.size()), text_als_html(*text));
+    } else {
+      neu.html = bisher.html.empty() ? text_als_html(*text) : tamrek_core::html_mit_text(bisher.html, *text);
+    }
   }
   return Json::object({{"kennung", TRY(postfach.notiz_speichern(neu, now_ms()))}});
 }
