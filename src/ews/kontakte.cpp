@@ -213,6 +213,7 @@ Result<std::vector<std::string>> plaetze_aendern(const Platzart& art, const xml:
   return nachher;
 }
 
+// Without an old one there may still be others, of which the user knows nothing here. They stay.
 void anschrift_aendern(const xml::Element& kontakt, const std::optional<Anschrift>& alt,
                        const std::optional<Anschrift>& neu, std::vector<Feldwert>& werte) {
   if (alt == neu) return;
@@ -221,7 +222,7 @@ void anschrift_aendern(const xml::Element& kontakt, const std::optional<Anschrif
     const Anschrift vorher = anschrift(kontakt, ziel.art);
     for (const auto& [element, feld, teil] : anschrift_teile) {
       const std::string wert = getrimmt(ziel.*teil);
-      if (wert == vorher.*teil) continue;
+      if (wert == vorher.*teil || (!alt && wert.empty())) continue;
       xml::Stueck inhalt;
       if (!wert.empty())
         inhalt = in_liste("PhysicalAddresses", xml::stueck(R"(<t:Entry Key="{}"><t:{}>{}</t:{}></t:Entry>)",
@@ -319,7 +320,8 @@ Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& 
     jetzt.emplace_back(platz == nummern.end() ? "" : platz_arten[platz - nummern.begin()]);
   }
   neu.set_nummernarten(jetzt);
-  anschrift_aendern(dort, alt.address, neu.address ? neu.address->gefuellt() : std::nullopt, werte);
+  anschrift_aendern(dort, vorher.address ? alt.address : std::nullopt,
+                    neu.address ? neu.address->gefuellt() : std::nullopt, werte);
   neu.id = TRY(dienst_->aendern(speichern_kontext, contact.id, "Contact", werte)).value_or(contact.id);
   return neu;
 }

@@ -110,7 +110,8 @@ Result<Contact> GraphBackend::contact_save(const Contact& contact, const Contact
       contact.collection.empty() ? "" : bisher["parentFolderId"].text_or(contact.collection);
   const auto alt = kontakt_aus_json(bisher, konto_, ordner);
   if (!alt) return std::unexpected(Error::protocol("Kontakt unlesbar; er bleibt, wie er ist."));
-  const Contact neu = zusammengefuehrt(vorher, contact, *alt);
+  Contact neu = zusammengefuehrt(vorher, contact, *alt);
+  if (!vorher.address) neu.extensions.erase(anschrift_fach);
   const Json json = kontakt_nach_json(neu, &*alt, bisher);
   if (json.members().empty()) return neu;
   // Read again, because the places of numbers and addresses have changed with it.

@@ -54,6 +54,9 @@ Json wiederholung_nach_json(const Wiederholung& wiederholung, const Datum& begin
 // modell_kontakt.cpp
 std::optional<Contact> kontakt_aus_json(const Json& json, const AccountId& account,
                                         const CollectionId& folder);
+// Where the address of the record stands at the service, which has room for more. Another one without this
+// leaves them as they are.
+inline constexpr const char* anschrift_fach = "graph.anschrift.fach";
 // What differs from `alt`, which was just read from `bisher`; or everything without one.
 Json kontakt_nach_json(const Contact& contact, const Contact* alt = nullptr, const Json& bisher = {});
 

@@ -13,7 +13,6 @@ constexpr const char* rufnummern_geschaeftlich = "graph.rufnummern.geschaeftlich
 constexpr const char* rufnummer_mobil = "graph.rufnummer.mobil";
 constexpr const char* rufnummern_privat = "graph.rufnummern.privat";
 constexpr const char* anzeigename_behelf = "graph.anzeigename.behelf";
-constexpr const char* anschrift_fach = "graph.anschrift.fach";
 
 // In the order of Anschriftsart.
 constexpr const char* faecher[] = {"businessAddress", "homeAddress", "otherAddress"};
@@ -123,15 +122,19 @@ void rufnummern_verteilen(const Contact& kontakt, Json& json) {
   json.set("homePhones", zuhause);
 }
 
-// An address goes away by emptying its parts.
-void anschrift_schreiben(const Contact& kontakt, Json& json) {
-  const auto setzen = [&](const char* fach, const Anschrift& anschrift) {
-    Json teile = Json::object();
-    for (const auto& [key, feld] : anschriftsfelder) teile.set(key, base::trim(anschrift.*feld));
-    json.set(fach, std::move(teile));
-  };
+// An address goes away by emptying its parts. What nobody has seen here keeps those that aren't named.
+void anschrift_schreiben(const Contact& kontakt, Json& json, const Json& bisher) {
   const auto fach = kontakt.extensions.find(anschrift_fach);
-  if (fach != kontakt.extensions.end())
+  const bool gesehen = fach != kontakt.extensions.end();
+  const auto setzen = [&](const char* in, const Anschrift& anschrift) {
+    Json teile = Json::object();
+    for (const auto& [key, feld] : anschriftsfelder) {
+      const std::string_view wert = base::trim(anschrift.*feld);
+      teile.set(key, wert.empty() && !gesehen ? bisher[in][key].text_or() : std::string(wert));
+    }
+    json.set(in, std::move(teile));
+  };
+  if (gesehen)
     for (const char* jedes : faecher)
       if (fach->second == jedes) setzen(jedes, {});
   if (kontakt.address && !kontakt.address->ist_leer())
@@ -195,7 +198,7 @@ Json kontakt_nach_json(const Contact& contact, const Contact* alt, const Json& b
   if (!alt || contact.phones != alt->phones) rufnummern_verteilen(contact, json);
   if (!alt || contact.organization != alt->organization)
     json.set("companyName", contact.organization.value_or(""));
-  if (!alt || contact.address != alt->address) anschrift_schreiben(contact, json);
+  if (!alt || contact.address != alt->address) anschrift_schreiben(contact, json, bisher);
   if (!name.empty() && !(alt && contact.display_name == alt->display_name)) json.set("displayName", name);
   return json;
 }

@@ -358,6 +358,30 @@ TYPED_TEST(KernAblage, WhatOthersWroteInANoteStaysBesideWhatGrewFromItsOldText) 
   }
 }
 
+// The record has room for one address, the provider for three. Who was shown none means none of those.
+TYPED_TEST(KernAblage, AnAddressThatNobodySawHereStaysBesideANewOne) {
+  using tamrek_core::Anschrift, tamrek_core::Anschriftsart;
+  const std::string id = OK(this->postfach().kontakt_speichern(
+      {.name = "Olga Orlow", .anschrift = Anschrift{.strasse = "Kai 1", .plz = "20095", .ort = "Hamburg"}}));
+  const auto adressen = [&] {
+    const auto sperre = this->site.lock();
+    auto alle = this->box.item(id)->template as<server::Contact>()->addresses;
+    return alle["Business"]["Street"] + ", " + alle["Home"]["Street"] + " " + alle["Home"]["City"];
+  };
+  const Kontaktblick ohne{.name = "Olga Orlow"};
+  const auto privat = [&](const char* strasse, const char* ort) {
+    OK(this->postfach().kontakt_speichern(
+        {.id = id,
+         .name = ohne.name,
+         .anschrift = Anschrift{.art = Anschriftsart::privat, .strasse = strasse, .ort = ort},
+         .vorher = ohne}));
+  };
+  privat("Weg 1", "Bonn");
+  EXPECT_EQ(adressen(), "Kai 1, Weg 1 Bonn");
+  privat("Weg 2", "");
+  EXPECT_EQ(adressen(), "Kai 1, Weg 2 Bonn");
+}
+
 // Another device has put them into another folder, where they have another id, while a form is open here.
 TYPED_TEST(KernAblage, WhatIsMovedElsewhereWhileItIsEditedStaysOne) {
   const server::Id buch = this->box.create_folder("Kunden", "contacts", "IPF.Contact"),

@@ -86,6 +86,18 @@ TEST_F(Ablage, OfAnEntryChangesOnlyWhatIsNamed) {
               "<p>Hafenkran</p><table><tr><td>32 t</td></tr></table>");
   }
 
+  const auto anschrift = [&](std::vector<Json::Member> neue) {
+    rufen("kontakte.speichern", {{"kennung", kontakt}, {"anschrift", Json::object(std::move(neue))}});
+    const auto sperre = site.lock();
+    auto alle = box.item(kontakt.text_or())->as<server::Contact>()->addresses;
+    return alle["Business"]["Street"] + " " + alle["Business"]["PostalCode"] + ", " + alle["Home"]["Street"] +
+           " " + alle["Home"]["PostalCode"];
+  };
+  EXPECT_EQ(anschrift({{"strasse", "Kai 1"}, {"plz", "20095"}}), "Kai 1 20095,  ");
+  EXPECT_EQ(anschrift({{"strasse", "Kai 2"}}), "Kai 2 20095,  ");
+  EXPECT_EQ(anschrift({{"art", "privat"}, {"strasse", "Weg 1"}}), "Kai 2 20095, Weg 1 ")
+      << "another one, which takes nothing from the first";
+
   const auto als_modell = [&](const char* werkzeug, Json argumente) {
     if (!vorbereiten({.state = state, .agent = "ein Modell"}, *finden(werkzeug), argumente)) return Json();
     return argumente;

@@ -145,7 +145,15 @@ Result<tamrek_app::KontaktEingabe> kontakt_danach(tamrek_store::Store& store, co
                                  .ordner = argumente.wortlaut("ordner")};
   if (argumente.hat("firma")) neu.firma = argumente.gefuellt("firma");
   if (argumente.hat("anschrift")) {
-    neu.anschrift = TRY(anschrift_aus(argumente["anschrift"], bisher.address));
+    const bool weitere = steht_daneben(argumente["anschrift"], as_json(bisher.address));
+    neu.anschrift = TRY(anschrift_aus(argumente["anschrift"], weitere ? std::nullopt : bisher.address));
+    if (weitere)
+      neu.vorher = tamrek_app::Kontaktblick{.name = bisher.display_name,
+                                            .adressen = bisher.emails,
+                                            .telefone = bisher.phones,
+                                            .telefonarten = bisher.nummernarten(),
+                                            .firma = bisher.organization,
+                                            .anschrift = std::nullopt};
   }
   const auto arten = bisher.nummernarten();  // a mobile number stays one
   for (const string& nummer : neu.telefone) {

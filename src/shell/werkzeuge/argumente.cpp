@@ -77,6 +77,13 @@ Result<std::vector<std::string>> mailadressen(const std::vector<std::string>& ge
   return adressen;
 }
 
+bool steht_daneben(const base::Json& neue, const base::Json& bisherige) {
+  const std::string *art = neue["art"].text(), *hier = bisherige["art"].text();
+  return art && hier && *art != *hier && std::ranges::any_of(neue.members(), [](const auto& jedes) {
+           return jedes.first != "art" && !base::blank(jedes.second.text_or());
+         });
+}
+
 std::string angefuegt(std::string_view bisher, std::string_view neues) {
   bisher = base::trim_end(bisher);
   return std::string(bisher) + (bisher.empty() ? "" : "\n") + std::string(neues);

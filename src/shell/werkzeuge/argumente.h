@@ -53,6 +53,10 @@ inline constexpr std::string_view text_geht = "_vemraTextGeht";
 // The addresses alone, also of "Eva Lang <eva@firma.de>". The error names the first that is none.
 Result<std::vector<std::string>> mailadressen(const std::vector<std::string>& genannte);
 
+// A postal address of another kind stands beside the one that is there, and takes nothing from it. Where
+// nothing but its kind is named, it is the same one.
+bool steht_daneben(const base::Json& neue, const base::Json& bisherige);
+
 std::string angefuegt(std::string_view bisher, std::string_view neues);  // on a line of its own
 
 std::string text_als_html(std::string_view text);  // plain text as HTML, a <div> for each line

@@ -166,7 +166,8 @@ Json ersetztes(const Json& werte, const Json& argumente) {
   constexpr size_t lesbar = 20'000;  // characters: pages ask for open questions again and again
   Json ersetzt = Json::object();
   for (const auto& [name, wert] : werte.members())
-    if (const Json* neu = argumente.find(name); neu && *neu != wert && !Argumente(argumente).kommt_dazu(name))
+    if (const Json* neu = argumente.find(name);
+        neu && *neu != wert && !Argumente(argumente).kommt_dazu(name) && !steht_daneben(*neu, wert))
       ersetzt.set(name, wert.text() && wert.text()->size() > lesbar
                             ? Json(std::string(base::first_chars(*wert.text(), lesbar)) + "\n…")
                             : wert);

@@ -124,9 +124,15 @@ function rhythmus(regel: string, { beginnMs, ganztaegig }: Record<string, unknow
   return beschreibe(gelesen, tageVon({ beginnMs, endeMs: beginnMs, ganztaegig: ganztaegig === true })[0]);
 }
 
+const ANSCHRIFTEN = new Map<unknown, string>([
+  ["geschaeftlich", "Geschäftlich:"],
+  ["privat", "Privat:"],
+  ["sonstige", "Sonstige:"],
+]);
+
 function anschrift(a: Record<string, unknown>): string[] {
   const ort = [a.plz, a.ort].filter(Boolean).join(" ");
-  return [a.strasse, ort, a.region, a.land].filter(Boolean).map(alsText);
+  return [ANSCHRIFTEN.get(a.art), a.strasse, ort, a.region, a.land].filter(Boolean).map(alsText);
 }
 
 /**

@@ -68,7 +68,10 @@ describe("an approval shows everything that will be done", () => {
 
   test("what a change takes away, and who hears of it", () => {
     const alle = angaben({
-      _vemraBisher: { anschrift: { strasse: "Weg 1", plz: "50667", ort: "Köln" }, text: "Brot\nKäse" },
+      _vemraBisher: {
+        anschrift: { art: "privat", strasse: "Weg 1", plz: "50667", ort: "Köln" },
+        text: "Brot\nKäse",
+      },
       _vemraEmpfaenger: [],
       _vemraOrganisator: "Bernd Roth",
       anschrift: { strasse: "Weg 2" },
@@ -76,7 +79,7 @@ describe("an approval shows everything that will be done", () => {
     });
     expect(alle.map((a) => [a.name, a.weg, a.zeilen])).toEqual([
       ["Text", ["Brot"], ["Käse\nMilch"]],
-      ["Anschrift", ["Weg 1"], ["Weg 2", "50667 Köln"]],
+      ["Anschrift", ["Weg 1"], ["Privat:", "Weg 2", "50667 Köln"]],
       ["Post bekommt", [], ["niemand"]],
       ["Eingeladen hat", [], ["Bernd Roth, erfährt davon nichts"]],
     ]);
