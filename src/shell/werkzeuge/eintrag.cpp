@@ -83,7 +83,7 @@ string termintitel(const tamrek_app::TerminDto& termin) {
   const size_t laenge =
       std::strftime(text, sizeof text, termin.ganztaegig ? "%d.%m.%Y" : "%d.%m.%Y, %H:%M", &zeit);
   const bool ganze_serie = termin.wiederholung && !termin.serienMaster;
-  return termin.titel + (ganze_serie ? " (ganze Serie ab " : " (") + string(text, laenge) + ")";
+  return termin.titel + (ganze_serie ? " (Serie ab " : " (") + string(text, laenge) + ")";
 }
 
 using Fund = Result<std::optional<Eintrag>>;

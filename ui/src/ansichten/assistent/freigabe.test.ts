@@ -8,6 +8,10 @@ test("a change tells without a click what it has changed", () => {
       { titel: "Runde", beginnMs: montag, endeMs: montag + 1, serie: "FREQ=WEEKLY;BYDAY=MO" },
       "Montag, 11. Januar 2027 um 09:00 · Jede Woche am Montag",
     ],
+    [
+      { beginnMs: montag, _vemraUmfang: "die Termine der Serie ab Mo 11.01.2027, frühere bleiben" },
+      "Montag, 11. Januar 2027 um 09:00 · Betrifft die Termine der Serie ab Mo 11.01.2027, frühere bleiben",
+    ],
     [{ titel: "Strom", erledigt: true, _vemraBisher: { erledigt: false } }, "Abgehakt"],
     [
       { titel: "Strom", erledigt: true, _vemraBisher: { erledigt: false, titel: "Strom anmelden" } },

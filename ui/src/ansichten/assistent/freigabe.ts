@@ -226,11 +226,12 @@ function zeitangabe({ beginnMs, endeMs, faelligMs, ganztaegig }: Record<string, 
 /** What has to be seen of a change without a click: its day, the folder, or what is remembered from now on. */
 export function wesentliches(argumente: unknown): string {
   if (!istObjekt(argumente)) return "";
-  const { serie, erledigt, text, titel, betreff, _vemraOrdner, _vemraBisher } = argumente;
+  const { serie, erledigt, text, titel, betreff, _vemraOrdner, _vemraBisher, _vemraUmfang } = argumente;
   const umbenannt =
     istObjekt(_vemraBisher) && _vemraBisher.titel !== undefined && _vemraBisher.titel !== titel;
   const alle = [
     zeitangabe(argumente),
+    istText(_vemraUmfang) && `Betrifft ${_vemraUmfang}`,
     argumente._vemraVorbei === true && "Diese Zeit ist schon vorbei",
     typeof serie === "string" && serie && rhythmus(serie, argumente),
     erledigt === true && "Abgehakt",
