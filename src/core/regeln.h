@@ -1,6 +1,7 @@
 #pragma once
 
-#include <string>
+#include <algorithm>
+#include <string_view>
 #include <vector>
 
 #include "base/unicode.h"
@@ -8,10 +9,14 @@
 
 namespace tamrek_core {
 
-// Whether a rule looks at the new one's sender and nobody else. Whether at all of that mail, its record
+inline bool gleicher_absender(std::string_view einer, const NeueRegel& neu) {
+  return base::equal_ignoring_ascii_case(einer, neu.von);
+}
+
+// Whether a rule looks at the new one's sender, and maybe at others. Whether at all of that mail, its record
 // doesn't say.
 inline bool vom_selben_absender(const Regel& regel, const NeueRegel& neu) {
-  return regel.von.size() == 1 && base::equal_ignoring_ascii_case(regel.von.front(), neu.von);
+  return std::ranges::any_of(regel.von, [&](const auto& einer) { return gleicher_absender(einer, neu); });
 }
 
 // … and moves it to the same place, whatever it is called.
@@ -23,14 +28,16 @@ inline bool hat_dasselbe_ziel(const Regel& regel, const NeueRegel& neu) {
 // would do nothing, until somebody deletes the first and wonders. One that takes the same mail elsewhere
 // would go on to do so.
 struct Bisherige {
-  bool da = false;                  // the mail goes there already
-  std::vector<std::string> andere;  // rules that do nothing but take it elsewhere
+  bool da = false;            // the mail goes there already
+  std::vector<Regel> andere;  // rules that do nothing but take it elsewhere, with whom they are still for
 
-  void kennt(const Regel& regel, const NeueRegel& neu, bool verschiebt_nur) {
-    if (regel.ziel == neu.ziel)
+  void kennt(Regel regel, const NeueRegel& neu, bool verschiebt_nur) {
+    if (regel.ziel == neu.ziel) {
       da = true;
-    else if (regel.ziel && verschiebt_nur)
-      andere.push_back(regel.id);
+    } else if (regel.ziel && verschiebt_nur) {
+      std::erase_if(regel.von, [&](const auto& einer) { return gleicher_absender(einer, neu); });
+      andere.push_back(std::move(regel));
+    }
   }
 };
 

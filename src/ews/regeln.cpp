@@ -80,6 +80,26 @@ bool verschiebt_nur(const xml::Element& e) {
   });
 }
 
+// A rule that only moves mail, for these of its senders alone.
+xml::Stueck nur_noch_von(const xml::Element& e, const std::vector<std::string>& diese) {
+  xml::Stueck absender, halt;
+  for (const xml::Element* von : e.kind("Conditions/FromAddresses").kinder("Address"))
+    if (std::ranges::count(diese, von->kind("EmailAddress").text()) > 0)
+      absender += xml::stueck(
+          "<t:Address><t:Name>{}</t:Name><t:EmailAddress>{}</t:EmailAddress>"
+          "<t:RoutingType>{}</t:RoutingType></t:Address>",
+          von->kind("Name").text(), von->kind("EmailAddress").text(), von->kind("RoutingType").text());
+  if (e.kind("Actions/StopProcessingRules").text() == "true")
+    halt = xml::stueck("<t:StopProcessingRules>true</t:StopProcessingRules>");
+  return xml::stueck(
+      "<t:SetRuleOperation><t:Rule><t:RuleId>{}</t:RuleId><t:DisplayName>{}</t:DisplayName>"
+      "<t:Priority>{}</t:Priority><t:IsEnabled>true</t:IsEnabled><t:Conditions><t:FromAddresses>{}"
+      R"(</t:FromAddresses></t:Conditions><t:Actions><t:MoveToFolder><t:FolderId Id="{}"/></t:MoveToFolder>{})"
+      "</t:Actions></t:Rule></t:SetRuleOperation>",
+      e.kind("RuleId").text(), e.kind("DisplayName").text(), e.kind("Priority").text(), absender,
+      e.kind("Actions/MoveToFolder/FolderId").attribut("Id"), halt);
+}
+
 }  // namespace
 
 Result<std::vector<Regel>> EwsBackend::rules() {
@@ -110,7 +130,12 @@ Result<void> EwsBackend::rule_create(const NeueRegel& regel, const Neuanlage& an
           TRY(regeln_aendern(*dienst_, "Regel anlegen", neue));
           return std::nullopt;
         }));
-  for (const std::string& andere : bisherige.andere) TRY(rule_delete(andere));
+  for (const Regel& andere : bisherige.andere) {
+    if (andere.von.empty()) TRY(rule_delete(andere.id));
+    for (const xml::Element* e : alle.erste().nachkommen("Rule"))
+      if (!andere.von.empty() && e->kind("RuleId").text() == andere.id)
+        TRY(regeln_aendern(*dienst_, "Regel ändern", nur_noch_von(*e, andere.von)));
+  }
   return {};
 }
 

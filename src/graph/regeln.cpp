@@ -62,6 +62,13 @@ bool verschiebt_nur(const Json& json) {
          !hat_mehr_als(json["actions"], {"moveToFolder", "stopProcessingRules"});
 }
 
+Json nur_von(const std::vector<std::string>& absender) {
+  Json alle = Json::list();
+  for (const std::string& einer : absender)
+    alle.push_back(Json::object({{"emailAddress", Json::object({{"address", einer}})}}));
+  return Json::object({{"fromAddresses", std::move(alle)}});
+}
+
 }  // namespace
 
 Result<std::vector<Regel>> GraphBackend::rules() {
@@ -80,18 +87,22 @@ Result<void> GraphBackend::rule_create(const NeueRegel& regel, const Neuanlage& 
     TRY(zweifel_.einmal(
         anlage, [&] { return regel_wie(regel); },
         [&]() -> Result<std::optional<Regel>> {
-          const Json absender = Json::object({{"emailAddress", Json::object({{"address", regel.von}})}});
           TRY(zugang_.schreiben("POST", zugang_.wurzel() + regelpfad,
                                 Json::object({
                                     {"displayName", regel.name},
                                     {"sequence", 1},
                                     {"isEnabled", true},
-                                    {"conditions", Json::object({{"fromAddresses", Json::list({absender})}})},
+                                    {"conditions", nur_von({regel.von})},
                                     {"actions", Json::object({{"moveToFolder", regel.ziel}})},
                                 })));
           return std::nullopt;
         }));
-  for (const std::string& andere : bisherige.andere) TRY(rule_delete(andere));
+  for (const Regel& andere : bisherige.andere)
+    if (andere.von.empty())
+      TRY(rule_delete(andere.id));
+    else
+      TRY(zugang_.schreiben("PATCH", zugang_.wurzel() + regelpfad + "/" + segment(andere.id),
+                            Json::object({{"conditions", nur_von(andere.von)}})));
   return {};
 }
 

@@ -611,6 +611,16 @@ TYPED_TEST(KernAblage, SetsRulesAndTheAutomaticReply) {
   ASSERT_THAT(regeln = werbung_weg("Nun doch"), SizeIs(2));
   EXPECT_THAT(regeln, testing::Each(testing::Field(&tamrek_core::Regel::ziel, papierkorb)));
 
+  // A rule for several senders stays for the others.
+  this->box.rules[0].from = {"presse@kunde.example", "werbung@kunde.example"};
+  this->box.rules[0].about = "";
+  this->box.rules.resize(1);
+  OK(this->postfach().regel_anlegen({"Zum Spam", "werbung@kunde.example", spam}));
+  this->box.deliver("werbung@kunde.example", "Rabatt", "Text");
+  this->box.deliver("presse@kunde.example", "Neues", "Text");
+  EXPECT_EQ(this->box.items("junkemail").at(0).title(), "Rabatt");
+  EXPECT_EQ(this->box.items("deleteditems").at(0).title(), "Neues");
+
   const AbwesenheitDto urlaub{.stand = "geplant",
                               .vonMs = this->jetzt + tag,
                               .bisMs = this->jetzt + 2 * tag,

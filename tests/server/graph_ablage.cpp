@@ -439,6 +439,12 @@ std::optional<Answer> settings(const Call& call) {
     };
     if (call.method == "GET" && call.path.size() == 3)
       return Answer{200, page(call, rules.size(), [&](size_t i) { return rule_json(rules[i]); })};
+    const auto senders = [](const json& body) {
+      std::vector<std::string> all;
+      for (const Address& one : read_addresses(body["conditions"].value("fromAddresses", json::array())))
+        all.push_back(one.email);
+      return all;
+    };
     if (call.method == "POST" && call.path.size() == 3) {
       const json body = call.body();
       Rule rule{.id = base64url(random_token(6)) + "=",
@@ -450,12 +456,20 @@ std::optional<Answer> settings(const Call& call) {
       const json& actions = body.value("actions", json::object());
       if (rule.name.empty() || actions.empty())
         throw Refusal{400, "ErrorInvalidArgument", "A rule needs a name and an action."};
-      if (body.contains("conditions"))
-        for (const Address& one : read_addresses(body["conditions"].value("fromAddresses", json::array())))
-          rule.from.push_back(one.email);
+      if (body.contains("conditions")) rule.from = senders(body);
       if (actions.contains("moveToFolder")) rule.move_to = folder(call, text(actions, "moveToFolder")).id;
       rules.push_back(rule);
       return Answer{201, rule_json(rule)};
+    }
+    if (call.method == "PATCH" && call.path.size() == 4) {
+      const auto rule = std::ranges::find(rules, call.path[3], &Rule::id);
+      if (rule == rules.end()) not_found();
+      const json body = call.body();
+      if (body.size() != 1 || !body.contains("conditions"))
+        bad_request("The simulated service changes the conditions of a rule only.");
+      rule->from = senders(body);
+      rule->about = "";
+      return Answer{200, rule_json(*rule)};
     }
     if (call.method == "DELETE" && call.path.size() == 4) {
       if (!std::erase_if(rules, [&](const Rule& rule) { return rule.id == call.path[3]; })) not_found();

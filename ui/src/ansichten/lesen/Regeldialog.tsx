@@ -54,7 +54,7 @@ export function Regeldialog({
       }
     >
       Neue Nachrichten von {von} landen künftig in „{ziel.name}“. Eine Regel, die sie alle woanders ablegt,
-      wird ersetzt.
+      gilt für sie dann nicht mehr.
       {!!fehler && <p className="qd-fehlertext">{fehlertext(fehler)}</p>}
       <Anmeldeweg fehler={fehler} />
     </Dialog>
