@@ -65,9 +65,9 @@ public:
                 std::move(anschluss.absprache), std::move(andere)},
         fehlt_(std::move(anschluss.fehlt)) {}
 
-  // What follows may have been done already, by an attempt that got no answer. Whoever has changed the entry
-  // since is right.
-  bool nochmals = false;
+  // What follows may have been done already, by an attempt that began then and got no answer. Whoever has
+  // changed the entry since is right.
+  std::optional<int64_t> nochmals = {};
 
   const std::string& konto() const { return zugang_.account; }
   tamrek_store::Store& store() { return zugang_.store; }
@@ -158,6 +158,9 @@ private:
   Result<T> aendern(tamrek_core::Backend& backend, const T& neu, const T& vorher);
   template <class T>
   Result<T> nachgegeben(tamrek_core::Backend& backend, T neu, const T& vorher);
+  // Fails when somebody has changed the entry since the earlier attempt.
+  template <class T>
+  Result<void> unberuehrt(tamrek_core::Backend& backend, const T& eintrag);
   struct Entfernt {
     bool weg = false;                      // it was there, or here
     std::optional<std::string> unbekannt;  // what a provider said that doesn't know it

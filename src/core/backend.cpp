@@ -46,6 +46,14 @@ bool gleicher_name(std::string_view einer, std::string_view anderer) {
 std::optional<uint64_t> Backend::estimate(const CollectionId&, const SyncRequest&) {
   return std::nullopt;
 }
+Result<std::optional<int64_t>> Backend::geaendert(const Eintrag&) {
+  return std::nullopt;
+}
+Result<bool> Backend::beruehrt(const Eintrag& eintrag, int64_t seit, int64_t jetzt) {
+  constexpr int64_t genauigkeit = 2000;  // servers tell whole seconds, of their clock and of the change
+  const auto zuletzt = TRY(geaendert(eintrag));  // first: its answer tells the time, too
+  return zuletzt && *zuletzt - serverzeit().value_or(jetzt) > seit - jetzt + genauigkeit;
+}
 // Where ids survive every move, nobody needs to ask for these.
 Result<std::vector<ItemId>> Backend::vorhandene(const std::vector<ItemId>& ids) {
   return ids;

@@ -3,6 +3,7 @@
 #include <stop_token>
 #include <string_view>
 #include <utility>
+#include <variant>
 #include <vector>
 
 #include "core/auftrag.h"
@@ -19,6 +20,12 @@ struct Terminliste {
   std::vector<CalendarEvent> termine;
   std::vector<std::string> klagen;  // one German sentence for each item that could not be read
 };
+
+inline constexpr std::string_view vielleicht_getan =
+    "Vielleicht ist das schon geschehen, und inzwischen hat jemand anders hier etwas geändert. Sieh bitte "
+    "nach, ob es so stimmt.";
+
+using Eintrag = std::variant<Message, CalendarEvent, Contact, Task, Note>;
 
 struct AnhangInhalt {
   std::string content_type;
@@ -48,6 +55,9 @@ public:
 
   // Whether the server answers right now: a small request, for telling a dead line from one bad message.
   virtual bool erreichbar() { return false; }
+  // When the entry with this id, and this collection, was last changed or moved, by the server's clock. None
+  // when the provider doesn't tell.
+  virtual Result<std::optional<int64_t>> geaendert(const Eintrag& eintrag);
   // The time by the server's clock, none before its first answer. What is deleted by its age goes by it: the
   // computer's own clock may be wrong by years.
   virtual std::optional<int64_t> serverzeit() const { return std::nullopt; }
@@ -115,6 +125,10 @@ public:
   virtual Result<void> contact_delete(const ItemId& contact);
   virtual Result<Fundort> contact_move(const Contact& contact, const CollectionId& target,
                                        const Neuanlage& umzug);
+
+  // Whether somebody has changed the entry since an attempt began, at `seit` by this computer's clock: that
+  // attempt, perhaps, and others after it. Then it isn't repeated: the user is told vielleicht_getan.
+  Result<bool> beruehrt(const Eintrag& eintrag, int64_t seit, int64_t jetzt);
 
 protected:
   // Folders and rules carry no mark. What an earlier attempt has made is known by its name and place, or by

@@ -49,6 +49,14 @@ Result<std::vector<ItemId>> EwsBackend::vorhandene(const std::vector<ItemId>& id
   return alle;
 }
 
+Result<std::optional<int64_t>> EwsBackend::geaendert(const tamrek_core::Eintrag& eintrag) {
+  constexpr std::string_view kontext = "Änderung nachsehen";
+  const ItemId id = std::visit([](const auto& jeder) { return jeder.id; }, eintrag);
+  const Stapel gelesen = TRY(dienst_->posten(kontext, {&id, 1}, item_form({"item:LastModifiedTime"})));
+  const xml::Element& posten = TRY(gelesen.posten.front().gebraucht(kontext));
+  return zeit_lesen(posten.kind("LastModifiedTime").text());
+}
+
 Result<std::vector<Fundort>> EwsBackend::wiederfinden(const Wiederkennung& wiederkennung,
                                                       const std::vector<CollectionId>& ordner) {
   const Feld feld = wiederkennung.starts_with('<') ? Feld("message:InternetMessageId") : Feld(suchschluessel);

@@ -50,6 +50,7 @@ public:
   bool erreichbar() override;
   std::optional<int64_t> serverzeit() const override;
 
+  Result<std::optional<int64_t>> geaendert(const tamrek_core::Eintrag& eintrag) override;
   Result<std::vector<ItemId>> vorhandene(const std::vector<ItemId>& ids) override;
   Result<std::vector<Fundort>> wiederfinden(const Wiederkennung& wiederkennung,
                                             const std::vector<CollectionId>& ordner) override;

@@ -49,6 +49,7 @@ public:
   Result<std::vector<Folder>> folders(std::stop_token stop = {}) override;
   Result<ChangeBatch> sync(const CollectionId& collection, const SyncRequest& request) override;
   Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override;
+  Result<std::optional<int64_t>> geaendert(const tamrek_core::Eintrag& eintrag) override;
   Result<std::vector<ItemId>> vorhandene(const std::vector<ItemId>& ids) override;
   Result<std::vector<Fundort>> wiederfinden(const tamrek_core::Wiederkennung& internet_id,
                                             const std::vector<CollectionId>& ordner) override;

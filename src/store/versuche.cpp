@@ -8,7 +8,7 @@ namespace tamrek_store {
 namespace {
 
 constexpr std::string_view ohne_nummer = "ohne-";  // begins the marks that are given here
-constexpr std::string_view zug = "zug-";           // … and those of mail that is moved
+constexpr std::string_view edit = "zug-";          // … and those of edits of mail
 
 struct Zeile {
   std::string marke, account, inhalte;
@@ -74,19 +74,21 @@ Result<std::vector<Versuch>> versuche(Store& store, std::string_view account, st
   return alle;
 }
 
-Result<bool> zug_beginnen(Store& store, std::string_view account, std::string_view marke) {
-  return !TRY(store.db().changed(
-      "INSERT OR IGNORE INTO versuche (marke, account, inhalte, seit_ms) VALUES (?1 || ?2, ?3, '[]', ?4)",
-      zug, marke, account, store.jetzt()));
+Result<std::optional<int64_t>> edit_beginnen(Store& store, std::string_view account, std::string_view marke) {
+  if (TRY(store.db().changed(
+          "INSERT OR IGNORE INTO versuche (marke, account, inhalte, seit_ms) VALUES (?1 || ?2, ?3, '[]', ?4)",
+          edit, marke, account, store.jetzt())))
+    return std::nullopt;
+  return store.db().first<int64_t>("SELECT seit_ms FROM versuche WHERE marke = ?1 || ?2", edit, marke);
 }
 
-Result<void> zug_beenden(Store& store, std::string_view marke) {
-  return store.db().run("DELETE FROM versuche WHERE marke = ?1 || ?2", zug, marke);
+Result<void> edit_beenden(Store& store, std::string_view marke) {
+  return store.db().run("DELETE FROM versuche WHERE marke = ?1 || ?2", edit, marke);
 }
 
-Result<void> zuege_vergessen(Store& store, std::string_view account) {
+Result<void> edits_vergessen(Store& store, std::string_view account) {
   return store.db().run("DELETE FROM versuche WHERE account = ?1 AND substr(marke, 1, length(?2)) = ?2",
-                        account, zug);
+                        account, edit);
 }
 
 }  // namespace tamrek_store

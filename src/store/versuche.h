@@ -2,9 +2,9 @@
 
 #include "store/store.h"
 
-// What a provider was asked to make, move or answer, until its outcome is known here. It is on the disk
-// before the provider is asked, so that another attempt finds what an earlier one has done, also after a new
-// start.
+// What a provider was asked to make, change, move or answer, until its outcome is known here. It is on the
+// disk before the provider is asked, so that another attempt finds what an earlier one has done, also after a
+// new start.
 namespace tamrek_store {
 
 struct Versuch {
@@ -25,10 +25,10 @@ Result<void> versuch_beenden(Store& store, std::string_view marke);
 // Those whose number begins like this.
 Result<std::vector<Versuch>> versuche(Store& store, std::string_view account, std::string_view anfang);
 
-// A mail on its way to another folder, by the mark of its job. A power cut may forget it: nobody waits for
-// the disk with each of a thousand.
-Result<bool> zug_beginnen(Store& store, std::string_view account, std::string_view marke);  // true: once more
-Result<void> zug_beenden(Store& store, std::string_view marke);
-Result<void> zuege_vergessen(Store& store, std::string_view account);  // another server knows of none
+// An edit of a mail on its way, by the mark of its job. A power cut may forget it: nobody waits for the disk
+// with each of a thousand. Answers when the first attempt began, if this is another one.
+Result<std::optional<int64_t>> edit_beginnen(Store& store, std::string_view account, std::string_view marke);
+Result<void> edit_beenden(Store& store, std::string_view marke);
+Result<void> edits_vergessen(Store& store, std::string_view account);  // another server knows of none
 
 }  // namespace tamrek_store

@@ -8,6 +8,13 @@ namespace tamrek_sync {
 
 using namespace tamrek_core;
 
+void eintragen(const Mutation& was, Message& message) {
+  if (const auto* m = std::get_if<MarkRead>(&was)) message.is_read = m->read;
+  if (const auto* m = std::get_if<Flag>(&was)) message.is_flagged = m->flagged;
+  if (const auto* m = std::get_if<MarkAnswered>(&was)) message.antwort = m->antwort;
+  if (const auto* m = std::get_if<SetCategories>(&was)) message.kategorien = m->auf(message.kategorien);
+}
+
 void OffeneAenderungen::aufnehmen(Mutation mutation, bool ausgefuehrt) {
   if (const ItemId* id = betrifft(mutation)) {
     auto& seine = je_nachricht_[*id];
@@ -37,10 +44,7 @@ bool OffeneAenderungen::anwenden(Message& message) const {
       if (ausgefuehrt) return false;
       message.folder = m->to;
     }
-    if (const auto* m = std::get_if<MarkRead>(&was)) message.is_read = m->read;
-    if (const auto* m = std::get_if<Flag>(&was)) message.is_flagged = m->flagged;
-    if (const auto* m = std::get_if<MarkAnswered>(&was)) message.antwort = m->antwort;
-    if (const auto* m = std::get_if<SetCategories>(&was)) message.kategorien = m->auf(message.kategorien);
+    eintragen(was, message);
   }
   return true;
 }

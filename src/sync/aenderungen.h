@@ -12,6 +12,9 @@
 
 namespace tamrek_sync {
 
+// The message as this edit leaves it, apart from the folder.
+void eintragen(const tamrek_core::Mutation& was, tamrek_core::Message& message);
+
 // What the user changed in stored messages and the provider has yet to learn. A message as the provider still
 // sees it must pass through here before it is stored, or the change would vanish from the screen.
 class OffeneAenderungen {

@@ -16,6 +16,7 @@
 #include "store/postausgang.h"
 #include "store/umzug.h"
 #include "store/versuche.h"
+#include "sync/aenderungen.h"
 #include "sync/aufnahme.h"
 #include "sync/engine.h"
 #include "sync/geduld.h"
@@ -127,7 +128,7 @@ private:
     uint32_t versuche;  // before this one
     tamrek_store::Auftragsinhalt inhalt;
     std::vector<Mutation> aenderung = {};  // this one
-    bool wiederholt = false;               // a removal that an earlier attempt may have carried out
+    std::optional<int64_t> seit = {};      // … when an earlier attempt began that may have carried it out
 
     Mutation& was() { return aenderung.front(); }
     const ItemId* id() const { return betrifft(aenderung.front()); }
@@ -137,6 +138,8 @@ private:
       return ist(Auftragsart::DropDraft) || (nimmt_weg(aenderung.front()) && !inhalt.fassung.empty());
     }
     bool zieht_um() const { return nimmt_weg(aenderung.front()) && !nimmt_entwurf_weg(); }
+    // What somebody else may undo. Nobody takes an answer back.
+    bool aendert() const { return id() && !nimmt_entwurf_weg() && !ist(Auftragsart::MarkAnswered); }
   };
 
   Result<void> erledigen(const Auftrag& auftrag) {
@@ -159,28 +162,41 @@ private:
     if (!unterwegs) return {};
     if (!ausgang) ausgang = TRY(versuchen(arbeit));
     TRY(std::visit([&](const auto& dieser) { return vermerken(arbeit, dieser); }, *ausgang));
-    return zug_vermerken(arbeit, *ausgang);
+    return versuch_vermerken(arbeit, *ausgang);
   }
 
-  // ---- moves, which must not be repeated against whoever has moved the message on since
+  // ---- edits, which must not be repeated against whoever has changed the message since
 
   // It stays known while the answer is open, also after a kill.
-  Result<void> zug_vermerken(const Arbeit& arbeit, const Ausgang& ausgang) {
-    if (!arbeit.zieht_um()) return {};
+  Result<void> versuch_vermerken(const Arbeit& arbeit, const Ausgang& ausgang) {
+    if (!arbeit.aendert()) return {};
     const auto* offen = std::get_if<Unbeurteilt>(&ausgang);
     const bool unterwegs = offen && base::ungewiss(offen->grund.grund());
     const bool steht_aus = offen || std::holds_alternative<Abgelehnt>(ausgang);
-    if (unterwegs || (arbeit.wiederholt && steht_aus)) return {};
-    return zug_beenden(store_, arbeit.marke);
+    if (unterwegs || (arbeit.seit && steht_aus)) return {};
+    return edit_beenden(store_, arbeit.marke);
   }
 
-  // On some servers a message keeps its id wherever it goes.
-  Result<std::optional<Ausgang>> weitergezogen(Arbeit& arbeit) {
-    if (!arbeit.wiederholt || arbeit.inhalt.herkunft.empty()) return std::nullopt;
-    const auto da = nachricht(*arbeit.id());
-    if (!da) return als_ausgang(MutationResult::from(da.error()));
-    if (!*da || (*da)->folder == arbeit.inhalt.herkunft) return std::nullopt;
-    return bleibt(arbeit, {(*da)->id, (*da)->folder});
+  // On some servers a message keeps its id wherever it goes. Where it is as it was before, either the earlier
+  // attempt never arrived, or somebody has undone it: the user has to tell, if anybody has touched it at all.
+  Result<std::optional<Ausgang>> weitergegangen(Arbeit& arbeit) {
+    if (!arbeit.seit || (arbeit.zieht_um() && arbeit.inhalt.herkunft.empty())) return std::nullopt;
+    const auto gefunden = nachricht(*arbeit.id());
+    if (!gefunden) return als_ausgang(MutationResult::from(gefunden.error()));
+    if (!*gefunden) return std::nullopt;
+    const Message& da = **gefunden;
+    if (arbeit.zieht_um()) {
+      if (da.folder != arbeit.inhalt.herkunft) return bleibt(arbeit, {da.id, da.folder});
+    } else {
+      Message danach = da;
+      eintragen(arbeit.was(), danach);
+      if (danach == da) return Getan{da.id};
+    }
+    const auto beruehrt = engine_.backend->beruehrt(Message{.id = da.id}, *arbeit.seit, store_.jetzt());
+    if (!beruehrt) return als_ausgang(MutationResult::from(beruehrt.error()));
+    if (!*beruehrt) return std::nullopt;
+    if (arbeit.ist(Auftragsart::MarkRead)) return Getan{da.id};  // nobody wants to hear of that
+    return Aussichtslos{std::string(vielleicht_getan)};
   }
   static Getan bleibt(Arbeit& arbeit, const Fundort& ort) {
     if (auto* move = std::get_if<Move>(&arbeit.was())) move->to = ort.folder;
@@ -226,9 +242,9 @@ private:
     // After a power cut nobody would know of a letter, or as which draft it was sent.
     if (!arbeit.id()) TRY(store_.sichern());
     if (auto anders = TRY(inzwischen_anders(arbeit))) return std::move(*anders);
-    if (arbeit.zieht_um())  // with a full disk, too
-      arbeit.wiederholt = zug_beginnen(store_, engine_.account, arbeit.marke).value_or(false);
-    if (auto weiter = TRY(weitergezogen(arbeit))) return std::move(*weiter);
+    if (arbeit.aendert())  // with a full disk, too
+      arbeit.seit = edit_beginnen(store_, engine_.account, arbeit.marke).value_or(std::nullopt);
+    if (auto weiter = TRY(weitergegangen(arbeit))) return std::move(*weiter);
     MutationResult ergebnis = fragen(arbeit.aenderung);
     if (auto* brief = std::get_if<TakeBack>(&arbeit.was())) return verworfen(arbeit, *brief, ergebnis);
     if (!ergebnis.ok) return gescheitert(arbeit, ergebnis);
@@ -401,7 +417,8 @@ private:
           "richtige noch einmal."};
     if (!ort) return Getan{.weg = true};
     const ItemId& heute = ort->id;
-    if (arbeit.wiederholt || (arbeit.ist(Auftragsart::Move) && ort->folder == arbeit.inhalt.ziel))
+    if ((arbeit.seit && arbeit.zieht_um()) ||
+        (arbeit.ist(Auftragsart::Move) && ort->folder == arbeit.inhalt.ziel))
       return bleibt(arbeit, *ort);
     TRY(umbenennen(store_, tamrek_store::Eintragsart::mail, engine_.account, *arbeit.id(), heute));
     umadressieren(arbeit.was(), heute);

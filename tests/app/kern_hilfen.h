@@ -45,7 +45,10 @@ struct Kern : testing::Test {
     }
     return alles;
   }
-  Kern() { anbieter.http.set_time(jetzt); }
+  Kern() {
+    anbieter.http.set_time(jetzt);
+    site.set_time(jetzt);
+  }
   Api kern() { return OK(Api::mit_backend(daten.pfad, anbieter.backend(), anna, anna)); }
   std::string ordner(tamrek_core::FolderRole rolle) {
     for (const auto& jeder : OK(mail_folders(api.store(), anna)))

@@ -60,6 +60,7 @@ struct Lage {
   Lage() {
     anbieter.unsichtbar = std::chrono::milliseconds(0);
     anbieter.http.set_time(jetzt);
+    site.set_time(jetzt);
     site.add_mailbox("bernd@firma.example", "Bernd");
     box.create_folder("Haus", "tasks", "IPF.Task");
     box.create_folder("Haus", "notes", "IPF.StickyNote");

@@ -274,6 +274,11 @@ TEST_P(Anbieter, AnOrderThatIsRepeatedAfterAKillTakesNothingBackThatOthersDidSin
     starten();
     return bald([&] { return rufen("angefangenes", {{"anfang", "bestellung/"}}).size() == 0; });
   };
+  // The telephone isn't as fast as this test.
+  const auto spaeter = [&](const std::string& id) {
+    const auto sperre = site.lock();
+    box.item(id)->modified_at += 60'000;
+  };
   const char* aendert = exchange_ist_es() ? "UpdateItem" : "PATCH /me";
   for (const auto& [ordner, befehl, argumente] : eintraege) {
     const Json vorher = Json::parse(argumente).value();
@@ -283,10 +288,15 @@ TEST_P(Anbieter, AnOrderThatIsRepeatedAfterAKillTakesNothingBackThatOthersDidSin
     eingabe.set("id", id);
     eingabe.set("vorher", vorher);
     if (vorher.find("text")) eingabe.set("text", "eins, zwei").set("html", "<p>eins, zwei</p>");
-    for (const bool angekommen : {false, true}) {
-      SCOPED_TRACE(std::string(befehl) + (angekommen ? ", done" : ", not done"));
-      const std::string neu = angekommen ? "Am Rechner" : "Hier";
-      eingabe.set(vorher.find("name") ? "name" : "titel", neu);
+    const char* feld = vorher.find("name") ? "name" : "titel";
+    const struct {
+      bool angekommen;
+      std::string neu, danach;  // what was ordered, and what has to stand there in the end
+    } faelle[] = {
+        {false, "Hier", "Hier"}, {true, "Am Rechner", "Am Telefon"}, {true, "Doch so", "Am Telefon"}};
+    for (const auto& [angekommen, neu, danach] : faelle) {
+      SCOPED_TRACE(std::string(befehl) + ": " + neu);
+      eingabe.set(feld, neu);
       std::atomic<bool> gefragt = false;
       dienst().fault({.kind = angekommen ? Fault::Kind::dribble : Fault::Kind::hang_up,
                       .match = aendert,
@@ -296,20 +306,26 @@ TEST_P(Anbieter, AnOrderThatIsRepeatedAfterAKillTakesNothingBackThatOthersDidSin
       ASSERT_TRUE(bald([&] { return gefragt && (!angekommen || !box.called(neu).empty()); }));
       programm->abbrechen();
       if (angekommen) {
-        box.rename(id, "Am Telefon");
+        box.rename(id, danach);
         if (vorher.find("text"))
           box.change(id, [&](server::Item& dort) {
             box.set_content(dort, [](auto& inhalt) { inhalt.html = "<p>eins, zwei und drei</p>"; });
           });
+        spaeter(id);
       }
       EXPECT_TRUE(erledigt());
-      EXPECT_FALSE(box.called(angekommen ? "Am Telefon" : neu).empty());
+      EXPECT_FALSE(box.called(danach).empty());
       EXPECT_EQ(box.count(ordner), 1u);
-      Json danach = vorher;
-      eingabe.set("vorher", danach.set(vorher.find("name") ? "name" : "titel", neu));
+      eingabe.set(feld, danach);
+      if (angekommen && vorher.find("text"))
+        eingabe.set("text", "eins, zwei und drei").set("html", "<p>eins, zwei und drei</p>");
+      eingabe.set("vorher", eingabe);
     }
-    if (!exchange_ist_es()) continue;  // the other service doesn't tell that it lay in the bin
-    dienst().fault({.kind = Fault::Kind::dribble, .match = "DeleteItem"});
+    // One of the services has no bin for tasks, and its notes leave it under another id.
+    if (!exchange_ist_es() &&
+        (befehl == std::string_view("aufgabe_merken") || befehl == std::string_view("notiz_merken")))
+      continue;
+    dienst().fault({.kind = Fault::Kind::dribble, .match = exchange_ist_es() ? "DeleteItem" : "DELETE /me"});
     const std::string loeschen = befehl == std::string_view("termin_speichern")    ? "termin_entfernen"
                                  : befehl == std::string_view("kontakt_speichern") ? "kontakt_entfernen"
                                  : befehl == std::string_view("aufgabe_merken")    ? "aufgabe_loeschen"
@@ -318,6 +334,7 @@ TEST_P(Anbieter, AnOrderThatIsRepeatedAfterAKillTakesNothingBackThatOthersDidSin
     ASSERT_TRUE(bald([&] { return box.count(ordner) == 0; }));
     programm->abbrechen();
     box.move(id, ordner);
+    spaeter(id);
     EXPECT_TRUE(erledigt());
     EXPECT_EQ(box.count(ordner), 1u) << "it was taken out of the bin";
   }

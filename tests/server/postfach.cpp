@@ -181,7 +181,7 @@ Item& Mailbox::add(Item made, Id target, bool as_new_mail) {
     made.first_id = made.id;
   if (!made.search_key) made.search_key = made.id;
   made.folder = target;
-  if (!made.created_at) made.created_at = now_ms();
+  if (!made.created_at) made.created_at = site_.now();
   if (!made.modified_at) made.modified_at = made.created_at;
   made.came = made.changed = made.rewritten = ++clock;
   folder(target)->items[clock] = made.id;
@@ -199,7 +199,7 @@ void Mailbox::touched(Item& item, bool read_flag_only) {
   item.changed = ++clock;
   if (!read_flag_only) item.rewritten = clock;
   in.items[clock] = item.id;
-  item.modified_at = now_ms();
+  item.modified_at = site_.now();
   notice({.kind = Notice::Kind::modified, .item = item.id, .folder = item.folder});
 }
 
@@ -220,6 +220,7 @@ Item& Mailbox::move(Id id, Id target) {
   item.id = node.key() = moved_[item.first_id] = site_.next_id();
   item.folder = target;
   item.came = item.changed = item.rewritten = ++clock;
+  item.modified_at = site_.now();
   folder(target)->items[clock] = item.id;
   notice({.kind = Notice::Kind::moved,
           .item = item.id,
@@ -287,6 +288,7 @@ std::string Mailbox::deliver(Item made) {
       break;
     }
   }
+  made.modified_at = site_.now();
   return text(add(std::move(made), target, true));
 }
 

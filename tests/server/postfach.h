@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -13,6 +14,7 @@
 #include <vector>
 
 #include "server/inhalt.h"
+#include "server/text.h"
 
 namespace server {
 
@@ -200,12 +202,17 @@ public:
   Item* respond(Mailbox& owner, const Event& event, const std::string& subject, const std::string& response,
                 const std::string& comment, bool send);
 
+  // When something is made or changed. HttpServer::set_time() tells the time that clients hear.
+  void set_time(int64_t ms) { ahead_ = ms - now_ms(); }
+  int64_t now() const { return now_ms() + ahead_; }
+
   std::unique_lock<std::recursive_mutex> lock() { return std::unique_lock(mutex_); }
   // Waits for any change in any mailbox.
   void wait(std::chrono::milliseconds most);
   Id next_id() { return ++last_id_; }
 
 private:
+  std::atomic<int64_t> ahead_ = 0;
   friend Mailbox;
   std::recursive_mutex mutex_;
   std::condition_variable_any changed_;

@@ -29,8 +29,8 @@ struct Bestellungen : testing::Test {
   tamrek::Bestellungen bestellungen{ablage,
                                     pool,
                                     {.ausfuehren =
-                                         [this](const auto&, const std::string& argumente, bool nochmals) {
-                                           vermerken(argumente, nochmals);
+                                         [this](const auto&, const std::string& argumente, auto nochmals) {
+                                           vermerken(argumente, nochmals.has_value());
                                            return ausfuehren(argumente);
                                          },
                                      .heute = [](const auto&, const std::string& id) { return id; },
@@ -110,7 +110,7 @@ TEST_F(Bestellungen, WhoseAnswerGotLostAreAskedAboutBeforeAnybodyIsToldThatTheyF
 // Else what was typed on a train would give way to whatever others did meanwhile.
 TEST_F(Bestellungen, ThatNoServerHasHeardOfAreNoRepetitions) {
   for (const auto& [grund, wiederholungen] :
-       {std::pair{base::Grund::unverbunden, "nnn"}, {base::Grund::unerreichbar, "nnj"}}) {
+       {std::pair{base::Grund::unverbunden, "nnn"}, {base::Grund::unerreichbar, "njj"}}) {
     merke("bestellung/1", Json::object({{"befehl", "tun"},
                                         {"argumente", Json::object({{"konto", "a"}, {"id", "1"}})},
                                         {"getippt", Json::list()}})

@@ -33,8 +33,10 @@ struct Anbieter : Backend {
   tamrek_core::Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
     std::vector<Item> da;
     if (vorhanden)
-      da.push_back(
-          Message{.id = ids.at(0), .folder = ids.at(0) == "neu" ? "ablage" : liegt, .fassung = "v1"});
+      da.push_back(Message{.id = ids.at(0),
+                           .folder = ids.at(0) == "neu" ? "ablage" : liegt,
+                           .is_flagged = markiert,
+                           .fassung = "v1"});
     return da;
   }
   tamrek_core::Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override {
@@ -59,11 +61,13 @@ struct Anbieter : Backend {
     return diese;
   }
   bool erreichbar() override { return antwortet; }
+  tamrek_core::Result<std::optional<int64_t>> geaendert(const Eintrag&) override { return beruehrt_am; }
+  std::optional<int64_t> beruehrt_am;
   std::vector<Fundort> funde;
   std::vector<tamrek_core::Result<std::vector<MutationResult>>> antworten;  // then success
   std::function<void()> vorher;
   std::vector<std::string> getan;
-  bool vorhanden = true, antwortet = true;
+  bool vorhanden = true, antwortet = true, markiert = false;
   FolderId liegt = "eingang";
 };
 
@@ -256,6 +260,39 @@ TEST_F(Postausgang, AMessageThatWasMovedOnSinceTheAnswerGotLostStaysThere) {
       EXPECT_EQ(anbieter->getan.size(), behaelt_id ? 1u : 2u);
       EXPECT_EQ(outbox_stand_von(engine.store, marke)->value().new_id, behaelt_id ? "1" : "anderswo");
     }
+}
+
+// Either the first attempt never arrived, or somebody has undone it.
+TEST_F(Postausgang, WhatMayHaveBeenDoneAndUndoneIsNotRepeatedButTold) {
+  const std::string merken = R"({"Flag":{"id":"1","flagged":true}})";
+  constexpr int64_t stunde = 3'600'000;
+  const struct {
+    std::string was;
+    int64_t beruehrt;  // after the first attempt
+    bool markiert;     // … and how it is now
+    Zahlen erwartet;
+    size_t versuche;
+  } faelle[] = {{merken, -stunde, false, {1, 0, 0}, 2}, {merken, stunde, false, {0, 0, 1}, 1},
+                {merken, stunde, true, {1, 0, 0}, 1},   {weg, -stunde, false, {1, 0, 0}, 2},
+                {weg, stunde, false, {0, 0, 1}, 1},     {lesen, stunde, false, {1, 0, 0}, 1}};
+  for (const auto& [was, beruehrt, markiert, erwartet, versuche] : faelle) {
+    SCOPED_TRACE(was + std::to_string(beruehrt) + std::to_string(markiert));
+    anbieter->getan.clear();
+    ASSERT_TRUE(upsert_message(engine.store, {.id = "1", .account = anna, .folder = "eingang"}));
+    const std::string marke = was + std::to_string(beruehrt) + std::to_string(markiert);
+    auftrag(marke, was);
+    anbieter->antworten = {std::unexpected(Error::timeout(60'000))};
+    leeren();
+    engine.absprache = std::make_shared<Absprache>();  // the program was killed
+    anbieter->beruehrt_am = engine.store.jetzt() + beruehrt;
+    anbieter->markiert = markiert;
+    EXPECT_EQ(leeren(), erwartet);
+    EXPECT_EQ(anbieter->getan.size(), versuche);
+    if (erwartet[2] == 0) continue;
+    // Who has looked at it and wants it all the same gets it.
+    ASSERT_TRUE(outbox_zuruecksetzen(engine.store, marke));
+    EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
+  }
 }
 
 // The one that the user meant is gone, and each of the others is another message to them.

@@ -102,7 +102,19 @@ Result<T> Postfach::nachgegeben(Backend& backend, T neu, const T& vorher) {
     TRY(eintrag_auffrischen(Ablage<T>::eintragsart, neu.id));
     jetzt = TRY(Ablage<T>::eintrag(store(), konto(), neu.id));
   }
-  return jetzt ? tamrek_core::nachgegeben(vorher, std::move(neu), *jetzt) : std::move(neu);
+  if (!jetzt) return neu;
+  T danach = tamrek_core::nachgegeben(vorher, std::move(neu), *jetzt);
+  const bool noch_zu_tun = wortlaut(zusammengefuehrt(vorher, danach, *jetzt)) !=
+                           wortlaut(zusammengefuehrt(vorher, vorher, *jetzt));
+  if (noch_zu_tun) TRY(unberuehrt(backend, *jetzt));
+  return danach;
+}
+
+template <class T>
+Result<void> Postfach::unberuehrt(Backend& backend, const T& eintrag) {
+  if (nochmals && TRY(vom_anbieter(backend.beruehrt(eintrag, *nochmals, store().jetzt()))))
+    return std::unexpected(ApiError::ungueltig(std::string(tamrek_core::vielleicht_getan)));
+  return {};
 }
 
 // Has the provider keep the entry, or the store alone where there is none. `vorher` is what the user saw.
@@ -159,7 +171,7 @@ Result<Postfach::Entfernt> Postfach::entfernen(std::string_view id) {
   bool zurueckgeholt = false;
   TRY(weg_ist_weg(am_eintrag(A::eintragsart, id, [&](const std::string& jetzige) -> Result<void> {
     // An earlier attempt may have deleted it, and somebody has taken it out of the bin.
-    zurueckgeholt = nochmals && !tamrek_store::noch_ohne_kennung(id) && jetzige != base::trim(id);
+    zurueckgeholt = nochmals.has_value() && !tamrek_store::noch_ohne_kennung(id) && jetzige != base::trim(id);
     if (zurueckgeholt) return {};
     heute = jetzige;
     antwort.unbekannt.reset();
@@ -167,7 +179,9 @@ Result<Postfach::Entfernt> Postfach::entfernen(std::string_view id) {
     const auto eintrag = TRY(A::eintrag(store(), konto(), heute));
     antwort.weg |= eintrag.has_value();  // a listing may take it out, too
     if (!backend) return {};
-    const auto geloescht = A::loeschen(*backend, eintrag.value_or(T{.id = heute, .account = konto()}));
+    const T dieser = eintrag.value_or(T{.id = heute, .account = konto()});
+    TRY(unberuehrt(*backend, dieser));
+    const auto geloescht = A::loeschen(*backend, dieser);
     antwort.weg |= geloescht.has_value();
     const auto ergebnis = vom_anbieter(geloescht);
     if (!ergebnis && ergebnis.error().grund() == base::Grund::weg)

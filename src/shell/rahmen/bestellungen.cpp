@@ -7,6 +7,7 @@
 #include "base/grund.h"
 #include "base/leistung.h"
 #include "base/unicode.h"
+#include "base/zeit.h"
 #include "shell/rahmen/angefangenes.h"
 #include "store/kennungen.h"
 
@@ -123,15 +124,15 @@ bool Bestellungen::abarbeiten(Reihe& reihe) {
 
 bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   Bestellung& erste = reihe.bestellungen.front();  // only this thread takes or changes it
-  const bool nochmals = erste.begonnen;
-  begonnen_vermerken(erste, true);
+  const auto nochmals = erste.seit;
+  if (!nochmals) beginn_vermerken(erste, now_ms());
   ablage_.sichern(erste.blatt);
   const auto beginn = uhr::now();
   Befehlsantwort antwort = umfeld_.ausfuehren(erste.befehl, erste.argumente.write(), nochmals);
   // The server may have done it, and its answer got lost. Asked again, it tells, and nothing is done twice.
   // Whoever has waited for a silent one hears of that now.
   if (!antwort.gelungen && base::ungewiss(antwort.grund) && uhr::now() - beginn < geduld)
-    if (auto zweite = umfeld_.ausfuehren(erste.befehl, erste.argumente.write(), nochmals);
+    if (auto zweite = umfeld_.ausfuehren(erste.befehl, erste.argumente.write(), erste.seit);
         !voruebergehend(zweite))
       antwort = std::move(zweite);
   // Before the order: after a kill in between, what is saved would be offered as if it weren't.
@@ -146,7 +147,7 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   // possible.
   const bool getippt = ungehoert && !antwort.gelungen && ablage_.beklagen(formular, klage);
   const bool wartet = ungehoert && voruebergehend(antwort) && !getippt;
-  if (wartet && !nochmals && !base::ungewiss(antwort.grund)) begonnen_vermerken(erste, false);
+  if (wartet && !nochmals && !base::ungewiss(antwort.grund)) beginn_vermerken(erste, std::nullopt);
   std::list<Bestellung> erledigt;
   {
     const auto stand = stand_.lock_trotzdem();
@@ -178,8 +179,8 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
 
 // On its sheet, too: an order that has only waited for a connection isn't a repetition, also after a new
 // start.
-void Bestellungen::begonnen_vermerken(Bestellung& bestellung, bool begonnen) {
-  if (std::exchange(bestellung.begonnen, begonnen) != begonnen)
+void Bestellungen::beginn_vermerken(Bestellung& bestellung, std::optional<int64_t> seit) {
+  if (std::exchange(bestellung.seit, seit) != seit)
     ablage_.merken(bestellung.blatt, base::to_json(bestellung), "", 0);
 }
 

@@ -28,8 +28,9 @@ class Angefangenes;
 class Bestellungen {
 public:
   struct Umfeld {
-    // `nochmals`: it may have been done before, by an earlier run or without an answer.
-    std::function<Befehlsantwort(const std::string& befehl, const std::string& argumente, bool nochmals)>
+    // `nochmals`: since when it may have been done, by an earlier run or without an answer.
+    std::function<Befehlsantwort(const std::string& befehl, const std::string& argumente,
+                                 std::optional<int64_t> nochmals)>
         ausfuehren;
     std::function<std::string(const std::string& konto, const std::string& id)> heute;  // store/kennungen.h
     std::function<void()> getan;  // something has changed
@@ -61,9 +62,9 @@ private:
     std::vector<std::string> getippt;  // the prints of the sheets that it was typed on
     std::string blatt = {};            // on which it is kept itself
     std::vector<Besteller> besteller = {};
-    bool begonnen = false;  // an attempt was killed, or got no answer
-    FIELDS(befehl, argumente, getippt, begonnen)
-    DEFAULTED(begonnen)
+    std::optional<int64_t> seit = {};  // when an attempt began that was killed, or got no answer
+    FIELDS(befehl, argumente, getippt, seit)
+    DEFAULTED(seit)
   };
   struct Reihe {            // about one entry
     std::string konto, id;  // by which it was ordered first
@@ -78,7 +79,7 @@ private:
   std::shared_ptr<Reihe> reihe_fuer(Stand& stand, const base::Json& argumente);
   bool abarbeiten(Reihe& reihe);
   bool erste_ausfuehren(Reihe& reihe);
-  void begonnen_vermerken(Bestellung& bestellung, bool begonnen);
+  void beginn_vermerken(Bestellung& bestellung, std::optional<int64_t> seit);
   std::set<std::string> gehoerte(const Reihe& reihe);
   bool nachholen();
 

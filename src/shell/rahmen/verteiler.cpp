@@ -35,7 +35,7 @@ Verteiler::Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool&
       *state->angefangenes, pool,
       Bestellungen::Umfeld{
           .ausfuehren =
-              [this](const std::string& name, const std::string& argumente, bool nochmals) {
+              [this](const std::string& name, const std::string& argumente, std::optional<int64_t> nochmals) {
                 Leitung niemand;
                 Rufer rufer = Rufer::am_fenster(std::string(fenster::hauptfenster));
                 rufer.nochmals = nochmals;
