@@ -213,16 +213,18 @@ Result<std::vector<std::string>> plaetze_aendern(const Platzart& art, const xml:
   return nachher;
 }
 
-// Without an old one there may still be others, of which the user knows nothing here. They stay.
+// Without an old one there may still be others, of which the user knows nothing here. They stay, and of one
+// in the same town so does what isn't named.
 void anschrift_aendern(const xml::Element& kontakt, const std::optional<Anschrift>& alt,
                        const std::optional<Anschrift>& neu, std::vector<Feldwert>& werte) {
   if (alt == neu) return;
   const auto setzen = [&](const Anschrift& ziel) {
     const char* platz = anschrift_plaetze[static_cast<size_t>(ziel.art)];
     const Anschrift vorher = anschrift(kontakt, ziel.art);
+    const bool ganz = alt || !(base::blank(ziel.ort) || getrimmt(ziel.ort) == vorher.ort);
     for (const auto& [element, feld, teil] : anschrift_teile) {
       const std::string wert = getrimmt(ziel.*teil);
-      if (wert == vorher.*teil || (!alt && wert.empty())) continue;
+      if (wert == vorher.*teil || (!ganz && wert.empty())) continue;
       xml::Stueck inhalt;
       if (!wert.empty())
         inhalt = in_liste("PhysicalAddresses", xml::stueck(R"(<t:Entry Key="{}"><t:{}>{}</t:{}></t:Entry>)",

@@ -122,15 +122,18 @@ void rufnummern_verteilen(const Contact& kontakt, Json& json) {
   json.set("homePhones", zuhause);
 }
 
-// An address goes away by emptying its parts. What nobody has seen here keeps those that aren't named.
+// An address goes away by emptying its parts. One in the same town that nobody has seen here keeps those that
+// aren't named.
 void anschrift_schreiben(const Contact& kontakt, Json& json, const Json& bisher) {
   const auto fach = kontakt.extensions.find(anschrift_fach);
   const bool gesehen = fach != kontakt.extensions.end();
   const auto setzen = [&](const char* in, const Anschrift& anschrift) {
     Json teile = Json::object();
+    const std::string_view ort = base::trim(anschrift.ort);
+    const bool ganz = gesehen || !(ort.empty() || bisher[in]["city"] == Json(ort));
     for (const auto& [key, feld] : anschriftsfelder) {
       const std::string_view wert = base::trim(anschrift.*feld);
-      teile.set(key, wert.empty() && !gesehen ? bisher[in][key].text_or() : std::string(wert));
+      teile.set(key, wert.empty() && !ganz ? bisher[in][key].text_or() : std::string(wert));
     }
     json.set(in, std::move(teile));
   };

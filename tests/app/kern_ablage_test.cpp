@@ -380,6 +380,8 @@ TYPED_TEST(KernAblage, AnAddressThatNobodySawHereStaysBesideANewOne) {
   EXPECT_EQ(adressen(), "Kai 1, Weg 1 Bonn");
   privat("Weg 2", "");
   EXPECT_EQ(adressen(), "Kai 1, Weg 2 Bonn");
+  privat("", "Kiel");
+  EXPECT_EQ(adressen(), "Kai 1,  Kiel");
 }
 
 // Another device has put them into another folder, where they have another id, while a form is open here.
