@@ -33,6 +33,8 @@ ApiError ApiError::anbieter(const tamrek_core::Error& error) {
         return Art::Ungueltig;
       case ErrorKind::Server:
         return error.retry() ? Art::Anbieter : Art::Ungueltig;
+      case ErrorKind::Other:
+        return error.ist_abgebrochen() ? Art::Anbieter : Art::Ungueltig;
       default:
         return Art::Anbieter;
     }

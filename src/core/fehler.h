@@ -40,7 +40,10 @@ public:
   // Something else answered in the service's place: a proxy, or the sign-in page of a wireless network.
   static Error fremd(std::string text) { return {ErrorKind::Protocol, std::move(text), 1}; }
   static Error unsupported(std::string text) { return {ErrorKind::Unsupported, std::move(text)}; }
+  // Refused here, before anything happened.
   static Error other(std::string text) { return {ErrorKind::Other, std::move(text)}; }
+  // Nobody waited for the end.
+  static Error abgebrochen() { return {ErrorKind::Other, "Der Vorgang wurde abgebrochen.", 1}; }
 
   ErrorKind kind() const { return kind_; }
   const std::string& message() const { return message_; }  // payload text, "" if none
@@ -52,7 +55,8 @@ public:
   bool retry() const;         // another try may succeed
   // Nobody looked at what was asked for: there was no answer, no valid sign-in, or no time for it now.
   bool unbeantwortet() const;
-  bool nie_angekommen() const;             // … because it never left this computer
+  bool nie_angekommen() const;  // … because it never left this computer
+  bool ist_abgebrochen() const { return kind_ == ErrorKind::Other && number_ != 0; }
   std::chrono::seconds wartezeit() const;  // that the server asked for
   // A limit of the mailbox is reached. Once there is room again, the same will do.
   bool ausgeschoepft() const;
@@ -68,7 +72,7 @@ private:
   ErrorKind kind_;
   std::string message_;
   // Milliseconds, status or seconds; of Network and Auth the kind, where it isn't the usual one; of Protocol
-  // whether somebody else has answered.
+  // whether somebody else has answered, of Other whether it was given up.
   uint64_t number_;
   std::string code_;
 };

@@ -186,7 +186,7 @@ Result<std::vector<FolderId>> mailordner(const Dienst& dienst) {
 
 Result<std::vector<Folder>> EwsBackend::folders(std::stop_token stop) {
   auto gelesen = ordnerliste(*dienst_, stop);
-  if (stop.stop_requested()) return std::unexpected(Error::other("Der Vorgang wurde abgebrochen."));
+  if (stop.stop_requested()) return std::unexpected(Error::abgebrochen());
   const Ordnerliste liste = TRY(std::move(gelesen));
 
   std::vector<Folder> ergebnis;

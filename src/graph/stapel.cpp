@@ -103,8 +103,7 @@ Result<std::vector<Antwort>> Zugang::stapel(const std::vector<std::string>& pfad
     vergeblich = verweigert == jetzt.size() ? vergeblich + 1 : 0;
     if (pause > laengste_pause || vergeblich == runden_ohne_fortschritt)
       return std::unexpected(Error::rate_limited(pause));
-    if (!base::rest(std::chrono::seconds(pause), stop))
-      return std::unexpected(Error::other("Der Vorgang wurde abgebrochen."));
+    if (!base::rest(std::chrono::seconds(pause), stop)) return std::unexpected(Error::abgebrochen());
   }
   return fertig;
 }

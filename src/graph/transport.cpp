@@ -18,7 +18,7 @@ namespace {
 
 Error fehler(const base::http::Error& error) {
   using Kind = base::http::Error::Kind;
-  if (error.kind == Kind::cancelled) return Error::other("Der Vorgang wurde abgebrochen.");
+  if (error.kind == Kind::cancelled) return Error::abgebrochen();
   if (error.kind == Kind::timeout) return Error::timeout(static_cast<uint64_t>(error.elapsed.count()));
   return Error::network(tamrek_core::netzursache(error), tamrek_core::netzgrund(error));
 }

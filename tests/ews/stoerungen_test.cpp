@@ -293,8 +293,7 @@ TEST(Stoerungen, ACancelledListOfFoldersEndsAtOnce) {
       ende.request_stop();
     });
     const auto beginn = std::chrono::steady_clock::now();
-    EXPECT_EQ(ex.postfach()->folders(ende.get_token()).error(),
-              Error::other("Der Vorgang wurde abgebrochen."));
+    EXPECT_EQ(ex.postfach()->folders(ende.get_token()).error(), Error::abgebrochen());
     return std::chrono::steady_clock::now() - beginn;
   });
   EXPECT_LT(dauer, std::chrono::seconds(1));

@@ -135,7 +135,7 @@ TEST(Ordner, ParentsComeFirstAndCyclesEnd) {
 
   std::stop_source stop;
   stop.request_stop();
-  EXPECT_EQ(dienst.backend.folders(stop.get_token()).error(), Error::other("Der Vorgang wurde abgebrochen."));
+  EXPECT_EQ(dienst.backend.folders(stop.get_token()).error(), Error::abgebrochen());
 }
 
 TEST(Sync, ReportsChangesOfEverythingThatIsShown) {

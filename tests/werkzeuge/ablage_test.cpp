@@ -22,7 +22,9 @@ TEST_F(Ablage, OfContactsTasksAndNotesIsKeptInFolders) {
   const Json verschoben = rufen("aufgaben.verschieben", {{"kennung", aufgabe}, {"ordner", mappe}})["kennung"];
   EXPECT_EQ(rufen("aufgaben.liste")["aufgaben"].at(0)["kennung"], verschoben);
   EXPECT_THAT(namen(rufen("aufgaben.ordner")["ordner"]), testing::Contains("Abnahme"));
-  EXPECT_NE(klage("aufgaben.ordner_entfernen", {{"kennung", mappe}}), "") << "it is not empty";
+  const auto voll = versuchen("aufgaben.ordner_entfernen", Json::object({{"kennung", mappe}}));
+  ASSERT_FALSE(voll) << "it is not empty";
+  EXPECT_FALSE(voll.error().unklar) << voll.error().text;
   rufen("aufgaben.entfernen", {{"kennung", verschoben}});
   rufen("aufgaben.ordner_entfernen", {{"kennung", mappe}});
   EXPECT_THAT(namen(rufen("aufgaben.ordner")["ordner"]), testing::Not(testing::Contains("Abnahme")));

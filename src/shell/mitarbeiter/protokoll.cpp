@@ -152,8 +152,9 @@ std::vector<Versuch> schreibversuche(const Gang& gang) {
     if (ergebnis["ausgefuehrt"] == Json(false)) {
       versuch.absage = ergebnis["fehler"].text_or("Unbekannter Grund.");
       versuch.grund = ergebnis["grund"].text_or(fuer_menschen(*werkzeug, versuch.absage));
-      if (const std::string kennung = versuch.kennung(); !kennung.empty())
-        versuch.grund = base::replace_all(versuch.grund, ": " + kennung, ".");
+      for (const char* feld : {"kennung", "ordner", "quelle"})
+        if (const std::string id(base::trim(versuch.argumente[feld].text_or())); !id.empty())
+          versuch.grund = base::replace_all(versuch.grund, ": " + id, ".");
     }
     alle.push_back(std::move(versuch));
   }
