@@ -432,6 +432,25 @@ test("who presses Escape by accident and types on loses no word", async () => {
   await bis(async () => (await p.ereignisse()).some((e) => e.art === "fenster_zu"), "the window closes");
 });
 
+test("the key that sends a letter does so through the question whether to save it", async () => {
+  const brief = await p.neuesFenster(() =>
+    seite.keyboard.pressAndType("Control+n", "eva@fremd.example\tKranplan\tAnbei."),
+  );
+  const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+  await bis(async () => /^Anbei\./.test(await text.innerText()));
+  const frage = brief.getByRole("dialog", { name: "Entwurf speichern?" });
+  await druecke(brief, "Escape");
+  await frage.waitFor();
+  await druecke(brief, "Control+s");
+  await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
+  await brief.keyboard.type(" Bis bald.");
+  await druecke(brief, "Escape");
+  await frage.waitFor();
+  await druecke(brief, "Control+Enter");
+  const mail = await bis(async () => (await p.steuere("sent")).find((m) => m.subject === "Kranplan"));
+  assert.match(mail.mime, /Anbei\. Bis bald\./);
+});
+
 test("who presses twice to send, or too long, doesn't answer the question that the first press has brought", async () => {
   const brief = await p.neuesFenster(() => druecke(seite, "Control+n"));
   await brief.getByLabel("An", { exact: true }).click();

@@ -21,10 +21,29 @@ interface DialogEigenschaften {
   children?: ReactNode;
 }
 
+/** With Ctrl they send a letter or save what is written. They are meant for that, not for the question over it. */
+const BEFEHLSTASTE = /^(s|enter)$/i;
+
 /** Whoever types on without looking up answers no question that came in between. A single Enter is an answer at once. */
 function useBlindes(onTippen?: () => void) {
   const [getippt] = useState(() => ({ zuletzt: performance.now(), text: false }));
   return (e: KeyboardEvent) => {
+    if (onTippen && BEFEHLSTASTE.test(e.key) && (e.ctrlKey || e.metaKey) && !e.altKey && !e.shiftKey) {
+      e.preventDefault();
+      e.stopPropagation();
+      if (e.repeat) return;
+      const taste = new KeyboardEvent("keydown", {
+        key: e.key,
+        ctrlKey: e.ctrlKey,
+        metaKey: e.metaKey,
+        bubbles: true,
+        cancelable: true,
+      });
+      flushSync(onTippen);
+      // Whoever has asked hears the answer first.
+      setTimeout(() => document.activeElement?.dispatchEvent(taste));
+      return;
+    }
     const taste = e.key === "Enter" || (e.key.length === 1 && !e.ctrlKey && !e.altKey && !e.metaKey);
     const tippt = !gesehen(getippt.zuletzt, e.timeStamp) && (getippt.text || e.key !== "Enter");
     if (!taste || (!tippt && /^(Enter| )$/.test(e.key))) return;
