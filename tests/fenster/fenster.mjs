@@ -396,6 +396,8 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
       if (antwort.status !== 200) throw new Error(inhalt);
       return inhalt;
     },
+    /** Closes a window as its frame does. */
+    schliesse: ({ fenster }) => frage({ cmd: "fenster_schliessen", window: fenster }),
     /** What the program opened or showed since the last call. */
     ereignisse: async () => (await frage({ events: true })).events,
     /** The window that `tu` makes the program open. */

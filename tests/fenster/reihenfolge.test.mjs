@@ -53,6 +53,17 @@ test("a letter goes out with its last words", async () => {
   assert.match(JSON.stringify(post), /bis ich da bin/);
 });
 
+test("a letter whose window is closed keeps its last words", async () => {
+  const brief = await p.neuesFenster(() => knopf("Neue Nachricht").click());
+  await brief.locator(".qd-schreibfeld-text").click();
+  await p.gelaehmt(async () => {
+    await brief.keyboard.type("Der Kran steht still");
+    await p.schliesse(brief);
+  });
+  const begonnen = async () => JSON.stringify(await p.rufe("angefangenes", { anfang: "brief/" }));
+  await bis(async () => /Der Kran steht still/.test(await begonnen()), "every word is kept");
+});
+
 test("what is typed before the page of its window is there stands in the letter", async () => {
   await p.neuesFenster(() => seite.keyboard.press("Control+n")); // takes the page that is kept ready
   await warte(500); // any sooner, the click would mean the same letter

@@ -390,6 +390,7 @@ private:
     seitenwacht_.bewachen(seite);
     tasten_weitergeben(rahmen, seite);
     g_signal_connect_swapped(rahmen, "notify::is-active", G_CALLBACK(tastatur_ist_hier), seite);
+    g_signal_connect(rahmen, "close-request", G_CALLBACK(tippt_zu_ende), seite);
     if (fenster.seite_schliesst) g_signal_connect(rahmen, "close-request", G_CALLBACK(seite_fragen), seite);
     g_signal_connect(rahmen, "close-request", G_CALLBACK(schliesst), seite);
     g_signal_connect(seite, "script-dialog", G_CALLBACK(hat_ungespeichertes), this);
@@ -537,6 +538,19 @@ private:
     g_signal_handlers_disconnect_matched(rahmen, G_SIGNAL_MATCH_FUNC, 0, 0, nullptr,
                                          reinterpret_cast<gpointer>(seite_fragen), nullptr);
     gtk_window_close(rahmen);
+  }
+
+  // What was typed last belongs to what the page keeps as it goes, and a busy one gets it late.
+  static gboolean tippt_zu_ende(GtkWindow* rahmen, WebKitWebView* seite) {
+    if (!gtk_widget_get_visible(GTK_WIDGET(rahmen)) || !tippt_noch(seite)) return FALSE;
+    g_timeout_add_full(
+        G_PRIORITY_DEFAULT, 20,
+        [](gpointer daten) -> gboolean {
+          gtk_window_close(GTK_WINDOW(daten));
+          return G_SOURCE_REMOVE;
+        },
+        g_object_ref(rahmen), g_object_unref);
+    return TRUE;
   }
 
   // True: the page closes the window when it has nothing to lose.

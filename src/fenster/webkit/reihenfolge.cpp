@@ -80,6 +80,7 @@ Ereignis taste_fuer(GdkSurface* flaeche, GdkEvent* taste) {
 
 constexpr const char* schluessel = "tamrek-reihenfolge";
 constexpr size_t hoechstens_gegeben = 32;  // more than WebKit has under way
+constexpr gint64 hoechstens_warten = 5 * G_USEC_PER_SEC;
 
 class Reihenfolge {
 public:
@@ -121,6 +122,16 @@ public:
     if (erbe_ && von(erbe_)->bereit()) behalten();
     for (Reihenfolge* andere : alle_)
       if (andere->erbe_ == seite_) andere->behalten();
+  }
+
+  bool tippt_noch() {
+    const bool noch = bereit() && (unterwegs_ || !wartend_.empty());
+    const gint64 jetzt = g_get_monotonic_time();
+    if (!noch)
+      geht_seit_ = 0;
+    else if (!geht_seit_)
+      geht_seit_ = jetzt;
+    return noch && jetzt - geht_seit_ < hoechstens_warten;
   }
 
   // True: it is kept back and comes again.
@@ -290,6 +301,7 @@ private:
   GCancellable* frage_ = nullptr;
   std::deque<Ereignis> wartend_;
   guint gleich_ = 0;  // gives it what waits
+  gint64 geht_seit_ = 0;
   bool reicht_nach_ = false;
   bool angekuendigt_ = false;      // the first of those that wait, to the page
   std::deque<Ereignis> gegebene_;  // the last keys and clicks that the page got
@@ -323,6 +335,9 @@ void tasten_geben(WebKitWebView* ansicht) {
 }
 void tasten_folgen(WebKitWebView* alte, WebKitWebView* neue) {
   if (alte) Reihenfolge::von(alte)->vererben(neue);
+}
+bool tippt_noch(WebKitWebView* ansicht) {
+  return Reihenfolge::von(ansicht)->tippt_noch();
 }
 void tastatur_ist_hier(WebKitWebView* ansicht) {
   Reihenfolge::von(ansicht)->ankommen();

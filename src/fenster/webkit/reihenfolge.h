@@ -16,6 +16,9 @@ void tasten_geben(WebKitWebView* ansicht);
 // The user of `alte` has called for the window of `neue`. What is typed in `alte` is for that page until its
 // window has the keyboard and the page takes keys. `alte` may be null.
 void tasten_folgen(WebKitWebView* alte, WebKitWebView* neue);
+// The user closes the page's window. True: the page hasn't got yet what was typed before, and has to be
+// waited for. A page that doesn't take it is waited for a few seconds only.
+bool tippt_noch(WebKitWebView* ansicht);
 // The window of this page has got the keyboard, or lost it.
 void tastatur_ist_hier(WebKitWebView* ansicht);
 
