@@ -2,11 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdio>
 #include <cstdlib>
-#include <memory>
 
 #include "auth/schluesselbund.h"
+#include "auth/schluesselfragen.h"
 
 namespace tamrek_auth {
 namespace {
@@ -96,19 +95,6 @@ TEST(Schluesselbund, DISABLED_AnswersAfterARestart) {
             0);
   EXPECT_EQ(eintrag->lesen(), "wert");
   EXPECT_TRUE(eintrag->setzen("neu"));
-}
-
-// How often the user was asked for the keychain's password, and one more: each question has a number.
-int fragen() {
-  const std::unique_ptr<FILE, decltype(&pclose)> antwort(
-      popen("gdbus call --session --dest org.freedesktop.secrets --object-path /org/freedesktop/secrets "
-            "--method org.freedesktop.Secret.Service.Unlock "
-            "\"['/org/freedesktop/secrets/collection/login']\" | grep -o '[0-9]*' | tail -1",
-            "r"),
-      &pclose);
-  int nummer = 0;
-  EXPECT_EQ(fscanf(antwort.get(), "%d", &nummer), 1);
-  return nummer;
 }
 
 // A keychain that the user leaves locked must not look like one without the entry: the program would ask

@@ -2,6 +2,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "auth/schluesselfragen.h"
 #include "auth/speicher.h"
 #include "gesamt/gesamt.h"
 #include "store/konten.h"
@@ -87,6 +88,9 @@ TEST_F(Konten, DISABLED_LockedKeychainIsNamed) {
       ASSERT_FALSE(antwort) << befehl;
       EXPECT_EQ(antwort.error()["grund"], Json("schluessel_gesperrt")) << antwort.error().write();
     }
+  const int vorher = tamrek_auth::fragen();
+  EXPECT_FALSE(programm->versuchen("sync_now"));
+  EXPECT_GT(tamrek_auth::fragen(), vorher + 1) << "who asks for his mail is asked for the password";
 }
 
 // Nothing was made then, and nobody has to look for it first.

@@ -6,7 +6,6 @@
 #include "app/leser/einstellungen.h"
 #include "app/leser/mail.h"
 #include "app/postfaecher.h"
-#include "auth/schluesselbund.h"
 #include "base/try.h"
 #include "base/zeit.h"
 #include "shell/rahmen/befehl.h"
@@ -81,13 +80,6 @@ BEFEHLE(abgleich) {
       befehl("sync_bericht", sync_bericht),
       befehl("sync_fortschritt",
              [](AppState& state) { return *state.abgleich->fortschritt.lock_trotzdem(); }),
-      befehl("sync_now",
-             [](AppState& state) {
-               tamrek_auth::schluesselbund::wieder_fragen();
-               return abgleichen(state);
-             })
-          .nebenher()
-          .abriss("Der Abgleich brach ab: "),
       befehl("sync_zubehoer", sync_zubehoer, "konto").nebenher().abriss("Der Abruf brach ab: "),
       befehl("windows_identitaet", [] { return Identitaet{}; }).nebenher(),
   };

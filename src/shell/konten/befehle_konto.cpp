@@ -1,4 +1,4 @@
-// The accounts there are, and taking them away.
+// The accounts there are, bringing them up to date, and taking them away.
 #include "shell/konten/kontenstand.h"
 
 #include "app/api.h"
@@ -147,6 +147,7 @@ BEFEHLE(konto) {
           .nebenher()
           .abriss("Das Trennen brach ab: "),
       befehl("konto_trennen", konto_trennen, "verlust").nebenher(),
+      befehl("sync_now", von_hand_abgleichen).nebenher().abriss("Der Abgleich brach ab: "),
       befehl("trennen_verlust", trennen_verlust).nebenher(),
   };
 }

@@ -8,6 +8,7 @@
 #include "app/ausgenommen.h"
 #include "app/leser.h"
 #include "app/verbindungen.h"
+#include "auth/schluesselbund.h"
 #include "base/at_end.h"
 #include "base/leistung.h"
 #include "base/result.h"
@@ -252,6 +253,12 @@ bool unversehrt_erneuern(AppState& state, Api& kern) {
   return fertig;
 }
 
+void fehlendes_anbinden(AppState& state) {
+  const auto kennwoerter = kennwoerter_bereitlegen(state);
+  const auto kern = state.kern->lock_trotzdem();
+  unversehrt_erneuern(state, *kern);
+}
+
 // Looks every now and then whether something is missing that comes by itself. While the keychain is closed,
 // each try asks for its password, and comes ever later. Whoever has opened it waits for his mail.
 void nachholen(AppState& state) {
@@ -267,9 +274,7 @@ void nachholen(AppState& state) {
     if (!sofort && !state.konten->unvollstaendig && !verschlossen) continue;
     const bool offen = state.anmeldedienst->speicher.offen();
     if (sofort || (state.konten->unvollstaendig && (offen || gewartet >= ruhe))) {
-      const auto kennwoerter = kennwoerter_bereitlegen(state);
-      const auto kern = state.kern->lock_trotzdem();
-      unversehrt_erneuern(state, *kern);
+      fehlendes_anbinden(state);
       ruhe = std::min(2 * ruhe, hoechstens);
       gewartet = 0ms;
     }
@@ -282,6 +287,12 @@ void nachholen(AppState& state) {
 }
 
 }  // namespace
+
+Result<tamrek_app::SyncResultDto> von_hand_abgleichen(AppState& state) {
+  tamrek_auth::schluesselbund::wieder_fragen();
+  if (state.konten->unvollstaendig) fehlendes_anbinden(state);
+  return abgleichen(state);
+}
 
 void anschluss_melden(AppState& state, const Anschluss& bericht) {
   std::optional<std::string> text;

@@ -5,9 +5,11 @@
 #include <vector>
 
 #include "app/api.h"
+#include "app/dto/abgleich.h"
 #include "base/grund.h"
 #include "base/result.h"
 #include "shell/konten/anbieter.h"
+#include "shell/rahmen/sperren.h"
 #include "shell/rahmen/zustand.h"
 
 // Attaching the mailboxes that are remembered.
@@ -36,6 +38,10 @@ void kern_erneuern(AppState& state, tamrek_app::Api& kern);
 // The passwords that this takes: read before the kernel is locked, and kept until it is done.
 std::shared_ptr<void> kennwoerter_bereitlegen(const AppState& state,
                                               std::vector<std::string> neue_konten = {});
+
+// For whoever asks for his mail: also of a mailbox that is missing because the keychain was left locked. Its
+// password is asked for at once.
+Result<tamrek_app::SyncResultDto> von_hand_abgleichen(AppState& state);
 
 // Takes what is left of removed accounts off the disk. Nobody waits for that, and the next start goes on with
 // it.
