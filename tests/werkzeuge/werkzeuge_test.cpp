@@ -231,6 +231,8 @@ TEST_F(Werkzeuge, SendADraftSoThatItIsNoneAnyMore) {
   };
   EXPECT_THAT(mit(rufen("mail.liste")["nachrichten"].at(0)["kennung"]).error().text,
               HasSubstr("kein Entwurf"));
+  EXPECT_THAT(klage("mail.entwurf", {{"betreff", "AW: Gruß"}, {"text", "Lieber"}, {"antwortAuf", entwurf}}),
+              HasSubstr("den noch niemand hat"));
   EXPECT_TRUE(mit(entwurf));
   ASSERT_TRUE(bald([&] { return site.sent().size() == 1 && box.count("drafts") == 0; }));
   EXPECT_THAT(mit(entwurf).error().text, HasSubstr("schon gesendet"));

@@ -77,6 +77,11 @@ Result<std::optional<Bezug>> bezug(const AppState& state, const Argumente& argum
         return std::unexpected("Die Bezugsnachricht liegt in einem anderen Postfach: " + jedes.adresse + ".");
     return std::unexpected("Die Bezugsnachricht ist nicht mehr vorhanden.");
   }
+  // Models that look for the message anew find it first. Its own words would be quoted to whoever gets the
+  // letter.
+  if (!antwort.empty() && TRY(ist_entwurf(leser.store(), konto, nachricht->id)))
+    return std::unexpected(
+        "„antwortAuf\" ist ein Entwurf, den noch niemand hat. Nenne die Nachricht, die er beantwortet.");
   // Not with whether it was read: the user may look at it before he decides.
   const Json inhalt = Json::list({nachricht->subject, nachricht->fromEmail, Json(nachricht->body)});
   Json merkmal = Json::object({{"kennung", kennung},
