@@ -277,7 +277,7 @@ Result<void> nur_gemeinte_schalter(const Werkzeug& werkzeug, Json& argumente) {
   }
   if (!anderes && aus.size() > 1)
     return std::unexpected("Nenne nur, was sich ändern soll: " + aufzaehlung(aus) +
-                           " stehen alle auf false.");
+                           " stehen alle auf false. Gilt das für mehrere, rufe für jedes einzeln auf.");
   if (anderes) argumente = std::move(uebrige);
   return {};
 }
