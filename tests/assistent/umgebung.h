@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <set>
 
 #include "agent/provider.h"
 #include "app/abgleich.h"
@@ -134,10 +135,13 @@ struct AssistentBei : MitPostfachBei<Anbieter> {
     server::Item neue{.subject = betreff};
     neue.content = std::make_shared<const server::Content>(std::move(inhalt));
     neue.data = server::Mail{.from = {von, von}, .to = {{anna, anna}}};
+    // Something that was deleted before may be called the same, and be listed above it.
+    std::set<std::string> bekannt;
+    for (const auto& jede : OK(messages(leser(), anna, std::nullopt, 100))) bekannt.insert(jede.id);
     box.deliver(std::move(neue));
     OK(sync_now(api, now_ms()));
     for (const auto& jede : OK(messages(leser(), anna, std::nullopt, 100)))
-      if (jede.subject == betreff) return jede.id;
+      if (jede.subject == betreff && !bekannt.contains(jede.id)) return jede.id;
     throw std::runtime_error("not delivered: " + betreff);
   }
   std::string anhang(const std::string& nachricht) {  // the id of its first file
