@@ -80,6 +80,20 @@ bool steht_in(std::string_view text, std::string_view laengerer) {
   return naechstes == worte.end();
 }
 
+constexpr std::string Anschrift::*anschriftsteile[] = {&Anschrift::strasse, &Anschrift::plz, &Anschrift::ort,
+                                                       &Anschrift::region, &Anschrift::land};
+constexpr std::string_view anschriftsnamen[] = {"geschäftliche Anschrift", "private Anschrift",
+                                                "weitere Anschrift"};
+
+std::string in_einer_zeile(const Anschrift& anschrift) {
+  std::vector<std::string> teile;
+  for (const std::string& teil :
+       {anschrift.strasse, std::string(base::trim(anschrift.plz + " " + anschrift.ort)), anschrift.region,
+        anschrift.land})
+    if (!base::blank(teil)) teile.push_back(teil);
+  return base::join(teile, ", ");
+}
+
 template <class T>
 void ueberlassen(const T& jetzt, const T& vorher, T& neu) {
   if (jetzt != vorher) neu = vorher;
@@ -129,6 +143,36 @@ Contact zusammengefuehrt(const Contact& vorher, const Contact& neu, Contact jetz
   arten_uebernehmen(vorher, neu, dort, jetzt);
   uebernehmen(vorher.organization, neu.organization, jetzt.organization);
   uebernehmen(vorher.address, neu.address, jetzt.address);
+  return jetzt;
+}
+
+std::optional<Anschrift> gezeigte(const Anschriften& alle) {
+  const auto* erste = std::ranges::find_if_not(alle, &Anschrift::ist_leer);
+  return erste == alle.end() ? std::nullopt : std::optional(*erste);
+}
+
+Result<Anschriften> zusammengefuehrt(const std::optional<Anschrift>& vorher,
+                                     const std::optional<Anschrift>& neu, Anschriften jetzt) {
+  if (neu == vorher) return jetzt;
+  const Anschrift gesehen = vorher ? *vorher : Anschrift{.art = neu->art};
+  Anschrift danach = neu.value_or(Anschrift());
+  Anschrift& bisher = jetzt[static_cast<size_t>(gesehen.art)];
+  // One that is gone by now is written as a whole, and so is one in another town than an address that nobody
+  // has seen here.
+  const bool ganz =
+      bisher.ist_leer() || (!vorher && !base::blank(neu->ort) && base::trim(neu->ort) != bisher.ort);
+  for (std::string Anschrift::*teil : anschriftsteile) {
+    danach.*teil = base::trim(danach.*teil);
+    if (!ganz && danach.*teil == base::trim(gesehen.*teil)) danach.*teil = bisher.*teil;
+  }
+  bisher = {.art = gesehen.art};
+  if (!neu || neu->ist_leer()) return jetzt;
+  Anschrift& platz = jetzt[static_cast<size_t>(neu->art)];
+  if (!platz.ist_leer() && platz != danach)
+    return std::unexpected(Error::other("Im Kontakt steht schon eine andere " +
+                                        std::string(anschriftsnamen[static_cast<size_t>(neu->art)]) + ": " +
+                                        in_einer_zeile(platz) + ". Sie ginge dabei verloren."));
+  platz = danach;
   return jetzt;
 }
 

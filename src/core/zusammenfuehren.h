@@ -1,7 +1,9 @@
 #pragma once
 
+#include <array>
 #include <optional>
 
+#include "core/fehler.h"
 #include "core/modell.h"
 
 // What the user changed in an entry, applied to the entry as the provider has it now. `vorher` is what the
@@ -16,6 +18,13 @@ CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent&
 Contact zusammengefuehrt(const Contact& vorher, const Contact& neu, Contact jetzt);
 Task zusammengefuehrt(const Task& vorher, const Task& neu, Task jetzt);
 Note zusammengefuehrt(const Note& vorher, const Note& neu, Note jetzt);
+
+// A provider keeps an address of each kind, in the order of Anschriftsart, and a contact shows only the
+// first. What the user made of that one goes to its place. Fails when another one stands where it would go.
+using Anschriften = std::array<Anschrift, 3>;
+std::optional<Anschrift> gezeigte(const Anschriften& alle);
+Result<Anschriften> zusammengefuehrt(const std::optional<Anschrift>& vorher,
+                                     const std::optional<Anschrift>& neu, Anschriften jetzt);
 
 // `neu` for an attempt after one that may have got through: without what somebody has changed since.
 CalendarEvent nachgegeben(const CalendarEvent& vorher, CalendarEvent neu, const CalendarEvent& jetzt);

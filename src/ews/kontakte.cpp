@@ -64,13 +64,15 @@ std::vector<std::string> belegung(const xml::Element& kontakt, const Platzart& a
   return werte;
 }
 
-Anschrift anschrift(const xml::Element& kontakt, Anschriftsart art) {
-  Anschrift anschrift{.art = art};
-  const xml::Element& quelle =
-      eintrag(kontakt.kind("PhysicalAddresses"), anschrift_plaetze[static_cast<size_t>(art)]);
-  for (const auto& [element, feld, teil] : anschrift_teile)
-    anschrift.*teil = getrimmt(quelle.kind(element).text());
-  return anschrift;
+Anschriften anschriften(const xml::Element& kontakt) {
+  Anschriften alle;
+  for (size_t i = 0; i < alle.size(); ++i) {
+    alle[i].art = static_cast<Anschriftsart>(i);
+    const xml::Element& quelle = eintrag(kontakt.kind("PhysicalAddresses"), anschrift_plaetze[i]);
+    for (const auto& [element, feld, teil] : anschrift_teile)
+      alle[i].*teil = getrimmt(quelle.kind(element).text());
+  }
+  return alle;
 }
 
 constexpr Lesefeld<Contact> felder[] = {
@@ -96,11 +98,7 @@ constexpr Lesefeld<Contact> felder[] = {
        if (const std::string_view firma = e.kind("CompanyName").text(); !base::blank(firma))
          k.organization = std::string(firma);
      }},
-    {"contacts:PhysicalAddresses",
-     [](auto& e, auto& k) {
-       for (auto art : {Anschriftsart::geschaeftlich, Anschriftsart::privat, Anschriftsart::sonstige})
-         if (!k.address) k.address = anschrift(e, art).gefuellt();
-     }},
+    {"contacts:PhysicalAddresses", [](auto& e, auto& k) { k.address = gezeigte(anschriften(e)); }},
     {"contacts:DisplayName",
      [](auto& e, auto& k) {
        const std::string ganz =
@@ -213,27 +211,17 @@ Result<std::vector<std::string>> plaetze_aendern(const Platzart& art, const xml:
   return nachher;
 }
 
-// Without an old one there may still be others, of which the user knows nothing here. They stay, and of one
-// in the same town so does what isn't named.
-void anschrift_aendern(const xml::Element& kontakt, const std::optional<Anschrift>& alt,
-                       const std::optional<Anschrift>& neu, std::vector<Feldwert>& werte) {
-  if (alt == neu) return;
-  const auto setzen = [&](const Anschrift& ziel) {
-    const char* platz = anschrift_plaetze[static_cast<size_t>(ziel.art)];
-    const Anschrift vorher = anschrift(kontakt, ziel.art);
-    const bool ganz = alt || !(base::blank(ziel.ort) || getrimmt(ziel.ort) == vorher.ort);
+void anschriften_aendern(const Anschriften& bisher, const Anschriften& neu, std::vector<Feldwert>& werte) {
+  for (size_t i = 0; i < neu.size(); ++i)
     for (const auto& [element, feld, teil] : anschrift_teile) {
-      const std::string wert = getrimmt(ziel.*teil);
-      if (wert == vorher.*teil || (!ganz && wert.empty())) continue;
+      const std::string& wert = neu[i].*teil;
+      if (wert == bisher[i].*teil) continue;
       xml::Stueck inhalt;
       if (!wert.empty())
         inhalt = in_liste("PhysicalAddresses", xml::stueck(R"(<t:Entry Key="{}"><t:{}>{}</t:{}></t:Entry>)",
-                                                           platz, element, wert, element));
-      werte.push_back({{feld, platz}, std::move(inhalt)});
+                                                           anschrift_plaetze[i], element, wert, element));
+      werte.push_back({{feld, anschrift_plaetze[i]}, std::move(inhalt)});
     }
-  };
-  if (alt && (!neu || neu->art != alt->art)) setzen(Anschrift{.art = alt->art});
-  if (neu) setzen(*neu);
 }
 
 xml::Stueck neuer_kontakt(const Contact& kontakt, std::string_view marke) {
@@ -322,8 +310,10 @@ Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& 
     jetzt.emplace_back(platz == nummern.end() ? "" : platz_arten[platz - nummern.begin()]);
   }
   neu.set_nummernarten(jetzt);
-  anschrift_aendern(dort, vorher.address ? alt.address : std::nullopt,
-                    neu.address ? neu.address->gefuellt() : std::nullopt, werte);
+  const Anschriften bisher = anschriften(dort),
+                    danach = TRY(zusammengefuehrt(vorher.address, contact.address, bisher));
+  anschriften_aendern(bisher, danach, werte);
+  neu.address = gezeigte(danach);
   neu.id = TRY(dienst_->aendern(speichern_kontext, contact.id, "Contact", werte)).value_or(contact.id);
   return neu;
 }

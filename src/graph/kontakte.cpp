@@ -111,8 +111,10 @@ Result<Contact> GraphBackend::contact_save(const Contact& contact, const Contact
   const auto alt = kontakt_aus_json(bisher, konto_, ordner);
   if (!alt) return std::unexpected(Error::protocol("Kontakt unlesbar; er bleibt, wie er ist."));
   Contact neu = zusammengefuehrt(vorher, contact, *alt);
-  if (!vorher.address) neu.extensions.erase(anschrift_fach);
-  const Json json = kontakt_nach_json(neu, &*alt, bisher);
+  neu.address = alt->address;
+  Json json = kontakt_nach_json(neu, &*alt, bisher);
+  const Anschriften dort = anschriften_aus_json(bisher);
+  anschriften_schreiben(TRY(zusammengefuehrt(vorher.address, contact.address, dort)), dort, json);
   if (json.members().empty()) return neu;
   // Read again, because the places of numbers and addresses have changed with it.
   const Json antwort = TRY(zugang_.schreiben("PATCH", kontakt_pfad(zugang_, contact.id), json));

@@ -11,6 +11,7 @@
 #include "core/modell.h"
 #include "core/wiederholung.h"
 #include "core/zeitzone.h"
+#include "core/zusammenfuehren.h"
 
 // The service's JSON and the program's records. A member that is missing or of another type than expected
 // counts as absent; only identifiers are required. Errors are German texts.
@@ -54,11 +55,10 @@ Json wiederholung_nach_json(const Wiederholung& wiederholung, const Datum& begin
 // modell_kontakt.cpp
 std::optional<Contact> kontakt_aus_json(const Json& json, const AccountId& account,
                                         const CollectionId& folder);
-// Where the address of the record stands at the service, which has room for more. Another one without this
-// leaves them as they are.
-inline constexpr const char* anschrift_fach = "graph.anschrift.fach";
 // What differs from `alt`, which was just read from `bisher`; or everything without one.
 Json kontakt_nach_json(const Contact& contact, const Contact* alt = nullptr, const Json& bisher = {});
+Anschriften anschriften_aus_json(const Json& json);
+void anschriften_schreiben(const Anschriften& neue, const Anschriften& bisher, Json& json);
 
 // Plain text of a body object; its HTML as well when it has any.
 struct Inhalt {

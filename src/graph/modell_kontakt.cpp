@@ -13,6 +13,7 @@ constexpr const char* rufnummern_geschaeftlich = "graph.rufnummern.geschaeftlich
 constexpr const char* rufnummer_mobil = "graph.rufnummer.mobil";
 constexpr const char* rufnummern_privat = "graph.rufnummern.privat";
 constexpr const char* anzeigename_behelf = "graph.anzeigename.behelf";
+constexpr const char* anschrift_fach = "graph.anschrift.fach";
 
 // In the order of Anschriftsart.
 constexpr const char* faecher[] = {"businessAddress", "homeAddress", "otherAddress"};
@@ -55,23 +56,6 @@ void rufnummern_lesen(const Json& json, Contact& kontakt) {
     aufnehmen({*mobil}, rufnummer_mobil, "mobil");
   aufnehmen(nummernliste(json["homePhones"]), rufnummern_privat, "privat");
   kontakt.set_nummernarten(arten);
-}
-
-void anschrift_lesen(const Json& json, Contact& kontakt) {
-  for (size_t art = 0; art < std::size(faecher); ++art) {
-    Anschrift anschrift{.art = static_cast<Anschriftsart>(art),
-                        .strasse = {},
-                        .plz = {},
-                        .ort = {},
-                        .region = {},
-                        .land = {}};
-    for (const auto& [key, feld] : anschriftsfelder)
-      anschrift.*feld = base::trim(json[faecher[art]][key].text_or());
-    if (anschrift.ist_leer()) continue;
-    kontakt.address = std::move(anschrift);
-    kontakt.extensions[anschrift_fach] = faecher[art];
-    return;
-  }
 }
 
 // Numbers without a remembered place take the first free one of another kind.
@@ -122,26 +106,19 @@ void rufnummern_verteilen(const Contact& kontakt, Json& json) {
   json.set("homePhones", zuhause);
 }
 
-// An address goes away by emptying its parts. One in the same town that nobody has seen here keeps those that
-// aren't named.
-void anschrift_schreiben(const Contact& kontakt, Json& json, const Json& bisher) {
+// An address goes away by emptying its parts.
+void anschrift_setzen(const char* fach, const Anschrift& anschrift, Json& json) {
+  Json teile = Json::object();
+  for (const auto& [key, feld] : anschriftsfelder) teile.set(key, base::trim(anschrift.*feld));
+  json.set(fach, std::move(teile));
+}
+void anschrift_schreiben(const Contact& kontakt, Json& json) {
   const auto fach = kontakt.extensions.find(anschrift_fach);
-  const bool gesehen = fach != kontakt.extensions.end();
-  const auto setzen = [&](const char* in, const Anschrift& anschrift) {
-    Json teile = Json::object();
-    const std::string_view ort = base::trim(anschrift.ort);
-    const bool ganz = gesehen || !(ort.empty() || bisher[in]["city"] == Json(ort));
-    for (const auto& [key, feld] : anschriftsfelder) {
-      const std::string_view wert = base::trim(anschrift.*feld);
-      teile.set(key, wert.empty() && !ganz ? bisher[in][key].text_or() : std::string(wert));
-    }
-    json.set(in, std::move(teile));
-  };
-  if (gesehen)
+  if (fach != kontakt.extensions.end())
     for (const char* jedes : faecher)
-      if (fach->second == jedes) setzen(jedes, {});
+      if (fach->second == jedes) anschrift_setzen(jedes, {}, json);
   if (kontakt.address && !kontakt.address->ist_leer())
-    setzen(faecher[static_cast<size_t>(kontakt.address->art)], *kontakt.address);
+    anschrift_setzen(faecher[static_cast<size_t>(kontakt.address->art)], *kontakt.address, json);
 }
 
 // Addresses that were there keep the name that stands with them.
@@ -160,6 +137,21 @@ Json adressen_schreiben(const Contact& kontakt, const std::string& name, const J
 
 }  // namespace
 
+Anschriften anschriften_aus_json(const Json& json) {
+  Anschriften alle;
+  for (size_t i = 0; i < alle.size(); ++i) {
+    alle[i].art = static_cast<Anschriftsart>(i);
+    for (const auto& [key, feld] : anschriftsfelder)
+      alle[i].*feld = base::trim(json[faecher[i]][key].text_or());
+  }
+  return alle;
+}
+
+void anschriften_schreiben(const Anschriften& neue, const Anschriften& bisher, Json& json) {
+  for (size_t i = 0; i < neue.size(); ++i)
+    if (neue[i] != bisher[i]) anschrift_setzen(faecher[i], neue[i], json);
+}
+
 std::optional<Contact> kontakt_aus_json(const Json& json, const AccountId& account,
                                         const CollectionId& folder) {
   const std::string* id = json["id"].text();
@@ -173,7 +165,9 @@ std::optional<Contact> kontakt_aus_json(const Json& json, const AccountId& accou
     for (size_t i = 0; i < adressen.size(); ++i)
       if (const std::string* email = nicht_leer(adressen.at(i)["address"])) kontakt.emails.push_back(*email);
   rufnummern_lesen(json, kontakt);
-  anschrift_lesen(json, kontakt);
+  kontakt.address = gezeigte(anschriften_aus_json(json));
+  if (kontakt.address)
+    kontakt.extensions[anschrift_fach] = faecher[static_cast<size_t>(kontakt.address->art)];
   if (const std::string* firma = nicht_leer(json["companyName"])) kontakt.organization = *firma;
 
   if (const std::string* name = nicht_leer(json["displayName"])) {
@@ -201,7 +195,7 @@ Json kontakt_nach_json(const Contact& contact, const Contact* alt, const Json& b
   if (!alt || contact.phones != alt->phones) rufnummern_verteilen(contact, json);
   if (!alt || contact.organization != alt->organization)
     json.set("companyName", contact.organization.value_or(""));
-  if (!alt || contact.address != alt->address) anschrift_schreiben(contact, json, bisher);
+  if (!alt || contact.address != alt->address) anschrift_schreiben(contact, json);
   if (!name.empty() && !(alt && contact.display_name == alt->display_name)) json.set("displayName", name);
   return json;
 }

@@ -562,6 +562,57 @@ TYPED_TEST(Postfach, KeepsContacts) {
   EXPECT_THAT(OK(this->backend->contacts()), IsEmpty());
 }
 
+// A contact has an address of each kind, and the user sees the first one.
+TYPED_TEST(Postfach, AnAddressTakesNoOthersPlace) {
+  using Adressen = std::map<std::string, std::map<std::string, std::string>>;
+  const Anschrift weg{.art = Anschriftsart::privat, .strasse = "Weg 1", .ort = "Köln"};
+  Anschrift nach = weg, kai = weg;
+  nach.strasse = "Weg 2";
+  kai.art = Anschriftsart::geschaeftlich;
+  const std::map<std::string, std::string> kai_dort{{"Street", "Kai 1"}, {"City", "Bonn"}};
+  const struct {
+    const char* fall;
+    std::optional<Anschrift> gesehen, neu;
+    Adressen dort, danach;  // none: refused
+  } faelle[] = {
+      {"a colleague has added one",
+       weg,
+       nach,
+       {{"Home", {{"Street", "Weg 1"}, {"City", "Köln"}}}, {"Business", kai_dort}},
+       {{"Home", {{"Street", "Weg 2"}, {"City", "Köln"}}}, {"Business", kai_dort}}},
+      {"… or corrected another part",
+       weg,
+       nach,
+       {{"Home", {{"Street", "Weg 1"}, {"City", "Ulm"}}}},
+       {{"Home", {{"Street", "Weg 2"}, {"City", "Ulm"}}}}},
+      {"… or deleted it", weg, nach, {}, {{"Home", {{"Street", "Weg 2"}, {"City", "Köln"}}}}},
+      {"it goes to a free place",
+       weg,
+       kai,
+       {{"Home", {{"Street", "Weg 1"}, {"City", "Köln"}}}},
+       {{"Business", {{"Street", "Weg 1"}, {"City", "Köln"}}}}},
+      {"… or where one stands that nobody saw",
+       weg,
+       kai,
+       {{"Home", {{"Street", "Weg 1"}, {"City", "Köln"}}}, {"Business", kai_dort}},
+       {}},
+  };
+  for (const auto& [fall, gesehen, neu, dort, danach] : faelle) {
+    SCOPED_TRACE(fall);
+    Contact vorher{.display_name = fall, .address = gesehen};
+    vorher.id = OK(this->backend->contact_create(vorher, {fall}));
+    this->box.change(vorher.id, [&](server::Item& item) { item.as<server::Contact>()->addresses = dort; });
+    Contact kontakt = vorher;
+    kontakt.address = neu;
+    const auto gespeichert = this->backend->contact_save(kontakt, vorher);
+    EXPECT_EQ(gespeichert.has_value(), !danach.empty());
+    Adressen jetzt;
+    this->box.change(vorher.id, [&](server::Item& item) { jetzt = item.as<server::Contact>()->addresses; });
+    std::erase_if(jetzt, [](const auto& jede) { return jede.second.empty(); });
+    EXPECT_EQ(jetzt, danach.empty() ? dort : danach);
+  }
+}
+
 TYPED_TEST(Postfach, KeepsTasksInFolders) {
   const Sammelordner ordner = OK(this->backend->collection_create(Sammlung::aufgaben, " Haus ", {"m"}));
   EXPECT_EQ(ordner.name, "Haus");
