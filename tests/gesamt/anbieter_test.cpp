@@ -102,6 +102,26 @@ TEST_P(Anbieter, AFolderWhoseAnswerIsLostIsNotSaidToHaveFailed) {
   EXPECT_EQ(rufen("aufgabenordner").size(), vorher + 1);
 }
 
+// Another device has deleted it, and no listing has told so yet.
+TEST_P(Anbieter, WhatIsWrittenForAFolderThatIsGoneIsSavedAllTheSame) {
+  verbinden();
+  const char* klassen[] = {"IPF.Appointment", "IPF.Contact", "IPF.Task", "IPF.StickyNote"};
+  for (size_t i = 1; i < (exchange_ist_es() ? 4 : 3); ++i) {  // Microsoft 365 has no folders for notes
+    const auto& [ordner, befehl, argumente] = eintraege[i];
+    SCOPED_TRACE(befehl);
+    const server::Id weg = box.create_folder("Baustelle", ordner, klassen[i]);
+    Json eingabe = Json::parse(argumente).value();
+    eingabe.set("ordner", box.text('F', weg));
+    eingabe.set("formular", befehl);
+    {
+      const auto sperre = site.lock();
+      box.remove_folder(weg);
+    }
+    EXPECT_TRUE(programm->versuchen(befehl, eingabe));
+    EXPECT_EQ(box.count(ordner), 1u);
+  }
+}
+
 // The refusal has taken it off the lists here, so that no later sync finds anything new.
 TEST_P(Anbieter, WindowsHearOfItWhenAnEntryTurnsOutToBeGone) {
   verbinden();

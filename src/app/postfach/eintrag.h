@@ -70,7 +70,14 @@ Result<T> Postfach::anlegen(Backend& backend, T eintrag, const tamrek_store::Ver
   for (const std::string& inhalt : versuch.inhalte)
     if (auto gelesen = base::from_json<T>(inhalt)) fruehere.push_back(std::move(*gelesen));
   if (!fruehere.empty()) eintrag.collection = fruehere.front().collection;  // where the first one has put it
-  auto id = (backend.*A::anlegen)(eintrag, versuch.anlage);
+  auto anlage = versuch.anlage;
+  auto id = (backend.*A::anlegen)(eintrag, anlage);
+  // Somebody has deleted its folder since. What was written for it isn't lost with it.
+  if (!id && id.error().kind() == tamrek_core::ErrorKind::NotFound && !eintrag.collection.empty()) {
+    eintrag.collection.clear();
+    anlage.wiederholt = true;
+    id = (backend.*A::anlegen)(eintrag, anlage);
+  }
   if (!id && nie_eingelassen(versuch.anlage, id.error()))
     nur_vermerken(versuch_beenden(store(), versuch.anlage.marke));
   else if (!id && fruehere.empty() && id.error().kind() == tamrek_core::ErrorKind::Server &&
@@ -158,7 +165,10 @@ Result<std::string> Postfach::sichern(const std::shared_ptr<Backend>& backend, T
   else
     TRY(store().dauerhaft(vermerken));
   if constexpr (requires { A::verschieben; })
-    if (!ordner.empty() && eintrag.collection != ordner) return verlegen<T>(eintrag.id, ordner);
+    if (!ordner.empty() && eintrag.collection != ordner)
+      if (auto verlegt = verlegen<T>(eintrag.id, ordner);
+          verlegt || !neu || verlegt.error().grund() != base::Grund::weg)
+        return verlegt;
   return eintrag.id;
 }
 
