@@ -22,7 +22,8 @@ struct Terminblick {
   bool ganztaegig = false;
   std::optional<std::string> ort;
   std::optional<std::string> nachricht;  // only where it can be edited
-  FIELDS(titel, beginnMs, endeMs, ganztaegig, ort, nachricht)
+  std::optional<std::string> serie;      // as well
+  FIELDS(titel, beginnMs, endeMs, ganztaegig, ort, nachricht, serie)
 };
 
 struct TerminEingabe {

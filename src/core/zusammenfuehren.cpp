@@ -7,6 +7,7 @@
 #include "base/unicode.h"
 #include "core/textabgleich.h"
 #include "core/texte.h"
+#include "core/wiederholung.h"
 
 namespace tamrek_core {
 
@@ -25,6 +26,28 @@ void uebernehmen(const std::vector<std::string>& vorher, const std::vector<std::
 // A time is one statement: a beginning from here and an end from there would make a third appointment.
 auto wann(auto& termin) {
   return std::tie(termin.beginn_ms, termin.ende_ms, termin.ganztaegig);
+}
+
+// How a series repeats, and how long it goes on, are two statements. The first one is made for its first day.
+void regel_uebernehmen(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent& jetzt) {
+  const auto regel = [](const CalendarEvent& termin) {
+    return Wiederholung::aus_rrule(termin.wiederholung.value_or(""));
+  };
+  const auto takt = [](Wiederholung jede) {
+    jede.ende = {};
+    return jede.rrule();
+  };
+  const auto davor = regel(vorher), hier = regel(neu), dort = regel(jetzt);
+  const bool im_selben_takt = davor && hier && takt(*davor) == takt(*hier);
+  jetzt.wiederholung = neu.wiederholung;
+  if (davor && hier && dort && (im_selben_takt || hier->ende == davor->ende)) {
+    Wiederholung beide = im_selben_takt ? *dort : *hier;
+    beide.ende = im_selben_takt ? hier->ende : dort->ende;
+    jetzt.wiederholung = beide.rrule();
+  }
+  const Zeitzone uhr(jetzt.ganztaegig ? "Etc/UTC" : "");
+  if (!im_selben_takt && uhr.datum(jetzt.beginn_ms).iso() != uhr.datum(vorher.beginn_ms).iso())
+    wann(jetzt) = wann(neu);
 }
 
 std::string nummernart(const Contact& kontakt, const std::string& nummer) {
@@ -125,7 +148,7 @@ CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent&
   uebernehmen(vorher.titel, neu.titel, jetzt.titel);
   if (!gleicher_text(vorher.ort, neu.ort)) jetzt.ort = neu.ort;
   if (wann(neu) != wann(vorher)) wann(jetzt) = wann(neu);
-  uebernehmen(vorher.wiederholung, neu.wiederholung, jetzt.wiederholung);
+  if (neu.wiederholung != vorher.wiederholung) regel_uebernehmen(vorher, neu, jetzt);
   if (neu.nachricht && !gleicher_text(vorher.nachricht, neu.nachricht)) {
     jetzt.nachricht =
         nachgetragen(vorher.nachricht.value_or(""), *neu.nachricht, jetzt.nachricht.value_or(""));

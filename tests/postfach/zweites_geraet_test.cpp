@@ -51,6 +51,38 @@ TYPED_TEST(ZweitesGeraet, WhatItHasDeletedIsGone) {
   EXPECT_EQ(this->box.called("Eva Adler"), "");
 }
 
+TYPED_TEST(ZweitesGeraet, WhatItHasMadeOfASeriesStaysBesideAnotherChangeOfItsRule) {
+  constexpr int64_t tag = 86'400'000, montag = mai + 3 * tag;
+  const struct {
+    const char *vorher, *dort, *hier, *danach;
+    int64_t tage, danach_tage;  // that the other device has moved it by, and that it is away in the end
+  } faelle[] = {
+      {"BYDAY=MO;COUNT=4", "BYDAY=TU;COUNT=4", "BYDAY=MO;COUNT=6", "BYDAY=TU;COUNT=6", 1, 1},
+      {"BYDAY=MO;COUNT=4", "BYDAY=MO;COUNT=9", "BYDAY=MO,TH;COUNT=4", "BYDAY=MO,TH;COUNT=9", 0, 0},
+      {"BYDAY=MO;COUNT=4", "BYDAY=TU;COUNT=4", "BYDAY=MO,TH;COUNT=4", "BYDAY=MO,TH;COUNT=4", 1, 0},
+      {"", "", "BYDAY=MO;COUNT=4", "BYDAY=MO;COUNT=4", 1, 0},
+  };
+  const auto regel = [](const char* text) {
+    return *text ? std::optional("FREQ=WEEKLY;" + std::string(text)) : std::nullopt;
+  };
+  for (const auto& [vorher, dort, hier, danach, tage, danach_tage] : faelle) {
+    SCOPED_TRACE(std::string(vorher) + " → " + hier);
+    CalendarEvent gesehen{.titel = "Planung", .beginn_ms = montag, .ende_ms = montag + 60'000};
+    gesehen.wiederholung = regel(vorher);
+    gesehen.id = OK(this->backend->event_create(gesehen, {std::string(dort) + hier}));
+    CalendarEvent am_telefon = gesehen, neu = gesehen;
+    am_telefon.beginn_ms += tage * tag;
+    am_telefon.ende_ms += tage * tag;
+    am_telefon.wiederholung = regel(dort);
+    OK(this->backend->event_save(am_telefon, gesehen));
+    neu.wiederholung = regel(hier);
+    OK(this->backend->event_save(neu, gesehen));
+    const auto jetzt = OK(this->backend->event_by_id(gesehen.id));
+    EXPECT_EQ(jetzt->wiederholung, regel(danach));
+    EXPECT_EQ(jetzt->beginn_ms, montag + danach_tage * tag);
+  }
+}
+
 // The program wants to replace it by a newer version.
 TYPED_TEST(ZweitesGeraet, ADraftThatItHasSentStaysAmongTheSentOnes) {
   const SaveDraft entwurf{"qd-1",

@@ -237,6 +237,7 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
       vorher.ganztaegig = blick->ganztaegig;
       vorher.ort = gefuellt(blick->ort);
       if (eingabe.nachricht) vorher.nachricht = blick->nachricht;
+      if (eingabe.serie && blick->serie && eingabe.serie != blick->serie) vorher.wiederholung = blick->serie;
     }
     termin.titel = base::trim(eingabe.titel);
     termin.beginn_ms = eingabe.beginnMs;

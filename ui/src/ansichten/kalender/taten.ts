@@ -329,7 +329,7 @@ export async function aendereTermin(alt: Termin, e: Eingabe, ganz: boolean): Pro
         nachricht: e.nachricht === (alt.nachricht ?? "") ? null : e.nachricht,
         // Days of the month follow the beginning only when the rule comes along.
         serie: neueRegel || tageVon(e)[0] !== tageVon(alt)[0] ? e.regel : null,
-        vorher: { ...blick(alt), nachricht: alt.nachricht },
+        vorher: { ...blick(alt), nachricht: alt.nachricht, serie: alt.wiederholung },
         konto: alt.konto,
         formular: e.nummer,
         fremdes: e.fremdes,
