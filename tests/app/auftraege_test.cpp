@@ -11,6 +11,7 @@
 #include "app/entwurf.h"
 #include "app/leser.h"
 #include "app/leser/aenderungen.h"
+#include "app/leser/antwortempfaenger.h"
 #include "app/leser/senden.h"
 #include "core/auftrag.h"
 #include "kern_hilfen.h"
@@ -132,6 +133,36 @@ TYPED_TEST(Auftraege, ADraftGoesOnAnsweringWhatItAnswered) {
   ASSERT_EQ(this->site.sent().size(), 1u);
   EXPECT_THAT(this->site.sent().at(0).mime, testing::AllOf(testing::HasSubstr("In-Reply-To: " + bezug),
                                                            testing::HasSubstr("References: " + bezug)));
+}
+
+// The answered message, or the draft that goes on answering it.
+TYPED_TEST(Auftraege, WhatGoesOnWithSomethingDeletedMeanwhileStaysInItsConversation) {
+  this->box.deliver("bernd@kunde.example", "Kran", "Passt Montag?");
+  OK(sync_now(this->api, this->jetzt));
+  Leser leser = OK(Leser::oeffnen(this->daten.pfad));
+  const auto offen = OK(mailliste(leser.store(), anna, this->ordner(FolderRole::inbox))).at(0).id;
+  const std::string bezug = OK(antwort_empfaenger(leser, anna, offen, false)).verweise.at(0);
+  const auto loeschen = [&](const char* ordner) {
+    this->box.remove(this->box.items(ordner).at(0).id);
+    OK(sync_now(this->api, this->jetzt));
+  };
+  loeschen("inbox");
+  NeueSendung antwort{.an = {"bernd@kunde.example"}, .betreff = "AW: Kran", .html = "Montag"};
+  antwort.antwort_auf = {anna, offen};
+  antwort.verweise = {"<a@b>\r\nBcc: x@fremd.example", bezug};
+  OK(senden_voll(leser, anna, antwort, this->jetzt));
+  OK(entwurf_speichern(leser, anna, antwort, this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
+  const auto entwurf = OK(mailliste(leser.store(), anna, this->ordner(FolderRole::drafts))).at(0).id;
+  antwort.antwort_auf = {};
+  antwort.ersetzt = {anna, entwurf, OK(heutige_fassung(leser.store(), anna, entwurf))};
+  antwort.verweise = OK(verweise(leser.store(), anna, entwurf));
+  loeschen("drafts");
+  OK(senden_voll(leser, anna, antwort, this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
+  ASSERT_EQ(this->site.sent().size(), 2u);
+  for (const auto& brief : this->site.sent())
+    EXPECT_THAT(brief.mime, testing::HasSubstr("References: " + bezug + "\r\n"));
 }
 
 // The window has opened the draft, or has saved it itself and never heard how the provider calls that

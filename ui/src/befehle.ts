@@ -35,6 +35,7 @@ type Genauer = Zeilen<{
       nachricht: T.NachrichtVoll;
       fassung: string;
       beantwortet: T.Nachrichtenstelle | null;
+      verweise: string[];
       geaendert: boolean;
     };
   };

@@ -125,6 +125,8 @@ export interface Entwurf {
   mailId: string;
   /** Where that message lies. The letter itself may leave from another account. */
   mailKonto?: string;
+  /** The conversation that it goes on with, also when another device deletes its message meanwhile. */
+  verweise?: string[];
   /** What the continued draft said then, as the program notes it. */
   mailFassung?: string;
   /** The message that the continued draft answers. */

@@ -33,6 +33,7 @@ struct NeueSendung {
       {};  // of the letter that it was made from, which goes out once; "" when there is none
   std::optional<Vorgaenger> ersetzt = {};
   std::optional<Vorrede> antwort_auf = {};
+  std::vector<std::string> verweise = {};  // of the conversation that it goes on with, when it was begun
 };
 
 }  // namespace tamrek_app

@@ -11,6 +11,7 @@
 #include "base/unicode.h"
 #include "store/adressen.h"
 #include "store/konten.h"
+#include "store/nachrichten_lesen.h"
 #include "store/ordner.h"
 
 namespace tamrek_app {
@@ -37,7 +38,7 @@ Result<EmpfaengerDto> antwort_empfaenger(Leser& leser, const Kontowahl& konto, s
     for (const AdresseDto& jeder : weitere)
       if (!jeder.email.empty() && vergeben.insert(base::lower(jeder.email)).second) liste.push_back(jeder);
   };
-  EmpfaengerDto antwort;
+  EmpfaengerDto antwort{.verweise = TRY(tamrek_store::verweise(store, hier, id))};
   if (!von_mir) {
     antwort.an = {absender};
     vergeben.insert(base::lower(absender.email));

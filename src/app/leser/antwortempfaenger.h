@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -13,7 +14,8 @@ class Leser;
 
 struct EmpfaengerDto {
   std::vector<AdresseDto> an, cc;
-  FIELDS(an, cc)
+  std::vector<std::string> verweise;  // Message-IDs of the conversation that the answer goes on with
+  FIELDS(an, cc, verweise)
 };
 
 // Who gets an answer to this message: its sender, or with `allen` everybody who is in it. The user's own goes

@@ -67,6 +67,12 @@ Result<void> entwurf_nennen(Store& store, const tamrek_store::Nachrichtenstelle&
   return entwurf_vermerken(store, konto, id, vermerk->betreff, vermerk->text, vermerk->wannMs, entwurf);
 }
 
+// It stands in lines of a header, so nothing else may look like one.
+bool ist_internet_id(std::string_view text) {
+  return text.size() > 2 && text.size() < 900 && text.front() == '<' && text.back() == '>' &&
+         std::ranges::all_of(text, [](char c) { return c > ' ' && c <= '~'; });
+}
+
 // Answers the job's mark.
 Result<std::string> auftrag_einreihen(Store& store, const std::string& account, NeueSendung sendung,
                                       int64_t now, bool senden) {
@@ -95,6 +101,8 @@ Result<std::string> auftrag_einreihen(Store& store, const std::string& account, 
     beantwortet = TRY(beantwortete(store, entwurf->konto, entwurf->id));
     TRY(fortsetzen(entwurf->konto, entwurf->id));
   }
+  // Another device has deleted it meanwhile. Whoever gets the letter has the conversation still.
+  if (verweise.empty()) std::ranges::copy_if(sendung.verweise, std::back_inserter(verweise), ist_internet_id);
   std::string nachricht = mime::nachricht({.von = {account, TRY(eigener_name(store, account))},
                                            .an = an,
                                            .cc = cc,

@@ -59,9 +59,11 @@ struct Brief {
   std::string kennung;               // the same each time that a window sends its letter
   std::optional<Ersetzter> ersetzt;  // the draft that it goes on with
   std::optional<Bezug> antwortAuf;
+  Texte verweise;       // of its conversation, when it was begun
   bool bleibt = false;  // in its window, which goes on with it after it was saved
-  FIELDS(an, cc, bcc, betreff, html, anhaenge, anlagen, uebernahme, kennung, ersetzt, antwortAuf, bleibt)
-  DEFAULTED(cc, bcc, anhaenge, anlagen, uebernahme, kennung, bleibt)
+  FIELDS(an, cc, bcc, betreff, html, anhaenge, anlagen, uebernahme, kennung, ersetzt, antwortAuf, verweise,
+         bleibt)
+  DEFAULTED(cc, bcc, anhaenge, anlagen, uebernahme, kennung, verweise, bleibt)
 };
 
 std::optional<tamrek_app::Vorgaenger> vorgaenger(const Brief& brief) {
@@ -77,6 +79,7 @@ Result<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::strin
                       std::move(brief.betreff), std::move(brief.html), {},
                       std::move(brief.kennung), std::move(ersetzt)};
   if (brief.antwortAuf) sendung.antwort_auf = {brief.antwortAuf->konto, brief.antwortAuf->id};
+  sendung.verweise = std::move(brief.verweise);
   if (!uebernahme.empty()) sendung.anhaenge = TRY(state.uebernahmen->abholen(uebernahme));
   for (AnhangEingang& anhang : brief.anhaenge) {
     auto daten = tamrek_app::mime::b64_dekodieren(anhang.daten);
@@ -94,8 +97,9 @@ struct Entwurfsfassung {
   tamrek_app::MessageDetailDto nachricht;
   std::string fassung;  // comes back with the letter that goes on with it
   std::optional<tamrek_store::Nachrichtenstelle> beantwortet;  // the message that it answers
+  std::vector<std::string> verweise;                           // of its conversation
   bool geaendert = false;  // by somebody else, since the window that asks has seen it
-  FIELDS(nachricht, fassung, beantwortet, geaendert)
+  FIELDS(nachricht, fassung, beantwortet, verweise, geaendert)
 };
 
 struct Entwurfsfrage {
@@ -114,6 +118,7 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, Entwurfsfra
   const std::string damals = TRY(gesehene_fassung(leser.store(), gezeigt));
   const bool geaendert = !damals.empty() && !fassung.empty() && damals != fassung;
   auto beantwortet = TRY(tamrek_store::beantwortete(leser.store(), konto, nachricht.id));
+  auto verweise = TRY(tamrek_store::verweise(leser.store(), konto, nachricht.id));
   if (ohne_text) {
     nachricht.html.reset();
     nachricht.body.clear();
@@ -121,7 +126,8 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, Entwurfsfra
     const auto bilder = tamrek_core::bilder_herausnehmen(*nachricht.html);
     nachricht.html = briefbilder::ablegen(anlagen::ordner(state.datenverzeichnis), *nachricht.html, bilder);
   }
-  return Entwurfsfassung{std::move(nachricht), std::move(fassung), std::move(beantwortet), geaendert};
+  return Entwurfsfassung{std::move(nachricht), std::move(fassung), std::move(beantwortet),
+                         std::move(verweise), geaendert};
 }
 
 // What a window goes on with that has saved its letter.

@@ -82,7 +82,12 @@ async function ladeNachricht(id: string, konto: string): Promise<Nachrichtansich
 }
 
 async function fuehreFort(e: Entwurf, konto: string): Promise<Entwurf> {
-  const { nachricht: n, fassung, beantwortet } = await befehle.entwurf_oeffnen({ id: e.mailId, konto });
+  const {
+    nachricht: n,
+    fassung,
+    beantwortet,
+    verweise,
+  } = await befehle.entwurf_oeffnen({ id: e.mailId, konto });
   return {
     ...e,
     konto,
@@ -90,6 +95,7 @@ async function fuehreFort(e: Entwurf, konto: string): Promise<Entwurf> {
     mailKonto: konto,
     mailFassung: fassung,
     beantwortet,
+    verweise,
     fertig: true,
     an: n.anListe.map(alsEintrag).join(", "),
     cc: n.ccListe.map(alsEintrag).join(", "),
@@ -159,6 +165,7 @@ export async function vervollstaendige(
   if (wer) {
     fertig.an = e.an || wer.an.map(alsEintrag).join(", ");
     fertig.cc = e.cc || wer.cc.map(alsEintrag).join(", ");
+    fertig.verweise = wer.verweise;
     // A prepared answer brings a subject of its own.
     if (n && !e.html) fertig.betreff = mitKuerzel("AW", n.subject);
   }

@@ -58,6 +58,7 @@ function sendung(f: Fertiges, kennung: string): Sendung {
     uebernahme: e.uebernahme ?? null,
     ersetzt: vorgaenger(e),
     antwortAuf: antwortAuf(e),
+    verweise: e.verweise,
   };
 }
 
