@@ -284,8 +284,7 @@ TEST_F(Werkzeuge, ReachWhatOnlyTheProviderHas) {
   ASSERT_TRUE(vorbereiten({state}, *finden("kalender.absagen"), absage));
   ASSERT_TRUE(benennen({state}, *finden("kalender.absagen"), absage));
   EXPECT_EQ(absage["konto"], Json(postfach::anna));
-  EXPECT_THAT(frage_text(*finden("kalender.absagen"), absage),
-              HasSubstr("„Runde (Serie ab 17.03.2030"));
+  EXPECT_THAT(frage_text(*finden("kalender.absagen"), absage), HasSubstr("„Runde (Serie ab 17.03.2030"));
   rufen("kalender.absagen", {{"kennung", serie}});
   EXPECT_EQ(box.count("calendar"), 0u);
 }
