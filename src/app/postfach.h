@@ -66,7 +66,7 @@ public:
         fehlt_(std::move(anschluss.fehlt)) {}
 
   // What follows may have been done already, by an attempt that began then and got no answer. Whoever has
-  // changed the entry since is right.
+  // changed the entry since is right, and the user hears of it where something was left undone.
   std::optional<int64_t> nochmals = {};
 
   const std::string& konto() const { return zugang_.account; }
@@ -157,7 +157,7 @@ private:
   template <class T>
   Result<T> aendern(tamrek_core::Backend& backend, const T& neu, const T& vorher);
   template <class T>
-  Result<T> nachgegeben(tamrek_core::Backend& backend, T neu, const T& vorher);
+  Result<T> ohne_getanes(tamrek_core::Backend& backend, T neu, const T& vorher);
   // Fails when somebody has changed the entry since the earlier attempt.
   template <class T>
   Result<void> unberuehrt(tamrek_core::Backend& backend, const T& eintrag);

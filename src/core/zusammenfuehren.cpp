@@ -93,16 +93,6 @@ std::string worte(const Note& notiz) {
   return base::replace_all(base::collapse_space(text_von(notiz)), " ", "");
 }
 
-// All its words in their order: others may have written on between them.
-bool steht_in(std::string_view text, std::string_view laengerer) {
-  const std::string eigener = base::collapse_space(text), anderer = base::collapse_space(laengerer);
-  const auto worte = base::split(eigener, ' ');
-  auto naechstes = worte.begin();
-  for (const std::string_view wort : base::split(anderer, ' '))
-    if (naechstes != worte.end() && wort == *naechstes) ++naechstes;
-  return naechstes == worte.end();
-}
-
 constexpr std::string Anschrift::*anschriftsteile[] = {&Anschrift::strasse, &Anschrift::plz, &Anschrift::ort,
                                                        &Anschrift::region, &Anschrift::land};
 constexpr std::string_view anschriftsnamen[] = {"geschäftliche Anschrift", "private Anschrift",
@@ -118,15 +108,17 @@ std::string in_einer_zeile(const Anschrift& anschrift) {
 }
 
 template <class T>
-void ueberlassen(const T& jetzt, const T& vorher, T& neu) {
-  if (jetzt != vorher) neu = vorher;
+void weglassen(const T& jetzt, const T& vorher, T& neu) {
+  if (gleicher_text(jetzt, neu)) neu = vorher;
 }
-void ueberlassen(const std::string& jetzt, const std::string& vorher, std::string& neu) {
-  if (!gleicher_text(jetzt, vorher)) neu = vorher;
-}
-void ueberlassen(const std::optional<std::string>& jetzt, const std::optional<std::string>& vorher,
-                 std::optional<std::string>& neu) {
-  if (!gleicher_text(jetzt, vorher)) neu = vorher;
+
+// Where the user has left the weekday to the first date, the provider names it.
+bool gleiche_regel(const CalendarEvent& eine, const CalendarEvent& andere) {
+  auto a = Wiederholung::aus_rrule(eine.wiederholung.value_or("")),
+       b = Wiederholung::aus_rrule(andere.wiederholung.value_or(""));
+  if (!a || !b) return eine.wiederholung == andere.wiederholung;
+  if (a->tage.empty() || b->tage.empty()) a->tage = b->tage = {};
+  return a == b;
 }
 
 }  // namespace
@@ -219,32 +211,28 @@ Note zusammengefuehrt(const Note& vorher, const Note& neu, Note jetzt) {
   return jetzt;
 }
 
-CalendarEvent nachgegeben(const CalendarEvent& vorher, CalendarEvent neu, const CalendarEvent& jetzt) {
-  ueberlassen(jetzt.titel, vorher.titel, neu.titel);
-  ueberlassen(jetzt.ort, vorher.ort, neu.ort);
-  if (wann(jetzt) != wann(vorher)) wann(neu) = wann(vorher);
-  ueberlassen(jetzt.wiederholung, vorher.wiederholung, neu.wiederholung);
-  if (steht_in(neu.nachricht.value_or(""), jetzt.nachricht.value_or(""))) neu.nachricht = vorher.nachricht;
+CalendarEvent ohne_getanes(const CalendarEvent& vorher, CalendarEvent neu, const CalendarEvent& jetzt) {
+  weglassen(jetzt.titel, vorher.titel, neu.titel);
+  weglassen(jetzt.ort, vorher.ort, neu.ort);
+  weglassen(jetzt.nachricht, vorher.nachricht, neu.nachricht);
+  if (gleiche_regel(jetzt, neu)) neu.wiederholung = vorher.wiederholung;
   return neu;
 }
 
-Contact nachgegeben(const Contact& vorher, Contact neu, const Contact& jetzt) {
-  ueberlassen(jetzt.display_name, vorher.display_name, neu.display_name);
-  ueberlassen(jetzt.organization, vorher.organization, neu.organization);
-  ueberlassen(jetzt.address, vorher.address, neu.address);
+Contact ohne_getanes(const Contact& vorher, Contact neu, const Contact& jetzt) {
+  weglassen(jetzt.display_name, vorher.display_name, neu.display_name);
+  weglassen(jetzt.organization, vorher.organization, neu.organization);
   return neu;
 }
 
-Task nachgegeben(const Task& vorher, Task neu, const Task& jetzt) {
-  ueberlassen(jetzt.title, vorher.title, neu.title);
-  ueberlassen(jetzt.due_at, vorher.due_at, neu.due_at);
-  ueberlassen(jetzt.completed, vorher.completed, neu.completed);
+Task ohne_getanes(const Task& vorher, Task neu, const Task& jetzt) {
+  weglassen(jetzt.title, vorher.title, neu.title);
   return neu;
 }
 
-Note nachgegeben(const Note& vorher, Note neu, const Note& jetzt) {
-  ueberlassen(jetzt.title, vorher.title, neu.title);
-  if (steht_in(text_von(neu), text_von(jetzt))) {
+Note ohne_getanes(const Note& vorher, Note neu, const Note& jetzt) {
+  weglassen(jetzt.title, vorher.title, neu.title);
+  if (worte(neu) != worte(vorher) && worte(neu) == worte(jetzt)) {  // else only its form has changed
     neu.body = vorher.body;
     neu.html = vorher.html;
   }

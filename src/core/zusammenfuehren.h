@@ -26,11 +26,12 @@ std::optional<Anschrift> gezeigte(const Anschriften& alle);
 Result<Anschriften> zusammengefuehrt(const std::optional<Anschrift>& vorher,
                                      const std::optional<Anschrift>& neu, Anschriften jetzt);
 
-// `neu` for an attempt after one that may have got through: without what somebody has changed since.
-CalendarEvent nachgegeben(const CalendarEvent& vorher, CalendarEvent neu, const CalendarEvent& jetzt);
-Contact nachgegeben(const Contact& vorher, Contact neu, const Contact& jetzt);
-Task nachgegeben(const Task& vorher, Task neu, const Task& jetzt);
-Note nachgegeben(const Note& vorher, Note neu, const Note& jetzt);
+// `neu` for an attempt after one that may have got through: without the texts and rules that stand there
+// already, perhaps in the provider's own form.
+CalendarEvent ohne_getanes(const CalendarEvent& vorher, CalendarEvent neu, const CalendarEvent& jetzt);
+Contact ohne_getanes(const Contact& vorher, Contact neu, const Contact& jetzt);
+Task ohne_getanes(const Task& vorher, Task neu, const Task& jetzt);
+Note ohne_getanes(const Note& vorher, Note neu, const Note& jetzt);
 
 // What others have made of the text, as a note of its own, when `neu` would take its place.
 std::optional<Note> andere_fassung(const Note& vorher, const Note& neu, const Note& jetzt);

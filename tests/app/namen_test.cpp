@@ -154,6 +154,59 @@ TYPED_TEST(Zweitgeraet, WhatAFormHoldsReachesItsEntryOrNothing) {
   }
 }
 
+// The first attempt never got through, and nobody here can know that. What others did since is neither undone
+// nor does it make the user's order vanish without a word.
+TYPED_TEST(Zweitgeraet, AnOrderThatIsRepeatedGivesWayToOthersAndSaysSo) {
+  const auto um = [&](int64_t spaeter) {
+    this->site.set_time(this->jetzt + spaeter);
+    this->anbieter.http.set_time(this->jetzt + spaeter);
+  };
+  for (const auto& art : this->arten) {
+    this->ziel = art.wohin.empty()
+                     ? ""
+                     : this->box.text('F', this->box.create_folder(art.wohin, art.ordner, art.klasse));
+    for (const Tat tat : {Tat::nichts, Tat::verschoben, Tat::geaendert})
+      for (const bool loeschen : {false, true}) {
+        if (tat == Tat::verschoben && !(art.verschiebbar && art.wiedererkannt)) continue;
+        SCOPED_TRACE(art.name + " " + std::to_string(static_cast<int>(tat)) + (loeschen ? " deleted" : ""));
+        um(0);
+        auto hier = this->postfach();
+        const std::string id = art.neu(hier, "Angebot");
+        this->abgleichen();
+        um(this->stunde);
+        const auto tun = [&]() -> Result<void> {
+          if (loeschen) return art.loeschen(hier, id);
+          TRY(art.speichern(hier, id, "Angebot", "Neu"));
+          return {};
+        };
+        this->anbieter.http.fault({.kind = server::Fault::Kind::hang_up,
+                                   .match = this->exchange ? loeschen ? "DeleteItem" : "UpdateItem"
+                                            : loeschen     ? "DELETE /"
+                                                           : "PATCH /",
+                                   .times = -1});
+        EXPECT_FALSE(tun());
+        this->anbieter.http.clear_faults();
+        hier.nochmals = hier.store().jetzt() - 60'000;
+        um(this->stunde + 60'000);
+        if (tat == Tat::verschoben) this->box.move(id, this->ziel);
+        if (tat == Tat::geaendert) this->box.rename(id, "Fremd");
+        const auto danach = tun();
+        if (tat == Tat::nichts)
+          EXPECT_TRUE(danach) << danach.error().text();
+        else
+          EXPECT_EQ(danach ? "" : danach.error().text(), tamrek_core::vielleicht_getan);
+        std::vector<std::string> erwartet{tat == Tat::geaendert ? "Fremd" : "Angebot"};
+        if (tat == Tat::nichts)
+          erwartet = loeschen ? std::vector<std::string>() : std::vector<std::string>{"Neu"};
+        EXPECT_EQ(this->titel(art), erwartet);
+        for (const std::string& ordner : {art.ordner, this->ziel})
+          if (!ordner.empty())
+            for (const server::Item& rest : this->box.items(ordner)) this->box.remove(rest.id);
+        this->abgleichen();
+      }
+  }
+}
+
 // The answer to a move got lost, and another device has moved the entry on before it is tried again.
 TYPED_TEST(Zweitgeraet, ALaterMoveStaysWhenOurOwnIsTriedAgain) {
   const std::string neben = this->box.text('F', this->box.create_folder("Neben", "contacts", "IPF.Contact")),
@@ -167,7 +220,8 @@ TYPED_TEST(Zweitgeraet, ALaterMoveStaysWhenOurOwnIsTriedAgain) {
     EXPECT_FALSE(this->postfach().kontakt_verschieben(id, neben));
     this->box.move(this->box.text(this->box.items(neben).at(0)), hier);
     if (bemerkt) this->abgleichen();
-    EXPECT_TRUE(this->postfach().kontakt_verschieben(id, neben));
+    const auto danach = this->postfach().kontakt_verschieben(id, neben);
+    EXPECT_TRUE(danach || danach.error().text() == tamrek_core::vielleicht_getan);
     EXPECT_EQ(this->box.count(hier), 1u);
     EXPECT_EQ(this->box.count(neben) + this->box.count("contacts"), 0u);
     for (const std::string& ordner : {neben, hier})

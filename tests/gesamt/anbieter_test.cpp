@@ -294,6 +294,17 @@ TEST_P(Anbieter, AnOrderThatIsRepeatedAfterAKillTakesNothingBackThatOthersDidSin
     starten();
     return bald([&] { return rufen("angefangenes", {{"anfang", "bestellung/"}}).size() == 0; });
   };
+  // The user is told to look at this entry.
+  const auto gefragt_nach = [&](const std::string& name) {
+    return bald([&] {
+      for (const Json& jedes : programm->ereignisse())
+        if (jedes["art"] == Json("meldung")) {
+          EXPECT_EQ(jedes["titel"].text_or(), "„" + name + "“ ist nicht gespeichert");
+          return jedes["text"].text_or().starts_with("Vielleicht ist das schon geschehen");
+        }
+      return false;
+    });
+  };
   // The telephone isn't as fast as this test.
   const auto spaeter = [&](const std::string& id) {
     const auto sperre = site.lock();
@@ -312,8 +323,10 @@ TEST_P(Anbieter, AnOrderThatIsRepeatedAfterAKillTakesNothingBackThatOthersDidSin
     const struct {
       bool angekommen;
       std::string neu, danach;  // what was ordered, and what has to stand there in the end
-    } faelle[] = {
-        {false, "Hier", "Hier"}, {true, "Am Rechner", "Am Telefon"}, {true, "Doch so", "Am Telefon"}};
+    } faelle[] = {{false, "Hier", "Hier"},
+                  {true, "Am Rechner", "Am Telefon"},
+                  {true, "Doch so", "Am Telefon"},
+                  {false, "Nie angekommen", "Unterwegs"}};
     for (const auto& [angekommen, neu, danach] : faelle) {
       SCOPED_TRACE(std::string(befehl) + ": " + neu);
       eingabe.set(feld, neu);
@@ -325,7 +338,7 @@ TEST_P(Anbieter, AnOrderThatIsRepeatedAfterAKillTakesNothingBackThatOthersDidSin
       auto antwort = programm->beginnen(befehl, eingabe);
       ASSERT_TRUE(bald([&] { return gefragt && (!angekommen || !box.called(neu).empty()); }));
       programm->abbrechen();
-      if (angekommen) {
+      if (danach != neu) {
         box.rename(id, danach);
         if (vorher.find("text"))
           box.change(id, [&](server::Item& dort) {
@@ -334,10 +347,11 @@ TEST_P(Anbieter, AnOrderThatIsRepeatedAfterAKillTakesNothingBackThatOthersDidSin
         spaeter(id);
       }
       EXPECT_TRUE(erledigt());
+      EXPECT_TRUE(danach == neu || gefragt_nach(neu));
       EXPECT_FALSE(box.called(danach).empty());
       EXPECT_EQ(box.count(ordner), 1u);
       eingabe.set(feld, danach);
-      if (angekommen && vorher.find("text"))
+      if (danach != neu && vorher.find("text"))
         eingabe.set("text", "eins, zwei und drei").set("html", "<p>eins, zwei und drei</p>");
       eingabe.set("vorher", eingabe);
     }

@@ -39,7 +39,7 @@ Found create_message(Call& call, const pugi::xml_node& element, const pugi::xml_
   const std::string disposition = call.request.attribute("MessageDisposition").value();
   if (disposition.empty())
     throw Refusal{"ErrorMessageDispositionRequired", "Message disposition is required for this operation."};
-  Item item = letter({}, {}, "", "", now_ms());
+  Item item = letter({}, {}, "", "", call.site.now());
   item.as<Mail>()->draft = true;
   if (const std::string mime = value(element, "t:MimeContent"); !mime.empty()) {
     auto read = read_mime(*base64_decoded(mime));

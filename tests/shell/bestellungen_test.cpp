@@ -25,18 +25,22 @@ struct Bestellungen : testing::Test {
   base::Pool pool;
   tamrek::Angefangenes ablage{ordner.pfad, pool, 1min, [] {}};
   Ausfuehren ausfuehren = gelungen;
+  std::string titel;                  // of every entry
+  std::promise<std::string> beklagt;  // … and of the one that the user is told about
   std::function<void(const std::string& argumente, bool nochmals)> vermerken = [](const auto&, bool) {};
-  tamrek::Bestellungen bestellungen{ablage,
-                                    pool,
-                                    {.ausfuehren =
-                                         [this](const auto&, const std::string& argumente, auto nochmals) {
-                                           vermerken(argumente, nochmals.has_value());
-                                           return ausfuehren(argumente);
-                                         },
-                                     .heute = [](const auto&, const std::string& id) { return id; },
-                                     .getan = [] {},
-                                     .klagen = [](const auto&, const auto&, bool) {},
-                                     .nochmal_nach = 10ms}};
+  tamrek::Bestellungen bestellungen{
+      ablage,
+      pool,
+      {.ausfuehren =
+           [this](const auto&, const std::string& argumente, auto nochmals) {
+             vermerken(argumente, nochmals.has_value());
+             return ausfuehren(argumente);
+           },
+       .heute = [](const auto&, const std::string& id) { return id; },
+       .titel = [this](const auto&, const auto&) { return titel; },
+       .getan = [] {},
+       .klagen = [this](const std::string& was, const auto&, bool) { beklagt.set_value(was); },
+       .nochmal_nach = 10ms}};
 
   void TearDown() override { pool.finish(10s); }
   void merke(const std::string& blatt, const std::string& wert) { ablage.merken(blatt, wert, "seite", 0); }
@@ -125,6 +129,20 @@ TEST_F(Bestellungen, ThatNoServerHasHeardOfAreNoRepetitions) {
     EXPECT_TRUE(bald([&] { return ablage.alle("bestellung/").empty(); }));
     EXPECT_EQ(gehoert, wiederholungen);
   }
+}
+
+TEST_F(Bestellungen, ThatWereRefusedAreNamedByTheirEntryThoughItIsGoneByThen) {
+  titel = "Einkauf";
+  merke("bestellung/1", Json::object({{"befehl", "loeschen"},
+                                      {"argumente", Json::object({{"konto", "a"}, {"id", "1"}})},
+                                      {"getippt", Json::list()}})
+                            .write());
+  ausfuehren = [&](const std::string&) {
+    titel = "";
+    return tamrek::Befehlsantwort{.json = "null", .grund = base::Grund::voll};
+  };
+  bestellungen.wiederaufnehmen([](auto, const auto&) { return true; });
+  EXPECT_EQ(beklagt.get_future().get(), "Einkauf");
 }
 
 }  // namespace

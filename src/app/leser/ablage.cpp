@@ -47,6 +47,18 @@ Result<std::vector<KontaktDto>> kontakte_suchen(Store& store, const Kontowahl& k
             [&](tamrek_core::Contact kontakt) { return kontakt_dto(std::move(kontakt), wissen); });
 }
 
+Result<std::string> titel_des_eintrags(Store& store, const Kontowahl& konto, std::string_view id) {
+  const std::string account = TRY(heutiges_konto(store, konto));
+  const std::string heute = TRY(heutige_kennung(store, account, id));
+  if (const auto termin = TRY(termin_lesen(store, account, heute))) return termin->titel;
+  if (const auto kontakt = TRY(kontakt_lesen(store, account, heute))) return kontakt->display_name;
+  if (const auto aufgabe = TRY(aufgabe_lesen(store, account, heute))) return aufgabe->title;
+  if (const auto notiz = TRY(notiz_lesen(store, account, heute))) return notiz->title;
+  const auto serie = TRY(termine_der_serie(store, account, heute));
+  const auto erster = serie.empty() ? std::nullopt : TRY(termin_lesen(store, account, serie.front()));
+  return erster ? erster->titel : "";
+}
+
 Result<std::optional<KontaktDto>> kontakt_zu_adresse(Store& store, const Kontowahl& konto,
                                                      std::string_view adresse) {
   const std::string account = TRY(gemeintes_konto(store, konto));

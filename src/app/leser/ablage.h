@@ -41,6 +41,8 @@ Result<std::vector<KontaktDto>> kontakte_suchen(Store& store, const Kontowahl& k
                                                 const std::optional<std::string>& ordner, uint32_t grenze);
 Result<std::vector<NotizDto>> notizen_suchen(Store& store, const Kontowahl& konto, std::string_view text,
                                              uint32_t grenze);
+// What an appointment, contact, task or note is called, "" when it isn't here.
+Result<std::string> titel_des_eintrags(Store& store, const Kontowahl& konto, std::string_view id);
 
 // ---- for the assistant's tools
 // All that is stored of a note, contact or task, null when there is none; `art` is the tool's name.

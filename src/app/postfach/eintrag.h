@@ -99,9 +99,10 @@ Result<T> Postfach::aendern(Backend& backend, const T& neu, const T& vorher) {
   return vom_anbieter((backend.*Ablage<T>::aendern)(neu, vorher));
 }
 
-// Without what others have changed since an earlier attempt at just this.
+// What is left to do after an earlier attempt at just this. The user has to tell when others have changed the
+// entry since: they may have undone it, or it has never arrived.
 template <class T>
-Result<T> Postfach::nachgegeben(Backend& backend, T neu, const T& vorher) {
+Result<T> Postfach::ohne_getanes(Backend& backend, T neu, const T& vorher) {
   std::optional<T> jetzt;
   if constexpr (std::same_as<T, tamrek_core::CalendarEvent>) {
     jetzt = TRY(vom_anbieter(backend.event_by_id(neu.id)));
@@ -110,9 +111,10 @@ Result<T> Postfach::nachgegeben(Backend& backend, T neu, const T& vorher) {
     jetzt = TRY(Ablage<T>::eintrag(store(), konto(), neu.id));
   }
   if (!jetzt) return neu;
-  T danach = tamrek_core::nachgegeben(vorher, std::move(neu), *jetzt);
-  const bool noch_zu_tun = wortlaut(zusammengefuehrt(vorher, danach, *jetzt)) !=
-                           wortlaut(zusammengefuehrt(vorher, vorher, *jetzt));
+  T danach = tamrek_core::ohne_getanes(vorher, std::move(neu), *jetzt);
+  const std::string dann = wortlaut(zusammengefuehrt(vorher, danach, *jetzt));
+  const bool noch_zu_tun =
+      dann != wortlaut(*jetzt) && dann != wortlaut(zusammengefuehrt(vorher, vorher, *jetzt));
   if (noch_zu_tun) TRY(unberuehrt(backend, *jetzt));
   return danach;
 }
@@ -137,7 +139,7 @@ Result<std::string> Postfach::sichern(const std::shared_ptr<Backend>& backend, T
     eintrag = TRY(anlegen(*backend, std::move(eintrag), versuch));
     eintrag.wiederkennung = marke;  // another device may move it before anybody has listed it
   } else if (backend) {
-    if (nochmals) eintrag = TRY(nachgegeben(*backend, std::move(eintrag), vorher));
+    if (nochmals) eintrag = TRY(ohne_getanes(*backend, std::move(eintrag), vorher));
     eintrag = TRY(aendern(*backend, eintrag, vorher));
   } else if constexpr (auch_nur_hier<T>) {
     if (neu) eintrag.id = neue_kennung(A::prefix, store().jetzt());
@@ -176,13 +178,9 @@ Result<std::string> Postfach::sichern(const std::shared_ptr<Backend>& backend, T
 template <class T>
 Result<Postfach::Entfernt> Postfach::entfernen(std::string_view id) {
   using A = Ablage<T>;
-  Entfernt antwort;
+  Entfernt antwort{.weg = nochmals.has_value()};  // by an earlier attempt, perhaps
   std::string heute;
-  bool zurueckgeholt = false;
   TRY(weg_ist_weg(am_eintrag(A::eintragsart, id, [&](const std::string& jetzige) -> Result<void> {
-    // An earlier attempt may have deleted it, and somebody has taken it out of the bin.
-    zurueckgeholt = nochmals.has_value() && !tamrek_store::noch_ohne_kennung(id) && jetzige != base::trim(id);
-    if (zurueckgeholt) return {};
     heute = jetzige;
     antwort.unbekannt.reset();
     const auto backend = TRY(anbieter_fuer<T>(*this, heute));
@@ -196,11 +194,10 @@ Result<Postfach::Entfernt> Postfach::entfernen(std::string_view id) {
     const auto ergebnis = vom_anbieter(geloescht);
     if (!ergebnis && ergebnis.error().grund() == base::Grund::weg)
       antwort.unbekannt = geloescht.error().text();
-    else  // or its answer got lost
+    else if (ergebnis)
       TRY(wiederkennung_vergessen(store(), A::eintragsart, konto(), heute));
     return ergebnis;
   })));
-  if (zurueckgeholt) return antwort;
   const auto recht = TRY(eingriff({heute}));
   TRY(austragen(store(), A::eintragsart, konto(), heute));
   return antwort;

@@ -44,7 +44,8 @@ Result<std::string> Postfach::verlegen(const std::string& genannte, const std::s
   auto allein = zugang_.absprache->ordner(genannte);
   return am_eintrag(A::eintragsart, genannte, [&](const std::string& id) -> Result<std::string> {
     auto eintrag = TRY(A::eintrag(store(), konto(), id));
-    if (!eintrag) return std::unexpected(ApiError::ungueltig(A::fehlt(id)));
+    if (!eintrag)  // an earlier attempt may have moved it, and a listing tells where it is
+      return std::unexpected(nochmals ? ApiError::weg() : ApiError::ungueltig(A::fehlt(id)));
     if constexpr (std::same_as<T, Contact>) eintrag->collection = TRY(ordner_aufloesen(eintrag->collection));
     if (eintrag->collection == ziel) return id;
     if constexpr (auch_nur_hier<T>)
@@ -54,10 +55,12 @@ Result<std::string> Postfach::verlegen(const std::string& genannte, const std::s
       }
     const auto versuch = TRY(vormerken(store(), konto(), ziel, umzugsmarke<T>(genannte)));
     const bool nochmal = std::ranges::count(versuch.inhalte, ziel) > 0;
-    if (nochmal && id != genannte) {  // it got there, and another device has moved it since
+    // Another device may have moved it since, from there or from where it was.
+    if (nochmal && !nochmals && id != genannte) {
       TRY(versuch_beenden(store(), versuch.anlage.marke));
-      return id;
+      return std::unexpected(ApiError::ungueltig(std::string(tamrek_core::vielleicht_getan)));
     }
+    if (nochmal) TRY(weg_ist_weg(unberuehrt(*TRY(backend()), *eintrag)));
     const Fundort ort = TRY(umziehen(*eintrag, ziel, versuch.anlage));
     if (ort.folder == ziel || nochmal) return ort.id;
     allein.reset();  // an earlier attempt led elsewhere

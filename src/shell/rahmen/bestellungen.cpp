@@ -127,6 +127,9 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   const auto nochmals = erste.seit;
   if (!nochmals) beginn_vermerken(erste, now_ms());
   ablage_.sichern(erste.blatt);
+  // Most orders name the entry by its id alone, and afterwards it may be gone.
+  std::string was = erste.argumente["titel"].text_or(erste.argumente["name"].text_or());
+  if (was.empty()) was = umfeld_.titel(reihe.konto, eintrag(erste.argumente));
   const auto beginn = uhr::now();
   Befehlsantwort antwort = umfeld_.ausfuehren(erste.befehl, erste.argumente.write(), nochmals);
   // The server may have done it, and its answer got lost. Asked again, it tells, and nothing is done twice.
@@ -172,8 +175,7 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   // taken off the lists.
   if (antwort.gelungen || antwort.grund == base::Grund::weg) umfeld_.getan();
   if (wartet) return false;
-  if (ungehoert && !antwort.gelungen)
-    umfeld_.klagen(erste.argumente["titel"].text_or(erste.argumente["name"].text_or()), klage, getippt);
+  if (ungehoert && !antwort.gelungen) umfeld_.klagen(was, klage, getippt);
   return true;
 }
 

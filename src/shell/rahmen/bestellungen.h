@@ -33,6 +33,7 @@ public:
                                  std::optional<int64_t> nochmals)>
         ausfuehren;
     std::function<std::string(const std::string& konto, const std::string& id)> heute;  // store/kennungen.h
+    std::function<std::string(const std::string& konto, const std::string& id)> titel;  // "" when it is gone
     std::function<void()> getan;  // something has changed
     // Something was refused, and no page has heard of it. What was typed for it is still there when
     // `getippt`.

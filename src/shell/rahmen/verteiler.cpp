@@ -5,6 +5,7 @@
 
 #include "app/konto.h"
 #include "app/leser.h"
+#include "app/leser/ablage.h"
 #include "base/grund.h"
 #include "base/haltung.h"
 #include "base/leistung.h"
@@ -49,6 +50,11 @@ Verteiler::Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool&
                 const auto leser = state->ansicht->lock_trotzdem();
                 const auto gemeint = tamrek_app::heutiges_konto(*leser, konto);
                 return gemeint ? heutige_kennung(leser->store(), *gemeint, id).value_or(id) : id;
+              },
+          .titel =
+              [state](const std::string& konto, const std::string& id) {
+                const auto leser = state->ansicht->lock_trotzdem();
+                return tamrek_app::titel_des_eintrags(leser->store(), konto, id).value_or("");
               },
           .getan = [state] { ++*state->sync_stand; },
           .klagen =

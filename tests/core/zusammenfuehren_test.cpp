@@ -1,0 +1,37 @@
+#include "core/zusammenfuehren.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace tamrek_core;
+
+// A repetition leaves out what the first attempt has done, and nothing that it may not have done.
+TEST(OhneGetanes, LeavesOutOnlyWhatStandsThere) {
+  const struct {
+    const char *vorher, *neu, *jetzt;
+    bool getan;
+  } notizen[] = {{"eins", "eins zwei", "<p>eins</p>\r\n<p>zwei</p>", true},
+                 {"eins", "eins zwei", "eins", false},
+                 {"eins zwei", "eins", "eins zwei", false},  // words were only taken away
+                 {"eins zwei", "", "eins zwei", false},
+                 {"eins zwei", "eins", "eins zwei drei", false},
+                 {"eins zwei", "eins<br>zwei", "eins zwei", false}};
+  for (const auto& [vorher, neu, jetzt, getan] : notizen)
+    EXPECT_EQ(ohne_getanes(Note{.html = vorher}, Note{.html = neu}, Note{.html = jetzt}).html,
+              getan ? vorher : neu)
+        << vorher << " / " << neu << " / " << jetzt;
+
+  const std::tuple<const char*, const char*, bool> serien[] = {
+      {"FREQ=WEEKLY", "FREQ=WEEKLY;BYDAY=MO", true},  // as the provider writes it
+      {"FREQ=WEEKLY", "FREQ=DAILY", false},           // somebody else has changed it
+      {"FREQ=MONTHLY", "FREQ=MONTHLY;BYSETPOS=-1;BYDAY=FR", false}};
+  for (const auto& [neu, jetzt, getan] : serien)
+    EXPECT_EQ(ohne_getanes(CalendarEvent(), CalendarEvent{.wiederholung = neu},
+                           CalendarEvent{.wiederholung = jetzt})
+                  .wiederholung,
+              getan ? std::nullopt : std::optional<std::string>(neu))
+        << neu << " / " << jetzt;
+}
+
+}  // namespace
