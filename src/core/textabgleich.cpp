@@ -169,6 +169,15 @@ public:
       if (marke->bis == stelle && marke->zeichnet && marke->anfang) stelle = marke->von;
     return stelle;
   }
+  // Below the tables and lists that end between the two places.
+  size_t unter(size_t stelle, size_t naechster_text) const {
+    static constexpr std::string_view kaesten[] = {"table", "ul", "ol"};
+    for (const Marke& marke : alle_)
+      if (marke.von >= stelle && marke.bis <= naechster_text && !marke.anfang &&
+          std::ranges::count(kaesten, marke.name) != 0)
+        stelle = marke.bis;
+    return stelle;
+  }
   size_t textende() const {
     for (const Marke& marke : alle_)
       if (!marke.anfang && (marke.name == "body" || marke.name == "html")) return marke.von;
@@ -280,6 +289,13 @@ std::string html_mit_text(std::string_view html, std::string_view text) {
     if (davor && !abstand.contains('\n')) {
       rest = abstand + rest;
       ort = marken.hinter(marken.ort(davor->quelle) + davor->quelle.size());
+      // A new line below the last row isn't one of its cell.
+      const size_t danach = naechste == stellen.end() ? html.size() : marken.ort(naechste->quelle);
+      if (const size_t darunter = marken.unter(ort, danach); darunter != ort && rest.starts_with('\n')) {
+        dazu.emplace_hint(dazu.lower_bound(darunter), darunter,
+                          "<div>" + als_html(rest.substr(1)) + "</div>");
+        continue;
+      }
     } else if (naechste != stellen.end()) {
       ort = marken.vor(marken.ort(naechste->quelle));
     }

@@ -75,6 +75,8 @@ TEST(HtmlMitText, ChangesTheWordsAndNothingElse) {
       {"A<br>B", "A\nX\nB", "A<br>X<br>B"},
       {"<div>A</div><div><br></div><div>B</div>", "A\nB", "<div>A</div><div></div><div>B</div>"},
       {"<table><tr><td>Raum<td>4</table>", "Raum 5\nneu", "<table><tr><td>Raum<td>5<br>neu</table>"},
+      {"<table><tr><td>a</table><ul><li>b</ul>c", "a\nneu\nb\nnoch\nc",
+       "<table><tr><td>a</table><div>neu</div><ul><li>b</ul><div>noch</div>c"},
       {"<b>Wann:</b> <i>um 9</i> Uhr", "Wann: um 10 Uhr", "<b>Wann:</b> <i>um 10</i> Uhr"},
       {"<pre>a  b\nc</pre>", "a  b\nd", "<pre>a  b<br>d</pre>"},
       {"<img src=x>", "Text", "<img src=x>Text"},
