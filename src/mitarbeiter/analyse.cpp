@@ -201,7 +201,8 @@ private:
     if (vorschlag.bestehend <= 0) {
       if (gleicher) return *gleicher;
       return TRY(db_.one<int64_t>(
-          "INSERT INTO gedaechtnis_erinnerungen(gespraech,faden,schluessel) VALUES(?,?,?) RETURNING id",
+          "INSERT INTO gedaechtnis_erinnerungen(id,gespraech,faden,schluessel) VALUES(" NEUES_GEMERKTES
+          ",?,?,?) RETURNING id",
           gespraech_, faden, darf_heissen(schluessel) ? schluessel : verdeckt));
     }
     const auto im_thema = TRY(fakten(speicher_, gespraech_));

@@ -60,10 +60,10 @@ Result<void> Speicher::merken(int64_t gespraech, std::string_view art, std::stri
   if ((art != "regel" && art != "erinnerung") || base::blank(text) || text.size() > 8000)
     return std::unexpected("Ungültiger Gedächtniseintrag.");
   const int64_t wo = art == "regel" ? 0 : gespraech;  // rules hold in every conversation
-  TRY(
-      db_->run("INSERT INTO wissen(art,text,quelle,zeit,gespraech) SELECT ?1,?2,?3,?4,?5 WHERE NOT "
-               "EXISTS(SELECT 1 FROM wissen WHERE art=?1 AND text=?2 AND gespraech=?5)",
-               art, text, quelle, zeit, wo));
+  TRY(db_->run(
+      "INSERT INTO wissen(id,art,text,quelle,zeit,gespraech) SELECT " NEUES_GEMERKTES
+      ",?1,?2,?3,?4,?5 WHERE NOT EXISTS(SELECT 1 FROM wissen WHERE art=?1 AND text=?2 AND gespraech=?5)",
+      art, text, quelle, zeit, wo));
   return {};
 }
 

@@ -61,6 +61,12 @@ struct Thema {
   FIELDS(id, titel)
 };
 
+// The id of something new that is remembered. What the user ordered and what was read out of his messages are
+// numbered together: a model that names an entry means one of both, and must not hit the other.
+#define NEUES_GEMERKTES                                     \
+  "(SELECT 1+max((SELECT coalesce(max(id),0) FROM wissen)," \
+  "(SELECT coalesce(max(id),0) FROM gedaechtnis_erinnerungen)))"
+
 // The assistant's own database, mitarbeiter.db: conversations, jobs, approvals and memory. One thread uses an
 // object; the worker and every command open their own. Times are milliseconds since the epoch.
 class Speicher {

@@ -32,6 +32,28 @@ TEST_F(Assistent, LearnsFromTheUserAndRemembersItInTheAnswer) {
   EXPECT_THAT(OK(speicher.meta("analyseHinweis:1")).value(), HasSubstr("keine Erinnerung geändert"));
 }
 
+// Both are known to the model by a number.
+TEST_F(Assistent, ForgetsNoRuleInThePlaceOfWhatItHasLearnt) {
+  OK(speicher.merken(hier, "regel", "Rechnungen ablegen", "Nutzer", now_ms()));
+  modell->gelernt =
+      R"({"themen":[{"titel":"Hafen","sicherheit":0.9}],"fakten":[{"thema":"Hafen","schluessel":"hafen/frist",)"
+      R"("text":"Frist ist drei Monate","zitat":"Frist ist drei Monate","bestehend":0,"sicherheit":0.95,)"
+      R"("begruendung":""}]})";
+  modell->sagt("Notiert.");
+  EXPECT_EQ(auftrag("Die Frist ist drei Monate."), "");
+  modell->gelernt = R"({"themen":[],"fakten":[]})";
+  modell->antwortet_mit({Drehbuch::schritt("Gern.", "", Json::object())});
+  EXPECT_EQ(auftrag("Wie lang ist die Frist?"), "");
+  const Json id = Json::parse(modell->gefragt.back().user).value()["gedaechtnis"].at(0)["erinnerung"];
+  for (const char* werkzeug : {"gedaechtnis.vergessen", "gedaechtnis.aendern"}) {
+    modell->ruft(werkzeug, {{"id", id}, {"text", "Die Frist ist egal"}});
+    modell->sagt("Das geht nur in den Einstellungen.");
+    EXPECT_EQ(auftrag("Die Frist ist egal"), "");
+    EXPECT_THAT(ergebnis()["fehler"].text_or(), HasSubstr("aus einem Gespräch abgeleitet"));
+  }
+  EXPECT_EQ(OK(speicher.wissen(hier)).at(0).text, "Rechnungen ablegen");
+}
+
 TEST_F(Assistent, OffersOnceToSettleAContradiction) {
   const auto lernt = [&](const std::string& betrag) {
     modell->gelernt = R"({"themen":[{"titel":"Atlas","sicherheit":0.9}],"fakten":[{"thema":"Atlas",)"

@@ -138,7 +138,11 @@ TEST_F(Kontext, PutsPinnedFactsFirstAndFindsTheRestByWords) {
     return gezeigt(anfrage("Wo bleibt der Kran?"))["gedaechtnis"].at(0)["aussagen"].at(0)["thema"];
   };
   EXPECT_EQ(erste(), Json("Kran"));
-  speicher.db().run("INSERT INTO gedaechtnis_pflege(erinnerung,wichtig) VALUES(2,1)").value();
+  speicher.db()
+      .run(
+          "INSERT INTO gedaechtnis_pflege(erinnerung,wichtig) SELECT id,1 FROM gedaechtnis_erinnerungen "
+          "WHERE schluessel='halle'")
+      .value();
   EXPECT_EQ(erste(), Json("Halle"));
   const Json alles = gezeigt(anfrage("Kran"));
   EXPECT_EQ(alles["regeln"].at(0)["text"], Json("Kurz fassen"));

@@ -69,8 +69,20 @@ werkzeuge::Ausgang regel_merken(Gang& gang, const Argumente& argumente) {
 constexpr const char* kein_eintrag =
     "Einen Eintrag mit dieser ID gibt es im Gedächtnis nicht. Es wurde nichts geändert.";
 
-tamrek::Result<void> braucht_id(const Ruf&, Json& argumente) {
-  if (!argumente["id"].uint64()) return std::unexpected("Gedächtnis-ID fehlt.");
+tamrek::Result<void> braucht_id(const Ruf& ruf, Json& argumente) {
+  const auto id = argumente["id"].int64();
+  if (!id || *id < 0) return std::unexpected("Gedächtnis-ID fehlt.");
+  // Models know what was read out of the user's messages by a number of the same kind.
+  const auto abgeleitet = ruf.gang->speicher.db().one<bool>(
+      "SELECT EXISTS(SELECT 1 FROM gedaechtnis_erinnerungen WHERE id=?1) AND NOT EXISTS(SELECT 1 FROM wissen "
+      "WHERE id=?1)",
+      *id);
+  if (!abgeleitet) return std::unexpected(abgeleitet.error().meldung());
+  if (*abgeleitet)
+    return std::unexpected(
+        "Das ist aus einem Gespräch abgeleitet. Ändern und sperren kann es nur der Nutzer unter "
+        "Einstellungen "
+        "→ Assistent → Kontext und Gedächtnis.");
   return {};
 }
 // Nothing but the id: whatever else the model says of it would stand in the log again.
