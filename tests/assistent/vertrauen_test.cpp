@@ -355,6 +355,55 @@ TEST_F(Vertrauen, WhatIsMadeAnewBelongsToTheMailboxOnTheScreen) {
   EXPECT_EQ(postfach(zweites), Json(anna));
 }
 
+// Models name a mailbox only when the user does, and nobody may get a letter from another one.
+TEST_F(Vertrauen, ADraftStaysInItsMailboxUntilItIsSent) {
+  constexpr const char* zweites = "zweites@firma.example";
+  OK(ensure_account(api.store(), zweites, ""));
+  OK(set_konto_wert(api.store(), zweites, "protokoll",
+                    tamrek_core::Postfachart{tamrek_core::Postfachweg::ews, /*geteilt=*/true}.text()));
+  const auto entwerfen = [&](const char* konto, const char* text, const std::string& ersetzt) {
+    modell->ruft("mail.entwurf", {{"konto", konto},
+                                  {"an", Json::list({"x@kunde.example"})},
+                                  {"betreff", "Kette"},
+                                  {"text", text},
+                                  {"ersetzt", ersetzt}});
+    modell->sagt("Liegt da.");
+    EXPECT_EQ(auftrag(text), "");
+    modell->verstummt();
+    return OK(speicher.aktionen(hier)).at(0);
+  };
+  const auto ja = [&](int64_t karte) {
+    modell->sagt("Liegt da.");
+    OK(speicher.entscheiden(hier, karte, true, now_ms()));
+    EXPECT_EQ(arbeiten(), "");
+    return OK(speicher.aktionen(hier)).at(0).ergebnis["entwurf"].text_or();
+  };
+  const std::string erster = ja(entwerfen(zweites, "Die Kette kommt am Montag", "").id);
+  const int64_t karte = entwerfen("", "Kette kommt Montag", erster).id;
+  OK(speicher.db().run("UPDATE aktionen SET gefragt=gefragt-901000 WHERE id=?", karte));
+  EXPECT_EQ(auftrag("Freigabe " + std::to_string(karte) + ": neu vorbereiten"), "");
+  const Aktion neue = OK(speicher.aktionen(hier)).at(0);
+  EXPECT_NE(neue.id, karte);
+  EXPECT_EQ(neue.argumente["konto"], Json(zweites));
+  EXPECT_EQ(neue.argumente["_vemraErsetzt"], Json(erster)) << "there would be two of them";
+
+  ja(neue.id);
+
+  // Whatever the user looks at while he gives the order.
+  OK(ensure_account(api.store(), "drittes@firma.example", ""));
+  const Json marke = entwerfen(anna, "Das Seil kommt am Dienstag", "").ergebnis["entwurf"];
+  EXPECT_TRUE(bald([&] { return box.count("drafts") == 1; }));
+  OK(sync_now(api, now_ms()));
+  modell->ruft("mail.senden", {{"an", ""}, {"betreff", ""}, {"text", ""}, {"ausEntwurf", marke}});
+  OK(speicher.annehmen({.text = "Schick das ab",
+                        .gespraech = hier,
+                        .gesehen = alles_gesehen,
+                        .postfach = "drittes@firma.example"},
+                       now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(OK(speicher.aktionen(hier)).at(0).argumente["konto"], Json(anna));
+}
+
 TEST_F(Vertrauen, AMailboxThatIsSwitchedOffIsSoInTheChatToo) {
   const std::string kennung =
       mail("rat@kunde.example", "Vorgang Adler", "Der Preis liegt bei neun Millionen.");

@@ -358,13 +358,13 @@ Pruefung verstehen(Vorhaben& vorhaben) {
 Pruefung vervollstaendigen(Vorhaben& vorhaben) {
   Aufruf& aufruf = vorhaben.aufruf;
   const Json verlangte = aufruf.argumente;
+  if (const std::string& entwurf = vorhaben.berichtigung.entwurf; !entwurf.empty())
+    aufruf.argumente.set(werkzeuge::ersetzter_entwurf, entwurf);
   TRY(vorbereiten(ruf(vorhaben.gang, aufruf), *aufruf.werkzeug, aufruf.argumente));
   if (auto erlaubt = postfach_erlaubt(vorhaben.gang.state, *aufruf.werkzeug, aufruf.argumente); !erlaubt) {
     aufruf.argumente = verlangte;  // they may quote by now what is not for the model
     return std::unexpected(std::move(erlaubt).error());
   }
-  if (const std::string& entwurf = vorhaben.berichtigung.entwurf; !entwurf.empty())
-    aufruf.argumente.set(werkzeuge::ersetzter_entwurf, entwurf);
   return {};
 }
 

@@ -14,6 +14,7 @@
 #include "base/unicode.h"
 #include "core/namen.h"
 #include "shell/werkzeuge/argumente.h"
+#include "shell/werkzeuge/derselbe_brief.h"
 #include "shell/werkzeuge/eintrag.h"
 #include "shell/werkzeuge/gang.h"
 #include "store/konten.h"
@@ -56,6 +57,33 @@ Result<std::string> ungenanntes(const Ruf& ruf, Leser& leser, const Werkzeug& we
   return TRY(gemeintes_konto(leser));
 }
 
+struct Ordner {
+  std::string kennung, name;
+};
+Result<std::vector<Ordner>> alle_ordner(Leser& leser, Ziel art, const std::string& konto) {
+  std::vector<Ordner> alle;
+  const auto dazu = [&](const auto& gefundene) {
+    for (const auto& jeder : gefundene) alle.push_back({jeder.id, jeder.name});
+  };
+  if (art == Ziel::mail || art == Ziel::ordner) dazu(TRY(folders(leser, konto)));
+  if (art == Ziel::kontakt) dazu(TRY(kontaktordner(leser, konto)));
+  if (art == Ziel::aufgabe) dazu(TRY(aufgabenordner(leser, konto)));
+  if (art == Ziel::notiz) dazu(TRY(notizordner(leser, konto)));
+  return alle;
+}
+
+// "" when the call names no folder by its id.
+Result<std::string> postfach_des_ordners(Leser& leser, const Werkzeug& werkzeug, const Json& argumente) {
+  const bool darunter = nimmt(werkzeug, "eltern");
+  const std::string genannt = wert(argumente, darunter ? "eltern" : "ordner");
+  if (genannt.empty() || werkzeug.ordner_ist_pfad || (!darunter && !werkzeug.ziel)) return "";
+  for (const std::string& konto : TRY(accounts(leser.store()))) {
+    const auto alle = TRY(alle_ordner(leser, darunter ? Ziel::mail : *werkzeug.ziel, konto));
+    if (std::ranges::count(alle, genannt, &Ordner::kennung) != 0) return konto;
+  }
+  return "";
+}
+
 // Where none is named, what the call is about says it, or else what the user sees: as if he had done it
 // himself. What changes something names it in any case, so that the user sees it and nothing depends on the
 // window. So does what the assistant reads: it keeps the texts, and has to know whose they are. Where it gets
@@ -80,30 +108,19 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
   } else if (werkzeug.ziel && !kennung.empty()) {
     konto = TRY(eintrag_finden(state, leser, *werkzeug.ziel, "", kennung)).konto;
   }
-  for (const char* bezug : {"antwortAuf", "weiterleitungVon", "quelle"})
+  for (const char* bezug : {"ausEntwurf", "antwortAuf", "weiterleitungVon", "quelle"})
     if (const std::string nachricht = wert(argumente, bezug); konto.empty() && !nachricht.empty())
       if (const auto gefunden = eintrag_finden(state, leser, Ziel::mail, "", nachricht))
         konto = gefunden->konto;
+  if (konto.empty() && ruf.gang)  // a draft that is written anew stays in its mailbox
+    if (const auto entwurf = TRY(genannter_entwurf(*ruf.gang, leser.store(), argumente)))
+      konto = entwurf->konto;
+  if (konto.empty()) konto = TRY(postfach_des_ordners(leser, werkzeug, argumente));
   if (ruf.gang && werkzeug.aus_allen && TRY(accounts(leser.store())).size() > 1) return {};
   if (konto.empty() && (!werkzeug.liest() || (ruf.gang && !werkzeug.ueberall)))
     konto = TRY(ungenanntes(ruf, leser, werkzeug));
   if (!konto.empty()) argumente.set("konto", konto);
   return {};
-}
-
-struct Ordner {
-  std::string kennung, name;
-};
-Result<std::vector<Ordner>> alle_ordner(Leser& leser, Ziel art, const std::string& konto) {
-  std::vector<Ordner> alle;
-  const auto dazu = [&](const auto& gefundene) {
-    for (const auto& jeder : gefundene) alle.push_back({jeder.id, jeder.name});
-  };
-  if (art == Ziel::mail || art == Ziel::ordner) dazu(TRY(folders(leser, konto)));
-  if (art == Ziel::kontakt) dazu(TRY(kontaktordner(leser, konto)));
-  if (art == Ziel::aufgabe) dazu(TRY(aufgabenordner(leser, konto)));
-  if (art == Ziel::notiz) dazu(TRY(notizordner(leser, konto)));
-  return alle;
 }
 
 Result<std::string> ordnername(Leser& leser, Ziel art, const std::string& konto, const std::string& kennung) {
@@ -127,7 +144,7 @@ Result<void> ordner_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argum
   if (std::ranges::count(alle, genannt, &Ordner::kennung) != 0) return {};
   if (ruf.von_modell() && std::ranges::count_if(alle, heisst_so) == 1)
     argumente.set("ordner", std::ranges::find_if(alle, heisst_so)->kennung);
-  else if (werkzeug.ziel == Ziel::ordner ? ruf.von_modell() : !werkzeug.liest())
+  else if (ruf.von_modell() || (werkzeug.ziel != Ziel::ordner && !werkzeug.liest()))
     return std::unexpected("Diesen Ordner gibt es im Postfach " + konto + " nicht: " + genannt);
   return {};
 }
@@ -313,7 +330,8 @@ Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumen
   const std::vector<std::string> frueher_ergaenzt = Argumente(argumente).liste(ergaenzt);
   Json genannte = Json::object();
   for (const auto& [name, wert] : argumente.members())
-    if (!name.starts_with(vermerk) && std::ranges::count(frueher_ergaenzt, name) == 0)
+    if ((!name.starts_with(vermerk) || name == ersetzter_entwurf) &&
+        std::ranges::count(frueher_ergaenzt, name) == 0)
       genannte.set(name, wert);
   argumente = std::move(genannte);
   if (argumente["ergaenzen"] == Json(true) && werkzeug.macht_neues(argumente))
