@@ -45,12 +45,12 @@ test("who searches, goes back or begins something finds the list in place of wha
   await bis(async () => (await alle()).some((a) => a.titel === "Reifen wechseln"), "the task is there");
 });
 
-test("the first line of a long letter isn't below its buttons", async () => {
+test("a long letter has lines as wide as its window, and the first isn't below its buttons", async () => {
   await seite.keyboard.press("Control+1");
   const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
   const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
   await text.click();
-  await brief.keyboard.type(`Anfang${"\n".repeat(40)}Ende`);
+  await brief.keyboard.type(`Anfang${" und so weiter".repeat(12)}${"\n".repeat(40)}Schluss`);
   const zuSehen = (wort) =>
     bis(
       () =>
@@ -60,7 +60,8 @@ test("the first line of a long letter isn't below its buttons", async () => {
         }),
       `${wort} is seen`,
     );
-  await zuSehen("Ende");
+  await zuSehen("Schluss");
   await brief.keyboard.press("Control+Home");
   await zuSehen("Anfang");
+  assert.ok(await brief.locator(".qd-brief").evaluate((e) => e.scrollWidth <= e.clientWidth));
 });
