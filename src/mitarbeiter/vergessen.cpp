@@ -336,8 +336,18 @@ Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konte
                  "wissen WHERE " IHR_WISSEN,
                  base::to_json(ihre.arbeiten)));
       TRY(beendete_beantworten(
-          speicher, "Für das Postfach, um das es hier ging, ist die KI ausgeschaltet.", jetzt, [&] {
-            return arbeiten_bereinigen(speicher, Postfachnennung(konten), jetzt, /*nur_offene=*/true);
+          speicher, "Für das Postfach, um das es hier ging, ist die KI ausgeschaltet.", jetzt,
+          [&]() -> Result<void> {
+            TRY(arbeiten_bereinigen(speicher, Postfachnennung(konten), jetzt, /*nur_offene=*/true));
+            // A card may quote what lies there, and the model would get that with its outcome. It can still
+            // be answered.
+            for (const std::string& konto : konten)
+              TRY(
+                  db.run("UPDATE arbeit SET status='abgebrochen' WHERE status='freigabe' AND EXISTS(SELECT 1 "
+                         "FROM aktionen a WHERE a.arbeit=arbeit.id AND a.status IN "
+                         "('freigabe','abgelaufen','bestaetigt') AND instr(a.argumente,?))",
+                         R"("konto":)" + Json(konto).write()));
+            return {};
           }));
     }
     return speicher.neue_revision();

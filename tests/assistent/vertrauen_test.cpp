@@ -4,12 +4,15 @@
 
 #include "app/abgleich.h"
 #include "app/dto/assistent.h"
+#include "app/dto/sendung.h"
 #include "app/leser/aenderungen.h"
 #include "app/leser/ki.h"
+#include "app/leser/senden.h"
 #include "assistent/umgebung.h"
 #include "base/bald.h"
 #include "mitarbeiter/gedaechtnis.h"
 #include "mitarbeiter/vergessen.h"
+#include "shell/abgleich/postausgang.h"
 #include "store/einblick.h"
 #include "store/konten.h"
 #include "store/nachrichten_lesen.h"
@@ -436,6 +439,38 @@ TEST_F(Vertrauen, AMailboxThatIsSwitchedOffIsSoInTheChatToo) {
   modell->sagt("Ja.");
   EXPECT_EQ(auftrag("Danke!"), "");
   EXPECT_THAT(zuletzt_gesendet(), HasSubstr("Neun Millionen."));
+}
+
+// The program itself quotes letters and drafts on a card, and tells the model afterwards what it has sent.
+TEST_F(Vertrauen, WhatCardsQuoteOfAMailboxThatIsSwitchedOffStaysHere) {
+  const std::string kennung =
+      mail("rat@kunde.example", "Vorgang Adler", "Der Preis liegt bei neun Millionen.");
+  const std::string entwurf = OK(tamrek_app::entwurf_speichern(
+      leser().store(), anna, {.betreff = "Adler", .html = "Unter neun Millionen geht nichts."}, now_ms()));
+  postausgang_im_hintergrund(state);
+  ASSERT_TRUE(bald([&] { return box.count("drafts") == 1; }));
+  OK(sync_now(api, now_ms()));
+  modell->ruft("mail.senden", {{"an", ""}, {"betreff", "AW"}, {"text", "Gut."}, {"antwortAuf", kennung}});
+  EXPECT_EQ(auftrag("Sag zu"), "");
+  const Aktion karte = OK(speicher.aktionen(hier)).at(0);
+  ASSERT_THAT(karte.argumente["text"].text_or(), HasSubstr("neun Millionen"));
+  OK(ki_umfang_setzen(*(*state.leser->lock()), anna, tamrek_app::KiUmfang::aus));
+  OK(verbergen(speicher, {anna}, now_ms()));
+  modell->gefragt.clear();
+  OK(speicher.entscheiden(hier, karte.id, true, now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(aktionen(), "mail.senden erledigt");
+  EXPECT_TRUE(modell->gefragt.empty());
+
+  // Also where a letter can't be sent yet, for it goes to nobody.
+  for (const char* an : {"", "x@kunde.example"}) {
+    modell->ruft("mail.senden", {{"an", an}, {"betreff", ""}, {"text", ""}, {"ausEntwurf", entwurf}});
+    modell->sagt("Das geht nicht.");
+    EXPECT_EQ(auftrag("Schick den Entwurf ab"), "");
+    EXPECT_EQ(ergebnis()["ausgefuehrt"], Json(false));
+    EXPECT_THAT(zuletzt_gesendet(), Not(HasSubstr("Millionen")));
+  }
+  EXPECT_THAT(ergebnis().write(), HasSubstr("ist die KI ausgeschaltet"));
 }
 
 TEST_F(Vertrauen, WhatWasThrownAwayBeforeItsTurnIsNotSent) {

@@ -360,9 +360,15 @@ Pruefung vervollstaendigen(Vorhaben& vorhaben) {
   const Json verlangte = aufruf.argumente;
   if (const std::string& entwurf = vorhaben.berichtigung.entwurf; !entwurf.empty())
     aufruf.argumente.set(werkzeuge::ersetzter_entwurf, entwurf);
-  TRY(vorbereiten(ruf(vorhaben.gang, aufruf), *aufruf.werkzeug, aufruf.argumente));
+  // What is refused may quote by now what is not for the model.
+  if (auto bereit = vorbereiten(ruf(vorhaben.gang, aufruf), *aufruf.werkzeug, aufruf.argumente); !bereit) {
+    const Json konto = aufruf.argumente["konto"];
+    aufruf.argumente = verlangte;
+    if (konto.text()) aufruf.argumente.set("konto", konto);
+    return std::unexpected(std::move(bereit).error());
+  }
   if (auto erlaubt = postfach_erlaubt(vorhaben.gang.state, *aufruf.werkzeug, aufruf.argumente); !erlaubt) {
-    aufruf.argumente = verlangte;  // they may quote by now what is not for the model
+    aufruf.argumente = verlangte;
     return std::unexpected(std::move(erlaubt).error());
   }
   return {};

@@ -85,7 +85,8 @@ Result<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse) {
 tamrek::Result<void> postfach_erlaubt(AppState& state, const werkzeuge::Werkzeug& werkzeug,
                                       const Json& argumente) {
   // What is new there says nothing of what lies there.
-  static constexpr std::string_view bezuege[] = {"kennung", "antwortAuf", "weiterleitungVon", "quelle"};
+  static constexpr std::string_view bezuege[] = {"kennung", "antwortAuf", "weiterleitungVon", "quelle",
+                                                 "ausEntwurf"};
   const auto alle = TRY(ausgenommene(*TRY(sperren(*state.leser, "leser"))));
   const std::string konto = argumente["konto"].text_or();
   if (alle.postfach(konto) && (werkzeug.liest() || std::ranges::any_of(bezuege, [&](std::string_view jeder) {
