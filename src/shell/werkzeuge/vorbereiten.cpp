@@ -108,10 +108,13 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
   } else if (werkzeug.ziel && !kennung.empty()) {
     konto = TRY(eintrag_finden(state, leser, *werkzeug.ziel, "", kennung)).konto;
   }
-  for (const char* bezug : {"ausEntwurf", "antwortAuf", "weiterleitungVon", "quelle"})
-    if (const std::string nachricht = wert(argumente, bezug); konto.empty() && !nachricht.empty())
-      if (const auto gefunden = eintrag_finden(state, leser, Ziel::mail, "", nachricht))
-        konto = gefunden->konto;
+  for (const auto& [bezug, art] : {std::pair{"ausEntwurf", Ziel::mail},
+                                   {"antwortAuf", Ziel::mail},
+                                   {"weiterleitungVon", Ziel::mail},
+                                   {"quelle", Ziel::mail},
+                                   {"quelle", Ziel::termin}})
+    if (const std::string worum = wert(argumente, bezug); konto.empty() && !worum.empty())
+      if (const auto gefunden = eintrag_finden(state, leser, art, "", worum)) konto = gefunden->konto;
   if (konto.empty() && ruf.gang)  // a draft that is written anew stays in its mailbox
     if (const auto entwurf = TRY(genannter_entwurf(*ruf.gang, leser.store(), argumente)))
       konto = entwurf->konto;
@@ -135,7 +138,9 @@ Result<std::string> ordnername(Leser& leser, Ziel art, const std::string& konto,
 // of another kind nobody would find again.
 Result<void> ordner_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   const std::string genannt = wert(argumente, "ordner"), konto = wert(argumente, "konto");
-  if (!werkzeug.ziel || werkzeug.ordner_ist_pfad || genannt.empty() || konto.empty()) return {};
+  if (!werkzeug.ziel || werkzeug.ordner_ist_pfad || genannt.empty() || konto.empty() ||
+      !nimmt(werkzeug, "ordner"))
+    return {};
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   const auto alle = TRY(alle_ordner(leser, *werkzeug.ziel, konto));
   const auto heisst_so = [name = base::lower(genannt)](const Ordner& jeder) {
