@@ -2,6 +2,8 @@ import { bereinigen } from "../../grund/reinigen";
 
 // Programs that read mail have margins of their own; without these there is a blank line after every paragraph.
 const ABSATZ = "margin: 0";
+// A photograph would be wider than the letter, and its lines as wide as that.
+const BILD = "max-width: 100%";
 const ZITAT = "margin: 0 0 0 4px; padding-left: 10px; border-left: 2px solid #b9bcc6";
 
 const ZEILE = "p, h1, h2, h3";
@@ -30,8 +32,11 @@ export function fertig(html: string): Document {
   const dok = new DOMParser().parseFromString(bereinigen(html), "text/html");
   const eigene = (wahl: string) =>
     [...dok.querySelectorAll(wahl)].filter((e) => !e.parentElement?.closest("[data-qd-zitat], td, th"));
+  const gestalte = (e: Element, wie: string) =>
+    e.setAttribute("style", [wie, e.getAttribute("style")].filter(Boolean).join("; "));
+  for (const bild of eigene("img")) gestalte(bild, BILD);
   for (const p of eigene("p")) {
-    p.setAttribute("style", [ABSATZ, p.getAttribute("style")].filter(Boolean).join("; "));
+    gestalte(p, ABSATZ);
     if (!p.hasChildNodes()) p.append(dok.createElement("br"));
   }
   for (const zeile of eigene(ZEILE)) halteLeerzeichen(zeile);
