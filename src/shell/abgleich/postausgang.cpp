@@ -53,11 +53,11 @@ void ohne_antwort_nochmal(AppState& state, const std::string& konto, const tamre
                   std::max<std::chrono::milliseconds>(grund.wartezeit(), dauer) / state.zeitraffer);
 }
 
-// What waits for a sign-in says nothing by itself, and the next sync may be minutes away. A shared mailbox is
-// opened by its owner's account.
+// What waits for a sign-in, or for the keychain with it, says nothing by itself, and the next sync may be
+// minutes away. A shared mailbox is opened by its owner's account.
 void anmeldung_melden(AppState& state, tamrek_app::Postfach& postfach, const tamrek_core::Error& grund,
                       int64_t seit) {
-  if (grund.grund() != base::Grund::anmeldung) return;
+  if (grund.grund() != base::Grund::anmeldung && grund.grund() != base::Grund::schluessel_gesperrt) return;
   const auto haupt = konto_wert(postfach.store(), postfach.konto(), "eas_haupt");
   lage_melden(state, haupt ? haupt->value_or(postfach.konto()) : postfach.konto(), Bereich::post,
               {base::Klage::von(grund)}, seit);
