@@ -75,6 +75,24 @@ Signaturkontakt bereinigt(Signaturkontakt kontakt) {
   return kontakt;
 }
 
+std::string nur_ziffern(std::string_view text) {
+  std::string alle;
+  for (const char c : text)
+    if (c >= '0' && c <= '9') alle += c;
+  return alle;
+}
+
+// The address book gets them as they are, and nobody calls to see whose number it is.
+void ohne_erfundenes(Signaturkontakt& kontakt, std::string_view gesagt) {
+  const std::string worte = base::lower(gesagt), ziffern = nur_ziffern(gesagt);
+  if (kontakt.email && !worte.contains(base::lower(*kontakt.email))) kontakt.email.reset();
+  for (auto* nummer : {&kontakt.telefon, &kontakt.mobil, &kontakt.fax}) {
+    constexpr size_t anschluss = 6;  // digits; models write what stands before them in their own way
+    const std::string seine = nur_ziffern(nummer->value_or(""));
+    if (!ziffern.contains(seine.substr(seine.size() - std::min(seine.size(), anschluss)))) nummer->reset();
+  }
+}
+
 template <class Form>
 base::Result<AssistResult> lesen(std::string_view antwort) {
   if constexpr (std::same_as<Form, Contact>) {
@@ -270,6 +288,8 @@ AgentErgebnis<AssistResult> run_task(const LlmProvider& modell, const AssistEing
     antwort->text = nur_der_text(antwort->text, gesagt);
     antwort->zuPruefen = unbelegt(gesagt, eingabe.datum, antwort->subject + "\n" + antwort->text);
   }
+  if (auto* fund = std::get_if<Contact>(&*ergebnis))
+    ohne_erfundenes(fund->kontakt, build_prompt(nachricht, nachricht.text.size()));
   return std::pair(std::move(*ergebnis), verbrauch);
 }
 

@@ -126,6 +126,13 @@ TEST(Nachrichtenaufgaben, AnAnswerFollowsTheDecisionAndAContactOnlyTheSender) {
                                          HasSubstr("Er hat nichts ergänzt")));
   EXPECT_EQ(modell.frage.max_tokens, 12000u);
 
+  AssistEingabe brief = nachricht();
+  brief.text = "Bis dann\nEva Lang\nTel. (040) 55 51 - 234, Eva.Lang@hafen.example";
+  const Modell erfinder(
+      R"({"telefon":"+49 40 5551234","mobil":"+49 171 5551111","email":"eva.lang@hafen.example"})");
+  EXPECT_EQ(ergebnis(run_task(erfinder, brief, {.art = AssistArt::contact})),
+            R"({"kind":"contact","kontakt":{"telefon":"+49 40 5551234","email":"eva.lang@hafen.example"}})");
+
   const Modell leer("{}");
   ASSERT_TRUE(run_task(leer, nachricht(), {.art = AssistArt::contact}));
   EXPECT_THAT(leer.frage.user, AllOf(EndsWith("Kannst du das prüfen?"), Not(HasSubstr("Verlauf"))));
