@@ -473,6 +473,20 @@ TEST_F(Vertrauen, WhatCardsQuoteOfAMailboxThatIsSwitchedOffStaysHere) {
   EXPECT_THAT(ergebnis().write(), HasSubstr("ist die KI ausgeschaltet"));
 }
 
+TEST_F(Vertrauen, NoAnswerToAnExcludedSenderQuotesHimUnasked) {
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
+  const std::string anlass = mail("eva@kunde.example", "Plan", "Passt das?"),
+                    befund = mail("arzt@praxis.example", "Befund", "Der Blutwert ist zu hoch.");
+  OK(tamrek_app::ki_gesperrt_setzen(api.store(), {"arzt@praxis.example"}));
+  melden(ereignis(anlass));
+  modell->ruft("mail.entwurf",
+               {{"konto", anna}, {"betreff", "AW"}, {"text", "Danke."}, {"antwortAuf", befund}});
+  modell->sagt("Gut.");
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_THAT(ergebnis().write(), HasSubstr("diesen Absender"));
+  EXPECT_THAT(zuletzt_gesendet(), Not(HasSubstr("Blutwert")));
+}
+
 TEST_F(Vertrauen, WhatWasThrownAwayBeforeItsTurnIsNotSent) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   const std::string weg = mail("a@kunde.example", "Privat", "Der Befund ist da."),

@@ -367,7 +367,7 @@ Pruefung vervollstaendigen(Vorhaben& vorhaben) {
     if (konto.text()) aufruf.argumente.set("konto", konto);
     return std::unexpected(std::move(bereit).error());
   }
-  if (auto erlaubt = postfach_erlaubt(vorhaben.gang.state, *aufruf.werkzeug, aufruf.argumente); !erlaubt) {
+  if (auto erlaubt = bezug_erlaubt(vorhaben.gang, *aufruf.werkzeug, aufruf.argumente); !erlaubt) {
     aufruf.argumente = verlangte;
     return std::unexpected(std::move(erlaubt).error());
   }

@@ -5,17 +5,14 @@
 #include "app/ausgenommen.h"
 #include "app/leser.h"
 #include "base/unicode.h"
+#include "store/kennungen.h"
 #include "store/nachrichten_lesen.h"
 
 namespace tamrek::mitarbeiter {
 
 namespace {
 
-const Json& vorenthalten() {
-  static const Json grund =
-      Json::object({{"fehler", "Der Nutzer hat dieses Postfach oder diesen Absender für Modelle gesperrt."}});
-  return grund;
-}
+constexpr const char* gesperrt = "Der Nutzer hat dieses Postfach oder diesen Absender für Modelle gesperrt.";
 
 class Sieb {
 public:
@@ -25,7 +22,8 @@ public:
   bool laesst_durch(const std::string& konto, const std::string& kennung) const {
     if (ausgenommene_.postfach(konto)) return false;
     if (im_chat_) return true;
-    const auto absender = absender_von(store_, konto, kennung).value_or(std::nullopt);
+    const std::string heute = heutige_kennung(store_, konto, kennung).value_or(kennung);
+    const auto absender = absender_von(store_, konto, heute).value_or(std::nullopt);
     return !absender || !ausgenommene_.absender(*absender);
   }
 
@@ -82,17 +80,20 @@ Result<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse) {
   return sieb.gesiebt(vorhandene, "");
 }
 
-tamrek::Result<void> postfach_erlaubt(AppState& state, const werkzeuge::Werkzeug& werkzeug,
-                                      const Json& argumente) {
+tamrek::Result<void> bezug_erlaubt(const Gang& gang, const werkzeuge::Werkzeug& werkzeug,
+                                   const Json& argumente) {
   // What is new there says nothing of what lies there.
   static constexpr std::string_view bezuege[] = {"kennung", "antwortAuf", "weiterleitungVon", "quelle",
                                                  "ausEntwurf"};
-  const auto alle = TRY(ausgenommene(*TRY(sperren(*state.leser, "leser"))));
+  auto leser = TRY(sperren(*gang.state.leser, "leser"));
+  const auto alle = TRY(ausgenommene(*leser));
+  const Sieb sieb(leser->store(), alle, gang.im_chat());
   const std::string konto = argumente["konto"].text_or();
-  if (alle.postfach(konto) && (werkzeug.liest() || std::ranges::any_of(bezuege, [&](std::string_view jeder) {
-                                 return !base::blank(argumente[jeder].text_or());
-                               })))
-    return std::unexpected(tamrek_app::ki_ausgeschaltet(konto));
+  if (alle.postfach(konto) && werkzeug.liest()) return std::unexpected(tamrek_app::ki_ausgeschaltet(konto));
+  for (const std::string_view jeder : bezuege)
+    if (const std::string kennung = argumente[jeder].text_or();
+        !base::blank(kennung) && !sieb.laesst_durch(konto, kennung))
+      return std::unexpected(alle.postfach(konto) ? tamrek_app::ki_ausgeschaltet(konto) : gesperrt);
   const Json& anhaenge = argumente["anhaenge"];
   for (size_t i = 0; anhaenge.is_list() && i < anhaenge.size(); ++i)
     if (const std::string ihres = anhaenge.at(i)["konto"].text_or(konto); alle.postfach(ihres))
@@ -104,7 +105,7 @@ tamrek::Result<Json> erlaubtes(const Gang& gang, const Json& argumente, const Js
   auto leser = TRY(sperren(*gang.state.leser, "leser"));
   Sieb sieb(leser->store(), TRY(ausgenommene(*leser)), gang.im_chat());
   const std::string konto = argumente["konto"].text_or();
-  if (!sieb.laesst_durch(konto, argumente["kennung"].text_or())) return vorenthalten();
+  if (!sieb.laesst_durch(konto, argumente["kennung"].text_or())) return Json::object({{"fehler", gesperrt}});
   Json rest = sieb.gesiebt(gelesen, konto);
   if (gang.im_chat() && !sieb.verschwiegene().empty() && rest.is_object())
     rest.set("hinweis",

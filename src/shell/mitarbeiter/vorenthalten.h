@@ -13,9 +13,9 @@ namespace tamrek::mitarbeiter {
 // its turn came. None: nothing is left of them.
 Result<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse);
 
-// Refuses a call whose result would hold texts of a mailbox that is switched off.
-tamrek::Result<void> postfach_erlaubt(AppState& state, const werkzeuge::Werkzeug& werkzeug,
-                                      const Json& argumente);
+// Refuses a call that would tell the model what is kept from it, in its result or in what the program quotes.
+tamrek::Result<void> bezug_erlaubt(const Gang& gang, const werkzeuge::Werkzeug& werkzeug,
+                                   const Json& argumente);
 
 // What a tool has read, without the entries that are kept from the model.
 tamrek::Result<Json> erlaubtes(const Gang& gang, const Json& argumente, const Json& gelesen);
