@@ -155,9 +155,15 @@ TYPED_TEST(Termine, ALaterBeginningLeavesTheDatesThatAreOver) {
   form.beginnMs += 7 * woche - 2 * stunde;  // the week after next, at seven
   form.endeMs += 7 * woche - 2 * stunde;
   form.formular = "f";
+  this->anbieter.http.fault(
+      {.kind = server::Fault::Kind::hang_up,
+       .match = std::is_same_v<TypeParam, postfach::Exchange> ? "CreateItem" : "POST /me/events"});
+  EXPECT_FALSE(this->postfach().termin_speichern(form));
+  this->box.rename(id, "Große Runde");
   for (const char* mal : {"once", "again", "after a kill"}) {
     const std::string neue = OK(this->postfach().termin_speichern(form));
     EXPECT_NE(neue, id);
+    EXPECT_EQ(this->dort(neue).titel, "Große Runde") << "as somebody has called it meanwhile";
     EXPECT_EQ(this->dort(neue).teilnehmer.size(), 1u);
     EXPECT_EQ(wann(),
               "05-06T09 05-13T09 05-20T09 05-27T09 06-03T09 06-10T09 06-17T09 06-24T07 07-01T07 07-08T07 ")

@@ -223,10 +223,14 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     const auto anbieter = TRY(backend());
     // Far from today an appointment is only there. Saving it must not take away what nobody named.
     if (!id.empty() && (!bisher || ist_serie(*bisher))) bisher = TRY(vom_anbieter(anbieter->event_by_id(id)));
-    // … nor count from where this very form has ended a series.
+    // … nor count from where this very form has ended a series. The rest of it others may have changed since.
     if (bisher && ist_serie(*bisher) && eingabe.formular)
-      if (auto frueher = TRY(vermerkt<Serienteilung>(store(), konto(), teilung(*eingabe.formular))))
-        bisher = std::move(frueher->vorher);
+      if (auto frueher = TRY(vermerkt<Serienteilung>(store(), konto(), teilung(*eingabe.formular)))) {
+        if (bisher->id == frueher->vorher.id)
+          bisher->wiederholung = std::move(frueher->vorher.wiederholung);
+        else
+          bisher = std::move(frueher->vorher);
+      }
 
     CalendarEvent termin = bisher.value_or(CalendarEvent{.id = id, .account = konto()});
     CalendarEvent vorher = termin;
