@@ -444,6 +444,21 @@ test("hits of a search are deleted as fast as somebody presses the key", async (
   await seite.keyboard.press("Escape");
 });
 
+test("a found message is answered by its key, also when the search is over and it lies in another folder", async () => {
+  await seite.getByRole("treeitem", { name: "Gesendete Elemente" }).first().click();
+  await seite.keyboard.press("Control+f");
+  await seite.keyboard.type("Rostock");
+  await seite
+    .getByRole("listbox", { name: "Treffer" })
+    .getByRole("option", { name: "Posteingang" })
+    .first()
+    .click();
+  await seite.locator(".qd-nachrichtkopf h1").waitFor();
+  await seite.keyboard.press("Escape");
+  await seite.getByRole("listbox", { name: /Gesendete Elemente/ }).waitFor();
+  await (await p.neuesFenster(() => seite.keyboard.press("Control+r"))).close();
+});
+
 test("a shorter retention asks with the number before it deletes anything here", async () => {
   await ansicht("Einstellungen");
   await blatt("Konten");

@@ -3,6 +3,7 @@ import { erstDasBild } from "../../grund/bild";
 import { holeListe } from "../../grund/platz";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
+import { tasteAus } from "../../teile/aktionen";
 import { Flaeche } from "../../teile/Flaeche";
 import { Symbolknopf } from "../../teile/Knopf";
 import { Ladebalken, Leer } from "../../teile/Zustand";
@@ -11,6 +12,7 @@ import { beiAenderung } from "../../zustand/takte";
 import { postfaecher } from "../../zustand/postfach";
 import { detail, ladeDetailNach, oeffneDetail } from "../post/detail";
 import { Lesebereich } from "../lesen/Lesebereich";
+import { NACHRICHTAKTIONEN } from "../lesen/nachrichtaktionen";
 import { Start } from "../start/Start";
 import { setzeGelesen } from "../post/aendern";
 import { ladeListe, listeVeraltet } from "../post/liste";
@@ -74,6 +76,7 @@ export function Mailinhalt() {
           // The keys that nobody else wants come here, also while the list is hidden.
           if (!e.currentTarget.offsetParent) zurueckZurListe(e);
           else if (e.key === "Escape" && sucht) schliesseSuche();
+          else beantworteOffene(e);
           if (e.key === " " && (e.target as HTMLElement).matches(".qd-liste")) {
             e.preventDefault();
             blaettere(e.shiftKey ? -1 : 1);
@@ -105,6 +108,17 @@ export function Mailinhalt() {
 function blaettere(richtung: 1 | -1): void {
   const text = document.querySelector(".qd-lesen-rollen");
   text?.scrollBy({ top: richtung * text.clientHeight * 0.9 });
+}
+
+const ANTWORTEN = NACHRICHTAKTIONEN.filter(
+  (a) => a !== "trenner" && /^(antworten|allen|weiterleiten)$/.test(a.name),
+);
+
+/** The open message may lie in another folder. Then no row of the list takes the keys that answer it. */
+function beantworteOffene(e: KeyboardEvent): void {
+  const { wert, konto } = detail.lies();
+  if (wert && (e.target as HTMLElement).matches(".qd-liste:not([aria-activedescendant])"))
+    tasteAus(e, ANTWORTEN, { ...wert, konto, ordner: wert.folder });
 }
 
 function zurueckZurListe(e: KeyboardEvent): void {
