@@ -141,13 +141,13 @@ using namespace std::chrono_literals;
 constexpr std::chrono::minutes ruhen[] = {1min, 5min, 15min, 60min};
 std::atomic<size_t> abgelehnt = 0;  // in a row
 
-Result<Fund> aufgeschlossen_suchen(const std::string& service, const std::string& account) {
+Result<Fund> aufgeschlossen_suchen(const std::string& service, const std::string& account, bool fragt) {
   using Uhr = std::chrono::steady_clock;
   static std::mutex frage;
   static Uhr::time_point zuletzt;
   auto fund = suchen(service, account, SECRET_SEARCH_LOAD_SECRETS);
   if (fund && fund->text) abgelehnt = 0;
-  if (!fund || !fund->gesperrt) return fund;
+  if (!fund || !fund->gesperrt || !fragt) return fund;
   const std::lock_guard lock(frage);
   const size_t neins = abgelehnt;
   const bool eben = neins && Uhr::now() - zuletzt < ruhen[std::min(neins, std::size(ruhen)) - 1];
@@ -197,8 +197,8 @@ Result<void> Eintrag::setzen(const std::string& text) const {
   return {};
 }
 
-Result<std::optional<std::string>> Eintrag::lesen() const {
-  auto fund = aufgeschlossen_suchen(service_, account_);
+Result<std::optional<std::string>> Eintrag::lesen(bool fragt) const {
+  auto fund = aufgeschlossen_suchen(service_, account_, fragt);
   if (!fund) return std::unexpected(std::move(fund).error());
   if (fund->gesperrt) return gesperrt();
   return std::move(fund->text);

@@ -19,8 +19,9 @@ using Result = base::Result<T, E>;
 class Eintrag {
 public:
   Result<void> setzen(const std::string& text) const;  // replaces what was there
-  Result<std::optional<std::string>> lesen() const;    // none: no such entry
-  Result<bool> loeschen() const;                       // whether there was an entry
+  // None: no such entry. Without `fragt` it fails while the keychain is closed, and the user isn't asked.
+  Result<std::optional<std::string>> lesen(bool fragt = true) const;
+  Result<bool> loeschen() const;  // whether there was an entry
 
 private:
   friend Result<Eintrag> eintrag(std::string service, std::string account);

@@ -41,11 +41,12 @@ std::optional<Kopf> kopf_lesen(std::string_view text) {
 
 class Eintraege {
 public:
-  Eintraege(const std::string& service, const std::string& name) : service_(service), name_(name) {}
+  Eintraege(const std::string& service, const std::string& name, bool fragt = true)
+      : service_(service), name_(name), fragt_(fragt) {}
 
   using Text = std::optional<std::string>;
   Result<Text> lesen(const std::string& zusatz = "") const {
-    return als_fehler(TRY(eintrag(zusatz)).lesen());
+    return als_fehler(TRY(eintrag(zusatz)).lesen(fragt_));
   }
   Result<void> setzen(const std::string& zusatz, const std::string& text) const {
     return als_fehler(TRY(eintrag(zusatz)).setzen(text));
@@ -83,6 +84,7 @@ private:
 
   const std::string& service_;
   const std::string& name_;
+  bool fragt_;
 };
 
 std::unexpected<AuthError> beschaedigt() {
@@ -91,8 +93,9 @@ std::unexpected<AuthError> beschaedigt() {
 
 }  // namespace
 
-Result<std::optional<Anmeldung>> Anmeldespeicher::gelesen(const std::string& name) const {
-  const Eintraege eintraege(service_, name);
+Result<std::optional<Anmeldung>> Anmeldespeicher::im_schluesselbund(const std::string& name,
+                                                                    bool fragt) const {
+  const Eintraege eintraege(service_, name, fragt);
   const auto erster = TRY(eintraege.lesen());
   if (!erster) return std::nullopt;
   const auto kopf = kopf_lesen(*erster);
@@ -108,7 +111,19 @@ Result<std::optional<Anmeldung>> Anmeldespeicher::gelesen(const std::string& nam
   return Anmeldung{name, "", std::move(inhalt->refresh_token), 0, inhalt->oauth};
 }
 
-Result<void> Anmeldespeicher::geschrieben(const Anmeldung& anmeldung) const {
+Result<std::optional<Anmeldung>> Anmeldespeicher::gelesen(const std::string& name) {
+  const auto bekannte = bekannte_.find(name);
+  auto neue = im_schluesselbund(name, bekannte == bekannte_.end());
+  if (neue && *neue)
+    bekannte_.insert_or_assign(name, **neue);
+  else if (neue)
+    bekannte_.erase(name);
+  else if (bekannte != bekannte_.end() && neue.error().grund() == base::Grund::schluessel_gesperrt)
+    return bekannte->second;
+  return neue;
+}
+
+Result<void> Anmeldespeicher::geschrieben(const Anmeldung& anmeldung) {
   const auto stuecke = schluesselbund::stuecke(base::to_json(Inhalt{anmeldung.erneuerung, anmeldung.oauth}));
   if (stuecke.size() > max_stuecke) return std::unexpected(AuthError::speicher("Der Eintrag ist zu lang."));
   const auto anzahl = static_cast<uint32_t>(stuecke.size());
@@ -119,6 +134,8 @@ Result<void> Anmeldespeicher::geschrieben(const Anmeldung& anmeldung) const {
   for (uint32_t i = 1; i < anzahl; ++i) TRY(eintraege.setzen(Eintraege::zusatz(satz, i), stuecke[i]));
   TRY(eintraege.setzen("",
                        std::string(kopf_anfang) + satz + " " + std::to_string(anzahl) + "\n" + stuecke[0]));
+  bekannte_.insert_or_assign(anmeldung.konto,
+                             Anmeldung{anmeldung.konto, "", anmeldung.erneuerung, 0, anmeldung.oauth});
 
   // The new value stands. Left over may be the old one, and the end of one whose writing was interrupted.
   for (const auto& [rest, ab] : {std::pair{satz, anzahl}, {satz == 'a' ? 'b' : 'a', 1u}})
@@ -140,6 +157,7 @@ Result<void> Anmeldespeicher::schreiben(const Anmeldung& anmeldung) {
 
 Result<void> Anmeldespeicher::loeschen(const std::string& name) {
   std::lock_guard sperre(mutex_);
+  bekannte_.erase(name);
   const Eintraege eintraege(service_, name);
   TRY(eintraege.loeschen());
   TRY(eintraege.stuecke_loeschen('a', 1));
@@ -150,7 +168,8 @@ Result<bool> Anmeldespeicher::austauschen(const Anmeldung& anmeldung, const std:
   std::lock_guard sperre(mutex_);
   const auto jetzt = TRY(gelesen(anmeldung.konto));
   if (!jetzt || !jetzt->oauth || jetzt->erneuerung != alte_erneuerung) return false;
-  if (anmeldung.erneuerung != alte_erneuerung) TRY(geschrieben(anmeldung));
+  // In a closed keychain the old one stays, which is still valid.
+  if (anmeldung.erneuerung != alte_erneuerung && offen()) TRY(geschrieben(anmeldung));
   return true;
 }
 

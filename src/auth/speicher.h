@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -14,9 +15,10 @@ inline constexpr const char* schluesselbund_dienst = "QXV Vemra";
 inline constexpr const char* eintrag_modell = "tamrek:modell";  // language-model key
 inline constexpr const char* eintrag_mcp = "tamrek:mcp:local-token";
 
-// The credential store: refresh tokens, passwords and keys by name, in the keychain and nowhere else. A value
-// is spread over several entries, since keychains limit their length. Any thread may call; all errors are of
-// the kind Speicher.
+// The credential store: refresh tokens, passwords and keys by name, written to the keychain and nowhere else.
+// A value is spread over several entries, since keychains limit their length. What it has read once it still
+// knows when the keychain is closed later, as some are with the screen: that stops no mailbox, and nobody is
+// asked for a password while he writes. Any thread may call; all errors are of the kind Speicher.
 class Anmeldespeicher {
 public:
   explicit Anmeldespeicher(std::string service = schluesselbund_dienst) : service_(std::move(service)) {}
@@ -32,11 +34,13 @@ public:
   bool offen() const { return schluesselbund::offen(service_); }
 
 private:
-  Result<std::optional<Anmeldung>> gelesen(const std::string& name) const;
-  Result<void> geschrieben(const Anmeldung& anmeldung) const;
+  Result<std::optional<Anmeldung>> im_schluesselbund(const std::string& name, bool fragt) const;
+  Result<std::optional<Anmeldung>> gelesen(const std::string& name);
+  Result<void> geschrieben(const Anmeldung& anmeldung);
 
   std::string service_;
   std::mutex mutex_;
+  std::map<std::string, Anmeldung> bekannte_;  // by name, as the keychain had them
 };
 
 }  // namespace tamrek_auth

@@ -102,6 +102,8 @@ TEST(Schluesselbund, DISABLED_AnswersAfterARestart) {
 TEST(Schluesselbund, DISABLED_LockedIsNotEmpty) {
   auto eintrag = schluesselbund::eintrag(dienst, "gesperrt");
   ASSERT_TRUE(eintrag && eintrag->setzen("wert"));
+  Anmeldespeicher gelesener(dienst);
+  ASSERT_TRUE(gelesener.schreiben({"bekannt", "", "alt", 0, true}));
   EXPECT_TRUE(schluesselbund::offen(dienst));
   ASSERT_EQ(std::system("gdbus call --session --dest org.freedesktop.secrets --object-path "
                         "/org/freedesktop/secrets --method org.freedesktop.Secret.Service.Lock "
@@ -109,8 +111,10 @@ TEST(Schluesselbund, DISABLED_LockedIsNotEmpty) {
             0);
   EXPECT_FALSE(schluesselbund::offen(dienst));
   const int vorher = fragen();
+  EXPECT_EQ(gelesener.austauschen({"bekannt", "", "neu", 0, true}, "alt"), true);
+  EXPECT_EQ((*gelesener.lesen("bekannt"))->erneuerung, "alt") << "as it is in the keychain";
   for (int i = 0; i < 3; ++i) EXPECT_FALSE(eintrag->lesen());
-  EXPECT_EQ(fragen(), vorher + 2) << "a no is a no";
+  EXPECT_EQ(fragen(), vorher + 2) << "a no is a no, and nobody is asked for what is known";
   schluesselbund::wieder_fragen();
   EXPECT_FALSE(eintrag->lesen());
   EXPECT_EQ(fragen(), vorher + 4);
