@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "app/abgleich.h"
+#include "app/dto/ablage.h"
 #include "app/dto/assistent.h"
 #include "app/dto/sendung.h"
 #include "app/leser/aenderungen.h"
@@ -405,6 +406,23 @@ TEST_F(Vertrauen, ADraftStaysInItsMailboxUntilItIsSent) {
                        now_ms()));
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(OK(speicher.aktionen(hier)).at(0).argumente["konto"], Json(anna));
+}
+
+TEST_F(Vertrauen, AFolderTellsWhichMailboxIsMeant) {
+  constexpr const char* zweites = "zweites@firma.example";
+  OK(ensure_account(api.store(), zweites, ""));
+  const std::string liste = OK(postfach().aufgabenordner_anlegen("Baustelle")).id;
+  for (const std::string& genannt : {liste, std::string("baustelle")}) {
+    modell->ruft("aufgaben.speichern", {{"titel", genannt}, {"ordner", genannt}});
+    modell->sagt("Steht drin.");
+    OK(speicher.annehmen(
+        {.text = "Auf die Liste damit", .gespraech = hier, .gesehen = alles_gesehen, .postfach = zweites},
+        now_ms()));
+    EXPECT_EQ(arbeiten(), "");
+    const Aktion getan = OK(speicher.aktionen(hier)).at(0);
+    EXPECT_EQ(getan.argumente["konto"], Json(anna));
+    EXPECT_EQ(getan.argumente["ordner"], Json(liste));
+  }
 }
 
 TEST_F(Vertrauen, AMailboxThatIsSwitchedOffIsSoInTheChatToo) {

@@ -60,6 +60,10 @@ Result<std::string> ungenanntes(const Ruf& ruf, Leser& leser, const Werkzeug& we
 struct Ordner {
   std::string kennung, name;
 };
+// As the user calls it.
+auto heisst(std::string_view name) {
+  return [name = base::lower(name)](const Ordner& jeder) { return base::lower(jeder.name) == name; };
+}
 Result<std::vector<Ordner>> alle_ordner(Leser& leser, Ziel art, const std::string& konto) {
   std::vector<Ordner> alle;
   const auto dazu = [&](const auto& gefundene) {
@@ -72,16 +76,19 @@ Result<std::vector<Ordner>> alle_ordner(Leser& leser, Ziel art, const std::strin
   return alle;
 }
 
-// "" when the call names no folder by its id.
-Result<std::string> postfach_des_ordners(Leser& leser, const Werkzeug& werkzeug, const Json& argumente) {
+// "" when no folder is named, or when several mailboxes have one of that name.
+Result<std::string> postfach_des_ordners(const Ruf& ruf, Leser& leser, const Werkzeug& werkzeug,
+                                         const Json& argumente) {
   const bool darunter = nimmt(werkzeug, "eltern");
   const std::string genannt = wert(argumente, darunter ? "eltern" : "ordner");
   if (genannt.empty() || werkzeug.ordner_ist_pfad || (!darunter && !werkzeug.ziel)) return "";
+  std::vector<std::string> gleichnamige;
   for (const std::string& konto : TRY(accounts(leser.store()))) {
     const auto alle = TRY(alle_ordner(leser, darunter ? Ziel::mail : *werkzeug.ziel, konto));
     if (std::ranges::count(alle, genannt, &Ordner::kennung) != 0) return konto;
+    if (ruf.von_modell() && std::ranges::any_of(alle, heisst(genannt))) gleichnamige.push_back(konto);
   }
-  return "";
+  return gleichnamige.size() == 1 ? gleichnamige.front() : "";
 }
 
 // Where none is named, what the call is about says it, or else what the user sees: as if he had done it
@@ -118,7 +125,7 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
   if (konto.empty() && ruf.gang)  // a draft that is written anew stays in its mailbox
     if (const auto entwurf = TRY(genannter_entwurf(*ruf.gang, leser.store(), argumente)))
       konto = entwurf->konto;
-  if (konto.empty()) konto = TRY(postfach_des_ordners(leser, werkzeug, argumente));
+  if (konto.empty()) konto = TRY(postfach_des_ordners(ruf, leser, werkzeug, argumente));
   if (ruf.gang && werkzeug.aus_allen && TRY(accounts(leser.store())).size() > 1) return {};
   if (konto.empty() && (!werkzeug.liest() || (ruf.gang && !werkzeug.ueberall)))
     konto = TRY(ungenanntes(ruf, leser, werkzeug));
@@ -143,9 +150,7 @@ Result<void> ordner_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argum
     return {};
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   const auto alle = TRY(alle_ordner(leser, *werkzeug.ziel, konto));
-  const auto heisst_so = [name = base::lower(genannt)](const Ordner& jeder) {
-    return base::lower(jeder.name) == name;
-  };
+  const auto heisst_so = heisst(genannt);
   if (std::ranges::count(alle, genannt, &Ordner::kennung) != 0) return {};
   if (ruf.von_modell() && std::ranges::count_if(alle, heisst_so) == 1)
     argumente.set("ordner", std::ranges::find_if(alle, heisst_so)->kennung);
