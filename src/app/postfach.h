@@ -158,6 +158,8 @@ private:
   Result<T> aendern(tamrek_core::Backend& backend, const T& neu, const T& vorher);
   template <class T>
   Result<T> ohne_getanes(tamrek_core::Backend& backend, T neu, const T& vorher);
+  // Makes another version of a note, once. Answers its mark.
+  Result<std::string> daneben_legen(tamrek_core::Backend& backend, tamrek_core::Note andere);
   // Fails when somebody has changed the entry since the earlier attempt.
   template <class T>
   Result<void> unberuehrt(tamrek_core::Backend& backend, const T& eintrag);

@@ -239,14 +239,17 @@ Note ohne_getanes(const Note& vorher, Note neu, const Note& jetzt) {
   return neu;
 }
 
+Note als_andere_fassung(Note notiz) {
+  notiz.id.clear();
+  notiz.wiederkennung.clear();
+  notiz.title += " (andere Fassung)";
+  return notiz;
+}
+
 std::optional<Note> andere_fassung(const Note& vorher, const Note& neu, const Note& jetzt) {
   const std::string alt = worte(vorher), hier = worte(neu), dort = worte(jetzt);
   if (dort == alt || dort == hier || hier == alt) return std::nullopt;
-  Note andere = jetzt;
-  andere.id.clear();
-  andere.wiederkennung.clear();
-  andere.title += " (andere Fassung)";
-  return andere;
+  return als_andere_fassung(jetzt);
 }
 
 }  // namespace tamrek_core

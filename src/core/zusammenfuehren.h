@@ -34,6 +34,7 @@ Task ohne_getanes(const Task& vorher, Task neu, const Task& jetzt);
 Note ohne_getanes(const Note& vorher, Note neu, const Note& jetzt);
 
 // What others have made of the text, as a note of its own, when `neu` would take its place.
+Note als_andere_fassung(Note notiz);
 std::optional<Note> andere_fassung(const Note& vorher, const Note& neu, const Note& jetzt);
 
 }  // namespace tamrek_core

@@ -191,14 +191,17 @@ TYPED_TEST(Zweitgeraet, AnOrderThatIsRepeatedGivesWayToOthersAndSaysSo) {
         if (tat == Tat::verschoben) this->box.move(id, this->ziel);
         if (tat == Tat::geaendert) this->box.rename(id, "Fremd");
         const auto danach = tun();
-        if (tat == Tat::nichts)
+        const bool daneben = art.name == "Notiz" && !loeschen;  // no word that was written is lost
+        if (tat == Tat::nichts || daneben)
           EXPECT_TRUE(danach) << danach.error().text();
         else
           EXPECT_EQ(danach ? "" : danach.error().text(), tamrek_core::vielleicht_getan);
         std::vector<std::string> erwartet{tat == Tat::geaendert ? "Fremd" : "Angebot"};
         if (tat == Tat::nichts)
           erwartet = loeschen ? std::vector<std::string>() : std::vector<std::string>{"Neu"};
-        EXPECT_EQ(this->titel(art), erwartet);
+        else if (daneben)
+          erwartet.emplace_back("Neu (andere Fassung)");
+        EXPECT_THAT(this->titel(art), testing::UnorderedElementsAreArray(erwartet));
         for (const std::string& ordner : {art.ordner, this->ziel})
           if (!ordner.empty())
             for (const server::Item& rest : this->box.items(ordner)) this->box.remove(rest.id);

@@ -347,7 +347,12 @@ TEST_P(Anbieter, AnOrderThatIsRepeatedAfterAKillTakesNothingBackThatOthersDidSin
         spaeter(id);
       }
       EXPECT_TRUE(erledigt());
-      EXPECT_TRUE(danach == neu || gefragt_nach(neu));
+      if (const std::string eigene = box.called(neu + " (andere Fassung)"); vorher.find("text")) {
+        EXPECT_EQ(eigene.empty(), danach == neu);
+        if (!eigene.empty()) box.discard(eigene);
+      } else {
+        EXPECT_TRUE(danach == neu || gefragt_nach(neu));
+      }
       EXPECT_FALSE(box.called(danach).empty());
       EXPECT_EQ(box.count(ordner), 1u);
       eingabe.set(feld, danach);

@@ -111,11 +111,19 @@ Result<T> Postfach::ohne_getanes(Backend& backend, T neu, const T& vorher) {
     jetzt = TRY(Ablage<T>::eintrag(store(), konto(), neu.id));
   }
   if (!jetzt) return neu;
-  T danach = tamrek_core::ohne_getanes(vorher, std::move(neu), *jetzt);
+  T danach = tamrek_core::ohne_getanes(vorher, neu, *jetzt);
   const std::string dann = wortlaut(zusammengefuehrt(vorher, danach, *jetzt));
   const bool noch_zu_tun =
       dann != wortlaut(*jetzt) && dann != wortlaut(zusammengefuehrt(vorher, vorher, *jetzt));
-  if (noch_zu_tun) TRY(unberuehrt(backend, *jetzt));
+  if constexpr (std::same_as<T, tamrek_core::Note>) {
+    // Its window counts on it that what it has ordered is done, and a note can stand beside the others'.
+    if (noch_zu_tun && TRY(vom_anbieter(backend.beruehrt(*jetzt, *nochmals, store().jetzt())))) {
+      TRY(daneben_legen(backend, als_andere_fassung(std::move(neu))));
+      return vorher;
+    }
+  } else if (noch_zu_tun) {
+    TRY(unberuehrt(backend, *jetzt));
+  }
   return danach;
 }
 

@@ -7,6 +7,15 @@ namespace tamrek_app {
 
 using tamrek_core::Note;
 
+Result<std::string> Postfach::daneben_legen(Backend& backend, Note andere) {
+  const auto anlage = TRY(vormerken(store(), konto(), wortlaut(andere))).anlage;
+  andere.id = TRY(vom_anbieter(backend.note_create(andere, anlage)));
+  andere.wiederkennung = anlage.marke;
+  const auto recht = TRY(eingriff({andere.id}));
+  nur_vermerken(notiz_merken(store(), andere));
+  return anlage.marke;
+}
+
 // Where others have changed the text as well, theirs becomes a note of its own before ours takes its place.
 // Its mark stays until both are done, so that a repetition doesn't make another one.
 template <>
@@ -14,14 +23,8 @@ Result<Note> Postfach::aendern(Backend& backend, const Note& notiz, const Note& 
   const auto jetzt = TRY(vom_anbieter(backend.note_by_id(notiz.id)));
   if (!jetzt) return std::unexpected(ApiError::weg());
   std::string marke;
-  if (auto andere = andere_fassung(vorher, notiz, *jetzt)) {
-    const auto anlage = TRY(vormerken(store(), konto(), base::to_json(*andere))).anlage;
-    marke = anlage.marke;
-    andere->id = TRY(vom_anbieter(backend.note_create(*andere, anlage)));
-    andere->wiederkennung = marke;
-    const auto recht = TRY(eingriff({andere->id}));
-    nur_vermerken(notiz_merken(store(), *andere));
-  }
+  if (auto andere = andere_fassung(vorher, notiz, *jetzt))
+    marke = TRY(daneben_legen(backend, std::move(*andere)));
   Note neu = zusammengefuehrt(vorher, notiz, *jetzt);
   neu.id = TRY(vom_anbieter(backend.note_save(neu, *jetzt)));
   nur_vermerken(versuch_beenden(store(), marke));
