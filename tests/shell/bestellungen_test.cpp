@@ -25,8 +25,8 @@ struct Bestellungen : testing::Test {
   base::Pool pool;
   tamrek::Angefangenes ablage{ordner.pfad, pool, 1min, [] {}};
   Ausfuehren ausfuehren = gelungen;
-  std::string titel;                  // of every entry
-  std::promise<std::string> beklagt;  // … and of the one that the user is told about
+  std::string titel;  // of every entry
+  std::function<void(const std::string& was)> klagen = [](const auto&) {};
   std::function<void(const std::string& argumente, bool nochmals)> vermerken = [](const auto&, bool) {};
   tamrek::Bestellungen bestellungen{
       ablage,
@@ -39,7 +39,7 @@ struct Bestellungen : testing::Test {
        .heute = [](const auto&, const std::string& id) { return id; },
        .titel = [this](const auto&, const auto&) { return titel; },
        .getan = [] {},
-       .klagen = [this](const std::string& was, const auto&, bool) { beklagt.set_value(was); },
+       .klagen = [this](const std::string& was, const auto&, bool) { klagen(was); },
        .nochmal_nach = 10ms}};
 
   void TearDown() override { pool.finish(10s); }
@@ -133,6 +133,8 @@ TEST_F(Bestellungen, ThatNoServerHasHeardOfAreNoRepetitions) {
 
 TEST_F(Bestellungen, ThatWereRefusedAreNamedByTheirEntryThoughItIsGoneByThen) {
   titel = "Einkauf";
+  std::promise<std::string> beklagt;
+  klagen = [&](const std::string& was) { beklagt.set_value(was); };
   merke("bestellung/1", Json::object({{"befehl", "loeschen"},
                                       {"argumente", Json::object({{"konto", "a"}, {"id", "1"}})},
                                       {"getippt", Json::list()}})
@@ -143,6 +145,27 @@ TEST_F(Bestellungen, ThatWereRefusedAreNamedByTheirEntryThoughItIsGoneByThen) {
   };
   bestellungen.wiederaufnehmen([](auto, const auto&) { return true; });
   EXPECT_EQ(beklagt.get_future().get(), "Einkauf");
+}
+
+// Its window says at once that a note has grown from what is being saved, and goes on from there.
+TEST_F(Bestellungen, ThatWereRefusedLeaveNotesAsTheyWereBefore) {
+  const Json alt = Json::object({{"titel", "Kies"}}), neu = Json::object({{"titel", "Kies und Sand"}});
+  merke("notiz/4", Json::object({{"titel", "Kies und Sand"}, {"vorher", neu}}).write());
+  for (const auto& [nummer, vorher] : {std::pair("1", alt), {"2", neu}})
+    merke(std::string("bestellung/") + nummer,
+          Json::object({{"befehl", "notiz_merken"},
+                        {"argumente", Json::object({{"formular", "4"}, {"vorher", vorher}})},
+                        {"getippt", Json::list()}})
+              .write());
+  std::string gezaehlt;
+  ausfuehren = [&](const std::string& argumente) {
+    gezaehlt += Json::parse(argumente).value()["vorher"]["titel"].text_or() + ". ";
+    return tamrek::Befehlsantwort{.json = "null", .grund = base::Grund::ueberlastet};
+  };
+  bestellungen.wiederaufnehmen([](auto, const auto&) { return true; });
+  EXPECT_TRUE(bald([&] { return ablage.alle("bestellung/").empty(); }));
+  EXPECT_EQ(gezaehlt, "Kies. Kies. ");
+  EXPECT_EQ(Json::parse(getipptes()["notiz/4"]).value()["vorher"], alt);
 }
 
 }  // namespace

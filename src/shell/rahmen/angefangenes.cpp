@@ -13,6 +13,8 @@ namespace tamrek {
 
 namespace fs = std::filesystem;
 
+static constexpr std::string_view notizen = "notiz/";
+
 Angefangenes::Angefangenes(fs::path ordner, base::Pool& pool, std::chrono::milliseconds nochmal_nach,
                            std::function<void()> geaendert)
     : ordner_(std::move(ordner)),
@@ -84,7 +86,7 @@ std::string Angefangenes::abdruck(const Blatt& blatt) {
 std::vector<std::string> Angefangenes::abdruecke(const std::string& formular) {
   std::vector<std::string> seine;
   for (const Blatt& blatt : alle(""))
-    if (!formular.empty() && Angefangenes::formular(blatt) == formular && !blatt.name.starts_with("notiz/"))
+    if (!formular.empty() && Angefangenes::formular(blatt) == formular && !blatt.name.starts_with(notizen))
       seine.push_back(abdruck(blatt));
   return seine;
 }
@@ -99,7 +101,7 @@ void Angefangenes::vergessen(const std::vector<std::string>& abdruecke) {
   }
 }
 
-bool Angefangenes::beklagen(const std::string& formular, const base::Klage& klage) {
+bool Angefangenes::beklagen(const std::string& formular, const base::Klage& klage, const base::Json& vorher) {
   bool da = false;
   for (const Blatt& blatt : alle(""))
     if (!formular.empty() && Angefangenes::formular(blatt) == formular) {
@@ -107,6 +109,10 @@ bool Angefangenes::beklagen(const std::string& formular, const base::Klage& klag
       Eintrag& eintrag = (*eintraege)[blatt.name];
       eintrag.klage = klage;
       da = eintrag.geaendert = true;
+      if (auto notiz = base::Json::parse(eintrag.wert); notiz && blatt.name.starts_with(notizen)) {
+        eintrag.wert = notiz->set("vorher", vorher).write();
+        eintrag.fassung = ++fassungen_;
+      }
     }
   schreiber_.wake();
   return da;

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "base/grund.h"
+#include "base/json.h"
 #include "base/record.h"
 #include "base/result.h"
 #include "base/sperre.h"
@@ -54,8 +55,9 @@ public:
   std::vector<std::string> abdruecke(const std::string& formular);
   // Forgets those sheets that still say the same, also on the disk. Whatever was typed since stays.
   void vergessen(const std::vector<std::string>& abdruecke);
-  // The form with this number wasn't saved. False: it isn't here.
-  bool beklagen(const std::string& formular, const base::Klage& klage);
+  // The form with this number wasn't saved. False: it isn't here. The sheet of a note says already that it
+  // has grown from what was being saved, and gets back what it had grown from before.
+  bool beklagen(const std::string& formular, const base::Klage& klage, const base::Json& vorher);
   bool schreiben();  // brings to the disk what isn't there yet; false: not all of it
   static std::string abdruck(const Blatt& blatt);
   // Why some of it would be lost with the program; none while all is safe.

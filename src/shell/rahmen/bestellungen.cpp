@@ -148,7 +148,8 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   const bool ungehoert = !gehoert.contains(erste.blatt);
   // Who has typed something sees it again and can change it. Anything else is done as soon as that is
   // possible.
-  const bool getippt = ungehoert && !antwort.gelungen && ablage_.beklagen(formular, klage);
+  const bool getippt =
+      ungehoert && !antwort.gelungen && ablage_.beklagen(formular, klage, erste.argumente["vorher"]);
   const bool wartet = ungehoert && voruebergehend(antwort) && !getippt;
   if (wartet && !nochmals && !base::ungewiss(antwort.grund)) beginn_vermerken(erste, std::nullopt);
   std::list<Bestellung> erledigt;
@@ -163,6 +164,12 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
       erste.besteller.clear();
       reihe.laeuft = false;
     } else {
+      // What was written on since was ordered as if this one had been done.
+      for (auto b = std::next(ab); getippt && b != reihe.bestellungen.end(); ++b)
+        if (b->argumente["formular"] == erste.argumente["formular"]) {
+          b->argumente.set("vorher", erste.argumente["vorher"]);
+          ablage_.merken(b->blatt, base::to_json(*b), "", 0);
+        }
       erledigt.splice(erledigt.end(), reihe.bestellungen, ab);
     }
   }

@@ -39,13 +39,17 @@ async function speichere(name: string, gehtZu: boolean): Promise<void> {
   const z = zettel.lies()[name];
   if (!z || istLeer(z)) return;
   if (!z.gesichert) {
-    const { id, titel, vorher } = z;
+    const { id, titel } = z;
+    let { vorher } = z;
     const html = fertig(z.html).body.innerHTML;
     // A new one whose mailbox was removed meanwhile goes to another.
     const konto = id === null ? bleibendesKonto(z.konto) : z.konto;
     try {
       // The program does this also when it is killed meanwhile. What is written then has grown from it.
-      await aendere(name, (jetzt) => jetzt && { ...jetzt, vorher: { titel, html: ohneBilder(html) } });
+      await aendere(name, (jetzt) => {
+        vorher = jetzt?.vorher ?? null; // the program corrects it when an earlier run's saving was refused
+        return jetzt && { ...jetzt, vorher: { titel, html: ohneBilder(html) } };
+      });
       const neu = await befehle.notiz_merken({
         id,
         titel,
