@@ -488,4 +488,26 @@ TEST(Webkit, WithoutAGraphicsCardOnlyAPageWhoseProcessHasEndedGetsAStandIn) {
   EXPECT_EQ(gesehen, (std::vector<std::string>{"keine", "Ersatz"}));
 }
 
+// Whoever saves a long text and deletes its entry at once means it in this order.
+TEST(Webkit, ASmallCallDoesNotOvertakeALargeOne) {
+  const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "folge",
+                                                   /*mit_gaesten=*/false);
+  std::vector<std::string> gesehen;
+  plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
+    if (anfrage.pfad != "/da")
+      return antworten({200,
+                        {{"Content-Type", "text/html"}},
+                        "<script>for (const wort of ['eins' + ' '.repeat(3e6), 'zwei', 'drei' + "
+                        "' '.repeat(3e5), 'vier']) fetch('/da', {method: 'POST', body: wort})</script>"});
+    gesehen.push_back(anfrage.koerper.substr(0, 4));
+    antworten({200, {}, ""});
+    if (gesehen.size() == 4) {
+      EXPECT_TRUE(plattform->schliessen("main"));
+    }
+  });
+  ASSERT_TRUE(plattform->oeffnen({.label = "main"}));
+  ASSERT_TRUE(plattform->laufen());
+  EXPECT_EQ(gesehen, (std::vector<std::string>{"eins", "zwei", "drei", "vier"}));
+}
+
 }  // namespace

@@ -36,23 +36,20 @@ void beantworten(WebKitURISchemeRequest* anfrage, Antwort antwort, Stroeme& stro
   g_object_unref(strom);
 }
 
-struct Lesevorgang {
-  Anfrage anfrage;
-  Antworter antworter;
-  Schema bedienen;
-};
-
-void gelesen(GObject* strom, GAsyncResult* ergebnis, gpointer daten) {
-  const std::unique_ptr<Lesevorgang> vorgang(static_cast<Lesevorgang*>(daten));
-  GError* fehler = nullptr;
-  if (g_output_stream_splice_finish(G_OUTPUT_STREAM(strom), ergebnis, &fehler) < 0) {
-    g_error_free(fehler);  // the page gets status 500 when the vorgang goes
-    return;
-  }
-  auto* speicher = G_MEMORY_OUTPUT_STREAM(strom);
-  vorgang->anfrage.koerper.assign(static_cast<const char*>(g_memory_output_stream_get_data(speicher)),
-                                  g_memory_output_stream_get_data_size(speicher));
-  vorgang->bedienen(std::move(vorgang->anfrage), vorgang->antworter);
+// At once: what is read piece by piece is overtaken by shorter calls, and the page means them in its order.
+// It lies in memory, so nothing waits.
+bool koerper_lesen(WebKitURISchemeRequest* anfrage, std::string& koerper) {
+  GInputStream* strom = webkit_uri_scheme_request_get_http_body(anfrage);
+  if (!strom) return true;
+  GOutputStream* speicher = g_memory_output_stream_new_resizable();
+  const bool gelesen =
+      g_output_stream_splice(speicher, strom, G_OUTPUT_STREAM_SPLICE_CLOSE_TARGET, nullptr, nullptr) >= 0;
+  auto* inhalt = G_MEMORY_OUTPUT_STREAM(speicher);
+  koerper.assign(static_cast<const char*>(g_memory_output_stream_get_data(inhalt)),
+                 g_memory_output_stream_get_data_size(inhalt));
+  g_object_unref(speicher);
+  g_object_unref(strom);
+  return gelesen;
 }
 
 }  // namespace
@@ -88,13 +85,8 @@ void schema_bedienen(WebKitURISchemeRequest* anfrage, const Schema& bedienen, co
       g_object_unref(anfrage);
     });
   });
-  GInputStream* koerper = webkit_uri_scheme_request_get_http_body(anfrage);
-  if (!koerper) return bedienen(std::move(unsere), antworter);
-  GOutputStream* speicher = g_memory_output_stream_new_resizable();
-  g_output_stream_splice_async(speicher, koerper, G_OUTPUT_STREAM_SPLICE_CLOSE_TARGET, G_PRIORITY_DEFAULT,
-                               nullptr, gelesen, new Lesevorgang{std::move(unsere), antworter, bedienen});
-  g_object_unref(speicher);
-  g_object_unref(koerper);
+  // Without an answer the page gets status 500.
+  if (koerper_lesen(anfrage, unsere.koerper)) bedienen(std::move(unsere), antworter);
 }
 
 }  // namespace fenster
