@@ -1,9 +1,40 @@
 #include "probe/http.h"
 
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <cstdlib>
+#include <functional>
 #include <future>
+#include <map>
+#include <mutex>
+#include <string>
 
 namespace probe {
 namespace {
+
+// A browser sends through several connections at once, while a window's calls arrive in their order. So a
+// page may number them, as in "Folge: SEITE 12".
+class Folge {
+public:
+  void senden(const std::string& nummer, const std::function<void()>& sende) {
+    const size_t trennung = nummer.find(' ');
+    if (trennung == std::string::npos) return sende();
+    const int diese = std::atoi(nummer.c_str() + trennung);
+    std::unique_lock sperre(mutex_);
+    int& zuletzt = zuletzt_[nummer.substr(0, trennung)];
+    // One that a test has kept for itself never comes.
+    weiter_.wait_for(sperre, std::chrono::milliseconds(300), [&] { return zuletzt >= diese - 1; });
+    sende();
+    zuletzt = std::max(zuletzt, diese);
+    weiter_.notify_all();
+  }
+
+private:
+  std::mutex mutex_;
+  std::condition_variable weiter_;
+  std::map<std::string, int> zuletzt_;  // by page
+};
 
 class Seiten : public server::Service {
 public:
@@ -32,9 +63,11 @@ public:
       if ((name == "Origin" || name == "origin") && wert == "http://" + host)
         wert = (schema == "aufruf" ? "tamrek" : schema) + "://localhost";
     std::promise<fenster::Antwort> fertig;
-    bildschirm_.anfragen(schema, std::move(anfrage), fenster::Antworter([&fertig](fenster::Antwort antwort) {
-                           fertig.set_value(std::move(antwort));
-                         }));
+    folge_.senden(request.header("Folge"), [&] {
+      bildschirm_.anfragen(
+          schema, std::move(anfrage),
+          fenster::Antworter([&fertig](fenster::Antwort antwort) { fertig.set_value(std::move(antwort)); }));
+    });
     fenster::Antwort antwort = fertig.get_future().get();
     constexpr std::string_view ohne_port = "http://*.localhost ";
     for (auto& [_, wert] : antwort.kopf)
@@ -59,6 +92,7 @@ public:
 
 private:
   OhneBildschirm& bildschirm_;
+  Folge folge_;
 };
 
 }  // namespace

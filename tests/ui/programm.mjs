@@ -259,6 +259,16 @@ export async function starteProgramm({
     locale: "de-DE",
   });
   kontext.setDefaultTimeout(GEDULD);
+  // A window's calls arrive in their order, a browser's only by their numbers.
+  await kontext.addInitScript(() => {
+    const { fetch } = globalThis;
+    const seite = Math.random().toString(36).slice(2);
+    let nummer = 0;
+    globalThis.fetch = (wohin, optionen) =>
+      /^\/aufruf\//.test(wohin)
+        ? fetch(wohin, { ...optionen, headers: { ...optionen?.headers, Folge: `${seite} ${++nummer}` } })
+        : fetch(wohin, optionen);
+  });
   const klagen = [];
   kontext.on("page", (seite) => {
     wieEineHand(seite);
