@@ -41,7 +41,7 @@ import { Ansichtsleiste } from "./Ansichtsleiste";
 import { Seitenspalte } from "./Seitenspalte";
 import { hueteEntwuerfe } from "./entwuerfe";
 import { hueteFassung } from "./fassung";
-import { vergissGesehene } from "./liegengeblieben";
+import { hueteKontakte, vergissGesehene } from "./liegengeblieben";
 import { NeuAnmelden } from "../start/NeuAnmelden";
 import { Hinweisleiste } from "./Hinweisleiste";
 import { Kopf } from "./Kopf";
@@ -233,6 +233,7 @@ export function Hauptfenster() {
   useEffect(hueteFassung, []);
   useEffect(hueteZettel, []);
   useEffect(hueteTermine, []);
+  useEffect(hueteKontakte, []);
   useEffect(hueteAufgaben, []);
   useEffect(sucheSpamfilter, []);
   useEffect(() => {

@@ -1,5 +1,8 @@
+import { Ablehnung, nicht } from "../../aufruf";
+import { begonnene, leere, liegengebliebene, merke, vergissLiegengebliebenes } from "../../grund/getipptes";
+import { beiNeuem } from "../../neues";
+import { meldeFehler } from "../../teile/Meldungen";
 import type { Angebot } from "../../zustand/angebote";
-import { leere, liegengebliebene, vergissLiegengebliebenes } from "../../grund/getipptes";
 import type { Formular as Kontaktformular } from "../kontakte/formular";
 import { postfaecher } from "../../zustand/postfach";
 import { weg, zeige } from "../../zustand/weg";
@@ -56,4 +59,19 @@ export function vergissGesehene(): () => void {
   const ende = [weg.horche(sieh), liegengebliebene.horche(sieh), postfaecher.horche(sieh)];
   sieh();
   return () => ende.forEach((e) => e());
+}
+
+/** A contact that was being saved when the program was killed may be refused now. The user hears why, once. */
+export function hueteKontakte(): () => void {
+  const sieh = async () => {
+    for (const [name, { stand, klage }] of await begonnene<Kontaktformular>("formular")) {
+      if (name !== "kontakt" || !klage) continue;
+      void merke(`formular/${name}`, stand);
+      liegengebliebene.setze((alle) => new Map(alle).set(name, stand));
+      const grund = new Ablehnung(klage);
+      meldeFehler(grund, `„${namen(stand)[0]}“ ist ${nicht(grund)} gespeichert.`);
+    }
+  };
+  void sieh();
+  return beiNeuem("hinweise", () => void sieh());
 }
