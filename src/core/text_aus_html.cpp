@@ -134,7 +134,10 @@ public:
     beginn_ = out_.size();
   }
   void blockgrenze() {
-    if (hat_inhalt()) zeilenende();
+    if (hat_inhalt()) {
+      zeilenende();
+      leere_zeile_verorten();
+    }
     leerzeichen_ = false;
   }
   void leerzeile() {
@@ -195,6 +198,13 @@ private:
       out_.pop_back();
     for (auto stelle = stellen_.rbegin(); stelle != stellen_.rend() && stelle->bis > out_.size(); ++stelle)
       stelle->bis = out_.size();
+  }
+  // An empty line that a no-break space keeps open comes from there, as another one comes from its <br>.
+  void leere_zeile_verorten() {
+    const size_t zeile = out_.size() - 1;
+    if (zeile > 0 && out_[zeile - 1] != '\n') return;
+    for (auto stelle = stellen_.rbegin(); stelle != stellen_.rend() && stelle->von >= zeile; ++stelle)
+      *stelle = {zeile, out_.size(), stelle->quelle, true};
   }
   void inhalt() {
     if (!inhalt_ab_) inhalt_ab_ = out_.size();

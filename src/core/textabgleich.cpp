@@ -257,12 +257,17 @@ std::string html_mit_text(std::string_view html, std::string_view text) {
       jede->von = std::min(jede->von, stelle.von);
       jede->bis = std::max(jede->bis, stelle.bis);
     }
-    // Of two line ends in a row the one that an element makes can go.
+    // Of two line ends in a row the one that an element makes can go. Words go without the empty line above
+    // them.
     const auto macht_umbruch = [&](const Textstelle& stelle) {
       return stelle.von <= jede->von && stelle.bis > jede->von;
     };
+    const auto unter_leerer_zeile = [&] {
+      return (jede->von == 0 || alt[jede->von - 1] == '\n') &&
+             !base::blank(std::string_view(alt).substr(jede->von, jede->bis - jede->von));
+    };
     if (jede->neu.empty() && jede->von < jede->bis && alt[jede->von] == '\n' && jede->bis < alt.size() &&
-        alt[jede->bis] == '\n' && std::ranges::none_of(stellen, macht_umbruch))
+        alt[jede->bis] == '\n' && (std::ranges::none_of(stellen, macht_umbruch) || unter_leerer_zeile()))
       ++jede->von, ++jede->bis;
     std::string rest = jede->neu;
     const auto trifft = [&](const Textstelle& stelle) {
@@ -286,7 +291,9 @@ std::string html_mit_text(std::string_view html, std::string_view text) {
     size_t ort = marken.textende();
     const Textstelle* davor = naechste == stellen.begin() ? nullptr : &*std::prev(naechste);
     const std::string abstand = davor ? alt.substr(davor->bis, jede->von - davor->bis) : "";
-    if (davor && !abstand.contains('\n')) {
+    // At the beginning of a line it belongs to what follows there, not to what has ended the one before.
+    const bool am_anfang = davor && davor->umbruch && naechste != stellen.end() && naechste->von == jede->von;
+    if (davor && !abstand.contains('\n') && !am_anfang) {
       rest = abstand + rest;
       ort = marken.hinter(marken.ort(davor->quelle) + davor->quelle.size());
       // A new line below the last row isn't one of its cell.

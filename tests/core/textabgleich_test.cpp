@@ -79,6 +79,12 @@ TEST(HtmlMitText, ChangesTheWordsAndNothingElse) {
        "<table><tr><td>a</table><div>neu</div><ul><li>b</ul><div>noch</div>c"},
       {"<b>Wann:</b> <i>um 9</i> Uhr", "Wann: um 10 Uhr", "<b>Wann:</b> <i>um 10</i> Uhr"},
       {"<pre>a  b\nc</pre>", "a  b\nd", "<pre>a  b<br>d</pre>"},
+      // Empty lines as mail programs write them.
+      {"<p>A</p><p>&nbsp;</p><p>B</p>", "A\nX\nB", "<p>A</p><p>X&nbsp;</p><p>B</p>"},
+      {"<p>A</p><p>&nbsp;</p><p>B</p>", "A\n\nX\nB", "<p>A</p><p><br>X&nbsp;</p><p>B</p>"},
+      {"<p>A</p><p>&nbsp;</p><p>B</p>", "A\nB", "<p>A</p><p></p><p>B</p>"},
+      {"<p>A</p><p>&nbsp;</p><p>B</p><p>C</p>", "A\n\nC", "<p>A</p><p>&nbsp;</p><p></p><p>C</p>"},
+      {"A<div><br></div><a href=x>B</a>", "A\n\nX B", "A<div><br></div>X <a href=x>B</a>"},
       {"<img src=x>", "Text", "<img src=x>Text"},
       {"Größe", "Grüße", "Grüße"},
   };
