@@ -79,11 +79,13 @@ Result<Task> EwsBackend::task_save(const Task& task, const Task& vorher) {
   Task alt = task;
   alt.due_at.reset();
   lesen(felder, dort, alt);
-  // Ticked off, one that repeats stands for the next time. Saved again, that one would be done as well.
-  if (task.completed && !vorher.completed && dort.kind("IsRecurring").text() == "true" &&
-      alt.due_at > vorher.due_at)
-    return alt;
+  // Ticked off, one that repeats stands for the next time. Saved again, that one would be done as well, and
+  // opened again, it is due as before.
+  const bool steht_fuers_naechste =
+      dort.kind("IsRecurring").text() == "true" && !alt.completed && alt.due_at > vorher.due_at;
+  if (task.completed && !vorher.completed && steht_fuers_naechste) return alt;
   Task neu = zusammengefuehrt(vorher, task, alt);
+  if (!task.completed && vorher.completed && steht_fuers_naechste) neu.due_at = task.due_at;
   neu.id = TRY(dienst_->aendern(speichern_kontext, task.id, "Task", werte(neu, &alt))).value_or(task.id);
   return neu;
 }

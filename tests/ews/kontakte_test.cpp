@@ -105,6 +105,16 @@ TEST_F(Kontakte, ATaskThatWasBegunStaysBegun) {
   EXPECT_EQ(ex.anna.items("tasks")[0].as<server::Task>()->status, "InProgress");
   OK(postfach->task_delete(aufgabe));
   EXPECT_EQ(postfach->task_delete(aufgabe).error().grund(), base::Grund::weg);
+
+  // Ticked off by mistake, one that repeats is due on its day again.
+  aufgabe.id = OK(postfach->task_create(aufgabe, {"n"}));
+  ex.anna.change(aufgabe.id, [](server::Item& item) { item.as<server::Task>()->repeats_after_days = 7; });
+  Task erledigt = aufgabe;
+  erledigt.completed = true;
+  OK(postfach->task_save(erledigt, aufgabe));
+  EXPECT_GT(OK(postfach->tasks()).at(0).due_at, aufgabe.due_at);
+  OK(postfach->task_save(aufgabe, erledigt));
+  EXPECT_EQ(OK(postfach->tasks()).at(0).due_at, aufgabe.due_at);
 }
 
 }  // namespace

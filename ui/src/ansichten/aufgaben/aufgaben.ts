@@ -248,7 +248,8 @@ export async function hakeAb(a: Aufgabe): Promise<void> {
   const gut = aendere(a, { erledigt });
   if (!erledigt) return void (await gut);
   const nimmWeg = melde(`„${a.titel}“ ist erledigt.`, "gut", {
-    zurueck: () => void aendere(a, { erledigt: false }),
+    // One that repeats may stand for the next time by now.
+    zurueck: () => void aendere(a, { erledigt: false, faelligMs: a.faelligMs }),
   });
   gesagt.set(schluessel(a), nimmWeg);
   if (!(await gut)) nimmWeg();
