@@ -245,6 +245,7 @@ private:
     if (arbeit.aendert())  // with a full disk, too
       arbeit.seit = edit_beginnen(store_, engine_.account, arbeit.marke).value_or(std::nullopt);
     if (auto weiter = TRY(weitergegangen(arbeit))) return std::move(*weiter);
+    if (auto weg = TRY(ziel_weggeworfen(arbeit))) return std::move(*weg);
     MutationResult ergebnis = fragen(arbeit.aenderung);
     if (auto* brief = std::get_if<TakeBack>(&arbeit.was())) return verworfen(arbeit, *brief, ergebnis);
     if (!ergebnis.ok) return gescheitert(arbeit, ergebnis);
@@ -257,6 +258,28 @@ private:
     }
     unvermerkt.emplace(arbeit.marke, ergebnis);
     return als_ausgang(ergebnis);
+  }
+
+  // Another device has thrown the folder away since the last listing. Who files a message there still sees it
+  // in its place, and would lose the message with the bin.
+  Result<std::optional<Ausgang>> ziel_weggeworfen(const Arbeit& arbeit) {
+    if (!arbeit.ist(Auftragsart::Move)) return std::nullopt;
+    const auto alle = TRY(mail_folders(store_, engine_.account));
+    const auto bekannter = [&](const std::optional<FolderId>& id) {
+      const auto stelle = std::ranges::find(alle, id, [](const Folder& f) { return std::optional(f.id); });
+      return stelle == alle.end() ? nullptr : &*stelle;
+    };
+    const Folder* hier = bekannter(arbeit.inhalt.ziel);
+    for (size_t tiefe = 0; hier && hier->role == FolderRole::other && tiefe < alle.size(); ++tiefe) {
+      const auto eltern = engine_.backend->folder_parent(hier->id);
+      if (!eltern && eltern.error().unbeantwortet()) return als_ausgang(MutationResult::from(eltern.error()));
+      if (!eltern || !*eltern) return std::nullopt;
+      const Folder* oben = bekannter(*eltern);
+      if (oben && oben->role == FolderRole::trash && hier->parent != oben->id)
+        return Aussichtslos{"Der Zielordner liegt inzwischen im Papierkorb."};
+      hier = oben;
+    }
+    return std::nullopt;
   }
 
   // The user threw the letter away when the provider may have had it already.

@@ -10,6 +10,7 @@
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/nachrichten_lesen.h"
+#include "store/ordner.h"
 #include "store/postausgang.h"
 #include "store/umzug.h"
 #include "sync/engine.h"
@@ -60,6 +61,10 @@ struct Anbieter : Backend {
       std::erase_if(diese, [&](const Fundort& fund) { return std::ranges::count(ordner, fund.folder) == 0; });
     return diese;
   }
+  tamrek_core::Result<std::optional<FolderId>> folder_parent(const FolderId& folder) override {
+    return eltern.contains(folder) ? std::optional(eltern.at(folder)) : std::nullopt;
+  }
+  std::map<FolderId, FolderId> eltern;
   bool erreichbar() override { return antwortet; }
   tamrek_core::Result<std::optional<int64_t>> geaendert(const Eintrag&) override { return beruehrt_am; }
   std::optional<int64_t> beruehrt_am;
@@ -477,6 +482,28 @@ TEST_F(Postausgang, AMessageStandsWhereItsJobHasLeftIt) {
   EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
   EXPECT_EQ(ordner_von("3"), "eingang") << "at once, for that folder won't come back";
   EXPECT_EQ(outbox_offen(engine.store, anna)->at(0).last_error, "Den Zielordner gibt es nicht mehr.");
+}
+
+// Its folder still stands in its place here.
+TEST_F(Postausgang, AMessageIsNotFiledInAFolderThatAnotherDeviceHasThrownAway) {
+  const auto ordner = [](const char* id, FolderRole role, std::optional<FolderId> parent = {}) {
+    Folder neu{.id = id, .account = anna, .name = id};
+    neu.role = role;
+    neu.parent = std::move(parent);
+    return neu;
+  };
+  ASSERT_TRUE(
+      set_mail_folders(engine.store, anna,
+                       {ordner("korb", FolderRole::trash), ordner("alt", FolderRole::other, "korb"),
+                        ordner("kunden", FolderRole::other), ordner("ablage", FolderRole::other, "kunden")}));
+  anbieter->eltern = {{"korb", "oben"}, {"alt", "korb"}, {"kunden", "korb"}, {"ablage", "kunden"}};
+  auftrag("a", weg);
+  EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
+  EXPECT_EQ(outbox_offen(engine.store, anna)->at(0).last_error,
+            "Der Zielordner liegt inzwischen im Papierkorb.");
+  auftrag("b", R"({"Move":{"id":"2","to":"alt"}})");  // as the user sees it
+  EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
+  EXPECT_THAT(anbieter->getan, ElementsAre(R"({"Move":{"id":"2","to":"alt"}})"));
 }
 
 // The folder's state is older than the message, so the provider has nothing to report.
