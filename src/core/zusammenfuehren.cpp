@@ -130,6 +130,10 @@ std::vector<std::string> zusammengefuehrt(const std::vector<std::string>& vorher
   const auto in = [](const std::vector<std::string>& liste, const std::string& wert) {
     return std::ranges::find(liste, wert) != liste.end();
   };
+  // What stands in the place of another one takes that place there, too: the first address is the main one.
+  for (size_t i = 0; i < std::min(vorher.size(), neu.size()); ++i)
+    if (!in(neu, vorher[i]) && !in(vorher, neu[i]) && !in(jetzt, neu[i]))
+      std::ranges::replace(jetzt, vorher[i], neu[i]);
   std::erase_if(jetzt, [&](const std::string& wert) { return in(vorher, wert) && !in(neu, wert); });
   for (const std::string& wert : neu)
     if (!in(vorher, wert) && !in(jetzt, wert)) jetzt.push_back(wert);

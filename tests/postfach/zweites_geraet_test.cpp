@@ -51,6 +51,19 @@ TYPED_TEST(ZweitesGeraet, WhatItHasDeletedIsGone) {
   EXPECT_EQ(this->box.called("Eva Adler"), "");
 }
 
+// The first address is the one that letters go to.
+TYPED_TEST(ZweitesGeraet, AnAddressThatIsChangedHereKeepsItsPlaceBesideAnotherThatIsChangedThere) {
+  Contact gesehen{.display_name = "Eva", .emails = {"eva@alt.example", "privat@alt.example"}};
+  gesehen.id = OK(this->backend->contact_create(gesehen, {"k"}));
+  Contact am_telefon = gesehen, neu = gesehen;
+  am_telefon.emails[1] = "privat@neu.example";
+  OK(this->backend->contact_save(am_telefon, gesehen));
+  neu.emails[0] = "eva@neu.example";
+  OK(this->backend->contact_save(neu, gesehen));
+  EXPECT_THAT(OK(this->backend->contacts()).at(0).emails,
+              testing::ElementsAre("eva@neu.example", "privat@neu.example"));
+}
+
 TYPED_TEST(ZweitesGeraet, WhatItHasMadeOfASeriesStaysBesideAnotherChangeOfItsRule) {
   constexpr int64_t tag = 86'400'000, montag = mai + 3 * tag;
   const struct {
