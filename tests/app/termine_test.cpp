@@ -225,6 +225,42 @@ TYPED_TEST(Termine, WhatOthersMadeOfSingleDatesStaysWhenTheirSeriesBeginsAnew) {
   }
 }
 
+// The form sends the end along with another day. A date beyond the former one was never called off.
+TYPED_TEST(Termine, ASeriesThatIsMovedEndsWhenSomebodyHasSaidSo) {
+  setenv("TZ", "Europe/Berlin", 1);
+  constexpr int64_t stunde = 3'600'000, woche = 7 * 24 * stunde;
+  const struct {
+    const char *beginn, *dort, *hier;  // the first date; how many there are meanwhile, and in the form
+    size_t danach;
+  } faelle[] = {{"2025-05-06T07:00:00Z", "12", "10", 12},  // most are over …
+                {"2025-05-06T07:00:00Z", "10", "20", 7 + 20},
+                {"2030-05-07T07:00:00Z", "12", "10", 12},  // … or none
+                {"2030-05-07T07:00:00Z", "10", "20", 20}};
+  const auto regel = [](const char* anzahl) { return std::string("FREQ=WEEKLY;BYDAY=TU;COUNT=") + anzahl; };
+  for (const auto& [beginn, dort, hier, danach] : faelle) {
+    SCOPED_TRACE(std::string(beginn) + " " + hier);
+    TerminEingabe form = this->eingabe;
+    form.beginnMs = *zeit::zeit_aus_iso(beginn);
+    form.endeMs = form.beginnMs + stunde;
+    form.serie = regel("10");
+    form.id = OK(this->postfach().termin_speichern(form));
+    const CalendarEvent vorher = this->dort(*form.id);
+    CalendarEvent anders = vorher;
+    anders.wiederholung = regel(dort);
+    OK(this->anbieter.backend()->event_save(anders, vorher));
+
+    form.vorher =
+        Terminblick{form.titel, form.beginnMs, form.endeMs, false, std::nullopt, std::nullopt, form.serie};
+    form.beginnMs += 7 * woche;
+    form.endeMs += 7 * woche;
+    form.serie = regel(hier);
+    OK(this->postfach().termin_speichern(form));
+    const auto alle = OK(this->anbieter.backend()->events(form.vorher->beginnMs, form.beginnMs + 30 * woche));
+    EXPECT_EQ(alle.termine.size(), danach);
+    for (const server::Item& serie : this->box.items("calendar")) this->box.remove(serie.id);
+  }
+}
+
 // What the form doesn't show: who needn't come, the room, and the link behind a word of the text.
 TYPED_TEST(Termine, ASeriesThatBeginsAnewInvitesEachAsBefore) {
   constexpr int64_t tag = 24 * int64_t{3'600'000};

@@ -66,6 +66,26 @@ std::optional<std::string> ganz_mitgewandert(const CalendarEvent& bisher, const 
   return regel->rrule();
 }
 
+// The rule that a form sends along. An end that it has left as it was may be another one by now.
+std::string mit_heutigem_ende(const std::string& serie, const std::string& gesehen,
+                              const std::optional<std::string>& heutige) {
+  auto neu = Wiederholung::aus_rrule(serie);
+  const auto damals = Wiederholung::aus_rrule(gesehen), heute = Wiederholung::aus_rrule(heutige.value_or(""));
+  if (!neu || !damals || !heute || neu->ende != damals->ende || heute->ende == damals->ende) return serie;
+  neu->ende = heute->ende;
+  return neu->rrule();
+}
+
+// Whether the series ends before this day.
+bool endet_vor(const CalendarEvent& serie, const Datum& tag) {
+  const auto regel = Wiederholung::aus_rrule(serie.wiederholung.value_or(""));
+  if (!regel) return false;
+  if (const auto* bis = std::get_if<BisMs>(&regel->ende))
+    return Zeitzone("Etc/UTC").datum(bis->ms).iso() < tag.iso();
+  const auto* anzahl = std::get_if<uint32_t>(&regel->ende);
+  return anzahl && regel->termine_vor(uhr_fuer(serie.ganztaegig).datum(serie.beginn_ms), tag) >= *anzahl;
+}
+
 // What an order makes of a series. It stays on the disk when it is done: the same order may come once more.
 struct Serienziel {
   Serienverschiebung auftrag;
@@ -136,7 +156,9 @@ Result<void> einzelne_mitnehmen(Backend& anbieter, const CalendarEvent& alt, con
     const auto serie = termin_dto(termin).serienMaster;
     const std::string wann = tag(zeiten(termin));
     if (wann < erster || wann >= letzter) continue;
-    if (serie == neu.id) offen.emplace(wann, termin);
+    // Beyond the end of the former one nobody can have called any off.
+    if (serie == neu.id && !endet_vor(alt, uhr_fuer(termin.ganztaegig).datum(termin.beginn_ms)))
+      offen.emplace(wann, termin);
     if (serie == alt.id) bisherige.push_back(termin);
   }
   // An earlier attempt has ended the former series already, or some of its dates can't be read.
@@ -257,9 +279,11 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     const bool andere_tage = bisher && ist_serie(*bisher) && tag(zeiten(termin)) != tag(zeiten(vorher));
     const bool ab_dann =
         andere_tage && (eingabe.abDann || teilt_serie(zeiten(vorher), zeiten(termin), store().jetzt()));
-    if (const auto serie = gefuellt(eingabe.serie); serie || !bisher)
+    if (auto serie = gefuellt(eingabe.serie); serie || !bisher) {
+      if (serie && bisher && eingabe.vorher && eingabe.vorher->serie)
+        serie = mit_heutigem_ende(*serie, *eingabe.vorher->serie, bisher->wiederholung);
       termin.wiederholung = serie;
-    else if (andere_tage && !(ab_dann && faellt_in(bisher->wiederholung.value_or(""), termin)))
+    } else if (andere_tage && !(ab_dann && faellt_in(bisher->wiederholung.value_or(""), termin)))
       termin.wiederholung = mitgewanderte_serie(*bisher, termin);
     if (andere_tage && !termin.wiederholung) return fester_rhythmus();
     if (id.empty() && eingabe.puenktlich) termin.extensions[termin_puenktlich] = "ja";
