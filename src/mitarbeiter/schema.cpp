@@ -11,7 +11,7 @@ namespace {
 constexpr const char* schema =
 #include "schema.inc"
     ;
-constexpr int64_t fassung = 3;
+constexpr int64_t fassung = 4;
 
 struct Spalte {
   std::string tabelle, name, anlegen;
@@ -64,13 +64,29 @@ constexpr const char* nachholen = R"(
     json_valid(a.ergebnis) AND json_valid(b.inhalt) THEN json_extract(a.ergebnis,'$.kennung')>'' AND
     (b.art<>'chat' OR json_extract(b.inhalt,'$.fremdes')) END)";
 
+// Once each kind of memory was counted from one; see NEUES_GEMERKTES.
+constexpr const char* gemeinsam_zaehlen = R"(
+  CREATE TEMP TABLE umgezaehlt AS SELECT id AS frueher,
+    id+max((SELECT max(id) FROM wissen),(SELECT max(id) FROM gedaechtnis_erinnerungen)) AS heute
+    FROM wissen WHERE EXISTS(SELECT 1 FROM wissen JOIN gedaechtnis_erinnerungen USING(id));
+  UPDATE gedaechtnis_entfernt SET id=heute FROM umgezaehlt WHERE art='wissen' AND id=frueher;
+  UPDATE aktionen SET argumente=json_set(argumente,'$.id',heute) FROM umgezaehlt WHERE
+    werkzeug IN ('gedaechtnis.vergessen','gedaechtnis.aendern') AND
+    CASE WHEN json_valid(argumente) THEN json_extract(argumente,'$.id')=frueher END;
+  UPDATE wissen SET id=heute FROM umgezaehlt WHERE id=frueher;
+  DELETE FROM wissen_versionen WHERE id IN (SELECT heute FROM umgezaehlt);  -- what the trigger has just noted
+  UPDATE wissen_versionen SET id=heute FROM umgezaehlt WHERE id=frueher;
+  DROP TABLE umgezaehlt)";
+
 }  // namespace
 
 Result<void> schema_einrichten(Datenbank& db) {
-  const bool frueher = TRY(db.one<int64_t>("PRAGMA user_version")) < fassung;
-  if (frueher) TRY(angleichen(db));
+  const auto damals = TRY(db.one<int64_t>("PRAGMA user_version"));
+  if (damals < fassung) TRY(angleichen(db));
   TRY(db.script(schema));
-  if (frueher) TRY(db.script(nachholen + ("; PRAGMA user_version = " + std::to_string(fassung))));
+  if (damals < 3) TRY(db.script(nachholen));
+  if (damals < fassung)
+    TRY(db.script(gemeinsam_zaehlen + ("; PRAGMA user_version = " + std::to_string(fassung))));
   if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM meta WHERE id='gedaechtnisIndex1')"))) return {};
   TRY(db.script(suche_neu));
   return db.run("INSERT INTO meta VALUES('gedaechtnisIndex1','1')");

@@ -131,6 +131,42 @@ TEST(Speicherfassungen, EachKeepsItsContentAndCanBeWorkedOn) {
   }
 }
 
+// Each kind was counted from one, and a model that names a number means one of them.
+TEST(Speicherfassungen, FromTheThirdOnMemoriesAreNumberedTogether) {
+  const Testordner ordner;
+  const auto gemerktes = [](Speicher& speicher) {
+    std::string alles;
+    for (const Wissen& jedes : ok(speicher.wissen(allgemein))) alles += jedes.text + " ";
+    return alles;
+  };
+  {
+    Speicher speicher = ok(Speicher::oeffnen(ordner.pfad));
+    speicher.db()
+        .script(R"(
+          INSERT INTO wissen(id,art,text,quelle,zeit) VALUES
+            (1,'regel','Kurz','',5),(2,'regel','Geheim','',5),(3,'regel','Knapp','',5);
+          INSERT INTO gedaechtnis_erinnerungen(id,gespraech,faden,schluessel) VALUES (1,1,1,'a'),(2,1,1,'b');
+          INSERT INTO gedaechtnis_entfernt VALUES ('wissen',2),('objekt',1);
+          INSERT INTO aktionen(arbeit,werkzeug,argumente,status,zeit) VALUES
+            (1,'gedaechtnis.vergessen','{"id":1}','freigabe',5),(1,'gedaechtnis.pruefen','{"id":1}','erledigt',5);
+          PRAGMA user_version = 3)")
+        .value();
+    EXPECT_EQ(gemerktes(speicher), "Knapp Kurz ");
+  }
+  ok(Speicher::sichern(ordner.pfad));
+  const Testordner dort;  // to this process it is another file
+  std::filesystem::copy(ordner.pfad, dort.pfad, std::filesystem::copy_options::recursive);
+  Speicher speicher = ok(Speicher::oeffnen(dort.pfad));
+  EXPECT_EQ(gemerktes(speicher), "Knapp Kurz ");
+  const auto eins = [&](tamrek_store::Sql frage) { return speicher.db().one<std::string>(frage).value(); };
+  EXPECT_EQ(eins("SELECT count(*) FROM wissen JOIN gedaechtnis_erinnerungen USING(id)"), "0");
+  EXPECT_EQ(eins("SELECT group_concat(text||vorgang) FROM wissen JOIN wissen_versionen USING(id,text)"),
+            "Kurzangelegt,Geheimangelegt,Knappangelegt");
+  EXPECT_EQ(eins("SELECT group_concat(coalesce(text,'')) FROM aktionen LEFT JOIN wissen w ON "
+                 "w.id=json_extract(argumente,'$.id')"),
+            "Kurz,");
+}
+
 TEST_F(Assistentenspeicher, SettingsHaveDefaultsAndDamagedOnesAreAnError) {
   EXPECT_EQ(ok(speicher.einstellungen()).tageslimit, 120u);
   ok(speicher.setzen("einstellungen", R"({"aktiv":true,"frueher":1,"kontext":{"fensterToken":300000}})"));
