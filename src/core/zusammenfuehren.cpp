@@ -28,11 +28,15 @@ auto wann(auto& termin) {
   return std::tie(termin.beginn_ms, termin.ende_ms, termin.ganztaegig);
 }
 
+// Forms and providers name the weekdays in an order of their own.
+std::optional<Wiederholung> regel(const CalendarEvent& termin) {
+  auto diese = Wiederholung::aus_rrule(termin.wiederholung.value_or(""));
+  if (diese) std::ranges::sort(diese->tage);
+  return diese;
+}
+
 // How a series repeats, and how long it goes on, are two statements. The first one is made for its first day.
 void regel_uebernehmen(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent& jetzt) {
-  const auto regel = [](const CalendarEvent& termin) {
-    return Wiederholung::aus_rrule(termin.wiederholung.value_or(""));
-  };
   const auto takt = [](Wiederholung jede) {
     jede.ende = {};
     return jede.rrule();
@@ -114,8 +118,7 @@ void weglassen(const T& jetzt, const T& vorher, T& neu) {
 
 // Where the user has left the weekday to the first date, the provider names it.
 bool gleiche_regel(const CalendarEvent& eine, const CalendarEvent& andere) {
-  auto a = Wiederholung::aus_rrule(eine.wiederholung.value_or("")),
-       b = Wiederholung::aus_rrule(andere.wiederholung.value_or(""));
+  auto a = regel(eine), b = regel(andere);
   if (!a || !b) return eine.wiederholung == andere.wiederholung;
   if (a->tage.empty() || b->tage.empty()) a->tage = b->tage = {};
   return a == b;

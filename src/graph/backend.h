@@ -166,6 +166,7 @@ private:
     Zeitzone zone;  // in which it is kept
   };
   Result<std::optional<Dort>> termin_dort(const ItemId& event) const;
+  Result<void> im_kalender(const ItemId& event) const;  // fails when it is gone
   Result<std::optional<std::string>> standardkalender() const;
   Result<ItemId> termin_anlegen(base::Json json, const std::string& marke);
   Result<std::optional<ItemId>> angelegter_termin(const std::string& marke) const;

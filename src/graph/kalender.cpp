@@ -168,14 +168,19 @@ Result<std::optional<ItemId>> GraphBackend::angelegter_termin(const std::string&
   return std::nullopt;
 }
 
-Result<void> GraphBackend::event_delete(const ItemId& event) {
-  const std::string pfad = zugang_.wurzel() + "/events/" + segment(event);
-  // Another device may have deleted it. Among the deleted elements it would go for good, and its guests would
-  // hear of it again.
-  if (const auto kalender = zugang_.hole(pfad + "/calendar?$select=id");
+// Another device may have deleted it. Then it is still found by its id, but lies in no calendar.
+Result<void> GraphBackend::im_kalender(const ItemId& event) const {
+  if (const auto kalender =
+          zugang_.hole(zugang_.wurzel() + "/events/" + segment(event) + "/calendar?$select=id");
       !kalender && kalender.error().kind() == ErrorKind::NotFound)
     return std::unexpected(kalender.error());
-  return zugang_.loeschen_was_da_ist(pfad);
+  return {};
+}
+
+// Among the deleted elements it would go for good, and its guests would hear of it again.
+Result<void> GraphBackend::event_delete(const ItemId& event) {
+  TRY(im_kalender(event));
+  return zugang_.loeschen_was_da_ist(zugang_.wurzel() + "/events/" + segment(event));
 }
 
 std::string GraphBackend::ereignispfad(const ItemId& message) const {

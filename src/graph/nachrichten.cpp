@@ -193,6 +193,7 @@ Result<std::optional<int64_t>> GraphBackend::geaendert(const Eintrag& eintrag) {
 
     Result<Json> operator()(const Message& m) const { return hole(wurzel + "/messages/" + segment(m.id)); }
     Result<Json> operator()(const CalendarEvent& t) const {
+      TRY(backend.im_kalender(t.id));
       return hole(wurzel + "/events/" + segment(t.id));
     }
     Result<Json> operator()(const Contact& k) const {

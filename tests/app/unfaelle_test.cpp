@@ -326,7 +326,11 @@ std::vector<Handgriff<L>> handgriffe() {
       {"change a contact", kontakt,
        [](L& l) {
          const std::string id = OK(kontakte_finden(l.store(), anna, "", std::nullopt, 9)).at(0).id;
-         return l.postfach->kontakt_speichern({.id = id, .name = "Carla Kant", .telefone = {"1", "2"}})
+         return l.postfach
+             ->kontakt_speichern({.id = id,
+                                  .name = "Carla Kant",
+                                  .telefone = {"1", "2"},
+                                  .telefonarten = {"geschaeftlich", "mobil"}})
              .has_value();
        }},
       {"move a contact", kontakt,
@@ -376,7 +380,7 @@ std::vector<Handgriff<L>> handgriffe() {
                                           .titel = "Kreis",
                                           .beginnMs = (*da)->beginnMs,
                                           .endeMs = (*da)->endeMs,
-                                          .serie = (*da)->wiederholung})
+                                          .serie = "FREQ=WEEKLY;BYDAY=FR,SU;COUNT=3"})
                       .has_value();
          });
        },
@@ -532,18 +536,23 @@ const Unfall unfaelle[] = {
 template <class Anbieter>
 struct Unfaelle : testing::Test {
   using L = Lage<Anbieter>;
+  static constexpr int64_t minute = 60'000;
   std::atomic<size_t> laeufe = 0;
 
   static std::unique_ptr<L> vorbereitet(const Handgriff<L>& handgriff) {
     auto lage = std::make_unique<L>();
     handgriff.vorher(*lage);
+    lage->site.set_time(jetzt + 2 * minute);
+    lage->anbieter.http.set_time(jetzt + 2 * minute);
     lage->anbieter.http.clear_log();
     return lage;
   }
-  // Does it again until it succeeds, as a patient user would.
+  // Does it again until it succeeds, as the program does with an order.
   static bool wiederholen(const Handgriff<L>& handgriff, L& lage) {
-    for (int i = 0; i < 4; ++i)
+    for (int i = 0; i < 4; ++i) {
       if (handgriff.tun(lage)) return true;
+      lage.postfach->nochmals = lage.store().jetzt() - minute;
+    }
     return false;
   }
   static std::multiset<std::string> stand(L& lage, const Handgriff<L>& handgriff) {
