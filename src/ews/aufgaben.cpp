@@ -68,7 +68,8 @@ Result<TaskId> EwsBackend::task_create(const Task& task, const Neuanlage& anlage
                   "die neue Aufgabe",
                   dienst_->ordner(task.collection, "tasks"),
                   {},
-                  xml::stueck("<t:Task>{}</t:Task>", inhalt)},
+                  xml::stueck("<t:Task>{}</t:Task>", inhalt),
+                  task.collection},
                  Sammlung::aufgaben);
 }
 

@@ -78,6 +78,7 @@ struct Markiertes {
 struct Neues {
   std::string_view kontext, name;  // "Termin speichern", "den neuen Termin"
   xml::Stueck ordner, attribute, item;
+  CollectionId sammlung = {};  // none: the default one
 };
 
 class Dienst {
@@ -160,5 +161,8 @@ Error als_error(TransportFehler fehler);
 
 // All folders for mail, those in the bin included.
 Result<std::vector<FolderId>> mailordner(const Dienst& dienst);
+// Fails as with a folder that is gone when another device has thrown it away: what is put there lies in the
+// bin, and no listing of entries names it any more.
+Result<void> nicht_im_papierkorb(const Dienst& dienst, std::string_view kontext, const CollectionId& ordner);
 
 }  // namespace tamrek_ews

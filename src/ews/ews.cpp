@@ -85,7 +85,10 @@ Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues, 
         const auto fund = TRY(dienst_->markiertes(neues.kontext, anlage.marke, ordner));
         return fund ? std::optional(fund->id) : std::nullopt;
       },
-      [&] { return dienst_->erstellen(neues.kontext, neues.attribute, neues.ordner, neues.item); }));
+      [&]() -> Result<std::optional<ItemId>> {
+        TRY(nicht_im_papierkorb(*dienst_, neues.kontext, neues.sammlung));
+        return dienst_->erstellen(neues.kontext, neues.attribute, neues.ordner, neues.item);
+      }));
   if (id) return *id;
   return std::unexpected(
       Error::protocol("Exchange hat " + std::string(neues.name) + " ohne Kennung bestaetigt."));
@@ -97,6 +100,7 @@ Result<Fundort> EwsBackend::umziehen(std::string_view kontext, const Fundort& hi
                                      std::string_view sonst, const Neuanlage& umzug) const {
   if (umzug.nur_beenden) return hier;
   TRY(zweifel_.weitermachen());
+  TRY(nicht_im_papierkorb(*dienst_, kontext, ziel));
   if (auto neue = TRY(dienst_->verschieben(kontext, hier.id, dienst_->ordner(ziel, sonst))))
     return Fundort{std::move(*neue), ziel};
   return std::unexpected(Error::not_found(std::string(kontext) + ": ErrorItemNotFound"));

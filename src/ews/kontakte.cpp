@@ -278,7 +278,8 @@ Result<ItemId> EwsBackend::contact_create(const Contact& contact, const Neuanlag
                   "den neuen Kontakt",
                   dienst_->ordner(contact.collection, "contacts"),
                   {},
-                  xml::stueck("<t:Contact>{}</t:Contact>", neuer_kontakt(contact, anlage.marke))},
+                  xml::stueck("<t:Contact>{}</t:Contact>", neuer_kontakt(contact, anlage.marke)),
+                  contact.collection},
                  Sammlung::kontakte);
 }
 

@@ -83,11 +83,11 @@ Result<ItemId> EwsBackend::note_create(const Note& note, const Neuanlage& anlage
   xml::Stueck inhalt = xml::stueck("<t:ItemClass>IPM.StickyNote</t:ItemClass>");
   for (const Feldwert& wert : werte(note, nullptr)) inhalt += wert.element;
   inhalt += sendemarke.wert(anlage.marke);
-  return anlegen(
-      anlage,
-      {speichern_kontext, "die neue Notiz", dienst_->ordner(note.collection, "notes"),
-       xml::stueck(R"( MessageDisposition="SaveOnly")"), xml::stueck("<t:Message>{}</t:Message>", inhalt)},
-      Sammlung::notizen);
+  return anlegen(anlage,
+                 {speichern_kontext, "die neue Notiz", dienst_->ordner(note.collection, "notes"),
+                  xml::stueck(R"( MessageDisposition="SaveOnly")"),
+                  xml::stueck("<t:Message>{}</t:Message>", inhalt), note.collection},
+                 Sammlung::notizen);
 }
 
 Result<ItemId> EwsBackend::note_save(const Note& note, const Note& jetzt) {

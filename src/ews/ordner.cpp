@@ -184,6 +184,14 @@ Result<std::vector<FolderId>> mailordner(const Dienst& dienst) {
   return ids;
 }
 
+Result<void> nicht_im_papierkorb(const Dienst& dienst, std::string_view kontext, const CollectionId& ordner) {
+  if (ordner.empty()) return {};
+  const Ordnerliste liste = TRY(ordnerliste(dienst));
+  const auto stelle = liste.stellen.find(ordner);
+  if (stelle == liste.stellen.end() || !liste.im_papierkorb(liste.ordner[stelle->second])) return {};
+  return std::unexpected(Error::not_found(std::string(kontext) + ": ErrorToFolderNotFound"));
+}
+
 Result<std::vector<Folder>> EwsBackend::folders(std::stop_token stop) {
   auto gelesen = ordnerliste(*dienst_, stop);
   if (stop.stop_requested()) return std::unexpected(Error::abgebrochen());
