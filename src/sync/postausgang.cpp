@@ -438,7 +438,14 @@ private:
       return Aussichtslos{
           "Diese Nachricht wurde inzwischen woanders verschoben, und es gibt sie mehrfach. Bitte ändere die "
           "richtige noch einmal."};
-    if (!ort) return Getan{.weg = true};
+    if (!ort) {
+      // A sync may have found it while the provider was asked.
+      ItemId gefunden = TRY(heutige_kennung(store_, engine_.account, *arbeit.id()));
+      if (!arbeit.aendert() || gefunden == *arbeit.id()) return Getan{.weg = true};
+      umadressieren(arbeit.was(), gefunden);
+      arbeit.inhalt.nachricht = std::move(gefunden);
+      return versuchen(arbeit);
+    }
     const ItemId& heute = ort->id;
     if ((arbeit.seit && arbeit.zieht_um()) ||
         (arbeit.ist(Auftragsart::Move) && ort->folder == arbeit.inhalt.ziel))

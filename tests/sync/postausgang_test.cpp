@@ -33,7 +33,7 @@ struct Anbieter : Backend {
   }
   tamrek_core::Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
     std::vector<Item> da;
-    if (vorhanden)
+    if (vorhanden && ids.at(0) != frueher)
       da.push_back(Message{.id = ids.at(0),
                            .folder = ids.at(0) == "neu" ? "ablage" : liegt,
                            .is_flagged = markiert,
@@ -74,6 +74,7 @@ struct Anbieter : Backend {
   std::vector<std::string> getan;
   bool vorhanden = true, antwortet = true, markiert = false;
   FolderId liegt = "eingang";
+  ItemId frueher;  // what a message was called that has another id now
 };
 
 struct Postausgang : testing::Test {
@@ -298,6 +299,23 @@ TEST_F(Postausgang, WhatMayHaveBeenDoneAndUndoneIsNotRepeatedButTold) {
     ASSERT_TRUE(outbox_zuruecksetzen(engine.store, marke));
     EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
   }
+}
+
+// Another device has put it back where it was, and a sync lists it while the provider is asked for the former
+// one.
+TEST_F(Postausgang, AnEditReachesAMessageThatASyncHasJustFound) {
+  ASSERT_TRUE(
+      upsert_message(engine.store, {.id = "1", .account = anna, .folder = "eingang", .wiederkennung = "k"}));
+  auftrag("a", weg);
+  anbieter->frueher = "1";
+  anbieter->funde = {{"2", "eingang"}};
+  anbieter->antworten = {std::vector{MutationResult{.new_id = {}, .text = "Nicht gefunden."}}};
+  anbieter->vorher = [&] {
+    if (anbieter->getan.size() == 1)
+      EXPECT_TRUE(umbenennen(engine.store, tamrek_store::Eintragsart::mail, anna, "1", "2"));
+  };
+  EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
+  EXPECT_THAT(anbieter->getan, ElementsAre(weg, R"({"Move":{"id":"2","to":"ablage"}})"));
 }
 
 // The one that the user meant is gone, and each of the others is another message to them.
