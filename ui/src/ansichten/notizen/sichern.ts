@@ -42,13 +42,14 @@ async function speichere(name: string, gehtZu: boolean): Promise<void> {
     const { id, titel } = z;
     let { vorher } = z;
     const html = fertig(z.html).body.innerHTML;
+    const danach = { titel, html: ohneBilder(html) };
     // A new one whose mailbox was removed meanwhile goes to another.
     const konto = id === null ? bleibendesKonto(z.konto) : z.konto;
     try {
       // The program does this also when it is killed meanwhile. What is written then has grown from it.
       await aendere(name, (jetzt) => {
         vorher = jetzt?.vorher ?? null; // the program corrects it when an earlier run's saving was refused
-        return jetzt && { ...jetzt, vorher: { titel, html: ohneBilder(html) } };
+        return jetzt && { ...jetzt, vorher: danach };
       });
       const neu = await befehle.notiz_merken({
         id,
@@ -66,11 +67,25 @@ async function speichere(name: string, gehtZu: boolean): Promise<void> {
       benenneUm({ konto, id: id ?? name }, neu);
       await aendere(name, (jetzt) => {
         const gesichert = jetzt?.titel === titel && jetzt.html === z.html;
-        return jetzt && { ...jetzt, id: neu, konto, seit: Date.now(), gesichert, fehler: undefined };
+        return (
+          jetzt && {
+            ...jetzt,
+            id: neu,
+            konto,
+            vorher: danach,
+            seit: Date.now(),
+            gesichert,
+            fehler: undefined,
+          }
+        );
       });
     } catch (e) {
       sichereBald(name, NACH_FEHLER);
-      return aendere(name, (jetzt) => jetzt && { ...jetzt, vorher, fehler: fehlertext(e) });
+      return aendere(name, (jetzt) => {
+        // … or has corrected it meanwhile.
+        const noch = JSON.stringify(jetzt?.vorher) === JSON.stringify(danach);
+        return jetzt && { ...jetzt, vorher: noch ? vorher : jetzt.vorher, fehler: fehlertext(e) };
+      });
     }
   }
   if (!zettel.lies()[name]?.gesichert) return sichereBald(name);

@@ -5,6 +5,7 @@ interface Gespeichert {
   titel: string;
   html: string;
   text: string;
+  vorher?: { html: string } | null;
 }
 
 /** What all windows reach: the program, one save after the other, and each other. */
@@ -130,4 +131,25 @@ test("what is typed during a save follows it, and nothing is kept beside the mai
   expect(programm.notizen.map((n) => n.text)).toEqual(["eins und mehr"]);
   expect(f.zettel.lies()).toEqual({});
   expect([...programm.blaetter.values()].map((b) => b.wert)).toEqual([""]);
+});
+
+// The saving of an earlier run is refused while this one's is under way: the sheet gets back what it had grown from.
+test.each([
+  ["saved", () => undefined, ">eins<"],
+  ["refused as well", () => Promise.reject(new Error("no time")), ">null<"],
+])("a note that was %s goes on from what its mailbox has", async (_, ausgang, davor) => {
+  const f = await fenster();
+  f.schreibe("<p>eins</p>", f.text());
+  programm.danach = [
+    () => {
+      const zettel = JSON.parse(programm.blaetter.get("notiz/neu-1")!.wert) as object;
+      const wert = JSON.stringify({ ...zettel, vorher: { titel: "Liste", html: "<p>null</p>" } });
+      programm.blaetter.set("notiz/neu-1", { fassung: ++programm.fassung, wert });
+      return ausgang();
+    },
+  ];
+  await f.sichere();
+  f.schreibe("<p>eins, zwei</p>", f.text());
+  await f.sichere();
+  expect(programm.notizen.map((n) => n.vorher?.html)).toEqual([expect.stringContaining(davor)]);
 });
