@@ -261,9 +261,9 @@ private:
   }
 
   // Another device has thrown the folder away since the last listing. Who files a message there still sees it
-  // in its place, and would lose the message with the bin.
+  // in its place, and would lose the message with the bin. One look will do for all that is filed there now.
   Result<std::optional<Ausgang>> ziel_weggeworfen(const Arbeit& arbeit) {
-    if (!arbeit.ist(Auftragsart::Move)) return std::nullopt;
+    if (!arbeit.ist(Auftragsart::Move) || vorhandene_ziele_.contains(arbeit.inhalt.ziel)) return std::nullopt;
     const auto alle = TRY(mail_folders(store_, engine_.account));
     const auto bekannter = [&](const std::optional<FolderId>& id) {
       const auto stelle = std::ranges::find(alle, id, [](const Folder& f) { return std::optional(f.id); });
@@ -279,6 +279,7 @@ private:
         return Aussichtslos{"Der Zielordner liegt inzwischen im Papierkorb."};
       hier = oben;
     }
+    vorhandene_ziele_.insert(arbeit.inhalt.ziel);
     return std::nullopt;
   }
 
@@ -609,6 +610,7 @@ private:
   Store& store_;
   int64_t now_;
   FlushReport report_;
+  std::set<FolderId> vorhandene_ziele_;
 };
 
 }  // namespace

@@ -62,8 +62,10 @@ struct Anbieter : Backend {
     return diese;
   }
   tamrek_core::Result<std::optional<FolderId>> folder_parent(const FolderId& folder) override {
+    ++nach_eltern_gefragt;
     return eltern.contains(folder) ? std::optional(eltern.at(folder)) : std::nullopt;
   }
+  int nach_eltern_gefragt = 0;
   std::map<FolderId, FolderId> eltern;
   bool erreichbar() override { return antwortet; }
   tamrek_core::Result<std::optional<int64_t>> geaendert(const Eintrag&) override { return beruehrt_am; }
@@ -519,9 +521,11 @@ TEST_F(Postausgang, AMessageIsNotFiledInAFolderThatAnotherDeviceHasThrownAway) {
   EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
   EXPECT_EQ(outbox_offen(engine.store, anna)->at(0).last_error,
             "Der Zielordner liegt inzwischen im Papierkorb.");
-  auftrag("b", R"({"Move":{"id":"2","to":"alt"}})");  // as the user sees it
-  EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
-  EXPECT_THAT(anbieter->getan, ElementsAre(R"({"Move":{"id":"2","to":"alt"}})"));
+  anbieter->nach_eltern_gefragt = 0;
+  for (const char* id : {"2", "3", "4"})  // as the user sees it
+    auftrag(id, R"({"Move":{"id":")" + std::string(id) + R"(","to":"alt"}})");
+  EXPECT_EQ(leeren(), (Zahlen{3, 0, 0}));
+  EXPECT_EQ(anbieter->nach_eltern_gefragt, 1) << "hundreds of messages may go there";
 }
 
 // The folder's state is older than the message, so the provider has nothing to report.
