@@ -240,9 +240,12 @@ Result<void> serverwechsel(Store& store, std::string_view account, bool andere_a
 
 Result<void> fassung_wiedererkennen(Store& store, const tamrek_core::Message& entwurf) {
   if (entwurf.fassung.empty()) return {};
+  // What leads to a version leads on with it: a mailbox may change its server more than once.
   return store.db().run(
-      "UPDATE kennungen SET heute = ?3 WHERE account = ?1 AND wiederkennung = ?2 AND wiederkennung <> '' "
-      "AND art = 'fassung' AND heute = ''",
+      "WITH offene AS (SELECT frueher FROM kennungen WHERE account = ?1 AND wiederkennung = ?2 "
+      "AND wiederkennung <> '' AND art = 'fassung' AND heute = '') "
+      "UPDATE kennungen SET heute = ?3 WHERE account = ?1 AND art = 'fassung' "
+      "AND (frueher IN offene OR heute IN offene)",
       entwurf.account, entwurf.internet_id, entwurf.fassung);
 }
 

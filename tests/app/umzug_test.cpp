@@ -264,6 +264,26 @@ TYPED_TEST(Umzug, ADraftThatWasReplacedGoesAlsoWhenTheMailboxHasMoved) {
   EXPECT_THAT(OK(postausgang(*this->leser)), IsEmpty());
 }
 
+// Its window goes on with it meanwhile.
+TYPED_TEST(Umzug, ADraftHasOneVersionThoughItsMailboxWasOnAnotherServerAndIsBack) {
+  std::conditional_t<std::is_same_v<TypeParam, postfach::Graph>, postfach::Exchange, postfach::Graph> anderer{
+      this->site};
+  anderer.http.set_time(this->jetzt);
+  NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Rede", .html = "<p>eins</p>"};
+  brief.ersetzt = Vorgaenger{anna, OK(entwurf_speichern(*this->leser, anna, brief, this->jetzt)), ""};
+  this->abgleichen();
+  for (const bool zurueck : {false, true}) {
+    OK(konto_leeren(this->leser->store(), anna));
+    auto backend = zurueck ? this->anbieter.backend() : anderer.backend();
+    this->api = OK(Api::mit_backend(this->daten.pfad, std::move(backend), anna, anna));
+    this->abgleichen();
+  }
+  brief.html = "<p>zwei</p>";
+  OK(entwurf_speichern(*this->leser, anna, brief, this->jetzt));
+  for (int i = 0; i < 2; ++i) this->abgleichen();
+  EXPECT_EQ(this->box.count("drafts"), 1u);
+}
+
 // Its window goes on with the draft as it was called when it was saved.
 TYPED_TEST(Umzug, ASentDraftIsGoneThoughTheFirstSyncOfAMovedMailboxBrokeOff) {
   NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Rede", .html = "<p>eins</p>"};
