@@ -1,15 +1,15 @@
 import { expect, test, vi } from "vitest";
 import { setzeMerker } from "./aendern";
-import { detail, oeffneDetail } from "./detail";
+import { detail, ladeDetailNach, oeffneDetail } from "./detail";
 import { ladeListe } from "./liste";
 import { liste, offen } from "./stand";
 import { aendereSuche, suche } from "./suche";
 
-const programm = vi.hoisted(() => ({ kennung: "heute", sucheBrichtAb: false }));
+const programm = vi.hoisted(() => ({ kennung: "heute", weg: false, sucheBrichtAb: false }));
 
 vi.mock("../../befehle", () => ({
   befehle: {
-    message: async () => ({ id: programm.kennung, isRead: false, isFlagged: false }),
+    message: async () => (programm.weg ? null : { id: programm.kennung, isRead: false, isFlagged: false }),
     message_kennungen: async () => ["damals", "unterwegs", programm.kennung],
     messages_neu: async () => ({ reihe: [-1], neue: [{ id: programm.kennung }], staende: [1] }),
     entwuerfe_vorhanden: async () => [],
@@ -40,6 +40,15 @@ test("a message that was filed before its window opened shows what is done with 
   // The buttons beside it know only what the program has answered.
   await setzeMerker({ id: detail.lies().wert!.id, konto: "anna" }, true);
   expect(detail.lies().wert!.isFlagged).toBe(true);
+});
+
+test("a message is back in its window once its mailbox has been read from another server", async () => {
+  await oeffneDetail("damals", "anna");
+  for (const weg of [true, false]) {
+    programm.weg = weg;
+    await ladeDetailNach(undefined, true);
+    expect(detail.lies().wert === null).toBe(weg);
+  }
 });
 
 test("a message that is filed twice while it is being opened stays the open one", async () => {

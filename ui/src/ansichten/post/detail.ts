@@ -144,11 +144,12 @@ export async function ladeDetailNach(
   verpasst = false,
 ): Promise<void> {
   const { id, konto, wert, veraltet } = detail.lies();
-  if (!wert || veraltet) return;
-  const rolle = findeOrdner(konto, wert.folder)?.role;
+  // What was gone may be known again: its mailbox has moved to another server and was being read.
+  if (wert === undefined || veraltet || !(wert || verpasst)) return;
+  const rolle = wert && findeOrdner(konto, wert.folder)?.role;
   // A folder below an emptied one has gone with it.
   const fluechtig = !rolle || ["drafts", "trash", "junk"].includes(rolle);
-  if (!verpasst && (unvollstaendig(wert) ? nachgeladen && rolle !== "drafts" : !fluechtig)) return;
+  if (wert && !verpasst && (unvollstaendig(wert) ? nachgeladen && rolle !== "drafts" : !fluechtig)) return;
   nachgeladen = true;
   const meiner = lauf + 1;
   await lade(id, konto);
