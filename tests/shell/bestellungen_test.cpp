@@ -113,11 +113,14 @@ TEST_F(Bestellungen, WhoseAnswerGotLostAreAskedAboutBeforeAnybodyIsToldThatTheyF
 
 // Else what was typed on a train would give way to whatever others did meanwhile.
 TEST_F(Bestellungen, ThatNoServerHasHeardOfAreNoRepetitions) {
-  for (const auto& [grund, wiederholungen] :
-       {std::pair{base::Grund::unverbunden, "nnn"}, {base::Grund::unerreichbar, "njj"}}) {
+  for (const auto& [begonnen, grund, wiederholungen] :
+       {std::tuple{false, base::Grund::unverbunden, "nnn"},
+        {false, base::Grund::unerreichbar, "njj"},
+        {true, base::Grund::unverbunden, "jjj"}}) {  // as an earlier build has noted it
     merke("bestellung/1", Json::object({{"befehl", "tun"},
                                         {"argumente", Json::object({{"konto", "a"}, {"id", "1"}})},
-                                        {"getippt", Json::list()}})
+                                        {"getippt", Json::list()},
+                                        {"begonnen", begonnen}})
                               .write());
     std::string gehoert;
     vermerken = [&](const auto&, bool nochmals) { gehoert += nochmals ? 'j' : 'n'; };

@@ -87,6 +87,8 @@ void Bestellungen::wiederaufnehmen(
       ablage_.merken(blatt.name, "", "", 0);
       continue;
     }
+    // Earlier builds noted that an attempt had begun, but not when.
+    if (!alte->seit && aus_json(blatt.wert)["begonnen"] == base::Json(true)) alte->seit = 0;
     auto& wartende = reihe_fuer(*stand, alte->argumente)->bestellungen;
     alte->blatt = blatt.name;
     wartende.push_back(std::move(*alte));
