@@ -225,29 +225,38 @@ TYPED_TEST(Termine, WhatOthersMadeOfSingleDatesStaysWhenTheirSeriesBeginsAnew) {
   }
 }
 
-// The form sends the end along with another day. A date beyond the former one was never called off.
-TYPED_TEST(Termine, ASeriesThatIsMovedEndsWhenSomebodyHasSaidSo) {
+// The form sends the whole rule along with another day. Dates that only the new one has were never called
+// off.
+TYPED_TEST(Termine, ASeriesThatIsMovedHasTheDatesThatSomebodyHasAskedFor) {
   setenv("TZ", "Europe/Berlin", 1);
   constexpr int64_t stunde = 3'600'000, woche = 7 * 24 * stunde;
   const struct {
-    const char *beginn, *dort, *hier;  // the first date; how many there are meanwhile, and in the form
+    const char *beginn, *dort, *hier;  // the first date; the rule by now, and in the form
     size_t danach;
-  } faelle[] = {{"2025-05-06T07:00:00Z", "12", "10", 12},  // most are over …
-                {"2025-05-06T07:00:00Z", "10", "20", 7 + 20},
-                {"2030-05-07T07:00:00Z", "12", "10", 12},  // … or none
-                {"2030-05-07T07:00:00Z", "10", "20", 20}};
-  const auto regel = [](const char* anzahl) { return std::string("FREQ=WEEKLY;BYDAY=TU;COUNT=") + anzahl; };
+  } faelle[] = {{"2025-05-06T07:00:00Z", "TU;COUNT=12", "TU;COUNT=10", 12},  // most are over …
+                {"2025-05-06T07:00:00Z", "TU;COUNT=10", "TU;COUNT=20", 7 + 20},
+                {"2025-05-06T07:00:00Z", "TU;COUNT=10", "TU;COUNT=2", 7 + 2},
+                {"2025-05-06T07:00:00Z", "TU;COUNT=10", "TU,TH;COUNT=6", 7 + 6},
+                {"2030-05-07T07:00:00Z", "TU;COUNT=12", "TU;COUNT=10", 12},  // … or none
+                {"2030-05-07T07:00:00Z", "TU;COUNT=10", "TU;COUNT=20", 20}};
+  const auto regel = [](const char* wann) { return std::string("FREQ=WEEKLY;BYDAY=") + wann; };
   for (const auto& [beginn, dort, hier, danach] : faelle) {
     SCOPED_TRACE(std::string(beginn) + " " + hier);
     TerminEingabe form = this->eingabe;
     form.beginnMs = *zeit::zeit_aus_iso(beginn);
     form.endeMs = form.beginnMs + stunde;
-    form.serie = regel("10");
+    form.serie = regel("TU;COUNT=10");
     form.id = OK(this->postfach().termin_speichern(form));
     const CalendarEvent vorher = this->dort(*form.id);
     CalendarEvent anders = vorher;
     anders.wiederholung = regel(dort);
     OK(this->anbieter.backend()->event_save(anders, vorher));
+    const CalendarEvent achter =
+        OK(this->anbieter.backend()->events(form.beginnMs + 8 * woche, form.endeMs + 8 * woche))
+            .termine.at(0);
+    CalendarEvent umbenannt = achter;
+    umbenannt.titel = "Mit Eva";
+    OK(this->anbieter.backend()->event_save(umbenannt, achter));
 
     form.vorher =
         Terminblick{form.titel, form.beginnMs, form.endeMs, false, std::nullopt, std::nullopt, form.serie};
@@ -257,6 +266,7 @@ TYPED_TEST(Termine, ASeriesThatIsMovedEndsWhenSomebodyHasSaidSo) {
     OK(this->postfach().termin_speichern(form));
     const auto alle = OK(this->anbieter.backend()->events(form.vorher->beginnMs, form.beginnMs + 30 * woche));
     EXPECT_EQ(alle.termine.size(), danach);
+    EXPECT_EQ(std::ranges::count(alle.termine, "Mit Eva", &CalendarEvent::titel), 1);
     for (const server::Item& serie : this->box.items("calendar")) this->box.remove(serie.id);
   }
 }

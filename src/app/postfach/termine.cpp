@@ -86,6 +86,16 @@ bool endet_vor(const CalendarEvent& serie, const Datum& tag) {
   return anzahl && regel->termine_vor(uhr_fuer(serie.ganztaegig).datum(serie.beginn_ms), tag) >= *anzahl;
 }
 
+// Whether its rule has a date on this day, which may have been called off.
+bool hat_termin_am(const CalendarEvent& serie, const Datum& tag) {
+  const auto regel = Wiederholung::aus_rrule(serie.wiederholung.value_or(""));
+  if (!regel || endet_vor(serie, tag)) return false;
+  const Datum beginn = uhr_fuer(serie.ganztaegig).datum(serie.beginn_ms),
+              danach =
+                  Zeitzone("Etc/UTC").datum(*zeit::zeit_aus_iso(tag.iso() + "T00:00:00Z") + zeit::tag_ms);
+  return regel->termine_vor(beginn, danach) > regel->termine_vor(beginn, tag);
+}
+
 // What an order makes of a series. It stays on the disk when it is done: the same order may come once more.
 struct Serienziel {
   Serienverschiebung auftrag;
@@ -151,15 +161,14 @@ Result<void> einzelne_mitnehmen(Backend& anbieter, const CalendarEvent& alt, con
   const std::string erster = tag(zeiten(neu)),
                     letzter = uhr_fuer(neu.ganztaegig).datum(neu.beginn_ms + jahr).iso();
   std::vector<CalendarEvent> bisherige, verlegt;  // … to a day on which the series has none
-  std::map<std::string, CalendarEvent> offen;     // dates of the new one by their day
+  std::map<std::string, CalendarEvent> offen;  // dates of the new one that the former one had, by their day
   for (const CalendarEvent& termin : liste.termine) {
     const auto serie = termin_dto(termin).serienMaster;
     const std::string wann = tag(zeiten(termin));
     if (wann < erster || wann >= letzter) continue;
-    // Beyond the end of the former one nobody can have called any off.
-    if (serie == neu.id && !endet_vor(alt, uhr_fuer(termin.ganztaegig).datum(termin.beginn_ms)))
-      offen.emplace(wann, termin);
-    if (serie == alt.id) bisherige.push_back(termin);
+    const Datum datum = uhr_fuer(termin.ganztaegig).datum(termin.beginn_ms);
+    if (serie == neu.id && hat_termin_am(alt, datum)) offen.emplace(wann, termin);
+    if (serie == alt.id && !endet_vor(neu, datum)) bisherige.push_back(termin);
   }
   // An earlier attempt has ended the former series already, or some of its dates can't be read.
   if (bisherige.empty() || !liste.klagen.empty()) return {};
