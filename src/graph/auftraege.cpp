@@ -108,14 +108,14 @@ Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
   return std::visit(ausfuehrung, mutation);
 }
 
-// It may take half an hour. What is thrown away meanwhile isn't among what the user wanted to be gone for
-// good.
 Result<std::optional<FolderId>> GraphBackend::folder_parent(const FolderId& folder) {
   const Json ordner =
       TRY(zugang_.hole(zugang_.wurzel() + "/mailFolders/" + segment(folder) + "?$select=parentFolderId"));
   return FolderId(ordner["parentFolderId"].text_or());
 }
 
+// It may take half an hour. What is thrown away meanwhile isn't among what the user wanted to be gone for
+// good.
 Result<void> GraphBackend::folder_empty(const FolderId& folder) {
   const std::string ordner = zugang_.wurzel() + "/mailFolders/", hier = ordner + segment(folder);
   const auto unterordner = TRY(zugang_.alle_seiten(hier + "/childFolders?$select=id&$top=100"));

@@ -313,8 +313,9 @@ TEST_F(Postausgang, AnEditReachesAMessageThatASyncHasJustFound) {
   anbieter->funde = {{"2", "eingang"}};
   anbieter->antworten = {std::vector{MutationResult{.new_id = {}, .text = "Nicht gefunden."}}};
   anbieter->vorher = [&] {
-    if (anbieter->getan.size() == 1)
+    if (anbieter->getan.size() == 1) {
       EXPECT_TRUE(umbenennen(engine.store, tamrek_store::Eintragsart::mail, anna, "1", "2"));
+    }
   };
   EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
   EXPECT_THAT(anbieter->getan, ElementsAre(weg, R"({"Move":{"id":"2","to":"ablage"}})"));
