@@ -178,16 +178,19 @@ Result<Anschriften> zusammengefuehrt(const std::optional<Anschrift>& vorher,
   if (neu == vorher) return jetzt;
   const Anschrift gesehen = vorher ? *vorher : Anschrift{.art = neu->art};
   Anschrift danach = neu.value_or(Anschrift());
+  // Who saw none has seen the contact before somebody added the one that it shows.
+  const auto gezeigt = gezeigte(jetzt);
+  const bool eben_dazu = !vorher && gezeigt && gezeigt->art == neu->art;
   Anschrift& bisher = jetzt[static_cast<size_t>(gesehen.art)];
   // One that is gone by now is written as a whole, and so is one in another town than an address that nobody
   // has seen here.
-  const bool ganz =
-      bisher.ist_leer() || (!vorher && !base::blank(neu->ort) && base::trim(neu->ort) != bisher.ort);
+  const bool ganz = eben_dazu || bisher.ist_leer() ||
+                    (!vorher && !base::blank(neu->ort) && base::trim(neu->ort) != bisher.ort);
   for (std::string Anschrift::*teil : anschriftsteile) {
     danach.*teil = base::trim(danach.*teil);
     if (!ganz && danach.*teil == base::trim(gesehen.*teil)) danach.*teil = bisher.*teil;
   }
-  bisher = {.art = gesehen.art};
+  if (!eben_dazu) bisher = {.art = gesehen.art};
   if (!neu || neu->ist_leer()) return jetzt;
   Anschrift& platz = jetzt[static_cast<size_t>(neu->art)];
   if (!platz.ist_leer() && platz != danach)

@@ -596,6 +596,12 @@ TYPED_TEST(Postfach, AnAddressTakesNoOthersPlace) {
        kai,
        {{"Home", {{"Street", "Weg 1"}, {"City", "Köln"}}}, {"Business", kai_dort}},
        {}},
+      {"there was none, and a colleague has just added one", {}, kai, {{"Business", kai_dort}}, {}},
+      {"… the same",
+       {},
+       weg,
+       {{"Home", {{"Street", "Weg 1"}, {"City", "Köln"}}}},
+       {{"Home", {{"Street", "Weg 1"}, {"City", "Köln"}}}}},
   };
   for (const auto& [fall, gesehen, neu, dort, danach] : faelle) {
     SCOPED_TRACE(fall);
