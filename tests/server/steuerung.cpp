@@ -73,12 +73,13 @@ std::optional<Response> control_mailboxes(Site& site, const Request& request) {
     const std::string what = text("do");
     const bool elsewhere = what == "move" || what == "copy";
     if (!box->item(id) || (elsewhere && !folder)) return Response{404, {}, "no such item or folder", {}};
-    if (elsewhere)
-      return reply(
-          {{"id", what == "move" ? box->move(id, box->text(*folder)) : box->copy(id, box->text(*folder))}});
+    std::string now = id;
+    if (what == "move") now = box->move(id, box->text(*folder));
+    if (what == "copy") now = box->copy(id, box->text(*folder));
     if (what == "delete") box->discard(id);
     if (what == "rename") box->rename(id, text("title"));
-    return reply({{"id", id}});
+    if (Item* item = box->item(now)) item->modified_at += 3'000;  // no hand is as quick as a test
+    return reply({{"id", now}});
   }
   if (request.path == "/_control/damage") {
     box->change(text("id"), [](Item& item) { item.damaged = true; });

@@ -380,7 +380,9 @@ test("a title that was being saved doesn't take the place of a later one after t
   const telefon = { mailbox: p.gegenstellen.address, item: "Am Rechner", do: "rename", title: "Am Telefon" };
   await bis(async () => (await p.steuere("device", telefon).catch(() => null)) !== null);
   await stuerzeAb();
-  await bis(async () => !(await p.rufe("angefangenes", { anfang: "" })).length);
+  const meldung = seite.locator(".qd-meldung", { hasText: "Vielleicht ist das schon geschehen" });
+  await meldung.getByText("„Am Rechner“ ist nicht gespeichert.").waitFor();
+  await ansicht("Notizen"); // who leaves a title field has it saved
   await p.holeZubehoer();
   const da = (await p.rufe("aufgaben", { nurOffene: true })).map((a) => a.titel);
   assert.ok(da.includes("Am Telefon") && !da.includes("Am Rechner"), da.join());

@@ -1,4 +1,4 @@
-import { nicht } from "../../aufruf";
+import { Ablehnung, nicht } from "../../aufruf";
 import { befehle } from "../../befehle";
 import type { Aktionen } from "../../teile/aktionen";
 import { oeffneNachricht } from "../../teile/fenster";
@@ -122,8 +122,18 @@ function hole(auftrag: Auftrag): void {
     .then(aufgaben.lade, (e: unknown) => bieteAn(auftrag, e));
 }
 
-/** For the main window: saves what was refused when no window heard of it. */
-export const hueteAufgaben = () => unterwegs.uebernimm(hole);
+/**
+ * For the main window: saves what the program hadn't been told to yet. What it was refused when no window heard of it
+ * is the user's to decide: others may have changed the task since.
+ */
+export const hueteAufgaben = () =>
+  unterwegs.uebernimm((auftrag, _, klage) => {
+    if (!klage) return hole(auftrag);
+    void geladen.then(() => {
+      titelzeile.setze((t) => (t?.nummer === auftrag.formular ? null : t));
+      bieteAn(auftrag, new Ablehnung(klage));
+    });
+  });
 
 /** Changes some fields; the others stay as the provider has them. `nummer`: of what was typed for it. */
 export function aendere(
