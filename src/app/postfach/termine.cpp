@@ -341,7 +341,12 @@ Result<std::string> Postfach::serie_teilen(Backend& anbieter, const CalendarEven
   ab_dann = TRY(anlegen(anbieter, std::move(ab_dann), versuch));
   ab_dann.wiederkennung = versuch.anlage.marke;
   TRY(einzelne_mitnehmen(anbieter, bisher, ab_dann));
-  TRY(vom_anbieter(anbieter.event_save(kuerzer, bisher)));
+  if (const auto geendet = anbieter.event_save(kuerzer, bisher); !geendet) {
+    // Plainly refused: else each date would be there twice.
+    if (geendet.error().kind() == ErrorKind::Server && !geendet.error().retry())
+      (void)anbieter.event_delete(ab_dann.id);
+    return std::unexpected(vom_anbieter(geendet).error());
+  }
   const auto recht = TRY(eingriff({ab_dann.id}));
   nur_vermerken(termin_merken(store(), ab_dann));
   if (!nummer) nur_vermerken(versuch_beenden(store(), versuch.anlage.marke));
