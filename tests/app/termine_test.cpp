@@ -271,26 +271,33 @@ TYPED_TEST(Termine, ASeriesThatIsMovedHasTheDatesThatSomebodyHasAskedFor) {
   }
 }
 
-// In a shared calendar one may be allowed to add, and to change only what is one's own.
+// In a shared calendar one may be allowed to add, and to change only what is one's own. Or it is done, and
+// the answer says that it isn't.
 TYPED_TEST(Termine, ASeriesThatMustNotBeEndedDoesntBeginAnew) {
   constexpr int64_t tag = 24 * int64_t{3'600'000};
-  this->eingabe.beginnMs = *zeit::zeit_aus_iso("2025-05-06T07:00:00Z");
-  this->eingabe.endeMs = this->eingabe.beginnMs + tag / 24;
-  this->eingabe.serie = "FREQ=DAILY;COUNT=9";
-  TerminEingabe form = this->eingabe;
-  form.id = OK(this->postfach().termin_speichern(this->eingabe));
-  form.vorher = Terminblick{form.titel, form.beginnMs, form.endeMs};
-  form.beginnMs += 4 * tag;
-  form.endeMs += 4 * tag;
-  form.formular = "f";
-  this->anbieter.http.fault({.match = std::is_same_v<TypeParam, postfach::Exchange> ? "UpdateItem" : "PATCH ",
-                             .status = 403,
-                             .times = -1});
-  EXPECT_FALSE(this->postfach().termin_speichern(form));
-  EXPECT_EQ(this->box.count("calendar"), 1u);
-  this->anbieter.http.clear_faults();
-  EXPECT_NE(OK(this->postfach().termin_speichern(form)), form.id) << "once it may";
-  EXPECT_EQ(this->box.count("calendar"), 2u);
+  for (const bool getan : {false, true}) {
+    SCOPED_TRACE(getan ? "done" : "not done");
+    TerminEingabe form = this->eingabe;
+    form.beginnMs = *zeit::zeit_aus_iso("2025-05-06T07:00:00Z");
+    form.endeMs = form.beginnMs + tag / 24;
+    form.serie = "FREQ=DAILY;COUNT=9";
+    form.id = OK(this->postfach().termin_speichern(form));
+    form.vorher = Terminblick{form.titel, form.beginnMs, form.endeMs};
+    form.beginnMs += 4 * tag;
+    form.endeMs += 4 * tag;
+    form.formular = getan ? "f" : "g";
+    this->anbieter.http.fault(
+        {.kind = getan ? server::Fault::Kind::fail : server::Fault::Kind::refuse,
+         .match = std::is_same_v<TypeParam, postfach::Exchange> ? "UpdateItem" : "PATCH ",
+         .status = 403,
+         .times = -1});
+    EXPECT_EQ(this->postfach().termin_speichern(form).has_value(), getan);
+    EXPECT_EQ(this->box.count("calendar"), getan ? 2u : 1u);
+    this->anbieter.http.clear_faults();
+    EXPECT_NE(OK(this->postfach().termin_speichern(form)), form.id) << "once it may";
+    EXPECT_EQ(this->box.count("calendar"), 2u);
+    for (const server::Item& serie : this->box.items("calendar")) this->box.remove(serie.id);
+  }
 }
 
 // What the form doesn't show: who needn't come, the room, and the link behind a word of the text.

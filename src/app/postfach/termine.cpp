@@ -342,10 +342,15 @@ Result<std::string> Postfach::serie_teilen(Backend& anbieter, const CalendarEven
   ab_dann.wiederkennung = versuch.anlage.marke;
   TRY(einzelne_mitnehmen(anbieter, bisher, ab_dann));
   if (const auto geendet = anbieter.event_save(kuerzer, bisher); !geendet) {
-    // Plainly refused: else each date would be there twice.
-    if (geendet.error().kind() == ErrorKind::Server && !geendet.error().retry())
-      (void)anbieter.event_delete(ab_dann.id);
-    return std::unexpected(vom_anbieter(geendet).error());
+    // Whatever the answer says, the provider may have done it.
+    const auto dort = anbieter.event_by_id(bisher.id);
+    const bool da = dort && *dort;
+    if (!da || (*dort)->wiederholung != kuerzer.wiederholung) {
+      // Plainly refused: each date would be there twice.
+      if (da && geendet.error().kind() == ErrorKind::Server && !geendet.error().retry())
+        (void)anbieter.event_delete(ab_dann.id);
+      return std::unexpected(vom_anbieter(geendet).error());
+    }
   }
   const auto recht = TRY(eingriff({ab_dann.id}));
   nur_vermerken(termin_merken(store(), ab_dann));
