@@ -10,9 +10,8 @@ namespace tamrek_graph {
 
 namespace {
 
-// Properties that Exchange knows under the same names.
-constexpr const char *markenfeld = "String {00020329-0000-0000-c000-000000000046} Name TAMREK-Sendemarke",
-                     *umzugsfeld = "String {00020329-0000-0000-c000-000000000046} Name TAMREK-Umzugsmarke";
+// Exchange knows it under the same name.
+constexpr const char* umzugsfeld = "String {00020329-0000-0000-c000-000000000046} Name TAMREK-Umzugsmarke";
 
 Json eigenschaft(const char* feld, const std::string& wert) {
   return Json::object({{"id", feld}, {"value", wert}});
@@ -43,7 +42,7 @@ std::string mit(const char* feld) {
 
 }  // namespace
 
-const std::string mit_marke = mit(markenfeld), mit_puenktlichkeit = mit(puenktlichkeitsfeld);
+const std::string mit_marke = mit(sendemarkenfeld), mit_puenktlichkeit = mit(puenktlichkeitsfeld);
 
 Result<Fundort> GraphBackend::anlegen(const Neuanlage& anlage, const char* ohne_kennung,
                                       const Suche& frueheres, const Suche& machen) {
@@ -51,26 +50,30 @@ Result<Fundort> GraphBackend::anlegen(const Neuanlage& anlage, const char* ohne_
   return std::unexpected(Error::protocol(ohne_kennung));
 }
 
+Result<std::optional<ItemId>> GraphBackend::markiertes(const std::string& pfad, const char* feld,
+                                                       const std::string& marke) const {
+  const std::string bedingung =
+      std::string(eigenschaften) + "/Any(ep: ep/id eq '" + feld + "' and ep/value eq '" + marke + "')";
+  const Json antwort = TRY(zugang_.hole(pfad + "?$select=id&$top=1&$filter=" + base::url_encode(bedingung)));
+  const Json& werte = antwort["value"];
+  return werte.is_list() && werte.size() > 0 ? kennung(werte.at(0)) : std::nullopt;
+}
+
 Result<Fundort> GraphBackend::mit_marke_anlegen(const Neuanlage& anlage, const char* ohne_kennung,
                                                 const Stellen& wo, const CollectionId& ziel,
                                                 const Nachfrage& inhalt, bool kopie) {
-  const char* feld = kopie ? umzugsfeld : markenfeld;
+  const char* feld = kopie ? umzugsfeld : sendemarkenfeld;
   const auto frueheres = [&]() -> Result<std::optional<Fundort>> {
-    const std::string bedingung = std::string(eigenschaften) + "/Any(ep: ep/id eq '" + feld +
-                                  "' and ep/value eq '" + anlage.marke + "')";
-    for (const CollectionId& ordner : TRY(wo.alle())) {
-      const Json antwort =
-          TRY(zugang_.hole(wo.pfad(ordner) + "?$select=id&$top=1&$filter=" + base::url_encode(bedingung)));
-      if (const Json& werte = antwort["value"]; werte.is_list() && werte.size() > 0)
-        if (auto id = kennung(werte.at(0))) return Fundort{std::move(*id), ordner};
-    }
+    for (const CollectionId& ordner : TRY(wo.alle()))
+      if (auto id = TRY(markiertes(wo.pfad(ordner), feld, anlage.marke)))
+        return Fundort{std::move(*id), ordner};
     return std::nullopt;
   };
   return anlegen(anlage, ohne_kennung, frueheres, [&]() -> Result<std::optional<Fundort>> {
     Json neues = TRY(inhalt());
     Json marken = Json::list({eigenschaft(feld, anlage.marke)});
     if (const Json& bisher = neues[eigenschaften]; bisher.is_list() && bisher.size() > 0)
-      marken.push_back(eigenschaft(markenfeld, bisher.at(0)["value"].text_or()));
+      marken.push_back(eigenschaft(sendemarkenfeld, bisher.at(0)["value"].text_or()));
     neues.set(eigenschaften, std::move(marken));
     auto id = kennung(TRY(zugang_.schreiben("POST", wo.pfad(ziel), neues)));
     return id ? std::optional(Fundort{std::move(*id), ziel}) : std::nullopt;

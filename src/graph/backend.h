@@ -168,8 +168,11 @@ private:
   Result<std::optional<Dort>> termin_dort(const ItemId& event) const;
   Result<void> im_kalender(const ItemId& event) const;  // fails when it is gone
   Result<std::optional<std::string>> standardkalender() const;
-  Result<ItemId> termin_anlegen(base::Json json, const std::string& marke);
+  Result<ItemId> termin_anlegen(base::Json json, const tamrek_core::Neuanlage& anlage);
   Result<std::optional<ItemId>> angelegter_termin(const std::string& marke) const;
+  // What lies there and has the mark in this property.
+  Result<std::optional<ItemId>> markiertes(const std::string& pfad, const char* feld,
+                                           const std::string& marke) const;
   std::string ereignispfad(const ItemId& message) const;  // a message with its appointment
 
   // kontakte.cpp

@@ -118,12 +118,12 @@ Result<ItemId> GraphBackend::event_create(const CalendarEvent& event, const Neua
       for (const auto& [feld, wert] : werte->members()) json->set(feld, wert);
   const auto vorlage = event.extensions.find(termin_vorlage);
   const Beilagen dazu = vorlage == event.extensions.end() ? Beilagen() : TRY(beilagen(vorlage->second));
-  if (dazu.dateien.empty()) return termin_anlegen(std::move(*json), anlage.marke);
+  if (dazu.dateien.empty()) return termin_anlegen(std::move(*json), anlage);
 
   // The guests get the files with their invitation, so they come last.
   const Json gaeste = (*json)["attendees"];
   json->set("attendees", Json::list());
-  ItemId id = TRY(termin_anlegen(std::move(*json), anlage.marke));
+  ItemId id = TRY(termin_anlegen(std::move(*json), anlage));
   const std::string pfad = zugang_.wurzel() + "/events/" + segment(id);
   const auto ergaenzen = [&]() -> Result<void> {
     if (TRY(zugang_.hole(pfad + "?$select=attendees"))["attendees"].size() > 0)
@@ -142,7 +142,16 @@ Result<ItemId> GraphBackend::event_create(const CalendarEvent& event, const Neua
 
 // The service makes one appointment for each mark, so whoever got no answer may save again: neither that nor
 // the invitations go out a second time.
-Result<ItemId> GraphBackend::termin_anlegen(Json json, const std::string& marke) {
+Result<ItemId> GraphBackend::termin_anlegen(Json json, const Neuanlage& anlage) {
+  const std::string& marke = anlage.marke;
+  // Exchange knows this one, too: the mailbox may change its kind of server between two attempts.
+  if (anlage.wiederholt)
+    if (auto da = TRY(markiertes(zugang_.wurzel() + "/events", sendemarkenfeld, marke)))
+      return std::move(*da);
+  Json merkmale = json[eigenschaften];
+  if (!merkmale.is_list()) merkmale = Json::list();
+  merkmale.push_back(Json::object({{"id", sendemarkenfeld}, {"value", marke}}));
+  json.set(eigenschaften, std::move(merkmale));
   // Of one that was deleted since, the mark stays used. The next one is the same for whoever tries again.
   for (int geloescht = 0; geloescht < 10; ++geloescht) {
     const std::string jetzige = geloescht ? marke + "-" + std::to_string(geloescht) : marke;

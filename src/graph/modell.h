@@ -39,6 +39,8 @@ Json zeit_nach_graph(int64_t ms, const Zeitzone& zone);
 
 // Properties that the service has no member for. Exchange knows them under the same names.
 inline constexpr const char* eigenschaften = "singleValueExtendedProperties";
+inline constexpr const char* sendemarkenfeld =
+    "String {00020329-0000-0000-c000-000000000046} Name TAMREK-Sendemarke";
 inline constexpr const char* puenktlichkeitsfeld =
     "String {00020329-0000-0000-c000-000000000046} Name TAMREK-Puenktlich";
 

@@ -230,6 +230,28 @@ TYPED_TEST(Umzug, NoWaitingEditIsLostOrMeetsAnotherMailOnAnotherServer) {
   }
 }
 
+// It was made, its answer got lost, and the mailbox goes to another kind of server before the form is saved
+// again.
+TYPED_TEST(Umzug, AnAppointmentIsMadeOnceThoughItsMailboxHasChangedItsServer) {
+  constexpr bool graph = std::is_same_v<TypeParam, postfach::Graph>;
+  std::conditional_t<graph, postfach::Exchange, postfach::Graph> anderer{this->site};
+  anderer.http.set_time(this->jetzt);
+  const TerminEingabe eingabe{.titel = "Abnahme",
+                              .beginnMs = this->jetzt + 3'600'000,
+                              .endeMs = this->jetzt + 7'200'000,
+                              .teilnehmer = {"bernd@kunde.example"},
+                              .formular = "f1"};
+  this->anbieter.http.fault(
+      {.kind = server::Fault::Kind::lose, .match = graph ? "POST " : "CreateItem", .times = -1});
+  EXPECT_FALSE(this->postfach().termin_speichern(eingabe));
+  this->online();
+  ASSERT_EQ(this->box.count("calendar"), 1u);
+  OK(konto_leeren(this->leser->store(), anna));
+  this->api = OK(Api::mit_backend(this->daten.pfad, anderer.backend(), anna, anna));
+  OK(this->postfach().termin_speichern(eingabe));
+  EXPECT_EQ(this->box.count("calendar"), 1u);
+}
+
 // The folder is read before the job is tried again, and has the draft under an id that nobody here knows.
 TYPED_TEST(Umzug, ADraftWhoseAnswerIsLostIsSeenOnce) {
   const bool exchange = std::is_same_v<TypeParam, postfach::Exchange>;

@@ -172,6 +172,17 @@ std::string property_key(const std::string& id) {
   throw Refusal{400, "ErrorInvalidProperty", "The property id '" + id + "' is invalid."};
 }
 
+std::function<bool(const Item&)> with_property(const std::string& filter) {
+  const auto parts = split(filter, '\'');
+  if (parts.size() != 5 || parts[0] != "singleValueExtendedProperties/Any(ep: ep/id eq " ||
+      parts[2] != " and ep/value eq " || parts[4] != ")")
+    bad_request("The simulated server cannot filter by '" + filter + "'.");
+  return [key = property_key(parts[1]), value = parts[3]](const Item& item) {
+    const auto property = item.properties.find(key);
+    return property != item.properties.end() && property->second == value;
+  };
+}
+
 void set_importance(Item& item, std::string_view word) {
   item.importance = word == "high" ? "High" : word == "low" ? "Low" : "Normal";
 }

@@ -230,15 +230,6 @@ json note_json(const Call& call, const Item& item) {
   return found;
 }
 
-// The value of the extended property that a $filter asks for.
-std::pair<std::string, std::string> wanted_property(const std::string& filter) {
-  const auto parts = split(filter, '\'');
-  if (parts.size() != 5 || parts[0] != "singleValueExtendedProperties/Any(ep: ep/id eq " ||
-      parts[2] != " and ep/value eq " || parts[4] != ")")
-    bad_request("The simulated server cannot filter by '" + filter + "'.");
-  return {property_key(parts[1]), parts[3]};
-}
-
 // GET, POST, PATCH and DELETE on the items of one folder, which differ only in their mapping.
 struct Kind {
   const char* type;
@@ -261,11 +252,7 @@ std::optional<Answer> collection(const Call& call, const Folder& folder, size_t 
     for (const auto& [at, id] : folder.items)
       if (const Item* one = call.box->item(id); one->data.index() == index) found.push_back(one);
     if (const std::string filter = call.parameter("$filter"); !filter.empty()) {
-      const auto [key, value] = wanted_property(filter);
-      std::erase_if(found, [&](const Item* one) {
-        const auto property = one->properties.find(key);
-        return property == one->properties.end() || property->second != value;
-      });
+      std::erase_if(found, [has = with_property(filter)](const Item* one) { return !has(*one); });
     }
     return Answer{200, page(call, found.size(), [&](size_t i) {
                     return selected(call, kind.write(call, *found[i]), kind.type);

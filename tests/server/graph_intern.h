@@ -69,6 +69,8 @@ int64_t read_date_time(const json& value, std::string* zone = nullptr);
 std::string text(const json& value, std::string_view member);  // 400 when it is there but no text
 // Extended properties, by the names that Exchange knows them under as well.
 std::string property_key(const std::string& id);  // of "Integer 0x1081" or "String {set} Name X"; or 400
+// Whether an item has the extended property that this $filter asks for.
+std::function<bool(const Item&)> with_property(const std::string& filter);
 void set_properties(Item& item, const json& list);
 bool expand_property(json& into, const Item& item,
                      std::string_view expand);  // false: it asks for no property

@@ -325,10 +325,12 @@ std::optional<Answer> calendar(const Call& call) {
     return Answer{200, view(call, *call.box->folder("calendar"))};
   if (call.path.empty() || call.path[0] != "events") return std::nullopt;
   if (call.is("GET", {"events"})) {
-    call.allow({"$select", "$orderby", "$top", "$skip"});
-    if (call.parameter("$orderby") != "createdDateTime desc")
-      bad_request("The simulated service lists events by their creation only.");
+    call.allow({"$select", "$orderby", "$top", "$skip", "$filter"});
     std::vector<Item> found = call.box->items("calendar");
+    if (const std::string filter = call.parameter("$filter"); !filter.empty())
+      std::erase_if(found, [has = with_property(filter)](const Item& one) { return !has(one); });
+    else if (call.parameter("$orderby") != "createdDateTime desc")
+      bad_request("The simulated service lists events by their creation only.");
     std::ranges::stable_sort(found, std::greater(), &Item::created_at);
     return Answer{200, page(call, found.size(),
                             [&](size_t i) { return selected(call, event_json(call, found[i]), "event"); })};
