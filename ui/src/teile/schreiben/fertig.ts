@@ -2,7 +2,7 @@ import { bereinigen } from "../../grund/reinigen";
 
 // Programs that read mail have margins of their own; without these there is a blank line after every paragraph.
 const ABSATZ = "margin: 0";
-// A photograph would be wider than the letter, and its lines as wide as that.
+// A photograph would be wider than the letter, and its lines as wide as that. With a given height it would be squeezed.
 const BILD = "max-width: 100%";
 const ZITAT = "margin: 0 0 0 4px; padding-left: 10px; border-left: 2px solid #b9bcc6";
 
@@ -34,7 +34,8 @@ export function fertig(html: string): Document {
     [...dok.querySelectorAll(wahl)].filter((e) => !e.parentElement?.closest("[data-qd-zitat], td, th"));
   const gestalte = (e: Element, wie: string) =>
     e.setAttribute("style", [wie, e.getAttribute("style")].filter(Boolean).join("; "));
-  for (const bild of eigene("img")) gestalte(bild, BILD);
+  for (const bild of eigene("img:not([height])"))
+    if (!(bild as HTMLElement).style.height) gestalte(bild, BILD);
   for (const p of eigene("p")) {
     gestalte(p, ABSATZ);
     if (!p.hasChildNodes()) p.append(dok.createElement("br"));
