@@ -524,7 +524,7 @@ TEST_F(Postausgang, AMessageIsNotFiledInAFolderThatAnotherDeviceHasThrownAway) {
             "Der Zielordner liegt inzwischen im Papierkorb.");
   anbieter->nach_eltern_gefragt = 0;
   for (const char* id : {"2", "3", "4"})  // as the user sees it
-    auftrag(id, R"({"Move":{"id":")" + std::string(id) + R"(","to":"alt"}})");
+    auftrag("zu " + std::string(id), R"({"Move":{"id":")" + std::string(id) + R"(","to":"alt"}})");
   EXPECT_EQ(leeren(), (Zahlen{3, 0, 0}));
   EXPECT_EQ(anbieter->nach_eltern_gefragt, 1) << "hundreds of messages may go there";
 }
