@@ -75,20 +75,13 @@ Signaturkontakt bereinigt(Signaturkontakt kontakt) {
   return kontakt;
 }
 
-std::string nur_ziffern(std::string_view text) {
-  std::string alle;
-  for (const char c : text)
-    if (c >= '0' && c <= '9') alle += c;
-  return alle;
-}
-
 // The address book gets them as they are, and nobody calls to see whose number it is.
 void ohne_erfundenes(Signaturkontakt& kontakt, std::string_view gesagt) {
-  const std::string worte = base::lower(gesagt), ziffern = nur_ziffern(gesagt);
+  const std::string worte = base::lower(gesagt), ziffern = base::digits_of(gesagt);
   if (kontakt.email && !worte.contains(base::lower(*kontakt.email))) kontakt.email.reset();
   for (auto* nummer : {&kontakt.telefon, &kontakt.mobil, &kontakt.fax}) {
     constexpr size_t anschluss = 6;  // digits; models write what stands before them in their own way
-    const std::string seine = nur_ziffern(nummer->value_or(""));
+    const std::string seine = base::digits_of(nummer->value_or(""));
     if (!ziffern.contains(seine.substr(seine.size() - std::min(seine.size(), anschluss)))) nummer->reset();
   }
 }

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <utility>
 
 #include "base/number.h"
@@ -118,6 +119,12 @@ std::string lower(std::string_view text) {
 }
 std::string upper(std::string_view text) {
   return map_case(text, Case::upper);
+}
+
+std::string digits_of(std::string_view text) {
+  std::string digits;
+  std::ranges::copy_if(text, std::back_inserter(digits), [](char c) { return c >= '0' && c <= '9'; });
+  return digits;
 }
 
 std::string lower_ascii(std::string_view text) {

@@ -24,6 +24,7 @@ bool blank(std::string_view text);
 std::string lower(std::string_view text);  // full lower-casing, whatever the locale
 std::string upper(std::string_view text);  // full upper-casing: "ß" gives "SS"
 std::string lower_ascii(std::string_view text);
+std::string digits_of(std::string_view text);  // the ASCII ones, without all that stands between them
 bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
 
 size_t char_count(std::string_view text);                       // Unicode scalar values

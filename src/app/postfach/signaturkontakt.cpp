@@ -31,14 +31,8 @@ std::string wert(const Text& feld) {
   return std::string(base::trim(feld.value_or("")));
 }
 
-// Numbers are the same when their digits are; nothing is guessed about country codes.
-std::string ziffern(std::string_view nummer) {
-  std::string nur;
-  std::ranges::copy_if(nummer, std::back_inserter(nur), [](char c) { return c >= '0' && c <= '9'; });
-  return nur;
-}
-
-// The identities of addresses or numbers, to tell what is there already.
+// The identities of addresses or numbers, to tell what is there already. Numbers are the same when their
+// digits are; nothing is guessed about country codes.
 struct Vorhandene {
   std::set<std::string> adressen, nummern;
 
@@ -52,7 +46,7 @@ struct Vorhandene {
     return schluessel && adressen.insert(*schluessel).second ? schluessel : std::nullopt;
   }
   bool neue_nummer(std::string_view nummer) {
-    const std::string schluessel = ziffern(nummer);
+    const std::string schluessel = base::digits_of(nummer);
     return !schluessel.empty() && nummern.insert(schluessel).second;
   }
 };
@@ -167,7 +161,7 @@ Result<SignaturAbgleichDto> signaturkontakt_abgleich(Store& store, const Kontowa
   };
   Vorhandene vorhandene(kontakt);
   const auto nummer = [&](const char* schluessel, const Text& gelesen) {
-    const bool da = vorhandene.nummern.contains(ziffern(wert(gelesen)));
+    const bool da = vorhandene.nummern.contains(base::digits_of(wert(gelesen)));
     feld(schluessel, gelesen, da ? Text(wert(gelesen)) : std::nullopt);
   };
   const auto gefuellt = [](const Text& text) { return wert(text).empty() ? std::nullopt : text; };
