@@ -21,6 +21,10 @@ std::optional<E> aus_wort(const auto& worte, std::string_view wort) {
   return static_cast<E>(found - std::begin(worte));
 }
 
+std::chrono::sys_days als_tag(const Datum& datum) {
+  return std::chrono::year(datum.jahr) / datum.monat / datum.tag;
+}
+
 bool enthaelt(const auto& liste, const auto& wert) {
   return std::ranges::find(liste, wert) != std::end(liste);
 }
@@ -72,11 +76,15 @@ void Wiederholung::verschieben(int um) {
   for (Wochentag& tag : tage) tag = static_cast<Wochentag>((static_cast<int>(tag) + um + 7) % 7);
 }
 
+bool Wiederholung::hat_termin_am(const Datum& beginn, const Datum& tag) const {
+  const std::chrono::year_month_day danach = als_tag(tag) + std::chrono::days(1);
+  const Datum naechster{
+      .jahr = int(danach.year()), .monat = int(unsigned(danach.month())), .tag = int(unsigned(danach.day()))};
+  return termine_vor(beginn, naechster) > termine_vor(beginn, tag);
+}
+
 uint32_t Wiederholung::termine_vor(const Datum& beginn, const Datum& tag) const {
   using namespace std::chrono;
-  const auto als_tag = [](const Datum& datum) {
-    return sys_days(year(datum.jahr) / datum.monat / datum.tag);
-  };
   const sys_days erster = als_tag(beginn), ende = als_tag(tag);
   const auto abstand = static_cast<int>(std::min(intervall, 10'000u));  // no calendar reaches any further
   uint32_t anzahl = 0;

@@ -29,6 +29,8 @@ struct Wiederholung {
   void verschieben(int um);  // its weekdays
   // How many dates a series that begins on the one day has before the other.
   uint32_t termine_vor(const Datum& beginn, const Datum& tag) const;
+  // Whether one of them is on this day, which may lie beyond its end.
+  bool hat_termin_am(const Datum& beginn, const Datum& tag) const;
   // None for a rule that this record cannot hold exactly, so that it is never saved as another one.
   static std::optional<Wiederholung> aus_rrule(std::string_view text);
   bool operator==(const Wiederholung&) const = default;

@@ -89,11 +89,8 @@ bool endet_vor(const CalendarEvent& serie, const Datum& tag) {
 // Whether its rule has a date on this day, which may have been called off.
 bool hat_termin_am(const CalendarEvent& serie, const Datum& tag) {
   const auto regel = Wiederholung::aus_rrule(serie.wiederholung.value_or(""));
-  if (!regel || endet_vor(serie, tag)) return false;
-  const Datum beginn = uhr_fuer(serie.ganztaegig).datum(serie.beginn_ms),
-              danach =
-                  Zeitzone("Etc/UTC").datum(*zeit::zeit_aus_iso(tag.iso() + "T00:00:00Z") + zeit::tag_ms);
-  return regel->termine_vor(beginn, danach) > regel->termine_vor(beginn, tag);
+  return regel && !endet_vor(serie, tag) &&
+         regel->hat_termin_am(uhr_fuer(serie.ganztaegig).datum(serie.beginn_ms), tag);
 }
 
 // What an order makes of a series. It stays on the disk when it is done: the same order may come once more.

@@ -242,11 +242,8 @@ bool gilt_ab_dann(const TerminDto& bisher, const Argumente& genannt, const Termi
                            tageszeit(neu.ende) == tageszeit(bisher.endeMs) && !genannt.hat("ort") &&
                            !genannt.hat("text");
   if (!regel || nur_spaeter) return false;
-  const auto termine_vor = [&](int64_t ms) {
-    return regel->termine_vor(uhr.datum(bisher.beginnMs), uhr.datum(ms));
-  };
-  const auto davor = termine_vor(neu.beginn);
-  return davor > 0 && termine_vor(neu.beginn + tamrek_core::zeit::tag_ms) > davor;  // it is one of its days
+  const tamrek_core::Datum erster = uhr.datum(bisher.beginnMs), tag = uhr.datum(neu.beginn);
+  return regel->termine_vor(erster, tag) > 0 && regel->hat_termin_am(erster, tag);
 }
 
 // The user has to see when it will be.
