@@ -13,10 +13,6 @@ namespace {
 // Exchange knows it under the same name.
 constexpr const char* umzugsfeld = "String {00020329-0000-0000-c000-000000000046} Name TAMREK-Umzugsmarke";
 
-Json eigenschaft(const char* feld, const std::string& wert) {
-  return Json::object({{"id", feld}, {"value", wert}});
-}
-
 // What makes `alt` say the same as `neu`. What consists of parts is written as a whole, and loses one by
 // emptying it.
 Json unterschied(const Json& neu, const Json& alt) {

@@ -68,9 +68,8 @@ Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
       return aendern(m.id, "flag", Json::object({{"flagStatus", m.flagged ? "flagged" : "notFlagged"}}));
     }
     Result<Getan> operator()(const MarkAnswered& m) const {
-      return aendern(
-          m.id, "singleValueExtendedProperties",
-          Json::list({Json::object({{"id", "Integer 0x1081"}, {"value", antwortwert(m.antwort)}})}));
+      return aendern(m.id, eigenschaften,
+                     Json::list({eigenschaft("Integer 0x1081", antwortwert(m.antwort))}));
     }
     Result<Getan> operator()(const SetCategories& m) const {
       std::vector<std::string> dort;

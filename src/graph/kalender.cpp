@@ -150,7 +150,7 @@ Result<ItemId> GraphBackend::termin_anlegen(Json json, const Neuanlage& anlage) 
       return std::move(*da);
   Json merkmale = json[eigenschaften];
   if (!merkmale.is_list()) merkmale = Json::list();
-  merkmale.push_back(Json::object({{"id", sendemarkenfeld}, {"value", marke}}));
+  merkmale.push_back(eigenschaft(sendemarkenfeld, marke));
   json.set(eigenschaften, std::move(merkmale));
   // Of one that was deleted since, the mark stays used. The next one is the same for whoever tries again.
   for (int geloescht = 0; geloescht < 10; ++geloescht) {

@@ -43,6 +43,9 @@ inline constexpr const char* sendemarkenfeld =
     "String {00020329-0000-0000-c000-000000000046} Name TAMREK-Sendemarke";
 inline constexpr const char* puenktlichkeitsfeld =
     "String {00020329-0000-0000-c000-000000000046} Name TAMREK-Puenktlich";
+inline Json eigenschaft(const char* feld, const std::string& wert) {
+  return Json::object({{"id", feld}, {"value", wert}});
+}
 
 // modell_termin.cpp
 base::Result<CalendarEvent> termin_aus_json(const Json& json, const AccountId& account,

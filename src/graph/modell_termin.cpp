@@ -86,7 +86,7 @@ base::Result<Json> termin_nach_json(const CalendarEvent& event, const CalendarEv
     json.set("body", Json::object({{"contentType", event.html.empty() ? "text" : "html"},
                                    {"content", event.html.empty() ? *event.nachricht : event.html}}));
   if (!alt && event.extensions.contains(termin_puenktlich))
-    json.set(eigenschaften, Json::list({Json::object({{"id", puenktlichkeitsfeld}, {"value", "ja"}})}));
+    json.set(eigenschaften, Json::list({eigenschaft(puenktlichkeitsfeld, "ja")}));
 
   const auto punkt = [&](int64_t ms) { return event.ganztaegig ? zone.tagesbeginn(ms) : ms; };
   if (!alt || event.beginn_ms != alt->beginn_ms || event.ende_ms != alt->ende_ms ||
