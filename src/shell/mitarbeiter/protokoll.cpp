@@ -152,9 +152,9 @@ std::vector<Versuch> schreibversuche(const Gang& gang) {
     if (ergebnis["ausgefuehrt"] == Json(false)) {
       versuch.absage = ergebnis["fehler"].text_or("Unbekannter Grund.");
       versuch.grund = ergebnis["grund"].text_or(fuer_menschen(*werkzeug, versuch.absage));
-      for (const char* feld : {"kennung", "ordner", "quelle"})
+      for (const std::string_view feld : {"kennung", "ordner", "quelle"})
         if (const std::string id(base::trim(versuch.argumente[feld].text_or()));
-            !id.empty() && !id.starts_with('/'))  // a path tells the user something
+            !id.empty() && !(feld == "ordner" && werkzeug->ordner_ist_pfad))
           versuch.grund = base::replace_all(versuch.grund, ": " + id, ".");
     }
     alle.push_back(std::move(versuch));
