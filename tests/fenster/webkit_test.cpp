@@ -33,6 +33,11 @@ namespace {
 
 using Bericht = std::map<std::string, std::string>;
 
+// A page that does nothing but this.
+fenster::Antwort skriptseite(const std::string& skript) {
+  return {200, {{"Content-Type", "text/html"}}, "<script>" + skript + "</script>"};
+}
+
 // One real window whose page tries everything; see seiten/pruefung.js.
 TEST(Webkit, GivesTheOwnPagesWhatTheyNeedAndOthersNothing) {
   const std::filesystem::path daten = std::filesystem::path(std::getenv("HOME")) / "daten";
@@ -143,9 +148,7 @@ TEST(Webkit, AViewKeptReadyBecomesAWindowLikeAnyOther) {
   };
   plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
     if (anfrage.pfad != "/da")
-      return antworten({200,
-                        {{"Content-Type", "text/html"}},
-                        "<script>onload = () => setTimeout(() => fetch('/da' + location.search))</script>"});
+      return antworten(skriptseite("onload = () => setTimeout(() => fetch('/da' + location.search))"));
     antworten({200, {}, ""});
     gesehen.push_back(anfrage.fenster + " " + anfrage.query);
     std::printf("%s after %lld ms\n", gesehen.back().c_str(),
@@ -431,8 +434,7 @@ TEST(Webkit, AGuestStaysWhenTheWindowsProcessEndsOnceAndGoesAtTheSecondTime) {
   int geladen = 0;
   std::vector<int> abgewiesen;
   plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
-    if (anfrage.pfad != "/da")
-      return antworten({200, {{"Content-Type", "text/html"}}, "<script>fetch('/da')</script>"});
+    if (anfrage.pfad != "/da") return antworten(skriptseite("fetch('/da')"));
     if (++geladen == 3) {
       EXPECT_TRUE(plattform->schliessen("main"));
       return;
@@ -451,10 +453,9 @@ TEST(Webkit, APageEndsBeforeItFillsTheMemoryAndComesAgain) {
   int geladen = 0;
   plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
     if (anfrage.pfad != "/da")
-      return antworten({200,
-                        {{"Content-Type", "text/html"}},
-                        "<script>const alles = []; fetch('/da').then(() => setInterval(() => "
-                        "alles.length < 60 && alles.push(new Uint8Array(5e7).fill(1)), 50))</script>"});
+      return antworten(
+          skriptseite("const alles = []; fetch('/da').then(() => setInterval(() => "
+                      "alles.length < 60 && alles.push(new Uint8Array(5e7).fill(1)), 50))"));
     if (++geladen == 2) {
       EXPECT_TRUE(plattform->schliessen("main"));
     }
@@ -473,10 +474,9 @@ TEST(Webkit, WithoutAGraphicsCardOnlyAPageWhoseProcessHasEndedGetsAStandIn) {
   std::vector<std::string> gesehen;
   plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
     if (anfrage.pfad != "/da")
-      return antworten({200,
-                        {{"Content-Type", "text/html"}},
-                        "<script>const karte = document.createElement('canvas').getContext('webgl');"
-                        "fetch('/da', {method: 'POST', body: karte ? 'Ersatz' : 'keine'})</script>"});
+      return antworten(
+          skriptseite("const karte = document.createElement('canvas').getContext('webgl');"
+                      "fetch('/da', {method: 'POST', body: karte ? 'Ersatz' : 'keine'})"));
     gesehen.push_back(anfrage.koerper);
     if (gesehen.size() == 2)
       EXPECT_TRUE(plattform->schliessen("main"));
@@ -495,10 +495,9 @@ TEST(Webkit, ASmallCallDoesNotOvertakeALargeOne) {
   std::vector<std::string> gesehen;
   plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
     if (anfrage.pfad != "/da")
-      return antworten({200,
-                        {{"Content-Type", "text/html"}},
-                        "<script>for (const wort of ['eins' + ' '.repeat(3e6), 'zwei', 'drei' + "
-                        "' '.repeat(3e5), 'vier']) fetch('/da', {method: 'POST', body: wort})</script>"});
+      return antworten(
+          skriptseite("for (const wort of ['eins' + ' '.repeat(3e6), 'zwei', 'drei' + "
+                      "' '.repeat(3e5), 'vier']) fetch('/da', {method: 'POST', body: wort})"));
     gesehen.push_back(anfrage.koerper.substr(0, 4));
     antworten({200, {}, ""});
     if (gesehen.size() == 4) {
