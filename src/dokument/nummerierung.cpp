@@ -43,10 +43,12 @@ string geschrieben(uint32_t zahl, std::string_view format) {
 
 Nummerierung Nummerierung::lesen(Paket& paket, const Grenzen& grenzen) {
   Nummerierung neu;
-  auto listen = paket.hat("word/numbering.xml") ? paket.teil("word/numbering.xml") : string();
-  if (!listen || !neu.listen_lesen(std::move(*listen), grenzen)) return {};
-  auto stile = paket.hat("word/styles.xml") ? paket.teil("word/styles.xml") : string();
-  if (!stile || !neu.stile_lesen(std::move(*stile), grenzen)) neu.stile_.clear();
+  const auto liest = [&](const char* name, auto lesen) {
+    auto teil = paket.hat(name) ? paket.teil(name) : string();
+    return teil && (neu.*lesen)(std::move(*teil), grenzen);
+  };
+  if (!liest("word/numbering.xml", &Nummerierung::listen_lesen)) neu.listen_.clear();
+  if (!liest("word/styles.xml", &Nummerierung::stile_lesen)) neu.stile_.clear();
   return neu;
 }
 
@@ -138,8 +140,8 @@ std::optional<Nummerierung::Zeichen> Nummerierung::weiter(Stelle eigene, const s
     const Stelle geerbt = stelle_aus(stil);
     eigene = {geerbt.liste, eigene.ebene ? eigene.ebene : geerbt.ebene};
   }
-  if (!eigene.liste) return std::nullopt;
-  if (*eigene.liste == 0) return Zeichen{};
+  if (!eigene.liste && !stile_.contains(stil)) return std::nullopt;
+  if (eigene.liste.value_or(0) == 0) return Zeichen{};
   const auto liste = listen_.find(*eigene.liste);
   if (liste == listen_.end()) return std::nullopt;
   const auto gefunden = vorlagen_.find(liste->second.vorlage);

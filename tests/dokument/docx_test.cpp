@@ -97,7 +97,8 @@ TEST(Docx, CountsWhatTheDocumentNumbers) {
       "<w:styles><w:style w:styleId='Klausel'><w:pPr><w:numPr><w:numId "
       "w:val='1'/></w:numPr></w:pPr></w:style>"
       "<w:style w:styleId='Heading1'><w:basedOn w:val='Klausel'/></w:style>"
-      "<w:style w:styleId='Kreis'><w:basedOn w:val='Kreis'/></w:style></w:styles>";
+      "<w:style w:styleId='Kreis'><w:basedOn w:val='Kreis'/></w:style>"
+      "<w:style w:styleId='Listenabsatz'/></w:styles>";
   const auto punkt = [](int nummer, int tiefe) {
     return absatz("<w:numPr><w:ilvl w:val='" + std::to_string(tiefe) + "'/><w:numId w:val='" +
                   std::to_string(nummer) + "'/></w:numPr>");
@@ -122,6 +123,9 @@ TEST(Docx, CountsWhatTheDocumentNumbers) {
   EXPECT_EQ(gelesen(stil("Klausel") + stil("Heading1") + stil("Kreis") +
                     stil("ListParagraph", "<w:numPr><w:numId w:val='0'/></w:numPr>")),
             "# § 1\tx|h1 § 2\tx|x|x|");
+  // Only indented.
+  EXPECT_EQ(gelesen(stil("Listenabsatz") + stil("Listenabsatz", "<w:numPr><w:numId w:val='5'/></w:numPr>")),
+            "x|- x|");
 }
 
 TEST(Docx, JoinsRunsThatLookTheSame) {
