@@ -84,6 +84,9 @@ void Stil::lesen(std::string_view angaben, uint64_t rang) {
     if (name == "display") {
       ist(ohne_anzeige, wert == "none");
       ist(kasten, wert != "inline");
+      ist(eigene_zeile, wert == "block" || wert == "flex" || wert == "grid" || wert == "table" ||
+                            wert == "list-item" || wert == "flow-root");
+      ist(nebeneinander, wert.contains("flex") || wert.contains("grid") || wert == "table-row");
     } else if (name == "visibility")
       ist(unsichtbar, wert == "hidden" || wert == "collapse");
     else if (name == "font-size")

@@ -17,6 +17,8 @@ public:
   enum Merkmal : uint8_t {
     ohne_anzeige,
     kasten,  // has a height, which what stands in a line hasn't
+    eigene_zeile,
+    nebeneinander,  // puts what stands in it side by side
     unsichtbar,
     winzig,
     durchsichtig,

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <limits>
 #include <optional>
 #include <string>
 #include <utility>
@@ -18,6 +19,48 @@ namespace {
 
 constexpr std::string_view leerraum = " \t\n\f\r";
 
+// How a list counts: "1", "a", "A", "i" or "I".
+char zaehlweise(const std::vector<HtmlStuecke::Attribut>& attribute, char sonst) {
+  char art = sonst;
+  for (const auto& [attribut, wert] : attribute) {
+    if (attribut == "type" && wert.size() == 1 && std::string_view("1aAiI").contains(wert[0])) art = wert[0];
+    if (attribut != "style") continue;
+    const std::string stil = base::lower_ascii(wert);
+    for (const auto& [name, ihre] : std::to_array<std::pair<std::string_view, char>>({{"lower-alpha", 'a'},
+                                                                                      {"lower-latin", 'a'},
+                                                                                      {"upper-alpha", 'A'},
+                                                                                      {"upper-latin", 'A'},
+                                                                                      {"lower-roman", 'i'},
+                                                                                      {"upper-roman", 'I'}}))
+      if (stil.contains(name)) art = ihre;
+  }
+  return art;
+}
+
+std::string gezaehlt(int nummer, char art) {
+  if (art == '1' || nummer < 1 || nummer > 3999) return std::to_string(nummer);
+  std::string text;
+  if (art == 'a' || art == 'A') {
+    for (; nummer > 0; nummer = (nummer - 1) / 26)
+      text.insert(text.begin(), static_cast<char>('a' + (nummer - 1) % 26));
+  } else {
+    static constexpr std::pair<int, std::string_view> ziffern[] = {
+        {1000, "m"}, {900, "cm"}, {500, "d"}, {400, "cd"}, {100, "c"}, {90, "xc"}, {50, "l"},
+        {40, "xl"},  {10, "x"},   {9, "ix"},  {5, "v"},    {4, "iv"},  {1, "i"}};
+    for (const auto& [wert, ziffer] : ziffern)
+      for (; nummer >= wert; nummer -= wert) text += ziffer;
+  }
+  if (art == 'A' || art == 'I')
+    for (char& c : text) c = static_cast<char>(c - 'a' + 'A');
+  return text;
+}
+
+int zahl_in(const std::vector<HtmlStuecke::Attribut>& attribute, std::string_view name, int sonst) {
+  for (const auto& [attribut, wert] : attribute)
+    if (attribut == name) std::from_chars(wert.data(), wert.data() + wert.size(), sonst);
+  return sonst;
+}
+
 // The lists and quotations around the text of a letter, as signs at the beginning of its lines.
 class Einrueckung {
 public:
@@ -27,15 +70,20 @@ public:
       ++tiefer_;
       return;
     }
-    Element neu{.name = name, .erste = {}, .weitere = {}, .nummer = 1};
+    Element neu{.name = name, .erste = {}, .weitere = {}};
     if (name == "blockquote") {
       neu.erste = neu.weitere = "> ";
     } else if (name == "ol") {
-      for (const auto& [attribut, wert] : attribute)
-        if (attribut == "start") std::from_chars(wert.data(), wert.data() + wert.size(), neu.nummer);
+      neu.nummer = zahl_in(attribute, "start", 1);
+      neu.zaehlweise = zaehlweise(attribute, '1');
     } else if (name == "li") {
-      const bool zaehlt = !offen_.empty() && offen_.back().name == "ol";
-      neu.erste = zaehlt ? std::to_string(offen_.back().nummer++) + ". " : "- ";
+      neu.erste = "- ";
+      if (!offen_.empty() && offen_.back().name == "ol") {
+        Element& liste = offen_.back();
+        const int nummer = zahl_in(attribute, "value", liste.nummer);
+        liste.nummer = nummer == std::numeric_limits<int>::max() ? nummer : nummer + 1;
+        neu.erste = gezaehlt(nummer, zaehlweise(attribute, liste.zaehlweise)) + ". ";
+      }
       neu.weitere = std::string(neu.erste.size(), ' ');
     }
     offen_.push_back(std::move(neu));
@@ -69,6 +117,7 @@ private:
     std::string name;
     std::string erste, weitere;  // before its first line, and before the others
     int nummer = 1;              // of the next entry
+    char zaehlweise = '1';
   };
   std::vector<Element> offen_;
   size_t tiefer_ = 0;
@@ -437,7 +486,10 @@ private:
       return;
     }
     if (name == "td" || name == "th") return zeilen_.leerzeichen();  // a start ends the open cell as well
-    if (!ist_block(name)) return;
+    if (!ist_block(name) && formen_.abstand() != Textformen::Abstand::zeile) {
+      if (formen_.abstand() == Textformen::Abstand::luecke) zeilen_.leerzeichen();
+      return;
+    }
     zeilen_.blockgrenze();
     if (name != "pre") return;
     if (!endmarke) {
@@ -488,8 +540,12 @@ private:
     const std::string ziel = std::exchange(ziel_, {});
     const std::string_view alles = zeilen_.text();
     const std::string_view text = base::trim(alles.substr(std::min(linktext_, alles.size())));
-    if (ziel.empty() || text.empty() || (!alles_ && !ziel.starts_with("http")) || nennt(text, ziel)) return;
+    if (ziel.empty() || text.empty() || (!alles_ && !fuehrt_hin(ziel)) || nennt(text, ziel)) return;
     zeilen_.text(" <" + ziel + ">", false, formen_.jetzt().gestrichen);
+  }
+  // To the web, or to a file that others reach as well.
+  static bool fuehrt_hin(std::string_view ziel) {
+    return ziel.starts_with("http") || ziel.starts_with("file:") || ziel.starts_with("\\\\");
   }
   // An address that was typed says it already.
   static bool nennt(std::string_view text, std::string_view ziel) {

@@ -54,8 +54,10 @@ bool ist_block(std::string_view name) {
 void Textformen::schliessen(std::string_view name, Platz grenze) {
   const auto stelle = letzte_.find(std::string(name));
   if (stelle == letzte_.end() || stelle->second <= grenze) return;
-  for (const Platz bis = stelle->second; offen_.size() >= bis; offen_.pop_back())
+  for (const Platz bis = stelle->second; offen_.size() >= bis; offen_.pop_back()) {
     *offen_.back().letztes = offen_.back().davor;
+    abstand_ = std::max(abstand_, offen_.back().abstand);
+  }
 }
 
 // What a start tag ends although nobody wrote its end tag.
@@ -78,6 +80,7 @@ void Textformen::ohne_endmarke_schliessen(std::string_view name) {
 }
 
 void Textformen::anfang(const std::string& name, const std::vector<HtmlStuecke::Attribut>& attribute) {
+  abstand_ = Abstand::keiner;
   ohne_endmarke_schliessen(name);
   if (hat_kein_ende(name)) return;
   Offen neu = offen_.empty() ? Offen() : offen_.back();
@@ -94,11 +97,18 @@ void Textformen::anfang(const std::string& name, const std::vector<HtmlStuecke::
   if (name == "sup") neu.form.hochgestellt = true;
   for (const HtmlStuecke::Attribut& attribut : attribute)
     if (base::equal_ignoring_ascii_case(attribut.name, "hidden")) neu.form.weg = true;
-  stil_anwenden(stilblaetter_.stil(name, attribute), name, neu.form);
+  const Stil stil = stilblaetter_.stil(name, attribute);
+  stil_anwenden(stil, name, neu.form);
+  neu.abstand = neu.nebeneinander              ? Abstand::luecke
+                : stil.ist(Stil::eigene_zeile) ? Abstand::zeile
+                                               : Abstand::keiner;
+  neu.nebeneinander = stil.ist(Stil::nebeneinander);
+  abstand_ = std::max(abstand_, neu.abstand);
   offen_.push_back(neu);
 }
 
 void Textformen::ende(const std::string& name) {
+  abstand_ = Abstand::keiner;
   if (offen_.empty()) return;
   const Offen& innen = offen_.back();
   schliessen(name, name == "table" ? 0 : ist_tabellenteil(name) ? innen.tabelle : innen.zelle);

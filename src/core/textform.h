@@ -29,6 +29,9 @@ public:
   void anfang(const std::string& name, const std::vector<HtmlStuecke::Attribut>& attribute);
   void ende(const std::string& name);
   Textform jetzt() const { return offen_.empty() ? Textform() : offen_.back().form; }
+  // What only styles put between the text before the last tag and the one behind it.
+  enum class Abstand { keiner, luecke, zeile };
+  Abstand abstand() const { return abstand_; }
 
 private:
   // Places in offen_, counted from 1; 0 is none.
@@ -38,6 +41,8 @@ private:
     Platz* letztes;               // of this name
     Platz davor;                  // the one of the same name around this one
     Platz liste, zelle, tabelle;  // the innermost ones; end tags and list items don't reach beyond them
+    Abstand abstand;              // around it
+    bool nebeneinander;
   };
 
   void schliessen(std::string_view name, Platz grenze);
@@ -46,6 +51,7 @@ private:
   Stilblaetter stilblaetter_;
   std::vector<Offen> offen_;
   std::unordered_map<std::string, Platz> letzte_;
+  Abstand abstand_ = Abstand::keiner;
 };
 
 bool ist_block(std::string_view name);      // begins a line

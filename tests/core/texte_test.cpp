@@ -22,6 +22,12 @@ TEST(TextAusHtml, ReadsLikeThePage) {
       {"x<a title='>' href=\"<p>\">y</a><template><p>weg</template>z</br>1<", "xyz\n1<"},
       {"A<script>if (a</b) '</scripted>'</script>B<p title=\"offen>C", "AB"},
       {" <br><br> A <br> <br>", "A"},
+      // What only its style puts into lines of its own.
+      {"Menge: 10<span style='display:block'>5 Tage</span>Lieferzeit <a style='display: block'>B</a>C<b "
+       "style='display:inline-block'>D</b>",
+       "Menge: 10\n5 Tage\nLieferzeit\nB\nCD"},
+      {"<style>.z{display:block}</style><span class=z>10</span><span class=z>5 Tage</span>", "10\n5 Tage"},
+      {"<p style='display:flex'><span>10</span><span>5 <b>Tag</b>e</span></p>", "10 5 Tage"},
       {"&unbekannt; &notit; & &#0; &#xD800;", "&unbekannt; ¬it; & \uFFFD \uFFFD"},
   };
   for (const auto& [html, text] : cases) EXPECT_EQ(text_aus_html(html), text) << html;
@@ -50,6 +56,10 @@ TEST(Brieftext, SaysWithSignsWhatThePageShows) {
        "ul>",
        "Plan:\n- Montag\n  - früh\n  - spät\n    noch\n- Freitag"},
       {"<ol start=\"3\"><li>c<li>d</ol>e", "3. c\n4. d\ne"},
+      {"<ol type=\"a\"><li>x<li value=\"28\">y</ol><ol style=\"list-style-type: "
+       "upper-roman\"><li>z<li>z<li>z<li>z</ol>",
+       "a. x\nab. y\nI. z\nII. z\nIII. z\nIV. z"},
+      {"<a href=\"file://srv02/a.docx\">Angebot</a>", "Angebot <file://srv02/a.docx>"},
       {"Ja.<blockquote><p>Wann?</p><blockquote>Bald</blockquote></blockquote>Nein.",
        "Ja.\n> Wann?\n> > Bald\nNein."},
       {"<a href=\"https://a.example/?b=1&amp;c\">hier</a>, <a href=\"https://b.example\">b.example</a>",
