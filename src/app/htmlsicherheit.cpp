@@ -9,6 +9,7 @@
 #include "base/unicode.h"
 #include "core/html_stuecke.h"
 #include "core/html_zeichen.h"
+#include "core/textform.h"
 
 namespace tamrek_app::htmlsicherheit {
 
@@ -24,9 +25,10 @@ struct Erlaubt {
   using Worte = std::vector<std::string>;
   std::map<std::string, Worte> elemente;  // by their Art
   Worte attribute;
-  std::map<std::string, Worte> weitereAttribute;  // of single elements
-  Worte stile, adressen, bilder;                  // properties, schemes, and kinds of pictures in an address
-  FIELDS(elemente, attribute, weitereAttribute, stile, adressen, bilder)
+  Worte stileWeg,
+      funktionen;          // properties that do more than look like something; functions that load nothing
+  Worte adressen, bilder;  // schemes, and kinds of pictures in an address
+  FIELDS(elemente, attribute, stileWeg, funktionen, adressen, bilder)
 };
 const Erlaubt& erlaubt() {
   static const Erlaubt liste = base::from_json<Erlaubt>(
@@ -40,13 +42,6 @@ bool steht_in(const Erlaubt::Worte& worte, std::string_view wort) {
 }
 
 // ---- attributes
-
-bool ist_erlaubt(std::string_view element, std::string_view attribut) {
-  const auto& weitere = erlaubt().weitereAttribute;
-  const auto eigene = weitere.find(std::string(element));
-  return steht_in(erlaubt().attribute, attribut) ||
-         (eigene != weitere.end() && steht_in(eigene->second, attribut));
-}
 
 // Only absolute addresses with a harmless scheme, and pictures that the address itself holds.
 bool ist_sichere_adresse(std::string_view wert, bool bild) {
@@ -64,18 +59,64 @@ bool ist_sichere_adresse(std::string_view wert, bool bild) {
   return schema.size() < adresse.size() && steht_in(erlaubt().adressen, schema);
 }
 
-// The declarations of listed properties. What could load something or hide a property empties the style.
-std::string sicherer_stil(std::string_view wert) {
-  const std::string klein = base::lower_ascii(wert);
-  for (const std::string_view verboten : {"url", "expression", "@", "\\", "/*"})
-    if (klein.contains(verboten)) return "";
+// The declarations of a style, each with all its quotation marks and brackets closed.
+std::vector<std::string_view> angaben(std::string_view stil) {
+  std::vector<std::string_view> alle;
+  size_t beginn = 0;
+  int klammern = 0;
+  char zitat = 0;
+  for (size_t i = 0; i < stil.size(); ++i) {
+    const char c = stil[i];
+    if (zitat != 0)
+      zitat = c == zitat ? 0 : zitat;
+    else if (c == '"' || c == '\'')
+      zitat = c;
+    else if (c == '(' || c == ')')
+      klammern += c == '(' ? 1 : -1;
+    if (klammern < 0) return alle;
+    if (c != ';' || zitat != 0 || klammern > 0) continue;
+    alle.push_back(stil.substr(beginn, i - beginn));
+    beginn = i + 1;
+  }
+  if (zitat == 0 && klammern == 0) alle.push_back(stil.substr(beginn));
+  return alle;
+}
 
+// Whatever leaves its place, covers something else, moves or runs. New ones are told by how they begin.
+bool tut_mehr(std::string_view name) {
+  if (name.starts_with("--")) return true;
+  if (name.starts_with('-')) name.remove_prefix(std::min(name.find('-', 1), name.size() - 1) + 1);
+  return std::ranges::any_of(erlaubt().stileWeg, [&](const std::string& verboten) {
+    return name.starts_with(verboten) && (name.size() == verboten.size() || name[verboten.size()] == '-');
+  });
+}
+
+// Only a function can load something. In place of one that isn't known to be harmless stands "none".
+std::string ohne_fremde_funktionen(std::string_view angabe) {
+  std::string rein;
+  for (size_t i = 0; i < angabe.size(); ++i) {
+    rein += angabe[i];
+    if (angabe[i] != '(') continue;
+    const size_t name = rein.find_last_of(" ,:()\t\n\r\f/", rein.size() - 2) + 1;
+    if (steht_in(erlaubt().funktionen, base::lower_ascii(rein.substr(name, rein.size() - 1 - name))))
+      continue;
+    rein.replace(name, rein.npos, "none");
+    for (int offen = 1; offen > 0 && ++i < angabe.size();)
+      offen += angabe[i] == '(' ? 1 : angabe[i] == ')' ? -1 : 0;
+  }
+  return rein;
+}
+
+std::string sicherer_stil(std::string_view wert) {
   std::string stil;
-  for (const std::string_view angabe : base::split(wert, ';')) {
+  for (const std::string_view angabe : angaben(wert)) {
     const std::string name = base::lower_ascii(base::trim(angabe.substr(0, angabe.find(':'))));
-    if (!angabe.contains(':') || !steht_in(erlaubt().stile, name)) continue;
+    const bool ueber_anderem = name.contains("margin") && angabe.substr(name.size()).contains('-');
+    if (!angabe.contains(':') || name.empty() || tut_mehr(name) || ueber_anderem ||
+        angabe.find_first_of("\\@<") != angabe.npos || angabe.contains("/*"))
+      continue;
     if (!stil.empty()) stil += "; ";
-    stil += base::trim(angabe);
+    stil += ohne_fremde_funktionen(base::trim(angabe));
   }
   return stil;
 }
@@ -86,7 +127,7 @@ std::string sichere_attribute(std::string_view element, const std::vector<HtmlSt
   for (const HtmlStuecke::Attribut& attribut : attribute) {
     if (attribut.name.size() > 20) continue;  // none of the allowed ones
     const std::string name = base::lower_ascii(attribut.name);
-    if (!ist_erlaubt(element, name) || std::ranges::find(namen, name) != namen.end()) continue;
+    if (!steht_in(erlaubt().attribute, name) || std::ranges::find(namen, name) != namen.end()) continue;
     namen.push_back(name);
 
     std::string wert = tamrek_core::html_attribut(attribut.wert);
@@ -131,7 +172,8 @@ std::vector<Element> erlaubte_elemente() {
 const Element* element_namens(std::string_view name) {
   static const std::vector<Element> elemente = erlaubte_elemente();
   const auto stelle = std::ranges::lower_bound(elemente, name, {}, &Element::name);
-  return stelle != elemente.end() && stelle->name == name ? &*stelle : nullptr;
+  if (stelle != elemente.end() && stelle->name == name) return &*stelle;
+  return tamrek_core::ist_block(name) ? element_namens("div") : nullptr;
 }
 
 // Writes the elements so that a browser, which closes some of them unasked, finds the same ones.
@@ -218,12 +260,21 @@ private:
     if (neu.art >= Art::block) schliessen_falls_offen([](const Element& e) { return e.name == "p"; });
     if (neu.art == Art::titel) schliessen_falls_offen([](const Element& e) { return e.art == Art::titel; });
     if (neu.name == "a") schliessen_falls_offen([](const Element& e) { return e.name == "a"; });
-    if (neu.name == "li") {
-      const auto stelle = offenes(
-          [](const Element& e) { return e.name == "li" || e.name == "ul" || e.name == "ol"; }, Art::zelle);
-      if (stelle && offen_[*stelle].element->name == "li") schliessen(*stelle);
-    }
+    eintrag_beenden(neu.name, {"li"}, {"ul", "ol"});
+    eintrag_beenden(neu.name, {"dd", "dt"}, {"dl"});
     return true;
+  }
+
+  // One entry of a list ends the one before it.
+  using Namen = std::initializer_list<std::string_view>;
+  void eintrag_beenden(std::string_view neuer, Namen eintraege, Namen listen) {
+    const auto ist = [](const Element& e, Namen namen) {
+      return std::ranges::find(namen, e.name) != namen.end();
+    };
+    if (std::ranges::find(eintraege, neuer) == eintraege.end()) return;
+    const auto stelle =
+        offenes([&](const Element& e) { return ist(e, eintraege) || ist(e, listen); }, Art::zelle);
+    if (stelle && ist(*offen_[*stelle].element, eintraege)) schliessen(*stelle);
   }
 
   std::string out_;

@@ -5,9 +5,10 @@
 
 namespace tamrek_app::htmlsicherheit {
 
-// The HTML with formatting, links and pictures only: safe to store and to show in the user interface.
+// The HTML without what could load or run something, cover or leave its place: safe to store and to show in
+// the user interface. Whatever only looks like something stays as it came.
 //
-// What comes out is written anew: listed elements, listed attributes with checked values in quotes, escaped
+// What comes out is written anew: known elements, known attributes with checked values in quotes, escaped
 // text. So the result is harmless also where the input is read otherwise than a browser would read it. Every
 // element is closed, and no end tag closes one of the page around it.
 //

@@ -27,14 +27,6 @@ function entschaerfe(dok: Document): void {
     if (istBombe(ohneUmschrift(e.textContent ?? ""))) e.textContent = "";
 }
 
-/** Nobody sees it, whatever the style sheets say. */
-export function ausgeblendet(e: Element): boolean {
-  const anzeige = [...(e.getAttribute("style") ?? "").matchAll(/(?:^|;)\s*display\s*:\s*([\w-]+)/gi)].at(
-    -1,
-  )?.[1];
-  return e.hasAttribute("hidden") || anzeige?.toLowerCase() === "none";
-}
-
 /** Style sheets stay unread until it is known that reading them doesn't take hours. */
 export const mitStilen = (html: string): string => html.replaceAll('<style type="qd-ruht"', "<style");
 

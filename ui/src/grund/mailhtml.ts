@@ -5,7 +5,8 @@ import { ALS_BLOCK, hatVieleSchriften, hatWeitesRaster, MATHML, OHNE_ANTEIL, ohn
 import { bombensucher, punkteIn } from "./bildbomben";
 import { umbruchteile } from "./endlos";
 import { helleAuf, istGestaltet } from "./farben";
-import { ausgeblendet, liesFremdes, mitStilen } from "./fremd";
+import { liesFremdes, mitStilen } from "./fremd";
+import { ausgeblendet } from "./gestalt";
 import { FUER_EDITOREN } from "./reinigen";
 import { klartext } from "./text";
 
@@ -13,9 +14,7 @@ const worte = (text: string) => text.trim().split(/\s+/);
 /** All others leave their text. */
 const ELEMENTE = new Set([
   ...FUER_EDITOREN.elemente,
-  ...worte(`html head body style abbr acronym address area article aside bdi bdo big caption center cite col colgroup
-    dd details dfn dir dl dt fieldset figcaption figure footer h5 h6 header ins kbd label legend main map mark menu nav
-    nobr q rp rt ruby samp section small summary time tt var wbr`),
+  ...worte("html head body style area details map rp rt ruby summary"),
 ]);
 const FORMEL = new Set(
   worte(`math mfrac mi mmultiscripts mn mo mover mpadded mphantom mprescripts mroot mrow ms mspace msqrt mstyle msub
@@ -23,9 +22,8 @@ const FORMEL = new Set(
 );
 const ATTRIBUTE = new Set([
   ...FUER_EDITOREN.attribute,
-  ...worte(`alink background bordercolor class clear cols compact coords datetime dir frame hidden hspace id lang leftmargin link
-    marginheight marginwidth name noshade nowrap open reversed role rules scope shape sizes span srcset start text
-    topmargin type usemap value vlink vspace`),
+  ...worte(`alink background class cols coords hidden id leftmargin link marginheight marginwidth name open role shape
+    sizes srcset text topmargin usemap vlink`),
   ...worte("displaystyle linethickness mathvariant stretchy"),
   ALS_BLOCK,
   OHNE_ANTEIL,

@@ -6,7 +6,31 @@ const PNG = "data:image/png;base64,AAAA";
 describe("HTML for the editors", () => {
   it.each([
     ["drops scripts with their text", "a<script>b</script>", "a"],
-    ["keeps the text of unknown elements", '<section class="x">a<b id="y">b</b></section>', "a<b>b</b>"],
+    [
+      "makes plain ones of unknown elements",
+      '<search class="x">a<o:p></o:p></search><neu style="color: red">b</neu><details>c</details>',
+      '<div>a</div><span style="color: red">b</span><div>c</div>',
+    ],
+    [
+      "keeps what stands in lines of its own there",
+      '<section>10</section><span style="display: block">5 Tage</span><h5>a</h5><center>b</center><dl><dt>c</dt><dd>d</dd></dl>',
+      '<section>10</section><span style="display: block">5 Tage</span><h5>a</h5><center>b</center><dl><dt>c</dt><dd>d</dd></dl>',
+    ],
+    [
+      "keeps how lists count",
+      '<ol type="a" start="7" style="list-style-type: lower-alpha"><li value="9">a</li></ol>',
+      '<ol type="a" start="7" style="list-style-type: lower-alpha"><li value="9">a</li></ol>',
+    ],
+    [
+      "keeps the way to a drive that others reach",
+      String.raw`<a href="file:///\\srv02\Vertrieb\a.docx">a</a><a href="\\srv02\b">b</a>`,
+      String.raw`<a href="file:///\\srv02\Vertrieb\a.docx">a</a><a href="\\srv02\b">b</a>`,
+    ],
+    [
+      "keeps what formulas say",
+      "<math><mi>x</mi><mo>=</mo><mfrac><mn>1</mn><mn>2</mn></mfrac></math>",
+      "x = 1/2",
+    ],
     [
       "keeps the mark of a quotation",
       "<blockquote data-qd-zitat onclick=x>a</blockquote>",
@@ -23,18 +47,66 @@ describe("HTML for the editors", () => {
       '<p style="color: red">a</p>',
     ],
     [
-      "keeps the colour of a ground in any form",
-      '<table><tbody><tr><td style="background:yellow none; width: 9px">a</td><td style="background: none">b</td></tr></tbody></table>',
-      '<table><tbody><tr><td style="background-color: yellow; width: 9px">a</td><td>b</td></tr></tbody></table>',
+      "keeps a ground, but no picture in it",
+      '<p style="background:yellow; width: 9px">a</p><p style="background: URL(x) #036 no-repeat">b</p>',
+      '<p style="background:yellow; width: 9px">a</p><p style="background: none #036 no-repeat">b</p>',
+    ],
+    [
+      "gives white letters a ground that lay on a picture",
+      '<p style="background: url(x)"><b style="color:#fff">a</b></p><p style="background: url(x)">b</p>',
+      '<p style="background: none; background-color: rgb(95, 98, 108);"><b style="color:#fff">a</b></p><p style="background: none">b</p>',
+    ],
+    [
+      "keeps the colours of the whole page",
+      '<body bgcolor="#003366" text="white"><p>a</p></body>',
+      '<div bgcolor="#003366" style="background-color: rgb(0, 51, 102); color: white"><p>a</p></div>',
     ],
     ["keeps what is struck out", "<del>9</del> 10", "<del>9</del> 10"],
     [
       "drops what isn't shown",
-      '<p style="color: red; display: none">a</p><i hidden>b</i><b style="display:none;display:block">c</b>',
-      "<b>c</b>",
+      `<p style="color: red; display: none">a</p><i hidden>b</i><div style="height:0px;overflow:hidden">c</div>
+       <p style="opacity: 0">d</p><p style="text-indent: -9999px">e</p><p style="display:none!important;display:block">f</p>
+       <span style="visibility: hidden">g<b style="visibility: visible">h</b></span><i style="font-size:0">i</i>`.replace(
+        /\n\s*/g,
+        "",
+      ),
+      '<span style="visibility: hidden"><b style="visibility: visible">h</b></span><i style="font-size:0"></i>',
     ],
-    ["refuses styles that load", '<p style="color: red; background-color: URL(x)">a</p>', "<p>a</p>"],
   ])("%s", (_, roh, rein) => {
     expect(bereinigen(roh)).toBe(rein);
+  });
+
+  it("keeps nothing in a style that loads, leaves its place, covers or moves", () => {
+    const boese = [
+      "position: fixed",
+      "POSITION:absolute",
+      "pos\\69tion: fixed",
+      "posi/**/tion: fixed",
+      "z-index: 9",
+      "margin-top: -90px",
+      "margin: calc(1px - 90px) 0 0",
+      "-webkit-margin-before: -90px",
+      "transform: scale(9)",
+      "-webkit-transform: scale(9)",
+      "translate: 0 -90px",
+      "animation: a 1s",
+      "--a: url(x)",
+      "color: var(--a)",
+      "width: expression(x())",
+      "behavior: url(x)",
+      "-moz-binding: url(x)",
+      "background: image-set('x' 1x)",
+      "list-style: -webkit-image-set('x' 1x)",
+      "background: linear-gradient(red, url(x))",
+      "cursor: none",
+      "font-family: 'a;position:fixed",
+    ];
+    for (const stil of boese) {
+      const rein = bereinigen(`<p style="color: red; ${stil}; top: 0">a</p>`);
+      expect(rein, stil).toContain("color: red");
+      expect(rein, stil).not.toMatch(
+        /position|index|-90|scale|translate|anim|--|var|expr|url|set|bind|cursor/i,
+      );
+    }
   });
 });

@@ -2,90 +2,111 @@
 // quoted mails, stored notes. The program cleans signatures by the same list.
 
 import HTML from "../../gemeinsam/html.json";
+import { ALS_BLOCK } from "./aufwand";
 import { istBriefbild } from "./briefbilder";
-import { ausgeblendet, liesFremdes } from "./fremd";
+import { liesFremdes } from "./fremd";
+import { angabenIn, ausgeblendet, FUNKTION, istBlock, sichtbarkeit, type Sichtbarkeit } from "./gestalt";
 
 /** A message may have more while it is only read. */
-export const FUER_EDITOREN = { elemente: Object.values(HTML.elemente).flat(), attribute: HTML.attribute };
+export const FUER_EDITOREN = {
+  elemente: [...Object.values(HTML.elemente).flat(), "caption", "col", "colgroup", "nobr"],
+  attribute: HTML.attribute,
+};
 const ELEMENTE = new Set(FUER_EDITOREN.elemente);
-const MIT_INHALT_WEG = new Set([
-  "script",
-  "style",
-  "template",
-  "noscript",
-  "title",
-  "iframe",
-  "object",
-  "svg",
-  "math",
-]);
 const ATTRIBUTE = new Set(FUER_EDITOREN.attribute);
-const WEITERE: Record<string, readonly string[]> = HTML.weitereAttribute;
-export const STILE: ReadonlySet<string> = new Set(HTML.stile);
-const ADRESSEN = new RegExp(`^(${HTML.adressen.join("|")}):`);
+const OHNE_TEXT = `annotation, annotation-xml, applet, area, audio, base, embed, frameset, head, iframe, link, meta, noembed,
+  noframes, noscript, object, param, script, source, style, template, title, track, video`;
 const DATENBILD = new RegExp(`^data:image/(${HTML.bilder.join("|")});base64,`, "i");
 
-/** False when a style could load something or hide what it does. */
-export function harmlos(stil: string): boolean {
-  return !/url|expression|[@\\]|\/\*/i.test(stil);
-}
+/** What leaves its place, covers or fakes something else, or takes the window long. */
+const STILE_WEG = new RegExp(`^(?:-[a-z]+-)?(?:${HTML.stileWeg.join("|")})(?:-|$)|^--`);
+/** Only a function can load something, and those that can't are known. */
+const laedt = (wert: string): boolean =>
+  [...wert.matchAll(/([\w-]+)\(/g)].some(([, name]) => !HTML.funktionen.includes(name!.toLowerCase()));
 
-/** Office programs name the colour of a cell in the short form. */
-const KURZER_GRUND = /^background\s*:\s*(#[\da-f]+|rgba?\([^()]*\)|(?!none\b)[a-z]+).*$/i;
-
-/** A style attribute with the harmless declarations only; null when nothing remains. */
+/** A style without what does more than look like something; null when nothing remains. */
 function reinerStil(stil: string): string | null {
-  if (!harmlos(stil)) return null;
-  const reste = stil
-    .split(";")
-    .map((teil) => teil.trim().replace(KURZER_GRUND, "background-color: $1"))
-    .filter((teil) =>
-      STILE.has(
-        teil
-          .slice(0, Math.max(0, teil.indexOf(":")))
-          .trim()
-          .toLowerCase(),
-      ),
-    );
+  const reste = angabenIn(stil).flatMap(({ name, wert, text }) => {
+    if (STILE_WEG.test(name) || /[\\@<]|\/\*/.test(text)) return [];
+    if (name.includes("margin") && wert.includes("-")) return []; // it would lie over others
+    const rein = text.replace(FUNKTION, (ganz) => (laedt(ganz) ? "none" : ganz));
+    return laedt(rein) ? [] : rein;
+  });
   return reste.length ? reste.join("; ") : null;
 }
 
-function darfAdresse(element: string, attribut: string, wert: string): boolean {
-  if (element === "img" && attribut === "src" && (DATENBILD.test(wert) || istBriefbild(wert))) return true;
-  // Browsers skip these characters when they read the scheme.
-  const gelesen = wert.replace(/^[\u0000-\u0020]+|[\t\n\r]/g, "").toLowerCase();
-  return ADRESSEN.test(gelesen);
+/** As browsers read an address: they skip some characters, also within the name of its kind. */
+const gelesen = (adresse: string) => adresse.replace(/^[\u0000-\u0020]+|[\t\n\r]/g, "");
+const ADRESSEN = new RegExp(`^(${HTML.adressen.join("|")}):`, "i");
+/** Whoever gets the letter may reach the same drives. */
+const NETZDATEI = /^(?:file:|\\\\[^\\])/i;
+
+/** Where a link may lead. */
+export function darfHin(adresse: string): boolean {
+  const ziel = gelesen(adresse);
+  return ADRESSEN.test(ziel) || NETZDATEI.test(ziel);
 }
 
 function reinesAttribut(element: string, name: string, wert: string): string | null {
-  if (!ATTRIBUTE.has(name) && !WEITERE[element]?.includes(name)) return null;
+  if (!ATTRIBUTE.has(name)) return null;
   if (name === "style") return reinerStil(wert);
-  if (name === "href" || name === "src" || name === "cite")
-    return darfAdresse(element, name, wert) ? wert : null;
+  if (name === "href" && element === "a") return darfHin(wert) ? wert : null;
+  if (name === "src" && element === "img" && (DATENBILD.test(wert) || istBriefbild(wert))) return wert;
+  if (name === "href" || name === "src" || name === "cite") return ADRESSEN.test(gelesen(wert)) ? wert : null;
   return wert;
 }
 
-function reinige(knoten: Node, ziel: Node, dok: Document): void {
+const WEISS = ["#fff", "white", "rgb(255"]
+  .flatMap((f) => [`[style*="color:${f}" i]`, `[style*="color: ${f}" i]`, `[color^="${f}" i]`])
+  .join();
+const ERSATZGRUND = "#5f626c";
+
+/** Pictures behind a text don't come along. White letters can't be read without a ground. */
+function gibGrund(neu: HTMLElement, alt: Element): void {
+  const hatteBild =
+    alt.hasAttribute("background") || /background[^;]*url\(/i.test(alt.getAttribute("style") ?? "");
+  if (
+    !hatteBild ||
+    neu.hasAttribute("bgcolor") ||
+    !/^(initial|transparent)?$/.test(neu.style.backgroundColor)
+  )
+    return;
+  if (alt.matches(WEISS) || alt.querySelector(WEISS)) neu.style.backgroundColor = ERSATZGRUND;
+}
+
+const ZEICHEN: Record<string, string> = { mfrac: "/", msup: "^", msub: "_" };
+/** What formulas and drawings say. */
+const worteIn = (e: Element): string =>
+  e.matches(OHNE_TEXT)
+    ? ""
+    : [...e.children]
+        .map(worteIn)
+        .filter(Boolean)
+        .join(ZEICHEN[e.localName] ?? " ") || e.textContent.trim();
+
+function reinige(knoten: Element, ziel: Element, dok: Document, sicht: Sichtbarkeit): void {
   for (const kind of knoten.childNodes) {
-    if (kind.nodeType === Node.TEXT_NODE) {
-      ziel.appendChild(dok.createTextNode(kind.nodeValue ?? ""));
-      continue;
-    }
-    if (!(kind instanceof Element)) continue;
-    const name = kind.localName;
+    const unsichtbar = sicht.verborgen || sicht.winzig;
+    if (kind instanceof Text && !unsichtbar) ziel.appendChild(dok.createTextNode(kind.data));
     // What the reader never saw must not appear in his answer.
-    if (MIT_INHALT_WEG.has(name) || ausgeblendet(kind)) continue;
-    if (!ELEMENTE.has(name)) {
-      reinige(kind, ziel, dok);
+    if (!(kind instanceof Element) || kind.matches(OHNE_TEXT) || ausgeblendet(kind)) continue;
+    if (!(kind instanceof HTMLElement)) {
+      if (!unsichtbar) ziel.appendChild(dok.createTextNode(worteIn(kind)));
       continue;
     }
+    if (kind instanceof HTMLImageElement && sicht.verborgen) continue;
+    const name = ELEMENTE.has(kind.localName) ? kind.localName : istBlock(kind) ? "div" : "span";
     const neu = dok.createElement(name);
     for (const a of kind.attributes) {
       const wert = reinesAttribut(name, a.name, a.value);
       if (wert !== null) neu.setAttribute(a.name, wert);
     }
-    reinige(kind, neu, dok);
-    ziel.appendChild(neu);
+    if (kind.hasAttribute(ALS_BLOCK)) neu.style.setProperty("display", "block", "important");
+    gibGrund(neu, kind);
+    reinige(kind, neu, dok, sichtbarkeit(kind, sicht));
+    const huelle = kind.localName === "body" || (name !== kind.localName && !neu.hasChildNodes());
+    if (huelle && !neu.attributes.length) ziel.append(...neu.childNodes);
+    else ziel.appendChild(neu);
   }
 }
 
@@ -108,7 +129,14 @@ export function bereinigen(html: string): string {
 function bereinige(html: string): string {
   const quelle = liesFremdes(html);
   const rein = document.implementation.createHTMLDocument("");
-  reinige(quelle.body, rein.body, rein);
+  for (const [name, stil] of [
+    ["bgcolor", "background-color"],
+    ["text", "color"],
+  ] as const) {
+    const wert = quelle.body.getAttribute(name);
+    if (wert && !quelle.body.style.getPropertyValue(stil)) quelle.body.style.setProperty(stil, wert);
+  }
+  reinige(quelle.documentElement, rein.body, rein, { verborgen: false, winzig: false });
   // Without the elements taken out, some tags mean something else. Reading them once more leaves no end tag
   // that would close an element around this HTML, such as the quotation it stands in.
   return new DOMParser().parseFromString(rein.body.innerHTML, "text/html").body.innerHTML;

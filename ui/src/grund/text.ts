@@ -1,4 +1,5 @@
-import { ausgeblendet, liesFremdes } from "./fremd";
+import { liesFremdes } from "./fremd";
+import { ausgeblendet, istBlock } from "./gestalt";
 
 const ganz = new Intl.NumberFormat("de-DE");
 
@@ -73,7 +74,7 @@ export function textAusHtml(html: string): string {
       if (kind instanceof Text) zeilen[zeilen.length - 1] += kind.data.replace(/[ \t\r\n]+/g, " ");
       else if (kind instanceof HTMLBRElement) zeilen.push("");
       else if (kind instanceof Element && !ausgeblendet(kind)) {
-        const block = /^(p|div|li|tr|h\d|table|ul|ol|blockquote)$/.test(kind.localName);
+        const block = istBlock(kind);
         if (block && zeilen.at(-1)) zeilen.push("");
         if (/^t[dh]$/.test(kind.localName)) zeilen[zeilen.length - 1] += " ";
         lies(kind);

@@ -60,7 +60,7 @@ it.each([
     einzufuegen(`<span style="${engine}">a</span>`),
     "text/html",
   );
-  expect(body.querySelector("span")!.getAttribute("style") ?? "").toBe(stil);
+  expect(body.querySelector("span")?.getAttribute("style") ?? "").toBe(stil);
 });
 
 it("what is copied has all its lines in plain text as well", () => {

@@ -1,0 +1,74 @@
+// How an element of foreign HTML is shown, as far as its own style says so: whether it begins a line, and whether
+// anybody sees it.
+
+import HTML from "../../gemeinsam/html.json";
+
+const IN_KLAMMERN = String.raw`\((?:[^"'()]|"[^"]*"|'[^']*'|\((?:[^"'()]|\([^"'()]*\))*\))*\)`;
+/** A function with all that is in its brackets. */
+export const FUNKTION = new RegExp(String.raw`[\w-]+` + IN_KLAMMERN, "g");
+/** A declaration, with all its quotation marks and brackets closed. */
+const ANGABE = new RegExp(`(?:[^;"'()]|"[^"]*"|'[^']*'|${IN_KLAMMERN})+`, "g");
+
+/** The declarations of a style, in their order. */
+export function angabenIn(stil: string): { name: string; wert: string; text: string }[] {
+  return (stil.replace(/\/\*.*?(?:\*\/|$)/gs, " ").match(ANGABE) ?? []).flatMap((roh) => {
+    const text = roh.trim();
+    const punkte = text.indexOf(":");
+    if (punkte < 1) return [];
+    return { name: text.slice(0, punkte).trim().toLowerCase(), wert: text.slice(punkte + 1).trim(), text };
+  });
+}
+
+/** What holds of a style, in lower case; "" when it says nothing about it. */
+function geltendes(e: Element): (name: string) => string {
+  const stil = e.getAttribute("style");
+  const angaben = stil ? angabenIn(stil) : [];
+  return (name) => {
+    const ihre = angaben.filter((a) => a.name === name);
+    const wert = ihre.findLast((a) => /!\s*important/i.test(a.wert)) ?? ihre.at(-1);
+    return wert ? wert.wert.replace(/\s*!.*/s, "").toLowerCase() : "";
+  };
+}
+
+const BLOECKE = new Set([
+  ...HTML.elemente.block,
+  ...HTML.elemente.titel,
+  ...HTML.elemente.tabelle,
+  ...HTML.elemente.gruppe,
+  ...HTML.elemente.reihe,
+  ..."body caption details dialog fieldset form html legend optgroup search summary".split(" "),
+]);
+
+/** Whether it stands in lines of its own. */
+export function istBlock(e: Element): boolean {
+  const anzeige = e.hasAttribute("style") ? geltendes(e)("display") : "";
+  return anzeige ? !/^(inline|contents|ruby|table-cell)/.test(anzeige) : BLOECKE.has(e.localName);
+}
+
+const istNull = (wert: string) => /^\+?0*\.?0*(?:%|[a-z]+)?$/.test(wert) && wert.includes("0");
+
+/** Nobody sees it, nor what stands in it. */
+export function ausgeblendet(e: Element): boolean {
+  if (e.hasAttribute("hidden")) return true;
+  if (!e.hasAttribute("style")) return false;
+  const wert = geltendes(e);
+  if (wert("display") === "none" || istNull(wert("opacity"))) return true;
+  if (/^-\d{3}/.test(wert("text-indent"))) return true;
+  const flach = istNull(wert("height")) || istNull(wert("max-height"));
+  return flach && /hidden|clip/.test(wert("overflow") || wert("overflow-y")) && istBlock(e);
+}
+
+/** Whether its text is seen; what stands in it may say otherwise for itself. `davor`: of what is around it. */
+export interface Sichtbarkeit {
+  verborgen: boolean;
+  winzig: boolean;
+}
+export function sichtbarkeit(e: Element, davor: Sichtbarkeit): Sichtbarkeit {
+  if (!e.hasAttribute("style")) return davor;
+  const wert = geltendes(e);
+  const [sicht, groesse] = [wert("visibility"), wert("font-size")];
+  return {
+    verborgen: sicht ? /hidden|collapse/.test(sicht) : davor.verborgen,
+    winzig: groesse ? istNull(groesse) : davor.winzig,
+  };
+}
