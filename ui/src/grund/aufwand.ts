@@ -18,6 +18,12 @@ function sindTeuer(stile: string, elemente: number): boolean {
 const LAENGSTE_WAHL = 2000;
 const REGELTIEFE = 5;
 
+/** Each condition in another one multiplies the work of reading it. */
+const VERSCHACHTELT = /\([^()]*\([^()]*\(/;
+
+/** Rules that a mail needs. Others can name so much that it takes the browser long, as counters do. */
+const ANDERE_REGELN = /@(?!(?:charset|font-face|import|(?:-webkit-)?keyframes|media|page)\b)[^\s{};"']*/gi;
+
 /**
  * Flexible boxes measure their content more than once: each in another one doubles the work, and so does a fraction in
  * a fraction. So many in each other take no time yet.
@@ -137,13 +143,15 @@ const ZEILEN = 1000;
 /** Takes it out. How long a message is the program has seen to. */
 export function entlaste(dok: Document): void {
   const stile = [...dok.querySelectorAll("style")];
+  for (const s of stile)
+    if (s.textContent?.includes("@")) s.textContent = s.textContent.replace(ANDERE_REGELN, "@qd-keine");
   const stil = stile.map((s) => s.textContent).join("");
   const regeln = regelnIn(stil);
   const teuer =
     (stil && sindTeuer(stil, dok.querySelectorAll("*").length)) ||
     regeln.some(({ wahl, tiefe }) => {
       const istLang = wahl.length > LAENGSTE_WAHL && wahl.split(",").some((w) => w.length > LAENGSTE_WAHL);
-      return istLang || tiefe > REGELTIEFE;
+      return istLang || tiefe > REGELTIEFE || VERSCHACHTELT.test(wahl);
     });
   if (teuer) for (const s of stile) s.remove();
   const geltende = teuer ? [] : regeln;
