@@ -38,6 +38,8 @@ export interface Nachrichtansicht extends NachrichtVoll {
   bilder: string[];
   /** Other programs file letters among the drafts, too. */
   entwurf: boolean;
+  /** `body` with its blanks, when these say where something stands. */
+  spalten: string[];
 }
 
 export type Adresse = P.AdresseDto;

@@ -81,11 +81,11 @@ Result<StatusDto> status_ohne_index(Store& store) {
 namespace {
 
 // Paragraphs end at empty lines. Within them each line stays one: addresses, lists and signatures live by it.
-std::vector<std::string> absaetze(std::string_view text) {
+std::vector<std::string> absaetze(std::string_view text, bool mit_luecken = false) {
   std::vector<std::string> absaetze;
   bool neu = true;
   for (const std::string_view roh : base::split(text, '\n')) {
-    const std::string zeile = base::collapse_space(roh);
+    const std::string zeile = mit_luecken ? std::string(base::trim_end(roh)) : base::collapse_space(roh);
     if (!zeile.empty() && neu)
       absaetze.push_back(zeile);
     else if (!zeile.empty())
@@ -93,6 +93,14 @@ std::vector<std::string> absaetze(std::string_view text) {
     neu = zeile.empty();
   }
   return absaetze;
+}
+
+// Whether a gap in a line says where something stands.
+bool hat_spalten(std::string_view text) {
+  return std::ranges::any_of(base::split(text, '\n'), [](std::string_view zeile) {
+    zeile = base::trim_end(zeile);
+    return zeile.contains("  ") || zeile.contains('\t');
+  });
 }
 
 }  // namespace
@@ -190,6 +198,13 @@ Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& k
   });
   static_cast<MessageDto&>(dto) = to_dto(std::move(*zeile));
   return dto;
+}
+
+Result<std::vector<std::string>> spalten(Store& store, const Kontowahl& konto, std::string_view id) {
+  const auto zeile = TRY(gezeigte_nachricht(store, TRY(gemeintes_konto(store, konto)), id));
+  const bool schlicht = zeile && zeile->body_text && !zeile->body_html;
+  if (!schlicht || !hat_spalten(*zeile->body_text)) return std::vector<std::string>();
+  return absaetze(*zeile->body_text, true);
 }
 
 Result<BestandDto> bestand(Store& store, const Kontowahl& konto, int64_t now) {

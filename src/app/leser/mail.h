@@ -35,6 +35,8 @@ Result<Jsonliste> listenneues_json(Store& store, const Kontowahl& konto,
                                    const std::optional<std::string>& folder, uint32_t n, uint32_t ab,
                                    const std::vector<uint64_t>& kennt);
 Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& konto, std::string_view id);
+// The paragraphs of a plain text with all their blanks, when these put something into columns; else none.
+Result<std::vector<std::string>> spalten(Store& store, const Kontowahl& konto, std::string_view id);
 // The id that the message has here by now; none when it isn't here.
 Result<std::optional<std::string>> nachricht_hier(Store& store, const Kontowahl& konto, std::string_view id);
 Result<BestandDto> bestand(Store& store, const Kontowahl& konto, int64_t now);

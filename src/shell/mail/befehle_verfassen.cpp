@@ -99,7 +99,8 @@ struct Entwurfsfassung {
   std::optional<tamrek_store::Nachrichtenstelle> beantwortet;  // the message that it answers
   std::vector<std::string> verweise;                           // of its conversation
   bool geaendert = false;  // by somebody else, since the window that asks has seen it
-  FIELDS(nachricht, fassung, beantwortet, verweise, geaendert)
+  Texte spalten;           // as in what a page shows of a message
+  FIELDS(nachricht, fassung, beantwortet, verweise, geaendert, spalten)
 };
 
 struct Entwurfsfrage {
@@ -119,6 +120,8 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, Entwurfsfra
   const bool geaendert = !damals.empty() && !fassung.empty() && damals != fassung;
   auto beantwortet = TRY(tamrek_store::beantwortete(leser.store(), konto, nachricht.id));
   auto verweise = TRY(tamrek_store::verweise(leser.store(), konto, nachricht.id));
+  Texte spalten;
+  if (!ohne_text && !nachricht.html) spalten = TRY(tamrek_app::spalten(leser, konto, nachricht.id));
   if (ohne_text) {
     nachricht.html.reset();
     nachricht.body.clear();
@@ -127,7 +130,7 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, Entwurfsfra
     nachricht.html = briefbilder::ablegen(anlagen::ordner(state.datenverzeichnis), *nachricht.html, bilder);
   }
   return Entwurfsfassung{std::move(nachricht), std::move(fassung), std::move(beantwortet),
-                         std::move(verweise), geaendert};
+                         std::move(verweise),  geaendert,          std::move(spalten)};
 }
 
 // What a window goes on with that has saved its letter.

@@ -1,9 +1,16 @@
+import { klassen } from "../../grund/text";
 import { Verweistext } from "../../teile/Verweistext";
 
-/** Plain text with its lines as they were written. */
-export function Fliesstext({ absaetze }: { absaetze: readonly string[] }) {
+/** Plain text with its lines as they were written. `inSpalten`: its blanks say where something stands. */
+export function Fliesstext({
+  absaetze,
+  inSpalten = false,
+}: {
+  absaetze: readonly string[];
+  inSpalten?: boolean;
+}) {
   return (
-    <div className="qd-lesen-text">
+    <div className={klassen("qd-lesen-text", inSpalten && "qd-lesen-spalten")}>
       {absaetze.map((absatz, i) => (
         <p key={i}>
           <Verweistext text={absatz} />

@@ -2,11 +2,12 @@
 
 import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { hieltAn } from "../../grund/haltemarke";
+import { beginntMit, hieltAn, kamDurch } from "../../grund/haltemarke";
 import { bereinigen, merkeRein, ohneInnereBilder } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
 import { absatzHtml, textAusHtml } from "../../grund/text";
 import { vollesDatum, zeitraum } from "../../grund/zeit";
+import { fortzusetzen } from "../../teile/schreiben/fortsetzen";
 import type { Adresse, Entwurf, Nachrichtansicht, NachrichtVoll, Signatur } from "../../typen";
 import { alsEintrag } from "../../grund/namen";
 import { adresseVon, zerlege } from "./empfaenger";
@@ -32,10 +33,29 @@ function absatz(text: string): string {
   return `<div style="margin: 1em 0">${teile.join("")}</div>`;
 }
 
-function inhalt(n: NachrichtVoll): string {
-  if (!n.html) return merkeRein(n.body.map(absatz).join(""));
+const GLEICH_BREIT =
+  "margin: 0; font-family: Consolas, 'Courier New', monospace; font-size: 10pt; white-space: pre-wrap";
+
+/** Text whose blanks say where something stands. */
+function inSpalten(absaetze: readonly string[]): string {
+  const zeilen = absaetze.join("\n\n").split("\n");
+  return Array.from({ length: Math.ceil(zeilen.length / ZEILEN) }, (_, i) => {
+    const block = document.createElement("pre");
+    block.setAttribute("style", GLEICH_BREIT);
+    block.textContent = zeilen.slice(i * ZEILEN, (i + 1) * ZEILEN).join("\n");
+    // Browsers skip a line break at its beginning.
+    return block.outerHTML.replace(/>(?=\n)/, ">\n");
+  }).join("");
+}
+
+function inhalt(n: NachrichtVoll, spalten: readonly string[]): string {
+  if (!n.html) return merkeRein(spalten.length ? inSpalten(spalten) : n.body.map(absatz).join(""));
   if (hieltAn(n.html)) return merkeRein(absatz(textAusHtml(n.html))); // as it was shown
-  return bereinigen(ohneInnereBilder(mitInnerenStilen(n.html)));
+  // Perhaps nobody has opened it yet, and it holds this window as it would have held the other.
+  beginntMit(n.html);
+  const rein = bereinigen(ohneInnereBilder(mitInnerenStilen(n.html)));
+  kamDurch(n.html);
+  return rein;
 }
 
 /** What is too long to be quoted lies beside the letter as a file. */
@@ -51,7 +71,7 @@ function einladung({ anlass }: Nachrichtansicht): string {
 
 function zitat(n: Nachrichtansicht, modus: Entwurf["modus"]): string {
   const kopf = absatzHtml(`Am ${vollesDatum(n.receivedAt)} schrieb ${n.fromLabel || n.fromEmail}:`);
-  return `<p></p>${kopf}${modus === "weiterleiten" ? einladung(n) : ""}<blockquote data-qd-zitat>${inhalt(n)}${n.teile > 1 ? GEHT_WEITER : ""}</blockquote>`;
+  return `<p></p>${kopf}${modus === "weiterleiten" ? einladung(n) : ""}<blockquote data-qd-zitat>${inhalt(n, n.spalten)}${n.teile > 1 ? GEHT_WEITER : ""}</blockquote>`;
 }
 
 const GRUSS =
@@ -87,6 +107,7 @@ async function fuehreFort(e: Entwurf, konto: string): Promise<Entwurf> {
     fassung,
     beantwortet,
     verweise,
+    spalten,
   } = await befehle.entwurf_oeffnen({ id: e.mailId, konto });
   return {
     ...e,
@@ -101,7 +122,7 @@ async function fuehreFort(e: Entwurf, konto: string): Promise<Entwurf> {
     cc: n.ccListe.map(alsEintrag).join(", "),
     bcc: n.bccListe.map(alsEintrag).join(", "),
     betreff: n.subject,
-    html: inhalt(n),
+    html: fortzusetzen(inhalt(n, spalten)),
   };
 }
 

@@ -1,11 +1,13 @@
 import Image from "@tiptap/extension-image";
-import { Color, FontSize, TextStyle } from "@tiptap/extension-text-style";
+import { BackgroundColor, Color, FontSize, TextStyle } from "@tiptap/extension-text-style";
 import { AllSelection, Selection } from "@tiptap/pm/state";
 import { EditorContent, useEditor, type Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { useEffect, useRef, type ReactNode } from "react";
 import { GEMACH } from "../../grund/briefbilder";
+import { darfHin } from "../../grund/reinigen";
 import { absatzHtml } from "../../grund/text";
+import { Absatzform } from "./absatzform";
 import { Adresslinks } from "./adresslinks";
 import { fuegeKopiertesEin, type Annehmer, type Nachtrag } from "./einfuegen";
 import { Hochgestellt, Listenbeginn, Schrittgrenze, Tiefgestellt } from "./eingabe";
@@ -24,11 +26,18 @@ const ERWEITERUNGEN = [
     code: false,
     codeBlock: false,
     heading: { levels: [1, 2, 3] },
-    link: { autolink: false, openOnClick: false, defaultProtocol: "https" },
+    link: {
+      autolink: false,
+      openOnClick: false,
+      defaultProtocol: "https",
+      isAllowedUri: (ziel) => !ziel || darfHin(ziel),
+    },
   }),
   TextStyle,
   Color,
   FontSize,
+  BackgroundColor,
+  Absatzform,
   Image.configure({ inline: true, allowBase64: true, HTMLAttributes: GEMACH }),
   Insel,
   Einzug,

@@ -9,7 +9,7 @@ import { zeigeMenue } from "../Menue";
 import { istBild } from "./bilder";
 import { fuegeBilderEin } from "./einfuegen";
 import { inInsel, merkeInselstelle } from "./insel";
-import { verweisHier, type Verweis } from "./verweis";
+import { verweisHier, zielVon, type Verweis } from "./verweis";
 
 const GROESSEN = [
   ["9pt", "Klein"],
@@ -215,12 +215,14 @@ export function Werkzeuge({
 
 function Verweisdialog({ verweis, onSchliessen }: { verweis: Verweis; onSchliessen: () => void }) {
   const [adresse, setAdresse] = useState(verweis.href);
+  const [fehler, setFehler] = useState("");
   const setze = (wert: string) => {
+    const text = wert.trim();
+    const ziel = zielVon(text);
+    if (ziel === null) return setFehler("Dorthin kann kein Link führen.");
     // The text gets the keys that follow.
     flushSync(onSchliessen);
-    const text = wert.trim();
-    const schema = !text || /^[a-z]+:/i.test(text) ? "" : text.includes("@") ? "mailto:" : "https://";
-    verweis.setze(schema + text, text);
+    verweis.setze(ziel, text);
   };
   return (
     <Dialog
@@ -241,7 +243,17 @@ function Verweisdialog({ verweis, onSchliessen }: { verweis: Verweis; onSchliess
         </>
       }
     >
-      <Textfeld name="Adresse" data-fokus placeholder="https://" wert={adresse} onWert={setAdresse} />
+      <Textfeld
+        name="Adresse"
+        data-fokus
+        placeholder="https://"
+        fehler={fehler}
+        wert={adresse}
+        onWert={(wert) => {
+          setAdresse(wert);
+          setFehler("");
+        }}
+      />
     </Dialog>
   );
 }

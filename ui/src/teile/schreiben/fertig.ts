@@ -4,7 +4,7 @@ import { bereinigen } from "../../grund/reinigen";
 const ABSATZ = "margin: 0";
 // A photograph would be wider than the letter, and its lines as wide as that. With a given height it would be squeezed.
 const BILD = "max-width: 100%";
-const ZITAT = "margin: 0 0 0 4px; padding-left: 10px; border-left: 2px solid #b9bcc6";
+export const EIGENES_ZITAT = "margin: 0 0 0 4px; padding-left: 10px; border-left: 2px solid #b9bcc6";
 
 const ZEILE = "p, h1, h2, h3";
 
@@ -44,6 +44,6 @@ export function fertig(html: string): Document {
   // The editor keeps an empty line at the end, to write behind a table or quotation.
   const letzte = dok.body.lastElementChild;
   if (letzte?.localName === "p" && !letzte.textContent && !letzte.querySelector("img")) letzte.remove();
-  for (const zitat of eigene("blockquote")) zitat.setAttribute("style", ZITAT);
+  for (const zitat of eigene("blockquote")) zitat.setAttribute("style", EIGENES_ZITAT);
   return dok;
 }

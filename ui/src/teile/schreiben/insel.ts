@@ -9,6 +9,7 @@ import { amRand, geheAusInsel, geheInInsel, springeAn } from "./inselrand";
 import { teileBei } from "./teilen";
 import { kopiertesHtml } from "./zwischenablage";
 
+/** What only stands as it came, like a box with a frame around it, is treated as a table. */
 export type Inselart = "zitat" | "signatur" | "tabelle";
 
 /** Islands whose text has been changed but not yet taken over into the document. */
@@ -50,7 +51,9 @@ export function merkeInselstelle(): (was: string | Element) => boolean {
 
 function element(art: Inselart, html: string): HTMLElement {
   const e = document.createElement(art === "zitat" ? "blockquote" : "div");
-  if (art !== "tabelle") e.setAttribute("data-qd-zitat", art === "signatur" ? art : "");
+  // A table is known by itself.
+  if (art !== "tabelle" || !html.startsWith("<table"))
+    e.setAttribute("data-qd-zitat", art === "zitat" ? "" : art);
   e.innerHTML = gemachBriefbilder(bereinigen(html));
   return e;
 }
@@ -125,7 +128,7 @@ export const Insel = Node.create({
       tag: "[data-qd-zitat]",
       priority: 100,
       getAttrs: (e) => ({
-        art: e.getAttribute("data-qd-zitat") === "signatur" ? "signatur" : "zitat",
+        art: /^(signatur|tabelle)$/.exec(e.getAttribute("data-qd-zitat")!)?.[0] ?? "zitat",
         html: e.innerHTML,
       }),
     },

@@ -1,5 +1,17 @@
 import type { Editor } from "@tiptap/react";
+import { darfHin } from "../../grund/reinigen";
 import { inInsel } from "./insel";
+
+/** Where a typed address leads. Null: no link goes there. */
+export function zielVon(text: string): string | null {
+  if (/^(?:\\\\|[a-z]:[\\/])/i.test(text)) {
+    const pfad = text.replaceAll("\\", "/").replace(/^(?!\/\/)/, "///");
+    return `file:${encodeURI(pfad).replace(/[?#]/g, encodeURIComponent)}`;
+  }
+  if (!text || darfHin(text)) return text;
+  if (/^[a-z][a-z\d+.-]*:(?!\d)/i.test(text)) return null;
+  return (text.includes("@") ? "mailto:" : "https://") + text;
+}
 
 /** The link at the cursor. */
 export interface Verweis {

@@ -2,6 +2,7 @@
 
 import { Fragment, Slice, type Node, type ResolvedPos } from "@tiptap/pm/model";
 import { mitBriefbildern } from "../../grund/briefbilder";
+import { istBlock } from "../../grund/gestalt";
 import { bereinigen } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
 import { textAusHtml } from "../../grund/text";
@@ -19,8 +20,11 @@ function istHell(farbe: string): boolean {
 }
 
 function dunkleAb(body: HTMLElement): void {
-  for (const e of body.querySelectorAll<HTMLElement>("[style*=color]"))
-    if (istHell(e.style.color) && !e.closest("table")) e.style.color = "";
+  for (const e of body.querySelectorAll<HTMLElement>(`[style]:not(${GANZES})`)) {
+    if (istHell(e.style.color)) e.style.color = "";
+    // The paper of the page that it was copied from. Other grounds highlight something.
+    if (e.style.backgroundColor && istGrau(e.style.backgroundColor)) e.style.backgroundColor = "";
+  }
 }
 
 /** Black, white and what is between them: the usual colour of a text, in one of the two themes. */
@@ -58,9 +62,37 @@ function abstand(e: HTMLElement, seite: "marginTop" | "marginBottom"): number {
   return !e.style.marginTop && !e.style.marginBottom && e.matches("p, pre, blockquote") ? 16 : 0;
 }
 
+const BLOCK = "p, div, pre, blockquote, ul, ol, h1, h2, h3, h4, hr, table";
+const MIT_ABSTAND = "ul, ol, h1, h2, h3, h4, hr";
+/** What comes as it is, whatever the editor knows. */
+const GANZES = "table, table *, [data-qd-zitat], [data-qd-zitat] *";
+
+/** Gives an element another name. */
+export function benenneUm(e: HTMLElement, name: string): HTMLElement {
+  const neu = document.createElement(name);
+  if (e.hasAttribute("style")) neu.setAttribute("style", e.getAttribute("style")!);
+  neu.append(...e.childNodes);
+  e.replaceWith(neu);
+  return neu;
+}
+
+/** The editor knows lines of their own by their names alone, and by few of these. */
+export function nenneBloecke(body: HTMLElement): void {
+  for (const e of body.querySelectorAll<HTMLElement>("*")) {
+    if (e.matches(`${BLOCK}, li, ${GANZES}`) || !istBlock(e)) continue;
+    const block = document.createElement("div");
+    e.replaceWith(block);
+    block.append(e);
+    // A paragraph ends where another block begins.
+    const davor = block.parentElement!.closest("p");
+    if (davor && !davor.style.marginTop && !davor.style.marginBottom) davor.style.margin = "16px 0px";
+    if (davor) benenneUm(davor, "div");
+  }
+}
+
 /** Lines that only a style keeps apart. */
-function brichUm(body: HTMLElement): void {
-  for (const e of body.querySelectorAll<HTMLElement>("pre, [style*=white-space]")) {
+export function brichUm(body: HTMLElement): void {
+  for (const e of body.querySelectorAll<HTMLElement>(`:is(pre, [style*=white-space]):not(${GANZES})`)) {
     if (e.localName !== "pre" && !/^(pre|break-spaces)/.test(e.style.whiteSpace)) continue;
     const suche = document.createTreeWalker(e, NodeFilter.SHOW_TEXT);
     const texte: Text[] = [];
@@ -119,9 +151,6 @@ function erkenneListen(body: HTMLElement): void {
   }
 }
 
-const BLOCK = "p, div, pre, blockquote, ul, ol, h1, h2, h3, h4, hr, table";
-const MIT_ABSTAND = "ul, ol, h1, h2, h3, h4, hr";
-
 /** A blank line that somebody has written, in one of the ways that programs have for it. */
 function istLeerzeile(e: HTMLElement): boolean {
   if (e.localName === "br")
@@ -130,19 +159,22 @@ function istLeerzeile(e: HTMLElement): boolean {
 }
 
 /** Puts a blank line where paragraphs had a distance of their own. In a letter they lie as close as its lines. */
-function trenneAbsaetze(body: HTMLElement): void {
+export function trenneAbsaetze(body: HTMLElement): void {
   let nachText = false;
   let luecke = 0; // since then
   let beginn: ChildNode | null = null; // the outermost element that has begun since then
   const lies = (eltern: Element) => {
     for (const kind of [...eltern.childNodes]) {
       const e = kind instanceof HTMLElement ? kind : null;
-      const istBlock = e?.matches(BLOCK);
       if (!kind.textContent?.trim() && !e?.matches("img, hr") && !e?.querySelector("img")) {
         if (!e || !istLeerzeile(e)) continue;
         e.replaceWith(document.createElement("p"));
         nachText = false;
-      } else if (e && !e.matches(`${MIT_ABSTAND}, table`) && (istBlock || e.querySelector(BLOCK))) {
+      } else if (
+        e &&
+        !e.matches(`${MIT_ABSTAND}, ${GANZES}`) &&
+        (e.matches(BLOCK) || e.querySelector(BLOCK))
+      ) {
         beginn ??= e;
         luecke = Math.max(luecke, abstand(e, "marginTop"));
         lies(e);
@@ -166,9 +198,13 @@ export function einzufuegen(html: string): string {
   // Out of another text that was written here it comes as it is.
   if (!html.includes("data-pm-slice")) {
     brichUm(body);
+    nenneBloecke(body);
     dunkleAb(body);
     erkenneListen(body);
     trenneAbsaetze(body);
+    // Where a paragraph stood on its page says nothing here.
+    for (const e of body.querySelectorAll(`:is(p, h1, h2, h3, li)[style]:not(${GANZES})`))
+      e.removeAttribute("style");
   }
   // Behind a table there must be a line to go on in, else the cursor lands before it.
   if (body.lastElementChild?.matches("table, blockquote")) body.append(document.createElement("p"));
