@@ -184,6 +184,16 @@ export const freierPort = (ab) =>
     });
   }, "a free port");
 
+export const starteBrowser = () =>
+  chromium.launch({
+    executablePath: execFileSync("sh", ["-c", "command -v chromium"], {
+      encoding: "utf8",
+    }).trim(),
+    args: ["--no-sandbox", "--use-fake-device-for-media-stream"], // its microphone beeps every second
+    // Users have them, and they take room.
+    ignoreDefaultArgs: ["--hide-scrollbars"],
+  });
+
 /**
  * `schneller`: by this factor the pauses of the program's background tasks are shorter.
  * `neben`: another program, whose servers this one uses, as on a second computer. It ends first.
@@ -246,14 +256,7 @@ export async function starteProgramm({
 
   const alles = async (cmd, args) => (await frage({ cmd, args })).ok;
 
-  const browser = await chromium.launch({
-    executablePath: execFileSync("sh", ["-c", "command -v chromium"], {
-      encoding: "utf8",
-    }).trim(),
-    args: ["--no-sandbox", "--use-fake-device-for-media-stream"], // its microphone beeps every second
-    // Users have them, and they take room.
-    ignoreDefaultArgs: ["--hide-scrollbars"],
-  });
+  const browser = await starteBrowser();
   const kontext = await browser.newContext({
     viewport: { width: 1440, height: 900 },
     locale: "de-DE",
