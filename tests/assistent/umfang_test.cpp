@@ -289,6 +289,19 @@ TEST_F(Umfang, ARewordedDraftTakesThePlaceOfTheOneBefore) {
   EXPECT_EQ(entwerfen("Kürzer", "Danke", "Danke!").first, 3u);
 }
 
+// A model that names the draft need not name the message that it answers.
+TEST_F(Umfang, AnAnswerIsWrittenAnew) {
+  const std::string frage = mail("eva@hafen.example", "Montag?", "Passt Montag um zehn?");
+  nach("Entwirf eine Antwort", "mail.entwurf",
+       {{"betreff", "AW: Montag?"}, {"text", "Liebe Eva, Montag passt mir gut."}, {"antwortAuf", frage}});
+  const Json entwurf = ergebnis()["entwurf"];
+  EXPECT_EQ(nach("Kürzer bitte", "mail.entwurf",
+                 {{"betreff", "AW: Montag?"}, {"text", "Passt."}, {"ersetzt", entwurf}}),
+            "mail.entwurf erledigt, mail.entwurf erledigt");
+  EXPECT_TRUE(bald([&] { return OK(postausgang(leser())).empty(); }));
+  EXPECT_EQ(box.count("drafts"), 1u);
+}
+
 // Off is what a model writes where it means nothing.
 TEST_F(Umfang, ASwitchThatIsOffBesideSomethingElseChangesNothing) {
   const std::string kennung = mail("eva@hafen.example", "Plan", "Anbei.");

@@ -429,14 +429,16 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
       senden ? TRY(senden_voll(leser, argumente.konto(), std::move(brief), now_ms()))
              : TRY(entwurf_speichern(leser, argumente.konto(), std::move(brief), now_ms()));
   if (worauf) {
+    // Another version of an answer may name no more than its draft.
+    const std::string ganzer = argumente["text"].text_or(),
+                      text = gefunden ? eigener_text(ganzer, zitat(*gefunden)) : ganzer;
     const auto vermerkt =
-        senden
-            ? antwort_setzen(leser, worauf->konto, worauf->id,
-                             gefunden && gefunden->weiterleitung ? tamrek_core::Antwort::weitergeleitet
-                                                                 : tamrek_core::Antwort::geantwortet,
-                             now_ms(), marke)
-            : entwurf_vermerken(leser, worauf->konto, worauf->id, argumente.text("betreff"),
-                                eigener_text(argumente["text"].text_or(), zitat(*gefunden)), now_ms(), marke);
+        senden ? antwort_setzen(leser, worauf->konto, worauf->id,
+                                gefunden && gefunden->weiterleitung ? tamrek_core::Antwort::weitergeleitet
+                                                                    : tamrek_core::Antwort::geantwortet,
+                                now_ms(), marke)
+               : entwurf_vermerken(leser, worauf->konto, worauf->id, argumente.text("betreff"), text,
+                                   now_ms(), marke);
     // The mail is on its way by now: this must not look like a failure of sending it.
     if (!vermerkt) leistung::fehler("Vermerk an der Bezugsnachricht: " + vermerkt.error().text());
   }
