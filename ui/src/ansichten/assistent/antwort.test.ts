@@ -185,3 +185,17 @@ describe("Markdown", () => {
     expect(performance.now() - anfang).toBeLessThan(4000);
   });
 });
+
+test("nothing turns the direction of writing, so that a link's host is read as it is", () => {
+  for (const umkehr of ["\u202e", "&#8238;"])
+    expect(absaetze(`${umkehr}[Rechnung${umkehr}](https://x.example/a)`)).toEqual([
+      {
+        art: "absatz",
+        teile: [{ art: "link", ziel: "https://x.example/a", text: "Rechnung" }, " (x.example)"],
+      },
+    ]);
+  const [karte] = bloecke(
+    zaun("karten", [{ art: "dokument", name: "\u202efdp.exe", url: "https://x.example" }]),
+  );
+  expect(karte?.art === "karten" && karte.karten[0]!.titel).toBe("fdp.exe");
+});

@@ -1,6 +1,7 @@
 // What an answer consists of: text, and fenced blocks whose content has a form of its own. All of it comes from
 // the model: data without exactly the expected form is shown in words, and other blocks as the text that they are.
 
+import { UMKEHR } from "../../grund/namen";
 import { kurzzeit, ortsform, TAG_MS, tagesform } from "../../grund/zeit";
 import { ganzeEintraege, unfertig } from "./unfertig";
 
@@ -73,7 +74,11 @@ export function liesJson(text: string): unknown {
 }
 
 const text = (wert: unknown): string =>
-  typeof wert === "string" ? wert.trim() : typeof wert === "number" ? wert.toLocaleString("de-DE") : "";
+  typeof wert === "string"
+    ? wert.replace(UMKEHR, "").trim()
+    : typeof wert === "number"
+      ? wert.toLocaleString("de-DE")
+      : "";
 
 /** Models also put a number into quotes, and then often write it for people: "1.234,5 €". */
 function zahl(wert: unknown): number | null {

@@ -1,6 +1,7 @@
 // The Markdown of answers, as a tree that Antwort.tsx draws: what a model writes never becomes markup.
 
 import MarkdownIt, { type Token } from "markdown-it";
+import { UMKEHR } from "../../grund/namen";
 
 export type Stueck =
   | string
@@ -33,6 +34,7 @@ function baum(alle: readonly Token[]): Knoten[] {
       offen.pop();
       continue;
     }
+    zeichen.content = zeichen.content.replace(UMKEHR, ""); // a link's host would be read backwards behind it
     const knoten = { zeichen, kinder: baum(zeichen.children ?? []) };
     offen.at(-1)!.push(knoten);
     if (zeichen.nesting > 0) offen.push(knoten.kinder);

@@ -1,3 +1,4 @@
+import { UMKEHR } from "../../grund/namen";
 import { istObjekt, liesJson, webadresse } from "./bloecke";
 
 export interface Quelle {
@@ -10,7 +11,7 @@ export interface Quelle {
 export function liesQuellen(text: string): { anbindung: string; quellen: Quelle[] } | null {
   const q = liesJson(text);
   if (!istObjekt(q) || !Array.isArray(q.quellen)) return null;
-  const alsText = (wert: unknown) => (typeof wert === "string" ? wert : "");
+  const alsText = (wert: unknown) => (typeof wert === "string" ? wert.replace(UMKEHR, "") : "");
   return {
     anbindung: alsText(q.anbindung),
     quellen: q.quellen.filter(istObjekt).map((e) => ({
