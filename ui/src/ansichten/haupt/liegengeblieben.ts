@@ -26,7 +26,7 @@ const FORMULARE: readonly (readonly [
   ["verbindung", () => "Verbindung zu einem System deiner Firma", "einstellungen", "anbindungen"],
   ["felder assistentenstil", () => "Stil des Assistenten", "einstellungen", "assistent"],
   ["felder nie zusammenfassen", () => "Absender unter „Nie zusammenfassen“", "einstellungen", "ki"],
-  ["felder rueckmeldung", () => "Rückmeldung", "einstellungen", "ueber"],
+  ["felder rueckmeldung", () => "Rückmeldung", "einstellungen", "ansicht"],
 ];
 
 /** What the main window offers to go on with. Other forms are single lines that stand where they were. */
