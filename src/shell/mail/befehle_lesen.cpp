@@ -248,6 +248,10 @@ Result<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage anf
   SuchergebnisDto ergebnis = TRY(std::move(gesucht));
   // To a model even punctuation means something.
   if (std::ranges::none_of(base::chars(anfrage.query), base::is_alnum)) return ergebnis;
+  if (anfrage.nurBetreff) {  // what a message means as a whole says nothing about its subject
+    ergebnis.bedeutung = "nichts";
+    return ergebnis;
+  }
 
   // A model takes its time, and what holds the words is there already.
   leitung.zeigen(base::to_json(ergebnis));
