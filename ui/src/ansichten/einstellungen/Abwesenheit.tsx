@@ -1,4 +1,4 @@
-import { nicht } from "../../aufruf";
+import { grundVon, nicht } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
@@ -35,10 +35,17 @@ export function Abwesenheit() {
   return konten?.map((k) => <Postfach key={k.adresse} konto={k.adresse} />);
 }
 
+/** Null: the mailbox offers none. One that can't be reached doesn't offer it either, so reading it tells why. */
+async function lies(konto: string): Promise<Angaben | null> {
+  if (await befehle.kann_abwesenheit({ konto })) return befehle.abwesenheit({ konto });
+  return befehle.abwesenheit({ konto }).catch((e) => {
+    if (grundVon(e) === "sonst") return null;
+    throw e;
+  });
+}
+
 function Postfach({ konto }: { konto: string }) {
-  const { wert, fehler, laedt, neu, aendere } = useLaden(konto, async () =>
-    (await befehle.kann_abwesenheit({ konto })) ? befehle.abwesenheit({ konto }) : null,
-  );
+  const { wert, fehler, laedt, neu, aendere } = useLaden(konto, () => lies(konto));
   return (
     <Abschnitt titel={konto}>
       <Fehlerleiste text={fehler} onErneut={neu} />
