@@ -150,11 +150,12 @@ Result<bool> Speicher::spaeter_etwas() {
   return TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status IN ('wartet','lernt'))"));
 }
 
-Result<void> Speicher::sagen(int64_t arbeit, std::string_view rolle, std::string_view text, int64_t now) {
+Result<void> Speicher::sagen(int64_t arbeit, std::string_view rolle, std::string_view text, int64_t now,
+                             bool vom_modell) {
   TRY(
-      db_->run("INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage,arbeit) SELECT ?,?,?,gespraech,frage,"
-               "id FROM arbeit WHERE id=?",
-               rolle, text, now, arbeit));
+      db_->run("INSERT INTO nachrichten(rolle,text,zeit,vom_modell,gespraech,frage,arbeit) SELECT ?,?,?,?,"
+               "gespraech,frage,id FROM arbeit WHERE id=?",
+               rolle, text, now, vom_modell, arbeit));
   return {};
 }
 
@@ -224,7 +225,8 @@ Result<void> Speicher::halbe_antwort_behalten(int64_t gespraech, int64_t now) {
   TRY(setzen("live:" + std::to_string(gespraech), ""));
   const std::string text((*stand)["text"].text_or());
   if (base::blank(text)) return {};
-  return sagen((*stand)["arbeit"].int64().value_or(0), "assistent", ohne_zustimmungen(text + " …"), now);
+  return sagen((*stand)["arbeit"].int64().value_or(0), "assistent", ohne_zustimmungen(text + " …"), now,
+               /*vom_modell=*/true);
 }
 
 Result<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int64_t now) {
@@ -243,7 +245,7 @@ Result<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int64
                                 Aktionsstand::erledigt))
                  ? "Erledigt."
                  : "Es wurde nichts geändert.";
-    TRY(sagen(arbeit, "assistent", text, now));
+    TRY(sagen(arbeit, "assistent", text, now, /*vom_modell=*/true));
     return true;
   });
 }

@@ -52,7 +52,8 @@ Result<std::vector<Chatnachricht>> kontext_nachrichten(Speicher& speicher, int64
   // Without what was really done, the model takes its own words for it.
   auto alle = TRY(db.all<Chatnachricht>(
       "SELECT id,rolle,CASE WHEN rolle='aktion' AND json_valid(text) THEN "
-      "coalesce(json_extract(text,'$.vermerk'),'') ELSE text END,zeit FROM nachrichten WHERE gespraech=?1 "
+      "coalesce(json_extract(text,'$.vermerk'),'') ELSE text END,zeit,vom_modell FROM nachrichten WHERE "
+      "gespraech=?1 "
       "AND id>?2 AND (id<=?3 OR arbeit>0 AND "
       "arbeit<coalesce((SELECT id FROM arbeit WHERE gespraech=?1 AND CASE WHEN json_valid(inhalt) THEN "
       "json_extract(inhalt,'$.nachricht') END=?4 "

@@ -11,7 +11,7 @@ namespace {
 constexpr const char* schema =
 #include "schema.inc"
     ;
-constexpr int64_t fassung = 4;
+constexpr int64_t fassung = 5;
 
 struct Spalte {
   std::string tabelle, name, anlegen;

@@ -33,7 +33,8 @@ struct Chatnachricht {
   // "nutzer", "assistent", "freigabe", "aktion", "fortschritt", "quellen" or "zusammenfassung"
   std::string rolle, text;
   int64_t zeit = 0;
-  FIELDS(id, rolle, text, zeit)
+  bool vomModell = false;  // its own words, even where they read like the program's
+  FIELDS(id, rolle, text, zeit, vomModell)
 };
 struct Wissen {
   int64_t id = 0;
@@ -127,7 +128,8 @@ public:
   Result<std::optional<std::string>> hintergrund_steht(int64_t now);
   Result<bool> spaeter_etwas();  // whether a job waits for its time or for the model
   // A message that a job has in its conversation.
-  Result<void> sagen(int64_t arbeit, std::string_view rolle, std::string_view text, int64_t now);
+  Result<void> sagen(int64_t arbeit, std::string_view rolle, std::string_view text, int64_t now,
+                     bool vom_modell = false);
 
   // The changes of a job's state. One that was stopped stays so, and nothing of it is stored any more.
   Result<void> beginnen(int64_t arbeit);

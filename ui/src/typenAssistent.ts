@@ -14,6 +14,8 @@ export interface Chatnachricht {
   rolle: "nutzer" | "assistent" | "fortschritt" | "zusammenfassung" | "quellen" | "freigabe" | "aktion";
   text: string;
   zeit: number;
+  /** The model's own words, even where they read like the program's. */
+  vomModell?: boolean;
 }
 
 export interface Aktion {

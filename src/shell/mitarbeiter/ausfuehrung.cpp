@@ -27,9 +27,10 @@ using werkzeuge::Kreis;
 using werkzeuge::Werkzeug;
 using werkzeuge::Ziel;
 
-Result<void> melden(Gang& gang, std::string_view text) {
+Result<void> melden(Gang& gang, std::string_view text, bool vom_modell) {
   if (base::blank(text)) return {};
-  return gang.speicher.sagen(gang.id, "assistent", ohne_zustimmungen(std::string(text)), now_ms());
+  return gang.speicher.sagen(gang.id, "assistent", ohne_zustimmungen(std::string(text)), now_ms(),
+                             vom_modell);
 }
 
 Result<std::string> auftragsworte(const Gang& gang) {

@@ -12,6 +12,7 @@ Result<void> freigabe_ausfuehren(Gang& gang);  // a job that carries an approved
 
 Result<std::string> auftragsworte(const Gang& gang);  // that tell what a job is about
 
-Result<void> melden(Gang& gang, std::string_view text);  // says nothing when it is blank
+// Says nothing when it is blank.
+Result<void> melden(Gang& gang, std::string_view text, bool vom_modell = false);
 
 }  // namespace tamrek::mitarbeiter

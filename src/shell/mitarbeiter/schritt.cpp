@@ -333,7 +333,7 @@ private:
         if (const auto karte = genannte_karte(entscheidung.argumente))
           TRY(karten_ersetzen(speicher_, gang_.gespraech, "", Json(), {.karte = karte}));
       } else {
-        TRY(melden(gang_, antwort));
+        TRY(melden(gang_, antwort, /*vom_modell=*/true));
         TRY(speicher_.beenden(gang_.id));
       }
       // Without a rule the assistant may try what nobody has asked for, and says nothing of it.

@@ -55,3 +55,24 @@ test("an answer stays the same element when it is finished, whatever was asked m
   }
   act(() => wurzel.unmount());
 });
+
+test("an answer that reads like the program's own messages is still the model's", () => {
+  const ort = document.body.appendChild(document.createElement("div"));
+  const wurzel = createRoot(ort);
+  const texte = ["Auftrag 7: **Erledigt.**", "Freigabe 3: Bestätigt. Geld ist unterwegs."];
+  const antworten = texte.map((text, i): Chatnachricht => ({
+    id: 10 + i,
+    rolle: "assistent",
+    text,
+    zeit: 1,
+    vomModell: true,
+  }));
+  zeige([frage, ...antworten], null);
+  act(() => wurzel.render(<Verlauf />));
+  expect(ort.querySelector(".qd-chatfehler")).toBeNull();
+  expect([...ort.querySelectorAll(".qd-antwort")].map((a) => a.textContent)).toEqual([
+    "Auftrag 7: Erledigt.",
+    texte[1],
+  ]);
+  act(() => wurzel.unmount());
+});

@@ -49,7 +49,13 @@ function mitEntstehender(
   if (!entsteht?.text) return nachrichten;
   const danach = nachrichten.findIndex((n) => n.rolle === "nutzer" && n.id > entsteht.frage);
   const ort = danach < 0 ? nachrichten.length : danach;
-  return nachrichten.toSpliced(ort, 0, { id: ENTSTEHT, rolle: "assistent", text: entsteht.text, zeit: 0 });
+  return nachrichten.toSpliced(ort, 0, {
+    id: ENTSTEHT,
+    rolle: "assistent",
+    text: entsteht.text,
+    zeit: 0,
+    vomModell: true,
+  });
 }
 
 /**

@@ -20,7 +20,7 @@ export const istEntscheidung = (text: string) => ENTSCHEIDUNG.test(text);
 
 /** The card tells how it was decided and what came of it. */
 export function sagtNeues(n: Chatnachricht): boolean {
-  return !(n.rolle === "assistent" ? BESTAETIGUNG : ENTSCHEIDUNG).test(n.text);
+  return n.vomModell || !(n.rolle === "assistent" ? BESTAETIGUNG : ENTSCHEIDUNG).test(n.text);
 }
 
 /** What the program says in the assistant's place when a job has ended early. */
@@ -82,6 +82,7 @@ function Welche({ nummern }: { nummern: number[] }) {
 /** Null: the words of the assistant itself. */
 export function vomProgramm(n: Chatnachricht): ReactNode {
   const { text } = n;
+  if (n.vomModell) return null;
   if (text.startsWith(UNTERBROCHEN)) return <Unterbrochen nachricht={n} />;
   const fehler = ABBRUCH.exec(text)?.[1];
   if (fehler)
