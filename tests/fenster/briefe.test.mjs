@@ -80,3 +80,39 @@ for (let ab = 0; ab < briefe.length; ab += STAPEL) {
     assert.deepEqual(klagen, []);
   });
 }
+
+test("a draft that was begun on a phone leaves as it was begun, with what was written here", async () => {
+  const name = "Vom Telefon";
+  const mailbox = p.gegenstellen.address;
+  await p.steuere("deliver", {
+    ...{ to: mailbox, from: mailbox, name: "Ich", subject: name, text: "x", draft: true },
+    html: `<div dir="auto">Guten Tag,</div><div dir="auto"><span style="background-color:yellow">Montag</span> passt.</div>
+      <div dir="auto" style="margin-left:40px">Halle 2</div><div style="border:1px solid red">im Kasten</div>
+      <div>Am 3. Mai schrieb Eva:<blockquote style="margin-left:0.8ex;border-left:1px solid #ccc"><center>Wann?</center>
+      <span style="display:block">10</span>5 Tage</blockquote></div>`,
+  });
+  await p.steuere("device", { mailbox, item: name, folder: "drafts", do: "move" });
+  await p.rufe("sync_now");
+  await seite
+    .getByRole("treeitem", { name: /^Entwürfe/ })
+    .first()
+    .click();
+  const brief = await p.neuesFenster(() => seite.locator(".qd-zeile", { hasText: name }).dblclick());
+  await brief.locator(".qd-insel-zitat").waitFor();
+  await brief.getByLabel("An", { exact: true }).click();
+  await brief.keyboard.type(EMPFAENGER);
+  await brief.getByText("Halle 2").click();
+  await brief.keyboard.press("End");
+  await brief.keyboard.type(" und 3");
+  await brief.keyboard.press("Control+Enter");
+  const { mime } = await bis(async () => (await p.steuere("sent")).find((m) => m.subject === name), name);
+  const html = mime.replaceAll(/\r?\n/g, "");
+  for (const teil of [
+    '<span style="background-color: yellow">Montag</span> passt.',
+    /<p style="margin: 0; margin-left: ?40px">Halle 2 und 3/,
+    /<div style="border: ?1px solid red">im Kasten/,
+    /<blockquote data-qd-zitat="" style="[^"]*border-left[^"]*"><center>Wann\?<\/center>/,
+    /<span style="display: ?block">10<\/span>5 Tage/,
+  ])
+    assert.ok(typeof teil === "string" ? html.includes(teil) : teil.test(html), `${teil} in ${html}`);
+});

@@ -51,6 +51,7 @@ std::optional<Response> control_mailboxes(Site& site, const Request& request) {
                        text("text"), now_ms());
     if (body.contains("html")) box->set_content(mail, [&](Content& content) { content.html = text("html"); });
     mail.as<Mail>()->receipt = body.value("receipt", false);
+    mail.as<Mail>()->draft = body.value("draft", false);
     return reply({{"id", box->deliver(std::move(mail))}});
   }
   if (request.path == "/_control/expire") {

@@ -8,7 +8,7 @@
 namespace server {
 
 // The mailboxes by HTTP, for browser tests and for people; the same on every server of a Site.
-//   POST /_control/deliver {"to", "from", "subject", "text" or "html", "receipt": when read} → {"id"}
+//   POST /_control/deliver {"to", "from", "subject", "text" or "html", "receipt", "draft"} → {"id"}
 //   GET  /_control/sent → [{"from", "recipients", "subject", "size", "mime"}], the start of each mime only
 //   POST /_control/sent-delay {"ms"}: how long a sent mail stays invisible to its sender
 //   POST /_control/grant, /_control/revoke {"user", "mailbox"}

@@ -44,6 +44,9 @@ const HTML = `
   <math><mtext><table><mglyph><style><img src=x onerror="top.gehackt=1"></style></mglyph></table></mtext></math>
   <table><caption><blockquote><table></table></blockquote></caption></table>
   <div data-qd-zitat="signatur"><p style="margin-top: -900px; height: 900px; background-color: red">Ausbruch</p></div>
+  <section style="transform: translateY(-500px); position: sticky; margin: calc(0px - 500px) 0 0; z-index: 9">Oben</section>
+  <neu-es style="display: block; --a: url(http://127.0.0.1:9/a); background: var(--a)">Geladen</neu-es>
+  <ul style="list-style: image-set('http://127.0.0.1:9/b' 1x); translate: 0 -500px"><li>Punkt</li></ul>
 </body></html>`;
 
 test("a hostile message stays in its frame", async () => {
@@ -103,8 +106,16 @@ test("answering it brings none of it into the editor", async () => {
     await zitat.locator("form, input, button, iframe, object, video, script, svg, style, [onerror]").count(),
     0,
   );
-  const decke = await zitat.getByText("Gewonnen").evaluate((e) => getComputedStyle(e).position);
-  assert.equal(decke, "static");
+  await zitat.getByText("Geladen").waitFor();
+  const ausbrecher = await zitat.evaluate((ganzes) =>
+    [...ganzes.querySelectorAll("*")].flatMap((e) => {
+      const { position, transform, translate, zIndex, marginTop } = getComputedStyle(e);
+      const bleibt = [position, transform, translate, zIndex].join() === "static,none,none,auto";
+      return bleibt && parseFloat(marginTop) >= 0 ? [] : e.outerHTML;
+    }),
+  );
+  assert.deepEqual(ausbrecher, []);
+  assert.doesNotMatch(await zitat.innerHTML(), /127\.0\.0\.1/);
 
   // In a low window nothing else keeps it from covering whom the answer goes to.
   await zitat.getByText("Ausbruch").waitFor();

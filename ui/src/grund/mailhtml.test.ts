@@ -169,6 +169,13 @@ describe("received HTML in its frame", () => {
     expect(mitRegeln(300, ".a, .b td { color: red }")).toContain(".a, .b td");
     expect(mitRegeln(300, "p ~ p { color: red }")).not.toContain("p ~ p");
     expect(mitRegeln(1, `${"a b ".repeat(5000)}{ color: red }`)).not.toContain("a b");
+    expect(mitRegeln(1, "a:not(:nth-child(2n)) { color: red }")).toContain("2n");
+    expect(mitRegeln(1, ":is(* :is(* :is(* .a))) { color: red }")).not.toContain(":is");
+    const zaehler = mitRegeln(
+      1,
+      "@media all{a{color:red}} @counter-style a { system: symbolic } b { color: red }",
+    );
+    expect(zaehler).toContain("@media all{a{color:red}} @qd-keine a { system: symbolic } b { color: red }");
 
     const bloecke = (n: number, stil: string, regel = "") =>
       koerper(`<style>${regel}</style>${`<div class="a" ${stil}>`.repeat(n)}x`).match(/data-qd-block/g)
