@@ -75,7 +75,8 @@ Result<std::vector<BekannteAdresse>> bekannte_adressen(Store& store, uint32_t n)
   std::vector<BekannteAdresse> adressen;
   // With a single MAX, SQLite takes the name from the row that holds the maximum: the contact's, else the one
   // written to, else the correspondent's. Whom the user has written to or has among the contacts comes first:
-  // by writing often, somebody with a colleague's name would get into the colleague's place.
+  // by writing often, somebody with a colleague's name would get into the colleague's place. In a shared
+  // address book anybody may have made the contact.
   TRY(store.db().each(R"(
       SELECT schluessel, name, vorrang >= 2 FROM (
         SELECT schluessel, name, SUM(anzahl) AS anzahl, SUM(gewaehlt) AS gewaehlt, MAX(vorrang) AS vorrang FROM (
@@ -83,8 +84,13 @@ Result<std::vector<BekannteAdresse>> bekannte_adressen(Store& store, uint32_t n)
           UNION ALL
           SELECT schluessel, name, anzahl, 1, 2 * (name IS NOT NULL) FROM gesendet_an
           UNION ALL
-          SELECT a.adresse, NULLIF(k.name, ''), 1, 1, 3 * (k.name <> '')
-          FROM kontakt_adressen a JOIN kontakte k ON k.account = a.account AND k.id = a.kontakt
+          SELECT a.adresse, NULLIF(k.name, ''), 1, NOT k.geteilt, iif(k.geteilt, 1, 3) * (k.name <> '')
+          FROM kontakt_adressen a JOIN (
+            SELECT account, id, name,
+                   account IN (SELECT account FROM account_settings WHERE key = 'protokoll' AND value GLOB '*-geteilt')
+                   OR (account, ordner) IN (SELECT account, id FROM kontaktordner WHERE geteilt) AS geteilt
+            FROM kontakte
+          ) k ON k.account = a.account AND k.id = a.kontakt
         ) GROUP BY schluessel
       ) ORDER BY gewaehlt > 0 DESC, anzahl DESC, schluessel LIMIT ?1)",
                       [&](Row& row) {

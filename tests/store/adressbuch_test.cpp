@@ -3,6 +3,7 @@
 #include "store/adressen.h"
 #include "store/datenbank.h"
 #include "store/kennungen.h"
+#include "store/konten.h"
 #include "store/kontakte.h"
 #include "store/nachrichten.h"
 
@@ -83,6 +84,19 @@ TEST_F(Adressbuch, AStrangerWithAColleaguesNameDoesntGetBeforeTheColleague) {
     ok(upsert_message(store, message));
   }
   EXPECT_EQ(ok(bekannte_adressen(store, 1)), (std::vector<BekannteAdresse>{{"ben@firma.de", "Ben"}}));
+}
+
+TEST_F(Adressbuch, AContactThatOthersMayHaveMadeIsNoneOfTheUsers) {
+  ok(store.db().script("INSERT INTO kontaktordner (id, account, geteilt) VALUES ('alle', 'konto', 1)"));
+  ok(kontakt_merken(store, kontakt("k1", "Eva", {"eva@firrna.de"}, "alle")));
+  Contact fremder = kontakt("k2", "Ben", {"ben@firrna.de"});
+  fremder.account = "team";
+  ok(kontakt_merken(store, fremder));
+  ok(set_konto_wert(store, "team", "protokoll", "ews-geteilt"));
+  ok(kontakt_merken(store, kontakt("k3", "Zoe", {"zoe@firma.de"})));
+  EXPECT_EQ(ok(bekannte_adressen(store, 9)), (std::vector<BekannteAdresse>{{"zoe@firma.de", "Zoe", true},
+                                                                           {"ben@firrna.de", "Ben", false},
+                                                                           {"eva@firrna.de", "Eva", false}}));
 }
 
 TEST_F(Adressbuch, OwnAddressesAndCategories) {
