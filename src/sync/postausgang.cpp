@@ -222,6 +222,13 @@ private:
     return {};
   }
 
+  // It may have moved to another server, or the access to it was withdrawn. Then whatever is refused isn't to
+  // blame.
+  bool postfach_da() {
+    if (!postfach_da_) postfach_da_ = engine_.backend->folders().has_value();
+    return *postfach_da_;
+  }
+
   // What this job was to follow on may have been taken back.
   Result<bool> folgt_noch(const Arbeit& arbeit) {
     return arbeit.inhalt.nach.empty() || TRY(outbox_stand_von(store_, arbeit.inhalt.nach));
@@ -520,6 +527,12 @@ private:
       ++report_.retrying;
       return mark_wartend(store_, arbeit.marke, ausgang.grund);
     }
+    if (!postfach_da()) {
+      ++report_.retrying;
+      return mark_wartend(store_, arbeit.marke,
+                          "Das Postfach lässt sich gerade nicht öffnen. Sobald es wieder da ist, geht es von "
+                          "selbst weiter.");
+    }
     const uint32_t versuche = TRY(mark_failed(store_, arbeit.marke, ausgang.grund));
     TRY(ruhen_lassen(store_, arbeit.marke, now_ + ruhe_ms(versuche, ausgang.nochmal)));
     // A refused letter leaves no draft.
@@ -611,6 +624,7 @@ private:
   int64_t now_;
   FlushReport report_;
   std::set<FolderId> vorhandene_ziele_;
+  std::optional<bool> postfach_da_;  // once it was asked
 };
 
 }  // namespace

@@ -257,6 +257,28 @@ TEST_F(Konten, AMailboxThatIsWithdrawnStaysWhileItHoldsWhatIsNowhereElse) {
   EXPECT_TRUE(bald([&] { return !konten().contains(team); }));
 }
 
+TEST_F(Konten, ALetterWaitsForTheMailboxThatItLeavesFrom) {
+  site.grant(anna, team);
+  ASSERT_TRUE(exchange());
+  ASSERT_TRUE(bald([&] { return konten().contains(team); }));
+  Gesamt::starten(20);  // the mailbox isn't removed so soon
+  site.revoke(anna, team);
+  rufen("senden", {{"an", Json::list({"bernd@kunde.example"})},
+                   {"betreff", "Zusage"},
+                   {"html", "<p>Ja.</p>"},
+                   {"konto", team}});
+  const auto auftrag = [&] { return rufen("postausgang").at(0); };
+  ASSERT_TRUE(bald([&] { return !auftrag()["fehler"].is_null(); }));
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  for (int i = 0; i < 8; ++i) rufen("postausgang_anstossen");
+  EXPECT_EQ(auftrag()["versuche"], Json(0)) << auftrag().write();
+  site.grant(anna, team);
+  EXPECT_TRUE(bald([&] {
+    rufen("sync_now");  // as the program does every five minutes
+    return versandt() == std::vector<std::string>{"Zusage"};
+  }));
+}
+
 // A letter that stays open meanwhile knows its draft by the id that it had on Exchange.
 TEST_F(Konten, ADraftIsReplacedAlsoWhenItsMailboxHasMovedToMicrosoft365) {
   identitaet->sign_in_as("");
