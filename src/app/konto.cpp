@@ -37,6 +37,13 @@ Result<std::string> heutiges_konto(Store& store, const Kontowahl& konto) {
   return TRY(account_mit_adresse(store, genannt)).value_or(std::move(genannt));
 }
 
+Result<std::string> eigenes_konto(Store& store, const std::string& hier) {
+  std::string eigenes = hier;
+  if (const auto art = TRY(postfachart(store, hier)); art && art->geteilt)
+    eigenes = TRY(konto_wert(store, hier, "eas_haupt")).value_or("");
+  return TRY(account_da(store, eigenes)) ? eigenes : TRY(gemeintes_konto(store));
+}
+
 Result<std::optional<tamrek_core::Postfachart>> postfachart(Store& store, const std::string& konto) {
   return tamrek_core::Postfachart::aus(TRY(konto_wert(store, konto, "protokoll")).value_or("graph"));
 }

@@ -26,6 +26,11 @@ std::string konto_oder_verbundenes(const Kontowahl& konto, std::string_view haup
 // … as its address is written today: a letter may have been begun before the account was connected anew.
 Result<std::string> heutiges_konto(tamrek_store::Store& store, const Kontowahl& konto);
 
+// Where something goes that the user makes without naming a mailbox, while he is in `hier`: there, or, where
+// that one is shared, into the one of his own through which it is opened. "" when he is in none: the main
+// account.
+Result<std::string> eigenes_konto(tamrek_store::Store& store, const std::string& hier);
+
 // None when another version of the program has noted what this one doesn't know.
 Result<std::optional<tamrek_core::Postfachart>> postfachart(tamrek_store::Store& store,
                                                             const std::string& konto);

@@ -352,11 +352,16 @@ TEST_F(Vertrauen, WhatIsMadeAnewBelongsToTheMailboxOnTheScreen) {
   };
   EXPECT_EQ(postfach(zweites), Json(zweites));
   EXPECT_EQ(postfach("entferntes@firma.example"), Json(anna));
-  // … but not where others read.
-  OK(speicher.abbrechen(hier, now_ms()));
-  OK(set_konto_wert(api.store(), zweites, "protokoll",
+  // … but not where others read: then it belongs to the one through which that is opened.
+  constexpr const char* team = "team@firma.example";
+  OK(ensure_account(api.store(), team, ""));
+  OK(set_konto_wert(api.store(), team, "protokoll",
                     tamrek_core::Postfachart{tamrek_core::Postfachweg::ews, /*geteilt=*/true}.text()));
-  EXPECT_EQ(postfach(zweites), Json(anna));
+  for (const char* eigenes : {anna, zweites}) {
+    OK(speicher.abbrechen(hier, now_ms()));
+    OK(set_konto_wert(api.store(), team, "eas_haupt", eigenes));
+    EXPECT_EQ(postfach(team), Json(eigenes));
+  }
 }
 
 // Models name a mailbox only when the user does, and nobody may get a letter from another one.

@@ -6,14 +6,14 @@ import { Dateifragen } from "./ansichten/dateiwahl/waehlen";
 import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
 import { holeLetztenEingang } from "./ansichten/post/liste";
-import { arbeitskonto, offen } from "./ansichten/post/stand";
+import { liste, offen } from "./ansichten/post/stand";
 import { holeFrueheres } from "./grund/getipptes";
 import { gibBriefbilderMit } from "./grund/briefbilder";
 import { hueteDruck } from "./grund/druck";
 import { sagStilen } from "./grund/gesehen";
 import { hueteFokus } from "./grund/fokus";
 import { springe } from "./grund/mailhtml";
-import { oeffneLink, setzeLesekonto } from "./teile/fenster";
+import { oeffneLink } from "./teile/fenster";
 import { hueteSchritte } from "./grund/schritte";
 import { ergaenzeMenuetaste, hueteZwischenablage, nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
@@ -23,6 +23,7 @@ import "./stil/stil.css";
 import { Buehne } from "./teile/Buehne";
 import { sprichDeutsch } from "./teile/klagen";
 import { warneUngesichert } from "./teile/ungesichert";
+import { setzeHier } from "./zustand/postfach";
 import { weg } from "./zustand/weg";
 
 const FENSTER: Record<string, () => ComponentType | Promise<ComponentType>> = {
@@ -54,8 +55,9 @@ gibBriefbilderMit();
 sprichDeutsch();
 
 // A window of its own names the mailbox in its address.
-setzeLesekonto(
-  () => new URLSearchParams(location.search).get("konto") ?? offen.lies()?.konto ?? arbeitskonto(),
+setzeHier(
+  () =>
+    new URLSearchParams(location.search).get("konto") ?? offen.lies()?.konto ?? liste.lies()?.konto ?? "",
 );
 
 // The window hands over clicks on links in mail frames, which run no scripts.

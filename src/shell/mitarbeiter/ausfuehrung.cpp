@@ -68,7 +68,7 @@ Aufruf aufruf_von(const AppState& state, std::string name, Json argumente) {
 }
 
 werkzeuge::Ruf ruf(Gang& gang, const Aufruf& aufruf) {
-  return {.state = gang.state, .gang = &gang, .name = aufruf.name};
+  return {.state = gang.state, .gang = &gang, .hier = gang.inhalt.postfach, .name = aufruf.name};
 }
 
 bool schon_gehoert(const Json& dialog, const Aufruf& aufruf, const Json& ergebnis) {

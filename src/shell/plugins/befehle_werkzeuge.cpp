@@ -47,9 +47,18 @@ Result<std::vector<Werkzeugangabe>> liste(AppState& state, string plugin) {
   return angaben;
 }
 
-Result<Rufantwort> rufen(AppState& state, string plugin, string name, Json argumente) {
+struct Werkzeugruf {
+  string plugin, werkzeug;
+  Json argumente;
+  std::optional<string> postfach;  // that the user has before him
+  FIELDS(plugin, werkzeug, argumente, postfach)
+};
+
+Result<Rufantwort> rufen(AppState& state, Werkzeugruf ruf) {
+  auto& [plugin, name, argumente, postfach] = ruf;
   Rufer rufer = TRY(als_plugin(state, std::move(plugin)));
-  const auto [werkzeug, fragt] = TRY(werkzeuge::annehmen({state}, rufer, name, argumente));
+  const auto [werkzeug, fragt] =
+      TRY(werkzeuge::annehmen({.state = state, .hier = postfach.value_or("")}, rufer, name, argumente));
   if (!fragt) return Rufantwort{.ergebnis = TRY(werkzeuge::ausfuehren({state}, *werkzeug, argumente))};
   Rueckfrage frage{
       .werkzeug = name, .text = werkzeuge::frage_text(*werkzeug, argumente), .argumente = argumente};
@@ -88,7 +97,7 @@ BEFEHLE(werkzeuge) {
           },
           "plugin")
           .nebenher(),
-      befehl("werkzeug_rufen", rufen, "plugin", "werkzeug", "argumente").nebenher(),
+      befehl("werkzeug_rufen", rufen).nebenher(),
   };
 }
 

@@ -45,16 +45,11 @@ bool nimmt(const Werkzeug& werkzeug, std::string_view argument) {
   return std::ranges::count(werkzeug.argumente, argument, &Argument::name) != 0;
 }
 
-// The mailbox that was on the screen when the user gave the order, if it is still there, and else the main
-// one. What he orders for himself belongs into his own: others read in a shared one.
+// What is read is what the user sees, also in a shared mailbox. What he orders for himself belongs into his
+// own.
 Result<std::string> ungenanntes(const Ruf& ruf, Leser& leser, const Werkzeug& werkzeug) {
-  if (ruf.gang && ruf.gang->im_chat()) {
-    const std::string konto = ruf.gang->inhalt.postfach;
-    const auto alle = TRY(accounts(leser.store()));
-    if (std::ranges::count(alle, konto) != 0 && (werkzeug.liest() || !TRY(ist_geteilt(leser, konto))))
-      return konto;
-  }
-  return TRY(gemeintes_konto(leser));
+  if (werkzeug.liest() && TRY(account_da(leser.store(), ruf.hier))) return ruf.hier;
+  return TRY(tamrek_app::eigenes_konto(leser, ruf.hier));
 }
 
 struct Ordner {

@@ -33,7 +33,7 @@ struct Gang;
 //     const base::Json ergebnis = TRY(ausfuehren({state}, *zugang.werkzeug, argumente));
 //
 // The mailbox that a call is about is the argument "konto". Without it the entry says where it lies, and else
-// the main account is meant.
+// the one is meant that the user has before him; outside agents don't know that, and get the main account.
 namespace tamrek::werkzeuge {
 
 using tamrek_app::Recht;
@@ -67,6 +67,7 @@ struct Ruf {
   AppState& state;
   Einspruch noch_erlaubt = {};
   mitarbeiter::Gang* gang = nullptr;           // the assistant's job
+  std::string hier = {};                       // the mailbox that the user had before him
   std::string_view name = {};                  // of a company system's tool
   std::optional<std::string_view> agent = {};  // what the outside program that calls is named
   std::string einmalig = {};  // of a letter that goes out once, however often it is asked for

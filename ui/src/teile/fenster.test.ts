@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
-import { oeffneLink, setzeLesekonto, verfasse } from "./fenster";
+import { setzeHier } from "../zustand/postfach";
+import { oeffneLink, verfasse } from "./fenster";
 
 test("a letter that is ordered once more before it is there is one", async () => {
   const gerufen: string[] = [];
@@ -17,14 +18,20 @@ test("a letter that is ordered once more before it is there is one", async () =>
   expect(briefe()).toBe(3);
 });
 
-test("who writes to an address in a letter does so from the letter's mailbox", async () => {
+test("a letter that names no mailbox comes from the one in which the user is", async () => {
   const gesagt: string[] = [];
   vi.stubGlobal("fetch", (_: string, { body }: RequestInit) => {
     gesagt.push(String(body));
     return Promise.resolve(new Response("null"));
   });
-  setzeLesekonto(() => "team@firma.example");
-  oeffneLink("mailto:eva@firma.example");
-  await vi.waitFor(() => expect(gesagt.join()).toContain("eva@firma.example"));
-  expect(gesagt.join()).toContain("team@firma.example");
+  setzeHier(() => "team@firma.example");
+  for (const [oeffne, woran] of [
+    [() => oeffneLink("mailto:eva@firma.example"), "eva@firma.example"],
+    [() => void verfasse({ dateien: ["/plan.pdf"] }), "/plan.pdf"],
+  ] as const) {
+    gesagt.length = 0;
+    oeffne();
+    await vi.waitFor(() => expect(gesagt.join()).toContain(woran));
+    expect(gesagt.join()).toContain("team@firma.example");
+  }
 });

@@ -2,6 +2,7 @@ import { befehle } from "../befehle";
 import { merke } from "../grund/getipptes";
 import { absatzHtml, klartext } from "../grund/text";
 import type { Entwurf } from "../typen";
+import { arbeitskonto } from "../zustand/postfach";
 import { meldeFehler } from "./Meldungen";
 
 type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
@@ -67,7 +68,7 @@ async function oeffneBrief(angaben: Partial<Entwurf>): Promise<boolean> {
     betreff: "",
     html: "",
     mailId: "",
-    konto: "",
+    konto: arbeitskonto(),
     modus: "neu",
     seit: Date.now(),
     ...angaben,
@@ -98,15 +99,9 @@ function briefAus(url: string): Partial<Entwurf> {
   };
 }
 
-/** The mailbox whose mail the user reads: a letter to an address in it comes from there. */
-let lesekonto = () => "";
-export function setzeLesekonto(welches: typeof lesekonto): void {
-  lesekonto = welches;
-}
-
 /** Every link of the program goes this way; the program refuses addresses with quotation marks. */
 export function oeffneLink(url: string): void {
-  if (/^mailto:/i.test(url)) return void verfasse({ ...briefAus(url), konto: lesekonto() });
+  if (/^mailto:/i.test(url)) return void verfasse(briefAus(url));
   befehle
     .link_oeffnen({ url: url.replaceAll("'", "%27").replaceAll('"', "%22") })
     .catch((e: unknown) => meldeFehler(e));

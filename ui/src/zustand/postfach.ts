@@ -51,6 +51,19 @@ export function bleibendesKonto(konto: string): string {
   return aktuell ?? konten[0]?.adresse ?? "";
 }
 
+let hier = () => "";
+/** For the kind of window, which knows in which mailbox the user is. */
+export const setzeHier = (welches: typeof hier): void => void (hier = welches);
+
+/** The mailbox in which the user is. A letter that names none is written there. */
+export const arbeitskonto = (): string => bleibendesKonto(hier());
+
+/** Where he makes something for himself: others read in a shared one, so it goes to the account that opens it. */
+export function eigenesKonto(): string {
+  const konto = arbeitskonto();
+  return postfaecher.lies().konten?.find((k) => k.adresse === konto)?.haupt ?? konto;
+}
+
 /**
  * Whether a change was refused because the entry is gone: another device has deleted it, or its account was removed
  * here. One that merely isn't connected right now still has it.

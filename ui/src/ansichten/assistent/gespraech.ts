@@ -9,7 +9,7 @@ import { speicher } from "../../grund/speicher";
 import { beiNeuem } from "../../neues";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Assistentenstand, Chatnachricht, Gespraech } from "../../typenAssistent";
-import { arbeitskonto } from "../post/stand";
+import { arbeitskonto } from "../../zustand/postfach";
 import { liesFreigabe } from "./freigabe";
 
 export const ALLGEMEIN = 1;

@@ -7,7 +7,7 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { Gerippe, Leer } from "../../teile/Zustand";
-import { postfaecher } from "../../zustand/postfach";
+import { eigenesKonto } from "../../zustand/postfach";
 import { schluessel } from "../ablage/aenderungen";
 import { fachVon, type Fach } from "../ablage/fach";
 import { useBestand } from "../ablage/useBestand";
@@ -200,7 +200,7 @@ function NeueAufgabe({ fach }: { fach: Fach | null }) {
         zeile.setze(leereZeile());
         // The date field goes with the title. Without the focus here, the next words would be keys of the list.
         beginneAufgabe();
-        void lege(neu, fach?.konto ?? postfaecher.lies().aktuell ?? "", fach?.id ?? "");
+        void lege(neu, fach?.konto ?? eigenesKonto(), fach?.id ?? "");
       }}
     >
       <Ikone name="plus" />

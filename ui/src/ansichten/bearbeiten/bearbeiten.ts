@@ -6,6 +6,7 @@ import { frage } from "../../teile/Dialog";
 import type { Menueeintrag } from "../../teile/Menue";
 import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Bearbeitung, Editorangaben } from "../../typenDienste";
+import { arbeitskonto } from "../../zustand/postfach";
 
 /** The editor's package stays the same until the program starts again. */
 export const editor = speicher<Editorangaben | null>(null);
@@ -60,9 +61,10 @@ async function alsEinziges(namen: string[], oeffne: () => Promise<void>): Promis
 /** Opens the window for a document that `beginne` gives to the editor. */
 export async function bearbeite(beginne: () => Promise<Bearbeitung>): Promise<void> {
   try {
-    const { schluessel, name, quelle, gespeichert } = await beginne();
+    const { schluessel, name, quelle, gespeichert, konto } = await beginne();
     const namen = [schluessel, ...(quelle ? [quelle] : [])].map(sperre);
-    if (await alsEinziges(namen, () => oeffneFenster("bearbeiten", name, { schluessel }))) return;
+    const angaben = { schluessel, konto: konto ?? arbeitskonto() };
+    if (await alsEinziges(namen, () => oeffneFenster("bearbeiten", name, angaben))) return;
     if (!gespeichert) await befehle.bearbeitung_verwerfen({ schluessel });
     melde(`„${name}“ ist schon in einem eigenen Fenster offen.`);
   } catch (e) {

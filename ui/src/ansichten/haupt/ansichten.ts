@@ -12,7 +12,6 @@ import { Erinnerungen } from "../erinnerungen/Erinnerungen";
 import { useAnstehende } from "../kalender/anstehend";
 import { termineditor } from "../kalender/Editorort";
 import { beginneKontakt } from "../kontakte/kontakte";
-import { arbeitskonto } from "../post/stand";
 import { Mailinhalt } from "../mail/Mailinhalt";
 import { Ordnerspalte } from "../mail/Ordnerspalte";
 import { Suchfeld } from "../mail/Suchfeld";
@@ -59,7 +58,7 @@ export interface Hauptansicht {
 export const NEUE_NACHRICHT = {
   text: "Neue Nachricht",
   symbol: "pencil-simple-line",
-  tu: () => verfasse({ konto: arbeitskonto() }),
+  tu: () => verfasse({}),
 };
 
 function useUngelesene(): Zahl {

@@ -2,7 +2,7 @@
 
 import { befehle } from "../../befehle";
 import { meldeFehler } from "../../teile/Meldungen";
-import { postfaecher } from "../../zustand/postfach";
+import { eigenesKonto, postfaecher } from "../../zustand/postfach";
 import type { Adresse, NachrichtVoll, Termin } from "../../typen";
 import { fehltPostfach } from "../start/OhnePostfach";
 import { alsEintrag } from "../../grund/namen";
@@ -22,10 +22,10 @@ export function ueblicheZeit(gewaehlt?: Tag): Zeiten {
 }
 
 export function neuerTermin(vorgabe: Partial<Eingabe> = {}): void {
-  const { aktuell, konten } = postfaecher.lies();
+  const { konten } = postfaecher.lies();
   if (fehltPostfach("Termine")) return;
   const sichtbar = konten?.filter((k) => !ausgeblendet.lies().includes(k.adresse)) ?? [];
-  const konto = sichtbar.find((k) => k.adresse === aktuell) ?? sichtbar[0] ?? konten?.[0];
+  const konto = sichtbar.find((k) => k.adresse === eigenesKonto()) ?? sichtbar[0] ?? konten?.[0];
   editor.setze({
     alt: null,
     ganz: false,

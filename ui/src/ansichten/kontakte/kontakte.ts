@@ -3,7 +3,7 @@ import { verfasse } from "../../teile/fenster";
 import type { Aktionen } from "../../teile/aktionen";
 import { frage } from "../../teile/Dialog";
 import type { Kontakt } from "../../typen";
-import { postfaecher } from "../../zustand/postfach";
+import { eigenesKonto } from "../../zustand/postfach";
 import { schluessel } from "../ablage/aenderungen";
 import { Bestand } from "../ablage/bestand";
 import type { Fachart } from "../ablage/faecher";
@@ -93,7 +93,7 @@ export const KONTAKTAKTIONEN: Aktionen<Kontakt> = [
 export function beginneKontakt(): void {
   if (fehltPostfach("Kontakte")) return;
   const fach = kontakte.fach.lies();
-  neuerKontakt(fach?.konto ?? postfaecher.lies().aktuell ?? "", fach?.id ?? "");
+  neuerKontakt(fach?.konto ?? eigenesKonto(), fach?.id ?? "");
 }
 
 /** In the address book that is shown when it lies there: the next new one goes there, too. */

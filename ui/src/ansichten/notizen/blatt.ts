@@ -1,7 +1,7 @@
 // The note in the editor: what is open, what is typed into it, and what becomes of it.
 
 import { speicher } from "../../grund/speicher";
-import { postfaecher } from "../../zustand/postfach";
+import { eigenesKonto } from "../../zustand/postfach";
 import { benenneUm, kennung, schluessel } from "../ablage/aenderungen";
 import { notizen } from "./notizen";
 import { sichere, sichereBald } from "./sichern";
@@ -74,7 +74,7 @@ export function oeffne(n: Notiz): void {
 export function neueNotiz(): void {
   verlasse();
   const fach = notizen.fach.lies();
-  const konto = fach?.konto ?? postfaecher.lies().aktuell ?? "";
+  const konto = fach?.konto ?? eigenesKonto();
   const kennung = `neu-${crypto.randomUUID()}`;
   notizen.suche("");
   blatt.setze({

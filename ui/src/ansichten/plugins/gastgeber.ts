@@ -2,6 +2,7 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { engpass } from "../../grund/engpass";
 import type { Plugin } from "../../typenDienste";
+import { arbeitskonto } from "../../zustand/postfach";
 import { merkeSpamfilter } from "../post/spamfilter";
 import { bewacheFokus } from "./fokuswache";
 import { ladeGaeste, plugins, weiseAb } from "./gaeste";
@@ -69,6 +70,7 @@ async function rufe(plugin: Plugin, rahmen: HTMLIFrameElement, name: unknown, ar
     plugin: plugin.kennung,
     werkzeug: name,
     argumente: (argumente ?? {}) as Record<string, unknown>,
+    postfach: arbeitskonto(),
   };
   let { ergebnis, rueckfrage } = await durchlass(plugin)(() => befehle.werkzeug_rufen(ruf));
   if (rueckfrage) {

@@ -3,7 +3,6 @@
 import { speicher } from "../../grund/speicher";
 import type { Nachricht } from "../../typen";
 import type { Einschaetzungsmarke } from "../../typenDienste";
-import { postfaecher } from "../../zustand/postfach";
 
 export interface Liste {
   konto: string;
@@ -25,8 +24,3 @@ export interface Bezug {
 
 export const liste = speicher<Liste | null>(null);
 export const offen = speicher<Bezug | null>(null);
-
-/** The account that the user works in right now. */
-export function arbeitskonto(): string {
-  return liste.lies()?.konto ?? postfaecher.lies().aktuell ?? "";
-}

@@ -13,6 +13,7 @@ import { fuegeBilderEin } from "../../teile/schreiben/einfuegen";
 import { schreibeAb, Schreibfeld } from "../../teile/schreiben/Schreibfeld";
 import { Ladebalken, Leer, Leiste, useVerzoegert } from "../../teile/Zustand";
 import type { Entwurf, Kontoangabe, Signatur } from "../../typen";
+import { setzeHier } from "../../zustand/postfach";
 import { waehleDateien } from "../dateiwahl/waehlen";
 import { Anlagen } from "./Anlagen";
 import { bezug } from "./bezug";
@@ -147,6 +148,11 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
       fuegeBilderEin(feld, dateien, feld.view.posAtCoords({ left: e.clientX, top: e.clientY })?.pos);
     } else void annahme.haenge(dateien);
   };
+
+  const { konto } = felder;
+  useEffect(() => {
+    if (token) setzeHier(() => konto);
+  }, [token, konto]);
 
   const { haelt } = versand;
   useFokusNachHalt(haelt);
