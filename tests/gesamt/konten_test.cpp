@@ -279,6 +279,27 @@ TEST_F(Konten, ALetterWaitsForTheMailboxThatItLeavesFrom) {
   }));
 }
 
+// Servers count tries, and lock the account.
+TEST_F(Konten, AnOldPasswordIsHardlyEverTried) {
+  site.grant(anna, team);
+  ASSERT_TRUE(exchange());
+  ASSERT_TRUE(bald([&] { return konten().contains(team); }));
+  rufen("sync_now");
+  Gesamt::starten(600);  // an hour takes six seconds
+  rufen("sync_now");
+  site.set_password(anna, "neues");
+  ews.clear_log();
+  std::this_thread::sleep_for(std::chrono::seconds(6));
+  const auto abgewiesene = [&] { return std::ranges::count(ews.log(), 401, &server::LogEntry::status); };
+  EXPECT_GT(abgewiesene(), 0);
+  EXPECT_LE(abgewiesene(), 12);
+
+  rufen("neu_anmelden", {{"adresse", anna}, {"kennwort", "neues"}});
+  EXPECT_EQ(rufen("sync_now")["teilFehler"], Json());
+  box.deliver("bernd@kunde.example", "Nachfrage", "Und?");
+  EXPECT_TRUE(bald([&] { return !nachricht("Nachfrage").is_null(); }));
+}
+
 // A letter that stays open meanwhile knows its draft by the id that it had on Exchange.
 TEST_F(Konten, ADraftIsReplacedAlsoWhenItsMailboxHasMovedToMicrosoft365) {
   identitaet->sign_in_as("");

@@ -1,5 +1,6 @@
 #include "shell/konten/anbieter.h"
 
+#include "base/bytes.h"
 #include "ews/ews.h"
 #include "graph/backend.h"
 
@@ -17,7 +18,18 @@ std::unique_ptr<tamrek_core::Backend> Anbieter::graph(const std::string& konto,
 }
 
 std::shared_ptr<tamrek_ews::Uebergang> Anbieter::ews_uebergang(const EwsZugang& zugang) const {
-  return tamrek_ews::HttpUebergang::neu(zugang.server, zugang.benutzer, zugang.kennwort, {.netz = netz_});
+  const auto adresse = base::http::parse_url(zugang.server);
+  const auto pausen = pausen_.lock_trotzdem();
+  auto& pause = (*pausen)[{adresse ? adresse->origin() : zugang.server, zugang.benutzer,
+                           base::hex(base::sha256(zugang.kennwort))}];
+  if (!pause) pause = std::make_shared<tamrek_ews::Anmeldepause>(zeitraffer_);
+  return mit_pause(
+      tamrek_ews::HttpUebergang::neu(zugang.server, zugang.benutzer, zugang.kennwort, {.netz = netz_}),
+      pause);
+}
+
+void Anbieter::wieder_anmelden() const {
+  for (const auto& [anmeldung, pause] : *pausen_.lock_trotzdem()) pause->beenden();
 }
 
 std::unique_ptr<tamrek_core::Backend> Anbieter::ews(const EwsZugang& zugang,

@@ -12,6 +12,7 @@
 #include "base/result.h"
 #include "base/sperre.h"
 #include "core/backend.h"
+#include "ews/anmeldepause.h"
 #include "ews/uebergang.h"
 
 namespace tamrek {
@@ -25,14 +26,20 @@ struct EwsZugang {
 class Anbieter {
 public:
   // `graph` is the base address of Microsoft Graph, "" for the real one.
-  Anbieter(std::shared_ptr<tamrek_auth::Anmeldedienst> dienst, std::string graph, base::http::Options netz)
-      : dienst_(std::move(dienst)), graph_(std::move(graph)), netz_(std::move(netz)) {}
+  Anbieter(std::shared_ptr<tamrek_auth::Anmeldedienst> dienst, std::string graph, base::http::Options netz,
+           int zeitraffer = 1)
+      : dienst_(std::move(dienst)),
+        graph_(std::move(graph)),
+        netz_(std::move(netz)),
+        zeitraffer_(zeitraffer) {}
 
   // The mailbox of `konto`, or another one that this account may open.
   std::unique_ptr<tamrek_core::Backend> graph(const std::string& konto,
                                               const std::optional<std::string>& postfach = {}) const;
   std::unique_ptr<tamrek_core::Backend> ews(const EwsZugang& zugang, const std::string& postfach) const;
   std::shared_ptr<tamrek_ews::Uebergang> ews_uebergang(const EwsZugang& zugang) const;
+  // The user wants it now: an Exchange server that refuses a password is asked once more.
+  void wieder_anmelden() const;
 
   // The stored password of an Exchange account, none when there is none.
   using Kennwort = base::Result<std::optional<std::string>, base::Klage>;
@@ -47,6 +54,9 @@ private:
   std::shared_ptr<tamrek_auth::Anmeldedienst> dienst_;
   std::string graph_;
   base::http::Options netz_;
+  int zeitraffer_;
+  // By server, user and password: a new one is tried at once.
+  mutable base::Sperre<std::map<std::vector<std::string>, std::shared_ptr<tamrek_ews::Anmeldepause>>> pausen_;
   mutable base::Sperre<std::weak_ptr<const Bereitgelegte>> bereitgelegte_;
 };
 

@@ -173,11 +173,9 @@ private:
     return std::exchange(unterbrochen_, true) ? 10s : 1s;
   }
 
-  // Servers refuse a valid password, too, while they restart. But they also count tries and lock accounts.
   std::chrono::milliseconds abgewiesen(const tamrek_core::Error& grund) {
-    constexpr std::chrono::minutes pausen[] = {1min, 5min, 15min, 60min};
-    const auto pause = pausen[std::min<size_t>(abweisungen_, std::size(pausen) - 1)];
-    if (++abweisungen_ == 1) return pause;
+    const std::chrono::milliseconds pause(tamrek_ews::ruhe_nach_abweisung_ms(++abweisungen_));
+    if (abweisungen_ == 1) return pause;
     // A sign-in that isn't valid for anything has a notice of its own, with the way to renew it.
     const int64_t seit = laufzeit_ms();
     const auto sonst = backend_->folders(stop_);

@@ -141,7 +141,8 @@ void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
   state.netz = std::make_shared<base::http::Client>(base::http::Options{.ca_files = optionen.ca});
   state.sperrwerk = std::make_shared<tamrek_app::sperrwerk::Sperrwerk>(
       im_browser, base::http::Options{.ca_files = optionen.ca});
-  state.anbieter = std::make_shared<Anbieter>(state.anmeldedienst, optionen.graph, postfachnetz);
+  state.anbieter =
+      std::make_shared<Anbieter>(state.anmeldedienst, optionen.graph, postfachnetz, state.zeitraffer);
 }
 
 void zustand_anlegen(AppState& state, const Optionen& optionen) {
