@@ -257,6 +257,27 @@ TEST_F(Konten, AMailboxThatIsWithdrawnStaysWhileItHoldsWhatIsNowhereElse) {
   EXPECT_TRUE(bald([&] { return !konten().contains(team); }));
 }
 
+TEST_F(Konten, WhatIsSaidOfAWithdrawnMailboxGoesWithTheReason) {
+  site.grant(anna, team);
+  ASSERT_TRUE(exchange());
+  ASSERT_TRUE(bald([&] { return konten().contains(team); }));
+  rufen("notiz_merken", {{"titel", "Nur hier"}, {"text", "x"}, {"nurLokal", true}, {"konto", team}});
+  const auto entzogen = [&] { return hinweis().contains("bleibt das Postfach"); };
+  site.revoke(anna, team);
+  ASSERT_TRUE(bald(entzogen));
+  site.grant(anna, team);
+  EXPECT_TRUE(bald([&] {
+    rufen("sync_now");
+    return !entzogen();
+  }));
+  site.revoke(anna, team);
+  ASSERT_TRUE(bald(entzogen));
+  EXPECT_TRUE(bald([&] {
+    return programm->versuchen("konto_entfernen", Json::object({{"adresse", team}})).has_value();
+  }));
+  EXPECT_FALSE(entzogen()) << hinweis();
+}
+
 TEST_F(Konten, ALetterWaitsForTheMailboxThatItLeavesFrom) {
   site.grant(anna, team);
   ASSERT_TRUE(exchange());

@@ -19,6 +19,7 @@
 #include "shell/abgleich/abgleichstand.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/rahmen/hintergrund.h"
+#include "shell/rahmen/hinweise.h"
 #include "shell/rahmen/sperren.h"
 
 namespace tamrek {
@@ -126,6 +127,7 @@ Result<SyncResultDto> abgleichen(AppState& state) {
       klagen.push_back(base::Klage::von(postfach.error()));
     else if (postfach->teilFehler)
       klagen.push_back(postfach->teilFehler->klage);
+    if (klagen.empty()) state.hinweise->setzen(Hinweisquelle::entzug, std::nullopt, konto);
     lage_melden(state, konto, Bereich::post, std::move(klagen), seit);
     if (!postfach) return;
     nachlesen(state, konto, postfach->nachzulesen);

@@ -117,7 +117,7 @@ Result<void> konto_entfernen(AppState& state, std::string adresse, std::optional
     const bool ist_haupt = haupt == adresse;
     if (ist_haupt) waechter_anhalten(state);
     TRY(kern->freigabe_abwaehlen(adresse));
-    TRY(kern->konten_abmelden({adresse}));
+    for (const std::string& jedes : TRY(kern->konten_abmelden({adresse}))) state.hinweise->vergessen(jedes);
     if (ist_haupt) {
       // The next of the user's own accounts has taken its place.
       TRY(kern->konto_merken(TRY(kern->konto()).value_or("")));

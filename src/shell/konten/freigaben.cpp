@@ -128,13 +128,14 @@ base::Result<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const F
                                             freigabe.benutzer, freigabe.geraet, freigabe.haupt);
     if (!fertig) return std::unexpected(FreigabeFehler{fertig.error().text()});
     waechter_anpassen(state);
+    state.hinweise->vergessen(freigabe.adresse);  // it was withdrawn before, perhaps
   }
-  state.pool->post("Erstabgleich", [&state] {
+  state.pool->post("Erstabgleich", [&state, adresse = freigabe.adresse] {
     if (auto geholt = tamrek_app::Api::abgleichen(
             kern_schrittweise(state), [](const auto&) {}, now_ms());
         !geholt)
       state.hinweise->setzen(Hinweisquelle::freigaben,
-                             "Erstabgleich des freigegebenen Postfachs: " + geholt.error().text());
+                             "Erstabgleich des freigegebenen Postfachs: " + geholt.error().text(), adresse);
     ++*state.sync_stand;
   });
   return {};
@@ -228,7 +229,8 @@ private:
       const auto fertig = freigabe_uebernehmen(state_, freigabe, backend, stop_);
       if (fertig)
         return state_.hinweise->setzen(Hinweisquelle::freigaben,
-                                       "Freigegebenes Postfach " + adresse + " automatisch verbunden.");
+                                       "Freigegebenes Postfach " + adresse + " automatisch verbunden.",
+                                       adresse);
       if (!fertig.error().belegt) return;
       pause(state_, 30s, stop_);
     }
@@ -268,14 +270,16 @@ private:
   void entfernen(const std::string& adresse) {
     if (!entbehrlich(adresse))
       return state_.hinweise->setzen(
-          Hinweisquelle::freigaben,
+          Hinweisquelle::entzug,
           "Der Zugriff auf " + adresse +
               " wurde entzogen. Weil dort noch Ungesendetes oder anderes liegt, das es nur hier gibt, "
-              "bleibt das Postfach, bis du es in den Einstellungen entfernst.");
+              "bleibt das Postfach, bis du es in den Einstellungen entfernst.",
+          adresse);
     if (!abmelden(adresse)) return;
     state_.hinweise->setzen(
-        Hinweisquelle::freigaben,
-        "Der Zugriff auf " + adresse + " wurde entzogen — das Postfach wurde samt lokaler Kopie entfernt.");
+        Hinweisquelle::entzug,
+        "Der Zugriff auf " + adresse + " wurde entzogen — das Postfach wurde samt lokaler Kopie entfernt.",
+        adresse);
     ++*state_.sync_stand;
   }
 

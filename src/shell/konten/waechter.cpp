@@ -141,7 +141,8 @@ private:
       if (stop_.stop_requested()) return std::nullopt;
       if (!meldungen) return gescheitert(meldungen.error());
       unterbrochen_ = false;
-      if (std::exchange(abweisungen_, 0) > 1) state_.hinweise->setzen(Hinweisquelle::waechter, std::nullopt);
+      if (std::exchange(abweisungen_, 0) > 1)
+        state_.hinweise->setzen(Hinweisquelle::waechter, std::nullopt, konto_);
       versuche_ = 0;
       for (const tamrek_core::Notification& jede : *meldungen)
         if (jede.collection && !std::ranges::count(ordner_, *jede.collection))
@@ -183,7 +184,8 @@ private:
       lage_melden(state_, konto_, Bereich::post, {base::Klage::von(sonst.error())}, seit);
     else
       state_.hinweise->setzen(Hinweisquelle::waechter,
-                              "Neue Nachrichten für " + konto_ + " kommen verspätet an: " + grund.text());
+                              "Neue Nachrichten für " + konto_ + " kommen verspätet an: " + grund.text(),
+                              konto_);
     return pause;
   }
 

@@ -14,13 +14,18 @@ void Hinweise::aendern(const std::function<void(Liste&)>& tun) {
   geaendert_();
 }
 
-void Hinweise::setzen(Hinweisquelle quelle, std::optional<std::string> text) {
+void Hinweise::setzen(Hinweisquelle quelle, std::optional<std::string> text, const std::string& worum) {
   aendern([&](Liste& offene) {
-    const auto da = std::ranges::find(offene, quelle, &Liste::value_type::first);
-    if (text && da != offene.end() && da->second == *text) return;
-    if (da != offene.end()) offene.erase(da);
-    if (text) offene.emplace_back(quelle, std::move(*text));
+    if (text && std::ranges::count(offene, Hinweis{quelle, worum, *text})) return;
+    std::erase_if(offene, [&](const Hinweis& jeder) {
+      return jeder.quelle == quelle && (worum.empty() || jeder.worum == worum);
+    });
+    if (text) offene.push_back({quelle, worum, std::move(*text)});
   });
+}
+
+void Hinweise::vergessen(const std::string& worum) {
+  aendern([&](Liste& offene) { std::erase_if(offene, [&](auto& jeder) { return jeder.worum == worum; }); });
 }
 
 void Hinweise::leeren() {
@@ -31,7 +36,7 @@ std::optional<std::string> Hinweise::text() const {
   const auto offene = offene_.lock_trotzdem();
   if (offene->empty()) return std::nullopt;
   std::string alle;
-  for (const auto& [quelle, text] : *offene) alle += (alle.empty() ? "" : "\n") + text;
+  for (const Hinweis& jeder : *offene) alle += (alle.empty() ? "" : "\n") + jeder.text;
   return alle;
 }
 

@@ -17,6 +17,7 @@ enum class Hinweisquelle {
   start,  // which mailboxes are not attached, and why
   konto,
   freigaben,
+  entzug,  // of access to a shared mailbox
   waechter,
   postausgang,
   erinnerungen,
@@ -35,12 +36,20 @@ public:
   // `geaendert` is called after each change of the text.
   explicit Hinweise(std::function<void()> geaendert = [] {}) : geaendert_(std::move(geaendert)) {}
 
-  void setzen(Hinweisquelle quelle, std::optional<std::string> text);  // none: it is over
+  // No text: it is over. `worum`: the one of several that the source tells, such as a mailbox; else it means
+  // all.
+  void setzen(Hinweisquelle quelle, std::optional<std::string> text, const std::string& worum = "");
+  void vergessen(const std::string& worum);  // whoever told it
   void leeren();
   std::optional<std::string> text() const;  // all of them, the oldest first; none when there is none
 
 private:
-  using Liste = std::vector<std::pair<Hinweisquelle, std::string>>;
+  struct Hinweis {
+    Hinweisquelle quelle;
+    std::string worum, text;
+    bool operator==(const Hinweis&) const = default;
+  };
+  using Liste = std::vector<Hinweis>;
   void aendern(const std::function<void(Liste&)>& tun);
 
   std::function<void()> geaendert_;
