@@ -321,6 +321,25 @@ TEST_F(Konten, AnOldPasswordIsHardlyEverTried) {
   EXPECT_TRUE(bald([&] { return !nachricht("Nachfrage").is_null(); }));
 }
 
+TEST_F(Konten, EachExchangeAccountTellsOfNewlySharedMailboxes) {
+  identitaet->sign_in_as("");
+  constexpr const char* carla = "carla@firma.example";
+  site.add_mailbox(carla, "Carla Winter");
+  ASSERT_TRUE(exchange());
+  ASSERT_TRUE(microsoft(carla));  // the main account from now on
+  site.grant(anna, team);
+  EXPECT_TRUE(bald([&] { return konten().contains("team@firma.example ews-geteilt 1\n"); })) << konten();
+
+  // With its account goes the search.
+  programm->rufen("konto_entfernen", Json::object({{"adresse", anna}}));
+  EXPECT_EQ(konten(), "carla@firma.example graph 0\n");
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  ews.clear_log();
+  std::this_thread::sleep_for(std::chrono::seconds(3));
+  EXPECT_EQ(ews.count("Autodiscover"), 0u);
+  EXPECT_EQ(konten(), "carla@firma.example graph 0\n");
+}
+
 // A letter that stays open meanwhile knows its draft by the id that it had on Exchange.
 TEST_F(Konten, ADraftIsReplacedAlsoWhenItsMailboxHasMovedToMicrosoft365) {
   identitaet->sign_in_as("");

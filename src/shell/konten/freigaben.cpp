@@ -308,12 +308,12 @@ private:
 
 }  // namespace
 
-void freigaben_entdecken_starten(AppState& state, const EwsZugang& zugang) {
+std::stop_source freigaben_entdecken(AppState& state, const EwsZugang& zugang) {
   std::stop_source stop;
-  hintergrund_ersetzen(state.waechter->freigaben_suche, stop);
   state.pool->keep("Freigabensuche", [&state, zugang, marke = stop.get_token()] {
     if (!marke.stop_requested()) Entdeckung(state, zugang, marke).laufen();
   });
+  return stop;
 }
 
 }  // namespace tamrek

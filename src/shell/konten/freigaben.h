@@ -45,7 +45,8 @@ using Angebotene = std::vector<std::pair<std::string, std::unique_ptr<tamrek_cor
 Angebotene ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zugang);
 void ews_freigaben_anbinden(tamrek_app::Api& kern, Angebotene postfaecher, const EwsZugang& zugang);
 
-// Looks now and every hour what the server offers: adds what is new, removes what was withdrawn for good.
-void freigaben_entdecken_starten(AppState& state, const EwsZugang& zugang);
+// Looks now and every hour, until it is stopped, what the server offers: adds what is new, removes what was
+// withdrawn for good.
+std::stop_source freigaben_entdecken(AppState& state, const EwsZugang& zugang);
 
 }  // namespace tamrek

@@ -224,22 +224,27 @@ std::optional<EwsZugang> ews_zugang(const AppState& state, const Verbindung& kon
   return EwsZugang{konto.konto, konto.server, konto.benutzer, std::move(**kennwort)};
 }
 
-// All mailboxes that can be listened to.
-tamrek_app::Result<std::map<std::string, Backendmacher>> hoerbare(AppState& state) {
+// All mailboxes that can be listened to, and the accounts whose server can tell of shared ones.
+struct Hoerbare {
+  std::map<std::string, Backendmacher> postfaecher;
+  std::map<std::string, EwsZugang> konten;
+};
+tamrek_app::Result<Hoerbare> hoerbare(AppState& state) {
   // Where it can't be read the others are heard all the same.
   const auto haupt = tamrek_app::gemerkte_verbindung(state.datenverzeichnis).value_or(std::nullopt);
   auto eigene = TRY(
       tamrek_app::weitere_eigene_verbindungen(state.datenverzeichnis, haupt ? haupt->konto : std::string()));
   if (haupt) eigene.push_back(*haupt);
-  std::map<std::string, Backendmacher> alle;
+  Hoerbare alle;
   for (const Verbindung& eigen : eigene) {
     const auto zugang = ews_zugang(state, eigen);
+    if (zugang) alle.konten.emplace(eigen.konto, *zugang);
     if (!zugang && eigen.weg != Postfachweg::graph) continue;
     auto postfaecher = TRY(tamrek_app::geteilte_verbindungen(state.datenverzeichnis, eigen.konto));
     std::erase_if(postfaecher, [&](const Verbindung& geteilt) { return geteilt.weg != eigen.weg; });
     postfaecher.push_back(eigen);
     for (const Verbindung& jedes : postfaecher)
-      alle[jedes.konto] = [&state, zugang, konto = eigen.konto, jedes]() {
+      alle.postfaecher[jedes.konto] = [&state, zugang, konto = eigen.konto, jedes]() {
         if (!zugang)
           return state.anbieter->graph(konto,
                                        jedes.konto == konto ? std::nullopt : std::optional(jedes.konto));
@@ -249,40 +254,42 @@ tamrek_app::Result<std::map<std::string, Backendmacher>> hoerbare(AppState& stat
   return alle;
 }
 
-}  // namespace
-
-std::optional<EwsZugang> haupt_ews_zugang(const AppState& state) {
-  const auto haupt = tamrek_app::gemerkte_verbindung(state.datenverzeichnis);
-  return haupt && *haupt ? ews_zugang(state, **haupt) : std::nullopt;
+// Ends what belongs to mailboxes that are gone, and begins what is missing.
+void anpassen(base::Sperre<Waechterstand::Laufende>& welche, const auto& alle, const auto& beginnen) {
+  const auto laufende = welche.lock_trotzdem();
+  std::erase_if(*laufende,
+                [&](auto& jeder) { return !alle.contains(jeder.first) && jeder.second.request_stop(); });
+  for (const auto& [konto, womit] : alle)
+    if (!laufende->contains(konto)) laufende->emplace(konto, beginnen(konto, womit));
 }
+
+}  // namespace
 
 void waechter_starten(AppState& state) {
   waechter_anhalten(state);
   waechter_anpassen(state);
-  if (const auto haupt = haupt_ews_zugang(state)) freigaben_entdecken_starten(state, *haupt);
 }
 
 void waechter_anpassen(AppState& state) {
   const auto alle = hoerbare(state);
   if (!alle) return leistung::fehler("Wächter: " + alle.error().text());
-  const auto laufende = state.waechter->je_postfach.lock_trotzdem();
-  std::erase_if(*laufende,
-                [&](auto& jeder) { return !alle->contains(jeder.first) && jeder.second.request_stop(); });
   auto leser = Leser::oeffnen(state.datenverzeichnis);
-  for (const auto& [postfach, backend] : *alle) {
-    if (laufende->contains(postfach)) continue;
-    const auto eingang = leser ? eingang_von(*leser, postfach) : std::nullopt;
-    laufende->emplace(postfach,
-                      waechter_fuer(state, postfach, backend,
-                                    eingang ? neueste_im(*leser, postfach, *eingang) : std::nullopt));
-  }
+  anpassen(state.waechter->horchende, alle->postfaecher,
+           [&](const std::string& postfach, const Backendmacher& backend) {
+             const auto eingang = leser ? eingang_von(*leser, postfach) : std::nullopt;
+             return waechter_fuer(state, postfach, backend,
+                                  eingang ? neueste_im(*leser, postfach, *eingang) : std::nullopt);
+           });
+  anpassen(state.waechter->suchende, alle->konten,
+           [&](const std::string&, const EwsZugang& zugang) { return freigaben_entdecken(state, zugang); });
 }
 
 void waechter_anhalten(AppState& state) {
-  hintergrund_ersetzen(state.waechter->freigaben_suche, std::nullopt);
-  const auto laufende = state.waechter->je_postfach.lock_trotzdem();
-  for (auto& [postfach, stop] : *laufende) stop.request_stop();
-  laufende->clear();
+  for (auto* welche : {&state.waechter->horchende, &state.waechter->suchende}) {
+    const auto laufende = welche->lock_trotzdem();
+    for (auto& [postfach, stop] : *laufende) stop.request_stop();
+    laufende->clear();
+  }
   state.hinweise->setzen(Hinweisquelle::waechter, std::nullopt);
 }
 

@@ -17,11 +17,4 @@ bool pause(const AppState& state, std::chrono::milliseconds dauer, const std::st
   return base::rest(dauer / state.zeitraffer, stop);
 }
 
-void hintergrund_ersetzen(base::Sperre<std::optional<std::stop_source>>& platz,
-                          std::optional<std::stop_source> neu) {
-  auto laufend = platz.lock_trotzdem();
-  if (*laufend) (*laufend)->request_stop();
-  *laufend = std::move(neu);
-}
-
 }  // namespace tamrek

@@ -17,8 +17,4 @@ tamrek_app::Api::Zugriff kern_schrittweise(AppState& state, std::string_view nam
 // Lets time pass and tells whether the task should go on. Tests make all pauses shorter.
 bool pause(const AppState& state, std::chrono::milliseconds dauer, const std::stop_token& stop = {});
 
-// Ends the task that the place stands for, without waiting for it, and remembers another one there.
-void hintergrund_ersetzen(base::Sperre<std::optional<std::stop_source>>& platz,
-                          std::optional<std::stop_source> neu);
-
 }  // namespace tamrek
