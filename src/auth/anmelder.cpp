@@ -17,16 +17,18 @@ namespace {
 using base::Json;
 
 // The token comes straight from the platform over TLS, so its signature tells nothing new.
-std::optional<std::string> konto_aus_id_token(std::string_view token) {
+Json angaben_aus_id_token(std::string_view token) {
   const auto teile = base::split(token, '.');
-  if (teile.size() < 2) return std::nullopt;
+  if (teile.size() < 2) return {};
   const auto nutzlast = base::base64_decode(teile[1], base::Base64::url);
-  const auto json = nutzlast ? Json::parse(*nutzlast) : std::unexpected(std::string());
-  if (!json) return std::nullopt;
-  for (const char* name : {"preferred_username", "upn", "email"})
-    if (const std::string* konto = (*json)[name].text(); konto && !base::blank(*konto))
-      return std::string(base::trim(*konto));
-  return std::nullopt;
+  return nutzlast ? Json::parse(*nutzlast).value_or(Json()) : Json();
+}
+
+std::string erste(const Json& angaben, std::initializer_list<const char*> namen) {
+  for (const char* name : namen)
+    if (const std::string* wert = angaben[name].text(); wert && !base::blank(*wert))
+      return std::string(base::trim(*wert));
+  return "";
 }
 
 int64_t dauer_s(const Json& wert) {
@@ -54,11 +56,13 @@ Result<Anmeldung> anmeldung_aus_json(std::string_view body, int64_t now_ms, cons
   anmeldung.zugriff = (*json)["access_token"].text_or();
   if (anmeldung.zugriff.empty()) return std::unexpected(AuthError::unlesbar("Es fehlt das Zugriffszeichen."));
 
-  auto konto = konto_aus_id_token((*json)["id_token"].text_or());
-  if (!konto && previous) konto = previous->konto;
-  if (!konto || konto->empty())
+  const Json angaben = angaben_aus_id_token((*json)["id_token"].text_or());
+  anmeldung.anmeldename = erste(angaben, {"preferred_username", "upn"});
+  anmeldung.konto = erste(angaben, {"email"});
+  // A new sign-in name is no new address.
+  if (anmeldung.konto.empty()) anmeldung.konto = previous ? previous->konto : anmeldung.anmeldename;
+  if (anmeldung.konto.empty())
     return std::unexpected(AuthError::unlesbar("Im Anmeldezeichen steht kein Kontoname."));
-  anmeldung.konto = std::move(*konto);
 
   // Without one the sign-in would fail an hour after it was reported as successful.
   if (const std::string* neue = (*json)["refresh_token"].text(); neue && !neue->empty())

@@ -27,6 +27,7 @@ struct Anmeldung {
   // The secret is an OAuth refresh token and no password. Whoever needs a password must treat `true` as "none
   // stored", so that neither ever goes to the wrong server.
   bool oauth = false;
+  std::string anmeldename = {};  // which needn't be an address; "" when it wasn't told
 };
 
 // Reads a token answer. What it leaves out is taken from the previous sign-in.

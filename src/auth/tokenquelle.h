@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -11,6 +12,7 @@
 #include "auth/speicher.h"
 #include "base/grund.h"
 #include "base/result.h"
+#include "base/sperre.h"
 #include "base/zeit.h"
 
 namespace tamrek_auth {
@@ -39,7 +41,9 @@ struct Anmeldedienst {
   Anmelder anmelder;
   Anmeldespeicher speicher;
   base::Clock uhr;
-  Browser browser;        // what the sign-in commands open addresses with
+  Browser browser;  // what the sign-in commands open addresses with
+  // By account, the address of its mailbox where that is another one. Former versions took the sign-in name.
+  base::Sperre<std::map<std::string, std::string>> andere_adressen;
   std::mutex erneuerung;  // one refresh at a time: the platform may void a token when it is used twice
 };
 

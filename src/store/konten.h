@@ -53,6 +53,11 @@ Result<std::vector<AccountId>> entfernte_konten(Store& store);  // hidden, but n
 Result<std::vector<ItemId>> delete_account(Store& store, std::string_view account);
 Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account);
 
+// The account is called `neue` from now on, with all that is stored of it, and answers to its former name,
+// too. One that is called so already becomes one with it, and is reached as this one is. Large mailboxes go
+// in steps; after a kill in between, another call goes on.
+Result<void> konto_umbenennen(Store& store, const AccountId& alte, const AccountId& neue);
+
 Result<NotizenUndAufgaben> notizen_und_aufgaben(Store& store, std::string_view account);
 
 }  // namespace tamrek_store

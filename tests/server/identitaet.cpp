@@ -68,8 +68,14 @@ struct IdentityService::Inner {
     std::string user, client, scope;
   };
 
+  struct Name {
+    std::string text;
+    bool tells_address;
+  };
+
   Site& site;
-  std::mutex mutex;  // guards all below
+  std::mutex mutex;                   // guards all below
+  std::map<std::string, Name> names;  // by address
   std::optional<std::string> automatic;
   bool consent = true;
   int lifetime = 3600;
@@ -78,6 +84,12 @@ struct IdentityService::Inner {
   std::map<std::string, Refresh> refresh;
 
   explicit Inner(Site& at) : site(at) {}
+
+  Mailbox* mailbox(const std::string& user) {
+    for (const auto& [address, name] : names)
+      if (lower(name.text) == lower(user)) return site.mailbox(address);
+    return site.mailbox(user);
+  }
 
   std::string issue(const std::string& user) {
     const std::string token = "ey" + random_token(60);
@@ -122,12 +134,11 @@ struct IdentityService::Inner {
               "<button>Weiter</button></form>" +
               (request.method == "POST" ? "<p role=\"alert\">Adresse oder Kennwort ist falsch." : ""));
     }
-    if (!site.mailbox(user))
-      return refuse("access_denied", "AADSTS50020: The user account does not exist in the tenant.");
+    const Mailbox* box = mailbox(user);
+    if (!box) return refuse("access_denied", "AADSTS50020: The user account does not exist in the tenant.");
     if (!consent) return refuse("consent_required", no_consent);
     const std::string code = "0.A" + random_token(40);
-    codes[code] = {site.mailbox(user)->address, given("client_id"), to, given("code_challenge"),
-                   given("scope")};
+    codes[code] = {box->address, given("client_id"), to, given("code_challenge"), given("scope")};
     return redirect(to, {{"code", code}, {"state", state}, {"session_state", random_token(16)}});
   }
 
@@ -171,11 +182,14 @@ struct IdentityService::Inner {
     }
     const std::string next = "1.A" + random_token(300);
     refresh[next] = grant;
-    const json claims = {{"aud", client},
-                         {"preferred_username", grant.user},
-                         {"name", site.mailbox(grant.user)->name},
-                         {"iat", now_ms() / 1000},
-                         {"exp", now_ms() / 1000 + lifetime}};
+    const auto name = names.try_emplace(grant.user, Name{grant.user, true}).first->second;
+    json claims = {{"aud", client},
+                   {"preferred_username", name.text},
+                   {"name", site.mailbox(grant.user)->name},
+                   {"iat", now_ms() / 1000},
+                   {"exp", now_ms() / 1000 + lifetime}};
+    const auto scopes = split(grant.scope, ' ');
+    if (name.tells_address && std::ranges::count(scopes, "email")) claims["email"] = grant.user;
     return {{"token_type", "Bearer"},
             {"scope", grant.scope},
             {"expires_in", lifetime},
@@ -240,12 +254,17 @@ std::optional<Response> IdentityService::control(const Request& request) {
   if (body.contains("consent")) set_consent(body["consent"]);
   if (body.contains("revoke")) revoke(body["revoke"]);
   if (body.contains("lifetime")) set_lifetime(body["lifetime"]);
+  if (body.contains("name")) set_name(body["name"][0], body["name"][1], body["name"][2]);
   return Response{200, {{"Content-Type", "application/json"}}, "{}", {}};
 }
 
 void IdentityService::sign_in_as(std::optional<std::string> user) {
   const std::lock_guard guard(inner_->mutex);
   inner_->automatic = std::move(user);
+}
+void IdentityService::set_name(const std::string& user, std::string name, bool tells_address) {
+  const std::lock_guard guard(inner_->mutex);
+  inner_->names.insert_or_assign(user, Inner::Name{std::move(name), tells_address});
 }
 void IdentityService::set_consent(bool given) {
   const std::lock_guard guard(inner_->mutex);

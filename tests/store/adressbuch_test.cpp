@@ -3,8 +3,8 @@
 #include "store/adressen.h"
 #include "store/datenbank.h"
 #include "store/kennungen.h"
-#include "store/konten.h"
 #include "store/kontakte.h"
+#include "store/konten.h"
 #include "store/nachrichten.h"
 
 // Addresses, contacts and the folders of contacts, tasks and notes.

@@ -56,8 +56,7 @@ sprichDeutsch();
 
 // A window of its own names the mailbox in its address.
 setzeHier(
-  () =>
-    new URLSearchParams(location.search).get("konto") ?? offen.lies()?.konto ?? liste.lies()?.konto ?? "",
+  () => new URLSearchParams(location.search).get("konto") ?? offen.lies()?.konto ?? liste.lies()?.konto ?? "",
 );
 
 // The window hands over clicks on links in mail frames, which run no scripts.

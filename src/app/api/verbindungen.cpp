@@ -261,8 +261,12 @@ Result<void> Api::neu_holen(Postfachweg weg) {
   haupt_->absprache->beenden();  // nothing that is still under way with the old one may be stored
   haupt_->absprache = std::make_shared<tamrek_sync::Absprache>();
   bekanntgeben();
-  for (const std::string& jedes : TRY(andere_herkunft(store(), konto_id(), weg))) {
-    if (jedes != konto_id()) TRY(set_konto_wert(store(), jedes, "protokoll", Postfachart{weg, true}.text()));
+  return anderes_vergessen(konto_id(), weg);
+}
+
+Result<void> Api::anderes_vergessen(const std::string& konto, Postfachweg weg) {
+  for (const std::string& jedes : TRY(andere_herkunft(store(), konto, weg))) {
+    if (jedes != konto) TRY(set_konto_wert(store(), jedes, "protokoll", Postfachart{weg, true}.text()));
     TRY(herkunft_vergessen(jedes));
   }
   return {};
@@ -328,6 +332,16 @@ Result<std::vector<std::string>> Api::konten_abmelden(const std::vector<std::str
   bekanntgeben();
   TRY(tamrek_store::konten_abmelden(store(), betroffen, nachfolger));
   return betroffen;
+}
+
+Result<void> Api::konto_umbenennen(const std::string& konto, const std::string& adresse) {
+  if (!TRY(account_da(store(), konto))) return {};
+  for (const std::string& jedes : {konto, adresse}) engine_abmelden(jedes);
+  if (auto* engine = engine_von(adresse)) engine->absprache = std::make_shared<tamrek_sync::Absprache>();
+  TRY(anderes_vergessen(adresse, Postfachweg::graph));  // it has moved from Exchange, and stands here twice
+  TRY(tamrek_store::konto_umbenennen(store(), konto, adresse));
+  vektoren_->konto_umbenennen(konto, adresse);
+  return {};
 }
 
 Result<void> Api::abgemeldete_loeschen(const Zugriff& kern) {

@@ -123,11 +123,18 @@ base::Result<Anmeldung, VerbindenFehler> im_browser_anmelden(AppState& state, co
   return std::move(*anmeldung);
 }
 
+// Whether the user is called so, by his address or by the name that he signs in with.
+bool ist(const Anmeldung& anmeldung, const std::string& name) {
+  return base::lower(name) == base::lower(anmeldung.konto) ||
+         base::lower(name) == base::lower(anmeldung.anmeldename);
+}
+
 // A browser in which somebody else is signed in may answer for them. An address may differ from the one that
 // was asked for, since mailboxes have several; but a mailbox that is here already is not what was meant.
-base::Result<void, VerbindenFehler> gemeintes_pruefen(AppState& state, const std::string& konto,
+base::Result<void, VerbindenFehler> gemeintes_pruefen(AppState& state, const Anmeldung& anmeldung,
                                                       const std::optional<std::string>& adresse) {
-  if (!adresse || base::lower(*adresse) == base::lower(konto)) return {};
+  const std::string& konto = anmeldung.konto;
+  if (!adresse || ist(anmeldung, *adresse)) return {};
   const auto verbundene = state.postfaecher->konten();
   if (std::ranges::count(verbundene, konto) == 0) return {};
   return std::unexpected(VerbindenFehler::schlicht("Im Browser ist " + konto +
@@ -144,7 +151,7 @@ base::Result<std::string, VerbindenFehler> konto_verbinden(AppState& state, Leit
   Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, adresse));
   const std::string konto = anmeldung.konto =
       TRY(schlicht(tamrek_app::hiesige_adresse(state.datenverzeichnis, anmeldung.konto)));
-  TRY(gemeintes_pruefen(state, konto, adresse));
+  TRY(gemeintes_pruefen(state, anmeldung, adresse));
   TRY(raum_schaffen(state, leitung, anmeldung, Postfachweg::graph));
   const auto kennwoerter = kennwoerter_bereitlegen(state);
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
@@ -247,7 +254,7 @@ base::Result<Anmeldung, VerbindenFehler> neues_geheimnis(AppState& state, const 
   if (konto.weg == Postfachweg::graph) {
     Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, konto.konto));
     // Somebody else's mail must not get into this mailbox.
-    if (!base::equal_ignoring_ascii_case(anmeldung.konto, konto.konto))
+    if (!ist(anmeldung, konto.konto))
       return std::unexpected(VerbindenFehler::schlicht("Im Browser hat sich " + anmeldung.konto +
                                                        " angemeldet, gebraucht wird " + konto.konto + "."));
     anmeldung.konto = konto.konto;
