@@ -30,6 +30,7 @@ struct FolderDto;
 struct KontaktUebernahmeDto;
 struct NotizWegDto;
 struct SammelordnerDto;
+struct Serienwechsel;  // app/postfach/serien.h
 struct TerminDto;
 struct VerlustDto;
 struct ZubehoerDto;
@@ -101,6 +102,8 @@ public:
   Result<std::optional<TerminDto>> termin_holen(const std::string& id);
   Result<std::string> termin_speichern(const TerminEingabe& eingabe);
   Result<std::string> serie_verschieben(const Serienverschiebung& eingabe);
+  // Saving this would lose what was made different about these dates: its rhythm has none in their place.
+  Result<std::vector<TerminDto>> serie_verluste(const TerminEingabe& eingabe);
   Result<void> termin_entfernen(const std::string& id);
   // `ablegen` files the invitation here. Both are noted as one: whoever answers again after a crash sends
   // nothing twice.
@@ -167,10 +170,16 @@ private:
     bool weg = false;                      // it was there, or here
     std::optional<std::string> unbekannt;  // what a provider said that doesn't know it
   };
-  Result<std::string> serie_teilen(tamrek_core::Backend& anbieter, const tamrek_core::CalendarEvent& bisher,
-                                   const tamrek_core::CalendarEvent& neu,
-                                   const tamrek_core::CalendarEvent& vorher,
-                                   const std::optional<std::string>& formular);
+  // Series (serien.cpp).
+  Result<tamrek_core::CalendarEvent> neue_serie(const tamrek_core::CalendarEvent& bisher,
+                                                const tamrek_core::CalendarEvent& neu,
+                                                const tamrek_core::CalendarEvent& vorher);
+  Result<std::string> serie_umstellen(const std::shared_ptr<tamrek_core::Backend>& anbieter,
+                                      const std::string& nummer, Serienwechsel wechsel,
+                                      const std::optional<std::string>& formular = {});
+  Result<bool> serie_klaeren(tamrek_core::Backend& anbieter, const Serienwechsel& wechsel);
+  Result<void> serie_vollenden(tamrek_core::Backend& anbieter, const Serienwechsel& wechsel);
+  Result<void> serien_beenden(const std::string& serie = {}, std::string_view ausser = {});
   template <class T>
   Result<Entfernt> entfernen(std::string_view id);
   // To another folder; umzug.cpp.

@@ -152,13 +152,19 @@ Result<Fundort> Backend::note_move(const Note&, const CollectionId&, const Neuan
 Result<ItemId> Backend::event_create(const CalendarEvent&, const Neuanlage&) {
   return unsupported(keine_termine);
 }
-Result<CalendarEvent> Backend::event_save(const CalendarEvent&, const CalendarEvent&) {
+Result<CalendarEvent> Backend::event_save(const CalendarEvent&, const CalendarEvent&, bool) {
   return unsupported(keine_termine);
 }
 Result<std::optional<CalendarEvent>> Backend::event_by_id(const ItemId&) {
   return unsupported("Dieses Postfach kann keinen einzelnen Termin nachschlagen.");
 }
-Result<void> Backend::event_delete(const ItemId&) {
+Result<void> Backend::event_einladen(const CalendarEvent&, const std::string&) {
+  return unsupported(keine_termine);
+}
+Result<std::vector<Einzeltermin>> Backend::einzelne(const CalendarEvent&, const std::set<int64_t>&) {
+  return {};
+}
+Result<void> Backend::event_delete(const ItemId&, bool) {
   return unsupported("Dieses Postfach kann keine Termine loeschen.");
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <stop_token>
 #include <string_view>
 #include <utility>
@@ -7,6 +8,7 @@
 #include <vector>
 
 #include "core/auftrag.h"
+#include "core/einzeltermin.h"
 #include "core/fehler.h"
 #include "core/modell.h"
 #include "core/neuanlagen.h"
@@ -119,9 +121,18 @@ public:
   virtual Result<Fundort> note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug);
 
   virtual Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage);
-  virtual Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher);
+  // `still`: the guests hear of it by event_einladen, where the provider can wait with that.
+  virtual Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher,
+                                           bool still = false);
   virtual Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event);
-  virtual Result<void> event_delete(const ItemId& event);
+  virtual Result<void> event_delete(const ItemId& event, bool still = false);
+  // Invites those who belong to `event` when nobody is invited yet, else tells them what was changed `still`:
+  // once for each mark.
+  virtual Result<void> event_einladen(const CalendarEvent& event, const std::string& marke);
+  // The single dates of a series about which something is different, and those on the days `auch`, whatever
+  // they are like.
+  virtual Result<std::vector<Einzeltermin>> einzelne(const CalendarEvent& serie,
+                                                     const std::set<int64_t>& auch = {});
 
   virtual Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage);
   virtual Result<Contact> contact_save(const Contact& contact, const Contact& vorher);

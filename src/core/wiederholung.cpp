@@ -84,19 +84,24 @@ bool Wiederholung::hat_termin_am(const Datum& beginn, const Datum& tag) const {
 }
 
 uint32_t Wiederholung::termine_vor(const Datum& beginn, const Datum& tag) const {
+  return static_cast<uint32_t>(tage_vor(beginn, tag).size());
+}
+
+std::vector<int64_t> Wiederholung::tage_vor(const Datum& beginn, const Datum& tag) const {
   using namespace std::chrono;
   const sys_days erster = als_tag(beginn), ende = als_tag(tag);
   const auto abstand = static_cast<int>(std::min(intervall, 10'000u));  // no calendar reaches any further
-  uint32_t anzahl = 0;
+  std::vector<int64_t> alle;
+  const auto dazu = [&](sys_days jeder) { alle.push_back(jeder.time_since_epoch().count()); };
   if (takt == Takt::taeglich) {
-    for (sys_days jeder = erster; jeder < ende; jeder += days(abstand)) ++anzahl;
+    for (sys_days jeder = erster; jeder < ende; jeder += days(abstand)) dazu(jeder);
   } else if (takt == Takt::woechentlich) {
     const sys_days sonntag = erster - days(beginn.wochentag);
     for (sys_days jeder = erster; jeder < ende; jeder += days(1)) {
       const auto wochentag = static_cast<Wochentag>((jeder - sonntag).count() % 7);
       const bool gemeint =
           tage.empty() ? static_cast<int>(wochentag) == beginn.wochentag : enthaelt(tage, wochentag);
-      if (gemeint && (jeder - sonntag).count() / 7 % abstand == 0) ++anzahl;
+      if (gemeint && (jeder - sonntag).count() / 7 % abstand == 0) dazu(jeder);
     }
   } else {
     const months schritt(takt == Takt::jaehrlich ? 12 * abstand : abstand);
@@ -106,9 +111,9 @@ uint32_t Wiederholung::termine_vor(const Datum& beginn, const Datum& tag) const 
       const sys_days letzter = monat / last;
       return std::min(letzter, sys_days(monat / 1) + days(beginn.tag - 1));
     };
-    for (year_month monat = anfang; am(monat) < ende; monat += schritt) ++anzahl;
+    for (year_month monat = anfang; am(monat) < ende; monat += schritt) dazu(am(monat));
   }
-  return anzahl;
+  return alle;
 }
 
 std::optional<Wiederholung> Wiederholung::aus_rrule(std::string_view text) {

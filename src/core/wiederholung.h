@@ -27,8 +27,10 @@ struct Wiederholung {
 
   std::string rrule() const;
   void verschieben(int um);  // its weekdays
-  // How many dates a series that begins on the one day has before the other.
-  uint32_t termine_vor(const Datum& beginn, const Datum& tag) const;
+  // The dates that a series which begins on the one day has before the other, whatever its end, as days since
+  // 1970.
+  std::vector<int64_t> tage_vor(const Datum& beginn, const Datum& tag) const;
+  uint32_t termine_vor(const Datum& beginn, const Datum& tag) const;  // how many
   // Whether one of them is on this day, which may lie beyond its end.
   bool hat_termin_am(const Datum& beginn, const Datum& tag) const;
   // None for a rule that this record cannot hold exactly, so that it is never saved as another one.

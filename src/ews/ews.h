@@ -89,8 +89,12 @@ public:
   Result<Terminliste> events(int64_t from_ms, int64_t to_ms) override;
   Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event) override;
   Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage) override;
-  Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher) override;
-  Result<void> event_delete(const ItemId& event) override;
+  Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher,
+                                   bool still = false) override;
+  Result<void> event_delete(const ItemId& event, bool still = false) override;
+  Result<void> event_einladen(const CalendarEvent& event, const std::string& marke) override;
+  Result<std::vector<Einzeltermin>> einzelne(const CalendarEvent& serie,
+                                             const std::set<int64_t>& auch = {}) override;
   Result<ItemId> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
                                        const std::optional<std::string>& kommentar, bool senden,
                                        const Neuanlage& anlage) override;

@@ -37,6 +37,9 @@ inline constexpr Mapi sendemarke{.satz = "PublicStrings", .name = "TAMREK-Sendem
 // An appointment that was made here to remind exactly at its time.
 inline constexpr Mapi puenktlich{.satz = "PublicStrings", .name = "TAMREK-Puenktlich", .typ = "String"};
 
+// What its guests were told of last, when that came after several changes.
+inline constexpr Mapi mitgeteilt{.satz = "PublicStrings", .name = "TAMREK-Mitgeteilt", .typ = "String"};
+
 // A property as a request names it.
 class Feld {
 public:

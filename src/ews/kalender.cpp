@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -23,6 +24,7 @@ namespace {
 constexpr std::string_view lesen_kontext = "Kalender lesen", holen_kontext = "Termin holen",
                            speichern_kontext = "Termin speichern", loeschen_kontext = "Termin löschen",
                            antworten_kontext = "Einladung beantworten";
+constexpr std::string_view alle_hoeren_es = "SendToAllAndSaveCopy", niemand_hoert_es = "SendToNone";
 constexpr size_t stapel = 100;
 
 bool aus_serie(const xml::Element& e) {
@@ -317,7 +319,7 @@ Result<Zustand> zustand(const Dienst& dienst, std::string_view kontext, const Ze
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
   const bool eigene =
       dort.kind("IsMeeting").text() == "true" && dort.kind("MyResponseType").text() == "Organizer";
-  return Zustand{std::move(*termin), aus_serie(dort), eigene ? "SendToAllAndSaveCopy" : "SendToNone",
+  return Zustand{std::move(*termin), aus_serie(dort), eigene ? alle_hoeren_es : niemand_hoert_es,
                  serienzone_von(dort, zone)};
 }
 
@@ -436,35 +438,23 @@ Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event
   return std::move(einer.front());
 }
 
+// One that takes the place of another invites nobody yet: the guests get its files with their invitation.
 Result<ItemId> EwsBackend::event_create(const CalendarEvent& event, const Neuanlage& anlage) {
-  constexpr std::string_view alle_hoeren_es = "SendToAllAndSaveCopy";
   const Zeitzone zone(einstellungen_.zeitzone);
   const auto vorlage = event.extensions.find(termin_vorlage);
   const std::vector<Beilage> dateien =
       vorlage == event.extensions.end() ? std::vector<Beilage>() : TRY(beilagen(vorlage->second));
-  // The guests get the files with their invitation, so they come last.
-  const std::vector<Feldwert> gaeste = eingeladene(event),
-                              gleich = dateien.empty() ? gaeste : std::vector<Feldwert>();
+  const std::vector<Feldwert> gaeste =
+      vorlage == event.extensions.end() ? eingeladene(event) : std::vector<Feldwert>();
   xml::Stueck termin;
-  for (const Feldwert& wert : werte(event, nullptr, gleich, TRY(serie_von(event, zone)), zone, anlage.marke))
+  for (const Feldwert& wert : werte(event, nullptr, gaeste, TRY(serie_von(event, zone)), zone, anlage.marke))
     termin += wert.element;
   ItemId id = TRY(anlegen(
       anlage, {speichern_kontext, "den neuen Termin", dienst_->ordner(event.collection, "calendar"),
-               xml::stueck(R"( SendMeetingInvitations="{}")", gleich.empty() ? "SendToNone" : alle_hoeren_es),
+               xml::stueck(R"( SendMeetingInvitations="{}")", gaeste.empty() ? "SendToNone" : alle_hoeren_es),
                xml::stueck("<t:CalendarItem>{}</t:CalendarItem>", termin)}));
   if (dateien.empty()) return id;
-
-  const auto ergaenzen = [&]() -> Result<void> {
-    const Stapel gelesen =
-        TRY(dienst_->posten(speichern_kontext, {&id, 1}, item_form({"calendar:IsMeeting"})));
-    const xml::Element& dort = TRY(gelesen.posten.front().gebraucht(speichern_kontext));
-    if (dort.kind("IsMeeting").text() == "true") return {};  // an earlier attempt has got that far
-    TRY(beilegen(id, dateien));
-    TRY(dienst_->aendern(speichern_kontext, id, "CalendarItem", gaeste,
-                         xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", alle_hoeren_es)));
-    return {};
-  };
-  if (const auto ganz = ergaenzen(); !ganz) {
+  if (const auto ganz = beilegen(id, dateien); !ganz) {
     // Plainly refused: half of it would stand beside the series whose place it was to take.
     if (!ganz.error().retry() && !ganz.error().unbeantwortet()) (void)event_delete(id);
     return std::unexpected(ganz.error());
@@ -472,7 +462,24 @@ Result<ItemId> EwsBackend::event_create(const CalendarEvent& event, const Neuanl
   return id;
 }
 
-Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher) {
+Result<void> EwsBackend::event_einladen(const CalendarEvent& event, const std::string& marke) {
+  const Stapel gelesen =
+      TRY(dienst_->posten(speichern_kontext, {&event.id, 1},
+                          item_form({"calendar:IsMeeting", "calendar:MyResponseType", mitgeteilt})));
+  const xml::Element& dort = TRY(gelesen.posten.front().gebraucht(speichern_kontext));
+  const bool besprechung = dort.kind("IsMeeting").text() == "true";
+  std::vector<Feldwert> neues = besprechung ? std::vector<Feldwert>() : eingeladene(event);
+  if (mitgeteilt.lesen(dort) == marke || (!besprechung && neues.empty()) ||
+      (besprechung && dort.kind("MyResponseType").text() != "Organizer"))
+    return {};
+  neues.push_back({mitgeteilt, mitgeteilt.wert(marke)});
+  TRY(dienst_->aendern(speichern_kontext, event.id, "CalendarItem", neues,
+                       xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", alle_hoeren_es)));
+  return {};
+}
+
+Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher,
+                                             bool still) {
   const Zeitzone hier(einstellungen_.zeitzone);
   const Stapel gelesen = TRY(eintrag(speichern_kontext, event.id, "CalendarItem", zustandsform()));
   const Zustand vorhanden = TRY(zustand(*dienst_, speichern_kontext, hier, gelesen.posten.front()));
@@ -486,20 +493,80 @@ Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const C
   const auto bisher = serie_von(umgerechnet(vorhanden.termin, hier, zone), zone);
   if (bisher && bisher->text() == regel.text()) regel = {};
   // The guests of an existing appointment are never changed.
-  neu.id =
-      TRY(dienst_->aendern(
-              speichern_kontext, event.id, "CalendarItem", werte(neu, &vorhanden.termin, {}, regel, zone),
-              xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", vorhanden.benachrichtigen)))
-          .value_or(event.id);
+  neu.id = TRY(dienst_->aendern(speichern_kontext, event.id, "CalendarItem",
+                                werte(neu, &vorhanden.termin, {}, regel, zone),
+                                xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")",
+                                            still ? niemand_hoert_es : vorhanden.benachrichtigen)))
+               .value_or(event.id);
   return neu;
 }
 
-Result<void> EwsBackend::event_delete(const ItemId& event) {
+Result<void> EwsBackend::event_delete(const ItemId& event, bool still) {
   const Stapel gelesen = TRY(eintrag(loeschen_kontext, event, "CalendarItem", zustandsform()));
   const Zustand vorhanden =
       TRY(zustand(*dienst_, loeschen_kontext, Zeitzone(einstellungen_.zeitzone), gelesen.posten.front()));
-  return dienst_->loeschen(loeschen_kontext, event, "MoveToDeletedItems",
-                           xml::stueck(R"( SendMeetingCancellations="{}")", vorhanden.benachrichtigen));
+  return dienst_->loeschen(
+      loeschen_kontext, event, "MoveToDeletedItems",
+      xml::stueck(R"( SendMeetingCancellations="{}")", still ? niemand_hoert_es : vorhanden.benachrichtigen));
+}
+
+// Exchange tells which dates were changed and which were called off. The others have to be looked for in the
+// calendar.
+Result<std::vector<Einzeltermin>> EwsBackend::einzelne(const CalendarEvent& serie,
+                                                       const std::set<int64_t>& auch) {
+  constexpr std::string_view kontext = "Termine einer Serie lesen";
+  constexpr int64_t tag_ms = tamrek_core::zeit::tag_ms;
+  const Zeitzone hier(einstellungen_.zeitzone);
+  const Stapel gelesen =
+      TRY(dienst_->posten(kontext, {&serie.id, 1},
+                          item_form({"calendar:UID", "calendar:Recurrence", "calendar:StartTimeZone",
+                                     "calendar:ModifiedOccurrences", "calendar:DeletedOccurrences"})));
+  const xml::Element& dort = TRY(gelesen.posten.front().gebraucht(kontext));
+  const Serientag tage(serie, serienzone_von(dort, hier));
+  std::vector<Einzeltermin> alle;
+  std::vector<ItemId> ids;
+  const auto dazu = [&](const xml::Element& beginn) {
+    if (const auto ms = zeit_lesen(beginn.text())) alle.push_back(tage.einzeln(*ms));
+    return zeit_lesen(beginn.text()).has_value();
+  };
+  for (const xml::Element* jeder : dort.kind("DeletedOccurrences").kinder()) dazu(jeder->kind("Start"));
+  const size_t geaenderte = alle.size();
+  for (const xml::Element* jeder : dort.kind("ModifiedOccurrences").kinder()) {
+    if (!dazu(jeder->kind("OriginalStart"))) continue;
+    ids.emplace_back(jeder->kind("ItemId").attribut("Id"));
+  }
+
+  std::set<int64_t> fehlende = auch;
+  for (const Einzeltermin& jeder : alle) fehlende.erase(jeder.tag);
+  std::unordered_set<ItemId> bekannt(ids.begin(), ids.end());
+  const size_t ausnahmen = ids.size();
+  for (const int64_t tag : fehlende)
+    TRY(ansicht(*dienst_, (tag - 1) * tag_ms, (tag + 2) * tag_ms, ids, bekannt));
+  const xml::Stueck form =
+      item_form(felder, "Best", {"calendar:Start", "calendar:End", "calendar:UID", "item:Body"});
+  size_t stelle = 0;
+  std::vector<size_t> unlesbare;
+  TRY(in_stapeln(ids, stapel, [&](std::span<const ItemId> teil) -> Result<void> {
+    const Stapel termine = TRY(dienst_->posten(kontext, teil, form));
+    for (const Posten& posten : termine.posten) {
+      const size_t nummer = stelle++;
+      auto termin = posten.element ? termin_lesen(*dienst_, hier, posten.id, *posten.element)
+                                   : base::Result<CalendarEvent>(std::unexpected(std::string()));
+      if (nummer < ausnahmen) {
+        if (termin)
+          alle[geaenderte + nummer].termin = std::move(*termin);
+        else
+          unlesbare.push_back(geaenderte + nummer);
+      } else if (termin && posten.element->kind("UID").text() == dort.kind("UID").text()) {
+        const int64_t beginn = *zeit_lesen(posten.element->kind("Start").text());
+        if (fehlende.erase(tage.von(beginn))) alle.push_back(tage.einzeln(beginn, std::move(*termin)));
+      }
+    }
+    return {};
+  }));
+  for (const size_t jeder : std::views::reverse(unlesbare))
+    alle.erase(alle.begin() + static_cast<ptrdiff_t>(jeder));
+  return alle;
 }
 
 // The server throws an answered invitation away, which gives it another id.

@@ -75,9 +75,13 @@ public:
   // kalender.cpp
   Result<Terminliste> events(int64_t from_ms, int64_t to_ms) override;
   Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage) override;
-  Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher) override;
+  Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher,
+                                   bool still = false) override;
   Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event) override;
-  Result<void> event_delete(const ItemId& event) override;
+  Result<void> event_delete(const ItemId& event, bool still = false) override;
+  Result<void> event_einladen(const CalendarEvent& event, const std::string& marke) override;
+  Result<std::vector<Einzeltermin>> einzelne(const CalendarEvent& serie,
+                                             const std::set<int64_t>& auch = {}) override;
   Result<ItemId> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
                                        const std::optional<std::string>& kommentar, bool senden,
                                        const Neuanlage& anlage) override;
@@ -164,6 +168,7 @@ private:
   struct Dort {
     CalendarEvent termin;
     Zeitzone zone;  // in which it is kept
+    base::Json wiederholung;
   };
   Result<std::optional<Dort>> termin_dort(const ItemId& event) const;
   Result<void> im_kalender(const ItemId& event) const;  // fails when it is gone

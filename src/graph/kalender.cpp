@@ -86,8 +86,10 @@ Result<std::optional<GraphBackend::Dort>> GraphBackend::termin_dort(const ItemId
     if (gaeste.size()) dazu.set("attendees", std::move(gaeste));
     termin->extensions[beiwerk_von_serie] = dazu.write();
   }
-  return Dort{std::move(*termin), serienzone((*json)["recurrence"]["range"]["recurrenceTimeZone"].text_or(),
-                                             Zeitzone(einstellungen_.zeitzone))};
+  return Dort{std::move(*termin),
+              serienzone((*json)["recurrence"]["range"]["recurrenceTimeZone"].text_or(),
+                         Zeitzone(einstellungen_.zeitzone)),
+              (*json)["recurrence"]};
 }
 
 Result<std::optional<CalendarEvent>> GraphBackend::event_by_id(const ItemId& event) {
@@ -96,7 +98,8 @@ Result<std::optional<CalendarEvent>> GraphBackend::event_by_id(const ItemId& eve
   return umgerechnet(std::move(dort->termin), dort->zone, Zeitzone(einstellungen_.zeitzone));
 }
 
-Result<CalendarEvent> GraphBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher) {
+Result<CalendarEvent> GraphBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher,
+                                               bool) {
   const auto dort = TRY(termin_dort(event.id));
   if (!dort) return std::unexpected(Error::not_found("Termin speichern: Der Termin ist nicht mehr da."));
   const Zeitzone hier(einstellungen_.zeitzone);
@@ -109,6 +112,7 @@ Result<CalendarEvent> GraphBackend::event_save(const CalendarEvent& event, const
   return neu;
 }
 
+// One that takes the place of another invites nobody yet: the guests get its files with their invitation.
 Result<ItemId> GraphBackend::event_create(const CalendarEvent& event, const Neuanlage& anlage) {
   auto json = termin_nach_json(event, nullptr, Zeitzone(einstellungen_.zeitzone));
   if (!json) return std::unexpected(Error::unsupported(std::move(json).error()));
@@ -118,26 +122,75 @@ Result<ItemId> GraphBackend::event_create(const CalendarEvent& event, const Neua
       for (const auto& [feld, wert] : werte->members()) json->set(feld, wert);
   const auto vorlage = event.extensions.find(termin_vorlage);
   const Beilagen dazu = vorlage == event.extensions.end() ? Beilagen() : TRY(beilagen(vorlage->second));
-  if (dazu.dateien.empty()) return termin_anlegen(std::move(*json), anlage);
-
-  // The guests get the files with their invitation, so they come last.
-  const Json gaeste = (*json)["attendees"];
-  json->set("attendees", Json::list());
+  if (vorlage != event.extensions.end()) json->set("attendees", Json::list());
   ItemId id = TRY(termin_anlegen(std::move(*json), anlage));
-  const std::string pfad = zugang_.wurzel() + "/events/" + segment(id);
-  const auto ergaenzen = [&]() -> Result<void> {
-    if (TRY(zugang_.hole(pfad + "?$select=attendees"))["attendees"].size() > 0)
-      return {};  // an earlier attempt has got that far
-    TRY(dateien_anhaengen(pfad, dazu.dateien));
-    if (gaeste.is_list()) TRY(zugang_.schreiben("PATCH", pfad, Json::object({{"attendees", gaeste}})));
-    return {};
-  };
-  if (const auto ganz = ergaenzen(); !ganz) {
+  if (dazu.dateien.empty()) return id;
+  if (const auto ganz = dateien_anhaengen(zugang_.wurzel() + "/events/" + segment(id), dazu.dateien); !ganz) {
     // Plainly refused: half of it would stand beside the series whose place it was to take.
     if (!ganz.error().retry() && !ganz.error().unbeantwortet()) (void)event_delete(id);
     return std::unexpected(ganz.error());
   }
   return id;
+}
+
+// The service tells the guests of each change by itself.
+Result<void> GraphBackend::event_einladen(const CalendarEvent& event, const std::string&) {
+  const std::string pfad = zugang_.wurzel() + "/events/" + segment(event.id);
+  Json gaeste = teilnehmer_nach_json(event.teilnehmer);
+  if (const auto dazu = event.extensions.find(beiwerk_von_serie); dazu != event.extensions.end())
+    if (const auto werte = Json::parse(dazu->second); werte && werte->find("attendees"))
+      gaeste = (*werte)["attendees"];
+  if (gaeste.size() == 0 || TRY(zugang_.hole(pfad + "?$select=attendees"))["attendees"].size() > 0) return {};
+  TRY(zugang_.schreiben("PATCH", pfad, Json::object({{"attendees", std::move(gaeste)}})));
+  return {};
+}
+
+// The service lists the dates that there are. Those of the rule that are missing were called off.
+Result<std::vector<Einzeltermin>> GraphBackend::einzelne(const CalendarEvent& serie,
+                                                         const std::set<int64_t>& auch) {
+  constexpr int64_t spanne = 1800 * zeit::tag_ms;  // the longest one that it takes
+  constexpr int64_t abseits = 400;  // by so many days the first date and the last may have been moved away
+  const auto dort = TRY(termin_dort(serie.id));
+  if (!dort) return std::unexpected(Error::not_found("Die Serie ist nicht mehr da."));
+  const Serientag tage(serie, dort->zone);
+  const std::string pfad = zugang_.wurzel() + "/events/";
+  const int64_t heute = std::max(serie.beginn_ms, zugang_.serverzeit().value_or(0));
+  const int64_t bis = std::max(heute + spanne, auch.empty() ? 0 : (*auch.rbegin() + 2) * zeit::tag_ms);
+  std::vector<Einzeltermin> alle;
+  std::vector<std::string> fragen;
+  std::set<int64_t> vorhandene;
+  for (int64_t von = serie.beginn_ms - abseits * zeit::tag_ms; von < bis; von += spanne)
+    for (const Json& json : TRY(zugang_.alle_seiten(
+             pfad + segment(serie.id) + "/instances?startDateTime=" + zeit::iso_aus_zeit(von) +
+                 "&endDateTime=" + zeit::iso_aus_zeit(std::min(von + spanne, bis)) +
+                 "&$select=id,type,originalStart&$top=500",
+             zeiten_in_utc))) {
+      const auto beginn = zeit::zeit_aus_iso(json["originalStart"].text_or());
+      if (!beginn || !vorhandene.insert(tage.von(*beginn)).second) continue;
+      if (json["type"].text_or() != "exception" && !auch.contains(tage.von(*beginn))) continue;
+      alle.push_back(tage.einzeln(*beginn));
+      fragen.push_back(pfad + segment(json["id"].text_or()) + "?$select=" + terminfelder + ",body");
+    }
+  if (!fragen.empty()) {
+    auto antworten = TRY(zugang_.stapel(fragen));
+    std::erase_if(alle, [&](Einzeltermin& jeder) {
+      const auto json = pruefen(std::move(antworten[static_cast<size_t>(&jeder - alle.data())]), pfad);
+      auto termin = json ? termin_aus_json(*json, konto_, serie.collection)
+                         : base::Result<CalendarEvent>(std::unexpected(std::string()));
+      if (termin) jeder.termin = std::move(*termin);
+      return !termin;
+    });
+  }
+  const Zeitzone uhr(serie.ganztaegig ? "Etc/UTC" : dort->zone.name());
+  const auto mitternacht = [&](int64_t tag) { return uhr.tagesbeginn(tag * zeit::tag_ms); };
+  const int64_t letzter = bis / zeit::tag_ms - abseits;
+  for (const int64_t tag : serie.wiederholung ? serientage(serie, letzter)
+                                              : tage_aus_json(dort->wiederholung, erster_tag(serie), letzter))
+    if (!vorhandene.contains(tag))
+      alle.push_back({tag,
+                      uhr.mitgewandert(serie.beginn_ms, mitternacht(erster_tag(serie)), mitternacht(tag)),
+                      std::nullopt});
+  return alle;
 }
 
 // The service makes one appointment for each mark, so whoever got no answer may save again: neither that nor
@@ -187,7 +240,7 @@ Result<void> GraphBackend::im_kalender(const ItemId& event) const {
 }
 
 // Among the deleted elements it would go for good, and its guests would hear of it again.
-Result<void> GraphBackend::event_delete(const ItemId& event) {
+Result<void> GraphBackend::event_delete(const ItemId& event, bool) {
   TRY(im_kalender(event));
   return zugang_.loeschen_was_da_ist(zugang_.wurzel() + "/events/" + segment(event));
 }

@@ -55,6 +55,9 @@ base::Result<Json> termin_nach_json(const CalendarEvent& event, const CalendarEv
                                     const Zeitzone& zone);
 Json teilnehmer_nach_json(const std::vector<Address>& teilnehmer);
 std::optional<Wiederholung> wiederholung_aus_json(const Json& json);
+// The days since 1970 of a series from its first day on, for patterns like "each first Monday", too, which
+// the record above can't hold.
+std::vector<int64_t> tage_aus_json(const Json& recurrence, int64_t erster, int64_t bis);
 Json wiederholung_nach_json(const Wiederholung& wiederholung, const Datum& beginn, const Zeitzone& zone);
 
 // modell_kontakt.cpp

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <chrono>
 
 #include "base/result.h"
 #include "base/unicode.h"
@@ -154,6 +155,38 @@ std::optional<Wiederholung> wiederholung_aus_json(const Json& json) {
     return std::nullopt;
   }
   return wiederholung;
+}
+
+std::vector<int64_t> tage_aus_json(const Json& recurrence, int64_t erster, int64_t bis) {
+  using namespace std::chrono;
+  static constexpr auto wochen = std::to_array<std::string_view>({"first", "second", "third", "fourth"});
+  const Json &muster = recurrence["pattern"], &spanne = recurrence["range"], &tage = muster["daysOfWeek"];
+  const bool jaehrlich = muster["type"].text_or() == "relativeYearly";
+  if (!jaehrlich && muster["type"].text_or() != "relativeMonthly") return {};
+  const auto schritt =
+      static_cast<int>(std::clamp<uint64_t>(muster["interval"].uint64().value_or(1), 1, 999));
+  const size_t anzahl = spanne["type"].text_or() == "numbered"
+                            ? static_cast<size_t>(spanne["numberOfOccurrences"].uint64().value_or(0))
+                            : SIZE_MAX;
+  if (spanne["type"].text_or() == "endDate")
+    if (const auto ende = zeit::zeit_aus_iso(spanne["endDate"].text_or() + "T00:00:00Z"))
+      bis = std::min(bis, *ende / zeit::tag_ms);
+  const year_month_day beginn{sys_days(days(erster))};
+  std::vector<int64_t> alle;
+  for (year_month monat = beginn.year() / beginn.month(); alle.size() < anzahl;
+       monat += months(jaehrlich ? 12 * schritt : schritt)) {
+    std::vector<int64_t> passende;
+    for (sys_days tag = monat / 1; tag <= sys_days(monat / last); tag += days(1))
+      for (size_t i = 0; tage.is_list() && i < tage.size(); ++i)
+        if (stelle(tagnamen, tage.at(i)) == weekday(tag).c_encoding())
+          passende.push_back(tag.time_since_epoch().count());
+    if (passende.empty()) return {};
+    const int64_t tag =
+        passende[std::min(stelle(wochen, muster["index"]).value_or(SIZE_MAX), passende.size() - 1)];
+    if (tag > bis) break;
+    if (tag >= erster) alle.push_back(tag);
+  }
+  return alle;
 }
 
 Json wiederholung_nach_json(const Wiederholung& wiederholung, const Datum& beginn, const Zeitzone& zone) {

@@ -183,6 +183,28 @@ void write_event(Xml& out, const Found& found, const Event& event, const Shape& 
   if (wants("OptionalAttendees", false)) attendees(out, "t:OptionalAttendees", event, "optional");
   if (wants("Resources", false)) attendees(out, "t:Resources", event, "resource");
   if (wants("Recurrence", false) && event.recurrence && !found.occurrence) recurrence(out, *event.recurrence);
+  if (event.recurrence && !found.occurrence) {
+    if (wants("ModifiedOccurrences", false) && !event.exceptions.empty()) {
+      out.begin("t:ModifiedOccurrences");
+      for (const auto& [number, one] : event.exceptions) {
+        if (event.deleted.contains(number)) continue;
+        out.begin("t:Occurrence")
+            .empty("t:ItemId", {{"Id", id_text(found.box, 'O', found.item.id, number + 1)},
+                                {"ChangeKey", change_key(found.item)}})
+            .text("t:Start", iso_time(one->as<Event>()->start))
+            .text("t:End", iso_time(one->as<Event>()->end))
+            .text("t:OriginalStart", iso_time(*start_by_rule(event, number)))
+            .end();
+      }
+      out.end();
+    }
+    if (wants("DeletedOccurrences", false) && !event.deleted.empty()) {
+      out.begin("t:DeletedOccurrences");
+      for (const uint32_t number : event.deleted)
+        out.begin("t:DeletedOccurrence").text("t:Start", iso_time(*start_by_rule(event, number))).end();
+      out.end();
+    }
+  }
   if (wants("StartTimeZone", false)) out.empty("t:StartTimeZone", {{"Id", windows_zone(event.zone)}});
   if (wants("EndTimeZone", false)) out.empty("t:EndTimeZone", {{"Id", windows_zone(event.zone)}});
   kept("AllowNewTimeProposal", false);

@@ -288,7 +288,7 @@ constexpr std::string_view fields =
     " calendar:RequiredAttendees calendar:OptionalAttendees calendar:Resources calendar:CalendarItemType "
     "calendar:UID"
     " calendar:MyResponseType calendar:IsMeeting calendar:IsCancelled calendar:IsRecurring "
-    "calendar:Recurrence"
+    "calendar:Recurrence calendar:ModifiedOccurrences calendar:DeletedOccurrences"
     " calendar:StartTimeZone calendar:EndTimeZone calendar:LegacyFreeBusyStatus"
     " calendar:IsResponseRequested calendar:AllowNewTimeProposal"
     " contacts:FileAs contacts:DisplayName contacts:GivenName contacts:Surname contacts:CompanyName"

@@ -338,6 +338,8 @@ void update_item(Call& call) {
       if (found.occurrence) {
         found.copy->as<Event>()->exceptions.clear();
         stored.as<Event>()->exceptions[found.occurrence - 1] = found.copy;
+      } else if (stored.as<Event>()) {
+        adapt_single_dates(before, stored, call.site.keeps_single_dates);
       }
       found.box.touched(stored, only_read);
       if (const Mail* mail = stored.as<Mail>();

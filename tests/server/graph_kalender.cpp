@@ -215,7 +215,8 @@ json shown(const Call& call, const Entry& entry) {
   return found;
 }
 
-json view(const Call& call, const Folder& folder) {
+// The dates of these entries within the window that the request names.
+json view(const Call& call, const std::vector<Item*>& items) {
   call.allow({"startDateTime", "endDateTime", "$select", "$expand", "$top", "$skip"});
   const auto from = read_time(call.parameter("startDateTime")), to = read_time(call.parameter("endDateTime"));
   if (!from || !to)
@@ -223,8 +224,7 @@ json view(const Call& call, const Folder& folder) {
                   "This request requires a time window specified by the query string parameters "
                   "StartDateTime and EndDateTime."};
   std::vector<Entry> found;
-  for (const auto& [at, id] : folder.items) {
-    Item* item = call.box->item(id);
+  for (Item* item : items) {
     const Event* event = item->as<Event>();
     if (!event) continue;
     if (!event->recurrence) {
@@ -236,6 +236,12 @@ json view(const Call& call, const Folder& folder) {
   }
   std::ranges::stable_sort(found, {}, [](const Entry& entry) { return entry.shown().as<Event>()->start; });
   return page(call, found.size(), [&](size_t i) { return shown(call, found[i]); });
+}
+
+json view(const Call& call, const Folder& folder) {
+  std::vector<Item*> items;
+  for (const auto& [at, id] : folder.items) items.push_back(call.box->item(id));
+  return view(call, items);
 }
 
 }  // namespace
@@ -298,6 +304,9 @@ json event_json(const Call& call, const Item& item, uint32_t occurrence) {
                    : occurrence       ? "occurrence"
                    : event.recurrence ? "seriesMaster"
                                       : "singleInstance"},
+          {"originalStart",
+           occurrence ? json(iso_time(*start_by_rule(*call.box->item(item.id)->as<Event>(), occurrence - 1)))
+                      : json()},
           {"originalStartTimeZone", windows_zone(event.zone)},
           {"start", time(event.start)},
           {"end", time(event.end)},
@@ -360,6 +369,7 @@ std::optional<Answer> calendar(const Call& call) {
     call.allow({"$select", "$expand"});
     return Answer{200, shown(call, entry)};
   }
+  if (call.is("GET", {"events", "*", "instances"})) return Answer{200, view(call, std::vector{entry.item})};
   if (call.is("GET", {"events", "*", "calendar"})) {
     // An event keeps its id in the deleted elements, too, and is still found there.
     const Folder& in = *call.box->folder(entry.item->folder);
@@ -379,6 +389,7 @@ std::optional<Answer> calendar(const Call& call) {
       changed.as<Event>()->exceptions.clear();
       event.exceptions[entry.occurrence - 1] = std::make_shared<Item>(changed);
     } else {
+      adapt_single_dates(*entry.item, changed, call.site.keeps_single_dates);
       *entry.item = changed;
     }
     call.box->touched(*entry.item);

@@ -110,14 +110,50 @@ std::string windows_zone(std::string_view name) {
 }
 
 std::optional<int64_t> occurrence_start(const Event& event, uint32_t wanted) {
+  return event.deleted.contains(wanted) ? std::nullopt : start_by_rule(event, wanted);
+}
+
+std::optional<int64_t> start_by_rule(const Event& event, uint32_t wanted) {
   std::optional<int64_t> start;
-  if (!event.recurrence || event.deleted.contains(wanted)) return start;
+  if (!event.recurrence) return start;
   walk(*event.recurrence, [&](uint32_t number, sys_days day) {
     if (number == wanted)
       start = from_local(day.time_since_epoch().count() * day_ms + clock_of(event), event.zone);
     return number < wanted;
   });
   return start;
+}
+
+void adapt_single_dates(const Item& before, Item& series, bool keeps) {
+  const Event& old = *before.as<Event>();
+  Event& now = *series.as<Event>();
+  if (!old.recurrence || !now.recurrence) return;
+  const auto days = [](Recurrence rule) {
+    rule.count = 0;
+    rule.last_day.reset();
+    return rule;
+  };
+  const bool same_hours =
+      old.start == now.start && old.end == now.end && old.all_day == now.all_day && old.zone == now.zone;
+  if (days(*old.recurrence) != days(*now.recurrence) || (!same_hours && !keeps)) {
+    now.exceptions.clear();
+    now.deleted.clear();
+    return;
+  }
+  std::erase_if(now.exceptions, [&](const auto& one) { return !start_by_rule(now, one.first); });
+  std::erase_if(now.deleted, [&](uint32_t one) { return !start_by_rule(now, one); });
+  const auto follow = [](auto& value, const auto& was, const auto& is) {
+    if (value == was) value = is;
+  };
+  for (auto& [number, exception] : now.exceptions) {
+    exception = std::make_shared<Item>(*exception);
+    Event& one = *exception->as<Event>();
+    one.attendees = now.attendees;
+    if (keeps) continue;
+    follow(exception->subject, before.subject, series.subject);
+    follow(exception->content, before.content, series.content);
+    follow(one.location, old.location, now.location);
+  }
 }
 
 std::vector<Occurrence> occurrences(const Event& event, int64_t from, int64_t to) {

@@ -18,6 +18,12 @@ struct Occurrence {
 std::vector<Occurrence> occurrences(const Event& event, int64_t from, int64_t to);
 // When one was set for, before it was moved; nothing when it was deleted, or the series ends before it.
 std::optional<int64_t> occurrence_start(const Event& event, uint32_t number);
+// … whether or not it was deleted.
+std::optional<int64_t> start_by_rule(const Event& event, uint32_t number);
+// To be called after a series has changed. What was different about its single dates is gone when their days
+// or hours are others now, as with Exchange. A server that `keeps` it does so where the days are still the
+// same, but then each keeps all that it said.
+void adapt_single_dates(const Item& before, Item& series, bool keeps);
 // Whether an occurrence that starts then would lie on the day of another one, or past it.
 bool crosses_neighbour(const Event& series, uint32_t number, int64_t start);
 

@@ -202,6 +202,9 @@ public:
   Item* respond(Mailbox& owner, const Event& event, const std::string& subject, const std::string& response,
                 const std::string& comment, bool send);
 
+  // Whether series keep what was different about single dates when their hours change (kalender.h).
+  std::atomic<bool> keeps_single_dates = false;
+
   // When something is made or changed. HttpServer::set_time() tells the time that clients hear.
   void set_time(int64_t ms) { ahead_ = ms - now_ms(); }
   int64_t now() const { return now_ms() + ahead_; }

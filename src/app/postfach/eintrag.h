@@ -99,6 +99,10 @@ Result<T> Postfach::aendern(Backend& backend, const T& neu, const T& vorher) {
   return vom_anbieter((backend.*Ablage<T>::aendern)(neu, vorher));
 }
 
+template <>  // termine.cpp
+Result<tamrek_core::CalendarEvent> Postfach::aendern(Backend& backend, const tamrek_core::CalendarEvent& neu,
+                                                     const tamrek_core::CalendarEvent& vorher);
+
 // What is left to do after an earlier attempt at just this. The user has to tell when others have changed the
 // entry since: they may have undone it, or it has never arrived.
 template <class T>

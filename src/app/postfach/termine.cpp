@@ -1,5 +1,6 @@
 #include "app/leser/dto.h"
 #include "app/postfach/eintrag.h"
+#include "app/postfach/serien.h"
 #include "core/serienzone.h"
 #include "core/wiederholung.h"
 #include "core/zeit.h"
@@ -66,6 +67,28 @@ std::optional<std::string> ganz_mitgewandert(const CalendarEvent& bisher, const 
   return regel->rrule();
 }
 
+// A series that begins anew has a date for each of the former one's to come, also for the last, whatever the
+// weekday. Who has named another end means that.
+void letzten_mitnehmen(const CalendarEvent& bisher, CalendarEvent& neu) {
+  constexpr int64_t fuenfzig_jahre = 50 * 366;
+  const auto davor = Wiederholung::aus_rrule(bisher.wiederholung.value_or(""));
+  auto regel = Wiederholung::aus_rrule(neu.wiederholung.value_or(""));
+  if (!davor || !regel || regel->ende != davor->ende || regel->ende.index() == 0) return;
+  const auto tage = serientage(bisher, erster_tag(bisher) + fuenfzig_jahre);
+  if (tage.empty() || tage.back() < erster_tag(neu)) return;
+  regel->ende = {};
+  CalendarEvent endlos = neu;
+  endlos.wiederholung = regel->rrule();
+  const auto plaetze = nachfolger(bisher, endlos, 0, tage.back());
+  const auto letzter = plaetze.find(tage.back());
+  if (letzter == plaetze.end()) return;
+  if (const auto* bis = std::get_if<BisMs>(&davor->ende))
+    regel->ende = BisMs{bis->ms + (letzter->second - letzter->first) * zeit::tag_ms};
+  else
+    regel->ende = static_cast<uint32_t>(serientage(endlos, letzter->second).size());
+  neu.wiederholung = regel->rrule();
+}
+
 // The rule that a form sends along. An end that it has left as it was may be another one by now.
 std::string mit_heutigem_ende(const std::string& serie, const std::string& gesehen,
                               const std::optional<std::string>& heutige) {
@@ -74,128 +97,6 @@ std::string mit_heutigem_ende(const std::string& serie, const std::string& geseh
   if (!neu || !damals || !heute || neu->ende != damals->ende || heute->ende == damals->ende) return serie;
   neu->ende = heute->ende;
   return neu->rrule();
-}
-
-// Whether the series ends before this day.
-bool endet_vor(const CalendarEvent& serie, const Datum& tag) {
-  const auto regel = Wiederholung::aus_rrule(serie.wiederholung.value_or(""));
-  if (!regel) return false;
-  if (const auto* bis = std::get_if<BisMs>(&regel->ende))
-    return Zeitzone("Etc/UTC").datum(bis->ms).iso() < tag.iso();
-  const auto* anzahl = std::get_if<uint32_t>(&regel->ende);
-  return anzahl && regel->termine_vor(uhr_fuer(serie.ganztaegig).datum(serie.beginn_ms), tag) >= *anzahl;
-}
-
-// Whether its rule has a date on this day, which may have been called off.
-bool hat_termin_am(const CalendarEvent& serie, const Datum& tag) {
-  const auto regel = Wiederholung::aus_rrule(serie.wiederholung.value_or(""));
-  return regel && !endet_vor(serie, tag) &&
-         regel->hat_termin_am(uhr_fuer(serie.ganztaegig).datum(serie.beginn_ms), tag);
-}
-
-// What an order makes of a series. It stays on the disk when it is done: the same order may come once more.
-struct Serienziel {
-  Serienverschiebung auftrag;
-  CalendarEvent vorher, neu;
-  FIELDS(auftrag, vorher, neu)
-};
-struct Serienteilung {
-  CalendarEvent vorher, neu;
-  FIELDS(vorher, neu)
-};
-std::string teilung(const std::string& formular) {
-  return "teilung-" + formular;
-}
-
-// What was noted last under this number.
-template <class T>
-Result<std::optional<T>> vermerkt(Store& store, const std::string& konto, const std::string& nummer) {
-  for (const auto& versuch : TRY(versuche(store, konto, nummer)))
-    if (versuch.anlage.marke == nummer && !versuch.inhalte.empty())
-      if (auto gelesen = base::from_json<T>(versuch.inhalte.back())) return std::move(*gelesen);
-  return std::nullopt;
-}
-
-// One date of a series that was changed by itself.
-bool ist_ausnahme(const CalendarEvent& termin) {
-  return std::ranges::any_of(termin.extensions, [](const auto& jede) {
-    return jede.first.ends_with(".terminart") && base::lower(jede.second) == "exception";
-  });
-}
-
-// What a provider refuses for a single date stays as the rule has it. Without an answer it is tried again.
-template <class T>
-Result<void> soweit_es_geht(const tamrek_core::Result<T>& getan) {
-  if (!getan && getan.error().unbeantwortet()) return std::unexpected(vom_anbieter(getan).error());
-  return {};
-}
-
-// A date that was changed by itself, `einzeln`, is so in the series that takes the place of `alt`, too.
-Result<void> ausnahme_uebertragen(Backend& anbieter, const CalendarEvent& alt, const ItemId& einzeln,
-                                  const ItemId& danach) {
-  const auto bisher = TRY(vom_anbieter(anbieter.event_by_id(einzeln))),
-             jetzt = TRY(vom_anbieter(anbieter.event_by_id(danach)));
-  if (!bisher || !jetzt) return {};
-  const Zeitzone uhr = uhr_fuer(alt.ganztaegig);
-  const auto uhrzeit = [&](int64_t ms) { return uhr.wanduhr(ms).substr(11); };
-  CalendarEvent regelhaft = alt;
-  regelhaft.wiederholung = bisher->wiederholung;
-  if (tag(zeiten(*bisher)) == tag(zeiten(*jetzt)) && uhrzeit(bisher->beginn_ms) == uhrzeit(alt.beginn_ms) &&
-      uhrzeit(bisher->ende_ms) == uhrzeit(alt.ende_ms)) {
-    regelhaft.beginn_ms = bisher->beginn_ms;
-    regelhaft.ende_ms = bisher->ende_ms;
-  }
-  const CalendarEvent neu = zusammengefuehrt(regelhaft, *bisher, *jetzt);
-  return neu == *jetzt ? Result<void>() : soweit_es_geht(anbieter.event_save(neu, *jetzt));
-}
-
-// What was changed of single dates, or called off, is so in `neu`, too: the series that takes the place of
-// `alt`. Only its first date is as the user has just said. Looks ahead a year, as the calendar here does.
-Result<void> einzelne_mitnehmen(Backend& anbieter, const CalendarEvent& alt, const CalendarEvent& neu) {
-  constexpr int64_t jahr = 366 * zeit::tag_ms;
-  const auto liste =
-      TRY(vom_anbieter(anbieter.events(neu.beginn_ms - zeit::tag_ms, neu.beginn_ms + jahr + zeit::tag_ms)));
-  const std::string erster = tag(zeiten(neu)),
-                    letzter = uhr_fuer(neu.ganztaegig).datum(neu.beginn_ms + jahr).iso();
-  std::vector<CalendarEvent> bisherige, verlegt;  // … to a day on which the series has none
-  std::map<std::string, CalendarEvent> offen;  // dates of the new one that the former one had, by their day
-  for (const CalendarEvent& termin : liste.termine) {
-    const auto serie = termin_dto(termin).serienMaster;
-    const std::string wann = tag(zeiten(termin));
-    if (wann < erster || wann >= letzter) continue;
-    const Datum datum = uhr_fuer(termin.ganztaegig).datum(termin.beginn_ms);
-    if (serie == neu.id && hat_termin_am(alt, datum)) offen.emplace(wann, termin);
-    if (serie == alt.id && !endet_vor(neu, datum)) bisherige.push_back(termin);
-  }
-  // An earlier attempt has ended the former series already, or some of its dates can't be read.
-  if (bisherige.empty() || !liste.klagen.empty()) return {};
-
-  std::vector<std::pair<ItemId, CalendarEvent>> ausnahmen;
-  for (const CalendarEvent& einzeln : bisherige) {
-    const auto danach = offen.find(tag(zeiten(einzeln)));
-    if (danach != offen.end()) {
-      if (ist_ausnahme(einzeln)) ausnahmen.emplace_back(einzeln.id, danach->second);
-      offen.erase(danach);
-    } else if (ist_ausnahme(einzeln)) {
-      verlegt.push_back(einzeln);
-    } else {
-      return {};  // another rhythm, in which no date stands for a former one
-    }
-  }
-  // None can pass its neighbours: it came from the nearest day that is left.
-  for (const CalendarEvent& einzeln : verlegt) {
-    const auto woher = std::ranges::min_element(offen, {}, [&](const auto& tag_und_termin) {
-      return std::abs(tag_und_termin.second.beginn_ms - einzeln.beginn_ms);
-    });
-    if (woher == offen.end()) break;
-    ausnahmen.emplace_back(einzeln.id, woher->second);
-    offen.erase(woher);
-  }
-  for (const auto& [einzeln, danach] : ausnahmen)
-    if (tag(zeiten(danach)) != erster) TRY(ausnahme_uebertragen(anbieter, alt, einzeln, danach.id));
-  for (const auto& [wann, abgesagt] : offen)
-    if (wann != erster) TRY(soweit_es_geht(anbieter.event_delete(abgesagt.id)));
-  return {};
 }
 
 std::unexpected<ApiError> fester_rhythmus() {
@@ -232,7 +133,7 @@ Result<CalendarEvent> Postfach::aendern(Backend& anbieter, const CalendarEvent& 
           ApiError::ungueltig("Die Einladung ist beim ersten Speichern schon hinausgegangen. Ihre Teilnehmer "
                               "lassen sich danach nicht mehr ändern."));
   }
-  auto termin = TRY(vom_anbieter(anbieter.event_save(neu, vorher)));
+  auto termin = TRY(vom_anbieter(anbieter.event_save(neu, vorher, neu.extensions.contains(spaeter_sagen))));
   termin.extensions.insert(vorher.extensions.begin(),
                            vorher.extensions.end());  // the series that it belongs to
   return termin;
@@ -249,16 +150,22 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     return std::unexpected(ApiError::ungueltig("Der Termin endet vor seinem Beginn."));
   return speichern<CalendarEvent>(eingabe, [&](const std::string& id, auto bisher) -> Result<std::string> {
     const auto anbieter = TRY(backend());
+    const auto allein = id.empty() ? nullptr : zugang_.absprache->ordner(id);
+    const std::string auftrag = base::to_json(eingabe), nummer = eingabe.formular.value_or("");
+    const auto frueher =
+        nummer.empty() || id.empty() ? std::nullopt : TRY(frueherer_wechsel(store(), konto(), nummer));
+    if (!id.empty()) TRY(serien_beenden(id, frueher && !frueher->gilt ? nummer : ""));
+    if (frueher && frueher->gilt && frueher->auftrag == auftrag) return frueher->neu.id;
     // Far from today an appointment is only there. Saving it must not take away what nobody named.
     if (!id.empty() && (!bisher || ist_serie(*bisher))) bisher = TRY(vom_anbieter(anbieter->event_by_id(id)));
     // … nor count from where this very form has ended a series. The rest of it others may have changed since.
-    if (bisher && ist_serie(*bisher) && eingabe.formular)
-      if (auto frueher = TRY(vermerkt<Serienteilung>(store(), konto(), teilung(*eingabe.formular)))) {
-        if (bisher->id == frueher->vorher.id)
-          bisher->wiederholung = std::move(frueher->vorher.wiederholung);
-        else
-          bisher = std::move(frueher->vorher);
-      }
+    const bool geht_weiter = frueher && (frueher->teilt || !frueher->gilt);
+    if (bisher && ist_serie(*bisher) && geht_weiter) {
+      if (bisher->id == frueher->bisher.id)
+        bisher->wiederholung = frueher->bisher.wiederholung;
+      else
+        bisher = frueher->bisher;
+    }
 
     CalendarEvent termin = bisher.value_or(CalendarEvent{.id = id, .account = konto()});
     CalendarEvent vorher = termin;
@@ -294,65 +201,62 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     if (andere_tage && !termin.wiederholung) return fester_rhythmus();
     if (id.empty() && eingabe.puenktlich) termin.extensions[termin_puenktlich] = "ja";
     if (eingabe.nachricht) termin.nachricht = eingabe.nachricht;
-    if (ab_dann) return serie_teilen(*anbieter, *bisher, termin, vorher, eingabe.formular);
-    return sichern(anbieter, termin, vorher, eingabe.formular);
+    if (!bisher || !ist_serie(*bisher)) return sichern(anbieter, termin, vorher, eingabe.formular);
+    Serienwechsel wechsel{.auftrag = auftrag, .bisher = *bisher, .neu = termin, .gesehen = vorher};
+    wechsel.teilt = ab_dann;
+    if (ab_dann) wechsel.neu = TRY(neue_serie(*bisher, termin, vorher));
+    if (geht_weiter) {
+      wechsel.bisher = frueher->bisher;
+      wechsel.einzelne = frueher->einzelne;
+      wechsel.marke = frueher->marke;
+    } else {
+      wechsel.einzelne = TRY(vom_anbieter(anbieter->einzelne(*bisher)));
+    }
+    return serie_umstellen(anbieter, nummer.empty() ? id : nummer, std::move(wechsel), eingabe.formular);
   });
 }
 
-// From the beginning of `neu` on the series is another one, and until then it is as before. The new one is
-// made first: after a kill in between no date is missing.
-Result<std::string> Postfach::serie_teilen(Backend& anbieter, const CalendarEvent& bisher,
-                                           const CalendarEvent& neu, const CalendarEvent& vorher,
-                                           const std::optional<std::string>& formular) {
+// The series that takes the place of `bisher` from the beginning of `neu` on.
+Result<CalendarEvent> Postfach::neue_serie(const CalendarEvent& bisher, const CalendarEvent& neu,
+                                           const CalendarEvent& vorher) {
   if (const auto zusage = bisher.extensions.find(termin_zusage);
       zusage != bisher.extensions.end() && zusage->second != base::text_of(Zusage::organisator))
     return std::unexpected(ApiError::ungueltig(std::string(fremde_serie)));
   CalendarEvent ab_dann = zusammengefuehrt(vorher, neu, bisher);
-  auto regel = Wiederholung::aus_rrule(bisher.wiederholung.value_or("")),
-       danach = Wiederholung::aus_rrule(neu.wiederholung.value_or(""));
-  if (!regel || !danach) return fester_rhythmus();
-  const Datum erster = uhr_fuer(neu.ganztaegig).datum(neu.beginn_ms);
-  if (const auto* anzahl = std::get_if<uint32_t>(&danach->ende); anzahl && danach->ende == regel->ende) {
-    const Datum beginn = uhr_fuer(bisher.ganztaegig).datum(bisher.beginn_ms);
-    danach->ende = *anzahl - std::min(*anzahl - 1, regel->termine_vor(beginn, erster));
-  }
-  ab_dann.wiederholung = danach->rrule();
+  if (!Wiederholung::aus_rrule(bisher.wiederholung.value_or("")) ||
+      !Wiederholung::aus_rrule(neu.wiederholung.value_or("")))
+    return fester_rhythmus();
+  ab_dann.wiederholung = neu.wiederholung;
+  letzten_mitnehmen(bisher, ab_dann);
   ab_dann.id = ab_dann.wiederkennung = "";
   std::erase_if(ab_dann.extensions, [](const auto& jede) {  // what the provider says of the former one alone
     return jede.first.contains('.') && !jede.first.ends_with(".beiwerk");
   });
   ab_dann.extensions[termin_vorlage] = bisher.id;
+  return ab_dann;
+}
 
-  const auto nummer = formular ? std::optional(teilung(*formular)) : std::nullopt;
-  auto versuch = TRY(vormerken(store(), konto(), base::to_json(Serienteilung{bisher, ab_dann}), nummer));
-  for (std::string& inhalt : versuch.inhalte)
-    if (const auto frueher = base::from_json<Serienteilung>(inhalt)) inhalt = base::to_json(frueher->neu);
-  CalendarEvent kuerzer = bisher;
-  regel->ende = BisMs{*zeit::zeit_aus_iso(erster.iso() + "T00:00:00Z") - 1000};
-  kuerzer.wiederholung = regel->rrule();
-  // An earlier attempt has come to its end: who took a file from the new series since wants it gone.
-  if (versuch.anlage.wiederholt)
-    if (const auto dort = TRY(vom_anbieter(anbieter.event_by_id(bisher.id)));
-        dort && dort->wiederholung == kuerzer.wiederholung)
-      ab_dann.extensions.erase(termin_vorlage);
-  ab_dann = TRY(anlegen(anbieter, std::move(ab_dann), versuch));
-  ab_dann.wiederkennung = versuch.anlage.marke;
-  TRY(einzelne_mitnehmen(anbieter, bisher, ab_dann));
-  if (const auto geendet = anbieter.event_save(kuerzer, bisher); !geendet) {
-    // Whatever the answer says, the provider may have done it.
-    const auto dort = anbieter.event_by_id(bisher.id);
-    const bool da = dort && *dort;
-    if (!da || (*dort)->wiederholung != kuerzer.wiederholung) {
-      // Plainly refused: each date would be there twice.
-      if (da && geendet.error().kind() == ErrorKind::Server && !geendet.error().retry())
-        (void)anbieter.event_delete(ab_dann.id);
-      return std::unexpected(vom_anbieter(geendet).error());
-    }
-  }
-  const auto recht = TRY(eingriff({ab_dann.id}));
-  nur_vermerken(termin_merken(store(), ab_dann));
-  if (!nummer) nur_vermerken(versuch_beenden(store(), versuch.anlage.marke));
-  return ab_dann.id;
+Result<std::vector<TerminDto>> Postfach::serie_verluste(const TerminEingabe& eingabe) {
+  const auto anbieter = TRY(backend());
+  const std::string id = TRY(heutige_kennung(store(), konto(), eingabe.id.value_or("")));
+  const auto bisher = TRY(vom_anbieter(anbieter->event_by_id(id)));
+  if (!bisher || !ist_serie(*bisher)) return {};
+  CalendarEvent neu = *bisher;
+  neu.beginn_ms = eingabe.beginnMs;
+  neu.ende_ms = eingabe.endeMs;
+  neu.ganztaegig = eingabe.ganztaegig;
+  neu.wiederholung = eingabe.serie ? eingabe.serie : mitgewanderte_serie(*bisher, neu);
+  const bool teilt = eingabe.abDann || teilt_serie(zeiten(*bisher), zeiten(neu), store().jetzt());
+  if (teilt) neu = TRY(neue_serie(*bisher, neu, *bisher));
+  const auto einzelne = TRY(vom_anbieter(anbieter->einzelne(*bisher)));
+  std::vector<TerminDto> verloren;
+  if (einzelne.empty()) return verloren;
+  const auto plaetze = nachfolger(*bisher, neu, 0, std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag);
+  for (const Einzeltermin& jeder : einzelne)
+    if (jeder.termin && !plaetze.contains(jeder.tag) && (!teilt || jeder.tag >= erster_tag(neu)))
+      verloren.push_back(termin_dto(*jeder.termin));
+  std::ranges::sort(verloren, {}, &TerminDto::beginnMs);
+  return verloren;
 }
 
 // An order says where one of the dates goes. What that means for the series is on the disk before the
@@ -360,30 +264,40 @@ Result<std::string> Postfach::serie_teilen(Backend& anbieter, const CalendarEven
 Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingabe) {
   return am_eintrag(Eintragsart::termin, eingabe.id, [&](const std::string& id) -> Result<std::string> {
     const auto anbieter = TRY(backend());
-    const std::string nummer = "serie-" + id;
-    auto ziel = TRY(vermerkt<Serienziel>(store(), konto(), nummer));
-    if (!ziel || ziel->auftrag != eingabe) {
-      const auto serie = TRY(vom_anbieter(anbieter->event_by_id(id)));
-      if (!serie) return std::unexpected(ApiError::weg());
-      // Another device may have moved them all since the user saw that date. Who only goes on from the last
-      // order may still name it by an id that is another date's by now.
-      const bool geht_weiter =
-          ziel && ziel->auftrag.nach == eingabe.von && zeiten(ziel->neu) == zeiten(*serie);
-      Terminzeiten von = eingabe.von;
-      if (eingabe.termin && !geht_weiter)
-        if (const auto jetzt = TRY(termin_holen(*eingabe.termin));
-            jetzt && jetzt->ganztaegig == von.ganztaegig)
-          von = {jetzt->beginnMs, jetzt->endeMs, jetzt->ganztaegig};
-      const Zeitzone uhr = uhr_fuer(von.ganztaegig);
-      ziel = Serienziel{eingabe, *serie, *serie};
-      ziel->neu.beginn_ms = uhr.mitgewandert(serie->beginn_ms, von.beginnMs, eingabe.nach.beginnMs);
-      ziel->neu.ende_ms = uhr.mitgewandert(serie->ende_ms, von.endeMs, eingabe.nach.endeMs);
-      ziel->neu.wiederholung = ganz_mitgewandert(*serie, ziel->neu);
-      if (!serie->wiederholung && tag(zeiten(*serie)) != tag(zeiten(ziel->neu))) return fester_rhythmus();
-      TRY(versuch_beenden(store(), nummer));
-      TRY(vormerken(store(), konto(), base::to_json(*ziel), nummer));
-    }
-    return sichern(anbieter, ziel->neu, ziel->vorher, std::nullopt);
+    const auto allein = zugang_.absprache->ordner(id);
+    const std::string auftrag = base::to_json(eingabe);
+    const auto frueher = TRY(frueherer_wechsel(store(), konto(), id));
+    if (frueher && frueher->auftrag == auftrag && !frueher->gilt)
+      return serie_umstellen(anbieter, id, *frueher);
+    TRY(serien_beenden(id));
+    if (frueher && frueher->auftrag == auftrag) return id;
+
+    const auto serie = TRY(vom_anbieter(anbieter->event_by_id(id)));
+    if (!serie) return std::unexpected(ApiError::weg());
+    // Another device may have moved them all since the user saw that date. Who only goes on from the last
+    // order may still name it by an id that is another date's by now.
+    const auto voriger = base::from_json<Serienverschiebung>(frueher ? frueher->auftrag : "");
+    const bool geht_weiter =
+        voriger && voriger->nach == eingabe.von && zeiten(frueher->neu) == zeiten(*serie);
+    const auto gezogen = eingabe.termin && !geht_weiter ? TRY(termin_holen(*eingabe.termin)) : std::nullopt;
+    Terminzeiten von = eingabe.von;
+    if (gezogen && gezogen->ganztaegig == von.ganztaegig)
+      von = {gezogen->beginnMs, gezogen->endeMs, gezogen->ganztaegig};
+    const Zeitzone uhr = uhr_fuer(von.ganztaegig);
+    Serienwechsel wechsel{.auftrag = auftrag, .bisher = *serie, .neu = *serie, .gesehen = *serie};
+    CalendarEvent& neu = wechsel.neu;
+    neu.beginn_ms = uhr.mitgewandert(serie->beginn_ms, von.beginnMs, eingabe.nach.beginnMs);
+    neu.ende_ms = uhr.mitgewandert(serie->ende_ms, von.endeMs, eingabe.nach.endeMs);
+    neu.wiederholung = ganz_mitgewandert(*serie, neu);
+    wechsel.weiter = erster_tag(neu) - erster_tag(*serie);
+    if (!serie->wiederholung && wechsel.weiter != 0) return fester_rhythmus();
+    wechsel.einzelne = TRY(vom_anbieter(anbieter->einzelne(*serie)));
+    for (const Einzeltermin& jeder : wechsel.einzelne)
+      if (gezogen && jeder.termin && jeder.termin->id == gezogen->id) {
+        wechsel.gezogen = jeder.tag;
+        wechsel.dorthin = eingabe.nach;
+      }
+    return serie_umstellen(anbieter, id, std::move(wechsel));
   });
 }
 

@@ -193,6 +193,7 @@ Result<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   const Capabilities kann = anbieter->capabilities();
   Zubehoerlauf lauf{zugang_};
   const int64_t vorher = TRY(geschriebene_zeilen(store()));
+  lauf.gelungen(serien_beenden(), "Serien");
   const auto kontakte = umzuege_beenden<Contact>();
   if (const auto beendet = kontakte ? umzuege_beenden<Task>() : kontakte;
       !lauf.gelungen(beendet, "Verschieben") && tamrek_sync::verstummt(*anbieter, beendet.error().grund()))

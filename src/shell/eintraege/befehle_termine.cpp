@@ -103,6 +103,9 @@ BEFEHLE(termine) {
       befehl("serie_verschieben", am_postfach(&Postfach::serie_verschieben), "konto")
           .bestellt()
           .abriss("Das Speichern brach ab: "),
+      befehl("serie_verluste", am_postfach(&Postfach::serie_verluste), "konto")
+          .nebenher()
+          .abriss("Das Nachschlagen brach ab: "),
       befehl("termin_entfernen", am_postfach(&Postfach::termin_entfernen), "id", "konto")
           .bestellt()
           .abriss("Das Loeschen brach ab: "),

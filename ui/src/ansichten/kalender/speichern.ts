@@ -10,7 +10,7 @@ import { bereich, blick } from "./blick";
 import type { Eingabe } from "./eingabe";
 import { ausgeblendet, blende } from "./sichtbar";
 import { heute, tagtext, tageVon, type Tag } from "./tage";
-import { aendereTermin, legeAn } from "./taten";
+import { aendereTermin, legeAn, nimmtVerlustInKauf } from "./taten";
 import { ausRegel, tageDerSerie } from "./wiederholung";
 
 /** Where the calendar shows it: the next day of a series, which may begin on a day that isn't one of its own. */
@@ -55,6 +55,8 @@ export async function speichere(stand: Editorstand): Promise<void> {
   const { nummer, titel } = eingabe;
   await angefangene.sichere(nummer, stand);
   try {
+    if (alt && ganz && !(await nimmtVerlustInKauf(alt, eingabe)))
+      return editor.setze({ ...stand, ungesichert: true });
     let wo = eingabe;
     if (alt) await aendereTermin(alt, eingabe, ganz);
     else {

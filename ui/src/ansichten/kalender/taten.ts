@@ -3,6 +3,7 @@
 import { nicht } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
+import { aufzaehlung, mehrzahl } from "../../grund/text";
 import { frage } from "../../teile/Dialog";
 import { melde, meldeFehler } from "../../teile/Meldungen";
 import { bieteRueckweg } from "../../teile/zurueck";
@@ -297,6 +298,37 @@ export async function legeAn(e: Eingabe): Promise<void> {
   );
   gemacht.setze(termin);
   await gespeichert;
+}
+
+/** What the program is told of a form. */
+function serienform(alt: Termin, e: Eingabe) {
+  return {
+    id: alt.id,
+    titel: e.titel,
+    ort: e.ort.trim() || null,
+    beginnMs: e.beginnMs,
+    endeMs: e.endeMs,
+    ganztaegig: e.ganztaegig,
+    serie: e.regel,
+    konto: alt.konto,
+  };
+}
+
+/** Whether the user does without the changed dates for which another rhythm has no place. */
+export async function nimmtVerlustInKauf(alt: Termin, e: Eingabe): Promise<boolean> {
+  const takt = (regel: string | null) => regel?.replace(/;(COUNT|UNTIL)=[^;]*/, "");
+  if (!alt.wiederholung || takt(alt.wiederholung) === takt(e.regel)) return true;
+  const verloren = await befehle.serie_verluste(serienform(alt, e));
+  if (!verloren.length) return true;
+  const genannt = verloren.slice(0, 5).map((t) => `„${t.titel}“ am ${zeitraum(t)}`);
+  if (verloren.length > 5) genannt.push(mehrzahl(verloren.length - 5, "weiterer", "weitere"));
+  const antwort = await frage({
+    titel: `„${alt.titel}“ ändern?`,
+    text: `Im neuen Rhythmus gibt es Termine nicht mehr, an denen etwas geändert war: ${aufzaehlung(genannt)}.`,
+    ja: "Serie ändern",
+    gefahr: true,
+  });
+  return antwort === "ja";
 }
 
 /** `alt` as it was opened: what the user left alone is not sent. `ganz`: it stands for a series. */

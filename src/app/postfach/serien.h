@@ -1,0 +1,34 @@
+#pragma once
+
+#include "app/eingaben.h"
+#include "app/fehler.h"
+#include "core/einzeltermin.h"
+#include "store/store.h"
+
+// What becomes of a series: it moves, is called something else, or begins anew from some day on.
+namespace tamrek_app {
+
+// Among the extensions of one that is about to be saved: its guests hear of it later
+// (Backend::event_einladen).
+inline constexpr auto spaeter_sagen = "spaeter_sagen";
+
+// An order for it. It is on the disk before the provider hears of it, and until all of it is done.
+struct Serienwechsel {
+  std::string auftrag;                                   // as it was given: the same one may come once more
+  tamrek_core::CalendarEvent bisher, neu, gesehen = {};  // the series; what the user made, and of what
+  std::vector<tamrek_core::Einzeltermin> einzelne = {};  // what was different about single dates
+  int64_t weiter = 0;                                    // by how many days all of them move
+  std::optional<int64_t> gezogen = {};  // the day of the date that the others follow, and where it went
+  Terminzeiten dorthin = {};
+  std::string marke = {};  // by which its guests hear of it once
+  bool teilt = false;      // `neu` is another series, which takes the place of the dates from then on
+  bool gilt = false;       // the series has changed, and the rest follows whatever happens
+  bool fertig = false;
+  FIELDS(auftrag, bisher, neu, gesehen, einzelne, weiter, gezogen, dorthin, marke, teilt, gilt, fertig)
+};
+
+// The last order with this number, as far as it got.
+Result<std::optional<Serienwechsel>> frueherer_wechsel(tamrek_store::Store& store, const std::string& konto,
+                                                       const std::string& nummer);
+
+}  // namespace tamrek_app

@@ -1,0 +1,168 @@
+#include "core/einzeltermin.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "core/texte.h"
+#include "core/wiederholung.h"
+#include "core/zeit.h"
+#include "core/zeitzone.h"
+
+namespace tamrek_core {
+
+namespace {
+
+using zeit::tag_ms;
+
+int64_t geteilt(int64_t zahl, int64_t durch) {  // rounded down, before 1970 as well
+  return (zahl - (zahl % durch + durch) % durch) / durch;
+}
+
+Datum datum(int64_t tag) {
+  return Zeitzone("Etc/UTC").datum(tag * tag_ms);
+}
+
+// Which of its rounds a day belongs to: a series has the same dates in each.
+int64_t runde(const Wiederholung& regel, int64_t beginn, int64_t tag) {
+  const auto zaehlen = [&](int64_t jeder) -> int64_t {
+    switch (regel.takt) {
+      case Takt::taeglich:
+        return jeder;
+      case Takt::woechentlich:
+        return geteilt(jeder + 3, 7);  // from Monday on; 1970 began on a Thursday
+      case Takt::monatlich:
+        return datum(jeder).jahr * int64_t{12} + datum(jeder).monat;
+      case Takt::jaehrlich:
+        return datum(jeder).jahr;
+    }
+    return 0;
+  };
+  return geteilt(zaehlen(tag) - zaehlen(beginn), regel.intervall);
+}
+
+auto wann(auto& termin) {
+  return std::tie(termin.beginn_ms, termin.ende_ms, termin.ganztaegig);
+}
+
+// The date as the series alone would have it.
+CalendarEvent regelhaft(CalendarEvent serie, int64_t beginn) {
+  serie.ende_ms += beginn - serie.beginn_ms;
+  serie.beginn_ms = beginn;
+  return serie;
+}
+
+// The day and the hour are two statements: who only moved a date to three o'clock has it at three, also when
+// the series goes to another weekday.
+int64_t eigener_beginn(const CalendarEvent& frueher, const CalendarEvent& er, const CalendarEvent& regel) {
+  const Zeitzone uhr(er.ganztaegig ? "Etc/UTC" : "");
+  const auto mitternacht = [&](const CalendarEvent& termin) {
+    return uhr.tagesbeginn(erster_tag(termin) * tag_ms);
+  };
+  const auto tageszeit = [&](const CalendarEvent& termin) {
+    return uhr.wanduhr(termin.beginn_ms).substr(10);
+  };
+  const CalendarEvent& tag = erster_tag(er) == erster_tag(frueher) ? regel : er;
+  const CalendarEvent& stunde = tageszeit(er) == tageszeit(frueher) ? regel : er;
+  if (&tag == &stunde) return tag.beginn_ms;
+  return uhr.mitgewandert(stunde.beginn_ms, mitternacht(stunde), mitternacht(tag));
+}
+
+}  // namespace
+
+int64_t erster_tag(const CalendarEvent& termin) {
+  const Zeitzone uhr(termin.ganztaegig ? "Etc/UTC" : "");
+  return geteilt(*zeit::wanduhr_aus_iso(uhr.wanduhr(termin.beginn_ms)), tag_ms);
+}
+
+Serientag::Serientag(const CalendarEvent& serie, Zeitzone zone)
+    : zone_(std::move(zone)), ganztaegig_(serie.ganztaegig) {
+  if (!ganztaegig_) unterschied_ = erster_tag(serie) - von(serie.beginn_ms);
+}
+
+int64_t Serientag::von(int64_t beginn_ms) const {
+  if (ganztaegig_ && beginn_ms % tag_ms == 0) return beginn_ms / tag_ms;
+  return geteilt(*zeit::wanduhr_aus_iso(zone_.wanduhr(beginn_ms)), tag_ms) + unterschied_;
+}
+
+Einzeltermin Serientag::einzeln(int64_t beginn_ms, std::optional<CalendarEvent> termin) const {
+  const int64_t tag = von(beginn_ms);
+  return {tag, ganztaegig_ ? tag * tag_ms : beginn_ms, std::move(termin)};
+}
+
+std::vector<int64_t> serientage(const CalendarEvent& serie, int64_t bis) {
+  const auto regel = Wiederholung::aus_rrule(serie.wiederholung.value_or(""));
+  if (!regel) return {};
+  if (const auto* letzter = std::get_if<BisMs>(&regel->ende))
+    bis = std::min(bis, geteilt(letzter->ms, tag_ms));
+  std::vector<int64_t> tage = regel->tage_vor(datum(erster_tag(serie)), datum(bis + 1));
+  if (const auto* anzahl = std::get_if<uint32_t>(&regel->ende); anzahl && tage.size() > *anzahl)
+    tage.resize(*anzahl);
+  return tage;
+}
+
+std::map<int64_t, int64_t> nachfolger(const CalendarEvent& alt, const CalendarEvent& neu, int64_t weiter,
+                                      int64_t bis) {
+  const auto davor = Wiederholung::aus_rrule(alt.wiederholung.value_or("")),
+             danach = Wiederholung::aus_rrule(neu.wiederholung.value_or(""));
+  std::map<int64_t, int64_t> paare;
+  if (!davor || !danach) {  // only their hours can have changed
+    for (int64_t tag = erster_tag(alt); tag <= bis; ++tag) paare.emplace(tag, tag);
+    return paare;
+  }
+  constexpr int64_t laengste_runde = 366;
+  const std::vector<int64_t> neue =
+      serientage(neu, bis + std::max<int64_t>(weiter, 0) + laengste_runde * danach->intervall);
+  std::map<int64_t, std::vector<int64_t>> uebrige, freie;  // by their rounds
+  std::vector<int64_t> am_selben_tag;
+  for (const int64_t tag : serientage(alt, bis)) {
+    const int64_t dann = tag + weiter;
+    if (std::ranges::binary_search(neue, dann)) {
+      paare.emplace(tag, dann);
+      am_selben_tag.push_back(dann);
+    } else {
+      uebrige[runde(*danach, erster_tag(neu), dann)].push_back(tag);
+    }
+  }
+  if (davor->takt != danach->takt) return paare;
+  for (const int64_t tag : neue)
+    if (!std::ranges::binary_search(am_selben_tag, tag))
+      freie[runde(*danach, erster_tag(neu), tag)].push_back(tag);
+  for (const auto& [wann, tage] : uebrige)
+    for (size_t i = 0; i < std::min(tage.size(), freie[wann].size()); ++i)
+      paare.emplace(tage[i], freie[wann][i]);
+  return paare;
+}
+
+CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln, const CalendarEvent& neu,
+                          const Einzeltermin& dort) {
+  const CalendarEvent &er = *einzeln.termin, &jetzt = *dort.termin;
+  const CalendarEvent frueher = regelhaft(alt, einzeln.eigentlich), regel = regelhaft(neu, dort.eigentlich);
+  CalendarEvent soll = regel;
+  if (er.titel != frueher.titel) soll.titel = er.titel;
+  if (!gleicher_text(er.ort, frueher.ort)) soll.ort = er.ort;
+  if (!gleicher_text(er.nachricht, frueher.nachricht)) {
+    soll.nachricht = er.nachricht;
+    soll.html = er.html;
+  }
+  if (er.ganztaegig != frueher.ganztaegig ||
+      (neu.ganztaegig != alt.ganztaegig && wann(er) != wann(frueher))) {
+    wann(soll) = wann(er);
+  } else {
+    const int64_t dauer = er.ende_ms - er.beginn_ms;
+    soll = regelhaft(std::move(soll), eigener_beginn(frueher, er, regel));
+    if (dauer != frueher.ende_ms - frueher.beginn_ms) soll.ende_ms = soll.beginn_ms + dauer;
+  }
+
+  CalendarEvent danach = jetzt;
+  if (jetzt.titel == er.titel || jetzt.titel == regel.titel) danach.titel = soll.titel;
+  if (gleicher_text(jetzt.ort, er.ort) || gleicher_text(jetzt.ort, regel.ort)) danach.ort = soll.ort;
+  if (gleicher_text(jetzt.nachricht, er.nachricht) || gleicher_text(jetzt.nachricht, regel.nachricht))
+    if (!gleicher_text(jetzt.nachricht, soll.nachricht)) {
+      danach.nachricht = soll.nachricht.value_or("");
+      danach.html = soll.html;
+    }
+  if (wann(jetzt) == wann(er) || wann(jetzt) == wann(regel)) wann(danach) = wann(soll);
+  return danach;
+}
+
+}  // namespace tamrek_core

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+
+#include "core/modell.h"
+#include "core/zeitzone.h"
+
+// A single date of a series is the series' date and whatever somebody has made different about it. Whatever
+// becomes of the series, each date keeps just that, and follows in all else.
+namespace tamrek_core {
+
+struct Einzeltermin {
+  int64_t tag = 0;  // on which the series has it, by its rule as this computer tells it; counted from 1970
+  int64_t eigentlich = 0;               // when it would begin
+  std::optional<CalendarEvent> termin;  // as it is; none: it was called off
+  FIELDS(tag, eigentlich, termin)
+};
+
+// The day on which it begins, as this computer tells it.
+int64_t erster_tag(const CalendarEvent& termin);
+
+// Counts the days of a series' dates. It keeps them by the clocks of its own zone, so that one near midnight
+// may be on another day here after they have changed there.
+class Serientag {
+public:
+  Serientag(const CalendarEvent& serie, Zeitzone zone);
+  int64_t von(int64_t beginn_ms) const;
+  Einzeltermin einzeln(int64_t beginn_ms, std::optional<CalendarEvent> termin = {}) const;
+
+private:
+  Zeitzone zone_;
+  bool ganztaegig_;
+  int64_t unterschied_ = 0;
+};
+
+// The days on which it has its dates up to this one, those included that were called off.
+std::vector<int64_t> serientage(const CalendarEvent& serie, int64_t bis);
+
+// For each day of `alt` up to `bis` that of the date which takes its place in `neu`. A day of another rhythm
+// may have none. `weiter`: by how many days all of them were moved.
+std::map<int64_t, int64_t> nachfolger(const CalendarEvent& alt, const CalendarEvent& neu, int64_t weiter,
+                                      int64_t bis);
+
+// The date `dort` of `neu`, with what was different about `einzeln` in `alt`. What somebody has made of it
+// since stays.
+CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln, const CalendarEvent& neu,
+                          const Einzeltermin& dort);
+
+}  // namespace tamrek_core

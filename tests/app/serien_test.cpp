@@ -1,0 +1,420 @@
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <random>
+
+#include "app/dto/ablage.h"
+#include "app/postfach.h"
+#include "core/texte.h"
+#include "core/zeit.h"
+#include "core/zeitzone.h"
+#include "kern_hilfen.h"
+#include "server/kalender.h"
+
+// Series whose single dates are different, while everything happens to them: with a list of what must be
+// there. SERIEN_SCHRITTE and SERIEN_SAAT run it longer, and from another beginning.
+namespace tamrek_app {
+namespace {
+
+using namespace tamrek_core;
+using postfach::anna;
+
+constexpr int64_t stunde = 3'600'000, tag = 24 * stunde;
+
+int64_t umgebung(const char* name, int64_t sonst) {
+  const char* wert = std::getenv(name);
+  return wert ? std::atoll(wert) : sonst;
+}
+
+// One date as it must be: what isn't its own comes from the series.
+struct Datumssoll {
+  int64_t regeltag;
+  bool abgesagt = false;
+  std::optional<int64_t> tag = {};
+  std::optional<int> stunde = {}, dauer = {};
+  std::optional<std::string> titel = {}, ort = {}, text = {};
+};
+struct Seriensoll {
+  std::string id, titel, ort, text;
+  int stunde, dauer;
+  std::vector<Datumssoll> termine;
+};
+
+template <class Anbieter>
+struct Serien : Kern<Anbieter> {
+  server::Mailbox& eva = this->site.add_mailbox("eva@firma.example", "Eva");
+  std::mt19937 zufall{static_cast<unsigned>(umgebung("SERIEN_SAAT", 1))};
+  std::vector<Seriensoll> alle;
+  Testordner zweite_daten;
+  std::shared_ptr<Postfaecher> zweites = std::make_shared<Postfaecher>(zweite_daten.pfad);
+  Api zweiter_kern = anderer_kern();
+  int nummer = 0, abstuerze = 0;
+
+  Serien() { setenv("TZ", "Europe/Berlin", 1); }
+  Api anderer_kern() { return OK(Api::mit_backend(zweite_daten.pfad, this->anbieter.backend(), anna, anna)); }
+  int eins_von(size_t wie_vielen) { return static_cast<int>(zufall() % wie_vielen); }
+
+  Postfach geraet(int welches) {
+    if (welches == 0) return this->postfach();
+    zweiter_kern.postfaecher_setzen(zweites);
+    zweiter_kern.bekanntgeben();
+    return OK(zweites->oeffnen({}));
+  }
+
+  static int64_t um(int64_t am, int uhr) {
+    const Zeitzone hier("Europe/Berlin");
+    return hier.mitgewandert(hier.tagesbeginn(am * tag), 0, uhr * stunde);
+  }
+  static std::string zeile(int64_t beginn, int64_t ende, const std::string& titel, const std::string& ort) {
+    return Zeitzone("Europe/Berlin").wanduhr(beginn).substr(0, 16) + " " +
+           std::to_string((ende - beginn) / stunde) + "h " + titel + " | " + ort;
+  }
+
+  std::vector<std::string> soll() const {
+    std::vector<std::string> zeilen;
+    for (const Seriensoll& serie : alle)
+      for (const Datumssoll& jeder : serie.termine) {
+        if (jeder.abgesagt) continue;
+        const int64_t beginn = um(jeder.tag.value_or(jeder.regeltag), jeder.stunde.value_or(serie.stunde));
+        zeilen.push_back(zeile(beginn, beginn + jeder.dauer.value_or(serie.dauer) * stunde,
+                               jeder.titel.value_or(serie.titel), jeder.ort.value_or(serie.ort)) +
+                         " | " + jeder.text.value_or(serie.text));
+      }
+    std::ranges::sort(zeilen);
+    return zeilen;
+  }
+  // At the server.
+  std::vector<std::string> ist() {
+    std::vector<std::string> zeilen;
+    const auto sperre = this->site.lock();
+    const int64_t von = *zeit::zeit_aus_iso("2026-10-01T00:00:00Z");
+    for (const server::Item& serie : this->box.items("calendar")) {
+      if (serie.damaged) continue;
+      const auto& termin = *serie.as<server::Event>();
+      for (const server::Occurrence& jeder : server::occurrences(termin, von, von + 500 * tag)) {
+        const auto eigener = termin.exceptions.find(jeder.number);
+        const server::Item& dort = eigener == termin.exceptions.end() ? serie : *eigener->second;
+        const auto inhalt = this->box.content(dort);
+        zeilen.push_back(
+            zeile(jeder.start, jeder.end, dort.subject, dort.as<server::Event>()->location) + " | " +
+            std::string(base::trim(inhalt->html.empty() ? inhalt->text : text_aus_html(inhalt->html))));
+      }
+    }
+    std::ranges::sort(zeilen);
+    return zeilen;
+  }
+
+  // Carries out an order as the program does: again after a lost answer, a kill or a busy server.
+  void bestellen(int welches, const std::function<Result<std::string>(Postfach&)>& tun, std::string* id) {
+    const auto seit = tamrek::now_ms();
+    if (eins_von(2)) {
+      using enum server::Fault::Kind;
+      const server::Fault::Kind arten[] = {lose, hang_up, refuse, cut};
+      const bool exchange = std::is_same_v<Anbieter, postfach::Exchange>;
+      const char* schreibend[] = {exchange ? "UpdateItem" : "PATCH",
+                                  exchange ? "CreateItem" : "POST /me/events",
+                                  exchange ? "DeleteItem" : "DELETE", ""};
+      server::Fault stoerung{.kind = arten[eins_von(4)], .match = schreibend[eins_von(4)], .status = 503};
+      stoerung.skip = eins_von(4);
+      stoerung.times = 1 + eins_von(2);
+      stoerung.retry_after = 0;
+      this->anbieter.http.fault(stoerung);
+    }
+    for (int versuch = 0; versuch < 8; ++versuch) {
+      Postfach postfach = geraet(welches);
+      if (versuch > 0) postfach.nochmals = seit;
+      const auto ergebnis = tun(postfach);
+      if (ergebnis) {
+        if (id) *id = *ergebnis;
+        this->anbieter.http.clear_faults();
+        OK(geraet(welches).sync_zubehoer(tamrek::now_ms()));  // does what is left
+        return;
+      }
+      ++abstuerze;
+      letzter_fehler = ergebnis.error().text();
+      if (eins_von(2)) (void)geraet(welches).sync_zubehoer(tamrek::now_ms());
+    }
+    throw std::runtime_error("never done: " + letzter_fehler);
+  }
+  std::string letzter_fehler;
+
+  void neue_serie(bool mit_gast) {
+    const std::string name = "Serie" + std::to_string(++nummer);
+    Seriensoll serie{"", name, "Raum " + std::to_string(nummer), "Text " + std::to_string(nummer), 9, 1, {}};
+    const int64_t erster = *zeit::zeit_aus_iso("2026-11-03T00:00:00Z") / tag + nummer % 4;
+    TerminEingabe neu{.titel = serie.titel, .beginnMs = um(erster, 9), .endeMs = um(erster, 10)};
+    neu.ort = serie.ort;
+    neu.nachricht = serie.text;
+    neu.serie = "FREQ=WEEKLY;COUNT=24";
+    neu.formular = name;
+    if (mit_gast) neu.teilnehmer = {"eva@firma.example"};
+    for (int i = 0; i < 24; ++i) serie.termine.push_back({erster + 7 * i});
+    Postfach postfach = geraet(0);
+    serie.id = OK(postfach.termin_speichern(neu));
+    alle.push_back(std::move(serie));
+  }
+
+  // The date as the user sees it.
+  CalendarEvent termin(const Seriensoll& serie, const Datumssoll& wo) {
+    const int64_t beginn = um(wo.tag.value_or(wo.regeltag), wo.stunde.value_or(serie.stunde));
+    for (const CalendarEvent& jeder : OK(this->anbieter.backend()->events(beginn, beginn + 1000)).termine)
+      if (jeder.beginn_ms == beginn && termin_dto_serie(jeder) == serie.id) return jeder;
+    throw std::runtime_error("missing: " + serie.titel + " " + zeit::iso_aus_zeit(beginn));
+  }
+  static std::string termin_dto_serie(const CalendarEvent& jeder) {
+    for (const auto& [name, wert] : jeder.extensions)
+      if (name.ends_with(".serientermin")) return wert;
+    return "";
+  }
+  static Terminblick blick(const CalendarEvent& t) {
+    return {t.titel, t.beginn_ms, t.ende_ms, t.ganztaegig, t.ort, t.nachricht, t.wiederholung};
+  }
+  static TerminEingabe form(const CalendarEvent& t) {
+    TerminEingabe eingabe{.id = t.id, .titel = t.titel, .beginnMs = t.beginn_ms, .endeMs = t.ende_ms};
+    eingabe.ort = t.ort;
+    eingabe.vorher = blick(t);
+    return eingabe;
+  }
+  std::string neues_formular() { return "f" + std::to_string(++nummer); }
+
+  std::string schritt() {
+    Seriensoll& serie = alle[static_cast<size_t>(eins_von(alle.size()))];
+    const int welches = eins_von(2), was = eins_von(10);
+    const auto stelle = static_cast<size_t>(eins_von(serie.termine.size()));
+    Datumssoll& einer = serie.termine[stelle];
+    const std::string wo = serie.titel + "[" + std::to_string(stelle) + "] ";
+    if (was < 5) {  // a single date
+      if (einer.abgesagt) return "";
+      const CalendarEvent jetzt = termin(serie, einer);
+      TerminEingabe eingabe = form(jetzt);
+      eingabe.formular = neues_formular();
+      if (was == 0) {
+        einer.abgesagt = true;
+        bestellen(
+            welches,
+            [&](Postfach& p) -> Result<std::string> {
+              TRY(p.termin_entfernen(jetzt.id));
+              return std::string();
+            },
+            nullptr);
+        return wo + "called off";
+      }
+      if (was == 1) eingabe.titel = *(einer.titel = "Eigen" + std::to_string(nummer));
+      if (was == 2) eingabe.ort = *(einer.ort = "Saal " + std::to_string(nummer));
+      if (was == 3) {
+        eingabe.nachricht = *(einer.text = "Agenda " + std::to_string(nummer));
+        eingabe.vorher->nachricht = OK(geraet(welches).termin_holen(jetzt.id)).value().nachricht;
+      }
+      if (was == 4) {
+        const int uhr = 7 + eins_von(12), weiter = eins_von(3) ? 0 : 1;
+        const int dauer = eins_von(2) ? 1 : 2;
+        eingabe.beginnMs = um(einer.regeltag + weiter, uhr);
+        eingabe.endeMs = eingabe.beginnMs + dauer * stunde;
+        einer.tag = weiter ? std::optional(einer.regeltag + weiter) : std::nullopt;
+        einer.stunde = uhr == serie.stunde ? std::nullopt : std::optional(uhr);
+        einer.dauer = dauer == serie.dauer ? std::nullopt : std::optional(dauer);
+      }
+      bestellen(
+          welches, [&](Postfach& p) { return p.termin_speichern(eingabe); }, nullptr);
+      return wo + "changed (" + std::to_string(was) + ")";
+    }
+    if (was < 7) {  // dragged, with all the others
+      if (einer.abgesagt || einer.tag || einer.stunde || einer.dauer) return "";
+      const CalendarEvent jetzt = termin(serie, einer);
+      const int uhr = 7 + eins_von(12);
+      const int64_t am = einer.regeltag;
+      const int64_t beginn = um(am, uhr);
+      const Serienverschiebung zug{serie.id,
+                                   {jetzt.beginn_ms, jetzt.ende_ms, false},
+                                   {beginn, beginn + serie.dauer * stunde, false},
+                                   jetzt.id,
+                                   neues_formular()};
+      serie.stunde = uhr;
+      for (Datumssoll& jeder : serie.termine)
+        if (jeder.stunde == uhr) jeder.stunde.reset();
+      bestellen(
+          welches, [&](Postfach& p) { return p.serie_verschieben(zug); }, nullptr);
+      return wo + "all dragged to " + std::to_string(uhr);
+    }
+    const CalendarEvent ganze = OK(this->anbieter.backend()->event_by_id(serie.id)).value();
+    TerminEingabe eingabe = form(ganze);
+    eingabe.formular = neues_formular();
+    if (was < 9) {  // the series in its form
+      eingabe.titel = serie.titel = "Serie" + std::to_string(nummer);
+      if (eins_von(2)) eingabe.ort = serie.ort = "Raum " + std::to_string(nummer);
+      if (eins_von(2)) eingabe.nachricht = serie.text = "Text " + std::to_string(nummer);
+      if (eins_von(2)) {
+        serie.stunde = 7 + eins_von(12);
+        eingabe.beginnMs = um(serie.termine.front().regeltag, serie.stunde);
+        eingabe.endeMs = eingabe.beginnMs + serie.dauer * stunde;
+        for (Datumssoll& jeder : serie.termine)
+          if (jeder.stunde == serie.stunde) jeder.stunde.reset();
+      }
+      bestellen(
+          welches, [&](Postfach& p) { return p.termin_speichern(eingabe); }, nullptr);
+      return wo + "form";
+    }
+    // From this date on, perhaps on the day before.
+    if (stelle < 2 || stelle + 3 > serie.termine.size() || ganze.beginn_ms > tamrek::now_ms()) return "";
+    const int frueher = serie.termine[stelle - 1].tag ? 0 : eins_von(2);
+    Seriensoll neue = serie;
+    neue.termine.assign(serie.termine.begin() + static_cast<ptrdiff_t>(stelle), serie.termine.end());
+    neue.stunde = 7 + eins_von(12);
+    for (Datumssoll& jeder : neue.termine) {
+      jeder.regeltag -= frueher;
+      if (jeder.tag == jeder.regeltag) jeder.tag.reset();
+      if (jeder.stunde == neue.stunde) jeder.stunde.reset();
+    }
+    eingabe.beginnMs = um(neue.termine.front().regeltag, neue.stunde);
+    eingabe.endeMs = eingabe.beginnMs + serie.dauer * stunde;
+    serie.termine.resize(stelle);
+    bestellen(
+        welches, [&](Postfach& p) { return p.termin_speichern(eingabe); }, &neue.id);
+    alle.push_back(std::move(neue));
+    return wo + "begins anew, " + std::to_string(frueher) + " day(s) earlier";
+  }
+
+  std::vector<server::Meeting> post() {  // that the guest has got
+    std::vector<server::Meeting> alles;
+    for (const server::Item& jede : eva.items("inbox")) alles.push_back(jede.as<server::Mail>()->meeting);
+    return alles;
+  }
+  void aendern(const std::function<void(TerminEingabe&)>& wie, const CalendarEvent& termin) {
+    TerminEingabe eingabe = form(termin);
+    eingabe.formular = neues_formular();
+    wie(eingabe);
+    OK(this->postfach().termin_speichern(eingabe));
+  }
+
+  void pruefen(int schritte) {
+    neue_serie(true);
+    neue_serie(false);
+    // Nobody can read this one, which has nothing to do with them.
+    server::Item schaden;
+    schaden.data = server::Event{.start = um(alle[0].termine[5].regeltag, 8), .uid = "schaden"};
+    std::get<server::Event>(schaden.data).end = std::get<server::Event>(schaden.data).start + stunde;
+    schaden.damaged = true;
+    this->box.add(std::move(schaden), this->box.folder("calendar")->id);
+    std::vector<std::string> bisher;
+    for (int i = 0; i < schritte; ++i) {
+      std::string getan;
+      try {
+        getan = schritt();
+      } catch (const std::exception& e) {
+        FAIL() << e.what() << " after\n" << testing::PrintToString(bisher);
+      }
+      if (getan.empty()) continue;
+      bisher.push_back(getan);
+      const auto hier = ist(), erwartet = soll();
+      std::vector<std::string> zuviel, fehlt;
+      std::ranges::set_difference(hier, erwartet, std::back_inserter(zuviel));
+      std::ranges::set_difference(erwartet, hier, std::back_inserter(fehlt));
+      ASSERT_TRUE(zuviel.empty() && fehlt.empty())
+          << "too much: " << testing::PrintToString(zuviel) << "\nmissing: " << testing::PrintToString(fehlt)
+          << "\nstep " << i << ": " << testing::PrintToString(bisher);
+    }
+    EXPECT_GT(abstuerze, 0) << "nothing went wrong";
+    size_t mit_gast = 0;
+    for (const server::Item& serie : this->box.items("calendar"))
+      if (!serie.damaged) mit_gast += !serie.template as<server::Event>()->attendees.empty();
+    EXPECT_EQ(std::ranges::count_if(eva.items("inbox"),
+                                    [](const server::Item& jede) {
+                                      return jede.as<server::Mail>()->meeting == server::Meeting::request;
+                                    }),
+              mit_gast)
+        << "each series invites once";
+  }
+};
+TYPED_TEST_SUITE(Serien, AlleAnbieter, Namen);
+
+TYPED_TEST(Serien, KeepTheirSingleDatesWhateverHappens) {
+  this->pruefen(static_cast<int>(umgebung("SERIEN_SCHRITTE", 25)));
+}
+
+TYPED_TEST(Serien, KeepThemAlsoWhereTheServerDoesSoItself) {
+  this->site.keeps_single_dates = true;
+  this->pruefen(static_cast<int>(umgebung("SERIEN_SCHRITTE", 25)));
+}
+
+// Six dates of the series are different. From the third one on it is an hour later.
+TYPED_TEST(Serien, GuestsHearOfTheNewOneOnceAndOfTheFormerOnesEndOnce) {
+  this->neue_serie(true);
+  Seriensoll& serie = this->alle[0];
+  for (const size_t wo : {0, 2, 4, 5, 6, 7}) {
+    const CalendarEvent jetzt = this->termin(serie, serie.termine[wo]);
+    this->aendern([&](TerminEingabe& e) { e.ort = *(serie.termine[wo].ort = "Saal " + std::to_string(wo)); },
+                  jetzt);
+  }
+  const size_t bisher = this->post().size();
+  const auto ganze = OK(this->anbieter.backend()->event_by_id(serie.id)).value();
+  this->aendern(
+      [&](TerminEingabe& e) {
+        e.beginnMs = this->um(serie.termine[2].regeltag, 10);
+        e.endeMs = e.beginnMs + stunde;
+      },
+      ganze);
+  auto danach = this->post();
+  danach.erase(danach.begin(), danach.begin() + static_cast<ptrdiff_t>(bisher));
+  EXPECT_THAT(danach, testing::ElementsAre(server::Meeting::update, server::Meeting::request));
+  Seriensoll neue = serie;
+  neue.stunde = 10;
+  neue.termine.erase(neue.termine.begin(), neue.termine.begin() + 2);
+  serie.termine.resize(2);
+  this->alle.push_back(neue);
+  EXPECT_EQ(this->ist(), this->soll());
+}
+
+// Each first Monday: a rule that can't be told here.
+TYPED_TEST(Serien, ADateOfAnyRhythmStaysCalledOffWhenItsSeriesMoves) {
+  this->neue_serie(false);
+  const std::string id = this->alle[0].id;
+  this->box.change(id, [&](server::Item& serie) {
+    auto& regel = *serie.as<server::Event>()->recurrence;
+    regel = {.pattern = server::Recurrence::Pattern::relative_monthly,
+             .weekdays = 2,
+             .first_day = regel.first_day};
+    regel.count = 8;
+    serie.as<server::Event>()->deleted = {2, 7};
+  });
+  const auto tage = [&] {
+    std::string alle;
+    for (const std::string& jeder : this->ist()) alle += jeder.substr(5, 8) + " ";
+    return alle;
+  };
+  EXPECT_EQ(tage(), "12-07T09 01-04T09 03-01T09 04-05T09 05-03T09 06-07T09 ");
+  const int64_t januar = *zeit::zeit_aus_iso("2027-01-04T08:00:00Z");
+  OK(this->postfach().serie_verschieben({id,
+                                         {januar, januar + stunde, false},
+                                         {januar + stunde, januar + 2 * stunde, false},
+                                         std::nullopt,
+                                         "n"}));
+  EXPECT_EQ(tage(), "12-07T10 01-04T10 03-01T10 04-05T10 05-03T10 06-07T10 ");
+}
+
+// Weekly, then monthly: a date without a counterpart is named before it is lost.
+TYPED_TEST(Serien, WhatAnotherRhythmHasNoPlaceForIsToldBefore) {
+  this->neue_serie(false);
+  Seriensoll& serie = this->alle[0];
+  for (const size_t wo : {3, 5}) {
+    const CalendarEvent jetzt = this->termin(serie, serie.termine[wo]);
+    this->aendern([&](TerminEingabe& e) { e.titel = "Mit Eva " + std::to_string(wo); }, jetzt);
+  }
+  TerminEingabe eingabe = this->form(OK(this->anbieter.backend()->event_by_id(serie.id)).value());
+  const auto verloren = [&](const char* regel, size_t ab) {
+    eingabe.serie = regel;
+    eingabe.beginnMs = this->um(serie.termine[ab].regeltag, 9);
+    eingabe.endeMs = eingabe.beginnMs + stunde;
+    std::string alle;
+    for (const TerminDto& jeder : OK(this->postfach().serie_verluste(eingabe))) alle += jeder.titel + ", ";
+    return alle;
+  };
+  EXPECT_EQ(verloren("FREQ=MONTHLY", 0), "Mit Eva 3, Mit Eva 5, ");
+  EXPECT_EQ(verloren("FREQ=MONTHLY", 5), "");
+  EXPECT_EQ(verloren("FREQ=WEEKLY;INTERVAL=2", 0), "Mit Eva 3, Mit Eva 5, ");
+  EXPECT_EQ(verloren("FREQ=WEEKLY;INTERVAL=2", 5), "");
+  EXPECT_EQ(verloren("FREQ=DAILY", 0), "");
+  EXPECT_EQ(verloren("FREQ=WEEKLY;BYDAY=FR", 0), "");
+}
+
+}  // namespace
+}  // namespace tamrek_app
