@@ -148,7 +148,10 @@ CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent&
   if (!gleicher_text(vorher.ort, neu.ort)) jetzt.ort = neu.ort;
   if (wann(neu) != wann(vorher)) wann(jetzt) = wann(neu);
   if (neu.wiederholung != vorher.wiederholung) regel_uebernehmen(vorher, neu, jetzt);
-  if (neu.nachricht && !gleicher_text(vorher.nachricht, neu.nachricht)) {
+  if (neu.html != vorher.html) {  // a text with a form of its own, as another date has it
+    jetzt.nachricht = neu.nachricht;
+    jetzt.html = neu.html;
+  } else if (neu.nachricht && !gleicher_text(vorher.nachricht, neu.nachricht)) {
     jetzt.nachricht =
         nachgetragen(vorher.nachricht.value_or(""), *neu.nachricht, jetzt.nachricht.value_or(""));
     if (!jetzt.html.empty())

@@ -201,6 +201,7 @@ Result<ItemId> GraphBackend::termin_anlegen(Json json, const Neuanlage& anlage) 
   if (anlage.wiederholt)
     if (auto da = TRY(markiertes(zugang_.wurzel() + "/events", sendemarkenfeld, marke)))
       return std::move(*da);
+  if (anlage.nur_beenden) return std::unexpected(Error::not_found("Davon ist nichts da."));
   Json merkmale = json[eigenschaften];
   if (!merkmale.is_list()) merkmale = Json::list();
   merkmale.push_back(eigenschaft(sendemarkenfeld, marke));

@@ -118,6 +118,9 @@ struct Serien : Kern<Anbieter> {
       stoerung.skip = eins_von(4);
       stoerung.times = 1 + eins_von(2);
       stoerung.retry_after = 0;
+      if (eins_von(3) == 0) {  // killed, between any two requests
+        stoerung = {.kind = hang_up, .skip = eins_von(16), .times = -1};
+      }
       this->anbieter.http.fault(stoerung);
     }
     for (int versuch = 0; versuch < 8; ++versuch) {
@@ -131,6 +134,7 @@ struct Serien : Kern<Anbieter> {
         return;
       }
       ++abstuerze;
+      if (eins_von(2)) this->anbieter.http.clear_faults();
       letzter_fehler = ergebnis.error().text();
       if (eins_von(2)) (void)geraet(welches).sync_zubehoer(tamrek::now_ms());
     }
@@ -362,6 +366,86 @@ TYPED_TEST(Serien, GuestsHearOfTheNewOneOnceAndOfTheFormerOnesEndOnce) {
   serie.termine.resize(2);
   this->alle.push_back(neue);
   EXPECT_EQ(this->ist(), this->soll());
+}
+
+// With a link in it, which no plain text can hold.
+TYPED_TEST(Serien, TheFirstDateKeepsItsAgendaWhenItsSeriesBeginsAnew) {
+  constexpr const char* agenda = R"(<p>1. <a href="https://plan.example/47">Plan</a></p>)";
+  this->neue_serie(true);
+  Seriensoll& serie = this->alle[0];
+  const auto backend = this->anbieter.backend();
+  const CalendarEvent vorher = OK(backend->event_by_id(this->termin(serie, serie.termine[4]).id)).value();
+  CalendarEvent eigener = vorher;
+  eigener.html = agenda;
+  eigener.nachricht = "1. Plan";
+  OK(backend->event_save(eigener, vorher));
+  this->aendern(
+      [&](TerminEingabe& e) {
+        e.beginnMs = this->um(serie.termine[4].regeltag - 1, 11);  // from then on a day earlier
+        e.endeMs = e.beginnMs + stunde;
+      },
+      OK(backend->event_by_id(serie.id)).value());
+  const int64_t dann = this->um(serie.termine[4].regeltag - 1, 11);
+  const auto dort = OK(backend->events(dann, dann + stunde)).termine;
+  ASSERT_EQ(dort.size(), 1u);
+  EXPECT_TRUE(OK(backend->event_by_id(dort[0].id)).value().html.contains("https://plan.example/47"));
+}
+
+// One date was called off, one renamed, and one moved to the next day. All go to the day before.
+TYPED_TEST(Serien, WholeDaysKeepWhatIsDifferentToo) {
+  const int64_t erster = *zeit::zeit_aus_iso("2027-02-02T00:00:00Z");
+  TerminEingabe neu{.titel = "Putztag", .beginnMs = erster, .endeMs = erster + tag, .ganztaegig = true};
+  neu.serie = "FREQ=WEEKLY;COUNT=8";
+  const std::string id = OK(this->postfach().termin_speichern(neu));
+  const auto backend = this->anbieter.backend();
+  const auto termine = [&] { return OK(backend->events(erster - 10 * tag, erster + 90 * tag)).termine; };
+  const auto vorher = termine();
+  ASSERT_EQ(vorher.size(), 8u);
+  OK(backend->event_delete(vorher[2].id));
+  this->aendern([](TerminEingabe& e) { e.titel = "Mit Eva", e.ganztaegig = true; }, vorher[5]);
+  this->aendern(
+      [](TerminEingabe& e) {
+        e.ganztaegig = true;
+        e.beginnMs += tag;
+        e.endeMs += tag;
+      },
+      vorher[6]);
+  OK(this->postfach().serie_verschieben(
+      {id, {erster, erster + tag, true}, {erster - tag, erster, true}, std::nullopt, "n"}));
+  std::string alle;
+  for (const CalendarEvent& jeder : termine())
+    alle += zeit::iso_aus_zeit(jeder.beginn_ms).substr(5, 5) + " " + jeder.titel + ", ";
+  EXPECT_EQ(alle,
+            "02-01 Putztag, 02-08 Putztag, 02-22 Putztag, 03-01 Putztag, 03-08 Mit Eva, 03-17 Putztag, "
+            "03-22 Putztag, ");
+}
+
+// Half past six in the evening there is half past midnight here, but for two weeks in March.
+TYPED_TEST(Serien, ThoseOfAnotherTimeZoneDoSoWhenTheClocksChange) {
+  this->anbieter.zeitzone = "America/New_York";
+  CalendarEvent runde{.titel = "Sync", .beginn_ms = *zeit::zeit_aus_iso("2027-02-02T23:30:00Z")};
+  runde.ende_ms = runde.beginn_ms + stunde;
+  runde.wiederholung = "FREQ=WEEKLY;COUNT=10";
+  const std::string id = OK(this->anbieter.backend()->event_create(runde, {"m"}));
+  this->anbieter.zeitzone = "Europe/Berlin";
+  this->api = this->kern();
+  const auto backend = this->anbieter.backend();
+  const auto vorher = OK(backend->events(runde.beginn_ms, runde.beginn_ms + 90 * tag)).termine;
+  ASSERT_EQ(vorher.size(), 10u);
+  OK(backend->event_delete(vorher[5].id));
+  CalendarEvent eigener = vorher[6];
+  eigener.titel = "Mit Eva";
+  OK(backend->event_save(eigener, vorher[6]));
+  OK(this->postfach().serie_verschieben({id,
+                                         {runde.beginn_ms, runde.ende_ms, false},
+                                         {runde.beginn_ms + stunde, runde.ende_ms + stunde, false},
+                                         std::nullopt,
+                                         "n"}));
+  const auto& dort = *this->box.item(id)->template as<server::Event>();
+  EXPECT_THAT(dort.deleted, testing::ElementsAre(5));
+  ASSERT_EQ(dort.exceptions.size(), 1u);
+  EXPECT_EQ(dort.exceptions.at(6)->subject, "Mit Eva");
+  EXPECT_EQ(dort.exceptions.at(6)->template as<server::Event>()->start, vorher[6].beginn_ms + stunde);
 }
 
 // Each first Monday: a rule that can't be told here.

@@ -299,3 +299,50 @@ test("a reminder comes, can wait, and leads to its day", async (t) => {
   assert.ok(!(await p.rufe("erinnerungen")).some((e) => /Kranbahn|Anruf/.test(e.titel)));
   assert.deepEqual(p.klagen, []);
 });
+
+test("dates for which another rhythm has no place are named before they are lost", async (t) => {
+  const p = await starteProgramm({ nachrichten: 20 });
+  t.after(() => p.beende());
+  await p.verbinde();
+  await p.rufe("sync_now");
+  const konto = p.gegenstellen.address;
+  const montag = new Date();
+  montag.setDate(montag.getDate() - ((montag.getDay() + 6) % 7) + 7);
+  montag.setHours(20, 0, 0, 0);
+  const beginnMs = montag.getTime();
+  const zeiten = { beginnMs, endeMs: beginnMs + 3_600_000, ganztaegig: false };
+  await p.rufe("termin_speichern", { titel: "Jour fixe", ...zeiten, serie: "FREQ=WEEKLY;COUNT=8", konto });
+  const termine = async () => {
+    await p.rufe("sync_zubehoer", { konto });
+    const alle = await p.rufe("termine", { vonMs: beginnMs, bisMs: beginnMs + 300 * 86_400_000, konto });
+    return alle.filter((t) => /Jour fixe|Mit Eva/.test(t.titel));
+  };
+  const dritter = (await termine())[2];
+  await p.rufe("termin_speichern", {
+    ...dritter,
+    titel: "Mit Eva",
+    nachricht: null,
+    vorher: dritter,
+    serie: null,
+  });
+
+  const seite = await p.oeffneHauptfenster();
+  await seite.getByRole("button", { name: "Kalender" }).click();
+  const block = seite.locator("[data-termin]", { hasText: "Jour fixe" }).first();
+  if (new Date().getDay() % 6) await seite.keyboard.press("PageDown");
+  await block.waitFor();
+  await block.focus();
+  await seite.keyboard.press("F2");
+  await seite.getByRole("button", { name: "Ganze Serie bearbeiten" }).click();
+  await seite.getByLabel("Wiederholung", { exact: true }).selectOption("MONTHLY");
+  await seite.getByRole("button", { name: "Speichern" }).click();
+  await seite.getByText(/nicht mehr, an denen etwas geändert war: „Mit Eva“ am Montag/).waitFor();
+  await seite.getByRole("button", { name: "Abbrechen" }).click();
+  await seite.getByRole("dialog", { name: "Serie bearbeiten" }).waitFor();
+  assert.equal((await termine()).length, 8);
+  await seite.getByRole("button", { name: "Speichern" }).click();
+  await angeboteBleiben(seite);
+  await seite.getByRole("button", { name: "Serie ändern" }).click();
+  await bis(async () => (await termine()).every((t) => new Date(t.beginnMs).getDate() === montag.getDate()));
+  assert.deepEqual(p.klagen, []);
+});

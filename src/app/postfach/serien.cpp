@@ -115,6 +115,12 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
                                               const std::optional<std::string>& formular) {
   const std::string marke = std::string(wechselnummer) + nummer;
   const auto vermerken = [&] { return vormerken(store(), konto(), base::to_json(wechsel), marke); };
+  tamrek_store::Versuch versuch;
+  if (wechsel.teilt) {
+    versuch = TRY(vormerken(store(), konto(), wortlaut(wechsel.neu),
+                            formular ? std::optional("teilung-" + *formular) : std::nullopt));
+    wechsel.anlage = versuch.anlage.marke;
+  }
   if (wechsel.marke.empty()) {  // not a repetition
     wechsel.marke = base::random_uuid();
     TRY(versuch_beenden(store(), marke));
@@ -123,8 +129,6 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
   if (wechsel.teilt) {
     // The new one is complete before the former one ends: after a kill in between no date is missing. Nobody
     // is invited before that.
-    const auto versuch = TRY(vormerken(store(), konto(), wortlaut(wechsel.neu),
-                                       formular ? std::optional("teilung-" + *formular) : std::nullopt));
     wechsel.neu.id = TRY(anlegen(*anbieter, wechsel.neu, versuch)).id;
     wechsel.neu.wiederkennung = versuch.anlage.marke;
     TRY(vermerken());
@@ -165,13 +169,15 @@ Result<bool> Postfach::serie_klaeren(Backend& anbieter, const Serienwechsel& wec
 
 // What is to be done once the series has changed. It may have been done in part.
 Result<void> Postfach::serie_vollenden(Backend& anbieter, const Serienwechsel& wechsel) {
-  const auto serie = TRY(vom_anbieter(anbieter.event_by_id(wechsel.bisher.id)));
-  if (serie) TRY(einzelne_nachtragen(anbieter, wechsel, *serie, wechsel.teilt ? 0 : wechsel.weiter));
-  if (wechsel.teilt)
-    return vom_anbieter(mit_geduld([&] { return anbieter.event_einladen(wechsel.neu, wechsel.marke); }));
-  if (serie && !wechsel.einzelne.empty() && !serie->teilnehmer.empty())
-    return vom_anbieter(mit_geduld([&] { return anbieter.event_einladen(*serie, wechsel.marke); }));
-  return {};
+  const auto einladen = [&](const CalendarEvent& serie) {
+    return vom_anbieter(mit_geduld([&] { return anbieter.event_einladen(serie, wechsel.marke); }));
+  };
+  if (!wechsel.einzelne.empty())
+    if (const auto serie = TRY(vom_anbieter(anbieter.event_by_id(wechsel.bisher.id)))) {
+      TRY(einzelne_nachtragen(anbieter, wechsel, *serie, wechsel.teilt ? 0 : wechsel.weiter));
+      if (!wechsel.teilt && !serie->teilnehmer.empty()) return einladen(*serie);
+    }
+  return wechsel.teilt ? einladen(wechsel.neu) : Result<void>();
 }
 
 // Brings to an end what was begun and got no further, but for the order that is about to go on.
@@ -187,6 +193,14 @@ Result<void> Postfach::serien_beenden(const std::string& serie, std::string_view
     if (!wechsel || wechsel->fertig) continue;
     const auto anbieter = TRY(backend());
     if (!wechsel->gilt && wechsel->teilt) {
+      if (wechsel->neu.id.empty()) {  // it may have been made all the same
+        wechsel->neu.extensions.erase(termin_vorlage);
+        const auto fund = anbieter->event_create(
+            wechsel->neu, {.marke = wechsel->anlage, .wiederholt = true, .nur_beenden = true});
+        if (!fund && fund.error().kind() != ErrorKind::NotFound)
+          return vom_anbieter(tamrek_core::Result<void>(std::unexpected(fund.error())));
+        wechsel->neu.id = fund.value_or("");
+      }
       wechsel->gilt = !wechsel->neu.id.empty() && TRY(serie_klaeren(*anbieter, *wechsel));
     } else if (!wechsel->gilt) {
       const auto dort = TRY(vom_anbieter(anbieter->event_by_id(wechsel->bisher.id)));

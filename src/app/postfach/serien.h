@@ -20,11 +20,13 @@ struct Serienwechsel {
   int64_t weiter = 0;                                    // by how many days all of them move
   std::optional<int64_t> gezogen = {};  // the day of the date that the others follow, and where it went
   Terminzeiten dorthin = {};
-  std::string marke = {};  // by which its guests hear of it once
-  bool teilt = false;      // `neu` is another series, which takes the place of the dates from then on
-  bool gilt = false;       // the series has changed, and the rest follows whatever happens
+  std::string marke = {};   // by which its guests hear of it once
+  std::string anlage = {};  // … and by which a new series is known that was made without an answer
+  bool teilt = false;       // `neu` is another series, which takes the place of the dates from then on
+  bool gilt = false;        // the series has changed, and the rest follows whatever happens
   bool fertig = false;
-  FIELDS(auftrag, bisher, neu, gesehen, einzelne, weiter, gezogen, dorthin, marke, teilt, gilt, fertig)
+  FIELDS(auftrag, bisher, neu, gesehen, einzelne, weiter, gezogen, dorthin, marke, anlage, teilt, gilt,
+         fertig)
 };
 
 // The last order with this number, as far as it got.
