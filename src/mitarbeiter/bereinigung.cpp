@@ -79,7 +79,7 @@ constexpr Sql schritte[] = {
     "UPDATE arbeit SET inhalt='{\"bereinigt\":true}' WHERE gespraech IN " ARCHIV
     " AND status NOT IN ('wartet','laeuft','budget','pausiert')",
     "UPDATE nachrichten SET text='[Gedächtnisinhalt bereinigt]' WHERE gespraech IN " ARCHIV
-    " AND rolle NOT IN ('nutzer','assistent','freigabe')",
+    " AND rolle NOT IN ('nutzer','assistent','freigabe','aktion')",
     // The index must be told exactly the text that it holds, so it comes after the messages and before the
     // mark.
     "INSERT INTO gedaechtnis_suche(gedaechtnis_suche,rowid,text) SELECT 'delete',n.id,n.text FROM "

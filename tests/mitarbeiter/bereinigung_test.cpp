@@ -63,6 +63,7 @@ struct Bereinigung : Gedaechtnis {
 
 TEST_F(Bereinigung, LeavesNothingOfTheMemoryInTheFiles) {
   EXPECT_EQ(gefunden(), geheim);
+  ok(speicher.nachricht(hier, "aktion", "Aufgabe angelegt", 1));
   const auto chat = ok(speicher.verlauf(hier, 1'000));
   const Json vorschau = ok(bereinigung_vorschau(speicher, hier, jetzt));
   ASSERT_EQ(vorschau["moeglich"], Json(true)) << vorschau["schutzgruende"].write();
@@ -72,6 +73,8 @@ TEST_F(Bereinigung, LeavesNothingOfTheMemoryInTheFiles) {
   EXPECT_THAT(gefunden(), ElementsAre());
   EXPECT_EQ(indexworte(), 0);
   EXPECT_EQ(ok(speicher.verlauf(hier, 1'000))[0].text, chat[0].text);
+  EXPECT_EQ(ok(speicher.verlauf(hier, 1'000)).back().text, "Aufgabe angelegt")
+      << "what was done stays on record";
   EXPECT_EQ(ok(bereinigung_ausfuehren(speicher, hier, marke, jetzt + tag)), ergebnis);
   EXPECT_THAT(fehler(abschnitt_sperren(speicher, hier, 1, false, jetzt)), HasSubstr("wurde bereinigt"));
 
